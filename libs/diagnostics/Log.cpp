@@ -1,0 +1,100 @@
+#include "libs/diagnostics/Log.h"
+
+#include <atomic>
+#include <boost/format.hpp>
+#include <locale>
+#include <sstream>
+
+using Zelm::ILogCategorised;
+
+void LogToGlobal(const char* text, const ILogCategorised::ICategory* category,
+                 ILogCategorised::ELogLevel level, const char* file, std::uint32_t line) {
+    Zelm::GlobalLog().Log(text, category, level, file, line);
+}
+
+namespace LoggingDetail {
+namespace {
+
+struct VPrintable {
+    const VArgument& m_Argument;
+
+    friend std::ostream& operator<<(std::ostream& out, const VPrintable& printable) {
+        printable.m_Argument.Print(out);
+        return out;
+    }
+};
+
+/// Gathers text, and logs it as one message at each flush.
+class VMessageStream : private std::stringbuf {
+public:
+    VMessageStream() { m_Stream.imbue(std::locale::classic()); }
+    ~VMessageStream() override { m_Stream.flush(); }
+
+    std::ostream& Begin(const VStatement& statement) {
+        sync();
+        m_Statement = statement;
+        m_Stream.clear();
+        m_Stream.flags(std::ios::dec | std::ios::skipws);
+        m_Stream.precision(6);
+        m_Stream.width(0);
+        m_Stream.fill(' ');
+        return m_Stream;
+    }
+
+private:
+    int sync() override {
+        const std::string text = str();
+        str({});
+        if (!text.empty()) m_Statement.Log(text);
+        return 0;
+    }
+
+    VStatement m_Statement{};
+    std::ostream m_Stream{this};
+};
+
+}  // namespace
+
+std::ostream& GlobalLogStream(const ILogCategorised::ICategory* category,
+                              ILogCategorised::ELogLevel level, const char* file,
+                              std::uint32_t line) {
+    thread_local VMessageStream stream;
+    return stream.Begin({category, level, file, line});
+}
+
+std::string Format(const char* format, std::initializer_list<VArgument> arguments) {
+    // Errors are switched off before parsing, or a malformed directive would raise one.
+    boost::format formatter("", std::locale::classic());
+    formatter.exceptions(boost::io::no_error_bits);
+    formatter.parse(format);
+    for (const VArgument& argument : arguments) formatter % VPrintable{argument};
+    return formatter.str();
+}
+
+void VStatement::LogFormatted(const char* format,
+                              std::initializer_list<VArgument> arguments) const {
+    try {
+        Log(Format(format, arguments));
+    } catch (...) {
+        const std::string text = Vantrace::Format("Cannot Format Log Message \"%s\"", format);
+        LogToGlobal(text.c_str(), m_Category, ILogCategorised::Error, m_File, m_Line);
+    }
+}
+
+}  // namespace LoggingDetail
+
+namespace Vantrace {
+namespace {
+std::atomic<AssertFailHandler> assertFailHandler = nullptr;
+}
+
+AssertFailHandler SetAssertFailHandler(AssertFailHandler handler) {
+    return assertFailHandler.exchange(handler);
+}
+
+void CallAssertFailHandler(const char* expression, const char* file, std::uint32_t line) {
+    if (const AssertFailHandler handler = assertFailHandler) return handler(expression, file, line);
+    VANTRACE_ERROR("Assert", "Assertion failed: %s (%s:%u)", expression, file, line);
+}
+
+}  // namespace Vantrace
