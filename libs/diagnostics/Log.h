@@ -25,7 +25,8 @@
 #define VANTRACE_DEBUG(category, ...) VANTRACE_LOG(category, Debug, __VA_ARGS__)
 
 /// `level` is the bare name of an `ELogLevel`.
-#define VANTRACE_LOG(category, level, ...) VANTRACE_DETAIL_IF_WANTED(category, level).Log(__VA_ARGS__)
+#define VANTRACE_LOG(category, level, ...) \
+    VANTRACE_DETAIL_IF_WANTED(category, level).Log(__VA_ARGS__)
 
 /// A stream for one message, which ends at `std::flush`.
 #define VANTRACE_STREAM(category, level) VANTRACE_DETAIL_IF_WANTED(category, level).Stream()
@@ -77,8 +78,7 @@ class VArgument {
 public:
     template <class T>
     explicit VArgument(const T& value)
-        : m_Value(&value),
-          m_Print([](std::ostream& out, const void* erased) {
+        : m_Value(&value), m_Print([](std::ostream& out, const void* erased) {
               out << *static_cast<const T*>(erased);
           }) {}
 

@@ -1,0 +1,96 @@
+#include "capture/notification/AsioPostalService.h"
+
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/post.hpp>
+#include <utility>
+
+#include "capture/notification/IMultiCallback.h"
+#include "capture/utils/WorkerThread.h"
+
+namespace NotificationSystem {
+namespace {
+
+void WakeOneWorker(boost::asio::io_context& loop) {
+    boost::asio::post(loop, [] {});
+}
+
+// Workers end on a flag rather than when the loop runs out of work: a running job counts as work,
+// so a job that stops its own service would wait for the other workers for ever. They share the
+// loop's ownership because such a job may destroy the service as well.
+void Run(const std::string& name, const std::shared_ptr<boost::asio::io_context>& loop,
+         const std::shared_ptr<std::atomic<bool>>& stopRequested) {
+    UtilsThreading::SetCurrentThreadName(name);
+    const auto serve = [&] {
+        while (!*stopRequested && loop->run_one() > 0) continue;
+        loop->poll();
+    };
+    while (!UtilsThreading::RunAndLogFailure(serve)) continue;
+    WakeOneWorker(*loop);
+}
+
+}  // namespace
+
+VAsioPostalService::VAsioPostalService(std::string name, unsigned threadCount)
+    : m_Name(std::move(name)), m_IoService(std::make_shared<boost::asio::io_context>()) {
+    // Work that never finishes keeps the loop from stopping by itself.
+    m_IoService->get_executor().on_work_started();
+    try {
+        Start(threadCount);
+    } catch (...) {
+        Stop();
+        throw;
+    }
+}
+
+VAsioPostalService::~VAsioPostalService() {
+    Stop();
+    JoinOthers(std::exchange(m_Threads, {}));
+    for (std::thread& callingWorker : m_Threads) callingWorker.detach();
+}
+
+bool VAsioPostalService::Start(unsigned threadCount) {
+    const std::lock_guard lock(m_Mutex);
+    if (m_StopRequested || threadCount == 0) return false;
+    if (m_IoService->stopped()) m_IoService->restart();
+    m_StopRequested = std::make_shared<std::atomic<bool>>(false);
+    for (unsigned i = 0; i < threadCount; ++i) {
+        m_Threads.emplace_back(Run, m_Name + std::to_string(i), m_IoService, m_StopRequested);
+    }
+    return true;
+}
+
+bool VAsioPostalService::Stop() {
+    std::vector<std::thread> threads;
+    {
+        const std::lock_guard lock(m_Mutex);
+        if (!m_StopRequested) return false;
+        *std::exchange(m_StopRequested, nullptr) = true;
+        threads.swap(m_Threads);
+    }
+    WakeOneWorker(*m_IoService);
+    JoinOthers(std::move(threads));
+    return true;
+}
+
+bool VAsioPostalService::IsRunning() const {
+    const std::lock_guard lock(m_Mutex);
+    return m_StopRequested != nullptr;
+}
+
+void VAsioPostalService::Post(const std::function<void()>& job, std::int64_t) {
+    boost::asio::post(*m_IoService, [job] { CallWeakCallback(job); });
+}
+
+// The calling thread, when it is one of them, is kept to be joined later.
+void VAsioPostalService::JoinOthers(std::vector<std::thread> threads) {
+    for (std::thread& thread : threads) {
+        if (thread.get_id() == std::this_thread::get_id()) {
+            const std::lock_guard lock(m_Mutex);
+            m_Threads.push_back(std::move(thread));
+        } else {
+            thread.join();
+        }
+    }
+}
+
+}  // namespace NotificationSystem
