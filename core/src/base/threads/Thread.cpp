@@ -1,0 +1,108 @@
+#include "quarnel/base/Thread.h"
+
+#include <pthread.h>
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <fstream>
+#include <string>
+#include <thread>
+
+#include "quarnel/base/Semaphore.h"
+
+namespace quarnel {
+
+namespace {
+
+constexpr unsigned int kSystemNormalPriority = 4;
+constexpr int kNiceValues[] = {19, 10, 5, 0, -5, -10, -20};  // Priorities 1 to 7.
+constexpr std::size_t kMinimumStackSize = 1024 * 1024;
+
+struct StartRecord {
+    Thread& thread;
+    unsigned int priority;
+    Semaphore started{0, 1};
+};
+
+/// Raising a priority takes privileges, so this settles for the nearest step that is allowed.
+void applyPriority(unsigned int priority) {
+    const auto self = static_cast<id_t>(gettid());
+    for (; priority > 0; --priority) {
+        if (setpriority(PRIO_PROCESS, self, kNiceValues[priority - 1]) == 0) return;
+    }
+}
+
+bool createDetached(void* (*entry)(void*), void* argument, std::size_t stackSize) {
+    pthread_attr_t attributes;
+    if (pthread_attr_init(&attributes) != 0) return false;
+    pthread_attr_setdetachstate(&attributes, PTHREAD_CREATE_DETACHED);
+    if (stackSize > 0)
+        pthread_attr_setstacksize(&attributes, std::max(stackSize, kMinimumStackSize));
+    pthread_t handle;
+    const bool created = pthread_create(&handle, &attributes, entry, argument) == 0;
+    pthread_attr_destroy(&attributes);
+    return created;
+}
+
+}  // namespace
+
+unsigned long Thread::getCurrentThreadID() {
+    return static_cast<unsigned long>(gettid());
+}
+
+void Thread::sleep(unsigned int milliseconds) {
+    if (milliseconds == 0) std::this_thread::yield();
+    std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+}
+
+Thread::~Thread() = default;
+
+bool Thread::start(unsigned int priority, unsigned int stackSize) {
+    if (_active || priority > getMaximumPriority()) return false;
+    StartRecord record{*this, priority};
+    return createDetached(entry, &record, stackSize) && record.started.lock();
+}
+
+void* Thread::entry(void* startRecord) {
+    auto& record = *static_cast<StartRecord*>(startRecord);
+    Thread& thread = record.thread;
+    applyPriority(record.priority);
+    thread._priority = record.priority == 0 ? kSystemNormalPriority : record.priority;
+    thread._id = getCurrentThreadID();
+    thread._active = true;
+    record.started.unlock();  // The record ends with this,
+    thread.run();
+    thread._active = false;  // and the object may end with this.
+    return nullptr;
+}
+
+void Thread::waitUntilInactive() const {
+    using namespace std::chrono_literals;
+    for (auto pause = 20us; _active; pause = std::min(2 * pause, 1000us)) {
+        std::this_thread::sleep_for(pause);
+    }
+}
+
+bool Thread::getThreadID(unsigned long& id) const {
+    if (!_active) return false;
+    id = _id;
+    return true;
+}
+
+bool Thread::getPriority(unsigned int& priority) const {
+    if (!_active) return false;
+    priority = _priority;
+    return true;
+}
+
+void setThreadName(const char* name, unsigned long threadId) {
+    if (name) std::ofstream("/proc/self/task/" + std::to_string(threadId) + "/comm") << name;
+}
+
+void setCurrentThreadName(const char* name) {
+    setThreadName(name, Thread::getCurrentThreadID());
+}
+
+}  // namespace quarnel
