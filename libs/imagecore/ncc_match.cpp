@@ -1,0 +1,131 @@
+#include "libs/imagecore/ncc_match.h"
+
+#include <algorithm>
+#include <cmath>
+#include <iostream>
+#include <random>
+
+namespace {
+
+using pixel_matrix = tnl_matrix_fixed<Eigen::Dynamic, Eigen::Dynamic, float>;
+
+pixel_matrix to_matrix(const ImageView<float>& image) {
+    return pixel_matrix::NullaryExpr(image.nj(), image.ni(), [&](Eigen::Index y, Eigen::Index x) {
+        return image(static_cast<int>(x), static_cast<int>(y));
+    });
+}
+
+/// The sum of every window of the given size, from a summed-area table.
+tnl_matrix window_sums(const tnl_matrix& values, Eigen::Index height, Eigen::Index width) {
+    tnl_matrix table = tnl_matrix::Zero(values.rows() + 1, values.cols() + 1);
+    for (Eigen::Index y = 0; y < values.rows(); ++y) {
+        double along_row = 0;
+        for (Eigen::Index x = 0; x < values.cols(); ++x) {
+            along_row += values(y, x);
+            table(y + 1, x + 1) = table(y, x + 1) + along_row;
+        }
+    }
+    const Eigen::Index rows = values.rows() - height + 1;
+    const Eigen::Index cols = values.cols() - width + 1;
+    return table.bottomRightCorner(rows, cols) - table.topRightCorner(rows, cols) -
+           table.bottomLeftCorner(rows, cols) + table.topLeftCorner(rows, cols);
+}
+
+/// The sum of products at every placement, one window at a time.
+void correlate_directly(const pixel_matrix& patch, const pixel_matrix& image, tnl_matrix& sums) {
+    for (Eigen::Index y = 0; y < sums.rows(); ++y) {
+        for (Eigen::Index x = 0; x < sums.cols(); ++x) {
+            const auto window = image.block(y, x, patch.rows(), patch.cols());
+            sums(y, x) = window.cast<double>().cwiseProduct(patch.cast<double>()).sum();
+        }
+    }
+}
+
+/// The same for a run of neighbouring placements at a time, whose sums stay in registers.
+void correlate_in_runs(const pixel_matrix& patch, const pixel_matrix& image, tnl_matrix& sums) {
+    constexpr int kRun = 16;
+    using run = tnl_matrix_fixed<1, kRun, float>;
+    pixel_matrix padded = pixel_matrix::Zero(image.rows(), image.cols() + kRun);
+    padded.leftCols(image.cols()) = image;
+
+    for (Eigen::Index y = 0; y < sums.rows(); ++y) {
+        for (Eigen::Index x = 0; x < sums.cols(); x += kRun) {
+            run total = run::Zero();
+            for (Eigen::Index v = 0; v < patch.rows(); ++v) {
+                for (Eigen::Index u = 0; u < patch.cols(); ++u) {
+                    total += patch(v, u) * run::Map(&padded(y + v, x + u));
+                }
+            }
+            const Eigen::Index count = std::min<Eigen::Index>(kRun, sums.cols() - x);
+            sums.row(y).segment(x, count) = total.head(count).cast<double>();
+        }
+    }
+}
+
+}  // namespace
+
+bool ncc_match(const ImageView<float>& patch, const ImageView<float>& image, tnl_matrix& scores,
+               int method) {
+    const bool fits =
+        !patch.empty() && !image.empty() && patch.ni() <= image.ni() && patch.nj() <= image.nj();
+    if (!fits || (method != ncc_production && method != ncc_reference)) return false;
+
+    // An offset does not change the score, and without one single precision suffices.
+    pixel_matrix t = to_matrix(patch);
+    pixel_matrix i = to_matrix(image);
+    t.array() -= t.mean();
+    i.array() -= i.mean();
+    if (!t.allFinite() || !i.allFinite()) return false;
+
+    const tnl_matrix values = i.cast<double>();
+    const tnl_matrix sum_i = window_sums(values, t.rows(), t.cols());
+    const tnl_matrix sum_ii = window_sums(values.cwiseAbs2(), t.rows(), t.cols());
+    const double sum_t = t.cast<double>().sum();
+    const double sum_tt = t.cast<double>().squaredNorm();
+
+    scores.resize(sum_i.rows(), sum_i.cols());
+    (method == ncc_production ? correlate_in_runs : correlate_directly)(t, i, scores);
+    for (Eigen::Index k = 0; k < scores.size(); ++k) {
+        scores(k) =
+            ncc_score(static_cast<double>(t.size()), scores(k), sum_i(k), sum_ii(k), sum_t, sum_tt);
+    }
+    return true;
+}
+
+ImageView<float> ncc_patch_image(const tnl_matrix& patch) {
+    ImageView<float> image(static_cast<int>(patch.rows()), static_cast<int>(patch.cols()));
+    pixel_matrix::Map(image.top_left_ptr(), patch.rows(), patch.cols()) = patch.cast<float>();
+    return image;
+}
+
+double ncc_score(double n, double sum_ti, double sum_i, double sum_ii, double sum_t,
+                 double sum_tt) {
+    constexpr double kRoundingNoise = 1e-10;
+    const double spread_i = n * sum_ii - sum_i * sum_i;
+    const double spread_t = n * sum_tt - sum_t * sum_t;
+    if (spread_i <= kRoundingNoise * n * std::abs(sum_ii) ||
+        spread_t <= kRoundingNoise * n * sum_tt) {
+        return 0.0;
+    }
+    return std::clamp((n * sum_ti - sum_i * sum_t) / std::sqrt(spread_i * spread_t), -1.0, 1.0);
+}
+
+bool ttt_ncc_test() {
+    std::mt19937 generator(123);
+    const auto draw = [&] { return std::ldexp(static_cast<double>(generator()), 8 - 32); };
+    ByteImage image(27, 31);
+    ImageView<float> patch(15, 19);
+    std::generate_n(image.top_left_ptr(), image.size(), draw);
+    std::generate_n(patch.top_left_ptr(), patch.size(), draw);
+
+    tnl_matrix production, reference;
+    ncc_match(patch, image, production, ncc_production);
+    ncc_match(patch, image, reference, ncc_reference);
+    const tnl_matrix difference = (production - reference).cwiseAbs();
+    const bool passed = difference.maxCoeff() < 5e-6;
+    std::cerr << std::endl
+              << "ttt_ncc_test (0..255), score rms = " << std::sqrt(difference.cwiseAbs2().mean())
+              << ",   maximum difference is " << difference.maxCoeff()
+              << (passed ? ", pass\n" : ", fail\n") << std::endl;
+    return passed;
+}

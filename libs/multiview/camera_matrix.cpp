@@ -1,0 +1,71 @@
+#include "libs/multiview/camera_matrix.h"
+
+#include <Eigen/Geometry>
+
+#include "libs/numerics/tnl_qr_3x3.h"
+#include "libs/numerics/tnl_svd.h"
+
+void camera_matrix_set_identity(tmv_camera& P) {
+    P.setIdentity();
+}
+
+void camera_matrix_split(const tmv_camera& P, tnl_matrix_3x3& M, tnl_vector_3& t) {
+    M = P.leftCols<3>();
+    t = P.col(3);
+}
+
+camera_matrix_parts camera_matrix_split_packed(const tmv_camera& P) {
+    return {P.leftCols<3>(), P.col(3)};
+}
+
+tmv_camera camera_matrix_compose(const tnl_matrix_3x3& M, const tnl_vector_3& t) {
+    tmv_camera P;
+    P << M, t;
+    return P;
+}
+
+double camera_reprojection_distance2(const tmv_camera& P, const tnl_vector_4& X,
+                                     const tnl_vector_3& x) {
+    const tnl_vector_3 projected = P * X;
+    return (projected.hnormalized() - x.hnormalized()).squaredNorm();
+}
+
+tnl_matrix_4x4 camera_backprojection_matrix(const tmv_camera& P) {
+    const tnl_svd<double> svd(P);
+    tnl_matrix_4x4 H;
+    H << svd.pinverse(), svd.nullvector();
+    return H;
+}
+
+tnl_matrix_3x3 fundamental_matrix_from_cameras(const tmv_camera& P1, const tmv_camera& P2) {
+    const tnl_matrix_4x4 H = camera_backprojection_matrix(P1);
+    const tnl_vector_3 epipole = P2 * H.col(3);
+
+    // With one centre the epipole is rounding noise, which the scaling below would blow up.
+    constexpr double kRoundingNoise = 1e-13;
+    if (epipole.norm() <= kRoundingNoise * P2.norm()) return tnl_matrix_3x3::Zero();
+
+    const tnl_matrix_3x3 F = tnl_cross_matrix(epipole) * P2 * H.leftCols<3>();
+    const double largest = F.cwiseAbs().maxCoeff();
+    return largest > 0 ? tnl_matrix_3x3(F / largest) : F;
+}
+
+bool camera_matrix_decompose_KRt(const tmv_camera& P, tnl_matrix_3x3& K, tmv_camera& Rt,
+                                 bool normalise) {
+    // Mirroring about the anti-diagonal turns the RQ decomposition into a QR one.
+    const tnl_qr_3x3 qr(P.leftCols<3>().transpose().reverse());
+    K = qr.R().transpose().reverse();
+    tnl_matrix_3x3 R = qr.Q().transpose().reverse();
+
+    // Each sign goes into a column of K and a row of R; the middle one makes R a proper rotation.
+    const double first = K(0, 0) > 0 ? 1.0 : -1.0;
+    const double last = K(2, 2) > 0 ? 1.0 : -1.0;
+    const tnl_vector_3 signs(first, R.determinant() < 0 ? -first * last : first * last, last);
+    K = K * signs.asDiagonal();
+    R = signs.asDiagonal() * R;
+
+    Rt = camera_matrix_compose(R, K.triangularView<Eigen::Upper>().solve(tnl_vector_3(P.col(3))));
+    const bool reproduces = (K * Rt - P).norm() <= 1e-4;
+    if (normalise) K /= double{K(2, 2)};
+    return reproduces;
+}

@@ -1,0 +1,88 @@
+#pragma once
+
+#include <limits>
+#include <optional>
+
+#include "libs/numerics/tnl_matrix.h"
+
+// Singular value decompositions M = U diag(W) V^T, with W descending.
+//
+// Singular values at or below `tolerance` become zero; a negative tolerance is relative to the
+// largest one. When LAPACK fails, or M is not finite, M is written to the standard error stream and
+// the decomposition is not `valid()`: asking for a factor then throws tnl_exception, as does asking
+// for one that was not computed.
+
+/// The decomposition of a matrix of any size.
+template <class T>
+class tnl_svd {
+public:
+    using matrix = tnl_matrix_fixed<Eigen::Dynamic, Eigen::Dynamic, T>;
+    using vector = tnl_vector_fixed<Eigen::Dynamic, T>;
+    static constexpr int kAll = std::numeric_limits<int>::max();
+
+    /// Full factors for a wide matrix, so that it has a null vector; otherwise economy-sized ones.
+    /// Throws tnl_exception for an empty matrix.
+    explicit tnl_svd(const matrix& M, T tolerance = 0);
+    tnl_svd(const matrix& M, bool want_u, bool want_v, bool full, T tolerance = 0);
+
+    bool valid() const { return _valid; }
+    int rank() const { return _rank; }
+    /// The absolute threshold that was applied.
+    T last_tolerance() const { return _last_tolerance; }
+
+    const matrix& U() const;
+    const vector& W() const { return _W; }
+    const matrix& V() const;
+    /// The reciprocals of W, with zeros kept.
+    const vector& Winverse() const { return _Winverse; }
+
+    vector nullvector() const { return V().rightCols(1); }
+    vector left_nullvector() const { return U().rightCols(1); }
+    matrix pinverse(int rank_limit = kAll) const;
+    matrix recompose(int rank_limit = kAll) const;
+
+    /// The shortest least-squares solution of M x = y.
+    vector solve(const vector& y) const;
+    void solve(const T* y, T* x) const;
+
+private:
+    matrix _U;
+    vector _W;
+    vector _Winverse;
+    matrix _V;
+    int _rank = 0;
+    T _last_tolerance = 0;
+    bool _valid = false;
+};
+
+/// The decomposition of a 2x2, 3x3 or 4x4 matrix. Allocates nothing.
+template <class T, int N, int Cols = N>
+class tnl_svd_fixed {
+    static_assert(N == Cols);
+
+public:
+    using matrix = tnl_matrix_fixed<N, N, T>;
+    using vector = tnl_vector_fixed<N, T>;
+
+    explicit tnl_svd_fixed(const matrix& M, bool want_u = true, bool want_v = true,
+                           T tolerance = 0);
+
+    bool valid() const { return _valid; }
+    int rank() const { return _rank; }
+    T last_tolerance() const { return _last_tolerance; }
+
+    const matrix& U() const;
+    const vector& W() const { return _W; }
+    const matrix& V() const;
+
+    vector nullvector() const { return V().col(N - 1); }
+    vector left_nullvector() const { return U().col(N - 1); }
+
+private:
+    std::optional<matrix> _U;
+    vector _W = vector::Zero();
+    std::optional<matrix> _V;
+    int _rank = 0;
+    T _last_tolerance = 0;
+    bool _valid = false;
+};
