@@ -26,6 +26,8 @@ Clip::Clip(const ClipRecipe& recipe) {
     run(command);
 }
 
-Clip::Clip(std::span<const std::uint8_t> bytes) { writeFile(path(), bytes); }
+Clip::Clip(std::span<const std::uint8_t> bytes) {
+    writeFile(path(), bytes);
+}
 
 }  // namespace quarnel::test
