@@ -1,0 +1,23 @@
+#pragma once
+
+#include <vector>
+
+#include "quarnel/image/Image.h"
+
+namespace quarnel {
+
+/// The processing companion of an `Image`: the work buffers that repeated calls share, and (as
+/// static members) the kernels that the vision code also calls.
+class ImageSupplement {
+public:
+    /// Starts the kernel layer, which keeps OpenCV's work on the calling thread. Cheap after the
+    /// first call, and safe from any thread.
+    static void initializeIPP();
+
+    /// The current convolution kernel, flipped, row by row.
+    std::vector<float> filterKernel;
+    /// Holds filtered pixels that cannot go straight to their destination.
+    Image workImage;
+};
+
+}  // namespace quarnel
