@@ -19,7 +19,8 @@ VConvexHull<T> Compute(const T* points, std::size_t dimension, std::size_t count
 
     const std::vector<double> coordinates(points, points + dimension * count);
     orgQhull::Qhull qhull;
-    qhull.runQhull("", static_cast<int>(dimension), static_cast<int>(count), coordinates.data(), "");
+    qhull.runQhull("", static_cast<int>(dimension), static_cast<int>(count), coordinates.data(),
+                   "");
     for (auto vertex = qhull.beginVertex(); vertex != qhull.endVertex(); vertex = vertex.next()) {
         const double* first = vertex.point().coordinates();
         hull.m_Vertices.emplace_back(first, first + dimension);

@@ -8,9 +8,17 @@ namespace CorePandrelTypesUtils {
 template <int Size>
 using TRowMajor = Eigen::Matrix<double, Size, Size, Eigen::RowMajor>;
 
-inline auto AsVector3(double* values) { return Eigen::Map<Eigen::Vector3d>(values); }
-inline auto AsVector3(const double* values) { return Eigen::Map<const Eigen::Vector3d>(values); }
-inline auto AsMatrix3(double* values) { return Eigen::Map<TRowMajor<3>>(values); }
-inline auto AsMatrix3(const double* values) { return Eigen::Map<const TRowMajor<3>>(values); }
+inline auto AsVector3(double* values) {
+    return Eigen::Map<Eigen::Vector3d>(values);
+}
+inline auto AsVector3(const double* values) {
+    return Eigen::Map<const Eigen::Vector3d>(values);
+}
+inline auto AsMatrix3(double* values) {
+    return Eigen::Map<TRowMajor<3>>(values);
+}
+inline auto AsMatrix3(const double* values) {
+    return Eigen::Map<const TRowMajor<3>>(values);
+}
 
 }  // namespace CorePandrelTypesUtils

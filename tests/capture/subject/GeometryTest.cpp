@@ -1,0 +1,100 @@
+#include <gmock/gmock.h>
+
+#include <set>
+#include <sstream>
+
+#include "capture/subject/geometry/ConvexHull.h"
+#include "capture/subject/geometry/RadialRoot.h"
+#include "capture/subject/geometry/Rotations.h"
+#include "tests/support/Process.h"
+
+namespace CorePandrelTypesUtils {
+namespace {
+
+using namespace testing;
+
+class Reference {
+public:
+    explicit Reference(const char* topic)
+        : _numbers(quarnel::test::runPython("tests/capture/subject/reference.py", {topic})) {
+        _numbers.exceptions(std::ios::failbit);
+    }
+
+    template <std::size_t Count>
+    std::array<double, Count> next() {
+        std::array<double, Count> values;
+        for (double& value : values) _numbers >> value;
+        return values;
+    }
+
+private:
+    std::istringstream _numbers;
+};
+
+TEST(Rotations, EqualSciPys) {
+    Reference scipy("rotations");
+    for (int round = 0; round < 20; ++round) {
+        TVector3 vector = scipy.next<3>();
+        TMatrix3 matrix;
+        RotationMatrixFromRotationVector(vector, matrix);
+        EXPECT_THAT(matrix, Pointwise(DoubleNear(1e-9), scipy.next<9>()));
+
+        const TVector3 shortest = scipy.next<3>();
+        WrapRotationVector(vector);
+        EXPECT_THAT(vector, Pointwise(DoubleNear(1e-9), shortest));
+        QuaternionToRotationVector(vector, scipy.next<4>());
+        EXPECT_THAT(vector, Pointwise(DoubleNear(1e-9), shortest));
+    }
+}
+
+TEST(Rotations, DerivativesEqualCentralDifferences) {
+    constexpr double kStep = 1e-6;
+    for (const TVector3 vector : {TVector3{}, {1e-14, 0, 0}, {0.1, -0.2, 0.05}, {-2, 1, 1.5}}) {
+        std::array<double, 27> derivatives;
+        RotationMatrixDerivatives(vector, derivatives);
+        for (int k = 0; k < 3; ++k) {
+            TVector3 below = vector, above = vector;
+            below[k] -= kStep;
+            above[k] += kStep;
+            TMatrix3 low, high;
+            RotationMatrixFromRotationVector(below, low);
+            RotationMatrixFromRotationVector(above, high);
+            for (int i = 0; i < 9; ++i) {
+                EXPECT_NEAR(derivatives[9 * k + i], (high[i] - low[i]) / (2 * kStep), 1e-8);
+            }
+        }
+    }
+}
+
+TEST(Rotations, TheCubeHas24) {
+    const std::vector<TMatrix3> rotations = AxisAlignedRotations();
+    EXPECT_EQ(std::set(rotations.begin(), rotations.end()).size(), 24u);
+    EXPECT_THAT(rotations[0], ElementsAre(1, 0, 0, 0, 1, 0, 0, 0, 1));
+    EXPECT_THAT(rotations[2], ElementsAre(1, 0, 0, 0, 0, -1, 0, 1, 0));
+}
+
+TEST(ConvexHull, EqualsSciPysAndHandlesSmallCases) {
+    Reference scipy("hull");
+    const auto hull = ComputeConvexHull(scipy.next<150>().data(), 3, 50);
+    const auto [vertices, volume] = scipy.next<2>();
+    EXPECT_EQ(hull.m_Vertices.size(), vertices);
+    EXPECT_NEAR(hull.m_Volume, volume, 1e-9);
+
+    const float line[] = {3, -1, 2, 5};
+    EXPECT_THAT(ComputeConvexHull(line, 1, 3).m_Vertices,
+                ElementsAre(ElementsAre(-1), ElementsAre(3)));
+    EXPECT_THROW(ComputeConvexHull(line, 2, 2), std::exception);
+}
+
+TEST(RadialRoot, InvertsTheLensAlsoWhereItHasNoCurvature) {
+    for (const auto& [k1, k2] :
+         {std::pair{1e-7, 2e-13}, {-2e-7, 1e-13}, {1e-25, 0.0}, {0.0, 0.0}}) {
+        const double r = 600;
+        const VRadialEquation lens{k1, k2, r + k1 * r * r * r + k2 * r * r * r * r * r};
+        EXPECT_NEAR(lens.PolishRadialRoot(500, 20, 1e-9, 1e-10), r, 1e-8);
+        EXPECT_EQ(lens.PolishRadialRoot(500, 0, 1e-9, 1e-10), 500);
+    }
+}
+
+}  // namespace
+}  // namespace CorePandrelTypesUtils
