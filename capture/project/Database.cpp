@@ -1,0 +1,112 @@
+#include "capture/project/Database.h"
+
+#include "capture/project/DatabaseImpl.h"
+#include "capture/tables/tdb_describe.h"
+#include "libs/diagnostics/Log.h"
+
+namespace Fenra {
+
+VDatabase::VDatabase() {
+    SetImpl(std::make_shared<VImpl>(), true);
+}
+
+VDatabase::~VDatabase() {
+    m_ChangedNotifier.CancelPostedJobs();
+    DetachTables();
+}
+
+Zelm::IMultiCallbackPostal<void()>& VDatabase::GetChangedNotifier() {
+    return m_ChangedNotifier;
+}
+
+void VDatabase::NotifyChanged(bool force) {
+    if (force || compound_depth() == 0) m_ChangedNotifier();
+}
+
+void VDatabase::undo() {
+    tdb_base::undo();
+    NotifyChanged(true);
+}
+
+void VDatabase::undo_all() {
+    tdb_base::undo_all();
+    NotifyChanged(true);
+}
+
+void VDatabase::redo() {
+    tdb_base::redo();
+    NotifyChanged(true);
+}
+
+void VDatabase::clear_history() {
+    ForgetHistory();
+    NotifyChanged(true);
+}
+
+void VDatabase::end_compound(const std::string& name) {
+    if (compound_depth() == 0) return;
+    tdb_base::end_compound(name);
+    NotifyChanged(false);
+}
+
+void VDatabase::GetHistory(std::vector<std::string>& undoLines, std::vector<std::string>& redoLines,
+                           bool verbose) const {
+    describe_changes(undo_stack(), undoLines, verbose);
+    describe_changes(redo_stack(), redoLines, verbose);
+}
+
+void VDatabase::DumpHistory() const {
+    dump_changes(undo_stack());
+}
+
+void VDatabase::Clear() {
+    for (tdb_table_common* table : m_Tables) table->clear();
+    ForgetHistory();
+    m_TimecodeData.clear();
+    m_HeadBarSVG.clear();
+    NotifyChanged(false);
+}
+
+void VDatabase::SetImpl(std::shared_ptr<VImpl> impl, bool keepHistory) {
+    if (!impl) return;
+    if (m_Impl) {
+        DetachTables();
+        m_RetiredImpls.push_back(m_Impl);
+    }
+    m_Impl = std::move(impl);
+    m_Impl->m_Owner = this;
+    m_Tables = m_Impl->ListTables();
+    attach_tables(m_Tables);
+
+    if (!keepHistory) {
+        ForgetHistory();
+        NotifyChanged(false);
+    }
+}
+
+// The tables are shared and may outlive the database, or have moved on to another.
+void VDatabase::DetachTables() {
+    if (m_Impl->m_Owner != this) return;
+    m_Impl->m_Owner = nullptr;
+    for (tdb_table_common* table : m_Tables) table->edit_sink = nullptr;
+}
+
+void VDatabase::ForgetHistory() {
+    tdb_base::clear_history();
+    m_RetiredImpls.clear();
+}
+
+VScopedCompoundEdit::VScopedCompoundEdit(std::shared_ptr<VDatabase> database, std::string name)
+    : m_Database(std::move(database)), m_Name(std::move(name)) {
+    m_Database->StartCompound(m_Name);
+}
+
+VScopedCompoundEdit::~VScopedCompoundEdit() {
+    try {
+        m_Database->EndCompound(m_Name);
+    } catch (const std::exception& error) {
+        VANTRACE_ERROR("Fenra", "Notifying the end of [%s] failed: %s", m_Name, error.what());
+    }
+}
+
+}  // namespace Fenra

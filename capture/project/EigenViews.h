@@ -1,0 +1,47 @@
+#pragma once
+
+/// Between the plain arrays of the project's rows and Eigen. Link `Eigen3::Eigen` to use it.
+///
+///     AsEigen(point.Point) = AsEigen(pose.R) * rest + AsEigen(pose.t);
+///     pose.SetRt(ToArray(a * b));
+
+#include <Eigen/Core>
+#include <array>
+
+namespace Fenra {
+
+template <std::size_t N>
+using TRowMajor = Eigen::Matrix<double, N, N, Eigen::RowMajor>;
+
+/// A view that reads and writes the array in place, and must not outlive it.
+template <std::size_t N>
+auto AsEigen(std::array<double, N>& vector) {
+    return Eigen::Map<Eigen::Vector<double, N>>(vector.data());
+}
+
+template <std::size_t N>
+auto AsEigen(const std::array<double, N>& vector) {
+    return Eigen::Map<const Eigen::Vector<double, N>>(vector.data());
+}
+
+template <std::size_t N>
+auto AsEigen(std::array<std::array<double, N>, N>& matrix) {
+    return Eigen::Map<TRowMajor<N>>(reinterpret_cast<double*>(&matrix));
+}
+
+template <std::size_t N>
+auto AsEigen(const std::array<std::array<double, N>, N>& matrix) {
+    return Eigen::Map<const TRowMajor<N>>(reinterpret_cast<const double*>(&matrix));
+}
+
+/// A copy of a column vector or a square matrix of fixed size.
+template <class Derived>
+auto ToArray(const Eigen::MatrixBase<Derived>& value) {
+    constexpr std::size_t size = Derived::RowsAtCompileTime;
+    using TVector = std::array<double, size>;
+    std::conditional_t<Derived::ColsAtCompileTime == 1, TVector, std::array<TVector, size>> array;
+    AsEigen(array) = value;
+    return array;
+}
+
+}  // namespace Fenra
