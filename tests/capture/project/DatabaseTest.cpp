@@ -46,7 +46,7 @@ struct Dice {
         id = VIntegral<Integer, Tag>(roll(3));
     }
     template <class T>
-        requires requires { std::tuple_size<T>::value; }
+    requires requires { std::tuple_size<T>::value; }
     void fill(T& parts) {
         std::apply([this](auto&... part) { (fill(part), ...); }, parts);
     }
@@ -103,9 +103,9 @@ std::vector<Handle> handles(VDatabase& db) {
     const auto all = [](auto&... tables) { return std::vector<Handle>{handle(tables)...}; };
     return all(db.GetSensors(), db.GetFrames(), db.GetSequences(), db.GetImageFileSpecs(),
                db.GetImageSequenceDrops(), db.GetCameraIntrinsics(), db.GetCameraExtrinsics(),
-               db.GetHeadBarPoints(), db.GetDetections(), db.GetPointProperties(), db.GetTrackData(),
-               db.GetMotionGroups(), db.GetPoints(), db.GetStructures(), db.GetCaddyStructures(),
-               db.GetGrids(), db.GetTransforms(), db.GetTransformData(),
+               db.GetHeadBarPoints(), db.GetDetections(), db.GetPointProperties(),
+               db.GetTrackData(), db.GetMotionGroups(), db.GetPoints(), db.GetStructures(),
+               db.GetCaddyStructures(), db.GetGrids(), db.GetTransforms(), db.GetTransformData(),
                db.GetMotionGroupTransforms(), db.GetTargetTrackKeys(), db.GetTargetTrackScores(),
                db.GetSensorOrientations(), db.GetPoints3D(), db.GetPointLabels(), db.GetSticks(),
                db.GetStabilizationTransforms());

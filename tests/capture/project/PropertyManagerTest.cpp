@@ -24,9 +24,11 @@ void expectReadLikeBoost(const std::string& text) {
 }
 
 TEST(PropertyText, AgreesWithBoostLexicalCast) {
-    std::vector<std::string> texts{"2147483647", "2147483648", "-2147483648", "-2147483649", "true",
-                                   "nan", "-NaN", "+inf", "-Infinity", "infin", "1e-999", "1e999",
-                                   "4.9e-324", "0x10", "1,5", "0000000000000000000001"};
+    std::vector<std::string> texts{
+        "2147483647", "2147483648", "-2147483648", "-2147483649",
+        "true",       "nan",        "-NaN",        "+inf",
+        "-Infinity",  "infin",      "1e-999",      "1e999",
+        "4.9e-324",   "0x10",       "1,5",         "0000000000000000000001"};
     std::mt19937_64 random(3);
     const std::string alphabet = "00112+-.e ";
     for (int i = 0; i < 20000; ++i) {
@@ -108,7 +110,8 @@ TEST_F(Properties, RegisteringAgainKeepsPlaceAndDescription) {
     manager.SetValue("On", "maybe");
     VPropertyManager::TValueList values;
     manager.GetProperties(values);
-    EXPECT_EQ(values, (VPropertyManager::TValueList{{"Name", "x"}, {"Count", 2.5}, {"Blur", 0.35}}));
+    EXPECT_EQ(values,
+              (VPropertyManager::TValueList{{"Name", "x"}, {"Count", 2.5}, {"Blur", 0.35}}));
     EXPECT_THAT(log.texts(), ElementsAre("Failed to convert [maybe]"));
 
     VProperty count;

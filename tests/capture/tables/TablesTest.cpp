@@ -72,8 +72,8 @@ private:
 
 TEST_F(Tables, ListenersHearOfAChangeInOrder) {
     table.add(one, "a");
-    EXPECT_THAT(takeTrace(),
-                ElementsAre("pre0 |", "pre_change0a |", "record |", "post0 |a", "post_change0a |a"));
+    EXPECT_THAT(takeTrace(), ElementsAre("pre0 |", "pre_change0a |", "record |", "post0 |a",
+                                         "post_change0a |a"));
     table.add_or_edit(one, "b");
     EXPECT_THAT(takeTrace(), ElementsAre("pre1 |a", "pre_change1b |a", "record |a", "post1 |b",
                                          "post_change1b |b"));
@@ -182,10 +182,10 @@ TEST_F(Tables, NestedCompoundEditsAreOneStepAndEmptyOnesVanish) {
     history.undo();
     history.undo();
     EXPECT_THAT(history.undo_stack(), IsEmpty());
-    EXPECT_THAT(describe(history.redo_stack(), true),
-                ElementsAre("table : remove from Names", "A", "    B",
-                            "        table : edit on Names", "    B", "    table : add to Names",
-                            "A"));
+    EXPECT_THAT(
+        describe(history.redo_stack(), true),
+        ElementsAre("table : remove from Names", "A", "    B", "        table : edit on Names",
+                    "    B", "    table : add to Names", "A"));
     history.redo();
     EXPECT_THAT(table.values(), ElementsAre("b"));
 }
