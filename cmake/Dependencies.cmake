@@ -2,7 +2,7 @@
 
 find_package(PkgConfig REQUIRED)
 find_package(Threads REQUIRED)                  # Threads::Threads
-find_package(Boost 1.74 REQUIRED)               # Boost::headers
+find_package(Boost 1.74 REQUIRED regex)         # Boost::headers, Boost::regex
 find_package(Eigen3 3.4 REQUIRED NO_MODULE)     # Eigen3::Eigen
 find_package(JPEG REQUIRED)                     # JPEG::JPEG
 find_package(PNG REQUIRED)                      # PNG::PNG

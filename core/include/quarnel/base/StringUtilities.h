@@ -32,8 +32,8 @@ public:
     static void append(std::string& text, unsigned int length, char fill);
     static void prepend(std::string& text, unsigned int length, char fill);
 
-    /// Whether the whole text matches an expression in Perl syntax. False also for an expression
-    /// that is invalid or too costly to match, which is logged.
+    /// Whether the whole text matches an expression in Perl syntax. One that is invalid, or too
+    /// costly to match, throws a `std::runtime_error`.
     static bool matchesRegEx(const std::string& text, const std::string& expression);
 };
 
