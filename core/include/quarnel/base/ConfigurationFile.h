@@ -71,7 +71,7 @@ public:
                               const Indexes& indexes);
 
 private:
-    std::shared_ptr<xml::Runtime> _runtime;
+    std::shared_ptr<xml::Runtime> _runtime;  ///< Spares each read the start of the XML library.
     Element _root;
     bool _initialized = false;
 };

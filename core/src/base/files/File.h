@@ -1,0 +1,46 @@
+#pragma once
+
+#include <cstdio>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace quarnel::files {
+
+struct FileCloser {
+    void operator()(std::FILE* file) const { std::fclose(file); }
+};
+using File = std::unique_ptr<std::FILE, FileCloser>;
+
+/// `fopen`, with a descriptor that child processes do not inherit. Null on failure.
+File open(const std::string& path, const std::string& mode);
+/// Closes `file`, and says whether all that was written to it arrived.
+bool close(File& file);
+bool write(const File& file, std::string_view bytes);
+
+/// The contents, or the length, of a regular file.
+std::optional<std::string> readAll(const std::string& path);
+std::optional<unsigned long long> length(const std::string& path);
+
+/// Creates a directory and its parents, taking every character of `path` as it stands.
+bool createDirectories(const std::string& path);
+
+/// New contents for a file, which take its place in one step or not at all.
+class Replacement {
+public:
+    explicit Replacement(const std::string& path);
+    ~Replacement();
+
+    bool isOpen() const { return _file != nullptr; }
+    /// Stores all of the contents, beside the file. Call it once.
+    bool stage(std::string_view contents);
+    bool commit();
+
+private:
+    std::string _path;
+    std::string _stagedPath;
+    File _file;
+};
+
+}  // namespace quarnel::files

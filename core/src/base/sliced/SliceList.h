@@ -1,0 +1,40 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "core/src/base/sliced/Layout.h"
+#include "core/src/base/sliced/MasterFile.h"
+
+namespace quarnel::sliced {
+
+/// The slices of a file as they are now, in either layout. It is made afresh for each operation,
+/// so that what another process has written since is seen.
+class SliceList {
+public:
+    /// Borrows `layout`.
+    explicit SliceList(const Layout& layout);
+
+    /// False when the master file cannot be read; the list is then empty.
+    bool isReadable() const { return _readable; }
+    /// The lines of the master file; none in the numbered layout.
+    const Entries& entries() const { return _entries; }
+
+    /// Whether the master file lists the slice or, in the numbered layout, its file exists.
+    bool contains(unsigned int number) const;
+    unsigned int count() const;
+    /// Empty for a slice that the master file does not list.
+    std::string path(unsigned int number) const;
+    /// The recorded length, or else that of the slice's file.
+    std::optional<unsigned long long> size(unsigned int number) const;
+    /// The sizes from slice 0 up to the first that is not known.
+    std::vector<unsigned long long> sizes() const;
+
+private:
+    const Layout& _layout;
+    Entries _entries;
+    bool _readable = true;
+};
+
+}  // namespace quarnel::sliced
