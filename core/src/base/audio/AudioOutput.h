@@ -1,6 +1,9 @@
 #pragma once
 
+// ALSA 1.2.8 declares its per-thread error hook outside its own extern "C" block.
+extern "C" {
 #include <alsa/asoundlib.h>
+}
 
 #include <array>
 #include <atomic>
