@@ -1,5 +1,8 @@
 // Whether the cost of a row stays level as a project grows tenfold.
 
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <cstdlib>
 
 #include "benchmarks/support/Bench.h"
@@ -31,11 +34,22 @@ void addAndRemove(int detectionCount) {
     if (!detections.empty()) std::abort();
 }
 
+/// In one process, the small run would inherit the large one's fragmented heap and look slow.
+void runInFreshProcess(int detectionCount) {
+    const pid_t child = fork();
+    if (child == 0) {
+        addAndRemove(detectionCount);
+        std::_Exit(0);
+    }
+    int status = 0;
+    if (child < 0 || waitpid(child, &status, 0) != child || status != 0) std::abort();
+}
+
 }  // namespace
 
 int main() {
     const bench::Timing timing =
-        bench::compare([] { addAndRemove(kLarge); }, [] { addAndRemove(kSmall); });
+        bench::compare([] { runInFreshProcess(kLarge); }, [] { runInFreshProcess(kSmall); });
     const double large = timing.ours / kLarge * 1e9;
     const double small = timing.peer / kSmall * 1e9;
     bench::report("tables", small / large, "%.0f ns a row at 100,000 rows, %.0f ns at 1,000,000",
