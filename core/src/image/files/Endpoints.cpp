@@ -1,0 +1,80 @@
+#include "core/src/image/files/Endpoints.h"
+
+#include <algorithm>
+#include <exception>
+#include <fstream>
+
+#include "core/src/image/Planes.h"
+#include "quarnel/base/Buffer.h"
+
+namespace quarnel::imagefiles {
+
+bool decodeFrom(Buffer& buffer, const Decoder& decode, unsigned int limit) try {
+    const auto length = std::min({buffer.getLength(), limit, unsigned{INT_MAX}});
+    Bytes data(length);
+    if (length == 0 || buffer.peek(data.data(), length) != static_cast<int>(length)) {
+        return false;
+    }
+    bytes::ByteReader reader(data);
+    return decode(reader) && buffer.seek(buffer.getReadOffset() + static_cast<unsigned int>(reader.position()));
+} catch (const std::exception&) {
+    return false;
+}
+
+bool decodeFrom(const std::string& fileName, const Decoder& decode) try {
+    std::ifstream file(fileName, std::ios::binary | std::ios::ate);
+    const std::streamoff length = file.tellg();
+    if (length <= 0 || length > UINT_MAX) {
+        return false;
+    }
+    Bytes data(static_cast<std::size_t>(length));
+    bytes::ByteReader reader(data);
+    return file.seekg(0).read(reinterpret_cast<char*>(data.data()), length) && decode(reader);
+} catch (const std::exception&) {
+    return false;
+}
+
+bool encodeInto(Buffer& buffer, const Encoder& encode) try {
+    Bytes data;
+    return encode(data) && codecs::appendBytes(buffer, data);
+} catch (const std::exception&) {
+    return false;
+}
+
+bool encodeInto(const std::string& fileName, const Encoder& encode) try {
+    Bytes data;
+    if (!encode(data)) {
+        return false;
+    }
+    std::ofstream file(fileName, std::ios::binary);
+    file.write(reinterpret_cast<const char*>(data.data()), std::ssize(data));
+    file.close();
+    return file.good();
+} catch (const std::exception&) {
+    return false;
+}
+
+bool append(Bytes& out, const void* data, std::size_t length) noexcept try {
+    const auto* first = static_cast<const std::uint8_t*>(data);
+    out.insert(out.end(), first, first + length);
+    return true;
+} catch (const std::exception&) {
+    return false;
+}
+
+SourceRows::SourceRows(const Image& image, Image::ColorSpaceEnum colorSpace) {
+    if (planes::isEmpty(image)) {
+        return;
+    }
+    if (image.getColorSpace() == colorSpace) {
+        _image = &image;
+    } else if (image.convert(_converted, colorSpace)) {
+        _image = &_converted;
+    }
+}
+
+const unsigned char* SourceRows::fromTop(unsigned int y) const {
+    return planes::row(*_image, _image->getOrigin() == Image::TOP_LEFT ? y : _image->getHeight() - 1 - y);
+}
+
+}  // namespace quarnel::imagefiles

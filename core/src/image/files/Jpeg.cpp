@@ -1,0 +1,167 @@
+// JPEG, through libjpeg.
+
+#include <algorithm>
+#include <csetjmp>
+#include <cstdio>
+
+// These need <cstdio> first, and stay in this order.
+// clang-format off
+#include <jpeglib.h>
+#include <jerror.h>
+// clang-format on
+
+#include "core/src/image/Planes.h"
+#include "core/src/image/files/Endpoints.h"
+
+namespace quarnel {
+namespace {
+
+using namespace imagefiles;
+
+/// Huffman coding spends at least a bit on each 8 x 8 block. The rest allows for cut-off files.
+constexpr PixelBudget kBudget{1 << 22, 1024};
+
+/// libjpeg cannot return from an error, so it jumps to `target`. No object with a destructor may
+/// be made between the `setjmp` and a call into the library.
+struct ErrorTrap : jpeg_error_mgr {
+    ErrorTrap() {
+        jpeg_std_error(this);
+        error_exit = [](j_common_ptr codec) { std::longjmp(static_cast<ErrorTrap*>(codec->err)->target, 1); };
+    }
+
+    std::jmp_buf target;
+};
+
+class JpegReader {
+public:
+    JpegReader() { _codec.err = &_trap; }
+    ~JpegReader() { jpeg_destroy_decompress(&_codec); }
+
+    bool read(Image& image, bytes::ByteReader& input) {
+        if (setjmp(_trap.target) != 0) {
+            return false;
+        }
+        jpeg_create_decompress(&_codec);
+        jpeg_mem_src(&_codec, input.rest().data(), input.remaining());
+        jpeg_read_header(&_codec, TRUE);
+        if (!kBudget.allows(_codec.image_width, _codec.image_height, input.remaining())) {
+            return false;
+        }
+        jpeg_start_decompress(&_codec);
+        const bool grey = _codec.out_color_space == JCS_GRAYSCALE;
+        if ((!grey && _codec.output_components != 3 && _codec.output_components != 4) ||
+            !image.setParameters(Size(_codec.output_width, _codec.output_height),
+                                 grey ? Image::GREYSCALE : Image::RGB24, Image::TOP_LEFT)) {
+            return false;
+        }
+        while (_codec.output_scanline < _codec.output_height) {
+            readRow(planes::row(image, _codec.output_scanline));
+        }
+        jpeg_finish_decompress(&_codec);
+        return input.skip(input.remaining() - _codec.src->bytes_in_buffer);
+    }
+
+private:
+    /// A fourth component is dropped.
+    void readRow(JSAMPROW row) {
+        if (_codec.output_components != 4) {
+            jpeg_read_scanlines(&_codec, &row, 1);
+            return;
+        }
+        _wideRow.resize(std::size_t{4} * _codec.output_width);
+        JSAMPROW wide = _wideRow.data();
+        jpeg_read_scanlines(&_codec, &wide, 1);
+        for (std::size_t x = 0; x < _codec.output_width; ++x) {
+            std::copy_n(wide + 4 * x, 3, row + 3 * x);
+        }
+    }
+
+    ErrorTrap _trap;
+    jpeg_decompress_struct _codec{};
+    Bytes _wideRow;
+};
+
+/// Appends the compressor's output chunk by chunk.
+class Destination : public jpeg_destination_mgr {
+public:
+    explicit Destination(Bytes& out) : jpeg_destination_mgr{}, _out(out) {
+        init_destination = [](j_compress_ptr codec) { flush(codec, 0); };
+        empty_output_buffer = [](j_compress_ptr codec) -> boolean {
+            flush(codec, kChunkLength);
+            return TRUE;
+        };
+        term_destination = [](j_compress_ptr codec) { flush(codec, kChunkLength - codec->dest->free_in_buffer); };
+    }
+
+private:
+    static constexpr std::size_t kChunkLength = 4096;
+
+    static void flush(j_compress_ptr codec, std::size_t length) {
+        auto& self = *static_cast<Destination*>(codec->dest);
+        if (!append(self._out, self._chunk, length)) {
+            ERREXIT(codec, JERR_FILE_WRITE);
+        }
+        self.next_output_byte = self._chunk;
+        self.free_in_buffer = kChunkLength;
+    }
+
+    Bytes& _out;
+    JOCTET _chunk[kChunkLength];
+};
+
+class JpegWriter {
+public:
+    explicit JpegWriter(Bytes& out) : _destination(out) { _codec.err = &_trap; }
+    ~JpegWriter() { jpeg_destroy_compress(&_codec); }
+
+    bool write(const SourceRows& rows, int quality) {
+        if (setjmp(_trap.target) != 0) {
+            return false;
+        }
+        jpeg_create_compress(&_codec);
+        _codec.dest = &_destination;
+        _codec.image_width = rows.image().getWidth();
+        _codec.image_height = rows.image().getHeight();
+        _codec.input_components = static_cast<int>(rows.image().getBytesPerPixel());
+        _codec.in_color_space = _codec.input_components == 1 ? JCS_GRAYSCALE : JCS_RGB;
+        jpeg_set_defaults(&_codec);
+        jpeg_set_quality(&_codec, quality, TRUE);
+        jpeg_start_compress(&_codec, TRUE);
+        while (_codec.next_scanline < _codec.image_height) {
+            auto* row = const_cast<JSAMPROW>(rows.fromTop(_codec.next_scanline));
+            jpeg_write_scanlines(&_codec, &row, 1);
+        }
+        jpeg_finish_compress(&_codec);
+        return true;
+    }
+
+private:
+    ErrorTrap _trap;
+    Destination _destination;
+    jpeg_compress_struct _codec{};
+};
+
+bool encode(Bytes& out, const Image& image, int quality) {
+    const SourceRows rows(image, image.getColorSpace() == Image::GREYSCALE ? Image::GREYSCALE : Image::RGB24);
+    return rows && JpegWriter(out).write(rows, quality);
+}
+
+}  // namespace
+
+bool Image::readJPEG(Buffer& buffer, unsigned int length) {
+    return decodeFrom(buffer, [&](bytes::ByteReader& input) { return JpegReader().read(*this, input); }, length);
+}
+
+bool Image::readJPEG(const std::string& fileName) {
+    return decodeFrom(fileName, [&](bytes::ByteReader& input) { return JpegReader().read(*this, input); });
+}
+
+bool Image::writeJPEG(Buffer& buffer, JPEGQualityEnum quality) const {
+    return encodeInto(buffer, [&](Bytes& out) { return encode(out, *this, quality); });
+}
+
+bool Image::writeJPEG(const std::string& fileName, JPEGQualityEnum quality) const {
+    return encodeInto(fileName, [&](Bytes& out) { return encode(out, *this, quality); });
+}
+
+}  // namespace quarnel

@@ -1,0 +1,156 @@
+// Decoding JP2 files and raw codestreams, through OpenJPEG.
+
+#include <algorithm>
+#include <optional>
+#include <span>
+
+#include "core/src/image/Planes.h"
+#include "core/src/image/files/Endpoints.h"
+#include "core/src/image/files/OpenJpeg.h"
+#include "quarnel/base/Buffer.h"
+
+namespace quarnel {
+namespace {
+
+using namespace imagefiles;
+using Components = std::span<const opj_image_comp_t>;
+
+constexpr std::size_t kMinimumLength = 4;
+constexpr std::uint8_t kMarkerPrefix = 0xFF;
+/// A blank picture of any size takes a hundred bytes, so a large one is allowed in any case.
+constexpr PixelBudget kBudget{1 << 26, 8192};
+
+bytes::ByteReader& readerOf(void* user) {
+    return *static_cast<bytes::ByteReader*>(user);
+}
+
+OPJ_SIZE_T readBytes(void* out, OPJ_SIZE_T wanted, void* user) {
+    const ByteSpan taken = readerOf(user).bytes(std::min(wanted, readerOf(user).remaining()));
+    std::ranges::copy(taken, static_cast<std::uint8_t*>(out));
+    return taken.empty() ? openjpeg::kTransferFailed : taken.size();
+}
+
+OPJ_OFF_T skipBytes(OPJ_OFF_T count, void* user) {
+    return readerOf(user).skip(static_cast<std::size_t>(count)) ? count : -1;
+}
+
+OPJ_BOOL seekTo(OPJ_OFF_T position, void* user) {
+    return readerOf(user).seek(static_cast<std::size_t>(position));
+}
+
+openjpeg::Stream openStream(bytes::ByteReader& input) {
+    openjpeg::Stream stream(opj_stream_create(openjpeg::kStreamBufferLength, OPJ_TRUE));
+    if (stream) {
+        opj_stream_set_user_data(stream.get(), &input, nullptr);
+        opj_stream_set_user_data_length(stream.get(), input.size());
+        opj_stream_set_read_function(stream.get(), readBytes);
+        opj_stream_set_skip_function(stream.get(), skipBytes);
+        opj_stream_set_seek_function(stream.get(), seekTo);
+    }
+    return stream;
+}
+
+bool isPlausible(const opj_image_t& header, std::size_t fileLength) {
+    // The budget is in pixels of up to four components.
+    const std::size_t groups = (header.numcomps + 3) / 4;
+    return std::ranges::all_of(Components(header.comps, header.numcomps), [&](const opj_image_comp_t& component) {
+        return kBudget.allows(component.w, component.h, fileLength) &&
+               kBudget.allows(std::uint64_t{component.w} * component.h, groups, fileLength);
+    });
+}
+
+openjpeg::Picture decompress(bytes::ByteReader input, unsigned int reduce, unsigned int layers) {
+    opj_dparameters_t parameters;
+    opj_set_default_decoder_parameters(&parameters);
+    parameters.cp_reduce = reduce;
+    parameters.cp_layer = layers;
+    const openjpeg::Codec codec(opj_create_decompress(input.peek() == kMarkerPrefix ? OPJ_CODEC_J2K : OPJ_CODEC_JP2));
+    const openjpeg::Stream stream = openStream(input);
+    if (!codec || !stream || !opj_setup_decoder(codec.get(), &parameters)) {
+        return nullptr;
+    }
+    opj_image_t* header = nullptr;
+    const bool hasHeader = opj_read_header(stream.get(), codec.get(), &header);
+    openjpeg::Picture picture(header);
+    if (!hasHeader || !isPlausible(*picture, input.size()) || !opj_decode(codec.get(), stream.get(), picture.get())) {
+        return nullptr;
+    }
+    return picture;
+}
+
+bool haveSameGrid(const opj_image_comp_t& first, const opj_image_comp_t& second) {
+    return first.dx == second.dx && first.dy == second.dy;
+}
+
+/// The colour space that takes all three components; nothing where only the first can be used.
+std::optional<Image::ColorSpaceEnum> fullColorSpace(const opj_image_t& picture) {
+    if (picture.numcomps != 3 || !haveSameGrid(picture.comps[1], picture.comps[2])) {
+        return std::nullopt;
+    }
+    const opj_image_comp_t& first = picture.comps[0];
+    const opj_image_comp_t& second = picture.comps[1];
+    if (picture.color_space != OPJ_CLRSPC_SYCC) {
+        const bool samePrecision = first.prec == second.prec && first.prec == picture.comps[2].prec;
+        return samePrecision && haveSameGrid(first, second) ? std::optional(Image::RGB24) : std::nullopt;
+    }
+    for (const Image::ColorSpaceEnum space : {Image::YUV444, Image::YUV422, Image::YUV420}) {
+        const planes::Subsampling shift = planes::subsampling(space, 1);
+        if (second.dx == first.dx << shift.x && second.dy == first.dy << shift.y) {
+            return space;
+        }
+    }
+    return std::nullopt;
+}
+
+/// Writes the top eight bits of each sample to byte `offset` of the plane's pixels.
+bool storeComponent(Image& image, unsigned int plane, unsigned int offset, const opj_image_comp_t& component) {
+    const std::size_t width = planes::width(image, plane);
+    const unsigned int height = planes::height(image, plane);
+    if (!component.data || component.w < width || component.h < height || component.prec < 1 || component.prec > 32) {
+        return false;
+    }
+    const std::uint32_t bias = component.sgnd ? 1U << (component.prec - 1) : 0;
+    const unsigned int shift = std::max(component.prec, 8U) - 8;
+    const std::size_t step = image.getBytesPerPixel();
+    for (unsigned int y = 0; y < height; ++y) {
+        const OPJ_INT32* samples = component.data + std::size_t{y} * component.w;
+        unsigned char* out = planes::row(image, y, plane) + offset;
+        for (std::size_t x = 0; x < width; ++x) {
+            out[x * step] = static_cast<unsigned char>((static_cast<std::uint32_t>(samples[x]) + bias) >> shift);
+        }
+    }
+    return true;
+}
+
+bool decode(Image& image, ByteSpan file, unsigned int reduce, unsigned int layers) {
+    const openjpeg::Picture picture =
+        file.size() >= kMinimumLength ? decompress(bytes::ByteReader(file), reduce, layers) : nullptr;
+    if (!picture || picture->numcomps == 0) {
+        return false;
+    }
+    const Size size(picture->comps[0].w, picture->comps[0].h);
+    const std::optional<Image::ColorSpaceEnum> fullColor = fullColorSpace(*picture);
+    if (planes::isEmpty(size) || !image.setParameters(size, fullColor.value_or(Image::RGB24), Image::TOP_LEFT)) {
+        return false;
+    }
+    for (unsigned int i = 0; i < 3; ++i) {
+        const opj_image_comp_t& component = picture->comps[fullColor ? i : 0];
+        if (!(image.isYUV() ? storeComponent(image, i, 0, component) : storeComponent(image, 0, i, component))) {
+            return false;
+        }
+    }
+    return true;
+}
+
+}  // namespace
+
+bool Image::readJPEG2000(Buffer& buffer, unsigned int length, unsigned int reduce, unsigned int layers) {
+    return length <= buffer.getLength() &&
+           decodeFrom(buffer, [&](bytes::ByteReader& input) { return decode(*this, input.bytes(length), reduce, layers); }, length);
+}
+
+bool Image::readJPEG2000(const std::string& fileName, unsigned int reduce, unsigned int layers) {
+    return decodeFrom(fileName, [&](bytes::ByteReader& input) { return decode(*this, input.rest(), reduce, layers); });
+}
+
+}  // namespace quarnel

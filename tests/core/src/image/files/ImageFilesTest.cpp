@@ -1,0 +1,363 @@
+#include <gmock/gmock.h>
+
+#include <functional>
+
+#include "core/src/codecs/stream/BufferBytes.h"
+#include "libs/bytes/ByteWriter.h"
+#include "quarnel/base/Buffer.h"
+#include "quarnel/image/JPEG2000CompressionParameters.h"
+#include "tests/core/src/image/Pictures.h"
+#include "tests/support/Mutator.h"
+#include "tests/support/Process.h"
+
+namespace quarnel::test {
+namespace {
+
+using Settings = JPEG2000CompressionParameters;
+using testing::HasSubstr;
+
+constexpr char kPillow[] = "tests/core/src/image/files/pillow.py";
+
+/// One format's members, for buffers and file names alike.
+struct Format {
+    std::string extension;
+    std::function<bool(Image&, Buffer&)> readBuffer;
+    std::function<bool(Image&, const std::string&)> readFile;
+    std::function<bool(const Image&, Buffer&)> writeBuffer;
+    std::function<bool(const Image&, const std::string&)> writeFile;
+
+    Format(std::string name, auto read, auto write)
+        : extension(std::move(name)), readBuffer(read), readFile(read), writeBuffer(write), writeFile(write) {}
+
+    bool read(Image& image, const Bytes& file) const {
+        Buffer buffer;
+        return codecs::appendBytes(buffer, file) && readBuffer(image, buffer);
+    }
+
+    Bytes write(const Image& image) const {
+        Buffer buffer;
+        EXPECT_TRUE(writeBuffer(image, buffer)) << extension;
+        return codecs::storedBytes(buffer);
+    }
+};
+
+template <typename Source>
+constexpr bool kIsBuffer = std::is_same_v<Source, Buffer>;
+
+const Format kBmp("bmp", [](Image& image, auto& in) { return image.readBitmap(in); },
+                  [](const Image& image, auto& out) { return image.writeBitmap(out); });
+const Format kPng("png", [](Image& image, auto& in) { return image.readPNG(in); },
+                  [](const Image& image, auto& out) { return image.writePNG(out); });
+const Format kTiff("tif", [](Image& image, auto& in) { return image.readTIFF(in); },
+                   [](const Image& image, auto& out) { return image.writeTIFF(out, Image::LZW); });
+const Format kJpeg("jpg",
+    []<typename Source>(Image& image, Source& in) {
+        if constexpr (kIsBuffer<Source>) {
+            return image.readJPEG(in, in.getLength());
+        } else {
+            return image.readJPEG(in);
+        }
+    },
+    [](const Image& image, auto& out) { return image.writeJPEG(out, Image::QUALITY_BEST); });
+const Format kJpeg2000("jp2",
+    []<typename Source>(Image& image, Source& in) {
+        if constexpr (kIsBuffer<Source>) {
+            return image.readJPEG2000(in, in.getLength());
+        } else {
+            return image.readJPEG2000(in);
+        }
+    },
+    [](const Image& image, auto& out) { return image.writeJPEG2000(out, Settings()); });
+const Format* const kFormats[] = {&kBmp, &kPng, &kTiff, &kJpeg, &kJpeg2000};
+
+Bytes toBytes(std::string_view text) {
+    return {text.begin(), text.end()};
+}
+
+/// The picture the right way up, in the given colour space.
+Bytes upright(const Image& image, Image::ColorSpaceEnum space = Image::RGBA32) {
+    Image result;
+    EXPECT_TRUE(image.convert(result, space) && result.moveOrigin(result, Image::TOP_LEFT));
+    return pixelsOf(result);
+}
+
+Bytes opaque(Bytes rgba) {
+    for (std::size_t i = 3; i < rgba.size(); i += 4) {
+        rgba[i] = 255;
+    }
+    return rgba;
+}
+
+class ImageFiles : public testing::Test {
+protected:
+    /// The pixels that ffmpeg finds in a file.
+    Bytes ffmpeg(const std::string& input, const std::string& format) const {
+        return toBytes(run(words("ffmpeg -v error " + input + " -frames:v 1 -f rawvideo -pix_fmt " + format + " -")));
+    }
+
+    /// The pixels that OpenJPEG's own program finds in a file, as RGB.
+    Bytes referenceDecode(const std::string& path, std::size_t length) const {
+        run({"opj_decompress", "-i", path, "-o", _folder / "reference.ppm"});
+        const Bytes file = readFile(_folder / "reference.ppm");
+        return {file.end() - static_cast<std::ptrdiff_t>(std::min(length, file.size())), file.end()};
+    }
+
+    TemporaryDirectory _folder;
+};
+
+TEST_F(ImageFiles, LosslessFilesShowTheSamePictureInPillow) {
+    for (const Format* format : {&kBmp, &kPng, &kTiff, &kJpeg2000}) {
+        Arguments arguments{"read"};
+        Bytes expected;
+        for (const Image::ColorSpaceEnum space : kColorSpaces) {
+            for (const Image::OriginEnum origin : {Image::TOP_LEFT, Image::BOTTOM_LEFT}) {
+                Picture image = Picture::noise({14, 6}, space);
+                image.setOrigin(origin);
+                arguments.push_back(_folder / (std::to_string(arguments.size()) + "." + format->extension));
+                ASSERT_TRUE(format->writeFile(image, arguments.back()));
+                EXPECT_EQ(format->write(image), readFile(arguments.back()));
+
+                const Bytes stored = format == &kJpeg2000 ? opaque(upright(image)) : upright(image);
+                Image back;
+                ASSERT_TRUE(format->readFile(back, arguments.back()));
+                EXPECT_EQ(upright(back), stored) << arguments.back();
+                // Pillow passes over the fourth byte of a BMP.
+                const Bytes shown = format == &kBmp ? opaque(stored) : stored;
+                expected.insert(expected.end(), shown.begin(), shown.end());
+            }
+        }
+        EXPECT_EQ(largestDifference(toBytes(runPython(kPillow, arguments)), expected), 0) << format->extension;
+    }
+}
+
+TEST_F(ImageFiles, ReadsWhatPillowWrites) {
+    const struct {
+        const Format& format;
+        std::string name;
+        Image::ColorSpaceEnum space;
+    } samples[] = {
+        {kBmp, "rgb.bmp", Image::BGR24},       {kBmp, "v5.bmp", Image::BGR24},
+        {kPng, "rgb.png", Image::RGB24},       {kPng, "alpha.png", Image::RGBA32},
+        {kPng, "grey.png", Image::GREYSCALE},  {kPng, "bits.png", Image::GREYSCALE},
+        {kPng, "greyalpha.png", Image::RGBA32}, {kPng, "palette.png", Image::RGB24},
+        {kPng, "clear.png", Image::RGBA32},    {kTiff, "rgb.tif", Image::BGR24},
+        {kTiff, "alpha.tif", Image::BGRA32},   {kTiff, "grey.tif", Image::BGR24},
+        {kTiff, "palette.tif", Image::BGR24},  {kJpeg2000, "rgb.jp2", Image::RGB24},
+        {kJpeg2000, "grey.j2k", Image::RGB24}, {kJpeg, "rgb.jpg", Image::RGB24},
+    };
+    runPython(kPillow, {"make", _folder.path()});
+    for (const auto& [format, name, space] : samples) {
+        Image image;
+        ASSERT_TRUE(format.read(image, readFile(_folder / name))) << name;
+        EXPECT_EQ(image.getColorSpace(), space) << name;
+        EXPECT_EQ(largestDifference(upright(image), readFile(_folder / (name + ".rgba"))), 0) << name;
+    }
+}
+
+TEST_F(ImageFiles, DeepAndInterlacedFilesKeepTheirHighBytes) {
+    const Bytes samples = randomBytes(16 * 9 * 6, 2);
+    writeFile(_folder / "deep.raw", samples);
+    Bytes high;
+    for (std::size_t i = 1; i < samples.size(); i += 2) {
+        high.push_back(samples[i]);
+    }
+    for (const Format* format : {&kPng, &kTiff}) {
+        const std::string path = _folder / ("deep." + format->extension);
+        run(words("ffmpeg -v error -f rawvideo -pix_fmt rgb48le -s 16x9 -i " + _folder / "deep.raw" + " -flags +ildct " + path));
+        Image image;
+        ASSERT_TRUE(format->readFile(image, path)) << path;
+        EXPECT_EQ(upright(image, Image::RGB24), high) << path;
+    }
+}
+
+TEST_F(ImageFiles, JpegMatchesTheReferenceDecoder) {
+    for (const Image::ColorSpaceEnum space : {Image::GREYSCALE, Image::BGRA32, Image::YUV420}) {
+        Picture source = Picture::noise({70, 50}, space);
+        source.setOrigin(Image::BOTTOM_LEFT);
+        ASSERT_TRUE(kJpeg.writeFile(source, _folder / "a.jpg"));
+        Image image;
+        ASSERT_TRUE(image.readJPEG(_folder / "a.jpg"));
+        const Bytes pixels = pixelsOf(image);
+        const std::string reference = run({"djpeg", _folder / "a.jpg"});
+        EXPECT_LE(largestDifference(pixels, toBytes(reference.substr(reference.size() - pixels.size()))), 1);
+        if (space == Image::GREYSCALE) {
+            EXPECT_LE(largestDifference(pixels, upright(source, space)), 2);
+        }
+    }
+}
+
+TEST_F(ImageFiles, ReadersTakeOnlyTheirOwnBytes) {
+    const Picture source = Picture::noise({5, 3}, Image::RGB24);
+    Buffer buffer;
+    ASSERT_TRUE(source.writeBitmap(buffer) && source.writePNG(buffer) && kJpeg.writeBuffer(source, buffer) && source.writeBitmap(buffer));
+    Image image;
+    EXPECT_FALSE(image.readTIFF(buffer));
+    EXPECT_TRUE(image.readBitmap(buffer));
+    EXPECT_TRUE(image.readPNG(buffer));
+    EXPECT_FALSE(image.readJPEG(buffer, 20));
+    EXPECT_TRUE(image.readJPEG(buffer, buffer.getLength()));
+    EXPECT_TRUE(image.readBitmap(buffer));
+    EXPECT_EQ(buffer.getLength(), 0U);
+}
+
+TEST_F(ImageFiles, FailuresAreReported) {
+    const Picture source = Picture::noise({8, 8}, Image::RGB24);
+    for (const Format* format : kFormats) {
+        Image image;
+        EXPECT_FALSE(format->writeFile(source, "/dev/full")) << format->extension;
+        EXPECT_FALSE(format->writeFile(source, _folder / "no/folder"));
+        EXPECT_FALSE(format->writeFile(image, _folder / "empty"));
+        EXPECT_FALSE(format->readFile(image, _folder / "empty"));
+        EXPECT_FALSE(format->readFile(image, _folder.path()));
+    }
+    EXPECT_THROW(readFile(_folder / "empty"), std::exception);
+    EXPECT_FALSE(source.writeTIFF(_folder / "a.tif", Image::TIFFCompressionEnum{4}));
+}
+
+TEST_F(ImageFiles, EveryTiffCompressionIsReadable) {
+    const Picture source({40, 24}, Image::RGB24, {200, 100, 50});
+    for (const auto compression : {Image::NONE, Image::LZW, Image::DEFLATE, Image::JPEG}) {
+        ASSERT_TRUE(source.writeTIFF(_folder / "a.tif", compression));
+        EXPECT_LE(largestDifference(toBytes(runPython(kPillow, {"read", _folder / "a.tif"})), upright(source)),
+                  compression == Image::JPEG ? 2 : 0) << compression;
+    }
+}
+
+TEST_F(ImageFiles, AnInflatedSizeIsRefusedBeforeAllocating) {
+    Picture image = Picture::noise({8, 8}, Image::RGB24);
+    Bytes bitmap = kBmp.write(image);
+    bytes::LittleEndianWriter(bitmap).patch(18, 20000);
+    Bytes jpeg = kJpeg.write(image);
+    const auto frameHeader = std::ranges::search(jpeg, fromHex("ffc0")).begin() - jpeg.begin();
+    bytes::ByteWriter(jpeg).patch(static_cast<std::size_t>(frameHeader) + 5, 0x70007000U);
+    EXPECT_FALSE(kBmp.read(image, bitmap));
+    EXPECT_FALSE(kJpeg.read(image, jpeg));
+    EXPECT_EQ(image.getSize(), Size(8, 8));
+}
+
+TEST_F(ImageFiles, SurviveDamage) {
+    testing::internal::CaptureStderr();  // the libraries complain there
+    Mutator mutator(3);
+    for (const Format* format : kFormats) {
+        const Bytes valid = format->write(Picture::noise({12, 10}, Image::RGBA32));
+        for (int round = 0; round < 300; ++round) {
+            Image image;
+            if (format->read(image, mutator.mutate(valid))) {
+                EXPECT_LE(std::uint64_t{image.getWidth()} * image.getHeight(), 1U << 27);
+            }
+        }
+    }
+    testing::internal::GetCapturedStderr();
+}
+
+TEST_F(ImageFiles, Jpeg2000SettingsReachTheCodestream) {
+    Settings settings;
+    ASSERT_TRUE(settings.setFormat(Settings::FORMAT_J2K) && settings.setTileSize({32, 32}) &&
+                settings.setCodeBlockSize({16, 8}) && settings.setNumberOfResolutions(3) &&
+                settings.setProgressionOrder(Settings::RPCL) && settings.setCompressionRatios({20, 1}) &&
+                settings.setImageOffset({3, 5}) && settings.setSOPEnabled(true) && settings.setEPHEnabled(true) &&
+                settings.setModeSwitchEnabled(Settings::VERTICALLY_CAUSAL, true) && settings.setComment("harbour"));
+    const Picture source = Picture::noise({71, 45}, Image::RGB24);
+    const std::string path = _folder / "a.j2k";
+    ASSERT_TRUE(source.writeJPEG2000(path, settings));
+    const std::string dump = run({"opj_dump", "-i", path});
+    for (const char* field : {"x0=3, y0=5", "tdx=32", "cblkw=2^4", "cblkh=2^3", "numresolutions=3",
+                              "prg=0x2", "numlayers=2", "csty=0x6", "cblksty=0x8", "mct=1"}) {
+        EXPECT_THAT(dump, HasSubstr(field));
+    }
+    EXPECT_THAT(readText(path), HasSubstr("harbour"));
+    EXPECT_EQ(referenceDecode(path, 71 * 45 * 3), pixelsOf(source));
+
+    Image image;
+    ASSERT_TRUE(image.readJPEG2000(path, 0, 1));
+    EXPECT_NE(pixelsOf(image), pixelsOf(source));
+    ASSERT_TRUE(image.readJPEG2000(path, 1, 0));
+    EXPECT_EQ(image.getSize(), Size(35, 22));
+
+    ASSERT_TRUE(settings.setSubsamplingX(2) && source.writeJPEG2000(path, settings) && image.readJPEG2000(path));
+    EXPECT_EQ(pixelsOf(image), pixelsOf(source));
+    ASSERT_TRUE(settings.setTilesOffset({4, 5}));
+    EXPECT_FALSE(source.writeJPEG2000(path, settings));
+}
+
+TEST_F(ImageFiles, Jpeg2000CinemaProfiles) {
+    const std::string path = _folder / "a.j2k";
+    Settings settings;
+    ASSERT_TRUE(settings.setFormat(Settings::FORMAT_J2K) && settings.setNumberOfResolutions(8) &&
+                settings.setProfile(Settings::PROFILE_CINEMA_2K_48));
+    ASSERT_TRUE(Picture({2048, 1080}, Image::GREYSCALE, {90}).writeJPEG2000(path, settings));
+    EXPECT_EQ(readFile(path)[7], 3);
+    EXPECT_THAT(run({"opj_dump", "-i", path}),
+                testing::AllOf(HasSubstr("numresolutions=6"), HasSubstr("(7,7) (8,8)"), HasSubstr("prg=0x4")));
+
+    ASSERT_TRUE(settings.setProfile(Settings::PROFILE_CINEMA_4K_24));
+    const Picture source = Picture::noise({130, 70}, Image::RGB24);
+    ASSERT_TRUE(source.writeJPEG2000(path, settings));
+    EXPECT_EQ(readFile(path)[7], 0);
+    EXPECT_LE(largestDifference(referenceDecode(path, 130 * 70 * 3), pixelsOf(source)), 4);
+}
+
+TEST_F(ImageFiles, Jpeg2000KeepsYuvPlanesAndTopBits) {
+    const std::string path = _folder / "a.jp2";
+    const std::string encode = "ffmpeg -v error -y -f lavfi -i testsrc=s=64x48 -frames:v 1 -c:v libopenjpeg -pix_fmt ";
+    Image image;
+    for (const std::string format : {"yuv420p", "yuv422p", "yuv444p"}) {
+        run(words(encode + format + " " + path));
+        ASSERT_TRUE(image.readJPEG2000(path));
+        EXPECT_EQ(pixelsOf(image), ffmpeg("-i " + path, format)) << format;
+    }
+    writeFile(_folder / "a.raw", fromHex("f800 ffff 0000 07ff"));
+    run(words("opj_compress -n 1 -F 4,1,1,12,s -i " + _folder / "a.raw" + " -o " + path));
+    ASSERT_TRUE(image.readJPEG2000(path));
+    EXPECT_EQ(pixelsOf(image), fromHex("000000 7f7f7f 808080 ffffff"));
+}
+
+TEST(JPEG2000CompressionParameters, RefusesWhatDoesNotFit) {
+    Settings settings;
+    EXPECT_FALSE(settings.setCodeBlockSize({64, 128}));
+    EXPECT_TRUE(settings.setCodeBlockSize({1024, 4}));
+    EXPECT_TRUE(settings.setPSNRValues({30}));
+    EXPECT_FALSE(settings.setCompressionRatios(std::vector<float>(101, 2)));
+    EXPECT_TRUE(settings.getPSNRValuesEnabled());
+    EXPECT_TRUE(settings.setCompressionRatios(std::vector<float>(100, 2)));
+    EXPECT_FALSE(settings.getPSNRValuesEnabled());
+    EXPECT_TRUE(settings.setImageOffset({10, 0}));
+    EXPECT_FALSE(settings.setTilesOffset({5, 5}));
+    EXPECT_FALSE(settings.setROI(3, 1));
+
+    settings.setProfile(Settings::PROFILE_CINEMA_2K_24);
+    EXPECT_FALSE(settings.getCompressionRatiosEnabled());
+    EXPECT_FALSE(settings.setROI(0, 1) || settings.setTileSize({8, 8}) || settings.setDWT97Enabled(false));
+    settings.reset();
+    EXPECT_TRUE(settings.setProgressionOrder(Settings::ProgressionOrderEnum{7}));
+    Buffer buffer;
+    EXPECT_FALSE(Picture::noise({8, 8}, Image::RGB24).writeJPEG2000(buffer, settings));
+}
+
+TEST_F(ImageFiles, RawFramesEqualFfmpegs) {
+    const struct {
+        bool (Image::*read)(const unsigned char*, unsigned int, const Size&);
+        std::string layout, filters, planar;
+        unsigned int stride;
+    } cases[] = {
+        {&Image::readYU12, "yuv420p", "", "yuv420p", 48},
+        {&Image::readYV12, "yuv420p", ",swapuv", "yuv420p", 48},
+        {&Image::readNV12, "nv12", "", "yuv420p", 48},
+        {&Image::readYUYV, "yuyv422", "", "yuv422p", 96},
+        {&Image::readUYVY, "uyvy422", "", "yuv422p", 96},
+    };
+    for (const auto& [read, layout, filters, planar, stride] : cases) {
+        const Bytes frame = randomBytes(48 * 8 * (planar == "yuv420p" ? 3 : 4) / 2, 5);
+        writeFile(_folder / "frame", frame);
+        Image image;
+        ASSERT_TRUE((image.*read)(frame.data(), stride, {38, 8}));
+        EXPECT_EQ(pixelsOf(image), ffmpeg("-f rawvideo -s 48x8 -pix_fmt " + layout + " -i " + _folder / "frame" +
+                                          " -vf format=" + planar + ",crop=38:8:0:0" + filters, planar)) << layout;
+        EXPECT_FALSE((image.*read)(frame.data(), stride, {50, 8}));
+        EXPECT_FALSE((image.*read)(frame.data(), stride, {37, 8}));
+        EXPECT_FALSE((image.*read)(nullptr, stride, {38, 8}));
+    }
+}
+
+}  // namespace
+}  // namespace quarnel::test
