@@ -24,7 +24,8 @@ constexpr int kFrames = 20;
 int largestDifference(const Image& first, const Image& second) {
     int largest = 0;
     const unsigned char* other = second.getBaseAddress();
-    for (const unsigned char* byte = first.getBaseAddress(); byte != first.getEndAddress(); ++byte) {
+    for (const unsigned char* byte = first.getBaseAddress(); byte != first.getEndAddress();
+         ++byte) {
         largest = std::max(largest, std::abs(*byte - *other++));
     }
     return largest;
@@ -43,7 +44,8 @@ int main() {
     for (std::uint8_t& sample : frame) {
         sample = std::clamp<std::uint8_t>(sample, 16, 235);
     }
-    if (!scaler || !source.readYU12(frame.data(), kWidth, size) || !source.convert(ours, Image::BGR24) ||
+    if (!scaler || !source.readYU12(frame.data(), kWidth, size) ||
+        !source.convert(ours, Image::BGR24) ||
         !theirs.setParameters(size, Image::BGR24, Image::TOP_LEFT)) {
         std::fputs("convert: cannot set the frames up\n", stderr);
         return 1;
@@ -70,6 +72,7 @@ int main() {
             }
         },
         15);
-    quarnel::bench::report("convert", timing.ratio(), "%.2f ms a frame, libswscale %.2f ms, largest difference %d",
-                           timing.ours * 1e3 / kFrames, timing.peer * 1e3 / kFrames, largestDifference(ours, theirs));
+    quarnel::bench::report(
+        "convert", timing.ratio(), "%.2f ms a frame, libswscale %.2f ms, largest difference %d",
+        timing.ours * 1e3 / kFrames, timing.peer * 1e3 / kFrames, largestDifference(ours, theirs));
 }

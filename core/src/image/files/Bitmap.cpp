@@ -40,15 +40,17 @@ std::optional<Header> readHeader(bytes::LittleEndianReader& reader) {
     const unsigned int planeCount = reader.u16();
     const unsigned int bytesPerPixel = reader.u16() / 8;
     const std::uint32_t compression = reader.u32();
-    if (!reader.skip(kUnusedFieldsLength) || signature != kSignature || width < 0 || planeCount != 1 ||
-        compression != kUncompressed || (bytesPerPixel != 3 && bytesPerPixel != 4)) {
+    if (!reader.skip(kUnusedFieldsLength) || signature != kSignature || width < 0 ||
+        planeCount != 1 || compression != kUncompressed ||
+        (bytesPerPixel != 3 && bytesPerPixel != 4)) {
         return std::nullopt;
     }
     // Some writers leave the offset at zero.
-    return Header{std::max(pixelOffset, kHeadersLength),
-                  Size(static_cast<unsigned int>(width), static_cast<unsigned int>(std::abs(height))),
-                  bytesPerPixel == 3 ? Image::BGR24 : Image::BGRA32,
-                  height > 0 ? Image::BOTTOM_LEFT : Image::TOP_LEFT};
+    return Header{
+        std::max(pixelOffset, kHeadersLength),
+        Size(static_cast<unsigned int>(width), static_cast<unsigned int>(std::abs(height))),
+        bytesPerPixel == 3 ? Image::BGR24 : Image::BGRA32,
+        height > 0 ? Image::BOTTOM_LEFT : Image::TOP_LEFT};
 }
 
 bool decode(Image& image, bytes::ByteReader& input) {
@@ -57,13 +59,15 @@ bool decode(Image& image, bytes::ByteReader& input) {
     if (!header || !reader.seek(header->pixelOffset)) {
         return false;
     }
-    const std::uint64_t rowLength = storedRowLength(header->size.getWidth(), Image::getBytesPerPixel(header->colorSpace));
+    const std::uint64_t rowLength =
+        storedRowLength(header->size.getWidth(), Image::getBytesPerPixel(header->colorSpace));
     if (rowLength * header->size.getHeight() > reader.remaining() ||
         !image.setParameters(header->size, header->colorSpace, header->origin)) {
         return false;
     }
     for (unsigned int y = 0; y < image.getHeight() && rowLength > 0; ++y) {
-        std::copy_n(reader.bytes(rowLength).begin(), planes::rowLength(image), planes::row(image, y));
+        std::copy_n(reader.bytes(rowLength).begin(), planes::rowLength(image),
+                    planes::row(image, y));
     }
     return input.skip(reader.position());
 }

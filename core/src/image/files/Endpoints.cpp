@@ -16,7 +16,8 @@ bool decodeFrom(Buffer& buffer, const Decoder& decode, unsigned int limit) try {
         return false;
     }
     bytes::ByteReader reader(data);
-    return decode(reader) && buffer.seek(buffer.getReadOffset() + static_cast<unsigned int>(reader.position()));
+    return decode(reader) &&
+           buffer.seek(buffer.getReadOffset() + static_cast<unsigned int>(reader.position()));
 } catch (const std::exception&) {
     return false;
 }
@@ -74,7 +75,8 @@ SourceRows::SourceRows(const Image& image, Image::ColorSpaceEnum colorSpace) {
 }
 
 const unsigned char* SourceRows::fromTop(unsigned int y) const {
-    return planes::row(*_image, _image->getOrigin() == Image::TOP_LEFT ? y : _image->getHeight() - 1 - y);
+    return planes::row(*_image,
+                       _image->getOrigin() == Image::TOP_LEFT ? y : _image->getHeight() - 1 - y);
 }
 
 }  // namespace quarnel::imagefiles

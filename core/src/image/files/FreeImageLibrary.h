@@ -3,15 +3,11 @@
 #include <FreeImage.h>
 
 #include <memory>
-#include <mutex>
 
 namespace quarnel::imagefiles {
 
 /// Starts FreeImage, once for the process. Safe from any thread.
-inline void initializeFreeImage() {
-    static std::once_flag once;
-    std::call_once(once, [] { FreeImage_Initialise(); });
-}
+void initializeFreeImage();
 
 struct FreeImageDeleter {
     void operator()(FIBITMAP* bitmap) const { FreeImage_Unload(bitmap); }

@@ -26,7 +26,9 @@ constexpr PixelBudget kBudget{1 << 22, 1024};
 struct ErrorTrap : jpeg_error_mgr {
     ErrorTrap() {
         jpeg_std_error(this);
-        error_exit = [](j_common_ptr codec) { std::longjmp(static_cast<ErrorTrap*>(codec->err)->target, 1); };
+        error_exit = [](j_common_ptr codec) {
+            std::longjmp(static_cast<ErrorTrap*>(codec->err)->target, 1);
+        };
     }
 
     std::jmp_buf target;
@@ -90,7 +92,9 @@ public:
             flush(codec, kChunkLength);
             return TRUE;
         };
-        term_destination = [](j_compress_ptr codec) { flush(codec, kChunkLength - codec->dest->free_in_buffer); };
+        term_destination = [](j_compress_ptr codec) {
+            flush(codec, kChunkLength - codec->dest->free_in_buffer);
+        };
     }
 
 private:
@@ -142,18 +146,21 @@ private:
 };
 
 bool encode(Bytes& out, const Image& image, int quality) {
-    const SourceRows rows(image, image.getColorSpace() == Image::GREYSCALE ? Image::GREYSCALE : Image::RGB24);
+    const SourceRows rows(
+        image, image.getColorSpace() == Image::GREYSCALE ? Image::GREYSCALE : Image::RGB24);
     return rows && JpegWriter(out).write(rows, quality);
 }
 
 }  // namespace
 
 bool Image::readJPEG(Buffer& buffer, unsigned int length) {
-    return decodeFrom(buffer, [&](bytes::ByteReader& input) { return JpegReader().read(*this, input); }, length);
+    return decodeFrom(
+        buffer, [&](bytes::ByteReader& input) { return JpegReader().read(*this, input); }, length);
 }
 
 bool Image::readJPEG(const std::string& fileName) {
-    return decodeFrom(fileName, [&](bytes::ByteReader& input) { return JpegReader().read(*this, input); });
+    return decodeFrom(fileName,
+                      [&](bytes::ByteReader& input) { return JpegReader().read(*this, input); });
 }
 
 bool Image::writeJPEG(Buffer& buffer, JPEGQualityEnum quality) const {

@@ -53,10 +53,11 @@ openjpeg::Stream openStream(bytes::ByteReader& input) {
 bool isPlausible(const opj_image_t& header, std::size_t fileLength) {
     // The budget is in pixels of up to four components.
     const std::size_t groups = (header.numcomps + 3) / 4;
-    return std::ranges::all_of(Components(header.comps, header.numcomps), [&](const opj_image_comp_t& component) {
-        return kBudget.allows(component.w, component.h, fileLength) &&
-               kBudget.allows(std::uint64_t{component.w} * component.h, groups, fileLength);
-    });
+    return std::ranges::all_of(
+        Components(header.comps, header.numcomps), [&](const opj_image_comp_t& component) {
+            return kBudget.allows(component.w, component.h, fileLength) &&
+                   kBudget.allows(std::uint64_t{component.w} * component.h, groups, fileLength);
+        });
 }
 
 openjpeg::Picture decompress(bytes::ByteReader input, unsigned int reduce, unsigned int layers) {
@@ -64,7 +65,8 @@ openjpeg::Picture decompress(bytes::ByteReader input, unsigned int reduce, unsig
     opj_set_default_decoder_parameters(&parameters);
     parameters.cp_reduce = reduce;
     parameters.cp_layer = layers;
-    const openjpeg::Codec codec(opj_create_decompress(input.peek() == kMarkerPrefix ? OPJ_CODEC_J2K : OPJ_CODEC_JP2));
+    const openjpeg::Codec codec(
+        opj_create_decompress(input.peek() == kMarkerPrefix ? OPJ_CODEC_J2K : OPJ_CODEC_JP2));
     const openjpeg::Stream stream = openStream(input);
     if (!codec || !stream || !opj_setup_decoder(codec.get(), &parameters)) {
         return nullptr;
@@ -72,7 +74,8 @@ openjpeg::Picture decompress(bytes::ByteReader input, unsigned int reduce, unsig
     opj_image_t* header = nullptr;
     const bool hasHeader = opj_read_header(stream.get(), codec.get(), &header);
     openjpeg::Picture picture(header);
-    if (!hasHeader || !isPlausible(*picture, input.size()) || !opj_decode(codec.get(), stream.get(), picture.get())) {
+    if (!hasHeader || !isPlausible(*picture, input.size()) ||
+        !opj_decode(codec.get(), stream.get(), picture.get())) {
         return nullptr;
     }
     return picture;
@@ -91,7 +94,8 @@ std::optional<Image::ColorSpaceEnum> fullColorSpace(const opj_image_t& picture) 
     const opj_image_comp_t& second = picture.comps[1];
     if (picture.color_space != OPJ_CLRSPC_SYCC) {
         const bool samePrecision = first.prec == second.prec && first.prec == picture.comps[2].prec;
-        return samePrecision && haveSameGrid(first, second) ? std::optional(Image::RGB24) : std::nullopt;
+        return samePrecision && haveSameGrid(first, second) ? std::optional(Image::RGB24)
+                                                            : std::nullopt;
     }
     for (const Image::ColorSpaceEnum space : {Image::YUV444, Image::YUV422, Image::YUV420}) {
         const planes::Subsampling shift = planes::subsampling(space, 1);
@@ -103,10 +107,12 @@ std::optional<Image::ColorSpaceEnum> fullColorSpace(const opj_image_t& picture) 
 }
 
 /// Writes the top eight bits of each sample to byte `offset` of the plane's pixels.
-bool storeComponent(Image& image, unsigned int plane, unsigned int offset, const opj_image_comp_t& component) {
+bool storeComponent(Image& image, unsigned int plane, unsigned int offset,
+                    const opj_image_comp_t& component) {
     const std::size_t width = planes::width(image, plane);
     const unsigned int height = planes::height(image, plane);
-    if (!component.data || component.w < width || component.h < height || component.prec < 1 || component.prec > 32) {
+    if (!component.data || component.w < width || component.h < height || component.prec < 1 ||
+        component.prec > 32) {
         return false;
     }
     const std::uint32_t bias = component.sgnd ? 1U << (component.prec - 1) : 0;
@@ -116,26 +122,30 @@ bool storeComponent(Image& image, unsigned int plane, unsigned int offset, const
         const OPJ_INT32* samples = component.data + std::size_t{y} * component.w;
         unsigned char* out = planes::row(image, y, plane) + offset;
         for (std::size_t x = 0; x < width; ++x) {
-            out[x * step] = static_cast<unsigned char>((static_cast<std::uint32_t>(samples[x]) + bias) >> shift);
+            out[x * step] = static_cast<unsigned char>(
+                (static_cast<std::uint32_t>(samples[x]) + bias) >> shift);
         }
     }
     return true;
 }
 
 bool decode(Image& image, ByteSpan file, unsigned int reduce, unsigned int layers) {
-    const openjpeg::Picture picture =
-        file.size() >= kMinimumLength ? decompress(bytes::ByteReader(file), reduce, layers) : nullptr;
+    const openjpeg::Picture picture = file.size() >= kMinimumLength
+                                          ? decompress(bytes::ByteReader(file), reduce, layers)
+                                          : nullptr;
     if (!picture || picture->numcomps == 0) {
         return false;
     }
     const Size size(picture->comps[0].w, picture->comps[0].h);
     const std::optional<Image::ColorSpaceEnum> fullColor = fullColorSpace(*picture);
-    if (planes::isEmpty(size) || !image.setParameters(size, fullColor.value_or(Image::RGB24), Image::TOP_LEFT)) {
+    if (planes::isEmpty(size) ||
+        !image.setParameters(size, fullColor.value_or(Image::RGB24), Image::TOP_LEFT)) {
         return false;
     }
     for (unsigned int i = 0; i < 3; ++i) {
         const opj_image_comp_t& component = picture->comps[fullColor ? i : 0];
-        if (!(image.isYUV() ? storeComponent(image, i, 0, component) : storeComponent(image, 0, i, component))) {
+        if (!(image.isYUV() ? storeComponent(image, i, 0, component)
+                            : storeComponent(image, 0, i, component))) {
             return false;
         }
     }
@@ -144,13 +154,21 @@ bool decode(Image& image, ByteSpan file, unsigned int reduce, unsigned int layer
 
 }  // namespace
 
-bool Image::readJPEG2000(Buffer& buffer, unsigned int length, unsigned int reduce, unsigned int layers) {
+bool Image::readJPEG2000(Buffer& buffer, unsigned int length, unsigned int reduce,
+                         unsigned int layers) {
     return length <= buffer.getLength() &&
-           decodeFrom(buffer, [&](bytes::ByteReader& input) { return decode(*this, input.bytes(length), reduce, layers); }, length);
+           decodeFrom(
+               buffer,
+               [&](bytes::ByteReader& input) {
+                   return decode(*this, input.bytes(length), reduce, layers);
+               },
+               length);
 }
 
 bool Image::readJPEG2000(const std::string& fileName, unsigned int reduce, unsigned int layers) {
-    return decodeFrom(fileName, [&](bytes::ByteReader& input) { return decode(*this, input.rest(), reduce, layers); });
+    return decodeFrom(fileName, [&](bytes::ByteReader& input) {
+        return decode(*this, input.rest(), reduce, layers);
+    });
 }
 
 }  // namespace quarnel

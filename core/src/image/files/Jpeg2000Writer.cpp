@@ -76,9 +76,11 @@ bool isCodable(const Settings& settings, const Size& size) {
     const Point<unsigned int> image = settings.getImageOffset();
     const Point<unsigned int> tiles = settings.getTilesOffset();
     const Size tile = settings.getTileSize();
-    const bool firstTileHasPixels = tile == Size() || (image.getX() - tiles.getX() < tile.getWidth() &&
-                                                       image.getY() - tiles.getY() < tile.getHeight());
-    return settings.getProfile() <= std::size(kCinemaProfiles) && settings.getProgressionOrder() <= Settings::CPRL &&
+    const bool firstTileHasPixels =
+        tile == Size() || (image.getX() - tiles.getX() < tile.getWidth() &&
+                           image.getY() - tiles.getY() < tile.getHeight());
+    return settings.getProfile() <= std::size(kCinemaProfiles) &&
+           settings.getProgressionOrder() <= Settings::CPRL &&
            std::max(settings.getSubsamplingX(), settings.getSubsamplingY()) <= kMaxSubsampling &&
            tiles.getX() <= image.getX() && tiles.getY() <= image.getY() && firstTileHasPixels &&
            std::max(tile.getWidth(), tile.getHeight()) <= INT_MAX &&
@@ -155,7 +157,8 @@ void setCoding(opj_cparameters_t& parameters, const Settings& settings) {
 /// Without ratios or PSNR values there is one layer of rate 0, which keeps everything.
 void setLayers(opj_cparameters_t& parameters, const Settings& settings) {
     const bool byQuality = settings.getPSNRValuesEnabled();
-    const std::vector<float> layers = byQuality ? settings.getPSNRValues() : settings.getCompressionRatios();
+    const std::vector<float> layers =
+        byQuality ? settings.getPSNRValues() : settings.getCompressionRatios();
     std::ranges::copy(layers, byQuality ? parameters.tcp_distoratio : parameters.tcp_rates);
     parameters.tcp_numlayers = std::max(static_cast<int>(layers.size()), 1);
     parameters.cp_fixed_quality = byQuality;
@@ -200,11 +203,13 @@ void setCinema(opj_cparameters_t& parameters, const CinemaProfile& profile, cons
 /// Sets Rsiz, which follows the SOC and SIZ markers and the segment's length.
 bool declareCapabilities(Bytes& file, std::uint16_t capabilities) {
     constexpr std::uint8_t kMarkers[] = {0xFF, 0x4F, 0xFF, 0x51};
-    const auto start = static_cast<std::size_t>(std::ranges::search(file, kMarkers).begin() - file.begin());
+    const auto start =
+        static_cast<std::size_t>(std::ranges::search(file, kMarkers).begin() - file.begin());
     return bytes::ByteWriter(file).patch(start + std::size(kMarkers) + 2, capabilities);
 }
 
-bool compress(Bytes& out, opj_image_t* picture, opj_cparameters_t& parameters, OPJ_CODEC_FORMAT format) {
+bool compress(Bytes& out, opj_image_t* picture, opj_cparameters_t& parameters,
+              OPJ_CODEC_FORMAT format) {
     Output output{out};
     const openjpeg::Codec codec(opj_create_compress(format));
     const openjpeg::Stream stream(opj_stream_create(openjpeg::kStreamBufferLength, OPJ_FALSE));
@@ -216,8 +221,8 @@ bool compress(Bytes& out, opj_image_t* picture, opj_cparameters_t& parameters, O
     opj_stream_set_skip_function(stream.get(), Output::skip);
     opj_stream_set_seek_function(stream.get(), Output::seek);
     return opj_setup_encoder(codec.get(), &parameters, picture) &&
-           opj_start_compress(codec.get(), picture, stream.get()) && opj_encode(codec.get(), stream.get()) &&
-           opj_end_compress(codec.get(), stream.get());
+           opj_start_compress(codec.get(), picture, stream.get()) &&
+           opj_encode(codec.get(), stream.get()) && opj_end_compress(codec.get(), stream.get());
 }
 
 bool encode(Bytes& out, const Image& image, const Settings& settings) {
@@ -239,7 +244,8 @@ bool encode(Bytes& out, const Image& image, const Settings& settings) {
         setCinema(parameters, *cinema, size);
     }
 
-    const OPJ_CODEC_FORMAT format = settings.getFormat() == Settings::FORMAT_JP2 ? OPJ_CODEC_JP2 : OPJ_CODEC_J2K;
+    const OPJ_CODEC_FORMAT format =
+        settings.getFormat() == Settings::FORMAT_JP2 ? OPJ_CODEC_JP2 : OPJ_CODEC_J2K;
     if (!compress(out, makePicture(rows, settings).get(), parameters, format)) {
         return false;
     }
@@ -253,7 +259,8 @@ bool Image::writeJPEG2000(Buffer& buffer, const JPEG2000CompressionParameters& p
     return encodeInto(buffer, [&](Bytes& out) { return encode(out, *this, parameters); });
 }
 
-bool Image::writeJPEG2000(const std::string& fileName, const JPEG2000CompressionParameters& parameters) const {
+bool Image::writeJPEG2000(const std::string& fileName,
+                          const JPEG2000CompressionParameters& parameters) const {
     return encodeInto(fileName, [&](Bytes& out) { return encode(out, *this, parameters); });
 }
 

@@ -65,19 +65,13 @@ private:
     Image::ColorSpaceEnum requestBytes() {
         png_set_strip_16(_png);
         switch (png_get_color_type(_png, _info)) {
-        case PNG_COLOR_TYPE_GRAY:
-            png_set_expand_gray_1_2_4_to_8(_png);
-            return Image::GREYSCALE;
-        case PNG_COLOR_TYPE_RGB:
-            return Image::RGB24;
-        case PNG_COLOR_TYPE_PALETTE:
-            png_set_palette_to_rgb(_png);
-            return png_get_valid(_png, _info, PNG_INFO_tRNS) ? Image::RGBA32 : Image::RGB24;
-        case PNG_COLOR_TYPE_GRAY_ALPHA:
-            png_set_gray_to_rgb(_png);
-            return Image::RGBA32;
-        default:
-            return Image::RGBA32;
+            case PNG_COLOR_TYPE_GRAY: png_set_expand_gray_1_2_4_to_8(_png); return Image::GREYSCALE;
+            case PNG_COLOR_TYPE_RGB: return Image::RGB24;
+            case PNG_COLOR_TYPE_PALETTE:
+                png_set_palette_to_rgb(_png);
+                return png_get_valid(_png, _info, PNG_INFO_tRNS) ? Image::RGBA32 : Image::RGB24;
+            case PNG_COLOR_TYPE_GRAY_ALPHA: png_set_gray_to_rgb(_png); return Image::RGBA32;
+            default: return Image::RGBA32;
         }
     }
 
@@ -134,7 +128,8 @@ private:
 
 bool decode(Image& image, bytes::ByteReader& input) {
     return input.remaining() >= kSignatureLength &&
-           png_sig_cmp(input.rest().data(), 0, kSignatureLength) == 0 && PngReader().read(image, input);
+           png_sig_cmp(input.rest().data(), 0, kSignatureLength) == 0 &&
+           PngReader().read(image, input);
 }
 
 bool encode(Bytes& out, const Image& image) {

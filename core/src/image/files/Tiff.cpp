@@ -21,7 +21,8 @@ constexpr PixelBudget kBudget{1 << 25, 8 * 1032};
 
 FreeImageStream openForReading(ByteSpan file) {
     initializeFreeImage();
-    return FreeImageStream(FreeImage_OpenMemory(const_cast<BYTE*>(file.data()), static_cast<DWORD>(file.size())));
+    return FreeImageStream(
+        FreeImage_OpenMemory(const_cast<BYTE*>(file.data()), static_cast<DWORD>(file.size())));
 }
 
 bool isTiff(ByteSpan file) {
@@ -34,21 +35,18 @@ FreeImageBitmap load(ByteSpan file, int flags) {
 
 FreeImageBitmap withByteSamples(FreeImageBitmap bitmap) {
     switch (FreeImage_GetImageType(bitmap.get())) {
-    case FIT_BITMAP:
-        return bitmap;
-    case FIT_RGB16:
-        return FreeImageBitmap(FreeImage_ConvertTo24Bits(bitmap.get()));
-    case FIT_RGBA16:
-        return FreeImageBitmap(FreeImage_ConvertTo32Bits(bitmap.get()));
-    default:
-        return FreeImageBitmap(FreeImage_ConvertToStandardType(bitmap.get(), TRUE));
+        case FIT_BITMAP: return bitmap;
+        case FIT_RGB16: return FreeImageBitmap(FreeImage_ConvertTo24Bits(bitmap.get()));
+        case FIT_RGBA16: return FreeImageBitmap(FreeImage_ConvertTo32Bits(bitmap.get()));
+        default: return FreeImageBitmap(FreeImage_ConvertToStandardType(bitmap.get(), TRUE));
     }
 }
 
 bool decode(Image& image, bytes::ByteReader& input) {
     const ByteSpan file = input.bytes(input.remaining());
     const FreeImageBitmap header = isTiff(file) ? load(file, FIF_LOAD_NOPIXELS) : nullptr;
-    if (!header || !kBudget.allows(FreeImage_GetWidth(header.get()), FreeImage_GetHeight(header.get()), file.size())) {
+    if (!header || !kBudget.allows(FreeImage_GetWidth(header.get()),
+                                   FreeImage_GetHeight(header.get()), file.size())) {
         return false;
     }
     const FreeImageBitmap bitmap = withByteSamples(load(file, 0));
@@ -61,15 +59,17 @@ bool decode(Image& image, bytes::ByteReader& input) {
         planes::isEmpty(image)) {
         return false;
     }
-    FreeImage_ConvertToRawBits(image.getBaseAddress(), bitmap.get(), static_cast<int>(image.getStride()),
-                               8 * image.getBytesPerPixel(), FI_RGBA_RED_MASK, FI_RGBA_GREEN_MASK,
-                               FI_RGBA_BLUE_MASK, TRUE);
+    FreeImage_ConvertToRawBits(image.getBaseAddress(), bitmap.get(),
+                               static_cast<int>(image.getStride()), 8 * image.getBytesPerPixel(),
+                               FI_RGBA_RED_MASK, FI_RGBA_GREEN_MASK, FI_RGBA_BLUE_MASK, TRUE);
     return true;
 }
 
 FreeImageBitmap toBitmap(const Image& source) {
     const bool grey = source.getColorSpace() == Image::GREYSCALE;
-    const SourceRows rows(source, grey ? Image::GREYSCALE : source.getBytesPerPixel() == 4 ? Image::BGRA32 : Image::BGR24);
+    const SourceRows rows(source, grey                             ? Image::GREYSCALE
+                                  : source.getBytesPerPixel() == 4 ? Image::BGRA32
+                                                                   : Image::BGR24);
     if (!rows) {
         return nullptr;
     }
@@ -106,7 +106,8 @@ bool encode(Bytes& out, const Image& image, Image::TIFFCompressionEnum compressi
 
 bool Image::readTIFF(Buffer& buffer) {
     constexpr unsigned int kHeaderLength = 16;
-    if (!decodeFrom(buffer, [](bytes::ByteReader& input) { return isTiff(input.rest()); }, kHeaderLength)) {
+    if (!decodeFrom(
+            buffer, [](bytes::ByteReader& input) { return isTiff(input.rest()); }, kHeaderLength)) {
         return false;
     }
     buffer.reset();  // the file's offsets count from the start of the contents

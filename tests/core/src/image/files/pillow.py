@@ -5,6 +5,7 @@ make FOLDER    writes sample files, each with its RGBA pixels beside it as NAME.
 """
 import struct
 import sys
+from pathlib import Path
 
 import numpy as np
 from PIL import Image
@@ -20,6 +21,14 @@ def with_version_5_header(bitmap):
     head = bytearray(bitmap[:54])
     struct.pack_into("<I4xII", head, 2, len(bitmap) + extra, 54 + extra, 124)
     return bytes(head) + bytes(extra) + bitmap[54:]
+
+
+def with_full_range_palette(tiff, palette):
+    """Pillow scales a TIFF's colour map to 65280, where the standard's white is 65535."""
+    levels = np.array(palette.getpalette(), "<u2").reshape(-1, 3)[:16].T
+    for channel in levels:
+        tiff = tiff.replace((channel * 256).tobytes(), (channel * 257).tobytes())
+    return tiff
 
 
 def make(folder):
@@ -45,15 +54,15 @@ def make(folder):
         "rgb.jpg": (rgb, {"progressive": True}),
     }
     for name, (image, options) in samples.items():
-        image.save(f"{folder}/{name}", **options)
-    with open(f"{folder}/rgb.bmp", "rb") as source, open(f"{folder}/v5.bmp", "wb") as target:
-        target.write(with_version_5_header(source.read()))
+        image.save(folder / name, **options)
+    (folder / "v5.bmp").write_bytes(with_version_5_header((folder / "rgb.bmp").read_bytes()))
+    tiff = folder / "palette.tif"
+    tiff.write_bytes(with_full_range_palette(tiff.read_bytes(), palette))
     for name in [*samples, "v5.bmp"]:
-        with open(f"{folder}/{name}.rgba", "wb") as target:
-            target.write(rgba(f"{folder}/{name}"))
+        (folder / f"{name}.rgba").write_bytes(rgba(folder / name))
 
 
 if sys.argv[1] == "make":
-    make(sys.argv[2])
+    make(Path(sys.argv[2]))
 else:
     sys.stdout.buffer.write(b"".join(map(rgba, sys.argv[2:])))
