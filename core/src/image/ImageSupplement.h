@@ -2,13 +2,14 @@
 
 #include <vector>
 
+#include "core/src/image/kernels/Kernels.h"
 #include "quarnel/image/Image.h"
 
 namespace quarnel {
 
 /// The processing companion of an `Image`: the work buffers that repeated calls share, and (as
 /// static members) the kernels that the vision code also calls.
-class ImageSupplement {
+class ImageSupplement : public Kernels {
 public:
     /// Starts the kernel layer, which keeps OpenCV's work on the calling thread. Cheap after the
     /// first call, and safe from any thread.
