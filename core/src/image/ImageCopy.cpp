@@ -56,6 +56,20 @@ bool Image::copy(Image& destination) const {
     return true;
 }
 
+bool Image::copy(Image& destination, const Rectangle& region) const {
+    return copy(destination, region, Point<int>(0, 0));
+}
+
+bool Image::copy(Image& destination, const Rectangle& region, Point<int> position) const {
+    const Rectangle target(position, region.getSize());
+    if (destination._colorSpace != _colorSpace || !planes::contains(*this, region) ||
+        !planes::contains(destination, target)) {
+        return false;
+    }
+    return planes::isEmpty(region.getSize()) ||
+           ImageSupplement::copyRegion(destination, target, *this, region);
+}
+
 bool Image::clip(Image& destination, unsigned int x, unsigned int y, const Size& size) const {
     return clip(destination, Rectangle(static_cast<int>(x), static_cast<int>(y), size));
 }

@@ -4,6 +4,7 @@
 
 #include "core/src/image/kernels/Kernels.h"
 #include "quarnel/image/Image.h"
+#include "quarnel/image/Matrix.h"
 
 namespace quarnel {
 
@@ -15,10 +16,17 @@ public:
     /// first call, and safe from any thread.
     static void initializeIPP();
 
+    /// Warps bilinearly, in the simplest mode that can express `transform`.
+    static KernelStatus insert(Image& destination, const Rectangle& destinationRegion,
+                               const Image& source, const Rectangle& sourceRegion,
+                               const vision::Homography& transform);
+
     /// The current convolution kernel, flipped, row by row.
     std::vector<float> filterKernel;
     /// Holds filtered pixels that cannot go straight to their destination.
     Image workImage;
+    /// The grey levels that were last transformed.
+    Matrix<double> fftInput;
 };
 
 }  // namespace quarnel

@@ -7,6 +7,7 @@
 #include "core/src/image/PlaneViews.h"
 #include "core/src/image/color/ExactConversion.h"
 #include "core/src/image/color/YuvRows.h"
+#include "quarnel/image/ImageUtilities.h"
 
 namespace quarnel {
 namespace {
@@ -178,16 +179,11 @@ bool Image::toGreyscale(Image& destination, const double weights[3]) const {
     if (planes::isEmpty(*this)) {
         return true;
     }
-    if (isYUV()) {
-        Image colors;
-        return convert(colors, RGB24) && colors.toGreyscale(destination, weights);
+    if (_colorSpace == YUV444) {
+        return ImageUtilities::toGreyscale(destination, *this, weights);
     }
-    cv::Mat1d mix(1, static_cast<int>(getBytesPerPixel()), 0.0);
-    mix(static_cast<int>(getRedOffset())) = weights[0];
-    mix(static_cast<int>(getGreenOffset())) = weights[1];
-    mix(static_cast<int>(getBlueOffset())) = weights[2];
-    return planes::attempt(
-        [&] { cv::transform(planes::view(*this), planes::view(destination), mix); });
+    return ImageSupplement::convertToWeightedGrey(destination.getBaseAddress(),
+                                                  destination.getStride(), *this, weights);
 }
 
 }  // namespace quarnel
