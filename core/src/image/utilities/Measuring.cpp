@@ -98,6 +98,11 @@ bool ImageUtilities::mean(double* means, const Image& image, const Rectangle& re
     return true;
 }
 
+bool ImageUtilities::fft(Matrix<double>& result, const Image& image) {
+    Matrix<double> levels;
+    return image.toMatrix(levels) && levels.fft(result);
+}
+
 bool ImageUtilities::toMatrix(Matrix<float>& matrix, const Image& image) {
     if (planes::isPackedColor(image)) return toMatrix(matrix, image, planes::kLumaWeights);
     if (planes::isEmpty(image)) return matrix.setDimensions(0, 0);
