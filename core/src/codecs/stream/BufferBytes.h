@@ -13,7 +13,9 @@ namespace quarnel::codecs {
 using Bytes = std::vector<std::uint8_t>;
 using ByteSpan = std::span<const std::uint8_t>;
 
-inline Bytes toBytes(ByteSpan bytes) { return {bytes.begin(), bytes.end()}; }
+inline Bytes toBytes(ByteSpan bytes) {
+    return {bytes.begin(), bytes.end()};
+}
 
 /// Takes `count` bytes out of `source`; nothing is taken when it holds fewer.
 std::optional<Bytes> takeBytes(Buffer& source, std::size_t count);

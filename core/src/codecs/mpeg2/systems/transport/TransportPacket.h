@@ -1,0 +1,61 @@
+#pragma once
+
+#include <algorithm>
+
+#include "core/src/codecs/stream/BufferBytes.h"
+
+namespace quarnel::codecs::mpeg2 {
+
+constexpr std::uint16_t kAssociationPID = 0;
+constexpr std::uint16_t kConditionalAccessPID = 1;
+constexpr std::uint16_t kNullPID = 0x1FFF;
+constexpr std::uint16_t kPIDMask = 0x1FFF;
+constexpr std::size_t kPIDCount = kPIDMask + 1;
+/// The reserved bits before a PID in a table.
+constexpr std::uint16_t kPIDReservedBits = 0xE000;
+
+/// Whether no elementary stream or table of ours can travel on `pid`.
+constexpr bool isReservedPID(std::uint16_t pid) {
+    return (pid > kConditionalAccessPID && pid < 16) || pid == kNullPID;
+}
+
+/// A view of one transport packet (ISO/IEC 13818-1 clause 2.4.3.2).
+class TransportPacket {
+public:
+    static constexpr std::size_t kSize = 188;
+    static constexpr std::size_t kHeaderLength = 4;
+    static constexpr std::size_t kCapacity = kSize - kHeaderLength;
+    static constexpr std::uint8_t kSyncByte = 0x47;
+    static constexpr std::uint8_t kUnitStartFlag = 0x40;
+    static constexpr std::uint8_t kAdaptationFlag = 0x20;
+    static constexpr std::uint8_t kPayloadFlag = 0x10;
+
+    explicit TransportPacket(std::span<const std::uint8_t, kSize> bytes) : _bytes(bytes) {}
+
+    bool hasSyncByte() const { return _bytes[0] == kSyncByte; }
+    std::uint16_t pid() const { return (_bytes[1] << 8 | _bytes[2]) & kPIDMask; }
+    bool startsUnit() const { return _bytes[1] & kUnitStartFlag; }
+    bool hasAdaptationField() const { return _bytes[3] & kAdaptationFlag; }
+    bool hasPayload() const { return _bytes[3] & kPayloadFlag; }
+
+    ByteSpan afterHeader() const { return _bytes.subspan(kHeaderLength); }
+
+    /// Empty also when the adaptation field claims more than the packet.
+    ByteSpan payload() const {
+        if (!hasPayload()) return {};
+        const std::size_t skipped = hasAdaptationField() ? 1 + _bytes[kHeaderLength] : 0;
+        return afterHeader().subspan(std::min(skipped, kCapacity));
+    }
+
+    /// The payload; where a unit starts, from the section to which the pointer field points.
+    ByteSpan sectionBytes() const {
+        const ByteSpan bytes = payload();
+        if (!startsUnit() || bytes.empty()) return bytes;
+        return bytes.subspan(std::min<std::size_t>(1 + bytes[0], bytes.size()));
+    }
+
+private:
+    std::span<const std::uint8_t, kSize> _bytes;
+};
+
+}  // namespace quarnel::codecs::mpeg2

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <map>
+#include <optional>
+
+#include "core/src/codecs/mpeg2/systems/transport/PacketPool.h"
+#include "core/src/codecs/mpeg2/systems/transport/ProgramDirectory.h"
+#include "quarnel/codecs/mpeg2/systems/AdaptationField.h"
+
+namespace quarnel::codecs::mpeg2 {
+
+/// What a transport demultiplexer knows, whichever way it reads.
+struct TransportState {
+    bool initialized = false;
+    /// The stream offset at the edge of the input that has been cut into packets.
+    std::uint64_t baseOffset = 0;
+    std::optional<std::uint16_t> singlePID;
+    PacketPool pool;
+    ProgramDirectory directory;
+    std::map<std::uint16_t, AdaptationField> adaptationFields;
+
+    bool passesSinglePID(std::uint16_t pid) const { return !singlePID || pid == *singlePID; }
+
+    /// Keeps the packet's adaptation field; false when it has no sound one.
+    bool readAdaptationField(TransportPacket packet) {
+        if (!packet.hasAdaptationField()) return false;
+        AdaptationField field;
+        if (field.read(packet.afterHeader()) != ReadStatusEnum::COMPLETE) return false;
+        adaptationFields[packet.pid()] = std::move(field);
+        return true;
+    }
+
+    void forgetStream() {
+        directory.forgetTables();
+        adaptationFields.clear();
+    }
+};
+
+}  // namespace quarnel::codecs::mpeg2

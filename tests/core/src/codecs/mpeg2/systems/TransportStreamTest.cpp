@@ -1,0 +1,263 @@
+#include <gmock/gmock.h>
+
+#include "quarnel/codecs/mpeg2/systems/RegistrationDescriptor.h"
+#include "quarnel/codecs/mpeg2/systems/TransportReverseStreamDecoder.h"
+#include "quarnel/codecs/mpeg2/systems/TransportStreamDecoder.h"
+#include "quarnel/codecs/mpeg2/systems/TransportStreamEncoder.h"
+#include "tests/core/src/codecs/mpeg2/systems/Demultiplexing.h"
+#include "tests/support/Mutator.h"
+#include "tests/support/media/Clip.h"
+#include "tests/support/media/Probe.h"
+
+namespace quarnel::codecs::mpeg2 {
+namespace {
+
+using testing::ElementsAre;
+using testing::Key;
+
+constexpr int kVideoPID = 0x100;
+constexpr int kOtherPID = 0x101;
+constexpr int kMapPID = 0x1000;
+constexpr std::size_t kPacket = 188;
+
+/// Writes streams for the tests to read.
+struct Multiplex {
+    Multiplex() { encoder.initialize(); }
+
+    void addTables(const ProgramMapTable& map) {
+        ProgramAssociationTable programs;
+        programs.setTransportStreamID(7);
+        programs.addSection(0, {{0, 0x10}, {1, kMapPID}});
+        EXPECT_TRUE(encoder.encode(programs, out) && encoder.encode(map, kMapPID, out));
+    }
+
+    void add(int pid, std::uint8_t streamID, ByteSpan bytes, std::uint64_t pts,
+             AdaptationField* field = nullptr) {
+        Filled payload(bytes);
+        PESPacket packet(&payload, streamID, true, pts, false, 0);
+        EXPECT_TRUE(field ? encoder.encode(packet, *field, pid, out)
+                          : encoder.encode(packet, pid, out));
+    }
+
+    Bytes bytes() const { return storedBytes(out); }
+
+    TransportStreamEncoder encoder;
+    Buffer out;
+};
+
+ProgramMapTable videoAndMetadata() {
+    RegistrationDescriptor klv;
+    klv.setFormatIdentifier(0x4B4C5641);
+    ProgramMapTable map;
+    map.setProgramNumber(1);
+    map.setPCRPID(kVideoPID);
+    map.addElementaryStream(kVideoPID, 0x1B, {});
+    map.addElementaryStream(kOtherPID, 0x06, {klv});
+    return map;
+}
+
+TEST(TransportStream, GivesWhatFfmpegGivesInBothDirections) {
+    // A constant rate brings null packets, and clock packets in the middle of pictures.
+    for (const char* options : {"", "-muxrate 2M -pcr_period 3", "-omit_video_pes_length 0"}) {
+        SCOPED_TRACE(options);
+        const test::Clip clip({.audio = "mp2", .bFrames = 2, .options = options});
+        const Deliveries ours = demultiplex<TransportStreamDecoder>(clip.bytes());
+        EXPECT_EQ(joinPayloads(ours.at(kVideoPID)), test::extractStream(clip.path(), "v:0"));
+        EXPECT_EQ(joinPayloads(ours.at(kOtherPID)), test::extractStream(clip.path(), "a:0"));
+        EXPECT_TRUE(demultiplex<TransportReverseStreamDecoder>(clip.bytes()) == ours);
+
+        const auto pictures = test::probePackets(clip.path());
+        std::size_t count = 0;
+        for (const Delivery& fragment : ours.at(kVideoPID)) {
+            if (fragment.pts) {
+                EXPECT_EQ(fragment.pts, pictures.at(count).pts);
+                EXPECT_EQ(fragment.dts.value_or(*fragment.pts), pictures.at(count++).dts);
+            }
+            EXPECT_EQ(pictures.at(count - 1).position, fragment.offset);
+        }
+        EXPECT_EQ(count, 30u);
+    }
+}
+
+TEST(TransportStream, FfmpegReadsOurMultiplexOfVideoAndKLV) {
+    // Lossless noise makes pictures too long for the length field.
+    const test::Clip source({.width = 352,
+                             .height = 288,
+                             .frames = 6,
+                             .options = "-vf noise=alls=40:allf=t -qp 0 -preset ultrafast"});
+    const Bytes video = test::extractStream(source.path());
+    ByteSpan rest = video;
+    Multiplex multiplex;
+    Bytes allKLV;
+    for (const auto& picture : test::probePackets(source.path())) {
+        ASSERT_GT(picture.size, 65536u);
+        Bytes klv = test::fromHex("060e2b34020b01010e01030101000000 81 c8");
+        for (const std::uint8_t byte : test::randomBytes(200, picture.size)) klv.push_back(byte);
+        allKLV.insert(allKLV.end(), klv.begin(), klv.end());
+
+        AdaptationField clock;
+        clock.setProgramClockReference(*picture.pts - 9000, 0);
+        multiplex.addTables(videoAndMetadata());
+        multiplex.add(kVideoPID, 0xE0, rest.first(picture.size), *picture.pts, &clock);
+        multiplex.add(kOtherPID, 0xBD, klv, *picture.pts);
+        multiplex.encoder.insertNullPackets(multiplex.out, 2);
+        rest = rest.subspan(picture.size);
+    }
+    const test::Clip ours(multiplex.bytes());
+    const auto streams = test::probe(ours.path(), "stream");
+    ASSERT_EQ(streams.size(), 2u);
+    EXPECT_EQ(streams[0].at("codec_name"), "h264");
+    EXPECT_EQ(streams[1].at("codec_name"), "klv");
+    EXPECT_EQ(test::extractStream(ours.path(), "d:0"), allKLV);
+    EXPECT_THAT(test::frameHashes(ours.path()),
+                testing::AllOf(testing::SizeIs(6), test::frameHashes(source.path())));
+}
+
+TEST(TransportStream, StuffsAndCountsPackets) {
+    Multiplex multiplex;
+    for (const std::size_t size : {184, 183, 185})
+        multiplex.add(kOtherPID, 0xBD, Bytes(size - 14), 0);
+    AdaptationField empty;
+    multiplex.encoder.encode(empty, kOtherPID, multiplex.out);
+    const Bytes stream = multiplex.bytes();
+    std::vector<std::string> starts;
+    for (std::size_t at = 0; at < stream.size(); at += kPacket) {
+        starts.push_back(test::toHex(ByteSpan(stream).subspan(at, 7)));
+    }
+    EXPECT_THAT(starts, ElementsAre("47410110000001", "47410131000000", "47410112000001",
+                                    "47010133b600ff", "47010123b700ff"));
+}
+
+TEST(TransportStream, ReportsTablesAndFieldsBeforePayloads) {
+    ProgramMapTable map = videoAndMetadata();
+    Filled longLoop(Bytes(400, 3));
+    map.setProgramInformation(longLoop, 400);
+    AdaptationField field;
+    field.setRandomAccessIndicator(true);
+    Multiplex multiplex;
+    appendBytes(multiplex.out, Bytes(5, 0x47));
+    multiplex.addTables(map);
+    multiplex.add(kOtherPID, 0xBD, Bytes(10), 0, &field);
+
+    TransportStreamDecoder decoder;
+    DecodedTypeEnum type{};
+    unsigned short pid = 0;
+    EXPECT_EQ(decoder.decode(type, pid), DecodeStatusEnum::NOT_INITIALIZED);
+    decoder.initialize();
+    decoder.setBaseOffset(1000);
+    decoder.read(multiplex.out, multiplex.out.getLength());
+    Buffer payload;
+    PESPacket packet(&payload);
+    decoder.add(&packet);
+    std::vector<std::tuple<int, int, int>> items;
+    for (std::uint64_t offset = 0;
+         decoder.decode(type, pid, offset) == DecodeStatusEnum::DECODED;) {
+        items.emplace_back(static_cast<int>(type), pid, offset - 1005);
+    }
+    using testing::FieldsAre;
+    EXPECT_THAT(items, ElementsAre(FieldsAre(0, 0, 0), FieldsAre(1, kMapPID, kPacket),
+                                   FieldsAre(2, kOtherPID, 4 * kPacket),
+                                   FieldsAre(3, kOtherPID, 4 * kPacket)));
+
+    unsigned short programNumber = 0;
+    std::list<Descriptor> descriptors;
+    ASSERT_TRUE(decoder.getProgramNumber(programNumber, kMapPID) &&
+                decoder.get(map, programNumber));
+    ASSERT_TRUE(map.getElementaryStreamInformation(descriptors, kOtherPID));
+    EXPECT_TRUE(RegistrationDescriptor().set(descriptors.front()));
+    field.reset();
+    EXPECT_TRUE(decoder.get(field, kOtherPID) && field.getRandomAccessIndicator());
+
+    decoder.reset();
+    PESPacket* held = nullptr;
+    EXPECT_FALSE(decoder.get(map, 1) || decoder.get(field, kOtherPID) ||
+                 decoder.get(held, kOtherPID));
+    EXPECT_TRUE(decoder.remove(&packet));
+}
+
+TEST(TransportStream, FiltersByProgramAndByPID) {
+    const test::Clip clip(
+        {.audio = "mp2", .options = "-program program_num=1:st=0 -program program_num=2:st=1"});
+    TransportStreamDecoder byProgram;
+    byProgram.setProgramNumber(2);
+    EXPECT_THAT(demultiplex(byProgram, clip.bytes()), ElementsAre(Key(kOtherPID)));
+    TransportStreamDecoder byPID;
+    byPID.setSinglePID(kVideoPID);
+    EXPECT_THAT(demultiplex(byPID, clip.bytes()), ElementsAre(Key(kVideoPID)));
+
+    TransportReverseStreamDecoder reverse;
+    reverse.setProgramNumber(1);
+    EXPECT_THAT(demultiplex(reverse, clip.bytes()), ElementsAre(Key(kVideoPID)));
+    reverse.reset();
+    reverse.clearProgramNumber();
+    reverse.ignorePIDs({kVideoPID});
+    EXPECT_THAT(demultiplex(reverse, clip.bytes()), ElementsAre(Key(kOtherPID)));
+}
+
+TEST(TransportStream, KeepsUnboundedVideoWhoseHeaderSpansTwoPackets) {
+    const Bytes picture = test::randomBytes(70'000, 1);
+    AdaptationField field;
+    field.setPaddingLength(175);
+    Multiplex multiplex;
+    multiplex.add(kVideoPID, 0xE0, picture, 0x1'2345'6789, &field);
+    const Deliveries ours = demultiplex<TransportStreamDecoder>(multiplex.bytes());
+    EXPECT_EQ(joinPayloads(ours.at(kVideoPID)), picture);
+    EXPECT_EQ(ours.at(kVideoPID).front().pts, 0x1'2345'6789);
+    EXPECT_TRUE(demultiplex<TransportReverseStreamDecoder>(multiplex.bytes()) == ours);
+}
+
+TEST(TransportStream, LosesOnlyTheDamagedPacket) {
+    Multiplex multiplex;
+    for (int pts = 0; pts < 3; ++pts) multiplex.add(kOtherPID, 0xBD, Bytes(700), pts);
+    Bytes stream = multiplex.bytes();
+    stream[5 * kPacket] = 0;
+    for (const auto& ours : {demultiplex<TransportStreamDecoder>(stream),
+                             demultiplex<TransportReverseStreamDecoder>(stream)}) {
+        EXPECT_THAT(ours.at(kOtherPID), ElementsAre(Delivery{0, 0, {}, Bytes(700)},
+                                                    Delivery{8 * kPacket, 2, {}, Bytes(700)}));
+    }
+}
+
+TEST(TransportStream, UnfinishedPacketsCannotFillThePool) {
+    Multiplex multiplex;
+    Bytes stream;
+    for (int pid = 16; pid < 16 + 513; ++pid) {
+        multiplex.add(pid, 0xBD, Bytes(200), 0);
+        const Bytes both = takeUnreadBytes(multiplex.out);
+        stream.insert(stream.end(), both.begin(), both.begin() + kPacket);
+    }
+    TransportStreamDecoder decoder;
+    decoder.initialize();
+    decoder.read(stream.data(), stream.size());
+    std::list<Buffer> payloads;
+    std::list<PESPacket> pool;
+    PESPacket* packet = nullptr;
+    for (unsigned short pid = 0; decoder.decode(packet, pid) == DecodeStatusEnum::NEED_PACKET;) {
+        decoder.add(&pool.emplace_back(&payloads.emplace_back()));
+    }
+    EXPECT_FALSE(decoder.remove(&pool.front()));
+    EXPECT_TRUE(decoder.remove(&pool.back()));
+}
+
+// Scanning the waiting packets anew for each chunk would take minutes.
+TEST(TransportStream, TheBackwardQueueIsBounded) {
+    Multiplex multiplex;
+    multiplex.add(kVideoPID, 0xE0, Bytes(184 * 120'100), 0);
+    EXPECT_EQ(demultiplex<TransportReverseStreamDecoder>(multiplex.bytes()).at(kVideoPID).size(),
+              120'000u);
+}
+
+TEST(TransportStream, SurvivesDamage) {
+    const Bytes stream = test::Clip({.audio = "mp2", .frames = 3}).bytes();
+    test::Mutator mutator(4);
+    for (int round = 0; round < 300; ++round) {
+        const Bytes damaged = mutator.mutate(stream);
+        EXPECT_TRUE(demultiplex<TransportStreamDecoder>(damaged, 400) ==
+                    demultiplex<TransportStreamDecoder>(damaged));
+        EXPECT_TRUE(demultiplex<TransportReverseStreamDecoder>(damaged, 400) ==
+                    demultiplex<TransportReverseStreamDecoder>(damaged));
+    }
+}
+
+}  // namespace
+}  // namespace quarnel::codecs::mpeg2
