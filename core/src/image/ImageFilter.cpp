@@ -176,6 +176,10 @@ bool Image::mask(Image& destination, const Image& mask, const Color& color) cons
 
 bool Image::mask(Image& destination, const Image& mask, const Rectangle& region,
                  const Color& color) const {
+    if (&destination == &mask) {
+        return planes::inPlace(
+            destination, [&](Image& result) { return this->mask(result, mask, region, color); });
+    }
     return mask.getSize() == region.getSize() && clip(destination, region) &&
            destination.mask(mask, color);
 }

@@ -6,6 +6,7 @@
 #include <climits>
 #include <cmath>
 
+#include "quarnel/image/ImageUtilities.h"
 #include "tests/core/src/image/Pictures.h"
 
 namespace quarnel::test {
@@ -244,6 +245,25 @@ TEST(ImageConvert, WorksInPlaceAndChecksItsWeights) {
     EXPECT_EQ(pixelsOf(image), (Bytes{200, 20, 10, 255}));
     ASSERT_TRUE(image.toGreyscale(image, red));
     EXPECT_EQ(pixelsOf(image), Bytes{200});
+}
+
+TEST(ImageUtilitiesConvert, TruncatesAndRepeats) {
+    const struct {
+        Image::ColorSpaceEnum from, to;
+        const char *source, *expected;
+    } cases[] = {
+        {Image::YUV444, Image::YUV420, "01020304 0a0b0c0d 00000003", "01020304 0b 00"},
+        {Image::YUV444, Image::YUV422, "01020304 0a0b0c0d 00000003", "01020304 0a0c 0001"},
+        {Image::YUV420, Image::YUV444, "01020304 05 06", "01020304 05050505 06060606"},
+        {Image::YUV420, Image::GREYSCALE, "51515151 5b ef", "54545454"},
+        {Image::RGB24, Image::YUV420, "ff0000 000000 ff0000 000000", "51105110 6d b7"},
+        {Image::RGBA32, Image::BGR24, "01020304", "030201 030201 030201 030201"},
+    };
+    for (const auto& [from, to, source, expected] : cases) {
+        Picture converted({2, 2}, to, {0});
+        ASSERT_TRUE(ImageUtilities::convert(converted, Picture({2, 2}, from, fromHex(source)), to));
+        EXPECT_EQ(pixelsOf(converted), fromHex(expected)) << from << " to " << to;
+    }
 }
 
 TEST(ImageCopy, ClipsAndFlipsEveryColorSpace) {
