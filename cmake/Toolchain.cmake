@@ -24,6 +24,9 @@ if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
     # g++ 12 raises these falsely inside std::string, std::vector, std::optional and Eigen.
     add_compile_options(-Wno-restrict -Wno-maybe-uninitialized -Wno-array-bounds
         -Wno-stringop-overflow -Wno-stringop-overread -Wno-psabi)
+    if(QUARNEL_SANITIZERS MATCHES thread)
+        add_compile_options(-Wno-tsan)  # Asio has fences, which that sanitizer cannot follow
+    endif()
 endif()
 if(QUARNEL_WARNINGS_AS_ERRORS)
     add_compile_options(-Werror)

@@ -62,9 +62,19 @@ std::ostream& GlobalLogStream(const ILogCategorised::ICategory* category,
     return stream.Begin({category, level, file, line});
 }
 
+/// The facet caches what it narrows without a lock, so it is filled before threads share it.
+static const std::locale& FormatLocale() {
+    static const std::locale locale = [] {
+        const auto& facet = std::use_facet<std::ctype<char>>(std::locale::classic());
+        for (int code = 1; code < 256; ++code) facet.narrow(static_cast<char>(code), 0);
+        return std::locale::classic();
+    }();
+    return locale;
+}
+
 std::string Format(const char* format, std::initializer_list<VArgument> arguments) {
     // Errors are switched off before parsing, or a malformed directive would raise one.
-    boost::format formatter("", std::locale::classic());
+    boost::format formatter("", FormatLocale());
     formatter.exceptions(boost::io::no_error_bits);
     formatter.parse(format);
     for (const VArgument& argument : arguments) formatter % VPrintable{argument};
