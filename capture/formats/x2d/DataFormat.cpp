@@ -1,0 +1,28 @@
+#include "capture/formats/x2d/DataFormat.h"
+
+void VDataFieldInfo::Read(X2D::VFile& file) {
+    m_Id = X2D::Read<std::uint16_t>(file);
+    m_Size = X2D::Read<std::int32_t>(file);
+    m_Extra.clear();
+    X2D::AppendBytes(file, X2D::Read<std::uint32_t>(file), m_Extra);
+}
+
+void VDataFieldInfo::Write(ofstream64& out) const {
+    X2D::Write(out, m_Id);
+    X2D::Write(out, m_Size);
+    X2D::Write<std::uint32_t>(out, m_Extra.size());
+    out.Write(m_Extra.data(), m_Extra.size());
+}
+
+void VDataFormatInfo::Read(X2D::VFile& file) {
+    m_Type = X2D::Read<std::uint16_t>(file);
+    const auto count = X2D::Read<std::uint32_t>(file);
+    m_Fields.clear();
+    while (m_Fields.size() < count && !X2D::HasOverrun(file)) m_Fields.emplace_back().Read(file);
+}
+
+void VDataFormatInfo::Write(ofstream64& out) const {
+    X2D::Write(out, m_Type);
+    X2D::Write<std::uint32_t>(out, m_Fields.size());
+    for (const VDataFieldInfo& field : m_Fields) field.Write(out);
+}
