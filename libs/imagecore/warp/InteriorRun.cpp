@@ -1,6 +1,6 @@
 #include "libs/imagecore/warp/InteriorRun.h"
 
-#include <cmath>
+#include <algorithm>
 #include <cstring>
 #include <type_traits>
 
@@ -18,6 +18,7 @@ namespace {
 namespace hn = hwy::HWY_NAMESPACE;
 
 constexpr std::size_t kMaxLanes = 16;
+constexpr int kPrefetchDistance = 128;
 using FloatTag = hn::CappedTag<float, kMaxLanes>;
 using WordTag = hn::RebindToSigned<FloatTag>;
 using Floats = hn::Vec<FloatTag>;
@@ -120,6 +121,19 @@ HWY_INLINE void store(std::uint8_t* destination, Words pixels) {
     }
 }
 
+/// Asks for the source pixels that column `x` will need. A destination row crosses the source rows
+/// at a slant, which the processor's own prefetching does not follow.
+template <int kPixelBytes>
+HWY_INLINE void prefetch(const WordSource& source, const RowMapping& mapping, int x) {
+    const double reciprocal = 1 / mapping.w(x);
+    const double u = mapping.u(x) * reciprocal;
+    const double v = mapping.v(x) * reciprocal;
+    if (!(u >= 0 && u < source.width && v >= 0 && v < source.height - 2)) return;
+    const char* pixel = static_cast<const char*>(source.data) +
+                        static_cast<int>(v) * source.stride + static_cast<int>(u) * kPixelBytes;
+    for (int row = 0; row < 3; ++row) __builtin_prefetch(pixel + row * source.stride);
+}
+
 template <typename Sample, int kChannels>
 int run(void* row, int x, int end, const RowMapping mapping, const WordSource source) {
     constexpr int kPixelBytes = sizeof(Sample) * kChannels;
@@ -134,6 +148,7 @@ int run(void* row, int x, int end, const RowMapping mapping, const WordSource so
         const double firstU = mapping.u(x) / w;
         const double firstV = mapping.v(x) / w;
         if (!(firstU >= 0 && firstU < columnLimit && firstV >= 0 && firstV < rowLimit)) break;
+        prefetch<kPixelBytes>(source, mapping, x + std::min(kPrefetchDistance, end - x));
         const int anchorU = static_cast<int>(firstU);
         const int anchorV = static_cast<int>(firstV);
 

@@ -1,6 +1,7 @@
 #include "libs/imagecore/warp/Warp.h"
 
 #include <gmock/gmock.h>
+#include <hwy/targets.h>
 
 #include <cmath>
 #include <cstring>
@@ -49,15 +50,20 @@ void expectSameAsSciPy(int channels, Interpolation interpolation, double toleran
     std::memcpy(expected.data(), bytes.data(), bytes.size());
 
     const std::vector<Sample> source = noise<Sample>(channels);
-    std::vector<Sample> result(source.size(), 77);
-    ASSERT_EQ(
-        warp(rasterOf(result.data(), kWidth, kHeight, channels), kWhole,
-             rasterOf(source.data(), kWidth, kHeight, channels), box, projection, {interpolation}),
-        WarpResult::Done);
-    for (std::size_t i = 0; i < result.size(); ++i) {
-        ASSERT_NEAR(result[i], expected[i] < 0 ? 77 : expected[i], tolerance)
-            << "sample " << i << " of " << channels << " channels";
+    for (const auto target : hwy::SupportedAndGeneratedTargets()) {
+        SCOPED_TRACE(hwy::TargetName(target));
+        hwy::SetSupportedTargetsForTest(target);
+        std::vector<Sample> result(source.size(), 77);
+        ASSERT_EQ(warp(rasterOf(result.data(), kWidth, kHeight, channels), kWhole,
+                       rasterOf(source.data(), kWidth, kHeight, channels), box, projection,
+                       {interpolation}),
+                  WarpResult::Done);
+        for (std::size_t i = 0; i < result.size(); ++i) {
+            ASSERT_NEAR(result[i], expected[i] < 0 ? 77 : expected[i], tolerance)
+                << "sample " << i << " of " << channels << " channels";
+        }
     }
+    hwy::SetSupportedTargetsForTest(0);
 }
 
 TEST(Warp, PerspectiveEqualsSciPyAndLeavesUnmappedPixels) {
