@@ -3,7 +3,7 @@
 #include <fstream>
 #include <sstream>
 
-#include "capture/formats/c3d/C3DWriter.h"
+#include "capture/formats/c3d/C3DFileWriter.h"
 #include "capture/formats/c3d/PRMStore.h"
 #include "tests/support/Mutator.h"
 #include "tests/support/Process.h"
@@ -66,9 +66,12 @@ struct C3DFile : Test, IProgressCallback {
 
     bool Write(int processor = EC3DIntel, bool floatingPoint = true) {
         std::ofstream out(path, std::ios::binary);
-        VC3DWriter writer(trial, out, 0, 19, processor, floatingPoint, true, true,
-                          EC3DPrefixAlways);
-        return writer.WriteHeader() && writer.WriteData(*this);
+        VC3DFileWriter writer;
+        writer.SetProcessorType(processor);
+        writer.SetFloatingPoint(floatingPoint);
+        writer.SetSkipOneFrameEvents(true);
+        writer.SetPackEvents(true);
+        return writer.Write(trial, out, *this, EC3DPrefixAlways);
     }
 
     /// Has the Python reader judge each claim.
