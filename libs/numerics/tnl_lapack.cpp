@@ -109,5 +109,12 @@ void tnl_lapack<T>::sytri(char uplo, int n, T* a, int lda, const int* ipiv, T* w
     *info = call<T>(LAPACKE_ssytri_work, LAPACKE_dsytri_work, uplo, n, a, lda, ipiv, work);
 }
 
+template <class T>
+void tnl_lapack<T>::geev(char jobvl, char jobvr, int n, T* a, int lda, T* wr, T* wi, T* vl,
+                         int ldvl, T* vr, int ldvr, T* work, int lwork, int* info) {
+    *info = call<T>(LAPACKE_sgeev_work, LAPACKE_dgeev_work, jobvl, jobvr, n, a, lda, wr, wi, vl,
+                    ldvl, vr, ldvr, work, lwork);
+}
+
 template struct tnl_lapack<float>;
 template struct tnl_lapack<double>;

@@ -13,6 +13,8 @@ struct tnl_lapack {
                       int ldb, int* info);
     static void gesvd(char jobu, char jobvt, int m, int n, T* a, int lda, T* s, T* u, int ldu,
                       T* vt, int ldvt, T* work, int lwork, int* info);
+    static void geev(char jobvl, char jobvr, int n, T* a, int lda, T* wr, T* wi, T* vl, int ldvl,
+                     T* vr, int ldvr, T* work, int lwork, int* info);
     static void syevd(char jobz, char uplo, int n, T* a, int lda, T* w, T* work, int lwork,
                       int* iwork, int liwork, int* info);
     static void syev(char jobz, char uplo, int n, T* a, int lda, T* w, T* work, int lwork,

@@ -1,0 +1,77 @@
+#include "libs/bundle/tbl_camera.h"
+
+#include <cmath>
+
+#include "libs/bundle/tbl_rotation.h"
+
+tnl_matrix_3x3 tbl_intrinsics_matrix(const tbl_K& K) {
+    return tnl_matrix_3x3{{K.fx, K.skew, K.cx}, {0, K.fy, K.cy}, {0, 0, 1}};
+}
+
+tbl_K tbl_intrinsics_from_matrix(const tnl_matrix_3x3& K) {
+    for (const double excess : {K(1, 0), K(2, 0), K(2, 1), K(2, 2) - 1}) {
+        tnl_require(std::abs(excess) < 1e-15);
+    }
+    return {.fx = K(0, 0), .fy = K(1, 1), .cx = K(0, 2), .cy = K(1, 2), .skew = K(0, 1)};
+}
+
+tbl_P tbl_camera_matrix(const tbl_K& K, const tbl_R& q, const tbl_t& C) {
+    return tbl_intrinsics_matrix(K) * tbl_camera_matrix({q, C});
+}
+
+tbl_P tbl_camera_matrix(const tbl_Rt& pose) {
+    const tnl_matrix_3x3 R = tbl_rotation_matrix(pose.rotation);
+    tbl_P P;
+    P << R, -R * pose.centre;
+    return P;
+}
+
+tbl_camera_point_derivatives tbl_camera_point_jacobians(const tnl_matrix_3x3& R, const tbl_t& C,
+                                                        const tbl_X& X) {
+    return {tbl_rotated_point_jacobian(X.head<3>() - X.w() * C), -X.w() * R};
+}
+
+tbl_projection_derivatives tbl_projection_jacobians(const tbl_K& K, const tnl_matrix_3x3& R,
+                                                    const tbl_t& C, const tbl_X& X) {
+    const tnl_vector_3 c = R * (X.head<3>() - X.w() * C);
+    const tnl_matrix_fixed<3, 5> by_intrinsics{
+        {c.x(), 0, c.z(), 0, c.y()}, {0, c.y(), 0, c.z(), 0}, {0, 0, 0, 0, 0}};
+    const tnl_matrix_3x3 calibration = tbl_intrinsics_matrix(K);
+    const tbl_camera_point_derivatives point = tbl_camera_point_jacobians(R, C, X);
+    return {by_intrinsics, calibration.lazyProduct(point.by_rotation),
+            calibration * point.by_centre};
+}
+
+tbl_X tbl_normalised(const tbl_X& X) {
+    return X / X.cwiseAbs().maxCoeff();
+}
+
+tbl_P tbl_normalised(const tbl_P& P) {
+    return P / P.cwiseAbs().maxCoeff();
+}
+
+tnl_matrix_3x4 tbl_normalising_transform(const std::vector<tnl_vector_3>& points) {
+    tnl_matrix_3x4 transform = tnl_matrix_3x4::Identity();
+    if (points.empty()) return transform;
+
+    const auto count = static_cast<double>(points.size());
+    tnl_vector_3 mean = tnl_vector_3::Zero();
+    for (const tnl_vector_3& point : points) mean += point;
+    mean /= count;
+    tnl_vector_3 squares = tnl_vector_3::Zero();
+    for (const tnl_vector_3& point : points) squares += (point - mean).cwiseAbs2();
+
+    const double variance = squares.maxCoeff() / count;
+    transform.col(3) = -mean;
+    if (variance > 1) transform /= std::sqrt(variance);
+    return transform;
+}
+
+tnl_matrix_3x4 tbl_normalising_transform(const std::vector<tbl_X>& points) {
+    std::vector<tnl_vector_3> finite;
+    for (const tbl_X& X : points) {
+        const tnl_vector_3 point = X.head<3>() / X.w();
+        if (std::abs(X.w()) > 1e-8 && (point.array().abs() < 1e6).all()) finite.push_back(point);
+    }
+    return tbl_normalising_transform(finite);
+}

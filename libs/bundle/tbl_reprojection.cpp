@@ -1,0 +1,249 @@
+#include "libs/bundle/tbl_reprojection.h"
+
+#include <algorithm>
+#include <cmath>
+#include <compare>
+#include <numeric>
+#include <ostream>
+#include <random>
+#include <ranges>
+
+#include "libs/numerics/tnl_implicit_operators.h"
+
+namespace {
+
+auto indices_of(const tbl_track_set& tracks, int track) {
+    const int start = tracks.track_start(track);
+    return std::views::iota(start, start + tracks.track_length(track));
+}
+
+}  // namespace
+
+tbl_reprojection::tbl_reprojection(tbl_scene* scene, const tbl_track_set* tracks)
+    : _scene(scene), _tracks(tracks) {
+    tnl_require(scene && tracks && tracks->n_tracks() == scene->n_points());
+    const int count = tracks->n_observations();
+    _camera_points.assign(count, tnl_vector_3::Zero());
+    _residuals.assign(count, tnl_vector_2::Zero());
+    _inliers.assign(count, false);
+    for (const tbl_observation& observation : observations()) {
+        _thresholds.push_back(observation.threshold);
+        _robust = _robust || observation.threshold != 0;
+    }
+    update_weights();
+}
+
+std::span<const tbl_observation> tbl_reprojection::observations() const {
+    tnl_require(_tracks->n_observations() == n_observations());
+    return _tracks->observations();
+}
+
+void tbl_reprojection::update_weights() {
+    _weights.resize(n_observations());
+    std::ranges::transform(observations(), _weights.begin(), &tbl_observation::weight);
+}
+
+double tbl_reprojection::evaluate() {
+    compute_residuals();
+    double cost = 0;
+    if (!_robust) std::fill(_inliers.begin(), _inliers.end(), true);
+    for (int i = 0; i < n_observations(); ++i) {
+        const double squared = _residuals[i].squaredNorm();
+        const double c = _thresholds[i];
+        const bool inlier = c == 0 || squared < c * c;
+        if (_robust) _inliers[i] = inlier;
+        cost += _weights[i] * (inlier ? squared : c * (2 * std::sqrt(squared) - c));
+    }
+    return cost;
+}
+
+void tbl_reprojection::robust_cost(double& cost) {
+    cost = evaluate();
+}
+
+double tbl_reprojection::influence(int i) const {
+    return 2 * _weights[i] * (_inliers[i] ? 1.0 : _thresholds[i] / _residuals[i].norm());
+}
+
+void tbl_reprojection::cost_and_gradient(double& cost, tnl_vector_view gradient) {
+    cost = evaluate();
+    compute_jacobian();
+    tnl_vector scaled(2 * n_observations());
+    for (int i = 0; i < n_observations(); ++i) {
+        scaled.segment<2>(2 * i) = influence(i) * _residuals[i];
+    }
+    tnl_require(_jacobian != nullptr);
+    _jacobian->transpose_mult(scaled, gradient);
+}
+
+void tbl_reprojection::cost_gradient_and_hessian(double& cost, tnl_vector_view gradient,
+                                                 tnl_implicit_matrix<double>& hessian,
+                                                 tbl_diagonal_blocks& blocks) {
+    cost_and_gradient(cost, gradient);
+
+    // One symmetric 2x2 weight for each observation, as the bands of a tridiagonal matrix.
+    tnl_vector diagonal(2 * n_observations());
+    tnl_vector beside = tnl_vector::Zero(std::max(2 * n_observations() - 1, 0));
+    for (int i = 0; i < n_observations(); ++i) {
+        tnl_matrix_2x2 weight = tnl_matrix_2x2::Identity();
+        if (!_inliers[i]) {
+            const tnl_vector_2& r = _residuals[i];
+            weight -= _weights[i] / r.squaredNorm() * r * r.transpose();
+        }
+        weight *= influence(i);
+        diagonal.segment<2>(2 * i) = weight.diagonal();
+        beside[2 * i] = weight(0, 1);
+    }
+
+    using normal_operator = tnl_implicit_matrix_AtA_impl<double>;
+    if (_robust) {
+        _jacobian->jtwj_diagonal_blocks_2x2(diagonal, beside, blocks);
+        hessian =
+            std::make_shared<normal_operator>(_jacobian, std::move(diagonal), std::move(beside));
+    } else {
+        _jacobian->jtwj_diagonal_blocks(diagonal, blocks);
+        hessian = std::make_shared<normal_operator>(_jacobian, std::move(diagonal));
+    }
+}
+
+tnl_vector tbl_reprojection::row_weights() const {
+    return tnl_vector::NullaryExpr(2 * n_observations(),
+                                   [this](Eigen::Index row) { return _weights[row / 2]; });
+}
+
+void tbl_reprojection::weighted_residuals(tnl_vector& residuals) {
+    evaluate();
+    residuals.resize(2 * n_observations());
+    for (int i = 0; i < n_observations(); ++i) {
+        residuals.segment<2>(2 * i) = std::sqrt(_weights[i]) * _residuals[i];
+    }
+}
+
+void tbl_reprojection::weighted_jacobian(tnl_vector& residuals,
+                                         tnl_implicit_matrix<double>& jacobian) {
+    weighted_residuals(residuals);
+    compute_jacobian();
+    const tnl_implicit_matrix<double> scaling =
+        std::make_shared<tnl_implicit_matrix_diag_impl<double>>(row_weights().cwiseSqrt());
+    jacobian = scaling * tnl_implicit_matrix<double>(_jacobian);
+}
+
+void tbl_reprojection::weighted_normal_blocks(tnl_vector& residuals,
+                                              tnl_implicit_matrix<double>& jacobian,
+                                              tbl_diagonal_blocks& blocks) {
+    weighted_jacobian(residuals, jacobian);
+    _jacobian->jtwj_diagonal_blocks(row_weights(), blocks);
+}
+
+double tbl_reprojection::rms() {
+    return std::sqrt(evaluate() / std::accumulate(_weights.begin(), _weights.end(), 0.0));
+}
+
+double tbl_reprojection::inlier_rms() {
+    evaluate();
+    double sum = 0;
+    for (int i = 0; i < n_observations(); ++i) {
+        if (_inliers[i]) sum += _weights[i] * _residuals[i].squaredNorm();
+    }
+    return std::sqrt(sum / static_cast<double>(std::ranges::count(_inliers, true)));
+}
+
+double tbl_reprojection::inlier_fraction() {
+    evaluate();
+    return static_cast<double>(std::ranges::count(_inliers, true)) / n_observations();
+}
+
+double tbl_reprojection::weighted_length(int i) const {
+    return std::sqrt(_weights[i]) * _residuals[i].norm();
+}
+
+double tbl_reprojection::max_residual() {
+    evaluate();
+    if (_residuals.empty()) return 0.0;
+    const auto longest = std::ranges::max_element(
+        _residuals, {}, [](const tnl_vector_2& residual) { return residual.squaredNorm(); });
+    return weighted_length(static_cast<int>(longest - _residuals.begin()));
+}
+
+void tbl_reprojection::largest_residuals(std::vector<double>& lengths, int count) {
+    evaluate();
+    lengths.clear();
+    for (int i = 0; i < n_observations(); ++i) lengths.push_back(weighted_length(i));
+    // The total order copes with residuals that are not numbers.
+    std::ranges::sort(lengths, [](double a, double b) { return std::strong_order(a, b) > 0; });
+    lengths.resize(std::clamp(count, 0, n_observations()));
+}
+
+double tbl_reprojection::check_gradient(int first, int count, const tnl_vector& x,
+                                        const tnl_vector& gradient) {
+    tnl_require(first >= 0 && count >= 0 && count <= x.size() - first);
+    tnl_require(gradient.size() == x.size());
+    std::mt19937 generator(0);
+    std::uniform_real_distribution<double> uniform(-1.0, 1.0);
+    tnl_vector direction = tnl_vector::Zero(x.size());
+    for (int k = first; k < first + count; ++k) direction[k] = (x[k] + 1) * uniform(generator);
+    direction.normalize();
+
+    constexpr double kStep = 1e-9;
+    _scene->set_parameters(x + kStep * direction);
+    const double ahead = evaluate();
+    _scene->set_parameters(x - kStep * direction);
+    const double behind = evaluate();
+    return std::abs(1 - direction.dot(gradient) / ((ahead - behind) / (2 * kStep)));
+}
+
+void tbl_reprojection::track_residuals(std::vector<tnl_vector_2>& residuals, int track) const {
+    residuals.clear();
+    for (const int i : indices_of(*_tracks, track)) residuals.push_back(_residuals[i]);
+}
+
+void tbl_reprojection::track_inliers(std::vector<bool>& inliers, int track) const {
+    inliers.clear();
+    for (const int i : indices_of(*_tracks, track)) inliers.push_back(_inliers[i]);
+}
+
+double tbl_reprojection::track_inlier_rms(int track) const {
+    double sum = 0;
+    double count = 0;
+    for (const int i : indices_of(*_tracks, track)) {
+        if (!_inliers[i]) continue;
+        sum += _residuals[i].squaredNorm();
+        ++count;
+    }
+    return std::sqrt(sum / count);
+}
+
+void tbl_reprojection::track_worst_inlier_residual(tnl_vector_2& residual, int track) const {
+    const auto indices = indices_of(*_tracks, track);
+    const auto badness = [this](int i) { return _inliers[i] ? _residuals[i].squaredNorm() : 0.0; };
+    residual.setZero();
+    if (!indices.empty()) residual = _residuals[std::ranges::max(indices, {}, badness)];
+}
+
+std::vector<int> tbl_reprojection::observations_by_camera(int track) const {
+    std::vector<int> last(_scene->n_cameras(), -1);
+    for (const int i : indices_of(*_tracks, track)) {
+        const int camera = observations()[i].camera;
+        tnl_require_index(camera, std::ssize(last));
+        last[camera] = i;
+    }
+    return last;
+}
+
+void tbl_reprojection::write_residual_table(std::ostream& stream) const {
+    for (int camera = 0; camera < _scene->n_cameras(); ++camera) {
+        for (const char* name : {"Rx_", "Ry_", "Obsx_", "Obsy_"}) stream << name << camera << ',';
+    }
+    stream << std::endl;
+    for (int track = 0; track < _tracks->n_tracks(); ++track) {
+        for (const int i : observations_by_camera(track)) {
+            if (i < 0 || _residuals[i].x() == 0) {
+                stream << ",,,,";
+                continue;
+            }
+            for (const double value : _residuals[i]) stream << value << ',';
+            for (const double value : observations()[i].position) stream << value << ',';
+        }
+        stream << std::endl;
+    }
+}

@@ -1,0 +1,140 @@
+#include "libs/multiview/tmv_triangulate.h"
+
+#include <algorithm>
+#include <array>
+
+#include "libs/multiview/tmv_combination.h"
+#include "libs/multiview/tmv_epipolar.h"
+#include "libs/numerics/tnl_solve_3x3.h"
+#include "libs/numerics/tnl_svd.h"
+
+namespace {
+
+int view_count(tmv_cameras cameras, tmv_observations observations) {
+    return static_cast<int>(std::min(cameras.size(), observations.size()));
+}
+
+/// The two planes, at unit length, that meet in the ray through `x`.
+tnl_matrix_fixed<2, 4> ray_planes(const tmv_camera& P, const tnl_vector_3& x) {
+    tnl_matrix_fixed<2, 4> planes = x.z() * P.topRows<2>() - x.head<2>() * P.row(2);
+    planes.row(0).normalize();
+    planes.row(1).normalize();
+    return planes;
+}
+
+void triangulate_pair(tnl_vector_4& X, tmv_cameras cameras, tmv_observations observations, int i,
+                      int j) {
+    tmv_triangulate_two_view_optimal(X, cameras[i], cameras[j], observations[i], observations[j]);
+}
+
+bool search_pairs(tnl_vector_4& X, tmv_cameras cameras, tmv_observations observations) {
+    for (tmv_combination pair(view_count(cameras, observations), 2); !pair.done(); pair.next()) {
+        triangulate_pair(X, cameras, observations, pair[1] - 1, pair[2] - 1);
+        if (!tmv_point_behind_any_camera(cameras, X)) return true;
+    }
+    return false;
+}
+
+}  // namespace
+
+void tmv_triangulate_linear(tnl_vector_4& X, tmv_cameras cameras, tmv_observations observations) {
+    tnl_matrix_4x4 normal = tnl_matrix_4x4::Zero();
+    for (int i = 0; i < view_count(cameras, observations); ++i) {
+        const auto planes = ray_planes(cameras[i], observations[i]);
+        normal += planes.transpose() * planes;
+    }
+    X << tnl_solve_3x3(normal.topLeftCorner<3, 3>(), -normal.col(3).head<3>()), 1;
+}
+
+void tmv_triangulate_two_view_linear(tnl_vector_4& X, const tmv_camera& P1, const tmv_camera& P2,
+                                     const tnl_vector_3& x1, const tnl_vector_3& x2) {
+    tmv_triangulate_linear(X, std::array{P1, P2}, std::array{x1, x2});
+}
+
+void tmv_triangulate_linear_svd(tnl_vector_4& X, tmv_cameras cameras,
+                                tmv_observations observations) {
+    const int n = view_count(cameras, observations);
+    tnl_matrix planes(2 * n, 4);
+    for (int i = 0; i < n; ++i)
+        planes.middleRows<2>(2 * i) = ray_planes(cameras[i], observations[i]);
+    X = tnl_svd<double>(planes).nullvector();
+}
+
+void tmv_triangulate_two_view_svd(tnl_vector_4& X, const tmv_camera& P1, const tmv_camera& P2,
+                                  const tnl_vector_3& x1, const tnl_vector_3& x2) {
+    tnl_matrix_4x4 planes;
+    planes << ray_planes(P1, x1), ray_planes(P2, x2);
+    X = tnl_svd_fixed<double, 4>(planes, false, true).nullvector();
+}
+
+void tmv_triangulate_gauss_newton(tnl_vector_4& X, tmv_cameras cameras,
+                                  tmv_observations observations) {
+    tmv_triangulate_linear(X, cameras, observations);
+    const int n = view_count(cameras, observations);
+    tnl_vector residuals;
+    tnl_matrix jacobian;
+    tmv_backproject_residuals(n, false, X, observations, cameras, residuals);
+    tmv_backproject_jacobian(n, X, cameras, jacobian);
+    const auto J = jacobian.leftCols<3>();
+    X.head<3>() -=
+        tnl_solve_3x3(J.transpose().lazyProduct(J), J.transpose().lazyProduct(residuals));
+}
+
+void tmv_triangulate_two_view_gauss_newton(tnl_vector_4& X, const tmv_camera& P1,
+                                           const tmv_camera& P2, const tnl_vector_3& x1,
+                                           const tnl_vector_3& x2) {
+    tmv_triangulate_gauss_newton(X, std::array{P1, P2}, std::array{x1, x2});
+}
+
+void tmv_triangulate_two_view_optimal(tnl_vector_4& X, const tmv_camera& P1, const tmv_camera& P2,
+                                      const tnl_vector_3& x1, const tnl_vector_3& x2) {
+    std::array observations{x1, x2};
+    const tnl_matrix_3x3 F = fundamental_matrix_from_cameras(P1, P2);
+    if (tmv_is_nonzero(F)) tmv_optimal_correction(F, observations[0], observations[1]);
+    tmv_triangulate_linear(X, std::array{P1, P2}, observations);
+}
+
+tmv_two_view_triangulator::tmv_two_view_triangulator(const tmv_camera& P1, const tmv_camera& P2)
+    : _P1(P1), _P2(P2), _geometry(fundamental_matrix_from_cameras(P1, P2)) {}
+
+void tmv_two_view_triangulator::triangulate(tnl_vector_4& X, const tnl_vector_3& x1,
+                                            const tnl_vector_3& x2) const {
+    tnl_vector_3 corrected1, corrected2;
+    tmv_optimal_correction(_geometry, x1, x2, corrected1, corrected2);
+    tmv_triangulate_two_view_svd(X, _P1, _P2, corrected1, corrected2);
+}
+
+tnl_vector_4& tmv_triangulate_camera_pairs(tnl_vector_4& X, tmv_cameras cameras,
+                                           tmv_observations observations, bool* failed) {
+    const bool found = search_pairs(X, cameras, observations);
+    if (failed) *failed = !found;
+    return X;
+}
+
+bool tmv_triangulate_first_last(tmv_cameras cameras, tmv_observations observations,
+                                tnl_vector_4& X) {
+    const int n = view_count(cameras, observations);
+    if (n < 2) return false;
+    triangulate_pair(X, cameras, observations, 0, n - 1);
+    return !tmv_point_behind_any_camera(cameras, X) || search_pairs(X, cameras, observations);
+}
+
+tnl_vector_4& tmv_triangulate_first_last_refined(tnl_vector_4& X, tmv_cameras cameras,
+                                                 tmv_observations observations, int max_evaluations,
+                                                 double* end_error) {
+    const int n = view_count(cameras, observations);
+    tnl_require(n >= 2);
+    triangulate_pair(X, cameras, observations, 0, n - 1);
+    const double error = tmv_backproject_optimize(cameras, observations, X, false, max_evaluations);
+    if (end_error) *end_error = error;
+    return X;
+}
+
+tnl_vector_4& tmv_triangulate_robust(tnl_vector_4& X, tmv_cameras cameras,
+                                     tmv_observations observations, double distance, bool* failed) {
+    const bool found = search_pairs(X, cameras, observations);
+    if (!found) tmv_point_on_first_ray(X, cameras, observations, distance);
+    tmv_backproject_optimize(cameras, observations, X, true, 1000);
+    if (failed) *failed = !found;
+    return X;
+}

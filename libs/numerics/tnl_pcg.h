@@ -1,0 +1,53 @@
+#pragma once
+
+#include "libs/numerics/tnl_cost_function.h"
+
+/// Preconditioned conjugate gradients on H s = g, from s = 0, one iteration at a time.
+class tnl_pcg {
+public:
+    /// `H` is borrowed.
+    tnl_pcg(tnl_hessian_impl<double>& H, const tnl_vector& g);
+
+    /// Improves the solution. False, and final, when the direction has no usable curvature.
+    bool next();
+
+    const tnl_vector& solution() const { return _solution; }
+    int iterations() const { return _iterations; }
+    /// The length of the preconditioned residual.
+    double residual_norm() const { return _preconditioned.norm(); }
+
+private:
+    tnl_hessian_impl<double>& _H;
+    tnl_vector _solution;
+    tnl_vector _residual;
+    tnl_vector _preconditioned;
+    tnl_vector _direction;
+    tnl_vector _product;
+    double _rho;
+    int _iterations = 0;
+};
+
+/// How the length of a step p is measured.
+enum class tnl_step_metric {
+    euclidean,
+    block_diagonal,  ///< sqrt(p^T D p), with D the block diagonal of the Hessian.
+};
+
+/// When an inexact Newton direction is good enough.
+struct tnl_pcg_limits {
+    double tolerance;  ///< Of the residual, relative to that after the first iteration.
+    int max_iterations;
+    double ftol;  ///< The least decrease of the model between two progress checks.
+    double xtol;  ///< A hundredth of the least growth of the solution between them.
+    double trust_radius;
+    tnl_step_metric metric = tnl_step_metric::euclidean;
+};
+
+struct tnl_pcg_result {
+    tnl_vector solution;
+    int iterations;
+};
+
+/// Solves H s = g within the limits. Throws tnl_exception when the quadratic model rises.
+tnl_pcg_result tnl_pcg_solve(tnl_hessian_impl<double>& H, const tnl_vector& g,
+                             const tnl_pcg_limits& limits);

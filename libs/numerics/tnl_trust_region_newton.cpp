@@ -1,0 +1,146 @@
+#include "libs/numerics/tnl_trust_region_newton.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+#include <utility>
+
+#include "libs/numerics/tnl_trust.h"
+
+namespace {
+
+constexpr double kNegligible = 1e-8;
+constexpr double kCurvatureStep = 1e-5;
+
+/// A step to subtract from the parameters, and what its model promises.
+struct proposal {
+    tnl_vector step;
+    double length;
+    double decrease;
+    bool on_boundary;
+};
+
+/// The cost as a quadratic on the span of a few directions.
+struct subspace_model {
+    Eigen::MatrixXd basis;  ///< Orthonormal columns.
+    tnl_matrix curvature;
+    tnl_vector slope;
+
+    std::optional<proposal> propose(double radius) const {
+        if (!curvature.allFinite() || !slope.allFinite()) return std::nullopt;
+        bool on_boundary = false;
+        const tnl_vector a = tnl_trust_solve(curvature, -slope, radius, on_boundary);
+        const double decrease = slope.dot(a) - 0.5 * a.dot(curvature.lazyProduct(a));
+        return proposal{basis * a, a.norm(), decrease, on_boundary};
+    }
+};
+
+/// The model on the Newton direction `s` and the part of the gradient that is orthogonal to it.
+subspace_model plane_model(tnl_hessian_impl<double>& H, const tnl_vector& g, const tnl_vector& s,
+                           tnl_step_metric metric) {
+    subspace_model model{Eigen::MatrixXd::Zero(g.size(), 2), tnl_matrix::Identity(2, 2),
+                         tnl_vector::Zero(2)};
+    if (s.norm() < kNegligible) return model;
+
+    tnl_vector product(g.size());
+    const auto inner = [&](const tnl_vector& u, const tnl_vector& v) {
+        if (metric == tnl_step_metric::euclidean) return u.dot(v);
+        H.block_diag_mult(v, product);
+        return u.dot(product);
+    };
+    const double s_length = std::sqrt(inner(s, s));
+    const tnl_vector rest = g - inner(g, s) / (s_length * s_length) * s;
+    const double rest_length = std::sqrt(std::max(inner(rest, rest), 0.0));
+    model.basis.col(0) = rest / (rest_length < kNegligible ? 1.0 : rest_length);
+    model.basis.col(1) = s / s_length;
+
+    for (int j = 0; j < 2; ++j) {
+        model.slope[j] = model.basis.col(j).dot(g);
+        H.mult(model.basis.col(j), product);
+        for (int i = 0; i <= j; ++i) {
+            model.curvature(i, j) = model.curvature(j, i) = model.basis.col(i).dot(product);
+        }
+    }
+    return model;
+}
+
+subspace_model gradient_model(tnl_cost_function<double>& cost, const tnl_vector& x,
+                              const tnl_vector& g, double gradient_norm) {
+    const tnl_vector direction = g / gradient_norm;
+    const double curvature = cost.curvature_along(x, direction, kCurvatureStep);
+    return {direction, tnl_matrix::Constant(1, 1, curvature),
+            tnl_vector::Constant(1, gradient_norm)};
+}
+
+/// A tie goes to the gradient.
+proposal more_promising(std::optional<proposal> in_plane, std::optional<proposal> along_gradient) {
+    tnl_require(in_plane || along_gradient);
+    const bool plane_wins =
+        !along_gradient || (in_plane && in_plane->decrease > along_gradient->decrease);
+    return std::move(plane_wins ? *in_plane : *along_gradient);
+}
+
+}  // namespace
+
+tnl_trust_region_newton::tnl_trust_region_newton(tnl_step_metric step_metric)
+    : metric(step_metric) {
+    if (metric == tnl_step_metric::block_diagonal) {
+        pcg_tolerance = 1e-6;
+        max_pcg_iterations = 250;
+    }
+}
+
+bool tnl_trust_region_newton::step(tnl_cost_function<double>& cost, tnl_vector& x) {
+    tnl_require(x.size() == cost.n_unknowns());
+    ++newton_steps;
+    tnl_vector g = tnl_vector::Zero(x.size());
+    tnl_hessian<double> H;
+    cost.compute_f_g_H(x, f_start, g, H);
+    f = f_start;
+    gradient_norm = g.blueNorm();
+    if ((g.array().abs() < gtol).all()) {
+        step_norm = 0.0;
+        return finish(tnl_converged_gtol);
+    }
+    tnl_require(H && g.allFinite());
+
+    const tnl_pcg_result newton =
+        tnl_pcg_solve(*H, g, {pcg_tolerance, max_pcg_iterations, ftol, xtol, trust_radius, metric});
+    pcg_iterations += newton.iterations;
+    const subspace_model plane = plane_model(*H, g, newton.solution, metric);
+    const subspace_model line = gradient_model(cost, x, g, gradient_norm);
+
+    do {
+        const proposal trial =
+            more_promising(plane.propose(trust_radius), line.propose(trust_radius));
+        ++tr_iterations;
+        const tnl_vector moved = x - trial.step;
+        double f_trial = 0.0;
+        cost.compute_f(moved, f_trial);
+
+        const bool lower = std::isfinite(f_trial) && f_trial < f_start;
+        const double agreement = lower ? (f_start - f_trial) / trial.decrease : 0.0;
+        if (!(agreement >= 0.25)) trust_radius = 0.25 * std::min(trust_radius, trial.length);
+        if (agreement > 0) {
+            if (trial.on_boundary && agreement > 0.75) trust_radius *= 2;
+            x = moved;
+            f = f_trial;
+            step_norm = trial.step.norm();
+            return finish_if_done(trial.step);
+        }
+    } while (trust_radius > kNegligible);
+    return finish(tnl_no_progress);
+}
+
+bool tnl_trust_region_newton::finish(tnl_newton_status reason) {
+    status = reason;
+    return true;
+}
+
+bool tnl_trust_region_newton::finish_if_done(const tnl_vector& accepted_step) {
+    if (trust_radius <= kNegligible) return finish(tnl_no_progress);
+    if (accepted_step.cwiseAbs().maxCoeff() < xtol) return finish(tnl_converged_xtol);
+    if (ftol > 0 && f_start - f < ftol) return finish(tnl_converged_ftol);
+    if (newton_steps > max_iterations) return finish(tnl_max_iterations);
+    return false;
+}
