@@ -5,6 +5,23 @@
 #include "libs/numerics/tnl_qr_3x3.h"
 #include "libs/numerics/tnl_svd.h"
 
+namespace {
+
+/// The homogeneous centre by minors, which keep their precision far from the origin.
+tnl_vector_4 centre_of(const tmv_camera& P) {
+    const auto minor = [&](int a, int b, int c) { return P.col(a).cross(P.col(b)).dot(P.col(c)); };
+    return {minor(1, 2, 3), -minor(0, 2, 3), minor(0, 1, 3), -minor(0, 1, 2)};
+}
+
+/// True when the second camera's image of the first centre is lost in cancellation.
+bool share_centre(const tmv_camera& P1, const tmv_camera& P2) {
+    constexpr double kRoundingNoise = 1e-12;
+    const tnl_vector_4 centre = centre_of(P1);
+    return (P2 * centre).norm() <= kRoundingNoise * (P2.cwiseAbs() * centre.cwiseAbs()).norm();
+}
+
+}  // namespace
+
 void camera_matrix_set_identity(tmv_camera& P) {
     P.setIdentity();
 }
@@ -42,8 +59,7 @@ tnl_matrix_3x3 fundamental_matrix_from_cameras(const tmv_camera& P1, const tmv_c
     const tnl_vector_3 epipole = P2 * H.col(3);
 
     // With one centre the epipole is rounding noise, which the scaling below would blow up.
-    constexpr double kRoundingNoise = 1e-13;
-    if (epipole.norm() <= kRoundingNoise * P2.norm()) return tnl_matrix_3x3::Zero();
+    if (share_centre(P1, P2)) return tnl_matrix_3x3::Zero();
 
     const tnl_matrix_3x3 F = tnl_cross_matrix(epipole) * P2 * H.leftCols<3>();
     const double largest = F.cwiseAbs().maxCoeff();

@@ -1,0 +1,55 @@
+#include <gmock/gmock.h>
+
+#include "libs/imagecore/ncc_match.h"
+#include "libs/imagecore/tip_ops_simple.h"
+#include "tests/support/numerics/Reference.h"
+
+namespace quarnel::test {
+namespace {
+
+using ByteMatrix = tnl_matrix_fixed<Eigen::Dynamic, Eigen::Dynamic, std::uint8_t>;
+
+tnl_matrix values(const ByteImage& image) {
+    return ByteMatrix::Map(image.clone().top_left_ptr(), image.nj(), image.ni()).cast<double>();
+}
+
+ByteImage noise(int width, int height) {
+    ByteImage image(width, height);
+    ByteMatrix::Map(image.top_left_ptr(), height, width).setRandom();
+    return image;
+}
+
+TEST(ImageOperations, ConvolutionsEqualSciPys) {
+    const ByteImage image = noise(45, 12).crop(2, 1, 41, 9);
+    const auto expected = reference("convolutions", {values(image), tnl_vector_3(1, 5, 10)});
+    const tip_ops_abstract& ops = tip_ops_simple::instance();
+    ByteImage out;
+    EXPECT_EQ(ops.convolve_x(image, out, {1, 5, 10}, 4, {}), tip_rectangle(1, 0, 40, 9));
+    EXPECT_EQ(difference(values(out.crop(1, 0, 39, 9)), (expected.at(0) / 16).array().floor()), 0);
+    EXPECT_EQ(ops.convolve_y(image, out, {64, 320, 640}, 10, {-5, -5, 99, 99}),
+              tip_rectangle(0, 1, 41, 8));
+    EXPECT_EQ(difference(values(out.crop(0, 1, 41, 7)), (expected.at(1) / 16).array().floor()), 0);
+    EXPECT_THROW(ops.convolve_x(image, out, {1, 1}, 1, {}), std::invalid_argument);
+
+    std::vector<float> kernel;
+    ops.gaussian_kernel(kernel, 1, 0);
+    EXPECT_NEAR(kernel.at(0), 0.383, 0.001);
+}
+
+TEST(Correlation, EqualsNumPysAndScoresFlatPatchesZero) {
+    const ByteImage image = noise(30, 14);
+    ImageView<float> patch = image.crop(4, 3, 7, 5).cast<float>();
+    tnl_matrix scores;
+    ASSERT_TRUE(ncc_match(patch, image, scores));
+    const auto expected =
+        reference("correlations", {values(image.crop(4, 3, 7, 5)), values(image)});
+    EXPECT_LT(difference(scores, expected.at(0)), 5e-6);
+    patch.fill(0.1f);
+    ASSERT_TRUE(ncc_match(patch, image, scores));
+    EXPECT_TRUE(scores.isZero(0));
+    EXPECT_FALSE(ncc_match(patch, noise(6, 6), scores));
+    EXPECT_TRUE(ttt_ncc_test());
+}
+
+}  // namespace
+}  // namespace quarnel::test

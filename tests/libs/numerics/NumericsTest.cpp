@@ -1,0 +1,127 @@
+#include <gmock/gmock.h>
+
+#include <cmath>
+
+#include "libs/numerics/timing/Timer.h"
+#include "libs/numerics/timing/tsl_atomic.h"
+#include "libs/numerics/tnl_implicit_operators.h"
+#include "libs/numerics/tnl_pseudo_inverse.h"
+#include "libs/numerics/tnl_svd.h"
+#include "libs/numerics/tnl_symmetric_eigensystem.h"
+#include "libs/numerics/tnl_trust.h"
+#include "libs/numerics/tnl_trust_region_newton.h"
+#include "tests/support/numerics/Reference.h"
+
+namespace quarnel::test {
+namespace {
+
+TEST(Decompositions, EqualNumPys) {
+    for (const auto& [rows, cols] : {std::pair{3, 4}, {7, 3}}) {
+        const tnl_matrix M = tnl_matrix::Random(rows, cols);
+        const auto expected = reference("svd", {M});
+        const tnl_svd<double> svd(M);
+        EXPECT_LT(difference(svd.W(), expected.at(0)), 1e-9);
+        EXPECT_LT(difference(svd.pinverse(), expected.at(1)), 1e-9);
+        EXPECT_LT(difference(svd.recompose(), M), 1e-9);
+    }
+    const tnl_matrix A{{4, 1, -2}, {1, 3, 0.5}, {-2, 0.5, 6}};
+    const tnl_symmetric_eigensystem_fixed<double, 3> eigen(A, true);
+    EXPECT_LT(difference(eigen.D, reference("eigenvalues", {A}).at(0)), 1e-9);
+    EXPECT_LT(difference(eigen.square_root() * eigen.square_root(), A), 1e-9);
+    EXPECT_EQ((tnl_svd_fixed<double, 2>(tnl_matrix_2x2{{3, 0}, {0, 2}}, false, false, -0.7).rank()),
+              1);
+    EXPECT_THROW(tnl_svd<double>(A * std::nan("")).nullvector(), tnl_exception);
+}
+
+TEST(Decompositions, PseudoInversesOfEveryRankEqualNumPys) {
+    std::vector<tnl_matrix> matrices;
+    for (const int n : {2, 3, 4, 6}) {
+        for (int rank = 0; rank <= n; ++rank) {
+            const tnl_matrix B = tnl_matrix::Random(n, rank);
+            matrices.push_back(B.lazyProduct(B.transpose()));
+        }
+    }
+    const auto expected = reference("pseudo_inverses", matrices);
+    for (std::size_t i = 0; i < matrices.size(); ++i) {
+        tnl_matrix inverse = matrices[i];
+        tnl_symmetric_pseudo_inverse(matrices[i], inverse);
+        EXPECT_LE(difference(inverse, expected.at(i)), 1e-9 * expected[i].norm()) << i;
+    }
+}
+
+TEST(Operators, Compose) {
+    const tnl_implicit_matrix<double> D =
+        std::make_shared<tnl_implicit_matrix_diag_impl<double>>(tnl_vector_2(2, 3));
+    tnl_implicit_matrix<double> A = std::make_shared<tnl_implicit_matrix_AtA_impl<double>>(
+        D, tnl_vector_2(1, 2), tnl_vector::Ones(1));
+    A += 2.0 * (D * D);
+    tnl_vector y(2), tooLong(3);
+    A->transpose_mult(tnl_vector_2(1, 10), y);
+    EXPECT_EQ(y, tnl_vector_2(4 + 60 + 8, 6 + 180 + 180));
+    EXPECT_THROW(A->mult(y, tooLong), tnl_exception);
+}
+
+TEST(TrustRegion, SolvesTheSubproblem) {
+    bool onBoundary = true;
+    const tnl_matrix convex{{2, 0}, {0, 3}}, saddle{{-1, 0}, {0, 2}};
+    EXPECT_LT(difference(tnl_trust_solve(convex, tnl_vector_2(-2, -3), 10, onBoundary),
+                         tnl_vector_2(1, 1)),
+              1e-12);
+    EXPECT_FALSE(onBoundary);
+    EXPECT_NEAR(tnl_trust_solve(convex, tnl_vector_2(-2, -3), 1, onBoundary).norm(), 1, 1e-7);
+    EXPECT_LT(difference(tnl_trust_solve(saddle, tnl_vector_2(1, 0), 0.5, onBoundary),
+                         tnl_vector_2(-0.5, 0)),
+              1e-7);
+    EXPECT_TRUE(onBoundary);
+    EXPECT_THROW(tnl_trust_solve(0 * saddle, tnl_vector_2(1, 0), 1, onBoundary), tnl_exception);
+}
+
+/// x - log x, which is not a number where a full Newton step from 3 lands.
+struct Barrier : tnl_cost_function<double> {
+    struct Hessian : tnl_hessian_impl<double> {
+        explicit Hessian(double value) : h(value) {}
+        void mult(tnl_const_vector_view x, tnl_vector_view y) override { y = h * x; }
+        void precondition(tnl_const_vector_view x, tnl_vector_view y) override { y = x / h; }
+        void block_diag_mult(tnl_const_vector_view x, tnl_vector_view y) override { mult(x, y); }
+        double h;
+    };
+    int n_unknowns() const override { return 1; }
+    void compute_f(const tnl_vector& x, double& f) override { f = x[0] - std::log(x[0]); }
+    void compute_f_g(const tnl_vector& x, double& f, tnl_vector& g) override {
+        compute_f(x, f);
+        g[0] = 1 - 1 / x[0];
+    }
+    void compute_f_g_H(const tnl_vector& x, double& f, tnl_vector& g,
+                       tnl_hessian<double>& H) override {
+        compute_f_g(x, f, g);
+        H = std::make_shared<Hessian>(1 / (x[0] * x[0]));
+    }
+};
+
+TEST(TrustRegion, RejectsATrialWhoseCostIsNotANumber) {
+    Barrier cost;
+    tnl_trust_region_newton minimiser;
+    minimiser.trust_radius = 100;
+    tnl_vector x = tnl_vector::Constant(1, 3);
+    while (!minimiser.step(cost, x)) {
+    }
+    EXPECT_NEAR(x[0], 1, 1e-6);
+}
+
+TEST(Timing, StoppedTimersHoldAndAtomicsTakeTheNewValueFirst) {
+    Timer timer(true);
+    for (const double start = Timer::now_us(); Timer::now_us() == start;) {
+    }
+    timer.stop();
+    const float first = timer.elapsed_us();
+    EXPECT_GT(first, 0);
+    timer.stop();
+    EXPECT_EQ(timer.elapsed_us(), first);
+    std::int32_t word = -1;
+    EXPECT_EQ(tsl_atomic_increment(word), 0);
+    EXPECT_FALSE(tsl_atomic_compare_exchange(word, 0, 5));
+    EXPECT_TRUE(tsl_atomic_compare_exchange(word, 5, 0));
+}
+
+}  // namespace
+}  // namespace quarnel::test

@@ -1,0 +1,81 @@
+"""Independent answers for the numeric tests. Matrices travel as lines of "rows cols entries..."."""
+
+import os
+import sys
+
+os.environ["OPENBLAS_NUM_THREADS"] = "1"
+
+import numpy as np
+
+
+def svd(M):
+    return np.linalg.svd(M, compute_uv=False), np.linalg.pinv(M, 1e-12)
+
+
+def eigenvalues(A):
+    return (np.linalg.eigvalsh(A),)
+
+
+def pseudo_inverses(*matrices):
+    return [np.linalg.pinv(A, 1e-12, hermitian=True) for A in matrices]
+
+
+def rotation_and_fit(omega, source, target):
+    from scipy.spatial.transform import Rotation
+
+    fit, _ = Rotation.align_vectors(target - target.mean(0), source - source.mean(0))
+    return Rotation.from_rotvec(omega.ravel()).as_matrix(), fit.as_matrix()
+
+
+def correct_matches(F, first, second):
+    import cv2
+
+    return [points[0] for points in cv2.correctMatches(F, first[None], second[None])]
+
+
+def correlations(patch, image):
+    windows = np.lib.stride_tricks.sliding_window_view(image, patch.shape)
+    return ([[np.corrcoef(w.ravel(), patch.ravel())[0, 1] for w in row] for row in windows],)
+
+
+def convolutions(image, kernel):
+    from scipy.signal import convolve2d
+
+    return convolve2d(image, kernel.T, "valid"), convolve2d(image, kernel, "valid")
+
+
+def least_cost(settings, poses, points, seen):
+    """Adjusts a rig whose every camera sees every point. Consecutive cameras form a rigid block."""
+    from scipy.optimize import least_squares
+    from scipy.spatial.transform import Rotation
+
+    focal, k1, fixed, per_block = settings.ravel()
+    fixed, per_block = int(fixed), int(per_block)
+    n_motions = 6 * len(poses) // per_block
+    seen = seen.reshape(len(points), len(poses), 2)
+    correction = 1 + k1 * (seen**2).sum(2, keepdims=True)
+
+    def residuals(x):
+        motions = x[:n_motions].reshape(-1, 6)
+        world = np.vstack([points[:fixed], x[n_motions:].reshape(-1, 3)])
+        views = []
+        for camera, pose in enumerate(poses):
+            motion = motions[camera // per_block]
+            moved = Rotation.from_rotvec(motion[:3]).apply(world) + motion[3:]
+            local = Rotation.from_quat(pose[:4]).inv().apply(moved - pose[4:])
+            views.append(focal * local[:, :2] / local[:, 2:])
+        return (np.stack(views, 1) / correction - seen).ravel()
+
+    start = np.concatenate([np.zeros(n_motions), points[fixed:].ravel()])
+    return ([2 * least_squares(residuals, start, method="lm", ftol=1e-12, xtol=1e-12).cost],)
+
+
+def main():
+    lines = [np.array(line.split(), float) for line in sys.stdin]
+    arguments = [line[2:].reshape(int(line[0]), int(line[1])) for line in lines]
+    for result in globals()[sys.argv[1]](*arguments):
+        matrix = np.reshape(result, (len(result), -1))
+        print(*matrix.shape, *map(repr, matrix.ravel().tolist()))
+
+
+main()
