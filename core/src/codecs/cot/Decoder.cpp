@@ -1,0 +1,138 @@
+#include "quarnel/codecs/cot/Decoder.h"
+
+#include "core/src/codecs/cot/BufferText.h"
+#include "core/src/codecs/cot/ValueText.h"
+#include "core/src/codecs/cot/Xml.h"
+
+namespace quarnel::codecs::cot {
+namespace {
+
+constexpr std::string_view kStart = "<?xml";
+constexpr std::string_view kEnd = "</event>";
+
+Event::OperationTypeEnum readOperationType(const std::string& text) {
+    if (text == "Live" || text == "live") return Event::LIVE;
+    if (text == "Simulation" || text == "simulation") return Event::SIMULATION;
+    if (text == "Exercise" || text == "exercise") return Event::EXERCISE;
+    return Event::NONE;
+}
+
+void readHeader(const XmlElement& root, Event& event) {
+    const Timestamp origin(0, 1, 1, 0, 0, 0, 0);
+    for (const auto& [name, text] : root.getAttributes()) {
+        if (name == "type") event.setType(text);
+        if (name == "uid") event.setUID(text);
+        if (name == "how") event.setHow(text);
+        if (name == "time") event.setCreationTime(readTime(text, origin));
+        if (name == "start") event.setStartTime(readTime(text, origin));
+        if (name == "stale") event.setStaleTime(readTime(text, origin));
+        if (name == "version") event.setVersion(readNumber(text));
+        if (name == "opex") event.setOperationType(readOperationType(text));
+        if (name == "qos") event.setQualityOfService(text);
+        if (name == "access") event.setAccessControls(text);
+    }
+}
+
+void readPoint(const XmlElement& point, Event& event) {
+    for (const auto& [name, text] : point.getAttributes()) {
+        if (name == "lat") event.setLatitude(readNumber(text));
+        if (name == "lon") event.setLongitude(readNumber(text));
+        if (name == "hae") event.setHeightAboveEllipsoid(readNumber(text));
+        if (name == "ce") event.setCircularArea(readNumber(text));
+        if (name == "le") event.setHeightRange(readNumber(text));
+    }
+}
+
+void readDetails(const XmlElement& details, Event& event) {
+    for (const XmlElement& node : details.getChildren()) {
+        Buffer xml;
+        if (node.getName() == "#text" || !appendText(xml, node.toText())) continue;
+        Detail detail;
+        detail.setName(node.getName());
+        detail.read(xml);
+        event.add(detail);
+    }
+}
+
+/// A document that was cut off runs into the next one, which should not be lost with it.
+std::optional<XmlElement> parseOrRecover(std::string_view document) {
+    if (auto root = XmlElement::parse(document)) return root;
+    const std::size_t lastStart = document.rfind(kStart);
+    return lastStart == 0 ? std::nullopt : XmlElement::parse(document.substr(lastStart));
+}
+
+/// The first place where `tag` may yet begin, once more is appended to a text that lacks it.
+std::size_t earliestStart(std::string_view tag, std::string_view text) {
+    return text.size() - std::min(text.size(), tag.size() - 1);
+}
+
+}  // namespace
+
+bool Decoder::read(const unsigned char* data, unsigned int length) {
+    if (!data || !makeRoom(length)) return false;
+    _input.append(reinterpret_cast<const char*>(data), length);
+    return true;
+}
+
+bool Decoder::read(Buffer& data, unsigned int length) {
+    length = std::min(length, data.getLength());
+    std::string text;
+    if (!makeRoom(length) || data.read(text, length) < 0) return false;
+    _input += text;
+    return true;
+}
+
+bool Decoder::decode(Event& event) {
+    const std::optional<std::string_view> document = takeDocument();
+    const std::optional<XmlElement> root = document ? parseOrRecover(*document) : std::nullopt;
+    if (!root || root->getName() != "event") return false;
+
+    readHeader(*root, event);
+    for (const XmlElement& child : root->getChildren()) {
+        if (child.getName() == "point") readPoint(child, event);
+        if (child.getName() == "detail") readDetails(child, event);
+    }
+    return true;
+}
+
+void Decoder::reset() {
+    *this = Decoder();
+}
+
+bool Decoder::makeRoom(unsigned int length) {
+    if (_consumed > pending().size()) {
+        _input.erase(0, _consumed);
+        _consumed = 0;
+    }
+    return pending().size() + length <= MAXIMUM_PENDING_LENGTH;
+}
+
+// The view holds until the next input.
+std::optional<std::string_view> Decoder::takeDocument() {
+    const std::size_t start = pending().find(kStart);
+    if (start == std::string_view::npos) {
+        drop(earliestStart(kStart, pending()));
+        return std::nullopt;
+    }
+    if (start != 0) drop(start);
+
+    const std::string_view text = pending();
+    if (const std::size_t end = text.find(kEnd, _searched); end != text.npos) {
+        drop(end + kEnd.size());
+        return text.substr(0, end + kEnd.size());
+    }
+    _searched = earliestStart(kEnd, text);
+    if (text.size() > MAXIMUM_DOCUMENT_LENGTH) {
+        const std::size_t lastStart = text.rfind(kStart);
+        const bool lastMayEnd = text.size() - lastStart <= MAXIMUM_DOCUMENT_LENGTH;
+        drop(lastMayEnd ? lastStart : _searched);
+    }
+    return std::nullopt;
+}
+
+void Decoder::drop(std::size_t length) {
+    _consumed += length;
+    _searched = 0;
+}
+
+}  // namespace quarnel::codecs::cot

@@ -1,0 +1,57 @@
+#include "core/src/codecs/cot/ValueText.h"
+
+#include <clocale>
+#include <cstdlib>
+#include <sstream>
+
+#include "quarnel/base/ConversionUtilities.h"
+
+namespace quarnel::codecs::cot {
+namespace {
+
+std::string format(double value, int precision, std::ios::fmtflags flags = {}) {
+    std::ostringstream text;
+    text.imbue(std::locale::classic());
+    text.setf(flags);
+    text.precision(precision);
+    text << value;
+    return text.str();
+}
+
+}  // namespace
+
+std::string writeNumber(double value, int digits) {
+    return format(value, digits);
+}
+std::string writeFixed(double value) {
+    return format(value, 6, std::ios::fixed);
+}
+std::string writeVersion(double value) {
+    return format(value, 2, std::ios::showpoint);
+}
+
+std::string writeTime(const Timestamp& time) {
+    const bool hasFraction = time.getNanosecond() != 0;
+    return time.getISO8601String(true, hasFraction) + (hasFraction ? "Z" : ".00Z");
+}
+
+double readNumber(const std::string& text) {
+    static const locale_t classic = newlocale(LC_ALL_MASK, "C", nullptr);
+    return strtod_l(text.c_str(), nullptr, classic);
+}
+
+Timestamp readTime(const std::string& text, Timestamp time) {
+    constexpr const char* kSeparators = "-T:.Z";
+    std::size_t position = 0;
+    for (const auto set :
+         {&Timestamp::setYear, &Timestamp::setMonth, &Timestamp::setDay, &Timestamp::setHour,
+          &Timestamp::setMinute, &Timestamp::setSecond, &Timestamp::setNanosecond}) {
+        const std::size_t start = text.find_first_not_of(kSeparators, position);
+        if (start == text.npos) break;
+        position = text.find_first_of(kSeparators, start);
+        (time.*set)(ConversionUtilities::toInt(text.substr(start, position - start)));
+    }
+    return time;
+}
+
+}  // namespace quarnel::codecs::cot
