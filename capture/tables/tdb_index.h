@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstddef>
+#include <cstdint>
 #include <functional>
 #include <iterator>
 #include <map>
@@ -71,6 +72,7 @@ struct tdb_node : tdb_row<K, V> {
         tdb_node* next;
     };
     std::array<link, IndexCount> links;
+    std::uint64_t serial;
 };
 
 /// A secondary index: rows by ascending field, those with equal fields in insertion order.

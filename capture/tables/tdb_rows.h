@@ -65,6 +65,12 @@ public:
         }
     }
 
+    /// Rises with each insertion, so it tells the order of rows in an index without a walk. `row`
+    /// must be the stored one, not a copy.
+    static std::uint64_t serial_of(const value_type& row) {
+        return static_cast<const node&>(row).serial;
+    }
+
     /// True when values must be unique and the row of another key has this one.
     bool is_taken(const K& key, const V& value) const {
         if constexpr (has_index<tdb::unique_data>) {
@@ -79,7 +85,7 @@ public:
     bool insert(const K& key, const V& value) {
         if (is_taken(key, value)) return false;
         const std::size_t size_before = size();
-        const auto position = nodes_.insert(nodes_.end(), node{{key, value}, {}});
+        const auto position = nodes_.insert(nodes_.end(), node{{key, value}, {}, next_serial_++});
         if (size() == size_before) return false;
         for_each_index([&](auto& index) { index.link(unlocked(*position)); });
         return true;
@@ -140,5 +146,6 @@ private:
     }
 
     node_set nodes_;
+    std::uint64_t next_serial_ = 0;
     decltype(make_indexes(std::index_sequence_for<Tags...>())) indexes_;
 };
