@@ -10,8 +10,8 @@
 
 namespace Fenra {
 
-template <std::size_t N>
-using TRowMajor = Eigen::Matrix<double, N, N, Eigen::RowMajor>;
+template <std::size_t Rows, std::size_t Columns = Rows>
+using TRowMajor = Eigen::Matrix<double, Rows, Columns, Eigen::RowMajor>;
 
 /// A view that reads and writes the array in place, and must not outlive it.
 template <std::size_t N>
@@ -24,22 +24,23 @@ auto AsEigen(const std::array<double, N>& vector) {
     return Eigen::Map<const Eigen::Vector<double, N>>(vector.data());
 }
 
-template <std::size_t N>
-auto AsEigen(std::array<std::array<double, N>, N>& matrix) {
-    return Eigen::Map<TRowMajor<N>>(reinterpret_cast<double*>(&matrix));
+template <std::size_t Rows, std::size_t Columns>
+auto AsEigen(std::array<std::array<double, Columns>, Rows>& matrix) {
+    return Eigen::Map<TRowMajor<Rows, Columns>>(reinterpret_cast<double*>(&matrix));
 }
 
-template <std::size_t N>
-auto AsEigen(const std::array<std::array<double, N>, N>& matrix) {
-    return Eigen::Map<const TRowMajor<N>>(reinterpret_cast<const double*>(&matrix));
+template <std::size_t Rows, std::size_t Columns>
+auto AsEigen(const std::array<std::array<double, Columns>, Rows>& matrix) {
+    return Eigen::Map<const TRowMajor<Rows, Columns>>(reinterpret_cast<const double*>(&matrix));
 }
 
-/// A copy of a column vector or a square matrix of fixed size.
+/// A copy of a column vector or a matrix of fixed size.
 template <class Derived>
 auto ToArray(const Eigen::MatrixBase<Derived>& value) {
-    constexpr std::size_t size = Derived::RowsAtCompileTime;
-    using TVector = std::array<double, size>;
-    std::conditional_t<Derived::ColsAtCompileTime == 1, TVector, std::array<TVector, size>> array;
+    constexpr std::size_t rows = Derived::RowsAtCompileTime;
+    constexpr std::size_t columns = Derived::ColsAtCompileTime;
+    using TRow = std::conditional_t<columns == 1, double, std::array<double, columns>>;
+    std::array<TRow, rows> array;
     AsEigen(array) = value;
     return array;
 }
