@@ -31,7 +31,8 @@ const VOrigin* FindOrigin(EHowWasItGenerated code) {
 }
 
 std::array<float, 8> ShapeOf(const VBlob_V2& blob) {
-    return {blob.x, blob.y, blob.width, blob.height, blob.angle, blob.termX, blob.termY, blob.termXY};
+    return {blob.x,     blob.y,     blob.width, blob.height,
+            blob.angle, blob.termX, blob.termY, blob.termXY};
 }
 
 }  // namespace

@@ -17,9 +17,9 @@ namespace Fenra {
 using TVector2 = std::array<double, 2>;
 using TVector3 = std::array<double, 3>;
 using TVector4 = std::array<double, 4>;
-using TMatrix3 = std::array<TVector3, 3>;  ///< row by row
+using TMatrix3 = std::array<TVector3, 3>;    ///< row by row
 using TMatrix3x4 = std::array<TVector4, 3>;  ///< row by row
-using TMatrix4 = std::array<TVector4, 4>;  ///< row by row
+using TMatrix4 = std::array<TVector4, 4>;    ///< row by row
 
 struct VSensorData {
     std::string Name;

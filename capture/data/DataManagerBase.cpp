@@ -1,0 +1,81 @@
+#include "capture/data/DataManagerBase.h"
+
+#include "capture/data/CapturePaths.h"
+#include "capture/data/RowAccess.h"
+#include "libs/diagnostics/Log.h"
+
+namespace Fenra {
+
+VDataManagerBase::VDataManagerBase(std::shared_ptr<VDatabase> database)
+    : m_Database(std::move(database)) {}
+
+bool VDataManagerBase::IsValidSensorId(SensorId sensor) const {
+    return sensor.IsValid() && m_Database->GetSensors().has_key(sensor);
+}
+
+bool VDataManagerBase::IsValidStructureId(StructureId structure) const {
+    return structure.IsValid() && m_Database->GetStructures().has_key(structure);
+}
+
+bool VDataManagerBase::IsValidFrameId(FrameId frame) const {
+    return frame.IsValid() && m_Database->GetFrames().has_key(frame);
+}
+
+bool VDataManagerBase::IsValidPointId(PointId point) const {
+    return point.IsValid() && m_Database->GetPoints().has_key(point);
+}
+
+std::vector<SensorId> VDataManagerBase::GetSensorIds() const {
+    return m_Database->GetSensors().keys();
+}
+
+const std::vector<FrameId>& VDataManagerBase::Sequence() const {
+    static const std::vector<FrameId> none;
+    const auto& sequences = m_Database->GetSequences().rows;
+    return sequences.empty() ? none : sequences.begin()->value;
+}
+
+std::optional<std::uint64_t> VDataManagerBase::FrameIndexFromId(FrameId frame) const {
+    const std::vector<FrameId>& frames = Sequence();
+    if (frames.empty() || !frame.IsValid() || frame < frames.front()) return std::nullopt;
+    const std::uint64_t index = frame.Value() - frames.front().Value();
+    return index < frames.size() ? std::optional(index) : std::nullopt;
+}
+
+FrameId VDataManagerBase::FrameIdFromIndex(std::uint64_t index) const {
+    const std::vector<FrameId>& frames = Sequence();
+    return index < frames.size() ? frames[index] : FrameId();
+}
+
+bool VDataManagerBase::GetImageFileSpec(SensorId sensor, const std::string& referencePath,
+                                        std::string& fileSpec, bool& multiFile,
+                                        std::int32_t& startFrame) const {
+    const VImageFileSpec* stored = FindValue(m_Database->GetImageFileSpecs(), sensor);
+    if (!stored) return false;
+    fileSpec = stored->FileSpec;
+    multiFile = stored->MultiFile;
+    startFrame = stored->StartFrame;
+
+    if (CapturePaths::IsExistingFile(referencePath)) {
+        const std::string local = CapturePaths::Beside(referencePath, fileSpec);
+        if (CapturePaths::IsExistingFile(local)) {
+            VANTRACE_DEBUG("Fenra", "Using local version of vesk file [%s]",
+                           CapturePaths::Quoted(local));
+            fileSpec = local;
+        }
+    }
+    return true;
+}
+
+bool VDataManagerBase::GetImageStartFrame(SensorId sensor, std::int32_t& startFrame) const {
+    const VImageFileSpec* stored = FindValue(m_Database->GetImageFileSpecs(), sensor);
+    if (stored) startFrame = stored->StartFrame;
+    return stored != nullptr;
+}
+
+TChangeCounts VDataManagerBase::GetImageSourceChangeCounts() const {
+    return {GetSequencesChangeCount(), GetImageFileSpecsChangeCount(),
+            GetImageSequenceDropsChangeCount()};
+}
+
+}  // namespace Fenra
