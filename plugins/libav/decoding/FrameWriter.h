@@ -1,0 +1,29 @@
+#pragma once
+
+#include "plugins/libav/Libav.h"
+#include "quarnel/image/Image.h"
+
+struct SwsContext;
+
+namespace quarnel::plugins {
+
+/// Brings decoded frames of any sampling and depth into images.
+class FrameWriter {
+public:
+    /// Gives `YUV420` to an image in a YUV colour space, and `BGR24` to any other. YUV samples keep
+    /// the stream's range and matrix; `BGR24` honours both.
+    bool write(const AVFrame& frame, Image& image);
+
+private:
+    struct ScalerDeleter {
+        void operator()(SwsContext* scaler) const;
+    };
+
+    /// Into `_converted`, as libswscale may write past the end of a row.
+    bool convert(const AVFrame& frame, AVPixelFormat format);
+
+    std::unique_ptr<SwsContext, ScalerDeleter> _scaler;
+    Frame _converted;
+};
+
+}  // namespace quarnel::plugins

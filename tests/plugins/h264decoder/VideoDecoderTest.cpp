@@ -1,0 +1,265 @@
+#include "quarnel/thirdparty/mainconcept/h264/VideoDecoder.h"
+
+#include <gmock/gmock.h>
+
+#include <algorithm>
+
+#include "tests/plugins/support/Video.h"
+#include "tests/support/Mutator.h"
+#include "tests/support/Process.h"
+#include "tests/support/media/Probe.h"
+
+namespace quarnel::test {
+namespace {
+
+using testing::ElementsAre;
+using thirdparty::mainconcept::h264::VideoDecoder;
+
+constexpr std::size_t kPixels = 176 * 144;
+constexpr const char* kOpenGroups = "-x264-params open-gop=1:b-adapt=0:scenecut=0";
+
+/// A raw stream with what ffmpeg makes of it.
+struct Stream {
+    explicit Stream(const std::string& options = {}, int keyInterval = 10)
+        : clip({.format = "h264", .keyInterval = keyInterval, .bFrames = 3, .options = options}) {}
+
+    Clip clip;
+    Bytes bytes = clip.bytes();
+    Pictures pictures = referencePictures(clip, kPixels * 3 / 2);
+};
+
+/// Hands over one access unit at a time, with its position as the timestamp.
+Pictures playAccessUnits(VideoDecoder& decoder, const Stream& stream, bool flushAtKeys,
+                         const std::function<void()>& onPicture = {}) {
+    Pictures pictures;
+    decoder.initialize();
+    const auto flush = [&] {
+        EXPECT_TRUE(decoder.flush());
+        takePictures(decoder, pictures, Image::YUV420, onPicture);
+    };
+    for (const ProbedPacket& unit : probePackets(stream.clip.path())) {
+        if (flushAtKeys && unit.key) flush();
+        decoder.setImageTimestamp(*unit.position);
+        EXPECT_TRUE(decoder.read(&stream.bytes[*unit.position], unit.size));
+        takePictures(decoder, pictures, Image::YUV420, onPicture);
+    }
+    flush();
+    return pictures;
+}
+
+TEST(H264Decoder, IsBitExactInBothDirections) {
+    for (const char* options : {"", kOpenGroups, "-x264-params slices=3:aud=1", "-flags +ildct",
+                                "-profile:v baseline -bf 0"}) {
+        SCOPED_TRACE(options);
+        const Stream stream(options);
+        const Pictures backwards(stream.pictures.rbegin(), stream.pictures.rend());
+        for (const std::size_t chunk : {1, 1000, 1'000'000}) {
+            VideoDecoder decoder;
+            decoder.setMultipleThreadsEnabled(chunk != 1);
+            EXPECT_TRUE(play(decoder, stream.bytes, chunk) == stream.pictures);
+            decoder.setDirection(codecs::DirectionEnum::REVERSE);
+            decoder.scanInReverse(false);
+            EXPECT_TRUE(play(decoder, stream.bytes, chunk) == backwards);
+        }
+    }
+}
+
+TEST(H264Decoder, ReversesAGroupTooLongToHoldAtOnce) {
+    const Clip clip({.format = "h264",
+                     .width = 32,
+                     .height = 32,
+                     .frames = 1100,
+                     .keyInterval = 2000,
+                     .bFrames = 2,
+                     .options = "-sc_threshold 0"});
+    Pictures expected = referencePictures(clip, 32 * 32 * 3 / 2);
+    std::ranges::reverse(expected);
+    VideoDecoder decoder;
+    decoder.setDirection(codecs::DirectionEnum::REVERSE);
+    decoder.scanInReverse(false);
+    EXPECT_TRUE(play(decoder, clip.bytes()) == expected);
+}
+
+TEST(H264Decoder, CarriesTimestampsAndGoesOnAfterFlushWithItsReferences) {
+    const Stream stream(kOpenGroups);
+    const auto frames = probe(stream.clip.path(), "frame", "v:0");
+    for (const bool threads : {false, true}) {
+        VideoDecoder decoder;
+        decoder.setMultipleThreadsEnabled(threads);
+        int shown = 0;
+        const Pictures pictures = playAccessUnits(decoder, stream, true, [&] {
+            std::uint64_t timestamp = 0;
+            EXPECT_TRUE(decoder.getImageTimestamp(timestamp));
+            EXPECT_EQ(std::to_string(timestamp), frames.at(shown).at("pkt_pos"));
+            EXPECT_EQ("PBI"[decoder.getPictureCodingType()], frames.at(shown).at("pict_type")[0]);
+            EXPECT_EQ(decoder.getPictureOrderCount(), 2 * shown++);
+            EXPECT_FALSE(decoder.frameHasErrors());
+        });
+        EXPECT_TRUE(pictures == stream.pictures);
+    }
+}
+
+TEST(H264Decoder, KeepsItsParameterSetsOverAFlush) {
+    const Stream stream("-sc_threshold 0");
+    const auto laterGroups =
+        std::span(stream.bytes).subspan(*probePackets(stream.clip.path())[10].position);
+    const auto withoutSets =
+        std::span(std::ranges::search(laterGroups, fromHex("00000165")).begin(), laterGroups.end());
+    for (const bool threads : {false, true}) {
+        VideoDecoder decoder;
+        decoder.setMultipleThreadsEnabled(threads);
+        EXPECT_TRUE(playAccessUnits(decoder, stream, true) == stream.pictures);
+        EXPECT_TRUE(play(decoder, withoutSets) ==
+                    Pictures(stream.pictures.begin() + 10, stream.pictures.end()));
+    }
+}
+
+TEST(H264Decoder, GivesDecodingOrderWithoutReordering) {
+    const Stream stream(kOpenGroups);
+    VideoDecoder decoder;
+    decoder.setFrameReorderingEnabled(false);
+    std::vector<std::uint64_t> positions;
+    const Pictures pictures = playAccessUnits(
+        decoder, stream, false, [&] { decoder.getImageTimestamp(positions.emplace_back()); });
+    EXPECT_TRUE(std::ranges::is_sorted(positions));
+    EXPECT_TRUE(std::ranges::is_permutation(pictures, stream.pictures));
+}
+
+TEST(H264Decoder, GivesOnePictureForAnAccessUnitThatCannotBeDecoded) {
+    Stream stream("-sc_threshold 0");
+    const ProbedPacket victim = probePackets(stream.clip.path()).at(3);
+    const auto header = stream.bytes.begin() + *victim.position + 5;
+    std::fill(header, header + 4, 0x80);  // an absent picture parameter set
+
+    VideoDecoder decoder;
+    int damaged = 0;
+    const Pictures pictures = play(decoder, stream.bytes, 1000, Image::YUV420,
+                                   [&] { damaged += decoder.frameHasErrors(); });
+    ASSERT_EQ(pictures.size(), 30u);
+    EXPECT_GE(damaged, 1);
+    EXPECT_TRUE(std::equal(pictures.begin() + 10, pictures.end(), stream.pictures.begin() + 10));
+}
+
+TEST(H264Decoder, SkipsFramesInBothDirections) {
+    const Stream stream("-sc_threshold 0");
+    VideoDecoder decoder;
+    const auto shown = [&](unsigned int expectedSkipped) {
+        std::vector<int> indices;
+        const auto check = [&] { EXPECT_EQ(decoder.getFramesSkipped(), expectedSkipped); };
+        for (const Bytes& picture : play(decoder, stream.bytes, 1000, Image::YUV420, check)) {
+            indices.push_back(std::ranges::find(stream.pictures, picture) -
+                              stream.pictures.begin());
+        }
+        return indices;
+    };
+    decoder.setFramesToSkip(6);
+    EXPECT_THAT(shown(6), ElementsAre(6, 13, 20, 27));
+
+    decoder.setDirection(codecs::DirectionEnum::REVERSE);
+    EXPECT_THAT(shown(9), ElementsAre(20, 10, 0));
+
+    decoder.reset();
+    decoder.scanInReverse(false);
+    decoder.setFramesToSkip(12);
+    EXPECT_THAT(shown(12), ElementsAre(17, 4));
+
+    decoder.setDirection(codecs::DirectionEnum::FORWARD);
+    decoder.setSkipMode(VideoDecoder::SKIP_NON_INTRA);
+    EXPECT_THAT(shown(0), ElementsAre(0, 10, 20));
+
+    decoder.reset();
+    decoder.setFramesToSkip(1);
+    decoder.setReturnOnSkippedFrames(true);
+    std::vector<bool> skipped;
+    play(decoder, stream.bytes, 1000, Image::YUV420,
+         [&] { skipped.push_back(decoder.lastFrameSkipped()); });
+    EXPECT_THAT(skipped, ElementsAre(true, false, true));
+}
+
+TEST(H264Decoder, ConvertsOtherSamplingsAndColours) {
+    for (const char* options : {"-pix_fmt yuv420p", "-pix_fmt yuv422p", "-pix_fmt yuv444p",
+                                "-pix_fmt yuv420p10le", "-colorspace bt709"}) {
+        SCOPED_TRACE(options);
+        const Stream stream(options);
+        VideoDecoder decoder;
+        EXPECT_GE(worstPSNR(play(decoder, stream.bytes), stream.pictures), 45);
+        EXPECT_GE(worstPSNR(play(decoder, stream.bytes, 1000, Image::RGBA32),
+                            referencePictures(stream.clip, kPixels * 3, "bgr24")),
+                  35);
+    }
+}
+
+TEST(H264Decoder, ReportsTheHeadersThatFfmpegTraces) {
+    const Stream stream("-vf setsar=4/3 -x264-params force-cfr=1:ref=2:chroma-qp-offset=5");
+    const std::string trace =
+        Process(words("ffmpeg -i " + stream.clip.path() + " -c copy -bsf trace_headers -f null -"))
+            .wait()
+            .errors;
+    const auto traced = [&](const std::string& name) {
+        return std::stoi(trace.substr(trace.find("= ", trace.find(' ' + name + ' ')) + 2, 16));
+    };
+    VideoDecoder decoder;
+    play(decoder, stream.bytes);
+
+    const auto sps = decoder.getSequenceParameterSet();
+    const auto pps = decoder.getPictureParameterSet();
+    const std::pair<const char*, int> elements[] = {
+        {"profile_idc", sps.getProfileIDC()},
+        {"level_idc", sps.getLevelIDC()},
+        {"max_num_ref_frames", sps.getNumRefFrames()},
+        {"pic_width_in_mbs_minus1", sps.getPicWidthInMBSMinus1()},
+        {"time_scale", sps.getVUIParameters().getTimeScale()},
+        {"chroma_qp_index_offset", pps.getChromaQPIndexOffset()},
+        {"weighted_bipred_idc", pps.getWeightedBipredIDC()}};
+    for (const auto& [name, value] : elements) EXPECT_EQ(value, traced(name)) << name;
+
+    double value = 0;
+    EXPECT_TRUE(decoder.getFramePeriod(value));
+    EXPECT_DOUBLE_EQ(value, 40);
+    EXPECT_TRUE(decoder.getAspectRatio(value));
+    EXPECT_DOUBLE_EQ(value, 176.0 / 144 * 4 / 3);
+    decoder.reset();
+    EXPECT_FALSE(decoder.getFramePeriod(value) || decoder.getSequenceParameterSet().isValid());
+}
+
+TEST(H264Decoder, TakesTurnsAndStartsAtTheFirstUsableSequence) {
+    const Stream stream("-sc_threshold 0");
+    VideoDecoder decoder;
+    Buffer buffer;
+    buffer.write(stream.bytes.data(), 100);
+    EXPECT_FALSE(decoder.read(buffer, 10) || decoder.flush());
+    decoder.initialize();
+    EXPECT_FALSE(decoder.read(buffer, 101) || decoder.read(nullptr, 1));
+    EXPECT_TRUE(decoder.read(buffer, 10));
+    EXPECT_FALSE(decoder.read(buffer, 10) || decoder.flush());
+    EXPECT_EQ(buffer.getLength(), 90u);
+
+    decoder.reset();
+    const Clip tooWide({.format = "h264", .width = 4112, .height = 16, .frames = 2});
+    EXPECT_TRUE(play(decoder, tooWide.bytes()).empty());
+    EXPECT_TRUE(play(decoder, std::span(stream.bytes).subspan(100)) ==
+                Pictures(stream.pictures.begin() + 10, stream.pictures.end()));
+}
+
+TEST(H264Decoder, SurvivesDamage) {
+    const Bytes valid = Clip({.format = "h264",
+                              .width = 64,
+                              .height = 48,
+                              .frames = 12,
+                              .keyInterval = 5,
+                              .bFrames = 2})
+                            .bytes();
+    Mutator mutator(8);
+    for (int round = 0; round < 300; ++round) {
+        VideoDecoder decoder;
+        decoder.setMultipleThreadsEnabled(round % 5 == 0);
+        decoder.setFrameReorderingEnabled(round % 7 != 0);
+        decoder.setDirection(static_cast<codecs::DirectionEnum>(round % 2));
+        decoder.scanInReverse(false);
+        play(decoder, mutator.mutate(valid), 1 + mutator.below(2000),
+             round % 3 ? Image::YUV420 : Image::BGR24);
+    }
+}
+
+}  // namespace
+}  // namespace quarnel::test
