@@ -5,6 +5,8 @@
 
 #include "capture/project/FrameRate.h"
 
+struct VVeskFrameHeader;
+
 namespace Fenra {
 
 /// The timecode facts of a project's captures.
@@ -22,6 +24,10 @@ struct VTimecodeData {
     bool IsJamSynced = false;
     std::string LtcRateProperty;          ///< as the capture file spells it
     std::string SystemFrameRateProperty;  ///< as the capture file spells it
+
+    /// Writes the timing codes, the start frame and the jam-sync label into `header`, and gives
+    /// the standard that `LtcRateProperty` names, or -1. Always true.
+    bool ToFrameHeader(VVeskFrameHeader& header, int& standard) const;
 
     bool operator==(const VTimecodeData&) const = default;
 };

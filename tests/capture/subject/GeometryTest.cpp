@@ -4,6 +4,7 @@
 #include <sstream>
 
 #include "capture/subject/geometry/ConvexHull.h"
+#include "capture/subject/geometry/RadialDistortion.h"
 #include "capture/subject/geometry/RadialRoot.h"
 #include "capture/subject/geometry/Rotations.h"
 #include "tests/support/Process.h"
@@ -84,6 +85,36 @@ TEST(ConvexHull, EqualsSciPysAndHandlesSmallCases) {
     EXPECT_THAT(ComputeConvexHull(line, 1, 3).m_Vertices,
                 ElementsAre(ElementsAre(-1), ElementsAre(3)));
     EXPECT_THROW(ComputeConvexHull(line, 2, 2), std::exception);
+}
+
+TEST(RadialDistortion, DistortUndoesCorrectAcrossTheImage) {
+    const double lenses[][2] = {{0, 0},         {2e-7, 0},      {-1e-7, 0}, {0, 3e-13},
+                                {2e-7, -5e-14}, {-3e-7, 4e-13}, {1e-300, 0}};
+    for (const auto [k1, k2] : lenses) {
+        const VRadialDistortion lens(640, 360, k1, k2, 1);
+        for (double x = 0; x <= 1280; x += 80) {
+            for (double y = 0; y <= 720; y += 90) {
+                double idealX, idealY, seenX, seenY;
+                lens.Correct(x, y, idealX, idealY);
+                lens.Distort(idealX, idealY, seenX, seenY);
+                EXPECT_LT(std::hypot(seenX - x, seenY - y), 1e-4) << k1 << ' ' << k2;
+            }
+        }
+    }
+}
+
+TEST(RadialDistortion, OnlyCorrectAppliesTheAspectRatio) {
+    const auto lens = VRadialDistortion::Create({"urn", 2.0}, {"urn", {10, 20}, {0.01, 0}});
+    const VRadialDistortion* const model = lens.get();
+    double point[] = {13, 22};  // 5 from the centre once y is doubled, so the scale is 1.25
+    CorrectPoint(&model, point, point);
+    EXPECT_DOUBLE_EQ(point[0], 13.75);
+    EXPECT_DOUBLE_EQ(point[1], 12.5);
+
+    const double ideal[] = {13.75, 25};
+    DistortPoint(&model, ideal, point);
+    EXPECT_NEAR(point[0], 13, 1e-7);
+    EXPECT_NEAR(point[1], 24, 1e-7);
 }
 
 TEST(RadialRoot, InvertsTheLensAlsoWhereItHasNoCurvature) {

@@ -1,0 +1,177 @@
+#include "capture/vesk/BurnIn.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <string>
+
+#include "capture/vesk/properties/Properties.h"
+#include "libs/diagnostics/Log.h"
+
+namespace {
+
+constexpr int kGlyphSize = 16;
+constexpr int kGlyphPixels = kGlyphSize * kGlyphSize;
+constexpr int kGlyphCount = 10;
+constexpr int kCounterDigits = 8;
+constexpr int kPictureWidth = 1280;
+constexpr int kPictureHeight = 720;
+constexpr int kLargestDistance = 13'000;
+constexpr std::uint8_t kMarkGrey = 128;
+/// No glyph has ink in its last two columns, so these may hang over the picture's edge.
+constexpr int kOverhang = 2;
+
+/// Older firmware states the counter's position too far to the left.
+constexpr std::uint64_t kFirstBundleWithTruePosition = 201210121352;
+constexpr int kOldPositionError = 4;
+
+/// A word for each row, top first; the highest bit is the leftmost pixel.
+// clang-format off
+constexpr std::uint16_t s_CharacterBitmaps[kGlyphCount][kGlyphSize] = {
+    {0x0000, 0x0FC0, 0x1FE0, 0x1860, 0x3870, 0x3030, 0x3030, 0x3030,
+     0x3030, 0x3030, 0x3030, 0x1870, 0x1860, 0x1FE0, 0x0FC0, 0x0000},
+    {0x0000, 0x0300, 0x0700, 0x0F00, 0x0F00, 0x0300, 0x0300, 0x0300,
+     0x0300, 0x0300, 0x0300, 0x0300, 0x0300, 0x0FC0, 0x0FC0, 0x0000},
+    {0x0000, 0x0FC0, 0x1FE0, 0x3870, 0x3030, 0x0030, 0x0070, 0x00E0,
+     0x01C0, 0x0380, 0x0700, 0x0E00, 0x1C00, 0x3FF0, 0x3FF0, 0x0000},
+    {0x0000, 0x0FC0, 0x1FE0, 0x3830, 0x3030, 0x0030, 0x0060, 0x03C0,
+     0x03C0, 0x0060, 0x0030, 0x3030, 0x3870, 0x1FE0, 0x0FC0, 0x0000},
+    {0x0000, 0x3000, 0x3000, 0x3000, 0x3000, 0x3300, 0x3300, 0x3300,
+     0x3300, 0x3FF0, 0x3FF0, 0x0300, 0x0300, 0x0300, 0x0300, 0x0000},
+    {0x0000, 0x3FF0, 0x3FF0, 0x3000, 0x3000, 0x3F80, 0x3FC0, 0x00C0,
+     0x0060, 0x0030, 0x0030, 0x3030, 0x3870, 0x1FE0, 0x0FC0, 0x0000},
+    {0x0000, 0x03F0, 0x03F0, 0x0E00, 0x1C00, 0x1800, 0x3000, 0x3F80,
+     0x3FE0, 0x3070, 0x3030, 0x3030, 0x1860, 0x1FE0, 0x0FC0, 0x0000},
+    {0x0000, 0x3FF0, 0x3FF0, 0x0030, 0x0030, 0x0070, 0x00E0, 0x01C0,
+     0x0380, 0x0700, 0x0E00, 0x1C00, 0x3800, 0x3000, 0x3000, 0x0000},
+    {0x0000, 0x0FC0, 0x1FE0, 0x1860, 0x3030, 0x3030, 0x1860, 0x0FC0,
+     0x0FC0, 0x1860, 0x3030, 0x3030, 0x1860, 0x1FE0, 0x0FC0, 0x0000},
+    {0x0000, 0x0FC0, 0x1FE0, 0x1860, 0x3030, 0x3030, 0x1830, 0x1FF0,
+     0x0FF0, 0x0030, 0x0070, 0x00E0, 0x03C0, 0x0F80, 0x0E00, 0x0000},
+};
+// clang-format on
+
+/// Pixels are counted row by row.
+std::uint8_t GlyphPixel(int digit, int pixel) {
+    return (s_CharacterBitmaps[digit][pixel / kGlyphSize] & (0x8000 >> pixel % kGlyphSize)) ? 255
+                                                                                            : 0;
+}
+
+struct VDigitMatch {
+    int m_Digit;
+    int m_Distance;
+};
+
+/// `cell` holds one digit, and may lack the last columns of its `cellWidth`.
+VDigitMatch MatchDigit(ByteImage cell, int cellWidth, bool mark) {
+    std::array<int, kGlyphCount> distances{};
+    for (int digit = 0; digit < kGlyphCount; ++digit) {
+        for (int row = 0; row < cell.nj(); ++row) {
+            for (int column = 0; column < cell.ni(); ++column) {
+                std::uint8_t& grey = cell(column, row);
+                distances[digit] += std::abs(grey - GlyphPixel(digit, row * cellWidth + column));
+                const bool onBorder =
+                    row == 0 || row == kGlyphSize - 1 || column == 0 || column == kGlyphSize - 1;
+                if (mark && onBorder) grey = kMarkGrey;
+            }
+        }
+    }
+    const auto best = std::ranges::min_element(distances);
+    return {static_cast<int>(best - distances.begin()), *best};
+}
+
+/// Where a number stands in a picture.
+struct VDigitRow {
+    int m_X;
+    int m_Y;
+    int m_Digits = kCounterDigits;
+    int m_DigitWidth = kGlyphSize;
+    int m_DigitHeight = kGlyphSize;
+
+    bool FitsInto(const ByteImage& picture) const {
+        const std::int64_t right = m_X + std::int64_t{m_DigitWidth} * m_Digits;
+        return picture.in_range(m_X, m_Y) && right - kOverhang <= picture.ni() &&
+               m_DigitHeight <= picture.nj() - m_Y;
+    }
+
+    int Read(const ByteImage& picture, int& maxDistance, bool mark) const {
+        std::string text;
+        for (int i = 0; i < m_Digits; ++i) {
+            const int left = m_X + i * m_DigitWidth;
+            const int width = std::min(m_DigitWidth, picture.ni() - left);
+            const VDigitMatch match =
+                MatchDigit(picture.crop(left, m_Y, width, m_DigitHeight), m_DigitWidth, mark);
+            maxDistance = std::max(maxDistance, match.m_Distance);
+            text += static_cast<char>('0' + match.m_Digit);
+        }
+        return maxDistance > kLargestDistance ? -1 : ParseOr(text, -1);
+    }
+};
+
+}  // namespace
+
+int FenraCharacterRecogniser(std::uint8_t* image, int bytesPerPixel, int width, int height, int x,
+                             int y, int digits, int digitWidth, int digitHeight, int& maxDistance,
+                             bool mark) {
+    const ByteImage picture(image, width, height, 1, bytesPerPixel,
+                            std::ptrdiff_t{width} * bytesPerPixel, 1);
+    const VDigitRow row{x, y, digits, digitWidth, digitHeight};
+    const std::int64_t digitPixels = std::int64_t{digitWidth} * digitHeight;
+    maxDistance = 0;
+    if (!VANTRACE_CHECK(digitWidth > 0 && digitPixels == kGlyphPixels)) return -1;
+    if (!VANTRACE_CHECK(row.FitsInto(picture))) return -1;
+    return row.Read(picture, maxDistance, mark);
+}
+
+int FenraCharacterRecogniser(std::uint8_t* image, int bytesPerPixel, int width, int height, int x,
+                             int y, int digits, int digitWidth, int digitHeight, bool mark) {
+    int maxDistance = 0;
+    return FenraCharacterRecogniser(image, bytesPerPixel, width, height, x, y, digits, digitWidth,
+                                    digitHeight, maxDistance, mark);
+}
+
+int FenraCharacterRecogniser(std::uint8_t* image, int bytesPerPixel, int x, int y, bool mark) {
+    return FenraCharacterRecogniser(image, bytesPerPixel, kPictureWidth, kPictureHeight, x, y,
+                                    kCounterDigits, kGlyphSize, kGlyphSize, mark);
+}
+
+int ReadBurnInCounter(const ByteImage& picture, int x, int y, int& maxDistance) {
+    const VDigitRow row{x, y};
+    maxDistance = 0;
+    return row.FitsInto(picture) ? row.Read(picture, maxDistance, false) : -1;
+}
+
+bool GetFrameCountBurnInPosition(const VVeskProperties& properties, int channel, int& x, int& y) {
+    const std::string prefix = "hardware.fpga.framecount_burn_in." + std::to_string(channel);
+    const auto setting = [&](const char* name) {
+        return ParseOr(GetValueOr(properties, prefix + name), -1);
+    };
+    const int statedX = setting(".pos.x");
+    const int statedY = setting(".pos.y");
+    if (setting(".enabled") != 1 || statedX == -1 || statedY == -1) return false;
+
+    const auto bundle = ParseOr<std::uint64_t>(GetValueOr(properties, "system.bundle.version"), 0);
+    const int error = bundle < kFirstBundleWithTruePosition ? kOldPositionError : 0;
+    x = std::min(statedX, std::numeric_limits<int>::max() - error) + error;
+    y = statedY;
+    return true;
+}
+
+bool DrawBurnInDigits(std::uint8_t* buffer, std::size_t size, int x, int y, std::string_view text) {
+    constexpr std::size_t kBytesPerPixel = 3;
+    if (x < 0 || y < 0) return false;
+
+    std::size_t corner = static_cast<std::size_t>(y) * kPictureWidth + x;
+    for (const char character : text) {
+        const bool isDigit = character >= '0' && character <= '9';
+        for (int pixel = 0; pixel < kGlyphPixels; ++pixel) {
+            const std::size_t offset =
+                kBytesPerPixel * (corner + pixel / kGlyphSize * kPictureWidth + pixel % kGlyphSize);
+            if (offset + kBytesPerPixel > size) break;
+            const std::uint8_t grey = isDigit ? GlyphPixel(character - '0', pixel) : 0;
+            std::fill_n(buffer + offset, kBytesPerPixel, grey);
+        }
+        corner += kGlyphSize;
+    }
+    return true;
+}
