@@ -79,7 +79,8 @@ void VByteStream::ReportStrayPointer(TBytePointer pointer) const {
               << " self->m_chunks.size()=" << m_Chunks.size() << '\n';
     for (std::size_t i = 0; i < m_Chunks.size(); ++i) {
         std::cerr << " i=" << i << " (void*)self->m_chunks[i]=" << address(m_Chunks[i].data())
-                  << " (void*)(self->m_chunks[i] + self->m_chunk_size)=" << end(m_Chunks[i]) << '\n';
+                  << " (void*)(self->m_chunks[i] + self->m_chunk_size)=" << end(m_Chunks[i])
+                  << '\n';
     }
     if (!m_Chunks.empty()) {
         std::cerr << " (void*)self->m_chunks.back()=" << address(m_Chunks.back().data())

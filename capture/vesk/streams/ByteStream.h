@@ -20,7 +20,8 @@ public:
     using IByteStream::ForEachPiece;
 
     int GetNextChunk(TBytePointer& begin, TBytePointer& end) override;
-    /// A pointer into no chunk is reported on the standard error stream and gives the first position.
+    /// A pointer into no chunk is reported on the standard error stream and gives the first
+    /// position.
     std::uint64_t GetPosition(TBytePointer pointer) override;
     TBytePointer GetPointer(std::uint64_t position) override;
     std::uint64_t GetFirstPosition() override { return m_FirstPosition; }

@@ -47,7 +47,8 @@ public:
     /// for bytes that the stream does not hold. An empty visitor throws `boost::bad_function_call`.
     virtual int ForEachPiece(const TVisitor& visitor, std::uint64_t begin, std::uint64_t end) = 0;
     int ForEachPiece(TPlainVisitor visitor, void* user, std::uint64_t begin, std::uint64_t end) {
-        return ForEachPiece(visitor ? TVisitor(std::bind_front(visitor, user)) : nullptr, begin, end);
+        return ForEachPiece(visitor ? TVisitor(std::bind_front(visitor, user)) : nullptr, begin,
+                            end);
     }
 
     /// Gives up the bytes before `pointer`. Returns the shift for pointers to those that remain.

@@ -1,0 +1,127 @@
+#include "capture/vesk/video/GopCacheQuarnel.h"
+
+#include <set>
+
+#include "capture/vesk/CaptureHeader.h"
+#include "capture/vesk/video/PictureReader.h"
+#include "libs/diagnostics/Log.h"
+
+using VDecodedFrame = VVeskGopCacheQuarnel::VDecodedFrame;
+
+namespace {
+
+/// Logs a failure for the developer and for the user. Always false.
+bool Fail(const std::string& detail, const std::string& error) {
+    VANTRACE_INFO("FenraQuarnel", detail);
+    VANTRACE_ERROR("System.VeskGopCacheQuarnel", error);
+    return false;
+}
+
+bool Fail(const std::string& error) {
+    return Fail(error, error);
+}
+
+}  // namespace
+
+std::shared_ptr<quarnel::Image> VDecodedFrame::ReleaseToImage(
+    std::shared_ptr<VDecodedFrame> frame) {
+    quarnel::Image* const image = frame ? &frame->m_Image : nullptr;
+    return {std::move(frame), image};
+}
+
+ByteImage VDecodedFrame::GetGreyView(const std::shared_ptr<VDecodedFrame>& frame) {
+    if (!frame) return {};
+    quarnel::Image& image = frame->m_Image;
+    return ByteImage(image.getBaseAddress(), image.getWidth(), image.getHeight(), 1,
+                     image.getBytesPerPixel(), image.getStride(), 1, frame);
+}
+
+VVeskGopCacheQuarnel::VVeskGopCacheQuarnel(const std::string& fileName)
+    : m_File(FileOpen64(fileName.c_str(), O_RDONLY)) {
+    m_Failed = !Open(fileName);
+}
+
+VVeskGopCacheQuarnel::~VVeskGopCacheQuarnel() = default;
+
+bool VVeskGopCacheQuarnel::Open(const std::string& fileName) {
+    if (!m_File.IsOpen()) {
+        return Fail("Failed to open: VeskFilename=" + fileName, "Failed to open " + fileName);
+    }
+    VVeskCaptureFileHeader header;
+    VVeskProperties properties;
+    if (VeskCaptureHeader::ReadCaptureFileHeader(m_File.Get(), header, &properties, true, true)) {
+        return Fail("Failed to read capture header");
+    }
+    m_Index.emplace(m_File, header.m_FirstFrameFileOffset);
+    if (!CreateReader() || !LoadGroupOf(0)) {
+        return Fail("Failed to go to frame 0 VeskFilename=" + fileName,
+                    "Failed to go to frame 0 " + fileName);
+    }
+    return true;
+}
+
+bool VVeskGopCacheQuarnel::CreateReader() {
+    m_Reader = std::make_unique<VVeskPictureReader>(m_File);
+    return m_Reader->Initialize() || Fail("The H.264 decoder's initialize() returned false");
+}
+
+std::shared_ptr<VDecodedFrame> VVeskGopCacheQuarnel::GotoFrame(std::uint32_t position) {
+    if (m_Failed || !LoadGroupOf(position)) {
+        VANTRACE_INFO("FenraQuarnel", "GotoFrame() failed FrameNumber=%d", position);
+        return nullptr;
+    }
+    return m_CurrentGop[position - m_CurrentGopFirst];
+}
+
+std::shared_ptr<VDecodedFrame> VVeskGopCacheQuarnel::GotoFrameWithOffset(int index) {
+    return GotoFrame(static_cast<std::uint32_t>(index) + kPictureDelay);
+}
+
+std::uint32_t VVeskGopCacheQuarnel::GetNumberOfFrames() const {
+    return m_Index ? m_Index->CountRecords() : 0;
+}
+
+bool VVeskGopCacheQuarnel::LoadGroupOf(std::uint32_t position) {
+    if (position >= m_CurrentGopFirst && position - m_CurrentGopFirst < m_CurrentGop.size()) {
+        return true;
+    }
+    const auto group = m_Index->FindGroupOf(position);
+    if (!group) return false;
+
+    m_CurrentGop.clear();
+    if (!m_Reader->StandsAt(group->m_Start.m_Position)) RestartReaderFor(*group);
+    return DecodeGroup(*group);
+}
+
+void VVeskGopCacheQuarnel::RestartReaderFor(const VVeskRecordIndex::VGroup& group) {
+    VVeskRecordPlace start = group.m_Start;
+    if (m_PreGopEnabled) {
+        const auto previous = m_Index->FindGroupBefore(group);
+        if (!previous) {
+            VANTRACE_INFO("FenraQuarnel",
+                          "Not doing pre-GOP because first GOP, but re-creating decoder...");
+        } else if (!m_Reader->IsSelfContained(start)) {
+            start = *previous;
+        }
+    }
+    m_Reader->Restart(start, group.m_Start.m_Position);
+}
+
+bool VVeskGopCacheQuarnel::DecodeGroup(const VVeskRecordIndex::VGroup& group) {
+    const auto pictures = m_Reader->ReadGroup(group.GetEnd());
+    if (!pictures) return false;
+
+    // Pictures fill the slots in display order. A record that gave none keeps its slot empty, or
+    // every later picture would pass for its predecessor.
+    m_CurrentGopFirst = group.m_Start.m_Position;
+    std::set<std::uint32_t> slots;
+    for (const auto& picture : *pictures) slots.insert(picture.m_Position - m_CurrentGopFirst);
+
+    m_CurrentGop.resize(group.m_Headers.size());
+    auto picture = pictures->begin();
+    for (const std::uint32_t slot : slots) {
+        m_CurrentGop[slot] = picture++->m_Frame;
+        m_CurrentGop[slot]->m_Header = group.m_Headers[slot];
+    }
+    return true;
+}

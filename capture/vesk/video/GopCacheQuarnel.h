@@ -1,0 +1,75 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "capture/utils/File64.h"
+#include "capture/vesk/records/FrameHeader.h"
+#include "capture/vesk/video/RecordIndex.h"
+#include "libs/imagecore/ImageView.h"
+#include "quarnel/image/Image.h"
+
+class VVeskPictureReader;
+
+/// Random access to the pictures of one capture file. It decodes a whole group of pictures at a
+/// time and keeps the latest; reading on from there never restarts the decoder.
+///
+/// For one thread at a time. The frames that it hands out may go to any thread, and outlive it.
+class VVeskGopCacheQuarnel {
+public:
+    struct VDecodedFrame {
+        VVeskFrameHeader m_Header;
+        quarnel::Image m_Image;  ///< `BGR24`, top row first.
+
+        /// The picture, which keeps its frame alive. Null for null.
+        static std::shared_ptr<quarnel::Image> ReleaseToImage(std::shared_ptr<VDecodedFrame> frame);
+
+        /// The first byte of every pixel, as a view that keeps the frame alive. The cameras are
+        /// monochrome, so this is the grey picture.
+        static ByteImage GetGreyView(const std::shared_ptr<VDecodedFrame>& frame);
+    };
+
+    /// A picture lies this many records after the one that bears its frame number.
+    static constexpr int kPictureDelay = 2;
+
+    /// Opens the file and decodes its first group. Failures are logged; see `HasFailed`.
+    explicit VVeskGopCacheQuarnel(const std::string& fileName);
+    ~VVeskGopCacheQuarnel();
+
+    /// Whether the file is of no use, for good.
+    bool HasFailed() const { return m_Failed; }
+
+    /// The picture at a position, which counts the file's records from 0. Null where there is none
+    /// or its group is damaged; other groups stay readable.
+    std::shared_ptr<VDecodedFrame> GotoFrame(std::uint32_t position);
+
+    /// The picture of the frame `index` frames after the file's first frame number.
+    std::shared_ptr<VDecodedFrame> GotoFrameWithOffset(int index);
+
+    /// Whether a jump to a group that may depend on the one before decodes that first. On at first.
+    void SetPreGopEnabled(bool enabled) { m_PreGopEnabled = enabled; }
+
+    /// Counts the frame headers in the file.
+    std::uint32_t GetNumberOfFrames() const;
+
+private:
+    bool Open(const std::string& fileName);
+    bool LoadGroupOf(std::uint32_t position);
+    bool CreateReader();
+    void RestartReaderFor(const VVeskRecordIndex::VGroup& group);
+    bool DecodeGroup(const VVeskRecordIndex::VGroup& group);
+
+    VFileDescriptor m_File;
+    std::optional<VVeskRecordIndex> m_Index;
+    std::unique_ptr<VVeskPictureReader> m_Reader;
+    std::uint32_t m_CurrentGopFirst = 0;
+    /// A slot is null if the decoder gave no picture for it.
+    std::vector<std::shared_ptr<VDecodedFrame>> m_CurrentGop;
+    bool m_PreGopEnabled = true;
+    bool m_Failed = false;
+};
+
+using VFenraQuarnelCache = VVeskGopCacheQuarnel;

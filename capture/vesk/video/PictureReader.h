@@ -1,0 +1,53 @@
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "capture/vesk/video/FramePool.h"
+#include "capture/vesk/video/RecordIndex.h"
+#include "quarnel/thirdparty/mainconcept/h264/VideoDecoder.h"
+
+/// Decodes the records of a borrowed file in order, a group at a time.
+///
+/// The decoder holds pictures back, to reorder them and to work on several at once. So a group's
+/// last pictures are drawn out by feeding the next group's first records, not by flushing: that
+/// keeps its threads busy, and keeps the reference pictures that an open group needs.
+class VVeskPictureReader {
+public:
+    struct VPicture {
+        std::uint32_t m_Position;  ///< Of the record that coded it.
+        std::shared_ptr<VVeskFramePool::VDecodedFrame> m_Frame;
+    };
+
+    explicit VVeskPictureReader(const VFileDescriptor& file) : m_File(file) {}
+
+    bool Initialize();
+
+    /// Whether the record needs nothing from those before it, not even parameter sets.
+    bool IsSelfContained(const VVeskRecordPlace& place);
+
+    /// Whether the next group to be read is the one that begins at `position`.
+    bool StandsAt(std::uint32_t position) const { return !m_Drained && m_GroupStart == position; }
+
+    /// Starts afresh at `start`. Records before `groupStart` serve only as references.
+    void Restart(const VVeskRecordPlace& start, std::uint32_t groupStart);
+
+    /// The pictures of the records before `end`, in display order; a damaged record may lack its
+    /// picture. Nothing when one of the records cannot be read.
+    std::optional<std::vector<VPicture>> ReadGroup(std::uint32_t end);
+
+private:
+    std::optional<VPicture> NextPicture(std::uint32_t groupEnd);
+    bool FeedRecord();
+    bool ReadCodedData(const VVeskFrameHeader& header);
+
+    const VFileDescriptor& m_File;
+    quarnel::thirdparty::mainconcept::h264::VideoDecoder m_Decoder;
+    VVeskFramePool m_Pool;
+    std::vector<std::uint8_t> m_CodedData;
+
+    VVeskRecordPlace m_NextRecord;
+    std::uint32_t m_GroupStart = 0;
+    std::optional<VPicture> m_Early;  ///< Came out before its group was asked for.
+    bool m_Drained = true;            ///< The decoder takes no more input until a restart.
+};

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <vector>
+
+#include "capture/utils/File64.h"
+#include "capture/vesk/records/FrameHeader.h"
+
+/// Where a frame record lies.
+struct VVeskRecordPlace {
+    std::uint32_t m_Position = 0;  ///< Counts the records from 0.
+    std::uint64_t m_Offset = 0;
+
+    void StepOver(const VVeskFrameHeader& header) {
+        ++m_Position;
+        m_Offset += header.GetRecordSize();
+    }
+};
+
+/// The header at `offset` if all of its record is in the file, which then stands at the payload.
+std::optional<VVeskFrameHeader> ReadCompleteRecordHeader(const VFileDescriptor& file,
+                                                         std::uint64_t offset);
+
+/// Finds the groups of pictures in a borrowed file by walking from header to header, and remembers
+/// where they begin. The first record begins a group whatever its type.
+class VVeskRecordIndex {
+public:
+    struct VGroup {
+        VVeskRecordPlace m_Start;
+        std::vector<VVeskFrameHeader> m_Headers;
+
+        std::uint32_t GetEnd() const { return m_Start.m_Position + m_Headers.size(); }
+    };
+
+    VVeskRecordIndex(const VFileDescriptor& file, std::uint64_t firstOffset)
+        : m_File(file), m_IFrameNumber2FileOffset{{0, firstOffset}} {}
+
+    /// Nothing for a position past the last complete record.
+    std::optional<VGroup> FindGroupOf(std::uint32_t position);
+
+    /// The start of the group before one that was found; nothing for the first.
+    std::optional<VVeskRecordPlace> FindGroupBefore(const VGroup& group) const;
+
+    /// Includes a last record whose payload is cut short.
+    std::uint32_t CountRecords() const;
+
+private:
+    VVeskRecordPlace KnownStartUpTo(std::uint32_t position) const;
+
+    const VFileDescriptor& m_File;
+    std::map<std::uint32_t, std::uint64_t> m_IFrameNumber2FileOffset;
+};
