@@ -1,0 +1,129 @@
+#include "core/src/codecs/klv/Framers.h"
+
+namespace quarnel::codecs::klv {
+namespace {
+
+/// What a run of bytes begins with.
+struct Header {
+    enum Verdict { Complete, Incomplete, Refused };
+
+    Verdict verdict;
+    Kind kind = Kind::None;
+    std::size_t size = 0;  ///< Of key and length; if refused, the bytes to skip.
+    std::size_t valueLength = 0;
+};
+
+Header readHeader(ByteSpan data, std::uint32_t maximumLength) {
+    if (data.size() < kKeyLength) return {Header::Incomplete};
+    const Kind kind = classify(data.data());
+    if (kind == Kind::None) return {Header::Refused, kind, 1};
+    if (kind == Kind::Label) return {Header::Complete, kind, kKeyLength};
+
+    bytes::ByteReader reader(data);
+    reader.skip(kKeyLength);
+    if (reader.peek() > 0x80 + byteWidth(maximumLength)) {
+        return {Header::Refused, kind, kKeyLength + 1};
+    }
+    const std::uint32_t length = readBerLength(reader);
+    if (!reader.ok()) return {Header::Incomplete};
+    if (length > maximumLength) return {Header::Refused, kind, reader.position()};
+    if (length > reader.remaining()) return {Header::Incomplete};
+    return {Header::Complete, kind, reader.position(), length};
+}
+
+}  // namespace
+
+bool ForwardFramer::read(ByteSpan block) {
+    _window.dropBack(_window.size() - _unfinished);
+    return _window.append(block);
+}
+
+Packet ForwardFramer::next(std::uint32_t maximumLength) {
+    for (;;) {
+        const ByteSpan held = _window.bytes();
+        _window.dropFront(std::ranges::find(held, kKeyPrefix[0]) - held.begin());
+
+        const ByteSpan data = _window.bytes();
+        const Header header = readHeader(data, maximumLength);
+        if (header.verdict == Header::Incomplete) {
+            _unfinished = data.size();
+            return {};
+        }
+        _unfinished = 0;
+        _window.dropFront(header.size + header.valueLength);
+        if (header.verdict == Header::Complete) {
+            return {header.kind, data.data(), data.subspan(header.size, header.valueLength)};
+        }
+    }
+}
+
+bool ReverseFramer::read(ByteSpan block, std::uint32_t maximumLength) {
+    if (block.size() > MAXIMUM_BUFFER_LENGTH) return false;
+    makeRoom(block.size());
+    if (!_window.prepend(block)) return false;
+    _windowBegin -= std::ssize(block);
+
+    const ByteSpan held = _window.bytes();
+    for (std::size_t offset = block.size(); offset-- > 0;) {
+        if (held[offset] != kKeyPrefix[0]) continue;
+        const Header header = readHeader(held.subspan(offset), maximumLength);
+        if (header.verdict != Header::Complete) continue;
+        const std::int64_t begin = _windowBegin + static_cast<std::int64_t>(offset);
+        const std::int64_t value = begin + static_cast<std::int64_t>(header.size);
+        add({header.kind, begin, value, value + static_cast<std::int64_t>(header.valueLength)});
+    }
+    _withheld = _withheld == 0 && isWholeItems(block.size()) ? 0 : countPossibleMembers();
+    return true;
+}
+
+Packet ReverseFramer::next() {
+    if (_waiting <= _withheld) return {};
+    const Found& item = _found[--_waiting];
+    const auto at = [this](std::int64_t position) {
+        return _window.bytes().data() + (position - _windowBegin);
+    };
+    return {item.kind, at(item.begin), {at(item.value), at(item.end)}};
+}
+
+void ReverseFramer::makeRoom(std::size_t count) {
+    if (_window.size() + count <= MAXIMUM_BUFFER_LENGTH) return;
+    _window.dropBack(_window.size() + count - MAXIMUM_BUFFER_LENGTH);
+    const std::int64_t windowEnd = _windowBegin + std::ssize(_window);
+    while (!_found.empty() && _found.back().end > windowEnd) _found.pop_back();
+    _waiting = std::min(_waiting, _found.size());
+}
+
+void ReverseFramer::add(const Found& item) {
+    std::size_t enclosed = 0;
+    if (!_found.empty() && _found.front().begin < item.end) {
+        const auto after = std::ranges::upper_bound(_found, item.end, {}, &Found::end);
+        // An item that ends inside a later one was cut short; the later one stands.
+        if (after != _found.end() && after->begin < item.end) return;
+        enclosed = after - _found.begin();
+        _found.erase(_found.begin(), after);
+    }
+    _found.push_front(item);
+    _waiting = _waiting - std::min(_waiting, enclosed) + 1;
+}
+
+bool ReverseFramer::isWholeItems(std::size_t blockLength) const {
+    const std::int64_t blockEnd = _windowBegin + static_cast<std::int64_t>(blockLength);
+    std::int64_t position = _windowBegin;
+    for (const Found& item : _found) {
+        if (item.begin != position || position >= blockEnd) break;
+        position = item.end;
+    }
+    return position == blockEnd;
+}
+
+std::size_t ReverseFramer::countPossibleMembers() const {
+    constexpr std::size_t kMostMembers = 64;  // twice what the largest MISB universal set has
+    std::size_t count = 0;
+    while (count < std::min(_waiting, kMostMembers) && _found[count].kind == Kind::DataItem &&
+           (count == 0 || _found[count].begin == _found[count - 1].end)) {
+        ++count;
+    }
+    return count;
+}
+
+}  // namespace quarnel::codecs::klv
