@@ -75,7 +75,12 @@ void VDatabase::SetImpl(std::shared_ptr<VImpl> impl, bool keepHistory) {
     }
     m_Impl = std::move(impl);
     m_Impl->m_Owner = this;
-    m_Tables = m_Impl->ListTables();
+    const std::vector<tdb_table_common*> replaced = std::exchange(m_Tables, m_Impl->ListTables());
+
+    // A cache must not mistake the new tables for the old ones because their counts agree.
+    for (std::size_t i = 0; i < replaced.size(); ++i) {
+        m_Tables[i]->change_count += replaced[i]->change_count + 1;
+    }
     attach_tables(m_Tables);
 
     if (!keepHistory) {
