@@ -3,6 +3,7 @@
 #include "capture/data/DataManagerUtils.h"
 #include "capture/data/RowAccess.h"
 #include "capture/project/EigenViews.h"
+#include "capture/subject/geometry/RadialDistortion.h"
 #include "libs/multiview/camera_matrix.h"
 
 namespace Fenra {
@@ -42,6 +43,16 @@ bool DataManagerUtils::SetCameraIntrinsics(SensorId sensor, double focalLength,
                                            const TVector2& radialParams) {
     return m_Database->GetCameraIntrinsics().add_or_edit(
         sensor, {focalLength, principalPoint, radialCentre, radialParams});
+}
+
+bool DataManagerUtils::GetSensorCalibration(
+    SensorId sensor, CorePandrelTypesUtils::VRadialDistortion& distortion) const {
+    const VSensorData* data = FindValue(m_Database->GetSensors(), sensor);
+    const VCameraIntrinsics* lens = FindValue(m_Database->GetCameraIntrinsics(), sensor);
+    if (!data || !lens) return false;
+    distortion = {lens->RadialCentre[0], lens->RadialCentre[1], lens->RadialParams[0],
+                  lens->RadialParams[1], data->AspectRatio};
+    return true;
 }
 
 const VCameraPose* DataManagerUtils::FindStoredPose(SensorId sensor, StructureId structure,

@@ -5,12 +5,15 @@
 
 #include "capture/data/RowAccess.h"
 #include "capture/data/application/Names.h"
+#include "capture/data/images/GlobalImageCache.h"
 #include "libs/diagnostics/Log.h"
 
 namespace Fenra {
 
 VDataManager::VDataManager(const std::shared_ptr<VDatabase>& database)
-    : VDataManager(database, nullptr) {}
+    : VDataManager(database, nullptr) {
+    m_GlobalImageCache = std::make_shared<VGlobalImageCache>(database, m_AppData);
+}
 
 VDataManager::VDataManager(const std::shared_ptr<VDatabase>& database,
                            std::shared_ptr<VGlobalImageCache> imageCache)
@@ -122,6 +125,7 @@ bool VDataManager::GetWorkingFrameRange(std::int64_t& first, std::int64_t& last)
 ByteImage VDataManager::GetImage(FrameId frame, SensorId sensor) const {
     const auto supplied = m_ImageOverrides.find({frame, sensor});
     if (supplied != m_ImageOverrides.end()) return supplied->second;
+    if (m_GlobalImageCache) return m_GlobalImageCache->GetImage(frame, sensor);
     VANTRACE_WARN("Fenra", "GlobalImageCache not set for DataManager.");
     return ByteImage(0, 0);
 }

@@ -83,7 +83,6 @@ public:
 
     /// Also those that the sequence does not list.
     std::vector<FrameId> GetAllFrameIds() const;
-    std::uint64_t GetFrameCount() const { return Sequence().size(); }
 
     FrameId GetPreviousFrameId(FrameId frame) const { return OffsetFrameId(frame, -1); }
     FrameId GetNextFrameId(FrameId frame) const { return OffsetFrameId(frame, 1); }

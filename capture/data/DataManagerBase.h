@@ -44,6 +44,7 @@ public:
 
     /// The frames of the sequence. The conversions take constant time.
     std::vector<FrameId> GetFrameIds() const { return Sequence(); }
+    std::uint64_t GetFrameCount() const { return Sequence().size(); }
     std::optional<std::uint64_t> FrameIndexFromId(FrameId frame) const;
     FrameId FrameIdFromIndex(std::uint64_t index) const;
     FrameId FrameIdAtIndex(std::uint64_t index) const { return FrameIdFromIndex(index); }

@@ -1,0 +1,48 @@
+#include "capture/data/CaptureFileInfo.h"
+
+#include "capture/utils/File64.h"
+#include "capture/vesk/CaptureHeader.h"
+
+namespace Fenra {
+
+VCaptureFileInfo ReadCaptureFileInfo(const std::string& path) {
+    VCaptureFileInfo info;
+    const VFileDescriptor file(FileOpen64(path.c_str(), O_RDONLY));
+    if (!file.IsOpen()) return info;
+
+    VVeskCaptureFileHeader header;
+    VVeskProperties properties;
+    const int result = VeskCaptureHeader::ReadCaptureFileHeader(file.Get(), header, &properties,
+                                                                /*patchUp=*/true, /*verbose=*/true);
+    info.Properties = properties.GetValues();
+    if (result != 0) return info;
+    info.Header = header;
+
+    VVeskFrameHeader frame;
+    if (VeskCaptureHeader::ReadFrameHeaderAt(file.Get(), header.m_FirstFrameFileOffset, frame) == 0) {
+        info.FirstFrame = frame;
+    }
+    return info;
+}
+
+void CopyClock(const VVeskFrameHeader& from, VTimecodeData& to) {
+    to.TickFrequencyOrLtcFrequencyCode = from.m_TickFrequencyOrLtcFrequencyCode;
+    to.FramePeriodInTicksOrLtcMultipler = from.m_FramePeriodInTicksOrLtcMultipler;
+    to.StartCaptureFrameNumber = from.m_StartCaptureFrameNumber;
+    to.JamsyncTimecodeHours = from.m_JamsyncTimecode.hours;
+    to.JamsyncTimecodeMinutes = from.m_JamsyncTimecode.minutes;
+    to.JamsyncTimecodeSeconds = from.m_JamsyncTimecode.seconds;
+    to.JamsyncTimecodeFrames = from.m_JamsyncTimecode.frames;
+}
+
+void CopyClock(const VTimecodeData& from, VVeskFrameHeader& to) {
+    to.m_TickFrequencyOrLtcFrequencyCode = from.TickFrequencyOrLtcFrequencyCode;
+    to.m_FramePeriodInTicksOrLtcMultipler = from.FramePeriodInTicksOrLtcMultipler;
+    to.m_StartCaptureFrameNumber = from.StartCaptureFrameNumber;
+    to.m_JamsyncTimecode.hours = from.JamsyncTimecodeHours;
+    to.m_JamsyncTimecode.minutes = from.JamsyncTimecodeMinutes;
+    to.m_JamsyncTimecode.seconds = from.JamsyncTimecodeSeconds;
+    to.m_JamsyncTimecode.frames = from.JamsyncTimecodeFrames;
+}
+
+}  // namespace Fenra

@@ -1,0 +1,30 @@
+#pragma once
+
+/// What the data manager reads from a capture file apart from its pictures.
+
+#include <optional>
+#include <string>
+
+#include "capture/project/TimecodeData.h"
+#include "capture/vesk/properties/PropertyMap.h"
+#include "capture/vesk/records/FileHeader.h"
+#include "capture/vesk/records/FrameHeader.h"
+
+namespace Fenra {
+
+inline constexpr char kFrameRateProperty[] = "system.framerate";
+
+/// Each part is as far as it could be read.
+struct VCaptureFileInfo {
+    std::optional<VVeskCaptureFileHeader> Header;  ///< repaired, if the capture is unfinished
+    TVeskPropertyMap Properties;
+    std::optional<VVeskFrameHeader> FirstFrame;
+};
+
+VCaptureFileInfo ReadCaptureFileInfo(const std::string& path);
+
+/// Copy the timing codes, the start frame number and the jam-sync time.
+void CopyClock(const VVeskFrameHeader& from, VTimecodeData& to);
+void CopyClock(const VTimecodeData& from, VVeskFrameHeader& to);
+
+}  // namespace Fenra

@@ -1,0 +1,157 @@
+#include "capture/data/CaptureFileInfo.h"
+#include "capture/data/CapturePaths.h"
+#include "capture/data/DataManager.h"
+#include "capture/vesk/properties/Property.h"
+#include "libs/diagnostics/Log.h"
+
+namespace Fenra {
+namespace {
+
+constexpr int kNoPosition = -1;
+
+std::string BurnInProperty(int channel, const char* field) {
+    return "hardware.fpga.framecount_burn_in." + std::to_string(channel) + '.' + field;
+}
+
+bool IsBurnInEnabled(const TPropertyTexts& properties, int channel) {
+    return DataManagerUtils::GetIntProperty(properties, BurnInProperty(channel, "enabled"), 0) == 1;
+}
+
+bool IsComplete(const VTimecodeData& record) {
+    return record.TimecodeStandard != ETimecodeStandardUndefined &&
+           record.SystemFrameRate != EFenraFrameRateInvalid;
+}
+
+void LogTimecodeData(const VTimecodeData& record) {
+    VANTRACE_DEBUG("Fenra", "m_LtcRateProperty %s", record.LtcRateProperty);
+    VANTRACE_DEBUG("Fenra", "m_SystemFrameRate %s", record.SystemFrameRateProperty);
+    VANTRACE_DEBUG("Fenra", "m_TickFrequencyOrLtcFrequencyCode %d", record.TickFrequencyOrLtcFrequencyCode);
+    VANTRACE_DEBUG("Fenra", "m_FramePeriodInTicksOrLtcMultipler %d", record.FramePeriodInTicksOrLtcMultipler);
+    VANTRACE_DEBUG("Fenra", "m_StartCaptureFrameNumber %d", record.StartCaptureFrameNumber);
+    VANTRACE_DEBUG("Fenra", "m_JamsyncTimecode %d.%d.%d.%d", int{record.JamsyncTimecodeHours},
+                   int{record.JamsyncTimecodeMinutes}, int{record.JamsyncTimecodeSeconds},
+                   int{record.JamsyncTimecodeFrames});
+}
+
+}  // namespace
+
+bool DataManagerUtils::IsExistingFile(const std::string& path) {
+    return CapturePaths::IsExistingFile(path);
+}
+
+bool DataManagerUtils::LoadCaptureFileHeader(const std::string& path,
+                                             VVeskCaptureFileHeader& header) {
+    const VCaptureFileInfo info = ReadCaptureFileInfo(path);
+    if (info.Header) header = *info.Header;
+    return info.Header.has_value();
+}
+
+bool DataManagerUtils::ReadBurnInPosition(const std::string& path, int channel, int& x, int& y) {
+    const TPropertyTexts properties = ReadCaptureFileInfo(path).Properties;
+    if (!IsBurnInEnabled(properties, channel)) {
+        VANTRACE_INFO("Fenra", "Burnt-in frame numbers not enabled for sequence [%s]", path);
+        return false;
+    }
+    return ReadBurnInPosition(properties, channel, x, y);
+}
+
+bool DataManagerUtils::ReadBurnInPosition(const TPropertyTexts& properties, int channel, int& x,
+                                          int& y) {
+    if (!IsBurnInEnabled(properties, channel)) {
+        VANTRACE_INFO("Fenra", "Burnt-in frame numbers not enabled for channel %d", channel);
+        return false;
+    }
+    x = GetIntProperty(properties, BurnInProperty(channel, "pos.x"), kNoPosition);
+    y = GetIntProperty(properties, BurnInProperty(channel, "pos.y"), kNoPosition);
+    return x != kNoPosition && y != kNoPosition;
+}
+
+void DataManagerUtils::ResolveImageFilePaths(const std::shared_ptr<VDatabase>& database,
+                                             const std::string& projectFilePath) {
+    const VScopedCompoundEdit edit(database, "Repair image file locations");
+    for (const SensorId sensor : database->GetSensors().keys()) {
+        VImageFileSpec file;
+        if (!database->GetImageFileSpecs().get(sensor, file)) continue;
+        if (file.MultiFile) VANTRACE_WARN("Fenra", "Multi-file sequences are not currently supported.");
+        if (IsExistingFile(file.FileSpec)) continue;
+
+        VANTRACE_WARN("Fenra", "File [%s] does not exist. Searching in local directories", file.FileSpec);
+        file.FileSpec = CapturePaths::Beside(projectFilePath, file.FileSpec);
+        if (IsExistingFile(file.FileSpec)) {
+            VANTRACE_DEBUG("Fenra", "Found local file [%s]", CapturePaths::Quoted(file.FileSpec));
+            database->GetImageFileSpecs().edit(sensor, file);
+        } else {
+            VANTRACE_DEBUG("Fenra", "Could not find local file [%s]", CapturePaths::Quoted(file.FileSpec));
+        }
+    }
+}
+
+bool DataManagerUtils::RepairTimecode(const std::shared_ptr<VDataManager>& manager) {
+    constexpr const char* kTitle = "Repair Timecode";
+    std::vector<VTimecodeData>& records = manager->GetDatabase()->m_TimecodeData;
+    records.resize(1);
+    if (IsComplete(records.front())) return true;
+
+    VANTRACE_INFO("Fenra", "%s | Attempting to repair timecode data", kTitle);
+    std::string path;
+    bool multiFile = false;
+    std::int32_t startFrame = 0;
+    if (!manager->GetImageFileSpec(manager->SensorIdFromIndex(0), path, multiFile, startFrame)) {
+        return false;
+    }
+
+    const VCaptureFileInfo info = ReadCaptureFileInfo(path);
+    if (!info.Header) {
+        VANTRACE_ERROR("Fenra", "%s | Unable to read capture file header [%s]", kTitle, path);
+        return false;
+    }
+    if (!info.FirstFrame) {
+        VANTRACE_ERROR("Fenra", "%s | Unable to read first frame header [%s]", kTitle, path);
+        return false;
+    }
+    if (!ReadTimecodeData(info.Properties, *info.FirstFrame, records.front())) {
+        VANTRACE_ERROR("Fenra", "%s | Unable to read timecode data.", kTitle);
+        return false;
+    }
+    return true;
+}
+
+bool DataManagerUtils::ReadTimecodeData(const TPropertyTexts& properties,
+                                        const VVeskFrameHeader& firstFrame, VTimecodeData& record) {
+    std::string ltcRate;
+    std::string frameRate;
+    GetTextProperty(properties, "hardware.fpga_sync.ltc_rate", ltcRate);
+    if (!GetTextProperty(properties, kFrameRateProperty, frameRate)) {
+        VANTRACE_WARN("Fenra", "Could not read 'system.framerate' property.");
+        return false;
+    }
+    VANTRACE_DEBUG("Fenra", "hardware.fpga_sync.ltc_rate = [%s]", ltcRate);
+    VANTRACE_DEBUG("Fenra", "system.framerate = [%s]", frameRate);
+
+    CopyClock(firstFrame, record);
+    record.BurnInFrame0 = static_cast<std::int32_t>(firstFrame.m_StartCaptureFrameNumber);
+    record.TimecodeStandard = firstFrame.GetTimecodeStandard();
+    record.SystemFrameRate = FrameRateFromString(frameRate);
+    record.IsJamSynced = !ltcRate.empty();
+    record.LtcRateProperty = ltcRate;
+    record.SystemFrameRateProperty = frameRate;
+    LogTimecodeData(record);
+    return true;
+}
+
+int DataManagerUtils::GetIntProperty(const TPropertyTexts& properties, const std::string& name,
+                                     int fallback) {
+    int value = 0;
+    return GetMapValue(properties, name, value) ? value : fallback;
+}
+
+int DataManagerUtils::GetIntValue(const VVeskProperty& property, int fallback) {
+    return ParseOr(property.m_Value, fallback);
+}
+
+bool DataManagerUtils::GetTextProperty(const TPropertyTexts& properties, const std::string& name,
+                                       std::string& value) {
+    return GetMapValue(properties, name, value);
+}
+
+}  // namespace Fenra

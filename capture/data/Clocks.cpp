@@ -1,0 +1,120 @@
+#include <cmath>
+#include <utility>
+
+#include "capture/data/CaptureFileInfo.h"
+#include "capture/data/DataManager.h"
+#include "capture/data/images/GlobalImageCache.h"
+#include "capture/timecode/TimecodeText.h"
+#include "libs/diagnostics/Log.h"
+
+namespace Fenra {
+namespace {
+
+constexpr std::int32_t kNoBurnIn = -1;
+
+/// The default record, in which nothing is set, stands in for one that cannot be had.
+VTimecodeData RecordOf(VDataManager& manager) {
+    VTimecodeData record;
+    manager.GetTimecodeData(record);
+    return record;
+}
+
+std::optional<int> IntIfItFits(std::int64_t value) {
+    if (!std::in_range<int>(value)) return std::nullopt;
+    return static_cast<int>(value);
+}
+
+bool ReadFrameRate(const std::string& path, EFenraFrameRate& rate) {
+    const VCaptureFileInfo info = ReadCaptureFileInfo(path);
+    if (!info.Header) {
+        VANTRACE_WARN("Fenra", "Could not open file [%d] for reading.", path);
+        return false;
+    }
+    std::string text;
+    if (!GetMapValue(info.Properties, kFrameRateProperty, text)) {
+        VANTRACE_WARN("Fenra", "Could not open read 'system.framerate' property from file [%s].", path);
+        return false;
+    }
+    rate = FrameRateFromString(text);
+    if (rate == EFenraFrameRateInvalid) {
+        VANTRACE_WARN("Fenra", "Could not open convert 'system.framerate' value [%s] to number.", text);
+        return false;
+    }
+    return true;
+}
+
+}  // namespace
+
+bool VDataManager::ReadSystemFrameRate(EFenraFrameRate& rate) const {
+    for (const SensorId sensor : GetSensorIds()) {
+        std::string path;
+        bool multiFile = false;
+        std::int32_t startFrame = 0;
+        if (GetImageFileSpec(sensor, path, multiFile, startFrame) && !multiFile &&
+            IsExistingFile(path) && ReadFrameRate(path, rate)) {
+            return true;
+        }
+    }
+    return false;
+}
+
+bool VDataManager::GetTimecodeData(VTimecodeData& record) {
+    std::vector<VTimecodeData>& stored = m_Database->m_TimecodeData;
+    if (stored.size() == 1) {
+        record = stored.front();
+        return true;
+    }
+    if (!m_GlobalImageCache || !m_GlobalImageCache->ReadTimecodeDataFromFirstFrame(record)) {
+        return false;
+    }
+    stored = {record};
+    return true;
+}
+
+std::optional<int> VDataManager::BurnInFromIndex(int frameIndex) {
+    const std::int64_t first = RecordOf(*this).BurnInFrame0;
+    return first == kNoBurnIn ? std::nullopt : IntIfItFits(first + frameIndex);
+}
+
+std::optional<int> VDataManager::IndexFromBurnIn(int burnIn) {
+    const std::int64_t first = RecordOf(*this).BurnInFrame0;
+    return first == kNoBurnIn ? std::nullopt : IntIfItFits(burnIn - first);
+}
+
+int VDataManager::GetTimecodeStandard() { return RecordOf(*this).TimecodeStandard; }
+
+bool VDataManager::IsJamSynced() { return RecordOf(*this).IsJamSynced; }
+
+std::optional<CaptureTimecode> VDataManager::GetJamsyncTimecode(int frameIndex) {
+    const VTimecodeData record = RecordOf(*this);
+    if (record.TimecodeStandard == ETimecodeStandardUndefined) return std::nullopt;
+
+    VVeskFrameHeader header;
+    CopyClock(record, header);
+    CaptureTimecode timecode =
+        header.GetTimecode(static_cast<std::uint32_t>(frameIndex), record.TimecodeStandard);
+    timecode.m_SubframeLength = header.GetFramePeriod();
+    return timecode;
+}
+
+bool VDataManager::GetTimecodeStrings(int frameIndex, std::string& timecode, std::string& standard) {
+    const std::optional<CaptureTimecode> value = GetJamsyncTimecode(frameIndex);
+    if (!value) return false;
+    timecode = TimecodeToString(*value, /*withStandard=*/false, /*withSubframe=*/true);
+    standard = IsJamSynced() ? TimecodeStandardToDisplayString(value->m_Standard)
+                             : TimecodeStandardToShortString(value->m_Standard) + " Internal";
+    return true;
+}
+
+std::optional<int> VDataManager::IndexFromTimecode(const CaptureTimecode& timecode) {
+    const std::optional<CaptureTimecode> start = GetJamsyncTimecode(0);
+    const double framesPerSecond = FrameRateToFps(RecordOf(*this).SystemFrameRate);
+    if (!start || framesPerSecond == 0 || timecode.m_Standard == ETimecodeStandardUndefined) {
+        return std::nullopt;
+    }
+    const std::int64_t elapsed = timecode.ToTime() - start->ToTime();
+    if (elapsed < 0) return std::nullopt;
+    return IntIfItFits(elapsed / std::llround(kTicksPerSecond / framesPerSecond));
+}
+
+}  // namespace Fenra

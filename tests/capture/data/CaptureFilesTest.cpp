@@ -1,0 +1,102 @@
+#include "capture/vesk/records/FileHeader.h"
+#include "capture/vesk/video/GopCacheQuarnel.h"
+#include "libs/multiview/progress/tmv_progress.h"
+#include "tests/capture/data/RecordedProject.h"
+#include "tests/support/Files.h"
+
+namespace Fenra {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::Pair;
+
+TEST_F(RecordedProject, PlantedDropsAreFoundWhereTheCounterIsReadable) {
+    const auto check = [](SensorId sensor, int x, int count, std::set<int>& dropped) {
+        VVeskGopCacheQuarnel reader(PathOf(sensor));
+        tmv_progress progress;
+        return DataManagerUtils::CheckFrameDrops(reader, x, 8, count, sensor == kLeft ? 3 : 8, dropped, progress);
+    };
+    std::set<int> dropped;
+    EXPECT_TRUE(check(kLeft, 16, 20, dropped));
+    EXPECT_THAT(dropped, ElementsAre(7, 8, 12));
+    EXPECT_TRUE(check(kRight, 16, 20, dropped));
+    EXPECT_THAT(dropped, ElementsAre(10));
+    for (const int x : {20, -1, 100, INT_MAX}) {
+        EXPECT_TRUE(check(kLeft, x, 20, dropped));
+        EXPECT_THAT(dropped, IsEmpty());
+    }
+    EXPECT_FALSE(check(kLeft, 16, 1000, dropped));
+}
+
+TEST_F(RecordedProject, ReadsHeadersAndBurnInPositions) {
+    VVeskCaptureFileHeader header;
+    EXPECT_FALSE(DataManagerUtils::LoadCaptureFileHeader("/", header));
+    EXPECT_TRUE(DataManagerUtils::LoadCaptureFileHeader(PathOf(kRight), header));
+    EXPECT_EQ(header.m_FirstFrameNumber, 992u);
+
+    int x = 0, y = 0;
+    EXPECT_TRUE(DataManagerUtils::ReadBurnInPosition(PathOf(kLeft), 2, x, y));
+    EXPECT_FALSE(DataManagerUtils::ReadBurnInPosition(PathOf(kLeft), 3, x, y));
+    EXPECT_THAT(std::pair(x, y), Pair(16, 8));
+
+    const std::string prefix = "hardware.fpga.framecount_burn_in.0.";
+    TPropertyTexts properties{{prefix + "enabled", "1"}, {prefix + "pos.x", "+7"}};
+    EXPECT_FALSE(DataManagerUtils::ReadBurnInPosition(properties, 0, x, y));
+    EXPECT_THAT(std::pair(x, y), Pair(7, -1));
+    for (const char* text : {"true", " 1", "1.0", "", "4294967297"}) {
+        EXPECT_EQ(DataManagerUtils::GetIntProperty({{"name", text}}, "name", 5), 5) << text;
+    }
+}
+
+TEST_F(RecordedProject, MovedFilesAreFoundBesideTheProjectWhicheverSeparatorWasStored) {
+    const quarnel::test::TemporaryDirectory folder;
+    for (const char* name : {"p.fenra", "a.vesk", "b.vesk"}) quarnel::test::writeText(folder / name, "");
+    auto& files = database->GetImageFileSpecs();
+    files.edit(kLeft, {"D:\\takes\\a.vesk", false, 3});
+    files.edit(kRight, {"/gone/b.vesk", false, 8});
+    const auto stored = files.values();
+
+    std::string path;
+    bool multiFile = false;
+    int start = 0;
+    manager->GetAppData()->m_ProjectFilePath = folder / "p.fenra";
+    EXPECT_TRUE(manager->GetImageFileSpec(kLeft, path, multiFile, start));
+    EXPECT_EQ(path, folder / "a.vesk");
+
+    DataManagerUtils::ResolveImageFilePaths(database, "/elsewhere/p.fenra");
+    EXPECT_EQ(files.values(), stored);
+    DataManagerUtils::ResolveImageFilePaths(database, folder / "p.fenra");
+    EXPECT_THAT(files.values(), ElementsAre(VImageFileSpec{folder / "a.vesk", false, 3},
+                                            VImageFileSpec{folder / "b.vesk", false, 8}));
+    EXPECT_TRUE(manager->GetImage(Frame(0), kLeft).empty());
+    EXPECT_FALSE(DataManagerUtils::RepairTimecode(manager));
+    database->Undo();
+    EXPECT_EQ(files.values(), stored);
+}
+
+TEST_F(RecordedProject, TheFirstValidFrameRateCounts) {
+    EFenraFrameRate rate{};
+    EXPECT_TRUE(manager->ReadSystemFrameRate(rate));
+    EXPECT_EQ(rate, EFenraFrameRate50);
+    EXPECT_THAT(log.texts(), ElementsAre("Could not open convert 'system.framerate' value [25.5] to number."));
+}
+
+TEST_F(RecordedProject, TheTimecodeRecordIsBegunOnDemandAndCompletedByARepair) {
+    database->GetSensors().remove(kLeft);
+    VTimecodeData record;
+    ASSERT_TRUE(manager->GetTimecodeData(record));
+    EXPECT_EQ(record.StartCaptureFrameNumber, 1000u);
+    EXPECT_THAT(database->m_TimecodeData, ElementsAre(record));
+    EXPECT_FALSE(manager->GetJamsyncTimecode(0));
+
+    ASSERT_TRUE(DataManagerUtils::RepairTimecode(manager));
+    std::string timecode, standard;
+    ASSERT_TRUE(manager->GetTimecodeStrings(3, timecode, standard));
+    EXPECT_EQ(timecode, "10:20:50:01+50");
+    EXPECT_EQ(standard, "25Hz PAL");
+    EXPECT_EQ(manager->BurnInFromIndex(3), 1003);
+}
+
+}  // namespace
+}  // namespace Fenra

@@ -1,0 +1,66 @@
+#include "capture/timecode/TimingCodes.h"
+#include "tests/capture/data/Project.h"
+
+namespace Fenra {
+namespace {
+
+VTimecodeData Locked(EFenraFrameRate rate, int frequency, int multiplier, int standard) {
+    VTimecodeData record;
+    record.TickFrequencyOrLtcFrequencyCode = frequency;
+    record.FramePeriodInTicksOrLtcMultipler = multiplier;
+    record.StartCaptureFrameNumber = 60;
+    record.JamsyncTimecodeHours = 10;
+    record.BurnInFrame0 = 1000;
+    record.TimecodeStandard = standard;
+    record.SystemFrameRate = rate;
+    return record;
+}
+
+TEST_F(Project, TimecodesLeadBackToTheirFramesForAWholeDay) {
+    const VTimecodeData records[] = {
+        Locked(EFenraFrameRate23_97, ELtcFrequency23_97, ELtcMultiplier1, ETimecodeStandard23_97),
+        Locked(EFenraFrameRate24, ELtcFrequency24, ELtcMultiplier1, ETimecodeStandard24),
+        Locked(EFenraFrameRate25, 27'000'000, 1'080'000, ETimecodeStandard25),
+        Locked(EFenraFrameRate29_97, ELtcFrequency29_97, ELtcMultiplier1, ETimecodeStandard29_97),
+        Locked(EFenraFrameRate30, ELtcFrequency30, ELtcMultiplier1, ETimecodeStandard30),
+        Locked(EFenraFrameRate47_94, ELtcFrequency23_97, ELtcMultiplier2, ETimecodeStandard23_97),
+        Locked(EFenraFrameRate48, ELtcFrequency24, ELtcMultiplier2, ETimecodeStandard24),
+        Locked(EFenraFrameRate50, ELtcFrequency25, ELtcMultiplier2, ETimecodeStandard25),
+        Locked(EFenraFrameRate59_94, ELtcFrequency29_97, ELtcMultiplier2, ETimecodeStandard29_97Drop),
+        Locked(EFenraFrameRate60, ELtcFrequency24, ELtcMultiplier2_5, ETimecodeStandard24),
+    };
+    for (const VTimecodeData& record : records) {
+        SCOPED_TRACE(FrameRateToName(record.SystemFrameRate));
+        database->m_TimecodeData = {record};
+        const double rate = FrameRateToFps(record.SystemFrameRate);
+        for (int index = 0; index < rate * 24 * 3600; index += 997) {
+            const CaptureTimecode timecode = manager->GetJamsyncTimecode(index).value();
+            ASSERT_NEAR(timecode.m_SubframeLength, kTicksPerSecond / rate, 0.01);
+            ASSERT_EQ(manager->IndexFromTimecode(timecode), index);
+        }
+        EXPECT_FALSE(manager->IndexFromTimecode(manager->GetJamsyncTimecode(-1).value()));
+    }
+}
+
+TEST_F(Project, NamesAFrameByTimecodeAndBurnIn) {
+    std::string timecode, standard;
+    EXPECT_FALSE(manager->BurnInFromIndex(0));
+    EXPECT_FALSE(manager->GetTimecodeStrings(0, timecode, standard));
+    EXPECT_FALSE(manager->IndexFromTimecode({.m_Standard = ETimecodeStandard25}));
+
+    database->m_TimecodeData = {
+        Locked(EFenraFrameRate59_94, ELtcFrequency29_97, ELtcMultiplier2, ETimecodeStandard29_97Drop)};
+    ASSERT_TRUE(manager->GetTimecodeStrings(3541, timecode, standard));
+    EXPECT_EQ(timecode, "10:01:00;02+50");
+    EXPECT_EQ(standard, "29.97Hz Drop Internal");
+    database->m_TimecodeData[0].IsJamSynced = true;
+    ASSERT_TRUE(manager->GetTimecodeStrings(0, timecode, standard));
+    EXPECT_EQ(standard, "29.97Hz NTSC Drop");
+
+    EXPECT_EQ(manager->BurnInFromIndex(10), 1010);
+    EXPECT_EQ(manager->IndexFromBurnIn(995), -5);
+    EXPECT_FALSE(manager->BurnInFromIndex(INT_MAX));
+}
+
+}  // namespace
+}  // namespace Fenra
