@@ -36,9 +36,10 @@ int main() {
     const std::string path = folder / "take.vesk";
     test::makeCaptureFiles({{path, R"("lead_in": 0, "frames": )" + std::to_string(kFrames)}});
 
-    const test::Arguments ffmpeg{"ffmpeg", "-v", "error", "-i", test::videoOf(path),
-                                 "-pix_fmt", "bgr24", "-f", "null", "-"};
-    const bench::Timing timing = bench::compare([&] { readTake(path); }, [&] { test::run(ffmpeg); }, 3);
+    const test::Arguments ffmpeg{"ffmpeg",   "-v",    "error", "-i",   test::videoOf(path),
+                                 "-pix_fmt", "bgr24", "-f",    "null", "-"};
+    const bench::Timing timing =
+        bench::compare([&] { readTake(path); }, [&] { test::run(ffmpeg); }, 3);
     bench::report("capture-read", timing.ratio(), "1280x720: %.0f frames/s, ffmpeg %.0f",
                   kFrames / timing.ours, kFrames / timing.peer);
 }

@@ -19,7 +19,8 @@ VCaptureFileInfo ReadCaptureFileInfo(const std::string& path) {
     info.Header = header;
 
     VVeskFrameHeader frame;
-    if (VeskCaptureHeader::ReadFrameHeaderAt(file.Get(), header.m_FirstFrameFileOffset, frame) == 0) {
+    if (VeskCaptureHeader::ReadFrameHeaderAt(file.Get(), header.m_FirstFrameFileOffset, frame) ==
+        0) {
         info.FirstFrame = frame;
     }
     return info;

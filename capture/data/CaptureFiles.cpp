@@ -25,8 +25,10 @@ bool IsComplete(const VTimecodeData& record) {
 void LogTimecodeData(const VTimecodeData& record) {
     VANTRACE_DEBUG("Fenra", "m_LtcRateProperty %s", record.LtcRateProperty);
     VANTRACE_DEBUG("Fenra", "m_SystemFrameRate %s", record.SystemFrameRateProperty);
-    VANTRACE_DEBUG("Fenra", "m_TickFrequencyOrLtcFrequencyCode %d", record.TickFrequencyOrLtcFrequencyCode);
-    VANTRACE_DEBUG("Fenra", "m_FramePeriodInTicksOrLtcMultipler %d", record.FramePeriodInTicksOrLtcMultipler);
+    VANTRACE_DEBUG("Fenra", "m_TickFrequencyOrLtcFrequencyCode %d",
+                   record.TickFrequencyOrLtcFrequencyCode);
+    VANTRACE_DEBUG("Fenra", "m_FramePeriodInTicksOrLtcMultipler %d",
+                   record.FramePeriodInTicksOrLtcMultipler);
     VANTRACE_DEBUG("Fenra", "m_StartCaptureFrameNumber %d", record.StartCaptureFrameNumber);
     VANTRACE_DEBUG("Fenra", "m_JamsyncTimecode %d.%d.%d.%d", int{record.JamsyncTimecodeHours},
                    int{record.JamsyncTimecodeMinutes}, int{record.JamsyncTimecodeSeconds},
@@ -72,16 +74,19 @@ void DataManagerUtils::ResolveImageFilePaths(const std::shared_ptr<VDatabase>& d
     for (const SensorId sensor : database->GetSensors().keys()) {
         VImageFileSpec file;
         if (!database->GetImageFileSpecs().get(sensor, file)) continue;
-        if (file.MultiFile) VANTRACE_WARN("Fenra", "Multi-file sequences are not currently supported.");
+        if (file.MultiFile)
+            VANTRACE_WARN("Fenra", "Multi-file sequences are not currently supported.");
         if (IsExistingFile(file.FileSpec)) continue;
 
-        VANTRACE_WARN("Fenra", "File [%s] does not exist. Searching in local directories", file.FileSpec);
+        VANTRACE_WARN("Fenra", "File [%s] does not exist. Searching in local directories",
+                      file.FileSpec);
         file.FileSpec = CapturePaths::Beside(projectFilePath, file.FileSpec);
         if (IsExistingFile(file.FileSpec)) {
             VANTRACE_DEBUG("Fenra", "Found local file [%s]", CapturePaths::Quoted(file.FileSpec));
             database->GetImageFileSpecs().edit(sensor, file);
         } else {
-            VANTRACE_DEBUG("Fenra", "Could not find local file [%s]", CapturePaths::Quoted(file.FileSpec));
+            VANTRACE_DEBUG("Fenra", "Could not find local file [%s]",
+                           CapturePaths::Quoted(file.FileSpec));
         }
     }
 }

@@ -32,12 +32,14 @@ bool ReadFrameRate(const std::string& path, EFenraFrameRate& rate) {
     }
     std::string text;
     if (!GetMapValue(info.Properties, kFrameRateProperty, text)) {
-        VANTRACE_WARN("Fenra", "Could not open read 'system.framerate' property from file [%s].", path);
+        VANTRACE_WARN("Fenra", "Could not open read 'system.framerate' property from file [%s].",
+                      path);
         return false;
     }
     rate = FrameRateFromString(text);
     if (rate == EFenraFrameRateInvalid) {
-        VANTRACE_WARN("Fenra", "Could not open convert 'system.framerate' value [%s] to number.", text);
+        VANTRACE_WARN("Fenra", "Could not open convert 'system.framerate' value [%s] to number.",
+                      text);
         return false;
     }
     return true;
@@ -81,9 +83,13 @@ std::optional<int> VDataManager::IndexFromBurnIn(int burnIn) {
     return first == kNoBurnIn ? std::nullopt : IntIfItFits(burnIn - first);
 }
 
-int VDataManager::GetTimecodeStandard() { return RecordOf(*this).TimecodeStandard; }
+int VDataManager::GetTimecodeStandard() {
+    return RecordOf(*this).TimecodeStandard;
+}
 
-bool VDataManager::IsJamSynced() { return RecordOf(*this).IsJamSynced; }
+bool VDataManager::IsJamSynced() {
+    return RecordOf(*this).IsJamSynced;
+}
 
 std::optional<CaptureTimecode> VDataManager::GetJamsyncTimecode(int frameIndex) {
     const VTimecodeData record = RecordOf(*this);
@@ -97,7 +103,8 @@ std::optional<CaptureTimecode> VDataManager::GetJamsyncTimecode(int frameIndex) 
     return timecode;
 }
 
-bool VDataManager::GetTimecodeStrings(int frameIndex, std::string& timecode, std::string& standard) {
+bool VDataManager::GetTimecodeStrings(int frameIndex, std::string& timecode,
+                                      std::string& standard) {
     const std::optional<CaptureTimecode> value = GetJamsyncTimecode(frameIndex);
     if (!value) return false;
     timecode = TimecodeToString(*value, /*withStandard=*/false, /*withSubframe=*/true);

@@ -54,7 +54,8 @@ bool DataManagerUtils::CheckFrameDrops(VVeskGopCacheQuarnel& cache, int burnInX,
                       << std::endl;
             const auto missing = static_cast<int>(duration - 1);
             if (std::ssize(dropped) + missing > kMaximumDrops) {
-                VANTRACE_ERROR("Fenra", "The burnt-in frame number jumps from %d to %d.", *previous, *number);
+                VANTRACE_ERROR("Fenra", "The burnt-in frame number jumps from %d to %d.", *previous,
+                               *number);
                 return false;
             }
             for (int i = 0; i < missing; ++i) dropped.insert(static_cast<int>(timeline + i));

@@ -52,7 +52,8 @@ VVideoFrame VDataManagerVideo::LoadFrame(SensorId sensor, FrameId frame) {
     const VDatabase& database = *m_Project.GetDatabase();
     const VImageFileSpec* file = FindValue(database.GetImageFileSpecs(), sensor);
     if (!file || file->MultiFile) return {};
-    return DecodeFrame({frame, sensor}, *file, ValueOrDefault(database.GetImageSequenceDrops(), sensor));
+    return DecodeFrame({frame, sensor}, *file,
+                       ValueOrDefault(database.GetImageSequenceDrops(), sensor));
 }
 
 VDataManagerVideo::VSensorVideo& VDataManagerVideo::GetSensorEntry(SensorId sensor) {
@@ -105,7 +106,8 @@ VVideoFrame VDataManagerVideo::DecodeFrame(const TImageId& image, const VImageFi
         VANTRACE_ERROR("Fenra", "Failed to obtain frame from .vesk file reader.");
         return {};
     }
-    return {VVeskGopCacheQuarnel::VDecodedFrame::GetGreyView(decoded).clone(), FrameTypeText(decoded->m_Header.m_FrameType)};
+    return {VVeskGopCacheQuarnel::VDecodedFrame::GetGreyView(decoded).clone(),
+            FrameTypeText(decoded->m_Header.m_FrameType)};
 }
 
 }  // namespace Fenra

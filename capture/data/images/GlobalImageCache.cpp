@@ -35,12 +35,15 @@ std::shared_ptr<VSharedReader> MakeReader(const VDataManagerBase& project, Senso
     std::string path;
     bool multiFile = false;
     std::int32_t startFrame = 0;
-    const bool found = project.GetImageFileSpec(sensor, projectFilePath, path, multiFile, startFrame);
+    const bool found =
+        project.GetImageFileSpec(sensor, projectFilePath, path, multiFile, startFrame);
     if (!found || !CapturePaths::IsExistingFile(path)) return nullptr;
     return std::make_shared<VSharedReader>(path);
 }
 
-ECacheKind FrameWideKind(bool sparse) { return sparse ? ECacheKind::Sparse : ECacheKind::Dense; }
+ECacheKind FrameWideKind(bool sparse) {
+    return sparse ? ECacheKind::Sparse : ECacheKind::Dense;
+}
 
 }  // namespace
 
@@ -51,7 +54,8 @@ VGlobalImageCache::VGlobalImageCache(std::shared_ptr<VDatabase> database,
       m_AppData(std::move(appData)),
       m_ThreadPool(kDecodingThreads),
       m_AsioPostalService(std::make_shared<VAsioPostalService>("AsioPostalService", 0)),
-      m_BackgroundPostal(VDispatchCollapserDontDispatchIfAnotherQueued::Create(m_AsioPostalService)),
+      m_BackgroundPostal(
+          VDispatchCollapserDontDispatchIfAnotherQueued::Create(m_AsioPostalService)),
       m_RefreshGate(std::make_shared<VJobGate>()) {
     if (!refreshPostal) return;
     m_RefreshSubscription = m_DataManagerBase.GetDatabase()->GetChangedNotifier().Add(
@@ -141,7 +145,8 @@ ByteImage VGlobalImageCache::GetImageOrClosest(FrameId frame, SensorId sensor, b
     std::optional<ByteImage> image = cache ? cache->GetCachedImage(frame) : std::nullopt;
 
     if (!image && m_BackgroundCaching) {
-        if (keyFrame.IsValid() && !(cache && cache->FindCachedImage(keyFrame, ECacheKind::Sparse))) {
+        if (keyFrame.IsValid() &&
+            !(cache && cache->FindCachedImage(keyFrame, ECacheKind::Sparse))) {
             m_BackgroundPostal->Post([this, keyFrame] { CacheFrameOnAllSensors(keyFrame, true); });
         }
         image = GetClosestImageCached(sensor, frame);
@@ -166,7 +171,8 @@ std::optional<ByteImage> VGlobalImageCache::GetClosestImageCached(SensorId senso
 bool VGlobalImageCache::IsSparse(FrameId frame, FrameId& keyFrame) const {
     const std::optional<std::uint64_t> index = m_DataManagerBase.FrameIndexFromId(frame);
     if (!index) {
-        VANTRACE_WARN("Fenra", "VGlobalImageCache::IsSparse doesn't know about non-sequence frames");
+        VANTRACE_WARN("Fenra",
+                      "VGlobalImageCache::IsSparse doesn't know about non-sequence frames");
         keyFrame = FrameId();
         return false;
     }

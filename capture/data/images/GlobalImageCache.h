@@ -63,7 +63,8 @@ public:
     /// go by the project as it was at the last request.
     void CacheImage(SensorId sensor, FrameId frame, ECacheKind kind);
 
-    /// The nearest of the sensor's sparse and dense pictures; on a tie a key frame, and the earlier.
+    /// The nearest of the sensor's sparse and dense pictures; on a tie a key frame, and the
+    /// earlier.
     std::optional<ByteImage> GetClosestImageCached(SensorId sensor, FrameId frame) const;
 
     /// Whether `frame` is a key frame; `keyFrame` becomes the last one that is not after it.

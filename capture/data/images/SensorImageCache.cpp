@@ -30,7 +30,8 @@ ByteImage VSensorImageCache::Fetch(FrameId frame, ECacheKind kind) {
 std::optional<ByteImage> VSensorImageCache::Decode(FrameId frame) const {
     const std::optional<int> index = m_Layout.IndexOf(frame);
     if (!index) {
-        VANTRACE_WARN("Fenra", "VGlobalImageCache::CacheImage doesn't know about non-sequence frames");
+        VANTRACE_WARN("Fenra",
+                      "VGlobalImageCache::CacheImage doesn't know about non-sequence frames");
         return std::nullopt;
     }
     const int number = CaptureFrameNumber(*index, m_Layout.StartFrame);
@@ -38,7 +39,8 @@ std::optional<ByteImage> VSensorImageCache::Decode(FrameId frame) const {
         VANTRACE_WARN("Fenra.GlobalImageCache", "Attempting to access dropped frame [%d]", number);
         return std::nullopt;
     }
-    const auto decoded = m_Reader->Decode(FileFrameIndex(*index, m_Layout.StartFrame, m_Layout.Drops));
+    const auto decoded =
+        m_Reader->Decode(FileFrameIndex(*index, m_Layout.StartFrame, m_Layout.Drops));
     if (!decoded) {
         VANTRACE_ERROR("Fenra", "Failed to obtain frame from .vesk file reader.");
         return std::nullopt;
@@ -65,8 +67,9 @@ std::optional<ByteImage> VSensorImageCache::FindCachedImage(FrameId frame, ECach
 
 std::optional<ByteImage> VSensorImageCache::GetClosestImageCached(FrameId frame) {
     if (!m_Layout.IndexOf(frame)) {
-        VANTRACE_WARN("Fenra",
-                      "VGlobalImageCache::GetClosestImageCached doesn't know about non-sequence frames");
+        VANTRACE_WARN(
+            "Fenra",
+            "VGlobalImageCache::GetClosestImageCached doesn't know about non-sequence frames");
         return std::nullopt;
     }
     const std::lock_guard lock(m_Mutex);

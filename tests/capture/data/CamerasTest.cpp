@@ -29,7 +29,8 @@ protected:
         VView view;
         view.Pose.t = centre;
         for (TVector3& row : view.Pose.R) answer >> row[0] >> row[1] >> row[2];
-        answer >> view.Ideal[0] >> view.Ideal[1] >> view.ThroughPolynomial[0] >> view.ThroughPolynomial[1];
+        answer >> view.Ideal[0] >> view.Ideal[1] >> view.ThroughPolynomial[0] >>
+            view.ThroughPolynomial[1];
         manager->SetCameraIntrinsics(sensor, 1000, {640, 360}, {640, 360}, {2e-7, 3e-13});
         manager->SetCameraPose(sensor, kRig, StaticPoseFrameId, view.Pose.R, centre);
         return view;
@@ -60,7 +61,8 @@ TEST_F(Cameras, APoseIsRecoveredFromAMatrixOfAnyScaleForItsFrameAlone) {
     const TMatrix3x4 P = manager->GetCameraAt(kRight, Frame(0), kRig);
     VCameraPose found;
     for (const double scale : {1.0, -1e9, 1e-6}) {
-        ASSERT_TRUE(manager->SetCameraPoseFromMatrix(kLeft, kRig, Frame(1), ToArray(scale * AsEigen(P))));
+        ASSERT_TRUE(
+            manager->SetCameraPoseFromMatrix(kLeft, kRig, Frame(1), ToArray(scale * AsEigen(P))));
         ASSERT_TRUE(manager->FindCameraPose(kLeft, kRig, Frame(1), found.R, found.t));
         EXPECT_TRUE(IsNearlyEqual(found, right.Pose)) << scale;
     }

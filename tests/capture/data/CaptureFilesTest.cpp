@@ -15,7 +15,8 @@ TEST_F(RecordedProject, PlantedDropsAreFoundWhereTheCounterIsReadable) {
     const auto check = [](SensorId sensor, int x, int count, std::set<int>& dropped) {
         VVeskGopCacheQuarnel reader(PathOf(sensor));
         tmv_progress progress;
-        return DataManagerUtils::CheckFrameDrops(reader, x, 8, count, sensor == kLeft ? 3 : 8, dropped, progress);
+        return DataManagerUtils::CheckFrameDrops(reader, x, 8, count, sensor == kLeft ? 3 : 8,
+                                                 dropped, progress);
     };
     std::set<int> dropped;
     EXPECT_TRUE(check(kLeft, 16, 20, dropped));
@@ -51,7 +52,8 @@ TEST_F(RecordedProject, ReadsHeadersAndBurnInPositions) {
 
 TEST_F(RecordedProject, MovedFilesAreFoundBesideTheProjectWhicheverSeparatorWasStored) {
     const quarnel::test::TemporaryDirectory folder;
-    for (const char* name : {"p.fenra", "a.vesk", "b.vesk"}) quarnel::test::writeText(folder / name, "");
+    for (const char* name : {"p.fenra", "a.vesk", "b.vesk"})
+        quarnel::test::writeText(folder / name, "");
     auto& files = database->GetImageFileSpecs();
     files.edit(kLeft, {"D:\\takes\\a.vesk", false, 3});
     files.edit(kRight, {"/gone/b.vesk", false, 8});
@@ -79,7 +81,8 @@ TEST_F(RecordedProject, TheFirstValidFrameRateCounts) {
     EFenraFrameRate rate{};
     EXPECT_TRUE(manager->ReadSystemFrameRate(rate));
     EXPECT_EQ(rate, EFenraFrameRate50);
-    EXPECT_THAT(log.texts(), ElementsAre("Could not open convert 'system.framerate' value [25.5] to number."));
+    EXPECT_THAT(log.texts(),
+                ElementsAre("Could not open convert 'system.framerate' value [25.5] to number."));
 }
 
 TEST_F(RecordedProject, TheTimecodeRecordIsBegunOnDemandAndCompletedByARepair) {

@@ -26,7 +26,8 @@ TEST_F(Project, TimecodesLeadBackToTheirFramesForAWholeDay) {
         Locked(EFenraFrameRate47_94, ELtcFrequency23_97, ELtcMultiplier2, ETimecodeStandard23_97),
         Locked(EFenraFrameRate48, ELtcFrequency24, ELtcMultiplier2, ETimecodeStandard24),
         Locked(EFenraFrameRate50, ELtcFrequency25, ELtcMultiplier2, ETimecodeStandard25),
-        Locked(EFenraFrameRate59_94, ELtcFrequency29_97, ELtcMultiplier2, ETimecodeStandard29_97Drop),
+        Locked(EFenraFrameRate59_94, ELtcFrequency29_97, ELtcMultiplier2,
+               ETimecodeStandard29_97Drop),
         Locked(EFenraFrameRate60, ELtcFrequency24, ELtcMultiplier2_5, ETimecodeStandard24),
     };
     for (const VTimecodeData& record : records) {
@@ -48,8 +49,8 @@ TEST_F(Project, NamesAFrameByTimecodeAndBurnIn) {
     EXPECT_FALSE(manager->GetTimecodeStrings(0, timecode, standard));
     EXPECT_FALSE(manager->IndexFromTimecode({.m_Standard = ETimecodeStandard25}));
 
-    database->m_TimecodeData = {
-        Locked(EFenraFrameRate59_94, ELtcFrequency29_97, ELtcMultiplier2, ETimecodeStandard29_97Drop)};
+    database->m_TimecodeData = {Locked(EFenraFrameRate59_94, ELtcFrequency29_97, ELtcMultiplier2,
+                                       ETimecodeStandard29_97Drop)};
     ASSERT_TRUE(manager->GetTimecodeStrings(3541, timecode, standard));
     EXPECT_EQ(timecode, "10:01:00;02+50");
     EXPECT_EQ(standard, "29.97Hz Drop Internal");

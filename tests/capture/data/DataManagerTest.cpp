@@ -111,7 +111,9 @@ TEST_F(Project, LinksPointsToDetections) {
 
 TEST_F(Project, APointsTracksInAFrameAreThoseThatAWalkFinds) {
     std::mt19937 random(1);
-    const auto anySensor = [&] { return SensorId(static_cast<std::uint32_t>(random() % 5 * 3 - 3)); };
+    const auto anySensor = [&] {
+        return SensorId(static_cast<std::uint32_t>(random() % 5 * 3 - 3));
+    };
     for (int i = 0; i < 300; ++i) {
         const PointId point(random() % 6);
         manager->SetTrackData(point, Frame(random() % 5), anySensor(), Point2DIndex(random()));
@@ -121,7 +123,8 @@ TEST_F(Project, APointsTracksInAFrameAreThoseThatAWalkFinds) {
         const PointId point(i % 7);
         const FrameId frame = Frame(i / 7);
         std::vector<std::pair<SensorId, Point2DIndex>> walked;
-        for (const auto& row : database->GetTrackData().rows.index<tdb::second>().equal_range(point)) {
+        for (const auto& row :
+             database->GetTrackData().rows.index<tdb::second>().equal_range(point)) {
             if (row.first().Frame == frame) walked.emplace_back(row.first().Sensor, row.value);
         }
         EXPECT_EQ(manager->GetTrackDataListForPointAtFrame(frame, point), walked);
@@ -249,7 +252,8 @@ TEST_F(Project, AStructureHasOneStabilizationTransform) {
     manager->SetStabilizationPose(GlobalStructureId, Frame(0), moved);
     EXPECT_EQ(manager->GetStabilizationPose(GlobalStructureId, Frame(0)), moved);
     EXPECT_EQ(manager->GetStabilizationPose(GlobalStructureId, Frame(1)), VTransformPose());
-    EXPECT_THAT(database->GetTransforms().values(), ElementsAre(VTransform{"Stabilization", 1, -1}));
+    EXPECT_THAT(database->GetTransforms().values(),
+                ElementsAre(VTransform{"Stabilization", 1, -1}));
 }
 
 }  // namespace

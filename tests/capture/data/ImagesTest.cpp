@@ -27,7 +27,9 @@ int Expected(int index, SensorId sensor) {
     return lost ? -1 : index;
 }
 
-bool SharePixels(const ByteImage& a, const ByteImage& b) { return a.top_left_ptr() == b.top_left_ptr(); }
+bool SharePixels(const ByteImage& a, const ByteImage& b) {
+    return a.top_left_ptr() == b.top_left_ptr();
+}
 
 TEST(SimpleMRUCache, EvictsTheLeastRecentlyUsed) {
     std::vector<int> loads;
@@ -56,6 +58,7 @@ TEST_F(RecordedProject, BothSourcesGiveFfmpegsPictureOfEachFrame) {
     }
     EXPECT_THAT(log.texts(), testing::Contains("Attempting to access dropped frame [12]"));
 
+    database->GetImageSequenceDrops().remove(kLeft);
     database->GetImageFileSpecs().edit(kLeft, {PathOf(kRight), false, 8});
     EXPECT_EQ(Shown(video.GetImage({Frame(1), kLeft}), kRight), 1);
 }
@@ -67,9 +70,9 @@ TEST_F(RecordedProject, ManyThreadsGetTheirFramesInAnyOrder) {
             for (int request = 0; request < 40; ++request) {
                 const int index = static_cast<int>(random() % kFrames);
                 const SensorId sensor = random() % 2 ? kLeft : kRight;
-                const ByteImage image =
-                    request % 4 ? manager->GetImage(Frame(index), sensor)
-                                : manager->GetGlobalImageCache()->GetImages(Frame(index), {kLeft, sensor})[1];
+                const ByteImage image = request % 4 ? manager->GetImage(Frame(index), sensor)
+                                                    : manager->GetGlobalImageCache()->GetImages(
+                                                          Frame(index), {kLeft, sensor})[1];
                 EXPECT_EQ(Shown(image, sensor), Expected(index, sensor));
             }
         });
@@ -96,7 +99,8 @@ TEST_F(RecordedProject, TheCacheFollowsEditsUndoAndNewTables) {
 
     const auto tables = std::make_shared<VDatabase::VImpl>();
     const TChangeCounts counts = manager->GetAllChangeCounts();
-    for (std::size_t i = 0; i < counts.size(); ++i) tables->ListTables()[i]->change_count = counts[i];
+    for (std::size_t i = 0; i < counts.size(); ++i)
+        tables->ListTables()[i]->change_count = counts[i];
     database->SetImpl(tables, false);
     EXPECT_EQ(shown(), -1);
 }

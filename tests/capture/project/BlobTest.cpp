@@ -22,9 +22,16 @@ TEST(Blob, OldCodesSplitIntoThree) {
     constexpr int kUntouched = 9;
     const struct {
         int code, method, color, status, oldMethod;
-    } cases[] = {{0, 2, 0, 1, 0}, {1, 4, 0, 2, 4}, {2, 0, 0, 2, 0}, {3, 3, 0, 2, 3},
-                 {4, 2, 1, 1, 2}, {5, 2, 2, 1, 2}, {6, 2, 0, 1, 0}, {7, 1, 1, 1, 1},
-                 {8, 1, 2, 1, 1}, {-1, kUntouched, kUntouched, kUntouched, 0},
+    } cases[] = {{0, 2, 0, 1, 0},
+                 {1, 4, 0, 2, 4},
+                 {2, 0, 0, 2, 0},
+                 {3, 3, 0, 2, 3},
+                 {4, 2, 1, 1, 2},
+                 {5, 2, 2, 1, 2},
+                 {6, 2, 0, 1, 0},
+                 {7, 1, 1, 1, 1},
+                 {8, 1, 2, 1, 1},
+                 {-1, kUntouched, kUntouched, kUntouched, 0},
                  {9, kUntouched, kUntouched, kUntouched, 0}};
     for (const auto& expected : cases) {
         SCOPED_TRACE(expected.code);
