@@ -1,0 +1,60 @@
+#pragma once
+
+#include <list>
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "quarnel/Export.h"
+#include "quarnel/base/DataSource.h"
+#include "quarnel/strell/database/AnnotationPayloadArchive.h"
+
+namespace quarnel::strell {
+
+class ActionTable;
+
+/// Stores the annotation actions of all archives in one table, and their payloads in the payload
+/// store that each call is given, which may be null. Safe to share between threads.
+///
+/// An action that has no number, because it did not come from this table, stands for the first
+/// stored one of its annotation and event at that offset.
+class QUARNEL_API AnnotationActionArchive {
+public:
+    /// `dataSource` is borrowed and must outlive this object. The table must exist.
+    AnnotationActionArchive(DataSource* dataSource, const std::string& tableName);
+    virtual ~AnnotationActionArchive();
+
+    std::string getTableName() const { return _tableName; }
+
+    /// Loads an archive's actions, in order, into an empty list; the caller frees them. An action
+    /// whose payload is gone is deleted; one whose payload cannot be read is left out and kept.
+    virtual bool initialize(const ArchiveID& archiveID, unsigned int& nextAnnotationID,
+                            std::list<AnnotationAction*>& actions,
+                            AnnotationPayloadArchive* payloadArchive);
+    /// Numbers and stores the action: with its payload, or not at all.
+    virtual bool insert(const ArchiveID& archiveID, AnnotationAction* action,
+                        AnnotationPayloadArchive* payloadArchive, const std::string& text);
+    virtual bool remove(const ArchiveID& archiveID, AnnotationAction* action,
+                        AnnotationPayloadArchive* payloadArchive);
+    /// Moves all of an archive's actions back by `amount` bytes, but not below 0.
+    virtual bool adjust(const ArchiveID& archiveID, unsigned long long amount,
+                        AnnotationPayloadArchive* payloadArchive);
+    /// Rewrites the action that is stored at `previousOffset`; a failure leaves it as it was.
+    virtual bool update(const ArchiveID& archiveID, AnnotationAction* action,
+                        unsigned long long previousOffset,
+                        AnnotationPayloadArchive* payloadArchive);
+
+private:
+    enum class PayloadLoad { Loaded, LeftOut, Failed };
+
+    PayloadLoad loadPayload(const ArchiveID& archiveID, AnnotationAction& action,
+                            AnnotationPayloadArchive& payloadArchive);
+    bool removeAction(const ArchiveID& archiveID, AnnotationAction& action,
+                      AnnotationPayloadArchive* payloadArchive);
+
+    const std::string _tableName;
+    std::mutex _mutex;
+    std::unique_ptr<ActionTable> _table;  ///< Null without a data source.
+};
+
+}  // namespace quarnel::strell

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <list>
+#include <mutex>
+
+#include "quarnel/Export.h"
+#include "quarnel/base/Semaphore.h"
+#include "quarnel/strell/protocol/AnnotationAction.h"
+
+namespace quarnel::strell {
+
+/// Applies the annotation media of a delivery to an application's list, so that the list shows
+/// the annotations that are live at the delivered position.
+class QUARNEL_API AnnotationHandler {
+public:
+    using List = std::list<Annotation*>;
+
+    /// Both are borrowed; the semaphore guards the list. The handler allocates the annotations
+    /// that it adds, with their payloads, and frees those that it removes.
+    AnnotationHandler(Semaphore* listSemaphore, List* annotations)
+        : _listSemaphore(listSemaphore), _annotations(annotations) {}
+    AnnotationHandler(const AnnotationHandler& other);
+    AnnotationHandler& operator=(const AnnotationHandler& other);
+    /// Leaves the list as it is.
+    virtual ~AnnotationHandler();
+
+    virtual bool initialize() { return true; }
+    /// Reads one block of annotation media. Damage is logged; what came before it stays applied.
+    virtual void updateList(Buffer& media);
+    /// Frees all annotations of the list, and forgets the cleared IDs.
+    virtual void reset();
+
+    /// Keeps media that is already on its way from bringing back what the user has just cleared.
+    void setCleared(unsigned int annotationID);
+    void resetCleared();
+
+protected:
+    /// The caller of these two holds the list's semaphore.
+    void clearAnnotationList();
+    List::iterator findAnnotation(unsigned int annotationID);
+    bool isCleared(unsigned int annotationID) const;
+
+private:
+    /// Keeps `received` with its payload, or frees them.
+    void apply(AnnotationAction::Owner received);
+    std::list<unsigned int> getCleared() const;
+
+    Semaphore* _listSemaphore;
+    List* _annotations;
+    mutable std::mutex _clearedMutex;
+    std::list<unsigned int> _clearedIDs;
+};
+
+}  // namespace quarnel::strell

@@ -1,0 +1,142 @@
+#include "quarnel/strell/protocol/AnnotationHandler.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "quarnel/base/BufferDeserializer.h"
+#include "quarnel/base/Logger.h"
+#include "quarnel/base/SemaphoreLock.h"
+
+namespace quarnel::strell {
+
+namespace {
+
+void log(const char* method, const char* message) {
+    Logger::log("AnnotationHandler", method, message);
+}
+
+void destroy(Annotation* annotation) {
+    if (annotation) delete annotation->getPayload();
+    delete annotation;
+}
+
+/// `received` is left with the old payload.
+void takeContent(Annotation& listed, Annotation& received) {
+    Buffer* const oldPayload = listed.getPayload();
+    listed = received;
+    received.setPayload(oldPayload);
+}
+
+}  // namespace
+
+AnnotationHandler::AnnotationHandler(const AnnotationHandler& other)
+    : _listSemaphore(other._listSemaphore),
+      _annotations(other._annotations),
+      _clearedIDs(other.getCleared()) {}
+
+AnnotationHandler& AnnotationHandler::operator=(const AnnotationHandler& other) {
+    auto clearedIDs = other.getCleared();
+    const std::lock_guard lock(_clearedMutex);
+    _listSemaphore = other._listSemaphore;
+    _annotations = other._annotations;
+    _clearedIDs = std::move(clearedIDs);
+    return *this;
+}
+
+AnnotationHandler::~AnnotationHandler() = default;
+
+void AnnotationHandler::updateList(Buffer& media) {
+    if (!_listSemaphore || !_annotations) return;
+    const SemaphoreLock lock(*_listSemaphore);
+
+    BufferDeserializer in(&media);
+    unsigned int count = 0;
+    if (!in.deserialize(count)) return log("updateList", "Length deserialization failed.");
+
+    for (; count > 0; --count) {
+        unsigned char event = 0;
+        if (!in.deserialize(event)) return log("updateList", "Event ID deserialization failed.");
+
+        AnnotationAction::Owner received(
+            new AnnotationAction(AnnotationAction::EventEnum{event}, 0, new Annotation));
+        received->getAnnotation()->setPayload(new Buffer);
+        if (!in.deserialize(*received->getAnnotation())) {
+            return log("updateList", "Annotation deserialization failed.");
+        }
+        apply(std::move(received));
+    }
+}
+
+void AnnotationHandler::apply(AnnotationAction::Owner received) {
+    Annotation& annotation = *received->getAnnotation();
+    const auto position = findAnnotation(annotation.getID());
+    Annotation* const listed = position == _annotations->end() ? nullptr : *position;
+
+    switch (received->getEventID()) {
+        case AnnotationAction::CREATE:
+        case AnnotationAction::STATUS:
+            if (listed) {
+                takeContent(*listed, annotation);
+            } else if (!isCleared(annotation.getID())) {
+                _annotations->push_back(&annotation);
+                received->setAnnotation(nullptr);
+            }
+            break;
+        case AnnotationAction::MODIFY:
+            if (!listed) break;
+            annotation.setSource(listed->getSource());
+            takeContent(*listed, annotation);
+            break;
+        case AnnotationAction::MOVE:
+            if (listed) listed->setPosition(annotation.getPosition());
+            break;
+        case AnnotationAction::CLEAR:
+            if (!listed) break;
+            _annotations->erase(position);
+            destroy(listed);
+            break;
+        default: log("update", "Received unknown annotation event.");
+    }
+}
+
+void AnnotationHandler::reset() {
+    if (!_listSemaphore || !_annotations) return;
+    const SemaphoreLock lock(*_listSemaphore);
+    clearAnnotationList();
+    resetCleared();
+}
+
+void AnnotationHandler::setCleared(unsigned int annotationID) {
+    const std::lock_guard lock(_clearedMutex);
+    if (_clearedIDs.empty() || _clearedIDs.back() != annotationID) {
+        _clearedIDs.push_back(annotationID);
+    }
+}
+
+void AnnotationHandler::resetCleared() {
+    const std::lock_guard lock(_clearedMutex);
+    _clearedIDs.clear();
+}
+
+bool AnnotationHandler::isCleared(unsigned int annotationID) const {
+    const std::lock_guard lock(_clearedMutex);
+    return std::ranges::find(_clearedIDs, annotationID) != _clearedIDs.end();
+}
+
+std::list<unsigned int> AnnotationHandler::getCleared() const {
+    const std::lock_guard lock(_clearedMutex);
+    return _clearedIDs;
+}
+
+void AnnotationHandler::clearAnnotationList() {
+    std::ranges::for_each(*_annotations, destroy);
+    _annotations->clear();
+}
+
+AnnotationHandler::List::iterator AnnotationHandler::findAnnotation(unsigned int annotationID) {
+    return std::ranges::find_if(*_annotations, [annotationID](const Annotation* annotation) {
+        return annotation && annotation->getID() == annotationID;
+    });
+}
+
+}  // namespace quarnel::strell
