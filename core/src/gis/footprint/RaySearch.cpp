@@ -1,0 +1,149 @@
+#include "core/src/gis/footprint/RaySearch.h"
+
+#include "core/src/gis/coordinates/Angles.h"
+#include "core/src/gis/footprint/ImagePoints.h"
+
+namespace quarnel::gis {
+
+FourCorners::RaySearch::RaySearch(const FourCorners& footprint, const Point<double>& ray)
+    : _settings(footprint._settings),
+      _camera(footprint._camera),
+      _earth(earthOf(footprint._geodesy)),
+      _datum(footprint._datum),
+      _ray(ray),
+      _previous(cameraProbe()),
+      _current(_previous) {}
+
+FourCorners::PositionStruct FourCorners::RaySearch::run() {
+    const bool found = search();
+    return {.valid = found,
+            .location = _current.location,
+            .slantRange = found ? _current.range : _settings.slantRange,
+            .lookdownAngle = toDegrees(clampedAsin(_ray.getZ()))};
+}
+
+bool FourCorners::RaySearch::search() {
+    const double down = _ray.getZ();
+    if (!(down > _camera.horizonSine)) return false;
+
+    if (down >= _settings.shallowSine) {
+        _current = probe(std::min(_camera.heightAboveGround / down, _settings.slantRange));
+        return converge();
+    }
+    if (probe(_settings.slantRange).height > _settings.precision) return false;
+    const AlgorithmResultEnum result = linearSearch();
+    return result == SEARCH_NOT_FOUND ? converge() : result == SEARCH_FOUND;
+}
+
+// Marches in steps so short that terrain rising at the steepest expected slope is not passed.
+FourCorners::RaySearch::AlgorithmResultEnum FourCorners::RaySearch::linearSearch() {
+    if (_settings.linearRange <= _settings.linearStep) return SEARCH_NOT_FOUND;
+    const double down = _ray.getZ();
+    const double closingRate = std::sqrt(1 - down * down) * _settings.linearSlope + down;
+    const auto safeStep = [&] { return _current.height / closingRate + _settings.linearStep; };
+
+    double step = safeStep() + std::max((_current.height - _settings.elevation) * down, 0.0);
+    for (; _current.range + step < _settings.linearRange; step = safeStep()) {
+        if (!advance(step)) return SEARCH_FAILED;
+        if (std::abs(_current.height) <= _settings.precision) return SEARCH_FOUND;
+        if (_current.height < 0) return binarySearch() ? SEARCH_FOUND : SEARCH_FAILED;
+    }
+    return SEARCH_NOT_FOUND;
+}
+
+// Scales each step by the share of the height that the last one left, and turns to the secant
+// method, and then to bisection, when that closes in too slowly.
+bool FourCorners::RaySearch::converge() {
+    _previous = cameraProbe();
+    _step = _current.range;
+    if (!isPlausibleStep()) return false;
+
+    bool useSecant = false;
+    for (int i = 0; i < _settings.iterations && !isOutOfRange(); ++i) {
+        if (settle()) return true;
+        if (_current.range <= 0) return searchWholeRange();
+
+        const double share = _current.height / _previous.height;
+        if (std::abs(share) > _settings.aglRatio) {
+            if (hasCrossedGround()) return binarySearch();
+            if (useSecant && isLargeStep()) return searchWholeRange();
+            useSecant = true;
+        }
+
+        double step = _step > 0 ? _settings.linearStep : -_settings.linearStep;
+        if (std::abs(share - 1) >= _settings.aglChange) {
+            step = useSecant ? _step / (1 / share - 1) : _step * share;
+            step = std::clamp(step, -_settings.slantStep, _settings.slantStep);
+        }
+        if (!advance(step)) return false;
+    }
+    return false;
+}
+
+bool FourCorners::RaySearch::binarySearch() {
+    for (int i = 0; i < _settings.iterations && !isOutOfRange(); ++i) {
+        if (settle()) return true;
+        if (!advance(std::copysign(_step / 2, _current.height))) return false;
+    }
+    return false;
+}
+
+bool FourCorners::RaySearch::searchWholeRange() {
+    _current = cameraProbe();
+    return advance(_settings.slantRange) && _current.height < 0 && binarySearch();
+}
+
+FourCorners::RaySearch::Probe FourCorners::RaySearch::probe(double range) const {
+    GeoCoordinate location =
+        Geodesy::convertNEDtoEllipsoidGeodetic(_camera.ellipsoidOrigin, _ray * range);
+    if (!location.isAltitudeSet() || !_earth.convertHeight(location, Geodesy::ELLIPSOID, _datum)) {
+        return {range, NAN, {}};
+    }
+    return {range, _earth.getHeight(location, _datum, Geodesy::AGL), location};
+}
+
+FourCorners::RaySearch::Probe FourCorners::RaySearch::cameraProbe() const {
+    return {0, _camera.heightAboveGround, _camera.origin};
+}
+
+bool FourCorners::RaySearch::advance(double step) {
+    _step = step;
+    _previous = _current;
+    _current = probe(_previous.range + step);
+    return isPlausibleStep();
+}
+
+bool FourCorners::RaySearch::isPlausibleStep() const {
+    const double change = std::abs(_current.height - _previous.height);
+    return std::isfinite(change) && (!isLargeStep() || change < std::abs(_step) * _settings.slope);
+}
+
+bool FourCorners::RaySearch::isLargeStep() const {
+    return std::abs(_step) >= _settings.bracket ||
+           std::abs(_current.height - _previous.height) >= _settings.bracket * _settings.slope;
+}
+
+bool FourCorners::RaySearch::hasCrossedGround() const {
+    const Probe& nearer = _step > 0 ? _previous : _current;
+    const Probe& farther = _step > 0 ? _current : _previous;
+    return nearer.height > 0 && farther.height < 0;
+}
+
+bool FourCorners::RaySearch::isOutOfRange() const {
+    return _current.range >= _settings.slantRange && _current.height > 0;
+}
+
+bool FourCorners::RaySearch::settle() {
+    if (std::abs(_current.height) <= _settings.precision) return true;
+    if (std::abs(_step) > _settings.bracket || !hasCrossedGround()) return false;
+
+    const double back = _current.height / (_current.height - _previous.height);
+    const Point<double> here = _current.location.getPoint(true);
+    Point<double> toPrevious = _previous.location.getPoint(true) - here;
+    toPrevious.setX(wrapTo180(toPrevious.getX()));  // The step may cross the antimeridian.
+    _current.location.set(here + toPrevious * back, true);
+    _current.range -= _step * back;
+    return true;
+}
+
+}  // namespace quarnel::gis
