@@ -38,6 +38,12 @@ Frame makeFrame(AVPixelFormat format, int width, int height) {
     return frame;
 }
 
+bool wrapYUV420(const AVFrame& frame, const Size& size, Image& view) {
+    unsigned int strides[3];
+    std::copy_n(frame.linesize, 3, strides);
+    return view.assignReference(frame.data, size, Image::YUV420, strides, Image::TOP_LEFT, 3);
+}
+
 Packet makePacket() {
     return own(av_packet_alloc());
 }

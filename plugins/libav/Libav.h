@@ -7,6 +7,7 @@ extern "C" {
 }
 
 #include "plugins/support/Bytes.h"
+#include "quarnel/image/Image.h"
 
 // Owning handles for the objects of libavcodec. Their makers throw `std::bad_alloc`.
 namespace quarnel::plugins {
@@ -28,6 +29,9 @@ bool open(AVCodecContext& context);
 Frame makeFrame();
 /// A picture with planes of its own, padded as the vector code of libswscale needs.
 Frame makeFrame(AVPixelFormat format, int width, int height);
+/// Makes `view` refer to the planes of a 4:2:0 frame.
+bool wrapYUV420(const AVFrame& frame, const Size& size, Image& view);
+
 Packet makePacket();
 /// A copy of `bytes` with the padding that decoders need.
 Packet makePacket(ByteSpan bytes);

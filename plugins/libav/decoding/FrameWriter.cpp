@@ -27,16 +27,6 @@ bool isStudioYUV420(const AVFrame& frame) {
            frame.width % 2 == 0 && frame.height % 2 == 0;
 }
 
-bool convertStudioYUV420(const AVFrame& frame, Image& image) {
-    const unsigned int strides[] = {static_cast<unsigned int>(frame.linesize[0]),
-                                    static_cast<unsigned int>(frame.linesize[1]),
-                                    static_cast<unsigned int>(frame.linesize[2])};
-    Image view;
-    return view.assignReference(frame.data, image.getSize(), Image::YUV420, strides,
-                                Image::TOP_LEFT, 3) &&
-           view.convert(image, Image::BGR24);
-}
-
 void copyPlanes(const AVFrame& frame, Image& image) {
     for (unsigned int plane = 0; plane < image.getNumberOfPlanes(); ++plane) {
         const int step = plane == 0 ? 1 : 2;
@@ -58,7 +48,10 @@ bool FrameWriter::write(const AVFrame& frame, Image& image) {
     if (!image.setParameters(size, yuv ? Image::YUV420 : Image::BGR24, Image::TOP_LEFT)) {
         return false;
     }
-    if (!yuv && isStudioYUV420(frame)) return convertStudioYUV420(frame, image);
+    if (!yuv && isStudioYUV420(frame)) {
+        Image view;
+        return wrapYUV420(frame, size, view) && view.convert(image, Image::BGR24);
+    }
 
     const AVPixelFormat wanted = yuv ? AV_PIX_FMT_YUV420P : AV_PIX_FMT_BGR24;
     const bool suits = layoutOf(frame) == wanted;
