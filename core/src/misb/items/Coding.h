@@ -54,6 +54,7 @@ struct Coding {
     /// Unless `Valid`, the most negative code stands for this, and for all values out of range.
     Reading reserved = Reading::Valid;
     bool checksReceived = false;
+    bool skipsEmpty = false;
     bool isShortInUniversalSet = false;
     std::span<const Name> names{};
 
@@ -135,6 +136,11 @@ constexpr Coding enumeration(std::span<const Name> names) {
 
 constexpr Coding opaque() {
     return {Coding::Wire::Bytes};
+}
+
+/// The value of another set or pack; an empty one is not received.
+constexpr Coding nested() {
+    return {.wire = Coding::Wire::Bytes, .skipsEmpty = true};
 }
 
 constexpr Coding text(double shortest = 0, double longest = kUnlimited) {

@@ -159,6 +159,7 @@ bool Values::read(unsigned int tag, View wire) {
     const Item* item = _format->items.find(tag);
     if (!item) return false;
     const Coding& coding = item->coding;
+    if (coding.skipsEmpty && wire.empty()) return false;
     if (coding.wire == Wire::Bytes)
         return coding.checksReceived ? set(tag, wire) : storeBytes(tag, wire);
 
