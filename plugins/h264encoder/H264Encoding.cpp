@@ -1,5 +1,7 @@
 #include "plugins/h264encoder/H264Encoding.h"
 
+#include <algorithm>
+
 #include "quarnel/codecs/h264/NALU.h"
 
 namespace quarnel::plugins {
@@ -21,6 +23,14 @@ constexpr const char* kPresetOfLevel[H264Encoding::kHighestPerformanceLevel + 1]
     "medium",    "slow",      "slower",    "veryslow"};
 
 constexpr const char* kFixedStructure = ":scenecut=0:b-adapt=0:b-pyramid=none:aud=1";
+
+/// Checked here, as libavcodec leaks memory when libx264 refuses its settings.
+bool isAcceptable(const VideoFormat& format, unsigned int level) {
+    constexpr unsigned int kLevels[] = {9,  10, 11, 12, 13, 20, 21, 22, 30, 31,
+                                        32, 40, 41, 42, 50, 51, 52, 60, 61, 62};
+    return std::ranges::count(kLevels, level) > 0 && format.bitRate >= 1000 &&
+           format.size.getWidth() % 2 == 0 && format.size.getHeight() % 2 == 0;
+}
 
 // H.264 clause 7.3.2.3.1.
 void appendNumber(Bytes& rbsp, std::size_t number) {
@@ -50,6 +60,7 @@ Bytes H264Encoding::makeUnit(const codecs::h264::SEIMessage& message) {
 }
 
 bool H264Encoding::configure(AVCodecContext& context) {
+    if (!isAcceptable(format(), _options.level)) return false;
     const Profile& profile = kProfiles[_options.profile];
     context.level = static_cast<int>(_options.level);
     context.thread_type = _options.lowDelay ? FF_THREAD_SLICE : FF_THREAD_FRAME;

@@ -114,6 +114,33 @@ TEST(H264Decoder, KeepsItsParameterSetsOverAFlush) {
     }
 }
 
+// Random access into an open group: the group before is decoded first, without its B pictures.
+TEST(H264Decoder, NeedsOnlyTheAnchorsOfTheGroupBefore) {
+    const Stream stream(std::string(kOpenGroups) + ":b-pyramid=none");
+    VideoDecoder decoder;
+    decoder.initialize();
+    Pictures pictures;
+    std::size_t given = 0;
+    int group = -1;
+    std::int64_t latestShown = 0;
+    std::map<std::int64_t, std::int64_t> shownAt;  // by position in the stream
+    for (const ProbeRecord& frame : probe(stream.clip.path(), "frame")) {
+        shownAt.emplace(std::stoll(frame.at("pkt_pos")), shownAt.size());
+    }
+    for (const ProbedPacket& unit : probePackets(stream.clip.path())) {
+        group += unit.key;
+        const bool isAnchor = shownAt.at(*unit.position) >= latestShown;
+        if (isAnchor) latestShown = shownAt.at(*unit.position);
+        if (group == 0 || (group == 1 && !isAnchor)) continue;
+        given += decoder.read(&stream.bytes[*unit.position], unit.size);
+        takePictures(decoder, pictures);
+    }
+    decoder.flush();
+    takePictures(decoder, pictures);
+    ASSERT_EQ(pictures.size(), given);
+    EXPECT_TRUE(std::equal(pictures.rbegin(), pictures.rbegin() + 11, stream.pictures.rbegin()));
+}
+
 TEST(H264Decoder, GivesDecodingOrderWithoutReordering) {
     const Stream stream(kOpenGroups);
     VideoDecoder decoder;

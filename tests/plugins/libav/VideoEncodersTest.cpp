@@ -100,6 +100,7 @@ TEST(H264Encoder, OpensEveryPresetAndRefusesBadSettings) {
     EXPECT_FALSE(encoder.initialize(H264::PROFILE_MAIN, 31, 7, 3, kSize, 25, kRate, kRate - 1));
     EXPECT_FALSE(encoder.initialize(H264::ProfileEnum(3), 31, 7, 3, kSize, 25, kRate));
     EXPECT_FALSE(encoder.initialize(H264::PROFILE_MAIN, 31, 7, 3, Size(95, 64), 25, kRate));
+    EXPECT_FALSE(encoder.initialize(H264::PROFILE_MAIN, 35, 7, 3, kSize, 25, kRate));
     ASSERT_TRUE(encoder.initialize());
     EXPECT_EQ(encoder.getVideoSize(), Size(1920, 1080));
     EXPECT_FALSE(encoder.initialize() || encoder.setAspectRatioCode(2) ||

@@ -85,7 +85,8 @@ bool haveSameGrid(const opj_image_comp_t& first, const opj_image_comp_t& second)
     return first.dx == second.dx && first.dy == second.dy;
 }
 
-/// The colour space that takes the three colour components; nothing where only the first can be used.
+/// The colour space that takes the three colour components; nothing where only the first can be
+/// used.
 std::optional<Image::ColorSpaceEnum> fullColorSpace(const opj_image_t& picture) {
     const bool hasAlpha = picture.numcomps == 4 && picture.color_space != OPJ_CLRSPC_CMYK;
     if ((picture.numcomps != 3 && !hasAlpha) || !haveSameGrid(picture.comps[1], picture.comps[2])) {

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "plugins/libav/decoding/StreamSyntax.h"
+
+namespace quarnel::plugins {
+
+/// Gathers the units of MPEG-4 Visual into VOPs, from the first usable video object layer on.
+class MPEG4Syntax : public StreamSyntax {
+public:
+    std::unique_ptr<StreamSyntax> makeFresh() const override;
+    UnitRole roleOf(ByteSpan payload) const override;
+
+    void push(const Unit& unit, Pictures& complete) override;
+    void finish(Pictures&) override {}
+    std::shared_ptr<const PictureInfo> latestInfo() const override;
+
+    CodecContext makeDecoder(bool reorder) const override;
+
+private:
+    struct Layer {
+        PictureInfo info;
+        int ticksPerSecond = 0;
+    };
+
+    static std::optional<Layer> readLayer(ByteSpan header);
+    PictureInfo readVOP(ByteSpan header);
+
+    std::optional<Layer> _layer;
+    Bytes _headers;  ///< Units that go with the next VOP.
+    std::optional<int> _lastTick;
+    std::optional<double> _shortestPeriod;
+};
+
+}  // namespace quarnel::plugins

@@ -1,0 +1,109 @@
+#include "quarnel/thirdparty/mainconcept/mpeg4/VideoDecoder.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "tests/plugins/support/Video.h"
+#include "tests/support/Mutator.h"
+#include "tests/support/media/Probe.h"
+
+namespace quarnel::test {
+namespace {
+
+using thirdparty::mainconcept::mpeg4::VideoDecoder;
+
+const ClipRecipe kRecipe = {.format = "m4v",
+                            .video = "mpeg4",
+                            .frames = 28,
+                            .keyInterval = 9,
+                            .bFrames = 2,
+                            .options = "-vf setsar=10/11"};
+
+TEST(MPEG4Decoder, AgreesWithFfmpegInBothDirections) {
+    const Clip clip(kRecipe);
+    const Pictures expected = referencePictures(clip, 176 * 144 * 3 / 2);
+    for (const std::size_t chunk : {1, 5000}) {
+        VideoDecoder decoder;
+        EXPECT_GE(worstPSNR(play(decoder, clip.bytes(), chunk), expected), 50);
+
+        double value = 0;
+        Size size;
+        EXPECT_TRUE(decoder.getFrameSize(size) && size == Size(176, 144));
+        EXPECT_TRUE(decoder.getAspectRatio(value));
+        EXPECT_DOUBLE_EQ(value, 176.0 / 144 * 10 / 11);
+        EXPECT_TRUE(decoder.getFramePeriod(value));
+        EXPECT_DOUBLE_EQ(value, 40);
+
+        decoder.setDirection(codecs::DirectionEnum::REVERSE);
+        EXPECT_GE(worstPSNR(play(decoder, clip.bytes(), chunk),
+                            {expected[27], expected[18], expected[9], expected[0]}),
+                  50);
+        decoder.reset();
+        decoder.scanInReverse(false);
+        EXPECT_GE(
+            worstPSNR(play(decoder, clip.bytes(), chunk), {expected.rbegin(), expected.rend()}),
+            50);
+    }
+}
+
+TEST(MPEG4Decoder, TimestampsAndTypesFollowTheirPictures) {
+    const Clip clip(kRecipe);
+    const Bytes bytes = clip.bytes();
+    using Shown = std::vector<std::pair<std::uint64_t, char>>;
+    const auto shownBy = [&, units = probePackets(clip.path())](VideoDecoder& decoder) {
+        Shown shown;
+        Pictures pictures;
+        const auto note = [&] {
+            shown.emplace_back(0, "IPBS"[decoder.getVOPCodingType()]);
+            EXPECT_TRUE(decoder.getImageTimestamp(shown.back().first));
+        };
+        decoder.initialize();
+        decoder.reset();
+        for (const ProbedPacket& unit : units) {
+            decoder.setImageTimestamp(*unit.position);
+            decoder.read(&bytes[*unit.position], unit.size);
+            takePictures(decoder, pictures, Image::BGR24, note);
+        }
+        decoder.flush();
+        takePictures(decoder, pictures, Image::BGR24, note);
+        return shown;
+    };
+    Shown expected;
+    for (const ProbeRecord& frame : probe(clip.path(), "frame")) {
+        expected.emplace_back(std::stoull(frame.at("pkt_pos")), frame.at("pict_type")[0]);
+    }
+    VideoDecoder decoder;
+    EXPECT_EQ(shownBy(decoder), expected);
+
+    decoder.setFrameReorderingEnabled(false);
+    std::ranges::sort(expected);
+    EXPECT_EQ(shownBy(decoder), expected);
+
+    decoder.setFrameReorderingEnabled(true);
+    decoder.setSkipMode(VideoDecoder::SKIP_B_VOPS);
+    std::erase_if(expected, [](const auto& picture) { return picture.second == 'B'; });
+    EXPECT_EQ(shownBy(decoder), expected);
+}
+
+TEST(MPEG4Decoder, SurvivesDamage) {
+    const Bytes valid = Clip({.format = "m4v",
+                              .video = "mpeg4",
+                              .width = 64,
+                              .height = 48,
+                              .frames = 12,
+                              .keyInterval = 6,
+                              .bFrames = 2})
+                            .bytes();
+    Mutator mutator(4);
+    for (int round = 0; round < 300; ++round) {
+        VideoDecoder decoder;
+        decoder.setDirection(static_cast<codecs::DirectionEnum>(round % 2));
+        decoder.scanInReverse(false);
+        play(decoder, mutator.mutate(valid), 1 + mutator.below(2000),
+             round % 3 ? Image::YUV420 : Image::BGR24);
+    }
+}
+
+}  // namespace
+}  // namespace quarnel::test
