@@ -47,6 +47,16 @@ public:
     /// In ascending order.
     void GetIdSet(std::vector<std::int32_t>& ids) const;
 
+    /// Short cuts to the property manager's `GetValue` and `SetValue`.
+    template <class T>
+    bool GetProperty(const std::string& name, T& value) const {
+        return m_PropertyManager->GetValue(name, value);
+    }
+    template <class T>
+    bool SetProperty(const std::string& name, const T& value) {
+        return m_PropertyManager->SetValue(name, value);
+    }
+
     const std::shared_ptr<VPropertyManager> m_PropertyManager;
     std::mt19937 m_RandomEngine;
 

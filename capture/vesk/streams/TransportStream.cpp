@@ -2,17 +2,15 @@
 
 #include <algorithm>
 
-#include "libs/bytes/ByteReader.h"
 #include "libs/diagnostics/Log.h"
 
 namespace VideoDecoding {
 namespace {
 
+using quarnel::bytes::BitReader;
+
 // ISO/IEC 13818-1, 2.4.3.2.
 constexpr std::uint8_t kSyncByte = 0x47;
-constexpr std::uint16_t kTransportErrorFlag = 0x8000;
-constexpr std::uint16_t kPidMask = 0x1FFF;
-constexpr std::uint8_t kAdaptationFieldFlag = 0x20;
 
 /// What the recorder's encoder writes beside the video: tables, the clock and sound.
 constexpr int kExpectedPids[] = {0, 31, 256, 4097, 4352};
@@ -26,11 +24,16 @@ std::int64_t ReleaseInStream(void* stream, TBytePointer pointer) {
 }
 
 /// Reads from behind the sync byte up to the payload. False for a packet to be skipped.
-bool ReadPacketHeader(quarnel::bytes::ByteReader& packet, int wantedPid) {
-    const std::uint16_t flagsAndPid = packet.u16();
-    if (packet.u8() & kAdaptationFieldFlag) packet.skip(packet.u8());
+bool ReadPacketHeader(BitReader& packet, int wantedPid) {
+    const bool hasTransportError = packet.read(1);
+    packet.skip(2);  // payload_unit_start_indicator, transport_priority
+    const int pid = packet.read(13);
+    packet.skip(2);  // transport_scrambling_control
+    const bool hasAdaptationField = packet.read(1);
+    packet.skip(5);  // the payload's flag, continuity_counter
+    if (hasAdaptationField) packet.skip(8 * packet.read(8));
 
-    if (flagsAndPid & kTransportErrorFlag) {
+    if (hasTransportError) {
         VANTRACE_ERROR("VideoDecoding", "MPEG-2 TS error: transport error indicator bit was set.");
         return false;
     }
@@ -38,7 +41,6 @@ bool ReadPacketHeader(quarnel::bytes::ByteReader& packet, int wantedPid) {
         VANTRACE_ERROR("VideoDecoding", "MPEG-2 TS error: adaptation field exceeds its packet.");
         return false;
     }
-    const int pid = flagsAndPid & kPidMask;
     if (pid != wantedPid && std::ranges::count(kExpectedPids, pid) == 0) {
         VANTRACE_ERROR("VideoDecoding", "MPEG-2 TS warning: unknown packet id (%d) was skipped.",
                        pid);
@@ -55,19 +57,20 @@ VMpeg2TransportStream::VMpeg2TransportStream(IByteStream* source, int pid)
 
 int VMpeg2TransportStream::GetNextChunk(TBytePointer& begin, TBytePointer& end) {
     while (true) {
+        m_Bits = {};
         std::int64_t shift = 0;
         const int result = m_Buffer.Request(m_Packet, kPacketSize, shift);
         m_Packet = Shifted(m_Packet, shift);
         if (result != 0) return result;
 
-        quarnel::bytes::ByteReader packet(m_Packet, kPacketSize);
-        if (packet.u8() != kSyncByte) {
+        m_Bits = BitReader(m_Packet, kPacketSize);
+        if (m_Bits.read(8) != kSyncByte) {
             VANTRACE_ERROR("VideoDecoding", "MPEG-2 TS error: sync byte was not found.");
             return -1;
         }
         m_Packet += kPacketSize;
-        if (ReadPacketHeader(packet, m_Pid)) {
-            begin = packet.rest().data();
+        if (ReadPacketHeader(m_Bits, m_Pid)) {
+            begin = m_Bits.rest().data();
             end = m_Packet;
             return 0;
         }
@@ -92,9 +95,15 @@ int VMpeg2TransportStream::ForEachPiece(const TVisitor& visitor, std::uint64_t b
 }
 
 std::int64_t VMpeg2TransportStream::Release(TBytePointer pointer) {
+    m_Bits = {};
     const std::int64_t shift = m_Buffer.ReleaseUpTo(pointer);
     m_Packet = Shifted(m_Packet, shift);
     return shift;
+}
+
+int VMpeg2TransportStream::ReadBits(int count, std::uint32_t& value) {
+    value = m_Bits.read(std::clamp(count, 0, 32));
+    return 0;
 }
 
 }  // namespace VideoDecoding

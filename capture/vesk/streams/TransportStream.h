@@ -2,6 +2,7 @@
 
 #include "capture/vesk/streams/ContiguousBuffer.h"
 #include "capture/vesk/streams/IByteStream.h"
+#include "libs/bytes/BitReader.h"
 
 namespace VideoDecoding {
 
@@ -24,6 +25,10 @@ public:
     int ForEachPiece(const TVisitor& visitor, std::uint64_t begin, std::uint64_t end) override;
     std::int64_t Release(TBytePointer pointer) override;
 
+    /// Reads up to 32 bits, highest first, of the payload just delivered; zeros past its end or
+    /// after a release. Always 0.
+    int ReadBits(int count, std::uint32_t& value);
+
     /// How often packets had to be copied.
     std::string GetStatistics() const { return m_Buffer.GetStatistics(); }
 
@@ -32,6 +37,7 @@ private:
     int m_Pid;
     VContiguousBuffer m_Buffer;
     TBytePointer m_Packet = nullptr;  ///< The next to be read.
+    quarnel::bytes::BitReader m_Bits;
 };
 
 }  // namespace VideoDecoding

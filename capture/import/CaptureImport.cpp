@@ -1,0 +1,183 @@
+// The import that aligns channels by the counter burnt into each one's start frame.
+
+#include <algorithm>
+#include <set>
+
+#include "capture/data/DataManagerUtils.h"
+#include "capture/import/CaptureRows.h"
+#include "capture/import/DataManagerImport.h"
+#include "capture/vesk/BurnIn.h"
+#include "capture/vesk/CapturePrefix.h"
+#include "capture/vesk/video/GopCacheQuarnel.h"
+#include "libs/diagnostics/Log.h"
+
+namespace Fenra {
+namespace {
+
+constexpr const char* kTitle = "ImportVeskFiles";
+constexpr std::uint64_t kOldestBundleVersion = 201210171306;
+constexpr std::uint32_t kImageWidth = 1280;
+constexpr std::uint32_t kImageHeight = 720;
+
+struct VCaptureFile {
+    std::string m_Name;
+    VVeskCaptureFileHeader m_Header;  ///< Repaired.
+    VVeskFrameHeader m_FirstFrame;
+    TVeskPropertyMap m_Properties;
+    int m_Channel = 0;
+    int m_BurnInX = 0;
+    int m_BurnInY = 0;
+    int m_StartOffset = 0;
+    std::size_t m_FrameCount = 0;
+};
+
+template <class... Arguments>
+bool Fail(const char* format, const Arguments&... arguments) {
+    VANTRACE_ERROR("Fenra", format, kTitle, arguments...);
+    return false;
+}
+
+bool ReadHeaders(VCaptureFile& file) {
+    const VFileDescriptor descriptor(FileOpen64(file.m_Name.c_str(), O_RDONLY));
+    VVeskCaptureFileHeader stored;
+    VVeskProperties properties;
+    bool lastFrameReadable = false;
+    if (!VeskReadCaptureFilePrefix(descriptor.Get(), stored, file.m_Header, &properties,
+                                   lastFrameReadable, true, true)) {
+        return Fail("%s | Unable to read capture file header [%s]", file.m_Name);
+    }
+    if (VeskCaptureHeader::ReadFrameHeaderAt(descriptor.Get(), file.m_Header.m_FirstFrameFileOffset,
+                                             file.m_FirstFrame) != 0) {
+        return Fail("%s | Unable to read first frame header [%s]", file.m_Name);
+    }
+    file.m_Properties = properties.GetValues();
+    if (!GetMapValue(file.m_Properties, "this_capture.channel_number", file.m_Channel)) {
+        return Fail("%s | Could not read 'this_capture.channel_number' from vesk file.");
+    }
+    if (!GetFrameCountBurnInPosition(properties, file.m_Channel, file.m_BurnInX, file.m_BurnInY)) {
+        return Fail("%s | Unable to read burn-in number location in [%s]", file.m_Name);
+    }
+    return true;
+}
+
+bool AreOfOneTake(const std::vector<VCaptureFile>& files) {
+    std::set<std::uint32_t> uids;
+    for (const VCaptureFile& file : files) uids.insert(file.m_Header.m_Uid);
+    VANTRACE_DEBUG("Fenra", "%s | Uids okay : %d", kTitle, uids.size() == 1);
+    return uids.size() == 1;
+}
+
+bool IsRecorderSupported(const VCaptureFile& file) {
+    std::uint64_t version = 0;
+    GetMapValue(file.m_Properties, "system.bundle.version", version);
+    const bool isSupported = version >= kOldestBundleVersion;
+    VANTRACE_DEBUG("Fenra", "%s | System Bundle Version [%d] okay : %d", kTitle, version,
+                   isSupported);
+    return isSupported;
+}
+
+void WarnOfEarlyStart(const VCaptureFile& file) {
+    const std::uint32_t start = file.m_Header.m_StartCaptureFrameNumber;
+    if (start >= file.m_FirstFrame.m_FrameNumber) return;
+    VANTRACE_WARN("Fenra",
+                  "%s | Header.m_StartCaptureFrameNumber (%d) < FirstFrame.m_FrameNumber (%d)",
+                  kTitle, start, file.m_FirstFrame.m_FrameNumber);
+}
+
+std::uint32_t StopFrameNumber(const VVeskCaptureFileHeader& header) {
+    const std::uint32_t stop = header.m_StopCaptureFrameNumber;
+    if (header.m_Completed == CaptureFileHeaderStatus_COMPLETED && stop != 0) return stop;
+    VANTRACE_DEBUG(
+        "Fenra",
+        "%s | Unfinished file  Header.m_Completed=[%d] Header.m_StopCaptureFrameNumber=[%d]",
+        kTitle, CaptureFileHeaderStatusName(header.m_Completed), stop);
+    return header.m_LastGuaranteedFrameNumber;
+}
+
+std::optional<int> ReadCounterAt(VVeskGopCacheQuarnel& cache, int index, const VCaptureFile& file) {
+    const auto frame = cache.GotoFrameWithOffset(index);
+    if (!frame) {
+        VANTRACE_DEBUG("Fenra", "No frame found at %d.", index);
+        return std::nullopt;
+    }
+    int distance = 0;
+    const int number = ReadBurnInCounter(VVeskGopCacheQuarnel::VDecodedFrame::GetGreyView(frame),
+                                         file.m_BurnInX, file.m_BurnInY, distance);
+    VANTRACE_DEBUG("Fenra", "%s | Burn-in number for channel[%d] = %d", kTitle, file.m_Channel,
+                   number);
+    if (number >= 0) return number;
+    Fail("%s | Unable to read the burn-in number in [%s]", file.m_Name);
+    return std::nullopt;
+}
+
+/// Finds where in the file the take begins, and how long it is.
+bool LocateTake(VCaptureFile& file) {
+    const std::int64_t first = file.m_Header.m_FirstFrameNumber;
+    const std::int64_t start = file.m_Header.m_StartCaptureFrameNumber;
+    const std::int64_t stop = StopFrameNumber(file.m_Header);
+    if (stop < start) {
+        return Fail("%s | The capture stops (%d) before it starts (%d) in [%s]", stop, start,
+                    file.m_Name);
+    }
+
+    VVeskGopCacheQuarnel cache(file.m_Name);
+    const auto counter = ReadCounterAt(cache, static_cast<int>(start - first), file);
+    if (!counter) return false;
+
+    // The picture at the start frame's record may be early or late; its counter tells by how much.
+    const std::int64_t offset = (start - first) + (start - *counter);
+    const std::int64_t position = offset + VVeskGopCacheQuarnel::kPictureDelay;
+    const std::int64_t records = cache.GetNumberOfFrames();
+    if (position < 0 || position >= records || stop - first >= records) {
+        return Fail("%s | The capture (%d to %d, burn-in number %d) lies outside the file [%s]",
+                    start, stop, *counter, file.m_Name);
+    }
+    file.m_StartOffset = static_cast<int>(offset);
+    file.m_FrameCount = stop - start + 1;
+    return true;
+}
+
+void AddTake(const std::shared_ptr<VDatabase>& database, const std::vector<VCaptureFile>& files) {
+    const auto longest = std::ranges::max_element(files, {}, &VCaptureFile::m_FrameCount);
+    VANTRACE_DEBUG("Fenra", "%s | NFrames %d  ", kTitle, longest->m_FrameCount);
+    AddSequence(database, longest->m_FrameCount, "add sequence");
+
+    for (const VCaptureFile* file : InChannelOrder(files)) {
+        VANTRACE_INFO("Fenra", "%s | Add sequence [%s], multifile [%d], offset [%d]", kTitle,
+                      file->m_Name, 0, file->m_StartOffset);
+        const VSensorData sensor =
+            DescribeSensor(file->m_FirstFrame, file->m_Channel, kImageWidth, kImageHeight);
+        AddCaptureSensor(*database, sensor, file->m_Name, file->m_StartOffset);
+    }
+}
+
+}  // namespace
+
+bool DataManagerImport::ImportVeskFiles(const std::vector<std::string>& names,
+                                        tmv_progress progress, bool& usedBurnInNumbers,
+                                        bool& lockpinsAllZero,
+                                        TVeskPropertyMap& firstFileProperties) {
+    usedBurnInNumbers = true;
+    lockpinsAllZero = true;
+
+    progress.update(0.0, "Import .vesk files");
+    std::vector<VCaptureFile> files;
+    for (const std::string& name : names) files.push_back({.m_Name = name});
+    if (!std::ranges::all_of(files, ReadHeaders)) return false;
+    progress.update(1.0);
+
+    if (!files.empty()) firstFileProperties = files.front().m_Properties;
+    if (!AreOfOneTake(files) || !IsRecorderSupported(files.front())) return false;
+    std::ranges::for_each(files, WarnOfEarlyStart);
+    if (!std::ranges::all_of(files, LocateTake)) return false;
+
+    const VScopedCompoundEdit edit(m_Database, "Import vesk files");
+    AddTake(m_Database, files);
+    m_Database->m_TimecodeData.resize(1);
+    DataManagerUtils::ReadTimecodeData(files.front().m_Properties, files.front().m_FirstFrame,
+                                       m_Database->m_TimecodeData.front());
+    ImportBlobParameters(files.front().m_Properties);
+    return true;
+}
+
+}  // namespace Fenra

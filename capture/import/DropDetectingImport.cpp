@@ -1,0 +1,283 @@
+// The import that aligns channels with each other and finds the frames that they dropped.
+
+#include <algorithm>
+#include <ranges>
+#include <set>
+
+#include "capture/data/DataManagerUtils.h"
+#include "capture/import/CaptureRows.h"
+#include "capture/import/DataManagerImport.h"
+#include "capture/import/ImportedTimecode.h"
+#include "capture/vesk/BurnIn.h"
+#include "capture/vesk/CaptureHeader.h"
+#include "capture/vesk/video/GopCacheQuarnel.h"
+#include "libs/diagnostics/Log.h"
+
+namespace Fenra {
+namespace {
+
+using VDecodedFrame = VVeskGopCacheQuarnel::VDecodedFrame;
+
+constexpr const char* kLog = "Fenra.ImportVeskFiles";
+constexpr std::uint64_t kLastUnsupportedBundleVersion = 201207181632;
+constexpr double kProgressAfterHeaders = 0.2;
+constexpr double kProgressAfterDrops = 0.95;
+
+constexpr const char* kPositionX = "FrameCountBurnIn.PosX";
+constexpr const char* kPositionY = "FrameCountBurnIn.PosY";
+constexpr const char* kChannelOffsetX = "FrameCountBurnIn.Channel%dOffsetX";
+constexpr const char* kChannelOffsetY = "FrameCountBurnIn.Channel%dOffsetY";
+
+struct VChannelFile {
+    std::string m_Name;
+    std::uint32_t m_Uid = 0;
+    std::string m_LtcRate;
+    std::string m_FrameRate;
+    /// The take's ends, counted from the file's first frame.
+    int m_Start = 0;
+    int m_Stop = 0;
+
+    std::unique_ptr<VVeskGopCacheQuarnel> m_Cache;
+    std::shared_ptr<VDecodedFrame> m_StartFrame;
+    int m_Channel = 0;
+    int m_StartLockPin = 0;
+    int m_StopLockPin = 0;
+
+    int m_BurnInX = 0;
+    int m_BurnInY = 0;
+    int m_BurnInNumber = 0;
+    /// The frames to pass over until the latest channel has begun.
+    int m_StartOffset = 0;
+    std::set<int> m_Drops;
+
+    bool HasLockPins() const { return m_StartLockPin != 0 || m_StopLockPin != 0; }
+    bool LostLock() const { return m_StartLockPin != m_StopLockPin; }
+    std::int64_t GetFrameCount() const {
+        return std::ssize(m_Drops) + m_Stop - m_StartOffset - m_Start + 1;
+    }
+};
+
+using TFiles = std::vector<VChannelFile>;
+
+template <class... Arguments>
+bool Fail(const char* format, const Arguments&... arguments) {
+    VANTRACE_ERROR(kLog, format, arguments...);
+    return false;
+}
+
+bool FindTakeInFile(VChannelFile& file, const VVeskCaptureFileHeader& header) {
+    std::uint32_t stop = header.m_StopCaptureFrameNumber;
+    if (stop == 0 || stop > header.m_LastGuaranteedFrameNumber) {
+        VANTRACE_WARN(kLog, "StopCaptureFrameNumber missing/suspicious for file [%s]", file.m_Name);
+        stop = header.m_LastGuaranteedFrameNumber;
+    }
+    file.m_Start = static_cast<int>(header.m_StartCaptureFrameNumber - header.m_FirstFrameNumber);
+    file.m_Stop = static_cast<int>(stop - header.m_FirstFrameNumber);
+    VANTRACE_INFO(kLog, "relative capture frames : start [%d], stop [%d]", file.m_Start,
+                  file.m_Stop);
+    if (file.m_Start > 0 && file.m_Stop >= file.m_Start) return true;
+    return Fail("The capture stops before it starts in [%s]", file.m_Name);
+}
+
+/// `firstFile` may be `file` itself.
+bool ReadHeader(VChannelFile& file, const VChannelFile& firstFile) {
+    const VFileDescriptor descriptor(FileOpen64(file.m_Name.c_str(), O_RDONLY));
+    VVeskCaptureFileHeader header;
+    VVeskProperties properties;
+    if (VeskCaptureHeader::ReadCaptureFileHeader(descriptor.Get(), header, &properties, true,
+                                                 true) != 0) {
+        return Fail("Unable to read capture file header [%s]", file.m_Name);
+    }
+    file.m_Uid = header.m_Uid;
+    if (file.m_Uid != firstFile.m_Uid) {
+        return Fail(
+            ".vesk files appear to come from different capture sessions (based on header UIDs)");
+    }
+    file.m_LtcRate = GetValueOr(properties, "hardware.fpga_sync.ltc_rate");
+    file.m_FrameRate = GetValueOr(properties, "system.framerate");
+    const auto version = ParseOr<std::uint64_t>(GetValueOr(properties, "system.bundle.version"), 0);
+    if (version <= kLastUnsupportedBundleVersion ||
+        header.m_StartCaptureFrameNumber <= header.m_FirstFrameNumber) {
+        return Fail("Unsupported/corrupt .vesk file detected.");
+    }
+    return FindTakeInFile(file, header);
+}
+
+bool ReadHeaders(TFiles& files, tmv_progress progress) {
+    for (std::size_t i = 0; i < files.size(); ++i) {
+        if (progress.is_cancelled()) return false;
+        progress.update(static_cast<double>(i) / files.size());
+        if (!ReadHeader(files[i], files.front())) return false;
+    }
+    progress.update(1.0);
+    return !files.empty();
+}
+
+std::shared_ptr<VDecodedFrame> Decode(VChannelFile& file, int index) {
+    auto frame = file.m_Cache->GotoFrameWithOffset(index);
+    if (!frame) Fail("Unable to read frame [%s] for .vesk file [%s]", index, file.m_Name);
+    return frame;
+}
+
+bool DecodeStartFrame(VChannelFile& file) {
+    file.m_Cache = std::make_unique<VVeskGopCacheQuarnel>(file.m_Name);
+    file.m_StartFrame = Decode(file, file.m_Start);
+    if (!file.m_StartFrame) return false;
+    file.m_Channel = static_cast<int>(file.m_StartFrame->m_Header.m_ChannelNumber);
+    return true;
+}
+
+bool ReadLockPins(VChannelFile& file) {
+    const auto stopFrame = Decode(file, file.m_Stop);
+    if (!stopFrame) return false;
+    file.m_StartLockPin = file.m_StartFrame->m_Header.m_LockPin;
+    file.m_StopLockPin = stopFrame->m_Header.m_LockPin;
+    VANTRACE_DEBUG(kLog, "Sequence [%s], Lockpins [%d, %d]", file.m_Name, file.m_StartLockPin,
+                   file.m_StopLockPin);
+    return true;
+}
+
+void TakePositionsFromProject(TFiles& files, const VAppData& project) {
+    const auto setting = [&](const std::string& name) {
+        int value = 0;
+        project.GetProperty(name, value);
+        return std::int64_t{value};
+    };
+    const std::int64_t x = setting(kPositionX);
+    const std::int64_t y = setting(kPositionY);
+    VANTRACE_INFO(kLog, "Force frame burn-in location to [%d,%d]", x, y);
+    for (VChannelFile& file : files) {
+        file.m_BurnInX = x + setting(Vantrace::Format(kChannelOffsetX, file.m_Channel));
+        file.m_BurnInY = y + setting(Vantrace::Format(kChannelOffsetY, file.m_Channel));
+    }
+}
+
+void StorePositionsInProject(const TFiles& files, VAppData& project) {
+    const VChannelFile& first = files.front();
+    project.SetProperty(kPositionX, first.m_BurnInX);
+    project.SetProperty(kPositionY, first.m_BurnInY);
+    for (const VChannelFile& file : files) {
+        project.SetProperty(Vantrace::Format(kChannelOffsetX, file.m_Channel),
+                            file.m_BurnInX - first.m_BurnInX);
+        project.SetProperty(Vantrace::Format(kChannelOffsetY, file.m_Channel),
+                            file.m_BurnInY - first.m_BurnInY);
+    }
+}
+
+bool ReadPosition(VChannelFile& file) {
+    return DataManagerUtils::ReadBurnInPosition(file.m_Name, file.m_Channel, file.m_BurnInX,
+                                                file.m_BurnInY);
+}
+
+bool ReadCounter(VChannelFile& file) {
+    int distance = 0;
+    file.m_BurnInNumber = ReadBurnInCounter(VDecodedFrame::GetGreyView(file.m_StartFrame),
+                                            file.m_BurnInX, file.m_BurnInY, distance);
+    return file.m_BurnInNumber != -1 ||
+           Fail("Could not read burn-in frame counter from sequence [%s]", file.m_Name);
+}
+
+void AlignByCounters(TFiles& files) {
+    const auto [earliest, latest] =
+        std::ranges::minmax(files | std::views::transform(&VChannelFile::m_BurnInNumber));
+    VANTRACE_INFO(kLog, "First frame burn-in numbers : min [%d], max [%d]", earliest, latest);
+
+    // Locked to a timecode, the counter counts tenths of its frames.
+    const VVeskFrameHeader& timing = files.back().m_StartFrame->m_Header;
+    const int step = timing.m_TickFrequencyOrLtcFrequencyCode < 0 ? timing.GetSubFramesPerFrame() : 1;
+    for (VChannelFile& file : files) file.m_StartOffset = (latest - file.m_BurnInNumber) / step;
+}
+
+void ReportUnaligned(const TFiles& files) {
+    const auto numberOf = [](const VChannelFile& file) {
+        return file.m_StartFrame->m_Header.m_FrameNumber;
+    };
+    const auto [earliest, latest] = std::ranges::minmax(files | std::views::transform(numberOf));
+    VANTRACE_INFO(kLog, "First frame vesk frame numbers : min [%d], max [%d]", earliest, latest);
+
+    if (std::ranges::none_of(files, &VChannelFile::LostLock)) return;
+    VANTRACE_ERROR(kLog, "Cannot automatically correct dropped frames!");
+    for (const VChannelFile& file : files | std::views::filter(&VChannelFile::LostLock)) {
+        VANTRACE_ERROR(kLog, "  Sequence [%s], Lockpins : first [%d], last [%d]", file.m_Name,
+                       file.m_StartLockPin, file.m_StopLockPin);
+    }
+}
+
+void FindDrops(TFiles& files, tmv_progress progress) {
+    const double suspects = std::ranges::count_if(files, &VChannelFile::LostLock);
+    int done = 0;
+    for (VChannelFile& file : files | std::views::filter(&VChannelFile::LostLock)) {
+        VANTRACE_WARN("Fenra",
+                      "ImportVeskFiles | Using burn-in frame numbers to detect dropped frames in "
+                      "sequence [%s]",
+                      file.m_Name);
+        tmv_progress share = progress.sub_progress(done / suspects, (done + 1) / suspects);
+        if (!DataManagerUtils::CheckFrameDrops(*file.m_Cache, file.m_BurnInX, file.m_BurnInY,
+                                               file.m_Stop - file.m_Start + 1, file.m_Start,
+                                               file.m_Drops, share)) {
+            VANTRACE_WARN("Fenra", "ImportVeskFiles | Could not read burn-in numbers on frames");
+        }
+        ++done;
+    }
+}
+
+void AddSensor(VDatabase& database, const VChannelFile& file) {
+    const int startFrame = file.m_Start + file.m_StartOffset;
+    VANTRACE_INFO(kLog, "Add sequence [%s], multifile [%d], offset [%d]", file.m_Name, 0,
+                  startFrame);
+    const auto& [header, image] = *file.m_StartFrame;
+    const VSensorData sensor =
+        DescribeSensor(header, file.m_Channel, image.getWidth(), image.getHeight());
+    const SensorId id = AddCaptureSensor(database, sensor, file.m_Name, startFrame);
+    database.GetImageSequenceDrops().add_or_edit(id, file.m_Drops);
+}
+
+}  // namespace
+
+bool DataManagerImport::ImportVeskFiles(const std::vector<std::string>& names,
+                                        tmv_progress progress, bool& usedBurnInNumbers,
+                                        bool& lockpinsAllZero, bool forceBurnInLocation) {
+    using std::ranges::all_of;
+    usedBurnInNumbers = false;
+
+    progress.update(0.0, "Import .vesk files");
+    TFiles files;
+    for (const std::string& name : names) files.push_back({.m_Name = name});
+    if (!ReadHeaders(files, progress.sub_progress(0.0, kProgressAfterHeaders))) return false;
+    if (!all_of(files, DecodeStartFrame)) return false;
+    const VTimecodeData timecode = MakeTimecodeRecord(
+        files.front().m_StartFrame->m_Header, files.back().m_LtcRate, files.back().m_FrameRate);
+
+    if (progress.is_cancelled() || !all_of(files, ReadLockPins)) return false;
+    lockpinsAllZero = std::ranges::none_of(files, &VChannelFile::HasLockPins);
+    VANTRACE_DEBUG(kLog, "LockpinsAllZero [%s], LockpinDisagreements [%d]",
+                   lockpinsAllZero ? "true" : "false",
+                   std::ranges::count_if(files, &VChannelFile::LostLock));
+
+    if (forceBurnInLocation) TakePositionsFromProject(files, *m_AppData);
+    usedBurnInNumbers = !lockpinsAllZero && (forceBurnInLocation || all_of(files, ReadPosition)) &&
+                        all_of(files, ReadCounter);
+    if (usedBurnInNumbers) {
+        AlignByCounters(files);
+        FindDrops(files, progress.sub_progress(kProgressAfterHeaders, kProgressAfterDrops));
+    } else {
+        ReportUnaligned(files);
+    }
+
+    const std::int64_t frameCount =
+        std::ranges::min(files | std::views::transform(&VChannelFile::GetFrameCount));
+    VANTRACE_DEBUG("Fenra.ImportVeskFrames", "NFrames %d  ", frameCount);
+    if (frameCount <= 0) return Fail("The .vesk files have no frame in common.");
+    if (progress.is_cancelled()) return false;
+
+    const VScopedCompoundEdit edit(m_Database, "Import vesk files");
+    AddSequence(m_Database, frameCount, "add sequence");
+    for (const VChannelFile* file : InChannelOrder(files)) AddSensor(*m_Database, *file);
+    if (usedBurnInNumbers && !forceBurnInLocation) StorePositionsInProject(files, *m_AppData);
+    m_Database->m_TimecodeData = {timecode};
+    ImportBlobParameters(names.front());
+    progress.update(1.0);
+    return true;
+}
+
+}  // namespace Fenra

@@ -1,0 +1,132 @@
+#include <gmock/gmock.h>
+
+#include <numeric>
+#include <random>
+
+#include "capture/vesk/BurnIn.h"
+#include "capture/vesk/CaptureHeader.h"
+#include "capture/vesk/video/GopCacheQuarnel.h"
+#include "tests/support/Mutator.h"
+#include "tests/support/TemporaryDirectory.h"
+#include "tests/support/capture/CaptureFile.h"
+#include "tests/support/log/LogCapture.h"
+
+namespace {
+
+using namespace quarnel::test;
+using VDecodedFrame = VVeskGopCacheQuarnel::VDecodedFrame;
+
+constexpr std::uint32_t kRecords = 56;
+constexpr int kFirstCounter = 995;
+
+class GopCache : public testing::Test {
+protected:
+    void Make(const std::string& moreFields = "") {
+        makeCaptureFiles({{m_Path, R"("size": [176, 48], "frames": 50)" + moreFields}});
+        m_Bytes = readFile(m_Path);
+    }
+
+    std::size_t OffsetOf(std::uint32_t position) const {
+        const VFileDescriptor file(FileOpen64(m_Path.c_str(), O_RDONLY));
+        VVeskCaptureFileHeader header;
+        VeskCaptureHeader::ReadCaptureFileHeader(file.Get(), header, nullptr, false, false);
+        std::size_t offset = header.m_FirstFrameFileOffset;
+        for (VVeskFrameHeader frame; position-- > 0; offset += frame.GetRecordSize()) {
+            VeskCaptureHeader::ReadFrameHeaderAt(file.Get(), offset, frame);
+        }
+        return offset;
+    }
+
+    /// The position that a picture's counter tells; -1 for no picture.
+    static int PositionShown(const std::shared_ptr<VDecodedFrame>& frame) {
+        int distance = 0;
+        if (!frame) return -1;
+        return ReadBurnInCounter(VDecodedFrame::GetGreyView(frame), 16, 8, distance) - kFirstCounter;
+    }
+
+    TemporaryDirectory m_Folder;
+    std::string m_Path = m_Folder / "take.vesk";
+    Bytes m_Bytes;
+    LogCapture m_Log;
+};
+
+TEST_F(GopCache, GivesFfmpegsPicturesInAnyOrder) {
+    for (const char* coding : {"", R"(, "b_frames": 2)", R"(, "group_size": 1)"}) {
+        SCOPED_TRACE(coding);
+        Make(coding);
+        const auto expected = referencePictures(m_Path, 176, 48);
+        ASSERT_EQ(expected.size(), kRecords);
+
+        VVeskGopCacheQuarnel cache(m_Path);
+        EXPECT_EQ(cache.GetNumberOfFrames(), kRecords);
+        std::vector<std::uint32_t> order(2 * kRecords);
+        std::iota(order.begin(), order.end(), 0);
+        std::shuffle(order.begin() + kRecords, order.end(), std::mt19937(1));
+
+        const auto held = cache.GotoFrame(3);
+        for (const std::uint32_t step : order) {
+            const std::uint32_t position = step % kRecords;
+            const auto frame = cache.GotoFrame(position);
+            ASSERT_EQ(PositionShown(frame), position) << "step " << step;
+            EXPECT_EQ(frame->m_Header.m_FrameNumber, 997 + position);
+            EXPECT_LE(largestDifference(VDecodedFrame::GetGreyView(frame), expected[position]), 3);
+        }
+        EXPECT_EQ(PositionShown(held), 3);
+        EXPECT_EQ(cache.GotoFrame(kRecords), nullptr);
+        EXPECT_EQ(PositionShown(cache.GotoFrameWithOffset(7)), 9);
+    }
+}
+
+TEST_F(GopCache, ReadsAFileWithoutAHeaderUpToItsLastCompleteRecord) {
+    Make();
+    writeFile(m_Path, Bytes(m_Bytes.begin() + OffsetOf(0), m_Bytes.end() - 1));
+    VVeskGopCacheQuarnel cache(m_Path);
+    EXPECT_EQ(PositionShown(cache.GotoFrame(kRecords - 2)), kRecords - 2);
+    EXPECT_EQ(cache.GotoFrame(kRecords - 1), nullptr);
+}
+
+TEST_F(GopCache, ABrokenStreamCostsOnlyItsOwnGroup) {
+    Make();
+    m_Bytes[OffsetOf(22) + sizeof(VVeskFrameHeader)] = 0;
+    writeFile(m_Path, m_Bytes);
+    VVeskGopCacheQuarnel cache(m_Path);
+    for (int position = 0; position < static_cast<int>(kRecords); ++position) {
+        EXPECT_EQ(PositionShown(cache.GotoFrame(position)), position / 10 == 2 ? -1 : position);
+    }
+    EXPECT_FALSE(cache.HasFailed());
+}
+
+TEST_F(GopCache, ALostPictureDoesNotShiftTheOthers) {
+    Make();
+    m_Bytes[OffsetOf(14) + offsetof(VVeskFrameHeader, m_H264Pid)] ^= 1;
+    writeFile(m_Path, m_Bytes);
+    VVeskGopCacheQuarnel cache(m_Path);
+    EXPECT_EQ(PositionShown(cache.GotoFrame(13)), 13);
+    EXPECT_EQ(cache.GotoFrame(14), nullptr);
+    EXPECT_NE(cache.GotoFrame(19), nullptr);
+    EXPECT_EQ(PositionShown(cache.GotoFrame(20)), 20);
+}
+
+TEST_F(GopCache, AMissingFileFailsForGood) {
+    VVeskGopCacheQuarnel cache(m_Path);
+    EXPECT_TRUE(cache.HasFailed());
+    EXPECT_EQ(cache.GotoFrame(4), nullptr);
+    EXPECT_EQ(cache.GetNumberOfFrames(), 0u);
+    EXPECT_THAT(m_Log.texts(),
+                testing::ElementsAre("Failed to open: VeskFilename=" + m_Path,
+                                     "Failed to open " + m_Path, "GotoFrame() failed FrameNumber=4"));
+}
+
+TEST_F(GopCache, SurvivesDamagedFiles) {
+    Make(R"(, "b_frames": 2)");
+    Mutator mutator(6);
+    for (int round = 0; round < 60; ++round) {
+        writeFile(m_Path, mutator.mutate(m_Bytes));
+        VVeskGopCacheQuarnel cache(m_Path);
+        for (const std::uint32_t position : {12u, 55u, 31u, 0xFFFFFFFFu}) {
+            PositionShown(cache.GotoFrame(position));
+        }
+    }
+}
+
+}  // namespace
