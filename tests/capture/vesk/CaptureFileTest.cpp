@@ -133,9 +133,9 @@ TEST_F(CaptureFile, TheWriterLaysOutWhatARecorderWould) {
     EXPECT_EQ(Position(), end);
 
     const Bytes bytes = readFile(m_Path);
-    EXPECT_EQ(bytes.size(), 0x1B0u);
+    EXPECT_EQ(bytes.size(), 256u + 4 + 4 * 8 + 110 + 25);  // header, count, lengths, names, values
     EXPECT_EQ(Bytes(bytes.begin(), bytes.begin() + 64),
-              fromHex("65000000 00000000 b001000000000000 0100000000000000 02000000 03000000"
+              fromHex("65000000 00000000 ab01000000000000 0100000000000000 02000000 03000000"
                       "04000000 05000000 02000000 09000000 06000000 00000000 0700000000000000"));
     VVeskProperties read;
     ASSERT_EQ(ReadCaptureFileHeader(Open(bytes), m_Header, &read, false, false), 0);

@@ -1,0 +1,290 @@
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <random>
+#include <sstream>
+#include <thread>
+
+#include "capture/data/DataManager.h"
+#include "capture/data/FixedIds.h"
+#include "capture/import/DataManagerImport.h"
+#include "capture/vesk/BurnIn.h"
+#include "tests/support/Mutator.h"
+#include "tests/support/Process.h"
+#include "tests/support/capture/CaptureFile.h"
+#include "tests/support/log/LogCapture.h"
+
+namespace {
+
+using namespace Fenra;
+using namespace quarnel::test;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+using TNames = std::vector<std::string>;
+
+class Import : public testing::Test {
+protected:
+    /// One file for each list of `Take` fields. Pictures are small unless `common` says otherwise.
+    TNames Make(const TNames& takes, const std::string& common = R"("size": [176, 48])") {
+        TNames files;
+        std::vector<CaptureRecipe> recipes;
+        for (const std::string& fields : takes) {
+            files.push_back(m_Folder / (std::to_string(m_FilesMade++) + ".vesk"));
+            recipes.push_back({files.back(), common + ", " + fields});
+        }
+        makeCaptureFiles(recipes);
+        return files;
+    }
+
+    bool ImportAligned(const TNames& files) {
+        return m_Importer.ImportVeskFiles(files, {}, m_UsedBurnIn, m_NoLockPins, m_Recorded);
+    }
+
+    bool ImportWithDrops(const TNames& files, bool force = false, tmv_progress progress = {}) {
+        return m_Importer.ImportVeskFiles(files, progress, m_UsedBurnIn, m_NoLockPins, force);
+    }
+
+    ByteImage Picture(std::size_t frame, std::size_t sensor) const {
+        return m_Manager.GetImage(m_Importer.GetFrameIdAtIndex(frame),
+                                  m_Manager.SensorIdFromIndex(sensor));
+    }
+
+    /// The counter in each of a sensor's pictures; -1 where it has none.
+    std::vector<int> Counters(std::size_t sensor, int x = 16, int y = 8) const {
+        std::vector<int> counters;
+        for (std::size_t frame = 0; m_Importer.GetFrameIdAtIndex(frame).IsValid(); ++frame) {
+            int distance = 0;
+            counters.push_back(ReadBurnInCounter(Picture(frame, sensor), x, y, distance));
+        }
+        return counters;
+    }
+
+    static std::vector<int> Counting(int first, int count, int step = 1) {
+        std::vector<int> numbers;
+        for (int i = 0; i < count; ++i) numbers.push_back(first + i * step);
+        return numbers;
+    }
+
+    template <class T>
+    T Setting(const std::string& name) const {
+        T value{};
+        EXPECT_TRUE(m_Manager.GetAppData()->GetProperty(name, value));
+        return value;
+    }
+
+    bool IsProjectEmpty() const { return m_Database->IsEqualExact(VDatabase()); }
+
+    TemporaryDirectory m_Folder;
+    int m_FilesMade = 0;
+    LogCapture m_Log{Zelm::ILogCategorised::Debug};
+    std::shared_ptr<VDatabase> m_Database = std::make_shared<VDatabase>();
+    VDataManager m_Manager{m_Database};
+    DataManagerImport m_Importer{m_Database, m_Manager.GetAppData()};
+    bool m_UsedBurnIn = false;
+    bool m_NoLockPins = false;
+    TVeskPropertyMap m_Recorded;
+};
+
+TEST_F(Import, FourShuffledChannelsShowTheSameInstantFromEightThreads) {
+    constexpr int kFrames = 12;
+    const TNames files = Make({R"("channel": 2, "lead_in": 9)", R"("channel": 0, "lead_in": 1)",
+                               R"("channel": 3, "lead_in": 4, "lag": 2)",
+                               R"("channel": 1, "lead_in": 6, "lag": -1)"},
+                              R"("frames": 12)");
+    ASSERT_TRUE(ImportAligned(files));
+    ASSERT_EQ(m_Database->GetFrames().size(), kFrames);
+    ASSERT_EQ(m_Manager.GetSensorCount(), 4u);
+    EXPECT_EQ(m_Manager.GetSensorName(m_Manager.SensorIdFromIndex(2)),
+              "pandrel.vesk.00:1a:2b:3c:4d:5e.channel.2");
+
+    // By channel: the file, and the record that holds the take's first picture.
+    const std::pair<int, int> sources[] = {{1, 3}, {3, 7}, {0, 11}, {2, 8}};
+    std::vector<std::tuple<int, int, ByteImage>> expected;
+    for (int sensor = 0; sensor < 4; ++sensor) {
+        const auto [file, record] = sources[sensor];
+        const auto pictures = referencePictures(files[file], 1280, 720);
+        for (int i = 0; i < kFrames; ++i) expected.emplace_back(i, sensor, pictures.at(record + i));
+    }
+    const auto readInRandomOrder = [&](unsigned seed) {
+        auto order = expected;
+        std::ranges::shuffle(order, std::mt19937(seed));
+        for (const auto& [frame, sensor, reference] : order) {
+            const ByteImage picture = Picture(frame, sensor);
+            int distance = 0;
+            EXPECT_EQ(ReadBurnInCounter(picture, 16, 8, distance), 1000 + frame);
+            if ((frame + seed) % 8 != 0) continue;  // The threads share the costly comparison.
+            EXPECT_LE(largestDifference(picture, reference), 3) << frame << " of " << sensor;
+        }
+    };
+    {
+        std::vector<std::jthread> readers;
+        for (unsigned seed = 0; seed < 8; ++seed) readers.emplace_back(readInRandomOrder, seed);
+    }
+
+    m_Database->Undo();
+    EXPECT_TRUE(IsProjectEmpty());
+}
+
+TEST_F(Import, TakesTheLongestChannelAndTheFirstFilesSettings) {
+    const TNames files = Make({R"("frames": 8, "properties": {"blob_detection.black_thresh": 0.25,
+        "blob_detection.black_blobs": "false", "blob_detection.white_blobs": 1,
+        "blob_detection.s1_grey_threshold": "7.0", "blob_detection.s2_pass_percentage": 90})",
+                               R"("frames": 11, "channel": 1, "jam_sync": [1, 1, 1, 1])"});
+    ASSERT_TRUE(ImportAligned({files[0], files[1], files[0]}));
+    EXPECT_EQ(m_Manager.GetSensorCount(), 2u);
+    EXPECT_EQ(Counters(1), Counting(1000, 11));
+    EXPECT_EQ(m_Recorded.at("this_capture.channel_number"), "0");
+    EXPECT_EQ(m_Database->m_TimecodeData.at(0).JamsyncTimecodeMinutes, 20);
+
+    EXPECT_EQ(Setting<double>("BlobParameters.BlackThreshold"), 0.25);
+    EXPECT_TRUE(Setting<bool>("BlobParameters.FindBlackBlobs"));
+    EXPECT_TRUE(Setting<bool>("BlobParameters.FindWhiteBlobs"));
+    EXPECT_EQ(Setting<int>("BlobParameters.S1GreyThresh"), 5);
+    EXPECT_EQ(Setting<int>("BlobParameters.S2PassPercentage"), 90);
+    EXPECT_THAT(m_Log.texts(), Contains("Could not cast string [false] to type [bool]"));
+}
+
+TEST_F(Import, RepairsACutFileInMemoryOnly) {
+    const TNames files = Make({R"("frames": 30, "finished": false)"});
+    Bytes cut = readFile(files[0]);
+    cut.resize(cut.size() - 100);
+    writeFile(files[0], cut);
+
+    ASSERT_TRUE(ImportAligned(files));
+    EXPECT_EQ(Counters(0), Counting(1000, 18));  // up to the I-frame before the last
+    EXPECT_EQ(readFile(files[0]), cut);
+}
+
+TEST_F(Import, RefusesUnusableFilesAndLeavesTheProjectAlone) {
+    const std::pair<const char*, const char*> cases[] = {
+        {R"("uid": 7)", "Uids okay : 0"},
+        {R"("properties": {"system.bundle.version": 201210171305})", "[201210171305] okay : 0"},
+        {R"("properties": {"this_capture.channel_number": "x"})", "Could not read 'this_capture"},
+        {R"("burn_in": null)", "Unable to read burn-in number location"},
+        {R"("properties": {"hardware.fpga.framecount_burn_in.0.pos.x": 600})",
+         "Unable to read the burn-in number"},
+        {R"("counter_step": 10)", "lies outside the file"},
+        {R"("lead_in": -5)", "No frame found at -5."},
+        {R"("frames": 5, "finished": false)", "before it starts"},
+    };
+    TNames takes{R"("channel": 1)"};
+    for (const auto& [fields, message] : cases) takes.push_back(fields);
+    const TNames files = Make(takes);
+
+    for (std::size_t i = 0; i < std::size(cases); ++i) {
+        const LogCapture log(Zelm::ILogCategorised::Debug);
+        EXPECT_FALSE(ImportAligned({files[i + 1], files[0]})) << cases[i].first;
+        EXPECT_THAT(log.texts(), Contains(HasSubstr(cases[i].second)));
+    }
+    for (const TNames& list : {TNames{}, {m_Folder / "missing"}, {files[0], files[1]}, {files[7]},
+                               {files[8]}}) {
+        EXPECT_FALSE(ImportAligned(list));
+        EXPECT_FALSE(ImportWithDrops(list));
+    }
+    EXPECT_TRUE(IsProjectEmpty());
+    EXPECT_TRUE(m_Database->m_TimecodeData.empty());
+}
+
+TEST_F(Import, ADamagedFileYieldsNoMoreFramesThanItHasRecords) {
+    const TNames files = Make({R"("lock_pin": 1)"});
+    const Bytes valid = readFile(files[0]);
+    Mutator mutator(8);
+    for (int round = 0; round < 60; ++round) {
+        const Bytes damaged = mutator.mutate(valid);
+        writeFile(files[0], damaged);
+        const bool imported = round % 2 ? ImportAligned(files) : ImportWithDrops(files);
+        EXPECT_EQ(IsProjectEmpty(), !imported);
+        EXPECT_LE(m_Database->GetFrames().size(), damaged.size() / 128);
+        m_Database->Clear();
+    }
+}
+
+TEST_F(Import, FindsPlantedDropsAndAlignsLockedChannels) {
+    const TNames files = Make({R"("channel": 1, "lag": 2, "dropped": [5, 6, 12], "burn_in": [20, 24])",
+                               R"("channel": 0, "lead_in": 7)"},
+                              R"("size": [176, 48], "frames": 20, "lock_pin": 5, "counter_step": 5,
+        "timing": [-3, -2], "properties": {"system.framerate": 50, "hardware.fpga_sync.ltc_rate": 30})");
+    ASSERT_TRUE(ImportWithDrops(files));
+    EXPECT_TRUE(m_UsedBurnIn);
+    EXPECT_FALSE(m_NoLockPins);
+
+    std::vector<int> counters = Counting(5000, 20, 5);
+    EXPECT_EQ(Counters(0), counters);
+    counters[5] = counters[6] = counters[12] = -1;
+    EXPECT_EQ(Counters(1, 20, 24), counters);
+    EXPECT_EQ(m_Manager.GetImageWidth(), 176u);
+
+    EXPECT_EQ(Setting<int>("FrameCountBurnIn.PosX"), 20);
+    EXPECT_EQ(Setting<int>("FrameCountBurnIn.Channel0OffsetY"), -16);
+    EXPECT_EQ(m_Database->m_TimecodeData.at(0).LtcRateProperty, "25");
+    EXPECT_THAT(m_Log.texts(), Contains(HasSubstr("Logger Rate [50] and Timecode standard [30]")));
+
+    m_Database->Undo();
+    EXPECT_TRUE(IsProjectEmpty());
+    ASSERT_TRUE(ImportWithDrops(files, true));  // by the positions just stored
+    EXPECT_EQ(Counters(1, 20, 24), counters);
+}
+
+TEST_F(Import, GoesByFrameNumbersWithoutLockPinsOrCounters) {
+    const TNames files = Make({R"("frames": 9, "lag": 1)", R"("channel": 1, "frames": 12)",
+                               R"("channel": 2, "dropped": [4], "burn_in": null)"});
+    ASSERT_TRUE(ImportWithDrops({files[0], files[1]}));
+    EXPECT_TRUE(m_NoLockPins);
+    EXPECT_FALSE(m_UsedBurnIn);
+    EXPECT_EQ(Counters(0), Counting(999, 9));
+
+    ASSERT_TRUE(ImportWithDrops(files));
+    EXPECT_FALSE(m_NoLockPins || m_UsedBurnIn);
+    EXPECT_THAT(m_Log.texts(), Contains("Cannot automatically correct dropped frames!"));
+}
+
+TEST_F(Import, CanBeCancelled) {
+    struct : tmv_progress_base {
+        void update(double fraction, const std::string&) override { update(fraction); }
+        void update(double fraction) override { m_Done = fraction; }
+        bool is_cancelled() override { return m_Done > 0.3; }
+        double m_Done = 0;
+    } user;
+    EXPECT_FALSE(ImportWithDrops(Make({R"("dropped": [4])"}), false, user.sub_progress(0, 1)));
+    EXPECT_TRUE(m_UsedBurnIn);
+    EXPECT_TRUE(IsProjectEmpty());
+}
+
+TEST_F(Import, AHeadBarIsItsCompleteTriples) {
+    std::istringstream malformed("1 2 x 4 5 6"), valid("1 2\n3 4 5.5 6 7");
+    EXPECT_FALSE(m_Importer.ImportHeadBar(malformed));
+    EXPECT_FALSE(m_Importer.ImportHeadBar(m_Folder / "missing"));
+    ASSERT_TRUE(m_Importer.ImportHeadBar(valid));
+    writeText(m_Folder / "bar.txt", "-1 0 1e2");
+    ASSERT_TRUE(m_Importer.ImportHeadBar(m_Folder / "bar.txt"));
+
+    std::vector<TVector3> positions;
+    for (const PointId point : m_Manager.GetPointsOfMotionGroup(BrimMotionGroupId)) {
+        positions.push_back(m_Manager.GetHeadBarPointPosition(point));
+        EXPECT_EQ(m_Manager.GetPointProperties(point), (VPointIdProperties{{0, 1, 0}, {}, 0.5}));
+    }
+    EXPECT_THAT(positions, ElementsAre(TVector3{1, 2, 3}, TVector3{4, 5.5, 6}, TVector3{-1, 0, 100}));
+    EXPECT_EQ(m_Manager.GetMotionGroupName(BrimMotionGroupId), "Brim");
+    m_Database->Undo();
+    m_Database->Undo();
+    EXPECT_TRUE(IsProjectEmpty());
+}
+
+TEST_F(Import, AnX2DFileGivesSensorsAndThenASequence) {
+    const std::string path = m_Folder / "take.x2d";
+    EXPECT_FALSE(m_Importer.ImportX2D(path));
+    runPython("tests/support/make_x2d.py", {path, "3"});
+    ASSERT_TRUE(m_Importer.ImportX2D(path));
+    EXPECT_EQ(m_Manager.GetSensorName(m_Manager.SensorIdFromIndex(1)), "left");
+    EXPECT_EQ(m_Manager.GetImageSize(m_Manager.SensorIdFromIndex(1)).first, 640u);
+    EXPECT_TRUE(m_Importer.GetFrameIdAtIndex(2).IsValid());
+    EXPECT_FALSE(m_Importer.GetFrameIdAtIndex(3).IsValid());
+
+    m_Database->Undo();
+    EXPECT_FALSE(m_Importer.GetFrameIdAtIndex(0).IsValid());
+    EXPECT_EQ(m_Manager.GetSensorCount(), 2u);
+}
+
+}  // namespace
