@@ -41,7 +41,8 @@ void decodeWithFfmpeg(const std::string& video) {
 int main() {
     const test::TemporaryDirectory folder;
     const std::string capture = folder / "take.vesk";
-    test::makeCaptureFiles({{capture, R"("group_size": 30, "frames": )" + std::to_string(kFrames)}});
+    test::makeCaptureFiles(
+        {{capture, R"("group_size": 30, "frames": )" + std::to_string(kFrames)}});
 
     const auto timing = bench::compare([&] { importAndRead(capture); },
                                        [&] { decodeWithFfmpeg(test::videoOf(capture)); });

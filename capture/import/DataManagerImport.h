@@ -20,7 +20,8 @@ public:
 
     /// Adds one take, given as a file for each channel in any order: a sequence as long as the
     /// longest channel and a sensor for each, aligned by their burnt-in counters. That is one undo
-    /// step; the timecode record and the detector settings, both from the first file, are outside it.
+    /// step; the timecode record and the detector settings, both from the first file, are outside
+    /// it.
     ///
     /// Both flags are always set. `firstFileProperties` is filled once all headers have been read.
     bool ImportVeskFiles(const std::vector<std::string>& files, tmv_progress progress,

@@ -184,7 +184,8 @@ void AlignByCounters(TFiles& files) {
 
     // Locked to a timecode, the counter counts tenths of its frames.
     const VVeskFrameHeader& timing = files.back().m_StartFrame->m_Header;
-    const int step = timing.m_TickFrequencyOrLtcFrequencyCode < 0 ? timing.GetSubFramesPerFrame() : 1;
+    const int step =
+        timing.m_TickFrequencyOrLtcFrequencyCode < 0 ? timing.GetSubFramesPerFrame() : 1;
     for (VChannelFile& file : files) file.m_StartOffset = (latest - file.m_BurnInNumber) / step;
 }
 

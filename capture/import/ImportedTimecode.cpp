@@ -51,7 +51,8 @@ void ReconcileWithFrameRate(VTimecodeData& record, const std::string& frameRate)
     const bool isKnown = rate != std::end(kLockableRates);
     if (!isKnown || (standard != rate->m_Standard && standard != rate->m_OtherStandard)) {
         VANTRACE_ERROR(
-            "Fenra", "%s | Incompatible Fenra Logger Rate [%s] and Timecode standard [%s] detected!",
+            "Fenra",
+            "%s | Incompatible Fenra Logger Rate [%s] and Timecode standard [%s] detected!",
             "Import Vesk Files", frameRate, record.LtcRateProperty);
     }
     if (isKnown) record.LtcRateProperty = rate->m_LtcRate;

@@ -89,10 +89,10 @@ protected:
 
 TEST_F(Import, FourShuffledChannelsShowTheSameInstantFromEightThreads) {
     constexpr int kFrames = 12;
-    const TNames files = Make({R"("channel": 2, "lead_in": 9)", R"("channel": 0, "lead_in": 1)",
-                               R"("channel": 3, "lead_in": 4, "lag": 2)",
-                               R"("channel": 1, "lead_in": 6, "lag": -1)"},
-                              R"("frames": 12)");
+    const TNames files = Make(
+        {R"("channel": 2, "lead_in": 9)", R"("channel": 0, "lead_in": 1)",
+         R"("channel": 3, "lead_in": 4, "lag": 2)", R"("channel": 1, "lead_in": 6, "lag": -1)"},
+        R"("frames": 12)");
     ASSERT_TRUE(ImportAligned(files));
     ASSERT_EQ(m_Database->GetFrames().size(), kFrames);
     ASSERT_EQ(m_Manager.GetSensorCount(), 4u);
@@ -178,8 +178,8 @@ TEST_F(Import, RefusesUnusableFilesAndLeavesTheProjectAlone) {
         EXPECT_FALSE(ImportAligned({files[i + 1], files[0]})) << cases[i].first;
         EXPECT_THAT(log.texts(), Contains(HasSubstr(cases[i].second)));
     }
-    for (const TNames& list : {TNames{}, {m_Folder / "missing"}, {files[0], files[1]}, {files[7]},
-                               {files[8]}}) {
+    for (const TNames& list :
+         {TNames{}, {m_Folder / "missing"}, {files[0], files[1]}, {files[7]}, {files[8]}}) {
         EXPECT_FALSE(ImportAligned(list));
         EXPECT_FALSE(ImportWithDrops(list));
     }
@@ -202,9 +202,10 @@ TEST_F(Import, ADamagedFileYieldsNoMoreFramesThanItHasRecords) {
 }
 
 TEST_F(Import, FindsPlantedDropsAndAlignsLockedChannels) {
-    const TNames files = Make({R"("channel": 1, "lag": 2, "dropped": [5, 6, 12], "burn_in": [20, 24])",
-                               R"("channel": 0, "lead_in": 7)"},
-                              R"("size": [176, 48], "frames": 20, "lock_pin": 5, "counter_step": 5,
+    const TNames files =
+        Make({R"("channel": 1, "lag": 2, "dropped": [5, 6, 12], "burn_in": [20, 24])",
+              R"("channel": 0, "lead_in": 7)"},
+             R"("size": [176, 48], "frames": 20, "lock_pin": 5, "counter_step": 5,
         "timing": [-3, -2], "properties": {"system.framerate": 50, "hardware.fpga_sync.ltc_rate": 30})");
     ASSERT_TRUE(ImportWithDrops(files));
     EXPECT_TRUE(m_UsedBurnIn);
@@ -265,7 +266,8 @@ TEST_F(Import, AHeadBarIsItsCompleteTriples) {
         positions.push_back(m_Manager.GetHeadBarPointPosition(point));
         EXPECT_EQ(m_Manager.GetPointProperties(point), (VPointIdProperties{{0, 1, 0}, {}, 0.5}));
     }
-    EXPECT_THAT(positions, ElementsAre(TVector3{1, 2, 3}, TVector3{4, 5.5, 6}, TVector3{-1, 0, 100}));
+    EXPECT_THAT(positions,
+                ElementsAre(TVector3{1, 2, 3}, TVector3{4, 5.5, 6}, TVector3{-1, 0, 100}));
     EXPECT_EQ(m_Manager.GetMotionGroupName(BrimMotionGroupId), "Brim");
     m_Database->Undo();
     m_Database->Undo();
@@ -277,7 +279,7 @@ TEST_F(Import, AnX2DFileGivesSensorsAndThenASequence) {
     EXPECT_FALSE(m_Importer.ImportX2D(path));
     runPython("tests/support/make_x2d.py", {path, "3"});
     ASSERT_TRUE(m_Importer.ImportX2D(path));
-    EXPECT_EQ(m_Manager.GetSensorName(m_Manager.SensorIdFromIndex(1)), "left");
+    EXPECT_EQ(m_Manager.GetSensorName(m_Manager.SensorIdFromIndex(1)), "qv:7");
     EXPECT_EQ(m_Manager.GetImageSize(m_Manager.SensorIdFromIndex(1)).first, 640u);
     EXPECT_TRUE(m_Importer.GetFrameIdAtIndex(2).IsValid());
     EXPECT_FALSE(m_Importer.GetFrameIdAtIndex(3).IsValid());

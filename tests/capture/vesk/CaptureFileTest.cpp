@@ -111,7 +111,8 @@ TEST_F(CaptureFile, ACutFileEndsAtItsLastCompleteRecord) {
 }
 
 TEST_F(CaptureFile, TheFirstWordTellsTheLayout) {
-    EXPECT_EQ(ReadCaptureFileHeader(Open(fromHex("64000000 ff")), m_Header, nullptr, true, true), 0);
+    EXPECT_EQ(ReadCaptureFileHeader(Open(fromHex("64000000 ff")), m_Header, nullptr, true, true),
+              0);
     EXPECT_EQ(Position(), 0);
     EXPECT_EQ(ReadCaptureFileHeader(Open(fromHex("07000000")), m_Header, nullptr, true, true), 1);
     EXPECT_FALSE(ReadPrefix(fromHex("65000000 ff")));
@@ -163,8 +164,9 @@ TEST_F(CaptureFile, DamagedHeadersFailOrEndAtARecordInsideTheFile) {
 }
 
 TEST(TimecodeRecord, NamesAStandardOnlyForTimecodeRates) {
-    const std::pair<const char*, int> cases[] = {{"23.97", 1}, {"24", 0},  {"25", 2}, {"29.97", 4},
-                                                 {"30", 3},    {"60", -1}, {"", -1},  {"29.970", -1}};
+    const std::pair<const char*, int> cases[] = {{"23.97", 1}, {"24", 0},     {"25", 2},
+                                                 {"29.97", 4}, {"30", 3},     {"60", -1},
+                                                 {"", -1},     {"29.970", -1}};
     for (const auto& [rate, expected] : cases) {
         VVeskFrameHeader header;
         int standard = 9;
@@ -206,7 +208,8 @@ TEST(BurnIn, OldFirmwareStatesThePositionTooFarLeft) {
     properties.SetProperty(counter + ".pos.x", {"100"});
     properties.SetProperty(counter + ".pos.y", {"650"});
     int x = 0, y = 0;
-    for (const auto& [version, expected] : {std::pair{"201210121351", 104}, {"201210121352", 100}}) {
+    for (const auto& [version, expected] :
+         {std::pair{"201210121351", 104}, {"201210121352", 100}}) {
         properties.SetProperty("system.bundle.version", {version});
         ASSERT_TRUE(GetFrameCountBurnInPosition(properties, 2, x, y));
         EXPECT_EQ(std::pair(x, y), std::pair(expected, 650));

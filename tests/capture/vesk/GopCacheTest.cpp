@@ -41,7 +41,8 @@ protected:
     static int PositionShown(const std::shared_ptr<VDecodedFrame>& frame) {
         int distance = 0;
         if (!frame) return -1;
-        return ReadBurnInCounter(VDecodedFrame::GetGreyView(frame), 16, 8, distance) - kFirstCounter;
+        return ReadBurnInCounter(VDecodedFrame::GetGreyView(frame), 16, 8, distance) -
+               kFirstCounter;
     }
 
     TemporaryDirectory m_Folder;
@@ -112,9 +113,9 @@ TEST_F(GopCache, AMissingFileFailsForGood) {
     EXPECT_TRUE(cache.HasFailed());
     EXPECT_EQ(cache.GotoFrame(4), nullptr);
     EXPECT_EQ(cache.GetNumberOfFrames(), 0u);
-    EXPECT_THAT(m_Log.texts(),
-                testing::ElementsAre("Failed to open: VeskFilename=" + m_Path,
-                                     "Failed to open " + m_Path, "GotoFrame() failed FrameNumber=4"));
+    EXPECT_THAT(m_Log.texts(), testing::ElementsAre("Failed to open: VeskFilename=" + m_Path,
+                                                    "Failed to open " + m_Path,
+                                                    "GotoFrame() failed FrameNumber=4"));
 }
 
 TEST_F(GopCache, SurvivesDamagedFiles) {

@@ -112,10 +112,10 @@ TEST_F(PropertySet, NotifiesRealChangesUnderTheLockFirst) {
     EXPECT_FALSE(m_Set.AddProperty("gain", {"9"}, true));
     EXPECT_EQ(m_Set.RemoveProperties({"g*", "gain"}), 1);
 
-    EXPECT_THAT(m_Heard, ElementsAre("outer gain=1 new", "inner gain=1 new",
-                                     "inner gain=2 Value Description",
-                                     "outer gain=2 Value Description", "inner gain=2 new",
-                                     "inner gain=2 Removed"));
+    EXPECT_THAT(
+        m_Heard,
+        ElementsAre("outer gain=1 new", "inner gain=1 new", "inner gain=2 Value Description",
+                    "outer gain=2 Value Description", "inner gain=2 new", "inner gain=2 Removed"));
     EXPECT_EQ(m_Set.GetChangeCount(), 4u);
     EXPECT_FALSE(HasProperty(m_Set, "gain"));
 }
@@ -129,7 +129,9 @@ TEST_F(PropertySet, RefusesValuesOutsideTheirTypedLimits) {
         {{.m_Value = "12", .m_Type = EVeskPropertyTypeInt, .m_LowValue = "10"}, "7", false},
         {{.m_Value = "12", .m_LowValue = "10"}, "7", true},
         {{.m_Value = "1", .m_Type = EVeskPropertyTypeFloat, .m_HighValue = "2"}, "1e1", false},
-        {{.m_Value = "0", .m_Type = EVeskPropertyTypeBool, .m_AllowedValues{"0", "1"}}, "true", false},
+        {{.m_Value = "0", .m_Type = EVeskPropertyTypeBool, .m_AllowedValues{"0", "1"}},
+         "true",
+         false},
         {{.m_Value = "0", .m_Type = EVeskPropertyTypeBool, .m_AllowedValues{"0", "1"}}, "01", true},
     };
     for (const auto& [property, value, accepted] : cases) {
