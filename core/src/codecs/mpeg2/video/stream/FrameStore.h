@@ -1,0 +1,70 @@
+#pragma once
+
+#include <array>
+#include <optional>
+
+#include "core/src/codecs/mpeg2/video/slices/Raster.h"
+#include "core/src/codecs/mpeg2/video/stream/ZeroedMemory.h"
+#include "core/src/codecs/stream/BufferBytes.h"
+#include "quarnel/codecs/mpeg2/video/Picture.h"
+
+namespace quarnel::codecs::mpeg2 {
+
+/// One frame buffer, with all that travels with its picture from stream order to display order.
+struct Frame {
+    unsigned index = 0;
+    Planes planes{};
+    Picture picture;  ///< Of the frame, or of its first field.
+    std::optional<std::uint64_t> timestamp;
+    Bytes userData;
+};
+
+/// Three frames that take turns as the one being decoded and the two references.
+class FrameStore {
+public:
+    static constexpr unsigned kFrameCount = 3;
+
+    FrameStore();
+    FrameStore(const FrameStore&) = delete;
+    FrameStore& operator=(const FrameStore&) = delete;
+
+    /// Starts afresh. The samples stay readable until the next `startFrame`.
+    void reset();
+    /// Drops the reference picture that waits to be shown.
+    void forgetHeldFrame() { _holdsReference = false; }
+
+    /// Chooses the frame to decode and the one to show after it. False when memory is short.
+    bool startFrame(const Sequence& sequence, const Picture& picture);
+    /// Has the last reference picture shown.
+    void endSequence();
+    /// No frame is being decoded or due.
+    void clearCurrent() { _decoding = _showing = nullptr; }
+
+    /// Null where there is none.
+    Frame* decoding() const { return _decoding; }
+    Frame* showing() const { return _showing; }
+
+    const Frame& target() const { return *_target; }
+    const Frame& forwardReference(Picture::CodingTypeEnum type) const {
+        return type == Picture::CODING_B ? *_older : *_newest;
+    }
+    const Frame& backwardReference() const { return *_newest; }
+    const Raster& raster() const { return _raster; }
+
+private:
+    bool allocate(const Raster& raster);
+
+    std::array<Frame, kFrameCount> _frames;
+    std::array<ZeroedMemory, kFrameCount> _memory;
+    Raster _raster;  ///< Empty while the frames are yet to be allocated.
+
+    Frame* _target;
+    Frame* _newest;
+    Frame* _older;
+    bool _targetIsReference;
+    bool _holdsReference;
+    Frame* _decoding;
+    Frame* _showing;
+};
+
+}  // namespace quarnel::codecs::mpeg2
