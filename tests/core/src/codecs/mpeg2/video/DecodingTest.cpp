@@ -1,0 +1,168 @@
+// Whole streams, against ffmpeg and in both directions.
+
+#include "tests/core/src/codecs/mpeg2/video/Decoding.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "tests/support/Mutator.h"
+#include "tests/support/Process.h"
+#include "tests/support/media/Clip.h"
+
+namespace quarnel::test {
+namespace {
+
+using codecs::DirectionEnum;
+
+void expectLikeFfmpeg(const Bytes& stream) {
+    const Clip clip(stream);
+    const std::string expected = run(words("ffmpeg -v error -f mpegvideo -i " + clip.path() +
+                                           " -fps_mode passthrough -f rawvideo -"));
+    const Frames frames = decodeAll(stream);
+    ASSERT_FALSE(frames.empty());
+    ASSERT_EQ(frames.size() * frames[0].size(), expected.size());
+    const auto* sample = reinterpret_cast<const std::uint8_t*>(expected.data());
+    for (std::size_t index = 0; index < frames.size(); ++index) {
+        double squares = 0;
+        for (const int ours : frames[index]) squares += std::pow(ours - *sample++, 2);
+        EXPECT_GE(10 * std::log10(255.0 * 255 * frames[index].size() / squares), 50) << "frame " << index;
+    }
+}
+
+Bytes joined(Bytes first, const Bytes& second) {
+    first.insert(first.end(), second.begin(), second.end());
+    return first;
+}
+
+Bytes withoutEndCode(Bytes stream) {
+    stream.resize(stream.size() - 4);
+    return stream;
+}
+
+TEST(VideoDecoding, MatchesFfmpegOnItsStreams) {
+    std::string matrix = "8";
+    for (int i = 1; i < 64; ++i) matrix += "," + std::to_string(9 + i * 7 % 40);
+    for (const std::string& options : std::vector<std::string>{
+             "-c:v mpeg1video -bf 2",
+             "-c:v mpeg1video -qscale:v 1 -qmin 1",
+             "-bf 2 -b:v 60k",
+             "-bf 2 -qscale:v 1 -qmin 1 -dc 11",
+             "-bf 2 -vf interlace -r 25 -flags +ilme+ildct -top 1",
+             "-bf 2 -vf interlace -r 25 -flags +ilme+ildct -pix_fmt yuv422p",
+             "-bf 1 -alternate_scan 1 -dc 9",
+             "-intra_vlc 1 -qscale:v 1 -qmin 1",
+             "-bf 2 -non_linear_quant 1 -qmax 28 -lumi_mask 0.3 -scplx_mask 0.5",
+             "-bf 2 -intra_matrix " + matrix + " -inter_matrix " + matrix,
+             "-flags +low_delay -ps 300",
+         }) {
+        SCOPED_TRACE(options);
+        expectLikeFfmpeg(encodeScene(options));
+    }
+}
+
+TEST(VideoDecoding, MatchesFfmpegAtUnusualSizes) {
+    expectLikeFfmpeg(encodeScene("-bf 2", 90, 70));
+    expectLikeFfmpeg(encodeScene("-bf 2 -frames:v 5", 16, 2900));
+    expectLikeFfmpeg(encodeScene("-bf 2 -frames:v 5 -vf drawbox=t=fill:x=16", 4112, 16));
+}
+
+TEST(VideoDecoding, MatchesFfmpegOnDualPrime) {
+    for (const std::string options : {"-I 1 -R 2", "-I 1 -R 0 --dualprime-mpeg2"}) {
+        SCOPED_TRACE(options);
+        expectLikeFfmpeg(encodeWithMjpegTools(options));
+    }
+}
+
+TEST(VideoDecoding, ChunksOfOneByteChangeNothing) {
+    const Bytes stream = encodeScene("-bf 2 -b:v 100k", 64, 48);
+    VideoDecoder decoder;
+    EXPECT_EQ(decodeAll(decoder, stream, 1), decodeAll(stream));
+}
+
+TEST(VideoDecoding, OnlyAnEndCodeReleasesTheLastPictures) {
+    VideoDecoder decoder;
+    EXPECT_EQ(decodeAll(decoder, withoutEndCode(encodeScene(""))).size(), 18u);
+    Image image;
+    EXPECT_TRUE(decoder.flush());
+    EXPECT_FALSE(decoder.decode(image));
+    EXPECT_EQ(decodeAll(decoder, fromHex("000001b7")).size(), 2u);
+}
+
+TEST(VideoDecoding, DropsTheLeadingPicturesOfAnOpenGroup) {
+    const Bytes stream = encodeScene("-bf 2");
+    const Frames all = decodeAll(stream);
+    const std::size_t insideFirstGroup = findCodes(stream, 0x00)[1];
+    EXPECT_EQ(decodeAll(std::span(stream).subspan(insideFirstGroup)), Frames(all.begin() + 6, all.end()));
+}
+
+TEST(VideoDecoding, FollowsAChangeOfChromaFormatOrSize) {
+    const Bytes first = encodeScene("");
+    for (const Bytes& second : {encodeScene("-pix_fmt yuv422p"), encodeScene("", 320, 240)}) {
+        const Frames frames = decodeAll(joined(withoutEndCode(first), second));
+        ASSERT_EQ(frames.size(), 39u);
+        EXPECT_EQ(Frames(frames.begin() + 19, frames.end()), decodeAll(second));
+    }
+}
+
+TEST(VideoDecoding, ReversePlayIsForwardPlayReversed) {
+    for (const Bytes& stream : {
+             encodeScene("-bf 2 -flags +cgop -sc_threshold 1000000000"),
+             encodeScene("-bf 2"),
+             encodeScene("-g 1"),
+             withoutEndCode(encodeScene("")),
+             joined(encodeScene("-frames:v 7"), encodeScene("-flags +low_delay", 64, 48)),
+         }) {
+        Frames expected = decodeAll(stream);
+        std::ranges::reverse(expected);
+        for (const std::size_t longestChunk : {1, 50'000}) {
+            VideoDecoder decoder;
+            decoder.setDirection(DirectionEnum::REVERSE);
+            decoder.scanInReverse(false);
+            const Frames frames = decodeAll(decoder, stream, longestChunk);
+            EXPECT_EQ(frames.size(), expected.size());
+            EXPECT_TRUE(frames == expected);
+        }
+    }
+}
+
+TEST(VideoDecoding, ReversePlayScansAndSkips) {
+    const Bytes stream = encodeScene("-frames:v 18");
+    const Frames all = decodeAll(stream);
+    VideoDecoder decoder;
+    decoder.setDirection(DirectionEnum::REVERSE);
+    EXPECT_FALSE(decoder.setImageTimestamp(1));
+    EXPECT_EQ(decodeAll(decoder, stream), (Frames{all[12], all[6], all[0]}));
+    EXPECT_EQ(decoder.getFramesSkipped(), 5u);
+
+    decoder.reset();
+    decoder.scanInReverse(false);
+    decoder.setFramesToSkip(4);
+    EXPECT_EQ(decodeAll(decoder, stream), (Frames{all[13], all[8], all[3]}));
+}
+
+TEST(VideoDecoding, SurvivesDamage) {
+    const Bytes streams[] = {
+        encodeScene("-c:v mpeg1video -bf 2 -frames:v 8", 48, 32),
+        encodeScene("-bf 2 -flags +ilme+ildct -pix_fmt yuv422p -frames:v 8", 48, 32),
+    };
+    Mutator mutator(2);
+    for (int round = 0; round < 1200; ++round) {
+        Bytes stream = streams[round % 2];
+        // Random coding extensions reach field pictures, every motion type and the longest vectors.
+        for (const std::size_t at : findCodes(stream, 0xB5)) {
+            if (round % 3 == 0 && stream[at + 4] >> 4 == 8) stream[at + 5 + mutator.below(3)] = mutator.below(256);
+        }
+        VideoDecoder decoder;
+        decoder.setDirection(round % 5 ? DirectionEnum::FORWARD : DirectionEnum::REVERSE);
+        decoder.scanInReverse(false);
+        Image image(round % 7 ? Image::YUV420 : Image::BGR24, Image::TOP_LEFT);
+        feed(decoder, mutator.mutate(stream), 4000, [&] {
+            while (decoder.decode(image)) ASSERT_NE(image.getBaseAddress(), nullptr);
+        });
+    }
+}
+
+}  // namespace
+}  // namespace quarnel::test
