@@ -49,6 +49,6 @@ int main(int count, char** arguments) {
     int frames = 0;
     const auto peer = test::words("ffmpeg -v error -threads 1 -i " + path + " -f null -");
     const auto timing = bench::compare([&] { frames = decode(path); }, [&] { test::run(peer); });
-    bench::report("mpeg2", timing.ratio(), "%.0f frames a second, ffmpeg %.0f", frames / timing.ours,
-                  frames / timing.peer);
+    bench::report("mpeg2", timing.ratio(), "%.0f frames a second, ffmpeg %.0f",
+                  frames / timing.ours, frames / timing.peer);
 }

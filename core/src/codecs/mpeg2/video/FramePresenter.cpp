@@ -24,7 +24,8 @@ bool presentPlanes(const Frame& frame, const Sequence& sequence, Image& image) {
     const Size visible = visibleSize(sequence);
     const Size size(visible.getWidth() + (visible.getWidth() & raster.chromaShiftX),
                     visible.getHeight() + (visible.getHeight() & raster.chromaShiftY));
-    return image.assignReference(frame.planes.data(), size, kSpaces[sequence.getChromaFormat() - Sequence::CHROMA_420],
+    return image.assignReference(frame.planes.data(), size,
+                                 kSpaces[sequence.getChromaFormat() - Sequence::CHROMA_420],
                                  strides, Image::TOP_LEFT, 3);
 }
 
@@ -51,11 +52,13 @@ bool FramePresenter::presentConverted(const Frame& frame, const Sequence& sequen
     const Raster raster = Raster::ofFrames(sequence);
     _converter->configure(raster.width, raster.height, sequence.getChromaFormat(), 0);
     ZeroedMemory& pixels = _converted[frame.index];
-    if (pixels.size() != _converter->getBufferSize(0)) pixels = ZeroedMemory(_converter->getBufferSize(0));
+    if (pixels.size() != _converter->getBufferSize(0))
+        pixels = ZeroedMemory(_converter->getBufferSize(0));
     if (!pixels.data()) return false;
 
     // The chroma of a field picture belongs to that field's lines alone.
-    const bool byFields = frame.picture.getStructure() != Picture::STRUCTURE_FRAME && raster.height % 32 == 0;
+    const bool byFields =
+        frame.picture.getStructure() != Picture::STRUCTURE_FRAME && raster.height % 32 == 0;
     const Raster lines = byFields ? raster.ofFields() : raster;
     for (int parity = 0; parity < (byFields ? 2 : 1); ++parity) {
         _converter->startFrame(pixels.data(), byFields ? 1 : 2, parity == 0);
@@ -64,7 +67,8 @@ bool FramePresenter::presentConverted(const Frame& frame, const Sequence& sequen
         }
     }
     return image.assignReference(pixels.data(), visibleSize(sequence), _colorSpace,
-                                 raster.width * Image::getBytesPerPixel(_colorSpace), Image::TOP_LEFT);
+                                 raster.width * Image::getBytesPerPixel(_colorSpace),
+                                 Image::TOP_LEFT);
 }
 
 }  // namespace quarnel::codecs::mpeg2

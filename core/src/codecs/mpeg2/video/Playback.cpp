@@ -7,7 +7,8 @@ ForwardPlayback::Event ForwardPlayback::advance() {
         const StreamParser::StateEnum state = _parser.parse();
         if (state == StreamParser::STATE_NEED_DATA) return Event::NeedData;
         if (!_parser.userData().empty()) return Event::UserData;
-        if (state != StreamParser::STATE_PICTURE_DONE && state != StreamParser::STATE_SEQUENCE_END) continue;
+        if (state != StreamParser::STATE_PICTURE_DONE && state != StreamParser::STATE_SEQUENCE_END)
+            continue;
 
         const Frame* frame = _parser.frames().showing();
         if (!frame || !_parser.sequence()) continue;
@@ -86,7 +87,8 @@ bool ReversePlayback::keep(const Frame& frame, bool withImage) {
         kept.image = std::move(_spareImages.back());
         _spareImages.pop_back();
         Image view;
-        if (!_presenter.present(frame, kept.headers.sequence, view) || !view.copy(*kept.image)) return false;
+        if (!_presenter.present(frame, kept.headers.sequence, view) || !view.copy(*kept.image))
+            return false;
     }
     _frames.push_back(std::move(kept));
     return true;

@@ -53,7 +53,8 @@ public:
         Picture picture;
     };
 
-    ReversePlayback(StreamParser& parser, FramePresenter& presenter) : _parser(parser), _presenter(presenter) {}
+    ReversePlayback(StreamParser& parser, FramePresenter& presenter)
+        : _parser(parser), _presenter(presenter) {}
 
     void reset();
     bool read(ByteSpan chunk) { return _groups.prepend(chunk); }

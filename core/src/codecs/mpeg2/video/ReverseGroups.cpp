@@ -24,7 +24,8 @@ bool ReverseGroups::prepend(ByteSpan chunk) {
         searchEnd = *start;
         const ByteSpan unit = _uncut.bytes().subspan(*start);
         if (unit.size() == kStartCodeLength) continue;
-        if (unit[kStartCodeLength] != kSequenceCode && unit[kStartCodeLength] != kPictureCode) continue;
+        if (unit[kStartCodeLength] != kSequenceCode && unit[kStartCodeLength] != kPictureCode)
+            continue;
         _units.push_front({toBytes(unit), _unitCount++});
         _uncut.dropBack(unit.size());
     }

@@ -52,7 +52,8 @@ struct VideoDecoder::Implementation final : StreamParser::Hooks {
     void handleSlice(const UnitReader::Unit& slice, unsigned column, unsigned row) override {
         decoder.handleSlice(slice.bytes.data(), slice.bytes.size(), slice.code, column, row);
     }
-    void pictureEnd(Sequence& sequence, Picture& picture, bool firstField, QuantizerMatrices::Matrix* matrices) override {
+    void pictureEnd(Sequence& sequence, Picture& picture, bool firstField,
+                    QuantizerMatrices::Matrix* matrices) override {
         decoder.pictureEnd(&sequence, &picture, firstField, matrices);
     }
 
@@ -85,10 +86,10 @@ bool VideoDecoder::isInitialized() const {
 
 bool VideoDecoder::initialize() {
     return isInitialized() || succeeds([this] {
-        _self->parts.emplace(_self->options, *_self);
-        reset();
-        return true;
-    });
+               _self->parts.emplace(_self->options, *_self);
+               reset();
+               return true;
+           });
 }
 
 void VideoDecoder::reset() {
@@ -107,17 +108,17 @@ void VideoDecoder::reset() {
 
 bool VideoDecoder::read(Buffer& data, unsigned int length) {
     return isInitialized() && succeeds([&] {
-        const auto chunk = takeBytes(data, length);
-        return chunk && VideoDecoder::read(chunk->data(), length);
-    });
+               const auto chunk = takeBytes(data, length);
+               return chunk && VideoDecoder::read(chunk->data(), length);
+           });
 }
 
 bool VideoDecoder::read(const unsigned char* data, unsigned int length) {
     return isInitialized() && data && length != 0 && succeeds([&] {
-        if (_self->isReverse()) return _self->parts->reverse.read({data, length});
-        _self->parts->parser.setInput({data, length});
-        return true;
-    });
+               if (_self->isReverse()) return _self->parts->reverse.read({data, length});
+               _self->parts->parser.setInput({data, length});
+               return true;
+           });
 }
 
 bool VideoDecoder::flush() {
@@ -140,7 +141,8 @@ VideoDecoder::DecodedTypeEnum VideoDecoder::decode(Image& image, Buffer& userDat
     while (forwardDecode(&image, nullptr)) {
         if (!isUserDataReordered()) return DECODED_IMAGE;
         const bool countsAsImage = !_self->lastFrameSkipped || _self->returnOnSkippedFrames;
-        if (getPictureUserData(userData)) return countsAsImage ? DECODED_IMAGE_AND_USER_DATA : DECODED_USER_DATA;
+        if (getPictureUserData(userData))
+            return countsAsImage ? DECODED_IMAGE_AND_USER_DATA : DECODED_USER_DATA;
         if (countsAsImage) return DECODED_IMAGE;
     }
     return getUserData(userData) ? DECODED_USER_DATA : DECODED_NONE;
@@ -169,7 +171,8 @@ bool VideoDecoder::forwardDecode(Image* image, unsigned int* index) {
             const Frame& frame = *_self->shownFrame();
             _self->timestamp = frame.timestamp;
             const bool skipped = _self->skipping.skipsNext();
-            if (skipped && !_self->options.decodeUserData && !_self->returnOnSkippedFrames) continue;
+            if (skipped && !_self->options.decodeUserData && !_self->returnOnSkippedFrames)
+                continue;
 
             _self->lastFrameSkipped = skipped;
             if (skipped) return true;
@@ -184,8 +187,9 @@ bool VideoDecoder::forwardDecode(Image* image, unsigned int* index) {
 bool VideoDecoder::reverseDecode(Image* image, unsigned int* index) {
     setDecodeUserDataEnabled(false);
     return isInitialized() && succeeds([&] {
-        return _self->parts->reverse.decode(image, index, _self->scanInReverse, _self->skipping);
-    });
+               return _self->parts->reverse.decode(image, index, _self->scanInReverse,
+                                                   _self->skipping);
+           });
 }
 
 // ---- User data ----
@@ -208,9 +212,13 @@ VideoDecoder::UserDataTypeEnum VideoDecoder::getUserDataType() const {
     return isInitialized() ? _self->parts->parser.userDataType() : USER_DATA_SEQUENCE;
 }
 
-void VideoDecoder::reorderUserData(bool reorder) { _self->options.reorderUserData = reorder; }
+void VideoDecoder::reorderUserData(bool reorder) {
+    _self->options.reorderUserData = reorder;
+}
 
-bool VideoDecoder::isUserDataReordered() const { return _self->options.reorderUserData; }
+bool VideoDecoder::isUserDataReordered() const {
+    return _self->options.reorderUserData;
+}
 
 // ---- Headers and timestamps ----
 
@@ -227,7 +235,8 @@ bool VideoDecoder::getGOP(GOP& gop) const {
 }
 
 bool VideoDecoder::getPicture(Picture& picture) const {
-    if (!_self->isReverse()) return _self->shownFrame() && copyIfAny(&_self->shownFrame()->picture, picture);
+    if (!_self->isReverse())
+        return _self->shownFrame() && copyIfAny(&_self->shownFrame()->picture, picture);
     const auto* headers = _self->reverseHeaders();
     return headers && copyIfAny(&headers->picture, picture);
 }
@@ -272,25 +281,35 @@ bool VideoDecoder::getImageTimestamp(std::uint64_t& timestamp) const {
 
 // ---- Settings ----
 
-unsigned int VideoDecoder::getFramesToSkip() const { return _self->skipping.toSkip; }
+unsigned int VideoDecoder::getFramesToSkip() const {
+    return _self->skipping.toSkip;
+}
 
 bool VideoDecoder::setFramesToSkip(unsigned int frames) {
     _self->skipping = {.toSkip = frames};
     return true;
 }
 
-unsigned int VideoDecoder::getFramesSkipped() const { return _self->skipping.reported; }
+unsigned int VideoDecoder::getFramesSkipped() const {
+    return _self->skipping.reported;
+}
 
-bool VideoDecoder::lastFrameSkipped() const { return _self->lastFrameSkipped; }
+bool VideoDecoder::lastFrameSkipped() const {
+    return _self->lastFrameSkipped;
+}
 
-bool VideoDecoder::returnsOnSkippedFrames() const { return _self->returnOnSkippedFrames; }
+bool VideoDecoder::returnsOnSkippedFrames() const {
+    return _self->returnOnSkippedFrames;
+}
 
 bool VideoDecoder::setReturnOnSkippedFrames(bool enabled) {
     _self->returnOnSkippedFrames = enabled;
     return true;
 }
 
-DirectionEnum VideoDecoder::getDirection() const { return _self->direction; }
+DirectionEnum VideoDecoder::getDirection() const {
+    return _self->direction;
+}
 
 bool VideoDecoder::setDirection(DirectionEnum direction) {
     _self->direction = direction;
@@ -298,7 +317,9 @@ bool VideoDecoder::setDirection(DirectionEnum direction) {
     return true;
 }
 
-bool VideoDecoder::isScanningInReverse() const { return _self->scanInReverse; }
+bool VideoDecoder::isScanningInReverse() const {
+    return _self->scanInReverse;
+}
 
 bool VideoDecoder::scanInReverse(bool scan) {
     _self->scanInReverse = scan;
@@ -311,17 +332,25 @@ void VideoDecoder::stateReset() {}
 
 void VideoDecoder::pictureStart() {}
 
-void VideoDecoder::handleSlice(unsigned char*, unsigned int, unsigned char, unsigned int, unsigned int) {}
+void VideoDecoder::handleSlice(unsigned char*, unsigned int, unsigned char, unsigned int,
+                               unsigned int) {}
 
 void VideoDecoder::pictureEnd(Sequence*, Picture*, bool, unsigned char[][64]) {}
 
-void VideoDecoder::setHWAccelerationEnabled(bool enabled) { _self->options.hardwareAcceleration = enabled; }
+void VideoDecoder::setHWAccelerationEnabled(bool enabled) {
+    _self->options.hardwareAcceleration = enabled;
+}
 
-void VideoDecoder::setDecodeImagesEnabled(bool enabled) { _self->options.decodeImages = enabled; }
+void VideoDecoder::setDecodeImagesEnabled(bool enabled) {
+    _self->options.decodeImages = enabled;
+}
 
-void VideoDecoder::setDecodeUserDataEnabled(bool enabled) { _self->options.decodeUserData = enabled; }
+void VideoDecoder::setDecodeUserDataEnabled(bool enabled) {
+    _self->options.decodeUserData = enabled;
+}
 
-bool VideoDecoder::getFrameBufferIndices(unsigned int& current, unsigned int& forward, unsigned int& backward) {
+bool VideoDecoder::getFrameBufferIndices(unsigned int& current, unsigned int& forward,
+                                         unsigned int& backward) {
     if (!isInitialized()) return false;
     const FrameStore& frames = _self->parts->parser.frames();
     const Picture::CodingTypeEnum type = _self->parts->parser.codingType();

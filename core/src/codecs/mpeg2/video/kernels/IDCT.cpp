@@ -23,7 +23,8 @@ void transformLine(std::int16_t* line, int step, int gain, int shift) {
     const auto difference04 = dc - (x[2] << 11);
     const auto sum26 = kW2 * x[1] + kW6 * x[3];
     const auto difference26 = kW6 * x[1] - kW2 * x[3];
-    const std::array even = {sum04 + sum26, difference04 + difference26, difference04 - difference26, sum04 - sum26};
+    const std::array even = {sum04 + sum26, difference04 + difference26,
+                             difference04 - difference26, sum04 - sum26};
 
     const auto sum17 = kW1 * x[4] + kW7 * x[7];
     const auto difference17 = kW7 * x[4] - kW1 * x[7];
@@ -64,7 +65,8 @@ bool IDCT::prepareScanTables(std::uint8_t* zigzag, std::uint8_t* alternate) {
 }
 
 std::int16_t* IDCT::allocateBlock() {
-    return static_cast<std::int16_t*>(MemoryUtilities::allocateAlignedMemory(64 * sizeof(std::int16_t), 64));
+    return static_cast<std::int16_t*>(
+        MemoryUtilities::allocateAlignedMemory(64 * sizeof(std::int16_t), 64));
 }
 
 void IDCT::deallocateBlock(std::int16_t* block) {

@@ -51,7 +51,8 @@ public:
 
     bool prepareScanTables(std::uint8_t* zigzag, std::uint8_t* alternate) override;
     void transformCopy(std::int16_t* block, std::uint8_t* destination, int stride) override;
-    void transformAdd(int last, std::int16_t* block, std::uint8_t* destination, int stride) override;
+    void transformAdd(int last, std::int16_t* block, std::uint8_t* destination,
+                      int stride) override;
 
 private:
     Kernels _kernels;

@@ -13,7 +13,8 @@ struct PlainBlock {
         const int down = Case & MotionCompensator::kHalfY ? stride : 0;
         for (int y = 0; y < rows; ++y) {
             for (int i = y * stride; i < y * stride + Width; ++i) {
-                const int sample = (from[i] + from[i + right] + from[i + down] + from[i + down + right] + 2) >> 2;
+                const int sample =
+                    (from[i] + from[i + right] + from[i + down] + from[i + down + right] + 2) >> 2;
                 to[i] = Average ? (to[i] + sample + 1) >> 1 : sample;
             }
         }
@@ -28,7 +29,8 @@ void MotionCompensator::predict(unsigned index, Out to, In from, int stride, int
     if (index < kernels(false).size()) kernels(false)[index](to, from, stride, rows);
 }
 
-void MotionCompensator::predictAverage(unsigned index, Out to, In from, int stride, int rows) const {
+void MotionCompensator::predictAverage(unsigned index, Out to, In from, int stride,
+                                       int rows) const {
     if (index < kernels(true).size()) kernels(true)[index](to, from, stride, rows);
 }
 

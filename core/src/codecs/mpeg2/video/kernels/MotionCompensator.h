@@ -32,22 +32,54 @@ public:
     void predict(unsigned index, Out to, In from, int stride, int rows) const;
     void predictAverage(unsigned index, Out to, In from, int stride, int rows) const;
 
-    void copyFull8(Out to, In from, int stride, int rows) const { predict(kFull + kNarrow, to, from, stride, rows); }
-    void copyFull16(Out to, In from, int stride, int rows) const { predict(kFull, to, from, stride, rows); }
-    void averageFull8(Out to, In from, int stride, int rows) const { predictAverage(kFull + kNarrow, to, from, stride, rows); }
-    void averageFull16(Out to, In from, int stride, int rows) const { predictAverage(kFull, to, from, stride, rows); }
-    void copyHalfX8(Out to, In from, int stride, int rows) const { predict(kHalfX + kNarrow, to, from, stride, rows); }
-    void copyHalfX16(Out to, In from, int stride, int rows) const { predict(kHalfX, to, from, stride, rows); }
-    void averageHalfX8(Out to, In from, int stride, int rows) const { predictAverage(kHalfX + kNarrow, to, from, stride, rows); }
-    void averageHalfX16(Out to, In from, int stride, int rows) const { predictAverage(kHalfX, to, from, stride, rows); }
-    void copyHalfY8(Out to, In from, int stride, int rows) const { predict(kHalfY + kNarrow, to, from, stride, rows); }
-    void copyHalfY16(Out to, In from, int stride, int rows) const { predict(kHalfY, to, from, stride, rows); }
-    void averageHalfY8(Out to, In from, int stride, int rows) const { predictAverage(kHalfY + kNarrow, to, from, stride, rows); }
-    void averageHalfY16(Out to, In from, int stride, int rows) const { predictAverage(kHalfY, to, from, stride, rows); }
-    void copyHalfXY8(Out to, In from, int stride, int rows) const { predict(kHalfXY + kNarrow, to, from, stride, rows); }
-    void copyHalfXY16(Out to, In from, int stride, int rows) const { predict(kHalfXY, to, from, stride, rows); }
-    void averageHalfXY8(Out to, In from, int stride, int rows) const { predictAverage(kHalfXY + kNarrow, to, from, stride, rows); }
-    void averageHalfXY16(Out to, In from, int stride, int rows) const { predictAverage(kHalfXY, to, from, stride, rows); }
+    void copyFull8(Out to, In from, int stride, int rows) const {
+        predict(kFull + kNarrow, to, from, stride, rows);
+    }
+    void copyFull16(Out to, In from, int stride, int rows) const {
+        predict(kFull, to, from, stride, rows);
+    }
+    void averageFull8(Out to, In from, int stride, int rows) const {
+        predictAverage(kFull + kNarrow, to, from, stride, rows);
+    }
+    void averageFull16(Out to, In from, int stride, int rows) const {
+        predictAverage(kFull, to, from, stride, rows);
+    }
+    void copyHalfX8(Out to, In from, int stride, int rows) const {
+        predict(kHalfX + kNarrow, to, from, stride, rows);
+    }
+    void copyHalfX16(Out to, In from, int stride, int rows) const {
+        predict(kHalfX, to, from, stride, rows);
+    }
+    void averageHalfX8(Out to, In from, int stride, int rows) const {
+        predictAverage(kHalfX + kNarrow, to, from, stride, rows);
+    }
+    void averageHalfX16(Out to, In from, int stride, int rows) const {
+        predictAverage(kHalfX, to, from, stride, rows);
+    }
+    void copyHalfY8(Out to, In from, int stride, int rows) const {
+        predict(kHalfY + kNarrow, to, from, stride, rows);
+    }
+    void copyHalfY16(Out to, In from, int stride, int rows) const {
+        predict(kHalfY, to, from, stride, rows);
+    }
+    void averageHalfY8(Out to, In from, int stride, int rows) const {
+        predictAverage(kHalfY + kNarrow, to, from, stride, rows);
+    }
+    void averageHalfY16(Out to, In from, int stride, int rows) const {
+        predictAverage(kHalfY, to, from, stride, rows);
+    }
+    void copyHalfXY8(Out to, In from, int stride, int rows) const {
+        predict(kHalfXY + kNarrow, to, from, stride, rows);
+    }
+    void copyHalfXY16(Out to, In from, int stride, int rows) const {
+        predict(kHalfXY, to, from, stride, rows);
+    }
+    void averageHalfXY8(Out to, In from, int stride, int rows) const {
+        predictAverage(kHalfXY + kNarrow, to, from, stride, rows);
+    }
+    void averageHalfXY16(Out to, In from, int stride, int rows) const {
+        predictAverage(kHalfXY, to, from, stride, rows);
+    }
 
 protected:
     explicit MotionCompensator(const KernelSet& kernels) : _kernels(kernels) {}
@@ -59,8 +91,10 @@ private:
 /// Tabulates `Block<average, width, half-sample case>::predict`.
 template <template <bool, int, int> class Block>
 constexpr MotionCompensator::KernelSet tabulateKernels() {
-    const auto kind = []<bool Average, int... Case>(std::bool_constant<Average>, std::integer_sequence<int, Case...>) {
-        return MotionCompensator::Kernels{Block<Average, 16, Case>::predict..., Block<Average, 8, Case>::predict...};
+    const auto kind = []<bool Average, int... Case>(std::bool_constant<Average>,
+                                                    std::integer_sequence<int, Case...>) {
+        return MotionCompensator::Kernels{Block<Average, 16, Case>::predict...,
+                                          Block<Average, 8, Case>::predict...};
     };
     constexpr std::make_integer_sequence<int, 4> kCases;
     return {kind(std::false_type(), kCases), kind(std::true_type(), kCases)};

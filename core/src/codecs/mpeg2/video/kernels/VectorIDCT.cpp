@@ -62,7 +62,8 @@ HWY_INLINE Sums multiplyPairs(Sums a, Sums b) {
 HWY_INLINE Sums multiplyPairs(Sums a, Sums b) {
     constexpr hn::Repartition<std::int16_t, decltype(kSums)> kWords;
     Sums spill = hn::Zero(kSums);
-    const Sums sums = hn::ReorderWidenMulAccumulate(kSums, hn::BitCast(kWords, a), hn::BitCast(kWords, b), hn::Zero(kSums), spill);
+    const Sums sums = hn::ReorderWidenMulAccumulate(kSums, hn::BitCast(kWords, a),
+                                                    hn::BitCast(kWords, b), hn::Zero(kSums), spill);
     return hn::RearrangeToOddPlusEven(sums, spill);
 }
 
@@ -74,7 +75,8 @@ HWY_INLINE Sums transformRow(const std::int16_t* row, std::size_t x) {
     for (int k = 0; k < 4; ++k) {
         std::int32_t pair;
         std::memcpy(&pair, row + 2 * k, sizeof pair);
-        sum = hn::Add(sum, multiplyPairs(hn::Set(kSums, pair), hn::Load(kSums, &kRowWeights[k][x])));
+        sum =
+            hn::Add(sum, multiplyPairs(hn::Set(kSums, pair), hn::Load(kSums, &kRowWeights[k][x])));
     }
     return sum;
 }
@@ -115,8 +117,10 @@ void transform(std::int16_t* block, std::uint8_t* destination, int stride) {
         for (int y = 0; y < 4; ++y) {
             const Sums even = hn::Add(hn::Add(rows04.shareOf(y), rounding), rows26.shareOf(y));
             const Sums odd = hn::Add(rows13.shareOf(y), rows57.shareOf(y));
-            storeLine<Add>(hn::ShiftRight<kColumnShift>(hn::Add(even, odd)), destination + y * stride + x);
-            storeLine<Add>(hn::ShiftRight<kColumnShift>(hn::Sub(even, odd)), destination + (7 - y) * stride + x);
+            storeLine<Add>(hn::ShiftRight<kColumnShift>(hn::Add(even, odd)),
+                           destination + y * stride + x);
+            storeLine<Add>(hn::ShiftRight<kColumnShift>(hn::Sub(even, odd)),
+                           destination + (7 - y) * stride + x);
         }
     }
     constexpr hn::CappedTag<std::int16_t, 16> kCoefficients;
@@ -133,7 +137,8 @@ void addFlat(int value, std::uint8_t* destination, int stride) {
     for (int y = 0; y < 8; ++y, destination += stride) {
         for (std::size_t x = 0; x < 8; x += hn::Lanes(kLine)) {
             const auto line = hn::LoadU(kLine, destination + x);
-            hn::StoreU(hn::SaturatedSub(hn::SaturatedAdd(line, rise), fall), kLine, destination + x);
+            hn::StoreU(hn::SaturatedSub(hn::SaturatedAdd(line, rise), fall), kLine,
+                       destination + x);
         }
     }
 }
@@ -162,7 +167,8 @@ void IntelIPPIDCT::transformCopy(std::int16_t* block, std::uint8_t* destination,
     _kernels.copy(block, destination, stride);
 }
 
-void IntelIPPIDCT::transformAdd(int last, std::int16_t* block, std::uint8_t* destination, int stride) {
+void IntelIPPIDCT::transformAdd(int last, std::int16_t* block, std::uint8_t* destination,
+                                int stride) {
     if (isFlat(last, block)) {
         _kernels.addFlat(takeFlatValue(block), destination, stride);
     } else {

@@ -48,11 +48,13 @@ private:
     static HWY_INLINE Samples between(const Line& upper, const Line& lower) {
         const Samples mean = hn::AverageRound(upper.mean, lower.mean);
         if (!kHalfX) return mean;
-        const Samples excess = hn::And(hn::Or(upper.roundedUp, lower.roundedUp), hn::Xor(upper.mean, lower.mean));
+        const Samples excess =
+            hn::And(hn::Or(upper.roundedUp, lower.roundedUp), hn::Xor(upper.mean, lower.mean));
         return hn::Sub(mean, hn::And(excess, hn::Set(kTag, 1)));
     }
 
-    static HWY_INLINE void predictColumns(std::uint8_t* to, const std::uint8_t* from, std::ptrdiff_t stride, int rows) {
+    static HWY_INLINE void predictColumns(std::uint8_t* to, const std::uint8_t* from,
+                                          std::ptrdiff_t stride, int rows) {
         Line upper = loadLine(from);
         if (kHalfY) from += stride;
 #pragma GCC unroll 16

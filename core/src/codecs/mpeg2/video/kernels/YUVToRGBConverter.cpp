@@ -28,15 +28,18 @@ HWY_INLINE hn::Vec<Words> stretch(Words words, hn::Vec<Words> value) {
 
 /// Converts whole vectors of pixels from `x` on, and returns where it stopped.
 template <Layout Pixels, std::size_t MostLanes>
-HWY_INLINE int convertPixels(const std::uint8_t* luma, const std::int16_t* offsets, int x, int width, std::uint8_t* out) {
+HWY_INLINE int convertPixels(const std::uint8_t* luma, const std::int16_t* offsets, int x,
+                             int width, std::uint8_t* out) {
     constexpr hn::CappedTag<std::int16_t, MostLanes> kWords;
     constexpr hn::Rebind<std::uint8_t, decltype(kWords)> kBytes;
     const int lanes = hn::Lanes(kWords);
     for (; x + lanes <= (width & ~7); x += lanes) {
-        const auto y = hn::Sub(hn::PromoteTo(kWords, hn::LoadU(kBytes, luma + x)), hn::Set(kWords, 16));
+        const auto y =
+            hn::Sub(hn::PromoteTo(kWords, hn::LoadU(kBytes, luma + x)), hn::Set(kWords, 16));
         hn::Vec<decltype(kBytes)> colors[3];
         for (int c = 0; c < 3; ++c) {
-            const auto value = stretch(kWords, hn::Add(y, hn::LoadU(kWords, offsets + c * width + x)));
+            const auto value =
+                stretch(kWords, hn::Add(y, hn::LoadU(kWords, offsets + c * width + x)));
             const bool blueFirst = Pixels == Layout::BGR || Pixels == Layout::BGRX;
             colors[blueFirst ? 2 - c : c] = hn::DemoteTo(kBytes, value);
         }
@@ -57,16 +60,19 @@ HWY_INLINE int convertPixels(const std::uint8_t* luma, const std::int16_t* offse
 }
 
 template <Layout Pixels>
-void convertLineTo(const std::uint8_t* luma, const std::int16_t* offsets, int width, std::uint8_t* out) {
+void convertLineTo(const std::uint8_t* luma, const std::int16_t* offsets, int width,
+                   std::uint8_t* out) {
     const int done = convertPixels<Pixels, 16>(luma, offsets, 0, width, out);
     convertPixels<Pixels, 8>(luma, offsets, done, width, out);
 }
 
 }  // namespace
 
-void convertLine(Layout layout, const std::uint8_t* luma, const std::int16_t* offsets, int width, std::uint8_t* out) {
-    constexpr std::array kByLayout = {convertLineTo<Layout::RGBX>, convertLineTo<Layout::BGRX>, convertLineTo<Layout::RGB>,
-                                      convertLineTo<Layout::BGR>, convertLineTo<Layout::Grey>};
+void convertLine(Layout layout, const std::uint8_t* luma, const std::int16_t* offsets, int width,
+                 std::uint8_t* out) {
+    constexpr std::array kByLayout = {convertLineTo<Layout::RGBX>, convertLineTo<Layout::BGRX>,
+                                      convertLineTo<Layout::RGB>, convertLineTo<Layout::BGR>,
+                                      convertLineTo<Layout::Grey>};
     kByLayout[static_cast<int>(layout)](luma, offsets, width, out);
 }
 
@@ -92,7 +98,8 @@ Layout layoutOf(Image::ColorSpaceEnum colorSpace) {
 }  // namespace
 
 YUVToRGBConverter::YUVToRGBConverter(Image::ColorSpaceEnum colorSpace)
-    : _layout(layoutOf(colorSpace)), _bytesPerPixel(std::max(Image::getBytesPerPixel(colorSpace), 1u)) {}
+    : _layout(layoutOf(colorSpace)),
+      _bytesPerPixel(std::max(Image::getBytesPerPixel(colorSpace), 1u)) {}
 
 void YUVToRGBConverter::buildTables() {
     // The gains of BT.601, in 65536ths.
@@ -128,8 +135,9 @@ void YUVToRGBConverter::convert(int chromaFormat, Layout layout, Source planes, 
             const int start = (line >> shiftY) * _lineStep * (_width >> shiftX);
             spreadChroma(planes[1] + start, planes[2] + start, shiftX);
         }
-        HWY_DYNAMIC_DISPATCH(convertLine)(layout, planes[0] + line * _lineStep * _width, _offsets.data(), _width,
-                                          _output + std::ptrdiff_t{top + line} * _lineStep * _pitch);
+        HWY_DYNAMIC_DISPATCH(convertLine)
+        (layout, planes[0] + line * _lineStep * _width, _offsets.data(), _width,
+         _output + std::ptrdiff_t{top + line} * _lineStep * _pitch);
     }
 }
 

@@ -31,21 +31,51 @@ public:
     void convertRow(Source planes, int top) { convert(_chromaFormat, _layout, planes, top); }
 
     // `convertRow`, whatever the format that was configured.
-    void convert420ToRGBX(Source planes, int top) { convert(Sequence::CHROMA_420, Layout::RGBX, planes, top); }
-    void convert420ToBGRX(Source planes, int top) { convert(Sequence::CHROMA_420, Layout::BGRX, planes, top); }
-    void convert420ToRGB(Source planes, int top) { convert(Sequence::CHROMA_420, Layout::RGB, planes, top); }
-    void convert420ToBGR(Source planes, int top) { convert(Sequence::CHROMA_420, Layout::BGR, planes, top); }
-    void convert420ToGrey(Source planes, int top) { convert(Sequence::CHROMA_420, Layout::Grey, planes, top); }
-    void convert422ToRGBX(Source planes, int top) { convert(Sequence::CHROMA_422, Layout::RGBX, planes, top); }
-    void convert422ToBGRX(Source planes, int top) { convert(Sequence::CHROMA_422, Layout::BGRX, planes, top); }
-    void convert422ToRGB(Source planes, int top) { convert(Sequence::CHROMA_422, Layout::RGB, planes, top); }
-    void convert422ToBGR(Source planes, int top) { convert(Sequence::CHROMA_422, Layout::BGR, planes, top); }
-    void convert422ToGrey(Source planes, int top) { convert(Sequence::CHROMA_422, Layout::Grey, planes, top); }
-    void convert444ToRGBX(Source planes, int top) { convert(Sequence::CHROMA_444, Layout::RGBX, planes, top); }
-    void convert444ToBGRX(Source planes, int top) { convert(Sequence::CHROMA_444, Layout::BGRX, planes, top); }
-    void convert444ToRGB(Source planes, int top) { convert(Sequence::CHROMA_444, Layout::RGB, planes, top); }
-    void convert444ToBGR(Source planes, int top) { convert(Sequence::CHROMA_444, Layout::BGR, planes, top); }
-    void convert444ToGrey(Source planes, int top) { convert(Sequence::CHROMA_444, Layout::Grey, planes, top); }
+    void convert420ToRGBX(Source planes, int top) {
+        convert(Sequence::CHROMA_420, Layout::RGBX, planes, top);
+    }
+    void convert420ToBGRX(Source planes, int top) {
+        convert(Sequence::CHROMA_420, Layout::BGRX, planes, top);
+    }
+    void convert420ToRGB(Source planes, int top) {
+        convert(Sequence::CHROMA_420, Layout::RGB, planes, top);
+    }
+    void convert420ToBGR(Source planes, int top) {
+        convert(Sequence::CHROMA_420, Layout::BGR, planes, top);
+    }
+    void convert420ToGrey(Source planes, int top) {
+        convert(Sequence::CHROMA_420, Layout::Grey, planes, top);
+    }
+    void convert422ToRGBX(Source planes, int top) {
+        convert(Sequence::CHROMA_422, Layout::RGBX, planes, top);
+    }
+    void convert422ToBGRX(Source planes, int top) {
+        convert(Sequence::CHROMA_422, Layout::BGRX, planes, top);
+    }
+    void convert422ToRGB(Source planes, int top) {
+        convert(Sequence::CHROMA_422, Layout::RGB, planes, top);
+    }
+    void convert422ToBGR(Source planes, int top) {
+        convert(Sequence::CHROMA_422, Layout::BGR, planes, top);
+    }
+    void convert422ToGrey(Source planes, int top) {
+        convert(Sequence::CHROMA_422, Layout::Grey, planes, top);
+    }
+    void convert444ToRGBX(Source planes, int top) {
+        convert(Sequence::CHROMA_444, Layout::RGBX, planes, top);
+    }
+    void convert444ToBGRX(Source planes, int top) {
+        convert(Sequence::CHROMA_444, Layout::BGRX, planes, top);
+    }
+    void convert444ToRGB(Source planes, int top) {
+        convert(Sequence::CHROMA_444, Layout::RGB, planes, top);
+    }
+    void convert444ToBGR(Source planes, int top) {
+        convert(Sequence::CHROMA_444, Layout::BGR, planes, top);
+    }
+    void convert444ToGrey(Source planes, int top) {
+        convert(Sequence::CHROMA_444, Layout::Grey, planes, top);
+    }
 
 private:
     void convert(int chromaFormat, Layout layout, Source planes, int top);

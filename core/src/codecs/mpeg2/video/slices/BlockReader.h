@@ -52,7 +52,8 @@ public:
     /// Returns the `last` of `IDCT::transformAdd`.
     template <Standard Syntax>
     int readNonIntra(SliceBits& bits, int component, std::int16_t* block) const {
-        const auto kind = component ? QuantizerMatrices::ChromaNonIntra : QuantizerMatrices::NonIntra;
+        const auto kind =
+            component ? QuantizerMatrices::ChromaNonIntra : QuantizerMatrices::NonIntra;
         return readCoefficients<Syntax, false>(bits, kCoefficientTables[0], _matrices[kind], block);
     }
 

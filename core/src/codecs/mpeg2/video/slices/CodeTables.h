@@ -48,7 +48,8 @@ extern const CodeTable<10> kChromaDCSizes;
 
 /// Table B-14 or B-15.
 struct CoefficientTable {
-    /// Steps that lead out of any block, so that one comparison finds all that is not a coefficient.
+    /// Steps that lead out of any block, so that one comparison finds all that is not a
+    /// coefficient.
     static constexpr int kEscape = 65;
     static constexpr int kEndOfBlock = 129;
 
@@ -69,7 +70,8 @@ struct CoefficientTable {
 
     const Entry& find(const SliceBits& bits) const {
         const unsigned index = bits.peek(kShortBits);
-        if (index >> (kShortBits - kLongPrefix)) [[likely]] return shortCodes[index];
+        if (index >> (kShortBits - kLongPrefix)) [[likely]]
+            return shortCodes[index];
         return longCodes[bits.peek(kLongBits)];
     }
 };

@@ -44,7 +44,8 @@ void MotionPredictor::startPicture(const Picture& picture, const PictureFrames& 
     _isFrame = picture.getStructure() == Picture::STRUCTURE_FRAME;
     _parity = picture.getStructure() == Picture::STRUCTURE_BOTTOM_FIELD;
     _topFieldFirst = picture.getTopFieldFirstFlag();
-    for (int parity : {0, 1}) _fields[parity] = {raster.ofFields(), raster.field(frames.current, parity)};
+    for (int parity : {0, 1})
+        _fields[parity] = {raster.ofFields(), raster.field(frames.current, parity)};
     _picture = _isFrame ? Target{raster, frames.current} : _fields[_parity];
 
     for (int index : {0, 1}) {
@@ -74,8 +75,11 @@ void MotionPredictor::startPicture(const Picture& picture, const PictureFrames& 
     return {x, y};
 }
 
-[[gnu::always_inline]] inline void MotionPredictor::predictBlock(const Target& target, const Planes& reference, Position at,
-                                   int rows, Vector vector, bool average) const {
+[[gnu::always_inline]] inline void MotionPredictor::predictBlock(const Target& target,
+                                                                 const Planes& reference,
+                                                                 Position at, int rows,
+                                                                 Vector vector,
+                                                                 bool average) const {
     const Raster& raster = target.raster;
     const int x = std::min(std::max(2 * at.x + vector.x, 0), 2 * (raster.width - 16));
     const int y = std::min(std::max(2 * at.y + vector.y, 0), 2 * (raster.height - rows));
@@ -89,7 +93,8 @@ void MotionPredictor::startPicture(const Picture& picture, const PictureFrames& 
     const int chromaX = raster.chromaShiftX ? at.x + (x - 2 * at.x) / 2 : x;
     const int chromaY = raster.chromaShiftY ? at.y + (y - 2 * at.y) / 2 : y;
     const int offset = (chromaY >> 1) * raster.chromaStride + (chromaX >> 1);
-    const auto kernel = kernels[halfSampleIndex(chromaX, chromaY) + raster.chromaShiftX * MotionCompensator::kNarrow];
+    const auto kernel = kernels[halfSampleIndex(chromaX, chromaY) +
+                                raster.chromaShiftX * MotionCompensator::kNarrow];
     const int chromaRows = rows >> raster.chromaShiftY;
     kernel(destination[1], reference[1] + offset, raster.chromaStride, chromaRows);
     kernel(destination[2], reference[2] + offset, raster.chromaStride, chromaRows);
@@ -102,8 +107,10 @@ void MotionPredictor::readConcealmentVector(SliceBits& bits) {
     bits.skip(1);  // marker_bit
 }
 
-[[gnu::always_inline]] inline void MotionPredictor::predictDirection(SliceBits& bits, Direction& direction, MotionType type,
-                                       Position at, bool average) {
+[[gnu::always_inline]] inline void MotionPredictor::predictDirection(SliceBits& bits,
+                                                                     Direction& direction,
+                                                                     MotionType type, Position at,
+                                                                     bool average) {
     const Planes* reference = &direction.aligned;
     Vector vector;
     if (type == (_isFrame ? MotionType::Frame : MotionType::Field)) [[likely]] {
@@ -119,9 +126,11 @@ void MotionPredictor::readConcealmentVector(SliceBits& bits) {
     predictBlock(_picture, *reference, at, 16, vector, average);
 }
 
-void MotionPredictor::predictCoded(SliceBits& bits, unsigned directions, MotionType type, Position at) {
+void MotionPredictor::predictCoded(SliceBits& bits, unsigned directions, MotionType type,
+                                   Position at) {
     if (directions & kForward) predictDirection(bits, _directions[0], type, at, false);
-    if (directions & kBackward) predictDirection(bits, _directions[1], type, at, directions & kForward);
+    if (directions & kBackward)
+        predictDirection(bits, _directions[1], type, at, directions & kForward);
 }
 
 void MotionPredictor::predictSkipped(unsigned directions, Position at, int count) {
@@ -131,12 +140,14 @@ void MotionPredictor::predictSkipped(unsigned directions, Position at, int count
             predictBlock(_picture, forward.aligned, at, 16, forward.predictors[0], false);
         }
         if (directions & kBackward) {
-            predictBlock(_picture, backward.aligned, at, 16, backward.predictors[0], directions & kForward);
+            predictBlock(_picture, backward.aligned, at, 16, backward.predictors[0],
+                         directions & kForward);
         }
     }
 }
 
-void MotionPredictor::predictFieldsOfFrame(SliceBits& bits, Direction& direction, Position at, bool average) {
+void MotionPredictor::predictFieldsOfFrame(SliceBits& bits, Direction& direction, Position at,
+                                           bool average) {
     for (int parity : {0, 1}) {
         Vector& predictor = direction.predictors[parity];
         const Planes& reference = direction.fields[bits.read(1)];
@@ -146,7 +157,8 @@ void MotionPredictor::predictFieldsOfFrame(SliceBits& bits, Direction& direction
     }
 }
 
-void MotionPredictor::predictHalvesOfField(SliceBits& bits, Direction& direction, Position at, bool average) {
+void MotionPredictor::predictHalvesOfField(SliceBits& bits, Direction& direction, Position at,
+                                           bool average) {
     for (int half : {0, 1}) {
         Vector& predictor = direction.predictors[half];
         const Planes& reference = direction.fields[bits.read(1)];

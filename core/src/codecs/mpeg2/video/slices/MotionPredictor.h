@@ -60,7 +60,8 @@ private:
 
     static Vector readVector(SliceBits& bits, const Direction& direction, Vector predictor);
 
-    void predictDirection(SliceBits& bits, Direction& direction, MotionType type, Position at, bool average);
+    void predictDirection(SliceBits& bits, Direction& direction, MotionType type, Position at,
+                          bool average);
     void predictFieldsOfFrame(SliceBits& bits, Direction& direction, Position at, bool average);
     void predictHalvesOfField(SliceBits& bits, Direction& direction, Position at, bool average);
     void predictDualPrime(SliceBits& bits, Direction& direction, Position at);

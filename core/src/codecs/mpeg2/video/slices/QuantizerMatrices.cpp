@@ -17,20 +17,20 @@ constexpr std::array<std::uint8_t, 64> kAlternateScan = {
     4,  12, 19, 27, 34, 42, 50, 58, 35, 43, 51, 59, 20, 28, 5,  13, 6,  14, 21, 29, 36, 44,
     52, 60, 37, 45, 53, 61, 22, 30, 7,  15, 23, 31, 38, 46, 54, 62, 39, 47, 55, 63};
 
-constexpr std::uint8_t kDefaultIntraWeights[64] = {
-    8,  16, 19, 22, 26, 27, 29, 34,  //
-    16, 16, 22, 24, 27, 29, 34, 37,  //
-    19, 22, 26, 27, 29, 34, 34, 38,  //
-    22, 22, 26, 27, 29, 34, 37, 40,  //
-    22, 26, 27, 29, 32, 35, 40, 48,  //
-    26, 27, 29, 32, 35, 40, 48, 58,  //
-    26, 27, 29, 34, 38, 46, 56, 69,  //
-    27, 29, 35, 38, 46, 56, 69, 83};
+constexpr std::uint8_t kDefaultIntraWeights[64] = {8,  16, 19, 22, 26, 27, 29, 34,  //
+                                                   16, 16, 22, 24, 27, 29, 34, 37,  //
+                                                   19, 22, 26, 27, 29, 34, 34, 38,  //
+                                                   22, 22, 26, 27, 29, 34, 37, 40,  //
+                                                   22, 26, 27, 29, 32, 35, 40, 48,  //
+                                                   26, 27, 29, 32, 35, 40, 48, 58,  //
+                                                   26, 27, 29, 34, 38, 46, 56, 69,  //
+                                                   27, 29, 35, 38, 46, 56, 69, 83};
 constexpr std::uint8_t kDefaultNonIntraWeight = 16;
 
 }  // namespace
 
-QuantizerMatrices::QuantizerMatrices(IDCT& idct) : _zigzag(kZigzagScan), _alternate(kAlternateScan) {
+QuantizerMatrices::QuantizerMatrices(IDCT& idct)
+    : _zigzag(kZigzagScan), _alternate(kAlternateScan) {
     idct.prepareScanTables(_zigzag.data(), _alternate.data());
 }
 
@@ -43,7 +43,8 @@ void QuantizerMatrices::load(int kind, NextWeight next) {
 void QuantizerMatrices::readFromSequenceHeader(bytes::BitReader& bits) {
     discard();
     const bool hasIntra = bits.flag();
-    load(Intra, [&](int i) { return hasIntra ? bits.read(8) : kDefaultIntraWeights[kZigzagScan[i]]; });
+    load(Intra,
+         [&](int i) { return hasIntra ? bits.read(8) : kDefaultIntraWeights[kZigzagScan[i]]; });
     const bool hasNonIntra = bits.flag();
     load(NonIntra, [&](int) { return hasNonIntra ? bits.read(8) : kDefaultNonIntraWeight; });
 }

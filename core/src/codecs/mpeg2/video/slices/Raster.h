@@ -24,7 +24,8 @@ struct Raster {
         const int width = sequence.getWidth();
         const int shiftX = sequence.getChromaFormat() != Sequence::CHROMA_444;
         const int shiftY = sequence.getChromaFormat() == Sequence::CHROMA_420;
-        return {width, static_cast<int>(sequence.getHeight()), shiftX, shiftY, width, width >> shiftX};
+        return {width,          static_cast<int>(sequence.getHeight()), shiftX, shiftY, width,
+                width >> shiftX};
     }
 
     Raster ofFields() const {

@@ -27,7 +27,8 @@ SliceDecoder::~SliceDecoder() {
 void SliceDecoder::startPicture(const Sequence& sequence, const Picture& picture,
                                 const QuantizerMatrices& matrices, const PictureFrames& frames) {
     const bool isFrame = picture.getStructure() == Picture::STRUCTURE_FRAME;
-    const bool framesOnly = !picture._hasCodingExtension || picture.getFramePredictionFrameDCTFlag();
+    const bool framesOnly =
+        !picture._hasCodingExtension || picture.getFramePredictionFrameDCTFlag();
     _mpeg1 = !sequence.isMPEG2();
     _verticalPositionExtension = sequence.getPictureHeight() > kMostPlainLines;
     _codingType = picture.getCodingType();
@@ -35,7 +36,8 @@ void SliceDecoder::startPicture(const Sequence& sequence, const Picture& picture
     _codesMotionType = !isFrame || !framesOnly;
     _codesDCTType = isFrame && !framesOnly;
     _raster = isFrame ? frames.raster : frames.raster.ofFields();
-    _planes = frames.raster.field(frames.current, picture.getStructure() == Picture::STRUCTURE_BOTTOM_FIELD);
+    _planes = frames.raster.field(frames.current,
+                                  picture.getStructure() == Picture::STRUCTURE_BOTTOM_FIELD);
     layOutBlocks();
     _blocks.startPicture(picture, matrices);
     _motion.startPicture(picture, frames);
@@ -59,7 +61,8 @@ void SliceDecoder::layOutBlocks() {
     }
 }
 
-void SliceDecoder::decodeSlice(std::uint8_t code, std::span<const std::uint8_t> data, bool headerOnly) {
+void SliceDecoder::decodeSlice(std::uint8_t code, std::span<const std::uint8_t> data,
+                               bool headerOnly) {
     _bits = SliceBits(data);
     if (!readSliceHeader(code) || headerOnly) return;
 
@@ -116,7 +119,7 @@ void SliceDecoder::decodeMacroblocks() {
     while (true) {
         const Modes modes = readModes();
         if (modes.flags & kQuant) _blocks.readQuantizerScale(_bits);
-        modes.flags & kIntra ? decodeIntra<Syntax>(modes) : decodeNonIntra<Syntax>(modes);
+        modes.flags& kIntra ? decodeIntra<Syntax>(modes) : decodeNonIntra<Syntax>(modes);
         if (!advance(1)) return;
 
         const int increment = readAddressIncrement();

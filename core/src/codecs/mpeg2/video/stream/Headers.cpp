@@ -1,4 +1,5 @@
-// The header records. Each parser takes the bytes after a start code, and fails when they end early.
+// The header records. Each parser takes the bytes after a start code, and fails when they end
+// early.
 
 #include <algorithm>
 #include <limits>
@@ -16,8 +17,8 @@ namespace {
 using bytes::BitReader;
 
 /// In milliseconds, by frame_rate_code.
-constexpr double kFramePeriods[16] = {0.0, 1001.0 / 24, 1000.0 / 24, 40.0, 1001.0 / 30,
-                                      1000.0 / 30, 20.0, 1001.0 / 60, 1000.0 / 60};
+constexpr double kFramePeriods[16] = {
+    0.0, 1001.0 / 24, 1000.0 / 24, 40.0, 1001.0 / 30, 1000.0 / 30, 20.0, 1001.0 / 60, 1000.0 / 60};
 constexpr unsigned kVbvUnit = 2048;
 constexpr unsigned kBytesPerRateUnit = 50;
 constexpr unsigned kVariableBitRate = 0x3FFFF;

@@ -13,12 +13,14 @@ void append(Bytes& bytes, ByteSpan more) {
 
 /// Whether the slices of a picture end at this code.
 bool endsSlices(std::uint8_t code) {
-    return code == kPictureCode || code == kSequenceCode || code == kGroupCode || code == kSequenceEndCode;
+    return code == kPictureCode || code == kSequenceCode || code == kGroupCode ||
+           code == kSequenceEndCode;
 }
 
 }  // namespace
 
-StreamParser::StreamParser(IDCT& idct, const MotionCompensator& compensator, const Options& options, Hooks& hooks)
+StreamParser::StreamParser(IDCT& idct, const MotionCompensator& compensator, const Options& options,
+                           Hooks& hooks)
     : _options(options), _hooks(hooks), _matrices(idct), _slices(idct, compensator) {}
 
 void StreamParser::reset() {
@@ -135,13 +137,14 @@ bool StreamParser::parseExtensionHeader(ByteSpan unit) {
         case VideoDecoder::SEQUENCE_DISPLAY_EXTENSION:
             return _nextSequence.parseDisplayExtension(unit);
         case VideoDecoder::PICTURE_CODING_EXTENSION:
-            _allowedExtensions = VideoDecoder::QUANTIZER_MATRIX_EXTENSION | VideoDecoder::COPYRIGHT_EXTENSION |
+            _allowedExtensions = VideoDecoder::QUANTIZER_MATRIX_EXTENSION |
+                                 VideoDecoder::COPYRIGHT_EXTENSION |
                                  VideoDecoder::PICTURE_DISPLAY_EXTENSION;
             return _picture.parseCodingExtension(unit);
-        case VideoDecoder::QUANTIZER_MATRIX_EXTENSION:
-            return parseQuantizerMatrixExtension(unit);
+        case VideoDecoder::QUANTIZER_MATRIX_EXTENSION: return parseQuantizerMatrixExtension(unit);
         case VideoDecoder::PICTURE_DISPLAY_EXTENSION:
-            return _picture.parseDisplayExtension(unit, _sequence.getProgressiveSequenceFlag(), _displayOffset);
+            return _picture.parseDisplayExtension(unit, _sequence.getProgressiveSequenceFlag(),
+                                                  _displayOffset);
         default: return extension == VideoDecoder::COPYRIGHT_EXTENSION;
     }
 }
@@ -252,7 +255,9 @@ void StreamParser::decodeSlice(const UnitReader::Unit& slice) {
 }
 
 StreamParser::StateEnum StreamParser::endPicture(std::uint8_t code) {
-    _step = code == kPictureCode ? STEP_PICTURE_HEADER : code == kSequenceEndCode ? STEP_END : STEP_HEADER;
+    _step = code == kPictureCode       ? STEP_PICTURE_HEADER
+            : code == kSequenceEndCode ? STEP_END
+                                       : STEP_HEADER;
     const bool lacksSecondField = _status == STATE_FIRST_FIELD && code != kPictureCode;
     if (lacksSecondField) return STATE_CONTINUE;
     if (_options.hardwareAcceleration) {

@@ -49,7 +49,8 @@ public:
     };
 
     /// Borrows all of them. The members that allocate throw `std::bad_alloc`.
-    StreamParser(IDCT& idct, const MotionCompensator& compensator, const Options& options, Hooks& hooks);
+    StreamParser(IDCT& idct, const MotionCompensator& compensator, const Options& options,
+                 Hooks& hooks);
 
     /// Waits for a new stream.
     void reset();

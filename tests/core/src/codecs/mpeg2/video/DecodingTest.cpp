@@ -27,7 +27,8 @@ void expectLikeFfmpeg(const Bytes& stream) {
     for (std::size_t index = 0; index < frames.size(); ++index) {
         double squares = 0;
         for (const int ours : frames[index]) squares += std::pow(ours - *sample++, 2);
-        EXPECT_GE(10 * std::log10(255.0 * 255 * frames[index].size() / squares), 50) << "frame " << index;
+        EXPECT_GE(10 * std::log10(255.0 * 255 * frames[index].size() / squares), 50)
+            << "frame " << index;
     }
 }
 
@@ -94,7 +95,8 @@ TEST(VideoDecoding, DropsTheLeadingPicturesOfAnOpenGroup) {
     const Bytes stream = encodeScene("-bf 2");
     const Frames all = decodeAll(stream);
     const std::size_t insideFirstGroup = findCodes(stream, 0x00)[1];
-    EXPECT_EQ(decodeAll(std::span(stream).subspan(insideFirstGroup)), Frames(all.begin() + 6, all.end()));
+    EXPECT_EQ(decodeAll(std::span(stream).subspan(insideFirstGroup)),
+              Frames(all.begin() + 6, all.end()));
 }
 
 TEST(VideoDecoding, FollowsAChangeOfChromaFormatOrSize) {
@@ -152,7 +154,8 @@ TEST(VideoDecoding, SurvivesDamage) {
         Bytes stream = streams[round % 2];
         // Random coding extensions reach field pictures, every motion type and the longest vectors.
         for (const std::size_t at : findCodes(stream, 0xB5)) {
-            if (round % 3 == 0 && stream[at + 4] >> 4 == 8) stream[at + 5 + mutator.below(3)] = mutator.below(256);
+            if (round % 3 == 0 && stream[at + 4] >> 4 == 8)
+                stream[at + 5 + mutator.below(3)] = mutator.below(256);
         }
         VideoDecoder decoder;
         decoder.setDirection(round % 5 ? DirectionEnum::FORWARD : DirectionEnum::REVERSE);
