@@ -1,0 +1,101 @@
+#pragma once
+
+#include <hdf5.h>
+
+#include <cstddef>
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <span>
+#include <stdexcept>
+#include <string>
+#include <utility>
+#include <vector>
+
+// The little of HDF5 that a project file needs. Every failure is thrown as a `VStoreError`.
+
+namespace Fenra::Store {
+
+struct VStoreError : std::runtime_error {
+    using runtime_error::runtime_error;
+};
+
+/// Owns an HDF5 identifier of any kind.
+class VHandle {
+public:
+    /// Throws when `id` is a failed call's result.
+    explicit VHandle(hid_t id);
+    VHandle(VHandle&& other) noexcept : m_Id(std::exchange(other.m_Id, H5I_INVALID_HID)) {}
+    ~VHandle();
+
+    operator hid_t() const { return m_Id; }
+
+private:
+    hid_t m_Id;
+};
+
+/// Throws for a failed call's result.
+void Check(std::int64_t result);
+
+/// A string of variable length; in memory a `const char*`.
+VHandle TextType();
+
+/// A table of fixed-size elements in memory, and the type that describes one.
+struct VElements {
+    VHandle m_Type;
+    std::vector<std::byte> m_Bytes;
+};
+
+/// An open file. While it lives no other thread can open one, and HDF5 prints no errors.
+class VFile {
+public:
+    /// A new file, which exists in memory only.
+    VFile();
+    /// An existing file, for reading.
+    explicit VFile(const std::string& fileName);
+
+    /// All bytes of a file in memory.
+    std::vector<std::byte> GetImage() const;
+
+    bool Has(const std::string& path) const;
+    void CreateGroup(const std::string& path);
+
+    /// Writes a one-dimensional dataset.
+    void Write(const std::string& path, const VElements& elements);
+
+    /// Reads one. `blank` is a single element, whose values stay where the file lacks a member.
+    /// The texts and sequences to which an element points last until `take` returns.
+    void Read(const std::string& path, const VElements& blank,
+              const std::function<void(const std::byte* element)>& take) const;
+
+    void WriteAttribute(const std::string& group, const std::string& name, int value);
+    void WriteAttribute(const std::string& group, const std::string& name, const std::string& text);
+
+    /// Each gives the first value, or nothing when there is none.
+    std::optional<int> ReadIntAttribute(const std::string& group, const std::string& name) const;
+    std::optional<std::string> ReadTextAttribute(const std::string& group,
+                                                 const std::string& name) const;
+
+private:
+    class VSession {
+    public:
+        VSession();
+        ~VSession();
+
+    private:
+        std::unique_lock<std::mutex> m_Lock;
+        H5E_auto2_t m_ErrorPrinter = nullptr;
+        void* m_ErrorPrinterData = nullptr;
+    };
+
+    std::size_t GetSize() const;
+
+    template <class T>
+    std::vector<T> ReadAttribute(const std::string& group, const std::string& name,
+                                 hid_t type) const;
+
+    VSession m_Session;
+    VHandle m_File;
+};
+
+}  // namespace Fenra::Store

@@ -1,0 +1,13 @@
+#pragma once
+
+#include <cstddef>
+#include <span>
+#include <string>
+
+namespace Fenra::Store {
+
+/// Gives the file these contents, or throws `std::system_error` and leaves it as it was. An
+/// existing file keeps its permissions, and a symbolic link is followed.
+void ReplaceFile(const std::string& fileName, std::span<const std::byte> contents);
+
+}  // namespace Fenra::Store

@@ -1,0 +1,164 @@
+#include <gmock/gmock.h>
+#include <sys/resource.h>
+
+#include <filesystem>
+
+#include "capture/project/PropertyManager.h"
+#include "capture/store/Detections.h"
+#include "capture/store/ProjectFile.h"
+#include "tests/support/Mutator.h"
+#include "tests/support/Process.h"
+#include "tests/support/log/LogCapture.h"
+
+namespace Fenra {
+namespace {
+
+using namespace quarnel::test;
+using namespace testing;
+
+const TImageId kImage{FrameId(1234567), SensorId(2)};
+
+struct ProjectFile : Test {
+    ProjectFile() {
+        properties->RegisterInt("Radius", 1).SetCategory(VProperty::kProjectCategory);
+        properties->RegisterInt("NotSaved", 1);
+    }
+
+    static void script(const Arguments& arguments) {
+        runPython("tests/capture/store/project_file.py", arguments);
+    }
+
+    bool load(ProjectLoadOptions options = {}) {
+        return load_project_file(database, properties, ranges, path, {}, options);
+    }
+    bool save(const std::string& to) {
+        return save_project_file(database, properties, ranges, to, "a test", {});
+    }
+
+    bool loadMade(const std::string& minor, const std::string& damage = "") {
+        script({"write", path, minor, damage});
+        return load();
+    }
+
+    VBlob_V3 blob() const {
+        VBlob_V3 found;
+        EXPECT_TRUE(database->GetDetections().get({kImage, Point2DIndex(5)}, found));
+        return found;
+    }
+
+    TemporaryDirectory folder;
+    std::string path = folder / "take.fenra";
+    std::shared_ptr<VDatabase> database = std::make_shared<VDatabase>();
+    std::shared_ptr<VPropertyManager> properties = std::make_shared<VPropertyManager>();
+    ProjectRanges ranges;
+    LogCapture log;
+};
+
+TEST_F(ProjectFile, LoadsWhatH5pyWroteAndSavesWhatItExpects) {
+    ASSERT_TRUE(loadMade("15") && load());
+    EXPECT_THAT(log.texts(), IsEmpty());
+
+    // Loading and saving share their layouts, so each field is looked at from this side too.
+    const VPose pose{{{{1, 2, 3}, {4, 5, 6}, {7, 8, 9}}}, {10, 11, 12}};
+    EXPECT_THAT(database->GetSensors().values(), ElementsAre(VSensorData{"left", 1.5, 1280, 720}));
+    EXPECT_THAT(database->GetCameraIntrinsics().values(),
+                ElementsAre(VCameraIntrinsics{900, {1, 2}, {3, 4}, {5, 6}}));
+    EXPECT_THAT(database->GetCameraExtrinsics().values(), ElementsAre(pose));
+    EXPECT_THAT(database->GetPoints3D().values(),
+                ElementsAre(VPoint3DData{{1, 2, 3}, 2, {4, 5, 6, 7}}));
+    EXPECT_TRUE(
+        database->GetPoints3D().has_key({kImage.Frame, StructureId(1000), PointId(1ul << 40)}));
+    EXPECT_THAT(database->GetSequences().values(),
+                ElementsAre(ElementsAre(kImage.Frame, FrameId(7), FrameId())));
+    EXPECT_THAT(database->GetPointLabels().values(), ElementsAre("B", "A", "C"));
+    EXPECT_THAT(
+        database->m_TimecodeData,
+        ElementsAre(VTimecodeData{1, 2, 3, 4, 5, 6, 7, 8, 3, EFenraFrameRate60, true, "30", "60"}));
+    EXPECT_EQ(blob(), (VBlob_V3{1, 2, 6, 8, 0.5, 0.75, 1, 2, 1}));
+    EXPECT_EQ(ranges.ActiveRange, (ProjectRanges::VRange{-1, 2}));
+
+    ASSERT_TRUE(save(folder / "copy.fenra"));
+    script({"check", folder / "copy.fenra"});
+    std::map<Point2DIndex, VBlob_V3> ofImage;
+    EXPECT_TRUE(
+        Store::ReadImageDetections(Store::VFile(path), kImage.Frame, kImage.Sensor, ofImage));
+    EXPECT_THAT(ofImage, ElementsAre(Pair(Point2DIndex(5), blob())));
+}
+
+TEST_F(ProjectFile, ConvertsTheOldestVersion) {
+    ASSERT_TRUE(loadMade("2"));
+    EXPECT_THAT(log.texts(),
+                ElementsAre(StartsWith("Reading older file [version 0.2] written by [a test].")));
+    EXPECT_TRUE(IsNearlyEqual(blob(), {1, 2, 6, 8, 0.392699f, 0.75, 1, 2, 1}));
+    EXPECT_EQ(database->GetImageFileSpecs().values().at(0).StartFrame, 8);
+    EXPECT_FALSE(ranges.ActiveRange);
+}
+
+TEST_F(ProjectFile, ConvertsVersionEleven) {
+    ASSERT_TRUE(loadMade("11"));
+    EXPECT_THAT(log.texts(), SizeIs(1));
+    EXPECT_EQ(blob(), (VBlob_V3{1, 2, 6, 8, 0.5, 0.75, 1, 2, 1}));
+    EXPECT_EQ(database->GetImageFileSpecs().values().at(0).StartFrame, 10);
+    EXPECT_TRUE(ranges.ActiveRange && !ranges.ViewRange);
+}
+
+TEST_F(ProjectFile, LogsWhatIsAbsentOrRepeatedAndGoesOn) {
+    EXPECT_TRUE(loadMade("15", "/Sticks"));
+    EXPECT_THAT(log.texts(), ElementsAre("Could not read [/Sticks/key]"));
+    EXPECT_TRUE(loadMade("15", "repeat"));
+    EXPECT_THAT(log.texts(), Contains("Dropped the repeated label [B] of point 3."));
+    EXPECT_THAT(database->GetPointLabels().values(), ElementsAre("B", "C"));
+
+    database->Clear();
+    ASSERT_TRUE(load({.SkipTrackData = true, .SkipDetections = true}));
+    EXPECT_TRUE(database->GetTrackData().empty() && database->GetDetections().empty());
+}
+
+TEST_F(ProjectFile, ADamagedFileChangesNothing) {
+    EXPECT_FALSE(load());
+    for (const char* damage : {"short", "rank", "type", "huge", "/Global", "/TrackData/data"}) {
+        EXPECT_FALSE(loadMade("15", damage)) << damage;
+        EXPECT_TRUE(database->IsEqualExact(VDatabase())) << damage;
+    }
+}
+
+TEST_F(ProjectFile, MutatedFilesLoadOrChangeNothing) {
+    ASSERT_TRUE(loadMade("15") && save(path));
+    const Bytes valid = readFile(path);
+    Mutator mutator(12);
+    for (int round = 0; round < 150; ++round) {
+        writeFile(path, mutator.mutate(valid));
+        database->Clear();
+        EXPECT_TRUE(load() || database->IsEqualExact(VDatabase()));
+    }
+}
+
+TEST_F(ProjectFile, KeepsDetectionsWithoutASequence) {
+    ASSERT_TRUE(loadMade("15"));
+    database->GetSequences().clear();
+    ASSERT_TRUE(save(path));
+    database->Clear();
+    ASSERT_TRUE(load());
+    EXPECT_EQ(blob().x, 1);
+}
+
+TEST_F(ProjectFile, AFailedSaveLeavesTheOldFile) {
+    writeText(path, "old");
+    rlimit usual;
+    getrlimit(RLIMIT_FSIZE, &usual);
+    const rlimit small{1000, usual.rlim_max};
+    std::signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &small);
+    const bool saved = save(path);
+    setrlimit(RLIMIT_FSIZE, &usual);
+
+    EXPECT_FALSE(saved);
+    EXPECT_EQ(readText(path), "old");
+    EXPECT_EQ(std::ranges::distance(std::filesystem::directory_iterator(folder / "")), 1);
+    EXPECT_FALSE(save(folder / "absent/take.fenra"));
+    EXPECT_FALSE(save(folder / ""));
+    EXPECT_TRUE(save(path) && load());
+}
+
+}  // namespace
+}  // namespace Fenra
