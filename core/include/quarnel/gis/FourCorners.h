@@ -107,9 +107,10 @@ public:
     /// The ground seen at a point of the image, whose top-left corner is (0, 0), under the latest
     /// pose.
     bool imageToGround(GeoCoordinate& ground, const Size& imageSize,
-                       const Point<double>& pixel) const;
+                       const quarnel::Point<double>& pixel) const;
     /// The same for the centre of a pixel.
-    bool imageToGround(GeoCoordinate& ground, const Size& imageSize, const Point<int>& pixel) const;
+    bool imageToGround(GeoCoordinate& ground, const Size& imageSize,
+                       const quarnel::Point<int>& pixel) const;
 
     /// Both are false unless all positions are valid. A point on an edge is inside.
     bool isConvex(bool& clockwise) const;
@@ -216,7 +217,7 @@ private:
 
         bool isKnown() const;
         /// The unit NED vector through a point of the image, whose edges are at -1 and 1.
-        Point<double> ray(double right, double down) const;
+        quarnel::Point<double> ray(double right, double down) const;
     };
 
     bool updateFromPose(const CameraMetadata& metadata);

@@ -11,11 +11,13 @@ namespace quarnel::gis {
 /// Unlike `Geodesy`, these never log or allocate.
 class QUARNEL_API GISUtilities {
 public:
-    static Point<double> convertLLAtoECEF(const GeoCoordinate& point);
+    static quarnel::Point<double> convertLLAtoECEF(const GeoCoordinate& point);
     /// Near the centre of the Earth the latitude stays unset.
-    static GeoCoordinate convertECEFtoLLA(const Point<double>& ecef);
-    static Point<double> convertLLAtoENU(const GeoCoordinate& origin, const GeoCoordinate& point);
-    static GeoCoordinate convertENUtoLLA(const GeoCoordinate& origin, const Point<double>& enu);
+    static GeoCoordinate convertECEFtoLLA(const quarnel::Point<double>& ecef);
+    static quarnel::Point<double> convertLLAtoENU(const GeoCoordinate& origin,
+                                                  const GeoCoordinate& point);
+    static GeoCoordinate convertENUtoLLA(const GeoCoordinate& origin,
+                                         const quarnel::Point<double>& enu);
 };
 
 }  // namespace quarnel::gis

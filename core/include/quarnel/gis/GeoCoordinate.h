@@ -18,7 +18,9 @@ public:
         set(latitude, longitude, altitude);
     }
     /// In a point x is the longitude, y the latitude and z the altitude.
-    GeoCoordinate(const Point<double>& point, bool useAltitude) { set(point, useAltitude); }
+    GeoCoordinate(const quarnel::Point<double>& point, bool useAltitude) {
+        set(point, useAltitude);
+    }
 
     /// False, with nothing changed, outside [-90, 90].
     bool setLatitude(double latitude);
@@ -28,7 +30,7 @@ public:
     /// False when the latitude is refused; the other parts are stored all the same.
     bool set(double latitude, double longitude);
     bool set(double latitude, double longitude, double altitude);
-    bool set(const Point<double>& point, bool useAltitude);
+    bool set(const quarnel::Point<double>& point, bool useAltitude);
     /// Marks every part as unknown. The stored values stay.
     void clear() { _latitudeSet = _longitudeSet = _altitudeSet = false; }
 
@@ -38,13 +40,13 @@ public:
     bool get(double& latitude, double& longitude) const;
     bool get(double& latitude, double& longitude, double& altitude) const;
     /// Leaves z as it is unless `useAltitude`.
-    bool get(Point<double>& point, bool useAltitude) const;
+    bool get(quarnel::Point<double>& point, bool useAltitude) const;
 
     double getLatitude() const { return _latitude; }
     double getLongitude() const { return _longitude; }
     double getAltitude() const { return _altitude; }
     /// z is the stored altitude, whatever the flag.
-    Point<double> getPoint(bool /*useAltitude*/) const {
+    quarnel::Point<double> getPoint(bool /*useAltitude*/) const {
         return {_longitude, _latitude, _altitude};
     }
 

@@ -105,7 +105,7 @@ public:
                                            VerticalDatumEnum datum) const;
     double getAGLFromGeoidHeight(double latitude, double longitude, double geoidHeight) const;
     double getGeoidHeightFromAGL(double latitude, double longitude, double agl) const;
-    double getAGLFromNED(const GeoCoordinate& origin, const Point<double>& ned,
+    double getAGLFromNED(const GeoCoordinate& origin, const quarnel::Point<double>& ned,
                          VerticalDatumEnum datum) const;
     double getHeight(const GeoCoordinate& coordinate, VerticalDatumEnum from,
                      VerticalDatumEnum to) const;
@@ -123,47 +123,57 @@ public:
 
     // Points, with heights above the ellipsoid
 
-    static Point<double> convertEllipsoidGeodeticToECEF(const GeoCoordinate& point);
-    static GeoCoordinate convertECEFtoEllipsoidGeodetic(const Point<double>& ecef);
-    static Point<double> convertEllipsoidGeodeticToENU(const GeoCoordinate& origin,
-                                                       const GeoCoordinate& point);
+    static quarnel::Point<double> convertEllipsoidGeodeticToECEF(const GeoCoordinate& point);
+    static GeoCoordinate convertECEFtoEllipsoidGeodetic(const quarnel::Point<double>& ecef);
+    static quarnel::Point<double> convertEllipsoidGeodeticToENU(const GeoCoordinate& origin,
+                                                                const GeoCoordinate& point);
     static GeoCoordinate convertENUtoEllipsoidGeodetic(const GeoCoordinate& origin,
-                                                       const Point<double>& enu);
-    static Point<double> convertEllipsoidGeodeticToNED(const GeoCoordinate& origin,
-                                                       const GeoCoordinate& point);
+                                                       const quarnel::Point<double>& enu);
+    static quarnel::Point<double> convertEllipsoidGeodeticToNED(const GeoCoordinate& origin,
+                                                                const GeoCoordinate& point);
     static GeoCoordinate convertNEDtoEllipsoidGeodetic(const GeoCoordinate& origin,
-                                                       const Point<double>& ned);
-    static Point<double> convertECEFtoEllipsoidENU(const GeoCoordinate& origin,
-                                                   const Point<double>& ecef);
-    static Point<double> convertEllipsoidENUtoECEF(const GeoCoordinate& origin,
-                                                   const Point<double>& enu);
-    static Point<double> convertECEFtoEllipsoidNED(const GeoCoordinate& origin,
-                                                   const Point<double>& ecef);
-    static Point<double> convertEllipsoidNEDtoECEF(const GeoCoordinate& origin,
-                                                   const Point<double>& ned);
-    static Point<double> convertENUtoNED(const Point<double>& enu);
-    static Point<double> convertNEDtoENU(const Point<double>& ned);
+                                                       const quarnel::Point<double>& ned);
+    static quarnel::Point<double> convertECEFtoEllipsoidENU(const GeoCoordinate& origin,
+                                                            const quarnel::Point<double>& ecef);
+    static quarnel::Point<double> convertEllipsoidENUtoECEF(const GeoCoordinate& origin,
+                                                            const quarnel::Point<double>& enu);
+    static quarnel::Point<double> convertECEFtoEllipsoidNED(const GeoCoordinate& origin,
+                                                            const quarnel::Point<double>& ecef);
+    static quarnel::Point<double> convertEllipsoidNEDtoECEF(const GeoCoordinate& origin,
+                                                            const quarnel::Point<double>& ned);
+    static quarnel::Point<double> convertENUtoNED(const quarnel::Point<double>& enu);
+    static quarnel::Point<double> convertNEDtoENU(const quarnel::Point<double>& ned);
 
     // Points, with heights in a datum
 
-    Point<double> convertGeodeticToECEF(const GeoCoordinate& point, VerticalDatumEnum datum) const;
-    GeoCoordinate convertECEFtoGeodetic(const Point<double>& ecef, VerticalDatumEnum datum) const;
-    Point<double> convertGeodeticToENU(const GeoCoordinate& origin, const GeoCoordinate& point,
+    quarnel::Point<double> convertGeodeticToECEF(const GeoCoordinate& point,
+                                                 VerticalDatumEnum datum) const;
+    GeoCoordinate convertECEFtoGeodetic(const quarnel::Point<double>& ecef,
+                                        VerticalDatumEnum datum) const;
+    quarnel::Point<double> convertGeodeticToENU(const GeoCoordinate& origin,
+                                                const GeoCoordinate& point,
+                                                VerticalDatumEnum datum) const;
+    GeoCoordinate convertENUtoGeodetic(const GeoCoordinate& origin,
+                                       const quarnel::Point<double>& enu,
                                        VerticalDatumEnum datum) const;
-    GeoCoordinate convertENUtoGeodetic(const GeoCoordinate& origin, const Point<double>& enu,
+    quarnel::Point<double> convertGeodeticToNED(const GeoCoordinate& origin,
+                                                const GeoCoordinate& point,
+                                                VerticalDatumEnum datum) const;
+    GeoCoordinate convertNEDtoGeodetic(const GeoCoordinate& origin,
+                                       const quarnel::Point<double>& ned,
                                        VerticalDatumEnum datum) const;
-    Point<double> convertGeodeticToNED(const GeoCoordinate& origin, const GeoCoordinate& point,
-                                       VerticalDatumEnum datum) const;
-    GeoCoordinate convertNEDtoGeodetic(const GeoCoordinate& origin, const Point<double>& ned,
-                                       VerticalDatumEnum datum) const;
-    Point<double> convertECEFtoENU(const GeoCoordinate& origin, const Point<double>& ecef,
-                                   VerticalDatumEnum datum) const;
-    Point<double> convertENUtoECEF(const GeoCoordinate& origin, const Point<double>& enu,
-                                   VerticalDatumEnum datum) const;
-    Point<double> convertECEFtoNED(const GeoCoordinate& origin, const Point<double>& ecef,
-                                   VerticalDatumEnum datum) const;
-    Point<double> convertNEDtoECEF(const GeoCoordinate& origin, const Point<double>& ned,
-                                   VerticalDatumEnum datum) const;
+    quarnel::Point<double> convertECEFtoENU(const GeoCoordinate& origin,
+                                            const quarnel::Point<double>& ecef,
+                                            VerticalDatumEnum datum) const;
+    quarnel::Point<double> convertENUtoECEF(const GeoCoordinate& origin,
+                                            const quarnel::Point<double>& enu,
+                                            VerticalDatumEnum datum) const;
+    quarnel::Point<double> convertECEFtoNED(const GeoCoordinate& origin,
+                                            const quarnel::Point<double>& ecef,
+                                            VerticalDatumEnum datum) const;
+    quarnel::Point<double> convertNEDtoECEF(const GeoCoordinate& origin,
+                                            const quarnel::Point<double>& ned,
+                                            VerticalDatumEnum datum) const;
 
     // Grids. Altitudes play no part, and MGRS references are made to the metre.
 

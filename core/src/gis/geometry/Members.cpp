@@ -4,8 +4,16 @@
 #include <utility>
 
 #include "core/src/gis/geometry/Kinds.h"
+#include "quarnel/gis/GeoCoordinate.h"
 
 namespace quarnel::gis {
+
+Point::Point(const GeoCoordinate& coordinate) : Point() {
+    double latitude, longitude, altitude;
+    if (!coordinate.get(latitude, longitude)) return;
+    set(longitude, latitude);
+    if (coordinate.getAltitude(altitude)) setZ(altitude);
+}
 
 Point::Point(const quarnel::Point<double>& point) : Point(point.getX(), point.getY()) {
     if (point.getZ() != 0) setZ(point.getZ());
