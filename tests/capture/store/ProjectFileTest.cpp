@@ -124,11 +124,11 @@ TEST_F(ProjectFile, ADamagedFileChangesNothing) {
 }
 
 TEST_F(ProjectFile, MutatedFilesLoadOrChangeNothing) {
-    ASSERT_TRUE(loadMade("15") && save(path));
-    const Bytes valid = readFile(path);
 #ifdef __SANITIZE_ADDRESS__
     const __lsan::ScopedDisabler leaks;  // HDF5 loses a few blocks over a damaged object header
 #endif
+    ASSERT_TRUE(loadMade("15") && save(path));
+    const Bytes valid = readFile(path);
     Mutator mutator(12);
     for (int round = 0; round < 150; ++round) {
         writeFile(path, mutator.mutate(valid));
