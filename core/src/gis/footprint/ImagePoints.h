@@ -28,10 +28,4 @@ inline constexpr ImagePoint kImagePoints[] = {
 };
 inline constexpr std::span<const ImagePoint> kImageCorners(kImagePoints + 1, 4);
 
-/// `geodesy`, or one for which every datum is the bare ellipsoid.
-inline const Geodesy& earthOf(const Geodesy* geodesy) {
-    static const Geodesy ellipsoid;
-    return geodesy ? *geodesy : ellipsoid;
-}
-
 }  // namespace quarnel::gis

@@ -1,7 +1,7 @@
 #include "core/src/gis/footprint/RaySearch.h"
 
 #include "core/src/gis/coordinates/Angles.h"
-#include "core/src/gis/footprint/ImagePoints.h"
+#include "core/src/gis/geodesy/Earth.h"
 
 namespace quarnel::gis {
 

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "quarnel/Export.h"
+#include "quarnel/gis/DigitalElevationModel.h"
+
+namespace quarnel::gis {
+
+struct TileStruct;
+
+/// What the readers of elevation files share. Look-ups that the cache cannot answer go to the
+/// tile's file, which stays open for the next one. There an interpolation next to a void fails.
+class QUARNEL_API TiledElevationModel : public DigitalElevationModel {
+public:
+    using DigitalElevationModel::getElevation;
+
+    bool initialize(const std::string& directory, double autoCacheRadius) override;
+    bool getElevation(double& elevation, double latitude, double longitude, bool interpolate) override;
+    bool getElevations(std::vector<short>& elevations, unsigned int& columns,
+                       double& latitudeSpacing, double& longitudeSpacing, GeoCoordinate& northWest,
+                       const GeoCoordinate& southEast, bool nullAsZero) override;
+
+protected:
+    TiledElevationModel() = default;
+    TiledElevationModel(const TiledElevationModel& other);
+    TiledElevationModel& operator=(const TiledElevationModel& other);
+
+private:
+    virtual bool holdsTiles(const std::string& directory) const = 0;
+    /// Opens the tile of a point; null if there is none.
+    virtual std::shared_ptr<const TileStruct> getTile(double latitude, double longitude) const = 0;
+
+    std::shared_ptr<const TileStruct> getLatestTile() const;
+    void setLatestTile(std::shared_ptr<const TileStruct> tile);
+    bool readGrid(ElevationGrid& grid, const GeoBox& box) override;
+    bool readGrid(ElevationGrid& grid, const GeoBox& box, bool nullAsZero) const;
+
+    mutable std::mutex _tileMutex;
+    std::shared_ptr<const TileStruct> _tile;
+};
+
+}  // namespace quarnel::gis

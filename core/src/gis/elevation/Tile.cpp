@@ -1,0 +1,84 @@
+#include "core/src/gis/elevation/Tile.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+
+#include "libs/bytes/Endian.h"
+
+namespace quarnel::gis {
+namespace {
+
+constexpr std::size_t kSampleSize = 2;
+/// The longest record of any format: a row of an Antarctic GTOPO30 tile.
+constexpr std::size_t kMostRecordSamples = 7200;
+
+short decode(const std::uint8_t* stored, const TileFormat& format) {
+    const auto value = bytes::load<std::int16_t>(stored);
+    return format.signAndMagnitude && value < 0 ? static_cast<short>(-(value & 0x7FFF)) : value;
+}
+
+}  // namespace
+
+files::File openTileFile(const std::string& path) {
+    return files::length(path) ? files::open(path, "rb") : nullptr;
+}
+
+std::size_t readAt(const files::File& file, std::size_t offset, std::span<std::byte> bytes) {
+    const ssize_t count = ::pread(::fileno(file.get()), bytes.data(), bytes.size(), static_cast<off_t>(offset));
+    return count > 0 ? static_cast<std::size_t>(count) : 0;
+}
+
+bool TileStruct::read(IndexRange rows, IndexRange columns, short* target, std::ptrdiff_t rowStep,
+                      std::ptrdiff_t columnStep, bool voidAsZero) const {
+    IndexRange records = rows, points = columns;
+    std::ptrdiff_t recordStep = rowStep, pointStep = columnStep;
+    std::size_t pointsPerRecord = lattice.columns;
+    if (format.recordsAreMeridians) {
+        records = columns;
+        points = {lattice.rows - 1 - rows.last, lattice.rows - 1 - rows.first};
+        recordStep = columnStep;
+        pointStep = -rowStep;
+        pointsPerRecord = lattice.rows;
+        target += (rows.size() - 1) * rowStep;
+    }
+    const std::size_t recordLength = pointsPerRecord * kSampleSize + format.recordOverhead;
+    const std::size_t start = format.headerLength + points.first * kSampleSize;
+
+    std::array<std::uint8_t, kMostRecordSamples * kSampleSize> buffer;
+    const auto stored = std::as_writable_bytes(std::span(buffer)).first(points.size() * kSampleSize);
+    for (int record = 0; record < records.size(); ++record) {
+        const std::size_t length = readAt(file, start + (records.first + record) * recordLength, stored);
+        for (std::ptrdiff_t point = 0; point < std::ptrdiff_t(length / kSampleSize); ++point) {
+            const short sample = decode(&buffer[point * kSampleSize], format);
+            target[record * recordStep + point * pointStep] = voidAsZero && sample == format.voidValue ? 0 : sample;
+        }
+        if (length < stored.size()) return false;
+    }
+    return true;
+}
+
+std::optional<double> TileStruct::readElevation(double latitude, double longitude, bool interpolate) const {
+    const double y = std::min((lattice.north - latitude) * lattice.rowsPerDegree, lattice.rows - 1.0);
+    const double x = std::min((longitude - lattice.west) * lattice.columnsPerDegree, lattice.columns - 1.0);
+
+    if (!interpolate) {
+        const int row = static_cast<int>(y + 0.5), column = static_cast<int>(x + 0.5);
+        short sample = 0;
+        if (!read({row, row}, {column, column}, &sample, 1, 1, true)) return std::nullopt;
+        return sample;
+    }
+
+    const int row = std::min(static_cast<int>(y), lattice.rows - 2);
+    const int column = std::min(static_cast<int>(x), lattice.columns - 2);
+    short samples[4];
+    if (!read({row, row + 1}, {column, column + 1}, samples, 2, 1, format.voidIsOcean) ||
+        std::ranges::count(samples, format.voidValue) > 0) {
+        return std::nullopt;
+    }
+    const auto at = [&](int i) -> double { return samples[i]; };
+    return bilinear({{at(0), at(1)}, {at(2), at(3)}}, y - row, x - column);
+}
+
+}  // namespace quarnel::gis

@@ -1,0 +1,83 @@
+#include "quarnel/gis/TiledElevationModel.h"
+
+#include <new>
+
+#include "core/src/gis/coordinates/Angles.h"
+#include "core/src/gis/elevation/TileMosaic.h"
+
+namespace quarnel::gis {
+
+TiledElevationModel::TiledElevationModel(const TiledElevationModel& other)
+    : DigitalElevationModel(other), _tile(other.getLatestTile()) {}
+
+TiledElevationModel& TiledElevationModel::operator=(const TiledElevationModel& other) {
+    DigitalElevationModel::operator=(other);
+    setLatestTile(other.getLatestTile());
+    return *this;
+}
+
+bool TiledElevationModel::initialize(const std::string& directory, double autoCacheRadius) {
+    setLatestTile(nullptr);
+    clearCache();
+    _initialized = holdsTiles(directory);
+    _directory = _initialized ? directory : "";
+    if (_initialized) setAutoCacheRadius(autoCacheRadius);
+    return _initialized;
+}
+
+bool TiledElevationModel::getElevation(double& elevation, double latitude, double longitude, bool interpolate) {
+    elevation = NO_ELEVATION;
+    if (!_initialized || !isOnEarth(latitude, longitude)) return false;
+    if (getCachedElevation(elevation, latitude, longitude, interpolate)) return true;
+
+    auto tile = getLatestTile();
+    if (!tile || !tile->isInside(latitude, longitude)) {
+        tile = getTile(latitude, longitude);
+        if (!tile) return false;
+        setLatestTile(tile);
+    }
+    const auto height = tile->readElevation(latitude, longitude, interpolate);
+    elevation = height.value_or(NO_ELEVATION);
+    return height.has_value();
+}
+
+bool TiledElevationModel::getElevations(std::vector<short>& elevations, unsigned int& columns, double& latitudeSpacing, double& longitudeSpacing, GeoCoordinate& northWest, const GeoCoordinate& southEast, bool nullAsZero) {
+    GeoBox box{northWest.getLatitude(), northWest.getLongitude(), southEast.getLatitude(), southEast.getLongitude()};
+    if (box.east < box.west) box.east += 360;
+
+    ElevationGrid grid;
+    if (!readGrid(grid, box, nullAsZero)) return false;
+    elevations = std::move(grid.samples);
+    columns = grid.columns;
+    latitudeSpacing = grid.latitudeSpacing;
+    longitudeSpacing = grid.longitudeSpacing;
+    northWest.set(grid.north, grid.west);
+    return true;
+}
+
+bool TiledElevationModel::readGrid(ElevationGrid& grid, const GeoBox& box) {
+    return readGrid(grid, box, false);
+}
+
+bool TiledElevationModel::readGrid(ElevationGrid& grid, const GeoBox& box, bool nullAsZero) const {
+    const bool isBox = isWithin(box.north, box.south, 90) && box.south >= -90 && isWithin(box.east - box.west, 0, 360);
+    if (!_initialized || !isBox) return false;
+    const auto open = [this](double latitude, double longitude) { return getTile(latitude, longitude); };
+    try {
+        return readMosaic(grid, box, open, nullAsZero);
+    } catch (const std::bad_alloc&) {
+        return false;
+    }
+}
+
+std::shared_ptr<const TileStruct> TiledElevationModel::getLatestTile() const {
+    const std::lock_guard lock(_tileMutex);
+    return _tile;
+}
+
+void TiledElevationModel::setLatestTile(std::shared_ptr<const TileStruct> tile) {
+    const std::lock_guard lock(_tileMutex);
+    _tile = std::move(tile);
+}
+
+}  // namespace quarnel::gis
