@@ -44,7 +44,8 @@ public:
     virtual bool hasCache() const;
 
     /// Bilinear if `interpolate`, and otherwise the nearest sample.
-    virtual bool getElevation(double& elevation, double latitude, double longitude, bool interpolate) = 0;
+    virtual bool getElevation(double& elevation, double latitude, double longitude,
+                              bool interpolate) = 0;
     virtual double getElevation(double latitude, double longitude, bool interpolate);
     virtual double getElevation(const GeoCoordinate& coordinate, bool interpolate);
 
@@ -61,7 +62,8 @@ protected:
     DigitalElevationModel& operator=(const DigitalElevationModel& other);
 
     /// Loads around the point first, if it is outside the cache and the automatic radius allows.
-    virtual bool getCachedElevation(double& elevation, double latitude, double longitude, bool interpolate);
+    virtual bool getCachedElevation(double& elevation, double latitude, double longitude,
+                                    bool interpolate);
     void clearCache();
 
     bool _initialized = false;

@@ -19,7 +19,8 @@ public:
     using DigitalElevationModel::getElevation;
 
     bool initialize(const std::string& directory, double autoCacheRadius) override;
-    bool getElevation(double& elevation, double latitude, double longitude, bool interpolate) override;
+    bool getElevation(double& elevation, double latitude, double longitude,
+                      bool interpolate) override;
     bool getElevations(std::vector<short>& elevations, unsigned int& columns,
                        double& latitudeSpacing, double& longitudeSpacing, GeoCoordinate& northWest,
                        const GeoCoordinate& southEast, bool nullAsZero) override;

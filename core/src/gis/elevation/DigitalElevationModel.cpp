@@ -7,7 +7,8 @@ namespace quarnel::gis {
 
 DigitalElevationModel::DigitalElevationModel() : _cache(std::make_unique<ElevationCache>()) {}
 
-DigitalElevationModel::DigitalElevationModel(const DigitalElevationModel& other) : DigitalElevationModel() {
+DigitalElevationModel::DigitalElevationModel(const DigitalElevationModel& other)
+    : DigitalElevationModel() {
     *this = other;
 }
 
@@ -47,10 +48,12 @@ double DigitalElevationModel::getElevation(const GeoCoordinate& coordinate, bool
     return getElevation(coordinate.getLatitude(), coordinate.getLongitude(), interpolate);
 }
 
-bool DigitalElevationModel::getCachedElevation(double& elevation, double latitude, double longitude, bool interpolate) {
+bool DigitalElevationModel::getCachedElevation(double& elevation, double latitude, double longitude,
+                                               bool interpolate) {
     if (!isOnEarth(latitude, longitude)) return false;
     const std::lock_guard lock(_cacheMutex);
-    if (!_cache->withinCache(latitude, longitude) && !_cache->loadAutomatically(*this, latitude, longitude)) {
+    if (!_cache->withinCache(latitude, longitude) &&
+        !_cache->loadAutomatically(*this, latitude, longitude)) {
         return false;
     }
     const auto cached = _cache->lookUp(latitude, longitude, interpolate);
@@ -60,7 +63,8 @@ bool DigitalElevationModel::getCachedElevation(double& elevation, double latitud
 
 bool DigitalElevationModel::readGrid(ElevationGrid& grid, const GeoBox& box) {
     GeoCoordinate northWest(box.north, box.west);
-    if (!getElevations(grid.samples, grid.columns, grid.latitudeSpacing, grid.longitudeSpacing, northWest, {box.south, box.east}, false)) {
+    if (!getElevations(grid.samples, grid.columns, grid.latitudeSpacing, grid.longitudeSpacing,
+                       northWest, {box.south, box.east}, false)) {
         return false;
     }
     return grid.rows() > 0 && northWest.get(grid.north, grid.west);

@@ -13,8 +13,13 @@ constexpr double kSmallestAutomaticRadius = 0.02;
 constexpr short kLowestElevation = -8000;
 
 ElevationGrid joinSideBySide(const ElevationGrid& west, const ElevationGrid& east) {
-    ElevationGrid joined{{}, west.columns + east.columns, west.north, west.west,
-                         west.latitudeSpacing, west.longitudeSpacing, west.hasGaps || east.hasGaps};
+    ElevationGrid joined{{},
+                         west.columns + east.columns,
+                         west.north,
+                         west.west,
+                         west.latitudeSpacing,
+                         west.longitudeSpacing,
+                         west.hasGaps || east.hasGaps};
     joined.samples.reserve(west.samples.size() + east.samples.size());
     for (std::size_t row = 0; row < west.rows(); ++row) {
         for (const ElevationGrid* part : {&west, &east}) {
@@ -38,7 +43,8 @@ bool ElevationCache::withinCache(double latitude, double longitude) const {
            (isWithin(longitude, _grid.west, _grid.east()) || longitude <= _grid.east() - 360);
 }
 
-std::optional<double> ElevationCache::lookUp(double latitude, double longitude, bool interpolate) const {
+std::optional<double> ElevationCache::lookUp(double latitude, double longitude,
+                                             bool interpolate) const {
     if (longitude < _grid.west) longitude += 360;
     const double x = std::max(longitude - _grid.west, 0.0) / _grid.longitudeSpacing;
     const double y = (_grid.north - latitude) / _grid.latitudeSpacing;
@@ -46,22 +52,28 @@ std::optional<double> ElevationCache::lookUp(double latitude, double longitude, 
 
     bool metVoid = false;
     const auto at = [&](std::size_t row, std::size_t column) -> double {
-        const short sample = _grid.samples[std::min(row, lastRow) * _grid.columns + std::min(column, lastColumn)];
+        const short sample =
+            _grid.samples[std::min(row, lastRow) * _grid.columns + std::min(column, lastColumn)];
         metVoid = metVoid || sample < kLowestElevation;
         return sample < kLowestElevation ? 0 : sample;
     };
     const auto i = static_cast<std::size_t>(interpolate ? y : y + 0.5);
     const auto j = static_cast<std::size_t>(interpolate ? x : x + 0.5);
-    const double elevation = interpolate ? bilinear({{at(i, j), at(i, j + 1)}, {at(i + 1, j), at(i + 1, j + 1)}}, y - i, x - j) : at(i, j);
+    const double elevation =
+        interpolate
+            ? bilinear({{at(i, j), at(i, j + 1)}, {at(i + 1, j), at(i + 1, j + 1)}}, y - i, x - j)
+            : at(i, j);
     if (metVoid && _grid.hasGaps) return std::nullopt;
     return elevation;
 }
 
-bool ElevationCache::loadAutomatically(DigitalElevationModel& model, double latitude, double longitude) {
+bool ElevationCache::loadAutomatically(DigitalElevationModel& model, double latitude,
+                                       double longitude) {
     const double fullRadius = model.getAutoCacheRadius();
     if (!(fullRadius > 0)) return false;
 
-    const double distance = std::max(std::abs(latitude - _lastLatitude), std::abs(wrapTo180(longitude - _lastLongitude)));
+    const double distance = std::max(std::abs(latitude - _lastLatitude),
+                                     std::abs(wrapTo180(longitude - _lastLongitude)));
     if (_lastLoadCovered || distance > 2 * _loadRadius) {
         _loadRadius = fullRadius;
     } else {
@@ -71,7 +83,8 @@ bool ElevationCache::loadAutomatically(DigitalElevationModel& model, double lati
     return load(model, latitude, longitude, _loadRadius);
 }
 
-bool ElevationCache::load(DigitalElevationModel& model, double latitude, double longitude, double radius) {
+bool ElevationCache::load(DigitalElevationModel& model, double latitude, double longitude,
+                          double radius) {
     if (!model.isInitialized() || !isWithin(radius, 0, kLargestRadius)) return false;
     if (radius == 0) {
         _grid = {};
@@ -92,13 +105,17 @@ bool ElevationCache::load(DigitalElevationModel& model, double latitude, double 
     return _lastLoadCovered;
 }
 
-bool ElevationCache::cover(DigitalElevationModel& model, double latitude, double longitude, double radius) {
+bool ElevationCache::cover(DigitalElevationModel& model, double latitude, double longitude,
+                           double radius) {
     const GeoBox held{_grid.north, _grid.west, _grid.south(), _grid.east()};
     longitude += 360 * std::round(((held.west + held.east) / 2 - longitude) / 360);
-    GeoBox wanted{std::min(latitude + radius, 90.0), longitude - radius, std::max(latitude - radius, -90.0), longitude + radius};
+    GeoBox wanted{std::min(latitude + radius, 90.0), longitude - radius,
+                  std::max(latitude - radius, -90.0), longitude + radius};
 
-    const double northward = latitude - std::clamp(latitude, std::min(held.south, held.north), held.north);
-    const double eastward = longitude - std::clamp(longitude, std::min(held.west, held.east), held.east);
+    const double northward =
+        latitude - std::clamp(latitude, std::min(held.south, held.north), held.north);
+    const double eastward =
+        longitude - std::clamp(longitude, std::min(held.west, held.east), held.east);
     if (!isEmpty() && std::max(std::abs(northward), std::abs(eastward)) <= 2 * radius) {
         if (northward != 0 && eastward != 0) {
             wanted = {std::max(held.north, wanted.north), std::min(held.west, wanted.west),
@@ -125,7 +142,8 @@ bool ElevationCache::extend(DigitalElevationModel& model, Side side, const GeoBo
     } else if (isSideways) {
         _grid = side == Side::West ? joinSideBySide(strip, _grid) : joinSideBySide(_grid, strip);
     } else {
-        _grid = side == Side::North ? stack(std::move(strip), _grid) : stack(std::move(_grid), strip);
+        _grid =
+            side == Side::North ? stack(std::move(strip), _grid) : stack(std::move(_grid), strip);
     }
     return true;
 }
@@ -134,7 +152,8 @@ bool ElevationCache::extend(DigitalElevationModel& model, Side side, const GeoBo
 // cache has, and to the first one beyond them.
 GeoBox ElevationCache::getStrip(Side side, const GeoBox& wanted) const {
     constexpr double kMargin = 1e-5;
-    GeoBox strip{_grid.north - kMargin, _grid.west + kMargin, _grid.south() + kMargin, _grid.east() - kMargin};
+    GeoBox strip{_grid.north - kMargin, _grid.west + kMargin, _grid.south() + kMargin,
+                 _grid.east() - kMargin};
     switch (side) {
         case Side::West:
             strip.east = _grid.west - _grid.longitudeSpacing - kMargin;

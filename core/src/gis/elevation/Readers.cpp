@@ -24,8 +24,12 @@ std::string degreesName(char hemisphere, int degrees, std::size_t digits) {
     return hemisphere + std::string(digits - number.size(), '0') + number;
 }
 
-std::string latitudeName(int degrees) { return degreesName(degrees < 0 ? 'S' : 'N', degrees, 2); }
-std::string longitudeName(int degrees) { return degreesName(degrees < 0 ? 'W' : 'E', degrees, 3); }
+std::string latitudeName(int degrees) {
+    return degreesName(degrees < 0 ? 'S' : 'N', degrees, 2);
+}
+std::string longitudeName(int degrees) {
+    return degreesName(degrees < 0 ? 'W' : 'E', degrees, 3);
+}
 
 std::string lowerCase(std::string text) {
     for (char& c : text) c = c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c;
@@ -40,15 +44,20 @@ bool skipDegrees(std::string_view& name, std::string_view letters, std::size_t d
     return number.find_first_not_of("0123456789") == number.npos;
 }
 
-bool skipLatitude(std::string_view& name) { return skipDegrees(name, "nNsS", 2); }
-bool skipLongitude(std::string_view& name) { return skipDegrees(name, "eEwW", 3); }
+bool skipLatitude(std::string_view& name) {
+    return skipDegrees(name, "nNsS", 2);
+}
+bool skipLongitude(std::string_view& name) {
+    return skipDegrees(name, "eEwW", 3);
+}
 
 /// Whether `test` passes for the name and the path of any entry of `directory`.
 template <class Test>
 bool anyEntry(const std::string& directory, Test test) {
     std::list<std::string> names;
     return FileUtilities::getFileList(names, directory) &&
-           std::ranges::any_of(names, [&](const std::string& name) { return test(name, directory + '/' + name); });
+           std::ranges::any_of(
+               names, [&](const std::string& name) { return test(name, directory + '/' + name); });
 }
 
 /// A square degree, whose edge samples it shares with its neighbours.
@@ -57,9 +66,11 @@ struct Cell {
         : south(std::min(static_cast<int>(std::floor(latitude)), 89)),
           west(std::min(static_cast<int>(std::floor(longitude)), 179)) {}
 
-    Tile makeTile(const TileFormat& format, int rowsPerDegree, int columnsPerDegree, files::File file) const {
+    Tile makeTile(const TileFormat& format, int rowsPerDegree, int columnsPerDegree,
+                  files::File file) const {
         const GeoBox area(south + 1, west, south, west + 1);
-        const TileLattice lattice{area.north, area.west, rowsPerDegree + 1, columnsPerDegree + 1, rowsPerDegree, columnsPerDegree};
+        const TileLattice lattice{area.north,           area.west,     rowsPerDegree + 1,
+                                  columnsPerDegree + 1, rowsPerDegree, columnsPerDegree};
         return std::make_shared<TileStruct>(format, lattice, area, std::move(file));
     }
 
@@ -168,14 +179,17 @@ Tile DigitalTerrainElevationData::getTile(double latitude, double longitude) con
     readAt(file, kDtedDesignatorOffset, std::as_writable_bytes(std::span(designator)));
     for (const DtedLevel& level : kDtedLevels) {
         if (!std::ranges::equal(level.designator, designator)) continue;
-        return cell.makeTile(kDtedFormat, level.rowsPerDegree, level.rowsPerDegree / dtedZoneFactor(cell), std::move(file));
+        return cell.makeTile(kDtedFormat, level.rowsPerDegree,
+                             level.rowsPerDegree / dtedZoneFactor(cell), std::move(file));
     }
     return nullptr;
 }
 
 // SRTM
 
-SRTM* SRTM::clone() const { return new SRTM(*this); }
+SRTM* SRTM::clone() const {
+    return new SRTM(*this);
+}
 
 bool SRTM::initialize(const std::string& directory, double autoCacheRadius) {
     _filenameExtension = ".hgt";
@@ -189,25 +203,30 @@ void SRTM::setFilenameExtension(const std::string& extension) {
 
 bool SRTM::holdsTiles(const std::string& directory) const {
     return anyEntry(directory, [](std::string_view name, const std::string& path) {
-        return skipLatitude(name) && skipLongitude(name) && name.size() > 1 && name[0] == '.' && srtmSamplesPerDegree(path) != 0;
+        return skipLatitude(name) && skipLongitude(name) && name.size() > 1 && name[0] == '.' &&
+               srtmSamplesPerDegree(path) != 0;
     });
 }
 
 Tile SRTM::getTile(double latitude, double longitude) const {
     const Cell cell(latitude, longitude);
-    const std::string name = '/' + latitudeName(cell.south) + longitudeName(cell.west) + _filenameExtension;
+    const std::string name =
+        '/' + latitudeName(cell.south) + longitudeName(cell.west) + _filenameExtension;
     for (const std::string& path : {_directory + name, _directory + lowerCase(name)}) {
         files::File file = openTileFile(path);
         if (!file) continue;
         const int perDegree = srtmSamplesPerDegree(path);
-        return perDegree ? cell.makeTile(kSrtmFormat, perDegree, perDegree, std::move(file)) : nullptr;
+        return perDegree ? cell.makeTile(kSrtmFormat, perDegree, perDegree, std::move(file))
+                         : nullptr;
     }
     return nullptr;
 }
 
 // GTOPO30
 
-GTOPO30* GTOPO30::clone() const { return new GTOPO30(*this); }
+GTOPO30* GTOPO30::clone() const {
+    return new GTOPO30(*this);
+}
 
 bool GTOPO30::holdsTiles(const std::string& directory) const {
     for (const GtopoBand& band : kGtopoBands) {
@@ -227,9 +246,12 @@ Tile GTOPO30::getTile(double latitude, double longitude) const {
 
     constexpr double kHalfSample = 0.5 / kGtopoSamplesPerDegree;
     const GeoBox area(band.north, west, band.north - band.height, west + band.tileWidth);
-    const TileLattice lattice{area.north - kHalfSample, area.west + kHalfSample,
-                              band.height * kGtopoSamplesPerDegree, band.tileWidth * kGtopoSamplesPerDegree,
-                              kGtopoSamplesPerDegree, kGtopoSamplesPerDegree};
+    const TileLattice lattice{area.north - kHalfSample,
+                              area.west + kHalfSample,
+                              band.height * kGtopoSamplesPerDegree,
+                              band.tileWidth * kGtopoSamplesPerDegree,
+                              kGtopoSamplesPerDegree,
+                              kGtopoSamplesPerDegree};
     return std::make_shared<TileStruct>(kGtopoFormat, lattice, area, std::move(file));
 }
 

@@ -26,7 +26,8 @@ files::File openTileFile(const std::string& path) {
 }
 
 std::size_t readAt(const files::File& file, std::size_t offset, std::span<std::byte> bytes) {
-    const ssize_t count = ::pread(::fileno(file.get()), bytes.data(), bytes.size(), static_cast<off_t>(offset));
+    const ssize_t count =
+        ::pread(::fileno(file.get()), bytes.data(), bytes.size(), static_cast<off_t>(offset));
     return count > 0 ? static_cast<std::size_t>(count) : 0;
 }
 
@@ -47,21 +48,27 @@ bool TileStruct::read(IndexRange rows, IndexRange columns, short* target, std::p
     const std::size_t start = format.headerLength + points.first * kSampleSize;
 
     std::array<std::uint8_t, kMostRecordSamples * kSampleSize> buffer;
-    const auto stored = std::as_writable_bytes(std::span(buffer)).first(points.size() * kSampleSize);
+    const auto stored =
+        std::as_writable_bytes(std::span(buffer)).first(points.size() * kSampleSize);
     for (int record = 0; record < records.size(); ++record) {
-        const std::size_t length = readAt(file, start + (records.first + record) * recordLength, stored);
+        const std::size_t length =
+            readAt(file, start + (records.first + record) * recordLength, stored);
         for (std::ptrdiff_t point = 0; point < std::ptrdiff_t(length / kSampleSize); ++point) {
             const short sample = decode(&buffer[point * kSampleSize], format);
-            target[record * recordStep + point * pointStep] = voidAsZero && sample == format.voidValue ? 0 : sample;
+            target[record * recordStep + point * pointStep] =
+                voidAsZero && sample == format.voidValue ? 0 : sample;
         }
         if (length < stored.size()) return false;
     }
     return true;
 }
 
-std::optional<double> TileStruct::readElevation(double latitude, double longitude, bool interpolate) const {
-    const double y = std::min((lattice.north - latitude) * lattice.rowsPerDegree, lattice.rows - 1.0);
-    const double x = std::min((longitude - lattice.west) * lattice.columnsPerDegree, lattice.columns - 1.0);
+std::optional<double> TileStruct::readElevation(double latitude, double longitude,
+                                                bool interpolate) const {
+    const double y =
+        std::min((lattice.north - latitude) * lattice.rowsPerDegree, lattice.rows - 1.0);
+    const double x =
+        std::min((longitude - lattice.west) * lattice.columnsPerDegree, lattice.columns - 1.0);
 
     if (!interpolate) {
         const int row = static_cast<int>(y + 0.5), column = static_cast<int>(x + 0.5);

@@ -55,7 +55,8 @@ struct TileStruct {
     files::File file;
 
     bool isInside(double latitude, double longitude) const {
-        return latitude > area.south && latitude < area.north && longitude > area.west && longitude < area.east;
+        return latitude > area.south && latitude < area.north && longitude > area.west &&
+               longitude < area.east;
     }
 
     /// Reads a window with one read for each record, storing its sample (i, j) at

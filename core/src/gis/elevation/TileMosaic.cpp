@@ -12,8 +12,12 @@ constexpr double kTolerance = 1e-6;
 /// Degrees that take a point off the border between two tiles, well within that tolerance.
 constexpr double kNudge = 1e-10;
 
-int indexAtOrBefore(double position) { return static_cast<int>(std::floor(position + kTolerance)); }
-int indexAtOrAfter(double position) { return static_cast<int>(std::ceil(position - kTolerance)); }
+int indexAtOrBefore(double position) {
+    return static_cast<int>(std::floor(position + kTolerance));
+}
+int indexAtOrAfter(double position) {
+    return static_cast<int>(std::ceil(position - kTolerance));
+}
 
 struct PlacedTile {
     /// A point that opens it.
@@ -38,7 +42,8 @@ std::vector<PlacedTile> survey(const GeoBox& box, const TileOpener& open) {
         lattice.west += std::round(longitude - wrapped);
         if (tiles.empty()) {
             // Further south the tiles may be cut elsewhere, and must still have the first column.
-            const int column = std::max(indexAtOrBefore((west - lattice.west) * lattice.columnsPerDegree), 0);
+            const int column =
+                std::max(indexAtOrBefore((west - lattice.west) * lattice.columnsPerDegree), 0);
             west = lattice.west + static_cast<double>(column) / lattice.columnsPerDegree + kNudge;
         }
         tiles.push_back({latitude, wrapped, lattice, &tile->format});
@@ -75,8 +80,9 @@ struct Axis {
     Overlap overlap(double tileStartDegrees, int tileSamples, int tilePerDegree) const {
         const int step = perDegree / tilePerDegree;
         const double start = std::round(tileStartDegrees * perDegree);
-        const IndexRange samples{std::max(indexAtOrAfter((range.first - start) / step), 0),
-                                 std::min(indexAtOrBefore((range.last - start) / step), tileSamples - 1)};
+        const IndexRange samples{
+            std::max(indexAtOrAfter((range.first - start) / step), 0),
+            std::min(indexAtOrBefore((range.last - start) / step), tileSamples - 1)};
         return {samples, static_cast<int>(start) + samples.first * step - range.first, step};
     }
 };
@@ -98,7 +104,8 @@ bool readMosaic(ElevationGrid& grid, const GeoBox& box, const TileOpener& open, 
                        tile.lattice.columnsPerDegree != origin.columnsPerDegree;
     }
     if (grid.hasGaps && !format.allowsGaps) return false;
-    down.span(origin.north - box.north, origin.north - std::max(box.south, tiles.back().lattice.south()));
+    down.span(origin.north - box.north,
+              origin.north - std::max(box.south, tiles.back().lattice.south()));
     right.span(box.west - origin.west, box.east - origin.west);
 
     const std::ptrdiff_t width = right.range.size();
@@ -111,13 +118,17 @@ bool readMosaic(ElevationGrid& grid, const GeoBox& box, const TileOpener& open, 
 
     for (const PlacedTile& placed : tiles) {
         const TileLattice& lattice = placed.lattice;
-        const auto rows = down.overlap(origin.north - lattice.north, lattice.rows, lattice.rowsPerDegree);
-        const auto columns = right.overlap(lattice.west - origin.west, lattice.columns, lattice.columnsPerDegree);
+        const auto rows =
+            down.overlap(origin.north - lattice.north, lattice.rows, lattice.rowsPerDegree);
+        const auto columns =
+            right.overlap(lattice.west - origin.west, lattice.columns, lattice.columnsPerDegree);
         if (rows.samples.size() <= 0 || columns.samples.size() <= 0) continue;
 
         const auto tile = open(placed.latitude, placed.longitude);
         if (!tile) return false;
-        const bool complete = tile->read(rows.samples, columns.samples, &grid.samples[rows.first * width + columns.first], rows.step * width, columns.step, voidAsZero);
+        const bool complete = tile->read(rows.samples, columns.samples,
+                                         &grid.samples[rows.first * width + columns.first],
+                                         rows.step * width, columns.step, voidAsZero);
         if (!complete && !format.allowsGaps) return false;
     }
     return true;

@@ -7,7 +7,8 @@
 
 namespace quarnel::gis {
 
-using TileOpener = std::function<std::shared_ptr<const TileStruct>(double latitude, double longitude)>;
+using TileOpener =
+    std::function<std::shared_ptr<const TileStruct>(double latitude, double longitude)>;
 
 /// Joins the tiles under `box` into the smallest grid around it, with one file open at a time.
 bool readMosaic(ElevationGrid& grid, const GeoBox& box, const TileOpener& open, bool voidAsZero);

@@ -25,7 +25,8 @@ bool TiledElevationModel::initialize(const std::string& directory, double autoCa
     return _initialized;
 }
 
-bool TiledElevationModel::getElevation(double& elevation, double latitude, double longitude, bool interpolate) {
+bool TiledElevationModel::getElevation(double& elevation, double latitude, double longitude,
+                                       bool interpolate) {
     elevation = NO_ELEVATION;
     if (!_initialized || !isOnEarth(latitude, longitude)) return false;
     if (getCachedElevation(elevation, latitude, longitude, interpolate)) return true;
@@ -41,8 +42,12 @@ bool TiledElevationModel::getElevation(double& elevation, double latitude, doubl
     return height.has_value();
 }
 
-bool TiledElevationModel::getElevations(std::vector<short>& elevations, unsigned int& columns, double& latitudeSpacing, double& longitudeSpacing, GeoCoordinate& northWest, const GeoCoordinate& southEast, bool nullAsZero) {
-    GeoBox box{northWest.getLatitude(), northWest.getLongitude(), southEast.getLatitude(), southEast.getLongitude()};
+bool TiledElevationModel::getElevations(std::vector<short>& elevations, unsigned int& columns,
+                                        double& latitudeSpacing, double& longitudeSpacing,
+                                        GeoCoordinate& northWest, const GeoCoordinate& southEast,
+                                        bool nullAsZero) {
+    GeoBox box{northWest.getLatitude(), northWest.getLongitude(), southEast.getLatitude(),
+               southEast.getLongitude()};
     if (box.east < box.west) box.east += 360;
 
     ElevationGrid grid;
@@ -60,9 +65,12 @@ bool TiledElevationModel::readGrid(ElevationGrid& grid, const GeoBox& box) {
 }
 
 bool TiledElevationModel::readGrid(ElevationGrid& grid, const GeoBox& box, bool nullAsZero) const {
-    const bool isBox = isWithin(box.north, box.south, 90) && box.south >= -90 && isWithin(box.east - box.west, 0, 360);
+    const bool isBox = isWithin(box.north, box.south, 90) && box.south >= -90 &&
+                       isWithin(box.east - box.west, 0, 360);
     if (!_initialized || !isBox) return false;
-    const auto open = [this](double latitude, double longitude) { return getTile(latitude, longitude); };
+    const auto open = [this](double latitude, double longitude) {
+        return getTile(latitude, longitude);
+    };
     try {
         return readMosaic(grid, box, open, nullAsZero);
     } catch (const std::bad_alloc&) {

@@ -6,19 +6,24 @@
 
 namespace quarnel {
 
-tnl_matrix_4x4& getTransformENUtoECEFFixed(tnl_matrix_4x4& transform, const gis::Geodesy* geodesy, const gis::GeoCoordinate& origin, gis::Geodesy::VerticalDatumEnum datum) {
+tnl_matrix_4x4& getTransformENUtoECEFFixed(tnl_matrix_4x4& transform, const gis::Geodesy* geodesy,
+                                           const gis::GeoCoordinate& origin,
+                                           gis::Geodesy::VerticalDatumEnum datum) {
     Matrix<double> matrix;
     gis::earthOf(geodesy).getTransformENUtoECEF(matrix, origin, datum);
     return convertToVnlMatrixFixed(transform, matrix);
 }
 
-tnl_matrix_4x4& getTransformECEFtoENUFixed(tnl_matrix_4x4& transform, const gis::Geodesy* geodesy, const gis::GeoCoordinate& origin, gis::Geodesy::VerticalDatumEnum datum) {
+tnl_matrix_4x4& getTransformECEFtoENUFixed(tnl_matrix_4x4& transform, const gis::Geodesy* geodesy,
+                                           const gis::GeoCoordinate& origin,
+                                           gis::Geodesy::VerticalDatumEnum datum) {
     Matrix<double> matrix;
     gis::earthOf(geodesy).getTransformECEFtoENU(matrix, origin, datum);
     return convertToVnlMatrixFixed(transform, matrix);
 }
 
-double decomposeRotationFixed(double& aboutZ, double& aboutX, double& aboutY, const tnl_matrix_3x3& rotation) {
+double decomposeRotationFixed(double& aboutZ, double& aboutX, double& aboutY,
+                              const tnl_matrix_3x3& rotation) {
     constexpr double kGimbalLockCosine = 1e-8;
     aboutX = gis::clampedAsin(rotation(1, 2));
     if (std::cos(aboutX) >= kGimbalLockCosine) {
@@ -32,14 +37,17 @@ double decomposeRotationFixed(double& aboutZ, double& aboutX, double& aboutY, co
     return aboutY;
 }
 
-bool getCameraMatricesFixed(const gis::Geodesy* geodesy, const Size& imageSize, const gis::CameraMetadata& metadata, tnl_matrix_3x3& intrinsic, tnl_matrix_3x4& extrinsic) {
+bool getCameraMatricesFixed(const gis::Geodesy* geodesy, const Size& imageSize,
+                            const gis::CameraMetadata& metadata, tnl_matrix_3x3& intrinsic,
+                            tnl_matrix_3x4& extrinsic) {
     const unsigned int width = imageSize.getWidth(), height = imageSize.getHeight();
     if (!geodesy || !metadata.isCameraPoseSet() || width == 0 || height == 0) return false;
 
     gis::GeoCoordinate location;
     metadata.getCameraLocation(location);
     Matrix<double> transform;
-    if (!geodesy->getTransformECEFtoNED(transform, location, metadata.getSensorVerticalDatum())) return false;
+    if (!geodesy->getTransformECEFtoNED(transform, location, metadata.getSensorVerticalDatum()))
+        return false;
 
     double horizontalFOV = 0, verticalFOV = 0;
     metadata.getFOVHorizontal(horizontalFOV);

@@ -2,8 +2,8 @@
 
 #include "core/src/gis/coordinates/Angles.h"
 #include "core/src/gis/footprint/ImagePoints.h"
-#include "core/src/gis/geodesy/Earth.h"
 #include "core/src/gis/footprint/Quadrilateral.h"
+#include "core/src/gis/geodesy/Earth.h"
 
 namespace quarnel::gis {
 

@@ -1,0 +1,202 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+#include <thread>
+
+#include "quarnel/gis/DigitalTerrainElevationData.h"
+#include "quarnel/gis/EGM96.h"
+#include "quarnel/gis/GTOPO30.h"
+#include "quarnel/gis/SRTM.h"
+#include "tests/support/Mutator.h"
+#include "tests/support/Process.h"
+
+namespace quarnel::gis {
+namespace {
+
+using Dted = DigitalTerrainElevationData;
+
+/// Files that GDAL wrote, and heights that it read from them.
+struct Terrain {
+    test::TemporaryDirectory folder;
+    std::string heights =
+        test::runPython("tests/core/src/gis/elevation/terrain.py", {folder.path()});
+};
+
+const Terrain& terrain() {
+    static const Terrain shared;
+    return shared;
+}
+
+struct Box {
+    bool read(DigitalElevationModel& model, GeoCoordinate corner, const GeoCoordinate& southEast,
+              bool nullAsZero = false) {
+        northWest = corner;
+        return model.getElevations(samples, columns, latitudeSpacing, longitudeSpacing, northWest,
+                                   southEast, nullAsZero);
+    }
+
+    std::vector<short> samples;
+    unsigned int columns = 0;
+    double latitudeSpacing = 0, longitudeSpacing = 0;
+    GeoCoordinate northWest;
+};
+
+void writeSample(const std::string& path, std::size_t offset, int value) {
+    std::fstream file(path, std::ios::in | std::ios::out | std::ios::binary);
+    file.seekp(static_cast<std::streamoff>(offset)).put(char(value >> 8)).put(char(value));
+}
+
+template <class Model>
+class CellReader : public testing::Test {
+protected:
+    static constexpr const char* kKind = std::is_same_v<Model, SRTM> ? "Srtm" : "dted";
+
+    static Model open(double radius) {
+        Model model;
+        EXPECT_TRUE(model.initialize(terrain().folder / kKind, radius));
+        return model;
+    }
+};
+using CellReaders = testing::Types<Dted, SRTM>;
+TYPED_TEST_SUITE(CellReader, CellReaders);
+
+TYPED_TEST(CellReader, EqualsGdalWithAndWithoutACache) {
+    auto direct = this->open(0), cached = this->open(0.1);
+    std::istringstream lines(terrain().heights);
+    std::string kind;
+    int negatives = 0;
+    for (double latitude, longitude, height; lines >> kind >> latitude >> longitude >> height;) {
+        if (kind != this->kKind) continue;
+        negatives += height < 0;
+        ASSERT_EQ(direct.getElevation(latitude, longitude, false), height);
+        ASSERT_EQ(cached.getElevation(latitude, longitude, false), height);
+    }
+    EXPECT_GT(negatives, 20);
+    EXPECT_FALSE(direct.hasCache());
+}
+
+TYPED_TEST(CellReader, CacheFollowsThreadsThatSpiralOverFourCells) {
+    auto direct = this->open(0), cached = this->open(0.05);
+    const auto fly = [&](double centerLatitude) {
+        for (double angle = 0; angle < 25; angle += 0.03) {
+            const GeoCoordinate point(centerLatitude + angle / 70 * std::sin(angle),
+                                      180 + angle / 70 * std::cos(angle));
+            double expected = 0;
+            ASSERT_TRUE(
+                direct.getElevation(expected, point.getLatitude(), point.getLongitude(), true));
+            ASSERT_NEAR(cached.getElevation(point, true), expected, 1e-6) << angle;
+        }
+    };
+    fly(49.5);
+    std::jthread other(fly, 50.01);
+    fly(50);
+}
+
+TYPED_TEST(CellReader, ReadsBoxesAndManagesItsCache) {
+    auto model = this->open(0);
+    Box box;
+    ASSERT_TRUE(box.read(model, {50.5, 179.5}, {49.5, -179.5}));
+    ASSERT_EQ(box.columns, 1201U);
+    ASSERT_EQ(box.samples.size(), 1201U * 1201);
+    EXPECT_EQ(box.northWest.getPoint(false), Point<double>(179.5, 50.5));
+    EXPECT_EQ(box.samples.front(), model.getElevation(50.5, 179.5, false));
+    EXPECT_EQ(box.samples.back(), model.getElevation(49.5, -179.5, false));
+    EXPECT_TRUE(box.read(model, {50, 179}, {49, 180}));
+    EXPECT_FALSE(box.read(model, {50, 178.9}, {49, 180}));
+    EXPECT_FALSE(box.read(model, {49.2, 179.1}, {49.3, 179.2}));
+    EXPECT_FALSE(box.read(model, {49.3, NAN}, {49.2, 179.2}));
+
+    EXPECT_FALSE(model.loadCache({49.5, 179.5}, 30.5));
+    ASSERT_TRUE(model.loadCache({49.5, 179.5}, 0.2));
+    const std::unique_ptr<DigitalElevationModel> copy(model.clone());
+    EXPECT_FALSE(model.initialize(terrain().folder.path(), 0));
+    EXPECT_FALSE(model.hasCache());
+    EXPECT_TRUE(copy->hasCache());
+}
+
+TEST(Dted, HandlesVoidsZonesAndDamage) {
+    const test::TemporaryDirectory folder;
+    std::filesystem::create_directory(folder / "W001");
+    const std::string path = folder / "W001/S50.dt0";
+    const test::Bytes valid = test::readFile(terrain().folder / "dted/w001/s50.dt0");
+    test::writeFile(path, valid);
+    const std::size_t middle = 3428 + 60 * 254 + 8;
+    writeSample(path, middle, 0x8005);
+    writeSample(path, middle + 2 * 60, 0xFFFF);
+
+    Dted model;
+    ASSERT_TRUE(model.initialize(folder.path(), 0));
+    EXPECT_EQ(model.getElevation(-50, -0.5, true), -5);
+    double height = 1;
+    EXPECT_FALSE(model.getElevation(height, -49.501, -0.501, true));
+    EXPECT_TRUE(model.getElevation(height, -49.5, -0.5, false));
+    EXPECT_EQ(height, 0);
+
+    // Near the end of the data, the automatic radius shrinks until a load fits.
+    model.setAutoCacheRadius(1);
+    for (int attempt = 0; attempt < 3; ++attempt) model.getElevation(-49.5, -0.5, true);
+    EXPECT_TRUE(model.hasCache());
+    EXPECT_NEAR(model.getElevation(-49.5, -0.5, true), 0, 1e-6);
+
+    test::Mutator mutator(9);
+    for (int round = 0; round < 100; ++round) {
+        test::writeFile(path, mutator.mutate(valid));
+        ASSERT_TRUE(model.initialize(folder.path(), round % 2 * 0.2));
+        EXPECT_LE(std::abs(model.getElevation(-49.3, -0.3, true)), 32768);
+    }
+}
+
+TEST(Gtopo30, JoinsBandsWhoseTilesDiffer) {
+    const test::TemporaryDirectory folder;
+    for (const auto& [name, samples] : {std::pair{"W140S10.DEM", 6000 * 4800},
+                                        {"W180S60.DEM", 3600 * 7200},
+                                        {"W120S60.DEM", 3600 * 7200}}) {
+        test::writeText(folder / name, "");
+        std::filesystem::resize_file(folder / name, 2 * samples);
+    }
+    // The four samples around 60 S, 120 W.
+    writeSample(folder / "W140S10.DEM", 2 * (5999 * 4800 + 2399), 100);
+    writeSample(folder / "W140S10.DEM", 2 * (5999 * 4800 + 2400), GTOPO30::OCEAN_AREA);
+    writeSample(folder / "W180S60.DEM", 2 * 7199, -20);
+    writeSample(folder / "W120S60.DEM", 0, 40);
+
+    GTOPO30 model;
+    ASSERT_TRUE(model.initialize(folder.path(), 0));
+    Box box;
+    ASSERT_TRUE(box.read(model, {-59.999, -119.999}, {-60.001, -119.998}, true));
+    EXPECT_EQ(box.samples, (std::vector<short>{100, 0, -20, 40}));
+    EXPECT_EQ(model.getElevation(-60, -120, false), 40);
+    EXPECT_NEAR(model.getElevation(-60 + 1.0 / 240, -120, true), 50, 1e-6);
+    ASSERT_TRUE(model.loadCache({-60, -120}, 0.5));
+    EXPECT_NEAR(model.getElevation(-60, -120, true), 30, 1e-6);
+
+    ASSERT_TRUE(box.read(model, {-89.99, -150}, {-90, -150}));
+    EXPECT_EQ(box.samples.size() / box.columns, 2U);
+    std::filesystem::resize_file(folder / "W180S60.DEM", 100);
+    EXPECT_FALSE(box.read(model, {-89.99, -150}, {-90, -150}));
+}
+
+TEST(Egm96, InterpolatesBetweenWholeDegrees) {
+    EGM96 geoid;
+    const auto at = [&](double latitude, double longitude, bool interpolate) {
+        double height = NAN;
+        geoid.getHeight(height, latitude, longitude, interpolate);
+        return height;
+    };
+    EXPECT_TRUE(std::isnan(at(0, 0, false)));
+    ASSERT_TRUE(geoid.initialize(terrain().folder / "egm96"));
+    EXPECT_NEAR(at(-0.2, 0.2, false), 17.16, 1e-9);
+    EXPECT_NEAR(at(90, 0, true), 13.61, 1e-9);
+    EXPECT_NEAR(at(-90, -180, true), -29.53, 1e-9);
+    EXPECT_NEAR(at(45.25, -0.5, true),
+                0.375 * (at(45, -1, false) + at(45, 0, false)) +
+                    0.125 * (at(46, -1, false) + at(46, 0, false)),
+                1e-9);
+    EXPECT_FALSE(geoid.initialize(terrain().folder.path()));
+}
+
+}  // namespace
+}  // namespace quarnel::gis

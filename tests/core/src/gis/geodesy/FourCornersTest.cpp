@@ -1,0 +1,241 @@
+#include "quarnel/gis/FourCorners.h"
+
+#include <gtest/gtest.h>
+
+#include <Eigen/Geometry>
+#include <GeographicLib/LocalCartesian.hpp>
+
+#include "core/src/gis/coordinates/Angles.h"
+#include "core/src/gis/fixed/QuarnelCompatVNL.h"
+#include "tests/core/src/gis/geodesy/Scene.h"
+
+namespace quarnel::gis {
+namespace {
+
+using enum FourCorners::PositionEnum;
+using Eigen::Vector3d;
+
+Eigen::AngleAxisd turn(double degrees, int axis) {
+    return {toRadians(degrees), Vector3d::Unit(axis)};
+}
+
+/// A camera with fields of view of 20 by 14 degrees.
+struct Pose {
+    double azimuth, elevation, roll;
+    GeoCoordinate location{45, 7, 2500};
+
+    CameraMetadata metadata() const {
+        CameraMetadata camera;
+        camera.setCameraLocation(location);
+        camera.setCameraAzimuthAngle(azimuth);
+        camera.setCameraElevationAngle(elevation);
+        camera.setCameraRollAngle(roll);
+        camera.setFOVHorizontal(20);
+        camera.setFOVVertical(14);
+        return camera;
+    }
+
+    /// Walks down the ray through a point of the image until it meets the hills.
+    GeoCoordinate march(double right, double down) const {
+        const Vector3d inCamera(1, right * std::tan(toRadians(10)), down * std::tan(toRadians(7)));
+        const Vector3d ned =
+            turn(azimuth, 2) * turn(elevation, 1) * turn(roll, 0) * inCamera.normalized();
+        const GeographicLib::LocalCartesian frame(location.getLatitude(), location.getLongitude(),
+                                                  location.getAltitude());
+        double latitude = 0, longitude = 0, height = 0;
+        for (double range = 0, gap = 1; gap > 1e-3; range += gap / 2) {
+            frame.Reverse(ned.y() * range, ned.x() * range, -ned.z() * range, latitude, longitude,
+                          height);
+            gap = height - Hills::at(latitude, longitude);
+        }
+        return {latitude, longitude, height};
+    }
+};
+
+class Footprint : public testing::Test {
+protected:
+    Footprint() {
+        geodesy.setDigitalElevationModel(&hills);
+        footprint.initialize(&geodesy);
+    }
+
+    double missOf(FourCorners::PositionEnum position, const GeoCoordinate& truth) const {
+        GeoCoordinate found;
+        return footprint.getLocation(found, position) ? Geodesy::getEllipsoidDistance(found, truth)
+                                                      : INFINITY;
+    }
+
+    /// The metadata of `pose` with its ground points, and without some fields.
+    CameraMetadata observed(const Pose& pose, const std::vector<CameraMetadata::FieldEnum>& lost) {
+        CameraMetadata metadata = pose.metadata();
+        EXPECT_TRUE(footprint.update(metadata) && footprint.get(metadata));
+        for (const auto field : lost) metadata.clear(field);
+        return metadata;
+    }
+
+    static void expectPose(const CameraMetadata& metadata, const Pose& pose) {
+        double azimuth = NAN, elevation = NAN, roll = NAN;
+        metadata.getCameraAzimuthAngle(azimuth);
+        metadata.getCameraElevationAngle(elevation);
+        metadata.getCameraRollAngle(roll);
+        EXPECT_NEAR(azimuth, pose.azimuth, 0.05);
+        EXPECT_NEAR(elevation, pose.elevation, 0.05);
+        EXPECT_NEAR(roll, pose.roll, 0.05);
+    }
+
+    Hills hills;
+    Geodesy geodesy;
+    FourCorners footprint;
+};
+
+TEST_F(Footprint, AgreesWithARayMarch) {
+    for (const double longitude : {7.0, 179.995}) {
+        for (int step = 0; step <= 60; ++step) {
+            const Pose pose{step * 47.0, -30.0 - step, step % 7 * 3.0 - 9, {45, longitude, 2500}};
+            // The hills have a cliff at the antimeridian, which rays must only pass over.
+            if (longitude > 7 && pose.elevation < -50) break;
+            SCOPED_TRACE(step);
+            ASSERT_TRUE(footprint.update(pose.metadata()));
+            EXPECT_LT(missOf(CENTER, pose.march(0, 0)), 0.5);
+            EXPECT_LT(missOf(UPPER_LEFT, pose.march(-1, -1)), 0.5);
+            EXPECT_LT(missOf(UPPER_RIGHT, pose.march(1, -1)), 0.5);
+            EXPECT_LT(missOf(LOWER_RIGHT, pose.march(1, 1)), 0.5);
+            EXPECT_LT(missOf(LOWER_LEFT, pose.march(-1, 1)), 0.5);
+
+            GeoCoordinate ground;
+            ASSERT_TRUE(footprint.imageToGround(ground, {640, 480}, Point<double>(160, 360)));
+            EXPECT_LT(Geodesy::getEllipsoidDistance(ground, pose.march(-0.5, 0.5)), 0.5);
+            EXPECT_TRUE(footprint.contains(ground));
+            EXPECT_FALSE(footprint.contains(pose.march(1.5, 0)));
+            double top = 0;
+            ASSERT_TRUE(footprint.getEdgeLength(top, FourCorners::TOP));
+            EXPECT_NEAR(top, Geodesy::getEllipsoidDistance(pose.march(-1, -1), pose.march(1, -1)),
+                        1);
+        }
+    }
+}
+
+TEST_F(Footprint, ReportsWhatCannotBeSeen) {
+    EXPECT_FALSE(FourCorners().update(Pose{0, -90, 0}.metadata()));
+    EXPECT_FALSE(footprint.update(Pose{0, -90, 0, {45, 7, 100}}.metadata()));
+    for (const Pose& pose : {Pose{0, 0, 0}, Pose{0, -2, 0}, Pose{NAN, NAN, 0}}) {
+        ASSERT_TRUE(footprint.update(pose.metadata()));
+        EXPECT_FALSE(footprint.isValid(CENTER) || footprint.isValid(FourCorners::TOP));
+    }
+
+    CameraMetadata metadata = observed({0, -8, 10}, {});
+    EXPECT_FALSE(footprint.areAllPositionsValid());
+    double horizontal = 0, vertical = 0, left = 0, right = 0;
+    EXPECT_FALSE(footprint.calculateFieldOfViewContraction(horizontal, vertical, 9));
+    ASSERT_TRUE(footprint.calculateFieldOfViewContraction(horizontal, vertical, 5));
+    metadata.setFOVHorizontal(horizontal);
+    metadata.setFOVVertical(vertical);
+    ASSERT_TRUE(footprint.update(metadata) && footprint.getLookdownAngle(left, UPPER_LEFT) &&
+                footprint.getLookdownAngle(right, UPPER_RIGHT));
+    EXPECT_NEAR(std::min(left, right), 5, 1e-3);
+}
+
+TEST_F(Footprint, FollowsTheFrameCenterOrTheCorners) {
+    const Pose pose{120, -50, 4};
+    CameraMetadata metadata = observed(pose, {});
+    metadata.setCameraAzimuthAngle(0);
+    metadata.setImageUpperLeft({1, 2, 3});
+    footprint.setMode(FourCorners::FRAME_CENTER);
+    ASSERT_TRUE(footprint.update(metadata));
+    EXPECT_LT(missOf(UPPER_LEFT, pose.march(-1, -1)), 0.5);
+    footprint.setMode(FourCorners::METADATA_CORNERS);
+    ASSERT_TRUE(footprint.update(metadata));
+    EXPECT_EQ(missOf(UPPER_LEFT, {1, 2, 3}), 0);
+
+    // Without terrain the ground is level with the centre.
+    footprint.initialize(nullptr);
+    footprint.setMode(FourCorners::FRAME_CENTER);
+    metadata.setImageCenter({45.01, 7, 800});
+    double altitude = 0;
+    ASSERT_TRUE(footprint.update(metadata) && footprint.getAltitude(altitude, LOWER_LEFT));
+    EXPECT_NEAR(altitude, 800, 0.1);
+}
+
+TEST_F(Footprint, ReadsEachAltitudeInItsDatum) {
+    geodesy.initialize(kGeoidFolder, &hills);
+    double range = 0, angle = 0;
+    ASSERT_TRUE(footprint.update(toRadians(45), toRadians(7), 2500, 0, 0, 0, 0, toRadians(90), 0,
+                                 0.3, 0.2, Geodesy::ELLIPSOID));
+    ASSERT_TRUE(footprint.getSlantRange(range, CENTER));
+    EXPECT_NEAR(range, 2500 - 54.201 - Hills::at(45, 7), 0.1);
+    ASSERT_TRUE(footprint.calculateLookdownAngleFromFrameCenter(
+        angle, range, {45, 7, 1000}, {45, 7, 0}, Geodesy::ELLIPSOID, Geodesy::GEOID));
+    EXPECT_NEAR(range, 1000 - 54.201, 0.01);
+}
+
+TEST_F(Footprint, RepairsAnglesAndFieldsOfView) {
+    using enum CameraMetadata::FieldEnum;
+    const double aspect = std::tan(toRadians(10)) / std::tan(toRadians(7));
+    const Pose pose{200, -40, -12};
+    const std::pair<double, std::vector<CameraMetadata::FieldEnum>> cases[] = {
+        {1, {FOV_HORIZONTAL}},
+        {aspect, {}},
+        {1, {FOV_HORIZONTAL, IMAGE_CENTER}},
+        {1, {FOV_HORIZONTAL, IMAGE_UPPER_LEFT, IMAGE_UPPER_RIGHT}},
+        {1, {FOV_HORIZONTAL, IMAGE_UPPER_LEFT, IMAGE_LOWER_LEFT}},
+        {aspect, {FOV_HORIZONTAL, IMAGE_UPPER_LEFT, IMAGE_LOWER_LEFT, IMAGE_CENTER}},
+        {aspect, {FOV_HORIZONTAL, IMAGE_UPPER_LEFT, IMAGE_LOWER_LEFT, IMAGE_UPPER_RIGHT}},
+    };
+    for (auto [givenAspect, lost] : cases) {
+        SCOPED_TRACE(testing::PrintToString(lost));
+        lost.insert(lost.end(), {FOV_VERTICAL, CAMERA_AZIMUTH_ANGLE, CAMERA_ELEVATION_ANGLE,
+                                 CAMERA_ROLL_ANGLE});
+        CameraMetadata metadata = observed(pose, lost);
+        ASSERT_TRUE(footprint.repairMetadata(metadata, givenAspect, false));
+        expectPose(metadata, pose);
+        double horizontal = 0, vertical = 0;
+        ASSERT_TRUE(metadata.getFOVHorizontal(horizontal) && metadata.getFOVVertical(vertical));
+        EXPECT_NEAR(horizontal, 20, 0.05);
+        EXPECT_NEAR(vertical, 14, 0.05);
+    }
+
+    CameraMetadata bowTie = observed(pose, {FOV_HORIZONTAL, FOV_VERTICAL});
+    bowTie.setImageUpperLeft(pose.march(1, -1));
+    bowTie.setImageUpperRight(pose.march(-1, -1));
+    EXPECT_FALSE(footprint.repairFoVs(bowTie, 1, false));
+}
+
+TEST_F(Footprint, CameraMetadataComposesRotations) {
+    CameraMetadata metadata = Pose{-360, 190, 540}.metadata();
+    expectPose(metadata, {360, -170, -180});
+    metadata.setCameraRotationFromRelativeAngles(30, 0, 0, 90, 0, 0);
+    ASSERT_TRUE(metadata.shiftFieldOfView(0.5, 0) && metadata.shiftFieldOfView(0, 0.5));
+    expectPose(metadata, {130, 7, 0});
+
+    Vector3d relative;
+    metadata.setCameraRotationFromRelativeAngles(30, -40, -10, 250, 5, -8);
+    ASSERT_TRUE(
+        metadata.getCameraRelativeAngles(relative[0], relative[1], relative[2], 250, 5, -8));
+    EXPECT_TRUE(relative.isApprox(Vector3d(30, -40, 350)));
+
+    Matrix<double> covariance;
+    covariance.setToIdentity(7);
+    EXPECT_TRUE(metadata.setCameraCovariance(covariance));
+    covariance(2, 5) = 1;
+    EXPECT_FALSE(metadata.setCameraCovariance(covariance));
+}
+
+TEST_F(Footprint, FixedMatricesProjectTheGroundToItsPixel) {
+    const Pose pose{75, -55, 20};
+    tnl_matrix_3x3 intrinsic;
+    tnl_matrix_3x4 extrinsic;
+    ASSERT_TRUE(
+        getCameraMatricesFixed(&geodesy, {640, 480}, pose.metadata(), intrinsic, extrinsic));
+    const Point<double> ecef = Geodesy::convertEllipsoidGeodeticToECEF(pose.march(-0.5, 0.5));
+    const Vector3d pixel =
+        intrinsic * extrinsic * Eigen::Vector4d(ecef.getX(), ecef.getY(), ecef.getZ(), 1);
+    EXPECT_LT((pixel.hnormalized() - Eigen::Vector2d(160, 360)).norm(), 1e-3);
+
+    Vector3d angles;
+    decomposeRotationFixed(angles[0], angles[1], angles[2],
+                           (turn(-30, 1) * turn(-20, 0) * turn(-10, 2)).toRotationMatrix());
+    EXPECT_TRUE(angles.isApprox(Vector3d(10, 20, 30) * toRadians(1)));
+}
+
+}  // namespace
+}  // namespace quarnel::gis
