@@ -94,6 +94,26 @@ struct VDigitRow {
                m_DigitHeight <= picture.nj() - m_Y;
     }
 
+    /// Reports each broken one to the assertion handler.
+    bool CheckPreconditions(const ByteImage& picture) const {
+        const std::int64_t width = m_DigitWidth;
+        const std::pair<bool, const char*> preconditions[] = {
+            {width > 0 && width * m_DigitHeight == kGlyphPixels,
+             "DigitPixels * Characters == sizeof( s_CharacterBitmaps )"},
+            {m_X < picture.ni(), "i_PixelPositionX < i_BitmapWidth"},
+            {m_Y < picture.nj(), "i_PixelPositionY < i_BitmapHeight"},
+            {m_X + width * m_Digits - kOverhang <= picture.ni(),
+             "i_PixelPositionX + i_DigitWidth * i_Digits <= MaxX"},
+            {m_Y + width <= picture.nj(), "i_PixelPositionY + i_DigitWidth <= i_BitmapHeight"},
+        };
+        bool allHold = true;
+        for (const auto& [holds, text] : preconditions) {
+            if (!holds) Vantrace::CallAssertFailHandler(text, __FILE__, __LINE__);
+            allHold = allHold && holds;
+        }
+        return allHold;
+    }
+
     int Read(const ByteImage& picture, int& maxDistance, bool mark) const {
         std::string text;
         for (int i = 0; i < m_Digits; ++i) {
@@ -116,10 +136,8 @@ int FenraCharacterRecogniser(std::uint8_t* image, int bytesPerPixel, int width, 
     const ByteImage picture(image, width, height, 1, bytesPerPixel,
                             std::ptrdiff_t{width} * bytesPerPixel, 1);
     const VDigitRow row{x, y, digits, digitWidth, digitHeight};
-    const std::int64_t digitPixels = std::int64_t{digitWidth} * digitHeight;
     maxDistance = 0;
-    if (!VANTRACE_CHECK(digitWidth > 0 && digitPixels == kGlyphPixels)) return -1;
-    if (!VANTRACE_CHECK(row.FitsInto(picture))) return -1;
+    if (!row.CheckPreconditions(picture) || !VANTRACE_CHECK(row.FitsInto(picture))) return -1;
     return row.Read(picture, maxDistance, mark);
 }
 

@@ -106,7 +106,7 @@ VVideoFrame VDataManagerVideo::DecodeFrame(const TImageId& image, const VImageFi
         VANTRACE_ERROR("Fenra", "Failed to obtain frame from .vesk file reader.");
         return {};
     }
-    return {VVeskGopCacheQuarnel::VDecodedFrame::GetGreyView(decoded).clone(),
+    return {VVeskGopCacheQuarnel::VDecodedFrame::CopyGreyPicture(decoded),
             FrameTypeText(decoded->m_Header.m_FrameType)};
 }
 

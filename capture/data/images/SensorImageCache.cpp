@@ -45,7 +45,7 @@ std::optional<ByteImage> VSensorImageCache::Decode(FrameId frame) const {
         VANTRACE_ERROR("Fenra", "Failed to obtain frame from .vesk file reader.");
         return std::nullopt;
     }
-    return VVeskGopCacheQuarnel::VDecodedFrame::GetGreyView(decoded).clone();
+    return VVeskGopCacheQuarnel::VDecodedFrame::CopyGreyPicture(decoded);
 }
 
 void VSensorImageCache::StoreImage(FrameId frame, ECacheKind kind, const ByteImage& image) {

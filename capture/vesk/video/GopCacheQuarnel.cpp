@@ -3,6 +3,7 @@
 #include <set>
 
 #include "capture/vesk/CaptureHeader.h"
+#include "capture/vesk/video/GreyPixels.h"
 #include "capture/vesk/video/PictureReader.h"
 #include "libs/diagnostics/Log.h"
 
@@ -34,6 +35,18 @@ ByteImage VDecodedFrame::GetGreyView(const std::shared_ptr<VDecodedFrame>& frame
     quarnel::Image& image = frame->m_Image;
     return ByteImage(image.getBaseAddress(), image.getWidth(), image.getHeight(), 1,
                      image.getBytesPerPixel(), image.getStride(), 1, frame);
+}
+
+ByteImage VDecodedFrame::CopyGreyPicture(const std::shared_ptr<VDecodedFrame>& frame) {
+    const ByteImage view = GetGreyView(frame);
+    if (view.istep() != 3) return view.clone();
+
+    const std::shared_ptr<std::uint8_t[]> pixels(new std::uint8_t[view.size()]);
+    ByteImage grey(pixels.get(), view.ni(), view.nj(), 1, 1, view.ni(), view.size(), pixels);
+    for (int row = 0; row < view.nj(); ++row) {
+        VideoDecoding::CopyFirstOfThree(view.row(row), grey.row(row), view.ni());
+    }
+    return grey;
 }
 
 VVeskGopCacheQuarnel::VVeskGopCacheQuarnel(const std::string& fileName)

@@ -30,6 +30,9 @@ public:
         /// The first byte of every pixel, as a view that keeps the frame alive. The cameras are
         /// monochrome, so this is the grey picture.
         static ByteImage GetGreyView(const std::shared_ptr<VDecodedFrame>& frame);
+
+        /// The same pixels in a contiguous picture of their own.
+        static ByteImage CopyGreyPicture(const std::shared_ptr<VDecodedFrame>& frame);
     };
 
     /// A picture lies this many records after the one that bears its frame number.

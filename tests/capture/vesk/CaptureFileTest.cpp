@@ -194,7 +194,7 @@ TEST(BurnIn, ReadsWhatWasDrawnAndNothingOutsideThePicture) {
     for (const auto& [x, y] : {std::pair{1155, 0}, {0, 705}, {-1, 0}, {INT_MAX, INT_MAX}}) {
         EXPECT_EQ(FenraCharacterRecogniser(picture.data(), 3, x, y, true), -1);
     }
-    EXPECT_EQ(log.messages().size(), 4u);
+    EXPECT_THAT(log.texts().at(0), HasSubstr("i_DigitWidth * i_Digits <= MaxX"));
 
     std::ranges::fill(picture, 200);
     EXPECT_EQ(FenraCharacterRecogniser(picture.data(), 3, 0, 0, true), -1);
