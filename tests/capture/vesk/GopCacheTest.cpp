@@ -70,7 +70,8 @@ TEST_F(GopCache, GivesFfmpegsPicturesInAnyOrder) {
             const auto frame = cache.GotoFrame(position);
             ASSERT_EQ(PositionShown(frame), position) << "step " << step;
             EXPECT_EQ(frame->m_Header.m_FrameNumber, 997 + position);
-            EXPECT_LE(largestDifference(VDecodedFrame::CopyGreyPicture(frame), expected[position]), 3);
+            EXPECT_LE(largestDifference(VDecodedFrame::CopyGreyPicture(frame), expected[position]),
+                      3);
         }
         EXPECT_EQ(PositionShown(held), 3);
         EXPECT_EQ(cache.GotoFrame(kRecords), nullptr);

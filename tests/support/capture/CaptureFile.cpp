@@ -3,18 +3,21 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "tests/support/Files.h"
 #include "tests/support/Process.h"
 
 namespace quarnel::test {
 
 void makeCaptureFiles(const std::vector<CaptureRecipe>& recipes) {
-    Arguments arguments;
+    // NumPy's idle BLAS threads would cost more than making a small file does.
+    Arguments arguments{"env", "OPENBLAS_NUM_THREADS=1", python(),
+                        sourcePath("tests/support/capture/capture_file.py")};
     for (const auto& [path, fields] : recipes) {
         const std::string video = R"("video_path": ")" + videoOf(path) + '"';
         arguments.push_back(path);
         arguments.push_back('{' + video + (fields.empty() ? "" : ", ") + fields + '}');
     }
-    runPython("tests/support/capture/capture_file.py", arguments);
+    run(arguments);
 }
 
 std::vector<ByteImage> referencePictures(const std::string& capturePath, int width, int height) {
