@@ -38,6 +38,7 @@ bool FramePresenter::capture(const Image& image) {
         if (!_converter) return false;
         _converter->buildTables();
     }
+    if (_colorSpace != image.getColorSpace()) _converted = {};  // fourth bytes must be zero
     _colorSpace = image.getColorSpace();
     _captured = true;
     return true;

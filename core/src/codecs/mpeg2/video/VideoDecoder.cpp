@@ -107,18 +107,24 @@ void VideoDecoder::reset() {
 // ---- Input ----
 
 bool VideoDecoder::read(Buffer& data, unsigned int length) {
-    return isInitialized() && succeeds([&] {
-               const auto chunk = takeBytes(data, length);
-               return chunk && VideoDecoder::read(chunk->data(), length);
-           });
+    if (!isInitialized() || length == 0 || length > data.getLength()) return false;
+    return succeeds([&] {
+        if (_self->isReverse()) {
+            const auto chunk = takeBytes(data, length);
+            return chunk && _self->parts->reverse.read(*chunk);
+        }
+        _self->parts->parser.setInput(data, length);
+        return true;
+    });
 }
 
 bool VideoDecoder::read(const unsigned char* data, unsigned int length) {
-    return isInitialized() && data && length != 0 && succeeds([&] {
-               if (_self->isReverse()) return _self->parts->reverse.read({data, length});
-               _self->parts->parser.setInput({data, length});
-               return true;
-           });
+    if (!isInitialized() || !data || length == 0) return false;
+    return succeeds([&] {
+        if (_self->isReverse()) return _self->parts->reverse.read({data, length});
+        _self->parts->parser.setInput({data, length});
+        return true;
+    });
 }
 
 bool VideoDecoder::flush() {

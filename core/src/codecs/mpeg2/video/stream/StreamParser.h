@@ -58,6 +58,7 @@ public:
     void rewind();
 
     void setInput(ByteSpan chunk) { _units.setInput(chunk); }
+    void setInput(Buffer& source, unsigned length) { _units.setInput(source, length); }
     /// For the next picture header.
     void setTimestamp(std::uint64_t timestamp) { _pendingTimestamp = timestamp; }
     StateEnum parse();

@@ -32,6 +32,12 @@ void UnitReader::setInput(ByteSpan chunk) {
     _input = _chunk;
 }
 
+void UnitReader::setInput(Buffer& source, unsigned length) {
+    _input = {};
+    _chunk.resize(length);
+    _input = ByteSpan(_chunk).first(std::max(source.read(_chunk.data(), length), 0));
+}
+
 std::optional<UnitReader::Unit> UnitReader::next() {
     const auto codePosition = findCode(_input);
     const ByteSpan taken = _input.first(codePosition.value_or(_input.size()));

@@ -38,6 +38,8 @@ public:
     void reset();
     /// Copies a chunk, in place of what is left of the last.
     void setInput(ByteSpan chunk);
+    /// `source` must hold `length` bytes.
+    void setInput(Buffer& source, unsigned length);
 
     /// The start code of the unit that `next` will give.
     std::uint8_t code() const { return _code; }
