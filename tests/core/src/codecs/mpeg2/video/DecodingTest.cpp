@@ -7,6 +7,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "libs/bytes/BitWriter.h"
+#include "tests/core/src/codecs/mpeg2/video/RandomStream.h"
 #include "tests/support/Mutator.h"
 #include "tests/support/Process.h"
 #include "tests/support/media/Clip.h"
@@ -74,6 +76,43 @@ TEST(VideoDecoding, MatchesFfmpegOnDualPrime) {
         SCOPED_TRACE(options);
         expectLikeFfmpeg(encodeWithMjpegTools(options));
     }
+}
+
+TEST(VideoDecoding, MatchesFfmpegOnFieldPicturesAndRareSyntax) {
+    for (const int chromaFormat : {1, 2, 3}) {
+        for (const bool fieldPictures : {false, true}) {
+            SCOPED_TRACE(testing::Message()
+                         << "chroma " << chromaFormat << ", fields " << fieldPictures);
+            expectLikeFfmpeg(makeRandomStream({chromaFormat, fieldPictures, chromaFormat == 2}));
+        }
+    }
+}
+
+TEST(VideoDecoding, DecodesDPicturesAndMacroblockStuffing) {
+    Bytes stream = fromHex("000001b3 020010 13 ffffe018 00000100 0027fff8 00000101");
+    bytes::BitWriter bits(stream);
+    bits.write(6, 0b00001'0);
+    for (int macroblock = 0; macroblock < 2; ++macroblock) {
+        bits.write(11, 0b00000001111).ones(2);  // stuffing, the increment and the type
+        bits.write(6, 0b101'111).write(9, 0b100'100'100).write(4, 0).ones(1);  // luma rises by 7
+    }
+    bits.alignToByte().write(32, 0x1B7);
+
+    Bytes expected(32 * 16 * 3 / 2, 128);
+    for (int i = 0; i < 32 * 16; ++i) expected[i] = i % 32 < 16 ? 135 : 142;
+    EXPECT_EQ(decodeAll(stream), Frames{expected});
+}
+
+TEST(VideoDecoding, RecoversFromAnOversizeSliceAndALostFirstSlice) {
+    Bytes stream = encodeScene("-g 1 -frames:v 4", 64, 48);
+    const Frames intact = decodeAll(stream);
+    stream[findCodes(stream, 0x01)[2] + 3] = 0x02;
+    stream.insert(stream.begin() + findCodes(stream, 0x03)[0], VideoDecoder::BUFFER_SIZE, 0xFF);
+    const Frames frames = decodeAll(stream);
+    ASSERT_EQ(frames.size(), 3u);
+    EXPECT_NE(frames[0], intact[0]);
+    EXPECT_EQ(frames[1], intact[1]);
+    EXPECT_EQ(frames[2], intact[3]);
 }
 
 TEST(VideoDecoding, ChunksOfOneByteChangeNothing) {
