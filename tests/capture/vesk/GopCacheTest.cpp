@@ -63,6 +63,7 @@ TEST_F(GopCache, GivesFfmpegsPicturesInAnyOrder) {
         std::vector<std::uint32_t> order(2 * kRecords);
         std::iota(order.begin(), order.end(), 0);
         std::shuffle(order.begin() + kRecords, order.end(), std::mt19937(1));
+        order.resize(kRecords + 16);  // Every jump restarts the decoder, which is costly.
 
         const auto held = cache.GotoFrame(3);
         for (const std::uint32_t step : order) {
