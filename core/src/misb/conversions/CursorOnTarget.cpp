@@ -1,0 +1,167 @@
+// The Cursor-on-Target events of the UAS Datalink and Predator sets.
+
+#include "core/src/misb/conversions/Handover.h"
+#include "quarnel/codecs/cot/Event.h"
+#include "quarnel/codecs/cot/FlowTags.h"
+#include "quarnel/codecs/cot/Link.h"
+#include "quarnel/codecs/cot/Sensor.h"
+#include "quarnel/gis/EGM.h"
+#include "quarnel/misb/PredatorMetadata.h"
+#include "quarnel/misb/UASDatalinkMetadata.h"
+
+namespace quarnel::misb {
+namespace {
+
+namespace cot = codecs::cot;
+using Datalink = UASDatalinkMetadata;
+using Predator = PredatorMetadata;
+
+constexpr double kUnknownError = 9999999;
+
+/// What either set knows of one moment.
+struct Report {
+    const char* flowTag;
+    std::optional<unsigned long long> microseconds;
+    std::optional<std::string> designation;
+    std::optional<std::string> mission;
+    std::optional<std::string> sensorName;
+    Position platform;
+    Position target;
+    std::optional<double> azimuth;
+    std::optional<double> horizontalFieldOfView;
+    std::optional<double> verticalFieldOfView;
+    std::optional<double> slantRange;
+    double circularError = kUnknownError;  ///< Both of the target.
+    double linearError = kUnknownError;
+
+    std::string platformUid() const {
+        return designation.value_or("") + "_" + mission.value_or("");
+    }
+};
+
+Timestamp toTimestamp(unsigned long long microseconds, unsigned int secondsLater) {
+    Timestamp time;
+    time.setPOSIXTime(static_cast<long long>(microseconds / kMicrosecondsInSecond + secondsLater));
+    time.setNanosecond(static_cast<unsigned int>(microseconds % kMicrosecondsInSecond * 1000));
+    return time;
+}
+
+double heightAboveEllipsoid(const Position& point, gis::EGM* geoid) {
+    if (!point.altitude) return 0;
+    double separation = 0;
+    const bool isKnown =
+        geoid && geoid->getHeight(separation, *point.latitude, *point.longitude, true);
+    return *point.altitude + (isKnown ? separation : 0);
+}
+
+bool startEvent(cot::Event& event, const Report& report, const std::string& type,
+                const std::string& uid, const Position& point, gis::EGM* geoid,
+                double circularError = kUnknownError, double linearError = kUnknownError) {
+    if (!report.microseconds || !point.isComplete()) return false;
+    const Timestamp time = toTimestamp(*report.microseconds, 0);
+    const Timestamp stale = toTimestamp(*report.microseconds, 1);
+    cot::FlowTags flowTags;
+    flowTags.addAttribute(report.flowTag, Timestamp());
+    return event.set(type, uid, time, time, stale, "m-p", *point.latitude, *point.longitude,
+                     heightAboveEllipsoid(point, geoid), circularError, linearError) &&
+           event.add(flowTags);
+}
+
+bool encodePlatform(cot::Event& event, const Report& report, const std::string& type,
+                    gis::EGM* geoid) {
+    cot::Sensor sensor;
+    Handover toSensor(sensor);
+    toSensor.give(report.azimuth, &cot::Sensor::setAzimuth);
+    toSensor.give(report.horizontalFieldOfView, &cot::Sensor::setHorizontalFieldOfView);
+    toSensor.give(report.verticalFieldOfView, &cot::Sensor::setVerticalFieldOfView);
+    toSensor.give(report.sensorName, &cot::Sensor::setModel);
+    toSensor.give(report.slantRange, &cot::Sensor::setRange);
+    return report.platform.altitude &&
+           startEvent(event, report, type, report.platformUid(), report.platform, geoid) &&
+           event.add(sensor);
+}
+
+bool encodeTarget(cot::Event& event, const Report& report, const std::string& platformType,
+                  gis::EGM* geoid) {
+    cot::Link link;
+    link.setRelation("p-p");
+    link.setType(platformType);
+    link.setUID(report.platformUid());
+    const std::string uid = report.platformUid() + "_" + report.sensorName.value_or("");
+    return startEvent(event, report, "b-m-p-s-p-i", uid, report.target, geoid, report.circularError,
+                      report.linearError) &&
+           event.add(link);
+}
+
+Report reportOf(const Datalink& set) {
+    const auto item = [&](auto getter) { return valueOf(set, getter); };
+    const auto heading = item(&Datalink::getPlatformHeadingAngle);
+    const auto pan = item(&Datalink::getSensorRelativeAzimuthAngle);
+    Report report{
+        .flowTag = "EG0601.1CoT",
+        .microseconds = item(&Datalink::getUNIXTimestamp),
+        .designation = item(&Datalink::getPlatformDesignation),
+        .mission = item(&Datalink::getMissionID),
+        .sensorName = item(&Datalink::getImageSourceSensor),
+        .platform = {item(&Datalink::getSensorLatitude), item(&Datalink::getSensorLongitude),
+                     item(&Datalink::getSensorTrueAltitude)},
+        .target = {item(&Datalink::getTargetLocationLatitude),
+                   item(&Datalink::getTargetLocationLongitude),
+                   item(&Datalink::getTargetLocationElevation)},
+        .azimuth = heading && pan ? std::optional(std::fmod(*heading + *pan, 360)) : std::nullopt,
+        .horizontalFieldOfView = item(&Datalink::getSensorHorizontalFieldOfView),
+        .verticalFieldOfView = item(&Datalink::getSensorVerticalFieldOfView),
+        .slantRange = item(&Datalink::getSlantRange),
+    };
+    if (report.target.isComplete()) {
+        set.getTargetErrorEstimateCE90(report.circularError);
+        if (report.target.altitude) set.getTargetErrorEstimateLE90(report.linearError);
+    } else {
+        report.target = {item(&Datalink::getFrameCenterLatitude),
+                         item(&Datalink::getFrameCenterLongitude),
+                         item(&Datalink::getFrameCenterElevation)};
+    }
+    return report;
+}
+
+Report reportOf(const Predator& set) {
+    const auto item = [&](auto getter) { return valueOf(set, getter); };
+    return {
+        .flowTag = "EG0104.5CoT",
+        .microseconds = item(&Predator::getUserDefinedTimeStamp),
+        .designation = item(&Predator::getDeviceDesignation),
+        .mission = item(&Predator::getEpisodeNumber),
+        .sensorName = item(&Predator::getImageSourceDevice),
+        .platform = {item(&Predator::getDeviceLatitude), item(&Predator::getDeviceLongitude),
+                     item(&Predator::getDeviceAltitude)},
+        .target = {item(&Predator::getFrameCenterLatitude),
+                   item(&Predator::getFrameCenterLongitude),
+                   item(&Predator::getFrameCenterElevation)},
+        .azimuth = item(&Predator::getAngleToNorth),
+        .horizontalFieldOfView = item(&Predator::getHorizontalFieldOfView),
+        .verticalFieldOfView = item(&Predator::getVerticalFieldOfView),
+        .slantRange = item(&Predator::getSlantRange),
+    };
+}
+
+template <class Set>
+bool encodeEvent(const Set& set, cot::Event& event, typename Set::CoTMessageTypeEnum type,
+                 const std::string& platformType, gis::EGM* geoid) {
+    if (type == Set::PLATFORM) return encodePlatform(event, reportOf(set), platformType, geoid);
+    return type == Set::SENSOR_POINT_OF_INTEREST &&
+           encodeTarget(event, reportOf(set), platformType, geoid);
+}
+
+}  // namespace
+
+bool UASDatalinkMetadata::encode(cot::Event& event, CoTMessageTypeEnum type,
+                                 const std::string& platformType, gis::EGM* geoid) const {
+    return encodeEvent(*this, event, type, platformType, geoid);
+}
+
+bool PredatorMetadata::encode(cot::Event& event, CoTMessageTypeEnum type,
+                              const std::string& platformType, gis::EGM* geoid) const {
+    return encodeEvent(*this, event, type, platformType, geoid);
+}
+
+}  // namespace quarnel::misb

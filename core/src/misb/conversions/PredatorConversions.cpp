@@ -1,0 +1,217 @@
+// The Predator set to and from a camera, and to the UAS Datalink set.
+
+#include "core/src/misb/conversions/Handover.h"
+#include "quarnel/base/ConversionUtilities.h"
+#include "quarnel/base/Point.h"
+#include "quarnel/misb/PredatorMetadata.h"
+#include "quarnel/misb/SecurityMetadata.h"
+#include "quarnel/misb/UASDatalinkMetadata.h"
+
+namespace quarnel::misb {
+namespace {
+
+using Camera = gis::CameraMetadata;
+using Datalink = UASDatalinkMetadata;
+using Predator = PredatorMetadata;
+using Vector = Point<double>;
+
+constexpr Predator::CornerPointEnum kCorners[] = {
+    Predator::CORNER_POINT_1, Predator::CORNER_POINT_2, Predator::CORNER_POINT_3,
+    Predator::CORNER_POINT_4};
+
+/// The axes of a body in north-east-down coordinates. Angles are in degrees.
+struct Axes {
+    Axes(double heading, double pitch, double roll) {
+        const double h = ConversionUtilities::convertDegreesToRadians(heading);
+        const double p = ConversionUtilities::convertDegreesToRadians(pitch);
+        const double r = ConversionUtilities::convertDegreesToRadians(roll);
+        const Vector level(-std::sin(h), std::cos(h), 0);
+        forward = {std::cos(p) * std::cos(h), std::cos(p) * std::sin(h), -std::sin(p)};
+        right = level * std::cos(r) + forward.cross(level) * std::sin(r);
+        down = forward.cross(right);
+    }
+
+    Vector forward, right, down;
+};
+
+double angleOf(double y, double x) {
+    return ConversionUtilities::convertRadiansToDegrees(std::atan2(y, x));
+}
+
+/// How a camera that pans and tilts on the platform is turned.
+struct Pointing {
+    double roll;  ///< Against the horizon.
+    double relativeAzimuth;
+    double relativeElevation;
+};
+
+std::optional<Pointing> pointingOf(const Predator& set) {
+    double heading = 0, pitch = 0, bank = 0, angleToNorth = 0, obliquity = 0;
+    if (!set.getPlatformHeadingAngle(heading) || !set.getPlatformPitchAngle(pitch) ||
+        !set.getPlatformRollAngle(bank) || !set.getAngleToNorth(angleToNorth) ||
+        !set.getObliquityAngle(obliquity)) {
+        return std::nullopt;
+    }
+    const Axes platform(heading, pitch, bank);
+    const Axes upright(angleToNorth - 90, 180 - obliquity, 0);
+
+    // Such a mount keeps the image's rows parallel to the platform's floor.
+    const double roll = angleOf(-platform.down.dot(upright.right), platform.down.dot(upright.down));
+    const Axes camera(angleToNorth - 90, 180 - obliquity, roll);
+    const double azimuth =
+        angleOf(-platform.forward.dot(camera.right), platform.right.dot(camera.right));
+    const double elevation =
+        angleOf(-platform.down.dot(camera.forward), platform.down.dot(camera.down));
+    return Pointing{roll, azimuth < 0 ? azimuth + 360 : azimuth, elevation};
+}
+
+Position cornerOf(const Predator& set, Predator::CornerPointEnum corner) {
+    Position position;
+    double degrees = 0;
+    if (set.getCornerLatitude(degrees, corner)) position.latitude = degrees;
+    if (set.getCornerLongitude(degrees, corner)) position.longitude = degrees;
+    return position;
+}
+
+Position centerOf(const Predator& set) {
+    return {valueOf(set, &Predator::getFrameCenterLatitude),
+            valueOf(set, &Predator::getFrameCenterLongitude),
+            valueOf(set, &Predator::getFrameCenterElevation)};
+}
+
+Position deviceOf(const Predator& set) {
+    return {valueOf(set, &Predator::getDeviceLatitude), valueOf(set, &Predator::getDeviceLongitude),
+            valueOf(set, &Predator::getDeviceAltitude)};
+}
+
+std::optional<unsigned long long> eventStartOf(const Predator& set) {
+    const auto text = valueOf(set, &Predator::getEventStartDateTime);
+    if (!text) return std::nullopt;
+    return Predator::convert(*text).getPOSIXTime() * kMicrosecondsInSecond;
+}
+
+/// Gives the camera a location if any part of it is known; false when its latitude is refused.
+bool setLocation(Camera& camera, void (Camera::*setter)(const gis::GeoCoordinate&),
+                 const Position& position) {
+    gis::GeoCoordinate point;
+    const bool accepted = position.fill(point);
+    if (position.latitude || position.longitude || position.altitude) (camera.*setter)(point);
+    return accepted;
+}
+
+void storeCorner(Datalink& set, Datalink::CornerPointEnum corner, const Position& point,
+                 const Position& center) {
+    if (!center.latitude && !center.longitude) {
+        if (point.latitude) set.setCornerLatitudeFull(corner, *point.latitude);
+        if (point.longitude) set.setCornerLongitudeFull(corner, *point.longitude);
+    }
+    if (center.latitude && point.latitude)
+        set.setOffsetCornerLatitude(corner, *point.latitude - *center.latitude);
+    if (center.longitude && point.longitude)
+        set.setOffsetCornerLongitude(corner, wrapLongitude(*point.longitude - *center.longitude));
+}
+
+}  // namespace
+
+bool PredatorMetadata::calculateSensorRollAngle(double& degrees) const {
+    const auto pointing = pointingOf(*this);
+    if (pointing) degrees = pointing->roll;
+    return pointing.has_value();
+}
+
+bool PredatorMetadata::update(const gis::CameraMetadata& camera) {
+    Handover to(*this);
+    to.give(timestampOf(camera), &Predator::setUserDefinedTimeStamp);
+    to.pass(camera, &Camera::getName, &Predator::setImageSourceDevice);
+    to.pass(camera, &Camera::getFOVHorizontal, &Predator::setHorizontalFieldOfView);
+    to.pass(camera, &Camera::getFOVVertical, &Predator::setVerticalFieldOfView);
+
+    const Position device = Position::of(valueOf(camera, &Camera::getCameraLocation));
+    to.give(device.latitude, &Predator::setDeviceLatitude);
+    to.give(device.longitude, &Predator::setDeviceLongitude);
+    to.give(device.altitude, &Predator::setDeviceAltitude);
+    const Position center = Position::of(valueOf(camera, &Camera::getImageCenter));
+    to.give(center.latitude, &Predator::setFrameCenterLatitude);
+    to.give(center.longitude, &Predator::setFrameCenterLongitude);
+    to.give(center.altitude, &Predator::setFrameCenterElevation);
+    for (const auto corner : kCorners) {
+        const Position point = cornerOf(camera, corner);
+        if (point.latitude) to.note(setCornerLatitude(*point.latitude, corner));
+        if (point.longitude) to.note(setCornerLongitude(*point.longitude, corner));
+    }
+
+    if (const auto azimuth = valueOf(camera, &Camera::getCameraAzimuthAngle)) {
+        to.note(setAngleToNorth(static_cast<float>(std::fmod(*azimuth + 90, 360))));
+    }
+    if (const auto elevation = valueOf(camera, &Camera::getCameraElevationAngle)) {
+        setObliquityAngle(static_cast<float>(180 - *elevation));
+    }
+    to.pass(camera, &Camera::getCameraRollAngle, &Predator::setSensorRollAngle);
+    return to.allAccepted();
+}
+
+bool PredatorMetadata::convert(gis::CameraMetadata& camera) const {
+    Handover to(camera);
+    auto time = valueOf(*this, &Predator::getUserDefinedTimeStamp);
+    if (!time) time = eventStartOf(*this);
+    if (time) camera.setTimestamp(*time);
+    if (const auto name = valueOf(*this, &Predator::getImageSourceDevice)) camera.setName(*name);
+    to.pass(*this, &Predator::getHorizontalFieldOfView, &Camera::setFOVHorizontal);
+    to.pass(*this, &Predator::getVerticalFieldOfView, &Camera::setFOVVertical);
+
+    const Position center = centerOf(*this);
+    to.note(setLocation(camera, &Camera::setCameraLocation, deviceOf(*this)));
+    to.note(setLocation(camera, &Camera::setImageCenter, center));
+    for (const auto corner : kCorners) {
+        Position point = cornerOf(*this, corner);
+        point.altitude = center.altitude;
+        if (point.isComplete()) to.note(setCorner(camera, corner, point));
+    }
+
+    double angle = 0;
+    if (getAngleToNorth(angle)) camera.setCameraAzimuthAngle(angle - 90);
+    if (getObliquityAngle(angle)) camera.setCameraElevationAngle(180 - angle);
+    if (getSensorRollAngle(angle) || calculateSensorRollAngle(angle))
+        camera.setCameraRollAngle(angle);
+    return to.allAccepted();
+}
+
+bool PredatorMetadata::convert(UASDatalinkMetadata& datalink) const {
+    datalink.clear();
+    Handover to(datalink);
+    to.pass(*this, &Predator::getUserDefinedTimeStamp, &Datalink::setUNIXTimestamp);
+    to.pass(*this, &Predator::getEpisodeNumber, &Datalink::setMissionID);
+    to.pass(*this, &Predator::getPlatformHeadingAngle, &Datalink::setPlatformHeadingAngle);
+    to.pass(*this, &Predator::getPlatformPitchAngle, &Datalink::setPlatformPitchAngle);
+    to.pass(*this, &Predator::getPlatformRollAngle, &Datalink::setPlatformRollAngle);
+    to.pass(*this, &Predator::getDeviceDesignation, &Datalink::setPlatformDesignation);
+    to.pass(*this, &Predator::getImageSourceDevice, &Datalink::setImageSourceSensor);
+    to.pass(*this, &Predator::getImageCoordinateSystem, &Datalink::setImageCoordinateSystem);
+    to.pass(*this, &Predator::getDeviceLatitude, &Datalink::setSensorLatitude);
+    to.pass(*this, &Predator::getDeviceLongitude, &Datalink::setSensorLongitude);
+    to.pass(*this, &Predator::getDeviceAltitude, &Datalink::setSensorTrueAltitude);
+    to.pass(*this, &Predator::getHorizontalFieldOfView, &Datalink::setSensorHorizontalFieldOfView);
+    to.pass(*this, &Predator::getVerticalFieldOfView, &Datalink::setSensorVerticalFieldOfView);
+    to.pass(*this, &Predator::getSlantRange, &Datalink::setSlantRange);
+    to.pass(*this, &Predator::getTargetWidth, &Datalink::setTargetWidth);
+    to.give(eventStartOf(*this), &Datalink::setEventStartTimeUTC);
+
+    if (const auto pointing = pointingOf(*this)) {
+        datalink.setSensorRelativeAzimuthAngle(pointing->relativeAzimuth);
+        datalink.setSensorRelativeElevationAngle(pointing->relativeElevation);
+        datalink.setSensorRelativeRollAngle(0);
+    }
+    const Position center = centerOf(*this);
+    to.give(center.latitude, &Datalink::setFrameCenterLatitude);
+    to.give(center.longitude, &Datalink::setFrameCenterLongitude);
+    for (const auto corner : kCorners) {
+        storeCorner(datalink, static_cast<Datalink::CornerPointEnum>(corner),
+                    cornerOf(*this, corner), center);
+    }
+    if (SecurityMetadata security; getSecurityMetadata(security)) {
+        to.note(datalink.setSecurityLocalMetadataSet(security));
+    }
+    return to.allAccepted();
+}
+
+}  // namespace quarnel::misb
