@@ -46,8 +46,8 @@ inline Lanes TestWindows(const BorderTest& test, const std::uint8_t* topLeft,
             failures -= AtMost(Load(topLeft + y * rowStep + x) ^ invert, limit);
         }
         total += failures;
-        passing &= AtMost(failures, zero + test.allowedPerGroup) &
-                   AtMost(total, zero + test.allowedInAll);
+        passing &=
+            AtMost(failures, zero + test.allowedPerGroup) & AtMost(total, zero + test.allowedInAll);
         if (!Any(passing)) break;
     }
     return passing;

@@ -193,7 +193,8 @@ void VEllipseFitterLearnedSearchImpl::Fit(const cv::Mat& image,
 
 bool VEllipseFitterLearnedSearch::ReadModels(std::istream& blackModel, std::istream& whiteModel) {
     VEllipseFitterLearnedSearch loaded;
-    if (!loaded.m_Black.ReadModel(blackModel) || !loaded.m_White.ReadModel(whiteModel)) return false;
+    if (!loaded.m_Black.ReadModel(blackModel) || !loaded.m_White.ReadModel(whiteModel))
+        return false;
     *this = loaded;
     return true;
 }

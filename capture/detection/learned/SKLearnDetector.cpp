@@ -70,7 +70,8 @@ std::vector<BlobCandidate> ScanWindows(const VRandomForestInvoker& invoker, bool
                 [&](std::size_t stripe, std::size_t) { invoker(stripe, stripes[stripe]); });
 
     std::vector<BlobCandidate> accepted;
-    for (const auto& stripe : stripes) accepted.insert(accepted.end(), stripe.begin(), stripe.end());
+    for (const auto& stripe : stripes)
+        accepted.insert(accepted.end(), stripe.begin(), stripe.end());
     std::sort(accepted.begin(), accepted.end());
     accepted.erase(std::unique(accepted.begin(), accepted.end()), accepted.end());
     return accepted;

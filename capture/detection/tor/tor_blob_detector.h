@@ -52,8 +52,8 @@ public:
 
     void set_debug_paths(tor_debug_paths paths) { _paths = std::move(paths); }
 
-    /// Tries a patch such as `dump_candidates` writes as a dark blob. `status` is "Success" or names
-    /// the step that failed, and `value` is the blobness, or -1 before stage II has passed.
+    /// Tries a patch such as `dump_candidates` writes as a dark blob. `status` is "Success" or
+    /// names the step that failed, and `value` is the blobness, or -1 before stage II has passed.
     bool classify_patch(const ByteImage& patch, std::string& status, float& value);
 
     /// Saves a PNG of each survivor of the last pass, whose image must still exist. Those on a zero

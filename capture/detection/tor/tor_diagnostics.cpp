@@ -105,7 +105,9 @@ void tor_blob_detector::print_params(const tor_blob_detector_params& params) con
         name.resize(23, ' ');
         std::cout << ' ' << name << "= " << value << std::endl;
     };
-    const auto print_flag = [&](const char* name, bool set) { print(name, set ? "true" : "false"); };
+    const auto print_flag = [&](const char* name, bool set) {
+        print(name, set ? "true" : "false");
+    };
     const std::string rule(65, '*');
     std::cout << rule << std::endl;
     print("min_diameter", 2 * params.min_radius);
@@ -215,7 +217,8 @@ void tor_blob_detector::border_statistics_pass(const ByteImage& image, tor_polar
                   << "]\n";
 
         const auto spread = static_cast<float>(0.01 * variance);
-        centres.push_back({tor_to_finer_level(hit.x, hit.level), tor_to_finer_level(hit.y, hit.level)});
+        centres.push_back(
+            {tor_to_finer_level(hit.x, hit.level), tor_to_finer_level(hit.y, hit.level)});
         triples.push_back({spread, spread, spread});
     }
 }

@@ -51,7 +51,8 @@ tor_blob in_input_pixels(tor_blob blob, int level) {
 
 }  // namespace
 
-std::optional<tor_blob> tor_blob_detector::finish(const tor_stage2_hit& hit, tor_polarity polarity) {
+std::optional<tor_blob> tor_blob_detector::finish(const tor_stage2_hit& hit,
+                                                  tor_polarity polarity) {
     refinement state = begin_refinement(hit, polarity);
     if (_params.disable_optimize) {
         state.blob.centre = to_finer_level({hit.x, hit.y}, state.step);

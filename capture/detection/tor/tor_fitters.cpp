@@ -43,7 +43,8 @@ tor_ring_set tor_make_ellipse_rings(double centre, const std::vector<double>& ma
         for (const tor_ring_point& unit : unit_circle) {
             const double along = major * unit.x;
             const double across = major / ratio * unit.y;
-            ring.push_back({centre + along * cos - across * sin, centre + along * sin + across * cos});
+            ring.push_back(
+                {centre + along * cos - across * sin, centre + along * sin + across * cos});
         }
     }
     return rings;
@@ -67,8 +68,9 @@ std::vector<double> tor_patch_geometry::radii() const {
     return result;
 }
 
-tor_ring_fitter::tor_ring_fitter(const tor_patch_geometry& geometry, const tor_fitter_params& params,
-                                 double orientation, double axis_ratio, bool folded)
+tor_ring_fitter::tor_ring_fitter(const tor_patch_geometry& geometry,
+                                 const tor_fitter_params& params, double orientation,
+                                 double axis_ratio, bool folded)
     : _geometry(geometry),
       _params(params),
       _orientation(orientation),
@@ -86,7 +88,8 @@ tor_ring_fitter::tor_ring_fitter(const tor_patch_geometry& geometry, const tor_f
 
 int tor_ring_fitter::failures_allowed(float rounding) const {
     const float percent = std::fmin(std::fmax(_params.min_percent, 0.0f), 200.0f);
-    return _params.sample_count - static_cast<int>(_params.sample_count * percent * 0.01f + rounding);
+    return _params.sample_count -
+           static_cast<int>(_params.sample_count * percent * 0.01f + rounding);
 }
 
 void tor_ring_fitter::begin_fit(tor_patch patch, float min_percent) {
@@ -131,8 +134,14 @@ void tor_circle_fitter_bilinear::build_symmetry_groups() {
     for (int i = 0; i <= centre; ++i) {
         for (int j = 0; j <= i; ++j) {
             std::vector<int>& group = _symmetry_groups.emplace_back();
-            for (const auto& [dx, dy] : {std::pair{i, j}, {-i, j}, {i, -j}, {-i, -j}, {j, i},
-                                         {-j, i}, {j, -i}, {-j, -i}}) {
+            for (const auto& [dx, dy] : {std::pair{i, j},
+                                         {-i, j},
+                                         {i, -j},
+                                         {-i, -j},
+                                         {j, i},
+                                         {-j, i},
+                                         {j, -i},
+                                         {-j, -i}}) {
                 const int pixel = (centre + dy) * _geometry.width + centre + dx;
                 if (std::ranges::count(group, pixel) == 0) group.push_back(pixel);
             }

@@ -15,7 +15,8 @@ void tor_nonmax_suppressor::score_map::paint(const std::vector<tor_stage2_hit>& 
 bool tor_nonmax_suppressor::score_map::exceeds(float score, int level, int column, int row) const {
     for (const int y : {row, row - 1, row + 1}) {
         const entry end{level, y, column + 2, 0};
-        auto near = std::lower_bound(_sorted.begin(), _sorted.end(), entry{level, y, column - 1, 0});
+        auto near =
+            std::lower_bound(_sorted.begin(), _sorted.end(), entry{level, y, column - 1, 0});
         for (; near != _sorted.end() && *near < end; ++near) {
             if (near->score > score) return true;
         }

@@ -13,7 +13,8 @@ constexpr char kDebugPrefix[] = "labeller debug :  ";
 
 tor_region_labeller::tor_region_labeller(int size, int centre_x, int centre_y, int max_labels)
     : _size(size), _centre_x(centre_x), _centre_y(centre_y), _max_labels(max_labels) {
-    if (std::min(centre_x, centre_y) < 0 || std::max(centre_x, centre_y) >= size || max_labels < 1) {
+    if (std::min(centre_x, centre_y) < 0 || std::max(centre_x, centre_y) >= size ||
+        max_labels < 1) {
         throw std::invalid_argument("tor_region_labeller: invalid window");
     }
     _pixels.reserve(size * size);

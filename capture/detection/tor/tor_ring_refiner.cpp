@@ -45,11 +45,14 @@ bool tor_ring_refiner::refine(const ByteImage& image, tor_polarity polarity, tor
     tor_find_max_drop(_means, 2, ring, score);
     if (ring == 0 || score < 0.5 * contrast) return false;
 
-    const auto scaled = [&](float entry) { return static_cast<float>(_candidates[ring].gain * entry); };
+    const auto scaled = [&](float entry) {
+        return static_cast<float>(_candidates[ring].gain * entry);
+    };
     _refined = {scaled(shape.xx), scaled(shape.yy), scaled(shape.xy)};
     threshold = static_cast<std::uint8_t>(_means[ring]);
     if (find_best_threshold) _best_threshold = edge_percentile(ring);
-    return contrast == 0 || spread_percentage == 0 || spread_test(spread_percentage, contrast, ring);
+    return contrast == 0 || spread_percentage == 0 ||
+           spread_test(spread_percentage, contrast, ring);
 }
 
 /// From the smallest, as far as the ellipses stay inside the image.
@@ -82,7 +85,8 @@ bool tor_ring_refiner::spread_test(unsigned percentage, unsigned contrast, int r
     constexpr int kHalfWidth = 4;
     if (ring < kHalfWidth || ring + kHalfWidth >= std::ssize(_candidates)) return false;
     const std::vector<double> falls = falls_across(ring, kHalfWidth);
-    const auto successes = std::ranges::count_if(falls, [&](double fall) { return fall >= contrast; });
+    const auto successes =
+        std::ranges::count_if(falls, [&](double fall) { return fall >= contrast; });
     return 100.0f * successes / falls.size() > percentage;
 }
 

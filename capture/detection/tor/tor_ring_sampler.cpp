@@ -38,7 +38,8 @@ void tor_find_max_drop(std::span<const double> profile, int half_width, int& rin
     }
 }
 
-tor_ring_sampler::cell tor_ring_sampler::build_weights(tor_ring_point point, int width, int centre) {
+tor_ring_sampler::cell tor_ring_sampler::build_weights(tor_ring_point point, int width,
+                                                       int centre) {
     const int column = cell_start(point.x, width, centre);
     const int row = cell_start(point.y, width, centre);
     const double right = point.x - column;

@@ -47,7 +47,8 @@ std::optional<int> tor_blob_detector::choose_fitter(tor_patch patch, tor_ring_fi
     tor_ring_fit fit;
     for (int i = _params.skip_circle_model ? 1 : 0; i < end; ++i) {
         if (_params.verbose) {
-            std::cout << "stage II model " << i << " ; thr = " << _params.s2_grey_thresh << std::endl;
+            std::cout << "stage II model " << i << " ; thr = " << _params.s2_grey_thresh
+                      << std::endl;
         }
         if (!_fitters[i]->fit(patch, _params.s2_pass_percentage, _params.s2_grey_thresh, fit)) {
             if (_params.verbose) std::cout << "Stage II model " << i << "not passed." << std::endl;
@@ -77,8 +78,9 @@ tor_blob_detector::stage2_outcome tor_blob_detector::stage2(const ByteImage& ima
         return stage2_outcome::radius_out_of_range;
     }
 
-    const tor_region region = _labellers[0].test(
-        image, window.x, window.y, _templates[0][*fitter][fit.ring], polarity, fit.threshold, false);
+    const tor_region region =
+        _labellers[0].test(image, window.x, window.y, _templates[0][*fitter][fit.ring], polarity,
+                           fit.threshold, false);
     if (!region.passed) {
         if (_params.verbose) std::cout << "centroid test failed in stage II" << std::endl;
         return stage2_outcome::failed_centroid;

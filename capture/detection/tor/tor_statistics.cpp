@@ -11,11 +11,11 @@
 namespace {
 
 constexpr std::pair<const char*, const char*> kColumns[] = {
-    {"Frame", "F"},     {"Scale", "S"},       {"Rows", "Rows"},      {"Cols", "Cols"},
-    {"N", "N"},         {"TI", "T(I)ms"},     {"TD", "T(Dec)ms"},    {"T1", "T(s1)ms"},
-    {"T2", "T(s2)ms"},  {"TNMS", "T(NMS)ms"}, {"TC", "T(C)ms"},      {"T3", "T(s3)ms"},
-    {"T", "T(sum)ms"},  {"H1", "Hits(s1)"},   {"H2", "Hits(s2)"},    {"HNMS", "Hits(NMS)"},
-    {"HC", "Hits(C)"},  {"H", "Hits(s3)"},
+    {"Frame", "F"},    {"Scale", "S"},       {"Rows", "Rows"},   {"Cols", "Cols"},
+    {"N", "N"},        {"TI", "T(I)ms"},     {"TD", "T(Dec)ms"}, {"T1", "T(s1)ms"},
+    {"T2", "T(s2)ms"}, {"TNMS", "T(NMS)ms"}, {"TC", "T(C)ms"},   {"T3", "T(s3)ms"},
+    {"T", "T(sum)ms"}, {"H1", "Hits(s1)"},   {"H2", "Hits(s2)"}, {"HNMS", "Hits(NMS)"},
+    {"HC", "Hits(C)"}, {"H", "Hits(s3)"},
 };
 
 }  // namespace

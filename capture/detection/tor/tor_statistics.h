@@ -55,7 +55,8 @@ public:
     void record_count(const char* key, std::size_t count);
     void record_time_and_hits(const char* time_key, const char* hit_key, std::size_t count);
 
-    /// Ends a pass, and writes all that was ever recorded to `prefix`, the pass's number and ".csv".
+    /// Ends a pass, and writes all that was ever recorded to `prefix`, the pass's number and
+    /// ".csv".
     void write(const std::string& prefix);
 
 private:

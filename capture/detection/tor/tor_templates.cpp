@@ -49,8 +49,8 @@ tor_ring_templates tor_make_disc_templates(const tor_ring_fitter& fitter, int sc
     const tor_patch_geometry patch;
     tor_ring_templates masks;
     for (const double radius : fitter.radii()) {
-        masks.push_back(
-            tor_disc_row_spans(scale * patch.centre, scale * patch.width, (radius + kMargin) * scale));
+        masks.push_back(tor_disc_row_spans(scale * patch.centre, scale * patch.width,
+                                           (radius + kMargin) * scale));
     }
     return masks;
 }
@@ -61,8 +61,8 @@ tor_ring_templates tor_make_ellipse_templates(const tor_ring_fitter& fitter, int
     for (const double radius : fitter.radii()) {
         const double major = (radius + kMargin) * scale;
         const double minor = major * (1 / fitter.axis_ratio()) + 0.5;
-        masks.push_back(tor_ellipse_row_spans(scale * patch.centre, scale * patch.width, major, minor,
-                                              fitter.orientation()));
+        masks.push_back(tor_ellipse_row_spans(scale * patch.centre, scale * patch.width, major,
+                                              minor, fitter.orientation()));
     }
     return masks;
 }

@@ -1,0 +1,5 @@
+#include "benchmarks/detect/Compare.h"
+
+int main() {
+    return compareDetectors("detect-forest", /*useTor=*/false);
+}

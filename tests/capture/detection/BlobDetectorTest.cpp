@@ -1,0 +1,151 @@
+#include "capture/detection/BlobDetector.h"
+
+#include "capture/detection/BlobDetectorThreadPool.h"
+#include "tests/capture/data/Project.h"
+#include "tests/support/Files.h"
+#include "tests/support/Process.h"
+#include "tests/support/markers/Discs.h"
+
+namespace Fenra {
+namespace {
+
+using namespace quarnel::test;
+using namespace testing;
+
+ByteImage ThroughH264(const ByteImage& image) {
+    const std::string size = std::to_string(image.ni()) + "x" + std::to_string(image.nj());
+    const std::string coded =
+        run(words("ffmpeg -v error -f rawvideo -pix_fmt gray -s " + size +
+                  " -i - -pix_fmt yuv420p -c:v libx264 -qp 28 -f h264 -"),
+            {reinterpret_cast<const char*>(image.top_left_ptr()), image.size()});
+    ByteImage decoded(image.ni(), image.nj());
+    run(words("ffmpeg -v error -f h264 -i - -f rawvideo -pix_fmt gray -"), coded)
+        .copy(reinterpret_cast<char*>(decoded.top_left_ptr()), decoded.size());
+    return decoded;
+}
+
+class Detection : public Project {
+protected:
+    Detection() : Project(3) {
+        UseEmbeddedBlobModels(*properties);
+        manager->SetImage({Frame(0), kLeft}, scene.image);
+        manager->SetImage({Frame(2), kRight}, scene.image);
+    }
+
+    void Set(const std::string& name, const TPropertyValue& value) {
+        properties->SetValue("BlobParameters." + name, value);
+    }
+
+    std::vector<VBlob_V3> Detect(const ByteImage& image) {
+        std::vector<VBlob_V3> blobs;
+        EXPECT_TRUE(VBlobDetectorHelper(properties).Detect(image, blobs));
+        return blobs;
+    }
+
+    std::size_t StoredCount() const {
+        return manager->GetDetectionList(Frame(0), kLeft).size() +
+               manager->GetDetectionList(Frame(2), kRight).size();
+    }
+
+    std::shared_ptr<VPropertyManager> properties = manager->GetPropertyManager();
+    DiscScene scene{{.minRadius = 5}};
+};
+
+TEST_F(Detection, DefaultDetectorFindsCodedMarkers) {
+    Set("FindWhiteBlobs", true);
+    for (const bool white : {false, true}) {
+        const DiscScene coded({10, 10, 80, 80, 5, 14, white, 7});
+        const auto blobs = Detect(ThroughH264(coded.image));
+        auto errors = coded.errorsOf(blobs);
+        std::ranges::sort(errors);
+        ASSERT_GE(errors.size(), 98u);
+        EXPECT_LE(errors[errors.size() / 2], 0.3);
+        EXPECT_THAT(blobs, Each(Field(&VBlob_V3::DetectionColor, white ? 2 : 1)));
+        std::cout << errors.size() << " of 100, median " << errors[errors.size() / 2] << " px\n";
+    }
+    const DiscScene blank({10, 10, 64, 64, 0, 0});
+    EXPECT_THAT(Detect(blank.image), IsEmpty());
+    EXPECT_THAT(Detect(ThroughH264(blank.image)), IsEmpty());
+}
+
+// The limits bound the fitted ellipse, which for a small disc is about 0.86 of its true size.
+TEST_F(Detection, SmallestMarkersNeedALowerRadiusLimit) {
+    const DiscScene small({.minRadius = 4, .maxRadius = 4.3});
+    const ByteImage coded = ThroughH264(small.image);
+    EXPECT_THAT(Detect(coded), IsEmpty());
+    Set("BlackMinRadius", 3.0);
+    EXPECT_THAT(small.errorsOf(Detect(coded)), AllOf(SizeIs(24), Each(Lt(0.3))));
+}
+
+TEST_F(Detection, ThreadsAndRowStepChangeNothing) {
+    const ByteImage crop = scene.image.crop(0, 0, 320, 256);
+    for (const int step : {1, 3}) {
+        Set("ImageSampleStep", step);
+        Set("UseNewBlobLocalizer", step == 1);
+        Set("Parallelize", true);
+        const auto parallel = Detect(crop);
+        Set("Parallelize", false);
+        EXPECT_THAT(Detect(crop.clone()), AllOf(Eq(parallel), Not(IsEmpty())));
+    }
+}
+
+TEST_F(Detection, SecondRunAddsNothingAndOneUndoRemovesAll) {
+    for (const bool useTor : {false, true}) {
+        Set("UseTorDetector", useTor);
+        for (int run = 0; run < 2; ++run) {
+            EXPECT_TRUE(VBlobDetector(manager).Detect());
+            EXPECT_EQ(StoredCount(), 48u);
+        }
+        EXPECT_EQ(manager->GetDetectionList(Frame(0), kLeft).at(0).DetectionMethod, useTor ? 2 : 1);
+        database->Undo();
+        EXPECT_EQ(StoredCount(), 0u);
+    }
+}
+
+TEST_F(Detection, CancelledAndFailedRunsAddNothing) {
+    struct : tmv_progress_gui {
+        bool is_cancelled() override { return true; }
+    } impatient;
+    tmv_progress_root root(&impatient, "", false);
+    EXPECT_TRUE(VBlobDetector(manager).Detect(root.sub_progress(0, 1)));
+    Set("RF_WhiteBlobs_Filename", std::string(":/absent"));
+    EXPECT_FALSE(VBlobDetector(manager).Detect());
+    EXPECT_THAT(log.texts(), Contains("Failed to open detector file [:/absent]"));
+    EXPECT_EQ(StoredCount(), 0u);
+}
+
+TEST_F(Detection, FailedSetUpKeepsTheFormerModels) {
+    const TemporaryDirectory folder;
+    writeText(folder / "bad", "trees,abc\n");
+    for (const char* name : {"RF_BlackBlobs_Filename", "Localizer_WhiteBlobs_Filename"}) {
+        UseEmbeddedBlobModels(*properties);
+        VBlobDetectorHelper helper(properties);
+        Set(name, folder / "bad");
+        EXPECT_FALSE(helper.RefreshFromProperties());
+        std::vector<VBlob_V3> blobs;
+        EXPECT_TRUE(helper.Detect(scene.image, blobs));
+        EXPECT_THAT(blobs, SizeIs(24));
+    }
+}
+
+TEST_F(Detection, PoolDetectsTheListedImages) {
+    VBlobDetectorThreadPool pool(manager, 3);
+    pool.SetSensors({kLeft, kRight});
+    pool.SetFrames({Frame(0), Frame(1)});
+    EXPECT_TRUE(pool.DetectFrames());
+    EXPECT_EQ(StoredCount(), 24u);
+    pool.SetThreadCount(1);
+    pool.SetFrames({Frame(0), Frame(2)});
+    EXPECT_TRUE(pool.DetectFrames());
+    EXPECT_EQ(StoredCount(), 48u);
+}
+
+TEST_F(Detection, UnreadablePropertyKeepsItsField) {
+    Set("S1GreyThresh", -5);
+    tor_blob_detector_params params;
+    ReadBlobParameters(properties, params);
+    EXPECT_EQ(params, (tor_blob_detector_params{4, 50, 30, 80, 5, 95, false, true, false, true}));
+}
+
+}  // namespace
+}  // namespace Fenra
