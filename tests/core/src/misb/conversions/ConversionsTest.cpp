@@ -1,0 +1,201 @@
+#include <gmock/gmock.h>
+
+#include <sstream>
+
+#include "quarnel/codecs/cot/Encoder.h"
+#include "quarnel/codecs/cot/Event.h"
+#include "quarnel/gis/CameraMetadata.h"
+#include "quarnel/gis/EGM.h"
+#include "quarnel/gis/FourCorners.h"
+#include "quarnel/misb/GeopositioningMetadata.h"
+#include "quarnel/misb/PredatorMetadata.h"
+#include "quarnel/misb/SecurityMetadata.h"
+#include "quarnel/misb/UASDatalinkMetadata.h"
+#include "tests/support/Process.h"
+
+namespace quarnel::misb {
+namespace {
+
+using Camera = gis::CameraMetadata;
+using Datalink = UASDatalinkMetadata;
+using testing::HasSubstr;
+
+template <class Owner, class Result, class T>
+T read(const Owner& owner, Result (Owner::*getter)(T&) const) {
+    T value{};
+    EXPECT_EQ((owner.*getter)(value), static_cast<Result>(1));
+    return value;
+}
+
+/// Looks down at the date line, with its upper right corner beyond it.
+Camera makeCamera() {
+    Camera camera;
+    camera.setTimestamp(1234567890123456);
+    camera.setName("EO");
+    camera.setFOVHorizontal(40);
+    camera.setFOVVertical(30);
+    camera.setCameraLocation({-16.5, 179.99, 3000});
+    camera.setCameraAzimuthAngle(300);
+    camera.setCameraElevationAngle(-60);
+    camera.setCameraRollAngle(-10);
+    camera.setImageCenter({-16.49, 179.98, 20});
+    camera.setImageUpperRight({-16.48, -179.99});
+    return camera;
+}
+
+void expectSameAngles(const Camera& a, const Camera& b, double tolerance) {
+    for (const auto getter : {&Camera::getCameraAzimuthAngle, &Camera::getCameraElevationAngle,
+                              &Camera::getCameraRollAngle}) {
+        EXPECT_NEAR(read(a, getter), read(b, getter), tolerance);
+    }
+}
+
+template <class Set>
+void expectSameCamera(const Set& set) {
+    Camera camera;
+    ASSERT_TRUE(set.convert(camera));
+    expectSameAngles(camera, makeCamera(), 1e-4);
+    const auto corner = read(camera, &Camera::getImageUpperRight);
+    EXPECT_NEAR(read(corner, &gis::GeoCoordinate::getLongitude), -179.99, 1e-5);
+    EXPECT_NEAR(read(corner, &gis::GeoCoordinate::getAltitude), 20, 0.2);
+}
+
+TEST(Conversions, ACameraAtTheDateLineSurvivesEitherSet) {
+    for (const double heading : {0.0, 75.0}) {
+        Datalink datalink;
+        datalink.setPlatformHeadingAngle(heading);
+        datalink.setPlatformPitchAngleFull(heading / 10);
+        datalink.setPlatformRollAngle(-heading / 5);
+        ASSERT_TRUE(datalink.update(makeCamera()));
+        expectSameCamera(datalink);
+    }
+    PredatorMetadata predator;
+    ASSERT_TRUE(predator.update(makeCamera()));
+    EXPECT_EQ(read(predator, &PredatorMetadata::getAngleToNorth), 30);
+    expectSameCamera(predator);
+}
+
+TEST(Conversions, TheSetsExchangeCornersTimesAndSecurity) {
+    Datalink datalink, back;
+    SecurityMetadata security, securityBack;
+    security.setSecurityClassification(SecurityMetadata::SECRET);
+    datalink.update(makeCamera());
+    datalink.setSecurityLocalMetadataSet(security);
+    datalink.setEventStartTimeUTC(86'400'000'000);
+
+    PredatorMetadata predator;
+    ASSERT_TRUE(datalink.convert(predator) && predator.convert(back));
+    EXPECT_EQ(read(predator, &PredatorMetadata::getEventStartDateTime), "19700102T000000");
+    EXPECT_EQ(read(back, &Datalink::getEventStartTimeUTC), 86'400'000'000u);
+    double offset = 0;
+    EXPECT_EQ(back.getOffsetCornerLongitude(Datalink::CORNER_POINT_2, offset), Datalink::VALID);
+    EXPECT_NEAR(offset, 0.03, 3e-6);
+    ASSERT_TRUE(back.getSecurityLocalMetadataSet(securityBack));
+    EXPECT_EQ(read(securityBack, &SecurityMetadata::getSecurityClassification),
+              SecurityMetadata::SECRET);
+}
+
+TEST(Conversions, PredatorPanAndTiltGiveTheSameCameraAsItsOwnAngles) {
+    PredatorMetadata predator;
+    predator.setPlatformHeadingAngle(200);
+    predator.setPlatformPitchAngle(8);
+    predator.setPlatformRollAngle(-25);
+    predator.setAngleToNorth(45);
+    predator.setObliquityAngle(215);
+    Datalink datalink;
+    Camera direct, indirect;
+    ASSERT_TRUE(predator.convert(direct) && predator.convert(datalink) &&
+                datalink.convert(indirect));
+    expectSameAngles(direct, indirect, 0.006);  // one step of the heading
+}
+
+TEST(Conversions, TheFootprintIsWrittenBack) {
+    Datalink datalink;
+    Camera camera = makeCamera();
+    camera.setCameraElevationAngle(-90);
+    datalink.update(camera);
+    gis::FourCorners footprint;
+    EXPECT_FALSE(datalink.calculateFourCorners(footprint, true));
+    footprint.initialize(nullptr);
+    ASSERT_TRUE(datalink.calculateFourCorners(footprint, true));
+    EXPECT_NEAR(read(datalink, &Datalink::getFrameCenterLongitude), 179.99, 1e-6);
+    EXPECT_TRUE(datalink.fourCornersSet());
+}
+
+struct FlatGeoid : gis::EGM {
+    bool getHeight(double& height, double, double, bool) override {
+        height = -30;
+        return true;
+    }
+};
+
+template <class Set>
+void expectEvents(const std::string& flowTag) {
+    Set set;
+    FlatGeoid geoid;
+    codecs::cot::Event platform, target;
+    EXPECT_FALSE(set.encode(platform, Set::PLATFORM, "a-f-A", &geoid));
+    set.update(makeCamera());
+    ASSERT_TRUE(set.encode(platform, Set::PLATFORM, "a-f-A", &geoid));
+    ASSERT_TRUE(set.encode(target, Set::SENSOR_POINT_OF_INTEREST, "a-f-A", nullptr));
+    EXPECT_NEAR(read(platform, &codecs::cot::Event::getHeightAboveEllipsoid), 2970, 0.2);
+    EXPECT_NEAR(read(target, &codecs::cot::Event::getHeightAboveEllipsoid), 20, 0.2);
+    EXPECT_EQ(read(target, &codecs::cot::Event::getUID), "__EO");
+    EXPECT_EQ(read(target, &codecs::cot::Event::getStaleTime),
+              Timestamp(2009, 2, 13, 23, 31, 31, 123456000));
+
+    Buffer buffer;
+    std::string xml;
+    ASSERT_TRUE(codecs::cot::Encoder().encode(platform, buffer) &&
+                codecs::cot::Encoder().encode(target, buffer));
+    buffer.read(xml, buffer.getLength());
+    EXPECT_THAT(xml, testing::AllOf(HasSubstr(flowTag), HasSubstr("model=\"EO\""),
+                                    HasSubstr("relation=\"p-p\"")));
+}
+
+TEST(Conversions, BothSetsMakeCursorOnTargetEvents) {
+    expectEvents<Datalink>("EG0601.1CoT");
+    expectEvents<PredatorMetadata>("EG0104.5CoT");
+}
+
+TEST(Geopositioning, AgreesWithCartConvertAndRefusesAFlippedBit) {
+    const gis::Geodesy geodesy;
+    Camera camera = makeCamera(), back;
+    Matrix<double> covariance;
+    covariance.setDimensions(7, 7);
+    covariance.clear();
+    covariance(0, 0) = 100;
+    covariance(3, 3) = 1;
+    covariance(0, 3) = covariance(3, 0) = 5;
+    camera.setCameraCovariance(covariance);
+
+    GeopositioningMetadata sent, received;
+    klv::LocalSet set;
+    ASSERT_TRUE(sent.update(camera, {1280, 720}, &geodesy) && sent.encode(set));
+    ASSERT_TRUE(received.update(set) && received.convert(back, &geodesy));
+
+    double x = 0, y = 0, z = 0;
+    std::istringstream(test::run({"CartConvert"}, "-16.5 179.99 3000")) >> x >> y >> z;
+    const Point<double> stored(read(received, &GeopositioningMetadata::getSensorECEFPositionX),
+                               read(received, &GeopositioningMetadata::getSensorECEFPositionY),
+                               read(received, &GeopositioningMetadata::getSensorECEFPositionZ));
+    const auto converted =
+        gis::Geodesy::convertEllipsoidGeodeticToECEF(read(back, &Camera::getCameraLocation));
+    EXPECT_LT((stored - Point(x, y, z)).getLength(), 0.01);
+    EXPECT_LT((converted - Point(x, y, z)).getLength(), 0.01);
+    expectSameAngles(back, camera, 1e-6);
+    EXPECT_NEAR(read(back, &Camera::getFOVVertical), 30, 0.02);
+
+    // The focal length's deviation, 0.37 mm, travels in steps of 1/64 mm.
+    ASSERT_TRUE(back.getCameraCovariance(covariance));
+    EXPECT_NEAR(std::sqrt(covariance(3, 3)), 1, 0.043);
+    EXPECT_NEAR(covariance(0, 3), 5, 5 * 0.043);
+
+    std::vector<std::uint8_t> flipped(set.getBytes().begin(), set.getBytes().end());
+    flipped[4] ^= 0x10;
+    set.set(set.getKey(), flipped);
+    EXPECT_FALSE(received.update(set) || received.getSensorECEFPositionX(x));
+}
+
+}  // namespace
+}  // namespace quarnel::misb
