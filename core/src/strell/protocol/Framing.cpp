@@ -9,7 +9,7 @@ namespace quarnel::strell {
 namespace {
 
 bool isForService(const Command& command) {
-    return command.getClassification() == Command::EXTERNAL &&
+    return command.getClassification() != Command::INTERNAL &&
            command.getDestination() == Command::SERVICE_COMMAND_HANDLER;
 }
 
