@@ -214,9 +214,9 @@ int MediaBuffer::read(unsigned char* data, int length, unsigned int readerNumber
 
     const bool backwards = length < 0;
     const unsigned long long position = reader->position;
-    const unsigned long long available =
-        backwards ? position - std::min(position, _slices->validBegin())
-                  : _slices->end() - position;
+    const unsigned long long available = backwards
+                                             ? position - std::min(position, _slices->validBegin())
+                                             : _slices->end() - position;
     const auto count = std::min<unsigned long long>(available, std::abs(length));
     const unsigned long long first = backwards ? position - count : position;
     if (!_slices->read(reader->slice, first, data, count)) return -1;

@@ -75,7 +75,8 @@ public:
     std::string getServiceID() const;
 
 protected:
-    /// Null while detached. Its operations that wait for the acquisition thread fail on that thread.
+    /// Null while detached. Its operations that wait for the acquisition thread fail on that
+    /// thread.
     ServerConduit* getConduit() const { return _conduit; }
     /// Sends a copy to every client.
     bool sendEvent(Event& event);
