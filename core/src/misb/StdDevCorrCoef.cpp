@@ -9,7 +9,6 @@ namespace {
 
 using Lock = std::lock_guard<std::mutex>;
 
-constexpr klv::Key kPackKey = klv::makeKey("06 0E 2B 34 02 05 01 01 0E 01 03 03 21 00 00 00");
 constexpr unsigned int kLargestSize = 65536;
 constexpr unsigned char kBitVectorFlag = 0x08;
 
@@ -31,6 +30,9 @@ void storeCode(codecs::Bytes& codes, std::size_t index, std::size_t length, std:
 }
 
 }  // namespace
+
+const klv::Key StdDevCorrCoef::PACK_KEY =
+    klv::makeKey("06 0E 2B 34 02 05 01 01 0E 01 03 03 21 00 00 00");
 
 std::size_t StdDevCorrCoef::Contents::bitVectorLength() const {
     return parseControl & kBitVectorFlag ? (pairCount() + 7) / 8 : 0;
@@ -62,10 +64,10 @@ bool StdDevCorrCoef::Contents::read(codecs::ByteSpan value) {
     return reader.ok();
 }
 
-StdDevCorrCoef::StdDevCorrCoef() : _key(kPackKey) {}
+StdDevCorrCoef::StdDevCorrCoef() : _key(PACK_KEY) {}
 
 void StdDevCorrCoef::getDefaultPackKey(unsigned char key[16]) {
-    items::copyKey(kPackKey, key);
+    items::copyKey(PACK_KEY, key);
 }
 
 void StdDevCorrCoef::getPackKey(unsigned char key[16]) const {

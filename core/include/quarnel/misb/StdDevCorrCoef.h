@@ -14,6 +14,8 @@ namespace quarnel::misb {
 /// share between threads.
 class QUARNEL_API StdDevCorrCoef {
 public:
+    static const codecs::klv::Key PACK_KEY;
+
     StdDevCorrCoef();
 
     static void getDefaultPackKey(unsigned char key[16]);
