@@ -11,6 +11,10 @@
 namespace Blob {
 namespace {
 
+/// Noise alone can weaken the boundary while the region is still inside a large, even marker. An
+/// edge within this many grey levels of the region's extreme counts only if no other follows.
+constexpr int kNoiseDepth = 4;
+
 cv::Point Middle(const cv::Mat1b& image) {
     return {image.cols / 2, image.rows / 2};
 }
@@ -163,6 +167,8 @@ GrownRegion GrowRegion(const cv::Mat1b& blurred, bool isBlack) {
     Frontier frontier(blurred, isBlack);
     cv::Point current = Middle(blurred);
     frontier.Push(current);
+    int extreme = blurred(current);
+    std::optional<GrownRegion> edge;
 
     for (std::size_t i = 0; !frontier.IsEmpty(); ++i) {
         ForEachNeighbour(blurred, current, [&](cv::Point pixel) {
@@ -173,10 +179,19 @@ GrownRegion GrowRegion(const cv::Mat1b& blurred, bool isBlack) {
         const int score = frontier.EdgeScore();
         steps.push_back({blurred(current), score, frontier.QueuedSoFar()});
 
+        extreme =
+            isBlack ? std::min(extreme, steps.back().value) : std::max(extreme, steps.back().value);
+
         if (i >= 3 * interval && i % interval == 0 && steps[i - interval].edgeScore < score) {
             const int threshold = RefineRegionThreshold(std::span(steps).last(2 * interval + 1));
-            return {FloodFillRegion(blurred, isBlack, threshold), threshold, 1.0 * score};
+            const bool isNoise = std::abs(threshold - extreme) <= kNoiseDepth;
+            if (!edge || !isNoise) edge = {.threshold = threshold, .edgeScore = 1.0 * score};
+            if (!isNoise) break;
         }
+    }
+    if (edge) {
+        edge->mask = FloodFillRegion(blurred, isBlack, edge->threshold);
+        return *edge;
     }
 
     // No edge: what had been reached at the last checkpoint but one.

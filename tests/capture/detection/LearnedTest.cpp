@@ -90,16 +90,20 @@ TEST(LearnedModels, SurviveDamage) {
 }
 
 TEST(FitEllipses, FindsCentresToATenthOfAPixel) {
-    for (const bool inverted : {false, true}) {
-        const DiscScene scene({6, 4, 96, 96, 4, 14, inverted});
+    using Recipe = DiscScene::Recipe;
+    for (const Recipe& recipe : {Recipe{6, 4, 96, 96, 4, 14, false},
+                                 {6, 4, 96, 96, 4, 14, true},
+                                 {3, 2, 200, 200, 14, 40, false}}) {
+        const DiscScene scene(recipe);
         std::vector<BlobCandidate> boxes;
         for (const auto& [x, y, radius] : scene.discs) {
             const int side = static_cast<int>(4 * radius);
-            boxes.push_back({int(x) - side / 2, int(y) - side / 2, side, side, !inverted, 1});
+            boxes.push_back(
+                {int(x) - side / 2, int(y) - side / 2, side, side, !recipe.inverted, 1});
         }
         std::vector<FittedEllipse> fits;
         FitEllipses(View(scene.image), boxes, fits, 20, true, false);
-        EXPECT_THAT(scene.errorsOf(fits), AllOf(SizeIs(24), Each(Lt(0.1))));
+        EXPECT_THAT(scene.errorsOf(fits), AllOf(SizeIs(scene.discs.size()), Each(Lt(0.1))));
     }
 }
 
