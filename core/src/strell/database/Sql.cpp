@@ -1,0 +1,58 @@
+#include "core/src/strell/database/Sql.h"
+
+namespace quarnel::strell {
+
+Rows run(DataSource& dataSource, unsigned int connectionNumber, const std::string& sql,
+         const Values& values) {
+    DataSource::ErrorEnum error{};
+    return {dataSource.execute(error, connectionNumber, sql, values), {&dataSource}};
+}
+
+bool readValue(const ResultSet& row, unsigned int column, long long& value) {
+    bool isNull = false;
+    if (row.getBigInt(value, isNull, column)) return true;
+    int narrow = 0;
+    if (!row.getInt(narrow, isNull, column)) return false;
+    value = narrow;
+    return true;
+}
+
+bool readValue(const ResultSet& row, unsigned int column, std::string& value) {
+    bool isNull = false;
+    return row.getString(value, isNull, column);
+}
+
+DataSource::Value toValue(const ArchiveID& id) {
+    if (unsigned int number = 0; id.get(number)) return static_cast<long long>(number);
+    return id.toString();
+}
+
+std::string offsetColumn(DataSource& dataSource) {
+    return dataSource.getDBMSType() == DataSource::POSTGRESQL ? "\"offset\"" : "OFFSET";
+}
+
+Condition whereAnnotation(DataSource& dataSource, const ArchiveID& archiveID,
+                          const AnnotationAction& action, unsigned long long offset) {
+    return {" WHERE ARCHIVE_ID = ? AND " + offsetColumn(dataSource) + " = ? AND ANNOTATION_ID = ?",
+            {toValue(archiveID), toValue(offset), toValue(action.getAnnotation()->getID())}};
+}
+
+Condition whereAction(DataSource& dataSource, const ArchiveID& archiveID,
+                      const AnnotationAction& action, unsigned long long offset) {
+    Condition condition = whereAnnotation(dataSource, archiveID, action, offset);
+    condition.sql += " AND ACTION_NUMBER = ?";
+    condition.values.push_back(toValue(action.getNumber()));
+    return condition;
+}
+
+std::string shiftStatement(DataSource& dataSource, const std::string& table) {
+    const std::string offset = offsetColumn(dataSource);
+    return "UPDATE " + table + " SET " + offset + " = CASE WHEN " + offset + " > ? THEN " + offset +
+           " - ? ELSE 0 END WHERE ARCHIVE_ID = ?";
+}
+
+Values shiftValues(const ArchiveID& archiveID, unsigned long long amount) {
+    return {toValue(amount), toValue(amount), toValue(archiveID)};
+}
+
+}  // namespace quarnel::strell

@@ -1,0 +1,33 @@
+#include "core/src/strell/database/StoreConnection.h"
+
+#include <utility>
+
+#include "quarnel/base/Logger.h"
+
+namespace quarnel::strell {
+
+StoreConnection::~StoreConnection() {
+    if (_number != 0 && !_dataSource.disconnect(_number)) {
+        Logger::log(_owner, std::string("~") + _owner, "Failed to disconnect from dataSource.");
+    }
+}
+
+bool StoreConnection::connect() {
+    if (_number == 0 && !_dataSource.connect(_number)) _number = 0;
+    return _number != 0;
+}
+
+Rows StoreConnection::execute(const std::string& sql, const Values& values) {
+    if (!connect()) return nullptr;
+    DataSource::ErrorEnum error{};
+    Rows rows(_dataSource.execute(error, _number, sql, values), {&_dataSource});
+    if (rows || error != DataSource::CONNECTION_FAILURE) return rows;
+
+    _dataSource.disconnect(std::exchange(_number, 0));
+    if (!connect()) return nullptr;
+    rows = run(_dataSource, _number, sql, values);
+    if (rows) Logger::log(_owner, "execute", "Recovered from database connection error.");
+    return rows;
+}
+
+}  // namespace quarnel::strell

@@ -1,0 +1,123 @@
+#include "core/src/strell/database/annotations/ActionTable.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "core/src/strell/query/SqlText.h"
+
+namespace quarnel::strell {
+
+namespace {
+
+/// In the order of `ActionTable::columns`, as `readAction` is.
+Values valuesOf(const AnnotationAction& action) {
+    const Annotation& annotation = *action.getAnnotation();
+    return {toValue(action.getNumber()),
+            toValue(static_cast<unsigned int>(action.getEventID())),
+            toValue(action.getOffset()),
+            toValue(annotation.getID()),
+            toValue(annotation.getType()),
+            annotation.getAuthor(),
+            toValue(annotation.getPosition().getX()),
+            toValue(annotation.getPosition().getY()),
+            toValue(annotation.getSource())};
+}
+
+AnnotationAction::Owner readAction(const ResultSet& row) {
+    long long number = 0, event = 0, offset = 0, id = 0, type = 0, x = 0, y = 0, source = 0;
+    std::string author;
+    if (!readValues(row, number, event, offset, id, type, author, x, y, source)) return nullptr;
+
+    const Annotation annotation(id, type, nullptr, author, Point<int>(x, y), source);
+    auto action =
+        AnnotationAction::make(static_cast<AnnotationAction::EventEnum>(event), offset, annotation);
+    action->setNumber(number);
+    return action;
+}
+
+bool fitsColumn(const AnnotationAction& action) {
+    return std::in_range<long long>(action.getOffset());
+}
+
+}  // namespace
+
+std::vector<std::string> ActionTable::columns() const {
+    return {"ACTION_NUMBER", "EVENT_ID", offsetColumn(_connection.dataSource()),
+            "ANNOTATION_ID", "TYPE",     "AUTHOR",
+            "X",             "Y",        "SOURCE"};
+}
+
+std::optional<unsigned int> ActionTable::next(const std::string& column,
+                                              const ArchiveID& archiveID) {
+    const Rows rows = _connection.execute(
+        "SELECT MAX(" + column + ") FROM " + _name + " WHERE ARCHIVE_ID = ?", {toValue(archiveID)});
+    long long highest = 0;
+    if (!rows || !readValues(*rows, highest)) return std::nullopt;
+    return std::max(highest, 0LL) + 1;
+}
+
+std::optional<unsigned int> ActionTable::nextAnnotationID(const ArchiveID& archiveID) {
+    return next("ANNOTATION_ID", archiveID);
+}
+
+std::optional<ActionTable::Actions> ActionTable::select(const Condition& where) {
+    const Rows rows = _connection.execute(
+        "SELECT " + join(columns(), ", ") + " FROM " + _name + where.sql + " ORDER BY " +
+            offsetColumn(_connection.dataSource()) + ", ACTION_NUMBER",
+        where.values);
+    Actions actions;
+    const auto append = [&](const ResultSet& row) {
+        return actions.emplace_back(readAction(row)) != nullptr;
+    };
+    if (!rows || !forEachRow(*rows, append)) return std::nullopt;
+    return actions;
+}
+
+std::optional<ActionTable::Actions> ActionTable::selectAll(const ArchiveID& archiveID) {
+    return select({" WHERE ARCHIVE_ID = ?", {toValue(archiveID)}});
+}
+
+std::optional<AnnotationAction::Owner> ActionTable::find(const ArchiveID& archiveID,
+                                                         const AnnotationAction& action,
+                                                         unsigned long long offset) {
+    const auto where = action.getNumber() == 0 ? whereAnnotation : whereAction;
+    auto candidates = select(where(_connection.dataSource(), archiveID, action, offset));
+    if (!candidates) return std::nullopt;
+    for (auto& stored : *candidates) {
+        if (action.getNumber() != 0 || stored->getEventID() == action.getEventID()) {
+            return std::move(stored);
+        }
+    }
+    return nullptr;
+}
+
+bool ActionTable::insert(const ArchiveID& archiveID, AnnotationAction& action) {
+    const auto number = next("ACTION_NUMBER", archiveID);
+    if (!number || !fitsColumn(action)) return false;
+    action.setNumber(*number);
+    return _connection.execute("INSERT INTO " + _name + " (ARCHIVE_ID, " + join(columns(), ", ") +
+                                   ") VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
+                               Values{toValue(archiveID)} + valuesOf(action)) != nullptr;
+}
+
+bool ActionTable::update(const ArchiveID& archiveID, const AnnotationAction& action,
+                         unsigned long long previousOffset) {
+    const Condition where = whereAction(_connection.dataSource(), archiveID, action, previousOffset);
+    return fitsColumn(action) &&
+           _connection.execute(
+               "UPDATE " + _name + " SET " + join(columns(), " = ?, ") + " = ?" + where.sql,
+               valuesOf(action) + where.values);
+}
+
+bool ActionTable::remove(const ArchiveID& archiveID, const AnnotationAction& action) {
+    const Condition where =
+        whereAction(_connection.dataSource(), archiveID, action, action.getOffset());
+    return _connection.execute("DELETE FROM " + _name + where.sql, where.values) != nullptr;
+}
+
+bool ActionTable::shift(const ArchiveID& archiveID, unsigned long long amount) {
+    return _connection.execute(shiftStatement(_connection.dataSource(), _name),
+                               shiftValues(archiveID, amount)) != nullptr;
+}
+
+}  // namespace quarnel::strell

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "core/src/strell/database/StoreConnection.h"
+
+namespace quarnel::strell {
+
+/// The statements on the table of annotation actions. Every action has an annotation.
+class ActionTable {
+public:
+    using Actions = std::vector<AnnotationAction::Owner>;
+
+    /// `name` is a plain identifier.
+    ActionTable(DataSource& dataSource, const std::string& name)
+        : _connection(dataSource, "AnnotationActionArchive"), _name(name) {}
+
+    StoreConnection& connection() { return _connection; }
+
+    std::optional<unsigned int> nextAnnotationID(const ArchiveID& archiveID);
+    /// In the order of offset and number, without payloads.
+    std::optional<Actions> selectAll(const ArchiveID& archiveID);
+    /// The row that `action` stands for at `offset`; null when there is none, nothing on failure.
+    std::optional<AnnotationAction::Owner> find(const ArchiveID& archiveID,
+                                                const AnnotationAction& action,
+                                                unsigned long long offset);
+
+    /// Gives the action its number.
+    bool insert(const ArchiveID& archiveID, AnnotationAction& action);
+    bool update(const ArchiveID& archiveID, const AnnotationAction& action,
+                unsigned long long previousOffset);
+    bool remove(const ArchiveID& archiveID, const AnnotationAction& action);
+    bool shift(const ArchiveID& archiveID, unsigned long long amount);
+
+private:
+    /// One more than the column's highest value in the archive, and at least 1.
+    std::optional<unsigned int> next(const std::string& column, const ArchiveID& archiveID);
+    std::optional<Actions> select(const Condition& where);
+    std::vector<std::string> columns() const;
+
+    StoreConnection _connection;
+    std::string _name;
+};
+
+}  // namespace quarnel::strell

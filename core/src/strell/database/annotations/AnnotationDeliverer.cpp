@@ -1,0 +1,98 @@
+#include "quarnel/strell/database/AnnotationDeliverer.h"
+
+#include <unordered_set>
+
+#include "quarnel/base/BufferSerializer.h"
+#include "quarnel/base/Logger.h"
+
+namespace quarnel::strell {
+
+namespace {
+
+using Actions = AnnotationManager::Actions;
+
+/// Frees the answer to a query at the end of its scope.
+struct Answer {
+    Actions actions;
+
+    ~Answer() { AnnotationAction::deallocate(actions); }
+};
+
+unsigned int idOf(const AnnotationAction& action) { return action.getAnnotation()->getID(); }
+
+}  // namespace
+
+AnnotationDeliverer::~AnnotationDeliverer() = default;
+
+void AnnotationDeliverer::encodeMedia(const Actions& actions, Buffer& media) {
+    BufferSerializer out(&media);
+    out.serialize(static_cast<unsigned int>(actions.size()));
+    for (const AnnotationAction* action : actions) {
+        if (!action || !action->getAnnotation()) {
+            media.clear();
+            return Logger::log("AnnotationDeliverer", "encodeMedia", "Annotation is NULL.");
+        }
+        out.serializeAll(static_cast<unsigned char>(action->getEventID()), *action->getAnnotation());
+    }
+}
+
+void AnnotationDeliverer::setArchive(const ArchiveInformation& information) {
+    _archiveID = information.getID();
+    reset();
+}
+
+void AnnotationDeliverer::reset() {
+    _sent.clear();
+    _cursor = {};
+}
+
+bool AnnotationDeliverer::markSent(const AnnotationAction& action) {
+    const SentAction sending{action.getEventID(), action.getOffset()};
+    if (sending.event == AnnotationAction::CLEAR) return _sent.erase(idOf(action)) != 0;
+
+    const auto [entry, isFirst] = _sent.try_emplace(idOf(action), sending);
+    if (isFirst) return true;
+    SentAction& sent = entry->second;
+    const bool isKnownFromStatus =
+        sent.event == AnnotationAction::STATUS && sending.event == AnnotationAction::CREATE;
+    if (isKnownFromStatus || sent.offset == sending.offset) return false;
+    sent = sending;
+    return true;
+}
+
+void AnnotationDeliverer::getMedia(unsigned long long offset, MediaSource::DirectionEnum direction,
+                                   Buffer& media, bool withStatus) {
+    if (!_manager || !_archiveID) return;
+    Answer crossed;
+    Answer live;
+    _manager->advance(_cursor, *_archiveID, offset, direction, crossed.actions,
+                      withStatus ? &live.actions : nullptr);
+
+    Actions due;
+    std::unordered_set<unsigned int> told;
+    for (AnnotationAction* action : crossed.actions) {
+        if (!markSent(*action)) continue;
+        due.push_back(action);
+        told.insert(idOf(*action));
+    }
+    for (AnnotationAction* status : live.actions) {
+        _sent.try_emplace(idOf(*status), SentAction{status->getEventID(), status->getOffset()});
+        if (!told.contains(idOf(*status))) due.push_back(status);
+    }
+    if (!due.empty()) encodeMedia(due, media);
+}
+
+void AnnotationDeliverer::getMedia(unsigned long long from, unsigned long long to, bool reverse,
+                                   Buffer& media) {
+    Answer answer;
+    if (_manager && _archiveID) _manager->query(*_archiveID, from, to, answer.actions, reverse);
+    if (!answer.actions.empty()) encodeMedia(answer.actions, media);
+}
+
+void AnnotationDeliverer::getMedia(unsigned long long offset, bool clearedOnly, Buffer& media) {
+    Answer answer;
+    if (_manager && _archiveID) _manager->getStatus(*_archiveID, offset, answer.actions, clearedOnly);
+    if (!answer.actions.empty()) encodeMedia(answer.actions, media);
+}
+
+}  // namespace quarnel::strell

@@ -1,0 +1,404 @@
+#include "quarnel/strell/database/ArchiveManager.h"
+
+#include <array>
+#include <cstdio>
+#include <ctime>
+
+#include "core/src/strell/database/StoreConnection.h"
+#include "core/src/strell/query/SqlText.h"
+#include "quarnel/base/FileUtilities.h"
+#include "quarnel/base/Logger.h"
+#include "quarnel/strell/database/AnnotationManager.h"
+
+namespace quarnel::strell {
+
+namespace {
+
+constexpr char kColumns[] = "FILENAME, SERVICE_ID, DESCRIPTION, DATE_TIME_CREATED, ID";
+constexpr unsigned int kTimeColumn = 3;
+constexpr unsigned int kIDColumn = 4;
+constexpr unsigned int kLastCounter = 999;
+
+void log(const char* method, const std::string& message) {
+    Logger::log("ArchiveManager", method, message);
+}
+
+/// Always false.
+bool fail(const char* method, const std::string& message) {
+    log(method, message);
+    return false;
+}
+
+std::string withoutTrailingSeparator(std::string directory) {
+    if (directory != "/" && (directory.ends_with('/') || directory.ends_with('\\'))) {
+        directory.pop_back();
+    }
+    return directory;
+}
+
+std::string quoted(const ArchiveID& id) {
+    return id.getType() == ArchiveID::UUID_ID ? '\'' + id.toString() + '\'' : id.toString();
+}
+
+std::string describeMissingFile(const ArchiveInformation& archive, const std::string& id) {
+    return "Failed to verify the existence of the sliced file (" + archive.getFilename() +
+           ") for the archive with ID = " + id + '.';
+}
+
+bool readID(const ResultSet& row, ArchiveID::TypeEnum type, ArchiveID& id) {
+    if (type == ArchiveID::UUID_ID) {
+        UUID uuid;
+        bool isNull = false;
+        if (!row.getUUID(uuid, isNull, kIDColumn)) return false;
+        id.set(uuid);
+    } else {
+        long long number = 0;
+        if (!readValue(row, kIDColumn, number)) return false;
+        id.set(static_cast<unsigned int>(number));
+    }
+    return true;
+}
+
+}  // namespace
+
+ArchiveManager::ArchiveManager(ArchiveHost* server) : _server(server) {}
+
+ArchiveManager::~ArchiveManager() = default;
+
+bool ArchiveManager::initialize(const std::string& archivesHome, DataSource* dataSource,
+                                const std::string& tableName, ArchiveID::TypeEnum archiveIDType) {
+    const std::lock_guard lock(_mutex);
+    _connection.reset();
+    _archivesHome = withoutTrailingSeparator(archivesHome);
+    _tableName = tableName;
+    _archiveIDType = archiveIDType;
+
+    if (!dataSource) return fail("initialize", "DataSource is NULL.");
+    if (!isPlainIdentifier(tableName)) return fail("initialize", "Invalid table name.");
+    auto connection = std::make_unique<StoreConnection>(*dataSource, "ArchiveManager");
+    if (!connection->connect()) return fail("initialize", "Failed to connect to data source.");
+    FileUtilities::createDirectory(_archivesHome);
+    if (!isHomeWritable()) return fail("initialize", "Unable to create file in " + _archivesHome + '.');
+
+    _connection = std::move(connection);
+    std::list<ArchiveInformation> archives;
+    if (!selectArchives("getArchives", archives, "", {})) _connection.reset();
+    return _connection != nullptr;
+}
+
+bool ArchiveManager::isHomeWritable() {
+    const std::string name = getNewArchiveFilename("ArchiveManager", "tmp", _archivesHome);
+    std::FILE* file = std::fopen(name.c_str(), "wb");
+    if (!file) return false;
+    std::fclose(file);
+    std::remove(name.c_str());
+    return true;
+}
+
+bool ArchiveManager::isReady(const char* method) const {
+    return _connection || fail(method, "The ArchiveManager is not initialized.");
+}
+
+bool ArchiveManager::isReadyFor(const char* method, const ArchiveID& id) const {
+    return isReady(method) &&
+           (id.getType() == _archiveIDType ||
+            fail(method, "The archive ID type does not match the type used by the ArchiveManager."));
+}
+
+ResultSet* ArchiveManager::execute(const std::string& sql, const Values& values) {
+    return _connection ? _connection->execute(sql, values).release() : nullptr;
+}
+
+bool ArchiveManager::open(Archive& archive) {
+    const std::lock_guard lock(_mutex);
+    return archive.open();
+}
+
+bool ArchiveManager::open(MediaSource& source) {
+    const std::lock_guard lock(_mutex);
+    return source.open();
+}
+
+// Creating
+
+std::string ArchiveManager::getNewArchiveFilename(const std::string& serviceID,
+                                                  const std::string& extension,
+                                                  const std::string& directory) {
+    const std::time_t now = std::time(nullptr);
+    std::tm local{};
+    localtime_r(&now, &local);
+    std::array<char, 32> time{};
+    std::strftime(time.data(), time.size(), "-%m%d%Y-%H%M%S.", &local);
+
+    const std::string bareExtension = extension.substr(extension.starts_with('.') ? 1 : 0);
+    return (directory.empty() ? "" : directory + '/') + serviceID + time.data() +
+           (bareExtension.empty() ? "arc" : bareExtension);
+}
+
+std::string ArchiveManager::getNewArchiveFilename(const std::string& serviceID,
+                                                  const std::string& extension,
+                                                  const std::string& directory,
+                                                  unsigned int counter) {
+    std::string name = getNewArchiveFilename(serviceID, extension, directory);
+    return name.insert(std::min(name.rfind('.'), name.size()), '-' + std::to_string(counter));
+}
+
+bool ArchiveManager::chooseFilename(ArchiveInformation& information, const std::string& extension,
+                                    const std::string& directory) {
+    const std::string serviceID = information.getServiceID();
+    for (unsigned int counter = 0; counter <= kLastCounter; ++counter) {
+        information.setFilename(counter == 0
+                                    ? getNewArchiveFilename(serviceID, extension, directory)
+                                    : getNewArchiveFilename(serviceID, extension, directory, counter));
+        if (ArchiveInformation onDisk = information; Archive::exists(onDisk)) continue;
+
+        // An archive has only its row until its recording starts.
+        const Rows rows = _connection->execute(
+            "SELECT ID FROM " + _tableName + " WHERE FILENAME = ?", {information.getFilename()});
+        if (!rows) return fail("newArchive", "Unable to assign ID for new archive.");
+        if (rows->isEmpty()) return true;
+    }
+    return fail("newArchive",
+                "Unable to create a unique filename for the archive.  Last filename tried was '" +
+                    information.getFilename() + "'.");
+}
+
+bool ArchiveManager::insertRow(ArchiveInformation& information) {
+    Values values = {information.getFilename(), information.getServiceID(),
+                     information.getDescription(), Timestamp()};
+    std::string sql = "INSERT INTO " + _tableName;
+    if (_archiveIDType == ArchiveID::UUID_ID) {
+        UUID uuid;
+        uuid.setRandom();
+        values.emplace_back(uuid.toString());
+        sql += std::string(" (") + kColumns + ") VALUES (?, ?, ?, ?, ?)";
+    } else {
+        sql += " (FILENAME, SERVICE_ID, DESCRIPTION, DATE_TIME_CREATED) VALUES (?, ?, ?, ?)";
+    }
+    if (!_connection->execute(sql, values)) return false;
+
+    const Rows rows = _connection->execute(
+        std::string("SELECT ") + kColumns + " FROM " + _tableName + " WHERE FILENAME = ?",
+        {information.getFilename()});
+    return rows && readRow(*rows, information);
+}
+
+bool ArchiveManager::newArchive(ArchiveInformation& information,
+                                const std::string& archiveExtension, const std::string& directory,
+                                bool useMasterFile) {
+    const std::lock_guard lock(_mutex);
+    if (!isReady("newArchive") ||
+        !chooseFilename(information, useMasterFile ? "xml" : archiveExtension,
+                        withoutTrailingSeparator(directory))) {
+        return false;
+    }
+
+    const std::string filename = information.getFilename();
+    const auto giveUp = [&](const std::string& message) {
+        _connection->execute("DELETE FROM " + _tableName + " WHERE FILENAME = ?", {filename});
+        return fail("newArchive", message);
+    };
+    if (!insertRow(information)) return giveUp("Unable to assign ID for new archive.");
+    if (Archive::exists(information)) {
+        return giveUp("Archive with filename " + filename + " already exists.");
+    }
+
+    Archive trial;
+    useMasterFile ? trial.initialize(information, archiveExtension) : trial.initialize(information);
+    if (!trial.open()) return giveUp("Archive initialization failed.");
+    remove(trial);
+    log("newArchive", "New Archive with filename " + filename + " created successfully.");
+    return true;
+}
+
+// Reading and describing
+
+bool ArchiveManager::readRow(const ResultSet& row, ArchiveInformation& information) const {
+    if (!readValues(row, information._filename, information._serviceID, information._description) ||
+        !readID(row, _archiveIDType, information._id)) {
+        return false;
+    }
+    if (!row.getTimestamp(kTimeColumn, information._timestamp.emplace())) {
+        information.unsetTimestamp();
+    }
+    return true;
+}
+
+bool ArchiveManager::selectArchives(const char* method, std::list<ArchiveInformation>& archives,
+                                    const std::string& condition, const Values& values) {
+    if (!isReady(method)) return false;
+    const std::string sql =
+        std::string("SELECT ") + kColumns + " FROM " + _tableName + condition + " ORDER BY ID ASC";
+    const Rows rows = _connection->execute(sql, values);
+    const auto append = [&](const ResultSet& row) {
+        ArchiveInformation archive;
+        if (!readRow(row, archive)) return false;
+        if (Archive::exists(archive)) {
+            archives.push_back(archive);
+        } else {
+            log(method, describeMissingFile(archive, archive.getID().toString()) +
+                            " This archive will not be included in the result list.");
+        }
+        return true;
+    };
+    return (rows && forEachRow(*rows, append)) ||
+           fail(method, "Retrieval from DataSource failed." + (condition.empty() ? "" : sql));
+}
+
+bool ArchiveManager::getArchives(std::list<ArchiveInformation>& archives) {
+    archives.clear();
+    const std::lock_guard lock(_mutex);
+    return selectArchives("getArchives", archives, "", {});
+}
+
+bool ArchiveManager::queryDescriptions(std::list<ArchiveInformation>& archives,
+                                       const std::string& description, bool exactMatch) {
+    const std::lock_guard lock(_mutex);
+    if (exactMatch) {
+        return selectArchives("queryDescriptions", archives, " WHERE DESCRIPTION = ?", {description});
+    }
+    // Databases differ on whether a backslash escapes, so the pattern names its own escape.
+    std::string pattern = "%";
+    for (const char c : description) pattern.append(c == '!' ? 2 : 1, c);
+    return selectArchives("queryDescriptions", archives, " WHERE DESCRIPTION LIKE ? ESCAPE '!'",
+                          {pattern + '%'});
+}
+
+bool ArchiveManager::getArchive(const ArchiveID& id, ArchiveInformation& information) {
+    const std::lock_guard lock(_mutex);
+    if (!isReadyFor("getArchive", id)) return false;
+    const Rows rows = _connection->execute(
+        std::string("SELECT ") + kColumns + " FROM " + _tableName + " WHERE ID = ?", {toValue(id)});
+    if (!rows || !readRow(*rows, information)) {
+        return fail("getArchive",
+                    "Could not find archive entry in database with ID = " + quoted(id) + '.');
+    }
+    return Archive::exists(information) ||
+           fail("getArchive", describeMissingFile(information, quoted(id)));
+}
+
+bool ArchiveManager::getArchive(unsigned int id, ArchiveInformation& information) {
+    return getArchive(ArchiveID(id), information);
+}
+
+bool ArchiveManager::updateDescription(const ArchiveID& id, const std::string& description) {
+    const std::lock_guard lock(_mutex);
+    if (!isReadyFor("updateDescription", id)) return false;
+    return _connection->execute("UPDATE " + _tableName + " SET DESCRIPTION = ? WHERE ID = ?",
+                                {description, toValue(id)}) ||
+           fail("updateDescription", "Failed to update data source.");
+}
+
+bool ArchiveManager::updateDescription(unsigned int id, const std::string& description) {
+    return updateDescription(ArchiveID(id), description);
+}
+
+// Removing
+
+bool ArchiveManager::mayRemove(const ArchiveInformation& information) {
+    constexpr char kMethod[] = "removeArchive";
+    if (!isReady(kMethod)) return false;
+    if (!_server) return fail(kMethod, "Server is NULL");
+    if (unsigned int conduit = 0; _server->mapArchiveToConduit(conduit, information.getID())) {
+        return fail(kMethod,
+                    "The Archive is currently open by a ServerConduit and cannot be removed.");
+    }
+    if (_server->isArchiveOpen(information.getID())) {
+        return fail(kMethod, "The Archive is currently open for delivery and cannot be removed.");
+    }
+    if (ArchiveHost::ServiceStorage storage;
+        !_server->getServiceStorage(storage, information.getServiceID())) {
+        return fail(kMethod, "The associated Service is not loaded.  Load Service '" +
+                                 information.getServiceID() + "' first.");
+    }
+    return isReadyFor(kMethod, information.getID());
+}
+
+bool ArchiveManager::removeArchive(ArchiveInformation& information) {
+    Archive archive;
+    return archive.initialize(information) && removeArchive(archive);
+}
+
+bool ArchiveManager::removeArchive(Archive& archive) {
+    constexpr char kMethod[] = "removeArchive";
+    ArchiveInformation information;
+    if (!archive.getArchiveInformation(information)) {
+        return fail(kMethod, "The Archive is not initialized.");
+    }
+
+    std::unique_lock lock(_mutex);
+    if (!mayRemove(information)) return false;
+    if (!_connection->execute("DELETE FROM " + _tableName + " WHERE ID = ?",
+                              {toValue(information.getID())})) {
+        return fail(kMethod, "Failed to update data source.");
+    }
+    if (!remove(archive)) {
+        log(kMethod,
+            "Failed to remove the Archive's SlicedFile. The Archive has been removed from the "
+            "database and is no longer managed by the ArchiveManager.  The Archive's SlicedFile "
+            "needs to be manually removed.");
+    }
+    removeArchiveData(information);
+    lock.unlock();
+
+    if (auto* annotations = _server->getAnnotationManager()) annotations->forget(information.getID());
+    log(kMethod, "Archive with filename " + information.getFilename() + " removed.");
+    return true;
+}
+
+bool ArchiveManager::removeArchiveData(ArchiveInformation& information) {
+    ArchiveHost::ServiceStorage storage;
+    if (!_connection || !_server || !_server->getServiceStorage(storage, information.getServiceID())) {
+        return false;
+    }
+
+    std::list<std::string> tables = storage.dataTables;
+    if (const AnnotationManager* annotations = _server->getAnnotationManager()) {
+        if (const auto* actions = annotations->getAnnotationActionArchive()) {
+            tables.push_back(actions->getTableName());
+        }
+    }
+    if (storage.payloadArchive) {
+        std::list<std::string> payloadTables;
+        storage.payloadArchive->getTables(payloadTables);
+        tables.splice(tables.end(), payloadTables);
+    }
+
+    for (const std::string& table : tables) {
+        if (!isPlainIdentifier(table)) continue;
+        _connection->execute("DELETE FROM " + table + " WHERE ARCHIVE_ID = ?",
+                             {toValue(information.getID())});
+    }
+    return true;
+}
+
+bool ArchiveManager::removeArchiveSlice(unsigned long long& removedLength, Archive& archive) {
+    constexpr char kMethod[] = "removeArchiveSlice";
+    ArchiveInformation information;
+    if (!archive.getArchiveInformation(information)) {
+        return fail(kMethod, "The Archive is not initialized.");
+    }
+    if (!archive.isOpen()) return fail(kMethod, "The Archive is not open.");
+    if (archive.getNumberOfSlices() < 2) {
+        return fail(kMethod, "The Archive must have at least two slices.");
+    }
+
+    std::unique_lock lock(_mutex);
+    if (!isReady(kMethod)) return false;
+    if (!_server) return fail(kMethod, "Server is NULL");
+    if (_server->isArchiveOpen(information.getID())) {
+        return fail(kMethod, "The Archive is currently open for delivery.");
+    }
+    if (!archive.removeSlice(removedLength)) return fail(kMethod, "Failed to remove slice.");
+    lock.unlock();
+
+    AnnotationManager* annotations = _server->getAnnotationManager();
+    if (annotations && !annotations->handleArchiveSliceRemoval(information.getID(), removedLength)) {
+        log(kMethod,
+            "The slice was removed, but the AnnotationManager failed to update the Archive's "
+            "Annotation.");
+    }
+    return true;
+}
+
+}  // namespace quarnel::strell

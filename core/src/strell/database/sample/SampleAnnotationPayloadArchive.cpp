@@ -1,0 +1,177 @@
+#include "quarnel/strell/tools/SampleAnnotationPayloadArchive.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "core/src/strell/database/Sql.h"
+#include "core/src/strell/query/SqlText.h"
+#include "quarnel/base/ConversionUtilities.h"
+#include "quarnel/strell/tools/SampleAnnotationUtilities.h"
+
+namespace quarnel::strell::tools {
+
+/// How a payload lies in the columns of its table.
+struct SampleAnnotationPayloadArchive::Format {
+    std::vector<std::string> columns;
+    std::optional<Values> (*toColumns)(Annotation* annotation);
+    bool (*fromColumns)(const ResultSet& row, Annotation* annotation);
+};
+
+namespace {
+
+using Payloads = SampleAnnotationUtilities;
+
+std::optional<Values> binaryToColumns(Annotation* annotation) {
+    Buffer data;
+    std::string base64;
+    if (!Payloads::getBinary(annotation, data)) return std::nullopt;
+    if (data.getLength() > 0 && !ConversionUtilities::convertBinaryToBase64(base64, data)) return {};
+    return Values{base64};
+}
+
+bool binaryFromColumns(const ResultSet& row, Annotation* annotation) {
+    std::string base64;
+    Buffer data;
+    return row.getString(0, base64) &&
+           (base64.empty() || ConversionUtilities::convertBase64ToBinary(data, base64)) &&
+           Payloads::setBinary(annotation, data);
+}
+
+std::optional<Values> textToColumns(Annotation* annotation) {
+    std::string text;
+    if (!Payloads::getText(annotation, text)) return std::nullopt;
+    return Values{text};
+}
+
+bool textFromColumns(const ResultSet& row, Annotation* annotation) {
+    std::string text;
+    return row.getString(0, text) && Payloads::setText(annotation, text);
+}
+
+std::optional<Values> symbolToColumns(Annotation* annotation) {
+    unsigned int id = 0, width = 0, height = 0;
+    if (!Payloads::getSymbol(annotation, id, width, height)) return std::nullopt;
+    return Values{toValue(id), toValue(width), toValue(height)};
+}
+
+bool symbolFromColumns(const ResultSet& row, Annotation* annotation) {
+    int id = 0, width = 0, height = 0;
+    return row.getInt(0, id) && row.getInt(1, width) && row.getInt(2, height) &&
+           Payloads::setSymbol(annotation, id, width, height);
+}
+
+}  // namespace
+
+SampleAnnotationPayloadArchive::SampleAnnotationPayloadArchive(
+    DataSource* dataSource, unsigned int binaryType, unsigned int textType, unsigned int symbolType,
+    const std::string& binaryTable, const std::string& textTable, const std::string& symbolTable)
+    : AnnotationPayloadArchive(dataSource) {
+    static const Format kBinary{{"BINARY_DATA"}, binaryToColumns, binaryFromColumns};
+    static const Format kText{{"ANNOTATION_TEXT"}, textToColumns, textFromColumns};
+    static const Format kSymbol{{"ID", "WIDTH", "HEIGHT"}, symbolToColumns, symbolFromColumns};
+    _kinds = {{binaryType, binaryTable, &kBinary},
+              {textType, textTable, &kText},
+              {symbolType, symbolTable, &kSymbol}};
+}
+
+const SampleAnnotationPayloadArchive::Kind* SampleAnnotationPayloadArchive::kindOf(
+    const AnnotationAction* action) const {
+    if (!_dataSource || !action || !action->getAnnotation()) return nullptr;
+    const auto kind = std::ranges::find(_kinds, action->getAnnotation()->getType(), &Kind::type);
+    return kind != _kinds.end() && isPlainIdentifier(kind->table) ? &*kind : nullptr;
+}
+
+void SampleAnnotationPayloadArchive::getTables(std::list<std::string>& tables) {
+    tables.clear();
+    for (const Kind& kind : _kinds) {
+        if (!kind.table.empty()) tables.push_back(kind.table);
+    }
+}
+
+bool SampleAnnotationPayloadArchive::read(AnnotationAction* action, const ArchiveID& archiveID,
+                                          unsigned int connectionNumber) {
+    const Kind* kind = kindOf(action);
+    if (!kind) return false;
+    const Condition where = whereAction(*_dataSource, archiveID, *action, action->getOffset());
+    const Rows rows =
+        run(*_dataSource, connectionNumber,
+            "SELECT " + join(kind->format->columns, ", ") + " FROM " + kind->table + where.sql,
+            where.values);
+    return rows && kind->format->fromColumns(*rows, action->getAnnotation());
+}
+
+bool SampleAnnotationPayloadArchive::insert(AnnotationAction* action, const ArchiveID& archiveID,
+                                            unsigned int connectionNumber, const std::string&) {
+    const Kind* kind = kindOf(action);
+    const auto payload = kind ? kind->format->toColumns(action->getAnnotation()) : std::nullopt;
+    if (!payload) return false;
+
+    const Values values =
+        whereAction(*_dataSource, archiveID, *action, action->getOffset()).values + *payload;
+    return run(*_dataSource, connectionNumber,
+               "INSERT INTO " + kind->table + " (ARCHIVE_ID, " + offsetColumn(*_dataSource) +
+                   ", ANNOTATION_ID, ACTION_NUMBER, " + join(kind->format->columns, ", ") +
+                   ") VALUES (" + join(std::vector<std::string>(values.size(), "?"), ", ") + ')',
+               values) != nullptr;
+}
+
+bool SampleAnnotationPayloadArchive::remove(AnnotationAction* action, const ArchiveID& archiveID,
+                                            unsigned int connectionNumber) {
+    const Kind* kind = kindOf(action);
+    if (!kind) return false;
+    const Condition where = whereAction(*_dataSource, archiveID, *action, action->getOffset());
+    return run(*_dataSource, connectionNumber, "DELETE FROM " + kind->table + where.sql,
+               where.values) != nullptr;
+}
+
+bool SampleAnnotationPayloadArchive::adjust(const ArchiveID& archiveID, unsigned long long amount,
+                                            unsigned int connectionNumber) {
+    if (!_dataSource) return false;
+    bool allAdjusted = true;
+    for (const Kind& kind : _kinds) {
+        allAdjusted &= isPlainIdentifier(kind.table) &&
+                       run(*_dataSource, connectionNumber, shiftStatement(*_dataSource, kind.table),
+                           shiftValues(archiveID, amount));
+    }
+    return allAdjusted;
+}
+
+bool SampleAnnotationPayloadArchive::update(AnnotationAction* action, const ArchiveID& archiveID,
+                                            unsigned long long previousOffset,
+                                            unsigned int connectionNumber) {
+    const Kind* kind = kindOf(action);
+    const auto payload = kind ? kind->format->toColumns(action->getAnnotation()) : std::nullopt;
+    if (!payload) return false;
+    const Condition where = whereAction(*_dataSource, archiveID, *action, previousOffset);
+    const auto execute = [&](const std::string& sql, const Values& values = {}) {
+        return run(*_dataSource, connectionNumber, sql + where.sql, values + where.values);
+    };
+
+    // When the annotation's type has changed, so has its table.
+    for (const Kind& other : _kinds) {
+        if (other.table == kind->table || !isPlainIdentifier(other.table)) continue;
+        Rows rows = execute("SELECT ANNOTATION_ID FROM " + other.table);
+        if (!rows) return false;
+        if (rows->isEmpty()) continue;
+        rows.reset();
+        if (!insert(action, archiveID, connectionNumber, "")) return false;
+        execute("DELETE FROM " + other.table);
+        return true;
+    }
+    return execute("UPDATE " + kind->table + " SET " + join(kind->format->columns, " = ?, ") +
+                       " = ?, " + offsetColumn(*_dataSource) + " = ?",
+                   *payload + Values{toValue(action->getOffset())}) != nullptr;
+}
+
+AnnotationPayloadArchive::PresenceEnum SampleAnnotationPayloadArchive::find(
+    const AnnotationAction& action, const ArchiveID& archiveID, unsigned int connectionNumber) {
+    const Kind* kind = kindOf(&action);
+    if (!kind) return AnnotationPayloadArchive::find(action, archiveID, connectionNumber);
+    const Condition where = whereAction(*_dataSource, archiveID, action, action.getOffset());
+    const Rows rows = run(*_dataSource, connectionNumber,
+                          "SELECT ANNOTATION_ID FROM " + kind->table + where.sql, where.values);
+    if (!rows) return UNREACHABLE;
+    return rows->isEmpty() ? ABSENT : PRESENT;
+}
+
+}  // namespace quarnel::strell::tools

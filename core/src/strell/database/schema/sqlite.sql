@@ -1,0 +1,61 @@
+-- The tables of a Quarnel media server on SQLite:
+--
+--     sqlite3 archives.db < sqlite.sql
+--
+-- Archives have numbers here. For ArchiveID::UUID_ID, give the type CHAR(36) to every column that
+-- is marked "archive key". Unsigned 32-bit values lie in INTEGER columns with the same bits.
+
+CREATE TABLE Archive (
+    ID                INTEGER PRIMARY KEY AUTOINCREMENT, -- archive key
+    FILENAME          TEXT NOT NULL,
+    SERVICE_ID        TEXT NOT NULL,
+    DESCRIPTION       TEXT NOT NULL,
+    DATE_TIME_CREATED TIMESTAMP NOT NULL -- UTC
+);
+CREATE INDEX ArchiveByFilename ON Archive (FILENAME);
+
+-- An annotation may have several actions at one offset; ACTION_NUMBER orders them.
+CREATE TABLE AnnotationAction (
+    ARCHIVE_ID    INTEGER, -- archive key
+    ACTION_NUMBER INTEGER,
+    OFFSET        BIGINT NOT NULL,
+    ANNOTATION_ID INTEGER NOT NULL,
+    EVENT_ID      INTEGER NOT NULL, -- 0 create, 1 move, 2 modify, 3 clear
+    TYPE          INTEGER NOT NULL,
+    AUTHOR        TEXT NOT NULL,
+    X             INTEGER NOT NULL,
+    Y             INTEGER NOT NULL,
+    SOURCE        INTEGER NOT NULL,
+    PRIMARY KEY (ARCHIVE_ID, ACTION_NUMBER)
+);
+
+-- The three tables of tools::SampleAnnotationPayloadArchive.
+
+CREATE TABLE AnnotationBinary (
+    ARCHIVE_ID    INTEGER, -- archive key
+    ACTION_NUMBER INTEGER NOT NULL,
+    OFFSET        BIGINT NOT NULL,
+    ANNOTATION_ID INTEGER NOT NULL,
+    BINARY_DATA   TEXT NOT NULL -- Base64
+);
+CREATE INDEX AnnotationBinaryByAction ON AnnotationBinary (ARCHIVE_ID, ACTION_NUMBER);
+
+CREATE TABLE AnnotationText (
+    ARCHIVE_ID    INTEGER, -- archive key
+    ACTION_NUMBER INTEGER NOT NULL,
+    OFFSET        BIGINT NOT NULL,
+    ANNOTATION_ID INTEGER NOT NULL,
+    ANNOTATION_TEXT TEXT NOT NULL
+);
+CREATE INDEX AnnotationTextByAction ON AnnotationText (ARCHIVE_ID, ACTION_NUMBER);
+
+CREATE TABLE AnnotationSymbol (
+    ARCHIVE_ID    INTEGER, -- archive key
+    ACTION_NUMBER INTEGER NOT NULL,
+    OFFSET        BIGINT NOT NULL,
+    ANNOTATION_ID INTEGER NOT NULL,
+    ID            INTEGER NOT NULL,
+    WIDTH         INTEGER NOT NULL,
+    HEIGHT        INTEGER NOT NULL
+);
+CREATE INDEX AnnotationSymbolByAction ON AnnotationSymbol (ARCHIVE_ID, ACTION_NUMBER);

@@ -1,0 +1,93 @@
+#include "core/src/strell/odbc/Diagnostics.h"
+
+#include <algorithm>
+#include <array>
+#include <string_view>
+#include <vector>
+
+#include "quarnel/base/Logger.h"
+#include "quarnel/strell/odbc/ODBCDataSource.h"
+
+namespace quarnel {
+
+namespace odbc {
+namespace {
+
+struct Record {
+    SQLSMALLINT number;
+    std::string state;
+    std::string message;
+
+    std::string text() const { return '[' + state + ']' + message; }
+};
+
+std::vector<Record> readRecords(SQLHANDLE handle, SQLSMALLINT handleType, const char* method) {
+    std::vector<Record> records;
+    for (SQLSMALLINT number = 1; number > 0; ++number) {
+        std::array<char, 6> state{};
+        std::array<char, 2000> message{};
+        SQLINTEGER nativeError = 0;
+        SQLSMALLINT length = 0;
+        const SQLRETURN result = SQLGetDiagRec(
+            handleType, handle, number, reinterpret_cast<SQLCHAR*>(state.data()), &nativeError,
+            reinterpret_cast<SQLCHAR*>(message.data()), message.size() - 1, &length);
+        if (result == SQL_INVALID_HANDLE) Logger::log("ODBC", method, "Invalid handle.");
+        if (result == SQL_ERROR) Logger::log("ODBC", "logDiagnosticRecord", "SQLGetDiagRec failed.");
+        if (!succeeded(result)) break;
+        records.push_back({number, state.data(), message.data()});
+    }
+    return records;
+}
+
+std::string describeRow(SQLHANDLE handle, SQLSMALLINT handleType, const Record& record) {
+    SQLLEN row = 0;
+    SQLGetDiagField(handleType, handle, record.number, SQL_DIAG_ROW_NUMBER, &row, 0, nullptr);
+    // Some drivers write only 32 bits.
+    const auto number = static_cast<SQLINTEGER>(row);
+    return number > 0 ? "Row Index: " + std::to_string(number - 1) + ", " : "";
+}
+
+}  // namespace
+
+void logDiagnosticRecord(SQLHANDLE handle, SQLSMALLINT handleType, const char* method) {
+    for (const Record& record : readRecords(handle, handleType, method)) {
+        Logger::log("ODBC", method, record.text());
+    }
+}
+
+void logDiagnosticRecord(Error& error, SQLHANDLE handle, SQLSMALLINT handleType, const char* method,
+                         const std::string& sql) {
+    error = DataSource::UNKNOWN_ERROR;
+    const std::string statement = sql.empty() ? "" : "SQL: \"" + sql + "\", ";
+    for (const Record& record : readRecords(handle, handleType, method)) {
+        Logger::log("ODBC", method,
+                    describeRow(handle, handleType, record) + statement + "Driver Message:\n" +
+                        record.text());
+        if (error == DataSource::UNKNOWN_ERROR) {
+            error = ODBCDataSource::identifyErrorType(record.state, record.message);
+        }
+    }
+}
+
+}  // namespace odbc
+
+DataSource::ErrorEnum ODBCDataSource::identifyErrorType(const std::string& state,
+                                                        const std::string& message) {
+    constexpr std::string_view kConnectionStates[] = {
+        "08S01", "40003", "HYT01", "08000", "08001", "08003", "08004",
+        "08006", "08007", "08P01", "53300", "57P01", "57P02", "57P03"};
+    constexpr std::string_view kStatementClasses[] = {"21", "22", "23", "24", "26", "2F",
+                                                      "34", "3D", "3F", "42", "44"};
+
+    if (std::ranges::count(kConnectionStates, state)) return CONNECTION_FAILURE;
+    if (state == "42000") {
+        return message.find("filegroup is full.") != std::string::npos ? STORAGE_FULL
+                                                                       : UNKNOWN_ERROR;
+    }
+    if (std::ranges::count(kStatementClasses, state.substr(0, 2))) return STATEMENT_ERROR;
+    if (state == "40001") return SERIALIZATION_FAILURE;
+    if (state == "53100") return STORAGE_FULL;
+    return UNKNOWN_ERROR;
+}
+
+}  // namespace quarnel
