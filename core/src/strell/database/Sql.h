@@ -48,9 +48,15 @@ bool readValues(const ResultSet& row, Fields&... fields) {
 
 DataSource::Value toValue(const ArchiveID& id);
 /// An unsigned value is stored with the same 32 bits in a signed column.
-inline DataSource::Value toValue(unsigned int value) { return 0LL + static_cast<int>(value); }
-inline DataSource::Value toValue(int value) { return 0LL + value; }
-inline DataSource::Value toValue(unsigned long long offset) { return static_cast<long long>(offset); }
+inline DataSource::Value toValue(unsigned int value) {
+    return 0LL + static_cast<int>(value);
+}
+inline DataSource::Value toValue(int value) {
+    return 0LL + value;
+}
+inline DataSource::Value toValue(unsigned long long offset) {
+    return static_cast<long long>(offset);
+}
 
 inline Values operator+(Values first, const Values& second) {
     first.insert(first.end(), second.begin(), second.end());

@@ -1,5 +1,7 @@
 #include "core/src/strell/odbc/Cursor.h"
 
+#include <algorithm>
+
 namespace quarnel::odbc {
 
 Cursor::~Cursor() {
@@ -16,6 +18,7 @@ void Cursor::unbind() {
     }
     _columns.clear();
     _rowCount.reset();
+    _position = -1;
     _empty = true;
     _onRow = false;
 }
@@ -39,16 +42,18 @@ bool Cursor::open(Error& error) {
     _empty = !_onRow;
 
     // The SQLite driver counts only rows that were changed.
-    if (!_empty && _rowCount == 0u) {
-        _rowCount.reset();
-        if (!succeeded(scroll(SQL_FETCH_LAST, 0))) {
-            _onRow = true;  // A forward-only cursor has refused, and stays where it was.
-            return true;
-        }
-        if (const auto last = rowIndex()) _rowCount = *last + 1;
-        if (!succeeded(scroll(SQL_FETCH_FIRST, 0))) return _statement->fail(error, "fetchFirst");
+    return _empty || _rowCount != 0u || countRowsByWalking(error);
+}
+
+bool Cursor::countRowsByWalking(Error& error) {
+    _rowCount.reset();
+    if (!succeeded(SQLFetchScroll(_statement->handle(), SQL_FETCH_FIRST, 0))) {
+        return true;  // A forward-only cursor could not come back.
     }
-    return true;
+    unsigned long count = 1;
+    while (succeeded(scroll(SQL_FETCH_NEXT, 0))) ++count;
+    _rowCount = count;
+    return succeeded(scroll(SQL_FETCH_FIRST, 0)) || _statement->fail(error, "fetchFirst");
 }
 
 bool Cursor::openNextResult(Error& error) {
@@ -69,19 +74,35 @@ void Cursor::countRows() {
 
 std::optional<unsigned long> Cursor::rowIndex() const {
     if (!_onRow) return std::nullopt;
-    SQLULEN number = 0;
-    if (!succeeded(SQLGetStmtAttr(_statement->handle(), SQL_ATTR_ROW_NUMBER, &number, 0, nullptr))) {
+    if (_rowCount) return _position;  // The SQLite driver does not know it.
+
+    SQLLEN number = 0;
+    if (!succeeded(
+            SQLGetStmtAttr(_statement->handle(), SQL_ATTR_ROW_NUMBER, &number, 0, nullptr))) {
         _statement->fail("getRowIndex");
     }
-    return number == 0 ? std::nullopt : std::optional(number - 1);
+    if (number <= 0) return std::nullopt;
+    return number - 1;
+}
+
+SQLLEN Cursor::positionAfter(SQLSMALLINT orientation, SQLLEN offset) const {
+    switch (orientation) {
+        case SQL_FETCH_FIRST: return 0;
+        case SQL_FETCH_LAST: return static_cast<SQLLEN>(_rowCount.value_or(0)) - 1;
+        case SQL_FETCH_ABSOLUTE: return offset - 1;
+        case SQL_FETCH_RELATIVE: return _position + offset;
+        default: return _position + (orientation == SQL_FETCH_NEXT ? 1 : -1);
+    }
 }
 
 SQLRETURN Cursor::scroll(SQLSMALLINT orientation, SQLLEN offset) {
     const SQLRETURN result = SQLFetchScroll(_statement->handle(), orientation, offset);
     _onRow = succeeded(result);
-    if (_onRow) {
-        for (Column& column : _columns) column.forgetValue();
+    if (_onRow || result == SQL_NO_DATA) {
+        _position =
+            std::clamp<SQLLEN>(positionAfter(orientation, offset), -1, _rowCount.value_or(1));
     }
+    for (Column& column : _columns) column.forgetValue();
     return result;
 }
 

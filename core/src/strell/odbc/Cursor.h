@@ -31,7 +31,9 @@ public:
 
 private:
     SQLRETURN scroll(SQLSMALLINT orientation, SQLLEN offset);
+    SQLLEN positionAfter(SQLSMALLINT orientation, SQLLEN offset) const;
     void countRows();
+    bool countRowsByWalking(Error& error);
     void unbind();
 
     Lease _lease;  ///< First, so that the statement is freed before the connection is.
@@ -39,6 +41,7 @@ private:
     DataSource::DBMSTypeEnum _dbms;
     std::vector<Column> _columns;
     std::optional<unsigned long> _rowCount;
+    SQLLEN _position = -1;  ///< From -1 to the number of rows; holds only where that is known.
     bool _empty = true;
     bool _onRow = false;
 };

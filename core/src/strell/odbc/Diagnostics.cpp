@@ -32,7 +32,8 @@ std::vector<Record> readRecords(SQLHANDLE handle, SQLSMALLINT handleType, const 
             handleType, handle, number, reinterpret_cast<SQLCHAR*>(state.data()), &nativeError,
             reinterpret_cast<SQLCHAR*>(message.data()), message.size() - 1, &length);
         if (result == SQL_INVALID_HANDLE) Logger::log("ODBC", method, "Invalid handle.");
-        if (result == SQL_ERROR) Logger::log("ODBC", "logDiagnosticRecord", "SQLGetDiagRec failed.");
+        if (result == SQL_ERROR)
+            Logger::log("ODBC", "logDiagnosticRecord", "SQLGetDiagRec failed.");
         if (!succeeded(result)) break;
         records.push_back({number, state.data(), message.data()});
     }
@@ -73,9 +74,9 @@ void logDiagnosticRecord(Error& error, SQLHANDLE handle, SQLSMALLINT handleType,
 
 DataSource::ErrorEnum ODBCDataSource::identifyErrorType(const std::string& state,
                                                         const std::string& message) {
-    constexpr std::string_view kConnectionStates[] = {
-        "08S01", "40003", "HYT01", "08000", "08001", "08003", "08004",
-        "08006", "08007", "08P01", "53300", "57P01", "57P02", "57P03"};
+    constexpr std::string_view kConnectionStates[] = {"08S01", "40003", "HYT01", "08000", "08001",
+                                                      "08003", "08004", "08006", "08007", "08P01",
+                                                      "53300", "57P01", "57P02", "57P03"};
     constexpr std::string_view kStatementClasses[] = {"21", "22", "23", "24", "26", "2F",
                                                       "34", "3D", "3F", "42", "44"};
 

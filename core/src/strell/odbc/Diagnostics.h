@@ -10,10 +10,14 @@ namespace quarnel::odbc {
 
 using Error = DataSource::ErrorEnum;
 
-inline bool succeeded(SQLRETURN result) { return SQL_SUCCEEDED(result); }
+inline bool succeeded(SQLRETURN result) {
+    return SQL_SUCCEEDED(result);
+}
 
 /// ODBC takes numeric attributes in the place of pointers.
-inline SQLPOINTER asAttribute(SQLULEN value) { return reinterpret_cast<SQLPOINTER>(value); }
+inline SQLPOINTER asAttribute(SQLULEN value) {
+    return reinterpret_cast<SQLPOINTER>(value);
+}
 
 /// ODBC does not declare its input texts constant.
 inline SQLCHAR* asText(const std::string& text) {

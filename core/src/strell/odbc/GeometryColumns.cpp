@@ -62,10 +62,13 @@ std::unique_ptr<Geometry> make() {
 template <class Form>
 Geometry* create(const ResultSet& row, bool& isNull, unsigned int column) {
     // In the order of their type codes, which start at 1. The thousands only say Z, M or ZM.
-    constexpr std::array kMakers = {
-        make<gis::Point>,           make<gis::LineString>,   make<gis::Polygon>,
-        make<gis::MultiPoint>,      make<gis::MultiLineString>, make<gis::MultiPolygon>,
-        make<gis::GeometryCollection>};
+    constexpr std::array kMakers = {make<gis::Point>,
+                                    make<gis::LineString>,
+                                    make<gis::Polygon>,
+                                    make<gis::MultiPoint>,
+                                    make<gis::MultiLineString>,
+                                    make<gis::MultiPolygon>,
+                                    make<gis::GeometryCollection>};
 
     Form form;
     Geometry::GeometryTypeEnum type{};
@@ -90,27 +93,33 @@ bool ODBCResultSet::getPointFromWKT(gis::Point& value, bool& isNull, unsigned in
     return get<Text>(*this, value, isNull, column);
 }
 
-bool ODBCResultSet::getLineStringFromWKT(gis::LineString& value, bool& isNull, unsigned int column) const {
+bool ODBCResultSet::getLineStringFromWKT(gis::LineString& value, bool& isNull,
+                                         unsigned int column) const {
     return get<Text>(*this, value, isNull, column);
 }
 
-bool ODBCResultSet::getPolygonFromWKT(gis::Polygon& value, bool& isNull, unsigned int column) const {
+bool ODBCResultSet::getPolygonFromWKT(gis::Polygon& value, bool& isNull,
+                                      unsigned int column) const {
     return get<Text>(*this, value, isNull, column);
 }
 
-bool ODBCResultSet::getMultiPointFromWKT(gis::MultiPoint& value, bool& isNull, unsigned int column) const {
+bool ODBCResultSet::getMultiPointFromWKT(gis::MultiPoint& value, bool& isNull,
+                                         unsigned int column) const {
     return get<Text>(*this, value, isNull, column);
 }
 
-bool ODBCResultSet::getMultiLineStringFromWKT(gis::MultiLineString& value, bool& isNull, unsigned int column) const {
+bool ODBCResultSet::getMultiLineStringFromWKT(gis::MultiLineString& value, bool& isNull,
+                                              unsigned int column) const {
     return get<Text>(*this, value, isNull, column);
 }
 
-bool ODBCResultSet::getMultiPolygonFromWKT(gis::MultiPolygon& value, bool& isNull, unsigned int column) const {
+bool ODBCResultSet::getMultiPolygonFromWKT(gis::MultiPolygon& value, bool& isNull,
+                                           unsigned int column) const {
     return get<Text>(*this, value, isNull, column);
 }
 
-bool ODBCResultSet::getGeometryCollectionFromWKT(gis::GeometryCollection& value, bool& isNull, unsigned int column) const {
+bool ODBCResultSet::getGeometryCollectionFromWKT(gis::GeometryCollection& value, bool& isNull,
+                                                 unsigned int column) const {
     return get<Text>(*this, value, isNull, column);
 }
 
@@ -118,27 +127,33 @@ bool ODBCResultSet::getPointFromWKB(gis::Point& value, bool& isNull, unsigned in
     return get<Binary>(*this, value, isNull, column);
 }
 
-bool ODBCResultSet::getLineStringFromWKB(gis::LineString& value, bool& isNull, unsigned int column) const {
+bool ODBCResultSet::getLineStringFromWKB(gis::LineString& value, bool& isNull,
+                                         unsigned int column) const {
     return get<Binary>(*this, value, isNull, column);
 }
 
-bool ODBCResultSet::getPolygonFromWKB(gis::Polygon& value, bool& isNull, unsigned int column) const {
+bool ODBCResultSet::getPolygonFromWKB(gis::Polygon& value, bool& isNull,
+                                      unsigned int column) const {
     return get<Binary>(*this, value, isNull, column);
 }
 
-bool ODBCResultSet::getMultiPointFromWKB(gis::MultiPoint& value, bool& isNull, unsigned int column) const {
+bool ODBCResultSet::getMultiPointFromWKB(gis::MultiPoint& value, bool& isNull,
+                                         unsigned int column) const {
     return get<Binary>(*this, value, isNull, column);
 }
 
-bool ODBCResultSet::getMultiLineStringFromWKB(gis::MultiLineString& value, bool& isNull, unsigned int column) const {
+bool ODBCResultSet::getMultiLineStringFromWKB(gis::MultiLineString& value, bool& isNull,
+                                              unsigned int column) const {
     return get<Binary>(*this, value, isNull, column);
 }
 
-bool ODBCResultSet::getMultiPolygonFromWKB(gis::MultiPolygon& value, bool& isNull, unsigned int column) const {
+bool ODBCResultSet::getMultiPolygonFromWKB(gis::MultiPolygon& value, bool& isNull,
+                                           unsigned int column) const {
     return get<Binary>(*this, value, isNull, column);
 }
 
-bool ODBCResultSet::getGeometryCollectionFromWKB(gis::GeometryCollection& value, bool& isNull, unsigned int column) const {
+bool ODBCResultSet::getGeometryCollectionFromWKB(gis::GeometryCollection& value, bool& isNull,
+                                                 unsigned int column) const {
     return get<Binary>(*this, value, isNull, column);
 }
 

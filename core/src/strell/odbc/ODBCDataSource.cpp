@@ -58,7 +58,8 @@ bool canBeBound(const DataSource::Value& value) {
 /// While it lives, the driver reports on each row of a statement's parameters.
 class RowReport {
 public:
-    RowReport(const odbc::Statement& statement, std::vector<ODBCDataSource::RowStatusEnum>& statuses)
+    RowReport(const odbc::Statement& statement,
+              std::vector<ODBCDataSource::RowStatusEnum>& statuses)
         : _statement(statement),
           _isAttached(statuses.empty() || attach(statuses.data(), &_processed)) {}
     ~RowReport() { attach(nullptr, nullptr); }
@@ -80,7 +81,9 @@ private:
 
 ODBCDataSource::ODBCDataSource() = default;
 
-ODBCDataSource::~ODBCDataSource() { reset(); }
+ODBCDataSource::~ODBCDataSource() {
+    reset();
+}
 
 bool ODBCDataSource::isInitialized() const {
     const std::lock_guard lock(_mutex);
@@ -128,7 +131,8 @@ bool ODBCDataSource::initialize(std::unique_ptr<odbc::Environment> environment,
 
 void ODBCDataSource::identifyDBMS(const odbc::Connection& connection) {
     const auto name = connection.getInformation(SQL_DBMS_NAME);
-    if (!name) return odbc::logDiagnosticRecord(connection.handle(), SQL_HANDLE_DBC, "identifyDBMS");
+    if (!name)
+        return odbc::logDiagnosticRecord(connection.handle(), SQL_HANDLE_DBC, "identifyDBMS");
     _dbmsType = dbmsNamed(*name);
     _dbmsVersion = connection.getInformation(SQL_DBMS_VER).value_or("");
 }
@@ -253,7 +257,8 @@ ODBCResultSet* ODBCDataSource::execute(ErrorEnum& error, std::vector<RowStatusEn
     rowStatuses.assign(statement.getNumberOfRows(), ROW_UNUSED);
     SQLRETURN result = SQL_ERROR;
     if (const RowReport report(handle, rowStatuses); report.isAttached()) {
-        result = handle.execute(error, statement.getSQL(), statement._parameters, rowStatuses.size());
+        result =
+            handle.execute(error, statement.getSQL(), statement._parameters, rowStatuses.size());
     } else {
         handle.fail(error, "execute", statement.getSQL());
     }
@@ -261,7 +266,8 @@ ODBCResultSet* ODBCDataSource::execute(ErrorEnum& error, std::vector<RowStatusEn
     if (result == SQL_ERROR) return nullptr;
     if (result == SQL_NO_DATA) rowStatuses.clear();
     if (result == SQL_SUCCESS) std::ranges::fill(rowStatuses, ROW_SUCCEEDED);
-    if (std::ranges::count(rowStatuses, ROW_FAILED) || std::ranges::count(rowStatuses, ROW_UNUSED)) {
+    if (std::ranges::count(rowStatuses, ROW_FAILED) ||
+        std::ranges::count(rowStatuses, ROW_UNUSED)) {
         error = ROW_ERROR;
     }
     return makeResultSet(error, statement.getConnectionNumber(), std::move(lease),

@@ -4,8 +4,10 @@
 
 #include "core/src/strell/odbc/Cursor.h"
 #include "quarnel/base/Buffer.h"
+#include "quarnel/base/Logger.h"
 #include "quarnel/base/UUID.h"
 #include "quarnel/base/WideStrings.h"
+#include "quarnel/gis/Geometry.h"
 
 namespace quarnel {
 
@@ -26,7 +28,9 @@ bool acceptText(const Column* column, bool& isNull) {
     return accept(column, isNull, Kind::Text, Kind::WideText);
 }
 
-bool fitsInt(const Column& column) { return std::in_range<int>(column.as<long long>()); }
+bool fitsInt(const Column& column) {
+    return std::in_range<int>(column.as<long long>());
+}
 
 std::vector<unsigned char> toNetworkOrder(const SQLGUID& guid) {
     std::vector<unsigned char> bytes;
@@ -40,7 +44,13 @@ std::vector<unsigned char> toNetworkOrder(const SQLGUID& guid) {
 }  // namespace
 
 ODBCResultSet::ODBCResultSet(unsigned int connectionNumber, std::unique_ptr<odbc::Cursor> cursor)
-    : ResultSet(connectionNumber), _cursor(std::move(cursor)) {}
+    : ResultSet(connectionNumber), _cursor(std::move(cursor)) {
+    if (!gis::Geometry::initialize()) {
+        Logger::log("ODBCResultSet", "initialize",
+                    "quarnel::Geometry failed to initialize. Attempts to use the get methods "
+                    "involving geometry types will fail.");
+    }
+}
 
 ODBCResultSet::~ODBCResultSet() = default;
 
@@ -49,7 +59,9 @@ bool ODBCResultSet::getNumberOfColumns(unsigned int& count) const {
     return true;
 }
 
-unsigned int ODBCResultSet::getNumberOfColumns() const { return _cursor->columnCount(); }
+unsigned int ODBCResultSet::getNumberOfColumns() const {
+    return _cursor->columnCount();
+}
 
 bool ODBCResultSet::getNumberOfRows(unsigned long& count) const {
     if (!_cursor->rowCount() && !isEmpty()) return false;
@@ -57,7 +69,9 @@ bool ODBCResultSet::getNumberOfRows(unsigned long& count) const {
     return true;
 }
 
-unsigned int ODBCResultSet::getNumberOfRows() const { return _cursor->rowCount().value_or(0); }
+unsigned int ODBCResultSet::getNumberOfRows() const {
+    return _cursor->rowCount().value_or(0);
+}
 
 bool ODBCResultSet::getRowIndex(unsigned long& row) const {
     const auto index = _cursor->rowIndex();
@@ -65,14 +79,26 @@ bool ODBCResultSet::getRowIndex(unsigned long& row) const {
     return index.has_value();
 }
 
-unsigned int ODBCResultSet::getRowIndex() const { return _cursor->rowIndex().value_or(0); }
+unsigned int ODBCResultSet::getRowIndex() const {
+    return _cursor->rowIndex().value_or(0);
+}
 
-bool ODBCResultSet::isEmpty() const { return _cursor->isEmpty(); }
+bool ODBCResultSet::isEmpty() const {
+    return _cursor->isEmpty();
+}
 
-bool ODBCResultSet::fetchFirst() { return _cursor->fetch(SQL_FETCH_FIRST, 0, "fetchFirst"); }
-bool ODBCResultSet::fetchLast() { return _cursor->fetch(SQL_FETCH_LAST, 0, "fetchLast"); }
-bool ODBCResultSet::fetchNext() { return _cursor->fetch(SQL_FETCH_NEXT, 0, "fetchNext"); }
-bool ODBCResultSet::fetchPrevious() { return _cursor->fetch(SQL_FETCH_PRIOR, 0, "fetchPrevious"); }
+bool ODBCResultSet::fetchFirst() {
+    return _cursor->fetch(SQL_FETCH_FIRST, 0, "fetchFirst");
+}
+bool ODBCResultSet::fetchLast() {
+    return _cursor->fetch(SQL_FETCH_LAST, 0, "fetchLast");
+}
+bool ODBCResultSet::fetchNext() {
+    return _cursor->fetch(SQL_FETCH_NEXT, 0, "fetchNext");
+}
+bool ODBCResultSet::fetchPrevious() {
+    return _cursor->fetch(SQL_FETCH_PRIOR, 0, "fetchPrevious");
+}
 
 bool ODBCResultSet::fetchAbsolute(unsigned int row) {
     return _cursor->fetch(SQL_FETCH_ABSOLUTE, SQLLEN{row} + 1, "fetchAbsolute");

@@ -5,6 +5,7 @@
 
 #include "core/src/strell/odbc/Statement.h"
 #include "quarnel/base/Logger.h"
+#include "quarnel/base/WideStrings.h"
 
 namespace quarnel {
 
@@ -52,29 +53,20 @@ ODBCStatement::ColumnMetadata::ColumnMetadata(SQLDataTypeEnum sqlType) : type(sq
         case TYPE_WCHAR:
         case TYPE_WVARCHAR:
         case TYPE_BINARY:
-        case TYPE_VARBINARY:
-            columnSize = VAR_BUFFER_SIZE;
-            break;
-        case TYPE_DATE:
-            columnSize = DATE_STRING_BUFFER_SIZE;
-            break;
-        case TYPE_TIME:
-            *this = {type, TIME_STRING_BUFFER_SIZE, 7};
-            break;
-        case TYPE_TIMESTAMP:
-            *this = {type, TIMESTAMP_STRING_BUFFER_SIZE - 1, 7};
-            break;
-        case TYPE_GUID:
-            columnSize = 32;
-            break;
-        default:
-            break;
+        case TYPE_VARBINARY: columnSize = VAR_BUFFER_SIZE; break;
+        case TYPE_DATE: columnSize = DATE_STRING_BUFFER_SIZE; break;
+        case TYPE_TIME: *this = {type, TIME_STRING_BUFFER_SIZE, 7}; break;
+        case TYPE_TIMESTAMP: *this = {type, TIMESTAMP_STRING_BUFFER_SIZE - 1, 7}; break;
+        case TYPE_GUID: columnSize = 32; break;
+        default: break;
     }
 }
 
 ODBCStatement::ODBCStatement(ODBCDataSource& dataSource) : _dataSource(dataSource) {}
 
-ODBCStatement::~ODBCStatement() { deallocate(); }
+ODBCStatement::~ODBCStatement() {
+    deallocate();
+}
 
 bool ODBCStatement::mayInitialize(const std::string& sql) const {
     if (isInitialized()) {
@@ -153,7 +145,9 @@ bool ODBCStatement::deallocate(bool disconnect) {
     return true;
 }
 
-unsigned int ODBCStatement::getNumberOfColumns() const { return _parameters.size(); }
+unsigned int ODBCStatement::getNumberOfColumns() const {
+    return _parameters.size();
+}
 
 void ODBCStatement::clearParameterValues() {
     for (odbc::Parameter& parameter : _parameters) parameter.clear(_maximumNumberOfRows);
@@ -256,8 +250,14 @@ bool ODBCStatement::setString(unsigned int row, unsigned short column, const std
 }
 
 bool ODBCStatement::setWString(unsigned int row, unsigned short column, const std::wstring& value) {
+    const Cell cell{"setWString", row, column};
+    if (_dataSource.getDBMSType() == DataSource::POSTGRESQL) {
+        // Its ANSI driver takes no wide parameters.
+        const std::string text = wideToUtf8(value);
+        return setVariable(cell, SQL_C_CHAR, std::as_bytes(std::span(text)));
+    }
     const std::u16string units = toUtf16(value);
-    return setVariable({"setWString", row, column}, SQL_C_WCHAR, std::as_bytes(std::span(units)));
+    return setVariable(cell, SQL_C_WCHAR, std::as_bytes(std::span(units)));
 }
 
 bool ODBCStatement::setBinary(unsigned int row, unsigned short column,
@@ -276,9 +276,11 @@ bool ODBCStatement::setTimestamp(unsigned int row, unsigned short column, const 
 
 bool ODBCStatement::setTimestamp(unsigned int row, unsigned short column,
                                  const std::string& value) {
-    if (value.size() > TIMESTAMP_STRING_BUFFER_SIZE) return refuse("setTimestamp", kTimestampTooLong);
+    if (value.size() > TIMESTAMP_STRING_BUFFER_SIZE)
+        return refuse("setTimestamp", kTimestampTooLong);
     std::string text = value;
-    if (const auto separator = text.find('T'); separator != std::string::npos) text[separator] = ' ';
+    if (const auto separator = text.find('T'); separator != std::string::npos)
+        text[separator] = ' ';
     return setVariable({"setTimestamp", row, column}, SQL_C_CHAR, std::as_bytes(std::span(text)));
 }
 

@@ -37,7 +37,8 @@ Parameter::Parameter(const DataSource::Value& value) : Parameter(ODBCStatement::
         assign(ODBCStatement::TYPE_TIMESTAMP, SQL_C_TYPE_TIMESTAMP,
                bytesOf(toTimestampStruct(*time)));
     } else if (const auto* text = std::get_if<std::string>(&value)) {
-        assignSized(ODBCStatement::TYPE_VARCHAR, ODBCStatement::TYPE_LONGVARCHAR, SQL_C_CHAR, *text);
+        assignSized(ODBCStatement::TYPE_VARCHAR, ODBCStatement::TYPE_LONGVARCHAR, SQL_C_CHAR,
+                    *text);
     } else if (const auto* data = std::get_if<std::vector<unsigned char>>(&value)) {
         assignSized(ODBCStatement::TYPE_VARBINARY, ODBCStatement::TYPE_LONGVARBINARY, SQL_C_BINARY,
                     *data);

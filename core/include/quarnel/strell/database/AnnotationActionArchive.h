@@ -54,7 +54,7 @@ private:
 
     const std::string _tableName;
     std::mutex _mutex;
-    std::unique_ptr<ActionTable> _table;  ///< Null without a data source.
+    std::unique_ptr<ActionTable> _table;  ///< Null without a data source or a valid name.
 };
 
 }  // namespace quarnel::strell

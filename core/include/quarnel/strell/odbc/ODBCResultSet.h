@@ -46,7 +46,8 @@ public:
     bool getString(std::string& value, bool& isNull, unsigned int column) const override;
     bool getBinary(Buffer& value, bool& isNull, unsigned int column) const override;
     bool getTimestamp(Timestamp& value, bool& isNull, unsigned int column) const override;
-    bool getBinary(std::vector<unsigned char>& value, bool& isNull, unsigned int column) const override;
+    bool getBinary(std::vector<unsigned char>& value, bool& isNull,
+                   unsigned int column) const override;
     bool getWString(std::wstring& value, bool& isNull, unsigned int column) const override;
     bool getUUID(UUID& value, bool& isNull, unsigned int column) const override;
 
@@ -62,21 +63,31 @@ public:
     bool getLong(unsigned int column, long& value) const override;
 
     bool getPointFromWKT(gis::Point& value, bool& isNull, unsigned int column) const override;
-    bool getLineStringFromWKT(gis::LineString& value, bool& isNull, unsigned int column) const override;
+    bool getLineStringFromWKT(gis::LineString& value, bool& isNull,
+                              unsigned int column) const override;
     bool getPolygonFromWKT(gis::Polygon& value, bool& isNull, unsigned int column) const override;
-    bool getMultiPointFromWKT(gis::MultiPoint& value, bool& isNull, unsigned int column) const override;
-    bool getMultiLineStringFromWKT(gis::MultiLineString& value, bool& isNull, unsigned int column) const override;
-    bool getMultiPolygonFromWKT(gis::MultiPolygon& value, bool& isNull, unsigned int column) const override;
-    bool getGeometryCollectionFromWKT(gis::GeometryCollection& value, bool& isNull, unsigned int column) const override;
+    bool getMultiPointFromWKT(gis::MultiPoint& value, bool& isNull,
+                              unsigned int column) const override;
+    bool getMultiLineStringFromWKT(gis::MultiLineString& value, bool& isNull,
+                                   unsigned int column) const override;
+    bool getMultiPolygonFromWKT(gis::MultiPolygon& value, bool& isNull,
+                                unsigned int column) const override;
+    bool getGeometryCollectionFromWKT(gis::GeometryCollection& value, bool& isNull,
+                                      unsigned int column) const override;
     gis::Geometry* createGeometryFromWKT(bool& isNull, unsigned int column) const override;
 
     bool getPointFromWKB(gis::Point& value, bool& isNull, unsigned int column) const override;
-    bool getLineStringFromWKB(gis::LineString& value, bool& isNull, unsigned int column) const override;
+    bool getLineStringFromWKB(gis::LineString& value, bool& isNull,
+                              unsigned int column) const override;
     bool getPolygonFromWKB(gis::Polygon& value, bool& isNull, unsigned int column) const override;
-    bool getMultiPointFromWKB(gis::MultiPoint& value, bool& isNull, unsigned int column) const override;
-    bool getMultiLineStringFromWKB(gis::MultiLineString& value, bool& isNull, unsigned int column) const override;
-    bool getMultiPolygonFromWKB(gis::MultiPolygon& value, bool& isNull, unsigned int column) const override;
-    bool getGeometryCollectionFromWKB(gis::GeometryCollection& value, bool& isNull, unsigned int column) const override;
+    bool getMultiPointFromWKB(gis::MultiPoint& value, bool& isNull,
+                              unsigned int column) const override;
+    bool getMultiLineStringFromWKB(gis::MultiLineString& value, bool& isNull,
+                                   unsigned int column) const override;
+    bool getMultiPolygonFromWKB(gis::MultiPolygon& value, bool& isNull,
+                                unsigned int column) const override;
+    bool getGeometryCollectionFromWKB(gis::GeometryCollection& value, bool& isNull,
+                                      unsigned int column) const override;
     gis::Geometry* createGeometryFromWKB(bool& isNull, unsigned int column) const override;
 
 private:

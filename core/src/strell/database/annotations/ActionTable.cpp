@@ -42,9 +42,15 @@ bool fitsColumn(const AnnotationAction& action) {
 }  // namespace
 
 std::vector<std::string> ActionTable::columns() const {
-    return {"ACTION_NUMBER", "EVENT_ID", offsetColumn(_connection.dataSource()),
-            "ANNOTATION_ID", "TYPE",     "AUTHOR",
-            "X",             "Y",        "SOURCE"};
+    return {"ACTION_NUMBER",
+            "EVENT_ID",
+            offsetColumn(_connection.dataSource()),
+            "ANNOTATION_ID",
+            "TYPE",
+            "AUTHOR",
+            "X",
+            "Y",
+            "SOURCE"};
 }
 
 std::optional<unsigned int> ActionTable::next(const std::string& column,
@@ -102,7 +108,8 @@ bool ActionTable::insert(const ArchiveID& archiveID, AnnotationAction& action) {
 
 bool ActionTable::update(const ArchiveID& archiveID, const AnnotationAction& action,
                          unsigned long long previousOffset) {
-    const Condition where = whereAction(_connection.dataSource(), archiveID, action, previousOffset);
+    const Condition where =
+        whereAction(_connection.dataSource(), archiveID, action, previousOffset);
     return fitsColumn(action) &&
            _connection.execute(
                "UPDATE " + _name + " SET " + join(columns(), " = ?, ") + " = ?" + where.sql,

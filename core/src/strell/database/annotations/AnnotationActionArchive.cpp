@@ -23,7 +23,9 @@ bool carriesPayload(const AnnotationAction& action) {
     return hasPayloadRow(action) && action.getAnnotation()->getPayload();
 }
 
-bool isComplete(const AnnotationAction* action) { return action && action->getAnnotation(); }
+bool isComplete(const AnnotationAction* action) {
+    return action && action->getAnnotation();
+}
 
 }  // namespace
 
@@ -68,7 +70,8 @@ bool AnnotationActionArchive::initialize(const ArchiveID& archiveID, unsigned in
 }
 
 AnnotationActionArchive::PayloadLoad AnnotationActionArchive::loadPayload(
-    const ArchiveID& archiveID, AnnotationAction& action, AnnotationPayloadArchive& payloadArchive) {
+    const ArchiveID& archiveID, AnnotationAction& action,
+    AnnotationPayloadArchive& payloadArchive) {
     const auto read = [&] {
         return payloadArchive.read(&action, archiveID, _table->connection().number());
     };
@@ -91,7 +94,8 @@ AnnotationActionArchive::PayloadLoad AnnotationActionArchive::loadPayload(
 bool AnnotationActionArchive::insert(const ArchiveID& archiveID, AnnotationAction* action,
                                      AnnotationPayloadArchive* payloadArchive,
                                      const std::string& text) {
-    if (!_table || !isComplete(action) || (carriesPayload(*action) && !payloadArchive)) return false;
+    if (!_table || !isComplete(action) || (carriesPayload(*action) && !payloadArchive))
+        return false;
 
     const std::lock_guard lock(_mutex);
     if (!_table->insert(archiveID, *action)) return false;
@@ -106,7 +110,8 @@ bool AnnotationActionArchive::insert(const ArchiveID& archiveID, AnnotationActio
 bool AnnotationActionArchive::update(const ArchiveID& archiveID, AnnotationAction* action,
                                      unsigned long long previousOffset,
                                      AnnotationPayloadArchive* payloadArchive) {
-    if (!_table || !isComplete(action) || (carriesPayload(*action) && !payloadArchive)) return false;
+    if (!_table || !isComplete(action) || (carriesPayload(*action) && !payloadArchive))
+        return false;
 
     const std::lock_guard lock(_mutex);
     const auto found = _table->find(archiveID, *action, previousOffset);

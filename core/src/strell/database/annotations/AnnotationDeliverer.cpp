@@ -18,7 +18,9 @@ struct Answer {
     ~Answer() { AnnotationAction::deallocate(actions); }
 };
 
-unsigned int idOf(const AnnotationAction& action) { return action.getAnnotation()->getID(); }
+unsigned int idOf(const AnnotationAction& action) {
+    return action.getAnnotation()->getID();
+}
 
 }  // namespace
 
@@ -32,7 +34,8 @@ void AnnotationDeliverer::encodeMedia(const Actions& actions, Buffer& media) {
             media.clear();
             return Logger::log("AnnotationDeliverer", "encodeMedia", "Annotation is NULL.");
         }
-        out.serializeAll(static_cast<unsigned char>(action->getEventID()), *action->getAnnotation());
+        out.serializeAll(static_cast<unsigned char>(action->getEventID()),
+                         *action->getAnnotation());
     }
 }
 
@@ -91,7 +94,8 @@ void AnnotationDeliverer::getMedia(unsigned long long from, unsigned long long t
 
 void AnnotationDeliverer::getMedia(unsigned long long offset, bool clearedOnly, Buffer& media) {
     Answer answer;
-    if (_manager && _archiveID) _manager->getStatus(*_archiveID, offset, answer.actions, clearedOnly);
+    if (_manager && _archiveID)
+        _manager->getStatus(*_archiveID, offset, answer.actions, clearedOnly);
     if (!answer.actions.empty()) encodeMedia(answer.actions, media);
 }
 

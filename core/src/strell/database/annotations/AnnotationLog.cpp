@@ -21,7 +21,9 @@ AnnotationLog::Revision nextRevision() {
 }
 
 /// Sorts after every action at the offset.
-Key after(Offset offset) { return {offset, ~0u, ~0ull}; }
+Key after(Offset offset) {
+    return {offset, ~0u, ~0ull};
+}
 
 std::optional<Key> lastUpTo(KeySets sets, Offset offset) {
     std::optional<Key> last;

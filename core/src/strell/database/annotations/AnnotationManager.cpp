@@ -26,14 +26,18 @@ bool isSame(const AnnotationAction& logged, const AnnotationAction& wanted) {
 
 }  // namespace
 
-void ArchiveHost::adopt(AnnotationManager& manager) { manager.setServer(this); }
+void ArchiveHost::adopt(AnnotationManager& manager) {
+    manager.setServer(this);
+}
 
 AnnotationManager::AnnotationManager(AnnotationActionArchive* actionArchive)
     : _actionArchive(actionArchive) {}
 
 AnnotationManager::~AnnotationManager() = default;
 
-void AnnotationManager::setServer(ArchiveHost* server) { _server = server; }
+void AnnotationManager::setServer(ArchiveHost* server) {
+    _server = server;
+}
 
 AnnotationPayloadArchive* AnnotationManager::getAnnotationPayloadArchive(
     const std::string& serviceID) const {
@@ -113,8 +117,9 @@ bool AnnotationManager::modify(const ArchiveID& archiveID, unsigned long long of
 bool AnnotationManager::clear(const Annotation& annotation, const ArchiveID& archiveID,
                               unsigned long long offset) {
     return withArchive(archiveID, [&](ArchiveAnnotations& archive) {
-        return archive.add(AnnotationAction::CLEAR, offset,
-                           Annotation(annotation.getID(), 0, nullptr, annotation.getAuthor(), {}, 0));
+        return archive.add(
+            AnnotationAction::CLEAR, offset,
+            Annotation(annotation.getID(), 0, nullptr, annotation.getAuthor(), {}, 0));
     });
 }
 

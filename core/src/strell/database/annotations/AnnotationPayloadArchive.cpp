@@ -7,7 +7,9 @@ namespace quarnel::strell {
 
 AnnotationPayloadArchive::~AnnotationPayloadArchive() = default;
 
-void AnnotationPayloadArchive::getTables(std::list<std::string>& tables) { tables.clear(); }
+void AnnotationPayloadArchive::getTables(std::list<std::string>& tables) {
+    tables.clear();
+}
 
 bool AnnotationPayloadArchive::read(AnnotationAction*, const ArchiveID&, unsigned int) {
     return false;

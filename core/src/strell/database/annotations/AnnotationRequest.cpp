@@ -12,9 +12,9 @@ bool AnnotationRequest::read(Buffer& payload, ArchiveHost& server) {
     bool byConduit = false;
     unsigned int conduit = 0;
     if (!in.deserializeAll(serviceID, byConduit)) return false;
-    const bool hasArchive = byConduit
-                                ? in.deserialize(conduit) && server.mapConduitToArchive(archiveID, conduit)
-                                : in.deserialize(archiveID);
+    const bool hasArchive =
+        byConduit ? in.deserialize(conduit) && server.mapConduitToArchive(archiveID, conduit)
+                  : in.deserialize(archiveID);
     if (!hasArchive || !readAnnotation(in)) return false;
 
     bool isOffsetGiven = true;

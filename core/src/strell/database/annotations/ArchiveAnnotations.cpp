@@ -19,7 +19,8 @@ bool failToCut(const char* message) {
 
 bool ArchiveAnnotations::load() {
     std::list<AnnotationAction*> actions;
-    const bool isLoaded = _table.initialize(_archiveID, _nextAnnotationID, actions, _payloadStore());
+    const bool isLoaded =
+        _table.initialize(_archiveID, _nextAnnotationID, actions, _payloadStore());
     for (AnnotationAction* loaded : actions) {
         AnnotationAction::Owner action(loaded);
         if (action && action->getAnnotation()) _log.add(std::move(action));

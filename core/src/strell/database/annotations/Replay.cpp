@@ -20,9 +20,9 @@ void append(Actions& result, Owner action) {
 Owner undo(const AnnotationLog& log, const AnnotationAction& action, Offset offset) {
     const auto event = action.getEventID();
     const bool isCreation = event == AnnotationAction::CREATE;
-    Owner undoing = isCreation ? action.clone()
-                               : log.stateOf(action.getAnnotation()->getID(),
-                                             offset == 0 ? 0 : offset - 1);
+    Owner undoing =
+        isCreation ? action.clone()
+                   : log.stateOf(action.getAnnotation()->getID(), offset == 0 ? 0 : offset - 1);
     if (!undoing) return nullptr;
     undoing->setEventID(isCreation                         ? AnnotationAction::CLEAR
                         : event == AnnotationAction::CLEAR ? AnnotationAction::CREATE
@@ -52,7 +52,8 @@ void forward(const AnnotationLog& log, const std::vector<ID>& ids, Offset offset
     for (const auto& key : keys) append(result, log.at(key).clone());
 }
 
-void backward(const AnnotationLog& log, const std::vector<ID>& ids, Offset offset, Actions& result) {
+void backward(const AnnotationLog& log, const std::vector<ID>& ids, Offset offset,
+              Actions& result) {
     for (const auto& key : collect(ids, [&](ID id) { return log.earliest(id, offset); })) {
         append(result, undo(log, log.at(key), offset));
     }

@@ -55,11 +55,17 @@ bool Archive::write(const unsigned char* data, unsigned int length) {
     return _initialized && _file.write(data, length);
 }
 
-bool Archive::flush() { return _initialized && (!isOpen() || _file.flush()); }
+bool Archive::flush() {
+    return _initialized && (!isOpen() || _file.flush());
+}
 
-bool Archive::newSlice() { return _initialized && _file.newSlice(); }
+bool Archive::newSlice() {
+    return _initialized && _file.newSlice();
+}
 
-bool Archive::newSlice(const std::string& name) { return hasMasterFile() && _file.newSlice(name); }
+bool Archive::newSlice(const std::string& name) {
+    return hasMasterFile() && _file.newSlice(name);
+}
 
 bool Archive::move(const std::string& filename, const std::string& sliceDirectory) {
     if (!hasMasterFile() || !open() || !_file.move(filename, sliceDirectory)) return false;

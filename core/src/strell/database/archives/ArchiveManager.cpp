@@ -78,7 +78,8 @@ bool ArchiveManager::initialize(const std::string& archivesHome, DataSource* dat
     auto connection = std::make_unique<StoreConnection>(*dataSource, "ArchiveManager");
     if (!connection->connect()) return fail("initialize", "Failed to connect to data source.");
     FileUtilities::createDirectory(_archivesHome);
-    if (!isHomeWritable()) return fail("initialize", "Unable to create file in " + _archivesHome + '.');
+    if (!isHomeWritable())
+        return fail("initialize", "Unable to create file in " + _archivesHome + '.');
 
     _connection = std::move(connection);
     std::list<ArchiveInformation> archives;
@@ -102,7 +103,8 @@ bool ArchiveManager::isReady(const char* method) const {
 bool ArchiveManager::isReadyFor(const char* method, const ArchiveID& id) const {
     return isReady(method) &&
            (id.getType() == _archiveIDType ||
-            fail(method, "The archive ID type does not match the type used by the ArchiveManager."));
+            fail(method,
+                 "The archive ID type does not match the type used by the ArchiveManager."));
 }
 
 ResultSet* ArchiveManager::execute(const std::string& sql, const Values& values) {
@@ -147,9 +149,9 @@ bool ArchiveManager::chooseFilename(ArchiveInformation& information, const std::
                                     const std::string& directory) {
     const std::string serviceID = information.getServiceID();
     for (unsigned int counter = 0; counter <= kLastCounter; ++counter) {
-        information.setFilename(counter == 0
-                                    ? getNewArchiveFilename(serviceID, extension, directory)
-                                    : getNewArchiveFilename(serviceID, extension, directory, counter));
+        information.setFilename(
+            counter == 0 ? getNewArchiveFilename(serviceID, extension, directory)
+                         : getNewArchiveFilename(serviceID, extension, directory, counter));
         if (ArchiveInformation onDisk = information; Archive::exists(onDisk)) continue;
 
         // An archive has only its row until its recording starts.
@@ -255,7 +257,8 @@ bool ArchiveManager::queryDescriptions(std::list<ArchiveInformation>& archives,
                                        const std::string& description, bool exactMatch) {
     const std::lock_guard lock(_mutex);
     if (exactMatch) {
-        return selectArchives("queryDescriptions", archives, " WHERE DESCRIPTION = ?", {description});
+        return selectArchives("queryDescriptions", archives, " WHERE DESCRIPTION = ?",
+                              {description});
     }
     // Databases differ on whether a backslash escapes, so the pattern names its own escape.
     std::string pattern = "%";
@@ -341,14 +344,16 @@ bool ArchiveManager::removeArchive(Archive& archive) {
     removeArchiveData(information);
     lock.unlock();
 
-    if (auto* annotations = _server->getAnnotationManager()) annotations->forget(information.getID());
+    if (auto* annotations = _server->getAnnotationManager())
+        annotations->forget(information.getID());
     log(kMethod, "Archive with filename " + information.getFilename() + " removed.");
     return true;
 }
 
 bool ArchiveManager::removeArchiveData(ArchiveInformation& information) {
     ArchiveHost::ServiceStorage storage;
-    if (!_connection || !_server || !_server->getServiceStorage(storage, information.getServiceID())) {
+    if (!_connection || !_server ||
+        !_server->getServiceStorage(storage, information.getServiceID())) {
         return false;
     }
 
@@ -393,7 +398,8 @@ bool ArchiveManager::removeArchiveSlice(unsigned long long& removedLength, Archi
     lock.unlock();
 
     AnnotationManager* annotations = _server->getAnnotationManager();
-    if (annotations && !annotations->handleArchiveSliceRemoval(information.getID(), removedLength)) {
+    if (annotations &&
+        !annotations->handleArchiveSliceRemoval(information.getID(), removedLength)) {
         log(kMethod,
             "The slice was removed, but the AnnotationManager failed to update the Archive's "
             "Annotation.");

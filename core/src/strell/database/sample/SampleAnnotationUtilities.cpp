@@ -13,7 +13,9 @@ namespace {
 
 constexpr unsigned int kMaximumResults = 100;
 
-Buffer* payloadOf(Annotation* annotation) { return annotation ? annotation->getPayload() : nullptr; }
+Buffer* payloadOf(Annotation* annotation) {
+    return annotation ? annotation->getPayload() : nullptr;
+}
 
 template <class... Fields>
 bool readPayload(Annotation* annotation, Fields&... fields) {

@@ -1,0 +1,318 @@
+#include <gtest/gtest.h>
+#include <algorithm>
+#include <map>
+#include <random>
+
+#include "quarnel/base/BufferDeserializer.h"
+#include "quarnel/base/BufferSerializer.h"
+#include "quarnel/base/FileUtilities.h"
+#include "quarnel/strell/database/AnnotationDeliverer.h"
+#include "quarnel/strell/protocol/AnnotationHandler.h"
+#include "quarnel/strell/tools/SampleAnnotationUtilities.h"
+#include "tests/support/Mutator.h"
+#include "tests/support/archive/TestStore.h"
+
+namespace quarnel::test {
+
+namespace {
+
+using namespace strell;
+using Action = AnnotationAction;
+using Payloads = tools::SampleAnnotationUtilities;
+using Offset = unsigned long long;
+/// What is on the screen: each annotation as text.
+using Scene = std::map<unsigned int, std::string>;
+
+constexpr char kHostile[] = "'); DROP TABLE x;--\\";
+
+Bytes bytesOf(const Buffer& buffer) {
+    Bytes bytes(buffer.getReadOffset() + buffer.getLength());
+    if (!bytes.empty()) buffer.copy(bytes.data());
+    return bytes;
+}
+
+std::string contentOf(const Annotation& annotation) {
+    return std::to_string(annotation.getType()) + annotation.getAuthor() +
+           toHex(bytesOf(*annotation.getPayload()));
+}
+
+std::string describe(const Annotation& annotation) {
+    return contentOf(annotation) + '@' + std::to_string(annotation.getPosition().getX());
+}
+
+/// An independent record of what was done, in the order of doing it.
+struct Model {
+    struct Step {
+        Offset offset;
+        Action::EventEnum event;
+        unsigned int id;
+        std::string content;
+        int x;
+    };
+    std::multimap<Offset, Step> steps;
+
+    Scene at(Offset offset) const {
+        Scene scene;
+        for (const auto& [where, step] : steps) {
+            if (where > offset) break;
+            if (step.event != Action::CREATE && !scene.contains(step.id)) continue;
+            std::string& text = scene[step.id];
+            text = (step.event == Action::MOVE ? text.substr(0, text.find('@')) : step.content) +
+                   '@' + std::to_string(step.x);
+            if (step.event == Action::CLEAR) scene.erase(step.id);
+        }
+        return scene;
+    }
+};
+
+class Store : public testing::TestWithParam<Dbms> {
+protected:
+    Store() {
+        restart();
+        id = store->record(archive);
+    }
+
+    void restart() { store.emplace(database, home.path()); }
+
+    /// A random action, which the manager refuses outside the annotation's lifetime.
+    void act(Offset offset, Action::EventEnum event) {
+        Buffer payload;
+        const int x = static_cast<int>(random());
+        Annotation annotation(1 + random() % std::max(created, 1u), 1 + random() % 3, &payload,
+                              kHostile, {x, 0}, 0xFFFF'FFFF);
+        const Bytes bytes = randomBytes(random() % 3 * 5000, random());
+        if (annotation.getType() == TestStore::kBinary) payload.write(bytes.data(), bytes.size());
+        if (annotation.getType() == TestStore::kText) Payloads::setText(&annotation, toHex(bytes));
+        if (annotation.getType() == TestStore::kSymbol)
+            Payloads::setSymbol(&annotation, random(), 6, 4);
+
+        AnnotationManager& manager = store->annotations;
+        const bool isDone = event == Action::CREATE ? manager.create(annotation, id, offset, "")
+                            : event == Action::MOVE
+                                ? manager.move(id, offset, annotation.getID(), {x, 0})
+                            : event == Action::MODIFY ? manager.modify(id, offset, annotation, "")
+                                                      : manager.clear(annotation, id, offset);
+        if (event != Action::CLEAR) {
+            EXPECT_EQ(isDone,
+                      event == Action::CREATE || model.at(offset).contains(annotation.getID()));
+        }
+        if (!isDone) return;
+        created += event == Action::CREATE;
+        model.steps.insert({offset, {offset, event, annotation.getID(), contentOf(annotation), x}});
+    }
+
+    void actAtRandom(int count) {
+        for (int round = 0; round < count; ++round) {
+            constexpr Action::EventEnum kEvents[] = {Action::CREATE, Action::MOVE,   Action::MODIFY,
+                                                     Action::MOVE,   Action::MODIFY, Action::CLEAR};
+            act(offsets[random() % offsets.size()], kEvents[round % 6]);
+        }
+    }
+
+    Scene status(Offset offset) {
+        AnnotationManager::Actions statuses;
+        EXPECT_TRUE(store->annotations.getStatus(id, offset, statuses, false));
+        Scene scene;
+        for (const Action* action : statuses) {
+            scene[action->getAnnotation()->getID()] = describe(*action->getAnnotation());
+        }
+        Action::deallocate(statuses);
+        return scene;
+    }
+
+    void expectModel(Offset removed = 0) {
+        for (const Offset offset : offsets) {
+            if (offset < removed) continue;
+            EXPECT_TRUE(status(offset - removed) == model.at(offset)) << "at " << offset;
+        }
+    }
+
+    TestDatabase database{GetParam()};
+    TemporaryDirectory home;
+    std::optional<TestStore> store;
+    Archive archive;
+    ArchiveID id;
+
+    const std::vector<Offset> offsets = {0, 10, 99, 100, 105, 1ULL << 32, (1ULL << 40) + 1};
+    std::mt19937 random{7};
+    unsigned int created = 0;
+    Model model;
+};
+
+INSTANTIATE_TEST_SUITE_P(, Store, testing::Values(Dbms::SQLite, Dbms::PostgreSQL));
+
+TEST_P(Store, ArchivesAreNamedApartDescribedAndRemoved) {
+    TestDatabase keyed(GetParam(), ArchiveID::UUID_ID);
+    TestStore other(keyed, home / "new/", ArchiveID::UUID_ID);
+    ArchiveManager& archives = other.archives;
+    ArchiveInformation first({}, "", "test", "", 0), second = first;
+    ASSERT_TRUE(archives.newArchive(first, ".ts", home / "new", false));
+    ASSERT_TRUE(archives.newArchive(second, ".ts", home / "new", false));
+    EXPECT_NE(first.getFilename(), second.getFilename());
+    EXPECT_FALSE(archives.getArchive(first.getID(), first)) << "it has no file yet";
+
+    const ArchiveID key = other.record(archive, kHostile);
+    archive.close();
+    EXPECT_EQ(keyed.shell("SELECT DESCRIPTION FROM Archive WHERE DESCRIPTION <> ''"), kHostile);
+    std::list<ArchiveInformation> found;
+    EXPECT_TRUE(archives.queryDescriptions(found, "DR_P%--\\", false));
+    EXPECT_TRUE(archives.queryDescriptions(found, "DROP", true));
+    ASSERT_EQ(found.size(), 1u);
+    EXPECT_FALSE(archives.updateDescription(key, std::string("a\0b", 3)));
+    EXPECT_FALSE(archives.updateDescription(1, "of the other type"));
+
+    Buffer payload;
+    Annotation annotation(0, TestStore::kBinary, &payload, "", {}, 0);
+    ASSERT_TRUE(other.annotations.create(annotation, key, 0, ""));
+    other.delivered = key;
+    EXPECT_FALSE(archives.removeArchive(found.front()));
+    other.delivered.reset();
+    keyed.shell("ALTER TABLE Archive RENAME TO Away");
+    EXPECT_FALSE(archives.removeArchive(found.front()));
+    EXPECT_TRUE(FileUtilities::fileExists(found.front().getFilename()));
+    keyed.shell("ALTER TABLE Away RENAME TO Archive");
+    EXPECT_TRUE(archives.removeArchive(found.front()));
+    EXPECT_FALSE(FileUtilities::fileExists(found.front().getFilename()));
+    EXPECT_EQ(keyed.shell("SELECT X FROM AnnotationAction; SELECT 1 FROM AnnotationBinary"), "");
+    EXPECT_FALSE(other.annotations.create(annotation, key, 0, ""));
+    EXPECT_FALSE(archives.initialize(home.path(), &keyed.dataSource(), "Archive WHERE 1=1 --",
+                                     ArchiveID::UUID_ID));
+}
+
+TEST_P(Store, AnnotationsSurviveRestartsAndTheLossOfASlice) {
+    actAtRandom(150);
+    expectModel();
+    restart();
+    expectModel();
+
+    const Bytes slice(100);
+    Offset removed = 0;
+    ASSERT_TRUE(archive.write(slice.data(), slice.size()));
+    EXPECT_FALSE(store->archives.removeArchiveSlice(removed, archive));
+    ASSERT_TRUE(archive.newSlice() && store->archives.removeArchiveSlice(removed, archive));
+    ASSERT_EQ(removed, slice.size());
+    expectModel(removed);
+    restart();
+    expectModel(removed);
+}
+
+TEST_P(Store, OnlyAnActionWhosePayloadIsGoneIsDeleted) {
+    Buffer payload;
+    Annotation annotation(0, TestStore::kText, &payload, "", {}, 0);
+    for (const char* text : {"first", "second", "third"}) {
+        Payloads::setText(&annotation, text);
+        ASSERT_TRUE(annotation.getID() == 0 ? store->annotations.create(annotation, id, 5, "")
+                                            : store->annotations.modify(id, 5, annotation, ""));
+    }
+    database.shell("ALTER TABLE AnnotationText RENAME TO Away");
+    EXPECT_FALSE(store->annotations.refreshAnnotationActions(id));
+    database.shell(
+        "DELETE FROM Away WHERE ANNOTATION_TEXT = 'second';"
+        "ALTER TABLE Away RENAME TO AnnotationText;");
+    EXPECT_TRUE(store->annotations.refreshAnnotationActions(id));
+    EXPECT_EQ(database.shell("SELECT ACTION_NUMBER FROM AnnotationAction ORDER BY 1"), "1\n3");
+
+    EXPECT_TRUE(store->annotations.removeAnnotationAction(id, {Action::MODIFY, 5, &annotation}));
+    EXPECT_EQ(database.shell("SELECT ANNOTATION_TEXT FROM AnnotationText"), "first");
+}
+
+using LostConnection = Store;
+INSTANTIATE_TEST_SUITE_P(, LostConnection, testing::Values(Dbms::PostgreSQL));
+
+TEST_P(LostConnection, IsMadeAnewAndLosesNothing) {
+    actAtRandom(12);
+    database.dropConnections();
+    actAtRandom(12);
+    database.dropConnections();
+    EXPECT_TRUE(store->annotations.refreshAnnotationActions(id));
+    expectModel();
+}
+
+using Delivery = Store;
+INSTANTIATE_TEST_SUITE_P(, Delivery, testing::Values(Dbms::SQLite));
+
+TEST_P(Delivery, KeepsAClientsListCurrentInBothDirections) {
+    // One action at each offset; playing them one by one needs no status.
+    constexpr Offset kEnd = 120;
+    for (Offset offset = 1; offset < kEnd; ++offset) act(offset, Action::EventEnum(random() % 4));
+
+    Semaphore semaphore;
+    AnnotationHandler::List list;
+    AnnotationHandler handler(&semaphore, &list);
+    AnnotationDeliverer deliverer(&store->annotations);
+    deliverer.setArchive({id, "", "", "", 0});
+    const auto show = [&](auto... question) {
+        Buffer media;
+        deliverer.getMedia(question..., media);
+        if (media.getLength() > 0) handler.updateList(media);
+    };
+    const auto play = [&](Offset offset, MediaSource::DirectionEnum direction) {
+        Buffer media;
+        deliverer.getMedia(offset, direction, media, false);
+        if (media.getLength() > 0) handler.updateList(media);
+        return media.getReadOffset();
+    };
+    const auto scene = [&] {
+        Scene shown;
+        for (const Annotation* annotation : list)
+            shown[annotation->getID()] = describe(*annotation);
+        return shown;
+    };
+
+    for (Offset offset = 0; offset <= kEnd; ++offset) {
+        play(offset, MediaSource::FORWARD);
+        ASSERT_TRUE(scene() == model.at(offset)) << offset;
+        ASSERT_EQ(play(offset, MediaSource::FORWARD), 0u);
+    }
+    act(3, Action::CREATE);  // Behind the player.
+    play(kEnd, MediaSource::FORWARD);
+    EXPECT_TRUE(scene() == model.at(kEnd));
+
+    for (Offset offset = kEnd; offset > kEnd / 2; --offset) {
+        show(offset, offset + 1, true);
+        ASSERT_TRUE(scene() == model.at(offset - 1)) << offset;
+    }
+    handler.reset();
+    deliverer.reset();
+    for (Offset offset = kEnd; offset > 0; --offset) {
+        if (offset == kEnd) show(offset, false);
+        Buffer media;
+        deliverer.getMedia(offset, MediaSource::REVERSE, media, offset == kEnd);
+        if (media.getLength() > 0) handler.updateList(media);
+        ASSERT_TRUE(scene() == model.at(offset - 1)) << offset;
+    }
+    handler.reset();
+}
+
+TEST_P(Delivery, ACommandCountsOnlyWhenItIsWhole) {
+    store->recorded = id;
+    store->recordedOffset = 77;
+    const auto handle = [&](std::span<const std::uint8_t> bytes) {
+        Buffer request, answer;
+        request.write(bytes.data(), bytes.size());
+        Reply reply(&answer);
+        Command command(Command::ANNOTATION, Command::SERVER, &reply, &request);
+        return store->annotations.handleCommand(command) ? toHex(bytesOf(answer)) : "refused";
+    };
+    // By conduit 0 at its present offset: a binary annotation without payload, then a move.
+    const Bytes create = fromHex(
+        "00000000 01 00000000 00 00000000 00000001 00000000 00000002"
+        "00000003 00000000 00 00");
+    const Bytes move =
+        fromHex("00000000 01 00000000 01 00000001 00000009 00000003 01 0000000000000050");
+    EXPECT_EQ(handle(create), "00000001");
+    for (const Bytes& whole : {create, move}) {
+        for (std::size_t length = 0; length < whole.size(); ++length) {
+            EXPECT_EQ(handle(std::span(whole).first(length)), "refused") << length;
+        }
+    }
+    EXPECT_EQ(handle(move), "00000001");
+    EXPECT_EQ(database.shell("SELECT OFFSET, X FROM AnnotationAction"), "77|2\n80|9");
+
+    Mutator mutator(3);
+    for (int round = 0; round < 300; ++round) handle(mutator.mutate(round % 2 ? create : move));
+}
+
+}  // namespace
+
+}  // namespace quarnel::test
