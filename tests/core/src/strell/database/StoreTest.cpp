@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 #include <algorithm>
+#include <fstream>
 #include <map>
 #include <random>
 
@@ -214,6 +215,52 @@ TEST_P(Store, OnlyAnActionWhosePayloadIsGoneIsDeleted) {
 
     EXPECT_TRUE(store->annotations.removeAnnotationAction(id, {Action::MODIFY, 5, &annotation}));
     EXPECT_EQ(database.shell("SELECT ANNOTATION_TEXT FROM AnnotationText"), "first");
+}
+
+TEST_P(Store, TextsAndSymbolsAreFoundWhereTheyWereCreated) {
+    /// Stands for a client, and keeps the rows as text.
+    struct Runner : QueryRunner {
+        explicit Runner(TestDatabase& database) : database(database) {}
+        bool query(const QueryStatement& statement, std::list<QueryResult>&,
+                   unsigned int) override {
+            std::string sql;
+            if (!statement.getSQL(sql)) return false;
+            rows = database.shell(sql);
+            return true;
+        }
+        TestDatabase& database;
+        std::string rows;
+    } runner(database);
+
+    Buffer payload;
+    Annotation annotation(0, TestStore::kSymbol, &payload, "", {}, 0);
+    Payloads::setSymbol(&annotation, 7, 640, 480);
+    EXPECT_EQ(bytesOf(payload), fromHex("00000007 00000280 000001E0"));
+    ASSERT_TRUE(store->annotations.create(annotation, id, 40, ""));
+    annotation.setType(TestStore::kText);
+    Payloads::setText(&annotation, "it's a truck");
+    ASSERT_TRUE(store->annotations.modify(id, 50, annotation, ""));
+
+    std::list<QueryResult> results;
+    EXPECT_TRUE(Payloads::queryTextAnnotation("'s a", false, "AnnotationText", &runner, results));
+    EXPECT_EQ(runner.rows, "1|40|it's a truck");
+    EXPECT_TRUE(Payloads::querySymbolAnnotation({3, 7}, "AnnotationSymbol", &runner, results));
+    EXPECT_EQ(runner.rows, "1|40|7");
+    EXPECT_FALSE(Payloads::querySymbolAnnotation({}, "AnnotationSymbol", &runner, results));
+}
+
+TEST(ArchiveFile, ReportsAFullDisk) {
+    const TemporaryDirectory home;
+    std::ofstream master(home / "a.xml");
+    SlicedFile::writeFilenames(master, {"/dev/full"});
+    master.close();
+
+    Archive archive;
+    archive.initialize({{}, home / "a.xml", "", "", 0}, "ts");
+    EXPECT_TRUE(archive.flush());
+    ASSERT_TRUE(archive.open());
+    const unsigned char byte = 0;
+    EXPECT_FALSE(archive.write(&byte, 1) && archive.flush());
 }
 
 using LostConnection = Store;
