@@ -1,0 +1,146 @@
+#include "capture/export/C3DGenerator.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "capture/data/DataManager.h"
+#include "capture/project/EigenViews.h"
+#include "libs/diagnostics/Log.h"
+
+namespace Fenra {
+namespace {
+
+VTimecode::ETimecodeStandard ToC3DStandard(std::int32_t standard) {
+    switch (standard) {
+        case ETimecodeStandard24:
+        case ETimecodeStandard23_97: return VTimecode::ETimecodeFilm;
+        case ETimecodeStandard25: return VTimecode::ETimecodePAL;
+        case ETimecodeStandard30:
+        case ETimecodeStandard29_97: return VTimecode::ETimecodeNTSC;
+        case ETimecodeStandard29_97Drop: return VTimecode::ETimecodeNTSCDrop;
+        default: return VTimecode::ETimecodeUnknown;
+    }
+}
+
+}  // namespace
+
+VC3DGenerator::VC3DGenerator(std::shared_ptr<VDataManager> dataManager, int firstFrame,
+                             int lastFrame, EFenraFrameRate frameRate, bool includeBrimPoints,
+                             bool includeTimecode, bool groupLabels, bool stabilize)
+    : m_DataManager(std::move(dataManager)),
+      m_FirstFrame(firstFrame),
+      m_LastFrame(lastFrame),
+      m_FrameRate(frameRate),
+      m_IncludeTimecode(includeTimecode),
+      m_GroupLabels(groupLabels),
+      m_Stabilize(stabilize),
+      m_Points(m_DataManager->GetPointsOfMotionGroup(m_DataManager->GetFaceMotionGroup())) {
+    if (includeBrimPoints) {
+        const auto brim =
+            m_DataManager->GetPointsOfMotionGroup(m_DataManager->GetBrimMotionGroup());
+        m_Points.insert(m_Points.end(), brim.begin(), brim.end());
+    }
+}
+
+VC3DSource::Frame VC3DGenerator::FrameCount() const {
+    constexpr std::int64_t kMost = std::numeric_limits<std::int32_t>::max() - 1;
+    const std::int64_t count = std::int64_t{m_LastFrame} - m_FirstFrame + 1;
+    return static_cast<Frame>(std::clamp<std::int64_t>(count, 0, kMost));
+}
+
+void VC3DGenerator::GetFrameRange(Frame& first, Frame& last) {
+    first = 1;
+    last = FrameCount();
+}
+
+float VC3DGenerator::GetFrameRate() {
+    return static_cast<float>(FrameRateToFps(m_FrameRate));
+}
+
+bool VC3DGenerator::GetTimecode(VTimecode& timecode) {
+    if (!m_IncludeTimecode) return false;
+
+    const auto start = m_DataManager->GetJamsyncTimecode(m_FirstFrame);
+    const auto standard = start ? ToC3DStandard(start->m_Standard) : VTimecode::ETimecodeUnknown;
+    if (standard == VTimecode::ETimecodeUnknown) {
+        VANTRACE_WARN("Fenra", "Export C3D | Failed to obtain timecode for sequence.");
+        return false;
+    }
+
+    const std::uint32_t period = TimecodeStandardFramePeriod(start->m_Standard);
+    const std::uint32_t subframe = start->m_SubframeLength;
+    if (subframe == 0 || period % subframe != 0 || start->m_SubframeTime % subframe != 0 ||
+        period / subframe > std::numeric_limits<std::uint16_t>::max()) {
+        VANTRACE_WARN("Fenra",
+                      "Export C3D | Failed to obtain timecode for sequence. "
+                      "Possible frame rate and timecode incompatibility");
+        return false;
+    }
+    timecode.Set(start->m_Hours, start->m_Minutes, start->m_Seconds, start->m_Frames,
+                 static_cast<std::uint16_t>(start->m_SubframeTime / subframe),
+                 /*secondField=*/false, standard, static_cast<std::uint16_t>(period / subframe),
+                 /*userBits=*/0);
+    return true;
+}
+
+std::string VC3DGenerator::LabelOf(PointId point) const {
+    if (!m_GroupLabels) return m_DataManager->GetPointName(point, /*makeDefault=*/true);
+
+    const MotionGroupId group = m_DataManager->GetMotionGroupOfPoint(point);
+    std::string name = m_DataManager->GetPointName(point, /*makeDefault=*/false);
+    if (name.empty()) {
+        name = "Point_" + std::to_string(point.Value());
+        if (group == FaceMotionGroupId) return '*' + name;
+    }
+    return m_DataManager->GetMotionGroupName(group) + ':' + name;
+}
+
+void VC3DGenerator::GetPointInfo(Index point, VC3DLabelInfo& info) {
+    if (point >= m_Points.size()) return;
+    const std::string label = LabelOf(m_Points[point]);
+    info = {.m_Label = label,
+            .m_Description = label,
+            .m_FirstFrame = 1,
+            .m_EndFrame = static_cast<std::int32_t>(FrameCount() + 1),
+            .m_Subject = 0};
+}
+
+bool VC3DGenerator::GetPointPosition(Frame frame, Index point, VC3DPosition& position,
+                                     double& residual) {
+    const auto index = static_cast<std::uint64_t>(std::int64_t{m_FirstFrame} + frame - 1);
+    const FrameId frameId = m_DataManager->FrameIdFromIndex(index);
+    if (point >= m_Points.size() || !frameId.IsValid() ||
+        !m_DataManager->GetPoint3D(GlobalStructureId, frameId, m_Points[point], position)) {
+        position = {};
+        residual = -1;
+        return false;
+    }
+    if (m_Stabilize) Stabilize(frameId, position);
+    residual = 0;
+    return true;
+}
+
+void VC3DGenerator::Stabilize(FrameId frame, VC3DPosition& position) {
+    const auto [entry, isNew] = m_PoseCache.try_emplace(frame);
+    VTransformPose& pose = entry->second;
+    if (isNew) pose = m_DataManager->GetStabilizationPose(GlobalStructureId, frame);
+
+    VANTRACE_INFO("Fenra", "c3d : pre %f %f %f", position[0], position[1], position[2]);
+    position = ToArray(AsEigen(pose.R) * AsEigen(position) + AsEigen(pose.t));
+    VANTRACE_INFO("Fenra", "c3d : post %f %f %f", position[0], position[1], position[2]);
+}
+
+bool VC3DGenerator::GetManufacturer(std::string& company, std::string& software,
+                                    std::string& version) {
+    company = "PANDREL";
+    software = "Fenra";
+    version = "1.0";
+    return true;
+}
+
+bool VC3DGenerator::GetReservedFlag(Index, std::int32_t& flag) {
+    flag = 0;
+    return true;
+}
+
+}  // namespace Fenra

@@ -1,0 +1,215 @@
+#include "capture/tracking/OnlineTracker.h"
+
+#include <algorithm>
+
+#include "capture/data/DataManager.h"
+#include "capture/detection/BlobDetectorThreadPool.h"
+#include "capture/tracking/FrameTracker.h"
+#include "libs/diagnostics/Log.h"
+#include "libs/numerics/timing/tsl_timer.h"
+
+namespace Fenra {
+namespace {
+
+constexpr char kLog[] = "Fenra.Tracker";
+constexpr std::size_t kMaxSensors = std::tuple_size_v<decltype(VPointIdProperties::BannedSensors)>;
+constexpr double kShareOfFirstPass = 0.9;
+
+/// The frames in the order of tracking. Those before `m_Begin` are history, which ends with the
+/// reference frame.
+struct VRoute {
+    std::vector<FrameId> m_Frames;
+    std::size_t m_Begin;
+};
+
+std::optional<VRoute> PlanRoute(std::vector<FrameId> frames, int start, int count, int direction,
+                                std::optional<FrameId> source) {
+    if (frames.empty()) {
+        VANTRACE_ERROR(kLog, "Invalid sequence");
+        return std::nullopt;
+    }
+    const bool isForwards = direction == ETrackForwards;
+    const std::int64_t total = std::ssize(frames);
+    const std::int64_t skipped = isForwards ? start : total - 1 - start;
+    const std::int64_t length = count == -1 ? total - skipped : count;
+    if (skipped < 0 || length < 1 || skipped + length > total) {
+        VANTRACE_ERROR(kLog, "Cannot track [%d] frames from index [%d] in a sequence of [%d]",
+                       count, start, total);
+        return std::nullopt;
+    }
+    VANTRACE_DEBUG(kLog, "StartFrameIndex [%d], EndFrameIndex [%d], NFrames [%d]", start,
+                   start + (isForwards ? length - 1 : 1 - length), length);
+
+    if (!isForwards) std::ranges::reverse(frames);
+    frames.resize(skipped + length);
+    const FrameId reference = source.value_or(skipped > 0 ? frames[skipped - 1] : FrameId());
+    frames.insert(frames.begin() + skipped, reference);
+    return VRoute{std::move(frames), static_cast<std::size_t>(skipped + 1)};
+}
+
+VTrackingParameters ParametersOf(const VDataManager& project, bool forROMInitialisation) {
+    VTrackingParameters parameters;
+    ReadTrackingParameters(project.GetPropertyManager(), parameters, forROMInitialisation);
+    return parameters;
+}
+
+int DetectorThreads(const VDataManager& project) {
+    int threads = 0;
+    project.GetPropertyManager()->GetValue("Internal.Cores", threads, /*fallback=*/8);
+    return std::max(threads, 1);
+}
+
+TSensorImages ReadImages(const VDataManager& project, FrameId frame) {
+    TSensorImages images;
+    for (const SensorId sensor : project.GetSensorIds()) {
+        images[sensor] = project.GetImage(frame, sensor);
+    }
+    return images;
+}
+
+std::vector<SensorId> SensorsWithPixels(const TSensorImages& images) {
+    std::vector<SensorId> sensors;
+    for (const auto& [sensor, image] : images) {
+        if (!image.empty()) sensors.push_back(sensor);
+    }
+    return sensors;
+}
+
+bool HasDetectorOutput(const VDataManager& project, FrameId frame, SensorId sensor) {
+    return std::ranges::any_of(project.GetDetectionList(frame, sensor), &VBlob_V3::IsDetected);
+}
+
+}  // namespace
+
+VOnlineTracker::VOnlineTracker(const std::shared_ptr<VDataManager>& i_DataManager,
+                               bool i_ForROMInitialisation)
+    : VOnlineTracker(i_DataManager, ParametersOf(*i_DataManager, i_ForROMInitialisation)) {}
+
+VOnlineTracker::VOnlineTracker(std::shared_ptr<VDataManager> i_DataManager,
+                               const VTrackingParameters& i_Parameters)
+    : m_DataManager(std::move(i_DataManager)),
+      m_Parameters(i_Parameters),
+      m_TPSPredictor(std::make_unique<VTPSPredictor>(m_DataManager)),
+      m_BlobMatcher(std::make_unique<VBlobMatcher>(m_DataManager)),
+      m_BlobDetector(std::make_unique<VBlobDetectorThreadPool>(m_DataManager,
+                                                               DetectorThreads(*m_DataManager))) {
+    ReadSensorLenses(*m_DataManager, [] { VANTRACE_ERROR(kLog, kMissingLensMessage); });
+}
+
+VOnlineTracker::~VOnlineTracker() = default;
+
+bool VOnlineTracker::Track(tmv_progress i_Progress, int i_StartFrameIndex, int i_NumFrames,
+                           const std::vector<PointId>& i_Points, int i_Direction,
+                           std::optional<FrameId> i_SourceFrame, bool i_SameGroupOnly,
+                           const std::vector<SensorId>& i_BannedSensors) {
+    const tsl_timer timer(/*started=*/true);
+    m_NumFramesTracked = 0;
+    auto route = PlanRoute(m_DataManager->GetFrameIds(), i_StartFrameIndex, i_NumFrames,
+                           i_Direction, i_SourceFrame);
+    if (!route) return false;
+    if (m_DataManager->GetSensorCount() > kMaxSensors) {
+        VANTRACE_ERROR(kLog, "Cannot track with more than [%d] sensors", kMaxSensors);
+        return false;
+    }
+
+    const std::size_t begin = route->m_Begin;
+    const std::size_t end = route->m_Frames.size();
+    const FrameId reference = route->m_Frames[begin - 1];
+    VTrackingPass pass{.m_Parameters = m_Parameters,
+                       .m_Frames = std::move(route->m_Frames),
+                       .m_Points = i_Points.empty() ? PointsOfFrame(reference) : i_Points,
+                       .m_TrackSubset = !i_Points.empty(),
+                       .m_SameGroupOnly = i_SameGroupOnly};
+    if (pass.m_Points.empty()) {
+        VANTRACE_ERROR(
+            kLog,
+            "No points to track. Tracking should start on a frame with existing 3D face points.");
+        return false;
+    }
+    SetBannedSensors(pass.m_Points, i_BannedSensors);
+
+    bool isComplete =
+        TrackForwards(i_Progress.sub_progress(0, kShareOfFirstPass), pass, begin, end);
+    if (isComplete) {
+        std::ranges::reverse(pass.m_Frames);
+        pass.m_IsSecondPass = true;
+        isComplete =
+            TrackForwards(i_Progress.sub_progress(kShareOfFirstPass, 1), pass, 1, end - begin);
+    }
+
+    const float seconds = timer.elapsed_s();
+    VANTRACE_INFO("Fenra", "%s | Finished. Tracked [%d] frames in [%.2f] seconds @ %.1f FPS",
+                  "Tracking", m_NumFramesTracked, seconds,
+                  static_cast<float>(m_NumFramesTracked) / seconds);
+    return isComplete;
+}
+
+std::vector<PointId> VOnlineTracker::PointsOfFrame(FrameId frame) const {
+    if (!m_DataManager->IsValidFrameId(frame)) return {};
+    std::map<PointId, VPoint3DData> positions;
+    m_DataManager->GetPoints3DForFrame(GlobalStructureId, frame, positions, /*withHeadBar=*/true);
+    std::vector<PointId> points;
+    for (const auto& entry : positions) points.push_back(entry.first);
+    return points;
+}
+
+void VOnlineTracker::SetBannedSensors(const std::vector<PointId>& points,
+                                      const std::vector<SensorId>& banned) {
+    const VScopedCompoundEdit edit(m_DataManager, "Internal : SetBannedSensors");
+    const std::vector<SensorId> sensors = m_DataManager->GetSensorIds();
+    for (const PointId point : points) {
+        std::set<SensorId> everTracking;
+        m_DataManager->GetSensorsTrackingPoint(point, everTracking, kMaxSensors);
+        VPointIdProperties properties = m_DataManager->GetPointProperties(point);
+        for (std::size_t i = 0; i < sensors.size(); ++i) {
+            properties.BannedSensors[i] =
+                std::ranges::count(banned, sensors[i]) > 0 || !everTracking.contains(sensors[i]);
+        }
+        m_DataManager->SetPointProperties(point, properties);
+    }
+}
+
+bool VOnlineTracker::TrackForwards(tmv_progress progress, const VTrackingPass& pass,
+                                   std::size_t begin, std::size_t end) {
+    if (begin >= end) return true;
+    TSensorImages images = ReadImages(*m_DataManager, pass.m_Frames[begin - 1]);
+    for (std::size_t index = begin; index < end; ++index) {
+        if (progress.is_cancelled()) return false;
+        const FrameId frame = pass.m_Frames[index];
+        progress.update(static_cast<double>(index - begin) / static_cast<double>(end - begin),
+                        Vantrace::Format("Tracking Frame %d %s",
+                                         m_DataManager->FrameIndexFromId(frame).value_or(0),
+                                         pass.m_IsSecondPass ? "<-" : "->"));
+
+        const TSensorImages previous = std::exchange(images, ReadImages(*m_DataManager, frame));
+        DetectMissingBlobs(SensorsWithPixels(images), pass.m_Frames, index);
+        VFrameTracker tracker(m_DataManager, *m_BlobMatcher, *m_TPSPredictor, pass, index, images,
+                              previous);
+        if (!tracker.Run()) return false;
+        ++m_NumFramesTracked;
+    }
+    return true;
+}
+
+void VOnlineTracker::DetectMissingBlobs(const std::vector<SensorId>& sensorsWithImages,
+                                        const std::vector<FrameId>& frames, std::size_t index) {
+    const auto undetected = [this](std::vector<SensorId> sensors, FrameId frame) {
+        std::erase_if(sensors,
+                      [&](SensorId s) { return HasDetectorOutput(*m_DataManager, frame, s); });
+        return sensors;
+    };
+    const std::vector<SensorId> sensors = undetected(sensorsWithImages, frames[index]);
+    if (sensors.empty()) return;
+
+    // Taking the next frame along keeps more of the detector's threads busy.
+    std::vector<FrameId> batch{frames[index]};
+    if (index + 1 < frames.size() &&
+        undetected(m_DataManager->GetSensorIds(), frames[index + 1]) == sensors) {
+        batch.push_back(frames[index + 1]);
+    }
+    m_BlobDetector->SetFrames(batch);
+    m_BlobDetector->SetSensors(sensors);
+    m_BlobDetector->DetectFrames();
+}
+
+}  // namespace Fenra

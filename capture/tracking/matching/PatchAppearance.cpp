@@ -1,0 +1,174 @@
+#include "capture/tracking/matching/PatchAppearance.h"
+
+#include <numeric>
+#include <span>
+
+#include "capture/tracking/patch/Pixels.h"
+
+namespace Fenra {
+namespace {
+
+using TPixel = std::array<int, 2>;
+
+struct VWindow {
+    TPixel m_Origin;
+    ByteImage m_Pixels;
+};
+
+/// The window of `image` around a blob, clamped to the size of `bounds`.
+VWindow CutWindow(const ByteImage& image, const ByteImage& bounds, const VBlob_V3& blob,
+                  const TPixel& halfSize) {
+    TPixel origin{RoundToPixel(blob.x) - halfSize[0], RoundToPixel(blob.y) - halfSize[1]};
+    TPixel size{2 * halfSize[0], 2 * halfSize[1]};
+    if (origin[0] + size[0] <= 0 || origin[1] + size[1] <= 0) return {};
+    ClampRectangleToImage(origin, size, bounds.ni(), bounds.nj());
+    return {origin, image.crop(origin[0], origin[1], std::min(size[0], image.ni() - origin[0]),
+                               std::min(size[1], image.nj() - origin[1]))};
+}
+
+/// Totals over pairs of pixels. Integers keep them exact, and let the compiler vectorise.
+template <class Integer>
+struct VMoments {
+    Integer a = 0, b = 0, aa = 0, bb = 0, ab = 0;
+
+    void Add(const auto& other) {
+        a += other.a;
+        b += other.b;
+        aa += other.aa;
+        bb += other.bb;
+        ab += other.ab;
+    }
+};
+
+/// Zero-mean correlation of two patches of one size, with rows that are contiguous; -1 if flat.
+double Correlate(const ByteImage& first, const ByteImage& second) {
+    constexpr int kLongestRun = 1 << 15;  // whose squares still add up within 32 bits
+    VMoments<double> total;
+    for (int j = 0; j < first.nj(); ++j) {
+        const std::uint8_t* rowA = first.row(j);
+        const std::uint8_t* rowB = second.row(j);
+        for (int start = 0; start < first.ni(); start += kLongestRun) {
+            const int end = std::min(first.ni(), start + kLongestRun);
+            VMoments<int> run;
+            for (int i = start; i < end; ++i) {
+                const int a = rowA[i], b = rowB[i];
+                run.Add(VMoments<int>{a, b, a * a, b * b, a * b});
+            }
+            total.Add(run);
+        }
+    }
+    const double n = static_cast<double>(first.ni()) * first.nj();
+    const double variances =
+        (n * total.aa - total.a * total.a) * (n * total.bb - total.b * total.b);
+    return variances > 0 ? (n * total.ab - total.a * total.b) / std::sqrt(variances) : -1;
+}
+
+ByteImage WithContiguousRows(const ByteImage& image) {
+    return image.istep() == 1 ? image : image.plane(0).clone();
+}
+
+}  // namespace
+
+float ComputePatchAppearance(const VBlob_V3& i_BlobA, const ByteImage& i_ImageA,
+                             const VBlob_V3& i_BlobB, const ByteImage& i_ImageB, int i_Margin,
+                             double i_Scale) {
+    const auto reach = [&](float a, float b) {
+        return ToPixel(std::max(RoundToPixel(a), RoundToPixel(b)) * i_Scale + 0.5) +
+               ToPixel(i_Margin);
+    };
+    const TPixel half{reach(i_BlobA.width, i_BlobB.width), reach(i_BlobA.height, i_BlobB.height)};
+    const ByteImage a = CutWindow(i_ImageA, i_ImageA, i_BlobA, half).m_Pixels;
+    const ByteImage b = CutWindow(i_ImageB, i_ImageA, i_BlobB, half).m_Pixels;
+    if (a.ni() != b.ni() || a.nj() != b.nj()) return 0;
+    return static_cast<float>((Correlate(WithContiguousRows(a), WithContiguousRows(b)) + 1) / 2);
+}
+
+bool SearchPatchMatch(const VBlob_V3& i_Blob, const ByteImage& i_ImageA, const ByteImage& i_ImageB,
+                      float i_MaxDistance, float i_MinScore, int i_Margin, int i_SearchRadius,
+                      std::array<float, 2>& o_Position, double& o_RelativeDistance) {
+    const int margin = ToPixel(i_Margin), radius = ToPixel(i_SearchRadius);
+    const TPixel half{RoundToPixel(i_Blob.width) + margin, RoundToPixel(i_Blob.height) + margin};
+    const VWindow area =
+        CutWindow(i_ImageB, i_ImageA, i_Blob, {half[0] + radius, half[1] + radius});
+    ImageView<float> patch, window, scores;
+    ToZeroMeanFloatImage(CutWindow(i_ImageA, i_ImageA, i_Blob, half).m_Pixels, patch);
+    ToZeroMeanFloatImage(area.m_Pixels, window);
+    ComputeCrossCorrelationMap(window, patch, scores);
+    if (scores.empty()) return false;
+
+    float best = -1;
+    TPixel placement{};
+    for (int j = 0; j < scores.nj(); ++j) {
+        for (int i = 0; i < scores.ni(); ++i) {
+            if (!(scores(i, j) > best)) continue;
+            best = scores(i, j);
+            placement = {i, j};
+        }
+    }
+    const int x = area.m_Origin[0] + placement[0] + half[0];
+    const int y = area.m_Origin[1] + placement[1] + half[1];
+    const double distance = std::hypot(x - RoundToPixel(i_Blob.x), y - RoundToPixel(i_Blob.y));
+    o_Position = {static_cast<float>(x), static_cast<float>(y)};
+    o_RelativeDistance = distance / i_MaxDistance;
+    return (best + 3) / 4 > i_MinScore && distance < i_MaxDistance;
+}
+
+void ToZeroMeanFloatImage(const ByteImage& i_Patch, ImageView<float>& o_Image) {
+    o_Image = i_Patch.plane(0).cast<float>();
+    const std::span pixels(o_Image.top_left_ptr(), o_Image.size());
+    const double sum = std::accumulate(pixels.begin(), pixels.end(), 0.0);
+    for (float& pixel : pixels)
+        pixel -= static_cast<float>(sum / static_cast<double>(pixels.size()));
+}
+
+float NormalisedCrossCorrelation(const float* i_Pixels, std::ptrdiff_t i_ColumnStep,
+                                 std::ptrdiff_t i_RowStep, const ImageView<float>& i_Template) {
+    double ff = 0, gg = 0, fg = 0;
+    for (int j = 0; j < i_Template.nj(); ++j) {
+        for (int i = 0; i < i_Template.ni(); ++i) {
+            const double f = i_Template(i, j);
+            const double g = i_Pixels[i * i_ColumnStep + j * i_RowStep];
+            ff += f * f;
+            gg += g * g;
+            fg += f * g;
+        }
+    }
+    return static_cast<float>(fg / std::sqrt(ff * gg));
+}
+
+void ComputeCrossCorrelationMap(const ImageView<float>& i_Image, const ImageView<float>& i_Template,
+                                ImageView<float>& o_Map) {
+    const int width = i_Image.ni() - i_Template.ni() + 1;
+    const int height = i_Image.nj() - i_Template.nj() + 1;
+    if (i_Image.empty() || i_Template.empty() || width < 1 || height < 1) return o_Map.clear();
+    o_Map.set_size(width, height);
+    for (int j = 0; j < height; ++j) {
+        for (int i = 0; i < width; ++i) {
+            o_Map(i, j) = NormalisedCrossCorrelation(&i_Image(i, j), i_Image.istep(),
+                                                     i_Image.jstep(), i_Template);
+        }
+    }
+}
+
+void ClampRectangleToImage(std::array<int, 2>& io_Origin, std::array<int, 2>& io_Size, int i_Width,
+                           int i_Height) {
+    const std::array<std::int64_t, 2> limits{i_Width, i_Height};
+    for (int axis = 0; axis < 2; ++axis) {
+        const std::int64_t room = limits[axis] - io_Origin[axis] - 1;
+        io_Size[axis] = static_cast<int>(std::min<std::int64_t>(io_Size[axis], room));
+        io_Origin[axis] = std::max(io_Origin[axis], 0);
+    }
+}
+
+bool IsPointInsidePolygon(const TVector2& i_Point, const std::vector<TVector2>& i_Polygon) {
+    const auto [x, y] = i_Point;
+    bool isInside = false;
+    for (std::size_t i = 0, previous = i_Polygon.size() - 1; i < i_Polygon.size(); previous = i++) {
+        const auto [x0, y0] = i_Polygon[previous];
+        const auto [x1, y1] = i_Polygon[i];
+        if ((y0 > y) != (y1 > y) && x < x1 + (x0 - x1) * (y - y1) / (y0 - y1)) isInside = !isInside;
+    }
+    return isInside;
+}
+
+}  // namespace Fenra

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <memory>
+
+#include "capture/project/Keys.h"
+
+namespace Fenra {
+
+class VDataManager;
+
+/// Bundle adjustment of one frame: refines its camera poses and its face points, except predicted
+/// ones, against their tracked detections. Lenses and head-bar points stay fixed.
+///
+/// A run that is refused or breaks down logs why, writes nothing and returns false. The edits join
+/// whatever compound edit the caller has open.
+namespace Bundler {
+
+/// Moves each camera of the global structure on its own, by the points that two cameras see.
+bool BundleFrameUnconstrained(const std::shared_ptr<VDataManager>& i_DataManager, FrameId i_Frame);
+
+/// Moves four cameras as two rigid pairs, and any other number as one body. All need a pose.
+bool BundleFrameRigid(const std::shared_ptr<VDataManager>& i_DataManager, FrameId i_Frame);
+
+/// Moves each camera of a caddy on its own, within the caddy's structure.
+bool BundleCaddyUnconstrained(const std::shared_ptr<VDataManager>& i_DataManager, FrameId i_Frame,
+                              StructureId i_Caddy);
+
+/// Moves the caddy's first two cameras as one body.
+bool BundleCaddyRigid(const std::shared_ptr<VDataManager>& i_DataManager, FrameId i_Frame,
+                      StructureId i_Caddy);
+
+}  // namespace Bundler
+}  // namespace Fenra

@@ -1,0 +1,160 @@
+#include "capture/tracking/reconstruction/OutlierRejection.h"
+
+#include <algorithm>
+
+#include "capture/data/DataManager.h"
+#include "capture/tracking/reconstruction/RegeneratePoints3D.h"
+#include "libs/diagnostics/Log.h"
+
+namespace Fenra {
+namespace {
+
+constexpr char kLog[] = "Fenra.OutlierRejection";
+
+}  // namespace
+
+VOutlierRejection::VOutlierRejection(std::shared_ptr<VDataManager> i_DataManager)
+    : m_DataManager(std::move(i_DataManager)),
+      m_TPSPredictor(m_DataManager),
+      m_RadialDistortions(
+          ReadSensorLenses(*m_DataManager, [] { VANTRACE_ERROR(kLog, kMissingLensMessage); })) {}
+
+int VOutlierRejection::RejectOutliers(const std::vector<PointId>& i_Points,
+                                      const std::vector<FrameId>& i_LocalFrameOrdering,
+                                      std::size_t i_FrameLocalIndex, const VOutlierTests& i_Tests,
+                                      TFrameLinks& io_TracksAddedThisFrame) {
+    if (!VANTRACE_CHECK(i_FrameLocalIndex < i_LocalFrameOrdering.size())) return 0;
+    if (i_Points.empty()) return 0;
+
+    const FrameId frame = i_LocalFrameOrdering[i_FrameLocalIndex];
+    std::map<SensorId, TDetectionMap> tracked;
+    for (const SensorId sensor : m_DataManager->GetSensorIds()) {
+        m_DataManager->GetTrackedDetections(frame, sensor, tracked[sensor]);
+    }
+    RegeneratePoints3D regenerator(m_DataManager);
+    regenerator.m_RemoveFailed = false;
+
+    int removed = 0;
+    for (const PointId point : i_Points) {
+        TPointLinks& added = io_TracksAddedThisFrame[point];
+        SensorId worst;
+        while (FindOutlierDetection(point, i_LocalFrameOrdering, i_FrameLocalIndex, i_Tests, added,
+                                    tracked, worst)) {
+            VANTRACE_DEBUG(kLog, "Removing bad detection from outlier point with PointId [%d]",
+                           point);
+            TPointLinks links;
+            m_DataManager->GetTrackDataForPointAtFrame(point, frame, links);
+            if (links.size() <= 2) {
+                if (added.size() >= links.size()) {
+                    removed += RemovePointFromFrame(links, point, frame);
+                    io_TracksAddedThisFrame.erase(point);
+                }
+                break;
+            }
+            removed += Detach(point, frame, worst, links.at(worst));
+            added.erase(worst);
+            if (!m_DataManager->IsHeadBarPoint(point)) {
+                std::size_t detached = 0;
+                regenerator.RegeneratePoint(GlobalStructureId, frame, point, detached);
+            }
+        }
+    }
+    return removed;
+}
+
+bool VOutlierRejection::FindOutlierDetection(
+    PointId i_Point, const std::vector<FrameId>& i_LocalFrameOrdering,
+    std::size_t i_FrameLocalIndex, const VOutlierTests& i_Tests, const TPointLinks& i_AddedLinks,
+    const std::map<SensorId, TDetectionMap>& i_TrackedDetections, SensorId& o_SensorId) {
+    const VDataManager& project = *m_DataManager;
+    const FrameId frame = i_LocalFrameOrdering.at(i_FrameLocalIndex);
+    TVector3 position;
+    if (!project.GetPoint3D(GlobalStructureId, frame, i_Point, position)) return false;
+
+    double worstResidual2 = 0;
+    for (const auto& [sensor, added] : i_AddedLinks) {
+        Point2DIndex linked;
+        VBlob_V3 blob;
+        if (!project.GetTrackedPoint2DIndex(i_Point, frame, sensor, linked) || linked != added ||
+            !project.GetDetection(frame, sensor, linked, blob)) {
+            continue;
+        }
+        const auto others = i_TrackedDetections.find(sensor);
+        if (blob.IsAppearancePredicted() && others != i_TrackedDetections.end() &&
+            IsNearOtherDetection(blob.GetCentreD(), linked, others->second)) {
+            o_SensorId = sensor;
+            return true;
+        }
+        TMatrix3x4 camera;
+        if (!project.GetCameraAt(sensor, frame, GlobalStructureId, camera)) continue;
+        const double residual2 = SquaredDistance(
+            ProjectToImage(camera, m_RadialDistortions[sensor], position), blob.GetCentreD());
+        if (residual2 > worstResidual2) {
+            worstResidual2 = residual2;
+            o_SensorId = sensor;
+        }
+    }
+
+    if (worstResidual2 == 0) return false;
+    if (i_Tests.m_RemoveOutliers2D &&
+        worstResidual2 > i_Tests.m_Threshold2D * i_Tests.m_Threshold2D) {
+        return true;
+    }
+    return i_Tests.m_RemoveOutliers3D &&
+           DefiesNeighbours(i_Point, position, i_LocalFrameOrdering, i_FrameLocalIndex, i_Tests);
+}
+
+bool VOutlierRejection::DefiesNeighbours(PointId point, const TVector3& position,
+                                         const std::vector<FrameId>& frames, std::size_t index,
+                                         const VOutlierTests& tests) {
+    FrameId reference;
+    TVector3 expected;
+    if (!m_TPSPredictor.Predict3D(point, frames, index, expected, reference, m_NumTPSPoints,
+                                  tests.m_SameGroupOnly) ||
+        Distance(expected, position) <= tests.m_Threshold3D) {
+        return false;
+    }
+    // The fault may be a neighbour's, so the robust prediction has the last word.
+    return m_TPSPredictor.Predict3DRansac(point, frames, index, expected, reference, m_NumTPSPoints,
+                                          VTPSPredictor::kRobustRounds,
+                                          VTPSPredictor::kRobustSubsetSize,
+                                          VTPSPredictor::kRobustSeed, tests.m_SameGroupOnly) &&
+           Distance(expected, position) > tests.m_Threshold3D;
+}
+
+int VOutlierRejection::RemovePointFromFrame(const TPointLinks& i_Links, PointId i_Point,
+                                            FrameId i_Frame) {
+    int removed = 0;
+    for (const auto& [sensor, detection] : i_Links) {
+        removed += Detach(i_Point, i_Frame, sensor, detection);
+    }
+    m_DataManager->RemovePoint3D(GlobalStructureId, i_Frame, i_Point);
+    return removed;
+}
+
+bool VOutlierRejection::Detach(PointId point, FrameId frame, SensorId sensor,
+                               Point2DIndex detection) {
+    if (!m_DataManager->RemoveTrackData(point, sensor, frame)) return false;
+    VANTRACE_DEBUG(kLog,
+                   "Removing detaching bad detection Point2DIndex [%d] from Point [%d], sensor "
+                   "[%d] frame [%d]",
+                   detection, point, sensor, frame);
+    VBlob_V3 blob;
+    if (m_DataManager->GetDetection(frame, sensor, detection, blob) &&
+        blob.IsAppearancePredicted()) {
+        VANTRACE_DEBUG(kLog, "Removing bad detection Point2DIndex [%d]", detection);
+        m_DataManager->RemoveDetections(frame, sensor, {detection});
+    }
+    return true;
+}
+
+bool VOutlierRejection::IsNearOtherDetection(const TVector2& i_Position, Point2DIndex i_Self,
+                                             const TDetectionMap& i_Detections) const {
+    const double radius2 = m_PredictedDetectionRadius * m_PredictedDetectionRadius;
+    return std::ranges::any_of(i_Detections, [&](const auto& other) {
+        return other.first != i_Self &&
+               SquaredDistance(other.second.GetCentreD(), i_Position) < radius2;
+    });
+}
+
+}  // namespace Fenra

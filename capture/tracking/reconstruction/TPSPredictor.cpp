@@ -1,0 +1,187 @@
+#include "capture/tracking/reconstruction/TPSPredictor.h"
+
+#include <algorithm>
+#include <limits>
+#include <numeric>
+
+#include "capture/data/DataManager.h"
+#include "capture/utils/ThreadRandom.h"
+#include "libs/diagnostics/Log.h"
+
+namespace Fenra {
+namespace {
+
+constexpr std::size_t kLeastNeighbours = 4;
+
+void KeepNearest(std::vector<VCorrespondence>& correspondences, const TVector3& position,
+                 std::size_t count) {
+    if (correspondences.size() <= count) return;
+    std::vector<std::pair<double, std::size_t>> ranking;
+    for (const VCorrespondence& correspondence : correspondences) {
+        ranking.emplace_back(Distance(correspondence.m_Source, position), ranking.size());
+    }
+    std::ranges::sort(ranking);
+    std::vector<VCorrespondence> nearest(count);
+    for (std::size_t i = 0; i < count; ++i) nearest[i] = correspondences[ranking[i].second];
+    correspondences = std::move(nearest);
+}
+
+bool IsMeasured(const VPoint3DData& data) {
+    return data.Type != kPredictedPointType &&
+           std::ranges::all_of(data.Point, [](double value) { return std::isfinite(value); });
+}
+
+}  // namespace
+
+double Median(std::vector<double> values) {
+    if (values.empty()) return std::numeric_limits<double>::quiet_NaN();
+    std::ranges::sort(values, [](double a, double b) { return std::strong_order(a, b) < 0; });
+    return std::midpoint(values[(values.size() - 1) / 2], values[values.size() / 2]);
+}
+
+std::vector<std::size_t> ChooseRandomSubset(std::size_t k, std::size_t n) {
+    std::vector<std::size_t> reservoir(std::min(k, n));
+    std::iota(reservoir.begin(), reservoir.end(), 0);
+    std::uniform_int_distribution<std::size_t> draw(0, 32767);
+    for (std::size_t candidate = k; candidate < n; ++candidate) {
+        const std::size_t slot = draw(GetThreadRandomEngine()) % (candidate + 1);
+        if (slot < k) reservoir[slot] = candidate;
+    }
+    return reservoir;
+}
+
+VTPSPredictor::VTPSPredictor(std::shared_ptr<VDataManager> i_DataManager)
+    : m_DataManager(std::move(i_DataManager)),
+      m_MapSensorDistorsion(
+          ReadSensorLenses(*m_DataManager, [] { VANTRACE_ERROR("Fenra", kMissingLensMessage); })) {}
+
+bool VTPSPredictor::Predict3D(PointId i_Point, const std::vector<FrameId>& i_LocalFrameOrdering,
+                              std::size_t i_FrameLocalIndex, TVector3& o_Position,
+                              FrameId& o_ReferenceFrame, int i_NumPointsToUse, bool i_SameKind) {
+    if (!VANTRACE_CHECK(i_FrameLocalIndex < i_LocalFrameOrdering.size())) return false;
+    const auto found = GatherCorrespondences(i_Point, i_LocalFrameOrdering, i_FrameLocalIndex,
+                                             i_NumPointsToUse, i_SameKind);
+    if (!found) return false;
+
+    const auto& [frame, position, neighbours] = *found;
+    o_ReferenceFrame = frame;
+    o_Position = neighbours.size() < kLeastNeighbours ? position
+                                                      : WarpByThinPlateSpline(neighbours, position);
+    return true;
+}
+
+bool VTPSPredictor::Predict3DRansac(PointId i_Point,
+                                    const std::vector<FrameId>& i_LocalFrameOrdering,
+                                    std::size_t i_FrameLocalIndex, TVector3& o_Position,
+                                    FrameId& o_ReferenceFrame, int i_NumPointsToUse,
+                                    int i_NumRANSACs, int i_NumRANSACPointsToUse, int i_Seed,
+                                    bool i_SameKind) {
+    if (!VANTRACE_CHECK(i_NumRANSACs > 0)) return false;
+    VANTRACE_CHECK(i_NumRANSACPointsToUse <= i_NumPointsToUse);
+    if (!VANTRACE_CHECK(i_FrameLocalIndex < i_LocalFrameOrdering.size())) return false;
+    if (i_Seed != -1) GetThreadRandomEngine().seed(static_cast<std::uint32_t>(i_Seed));
+
+    const auto found = GatherCorrespondences(i_Point, i_LocalFrameOrdering, i_FrameLocalIndex,
+                                             i_NumPointsToUse, i_SameKind);
+    if (!found) return false;
+
+    const auto& [frame, position, neighbours] = *found;
+    o_ReferenceFrame = frame;
+    o_Position = position;
+    if (neighbours.size() < kLeastNeighbours) return true;
+
+    const std::size_t subsetSize =
+        i_NumRANSACPointsToUse < 0 ? neighbours.size() : i_NumRANSACPointsToUse;
+    std::array<std::vector<double>, 3> coordinates;
+    for (int round = 0; round < i_NumRANSACs; ++round) {
+        std::vector<VCorrespondence> subset;
+        for (const std::size_t i : ChooseRandomSubset(subsetSize, neighbours.size())) {
+            subset.push_back(neighbours[i]);
+        }
+        const TVector3 warped = WarpByThinPlateSpline(subset, position);
+        for (int axis = 0; axis < 3; ++axis) coordinates[axis].push_back(warped[axis]);
+    }
+    std::ranges::transform(coordinates, o_Position.begin(), Median);
+    return true;
+}
+
+bool VTPSPredictor::Predict2D(PointId i_Point, const std::vector<FrameId>& i_LocalFrameOrdering,
+                              std::size_t i_FrameLocalIndex, SensorId i_Sensor,
+                              TVector2& o_Position, FrameId& o_ReferenceFrame, int i_NumPointsToUse,
+                              bool i_SameKind) {
+    if (!VANTRACE_CHECK(i_FrameLocalIndex < i_LocalFrameOrdering.size())) return false;
+    if (!VANTRACE_CHECK(m_MapSensorDistorsion.contains(i_Sensor))) return false;
+
+    const FrameId frame = i_LocalFrameOrdering[i_FrameLocalIndex];
+    TMatrix3x4 camera;
+    TVector3 position;
+    if (!m_DataManager->GetCameraAt(i_Sensor, frame, GlobalStructureId, camera) ||
+        !Predict3D(i_Point, i_LocalFrameOrdering, i_FrameLocalIndex, position, o_ReferenceFrame,
+                   i_NumPointsToUse, i_SameKind)) {
+        return false;
+    }
+    o_Position = ProjectToImage(camera, m_MapSensorDistorsion.at(i_Sensor), position);
+    return true;
+}
+
+std::optional<VTPSPredictor::VNeighbourhood> VTPSPredictor::FindReference(
+    PointId point, const std::vector<FrameId>& frames, std::size_t index) const {
+    VPoint3DData data;
+    const auto isMeasuredIn = [&](FrameId frame) {
+        return m_DataManager->GetPoint3DData(GlobalStructureId, frame, point, data) &&
+               IsMeasured(data);
+    };
+    for (std::size_t i = index; i-- > 0;) {
+        if (isMeasuredIn(frames[i])) return VNeighbourhood{frames[i], data.Point, {}};
+    }
+    for (std::size_t i = index + 1; i < frames.size(); ++i) {
+        if (isMeasuredIn(frames[i])) return VNeighbourhood{frames[i], data.Point, {}};
+    }
+    return std::nullopt;
+}
+
+std::optional<VTPSPredictor::VNeighbourhood> VTPSPredictor::GatherCorrespondences(
+    PointId point, const std::vector<FrameId>& frames, std::size_t index, int maxCount,
+    bool sameKind) {
+    auto found = FindReference(point, frames, index);
+    if (!found) return std::nullopt;
+
+    DropStalePoints();
+    const bool isHeadBar = m_DataManager->IsHeadBarPoint(point);
+    const auto& destinations = MeasuredPoints(frames[index]);
+    for (const VMeasuredPoint& source : MeasuredPoints(found->m_ReferenceFrame)) {
+        if (source.m_Id == point || (sameKind && source.m_IsHeadBar != isHeadBar)) continue;
+        const auto match =
+            std::ranges::lower_bound(destinations, source.m_Id, {}, &VMeasuredPoint::m_Id);
+        if (match != destinations.end() && match->m_Id == source.m_Id) {
+            found->m_Correspondences.push_back({source.m_Position, match->m_Position});
+        }
+    }
+    if (maxCount >= 0) KeepNearest(found->m_Correspondences, found->m_ReferencePosition, maxCount);
+    return found;
+}
+
+const std::vector<VTPSPredictor::VMeasuredPoint>& VTPSPredictor::MeasuredPoints(FrameId frame) {
+    const auto [entry, isNew] = m_MeasuredPoints.try_emplace(frame);
+    if (isNew) {
+        std::map<PointId, VPoint3DData> points;
+        m_DataManager->GetPoints3DForFrame(GlobalStructureId, frame, points, /*withHeadBar=*/true);
+        for (const auto& [id, data] : points) {
+            if (!IsMeasured(data)) continue;
+            entry->second.push_back({id, data.Point, m_DataManager->IsHeadBarPoint(id)});
+        }
+    }
+    return entry->second;
+}
+
+void VTPSPredictor::DropStalePoints() {
+    const VDataManager& project = *m_DataManager;
+    TChangeCounts counts{project.GetPoints3DChangeCount(), project.GetHeadBarPointsChangeCount(),
+                         project.GetPointsChangeCount(), project.GetTransformDataChangeCount(),
+                         project.GetMotionGroupTransformsChangeCount()};
+    if (counts == m_ChangeCounts) return;
+    m_ChangeCounts = std::move(counts);
+    m_MeasuredPoints.clear();
+}
+
+}  // namespace Fenra
