@@ -1,0 +1,91 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "quarnel/base/Buffer.h"
+#include "quarnel/codecs/mpeg2/systems/ProgramAssociationTable.h"
+#include "quarnel/codecs/mpeg2/systems/ProgramMapTable.h"
+#include "quarnel/codecs/mpeg2/systems/TransportStreamDecoder.h"
+
+namespace quarnel::codecs::mpeg2 {
+
+/// Cuts a transport stream of one program into slices that each play alone: a slice begins with
+/// the tables and an access point of the MPEG-2 or H.264 video. What comes before the first access
+/// point is dropped.
+///
+/// `read` a chunk and `write` until the answer is `NEED_MORE_DATA`. For one thread at a time.
+class QUARNEL_API Slicer {
+public:
+    static constexpr unsigned int MPEG2_TS_PACKET_LENGTH = 188;
+
+    enum StatusEnum {
+        NEED_MORE_DATA = 0,  ///< The input is used up, or the room is.
+        SLICE_COMPLETE = 1,  ///< What is written next begins a new slice.
+        NOT_INITIALIZED = 2,
+        UNSUPPORTED_VIDEO = 3,
+        INVALID_ARGUMENTS = 4,  ///< Also for room that cannot take the tables and a packet.
+    };
+
+    /// A slice ends at the first access point after `sliceLength` bytes; with 0, never. A second
+    /// call changes nothing.
+    bool initialize(std::uint64_t sliceLength);
+    /// With tables that need not be awaited in the stream.
+    bool initialize(std::uint64_t sliceLength, const ProgramAssociationTable& association,
+                    const ProgramMapTable& program);
+    bool isInitialized() const { return _initialized; }
+
+    std::uint64_t getSliceLength() const { return _sliceLength; }
+    void setSliceLength(std::uint64_t sliceLength) { _sliceLength = sliceLength; }
+
+    bool read(const unsigned char* data, unsigned int length);
+    /// Takes all unread bytes.
+    bool read(Buffer& data);
+
+    StatusEnum write(Buffer& out);
+    StatusEnum write(unsigned char* out, unsigned int room, unsigned int& length);
+
+    /// Drops the input and waits for an access point again. The tables stay.
+    void reset();
+
+private:
+    using Bytes = std::vector<std::uint8_t>;
+    using Packet = std::span<const std::uint8_t, MPEG2_TS_PACKET_LENGTH>;
+
+    /// A table that is repeated before each slice.
+    struct Table {
+        unsigned short pid;
+        Bytes packets;
+        unsigned int counter = 0;
+    };
+
+    StatusEnum write(Bytes& out, std::size_t room);
+    bool synchronize();
+    bool endsSlice(Packet packet) const;
+    void process(Packet packet, Bytes& out);
+    void learnTables(Packet packet);
+    bool handleProgramAssociationTable(const ProgramAssociationTable& table);
+    bool handleProgramMapTable(const ProgramMapTable& table);
+    bool isRandomAccessPoint(Packet packet) const;
+    void writeData(std::span<const std::uint8_t> packets, Table* table, Bytes& out);
+    std::size_t getRoomNeeded() const;
+
+    bool _initialized = false;
+    std::uint64_t _sliceLength = 0;
+    std::uint64_t _sliceBytes = 0;
+    bool _startPending = true;
+    bool _tablesPending = true;
+
+    Bytes _input;
+    std::size_t _position = 0;
+
+    TransportStreamDecoder _tableDecoder;
+    Table _association{0};  ///< Each is without packets until it is known.
+    Table _program{0};
+    std::optional<unsigned short> _videoPID;
+    bool _isH264 = false;
+};
+
+}  // namespace quarnel::codecs::mpeg2

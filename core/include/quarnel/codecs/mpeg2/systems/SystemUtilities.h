@@ -1,0 +1,104 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "quarnel/base/Buffer.h"
+#include "quarnel/codecs/DirectionEnum.h"
+#include "quarnel/codecs/mpeg2/systems/ProgramAssociationTable.h"
+#include "quarnel/codecs/mpeg2/systems/ProgramMapTable.h"
+
+namespace quarnel::codecs::mpeg2 {
+
+/// Answers questions about a file that holds a transport or a program stream, from the
+/// presentation times (PTS, in 90 kHz ticks) of its video packets. Each question opens the file
+/// anew, reads only as much as it needs, and is false before `initialize`.
+///
+/// Offsets are those at which a PES packet begins. Times are not unwrapped at 2^33: see
+/// `addDiscontinuity`. For one thread at a time.
+class QUARNEL_API SystemUtilities : public Serial {
+public:
+    enum SystemTypeEnum : unsigned int { TRANSPORT_STREAM = 0, PROGRAM_STREAM = 1 };
+    using DirectionEnum = codecs::DirectionEnum;
+
+    /// Tells the kind of stream from its first bytes, of which a few thousand are needed.
+    static bool detect(const Buffer& data, SystemTypeEnum& type);
+
+    /// For a transport stream also finds the tables, and is false when the map of a listed program
+    /// is not among the bytes. The caller owns the tables that are put into `programs`.
+    static bool detect(const Buffer& data, SystemTypeEnum& type, ProgramAssociationTable& table,
+                       std::map<unsigned int, ProgramMapTable*>& programs);
+
+    /// `sliced` says that the name is that of a `SlicedFile`. False without timed video.
+    bool initialize(const std::string& filename, bool sliced);
+    bool isInitialized() const { return _initialized; }
+    void reset() { *this = SystemUtilities(); }
+
+    SystemTypeEnum getSystemType() const { return _systemType; }
+    std::string getFilename() const { return _filename; }
+    bool isSlicedFile() const { return _sliced; }
+
+    /// These four are for transport streams. The video is at first the earliest in the file.
+    bool getVideoPID(unsigned short& pid) const;
+    bool setVideoPID(unsigned short pid);
+    bool getPAT(ProgramAssociationTable& table) const;
+    bool getPMT(ProgramMapTable& table, unsigned int programNumber) const;
+
+    /// Between a PTS and the seconds since the first. False for a time before it.
+    bool convert(double& seconds, std::uint64_t pts) const;
+    bool convert(std::uint64_t& pts, double seconds) const;
+
+    /// Has `delta` added to the PTS of every packet from `offset` on.
+    void addDiscontinuity(std::int64_t delta, std::uint64_t offset);
+    void adjustPTS(std::uint64_t& pts, std::uint64_t offset) const;
+
+    /// From the first video packet to the last.
+    bool getDuration(double& seconds) const;
+
+    /// Between the video packets that follow two offsets. An `end` of 0 is the end of the file.
+    bool getAverageBitRate(unsigned int& bitsPerSecond, std::uint64_t start,
+                           std::uint64_t end) const;
+
+    /// The video packet nearest in time to `target`, sought around `start` or an estimate of it.
+    bool getPTSOffset(std::uint64_t& offset, std::uint64_t& pts, std::uint64_t target) const;
+    bool getPTSOffset(std::uint64_t& offset, std::uint64_t& pts, std::uint64_t target,
+                      std::uint64_t start) const;
+    bool getSecondsOffset(std::uint64_t& offset, double seconds) const;
+    bool getSecondsOffset(std::uint64_t& offset, double seconds, std::uint64_t start) const;
+
+    /// The next video packet with a time, from `start` in either direction.
+    bool getPTS(std::uint64_t& pts, std::uint64_t& offset, std::uint64_t start,
+                DirectionEnum direction) const;
+    bool getSeconds(double& seconds, std::uint64_t& offset, std::uint64_t start,
+                    DirectionEnum direction) const;
+
+    /// The form holds all that was found but the tables.
+    bool serialize(Serializer& serializer) const override;
+    bool deserialize(Deserializer& deserializer) override;
+    /// For a file that has moved.
+    bool deserialize(Deserializer& deserializer, const std::string& filename, bool sliced);
+
+private:
+    struct Discontinuity {
+        std::int64_t delta;
+        std::uint64_t offset;
+    };
+    class TimeScanner;
+
+    bool isTransportStream() const { return _initialized && _systemType == TRANSPORT_STREAM; }
+
+    bool _initialized = false;
+    std::string _filename;
+    bool _sliced = false;
+    SystemTypeEnum _systemType = TRANSPORT_STREAM;
+    unsigned short _videoPID = 0;
+    std::uint64_t _firstPTS = 0;
+    std::uint64_t _firstOffset = 0;
+    std::vector<Discontinuity> _discontinuities;  ///< By ascending offset.
+    ProgramAssociationTable _association;
+    std::map<unsigned int, ProgramMapTable> _programs;
+};
+
+}  // namespace quarnel::codecs::mpeg2

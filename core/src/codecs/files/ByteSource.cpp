@@ -1,0 +1,95 @@
+#include "core/src/codecs/files/ByteSource.h"
+
+#include <fstream>
+
+#include "quarnel/base/SlicedFile.h"
+
+namespace quarnel::codecs {
+namespace {
+
+constexpr std::size_t kChunkLength = 16384;
+
+class PlainSource final : public ByteSource {
+public:
+    explicit PlainSource(const std::string& filename)
+        : _file(filename, std::ios::binary | std::ios::ate),
+          _size(std::max<std::streamoff>(_file.tellg(), 0)) {}
+
+    std::uint64_t size() const override { return _size; }
+
+    Bytes read(std::uint64_t offset, std::size_t length) override {
+        Bytes bytes(length);
+        _file.clear();
+        _file.seekg(offset).read(reinterpret_cast<char*>(bytes.data()), length);
+        bytes.resize(_file.gcount());
+        return bytes;
+    }
+
+private:
+    std::ifstream _file;
+    std::uint64_t _size;
+};
+
+class SlicedSource final : public ByteSource {
+public:
+    explicit SlicedSource(const std::string& filename) { _file.open(filename, SlicedFile::READ); }
+
+    std::uint64_t size() const override { return _file.getLength(); }
+
+    Bytes read(std::uint64_t offset, std::size_t length) override {
+        if (offset != _file.getOffset() && !_file.seek(offset, SlicedFile::BEGIN)) return {};
+        Bytes bytes(length);
+        bytes.resize(std::max(_file.read(bytes.data(), static_cast<int>(length)), 0));
+        return bytes;
+    }
+
+private:
+    SlicedFile _file;
+};
+
+class MemorySource final : public ByteSource {
+public:
+    explicit MemorySource(Bytes bytes) : _bytes(std::move(bytes)) {}
+
+    std::uint64_t size() const override { return _bytes.size(); }
+
+    Bytes read(std::uint64_t offset, std::size_t length) override {
+        const ByteSpan rest = ByteSpan(_bytes).subspan(std::min(offset, size()));
+        return toBytes(rest.first(std::min(length, rest.size())));
+    }
+
+private:
+    Bytes _bytes;
+};
+
+}  // namespace
+
+std::shared_ptr<ByteSource> ByteSource::open(const std::string& filename, bool sliced) {
+    if (sliced) return std::make_shared<SlicedSource>(filename);
+    return std::make_shared<PlainSource>(filename);
+}
+
+std::shared_ptr<ByteSource> ByteSource::of(Bytes bytes) {
+    return std::make_shared<MemorySource>(std::move(bytes));
+}
+
+ChunkReader::ChunkReader(std::shared_ptr<ByteSource> source, std::uint64_t from,
+                         DirectionEnum direction)
+    : _source(std::move(source)),
+      _position(std::min(from, _source->size())),
+      _direction(direction) {}
+
+Chunk ChunkReader::next() {
+    if (_direction == DirectionEnum::FORWARD) {
+        Chunk chunk{_source->read(_position, kChunkLength), _position};
+        _position += chunk.bytes.size();
+        return chunk;
+    }
+    const std::size_t length = std::min<std::uint64_t>(kChunkLength, _position);
+    Bytes bytes = _source->read(_position - length, length);
+    if (bytes.size() != length) return {};
+    _position -= length;
+    return {std::move(bytes), _position};
+}
+
+}  // namespace quarnel::codecs

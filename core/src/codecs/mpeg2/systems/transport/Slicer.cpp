@@ -1,0 +1,219 @@
+#include "quarnel/codecs/mpeg2/systems/Slicer.h"
+
+#include <algorithm>
+#include <limits>
+#include <utility>
+
+#include "core/src/codecs/mpeg2/systems/transport/TransportPacket.h"
+#include "core/src/codecs/stream/StartCodes.h"
+#include "quarnel/codecs/mpeg2/systems/TransportStreamEncoder.h"
+
+namespace quarnel::codecs::mpeg2 {
+namespace {
+
+constexpr std::size_t kPacketSize = TransportPacket::kSize;
+constexpr unsigned char kMpeg2StreamType = 0x02;
+constexpr unsigned char kH264StreamType = 0x1B;
+constexpr std::size_t kPESHeaderLengthAt = 8;
+
+/// The PID of the map of the lowest program in the first section that has one.
+std::optional<unsigned short> findMapPID(const ProgramAssociationTable& table) {
+    std::list<unsigned char> sections;
+    table.getSectionNumbers(sections);
+    for (const unsigned char section : sections) {
+        ProgramAssociationTable::ProgramMap programs;
+        table.getProgramMap(programs, section);
+        if (const auto first = programs.upper_bound(0); first != programs.end())
+            return first->second;
+    }
+    return std::nullopt;
+}
+
+/// Empty when the table cannot be encoded.
+Bytes encodeTable(const auto&... tableAndPID) {
+    TransportStreamEncoder encoder;
+    Buffer packets;
+    return encoder.initialize() && encoder.encode(tableAndPID..., packets)
+               ? takeUnreadBytes(packets)
+               : Bytes();
+}
+
+}  // namespace
+
+bool Slicer::initialize(std::uint64_t sliceLength) {
+    if (!_initialized) _sliceLength = sliceLength;
+    return _initialized = _initialized || _tableDecoder.initialize();
+}
+
+bool Slicer::initialize(std::uint64_t sliceLength, const ProgramAssociationTable& association,
+                        const ProgramMapTable& program) {
+    return _initialized || (handleProgramAssociationTable(association) &&
+                            handleProgramMapTable(program) && initialize(sliceLength));
+}
+
+bool Slicer::read(const unsigned char* data, unsigned int length) {
+    if (!_initialized || !data) return false;
+    if (_position >= _input.size() / 2)
+        _input.erase(_input.begin(), _input.begin() + std::exchange(_position, 0));
+    _input.insert(_input.end(), data, data + length);
+    return true;
+}
+
+bool Slicer::read(Buffer& data) {
+    if (!_initialized) return false;
+    const Bytes bytes = takeUnreadBytes(data);
+    return bytes.empty() || read(bytes.data(), static_cast<unsigned int>(bytes.size()));
+}
+
+Slicer::StatusEnum Slicer::write(Buffer& out) {
+    Bytes bytes;
+    const StatusEnum status = write(bytes, std::numeric_limits<int>::max());
+    return appendBytes(out, bytes) ? status : INVALID_ARGUMENTS;
+}
+
+Slicer::StatusEnum Slicer::write(unsigned char* out, unsigned int room, unsigned int& length) {
+    length = 0;
+    if (room == 0) return NEED_MORE_DATA;
+    if (!out) return INVALID_ARGUMENTS;
+    Bytes bytes;
+    const StatusEnum status = write(bytes, room);
+    std::ranges::copy(bytes, out);
+    length = static_cast<unsigned int>(bytes.size());
+    return status;
+}
+
+void Slicer::reset() {
+    _tableDecoder.reset();
+    _input.clear();
+    _position = 0;
+    _startPending = _tablesPending = true;
+}
+
+Slicer::StatusEnum Slicer::write(Bytes& out, std::size_t room) {
+    if (!_initialized) return NOT_INITIALIZED;
+    if (!_program.packets.empty() && !_videoPID) return UNSUPPORTED_VIDEO;
+    if (!synchronize()) return NEED_MORE_DATA;
+
+    for (; _input.size() - _position >= kPacketSize; _position += kPacketSize) {
+        if (out.size() + getRoomNeeded() > room)
+            return out.empty() ? INVALID_ARGUMENTS : NEED_MORE_DATA;
+        const Packet packet(&_input[_position], kPacketSize);
+        if (!TransportPacket(packet).hasSyncByte()) continue;
+        if (endsSlice(packet)) {
+            _tablesPending = true;
+            _sliceBytes = 0;
+            return SLICE_COMPLETE;
+        }
+        process(packet, out);
+    }
+    return NEED_MORE_DATA;
+}
+
+bool Slicer::synchronize() {
+    const auto isSync = [&](std::size_t at) {
+        return at == _input.size() || _input[at] == TransportPacket::kSyncByte;
+    };
+    for (; _input.size() - _position >= kPacketSize; ++_position) {
+        if (isSync(_position) && isSync(_position + kPacketSize)) return true;
+    }
+    return false;
+}
+
+bool Slicer::endsSlice(Packet packet) const {
+    return !_startPending && _sliceLength != 0 && _sliceBytes >= _sliceLength &&
+           isRandomAccessPoint(packet);
+}
+
+void Slicer::process(Packet packet, Bytes& out) {
+    if (_program.packets.empty()) return learnTables(packet);
+    if (_startPending && !isRandomAccessPoint(packet)) return;
+    _startPending = false;
+
+    if (std::exchange(_tablesPending, false)) {
+        for (Table* table : {&_association, &_program}) writeData(table->packets, table, out);
+    }
+    const unsigned short pid = TransportPacket(packet).pid();
+    writeData(packet,
+              pid == _association.pid ? &_association
+              : pid == _program.pid   ? &_program
+                                      : nullptr,
+              out);
+}
+
+void Slicer::learnTables(Packet packet) {
+    const bool hasAssociation = !_association.packets.empty();
+    if (TransportPacket(packet).pid() != (hasAssociation ? _program.pid : kAssociationPID)) return;
+
+    // The null packet confirms the synchronisation.
+    Buffer input;
+    appendBytes(input, packet);
+    TransportStreamEncoder().insertNullPackets(input, 1);
+    _tableDecoder.read(input, input.getLength());
+    PESPacket* none;
+    unsigned short number;
+    _tableDecoder.decode(none, number);
+
+    if (!hasAssociation) {
+        if (ProgramAssociationTable table; _tableDecoder.get(table))
+            handleProgramAssociationTable(table);
+    } else if (_tableDecoder.getProgramNumber(number, _program.pid)) {
+        if (ProgramMapTable table; _tableDecoder.get(table, number)) handleProgramMapTable(table);
+    }
+}
+
+bool Slicer::handleProgramAssociationTable(const ProgramAssociationTable& table) {
+    const std::optional<unsigned short> pid = findMapPID(table);
+    if (!pid) return false;
+    _program.pid = *pid;
+    _association.packets = encodeTable(table);
+    return !_association.packets.empty();
+}
+
+bool Slicer::handleProgramMapTable(const ProgramMapTable& table) {
+    std::list<unsigned short> pids;
+    if (!table.getElementaryStreamPIDs(pids)) return false;
+    for (const unsigned short pid : pids) {
+        unsigned char type = 0;
+        table.getElementaryStreamType(type, pid);
+        if (type != kMpeg2StreamType && type != kH264StreamType) continue;
+        _videoPID = pid;
+        _isH264 = type == kH264StreamType;
+        break;
+    }
+    _program.packets = encodeTable(table, _program.pid);
+    return !_program.packets.empty();
+}
+
+// Looks for a sequence header or a sequence parameter set in this one packet.
+bool Slicer::isRandomAccessPoint(Packet packet) const {
+    const TransportPacket view(packet);
+    const ByteSpan payload = view.payload();
+    if (view.pid() != _videoPID || !view.startsUnit()) return false;
+    if (payload.size() <= kPESHeaderLengthAt || findStartCode(payload) != 0u) return false;
+
+    const std::size_t start = kPESHeaderLengthAt + 1 + payload[kPESHeaderLengthAt];
+    const ByteSpan video = payload.subspan(std::min(start, payload.size()));
+    for (auto at = findStartCode(video); at && *at + kStartCodeLength < video.size();
+         at = findStartCode(video, *at + 1)) {
+        const std::uint8_t code = video[*at + kStartCodeLength];
+        if (_isH264 ? (code & 0x1F) == 7 && (code & 0x60) != 0 : code == 0xB3) return true;
+    }
+    return false;
+}
+
+// A table's packets are numbered anew, since some of them are ours.
+void Slicer::writeData(std::span<const std::uint8_t> packets, Table* table, Bytes& out) {
+    const std::size_t first = out.size();
+    out.insert(out.end(), packets.begin(), packets.end());
+    _sliceBytes += packets.size();
+    for (std::size_t at = first; table && at < out.size(); at += kPacketSize) {
+        out[at + 3] = (out[at + 3] & 0xF0) | (table->counter++ & 0x0F);
+    }
+}
+
+std::size_t Slicer::getRoomNeeded() const {
+    return kPacketSize +
+           (_tablesPending ? _association.packets.size() + _program.packets.size() : 0);
+}
+
+}  // namespace quarnel::codecs::mpeg2
