@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "core/src/codecs/files/ByteSource.h"
-#include "core/src/codecs/mpeg2/systems/transport/PacketPool.h"
+#include "core/src/codecs/mpeg2/systems/transport/PacketSupply.h"
 #include "quarnel/codecs/mpeg2/systems/ProgramDemultiplexer.h"
 #include "quarnel/codecs/mpeg2/systems/SystemUtilities.h"
 
@@ -35,7 +35,7 @@ private:
     ChunkReader _chunks;
     std::optional<unsigned short> _pid;
     std::uint64_t _offset = 0;
-    mpeg2::PacketPool _pool;
+    mpeg2::PacketSupply _pool;
     std::unique_ptr<mpeg2::TransportDemultiplexer> _transport;  ///< Either this or the next.
     std::unique_ptr<mpeg2::ProgramDemultiplexer> _program;
 };

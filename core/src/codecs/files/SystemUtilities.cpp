@@ -61,7 +61,7 @@ std::vector<unsigned short> getListOfPrograms(const ProgramAssociationTable& tab
 /// lacking.
 bool findPSITables(ChunkReader chunks, ProgramAssociationTable& association,
                    std::map<unsigned int, ProgramMapTable>& programs) {
-    PacketPool pool;
+    PacketSupply pool;
     TransportStreamDecoder demultiplexer;
     demultiplexer.initialize();
     std::optional<std::vector<unsigned short>> missing;

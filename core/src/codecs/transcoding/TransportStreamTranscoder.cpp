@@ -4,7 +4,7 @@
 #include <map>
 #include <optional>
 
-#include "core/src/codecs/mpeg2/systems/transport/PacketPool.h"
+#include "core/src/codecs/mpeg2/systems/transport/PacketSupply.h"
 #include "quarnel/codecs/mpeg2/systems/TransportStreamDecoder.h"
 #include "quarnel/codecs/mpeg2/systems/TransportStreamEncoder.h"
 
@@ -129,7 +129,7 @@ private:
     }
 
     VideoTranscoder& _video;
-    PacketPool _pool;
+    PacketSupply _pool;
     TransportStreamDecoder _demultiplexer;
     TransportStreamEncoder _multiplexer;
     RateMeter _meter;

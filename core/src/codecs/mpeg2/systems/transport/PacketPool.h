@@ -1,41 +1,49 @@
 #pragma once
 
 #include <list>
+#include <vector>
 
-#include "quarnel/base/Buffer.h"
+#include "core/src/codecs/mpeg2/systems/transport/TransportPacket.h"
 #include "quarnel/codecs/mpeg2/systems/PESPacket.h"
-#include "quarnel/codecs/mpeg2/systems/TransportDemultiplexer.h"
 
 namespace quarnel::codecs::mpeg2 {
 
-/// The packets in which one demultiplexer assembles, made as it asks for them.
+/// The packets that a caller has lent to a demultiplexer. Each is free, being assembled for a PID,
+/// or complete and waiting to be given back. Free packets are always empty.
 class PacketPool {
 public:
-    /// The next packet, which lasts until the next call; null when more input is needed.
-    PESPacket* decode(TransportDemultiplexer& demultiplexer, unsigned short& pid,
-                      std::uint64_t& offset) {
-        if (_lent) demultiplexer.markUnused(_lent);
-        while (demultiplexer.decode(_lent, pid, offset) == DecodeStatusEnum::NEED_PACKET) {
-            demultiplexer.add(&_slots.emplace_back().packet);
-        }
-        return _lent;
-    }
+    void add(PESPacket* packet);
+    bool remove(const PESPacket* packet);
+    bool markUnused(const PESPacket* packet);
+    void markAllUnused();
+    void removeAll();
 
-    /// Passes over packets, for the sake of the tables among them.
-    void drain(TransportDemultiplexer& demultiplexer) {
-        unsigned short pid;
-        std::uint64_t offset;
-        while (decode(demultiplexer, pid, offset)) continue;
-    }
+    /// The packet that is being assembled for `pid`, or else a free one, which from now on is.
+    /// Null when there is neither.
+    PESPacket* claim(std::uint16_t pid);
+    /// Each ends the assembly that `claim` began.
+    void complete(std::uint16_t pid);
+    void abandon(std::uint16_t pid);
+
+    PESPacket* findComplete(std::uint16_t pid) const;
 
 private:
     struct Slot {
-        Buffer payload;
-        PESPacket packet{&payload};
+        PESPacket* packet;
+        std::uint16_t pid = 0;
     };
+    using Slots = std::list<Slot>;
 
-    std::list<Slot> _slots;
-    PESPacket* _lent = nullptr;
+    /// Moves the packet's slot to the end of `destination`.
+    bool move(const PESPacket* packet, Slots& destination);
+    void endAssembly(std::uint16_t pid, Slots& destination);
+
+    // Each oldest first. Slots move between them without allocation.
+    Slots _free;
+    Slots _assembling;
+    Slots _complete;
+    /// By PID; `_assembling.end()` for none.
+    std::vector<Slots::iterator> _assemblies{kPIDCount, _assembling.end()};
 };
 
 }  // namespace quarnel::codecs::mpeg2
