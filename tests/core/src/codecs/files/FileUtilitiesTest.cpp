@@ -1,0 +1,252 @@
+#include <gmock/gmock.h>
+
+#include "core/src/codecs/files/StartCodeScanner.h"
+#include "quarnel/base/BufferDeserializer.h"
+#include "quarnel/base/BufferSerializer.h"
+#include "quarnel/base/SlicedFile.h"
+#include "quarnel/codecs/h264/VideoUtilities.h"
+#include "quarnel/codecs/mpeg2/video/VideoUtilities.h"
+#include "tests/support/Mutator.h"
+#include "tests/support/media/Clip.h"
+#include "tests/support/media/Probe.h"
+
+namespace quarnel::codecs {
+namespace {
+
+using enum DirectionEnum;
+using mpeg2::SystemUtilities;
+using Offsets = std::vector<std::uint64_t>;
+
+/// Ten seconds, with a key frame every ten frames.
+test::Clip makeClip(const char* format, const char* video, int bFrames = 0) {
+    const bool isMultiplex = format == std::string("mpegts") || format == std::string("vob");
+    return test::Clip({.format = format, .video = video, .audio = isMultiplex ? "mp2" : "", .frames = 250, .bFrames = bFrames,
+                       .options = video == std::string("libx264") ? "-x264-params force-cfr=1" : "-sc_threshold 1000000000"});
+}
+
+std::string storeSliced(const test::TemporaryDirectory& folder, const Bytes& bytes) {
+    SlicedFile file;
+    EXPECT_TRUE(file.open(folder / "clip.ts", SlicedFile::WRITE, true, 30011) && file.write(bytes.data(), bytes.size()));
+    return folder / "clip.ts";
+}
+
+Offsets keyFrameOffsets(const test::Clip& clip) {
+    Offsets offsets;
+    for (const auto& packet : test::probePackets(clip.path())) {
+        if (packet.key) offsets.push_back(packet.position.value());
+    }
+    return offsets;
+}
+
+Offsets accessPoints(VideoFileIndexer& indexer) {
+    Offsets forwards, backwards;
+    // One step past an elementary stream's four-byte start code would find its last three bytes.
+    for (std::uint64_t at, from = 0; indexer.getNextAccessPoint(at, from); from = at + 2) forwards.push_back(at);
+    for (std::uint64_t at = kEndOfFile; indexer.getPreviousAccessPoint(at, at);) backwards.insert(backwards.begin(), at);
+    EXPECT_EQ(backwards, forwards);
+    return forwards;
+}
+
+Bytes serialForm(const Serial& object) {
+    Buffer buffer;
+    BufferSerializer serializer(&buffer);
+    EXPECT_TRUE(object.serialize(serializer));
+    return takeUnreadBytes(buffer);
+}
+
+bool restore(Serial& object, const Bytes& form) {
+    Buffer buffer;
+    appendBytes(buffer, form);
+    BufferDeserializer deserializer(&buffer);
+    return object.deserialize(deserializer);
+}
+
+template <class Indexer>
+void expectAccessPointsOnKeyFrames(const test::Clip& clip) {
+    const test::TemporaryDirectory folder;
+    Indexer plain, sliced, restored;
+    ASSERT_TRUE(plain.initialize(clip.path(), false));
+    ASSERT_TRUE(sliced.initialize(storeSliced(folder, clip.bytes()), true));
+    ASSERT_TRUE(restore(restored, serialForm(sliced)));
+    EXPECT_EQ(restored.getSize(), Size(176, 144));
+
+    const Offsets expected = keyFrameOffsets(clip);
+    EXPECT_GE(expected.size(), 25u);
+    EXPECT_EQ(accessPoints(plain), expected);
+    EXPECT_EQ(accessPoints(restored), expected);
+}
+
+TEST(VideoUtilities, AccessPointsAreFfprobesKeyFrames) {
+    expectAccessPointsOnKeyFrames<h264::VideoUtilities>(makeClip("h264", "libx264", 2));
+    expectAccessPointsOnKeyFrames<h264::VideoUtilities>(makeClip("mpegts", "libx264", 2));
+    expectAccessPointsOnKeyFrames<mpeg2::VideoUtilities>(makeClip("mpeg2video", "mpeg2video", 2));
+    expectAccessPointsOnKeyFrames<mpeg2::VideoUtilities>(makeClip("mpegts", "mpeg2video", 2));
+}
+
+TEST(StartCodeScanner, FindsEveryStartCodeAcrossChunks) {
+    Bytes bytes;
+    Offsets expected;
+    for (int filler = 0; bytes.size() < 600000; filler = (filler + 1) % 5) {
+        expected.push_back(bytes.size());
+        bytes.insert(bytes.end(), {0, 0, 0, 1, 0x67});
+        bytes.insert(bytes.end(), filler, 0x55);
+    }
+    for (const DirectionEnum direction : {FORWARD, REVERSE}) {
+        StartCodeScanner scanner(ByteSource::of(bytes), std::nullopt, {direction == FORWARD ? 0 : kEndOfFile, direction, 3, true});
+        Offsets found;
+        while (const auto unit = scanner.next()) found.push_back(unit->code() == 0x67 ? unit->offset : 1);
+        if (direction == REVERSE) std::ranges::reverse(found);
+        EXPECT_EQ(found, expected);
+    }
+}
+
+/// Decoding from each answer's offset, ffmpeg's `count`-th frame must be the one asked for.
+template <class Indexer>
+void expectFramesWhereSaid(const test::Clip& clip) {
+    const auto all = test::frameHashes(clip.path());
+    const Bytes bytes = clip.bytes();
+    Indexer indexer, restored;
+    ASSERT_TRUE(indexer.initialize(clip.path(), false));
+    std::uint64_t offset;
+    unsigned int count;
+    EXPECT_FALSE(indexer.getFrameOffset(offset, count, 250));
+    ASSERT_TRUE(restore(restored, serialForm(indexer)));
+
+    for (const unsigned int frame : {0, 11, 109, 249}) {
+        ASSERT_TRUE(restored.getFrameOffset(offset, count, frame)) << frame;
+        EXPECT_LE(count, 14u);
+        const test::Clip rest(ByteSpan(bytes).subspan(offset));
+        EXPECT_EQ(test::frameHashes(rest.path()).at(count - 1), all[frame]) << frame;
+    }
+    EXPECT_EQ(serialForm(restored), serialForm(indexer));
+}
+
+TEST(VideoUtilities, H264FramesAreWhereItSays) {
+    expectFramesWhereSaid<h264::VideoUtilities>(test::Clip({.format = "h264", .frames = 250, .options = "-slices 3"}));
+}
+
+TEST(VideoUtilities, Mpeg2FramesOfOpenGroupsAreWhereItSays) {
+    expectFramesWhereSaid<mpeg2::VideoUtilities>(makeClip("vob", "mpeg2video", 2));
+}
+
+TEST(VideoUtilities, LeadingPicturesOfTheFirstGroupAreLeftOutOnce) {
+    const test::Clip whole = makeClip("mpeg2video", "mpeg2video", 2);
+    const Bytes bytes = whole.bytes();
+    const test::Clip cut(ByteSpan(bytes).subspan(keyFrameOffsets(whole).at(1)));
+    mpeg2::VideoUtilities indexer;
+    ASSERT_TRUE(indexer.initialize(cut.path(), false));
+    std::uint64_t offset;
+    unsigned int count;
+    ASSERT_TRUE(indexer.getFrameOffset(offset, count, 4));
+    EXPECT_EQ(std::pair(offset, count), std::pair(0ul, 5u));
+}
+
+TEST(VideoUtilities, TimeCodesLeadToTheGroupAtOrBeforeTheTarget) {
+    for (const char* format : {"mpeg2video", "vob"}) {
+        const test::Clip clip = makeClip(format, "mpeg2video");
+        mpeg2::VideoUtilities indexer;
+        ASSERT_TRUE(indexer.initialize(clip.path(), false));
+        EXPECT_EQ(indexer.getFrameRate(), 25);
+        EXPECT_EQ(indexer.getCodingType(), mpeg2::VideoUtilities::IP);
+
+        std::uint64_t offset;
+        double time;
+        for (const std::uint64_t estimate : {0ul, clip.bytes().size() / 2, kEndOfFile}) {
+            EXPECT_TRUE(indexer.getTimeCodeOffset(offset, time, 4.3, estimate) && time == 4) << time;
+        }
+        EXPECT_TRUE(indexer.getTimeCodeOffset(offset, time, 99) && time == 9.6);
+        unsigned int bitRate;
+        ASSERT_TRUE(indexer.getAverageBitRate(bitRate, 0, 0));
+        EXPECT_NEAR(bitRate, clip.bytes().size() * 0.8, bitRate * 0.05);
+
+        indexer.addDiscontinuity(100, offset);
+        indexer.abort();  // concerns only a running scan
+        EXPECT_TRUE(indexer.getDuration(time) && time == 109.6);
+    }
+}
+
+TEST(VideoUtilities, EachDetectsItsOwnCodec) {
+    for (const auto& [format, video] : {std::pair{"mpegts", "libx264"}, {"h264", "libx264"}, {"vob", "mpeg2video"}, {"mpeg1video", "mpeg1video"}}) {
+        SCOPED_TRACE(format);
+        Buffer data;
+        appendBytes(data, test::Clip({.format = format, .video = video}).bytes());
+        bool elementary;
+        SystemUtilities::SystemTypeEnum type;
+        EXPECT_EQ(h264::VideoUtilities::detect(data, elementary, type), video == std::string("libx264"));
+        EXPECT_EQ(mpeg2::VideoUtilities::detect(data, elementary, type), video == std::string("mpeg2video"));
+        EXPECT_EQ(elementary, format == std::string("h264") || format == std::string("mpeg1video"));
+    }
+}
+
+TEST(VideoUtilities, H264StatesItsRateAndMpeg2NeedsOne) {
+    h264::VideoUtilities avc;
+    double rate;
+    EXPECT_TRUE(avc.initialize(makeClip("h264", "libx264").path(), false) && avc.getFrameRate(rate) && rate == 25);
+
+    Bytes bytes = makeClip("mpeg2video", "mpeg2video").bytes();
+    bytes[7] &= 0xF0;
+    EXPECT_FALSE(mpeg2::VideoUtilities().initialize(test::Clip(bytes).path(), false));
+}
+
+TEST(SystemUtilities, TimesAndOffsetsEqualFfprobes) {
+    for (const char* format : {"mpegts", "vob"}) {
+        SCOPED_TRACE(format);
+        const test::Clip clip = makeClip(format, "mpeg2video", 2);
+        auto packets = test::probePackets(clip.path());
+        std::erase_if(packets, [](const auto& packet) { return !packet.pts || !packet.position; });
+        const test::TemporaryDirectory folder;
+        SystemUtilities original, file;
+        ASSERT_TRUE(original.initialize(storeSliced(folder, clip.bytes()), true));
+        ASSERT_TRUE(restore(file, serialForm(original)));
+
+        std::uint64_t offset, pts;
+        for (std::size_t i = 1; i < packets.size(); i += 7) {
+            ASSERT_TRUE(file.getPTSOffset(offset, pts, *packets[i].pts + 100));
+            EXPECT_EQ(std::pair(offset, pts), (std::pair<std::uint64_t, std::uint64_t>(*packets[i].position, *packets[i].pts)));
+            EXPECT_TRUE(file.getPTS(pts, offset, offset, REVERSE) && pts == std::uint64_t(*packets[i - 1].pts));
+        }
+        double seconds;
+        file.addDiscontinuity(90000, *packets.back().position);
+        ASSERT_TRUE(file.getDuration(seconds));
+        EXPECT_DOUBLE_EQ(seconds, 1 + (*packets.back().pts - *packets[0].pts) / 90000.0);
+        EXPECT_FALSE(file.getSecondsOffset(offset, -1));
+
+        mpeg2::ProgramMapTable program;
+        unsigned short pid;
+        EXPECT_EQ(original.getVideoPID(pid) && original.getPMT(program, 1) && program.isElementaryStream(pid), format == std::string("mpegts"));
+    }
+}
+
+TEST(SystemUtilities, DetectsTheTables) {
+    Buffer data;
+    appendBytes(data, test::Clip(test::ClipRecipe()).bytes());
+    SystemUtilities::SystemTypeEnum type;
+    mpeg2::ProgramAssociationTable association;
+    std::map<unsigned int, mpeg2::ProgramMapTable*> programs;
+    ASSERT_TRUE(SystemUtilities::detect(data, type, association, programs));
+    EXPECT_EQ(type, SystemUtilities::TRANSPORT_STREAM);
+    EXPECT_TRUE(std::unique_ptr<mpeg2::ProgramMapTable>(programs.at(1))->isElementaryStream(0x100));
+}
+
+TEST(FileUtilities, SurviveDamagedFilesAndRecords) {
+    test::Mutator mutator(140);
+    for (const auto& [format, video] : {std::pair{"mpegts", "libx264"}, {"vob", "mpeg2video"}}) {
+        const Bytes valid = test::Clip({.format = format, .video = video, .width = 64, .height = 48}).bytes();
+        for (int round = 0; round < 100; ++round) {
+            const test::Clip damaged(mutator.mutate(valid));
+            const auto exercise = [&](auto indexer) {
+                if (!indexer.initialize(damaged.path(), false)) return;
+                std::uint64_t offset = 0;
+                unsigned int count;
+                indexer.getPreviousAccessPoint(offset, kEndOfFile);
+                if (restore(indexer, mutator.mutate(serialForm(indexer)))) indexer.getFrameOffset(offset, count, 25);
+                EXPECT_LE(offset, damaged.bytes().size());
+            };
+            exercise(h264::VideoUtilities());
+            exercise(mpeg2::VideoUtilities());
+        }
+    }
+}
+
+}  // namespace
+}  // namespace quarnel::codecs
