@@ -20,13 +20,19 @@ using Offsets = std::vector<std::uint64_t>;
 /// Ten seconds, with a key frame every ten frames.
 test::Clip makeClip(const char* format, const char* video, int bFrames = 0) {
     const bool isMultiplex = format == std::string("mpegts") || format == std::string("vob");
-    return test::Clip({.format = format, .video = video, .audio = isMultiplex ? "mp2" : "", .frames = 250, .bFrames = bFrames,
-                       .options = video == std::string("libx264") ? "-x264-params force-cfr=1" : "-sc_threshold 1000000000"});
+    return test::Clip({.format = format,
+                       .video = video,
+                       .audio = isMultiplex ? "mp2" : "",
+                       .frames = 250,
+                       .bFrames = bFrames,
+                       .options = video == std::string("libx264") ? "-x264-params force-cfr=1"
+                                                                  : "-sc_threshold 1000000000"});
 }
 
 std::string storeSliced(const test::TemporaryDirectory& folder, const Bytes& bytes) {
     SlicedFile file;
-    EXPECT_TRUE(file.open(folder / "clip.ts", SlicedFile::WRITE, true, 30011) && file.write(bytes.data(), bytes.size()));
+    EXPECT_TRUE(file.open(folder / "clip.ts", SlicedFile::WRITE, true, 30011) &&
+                file.write(bytes.data(), bytes.size()));
     return folder / "clip.ts";
 }
 
@@ -41,8 +47,10 @@ Offsets keyFrameOffsets(const test::Clip& clip) {
 Offsets accessPoints(VideoFileIndexer& indexer) {
     Offsets forwards, backwards;
     // One step past an elementary stream's four-byte start code would find its last three bytes.
-    for (std::uint64_t at, from = 0; indexer.getNextAccessPoint(at, from); from = at + 2) forwards.push_back(at);
-    for (std::uint64_t at = kEndOfFile; indexer.getPreviousAccessPoint(at, at);) backwards.insert(backwards.begin(), at);
+    for (std::uint64_t at, from = 0; indexer.getNextAccessPoint(at, from); from = at + 2)
+        forwards.push_back(at);
+    for (std::uint64_t at = kEndOfFile; indexer.getPreviousAccessPoint(at, at);)
+        backwards.insert(backwards.begin(), at);
     EXPECT_EQ(backwards, forwards);
     return forwards;
 }
@@ -92,9 +100,11 @@ TEST(StartCodeScanner, FindsEveryStartCodeAcrossChunks) {
         bytes.insert(bytes.end(), filler, 0x55);
     }
     for (const DirectionEnum direction : {FORWARD, REVERSE}) {
-        StartCodeScanner scanner(ByteSource::of(bytes), std::nullopt, {direction == FORWARD ? 0 : kEndOfFile, direction, 3, true});
+        StartCodeScanner scanner(ByteSource::of(bytes), std::nullopt,
+                                 {direction == FORWARD ? 0 : kEndOfFile, direction, 3, true});
         Offsets found;
-        while (const auto unit = scanner.next()) found.push_back(unit->code() == 0x67 ? unit->offset : 1);
+        while (const auto unit = scanner.next())
+            found.push_back(unit->code() == 0x67 ? unit->offset : 1);
         if (direction == REVERSE) std::ranges::reverse(found);
         EXPECT_EQ(found, expected);
     }
@@ -122,7 +132,8 @@ void expectFramesWhereSaid(const test::Clip& clip) {
 }
 
 TEST(VideoUtilities, H264FramesAreWhereItSays) {
-    expectFramesWhereSaid<h264::VideoUtilities>(test::Clip({.format = "h264", .frames = 250, .options = "-slices 3"}));
+    expectFramesWhereSaid<h264::VideoUtilities>(
+        test::Clip({.format = "h264", .frames = 250, .options = "-slices 3"}));
 }
 
 TEST(VideoUtilities, Mpeg2FramesOfOpenGroupsAreWhereItSays) {
@@ -152,7 +163,8 @@ TEST(VideoUtilities, TimeCodesLeadToTheGroupAtOrBeforeTheTarget) {
         std::uint64_t offset;
         double time;
         for (const std::uint64_t estimate : {0ul, clip.bytes().size() / 2, kEndOfFile}) {
-            EXPECT_TRUE(indexer.getTimeCodeOffset(offset, time, 4.3, estimate) && time == 4) << time;
+            EXPECT_TRUE(indexer.getTimeCodeOffset(offset, time, 4.3, estimate) && time == 4)
+                << time;
         }
         EXPECT_TRUE(indexer.getTimeCodeOffset(offset, time, 99) && time == 9.6);
         unsigned int bitRate;
@@ -166,14 +178,19 @@ TEST(VideoUtilities, TimeCodesLeadToTheGroupAtOrBeforeTheTarget) {
 }
 
 TEST(VideoUtilities, EachDetectsItsOwnCodec) {
-    for (const auto& [format, video] : {std::pair{"mpegts", "libx264"}, {"h264", "libx264"}, {"vob", "mpeg2video"}, {"mpeg1video", "mpeg1video"}}) {
+    for (const auto& [format, video] : {std::pair{"mpegts", "libx264"},
+                                        {"h264", "libx264"},
+                                        {"vob", "mpeg2video"},
+                                        {"mpeg1video", "mpeg1video"}}) {
         SCOPED_TRACE(format);
         Buffer data;
         appendBytes(data, test::Clip({.format = format, .video = video}).bytes());
         bool elementary;
         SystemUtilities::SystemTypeEnum type;
-        EXPECT_EQ(h264::VideoUtilities::detect(data, elementary, type), video == std::string("libx264"));
-        EXPECT_EQ(mpeg2::VideoUtilities::detect(data, elementary, type), video == std::string("mpeg2video"));
+        EXPECT_EQ(h264::VideoUtilities::detect(data, elementary, type),
+                  video == std::string("libx264"));
+        EXPECT_EQ(mpeg2::VideoUtilities::detect(data, elementary, type),
+                  video == std::string("mpeg2video"));
         EXPECT_EQ(elementary, format == std::string("h264") || format == std::string("mpeg1video"));
     }
 }
@@ -181,7 +198,8 @@ TEST(VideoUtilities, EachDetectsItsOwnCodec) {
 TEST(VideoUtilities, H264StatesItsRateAndMpeg2NeedsOne) {
     h264::VideoUtilities avc;
     double rate;
-    EXPECT_TRUE(avc.initialize(makeClip("h264", "libx264").path(), false) && avc.getFrameRate(rate) && rate == 25);
+    EXPECT_TRUE(avc.initialize(makeClip("h264", "libx264").path(), false) &&
+                avc.getFrameRate(rate) && rate == 25);
 
     Bytes bytes = makeClip("mpeg2video", "mpeg2video").bytes();
     bytes[7] &= 0xF0;
@@ -202,8 +220,10 @@ TEST(SystemUtilities, TimesAndOffsetsEqualFfprobes) {
         std::uint64_t offset, pts;
         for (std::size_t i = 1; i < packets.size(); i += 7) {
             ASSERT_TRUE(file.getPTSOffset(offset, pts, *packets[i].pts + 100));
-            EXPECT_EQ(std::pair(offset, pts), (std::pair<std::uint64_t, std::uint64_t>(*packets[i].position, *packets[i].pts)));
-            EXPECT_TRUE(file.getPTS(pts, offset, offset, REVERSE) && pts == std::uint64_t(*packets[i - 1].pts));
+            EXPECT_EQ(std::pair(offset, pts), (std::pair<std::uint64_t, std::uint64_t>(
+                                                  *packets[i].position, *packets[i].pts)));
+            EXPECT_TRUE(file.getPTS(pts, offset, offset, REVERSE) &&
+                        pts == std::uint64_t(*packets[i - 1].pts));
         }
         double seconds;
         file.addDiscontinuity(90000, *packets.back().position);
@@ -213,7 +233,9 @@ TEST(SystemUtilities, TimesAndOffsetsEqualFfprobes) {
 
         mpeg2::ProgramMapTable program;
         unsigned short pid;
-        EXPECT_EQ(original.getVideoPID(pid) && original.getPMT(program, 1) && program.isElementaryStream(pid), format == std::string("mpegts"));
+        EXPECT_EQ(original.getVideoPID(pid) && original.getPMT(program, 1) &&
+                      program.isElementaryStream(pid),
+                  format == std::string("mpegts"));
     }
 }
 
@@ -231,7 +253,8 @@ TEST(SystemUtilities, DetectsTheTables) {
 TEST(FileUtilities, SurviveDamagedFilesAndRecords) {
     test::Mutator mutator(140);
     for (const auto& [format, video] : {std::pair{"mpegts", "libx264"}, {"vob", "mpeg2video"}}) {
-        const Bytes valid = test::Clip({.format = format, .video = video, .width = 64, .height = 48}).bytes();
+        const Bytes valid =
+            test::Clip({.format = format, .video = video, .width = 64, .height = 48}).bytes();
         for (int round = 0; round < 100; ++round) {
             const test::Clip damaged(mutator.mutate(valid));
             const auto exercise = [&](auto indexer) {
@@ -239,7 +262,8 @@ TEST(FileUtilities, SurviveDamagedFilesAndRecords) {
                 std::uint64_t offset = 0;
                 unsigned int count;
                 indexer.getPreviousAccessPoint(offset, kEndOfFile);
-                if (restore(indexer, mutator.mutate(serialForm(indexer)))) indexer.getFrameOffset(offset, count, 25);
+                if (restore(indexer, mutator.mutate(serialForm(indexer))))
+                    indexer.getFrameOffset(offset, count, 25);
                 EXPECT_LE(offset, damaged.bytes().size());
             };
             exercise(h264::VideoUtilities());

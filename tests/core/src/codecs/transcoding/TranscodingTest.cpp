@@ -46,8 +46,9 @@ TEST(Slicer, EachSliceDecodesAloneAndTheFramesAddUp) {
     // Forty audio streams make a map table of several packets.
     std::string manyStreams = "-map 0:v";
     for (int i = 0; i < 40; ++i) manyStreams += " -map 1:a";
-    for (const test::ClipRecipe& recipe : {test::ClipRecipe{.bFrames = 2},
-                                           {.video = "mpeg2video", .audio = "mp2", .options = manyStreams + " -b:a 32k"}}) {
+    for (const test::ClipRecipe& recipe :
+         {test::ClipRecipe{.bFrames = 2},
+          {.video = "mpeg2video", .audio = "mp2", .options = manyStreams + " -b:a 32k"}}) {
         const test::Clip clip(recipe);
         const std::vector<Bytes> slices = slice(clip.bytes(), 1, 1000);
         EXPECT_GE(slices.size(), 3u);
@@ -79,7 +80,8 @@ TEST(Slicer, GivesWholePacketsForDamagedInput) {
     const Bytes valid = test::Clip({.width = 64, .height = 48}).bytes();
     test::Mutator mutator(143);
     for (int round = 0; round < 200; ++round) {
-        for (const Bytes& bytes : slice(mutator.mutate(valid), 2000, 1000)) EXPECT_EQ(bytes.size() % 188, 0u);
+        for (const Bytes& bytes : slice(mutator.mutate(valid), 2000, 1000))
+            EXPECT_EQ(bytes.size() % 188, 0u);
     }
 }
 
@@ -129,7 +131,8 @@ TEST_F(Transcoding, ATransportStreamKeepsItsTimesAndItsMetadata) {
     ASSERT_TRUE(association.setTransportStreamID(1) && association.addSection(0, {{1, 0x1000}}));
     ASSERT_TRUE(program.setProgramNumber(1) && program.addElementaryStream(kVideoPID, 0x1B, none) &&
                 program.addElementaryStream(kMetadataPID, 0x06, descriptor));
-    ASSERT_TRUE(multiplexer.initialize() && multiplexer.encode(association, out) && multiplexer.encode(program, 0x1000, out));
+    ASSERT_TRUE(multiplexer.initialize() && multiplexer.encode(association, out) &&
+                multiplexer.encode(program, 0x1000, out));
 
     TransportStreamTranscoder transcoder(&video);
     ASSERT_TRUE(transcoder.initialize());
@@ -141,14 +144,16 @@ TEST_F(Transcoding, ATransportStreamKeepsItsTimesAndItsMetadata) {
         PESPacket packet(&payload, 0xBD, true, at, false, 0);
         multiplexer.encode(packet, kMetadataPID, input);
         allMetadata.insert(allMetadata.end(), klv.begin(), klv.end());
-        ASSERT_EQ(transcoder.transcode(out, input, input.getLength()), TransportStreamTranscoder::SUCCESS);
+        ASSERT_EQ(transcoder.transcode(out, input, input.getLength()),
+                  TransportStreamTranscoder::SUCCESS);
     }
     ASSERT_EQ(transcoder.finish(out), TransportStreamTranscoder::SUCCESS);
 
     const test::Clip result(bytesOf(out));
     const auto times = [](const test::Clip& of) {
         std::multiset<std::int64_t> all;
-        for (const auto& packet : test::probePackets(of.path())) all.insert(packet.pts.value_or(-1));
+        for (const auto& packet : test::probePackets(of.path()))
+            all.insert(packet.pts.value_or(-1));
         return all;
     };
     EXPECT_EQ(times(result), times(clip));
