@@ -1,5 +1,7 @@
 #include "capture/tracking/matching/Relocalisation.h"
 
+#include <opencv2/core/mat.hpp>
+
 #include "capture/detection/learned/EllipseFitter.h"
 #include "capture/tracking/matching/CandidateAcceptance.h"
 #include "capture/tracking/patch/Pixels.h"
