@@ -32,6 +32,7 @@ public:
 
     /// The destinations of external commands.
     enum ExternalLocationEnum : unsigned int {
+        CLIENT_MEDIA_HANDLER = 2,     ///< Of the origin conduit; never leaves the client.
         SERVER_MEDIA_HANDLER = 3,     ///< Of the destination conduit.
         SERVICE_COMMAND_HANDLER = 4,  ///< Of the service whose ID follows the command.
         MEDIA_PROCESSOR = 5           ///< Of the delivery to the origin conduit.
