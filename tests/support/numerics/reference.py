@@ -70,6 +70,18 @@ def least_cost(settings, poses, points, seen):
     return ([2 * least_squares(residuals, start, method="lm", ftol=1e-12, xtol=1e-12).cost],)
 
 
+def thin_plate_spline(sources, destinations, queries):
+    from scipy.interpolate import RBFInterpolator
+
+    return (RBFInterpolator(sources, destinations, kernel="thin_plate_spline")(queries),)
+
+
+def least_assignment_costs(*matrices):
+    from scipy.optimize import linear_sum_assignment
+
+    return ([costs[linear_sum_assignment(costs)].sum() for costs in matrices],)
+
+
 def main():
     lines = [np.array(line.split(), float) for line in sys.stdin]
     arguments = [line[2:].reshape(int(line[0]), int(line[1])) for line in lines]
