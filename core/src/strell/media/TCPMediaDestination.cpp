@@ -1,0 +1,124 @@
+#include "quarnel/strell/media/TCPMediaDestination.h"
+
+#include "core/src/strell/media/Contract.h"
+#include "libs/bytes/Endian.h"
+#include "quarnel/base/Logger.h"
+
+namespace quarnel::strell {
+
+TCPMediaDestination::TCPMediaDestination(const std::string& address, unsigned short port,
+                                         unsigned int connectionTimeout, TransferModeEnum mode)
+    : TCPEndpoint({.address = address, .port = port, .mode = mode, .timeout = connectionTimeout}) {}
+
+TCPMediaDestination::TCPMediaDestination(unsigned short port, unsigned int connectionTimeout,
+                                         TransferModeEnum mode)
+    : TCPEndpoint({.port = port, .listens = true, .mode = mode, .timeout = connectionTimeout}) {}
+
+TCPMediaDestination::TCPMediaDestination(const TCPMediaDestination& other)
+    : TCPEndpoint(other),
+      _sendTimeout(other._sendTimeout),
+      _sendBufferLength(other._sendBufferLength) {}
+
+TCPMediaDestination& TCPMediaDestination::operator=(const TCPMediaDestination& other) {
+    TCPEndpoint::operator=(other);
+    _sendTimeout = other._sendTimeout;
+    _sendBufferLength = other._sendBufferLength;
+    return *this;
+}
+
+bool TCPMediaDestination::open() {
+    const std::lock_guard lock(_mutex);
+    if (isOpen()) return true;
+    _pendingChunk.clear();
+    const Failure failure = establish();
+    if (failure) {
+        close();
+        Logger::log("TCPMediaDestination", "open", *failure);
+    }
+    return !failure;
+}
+
+TCPEndpoint::Failure TCPMediaDestination::establish() {
+    if (!acceptsConnection() && !_socket.create(Socket::TYPE_TCP)) return "Socket creation failed.";
+    if (auto failure = acceptsConnection() ? acceptPeer() : connectToPeer(0)) return failure;
+    if (_sendBufferLength != 0 && !_socket.setSendBufferSize(clampToInt(_sendBufferLength))) {
+        return "Failed to set send buffer length to " + std::to_string(_sendBufferLength) + ".";
+    }
+    // A blocking send would wait for the whole block, however long the peer stalls.
+    _socket.setBlocking(false);
+    return std::nullopt;
+}
+
+bool TCPMediaDestination::testConnection() {
+    const std::lock_guard lock(_mutex);
+    const auto status = _socket.select(Socket::SELECT_READ, 0);
+    if (status != Socket::SELECT_STATUS_READY) return status == Socket::SELECT_STATUS_TIMEOUT;
+    unsigned char byte = 0;
+    return _socket.peek(&byte, 1) == 1;
+}
+
+MediaDestination::StatusEnum TCPMediaDestination::write(const unsigned char* data,
+                                                        unsigned int length, unsigned int& written,
+                                                        bool reverse) {
+    const std::lock_guard lock(_mutex);
+    written = 0;
+    const bool chunked = getTransferMode() == CHUNKED;
+    if (!isOpen()) return NOT_OPEN;
+    if (!data || (reverse && !chunked)) return FAILURE;
+    if (length == 0 && !chunked) return SUCCESS;
+
+    if (!sendPendingChunk()) return FAILURE;
+    if (!_pendingChunk.empty()) return SUCCESS;
+    if (chunked) return writeChunk({data, length}, written);
+    return send({data, length}, written) ? SUCCESS : FAILURE;
+}
+
+MediaDestination::StatusEnum TCPMediaDestination::writeChunk(std::span<const unsigned char> block,
+                                                             unsigned int& written) {
+    if (_socket.select(Socket::SELECT_WRITE, _sendTimeout) == Socket::SELECT_STATUS_TIMEOUT) {
+        return SUCCESS;
+    }
+    const auto length = static_cast<std::uint32_t>(block.size());
+    try {
+        _pendingChunk.resize(sizeof length + block.size());
+    } catch (const std::bad_alloc&) {
+        abandon("Memory allocation failed.");
+        return FAILURE;
+    }
+    bytes::store(_pendingChunk.data(), length);
+    std::ranges::copy(block, _pendingChunk.begin() + sizeof length);
+
+    if (!sendPendingChunk()) return FAILURE;
+    written = length;
+    return SUCCESS;
+}
+
+bool TCPMediaDestination::sendPendingChunk() {
+    unsigned int sent = 0;
+    if (!send(_pendingChunk, sent)) return false;
+    _pendingChunk.erase(_pendingChunk.begin(), _pendingChunk.begin() + sent);
+    return true;
+}
+
+/// Sends until the connection stalls for the send time-out. False when it has broken.
+bool TCPMediaDestination::send(std::span<const unsigned char> bytes, unsigned int& sent) {
+    while (sent < bytes.size()) {
+        const auto status = _socket.select(Socket::SELECT_WRITE, _sendTimeout);
+        if (status == Socket::SELECT_STATUS_TIMEOUT) break;
+        if (status == Socket::SELECT_STATUS_ERROR) return abandon("Socket select error.");
+
+        const int count = _socket.send(bytes.data() + sent, clampToInt(bytes.size() - sent));
+        if (count < 0) return abandon("Socket write error.");
+        if (count == 0) break;
+        sent += count;
+    }
+    return true;
+}
+
+bool TCPMediaDestination::abandon(const char* reason) {
+    close();
+    Logger::log("TCPMediaDestination", "write", reason);
+    return false;
+}
+
+}  // namespace quarnel::strell
