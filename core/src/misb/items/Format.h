@@ -55,12 +55,12 @@ private:
 
 /// All that the engine needs to know of a set.
 struct Format {
-    enum class Update { Merges, Replaces };
+    enum class Update { Merges, Replaces, ReplacesIfAccepted };
 
     Table items;
     klv::Key localKey{};  ///< Or the key of a pack.
     klv::Key universalKey{};
-    /// A set that replaces is left empty by an `update` with another key.
+    /// An `update` with another key leaves a set that `Replaces` empty, and others as they were.
     Update update = Update::Merges;
     bool acceptsAnyVersion = false;  ///< Byte 8 of the key is not compared.
     /// Its item is read like any other, but written last and freshly computed.

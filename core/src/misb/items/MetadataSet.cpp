@@ -12,6 +12,7 @@ bool readIfKeyMatches(items::Values& values, const Set& set, klv::Key expected) 
     if (format.update == items::Format::Update::Replaces) values.clear();
     if (format.acceptsAnyVersion) expected[kVersionByte] = set.getKey()[kVersionByte];
     if (set.getKey() != expected) return false;
+    if (format.update == items::Format::Update::ReplacesIfAccepted) values.clear();
     values.read(set);
     return true;
 }
