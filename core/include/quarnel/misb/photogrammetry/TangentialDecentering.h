@@ -1,0 +1,70 @@
+#pragma once
+
+#include "quarnel/misb/photogrammetry/KeyedPack.h"
+
+namespace quarnel::misb::photogrammetry {
+
+/// The decentring distortion of the lens.
+class QUARNEL_API TangentialDecentering : public KeyedPack<TangentialDecentering> {
+public:
+    bool getFirstParameter(float& value) const { return get(FIRST_PARAMETER, value); }
+    bool setFirstParameter(float value) { return set(FIRST_PARAMETER, value); }
+    bool getSecondParameter(float& value) const { return get(SECOND_PARAMETER, value); }
+    bool setSecondParameter(float value) { return set(SECOND_PARAMETER, value); }
+    bool getThirdParameter(float& value) const { return get(THIRD_PARAMETER, value); }
+    bool setThirdParameter(float value) { return set(THIRD_PARAMETER, value); }
+
+    bool getSigmaFirstParameter(float& value) const { return get(SIGMA_FIRST_PARAMETER, value); }
+    bool setSigmaFirstParameter(float value) { return set(SIGMA_FIRST_PARAMETER, value); }
+    bool getSigmaSecondParameter(float& value) const { return get(SIGMA_SECOND_PARAMETER, value); }
+    bool setSigmaSecondParameter(float value) { return set(SIGMA_SECOND_PARAMETER, value); }
+    bool getSigmaThirdParameter(float& value) const { return get(SIGMA_THIRD_PARAMETER, value); }
+    bool setSigmaThirdParameter(float value) { return set(SIGMA_THIRD_PARAMETER, value); }
+
+    /// -1 to 1.
+    bool getRhoFirstSecondParameters(double& value) const {
+        return get(RHO_FIRST_SECOND_PARAMETERS, value);
+    }
+    bool setRhoFirstSecondParameters(double value) {
+        return set(RHO_FIRST_SECOND_PARAMETERS, value);
+    }
+    bool getRhoFirstThirdParameters(double& value) const {
+        return get(RHO_FIRST_THIRD_PARAMETERS, value);
+    }
+    bool setRhoFirstThirdParameters(double value) { return set(RHO_FIRST_THIRD_PARAMETERS, value); }
+    bool getRhoSecondThirdParameters(double& value) const {
+        return get(RHO_SECOND_THIRD_PARAMETERS, value);
+    }
+    bool setRhoSecondThirdParameters(double value) {
+        return set(RHO_SECOND_THIRD_PARAMETERS, value);
+    }
+
+    bool setParameters(float first, float second, float third) {
+        return setFrom(FIRST_PARAMETER, first, second, third);
+    }
+    bool setSigma(float first, float second, float third) {
+        return setFrom(SIGMA_FIRST_PARAMETER, first, second, third);
+    }
+    bool setRho(double firstSecond, double firstThird, double secondThird) {
+        return setFrom(RHO_FIRST_SECOND_PARAMETERS, firstSecond, firstThird, secondThird);
+    }
+
+private:
+    friend KeyedPack;
+    static const Layout LAYOUT;
+    struct Definition;
+
+    enum ElementEnum : unsigned int {
+        FIRST_PARAMETER,
+        SECOND_PARAMETER,
+        THIRD_PARAMETER,
+        SIGMA_FIRST_PARAMETER,
+        SIGMA_SECOND_PARAMETER,
+        SIGMA_THIRD_PARAMETER,
+        RHO_FIRST_SECOND_PARAMETERS,
+        RHO_FIRST_THIRD_PARAMETERS,
+        RHO_SECOND_THIRD_PARAMETERS,
+    };
+};
+
+}  // namespace quarnel::misb::photogrammetry
