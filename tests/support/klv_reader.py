@@ -6,7 +6,8 @@ Checks the framing and the checksum, and prints a line for each item:
     TAG bytes HEX
 
 Scales are derived from each item's range here, where the library states them as constants. The
-items of a universal set are numbered by their place in its table, from 1.
+items of a universal set are numbered by their place in its table, from 1, and the fields of a pack
+by their offset. The TAG of a nested item is a dotted path, in which entries of a series count from 0.
 """
 
 import binascii
@@ -131,6 +132,134 @@ REMOTE_VIDEO_TERMINAL = tags(
 POINT_OF_INTEREST = tags((U16, 1), (LATITUDE, 2), (LONGITUDE, 3), (HEIGHT, 4), (I8, 5))
 AREA_OF_INTEREST = tags((U16, 1), (LATITUDE, 2, 4), (LONGITUDE, 3, 5), (I8, 6))
 
+
+class Nested:
+    """A coding whose `split` yields the name, the coding and the bytes of each part."""
+
+    def __init__(self, split):
+        self.split = split
+
+
+def local_set(codings):
+    return Nested(lambda data: ((tag, codings.get(tag), item) for tag, item in members(data)))
+
+
+def target_pack(codings):
+    def split(data):
+        _, start = ber_oid(data)
+        yield 0, oid, data[:start]
+        yield from local_set(codings).split(data[start:])
+    return Nested(split)
+
+
+def series(coding):
+    def split(data):
+        at = count = 0
+        while at < len(data):
+            length, at = ber_length(data, at)
+            assert at + length <= len(data), "an entry runs past the end"
+            yield count, coding, data[at:at + length]
+            at, count = at + length, count + 1
+    return Nested(split)
+
+
+def pack(*groups):
+    """From (count, width, coding) rows; the value may end after any field."""
+    def split(data):
+        at = 0
+        for count, width, coding in groups:
+            for _ in range(count):
+                if at < len(data):
+                    yield at, coding, data[at:at + width]
+                    at += width
+        assert at == len(data), "not whole fields"
+    return Nested(split)
+
+
+def shortest(widest, step=0, origin=0):
+    def decode(data):
+        assert 1 <= len(data) <= widest and (len(data) == 1 or data[0]), "not the shortest form"
+        return int.from_bytes(data, "big") * (step or 1) + origin, step
+    return decode
+
+
+def offset(data):
+    code, step = shortest(3)(data)[0], 19.2 / 0x7FFFFF
+    return (code & 0x7FFFFF) * (-step if code >> 23 else step), step
+
+
+def runs(data):
+    at = count = 0
+    while at < len(data):
+        middle = at + 1 + data[at]
+        _, end = ber_length(data, middle)
+        yield f"{count}.start", shortest(6), data[at + 1:middle]
+        yield f"{count}.length", lambda length: (ber_length(length, 0)[0], 0), data[middle:end]
+        at, count = end, count + 1
+
+
+UNCERTAINTY = (3, 2, linear(2, 0, 650)), (3, 2, linear(2, -1, 1))
+LOCATION = pack((1, 4, linear(4, -90, 90)), (1, 4, linear(4, -180, 180)), (1, 2, HEIGHT),
+                *UNCERTAINTY)
+MOTION = pack((3, 2, linear(2, -900, 900)), *UNCERTAINTY)
+MASK, TEXTS = local_set({1: series(shortest(6)), 2: Nested(runs)}), local_set({})
+FIELD_OF_VIEW = shortest(2, 180 / 65535)
+
+TRACKER = tags((shortest(8), 1, 3, 4, 8), (U8, 2, 7), (series(LOCATION), 5, 9), (MOTION, 10, 11))
+TARGET = target_pack(tags(
+    (shortest(6), 1, 2, 3), (U8, 4, 5, 7), (shortest(2), 6), (U24, 8), (shortest(3), 9),
+    (offset, 10, 11, 13, 14, 15, 16), (shortest(2, 19900 / 65535, -900), 12), (LOCATION, 17),
+    (series(LOCATION), 18), (shortest(4), 19, 20), (U16, 21), (MASK, 101), (TEXTS, 102, 103, 105),
+    (local_set(TRACKER), 104)))
+TRACK_ITEM = target_pack(tags(
+    (shortest(8), 1), (shortest(6), 2, 5, 6), (shortest(4), 3, 4), (U8, 7, 8, 10), (shortest(2), 9),
+    (U24, 11), (shortest(3), 12, 18, 20, 21), (LOCATION, 13), (series(LOCATION), 14),
+    (MOTION, 15, 16), (U16, 17), (FIELD_OF_VIEW, 22, 23), (MASK, 101), (TEXTS, 102, 103, 105)))
+VMTI = tags((shortest(8), 2), (shortest(2), 4, 5, 6), (shortest(3), 7, 8, 9),
+            (FIELD_OF_VIEW, 11, 12), (series(TARGET), 101))
+TRACK = tags((shortest(8), 2, 5, 6), (U8, 4, 9), (series(LOCATION), 7), (shortest(2), 11),
+             (series(TRACK_ITEM), 101))
+
+
+def mapped(count, width, low, high):
+    return count, width, imapb(width, low, high)
+
+
+def rhos(count):
+    return mapped(count, 2, -1, 1)
+
+
+def photogrammetry(*groups):
+    return pack((1, 8, U64), (1, 2, U16), *groups)
+
+
+RHO = imapb(2, -1, 1)
+POSITION = photogrammetry(mapped(3, 4, -7e6, 7e6), mapped(3, 2, 0, 650), rhos(3))
+VELOCITY = photogrammetry(mapped(3, 2, -900, 900), mapped(3, 2, 0, 70), rhos(3))
+ORIENTATION = photogrammetry(mapped(1, 4, 0, 2), mapped(2, 4, -1, 1), mapped(3, 2, 0, 0.2), rhos(3))
+RATE = photogrammetry(mapped(3, 2, -1, 1), mapped(3, 2, 0, 1), rhos(3))
+
+# By bytes 12 to 14 of the key.
+PACK_PREFIX = "020501010e0103"
+PACKS = {
+    "030700": TARGET, "032000": TRACK_ITEM,
+    "010300": POSITION, "010400": ORIENTATION, "010500": VELOCITY, "010800": RATE,  # platform
+    "010a00": POSITION, "011000": ORIENTATION, "010b00": VELOCITY, "010900": RATE,  # sensor
+    "010600": photogrammetry((1, 4, FLOAT), mapped(1, 2, 0, 650), (1, 1, U8)),  # slant range
+    "010700": photogrammetry(mapped(5, 2, 1, 100)),  # dilution of precision
+    "020100": photogrammetry(  # focal plane
+        mapped(2, 2, -25, 25), mapped(1, 4, 0, 10000), mapped(2, 2, 0, 1), mapped(1, 2, 0, 350),
+        rhos(3)),
+    "020200": pack((2, 2, U16), mapped(1, 2, 0.0001, 0.1)),  # image size, deprecated
+    "020201": photogrammetry((2, 2, U16), mapped(2, 2, 0.0001, 0.1)),  # image size
+    "020300": photogrammetry((9, 4, FLOAT), rhos(6)),  # radial distortion
+    "020400": photogrammetry((6, 4, FLOAT), rhos(3)),  # tangential decentring
+    "020500": photogrammetry((4, 4, FLOAT), rhos(1)),  # affine correction
+    "020600": photogrammetry(  # boresight
+        mapped(3, 2, -300, 300), mapped(3, 4, -0.25, 0.25), mapped(3, 2, 0, 650),
+        mapped(3, 2, 0, 2), rhos(15)),
+}
+
 # By the key after its prefix: the items, and the tag, width and function of the checksum.
 LOCAL_SETS = {
     "020b01010e01030101000000": (UAS_DATALINK, (1, 2, running_sum)),
@@ -141,6 +270,12 @@ LOCAL_SETS = {
     "020301010e01030302000000": (tags((U8, 1, 2, 12, 19), (U16, 20, 22)), None),  # security
     "020301010e01030502000000": (tags((U64, 2, 5)), None),  # ancillary text
     "020301010e0103031c000000": (tags((U8, 2, 3, 4), (U16, 5), (U64, 1, 6)), None),  # quality
+    "020b01010e01030306000000": (VMTI, (1, 2, running_sum)),
+    "020301010e0103031e000000": (TRACK, (1, 2, running_sum)),
+    "020301010e0103030b000000": (TRACKER, None),
+    # The external and the internal correlations.
+    "020b01010e01030304000000": (tags((RHO, *range(1, 253)), (U64, 253), (U16, 254)), None),
+    "020301010e01030305000000": (tags((RHO, *range(1, 62)), (U64, 38), (U16, 39)), None),
 }
 
 UNIVERSAL_SETS = {
@@ -233,6 +368,9 @@ def read(packet):
     if name in UNIVERSAL_SETS:
         yield from ((*UNIVERSAL_SETS[name][key], data) for key, data in members(value, True))
         return
+    if name.startswith(PACK_PREFIX) and name.endswith("0000"):
+        yield from PACKS[name[len(PACK_PREFIX):-4]].split(value)
+        return
     codings, checksum = LOCAL_SETS[name]
     items = list(members(value))
     if checksum:
@@ -241,8 +379,16 @@ def read(packet):
     yield from ((tag, codings.get(tag), data) for tag, data in items)
 
 
+def flatten(items, path=""):
+    for tag, coding, data in items:
+        if isinstance(coding, Nested):
+            yield from flatten(coding.split(data), f"{path}{tag}.")
+        else:
+            yield f"{path}{tag}", coding, data
+
+
 def main():
-    for tag, coding, data in read(bytes.fromhex(sys.stdin.read())):
+    for tag, coding, data in flatten(read(bytes.fromhex(sys.stdin.read()))):
         print(tag, *(("number", *coding(data)) if coding else ("bytes", data.hex())))
 
 

@@ -29,8 +29,8 @@ public:
         _items[tag] = {value, reader, {}, {}};
     }
 
-    template <class Argument, class Result, class T, class Value>
-    void item(unsigned int tag, bool (Set::*setter)(Argument), Result (Set::*getter)(T&) const,
+    template <class Owner, class Argument, class Result, class T, class Value>
+    void item(unsigned int tag, bool (Owner::*setter)(Argument), Result (Owner::*getter)(T&) const,
               Value value) {
         const auto argument = static_cast<std::decay_t<Argument>>(value);
         if constexpr (std::is_same_v<T, std::string>) {
