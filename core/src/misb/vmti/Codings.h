@@ -23,6 +23,7 @@ constexpr Coding kPixelNumber = compactInteger(6).within(0, 0xFFFFFFFFFFFF);
 constexpr Coding kUpTo24Bits = compactInteger(3).within(0, 0xFFFFFF);
 constexpr Coding kColor = unsignedInteger(3).within(0, 0xFFFFFF);
 constexpr Coding kFrameExtent = compactInteger(3).within(1, 0xFFFFFF);
-constexpr Coding kFieldOfView = compact(unsignedLinear(2, {0, 180}, 364.0833333333333, 0.0027466239414));
+constexpr Coding kFieldOfView =
+    compact(unsignedLinear(2, {0, 180}, 364.0833333333333, 0.0027466239414));
 
 }  // namespace quarnel::misb::items

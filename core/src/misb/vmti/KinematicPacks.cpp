@@ -27,7 +27,8 @@ constexpr Fields withUncertainty(Field first, Field second, Field third) {
 
 constexpr Field kComponent{2, {-900, 900}};
 constexpr Fields kMotionFields = withUncertainty(kComponent, kComponent, kComponent);
-constexpr Fields kLocationFields = withUncertainty({4, {-90, 90}}, {4, {-180, 180}}, {2, {-900, 19000}});
+constexpr Fields kLocationFields =
+    withUncertainty({4, {-90, 90}}, {4, {-180, 180}}, {2, {-900, 19000}});
 
 }  // namespace
 
@@ -40,11 +41,14 @@ struct KinematicPack::Layout {
 };
 
 constexpr KinematicPack::Layout KinematicPack::Layout::kLocation{
-    makeKey("06 0E 2B 34 02 05 01 01 0E 01 03 03 14 00 00 00"), kLocationFields, Location::MAX_PACK_LENGTH};
+    makeKey("06 0E 2B 34 02 05 01 01 0E 01 03 03 14 00 00 00"), kLocationFields,
+    Location::MAX_PACK_LENGTH};
 constexpr KinematicPack::Layout KinematicPack::Layout::kVelocity{
-    makeKey("06 0E 2B 34 02 05 01 01 0E 01 03 03 15 00 00 00"), kMotionFields, Velocity::MAX_PACK_LENGTH};
+    makeKey("06 0E 2B 34 02 05 01 01 0E 01 03 03 15 00 00 00"), kMotionFields,
+    Velocity::MAX_PACK_LENGTH};
 constexpr KinematicPack::Layout KinematicPack::Layout::kAcceleration{
-    makeKey("06 0E 2B 34 02 05 01 01 0E 01 03 03 16 00 00 00"), kMotionFields, Acceleration::MAX_PACK_LENGTH};
+    makeKey("06 0E 2B 34 02 05 01 01 0E 01 03 03 16 00 00 00"), kMotionFields,
+    Acceleration::MAX_PACK_LENGTH};
 
 KinematicPack::KinematicPack(const Layout& layout) : _layout(&layout), _key(layout.key) {}
 
@@ -67,7 +71,8 @@ bool KinematicPack::update(ByteSpan value) {
     for (unsigned int index = 0; !reader.atEnd(); ++index) {
         const auto& [width, range] = _layout->fields[index];
         const auto code = static_cast<unsigned int>(reader.unsignedOf(width));
-        VMTIFixedPoint::toFloatingPoint(_fields[index].emplace(), code, range.minimum, range.maximum, width);
+        VMTIFixedPoint::toFloatingPoint(_fields[index].emplace(), code, range.minimum,
+                                        range.maximum, width);
     }
     if (!reader.ok()) clear();
     return reader.ok();
@@ -79,11 +84,13 @@ bool KinematicPack::encode(Bytes& value) const {
         for (const unsigned int end = index + kGroupSize; index < end; ++index) {
             const auto& [width, range] = _layout->fields[index];
             unsigned int code = 0;
-            VMTIFixedPoint::toUnsignedFixedPoint(code, *_fields[index], range.minimum, range.maximum, width);
+            VMTIFixedPoint::toUnsignedFixedPoint(code, *_fields[index], range.minimum,
+                                                 range.maximum, width);
             bytes::ByteWriter(value).unsignedOf(width, code);
         }
     }
-    return std::none_of(_fields.begin() + index, _fields.end(), [](const auto& unwritten) { return unwritten.has_value(); });
+    return std::none_of(_fields.begin() + index, _fields.end(),
+                        [](const auto& unwritten) { return unwritten.has_value(); });
 }
 
 bool KinematicPack::encode(Buffer& value) const {
@@ -127,8 +134,12 @@ bool KinematicPack::setFields(unsigned int first, std::initializer_list<double> 
 
 Location::Location() : KinematicPack(Layout::kLocation) {}
 
-Location::Location(double latitude, double longitude, double height, double sigmaLatitude, double sigmaLongitude, double sigmaHeight, double rhoLatLon, double rhoLatHt, double rhoLonHt) : Location() {
-    setFields(LATITUDE, {latitude, longitude, height, sigmaLatitude, sigmaLongitude, sigmaHeight, rhoLatLon, rhoLatHt, rhoLonHt});
+Location::Location(double latitude, double longitude, double height, double sigmaLatitude,
+                   double sigmaLongitude, double sigmaHeight, double rhoLatLon, double rhoLatHt,
+                   double rhoLonHt)
+    : Location() {
+    setFields(LATITUDE, {latitude, longitude, height, sigmaLatitude, sigmaLongitude, sigmaHeight,
+                         rhoLatLon, rhoLatHt, rhoLonHt});
 }
 
 void Location::getDefaultPackKey(unsigned char key[16]) {
@@ -152,7 +163,9 @@ bool MotionPack::update(Buffer& value) {
 
 Velocity::Velocity() : MotionPack(Layout::kVelocity) {}
 
-Velocity::Velocity(double x, double y, double z, double sigmaX, double sigmaY, double sigmaZ, double rhoXY, double rhoXZ, double rhoYZ) : Velocity() {
+Velocity::Velocity(double x, double y, double z, double sigmaX, double sigmaY, double sigmaZ,
+                   double rhoXY, double rhoXZ, double rhoYZ)
+    : Velocity() {
     setFields(X, {x, y, z, sigmaX, sigmaY, sigmaZ, rhoXY, rhoXZ, rhoYZ});
 }
 
@@ -162,7 +175,9 @@ void Velocity::getDefaultPackKey(unsigned char key[16]) {
 
 Acceleration::Acceleration() : MotionPack(Layout::kAcceleration) {}
 
-Acceleration::Acceleration(double x, double y, double z, double sigmaX, double sigmaY, double sigmaZ, double rhoXY, double rhoXZ, double rhoYZ) : Acceleration() {
+Acceleration::Acceleration(double x, double y, double z, double sigmaX, double sigmaY,
+                           double sigmaZ, double rhoXY, double rhoXZ, double rhoYZ)
+    : Acceleration() {
     setFields(X, {x, y, z, sigmaX, sigmaY, sigmaZ, rhoXY, rhoXZ, rhoYZ});
 }
 

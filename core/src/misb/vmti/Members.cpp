@@ -85,7 +85,8 @@ bool readMember(ByteSpan wire, VMask::Polygon& polygon) {
 }
 
 bool writeMember(Bytes& wire, const VMask::Polygon& polygon) {
-    return std::ranges::all_of(polygon, [&](auto vertex) { return writePixelNumber(wire, vertex); });
+    return std::ranges::all_of(polygon,
+                               [&](auto vertex) { return writePixelNumber(wire, vertex); });
 }
 
 bool readMember(ByteSpan wire, VMask::Runs& runs) {

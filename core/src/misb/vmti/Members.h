@@ -68,7 +68,8 @@ std::optional<bool> visitMember(const Members& members, unsigned int tag, Visito
 /// False for an unknown or ill-formed item.
 template <class Members>
 bool readItem(Values& values, const Members& members, unsigned int tag, ByteSpan wire) {
-    const auto isRead = visitMember(members, tag, [&](auto& member) { return readMember(wire, member); });
+    const auto isRead =
+        visitMember(members, tag, [&](auto& member) { return readMember(wire, member); });
     if (!isRead) return values.read(tag, wire);
     values.clear(tag);
     return *isRead && values.set(tag, ByteSpan());
@@ -79,7 +80,8 @@ template <class Members>
 std::optional<Bytes> writeItem(const Values& values, const Members& members, unsigned int tag) {
     Bytes wire;
     if (!values.has(tag)) return wire;
-    const auto isWritten = visitMember(members, tag, [&](const auto& member) { return writeMember(wire, member); });
+    const auto isWritten =
+        visitMember(members, tag, [&](const auto& member) { return writeMember(wire, member); });
     if (!isWritten) values.write(tag, wire);
     return isWritten.value_or(true) ? std::optional(std::move(wire)) : std::nullopt;
 }
@@ -109,13 +111,15 @@ bool writeItems(const Values& values, const Members& members, klv::LocalSet& set
 
 /// Copies the members that `values` has.
 template <class... From, class... To>
-void copyMembers(const Values& values, const std::tuple<From...>& from, const std::tuple<To...>& to) {
+void copyMembers(const Values& values, const std::tuple<From...>& from,
+                 const std::tuple<To...>& to) {
     [&]<std::size_t... Index>(std::index_sequence<Index...>) {
         const auto copy = [&](const auto& source, const auto& target) {
             if (values.has(source.tag)) copyMember(source.value, target.value);
         };
         (copy(std::get<Index>(from), std::get<Index>(to)), ...);
-    }(std::index_sequence_for<From...>());
+    }
+    (std::index_sequence_for<From...>());
 }
 
 }  // namespace items

@@ -11,7 +11,8 @@ unsigned int SeriesSet::countPacks() const {
     return _values.has(kSeriesTag) ? static_cast<unsigned int>(_series.packs.size()) : 0;
 }
 
-bool SeriesSet::findPack(const klv::Key& key, unsigned int index, klv::FixedLengthPack& wire) const {
+bool SeriesSet::findPack(const klv::Key& key, unsigned int index,
+                         klv::FixedLengthPack& wire) const {
     const Lock lock(_mutex);
     if (!_values.has(kSeriesTag) || index >= _series.packs.size()) return false;
     const auto [offset, length] = _series.packs[index];
@@ -96,7 +97,8 @@ bool VMTIData::update(const klv::LocalSet& set) {
 
 bool VMTIData::encode(klv::LocalSet& set, bool omitChecksum) const {
     const Lock lock(_mutex);
-    return set.set(_localKey) && writeItems(_values, std::tuple(), set) && writeSeries(set, omitChecksum);
+    return set.set(_localKey) && writeItems(_values, std::tuple(), set) &&
+           writeSeries(set, omitChecksum);
 }
 
 struct VTrack::Definition {
@@ -145,12 +147,14 @@ bool VTrack::update(const klv::LocalSet& set) {
 
 bool VTrack::encode(klv::LocalSet& set, bool omitChecksum) const {
     const Lock lock(_mutex);
-    return set.set(_localKey) && writeItems(_values, Definition::members(*this), set) && writeSeries(set, omitChecksum);
+    return set.set(_localKey) && writeItems(_values, Definition::members(*this), set) &&
+           writeSeries(set, omitChecksum);
 }
 
 bool VTrack::copy(VTrack& target) const {
     return copyTo(target, [&] {
-        copyMembers(_values, Definition::members(*this), Definition::members(target));copySeries(target);
+        copyMembers(_values, Definition::members(*this), Definition::members(target));
+        copySeries(target);
     });
 }
 

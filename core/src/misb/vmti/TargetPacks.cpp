@@ -17,9 +17,11 @@ constexpr std::uint32_t kLargestIdentifier = 0xFFFFFF;
 // An offset is a sign and a magnitude. The sign alone stands for no value.
 constexpr Coding kOffset = compactInteger(3);
 constexpr std::uint32_t kOffsetSign = 0x800000;
-constexpr Coding kOffsetMagnitude = unsignedLinear(3, {0, 19.2}, 436906.6145833333, 2.288818632223443e-6);
+constexpr Coding kOffsetMagnitude =
+    unsignedLinear(3, {0, 19.2}, 436906.6145833333, 2.288818632223443e-6);
 
-constexpr Coding kElevation = compact(unsignedLinear(2, {-900, 19000}, 3.29321608040201, 0.30365453574425877));
+constexpr Coding kElevation =
+    compact(unsignedLinear(2, {-900, 19000}, 3.29321608040201, 0.30365453574425877));
 
 template <class Members>
 bool readPack(Values& values, const Members& members, ByteSpan value) {
@@ -51,7 +53,8 @@ bool isLeftOut(const Values& values, const Members& members, unsigned int tag) {
 
 template <class Members>
 std::optional<Bytes> writePack(const Values& values, const Members& members) {
-    if (!values.has(kIdentifier) || values.code(kIdentifier) > kLargestIdentifier) return std::nullopt;
+    if (!values.has(kIdentifier) || values.code(kIdentifier) > kLargestIdentifier)
+        return std::nullopt;
     Bytes value;
     values.write(kIdentifier, value);
     for (const Item& item : values.format().items) {
@@ -141,7 +144,10 @@ struct VTarget::Definition {
     static constexpr Tags kTags = sharedTags<VTarget, Tags>();
 
     static auto members(auto& pack) {
-        return std::tuple(Member{LOCATION, pack._location}, Member{BOUNDARY, pack._boundary}, Member{WAMI_FPA_INDEX, pack._arrayIndex}, Member{VMASK, pack._mask}, Member{VOBJECT, pack._object}, Member{VFEATURE, pack._feature}, Member{VTRACKER, pack._tracker}, Member{VCHIP, pack._chip});
+        return std::tuple(Member{LOCATION, pack._location}, Member{BOUNDARY, pack._boundary},
+                          Member{WAMI_FPA_INDEX, pack._arrayIndex}, Member{VMASK, pack._mask},
+                          Member{VOBJECT, pack._object}, Member{VFEATURE, pack._feature},
+                          Member{VTRACKER, pack._tracker}, Member{VCHIP, pack._chip});
     }
 };
 
@@ -153,7 +159,8 @@ void VTarget::getDefaultPackKey(unsigned char key[16]) {
 
 bool VTarget::update(const klv::FixedLengthPack& pack) {
     const Lock lock(_mutex);
-    return pack.getKey() == _localKey && readPack(_values, Definition::members(*this), pack.getBytes());
+    return pack.getKey() == _localKey &&
+           readPack(_values, Definition::members(*this), pack.getBytes());
 }
 
 bool VTarget::encode(klv::FixedLengthPack& pack) const {
@@ -225,7 +232,12 @@ struct VTrackItem::Definition {
     static constexpr Tags kTags = sharedTags<VTrackItem, Tags>();
 
     static auto members(auto& pack) {
-        return std::tuple(Member{LOCATION, pack._location}, Member{BOUNDARY, pack._boundary}, Member{VELOCITY, pack._velocity}, Member{ACCELERATION, pack._acceleration}, Member{WAMI_FPA_INDEX, pack._arrayIndex}, Member{VMASK, pack._mask}, Member{VOBJECT, pack._object}, Member{VFEATURE, pack._feature}, Member{VCHIP, pack._chip});
+        return std::tuple(Member{LOCATION, pack._location}, Member{BOUNDARY, pack._boundary},
+                          Member{VELOCITY, pack._velocity},
+                          Member{ACCELERATION, pack._acceleration},
+                          Member{WAMI_FPA_INDEX, pack._arrayIndex}, Member{VMASK, pack._mask},
+                          Member{VOBJECT, pack._object}, Member{VFEATURE, pack._feature},
+                          Member{VCHIP, pack._chip});
     }
 };
 
@@ -237,7 +249,8 @@ void VTrackItem::getDefaultPackKey(unsigned char key[16]) {
 
 bool VTrackItem::update(const klv::FixedLengthPack& pack) {
     const Lock lock(_mutex);
-    return pack.getKey() == _localKey && readPack(_values, Definition::members(*this), pack.getBytes());
+    return pack.getKey() == _localKey &&
+           readPack(_values, Definition::members(*this), pack.getBytes());
 }
 
 bool VTrackItem::encode(klv::FixedLengthPack& pack) const {

@@ -28,7 +28,8 @@ bool decodeAs(VChip::ImageTypeEnum type, ByteSpan file, Image& image) {
 }  // namespace
 
 struct VChip::Definition {
-    static constexpr Item kItems[] = {{IMAGE_URI, text()}, {IMAGE_TYPE, text()}, {EMBEDDED_IMAGE, opaque()}};
+    static constexpr Item kItems[] = {
+        {IMAGE_URI, text()}, {IMAGE_TYPE, text()}, {EMBEDDED_IMAGE, opaque()}};
 
     static constexpr Format kFormat{
         .items = kItems,
@@ -60,7 +61,8 @@ bool VChip::encode(klv::LocalSet& set, Image::JPEGQualityEnum quality) const {
     const auto add = [&](unsigned int tag, ByteSpan wire) {
         return !_values.has(tag) || set.add(tag, wire) == klv::LocalSet::SUCCESS;
     };
-    if (!set.set(_localKey) || !add(IMAGE_URI, _values.bytes(IMAGE_URI)) || !add(IMAGE_TYPE, _values.bytes(IMAGE_TYPE))) {
+    if (!set.set(_localKey) || !add(IMAGE_URI, _values.bytes(IMAGE_URI)) ||
+        !add(IMAGE_TYPE, _values.bytes(IMAGE_TYPE))) {
         return false;
     }
     if (_values.has(EMBEDDED_IMAGE) && _picture) {
@@ -114,7 +116,8 @@ bool VChip::setImage(const Image& image) {
 bool VChip::getEncodedImage(Buffer& file) const {
     const Lock lock(_mutex);
     if (!_values.hasAll({IMAGE_TYPE, EMBEDDED_IMAGE})) return false;
-    return _file.empty() ? encodePicture(file, Image::QUALITY_BEST) : codecs::appendBytes(file, _file);
+    return _file.empty() ? encodePicture(file, Image::QUALITY_BEST)
+                         : codecs::appendBytes(file, _file);
 }
 
 bool VChip::setEncodedImage(const Buffer& file, ImageTypeEnum type) {

@@ -20,7 +20,8 @@ double lowestCode(unsigned int length, bool isSigned) {
 }
 
 template <class Code>
-bool encode(Code& code, double value, double minimum, double maximum, unsigned int length, bool isSigned) {
+bool encode(Code& code, double value, double minimum, double maximum, unsigned int length,
+            bool isSigned) {
     if (!isLength(length) || !(value >= minimum && value <= maximum)) return false;
     const double scaled = (value - minimum) * codeSpan(length) / (maximum - minimum);
     if (!std::isfinite(scaled)) return false;
@@ -28,23 +29,28 @@ bool encode(Code& code, double value, double minimum, double maximum, unsigned i
     return true;
 }
 
-bool decode(double& value, double code, double minimum, double maximum, unsigned int length, bool isSigned) {
+bool decode(double& value, double code, double minimum, double maximum, unsigned int length,
+            bool isSigned) {
     if (!isLength(length)) return false;
-    value = (code - lowestCode(length, isSigned)) * (maximum - minimum) / codeSpan(length) + minimum;
+    value =
+        (code - lowestCode(length, isSigned)) * (maximum - minimum) / codeSpan(length) + minimum;
     return true;
 }
 
 }  // namespace
 
-bool VMTIFixedPoint::toSignedFixedPoint(int& result, double value, double minimum, double maximum, unsigned int length) {
+bool VMTIFixedPoint::toSignedFixedPoint(int& result, double value, double minimum, double maximum,
+                                        unsigned int length) {
     return encode(result, value, minimum, maximum, length, true);
 }
 
-bool VMTIFixedPoint::toUnsignedFixedPoint(unsigned int& result, double value, double minimum, double maximum, unsigned int length) {
+bool VMTIFixedPoint::toUnsignedFixedPoint(unsigned int& result, double value, double minimum,
+                                          double maximum, unsigned int length) {
     return encode(result, value, minimum, maximum, length, false);
 }
 
-bool VMTIFixedPoint::toFixedPoint(Buffer& out, double value, double minimum, double maximum, unsigned int length, bool isSigned) {
+bool VMTIFixedPoint::toFixedPoint(Buffer& out, double value, double minimum, double maximum,
+                                  unsigned int length, bool isSigned) {
     std::int64_t code = 0;
     if (!encode(code, value, minimum, maximum, length, isSigned)) return false;
     codecs::Bytes wire;
@@ -52,19 +58,23 @@ bool VMTIFixedPoint::toFixedPoint(Buffer& out, double value, double minimum, dou
     return codecs::appendBytes(out, wire);
 }
 
-bool VMTIFixedPoint::toFloatingPoint(double& result, int encoded, double minimum, double maximum, unsigned int length) {
+bool VMTIFixedPoint::toFloatingPoint(double& result, int encoded, double minimum, double maximum,
+                                     unsigned int length) {
     return decode(result, encoded, minimum, maximum, length, true);
 }
 
-bool VMTIFixedPoint::toFloatingPoint(double& result, unsigned int encoded, double minimum, double maximum, unsigned int length) {
+bool VMTIFixedPoint::toFloatingPoint(double& result, unsigned int encoded, double minimum,
+                                     double maximum, unsigned int length) {
     return decode(result, encoded, minimum, maximum, length, false);
 }
 
-bool VMTIFixedPoint::toFloatingPoint(double& result, Buffer& in, double minimum, double maximum, unsigned int length, bool isSigned) {
+bool VMTIFixedPoint::toFloatingPoint(double& result, Buffer& in, double minimum, double maximum,
+                                     unsigned int length, bool isSigned) {
     unsigned char wire[MAX_BYTES];
     if (!isLength(length) || in.read(wire, length) != static_cast<int>(length)) return false;
     bytes::ByteReader reader(wire, length);
-    const double code = isSigned ? static_cast<double>(reader.signedOf(length)) : static_cast<double>(reader.unsignedOf(length));
+    const double code = isSigned ? static_cast<double>(reader.signedOf(length))
+                                 : static_cast<double>(reader.unsignedOf(length));
     return decode(result, code, minimum, maximum, length, isSigned);
 }
 

@@ -33,7 +33,8 @@ std::optional<Rectangle> findBounds(const Runs& runs, const Size& frame) {
         bottom = std::max(bottom, last / width + 1);
     }
     if (right == 0) return std::nullopt;
-    const Size size(static_cast<unsigned int>(right - left), static_cast<unsigned int>(bottom - top));
+    const Size size(static_cast<unsigned int>(right - left),
+                    static_cast<unsigned int>(bottom - top));
     return Rectangle(static_cast<int>(left), static_cast<int>(top), size);
 }
 
@@ -50,7 +51,8 @@ void draw(Runs runs, std::uint64_t frameWidth, const Rectangle& region, vision::
         while (pixel < end) {
             const std::uint64_t row = pixel / frameWidth, column = pixel % frameWidth;
             const std::uint64_t count = std::min(end - pixel, frameWidth - column);
-            std::fill_n(mask.getBaseAddress() + (row - top) * mask.getStride() + (column - left), count, 255);
+            std::fill_n(mask.getBaseAddress() + (row - top) * mask.getStride() + (column - left),
+                        count, 255);
             pixel += count;
         }
     }
@@ -63,7 +65,8 @@ Runs findRuns(const vision::Mask& mask) {
     for (unsigned int y = 0; y < mask.getHeight(); ++y) {
         for (unsigned int x = 0; x < mask.getWidth(); ++x, ++number) {
             if (!mask.getValue(x, y)) continue;
-            const bool continuesRun = !runs.empty() && runs.back().first + runs.back().second == number;
+            const bool continuesRun =
+                !runs.empty() && runs.back().first + runs.back().second == number;
             if (!continuesRun) runs.emplace_back(number, 0);
             ++runs.back().second;
         }
@@ -120,7 +123,8 @@ bool VMask::getBitMask(vision::Mask& mask) const {
     mask.clear();
     Runs runs;
     if (!getBitMask(runs)) return false;
-    const auto outlier = std::ranges::find_if_not(runs, [&](const Run& run) { return fitsFrame(run, frame); });
+    const auto outlier =
+        std::ranges::find_if_not(runs, [&](const Run& run) { return fitsFrame(run, frame); });
     draw({runs.begin(), outlier}, frame.getWidth(), Rectangle(0, 0, frame), mask);
     return outlier == runs.end();
 }

@@ -29,7 +29,9 @@ struct VTracker::Definition {
     };
 
     static auto members(auto& tracker) {
-        return std::tuple(Member{BOUNDING_BOX, tracker._boundary}, Member{LOCUS, tracker._locus}, Member{VELOCITY, tracker._velocity}, Member{ACCELERATION, tracker._acceleration});
+        return std::tuple(Member{BOUNDING_BOX, tracker._boundary}, Member{LOCUS, tracker._locus},
+                          Member{VELOCITY, tracker._velocity},
+                          Member{ACCELERATION, tracker._acceleration});
     }
 };
 

@@ -8,7 +8,9 @@ namespace quarnel::misb {
 class QUARNEL_API Acceleration : public MotionPack {
 public:
     Acceleration();
-    Acceleration(double x, double y, double z, double sigmaX = NOT_SET, double sigmaY = NOT_SET, double sigmaZ = NOT_SET, double rhoXY = NOT_SET, double rhoXZ = NOT_SET, double rhoYZ = NOT_SET);
+    Acceleration(double x, double y, double z, double sigmaX = NOT_SET, double sigmaY = NOT_SET,
+                 double sigmaZ = NOT_SET, double rhoXY = NOT_SET, double rhoXZ = NOT_SET,
+                 double rhoYZ = NOT_SET);
 
     static void getDefaultPackKey(unsigned char key[16]);
 };

@@ -11,11 +11,21 @@ public:
     static constexpr unsigned int MAX_PACK_LENGTH = 22;
 
     enum FieldEnum : unsigned int {
-        LATITUDE, LONGITUDE, HEIGHT, SIGMA_LATITUDE, SIGMA_LONGITUDE, SIGMA_HEIGHT, RHO_LAT_LON, RHO_LAT_HT, RHO_LON_HT,
+        LATITUDE,
+        LONGITUDE,
+        HEIGHT,
+        SIGMA_LATITUDE,
+        SIGMA_LONGITUDE,
+        SIGMA_HEIGHT,
+        RHO_LAT_LON,
+        RHO_LAT_HT,
+        RHO_LON_HT,
     };
 
     Location();
-    Location(double latitude, double longitude, double height, double sigmaLatitude = NOT_SET, double sigmaLongitude = NOT_SET, double sigmaHeight = NOT_SET, double rhoLatLon = NOT_SET, double rhoLatHt = NOT_SET, double rhoLonHt = NOT_SET);
+    Location(double latitude, double longitude, double height, double sigmaLatitude = NOT_SET,
+             double sigmaLongitude = NOT_SET, double sigmaHeight = NOT_SET,
+             double rhoLatLon = NOT_SET, double rhoLatHt = NOT_SET, double rhoLonHt = NOT_SET);
 
     static void getDefaultPackKey(unsigned char key[16]);
 

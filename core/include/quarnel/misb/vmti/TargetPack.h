@@ -22,29 +22,51 @@ public:
     bool setTargetIDNumber(unsigned int value) { return set(_tags.identifier, value); }
 
     /// Pixel numbers have 48 bits.
-    bool getTargetCentroidPixelNumber(unsigned long long& value) const { return get(_tags.centroid, value); }
-    bool setTargetCentroidPixelNumber(unsigned long long value) { return set(_tags.centroid, value); }
-    bool getBoundingBoxTopLeftPixelNumber(unsigned long long& value) const { return get(_tags.topLeft, value); }
-    bool setBoundingBoxTopLeftPixelNumber(unsigned long long value) { return set(_tags.topLeft, value); }
-    bool getBoundingBoxBottomRightPixelNumber(unsigned long long& value) const { return get(_tags.bottomRight, value); }
-    bool setBoundingBoxBottomRightPixelNumber(unsigned long long value) { return set(_tags.bottomRight, value); }
+    bool getTargetCentroidPixelNumber(unsigned long long& value) const {
+        return get(_tags.centroid, value);
+    }
+    bool setTargetCentroidPixelNumber(unsigned long long value) {
+        return set(_tags.centroid, value);
+    }
+    bool getBoundingBoxTopLeftPixelNumber(unsigned long long& value) const {
+        return get(_tags.topLeft, value);
+    }
+    bool setBoundingBoxTopLeftPixelNumber(unsigned long long value) {
+        return set(_tags.topLeft, value);
+    }
+    bool getBoundingBoxBottomRightPixelNumber(unsigned long long& value) const {
+        return get(_tags.bottomRight, value);
+    }
+    bool setBoundingBoxBottomRightPixelNumber(unsigned long long value) {
+        return set(_tags.bottomRight, value);
+    }
 
     bool getTargetCentroidPixelRow(unsigned int& value) const { return get(_tags.row, value); }
     bool setTargetCentroidPixelRow(unsigned int value) { return set(_tags.row, value); }
-    bool getTargetCentroidPixelColumn(unsigned int& value) const { return get(_tags.column, value); }
+    bool getTargetCentroidPixelColumn(unsigned int& value) const {
+        return get(_tags.column, value);
+    }
     bool setTargetCentroidPixelColumn(unsigned int value) { return set(_tags.column, value); }
 
     bool getTargetPriority(unsigned char& value) const { return get(_tags.priority, value); }
     bool setTargetPriority(unsigned char value) { return set(_tags.priority, value); }
 
-    bool getTargetConfidenceValue(unsigned char& value) const { return get(_tags.confidence, value); }
+    bool getTargetConfidenceValue(unsigned char& value) const {
+        return get(_tags.confidence, value);
+    }
     bool setTargetConfidenceValue(unsigned char value) { return set(_tags.confidence, value); }
 
-    bool getNewDetectionFlagTargetHistory(unsigned short& value) const { return get(_tags.history, value); }
-    bool setNewDetectionFlagTargetHistory(unsigned short value) { return set(_tags.history, value); }
+    bool getNewDetectionFlagTargetHistory(unsigned short& value) const {
+        return get(_tags.history, value);
+    }
+    bool setNewDetectionFlagTargetHistory(unsigned short value) {
+        return set(_tags.history, value);
+    }
 
     /// 0 to 100.
-    bool getPercentageOfTargetPixels(unsigned char& value) const { return get(_tags.percentage, value); }
+    bool getPercentageOfTargetPixels(unsigned char& value) const {
+        return get(_tags.percentage, value);
+    }
     bool setPercentageOfTargetPixels(unsigned char value) { return set(_tags.percentage, value); }
 
     /// 0xRRGGBB.
@@ -55,16 +77,26 @@ public:
     bool getTargetIntensity(unsigned int& value) const { return get(_tags.intensity, value); }
     bool setTargetIntensity(unsigned int value) { return set(_tags.intensity, value); }
 
-    bool getTargetLocation(Location& value) const { return getMember(_tags.location, _location, value); }
-    bool setTargetLocation(const Location& value) { return setMember(_tags.location, _location, value); }
+    bool getTargetLocation(Location& value) const {
+        return getMember(_tags.location, _location, value);
+    }
+    bool setTargetLocation(const Location& value) {
+        return setMember(_tags.location, _location, value);
+    }
 
-    bool getTargetBoundary(std::list<Location>& value) const { return getMember(_tags.boundary, _boundary, value); }
+    bool getTargetBoundary(std::list<Location>& value) const {
+        return getMember(_tags.boundary, _boundary, value);
+    }
     /// Needs two locations.
-    bool setTargetBoundary(const std::list<Location>& value) { return value.size() >= 2 && setMember(_tags.boundary, _boundary, value); }
+    bool setTargetBoundary(const std::list<Location>& value) {
+        return value.size() >= 2 && setMember(_tags.boundary, _boundary, value);
+    }
 
     /// Which focal plane array of a wide-area sensor saw the target.
     bool getWAMIFPAIndex(unsigned char& row, unsigned char& column) const;
-    bool setWAMIFPAIndex(unsigned char row, unsigned char column) { return setMember(_tags.arrayIndex, _arrayIndex, {row, column}); }
+    bool setWAMIFPAIndex(unsigned char row, unsigned char column) {
+        return setMember(_tags.arrayIndex, _arrayIndex, {row, column});
+    }
 
     bool getVMask(VMask& value) const { return getMember(_tags.mask, _mask, value); }
     bool setVMask(const VMask& value) { return setMember(_tags.mask, _mask, value); }

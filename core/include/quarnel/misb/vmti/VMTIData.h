@@ -33,7 +33,9 @@ public:
     bool update(const klv::LocalSet& set);
     /// A set that travels inside another omits its checksum.
     bool encode(klv::LocalSet& set, bool omitChecksum = false) const;
-    bool copy(VMTIData& target) const { return copyTo(target, [&] { copySeries(target); }); }
+    bool copy(VMTIData& target) const {
+        return copyTo(target, [&] { copySeries(target); });
+    }
     using MetadataSet::clear;
     void clear(LocalDataSetTagEnum tag) { clearItem(tag); }
 
@@ -55,10 +57,16 @@ public:
     bool getVMTILDSVersionNumber(unsigned short& value) const { return get(VERSION_NUMBER, value); }
     bool setVMTILDSVersionNumber(unsigned short value) { return set(VERSION_NUMBER, value); }
 
-    bool getTotalNumberOfTargetsDetected(unsigned short& value) const { return get(TARGETS_DETECTED, value); }
-    bool setTotalNumberOfTargetsDetected(unsigned short value) { return set(TARGETS_DETECTED, value); }
+    bool getTotalNumberOfTargetsDetected(unsigned short& value) const {
+        return get(TARGETS_DETECTED, value);
+    }
+    bool setTotalNumberOfTargetsDetected(unsigned short value) {
+        return set(TARGETS_DETECTED, value);
+    }
 
-    bool getNumberOfReportedTargets(unsigned short& value) const { return get(TARGETS_REPORTED, value); }
+    bool getNumberOfReportedTargets(unsigned short& value) const {
+        return get(TARGETS_REPORTED, value);
+    }
     bool setNumberOfReportedTargets(unsigned short value) { return set(TARGETS_REPORTED, value); }
 
     /// 24 bits.

@@ -12,15 +12,21 @@ class QUARNEL_API VMTIFixedPoint {
 public:
     static constexpr unsigned int MAX_BYTES = 4;
 
-    static bool toSignedFixedPoint(int& result, double value, double minimum, double maximum, unsigned int length);
-    static bool toUnsignedFixedPoint(unsigned int& result, double value, double minimum, double maximum, unsigned int length);
+    static bool toSignedFixedPoint(int& result, double value, double minimum, double maximum,
+                                   unsigned int length);
+    static bool toUnsignedFixedPoint(unsigned int& result, double value, double minimum,
+                                     double maximum, unsigned int length);
     /// Appends the integer, most significant byte first.
-    static bool toFixedPoint(Buffer& out, double value, double minimum, double maximum, unsigned int length, bool isSigned);
+    static bool toFixedPoint(Buffer& out, double value, double minimum, double maximum,
+                             unsigned int length, bool isSigned);
 
-    static bool toFloatingPoint(double& result, int encoded, double minimum, double maximum, unsigned int length);
-    static bool toFloatingPoint(double& result, unsigned int encoded, double minimum, double maximum, unsigned int length);
+    static bool toFloatingPoint(double& result, int encoded, double minimum, double maximum,
+                                unsigned int length);
+    static bool toFloatingPoint(double& result, unsigned int encoded, double minimum,
+                                double maximum, unsigned int length);
     /// Consumes the integer.
-    static bool toFloatingPoint(double& result, Buffer& in, double minimum, double maximum, unsigned int length, bool isSigned);
+    static bool toFloatingPoint(double& result, Buffer& in, double minimum, double maximum,
+                                unsigned int length, bool isSigned);
 };
 
 }  // namespace quarnel::misb

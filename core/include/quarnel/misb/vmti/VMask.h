@@ -40,11 +40,15 @@ public:
 
     bool getPolygon(Polygon& value) const { return getMember(POLYGON, _polygon, value); }
     /// Needs three vertices.
-    bool setPolygon(const Polygon& value) { return value.size() >= 3 && setMember(POLYGON, _polygon, value); }
+    bool setPolygon(const Polygon& value) {
+        return value.size() >= 3 && setMember(POLYGON, _polygon, value);
+    }
 
     bool getBitMask(Runs& value) const { return getMember(BIT_MASK, _runs, value); }
     /// Needs a run.
-    bool setBitMask(const Runs& value) { return !value.empty() && setMember(BIT_MASK, _runs, value); }
+    bool setBitMask(const Runs& value) {
+        return !value.empty() && setMember(BIT_MASK, _runs, value);
+    }
 
     /// Clears `mask`, which has the frame's size, and draws the runs. False at the first run that
     /// leaves the frame; those before it are drawn.

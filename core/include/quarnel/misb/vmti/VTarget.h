@@ -54,20 +54,44 @@ public:
     void clear(LocalDataSetTagEnum tag) { clearItem(tag); }
 
     /// Offsets from the centre of the frame. Their setters are false beyond 19.2 degrees.
-    StatusEnum getTargetLocationLatitudeOffset(double& degrees) const { return getOffset(LATITUDE_OFFSET, degrees); }
-    bool setTargetLocationLatitudeOffset(double degrees) { return setOffset(LATITUDE_OFFSET, degrees); }
-    StatusEnum getTargetLocationLongitudeOffset(double& degrees) const { return getOffset(LONGITUDE_OFFSET, degrees); }
-    bool setTargetLocationLongitudeOffset(double degrees) { return setOffset(LONGITUDE_OFFSET, degrees); }
+    StatusEnum getTargetLocationLatitudeOffset(double& degrees) const {
+        return getOffset(LATITUDE_OFFSET, degrees);
+    }
+    bool setTargetLocationLatitudeOffset(double degrees) {
+        return setOffset(LATITUDE_OFFSET, degrees);
+    }
+    StatusEnum getTargetLocationLongitudeOffset(double& degrees) const {
+        return getOffset(LONGITUDE_OFFSET, degrees);
+    }
+    bool setTargetLocationLongitudeOffset(double degrees) {
+        return setOffset(LONGITUDE_OFFSET, degrees);
+    }
 
-    StatusEnum getBoundingBoxTopLeftLatitudeOffset(double& degrees) const { return getOffset(TOP_LEFT_LATITUDE_OFFSET, degrees); }
-    bool setBoundingBoxTopLeftLatitudeOffset(double degrees) { return setOffset(TOP_LEFT_LATITUDE_OFFSET, degrees); }
-    StatusEnum getBoundingBoxTopLeftLongitudeOffset(double& degrees) const { return getOffset(TOP_LEFT_LONGITUDE_OFFSET, degrees); }
-    bool setBoundingBoxTopLeftLongitudeOffset(double degrees) { return setOffset(TOP_LEFT_LONGITUDE_OFFSET, degrees); }
+    StatusEnum getBoundingBoxTopLeftLatitudeOffset(double& degrees) const {
+        return getOffset(TOP_LEFT_LATITUDE_OFFSET, degrees);
+    }
+    bool setBoundingBoxTopLeftLatitudeOffset(double degrees) {
+        return setOffset(TOP_LEFT_LATITUDE_OFFSET, degrees);
+    }
+    StatusEnum getBoundingBoxTopLeftLongitudeOffset(double& degrees) const {
+        return getOffset(TOP_LEFT_LONGITUDE_OFFSET, degrees);
+    }
+    bool setBoundingBoxTopLeftLongitudeOffset(double degrees) {
+        return setOffset(TOP_LEFT_LONGITUDE_OFFSET, degrees);
+    }
 
-    StatusEnum getBoundingBoxBottomRightLatitudeOffset(double& degrees) const { return getOffset(BOTTOM_RIGHT_LATITUDE_OFFSET, degrees); }
-    bool setBoundingBoxBottomRightLatitudeOffset(double degrees) { return setOffset(BOTTOM_RIGHT_LATITUDE_OFFSET, degrees); }
-    StatusEnum getBoundingBoxBottomRightLongitudeOffset(double& degrees) const { return getOffset(BOTTOM_RIGHT_LONGITUDE_OFFSET, degrees); }
-    bool setBoundingBoxBottomRightLongitudeOffset(double degrees) { return setOffset(BOTTOM_RIGHT_LONGITUDE_OFFSET, degrees); }
+    StatusEnum getBoundingBoxBottomRightLatitudeOffset(double& degrees) const {
+        return getOffset(BOTTOM_RIGHT_LATITUDE_OFFSET, degrees);
+    }
+    bool setBoundingBoxBottomRightLatitudeOffset(double degrees) {
+        return setOffset(BOTTOM_RIGHT_LATITUDE_OFFSET, degrees);
+    }
+    StatusEnum getBoundingBoxBottomRightLongitudeOffset(double& degrees) const {
+        return getOffset(BOTTOM_RIGHT_LONGITUDE_OFFSET, degrees);
+    }
+    bool setBoundingBoxBottomRightLongitudeOffset(double degrees) {
+        return setOffset(BOTTOM_RIGHT_LONGITUDE_OFFSET, degrees);
+    }
 
     /// Metres, -900 to 19000.
     bool getTargetElevation(double& value) const { return get(ELEVATION, value); }

@@ -49,10 +49,14 @@ public:
     bool setTrackTimestamp(unsigned long long value) { return set(TRACK_TIMESTAMP, value); }
 
     bool getTrackID(UUID& value) const;
-    bool setTrackID(const UUID& value) { return set(TRACK_ID, items::Values::View(value.toVector())); }
+    bool setTrackID(const UUID& value) {
+        return set(TRACK_ID, items::Values::View(value.toVector()));
+    }
 
     bool getTrackStatus(VTracker::DetectionStatusEnum& value) const;
-    bool setTrackStatus(VTracker::DetectionStatusEnum value) { return VTracker::toDetectionStatus(value) != VTracker::UNKNOWN && set(TRACK_STATUS, value); }
+    bool setTrackStatus(VTracker::DetectionStatusEnum value) {
+        return VTracker::toDetectionStatus(value) != VTracker::UNKNOWN && set(TRACK_STATUS, value);
+    }
     bool getTrackStatus(unsigned char& value) const { return get(TRACK_STATUS, value); }
     bool setTrackStatus(unsigned char value) { return set(TRACK_STATUS, value); }
 
@@ -63,8 +67,12 @@ public:
     bool setTrackEndTime(unsigned long long value) { return set(TRACK_END_TIME, value); }
 
     /// An empty list makes the item absent.
-    bool getTrackBoundingBox(std::list<Location>& value) const { return getMember(TRACK_BOUNDING_BOX, _boundary, value); }
-    bool setTrackBoundingBox(const std::list<Location>& value) { return setList(TRACK_BOUNDING_BOX, _boundary, value); }
+    bool getTrackBoundingBox(std::list<Location>& value) const {
+        return getMember(TRACK_BOUNDING_BOX, _boundary, value);
+    }
+    bool setTrackBoundingBox(const std::list<Location>& value) {
+        return setList(TRACK_BOUNDING_BOX, _boundary, value);
+    }
 
     bool getTrackerAlgorithm(std::string& value) const { return get(TRACKER_ALGORITHM, value); }
     bool setTrackerAlgorithm(const std::string& value) { return setText(TRACKER_ALGORITHM, value); }

@@ -58,8 +58,12 @@ public:
     bool getVelocity(Velocity& value) const { return getMember(VELOCITY, _velocity, value); }
     bool setVelocity(const Velocity& value) { return setMember(VELOCITY, _velocity, value); }
 
-    bool getAcceleration(Acceleration& value) const { return getMember(ACCELERATION, _acceleration, value); }
-    bool setAcceleration(const Acceleration& value) { return setMember(ACCELERATION, _acceleration, value); }
+    bool getAcceleration(Acceleration& value) const {
+        return getMember(ACCELERATION, _acceleration, value);
+    }
+    bool setAcceleration(const Acceleration& value) {
+        return setMember(ACCELERATION, _acceleration, value);
+    }
 
     /// 24 bits.
     bool getVideoFrameNumber(unsigned int& value) const { return get(VIDEO_FRAME_NUMBER, value); }

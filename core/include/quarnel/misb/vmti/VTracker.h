@@ -30,7 +30,8 @@ public:
     enum DetectionStatusEnum : int { UNKNOWN = -1, INACTIVE, ACTIVE, DROPPED, STOPPED };
 
     static constexpr DetectionStatusEnum toDetectionStatus(int code) {
-        return code >= INACTIVE && code <= STOPPED ? static_cast<DetectionStatusEnum>(code) : UNKNOWN;
+        return code >= INACTIVE && code <= STOPPED ? static_cast<DetectionStatusEnum>(code)
+                                                   : UNKNOWN;
     }
 
     VTracker();
@@ -50,7 +51,9 @@ public:
     bool setTargetID(unsigned long long value) { return set(TARGET_ID, value); }
 
     bool getDetectionStatus(DetectionStatusEnum& value) const;
-    bool setDetectionStatus(DetectionStatusEnum value) { return toDetectionStatus(value) != UNKNOWN && set(DETECTION_STATUS, value); }
+    bool setDetectionStatus(DetectionStatusEnum value) {
+        return toDetectionStatus(value) != UNKNOWN && set(DETECTION_STATUS, value);
+    }
     bool getDetectionStatus(unsigned char& value) const { return get(DETECTION_STATUS, value); }
     bool setDetectionStatus(unsigned char value) { return set(DETECTION_STATUS, value); }
 
@@ -61,8 +64,12 @@ public:
     bool setEndTimeStamp(unsigned long long value) { return set(END_TIME_STAMP, value); }
 
     /// An empty list makes the item absent.
-    bool getBoundingBox(std::list<Location>& value) const { return getMember(BOUNDING_BOX, _boundary, value); }
-    bool setBoundingBox(const std::list<Location>& value) { return setList(BOUNDING_BOX, _boundary, value); }
+    bool getBoundingBox(std::list<Location>& value) const {
+        return getMember(BOUNDING_BOX, _boundary, value);
+    }
+    bool setBoundingBox(const std::list<Location>& value) {
+        return setList(BOUNDING_BOX, _boundary, value);
+    }
 
     bool getAlgorithm(std::string& value) const { return get(ALGORITHM, value); }
     bool setAlgorithm(const std::string& value) { return setText(ALGORITHM, value); }
@@ -80,8 +87,12 @@ public:
     bool getVelocity(Velocity& value) const { return getMember(VELOCITY, _velocity, value); }
     bool setVelocity(const Velocity& value) { return setMember(VELOCITY, _velocity, value); }
 
-    bool getAcceleration(Acceleration& value) const { return getMember(ACCELERATION, _acceleration, value); }
-    bool setAcceleration(const Acceleration& value) { return setMember(ACCELERATION, _acceleration, value); }
+    bool getAcceleration(Acceleration& value) const {
+        return getMember(ACCELERATION, _acceleration, value);
+    }
+    bool setAcceleration(const Acceleration& value) {
+        return setMember(ACCELERATION, _acceleration, value);
+    }
 
 private:
     struct Definition;

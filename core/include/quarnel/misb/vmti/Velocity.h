@@ -8,7 +8,9 @@ namespace quarnel::misb {
 class QUARNEL_API Velocity : public MotionPack {
 public:
     Velocity();
-    Velocity(double x, double y, double z, double sigmaX = NOT_SET, double sigmaY = NOT_SET, double sigmaZ = NOT_SET, double rhoXY = NOT_SET, double rhoXZ = NOT_SET, double rhoYZ = NOT_SET);
+    Velocity(double x, double y, double z, double sigmaX = NOT_SET, double sigmaY = NOT_SET,
+             double sigmaZ = NOT_SET, double rhoXY = NOT_SET, double rhoXZ = NOT_SET,
+             double rhoYZ = NOT_SET);
 
     static void getDefaultPackKey(unsigned char key[16]);
 };

@@ -42,11 +42,14 @@ test::Bytes wireOf(const Item& item) {
 TEST(EveryElement, AffineCorrection) {
     using Pack = AffineCorrection;
     PackCheck<Pack> check;
-    check.item(10, &Pack::setDifferentialScaleCorrection, &Pack::getDifferentialScaleCorrection, -4.75e-0);
+    check.item(10, &Pack::setDifferentialScaleCorrection, &Pack::getDifferentialScaleCorrection,
+               -4.75e-0);
     check.item(14, &Pack::setSkewnessCorrection, &Pack::getSkewnessCorrection, 3.98e-3);
-    check.item(18, &Pack::setSigmaDifferentialScaleCorrection, &Pack::getSigmaDifferentialScaleCorrection, -6.21e-0);
+    check.item(18, &Pack::setSigmaDifferentialScaleCorrection,
+               &Pack::getSigmaDifferentialScaleCorrection, -6.21e-0);
     check.item(22, &Pack::setSigmaSkewnessCorrection, &Pack::getSigmaSkewnessCorrection, -8.64e-4);
-    check.item(26, &Pack::setRhoDifferentialScaleSkewnessCorrections, &Pack::getRhoDifferentialScaleSkewnessCorrections, 0.83591);
+    check.item(26, &Pack::setRhoDifferentialScaleSkewnessCorrections,
+               &Pack::getRhoDifferentialScaleSkewnessCorrections, 0.83591);
     check.verifyFull(28);
 }
 
@@ -67,19 +70,31 @@ TEST(EveryElement, Boresight) {
     check.item(38, &Pack::setSigmaDeltaAngle3, &Pack::getSigmaDeltaAngle3, 1.6009);
     check.item(40, &Pack::setRhoOffsetDeltaXDeltaY, &Pack::getRhoOffsetDeltaXDeltaY, -0.61313);
     check.item(42, &Pack::setRhoOffsetDeltaXDeltaZ, &Pack::getRhoOffsetDeltaXDeltaZ, -0.3803);
-    check.item(44, &Pack::setRhoOffsetDeltaXDeltaAngle1, &Pack::getRhoOffsetDeltaXDeltaAngle1, 0.25395);
-    check.item(46, &Pack::setRhoOffsetDeltaXDeltaAngle2, &Pack::getRhoOffsetDeltaXDeltaAngle2, 0.46379);
-    check.item(48, &Pack::setRhoOffsetDeltaXDeltaAngle3, &Pack::getRhoOffsetDeltaXDeltaAngle3, 0.7093);
+    check.item(44, &Pack::setRhoOffsetDeltaXDeltaAngle1, &Pack::getRhoOffsetDeltaXDeltaAngle1,
+               0.25395);
+    check.item(46, &Pack::setRhoOffsetDeltaXDeltaAngle2, &Pack::getRhoOffsetDeltaXDeltaAngle2,
+               0.46379);
+    check.item(48, &Pack::setRhoOffsetDeltaXDeltaAngle3, &Pack::getRhoOffsetDeltaXDeltaAngle3,
+               0.7093);
     check.item(50, &Pack::setRhoOffsetDeltaYDeltaZ, &Pack::getRhoOffsetDeltaYDeltaZ, 0.7601);
-    check.item(52, &Pack::setRhoOffsetDeltaYDeltaAngle1, &Pack::getRhoOffsetDeltaYDeltaAngle1, -0.82656);
-    check.item(54, &Pack::setRhoOffsetDeltaYDeltaAngle2, &Pack::getRhoOffsetDeltaYDeltaAngle2, 0.2117);
-    check.item(56, &Pack::setRhoOffsetDeltaYDeltaAngle3, &Pack::getRhoOffsetDeltaYDeltaAngle3, 0.3434);
-    check.item(58, &Pack::setRhoOffsetDeltaZDeltaAngle1, &Pack::getRhoOffsetDeltaZDeltaAngle1, 0.011908);
-    check.item(60, &Pack::setRhoOffsetDeltaZDeltaAngle2, &Pack::getRhoOffsetDeltaZDeltaAngle2, -0.64442);
-    check.item(62, &Pack::setRhoOffsetDeltaZDeltaAngle3, &Pack::getRhoOffsetDeltaZDeltaAngle3, -0.052824);
-    check.item(64, &Pack::setRhoDeltaAngle1DeltaAngle2, &Pack::getRhoDeltaAngle1DeltaAngle2, -0.82131);
-    check.item(66, &Pack::setRhoDeltaAngle1DeltaAngle3, &Pack::getRhoDeltaAngle1DeltaAngle3, 0.86918);
-    check.item(68, &Pack::setRhoDeltaAngle2DeltaAngle3, &Pack::getRhoDeltaAngle2DeltaAngle3, 0.73097);
+    check.item(52, &Pack::setRhoOffsetDeltaYDeltaAngle1, &Pack::getRhoOffsetDeltaYDeltaAngle1,
+               -0.82656);
+    check.item(54, &Pack::setRhoOffsetDeltaYDeltaAngle2, &Pack::getRhoOffsetDeltaYDeltaAngle2,
+               0.2117);
+    check.item(56, &Pack::setRhoOffsetDeltaYDeltaAngle3, &Pack::getRhoOffsetDeltaYDeltaAngle3,
+               0.3434);
+    check.item(58, &Pack::setRhoOffsetDeltaZDeltaAngle1, &Pack::getRhoOffsetDeltaZDeltaAngle1,
+               0.011908);
+    check.item(60, &Pack::setRhoOffsetDeltaZDeltaAngle2, &Pack::getRhoOffsetDeltaZDeltaAngle2,
+               -0.64442);
+    check.item(62, &Pack::setRhoOffsetDeltaZDeltaAngle3, &Pack::getRhoOffsetDeltaZDeltaAngle3,
+               -0.052824);
+    check.item(64, &Pack::setRhoDeltaAngle1DeltaAngle2, &Pack::getRhoDeltaAngle1DeltaAngle2,
+               -0.82131);
+    check.item(66, &Pack::setRhoDeltaAngle1DeltaAngle3, &Pack::getRhoDeltaAngle1DeltaAngle3,
+               0.86918);
+    check.item(68, &Pack::setRhoDeltaAngle2DeltaAngle3, &Pack::getRhoDeltaAngle2DeltaAngle3,
+               0.73097);
     check.verifyFull(70);
 }
 
@@ -87,14 +102,19 @@ TEST(EveryElement, FocalPlane) {
     using Pack = FocalPlane;
     PackCheck<Pack> check;
     check.item(10, &Pack::setLinePrincipalPointOffset, &Pack::getLinePrincipalPointOffset, 2.3819);
-    check.item(12, &Pack::setSamplePrincipalPointOffset, &Pack::getSamplePrincipalPointOffset, -9.9877);
+    check.item(12, &Pack::setSamplePrincipalPointOffset, &Pack::getSamplePrincipalPointOffset,
+               -9.9877);
     check.item(14, &Pack::setSensorFocalLength, &Pack::getSensorFocalLength, 9088.7);
-    check.item(18, &Pack::setSigmaLinePrincipalPointOffset, &Pack::getSigmaLinePrincipalPointOffset, 0.57237);
-    check.item(20, &Pack::setSigmaSamplePrincipalPointOffset, &Pack::getSigmaSamplePrincipalPointOffset, 0.88232);
+    check.item(18, &Pack::setSigmaLinePrincipalPointOffset, &Pack::getSigmaLinePrincipalPointOffset,
+               0.57237);
+    check.item(20, &Pack::setSigmaSamplePrincipalPointOffset,
+               &Pack::getSigmaSamplePrincipalPointOffset, 0.88232);
     check.item(22, &Pack::setSigmaSensorFocalLength, &Pack::getSigmaSensorFocalLength, 593.63);
     check.item(24, &Pack::setRhoLinePPOSamplePPO, &Pack::getRhoLinePPOSamplePPO, 0.016745);
-    check.item(26, &Pack::setRhoLinePPOSensorFocalLength, &Pack::getRhoLinePPOSensorFocalLength, -0.17211);
-    check.item(28, &Pack::setRhoSamplePPOSensorFocalLength, &Pack::getRhoSamplePPOSensorFocalLength, 0.19782);
+    check.item(26, &Pack::setRhoLinePPOSensorFocalLength, &Pack::getRhoLinePPOSensorFocalLength,
+               -0.17211);
+    check.item(28, &Pack::setRhoSamplePPOSensorFocalLength, &Pack::getRhoSamplePPOSensorFocalLength,
+               0.19782);
     check.verifyFull(30);
 }
 
@@ -162,7 +182,8 @@ void checkOrientation() {
     check.set.setRho(0, 0, 0);
     check.item(isPlatform ? 28 : 32, &Pack::setRhoPitchRoll, &Pack::getRhoPitchRoll, -0.64492);
     check.item(30, &Pack::setRhoHeadingRoll, &Pack::getRhoHeadingRoll, -0.081962);
-    check.item(isPlatform ? 32 : 28, &Pack::setRhoHeadingPitch, &Pack::getRhoHeadingPitch, -0.91438);
+    check.item(isPlatform ? 32 : 28, &Pack::setRhoHeadingPitch, &Pack::getRhoHeadingPitch,
+               -0.91438);
     check.verifyFull(34);
 }
 
@@ -203,10 +224,14 @@ TEST(EveryElement, RadialDistortion) {
     check.item(34, &Pack::setSigmaFirstParameter, &Pack::getSigmaFirstParameter, -3.04e-0);
     check.item(38, &Pack::setSigmaSecondParameter, &Pack::getSigmaSecondParameter, -2.46e-3);
     check.item(42, &Pack::setSigmaThirdParameter, &Pack::getSigmaThirdParameter, -5.95e-6);
-    check.item(46, &Pack::setRhoConstantFirstParameters, &Pack::getRhoConstantFirstParameters, 0.6087);
-    check.item(48, &Pack::setRhoConstantSecondParameters, &Pack::getRhoConstantSecondParameters, 0.99437);
-    check.item(50, &Pack::setRhoConstantThirdParameters, &Pack::getRhoConstantThirdParameters, 0.14291);
-    check.item(52, &Pack::setRhoFirstSecondParameters, &Pack::getRhoFirstSecondParameters, -0.12135);
+    check.item(46, &Pack::setRhoConstantFirstParameters, &Pack::getRhoConstantFirstParameters,
+               0.6087);
+    check.item(48, &Pack::setRhoConstantSecondParameters, &Pack::getRhoConstantSecondParameters,
+               0.99437);
+    check.item(50, &Pack::setRhoConstantThirdParameters, &Pack::getRhoConstantThirdParameters,
+               0.14291);
+    check.item(52, &Pack::setRhoFirstSecondParameters, &Pack::getRhoFirstSecondParameters,
+               -0.12135);
     check.item(54, &Pack::setRhoFirstThirdParameters, &Pack::getRhoFirstThirdParameters, -0.58553);
     check.item(56, &Pack::setRhoSecondThirdParameters, &Pack::getRhoSecondThirdParameters, 0.83306);
     check.verifyFull(58);
@@ -265,7 +290,9 @@ void checkCorrelations(unsigned int timestampTag, unsigned int lastTag) {
             EXPECT_FALSE(isTaken) << tag;
             continue;
         }
-        check.number(tag, isTaken, value, [tag](const Set& set, double& found) { return set.getCorrelationCoefficient(found, tag); });
+        check.number(tag, isTaken, value, [tag](const Set& set, double& found) {
+            return set.getCorrelationCoefficient(found, tag);
+        });
     }
     check.template verify<klv::LocalSet>();
 }
@@ -357,19 +384,22 @@ TEST(Correlations, MergeCoefficientsAndReplaceTheRest) {
 }
 
 TEST(Metadata, RoutesEachKeyToItsItem) {
-    const char* const kKeyEnds[] = {"0103", "0105", "0104", "0108", "010A", "010B", "0110", "0109", "0304",
-                                    "0206", "0202", "0201", "0203", "0204", "0205", "0305", "0106", "0107"};
+    const char* const kKeyEnds[] = {"0103", "0105", "0104", "0108", "010A", "010B",
+                                    "0110", "0109", "0304", "0206", "0202", "0201",
+                                    "0203", "0204", "0205", "0305", "0106", "0107"};
     Metadata metadata, twin;
     unsigned int number = 0;
     const auto check = [&](auto carrier, auto otherForm, const std::string& form, const char* end) {
         const auto type = static_cast<Metadata::TypeEnum>(number);
-        const klv::Key key = klv::toKey(fromHex("060E2B3402" + form + "01010E0103" + end + "000000").data());
+        const klv::Key key =
+            klv::toKey(fromHex("060E2B3402" + form + "01010E0103" + end + "000000").data());
         EXPECT_FALSE(metadata.encode(carrier, type));
         ASSERT_TRUE(carrier.set(key, fromHex("01024000")));
         EXPECT_EQ(metadata.update(carrier), type);
         decltype(carrier) again;
         ASSERT_TRUE(metadata.copy(twin) && twin.encode(again, type));
-        EXPECT_EQ(klv::makePacket(again.getKey(), again.getBytes()), klv::makePacket(key, carrier.getBytes()));
+        EXPECT_EQ(klv::makePacket(again.getKey(), again.getBytes()),
+                  klv::makePacket(key, carrier.getBytes()));
         EXPECT_FALSE(metadata.encode(otherForm, type));
     };
     for (const char* end : kKeyEnds) {

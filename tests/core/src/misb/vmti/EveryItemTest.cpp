@@ -11,7 +11,8 @@ TEST(EveryItem, VMTIData) {
     check.item(2, &Set::setUNIXTimestamp, &Set::getUNIXTimestamp, 987654321000000);
     check.item(3, &Set::setVMTISystemName, &Set::getVMTISystemName, "system");
     check.item(4, &Set::setVMTILDSVersionNumber, &Set::getVMTILDSVersionNumber, 4);
-    check.item(5, &Set::setTotalNumberOfTargetsDetected, &Set::getTotalNumberOfTargetsDetected, 300);
+    check.item(5, &Set::setTotalNumberOfTargetsDetected, &Set::getTotalNumberOfTargetsDetected,
+               300);
     check.item(6, &Set::setNumberOfReportedTargets, &Set::getNumberOfReportedTargets, 14);
     check.item(7, &Set::setVideoFrameNumber, &Set::getVideoFrameNumber, 0xFFFFFF);
     check.item(8, &Set::setFrameWidth, &Set::getFrameWidth, 1920);
@@ -26,24 +27,35 @@ TEST(EveryItem, VTarget) {
     using Set = VTarget;
     ItemCheck<Set> check;
     check.item(0, &Set::setTargetIDNumber, &Set::getTargetIDNumber, 0xFFFFFF);
-    check.item(1, &Set::setTargetCentroidPixelNumber, &Set::getTargetCentroidPixelNumber, 0xFFFFFFFFFFFF);
-    check.item(2, &Set::setBoundingBoxTopLeftPixelNumber, &Set::getBoundingBoxTopLeftPixelNumber, 0);
-    check.item(3, &Set::setBoundingBoxBottomRightPixelNumber, &Set::getBoundingBoxBottomRightPixelNumber, 70000);
+    check.item(1, &Set::setTargetCentroidPixelNumber, &Set::getTargetCentroidPixelNumber,
+               0xFFFFFFFFFFFF);
+    check.item(2, &Set::setBoundingBoxTopLeftPixelNumber, &Set::getBoundingBoxTopLeftPixelNumber,
+               0);
+    check.item(3, &Set::setBoundingBoxBottomRightPixelNumber,
+               &Set::getBoundingBoxBottomRightPixelNumber, 70000);
     check.item(4, &Set::setTargetPriority, &Set::getTargetPriority, 27);
     check.item(5, &Set::setTargetConfidenceValue, &Set::getTargetConfidenceValue, 80);
-    check.item(6, &Set::setNewDetectionFlagTargetHistory, &Set::getNewDetectionFlagTargetHistory, 2765);
+    check.item(6, &Set::setNewDetectionFlagTargetHistory, &Set::getNewDetectionFlagTargetHistory,
+               2765);
     check.item(7, &Set::setPercentageOfTargetPixels, &Set::getPercentageOfTargetPixels, 50);
     check.item(8, &Set::setTargetColor, &Set::getTargetColor, 0x000102);
     check.item(9, &Set::setTargetIntensity, &Set::getTargetIntensity, 13140);
     check.item(19, &Set::setTargetCentroidPixelRow, &Set::getTargetCentroidPixelRow, 872);
-    check.item(20, &Set::setTargetCentroidPixelColumn, &Set::getTargetCentroidPixelColumn, 0xFFFFFFFF);
-    check.item(10, &Set::setTargetLocationLatitudeOffset, &Set::getTargetLocationLatitudeOffset, 19.2);
-    check.item(11, &Set::setTargetLocationLongitudeOffset, &Set::getTargetLocationLongitudeOffset, -19.2);
+    check.item(20, &Set::setTargetCentroidPixelColumn, &Set::getTargetCentroidPixelColumn,
+               0xFFFFFFFF);
+    check.item(10, &Set::setTargetLocationLatitudeOffset, &Set::getTargetLocationLatitudeOffset,
+               19.2);
+    check.item(11, &Set::setTargetLocationLongitudeOffset, &Set::getTargetLocationLongitudeOffset,
+               -19.2);
     check.item(12, &Set::setTargetElevation, &Set::getTargetElevation, 10000);
-    check.item(13, &Set::setBoundingBoxTopLeftLatitudeOffset, &Set::getBoundingBoxTopLeftLatitudeOffset, 0.0001);
-    check.item(14, &Set::setBoundingBoxTopLeftLongitudeOffset, &Set::getBoundingBoxTopLeftLongitudeOffset, -0.02);
-    check.item(15, &Set::setBoundingBoxBottomRightLatitudeOffset, &Set::getBoundingBoxBottomRightLatitudeOffset, 3.5);
-    check.item(16, &Set::setBoundingBoxBottomRightLongitudeOffset, &Set::getBoundingBoxBottomRightLongitudeOffset, -7.25);
+    check.item(13, &Set::setBoundingBoxTopLeftLatitudeOffset,
+               &Set::getBoundingBoxTopLeftLatitudeOffset, 0.0001);
+    check.item(14, &Set::setBoundingBoxTopLeftLongitudeOffset,
+               &Set::getBoundingBoxTopLeftLongitudeOffset, -0.02);
+    check.item(15, &Set::setBoundingBoxBottomRightLatitudeOffset,
+               &Set::getBoundingBoxBottomRightLatitudeOffset, 3.5);
+    check.item(16, &Set::setBoundingBoxBottomRightLongitudeOffset,
+               &Set::getBoundingBoxBottomRightLongitudeOffset, -7.25);
     check.verify<klv::FixedLengthPack>();
 }
 
@@ -55,7 +67,8 @@ TEST(EveryItem, VTracker) {
     check.item(4, &Set::setEndTimeStamp, &Set::getEndTimeStamp, 0);
     check.item(6, &Set::setAlgorithm, &Set::getAlgorithm, "filter");
     check.item(7, &Set::setConfidence, &Set::getConfidence, 100);
-    check.item<Set, unsigned char, bool, unsigned char>(2, &Set::setDetectionStatus, &Set::getDetectionStatus, 7);
+    check.item<Set, unsigned char, bool, unsigned char>(2, &Set::setDetectionStatus,
+                                                        &Set::getDetectionStatus, 7);
     check.verify<klv::LocalSet>();
 }
 
@@ -63,17 +76,22 @@ TEST(EveryItem, VTrackItem) {
     using Set = VTrackItem;
     ItemCheck<Set> check;
     check.item(0, &Set::setTargetIDNumber, &Set::getTargetIDNumber, 0xFFFFFF);
-    check.item(2, &Set::setTargetCentroidPixelNumber, &Set::getTargetCentroidPixelNumber, 0xFFFFFFFFFFFF);
-    check.item(5, &Set::setBoundingBoxTopLeftPixelNumber, &Set::getBoundingBoxTopLeftPixelNumber, 0);
-    check.item(6, &Set::setBoundingBoxBottomRightPixelNumber, &Set::getBoundingBoxBottomRightPixelNumber, 70000);
+    check.item(2, &Set::setTargetCentroidPixelNumber, &Set::getTargetCentroidPixelNumber,
+               0xFFFFFFFFFFFF);
+    check.item(5, &Set::setBoundingBoxTopLeftPixelNumber, &Set::getBoundingBoxTopLeftPixelNumber,
+               0);
+    check.item(6, &Set::setBoundingBoxBottomRightPixelNumber,
+               &Set::getBoundingBoxBottomRightPixelNumber, 70000);
     check.item(7, &Set::setTargetPriority, &Set::getTargetPriority, 27);
     check.item(8, &Set::setTargetConfidenceValue, &Set::getTargetConfidenceValue, 80);
-    check.item(9, &Set::setNewDetectionFlagTargetHistory, &Set::getNewDetectionFlagTargetHistory, 2765);
+    check.item(9, &Set::setNewDetectionFlagTargetHistory, &Set::getNewDetectionFlagTargetHistory,
+               2765);
     check.item(10, &Set::setPercentageOfTargetPixels, &Set::getPercentageOfTargetPixels, 50);
     check.item(11, &Set::setTargetColor, &Set::getTargetColor, 0x000102);
     check.item(12, &Set::setTargetIntensity, &Set::getTargetIntensity, 13140);
     check.item(3, &Set::setTargetCentroidPixelRow, &Set::getTargetCentroidPixelRow, 872);
-    check.item(4, &Set::setTargetCentroidPixelColumn, &Set::getTargetCentroidPixelColumn, 0xFFFFFFFF);
+    check.item(4, &Set::setTargetCentroidPixelColumn, &Set::getTargetCentroidPixelColumn,
+               0xFFFFFFFF);
     check.item(1, &Set::setTargetTimestamp, &Set::getTargetTimestamp, 987654321000000);
     check.item(18, &Set::setVideoFrameNumber, &Set::getVideoFrameNumber, 78000);
     check.item(19, &Set::setVideoEssence, &Set::getVideoEssence, "stream");
@@ -95,7 +113,8 @@ TEST(EveryItem, VTrack) {
     check.item(10, &Set::setVMTISystemName, &Set::getVMTISystemName, "system");
     check.item(11, &Set::setVMTILDSVersionNumber, &Set::getVMTILDSVersionNumber, 300);
     check.item(12, &Set::setVMTISourceSensor, &Set::getVMTISourceSensor, "nose");
-    check.item<Set, unsigned char, bool, unsigned char>(4, &Set::setTrackStatus, &Set::getTrackStatus, 7);
+    check.item<Set, unsigned char, bool, unsigned char>(4, &Set::setTrackStatus,
+                                                        &Set::getTrackStatus, 7);
     check.verify<klv::LocalSet>();
 }
 
@@ -157,10 +176,12 @@ void describe(TargetPack& target) {
     ASSERT_TRUE(chip.setImageURI("chip") && chip.setEncodedImage(file, VChip::PNG));
     ASSERT_TRUE(target.setTargetIDNumber(200) && target.setWAMIFPAIndex(2, 3));
     ASSERT_TRUE(target.setTargetLocation(kPlace) && target.setTargetBoundary({kCorner, kPlace}));
-    ASSERT_TRUE(target.setVMask(mask) && target.setVObject(object) && target.setVFeature(feature) && target.setVChip(chip));
+    ASSERT_TRUE(target.setVMask(mask) && target.setVObject(object) && target.setVFeature(feature) &&
+                target.setVChip(chip));
 }
 
-void expectDescription(const Findings& found, const std::string& location, const std::string& boundary, const std::string& arrayIndex) {
+void expectDescription(const Findings& found, const std::string& location,
+                       const std::string& boundary, const std::string& arrayIndex) {
     found.expect("101.1.0", 200);
     found.expectPack("101.1." + location, kPlace);
     found.expectPack("101.1." + boundary + ".0", kCorner);
@@ -180,7 +201,8 @@ void expectDescription(const Findings& found, const std::string& location, const
 
 /// Decodes every level of the set, copies it and builds it anew; then does so with damaged sets.
 template <class Set, class Pack>
-void expectRebuilt(const klv::LocalSet& valid, unsigned int (Set::*count)() const, bool (Set::*get)(Pack&, unsigned int) const, bool (Set::*add)(const Pack&)) {
+void expectRebuilt(const klv::LocalSet& valid, unsigned int (Set::*count)() const,
+                   bool (Set::*get)(Pack&, unsigned int) const, bool (Set::*add)(const Pack&)) {
     const auto rebuild = [&](const klv::LocalSet& received) {
         Set decoded, rebuilt;
         Pack pack, twin;
@@ -225,7 +247,8 @@ TEST(EveryItem, NestedInVMTIData) {
     found.expectPack("101.1.104.9.1", kCorner);
     found.expectPack("101.1.104.10", kVelocity);
     found.expectPack("101.1.104.11", kAcceleration);
-    expectRebuilt(set, &VMTIData::getNumberOfVTargets, &VMTIData::getVTarget, &VMTIData::addVTarget);
+    expectRebuilt(set, &VMTIData::getNumberOfVTargets, &VMTIData::getVTarget,
+                  &VMTIData::addVTarget);
 }
 
 TEST(EveryItem, NestedInVTrack) {
@@ -246,7 +269,8 @@ TEST(EveryItem, NestedInVTrack) {
     found.expectPack("7.1", kPlace);
     found.expectPack("101.1.15", kVelocity);
     found.expectPack("101.1.16", kAcceleration);
-    expectRebuilt(set, &VTrack::getNumberOfVTrackItems, &VTrack::getVTrackItem, &VTrack::addVTrackItem);
+    expectRebuilt(set, &VTrack::getNumberOfVTrackItems, &VTrack::getVTrackItem,
+                  &VTrack::addVTrackItem);
     EXPECT_TRUE(track.update(set) && track.getTrackID(receivedId) && receivedId == id);
 }
 

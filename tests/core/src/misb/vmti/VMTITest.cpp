@@ -16,7 +16,9 @@ namespace {
 using test::fromHex;
 
 template <class T>
-using CarrierOf = std::conditional_t<std::derived_from<T, TargetPack> || std::derived_from<T, KinematicPack>, klv::FixedLengthPack, klv::LocalSet>;
+using CarrierOf =
+    std::conditional_t<std::derived_from<T, TargetPack> || std::derived_from<T, KinematicPack>,
+                       klv::FixedLengthPack, klv::LocalSet>;
 
 template <class T>
 bool receive(T& set, std::string_view hex) {
@@ -35,8 +37,10 @@ TEST(VMTIFixedPoint, MapsTheRangeOntoAllCodes) {
         unsigned int length;
         bool isSigned;
         const char* wire;
-    } kCases[] = {{90, 4, false, "FFFFFFFF"}, {-90, 4, false, "00000000"}, {0, 4, false, "80000000"}, {-90, 1, true, "80"},
-                  {90, 1, true, "7F"}, {0, 1, true, "00"}, {-90, 4, true, "80000000"}, {-45, 3, true, "C00000"}};
+    } kCases[] = {{90, 4, false, "FFFFFFFF"}, {-90, 4, false, "00000000"},
+                  {0, 4, false, "80000000"},  {-90, 1, true, "80"},
+                  {90, 1, true, "7F"},        {0, 1, true, "00"},
+                  {-90, 4, true, "80000000"}, {-45, 3, true, "C00000"}};
     for (const auto& [value, length, isSigned, wire] : kCases) {
         Buffer buffer;
         double back = 0;
@@ -81,7 +85,8 @@ TEST(KinematicPack, AnIncompleteLocationFailsEveryContainer) {
     VTracker boundary, locus;
     VTrack track;
     VTarget target;
-    ASSERT_TRUE(boundary.setBoundingBox(places) && locus.setLocus(places) && track.setTrackBoundingBox(places));
+    ASSERT_TRUE(boundary.setBoundingBox(places) && locus.setLocus(places) &&
+                track.setTrackBoundingBox(places));
     ASSERT_TRUE(target.setTargetIDNumber(1) && target.setTargetBoundary(places));
     EXPECT_FALSE(wireOf(boundary) || wireOf(locus) || wireOf(track) || wireOf(target));
 }
@@ -110,7 +115,9 @@ TEST(VMTIData, ReadsAnyWidthUpToTheLimitAndWritesTheShortest) {
     VMTIData data;
     ASSERT_TRUE(receive(data, "02 08 0000000000000100  04 00  07 04 00000001  08 03 000005"));
     EXPECT_EQ(wireOf(data, true), fromHex("02 02 0100  04 01 00  08 01 05"));
-    EXPECT_FALSE(data.setFrameWidth(0) || data.setFrameWidth(1 << 24) || data.setVMTISensorVerticalFOV(180.0001) || data.setVMTISystemName(std::string(128, 'x')));
+    EXPECT_FALSE(data.setFrameWidth(0) || data.setFrameWidth(1 << 24) ||
+                 data.setVMTISensorVerticalFOV(180.0001) ||
+                 data.setVMTISystemName(std::string(128, 'x')));
     std::string name;
     EXPECT_TRUE(data.setVMTISystemName("x") && data.setVMTISystemName(""));
     EXPECT_FALSE(data.getVMTISystemName(name));
@@ -175,15 +182,18 @@ TEST(VTarget, KeepsTheErrorCodeOfOffsetsApart) {
     ASSERT_TRUE(receive(target, "05 0A 03 800000"));
     EXPECT_EQ(target.getTargetLocationLatitudeOffset(degrees), VTarget::ERROR_INDICATOR);
     EXPECT_EQ(degrees, 7);
-    EXPECT_FALSE(target.setTargetLocationLatitudeOffset(-19.21) || target.setTargetLocationLatitudeOffset(NAN));
+    EXPECT_FALSE(target.setTargetLocationLatitudeOffset(-19.21) ||
+                 target.setTargetLocationLatitudeOffset(NAN));
     ASSERT_TRUE(target.setTargetLocationLatitudeOffset(-1e-9) && target.setTargetElevation(0));
     EXPECT_EQ(wireOf(target), fromHex("05 0A 01 00  0C 02 0B94"));
 }
 
 TEST(VTracker, SkipsIllFormedItemsAndCountsItsOwnLocus) {
     VTracker tracker;
-    ASSERT_TRUE(receive(tracker, "01 09 000000000000000001  02 01 07  05 01 17  08 01 05  09 02 0000  0A 01 00"));
-    EXPECT_FALSE(tracker.update(klv::LocalSet()) || tracker.setConfidence(101) || tracker.setDetectionStatus(VTracker::UNKNOWN));
+    ASSERT_TRUE(receive(
+        tracker, "01 09 000000000000000001  02 01 07  05 01 17  08 01 05  09 02 0000  0A 01 00"));
+    EXPECT_FALSE(tracker.update(klv::LocalSet()) || tracker.setConfidence(101) ||
+                 tracker.setDetectionStatus(VTracker::UNKNOWN));
     auto status = VTracker::ACTIVE;
     EXPECT_TRUE(tracker.getDetectionStatus(status) && status == VTracker::UNKNOWN);
     EXPECT_EQ(wireOf(tracker), fromHex("02 01 07  08 01 02  09 02 0000"));
@@ -231,7 +241,8 @@ TEST(VMask, ConvertsToAndFromRasters) {
         ASSERT_EQ(region, bounds);
         for (unsigned int y = 0; y < part.getHeight(); ++y) {
             for (unsigned int x = 0; x < part.getWidth(); ++x) {
-                ASSERT_EQ(part.getValue(x, y), whole.getValue(x + region.getX(), y + region.getY()));
+                ASSERT_EQ(part.getValue(x, y),
+                          whole.getValue(x + region.getX(), y + region.getY()));
             }
         }
     }
@@ -271,7 +282,8 @@ TEST(VChip, ConvertsItsPictureOnDemand) {
     received.setImageType(VChip::JPEG);
     Buffer file;
     ASSERT_TRUE(received.encode(set, Image::QUALITY_LOW) && received.getEncodedImage(file));
-    EXPECT_TRUE(std::ranges::equal(codecs::storedBytes(file), set.getBytes().last(file.getLength())));
+    EXPECT_TRUE(
+        std::ranges::equal(codecs::storedBytes(file), set.getBytes().last(file.getLength())));
     EXPECT_TRUE(found.readJPEG(file, file.getLength()) && found.getSize() == picture.getSize());
 }
 
