@@ -95,7 +95,7 @@ private:
     AcquisitionThread requireThread(const char* method) const;
     bool setSource(const char* method, SourceRequest request);
     bool setAcquiring(const char* method, bool acquiring);
-    void publishDestinations();
+    void awaitCurrentBlock() const;
 
     ServerConfiguration* const _configuration;
     std::atomic<Server*> _server = nullptr;

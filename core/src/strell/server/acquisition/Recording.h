@@ -1,0 +1,41 @@
+#pragma once
+
+#include "core/src/strell/server/Outcome.h"
+#include "core/src/strell/server/state/Tables.h"
+#include "quarnel/strell/database/ArchiveManager.h"
+#include "quarnel/strell/server/ServerMediaHandler.h"
+
+namespace quarnel::strell {
+
+/// An archive in the hands of a conduit, from its choice to its closing.
+class Recording {
+public:
+    /// `isNew` says that the archive was created for this recording.
+    Recording(ArchiveManager& manager, ArchiveInformation information, bool isNew)
+        : _manager(manager), _information(std::move(information)), _isNew(isNew) {}
+    /// Removes a new archive that never got under way, and one left empty if the manager says so.
+    ~Recording();
+
+    /// Makes the archive the conduit's, and opens it for appending.
+    Outcome open(Recordings& recordings, unsigned int conduitNumber, ServerMediaHandler& handler);
+    void markUnderWay() { _isNew = false; }
+    /// For an archive that another recording is about to continue.
+    void keepIfEmpty() { _keepsEmpty = true; }
+
+    Archive& getArchive() { return _archive; }
+    ArchiveInformation& getInformation() { return _information; }
+    unsigned long long getInitialLength() const { return _initialLength; }
+
+private:
+    Outcome initializeArchive(ServerMediaHandler& handler);
+
+    ArchiveManager& _manager;
+    ArchiveInformation _information;
+    bool _isNew;
+    bool _keepsEmpty = false;
+    Claim _claim;
+    Archive _archive;
+    unsigned long long _initialLength = 0;
+};
+
+}  // namespace quarnel::strell

@@ -1,0 +1,217 @@
+#include "core/src/strell/server/commands/QueryParser.h"
+
+#include <algorithm>
+#include <charconv>
+#include <map>
+
+#include "core/src/strell/query/SqlText.h"
+
+namespace quarnel::strell {
+
+namespace {
+
+constexpr int kDeepestNesting = 64;
+constexpr std::size_t kMaximumComparisons = 4096;
+constexpr std::size_t kMaximumNames = 1024;
+
+constexpr std::string_view kNameCharacters =
+    "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_.";
+constexpr std::string_view kNumberCharacters = "0123456789+-.e";
+/// Each before those that it begins with.
+constexpr std::string_view kComparators[] = {"<=", ">=", "<>", "=", "<", ">", " LIKE "};
+
+using Names = std::vector<std::string>;
+
+std::string folded(std::string name) {
+    for (char& c : name) {
+        if (c >= 'a' && c <= 'z') c += 'A' - 'a';
+    }
+    return name;
+}
+
+template <class Tables>
+const std::string* findTable(const Tables& tables, const std::string& name) {
+    const auto found = std::ranges::find(tables, folded(name), folded);
+    return found == tables.end() ? nullptr : &*found;
+}
+
+template <class Number>
+std::optional<Number> parseNumber(std::string_view text) {
+    Number number{};
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+    if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
+    return number;
+}
+
+/// Recursive descent. Each step takes its part off the text, and is false when that is not there.
+class Parser {
+public:
+    Parser(std::string_view text, const QueryScope& scope) : _rest(text), _scope(scope) {}
+
+    std::optional<BoundQuery> parse() {
+        Names columns;
+        if (!copy("SELECT ")) return std::nullopt;
+        copy("DISTINCT ");
+        if (!readNames(columns) || !accept(" FROM ") || !readTables() || !qualify(columns)) {
+            return std::nullopt;
+        }
+        _query.sql += join(columns, ", ") + " FROM " + join(_tables, ", ");
+
+        if (copy(" WHERE ") && !condition(0)) return std::nullopt;
+        if (copy(" GROUP BY ") && !columnList()) return std::nullopt;
+        if (copy(" ORDER BY ") && !(columnList() && copy(" ASC"))) return std::nullopt;
+        return _rest.empty() ? std::optional(std::move(_query)) : std::nullopt;
+    }
+
+private:
+    bool accept(std::string_view token) {
+        if (!_rest.starts_with(token)) return false;
+        _rest.remove_prefix(token.size());
+        return true;
+    }
+
+    /// Accepts a token that goes into the new statement as it is.
+    bool copy(std::string_view token) {
+        if (!accept(token)) return false;
+        _query.sql += token;
+        return true;
+    }
+
+    std::string_view takeWhile(std::string_view characters) {
+        const std::string_view run = _rest.substr(0, _rest.find_first_not_of(characters));
+        _rest.remove_prefix(run.size());
+        return run;
+    }
+
+    bool readName(std::string& name) {
+        name = takeWhile(kNameCharacters);
+        return isPlainIdentifier(name);
+    }
+
+    bool readNames(Names& names) {
+        do {
+            if (names.size() == kMaximumNames || !readName(names.emplace_back())) return false;
+        } while (accept(", "));
+        return true;
+    }
+
+    bool readTables() {
+        Names names;
+        if (!readNames(names)) return false;
+        for (const std::string& name : names) {
+            const std::string* known = findTable(_scope.tables, name);
+            if (!known || findTable(_tables, name)) return false;
+            _tables.push_back(*known);
+        }
+        return true;
+    }
+
+    /// The one table of the query that has this column, or null.
+    const std::string* findOwner(const std::string& column) {
+        if (_tables.size() == 1) return &_tables.front();
+        const auto [cached, isNew] = _owners.try_emplace(folded(column), nullptr);
+        if (!isNew) return cached->second;
+        for (const std::string& table : _tables) {
+            if (!_scope.hasColumn(table, column)) continue;
+            if (cached->second) return nullptr;
+            cached->second = &table;
+        }
+        return cached->second;
+    }
+
+    bool qualify(std::string& column) {
+        const std::size_t dot = column.rfind('.');
+        const bool isBare = dot == std::string::npos;
+        const std::string* table =
+            isBare ? findOwner(column) : findTable(_tables, column.substr(0, dot));
+        if (table) column = *table + '.' + column.substr(isBare ? 0 : dot + 1);
+        return table != nullptr;
+    }
+
+    bool qualify(Names& columns) {
+        return std::ranges::all_of(columns, [this](std::string& name) { return qualify(name); });
+    }
+
+    bool column() {
+        std::string name;
+        if (!readName(name) || !qualify(name)) return false;
+        _query.sql += name;
+        return true;
+    }
+
+    bool columnList() {
+        Names columns;
+        if (!readNames(columns) || !qualify(columns)) return false;
+        _query.sql += join(columns, ", ");
+        return true;
+    }
+
+    /// A comparison or a group of conditions, in parentheses.
+    bool condition(int depth) {
+        if (depth == kDeepestNesting || !copy("(")) return false;
+        if (!_rest.starts_with('(')) return comparison() && copy(")");
+        do {
+            if (!condition(depth + 1)) return false;
+        } while (copy(" AND ") || copy(" OR "));
+        return copy(")");
+    }
+
+    bool comparison() {
+        return ++_comparisons <= kMaximumComparisons && column() &&
+               std::ranges::any_of(kComparators, [this](auto token) { return copy(token); }) &&
+               operand();
+    }
+
+    bool operand() {
+        if (_rest.starts_with('\'')) return bind(readString());
+        if (accept("{ts ")) return bind(readTimestamp()) && accept("}");
+        if (_rest.find_first_of("-0123456789") != 0) return column();
+        const std::string_view number = takeWhile(kNumberCharacters);
+        return bind(parseNumber<long long>(number)) || bind(parseNumber<double>(number));
+    }
+
+    std::optional<std::string> readString() {
+        if (!accept("'")) return std::nullopt;
+        std::string text;
+        for (;;) {
+            const std::size_t quote = _rest.find('\'');
+            if (quote == std::string_view::npos) return std::nullopt;
+            text += _rest.substr(0, quote);
+            _rest.remove_prefix(quote + 1);
+            if (!accept("'")) return text;
+            text += '\'';
+        }
+    }
+
+    std::optional<Timestamp> readTimestamp() {
+        std::optional<std::string> text = readString();
+        if (!text) return std::nullopt;
+        std::ranges::replace(*text, ' ', 'T');
+        Timestamp time;
+        return time.setISO8601String(*text) ? std::optional(time) : std::nullopt;
+    }
+
+    template <class Value>
+    bool bind(std::optional<Value> value) {
+        if (!value) return false;
+        _query.sql += '?';
+        _query.values.emplace_back(std::move(*value));
+        return true;
+    }
+
+    std::string_view _rest;
+    const QueryScope& _scope;
+    Names _tables;
+    std::map<std::string, const std::string*> _owners;
+    std::size_t _comparisons = 0;
+    BoundQuery _query;
+};
+
+}  // namespace
+
+std::optional<BoundQuery> bindQuery(std::string_view text, const QueryScope& scope) {
+    if (text.find('\0') != std::string_view::npos) return std::nullopt;
+    return Parser(text, scope).parse();
+}
+
+}  // namespace quarnel::strell

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <functional>
+#include <list>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "quarnel/base/DataSource.h"
+
+namespace quarnel::strell {
+
+/// A statement that is safe to run: none of its text is a client's literal.
+struct BoundQuery {
+    std::string sql;
+    std::vector<DataSource::Value> values;
+};
+
+/// What a query may read.
+struct QueryScope {
+    std::list<std::string> tables;
+    /// Asked only to find out which of several tables a bare column belongs to.
+    std::function<bool(const std::string& table, const std::string& column)> hasColumn;
+};
+
+/// Parses text of the one shape that `QueryStatement` writes, and writes it anew, with each literal
+/// as a bound value and each column behind the name of its table, where it cannot be taken for a
+/// keyword or a function. Nothing for any other text.
+std::optional<BoundQuery> bindQuery(std::string_view text, const QueryScope& scope);
+
+}  // namespace quarnel::strell

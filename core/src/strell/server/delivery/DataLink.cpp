@@ -1,0 +1,77 @@
+#include "core/src/strell/server/delivery/DataLink.h"
+
+#include <chrono>
+#include <climits>
+
+namespace quarnel::strell {
+
+namespace {
+
+constexpr std::chrono::seconds kAcceptPatience{5};
+constexpr unsigned int kPollMilliseconds = 10;
+constexpr int kSendBufferLength = 2 << 20;
+/// More than one, so that a stranger cannot take the client's place in the queue.
+constexpr unsigned int kBacklog = 8;
+
+}  // namespace
+
+Outcome DataLink::listen(DeliveryPorts& ports, const std::string& localAddress) {
+    unsigned short port = 0;
+    _port = ports.claim(port);
+    if (!_port) return failure("Unable to get delivery port.");
+    if (!_listener.create(Socket::TYPE_TCP)) return failure("Server socket creation error.");
+    _listener.setReuseAddress(true);
+    if (!_listener.bind(localAddress, port)) {
+        return failure("Server socket initialization error (bind).");
+    }
+    return require(_listener.listen(kBacklog) && _listener.setBlocking(false),
+                   "Server socket initialization error (listen).");
+}
+
+bool DataLink::accept(const std::string& peerAddress, const std::function<bool()>& isCancelled) {
+    const auto deadline = std::chrono::steady_clock::now() + kAcceptPatience;
+    while (!_socket.isValid() && !isCancelled() && std::chrono::steady_clock::now() < deadline) {
+        if (_listener.select(Socket::SELECT_READ, kPollMilliseconds) != Socket::SELECT_STATUS_READY)
+            continue;
+        if (!_listener.accept(&_socket)) break;
+        std::string caller;
+        if (!_socket.getPeerAddress(caller) || caller != peerAddress) _socket.close();
+    }
+    _listener.close();
+    return _socket.isValid() && _socket.setNoDelay(true) && prepareForSending();
+}
+
+Outcome DataLink::connect(const std::string& address, unsigned int port,
+                          std::optional<unsigned char> timeToLive) {
+    if (!_socket.create(Socket::TYPE_UDP)) return failure("Socket creation error.");
+    if (port == 0 || port > USHRT_MAX || !_socket.connect(address, port) || !prepareForSending()) {
+        return failure("Socket initialization error.");
+    }
+    return require(!timeToLive || _socket.setTimeToLive(*timeToLive),
+                   "Failed to set socket time to live (TTL).");
+}
+
+bool DataLink::prepareForSending() {
+    _socket.setSendBufferSize(kSendBufferLength);
+    return _socket.setBlocking(false);
+}
+
+void DataLink::pollAcknowledgement() {
+    if (_socket.select(Socket::SELECT_READ, kPollMilliseconds) == Socket::SELECT_STATUS_TIMEOUT) {
+        return;
+    }
+    --_acknowledgementsDue;
+    unsigned char acknowledgement = 0;
+    if (_socket.receive(&acknowledgement, 1) != 1) {
+        Logger::log("MediaDeliveryThread", "run",
+                    "Serialization error occurred during direction change.");
+    }
+}
+
+int DataLink::send(std::span<const unsigned char> bytes) {
+    const int sent = _socket.send(bytes.data(), static_cast<unsigned int>(bytes.size()));
+    if (sent == 0) _socket.select(Socket::SELECT_WRITE, kPollMilliseconds);
+    return sent;
+}
+
+}  // namespace quarnel::strell

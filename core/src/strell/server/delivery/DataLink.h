@@ -1,0 +1,45 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <span>
+#include <string>
+
+#include "core/src/strell/server/Outcome.h"
+#include "core/src/strell/server/state/Tables.h"
+#include "quarnel/base/Socket.h"
+
+namespace quarnel::strell {
+
+/// The socket over which one delivery sends its media. Only `accept` waits for more than a moment.
+class DataLink {
+public:
+    /// For TCP: listens on a delivery port of this address.
+    Outcome listen(DeliveryPorts& ports, const std::string& localAddress);
+    unsigned int getPort() const { return _listener.getPort(); }
+    /// Waits up to five seconds for `peerAddress`, and turns all others away.
+    bool accept(const std::string& peerAddress, const std::function<bool()>& isCancelled);
+
+    /// For UDP.
+    Outcome connect(const std::string& address, unsigned int port,
+                    std::optional<unsigned char> timeToLive);
+
+    /// After a change of direction over TCP, the receiver drops what is on its way and then sends
+    /// one byte. Nothing may be sent before that has come.
+    void expectAcknowledgement() { ++_acknowledgementsDue; }
+    bool isAcknowledgementDue() const { return _acknowledgementsDue > 0; }
+    void pollAcknowledgement();
+
+    /// The number of bytes that the socket took, possibly 0; -1 when it is broken.
+    int send(std::span<const unsigned char> bytes);
+
+private:
+    bool prepareForSending();
+
+    Claim _port;
+    Socket _listener;
+    Socket _socket;
+    unsigned int _acknowledgementsDue = 0;
+};
+
+}  // namespace quarnel::strell

@@ -1,0 +1,133 @@
+#include "core/src/strell/server/session/ClientDeliveries.h"
+
+#include "core/src/strell/protocol/CommandIntake.h"
+#include "core/src/strell/server/ServerCore.h"
+
+namespace quarnel::strell {
+
+namespace {
+
+constexpr std::size_t kMaximumDeliveries = 256;
+
+Outcome readOrder(MediaDeliveryThread::Order& order, Request& request, const Endpoints& endpoints) {
+    ArchiveInformation archive;
+    unsigned int protocol = 0;
+    if (!request.read(archive, order.payloadLength, order.pacesAtMediaRate, protocol) ||
+        (protocol == UDP && !request.read(order.address, order.port))) {
+        return failure(kDeserializationError);
+    }
+    if (protocol == UDP && !endpoints.isPeer(order.address)) {
+        return failure("The destination must be the client's own address.");
+    }
+    // The file name in the record is the client's word, and is never used.
+    order.archive = archive.getID();
+    order.offset = archive.getOffset();
+    order.protocol = ArchiveDeliveryProtocolEnum{protocol};
+    order.address = protocol == UDP ? endpoints.peerAddress : endpoints.localAddress;
+    return true;
+}
+
+void acquireArchive(MediaDeliveryThread& delivery, Request& request, const Endpoints& endpoints) {
+    delivery.releaseArchive();
+    MediaDeliveryThread::Order order;
+    Outcome outcome = readOrder(order, request, endpoints);
+    if (outcome) outcome = delivery.acquireArchive(order);
+
+    const bool awaitsConnection = outcome && order.protocol == TCP;
+    if (awaitsConnection) request.write(endpoints.localAddress, delivery.getDeliveryPort());
+    request.answer(outcome);
+    if (awaitsConnection) delivery.acceptReceiver(endpoints.peerAddress);
+}
+
+Outcome setDirection(MediaDeliveryThread& delivery, Request& request) {
+    if (!delivery.hasArchive()) return false;
+    unsigned int direction = 0;
+    bool hasOffset = false;
+    std::optional<unsigned long long> offset;
+    if (!request.read(direction, hasOffset) || (hasOffset && !request.read(offset.emplace()))) {
+        return failure(kDeserializationError);
+    }
+    return delivery.setDirection(MediaSource::DirectionEnum{direction}, offset);
+}
+
+Outcome setPlaybackSpeed(MediaDeliveryThread& delivery, Request& request) {
+    unsigned char speed = 0;
+    if (!request.read(speed)) return failure(kDeserializationError);
+    return delivery.setPlaybackSpeed(PlaybackSpeedEnum{speed});
+}
+
+/// Runs on the delivery's thread.
+void execute(MediaDeliveryThread& delivery, Request& request, const Endpoints& endpoints) {
+    switch (request.command().getID()) {
+        case Command::ACQUIRE_ARCHIVE: return acquireArchive(delivery, request, endpoints);
+        case Command::SET_MEDIA_ACQUISITION_DIRECTION:
+            return request.answer(setDirection(delivery, request));
+        case Command::START_MEDIA_ACQUISITION: return request.answer(delivery.setDelivering(true));
+        case Command::STOP_MEDIA_ACQUISITION: return request.answer(delivery.setDelivering(false));
+        case Command::SET_PLAYBACK_SPEED:
+            return request.answer(setPlaybackSpeed(delivery, request));
+        default: return request.answer(failure("Invalid command ID."));
+    }
+}
+
+}  // namespace
+
+void ClientDeliveries::route(const std::shared_ptr<Request>& request) {
+    const Command& command = request->command();
+    const unsigned int conduitNumber = command.getOriginConduitNumber();
+    const bool isInternal = command.getClassification() == Command::INTERNAL;
+    if (isInternal && command.getID() == Command::ACQUIRE_ARCHIVE) {
+        std::string serviceID;
+        if (!request->read(serviceID)) return;
+        if (!find(conduitNumber)) create(serviceID, conduitNumber);
+    }
+
+    MediaDeliveryThread* delivery = find(conduitNumber);
+    if (!delivery) return;
+    delivery->post([this, delivery, request, isInternal] {
+        if (isInternal) return execute(*delivery, *request, _endpoints);
+        CommandIntake::submit(delivery->getProcessor(), request->command(),
+                              [request] { request->sendReply(); });
+    });
+}
+
+void ClientDeliveries::create(const std::string& serviceID, unsigned int conduitNumber) {
+    if (_threads.size() >= kMaximumDeliveries || !_core.catalog.getService(serviceID)) return;
+    const auto sendToClient = [&core = _core, sender = _sender](Event& event) {
+        core.setEventNumber(event);
+        sender->queueEvent(event);
+    };
+    std::unique_ptr<MediaDeliveryThread> thread;
+    const Outcome created =
+        MediaDeliveryThread::create(thread, _core, serviceID, {conduitNumber, sendToClient});
+    if (!created) return Logger::log(created.text);
+    const std::lock_guard lock(_mutex);
+    _threads[conduitNumber] = std::move(thread);
+}
+
+MediaDeliveryThread* ClientDeliveries::find(unsigned int conduitNumber) const {
+    const auto found = _threads.find(conduitNumber);
+    return found == _threads.end() ? nullptr : found->second.get();
+}
+
+bool ClientDeliveries::release(unsigned int conduitNumber) {
+    std::unique_lock lock(_mutex);
+    const auto released = _threads.extract(conduitNumber);
+    lock.unlock();
+    return !released.empty();
+}
+
+void ClientDeliveries::releaseAll() {
+    while (!_threads.empty()) release(_threads.begin()->first);
+}
+
+std::list<ArchiveInformation> ClientDeliveries::getArchives() const {
+    std::list<ArchiveInformation> archives;
+    const std::lock_guard lock(_mutex);
+    for (const auto& [number, thread] : _threads) {
+        if (auto archive = thread->getArchiveInformation()) archives.push_back(*archive);
+    }
+    return archives;
+}
+
+}  // namespace quarnel::strell

@@ -1,0 +1,107 @@
+#include "core/src/strell/server/session/ServerSendThread.h"
+
+#include "core/src/strell/protocol/Framing.h"
+#include "quarnel/base/Serializer.h"
+
+namespace quarnel::strell {
+
+namespace {
+
+constexpr unsigned int kMaximumOutstandingCommands = 64;
+constexpr std::size_t kBacklogThatPausesReading = 1 << 20;
+constexpr std::size_t kBacklogThatDisconnects = 32 << 20;
+
+class MessageSerializer : public Serializer {
+public:
+    std::vector<unsigned char> bytes;
+
+private:
+    int write(const unsigned char* data, unsigned int length) override {
+        bytes.insert(bytes.end(), data, data + length);
+        return static_cast<int>(length);
+    }
+};
+
+}  // namespace
+
+ServerSendThread::~ServerSendThread() {
+    close();
+    waitUntilInactive();
+}
+
+bool ServerSendThread::admitCommand() {
+    std::unique_lock lock(_mutex);
+    _changed.wait(lock, [this] {
+        return _closed || (_outstandingCommands < kMaximumOutstandingCommands &&
+                           _queuedBytes < kBacklogThatPausesReading);
+    });
+    ++_outstandingCommands;
+    return !_closed;
+}
+
+void ServerSendThread::queueReply(const Command& command) {
+    MessageSerializer message;
+    if (!writeReplyMessage(message, command)) return close();
+    const std::lock_guard lock(_mutex);
+    --_outstandingCommands;
+    enqueue(std::move(message.bytes));
+}
+
+void ServerSendThread::queueEvent(const Event& event) {
+    // Every message of a server carries a payload.
+    Buffer payload;
+    Event copy(0, &payload);
+    MessageSerializer message;
+    if (!event.copy(copy) || !writeEventMessage(message, copy)) return;
+
+    std::unique_lock lock(_mutex);
+    if (_queuedBytes < kBacklogThatDisconnects) return enqueue(std::move(message.bytes));
+    lock.unlock();
+    close();
+}
+
+void ServerSendThread::enqueue(Message message) {
+    if (_closed) return;
+    _queuedBytes += message.size();
+    _messages.push_back(std::move(message));
+    _changed.notify_all();
+}
+
+void ServerSendThread::close() {
+    const std::lock_guard lock(_mutex);
+    _closed = true;
+    _socket->shutdown();
+    _changed.notify_all();
+}
+
+bool ServerSendThread::isClosed() const {
+    const std::lock_guard lock(_mutex);
+    return _closed;
+}
+
+void ServerSendThread::run() {
+    std::unique_lock lock(_mutex);
+    for (;;) {
+        _changed.wait(lock, [this] { return _closed || !_messages.empty(); });
+        if (_closed) return;
+        const Message message = std::move(_messages.front());
+        _messages.pop_front();
+        _queuedBytes -= message.size();
+        _changed.notify_all();
+
+        lock.unlock();
+        if (!write(message)) return close();
+        lock.lock();
+    }
+}
+
+bool ServerSendThread::write(const Message& message) {
+    for (std::size_t done = 0; done < message.size();) {
+        const int sent = _socket->send(&message[done], message.size() - done);
+        if (sent <= 0) return false;
+        done += sent;
+    }
+    return true;
+}
+
+}  // namespace quarnel::strell

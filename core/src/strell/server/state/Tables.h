@@ -1,0 +1,79 @@
+#pragma once
+
+#include <list>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <set>
+#include <string>
+#include <utility>
+
+#include "quarnel/strell/protocol/ArchiveID.h"
+
+namespace quarnel::strell {
+
+// The small tables of a server. Each has its own lock, and calls nothing while it holds that.
+
+/// Gives back, when it goes, what its holder was granted.
+using Claim = std::shared_ptr<void>;
+
+/// Which conduit records which archive.
+class Recordings {
+public:
+    /// Null when the archive is being recorded already.
+    Claim claim(unsigned int conduitNumber, const ArchiveID& archive);
+    std::optional<unsigned int> conduitOf(const ArchiveID& archive) const;
+    std::optional<ArchiveID> archiveOf(unsigned int conduitNumber) const;
+
+private:
+    mutable std::mutex _mutex;
+    std::map<ArchiveID, unsigned int> _conduits;
+};
+
+/// The archives that deliveries hold.
+class OpenArchives {
+public:
+    Claim claim(const ArchiveID& archive);
+    bool contains(const ArchiveID& archive) const;
+
+private:
+    mutable std::mutex _mutex;
+    std::multiset<ArchiveID> _archives;
+};
+
+class DeliveryPorts {
+public:
+    using Range = std::pair<unsigned short, unsigned short>;
+
+    void setRange(Range range);
+    Range getRange() const;
+    /// Takes the lowest free port, or 0 where the system chooses. Null when all are in use.
+    Claim claim(unsigned short& port);
+
+private:
+    mutable std::mutex _mutex;
+    Range _range{0, 0};
+    std::set<unsigned short> _inUse;
+};
+
+class Properties {
+public:
+    bool add(const std::string& key, const std::string& value);
+    bool set(const std::string& key, const std::string& value);
+    bool get(const std::string& key, std::string& value) const;
+    bool remove(const std::string& key);
+    std::list<std::string> keys() const;
+    void clear();
+
+private:
+    struct Property {
+        std::string key;
+        std::string value;
+    };
+
+    mutable std::mutex _mutex;
+    std::list<Property> _all;
+};
+
+}  // namespace quarnel::strell

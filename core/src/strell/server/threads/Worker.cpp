@@ -1,0 +1,54 @@
+#include "core/src/strell/server/threads/Worker.h"
+
+#include <future>
+
+namespace quarnel::strell {
+
+void Worker::post(Task task) {
+    _tasks.push(std::make_shared<Task>(std::move(task)));
+}
+
+Outcome Worker::call(const std::function<Outcome()>& work) {
+    unsigned long id = 0;
+    if (getThreadID(id) && id == getCurrentThreadID()) {
+        return failure("A thread cannot wait for its own commands.");
+    }
+
+    Outcome outcome = failure("Thread to route to is inactive.");
+    const auto done = std::make_shared<std::promise<void>>();
+    const std::future<void> wait = done->get_future();
+    // Fires when the task is destroyed, whether or not it has run.
+    std::shared_ptr<void> signal(nullptr, [done](void*) { done->set_value(); });
+    post([&, signal = std::move(signal)] { outcome = work(); });
+    wait.wait();
+    return outcome;
+}
+
+void Worker::stop() {
+    _stopping = true;
+    _tasks.close();
+    waitUntilInactive();
+}
+
+void Worker::run() {
+    for (Rest rest = kIdle; !_stopping; rest = step()) {
+        runNextTask(rest);
+        if (_stopping) break;
+    }
+    _tasks.close();
+    while (_tasks.pop().message) {
+    }
+    finish();
+}
+
+void Worker::runNextTask(Rest rest) {
+    ThreadMessageQueue<Task>::Element next;
+    if (rest) {
+        _tasks.tryPop(next, *rest);
+    } else {
+        next = _tasks.pop();
+    }
+    if (next.message) (*next.message)();
+}
+
+}  // namespace quarnel::strell
