@@ -7,7 +7,7 @@ Checks the framing and the checksum, and prints a line for each item:
 
 Scales are derived from each item's range here, where the library states them as constants. The
 items of a universal set are numbered by their place in its table, from 1, and the fields of a pack
-by their offset. The TAG of a nested item is a dotted path, in which entries of a series count from 0.
+by their offset. The TAG of a nested item is a dotted path, in which series entries count from 0.
 """
 
 import binascii
