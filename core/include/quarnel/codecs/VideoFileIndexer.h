@@ -22,6 +22,8 @@ public:
 
     /// `sliced` says that the name is that of a `SlicedFile`.
     bool initialize(const std::string& filename, bool sliced);
+    /// For a transport stream with several videos, of which the form above takes the earliest.
+    bool initialize(const std::string& filename, bool sliced, unsigned short videoPID);
     bool isInitialized() const { return _initialized; }
     void reset();
 
@@ -69,6 +71,7 @@ private:
     virtual bool readFindings(Deserializer& deserializer) = 0;
     virtual void forgetFindings() = 0;
 
+    bool open(const std::string& filename, bool sliced);
     bool findAccessPoint(std::uint64_t& offset, std::uint64_t from, DirectionEnum direction);
 
     bool _initialized = false;

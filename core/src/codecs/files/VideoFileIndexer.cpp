@@ -11,6 +11,19 @@ bool VideoFileIndexer::initialize(const std::string& filename, bool sliced) {
     _elementary = !system.initialize(filename, sliced);
     _systemType = system.getSystemType();
     system.getVideoPID(_videoPID);
+    return open(filename, sliced);
+}
+
+bool VideoFileIndexer::initialize(const std::string& filename, bool sliced,
+                                  unsigned short videoPID) {
+    if (_initialized) reset();
+    _elementary = false;
+    _systemType = SystemTypeEnum::TRANSPORT_STREAM;
+    _videoPID = videoPID;
+    return open(filename, sliced);
+}
+
+bool VideoFileIndexer::open(const std::string& filename, bool sliced) {
     _filename = filename;
     _sliced = sliced;
     _aborted = false;
