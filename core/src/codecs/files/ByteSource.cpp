@@ -15,6 +15,7 @@ public:
         : _file(filename, std::ios::binary | std::ios::ate),
           _size(std::max<std::streamoff>(_file.tellg(), 0)) {}
 
+    bool isOpen() const override { return _file.is_open(); }
     std::uint64_t size() const override { return _size; }
 
     Bytes read(std::uint64_t offset, std::size_t length) override {
@@ -34,6 +35,7 @@ class SlicedSource final : public ByteSource {
 public:
     explicit SlicedSource(const std::string& filename) { _file.open(filename, SlicedFile::READ); }
 
+    bool isOpen() const override { return _file.isOpen(); }
     std::uint64_t size() const override { return _file.getLength(); }
 
     Bytes read(std::uint64_t offset, std::size_t length) override {
@@ -51,6 +53,7 @@ class MemorySource final : public ByteSource {
 public:
     explicit MemorySource(Bytes bytes) : _bytes(std::move(bytes)) {}
 
+    bool isOpen() const override { return true; }
     std::uint64_t size() const override { return _bytes.size(); }
 
     Bytes read(std::uint64_t offset, std::size_t length) override {

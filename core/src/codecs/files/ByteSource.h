@@ -19,6 +19,7 @@ public:
     static std::shared_ptr<ByteSource> of(Bytes bytes);
 
     virtual ~ByteSource() = default;
+    virtual bool isOpen() const = 0;
     virtual std::uint64_t size() const = 0;
     /// Fewer than `length` at the end, and none on failure.
     virtual Bytes read(std::uint64_t offset, std::size_t length) = 0;

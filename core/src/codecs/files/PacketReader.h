@@ -27,6 +27,8 @@ public:
     /// Of the packet that was given last.
     std::uint64_t offset() const { return _offset; }
     std::optional<unsigned short> pid() const { return _pid; }
+    /// How far the source has been read.
+    std::uint64_t position() const { return _chunks.position(); }
 
 private:
     const mpeg2::PESPacket* decodeTransport();

@@ -1,0 +1,236 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+
+#include "quarnel/base/SlicedFile.h"
+#include "quarnel/codecs/mpeg2/video/VideoDecoder.h"
+#include "quarnel/image/Image.h"
+#include "quarnel/thirdparty/mainconcept/h264/VideoDecoder.h"
+#include "quarnel/vision/MPEG2TSVideoSource.h"
+#include "tests/support/Mutator.h"
+#include "tests/support/Process.h"
+#include "tests/support/media/Clip.h"
+#include "tests/support/media/Probe.h"
+
+namespace quarnel::vision {
+namespace {
+
+using enum VideoSource::StatusEnum;
+using test::Clip;
+
+struct Frame {
+    std::uint64_t timestamp = 0;
+    std::size_t lumaHash = 0;
+
+    bool operator==(const Frame&) const = default;
+    friend void PrintTo(const Frame& frame, std::ostream* out) { *out << frame.timestamp; }
+};
+using Frames = std::vector<Frame>;
+
+/// A source with both decoders, and the frame that it gave last.
+struct Player {
+    explicit Player(const std::string& path, bool sliced = false) : source(path, sliced) {
+        h264.setMultipleThreadsEnabled(false);
+        source.addDecoder(mpeg2, MPEG2TSVideoSource::MPEG2);
+        source.addDecoder(h264, MPEG2TSVideoSource::H264);
+    }
+
+    Frame frame() const {
+        EXPECT_FALSE(image.isReferenceAssigned());
+        std::string luma;
+        for (unsigned int y = 0; y < image.getHeight(); ++y) {
+            const unsigned char* row = image.getBaseAddress() + y * image.getStride();
+            luma.append(row, row + image.getWidth());
+        }
+        return {timestamp, std::hash<std::string>()(luma)};
+    }
+
+    Frames readToEnd() {
+        Frames frames;
+        VideoSource::StatusEnum status;
+        while ((status = source.getNextImage(image, timestamp, 0)) == SUCCESS) {
+            frames.push_back(frame());
+        }
+        EXPECT_EQ(status, END_OF_STREAM);
+        return frames;
+    }
+
+    codecs::mpeg2::VideoDecoder mpeg2;
+    thirdparty::mainconcept::h264::VideoDecoder h264;
+    MPEG2TSVideoSource source;
+    Image image{Image::YUV420, Image::TOP_LEFT};
+    std::uint64_t timestamp = 0;
+};
+
+void expectTimesOfFFprobe(const Frames& frames, const std::string& path, const char* stream) {
+    const auto probed = test::probe(path, "frame", stream);
+    ASSERT_EQ(frames.size(), probed.size());
+    for (std::size_t i = 0; i < frames.size(); ++i) {
+        EXPECT_EQ(std::to_string(frames[i].timestamp), probed[i].at("pts")) << i;
+    }
+}
+
+/// Twelve seconds with B pictures, at 25 frames a second, and their frames as read in order.
+class Playing : public testing::TestWithParam<std::pair<const char*, const char*>> {
+protected:
+    void SetUp() override {
+        ASSERT_EQ(source.initialize(), SUCCESS);
+        all = player.readToEnd();
+        ASSERT_EQ(all.size(), 300u);
+    }
+
+    Frames between(int first, int last) const { return {&all[first], &all[last] + 1}; }
+
+    const Clip clip{{.video = GetParam().first,
+                     .audio = "mp2",
+                     .width = 64,
+                     .height = 48,
+                     .frames = 300,
+                     .keyInterval = 12,
+                     .bFrames = 2,
+                     .options = GetParam().second}};
+    Player player{clip.path()};
+    VideoSource& source = player.source;
+    Frames all;
+};
+
+INSTANTIATE_TEST_SUITE_P(VideoSource, Playing,
+                         testing::Values(std::pair("mpeg2video", ""),
+                                         std::pair("libx264", "-x264-params force-cfr=1"),
+                                         std::pair("libx264", "-x264-params force-cfr=1:open-gop=1")));
+
+TEST_P(Playing, GivesTheFramesOfFFprobeFromPlainAndSlicedFiles) {
+    expectTimesOfFFprobe(all, clip.path(), "v:0");
+    EXPECT_EQ(source.getTimestampTicksPerFrame(), 3600u);
+    EXPECT_NEAR(source.getDurationSeconds(), 299 / 25.0, 2.5 / 25);  // the last may be a B picture
+
+    source.reset();
+    ASSERT_EQ(source.initialize(), SUCCESS);
+    ASSERT_EQ(source.getNextImage(player.image, player.timestamp, 2), SUCCESS);
+    EXPECT_EQ(player.frame(), all[2]);
+    EXPECT_EQ(source.getNextImage(player.image, player.timestamp, -1), END_OF_STREAM);
+    EXPECT_FALSE(player.image.isReferenceAssigned());
+
+    const test::TemporaryDirectory folder;
+    const test::Bytes bytes = clip.bytes();
+    SlicedFile slices;
+    ASSERT_TRUE(slices.open(folder / "clip.ts", SlicedFile::WRITE, true, 30'001));
+    ASSERT_TRUE(slices.write(bytes.data(), bytes.size()));
+    slices.close();
+    Player sliced(folder / "clip.ts", true);
+    ASSERT_EQ(sliced.source.initialize(), SUCCESS);
+    EXPECT_EQ(sliced.readToEnd(), all);
+    ASSERT_EQ(sliced.source.getImageAtTime(sliced.image, sliced.timestamp, 7), SUCCESS);
+    EXPECT_EQ(sliced.frame(), all[175]);
+}
+
+TEST_P(Playing, SeeksToTheFramesOfSequentialReading) {
+    const auto expectFrame = [&](Player& seeker, std::uint64_t target, std::size_t index) {
+        ASSERT_EQ(seeker.source.getImageAtTimestamp(seeker.image, seeker.timestamp, target),
+                  SUCCESS);
+        EXPECT_EQ(seeker.frame(), all[index]) << "frame " << index;
+    };
+    test::Mutator random(3);
+    for (int round = 0; round < 40; ++round) {
+        const std::size_t index = random.below(all.size());
+        expectFrame(player, all[index].timestamp - round % 2 * random.below(3600), index);
+    }
+    // Backwards, so that no cached access point hides the search at the borders of two groups.
+    Player fresh(clip.path());
+    ASSERT_EQ(fresh.source.initialize(), SUCCESS);
+    for (std::size_t index = 26; index-- > 0;) expectFrame(fresh, all[index].timestamp, index);
+
+    expectFrame(player, 0, 0);
+    EXPECT_EQ(source.getImageAtTime(player.image, player.timestamp, 100), END_OF_STREAM);
+    expectFrame(player, all[297].timestamp, 297);
+    EXPECT_EQ(player.readToEnd(), between(298, 299));
+}
+
+TEST_P(Playing, KeepsWithinItsBounds) {
+    ASSERT_EQ(source.getImageAtTime(player.image, player.timestamp, 9), SUCCESS);
+    ASSERT_EQ(source.setBounds(2.28, 4.6), SUCCESS);
+    EXPECT_DOUBLE_EQ(source.getDurationSeconds(), 4.6 - 2.28);
+    EXPECT_EQ(player.readToEnd(), between(57, 115));
+    ASSERT_EQ(source.getImageAtTime(player.image, player.timestamp, 0), SUCCESS);
+    EXPECT_EQ(player.frame(), all[57]);
+    for (const double outside : {-0.1, 2.4, std::nan("")}) {
+        EXPECT_EQ(source.getImageAtTime(player.image, player.timestamp, outside), INVALID_ARGUMENT);
+    }
+    for (const double start : {5.0, -1.0, std::nan("")}) {
+        EXPECT_EQ(source.setBounds(start, 2.0), INVALID_ARGUMENT);
+    }
+    ASSERT_EQ(source.setBounds(11.0, 0.0), SUCCESS);
+    EXPECT_EQ(player.readToEnd(), between(275, 299));
+
+    // From one key picture to the middle of the packet before another, after reading elsewhere.
+    const auto packets = test::probePackets(clip.path());
+    const auto isKey = [](const test::ProbedPacket& packet) { return packet.key; };
+    const auto first = std::find_if(packets.begin() + 50, packets.end(), isKey);
+    const auto last = std::find_if(first + 30, packets.end(), isKey) - 1;
+    Frames expected;
+    std::ranges::copy_if(all, std::back_inserter(expected), [&](const Frame& frame) {
+        const std::int64_t pts = frame.timestamp;
+        return pts >= first->pts &&
+               std::any_of(first, last + 1, [&](const auto& packet) { return packet.pts == pts; });
+    });
+    const std::uint64_t start = *first->position;
+    const std::uint64_t end = *last->position + 188;
+    ASSERT_EQ(source.setBounds(std::uint64_t{0}, std::uint64_t{0}), SUCCESS);
+    ASSERT_EQ(source.getNextImage(player.image, player.timestamp, 4), SUCCESS);
+    ASSERT_EQ(source.setBounds(start, end), SUCCESS);
+    EXPECT_EQ(player.readToEnd(), expected);
+    EXPECT_EQ(source.setBounds(end, start), INVALID_ARGUMENT);
+    EXPECT_EQ(source.setBounds(std::uint64_t{1} << 40, std::uint64_t{0}), INVALID_ARGUMENT);
+}
+
+TEST(VideoSource, PlaysTheLastVideoOfTheProgram) {
+    const Clip clip({.options = "-map 0:v -map 0:v -c:v:1 mpeg2video -r:v:1 30000/1001"});
+    Player player(clip.path());
+    ASSERT_EQ(player.source.initialize(), SUCCESS);
+    EXPECT_EQ(player.source.getTimestampTicksPerFrame(), 3003u);
+    expectTimesOfFFprobe(player.readToEnd(), clip.path(), "v:1");
+}
+
+TEST(VideoSource, SaysWhyItCannotStart) {
+    const auto statusOf = [](const Clip& clip) { return Player(clip.path()).source.initialize(); };
+    EXPECT_EQ(Player("/no/such/file.ts").source.initialize(), FILE_ERROR);
+    EXPECT_EQ(Player("/no/such/file.ts", true).source.initialize(), FILE_ERROR);
+    EXPECT_EQ(statusOf(Clip(test::randomBytes(5000, 1))), ERROR_OCCURRED);
+    EXPECT_EQ(statusOf(Clip({.format = "vob", .video = "mpeg2video"})), UNSUPPORTED_STREAM);
+    EXPECT_EQ(statusOf(Clip({.video = "mpeg4"})), UNSUPPORTED_STREAM);
+
+    const Clip clip({.video = "libx264"});
+    Player player(clip.path());
+    MPEG2TSVideoSource source(clip.path(), false);
+    source.addDecoder(player.mpeg2, MPEG2TSVideoSource::MPEG2);
+    EXPECT_EQ(source.initialize(), DECODER_NOT_FOUND);
+    EXPECT_EQ(source.getNextImage(player.image, player.timestamp, 0), NOT_INITIALIZED);
+    EXPECT_EQ(source.setBounds(0.0, 1.0), NOT_INITIALIZED);
+    source.addDecoder(player.h264, MPEG2TSVideoSource::H264);
+    EXPECT_EQ(source.initialize(), SUCCESS);
+    EXPECT_EQ(source.initialize(), ALREADY_INITIALIZED);
+}
+
+TEST(VideoSource, SurvivesDamagedFiles) {
+    for (const char* video : {"mpeg2video", "libx264"}) {
+        const test::Bytes valid =
+            Clip({.video = video, .width = 64, .height = 48, .bFrames = 2}).bytes();
+        test::Mutator mutator(11);
+        std::size_t frames = 0;
+        for (int round = 0; round < 60; ++round) {
+            const Clip damaged(mutator.mutate(valid));
+            Player player(damaged.path());
+            if (player.source.initialize() != SUCCESS) continue;
+            frames += player.readToEnd().size();
+            player.source.getImageAtTime(player.image, player.timestamp, 0.7);
+            player.source.setBounds(0.3, 0.9);
+            player.source.getNextImage(player.image, player.timestamp, 3);
+        }
+        EXPECT_GT(frames, 600u) << video;
+    }
+}
+
+}  // namespace
+}  // namespace quarnel::vision
