@@ -53,7 +53,9 @@ public:
     unsigned char* getEndAddress() { return _image.getEndAddress(); }
     const unsigned char* getEndAddress() const { return _image.getEndAddress(); }
 
-    bool setColorSpace(Image::ColorSpaceEnum colorSpace) { return _image.setColorSpace(colorSpace); }
+    bool setColorSpace(Image::ColorSpaceEnum colorSpace) {
+        return _image.setColorSpace(colorSpace);
+    }
     void setOrigin(Image::OriginEnum origin) { _image.setOrigin(origin); }
     bool setParameters(const Size& size, Image::ColorSpaceEnum colorSpace,
                        Image::OriginEnum origin) {

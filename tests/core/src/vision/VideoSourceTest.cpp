@@ -96,10 +96,10 @@ protected:
     Frames all;
 };
 
-INSTANTIATE_TEST_SUITE_P(VideoSource, Playing,
-                         testing::Values(std::pair("mpeg2video", ""),
-                                         std::pair("libx264", "-x264-params force-cfr=1"),
-                                         std::pair("libx264", "-x264-params force-cfr=1:open-gop=1")));
+INSTANTIATE_TEST_SUITE_P(
+    VideoSource, Playing,
+    testing::Values(std::pair("mpeg2video", ""), std::pair("libx264", "-x264-params force-cfr=1"),
+                    std::pair("libx264", "-x264-params force-cfr=1:open-gop=1")));
 
 TEST_P(Playing, GivesTheFramesOfFFprobeFromPlainAndSlicedFiles) {
     expectTimesOfFFprobe(all, clip.path(), "v:0");

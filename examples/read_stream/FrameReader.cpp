@@ -1,0 +1,83 @@
+#include "FrameReader.h"
+
+#include <quarnel/codecs/mpeg2/video/VideoDecoder.h>
+#include <quarnel/thirdparty/mainconcept/h264/VideoDecoder.h>
+
+#include <cmath>
+#include <stdexcept>
+
+using namespace quarnel;
+
+namespace {
+
+/// Far more packets than a decoder holds pictures back for.
+constexpr std::size_t kPacketsRemembered = 4096;
+
+std::unique_ptr<codecs::VideoDecoder> makeDecoder(Codec codec) {
+    if (codec == Codec::MPEG2) return std::make_unique<codecs::mpeg2::VideoDecoder>();
+    return std::make_unique<thirdparty::mainconcept::h264::VideoDecoder>();
+}
+
+}  // namespace
+
+FrameReader::FrameReader(const std::string& path, const Program& program)
+    : _program(program), _file(path), _decoder(makeDecoder(program.codec)) {
+    if (!_decoder->initialize()) throw std::runtime_error("the video decoder cannot start");
+}
+
+bool FrameReader::next() {
+    while (!_decoder->decode(_image)) {
+        if (!feed()) return false;
+    }
+    _place = placeOfImage();
+    return true;
+}
+
+bool FrameReader::feed() {
+    if (_drained) return false;
+    while (const auto packet = _file.next()) {
+        if (packet->pid != _program.videoPID) continue;
+        announce(*packet);
+        _decoder->read(packet->payload(), packet->payload().getLength());
+        return true;
+    }
+    drain();
+    return true;
+}
+
+// A decoder carries any number along with a picture. Given the packet's offset for a timestamp, it
+// tells for each reordered frame which packet that was.
+void FrameReader::announce(const Packet& packet) {
+    const bool isFragment =
+        !_recentPackets.empty() && _recentPackets.rbegin()->first == packet.offset;
+    if (isFragment) return;
+
+    _timeline.follow(packet);
+    _recentPackets[packet.offset] = {packet.offset, packet.pts(), _timeline.timeOf(packet.pts())};
+    if (_recentPackets.size() > kPacketsRemembered) _recentPackets.erase(_recentPackets.begin());
+    _decoder->setImageTimestamp(packet.offset);
+}
+
+void FrameReader::drain() {
+    constexpr unsigned char kSequenceEndCode[] = {0, 0, 1, 0xB7};
+    if (_program.codec == Codec::MPEG2) _decoder->read(kSequenceEndCode, sizeof kSequenceEndCode);
+    _decoder->flush();
+    _drained = true;
+}
+
+Place FrameReader::placeOfImage() {
+    Place place{_place.offset};
+    if (std::uint64_t offset = 0; _decoder->getImageTimestamp(offset)) {
+        const auto packet = _recentPackets.find(offset);
+        if (packet != _recentPackets.end()) place = packet->second;
+    }
+
+    // Only one picture in 0.7 seconds needs a timestamp. The others follow at the frame rate.
+    double milliseconds = 0;
+    if (!place.pts && _place.pts && _decoder->getFramePeriod(milliseconds)) {
+        const std::int64_t period = std::llround(milliseconds * kTicksPerSecond / 1000);
+        place.pts = (*_place.pts + period) % kTimestampModulus;
+        if (_place.time) place.time = *_place.time + period;
+    }
+    return place;
+}

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <quarnel/codecs/VideoDecoder.h>
+#include <quarnel/image/Image.h>
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <string>
+
+#include "Program.h"
+#include "Timeline.h"
+#include "TransportFile.h"
+
+/// Decodes the video of a program, and tells where in the stream each frame came from.
+class FrameReader {
+public:
+    FrameReader(const std::string& path, const Program& program);
+
+    /// Moves on to the next frame in display order; false at the end.
+    bool next();
+
+    const quarnel::Image& image() const { return _image; }
+    const Place& place() const { return _place; }
+
+private:
+    bool feed();
+    void announce(const Packet& packet);
+    void drain();
+    Place placeOfImage();
+
+    Program _program;
+    TransportFile _file;
+    Timeline _timeline;
+    std::unique_ptr<quarnel::codecs::VideoDecoder> _decoder;
+    bool _drained = false;
+
+    std::map<std::uint64_t, Place> _recentPackets;  ///< By offset.
+    quarnel::Image _image{quarnel::Image::YUV420, quarnel::Image::TOP_LEFT};
+    Place _place;
+};

@@ -1,0 +1,108 @@
+#include "Output.h"
+
+#include <quarnel/gis/FourCorners.h>
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <iomanip>
+#include <sstream>
+
+using namespace quarnel;
+using gis::CameraMetadata;
+using gis::FourCorners;
+using gis::GeoCoordinate;
+
+namespace {
+
+constexpr int kDegreeDecimals = 8;  // a millimetre
+constexpr int kMetreDecimals = 3;
+
+/// Upper left, upper right, lower right, lower left.
+using Corners = std::array<GeoCoordinate, 4>;
+
+/// JSON has no room for the NaN that a damaged set may hold.
+bool isKnown(const GeoCoordinate& point) {
+    double latitude = 0, longitude = 0;
+    return point.get(latitude, longitude) && std::isfinite(latitude) && std::isfinite(longitude);
+}
+
+/// The corners that the metadata states; else where the camera's view meets level ground, at the
+/// height of the frame centre if that is given and otherwise at sea level.
+std::optional<Corners> footprintOf(CameraMetadata camera, const Size& size) {
+    if (!camera.areFourCornersSet(false)) {
+        FourCorners footprint;
+        footprint.initialize(nullptr);  // a Geodesy with an elevation model would bring in terrain
+        footprint.setMode(FourCorners::FRAME_CENTER);
+        footprint.repairMetadata(camera, double(size.getWidth()) / size.getHeight(), false);
+        if (!footprint.update(camera) || !footprint.areAllPositionsValid()) return std::nullopt;
+        footprint.get(camera);
+    }
+    Corners corners;
+    camera.getImageUpperLeft(corners[0]);
+    camera.getImageUpperRight(corners[1]);
+    camera.getImageLowerRight(corners[2]);
+    camera.getImageLowerLeft(corners[3]);
+    return std::ranges::all_of(corners, isKnown) ? std::optional(corners) : std::nullopt;
+}
+
+void describeSensor(std::ostream& json, const CameraMetadata& camera) {
+    if (std::uint64_t time = 0; camera.getTimestamp(time)) json << R"(, "time_us": )" << time;
+
+    GeoCoordinate sensor;
+    camera.getCameraLocation(sensor);
+    if (isKnown(sensor)) {
+        json << std::setprecision(kDegreeDecimals) << R"(, "latitude": )" << sensor.getLatitude()
+             << R"(, "longitude": )" << sensor.getLongitude();
+    }
+    if (double altitude = 0; sensor.getAltitude(altitude) && std::isfinite(altitude)) {
+        json << std::setprecision(kMetreDecimals) << R"(, "altitude": )" << altitude;
+    }
+}
+
+void describeFootprint(std::ostream& json, const Corners& corners) {
+    json << std::setprecision(kDegreeDecimals) << R"(, "footprint": [)";
+    const char* separator = "";
+    for (const GeoCoordinate& corner : corners) {
+        json << separator << '[' << corner.getLongitude() << ", " << corner.getLatitude() << ']';
+        separator = ", ";
+    }
+    json << ']';
+}
+
+}  // namespace
+
+std::string describeFrame(std::uint64_t number, std::optional<std::uint64_t> pts, const Size& size,
+                          const CameraMetadata* camera) {
+    std::ostringstream json;
+    json << std::fixed << R"({"frame": )" << number << R"(, "pts": )"
+         << (pts ? std::to_string(*pts) : "null");
+    if (camera) {
+        describeSensor(json, *camera);
+        if (const auto corners = footprintOf(*camera, size)) describeFootprint(json, *corners);
+    }
+    json << '}';
+    return json.str();
+}
+
+bool writeRaw(std::ostream& out, const Image& image) {
+    if (image.getColorSpace() != Image::YUV420) {
+        Image converted;
+        return image.convert(converted, Image::YUV420) && writeRaw(out, converted);
+    }
+    for (unsigned int plane = 0; plane < image.getNumberOfPlanes(); ++plane) {
+        const unsigned int subsampling = plane == 0 ? 1 : 2;
+        const auto* row = reinterpret_cast<const char*>(image.getBaseAddress(plane));
+        for (unsigned int y = 0; y < image.getHeight(); y += subsampling) {
+            out.write(row, image.getWidth() / subsampling);
+            row += image.getStride(plane);
+        }
+    }
+    return out.flush().good();
+}
+
+std::string pictureName(const std::string& directory, std::uint64_t number) {
+    std::ostringstream name;
+    name << directory << "/frame_" << std::setfill('0') << std::setw(6) << number << ".png";
+    return name.str();
+}

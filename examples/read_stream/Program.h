@@ -1,0 +1,20 @@
+#pragma once
+
+#include <optional>
+#include <set>
+#include <string>
+
+enum class Codec { MPEG2, H264 };
+
+/// The video that is to be played, and the streams that go with it.
+struct Program {
+    unsigned short videoPID = 0;
+    Codec codec = Codec::MPEG2;
+    /// Only given when the file has other programs, whose metadata is not this video's.
+    std::optional<std::set<unsigned short>> pids = {};
+
+    bool includes(unsigned short pid) const { return !pids || pids->contains(pid); }
+};
+
+/// The program of the earliest MPEG-2 or H.264 video in a file. Throws when there is none.
+Program findProgram(const std::string& path);
