@@ -3,6 +3,12 @@
 include(CMakePackageConfigHelpers)
 set(package_folder ${CMAKE_INSTALL_LIBDIR}/cmake/Quarnel)
 
+# The SDK exports its public classes alone: nothing of the static libraries that it takes in.
+set(export_map ${CMAKE_CURRENT_LIST_DIR}/exports.map)
+target_link_options(quarnelcore PRIVATE
+    LINKER:--exclude-libs,libgeotranz.a LINKER:--version-script=${export_map})
+set_property(TARGET quarnelcore APPEND PROPERTY LINK_DEPENDS ${export_map})
+
 install(DIRECTORY ${PROJECT_SOURCE_DIR}/core/include/ TYPE INCLUDE)
 install(EXPORT QuarnelTargets NAMESPACE Quarnel:: FILE QuarnelConfig.cmake
     DESTINATION ${package_folder})
