@@ -41,6 +41,7 @@ protected:
     virtual void replyReceived(Command& command) = 0;
 
 private:
+    friend class Client;
     friend class ClientConfiguration;
     friend class ControlCommands;
 
@@ -50,7 +51,7 @@ private:
     };
 
     bool attach(ClientConduit* conduit);
-    void detach() { _conduit = nullptr; }
+    void detach();
     void processReply(Command& command);
 
     std::atomic<ClientConduit*> _conduit = nullptr;

@@ -1,0 +1,227 @@
+#include "core/src/strell/client/conduit/ClientMediaAcquisitionThread.h"
+
+#include <future>
+
+#include "core/src/strell/protocol/CommandIntake.h"
+#include "core/src/strell/protocol/Routing.h"
+#include "quarnel/base/Logger.h"
+
+namespace quarnel::strell {
+
+namespace {
+
+/// The pause before a full buffer is offered again to a handler that takes nothing.
+constexpr unsigned int kBackOffMilliseconds = 1;
+
+}  // namespace
+
+void ClientMediaAcquisitionThread::stop() {
+    post([this] { _isExiting = true; });
+    _queue.close();
+    waitUntilInactive();
+    CommandIntake::drain(_handler);
+}
+
+bool ClientMediaAcquisitionThread::isCurrent() const {
+    unsigned long id = 0;
+    return getThreadID(id) && id == getCurrentThreadID();
+}
+
+bool ClientMediaAcquisitionThread::post(Job job) {
+    return _queue.push(std::make_shared<Job>(std::move(job)));
+}
+
+bool ClientMediaAcquisitionThread::call(const std::function<bool()>& change) {
+    const auto done = std::make_shared<std::promise<bool>>();
+    std::future<bool> result = done->get_future();
+    return post([&change, done] { done->set_value(change()); }) && result.get();
+}
+
+bool ClientMediaAcquisitionThread::submit(std::shared_ptr<Exchange> exchange) {
+    // The handler may answer on a thread of its own; the reply returns through this one.
+    const auto answered = [this, exchange] { post([exchange] { exchange->complete(); }); };
+    return post([this, exchange, answered] {
+        CommandIntake::submit(_handler, exchange->getCommand(), answered);
+    });
+}
+
+bool ClientMediaAcquisitionThread::setMediaSource(SourceSettings settings) {
+    return call([&] {
+        closeSource();
+        halt();
+        restart(MediaSource::FORWARD);
+        return !settings.source || openSource(std::move(settings));
+    });
+}
+
+bool ClientMediaAcquisitionThread::openSource(SourceSettings settings) {
+    MediaSource& source = *settings.source;
+    if (!_buffer.resize(settings.bufferLength) || !source.open()) return false;
+    {
+        const std::lock_guard lock(_sourceMutex);
+        _settings = std::move(settings);
+    }
+    restart(MediaSource::FORWARD);
+    if (_handler.mediaSourceSet(source)) return true;
+    closeSource();
+    return false;
+}
+
+void ClientMediaAcquisitionThread::closeSource() {
+    if (_settings.source) _settings.source->close();
+    const std::lock_guard lock(_sourceMutex);
+    _settings = {};
+    _delivered = 0;
+}
+
+void ClientMediaAcquisitionThread::restart(MediaSource::DirectionEnum direction) {
+    const bool comesInBlocks = _settings.isServerSource && direction == MediaSource::REVERSE;
+    _buffer.restart(direction, _settings.synchronize || comesInBlocks);
+    _synchronizer.reset();
+    _direction = direction;
+    _needsBytes = true;
+}
+
+bool ClientMediaAcquisitionThread::setDirection(MediaSource::DirectionEnum direction) {
+    return call([&] {
+        // The source has read past the held bytes, and must return over them.
+        const int held = static_cast<int>(_buffer.getHeld().size());
+        const int step = direction == MediaSource::FORWARD ? held : -held;
+        if (!_settings.source ||
+            !_settings.source->setDirection(direction, _settings.isServerSource, step)) {
+            return false;
+        }
+        restart(direction);
+        _handler.mediaAcquisitionDirectionSet(direction, getOffset());
+        return true;
+    });
+}
+
+bool ClientMediaAcquisitionThread::startAcquiring() {
+    return call([this] {
+        if (!_settings.source) return false;
+        _isAcquiring = true;
+        _endOfMedia = false;
+        _handler.mediaAcquisitionStarted();
+        return true;
+    });
+}
+
+bool ClientMediaAcquisitionThread::stopAcquiring() {
+    return call([this] {
+        halt();
+        return true;
+    });
+}
+
+bool ClientMediaAcquisitionThread::setPlaybackSpeed(PlaybackSpeedEnum speed) {
+    return call([&] {
+        _handler.playbackSpeedSet(speed);
+        return true;
+    });
+}
+
+unsigned long long ClientMediaAcquisitionThread::getOffset() const {
+    unsigned long long position = 0;
+    {
+        const std::lock_guard lock(_sourceMutex);
+        if (!_settings.source) return 0;
+        const unsigned long long base = _settings.source->getBaseOffset();
+        if (_delivered < 0 && static_cast<unsigned long long>(-_delivered) > base) return 0;
+        position = base + _delivered;
+    }
+    return adjust(position);
+}
+
+unsigned long long ClientMediaAcquisitionThread::adjust(unsigned long long offset) const {
+    const unsigned long long adjustment = _handler.getOffsetAdjustment();
+    return offset > adjustment ? offset - adjustment : 0;
+}
+
+bool ClientMediaAcquisitionThread::getSynchronizationData(Buffer& data) {
+    return _direction == MediaSource::FORWARD && _synchronizer.getSynchronizationData(data);
+}
+
+void ClientMediaAcquisitionThread::run() {
+    while (!_isExiting) {
+        ThreadMessageQueue<Job>::Element job;
+        if (_isAcquiring) {
+            _queue.tryPop(job);
+        } else {
+            job = _queue.pop();
+        }
+        if (job.message) (*job.message)();
+        if (!_isAcquiring || _isExiting) continue;
+
+        if (_needsBytes) {
+            read();
+        } else {
+            deliver();
+        }
+    }
+    halt();
+    closeSource();
+}
+
+void ClientMediaAcquisitionThread::read() {
+    const std::span<unsigned char> room = _buffer.makeRoom();
+    if (room.empty()) {
+        sleep(kBackOffMilliseconds);
+        _needsBytes = false;
+        return;
+    }
+
+    // Asked first, or the server's last bytes could arrive between the read and the question.
+    const bool serverIsDone = _settings.isServerSource && _serverEndOfMedia;
+    unsigned int count = 0;
+    const auto status = _settings.source->acquire(
+        room.data(), static_cast<unsigned int>(room.size()), count, _settings.isServerSource);
+    const bool isOver = status == MediaSource::END_OF_MEDIA;
+    if ((status != MediaSource::SUCCESS && !isOver) || count > room.size()) {
+        haltWithError(Event::MEDIA_ACQUISITION_ERROR);
+        return;
+    }
+
+    if (_settings.synchronize && _direction == MediaSource::FORWARD && count > 0) {
+        _synchronizer.update(room.data(), count, getOffset());
+    }
+    _buffer.add(count);
+    _endOfMedia = isOver || (serverIsDone && count == 0);
+    _needsBytes = false;
+}
+
+void ClientMediaAcquisitionThread::deliver() {
+    const std::span<const unsigned char> held = _buffer.getHeld();
+    const auto length = static_cast<unsigned int>(held.size());
+    unsigned int taken = 0;
+    if (!_handler.receiveMedia(held.data(), length, taken, _endOfMedia)) {
+        haltWithError(Event::MEDIA_HANDLING_ERROR);
+        return;
+    }
+    if (taken > length) {
+        Logger::log("MediaHandler::receiveMedia() set lengthRead to an invalid value.");
+        taken = length;
+    }
+
+    _buffer.take(taken);
+    {
+        const std::lock_guard lock(_sourceMutex);
+        _delivered += _direction == MediaSource::FORWARD ? taken : -static_cast<long long>(taken);
+    }
+    _needsBytes = taken == 0 || taken == length;
+    if (_endOfMedia) halt();
+}
+
+void ClientMediaAcquisitionThread::halt() {
+    _isAcquiring = false;
+    _handler.mediaAcquisitionStopped();
+}
+
+void ClientMediaAcquisitionThread::haltWithError(Event::InternalIDEnum error) {
+    halt();
+    Event event(error, nullptr);
+    Routing::makeInternal(event, Event::CLIENT_MEDIA_ACQUISITION_THREAD);
+    _conduit.sendEvent(event);
+}
+
+}  // namespace quarnel::strell

@@ -1,0 +1,89 @@
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <mutex>
+
+#include "core/src/strell/client/conduit/AcquisitionBuffer.h"
+#include "core/src/strell/client/connection/Exchange.h"
+#include "quarnel/base/Thread.h"
+#include "quarnel/strell/client/ClientMediaHandler.h"
+#include "quarnel/strell/media/UDPSynchronizer.h"
+#include "quarnel/strell/protocol/ThreadMessageQueue.h"
+
+namespace quarnel::strell {
+
+/// Reads a conduit's source and feeds its media handler. Changes are made on this thread too,
+/// between two steps of that work, so that neither of the two needs a lock.
+class ClientMediaAcquisitionThread : public Thread {
+public:
+    struct SourceSettings {
+        std::shared_ptr<MediaSource> source = nullptr;  ///< Owns nothing for a caller's source.
+        unsigned int bufferLength = 0;
+        bool isServerSource = false;
+        bool synchronize = false;  ///< For datagrams that the server can recognise.
+    };
+
+    ClientMediaAcquisitionThread(ClientConduit& conduit, ClientMediaHandler& handler)
+        : _conduit(conduit), _handler(handler) {}
+
+    /// Closes the source, and waits for the thread and the handler's commands. Due after `start`.
+    void stop();
+    bool isCurrent() const;
+
+    // Each waits until the thread has done it, and so is not for the thread itself.
+
+    bool setMediaSource(SourceSettings settings);
+    bool setDirection(MediaSource::DirectionEnum direction);
+    bool startAcquiring();
+    bool stopAcquiring();
+    bool setPlaybackSpeed(PlaybackSpeedEnum speed);
+
+    // For any thread.
+
+    /// Queues an external command for the media handler.
+    bool submit(std::shared_ptr<Exchange> exchange);
+    /// Says that the server has sent all there is: the next read that finds nothing is the last.
+    void setServerEndOfMedia(bool reached) { _serverEndOfMedia = reached; }
+    bool isAcquiringMedia() const { return _isAcquiring; }
+    MediaSource::DirectionEnum getMediaAcquisitionDirection() const { return _direction; }
+    unsigned long long getOffset() const;
+    bool getSynchronizationData(Buffer& data);
+    /// `offset` less the bytes that the handler has taken and not yet shown.
+    unsigned long long adjust(unsigned long long offset) const;
+
+private:
+    using Job = std::function<void()>;
+
+    void run() override;
+    bool post(Job job);
+    bool call(const std::function<bool()>& change);
+
+    bool openSource(SourceSettings settings);
+    void closeSource();
+    void restart(MediaSource::DirectionEnum direction);
+    void read();
+    void deliver();
+    void halt();
+    void haltWithError(Event::InternalIDEnum error);
+
+    ClientConduit& _conduit;
+    ClientMediaHandler& _handler;
+    ThreadMessageQueue<Job> _queue;
+    UDPSynchronizer _synchronizer;
+    std::atomic<bool> _isAcquiring = false;
+    std::atomic<bool> _serverEndOfMedia = false;
+    std::atomic<MediaSource::DirectionEnum> _direction = MediaSource::FORWARD;
+
+    mutable std::mutex _sourceMutex;  ///< Held to change these two, and by others to read them.
+    SourceSettings _settings;
+    long long _delivered = 0;  ///< Bytes taken by the handler; those in reverse count negative.
+
+    AcquisitionBuffer _buffer;
+    bool _needsBytes = true;
+    bool _endOfMedia = false;
+    bool _isExiting = false;
+};
+
+}  // namespace quarnel::strell

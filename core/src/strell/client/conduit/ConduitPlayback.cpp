@@ -1,0 +1,145 @@
+// Starting, stopping, turning and locating a conduit. For an archive, each change goes to the
+// server's delivery first, and then to the conduit's own thread.
+
+#include "core/src/strell/client/Request.h"
+#include "core/src/strell/client/conduit/ConduitOperation.h"
+
+namespace quarnel::strell {
+
+namespace {
+
+constexpr auto kDelivery = Command::MEDIA_DELIVERY_THREAD;
+
+/// How a request for an offset names the server conduit as the one to look it up.
+constexpr unsigned int kAskServerConduit = 3;
+
+}  // namespace
+
+bool ClientConduit::startMediaAcquisition() {
+    const Operation operation(*this, "startMediaAcquisition");
+    return operation.hasThread() && !_thread->isAcquiringMedia() && start();
+}
+
+bool ClientConduit::stopMediaAcquisition() {
+    const Operation operation(*this, "stopMediaAcquisition");
+    return operation.hasThread() && _thread->isAcquiringMedia() && stop();
+}
+
+bool ClientConduit::start() {
+    _startedAt = std::chrono::steady_clock::now();
+    _thread->setServerEndOfMedia(false);
+    return (_sourceType != SERVER_ARCHIVE ||
+            sendInternalCommand(Command::START_MEDIA_ACQUISITION, kDelivery)) &&
+           _thread->startAcquiring();
+}
+
+bool ClientConduit::stop() {
+    return (_sourceType != SERVER_ARCHIVE ||
+            sendInternalCommand(Command::STOP_MEDIA_ACQUISITION, kDelivery)) &&
+           _thread->stopAcquiring();
+}
+
+bool ClientConduit::isAcquiringMedia() const {
+    const AcquisitionThread thread = getMediaAcquisitionThread();
+    return thread && thread->isAcquiringMedia();
+}
+
+void ClientConduit::handleEndOfMedia(Moment arrival) {
+    const std::lock_guard lock(_operationMutex);
+    if (_thread && arrival >= _startedAt) _thread->setServerEndOfMedia(true);
+}
+
+// The thread has stopped by itself, but the server would go on sending.
+void ClientConduit::handleAcquisitionError(Moment arrival) {
+    const std::lock_guard lock(_operationMutex);
+    if (_sourceType == SERVER_ARCHIVE && arrival >= _startedAt && !_thread->isAcquiringMedia()) {
+        sendInternalCommand(Command::STOP_MEDIA_ACQUISITION, kDelivery);
+    }
+}
+
+bool ClientConduit::setMediaAcquisitionDirection(MediaSource::DirectionEnum direction) {
+    const Operation operation(*this, "setMediaAcquisitionDirection");
+    if (!operation.hasThread() || direction > MediaSource::REVERSE) return false;
+    if (_thread->getMediaAcquisitionDirection() == direction) return true;
+
+    const bool wasAcquiring = _thread->isAcquiringMedia();
+    if (wasAcquiring && !stop()) return operation.fail("Failed to stop media acquisition.");
+    if (_sourceType == SERVER_ARCHIVE) {
+        // The server has run ahead of us, and must turn where we are.
+        Request request(Command::SET_MEDIA_ACQUISITION_DIRECTION,
+                        static_cast<unsigned int>(direction));
+        unsigned long long offset = 0;
+        const bool hasOffset = getOffset(offset, false) != FAILED;
+        request.write(hasOffset);
+        if (hasOffset) request.write(offset);
+        if (!sendInternalCommand(request, kDelivery)) return false;
+    }
+    if (!_thread->setDirection(direction)) return false;
+    return !wasAcquiring || start() || operation.fail("Failed to restart media acquisition.");
+}
+
+bool ClientConduit::getMediaAcquisitionDirection(MediaSource::DirectionEnum& direction) const {
+    const AcquisitionThread thread = requireThread("getMediaAcquisitionDirection");
+    if (thread) direction = thread->getMediaAcquisitionDirection();
+    return thread != nullptr;
+}
+
+bool ClientConduit::setPlaybackSpeed(PlaybackSpeedEnum speed) {
+    const Operation operation(*this, "setPlaybackSpeed");
+    if (!operation.isAllowed()) return false;
+    if (!_attached) return operation.fail("The Conduit is not attached.");
+    if (speed > SPEED_16X) return operation.fail("Invalid playback speed.");
+    if (speed == _speed) return true;
+    if (_sourceType == SERVER_UDP) {
+        return operation.fail("Cannot set playback speed for shared Server UDP source.");
+    }
+
+    if (_sourceType == SERVER_ARCHIVE) {
+        Request request(Command::SET_PLAYBACK_SPEED, static_cast<unsigned char>(speed));
+        if (!sendInternalCommand(request, kDelivery)) return operation.fail("Failed on server.");
+    }
+    if (!_thread || !_thread->setPlaybackSpeed(speed)) return operation.fail("Failed on Client.");
+    _speed = speed;
+    return true;
+}
+
+bool ClientConduit::getPlaybackSpeed(PlaybackSpeedEnum& speed) const {
+    speed = _speed;
+    return true;
+}
+
+ClientConduit::GetOffsetStatusEnum ClientConduit::getOffset(unsigned long long& offset) {
+    return getOffset(offset, true);
+}
+
+ClientConduit::GetOffsetStatusEnum ClientConduit::getOffset(unsigned long long& offset, bool log) {
+    const auto report = [log](GetOffsetStatusEnum status, const char* message) {
+        if (log) Logger::log("ClientConduit", "getOffset", message);
+        return status;
+    };
+    const AcquisitionThread thread = getMediaAcquisitionThread();
+    const MediaSourceTypeEnum type = _sourceType;
+    if (!_attached) return report(FAILED, "The conduit is not attached.");
+    if (!thread) return report(FAILED, "Thread is NULL.");
+    if (type == NONE) return report(FAILED, "Media source is not set.");
+
+    offset = thread->getOffset();
+    const bool comesOverUDP = type == SERVER_UDP || (type == SERVER_ARCHIVE && _protocol == UDP);
+    if (!comesOverUDP || !_synchronizesOffset) return UNSYNCHRONIZED;
+
+    Buffer signatures;
+    if (!thread->getSynchronizationData(signatures)) {
+        return report(UNSYNCHRONIZED, "Unable to get synchronization data from the Thread.");
+    }
+    const unsigned int asked = type == SERVER_UDP ? kAskServerConduit : unsigned{kDelivery};
+    Request request(Command::GET_OFFSET, asked, signatures);
+    unsigned long long matched = 0;
+    if (!sendInternalCommand(request, Command::SERVER, _serverConduitNumber) ||
+        !request.read(matched)) {
+        return report(UNSYNCHRONIZED, "Unable to get synchronized offset from the Server.");
+    }
+    offset = thread->adjust(matched);
+    return SYNCHRONIZED;
+}
+
+}  // namespace quarnel::strell
