@@ -1,0 +1,167 @@
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+
+#include <csignal>
+
+#include "quarnel/base/Socket.h"
+#include "quarnel/base/SocketDeserializer.h"
+#include "quarnel/strell/media/FileMediaDestination.h"
+#include "quarnel/strell/media/FileMediaSource.h"
+#include "tests/support/Files.h"
+#include "tests/support/archive/TestDatabase.h"
+#include "tests/support/server/TestServer.h"
+
+namespace quarnel::strell {
+namespace {
+
+using namespace test;
+
+/// Takes whole packets only, and keeps them in the order of their arrival.
+struct PacketHandler : ServerMediaHandler {
+    PacketHandler() : ServerMediaHandler(nullptr, "dat", 0) {}
+
+    using ServerMediaHandler::receiveMedia;
+    bool receiveMedia(const unsigned char* data, unsigned int length, unsigned long long offset,
+                      unsigned int& taken, Archive* archive, unsigned long long& adjustment,
+                      std::list<MediaDestination*>& destinations, bool end, bool& stop) override {
+        const unsigned int count = length < packetLength ? 0 : packetLength;
+        if (reverse) data += length - count;
+        seen.insert(reverse ? seen.begin() : seen.end(), data, data + count);
+        const bool ok = ServerMediaHandler::receiveMedia(data, count, offset, taken, archive,
+                                                         adjustment, destinations, end, stop);
+        stop = seen.size() == stopAfter;
+        return ok;
+    }
+    void mediaAcquisitionDirectionSet(MediaSource::DirectionEnum to, unsigned long long) override {
+        reverse = to == MediaSource::REVERSE;
+        seen.clear();
+    }
+    void mediaAcquisitionStopped() override {
+        if (getConduit()) getConduit()->stopMediaAcquisition();  // Must not wait for itself.
+    }
+
+    unsigned int packetLength = 100;
+    std::size_t stopAfter = -1;
+    bool reverse = false;
+    Bytes seen;
+};
+
+class Conduit : public testing::Test {
+protected:
+    Conduit() {
+        writeFile(folder / "media", media);
+        host.server.attach(&conduit);
+    }
+
+    void acquire() {
+        ASSERT_TRUE(conduit.startMediaAcquisition());
+        ASSERT_TRUE(eventually([&] { return !conduit.isAcquiringMedia(); }));
+    }
+    unsigned long long offset() const {
+        unsigned long long offset = 0;
+        return conduit.getOffset(offset) ? offset : -1;
+    }
+    std::list<ArchiveInformation> archives() {
+        std::list<ArchiveInformation> all;
+        host.server.getArchives(all);
+        return all;
+    }
+    /// The ID of the event that a connected client gets while `work` runs.
+    unsigned int eventOf(const std::function<void()>& work) {
+        Socket client;
+        client.create(Socket::TYPE_TCP);
+        client.connect("127.0.0.1", host.server.getPort());
+        client.setBlocking(false);
+        std::list<ClientInformation> clients;
+        eventually([&] { return host.server.getConnectedClients(clients) && !clients.empty(); });
+        work();
+        unsigned int kind = 0;
+        Buffer payload;
+        Event event(0, &payload);
+        SocketDeserializer(&client, 30'000).deserializeAll(kind, event);
+        return event.getID();
+    }
+
+    const Bytes media = randomBytes(10'050, 1);
+    TemporaryDirectory folder;
+    TestDatabase database;
+    TestServer host{database.dataSource(), folder.path()};
+    FileMediaSource source{folder / "media", 0};
+    PacketHandler handler;
+    ServerConfiguration configuration{TestServer::kService, &handler};
+    ServerConduit conduit{&configuration};
+};
+
+TEST_F(Conduit, OffersTheRestAgainAndTurnsWhereTheHandlerStands) {
+    FileMediaDestination copy(folder / "copy");
+    handler.stopAfter = 3000;
+    ASSERT_TRUE(conduit.addMediaDestination(&copy) && conduit.setMediaSource(&source, 777));
+    acquire();
+    ASSERT_TRUE(conduit.removeMediaDestination(&copy));
+    const Bytes start(media.begin(), media.begin() + 3000);
+    EXPECT_EQ(readFile(folder / "copy"), start);
+    EXPECT_EQ(offset(), 3000U);
+
+    ASSERT_TRUE(conduit.setMediaAcquisitionDirection(MediaSource::REVERSE));
+    acquire();
+    EXPECT_EQ(handler.seen, start);
+    EXPECT_EQ(offset(), 0U);
+}
+
+TEST_F(Conduit, ContinuesAnArchiveAndEndsBeforeAPartialPacket) {
+    const ArchiveInformation archive = host.import(folder / "media");
+    ASSERT_TRUE(conduit.setMediaSource(&source, archive, 777));
+    EXPECT_FALSE(conduit.setMediaAcquisitionDirection(MediaSource::REVERSE));
+    acquire();
+    EXPECT_EQ(offset(), 20'050U);
+    unsigned long long length = 0;
+    archives().front().getLength(length);
+    EXPECT_EQ(length, 20'050U);
+}
+
+TEST_F(Conduit, KeepsItsRecordingWhenAnotherArchiveIsRefused) {
+    ServerMediaHandler rivalHandler(nullptr, "dat", 0);
+    ServerConfiguration rivalConfiguration(TestServer::kService, &rivalHandler);
+    ServerConduit rival(&rivalConfiguration);
+    ASSERT_TRUE(host.server.attach(&rival) && conduit.setMediaSource(&source, true, 777));
+    ArchiveInformation recorded = archives().front();
+
+    FileMediaSource other(folder / "media", 0);
+    EXPECT_FALSE(
+        conduit.setMediaSource(&other, ArchiveInformation(ArchiveID(99), "", "", "", 0), 9));
+    EXPECT_EQ(conduit.getMediaSourceType(), ServerConduit::APPLICATION_SOURCE);
+    EXPECT_FALSE(rival.setMediaSource(&other, recorded, 777));
+    EXPECT_FALSE(host.archives.removeArchive(recorded));
+}
+
+TEST_F(Conduit, LeavesNoEmptyOrFailedArchiveBehind) {
+    FileMediaSource missing(folder / "missing", 0);
+    ASSERT_TRUE(conduit.setMediaSource(&source, true, 777));
+    EXPECT_FALSE(conduit.setMediaSource(&missing, true, 777));
+    EXPECT_FALSE(conduit.setMediaSource(&source, true, 0));
+    EXPECT_EQ(conduit.getMediaSourceType(), ServerConduit::NO_SOURCE);
+    EXPECT_EQ(database.shell("SELECT count(*) FROM Archive"), "0");
+}
+
+TEST_F(Conduit, ReportsAHandlerThatCanMakeNoProgress) {
+    ASSERT_TRUE(conduit.setMediaSource(&source, handler.packetLength - 1));
+    EXPECT_EQ(eventOf([&] { acquire(); }), Event::MEDIA_HANDLING_ERROR);
+}
+
+TEST_F(Conduit, ReportsAFullDisk) {
+    ASSERT_TRUE(conduit.setMediaSource(&source, true, 777));
+    std::signal(SIGXFSZ, SIG_IGN);
+    rlimit usual{};
+    getrlimit(RLIMIT_FSIZE, &usual);
+    const rlimit small{5000, usual.rlim_max};
+    const unsigned int event = eventOf([&] {
+        setrlimit(RLIMIT_FSIZE, &small);
+        acquire();
+        setrlimit(RLIMIT_FSIZE, &usual);
+    });
+    EXPECT_EQ(event, Event::MEDIA_HANDLING_ERROR);
+    EXPECT_EQ(offset(), 5000U);
+}
+
+}  // namespace
+}  // namespace quarnel::strell

@@ -1,0 +1,112 @@
+#include <gmock/gmock.h>
+
+#include "core/src/strell/server/state/ClientReach.h"
+#include "core/src/strell/server/state/Tables.h"
+#include "quarnel/base/Socket.h"
+#include "quarnel/strell/server/Channel.h"
+#include "quarnel/strell/server/ServerAPI.h"
+#include "tests/support/Files.h"
+#include "tests/support/server/TestServer.h"
+
+namespace quarnel::strell {
+namespace {
+
+using testing::ElementsAre;
+
+class BareServer : public testing::Test {
+protected:
+    BareServer() {
+        server.setNetworkInterface("127.0.0.1");
+        server.initialize(nullptr, nullptr, nullptr, 0);
+    }
+
+    Server server;
+};
+
+TEST_F(BareServer, StartsAgainAfterAFailureAndAfterAStop) {
+    Socket squatter;
+    ASSERT_TRUE(squatter.create(Socket::TYPE_TCP) && squatter.bind("127.0.0.1", 0) &&
+                squatter.listen(1));
+    EXPECT_FALSE(Server().start(0));
+    EXPECT_FALSE(server.start(squatter.getPort()));
+    EXPECT_FALSE(server.stop());
+
+    Channel channel;
+    ServerAPI api;
+    ASSERT_TRUE(server.start(0) && server.attach(&channel) && server.attach(&api));
+    EXPECT_FALSE(server.start());
+    EXPECT_FALSE(server.setArchiveDeliveryPortRange(6000, 6001));
+    EXPECT_TRUE(server.addProperty("a", "1"));
+    EXPECT_FALSE(server.addProperty("a", "2") || server.setProperty("A", "2"));
+    ASSERT_TRUE(server.stop() && server.start());
+
+    EXPECT_EQ(channel.getServer(), nullptr);
+    EXPECT_EQ(server.getServerAPI(0), nullptr);
+    std::string value;
+    EXPECT_TRUE(server.getProperty("a", value));
+    EXPECT_EQ(value, "1");
+    Event event(1, nullptr);
+    EXPECT_FALSE(server.sendEvent(event));
+}
+
+TEST_F(BareServer, NeverListensBeyondItsInterface) {
+    server.setNetworkInterface("192.0.2.1");
+    EXPECT_FALSE(server.start(0));
+}
+
+TEST_F(BareServer, GivesNoNumberTwice) {
+    ServerConfiguration configuration("plain", nullptr);
+    ServerConduit first(&configuration), second(&configuration), stranger(&configuration);
+    ASSERT_TRUE(server.attach(&first) && server.attach(&second));
+    EXPECT_FALSE(server.attach(&first));
+    EXPECT_FALSE(server.detach(&stranger)) << "though it too answers to number 0";
+    {
+        ServerConduit passing(&configuration);
+        ASSERT_TRUE(server.attach(&passing));
+    }
+    ASSERT_TRUE(server.detach(1U) && server.attach(&second));
+
+    std::list<unsigned int> numbers{7};
+    EXPECT_TRUE(server.getAttachedConduitNumbers(numbers));
+    EXPECT_THAT(numbers, ElementsAre(7, 0, 3));
+    EXPECT_FALSE(first.startMediaAcquisition());
+}
+
+TEST_F(BareServer, LoadsPluginsAndAsksSchemasInTheirOrder) {
+    test::PlainSchema other("other"), prefix("plug"), twin("other");
+    ASSERT_TRUE(server.load(&other) && server.load(&prefix));
+    EXPECT_FALSE(server.load(&twin));
+    EXPECT_FALSE(server.load("libm.so.6") || server.load("libmissing.so"));
+    ASSERT_TRUE(server.load(test::buildPath("tests/libtest_schema_plugin.so")));
+
+    std::list<std::string> services{"stale"};
+    server.getSupportedServices(services);
+    EXPECT_THAT(services, ElementsAre("plugged"));
+    Buffer sample;
+    sample.write("plugged in");
+    std::string detected;
+    EXPECT_TRUE(server.detectSchema(detected, sample));
+    EXPECT_EQ(detected, "plug");
+}
+
+TEST(ClientReach, IsNothingAtFirst) {
+    const ClientReach reach;
+    EXPECT_FALSE(reach.findPlugin("libm.so.6"));
+    EXPECT_FALSE(reach.mayRead(test::sourcePath("CMakeLists.txt"), false));
+}
+
+TEST(DeliveryPorts, AreLentLowestFirst) {
+    DeliveryPorts ports;
+    ports.setRange({65534, 65535});
+    unsigned short port = 0;
+    Claim first = ports.claim(port);
+    const Claim second = ports.claim(port);
+    EXPECT_EQ(port, 65535);
+    EXPECT_FALSE(ports.claim(port));
+    first.reset();
+    EXPECT_TRUE(ports.claim(port));
+    EXPECT_EQ(port, 65534);
+}
+
+}  // namespace
+}  // namespace quarnel::strell
