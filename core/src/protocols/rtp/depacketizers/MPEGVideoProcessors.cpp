@@ -1,0 +1,76 @@
+#include "core/src/protocols/rtp/Bytes.h"
+#include "core/src/protocols/rtp/depacketizers/FormatParameters.h"
+#include "quarnel/protocols/rtp/MPEG2VideoProcessor.h"
+#include "quarnel/protocols/rtp/MPEG4VideoProcessor.h"
+
+namespace quarnel::protocols::rtp {
+namespace {
+
+// Start codes, with their prefix.
+constexpr std::uint32_t kPicture = 0x100;
+constexpr std::uint32_t kSequenceHeader = 0x1B3;
+constexpr std::uint32_t kGroupOfPictures = 0x1B8;
+constexpr std::uint32_t kGroupOfVOPs = 0x1B3;
+constexpr std::uint32_t kVOP = 0x1B6;
+
+// Fields of the video-specific header (RFC 2250 section 3.4).
+constexpr std::uint32_t kHasExtension = 0x0400'0000;
+constexpr std::uint32_t kTemporalReferenceAndType = 0x03FF'0700;
+
+}  // namespace
+
+bool MPEG2VideoProcessor::processPayload(ByteSpan payload, const RTPPacket& packet) {
+    ByteReader in(payload);
+    const std::uint32_t header = in.u32();
+    if (header & kHasExtension) in.skip(4);
+    if (!in.ok()) return false;
+
+    const std::uint32_t identity = header & kTemporalReferenceAndType;
+    if (!_picture.empty() && identity != _identity && !addPicture(_timestamp)) return false;
+    if (_picture.empty()) {
+        const auto code = in.peek<std::uint32_t>();
+        if (code != kPicture && code != kSequenceHeader && code != kGroupOfPictures) return true;
+        _identity = identity;
+        _timestamp = packet.getTimestamp();
+    }
+    return append(_picture, in.rest()) &&
+           (!packet.getMarker() || addPicture(packet.getTimestamp()));
+}
+
+bool MPEG4VideoProcessor::initialize(unsigned int clockRate, const Buffer& configuration) {
+    start(clockRate);
+    _configuration = codecs::storedBytes(configuration);
+    return true;
+}
+
+bool MPEG4VideoProcessor::processFMTPAttribute(std::string_view value) {
+    return forEachFormatParameter(value, "config", [this](std::string_view digits) {
+        _configuration.clear();
+        for (; digits.size() >= 2; digits.remove_prefix(2)) {
+            _configuration.push_back(text::toInteger<std::uint8_t>(digits.substr(0, 2), 16));
+        }
+    });
+}
+
+bool MPEG4VideoProcessor::processPayload(ByteSpan payload, const RTPPacket& packet) {
+    const bool hasStartCode = ByteReader(payload).u32() >> 8 == 1;
+    if (_picture.empty() && !hasStartCode) return true;
+    if (!append(_picture, payload)) return false;
+    if (!packet.getMarker()) return true;
+
+    if (needsConfiguration()) {
+        _picture.insert(_picture.begin(), _configuration.begin(), _configuration.end());
+    }
+    return addPicture(packet.getTimestamp());
+}
+
+bool MPEG4VideoProcessor::needsConfiguration() {
+    ByteReader frame(_picture);
+    const std::uint32_t code = frame.u32();
+    const bool isIntra = frame.u8() >> 6 == 0;
+    if (!frame.ok()) return false;
+    if (code == kGroupOfVOPs) return _hasGroups = true;
+    return code == kVOP && isIntra && !_hasGroups;
+}
+
+}  // namespace quarnel::protocols::rtp

@@ -1,0 +1,197 @@
+#include <utility>
+
+#include "core/src/protocols/rtp/packetizers/MediaFile.h"
+#include "core/src/protocols/rtp/packetizers/TransportCarrier.h"
+#include "quarnel/codecs/mpeg2/systems/TransportStreamDecoder.h"
+#include "quarnel/protocols/rtp/H264VideoPacketizer.h"
+#include "quarnel/protocols/rtp/MPEG2VideoPacketizer.h"
+
+namespace quarnel::protocols::rtp {
+namespace {
+
+using namespace codecs::mpeg2;
+using enum MediaPacketizer::ProcessStatusEnum;
+
+// ISO/IEC 13818-1 table 2-34.
+constexpr unsigned char kMPEG2Video = 2;
+constexpr unsigned char kH264Video = 27;
+
+/// A transport stream decoder with the packets that it needs.
+class Demultiplexer {
+public:
+    Demultiplexer() { _decoder.initialize(); }
+
+    bool read(ByteSpan bytes) {
+        return _decoder.read(bytes.data(), static_cast<unsigned int>(bytes.size()));
+    }
+
+    /// Lends the next packet until the next call; null when it needs more input.
+    PESPacket* next(unsigned short& pid) {
+        if (_lent) _decoder.markUnused(_lent);
+        while (_decoder.decode(_lent, pid) == DecodeStatusEnum::NEED_PACKET) {
+            _decoder.add(&_packets.emplace_back(&_payloads.emplace_back()));
+        }
+        return _lent;
+    }
+
+    void reset() {
+        _decoder.reset();
+        _lent = nullptr;
+    }
+
+private:
+    std::list<Buffer> _payloads;
+    std::list<PESPacket> _packets;
+    TransportStreamDecoder _decoder;
+    PESPacket* _lent = nullptr;
+};
+
+std::unique_ptr<MediaPacketizer> createPacketizer(unsigned char streamType, std::mt19937& random) {
+    if (streamType == kMPEG2Video) return std::make_unique<MPEG2VideoPacketizer>(random());
+    if (streamType == kH264Video) return std::make_unique<H264VideoPacketizer>(random());
+    return nullptr;
+}
+
+/// Shows a packetizer the start of its stream.
+bool initializePacketizer(MediaPacketizer& packetizer, const SystemUtilities& source,
+                          unsigned short pid, std::mt19937& random) {
+    MediaFile file;
+    if (!file.open(source.getFilename(), source.isSlicedFile())) return false;
+    Demultiplexer demultiplexer;
+    Buffer start(kLargeBlockLength);
+    while (start.getLength() <= kFormatReach) {
+        unsigned short found;
+        if (const PESPacket* packet = demultiplexer.next(found)) {
+            if (found == pid) packet->getPayload()->copy(start);
+        } else if (const ByteSpan chunk = file.readChunk();
+                   chunk.empty() || !demultiplexer.read(chunk)) {
+            break;
+        }
+    }
+    return packetizer.initialize(start, static_cast<std::uint16_t>(random()));
+}
+
+/// Sends each video of a transport stream through a packetizer of its own.
+class ElementaryStreamCarrier final : public TransportCarrier {
+public:
+    void addProgram(const ProgramMapTable& map, const File& file, std::mt19937& random) {
+        std::list<unsigned short> pids;
+        map.getElementaryStreamPIDs(pids);
+        for (const unsigned short pid : pids) {
+            unsigned char type = 0;
+            map.getElementaryStreamType(type, pid);
+            auto packetizer = _names.contains(pid) ? nullptr : createPacketizer(type, random);
+            if (!packetizer || !initializePacketizer(*packetizer, file, pid, random)) continue;
+            _names[pid] = addStreamName();
+            _packetizers[_names[pid]] = std::move(packetizer);
+        }
+    }
+
+    void describe(sdp::SessionDescription& session, const File&) const override {
+        for (const auto& [name, packetizer] : _packetizers) {
+            sdp::MediaDescription media;
+            if (packetizer->generateMediaDescription(media)) addStream(session, media, name);
+        }
+    }
+
+    std::uint16_t getSequenceNumber(const std::string& stream) const override {
+        std::uint16_t number = 0;
+        _packetizers.at(stream)->getSequenceNumber(number, stream);
+        return number;
+    }
+
+    Status packetize(RTPPacket& packet, std::string& stream, bool isFlushed) override {
+        if (!isFlushed && _phase != Phase::Reading) resume();
+        Status status;
+        while ((status = takePacket(packet, stream)) == MORE_DATA_NEEDED) {
+            unsigned short pid;
+            if (const PESPacket* found = _demultiplexer.next(pid)) {
+                if (!forward(*found, pid)) return PROCESSING_FAILED;
+            } else if (input.size() != 0) {
+                if (!_demultiplexer.read(input.bytes())) return PROCESSING_FAILED;
+                input.clear();
+            } else if (isFlushed && _phase != Phase::Ended) {
+                advanceToEnd();
+            } else {
+                break;
+            }
+        }
+        return status;
+    }
+
+    void reset() override {
+        _demultiplexer.reset();
+        for (const auto& [name, packetizer] : _packetizers) packetizer->reset();
+        resume();
+    }
+
+private:
+    enum class Phase { Reading, Draining, Ended };
+
+    Status takePacket(RTPPacket& packet, std::string& stream) {
+        for (const auto& [name, packetizer] : _packetizers) {
+            const Status status = packetizer->packetize(packet, stream);
+            if (status == MORE_DATA_NEEDED) continue;
+            stream = name;
+            return status;
+        }
+        return MORE_DATA_NEEDED;
+    }
+
+    bool forward(const PESPacket& packet, unsigned short pid) {
+        const auto name = _names.find(pid);
+        if (name == _names.end() || !streams.at(name->second)) return true;
+        MediaPacketizer& packetizer = *_packetizers.at(name->second);
+        if (packet.hasPresentationTimestamp()) {
+            packetizer.setTimestamp(static_cast<std::uint32_t>(packet.getPresentationTimestamp()));
+        }
+        return packetizer.read(*packet.getPayload(), packet.getPayload()->getLength());
+    }
+
+    /// First the demultiplexer must give up its last packet, which it does on seeing the next one
+    /// start. Only then may the packetizers learn that nothing follows.
+    void advanceToEnd() {
+        if (std::exchange(_phase, Phase::Draining) == Phase::Reading) {
+            Bytes nullPacket = {kSyncByte, 0x1F, 0xFF, 0x10};
+            nullPacket.resize(kPacketLength, 0xFF);
+            _demultiplexer.read(nullPacket);
+            return;
+        }
+        for (const auto& [name, packetizer] : _packetizers) packetizer->flush();
+        _phase = Phase::Ended;
+    }
+
+    void resume() {
+        for (const auto& [name, packetizer] : _packetizers) packetizer->resume();
+        _phase = Phase::Reading;
+    }
+
+    Demultiplexer _demultiplexer;
+    std::map<unsigned short, std::string> _names;  ///< By PID.
+    std::map<std::string, std::unique_ptr<MediaPacketizer>> _packetizers;
+    Phase _phase = Phase::Reading;
+};
+
+}  // namespace
+
+std::unique_ptr<TransportCarrier> TransportCarrier::ofElementaryStreams(const File& file,
+                                                                        std::mt19937& random) {
+    ProgramAssociationTable association;
+    if (!file.getPAT(association)) return nullptr;
+    std::list<unsigned char> sections;
+    association.getSectionNumbers(sections);
+    sections.sort();
+
+    auto carrier = std::make_unique<ElementaryStreamCarrier>();
+    for (const unsigned char section : sections) {
+        ProgramAssociationTable::ProgramMap programs;
+        association.getProgramMap(programs, section);
+        for (const auto& [number, pid] : programs) {
+            ProgramMapTable map;
+            if (file.getPMT(map, number) && map.isValid()) carrier->addProgram(map, file, random);
+        }
+    }
+    return carrier;
+}
+
+}  // namespace quarnel::protocols::rtp

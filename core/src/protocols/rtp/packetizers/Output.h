@@ -1,0 +1,35 @@
+#pragma once
+
+#include "core/src/protocols/rtp/Bytes.h"
+#include "quarnel/protocols/rtp/MediaPacketizer.h"
+
+// What all packetizers put out: packets and their descriptions.
+namespace quarnel::protocols::rtp {
+
+constexpr double kTicksPerSecond = 90000;
+
+/// Truncates, modulo 2^32. What is not finite gives 0.
+std::uint32_t toTimestamp(double ticks);
+
+struct PacketFields {
+    std::uint8_t payloadType;
+    bool marker;
+    std::uint16_t sequenceNumber;
+    std::uint32_t timestamp;
+    std::uint32_t ssrc;
+};
+
+/// Replaces all that the packet held. It must have a payload buffer.
+MediaPacketizer::ProcessStatusEnum fillRTPPacketFields(RTPPacket& packet, PacketFields fields,
+                                                       ByteSpan payload);
+
+/// A session that has no media yet.
+sdp::SessionDescription describeSession();
+/// Announces the range that can be played, unless `duration` is 0.
+void addRange(sdp::SessionDescription& session, double duration);
+sdp::MediaDescription describeVideo(unsigned int payloadType);
+/// Adds a stream, with its bandwidth unless `bitsPerSecond` is absent.
+void addStream(sdp::SessionDescription& session, sdp::MediaDescription media,
+               const std::string& name, std::optional<unsigned int> bitsPerSecond = {});
+
+}  // namespace quarnel::protocols::rtp

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <random>
+
+#include "core/src/codecs/stream/ByteWindow.h"
+#include "core/src/protocols/rtp/packetizers/Output.h"
+#include "quarnel/protocols/rtp/MPEG2TSPacketizer.h"
+
+namespace quarnel::protocols::rtp {
+
+/// One way of carrying a transport stream over RTP: a mode of `MPEG2TSPacketizer`.
+class TransportCarrier {
+public:
+    using File = codecs::mpeg2::SystemUtilities;
+    using Status = MediaPacketizer::ProcessStatusEnum;
+
+    /// Both are null when the file lacks the tables that they need.
+    static std::unique_ptr<TransportCarrier> ofWholeStream(const File& file,
+                                                           std::uint16_t sequenceNumber);
+    static std::unique_ptr<TransportCarrier> ofElementaryStreams(const File& file,
+                                                                 std::mt19937& random);
+
+    virtual ~TransportCarrier() = default;
+
+    virtual void describe(sdp::SessionDescription& session, const File& file) const = 0;
+    /// `stream` is one of `streams`.
+    virtual std::uint16_t getSequenceNumber(const std::string& stream) const = 0;
+    /// Leaves the SSRC to the caller. `isFlushed` says that no input will follow.
+    virtual Status packetize(RTPPacket& packet, std::string& stream, bool isFlushed) = 0;
+    /// Forgets what it has taken from `input`.
+    virtual void reset() = 0;
+
+    /// Whether each stream is enabled, by its name.
+    std::map<std::string, bool> streams;
+    codecs::ByteWindow input;
+
+protected:
+    static constexpr std::size_t kPacketLength = MPEG2TSPacketizer::MPEG2_TS_PACKET_LENGTH;
+    static constexpr std::uint8_t kSyncByte = 0x47;
+
+    /// Gives the name of the new stream.
+    std::string addStreamName() {
+        const auto name = MPEG2TSPacketizer::STREAM_NAME_BASE + std::to_string(streams.size() + 1);
+        return streams.emplace(name, false).first->first;
+    }
+};
+
+}  // namespace quarnel::protocols::rtp

@@ -1,0 +1,38 @@
+#include "core/src/protocols/rtsp/DaemonThread.h"
+
+namespace quarnel::protocols::rtsp {
+
+DaemonThread::~DaemonThread() {
+    _stopping = true;
+    _socket.shutdown();
+    waitUntilInactive();
+}
+
+bool DaemonThread::listen(const std::string& address, unsigned short port) {
+    return _socket.create(Socket::TYPE_TCP) && _socket.setReuseAddress(true) &&
+           _socket.setBlocking(false) && _socket.bind(address, port) &&
+           _socket.listen(Server::MAXIMUM_CONNECTIONS);
+}
+
+void DaemonThread::run() {
+    while (!_stopping) {
+        const auto status = _socket.select(Socket::SELECT_READ, kPatience);
+        _connections.remove_if([](const Thread& connection) { return !connection.isActive(); });
+        if (status == Socket::SELECT_STATUS_READY) accept();
+    }
+    for (ConnectionThread& connection : _connections) connection.stop();
+    _connections.clear();
+}
+
+void DaemonThread::accept() {
+    auto client = std::make_unique<Socket>();
+    if (!_socket.accept(client.get())) {
+        // Out of descriptors, the client stays queued, and asking again at once would spin.
+        constexpr unsigned int kPauseMilliseconds = 10;
+        sleep(kPauseMilliseconds);
+    } else if (_connections.size() < Server::MAXIMUM_CONNECTIONS) {
+        _connections.emplace_back(_server, std::move(client)).start();
+    }
+}
+
+}  // namespace quarnel::protocols::rtsp

@@ -1,0 +1,224 @@
+#include "core/src/protocols/rtsp/SendThread.h"
+
+#include <utility>
+
+#include "core/src/base/text/Hex.h"
+#include "core/src/protocols/text/Text.h"
+
+namespace quarnel::protocols::rtsp {
+namespace {
+
+using namespace std::chrono_literals;
+using Ticks = std::chrono::duration<std::int64_t, std::ratio<1, 90000>>;
+
+/// How often the end of a sliced file is looked at for more.
+constexpr auto kGrowthInterval = 20ms;
+/// A thread that is ahead of time sleeps at least this long, and then sends what has come due.
+constexpr auto kShortestSleep = 5ms;
+
+/// A range of normal play time (RFC 2326 section 3.6), in seconds.
+struct Range {
+    Range(std::string_view header, double duration) {
+        const auto [from, to, found] =
+            text::cut(text::findParameter(header, "npt").value_or(""), '-');
+        if (found) start = text::toDouble(from);
+        if (!to.empty()) {
+            end = std::clamp(text::toDouble(to), 0.0, duration);
+            start = std::min(start, *end);
+        }
+    }
+
+    std::string format() const {
+        return "npt=" + text::fromDouble(start) + '-' + (end ? text::fromDouble(*end) : "");
+    }
+
+    double start = 0;
+    std::optional<double> end;
+};
+
+std::string formatPorts(unsigned short rtp, unsigned short rtcp) {
+    return std::to_string(rtp) + '-' + std::to_string(rtcp);
+}
+
+std::string formatSSRC(std::uint32_t ssrc) {
+    std::uint8_t digits[sizeof ssrc];
+    bytes::store(digits, ssrc);
+    return hex::encode(digits);
+}
+
+}  // namespace
+
+SendThread::SendThread(std::string name, std::string localAddress, Server& server)
+    : _name(std::move(name)), _localAddress(std::move(localAddress)), _server(server) {}
+
+SendThread::~SendThread() {
+    _stopping = true;
+    pause();
+    waitUntilInactive();
+}
+
+bool SendThread::open(const std::string& path) {
+    _path = path;
+    if (_media.open(path, _server) != Reply::kOK) return false;
+    std::list<std::string> names;
+    _media.packetizer->getStreams(names);
+    for (const std::string& name : names) _streams[name] = nullptr;
+    _duration = _media.packetizer->getDuration();
+    return true;
+}
+
+std::optional<std::string> SendThread::setup(const std::string& peerAddress, std::string stream,
+                                             std::string_view transport) {
+    const std::lock_guard lock(_lock);
+    if (stream.empty() && _streams.size() == 1) stream = _streams.begin()->first;
+    if (_state != State::Ready || !_streams.contains(stream) ||
+        !text::contains(transport, "RTP/AVP") || text::contains(transport, "TCP")) {
+        return std::nullopt;
+    }
+
+    auto sender = std::make_unique<rtp::Sender>();
+    const auto agreed = text::contains(transport, "unicast")
+                            ? openUnicast(*sender, peerAddress, transport)
+                            : openMulticast(*sender, transport);
+    if (!agreed || !_media.packetizer->enableStream(stream)) return std::nullopt;
+    _streams[stream] = std::move(sender);
+    return agreed;
+}
+
+// A "destination" is ignored: it would let a client aim the stream at a third party.
+std::optional<std::string> SendThread::openUnicast(rtp::Sender& sender,
+                                                   const std::string& peerAddress,
+                                                   std::string_view transport) {
+    const auto ports = text::findParameter(transport, "client_port");
+    if (!ports) return std::nullopt;
+    const auto clientRTP = text::toInteger<unsigned short>(*ports);
+    const auto clientRTCP = text::toInteger<unsigned short>(text::cut(*ports, '-').after);
+
+    unsigned short rtp, rtcp;
+    _server.getNextServerRTPPortPair(rtp, rtcp);
+    if (clientRTCP == 0) rtcp = 0;
+    if (!sender.open(peerAddress, clientRTP, clientRTCP, rtp, rtcp, 0)) return std::nullopt;
+    return "RTP/AVP;unicast;client_port=" + formatPorts(clientRTP, clientRTCP) +
+           ";server_port=" + formatPorts(rtp, rtcp) +
+           ";ssrc=" + formatSSRC(_media.packetizer->getSSRC());
+}
+
+std::optional<std::string> SendThread::openMulticast(rtp::Sender& sender,
+                                                     std::string_view transport) {
+    const auto hops =
+        text::toInteger<unsigned char>(text::findParameter(transport, "ttl").value_or(""));
+    std::string group;
+    unsigned short rtp, rtcp;
+    _server.getMulticastRTPAddress(group);
+    _server.getNextMulticastRTPPortPair(rtp, rtcp);
+    if (!sender.open(group, rtp, rtcp, 0, 0, hops)) return std::nullopt;
+    return "RTP/AVP;multicast;destination=" + group + ";port=" + formatPorts(rtp, rtcp) +
+           (hops == 0 ? "" : ";ttl=" + std::to_string(hops));
+}
+
+SendThread::Playback SendThread::play(std::string_view header) {
+    const std::lock_guard lock(_lock);
+    Playback playback;
+    if (header.empty()) {
+        playback.rtpInfo = describeStreams(std::nullopt);
+    } else {
+        const Range range(header, _duration);
+        playback = {range.format(), describeStreams(range.start)};
+        seek(range.start);
+    }
+    _state = State::Playing;
+    _playStart = _due = Clock::now();
+    _baseTimestamp = 0;
+    _changed.notify_one();
+    return playback;
+}
+
+// RFC 2326 section 12.33.
+std::string SendThread::describeStreams(std::optional<double> start) {
+    unsigned short port = 0;
+    _server.getServerPort(port);
+    const std::string url = "rtsp://" + _localAddress + ':' + std::to_string(port) + '/' + _path;
+
+    std::string entries;
+    for (const auto& [name, sender] : _streams) {
+        std::uint16_t number;
+        if (!_media.packetizer->getSequenceNumber(number, name)) continue;
+        if (!entries.empty()) entries += ',';
+        entries += "url=" + url + '/' + name + ";seq=" + std::to_string(number);
+        if (std::uint32_t time; start && _media.packetizer->getRTPTime(time, name, *start)) {
+            entries += ";rtptime=" + std::to_string(time);
+        }
+    }
+    return entries;
+}
+
+void SendThread::seek(double seconds) {
+    std::uint64_t offset;
+    if (!_media.packetizer->getStartTimeOffset(offset, seconds)) return;
+    _media.file.seek(offset);
+    _media.packetizer->reset();
+}
+
+void SendThread::pause() {
+    const std::lock_guard lock(_lock);
+    _state = State::Paused;
+    _changed.notify_one();
+}
+
+SendThread::State SendThread::getState() {
+    const std::lock_guard lock(_lock);
+    return _state;
+}
+
+bool SendThread::isStreamSetUp(const std::string& stream) {
+    const std::lock_guard lock(_lock);
+    const auto found = _streams.find(stream);
+    return found != _streams.end() && found->second;
+}
+
+void SendThread::run() {
+    for (;;) {
+        std::unique_lock lock(_lock);
+        if (_stopping) return;
+        const Clock::time_point now = Clock::now();
+        if (_state != State::Playing) {
+            _changed.wait(lock);
+        } else if (now < _due) {
+            _changed.wait_until(lock, std::max(_due, now + kShortestSleep));
+        } else {
+            advance();
+        }
+    }
+}
+
+void SendThread::advance() {
+    rtp::RTPPacket packet(&_payload);
+    std::string stream;
+    if (_media.packetizer->packetize(packet, stream) != rtp::MediaPacketizer::PACKET_READY) {
+        return readMore();
+    }
+    if (const auto& sender = _streams[stream]) sender->send(packet);
+    scheduleAfter(packet.getTimestamp());
+}
+
+void SendThread::readMore() {
+    rtp::MediaPacketizer& packetizer = *_media.packetizer;
+    if (const rtp::ByteSpan chunk = _media.file.readChunk(); !chunk.empty()) {
+        if (std::exchange(_isFlushed, false)) packetizer.resume();
+        packetizer.read(chunk.data(), static_cast<unsigned int>(chunk.size()));
+    } else if (_media.file.isSliced()) {
+        _due = Clock::now() + kGrowthInterval;
+    } else if (!std::exchange(_isFlushed, true)) {
+        packetizer.flush();
+    } else {
+        _state = State::Paused;
+    }
+}
+
+// The next packet waits until the time since PLAY has caught up with this one.
+void SendThread::scheduleAfter(std::uint32_t timestamp) {
+    if (_baseTimestamp == 0 || timestamp < _baseTimestamp) _baseTimestamp = timestamp;
+    _due = _playStart + std::chrono::ceil<Clock::duration>(Ticks(timestamp - _baseTimestamp));
+}
+
+}  // namespace quarnel::protocols::rtsp

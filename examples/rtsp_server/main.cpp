@@ -1,0 +1,53 @@
+// Serves the files of a directory as rtsp://HOST:PORT/NAME until it is interrupted.
+
+#include <charconv>
+#include <csignal>
+#include <cstring>
+#include <iostream>
+
+#include "quarnel/base/FileUtilities.h"
+#include "quarnel/protocols/rtsp/Server.h"
+
+namespace {
+
+bool parsePort(unsigned short& port, const char* text) {
+    const char* end = text + std::strlen(text);
+    const auto result = std::from_chars(text, end, port);
+    return result.ec == std::errc() && result.ptr == end;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    unsigned short port = 0;
+    if (argc < 3 || argc > 4 || !parsePort(port, argv[2])) {
+        std::cerr << "usage: rtsp_server DIR PORT [ADDRESS]\n"
+                     "Port 0 picks a free one. Without an address it listens on all interfaces.\n";
+        return 2;
+    }
+    if (!quarnel::FileUtilities::directoryExists(argv[1])) {
+        std::cerr << "rtsp_server: " << argv[1] << " is not a directory\n";
+        return 1;
+    }
+
+    // Blocked before any thread starts, so that the signals wait for `sigwait`.
+    sigset_t signals;
+    sigemptyset(&signals);
+    sigaddset(&signals, SIGINT);
+    sigaddset(&signals, SIGTERM);
+    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+
+    quarnel::protocols::rtsp::Server server;
+    server.setBaseMediaDirectory(argv[1]);
+    if (!server.initialize() || !server.start(port, argc > 3 ? argv[3] : "0.0.0.0")) {
+        std::cerr << "rtsp_server: cannot listen on port " << port << '\n';
+        return 1;
+    }
+    server.getServerPort(port);
+    std::cout << "listening on " << port << std::endl;
+
+    int signal = 0;
+    sigwait(&signals, &signal);
+    server.stop();
+    return 0;
+}

@@ -1,0 +1,202 @@
+#include <gmock/gmock.h>
+
+#include "core/src/protocols/rtp/packetizers/H264Timeline.h"
+#include "quarnel/protocols/rtp/H264VideoPacketizer.h"
+#include "quarnel/protocols/rtp/MPEG2TSPacketizer.h"
+#include "quarnel/protocols/rtp/MPEG2VideoPacketizer.h"
+#include "quarnel/protocols/rtp/MPEG2VideoProcessor.h"
+#include "tests/support/Mutator.h"
+#include "tests/support/media/Clip.h"
+#include "tests/support/media/Probe.h"
+#include "tests/support/rtp/Loopback.h"
+
+namespace quarnel::protocols::rtp {
+namespace {
+
+using namespace test;
+using testing::ElementsAre;
+using Times = std::vector<std::int64_t>;
+
+void open(MediaPacketizer& packetizer, const Clip& clip) {
+    ASSERT_TRUE(packetizer.initialize(clip.path(), false, 65530));
+    ASSERT_TRUE(packetizer.enableStream("quarnel1"));
+}
+
+/// Feeds a whole stream, from a fresh start.
+MediaPackets packetize(MediaPacketizer& packetizer, ByteSpan stream, std::size_t chunk = 184) {
+    MediaPackets packets;
+    Buffer payload;
+    RTPPacket packet(&payload);
+    std::string name;
+    const auto drain = [&] {
+        while (packetizer.packetize(packet, name) == MediaPacketizer::PACKET_READY) {
+            packets.push_back(MediaPacket::of(packet));
+        }
+    };
+    packetizer.reset();
+    packetizer.resume();
+    for (std::size_t i = 0; i < stream.size(); i += chunk) {
+        EXPECT_TRUE(packetizer.read(&stream[i], std::min(chunk, stream.size() - i)));
+        drain();
+    }
+    packetizer.flush();
+    drain();
+    return packets;
+}
+
+Times pictureTimes(const MediaPackets& packets) {
+    Times times;
+    for (const MediaPacket& packet : packets) {
+        if (packet.marker) times.push_back(packet.timestamp);
+    }
+    return times;
+}
+
+Times presentationTimes(const Clip& clip, bool fromZero) {
+    const auto packets = probePackets(clip.path());
+    Times times;
+    for (const auto& packet : packets) times.push_back(*packet.pts - fromZero * *packets[0].pts);
+    return times;
+}
+
+/// Units, each given by its first bytes and its length.
+Bytes makeStream(std::initializer_list<std::pair<const char*, std::size_t>> units) {
+    Bytes stream;
+    for (const auto& [start, length] : units) {
+        const Bytes first = fromHex(start);
+        ByteWriter(stream).bytes(first).fill(length - first.size(), 0x55);
+    }
+    return stream;
+}
+
+/// For each packet its length, the payload byte at `flags` in hexadecimal, and any marker.
+std::vector<std::string> outline(const MediaPackets& packets, std::size_t flags) {
+    std::vector<std::string> lines;
+    for (const MediaPacket& packet : packets) {
+        lines.push_back(std::to_string(packet.payload.size()) + ' ' +
+                        toHex({&packet.payload.at(flags), 1}) + (packet.marker ? " M" : ""));
+    }
+    return lines;
+}
+
+void feedDamaged(MediaPacketizer& packetizer, const Bytes& stream) {
+    Mutator mutator(5);
+    for (int round = 0; round < 40; ++round) {
+        packetize(packetizer, mutator.mutate(stream), 1 + mutator.below(5000));
+    }
+}
+
+TEST(H264VideoPacketizer, DerivesTheTimesThatTheEncoderGaveItsPictures) {
+    // Without B pictures the order count is of type 2.
+    for (const int bFrames : {0, 2}) {
+        const Clip transport({.frames = 50,
+                              .keyInterval = 40,
+                              .bFrames = bFrames,
+                              .options = "-x264-params slices=2:force-cfr=1"});
+        const Clip clip(extractStream(transport.path()));
+        H264VideoPacketizer packetizer(1);
+        open(packetizer, clip);
+        for (const std::size_t chunk : {1, 100'000}) {
+            EXPECT_EQ(pictureTimes(packetize(packetizer, clip.bytes(), chunk)),
+                      presentationTimes(transport, true));
+        }
+        feedDamaged(packetizer, clip.bytes());
+    }
+}
+
+TEST(H264VideoPacketizer, FragmentsAbove1400BytesAndSkipsEmptyUnits) {
+    Buffer start;
+    const Bytes clip = Clip({.format = "h264", .frames = 1}).bytes();
+    start.write(clip.data(), clip.size());
+    H264VideoPacketizer packetizer(1);
+    ASSERT_TRUE(packetizer.initialize(start, 0));
+    const Bytes stream = makeStream({{"00000141", 50},
+                                     {"00000167", 3 + 1400},
+                                     {"000001 000001 00000000", 10},
+                                     {"00000106", 3 + 1401},
+                                     {"00000165", 3 + 2801}});
+    EXPECT_THAT(outline(packetize(packetizer, stream), 1),
+                ElementsAre("1400 55", "1401 86", "3 46", "1401 85", "1402 05", "3 45 M"));
+}
+
+TEST(H264Timeline, AFieldLiesHalfAFrameAfterTheOneBefore) {
+    codecs::h264::SequenceParameterSet interlaced;
+    interlaced.setFrameMBSOnlyFlag(false);
+    H264Timeline timeline(interlaced, {}, 25);
+    Times times;
+    for (const unsigned int count : {0, 1, 2, 3, 0, 1}) {
+        // Three codes of 0, frame_num, the field flags, any idr_pic_id, and the order count.
+        const unsigned int start = 0b111'0000'10 | count % 2;
+        const unsigned int bits = count == 0 ? (start << 1 | 1) << 6 : (start << 4 | count) << 3;
+        Bytes slice;
+        ByteWriter(slice).u8(count == 0 ? 0x65 : 0x41).u16(bits);
+        times.push_back(timeline.advance(slice).value());
+    }
+    EXPECT_THAT(times, ElementsAre(0, 1800, 3600, 5400, 7200, 9000));
+}
+
+TEST(MPEG2VideoPacketizer, CarriesTheStreamWholeAndOnTime) {
+    const Clip transport({.video = "mpeg2video", .bFrames = 2});
+    const Clip clip(extractStream(transport.path()));
+    MPEG2VideoPacketizer packetizer(1);
+    open(packetizer, clip);
+    for (const std::size_t chunk : {1, 100'000}) {
+        const MediaPackets packets = packetize(packetizer, clip.bytes(), chunk);
+        EXPECT_EQ(pictureTimes(packets), presentationTimes(transport, true));
+        MPEG2VideoProcessor processor;
+        processor.initialize(90000);
+        EXPECT_EQ(depacketize(processor, packets), clip.bytes());
+    }
+    feedDamaged(packetizer, clip.bytes());
+
+    const Bytes stream = makeStream({{"000001b8", 8},
+                                     {"000001b3", 12},
+                                     {"00000100 0008", 8},
+                                     {"000001b2", 2000},
+                                     {"00000101", 3000},
+                                     {"00000100 0050", 8},
+                                     {"00000101", 3000},
+                                     {"00000102", 100},
+                                     {"000001b7", 4}});
+    EXPECT_THAT(outline(packetize(packetizer, stream), 2),
+                ElementsAre("24 21", "2004 01", "1404 11", "1404 01", "204 09 M", "1404 12",
+                            "1404 02", "212 0a", "104 1a M", "8 02"));
+}
+
+TEST(MPEG2TSPacketizer, SendsEachVideoWithItsPresentationTimes) {
+    for (const char* encoder : {"libx264", "mpeg2video"}) {
+        const Clip clip({.video = encoder, .audio = "mp2", .bFrames = 2});
+        MPEG2TSPacketizer packetizer(1);
+        open(packetizer, clip);
+        EXPECT_FALSE(packetizer.enableStream("quarnel2"));
+        for (const std::size_t chunk : {100, 100'000}) {
+            EXPECT_EQ(pictureTimes(packetize(packetizer, clip.bytes(), chunk)),
+                      presentationTimes(clip, false));
+        }
+        feedDamaged(packetizer, clip.bytes());
+    }
+}
+
+TEST(MPEG2TSPacketizer, SendsTheWholeStreamButForDamagedPackets) {
+    const Clip clip({.audio = "mp2"});
+    MPEG2TSPacketizer packetizer(1);
+    packetizer.setElementaryStreamMode(false);
+    open(packetizer, clip);
+
+    Bytes expected = clip.bytes();
+    Bytes damaged = expected;
+    damaged[7 * 188] = 0;
+    damaged.insert(damaged.begin(), {1, 2});
+    expected.erase(expected.begin() + 7 * 188, expected.begin() + 8 * 188);
+
+    const MediaPackets packets = packetize(packetizer, damaged);
+    Bytes carried;
+    for (const MediaPacket& packet : packets) ByteWriter(carried).bytes(packet.payload);
+    EXPECT_EQ(carried, expected);
+    EXPECT_EQ(packets.size(), (expected.size() + 1315) / 1316);
+    EXPECT_NEAR(packets.back().timestamp - packets.front().timestamp, 29 * 3600, 9000);
+    feedDamaged(packetizer, clip.bytes());
+}
+
+}  // namespace
+}  // namespace quarnel::protocols::rtp

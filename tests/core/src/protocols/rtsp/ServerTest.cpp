@@ -1,0 +1,271 @@
+#include "quarnel/protocols/rtsp/Server.h"
+
+#include <sstream>
+
+#include "quarnel/base/FileUtilities.h"
+#include "quarnel/base/SlicedFile.h"
+#include "quarnel/protocols/rtp/MPEG2VideoProcessor.h"
+#include "tests/core/src/protocols/rtsp/Viewer.h"
+#include "tests/support/Mutator.h"
+#include "tests/support/Process.h"
+#include "tests/support/media/Clip.h"
+#include "tests/support/media/Probe.h"
+
+namespace quarnel::protocols::rtsp {
+namespace {
+
+using namespace test;
+using testing::ContainsRegex;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+const ClipRecipe kMPEG2 = {.format = "mpeg2video", .video = "mpeg2video"};
+
+/// A connection on which a test says whatever it likes.
+class RawClient {
+public:
+    explicit RawClient(unsigned short port) {
+        EXPECT_TRUE(_socket.create(Socket::TYPE_TCP) && _socket.connect(kLoopback, port));
+    }
+
+    void send(const std::string& text) {
+        _socket.send(reinterpret_cast<const unsigned char*>(text.data()), text.size());
+    }
+
+    /// The next reply up to its empty line, or what came before the connection ended.
+    std::string receive() {
+        std::string reply;
+        for (unsigned char byte; !reply.ends_with("\r\n\r\n") && _socket.receive(&byte, 1) == 1;) {
+            reply += byte;
+        }
+        return reply;
+    }
+
+    std::string ask(const std::string& method, const std::string& path,
+                    const std::string& headers = "X: y") {
+        send(method + " rtsp://host/" + path + " RTSP/1.0\r\n" + headers + "\r\n\r\n");
+        return receive();
+    }
+
+private:
+    Socket _socket;
+};
+
+struct ServerTest : testing::Test {
+    void start() {
+        FileUtilities::createDirectory(base);
+        server.setBaseMediaDirectory(base);
+        server.setMulticastAddress(kLoopback);
+        ASSERT_TRUE(server.initialize() && server.start(0, kLoopback) &&
+                    server.getServerPort(port));
+    }
+
+    /// Serves a clip under the name "clip", and gives its path.
+    std::string serve(const ClipRecipe& recipe) {
+        start();
+        writeFile(base + "/clip", Clip(recipe).bytes());
+        return base + "/clip";
+    }
+
+    /// The hashes of the frames that ffmpeg decodes before the stream falls silent.
+    std::vector<std::string> playWithFFmpeg(const std::string& options = {}) {
+        std::istringstream lines(
+            run(words("ffmpeg -nostdin -v error -rtsp_transport udp -timeout 1000000 -threads 1 " +
+                      options + " -i rtsp://127.0.0.1:" + std::to_string(port) +
+                      "/clip -map 0:v:0 -fps_mode passthrough -f framemd5 -")));
+        std::vector<std::string> hashes;
+        for (std::string line; std::getline(lines, line);) {
+            if (!line.starts_with('#')) hashes.push_back(line.substr(line.rfind(' ') + 1));
+        }
+        return hashes;
+    }
+
+    TemporaryDirectory folder;
+    std::string base = folder / "media";
+    Server server;
+    unsigned short port = 0;
+};
+
+struct Playback {
+    const char* format;
+    const char* encoder;
+    bool elementaryMode;
+};
+
+struct FFmpegPlays : ServerTest, testing::WithParamInterface<Playback> {};
+
+TEST_P(FFmpegPlays, EveryFrameOfTheFile) {
+    const auto [format, encoder, elementaryMode] = GetParam();
+    server.setMPEG2TSPacketizerStreamingMode(elementaryMode);
+    // Over RTP, ffmpeg would wait for ever for the end of a last PES packet without a length.
+    const std::string path = serve({.format = format,
+                                    .video = encoder,
+                                    .bFrames = 2,
+                                    .options = elementaryMode ? "" : "-omit_video_pes_length 0"});
+    EXPECT_EQ(playWithFFmpeg(), frameHashes(path));
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Server, FFmpegPlays,
+    testing::Values(Playback{"h264", "libx264", true}, Playback{"mpeg2video", "mpeg2video", true},
+                    Playback{"mpegts", "libx264", true}, Playback{"mpegts", "mpeg2video", true},
+                    Playback{"mpegts", "libx264", false}, Playback{"mpegts", "mpeg2video", false}));
+
+TEST_F(ServerTest, FFmpegSeeks) {
+    const auto all = frameHashes(serve({.frames = 100}));
+    // The first key frame after three seconds is frame 80.
+    EXPECT_THAT(playWithFFmpeg("-analyzeduration 200000 -ss 3"),
+                testing::ElementsAreArray(all.begin() + 80, all.end()));
+}
+
+TEST_F(ServerTest, PausesWithoutLossAndSeeksAlsoAfterTheEnd) {
+    const Bytes file = readFile(serve(kMPEG2));
+    Viewer viewer(port, "clip");
+    rtp::MPEG2VideoProcessor processor;
+    ASSERT_TRUE(processor.initialize(viewer.media.at(0)) && viewer.play());
+
+    MediaPackets packets = viewer.receivePictures(3);
+    ASSERT_TRUE(viewer.pause());
+    std::ranges::copy(viewer.receiveRest(), std::back_inserter(packets));
+    const auto pictures = std::ranges::count(packets, true, &MediaPacket::marker);
+    ASSERT_LT(pictures, 30);
+    ASSERT_TRUE(viewer.play());
+    EXPECT_THAT(viewer.headers["RTP-Info"],
+                testing::EndsWith(";seq=" + std::to_string((packets.back().number + 1) % 65536)));
+    std::ranges::copy(viewer.receivePictures(30 - pictures), std::back_inserter(packets));
+    EXPECT_EQ(depacketize(processor, packets), file);
+
+    ASSERT_TRUE(viewer.play("npt=0.8-"));
+    EXPECT_EQ(viewer.headers["Range"], "npt=0.8-");
+    EXPECT_THAT(viewer.headers["RTP-Info"], testing::EndsWith(";rtptime=72000"));
+    const MediaPackets again = viewer.receivePictures(10);
+    EXPECT_EQ(again.front().timestamp, 72000u);
+    const Bytes tail = depacketize(processor, again);
+    EXPECT_EQ(tail, Bytes(file.end() - tail.size(), file.end()));
+}
+
+TEST_F(ServerTest, FollowsASlicedFileAsItGrows) {
+    start();
+    const Bytes clip = Clip(kMPEG2).bytes();
+    SlicedFile file;
+    ASSERT_TRUE(file.open(base + "/live.mpg", SlicedFile::WRITE, true, 20'000));
+    ASSERT_TRUE(file.write(clip.data(), clip.size()) && file.flush());
+
+    Viewer viewer(port, "live/live-0.mpg");
+    ASSERT_TRUE(viewer.play("npt=0.8-"));
+    viewer.receivePictures(9);
+    viewer.receiveRest();
+    const std::clock_t before = std::clock();
+    viewer.receiveRest();
+    EXPECT_LT(std::clock() - before, CLOCKS_PER_SEC / 20) << "it spins at the end of the file";
+
+    ASSERT_TRUE(file.write(clip.data(), clip.size()) && file.flush());
+    EXPECT_EQ(viewer.receivePictures(2).back().timestamp, 0u);
+}
+
+TEST_F(ServerTest, EndsASessionThatWaitsForAFarTimestamp) {
+    Bytes file = readFile(serve(kMPEG2));
+    ClipRecipe later = kMPEG2;
+    later.options = "-timecode 10:00:00:00";
+    std::ranges::copy(Clip(later).bytes(), std::back_inserter(file));
+    writeFile(base + "/clip", file);
+
+    Viewer viewer(port, "clip");
+    ASSERT_TRUE(viewer.play());
+    receiveUntil(viewer.receiver, [](const MediaPackets& packets) {
+        return !packets.empty() && packets.back().timestamp == 36000u * 90000;
+    });
+    EXPECT_TRUE(viewer.teardown());
+}
+
+TEST_F(ServerTest, AnswersWithTheStatusOfEachCase) {
+    serve(kMPEG2);
+    writeText(base + "/notes", "no video");
+    writeFile(base + "/program", Clip({.format = "vob", .video = "mpeg2video"}).bytes());
+
+    RawClient client(port);
+    const std::string unicast = "Transport: RTP/AVP;unicast;destination=192.0.2.1;client_port=8-9";
+    const std::string reply = client.ask("SETUP", "clip", "CSEQ: 7\r\n" + unicast);
+    ASSERT_THAT(reply, ContainsRegex("^RTSP/1.0 200 OK\r\nCSeq: 7\r\nDate: .* GMT\r\n"
+                                     "Session: [0-9A-F]{8}\r\nTransport: RTP/AVP;unicast;"
+                                     "client_port=8-9;server_port=17500-17501;ssrc=[0-9a-f]{8}\r"));
+    const std::string session = reply.substr(reply.find("Session"), 17);
+
+    const std::array<std::string, 4> cases[] = {
+        {"OPTIONS", "", "X: y", "Public: OPTIONS, DESCRIBE, SETUP, TEARDOWN, PLAY, PAUSE"},
+        {"GET_PARAMETER", "clip", "X: y", " 405 "},
+        {"DESCRIBE", "clip", "Accept: text/html", " 405 "},
+        {"DESCRIBE", "", "X: y", " 404 "},
+        {"DESCRIBE", "missing", "X: y", " 404 "},
+        {"DESCRIBE", "notes", "X: y", " 415 "},
+        {"DESCRIBE", "program", "X: y", " 415 "},
+        {"SETUP", "clip", "X: y", " 404 "},
+        {"SETUP", "clip/other", unicast, " 404 "},
+        {"SETUP", "clip", "Transport: RTP/AVP/TCP;unicast;interleaved=0-1", " 404 "},
+        {"SETUP", "clip", "Transport: RTP/AVP;ttl=16", "=127.0.0.1;port=20500-20501;ttl=16\r"},
+        {"SETUP", "clip", "Transport: RTP/AVP;unicast;client_port=8", "=8-0;server_port=17502-0;"},
+        {"PLAY", "clip", "Session: none", " 454 Session Not Found"},
+        {"PLAY", "clip/quarnel1", session, " 460 Only Aggregate Operation Allowed"},
+        {"PLAY", "notes", session, " 404 "},
+        {"PLAY", "clip", session + "\r\nRange: npt=5-0.5", "Range: npt=0.5-0.5\r"},
+        {"PLAY", "clip", session + "\r\nRange: npt=1e300-", "Range: npt=1e+300-\r"},
+        {"SETUP", "clip", session + "\r\n" + unicast, " 455 Method Not Valid In This State"},
+        {"TEARDOWN", "clip/", session, " 200 "},
+        {"PAUSE", "clip", session, " 454 "},
+    };
+    for (const auto& [method, path, headers, expected] : cases) {
+        EXPECT_THAT(client.ask(method, path, headers), HasSubstr(expected)) << method << headers;
+    }
+
+    client.send("OPTIONS * RTSP/1.0\nCSeq: 1\n\nOPTIONS * RTSP/1.0\nCSeq: 2\n\n");
+    EXPECT_THAT(client.receive(), HasSubstr("CSeq: 1"));
+    EXPECT_THAT(client.receive(), HasSubstr("CSeq: 2"));
+}
+
+TEST_F(ServerTest, HostileClientsFailWhileAnotherPlaysOn) {
+    const Bytes file = readFile(serve(kMPEG2));
+    writeFile(folder / "secret", file);
+    FileUtilities::createDirectory(folder / "mediax");
+    writeFile(folder / "mediax/mediax-0.ts", file);
+    Viewer viewer(port, "clip");
+    ASSERT_TRUE(viewer.play());
+
+    RawClient halfSent(port);
+    halfSent.send("DESCRIBE rtsp://host/clip RTSP/1.0\r\nCSe");
+    RawClient thief(port);
+    const std::string transport = "Transport: RTP/AVP;unicast;client_port=8-9";
+    for (const std::string& path :
+         {std::string("../secret"), std::string("..\\secret"), std::string("./../secret"),
+          std::string("media-0x.ts"), std::string("clip\0x", 6), folder / "secret"}) {
+        EXPECT_THAT(thief.ask("DESCRIBE", path), StartsWith("RTSP/1.0 404")) << path;
+        EXPECT_THAT(thief.ask("SETUP", path + "/quarnel1", transport), StartsWith("RTSP/1.0 404"));
+    }
+    EXPECT_THAT(thief.ask("TEARDOWN", "clip", "Session: " + viewer.session), HasSubstr(" 454 "));
+    for (unsigned int i = 0; i <= Server::MAXIMUM_SESSIONS_PER_CONNECTION; ++i) {
+        EXPECT_THAT(thief.ask("SETUP", "clip", transport),
+                    HasSubstr(i < Server::MAXIMUM_SESSIONS_PER_CONNECTION ? " 200 " : " 500 "));
+    }
+
+    std::string manyHeaders = "X: y";
+    for (unsigned int i = 0; i < Server::MAXIMUM_HEADERS; ++i) manyHeaders += "\r\nX: y";
+    EXPECT_EQ(RawClient(port).ask("OPTIONS", "", manyHeaders), "");
+    EXPECT_EQ(RawClient(port).ask("OPTIONS", std::string(20'000, 'x')), "");
+
+    Mutator mutator(7);
+    const std::string request = "SETUP rtsp://host/clip/quarnel1 RTSP/1.0\r\n" + transport;
+    for (int round = 0; round < 60; ++round) {
+        const Bytes damaged = mutator.mutate(Bytes(request.begin(), request.end()));
+        RawClient client(port);
+        client.send(std::string(damaged.begin(), damaged.end()) + "\r\n\r\n");
+        EXPECT_THAT(client.ask("OPTIONS", ""), StartsWith("RTSP/1.0 "));
+    }
+
+    rtp::MPEG2VideoProcessor processor;
+    processor.initialize(90000);
+    EXPECT_EQ(depacketize(processor, viewer.receivePictures(30)), file);
+    server.stop();
+    EXPECT_EQ(halfSent.receive(), "");
+}
+
+}  // namespace
+}  // namespace quarnel::protocols::rtsp

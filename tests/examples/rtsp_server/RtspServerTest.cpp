@@ -1,0 +1,26 @@
+#include <gmock/gmock.h>
+
+#include "tests/support/Process.h"
+#include "tests/support/media/Clip.h"
+
+namespace quarnel::test {
+namespace {
+
+TEST(RtspServer, ServesItsDirectoryUntilASignal) {
+    const TemporaryDirectory folder;
+    writeFile(folder / "clip.ts", Clip(ClipRecipe{}).bytes());
+    for (const int signal : {SIGINT, SIGTERM}) {
+        Process server({buildPath("bin/rtsp_server"), folder.path(), "0", "127.0.0.1"});
+        const std::string line = server.readLine();
+        ASSERT_THAT(line, testing::MatchesRegex("listening on [1-9][0-9]*"));
+        EXPECT_EQ(run(words("ffprobe -v error -rtsp_transport udp -analyzeduration 200000 "
+                            "-show_entries stream=codec_name,width -of csv rtsp://127.0.0.1:" +
+                            words(line).back() + "/clip.ts")),
+                  "stream,h264,176\n");
+        server.signal(signal);
+        EXPECT_EQ(server.wait().status, 0);
+    }
+}
+
+}  // namespace
+}  // namespace quarnel::test
