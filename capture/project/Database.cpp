@@ -59,6 +59,23 @@ void VDatabase::DumpHistory() const {
     dump_changes(undo_stack());
 }
 
+bool VDatabase::TryCompound(const std::string& name, const std::function<bool()>& change) {
+    bool isDone = false;
+    const auto finish = [&] {
+        if (!isDone) revert_open_compound();
+        EndCompound(name);
+    };
+    StartCompound(name);
+    try {
+        isDone = change();
+    } catch (...) {
+        finish();
+        throw;
+    }
+    finish();
+    return isDone;
+}
+
 void VDatabase::Clear() {
     for (tdb_table_common* table : m_Tables) table->clear();
     ForgetHistory();

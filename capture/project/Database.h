@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <iosfwd>
 #include <memory>
 #include <string>
@@ -102,6 +103,10 @@ public:
     /// `VScopedCompoundEdit` keeps these two in pairs. An end without a start is ignored.
     std::size_t StartCompound(const std::string& name) { return begin_compound(name); }
     void EndCompound(const std::string& name) { end_compound(name); }
+
+    /// Runs `change` as one compound edit. When it returns false or throws, what it did to the
+    /// tables is taken back, and cannot be redone.
+    bool TryCompound(const std::string& name, const std::function<bool()>& change);
 
     void undo() override;
     void undo_all() override;

@@ -70,6 +70,14 @@ void tdb_base::end_compound(const std::string& name) {
     }
 }
 
+void tdb_base::revert_open_compound() {
+    if (open_groups_.empty()) return;
+    tdb_edit_list discarded;
+    while (!undo_stack_.empty() && !newest_entry_opens_group()) {
+        replay_step(undo_stack_, discarded, &tdb_edit::undo);
+    }
+}
+
 bool tdb_base::newest_entry_opens_group() const {
     return !undo_stack_.empty() && tdb_nesting_step(*undo_stack_.back()) > 0;
 }

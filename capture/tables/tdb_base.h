@@ -37,6 +37,9 @@ public:
     /// Closes the innermost compound edit, if there is one. An empty one leaves no trace.
     virtual void end_compound(const std::string& name);
 
+    /// Takes back, for good, all that the innermost compound edit has recorded. It stays open.
+    void revert_open_compound();
+
     std::size_t compound_depth() const { return open_groups_.size(); }
 
     /// In both stacks the entry that is taken next stands last.
