@@ -1,34 +1,24 @@
 #include "capture/timecode/TimecodeValue.h"
 
+#include "capture/timecode/FrameCounts.h"
+
 namespace {
 
 constexpr std::int64_t kSecondsPerDay = 86'400;
 
-// SMPTE 12M drop-frame counting skips labels 00 and 01 in each minute but every tenth.
-constexpr std::int64_t kDropped = 2;
-constexpr std::int64_t kLabelsPerMinute = 1800;
-constexpr std::int64_t kFramesPerShortMinute = kLabelsPerMinute - kDropped;
-constexpr std::int64_t kFramesPerTenMinutes = kLabelsPerMinute + 9 * kFramesPerShortMinute;
-
 std::int64_t LabelsToFrames(std::int32_t standard, std::int64_t labels) {
-    if (standard != ETimecodeStandard29_97Drop) return labels;
-    const std::int64_t minutes = labels / kLabelsPerMinute;
-    return labels - kDropped * (minutes - minutes / 10);
+    return standard == ETimecodeStandard29_97Drop ? DropFrameTimecodeToFrameCount(labels) : labels;
 }
 
 std::int64_t FramesToLabels(std::int32_t standard, std::int64_t frames) {
-    if (standard != ETimecodeStandard29_97Drop) return frames;
-    const std::int64_t shortMinutes =
-        9 * (frames / kFramesPerTenMinutes) +
-        (frames % kFramesPerTenMinutes - kDropped) / kFramesPerShortMinute;
-    return frames + kDropped * shortMinutes;
+    return standard == ETimecodeStandard29_97Drop ? FrameCountToDropFrameTimecode(frames) : frames;
 }
 
 }  // namespace
 
 bool VTimecodeValue::IsValid() const {
     const bool isDropped = m_Standard == ETimecodeStandard29_97Drop && m_Seconds == 0 &&
-                           m_Minutes % 10 != 0 && m_Frames < kDropped;
+                           m_Minutes % 10 != 0 && m_Frames < kDroppedLabels;
     return m_Hours < 24 && m_Minutes < 60 && m_Seconds < 60 && !isDropped &&
            m_Frames < TimecodeStandardNominalRate(m_Standard) &&
            m_SubframeTime < TimecodeStandardFramePeriod(m_Standard);
