@@ -4,12 +4,12 @@
 #include <array>
 #include <cmath>
 #include <iomanip>
-#include <iostream>
 #include <span>
 #include <sstream>
 #include <vector>
 
 #include "libs/numerics/tnl_lapack.h"
+#include "libs/numerics/tnl_report.h"
 
 namespace {
 
@@ -26,7 +26,7 @@ void print_matrix(tnl_const_matrix_view M) {
         }
         text << (row + 1 == M.rows() ? " ]\n" : "\n");
     }
-    std::cerr << text.str();
+    tnl_report() << text.str();
 }
 
 struct truncation {
@@ -137,7 +137,7 @@ tnl_svd_fixed<T, N, Cols>::tnl_svd_fixed(const matrix& M, bool want_u, bool want
         if (want_u) _U.emplace(U);
         if (want_v) _V.emplace(V);
     } else {
-        std::cerr << "tnl/tnl_svd_fixed: suspicious return value (" << info << ") from SVDC\n"
+        tnl_report() << "tnl/tnl_svd_fixed: suspicious return value (" << info << ") from SVDC\n"
                   << "tnl/tnl_svd_fixed: M is " << N << 'x' << N << std::endl;
         print_matrix(M);
     }
