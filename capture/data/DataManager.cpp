@@ -135,6 +135,10 @@ bool VDataManager::SetImage(const TImageId& image, const ByteImage& pixels) {
     return true;
 }
 
+void VDataManager::RemoveImages(FrameId frame) {
+    std::erase_if(m_ImageOverrides, [&](const auto& entry) { return entry.first.Frame == frame; });
+}
+
 bool VDataManager::GetImageFileSpec(SensorId sensor, std::string& fileSpec, bool& multiFile,
                                     std::int32_t& startFrame) const {
     return GetImageFileSpec(sensor, m_AppData->m_ProjectFilePath, fileSpec, multiFile, startFrame);

@@ -111,6 +111,9 @@ public:
     /// Supplies an image, which hides the capture's picture from now on.
     bool SetImage(const TImageId& image, const ByteImage& pixels);
 
+    /// Forgets the images that were supplied for that frame.
+    void RemoveImages(FrameId frame);
+
     /// Prefers a capture file that lies beside the project file.
     bool GetImageFileSpec(SensorId sensor, std::string& fileSpec, bool& multiFile,
                           std::int32_t& startFrame) const;
@@ -175,6 +178,9 @@ public:
     bool MergePoints(PointId source, PointId target);
 
     // Head-bar points, which have fixed positions in the bar's own coordinates. Lists ascend.
+
+    /// Adds a point of the brim group.
+    PointId AddHeadBarPoint(const TVector3& position, const TVector3& colour);
 
     std::vector<PointId> GetHeadBarPointIds() const;
     bool IsHeadBarPoint(PointId point) const;

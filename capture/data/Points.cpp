@@ -100,6 +100,13 @@ TVector3 VDataManager::GetPointColour(PointId point) const {
     return properties ? properties->Color : kGreen;
 }
 
+PointId VDataManager::AddHeadBarPoint(const TVector3& position, const TVector3& colour) {
+    const PointId point = m_Database->GetPoints().add_next(GetBrimMotionGroup());
+    m_Database->GetPointProperties().add_or_edit(point, {.Color = colour});
+    m_Database->GetHeadBarPoints().add(point, position);
+    return point;
+}
+
 std::vector<PointId> VDataManager::GetHeadBarPointIds() const {
     return m_Database->GetHeadBarPoints().keys();
 }

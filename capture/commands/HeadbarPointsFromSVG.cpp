@@ -1,0 +1,136 @@
+#include "capture/commands/HeadbarPointsFromSVG.h"
+
+#include <optional>
+#include <stdexcept>
+
+#include "capture/formats/xcp/XmlDocument.h"
+#include "capture/project/PropertyText.h"
+#include "capture/resources/Resources.h"
+#include "libs/diagnostics/Log.h"
+
+namespace Fenra {
+namespace {
+
+using Node = VXmlDocument::Node;
+
+constexpr char kDotsLabel[] = "(EDIT) DOTS";
+constexpr char kHolesLabel[] = "(KEEP) ALIGNMENT HOLES";
+constexpr char kMissingLayerMessage[] = "Headbar svg file does not contain '%s' node.";
+
+/// An affine map, lettered as in SVG 1.1, section 7.4.
+struct VAffine {
+    double a = 1, b = 0, c = 0, d = 1, e = 0, f = 0;
+
+    std::array<double, 2> operator()(const std::array<double, 2>& point) const {
+        const auto [x, y] = point;
+        return {a * x + c * y + e, b * x + d * y + f};
+    }
+};
+
+std::optional<std::string_view> Attribute(const Node& node, const char* name) {
+    const auto* attribute = node.first_attribute(name);
+    if (!attribute) return std::nullopt;
+    return std::string_view(attribute->value(), attribute->value_size());
+}
+
+double ToNumber(std::string_view text) {
+    if (const auto number = ReadPropertyText<double>(text)) return *number;
+    throw std::invalid_argument("Headbar svg file has a malformed number: " + std::string(text));
+}
+
+/// The numbers of "opening1,2,...,N)", or nothing for a text of another form.
+template <std::size_t N>
+std::optional<std::array<double, N>> ReadCall(std::string_view text, std::string_view opening) {
+    if (!text.starts_with(opening) || !text.ends_with(')')) return std::nullopt;
+    std::string_view list = text.substr(opening.size(), text.size() - opening.size() - 1);
+
+    std::array<std::string_view, N> fields;
+    for (std::size_t i = N - 1; i > 0; --i) {
+        const std::size_t comma = list.substr(0, list.size() - 1).rfind(',');
+        if (comma == std::string_view::npos || comma == 0) return std::nullopt;
+        fields[i] = list.substr(comma + 1);
+        list = list.substr(0, comma);
+    }
+    fields[0] = list;
+
+    std::array<double, N> numbers;
+    for (std::size_t i = 0; i < N; ++i) numbers[i] = ToNumber(fields[i]);
+    return numbers;
+}
+
+VAffine ParseSVGTransform(std::string_view text) {
+    if (const auto matrix = ReadCall<6>(text, "matrix(")) {
+        const auto [a, b, c, d, e, f] = *matrix;
+        return {a, b, c, d, e, f};
+    }
+    if (const auto shift = ReadCall<2>(text, "translate(")) {
+        return {.e = (*shift)[0], .f = (*shift)[1]};
+    }
+    VANTRACE_WARN("Fenra", "Headbar svg file has the unsupported transform '%s'. It is ignored.",
+                  text);
+    return {};
+}
+
+VAffine TransformOf(const Node& node) {
+    const auto text = Attribute(node, "transform");
+    return text ? ParseSVGTransform(*text) : VAffine();
+}
+
+/// The last one with that label, or null.
+const Node* FindLayer(const Node& svg, std::string_view label) {
+    const Node* layer = nullptr;
+    for (const Node* group = svg.first_node("g"); group; group = group->next_sibling("g")) {
+        if (Attribute(*group, "inkscape:label") == label) layer = group;
+    }
+    return layer;
+}
+
+void CollectLayerPoints(const Node& layer, TDrawingPoints& points) {
+    const VAffine layerToPage = TransformOf(layer);
+    for (const Node* child = layer.first_node(); child; child = child->next_sibling()) {
+        const auto x = Attribute(*child, "sodipodi:cx");
+        const auto y = Attribute(*child, "sodipodi:cy");
+        if (!x || !y) continue;
+        const VAffine childToLayer = TransformOf(*child);
+        points.push_back(layerToPage(childToLayer({ToNumber(*x), ToNumber(*y)})));
+    }
+}
+
+}  // namespace
+
+bool HeadbarPointsFromSVG(std::string text, TDrawingPoints& points) {
+    VXmlDocument document;
+    if (!document.Parse(std::move(text))) {
+        VANTRACE_ERROR("Fenra", "Unable to read svg file");
+        return false;
+    }
+    const Node* svg = document.Find("svg");
+    if (!svg) {
+        VANTRACE_ERROR("Fenra", "svg file does not contain 'svg' tag");
+        return false;
+    }
+
+    points.clear();
+    if (const Node* dots = FindLayer(*svg, kDotsLabel)) {
+        CollectLayerPoints(*dots, points);
+    } else {
+        VANTRACE_ERROR("Fenra", kMissingLayerMessage, kDotsLabel);
+    }
+    if (const Node* holes = FindLayer(*svg, kHolesLabel)) {
+        CollectLayerPoints(*holes, points);
+    } else {
+        VANTRACE_WARN("Fenra", kMissingLayerMessage, kHolesLabel);
+    }
+
+    if (points.empty()) {
+        VANTRACE_ERROR("Fenra", "Headbar svg file does not appear to contain any points.");
+    }
+    return !points.empty();
+}
+
+bool HeadbarPointsFromSVGFile(const std::string& fileName, TDrawingPoints& points) {
+    auto text = ReadResourceOrFile(fileName);
+    return text && HeadbarPointsFromSVG(std::move(*text), points);
+}
+
+}  // namespace Fenra

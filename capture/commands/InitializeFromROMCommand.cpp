@@ -1,0 +1,221 @@
+#include "capture/commands/InitializeFromROMCommand.h"
+
+#include <algorithm>
+
+#include "capture/commands/LoadROMCommand.h"
+#include "capture/data/DataManager.h"
+#include "capture/tracking/OnlineTracker.h"
+#include "libs/diagnostics/Log.h"
+
+namespace Fenra {
+namespace {
+
+constexpr char kTitle[] = "Initialize From ROM";
+
+/// From the ROM's ids to the project's.
+using TSensorMap = std::map<SensorId, SensorId>;
+
+/// Sorted by name.
+std::vector<std::pair<std::string, SensorId>> ListSensors(const VDataManager& project) {
+    std::vector<std::pair<std::string, SensorId>> sensors;
+    for (const SensorId id : project.GetSensorIds()) {
+        sensors.emplace_back(project.GetSensorName(id), id);
+    }
+    std::ranges::sort(sensors);
+    return sensors;
+}
+
+bool MatchSensorsByName(const VDataManager& rom, const VDataManager& project, TSensorMap& map) {
+    const auto refuse = [](const char* reason) {
+        VANTRACE_ERROR("Fenra", "%s | %s", kTitle, reason);
+        return false;
+    };
+    const auto sameName = [](const auto& a, const auto& b) { return a.first == b.first; };
+    const auto theirs = ListSensors(rom);
+    const auto ours = ListSensors(project);
+    if (theirs.empty()) return refuse("The ROM contains no sensors.");
+    if (ours.empty()) return refuse("The project contains no sensors.");
+    if (!std::ranges::equal(theirs, ours, sameName)) {
+        return refuse("The ROM does not contain the sames sensors as the project.");
+    }
+    if (std::ranges::adjacent_find(theirs, sameName) != theirs.end()) {
+        return refuse("The ROM contains sensors with duplicate names.");
+    }
+    map.clear();
+    for (std::size_t i = 0; i < theirs.size(); ++i) map[theirs[i].second] = ours[i].second;
+    return true;
+}
+
+void WarnOfSecondRun(const char* finding) {
+    VANTRACE_WARN("Fenra", "%s | %s", kTitle, finding);
+    VANTRACE_WARN("Fenra", "%s | Initializing the sequence twice has undefined behaviour! ",
+                  kTitle);
+}
+
+/// A frame of the ROM as a frame of the project, outside its sequence, for the tracker to start
+/// from. The frame and its pictures last as long as this object; lenses and points stay.
+class VTemporaryFrame {
+public:
+    VTemporaryFrame(VDataManager& project, const VDataManager& rom, FrameId romFrame,
+                    TSensorMap sensors)
+        : m_Project(project),
+          m_Tables(*project.GetDatabase()),
+          m_ROM(rom),
+          m_ROMTables(*rom.GetDatabase()),
+          m_ROMFrame(romFrame),
+          m_Frame(m_Tables.GetFrames().add()),
+          m_Sensors(std::move(sensors)) {}
+    VTemporaryFrame(const VTemporaryFrame&) = delete;
+
+    ~VTemporaryFrame() {
+        m_Project.RemoveImages(m_Frame);
+        m_Tables.GetFrames().remove(m_Frame);
+    }
+
+    FrameId GetId() const { return m_Frame; }
+
+    bool CopyFromROM(bool brimOnly) {
+        if (!CopyImages()) return false;
+        m_Project.AddGlobalStructure();
+        CopyLenses();
+        CopyBrim();
+        if (!CopyCameraPoses()) return false;
+        if (!brimOnly) CopyFacePoints();
+        CopyDetectionsAndTracks();
+        CopyLabels();
+        CopySticks();
+        return true;
+    }
+
+private:
+    bool CopyImages() {
+        for (const auto& [theirs, ours] : m_Sensors) {
+            const ByteImage image = m_ROM.GetImage(m_ROMFrame, theirs);
+            if (image.empty()) {
+                VANTRACE_ERROR(
+                    "Fenra",
+                    "%s | Could not retrieve images from ROM. Please check the ROM and re-load.",
+                    kTitle);
+                return false;
+            }
+            m_Project.SetImage({m_Frame, ours}, image);
+        }
+        return true;
+    }
+
+    void CopyLenses() {
+        TCameraIntrinsicsTable& lenses = m_Tables.GetCameraIntrinsics();
+        if (!lenses.empty()) WarnOfSecondRun("Camera Intrinsics have already been set up! ");
+        for (const auto& [theirs, ours] : m_Sensors) {
+            if (const auto lens = m_ROM.GetCameraIntrinsicsIfAny(theirs)) {
+                lenses.add_or_edit(ours, *lens);
+            }
+        }
+    }
+
+    void CopyBrim() {
+        constexpr TVector3 kRed{1, 0, 0};
+        if (!m_Tables.GetHeadBarPoints().empty()) {
+            WarnOfSecondRun("Calibration brim has already been set up! ");
+        }
+        for (const auto& row : m_ROMTables.GetHeadBarPoints().rows) {
+            m_Points[row.key] = m_Project.AddHeadBarPoint(row.value, kRed);
+        }
+    }
+
+    bool CopyCameraPoses() {
+        for (const auto& [theirs, ours] : m_Sensors) {
+            VCameraPose pose;
+            if (!m_ROM.FindCameraPose(theirs, GlobalStructureId, m_ROMFrame, pose.R, pose.t)) {
+                VANTRACE_ERROR("Fenra", "ROM must have solved cameras");
+                return false;
+            }
+            m_Project.SetCameraPose(ours, GlobalStructureId, m_Frame, pose.R, pose.t);
+        }
+        return true;
+    }
+
+    void CopyFacePoints() {
+        const auto& byFrame = m_ROMTables.GetPoints3D().rows.index<tdb::first>();
+        for (const auto& row : byFrame.equal_range(m_ROMFrame)) {
+            const PointId point = m_Project.AddPoint();
+            m_Points[row.third()] = point;
+            m_Project.AddPoint3D(GlobalStructureId, m_Frame, point, row.value);
+        }
+    }
+
+    void CopyDetectionsAndTracks() {
+        for (const auto& [theirs, ours] : m_Sensors) {
+            m_Project.SetDetectionsForImage(m_Frame, ours,
+                                            m_ROM.GetDetectionsForImage(m_ROMFrame, theirs));
+            for (const auto& [point, index] : m_ROM.GetTrackDataListForImage(m_ROMFrame, theirs)) {
+                if (IsCopied(point)) m_Project.SetTrackData(m_Points[point], m_Frame, ours, index);
+            }
+        }
+    }
+
+    void CopyLabels() {
+        for (const auto& [point, label] : m_ROMTables.GetPointLabels().ordered_rows()) {
+            if (IsCopied(point)) m_Tables.GetPointLabels().push_back(m_Points[point], label);
+        }
+    }
+
+    void CopySticks() {
+        for (const auto& row : m_ROMTables.GetSticks().rows) {
+            const auto& [a, b, colour] = row.value;
+            if (IsCopied(a) && IsCopied(b)) {
+                m_Tables.GetSticks().add(row.key, {m_Points[a], m_Points[b], colour});
+            }
+        }
+    }
+
+    bool IsCopied(PointId romPoint) const { return m_Points.contains(romPoint); }
+
+    VDataManager& m_Project;
+    VDatabase& m_Tables;
+    const VDataManager& m_ROM;
+    const VDatabase& m_ROMTables;
+    const FrameId m_ROMFrame;
+    const FrameId m_Frame;
+    const TSensorMap m_Sensors;
+    std::map<PointId, PointId> m_Points;  ///< from the ROM's ids to the project's
+};
+
+bool TrackOnto(const std::shared_ptr<VDataManager>& project, FrameId source, int frameIndex,
+               tmv_progress progress) {
+    std::optional<VScopedCompoundEdit> edit;
+    if (!project->IsDeveloperMode()) edit.emplace(project, "Track Forwards using ROM");
+    VOnlineTracker tracker(project, /*i_ForROMInitialisation=*/true);
+    return tracker.Track(progress, frameIndex, 1, {}, ETrackForwards, source,
+                         /*i_SameGroupOnly=*/true);
+}
+
+}  // namespace
+
+bool InitializeFromROM(const std::shared_ptr<VDataManager>& project, tmv_progress_gui* progressSink,
+                       int romFrameIndex, int sequenceFrameIndex, bool brimOnly) {
+    tmv_progress_root progress(progressSink, kTitle, false);
+    if (!project->GetROMDatabase()) {
+        VANTRACE_ERROR("Fenra", "%s | No ROM loaded.", kTitle);
+        return false;
+    }
+    const VDataManager rom(project->GetROMDatabase());
+    TSensorMap sensors;
+    if (!MatchSensorsByName(rom, *project, sensors)) return false;
+
+    return project->GetDatabase()->TryCompound("Setup", [&] {
+        VTemporaryFrame frame(*project, rom, rom.FrameIdFromIndex(romFrameIndex), sensors);
+        return frame.CopyFromROM(brimOnly) &&
+               TrackOnto(project, frame.GetId(), sequenceFrameIndex, progress.sub_progress(0, 1));
+    });
+}
+
+bool InitializeFromROM(const std::shared_ptr<VDataManager>& project, tmv_progress_gui* progressSink,
+                       bool brimOnly) {
+    int romFrameIndex = 0;
+    project->GetPropertyManager()->GetValue(kROMFrameIndexProperty, romFrameIndex);
+    return InitializeFromROM(project, progressSink, romFrameIndex,
+                             static_cast<int>(project->GetCurrentFrameIndex()), brimOnly);
+}
+
+}  // namespace Fenra

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "capture/commands/Command.h"
+
+namespace Fenra {
+
+/// Starts a take from the project that `LoadROM` has read: copies its lenses, brim, face points,
+/// labels and sticks, and tracks them from one of its frames onto one frame of the take.
+///
+/// The two projects must have sensors of the same names, and the ROM's captures must be readable.
+/// After a success it should not run again, for it would add every point a second time.
+bool InitializeFromROM(const std::shared_ptr<VDataManager>& project, tmv_progress_gui* progressSink,
+                       int romFrameIndex, int sequenceFrameIndex, bool brimOnly);
+
+/// From the frame that `LoadROM` proposed onto the application's current frame.
+bool InitializeFromROM(const std::shared_ptr<VDataManager>& project, tmv_progress_gui* progressSink,
+                       bool brimOnly);
+
+}  // namespace Fenra
