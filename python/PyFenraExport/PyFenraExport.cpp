@@ -1,0 +1,85 @@
+#include <algorithm>
+#include <boost/python/def.hpp>
+#include <boost/python/module.hpp>
+
+#include "capture/subject/geometry/RadialDistortion.h"
+#include "python/PyFenraBase/AccessorApi.h"
+#include "python/PyFenraBase/Quaternions.h"
+#include "python/PyFenraExport/NumberSequences.h"
+
+namespace {
+
+namespace bp = boost::python;
+using CorePandrelTypesUtils::VRadialDistortion;
+
+struct FenraExport : Fenra::PyFenraBase {};
+
+template <std::size_t N>
+std::array<double, N> FirstNumbers(const bp::object& source) {
+    std::array<double, N> numbers;
+    std::copy_n(ObjectToVector(source, N).begin(), N, numbers.begin());
+    return numbers;
+}
+
+template <std::size_t N>
+bp::list ToList(const std::array<double, N>& numbers) {
+    return bp::list(Binding::ToPython(numbers));
+}
+
+/// From (k0, k1, centre x, centre y).
+VRadialDistortion ToLens(const bp::object& parameters) {
+    const auto [k0, k1, centreX, centreY] = FirstNumbers<4>(parameters);
+    return {centreX, centreY, k0, k1, /*i_AspectRatio=*/1};
+}
+
+bp::list quaternion_to_euler_static_xyz(const bp::object& quaternion) {
+    return ToList(Fenra::EulerAnglesFromQuaternion(FirstNumbers<4>(quaternion)));
+}
+
+bp::list quaternion_to_matrix(const bp::object& quaternion) {
+    bp::list rows;
+    for (const auto& row : Fenra::MatrixFromQuaternion(FirstNumbers<4>(quaternion))) {
+        rows.append(ToList(row));
+    }
+    return rows;
+}
+
+bp::list matrix_to_quaternion(const bp::object& matrix) {
+    const auto rows = ObjectToMatrix(matrix, 3, 3);
+    Fenra::TMatrix3 rotation;
+    for (int i = 0; i < 3; ++i) std::copy_n(rows[i].begin(), 3, rotation[i].begin());
+    return ToList(Fenra::QuaternionFromMatrix(rotation));
+}
+
+bp::list pandrel_radial_correct(const bp::object& parameters, const bp::object& point) {
+    const VRadialDistortion lens = ToLens(parameters);
+    const auto [x, y] = FirstNumbers<2>(point);
+    Fenra::TVector2 corrected;
+    lens.Correct(x, y, corrected[0], corrected[1]);
+    return ToList(corrected);
+}
+
+bp::list pandrel_radial_distort(const bp::object& parameters, const bp::object& point) {
+    const VRadialDistortion lens = ToLens(parameters);
+    const auto [x, y] = FirstNumbers<2>(point);
+    Fenra::TVector2 distorted;
+    lens.Distort(x, y, distorted[0], distorted[1]);
+    return ToList(distorted);
+}
+
+}  // namespace
+
+BOOST_PYTHON_MODULE(PyFenraExport) {
+    const Binding::VPythonOnlyDocstrings docstrings;
+    bp::class_<FenraExport, boost::noncopyable> project(
+        "FenraExport",
+        "FenraExport provides a python interface to read Fenra data files and extract\n"
+        " information relevant for export");
+    Fenra::register_accessor_api(project);
+
+    bp::def("quaternion_to_euler_static_xyz", quaternion_to_euler_static_xyz);
+    bp::def("quaternion_to_matrix", quaternion_to_matrix);
+    bp::def("matrix_to_quaternion", matrix_to_quaternion);
+    bp::def("pandrel_radial_correct", pandrel_radial_correct);
+    bp::def("pandrel_radial_distort", pandrel_radial_distort);
+}
