@@ -138,7 +138,7 @@ tnl_svd_fixed<T, N, Cols>::tnl_svd_fixed(const matrix& M, bool want_u, bool want
         if (want_v) _V.emplace(V);
     } else {
         tnl_report() << "tnl/tnl_svd_fixed: suspicious return value (" << info << ") from SVDC\n"
-                  << "tnl/tnl_svd_fixed: M is " << N << 'x' << N << std::endl;
+                     << "tnl/tnl_svd_fixed: M is " << N << 'x' << N << std::endl;
         print_matrix(M);
     }
 

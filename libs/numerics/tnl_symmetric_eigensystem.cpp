@@ -81,7 +81,7 @@ auto tnl_symmetric_eigensystem_fixed<T, N>::square_root() const -> matrix {
     for (int i = 0; i < N; ++i) {
         if (D[i] < 0) {
             tnl_report() << "tnl/tnl_symmetric_eigensystem_fixed: square_root(): eigenvalue " << i
-                      << " is negative (" << D[i] << ").\n";
+                         << " is negative (" << D[i] << ").\n";
         }
     }
     const matrix root = V * D.cwiseAbs().cwiseSqrt().asDiagonal() * V.transpose();

@@ -14,7 +14,8 @@ constexpr int kMatrixFormat = 1;
 
 /// What `select` takes from a camera's row of a table, if it has one.
 template <class Table, class Select>
-auto FromCameraRow(const VDataManager& project, const Table& table, int cameraIndex, Select select) {
+auto FromCameraRow(const VDataManager& project, const Table& table, int cameraIndex,
+                   Select select) {
     const auto* row = table.rows.find(project.SensorIdFromIndex(cameraIndex));
     return row ? std::optional(std::invoke(select, row->value)) : std::nullopt;
 }
@@ -26,7 +27,8 @@ auto FromSensor(const VDataManager& project, int cameraIndex, Select select) {
 
 template <class Select>
 auto FromLens(const VDataManager& project, int cameraIndex, Select select) {
-    return FromCameraRow(project, project.GetDatabase()->GetCameraIntrinsics(), cameraIndex, select);
+    return FromCameraRow(project, project.GetDatabase()->GetCameraIntrinsics(), cameraIndex,
+                         select);
 }
 
 std::optional<TImageId> FindImage(const VDataManager& project, int cameraIndex, int frameIndex) {
