@@ -7,12 +7,12 @@
 #include "tests/support/Files.h"
 #include "tests/support/Process.h"
 #include "tests/support/TemporaryDirectory.h"
+#include "tests/support/media/Probe.h"
 
 using namespace quarnel;
 
 namespace {
 
-constexpr int kFramesInFlight = 90;
 constexpr int kRepeats = 10;
 
 void ffmpeg(const std::string& inputOptions, const std::string& input,
@@ -66,7 +66,7 @@ int main() {
         },
         [&] { ffmpeg("-threads 1", timed, "-f null", "-"); }, 3);
 
-    const int frames = kFramesInFlight * kRepeats;
+    const int frames = test::probePackets(timed).size();
     if (occurrences(json, "footprint") != frames) throw std::runtime_error("frames are missing");
     bench::report("road", timing.ratio(),
                   "%.0f frames a second, ffmpeg %.0f; peak memory %.1f MB, and %.1f MB on a file "

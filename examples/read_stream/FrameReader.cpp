@@ -7,6 +7,7 @@
 #include <stdexcept>
 
 using namespace quarnel;
+using H264Decoder = thirdparty::mainconcept::h264::VideoDecoder;
 
 namespace {
 
@@ -15,7 +16,14 @@ constexpr std::size_t kPacketsRemembered = 4096;
 
 std::unique_ptr<codecs::VideoDecoder> makeDecoder(Codec codec) {
     if (codec == Codec::MPEG2) return std::make_unique<codecs::mpeg2::VideoDecoder>();
-    return std::make_unique<thirdparty::mainconcept::h264::VideoDecoder>();
+    return std::make_unique<H264Decoder>();
+}
+
+/// A file that begins at an open group lacks what that group's first B pictures lean on. The MPEG-2
+/// decoder drops them, whereas the H.264 decoder shows another picture in their place.
+bool gaveStandIn(const codecs::VideoDecoder& decoder) {
+    const auto* h264 = dynamic_cast<const H264Decoder*>(&decoder);
+    return h264 && h264->frameHasErrors() && h264->getPictureCodingType() == H264Decoder::B_PICTURE;
 }
 
 }  // namespace
@@ -26,9 +34,12 @@ FrameReader::FrameReader(const std::string& path, const Program& program)
 }
 
 bool FrameReader::next() {
-    while (!_decoder->decode(_image)) {
-        if (!feed()) return false;
-    }
+    do {
+        while (!_decoder->decode(_image)) {
+            if (!feed()) return false;
+        }
+    } while (!_started && gaveStandIn(*_decoder));
+    _started = true;
     _place = placeOfImage();
     return true;
 }

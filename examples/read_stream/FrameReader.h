@@ -33,6 +33,7 @@ private:
     TransportFile _file;
     Timeline _timeline;
     std::unique_ptr<quarnel::codecs::VideoDecoder> _decoder;
+    bool _started = false;
     bool _drained = false;
 
     std::map<std::uint64_t, Place> _recentPackets;  ///< By offset.

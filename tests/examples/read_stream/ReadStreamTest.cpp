@@ -79,6 +79,17 @@ TEST(ReadStream, GivesTheFramesAndTimesOfFFmpeg) {
     }
 }
 
+TEST(ReadStream, StartsAtTheFirstWholeGroupOfAFileThatWasCut) {
+    for (const char* video : {"mpeg2video", "libx264"}) {
+        const Bytes whole =
+            Clip(withBPictures(video, 60, "-g 12 -x264-params open-gop=1:b-adapt=0")).bytes();
+        const Clip cut(Bytes(whole.begin() + whole.size() / 2 + 1, whole.end()));
+        EXPECT_EQ(column(readStream({cut.path()}).output, "frame['pts']"),
+                  timesOfFFprobe(cut.path()))
+            << video;
+    }
+}
+
 TEST(ReadStream, PairsFramesWithTheirSetsHoweverThoseAreMultiplexed) {
     constexpr int kFrames = 150;
     const Bytes mpeg2 = Clip(withBPictures("mpeg2video", kFrames)).bytes();
