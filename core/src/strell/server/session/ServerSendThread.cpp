@@ -35,15 +35,17 @@ bool ServerSendThread::admitCommand() {
         return _closed || (_outstandingCommands < kMaximumOutstandingCommands &&
                            _queuedBytes < kBacklogThatPausesReading);
     });
+    if (_closed) return false;
     ++_outstandingCommands;
-    return !_closed;
+    return true;
 }
 
 void ServerSendThread::queueReply(const Command& command) {
     MessageSerializer message;
-    if (!writeReplyMessage(message, command)) return close();
+    if (!writeReplyMessage(message, command)) close();
     const std::lock_guard lock(_mutex);
     --_outstandingCommands;
+    _changed.notify_all();
     enqueue(std::move(message.bytes));
 }
 
@@ -83,16 +85,19 @@ void ServerSendThread::run() {
     std::unique_lock lock(_mutex);
     for (;;) {
         _changed.wait(lock, [this] { return _closed || !_messages.empty(); });
-        if (_closed) return;
+        if (_closed) break;
         const Message message = std::move(_messages.front());
         _messages.pop_front();
         _queuedBytes -= message.size();
         _changed.notify_all();
 
         lock.unlock();
-        if (!write(message)) return close();
+        if (!write(message)) close();
         lock.lock();
     }
+    // The session ends with this thread. Once the server has stopped, no handler may still be
+    // running a command: its owner is then free to destroy it.
+    _changed.wait(lock, [this] { return _outstandingCommands == 0; });
 }
 
 bool ServerSendThread::write(const Message& message) {
