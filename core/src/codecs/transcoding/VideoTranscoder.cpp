@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "quarnel/codecs/mpeg2/video/VideoDecoder.h"
+#include "core/src/codecs/transcoding/EndOfVideo.h"
 
 namespace quarnel::codecs {
 namespace {
@@ -70,12 +70,7 @@ Status VideoTranscoder::flush() {
     if (const Status status = checkCodecs()) return status;
     if (_stage != Stage::Running) return SUCCESS;
     _stage = Stage::Draining;
-    // The MPEG-2 decoder gives up its last pictures for a sequence end code alone.
-    constexpr unsigned char kSequenceEnd[] = {0x00, 0x00, 0x01, 0xB7};
-    const bool isMpeg2 = dynamic_cast<mpeg2::VideoDecoder*>(_decoder) != nullptr;
-    return (isMpeg2 ? _decoder->read(kSequenceEnd, sizeof kSequenceEnd) : _decoder->flush())
-               ? SUCCESS
-               : DECODER_ERROR;
+    return endVideo(*_decoder) ? SUCCESS : DECODER_ERROR;
 }
 
 Status VideoTranscoder::write(Buffer& out, std::uint64_t& timestamp, bool& hasTimestamp) {

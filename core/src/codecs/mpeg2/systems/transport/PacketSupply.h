@@ -16,7 +16,7 @@ public:
                       std::uint64_t& offset) {
         if (_lent) demultiplexer.markUnused(_lent);
         while (demultiplexer.decode(_lent, pid, offset) == DecodeStatusEnum::NEED_PACKET) {
-            demultiplexer.add(&_slots.emplace_back().packet);
+            supply(demultiplexer);
         }
         return _lent;
     }
@@ -28,7 +28,26 @@ public:
         while (decode(demultiplexer, pid, offset)) continue;
     }
 
+    /// Answers `NEED_PACKET`. A stream that leaves packets unfinished on ever more PIDs loses the
+    /// oldest, so that memory stays bounded.
+    void supply(TransportDemultiplexer& demultiplexer) {
+        if (_slots.size() == kMostPackets) {
+            demultiplexer.remove(&_slots.front().packet);
+            _slots.pop_front();
+        }
+        demultiplexer.add(&_slots.emplace_back().packet);
+    }
+
+    /// Takes all packets back.
+    void withdraw(TransportDemultiplexer& demultiplexer) {
+        for (Slot& slot : _slots) demultiplexer.remove(&slot.packet);
+        _slots.clear();
+        _lent = nullptr;
+    }
+
 private:
+    static constexpr std::size_t kMostPackets = 512;
+
     struct Slot {
         Buffer payload;
         PESPacket packet{&payload};

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <atomic>
+
+namespace quarnel::strell::tools {
+
+/// The PID of the stream that is played or timed: a given one, or else the first of the right kind.
+class StreamChoice {
+public:
+    void detect() {
+        _detects = true;
+        _pid = kUnknown;
+    }
+
+    void fix(unsigned short pid) {
+        _detects = false;
+        _pid = pid;
+    }
+
+    /// For a new source.
+    void forgetDetected() {
+        if (_detects) _pid = kUnknown;
+    }
+
+    bool get(unsigned short& pid) const {
+        const int chosen = _pid;
+        if (chosen != kUnknown) pid = static_cast<unsigned short>(chosen);
+        return chosen != kUnknown;
+    }
+
+    /// Whether a packet belongs to the stream, which it may thereby choose.
+    bool claims(unsigned short pid, bool isOfRightKind) {
+        if (_pid == kUnknown && isOfRightKind) _pid = pid;
+        return _pid == pid;
+    }
+
+private:
+    static constexpr int kUnknown = -1;
+
+    std::atomic<bool> _detects = true;
+    std::atomic<int> _pid = kUnknown;
+};
+
+}  // namespace quarnel::strell::tools
