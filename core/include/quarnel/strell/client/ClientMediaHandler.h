@@ -49,12 +49,14 @@ protected:
     /// Each tells the media listeners of the conduit's configuration.
     void mediaUpdated(unsigned int index);
     void endOfMedia();
+    /// The conduit is being detached: the handler's own threads must have done with it on return.
+    virtual void conduitDetaching() {}
 
 private:
     friend class ClientConfiguration;
 
     bool attach(ClientConduit* conduit);
-    void detach() { _conduit = nullptr; }
+    void detach();
 
     std::atomic<ClientConduit*> _conduit = nullptr;
 };

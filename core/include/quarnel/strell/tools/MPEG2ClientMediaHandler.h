@@ -92,6 +92,7 @@ protected:
     virtual void onNewImage() { mediaUpdated(_imageIndex); }
     virtual void onNewAudio() { mediaUpdated(_audioIndex); }
 
+    void conduitDetaching() override { exitThread(); }
     bool receiveBufferedMedia(const unsigned char* data, unsigned int length) override;
     bool decodeBufferedMedia() override { return decodeMedia(); }
     void endOfBufferedMedia() override { finish(); }

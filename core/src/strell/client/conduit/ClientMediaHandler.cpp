@@ -61,6 +61,11 @@ void ClientMediaHandler::endOfMedia() {
     notifyListeners(_conduit, [](MediaListener& listener) { listener.endOfMedia(); });
 }
 
+void ClientMediaHandler::detach() {
+    conduitDetaching();
+    _conduit = nullptr;
+}
+
 bool ClientMediaHandler::attach(ClientConduit* conduit) {
     ClientConduit* none = nullptr;
     if (!conduit || !_conduit.compare_exchange_strong(none, conduit)) return false;

@@ -205,7 +205,7 @@ Worker::Rest MediaDeliveryThread::step() {
     } else if (_needsInput) {
         return read();
     } else {
-        process();
+        return process();
     }
     return kNoRest;
 }
@@ -223,7 +223,7 @@ Worker::Rest MediaDeliveryThread::read() {
     return kNoRest;
 }
 
-void MediaDeliveryThread::process() {
+Worker::Rest MediaDeliveryThread::process() {
     unsigned int taken = 0;
     _processed.clear();
     _processor->processMedia(_window.held().data(), _window.size(), _offset, taken, _processed,
@@ -237,12 +237,15 @@ void MediaDeliveryThread::process() {
 
     const unsigned int length = _processed.getLength();
     if (length == 0) {
-        if (_window.isFull()) failDelivery("The media processor takes nothing of a full buffer.");
-        return;
+        if (!_window.isFull()) return kNoRest;
+        // A processor that cannot work in reverse leaves the delivery standing until a command comes.
+        if (!_window.isReverse()) failDelivery("The media processor takes nothing of a full buffer.");
+        return kIdle;
     }
     if (_output.size() < length) _output.resize(length);
     _processed.read(_output.data(), length);
     _uncut = {_output.data(), length};
+    return kNoRest;
 }
 
 double MediaDeliveryThread::getByteRate() const {

@@ -83,7 +83,7 @@ private:
     bool moveTo(unsigned long long offset, MediaSource::DirectionEnum direction);
 
     Rest read();
-    void process();
+    Rest process();
     Rest cutChunk();
     void send();
     double getByteRate() const;

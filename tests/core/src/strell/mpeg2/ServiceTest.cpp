@@ -1,0 +1,254 @@
+#include <gmock/gmock.h>
+
+#include "quarnel/strell/client/Client.h"
+#include "quarnel/strell/client/ClientConfiguration.h"
+#include "quarnel/strell/database/AnnotationDeliverer.h"
+#include "quarnel/strell/media/UDPMediaSource.h"
+#include "quarnel/strell/protocol/AnnotationHandler.h"
+#include "quarnel/strell/protocol/MediaListener.h"
+#include "quarnel/strell/server/Channel.h"
+#include "quarnel/strell/tools/MPEG2TSClientMediaHandler.h"
+#include "quarnel/strell/tools/MPEG2TSControl.h"
+#include "quarnel/strell/tools/MPEG2TSMediaProcessorFactory.h"
+#include "quarnel/strell/tools/MPEG2TSSchema.h"
+#include "quarnel/strell/tools/MPEG2TSTranscoderControl.h"
+#include "quarnel/strell/tools/MPEG2TSTranscoderMediaProcessor.h"
+#include "quarnel/strell/tools/SampleAnnotationUtilities.h"
+#include "tests/core/src/strell/mpeg2/Viewing.h"
+#include "tests/support/archive/TestDatabase.h"
+#include "tests/support/server/TestServer.h"
+
+// The transport stream service between a real server and a real client.
+namespace quarnel::strell::tools {
+namespace {
+
+using namespace test;
+
+constexpr char kService[] = "video";
+constexpr unsigned short kAnnotationPID = 600;
+
+struct VideoSchema : MPEG2TSSchema {
+    std::string getServiceID() const override { return kService; }
+};
+
+struct AnnotatingFactory : MPEG2TSMediaProcessorFactory {
+    explicit AnnotatingFactory(Server* server)
+        : MPEG2TSMediaProcessorFactory(server, kAnnotationPID) {}
+
+    AnnotationDeliverer* allocateAnnotationDeliverer() override {
+        return new AnnotationDeliverer(getServer()->getAnnotationManager());
+    }
+};
+
+/// Encodes a picture as one byte: its width.
+class WidthEncoder : public codecs::VideoEncoder {
+public:
+    bool isInitialized() const override { return true; }
+    bool initialize() override { return true; }
+    bool encode(const Image& image, std::uint64_t) override { return encode(image); }
+    bool encode(const Image& image) override {
+        return _ready.write(std::string(1, static_cast<char>(image.getWidth()))) == 1;
+    }
+    bool finish() override { return true; }
+    bool write(Buffer& out, std::uint64_t&, bool& timed) override {
+        timed = false;
+        return write(out);
+    }
+    bool write(Buffer& out) override { return _ready.read(out, 1) == 1; }
+    bool write(unsigned char*, unsigned int, unsigned int&) override { return false; }
+    bool reset() override { return true; }
+
+private:
+    Buffer _ready;
+};
+
+/// For one delivery at a time.
+struct TranscodingFactory : MediaProcessorFactory {
+    MediaProcessor* allocate() override {
+        return new MPEG2TSTranscoderMediaProcessor(&decoder, &encoder, Size('x', 64));
+    }
+    void deallocate(MediaProcessor* processor) override { delete processor; }
+
+    codecs::mpeg2::VideoDecoder decoder;
+    WidthEncoder encoder;
+};
+
+struct AnnotationViewer : Viewer<MPEG2TSClientMediaHandler> {
+    ~AnnotationViewer() override {
+        exitThread();
+        handler.reset();
+    }
+    void onOtherPESPacket(codecs::mpeg2::PESPacket* packet, unsigned short pid) override {
+        if (pid == kAnnotationPID) handler.updateList(*packet->getPayload());
+    }
+    void onVideoPID(codecs::mpeg2::PESPacket* packet) override {
+        packet->getPayload()->read(lastVideoPayload, 188);
+    }
+
+    std::string lastVideoPayload;
+    Semaphore lock;
+    AnnotationHandler::List annotations;
+    AnnotationHandler handler{&lock, &annotations};
+};
+
+struct Listener : MediaListener {
+    void mediaUpdated(unsigned int) override { ++updates; }
+    void endOfMedia() override { ended = true; }
+
+    std::atomic<int> updates = 0;
+    std::atomic<bool> ended = false;
+};
+
+class TransportService : public testing::Test {
+protected:
+    ~TransportService() override {
+        client.detach(&conduit);
+        client.disconnect();
+        server.stop();
+    }
+
+    /// Offers the service, imports the clip, and connects the client.
+    void serve(MediaProcessorFactory& factory) {
+        service.emplace(kService, nullptr, &factory, &host.payloads, std::list<std::string>());
+        ASSERT_TRUE(server.support(&*service));
+
+        ServerConfiguration* recording = schema.allocateServerConfiguration(&server);
+        {
+            ServerConduit importer(recording);
+            unsigned long long length = 0;
+            ASSERT_TRUE(server.attach(&importer) && importer.import(clip.path(), false, length) &&
+                        importer.startMediaAcquisition());
+            ASSERT_TRUE(eventually([&] { return !importer.isAcquiringMedia(); }));
+        }
+        schema.deallocateServerConfiguration(recording);
+
+        std::list<ArchiveInformation> archives;
+        ASSERT_TRUE(client.initialize());
+        ASSERT_EQ(client.connect("127.0.0.1", server.getPort(), 0), Client::CONNECTED);
+        ASSERT_TRUE(client.attach(&conduit) && client.query(archives));
+        archive = archives.back();
+    }
+
+    void playToTheEnd() {
+        ASSERT_TRUE(conduit.startMediaAcquisition());
+        ASSERT_TRUE(eventually([&] { return listener.ended.load(); }));
+    }
+
+    const Clip clip{mpeg2Recipe()};
+    TemporaryDirectory folder;
+    TestDatabase database;
+    TestServer host{database.dataSource(), folder.path()};
+    Server& server = host.server;
+    VideoSchema schema;
+    AnnotatingFactory annotating{&server};
+    TranscodingFactory transcoding;
+    std::optional<Service> service;
+    ArchiveInformation archive;
+
+    AnnotationViewer viewer;
+    Listener listener;
+    MPEG2TSControl control;
+    MPEG2TSTranscoderControl transcoder;
+    ClientConfiguration configuration{kService, &viewer, {&control, &transcoder}, {&listener}};
+    Client client;
+    ClientConduit conduit{&configuration};
+};
+
+TEST_F(TransportService, AClientSeesFfmpegsPicturesAndItsAnnotation) {
+    ASSERT_NO_FATAL_FAILURE(serve(annotating));
+    ASSERT_TRUE(conduit.acquireArchive(archive, TCP, 4096, true, 0));
+    Buffer payload;
+    Annotation annotation(0, 2, &payload, "me", {3, 4}, 0);
+    SampleAnnotationUtilities::setText(&annotation, "a lorry");
+    ASSERT_TRUE(conduit.create(&annotation, 20000, ""));
+
+    playToTheEnd();
+    expectSamePictures(viewer.pixels, decodeVideo(clip.path()));
+    EXPECT_EQ(listener.updates, 30);
+    std::string text;
+    ASSERT_EQ(viewer.annotations.size(), 1u);
+    EXPECT_TRUE(SampleAnnotationUtilities::getText(viewer.annotations.front(), text));
+    EXPECT_EQ(text, "a lorry");
+}
+
+TEST_F(TransportService, TheControlFindsThePacketThatFfprobeNames) {
+    ASSERT_NO_FATAL_FAILURE(serve(annotating));
+    const ProbedPacket packet = probePackets(clip.path()).at(10);
+    unsigned long long offset = 0;
+    unsigned long long pts = 0;
+    EXPECT_FALSE(control.getPTSOffset(offset, pts, *packet.pts));
+
+    ASSERT_TRUE(conduit.acquireArchive(archive, TCP, 4096, false, 0));
+    ASSERT_TRUE(control.getPTSOffset(offset, pts, *packet.pts));
+    EXPECT_EQ(static_cast<std::int64_t>(offset), packet.position);
+    EXPECT_EQ(static_cast<std::int64_t>(pts), packet.pts);
+    EXPECT_FALSE(transcoder.enableTranscoding());
+}
+
+TEST_F(TransportService, DetachingEndsThePlayOfWhatIsStillBuffered) {
+    ASSERT_NO_FATAL_FAILURE(serve(annotating));
+    viewer.setTimingEnabled(true);
+    ASSERT_TRUE(conduit.acquireArchive(archive, TCP, 4096, true, 0));
+    ASSERT_TRUE(conduit.startMediaAcquisition());
+    ASSERT_TRUE(eventually([&] { return !conduit.isAcquiringMedia(); }));
+    ASSERT_TRUE(client.detach(&conduit));
+    EXPECT_FALSE(viewer.isActive());
+}
+
+TEST_F(TransportService, ALoopingChannelDecodesInFfmpeg) {
+    ASSERT_NO_FATAL_FAILURE(serve(annotating));
+    UDPMediaSource receiver(0);
+    receiver.setNetworkInterface("127.0.0.1");
+    receiver.setReceiveBufferLength(1 << 20);
+    Channel channel;
+    channel.setLoopingEnabled(true);
+    ASSERT_TRUE(receiver.open() && server.attach(&channel));
+    ASSERT_TRUE(channel.setMediaDestination(archive, "127.0.0.1", receiver.getPort(), 1316, 1));
+    ASSERT_TRUE(channel.startMediaDelivery());
+
+    Bytes received;
+    const std::size_t twoLoops = 2 * clip.bytes().size();
+    ASSERT_TRUE(eventually([&] {
+        Bytes datagram(1316);
+        unsigned int length = 0;
+        receiver.acquire(datagram.data(), datagram.size(), length, false);
+        received.insert(received.end(), datagram.begin(), datagram.begin() + length);
+        return received.size() >= twoLoops;
+    }));
+    received.resize(twoLoops);
+
+    const auto once = frameHashes(clip.path());
+    auto twice = once;
+    twice.insert(twice.end(), once.begin(), once.end());
+    EXPECT_EQ(frameHashes(Clip(received).path()), twice);
+}
+
+TEST_F(TransportService, TheControlSwitchesTranscodingOn) {
+    ASSERT_NO_FATAL_FAILURE(serve(transcoding));
+    ASSERT_TRUE(conduit.acquireArchive(archive, TCP, 4096, false, 0));
+    ASSERT_TRUE(transcoder.enableTranscoding());
+    playToTheEnd();
+    EXPECT_EQ(viewer.lastVideoPayload, "x");
+    EXPECT_GT(viewer.sounds, 0);
+}
+
+TEST_F(TransportService, ReverseStandsStillUntilTranscodingIsSwitchedOff) {
+    ASSERT_NO_FATAL_FAILURE(serve(transcoding));
+    archive.setOffset(clip.bytes().size());
+    ASSERT_TRUE(conduit.acquireArchive(archive, TCP, 4096, false, 0));
+    ASSERT_TRUE(transcoder.enableTranscoding());
+    ASSERT_TRUE(conduit.setMediaAcquisitionDirection(MediaSource::REVERSE));
+    ASSERT_TRUE(conduit.startMediaAcquisition());
+
+    const std::clock_t before = std::clock();
+    Thread::sleep(500);
+    EXPECT_LT(std::clock() - before, CLOCKS_PER_SEC / 10) << "the delivery spins";
+    EXPECT_EQ(viewer.pictures, 0);
+
+    ASSERT_TRUE(transcoder.disableTranscoding());
+    ASSERT_TRUE(eventually([&] { return listener.ended.load(); }));
+    EXPECT_GE(viewer.pictures, 3);
+}
+
+}  // namespace
+}  // namespace quarnel::strell::tools
