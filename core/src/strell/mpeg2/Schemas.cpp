@@ -53,7 +53,8 @@ ServerConfiguration* MPEG2TSSchema::allocateServerConfiguration(Server* server) 
     return allocateServerConfiguration(new MPEG2TSServerMediaHandler(dataSourceOf(server)));
 }
 
-ServerConfiguration* MPEG2TSSchema::allocateServerConfiguration(MPEG2TSServerMediaHandler* handler) {
+ServerConfiguration* MPEG2TSSchema::allocateServerConfiguration(
+    MPEG2TSServerMediaHandler* handler) {
     return Schema::allocateServerConfiguration(handler);
 }
 
@@ -80,7 +81,8 @@ ServerConfiguration* MPEG2PSSchema::allocateServerConfiguration(Server* server) 
     return allocateServerConfiguration(new MPEG2PSServerMediaHandler(dataSourceOf(server)));
 }
 
-ServerConfiguration* MPEG2PSSchema::allocateServerConfiguration(MPEG2PSServerMediaHandler* handler) {
+ServerConfiguration* MPEG2PSSchema::allocateServerConfiguration(
+    MPEG2PSServerMediaHandler* handler) {
     return Schema::allocateServerConfiguration(handler);
 }
 

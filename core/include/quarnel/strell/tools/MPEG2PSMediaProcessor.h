@@ -22,7 +22,8 @@ public:
                       unsigned int& mediaByteRate) override;
     unsigned int getMediaDeliveryThreadStackSize() override { return 65536; }
 
-    void acquiredArchive(ArchiveInformation& archive, ArchiveDeliveryProtocolEnum protocol) override;
+    void acquiredArchive(ArchiveInformation& archive,
+                         ArchiveDeliveryProtocolEnum protocol) override;
     void mediaAcquisitionDirectionSet(MediaSource::DirectionEnum direction) override;
     void playbackSpeedSet(PlaybackSpeedEnum speed) override;
     void mediaAcquisitionStarted() override;

@@ -41,7 +41,8 @@ protected:
     void setDirection(MediaSource::DirectionEnum direction);
     /// Also waits for the thread's end.
     void exitThread();
-    /// Runs `action` while the thread keeps away from the handler. It must not call any of the above.
+    /// Runs `action` while the thread keeps away from the handler. It must not call any of the
+    /// above.
     void betweenSteps(const std::function<void()>& action);
 
     /// Gets the next block, and says whether it is to be decoded. A `length` of 0 tells that the

@@ -23,7 +23,8 @@ public:
                       unsigned int& lengthRead, Buffer& output,
                       unsigned int& mediaByteRate) override;
     unsigned int getMediaDeliveryThreadStackSize() override { return 65536; }
-    void acquiredArchive(ArchiveInformation& archive, ArchiveDeliveryProtocolEnum protocol) override;
+    void acquiredArchive(ArchiveInformation& archive,
+                         ArchiveDeliveryProtocolEnum protocol) override;
     void mediaAcquisitionDirectionSet(MediaSource::DirectionEnum direction) override;
 
 private:

@@ -26,7 +26,8 @@ void awaitPicture(ClockTrigger& clock, const codecs::VideoDecoder& decoder,
 /// Finds the frame period of a stream that does not tell it, as the median of the latest ones.
 class FramePeriodMeter {
 public:
-    /// Takes each picture shown. Gives the period in milliseconds whenever it has a new measurement.
+    /// Takes each picture shown. Gives the period in milliseconds whenever it has a new
+    /// measurement.
     std::optional<double> add(std::optional<std::uint64_t> pts, unsigned int framesSkipped);
 
 private:

@@ -11,7 +11,8 @@ namespace {
 
 bool initializeDecoder(codecs::VideoDecoder& decoder, const char* method) {
     if (decoder.initialize()) return true;
-    Logger::log("VideoDecoderClientMediaHandler", method, "The video decoder failed to initialize.");
+    Logger::log("VideoDecoderClientMediaHandler", method,
+                "The video decoder failed to initialize.");
     return false;
 }
 
@@ -61,7 +62,8 @@ void VideoDecoderClientMediaHandler::showPictures() {
         updateTiming();
         const bool restarted = std::exchange(_restart, false);
         if (restarted) _clock.reset();
-        if (_settings.timingEnabled) awaitPicture(_clock, *_settings.decoder, _direction, restarted);
+        if (_settings.timingEnabled)
+            awaitPicture(_clock, *_settings.decoder, _direction, restarted);
         onNewImage();
     }
 }

@@ -39,7 +39,8 @@ void VideoDecoderMediaProcessor::acquiredArchive(ArchiveInformation&, ArchiveDel
     if (_decoder) _decoder->reset();
 }
 
-void VideoDecoderMediaProcessor::mediaAcquisitionDirectionSet(MediaSource::DirectionEnum direction) {
+void VideoDecoderMediaProcessor::mediaAcquisitionDirectionSet(
+    MediaSource::DirectionEnum direction) {
     const bool turned = std::exchange(_direction, direction) != direction;
     if (turned && !_byteRate && _decoder) _decoder->reset();
 }

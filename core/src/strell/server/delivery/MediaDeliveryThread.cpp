@@ -238,8 +238,10 @@ Worker::Rest MediaDeliveryThread::process() {
     const unsigned int length = _processed.getLength();
     if (length == 0) {
         if (!_window.isFull()) return kNoRest;
-        // A processor that cannot work in reverse leaves the delivery standing until a command comes.
-        if (!_window.isReverse()) failDelivery("The media processor takes nothing of a full buffer.");
+        // A processor that cannot work in reverse leaves the delivery standing until a command
+        // comes.
+        if (!_window.isReverse())
+            failDelivery("The media processor takes nothing of a full buffer.");
         return kIdle;
     }
     if (_output.size() < length) _output.resize(length);

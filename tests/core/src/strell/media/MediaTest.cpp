@@ -58,8 +58,9 @@ Acquisition acquire(MediaSource& source, unsigned int length, bool serverControl
 unsigned int write(MediaDestination& destination, const Bytes& bytes, bool reverse = false) {
     const unsigned char none = 0;
     unsigned int written = 99;
-    EXPECT_EQ(destination.write(bytes.empty() ? &none : bytes.data(), bytes.size(), written, reverse),
-              MediaDestination::SUCCESS);
+    EXPECT_EQ(
+        destination.write(bytes.empty() ? &none : bytes.data(), bytes.size(), written, reverse),
+        MediaDestination::SUCCESS);
     return written;
 }
 
@@ -262,7 +263,8 @@ TEST_F(Tcp, DamagedChunksEndInAVerdict) {
         send(damaged);
         peer.close();
         std::size_t calls = 0;
-        while (acquire(source, 8).status == MediaSource::SUCCESS) ASSERT_LE(++calls, damaged.size());
+        while (acquire(source, 8).status == MediaSource::SUCCESS)
+            ASSERT_LE(++calls, damaged.size());
     }
 }
 
@@ -287,7 +289,8 @@ TEST_F(Tcp, AStalledPeerHoldsNeitherTheWriterNorAnyBytes) {
     EXPECT_FALSE(TCPMediaDestination(destination).isOpen());
     peer.close();
     unsigned int written = 0;
-    while (destination.write(media.data(), 9, written, false) == MediaDestination::SUCCESS) continue;
+    while (destination.write(media.data(), 9, written, false) == MediaDestination::SUCCESS)
+        continue;
     EXPECT_FALSE(destination.isOpen());
 }
 
@@ -373,7 +376,8 @@ TEST(UDPSynchronizer, FindsTheNewestWindowWithThreeSignaturesInOrder) {
     UDPSynchronizer server;
     const auto find = [&](std::initializer_list<unsigned int> signatures) {
         Buffer data;
-        for (const unsigned int signature : signatures) BufferSerializer(&data).serialize(signature);
+        for (const unsigned int signature : signatures)
+            BufferSerializer(&data).serialize(signature);
         unsigned long long offset = 0;
         return server.getOffset(data, offset) ? offset : 0;
     };

@@ -42,7 +42,8 @@ protected:
         viewer.mediaSourceSet(false);
     }
 
-    const Clip clip{mpeg2Recipe(std::is_same_v<Handler, MPEG2TSClientMediaHandler> ? "mpegts" : "vob")};
+    const Clip clip{
+        mpeg2Recipe(std::is_same_v<Handler, MPEG2TSClientMediaHandler> ? "mpegts" : "vob")};
     Viewer<Handler> viewer;
 };
 
@@ -85,7 +86,7 @@ TYPED_TEST(ClientHandler, FastPlaySkipsPicturesAndSound) {
     auto& viewer = this->viewer;
     viewer.playbackSpeedSet(SPEED_4X);
     play(viewer, this->clip.bytes());
-    EXPECT_NEAR(viewer.pictures, 30 / 4, 1);
+    EXPECT_NEAR(viewer.pictures, 28 / 4, 1);
     EXPECT_EQ(viewer.sounds, 0);
     viewer.playbackSpeedSet(SPEED_16X);
     EXPECT_EQ(viewer.videoDecoder.getFramesToSkip(), 7u);
@@ -108,7 +109,9 @@ TEST(TransportClientHandler, RoutesEachPIDToOneHook) {
         using Packet = codecs::mpeg2::PESPacket;
         void onOtherPID(Packet*, unsigned short pid) override { listed.insert(pid); }
         void onOtherPESPacket(Packet*, unsigned short pid) override { rest.insert(pid); }
-        void onVideoPID(Packet* packet) override { videoBytes += packet->getPayload()->getLength(); }
+        void onVideoPID(Packet* packet) override {
+            videoBytes += packet->getPayload()->getLength();
+        }
         void onProgramMapTable(codecs::mpeg2::ProgramMapTable& table) override {
             table.getElementaryStreamPIDs(announced);
         }
@@ -134,7 +137,8 @@ TEST(TransportClientHandler, RoutesEachPIDToOneHook) {
     EXPECT_EQ(router.videoBytes, extractStream(clip.path(), "v:2").size());
 
     std::vector<std::uint64_t> times;
-    for (const ProbedPacket& packet : probePackets(clip.path(), "v:2")) times.push_back(*packet.pts);
+    for (const ProbedPacket& packet : probePackets(clip.path(), "v:2"))
+        times.push_back(*packet.pts);
     std::ranges::sort(times);
     EXPECT_EQ(router.times, times);
 }
@@ -184,8 +188,8 @@ TEST(MediaHandlerBufferThread, AFullBufferHoldsTheProducerUntilHandlingStops) {
     EXPECT_TRUE(thread.bufferMedia(block.data(), 150, false));
     EXPECT_TRUE(thread.bufferMedia(block.data(), 60, false));
 
-    auto third = std::async(std::launch::async,
-                            [&] { return thread.bufferMedia(block.data(), 60, false); });
+    auto third =
+        std::async(std::launch::async, [&] { return thread.bufferMedia(block.data(), 60, false); });
     EXPECT_EQ(third.wait_for(std::chrono::milliseconds(20)), std::future_status::timeout);
     thread.stopMediaHandling();
     EXPECT_FALSE(third.get());

@@ -2,6 +2,7 @@
 
 #include "core/src/codecs/stream/BufferBytes.h"
 #include "core/src/strell/mpeg2/server/ByteRateEstimator.h"
+#include "quarnel/base/Thread.h"
 #include "quarnel/strell/database/AnnotationDeliverer.h"
 #include "quarnel/strell/tools/MPEG2PSMediaProcessor.h"
 #include "quarnel/strell/tools/MPEG2TSMediaProcessor.h"
@@ -56,9 +57,12 @@ Delivery deliver(MediaProcessor& processor, const Bytes& stream, std::size_t cap
 TEST(Processors, PassTheStreamOnAndEstimateItsRate) {
     MPEG2TSMediaProcessor transport;
     MPEG2PSMediaProcessor program;
-    for (const auto& [processor, format] : std::map<MediaProcessor*, std::string>{
-             {&transport, "mpegts"}, {&program, "vob"}}) {
-        const Clip clip({.format = format, .video = "mpeg2video", .frames = 50, .keyInterval = 1,
+    for (const auto& [processor, format] :
+         std::map<MediaProcessor*, std::string>{{&transport, "mpegts"}, {&program, "vob"}}) {
+        const Clip clip({.format = format,
+                         .video = "mpeg2video",
+                         .frames = 50,
+                         .keyInterval = 1,
                          .options = "-q:v 2"});
         const Delivery delivery = deliver(*processor, clip.bytes(), 4000);
         EXPECT_TRUE(delivery.bytes == clip.bytes()) << format;
@@ -206,8 +210,10 @@ TEST(VideoDecoderMediaProcessor, ReportsTheDefaultRateUnlessItDetects) {
         }
         void deallocateVideoDecoder(codecs::VideoDecoder* decoder) override { delete decoder; }
     };
-    const Bytes stream = Clip({.format = "mpeg2video", .video = "mpeg2video",
-                               .options = "-b:v 400k -maxrate 400k -bufsize 400k"}).bytes();
+    const Bytes stream = Clip({.format = "mpeg2video",
+                               .video = "mpeg2video",
+                               .options = "-b:v 400k -maxrate 400k -bufsize 400k"})
+                             .bytes();
     for (const bool detects : {false, true}) {
         Factory factory(detects);
         MediaProcessor* processor = factory.allocate();

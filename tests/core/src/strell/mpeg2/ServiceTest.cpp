@@ -164,7 +164,7 @@ TEST_F(TransportService, AClientSeesFfmpegsPicturesAndItsAnnotation) {
 
     playToTheEnd();
     expectSamePictures(viewer.pixels, decodeVideo(clip.path()));
-    EXPECT_EQ(listener.updates, 30);
+    EXPECT_EQ(listener.updates, 28);
     std::string text;
     ASSERT_EQ(viewer.annotations.size(), 1u);
     EXPECT_TRUE(SampleAnnotationUtilities::getText(viewer.annotations.front(), text));

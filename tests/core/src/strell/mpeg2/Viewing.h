@@ -15,8 +15,14 @@
 
 namespace quarnel::test {
 
+/// 28 pictures, of which three are key pictures.
 inline ClipRecipe mpeg2Recipe(const std::string& format = "mpegts") {
-    return {.format = format, .video = "mpeg2video", .audio = "mp2", .bFrames = 2};
+    return {.format = format,
+            .video = "mpeg2video",
+            .audio = "mp2",
+            .frames = 28,
+            .bFrames = 2,
+            .options = "-b:a 64k"};
 }
 
 /// Appends the planes of a 4:2:0 image, tightly packed.
