@@ -1,0 +1,230 @@
+// The client against our own server.
+
+#include <gmock/gmock.h>
+
+#include <future>
+
+#include "quarnel/strell/client/ServerManager.h"
+#include "quarnel/strell/media/UDPMediaSource.h"
+#include "quarnel/strell/tools/SampleAnnotationUtilities.h"
+#include "tests/core/src/strell/client/Doubles.h"
+#include "tests/support/Process.h"
+#include "tests/support/archive/TestDatabase.h"
+#include "tests/support/media/Clip.h"
+#include "tests/support/media/Probe.h"
+#include "tests/support/server/TestServer.h"
+
+namespace quarnel::test {
+namespace {
+
+using namespace strell;
+using testing::ElementsAre;
+using tools::SampleAnnotationUtilities;
+
+constexpr unsigned int kTextType = 2;
+
+struct WithServer : testing::Test {
+    void SetUp() override {
+        writeFile(folder / "media", bytes);
+        client.setEventListener(&events);
+        ASSERT_TRUE(client.initialize());
+        ASSERT_EQ(client.connect("127.0.0.1", host.server.getPort(), 5000), Client::CONNECTED);
+        ASSERT_TRUE(client.attach(&conduit));
+    }
+
+    ArchiveInformation archiveFrom(unsigned long long offset) {
+        ArchiveInformation archive = host.import(folder / "media");
+        archive.setOffset(offset);
+        return archive;
+    }
+
+    /// The events and offsets of an archive's annotations.
+    std::vector<std::pair<int, unsigned long long>> history(const ArchiveInformation& archive) {
+        std::list<AnnotationAction> actions;
+        EXPECT_TRUE(client.query(actions, archive.getID()));
+        std::vector<std::pair<int, unsigned long long>> steps;
+        for (const AnnotationAction& action : actions) {
+            steps.emplace_back(action.getEventID(), action.getOffset());
+            delete action.getAnnotation()->getPayload();
+            delete action.getAnnotation();
+        }
+        return steps;
+    }
+
+    static unsigned long long recorded(ServerConduitManager& recorder, bool* acquiring = nullptr) {
+        auto type = ServerConduit::NO_SOURCE;
+        bool isAcquiring = false;
+        unsigned long long offset = 0;
+        EXPECT_TRUE(recorder.getInformation(type, isAcquiring, offset));
+        if (acquiring) *acquiring = isAcquiring;
+        return offset;
+    }
+
+    const TemporaryDirectory folder;
+    const Bytes bytes = randomBytes(450'000, 2);
+    TestDatabase database;
+    TestServer host{database.dataSource(), folder.path()};
+    Buffer notePayload;
+    Annotation note{0, kTextType, &notePayload, "anna", {3, 4}, 0};
+    EventLog events;
+    ServerManager client;
+    Viewer viewer;
+    ClientConduit& conduit = viewer.conduit;
+};
+
+TEST_F(WithServer, ImportsAnnotatesPlaysBackAndRemoves) {
+    ServerConduitManager recorder;
+    unsigned long long length = 0;
+    ASSERT_TRUE(client.attach(recorder, "plain"));
+    ASSERT_TRUE(recorder.import(folder / "media", false, 0, 5000, length));
+    ASSERT_TRUE(recorder.startMediaAcquisition());
+    bool acquiring = true;
+    ASSERT_TRUE(eventually([&] { return recorded(recorder, &acquiring) == length && !acquiring; }));
+    ASSERT_TRUE(client.detachServerConduit(recorder.getNumber()));
+
+    std::list<ArchiveInformation> archives;
+    ASSERT_TRUE(client.query(archives) && archives.size() == 1);
+    const ArchiveInformation archive = archives.front();
+    ASSERT_TRUE(conduit.acquireArchive(archive, TCP, 16384, false, 0));
+    ASSERT_TRUE(SampleAnnotationUtilities::setText(&note, "white truck"));
+    EXPECT_TRUE(conduit.create(&note, 1000, "") && conduit.move(&note, 2000));
+    EXPECT_EQ(viewer.play(), bytes);
+    EXPECT_TRUE(events.sees(Event::END_OF_MEDIA));
+    EXPECT_TRUE(conduit.clear(&note));
+    EXPECT_THAT(history(archive),
+                ElementsAre(std::pair(0, 1000), std::pair(1, 2000), std::pair(3, bytes.size())));
+
+    std::list<QueryResult> found;
+    ASSERT_TRUE(SampleAnnotationUtilities::queryTextAnnotation("truck", false, "AnnotationText",
+                                                               &client, found));
+    ASSERT_EQ(found.size(), 1U);
+    delete found.front().getData();
+    ArchiveInformation place;
+    ASSERT_TRUE(found.front().getArchiveInformation(place));
+    ASSERT_TRUE(conduit.acquireArchive(place, TCP, 16384, false, 0));
+    EXPECT_EQ(viewer.play(), slice(bytes, 1000, bytes.size()));
+
+    EXPECT_EQ(viewer.remote.ask({1, Command::MEDIA_PROCESSOR, "processor"}), "processor");
+    EXPECT_EQ(viewer.remote.ask({2, Command::SERVICE_COMMAND_HANDLER, "service"}), "service");
+    EXPECT_FALSE(client.removeArchive(archive.getID()));
+    ASSERT_TRUE(conduit.setMediaSource(nullptr, 1));
+    EXPECT_TRUE(client.removeArchive(archive.getID()));
+    EXPECT_FALSE(conduit.acquireArchive(archive, TCP, 16384, false, 0));
+}
+
+TEST_F(WithServer, SeeksAndTurnsIntoContiguousStretches) {
+    // The handler stalls with bytes held, while the server runs on to its end.
+    viewer.media.packetLength = 188;
+    const auto stallAfter = [&](std::size_t count, unsigned long long offset) {
+        viewer.media.limit = count;
+        return conduit.startMediaAcquisition() &&
+               eventually([&] { return viewer.offset() == offset; }) &&
+               conduit.stopMediaAcquisition();
+    };
+    ASSERT_TRUE(conduit.acquireArchive(archiveFrom(150'000), TCP, 4000, false, 0));
+    ASSERT_TRUE(stallAfter(188'000, 338'000));
+    EXPECT_EQ(viewer.media.take(), slice(bytes, 150'000, 338'000));
+
+    ASSERT_TRUE(conduit.setMediaAcquisitionDirection(MediaSource::REVERSE));
+    ASSERT_TRUE(stallAfter(282'000, 56'000));
+    EXPECT_EQ(viewer.media.take(), slice(bytes, 56'000, 338'000));
+
+    ASSERT_TRUE(conduit.setMediaAcquisitionDirection(MediaSource::FORWARD));
+    viewer.media.limit = SIZE_MAX;
+    EXPECT_EQ(viewer.play(), slice(bytes, 56'000, bytes.size()));
+    ASSERT_TRUE(conduit.setMediaAcquisitionDirection(MediaSource::REVERSE));
+    EXPECT_EQ(viewer.play(), bytes);
+}
+
+TEST_F(WithServer, AFullBufferIsNotTheEndOfTheMedia) {
+    viewer.media.limit = 1000;
+    ASSERT_TRUE(conduit.acquireArchive(archiveFrom(440'000), TCP, 2000, false, 0));
+    ASSERT_TRUE(conduit.startMediaAcquisition());
+    ASSERT_TRUE(events.sees(Event::END_OF_MEDIA));
+    Thread::sleep(50);
+    ASSERT_TRUE(conduit.stopMediaAcquisition());
+    viewer.media.limit = SIZE_MAX;
+    EXPECT_EQ(viewer.play(), slice(bytes, 440'000, bytes.size()));
+}
+
+TEST_F(WithServer, PlaysOverUDPAndAgreesOnTheOffset) {
+    viewer.media.packetLength = 188;
+    ASSERT_TRUE(conduit.acquireArchive(archiveFrom(400'000), UDP, 1000, true, 0));
+    EXPECT_EQ(viewer.play(), slice(bytes, 400'000, bytes.size()));
+    unsigned long long offset = 0;
+    EXPECT_EQ(conduit.getOffset(offset), ClientConduit::SYNCHRONIZED);
+    EXPECT_NEAR(offset, bytes.size(), 1000);  // The last datagram's place.
+}
+
+TEST_F(WithServer, RecordsLiveUDPWhileItIsWatched) {
+    ServerConduitManager recorder;
+    ASSERT_TRUE(client.attach(recorder, "plain"));
+    ASSERT_TRUE(recorder.setSharedMediaSource(UDPMediaSourceInformation("127.0.0.1", 0), 65536,
+                                              1 << 21));
+    ASSERT_TRUE(recorder.startMediaAcquisition());
+    EXPECT_TRUE(events.sees(Event::SERVER_UDP_MEDIA_SOURCE_ADDED));
+    std::list<ServerUDPMediaSourceInformation> feeds;
+    ASSERT_TRUE(client.query(feeds) && feeds.size() == 1);
+    ArchiveInformation archive;
+    ASSERT_TRUE(client.query(archive, recorder.getNumber()));
+    ASSERT_TRUE(conduit.acquireArchive(archive, TCP, 16384, false, 0));
+    ASSERT_TRUE(conduit.startMediaAcquisition());
+
+    const Clip clip({.frames = 40});
+    Process camera(words("ffmpeg -v error -re -i " + clip.path() +
+                         " -c copy -f mpegts udp://127.0.0.1:" +
+                         std::to_string(feeds.front().getPort()) + "?pkt_size=1316"));
+    ASSERT_TRUE(eventually([&] { return viewer.media.size() > 0; }));
+    ASSERT_TRUE(SampleAnnotationUtilities::setText(&note, "live"));
+    EXPECT_TRUE(conduit.create(&note, ""));
+    ASSERT_EQ(camera.wait().status, 0);
+
+    // At the live end the viewer waits for more.
+    const auto pictures = frameHashes(clip.path());
+    const std::size_t sent =
+        run(words("ffmpeg -v error -i " + clip.path() + " -c copy -f mpegts -")).size();
+    ASSERT_TRUE(eventually([&] { return viewer.media.size() == sent; }));
+    EXPECT_TRUE(conduit.isAcquiringMedia());
+    EXPECT_EQ(recorded(recorder), sent);
+    const Bytes watched = viewer.media.take();
+    EXPECT_EQ(frameHashes(Clip(watched).path()), pictures);
+
+    ASSERT_TRUE(client.detachServerConduit(recorder.getNumber()));
+    ASSERT_TRUE(conduit.acquireArchive(archive, TCP, 16384, false, 0));
+    EXPECT_EQ(viewer.play(), watched);
+    EXPECT_EQ(history(archive).size(), 1U);
+}
+
+TEST_F(WithServer, SurvivesTheServerStoppingUnderManyCallers) {
+    const ArchiveInformation archive = archiveFrom(0);
+    std::atomic<int> rounds = 0;
+    const auto churn = [&] {
+        while (client.isConnected()) {
+            Viewer passing;
+            std::list<ArchiveInformation> archives;
+            EXPECT_TRUE(client.attach(&passing.conduit));
+            passing.conduit.acquireArchive(archive, TCP, 4000, false, 0);
+            passing.conduit.startMediaAcquisition();
+            passing.remote.ask({1, Command::MEDIA_PROCESSOR, "hello"});
+            client.query(archives);
+            ++rounds;
+        }
+    };
+    ASSERT_TRUE(conduit.acquireArchive(archive, TCP, 4000, true, 0));
+    std::vector<std::future<void>> callers;
+    for (int count = 0; count < 4; ++count) callers.push_back(std::async(std::launch::async, churn));
+    EXPECT_TRUE(eventually([&] { return rounds >= 12; }));
+
+    EXPECT_TRUE(host.server.stop());
+    EXPECT_TRUE(events.sees(Event::SERVER_SHUTDOWN));
+    callers.clear();
+    EXPECT_EQ(conduit.getMediaSourceType(), ClientConduit::NONE);
+
+    ASSERT_TRUE(host.server.start(0));
+    ASSERT_EQ(client.connect("127.0.0.1", host.server.getPort(), 0), Client::CONNECTED);
+    ASSERT_TRUE(conduit.acquireArchive(archive, TCP, 16384, false, 0));
+    EXPECT_EQ(viewer.play(), bytes);
+}
+
+}  // namespace
+}  // namespace quarnel::test
