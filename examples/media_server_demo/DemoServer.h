@@ -27,8 +27,8 @@ private:
 
     quarnel::ODBCDataSource _database;
     strell::tools::SampleAnnotationPayloadArchive _payloads{
-        &_database, kBinary, kText, kSymbol, "AnnotationBinary", "AnnotationText",
-        "AnnotationSymbol"};
+        &_database,       kBinary,           kText, kSymbol, "AnnotationBinary",
+        "AnnotationText", "AnnotationSymbol"};
     RawSchema _schema{&_payloads};
     std::unique_ptr<strell::Service> _service;
     strell::Server _server;

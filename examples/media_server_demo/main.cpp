@@ -65,8 +65,8 @@ private:
 void importFile(strell::ServerManager& client, const fs::path& file) {
     strell::ServerConduitManager recorder;
     unsigned long long length = 0;
-    require(client.attach(recorder, RawSchema::kServiceID) && recorder.import(file, false, length) &&
-                recorder.startMediaAcquisition(),
+    require(client.attach(recorder, RawSchema::kServiceID) &&
+                recorder.import(file, false, length) && recorder.startMediaAcquisition(),
             "import " + file.string());
 
     auto source = strell::ServerConduit::NO_SOURCE;
@@ -120,8 +120,9 @@ bool roundTrip(const fs::path& file) {
     std::cout << "server on 127.0.0.1:" << server.getPort() << '\n';
 
     strell::ServerManager client;
-    require(client.initialize() && client.connect("127.0.0.1", server.getPort(),
-                                                  kConnectMilliseconds) == strell::Client::CONNECTED,
+    require(client.initialize() &&
+                client.connect("127.0.0.1", server.getPort(), kConnectMilliseconds) ==
+                    strell::Client::CONNECTED,
             "connect");
     importFile(client, file);
     const strell::ArchiveInformation archive = listArchives(client);

@@ -19,7 +19,8 @@ TEST(MediaServerDemo, ReturnsTheBytesOfAFile) {
 
 TEST(MediaServerDemo, ExplainsAFailure) {
     const TemporaryDirectory folder;
-    const ProcessResult result = Process({buildPath("bin/media_server_demo"), folder.path()}).wait();
+    const ProcessResult result =
+        Process({buildPath("bin/media_server_demo"), folder.path()}).wait();
     EXPECT_EQ(result.status, 1);
     EXPECT_THAT(result.errors, HasSubstr("cannot import"));
 }

@@ -6,6 +6,13 @@
 
 namespace quarnel::strell {
 
+namespace {
+
+/// A few bytes of a reply can stand for an item of hundreds, so its length alone is no bound.
+constexpr unsigned int kMaximumItems = 1'000'000;
+
+}  // namespace
+
 Command Request::makeCommand(Command::InternalLocationEnum destination,
                              unsigned int destinationConduitNumber) {
     Buffer* payload = _payload.getLength() > 0 ? &_payload : nullptr;
@@ -32,7 +39,7 @@ bool Request::send(Command& command, const Router& route) {
 
 bool Request::readEach(const std::function<bool()>& readItem) {
     unsigned int count = 0;
-    if (!read(count)) return false;
+    if (!read(count) || count > kMaximumItems) return false;
     for (; count > 0; --count) {
         if (!readItem()) return false;
     }

@@ -5,7 +5,6 @@
 #include <string>
 
 #include "core/src/strell/client/connection/Exchange.h"
-#include "core/src/strell/protocol/Lists.h"
 #include "quarnel/base/BufferDeserializer.h"
 #include "quarnel/base/BufferSerializer.h"
 
@@ -45,7 +44,7 @@ public:
     /// A failure empties the list.
     template <class Item>
     bool readList(std::list<Item>& items) {
-        if (strell::readList(_reader, items)) return true;
+        if (readEach([&] { return read(items.emplace_back()); })) return true;
         items.clear();
         return false;
     }

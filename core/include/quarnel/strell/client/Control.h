@@ -37,7 +37,8 @@ protected:
     /// borrowed until it is answered or cancelled. The end of the connection, a time-out and
     /// detaching all answer it as failed. Only an application's thread may `wait`.
     bool sendCommand(Command& command, bool wait);
-    /// Gets each command that was sent without waiting, on the thread that completed it.
+    /// Gets each command that was sent without waiting, on the thread that completed it. That
+    /// may be the one that reads the replies, so nothing here may wait for the server.
     virtual void replyReceived(Command& command) = 0;
 
 private:

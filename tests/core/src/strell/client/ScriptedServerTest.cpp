@@ -326,7 +326,8 @@ protected:
     using Question = std::function<bool(ServerManager&)>;
 
     void SetUp() override {
-        ASSERT_TRUE(_door.create(Socket::TYPE_TCP) && _door.bind("127.0.0.1", 0) && _door.listen(1));
+        ASSERT_TRUE(_door.create(Socket::TYPE_TCP) && _door.bind("127.0.0.1", 0) &&
+                    _door.listen(1));
     }
 
     bool ask(const Question& question, const Bytes& answer) {
@@ -344,8 +345,9 @@ protected:
 
     /// A success for command 0 whose payload is one block of `length` bytes at most.
     static Bytes replyWith(Bytes payload, std::size_t length) {
-        Bytes reply = fromHex("00000000 00000000 00000000 00000000 01"
-                              "00000100 00000000 00000000 00000000 000000");
+        Bytes reply = fromHex(
+            "00000000 00000000 00000000 00000000 01"
+            "00000100 00000000 00000000 00000000 000000");
         reply.insert(reply.end(), {static_cast<std::uint8_t>(length), 0, 0, 0, 1});
         payload.resize(256);
         reply.insert(reply.end(), payload.begin(), payload.end());

@@ -2,9 +2,12 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <future>
+#include <optional>
 
 #include "quarnel/strell/client/ServerManager.h"
+#include "quarnel/strell/media/UDPMediaDestination.h"
 #include "quarnel/strell/media/UDPMediaSource.h"
 #include "quarnel/strell/tools/SampleAnnotationUtilities.h"
 #include "tests/core/src/strell/client/Doubles.h"
@@ -62,6 +65,7 @@ struct WithServer : testing::Test {
 
     const TemporaryDirectory folder;
     const Bytes bytes = randomBytes(450'000, 2);
+    std::optional<UDPMediaDestination> relay;
     TestDatabase database;
     TestServer host{database.dataSource(), folder.path()};
     Buffer notePayload;
@@ -159,40 +163,55 @@ TEST_F(WithServer, PlaysOverUDPAndAgreesOnTheOffset) {
 TEST_F(WithServer, RecordsLiveUDPWhileItIsWatched) {
     ServerConduitManager recorder;
     ASSERT_TRUE(client.attach(recorder, "plain"));
-    ASSERT_TRUE(recorder.setSharedMediaSource(UDPMediaSourceInformation("127.0.0.1", 0), 65536,
-                                              1 << 21));
+    ASSERT_TRUE(
+        recorder.setSharedMediaSource(UDPMediaSourceInformation("127.0.0.1", 0), 65536, 1 << 21));
     ASSERT_TRUE(recorder.startMediaAcquisition());
     EXPECT_TRUE(events.sees(Event::SERVER_UDP_MEDIA_SOURCE_ADDED));
     std::list<ServerUDPMediaSourceInformation> feeds;
     ASSERT_TRUE(client.query(feeds) && feeds.size() == 1);
     ArchiveInformation archive;
     ASSERT_TRUE(client.query(archive, recorder.getNumber()));
-    ASSERT_TRUE(conduit.acquireArchive(archive, TCP, 16384, false, 0));
-    ASSERT_TRUE(conduit.startMediaAcquisition());
+
+    // On loopback there is no multicast, so the server passes each datagram on to the viewer.
+    UDPMediaSource shared(0);
+    shared.setNetworkInterface("127.0.0.1");
+    Viewer watcher;
+    ASSERT_TRUE(client.attach(&watcher.conduit));
+    ASSERT_TRUE(watcher.conduit.setSharedMediaSource(&shared, recorder.getNumber(), 2048));
+    ASSERT_TRUE(watcher.conduit.startMediaAcquisition());
+    relay.emplace("127.0.0.1", shared.getPort());
+    ASSERT_TRUE(host.server.getConduit(recorder.getNumber())->addMediaDestination(&*relay));
 
     const Clip clip({.frames = 40});
-    Process camera(words("ffmpeg -v error -re -i " + clip.path() +
-                         " -c copy -f mpegts udp://127.0.0.1:" +
+    const std::string remux = "-v error -i " + clip.path() + " -c copy -f mpegts ";
+    Process camera(words("ffmpeg -re " + remux + "udp://127.0.0.1:" +
                          std::to_string(feeds.front().getPort()) + "?pkt_size=1316"));
-    ASSERT_TRUE(eventually([&] { return viewer.media.size() > 0; }));
-    ASSERT_TRUE(SampleAnnotationUtilities::setText(&note, "live"));
-    EXPECT_TRUE(conduit.create(&note, ""));
-    ASSERT_EQ(camera.wait().status, 0);
+    ASSERT_TRUE(eventually([&] { return recorded(recorder) > 0; }));
+    ASSERT_TRUE(conduit.acquireArchive(archive, TCP, 16384, false, 0));
+    Bytes followed = viewer.play();  // As far as the archive has grown.
+    EXPECT_FALSE(followed.empty());
 
-    // At the live end the viewer waits for more.
-    const auto pictures = frameHashes(clip.path());
-    const std::size_t sent =
-        run(words("ffmpeg -v error -i " + clip.path() + " -c copy -f mpegts -")).size();
-    ASSERT_TRUE(eventually([&] { return viewer.media.size() == sent; }));
-    EXPECT_TRUE(conduit.isAcquiringMedia());
-    EXPECT_EQ(recorded(recorder), sent);
-    const Bytes watched = viewer.media.take();
-    EXPECT_EQ(frameHashes(Clip(watched).path()), pictures);
+    ASSERT_EQ(camera.wait().status, 0);
+    const std::size_t sent = run(words("ffmpeg " + remux + "-")).size();
+    ASSERT_TRUE(eventually([&] { return watcher.media.size() == sent; }));
+    ASSERT_TRUE(eventually([&] { return recorded(recorder) == sent; }));
+    const Bytes watched = watcher.media.take();
+    EXPECT_EQ(frameHashes(Clip(watched).path()), frameHashes(clip.path()));
+
+    unsigned long long offset = 0;
+    EXPECT_EQ(watcher.conduit.getOffset(offset), ClientConduit::SYNCHRONIZED);
+    EXPECT_NEAR(offset, sent, 1316);
+    ASSERT_TRUE(SampleAnnotationUtilities::setText(&note, "live"));
+    EXPECT_TRUE(watcher.conduit.create(&note, ""));
+    EXPECT_THAT(history(archive), ElementsAre(std::pair(0, offset)));
 
     ASSERT_TRUE(client.detachServerConduit(recorder.getNumber()));
+    ASSERT_TRUE(events.sees(Event::SERVER_UDP_MEDIA_SOURCE_REMOVED));
+    EXPECT_EQ(watcher.conduit.getMediaSourceType(), ClientConduit::OTHER);
+    archive.setOffset(followed.size());
     ASSERT_TRUE(conduit.acquireArchive(archive, TCP, 16384, false, 0));
-    EXPECT_EQ(viewer.play(), watched);
-    EXPECT_EQ(history(archive).size(), 1U);
+    std::ranges::copy(viewer.play(), std::back_inserter(followed));
+    EXPECT_EQ(followed, watched);
 }
 
 TEST_F(WithServer, SurvivesTheServerStoppingUnderManyCallers) {
@@ -212,7 +231,8 @@ TEST_F(WithServer, SurvivesTheServerStoppingUnderManyCallers) {
     };
     ASSERT_TRUE(conduit.acquireArchive(archive, TCP, 4000, true, 0));
     std::vector<std::future<void>> callers;
-    for (int count = 0; count < 4; ++count) callers.push_back(std::async(std::launch::async, churn));
+    for (int count = 0; count < 4; ++count)
+        callers.push_back(std::async(std::launch::async, churn));
     EXPECT_TRUE(eventually([&] { return rounds >= 12; }));
 
     EXPECT_TRUE(host.server.stop());
