@@ -36,14 +36,4 @@ void CopyClock(const VVeskFrameHeader& from, VTimecodeData& to) {
     to.JamsyncTimecodeFrames = from.m_JamsyncTimecode.frames;
 }
 
-void CopyClock(const VTimecodeData& from, VVeskFrameHeader& to) {
-    to.m_TickFrequencyOrLtcFrequencyCode = from.TickFrequencyOrLtcFrequencyCode;
-    to.m_FramePeriodInTicksOrLtcMultipler = from.FramePeriodInTicksOrLtcMultipler;
-    to.m_StartCaptureFrameNumber = from.StartCaptureFrameNumber;
-    to.m_JamsyncTimecode.hours = from.JamsyncTimecodeHours;
-    to.m_JamsyncTimecode.minutes = from.JamsyncTimecodeMinutes;
-    to.m_JamsyncTimecode.seconds = from.JamsyncTimecodeSeconds;
-    to.m_JamsyncTimecode.frames = from.JamsyncTimecodeFrames;
-}
-
 }  // namespace Fenra

@@ -23,8 +23,7 @@ struct VCaptureFileInfo {
 
 VCaptureFileInfo ReadCaptureFileInfo(const std::string& path);
 
-/// Copy the timing codes, the start frame number and the jam-sync time.
+/// Copies the timing codes, the start frame number and the jam-sync time.
 void CopyClock(const VVeskFrameHeader& from, VTimecodeData& to);
-void CopyClock(const VTimecodeData& from, VVeskFrameHeader& to);
 
 }  // namespace Fenra

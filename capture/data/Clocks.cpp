@@ -96,7 +96,8 @@ std::optional<CaptureTimecode> VDataManager::GetJamsyncTimecode(int frameIndex) 
     if (record.TimecodeStandard == ETimecodeStandardUndefined) return std::nullopt;
 
     VVeskFrameHeader header;
-    CopyClock(record, header);
+    int ltcStandard = 0;  // Knows no drop-frame counting, so the record's own standard is used.
+    record.ToFrameHeader(header, ltcStandard);
     CaptureTimecode timecode =
         header.GetTimecode(static_cast<std::uint32_t>(frameIndex), record.TimecodeStandard);
     timecode.m_SubframeLength = header.GetFramePeriod();
@@ -119,8 +120,10 @@ std::optional<int> VDataManager::IndexFromTimecode(const CaptureTimecode& timeco
     if (!start || framesPerSecond == 0 || timecode.m_Standard == ETimecodeStandardUndefined) {
         return std::nullopt;
     }
-    const std::int64_t elapsed = timecode.ToTime() - start->ToTime();
-    if (elapsed < 0) return std::nullopt;
+    std::int64_t elapsed = 0;
+    if (__builtin_sub_overflow(timecode.ToTime(), start->ToTime(), &elapsed) || elapsed < 0) {
+        return std::nullopt;
+    }
     return IntIfItFits(elapsed / std::llround(kTicksPerSecond / framesPerSecond));
 }
 

@@ -3,6 +3,7 @@
 #include <fstream>
 #include <locale>
 
+#include "capture/data/DataManagerBase.h"
 #include "capture/data/FixedIds.h"
 #include "capture/formats/x2d/X2DImport.h"
 #include "capture/import/CaptureRows.h"
@@ -88,10 +89,7 @@ MotionGroupId DataManagerImport::GetBrimMotionGroupId() {
 }
 
 FrameId DataManagerImport::GetFrameIdAtIndex(std::size_t index) const {
-    const TSequencesTable& sequences = m_Database->GetSequences();
-    if (sequences.empty()) return {};
-    const std::vector<FrameId>& frames = sequences.rows.begin()->value;
-    return index < frames.size() ? frames[index] : FrameId();
+    return VDataManagerBase(m_Database).FrameIdFromIndex(index);
 }
 
 }  // namespace Fenra

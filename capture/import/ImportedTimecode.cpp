@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "capture/data/CaptureFileInfo.h"
 #include "capture/vesk/records/FrameHeader.h"
 #include "libs/diagnostics/Log.h"
 
@@ -62,16 +63,8 @@ void ReconcileWithFrameRate(VTimecodeData& record, const std::string& frameRate)
 
 VTimecodeData MakeTimecodeRecord(const VVeskFrameHeader& startFrame, const std::string& ltcRate,
                                  const std::string& frameRate) {
-    VTimecodeData record{
-        .TickFrequencyOrLtcFrequencyCode = startFrame.m_TickFrequencyOrLtcFrequencyCode,
-        .FramePeriodInTicksOrLtcMultipler = startFrame.m_FramePeriodInTicksOrLtcMultipler,
-        .StartCaptureFrameNumber = startFrame.m_StartCaptureFrameNumber,
-        .JamsyncTimecodeHours = startFrame.m_JamsyncTimecode.hours,
-        .JamsyncTimecodeMinutes = startFrame.m_JamsyncTimecode.minutes,
-        .JamsyncTimecodeSeconds = startFrame.m_JamsyncTimecode.seconds,
-        .JamsyncTimecodeFrames = startFrame.m_JamsyncTimecode.frames,
-        .LtcRateProperty = ltcRate,
-    };
+    VTimecodeData record{.LtcRateProperty = ltcRate};
+    CopyClock(startFrame, record);
     LogRecord(record);
     if (!ltcRate.empty()) ReconcileWithFrameRate(record, frameRate);
     return record;

@@ -1,6 +1,7 @@
 """Writes a small X2D file of two cameras and frames 100 to 102: make_x2d.py FILE VERSION [OPTION...]
 
-Options: no-index, frame-info. Fields come in unusual orders and sizes, among unknown ones.
+Fields come in unusual orders and sizes, among unknown ones. Options: no-index, frame-info, and the
+hostile empty-cameras (records without bytes) and empty-fields (a thousand in each camera record).
 """
 
 import sys
@@ -48,11 +49,14 @@ def camera_block(number, camera):
     return block(b"".join(map(block, records)))
 
 
-def header_blocks():
-    cameras = description(0xCFAA, (0xAA00, 4), (0xAA02, 4), (0xAA08, -1), (0xAA10, -1))
+def header_blocks(options):
+    cameras = description(0xCFAA, (0xAA00, 4), (0xAA02, 4), (0xAA08, -1), (0xAA10, -1),
+                          *[(0x7777, 0)] * (1000 if "empty-fields" in options else 1))
     cameras += pack("<I", 2)
     for identifier in (3, 7):
         cameras += pack("<Ii", 640, identifier) + text(b"left") + text(b"1 1 2 3 4 5 ")
+    if "empty-cameras" in options:
+        cameras = description(0xCFAA) + pack("<I", 500)
     info = description(0xCFAB, (0xAA05, 8), (0xAA06, -1)) + pack("<d", 120) + text(cameras)
     timecode = description(0x5CAA, (0x5C01, -1)) + text(b"10 20 30 15 1 0 0 2")
     return item(b"unknown", 9) + item(info, 0) + item(timecode, 1)
@@ -64,7 +68,7 @@ def make(version, options):
     head = pack("<i", version) + b"".join(item(pack("<I", n)) for n in (2, 3, len(FORMATS)))
     head += b"".join(map(item, FORMATS))
     blocks = item(description(0xFDDF), 0xFDDF) if "frame-info" in options else b""
-    blocks += header_blocks()
+    blocks += header_blocks(options)
     start = len(head) + 2 * len(item(pack(offset, 0))) + len(blocks)
 
     frames, index = b"", pack("<I", len(numbers))

@@ -86,7 +86,9 @@ std::vector<VCameraInfo> ReadCameraList(X2D::VFile& file) {
     std::vector<VCameraInfo> cameras;
     if (!X2D::Require(file, count)) return cameras;
     while (cameras.size() < count && !X2D::HasOverrun(file)) {
+        const std::uint64_t start = file.Tell();
         cameras.push_back(ReadCamera(file, format.GetFields(), std::ssize(cameras)));
+        if (file.Tell() == start) X2D::GiveUp(file);
     }
     return cameras;
 }

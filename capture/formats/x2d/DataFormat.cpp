@@ -18,6 +18,7 @@ void VDataFormatInfo::Read(X2D::VFile& file) {
     m_Type = X2D::Read<std::uint16_t>(file);
     const auto count = X2D::Read<std::uint32_t>(file);
     m_Fields.clear();
+    if (count > kMostFields) X2D::GiveUp(file);
     while (m_Fields.size() < count && !X2D::HasOverrun(file)) m_Fields.emplace_back().Read(file);
 }
 

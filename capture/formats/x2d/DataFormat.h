@@ -20,6 +20,10 @@ using VDataFields = std::vector<VDataFieldInfo>;
 /// Tells which fields the records of one type have in a file, and in what order.
 class VDataFormatInfo {
 public:
+    /// Fields may be empty, so without a limit every byte of a file could cost a walk over a list
+    /// as long as the file. No known record has more than ten.
+    static constexpr std::uint32_t kMostFields = 256;
+
     VDataFormatInfo() = default;
     VDataFormatInfo(std::uint16_t type, VDataFields fields)
         : m_Type(type), m_Fields(std::move(fields)) {}

@@ -8,9 +8,13 @@ bool HasOverrun(const VFile& file) {
     return file.Tell() > file.GetFileSize();
 }
 
+void GiveUp(VFile& file) {
+    file.Seek(file.GetFileSize() + 1);
+}
+
 bool Require(VFile& file, std::uint64_t count) {
     if (!HasOverrun(file) && count <= file.GetFileSize() - file.Tell()) return true;
-    file.Seek(file.GetFileSize() + 1);
+    GiveUp(file);
     return false;
 }
 

@@ -20,6 +20,9 @@ inline constexpr std::uint32_t kLengthSize = 4;
 
 bool HasOverrun(const VFile& file);
 
+/// Ends the reading of a file that makes no sense, as an overrun.
+void GiveUp(VFile& file);
+
 /// Whether `count` more bytes exist. When not, the reading has overrun.
 bool Require(VFile& file, std::uint64_t count);
 

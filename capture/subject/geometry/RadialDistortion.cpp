@@ -69,8 +69,11 @@ double VRadialDistortion::Distort(double i_X, double i_Y, double& o_rX, double& 
 }
 
 double VRadialDistortion::ObservedRadius(double i_IdealRadius) const {
+    // Beyond its peak the cubic has only a negative root, while a positive k2 provides a true one.
+    const double estimate = CubicEstimate(m_K1, i_IdealRadius);
+    const double start = estimate < 0 && m_K2 > 0 ? i_IdealRadius : estimate;
     return VRadialEquation{m_K1, m_K2, i_IdealRadius}.PolishRadialRoot(
-        CubicEstimate(m_K1, i_IdealRadius), kPolishingSteps, i_IdealRadius * kRelativeTolerance,
+        start, kPolishingSteps, i_IdealRadius * kRelativeTolerance,
         kSlopeTolerance);
 }
 

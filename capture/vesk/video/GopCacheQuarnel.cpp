@@ -49,14 +49,14 @@ ByteImage VDecodedFrame::CopyGreyPicture(const std::shared_ptr<VDecodedFrame>& f
     return grey;
 }
 
-VVeskGopCacheQuarnel::VVeskGopCacheQuarnel(const std::string& fileName)
+VVeskGopCacheQuarnel::VVeskGopCacheQuarnel(const std::string& fileName, std::uint64_t groupByteLimit)
     : m_File(FileOpen64(fileName.c_str(), O_RDONLY)) {
-    m_Failed = !Open(fileName);
+    m_Failed = !Open(fileName, groupByteLimit);
 }
 
 VVeskGopCacheQuarnel::~VVeskGopCacheQuarnel() = default;
 
-bool VVeskGopCacheQuarnel::Open(const std::string& fileName) {
+bool VVeskGopCacheQuarnel::Open(const std::string& fileName, std::uint64_t groupByteLimit) {
     if (!m_File.IsOpen()) {
         return Fail("Failed to open: VeskFilename=" + fileName, "Failed to open " + fileName);
     }
@@ -66,15 +66,15 @@ bool VVeskGopCacheQuarnel::Open(const std::string& fileName) {
         return Fail("Failed to read capture header");
     }
     m_Index.emplace(m_File, header.m_FirstFrameFileOffset);
-    if (!CreateReader() || !LoadGroupOf(0)) {
+    if (!CreateReader(groupByteLimit) || !LoadGroupOf(0)) {
         return Fail("Failed to go to frame 0 VeskFilename=" + fileName,
                     "Failed to go to frame 0 " + fileName);
     }
     return true;
 }
 
-bool VVeskGopCacheQuarnel::CreateReader() {
-    m_Reader = std::make_unique<VVeskPictureReader>(m_File);
+bool VVeskGopCacheQuarnel::CreateReader(std::uint64_t groupByteLimit) {
+    m_Reader = std::make_unique<VVeskPictureReader>(m_File, groupByteLimit);
     return m_Reader->Initialize() || Fail("The H.264 decoder's initialize() returned false");
 }
 

@@ -38,8 +38,12 @@ public:
     /// A picture lies this many records after the one that bears its frame number.
     static constexpr int kPictureDelay = 2;
 
-    /// Opens the file and decodes its first group. Failures are logged; see `HasFailed`.
-    explicit VVeskGopCacheQuarnel(const std::string& fileName);
+    /// Holds 388 pictures of 1280 by 720.
+    static constexpr std::uint64_t kDefaultGroupByteLimit = 1 << 30;
+
+    /// Opens the file and decodes its first group. Failures are logged; see `HasFailed`. A group
+    /// whose pictures exceed the limit counts as damaged: a few bytes can code a whole picture.
+    explicit VVeskGopCacheQuarnel(const std::string& fileName, std::uint64_t groupByteLimit = kDefaultGroupByteLimit);
     ~VVeskGopCacheQuarnel();
 
     /// Whether the file is of no use, for good.
@@ -59,9 +63,9 @@ public:
     std::uint32_t GetNumberOfFrames() const;
 
 private:
-    bool Open(const std::string& fileName);
+    bool Open(const std::string& fileName, std::uint64_t groupByteLimit);
     bool LoadGroupOf(std::uint32_t position);
-    bool CreateReader();
+    bool CreateReader(std::uint64_t groupByteLimit);
     void RestartReaderFor(const VVeskRecordIndex::VGroup& group);
     bool DecodeGroup(const VVeskRecordIndex::VGroup& group);
 

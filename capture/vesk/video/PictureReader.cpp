@@ -5,6 +5,7 @@
 #include <span>
 #include <utility>
 
+#include "libs/diagnostics/Log.h"
 #include "capture/vesk/streams/ByteStream.h"
 #include "capture/vesk/streams/TransportStream.h"
 
@@ -61,15 +62,23 @@ void VVeskPictureReader::Restart(const VVeskRecordPlace& start, std::uint32_t gr
 
 auto VVeskPictureReader::ReadGroup(std::uint32_t end) -> std::optional<std::vector<VPicture>> {
     std::vector<VPicture> pictures;
-    while (pictures.size() < end - m_GroupStart) {
+    std::uint64_t bytes = 0;
+    while (pictures.size() < end - m_GroupStart && bytes <= m_GroupByteLimit) {
         auto picture = m_Early ? std::exchange(m_Early, std::nullopt) : NextPicture(end);
         if (!picture || picture->m_Position >= end) {
             m_Early = std::move(picture);
             break;
         }
-        if (picture->m_Position >= m_GroupStart) pictures.push_back(std::move(*picture));
+        if (picture->m_Position < m_GroupStart) continue;
+        const quarnel::Image& image = picture->m_Frame->m_Image;
+        bytes += std::uint64_t{image.getStride()} * image.getHeight();
+        pictures.push_back(std::move(*picture));
     }
-    if (m_NextRecord.m_Position < end) {
+    const bool isTooLarge = bytes > m_GroupByteLimit;
+    if (isTooLarge) {
+        VANTRACE_ERROR("System.VeskGopCacheQuarnel", "The group of pictures at frame %d needs more than %d bytes.", m_GroupStart, m_GroupByteLimit);
+    }
+    if (isTooLarge || m_NextRecord.m_Position < end) {
         m_Drained = true;
         return std::nullopt;
     }

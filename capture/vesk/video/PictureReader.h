@@ -19,7 +19,8 @@ public:
         std::shared_ptr<VVeskFramePool::VDecodedFrame> m_Frame;
     };
 
-    explicit VVeskPictureReader(const VFileDescriptor& file) : m_File(file) {}
+    VVeskPictureReader(const VFileDescriptor& file, std::uint64_t groupByteLimit)
+ : m_File(file), m_GroupByteLimit(groupByteLimit) {}
 
     bool Initialize();
 
@@ -33,7 +34,7 @@ public:
     void Restart(const VVeskRecordPlace& start, std::uint32_t groupStart);
 
     /// The pictures of the records before `end`, in display order; a damaged record may lack its
-    /// picture. Nothing when one of the records cannot be read.
+    /// picture. Nothing when one of the records cannot be read, or the pictures exceed the limit.
     std::optional<std::vector<VPicture>> ReadGroup(std::uint32_t end);
 
 private:
@@ -42,6 +43,7 @@ private:
     bool ReadCodedData(const VVeskFrameHeader& header);
 
     const VFileDescriptor& m_File;
+    const std::uint64_t m_GroupByteLimit;
     quarnel::thirdparty::mainconcept::h264::VideoDecoder m_Decoder;
     VVeskFramePool m_Pool;
     std::vector<std::uint8_t> m_CodedData;

@@ -2,6 +2,7 @@
 
 #include "capture/formats/x2d/CustomHeaders.h"
 #include "capture/formats/x2d/DataHolders.h"
+#include "capture/formats/x2d/IndexTable.h"
 #include "capture/formats/x2d/X2DImport.h"
 #include "tests/support/Mutator.h"
 #include "tests/support/Process.h"
@@ -91,6 +92,14 @@ TEST_F(X2DFile, SaysWhyItIsRefused) {
                                          "There is no frame index 9 in the file."));
 }
 
+TEST_F(X2DFile, RefusesWorkThatNoBytesPayFor) {
+    for (const char* options : {"3 empty-cameras", "3 empty-fields"}) {
+        Make(options);
+        EXPECT_FALSE(reader.Open(path.c_str(), true)) << options;
+    }
+    EXPECT_THAT(log.texts(), Each(StartsWith("Corrupt file")));
+}
+
 TEST_F(X2DFile, SurvivesDamage) {
     Make("3 frame-info");
     const Bytes valid = readFile(path);
@@ -127,6 +136,35 @@ TEST_F(X2DFile, RecordsAreWrittenAsTheyAreRead) {
     EXPECT_THAT(read.GetCameraInfo().m_Cameras, ElementsAre(camera));
     EXPECT_THAT(set.Records(), ElementsAre(centroid, centroid));
     EXPECT_EQ(file.Tell(), file.GetFileSize());
+}
+
+TEST_F(X2DFile, TracksEdgesBlobsAndTheIndexAreWrittenAsPythonPacksThem) {
+    Make("3");
+    ASSERT_TRUE(reader.Open(path.c_str(), false) && Read(100));
+    ofstream64 out;
+    ASSERT_TRUE(out.open(folder / "records"));
+    const auto write = [&](auto holder, auto& frame) {
+        holder.SetSource(frame.GetSetPtr(0));
+        holder.WriteAll(out);
+    };
+    write(VCentroidTrackDataHolder(), tracks);
+    write(VEdgeDataHolder(), edges);
+    write(VGreyscaleBlobDataHolder(), blobs);
+    VIndexTable index;
+    index.Add(100, 77);
+    index.Write(out);
+    index.SetWideOffsets(false);
+    index.Write(out);
+    ASSERT_TRUE(out.close());
+
+    run({python(), "-c", R"(
+import sys
+from struct import pack
+blob = pack("<I4H3s3HI", 21, 2, 5, 6, 3, b"abc", 5, 7, 0, 1)
+indices = pack("<Iiq", 1, 100, 77) + pack("<Iii", 1, 100, 77)
+open(sys.argv[1], "wb").write(pack("<qif3H", -1, 4, 1.5, 1, 2, 3) + 5 * blob + indices)
+)", folder / "expected"});
+    EXPECT_EQ(readFile(folder / "records"), readFile(folder / "expected"));
 }
 
 TEST(FramePool, ReusesErasedSetsCleared) {

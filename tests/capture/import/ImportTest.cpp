@@ -228,6 +228,12 @@ TEST_F(Import, FindsPlantedDropsAndAlignsLockedChannels) {
     EXPECT_EQ(Counters(1, 20, 24), counters);
 }
 
+TEST_F(Import, ACounterThatLeapsIsNotTakenForMillionsOfDrops) {
+    ASSERT_TRUE(ImportWithDrops(Make({R"("dropped": [4], "counter_step": 2000000)"})));
+    EXPECT_EQ(m_Database->GetFrames().size(), 10u);
+    EXPECT_THAT(m_Log.texts(), Contains("The burnt-in frame number jumps from 0 to 2000000."));
+}
+
 TEST_F(Import, GoesByFrameNumbersWithoutLockPinsOrCounters) {
     const TNames files = Make({R"("frames": 9, "lag": 1)", R"("channel": 1, "frames": 12)",
                                R"("channel": 2, "dropped": [4], "burn_in": null)"});

@@ -110,6 +110,18 @@ TEST_F(GopCache, ALostPictureDoesNotShiftTheOthers) {
     EXPECT_EQ(PositionShown(cache.GotoFrame(20)), 20);
 }
 
+TEST_F(GopCache, AGroupBeyondTheMemoryLimitIsRefusedAlone) {
+    Make();
+    m_Bytes[OffsetOf(30) + offsetof(VVeskFrameHeader, m_FrameType)] = EVeskFrameTypeP;
+    writeFile(m_Path, m_Bytes);
+    VVeskGopCacheQuarnel cache(m_Path, 15 * 176 * 48 * 3);
+    for (const int position : {19, 20, 39, 40, 10}) {
+        const bool isInLongGroup = position >= 20 && position < 40;
+        EXPECT_EQ(PositionShown(cache.GotoFrame(position)), isInLongGroup ? -1 : position);
+    }
+    EXPECT_THAT(m_Log.texts(), testing::Contains(testing::HasSubstr("at frame 20 needs more")));
+}
+
 TEST_F(GopCache, AMissingFileFailsForGood) {
     VVeskGopCacheQuarnel cache(m_Path);
     EXPECT_TRUE(cache.HasFailed());
