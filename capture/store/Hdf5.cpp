@@ -3,6 +3,7 @@
 #include <cstring>
 #include <memory_resource>
 
+#include "capture/store/Screening.h"
 #include "libs/diagnostics/Log.h"
 
 namespace Fenra::Store {
@@ -20,6 +21,20 @@ VHandle CreateInMemory() {
     Check(H5Pset_fapl_core(access, kGrowth, false));
     // The driver would read a file of this name, so it is one that cannot exist.
     return VHandle(H5Fcreate("/dev/null/project", H5F_ACC_TRUNC, H5P_DEFAULT, access));
+}
+
+/// An access list for datasets and links, which follows no link into another file.
+VHandle ConfinedAccess() {
+    const auto refuse = [](const char*, const char*, const char*, const char*, unsigned*, hid_t,
+                           void*) -> herr_t { return -1; };
+    VHandle access(H5Pcreate(H5P_DATASET_ACCESS));
+    Check(H5Pset_elink_cb(access, refuse, nullptr));
+    return access;
+}
+
+bool IsStoredElsewhere(hid_t dataset) {
+    const VHandle creation(H5Dget_create_plist(dataset));
+    return H5Pget_layout(creation) == H5D_VIRTUAL || H5Pget_external_count(creation) != 0;
 }
 
 /// Holds the texts and sequences of one read, up to a limit, and frees them however it ends.
@@ -91,10 +106,12 @@ VFile::VSession::~VSession() {
     H5Eset_auto2(H5E_DEFAULT, m_ErrorPrinter, m_ErrorPrinterData);
 }
 
-VFile::VFile() : m_File(CreateInMemory()) {}
+VFile::VFile() : m_File(CreateInMemory()), m_Access(ConfinedAccess()) {}
 
 VFile::VFile(const std::string& fileName)
-    : m_File(H5Fopen(fileName.c_str(), H5F_ACC_RDONLY, H5P_DEFAULT)) {}
+    : m_File(H5Fopen(fileName.c_str(), H5F_ACC_RDONLY, H5P_DEFAULT)), m_Access(ConfinedAccess()), m_Screening(std::make_unique<VScreening>(fileName, m_File)) {}
+
+VFile::~VFile() = default;
 
 std::vector<std::byte> VFile::GetImage() const {
     Check(H5Fflush(m_File, H5F_SCOPE_LOCAL));
@@ -115,7 +132,7 @@ bool VFile::Has(const std::string& path) const {
     // The library answers only about the last step of a path.
     const std::size_t lastSlash = path.rfind('/');
     if (lastSlash != path.npos && lastSlash > 0 && !Has(path.substr(0, lastSlash))) return false;
-    const htri_t exists = H5Lexists(m_File, path.c_str(), H5P_DEFAULT);
+    const htri_t exists = H5Lexists(m_File, path.c_str(), m_Access);
     Check(exists);
     return exists > 0;
 }
@@ -138,13 +155,17 @@ void VFile::Write(const std::string& path, const VElements& elements) {
 void VFile::Read(const std::string& path, const VElements& blank,
                  const std::function<void(const std::byte*)>& take) const {
     Attempt("Could not read [%s]", path, [&] {
-        const VHandle dataset(H5Dopen2(m_File, path.c_str(), H5P_DEFAULT));
+        const VHandle dataset(H5Dopen2(m_File, path.c_str(), m_Access));
+        if (IsStoredElsewhere(dataset)) throw VStoreError("Not a part of this file");
         const VHandle space(H5Dget_space(dataset));
         const hssize_t count = H5Sget_simple_extent_npoints(space);
         if (H5Sget_simple_extent_ndims(space) != 1 || static_cast<std::size_t>(count) > GetSize()) {
             throw VStoreError("Not a list that this file can hold");
         }
         if (count == 0) return;
+        m_Screening->Examine(VHandle(H5Dget_type(dataset)), count, [&](hid_t probe, void* elements) {
+            return H5Dread(dataset, probe, H5S_ALL, H5S_ALL, H5P_DEFAULT, elements);
+        });
 
         const std::size_t size = blank.m_Bytes.size();
         std::vector<std::byte> bytes(count * size);
@@ -170,15 +191,19 @@ void VFile::WriteAttribute(const std::string& group, const std::string& name,
 template <class T>
 std::vector<T> VFile::ReadAttribute(const std::string& group, const std::string& name,
                                     hid_t type) const {
-    if (!Has(group) || H5Aexists_by_name(m_File, group.c_str(), name.c_str(), H5P_DEFAULT) == 0)
+    if (!Has(group) || H5Aexists_by_name(m_File, group.c_str(), name.c_str(), m_Access) == 0)
         return {};
     const VHandle attribute(
-        H5Aopen_by_name(m_File, group.c_str(), name.c_str(), H5P_DEFAULT, H5P_DEFAULT));
+        H5Aopen_by_name(m_File, group.c_str(), name.c_str(), H5P_DEFAULT, m_Access));
     const auto count =
         static_cast<std::size_t>(H5Sget_simple_extent_npoints(VHandle(H5Aget_space(attribute))));
     if (count > GetSize()) throw VStoreError(Vantrace::Format("Could not read [%s]", name));
+    if (count == 0) return {};
+    m_Screening->Examine(VHandle(H5Aget_type(attribute)), count, [&](hid_t probe, void* elements) {
+        return H5Aread(attribute, probe, elements);
+    });
     std::vector<T> values(count);
-    if (count > 0 && H5Aread(attribute, type, values.data()) < 0) return {};
+    if (H5Aread(attribute, type, values.data()) < 0) return {};
     return values;
 }
 

@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <functional>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <span>
@@ -46,13 +47,18 @@ struct VElements {
     std::vector<std::byte> m_Bytes;
 };
 
+class VScreening;
+
 /// An open file. While it lives no other thread can open one, and HDF5 prints no errors.
 class VFile {
 public:
     /// A new file, which exists in memory only.
     VFile();
-    /// An existing file, for reading.
+    /// An existing file, for reading. What it claims to keep in other files cannot be read.
     explicit VFile(const std::string& fileName);
+    ~VFile();
+
+    std::size_t GetSize() const;
 
     /// All bytes of a file in memory.
     std::vector<std::byte> GetImage() const;
@@ -88,14 +94,14 @@ private:
         void* m_ErrorPrinterData = nullptr;
     };
 
-    std::size_t GetSize() const;
-
     template <class T>
     std::vector<T> ReadAttribute(const std::string& group, const std::string& name,
                                  hid_t type) const;
 
     VSession m_Session;
     VHandle m_File;
+    VHandle m_Access;
+    std::unique_ptr<VScreening> m_Screening;  ///< Of an existing file.
 };
 
 }  // namespace Fenra::Store

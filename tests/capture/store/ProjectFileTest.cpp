@@ -117,7 +117,7 @@ TEST_F(ProjectFile, LogsWhatIsAbsentOrRepeatedAndGoesOn) {
 
 TEST_F(ProjectFile, ADamagedFileChangesNothing) {
     EXPECT_FALSE(load());
-    for (const char* damage : {"short", "rank", "type", "huge", "/Global", "/TrackData/data"}) {
+    for (const char* damage : {"short", "rank", "type", "huge", "link", "external", "shared", "/Global", "/TrackData/data"}) {
         EXPECT_FALSE(loadMade("15", damage)) << damage;
         EXPECT_TRUE(database->IsEqualExact(VDatabase())) << damage;
     }
@@ -135,6 +135,37 @@ TEST_F(ProjectFile, MutatedFilesLoadOrChangeNothing) {
         database->Clear();
         EXPECT_TRUE(load() || database->IsEqualExact(VDatabase()));
     }
+}
+
+TEST_F(ProjectFile, RefusesTheDamageThatHdf5WouldCrashOn) {
+    ASSERT_TRUE(loadMade("15") && save(path));
+    const std::string valid = readText(path);
+    const std::size_t heap = valid.find("GCOL");
+    // A sensor's name is a length, the heap's address and an index; then comes its aspect ratio.
+    const std::size_t name = valid.find(std::string("\0\0\0\0\0\0\xF8\x3F\0\5", 10)) - 16;
+    const std::size_t places[] = {
+        valid.find("FocalLength") + 16 + 3,  // the member's offset
+        name + 3,                            // the text's length
+        name + 12 + 1,                       // its index
+        heap + 16 + 8 + 2,                   // the size of the heap's first object
+    };
+    for (const std::size_t place : places) {
+        std::string damaged = valid;
+        damaged.at(place) = 0x7F;
+        writeText(path, damaged);
+        EXPECT_FALSE(load()) << place;
+    }
+}
+
+TEST_F(ProjectFile, TextsOfEveryLengthFillManyHeapsAndComeBack) {
+    for (std::size_t length = 0; length < 9000; length += 1 + length / 50) {
+        database->GetStructures().add_next(std::string(length, 'x'));
+    }
+    database->m_HeadBarSVG.assign(300'000, 'y');
+    const auto saved = std::exchange(database, std::make_shared<VDatabase>());
+    ASSERT_TRUE(save_project_file(saved, properties, path, "", {}) && load());
+    EXPECT_TRUE(database->GetStructures().values() == saved->GetStructures().values());
+    EXPECT_TRUE(database->m_HeadBarSVG == saved->m_HeadBarSVG);
 }
 
 TEST_F(ProjectFile, KeepsDetectionsWithoutASequence) {

@@ -160,6 +160,21 @@ def write(file, minor, damage=None):
     if damage == "huge":
         del file["TrackData/key"]
         file.create_dataset("TrackData/key", (2**40,), IMAGE_AND_ID64, chunks=(16,))
+    elif damage == "link":
+        with h5py.File(file.filename + ".other", "w") as other:
+            file.copy("Sticks", other)
+        del file["Sticks"]
+        file["Sticks"] = h5py.ExternalLink(file.filename + ".other", "Sticks")
+    elif damage == "external":
+        del file["Frames/key"]
+        file.create_dataset("Frames/key", (2,), ID64, external=[(__file__, 0, 16)])
+    elif damage == "shared":
+        del file["Temporal"]
+        file["Temporal/Frames"] = array(ID64, [(i,) for i in range(50)])
+        for name, kind in ("key", IMAGE_AND_ID64), ("data", BLOB_V3):
+            file.create_dataset(f"Shared/Detections/{name}", (10000,), kind)
+        for i in range(50):
+            file[f"Temporal/Frame_{i:06}"] = file["Shared"]
     elif damage and damage.startswith("/"):
         del file[damage]
 
