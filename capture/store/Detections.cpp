@@ -45,7 +45,8 @@ TDetections ReadDetectionsPerFrame(const VFile& file, auto convert) {
         if (done.insert(frame).second)
             Append<TBlob>(all, file, FrameGroup(frame) + "/Detections", convert);
         // Frames could all name one large table, or tables that were never written.
-        if (all.m_Keys.size() > file.GetSize()) throw VStoreError("More detections than the file can hold");
+        if (all.m_Keys.size() > file.GetSize())
+            throw VStoreError("More detections than the file can hold");
     }
     return all;
 }

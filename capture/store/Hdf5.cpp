@@ -109,7 +109,9 @@ VFile::VSession::~VSession() {
 VFile::VFile() : m_File(CreateInMemory()), m_Access(ConfinedAccess()) {}
 
 VFile::VFile(const std::string& fileName)
-    : m_File(H5Fopen(fileName.c_str(), H5F_ACC_RDONLY, H5P_DEFAULT)), m_Access(ConfinedAccess()), m_Screening(std::make_unique<VScreening>(fileName, m_File)) {}
+    : m_File(H5Fopen(fileName.c_str(), H5F_ACC_RDONLY, H5P_DEFAULT)),
+      m_Access(ConfinedAccess()),
+      m_Screening(std::make_unique<VScreening>(fileName, m_File)) {}
 
 VFile::~VFile() = default;
 
@@ -163,9 +165,10 @@ void VFile::Read(const std::string& path, const VElements& blank,
             throw VStoreError("Not a list that this file can hold");
         }
         if (count == 0) return;
-        m_Screening->Examine(VHandle(H5Dget_type(dataset)), count, [&](hid_t probe, void* elements) {
-            return H5Dread(dataset, probe, H5S_ALL, H5S_ALL, H5P_DEFAULT, elements);
-        });
+        m_Screening->Examine(
+            VHandle(H5Dget_type(dataset)), count, [&](hid_t probe, void* elements) {
+                return H5Dread(dataset, probe, H5S_ALL, H5S_ALL, H5P_DEFAULT, elements);
+            });
 
         const std::size_t size = blank.m_Bytes.size();
         std::vector<std::byte> bytes(count * size);

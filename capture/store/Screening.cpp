@@ -7,7 +7,7 @@
 
 #include "libs/bytes/Endian.h"
 
-// The layouts are those of the HDF5 File Format Specification, III.E "Global Heap".
+// The layouts are those of the HDF5 file format, section III.E "Global Heap".
 
 namespace Fenra::Store {
 namespace {
@@ -111,7 +111,8 @@ std::vector<VProbe> ExamineType(hid_t type) {
         case H5T_ENUM: Require(ExamineItems(type) == H5Tget_size(type)); break;
         case H5T_VLEN: probes.push_back({ReferenceType(), ExamineItems(type)}); break;
         case H5T_STRING:
-            if (H5Tis_variable_str(type) > 0) probes.push_back({ReferenceType(), ExamineItems(type)});
+            if (H5Tis_variable_str(type) > 0)
+                probes.push_back({ReferenceType(), ExamineItems(type)});
             break;
         default: break;  // Nothing else converts to what a project holds.
     }

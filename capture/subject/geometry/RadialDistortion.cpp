@@ -73,8 +73,7 @@ double VRadialDistortion::ObservedRadius(double i_IdealRadius) const {
     const double estimate = CubicEstimate(m_K1, i_IdealRadius);
     const double start = estimate < 0 && m_K2 > 0 ? i_IdealRadius : estimate;
     return VRadialEquation{m_K1, m_K2, i_IdealRadius}.PolishRadialRoot(
-        start, kPolishingSteps, i_IdealRadius * kRelativeTolerance,
-        kSlopeTolerance);
+        start, kPolishingSteps, i_IdealRadius * kRelativeTolerance, kSlopeTolerance);
 }
 
 void DistortPoint(const VRadialDistortion* const* i_ppModel, const double* i_pPoint,

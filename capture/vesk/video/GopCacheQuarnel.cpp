@@ -49,7 +49,8 @@ ByteImage VDecodedFrame::CopyGreyPicture(const std::shared_ptr<VDecodedFrame>& f
     return grey;
 }
 
-VVeskGopCacheQuarnel::VVeskGopCacheQuarnel(const std::string& fileName, std::uint64_t groupByteLimit)
+VVeskGopCacheQuarnel::VVeskGopCacheQuarnel(const std::string& fileName,
+                                           std::uint64_t groupByteLimit)
     : m_File(FileOpen64(fileName.c_str(), O_RDONLY)) {
     m_Failed = !Open(fileName, groupByteLimit);
 }

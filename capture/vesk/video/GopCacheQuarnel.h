@@ -43,7 +43,8 @@ public:
 
     /// Opens the file and decodes its first group. Failures are logged; see `HasFailed`. A group
     /// whose pictures exceed the limit counts as damaged: a few bytes can code a whole picture.
-    explicit VVeskGopCacheQuarnel(const std::string& fileName, std::uint64_t groupByteLimit = kDefaultGroupByteLimit);
+    explicit VVeskGopCacheQuarnel(const std::string& fileName,
+                                  std::uint64_t groupByteLimit = kDefaultGroupByteLimit);
     ~VVeskGopCacheQuarnel();
 
     /// Whether the file is of no use, for good.

@@ -5,9 +5,9 @@
 #include <span>
 #include <utility>
 
-#include "libs/diagnostics/Log.h"
 #include "capture/vesk/streams/ByteStream.h"
 #include "capture/vesk/streams/TransportStream.h"
+#include "libs/diagnostics/Log.h"
 
 namespace {
 
@@ -76,7 +76,9 @@ auto VVeskPictureReader::ReadGroup(std::uint32_t end) -> std::optional<std::vect
     }
     const bool isTooLarge = bytes > m_GroupByteLimit;
     if (isTooLarge) {
-        VANTRACE_ERROR("System.VeskGopCacheQuarnel", "The group of pictures at frame %d needs more than %d bytes.", m_GroupStart, m_GroupByteLimit);
+        VANTRACE_ERROR("System.VeskGopCacheQuarnel",
+                       "The group of pictures at frame %d needs more than %d bytes.", m_GroupStart,
+                       m_GroupByteLimit);
     }
     if (isTooLarge || m_NextRecord.m_Position < end) {
         m_Drained = true;

@@ -20,7 +20,7 @@ public:
     };
 
     VVeskPictureReader(const VFileDescriptor& file, std::uint64_t groupByteLimit)
- : m_File(file), m_GroupByteLimit(groupByteLimit) {}
+        : m_File(file), m_GroupByteLimit(groupByteLimit) {}
 
     bool Initialize();
 

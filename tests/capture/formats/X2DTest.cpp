@@ -163,7 +163,8 @@ from struct import pack
 blob = pack("<I4H3s3HI", 21, 2, 5, 6, 3, b"abc", 5, 7, 0, 1)
 indices = pack("<Iiq", 1, 100, 77) + pack("<Iii", 1, 100, 77)
 open(sys.argv[1], "wb").write(pack("<qif3H", -1, 4, 1.5, 1, 2, 3) + 5 * blob + indices)
-)", folder / "expected"});
+)",
+         folder / "expected"});
     EXPECT_EQ(readFile(folder / "records"), readFile(folder / "expected"));
 }
 

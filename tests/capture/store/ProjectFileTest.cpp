@@ -117,7 +117,8 @@ TEST_F(ProjectFile, LogsWhatIsAbsentOrRepeatedAndGoesOn) {
 
 TEST_F(ProjectFile, ADamagedFileChangesNothing) {
     EXPECT_FALSE(load());
-    for (const char* damage : {"short", "rank", "type", "huge", "link", "external", "shared", "/Global", "/TrackData/data"}) {
+    for (const char* damage : {"short", "rank", "type", "huge", "link", "external", "shared",
+                               "/Global", "/TrackData/data"}) {
         EXPECT_FALSE(loadMade("15", damage)) << damage;
         EXPECT_TRUE(database->IsEqualExact(VDatabase())) << damage;
     }
