@@ -135,6 +135,22 @@ TEST(H264Timeline, AFieldLiesHalfAFrameAfterTheOneBefore) {
     EXPECT_THAT(times, ElementsAre(0, 1800, 3600, 5400, 7200, 9000));
 }
 
+TEST(H264Timeline, FollowsACycleOfExpectedOrderCounts) {
+    codecs::h264::SequenceParameterSet sequence;
+    sequence.setFrameMBSOnlyFlag(true);
+    sequence.setPicOrderCntType(1);
+    sequence.setDeltaPicOrderAlwaysZeroFlag(true);
+    sequence.setOffsetForRefFrame({4, 6});
+    sequence.setOffsetForNonRefPic(-2);
+    H264Timeline timeline(sequence, {}, 25);
+    Times frames;
+    // I, P, B, P, B and P slices with the frame numbers 0, 1, 2, 2, 3 and 3.
+    for (const char* slice : {"65e1", "41e3", "01e5", "41e5", "01e7", "41e7"}) {
+        frames.push_back(timeline.advance(fromHex(slice)).value() / 3600);
+    }
+    EXPECT_THAT(frames, ElementsAre(0, 2, 1, 5, 4, 7));
+}
+
 TEST(MPEG2VideoPacketizer, CarriesTheStreamWholeAndOnTime) {
     const Clip transport({.video = "mpeg2video", .bFrames = 2});
     const Clip clip(extractStream(transport.path()));
@@ -175,6 +191,20 @@ TEST(MPEG2TSPacketizer, SendsEachVideoWithItsPresentationTimes) {
         }
         feedDamaged(packetizer, clip.bytes());
     }
+}
+
+TEST(MPEG2TSPacketizer, SendsOnlyTheEnabledOfTwoVideos) {
+    const Clip clip({.options = "-map 0:v -map 0:v -c:v:1 mpeg2video"});
+    MPEG2TSPacketizer packetizer(1);
+    std::list<std::string> names;
+    ASSERT_TRUE(packetizer.initialize(clip.path(), false, 0) && packetizer.getStreams(names));
+    EXPECT_THAT(names, ElementsAre("quarnel1", "quarnel2"));
+
+    packetizer.enableStream("quarnel2");
+    MPEG2VideoProcessor processor;
+    processor.initialize(90000);
+    EXPECT_EQ(depacketize(processor, packetize(packetizer, clip.bytes())),
+              extractStream(clip.path(), "v:1"));
 }
 
 TEST(MPEG2TSPacketizer, SendsTheWholeStreamButForDamagedPackets) {
