@@ -100,9 +100,3 @@ bool writeRaw(std::ostream& out, const Image& image) {
     }
     return out.flush().good();
 }
-
-std::string pictureName(const std::string& directory, std::uint64_t number) {
-    std::ostringstream name;
-    name << directory << "/frame_" << std::setfill('0') << std::setw(6) << number << ".png";
-    return name.str();
-}

@@ -14,6 +14,3 @@ std::string describeFrame(std::uint64_t number, std::optional<std::uint64_t> pts
 
 /// Appends a frame as planar YUV 4:2:0, without padding.
 bool writeRaw(std::ostream& out, const quarnel::Image& image);
-
-/// DIRECTORY/frame_000042.png
-std::string pictureName(const std::string& directory, std::uint64_t number);

@@ -15,6 +15,7 @@
 #include "FrameReader.h"
 #include "MetadataTrack.h"
 #include "Output.h"
+#include "PictureFolder.h"
 #include "Program.h"
 
 namespace {
@@ -93,8 +94,8 @@ void readStream(const Options& options) {
     MetadataTrack metadata(options.input, program);
 
     std::ofstream raw = options.rawFile.empty() ? std::ofstream() : openRawFile(options);
-    const bool writesPictures = !options.pictureDirectory.empty();
-    if (writesPictures) fs::create_directories(options.pictureDirectory);
+    std::optional<PictureFolder> pictures;
+    if (!options.pictureDirectory.empty()) pictures.emplace(options.pictureDirectory);
 
     Progress progress(fs::file_size(options.input));
     std::uint64_t number = 0;
@@ -105,12 +106,10 @@ void readStream(const Options& options) {
                   << '\n';
 
         if (raw.is_open()) require(writeRaw(raw, image), options.rawFile, "cannot be written");
-        if (writesPictures) {
-            const std::string name = pictureName(options.pictureDirectory, number);
-            require(image.writePNG(name), name, "cannot be written");
-        }
+        if (pictures) pictures->add(image, number);
         progress.update(number, place.offset);
     }
+    if (pictures) pictures->finish();
     require(number > 0, options.input, "no frame could be decoded");
     require(std::cout.flush().good(), "standard output", "cannot be written");
 }

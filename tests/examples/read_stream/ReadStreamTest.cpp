@@ -157,6 +157,7 @@ TEST(ReadStream, RefusesWhatItCannotReadInOneLine) {
         {{sound.path()}, "no MPEG-2 or H.264 video"},
         {{valid.path(), "--raw", valid.path()}, "would overwrite the input"},
         {{valid.path(), "--raw", "/dev/full"}, "cannot be written"},
+        {{valid.path(), "--png", "/proc"}, "frame_000000.png: cannot be written"},
     };
     for (const auto& [arguments, complaint] : cases) {
         const ProcessResult result = readStream(arguments);
