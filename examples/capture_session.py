@@ -15,6 +15,7 @@ from pathlib import Path
 
 import numpy as np
 import PyFenraProcess
+import PyVantrace
 
 # The test suite's synthetic performer and its C3D reader stand in for a studio.
 SUPPORT = Path(__file__).resolve().parents[1] / "tests" / "support"
@@ -22,6 +23,7 @@ sys.path += [str(SUPPORT), str(SUPPORT / "capture")]
 from c3d_reader import C3D
 from face_rig import FACE_NAMES, Rig, face_positions, require
 
+WARNINGS = 3
 LABELS = [f"Face:{name}" for name in FACE_NAMES]
 
 
@@ -54,6 +56,7 @@ def report_error(path, truth):
 
 
 def run(folder, frames):
+    PyVantrace.set_global_log_level(WARNINGS)  # by default, an export logs every position
     folder.mkdir(parents=True, exist_ok=True)
     print(f"Rendering {frames} frames for four cameras", flush=True)
     rig = Rig()

@@ -60,7 +60,8 @@ std::vector<std::vector<double>> ObjectToMatrix(const bp::object& source, std::s
     for (std::size_t row = 0; row < height; ++row) {
         if (!isArray && SequenceLength(source[row]) != width) throw ObjectToMatrixException();
         matrix.push_back(ReadNumbers<ObjectToMatrixException>(width, [&](std::size_t column) {
-            return isArray ? source[bp::make_tuple(row, column)] : source[row][column];
+            return isArray ? bp::object(source[bp::make_tuple(row, column)])
+                           : bp::object(source[row][column]);
         }));
     }
     return matrix;

@@ -14,13 +14,6 @@ namespace {
 
 namespace bp = boost::python;
 
-void ImportNumPy() {
-    if (_import_array() >= 0) return;
-    PyErr_Print();
-    PyErr_SetString(PyExc_ImportError, "numpy.core.multiarray failed to import");
-    bp::throw_error_already_set();
-}
-
 /// Copies a contiguous grey picture into a new array of height by width.
 struct VPictureToArray {
     static PyObject* convert(const ByteImage& picture) {
@@ -64,12 +57,18 @@ void DefineReader() {
         "number.");
 }
 
-}  // namespace
-
-BOOST_PYTHON_MODULE(PyVesk) {
-    ImportNumPy();
+void DefineModule() {
     const Binding::VPythonOnlyDocstrings docstrings;
     bp::to_python_converter<ByteImage, VPictureToArray>();
     DefineReader();
     DefineHeaderClasses();
+}
+
+}  // namespace
+
+// Not BOOST_PYTHON_MODULE, which would turn NumPy's ImportError into a SystemError.
+PyMODINIT_FUNC PyInit_PyVesk() {
+    import_array();
+    static PyModuleDef definition{PyModuleDef_HEAD_INIT, "PyVesk", nullptr, /*m_size=*/-1};
+    return bp::detail::init_module(definition, DefineModule);
 }

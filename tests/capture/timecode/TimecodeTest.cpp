@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "capture/timecode/FrameCounts.h"
 #include "capture/timecode/TimecodeText.h"
 #include "capture/timecode/TimingCodes.h"
 
@@ -76,6 +77,15 @@ TEST(TimecodeStandard, IsFoundFromRatesAndTimingCodes) {
     EXPECT_EQ(FramePeriodFromTimingCodes(-4, -3), 14'414'400u);
     EXPECT_EQ(FramePeriodFromTimingCodes(-6, -1), 0u);
     EXPECT_EQ(FrameRateFromTimingCodes(-4, -3), 30000.0 / 1001 * 2.5);
+}
+
+TEST(FrameCounts, GiveWholeSeconds) {
+    std::int32_t rate = 0;
+    std::uint64_t seconds = 0;
+    EXPECT_TRUE(FrameCountToSecondsForStandard(ETimecodeStandard23_97, 24'000, rate, seconds));
+    EXPECT_FALSE(FrameCountToSecondsForStandard(6, 48, rate, seconds));
+    EXPECT_EQ(rate, 24);
+    EXPECT_EQ(seconds, 1001u);
 }
 
 }  // namespace

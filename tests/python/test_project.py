@@ -1,0 +1,155 @@
+"""Properties, files, clocks and console output of a project with one camera."""
+
+import os
+import resource
+import signal
+import time
+import unittest
+from concurrent.futures import ThreadPoolExecutor
+
+import harness
+import numpy as np
+from capture_file import Take, write_capture
+from PyFenraProcess import FenraProcess
+
+DISTANCE = "TrackingParameters.TrackingDistance"
+ROM_FRAME = "InitializeFromROM.ROMFrameIndex"
+
+
+class EmptyProject(harness.TestCase):
+    def test_has_nothing_and_does_nothing(self):
+        project = FenraProcess()
+        answers = [
+            (None, "camera_name vesk_filename image_size aspect_ratio focal_length principal_point"
+             " radial_distortion timecode timecode_string timecode_from_burn_in burn_in_from_index"
+             " index_from_burn_in points_and_3d_for_frame frames_and_3d_for_point", [0]),
+            (None, "track_data detections point_position", [0, 0]),
+            (None, "index_from_timecode burn_in_from_timecode", [(1, 2, 3, 4, float("nan"))]),
+            (None, "frame_rate", []),
+            ((None, None), "camera_pose", [0, 0]),
+            ((None, None), "stabilization_transform", [0]),
+            (0, "n_cameras n_frames", []),
+            (-1, "timecode_standard", []),
+            ([], "points face_points brim_points", []),
+            ("", "point_name", [3]),
+            (False, "track is_jam_synced", []),
+            (False, "import_vesk_files", [[str(self.folder / "missing"), 7]]),
+            (False, "open import_xcp", [self.folder]),
+            (False, "initialize_from_ROM", [self.folder / "missing", 0, 0, False]),
+        ]  # fmt: skip
+        for expected, names, arguments in answers:
+            for name in names.split():
+                self.assertEqual(getattr(project, name)(*arguments), expected, name)
+
+    def test_wrong_arguments_raise(self):
+        project = FenraProcess()
+        self.assertArgumentError(project.camera_name, "0")
+        self.assertArgumentError(project.camera_pose_format, 0, 0)
+        self.assertArgumentError(project.detect_blobs, [0])
+        self.assertArgumentError(project.import_vesk_files, ("a.vesk",))
+        self.assertArgumentError(project.open, None)
+        self.assertArgumentError(FenraProcess.n_frames, None)
+        self.assertRaises(OverflowError, project.track, 2**40)
+        for timecode in ((1, 2, 3), (0,) * 6, (1, 2, 3, "4"), [1, 2, 3, 4, None]):
+            with self.assertRaisesRegex(RuntimeError, "valid timecode"):
+                project.index_from_timecode(timecode)
+
+    def test_properties_keep_their_types(self):
+        project = FenraProcess()
+        flag = "TrackingParameters.RemoveOutliers3D"
+        for name, value, accepted in (
+            (DISTANCE, 2**40, True), (DISTANCE, 20, True), (DISTANCE, "20", False),
+            (ROM_FRAME, 5, True), (ROM_FRAME, "abc", False), (ROM_FRAME, 1.5, False),
+            (ROM_FRAME, 2**40, False), (ROM_FRAME, 2**80, False),
+            (flag, False, True), ("Unknown", 1, False),
+        ):  # fmt: skip
+            self.assertIs(project.set_property(name, value), accepted, (name, value))
+        values = project.get_properties()
+        changed = [values[name] for name in (DISTANCE, ROM_FRAME, flag)]
+        self.assertEqual(repr(changed), "[20.0, 5, False]")
+        self.assertNotIn("HeadBar.Plane_A", values)
+
+
+class ImportedProject(harness.TestCase):
+    @classmethod
+    def setUpClass(cls):
+        super().setUpClass()
+        # Two pictures for each timecode label.
+        properties = {"system.framerate": "59.94"}
+        take = Take(frames=4, timing=(27_000_000, 450_450), properties=properties)
+        cls.capture = str(cls.folder / "take.vesk")
+        write_capture(cls.capture, take, lambda _: np.full((720, 1280), 128, np.uint8))
+
+    def setUp(self):
+        self.project = FenraProcess()
+        self.assertIs(self.project.import_vesk_files([7, self.capture]), True)
+
+    def test_clocks_lead_back_to_their_frame(self):
+        project = self.project
+        self.assertEqual(project.n_frames(), 4)
+        self.assertAlmostEqual(project.frame_rate(), 60000 / 1001, places=12)
+        # Frame number 1001 is 500.5 labels, or 16 s and 20.5 labels, after 10:20:30:00.
+        self.assertEqual(project.timecode(1), (10, 20, 46, 20, 0.5))
+        self.assertRegex(project.timecode_string(1), r"^10:20:46:20\+ ?50")
+        self.assertIsNone(project.timecode(-1))
+        for index in (0, 1, 2, 5000):
+            timecode, burn_in = project.timecode(index), project.burn_in_from_index(index)
+            self.assertEqual(burn_in, 1000 + index)
+            self.assertEqual(project.index_from_burn_in(burn_in), index)
+            self.assertEqual(project.timecode_from_burn_in(burn_in), timecode)
+            self.assertEqual(project.index_from_timecode(timecode), index)
+            self.assertEqual(project.burn_in_from_timecode(list(timecode)), burn_in)
+
+    def test_open_replaces_the_project_or_leaves_it_alone(self):
+        project, path = self.project, self.folder / "empty.fenra"
+        self.assertTrue(FenraProcess().save(path))
+        project.initialize_default_calibration_brim()
+        project.set_property(DISTANCE, 1)
+        project.set_property(ROM_FRAME, 3)
+
+        self.assertFails("Failed to read", project.open, self.capture)
+        self.assertEqual((project.n_cameras(), len(project.brim_points())), (1, 24))
+
+        self.assertTrue(project.open(path))
+        self.assertEqual((project.n_cameras(), project.points()), (0, []))
+        self.assertIsNone(project.timecode(0))
+        defaults = FenraProcess().get_properties()
+        self.assertEqual(project.get_properties(), defaults | {ROM_FRAME: 3})
+
+    def test_a_full_disk_gives_false(self):
+        self.project.initialize_default_calibration_brim()
+        self.assertFails("Saved C3D file failed", self.project.export_c3d, "/dev/full", True, True)
+        self.assertIs(self.project.export_c3d(self.folder / "no" / "a.c3d", True, True), False)
+
+        signal.signal(signal.SIGXFSZ, signal.SIG_IGN)
+        limits = resource.getrlimit(resource.RLIMIT_FSIZE)
+        self.addCleanup(resource.setrlimit, resource.RLIMIT_FSIZE, limits)
+        resource.setrlimit(resource.RLIMIT_FSIZE, (4096, limits[1]))
+        self.assertIs(self.project.save(self.folder / "full.fenra"), False)
+
+    def test_a_long_call_releases_the_interpreter(self):
+        # The export waits for a reader of the pipe, and that needs the interpreter.
+        pipe = self.folder / "pipe"
+        os.mkfifo(pipe)
+        with ThreadPoolExecutor() as pool:
+            exported = pool.submit(self.project.export_c3d, pipe, False, False)
+            time.sleep(0.1)  # lets it get that far
+            self.assertEqual(pipe.read_bytes()[1], 0x50)
+        self.assertTrue(exported.result())
+
+    def test_indices_out_of_range_give_false(self):
+        for arguments in (([1], 0, 0), ([-1], 0, 0), ([], -1, 0), ([], 0, 4), ([], 0, 2**31 - 1)):
+            self.assertFails("has no", self.project.detect_blobs, *arguments)
+        for arguments in ((4,), (-1,), (0, 5), (0, 0), (0, -2), (3, 2**31 - 1, False), ()):
+            self.assertIs(self.project.track(*arguments), False, arguments)
+
+    def test_progress_is_printed(self):
+        bar, percentage = r"\n\[ {50}\]\r\[-+\]\n", r"\n\n\r0%(\r\d+%)*\r100%\r    \r"
+        for arguments, pattern in (((), bar), (([0, "x"], 1, 1), percentage)):
+            with harness.captured(harness.STDOUT) as console:
+                self.assertIs(self.project.detect_blobs(*arguments), True)
+            self.assertRegex(console.text, rf"\A{pattern}\Z")
+
+
+if __name__ == "__main__":
+    unittest.main()

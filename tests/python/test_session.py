@@ -1,0 +1,168 @@
+"""The example's session, from capture files to C3D, against the rendered scene's truth."""
+
+import csv
+import shutil
+import threading
+import unittest
+
+import harness  # sets the path for the imports below
+
+import capture_session
+import h5py
+import numpy as np
+from c3d_reader import C3D
+from face_rig import FACE_NAMES, Rig, face_positions
+from numpy.testing import assert_allclose
+from PyFenraExport import FenraExport
+from PyFenraProcess import FenraProcess
+from scipy.spatial.transform import Rotation
+
+FRAMES = 6
+
+
+def plain(value):
+    """A record of h5py's as nested lists, without the wrappers around single values."""
+    if isinstance(value, (tuple, np.void, np.ndarray)):
+        return plain(value[0]) if len(value) == 1 else [plain(item) for item in value]
+    return value.item() if isinstance(value, np.generic) else value
+
+
+def rows(file, table):
+    return zip(map(plain, file[f"{table}/key"][:]), map(plain, file[f"{table}/data"][:]))
+
+
+class Session(harness.TestCase):
+    @classmethod
+    def setUpClass(cls):
+        super().setUpClass()
+        capture_session.run(cls.folder, FRAMES)
+        cls.rig, cls.rom = Rig(), cls.folder / "rom.fenra"
+        cls.captures = sorted(cls.folder.glob("take_*.vesk"))
+        cls.result = FenraExport()
+        assert cls.result.open(cls.folder / "take.fenra")
+
+    def imported(self, captures):
+        project = FenraProcess()
+        self.assertTrue(project.import_vesk_files(captures))
+        return project
+
+    def test_every_frame_is_exported_where_the_truth_is(self):
+        c3d = C3D(self.folder / "take.c3d")
+        self.assertEqual((c3d.first_frame, c3d.last_frame, c3d.rate), (1, FRAMES, 30))
+        with open(self.folder / "truth.csv") as file:
+            errors = [
+                c3d.points[int(row["frame"]) - 1, c3d.labels().index(row["label"])]
+                - [float(row[axis]) for axis in "xyz"]
+                for row in csv.DictReader(file)
+            ]
+        self.assertEqual(len(errors), FRAMES * len(FACE_NAMES))
+        self.assertLessEqual(np.sqrt(np.square(errors).sum(axis=1).mean()), 0.3)
+
+    def test_markers_are_linked_to_their_own_detections(self):
+        points, right = self.result.brim_points() + self.result.face_points(), []
+        self.assertEqual([self.result.point_name(p) for p in points], [""] * 24 + FACE_NAMES)
+        for frame in range(FRAMES):
+            markers = np.vstack([self.rig.brim, face_positions(frame)])
+            for index, camera in enumerate(self.rig.cameras):
+                links = self.result.track_data(index, frame)
+                blobs = self.result.detections(index, frame)
+                right += [
+                    point in links and np.hypot(*(blobs[links[point]][:2] - pixel)) < 1
+                    for point, pixel in zip(points, camera.project(markers)[0])
+                ]
+        self.assertGreaterEqual(np.mean(right), 0.99)
+
+    def test_a_moved_project_exports_the_same_bytes_in_a_new_process(self):
+        moved = self.folder.with_name(self.folder.name + "-moved")
+        self.folder.rename(moved)
+        self.addCleanup(moved.rename, self.folder)
+        code = """
+import sys, PyFenraExport
+project = PyFenraExport.FenraExport()
+assert project.open(sys.argv[1] + "/take.fenra")
+assert project.export_c3d(sys.argv[1] + "/again.c3d", False, True)
+"""
+        harness.run_python(code, moved)
+        self.assertEqual((moved / "again.c3d").read_bytes(), (moved / "take.c3d").read_bytes())
+
+    def test_accessors_give_what_h5py_reads(self):
+        project = self.result
+        file = self.enterContext(h5py.File(self.folder / "take.fenra"))
+        frame_index = file["Sequences/data"][0].tolist().index
+        camera_index = [sensor for sensor, _ in rows(file, "Sensors")].index
+        self.assertEqual(project.points(), [point for point, _ in rows(file, "Points")])
+
+        for camera, (_, (name, aspect, *size)) in enumerate(rows(file, "Sensors")):
+            self.assertEqual(project.camera_name(camera), name.decode())
+            self.assertEqual(project.vesk_filename(camera), str(self.captures[camera]))
+            self.assertEqual(project.aspect_ratio(camera), aspect)
+            self.assertEqual(project.image_size(camera), tuple(size))
+        for camera, (_, lens) in enumerate(rows(file, "CameraIntrinsics")):
+            radial, centre = project.radial_distortion(camera)
+            found = (project.focal_length(camera), project.principal_point(camera), centre, radial)
+            self.assertEqual(plain(found), lens)
+        for ((frame, sensor), _), pose in rows(file, "CameraExtrinsics"):
+            image = camera_index(sensor), frame_index(frame)
+            self.assertEqual(plain(project.camera_pose_format(*image, 1)), pose)
+            quaternion, _ = project.camera_pose(*image)
+            assert_allclose(Rotation.from_quat(quaternion).as_matrix(), pose[0], atol=1e-12)
+        for (frame, _, point), (position, *_) in rows(file, "Points3D"):
+            index, position = frame_index(frame), tuple(position)
+            self.assertEqual(project.point_position(point, index), position)
+            self.assertEqual(project.points_and_3d_for_frame(index)[point], position)
+            self.assertEqual(project.frames_and_3d_for_point(point)[index], position)
+        for ((frame, sensor), point), blob in rows(file, "TrackData"):
+            links = project.track_data(camera_index(sensor), frame_index(frame))
+            self.assertEqual(links[point], blob)
+        for ((frame, sensor), index), blob in rows(file, "Temporal/Frame_000001/Detections"):
+            found = project.detections(camera_index(sensor), frame_index(frame))
+            self.assertEqual(list(found[index]), blob[:5])
+
+        self.assertEqual(len(project.points_and_3d_for_frame(0)), len(project.points()))
+        self.assertEqual(project.stabilization_transform(0), ((0, 0, 0, 1), (0, 0, 0)))
+        for camera, frame in ((-1, 0), (4, 0), (0, -1), (0, FRAMES)):
+            self.assertEqual(project.camera_pose(camera, frame), (None, None))
+            self.assertIsNone(project.detections(camera, frame))
+
+    def test_a_failed_start_writes_nothing_and_tracking_runs_from_any_frame(self):
+        project = self.imported(self.captures)
+        self.assertFails("retrieve images", project.initialize_from_ROM, self.rom, 9, 0, False)
+        self.assertFails("Cannot track", project.initialize_from_ROM, self.rom, 0, FRAMES, False)
+        self.assertEqual((project.points(), project.focal_length(0)), ([], None))
+
+        self.assertTrue(project.initialize_from_ROM(self.rom, 0, 2, False))
+        self.assertEqual(len(project.brim_points()), 24)
+        solved = lambda: sorted(project.frames_and_3d_for_point(project.face_points()[0]))
+        self.assertTrue(project.track(2, 2, False))
+        self.assertEqual(solved(), [1, 2])
+        self.assertTrue(project.track(3, 1))
+        self.assertEqual(solved(), [1, 2, 3])
+
+    def test_a_rom_that_does_not_fit_is_refused(self):
+        start = self.imported(self.captures[:3]).initialize_from_ROM
+        self.assertFails("sames sensors", start, self.rom, 0, 0, False)
+
+        project, copy = self.imported(self.captures), self.folder / "copy.fenra"
+        self.assertTrue(project.save(copy))
+        self.assertFails("valid data", project.initialize_from_ROM, copy, 0, 0, False)
+
+        shutil.copy(self.rom, copy)
+        with h5py.File(copy, "r+") as file:
+            del file["CameraExtrinsics"]
+        self.assertFails("solved cameras", project.initialize_from_ROM, copy, 0, 0, False)
+        self.assertEqual(project.points(), [])
+
+    def test_a_second_thread_waits_for_the_project(self):
+        project = self.imported(self.captures)
+        worker = threading.Thread(target=project.detect_blobs, args=([0], 0, 1))
+        with harness.captured(harness.STDOUT) as console:
+            worker.start()
+            while console.tell() == 0:  # progress is printed from within the call
+                pass
+            found = len(project.detections(0, 1))
+            worker.join()
+        self.assertEqual(found, 24 + len(FACE_NAMES))
+
+
+if __name__ == "__main__":
+    unittest.main()
