@@ -8,6 +8,10 @@ find_package(Boost 1.74 REQUIRED python${python_version})
 add_library(boost_python INTERFACE)
 target_link_libraries(boost_python INTERFACE Boost::python${python_version} Python3::Module)
 target_compile_definitions(boost_python INTERFACE BOOST_BIND_GLOBAL_PLACEHOLDERS)
+if(QUARNEL_SANITIZERS MATCHES undefined)
+    # Boost.Python reads an instance's vtable pointer after this check has nulled it.
+    target_compile_options(boost_python INTERFACE -fno-sanitize=vptr)
+endif()
 
 cmake_path(GET Python3_SITEARCH FILENAME site_folder)  # Debian says dist-packages
 set(QUARNEL_PYTHON_INSTALL_DIR
