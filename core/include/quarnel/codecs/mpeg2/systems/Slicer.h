@@ -58,7 +58,7 @@ private:
     struct Table {
         unsigned short pid;
         Bytes packets;
-        unsigned int counter = 0;
+        unsigned int written = 0;  ///< Packets with a payload, which the continuity counter counts.
     };
 
     StatusEnum write(Bytes& out, std::size_t room);

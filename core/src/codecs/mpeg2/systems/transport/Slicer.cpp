@@ -92,19 +92,23 @@ void Slicer::reset() {
 Slicer::StatusEnum Slicer::write(Bytes& out, std::size_t room) {
     if (!_initialized) return NOT_INITIALIZED;
     if (!_program.packets.empty() && !_videoPID) return UNSUPPORTED_VIDEO;
-    if (!synchronize()) return NEED_MORE_DATA;
 
-    for (; _input.size() - _position >= kPacketSize; _position += kPacketSize) {
+    for (bool inStep = synchronize(); inStep && _input.size() - _position >= kPacketSize;) {
         if (out.size() + getRoomNeeded() > room)
             return out.empty() ? INVALID_ARGUMENTS : NEED_MORE_DATA;
         const Packet packet(&_input[_position], kPacketSize);
-        if (!TransportPacket(packet).hasSyncByte()) continue;
-        if (endsSlice(packet)) {
+        const bool isSound = TransportPacket(packet).hasSyncByte();
+        if (isSound && endsSlice(packet)) {
             _tablesPending = true;
             _sliceBytes = 0;
             return SLICE_COMPLETE;
         }
-        process(packet, out);
+        _position += kPacketSize;
+        if (isSound) {
+            process(packet, out);
+        } else {
+            inStep = synchronize();
+        }
     }
     return NEED_MORE_DATA;
 }
@@ -140,9 +144,10 @@ void Slicer::process(Packet packet, Bytes& out) {
               out);
 }
 
+// Association tables are read until the map is known, as `reset` makes the decoder forget them.
 void Slicer::learnTables(Packet packet) {
-    const bool hasAssociation = !_association.packets.empty();
-    if (TransportPacket(packet).pid() != (hasAssociation ? _program.pid : kAssociationPID)) return;
+    const unsigned short pid = TransportPacket(packet).pid();
+    if (pid != _association.pid && pid != _program.pid) return;
 
     // The null packet confirms the synchronisation.
     Buffer input;
@@ -153,7 +158,7 @@ void Slicer::learnTables(Packet packet) {
     unsigned short number;
     _tableDecoder.decode(none, number);
 
-    if (!hasAssociation) {
+    if (pid == _association.pid) {
         if (ProgramAssociationTable table; _tableDecoder.get(table))
             handleProgramAssociationTable(table);
     } else if (_tableDecoder.getProgramNumber(number, _program.pid)) {
@@ -207,7 +212,10 @@ void Slicer::writeData(std::span<const std::uint8_t> packets, Table* table, Byte
     out.insert(out.end(), packets.begin(), packets.end());
     _sliceBytes += packets.size();
     for (std::size_t at = first; table && at < out.size(); at += kPacketSize) {
-        out[at + 3] = (out[at + 3] & 0xF0) | (table->counter++ & 0x0F);
+        // ISO/IEC 13818-1 clause 2.4.3.3: a packet without payload repeats the counter.
+        std::uint8_t& flagsAndCounter = out[at + 3];
+        if (flagsAndCounter & TransportPacket::kPayloadFlag) ++table->written;
+        flagsAndCounter = (flagsAndCounter & 0xF0) | ((table->written - 1) & 0x0F);
     }
 }
 
