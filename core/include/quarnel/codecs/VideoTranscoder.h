@@ -46,12 +46,13 @@ public:
     void reset();
 
 private:
-    enum class Stage { Running, Draining, Finished };
+    enum class Stage { Running, InputEnded, DecoderFlushed, EncoderFinished };
 
     TranscodeStatusEnum checkCodecs() const;
     TranscodeStatusEnum stamp(std::uint64_t timestamp, bool hasTimestamp);
     TranscodeStatusEnum transcode(Buffer& out);
     TranscodeStatusEnum feedEncoder(bool withTimestamp);
+    TranscodeStatusEnum passOnEnd();
     bool resizeImage();
 
     VideoDecoder* _decoder;

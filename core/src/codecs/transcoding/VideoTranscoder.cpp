@@ -68,9 +68,8 @@ Status VideoTranscoder::read(Buffer& data, unsigned int length, std::uint64_t ti
 
 Status VideoTranscoder::flush() {
     if (const Status status = checkCodecs()) return status;
-    if (_stage != Stage::Running) return SUCCESS;
-    _stage = Stage::Draining;
-    return endVideo(*_decoder) ? SUCCESS : DECODER_ERROR;
+    if (_stage == Stage::Running) _stage = Stage::InputEnded;
+    return SUCCESS;
 }
 
 Status VideoTranscoder::write(Buffer& out, std::uint64_t& timestamp, bool& hasTimestamp) {
@@ -111,13 +110,22 @@ Status VideoTranscoder::transcode(Buffer& out) {
     return status == NEED_MORE_DATA ? SUCCESS : status;
 }
 
-// Gives the encoder the next frame or, after the last, the end of the input.
-Status VideoTranscoder::feedEncoder(bool withTimestamp) {
-    if (!_decoder->decode(_decoded)) {
-        if (_stage != Stage::Draining) return NEED_MORE_DATA;
-        _stage = Stage::Finished;
+// A decoder takes the end of its input only when it has used up the rest.
+Status VideoTranscoder::passOnEnd() {
+    if (_stage == Stage::InputEnded) {
+        _stage = Stage::DecoderFlushed;
+        return endVideo(*_decoder) ? SUCCESS : DECODER_ERROR;
+    }
+    if (_stage == Stage::DecoderFlushed) {
+        _stage = Stage::EncoderFinished;
         return _encoder->finish() ? SUCCESS : ENCODER_ERROR;
     }
+    return NEED_MORE_DATA;
+}
+
+// Gives the encoder the next frame or, after the last, the end of the input.
+Status VideoTranscoder::feedEncoder(bool withTimestamp) {
+    if (!_decoder->decode(_decoded)) return passOnEnd();
     if (_decoder->lastFrameSkipped()) return SUCCESS;
 
     const bool fits = _size == Size(0, 0) || _size == _decoded.getSize();

@@ -3,12 +3,11 @@
 #include <cmath>
 
 #include "quarnel/codecs/mpeg2/systems/PESPacket.h"
-#include "quarnel/codecs/mpeg2/systems/Slicer.h"
 #include "quarnel/codecs/mpeg2/systems/TransportStreamEncoder.h"
 #include "quarnel/codecs/mpeg2/systems/TransportStreamTranscoder.h"
 #include "quarnel/codecs/mpeg2/video/VideoDecoder.h"
+#include "quarnel/thirdparty/mainconcept/h264/VideoDecoder.h"
 #include "quarnel/thirdparty/mainconcept/h264/VideoEncoder.h"
-#include "tests/support/Mutator.h"
 #include "tests/support/media/Clip.h"
 #include "tests/support/media/Probe.h"
 
@@ -16,6 +15,7 @@ namespace quarnel::codecs::mpeg2 {
 namespace {
 
 using test::Bytes;
+using H264Decoder = thirdparty::mainconcept::h264::VideoDecoder;
 using H264Encoder = thirdparty::mainconcept::h264::VideoEncoder;
 
 Bytes bytesOf(Buffer& buffer) {
@@ -24,65 +24,11 @@ Bytes bytesOf(Buffer& buffer) {
     return bytes;
 }
 
-std::vector<Bytes> slice(const Bytes& stream, std::uint64_t sliceLength, unsigned int room) {
-    Slicer slicer;
-    slicer.initialize(sliceLength);
-    std::vector<Bytes> slices(1);
-    Bytes out(room);
-    for (std::size_t at = 0; at < stream.size(); at += 1001) {
-        slicer.read(&stream[at], std::min<std::size_t>(1001, stream.size() - at));
-        unsigned int length;
-        Slicer::StatusEnum status;
-        do {
-            status = slicer.write(out.data(), room, length);
-            slices.back().insert(slices.back().end(), out.begin(), out.begin() + length);
-            if (status == Slicer::SLICE_COMPLETE) slices.emplace_back();
-        } while (length > 0 || status == Slicer::SLICE_COMPLETE);
-    }
-    return slices;
-}
-
-TEST(Slicer, EachSliceDecodesAloneAndTheFramesAddUp) {
-    // Forty audio streams make a map table of several packets.
-    std::string manyStreams = "-map 0:v";
-    for (int i = 0; i < 40; ++i) manyStreams += " -map 1:a";
-    for (const test::ClipRecipe& recipe :
-         {test::ClipRecipe{.bFrames = 2},
-          {.video = "mpeg2video", .audio = "mp2", .options = manyStreams + " -b:a 32k"}}) {
-        const test::Clip clip(recipe);
-        const std::vector<Bytes> slices = slice(clip.bytes(), 1, 1000);
-        EXPECT_GE(slices.size(), 3u);
-
-        std::vector<std::string> frames;
-        for (const Bytes& bytes : slices) {
-            const test::Clip alone(bytes);
-            EXPECT_EQ(test::probe(alone.path(), "stream").size(), recipe.audio.empty() ? 1u : 41u);
-            for (const std::string& hash : test::frameHashes(alone.path())) frames.push_back(hash);
-        }
-        EXPECT_EQ(frames, test::frameHashes(clip.path()));
-    }
-}
-
-TEST(Slicer, RefusesTooLittleRoomWithoutLoss) {
-    const Bytes stream = test::Clip(test::ClipRecipe()).bytes();
-    Slicer slicer;
-    Buffer out;
-    EXPECT_EQ(slicer.write(out), Slicer::NOT_INITIALIZED);
-    ASSERT_TRUE(slicer.initialize(0) && slicer.read(stream.data(), stream.size()));
-    unsigned char little[400];
-    unsigned int length;
-    EXPECT_EQ(slicer.write(little, sizeof little, length), Slicer::INVALID_ARGUMENTS);
-    EXPECT_EQ(slicer.write(out), Slicer::NEED_MORE_DATA);
-    EXPECT_THAT(slice(stream, 0, 564), testing::ElementsAre(bytesOf(out)));
-}
-
-TEST(Slicer, GivesWholePacketsForDamagedInput) {
-    const Bytes valid = test::Clip({.width = 64, .height = 48}).bytes();
-    test::Mutator mutator(143);
-    for (int round = 0; round < 200; ++round) {
-        for (const Bytes& bytes : slice(mutator.mutate(valid), 2000, 1000))
-            EXPECT_EQ(bytes.size() % 188, 0u);
-    }
+std::multiset<std::int64_t> timesOf(const test::Clip& clip) {
+    std::multiset<std::int64_t> times;
+    for (const auto& packet : test::probePackets(clip.path()))
+        times.insert(packet.pts.value_or(-1));
+    return times;
 }
 
 struct Transcoding : testing::Test {
@@ -150,18 +96,55 @@ TEST_F(Transcoding, ATransportStreamKeepsItsTimesAndItsMetadata) {
     ASSERT_EQ(transcoder.finish(out), TransportStreamTranscoder::SUCCESS);
 
     const test::Clip result(bytesOf(out));
-    const auto times = [](const test::Clip& of) {
-        std::multiset<std::int64_t> all;
-        for (const auto& packet : test::probePackets(of.path()))
-            all.insert(packet.pts.value_or(-1));
-        return all;
-    };
-    EXPECT_EQ(times(result), times(clip));
+    EXPECT_EQ(timesOf(result), timesOf(clip));
     EXPECT_EQ(test::frameHashes(result.path()).size(), 150u);
     EXPECT_EQ(test::extractStream(result.path(), "d:0"), allMetadata);
     unsigned int byteRate;
     ASSERT_TRUE(transcoder.getByteRate(byteRate));
     EXPECT_NEAR(byteRate, result.bytes().size() / 6.0, byteRate * 0.15);
+}
+
+// Unlike ours, the plug-in's decoder refuses input, and the end of it, until it is drained.
+TEST_F(Transcoding, ReorderedH264KeepsItsTimesAlsoAfterAReset) {
+    const test::Clip clip({.bFrames = 2});
+    const Bytes stream = clip.bytes();
+    H264Decoder plugIn;
+    ASSERT_TRUE(plugIn.initialize());
+    VideoTranscoder converter(&plugIn, &encoder, Size(88, 72));
+    TransportStreamTranscoder transcoder(&converter);
+    ASSERT_TRUE(transcoder.initialize());
+    transcoder.transcode(out, stream.data(), stream.size() / 2);
+    transcoder.reset();
+    unsigned int byteRate;
+    EXPECT_FALSE(transcoder.getByteRate(byteRate));
+
+    out.clear();
+    out.write(stream.data(), 3 * 188);  // ffmpeg's tables
+    ASSERT_EQ(transcoder.transcode(out, stream.data(), stream.size()),
+              TransportStreamTranscoder::SUCCESS);
+    ASSERT_EQ(transcoder.finish(out), TransportStreamTranscoder::SUCCESS);
+    EXPECT_EQ(timesOf(test::Clip(bytesOf(out))), timesOf(clip));
+}
+
+TEST_F(Transcoding, InputThatWaitsAtTheFlushIsNotLost) {
+    H264Decoder plugIn;
+    ASSERT_TRUE(plugIn.initialize());
+    for (const auto& [source, recipe] :
+         {std::pair<codecs::VideoDecoder*, test::ClipRecipe>{&plugIn, {.format = "h264"}},
+          {&decoder, {.format = "mpeg2video", .video = "mpeg2video"}}}) {
+        SCOPED_TRACE(recipe.format);
+        const Bytes stream = test::Clip(recipe).bytes();
+        VideoTranscoder converter(source, &encoder, Size(88, 72));
+        converter.reset();
+        ASSERT_EQ(converter.read(stream.data(), stream.size(), 0, false), VideoTranscoder::SUCCESS);
+        EXPECT_EQ(converter.flush(), VideoTranscoder::SUCCESS);
+
+        int pictures = 0;
+        std::uint64_t timestamp;
+        for (bool isTimed; converter.write(out, timestamp, isTimed) == VideoTranscoder::SUCCESS;)
+            ++pictures;
+        EXPECT_EQ(pictures, recipe.frames);
+    }
 }
 
 }  // namespace

@@ -45,6 +45,8 @@ public:
         _lent = nullptr;
     }
 
+    std::size_t size() const { return _slots.size(); }
+
 private:
     static constexpr std::size_t kMostPackets = 512;
 

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "core/src/codecs/mpeg2/systems/transport/PacketSupply.h"
 #include "quarnel/codecs/mpeg2/systems/RegistrationDescriptor.h"
 #include "quarnel/codecs/mpeg2/systems/TransportReverseStreamDecoder.h"
 #include "quarnel/codecs/mpeg2/systems/TransportStreamDecoder.h"
@@ -218,14 +219,20 @@ TEST(TransportStream, LosesOnlyTheDamagedPacket) {
     }
 }
 
-TEST(TransportStream, UnfinishedPacketsCannotFillThePool) {
+/// On each of `count` PIDs, a packet that begins and never ends.
+Bytes unfinishedPackets(int count) {
     Multiplex multiplex;
     Bytes stream;
-    for (int pid = 16; pid < 16 + 513; ++pid) {
+    for (int pid = 16; pid < 16 + count; ++pid) {
         multiplex.add(pid, 0xBD, Bytes(200), 0);
         const Bytes both = takeUnreadBytes(multiplex.out);
         stream.insert(stream.end(), both.begin(), both.begin() + kPacket);
     }
+    return stream;
+}
+
+TEST(TransportStream, UnfinishedPacketsCannotFillThePool) {
+    const Bytes stream = unfinishedPackets(513);
     TransportStreamDecoder decoder;
     decoder.initialize();
     decoder.read(stream.data(), stream.size());
@@ -237,6 +244,23 @@ TEST(TransportStream, UnfinishedPacketsCannotFillThePool) {
     }
     EXPECT_FALSE(decoder.remove(&pool.front()));
     EXPECT_TRUE(decoder.remove(&pool.back()));
+}
+
+TEST(TransportStream, ASupplyGivesUpUnfinishedPacketsAtItsLimit) {
+    const Bytes hostile = unfinishedPackets(600);
+    Multiplex multiplex;
+    for (int round = 0; round < 5; ++round) appendBytes(multiplex.out, hostile);
+    multiplex.add(kOtherPID, 0xBD, Bytes(700), 5);
+
+    PacketSupply supply;
+    TransportStreamDecoder decoder;
+    decoder.initialize();
+    decoder.read(multiplex.out, multiplex.out.getLength());
+    unsigned short pid = 0;
+    std::uint64_t offset = 0;
+    const PESPacket* packet = supply.decode(decoder, pid, offset);
+    EXPECT_TRUE(packet && packet->getPayload()->getLength() == 700);
+    EXPECT_EQ(supply.size(), 512u);
 }
 
 // Scanning the waiting packets anew for each chunk would take minutes.
