@@ -20,6 +20,9 @@ public:
     using DirectionEnum = codecs::DirectionEnum;
     using SystemTypeEnum = mpeg2::SystemUtilities::SystemTypeEnum;
 
+    /// The step in which an elementary stream is scanned, and so in which `getCurrentOffset` moves.
+    static constexpr int BUFFER_LENGTH = 2048;
+
     /// `sliced` says that the name is that of a `SlicedFile`.
     bool initialize(const std::string& filename, bool sliced);
     /// For a transport stream with several videos, of which the form above takes the earliest.

@@ -7,8 +7,6 @@
 namespace quarnel::codecs {
 namespace {
 
-constexpr std::size_t kChunkLength = 16384;
-
 class PlainSource final : public ByteSource {
 public:
     explicit PlainSource(const std::string& filename)
@@ -21,14 +19,17 @@ public:
     Bytes read(std::uint64_t offset, std::size_t length) override {
         Bytes bytes(length);
         _file.clear();
-        _file.seekg(offset).read(reinterpret_cast<char*>(bytes.data()), length);
+        if (offset != _position) _file.seekg(offset);  // It drops what the stream has buffered.
+        _file.read(reinterpret_cast<char*>(bytes.data()), length);
         bytes.resize(_file.gcount());
+        _position = offset + bytes.size();
         return bytes;
     }
 
 private:
     std::ifstream _file;
     std::uint64_t _size;
+    std::uint64_t _position = _size;
 };
 
 class SlicedSource final : public ByteSource {
@@ -77,18 +78,19 @@ std::shared_ptr<ByteSource> ByteSource::of(Bytes bytes) {
 }
 
 ChunkReader::ChunkReader(std::shared_ptr<ByteSource> source, std::uint64_t from,
-                         DirectionEnum direction)
+                         DirectionEnum direction, std::size_t chunkLength)
     : _source(std::move(source)),
       _position(std::min(from, _source->size())),
-      _direction(direction) {}
+      _direction(direction),
+      _chunkLength(chunkLength) {}
 
 Chunk ChunkReader::next() {
     if (_direction == DirectionEnum::FORWARD) {
-        Chunk chunk{_source->read(_position, kChunkLength), _position};
+        Chunk chunk{_source->read(_position, _chunkLength), _position};
         _position += chunk.bytes.size();
         return chunk;
     }
-    const std::size_t length = std::min<std::uint64_t>(kChunkLength, _position);
+    const std::size_t length = std::min<std::uint64_t>(_chunkLength, _position);
     Bytes bytes = _source->read(_position - length, length);
     if (bytes.size() != length) return {};
     _position -= length;

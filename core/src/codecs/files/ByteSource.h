@@ -34,7 +34,8 @@ struct Chunk {
 /// Walks through a source in either direction; each chunk has its bytes in file order.
 class ChunkReader {
 public:
-    ChunkReader(std::shared_ptr<ByteSource> source, std::uint64_t from, DirectionEnum direction);
+    ChunkReader(std::shared_ptr<ByteSource> source, std::uint64_t from, DirectionEnum direction,
+                std::size_t chunkLength = 16384);
 
     Chunk next();
     std::uint64_t position() const { return _position; }
@@ -43,6 +44,7 @@ private:
     std::shared_ptr<ByteSource> _source;
     std::uint64_t _position;
     DirectionEnum _direction;
+    std::size_t _chunkLength;
 };
 
 }  // namespace quarnel::codecs

@@ -2,6 +2,7 @@
 
 #include "core/src/codecs/files/Records.h"
 #include "core/src/codecs/files/StartCodeScanner.h"
+#include "core/src/codecs/stream/StartCodes.h"
 #include "quarnel/codecs/h264/NALU.h"
 #include "quarnel/codecs/h264/SliceHeader.h"
 #include "quarnel/codecs/h264/VideoUtilities.h"
@@ -17,8 +18,7 @@ bool isReferenceUnit(std::uint8_t header, NALU::TypeEnum type) {
 }
 
 NALU toUnit(const StartCode& found) {
-    ByteSpan bytes = found.bytes;
-    while (!bytes.empty() && bytes.back() == 0) bytes = bytes.first(bytes.size() - 1);
+    const ByteSpan bytes = withoutTrailingZeros(found.bytes);
     NALU unit;
     unit.set(bytes.data(), static_cast<unsigned int>(bytes.size()), false);
     return unit;

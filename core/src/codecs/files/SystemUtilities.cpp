@@ -30,15 +30,14 @@ bool demultiplexes(ByteSpan bytes, SystemUtilities::SystemTypeEnum type) {
                demultiplexer.decode(packet) == DecodeStatusEnum::DECODED;
     }
 
-    std::list<Buffer> payloads;
-    std::list<PESPacket> packets;
+    PacketSupply pool;
     TransportStreamDecoder demultiplexer;
     if (!start(demultiplexer, 1880)) return false;
     DecodedTypeEnum item;
     unsigned short pid;
     DecodeStatusEnum status;
     while ((status = demultiplexer.decode(item, pid)) == DecodeStatusEnum::NEED_PACKET) {
-        demultiplexer.add(&packets.emplace_back(&payloads.emplace_back()));
+        pool.supply(demultiplexer);
     }
     return status == DecodeStatusEnum::DECODED;
 }
@@ -76,8 +75,9 @@ bool findPSITables(ChunkReader chunks, ProgramAssociationTable& association,
         if (!missing) continue;
         std::erase_if(*missing, [&](unsigned short number) {
             ProgramMapTable table;
-            return demultiplexer.get(table, number) && table.isValid() &&
-                   (programs[number] = table).isValid();
+            if (!demultiplexer.get(table, number)) return false;
+            programs[number] = table;
+            return true;
         });
     }
     return true;
@@ -224,15 +224,15 @@ bool SystemUtilities::getPTSOffset(std::uint64_t& offset, std::uint64_t& pts, st
                                    std::uint64_t start) const {
     if (!_initialized) return false;
 
-    // Both searches start at a packet, since neither would see one that lies across `start`.
-    std::uint64_t time, place;
-    start = getPTS(time, place, start, FORWARD) ? place : kEndOfFile;
-
+    // The search backwards starts at the first packet found, or it would miss one across `start`.
+    std::uint64_t firstFound = kEndOfFile;
     std::optional<std::uint64_t> nearest;
     for (const DirectionEnum direction : {FORWARD, REVERSE}) {
-        TimeScanner scanner(*this, start, direction);
+        TimeScanner scanner(*this, direction == FORWARD ? start : firstFound, direction);
+        std::uint64_t time, place;
         for (int beyond = 0;
              nearest != 0u && beyond < kPacketsBeyondTarget && scanner.next(time, place);) {
+            firstFound = std::min(firstFound, place);
             beyond += direction == FORWARD ? time > target : time < target;
             const std::uint64_t distance = std::max(time, target) - std::min(time, target);
             if (nearest && distance >= *nearest) continue;

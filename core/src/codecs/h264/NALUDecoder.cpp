@@ -13,11 +13,6 @@ constexpr std::size_t kLongestUnit = std::numeric_limits<unsigned int>::max();
 /// How much of a start code a chunk's edge can cut off.
 constexpr std::size_t kPartialStartCode = kStartCodeLength - 1;
 
-ByteSpan withoutTrailingZeros(ByteSpan bytes) {
-    while (!bytes.empty() && bytes.back() == 0) bytes = bytes.first(bytes.size() - 1);
-    return bytes;
-}
-
 }  // namespace
 
 /// Holds the input, and finds the bytes between its start codes.

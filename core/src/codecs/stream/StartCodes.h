@@ -19,4 +19,10 @@ inline std::optional<std::size_t> findStartCode(ByteSpan bytes, std::size_t from
 
 std::optional<std::size_t> findLastStartCode(ByteSpan bytes);
 
+/// Leaves out the zero bytes that may pad a unit up to the next start code.
+inline ByteSpan withoutTrailingZeros(ByteSpan bytes) {
+    while (!bytes.empty() && bytes.back() == 0) bytes = bytes.first(bytes.size() - 1);
+    return bytes;
+}
+
 }  // namespace quarnel::codecs

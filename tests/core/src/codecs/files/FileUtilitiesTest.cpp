@@ -1,10 +1,13 @@
 #include <gmock/gmock.h>
 
 #include "core/src/codecs/files/StartCodeScanner.h"
+#include "libs/bytes/BitWriter.h"
 #include "quarnel/base/BufferDeserializer.h"
 #include "quarnel/base/BufferSerializer.h"
 #include "quarnel/base/SlicedFile.h"
+#include "quarnel/codecs/h264/NALU.h"
 #include "quarnel/codecs/h264/VideoUtilities.h"
+#include "quarnel/codecs/mpeg2/systems/TransportStreamEncoder.h"
 #include "quarnel/codecs/mpeg2/video/VideoUtilities.h"
 #include "tests/support/Mutator.h"
 #include "tests/support/media/Clip.h"
@@ -136,6 +139,63 @@ TEST(VideoUtilities, H264FramesAreWhereItSays) {
         test::Clip({.format = "h264", .frames = 250, .options = "-slices 3"}));
 }
 
+TEST(VideoUtilities, H264FramesAreFoundInBothContainers) {
+    for (const char* format : {"mpegts", "vob"})
+        expectFramesWhereSaid<h264::VideoUtilities>(makeClip(format, "libx264"));
+}
+
+/// The headers of an H.264 stream, written by hand as ffmpeg codes no field pictures. Each field
+/// has two slices, and every 30th frame has parameter sets before it.
+Bytes makeFieldStream(unsigned int frames, Offsets& accessPoints) {
+    const Bytes sets = test::fromHex("00000001 674d001e da0b1248 00000001 68ce3880");
+    Bytes stream;
+    for (unsigned int frame = 0; frame < frames; ++frame) {
+        if (frame % 30 == 0) {
+            accessPoints.push_back(stream.size());
+            stream.insert(stream.end(), sets.begin(), sets.end());
+        }
+        for (unsigned int slice = 0; slice < 4; ++slice) {
+            bytes::BitWriter bits(stream);
+            bits.write(24, 1).write(8, h264::NALU::NON_IDR_SLICE).ue(slice % 2).ue(2).ue(0);
+            bits.write(4, frame).flag(true).flag(slice / 2).se(0).flag(true).alignToByte();
+        }
+    }
+    return stream;
+}
+
+TEST(VideoUtilities, H264FieldsCountInPairsAndTheRecordHoldsTheIndex) {
+    Offsets access;
+    const test::Clip clip(makeFieldStream(260, access));
+    h264::VideoUtilities indexer;
+    ASSERT_TRUE(indexer.initialize(clip.path(), false));
+    std::uint64_t offset;
+    unsigned int count;
+    for (const unsigned int frame : {259, 0, 35, 130}) {
+        ASSERT_TRUE(indexer.getFrameOffset(offset, count, frame)) << frame;
+        EXPECT_EQ(std::pair(offset, count), std::pair(access[frame / 30], frame % 30 + 1));
+    }
+    EXPECT_FALSE(indexer.getFrameOffset(offset, count, 260));
+
+    const Bytes form = serialForm(indexer);
+    EXPECT_EQ(toBytes(ByteSpan(form).subspan(4 + clip.path().size())),
+              test::fromHex("00 01 00000000 0000 00000007 4d001eda0b1248 00000003 ce3880 00000002"
+                            "0000000000000b90 00000078 0000000000001720 000000f0"));
+}
+
+TEST(StartCodeScanner, StopsWhenItMayNotProceed) {
+    Offsets access;
+    const Bytes stream = makeFieldStream(3000, access);
+    for (const DirectionEnum direction : {FORWARD, REVERSE}) {
+        int chunks = 0;
+        StartCodeScanner scanner(ByteSource::of(stream), std::nullopt,
+                                 {.from = stream.size() / 2,
+                                  .direction = direction,
+                                  .proceed = [&](std::uint64_t) { return ++chunks < 3; }});
+        while (scanner.next()) EXPECT_LT(chunks, 3);
+        EXPECT_EQ(scanner.consumed(), 2u * VideoFileIndexer::BUFFER_LENGTH);
+    }
+}
+
 TEST(VideoUtilities, Mpeg2FramesOfOpenGroupsAreWhereItSays) {
     expectFramesWhereSaid<mpeg2::VideoUtilities>(makeClip("vob", "mpeg2video", 2));
 }
@@ -237,6 +297,39 @@ TEST(SystemUtilities, TimesAndOffsetsEqualFfprobes) {
                       program.isElementaryStream(pid),
                   format == std::string("mpegts"));
     }
+}
+
+TEST(SystemUtilities, FindsPicturesOfOnePacketFromAnyStart) {
+    constexpr std::uint64_t kPictures = 20, kSpacing = 3 * 188, kPeriod = 3600;
+    mpeg2::TransportStreamEncoder multiplexer;
+    Buffer stream, payload;
+    for (std::uint64_t picture = 0; picture < kPictures; ++picture) {
+        mpeg2::PESPacket packet(&payload, 0xE0, true, picture * kPeriod, false, 0);
+        multiplexer.insertNullPackets(stream, 2);
+        multiplexer.encode(packet, 0x100, stream);
+    }
+    const test::Clip clip(storedBytes(stream));
+    SystemUtilities file;
+    ASSERT_TRUE(file.initialize(clip.path(), false));
+
+    std::uint64_t offset, pts;
+    for (std::uint64_t start = 0; start < kPictures * kSpacing + 200; start += 94) {
+        for (const std::uint64_t picture : {0ul, kPictures - 1}) {
+            ASSERT_TRUE(file.getPTSOffset(offset, pts, picture * kPeriod, start));
+            EXPECT_EQ(offset, picture * kSpacing + 2 * 188) << start;
+        }
+    }
+    for (const std::uint64_t end : {0, 5000}) {
+        unsigned int bitRate = 0;
+        EXPECT_TRUE(file.getAverageBitRate(bitRate, 1000, end));
+        EXPECT_NEAR(bitRate, kSpacing * 8 * 25, 1);
+    }
+
+    file.addDiscontinuity(-2, 7);
+    const Bytes form = serialForm(file);
+    EXPECT_EQ(toBytes(ByteSpan(form).subspan(4 + clip.path().size())),
+              test::fromHex("00 00000000 0100 0000000000000000 0000000000000178 00000001"
+                            "fffffffffffffffe 0000000000000007"));
 }
 
 TEST(SystemUtilities, DetectsTheTables) {
