@@ -10,6 +10,7 @@
 
 #include "python/binding/CallGuard.h"
 #include "python/binding/Conversions.h"
+#include "python/binding/Indices.h"
 
 namespace Binding {
 
@@ -47,7 +48,10 @@ struct VMethod<Operation, Kind, Result (Class::*)(Parameters...) const>
 /// Adds methods to a Python class. A name that is defined again gains an overload.
 class VMethods {
 public:
-    explicit VMethods(const bp::object& pythonClass) : m_Class(pythonClass) { RegisterText(); }
+    explicit VMethods(const bp::object& pythonClass) : m_Class(pythonClass) {
+        RegisterText();
+        RegisterIndices();
+    }
 
     template <auto Operation, ECall Kind = ECall::Short, class Keywords>
     void Define(const char* name, const Keywords& keywords, const char* doc) const {

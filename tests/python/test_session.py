@@ -1,6 +1,7 @@
 """The example's session, from capture files to C3D, against the rendered scene's truth."""
 
 import csv
+import os
 import shutil
 import threading
 import unittest
@@ -17,7 +18,8 @@ from PyFenraExport import FenraExport
 from PyFenraProcess import FenraProcess
 from scipy.spatial.transform import Rotation
 
-FRAMES = 6
+# The example's whole take, except under the sanitizers, where a frame takes many times as long.
+FRAMES = 6 if "ASAN_OPTIONS" in os.environ else 60
 
 
 def plain(value):
@@ -71,6 +73,12 @@ class Session(harness.TestCase):
                     for point, pixel in zip(points, camera.project(markers)[0])
                 ]
         self.assertGreaterEqual(np.mean(right), 0.99)
+
+    def test_numpy_integers_serve_as_indices(self):
+        self.assertEqual(self.result.detections(*np.arange(2)), self.result.detections(0, 1))
+        self.assertRaises(OverflowError, self.result.camera_name, np.int64(2**40))
+        self.assertArgumentError(self.result.camera_name, np.float64(0))
+        self.assertArgumentError(self.result.camera_name, np.arange(2))
 
     def test_a_moved_project_exports_the_same_bytes_in_a_new_process(self):
         moved = self.folder.with_name(self.folder.name + "-moved")
