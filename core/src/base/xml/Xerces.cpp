@@ -109,9 +109,13 @@ void SafeParser::startElement(const xercesc::XMLElementDecl& element, unsigned i
     std::size_t cost = kNodeCost;
     for (XMLSize_t index = 0; index < attributeCount; ++index) {
         const xercesc::XMLAttr& attribute = *attributes.elementAt(index);
-        cost += kNodeCost + Text(attribute.getQName()).size() + Text(attribute.getValue()).size();
+        const Text name = attribute.getQName(), value = attribute.getValue();
+        if (name.starts_with(u"xmlns") && value.size() > kLongestNamespace) throw Refusal();
+        cost += kNodeCost + name.size() + value.size();
     }
-    if (++_depth > kMaximumDepth || cost > _allowance) throw Refusal();
+    if (++_depth > kMaximumDepth || attributeCount > kMaximumAttributes || cost > _allowance) {
+        throw Refusal();
+    }
     _allowance -= cost;
     // For an empty element, this calls endElement.
     XercesDOMParser::startElement(element, uri, prefix, attributes, attributeCount, isEmpty,

@@ -33,11 +33,15 @@ std::string toUtf8(const XMLCh* text);
 std::basic_string<XMLCh> fromUtf8(std::string_view text);
 
 /// A namespace-aware DOM parser for documents from strangers. It drops comments and accepts a
-/// DOCTYPE, but opens nothing that a document names. It rejects a document that nests too deeply,
-/// uses an external entity, defines one entity by another, or swells far beyond its own size.
+/// DOCTYPE, but opens nothing that a document names. It rejects a document that exceeds a limit
+/// below, uses an external entity, defines one entity by another, or swells far beyond its own size.
 class SafeParser : public xercesc::XercesDOMParser {
 public:
     static constexpr unsigned int kMaximumDepth = 256;
+    /// Of one element; Xerces takes quadratic time to store them.
+    static constexpr unsigned int kMaximumAttributes = 1024;
+    /// In characters. Each element that uses a namespace costs the length of its name again.
+    static constexpr unsigned int kLongestNamespace = 512;
 
     /// Needs a started `Runtime`.
     SafeParser();

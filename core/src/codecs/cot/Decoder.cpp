@@ -54,11 +54,20 @@ void readDetails(const XmlElement& details, Event& event) {
     }
 }
 
+std::optional<XmlElement> parseWithinLimits(std::string_view document) {
+    const auto isMarkup = [](char c) { return c == '<' || c == '='; };
+    if (document.size() > Decoder::MAXIMUM_DOCUMENT_LENGTH ||
+        std::ranges::count_if(document, isMarkup) > Decoder::MAXIMUM_MARKUP) {
+        return std::nullopt;
+    }
+    return XmlElement::parse(document);
+}
+
 /// A document that was cut off runs into the next one, which should not be lost with it.
 std::optional<XmlElement> parseOrRecover(std::string_view document) {
-    if (auto root = XmlElement::parse(document)) return root;
+    if (auto root = parseWithinLimits(document)) return root;
     const std::size_t lastStart = document.rfind(kStart);
-    return lastStart == 0 ? std::nullopt : XmlElement::parse(document.substr(lastStart));
+    return lastStart == 0 ? std::nullopt : parseWithinLimits(document.substr(lastStart));
 }
 
 /// The first place where `tag` may yet begin, once more is appended to a text that lacks it.

@@ -1,6 +1,7 @@
 #include "core/src/codecs/cot/Xml.h"
 
 #include <algorithm>
+#include <stdexcept>
 #include <xercesc/framework/MemBufFormatTarget.hpp>
 
 #include "core/src/base/xml/Xerces.h"
@@ -34,6 +35,15 @@ auto attempt(auto calls) -> decltype(calls()) {
     return {};
 }
 
+/// Events have no DTD. The entities of one would be lost from a detail that is kept as text.
+class EventParser : public xml::SafeParser {
+public:
+    EventParser() { setCreateCommentNodes(true); }
+
+private:
+    void startIntSubset() override { throw std::invalid_argument("a DTD in an event"); }
+};
+
 bool isXmlText(std::string_view text) {
     return std::ranges::none_of(
         text, [](unsigned char c) { return c < ' ' && c != '\t' && c != '\n' && c != '\r'; });
@@ -50,8 +60,7 @@ std::optional<XmlElement> XmlElement::create(const char* name) {
 
 std::optional<XmlElement> XmlElement::parse(std::string_view text) {
     if (!implementation()) return std::nullopt;
-    const auto parser = std::make_shared<xml::SafeParser>();
-    parser->setCreateCommentNodes(true);
+    const auto parser = std::make_shared<EventParser>();
     const DOMDocument* document =
         parser->read({reinterpret_cast<const unsigned char*>(text.data()), text.size()}, "example");
     if (!document) return std::nullopt;

@@ -204,6 +204,34 @@ TEST(CursorOnTarget, BadDocumentsAreDroppedAndTheNextOneIsRead) {
     }
 }
 
+TEST(CursorOnTarget, DocumentsThatCostFarMoreThanTheirSizeAreDropped) {
+    const auto decodes = [](const std::string& head, const std::string& details) {
+        Decoder decoder;
+        Event event;
+        return read(decoder, "<?xml version='1.0'?>" + head + "<detail>" + details +
+                                 "</detail></event>") &&
+               decoder.decode(event);
+    };
+    const auto withAttributes = [](int count) {
+        std::string element = "<a";
+        for (int i = 0; i < count; ++i) element += " a" + std::to_string(i) + "=''";
+        return element + "/>";
+    };
+    EXPECT_TRUE(decodes("<event>", withAttributes(1024)));
+    EXPECT_FALSE(decodes("<event>", withAttributes(1025)));
+
+    // The text of each detail would repeat the name of its namespace.
+    EXPECT_FALSE(decodes("<event xmlns='" + std::string(513, 'u') + "'>", "<a/>"));
+
+    EXPECT_TRUE(decodes("<!DOCTYPE event SYSTEM 'absent.dtd'><event>", "<a/>"));
+    EXPECT_FALSE(decodes("<!DOCTYPE event [<!ENTITY e '<a/>'>]><event>", "&e;"));
+
+    std::string elements;
+    for (unsigned int i = 0; i < Decoder::MAXIMUM_MARKUP; ++i) elements += "<a/>";
+    EXPECT_FALSE(decodes("<event>", elements));
+    EXPECT_FALSE(decodes("<event>", std::string(Decoder::MAXIMUM_DOCUMENT_LENGTH, ' ')));
+}
+
 TEST(CursorOnTarget, PendingInputIsBounded) {
     const test::Bytes junk(Decoder::MAXIMUM_PENDING_LENGTH / 2 + 1);
     Decoder decoder;
