@@ -73,6 +73,10 @@ Decoder::DataTypeEnum Decoder::decode() {
     return _state->pendingType();
 }
 
+void Decoder::flush() {
+    _state->reverse.flush();
+}
+
 bool Decoder::fetch(DataTypeEnum type, Item& item) {
     if (_state->pendingType() != type) return false;
     const Packet packet = std::exchange(_state->pending, {});

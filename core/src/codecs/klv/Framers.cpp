@@ -72,7 +72,7 @@ bool ReverseFramer::read(ByteSpan block, std::uint32_t maximumLength) {
         const std::int64_t value = begin + static_cast<std::int64_t>(header.size);
         add({header.kind, begin, value, value + static_cast<std::int64_t>(header.valueLength)});
     }
-    _withheld = _withheld == 0 && isWholeItems(block.size()) ? 0 : countPossibleMembers();
+    _withheld = _withheld == 0 && isCutAtItems(block.size()) ? 0 : countPossibleMembers();
     return true;
 }
 
@@ -106,8 +106,11 @@ void ReverseFramer::add(const Found& item) {
     _waiting = _waiting - std::min(_waiting, enclosed) + 1;
 }
 
-bool ReverseFramer::isWholeItems(std::size_t blockLength) const {
+// A block of whole items, or of the key and front of a single one, was hardly cut by chance.
+bool ReverseFramer::isCutAtItems(std::size_t blockLength) const {
+    if (blockLength < kKeyLength || _found.empty()) return false;
     const std::int64_t blockEnd = _windowBegin + static_cast<std::int64_t>(blockLength);
+    if (_found.front().begin == _windowBegin && _found.front().end > blockEnd) return true;
     std::int64_t position = _windowBegin;
     for (const Found& item : _found) {
         if (item.begin != position || position >= blockEnd) break;

@@ -33,6 +33,8 @@ public:
 
     bool read(ByteSpan block, std::uint32_t maximumLength);
     Packet next();
+    /// Lets `next` hand out the items that were waiting for an earlier block.
+    void flush() { _withheld = 0; }
 
 private:
     /// Positions count from the end of the stream, and so are never positive.
@@ -45,7 +47,7 @@ private:
 
     void makeRoom(std::size_t count);
     void add(const Found& item);
-    bool isWholeItems(std::size_t blockLength) const;
+    bool isCutAtItems(std::size_t blockLength) const;
     std::size_t countPossibleMembers() const;
 
     ByteWindow _window;

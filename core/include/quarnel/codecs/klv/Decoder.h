@@ -18,7 +18,7 @@ namespace quarnel::codecs::klv {
 /// the items that are wanted. For one thread at a time.
 ///
 /// In reverse, data items at the front of a block that was cut in mid-item may be the members of a
-/// universal set, and wait until an earlier block tells.
+/// universal set, and wait until an earlier block tells, or until `flush`.
 class QUARNEL_API Decoder {
 public:
     enum DataTypeEnum {
@@ -58,6 +58,8 @@ public:
 
     /// Moves on to the next complete item.
     DataTypeEnum decode();
+    /// In reverse, says that no earlier block will come: `decode` then gives the items that wait.
+    void flush();
 
     /// Each takes the item that `decode` announced; false, with nothing changed, for another type.
     bool getDataItem(DataItem& item) { return fetch(DATA_ITEM, item); }

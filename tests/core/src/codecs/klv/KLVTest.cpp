@@ -25,7 +25,10 @@ T itemWith(const std::string& designators, std::string_view value = "") {
     return item;
 }
 
-Types decodeAll(const Bytes& stream, DirectionEnum direction, std::size_t chunk) {
+enum class AtEnd { Stop, Flush };
+
+Types decodeAll(const Bytes& stream, DirectionEnum direction, std::size_t chunk,
+                AtEnd atEnd = AtEnd::Stop) {
     Decoder decoder;
     decoder.setDirection(direction);
     Types types;
@@ -33,6 +36,7 @@ Types decodeAll(const Bytes& stream, DirectionEnum direction, std::size_t chunk)
         const std::size_t size = std::min(chunk, stream.size() - done);
         const std::size_t at = direction == Decoder::FORWARD ? done : stream.size() - done - size;
         EXPECT_TRUE(decoder.read(&stream[at], static_cast<unsigned int>(size)));
+        if (atEnd == AtEnd::Flush && done + size == stream.size()) decoder.flush();
         while (const auto type = decoder.decode()) {
             types.push_back(type);
             if (UniversalSet set; decoder.getUniversalSet(set)) set.findItem(set.getKey());
@@ -69,6 +73,21 @@ TEST(Decoder, InReverseTakesABlockOfWholeItemsAtItsWord) {
     // A set that was cut exactly between its members still comes whole.
     EXPECT_EQ(decodeAll(fromHex(kUniversalSet), Decoder::REVERSE, 19).back(),
               Decoder::UNIVERSAL_SET);
+}
+
+TEST(Decoder, InReverseLosesNoDataItemAtTheStartOfTheStream) {
+    const Bytes split = fromHex(key("0101") + "0a 00112233445566778899");
+    Decoder decoder;
+    decoder.setDirection(Decoder::REVERSE);
+    EXPECT_TRUE(decoder.read(&split[20], 7) && decoder.decode() == Decoder::NONE);
+    EXPECT_TRUE(decoder.read(&split[0], 20) && decoder.decode() == Decoder::DATA_ITEM);
+
+    const Bytes stream = fromHex("ff" + kDataItem + kDataItem + key("020b") + "03 0101aa");
+    for (std::size_t chunk = 1; chunk <= stream.size(); ++chunk) {
+        EXPECT_THAT(decodeAll(stream, Decoder::REVERSE, chunk, AtEnd::Flush),
+                    ElementsAre(Decoder::LOCAL_SET, Decoder::DATA_ITEM, Decoder::DATA_ITEM))
+            << chunk;
+    }
 }
 
 TEST(Decoder, InReverseACutOffItemDoesNotSwallowTheNext) {
