@@ -34,7 +34,8 @@ std::basic_string<XMLCh> fromUtf8(std::string_view text);
 
 /// A namespace-aware DOM parser for documents from strangers. It drops comments and accepts a
 /// DOCTYPE, but opens nothing that a document names. It rejects a document that exceeds a limit
-/// below, uses an external entity, defines one entity by another, or swells far beyond its own size.
+/// below, uses an external entity, defines one entity by another, or swells far beyond its own
+/// size.
 class SafeParser : public xercesc::XercesDOMParser {
 public:
     static constexpr unsigned int kMaximumDepth = 256;

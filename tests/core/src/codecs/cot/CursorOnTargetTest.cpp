@@ -208,8 +208,8 @@ TEST(CursorOnTarget, DocumentsThatCostFarMoreThanTheirSizeAreDropped) {
     const auto decodes = [](const std::string& head, const std::string& details) {
         Decoder decoder;
         Event event;
-        return read(decoder, "<?xml version='1.0'?>" + head + "<detail>" + details +
-                                 "</detail></event>") &&
+        return read(decoder,
+                    "<?xml version='1.0'?>" + head + "<detail>" + details + "</detail></event>") &&
                decoder.decode(event);
     };
     const auto withAttributes = [](int count) {
