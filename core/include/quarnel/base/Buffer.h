@@ -80,7 +80,7 @@ public:
     /// `destination` must hold `getReadOffset() + getLength()` bytes.
     bool copy(unsigned char* destination) const;
 
-    /// The form holds the block geometry, the read position and every block whole.
+    /// The form holds the read position and every block whole; a reader regroups many tiny ones.
     bool serialize(Serializer& serializer) const override;
     /// A cut-off header changes nothing; any other failure leaves the buffer empty.
     bool deserialize(Deserializer& deserializer) override;

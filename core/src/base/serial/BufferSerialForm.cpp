@@ -29,15 +29,37 @@ struct Geometry {
     unsigned int writeOffset;
     unsigned int blockCount;
 
+    std::uint64_t read() const { return std::uint64_t{readBlock} * blockLength + readOffset; }
+    std::uint64_t write() const { return total() - blockLength + writeOffset; }
+    std::uint64_t total() const { return std::uint64_t{blockCount} * blockLength; }
+
+    /// Whether keeping the blocks apart would take many times the memory of their bytes.
+    bool isFragmented() const { return blockLength < 64 && blockCount > 1024; }
+
     bool isSound() const {
         if (blockLength == 0 || readBlock >= blockCount) return false;
         if (std::max({beginOffset, readOffset, writeOffset}) > blockLength) return false;
-        const std::uint64_t length = blockLength;
-        const std::uint64_t read = readBlock * length + readOffset;
-        const std::uint64_t write = (blockCount - 1) * length + writeOffset;
-        return beginOffset <= read && read <= write && blockCount * length <= UINT_MAX;
+        return beginOffset <= read() && read() <= write() && total() <= UINT_MAX;
     }
 };
+
+/// Gives `buffer` the contents and the read position of the form, in blocks of the default length.
+bool deserializeRegrouped(Buffer& buffer, Deserializer& deserializer, const Geometry& form) {
+    unsigned char piece[Buffer::DEFAULT_BLOCK_LENGTH];
+    if (!buffer.clear(sizeof piece)) return false;
+    for (std::uint64_t left = form.write(); left > 0;) {
+        const auto count = static_cast<unsigned int>(std::min<std::uint64_t>(left, sizeof piece));
+        if (!deserializer.deserialize(piece, count) ||
+            buffer.write(piece, count) != static_cast<int>(count)) {
+            return false;
+        }
+        left -= count;
+    }
+    buffer.seek(form.beginOffset);
+    buffer.clearReadBytes();
+    return buffer.seek(static_cast<unsigned int>(form.read() - form.beginOffset)) &&
+           deserializer.deserialize(piece, form.blockLength - form.writeOffset);
+}
 
 }  // namespace
 
@@ -65,10 +87,13 @@ bool Buffer::deserialize(Deserializer& deserializer) {
         return false;
     }
     const unsigned int previousBlockLength = getBlockLength();
-    if (!form.isSound() || !deserializeBlocks(deserializer, form.blockLength, form.blockCount)) {
+    const auto fail = [&] {
         clear(previousBlockLength);
         return false;
-    }
+    };
+    if (!form.isSound()) return fail();
+    if (form.isFragmented()) return deserializeRegrouped(*this, deserializer, form) || fail();
+    if (!deserializeBlocks(deserializer, form.blockLength, form.blockCount)) return fail();
     _begin = {0, form.beginOffset};
     _read = {form.readBlock, form.readOffset};
     _write = {form.blockCount - 1, form.writeOffset};

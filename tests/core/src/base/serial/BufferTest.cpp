@@ -166,6 +166,24 @@ TEST(Buffer, UnsoundFormsLeaveItEmpty) {
     }
 }
 
+TEST(Buffer, RegroupsAFormOfManyTinyBlocks) {
+    for (const unsigned int blockLength : {1, 7}) {
+        Buffer original(blockLength);
+        append(original, randomBytes(20'000, 1));
+        original.seek(10);
+        original.clearReadBytes();
+        original.seek(999);
+
+        Buffer wire, received;
+        BufferSerializer(&wire).serialize(original);
+        ASSERT_TRUE(BufferDeserializer(&wire).deserialize(received));
+        EXPECT_EQ(wire.getLength(), 0u);
+        EXPECT_EQ(received.getBlockLength(), Buffer::DEFAULT_BLOCK_LENGTH);
+        EXPECT_EQ(contents(received), contents(original));
+        EXPECT_EQ(received.getReadOffset(), 999u);
+    }
+}
+
 TEST(Buffer, SurvivesDamagedForms) {
     Buffer original(8);
     append(original, randomBytes(50, 1));
