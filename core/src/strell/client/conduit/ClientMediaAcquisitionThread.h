@@ -5,8 +5,8 @@
 #include <memory>
 #include <mutex>
 
-#include "core/src/strell/client/conduit/AcquisitionBuffer.h"
 #include "core/src/strell/client/connection/Exchange.h"
+#include "core/src/strell/protocol/AcquisitionBuffer.h"
 #include "quarnel/base/Thread.h"
 #include "quarnel/strell/client/ClientMediaHandler.h"
 #include "quarnel/strell/media/UDPSynchronizer.h"

@@ -85,7 +85,8 @@ Outcome ServerMediaAcquisitionThread::openSource(const SourceRequest& request) {
     if (request.bufferLength == 0) return failure("Acquisition buffer length cannot be 0.");
     if (!request.source->open()) return failure("Could not open media source.");
     _source = request.source;
-    _window = MediaWindow(request.bufferLength);
+    if (!_input.resize(request.bufferLength)) return failure("Memory allocation error (2).");
+    restartBuffer();
 
     ArchiveInformation information;
     if (_recording) {
@@ -110,6 +111,12 @@ void ServerMediaAcquisitionThread::dropSource() {
     _direction = MediaSource::FORWARD;
     _runningOffset = 0;
     _offset = 0;
+}
+
+void ServerMediaAcquisitionThread::restartBuffer() {
+    // A datagram that did not fit beside what the handler has left would be lost, as would the
+    // next.
+    _input.restart(_direction, dynamic_cast<UDPMediaSource*>(_source.get()) != nullptr);
     _needsInput = true;
 }
 
@@ -121,7 +128,7 @@ Outcome ServerMediaAcquisitionThread::setDirection(MediaSource::DirectionEnum di
     const bool wasAcquiring = _acquiring;
     if (wasAcquiring) halt();
     // The source is ahead of the handler by the bytes that are held.
-    const int held = static_cast<int>(_window.size());
+    const int held = static_cast<int>(_input.size());
     if (!_source->setDirection(direction, false,
                                direction == MediaSource::FORWARD ? held : -held)) {
         return false;
@@ -129,8 +136,7 @@ Outcome ServerMediaAcquisitionThread::setDirection(MediaSource::DirectionEnum di
     _direction = direction;
     _synchronizer.reset();
     _handler.mediaAcquisitionDirectionSet(direction, _offset);
-    _window.reset(direction);
-    _needsInput = true;
+    restartBuffer();
     return !wasAcquiring || setAcquiring(true);
 }
 
@@ -174,7 +180,7 @@ void ServerMediaAcquisitionThread::finish() {
 
 bool ServerMediaAcquisitionThread::read() {
     std::span<const unsigned char> fresh;
-    const auto status = _window.fill(*_source, fresh);
+    const auto status = _input.fill(*_source, fresh);
     if (!fresh.empty() && isSynchronizing()) {
         _synchronizer.update(fresh.data(), static_cast<unsigned int>(fresh.size()), _offset);
     }
@@ -188,28 +194,28 @@ bool ServerMediaAcquisitionThread::handOver() {
     unsigned int taken = 0;
     unsigned long long adjustment = 0;
     bool stopAsked = false;
-    if (!_handler.receiveMedia(_window.held().data(), _window.size(), _offset, taken, archive,
+    if (!_handler.receiveMedia(_input.getHeld().data(), _input.size(), _offset, taken, archive,
                                adjustment, destinations, _endOfMedia, stopAsked)) {
         return false;
     }
     // Each block goes to the system at once: viewers follow the file, and a crash loses nothing.
     if (archive && archive->isOpen() && !archive->flush()) return false;
 
-    if (taken > _window.size()) {
+    if (taken > _input.size()) {
         Logger::log("MediaHandler::receiveMedia() set lengthRead to an invalid value.");
-        taken = _window.size();
+        taken = _input.size();
     }
-    _window.consume(taken);
+    _input.take(taken);
     const auto distance = static_cast<long long>(taken + adjustment);
-    advance(_window.isReverse() ? -distance : distance);
+    advance(_input.isReverse() ? -distance : distance);
 
-    _needsInput = taken == 0 || _window.size() == 0;
+    _needsInput = taken == 0 || _input.size() == 0;
     if (stopAsked || (_endOfMedia && _needsInput)) {
         halt();
         return true;
     }
     // A handler that takes nothing of a full buffer can never be offered more.
-    return !_window.isFull();
+    return taken > 0 || !_input.isFull();
 }
 
 void ServerMediaAcquisitionThread::advance(long long distance) {

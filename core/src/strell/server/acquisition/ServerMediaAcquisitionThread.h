@@ -4,8 +4,8 @@
 #include <list>
 #include <memory>
 
+#include "core/src/strell/protocol/AcquisitionBuffer.h"
 #include "core/src/strell/server/acquisition/Recording.h"
-#include "core/src/strell/server/threads/MediaWindow.h"
 #include "core/src/strell/server/threads/Worker.h"
 #include "quarnel/strell/media/UDPSynchronizer.h"
 #include "quarnel/strell/server/ServerConduit.h"
@@ -63,6 +63,7 @@ private:
                               ArchiveInformation& information) const;
     Outcome openSource(const SourceRequest& request);
     void dropSource();
+    void restartBuffer();
     bool read();
     bool handOver();
     void advance(long long distance);
@@ -79,7 +80,7 @@ private:
     std::shared_ptr<MediaSource> _source;
     std::unique_ptr<Recording> _recording;
     Claim _sharing;
-    MediaWindow _window;
+    AcquisitionBuffer _input;
     bool _needsInput = true;
     bool _endOfMedia = false;
     long long _runningOffset = 0;  ///< From the source's base offset.

@@ -67,8 +67,10 @@ Outcome MediaDeliveryThread::acquireArchive(const Order& order) {
     if (order.payloadLength > (isUdp ? kLargestDatagram : kLargestTcpPayload)) {
         return failure("Maximum delivery payload length is too large.");
     }
+    if (!_input.resize(order.payloadLength * (isUdp ? kDatagramsPerRead : 1))) {
+        return failure("Memory allocation error.");
+    }
     _order = order;
-    _window = MediaWindow(order.payloadLength * (isUdp ? kDatagramsPerRead : 1));
 
     Outcome opened = openArchive();
     if (opened) opened = openLink();
@@ -139,7 +141,7 @@ bool MediaDeliveryThread::moveTo(unsigned long long offset, MediaSource::Directi
     _source = std::move(source);
     _offset = offset;
     discardMedia();
-    _window.reset(direction);
+    _input.restart(direction, false);
     _pacer.restart();
     _synchronizer.reset();
     _synchronizing = _order.protocol == UDP && direction == MediaSource::FORWARD;
@@ -150,7 +152,7 @@ Outcome MediaDeliveryThread::setDirection(MediaSource::DirectionEnum direction,
                                           std::optional<unsigned long long> offset) {
     if (direction > MediaSource::REVERSE) return failure("Invalid direction.");
     const unsigned long long firstUntaken =
-        _window.isReverse() ? _offset + _window.size() : _offset - _window.size();
+        _input.isReverse() ? _offset + _input.size() : _offset - _input.size();
     if (!moveTo(offset.value_or(firstUntaken), direction)) {
         return failure("Failed to set direction of media source.");
     }
@@ -212,35 +214,35 @@ Worker::Rest MediaDeliveryThread::step() {
 
 Worker::Rest MediaDeliveryThread::read() {
     std::span<const unsigned char> fresh;
-    const auto status = _window.fill(*_source, fresh);
+    const auto status = _input.fill(*_source, fresh);
     if (status == MediaSource::END_OF_MEDIA) return handleEndOfMedia();
     if (status != MediaSource::SUCCESS) {
         failDelivery("MediaSource::acquire() returned an error.");
         return kIdle;
     }
-    _offset = _window.isReverse() ? _offset - fresh.size() : _offset + fresh.size();
-    _needsInput = fresh.empty() && !_window.isFull();
+    _offset = _input.isReverse() ? _offset - fresh.size() : _offset + fresh.size();
+    _needsInput = fresh.empty() && !_input.isFull();
     return kNoRest;
 }
 
 Worker::Rest MediaDeliveryThread::process() {
     unsigned int taken = 0;
     _processed.clear();
-    _processor->processMedia(_window.held().data(), _window.size(), _offset, taken, _processed,
+    _processor->processMedia(_input.getHeld().data(), _input.size(), _offset, taken, _processed,
                              _mediaByteRate);
-    if (taken > _window.size()) {
+    if (taken > _input.size()) {
         Logger::log("MediaProcessor::processMedia() set lengthRead to an invalid value.");
-        taken = _window.size();
+        taken = _input.size();
     }
-    _window.consume(taken);
-    _needsInput = taken == 0 || _window.size() == 0;
+    _input.take(taken);
+    _needsInput = taken == 0 || _input.size() == 0;
 
     const unsigned int length = _processed.getLength();
     if (length == 0) {
-        if (!_window.isFull()) return kNoRest;
+        if (!_input.isFull()) return kNoRest;
         // A processor that cannot work in reverse leaves the delivery standing until a command
         // comes.
-        if (!_window.isReverse())
+        if (!_input.isReverse())
             failDelivery("The media processor takes nothing of a full buffer.");
         return kIdle;
     }
@@ -265,7 +267,7 @@ Worker::Rest MediaDeliveryThread::cutChunk() {
     const std::size_t length = _pacer.take(rate, least, most);
     if (length == 0) return _pacer.timeUntil(rate, least);
 
-    const bool reverse = _window.isReverse();
+    const bool reverse = _input.isReverse();
     _chunk = reverse ? _uncut.last(length) : _uncut.first(length);
     _uncut = reverse ? _uncut.first(_uncut.size() - length) : _uncut.subspan(length);
     if (reverse && isTcp) {
@@ -316,7 +318,7 @@ void MediaDeliveryThread::failDelivery(const std::string& cause) {
 }
 
 void MediaDeliveryThread::discardMedia() {
-    _window.clear();
+    _input.clear();
     _needsInput = true;
     _uncut = _chunk = {};
 }

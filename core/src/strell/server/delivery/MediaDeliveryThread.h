@@ -7,9 +7,9 @@
 #include <span>
 #include <vector>
 
+#include "core/src/strell/protocol/AcquisitionBuffer.h"
 #include "core/src/strell/server/delivery/DataLink.h"
 #include "core/src/strell/server/delivery/Pacer.h"
-#include "core/src/strell/server/threads/MediaWindow.h"
 #include "core/src/strell/server/threads/Worker.h"
 #include "quarnel/strell/media/UDPSynchronizer.h"
 #include "quarnel/strell/server/MediaProcessor.h"
@@ -105,7 +105,7 @@ private:
     mutable std::mutex _archiveMutex;  ///< For changing the record, and for other threads.
     std::optional<ArchiveInformation> _archive;
 
-    MediaWindow _window;
+    AcquisitionBuffer _input;
     bool _needsInput = true;
     Buffer _processed;
     std::vector<unsigned char> _output;

@@ -7,6 +7,7 @@
 #include "quarnel/base/SocketDeserializer.h"
 #include "quarnel/strell/media/FileMediaDestination.h"
 #include "quarnel/strell/media/FileMediaSource.h"
+#include "quarnel/strell/media/UDPMediaSource.h"
 #include "tests/support/Files.h"
 #include "tests/support/archive/TestDatabase.h"
 #include "tests/support/server/TestServer.h"
@@ -72,8 +73,11 @@ protected:
         client.create(Socket::TYPE_TCP);
         client.connect("127.0.0.1", host.server.getPort());
         client.setBlocking(false);
-        std::list<ClientInformation> clients;
-        eventually([&] { return host.server.getConnectedClients(clients) && !clients.empty(); });
+        eventually([&] {
+            std::list<ClientInformation> clients;
+            host.server.getConnectedClients(clients);
+            return std::ranges::count(clients, client.getPort(), &ClientInformation::getPort) > 0;
+        });
         work();
         unsigned int kind = 0;
         Buffer payload;
@@ -146,6 +150,41 @@ TEST_F(Conduit, LeavesNoEmptyOrFailedArchiveBehind) {
 TEST_F(Conduit, ReportsAHandlerThatCanMakeNoProgress) {
     ASSERT_TRUE(conduit.setMediaSource(&source, handler.packetLength - 1));
     EXPECT_EQ(eventOf([&] { acquire(); }), Event::MEDIA_HANDLING_ERROR);
+}
+
+TEST_F(Conduit, TakesAWholeDatagramBesideWhatTheHandlerLeft) {
+    constexpr unsigned int kDatagram = 250;
+    UDPMediaSource feed(0, false, "", 0);
+    feed.setNetworkInterface("127.0.0.1");
+    ASSERT_TRUE(conduit.setMediaSource(&feed, kDatagram) && conduit.startMediaAcquisition());
+
+    Socket sender;
+    sender.create(Socket::TYPE_UDP);
+    for (unsigned int at = 0; at < 1000; at += kDatagram) {
+        sender.sendTo(&media[at], kDatagram, "127.0.0.1", feed.getPort());
+    }
+    EXPECT_TRUE(eventually([&] { return offset() == 1000; }));
+    conduit.setMediaSource(nullptr, 0);
+    EXPECT_EQ(handler.seen, Bytes(media.begin(), media.begin() + 1000));
+}
+
+TEST_F(Conduit, ReportsASourceThatFailsOrOverruns) {
+    struct Faulty : FileMediaSource {
+        using FileMediaSource::FileMediaSource;
+        StatusEnum acquire(unsigned char*, unsigned int length, unsigned int& count,
+                           bool) override {
+            count = length + 1;
+            return status;
+        }
+        StatusEnum status = SUCCESS;
+    } faulty(folder / "media", 0);
+
+    for (const auto status : {MediaSource::SUCCESS, MediaSource::FAILURE}) {
+        faulty.status = status;
+        ASSERT_TRUE(conduit.setMediaSource(&faulty, 777));
+        EXPECT_EQ(eventOf([&] { acquire(); }), Event::MEDIA_ACQUISITION_ERROR);
+        conduit.setMediaSource(nullptr, 0);
+    }
 }
 
 TEST_F(Conduit, ReportsAFullDisk) {
