@@ -104,9 +104,10 @@ TestDatabase::TestDatabase(Dbms dbms, strell::ArchiveID::TypeEnum idType) : _dbm
         psql(server.url("postgres"), "CREATE DATABASE " + name);
         script += "postgresql.sql";
         _location = server.url(name);
-        _connectionString =
-            "Driver=PostgreSQL ANSI;CommLog=0;Server=127.0.0.1;Port=" + server.port +
-            ";Database=" + name + ";Uid=" + server.user + ";Pwd=" + server.password;
+        const std::string driver = dbms == Dbms::PostgreSQL ? "ANSI" : "Unicode";
+        _connectionString = "Driver=PostgreSQL " + driver +
+                            ";CommLog=0;Server=127.0.0.1;Port=" + server.port +
+                            ";Database=" + name + ";Uid=" + server.user + ";Pwd=" + server.password;
     }
 
     const std::string tables = readText(sourcePath(script));

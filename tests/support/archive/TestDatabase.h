@@ -8,7 +8,8 @@
 
 namespace quarnel::test {
 
-enum class Dbms { SQLite, PostgreSQL };
+/// PostgreSQL has two drivers; the one for wide text must be asked for.
+enum class Dbms { SQLite, PostgreSQL, PostgreSQLUnicode };
 
 /// A new database with the tables of the shipped script: Archive, AnnotationAction,
 /// AnnotationBinary, AnnotationText and AnnotationSymbol. Everything throws on failure.

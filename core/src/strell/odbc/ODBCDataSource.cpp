@@ -263,7 +263,13 @@ ODBCResultSet* ODBCDataSource::execute(ErrorEnum& error, std::vector<RowStatusEn
         handle.fail(error, "execute", statement.getSQL());
     }
 
-    if (result == SQL_ERROR) return nullptr;
+    if (result == SQL_ERROR) {
+        // The SQLite driver does not say which rows it stored before the one that failed.
+        if (!std::ranges::count(rowStatuses, ROW_FAILED)) {
+            std::ranges::fill(rowStatuses, ROW_DIAGNOSTICS_UNAVAILABLE);
+        }
+        return nullptr;
+    }
     if (result == SQL_NO_DATA) rowStatuses.clear();
     if (result == SQL_SUCCESS) std::ranges::fill(rowStatuses, ROW_SUCCEEDED);
     if (std::ranges::count(rowStatuses, ROW_FAILED) ||

@@ -20,6 +20,8 @@ bool refuse(const char* method, const std::string& message) {
 constexpr char kTimestampTooLong[] =
     "Value too long. Values longer than ODBCStatement::TIMESTAMP_STRING_BUFFER_SIZE not supported.";
 
+constexpr char kZeroInText[] = "A text with a zero character cannot be stored as it is.";
+
 std::u16string toUtf16(const std::wstring& text) {
     static_assert(sizeof(SQLWCHAR) == sizeof(char16_t));
     std::u16string units;
@@ -246,11 +248,13 @@ bool ODBCStatement::setDouble(unsigned int row, unsigned short column, double va
 }
 
 bool ODBCStatement::setString(unsigned int row, unsigned short column, const std::string& value) {
+    if (value.find('\0') != std::string::npos) return refuse("setString", kZeroInText);
     return setVariable({"setString", row, column}, SQL_C_CHAR, std::as_bytes(std::span(value)));
 }
 
 bool ODBCStatement::setWString(unsigned int row, unsigned short column, const std::wstring& value) {
     const Cell cell{"setWString", row, column};
+    if (value.find(L'\0') != std::wstring::npos) return refuse(cell.setter, kZeroInText);
     if (_dataSource.getDBMSType() == DataSource::POSTGRESQL) {
         // Its ANSI driver takes no wide parameters.
         const std::string text = wideToUtf8(value);

@@ -66,6 +66,7 @@ public:
     void reset();
 
     /// Whether connections use the driver manager's cursor library; false once initialized.
+    /// With unixODBC's, text and binary columns of more than 8091 bytes cannot be read.
     bool setUseCursorsLibrary(bool use);
     bool getUseCursorsLibrary() const;
 
@@ -84,6 +85,7 @@ public:
                            CursorTypeEnum cursorType, ConcurrencyEnum concurrency);
     ODBCResultSet* execute(ErrorEnum& error, ODBCStatement& statement);
     /// For several rows of parameters. With `ROW_ERROR` there is a result, but some rows failed.
+    /// Even without a result, the rows before the one that failed may have been stored.
     ODBCResultSet* execute(ErrorEnum& error, std::vector<RowStatusEnum>& rowStatuses,
                            ODBCStatement& statement);
     /// Moves the set to its statement's next result; without one, deallocates it and gives null.

@@ -92,6 +92,7 @@ public:
     bool setInt(unsigned int row, unsigned short column, int value);
     bool setBigInt(unsigned int row, unsigned short column, long long value);
     bool setDouble(unsigned int row, unsigned short column, double value);
+    /// These two refuse a zero character, at which drivers would cut the text.
     bool setString(unsigned int row, unsigned short column, const std::string& value);
     bool setWString(unsigned int row, unsigned short column, const std::wstring& value);
     bool setBinary(unsigned int row, unsigned short column,

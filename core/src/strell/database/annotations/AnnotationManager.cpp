@@ -242,8 +242,12 @@ bool AnnotationManager::handleArchiveSliceRemoval(const ArchiveID& archiveID,
     if (!isReady("handleSliceRemoval")) return false;
     if (length == 0) return true;
     const std::lock_guard lock(_mutex);
-    ArchiveAnnotations* archive = getArchive(archiveID);
-    return !archive || archive->cutFront(length);
+    if (ArchiveAnnotations* archive = getArchive(archiveID)) return archive->cutFront(length);
+
+    // An unknown archive has nothing to move; one that failed to load keeps offsets that are wrong.
+    ArchiveManager* archives = _server->getArchiveManager();
+    ArchiveInformation information;
+    return !archives || !archives->getArchive(archiveID, information);
 }
 
 }  // namespace quarnel::strell

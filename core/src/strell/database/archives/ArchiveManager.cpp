@@ -260,11 +260,8 @@ bool ArchiveManager::queryDescriptions(std::list<ArchiveInformation>& archives,
         return selectArchives("queryDescriptions", archives, " WHERE DESCRIPTION = ?",
                               {description});
     }
-    // Databases differ on whether a backslash escapes, so the pattern names its own escape.
-    std::string pattern = "%";
-    for (const char c : description) pattern.append(c == '!' ? 2 : 1, c);
-    return selectArchives("queryDescriptions", archives, " WHERE DESCRIPTION LIKE ? ESCAPE '!'",
-                          {pattern + '%'});
+    return selectArchives("queryDescriptions", archives, std::string(" WHERE DESCRIPTION") + kLike,
+                          {toLikePattern('%' + description + '%')});
 }
 
 bool ArchiveManager::getArchive(const ArchiveID& id, ArchiveInformation& information) {

@@ -67,6 +67,16 @@ public:
                       1) != nullptr;
     }
 
+    /// Only SQLite needs to be asked: the others convert a text to the type of its column.
+    bool holdsTimes(const std::string& column) {
+        if (_dataSource.getDBMSType() != DataSource::SQLITE) return false;
+        const std::string table = column.substr(0, column.rfind('.'));
+        const auto first = select({"SELECT " + column + " FROM " + table, {}}, 1);
+        Timestamp time;
+        bool isNull = false;
+        return first && first->getTimestamp(time, isNull, 0);
+    }
+
 private:
     DataSource& _dataSource;
     unsigned int _number = 0;
@@ -193,7 +203,8 @@ Outcome handleCustomQuery(const Context& context) {
 
     Connection connection(*dataSource);
     const QueryScope scope{getKnownTables(context.core, *manager),
-                           std::bind_front(&Connection::hasColumn, &connection)};
+                           std::bind_front(&Connection::hasColumn, &connection),
+                           std::bind_front(&Connection::holdsTimes, &connection)};
     const std::optional<BoundQuery> bound = bindQuery(query.text, scope);
     if (bound && !connection.open()) return failure("Query: Unable to connect to data source.");
     const auto rows = bound ? connection.select(*bound, query.rowsToFetch()) : nullptr;

@@ -18,7 +18,7 @@ constexpr std::string_view kNameCharacters =
     "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_.";
 constexpr std::string_view kNumberCharacters = "0123456789+-.e";
 /// Each before those that it begins with.
-constexpr std::string_view kComparators[] = {"<=", ">=", "<>", "=", "<", ">", " LIKE "};
+constexpr std::string_view kComparators[] = {"<=", ">=", "<>", "=", "<", ">"};
 
 using Names = std::vector<std::string>;
 
@@ -132,8 +132,7 @@ private:
         return std::ranges::all_of(columns, [this](std::string& name) { return qualify(name); });
     }
 
-    bool column() {
-        std::string name;
+    bool column(std::string& name) {
         if (!readName(name) || !qualify(name)) return false;
         _query.sql += name;
         return true;
@@ -157,15 +156,34 @@ private:
     }
 
     bool comparison() {
-        return ++_comparisons <= kMaximumComparisons && column() &&
-               std::ranges::any_of(kComparators, [this](auto token) { return copy(token); }) &&
-               operand();
+        std::string name;
+        if (++_comparisons > kMaximumComparisons || !column(name)) return false;
+        if (accept(" LIKE ")) return pattern();
+        return std::ranges::any_of(kComparators, [this](auto token) { return copy(token); }) &&
+               operand(name);
     }
 
-    bool operand() {
-        if (_rest.starts_with('\'')) return bind(readString());
+    bool pattern() {
+        const std::optional<std::string> text = readString();
+        if (!text) return false;
+        _query.sql += kLike;
+        _query.values.emplace_back(toLikePattern(*text));
+        return true;
+    }
+
+    /// A quoted ISO 8601 time is a time where the column holds times, and a text elsewhere.
+    bool quoted(const std::string& comparedColumn) {
+        const std::optional<std::string> text = readString();
+        Timestamp time;
+        const bool isTime =
+            text && time.setISO8601String(*text) && _scope.holdsTimes(comparedColumn);
+        return isTime ? bind(std::optional(time)) : bind(text);
+    }
+
+    bool operand(const std::string& comparedColumn) {
+        if (_rest.starts_with('\'')) return quoted(comparedColumn);
         if (accept("{ts ")) return bind(readTimestamp()) && accept("}");
-        if (_rest.find_first_of("-0123456789") != 0) return column();
+        if (std::string other; _rest.find_first_of("-0123456789") != 0) return column(other);
         const std::string_view number = takeWhile(kNumberCharacters);
         return bind(parseNumber<long long>(number)) || bind(parseNumber<double>(number));
     }

@@ -22,6 +22,8 @@ struct QueryScope {
     std::list<std::string> tables;
     /// Asked only to find out which of several tables a bare column belongs to.
     std::function<bool(const std::string& table, const std::string& column)> hasColumn;
+    /// Whether a time must be bound as one to compare with "table.column".
+    std::function<bool(const std::string& column)> holdsTimes;
 };
 
 /// Parses text of the one shape that `QueryStatement` writes, and writes it anew, with each literal

@@ -1,8 +1,19 @@
 #include <gtest/gtest.h>
+#include <algorithm>
+#include <climits>
+#include <cstdlib>
 #include <memory>
+#include <sstream>
 
 #include "quarnel/base/BufferDeserializer.h"
+#include "quarnel/base/Logger.h"
+#include "quarnel/gis/GeometryCollection.h"
+#include "quarnel/gis/LineString.h"
+#include "quarnel/gis/MultiLineString.h"
+#include "quarnel/gis/MultiPoint.h"
+#include "quarnel/gis/MultiPolygon.h"
 #include "quarnel/gis/Point.h"
+#include "quarnel/gis/Polygon.h"
 #include "quarnel/strell/odbc/ODBCStatement.h"
 #include "quarnel/strell/query/DateTimeQueryConstraint.h"
 #include "quarnel/strell/query/NumericQueryConstraint.h"
@@ -33,6 +44,11 @@ protected:
 };
 
 INSTANTIATE_TEST_SUITE_P(, Odbc, testing::Values(Dbms::SQLite, Dbms::PostgreSQL));
+
+/// For what the wide-text driver does in another way.
+using OdbcText = Odbc;
+INSTANTIATE_TEST_SUITE_P(, OdbcText,
+                         testing::Values(Dbms::SQLite, Dbms::PostgreSQL, Dbms::PostgreSQLUnicode));
 
 TEST_P(Odbc, AResultKeepsItsConnectionAndScrolls) {
     EXPECT_EQ(source.getDBMSType(), isSQLite() ? DataSource::SQLITE : DataSource::POSTGRESQL);
@@ -90,7 +106,7 @@ TEST_P(Odbc, RowArraysAndNullsReachTheDatabase) {
     EXPECT_TRUE(read == time && isNull && number == 0);
 }
 
-TEST_P(Odbc, LongValuesComeBackWhole) {
+TEST_P(OdbcText, LongValuesComeBackWhole) {
     // SQLite lets a value outgrow its column, and so the bound buffer.
     database.shell(isSQLite() ? "CREATE TABLE t (s VARCHAR(8), b BLOB, w TEXT, u CHAR(36));"
                               : "CREATE TABLE t (s TEXT, b BYTEA, w TEXT, u UUID);");
@@ -122,15 +138,189 @@ TEST_P(Odbc, LongValuesComeBackWhole) {
     EXPECT_TRUE(rows->getUUID(readUuid, isNull, 3) && readUuid == uuid);
 }
 
-TEST_P(Odbc, TextBecomesGeometry) {
+TEST_P(Odbc, SmallTypesMeetTheirGetters) {
     database.shell(
-        "CREATE TABLE t (a TEXT, b TEXT); INSERT INTO t VALUES ('POINT Z (1 2 3)', 'POINT (');");
-    const Rows rows = select("SELECT a, b FROM t");
+        "CREATE TABLE t (b BOOLEAN, h SMALLINT, i INTEGER, r REAL, d DATE, w TIMESTAMP, c "
+        "CHAR(1));");
+    Statement insert(source);
+    ASSERT_TRUE(
+        insert.initialize("INSERT INTO t VALUES (?, ?, ?, ?, '2013-03-05', ?, 'x')",
+                          {Statement::TYPE_BIT, Statement::TYPE_SMALLINT, Statement::TYPE_INTEGER,
+                           Statement::TYPE_REAL, Statement::TYPE_TIMESTAMP},
+                          1));
+    ASSERT_TRUE(insert.setBool(0, 0, true) && insert.setShort(0, 1, -300) &&
+                insert.setInt(0, 2, INT_MIN) && insert.setDouble(0, 3, 1.5) &&
+                insert.setTimestamp(0, 4, "2013-03-05T07:08:09.250"));
+    ASSERT_TRUE(Rows(source.execute(error, insert)));
+    insert.clearParameterValues();
+    ASSERT_TRUE(insert.setBool(0, 0, false) && Rows(source.execute(error, insert)));
+
+    const Rows rows = select("SELECT b, h, i, r, d, w, c FROM t ORDER BY b DESC");
+    bool flag = false;
+    short small = 0;
+    long number = 0;
+    long long big = 0;
+    double real = 0;
+    Timestamp time;
+    char letter = 0;
+    EXPECT_TRUE(rows->getBool(0, flag) && flag);
+    EXPECT_TRUE(rows->getShort(1, small) && small == -300);
+    EXPECT_TRUE(rows->getLong(2, number) && number == INT_MIN);
+    EXPECT_FALSE(rows->getBigInt(2, big));
+    EXPECT_TRUE(rows->getDouble(3, real) && real == 1.5);
+    EXPECT_TRUE(rows->getTimestamp(4, time) && time == Timestamp(2013, 3, 5, 0, 0, 0, 0));
+    EXPECT_TRUE(rows->getTimestamp(5, time) && time == Timestamp(2013, 3, 5, 7, 8, 9, 250'000'000));
+    EXPECT_TRUE(rows->getChar(6, letter) && letter == 'x');
+
+    ASSERT_TRUE(rows->fetchNext());
     bool isNull = false;
-    const std::unique_ptr<gis::Geometry> geometry(rows->createGeometryFromWKT(isNull, 0));
-    const auto* point = dynamic_cast<gis::Point*>(geometry.get());
-    EXPECT_TRUE(point && point->getY() == 2);
-    EXPECT_EQ(rows->createGeometryFromWKT(isNull, 1), nullptr);
+    EXPECT_TRUE(rows->getBool(0, flag) && !flag);
+    EXPECT_TRUE(rows->getBigInt(big, isNull, 5) && isNull);
+    EXPECT_TRUE(!rows->getLong(2, number) && number == 0);
+}
+
+TEST_P(OdbcText, APreparedStatementTakesValuesOfAnyLengthInTurn) {
+    database.shell(isSQLite() ? "CREATE TABLE t (n INTEGER, w TEXT, b VARBINARY(8));"
+                              : "CREATE TABLE t (n INTEGER, w TEXT, b BYTEA);");
+    Statement insert(source);
+    ASSERT_TRUE(insert.initialize(
+        "INSERT INTO t VALUES (?, ?, ?)",
+        {Statement::TYPE_INTEGER, Statement::TYPE_WVARCHAR, Statement::TYPE_VARBINARY}, 1));
+    ASSERT_TRUE(insert.prepare());
+    const auto textOf = [](int length) {
+        std::wstring text;
+        while (std::ssize(text) < length) text += L"\u00e9\U0001F69A\\\r\n"[text.size() % 5];
+        return text;
+    };
+    const std::vector<int> lengths = {5, 70'000, 0, 4000, 4001, 9};
+    for (int n = 0; const int length : lengths) {
+        ASSERT_TRUE(insert.setInt(0, 0, n++) && insert.setWString(0, 1, textOf(length)) &&
+                    insert.setBinary(0, 2, randomBytes(length, 1)));
+        ASSERT_TRUE(Rows(source.execute(error, insert))) << length;
+    }
+    EXPECT_EQ(database.shell("SELECT length(w), length(b) FROM t ORDER BY n"),
+              "5|5\n70000|70000\n0|0\n4000|4000\n4001|4001\n9|9");
+    EXPECT_FALSE(insert.setWString(0, 1, std::wstring(L"a\0b", 3))) << "it would be cut";
+
+    const Rows rows = select("SELECT w, b FROM t ORDER BY n");
+    for (const int length : lengths) {
+        std::wstring text;
+        Bytes bytes;
+        bool isNull = true;
+        EXPECT_TRUE(rows->getWString(text, isNull, 0) && !isNull && text == textOf(length))
+            << length << ' ' << text.size();
+        EXPECT_TRUE(rows->getBinary(bytes, isNull, 1) && !isNull && bytes == randomBytes(length, 1))
+            << length << ' ' << bytes.size();
+        rows->fetchNext();
+    }
+}
+
+TEST_P(OdbcText, TextLongerThanItsDescriptionIsNotCut) {
+    const std::string text = toHex(randomBytes(5'000, 2)) + "\u20ac";
+    const Rows rows =
+        select("SELECT CAST('" + text + "' AS VARCHAR), CAST('\u20ac\u20ac' AS VARCHAR(2))");
+    std::string read;
+    ASSERT_TRUE(rows);
+    EXPECT_TRUE(rows->getString(0, read) && read == text) << read.size();
+    EXPECT_TRUE(rows->getString(1, read) && read == "\u20ac\u20ac") << read;
+}
+
+TEST_P(Odbc, ARowThatFailsEndsItsArray) {
+    database.shell("CREATE TABLE t (n INTEGER PRIMARY KEY);");
+    Statement insert(source);
+    ASSERT_TRUE(insert.initialize("INSERT INTO t VALUES (?)", {Statement::TYPE_INTEGER}, 1));
+    ASSERT_TRUE(insert.changeMaximumNumberOfRows(3));
+    ASSERT_TRUE(insert.setInt(0, 0, 1) && insert.setInt(1, 0, 1) && insert.setInt(2, 0, 2));
+    std::vector<ODBCDataSource::RowStatusEnum> statuses;
+    EXPECT_FALSE(source.execute(error, statuses, insert));
+    EXPECT_EQ(database.shell("SELECT n FROM t"), "1");
+    using Source = ODBCDataSource;
+    EXPECT_EQ(statuses, isSQLite() ? std::vector(3, Source::ROW_DIAGNOSTICS_UNAVAILABLE)
+                                   : std::vector({Source::ROW_SUCCEEDED, Source::ROW_FAILED,
+                                                  Source::ROW_UNUSED}));
+
+    insert.clearParameterValues();
+    ASSERT_TRUE(insert.setInt(0, 0, 7) && Rows(source.execute(error, statuses, insert)));
+    EXPECT_EQ(statuses, std::vector{ODBCDataSource::ROW_SUCCEEDED});
+    EXPECT_EQ(database.shell("SELECT n FROM t WHERE n > 2"), "7");
+}
+
+/// Reads a geometry from the text of column 0 and from the bytes of column 1, in each way.
+template <class Class>
+void expectGeometry(const ResultSet& row,
+                    bool (ResultSet::*fromText)(Class&, bool&, unsigned int) const,
+                    bool (ResultSet::*fromBytes)(Class&, bool&, unsigned int) const) {
+    Class ofText, ofBytes;
+    bool isNull = true;
+    EXPECT_TRUE((row.*fromText)(ofText, isNull, 0) && (row.*fromBytes)(ofBytes, isNull, 1));
+    const std::unique_ptr<gis::Geometry> madeOfText(row.createGeometryFromWKT(isNull, 0));
+    const std::unique_ptr<gis::Geometry> madeOfBytes(row.createGeometryFromWKB(isNull, 1));
+    Bytes stored, exported;
+    ASSERT_TRUE(row.getBinary(stored, isNull, 1));
+    for (const Class* geometry : {&ofText, &ofBytes, dynamic_cast<Class*>(madeOfText.get()),
+                                  dynamic_cast<Class*>(madeOfBytes.get())}) {
+        ASSERT_TRUE(geometry && geometry->exportToWKB(exported, MemoryUtilities::ENDIAN_LITTLE));
+        EXPECT_EQ(toHex(exported), toHex(stored));
+    }
+}
+
+TEST_P(Odbc, TextAndBytesBecomeGeometry) {
+    const std::string one = "000000000000F03F", two = "0000000000000040";
+    const std::string point = "0101000000" + one + two;
+    const std::string line = "010200000002000000" + one + two + two + one;
+    const std::string polygon =
+        "01030000000100000004000000" + one + one + two + one + two + two + one + one;
+    const std::pair<std::string, std::string> kForms[] = {
+        {"POINT (1 2)", point},
+        {"LINESTRING (1 2, 2 1)", line},
+        {"POLYGON ((1 1, 2 1, 2 2, 1 1))", polygon},
+        {"MULTIPOINT ((1 2))", "010400000001000000" + point},
+        {"MULTILINESTRING ((1 2, 2 1))", "010500000001000000" + line},
+        {"MULTIPOLYGON (((1 1, 2 1, 2 2, 1 1)))", "010600000001000000" + polygon},
+        {"GEOMETRYCOLLECTION (POINT (1 2))", "010700000001000000" + point},
+        {"POINT Z (1 2 1)", "01E9030000" + one + two + one},
+        {"POINT (", "0101000000"}};
+    std::string sql =
+        isSQLite() ? "CREATE TABLE t (a TEXT, b BLOB);" : "CREATE TABLE t (a TEXT, b BYTEA);";
+    for (const auto& [text, hex] : kForms) {
+        sql += "INSERT INTO t VALUES ('" + text + (isSQLite() ? "', x'" : "', '\\x") + hex + "');";
+    }
+    database.shell(sql + "INSERT INTO t VALUES (NULL, NULL);");
+
+    const Rows rows = select("SELECT a, b FROM t");
+    const auto expectNext = [&](auto fromText, auto fromBytes) {
+        expectGeometry(*rows, fromText, fromBytes);
+        rows->fetchNext();
+    };
+    expectNext(&ResultSet::getPointFromWKT, &ResultSet::getPointFromWKB);
+    expectNext(&ResultSet::getLineStringFromWKT, &ResultSet::getLineStringFromWKB);
+    expectNext(&ResultSet::getPolygonFromWKT, &ResultSet::getPolygonFromWKB);
+    expectNext(&ResultSet::getMultiPointFromWKT, &ResultSet::getMultiPointFromWKB);
+    expectNext(&ResultSet::getMultiLineStringFromWKT, &ResultSet::getMultiLineStringFromWKB);
+    expectNext(&ResultSet::getMultiPolygonFromWKT, &ResultSet::getMultiPolygonFromWKB);
+    expectNext(&ResultSet::getGeometryCollectionFromWKT, &ResultSet::getGeometryCollectionFromWKB);
+    expectNext(&ResultSet::getPointFromWKT, &ResultSet::getPointFromWKB);
+
+    bool isNull = false;
+    gis::Point none;
+    EXPECT_FALSE(rows->createGeometryFromWKT(isNull, 0) || rows->createGeometryFromWKB(isNull, 1));
+    EXPECT_TRUE(rows->fetchNext() && rows->getPointFromWKB(none, isNull, 1) && isNull);
+}
+
+TEST_P(Odbc, TheCursorLibraryScrolls) {
+    database.shell(
+        "CREATE TABLE t (n INTEGER, s VARCHAR(9)); INSERT INTO t VALUES (10, 'a'), (20, 'b');");
+    source.reset();
+    ASSERT_TRUE(source.setUseCursorsLibrary(true) &&
+                source.initialize(database.connectionString(), true) && source.connect(connection));
+    EXPECT_FALSE(source.setUseCursorsLibrary(false));
+    const Rows rows = select("SELECT n, s FROM t ORDER BY n");
+    int n = 0;
+    std::string s;
+    ASSERT_TRUE(rows);
+    EXPECT_TRUE(rows->fetchLast() && rows->getInt(0, n) && n == 20);
+    EXPECT_TRUE(rows->fetchFirst() && rows->getInt(0, n) && n == 10);
+    EXPECT_TRUE(rows->getString(1, s) && s == "a");
 }
 
 TEST_P(Odbc, ABuiltQueryFindsWhatHandWrittenSqlDoes) {
@@ -176,6 +366,53 @@ TEST_P(Odbc, ABuiltQueryFindsWhatHandWrittenSqlDoes) {
     EXPECT_EQ(found, database.shell("SELECT n, s FROM t WHERE w < '2013-03-05 12:00:00' AND "
                                     "(s = 'o''clock' OR n >= 3)") +
                          '\n');
+}
+
+using OdbcServer = Odbc;
+INSTANTIATE_TEST_SUITE_P(, OdbcServer, testing::Values(Dbms::PostgreSQL));
+
+TEST_P(OdbcServer, IsReachedByItsDataSourceNameAndNeverLogsThePassword) {
+    std::string settings = "[archives]\n" + database.connectionString() + '\n';
+    settings.replace(settings.find("Server="), 6, "Servername");
+    std::ranges::replace(settings, ';', '\n');
+    const auto takeOut = [&](const std::string& key) {
+        const std::size_t start = settings.find(key), end = settings.find('\n', start);
+        const std::string value = settings.substr(start, end - start).substr(key.size());
+        settings.erase(start, end - start);
+        return value;
+    };
+    const std::string user = takeOut("Uid="), password = takeOut("Pwd=");
+    const TemporaryDirectory folder;
+    writeText(folder / "odbc.ini", settings);
+    setenv("ODBCINI", (folder / "odbc.ini").c_str(), 1);
+
+    ODBCDataSource named;
+    std::ostringstream log;
+    Logger::setStream(&log);
+    EXPECT_FALSE(named.initialize("archives", user, "wrong-secret"));
+    Logger::setStream(nullptr);
+    EXPECT_NE(log.str().find("Unable to connect (DSN: archives, Username: " + user + ')'),
+              std::string::npos);
+    EXPECT_EQ(log.str().find("wrong-secret"), std::string::npos);
+
+    EXPECT_TRUE(named.initialize("archives", user, password));
+    database.dropConnections();  // A pool must not hand out the one that `initialize` tried.
+    unsigned int number = 0;
+    std::string name;
+    EXPECT_TRUE(named.connect(number) && Rows(named.execute(number, "SELECT * FROM Archive")));
+    EXPECT_TRUE(named.getInformation(number, ODBCDataSource::DBMS_NAME, name));
+    EXPECT_EQ(name, "PostgreSQL");
+    unsetenv("ODBCINI");
+}
+
+TEST_P(OdbcServer, GivesSeveralResultsOfOneText) {
+    ODBCResultSet* rows = source.execute(error, connection, "SELECT 1; SELECT 'a', 2",
+                                         ODBCDataSource::FORWARD_ONLY, ODBCDataSource::READ_ONLY);
+    int n = 0;
+    ASSERT_TRUE(rows && source.moreResults(error, rows));
+    EXPECT_TRUE(rows->getInt(1, n) && n == 2);
+    EXPECT_FALSE(source.moreResults(error, rows));
+    EXPECT_TRUE(select("SELECT 1")) << "the connection is free again";
 }
 
 TEST(OdbcErrors, AreClassifiedByTheirState) {

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 #include <algorithm>
+#include <filesystem>
 #include <fstream>
+#include <future>
 #include <map>
 #include <random>
 
@@ -173,7 +175,7 @@ TEST_P(Store, ArchivesAreNamedApartDescribedAndRemoved) {
     EXPECT_TRUE(FileUtilities::fileExists(found.front().getFilename()));
     keyed.shell("ALTER TABLE Away RENAME TO Archive");
     EXPECT_TRUE(archives.removeArchive(found.front()));
-    EXPECT_FALSE(FileUtilities::fileExists(found.front().getFilename()));
+    EXPECT_TRUE(std::filesystem::is_empty(home / "new"));
     EXPECT_EQ(keyed.shell("SELECT X FROM AnnotationAction; SELECT 1 FROM AnnotationBinary"), "");
     EXPECT_FALSE(other.annotations.create(annotation, key, 0, ""));
     EXPECT_FALSE(archives.initialize(home.path(), &keyed.dataSource(), "Archive WHERE 1=1 --",
@@ -217,6 +219,52 @@ TEST_P(Store, OnlyAnActionWhosePayloadIsGoneIsDeleted) {
     EXPECT_EQ(database.shell("SELECT ANNOTATION_TEXT FROM AnnotationText"), "first");
 }
 
+TEST_P(Store, WhatTheTablesRefuseIsReportedAndChangesNoAnnotation) {
+    Buffer payload;
+    Annotation annotation(0, TestStore::kText, &payload, "", {}, 0);
+    Payloads::setText(&annotation, "kept");
+    ASSERT_TRUE(store->annotations.create(annotation, id, 500, ""));
+    const Scene before = status(500);
+
+    database.shell("ALTER TABLE AnnotationText RENAME TO Away");
+    Action later(Action::CREATE, 600, &annotation);
+    EXPECT_FALSE(store->annotations.modify(id, 550, annotation, ""));
+    EXPECT_FALSE(store->actions.update(id, &later, 500, &store->payloads));
+    restart();
+    EXPECT_FALSE(store->annotations.handleArchiveSliceRemoval(id, 100)) << "it cannot be loaded";
+    EXPECT_TRUE(store->annotations.handleArchiveSliceRemoval(ArchiveID(99), 100));
+    database.shell("ALTER TABLE Away RENAME TO AnnotationText");
+    EXPECT_EQ(database.shell("SELECT a.OFFSET FROM AnnotationAction a"), "500");
+    EXPECT_EQ(status(500), before);
+
+    database.shell("ALTER TABLE AnnotationAction RENAME TO Away");
+    EXPECT_FALSE(store->annotations.removeAnnotation(id, annotation.getID()));
+    database.shell("ALTER TABLE Away RENAME TO AnnotationAction");
+    restart();
+    EXPECT_EQ(status(500), before);
+}
+
+TEST_P(Store, ThreadsShareIt) {
+    constexpr int kThreads = 3, kRounds = 5;
+    const auto work = [&] {
+        for (int round = 0; round < kRounds; ++round) {
+            Archive own;
+            Buffer payload;
+            Annotation annotation(0, TestStore::kBinary, &payload, "", {}, 0);
+            EXPECT_TRUE(store->annotations.create(annotation, store->record(own), 0, ""));
+            EXPECT_TRUE(store->annotations.create(annotation, id, round, ""));
+            EXPECT_TRUE(status(round).contains(annotation.getID()));
+            EXPECT_TRUE(store->archives.removeArchive(own));
+        }
+    };
+    std::vector<std::future<void>> threads;
+    for (int n = 0; n < kThreads; ++n) threads.push_back(std::async(std::launch::async, work));
+    for (auto& thread : threads) thread.get();
+    EXPECT_EQ(
+        database.shell("SELECT COUNT(DISTINCT ANNOTATION_ID), COUNT(*) FROM AnnotationBinary"),
+        "15|15");
+}
+
 TEST_P(Store, TextsAndSymbolsAreFoundWhereTheyWereCreated) {
     /// Stands for a client, and keeps the rows as text.
     struct Runner : QueryRunner {
@@ -247,6 +295,25 @@ TEST_P(Store, TextsAndSymbolsAreFoundWhereTheyWereCreated) {
     EXPECT_TRUE(Payloads::querySymbolAnnotation({3, 7}, "AnnotationSymbol", &runner, results));
     EXPECT_EQ(runner.rows, "1|40|7");
     EXPECT_FALSE(Payloads::querySymbolAnnotation({}, "AnnotationSymbol", &runner, results));
+}
+
+TEST(ArchiveFile, MovesWithItsSlicesAndGoesOnRecording) {
+    const TemporaryDirectory home, elsewhere;
+    const Bytes bytes = randomBytes(100, 1);
+    Archive archive;
+    archive.initialize({{}, home / "a.xml", "", "", 0}, "ts", "first.ts");
+    ASSERT_TRUE(archive.open() && archive.write(bytes.data(), 100) && archive.newSlice("next.ts"));
+    ASSERT_TRUE(archive.move(elsewhere / "b.xml", "slices"));
+    ASSERT_TRUE(archive.write(bytes.data(), 20));
+    archive.close();
+
+    ArchiveInformation information;
+    unsigned long long length = 0;
+    EXPECT_TRUE(archive.getArchiveInformation(information) && archive.getLength(length));
+    EXPECT_EQ(information.getFilename(), elsewhere / "b.xml");
+    EXPECT_EQ(length, 120u);
+    EXPECT_EQ(readFile(elsewhere / "slices/first.ts"), bytes);
+    EXPECT_FALSE(FileUtilities::fileExists(home / "a.xml"));
 }
 
 TEST(ArchiveFile, ReportsAFullDisk) {

@@ -1,0 +1,90 @@
+// Built queries, from the client through the server to each database.
+
+#include <gtest/gtest.h>
+
+#include "quarnel/base/BufferDeserializer.h"
+#include "quarnel/strell/client/Client.h"
+#include "quarnel/strell/query/DateTimeQueryConstraint.h"
+#include "quarnel/strell/query/StringQueryConstraint.h"
+#include "tests/support/archive/TestDatabase.h"
+#include "tests/support/server/TestServer.h"
+
+namespace quarnel::test {
+namespace {
+
+using namespace strell;
+
+Timestamp atHour(unsigned int hour) {
+    return {2013, 3, 5, hour, 0, 0, 0};
+}
+
+struct CustomQuery : testing::TestWithParam<Dbms> {
+    void SetUp() override {
+        DataSource& source = database.dataSource();
+        DataSource::ErrorEnum error{};
+        unsigned int connection = 0;
+        ASSERT_TRUE(source.connect(connection));
+        for (unsigned int hour = 7;
+             const std::string text : {"C:\\new!", "C:new", "2013-03-05T07:00:00"}) {
+            ResultSet* rows = source.execute(
+                error, connection,
+                "INSERT INTO Archive (FILENAME, SERVICE_ID, DESCRIPTION, DATE_TIME_CREATED) "
+                "VALUES ('', '', ?, ?)",
+                {text, atHour(hour++)});
+            ASSERT_TRUE(source.deallocate(rows));
+        }
+        ASSERT_TRUE(client.initialize());
+        ASSERT_EQ(client.connect("127.0.0.1", host.server.getPort(), 5000), Client::CONNECTED);
+    }
+
+    /// The IDs of the archives that meet the constraint, one digit each.
+    std::string find(const QueryConstraint& constraint) {
+        QueryConstraintGroup condition;
+        condition.addConstraint(&constraint);
+        QueryStatement statement;
+        statement.addTableName("Archive");
+        statement.addDataColumn("ID", QueryResult::DATA_TYPE_INT);
+        statement.setConstraintGroup(&condition);
+        std::list<QueryResult> results;
+        if (!client.query(statement, results, 0)) return "refused";
+
+        std::string ids;
+        for (const QueryResult& result : results) {
+            int id = 0;
+            BufferDeserializer(result.getData()).deserialize(id);
+            ids += std::to_string(id);
+            delete result.getData();
+        }
+        return ids;
+    }
+
+    const TemporaryDirectory folder;
+    TestDatabase database{GetParam()};
+    TestServer host{database.dataSource(), folder.path()};
+    Client client;
+};
+INSTANTIATE_TEST_SUITE_P(, CustomQuery, testing::Values(Dbms::SQLite, Dbms::PostgreSQL));
+
+TEST_P(CustomQuery, LiteralsMeanTheSameOnEachDatabase) {
+    using Time = DateTimeQueryConstraint;
+    for (const auto format : {Time::ISO8601_FORMAT, Time::ODBC_FORMAT}) {
+        Time created("DATE_TIME_CREATED");
+        created.setFormat(format);
+        created.setEquality(atHour(8));
+        EXPECT_EQ(find(created), "2") << format;
+        created.setLowerBound(atHour(7), false);
+        created.setUpperBound(atHour(9), true);
+        EXPECT_EQ(find(created), "23") << format;
+    }
+
+    StringQueryConstraint description("DESCRIPTION");
+    description.setString("2013-03-05T07:00:00", true);
+    EXPECT_EQ(find(description), "3") << "a text that looks like a time";
+    for (const auto& [part, ids] : {std::pair{":\\n", "1"}, {"w!", "1"}, {"C%n_w", "12"}}) {
+        description.setString(part, false);
+        EXPECT_EQ(find(description), ids) << part;
+    }
+}
+
+}  // namespace
+}  // namespace quarnel::test
