@@ -11,12 +11,23 @@ unsigned int bodyLength(const AudioFrameHeader& header) {
     return header.getSideInformationLength() + header.getMainDataLength();
 }
 
-/// Whether the next `length` bytes are followed by a header, or by too little to tell.
+/// Whether a header lies at the read position, or too little to tell.
+bool mayBeAtHeader(const Buffer& buffer) {
+    return buffer.getLength() < AudioFrameHeader::kLength || AudioFrameHeader().peek(buffer);
+}
+
+bool skipStraySyncByte(Buffer& buffer) {
+    unsigned char byte = 0;
+    return buffer.read(&byte, 1) == 1 && byte == 0xFF;
+}
+
+/// Whether another frame may follow the next `length` bytes. Leaves the read position as it is.
 bool endsAtFrameBoundary(Buffer& buffer, unsigned int length) {
-    if (buffer.getLength() < length + AudioFrameHeader::kLength) return true;
+    const unsigned int start = buffer.getReadOffset();
     buffer.seek(length, true);
-    const bool isFollowed = AudioFrameHeader().peek(buffer);
-    buffer.seek(length, false);
+    const bool isFollowed =
+        mayBeAtHeader(buffer) || (skipStraySyncByte(buffer) && mayBeAtHeader(buffer));
+    buffer.seek(start);
     return isFollowed;
 }
 

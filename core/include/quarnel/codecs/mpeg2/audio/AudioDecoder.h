@@ -11,8 +11,9 @@ struct AudioFrameHeader;
 class AudioFrameDecoder;
 
 /// Decodes layers II and III of MPEG-1 audio (ISO/IEC 11172-3) and of its half-rate extension
-/// (ISO/IEC 13818-3). Layer I, MPEG-2.5 and free-format streams give no output, and checksums are
-/// not verified. For one thread at a time.
+/// (ISO/IEC 13818-3). Layer I, MPEG-2.5 and free-format streams give no output, nor does layer II
+/// at a bit rate that the standard forbids in its mode, such as mono above 192 kbit/s. Checksums
+/// are not verified. For one thread at a time.
 class QUARNEL_API AudioDecoder : public codecs::AudioDecoder {
 public:
     AudioDecoder();
@@ -25,8 +26,8 @@ public:
     bool read(const unsigned char* data, unsigned int length) override;
 
     /// Replaces the samples, channel count and sample rate of `audio` by those of the next frame:
-    /// signed 16-bit values in the host's byte order, left before right. Bytes between frames and
-    /// frames that cannot be decoded are passed over.
+    /// signed 16-bit values in the host's byte order, left before right. Frames that cannot be
+    /// decoded are passed over, and so is junk, with the frame that it directly follows.
     bool decode(Audio& audio) override;
 
     void reset() override;

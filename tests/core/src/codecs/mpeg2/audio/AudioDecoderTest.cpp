@@ -4,6 +4,7 @@
 #include <cstring>
 #include <random>
 
+#include "core/src/codecs/mpeg2/audio/ScaleFactorBands.h"
 #include "libs/bytes/BitWriter.h"
 #include "quarnel/base/Audio.h"
 #include "quarnel/codecs/mpeg2/audio/AudioDecoder.h"
@@ -107,7 +108,9 @@ TEST(MpegAudio, LayerIIIAt24KilohertzEqualsLame) {
 
 /// Intensity stereo, which no encoder here writes: random quadruples, few in the right channel,
 /// and random positions below the values that decoders treat differently.
-Bytes intensityStream(bool halfRate, bool shortBlocks) {
+Bytes intensityStream(bool halfRate, BlockKind blocks) {
+    const int positions = std::array{21, 36, halfRate ? 33 : 35}[static_cast<int>(blocks)];
+    const int windowing = std::array{0, 0b1100, 0b1101}[static_cast<int>(blocks)];
     const std::size_t frameLength = halfRate ? 720 : 1440;
     std::mt19937 random(9);
     Bytes stream;
@@ -120,17 +123,15 @@ Bytes intensityStream(bool halfRate, bool shortBlocks) {
         for (int part = 0; part < (halfRate ? 2 : 4); ++part) {
             const bool right = part % 2;
             const std::size_t start = main.position();
-            for (int band = 0; right && band < (shortBlocks ? 36 : 21); ++band) {
-                main.write(3, random() % 7);
-            }
-            for (int quadruple = 0; quadruple < (right ? 12 : 140); ++quadruple) {
+            for (int band = 0; right && band < positions; ++band) main.write(3, random() % 7);
+            for (int quadruple = 0; quadruple < (right ? 4 + 2 * frame : 140); ++quadruple) {
                 main.write(8, random() % 16);  // four values of 1, and their signs
             }
             const unsigned int threeBits = halfRate ? 2 * (3 * 36 + 3 * 6 + 3) + frame / 4 : 13;
             side.write(12, main.position() - start);
             side.write(9, 0).write(8, 180);  // no pairs; the gain
             side.write(halfRate ? 9 : 4, right ? threeBits : 0);
-            side.write(23, shortBlocks ? 0b110 << 20 : 0);
+            side.write(4, windowing).write(19, 0);
             side.write(halfRate ? 2 : 3, 1);  // the quadruple table of four bits
         }
         main.alignToByte();
@@ -142,11 +143,53 @@ Bytes intensityStream(bool halfRate, bool shortBlocks) {
 
 TEST(MpegAudio, IntensityStereoEqualsFfmpeg) {
     for (const bool halfRate : {false, true}) {
-        for (const bool shortBlocks : {false, true}) {
-            SCOPED_TRACE(testing::Message() << halfRate << shortBlocks);
-            expectEqualToFfmpeg(intensityStream(halfRate, shortBlocks), "mp3float");
+        for (const BlockKind blocks : {BlockKind::Long, BlockKind::Short, BlockKind::Mixed}) {
+            SCOPED_TRACE(testing::Message() << halfRate << static_cast<int>(blocks));
+            expectEqualToFfmpeg(intensityStream(halfRate, blocks), "mp3float");
         }
     }
+}
+
+TEST(MpegAudio, ARegionBeyondTheLastBandEndsThere) {
+    constexpr int kPairs = 288;
+    std::mt19937 random(3);
+    Bytes stream;
+    for (int frame = 1; frame <= 8; ++frame) {
+        bytes::BitWriter bits(stream);
+        bits.write(32, 0xFFF3E8C0).write(9, 0);  // half rate, mono
+        bits.write(12, 5 * kPairs).write(9, kPairs).write(8, 180).write(10, 0);
+        bits.write(5, 1).write(5, 1).write(5, 0);  // the last region's table would be silent
+        bits.write(4, 15).write(3, 7).write(2, 0);  // the first two take 24 of the 22 bands
+        for (int pair = 0; pair < kPairs; ++pair) bits.write(5, random() % 4);
+        stream.resize(frame * 720);
+    }
+    expectEqualToFfmpeg(stream, "mp3float");
+}
+
+TEST(MpegAudio, RefusesWhatTheStandardForbidsOrIsNotBuilt) {
+    const std::tuple<const char*, std::size_t, bool> headers[] = {
+        {"FFFDA4C0", 576, true},    // layer II, mono at 192 kbit/s
+        {"FFFDE4C0", 1152, false},  // and at 384
+        {"FFFDE400", 1152, true},   // stereo at 384
+        {"FFFD2400", 144, false},   // and at 48
+        {"FFFF4400", 128, false},   // layer I
+        {"FFE38400", 384, false},   // MPEG-2.5
+        {"FFFB0400", 384, false},   // free format
+    };
+    for (const auto& [header, length, isDecoded] : headers) {
+        Bytes frame = test::fromHex(header);
+        frame.resize(length);
+        EXPECT_EQ(!decode(frame).empty(), isDecoded) << header;
+    }
+}
+
+TEST(MpegAudio, AStraySyncByteBetweenFramesLosesNeither) {
+    constexpr int kFrameLength = 576;
+    const Bytes intact = encode(kTwolame + "-s 48000 -b 192");
+    Bytes stream = intact;
+    stream.insert(stream.begin() + 10 * kFrameLength, 0xFF);
+    for (const std::size_t chunk : {10 * kFrameLength + 4, 1 << 20})
+        EXPECT_TRUE(decode(stream, chunk) == decode(intact)) << chunk;
 }
 
 TEST(MpegAudio, FindsFramesAfterJunkAndAcrossAChangeOfLayer) {
@@ -187,7 +230,7 @@ TEST(MpegAudio, NeedsInitialisingAndForgetsOnReset) {
 TEST(MpegAudio, DamagedStreamsGiveWholeGranules) {
     test::Mutator mutator(160);
     for (Bytes stream : {encode(kTwolame + "-s 44100 -b 96 -m j"), encode(kLame + "-b 128"),
-                         encode(kLame + "-b 32 --resample 22.05"), intensityStream(true, true)}) {
+                         encode(kLame + "-b 32 --resample 22.05"), intensityStream(true, BlockKind::Short)}) {
         stream.resize(1500);
         for (int round = 0; round < 400; ++round) {
             EXPECT_EQ(decode(mutator.mutate(stream)).size() % 576, 0u);
