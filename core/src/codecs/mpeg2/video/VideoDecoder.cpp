@@ -145,7 +145,6 @@ VideoDecoder::DecodedTypeEnum VideoDecoder::decode(Image& image, Buffer& userDat
     if (_self->isReverse()) return reverseDecode(&image, nullptr) ? DECODED_IMAGE : DECODED_NONE;
 
     while (forwardDecode(&image, nullptr)) {
-        if (!isUserDataReordered()) return DECODED_IMAGE;
         const bool countsAsImage = !_self->lastFrameSkipped || _self->returnOnSkippedFrames;
         if (getPictureUserData(userData))
             return countsAsImage ? DECODED_IMAGE_AND_USER_DATA : DECODED_USER_DATA;

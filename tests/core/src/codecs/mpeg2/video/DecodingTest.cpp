@@ -103,6 +103,32 @@ TEST(VideoDecoding, DecodesDPicturesAndMacroblockStuffing) {
     EXPECT_EQ(decodeAll(stream), Frames{expected});
 }
 
+TEST(VideoDecoding, VectorsStopAtTheEdgesOfTheReference) {
+    Bytes stream = fromHex("000001b3 020010 13 ffffe018 00000100 000ffff8 00000101");
+    bytes::BitWriter bits(stream);
+    bits.write(6, 0b00001'0);
+    for (int macroblock = 0; macroblock < 2; ++macroblock) {
+        bits.ones(2).write(8, 0b101'111'10);  // intra, and luma rises by 7
+        for (int block = 1; block < 4; ++block) bits.write(5, 0b100'10);
+        bits.write(8, 0b00'10'00'10);
+    }
+    bits.alignToByte().write(32, 0x100).write(32, 0x0057FFFB).write(8, 0x80);  // P, f_code 7
+    bits.write(32, 0x101).write(6, 0b00001'0);
+    bits.write(4, 0b1'001).write(13, 0b000011'0'000000).write(13, 0b000011'0'000000);  // +193
+    bits.write(4, 0b1'001).write(14, 0b0000011'1'000000).write(14, 0b0000011'1'000000);  // -192
+    bits.alignToByte().write(32, 0x1B7);
+
+    Bytes swapped(32 * 16 * 3 / 2, 128);
+    for (int i = 0; i < 32 * 16; ++i) swapped[i] = i % 32 < 16 ? 142 : 135;
+    EXPECT_EQ(decodeAll(stream).at(1), swapped);
+}
+
+TEST(VideoDecoding, AnEndCodeAfterACutOffHeaderReleasesTheHeldPicture) {
+    const Bytes stream = encodeScene("-frames:v 3", 64, 48);
+    EXPECT_EQ(decodeAll(joined(withoutEndCode(stream), fromHex("00000100 00d7 000001b7"))),
+              decodeAll(stream));
+}
+
 TEST(VideoDecoding, RecoversFromAnOversizeSliceAndALostFirstSlice) {
     Bytes stream = encodeScene("-g 1 -frames:v 4", 64, 48);
     const Frames intact = decodeAll(stream);

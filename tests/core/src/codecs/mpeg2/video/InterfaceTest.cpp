@@ -130,6 +130,21 @@ TEST(VideoInterface, ReportsHeadersAndCropsToTheDisplayExtension) {
     EXPECT_EQ(std::pair(x, y), std::pair(0xFFFF, 4));
 }
 
+TEST(VideoInterface, CopesWithAnOddSizeAnEmptyDisplayAndAHugeRate) {
+    Bytes stream = encodeScene("-frames:v 2", 91, 71);
+    const std::size_t extension = findCodes(stream, 0xB5)[0] + 4;
+    stream[extension + 2] |= 0x1F;  // the top bits of the bit rate
+    insertUnit(stream, findCodes(stream, 0xB8)[0], 0xB5, fromHex("2A 0002 0000"));
+
+    VideoDecoder decoder;
+    Image image(Image::YUV420, Image::TOP_LEFT);
+    unsigned byteRate = 0;
+    ASSERT_TRUE(decoder.initialize() && decoder.read(stream.data(), stream.size()) &&
+                decoder.decode(image) && decoder.getByteRate(byteRate));
+    EXPECT_EQ(image.getSize(), Size(92, 72));
+    EXPECT_EQ(byteRate, std::numeric_limits<unsigned>::max());
+}
+
 TEST(VideoInterface, EachPictureKeepsItsTimestamp) {
     const std::pair<Bytes, std::vector<std::uint64_t>> cases[] = {
         {fourPictures(), {0, 2, 3, 1}},
@@ -168,6 +183,8 @@ TEST(VideoInterface, DeliversUserDataInEitherOrder) {
     decoder.reset();
     decoder.reorderUserData(false);
     EXPECT_EQ(traceUserData(decoder, stream), "s 0 1 # 2 # 3 # # ");
+    decoder.setFramesToSkip(1);
+    EXPECT_EQ(traceUserData(decoder, stream), "s 0 1 2 # 3 # ");
 }
 
 TEST(VideoInterface, DeliversUserDataAloneAndJoinsUnits) {
