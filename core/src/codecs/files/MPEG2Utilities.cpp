@@ -48,8 +48,8 @@ bool VideoUtilities::Format::find(StartCodeScanner scanner, bool strictly) {
     bool hasSequence = false;
     bool hasExtension = false;
     unsigned int pictures = 0;
+    if (!strictly) scanner.stopAfter(kFormatReach);
     while (const auto unit = scanner.next()) {
-        if (!strictly && scanner.consumed() > kFormatReach) break;
         bytes::BitReader bits = fieldsOf(*unit);
         if (unit->code() == kSequenceHeader && std::exchange(hasSequence, true)) {
             if (hasExtension || strictly) return hasExtension;
@@ -148,10 +148,12 @@ bool VideoUtilities::getDuration(double& seconds) {
 bool VideoUtilities::getAverageBitRate(unsigned int& bitsPerSecond, std::uint64_t from,
                                        std::uint64_t length) {
     Group first = _start;
-    if (!begin() || (from > _start.offset && !findGroup(first, from, FORWARD))) return false;
+    const bool isPastStart = from > _start.offset;
+    if (!begin() || (isPastStart && !findGroup(first, from, FORWARD))) return false;
 
     Group last;
-    const std::uint64_t end = first.offset + std::min(length, kEndOfFile - first.offset);
+    const std::uint64_t origin = isPastStart ? first.offset : from;
+    const std::uint64_t end = origin + std::min(length, kEndOfFile - origin);
     const bool hasLast =
         (length != 0 && findGroup(last, end, FORWARD)) || findGroup(last, kEndOfFile, REVERSE);
     return hasLast &&

@@ -75,6 +75,9 @@ std::optional<std::size_t> StartCodeScanner::nextBackwards() {
 }
 
 Chunk StartCodeScanner::readChunk() {
+    _ended = _consumed >= _limit;
+    if (_ended) return {};
+
     Chunk chunk = _elementary ? _elementary->next() : Chunk();
     while (_packets && chunk.bytes.empty()) {
         const mpeg2::PESPacket* packet = _packets->next();

@@ -39,6 +39,8 @@ public:
 
     std::optional<StartCode> next();
 
+    /// Reads no further chunk once this much video has been read.
+    void stopAfter(std::uint64_t bytes) { _limit = bytes; }
     /// How much video has been read.
     std::uint64_t consumed() const { return _consumed; }
 
@@ -59,6 +61,7 @@ private:
     std::optional<ChunkReader> _elementary;  ///< Either this or the next.
     std::unique_ptr<PacketReader> _packets;
     std::uint64_t _consumed = 0;
+    std::uint64_t _limit = kEndOfFile;
     bool _ended = false;
 
     Bytes _window;

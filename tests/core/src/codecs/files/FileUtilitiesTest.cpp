@@ -196,6 +196,14 @@ TEST(StartCodeScanner, StopsWhenItMayNotProceed) {
     }
 }
 
+TEST(StartCodeScanner, StopsAtItsLimitWhereThereIsNoStartCode) {
+    const Bytes zeros(100'000);
+    StartCodeScanner scanner(ByteSource::of(zeros), std::nullopt, {});
+    scanner.stopAfter(10'000);
+    EXPECT_FALSE(scanner.next());
+    EXPECT_LT(scanner.consumed(), 10'000u + VideoFileIndexer::BUFFER_LENGTH);
+}
+
 TEST(VideoUtilities, Mpeg2FramesOfOpenGroupsAreWhereItSays) {
     expectFramesWhereSaid<mpeg2::VideoUtilities>(makeClip("vob", "mpeg2video", 2));
 }
@@ -235,6 +243,26 @@ TEST(VideoUtilities, TimeCodesLeadToTheGroupAtOrBeforeTheTarget) {
         indexer.abort();  // concerns only a running scan
         EXPECT_TRUE(indexer.getDuration(time) && time == 109.6);
     }
+}
+
+TEST(VideoUtilities, ReadsAndWritesTheStoredMpeg2Index) {
+    const Bytes form = test::fromHex(
+        "00000001 61 01 4000000000000000 0000000000000234 "  // the file, and its first group
+        "00000001 40AC200000000000 0000000000001000 "        // a discontinuity
+        "4039000000000000 00000002 000000B0 00000090 00 00000000 0100 "  // the format
+        "00000001 0000000000009000 00000064 00000002 0000000000008000 0000000A");
+    mpeg2::VideoUtilities indexer;
+    ASSERT_TRUE(restore(indexer, form));
+    EXPECT_EQ(serialForm(indexer), form);
+    EXPECT_TRUE(indexer.getFilename() == "a" && indexer.isSlicedFile());
+    EXPECT_EQ(indexer.getFrameRate(), 25);
+    EXPECT_EQ(indexer.getCodingType(), mpeg2::VideoUtilities::IPB);
+    EXPECT_EQ(indexer.getSize(), Size(176, 144));
+    double timeCode = 1;
+    indexer.adjustTimeCode(timeCode, 0x1000);
+    EXPECT_EQ(timeCode, 3601);
+
+    EXPECT_FALSE(restore(indexer, {form.begin(), form.end() - 1}) || indexer.isInitialized());
 }
 
 TEST(VideoUtilities, EachDetectsItsOwnCodec) {

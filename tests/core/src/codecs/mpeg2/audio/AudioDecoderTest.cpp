@@ -158,7 +158,7 @@ TEST(MpegAudio, ARegionBeyondTheLastBandEndsThere) {
         bytes::BitWriter bits(stream);
         bits.write(32, 0xFFF3E8C0).write(9, 0);  // half rate, mono
         bits.write(12, 5 * kPairs).write(9, kPairs).write(8, 180).write(10, 0);
-        bits.write(5, 1).write(5, 1).write(5, 0);  // the last region's table would be silent
+        bits.write(5, 1).write(5, 1).write(5, 0);   // the last region's table would be silent
         bits.write(4, 15).write(3, 7).write(2, 0);  // the first two take 24 of the 22 bands
         for (int pair = 0; pair < kPairs; ++pair) bits.write(5, random() % 4);
         stream.resize(frame * 720);
@@ -229,8 +229,9 @@ TEST(MpegAudio, NeedsInitialisingAndForgetsOnReset) {
 
 TEST(MpegAudio, DamagedStreamsGiveWholeGranules) {
     test::Mutator mutator(160);
-    for (Bytes stream : {encode(kTwolame + "-s 44100 -b 96 -m j"), encode(kLame + "-b 128"),
-                         encode(kLame + "-b 32 --resample 22.05"), intensityStream(true, BlockKind::Short)}) {
+    for (Bytes stream :
+         {encode(kTwolame + "-s 44100 -b 96 -m j"), encode(kLame + "-b 128"),
+          encode(kLame + "-b 32 --resample 22.05"), intensityStream(true, BlockKind::Short)}) {
         stream.resize(1500);
         for (int round = 0; round < 400; ++round) {
             EXPECT_EQ(decode(mutator.mutate(stream)).size() % 576, 0u);

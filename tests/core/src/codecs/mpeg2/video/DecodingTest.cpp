@@ -114,7 +114,7 @@ TEST(VideoDecoding, VectorsStopAtTheEdgesOfTheReference) {
     }
     bits.alignToByte().write(32, 0x100).write(32, 0x0057FFFB).write(8, 0x80);  // P, f_code 7
     bits.write(32, 0x101).write(6, 0b00001'0);
-    bits.write(4, 0b1'001).write(13, 0b000011'0'000000).write(13, 0b000011'0'000000);  // +193
+    bits.write(4, 0b1'001).write(13, 0b000011'0'000000).write(13, 0b000011'0'000000);    // +193
     bits.write(4, 0b1'001).write(14, 0b0000011'1'000000).write(14, 0b0000011'1'000000);  // -192
     bits.alignToByte().write(32, 0x1B7);
 
