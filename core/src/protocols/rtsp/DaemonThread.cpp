@@ -1,6 +1,16 @@
 #include "core/src/protocols/rtsp/DaemonThread.h"
 
 namespace quarnel::protocols::rtsp {
+namespace {
+
+/// A plain `bind` falls back on every interface, which would open the files to all of them.
+bool bindExactly(Socket& socket, const std::string& host, unsigned short port) {
+    std::string wanted, bound;
+    return Socket::resolve(wanted, host) && socket.bind(wanted, port) && socket.getAddress(bound) &&
+           bound == wanted;
+}
+
+}  // namespace
 
 DaemonThread::~DaemonThread() {
     _stopping = true;
@@ -10,7 +20,7 @@ DaemonThread::~DaemonThread() {
 
 bool DaemonThread::listen(const std::string& address, unsigned short port) {
     return _socket.create(Socket::TYPE_TCP) && _socket.setReuseAddress(true) &&
-           _socket.setBlocking(false) && _socket.bind(address, port) &&
+           _socket.setBlocking(false) && bindExactly(_socket, address, port) &&
            _socket.listen(Server::MAXIMUM_CONNECTIONS);
 }
 

@@ -22,7 +22,7 @@ bool detectSlicedFile(std::string& filename) {
 
     // Any other ending would change the directory's name, and so lead into another directory.
     constexpr std::size_t kExtensionLength = 4;
-    const std::size_t dot = filename.find_last_of("./");
+    const std::size_t dot = filename.find_last_of("./\\");
     if (dot == std::string::npos || filename[dot] != '.' ||
         filename.size() - dot != kExtensionLength) {
         return false;

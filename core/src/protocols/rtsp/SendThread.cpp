@@ -9,7 +9,6 @@ namespace quarnel::protocols::rtsp {
 namespace {
 
 using namespace std::chrono_literals;
-using Ticks = std::chrono::duration<std::int64_t, std::ratio<1, 90000>>;
 
 /// How often the end of a sliced file is looked at for more.
 constexpr auto kGrowthInterval = 20ms;
@@ -128,7 +127,7 @@ SendThread::Playback SendThread::play(std::string_view header) {
     }
     _state = State::Playing;
     _playStart = _due = Clock::now();
-    _baseTimestamp = 0;
+    _pacer = {};
     _changed.notify_one();
     return playback;
 }
@@ -198,7 +197,8 @@ void SendThread::advance() {
         return readMore();
     }
     if (const auto& sender = _streams[stream]) sender->send(packet);
-    scheduleAfter(packet.getTimestamp());
+    // The next packet waits until the time since PLAY has caught up with this one.
+    _due = _playStart + std::chrono::ceil<Clock::duration>(_pacer.advance(packet.getTimestamp()));
 }
 
 void SendThread::readMore() {
@@ -213,12 +213,6 @@ void SendThread::readMore() {
     } else {
         _state = State::Paused;
     }
-}
-
-// The next packet waits until the time since PLAY has caught up with this one.
-void SendThread::scheduleAfter(std::uint32_t timestamp) {
-    if (_baseTimestamp == 0 || timestamp < _baseTimestamp) _baseTimestamp = timestamp;
-    _due = _playStart + std::chrono::ceil<Clock::duration>(Ticks(timestamp - _baseTimestamp));
 }
 
 }  // namespace quarnel::protocols::rtsp

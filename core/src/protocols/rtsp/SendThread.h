@@ -5,6 +5,7 @@
 #include <map>
 
 #include "core/src/protocols/rtsp/Media.h"
+#include "core/src/protocols/rtsp/Pacer.h"
 #include "core/src/protocols/rtsp/ServerThread.h"
 #include "quarnel/protocols/rtp/Sender.h"
 
@@ -52,7 +53,6 @@ private:
     void advance();
     void seek(double seconds);
     void readMore();
-    void scheduleAfter(std::uint32_t timestamp);
 
     const std::string _name;
     const std::string _localAddress;
@@ -70,7 +70,7 @@ private:
 
     Clock::time_point _playStart;
     Clock::time_point _due;            ///< When to send again.
-    std::uint32_t _baseTimestamp = 0;  ///< That of `_playStart`; 0 until known.
+    Pacer _pacer;
 };
 
 }  // namespace quarnel::protocols::rtsp

@@ -61,7 +61,7 @@ public:
     /// Marks the end of the input, so that nothing is held back any longer.
     virtual void flush() = 0;
     /// Takes that mark away, for more input to follow.
-    virtual void resume() = 0;
+    virtual void resume() {}
     /// Drops the input, as needed after a seek. Sequence numbers go on, and a `flush` stays.
     virtual void reset() = 0;
 };

@@ -33,7 +33,7 @@ public:
     bool isInitialized() const { return _generator.has_value(); }
 
     /// Stops first if it is running. Port 0 lets the system choose; it listens on all interfaces
-    /// unless given the address of one.
+    /// unless given the address of one, and fails for an address that none has.
     bool start(unsigned short port, const std::string& address = "0.0.0.0");
     /// Ends all connections and their sessions.
     bool stop();

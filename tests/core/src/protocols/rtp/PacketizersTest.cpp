@@ -6,6 +6,7 @@
 #include "quarnel/protocols/rtp/MPEG2VideoPacketizer.h"
 #include "quarnel/protocols/rtp/MPEG2VideoProcessor.h"
 #include "tests/support/Mutator.h"
+#include "tests/support/Process.h"
 #include "tests/support/media/Clip.h"
 #include "tests/support/media/Probe.h"
 #include "tests/support/rtp/Loopback.h"
@@ -102,6 +103,24 @@ TEST(H264VideoPacketizer, DerivesTheTimesThatTheEncoderGaveItsPictures) {
         }
         feedDamaged(packetizer, clip.bytes());
     }
+}
+
+TEST(H264VideoPacketizer, AnnouncesTheParameterSetsThatFFmpegWould) {
+    const Clip clip({.format = "h264", .frames = 2, .options = "-profile:v baseline -level 3.0"});
+    H264VideoPacketizer packetizer(1);
+    open(packetizer, clip);
+    sdp::SessionDescription session;
+    std::string text;
+    ASSERT_TRUE(packetizer.generateSessionDescription(session) && session.write(text));
+
+    const std::string theirs = run(words("ffmpeg -nostdin -v error -i " + clip.path() +
+                                         " -c copy -frames:v 0 -f rtp rtp://127.0.0.1:9"));
+    const std::size_t sets = theirs.find("sprop-parameter-sets=");
+    EXPECT_THAT(text, testing::EndsWith(
+        "s=Quarnel Session\r\nc=IN IP4 0.0.0.0\r\nt=0 0\r\na=control:*\r\na=range:npt=0-\r\n"
+        "m=video 0 RTP/AVP 96\r\na=rtpmap:96 H264/90000\r\n"
+        "a=fmtp:96 packetization-mode=1;profile-level-id=42C01E;" +
+        theirs.substr(sets, theirs.find(';', sets) - sets) + "\r\na=control:quarnel1\r\n"));
 }
 
 TEST(H264VideoPacketizer, FragmentsAbove1400BytesAndSkipsEmptyUnits) {

@@ -2,6 +2,7 @@
 
 #include <sstream>
 
+#include "core/src/protocols/rtsp/Pacer.h"
 #include "quarnel/base/FileUtilities.h"
 #include "quarnel/base/SlicedFile.h"
 #include "quarnel/protocols/rtp/MPEG2VideoProcessor.h"
@@ -92,16 +93,21 @@ struct Playback {
     bool elementaryMode;
 };
 
-struct FFmpegPlays : ServerTest, testing::WithParamInterface<Playback> {};
+struct FFmpegPlays : ServerTest, testing::WithParamInterface<Playback> {
+    std::string serveInMode(int frames) {
+        const auto [format, encoder, elementaryMode] = GetParam();
+        server.setMPEG2TSPacketizerStreamingMode(elementaryMode);
+        // Over RTP, ffmpeg drops a last PES packet that does not state its length.
+        return serve({.format = format,
+                      .video = encoder,
+                      .frames = frames,
+                      .bFrames = 2,
+                      .options = elementaryMode ? "" : "-omit_video_pes_length 0"});
+    }
+};
 
 TEST_P(FFmpegPlays, EveryFrameOfTheFile) {
-    const auto [format, encoder, elementaryMode] = GetParam();
-    server.setMPEG2TSPacketizerStreamingMode(elementaryMode);
-    // Over RTP, ffmpeg would wait for ever for the end of a last PES packet without a length.
-    const std::string path = serve({.format = format,
-                                    .video = encoder,
-                                    .bFrames = 2,
-                                    .options = elementaryMode ? "" : "-omit_video_pes_length 0"});
+    const std::string path = serveInMode(30);
     EXPECT_EQ(playWithFFmpeg(), frameHashes(path));
 }
 
@@ -111,6 +117,24 @@ INSTANTIATE_TEST_SUITE_P(
                     Playback{"mpegts", "libx264", true}, Playback{"mpegts", "mpeg2video", true},
                     Playback{"mpegts", "libx264", false}, Playback{"mpegts", "mpeg2video", false}));
 
+struct FFmpegJumps : FFmpegPlays {};
+
+TEST_P(FFmpegJumps, OverTheMiddleOfTheFile) {
+    const auto all = frameHashes(serveInMode(200));
+    // Without accurate seeking ffmpeg shows all that it gets, so only the server skips frames.
+    const auto played =
+        playWithFFmpeg("-analyzeduration 200000 -noaccurate_seek -seek_timestamp 1 -ss 7");
+    ASSERT_GE(played.size(), 10u);
+    EXPECT_TRUE(std::equal(all.end() - 10, all.end(), played.end() - 10));
+    EXPECT_THAT(played, testing::Not(testing::Contains(all[150])));
+}
+
+INSTANTIATE_TEST_SUITE_P(Server, FFmpegJumps,
+                         testing::Values(Playback{"mpeg2video", "mpeg2video", true},
+                                         Playback{"mpegts", "mpeg2video", true},
+                                         Playback{"mpegts", "mpeg2video", false},
+                                         Playback{"mpegts", "libx264", false}));
+
 TEST_F(ServerTest, FFmpegSeeks) {
     const auto all = frameHashes(serve({.frames = 100}));
     // The first key frame after three seconds is frame 80.
@@ -119,7 +143,11 @@ TEST_F(ServerTest, FFmpegSeeks) {
 }
 
 TEST_F(ServerTest, PausesWithoutLossAndSeeksAlsoAfterTheEnd) {
-    const Bytes file = readFile(serve(kMPEG2));
+    // Long enough for a busy machine to pause before the end.
+    constexpr int kFrames = 100;
+    ClipRecipe recipe = kMPEG2;
+    recipe.frames = kFrames;
+    const Bytes file = readFile(serve(recipe));
     Viewer viewer(port, "clip");
     rtp::MPEG2VideoProcessor processor;
     ASSERT_TRUE(processor.initialize(viewer.media.at(0)) && viewer.play());
@@ -128,18 +156,18 @@ TEST_F(ServerTest, PausesWithoutLossAndSeeksAlsoAfterTheEnd) {
     ASSERT_TRUE(viewer.pause());
     std::ranges::copy(viewer.receiveRest(), std::back_inserter(packets));
     const auto pictures = std::ranges::count(packets, true, &MediaPacket::marker);
-    ASSERT_LT(pictures, 30);
+    ASSERT_LT(pictures, kFrames);
     ASSERT_TRUE(viewer.play());
     EXPECT_THAT(viewer.headers["RTP-Info"],
                 testing::EndsWith(";seq=" + std::to_string((packets.back().number + 1) % 65536)));
-    std::ranges::copy(viewer.receivePictures(30 - pictures), std::back_inserter(packets));
+    std::ranges::copy(viewer.receivePictures(kFrames - pictures), std::back_inserter(packets));
     EXPECT_EQ(depacketize(processor, packets), file);
 
-    ASSERT_TRUE(viewer.play("npt=0.8-"));
-    EXPECT_EQ(viewer.headers["Range"], "npt=0.8-");
-    EXPECT_THAT(viewer.headers["RTP-Info"], testing::EndsWith(";rtptime=72000"));
+    ASSERT_TRUE(viewer.play("npt=3.6-"));
+    EXPECT_EQ(viewer.headers["Range"], "npt=3.6-");
+    EXPECT_THAT(viewer.headers["RTP-Info"], testing::EndsWith(";rtptime=324000"));
     const MediaPackets again = viewer.receivePictures(10);
-    EXPECT_EQ(again.front().timestamp, 72000u);
+    EXPECT_EQ(again.front().timestamp, 324000u);
     const Bytes tail = depacketize(processor, again);
     EXPECT_EQ(tail, Bytes(file.end() - tail.size(), file.end()));
 }
@@ -176,6 +204,38 @@ TEST_F(ServerTest, EndsASessionThatWaitsForAFarTimestamp) {
         return !packets.empty() && packets.back().timestamp == 36000u * 90000;
     });
     EXPECT_TRUE(viewer.teardown());
+}
+
+TEST(Pacer, RunsOnAcrossAWrapAndStartsAfreshAfterAJumpBack) {
+    constexpr std::uint32_t kLast = UINT32_MAX;
+    const std::pair<std::vector<std::uint32_t>, std::vector<std::int64_t>> cases[] = {
+        {{0, 0, 900, 1200, 1000}, {0, 0, 0, 300, 100}},
+        {{kLast - 199, 100, kLast - 99, 0, 400}, {0, 300, 100, 200, 600}},
+        {{100, kLast - 99, 0, 400}, {0, 0, 100, 500}},
+        {{3'000'000'000, 3'000'000'100, 500, 600}, {0, 100, 0, 100}},
+    };
+    for (const auto& [timestamps, expected] : cases) {
+        Pacer pacer;
+        std::vector<std::int64_t> times;
+        for (const std::uint32_t timestamp : timestamps) {
+            times.push_back(pacer.advance(timestamp).count());
+        }
+        EXPECT_EQ(times, expected);
+    }
+}
+
+TEST_F(ServerTest, PlaysOnWhereReorderedTimestampsWrap) {
+    serve({.bFrames = 2, .options = "-output_ts_offset 47719.95 -x264-params b-adapt=0"});
+    Viewer viewer(port, "clip");
+    ASSERT_TRUE(viewer.play());
+    const MediaPackets packets = viewer.receivePictures(30);
+    EXPECT_LT(packets.back().timestamp, packets.front().timestamp);
+}
+
+TEST_F(ServerTest, DoesNotListenEverywhereInPlaceOfAForeignAddress) {
+    ASSERT_TRUE(server.initialize());
+    EXPECT_FALSE(server.start(0, "203.0.113.77"));
+    EXPECT_TRUE(server.start(0, "localhost"));
 }
 
 TEST_F(ServerTest, AnswersWithTheStatusOfEachCase) {
