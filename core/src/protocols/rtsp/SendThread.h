@@ -69,7 +69,7 @@ private:
     Buffer _payload{2048};
 
     Clock::time_point _playStart;
-    Clock::time_point _due;            ///< When to send again.
+    Clock::time_point _due;  ///< When to send again.
     Pacer _pacer;
 };
 

@@ -116,11 +116,13 @@ TEST(H264VideoPacketizer, AnnouncesTheParameterSetsThatFFmpegWould) {
     const std::string theirs = run(words("ffmpeg -nostdin -v error -i " + clip.path() +
                                          " -c copy -frames:v 0 -f rtp rtp://127.0.0.1:9"));
     const std::size_t sets = theirs.find("sprop-parameter-sets=");
-    EXPECT_THAT(text, testing::EndsWith(
-        "s=Quarnel Session\r\nc=IN IP4 0.0.0.0\r\nt=0 0\r\na=control:*\r\na=range:npt=0-\r\n"
-        "m=video 0 RTP/AVP 96\r\na=rtpmap:96 H264/90000\r\n"
-        "a=fmtp:96 packetization-mode=1;profile-level-id=42C01E;" +
-        theirs.substr(sets, theirs.find(';', sets) - sets) + "\r\na=control:quarnel1\r\n"));
+    EXPECT_THAT(
+        text,
+        testing::EndsWith(
+            "s=Quarnel Session\r\nc=IN IP4 0.0.0.0\r\nt=0 0\r\na=control:*\r\na=range:npt=0-\r\n"
+            "m=video 0 RTP/AVP 96\r\na=rtpmap:96 H264/90000\r\n"
+            "a=fmtp:96 packetization-mode=1;profile-level-id=42C01E;" +
+            theirs.substr(sets, theirs.find(';', sets) - sets) + "\r\na=control:quarnel1\r\n"));
 }
 
 TEST(H264VideoPacketizer, FragmentsAbove1400BytesAndSkipsEmptyUnits) {

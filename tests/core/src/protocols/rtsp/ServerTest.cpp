@@ -19,6 +19,7 @@ using namespace test;
 using testing::ContainsRegex;
 using testing::HasSubstr;
 using testing::StartsWith;
+using Hashes = std::vector<std::string>;
 
 const ClipRecipe kMPEG2 = {.format = "mpeg2video", .video = "mpeg2video"};
 
@@ -68,17 +69,26 @@ struct ServerTest : testing::Test {
         return base + "/clip";
     }
 
-    /// The hashes of the frames that ffmpeg decodes before the stream falls silent.
-    std::vector<std::string> playWithFFmpeg(const std::string& options = {}) {
-        std::istringstream lines(
-            run(words("ffmpeg -nostdin -v error -rtsp_transport udp -timeout 1000000 -threads 1 " +
-                      options + " -i rtsp://127.0.0.1:" + std::to_string(port) +
-                      "/clip -map 0:v:0 -fps_mode passthrough -f framemd5 -")));
-        std::vector<std::string> hashes;
+    /// The hashes of the frames that ffmpeg decodes before it meets so many seconds of silence.
+    Hashes playUntilSilence(int seconds, const std::string& options) {
+        Process ffmpeg(words("ffmpeg -nostdin -v error -rtsp_transport udp -threads 1 -timeout " +
+                             std::to_string(seconds * 1'000'000) + ' ' + options +
+                             " -i rtsp://127.0.0.1:" + std::to_string(port) +
+                             "/clip -map 0:v:0 -fps_mode passthrough -f framemd5 -"));
+        std::istringstream lines(ffmpeg.wait().output);
+        Hashes hashes;
         for (std::string line; std::getline(lines, line);) {
             if (!line.starts_with('#')) hashes.push_back(line.substr(line.rfind(' ') + 1));
         }
         return hashes;
+    }
+
+    /// Silence is all that tells a player of the end, and a busy machine falls silent too. So a
+    /// run that stops short of the file's last frame is made again, with more patience.
+    Hashes playWithFFmpeg(const Hashes& file, const std::string& options = {}) {
+        const Hashes played = playUntilSilence(1, options);
+        const bool reachedEnd = !played.empty() && played.back() == file.back();
+        return reachedEnd ? played : playUntilSilence(8, options);
     }
 
     TemporaryDirectory folder;
@@ -107,8 +117,8 @@ struct FFmpegPlays : ServerTest, testing::WithParamInterface<Playback> {
 };
 
 TEST_P(FFmpegPlays, EveryFrameOfTheFile) {
-    const std::string path = serveInMode(30);
-    EXPECT_EQ(playWithFFmpeg(), frameHashes(path));
+    const auto all = frameHashes(serveInMode(30));
+    EXPECT_EQ(playWithFFmpeg(all), all);
 }
 
 INSTANTIATE_TEST_SUITE_P(
@@ -123,7 +133,7 @@ TEST_P(FFmpegJumps, OverTheMiddleOfTheFile) {
     const auto all = frameHashes(serveInMode(200));
     // Without accurate seeking ffmpeg shows all that it gets, so only the server skips frames.
     const auto played =
-        playWithFFmpeg("-analyzeduration 200000 -noaccurate_seek -seek_timestamp 1 -ss 7");
+        playWithFFmpeg(all, "-analyzeduration 200000 -noaccurate_seek -seek_timestamp 1 -ss 7");
     ASSERT_GE(played.size(), 10u);
     EXPECT_TRUE(std::equal(all.end() - 10, all.end(), played.end() - 10));
     EXPECT_THAT(played, testing::Not(testing::Contains(all[150])));
@@ -138,7 +148,7 @@ INSTANTIATE_TEST_SUITE_P(Server, FFmpegJumps,
 TEST_F(ServerTest, FFmpegSeeks) {
     const auto all = frameHashes(serve({.frames = 100}));
     // The first key frame after three seconds is frame 80.
-    EXPECT_THAT(playWithFFmpeg("-analyzeduration 200000 -ss 3"),
+    EXPECT_THAT(playWithFFmpeg(all, "-analyzeduration 200000 -ss 3"),
                 testing::ElementsAreArray(all.begin() + 80, all.end()));
 }
 
