@@ -19,7 +19,9 @@ ImageSupplement::WarpMode classify(const vision::Homography& h) {
     if (h(2, 0) != 0 || h(2, 1) != 0 || h(2, 2) != 1) {
         return Mode::Perspective;
     }
-    return h(0, 1) != 0 || h(1, 0) != 0 ? Mode::Affine : Mode::ScaleAndShift;
+    // A mirror image is no resize: it would come out a pixel off.
+    const bool isResize = h(0, 1) == 0 && h(1, 0) == 0 && h(0, 0) > 0 && h(1, 1) > 0;
+    return isResize ? Mode::ScaleAndShift : Mode::Affine;
 }
 
 /// One dimension of a resize.

@@ -70,6 +70,13 @@ TEST(ImageInsert, ShiftsTurnsAndRefuses) {
     EXPECT_FALSE(yuv.insert(yuv, matrixOf(3, 3, {1, 0, 0, 0, 1, 0, 0, 0, 2}), false));
 }
 
+TEST(ImageInsert, MirrorsAboutPixelCentres) {
+    const Picture source({3, 1}, Image::GREYSCALE, {1, 2, 3});
+    Picture destination({3, 1}, Image::GREYSCALE, {9});
+    ASSERT_TRUE(source.insert(destination, matrixOf(2, 3, {-1, 0, 2, 0, 1, 0}), false));
+    EXPECT_EQ(pixelsOf(destination), (Bytes{3, 2, 1}));
+}
+
 TEST(ImageScale, MatchesSciPyAndRoundsTheSize) {
     const Picture source = Picture::noise({31, 20}, Image::RGB24);
     Image scaled;
