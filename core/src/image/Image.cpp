@@ -27,11 +27,6 @@ std::size_t minimumStride(const Size& size, Image::ColorSpaceEnum space, unsigne
            Image::getBytesPerPixel(space);
 }
 
-bool hasWholeChromaSamples(const Size& size, Image::ColorSpaceEnum space) {
-    const planes::Subsampling chroma = planes::subsampling(space, 1);
-    return size.getWidth() % (1U << chroma.x) == 0 && size.getHeight() % (1U << chroma.y) == 0;
-}
-
 }  // namespace
 
 Image::Image() = default;
@@ -148,7 +143,7 @@ bool Image::allocate(const Size& size, ColorSpaceEnum colorSpace) {
 }
 
 bool Image::allocatePlanes(const Size& size, ColorSpaceEnum colorSpace) {
-    if (getBytesPerPixel(colorSpace) == 0 || !hasWholeChromaSamples(size, colorSpace) ||
+    if (getBytesPerPixel(colorSpace) == 0 || !planes::hasWholeChroma(size, colorSpace) ||
         alignUp(minimumStride(size, colorSpace, 0)) > kMaxExtent || size.getHeight() > kMaxExtent) {
         return false;
     }

@@ -24,6 +24,12 @@ constexpr Subsampling subsampling(Image::ColorSpaceEnum space, unsigned int plan
             space == Image::YUV420 ? 1U : 0U};
 }
 
+/// False if the last row or column would have no chroma, which only wrapped memory allows.
+inline bool hasWholeChroma(const Size& size, Image::ColorSpaceEnum space) {
+    const Subsampling chroma = subsampling(space, 1);
+    return size.getWidth() % (1U << chroma.x) == 0 && size.getHeight() % (1U << chroma.y) == 0;
+}
+
 inline unsigned int width(const Image& image, unsigned int plane) {
     return image.getWidth() >> subsampling(image.getColorSpace(), plane).x;
 }

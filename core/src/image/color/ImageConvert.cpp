@@ -22,13 +22,6 @@ bool hasUsableStrides(const Image& yuv) {
            (yuv.getStride(1) == yuv.getStride(0) && yuv.getStride(2) == yuv.getStride(0));
 }
 
-/// Only wrapped memory can end in a row or column without chroma.
-bool hasWholeChroma(const Image& yuv) {
-    const planes::Subsampling shift = planes::subsampling(yuv.getColorSpace(), 1);
-    return planes::width(yuv, 1) << shift.x == yuv.getWidth() &&
-           planes::height(yuv, 1) << shift.y == yuv.getHeight();
-}
-
 void convertFromYUV(Image& destination, const Image& source) {
     const yuv::RowConverter& converter = converterFor(destination);
     const planes::Subsampling shift = planes::subsampling(source.getColorSpace(), 1);
@@ -113,7 +106,7 @@ bool convertPixels(Image& destination, const Image& source) {
         if (!hasUsableStrides(yuv)) {
             return false;
         }
-        if (hasWholeChroma(yuv)) {
+        if (planes::hasWholeChroma(yuv.getSize(), yuv.getColorSpace())) {
             source.isYUV() ? convertFromYUV(destination, source)
                            : convertToYUV(destination, source);
             return true;

@@ -168,7 +168,7 @@ bool RegionKernels::convertToWeightedGrey(unsigned char* destination, std::size_
     if (!destination || !weights || planes::isEmpty(source)) return false;
     if (source.getColorSpace() == Image::YUV420 || source.getColorSpace() == Image::YUV422) {
         Image colours;
-        return source.convert(colours, Image::RGB32) &&
+        return source.convert(colours, Image::RGBA32) &&
                convertToWeightedGrey(destination, destinationStride, colours, weights);
     }
     if (!planes::isPackedColor(source)) return false;
