@@ -76,6 +76,7 @@ public:
     bool setSOPEnabled(bool enabled);
     bool setEPHEnabled(bool enabled);
     bool setModeSwitchEnabled(ModeSwitchEnum modeSwitch, bool enabled);
+    /// The encoder refuses more than 65,531 bytes.
     bool setComment(const std::string& comment);
 
     // Settings that a cinema profile fixes
@@ -90,7 +91,8 @@ public:
     bool setProgressionOrder(ProgressionOrderEnum order);
     bool setSubsamplingX(unsigned int step);
     bool setSubsamplingY(unsigned int step);
-    /// Favours a whole component (0 to 2) by `shift` bit planes (at most 37).
+    /// Favours a whole component (0 to 2) by `shift` bit planes (at most 37). The encoder
+    /// shifts by no more than can be decoded again.
     bool setROI(unsigned int component, unsigned int shift);
     bool setImageOffset(const Point<unsigned int>& offset);
     /// Refuses an offset before the image's. The encoder in turn refuses one beyond it, since no

@@ -6,6 +6,7 @@
 
 #include "core/src/image/Planes.h"
 #include "core/src/image/files/Endpoints.h"
+#include "core/src/image/files/Jpeg2000Screening.h"
 #include "core/src/image/files/OpenJpeg.h"
 #include "quarnel/base/Buffer.h"
 
@@ -15,8 +16,6 @@ namespace {
 using namespace imagefiles;
 using Components = std::span<const opj_image_comp_t>;
 
-constexpr std::size_t kMinimumLength = 4;
-constexpr std::uint8_t kMarkerPrefix = 0xFF;
 /// A blank picture of any size takes a hundred bytes, so a large one is allowed in any case.
 constexpr PixelBudget kBudget{1 << 26, 8192};
 
@@ -66,7 +65,7 @@ openjpeg::Picture decompress(bytes::ByteReader input, unsigned int reduce, unsig
     parameters.cp_reduce = reduce;
     parameters.cp_layer = layers;
     const openjpeg::Codec codec(
-        opj_create_decompress(input.peek() == kMarkerPrefix ? OPJ_CODEC_J2K : OPJ_CODEC_JP2));
+        opj_create_decompress(isRawCodestream(input.rest()) ? OPJ_CODEC_J2K : OPJ_CODEC_JP2));
     const openjpeg::Stream stream = openStream(input);
     if (!codec || !stream || !opj_setup_decoder(codec.get(), &parameters)) {
         return nullptr;
@@ -132,9 +131,8 @@ bool storeComponent(Image& image, unsigned int plane, unsigned int offset,
 }
 
 bool decode(Image& image, ByteSpan file, unsigned int reduce, unsigned int layers) {
-    const openjpeg::Picture picture = file.size() >= kMinimumLength
-                                          ? decompress(bytes::ByteReader(file), reduce, layers)
-                                          : nullptr;
+    const openjpeg::Picture picture =
+        hasPlausibleStructure(file) ? decompress(bytes::ByteReader(file), reduce, layers) : nullptr;
     if (!picture || picture->numcomps == 0) {
         return false;
     }

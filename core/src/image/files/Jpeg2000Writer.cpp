@@ -65,14 +65,19 @@ struct Output {
     }
 };
 
+std::uint64_t divideUp(std::uint64_t dividend, std::uint64_t divisor) {
+    return (dividend + divisor - 1) / divisor;
+}
+
 /// Where `count` samples end on the reference grid. They lie at the multiples of `step`.
 std::uint64_t gridEnd(std::uint64_t offset, std::uint64_t count, std::uint64_t step) {
-    return ((offset + step - 1) / step + count - 1) * step + 1;
+    return (divideUp(offset, step) + count - 1) * step + 1;
 }
 
 /// Whether a codestream can state these settings.
 bool isCodable(const Settings& settings, const Size& size) {
     constexpr unsigned int kMaxSubsampling = 255;
+    constexpr std::size_t kLongestComment = 65531;  // what a segment has room for
     const Point<unsigned int> image = settings.getImageOffset();
     const Point<unsigned int> tiles = settings.getTilesOffset();
     const Size tile = settings.getTileSize();
@@ -80,6 +85,7 @@ bool isCodable(const Settings& settings, const Size& size) {
         tile == Size() || (image.getX() - tiles.getX() < tile.getWidth() &&
                            image.getY() - tiles.getY() < tile.getHeight());
     return settings.getProfile() <= std::size(kCinemaProfiles) &&
+           settings.getComment().size() <= kLongestComment &&
            settings.getProgressionOrder() <= Settings::CPRL &&
            std::max(settings.getSubsamplingX(), settings.getSubsamplingY()) <= kMaxSubsampling &&
            tiles.getX() <= image.getX() && tiles.getY() <= image.getY() && firstTileHasPixels &&
@@ -117,11 +123,37 @@ openjpeg::Picture makePicture(const SourceRows& rows, const Settings& settings) 
     return picture;
 }
 
-/// Each further resolution halves the tiles, and OpenJPEG refuses to go below one sample.
+/// One dimension of the reference grid.
+struct Axis {
+    std::uint64_t imageOffset, samples, subsampling, tilesOffset, tileLength;
+
+    /// Each further resolution halves the tiles. OpenJPEG refuses to take a whole tile below one
+    /// sample. If a tile at the edge shrinks to nothing, it writes wrong pixels or corrupts memory.
+    unsigned int limitResolutions(unsigned int wanted) const {
+        const std::uint64_t end = gridEnd(imageOffset, samples, subsampling);
+        const std::uint64_t step = tileLength > 0 ? tileLength : end;
+        auto count =
+            std::min<unsigned int>(wanted, std::bit_width(tileLength > 0 ? tileLength : samples));
+        for (std::uint64_t tile = tilesOffset; tile < end && count > 1; tile += step) {
+            const auto isEmptyAt = [&](unsigned int reduction) {
+                return divideUp(std::max(tile, imageOffset), subsampling << reduction) ==
+                       divideUp(std::min(tile + step, end), subsampling << reduction);
+            };
+            while (count > 1 && isEmptyAt(count - 1)) {
+                --count;
+            }
+        }
+        return count;
+    }
+};
+
 int usableResolutions(const Settings& settings, const Size& size) {
-    const Size tile = settings.getTileSize() == Size() ? size : settings.getTileSize();
-    const unsigned int most = std::bit_width(std::min(tile.getWidth(), tile.getHeight()));
-    return static_cast<int>(std::min(settings.getNumberOfResolutions(), most));
+    const Axis across{settings.getImageOffset().getX(), size.getWidth(), settings.getSubsamplingX(),
+                      settings.getTilesOffset().getX(), settings.getTileSize().getWidth()};
+    const Axis down{settings.getImageOffset().getY(), size.getHeight(), settings.getSubsamplingY(),
+                    settings.getTilesOffset().getY(), settings.getTileSize().getHeight()};
+    return static_cast<int>(
+        down.limitResolutions(across.limitResolutions(settings.getNumberOfResolutions())));
 }
 
 void setGeometry(opj_cparameters_t& parameters, const Settings& settings, const Size& size) {
@@ -148,9 +180,18 @@ void setCoding(opj_cparameters_t& parameters, const Settings& settings) {
     for (unsigned int bit = 0; bit <= Settings::SEGMENTATION_SYMBOLS; ++bit) {
         parameters.mode |= int{settings.getModeSwitchEnabled(Settings::ModeSwitchEnum{bit})} << bit;
     }
-    if (settings.getROIEnabled()) {
+}
+
+/// OpenJPEG cannot decode more than 30 bit planes, nor a shift together with the coder's bypass.
+/// The region is a whole component, so a smaller shift, or none, gives the same picture.
+void setRegionOfInterest(opj_cparameters_t& parameters, const Settings& settings) {
+    constexpr int kMostBitPlanes = 30;
+    // The sub-bands' gain and the guard bits; the 9/7 wavelet's steps halve with each level.
+    const int growth = parameters.irreversible ? std::max(parameters.numresolution + 1, 3) : 3;
+    const int room = kMostBitPlanes - int{kPrecision} - growth;
+    if (settings.getROIEnabled() && room > 0 && !settings.getModeSwitchEnabled(Settings::BYPASS)) {
         parameters.roi_compno = static_cast<int>(settings.getROIComponent());
-        parameters.roi_shift = static_cast<int>(settings.getROIShift());
+        parameters.roi_shift = std::min(static_cast<int>(settings.getROIShift()), room);
     }
 }
 
@@ -235,6 +276,7 @@ bool encode(Bytes& out, const Image& image, const Settings& settings) {
     opj_set_default_encoder_parameters(&parameters);
     setGeometry(parameters, settings, size);
     setCoding(parameters, settings);
+    setRegionOfInterest(parameters, settings);
     setLayers(parameters, settings);
     std::string comment = settings.getComment();
     parameters.cp_comment = comment.empty() ? nullptr : comment.data();

@@ -6,6 +6,7 @@
 #include "core/src/image/Planes.h"
 #include "core/src/image/files/Endpoints.h"
 #include "core/src/image/files/FreeImageLibrary.h"
+#include "core/src/image/files/TiffScreening.h"
 #include "quarnel/base/Buffer.h"
 
 namespace quarnel {
@@ -15,9 +16,6 @@ using namespace imagefiles;
 
 /// By `Image::TIFFCompressionEnum`.
 constexpr int kSaveFlags[] = {TIFF_NONE, TIFF_LZW, TIFF_DEFLATE, TIFF_JPEG};
-
-/// Enough for deflated one-bit pixels, and for a blank fax-coded page.
-constexpr PixelBudget kBudget{1 << 25, 8 * 1032};
 
 FreeImageStream openForReading(ByteSpan file) {
     initializeFreeImage();
@@ -29,8 +27,8 @@ bool isTiff(ByteSpan file) {
     return FreeImage_GetFileTypeFromMemory(openForReading(file).get()) == FIF_TIFF;
 }
 
-FreeImageBitmap load(ByteSpan file, int flags) {
-    return FreeImageBitmap(FreeImage_LoadFromMemory(FIF_TIFF, openForReading(file).get(), flags));
+FreeImageBitmap load(ByteSpan file) {
+    return FreeImageBitmap(FreeImage_LoadFromMemory(FIF_TIFF, openForReading(file).get()));
 }
 
 FreeImageBitmap withByteSamples(FreeImageBitmap bitmap) {
@@ -44,12 +42,10 @@ FreeImageBitmap withByteSamples(FreeImageBitmap bitmap) {
 
 bool decode(Image& image, bytes::ByteReader& input) {
     const ByteSpan file = input.bytes(input.remaining());
-    const FreeImageBitmap header = isTiff(file) ? load(file, FIF_LOAD_NOPIXELS) : nullptr;
-    if (!header || !kBudget.allows(FreeImage_GetWidth(header.get()),
-                                   FreeImage_GetHeight(header.get()), file.size())) {
+    if (!isTiff(file) || !isLoadableTiff(file)) {
         return false;
     }
-    const FreeImageBitmap bitmap = withByteSamples(load(file, 0));
+    const FreeImageBitmap bitmap = withByteSamples(load(file));
     if (!bitmap) {
         return false;
     }

@@ -1,8 +1,12 @@
 #include <gmock/gmock.h>
 
+#include <cmath>
 #include <functional>
+#include <map>
+#include <numeric>
 
 #include "core/src/codecs/stream/BufferBytes.h"
+#include "core/src/image/files/Jpeg2000Screening.h"
 #include "libs/bytes/ByteWriter.h"
 #include "quarnel/base/Buffer.h"
 #include "quarnel/image/JPEG2000CompressionParameters.h"
@@ -157,6 +161,7 @@ TEST_F(ImageFiles, ReadsWhatPillowWrites) {
         {kTiff, "alpha.tif", Image::BGRA32},    {kTiff, "grey.tif", Image::BGR24},
         {kTiff, "palette.tif", Image::BGR24},   {kJpeg2000, "rgb.jp2", Image::RGB24},
         {kJpeg2000, "grey.j2k", Image::RGB24},  {kJpeg, "rgb.jpg", Image::RGB24},
+        {kJpeg2000, "alpha.jp2", Image::RGB24}, {kJpeg, "cmyk.jpg", Image::RGB24},
     };
     runPython(kPillow, {"make", _folder.path()});
     for (const auto& [format, name, space] : samples) {
@@ -255,6 +260,68 @@ TEST_F(ImageFiles, AnInflatedSizeIsRefusedBeforeAllocating) {
     EXPECT_EQ(image.getSize(), Size(8, 8));
 }
 
+/// A 32 x 32 grey TIFF with some fields changed. Its directory is at offset 8.
+Bytes tiffWith(std::map<std::uint16_t, std::uint16_t> fields) {
+    constexpr std::uint16_t kPixelOffset = 256;
+    constexpr std::uint16_t kPixelBytes = 32 * 32 * 8;
+    fields.insert({{256, 32}, {257, 32}, {258, 8}, {262, 1}, {277, 1}});
+    fields.insert({{273, kPixelOffset}, {279, kPixelBytes}});
+    Bytes file;
+    bytes::LittleEndianWriter writer(file);
+    writer.text("II").u16(42).u32(8).u16(static_cast<std::uint16_t>(fields.size()));
+    for (const auto& [tag, value] : fields) {
+        writer.u16(tag).u16(4).u32(1).u32(value);  // one LONG
+    }
+    file.resize(kPixelOffset + kPixelBytes);
+    return file;
+}
+
+TEST_F(ImageFiles, TiffLayoutsThatWouldEndTheProcessAreRefused) {
+    enum : std::uint16_t {
+        kBits = 258,
+        kPhotometric = 262,
+        kSamples = 277,
+        kPlanar = 284,
+        kTileWidth = 322,
+        kTileLength = 323,
+        kSubDirectory = 330,
+        kSampleFormat = 339,
+    };
+    Image image;
+    EXPECT_TRUE(kTiff.read(image, tiffWith({{kBits, 1}})));
+    const std::pair<const char*, Bytes> files[] = {
+        {"a plane of bits", tiffWith({{kBits, 1}, {kPlanar, 2}})},
+        {"three half floats", tiffWith({{kBits, 16}, {kSamples, 3}, {kSampleFormat, 3}})},
+        {"two planes of RGB", tiffWith({{kPhotometric, 2}, {kSamples, 2}, {kPlanar, 2}})},
+        {"a vast tile", tiffWith({{kTileWidth, 32768}, {kTileLength, 32768}})},
+        {"its own thumbnail", tiffWith({{kSubDirectory, 8}})},
+    };
+    for (const auto& [name, file] : files) {
+        EXPECT_FALSE(kTiff.read(image, file)) << name;
+    }
+}
+
+TEST_F(ImageFiles, Jpeg2000TilesAndPrecinctsNeedBytesInTheFile) {
+    for (const Settings::FormatEnum format : {Settings::FORMAT_JP2, Settings::FORMAT_J2K}) {
+        Settings settings;
+        ASSERT_TRUE(settings.setFormat(format) && settings.setNumberOfResolutions(1) &&
+                    settings.setProfile(Settings::PROFILE_CINEMA_2K_24));
+        Buffer buffer;
+        ASSERT_TRUE(Picture({255, 255}, Image::RGB24, {128}).writeJPEG2000(buffer, settings));
+        const Bytes valid = codecs::storedBytes(buffer);
+        const auto patched = [&](const char* marker, std::ptrdiff_t offset, const char* values) {
+            Bytes file = valid;
+            std::ranges::copy(fromHex(values),
+                              std::ranges::search(file, fromHex(marker)).begin() + offset);
+            return file;
+        };
+        EXPECT_TRUE(imagefiles::hasPlausibleStructure(valid));
+        EXPECT_FALSE(imagefiles::hasPlausibleStructure(patched("ff52", 14, "11"))) << "precincts";
+        Image image;
+        EXPECT_FALSE(kJpeg2000.read(image, patched("ff51", 22, "00000001 00000001"))) << "tiles";
+    }
+}
+
 TEST_F(ImageFiles, SurviveDamage) {
     testing::internal::CaptureStderr();  // the libraries complain there
     Mutator mutator(3);
@@ -301,6 +368,61 @@ TEST_F(ImageFiles, Jpeg2000SettingsReachTheCodestream) {
     EXPECT_EQ(pixelsOf(image), pixelsOf(source));
     ASSERT_TRUE(settings.setTilesOffset({4, 5}));
     EXPECT_FALSE(source.writeJPEG2000(path, settings));
+}
+
+TEST_F(ImageFiles, Jpeg2000ThatWasWrittenCanBeRead) {
+    const struct {
+        const char* name;
+        std::function<bool(Settings&)> change;
+        int tolerance;
+    } cases[] = {
+        {"a narrow last tile",
+         [](Settings& s) {
+             return s.setTileSize({37, 44});
+         },
+         0},
+        {"a narrow last tile with 9/7",
+         [](Settings& s) {
+             return s.setTileSize({37, 44}) && s.setDWT97Enabled(true);
+         },
+         4},
+        {"the largest shift", [](Settings& s) { return s.setROI(1, 37); }, 0},
+        {"the largest shift with 9/7",
+         [](Settings& s) { return s.setROI(0, 37) && s.setDWT97Enabled(true); }, 4},
+        {"a shift and the bypass",
+         [](Settings& s) { return s.setROI(0, 2) && s.setModeSwitchEnabled(s.BYPASS, true); }, 0},
+        {"the longest comment", [](Settings& s) { return s.setComment(std::string(65531, 'x')); },
+         0},
+    };
+    const Picture source = Picture::noise({45, 32}, Image::RGB24);
+    const std::string path = _folder / "a.jp2";
+    for (const auto& [name, change, tolerance] : cases) {
+        Settings settings;
+        Image image;
+        ASSERT_TRUE(change(settings) && source.writeJPEG2000(path, settings)) << name;
+        EXPECT_TRUE(image.readJPEG2000(path)) << name;
+        EXPECT_LE(largestDifference(pixelsOf(image), pixelsOf(source)), tolerance) << name;
+    }
+    Settings wordy;
+    wordy.setComment(std::string(65532, 'x'));
+    EXPECT_FALSE(source.writeJPEG2000(path, wordy));
+}
+
+TEST_F(ImageFiles, Jpeg2000LayersReachTheirPsnr) {
+    const std::vector<float> decibels{25, 35};
+    const Picture source = Picture::noise({128, 96}, Image::RGB24);
+    const Bytes original = pixelsOf(source);
+    Settings settings;
+    ASSERT_TRUE(settings.setPSNRValues(decibels) &&
+                source.writeJPEG2000(_folder / "a.jp2", settings));
+    for (unsigned int layer = 0; layer < decibels.size(); ++layer) {
+        Image image;
+        ASSERT_TRUE(image.readJPEG2000(_folder / "a.jp2", 0, layer + 1));
+        const double squares =
+            std::transform_reduce(original.begin(), original.end(), pixelsOf(image).begin(), 0.0,
+                                  std::plus(), [](int a, int b) { return (a - b) * (a - b); });
+        EXPECT_NEAR(10 * std::log10(255.0 * 255 * original.size() / squares), decibels[layer], 1);
+    }
 }
 
 TEST_F(ImageFiles, Jpeg2000CinemaProfiles) {

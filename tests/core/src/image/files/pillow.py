@@ -61,6 +61,14 @@ def make(folder):
     for name in [*samples, "v5.bmp"]:
         (folder / f"{name}.rgba").write_bytes(rgba(folder / name))
 
+    # Of four components, the first three are read as they are stored: for CMYK, inverted.
+    alpha.save(folder / "alpha.jp2")
+    (folder / "alpha.jp2.rgba").write_bytes(rgb.convert("RGBA").tobytes())
+    rgb.convert("CMYK").save(folder / "cmyk.jpg")
+    stored = 255 - np.array(Image.open(folder / "cmyk.jpg"))
+    stored[..., 3] = 255
+    (folder / "cmyk.jpg.rgba").write_bytes(stored.tobytes())
+
 
 if sys.argv[1] == "make":
     make(Path(sys.argv[2]))

@@ -1,0 +1,115 @@
+#include "core/src/image/files/TiffScreening.h"
+
+#include <tiffio.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <memory>
+
+namespace quarnel::imagefiles {
+namespace {
+
+/// Enough for deflated one-bit pixels, and for a blank fax-coded page.
+constexpr PixelBudget kBudget{1 << 25, 8 * 1032};
+
+struct ColorModel {
+    std::uint16_t photometric;
+    unsigned int fewestSamples;
+    unsigned int mostSamples;
+};
+
+constexpr ColorModel kColorModels[] = {
+    {PHOTOMETRIC_MINISWHITE, 1, 4}, {PHOTOMETRIC_MINISBLACK, 1, 4}, {PHOTOMETRIC_PALETTE, 1, 2},
+    {PHOTOMETRIC_RGB, 3, 4},        {PHOTOMETRIC_SEPARATED, 4, 4},  {PHOTOMETRIC_YCBCR, 3, 3},
+    {PHOTOMETRIC_CIELAB, 3, 3},
+};
+
+/// Memory that libtiff reads like a file.
+struct Input {
+    ByteSpan file;
+    toff_t position = 0;
+
+    static tmsize_t read(thandle_t handle, void* out, tmsize_t wanted) {
+        auto& [file, position] = *static_cast<Input*>(handle);
+        bytes::ByteReader reader(file);
+        reader.seek(position);
+        const ByteSpan taken = reader.bytes(std::min<std::size_t>(wanted, reader.remaining()));
+        std::ranges::copy(taken, static_cast<std::uint8_t*>(out));
+        position += taken.size();
+        return std::ssize(taken);
+    }
+
+    static toff_t seek(thandle_t handle, toff_t offset, int whence) {
+        auto& [file, position] = *static_cast<Input*>(handle);
+        const toff_t origin = whence == SEEK_SET ? 0 : whence == SEEK_CUR ? position : file.size();
+        return position = origin + offset;
+    }
+
+    static toff_t size(thandle_t handle) { return static_cast<Input*>(handle)->file.size(); }
+    static tmsize_t write(thandle_t, void*, tmsize_t) { return -1; }
+    static int close(thandle_t) { return 0; }
+};
+
+/// A field of the current directory; its default, or else 0, where it is absent.
+template <typename Value>
+Value field(TIFF* tiff, ttag_t tag) {
+    Value value = 0;
+    TIFFGetFieldDefaulted(tiff, tag, &value);
+    return value;
+}
+
+bool hasLoadableLayout(TIFF* tiff) {
+    const unsigned int samples = field<std::uint16_t>(tiff, TIFFTAG_SAMPLESPERPIXEL);
+    const unsigned int bits = field<std::uint16_t>(tiff, TIFFTAG_BITSPERSAMPLE);
+    const ColorModel* model = std::ranges::find(
+        kColorModels, field<std::uint16_t>(tiff, TIFFTAG_PHOTOMETRIC), &ColorModel::photometric);
+    if (model == std::end(kColorModels) || samples < model->fewestSamples ||
+        samples > model->mostSamples) {
+        return false;
+    }
+    if (samples == 1) {
+        return bits >= 8 || field<std::uint16_t>(tiff, TIFFTAG_PLANARCONFIG) == PLANARCONFIG_CONTIG;
+    }
+    const auto format = field<std::uint16_t>(tiff, TIFFTAG_SAMPLEFORMAT);
+    return (bits == 8 || bits == 16) && format != SAMPLEFORMAT_IEEEFP;
+}
+
+bool hasPlausibleSize(TIFF* tiff, std::size_t fileLength) {
+    const auto fits = [&](ttag_t width, ttag_t height) {
+        return kBudget.allows(field<std::uint32_t>(tiff, width), field<std::uint32_t>(tiff, height),
+                              fileLength);
+    };
+    return fits(TIFFTAG_IMAGEWIDTH, TIFFTAG_IMAGELENGTH) &&
+           fits(TIFFTAG_TILEWIDTH, TIFFTAG_TILELENGTH);
+}
+
+}  // namespace
+
+bool isLoadableTiff(ByteSpan file) {
+    Input input{file};
+    const std::unique_ptr<TIFF, decltype(&TIFFClose)> tiff(
+        TIFFClientOpen("", "r", &input, Input::read, Input::write, Input::seek, Input::close,
+                       Input::size, nullptr, nullptr),
+        TIFFClose);
+    if (!tiff) {
+        return false;
+    }
+    // A picture's first sub-directory is loaded with it, as its thumbnail, and so on down.
+    constexpr int kDeepestThumbnail = 3;
+    for (int depth = 0; depth <= kDeepestThumbnail; ++depth) {
+        if (!hasLoadableLayout(tiff.get()) || !hasPlausibleSize(tiff.get(), file.size())) {
+            return false;
+        }
+        std::uint16_t count = 0;
+        const toff_t* offsets = nullptr;
+        if (!TIFFGetField(tiff.get(), TIFFTAG_SUBIFD, &count, &offsets) || count == 0) {
+            return true;
+        }
+        if (!TIFFSetSubDirectory(tiff.get(), offsets[0])) {
+            return false;
+        }
+    }
+    return false;
+}
+
+}  // namespace quarnel::imagefiles
