@@ -22,6 +22,14 @@ inline int readComponent(SliceBits& bits, int predictor, int rangeCode, int full
     return bytes::signExtend(sum, 5 + rangeCode + fullPel);
 }
 
+/// The vertical component of a field vector in a frame picture, whose predictor counts frame lines.
+/// Table 7-8 gives it only half the range, so it needs no wrapping.
+int readFieldComponent(SliceBits& bits, int predictor, int rangeCode) {
+    constexpr int kBeyondAnyPicture = 1 << 24;  // keeps damaged vectors from overflowing
+    const int sum = (predictor >> 1) + readDelta(bits, rangeCode);
+    return std::clamp(sum, -kBeyondAnyPicture, kBeyondAnyPicture);
+}
+
 // Table B-11.
 int readDualPrimeDelta(SliceBits& bits) {
     if (!bits.read(1)) return 0;
@@ -151,7 +159,9 @@ void MotionPredictor::predictFieldsOfFrame(SliceBits& bits, Direction& direction
     for (int parity : {0, 1}) {
         Vector& predictor = direction.predictors[parity];
         const Planes& reference = direction.fields[bits.read(1)];
-        const Vector vector = readVector(bits, direction, {predictor.x, predictor.y >> 1});
+        bits.refill();
+        const Vector vector{readComponent(bits, predictor.x, direction.rangeCodes.x),
+                            readFieldComponent(bits, predictor.y, direction.rangeCodes.y)};
         predictor = {vector.x, 2 * vector.y};
         predictBlock(_fields[parity], reference, {at.x, at.y / 2}, 8, vector, average);
     }
@@ -174,7 +184,8 @@ void MotionPredictor::predictDualPrime(SliceBits& bits, Direction& direction, Po
     bits.refill();
     same.x = readComponent(bits, predictor.x, direction.rangeCodes.x);
     delta.x = readDualPrimeDelta(bits);
-    same.y = readComponent(bits, predictor.y >> frameShift, direction.rangeCodes.y);
+    same.y = _isFrame ? readFieldComponent(bits, predictor.y, direction.rangeCodes.y)
+                      : readComponent(bits, predictor.y, direction.rangeCodes.y);
     delta.y = readDualPrimeDelta(bits);
     direction.predictors.fill({same.x, same.y << frameShift});
 

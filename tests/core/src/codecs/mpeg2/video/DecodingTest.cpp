@@ -103,16 +103,22 @@ TEST(VideoDecoding, DecodesDPicturesAndMacroblockStuffing) {
     EXPECT_EQ(decodeAll(stream), Frames{expected});
 }
 
-TEST(VideoDecoding, VectorsStopAtTheEdgesOfTheReference) {
-    Bytes stream = fromHex("000001b3 020010 13 ffffe018 00000100 000ffff8 00000101");
-    bytes::BitWriter bits(stream);
-    bits.write(6, 0b00001'0);
+/// An I picture's slice of two flat macroblocks, whose luma is 135 and 142.
+void writeTwoShades(bytes::BitWriter& bits) {
+    bits.write(32, 0x101).write(6, 0b00001'0);
     for (int macroblock = 0; macroblock < 2; ++macroblock) {
-        bits.ones(2).write(8, 0b101'111'10);  // intra, and luma rises by 7
+        bits.ones(2).write(8, 0b101'111'10);
         for (int block = 1; block < 4; ++block) bits.write(5, 0b100'10);
         bits.write(8, 0b00'10'00'10);
     }
-    bits.alignToByte().write(32, 0x100).write(32, 0x0057FFFB).write(8, 0x80);  // P, f_code 7
+    bits.alignToByte();
+}
+
+TEST(VideoDecoding, VectorsStopAtTheEdgesOfTheReference) {
+    Bytes stream = fromHex("000001b3 020010 13 ffffe018 00000100 000ffff8");
+    bytes::BitWriter bits(stream);
+    writeTwoShades(bits);
+    bits.write(32, 0x100).write(32, 0x0057FFFB).write(8, 0x80);  // P, f_code 7
     bits.write(32, 0x101).write(6, 0b00001'0);
     bits.write(4, 0b1'001).write(13, 0b000011'0'000000).write(13, 0b000011'0'000000);    // +193
     bits.write(4, 0b1'001).write(14, 0b0000011'1'000000).write(14, 0b0000011'1'000000);  // -192
@@ -121,6 +127,21 @@ TEST(VideoDecoding, VectorsStopAtTheEdgesOfTheReference) {
     Bytes swapped(32 * 16 * 3 / 2, 128);
     for (int i = 0; i < 32 * 16; ++i) swapped[i] = i % 32 < 16 ? 142 : 135;
     EXPECT_EQ(decodeAll(stream).at(1), swapped);
+}
+
+TEST(VideoDecoding, FieldVectorsInFramePicturesDoNotWrapVertically) {
+    Bytes stream = fromHex(
+        "000001b3 010020 13 ffffe018 000001b5 148200010000"
+        "00000100 000ffff8 000001b5 8ffff34000");
+    bytes::BitWriter bits(stream);
+    writeTwoShades(bits);
+    bits.write(32, 0x100).write(32, 0x0057FFFB).write(8, 0x80);
+    bits.write(32, 0x1B5).write(32, 0x811FF300).write(8, 0);  // f_code 1
+    bits.write(32, 0x101).write(6, 0b00001'0).write(6, 0b1'001'01);
+    for (int field = 0; field < 2; ++field) bits.write(13, 0b0'1'0000001100'0);  // (0, +16)
+    bits.alignToByte().write(32, 0x1B7);
+
+    EXPECT_EQ(decodeAll(stream).at(1).front(), 142);
 }
 
 TEST(VideoDecoding, AnEndCodeAfterACutOffHeaderReleasesTheHeldPicture) {

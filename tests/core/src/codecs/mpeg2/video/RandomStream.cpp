@@ -121,10 +121,9 @@ private:
         constexpr std::string_view kDualPrimeDeltas[] = {"0", "10", "11"};
         if (selectsField) randomBits(1);
         for (const unsigned signAndResidual : {2, 1}) {
-            // A field vector can leave a frame's vertical predictor out of range. ffmpeg does not
-            // wrap that when the delta is zero, as 7.6.3.1 would, so such deltas are avoided.
-            const std::size_t least = signAndResidual == 1 && !_recipe.fieldPictures;
-            const std::size_t magnitude = least + _random.below(std::size(kMagnitudes) - least);
+            // In frame pictures, field vectors have only half the vertical range and may not wrap.
+            const bool staysSmall = signAndResidual == 1 && !_recipe.fieldPictures;
+            const std::size_t magnitude = _random.below(staysSmall ? 2 : std::size(kMagnitudes));
             code(kMagnitudes[magnitude]);
             if (magnitude != 0) randomBits(signAndResidual);
             if (dualPrime) code(kDualPrimeDeltas[_random.below(3)]);
