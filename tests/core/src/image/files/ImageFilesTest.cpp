@@ -276,7 +276,7 @@ Bytes tiffWith(std::map<std::uint16_t, std::uint16_t> fields) {
     return file;
 }
 
-TEST_F(ImageFiles, TiffLayoutsThatWouldEndTheProcessAreRefused) {
+TEST_F(ImageFiles, UnsafeTiffLayoutsAreRefused) {
     enum : std::uint16_t {
         kBits = 258,
         kPhotometric = 262,
