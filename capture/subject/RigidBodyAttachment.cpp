@@ -71,6 +71,9 @@ bool Attach(VGraft<TSubject> body, std::uint32_t parent, TSubject& subject) {
     if (body.m_Target.m_ParentSegments.size() != 1) {
         return Refuse("A rigid body target must have a single parent segment!");
     }
+    if (StateOf(body.m_Target).size() != StateSize(body.m_Target.m_MarkerIndices.size())) {
+        return Refuse("Cannot attach the rigid body, Incorrect state size!");
+    }
     if (!AdoptMarkers(subject.m_Markers, body.m_Target, body.m_Name, body.m_Markers,
                       body.m_LowestMarkerId)) {
         return false;

@@ -68,8 +68,13 @@ bool ConvertToOneTarget(double minimumDeviation, auto& subject) {
     return true;
 }
 
-/// One target for each marker of `body`, without view normals.
-bool SplitTarget(const VSubject::VTarget& body, std::vector<VSubject::VTarget>& targets) {
+/// One target for each marker of `body`, without view normals. Its subject has `markerCount`.
+bool SplitTarget(const VSubject::VTarget& body, std::size_t markerCount,
+                 std::vector<VSubject::VTarget>& targets) {
+    for (const std::uint32_t marker : body.m_MarkerIndices) {
+        if (marker >= markerCount) return Refuse("Out of range marker index %1%", marker);
+    }
+
     TVector3 translation;
     std::vector<TVector3> positions;
     std::vector<TMatrix3> covariances;
@@ -105,6 +110,11 @@ void MakeFreeRoot(VSubjectParametrised::VSegment& segment) {
     joint.m_JointType = EFree;
     joint.m_Mean.assign(kPoseSize, 0);
     joint.m_Covariance = PoseDiagonal(10, 100000);
+    // The range of a former joint with fewer freedoms does not fit a free one.
+    if (joint.m_RangeCenteringState.size() != kPoseSize) {
+        joint.m_RangeCenteringState.clear();
+        joint.m_RangeMatrix.clear();
+    }
     segment = {.m_Name = "Root",
                .m_Joint = std::move(joint),
                .m_PreRotation = {},
@@ -148,7 +158,7 @@ bool ConvertToMarkerTargets(VSubject& io_rSubject) {
         return true;
     }
     std::vector<VSubject::VTarget> targets;
-    if (!SplitTarget(io_rSubject.m_Targets[0], targets)) return false;
+    if (!SplitTarget(io_rSubject.m_Targets[0], io_rSubject.m_Markers.size(), targets)) return false;
     io_rSubject.m_Targets = std::move(targets);
     return true;
 }
@@ -162,18 +172,15 @@ bool ExtractRigidBody(const VSubject& i_rSource, unsigned i_TargetIndex, int i_S
     VSubject body{.m_Name = i_rSource.m_Name + "_" + std::to_string(i_TargetIndex),
                   .m_SubjectValue = i_SubjectValue,
                   .m_Segments = {UnconstrainedRoot()}};
-    if (source.m_Type != ERigidBody || !SplitTarget(source, body.m_Targets)) return false;
+    if (source.m_Type != ERigidBody) return false;
+    if (!SplitTarget(source, i_rSource.m_Markers.size(), body.m_Targets)) return false;
 
     const std::vector<TVector3>& normals = source.m_ViewNormals;
     if (!normals.empty() && normals.size() != body.m_Targets.size()) {
         return Refuse("Invalid target view normals");
     }
     for (std::uint32_t i = 0; i < body.m_Targets.size(); ++i) {
-        const std::uint32_t marker = source.m_MarkerIndices[i];
-        if (marker >= i_rSource.m_Markers.size()) {
-            return Refuse("Out of range marker index %1%", marker);
-        }
-        body.m_Markers.emplace_back(i_rSource.m_Markers[marker]).m_Id = i;
+        body.m_Markers.emplace_back(i_rSource.m_Markers[source.m_MarkerIndices[i]]).m_Id = i;
         VSubject::VTarget& target = body.m_Targets[i];
         target.m_MarkerIndices = {i};
         target.m_ParentSegments = {0};

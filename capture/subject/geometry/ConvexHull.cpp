@@ -3,6 +3,8 @@
 #include <libqhullcpp/Qhull.h>
 
 #include <algorithm>
+#include <cmath>
+#include <stdexcept>
 
 namespace CorePandrelTypesUtils {
 namespace {
@@ -11,6 +13,9 @@ template <class T>
 VConvexHull<T> Compute(const T* points, std::size_t dimension, std::size_t count) {
     VConvexHull<T> hull;
     if (dimension == 0 || count == 0) return hull;
+    if (!std::all_of(points, points + dimension * count, [](T x) { return std::isfinite(x); })) {
+        throw std::invalid_argument("ComputeConvexHull: a coordinate is not finite");
+    }
     if (dimension == 1) {
         const auto [lowest, highest] = std::minmax_element(points, points + count);
         hull.m_Vertices = {{*lowest}, {*highest}};

@@ -47,9 +47,10 @@ TEST(Expression, RandomExpressionsEqualPythons) {
 
 TEST(Expression, PrecedenceAndSpellings) {
     const std::pair<const char*, double> cases[] = {
-        {"6/3*2", 4},  {"2-3-4", -5},   {"2^3^2", 64},           {"-2^2", 4},
-        {"2^-1", 0.5}, {"2e3", 2000},   {"1.2.3", 1.2},          {R"('a\'b')", 7},
-        {"COS(0)", 1}, {"2e-3", 0.002}, {"1.#INF000", INFINITY}, {"-1.#INF", -INFINITY},
+        {"6/3*2", 4},    {"2-3-4", -5},           {"2^3^2", 64},          {"-2^2", 4},
+        {"2^-1", 0.5},   {"2e3", 2000},           {"1.2.3", 1.2},         {R"('a\'b')", 7},
+        {"COS(0)", 1},   {"1e999", INFINITY},     {"1e-999", 0},          {"2e", 2},
+        {"2e-3", 0.002}, {"1.#INF000", INFINITY}, {"-1.#INF", -INFINITY},
     };
     Calculator<VMathFactorySimple> calculator;
     for (const auto& [text, value] : cases) {

@@ -85,6 +85,8 @@ TEST(ConvexHull, EqualsSciPysAndHandlesSmallCases) {
     EXPECT_THAT(ComputeConvexHull(line, 1, 3).m_Vertices,
                 ElementsAre(ElementsAre(-1), ElementsAre(3)));
     EXPECT_THROW(ComputeConvexHull(line, 2, 2), std::exception);
+    const double damaged[] = {0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0, 1, 1, NAN, 1, 0.2, 0.3, 2};
+    EXPECT_THROW(ComputeConvexHull(damaged, 3, 6), std::invalid_argument);
 }
 
 TEST(RadialDistortion, DistortUndoesCorrectAcrossTheImage) {

@@ -259,5 +259,40 @@ TEST(RigidBody, ACreatedOneIsAddedParametrised) {
     EXPECT_EQ(subject, before);
 }
 
+TEST(RigidBody, AMalformedTargetIsNeitherAddedNorSplit) {
+    VSubject body = extracted();
+    ASSERT_TRUE(ConvertToRigidBodyTarget(0, body));
+
+    VSubject shortState = body;
+    shortState.m_Targets[0].m_State.pop_back();
+    VSubject strayMarker = body;
+    strayMarker.m_Targets[0].m_MarkerIndices[3] = 4;
+
+    for (const VSubject& malformed : {shortState, strayMarker}) {
+        VSubject subject = person();
+        EXPECT_FALSE(AddRigidBody(malformed, "Root", 0, subject));
+        EXPECT_EQ(subject, person());
+
+        VSubjectParametrised parametrised, parametrisedBody;
+        ConvertSubjectToParametrised(person(), parametrised);
+        ConvertSubjectToParametrised(malformed, parametrisedBody);
+        EXPECT_FALSE(AddRigidBody(parametrisedBody, "Root", 0, parametrised));
+
+        subject = malformed;
+        EXPECT_FALSE(ConvertToMarkerTargets(subject));
+        EXPECT_EQ(subject, malformed);
+    }
+}
+
+TEST(RigidBody, OneCreatedOverAnotherSubjectIsValid) {
+    VSubjectParametrised body{.m_Segments = {{.m_Joint = {.m_JointType = VSubject::VJoint::EOneDofA,
+                                                          .m_RangeCenteringState = {0},
+                                                          .m_RangeMatrix = {1}}}}};
+    ASSERT_TRUE(CreateRigidBody(body, kPositions));
+    VSubject plain;
+    EXPECT_TRUE(ConvertSubject(body, plain));
+    EXPECT_TRUE(CheckSubject(plain));
+}
+
 }  // namespace
 }  // namespace CorePandrelTypesUtils::RigidBodyUtils
