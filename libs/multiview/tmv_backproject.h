@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <span>
 #include <vector>
 
@@ -10,6 +11,11 @@
 
 using tmv_cameras = std::span<const tmv_camera>;
 using tmv_observations = std::span<const tnl_vector_3>;
+
+/// The number of cameras that have an observation.
+inline int tmv_view_count(tmv_cameras cameras, tmv_observations observations) {
+    return static_cast<int>(std::min(cameras.size(), observations.size()));
+}
 
 /// Along the camera's axis; negative behind it.
 double tmv_point_depth(const tmv_camera& P, const tnl_vector_4& X);

@@ -10,10 +10,6 @@ namespace {
 constexpr int kMaxReweightingPasses = 100;
 constexpr double kRestingDistance = 1e-6;
 
-int view_count(tmv_cameras cameras, tmv_observations observations) {
-    return static_cast<int>(std::min(cameras.size(), observations.size()));
-}
-
 /// The residuals of a point, in the form that Eigen's minimiser calls.
 struct backproject_fn {
     tmv_cameras cameras;
@@ -22,7 +18,7 @@ struct backproject_fn {
     std::span<const double> weights;  ///< Empty for none.
     tnl_matrix rows;
 
-    int views() const { return view_count(cameras, observations); }
+    int views() const { return tmv_view_count(cameras, observations); }
     int values() const { return 2 * views(); }
 
     void weigh(auto& per_view) const {
@@ -72,7 +68,7 @@ double tmv_backproject_optimize(tmv_cameras cameras, tmv_observations observatio
 double tmv_backproject_optimize(tmv_cameras cameras, tmv_observations observations,
                                 std::span<const double> weights, tnl_vector_4& X,
                                 int max_evaluations) {
-    tnl_require(std::ssize(weights) >= view_count(cameras, observations));
+    tnl_require(std::ssize(weights) >= tmv_view_count(cameras, observations));
     return minimise({cameras, observations, false, weights}, X, max_evaluations);
 }
 

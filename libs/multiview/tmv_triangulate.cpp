@@ -10,10 +10,6 @@
 
 namespace {
 
-int view_count(tmv_cameras cameras, tmv_observations observations) {
-    return static_cast<int>(std::min(cameras.size(), observations.size()));
-}
-
 /// The two planes, at unit length, that meet in the ray through `x`.
 tnl_matrix_fixed<2, 4> ray_planes(const tmv_camera& P, const tnl_vector_3& x) {
     tnl_matrix_fixed<2, 4> planes = x.z() * P.topRows<2>() - x.head<2>() * P.row(2);
@@ -28,7 +24,8 @@ void triangulate_pair(tnl_vector_4& X, tmv_cameras cameras, tmv_observations obs
 }
 
 bool search_pairs(tnl_vector_4& X, tmv_cameras cameras, tmv_observations observations) {
-    for (tmv_combination pair(view_count(cameras, observations), 2); !pair.done(); pair.next()) {
+    for (tmv_combination pair(tmv_view_count(cameras, observations), 2); !pair.done();
+         pair.next()) {
         triangulate_pair(X, cameras, observations, pair[1] - 1, pair[2] - 1);
         if (!tmv_point_behind_any_camera(cameras, X)) return true;
     }
@@ -39,7 +36,7 @@ bool search_pairs(tnl_vector_4& X, tmv_cameras cameras, tmv_observations observa
 
 void tmv_triangulate_linear(tnl_vector_4& X, tmv_cameras cameras, tmv_observations observations) {
     tnl_matrix_4x4 normal = tnl_matrix_4x4::Zero();
-    for (int i = 0; i < view_count(cameras, observations); ++i) {
+    for (int i = 0; i < tmv_view_count(cameras, observations); ++i) {
         const auto planes = ray_planes(cameras[i], observations[i]);
         normal += planes.transpose() * planes;
     }
@@ -53,7 +50,7 @@ void tmv_triangulate_two_view_linear(tnl_vector_4& X, const tmv_camera& P1, cons
 
 void tmv_triangulate_linear_svd(tnl_vector_4& X, tmv_cameras cameras,
                                 tmv_observations observations) {
-    const int n = view_count(cameras, observations);
+    const int n = tmv_view_count(cameras, observations);
     tnl_matrix planes(2 * n, 4);
     for (int i = 0; i < n; ++i)
         planes.middleRows<2>(2 * i) = ray_planes(cameras[i], observations[i]);
@@ -70,7 +67,7 @@ void tmv_triangulate_two_view_svd(tnl_vector_4& X, const tmv_camera& P1, const t
 void tmv_triangulate_gauss_newton(tnl_vector_4& X, tmv_cameras cameras,
                                   tmv_observations observations) {
     tmv_triangulate_linear(X, cameras, observations);
-    const int n = view_count(cameras, observations);
+    const int n = tmv_view_count(cameras, observations);
     tnl_vector residuals;
     tnl_matrix jacobian;
     tmv_backproject_residuals(n, false, X, observations, cameras, residuals);
@@ -113,7 +110,7 @@ tnl_vector_4& tmv_triangulate_camera_pairs(tnl_vector_4& X, tmv_cameras cameras,
 
 bool tmv_triangulate_first_last(tmv_cameras cameras, tmv_observations observations,
                                 tnl_vector_4& X) {
-    const int n = view_count(cameras, observations);
+    const int n = tmv_view_count(cameras, observations);
     if (n < 2) return false;
     triangulate_pair(X, cameras, observations, 0, n - 1);
     return !tmv_point_behind_any_camera(cameras, X) || search_pairs(X, cameras, observations);
@@ -122,7 +119,7 @@ bool tmv_triangulate_first_last(tmv_cameras cameras, tmv_observations observatio
 tnl_vector_4& tmv_triangulate_first_last_refined(tnl_vector_4& X, tmv_cameras cameras,
                                                  tmv_observations observations, int max_evaluations,
                                                  double* end_error) {
-    const int n = view_count(cameras, observations);
+    const int n = tmv_view_count(cameras, observations);
     tnl_require(n >= 2);
     triangulate_pair(X, cameras, observations, 0, n - 1);
     const double error = tmv_backproject_optimize(cameras, observations, X, false, max_evaluations);

@@ -39,6 +39,8 @@ public:
     vector nullvector() const { return V().rightCols(1); }
     vector left_nullvector() const { return U().rightCols(1); }
     matrix pinverse(int rank_limit = kAll) const;
+    /// The pseudo-inverse over all singular values.
+    matrix inverse() const { return pinverse(); }
     matrix recompose(int rank_limit = kAll) const;
 
     /// The shortest least-squares solution of M x = y.

@@ -1,7 +1,5 @@
 #include <gmock/gmock.h>
 
-#include <fstream>
-
 #include "libs/bundle/rig/tbl_lens_pandrel.h"
 #include "libs/bundle/rig/tbl_rig_groups.h"
 #include "libs/bundle/rigid/tbl_group_X_rigid_object.h"
@@ -10,6 +8,7 @@
 #include "libs/bundle/tbl_prior.h"
 #include "libs/bundle/tbl_pswriter.h"
 #include "libs/bundle/tbl_rotation.h"
+#include "tests/support/Files.h"
 #include "tests/support/TemporaryDirectory.h"
 #include "tests/support/numerics/Reference.h"
 
@@ -179,6 +178,20 @@ TEST(BlockMatrix, AgreesWithTheDenseMatrixAndKeepsItsStructure) {
     EXPECT_THROW(J.add_block(dense, 0, 0), tnl_exception);
 }
 
+TEST(BlockMatrix, WritesItsEntriesAndItsStructure) {
+    tbl_block_diag_matrix D(2);
+    D.set_block(tnl_matrix{{1, 0}, {2.5, 3}}, 0);
+    D.set_block(tnl_matrix{{-4}}, 1);
+    D.finalise();
+
+    const TemporaryDirectory folder;
+    ASSERT_TRUE(D.write_triplets(folder / "entries"));
+    EXPECT_EQ(readText(folder / "entries"), "3 3 0\n1 1 1\n2 1 2.5\n2 2 3\n3 3 -4\n");
+    ASSERT_TRUE(D.write_eps(folder / "structure"));
+    EXPECT_THAT(readText(folder / "structure"), testing::HasSubstr("2 2.5 moveto\n2.5 2.5 lineto"));
+    EXPECT_FALSE(D.write_triplets(folder / "absent/entries"));
+}
+
 TEST(PostScript, CentresTheImageAndEscapesText) {
     TemporaryDirectory folder;
     const std::string name = folder / "plot.eps";
@@ -189,8 +202,7 @@ TEST(PostScript, CentresTheImageAndEscapesText) {
     writer.open(name);
     writer.text(1, 2, "a) quit");
     ASSERT_TRUE(writer.close());
-    std::string text;
-    std::getline(std::ifstream(name), text, '\0');
+    const std::string text = readText(name);
     EXPECT_THAT(text, testing::HasSubstr("%%BoundingBox: 72 196 523 646\n"));
     EXPECT_THAT(text, testing::HasSubstr(R"( (a\) quit) show)"));
 }

@@ -36,6 +36,35 @@ TEST(ImageOperations, ConvolutionsEqualSciPys) {
     EXPECT_NEAR(kernel.at(0), 0.383, 0.001);
 }
 
+TEST(ImageOperations, OnePixelsResponseEqualsTheFullConvolutions) {
+    const tip_ops_abstract& ops = tip_ops_simple::instance();
+    const ImageView<std::int16_t> image = noise(7, 7).cast<std::int16_t>();
+    const std::vector across{3, -5, 1}, down{2, 7, -4}, up{-4, 7, 2};
+    ImageView<std::int16_t> rows, both;
+    ops.convolve_y(rows, both, down, 2, ops.convolve_x(image, rows, across, 1, {}));
+
+    std::vector<int> column;
+    ops.convolve_x_column(2, 4, image, across, column, 1);
+    EXPECT_EQ(ops.inner_product(up, column, 2), both(2, 4));
+    EXPECT_THROW(ops.convolve_x_column(6, 4, image, across, column, 1), std::invalid_argument);
+}
+
+TEST(ImageOperations, ProductsWrapAndAnglesCountUpTheScreen) {
+    const tip_ops_abstract& ops = tip_ops_simple::instance();
+    ImageView<std::int16_t> factor(2, 1), product;
+    factor.fill(-300);
+    ops.multiply(factor, factor, product, 1, {1, 0, 9, 9});
+    EXPECT_EQ(product(0, 0), 0);
+    EXPECT_EQ(product(1, 0), 45000 - 65536);
+
+    ImageView<float> dx(1, 1), dy(1, 1), angle, magnitude;
+    dx.fill(3);
+    dy.fill(4);
+    ops.polar(dx, dy, angle, magnitude);
+    EXPECT_FLOAT_EQ(angle(0, 0), -std::atan2(4, 3));
+    EXPECT_FLOAT_EQ(magnitude(0, 0), 5);
+}
+
 TEST(Correlation, EqualsNumPysAndScoresFlatPatchesZero) {
     const ByteImage image = noise(30, 14);
     ImageView<float> patch = image.crop(4, 3, 7, 5).cast<float>();

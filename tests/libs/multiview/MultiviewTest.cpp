@@ -105,6 +105,48 @@ TEST(Triangulation, EveryMethodFindsThePoint) {
     for (const tnl_vector_4& X : found) EXPECT_LT(difference(X.hnormalized(), truth), 1e-6);
 }
 
+TEST(Triangulation, RefiningNoisyViewsEqualsSciPy) {
+    const std::vector weights{1.0, 0.25, 2.0};
+    const tnl_matrix positions{{380, 215}, {441, 190}, {446, 480}};
+    std::vector<tnl_vector_3> seen;
+    for (const auto position : positions.rowwise()) seen.emplace_back(position[0], position[1], 1);
+    const auto expected = reference("nearest_point", {positions, tnl_vector_3(weights.data()),
+                                                      kCameras[0], kCameras[1], kCameras[2]});
+
+    tnl_vector_4 X;
+    tmv_triangulate_linear(X, kCameras, seen);
+    EXPECT_NEAR(tmv_backproject_optimize(kCameras, seen, weights, X, 1000), expected.at(1)(0),
+                1e-6);
+    EXPECT_LT(difference(X.hnormalized(), expected.at(0)), 1e-3);
+}
+
+TEST(Triangulation, ReweightingEndsForAPointThatIsNotFinite) {
+    const std::vector<tnl_vector_3> seen(3, {400, 300, 1});
+    for (tnl_vector_4 X : {tnl_vector_4(NAN, 0, 0, 1), tnl_vector_4(0, 0, 1, 0)}) {
+        std::vector<double> weights;
+        tmv_backproject_optimize_weighted_robust_reweighted(kCameras, seen, std::vector(3, 1.0), X,
+                                                            weights, 1, 100);
+        EXPECT_EQ(weights[0], 0);
+    }
+}
+
+TEST(Triangulation, KnowsRaysThatMeetBehindAndFallsBackOnTheFirstRay) {
+    std::vector<tnl_vector_3> seen;
+    for (const tmv_camera& P : kCameras) {
+        seen.push_back((P * tnl_vector_4(0, 0, -900, 1)).hnormalized().homogeneous());
+    }
+    tnl_vector_4 X;
+    EXPECT_FALSE(tmv_triangulate_first_last(kCameras, seen, X));
+    EXPECT_LT(tmv_point_depth(kCameras[0], X), 0);
+
+    bool failed = false;
+    tmv_triangulate_robust(X, std::span(kCameras).first(1), seen, 100, &failed);
+    EXPECT_TRUE(failed);
+    EXPECT_NEAR((X.hnormalized() - tnl_vector_3(-90, 5, -200)).norm(), 100, 1e-9);
+    EXPECT_LT(camera_reprojection_distance2(kCameras[0], X, seen[0]), 1e-12);
+    EXPECT_FALSE(tmv_point_behind_camera(kCameras[0], X));
+}
+
 TEST(SubpixelPeak, FindsAQuadraticsTop) {
     double samples[9], dx = 0, dy = 0, value = 0;
     int scaled[9], ix = 0, iy = 0;

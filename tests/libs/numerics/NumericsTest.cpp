@@ -4,7 +4,10 @@
 
 #include "libs/numerics/timing/Timer.h"
 #include "libs/numerics/timing/tsl_atomic.h"
+#include "libs/numerics/timing/tsl_timer.h"
+#include "libs/numerics/tnl_dfzero.h"
 #include "libs/numerics/tnl_implicit_operators.h"
+#include "libs/numerics/tnl_lapack.h"
 #include "libs/numerics/tnl_pseudo_inverse.h"
 #include "libs/numerics/tnl_svd.h"
 #include "libs/numerics/tnl_symmetric_eigensystem.h"
@@ -21,7 +24,9 @@ TEST(Decompositions, EqualNumPys) {
         const auto expected = reference("svd", {M});
         const tnl_svd<double> svd(M);
         EXPECT_LT(difference(svd.W(), expected.at(0)), 1e-9);
-        EXPECT_LT(difference(svd.pinverse(), expected.at(1)), 1e-9);
+        EXPECT_LT(difference(svd.inverse(), expected.at(1)), 1e-9);
+        const tnl_vector y = tnl_vector::Random(rows);
+        EXPECT_LT(difference(svd.solve(y), expected.at(1) * y), 1e-9);
         EXPECT_LT(difference(svd.recompose(), M), 1e-9);
     }
     const tnl_matrix A{{4, 1, -2}, {1, 3, 0.5}, {-2, 0.5, 6}};
@@ -46,6 +51,69 @@ TEST(Decompositions, PseudoInversesOfEveryRankEqualNumPys) {
         tnl_matrix inverse = matrices[i];
         tnl_symmetric_pseudo_inverse(matrices[i], inverse);
         EXPECT_LE(difference(inverse, expected.at(i)), 1e-9 * expected[i].norm()) << i;
+    }
+}
+
+TEST(Lapack, CholeskyLdlAndQrSolveOneSystem) {
+    const Eigen::Matrix3d A{{4, 1, -2}, {1, 3, 0.5}, {-2, 0.5, 6}};
+    const tnl_vector_3 solution(1, -2, 3);
+    Eigen::Matrix3d factors;
+    tnl_vector_3 x;
+    double work[64], scalars[3];
+    int pivots[3], info = 0;
+    const auto restart = [&] {
+        factors = A;
+        x = A * solution;
+    };
+    const auto expectInverse = [&] {
+        const Eigen::Matrix3d inverse = factors.selfadjointView<Eigen::Upper>();
+        EXPECT_LT(difference(inverse * A, Eigen::Matrix3d::Identity()), 1e-12);
+    };
+
+    restart();
+    tnl_lapack_dpotrf('U', 3, factors.data(), 3, &info);
+    tnl_lapack_dpotrs('U', 3, 1, factors.data(), 3, x.data(), 3, &info);
+    EXPECT_LT(difference(x, solution), 1e-12);
+    tnl_lapack_dpotri('U', 3, factors.data(), 3, &info);
+    expectInverse();
+
+    restart();
+    tnl_lapack_dsytrf('U', 3, factors.data(), 3, pivots, work, 64, &info);
+    tnl_lapack_dsytrs('U', 3, 1, factors.data(), 3, pivots, x.data(), 3, &info);
+    EXPECT_LT(difference(x, solution), 1e-12);
+    tnl_lapack_dsytri('U', 3, factors.data(), 3, pivots, work, &info);
+    expectInverse();
+
+    restart();
+    tnl_lapack_dgeqrf(3, 3, factors.data(), 3, scalars, work, 64, &info);
+    tnl_lapack_dormqr('L', 'T', 3, 1, 3, factors.data(), 3, scalars, x.data(), 3, work, 64, &info);
+    tnl_lapack_dtrtrs('U', 'N', 'N', 3, 1, factors.data(), 3, x.data(), 3, &info);
+    EXPECT_LT(difference(x, solution), 1e-12);
+
+    float indefinite[] = {1, 2, 2, 1};
+    tnl_lapack_spotrf('U', 2, indefinite, 2, &info);
+    EXPECT_EQ(info, 2);
+}
+
+TEST(RootFinder, TellsAZeroFromAPoleAndFromNoSignChange) {
+    struct Case : tnl_dfzero_function {
+        Case(double (*function)(double), int status) : f(function), expected(status) {}
+        double evaluate(double x) override { return f(x); }
+        double (*f)(double);
+        int expected;
+    } cases[] = {
+        {[](double x) { return x * x - 2; }, tnl_dfzero_converged},
+        {[](double x) { return 1 / (x * x - 2); }, tnl_dfzero_near_singularity},
+        {[](double x) { return x * x + 2; }, tnl_dfzero_no_sign_change},
+    };
+    for (Case& function : cases) {
+        double b = 0, c = 3;
+        int status = 0;
+        const bool found = tnl_dfzero(function, b, c, 1e-8, status);
+        EXPECT_EQ(status, function.expected);
+        if (found) {
+            EXPECT_NEAR(b, std::sqrt(2), 2e-8);
+        }
     }
 }
 
@@ -108,15 +176,28 @@ TEST(TrustRegion, RejectsATrialWhoseCostIsNotANumber) {
     EXPECT_NEAR(x[0], 1, 1e-6);
 }
 
-TEST(Timing, StoppedTimersHoldAndAtomicsTakeTheNewValueFirst) {
-    Timer timer(true);
-    for (const double start = Timer::now_us(); Timer::now_us() == start;) {
-    }
-    timer.stop();
-    const float first = timer.elapsed_us();
+template <class Stopwatch>
+void expectStretchesToAddUp() {
+    Stopwatch timer(true);
+    const auto tickAndStop = [&] {
+        for (const double start = Timer::now_us(); Timer::now_us() < start + 100;) {
+        }
+        timer.stop();
+        return timer.elapsed_us();
+    };
+    const float first = tickAndStop();
     EXPECT_GT(first, 0);
-    timer.stop();
-    EXPECT_EQ(timer.elapsed_us(), first);
+    EXPECT_EQ(tickAndStop(), first);
+    timer.resume();
+    EXPECT_GT(tickAndStop(), first);
+    timer.reset();
+    EXPECT_EQ(timer.elapsed_ms(), 0);
+}
+
+TEST(Timing, StoppedTimersHoldAndAtomicsTakeTheNewValueFirst) {
+    expectStretchesToAddUp<Timer>();
+    expectStretchesToAddUp<tsl_timer>();
+
     std::int32_t word = -1;
     EXPECT_EQ(tsl_atomic_increment(word), 0);
     EXPECT_FALSE(tsl_atomic_compare_exchange(word, 0, 5));

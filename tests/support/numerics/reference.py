@@ -33,6 +33,17 @@ def correct_matches(F, first, second):
     return [points[0] for points in cv2.correctMatches(F, first[None], second[None])]
 
 
+def nearest_point(seen, weights, *cameras):
+    from scipy.optimize import least_squares
+
+    def residuals(point):
+        images = np.array(cameras) @ np.append(point, 1)
+        return (weights * (images[:, :2] / images[:, 2:] - seen)).ravel()
+
+    fit = least_squares(residuals, np.zeros(3), ftol=1e-15, xtol=1e-15, gtol=1e-15)
+    return fit.x, [np.sqrt(np.mean(fit.fun**2))]
+
+
 def correlations(patch, image):
     windows = np.lib.stride_tricks.sliding_window_view(image, patch.shape)
     return ([[np.corrcoef(w.ravel(), patch.ravel())[0, 1] for w in row] for row in windows],)
