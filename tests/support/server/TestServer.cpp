@@ -18,7 +18,7 @@ bool eventually(const std::function<bool()>& condition) {
     return true;
 }
 
-TestServer::TestServer(DataSource& dataSource, const std::string& folder, unsigned int sliceLength)
+TestServer::TestServer(DataSource& dataSource, const std::string& folder, unsigned int sliceLength, ArchiveID::TypeEnum idType)
     : payloads(&dataSource, 1, 2, 3, "AnnotationBinary", "AnnotationText", "AnnotationSymbol"),
       schema(kService, &payloads, sliceLength),
       actions(&dataSource, "AnnotationAction"),
@@ -26,7 +26,7 @@ TestServer::TestServer(DataSource& dataSource, const std::string& folder, unsign
     server.setNetworkInterface("127.0.0.1");
     server.setImportDirectories({folder + "/imports"});
     if (!FileUtilities::createDirectory(folder + "/imports") ||
-        !archives.initialize(folder + "/archives", &dataSource, "Archive", ArchiveID::NUMERIC_ID) ||
+        !archives.initialize(folder + "/archives", &dataSource, "Archive", idType) ||
         !server.initialize(&dataSource, &archives, &annotations, UINT_MAX) ||
         !server.load(&schema) || !server.support(service.get()) || !server.start(0)) {
         throw std::runtime_error("cannot start the server");

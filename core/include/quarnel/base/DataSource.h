@@ -60,6 +60,10 @@ public:
     virtual ResultSet* execute(ErrorEnum& error, unsigned int connectionNumber,
                                const std::string& sql, const std::vector<Value>& values) = 0;
 
+    /// Makes the `execute` with values that another thread is in fail soon, where the database can
+    /// do that. One that has only just begun may go on.
+    virtual void interrupt(unsigned int /*connectionNumber*/) {}
+
     virtual DBMSTypeEnum getDBMSType() = 0;
     virtual std::string getDBMSVersion() = 0;
 

@@ -78,6 +78,16 @@ void Connection::close() {
     free();
 }
 
+void Connection::setInterruptible(SQLHSTMT statement) {
+    const std::lock_guard lock(_interruptMutex);
+    _interruptible = statement;
+}
+
+void Connection::interrupt() {
+    const std::lock_guard lock(_interruptMutex);
+    if (_interruptible) SQLCancel(_interruptible);
+}
+
 void Connection::free() {
     SQLFreeHandle(SQL_HANDLE_DBC, std::exchange(_handle, nullptr));
     _environment.reset();

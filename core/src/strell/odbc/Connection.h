@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <string>
 
@@ -57,6 +58,11 @@ public:
     /// Whatever the driver says.
     void close();
 
+    /// Names the statement that `interrupt` cancels, or with null none.
+    void setInterruptible(SQLHSTMT statement);
+    /// For any thread.
+    void interrupt();
+
 private:
     friend class Lease;
 
@@ -65,6 +71,8 @@ private:
     std::shared_ptr<const Environment> _environment;
     SQLHDBC _handle;
     std::atomic<bool> _busy = false;
+    std::mutex _interruptMutex;
+    SQLHSTMT _interruptible = SQL_NULL_HSTMT;
 };
 
 /// The sole use of a connection, which any thread may end.

@@ -55,6 +55,24 @@ bool canBeBound(const DataSource::Value& value) {
     return !time || std::in_range<SQLSMALLINT>(time->getYear());
 }
 
+/// While it lives, other threads can interrupt the statement.
+class Interruptible {
+public:
+    Interruptible(const odbc::Lease& lease, const odbc::Statement& statement,
+                  DataSource::DBMSTypeEnum dbms)
+        : _connection(*lease.connection()) {
+        // The SQLite driver interrupts the whole connection, and also closes the statement that is
+        // named, with no lock. So it is given one that nobody uses.
+        if (dbms == DataSource::SQLITE) _idle.emplace(lease.connection());
+        _connection.setInterruptible(_idle ? _idle->handle() : statement.handle());
+    }
+    ~Interruptible() { _connection.setInterruptible(SQL_NULL_HSTMT); }
+
+private:
+    odbc::Connection& _connection;
+    std::optional<odbc::Statement> _idle;
+};
+
 /// While it lives, the driver reports on each row of a statement's parameters.
 class RowReport {
 public:
@@ -235,8 +253,16 @@ ResultSet* ODBCDataSource::execute(ErrorEnum& error, unsigned int connectionNumb
     std::vector<odbc::Parameter> parameters(values.begin(), values.end());
     odbc::Lease lease = lockConnection(error, connectionNumber);
     auto statement = lease ? makeStatement(error, lease, STATIC, DEFAULT_CONCURRENCY) : nullptr;
-    if (!statement || statement->execute(error, sql, parameters) == SQL_ERROR) return nullptr;
+    if (!statement) return nullptr;
+    if (const Interruptible running(lease, *statement, getDBMSType());
+        statement->execute(error, sql, parameters) == SQL_ERROR) {
+        return nullptr;
+    }
     return makeResultSet(error, connectionNumber, std::move(lease), std::move(statement));
+}
+
+void ODBCDataSource::interrupt(unsigned int connectionNumber) {
+    if (const auto connection = findConnection(connectionNumber)) connection->interrupt();
 }
 
 ODBCResultSet* ODBCDataSource::execute(ErrorEnum& error, ODBCStatement& statement) {

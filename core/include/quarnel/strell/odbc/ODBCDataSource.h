@@ -91,6 +91,8 @@ public:
     /// Moves the set to its statement's next result; without one, deallocates it and gives null.
     ODBCResultSet* moreResults(ErrorEnum& error, ODBCResultSet*& resultSet);
 
+    void interrupt(unsigned int connectionNumber) override;
+
     using DataSource::deallocate;
     virtual bool deallocate(ODBCResultSet*& resultSet);
 

@@ -191,7 +191,12 @@ bool ConduitAccess::import(ServerConduit& conduit, const std::string& host, unsi
                            unsigned int connectionTimeout) {
     auto source = std::make_shared<TCPMediaSource>(host, port, false, 0);
     source->setConnectionTimeout(connectionTimeout);
-    return conduit.setSource("import", importRequest(std::move(source)));
+    // On the caller's thread: waits for silent senders must not queue up on the conduit's, where
+    // stopping the server would sit through one after the other.
+    if (source->open()) return conduit.setSource("import", importRequest(std::move(source)));
+    conduit.setMediaSource(nullptr, 0);
+    Logger::log("ServerConduit Internal Error: Could not open media source.");
+    return false;
 }
 
 bool ServerConduit::setSource(const char* method, SourceRequest request) {

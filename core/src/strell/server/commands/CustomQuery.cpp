@@ -1,5 +1,5 @@
 #include "core/src/strell/server/commands/Commands.h"
-#include "core/src/strell/server/commands/QueryParser.h"
+#include "core/src/strell/server/commands/QueryConnection.h"
 #include "quarnel/base/ResultSet.h"
 #include "quarnel/strell/database/AnnotationManager.h"
 #include "quarnel/strell/database/ArchiveManager.h"
@@ -11,6 +11,10 @@ namespace {
 
 /// A larger result fails rather than being cut short; tables can be multiplied with each other.
 constexpr unsigned int kMaximumRows = 250'000;
+constexpr unsigned int kMaximumValues = 4'000'000;
+constexpr unsigned int kLargestAnswer = 128 << 20;
+constexpr const char* kTooManyResults = "Query: Too many results.";
+
 constexpr unsigned int kMaximumColumns = 1024;
 /// The archive's ID and the offset.
 constexpr int kArchiveColumns = 2;
@@ -33,54 +37,17 @@ struct Query {
         return request.read(maximumRows, withArchive);
     }
 
+    std::size_t columnCount() const { return columns.size() + (withArchive ? kArchiveColumns : 0); }
+
+    /// For a query that has columns.
+    unsigned int rowLimit() const {
+        return std::min<unsigned int>(kMaximumRows, kMaximumValues / columnCount());
+    }
+
     /// One more than may be answered, where the client's own limit does not come first.
     unsigned int rowsToFetch() const {
-        return maximumRows == 0 || maximumRows > kMaximumRows ? kMaximumRows + 1 : maximumRows;
+        return maximumRows == 0 || maximumRows > rowLimit() ? rowLimit() + 1 : maximumRows;
     }
-};
-
-/// A connection of the query's own, made when it is first needed.
-class Connection {
-public:
-    explicit Connection(DataSource& dataSource) : _dataSource(dataSource) {}
-    ~Connection() {
-        if (_connected) _dataSource.disconnect(_number);
-    }
-
-    bool open() { return _connected = _connected || _dataSource.connect(_number); }
-
-    /// Null on failure. The result must go before the connection does.
-    std::shared_ptr<ResultSet> select(BoundQuery query, unsigned int maximumRows) {
-        if (!open()) return nullptr;
-        const auto dbms = _dataSource.getDBMSType();
-        if (dbms == DataSource::SQLITE || dbms == DataSource::POSTGRESQL ||
-            dbms == DataSource::MYSQL) {
-            query.sql += " LIMIT " + std::to_string(maximumRows);
-        }
-        DataSource::ErrorEnum error = DataSource::SUCCESS;
-        return {_dataSource.execute(error, _number, query.sql, query.values),
-                [this](ResultSet* rows) { _dataSource.deallocate(rows); }};
-    }
-
-    bool hasColumn(const std::string& table, const std::string& column) {
-        return select({"SELECT " + table + '.' + column + " FROM " + table + " WHERE 1=0", {}},
-                      1) != nullptr;
-    }
-
-    /// Only SQLite needs to be asked: the others convert a text to the type of its column.
-    bool holdsTimes(const std::string& column) {
-        if (_dataSource.getDBMSType() != DataSource::SQLITE) return false;
-        const std::string table = column.substr(0, column.rfind('.'));
-        const auto first = select({"SELECT " + column + " FROM " + table, {}}, 1);
-        Timestamp time;
-        bool isNull = false;
-        return first && first->getTimestamp(time, isNull, 0);
-    }
-
-private:
-    DataSource& _dataSource;
-    unsigned int _number = 0;
-    bool _connected = false;
 };
 
 std::list<std::string> getKnownTables(ServerCore& core, const ArchiveManager& archives) {
@@ -125,7 +92,9 @@ public:
             return failure("Query: Error reading results.");
         }
         ++_count;
-        return require(BufferSerializer(&_packed).serialize(result), kWriteFailure);
+        if (!BufferSerializer(&_packed).serialize(result)) return failure(kWriteFailure);
+        // Each row repeats the client's own column names, however long they are.
+        return require(_packed.getLength() <= kLargestAnswer, kTooManyResults);
     }
 
     Outcome writeTo(Request& request) {
@@ -178,15 +147,15 @@ private:
 };
 
 Outcome answerRows(Request& request, Query& query, ResultSet& rows, ArchiveManager& manager) {
-    const std::size_t columns = query.columns.size() + (query.withArchive ? kArchiveColumns : 0);
-    if (rows.getNumberOfColumns() != columns) {
-        return failure("Query: Incorrect number of columns in result.");
-    }
     RowPacker packer(query, manager);
     unsigned int count = 0;
     for (bool has = rows.fetchFirst(); has && count < query.rowsToFetch(); has = rows.fetchNext()) {
-        if (++count > kMaximumRows) return failure("Query: Too many results.");
+        if (++count > query.rowLimit()) return failure(kTooManyResults);
         if (Outcome added = packer.add(rows); !added) return added;
+    }
+    // A fetch that fails looks like the end of the rows.
+    if (count < std::min(rows.getNumberOfRows(), query.rowsToFetch())) {
+        return failure("Query: Error reading results.");
     }
     return packer.writeTo(request);
 }
@@ -201,12 +170,16 @@ Outcome handleCustomQuery(const Context& context) {
     Query query;
     if (!query.read(context.request)) return failure("Query: Deserialization error.");
 
-    Connection connection(*dataSource);
+    QueryConnection connection(*dataSource, [&] { return context.connection.isClosed(); });
+    if (!connection.open()) return failure("Query: Unable to connect to data source.");
+
     const QueryScope scope{getKnownTables(context.core, *manager),
-                           std::bind_front(&Connection::hasColumn, &connection),
-                           std::bind_front(&Connection::holdsTimes, &connection)};
+                           std::bind_front(&QueryConnection::hasColumn, &connection),
+                           std::bind_front(&QueryConnection::holdsTimes, &connection)};
     const std::optional<BoundQuery> bound = bindQuery(query.text, scope);
-    if (bound && !connection.open()) return failure("Query: Unable to connect to data source.");
+    if (bound && bound->columnCount != query.columnCount()) {
+        return failure("Query: Incorrect number of columns in result.");
+    }
     const auto rows = bound ? connection.select(*bound, query.rowsToFetch()) : nullptr;
     if (!rows) return failure("Query: Statement failed - " + query.text);
     return answerRows(context.request, query, *rows, *manager);

@@ -5,6 +5,7 @@
 #include <map>
 
 #include "core/src/strell/query/SqlText.h"
+#include "quarnel/base/StringUtilities.h"
 
 namespace quarnel::strell {
 
@@ -22,16 +23,9 @@ constexpr std::string_view kComparators[] = {"<=", ">=", "<>", "=", "<", ">"};
 
 using Names = std::vector<std::string>;
 
-std::string folded(std::string name) {
-    for (char& c : name) {
-        if (c >= 'a' && c <= 'z') c += 'A' - 'a';
-    }
-    return name;
-}
-
 template <class Tables>
 const std::string* findTable(const Tables& tables, const std::string& name) {
-    const auto found = std::ranges::find(tables, folded(name), folded);
+    const auto found = std::ranges::find(tables, StringUtilities::toLowercase(name), StringUtilities::toLowercase);
     return found == tables.end() ? nullptr : &*found;
 }
 
@@ -55,6 +49,7 @@ public:
         if (!readNames(columns) || !accept(" FROM ") || !readTables() || !qualify(columns)) {
             return std::nullopt;
         }
+        _query.columnCount = columns.size();
         _query.sql += join(columns, ", ") + " FROM " + join(_tables, ", ");
 
         if (copy(" WHERE ") && !condition(0)) return std::nullopt;
@@ -106,26 +101,32 @@ private:
         return true;
     }
 
+    bool hasColumn(const std::string& table, const std::string& column) {
+        const auto [cached, isNew] = _columns.try_emplace({table, StringUtilities::toLowercase(column)});
+        if (isNew) cached->second = _scope.hasColumn(table, column);
+        return cached->second;
+    }
+
     /// The one table of the query that has this column, or null.
     const std::string* findOwner(const std::string& column) {
-        if (_tables.size() == 1) return &_tables.front();
-        const auto [cached, isNew] = _owners.try_emplace(folded(column), nullptr);
-        if (!isNew) return cached->second;
+        const std::string* owner = nullptr;
         for (const std::string& table : _tables) {
-            if (!_scope.hasColumn(table, column)) continue;
-            if (cached->second) return nullptr;
-            cached->second = &table;
+            if (!hasColumn(table, column)) continue;
+            if (owner) return nullptr;
+            owner = &table;
         }
-        return cached->second;
+        return owner;
     }
 
     bool qualify(std::string& column) {
         const std::size_t dot = column.rfind('.');
         const bool isBare = dot == std::string::npos;
+        const std::string name = column.substr(isBare ? 0 : dot + 1);
         const std::string* table =
-            isBare ? findOwner(column) : findTable(_tables, column.substr(0, dot));
-        if (table) column = *table + '.' + column.substr(isBare ? 0 : dot + 1);
-        return table != nullptr;
+            isBare ? findOwner(name) : findTable(_tables, column.substr(0, dot));
+        if (!table || !hasColumn(*table, name)) return false;
+        column = *table + '.' + name;
+        return true;
     }
 
     bool qualify(Names& columns) {
@@ -220,7 +221,7 @@ private:
     std::string_view _rest;
     const QueryScope& _scope;
     Names _tables;
-    std::map<std::string, const std::string*> _owners;
+    std::map<std::pair<std::string, std::string>, bool> _columns;
     std::size_t _comparisons = 0;
     BoundQuery _query;
 };

@@ -15,12 +15,13 @@ namespace quarnel::strell {
 struct BoundQuery {
     std::string sql;
     std::vector<DataSource::Value> values;
+    std::size_t columnCount = 0;  ///< Of the result.
 };
 
 /// What a query may read.
 struct QueryScope {
     std::list<std::string> tables;
-    /// Asked only to find out which of several tables a bare column belongs to.
+    /// Given plain identifiers, and asked once for each pair.
     std::function<bool(const std::string& table, const std::string& column)> hasColumn;
     /// Whether a time must be bound as one to compare with "table.column".
     std::function<bool(const std::string& column)> holdsTimes;
@@ -28,7 +29,7 @@ struct QueryScope {
 
 /// Parses text of the one shape that `QueryStatement` writes, and writes it anew, with each literal
 /// as a bound value and each column behind the name of its table, where it cannot be taken for a
-/// keyword or a function. Nothing for any other text.
+/// keyword. Nothing for any other text, or for a name that is no column of its tables.
 std::optional<BoundQuery> bindQuery(std::string_view text, const QueryScope& scope);
 
 }  // namespace quarnel::strell

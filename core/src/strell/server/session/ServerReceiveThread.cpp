@@ -60,7 +60,7 @@ void ServerReceiveThread::run() {
         Command& command = request->command();
         std::string serviceID;
         if (!reader.next(command, serviceID) || isFarewell(command)) {
-            disconnect();
+            _sender->flushAndClose();
         } else if (command.getClassification() == Command::INTERNAL) {
             routeInternal(request);
         } else {

@@ -10,6 +10,7 @@ namespace {
 constexpr unsigned int kMaximumOutstandingCommands = 64;
 constexpr std::size_t kBacklogThatPausesReading = 1 << 20;
 constexpr std::size_t kBacklogThatDisconnects = 32 << 20;
+constexpr std::chrono::seconds kLongestFlush{5};
 
 class MessageSerializer : public Serializer {
 public:
@@ -33,7 +34,7 @@ bool ServerSendThread::admitCommand() {
     std::unique_lock lock(_mutex);
     _changed.wait(lock, [this] {
         return _closed || (_outstandingCommands < kMaximumOutstandingCommands &&
-                           _queuedBytes < kBacklogThatPausesReading);
+                           _replyBytes < kBacklogThatPausesReading);
     });
     if (_closed) return false;
     ++_outstandingCommands;
@@ -46,7 +47,7 @@ void ServerSendThread::queueReply(const Command& command) {
     const std::lock_guard lock(_mutex);
     --_outstandingCommands;
     _changed.notify_all();
-    enqueue(std::move(message.bytes));
+    enqueue({std::move(message.bytes), false});
 }
 
 void ServerSendThread::queueEvent(const Event& event) {
@@ -57,14 +58,18 @@ void ServerSendThread::queueEvent(const Event& event) {
     if (!event.copy(copy) || !writeEventMessage(message, copy)) return;
 
     std::unique_lock lock(_mutex);
-    if (_queuedBytes < kBacklogThatDisconnects) return enqueue(std::move(message.bytes));
+    if (_eventBytes < kBacklogThatDisconnects) return enqueue({std::move(message.bytes), true});
     lock.unlock();
     close();
 }
 
+std::size_t& ServerSendThread::backlogOf(const Message& message) {
+    return message.isEvent ? _eventBytes : _replyBytes;
+}
+
 void ServerSendThread::enqueue(Message message) {
     if (_closed) return;
-    _queuedBytes += message.size();
+    backlogOf(message) += message.bytes.size();
     _messages.push_back(std::move(message));
     _changed.notify_all();
 }
@@ -74,6 +79,13 @@ void ServerSendThread::close() {
     _closed = true;
     _socket->shutdown();
     _changed.notify_all();
+}
+
+void ServerSendThread::flushAndClose() {
+    std::unique_lock lock(_mutex);
+    _changed.wait_for(lock, kLongestFlush, [this] { return _closed || _messages.empty(); });
+    lock.unlock();
+    close();
 }
 
 bool ServerSendThread::isClosed() const {
@@ -86,23 +98,22 @@ void ServerSendThread::run() {
     for (;;) {
         _changed.wait(lock, [this] { return _closed || !_messages.empty(); });
         if (_closed) break;
-        const Message message = std::move(_messages.front());
-        _messages.pop_front();
-        _queuedBytes -= message.size();
-        _changed.notify_all();
-
+        const Message& message = _messages.front();
         lock.unlock();
-        if (!write(message)) close();
+        if (!write(message.bytes)) close();
         lock.lock();
+        backlogOf(message) -= message.bytes.size();
+        _messages.pop_front();
+        _changed.notify_all();
     }
     // The session ends with this thread. Once the server has stopped, no handler may still be
     // running a command: its owner is then free to destroy it.
     _changed.wait(lock, [this] { return _outstandingCommands == 0; });
 }
 
-bool ServerSendThread::write(const Message& message) {
-    for (std::size_t done = 0; done < message.size();) {
-        const int sent = _socket->send(&message[done], message.size() - done);
+bool ServerSendThread::write(const std::vector<unsigned char>& bytes) {
+    for (std::size_t done = 0; done < bytes.size();) {
+        const int sent = _socket->send(&bytes[done], bytes.size() - done);
         if (sent <= 0) return false;
         done += sent;
     }

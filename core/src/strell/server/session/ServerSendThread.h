@@ -34,20 +34,27 @@ public:
 
     /// Ends the connection, and wakes every thread that waits on it.
     void close();
+    /// The same, after what is queued has been written or a short time has passed.
+    void flushAndClose();
     bool isClosed() const;
 
 private:
-    using Message = std::vector<unsigned char>;
+    struct Message {
+        std::vector<unsigned char> bytes;
+        bool isEvent;
+    };
 
     void run() override;
+    std::size_t& backlogOf(const Message& message);
     void enqueue(Message message);
-    bool write(const Message& message);
+    bool write(const std::vector<unsigned char>& bytes);
 
     const std::unique_ptr<Socket> _socket;
     mutable std::mutex _mutex;
     std::condition_variable _changed;
-    std::deque<Message> _messages;
-    std::size_t _queuedBytes = 0;
+    std::deque<Message> _messages;  ///< The first stays while it is being written.
+    std::size_t _replyBytes = 0;
+    std::size_t _eventBytes = 0;
     unsigned int _outstandingCommands = 0;
     bool _closed = false;
 };

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <climits>
 #include <cstdlib>
+#include <future>
 #include <memory>
 #include <sstream>
 
@@ -49,6 +50,20 @@ INSTANTIATE_TEST_SUITE_P(, Odbc, testing::Values(Dbms::SQLite, Dbms::PostgreSQL)
 using OdbcText = Odbc;
 INSTANTIATE_TEST_SUITE_P(, OdbcText,
                          testing::Values(Dbms::SQLite, Dbms::PostgreSQL, Dbms::PostgreSQLUnicode));
+
+TEST_P(Odbc, AnEndlessQueryCanBeInterrupted) {
+    auto endless = std::async(std::launch::async, [&] {
+        return Rows(source.execute(error, connection,
+                                   "SELECT count(*) FROM (WITH RECURSIVE c(n) AS (SELECT 1 UNION "
+                                   "ALL SELECT n FROM c) SELECT n FROM c) AS t WHERE n > ?",
+                                   {0LL}));
+    });
+    while (endless.wait_for(std::chrono::milliseconds(50)) != std::future_status::ready) {
+        source.interrupt(connection);
+    }
+    EXPECT_FALSE(endless.get());
+    EXPECT_TRUE(select("SELECT 1"));
+}
 
 TEST_P(Odbc, AResultKeepsItsConnectionAndScrolls) {
     EXPECT_EQ(source.getDBMSType(), isSQLite() ? DataSource::SQLITE : DataSource::POSTGRESQL);

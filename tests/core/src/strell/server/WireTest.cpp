@@ -68,6 +68,29 @@ TEST_F(Wire, RecordsFfmpegLiveWhileAClientWatches) {
     play("live_recording", Clip(ClipRecipe{}).path());
 }
 
+TEST_F(Wire, ContinuesAnArchiveFromDatagrams) {
+    play("continued_recording");
+}
+
+TEST_F(Wire, BoundsAnAnswerAndEndsTheQueryOfAClientThatLetsEventsPileUp) {
+    for (const std::string table : {"Action SELECT 1, n, 0, 0, 0, 0, '', 0, 0, 0",
+                                    "Binary SELECT 1, n, 0, 0, ''", "Text SELECT 1, n, 0, 0, ''",
+                                    "Symbol SELECT 1, n, 0, 0, 0, 0, 0"}) {
+        database.shell("INSERT INTO Annotation" + table +
+                       " FROM (SELECT value AS n FROM generate_series(1, 2000))");
+    }
+    Process deaf(scenario("excessive_queries", port(), folder.path()));
+    ASSERT_EQ(deaf.readLine(), "holding");
+
+    Buffer megabyte(1 << 20);
+    megabyte.write(std::string(1 << 20, 'x'));
+    Event event(1, &megabyte);
+    EXPECT_TRUE(eventually([&] {
+        std::list<ClientInformation> clients;
+        return server.sendEvent(event) && server.getConnectedClients(clients) && clients.empty();
+    }));
+}
+
 TEST_F(Wire, AnnotatesAndQueries) {
     play("annotations_and_queries");
 }
@@ -78,6 +101,16 @@ struct WireOnPostgreSQL : Wire {
 
 TEST_F(WireOnPostgreSQL, AnnotatesAndQueries) {
     play("annotations_and_queries");
+}
+
+TEST(WireWithUUIDs, AQueryFindsTheArchiveOfItsRow) {
+    const TemporaryDirectory folder;
+    TestDatabase database(Dbms::SQLite, ArchiveID::UUID_ID);
+    TestServer host(database.dataSource(), folder.path(), 0, ArchiveID::UUID_ID);
+    writeFile(folder / "media", randomBytes(100, 1));
+    const std::string filename = host.import(folder / "media").getFilename();
+    database.shell("INSERT INTO AnnotationText SELECT ID, 1, 77, 1, 'boat' FROM Archive");
+    run(scenario("one_result", std::to_string(host.server.getPort()), folder.path(), filename));
 }
 
 TEST_F(Wire, LoadsAPluginAndIsAdministered) {

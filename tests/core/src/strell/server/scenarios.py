@@ -29,7 +29,8 @@ def keep_alive():
     client.socket.sendall(bytes.fromhex("0000002f 00000000 00000000 00000007" + "00" * 8 + "0000000500"))
     expected = u32(0, 5, 0, 0) + b"\1" + u32(256, 0, 0, 0, 0, 1) + bytes(256)
     assert len(expected) == 297 and Reader(client.socket).take(297) == expected
-    client.send(2, to=DAEMON)
+    client.socket.sendall(command(47, number=5) * 50 + command(2, to=DAEMON))
+    assert Reader(client.socket).take(50 * 297) == 50 * expected, "what came before a farewell is answered"
     assert client.socket.recv(1) == b"", "a farewell gets no reply"
 
 
@@ -122,20 +123,35 @@ def live_recording():
     conduit, target = client.share()
     added = client.event()
     assert (added.id, added.data.u32(), added.data.text()) == (4, conduit, "plain")
-    sender = subprocess.Popen(f"ffmpeg -v error -re -i {arguments[0]} -c copy -f mpegts "
-                              f"udp://127.0.0.1:{target}?pkt_size=1316".split())
+    remux = f"ffmpeg -v error -i {arguments[0]} -c copy -f mpegts "
+    sent = subprocess.check_output((remux + "-").split())
+    sender = subprocess.Popen((remux.replace("-i", "-re -i", 1) + f"udp://127.0.0.1:{target}?pkt_size=1316").split())
     until(lambda: client.conduit_state(conduit)[2] > 0)
     early = client.do(39, u32(conduit)).archive()
     watched = Client(port).play(early.id, early.length)
     assert sender.wait() == 0
-    expected = frame_hashes(open(arguments[0], "rb").read())
-    time.sleep(0.2)
+    until(lambda: client.conduit_state(conduit)[2] == len(sent))
     client.do(8, u32(conduit))
-    whole = client.play(early.id, client.conduit_state(conduit)[2])
-    assert whole.startswith(watched) and frame_hashes(whole) == expected
+    assert client.play(early.id, len(sent)) == sent and sent.startswith(watched)
     client.do(22, u32(conduit))
     while client.event().id != 5:
         pass
+
+
+def continued_recording():
+    recorded = imported(MEDIA[:1000])
+    assert not client.ask(40, archive_id(recorded.id)).ok
+    conduit, target = client.share(continuing=recorded.id)
+    assert client.do(40, archive_id(recorded.id)).u32() == conduit
+    bound(socket.SOCK_DGRAM)[0].sendto(MEDIA[1000:3000], ("127.0.0.1", target))
+    until(lambda: client.conduit_state(conduit) == (1, True, 3000))
+    assert client.do(26, archive_id(recorded.id)).archive() == recorded._replace(length=3000)
+    assert client.play(recorded.id, 3000) == MEDIA[:3000]
+
+    listener, (host, target) = bound(socket.SOCK_STREAM)
+    listener.close()
+    assert not client.ask(46, u32(conduit) + text(host) + u16(target) + u32(0)).ok
+    assert client.conduit_state(conduit) == (0, False, 0), "a failed change leaves no source"
 
 
 def other_imports():
@@ -152,8 +168,8 @@ def other_imports():
     assert client.do(45, u32(0, 100, 1000) + text(master) + u8(True)).text() == "plain"
 
 
-def query(sql, types=(), maximum=0, with_archive=False):
-    columns = b"".join(text("column") + u32(type) for type in types)
+def query(sql, types=(), maximum=0, with_archive=False, name="column"):
+    columns = b"".join(text(name) + u32(type) for type in types)
     return text(sql) + u32(len(types)) + columns + u32(maximum) + u8(with_archive)
 
 
@@ -181,12 +197,33 @@ def annotations_and_queries():
         ("(ANNOTATION_TEXT='boat''; --')", 0, [(900, "boat'; --")]),
         ("((OFFSET<-1) OR (OFFSET>=600))", 1, [(600, "boathouse")]),
         ("(DATE_TIME_CREATED>{ts '2001-02-03 04:05:06'})", 1, [(300, "crane")]),
+        ("(DATE_TIME_CREATED>'2001-02-03T04:05:06')", 1, [(300, "crane")]),
         ("(DATE_TIME_CREATED<{ts '2001-02-03 04:05:06'})", 0, []),
     ]:
         assert client.do(11, query(notes.format(condition), [6], maximum, True)).list(row) == expected
     described = "SELECT DISTINCT DESCRIPTION FROM archive GROUP BY DESCRIPTION"
     assert client.do(11, query(described, [6])).list(row) == [(None, "it's a harbour")]
     assert client.ask(11, query(described)).text == "Query: Incorrect number of columns in result."
+    call = "SELECT Archive.pg_column_size FROM Archive"
+    assert client.ask(11, query(call, [3])).text == "Query: Statement failed - " + call
+
+
+def one_result():
+    rows = client.do(11, query("SELECT ARCHIVE_ID, OFFSET FROM AnnotationText", with_archive=True))
+    assert (rows.u32(), rows.u8(), rows.text(), rows.u64(), rows.u32()) == (1, 1, arguments[0], 77, 1)
+
+
+def excessive_queries():
+    """The four annotation tables have 2,000 rows each."""
+    pairs = "SELECT AnnotationSymbol.ID FROM AnnotationSymbol, AnnotationText"
+    assert client.do(11, query(pairs, [3], 100)).u32() == 100
+    assert client.ask(11, query(pairs, [3], 100, name="x" * (2 << 20))).text == "Query: Too many results."
+
+    client.send(11, query(pairs + ", AnnotationBinary, AnnotationAction WHERE ((AnnotationSymbol.ID<0) OR "
+                          "(AnnotationText.OFFSET<0) OR (AnnotationBinary.OFFSET<AnnotationAction.X))", [3]))
+    time.sleep(0.3)
+    print("holding", flush=True)
+    signal.pause()
 
 
 def administration():

@@ -172,10 +172,14 @@ class Client:
         self.do(22, u32(conduit))
         return recorded
 
-    def share(self):
-        """A conduit that records UDP, and its port."""
+    def share(self, continuing=None):
+        """A conduit that records UDP, into a new archive unless one is named, and its port."""
         conduit = self.new_conduit()
-        self.do(25, u32(conduit) + text("") + u16(0) + u8(False) + u32(65536, 1 << 22))
+        source = u32(conduit) + text("") + u16(0) + u8(False) + u32(65536, 1 << 22)
+        if continuing is None:
+            self.do(25, source)
+        else:
+            self.do(44, source + archive(continuing))
         sources = self.do(9)
         assert (sources.u32(), sources.text()) == (1, "")
         self.do(7, u32(conduit))
