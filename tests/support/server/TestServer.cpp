@@ -18,7 +18,8 @@ bool eventually(const std::function<bool()>& condition) {
     return true;
 }
 
-TestServer::TestServer(DataSource& dataSource, const std::string& folder, unsigned int sliceLength, ArchiveID::TypeEnum idType)
+TestServer::TestServer(DataSource& dataSource, const std::string& folder, unsigned int sliceLength,
+                       ArchiveID::TypeEnum idType)
     : payloads(&dataSource, 1, 2, 3, "AnnotationBinary", "AnnotationText", "AnnotationSymbol"),
       schema(kService, &payloads, sliceLength),
       actions(&dataSource, "AnnotationAction"),

@@ -26,7 +26,7 @@ public:
     /// `dataSource` has the tables of a `TestDatabase`.
     TestServer(DataSource& dataSource, const std::string& folder,
                unsigned int sliceLength = 100'000,
- strell::ArchiveID::TypeEnum idType = strell::ArchiveID::NUMERIC_ID);
+               strell::ArchiveID::TypeEnum idType = strell::ArchiveID::NUMERIC_ID);
     ~TestServer();
 
     /// Records a file into a new archive.

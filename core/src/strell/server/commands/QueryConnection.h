@@ -1,10 +1,10 @@
 #pragma once
 
+#include <condition_variable>
 #include <functional>
 #include <memory>
-#include <string>
-#include <condition_variable>
 #include <mutex>
+#include <string>
 
 #include "core/src/strell/server/commands/QueryParser.h"
 #include "quarnel/base/Thread.h"
@@ -36,7 +36,7 @@ private:
     const std::function<bool()> _isAbandoned;
     unsigned int _number = 0;
     bool _isConnected = false;
-    
+
     std::mutex _mutex;
     std::condition_variable _ended;
     bool _isEnding = false;

@@ -25,7 +25,8 @@ using Names = std::vector<std::string>;
 
 template <class Tables>
 const std::string* findTable(const Tables& tables, const std::string& name) {
-    const auto found = std::ranges::find(tables, StringUtilities::toLowercase(name), StringUtilities::toLowercase);
+    const auto found =
+        std::ranges::find(tables, StringUtilities::toLowercase(name), StringUtilities::toLowercase);
     return found == tables.end() ? nullptr : &*found;
 }
 
@@ -102,7 +103,8 @@ private:
     }
 
     bool hasColumn(const std::string& table, const std::string& column) {
-        const auto [cached, isNew] = _columns.try_emplace({table, StringUtilities::toLowercase(column)});
+        const auto [cached, isNew] =
+            _columns.try_emplace({table, StringUtilities::toLowercase(column)});
         if (isNew) cached->second = _scope.hasColumn(table, column);
         return cached->second;
     }

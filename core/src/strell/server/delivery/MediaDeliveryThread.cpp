@@ -246,6 +246,9 @@ Worker::Rest MediaDeliveryThread::process() {
             failDelivery("The media processor takes nothing of a full buffer.");
         return kIdle;
     }
+    _uncut = _processed.peekContiguous();
+    if (_uncut.size() == length) return kNoRest;
+
     if (_output.size() < length) _output.resize(length);
     _processed.read(_output.data(), length);
     _uncut = {_output.data(), length};

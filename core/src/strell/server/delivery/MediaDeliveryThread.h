@@ -108,7 +108,7 @@ private:
     AcquisitionBuffer _input;
     bool _needsInput = true;
     Buffer _processed;
-    std::vector<unsigned char> _output;
+    std::vector<unsigned char> _output;     ///< What was processed, when that spans several blocks.
     std::span<const unsigned char> _uncut;  ///< The part of the output that awaits credit.
     std::span<const unsigned char> _chunk;  ///< What has credit, and awaits the socket.
     std::vector<unsigned char> _frame;      ///< A chunk behind its length.

@@ -73,9 +73,9 @@ TEST_F(Wire, ContinuesAnArchiveFromDatagrams) {
 }
 
 TEST_F(Wire, BoundsAnAnswerAndEndsTheQueryOfAClientThatLetsEventsPileUp) {
-    for (const std::string table : {"Action SELECT 1, n, 0, 0, 0, 0, '', 0, 0, 0",
-                                    "Binary SELECT 1, n, 0, 0, ''", "Text SELECT 1, n, 0, 0, ''",
-                                    "Symbol SELECT 1, n, 0, 0, 0, 0, 0"}) {
+    for (const std::string table :
+         {"Action SELECT 1, n, 0, 0, 0, 0, '', 0, 0, 0", "Binary SELECT 1, n, 0, 0, ''",
+          "Text SELECT 1, n, 0, 0, ''", "Symbol SELECT 1, n, 0, 0, 0, 0, 0"}) {
         database.shell("INSERT INTO Annotation" + table +
                        " FROM (SELECT value AS n FROM generate_series(1, 2000))");
     }
