@@ -66,6 +66,7 @@ int main() {
     writeMedia(path);
     test::TestDatabase database;
     test::TestServer host(database.dataSource(), folder.path(), 100 * kMegabyte);
+    host.schema.largestBite = kBlockLength;  // Whole blocks, as the plain loop sends.
     const strell::ArchiveInformation archive = host.import(path);
 
     const bench::Timing timing = bench::compare(

@@ -57,12 +57,17 @@ public:
         delete configuration;
     }
 
+    /// The most that a new processor takes at once. At first it leaves a part of large blocks.
+    unsigned int largestBite = 40'000;
+
 private:
-    /// Leaves a part of most blocks for the next call, and tells its client of each new speed.
+    /// Tells its client of each new speed.
     struct Processor : Echoing<strell::MediaProcessor> {
+        explicit Processor(unsigned int largest) : largestBite(largest) {}
+
         void processMedia(const unsigned char* data, unsigned int length, unsigned long long,
                           unsigned int& taken, Buffer& output, unsigned int& byteRate) override {
-            taken = std::min(length, 40'000U);
+            taken = std::min(length, largestBite);
             output.write(reverse ? data + length - taken : data, taken);
             byteRate = kMediaByteRate;
         }
@@ -73,10 +78,11 @@ private:
             strell::Event event(100 + speed, nullptr);
             sendEvent(event);
         }
+        const unsigned int largestBite;
         bool reverse = false;
     };
 
-    strell::MediaProcessor* allocate() override { return new Processor; }
+    strell::MediaProcessor* allocate() override { return new Processor(largestBite); }
     void deallocate(strell::MediaProcessor* processor) override { delete processor; }
 
     std::string _id;
