@@ -30,8 +30,8 @@ class UDPMediaSource;
 /// bytes to its configuration's media handler. It works while it is attached to a `Client`.
 ///
 /// Safe to share between threads; failures are logged. The getters never wait for another
-/// operation, so media handlers and listeners may call them. All else fails on the conduit's
-/// thread.
+/// operation, so media handlers and listeners may call them, and may annotate. All else fails on
+/// the threads of the conduit and of its handler.
 class QUARNEL_API ClientConduit {
 public:
     enum MediaSourceTypeEnum {

@@ -22,7 +22,7 @@ class FramePeriodMeter;
 /// each. Audio is decoded only forwards at normal speed.
 ///
 /// A source that keeps its own pace is decoded on the buffer thread, any other on the conduit's.
-/// The listeners and the hooks run on that thread, and must not wait for the conduit. The timing
+/// The listeners and the hooks run on that thread, and cannot steer the conduit. The timing
 /// settings are for any thread; decoders, image and audio are changed only while nothing plays.
 /// The destructor of a subclass with hooks calls `exitThread`.
 class QUARNEL_API MPEG2ClientMediaHandler : public ClientMediaHandler,
@@ -49,7 +49,7 @@ public:
     unsigned int getImageIndex() const { return _imageIndex; }
     unsigned int getAudioIndex() const { return _audioIndex; }
 
-    /// Of the last picture, in 90 kHz ticks; false when it has none.
+    /// For listeners and hooks. Of the last picture, in 90 kHz ticks; false when it has none.
     bool getImagePresentationTimestamp(std::uint64_t& timestamp) const;
     bool getVideoAspectRatio(double& ratio) const;
 
@@ -80,6 +80,7 @@ public:
     void mediaAcquisitionStarted() override;
     void mediaAcquisitionStopped() override { stopMediaHandling(); }
     unsigned long long getOffsetAdjustment() override { return getBufferLength(); }
+    bool isOnOwnThread() const override { return isCurrentThread(); }
 
 protected:
     /// All pointers are borrowed and may be null. `className` is for the log.

@@ -31,9 +31,11 @@ protected:
     bool bufferMedia(const unsigned char* data, unsigned int length, bool endOfMedia);
     /// The bytes that wait to be handed over.
     unsigned int getBufferLength() const { return _length; }
+    bool isCurrentThread() const;
 
     // Each of these waits until the thread has finished its present step.
 
+    /// Withdraws an end of the media that is still pending, since more may follow.
     void startMediaHandling();
     /// After the end of the media, handling first goes on until the buffer is empty.
     void stopMediaHandling();
@@ -66,7 +68,6 @@ private:
         bool exiting = false;
     };
 
-    bool isCurrentThread() const;
     void clearBuffer();
     void step(Lock& lock);
 

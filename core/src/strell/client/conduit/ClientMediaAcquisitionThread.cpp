@@ -5,6 +5,7 @@
 #include "core/src/strell/protocol/CommandIntake.h"
 #include "core/src/strell/protocol/Routing.h"
 #include "quarnel/base/Logger.h"
+#include "quarnel/strell/media/UDPMediaSource.h"
 
 namespace quarnel::strell {
 
@@ -12,6 +13,12 @@ namespace {
 
 /// The pause before a full buffer is offered again to a handler that takes nothing.
 constexpr unsigned int kBackOffMilliseconds = 1;
+
+/// Datagrams cannot be read in pieces, nor can what a connection sends in reverse.
+bool comesInBlocks(const MediaSource* source, MediaSource::DirectionEnum direction) {
+    return dynamic_cast<const UDPMediaSource*>(source) ||
+           (source && !source->isSeekable() && direction == MediaSource::REVERSE);
+}
 
 }  // namespace
 
@@ -24,7 +31,7 @@ void ClientMediaAcquisitionThread::stop() {
 
 bool ClientMediaAcquisitionThread::isCurrent() const {
     unsigned long id = 0;
-    return getThreadID(id) && id == getCurrentThreadID();
+    return (getThreadID(id) && id == getCurrentThreadID()) || _handler.isOnOwnThread();
 }
 
 bool ClientMediaAcquisitionThread::post(Job job) {
@@ -75,14 +82,13 @@ void ClientMediaAcquisitionThread::closeSource() {
 }
 
 void ClientMediaAcquisitionThread::restart(MediaSource::DirectionEnum direction) {
-    const bool comesInBlocks = _settings.isServerSource && direction == MediaSource::REVERSE;
-    _buffer.restart(direction, _settings.synchronize || comesInBlocks);
+    _buffer.restart(direction, comesInBlocks(_settings.source.get(), direction));
     _synchronizer.reset();
     _direction = direction;
     _needsBytes = true;
 }
 
-bool ClientMediaAcquisitionThread::setDirection(MediaSource::DirectionEnum direction) {
+bool ClientMediaAcquisitionThread::setDirection(MediaSource::DirectionEnum direction, std::optional<unsigned long long> turningPoint) {
     return call([&] {
         // The source has read past the held bytes, and must return over them.
         const int held = static_cast<int>(_buffer.getHeld().size());
@@ -92,9 +98,17 @@ bool ClientMediaAcquisitionThread::setDirection(MediaSource::DirectionEnum direc
             return false;
         }
         restart(direction);
-        _handler.mediaAcquisitionDirectionSet(direction, getOffset());
+        _handler.mediaAcquisitionDirectionSet(direction, turningPoint.value_or(getOffset()));
+        // The bytes that the handler has just dropped unshown were counted as delivered.
+        if (turningPoint) setOffset(*turningPoint);
         return true;
     });
+}
+
+void ClientMediaAcquisitionThread::setOffset(unsigned long long offset) {
+    const unsigned long long position = offset + _handler.getOffsetAdjustment();
+    const std::lock_guard lock(_sourceMutex);
+    _delivered = static_cast<long long>(position - _settings.source->getBaseOffset());
 }
 
 bool ClientMediaAcquisitionThread::startAcquiring() {

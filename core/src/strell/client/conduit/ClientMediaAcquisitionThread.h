@@ -4,6 +4,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 
 #include "core/src/strell/client/connection/Exchange.h"
 #include "core/src/strell/protocol/AcquisitionBuffer.h"
@@ -30,12 +31,15 @@ public:
 
     /// Closes the source, and waits for the thread and the handler's commands. Due after `start`.
     void stop();
+    /// Also true on a thread of the handler's own, for which this one may wait.
     bool isCurrent() const;
 
     // Each waits until the thread has done it, and so is not for the thread itself.
 
     bool setMediaSource(SourceSettings settings);
-    bool setDirection(MediaSource::DirectionEnum direction);
+    /// `turningPoint` is the offset from which a server goes on.
+    bool setDirection(MediaSource::DirectionEnum direction,
+                      std::optional<unsigned long long> turningPoint);
     bool startAcquiring();
     bool stopAcquiring();
     bool setPlaybackSpeed(PlaybackSpeedEnum speed);
@@ -63,6 +67,7 @@ private:
     bool openSource(SourceSettings settings);
     void closeSource();
     void restart(MediaSource::DirectionEnum direction);
+    void setOffset(unsigned long long offset);
     void read();
     void deliver();
     void halt();

@@ -76,7 +76,9 @@ bool ClientConduit::allowAnnotation(const Annotation* annotation) const {
         return log.fail(
             "Annotation is only allowed for server archive and server UDP media sources.");
     }
-    if (_thread->getMediaAcquisitionDirection() != MediaSource::FORWARD) {
+    const AcquisitionThread thread = requireThread(log.method);
+    if (!thread) return false;
+    if (thread->getMediaAcquisitionDirection() != MediaSource::FORWARD) {
         return log.fail("Annotation is only allowed for FORWARD media acquisition direction.");
     }
     return annotation || log.fail("Annotation object is NULL.");
@@ -85,8 +87,8 @@ bool ClientConduit::allowAnnotation(const Annotation* annotation) const {
 bool ClientConduit::annotate(AnnotationAction::EventEnum action, Annotation* annotation,
                              std::optional<unsigned long long> offset,
                              const std::string& payloadText) {
+    // The conduit's own threads need no lock for this: a change of the source waits for them.
     const Operation operation(*this, kActionNames[action]);
-    if (!operation.isAllowed()) return false;
     const bool isShared = _sourceType == SERVER_UDP;
     if (!offset) {
         unsigned long long present = 0;

@@ -64,17 +64,17 @@ bool ClientConduit::setMediaAcquisitionDirection(MediaSource::DirectionEnum dire
 
     const bool wasAcquiring = _thread->isAcquiringMedia();
     if (wasAcquiring && !stop()) return operation.fail("Failed to stop media acquisition.");
+    std::optional<unsigned long long> turningPoint;
     if (_sourceType == SERVER_ARCHIVE) {
         // The server has run ahead of us, and must turn where we are.
         Request request(Command::SET_MEDIA_ACQUISITION_DIRECTION,
                         static_cast<unsigned int>(direction));
-        unsigned long long offset = 0;
-        const bool hasOffset = getOffset(offset, false) != FAILED;
-        request.write(hasOffset);
-        if (hasOffset) request.write(offset);
+        if (unsigned long long offset = 0; getOffset(offset, false) != FAILED) turningPoint = offset;
+        request.write(turningPoint.has_value());
+        if (turningPoint) request.write(*turningPoint);
         if (!sendInternalCommand(request, kDelivery)) return false;
     }
-    if (!_thread->setDirection(direction)) return false;
+    if (!_thread->setDirection(direction, turningPoint)) return false;
     return !wasAcquiring || start() || operation.fail("Failed to restart media acquisition.");
 }
 

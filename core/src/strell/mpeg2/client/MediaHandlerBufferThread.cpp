@@ -43,7 +43,7 @@ bool MediaHandlerBufferThread::bufferMedia(const unsigned char* data, unsigned i
 void MediaHandlerBufferThread::startMediaHandling() {
     betweenSteps([&] {
         _state.handling = isActive();
-        _state.idle = false;
+        _state.idle = _state.endPending = false;
     });
 }
 

@@ -35,6 +35,7 @@ bool Collector::receiveMedia(const unsigned char* data, unsigned int length,
 }
 
 void Collector::mediaAcquisitionDirectionSet(MediaSource::DirectionEnum) {
+    unshown = 0;
     take();
 }
 

@@ -27,6 +27,8 @@ public:
     std::atomic<std::size_t> limit = SIZE_MAX;
     /// Runs before each delivery, which false refuses. Set it while nothing is acquired.
     std::function<bool()> onMedia;
+    /// The bytes that were taken but count as not yet shown. A turn drops them.
+    std::atomic<unsigned long long> unshown = 0;
     std::atomic<int> endsOfMedia = 0;
     std::atomic<strell::PlaybackSpeedEnum> speed = strell::SPEED_1X;
 
@@ -40,6 +42,7 @@ private:
     void mediaAcquisitionDirectionSet(strell::MediaSource::DirectionEnum direction) override;
     void mediaAcquisitionStarted() override;
     void playbackSpeedSet(strell::PlaybackSpeedEnum to) override { speed = to; }
+    unsigned long long getOffsetAdjustment() override { return unshown; }
     bool block(unsigned int id) override { return id == 1; }
     void receiveCommand(strell::Command& command) override;
 

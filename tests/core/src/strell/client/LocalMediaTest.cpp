@@ -4,6 +4,8 @@
 
 #include "quarnel/strell/client/Client.h"
 #include "quarnel/strell/media/FileMediaSource.h"
+#include "quarnel/strell/media/UDPMediaDestination.h"
+#include "quarnel/strell/media/UDPMediaSource.h"
 #include "tests/core/src/strell/client/Doubles.h"
 #include "tests/support/TemporaryDirectory.h"
 #include "tests/support/server/TestServer.h"
@@ -61,6 +63,22 @@ TEST_F(LocalMedia, TurnsAtTheLastByteTaken) {
     viewer.media.limit = SIZE_MAX;
     ASSERT_TRUE(conduit.setMediaAcquisitionDirection(MediaSource::REVERSE));
     EXPECT_EQ(viewer.play(), slice(bytes, 0, 12'345));
+}
+
+TEST_F(LocalMedia, UntakenBytesLeaveRoomForAWholeDatagram) {
+    UDPMediaSource feed(0);
+    feed.setNetworkInterface("127.0.0.1");
+    viewer.media.packetLength = 188;
+    ASSERT_TRUE(conduit.setMediaSource(&feed, 1472) && conduit.startMediaAcquisition());
+
+    const Bytes packets = slice(bytes, 0, 30 * 188);
+    UDPMediaDestination camera("127.0.0.1", feed.getPort());
+    unsigned int written = 0;
+    EXPECT_TRUE(camera.open());
+    camera.write(packets.data(), packets.size(), written, false);
+    eventually([&] { return viewer.media.size() == packets.size(); });
+    EXPECT_TRUE(viewer.media.take() == packets);
+    client.detach(&conduit);
 }
 
 TEST_F(LocalMedia, RefusesWhatItCannotDo) {

@@ -236,6 +236,21 @@ TEST_F(ScriptedServer, AFailedHandlerStopsItsDelivery) {
     EXPECT_TRUE(events.sees(Event::MEDIA_HANDLING_ERROR));
 }
 
+TEST_F(ScriptedServer, ARefusedArchiveReleasesTheOneBefore) {
+    connect("refusal");
+    ASSERT_TRUE(conduit.acquireArchive(kRecord, TCP, 2000, false, 0));
+    EXPECT_FALSE(conduit.acquireArchive(kRecord, TCP, 2000, false, 0));
+    EXPECT_EQ(conduit.getMediaSourceType(), ClientConduit::NONE);
+}
+
+TEST_F(ScriptedServer, AnEndlessListFailsAndAnEndlessEventEndsTheConnection) {
+    connect("excess");
+    std::list<std::string> services;
+    EXPECT_FALSE(client.getSupportedServices(services));
+    ASSERT_TRUE(events.sees(Event::SERVER_CONNECTION_LOST));
+    EXPECT_THAT(events.entries(), ElementsAre(Entry{Event::CLIENT, 3}));
+}
+
 TEST_F(ScriptedServer, HandsOnSoundEventsAndLeavesAtShutdown) {
     connect("events");
     ASSERT_TRUE(eventually([&] { return events.entries().size() == 4; }));

@@ -140,6 +140,30 @@ TEST_F(WithServer, SeeksAndTurnsIntoContiguousStretches) {
     EXPECT_EQ(viewer.play(), bytes);
 }
 
+TEST_F(WithServer, BytesThatAHandlerDropsAtATurnDoNotShiftTheOffset) {
+    ASSERT_TRUE(conduit.acquireArchive(archiveFrom(400'000), TCP, 4000, false, 0));
+    viewer.play();
+    viewer.media.unshown = 30'000;
+    ASSERT_TRUE(conduit.setMediaAcquisitionDirection(MediaSource::REVERSE));
+    EXPECT_EQ(viewer.offset(), 420'000U);
+    EXPECT_TRUE(viewer.play() == slice(bytes, 0, 420'000));
+
+    ASSERT_TRUE(conduit.setMediaAcquisitionDirection(MediaSource::FORWARD));
+    EXPECT_TRUE(viewer.play() == bytes);
+}
+
+TEST_F(WithServer, AHandlerMayAnnotateWhatItIsGiven) {
+    const ArchiveInformation archive = archiveFrom(440'000);
+    ASSERT_TRUE(SampleAnnotationUtilities::setText(&note, "seen"));
+    viewer.media.onMedia = [&, isFirst = true]() mutable {
+        if (std::exchange(isFirst, false)) { EXPECT_TRUE(conduit.create(&note, "")); }
+        return true;
+    };
+    ASSERT_TRUE(conduit.acquireArchive(archive, TCP, 4000, false, 0));
+    viewer.play();
+    EXPECT_THAT(history(archive), ElementsAre(std::pair(0, 440'000)));
+}
+
 TEST_F(WithServer, AFullBufferIsNotTheEndOfTheMedia) {
     viewer.media.limit = 1000;
     ASSERT_TRUE(conduit.acquireArchive(archiveFrom(440'000), TCP, 2000, false, 0));

@@ -3,6 +3,7 @@
 Prints its port first, and "held" whenever it has a command that it does not answer.
 """
 
+import contextlib
 import pathlib
 import socket
 import sys
@@ -195,6 +196,23 @@ def failed_handler(peer):
     peer.conduit(7, to=DELIVERY)
     peer.conduit(8, to=DELIVERY)
     peer.farewell()
+
+
+def refusal(peer):
+    listener, (_, port) = bound(socket.SOCK_STREAM)
+    peer.conduit(3, ORDER + u8(False) + u32(TCP), HOME + u32(port), to=DELIVERY)
+    peer.read(3, to=DELIVERY, origin=1)
+    peer.reply(status=1)
+    peer.conduit(4)
+    peer.farewell()
+
+
+def excess(peer):
+    """Both messages are sound but for their size."""
+    peer.expect(16, None, u32(1_000_001) + text("") * 1_000_001)
+    with contextlib.suppress(ConnectionError):
+        peer.event(100, bytes(17 << 20), kind=EXTERNAL)
+        peer.socket.recv(1)
 
 
 def events(peer):

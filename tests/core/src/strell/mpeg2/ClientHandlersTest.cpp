@@ -5,7 +5,6 @@
 #include "core/src/strell/mpeg2/client/Pacing.h"
 #include "quarnel/strell/tools/MPEG2PSClientMediaHandler.h"
 #include "quarnel/strell/tools/MPEG2TSClientMediaHandler.h"
-#include "quarnel/strell/tools/VideoDecoderClientMediaHandler.h"
 #include "tests/core/src/strell/mpeg2/Viewing.h"
 #include "tests/support/Mutator.h"
 #include "tests/support/server/TestServer.h"
@@ -92,6 +91,15 @@ TYPED_TEST(ClientHandler, FastPlaySkipsPicturesAndSound) {
     EXPECT_EQ(viewer.videoDecoder.getFramesToSkip(), 7u);
 }
 
+// However slow the machine, no picture comes early.
+TYPED_TEST(ClientHandler, PicturesKeepToTheFrameRate) {
+    this->viewer.setTimingEnabled(true);
+    const Bytes stream = this->clip.bytes();
+    const auto start = std::chrono::steady_clock::now();
+    play(this->viewer, stream);
+    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(26 * 40));
+}
+
 TYPED_TEST(ClientHandler, SurvivesDamageAndTurnsAmidBufferedPlay) {
     Bytes valid = this->clip.bytes();
     valid.resize(30000);
@@ -143,19 +151,15 @@ TEST(TransportClientHandler, RoutesEachPIDToOneHook) {
     EXPECT_EQ(router.times, times);
 }
 
-TEST(VideoDecoderClientMediaHandler, GivesFfmpegsPictures) {
-    struct Handler : Decoders, VideoDecoderClientMediaHandler {
-        Handler() : VideoDecoderClientMediaHandler(&videoDecoder, &image, 0, 40) {}
-        void onNewImage() override { appendPixels(pixels, image); }
-        Bytes pixels;
-    } handler;
-    const Clip clip({.format = "mpeg2video", .video = "mpeg2video", .frames = 6, .bFrames = 2});
-    Bytes stream = clip.bytes();
-    stream.insert(stream.end(), {0x00, 0x00, 0x01, 0xB7});
+TEST(VideoDecoderClientMediaHandler, GivesFfmpegsPicturesAtTheirFrameRate) {
+    ElementaryViewer handler;
+    const Bytes stream = elementaryStream();
     ASSERT_TRUE(handler.initialize());
     handler.mediaSourceSet(false);
+    const auto start = std::chrono::steady_clock::now();
     play(handler, stream);
-    expectSamePictures(handler.pixels, decodeVideo(clip.path()));
+    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(4 * 40));
+    expectSamePictures(handler.pixels, decodeVideo(Clip(stream).path()));
 }
 
 TEST(FramePeriodMeter, TakesTheMedianAndForgetsItAfterAJump) {
@@ -196,6 +200,29 @@ TEST(MediaHandlerBufferThread, AFullBufferHoldsTheProducerUntilHandlingStops) {
     EXPECT_EQ(thread.getBufferLength(), 60u);
     thread.setDirection(REVERSE);
     EXPECT_EQ(thread.getBufferLength(), 0u);
+}
+
+// As when a growing archive is played on from its end, while its last pictures are still due.
+TEST(MediaHandlerBufferThread, AStartWithdrawsAnEndThatIsStillPending) {
+    struct Slow : MediaHandlerBufferThread {
+        Slow() : MediaHandlerBufferThread(100) {}
+        ~Slow() override { exitThread(); }
+        using MediaHandlerBufferThread::bufferMedia, MediaHandlerBufferThread::startMediaHandling;
+        bool receiveBufferedMedia(const unsigned char*, unsigned int length) override {
+            if (length == 0 && mayFinish) awaitsMore = true;
+            return length != 0;
+        }
+        bool decodeBufferedMedia() override { return mayFinish; }
+        void endOfBufferedMedia() override { ended = true; }
+        std::atomic<bool> mayFinish = false, awaitsMore = false, ended = false;
+    } thread;
+    const unsigned char byte = 0;
+    ASSERT_TRUE(thread.start());
+    ASSERT_TRUE(thread.bufferMedia(&byte, 1, true));
+    thread.startMediaHandling();
+    thread.mayFinish = true;
+    ASSERT_TRUE(eventually([&] { return thread.awaitsMore || thread.ended; }));
+    EXPECT_FALSE(thread.ended);
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include "quarnel/strell/client/Client.h"
 #include "quarnel/strell/client/ClientConfiguration.h"
 #include "quarnel/strell/database/AnnotationDeliverer.h"
+#include "quarnel/strell/media/UDPMediaDestination.h"
 #include "quarnel/strell/media/UDPMediaSource.h"
 #include "quarnel/strell/protocol/AnnotationHandler.h"
 #include "quarnel/strell/protocol/MediaListener.h"
@@ -11,6 +12,7 @@
 #include "quarnel/strell/tools/MPEG2TSControl.h"
 #include "quarnel/strell/tools/MPEG2TSMediaProcessorFactory.h"
 #include "quarnel/strell/tools/MPEG2TSSchema.h"
+#include "quarnel/strell/tools/MPEG2TSServerMediaHandler.h"
 #include "quarnel/strell/tools/MPEG2TSTranscoderControl.h"
 #include "quarnel/strell/tools/MPEG2TSTranscoderMediaProcessor.h"
 #include "quarnel/strell/tools/SampleAnnotationUtilities.h"
@@ -93,7 +95,11 @@ struct AnnotationViewer : Viewer<MPEG2TSClientMediaHandler> {
 
 struct Listener : MediaListener {
     void mediaUpdated(unsigned int) override { ++updates; }
-    void endOfMedia() override { ended = true; }
+    void endOfMedia() override {
+        if (atEnd) atEnd();
+        ended = true;
+    }
+    std::function<void()> atEnd;
 
     std::atomic<int> updates = 0;
     std::atomic<bool> ended = false;
@@ -193,6 +199,52 @@ TEST_F(TransportService, DetachingEndsThePlayOfWhatIsStillBuffered) {
     ASSERT_TRUE(eventually([&] { return !conduit.isAcquiringMedia(); }));
     ASSERT_TRUE(client.detach(&conduit));
     EXPECT_FALSE(viewer.isActive());
+}
+
+TEST_F(TransportService, AListenerOnTheBufferThreadMayAnnotateButNotSteer) {
+    ASSERT_NO_FATAL_FAILURE(serve(annotating));
+    listener.atEnd = [&] {
+        Buffer payload;
+        Annotation annotation(0, 2, &payload, "me", {}, 0);
+        SampleAnnotationUtilities::setText(&annotation, "the end");
+        EXPECT_TRUE(conduit.create(&annotation, ""));
+        EXPECT_FALSE(conduit.acquireArchive(archive, TCP, 4096, true, 0));
+    };
+    ASSERT_TRUE(conduit.acquireArchive(archive, TCP, 4096, true, 0));
+    playToTheEnd();
+}
+
+TEST_F(TransportService, TheControlFindsPacketsOfARecordingAsItGrows) {
+    ASSERT_NO_FATAL_FAILURE(serve(annotating));
+    UDPMediaSource feed(0);
+    UDPMediaSource watched(0);
+    feed.setNetworkInterface("127.0.0.1");
+    watched.setNetworkInterface("127.0.0.1");
+    MPEG2TSServerMediaHandler handler;
+    ServerConfiguration recording(kService, &handler);
+    ServerConduit recorder(&recording);
+    ASSERT_TRUE(server.attach(&recorder) && recorder.setSharedMediaSource(&feed, true, 2048) &&
+                recorder.startMediaAcquisition());
+    UDPMediaDestination camera("127.0.0.1", feed.getPort());
+    ASSERT_TRUE(camera.open() && conduit.setSharedMediaSource(&watched, recorder.getNumber(), 2048));
+
+    const Bytes stream = clip.bytes();
+    const auto packets = probePackets(clip.path());
+    std::size_t sent = 0;
+    for (const int sought : {5, 20}) {
+        // Packet by packet, so that no datagram is lost.
+        for (; std::cmp_less(sent, *packets.at(sought + 3).position); sent += 188) {
+            unsigned int written = 0;
+            unsigned long long recorded = 0;
+            camera.write(&stream[sent], 188, written, false);
+            EXPECT_TRUE(eventually([&] { return recorder.getOffset(recorded) && recorded > sent; }));
+        }
+        unsigned long long offset = 0;
+        unsigned long long pts = 0;
+        EXPECT_TRUE(control.getPTSOffset(offset, pts, *packets[sought].pts));
+        EXPECT_EQ(static_cast<std::int64_t>(offset), packets[sought].position);
+    }
+    client.detach(&conduit);
 }
 
 TEST_F(TransportService, ALoopingChannelDecodesInFfmpeg) {

@@ -10,6 +10,7 @@
 #include "quarnel/codecs/mpeg2/audio/AudioDecoder.h"
 #include "quarnel/codecs/mpeg2/video/VideoDecoder.h"
 #include "quarnel/image/Image.h"
+#include "quarnel/strell/tools/VideoDecoderClientMediaHandler.h"
 #include "tests/support/media/Clip.h"
 #include "tests/support/media/Probe.h"
 
@@ -23,6 +24,14 @@ inline ClipRecipe mpeg2Recipe(const std::string& format = "mpegts") {
             .frames = 28,
             .bFrames = 2,
             .options = "-b:a 64k"};
+}
+
+/// Six pictures of MPEG-2 video, and the code that ends their sequence.
+inline Bytes elementaryStream() {
+    Bytes stream =
+        Clip({.format = "mpeg2video", .video = "mpeg2video", .frames = 6, .bFrames = 2}).bytes();
+    stream.insert(stream.end(), {0x00, 0x00, 0x01, 0xB7});
+    return stream;
 }
 
 /// Appends the planes of a 4:2:0 image, tightly packed.
@@ -80,6 +89,14 @@ protected:
         Handler::endOfBufferedMedia();
         drained = true;
     }
+};
+
+/// Keeps the pictures of an elementary stream.
+struct ElementaryViewer : Decoders, strell::tools::VideoDecoderClientMediaHandler {
+    ElementaryViewer() : VideoDecoderClientMediaHandler(&videoDecoder, &image, 0, 0) {}
+    void onNewImage() override { appendPixels(pixels, image); }
+
+    Bytes pixels;
 };
 
 }  // namespace quarnel::test
