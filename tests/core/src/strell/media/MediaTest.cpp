@@ -372,6 +372,27 @@ TEST_F(Udp, StrangersAreDroppedAndListedWithinBounds) {
     EXPECT_EQ(acquire(source, 9), got({3}));
 }
 
+TEST_F(Media, EachMemberOfAMulticastGroupGetsItsDatagrams) {
+    constexpr char kGroup[] = "239.255.18.1";
+    UDPMediaSource first(0, true, kGroup);
+    first.setNetworkInterface(kLoopback);
+    ASSERT_TRUE(first.open());
+    const unsigned short port = first.getPort();
+    first.close();
+
+    UDPMediaSource members[] = {UDPMediaSource(port, true, kGroup),
+                                UDPMediaSource(port, true, kGroup)};
+    for (UDPMediaSource& member : members) {
+        member.setNetworkInterface(kLoopback);
+        ASSERT_TRUE(member.open());
+    }
+    UDPMediaDestination group(kGroup, port);
+    group.setNetworkInterface(kLoopback);
+    ASSERT_TRUE(group.open());
+    write(group, media);
+    for (UDPMediaSource& member : members) EXPECT_EQ(acquire(member, 2000), got(media));
+}
+
 TEST(UDPSynchronizer, FindsTheNewestWindowWithThreeSignaturesInOrder) {
     UDPSynchronizer server;
     const auto find = [&](std::initializer_list<unsigned int> signatures) {

@@ -5,6 +5,7 @@
 #include "quarnel/base/Thread.h"
 #include "quarnel/strell/database/AnnotationDeliverer.h"
 #include "quarnel/strell/tools/MPEG2PSMediaProcessor.h"
+#include "quarnel/strell/tools/MPEG2PSServerMediaHandler.h"
 #include "quarnel/strell/tools/MPEG2TSMediaProcessor.h"
 #include "quarnel/strell/tools/MPEG2TSServerMediaHandler.h"
 #include "quarnel/strell/tools/SampleAnnotationUtilities.h"
@@ -200,6 +201,26 @@ TEST(ServerHandler, ShowsThePacketsAndBoundsThoseLeftUnfinished) {
     Command command(7, Command::SERVER_MEDIA_HANDLER, &reply, nullptr);
     handler.receiveCommand(command);
     EXPECT_EQ(reply.getReturnStatusString(), "Unknown comand ID (7).");
+}
+
+TEST(ServerHandler, ShowsThePacketsOfAProgramStream) {
+    struct Gatherer : MPEG2PSServerMediaHandler {
+        void onPESPacket(codecs::mpeg2::PESPacket* packet) override {
+            if (packet->isVideo()) packet->getPayload()->read(video, UINT16_MAX);
+        }
+        Buffer video;
+    } handler;
+    const Clip clip(mpeg2Recipe("vob"));
+    const Bytes stream = clip.bytes();
+    ASSERT_TRUE(handler.initialize());
+    for (std::size_t at = 0; at < stream.size();) {
+        unsigned int taken = 0;
+        unsigned long long adjustment = 0;
+        ASSERT_TRUE(handler.receiveMedia(&stream[at], std::min<std::size_t>(777, stream.size() - at),
+                                         at, taken, nullptr, adjustment));
+        at += taken;
+    }
+    EXPECT_TRUE(codecs::takeUnreadBytes(handler.video) == extractStream(clip.path()));
 }
 
 TEST(VideoDecoderMediaProcessor, ReportsTheDefaultRateUnlessItDetects) {
