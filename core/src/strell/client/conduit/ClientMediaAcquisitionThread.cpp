@@ -88,7 +88,8 @@ void ClientMediaAcquisitionThread::restart(MediaSource::DirectionEnum direction)
     _needsBytes = true;
 }
 
-bool ClientMediaAcquisitionThread::setDirection(MediaSource::DirectionEnum direction, std::optional<unsigned long long> turningPoint) {
+bool ClientMediaAcquisitionThread::setDirection(MediaSource::DirectionEnum direction,
+                                                std::optional<unsigned long long> turningPoint) {
     return call([&] {
         // The source has read past the held bytes, and must return over them.
         const int held = static_cast<int>(_buffer.getHeld().size());

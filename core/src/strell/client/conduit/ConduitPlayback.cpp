@@ -69,7 +69,8 @@ bool ClientConduit::setMediaAcquisitionDirection(MediaSource::DirectionEnum dire
         // The server has run ahead of us, and must turn where we are.
         Request request(Command::SET_MEDIA_ACQUISITION_DIRECTION,
                         static_cast<unsigned int>(direction));
-        if (unsigned long long offset = 0; getOffset(offset, false) != FAILED) turningPoint = offset;
+        if (unsigned long long offset = 0; getOffset(offset, false) != FAILED)
+            turningPoint = offset;
         request.write(turningPoint.has_value());
         if (turningPoint) request.write(*turningPoint);
         if (!sendInternalCommand(request, kDelivery)) return false;

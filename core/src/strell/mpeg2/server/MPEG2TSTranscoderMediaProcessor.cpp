@@ -32,7 +32,10 @@ std::optional<std::string> MPEG2TSTranscoderMediaProcessor::initializeCodecs() {
     if (!getVideoDecoder()) return "No VideoDecoder set.";
     if (!getVideoDecoder()->initialize()) return "The VideoDecoder failed to initialize.";
     if (!getVideoEncoder()) return "No VideoEncoder set.";
-    if (!getVideoEncoder()->initialize()) return "The VideoEncoder failed to initialize.";
+    // An encoder is given its settings by initialising it, and then refuses a second time.
+    if (!getVideoEncoder()->isInitialized() && !getVideoEncoder()->initialize()) {
+        return "The VideoEncoder failed to initialize.";
+    }
     if (!_transcoder.initialize()) return "The TransportStreamTranscoder failed to initialize.";
     return std::nullopt;
 }

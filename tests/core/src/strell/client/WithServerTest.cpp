@@ -156,7 +156,9 @@ TEST_F(WithServer, AHandlerMayAnnotateWhatItIsGiven) {
     const ArchiveInformation archive = archiveFrom(440'000);
     ASSERT_TRUE(SampleAnnotationUtilities::setText(&note, "seen"));
     viewer.media.onMedia = [&, isFirst = true]() mutable {
-        if (std::exchange(isFirst, false)) { EXPECT_TRUE(conduit.create(&note, "")); }
+        if (std::exchange(isFirst, false)) {
+            EXPECT_TRUE(conduit.create(&note, ""));
+        }
         return true;
     };
     ASSERT_TRUE(conduit.acquireArchive(archive, TCP, 4000, false, 0));

@@ -216,8 +216,9 @@ TEST(ServerHandler, ShowsThePacketsOfAProgramStream) {
     for (std::size_t at = 0; at < stream.size();) {
         unsigned int taken = 0;
         unsigned long long adjustment = 0;
-        ASSERT_TRUE(handler.receiveMedia(&stream[at], std::min<std::size_t>(777, stream.size() - at),
-                                         at, taken, nullptr, adjustment));
+        ASSERT_TRUE(handler.receiveMedia(&stream[at],
+                                         std::min<std::size_t>(777, stream.size() - at), at, taken,
+                                         nullptr, adjustment));
         at += taken;
     }
     EXPECT_TRUE(codecs::takeUnreadBytes(handler.video) == extractStream(clip.path()));

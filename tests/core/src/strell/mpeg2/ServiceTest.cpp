@@ -226,7 +226,8 @@ TEST_F(TransportService, TheControlFindsPacketsOfARecordingAsItGrows) {
     ASSERT_TRUE(server.attach(&recorder) && recorder.setSharedMediaSource(&feed, true, 2048) &&
                 recorder.startMediaAcquisition());
     UDPMediaDestination camera("127.0.0.1", feed.getPort());
-    ASSERT_TRUE(camera.open() && conduit.setSharedMediaSource(&watched, recorder.getNumber(), 2048));
+    ASSERT_TRUE(camera.open() &&
+                conduit.setSharedMediaSource(&watched, recorder.getNumber(), 2048));
 
     const Bytes stream = clip.bytes();
     const auto packets = probePackets(clip.path());
@@ -237,7 +238,8 @@ TEST_F(TransportService, TheControlFindsPacketsOfARecordingAsItGrows) {
             unsigned int written = 0;
             unsigned long long recorded = 0;
             camera.write(&stream[sent], 188, written, false);
-            EXPECT_TRUE(eventually([&] { return recorder.getOffset(recorded) && recorded > sent; }));
+            EXPECT_TRUE(
+                eventually([&] { return recorder.getOffset(recorded) && recorded > sent; }));
         }
         unsigned long long offset = 0;
         unsigned long long pts = 0;
