@@ -24,11 +24,12 @@ struct VPrintable {
     }
 };
 
-/// Gathers text, and logs it as one message at each flush.
+/// Gathers text, and logs it as one message at each flush. Once flushed it owns no memory.
 class VMessageStream : private std::stringbuf {
 public:
     VMessageStream() { m_Stream.imbue(std::locale::classic()); }
-    ~VMessageStream() override { m_Stream.flush(); }
+
+    void Flush() { m_Stream.flush(); }
 
     std::ostream& Begin(const VStatement& statement) {
         sync();
@@ -43,8 +44,7 @@ public:
 
 private:
     int sync() override {
-        const std::string text = str();
-        str({});
+        const std::string text = std::move(*this).str();
         if (!text.empty()) m_Statement.Log(text);
         return 0;
     }
@@ -53,13 +53,22 @@ private:
     std::ostream m_Stream{this};
 };
 
+/// Flushed when the thread ends but never destroyed, since later destructors may still log.
+VMessageStream& StreamOfThisThread() {
+    alignas(VMessageStream) thread_local std::byte storage[sizeof(VMessageStream)];
+    thread_local VMessageStream* const stream = new (storage) VMessageStream;
+    thread_local const struct VFlusher {
+        ~VFlusher() { stream->Flush(); }
+    } flusher;
+    return *stream;
+}
+
 }  // namespace
 
 std::ostream& GlobalLogStream(const ILogCategorised::ICategory* category,
                               ILogCategorised::ELogLevel level, const char* file,
                               std::uint32_t line) {
-    thread_local VMessageStream stream;
-    return stream.Begin({category, level, file, line});
+    return StreamOfThisThread().Begin({category, level, file, line});
 }
 
 /// The facet caches what it narrows without a lock, so it is filled before threads share it.

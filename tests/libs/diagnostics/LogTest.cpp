@@ -94,6 +94,19 @@ TEST(Log, ThreadsDoNotMixTheirMessages) {
     EXPECT_THAT(log.texts(), testing::Each(testing::AnyOf("aa", "bb", "cc", "dd")));
 }
 
+TEST(Log, StreamsWorkWhileAThreadEnds) {
+    static const std::string text(100, 'x');
+    struct Farewell {
+        ~Farewell() { VANTRACE_STREAM("Late", Default) << text << std::flush; }
+    };
+    const LogCapture log;
+    std::thread([] {
+        thread_local Farewell farewell;  // outlives the stream, which is made after it
+        VANTRACE_STREAM("Early", Default) << text;
+    }).join();
+    EXPECT_THAT(log.texts(), ElementsAre(text, text));
+}
+
 TEST(Log, WritesToStandardErrorByDefault) {
     testing::internal::CaptureStderr();
     VANTRACE_WARN("Fenra", "Mind the gap.");
