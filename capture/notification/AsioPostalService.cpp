@@ -44,12 +44,14 @@ VAsioPostalService::VAsioPostalService(std::string name, unsigned threadCount)
 
 VAsioPostalService::~VAsioPostalService() {
     Stop();
-    JoinOthers(std::exchange(m_Threads, {}));
+    std::unique_lock lock(m_Mutex);
+    JoinOthers(lock);
     for (std::thread& callingWorker : m_Threads) callingWorker.detach();
 }
 
 bool VAsioPostalService::Start(unsigned threadCount) {
-    const std::lock_guard lock(m_Mutex);
+    std::unique_lock lock(m_Mutex);
+    m_Joined.wait(lock, [this] { return !m_IsJoining; });
     if (m_StopRequested || threadCount == 0) return false;
     if (m_IoService->stopped()) m_IoService->restart();
     m_StopRequested = std::make_shared<std::atomic<bool>>(false);
@@ -60,15 +62,11 @@ bool VAsioPostalService::Start(unsigned threadCount) {
 }
 
 bool VAsioPostalService::Stop() {
-    std::vector<std::thread> threads;
-    {
-        const std::lock_guard lock(m_Mutex);
-        if (!m_StopRequested) return false;
-        *std::exchange(m_StopRequested, nullptr) = true;
-        threads.swap(m_Threads);
-    }
+    std::unique_lock lock(m_Mutex);
+    if (!m_StopRequested) return false;
+    *std::exchange(m_StopRequested, nullptr) = true;
     WakeOneWorker(*m_IoService);
-    JoinOthers(std::move(threads));
+    JoinOthers(lock);
     return true;
 }
 
@@ -81,16 +79,21 @@ void VAsioPostalService::Post(const std::function<void()>& job, std::int64_t) {
     boost::asio::post(*m_IoService, [job] { CallWeakCallback(job); });
 }
 
-// The calling thread, when it is one of them, is kept to be joined later.
-void VAsioPostalService::JoinOthers(std::vector<std::thread> threads) {
-    for (std::thread& thread : threads) {
-        if (thread.get_id() == std::this_thread::get_id()) {
-            const std::lock_guard lock(m_Mutex);
-            m_Threads.push_back(std::move(thread));
-        } else {
-            thread.join();
-        }
+// The calling thread, when it is a worker, stays in the list to be joined later. The wait is
+// outside the lock, which the remaining jobs may need.
+void VAsioPostalService::JoinOthers(std::unique_lock<std::mutex>& lock) {
+    std::vector<std::thread> others;
+    for (std::thread& thread : std::exchange(m_Threads, {})) {
+        const bool isCaller = thread.get_id() == std::this_thread::get_id();
+        (isCaller ? m_Threads : others).push_back(std::move(thread));
     }
+
+    m_IsJoining = true;
+    lock.unlock();
+    for (std::thread& thread : others) thread.join();
+    lock.lock();
+    m_IsJoining = false;
+    m_Joined.notify_all();
 }
 
 }  // namespace NotificationSystem

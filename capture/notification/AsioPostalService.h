@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <condition_variable>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -38,7 +39,8 @@ public:
     /// Stops the service. Jobs posted while it was stopped are discarded.
     ~VAsioPostalService() override;
 
-    /// False when the service is running already or `threadCount` is 0.
+    /// False when the service is running already or `threadCount` is 0. It waits for a `Stop` that
+    /// is under way, so a job must not call it while another thread may be stopping the service.
     bool Start(unsigned threadCount);
 
     /// Lets the workers empty the queue and waits for them, except for the calling one. False when
@@ -52,7 +54,7 @@ public:
     std::shared_ptr<boost::asio::io_context> GetIoService() override { return m_IoService; }
 
 private:
-    void JoinOthers(std::vector<std::thread> threads);
+    void JoinOthers(std::unique_lock<std::mutex>& lock);
 
     const std::string m_Name;
     const std::shared_ptr<boost::asio::io_context> m_IoService;
@@ -60,6 +62,8 @@ private:
     mutable std::mutex m_Mutex;
     std::shared_ptr<std::atomic<bool>> m_StopRequested;  ///< Of the current workers, if any.
     std::vector<std::thread> m_Threads;
+    bool m_IsJoining = false;
+    std::condition_variable m_Joined;
 };
 
 }  // namespace NotificationSystem

@@ -44,6 +44,14 @@ protected:
         return [this, letter] { calls += letter; };
     }
 
+    /// Gives a caller that should be waiting the time to run ahead.
+    std::function<void()> Slowly(char letter) {
+        return [this, letter] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(30));
+            calls += letter;
+        };
+    }
+
     std::string calls;
     std::shared_ptr<ManualService> service = std::make_shared<ManualService>();
 };
@@ -167,8 +175,7 @@ TEST_F(Notification, JobsDoNotOutliveTheirSignal) {
     signal->Add(
         [&] {
             started.set_value();
-            std::this_thread::sleep_for(std::chrono::milliseconds(30));
-            calls += 'r';
+            Slowly('r')();
         },
         worker);
     (*signal)();
@@ -237,6 +244,26 @@ TEST_F(Notification, AServiceDrainsOnStopAndKeepsJobsForTheNextStart) {
     }
     EXPECT_EQ(calls, "abc");
     EXPECT_THAT(log.texts(), testing::ElementsAre(testing::HasSubstr("boom")));
+}
+
+TEST_F(Notification, StartWaitsForAStopThatIsUnderWay) {
+    VAsioPostalService worker("Worker", 1);
+    worker.Post(Slowly('a'));
+    worker.Post(Note('b'));
+    const std::jthread stopper([&] { worker.Stop(); });
+    while (worker.IsRunning()) std::this_thread::yield();
+    EXPECT_TRUE(worker.Start(1));
+    EXPECT_EQ(calls, "ab");
+}
+
+TEST_F(Notification, DestructionWaitsForAJobThatIsStoppingTheService) {
+    {
+        VAsioPostalService workers("Worker", 2);
+        workers.Post(Slowly('a'));
+        workers.Post([&] { workers.Stop(); });
+        while (workers.IsRunning()) std::this_thread::yield();
+    }
+    EXPECT_EQ(calls, "a");
 }
 
 TEST_F(Notification, AJobMayStopOrDestroyItsOwnService) {
