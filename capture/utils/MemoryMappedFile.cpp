@@ -105,6 +105,12 @@ bool VMemoryMappedFileReadOnly::Seek(std::uint64_t position) {
     return true;
 }
 
+bool VMemoryMappedFileReadOnly::MapWindowAtPosition() {
+    if (m_Position >= m_FileSize) return false;
+    const std::uint64_t offset = m_Position - m_Position % m_WindowSize;
+    return MapView(offset, std::min(m_WindowSize, m_FileSize - offset));
+}
+
 bool VMemoryMappedFileReadOnly::MapView(std::uint64_t offset, std::uint64_t size) {
     if (m_Views.size() >= m_MaximumViews) m_Views.pop_back();
     ++m_Swaps;
@@ -118,10 +124,7 @@ bool VMemoryMappedFileReadOnly::FindView() {
     const auto found = std::ranges::find_if(m_Views, [this](const VView& view) {
         return view.m_Start <= m_Position && m_Position < view.m_End;
     });
-    if (found == m_Views.end()) {
-        const std::uint64_t offset = m_Position - m_Position % m_WindowSize;
-        return MapView(offset, std::min(m_WindowSize, m_FileSize - offset));
-    }
+    if (found == m_Views.end()) return MapWindowAtPosition();
     if (found != m_Views.begin()) std::rotate(m_Views.begin(), found, found + 1);
     return true;
 }

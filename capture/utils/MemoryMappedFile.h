@@ -47,6 +47,10 @@ public:
     bool Seek(std::uint64_t position);
     std::uint64_t Tell() const { return m_Position; }
 
+    /// Maps the window that holds the position, even if some view covers it already. False when
+    /// the position is outside the file or the window cannot be mapped.
+    bool MapWindowAtPosition();
+
     bool IsEndOfFile() const { return IsOpen() && m_Position >= m_FileSize; }
     bool IsGood() const { return true; }
 
