@@ -1,17 +1,6 @@
 #include "capture/project/Rows.h"
 
-#include <algorithm>
 #include <cmath>
-
-bool IsNearlyEqual(const VBlob_V3& a, const VBlob_V3& b) {
-    constexpr std::array kNumbers{&VBlob_V3::x,      &VBlob_V3::y,     &VBlob_V3::width,
-                                  &VBlob_V3::height, &VBlob_V3::angle, &VBlob_V3::score};
-    const auto differs = [&](float VBlob_V3::*number) {
-        return std::abs(a.*number - b.*number) >= 1e-5;
-    };
-    return std::ranges::none_of(kNumbers, differs) && a.DetectionColor == b.DetectionColor &&
-           a.DetectionMethod == b.DetectionMethod;
-}
 
 namespace Fenra {
 namespace {
