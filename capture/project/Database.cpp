@@ -61,18 +61,20 @@ void VDatabase::DumpHistory() const {
 
 bool VDatabase::TryCompound(const std::string& name, const std::function<bool()>& change) {
     bool isDone = false;
-    const auto finish = [&] {
-        if (!isDone) revert_open_compound();
-        EndCompound(name);
+    std::exception_ptr firstFailure;
+    const auto attempt = [&](const auto& step) {
+        try {
+            step();
+        } catch (...) {
+            if (!firstFailure) firstFailure = std::current_exception();
+        }
     };
+
     StartCompound(name);
-    try {
-        isDone = change();
-    } catch (...) {
-        finish();
-        throw;
-    }
-    finish();
+    attempt([&] { isDone = change(); });
+    if (!isDone) attempt([&] { revert_open_compound(); });
+    attempt([&] { EndCompound(name); });
+    if (firstFailure) std::rethrow_exception(firstFailure);
     return isDone;
 }
 

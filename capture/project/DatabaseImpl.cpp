@@ -37,7 +37,9 @@ VDatabase::VImpl::VImpl() {
         });
 }
 
-VDatabase::VImpl::~VImpl() = default;
+VDatabase::VImpl::~VImpl() {
+    for (tdb_table_common* table : ListTables()) table->cancel_posted_jobs();
+}
 
 std::vector<tdb_table_common*> VDatabase::VImpl::ListTables() {
     return {&m_Sensors,

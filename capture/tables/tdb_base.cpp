@@ -1,21 +1,34 @@
 #include "capture/tables/tdb_base.h"
 
+#include <exception>
+
 #include "capture/tables/tdb_table_common.h"
 
 namespace {
 
-/// Moves one step between the stacks. An entry moves before it is applied, so the stacks still
-/// match the tables when a subscriber throws.
-void replay_step(tdb_edit_list& from, tdb_edit_list& to, void (tdb_edit::*apply)()) {
+/// Moves whole steps between the stacks and applies them: one, and more while `goes_on`. An
+/// exception from a listener waits for the end, as half a step could be neither undone nor redone.
+void replay(tdb_edit_list& from, tdb_edit_list& to, void (tdb_edit::*apply)(),
+            const std::function<bool()>& goes_on) {
+    std::exception_ptr first_failure;
     int depth = 0;
     while (!from.empty()) {
         const std::shared_ptr<tdb_edit> edit = from.back();
         to.push_back(edit);
         from.pop_back();
         depth += tdb_nesting_step(*edit);
-        ((*edit).*apply)();
-        if (depth == 0) return;
+        try {
+            ((*edit).*apply)();
+        } catch (...) {
+            if (!first_failure) first_failure = std::current_exception();
+        }
+        if (depth == 0 && !goes_on()) break;
     }
+    if (first_failure) std::rethrow_exception(first_failure);
+}
+
+void replay_step(tdb_edit_list& from, tdb_edit_list& to, void (tdb_edit::*apply)()) {
+    replay(from, to, apply, [] { return false; });
 }
 
 }  // namespace
@@ -38,7 +51,7 @@ void tdb_base::undo() {
 
 void tdb_base::undo_all() {
     lift_open_markers();
-    while (!undo_stack_.empty()) replay_step(undo_stack_, redo_stack_, &tdb_edit::undo);
+    replay(undo_stack_, redo_stack_, &tdb_edit::undo, [] { return true; });
 }
 
 void tdb_base::redo() {
@@ -71,11 +84,9 @@ void tdb_base::end_compound(const std::string& name) {
 }
 
 void tdb_base::revert_open_compound() {
-    if (open_groups_.empty()) return;
+    if (open_groups_.empty() || newest_entry_opens_group()) return;
     tdb_edit_list discarded;
-    while (!undo_stack_.empty() && !newest_entry_opens_group()) {
-        replay_step(undo_stack_, discarded, &tdb_edit::undo);
-    }
+    replay(undo_stack_, discarded, &tdb_edit::undo, [this] { return !newest_entry_opens_group(); });
 }
 
 bool tdb_base::newest_entry_opens_group() const {

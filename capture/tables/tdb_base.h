@@ -9,7 +9,8 @@
 
 /// The undo history of a set of tables. It holds no lock and grows without limit.
 ///
-/// A step is one record, or one compound edit with all that is nested in it.
+/// A step is one record, or one compound edit with all that is nested in it. It is always undone
+/// or redone to its end: an exception from a listener reaches the caller afterwards.
 class tdb_base {
 public:
     tdb_base() = default;

@@ -31,9 +31,7 @@ tdb_table_store<K, V, Tags...>::tdb_table_store(std::string table_name)
 template <class K, class V, class... Tags>
 tdb_table_store<K, V, Tags...>::~tdb_table_store() {
     // Posted callbacks get a pointer to the table, so they must end before the rows go.
-    this->pre_change.CancelPostedJobs();
-    this->post_change.CancelPostedJobs();
-    this->undo_redo.CancelPostedJobs();
+    this->cancel_posted_jobs();
 }
 
 template <class K, class V, class... Tags>

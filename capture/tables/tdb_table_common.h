@@ -56,6 +56,10 @@ public:
     virtual void begin_clear();
     virtual void end_clear();
 
+    /// Ends postal delivery of the table's signals for good, and waits for running callbacks. The
+    /// owner of several tables calls it on all of them before it destroys the first.
+    virtual void cancel_posted_jobs() = 0;
+
     void add_post_hook(hook post_hook);
     void call_pre_hooks(tdb_event_type event) { call_hooks(pre_hooks, event); }
     void call_post_hooks(tdb_event_type event) { call_hooks(post_hooks, event); }

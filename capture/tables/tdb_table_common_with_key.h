@@ -36,6 +36,12 @@ public:
         return columns_of(*typed_key, value).values;
     }
 
+    void cancel_posted_jobs() final {
+        pre_change.CancelPostedJobs();
+        post_change.CancelPostedJobs();
+        undo_redo.CancelPostedJobs();
+    }
+
     /// These carry the new value of an add or an edit, and a default value for a removal.
     signal pre_change;
     signal post_change;

@@ -1,8 +1,10 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <future>
 #include <random>
 
+#include "capture/notification/AsioPostalService.h"
 #include "capture/project/DatabaseImpl.h"
 
 using namespace Fenra;
@@ -281,6 +283,46 @@ TEST_F(Database, ClearLeavesNothingToRedo) {
     db.Redo();
     EXPECT_TRUE(db.IsEqualExact(VDatabase()));
     EXPECT_THAT(db.m_TimecodeData, IsEmpty());
+}
+
+TEST_F(Database, AFailedCompoundEditLeavesNoTrace) {
+    const auto addThen = [&](const std::function<bool()>& finish) {
+        return db.TryCompound("try", [&] {
+            db.GetFrames().add();
+            const VScopedCompoundEdit inner(shared, "inner");
+            db.GetFrames().add();
+            return finish();
+        });
+    };
+    EXPECT_TRUE(addThen([] { return true; }));
+    EXPECT_FALSE(addThen([] { return false; }));
+    EXPECT_THROW(addThen([]() -> bool { throw std::runtime_error("change"); }), std::runtime_error);
+    db.GetFrames().undo_redo.Add([](auto&&...) { throw std::runtime_error("subscriber"); });
+    EXPECT_THROW(addThen([] { return false; }), std::runtime_error);
+
+    EXPECT_THAT(db.GetFrames().keys(), ElementsAre(FrameId(0), FrameId(1)));
+    EXPECT_THAT(undoLines(), ElementsAre("try"));
+    EXPECT_THAT(db.redo_stack(), IsEmpty());
+    EXPECT_EQ(notifications, 4);
+}
+
+TEST_F(Database, NoTableDiesUnderAPostedCallback) {
+    const auto worker = std::make_shared<NotificationSystem::VAsioPostalService>("Worker", 1);
+    auto& sticks = db.GetSticks();  // is destroyed long before the sensors
+    sticks.add({});
+    std::promise<void> started;
+    std::vector<std::size_t> sticksSeen;
+    db.GetSensors().post_change.Add(
+        [&](auto&&...) {
+            started.set_value();
+            std::this_thread::sleep_for(std::chrono::milliseconds(30));
+            sticksSeen.push_back(sticks.keys().size());
+        },
+        worker);
+    db.GetSensors().add({});
+    started.get_future().wait();
+    shared.reset();
+    EXPECT_THAT(sticksSeen, ElementsAre(1));
 }
 
 TEST_F(Database, ComparesExactlyOrTolerantly) {

@@ -206,6 +206,26 @@ TEST_F(Tables, AnOpenCompoundEditSurvivesUndoingAndClearing) {
     EXPECT_THAT(table.values(), ElementsAre("a"));
 }
 
+TEST_F(Tables, AFailingSubscriberDoesNotSplitAStep) {
+    table.add(one, "a");
+    history.begin_compound("both");
+    table.add(two, "b");
+    table.edit(one, "c");
+    history.end_compound("both");
+    const CallbackHandle failing =
+        table.undo_redo.Add([](auto&&...) { throw std::runtime_error("failed"); });
+
+    EXPECT_THROW(history.undo(), std::runtime_error);
+    EXPECT_THAT(table.values(), ElementsAre("a"));
+    EXPECT_THROW(history.redo(), std::runtime_error);
+    EXPECT_THAT(table.values(), ElementsAre("c", "b"));
+
+    table.undo_redo.Remove(failing);
+    history.undo();
+    history.undo();
+    EXPECT_TRUE(table.empty());
+}
+
 TEST_F(Tables, ComparisonNeedsTheSameStorageAndRows) {
     TStructuresTable other("Other");
     EXPECT_TRUE(table.is_equal(other));
