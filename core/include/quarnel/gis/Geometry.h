@@ -111,7 +111,7 @@ public:
     virtual void clear() = 0;
 
     /// Each reads one geometry and ignores what follows it. `next`, or a buffer's read position,
-    /// ends up just behind it.
+    /// ends up just behind it. Where the body of a text is at fault, `next` is the start of that.
     virtual ResultEnum importFromWKB(const unsigned char*& next, const unsigned char* data,
                                      int length);
     virtual ResultEnum importFromWKB(const unsigned char* data, int length);

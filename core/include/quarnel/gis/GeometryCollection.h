@@ -108,7 +108,8 @@ public:
     using MultiGeometry::getGeometry;
 
     int getDimension() const override;
-    /// In x and y only.
+    /// In x and y only. Both take their z and m from the least of the points or, without any, of
+    /// the first member of the simplest kind.
     bool getEnvelope(Point& min, Point& max) const override;
     using MultiGeometry::getEnvelope;
     void clear() override { *this = GeometryCollection(); }

@@ -13,7 +13,10 @@ public:
 
     void include(const Geometry& geometry) {
         Point low, high;
-        if (!geometry.getEnvelope(low, high)) return;
+        if (geometry.getEnvelope(low, high)) include(low, high);
+    }
+
+    void include(const Point& low, const Point& high) {
         if (_min.isEmpty()) _min = _max = low;
         widen(_min, low, [](double a, double b) { return std::min(a, b); });
         widen(_max, high, [](double a, double b) { return std::max(a, b); });
@@ -37,14 +40,6 @@ private:
     Point _min;
     Point _max;
 };
-
-bool getExtremesOfMembers(const MultiGeometry& geometry, GeometryType variant, Point& min,
-                          Point& max) {
-    Extremes extremes(variant);
-    for (unsigned int i = 0; i < geometry.getNumberOfGeometries(); ++i)
-        extremes.include(geometry.getGeometry(i));
-    return extremes.get(min, max);
-}
 
 /// Limited so that the difference of two still fits.
 int toInt(double whole) {
@@ -87,11 +82,19 @@ bool Polygon::getEnvelope(Point& min, Point& max) const {
 }
 
 bool MultiGeometry::getEnvelope(Point& min, Point& max) const {
-    return getExtremesOfMembers(*this, _type, min, max);
+    Extremes extremes(_type);
+    for (unsigned int i = 0; i < getNumberOfGeometries(); ++i) extremes.include(getGeometry(i));
+    return extremes.get(min, max);
 }
 
 bool GeometryCollection::getEnvelope(Point& min, Point& max) const {
-    return getExtremesOfMembers(*this, GEOMETRY, min, max);
+    Extremes points(_type), all(GEOMETRY);
+    for (const Geometry* point : _byKind[POINT]) points.include(*point);
+    if (Point low, high; points.get(low, high)) all.include(low, high);
+    for (int kind = LINESTRING; kind <= GEOMETRYCOLLECTION; ++kind) {
+        for (const Geometry* member : _byKind[kind]) all.include(*member);
+    }
+    return all.get(min, max);
 }
 
 }  // namespace quarnel::gis

@@ -37,12 +37,12 @@ std::span<const std::uint8_t> asBytes(const std::string& text) {
     return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
 }
 
-/// `length` becomes the size of what was read.
+/// `length` becomes the position at which the reader stopped.
 Result import(Geometry& geometry, auto reader, std::size_t& length) {
     if (!initialized) return NOT_INITIALIZED;
     try {
         const Result result = reader.read(geometry);
-        length = result == SUCCESS ? reader.position() : 0;
+        length = reader.position();
         return result;
     } catch (const std::bad_alloc&) {
         geometry.clear();
@@ -64,7 +64,7 @@ Result importFromBuffer(Geometry& geometry, Buffer& buffer, auto makeReader) {
         std::size_t length = 0;
         const Result result = import(geometry, makeReader(window), length);
         if (size == buffer.getLength() || (result == SUCCESS && length < size)) {
-            buffer.seek(static_cast<unsigned int>(length), true);
+            if (result == SUCCESS) buffer.seek(static_cast<unsigned int>(length), true);
             return result;
         }
     }
@@ -214,8 +214,12 @@ bool Geometry::exportToWKB(std::vector<unsigned char>& data, EndianEnum endian) 
 
 bool Geometry::exportToWKT(std::string& text, unsigned int precision, bool iso) const {
     if (!initialized) return false;
-    text = writeWKT(*this, precision, iso);
-    return true;
+    try {
+        text = writeWKT(*this, precision, iso);
+        return true;
+    } catch (const std::bad_alloc&) {
+        return false;
+    }
 }
 
 bool Geometry::exportToWKT(Buffer& buffer, unsigned int precision, bool iso) const {

@@ -1,6 +1,7 @@
 #include "core/src/gis/geometry/WKT.h"
 
-#include <charconv>
+#include <clocale>
+#include <cstdlib>
 #include <map>
 #include <sstream>
 #include <utility>
@@ -13,21 +14,21 @@ namespace {
 constexpr std::string_view kDelimiters = "(),[]";
 constexpr const char* kWhiteSpace = StringUtilities::WHITE_SPACE;
 
-/// Up to four numbers from the start of the text.
-std::size_t readNumbers(std::string_view text, std::array<double, 4>& values) {
+/// Up to four numbers from the start of the text. One beyond the range of a double counts too.
+std::size_t readNumbers(const std::string& text, std::array<double, 4>& values) {
+    static const locale_t classic = newlocale(LC_ALL_MASK, "C", nullptr);
     std::size_t count = 0;
-    for (; count < values.size(); ++count) {
-        text.remove_prefix(std::min(text.find_first_not_of(kWhiteSpace), text.size()));
-        if (text.starts_with('+')) text.remove_prefix(1);
-        const auto [end, error] = std::from_chars(text.begin(), text.end(), values[count]);
-        if (error != std::errc()) break;
-        text = {end, text.end()};
+    for (const char* next = text.c_str(); count < values.size(); ++count) {
+        char* end = nullptr;
+        values[count] = strtod_l(next, &end, classic);
+        if (end == next) break;
+        next = end;
     }
     return count;
 }
 
 /// The variant that the number of values suggests, where three mean a height unless `isMeasured`.
-std::optional<Point> readTuple(std::string_view text, bool isMeasured) {
+std::optional<Point> readTuple(const std::string& text, bool isMeasured) {
     std::array<double, 4> values{};
     const std::size_t count = readNumbers(text, values);
     if (count < 2) return std::nullopt;
@@ -41,6 +42,7 @@ class WKTWriter {
 public:
     WKTWriter(unsigned int precision, bool iso) : _iso(iso) {
         constexpr unsigned int kAllDigits = 800;  // more than any double has
+        _text.exceptions(std::ios::badbit);  // Or a lack of memory would only cut the text short.
         _text.imbue(std::locale::classic());
         _text.precision(std::min(precision, kAllDigits));
     }
@@ -129,8 +131,12 @@ Result WKTReader::readList(Result atEnd, auto readItem) {
 
 Result WKTReader::read(Geometry& geometry) {
     const std::optional<Keyword> keyword = readKeyword();
+    const std::size_t bodyStart = keyword && !keyword->isEmpty ? _position : 0;
     const Result result = keyword ? readBody(geometry, *keyword) : UNRECOGNIZED_TYPE;
-    if (result != SUCCESS) geometry.clear();
+    if (result != SUCCESS) {
+        geometry.clear();
+        _position = bodyStart;
+    }
     return result;
 }
 

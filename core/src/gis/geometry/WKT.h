@@ -17,6 +17,7 @@ public:
 
     explicit WKTReader(std::string_view text) : _text(text) {}
 
+    /// A failure leaves the position at the start of the body, or of the text if it has none.
     Result read(Geometry& geometry);
     /// A name with its Z, M and EMPTY, each after a single blank.
     std::optional<Keyword> readKeyword();

@@ -102,6 +102,25 @@ TEST_F(Geometries, TextWithoutASuffixTakesItsVariantFromTheNumbers) {
     EXPECT_EQ(textOf(*fromText("MULTIPOINT( EMPTY,(1 2 3 4))")), "MULTIPOINT ZM((1 2 3 4))");
 }
 
+TEST_F(Geometries, ANumberOutOfRangeStillCountsAsACoordinate) {
+    EXPECT_EQ(textOf(*fromText("POINT(1 0x10 1e-400 -1e999)")), "POINT ZM(1 16 0 -inf)");
+}
+
+TEST_F(Geometries, NextShowsWhereTheTextEndedOrFailed) {
+    const std::pair<std::string, std::string> cases[] = {
+        {"POINT(1 2) rest", " rest"},
+        {"POINT Z(1 2)", "(1 2)"},
+        {"LINESTRING(1 2)", "(1 2)"},
+        {"LINESTRING EMPTY", "LINESTRING EMPTY"},
+        {"TIN(1 2)", "TIN(1 2)"},
+    };
+    for (const auto& [text, rest] : cases) {
+        const char* next = nullptr;
+        Point().importFromWKT(next, text.c_str(), text.size());
+        EXPECT_EQ(next, rest) << text;
+    }
+}
+
 TEST_F(Geometries, AnEmptyMemberKeepsItsPlace) {
     const std::string text = "MULTILINESTRING( EMPTY,(5 5,6 6))";
     MultiLineString lines;
@@ -216,6 +235,11 @@ TEST_F(Geometries, EnvelopesSpanTheNonEmptyMembers) {
         fromText("MULTILINESTRING ZM(EMPTY,(1 5 -1 2,2 4 3 9),(0 6 0 0))")->getEnvelope(min, max));
     EXPECT_EQ(min, Point(0, 4, -1, 0));
     EXPECT_EQ(max, Point(2, 6, 3, 9));
+    ASSERT_TRUE(
+        fromText("GEOMETRYCOLLECTION Z(LINESTRING Z(0 9 1),POINT Z(1 1 7),POINT Z(2 2 5))")
+            ->getEnvelope(min, max));
+    EXPECT_EQ(min, Point(0, 1, 5));
+    EXPECT_EQ(max, Point(2, 9, 5));
 
     Rectangle box;
     ASSERT_TRUE(fromText("GEOMETRYCOLLECTION(POINT EMPTY,POINT(0.5 -0.5),LINESTRING(1 1,2.2 3.7))")
