@@ -66,6 +66,10 @@ protected:
                                     bool interpolate);
     void clearCache();
 
+    /// The steps of `loadCache` and `getCachedElevation`, which hold the cache's lock for them.
+    virtual bool loadCacheInternal(const GeoCoordinate& center, double radius);
+    virtual bool withinCache(double latitude, double longitude) const;
+
     bool _initialized = false;
     std::string _directory;
 

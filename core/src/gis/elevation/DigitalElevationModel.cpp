@@ -25,7 +25,15 @@ DigitalElevationModel::~DigitalElevationModel() = default;
 
 bool DigitalElevationModel::loadCache(const GeoCoordinate& center, double radius) {
     const std::lock_guard lock(_cacheMutex);
+    return loadCacheInternal(center, radius);
+}
+
+bool DigitalElevationModel::loadCacheInternal(const GeoCoordinate& center, double radius) {
     return _cache->load(*this, center.getLatitude(), center.getLongitude(), radius);
+}
+
+bool DigitalElevationModel::withinCache(double latitude, double longitude) const {
+    return _cache->withinCache(latitude, longitude);
 }
 
 bool DigitalElevationModel::hasCache() const {
@@ -52,7 +60,7 @@ bool DigitalElevationModel::getCachedElevation(double& elevation, double latitud
                                                bool interpolate) {
     if (!isOnEarth(latitude, longitude)) return false;
     const std::lock_guard lock(_cacheMutex);
-    if (!_cache->withinCache(latitude, longitude) &&
+    if (!withinCache(latitude, longitude) &&
         !_cache->loadAutomatically(*this, latitude, longitude)) {
         return false;
     }

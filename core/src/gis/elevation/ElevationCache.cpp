@@ -80,7 +80,7 @@ bool ElevationCache::loadAutomatically(DigitalElevationModel& model, double lati
         _loadRadius /= 2;
         if (_loadRadius < kSmallestAutomaticRadius) return false;
     }
-    return load(model, latitude, longitude, _loadRadius);
+    return model.loadCacheInternal({latitude, longitude}, _loadRadius);
 }
 
 bool ElevationCache::load(DigitalElevationModel& model, double latitude, double longitude,

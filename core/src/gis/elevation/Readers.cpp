@@ -8,6 +8,7 @@
 
 #include "core/src/gis/elevation/Tile.h"
 #include "quarnel/base/FileUtilities.h"
+#include "quarnel/base/StringUtilities.h"
 #include "quarnel/gis/DigitalTerrainElevationData.h"
 #include "quarnel/gis/GTOPO30.h"
 #include "quarnel/gis/SRTM.h"
@@ -29,11 +30,6 @@ std::string latitudeName(int degrees) {
 }
 std::string longitudeName(int degrees) {
     return degreesName(degrees < 0 ? 'W' : 'E', degrees, 3);
-}
-
-std::string lowerCase(std::string text) {
-    for (char& c : text) c = c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c;
-    return text;
 }
 
 /// Takes one of `letters` and a count of digits off the front of `name`.
@@ -107,7 +103,7 @@ int dtedZoneFactor(const Cell& cell) {
 files::File openDtedFile(const std::string& directory, const Cell& cell) {
     const std::string name = '/' + longitudeName(cell.west) + '/' + latitudeName(cell.south);
     for (const char* extension : {".dt", ".DT"}) {
-        for (const std::string& spelling : {name, lowerCase(name)}) {
+        for (const std::string& spelling : {name, StringUtilities::toLowercase(name)}) {
             for (const char level : {'0', '1', '2'}) {
                 if (auto file = openTileFile(directory + spelling + extension + level)) return file;
             }
@@ -212,7 +208,7 @@ Tile SRTM::getTile(double latitude, double longitude) const {
     const Cell cell(latitude, longitude);
     const std::string name =
         '/' + latitudeName(cell.south) + longitudeName(cell.west) + _filenameExtension;
-    for (const std::string& path : {_directory + name, _directory + lowerCase(name)}) {
+    for (const std::string& path : {_directory + name, _directory + StringUtilities::toLowercase(name)}) {
         files::File file = openTileFile(path);
         if (!file) continue;
         const int perDegree = srtmSamplesPerDegree(path);

@@ -65,13 +65,15 @@ bool TileStruct::read(IndexRange rows, IndexRange columns, short* target, std::p
 
 std::optional<double> TileStruct::readElevation(double latitude, double longitude,
                                                 bool interpolate) const {
-    const double y =
-        std::min((lattice.north - latitude) * lattice.rowsPerDegree, lattice.rows - 1.0);
-    const double x =
-        std::min((longitude - lattice.west) * lattice.columnsPerDegree, lattice.columns - 1.0);
+    const double y = (lattice.north - latitude) * lattice.rowsPerDegree;
+    const double x = (longitude - lattice.west) * lattice.columnsPerDegree;
 
-    if (!interpolate) {
-        const int row = static_cast<int>(y + 0.5), column = static_cast<int>(x + 0.5);
+    // Where samples are the centres of squares, a tile reaches half a spacing past its last ones.
+    const bool isPastLastSample = y > lattice.rows - 1 || x > lattice.columns - 1;
+    if (!interpolate || isPastLastSample) {
+        const double rounding = interpolate ? 0 : 0.5;
+        const int row = std::min(static_cast<int>(y + rounding), lattice.rows - 1);
+        const int column = std::min(static_cast<int>(x + rounding), lattice.columns - 1);
         short sample = 0;
         if (!read({row, row}, {column, column}, &sample, 1, 1, true)) return std::nullopt;
         return sample;

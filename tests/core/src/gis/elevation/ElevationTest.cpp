@@ -117,6 +117,19 @@ TYPED_TEST(CellReader, ReadsBoxesAndManagesItsCache) {
     EXPECT_TRUE(copy->hasCache());
 }
 
+TEST(Dted, CachesAcrossCellsOfUnrelatedSpacings) {
+    Dted direct, cached;
+    ASSERT_TRUE(direct.initialize(terrain().folder / "dted", 0));
+    ASSERT_TRUE(cached.initialize(terrain().folder / "dted", 0));
+    for (const double border : {-80, -75, -70, 70, 75, 80}) {
+        ASSERT_TRUE(cached.loadCache({border, 10.5}, 0.4)) << border;
+        for (double offset = -0.3; offset < 0.3; offset += 0.0037) {
+            EXPECT_NEAR(cached.getElevation(border + offset, 10.5 + offset, true),
+                        direct.getElevation(border + offset, 10.5 + offset, true), 1e-6);
+        }
+    }
+}
+
 TEST(Dted, HandlesVoidsZonesAndDamage) {
     const test::TemporaryDirectory folder;
     std::filesystem::create_directory(folder / "W001");
@@ -169,7 +182,8 @@ TEST(Gtopo30, JoinsBandsWhoseTilesDiffer) {
     ASSERT_TRUE(box.read(model, {-59.999, -119.999}, {-60.001, -119.998}, true));
     EXPECT_EQ(box.samples, (std::vector<short>{100, 0, -20, 40}));
     EXPECT_EQ(model.getElevation(-60, -120, false), 40);
-    EXPECT_NEAR(model.getElevation(-60 + 1.0 / 240, -120, true), 50, 1e-6);
+    EXPECT_NEAR(model.getElevation(-60 + 1.0 / 120, -120, true), 25, 1e-6);
+    EXPECT_EQ(model.getElevation(-59.999, -120, true), 100);
     ASSERT_TRUE(model.loadCache({-60, -120}, 0.5));
     EXPECT_NEAR(model.getElevation(-60, -120, true), 30, 1e-6);
 
@@ -177,6 +191,49 @@ TEST(Gtopo30, JoinsBandsWhoseTilesDiffer) {
     EXPECT_EQ(box.samples.size() / box.columns, 2U);
     std::filesystem::resize_file(folder / "W180S60.DEM", 100);
     EXPECT_FALSE(box.read(model, {-89.99, -150}, {-90, -150}));
+}
+
+/// A client's own model: a slope sampled ten times a degree, served through the cache alone.
+struct Slope : DigitalElevationModel {
+    Slope* clone() const override { return new Slope(*this); }
+    bool initialize(const std::string&, double radius) override {
+        setAutoCacheRadius(radius);
+        return _initialized = true;
+    }
+    bool getElevation(double& height, double latitude, double longitude, bool smooth) override {
+        return getCachedElevation(height, latitude, longitude, smooth);
+    }
+    bool getElevations(std::vector<short>& heights, unsigned int& columns, double& latitudeSpacing,
+                       double& longitudeSpacing, GeoCoordinate& northWest,
+                       const GeoCoordinate& southEast, bool) override {
+        const int north = std::ceil(northWest.getLatitude() * 10);
+        const int west = std::floor(northWest.getLongitude() * 10);
+        columns = std::ceil(southEast.getLongitude() * 10) - west + 1;
+        heights.clear();
+        for (int row = north; row >= std::floor(southEast.getLatitude() * 10); --row) {
+            for (unsigned int i = 0; i < columns; ++i) heights.push_back(10 * row + west + i);
+        }
+        samplesRead += heights.size();
+        latitudeSpacing = longitudeSpacing = 0.1;
+        return northWest.set(north / 10.0, west / 10.0);
+    }
+    using DigitalElevationModel::withinCache;
+
+    std::size_t samplesRead = 0;
+};
+
+TEST(ElevationCache, GrowsByStripsWithoutReadingASampleTwice) {
+    Slope model;
+    model.initialize("", 0.45);
+    const std::pair<double, double> path[] = {{5, 5}, {5, 6}, {6, 5}, {5, 4}, {4, 5}, {5.93, 4.07}};
+    for (const auto& [latitude, longitude] : path) {
+        double height = 0;
+        ASSERT_TRUE(model.getElevation(height, latitude, longitude, true));
+        EXPECT_NEAR(height, 100 * latitude + 10 * longitude, 1e-9);
+    }
+    EXPECT_EQ(model.samplesRead, 31U * 31);
+    EXPECT_TRUE(model.withinCache(3.51, 6.49));
+    EXPECT_FALSE(model.withinCache(3.49, 6.49));
 }
 
 TEST(Egm96, InterpolatesBetweenWholeDegrees) {

@@ -39,6 +39,10 @@ for south, columns in ((49, 1200), (50, 600)):
     for west, name in ((179, "E179"), (-180, "W180")):
         write_cell("dted", "DTED", f"{name}/N{south}.dt1", south, west, 1200, columns)
         write_cell("Srtm", "SRTMHGT", f"N{south}{name}.hgt", south, west, 1200, 1200)
+# Both sides of the other zone borders, in both hemispheres.
+for degrees, columns in ((69, 60), (70, 40), (74, 40), (75, 30), (79, 30), (80, 20)):
+    write_cell("dted", "DTED", f"E010/N{degrees}.dt0", degrees, 10, 120, columns)
+    write_cell("dted", "DTED", f"E010/S{degrees + 1}.dt0", -degrees - 1, 10, 120, columns)
 write_cell("dted", "DTED", "w001/s50.dt0", -50, -1, 120, 120)
 os.rename(f"{folder}/Srtm/N50W180.hgt", f"{folder}/Srtm/n50w180.hgt")
 
