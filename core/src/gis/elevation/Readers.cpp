@@ -208,7 +208,8 @@ Tile SRTM::getTile(double latitude, double longitude) const {
     const Cell cell(latitude, longitude);
     const std::string name =
         '/' + latitudeName(cell.south) + longitudeName(cell.west) + _filenameExtension;
-    for (const std::string& path : {_directory + name, _directory + StringUtilities::toLowercase(name)}) {
+    for (const std::string& path :
+         {_directory + name, _directory + StringUtilities::toLowercase(name)}) {
         files::File file = openTileFile(path);
         if (!file) continue;
         const int perDegree = srtmSamplesPerDegree(path);

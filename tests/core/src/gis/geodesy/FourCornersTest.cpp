@@ -4,6 +4,7 @@
 
 #include <Eigen/Geometry>
 #include <GeographicLib/LocalCartesian.hpp>
+#include <thread>
 
 #include "core/src/gis/coordinates/Angles.h"
 #include "core/src/gis/fixed/QuarnelCompatVNL.h"
@@ -198,6 +199,44 @@ TEST_F(Footprint, RepairsAnglesAndFieldsOfView) {
     bowTie.setImageUpperLeft(pose.march(1, -1));
     bowTie.setImageUpperRight(pose.march(-1, -1));
     EXPECT_FALSE(footprint.repairFoVs(bowTie, 1, false));
+}
+
+TEST_F(Footprint, RepairsFromGroundPointsInAnotherDatumOrWithoutHeights) {
+    using enum CameraMetadata::FieldEnum;
+    geodesy.initialize(kGeoidFolder, &hills);
+    const Pose pose{200, -40, -12};
+    CameraMetadata metadata = observed(pose, {FOV_HORIZONTAL, FOV_VERTICAL, CAMERA_AZIMUTH_ANGLE,
+                                              CAMERA_ELEVATION_ANGLE, CAMERA_ROLL_ANGLE});
+    metadata.setFrameCenterVerticalDatum(Geodesy::GEOID);
+    metadata.setSensorVerticalDatum(Geodesy::ELLIPSOID);
+    metadata.setCameraLocation({45, 7, 2500 + 54.201});
+    ASSERT_TRUE(footprint.repairMetadata(metadata, 1, false));
+    expectPose(metadata, pose);
+
+    GeoCoordinate center, corner;
+    metadata.getImageCenter(center);
+    metadata.setImageCenter({center.getLatitude(), center.getLongitude()});
+    metadata.clear(CAMERA_ROLL_ANGLE);
+    ASSERT_TRUE(footprint.repairMetadata(metadata, 1, true) && metadata.getImageLowerLeft(corner));
+    EXPECT_EQ(corner.getAltitude(), Hills::at(center.getLatitude(), center.getLongitude()));
+}
+
+TEST_F(Footprint, ThreadsShareOneGeodesy) {
+    geodesy.initialize(kGeoidFolder, &hills);
+    const auto fly = [this](double longitude) {
+        FourCorners own = footprint;
+        for (int frame = 0; frame < 50; ++frame) {
+            const GeoCoordinate camera(45 + frame * 1e-3, longitude, 2500);
+            GeoCoordinate center;
+            ASSERT_TRUE(own.update(Pose{0, -90, 0, camera}.metadata()));
+            ASSERT_TRUE(own.getLocation(center, CENTER));
+            EXPECT_NEAR(center.getAltitude(), Hills::at(camera.getLatitude(), longitude), 0.1);
+            EXPECT_EQ(Geodesy::convertGeodeticToMGRS(center).get(),
+                      Geodesy::convertUTMtoMGRS(Geodesy::convertGeodeticToUTM(camera)).get());
+        }
+    };
+    const std::jthread other(fly, -100.3);
+    fly(7.1);
 }
 
 TEST_F(Footprint, CameraMetadataComposesRotations) {

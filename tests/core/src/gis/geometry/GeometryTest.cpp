@@ -108,10 +108,8 @@ TEST_F(Geometries, ANumberOutOfRangeStillCountsAsACoordinate) {
 
 TEST_F(Geometries, NextShowsWhereTheTextEndedOrFailed) {
     const std::pair<std::string, std::string> cases[] = {
-        {"POINT(1 2) rest", " rest"},
-        {"POINT Z(1 2)", "(1 2)"},
-        {"LINESTRING(1 2)", "(1 2)"},
-        {"LINESTRING EMPTY", "LINESTRING EMPTY"},
+        {"POINT(1 2) rest", " rest"}, {"POINT Z(1 2)", "(1 2)"},
+        {"LINESTRING(1 2)", "(1 2)"}, {"LINESTRING EMPTY", "LINESTRING EMPTY"},
         {"TIN(1 2)", "TIN(1 2)"},
     };
     for (const auto& [text, rest] : cases) {
@@ -235,9 +233,8 @@ TEST_F(Geometries, EnvelopesSpanTheNonEmptyMembers) {
         fromText("MULTILINESTRING ZM(EMPTY,(1 5 -1 2,2 4 3 9),(0 6 0 0))")->getEnvelope(min, max));
     EXPECT_EQ(min, Point(0, 4, -1, 0));
     EXPECT_EQ(max, Point(2, 6, 3, 9));
-    ASSERT_TRUE(
-        fromText("GEOMETRYCOLLECTION Z(LINESTRING Z(0 9 1),POINT Z(1 1 7),POINT Z(2 2 5))")
-            ->getEnvelope(min, max));
+    ASSERT_TRUE(fromText("GEOMETRYCOLLECTION Z(LINESTRING Z(0 9 1),POINT Z(1 1 7),POINT Z(2 2 5))")
+                    ->getEnvelope(min, max));
     EXPECT_EQ(min, Point(0, 1, 5));
     EXPECT_EQ(max, Point(2, 9, 5));
 
