@@ -29,11 +29,14 @@ const std::vector<tor_stage2_hit>& tor_nonmax_suppressor::suppress(
     if (enabled) {
         _scores.paint(hits, 1);
         _coarse_scores.paint(hits, 2);
+        _coarser_scores.paint(hits, 4);
     }
     const auto is_beaten = [&](const tor_stage2_hit& hit) {
+        const bool is_elongated = hit.fitter != 0;
         return _scores.exceeds(hit.score, hit.level, hit.column, hit.row) ||
                _coarse_scores.exceeds(hit.score, hit.level - 1, hit.column, hit.row) ||
-               _scores.exceeds(hit.score, hit.level + 1, hit.column / 2, hit.row / 2);
+               _scores.exceeds(hit.score, hit.level + 1, hit.column / 2, hit.row / 2) ||
+(is_elongated && _coarser_scores.exceeds(hit.score, hit.level - 2, hit.column, hit.row));
     };
     _survivors.clear();
     for (const tor_stage2_hit& hit : hits) {

@@ -6,6 +6,9 @@
 
 /// Keeps the hits whose score no neighbour exceeds: none within a pixel on their own level, nor
 /// within a pixel of the coarser level on the levels above and below. Equal neighbours both stay.
+///
+/// The narrow rings of the elongated fitters also answer faintly to a round blob that is two levels
+/// finer, with no hit on the level between, so their hits must stand up to that level too.
 class tor_nonmax_suppressor {
 public:
     /// The survivors keep their order. Without `enabled`, all hits with a positive score survive.
@@ -38,5 +41,6 @@ private:
 
     score_map _scores;
     score_map _coarse_scores;  ///< In the coordinates of the next level.
+    score_map _coarser_scores;  ///< In those of the next but one.
     std::vector<tor_stage2_hit> _survivors;
 };
