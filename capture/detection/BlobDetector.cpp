@@ -21,12 +21,6 @@ struct VImageResult {
     std::vector<VBlob_V3> Blobs;
 };
 
-std::shared_ptr<VBlobDetectorHelper> MakeHelper(const VBlobDetectorParameters& parameters) {
-    auto helper = std::make_shared<VBlobDetectorHelper>();
-    helper->SetParameters(parameters);
-    return helper;
-}
-
 Blob::Footprint FootprintOf(const VBlob_V3& blob) {
     return {blob.x, blob.y, std::max(blob.width, blob.height)};
 }
@@ -36,10 +30,8 @@ Blob::Footprint FootprintOf(const VBlob_V3& blob) {
 /// What the threads of one `Detect` share.
 class VBlobDetector::VRun {
 public:
-    VRun(const VBlobDetector& detector, tmv_progress& progress)
-        : m_Detector(detector),
-          m_Progress(progress),
-          m_Helpers(Blob::AvailableThreads(), detector.m_SharedHelper) {}
+    VRun(VBlobDetector& detector, tmv_progress& progress)
+: m_Detector(detector), m_Progress(progress), m_TorHelpers(Blob::AvailableThreads()) {}
 
     bool HasFailed() const { return m_Failed; }
     bool HasStopped() const { return m_Failed || m_Cancelled; }
@@ -48,7 +40,7 @@ public:
         PollCancellation();
         Blob::ParallelFor(batch.size(), true, [&](std::size_t index, std::size_t worker) {
             if (worker == 0) PollCancellation();
-            if (!HasStopped() && !DetectImage(batch[index], m_Helpers[worker])) m_Failed = true;
+            if (!HasStopped() && !DetectImage(batch[index], worker)) m_Failed = true;
         });
     }
 
@@ -62,19 +54,31 @@ private:
         return m_Detector.m_DataManager->GetImage(result.Frame, result.Sensor);
     }
 
-    bool DetectImage(VImageResult& result, std::shared_ptr<VBlobDetectorHelper>& helper) try {
+    /// Sets a helper up at its first use. The multi-stage detector cannot be shared.
+    VBlobDetectorHelper& HelperOf(std::size_t worker) {
+        const VBlobDetectorParameters& parameters = m_Detector.m_Params;
+        const std::lock_guard lock(m_HelperMutex);
+        auto& helper = parameters.DetectorType == EBlobDetectorTor ? m_TorHelpers[worker] : m_Detector.m_SharedHelper;
+        if (!helper) {
+            auto made = std::make_shared<VBlobDetectorHelper>();
+            made->SetParameters(parameters);
+            helper = std::move(made);
+        }
+        return *helper;
+    }
+
+    bool DetectImage(VImageResult& result, std::size_t worker) try {
         const ByteImage image = FetchImage(result);
-        if (image.empty()) return true;
-        if (!helper) helper = MakeHelper(m_Detector.m_Params);
-        return helper->Detect(image, result.Blobs);
+        return image.empty() || HelperOf(worker).Detect(image, result.Blobs);
     } catch (const std::exception& error) {
         VANTRACE_ERROR("Fenra", "Blob detection failed: %s", error.what());
         return false;
     }
 
-    const VBlobDetector& m_Detector;
+    VBlobDetector& m_Detector;
     tmv_progress& m_Progress;
-    std::vector<std::shared_ptr<VBlobDetectorHelper>> m_Helpers;  ///< By worker.
+    std::vector<std::shared_ptr<VBlobDetectorHelper>> m_TorHelpers;  ///< By worker.
+    std::mutex m_HelperMutex;
     std::mutex m_ImageMutex;
     std::atomic<bool> m_Cancelled = false;
     std::atomic<bool> m_Failed = false;
@@ -89,9 +93,6 @@ bool VBlobDetector::Detect(tmv_progress progress) {
     progress.update(0.0, kProgressMessage);
     const auto sensors = m_Sensors.empty() ? m_DataManager->GetSensorIds() : m_Sensors;
     const auto frames = m_Frames.empty() ? m_DataManager->GetFrameIds() : m_Frames;
-    if (m_Params.DetectorType != EBlobDetectorTor && !m_SharedHelper) {
-        m_SharedHelper = MakeHelper(m_Params);
-    }
 
     std::vector<VImageResult> results;
     for (const FrameId frame : frames) {
