@@ -31,7 +31,7 @@ Blob::Footprint FootprintOf(const VBlob_V3& blob) {
 class VBlobDetector::VRun {
 public:
     VRun(VBlobDetector& detector, tmv_progress& progress)
-: m_Detector(detector), m_Progress(progress), m_TorHelpers(Blob::AvailableThreads()) {}
+        : m_Detector(detector), m_Progress(progress), m_TorHelpers(Blob::AvailableThreads()) {}
 
     bool HasFailed() const { return m_Failed; }
     bool HasStopped() const { return m_Failed || m_Cancelled; }
@@ -58,7 +58,8 @@ private:
     VBlobDetectorHelper& HelperOf(std::size_t worker) {
         const VBlobDetectorParameters& parameters = m_Detector.m_Params;
         const std::lock_guard lock(m_HelperMutex);
-        auto& helper = parameters.DetectorType == EBlobDetectorTor ? m_TorHelpers[worker] : m_Detector.m_SharedHelper;
+        auto& helper = parameters.DetectorType == EBlobDetectorTor ? m_TorHelpers[worker]
+                                                                   : m_Detector.m_SharedHelper;
         if (!helper) {
             auto made = std::make_shared<VBlobDetectorHelper>();
             made->SetParameters(parameters);

@@ -36,7 +36,8 @@ const std::vector<tor_stage2_hit>& tor_nonmax_suppressor::suppress(
         return _scores.exceeds(hit.score, hit.level, hit.column, hit.row) ||
                _coarse_scores.exceeds(hit.score, hit.level - 1, hit.column, hit.row) ||
                _scores.exceeds(hit.score, hit.level + 1, hit.column / 2, hit.row / 2) ||
-(is_elongated && _coarser_scores.exceeds(hit.score, hit.level - 2, hit.column, hit.row));
+               (is_elongated &&
+                _coarser_scores.exceeds(hit.score, hit.level - 2, hit.column, hit.row));
     };
     _survivors.clear();
     for (const tor_stage2_hit& hit : hits) {

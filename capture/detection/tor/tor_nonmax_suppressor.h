@@ -40,7 +40,7 @@ private:
     };
 
     score_map _scores;
-    score_map _coarse_scores;  ///< In the coordinates of the next level.
+    score_map _coarse_scores;   ///< In the coordinates of the next level.
     score_map _coarser_scores;  ///< In those of the next but one.
     std::vector<tor_stage2_hit> _survivors;
 };

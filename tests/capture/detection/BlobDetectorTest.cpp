@@ -1,6 +1,9 @@
 #include "capture/detection/BlobDetector.h"
 
+#include <stdexcept>
+
 #include "capture/detection/BlobDetectorThreadPool.h"
+#include "libs/diagnostics/Log.h"
 #include "tests/capture/data/Project.h"
 #include "tests/support/Files.h"
 #include "tests/support/Process.h"
@@ -77,6 +80,15 @@ TEST_F(Detection, SmallestMarkersNeedALowerRadiusLimit) {
     EXPECT_THAT(small.errorsOf(Detect(coded)), AllOf(SizeIs(24), Each(Lt(0.3))));
 }
 
+// A project switches the elongated fitters on, which see a disc of this size two levels up as well.
+TEST_F(Detection, MultiStageDetectorFindsEachDiscOnceWithAProjectsSettings) {
+    Set("UseTorDetector", true);
+    const DiscScene discs({12, 8, 64, 64, 7.3, 7.7});
+    const auto blobs = Detect(discs.image);
+    EXPECT_THAT(discs.errorsOf(blobs), AllOf(SizeIs(96), Each(Lt(0.15))));
+    EXPECT_THAT(blobs, AllOf(SizeIs(96), Each(Field(&VBlob_V3::LocalizationStatus, 1))));
+}
+
 TEST_F(Detection, ThreadsAndRowStepChangeNothing) {
     const ByteImage crop = scene.image.crop(0, 0, 320, 256);
     for (const int step : {1, 3}) {
@@ -112,6 +124,40 @@ TEST_F(Detection, CancelledAndFailedRunsAddNothing) {
     EXPECT_FALSE(VBlobDetector(manager).Detect());
     EXPECT_THAT(log.texts(), Contains("Failed to open detector file [:/absent]"));
     EXPECT_EQ(StoredCount(), 0u);
+}
+
+TEST_F(Detection, ExceptionInATaskIsLoggedAndFailsTheRun) {
+    Set("ImageSampleStep", 0);
+    const auto previous =
+        Vantrace::SetAssertFailHandler([](const char* expression, const char*, std::uint32_t) {
+            throw std::logic_error(expression);
+        });
+    VBlobDetectorThreadPool pool(manager, 1);
+    pool.SetSensors({kLeft});
+    pool.SetFrames({Frame(0)});
+    EXPECT_FALSE(pool.DetectFrames());
+    EXPECT_FALSE(VBlobDetector(manager).Detect());
+    Vantrace::SetAssertFailHandler(previous);
+    EXPECT_THAT(log.texts(), Contains("Blob detection failed: i_ImSampleStep>0").Times(Ge(2)));
+    EXPECT_EQ(StoredCount(), 0u);
+}
+
+TEST_F(Detection, StepBelowOneIsRefused) {
+    const auto expected = Detect(scene.image);
+    for (const int step : {0, -2}) {
+        Set("ImageSampleStep", step);
+        EXPECT_EQ(Detect(scene.image), expected);
+    }
+    EXPECT_THAT(log.texts(), Contains(HasSubstr("i_ImSampleStep>0")).Times(2));
+}
+
+TEST_F(Detection, NewBlobsAreComparedOnlyWithStoredOnes) {
+    manager->AddDetections(Frame(1), kLeft, std::vector<VBlob_V3>{{100, 100, 20, 8}});
+    const VBlob_V3 near{104, 100, 8, 20}, apart{104.1f, 100, 20, 20};
+    const VBlob_V3 alike{100, 100, 10, 10}, smaller{100, 100, 9.9f, 9.9f};
+    std::vector blobs{near, apart, alike, smaller, apart};
+    RemoveDuplicateDetections(manager, Frame(1), kLeft, 0.2, 0.5, blobs);
+    EXPECT_THAT(blobs, ElementsAre(apart, smaller, apart));
 }
 
 TEST_F(Detection, FailedSetUpKeepsTheFormerModels) {

@@ -7,6 +7,7 @@
 
 #include "capture/detection/learned/EllipseFitterLearnedSearch.h"
 #include "capture/detection/learned/SKLearnDetector.h"
+#include "capture/resources/Resources.h"
 #include "tests/support/Mutator.h"
 #include "tests/support/Process.h"
 #include "tests/support/markers/Discs.h"
@@ -107,12 +108,57 @@ TEST(FitEllipses, FindsCentresToATenthOfAPixel) {
     }
 }
 
+TEST(FitEllipses, GivesTheMajorAxisFirstAndItsAngle) {
+    ByteImage image(96, 96);
+    for (int y = 0; y < 96; ++y) {
+        for (int x = 0; x < 96; ++x) {
+            const cv::Point2d offset(x - 48, y - 48);  // The major axis points along (0.8, 0.6).
+            const double level =
+                std::hypot(offset.dot({0.8, 0.6}) / 16, offset.dot({-0.6, 0.8}) / 8);
+            image(x, y) = level < 1 ? 40 : 180;
+        }
+    }
+    std::vector<FittedEllipse> fits;
+    FitEllipses(View(image), {{28, 28, 40, 40}}, fits, 20, false, false);
+    ASSERT_THAT(fits, SizeIs(1));
+    EXPECT_NEAR(fits[0].width, 32, 2);
+    EXPECT_NEAR(fits[0].height, 16, 1);
+    EXPECT_NEAR(std::tan(fits[0].angle), 0.75, 0.03);
+}
+
 TEST(FitEllipses, FailsOffTheImageAndOnFlatGround) {
     const ByteImage flat(40, 40);
     std::vector<FittedEllipse> fits;
     FitEllipses(View(flat), {{-90, 0, 16, 16}, {INT_MAX, 5, INT_MAX, 16}, {9, 9, 16, 16}}, fits, 20,
                 false, true);
     EXPECT_THAT(fits, AllOf(SizeIs(3), Each(Field(&FittedEllipse::failed, true))));
+}
+
+TEST(LearnedSearch, WalksBoxesOntoTheirMarkers) {
+    const auto model = [](const std::string& colour) {
+        return Fenra::ReadResourceOrFile(":com.Pandrel.PyFenraBase.blobLocalizationModels" +
+                                         colour + ".txt")
+            .value();
+    };
+    std::istringstream black(model("Black")), white(model("White"));
+    VEllipseFitterLearnedSearch fitter;
+    ASSERT_TRUE(fitter.ReadModels(black, white));
+    std::istringstream whole(model("White")), cut(model("Black").substr(0, 50000));
+    EXPECT_FALSE(fitter.ReadModels(whole, cut)) << "and the former models stay";
+
+    for (const bool inverted : {false, true}) {
+        // The boxes' middles lie just off the discs, where the region fit alone finds nothing.
+        const DiscScene scene({4, 2, 96, 96, 8, 8, inverted});
+        std::vector<BlobCandidate> boxes;
+        for (const Disc& disc : scene.discs) {
+            boxes.push_back({int(disc.x) - 16 + 8, int(disc.y) - 16 - 7, 32, 32, !inverted, 1});
+        }
+        std::vector<FittedEllipse> fits;
+        FitEllipses(View(scene.image), boxes, fits, 20, false, false);
+        EXPECT_THAT(fits, IsEmpty());
+        fitter.Fit(View(scene.image), boxes, fits);
+        EXPECT_THAT(scene.errorsOf(fits), AllOf(SizeIs(8), Each(Lt(0.1))));
+    }
 }
 
 TEST(Duplicates, AreSuppressedWithinOneColour) {

@@ -43,6 +43,48 @@ TEST(MultiStage, EveryOptionGivesCentresAndAxes) {
     }
 }
 
+TEST(MultiStage, BlobThatCannotBeMeasuredIsCulledOrKeepsItsRingsAxes) {
+    ByteImage image(40, 40);
+    for (int y = 0; y < 40; ++y) {
+        for (int x = 0; x < 40; ++x) image(x, y) = std::hypot(x - 20.5, y - 20.5) < 6 ? 40 : 180;
+    }
+    // Specks that halving hides exhaust the labels of the finer level.
+    for (const auto& [x, y] :
+         {std::pair{15, 15}, {25, 14}, {13, 18}, {13, 23}, {27, 16}, {16, 27}, {26, 26}})
+        image(x, y) = 90;
+    tor_blob_detector detector({}, 1);
+    EXPECT_THAT(compute(detector, image), IsEmpty());
+    detector.set_params({.disable_cull = true});
+    EXPECT_THAT(compute(detector, image), ElementsAre(tor_point{21, 21}));
+    EXPECT_THAT(detector.shapes(), ElementsAre(FieldsAre(12, 12, _)));
+}
+
+TEST(MultiStage, SuppressionLooksAtNeighboursInPositionAndScale) {
+    const auto hit = [](int level, int column, float score, int fitter = 0) {
+        return tor_stage2_hit{.column = column, .level = level, .score = score, .fitter = fitter};
+    };
+    const struct {
+        const char* name;
+        tor_stage2_hit first, second;
+        std::size_t survivors;
+    } cases[] = {
+        {"weaker, in the corner", hit(0, 0, 8), hit(0, 1, 9), 1},
+        {"equal", hit(0, 0, 9), hit(0, 1, 9), 2},
+        {"apart", hit(0, 0, 8), hit(0, 2, 9), 2},
+        {"beaten from above", hit(1, 20, 8), hit(2, 11, 9), 1},
+        {"beaten from below", hit(2, 11, 8), hit(1, 20, 9), 1},
+        {"round, two levels up", hit(3, 5, 8), hit(1, 20, 9), 2},
+        {"elongated, two levels up", hit(3, 5, 8, 2), hit(1, 20, 9), 1},
+    };
+    tor_nonmax_suppressor suppressor;
+    for (const auto& [name, first, second, survivors] : cases) {
+        EXPECT_THAT(suppressor.suppress({first, second}, true),
+                    AllOf(SizeIs(survivors), Contains(Field(&tor_stage2_hit::score, 9))))
+            << name;
+        EXPECT_THAT(suppressor.suppress({first, second}, false), SizeIs(2)) << name;
+    }
+}
+
 TEST(MultiStage, TakesAnySizeAndRadius) {
     tor_blob_detector detector({.min_radius = NAN, .max_radius = INFINITY, .lowpass_filter = true},
                                1);
@@ -77,6 +119,21 @@ TEST(MultiStage, OnlyTheAlignedFitterAcceptsAnEllipse) {
     }
     EXPECT_EQ(tor_disc_row_spans(10, 22, 3)[7], (tor_row_span{10, 11}));
     EXPECT_EQ(tor_ellipse_row_spans(5, 11, 1.5, 1, 0)[5], (tor_row_span{4, 6}));
+}
+
+TEST(MultiStage, CircleFitterReportsTheBlobnessOfALopsidedDisc) {
+    std::vector<float> patch;
+    for (int y = -5; y <= 5; ++y) {
+        for (int x = -5; x <= 5; ++x) patch.push_back(x * x + y * y > 9 ? 50 : x > 0 ? 70 : 200);
+    }
+    tor_circle_fitter_bilinear fitter({});
+    tor_ring_fit fit;
+    EXPECT_FALSE(fitter.fit(patch, 98, 30, fit));
+    EXPECT_THAT(fit, FieldsAre(6, 3, 0, Gt(0), _)) << "it stops early";
+    EXPECT_FALSE(fitter.fit_at(patch, 98, 30, 6, fit));
+    EXPECT_EQ(fit.blobness, 65.625f);
+    EXPECT_TRUE(fitter.fit(patch, 50, 30, fit));
+    EXPECT_FALSE(fitter.fit_at(patch, 0, 0, 9, fit)) << "there is no ring two further out";
 }
 
 TEST(MultiStage, LabellerMergesBranchesAndRefusesClutter) {
@@ -114,6 +171,36 @@ TEST(MultiStage, DiagnosticsWriteWhereTheyAreTold) {
     EXPECT_EQ(status, "Success");
     EXPECT_FALSE(detector.classify_patch(ByteImage(15, 15), status, blobness));
     EXPECT_EQ(status, "stage1");
+}
+
+TEST(MultiStage, ConsoleAidsPrintTheirFindings) {
+    const TemporaryDirectory folder;
+    tor_debug_paths paths;
+    paths.patch_file = folder / "patch";
+    paths.ring_directory = folder.path();
+    std::string patch = "11 11";
+    for (int i = 0; i < 121; ++i) patch += i / 11 == 5 && std::abs(i - 60) <= 3 ? " 200" : " 50";
+    writeText(paths.patch_file, patch);
+    tor_ellipse_fitter_bilinear fitter({}, 0, 3);
+    tor_blob_detector detector({}, 1);
+    internal::CaptureStdout();
+    detector.print_params({});
+    tor_self_test(fitter, 7, paths);
+    EXPECT_THAT(
+        internal::GetCapturedStdout(),
+        AllOf(HasSubstr("*\n min_diameter           = 4\n max_diameter           = 32\n"),
+              HasSubstr("\n remove_false_positives = false\n"),
+              ContainsRegex("radii = [0-9.]+ detection score = [0-9.]+ blobness = 100 bw_thresh")));
+    EXPECT_THAT(readText(folder / "ellipse7.txt"), StartsWith(" 5.000000 5.000000 0.000000 \n"));
+
+    const DiscScene scene({1, 1, 64, 64, 6, 6});
+    std::vector<tor_point> centres;
+    std::vector<tor_shape> triples;
+    internal::CaptureStderr();
+    detector.border_statistics_pass(scene.image, tor_polarity::dark, centres, triples);
+    EXPECT_THAT(internal::GetCapturedStderr(),
+                ContainsRegex("^nscale .1. , c .* n_fails .0. mean .1[34]"));
+    EXPECT_THAT(scene.errorsOf(centres), ElementsAre(Lt(0.5)));
 }
 
 }  // namespace
