@@ -104,6 +104,7 @@ public:
 
 private:
     static constexpr const char* kWriteFailure = "Query: Serialization error.";
+    static constexpr unsigned int kPackedBlockLength = 65536;
 
     bool readID(const ResultSet& row, ArchiveID& id) const {
         if (_manager.getArchiveIDType() == ArchiveID::UUID_ID) {
@@ -142,7 +143,7 @@ private:
     Query& _query;
     ArchiveManager& _manager;
     std::map<ArchiveID, std::optional<ArchiveInformation>> _archives;
-    Buffer _packed;
+    Buffer _packed{kPackedBlockLength};
     unsigned int _count = 0;
 };
 
