@@ -8,6 +8,9 @@ public:
     const char* what() const noexcept override { return "tnl_exception"; }
 };
 
+/// Writes "file:line: message" to the diagnostic stream, and throws tnl_exception.
+[[noreturn]] void tnl_report_error(int line, const char* file, const char* message);
+
 /// Throws tnl_exception unless `condition` holds.
 inline void tnl_require(bool condition) {
     if (!condition) [[unlikely]] {

@@ -4,19 +4,20 @@
 #include <array>
 #include <cmath>
 #include <iomanip>
+#include <iostream>
 #include <span>
 #include <sstream>
 #include <vector>
 
+#include "libs/checks/tnl_diagnostic_stream.h"
 #include "libs/numerics/tnl_lapack.h"
-#include "libs/numerics/tnl_report.h"
 
 namespace {
 
 // LAPACK's code for a bad fifth argument, the matrix. It may not return from a non-finite one.
 constexpr int kNotFinite = -5;
 
-void print_matrix(tnl_const_matrix_view M) {
+void print_matrix(std::ostream& stream, tnl_const_matrix_view M) {
     std::ostringstream text;
     text.imbue(std::locale::classic());
     text << "M = [ ...\n" << std::fixed;
@@ -26,7 +27,7 @@ void print_matrix(tnl_const_matrix_view M) {
         }
         text << (row + 1 == M.rows() ? " ]\n" : "\n");
     }
-    tnl_report() << text.str();
+    stream << text.str();
 }
 
 struct truncation {
@@ -74,7 +75,7 @@ tnl_svd<T>::tnl_svd(const matrix& M, bool want_u, bool want_v, bool full, T tole
     if (_valid) {
         _U = U;
     } else {
-        print_matrix(M);
+        print_matrix(tnl_diagnostic_stream(), M);
     }
 
     const truncation kept = zero_small_values({_W.data(), _W.data() + least}, tolerance, _valid);
@@ -137,9 +138,9 @@ tnl_svd_fixed<T, N, Cols>::tnl_svd_fixed(const matrix& M, bool want_u, bool want
         if (want_u) _U.emplace(U);
         if (want_v) _V.emplace(V);
     } else {
-        tnl_report() << "tnl/tnl_svd_fixed: suspicious return value (" << info << ") from SVDC\n"
-                     << "tnl/tnl_svd_fixed: M is " << N << 'x' << N << std::endl;
-        print_matrix(M);
+        std::cerr << "tnl/tnl_svd_fixed: suspicious return value (" << info << ") from SVDC\n"
+                  << "tnl/tnl_svd_fixed: M is " << N << 'x' << N << std::endl;
+        print_matrix(std::cerr, M);
     }
 
     const truncation kept = zero_small_values({_W.data(), N}, tolerance, _valid);

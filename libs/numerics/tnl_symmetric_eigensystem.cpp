@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <iostream>
 #include <vector>
 
 #include "libs/numerics/tnl_lapack.h"
-#include "libs/numerics/tnl_report.h"
 
 namespace {
 
@@ -32,7 +32,7 @@ bool decompose(int n, T* A, T* D, bool divide_and_conquer, T* work, int* integer
     } else {
         tnl_lapack<T>::syev('V', 'U', n, A, n, D, work, work_size(n, false), &info);
     }
-    if (info != 0) tnl_report() << "tnl_symmetric_eigensystem: ierr = " << info << std::endl;
+    if (info != 0) std::cerr << "tnl_symmetric_eigensystem: ierr = " << info << std::endl;
     return info == 0;
 }
 
@@ -80,8 +80,8 @@ template <class T, int N>
 auto tnl_symmetric_eigensystem_fixed<T, N>::square_root() const -> matrix {
     for (int i = 0; i < N; ++i) {
         if (D[i] < 0) {
-            tnl_report() << "tnl/tnl_symmetric_eigensystem_fixed: square_root(): eigenvalue " << i
-                         << " is negative (" << D[i] << ").\n";
+            std::cerr << "tnl/tnl_symmetric_eigensystem_fixed: square_root(): eigenvalue " << i
+                      << " is negative (" << D[i] << ").\n";
         }
     }
     const matrix root = V * D.cwiseAbs().cwiseSqrt().asDiagonal() * V.transpose();

@@ -1,7 +1,7 @@
 #include <boost/python/module.hpp>
 #include <boost/python/to_python_converter.hpp>
 
-#include "libs/numerics/tnl_report.h"
+#include "libs/checks/tnl_diagnostic_stream.h"
 #include "python/PyFenraBase/AccessorApi.h"
 
 /// Any object. Which of its readings is wanted depends on the property.
@@ -81,7 +81,7 @@ void DefineProcessingMethods(const Binding::VMethods& methods) {
 
 BOOST_PYTHON_MODULE(PyFenraProcess) {
     const Binding::VPythonOnlyDocstrings docstrings;
-    tnl_set_reporting(false);
+    tnl_set_diagnostic_buffer(nullptr);
     VResultConverter<std::map<std::string, std::string>>::RegisterUnlessKnown();
     VResultConverter<std::vector<std::int32_t>>::RegisterUnlessKnown();
 

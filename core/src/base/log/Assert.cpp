@@ -4,6 +4,7 @@
 #include <atomic>
 #include <iostream>
 
+#include "libs/checks/Check.h"
 #include "quarnel/base/AssertHandlerToDialog.h"
 
 namespace {
@@ -24,6 +25,11 @@ void report(const Hook& hook, const char* kind, const char* message, const char*
     std::cerr << file + (':' + std::to_string(line)) + kind + message + '\n';
 }
 
+// The SDK's own copy of the numeric and imaging libraries reports here from the start.
+[[gnu::constructor(101)]] void receiveLibraryChecks() {
+    quarnel::checks::setFailureHandler(&ReportAssertFailure);
+}
+
 }  // namespace
 
 void ReportAssertWarning(const char* message, const char* file, std::int32_t line) {
@@ -31,6 +37,7 @@ void ReportAssertWarning(const char* message, const char* file, std::int32_t lin
 }
 
 void ReportAssertFailure(const char* message, const char* file, std::int32_t line) {
+    if (quarnel::checks::ScopedFailureHandler::take(message, file, line)) return;
     report(hook<VAssertHandlerToFailDialog>(), ": Assert failure: ", message, file, line);
 }
 

@@ -1,11 +1,13 @@
 #include <gmock/gmock.h>
 
 #include <sstream>
+#include <thread>
 
 #include "quarnel/base/AssertHandlerToDialog.h"
 #include "quarnel/base/LogRecord.h"
 #include "quarnel/base/LoggingClass.h"
 #include "quarnel/base/WideStrings.h"
+#include "tests/libs/checks/RecordedFailures.h"
 #include "tests/support/Mutator.h"
 #include "tests/support/Process.h"
 
@@ -37,6 +39,25 @@ TEST(Assert, DefaultHandlersReportWithoutWaiting) {
     EXPECT_EQ(errorsOf([] { ReportAssertFailure("b", "y.cpp", 8); }),
               "y.cpp:8: Assert failure: b\n");
     EXPECT_EQ(SetAssertFailureHandler(previous), nullptr);
+}
+
+TEST(Assert, LibraryChecksReachTheHookUnlessTheirThreadTakesThem) {
+    struct Host : IAssertHandler {
+        void handle(const char* message, const char*, std::int32_t) override { seen += message; }
+        std::string seen;
+    } host;
+    IAssertHandler* const previous = SetAssertFailureHandler(&host);
+    QUARNEL_CHECK_AS(false, "a");
+    {
+        RecordedFailures own;
+        QUARNEL_CHECK_AS(false, "b");
+        ReportAssertFailure("c", "x.cpp", 1);
+        std::thread([] { QUARNEL_CHECK_AS(false, "d"); }).join();
+        EXPECT_THAT(own.expressions, testing::ElementsAre("b", "c"));
+    }
+    ReportAssertFailure("e", "x.cpp", 2);
+    SetAssertFailureHandler(previous);
+    EXPECT_EQ(host.seen, "ade");
 }
 
 TEST(Assert, AnIgnoredPlaceStaysSilent) {
