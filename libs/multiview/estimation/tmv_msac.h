@@ -1,0 +1,116 @@
+#pragma once
+
+#include <limits>
+#include <vector>
+
+#include "libs/multiview/tmv_homogeneous.h"
+
+/// How many samples of `s` hold one free of outliers with probability `p`, when the fraction `w` of
+/// the data are inliers. At most 10000.
+int tmv_msac_required_iterations(double w, int s, double p);
+
+/// Robust estimation by random sampling, with Torr and Zisserman's truncated cost: an inlier costs
+/// its error and an outlier the threshold. Equal input gives equal results, on any thread.
+/// Built for tnl_matrix_3x3.
+template <class Model>
+class tmv_msac {
+public:
+    static constexpr double kNoScore = std::numeric_limits<double>::max();
+
+    virtual ~tmv_msac() = default;
+
+    /// A squared distance. An inlier's error is strictly below it, so it must be set.
+    void set_threshold(double threshold) { _threshold = threshold; }
+    void set_confidence(double confidence) { _confidence = confidence; }
+    /// Fits each new best model again, to all its inliers.
+    void set_refine(bool refine_inliers) { _refine_inliers = refine_inliers; }
+    /// Gives up on a candidate that has clearly too few inliers so far.
+    void set_bail_out(bool bail_out) { _bail_out = bail_out; }
+
+    /// Draws at most 1000 samples. `inliers` stays empty when no model is found.
+    void run();
+
+    /// The identity until a run finds one.
+    const Model& model() const { return _model; }
+    const std::vector<bool>& inliers() const { return _best.mask; }
+    int inlier_count() const { return _best.count; }
+    double inlier_fraction() const { return _inlier_fraction; }
+    double best_score() const { return _best.score; }
+    int iterations() const { return _iterations; }
+
+protected:
+    struct evaluation {
+        std::vector<bool> mask;
+        int count = 0;
+        int evaluated = 0;
+        double score = kNoScore;  ///< Also when scoring stopped early.
+    };
+
+    virtual int sample_size() const = 0;
+    virtual int data_size() const = 0;
+    /// Replaces `models` by the candidates through the sample.
+    virtual void fit(const std::vector<int>& sample, std::vector<Model>& models) = 0;
+    virtual void score(const Model& candidate, evaluation& result) const = 0;
+    /// Leaves `model` alone when the inliers do not determine one.
+    virtual void refine(const std::vector<bool>& mask, Model& model) = 0;
+
+    /// What `score` does, given the candidate's `error(i)`. Stops once the best cannot be beaten.
+    template <class Error>
+    void accumulate(const Error& error, evaluation& result) const;
+
+private:
+    bool accept_if_better(const Model& candidate);
+    bool too_few_inliers(int count, int i, int n) const;
+
+    double _threshold = 0;
+    double _confidence = 0.9999;
+    bool _refine_inliers = false;
+    bool _bail_out = false;
+    int _max_iterations = 1000;
+
+    Model _model = Model::Identity();
+    evaluation _best;
+    evaluation _trial;
+    double _inlier_fraction = 0;
+    int _iterations = 0;
+};
+
+/// A transform from the first points onto the second, judged by its Sampson error.
+class tmv_msac_transform : public tmv_msac<tnl_matrix_3x3> {
+public:
+    /// Copies the lists. Unequal ones leave no correspondences.
+    void set_correspondences(tmv_homogeneous_points points1, tmv_homogeneous_points points2);
+
+protected:
+    using linear_fit = bool (*)(tmv_homogeneous_points, tmv_homogeneous_points, tnl_matrix_3x3&);
+
+    tmv_msac_transform(int sample_size, linear_fit fit) : _sample_size(sample_size), _fit(fit) {}
+
+    int sample_size() const override { return _sample_size; }
+    int data_size() const override { return static_cast<int>(_points1.size()); }
+    void fit(const std::vector<int>& sample, std::vector<tnl_matrix_3x3>& models) override;
+    void score(const tnl_matrix_3x3& candidate, evaluation& result) const override;
+    void refine(const std::vector<bool>& mask, tnl_matrix_3x3& model) override;
+
+private:
+    void choose(int index);
+    bool fit_chosen(tnl_matrix_3x3& model);
+
+    int _sample_size;
+    linear_fit _fit;
+    std::vector<tnl_vector_3> _points1, _points2;
+    std::vector<tnl_vector_2> _euclidean1, _euclidean2;
+    std::vector<tnl_vector_3> _chosen1, _chosen2;
+};
+
+/// A homography, from samples of four.
+class tmv_msac_H : public tmv_msac_transform {
+public:
+    tmv_msac_H();
+};
+
+/// A similarity, from samples of two.
+class tmv_msac_S : public tmv_msac_transform {
+public:
+    tmv_msac_S();
+};
