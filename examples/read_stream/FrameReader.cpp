@@ -20,8 +20,8 @@ std::unique_ptr<codecs::VideoDecoder> makeDecoder(Codec codec) {
 }
 
 /// A file that begins at an open group lacks what that group's first B pictures lean on. The MPEG-2
-/// decoder drops them, whereas the H.264 decoder shows another picture in their place.
-bool gaveStandIn(const codecs::VideoDecoder& decoder) {
+/// decoder drops them, whereas the H.264 decoder gives them with errors.
+bool lacksReference(const codecs::VideoDecoder& decoder) {
     const auto* h264 = dynamic_cast<const H264Decoder*>(&decoder);
     return h264 && h264->frameHasErrors() && h264->getPictureCodingType() == H264Decoder::B_PICTURE;
 }
@@ -38,7 +38,7 @@ bool FrameReader::next() {
         while (!_decoder->decode(_image)) {
             if (!feed()) return false;
         }
-    } while (!_started && gaveStandIn(*_decoder));
+    } while (!_started && lacksReference(*_decoder));
     _started = true;
     _place = placeOfImage();
     return true;

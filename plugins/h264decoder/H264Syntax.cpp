@@ -12,6 +12,7 @@ namespace {
 using namespace codecs::h264;
 
 constexpr std::size_t kLongestSliceHeader = 4096;
+constexpr std::size_t kLongestParameterSet = 4096;
 constexpr std::size_t kMostMessages = 1024;
 constexpr std::uint8_t kRecoveryPointMessage = 6;
 constexpr std::uint8_t kBaselineProfile = 66;
@@ -24,6 +25,10 @@ bool isSlice(std::uint8_t type) {
     return type == NALU::NON_IDR_SLICE || type == NALU::IDR_SLICE;
 }
 
+bool isIntra(std::uint32_t sliceType) {
+    return sliceType % 5 == 2 || sliceType % 5 == 4;
+}
+
 /// The elements of a slice header that can be read without its parameter sets. They are too near
 /// the start of the unit to hold an emulation prevention byte.
 struct SliceStart {
@@ -33,8 +38,6 @@ struct SliceStart {
         type = bits.ue() % 5;
         pictureSetID = bits.ue();
     }
-
-    bool isIntra() const { return type == 2 || type == 4; }
 
     std::uint32_t firstMacroblock;
     std::uint32_t type;
@@ -116,7 +119,7 @@ UnitRole H264Syntax::roleOf(ByteSpan payload) const {
     const SliceStart start(payload);
     if (start.firstMacroblock != 0) return UnitRole::Other;
     if (type == NALU::IDR_SLICE) return UnitRole::ClosedKeyPicture;
-    return start.isIntra() ? UnitRole::OpenKeyPicture : UnitRole::DependentPicture;
+    return isIntra(start.type) ? UnitRole::OpenKeyPicture : UnitRole::DependentPicture;
 }
 
 void H264Syntax::push(const Unit& unit, Pictures& complete) {
@@ -129,7 +132,7 @@ void H264Syntax::push(const Unit& unit, Pictures& complete) {
 
     const bool beginsAccessUnit = type == NALU::ACCESS_UNIT_DELIMITER || type == NALU::SEI ||
                                   type == NALU::SEQUENCE_PARAMETER_SET;
-    if (beginsAccessUnit && _open && !_open->lacksSecondField) finish(complete);
+    if (beginsAccessUnit) finish(complete);
 
     if (_prefix.size() > kLongestCodedPicture) {
         _prefix.clear();
@@ -144,7 +147,11 @@ void H264Syntax::push(const Unit& unit, Pictures& complete) {
 }
 
 void H264Syntax::finish(Pictures& complete) {
-    if (_open) complete.push_back(std::move(_open->coded));
+    if (_open && !_open->lacksSecondField) closePicture(complete);
+}
+
+void H264Syntax::closePicture(Pictures& complete) {
+    complete.push_back(std::move(_open->coded));
     _open.reset();
 }
 
@@ -161,6 +168,8 @@ bool H264Syntax::readSequenceParameterSet(const NALU& unit) {
         return false;
     }
     _latest = _sequences[id] = std::make_shared<H264PictureInfo>(describe(std::move(sps)));
+    _followsSequenceHeader = true;
+    keepSet(unit, id);
     return true;
 }
 
@@ -173,7 +182,25 @@ bool H264Syntax::readPictureParameterSet(const NALU& unit, ByteSpan payload) {
 
     _pictureSets[id] = std::move(pps);
     _latest = std::make_shared<H264PictureInfo>(*headersFor(id));
+    keepSet(unit, id);
     return true;
+}
+
+void H264Syntax::keepSet(const NALU& unit, std::uint32_t id) {
+    const ByteSpan bytes = unit.getBytes();
+    _codedSets[{unit.getType(), id}].assign(
+        bytes.begin(), bytes.begin() + std::min(bytes.size(), kLongestParameterSet));
+    _setsInForce.reset();
+}
+
+std::shared_ptr<const Bytes> H264Syntax::setsInForce() {
+    if (_setsInForce) return _setsInForce;
+    Bytes sets;
+    for (const auto& [key, set] : _codedSets) {
+        append(sets, kStartCode);
+        append(sets, set);
+    }
+    return _setsInForce = std::make_shared<Bytes>(std::move(sets));
 }
 
 std::optional<H264PictureInfo> H264Syntax::headersFor(std::uint32_t pictureSetID) const {
@@ -204,7 +231,7 @@ void H264Syntax::pushSlice(const Unit& unit, const NALU& head, Pictures& complet
     if (_open && beginsPicture(slice, _open->lastSlice)) {
         const bool completesPair = _open->lacksSecondField && isOtherField(slice, _open->lastSlice);
         _open->lacksSecondField = false;
-        if (!completesPair) finish(complete);
+        if (!completesPair) closePicture(complete);
     }
     if (!_open) beginPicture(slice, std::move(*headers), unit.offset);
 
@@ -216,6 +243,7 @@ void H264Syntax::pushSlice(const Unit& unit, const NALU& head, Pictures& complet
     }
     _prefix.clear();
     _messages.clear();
+    _followsSequenceHeader = false;
 }
 
 void H264Syntax::beginPicture(const Slice& slice, H264PictureInfo headers, std::uint64_t offset) {
@@ -224,13 +252,37 @@ void H264Syntax::beginPicture(const Slice& slice, H264PictureInfo headers, std::
         _idrCount += slice.isIDR;
     }
     headers.orderCount = _orderCount;
+    const std::int64_t rank = (_idrCount << 32) + _orderCount;
+
+    Dependence dependence{.earliest = _entryPoints.settled(),
+                          .isReference = slice.isReference,
+                          .parameterSets = setsInForce()};
+    if (slice.isValid()) {
+        const auto frames = recoveryFrames(isIntra(slice.getSliceType()));
+        dependence.earliest = _entryPoints.next({offset, rank, frames}, slice, *headers.sps);
+    }
+    dependence.earliestForLater = _entryPoints.settled();
+
     const auto info = std::make_shared<H264PictureInfo>(std::move(headers));
     _open = {.coded = {.offset = offset,
                        .info = info,
-                       .displayRank = (_idrCount << 32) + _orderCount,
-                       .startsAfresh = slice.isIDR && slice.isValid()},
+                       .displayRank = rank,
+                       .dependence = std::move(dependence)},
              .info = info,
              .lacksSecondField = slice.getFieldPicFlag()};
+}
+
+/// Of the picture that begins, if it is a recovery point.
+std::optional<std::uint32_t> H264Syntax::recoveryFrames(bool isIntra) const {
+    for (const SEIMessage& message : _messages) {
+        Buffer payload;
+        if (message.getType() == kRecoveryPointMessage && message.getPayload(payload)) {
+            return bytes::BitReader(storedBytes(payload)).ue();
+        }
+    }
+    // Many encoders announce none, and mean an intra picture behind a sequence header for one.
+    const bool isMeant = isIntra && (_followsSequenceHeader || !_entryPoints.settled());
+    return isMeant ? std::optional(0u) : std::nullopt;
 }
 
 CodecContext H264Syntax::makeDecoder(bool reorder) const {
@@ -243,16 +295,8 @@ CodecContext H264Syntax::makeDecoder(bool reorder) const {
     // pictures, unless it is told to assume the most that the level allows.
     const bool neverReordered = _latest && (_latest->sps->getProfileIDC() == kBaselineProfile ||
                                             _latest->sps->getPicOrderCntType() == 2);
-    if (!neverReordered) decoder->strict_std_compliance = FF_COMPLIANCE_STRICT;
-    // It drops a picture that is due before one that it has given out unasked.
-    if (!reorder) decoder->has_b_frames = 1;
+    if (reorder && !neverReordered) decoder->strict_std_compliance = FF_COMPLIANCE_STRICT;
     return decoder;
-}
-
-ByteSpan H264Syntax::releasePacket() const {
-    // With a nal_ref_idc of 1, or the skip modes would pass over it.
-    static constexpr std::uint8_t kEndOfSequence[] = {0, 0, 0, 1, 0x20 | 10, 0x80};
-    return kEndOfSequence;
 }
 
 }  // namespace quarnel::plugins

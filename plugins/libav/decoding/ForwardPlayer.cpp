@@ -1,16 +1,18 @@
 #include "plugins/libav/decoding/ForwardPlayer.h"
 
+#include <utility>
+
 namespace quarnel::plugins {
 namespace {
 
-/// More than a decoder can hold back in its picture buffer and its threads together.
-constexpr std::size_t kMostPicturesHeld = 64;
+/// Bounds the attempts to get frames out of a decoder that keeps failing.
+constexpr int kMostAttempts = 256;
 constexpr std::size_t kMostTimestamps = 1 << 16;
 
 }  // namespace
 
 ForwardPlayer::ForwardPlayer(std::unique_ptr<StreamSyntax> syntax, const DecoderOptions& options)
-    : _syntax(std::move(syntax)), _options(options) {}
+    : _syntax(std::move(syntax)), _wantedOptions(options) {}
 
 void ForwardPlayer::setTimestamp(std::uint64_t timestamp, std::uint64_t offset) {
     if (_timestamps.size() == kMostTimestamps) _timestamps.erase(_timestamps.begin());
@@ -23,25 +25,23 @@ void ForwardPlayer::append(ByteSpan chunk) {
 
 std::optional<DecodedPicture> ForwardPlayer::next() {
     _seenOffset = _splitter.endOffset();
-    while (_ready.empty()) {
-        if (!advance()) return std::nullopt;
-    }
-    DecodedPicture picture = std::move(_ready.front());
-    _ready.pop_front();
-    return picture;
+    do {
+        if (auto picture = _pictures ? _pictures->take() : std::nullopt) return picture;
+    } while (advance());
+    return std::nullopt;
 }
 
 /// Does the next piece of work; false when there is none.
 bool ForwardPlayer::advance() {
     if (!_coded.empty()) {
-        decode(_coded.front());
+        decode(std::move(_coded.front()));
         _coded.pop_front();
     } else if (const auto unit = _splitter.next(_flushing)) {
         _syntax->push(*unit, _coded);
     } else if (_flushing) {
         _syntax->finish(_coded);
         if (_coded.empty()) {
-            releaseHeldPictures();
+            drain();
             _flushing = false;
         }
     } else {
@@ -50,12 +50,52 @@ bool ForwardPlayer::advance() {
     return true;
 }
 
+void ForwardPlayer::decode(CodedPicture coded) {
+    if (!_pictures) {
+        _options = _wantedOptions;
+        _decoderReorders = _usesFrameThreads = _options.reorder;
+        _pictures.emplace(PictureQueue::Rules{
+            .displayOrder = _options.reorder,
+            .skipsPictures = _options.skipPictures > AVDISCARD_DEFAULT});
+    }
+    noticeReordering(coded);
+    _history.trimFor(coded);
+    if (!prepareDecoder()) return;
+
+    const bool lacksReferences =
+        coded.dependence && coded.dependence->earliest < _firstOffset.value_or(coded.offset);
+    const DecodedPicture picture{.info = coded.info,
+                                 .timestamp = takeTimestamp(coded.offset),
+                                 .hasErrors = lacksReferences};
+    send(coded, _pictures->expect(picture, coded.displayRank));
+    ++_picturesSinceDrain;
+    _history.add(std::move(coded));
+}
+
+/// A decoder that holds nothing back drops a picture that is due before one that it has given.
+void ForwardPlayer::noticeReordering(const CodedPicture& coded) {
+    const bool goesBack = coded.displayRank < std::exchange(_lastRank, coded.displayRank);
+    if (_decoderReorders || !goesBack) return;
+    drain();
+    _decoder.reset();
+    _decoderReorders = true;
+}
+
+bool ForwardPlayer::prepareDecoder() {
+    if (!_decoder) {
+        _firstOffset.reset();
+        if (!openDecoder()) return false;
+    }
+    if (_firstOffset) return true;
+    for (const CodedPicture& reference : _history.pictures()) send(reference, AV_NOPTS_VALUE);
+    return true;
+}
+
 bool ForwardPlayer::openDecoder() {
-    _reorder = _options.reorder;
-    _decoder = _syntax->makeDecoder(_reorder);
+    _decoder = _syntax->makeDecoder(_decoderReorders);
     if (!_decoder) return false;
     _decoder->thread_count = _options.multipleThreads ? 0 : 1;
-    _decoder->thread_type = _reorder ? FF_THREAD_FRAME | FF_THREAD_SLICE : FF_THREAD_SLICE;
+    _decoder->thread_type = _usesFrameThreads ? FF_THREAD_FRAME | FF_THREAD_SLICE : FF_THREAD_SLICE;
     _decoder->skip_frame = _options.skipPictures;
     _decoder->skip_loop_filter = _options.skipLoopFilter;
     _decoder->flags |= AV_CODEC_FLAG_UNALIGNED;  // or cropping on the left would be rounded
@@ -72,73 +112,45 @@ std::optional<std::uint64_t> ForwardPlayer::takeTimestamp(std::uint64_t offset) 
     return timestamp;
 }
 
-void ForwardPlayer::decode(const CodedPicture& coded) {
-    if (!_decoder && !openDecoder()) return;
-    if (_awaited.size() == kMostPicturesHeld) giveUp(_awaited.begin());
-    // A decoder that was made to release its pictures would take the new order counts for late.
-    if (coded.startsAfresh && _awaited.empty()) avcodec_flush_buffers(_decoder.get());
+/// Errors are not looked at: damage shows as a concealed or a missing picture.
+void ForwardPlayer::send(const CodedPicture& coded, std::int64_t number) {
+    Bytes withSets;
+    if (!_firstOffset && coded.dependence) {
+        withSets = *coded.dependence->parameterSets;
+        plugins::append(withSets, coded.bytes);
+    }
+    if (!_firstOffset) _firstOffset = coded.offset;
 
-    const Packet packet = makePacket(coded.bytes);
-    packet->pts = _nextNumber++;
-    _awaited[packet->pts] = {{.info = coded.info, .timestamp = takeTimestamp(coded.offset)},
-                             coded.displayRank};
-    send(packet.get());
-    if (!_reorder && !_syntax->releasePacket().empty()) releaseHeldPictures();
+    const Packet packet = makePacket(withSets.empty() ? coded.bytes : withSets);
+    packet->pts = number;
+    avcodec_send_packet(_decoder.get(), packet.get());
+    receiveFrames();
 }
 
-/// Errors are not looked at: damage shows as a concealed or a missing picture.
-void ForwardPlayer::send(const AVPacket* packet) {
-    avcodec_send_packet(_decoder.get(), packet);
-    for (std::size_t attempt = 0; attempt < kMostPicturesHeld; ++attempt) {
+void ForwardPlayer::receiveFrames() {
+    for (int attempt = 0; attempt < kMostAttempts; ++attempt) {
         Frame frame = makeFrame();
         const int status = avcodec_receive_frame(_decoder.get(), frame.get());
         if (status == AVERROR(EAGAIN) || status == AVERROR_EOF) return;
-        if (status == 0) accept(std::move(frame));
+        if (status == 0) _pictures->accept(std::move(frame));
     }
 }
 
-void ForwardPlayer::accept(std::shared_ptr<const AVFrame> frame) {
-    const auto arrived = _awaited.find(frame->pts);
-    if (arrived == _awaited.end()) return;
-    if (!_lastFrame) _lastFrame = frame;
+void ForwardPlayer::drain() {
+    if (!_decoder || !_pictures->isExpecting()) return;
+    avcodec_send_packet(_decoder.get(), nullptr);
+    receiveFrames();
+    _pictures->giveUpAll();
+    avcodec_flush_buffers(_decoder.get());
+    _firstOffset.reset();
 
-    // What is decoded earlier and shown earlier, but has not come out, never will.
-    for (auto earlier = _awaited.begin(); earlier != arrived;) {
-        const bool lost = earlier->second.displayRank < arrived->second.displayRank;
-        earlier = lost ? giveUp(earlier) : std::next(earlier);
+    // Frame threads always hold pictures back. For a caller who flushes after each picture they
+    // gain nothing, and would have the references decoded again every time.
+    const bool isFlushedEagerly = std::exchange(_picturesSinceDrain, 0) == 1;
+    if (isFlushedEagerly && _usesFrameThreads && !_history.pictures().empty()) {
+        _usesFrameThreads = false;
+        _decoder.reset();
     }
-
-    DecodedPicture& picture = arrived->second.picture;
-    picture.hasErrors = frame->decode_error_flags != 0 || (frame->flags & AV_FRAME_FLAG_CORRUPT);
-    picture.frame = _lastFrame = std::move(frame);
-    _ready.push_back(std::move(picture));
-    _awaited.erase(arrived);
-}
-
-void ForwardPlayer::releaseHeldPictures() {
-    if (!_decoder) return;
-    if (const ByteSpan release = _syntax->releasePacket(); release.empty()) {
-        send(nullptr);
-        avcodec_flush_buffers(_decoder.get());
-    } else {
-        const Packet packet = makePacket(release);
-        for (std::size_t sent = 0; sent < kMostPicturesHeld && !_awaited.empty(); ++sent) {
-            send(packet.get());
-        }
-    }
-    while (!_awaited.empty()) giveUp(_awaited.begin());
-}
-
-/// Repeats the last picture in place of a lost one, so that callers can count on their numbering.
-ForwardPlayer::AwaitedPictures::iterator ForwardPlayer::giveUp(AwaitedPictures::iterator lost) {
-    auto& [picture, displayRank] = lost->second;
-    const bool skippedOnPurpose = _decoder->skip_frame > AVDISCARD_DEFAULT;
-    if (displayRank && _lastFrame && !skippedOnPurpose) {
-        picture.frame = _lastFrame;
-        picture.hasErrors = true;
-        _ready.push_back(std::move(picture));
-    }
-    return _awaited.erase(lost);
 }
 
 }  // namespace quarnel::plugins

@@ -2,6 +2,8 @@
 
 #include <map>
 
+#include "plugins/libav/decoding/PictureQueue.h"
+#include "plugins/libav/decoding/ReferenceHistory.h"
 #include "plugins/libav/decoding/UnitSplitter.h"
 
 namespace quarnel::plugins {
@@ -13,14 +15,10 @@ struct DecoderOptions {
     AVDiscard skipLoopFilter = AVDISCARD_DEFAULT;
 };
 
-struct DecodedPicture {
-    std::shared_ptr<const AVFrame> frame;
-    std::shared_ptr<const PictureInfo> info;
-    std::optional<std::uint64_t> timestamp;
-    bool hasErrors = false;
-};
-
 /// Decodes one stream from its start: bytes in, pictures out.
+///
+/// libavcodec gives up the pictures that it holds only by being drained, which costs it its
+/// references. A stream that goes on after a flush has those decoded again, unseen.
 class ForwardPlayer {
 public:
     /// `options` is borrowed, and read when the first picture is decoded.
@@ -39,37 +37,36 @@ public:
     const StreamSyntax& syntax() const { return *_syntax; }
 
 private:
-    /// A picture that the decoder was given and has not given back.
-    struct Awaited {
-        DecodedPicture picture;
-        std::optional<std::int64_t> displayRank;
-    };
-    using AwaitedPictures = std::map<std::int64_t, Awaited>;  ///< By number in decoding order.
-
     bool advance();
+    void decode(CodedPicture coded);
+    void noticeReordering(const CodedPicture& coded);
     bool openDecoder();
+    bool prepareDecoder();
     std::optional<std::uint64_t> takeTimestamp(std::uint64_t offset);
-    void decode(const CodedPicture& coded);
-    void send(const AVPacket* packet);
-    void accept(std::shared_ptr<const AVFrame> frame);
-    void releaseHeldPictures();
-    AwaitedPictures::iterator giveUp(AwaitedPictures::iterator lost);
+    void send(const CodedPicture& coded, std::int64_t number);
+    void receiveFrames();
+    void drain();
 
     std::unique_ptr<StreamSyntax> _syntax;
-    const DecoderOptions& _options;
-    CodecContext _decoder;
-    bool _reorder = true;
+    const DecoderOptions& _wantedOptions;
+    DecoderOptions _options;  ///< As they were at the first picture.
     bool _flushing = false;
+
+    CodecContext _decoder;
+    bool _decoderReorders = true;
+    bool _usesFrameThreads = true;
+    /// Of the first picture that the decoder has had since it was opened or drained.
+    std::optional<std::uint64_t> _firstOffset;
+    unsigned int _picturesSinceDrain = 0;
+    std::optional<std::int64_t> _lastRank;
 
     UnitSplitter _splitter;
     std::uint64_t _seenOffset = 0;
     std::map<std::uint64_t, std::uint64_t> _timestamps;  ///< By stream offset.
 
     StreamSyntax::Pictures _coded;
-    AwaitedPictures _awaited;
-    std::int64_t _nextNumber = 0;
-    std::deque<DecodedPicture> _ready;
-    std::shared_ptr<const AVFrame> _lastFrame;
+    ReferenceHistory _history;
+    std::optional<PictureQueue> _pictures;  ///< From the first picture on.
 };
 
 }  // namespace quarnel::plugins

@@ -35,6 +35,17 @@ struct PictureInfo {
     int codingType = -1;
 };
 
+/// What a picture needs of the stream before it. Earlier pictures are known by their offsets.
+struct Dependence {
+    /// Where decoding must begin at the latest for the picture to be right; nothing when that lies
+    /// before the stream.
+    std::optional<std::uint64_t> earliest;
+    /// The same for it and all later pictures together.
+    std::optional<std::uint64_t> earliestForLater;
+    bool isReference = false;
+    std::shared_ptr<const Bytes> parameterSets;  ///< All that are in force. Never null.
+};
+
 struct CodedPicture {
     Bytes bytes;               ///< With the headers that came before it.
     std::uint64_t offset = 0;  ///< Of its first slice, in the stream.
@@ -42,7 +53,8 @@ struct CodedPicture {
     /// Grows in display order. Where a codec tells it, a picture that cannot be decoded is
     /// replaced instead of dropped.
     std::optional<std::int64_t> displayRank;
-    bool startsAfresh = false;  ///< Neither it nor a later picture refers to an earlier one.
+    /// Where a codec tells it, decoding goes on after a flush as if there had been none.
+    std::optional<Dependence> dependence = {};
 };
 
 /// What a unit means to reverse play.
@@ -75,9 +87,6 @@ public:
 
     /// A decoder, not open yet, that suits the headers seen so far.
     virtual CodecContext makeDecoder(bool reorder) const = 0;
-    /// A packet that makes the decoder give out a picture that it holds back, but keep its
-    /// reference pictures. Empty where the codec has none.
-    virtual ByteSpan releasePacket() const { return {}; }
 };
 
 }  // namespace quarnel::plugins

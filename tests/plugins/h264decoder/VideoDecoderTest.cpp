@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <bit>
 
 #include "tests/plugins/support/Video.h"
 #include "tests/support/Mutator.h"
@@ -96,6 +97,107 @@ TEST(H264Decoder, CarriesTimestampsAndGoesOnAfterFlushWithItsReferences) {
             EXPECT_FALSE(decoder.frameHasErrors());
         });
         EXPECT_TRUE(pictures == stream.pictures);
+    }
+}
+
+TEST(H264Decoder, GoesOnAfterAFlushAtAnyPicture) {
+    for (const char* options : {"-sc_threshold 0", kOpenGroups, "-bf 0 -x264-params intra-refresh=1"}) {
+        const Stream stream(options);
+        const auto units = probePackets(stream.clip.path());
+        // The last round flushes after every picture.
+        for (std::size_t flushed = 0; flushed <= units.size(); ++flushed) {
+            VideoDecoder decoder;
+            decoder.initialize();
+            decoder.setMultipleThreadsEnabled(flushed % 2 == 0);
+            Pictures pictures;
+            const auto check = [&] { EXPECT_FALSE(decoder.frameHasErrors()); };
+            for (std::size_t i = 0; i < units.size(); ++i) {
+                decoder.read(&stream.bytes[*units[i].position], units[i].size);
+                takePictures(decoder, pictures, Image::YUV420, check);
+                if (i == flushed || flushed == units.size() || i + 1 == units.size()) decoder.flush();
+                takePictures(decoder, pictures, Image::YUV420, check);
+            }
+            EXPECT_TRUE(std::ranges::is_permutation(pictures, stream.pictures))
+                << options << ", after " << flushed;
+        }
+    }
+}
+
+TEST(H264Decoder, ReportsErrorsForPicturesThatLeanOnWhatCameBeforeTheStream) {
+    for (const char* options : {kOpenGroups, "-bf 0 -x264-params intra-refresh=1"}) {
+        const Stream stream(options);
+        const auto units = probePackets(stream.clip.path());
+        const auto key = std::find_if(units.begin() + 1, units.end(), [](auto& u) { return u.key; });
+        VideoDecoder decoder;
+        std::vector<bool> hasErrors;
+        const Pictures pictures =
+            play(decoder, std::span(stream.bytes).subspan(*key->position), 1000, Image::YUV420,
+                 [&] { hasErrors.push_back(decoder.frameHasErrors()); });
+        ASSERT_EQ(std::ssize(pictures), units.end() - key);
+        EXPECT_TRUE(hasErrors.front() && !hasErrors[12]) << options;
+        for (std::size_t i = 0; i < pictures.size(); ++i) {
+            EXPECT_TRUE(hasErrors[i] || pictures[i] == stream.pictures[key - units.begin() + i])
+                << options << ", picture " << i;
+        }
+    }
+}
+
+/// Writes H.264 by hand, for what no encoder at hand makes.
+class BitText {
+public:
+    BitText& bits(unsigned int value, int count) {
+        while (count-- > 0) _bits.push_back(value >> count & 1);
+        return *this;
+    }
+    BitText& ue(unsigned int value) { return bits(value + 1, 2 * std::bit_width(value + 1) - 1); }
+    BitText& align() { return bits(0, -_bits.size() % 8); }
+
+    void appendUnitTo(Bytes& stream) {
+        bits(1, 1).align();
+        stream.insert(stream.end(), {0, 0, 0, 1});
+        for (std::size_t i = 0; i < _bits.size(); ++i) {
+            if (i % 8 == 0) stream.push_back(0);
+            stream.back() = stream.back() << 1 | _bits[i];
+        }
+    }
+
+private:
+    std::vector<bool> _bits;
+};
+
+/// Fields of one uncompressed macroblock; both fields of frame n have the value 20 + n.
+Bytes makeFields(unsigned int fields) {
+    Bytes stream;
+    BitText sps;
+    sps.bits(0x67, 8).bits(77, 8).bits(0, 8).bits(30, 8).ue(0).ue(1).ue(0).ue(3).ue(1).bits(0, 1);
+    sps.ue(0).ue(0).bits(0b00100, 5).appendUnitTo(stream);
+    BitText pps;
+    pps.bits(0x68, 8).ue(0).ue(0).bits(0, 2).ue(0).ue(0).ue(0).bits(0, 3).ue(0).ue(0).ue(0);
+    pps.bits(0, 3).appendUnitTo(stream);
+    for (unsigned int field = 0; field < fields; ++field) {
+        BitText slice;
+        slice.bits(field == 0 ? 0x65 : 0x61, 8).ue(0).ue(7).ue(0).bits(field / 2, 5);
+        slice.bits(1, 1).bits(field % 2, 1);
+        if (field == 0) slice.ue(0);
+        slice.bits(field, 7).bits(0, field == 0 ? 2 : 1).ue(0).ue(25).align();
+        for (int sample = 0; sample < 384; ++sample) slice.bits(20 + field / 2, 8);
+        slice.appendUnitTo(stream);
+    }
+    return stream;
+}
+
+TEST(H264Decoder, GivesAllWholeFramesWhenFlushedBetweenTwoFields) {
+    const Bytes whole = makeFields(20);
+    const std::size_t cut = makeFields(13).size();
+    Pictures expected;
+    for (int frame = 0; frame < 10; ++frame) expected.emplace_back(16 * 32 * 3 / 2, 20 + frame);
+    for (const bool threads : {false, true}) {
+        VideoDecoder decoder;
+        decoder.setMultipleThreadsEnabled(threads);
+        EXPECT_EQ(play(decoder, std::span(whole).first(cut)),
+                  Pictures(expected.begin(), expected.begin() + 6));
+        EXPECT_EQ(play(decoder, std::span(whole).subspan(cut)),
+                  Pictures(expected.begin() + 6, expected.end()));
     }
 }
 
