@@ -4,19 +4,19 @@ namespace quarnel::vision {
 
 using enum VideoSource::StatusEnum;
 
-FramePump::FramePump(std::shared_ptr<codecs::ByteSource> input, VideoStream stream,
+FramePump::FramePump(const VideoTimes& times, unsigned char streamType,
                      codecs::VideoDecoder& decoder)
-    : _input(std::move(input)), _stream(stream), _decoder(decoder) {
-    restart(0, codecs::kEndOfFile);
+    : _times(times), _streamType(streamType), _decoder(decoder) {
+    restart({});
 }
 
-void FramePump::restart(std::uint64_t start, std::uint64_t end) {
-    const codecs::Container container{codecs::mpeg2::SystemUtilities::TRANSPORT_STREAM,
-                                      _stream.pid};
+void FramePump::restart(ByteRange range) {
+    const unsigned int framesToSkip = _decoder.getFramesToSkip();
     _decoder.reset();
+    _decoder.setFramesToSkip(framesToSkip);
     _timestamp.reset();
-    _end = end;
-    _packets.emplace(_input, container, start, codecs::DirectionEnum::FORWARD);
+    _end = range.end;
+    _packets.emplace(_times.packets(range.start, codecs::DirectionEnum::FORWARD));
 }
 
 FramePump::StatusEnum FramePump::next(Image& image) {
@@ -24,7 +24,8 @@ FramePump::StatusEnum FramePump::next(Image& image) {
         if (const StatusEnum status = feed(); status != SUCCESS) return status;
     }
     std::uint64_t timestamp = 0;
-    _timestamp = _decoder.getImageTimestamp(timestamp) ? std::optional(timestamp) : std::nullopt;
+    _timestamp.reset();
+    if (_decoder.getImageTimestamp(timestamp)) _timestamp = _times.unwrap(timestamp);
     return SUCCESS;
 }
 
@@ -32,7 +33,7 @@ FramePump::StatusEnum FramePump::feed() {
     if (!_packets) return END_OF_STREAM;
 
     const codecs::mpeg2::PESPacket* packet = _packets->next();
-    if (!packet && _packets->position() < _input->size()) return FILE_ERROR;
+    if (!packet && _packets->position() < _times.fileSize()) return FILE_ERROR;
 
     // Only a packet with a time is known to begin a picture: stopping at another would cut one.
     const bool beginsPicture = packet && packet->hasPresentationTimestamp();
@@ -50,7 +51,7 @@ FramePump::StatusEnum FramePump::feed() {
 // An MPEG-2 decoder keeps its last pictures until the sequence ends, and few files end theirs.
 bool FramePump::drain() {
     constexpr unsigned char kSequenceEndCode[] = {0, 0, 1, 0xB7};
-    return _stream.type == MPEG2TSVideoSource::MPEG2
+    return _streamType == MPEG2TSVideoSource::MPEG2
                ? _decoder.read(kSequenceEndCode, sizeof kSequenceEndCode)
                : _decoder.flush();
 }

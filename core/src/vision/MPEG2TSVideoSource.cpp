@@ -6,6 +6,7 @@
 #include <new>
 #include <optional>
 
+#include "core/src/codecs/files/Records.h"
 #include "core/src/vision/FramePump.h"
 #include "core/src/vision/StreamSurvey.h"
 #include "quarnel/image/Image.h"
@@ -25,12 +26,11 @@ struct Bounds {
     double endSeconds = 0;  ///< 0 for the end of the file.
     std::uint64_t startTimestamp = 0;
     std::uint64_t endTimestamp = kEndOfTime;
-    std::uint64_t endOffset = codecs::kEndOfFile;
+    ByteRange bytes = {};
 
-    bool startsAfter(std::uint64_t timestamp) const { return timestamp < startTimestamp; }
     /// An offset ends the frames by itself: the last picture before it need not be the last shown.
     bool endsBefore(std::uint64_t timestamp) const {
-        return endOffset == codecs::kEndOfFile && timestamp > endTimestamp;
+        return bytes.end == codecs::kEndOfFile && timestamp > endTimestamp;
     }
 };
 
@@ -57,30 +57,63 @@ StatusEnum withoutThrowing(Operation operation) {
     }
 }
 
+/// Has a decoder give every frame for as long as this lives.
+class NoSkipping {
+public:
+    explicit NoSkipping(codecs::VideoDecoder& decoder) : _decoder(decoder) {
+        if (wasSkipping()) _decoder.setFramesToSkip(0);
+    }
+    NoSkipping(const NoSkipping&) = delete;
+    ~NoSkipping() {
+        if (wasSkipping()) _decoder.setFramesToSkip(_frames);
+    }
+
+    bool wasSkipping() const { return _frames != 0; }
+
+private:
+    codecs::VideoDecoder& _decoder;
+    const unsigned int _frames = _decoder.getFramesToSkip();
+};
+
 /// What exists while the source is initialised.
-struct OpenFile {
-    OpenFile(StreamSurvey findings, std::shared_ptr<codecs::ByteSource> input,
-             codecs::VideoDecoder& decoder)
-        : survey(std::move(findings)), frames(std::move(input), survey.video(), decoder) {}
+class OpenFile {
+public:
+    OpenFile(StreamSurvey survey, codecs::VideoDecoder& decoder, AccessPointCache& accessPoints)
+        : _survey(std::move(survey)),
+          _frames(_survey.times(), _survey.video().type, decoder),
+          _accessPoints(accessPoints) {}
+
+    const StreamSurvey& survey() const { return _survey; }
+    const Bounds& bounds() const { return _bounds; }
 
     /// A frame's time is a whole number of ticks, which a product in floating point may just miss.
     bool toTimestamp(std::uint64_t& timestamp, double seconds) const {
-        constexpr double kSlack = 1e-3 / kTicksPerSecond;
-        return seconds >= 0 && survey.times().convert(timestamp, seconds + kSlack);
+        constexpr double kSlack = 1e-3;
+        const std::uint64_t first = _survey.times().first();
+        const auto ticks = codecs::truncate<std::uint64_t>(seconds * kTicksPerSecond + kSlack);
+        timestamp = first + std::min(ticks, kEndOfTime - first);
+        return seconds >= 0;
     }
 
     /// Pictures that lead the first group are shown before the first timestamp, and count as 0.
     double toSeconds(std::uint64_t timestamp) const {
-        double seconds = 0;
-        survey.times().convert(seconds, timestamp);
-        return seconds;
+        const std::uint64_t first = _survey.times().first();
+        return static_cast<double>(std::max(timestamp, first) - first) / kTicksPerSecond;
     }
 
-    StatusEnum seek(std::uint64_t target, AccessPointCache& cache) {
-        const auto offset = survey.findEntry(target, cache);
-        if (!offset) return DECODE_ERROR;
-        frames.restart(*offset, bounds.endOffset);
-        return SUCCESS;
+    /// Goes on at the start of bounds that were given in bytes.
+    void rewindTo(const Bounds& bounds) {
+        _bounds = bounds;
+        _frames.restart(bounds.bytes);
+        const std::uint64_t start = bounds.startTimestamp;
+        _leadIn = {start - std::min(start, kReorderingReach), start};
+    }
+
+    /// Goes on at the start of bounds that were given in seconds.
+    void seekTo(const Bounds& bounds) {
+        _bounds = bounds;
+        search(bounds.startTimestamp);
+        _leadIn = {0, bounds.startTimestamp};
     }
 
     /// Decodes until `isWanted` accepts the timestamp of a frame within the bounds.
@@ -88,24 +121,73 @@ struct OpenFile {
     StatusEnum read(Image& image, std::uint64_t& timestamp, Predicate isWanted) {
         bool hasDecoded = false;
         StatusEnum status = SUCCESS;
-        while (!isPastEnd() && (status = frames.next(image)) == SUCCESS) {
+        while (!isPastEnd() && (status = _frames.next(image)) == SUCCESS) {
             hasDecoded = true;
-            if (isBeforeStart() || isPastEnd()) continue;
-            timestamp = frames.timestamp().value_or(0);
+            if (leadsIn() || isPastEnd()) continue;
+            timestamp = _frames.timestamp().value_or(0);
             if (isWanted(timestamp)) return takeOwnership(image) ? SUCCESS : MEMORY_ERROR;
         }
         if (hasDecoded) image.releaseReference();  // the decoder may free what it refers to
         return status == SUCCESS ? END_OF_STREAM : status;
     }
 
-    bool isPastEnd() const { return bounds.endsBefore(frames.timestamp().value_or(0)); }
-    bool isBeforeStart() const {
-        return bounds.startsAfter(frames.timestamp().value_or(kEndOfTime));
+    StatusEnum readAt(Image& image, std::uint64_t& timestamp, std::uint64_t target) {
+        const NoSkipping noSkipping(_frames.decoder());
+        const auto readOn = [&] {
+            timestamp = 0;
+            _leadIn = {};
+            return read(image, timestamp, [&](std::uint64_t time) { return time >= target; });
+        };
+
+        // A short cut misses where the target is in another of several joined recordings.
+        if (!noSkipping.wasSkipping() && takeShortCut(target) && readOn() == SUCCESS &&
+            timestamp - target < kReorderingReach) {
+            return SUCCESS;
+        }
+        search(target);
+        return readOn();
     }
 
-    StreamSurvey survey;
-    FramePump frames;
-    Bounds bounds;
+private:
+    /// The times of frames that are decoded only on the way to the start of the bounds.
+    struct LeadIn {
+        std::uint64_t from = 0;
+        std::uint64_t before = 0;
+    };
+
+    bool takeShortCut(std::uint64_t target) {
+        const auto last = _frames.timestamp();
+        if (last && *last < target && target - *last <= kDecodingReach) return true;
+
+        const auto later = _accessPoints.upper_bound(target);
+        if (later == _accessPoints.begin()) return false;
+        const auto [time, offset] = *std::prev(later);
+        if (target - time >= kDecodingReach || offset < _bounds.bytes.start) return false;
+        _frames.restart({offset, _bounds.bytes.end});
+        return true;
+    }
+
+    void search(std::uint64_t target) {
+        const auto entry = target == 0 ? _bounds.bytes.start
+                                       : _survey.findEntry(target, _bounds.bytes, _accessPoints);
+        _frames.restart({entry.value_or(_survey.times().fileSize()), _bounds.bytes.end});
+    }
+
+    bool isPastEnd() const { return _bounds.endsBefore(_frames.timestamp().value_or(0)); }
+
+    /// The first other frame ends the lead-in: lower times after it are a later recording's.
+    bool leadsIn() {
+        const auto time = _frames.timestamp();
+        if (time >= _leadIn.from && time < _leadIn.before) return true;
+        if (time) _leadIn = {};
+        return false;
+    }
+
+    StreamSurvey _survey;
+    FramePump _frames;
+    AccessPointCache& _accessPoints;
+    Bounds _bounds;
+    LeadIn _leadIn;
 };
 
 }  // namespace
@@ -135,8 +217,7 @@ void MPEG2TSVideoSource::addDecoder(codecs::VideoDecoder& decoder, VideoTypeEnum
 StatusEnum MPEG2TSVideoSource::initialize() {
     if (isInitialized()) return ALREADY_INITIALIZED;
     return withoutThrowing([&state = *_state] {
-        auto input = codecs::ByteSource::open(state.fileName, state.sliced);
-        if (!input->isOpen()) return FILE_ERROR;
+        if (!codecs::ByteSource::open(state.fileName, state.sliced)->isOpen()) return FILE_ERROR;
 
         StreamSurvey survey;
         const StatusEnum status = survey.findVideo(state.fileName, state.sliced);
@@ -148,7 +229,7 @@ StatusEnum MPEG2TSVideoSource::initialize() {
         if (!decoder.initialize()) return DECODE_ERROR;
         if (!survey.examineVideo()) return ERROR_OCCURRED;
 
-        state.file.emplace(std::move(survey), std::move(input), decoder);
+        state.file.emplace(std::move(survey), decoder, state.accessPoints);
         return SUCCESS;
     });
 }
@@ -163,20 +244,20 @@ bool MPEG2TSVideoSource::isInitialized() const {
 
 StatusEnum MPEG2TSVideoSource::setBounds(std::uint64_t start, std::uint64_t end) {
     return _state->withFile([&](OpenFile& file) {
-        const auto& times = file.survey.times();
-        Bounds bounds;
-        std::uint64_t found = 0;
-        if (!times.getPTS(bounds.startTimestamp, found, start, FORWARD)) return INVALID_ARGUMENT;
-        bounds.startSeconds = file.toSeconds(bounds.startTimestamp);
+        const VideoTimes& times = file.survey().times();
+        const auto first = times.find(start, FORWARD);
+        if (!first) return INVALID_ARGUMENT;
+        Bounds bounds{.startSeconds = file.toSeconds(first->time),
+                      .startTimestamp = start == 0 ? 0 : first->time,
+                      .bytes = {start}};
         if (end != 0) {
-            if (end < start || !times.getPTS(bounds.endTimestamp, found, end, REVERSE)) {
-                return INVALID_ARGUMENT;
-            }
-            bounds.endSeconds = file.toSeconds(bounds.endTimestamp);
-            bounds.endOffset = end;
+            const auto last = times.find(end, REVERSE);
+            if (end < start || !last) return INVALID_ARGUMENT;
+            bounds.endSeconds = file.toSeconds(last->time);
+            bounds.endTimestamp = last->time;
+            bounds.bytes.end = end;
         }
-        file.bounds = bounds;
-        file.frames.restart(start, bounds.endOffset);
+        file.rewindTo(bounds);
         return SUCCESS;
     });
 }
@@ -185,18 +266,20 @@ StatusEnum MPEG2TSVideoSource::setBounds(double start, double end) {
     return _state->withFile([&](OpenFile& file) {
         Bounds bounds{.startSeconds = start, .endSeconds = end};
         const bool isValid =
-            file.toTimestamp(bounds.startTimestamp, start) &&
+            (start == 0 || file.toTimestamp(bounds.startTimestamp, start)) &&
             (end == 0 || (start <= end && file.toTimestamp(bounds.endTimestamp, end)));
         if (!isValid) return INVALID_ARGUMENT;
-        file.bounds = bounds;
-        return file.seek(bounds.startTimestamp, _state->accessPoints);
+        file.seekTo(bounds);
+        return SUCCESS;
     });
 }
 
 double MPEG2TSVideoSource::getDurationSeconds() const {
     if (!isInitialized()) return 0;
-    const Bounds& bounds = _state->file->bounds;
-    const double end = bounds.endSeconds > 0 ? bounds.endSeconds : _state->file->survey.duration();
+    const OpenFile& file = *_state->file;
+    const Bounds& bounds = file.bounds();
+    const double end =
+        bounds.endSeconds > 0 ? bounds.endSeconds : file.toSeconds(file.survey().times().last());
     return std::max(end - bounds.startSeconds, 0.0);
 }
 
@@ -205,7 +288,7 @@ unsigned int MPEG2TSVideoSource::getTimestampTicksPerSecond() const {
 }
 
 unsigned int MPEG2TSVideoSource::getTimestampTicksPerFrame() const {
-    return isInitialized() ? _state->file->survey.ticksPerFrame() : 0;
+    return isInitialized() ? _state->file->survey().ticksPerFrame() : 0;
 }
 
 StatusEnum MPEG2TSVideoSource::getNextImage(Image& image, std::uint64_t& timestamp, int skip) {
@@ -218,16 +301,15 @@ StatusEnum MPEG2TSVideoSource::getNextImage(Image& image, std::uint64_t& timesta
 StatusEnum MPEG2TSVideoSource::getImageAtTimestamp(Image& image, std::uint64_t& timestamp,
                                                    std::uint64_t target) {
     return _state->withFile([&](OpenFile& file) {
-        if (target < file.bounds.startTimestamp || target > file.bounds.endTimestamp) {
-            return INVALID_ARGUMENT;
+        // A time that was read from the stream elsewhere has not been counted on past the wrap.
+        const VideoTimes& times = file.survey().times();
+        if (const auto later = times.unwrap(target);
+            target != 0 && later > target && later <= times.last() + kReorderingReach) {
+            target = later;
         }
-        const auto last = file.frames.timestamp();
-        const bool isJustAhead = last && *last < target && target - *last <= kDecodingReach;
-        const StatusEnum status = isJustAhead ? SUCCESS : file.seek(target, _state->accessPoints);
-        if (status != SUCCESS) return status;
-
-        timestamp = 0;
-        return file.read(image, timestamp, [&](std::uint64_t time) { return time >= target; });
+        const Bounds& bounds = file.bounds();
+        if (target < bounds.startTimestamp || target > bounds.endTimestamp) return INVALID_ARGUMENT;
+        return file.readAt(image, timestamp, target);
     });
 }
 
@@ -235,7 +317,7 @@ StatusEnum MPEG2TSVideoSource::getImageAtTime(Image& image, std::uint64_t& times
                                               double seconds) {
     return _state->withFile([&](OpenFile& file) {
         std::uint64_t target = 0;
-        return file.toTimestamp(target, file.bounds.startSeconds + seconds)
+        return file.toTimestamp(target, file.bounds().startSeconds + seconds)
                    ? getImageAtTimestamp(image, timestamp, target)
                    : INVALID_ARGUMENT;
     });

@@ -3,6 +3,7 @@
 #include <list>
 
 #include "core/src/codecs/files/Records.h"
+#include "core/src/vision/RecoveryPoint.h"
 #include "quarnel/codecs/h264/VideoUtilities.h"
 #include "quarnel/codecs/mpeg2/video/VideoUtilities.h"
 
@@ -10,6 +11,7 @@ namespace quarnel::vision {
 namespace {
 
 using namespace codecs::mpeg2;
+using enum codecs::DirectionEnum;
 
 /// MPEG-1, MPEG-2, MPEG-4 Visual and H.264 (ISO/IEC 13818-1 table 2-34).
 bool isVideo(unsigned char streamType) {
@@ -46,21 +48,25 @@ std::optional<VideoStream> chooseVideo(const SystemUtilities& file) {
 }  // namespace
 
 StreamSurvey::StatusEnum StreamSurvey::findVideo(const std::string& fileName, bool sliced) {
-    if (!_times.initialize(fileName, sliced)) return VideoSource::ERROR_OCCURRED;
+    SystemUtilities file;
+    if (!file.initialize(fileName, sliced)) return VideoSource::ERROR_OCCURRED;
 
-    const bool isTransportStream = _times.getSystemType() == SystemUtilities::TRANSPORT_STREAM;
-    const auto video = isTransportStream ? chooseVideo(_times) : std::nullopt;
+    const bool isTransportStream = file.getSystemType() == SystemUtilities::TRANSPORT_STREAM;
+    const auto video = isTransportStream ? chooseVideo(file) : std::nullopt;
     const bool isPlayable = video && (video->type == MPEG2TSVideoSource::MPEG2 ||
                                       video->type == MPEG2TSVideoSource::H264);
     if (!isPlayable) return VideoSource::UNSUPPORTED_STREAM;
 
     _video = *video;
-    return _times.setVideoPID(_video.pid) ? VideoSource::SUCCESS : VideoSource::ERROR_OCCURRED;
+    _fileName = fileName;
+    _sliced = sliced;
+    _times = VideoTimes::of(codecs::ByteSource::open(fileName, sliced), _video.pid);
+    return _times ? VideoSource::SUCCESS : VideoSource::ERROR_OCCURRED;
 }
 
 bool StreamSurvey::examineVideo() {
     const auto examine = [this](codecs::VideoFileIndexer& indexer) {
-        return indexer.initialize(_times.getFilename(), _times.isSlicedFile(), _video.pid);
+        return indexer.initialize(_fileName, _sliced, _video.pid);
     };
     double frameRate = 0;
     if (_video.type == MPEG2TSVideoSource::MPEG2) {
@@ -80,31 +86,39 @@ bool StreamSurvey::examineVideo() {
     if (frameRate > 0) {
         _ticksPerFrame = codecs::truncate<unsigned int>(kTicksPerSecond / frameRate + kSlack);
     }
-    if (!_times.getDuration(_duration)) _duration = 0;
     return true;
 }
 
-std::optional<std::uint64_t> StreamSurvey::findEntry(std::uint64_t target,
+std::optional<std::uint64_t> StreamSurvey::findEntry(std::uint64_t target, ByteRange range,
                                                      AccessPointCache& cache) {
-    if (const auto later = cache.upper_bound(target); later != cache.begin()) {
-        const auto [timestamp, offset] = *std::prev(later);
-        if (target - timestamp < kDecodingReach) return offset;
-    }
+    const auto near = _times->locate(target, range);
+    if (!near) return std::nullopt;
 
+    VideoTimes::Packet later = *near;
     std::uint64_t offset = 0;
-    std::uint64_t timestamp = 0;
-    if (!_times.getPTSOffset(offset, timestamp, target)) return 0;
+    while (_indexer->getPreviousAccessPoint(offset, later.offset) && offset < later.offset) {
+        const auto accessPoint = _times->find(offset, FORWARD);
+        const bool isOfOtherRecording =
+            !accessPoint || accessPoint->time > later.time + kReorderingReach;
+        if (isOfOtherRecording) return later.offset;
 
-    // Pictures that are shown before an access point's own may lean on the group before it.
-    std::uint64_t accessPoint = 0;
-    while (_indexer->getPreviousAccessPoint(accessPoint, offset) && accessPoint < offset) {
-        if (!_times.getPTS(timestamp, offset, accessPoint, codecs::DirectionEnum::FORWARD)) {
-            return std::nullopt;
-        }
-        if (timestamp < target) return cache[timestamp] = accessPoint;
-        offset = accessPoint;
+        // Pictures that are shown before that time may lean on the group before.
+        const auto time = rightFrom({accessPoint->time, offset});
+        if (time && *time <= target) return cache[*time] = offset;
+        later = {accessPoint->time, offset};
     }
     return 0;
+}
+
+/// The time from which the pictures are right when decoding begins at the access point.
+std::optional<std::uint64_t> StreamSurvey::rightFrom(VideoTimes::Packet accessPoint) const {
+    if (_video.type == MPEG2TSVideoSource::MPEG2) return accessPoint.time;
+    const auto recovery =
+        findRecovery({codecs::ByteSource::open(_fileName, _sliced),
+                      codecs::Container{SystemUtilities::TRANSPORT_STREAM, _video.pid},
+                      {.from = accessPoint.offset, .lookahead = kRecoveryLookahead}});
+    const auto packet = recovery ? _times->find(*recovery, FORWARD) : std::nullopt;
+    return packet ? std::optional(packet->time) : std::nullopt;
 }
 
 }  // namespace quarnel::vision

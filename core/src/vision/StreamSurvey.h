@@ -6,17 +6,22 @@
 #include <optional>
 #include <string>
 
-#include "core/src/vision/FramePump.h"
+#include "core/src/vision/VideoTimes.h"
 #include "quarnel/codecs/VideoFileIndexer.h"
-#include "quarnel/codecs/mpeg2/systems/SystemUtilities.h"
+#include "quarnel/vision/MPEG2TSVideoSource.h"
 
 namespace quarnel::vision {
 
-constexpr unsigned int kTicksPerSecond = 90000;
 /// Decoding on for up to this long is preferred to searching the file.
 constexpr std::uint64_t kDecodingReach = 5 * kTicksPerSecond;
 
-/// The byte offsets of access points, by the timestamp of their first picture.
+/// One video stream of a transport stream.
+struct VideoStream {
+    unsigned short pid = 0;
+    unsigned char type = 0;  ///< As the program map states it.
+};
+
+/// The byte offsets of access points, by the time from which their pictures are right.
 using AccessPointCache = std::map<std::uint64_t, std::uint64_t>;
 
 /// What can be learnt about the video of a transport stream file without decoding it.
@@ -30,21 +35,24 @@ public:
     bool examineVideo();
 
     VideoStream video() const { return _video; }
-    /// Relates that video's timestamps, seconds and offsets.
-    const codecs::mpeg2::SystemUtilities& times() const { return _times; }
-    /// Both are 0 when the stream does not tell.
-    double duration() const { return _duration; }
+    const VideoTimes& times() const { return *_times; }
+    /// 0 when the stream does not tell.
     unsigned int ticksPerFrame() const { return _ticksPerFrame; }
 
-    /// An offset from which decoding reaches the frame at `target`. What a search finds is added to
-    /// `cache`. Nothing when an access point has no time.
-    std::optional<std::uint64_t> findEntry(std::uint64_t target, AccessPointCache& cache);
+    /// An offset from which decoding reaches the frame at `target` among those in `range`, or else
+    /// the one that is shown soonest after it; nothing when there is none. What the search finds
+    /// is added to `cache`.
+    std::optional<std::uint64_t> findEntry(std::uint64_t target, ByteRange range,
+                                           AccessPointCache& cache);
 
 private:
-    codecs::mpeg2::SystemUtilities _times;
+    std::optional<std::uint64_t> rightFrom(VideoTimes::Packet accessPoint) const;
+
+    std::string _fileName;
+    bool _sliced = false;
+    std::optional<VideoTimes> _times;
     std::unique_ptr<codecs::VideoFileIndexer> _indexer;
     VideoStream _video;
-    double _duration = 0;
     unsigned int _ticksPerFrame = 0;
 };
 

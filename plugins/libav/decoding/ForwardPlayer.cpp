@@ -54,9 +54,9 @@ void ForwardPlayer::decode(CodedPicture coded) {
     if (!_pictures) {
         _options = _wantedOptions;
         _decoderReorders = _usesFrameThreads = _options.reorder;
-        _pictures.emplace(PictureQueue::Rules{
-            .displayOrder = _options.reorder,
-            .skipsPictures = _options.skipPictures > AVDISCARD_DEFAULT});
+        _pictures.emplace(
+            PictureQueue::Rules{.displayOrder = _options.reorder,
+                                .skipsPictures = _options.skipPictures > AVDISCARD_DEFAULT});
     }
     noticeReordering(coded);
     _history.trimFor(coded);
@@ -64,9 +64,8 @@ void ForwardPlayer::decode(CodedPicture coded) {
 
     const bool lacksReferences =
         coded.dependence && coded.dependence->earliest < _firstOffset.value_or(coded.offset);
-    const DecodedPicture picture{.info = coded.info,
-                                 .timestamp = takeTimestamp(coded.offset),
-                                 .hasErrors = lacksReferences};
+    const DecodedPicture picture{
+        .info = coded.info, .timestamp = takeTimestamp(coded.offset), .hasErrors = lacksReferences};
     send(coded, _pictures->expect(picture, coded.displayRank));
     ++_picturesSinceDrain;
     _history.add(std::move(coded));

@@ -14,7 +14,7 @@ namespace quarnel::plugins {
 class PictureQueue {
 public:
     struct Rules {
-        bool displayOrder = true;  ///< Or decoding order.
+        bool displayOrder = true;    ///< Or decoding order.
         bool skipsPictures = false;  ///< The decoder does so on purpose, and none is replaced.
     };
 

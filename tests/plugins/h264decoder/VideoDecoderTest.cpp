@@ -101,7 +101,8 @@ TEST(H264Decoder, CarriesTimestampsAndGoesOnAfterFlushWithItsReferences) {
 }
 
 TEST(H264Decoder, GoesOnAfterAFlushAtAnyPicture) {
-    for (const char* options : {"-sc_threshold 0", kOpenGroups, "-bf 0 -x264-params intra-refresh=1"}) {
+    for (const char* options :
+         {"-sc_threshold 0", kOpenGroups, "-bf 0 -x264-params intra-refresh=1"}) {
         const Stream stream(options);
         const auto units = probePackets(stream.clip.path());
         // The last round flushes after every picture.
@@ -114,7 +115,8 @@ TEST(H264Decoder, GoesOnAfterAFlushAtAnyPicture) {
             for (std::size_t i = 0; i < units.size(); ++i) {
                 decoder.read(&stream.bytes[*units[i].position], units[i].size);
                 takePictures(decoder, pictures, Image::YUV420, check);
-                if (i == flushed || flushed == units.size() || i + 1 == units.size()) decoder.flush();
+                if (i == flushed || flushed == units.size() || i + 1 == units.size())
+                    decoder.flush();
                 takePictures(decoder, pictures, Image::YUV420, check);
             }
             EXPECT_TRUE(std::ranges::is_permutation(pictures, stream.pictures))
@@ -127,7 +129,8 @@ TEST(H264Decoder, ReportsErrorsForPicturesThatLeanOnWhatCameBeforeTheStream) {
     for (const char* options : {kOpenGroups, "-bf 0 -x264-params intra-refresh=1"}) {
         const Stream stream(options);
         const auto units = probePackets(stream.clip.path());
-        const auto key = std::find_if(units.begin() + 1, units.end(), [](auto& u) { return u.key; });
+        const auto key =
+            std::find_if(units.begin() + 1, units.end(), [](auto& u) { return u.key; });
         VideoDecoder decoder;
         std::vector<bool> hasErrors;
         const Pictures pictures =

@@ -20,6 +20,8 @@ namespace {
 using enum VideoSource::StatusEnum;
 using test::Clip;
 
+constexpr std::uint64_t kClockPeriod = std::uint64_t{1} << 33;
+
 struct Frame {
     std::uint64_t timestamp = 0;
     std::size_t lumaHash = 0;
@@ -68,9 +70,12 @@ void expectTimesOfFFprobe(const Frames& frames, const std::string& path, const c
     const auto probed = test::probe(path, "frame", stream);
     ASSERT_EQ(frames.size(), probed.size());
     for (std::size_t i = 0; i < frames.size(); ++i) {
-        EXPECT_EQ(std::to_string(frames[i].timestamp), probed[i].at("pts")) << i;
+        EXPECT_EQ((frames[i].timestamp - std::stoll(probed[i].at("pts"))) % kClockPeriod, 0u) << i;
     }
 }
+
+/// The 33-bit clock wraps after 95443.7 seconds.
+constexpr const char* kAcrossWrap = "-output_ts_offset 95437";
 
 /// Twelve seconds with B pictures, at 25 frames a second, and their frames as read in order.
 class Playing : public testing::TestWithParam<std::pair<const char*, const char*>> {
@@ -99,7 +104,8 @@ protected:
 INSTANTIATE_TEST_SUITE_P(
     VideoSource, Playing,
     testing::Values(std::pair("mpeg2video", ""), std::pair("libx264", "-x264-params force-cfr=1"),
-                    std::pair("libx264", "-x264-params force-cfr=1:open-gop=1")));
+                    std::pair("libx264", "-x264-params force-cfr=1:open-gop=1"),
+                    std::pair("mpeg2video", kAcrossWrap)));
 
 TEST_P(Playing, GivesTheFramesOfFFprobeFromPlainAndSlicedFiles) {
     expectTimesOfFFprobe(all, clip.path(), "v:0");
@@ -142,6 +148,7 @@ TEST_P(Playing, SeeksToTheFramesOfSequentialReading) {
     ASSERT_EQ(fresh.source.initialize(), SUCCESS);
     for (std::size_t index = 26; index-- > 0;) expectFrame(fresh, all[index].timestamp, index);
 
+    expectFrame(player, all[250].timestamp % kClockPeriod, 250);
     expectFrame(player, 0, 0);
     EXPECT_EQ(source.getImageAtTime(player.image, player.timestamp, 100), END_OF_STREAM);
     expectFrame(player, all[297].timestamp, 297);
@@ -171,18 +178,75 @@ TEST_P(Playing, KeepsWithinItsBounds) {
     const auto last = std::find_if(first + 30, packets.end(), isKey) - 1;
     Frames expected;
     std::ranges::copy_if(all, std::back_inserter(expected), [&](const Frame& frame) {
-        const std::int64_t pts = frame.timestamp;
+        // ffprobe counts the times before a wrap as negative.
+        const std::int64_t pts = frame.timestamp - (all[0].timestamp - *packets[0].pts);
         return pts >= first->pts &&
                std::any_of(first, last + 1, [&](const auto& packet) { return packet.pts == pts; });
     });
     const std::uint64_t start = *first->position;
     const std::uint64_t end = *last->position + 188;
     ASSERT_EQ(source.setBounds(std::uint64_t{0}, std::uint64_t{0}), SUCCESS);
-    ASSERT_EQ(source.getNextImage(player.image, player.timestamp, 4), SUCCESS);
+    EXPECT_EQ(player.readToEnd(), all);
     ASSERT_EQ(source.setBounds(start, end), SUCCESS);
     EXPECT_EQ(player.readToEnd(), expected);
     EXPECT_EQ(source.setBounds(end, start), INVALID_ARGUMENT);
     EXPECT_EQ(source.setBounds(std::uint64_t{1} << 40, std::uint64_t{0}), INVALID_ARGUMENT);
+}
+
+TEST_P(Playing, KeepsTheDecodersSkippingExceptForSeeks) {
+    Player skipper(clip.path());
+    skipper.mpeg2.initialize();
+    skipper.mpeg2.setFramesToSkip(4);
+    skipper.h264.setFramesToSkip(4);
+    ASSERT_EQ(skipper.source.initialize(), SUCCESS);
+    EXPECT_NEAR(skipper.readToEnd().size(), 60, 1);
+    for (const int index : {101, 103}) {
+        ASSERT_EQ(skipper.source.getImageAtTime(skipper.image, skipper.timestamp, index / 25.0),
+                  SUCCESS);
+        EXPECT_EQ(skipper.frame(), all[index]);
+    }
+    EXPECT_NEAR(skipper.readToEnd().size(), 39, 1);
+}
+
+void expectSeeksToGive(const Frames& frames, Player& player) {
+    test::Mutator random(5);
+    for (int round = 0; round < 60; ++round) {
+        const Frame& frame = frames[random.below(frames.size())];
+        ASSERT_EQ(
+            player.source.getImageAtTimestamp(player.image, player.timestamp, frame.timestamp),
+            SUCCESS);
+        EXPECT_EQ(player.frame(), frame);
+    }
+}
+
+TEST(VideoSource, SeeksInVideoWithIntraRefresh) {
+    const Clip clip({.frames = 200, .options = "-x264-params intra-refresh=1"});
+    Player player(clip.path());
+    ASSERT_EQ(player.source.initialize(), SUCCESS);
+    const Frames all = player.readToEnd();
+    ASSERT_EQ(all.size(), 200u);
+    expectSeeksToGive(all, player);
+}
+
+TEST(VideoSource, ReadsAndSeeksInJoinedRecordings) {
+    test::Bytes bytes;
+    for (const std::string start : {"24", "0", "20"}) {
+        const test::Bytes recording =
+            Clip({.frames = 90, .bFrames = 2, .options = "-output_ts_offset " + start}).bytes();
+        bytes.insert(bytes.end(), recording.begin(), recording.end());
+    }
+    const Clip clip(bytes);
+    Player player(clip.path());
+    ASSERT_EQ(player.source.initialize(), SUCCESS);
+    const Frames all = player.readToEnd();
+    ASSERT_EQ(all.size(), 270u);
+    ASSERT_EQ(player.source.setBounds(0.0, 0.0), SUCCESS);
+    EXPECT_EQ(player.readToEnd(), all);
+    ASSERT_EQ(player.source.setBounds(*test::probePackets(clip.path())[10].position + 0ul, 0ul),
+              SUCCESS);
+    EXPECT_EQ(player.readToEnd(), Frames(all.begin() + 10, all.end()));
+    ASSERT_EQ(player.source.setBounds(std::uint64_t{0}, std::uint64_t{0}), SUCCESS);
+    expectSeeksToGive(all, player);
 }
 
 TEST(VideoSource, PlaysTheLastVideoOfTheProgram) {

@@ -1,0 +1,91 @@
+#include "core/src/vision/RecoveryPoint.h"
+
+#include <map>
+
+#include "core/src/codecs/stream/StartCodes.h"
+#include "libs/bytes/BitReader.h"
+#include "quarnel/codecs/h264/NALU.h"
+#include "quarnel/codecs/h264/PictureParameterSet.h"
+#include "quarnel/codecs/h264/SequenceParameterSet.h"
+#include "quarnel/codecs/h264/SliceHeader.h"
+
+namespace quarnel::vision {
+namespace {
+
+using namespace codecs::h264;
+
+/// recovery_frame_cnt, if the SEI unit holds a recovery point.
+std::optional<std::uint32_t> readRecoveryFrames(const NALU& unit) {
+    constexpr std::size_t kRecoveryPoint = 6;
+    Buffer unescaped;
+    unit.get(unescaped, false);
+    const codecs::Bytes rbsp = codecs::storedBytes(unescaped);
+    bytes::BitReader bits(rbsp);
+    bits.skip(8);
+    const auto readNumber = [&] {
+        std::size_t sum = 0;
+        std::uint32_t byte = 0;
+        do sum += byte = bits.read(8);
+        while (byte == 0xFF);
+        return sum;
+    };
+    while (bits.ok()) {
+        const std::size_t type = readNumber();
+        const std::size_t length = readNumber();
+        if (type == kRecoveryPoint) return bits.ue();
+        bits.skip(8 * length);
+    }
+    return std::nullopt;
+}
+
+/// Reads the headers of slices by the parameter sets that have gone by.
+class SliceReader {
+public:
+    std::optional<SliceHeader> read(const NALU& unit) {
+        PictureParameterSet set;
+        if (unit.getType() == NALU::SEQUENCE_PARAMETER_SET) _sequence.read(unit);
+        if (set.read(unit, _sequence)) _pictureSets[set.getPicParameterSetID()] = set;
+        for (const auto& [id, pictureSet] : _pictureSets) {
+            if (SliceHeader slice; slice.read(unit, _sequence, pictureSet)) return slice;
+        }
+        return std::nullopt;
+    }
+
+    std::uint32_t largestFrameNum() const {
+        return (16u << _sequence.getLog2MaxFrameNumMinus4()) - 1;
+    }
+
+private:
+    SequenceParameterSet _sequence;
+    std::map<std::uint8_t, PictureParameterSet> _pictureSets;
+};
+
+}  // namespace
+
+std::optional<std::uint64_t> findRecovery(codecs::StartCodeScanner scanner) {
+    SliceReader slices;
+    std::optional<std::uint32_t> frames;
+    std::optional<std::uint32_t> lastFrameNum;
+    std::uint64_t passed = 0;
+    while (const auto found = scanner.next()) {
+        const codecs::ByteSpan bytes = codecs::withoutTrailingZeros(found->bytes);
+        NALU unit;
+        unit.set(bytes.data(), static_cast<unsigned int>(bytes.size()), false);
+        if (unit.getType() == NALU::SEI && !frames) frames = readRecoveryFrames(unit);
+        if (unit.getType() == NALU::IDR_SLICE) return found->offset;
+
+        const std::optional<SliceHeader> slice = slices.read(unit);
+        if (!slice) continue;
+        if (!frames) {
+            const bool isIntra = slice->getSliceType() % 5 == 2 || slice->getSliceType() % 5 == 4;
+            return isIntra ? std::optional(found->offset) : std::nullopt;
+        }
+        const std::uint32_t frameNum = slice->getFrameNum();
+        passed += (frameNum - lastFrameNum.value_or(frameNum)) & slices.largestFrameNum();
+        lastFrameNum = frameNum;
+        if (passed >= *frames && unit.getReferenceIDC() != 0) return found->offset;
+    }
+    return std::nullopt;
+}
+
+}  // namespace quarnel::vision

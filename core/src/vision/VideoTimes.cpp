@@ -1,0 +1,111 @@
+#include "core/src/vision/VideoTimes.h"
+
+#include <algorithm>
+
+namespace quarnel::vision {
+namespace {
+
+using enum codecs::DirectionEnum;
+
+constexpr std::uint64_t kClockPeriod = std::uint64_t{1} << 33;
+constexpr std::uint64_t kPacketLength = 188;
+
+}  // namespace
+
+std::optional<VideoTimes> VideoTimes::of(std::shared_ptr<codecs::ByteSource> input,
+                                         unsigned short pid) {
+    VideoTimes times;
+    times._input = std::move(input);
+    times._pid = pid;
+    times._first = kClockPeriod / 2;  // which leaves every time as it is
+    const auto first = times.find(0, FORWARD);
+    if (!first) return std::nullopt;
+    times._first = first->time;
+    times._last = times.find(codecs::kEndOfFile, REVERSE).value_or(*first).time;
+    return times;
+}
+
+std::uint64_t VideoTimes::unwrap(std::uint64_t pts) const {
+    if (pts < _first && _first - pts > kClockPeriod / 2) return pts + kClockPeriod;
+    // A picture that leads the first, with the wrap between them.
+    const bool isBeforeZero = pts < kClockPeriod && kClockPeriod - pts + _first < kReorderingReach;
+    return isBeforeZero ? 0 : pts;
+}
+
+codecs::PacketReader VideoTimes::packets(std::uint64_t from,
+                                         codecs::DirectionEnum direction) const {
+    return {_input, {codecs::mpeg2::SystemUtilities::TRANSPORT_STREAM, _pid}, from, direction};
+}
+
+auto VideoTimes::find(std::uint64_t from, codecs::DirectionEnum direction) const
+    -> std::optional<Packet> {
+    codecs::PacketReader reader = packets(from, direction);
+    return next(reader);
+}
+
+auto VideoTimes::next(codecs::PacketReader& reader) const -> std::optional<Packet> {
+    while (const codecs::mpeg2::PESPacket* packet = reader.next()) {
+        if (!packet->hasPresentationTimestamp()) continue;
+        return Packet{unwrap(packet->getPresentationTimestamp()), reader.offset()};
+    }
+    return std::nullopt;
+}
+
+auto VideoTimes::locate(std::uint64_t time, ByteRange range) -> std::optional<Packet> {
+    if (_runs.empty()) {
+        const auto found = bisect(time, range);
+        const auto after = found ? find(found->offset + kPacketLength, FORWARD) : std::nullopt;
+        const bool isWithinRun = after && found->time <= time && time < after->time &&
+                                 after->time - found->time <= kReorderingReach;
+        if (isWithinRun) return found;
+    }
+
+    const Run* best = nullptr;
+    for (const Run& run : runs()) {
+        if (run.latest < time || run.bytes.end <= range.start || run.bytes.start >= range.end) {
+            continue;
+        }
+        if (!best || std::max(run.earliest, time) < std::max(best->earliest, time)) best = &run;
+    }
+    if (!best) return std::nullopt;
+    return bisect(time,
+                  {std::max(best->bytes.start, range.start), std::min(best->bytes.end, range.end)});
+}
+
+/// A packet that is not after `time` while the next one is; failing that, the first.
+auto VideoTimes::bisect(std::uint64_t time, ByteRange range) const -> std::optional<Packet> {
+    std::optional<Packet> low = find(range.start, FORWARD);
+    std::uint64_t high = std::min(range.end, _input->size());
+    while (low && low->offset + kPacketLength < high) {
+        const std::uint64_t steps = (high - low->offset) / kPacketLength / 2;
+        const std::uint64_t middle =
+            low->offset + std::max<std::uint64_t>(steps, 1) * kPacketLength;
+        const auto found = find(middle, FORWARD);
+        if (found && found->offset < high && found->time <= time) {
+            low = found;
+        } else {
+            high = middle;
+        }
+    }
+    return low;
+}
+
+auto VideoTimes::runs() -> const std::vector<Run>& {
+    if (!_runs.empty()) return _runs;
+    std::vector<Run> runs;
+    codecs::PacketReader reader = packets(0, FORWARD);
+    while (const auto packet = next(reader)) {
+        const auto [time, offset] = *packet;
+        const bool goesOn = !runs.empty() && time + kReorderingReach >= runs.back().latest &&
+                            time <= runs.back().latest + kReorderingReach;
+        if (!goesOn) {
+            if (!runs.empty()) runs.back().bytes.end = offset;
+            runs.push_back({{offset}, time, time});
+        }
+        runs.back().earliest = std::min(runs.back().earliest, time);
+        runs.back().latest = std::max(runs.back().latest, time);
+    }
+    return _runs = std::move(runs);
+}
+
+}  // namespace quarnel::vision

@@ -1,0 +1,69 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "core/src/codecs/files/PacketReader.h"
+
+namespace quarnel::vision {
+
+constexpr unsigned int kTicksPerSecond = 90000;
+/// Reordering does not move a picture further than this from its neighbours in the file.
+constexpr std::uint64_t kReorderingReach = kTicksPerSecond;
+
+/// The bytes from `start` up to `end`.
+struct ByteRange {
+    std::uint64_t start = 0;
+    std::uint64_t end = codecs::kEndOfFile;
+};
+
+/// The times of one video stream of a transport stream, and where they lie. They are the stream's
+/// own, but go on counting where its 33-bit clock wraps.
+class VideoTimes {
+public:
+    struct Packet {
+        std::uint64_t time;
+        std::uint64_t offset;
+    };
+
+    /// Nothing when no packet has a time.
+    static std::optional<VideoTimes> of(std::shared_ptr<codecs::ByteSource> input,
+                                        unsigned short pid);
+
+    /// In file order. `last` may be the lower where recordings were joined.
+    std::uint64_t first() const { return _first; }
+    std::uint64_t last() const { return _last; }
+    std::uint64_t unwrap(std::uint64_t pts) const;
+
+    std::uint64_t fileSize() const { return _input->size(); }
+    codecs::PacketReader packets(std::uint64_t from, codecs::DirectionEnum direction) const;
+    /// The next packet with a time.
+    std::optional<Packet> find(std::uint64_t from, codecs::DirectionEnum direction) const;
+
+    /// A packet near the picture that is shown at `time`, or else soonest after it; nothing when
+    /// there is none. For a time that bisection does not find, the whole file is read, once.
+    std::optional<Packet> locate(std::uint64_t time, ByteRange range);
+
+private:
+    /// A stretch through which the times rise.
+    struct Run {
+        ByteRange bytes;
+        std::uint64_t earliest;
+        std::uint64_t latest;
+    };
+
+    VideoTimes() = default;
+    std::optional<Packet> next(codecs::PacketReader& reader) const;
+    std::optional<Packet> bisect(std::uint64_t time, ByteRange range) const;
+    const std::vector<Run>& runs();
+
+    std::shared_ptr<codecs::ByteSource> _input;
+    unsigned short _pid = 0;
+    std::uint64_t _first = 0;
+    std::uint64_t _last = 0;
+    std::vector<Run> _runs;
+};
+
+}  // namespace quarnel::vision
