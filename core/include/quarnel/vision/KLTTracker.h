@@ -1,0 +1,151 @@
+#pragma once
+
+#include <vector>
+
+#include "quarnel/Export.h"
+#include "quarnel/base/Rectangle.h"
+#include "quarnel/image/Homography.h"
+#include "quarnel/image/Image.h"
+#include "quarnel/image/Mask.h"
+#include "quarnel/image/Matrix.h"
+#include "quarnel/vision/ImagePyramid.h"
+
+namespace quarnel::vision {
+
+/// Aligns a region of a template image with a target image by inverse-compositional Lucas-Kanade
+/// steps, from coarse to fine when given pyramids. For one thread at a time.
+///
+/// Images are `GREYSCALE`, at least 6 x 6 on every level used, and are copied. Transforms map
+/// template to target positions at level 0. Outside its region the target counts as black, so
+/// leave the template's region room to move. Setters that return `bool` need `initialize` first.
+class QUARNEL_API KLTTracker {
+public:
+    enum MotionModelEnum : unsigned int { TRANSLATION = 0, RIGID = 1, SIMILARITY = 2, AFFINE = 3 };
+
+    enum ResultEnum : unsigned int {
+        SUCCESS = 0,
+        /// Not returned: a level that stops at the limit still counts as refined.
+        /// `getIterationsPerLevel` and `getRMSError` tell how well it went.
+        MAXIMUM_ITERATIONS = 1,
+        NOT_INITIALIZED = 2,
+        /// A region was refused, or the target's is smaller than the template's.
+        INVALID_ROI = 3,
+        INVALID_IMAGE = 4,
+        /// A pyramid was refused, the two differ in levels or scale, or a chosen level is missing.
+        INVALID_PYRAMID = 5,
+        /// The estimate is singular or misses the target's region.
+        INVALID_INITIAL_ESTIMATE = 6,
+        INVALID_MASK = 7,
+        ALLOCATION_FAILURE = 8,
+        /// A region leaves its image, or the template's texture does not determine the motion.
+        PROCESSING_FAILURE = 9,
+    };
+
+    /// Resets the settings, but keeps the images, the regions and the mask.
+    bool initialize(MotionModelEnum model = SIMILARITY, unsigned int maximumIterations = 10);
+
+    // ---- Inputs. A setter that fails leaves its input empty. ----
+
+    bool setTemplateImage(const Image& image);
+    bool setTargetImage(const Image& image);
+    /// Takes the levels chosen by `setPyramidLevels`.
+    bool setTemplatePyramid(const ImagePyramid& pyramid);
+    bool setTargetPyramid(const ImagePyramid& pyramid);
+    /// At least 6 x 6, or 0 x 0 for the whole image.
+    bool setTemplateROI(const Rectangle& region);
+    bool setTargetROI(const Rectangle& region);
+    /// As large as the template image or as its region; 0 x 0 for none.
+    bool setTemplateMask(const Mask& mask);
+
+    /// False where the input is empty, or a level that is asked for was not kept.
+    bool getTemplateImage(Image& image) const;
+    bool getTargetImage(Image& image) const;
+    bool getTemplatePyramid(ImagePyramid& pyramid) const;
+    bool getTargetPyramid(ImagePyramid& pyramid) const;
+    bool getTemplateROI(Rectangle& region) const;
+    bool getTargetROI(Rectangle& region) const;
+    bool getTemplateMask(Mask& mask) const;
+
+    // ---- Settings ----
+
+    /// The finest and the coarsest level to work on; -1 for no limit, with minimum <= maximum.
+    /// Stored levels outside the range are dropped.
+    bool setPyramidLevels(int minimum, int maximum);
+    void getPyramidLevels(int& minimum, int& maximum) const;
+    /// From 0 to 1: how firmly the result is held to the initial estimate.
+    bool setInitialEstimateWeight(double weight);
+    double getInitialEstimateWeight() const { return _initialEstimateWeight; }
+    /// On each level.
+    void setMaximumIterations(unsigned int iterations) { _maximumIterations = iterations; }
+    unsigned int getMaximumIterations() const { return _maximumIterations; }
+    void setMotionModel(MotionModelEnum model) { _motionModel = model; }
+    MotionModelEnum getMotionModel() const { return _motionModel; }
+    /// Limits each pixel's error to this many grey levels, up to 255; 0 for no limit.
+    void setOutlierThreshold(int greyLevels);
+    int getOutlierThreshold() const { return _outlierThreshold; }
+
+    // ---- Tracking. `result` is written only on success, and may be `initialEstimate`. ----
+
+    ResultEnum track(Homography& result, const Homography& initialEstimate);
+    /// These set the four inputs first.
+    ResultEnum track(Homography& result, const Homography& initialEstimate,
+                     const Image& templateImage, const Rectangle& templateROI,
+                     const Image& targetImage, const Rectangle& targetROI);
+    ResultEnum track(Homography& result, const Homography& initialEstimate,
+                     const ImagePyramid& templatePyramid, const Rectangle& templateROI,
+                     const ImagePyramid& targetPyramid, const Rectangle& targetROI);
+    static bool isValidInitialEstimate(const Rectangle& templateROI, const Rectangle& targetROI,
+                                       const Homography& estimate);
+
+    /// In grey levels, before the last step.
+    double getRMSError() const { return _rmsError; }
+    /// Target minus template before the last step, in grey levels / 255, masked and limited.
+    bool getResidual(Matrix<float>& residual) const;
+    /// By level; 0 for those that the last `track` did not run.
+    std::vector<unsigned int> getIterationsPerLevel() const { return _iterationsPerLevel; }
+
+private:
+    /// The template or the target.
+    struct Side {
+        std::vector<Matrix<float>> levels;  ///< Grey / 255; empty matrices where not kept.
+        Size size;                          ///< Of level 0, kept or not.
+        double scaleFactor = 0;
+        Image::OriginEnum origin = Image::TOP_LEFT;
+        Rectangle region;
+
+        bool setImage(const Image& image);
+        bool setPyramid(const ImagePyramid& pyramid, int minimumLevel, int maximumLevel);
+        bool setLevel(unsigned int level, const Image& image);
+        bool setRegion(const Rectangle& newRegion);
+        bool getImage(Image& image, unsigned int level) const;
+        bool getPyramid(ImagePyramid& pyramid) const;
+        bool getRegion(Rectangle& out) const;
+        Rectangle regionOrWhole() const;
+    };
+
+    bool hasMask() const;
+    ResultEnum validate(const Homography& initialEstimate) const;
+    ResultEnum trackLevel(Homography& estimate, unsigned int level);
+    bool prepareMaskLevel(unsigned int level);
+    unsigned int finestLevel() const;
+    unsigned int coarsestLevel() const;
+
+    bool _initialized = false;
+    int _minimumLevel = -1;
+    int _maximumLevel = -1;
+    double _initialEstimateWeight = 0;
+    int _outlierThreshold = 0;
+    unsigned int _maximumIterations = 0;
+    MotionModelEnum _motionModel = SIMILARITY;
+
+    Side _template;
+    Side _target;
+    Image _mask;
+    std::vector<Matrix<float>> _maskLevels;  ///< Each made when first needed.
+
+    double _rmsError = 0;
+    Matrix<float> _residual;
+    std::vector<unsigned int> _iterationsPerLevel;
+};
+
+}  // namespace quarnel::vision
