@@ -1,0 +1,175 @@
+#include "quarnel/protocols/http/ConnectionTask.h"
+
+#include <algorithm>
+#include <span>
+#include <utility>
+
+#include "core/src/protocols/http/ResponseReader.h"
+#include "quarnel/protocols/http/Client.h"
+
+namespace quarnel::protocols::http {
+namespace {
+
+enum StatusCode { kOk = 200, kAccepted = 202, kNotFound = 404, kServiceUnavailable = 503 };
+
+constexpr unsigned int kBodyBlockLength = 4096;
+
+bool isControlCharacter(unsigned char character) {
+    return character < ' ' || character == 0x7F;
+}
+
+/// Empty when there is nothing to ask, or when a part could smuggle in lines of its own.
+std::string composeRequest(const std::string& host, const std::string& path,
+                           const std::string& query) {
+    if (query.empty() || std::ranges::any_of(host + path + query, isControlCharacter)) return {};
+    return "GET /" + path + (path.ends_with('?') ? "" : "?") + query +
+           " HTTP/1.1\r\nHost: " + host + "\r\nConnection: keep_alive\r\n\r\n";
+}
+
+}  // namespace
+
+ConnectionTask::ConnectionTask(Client* client) : _client(client) {}
+
+ConnectionTask::~ConnectionTask() = default;
+
+bool ConnectionTask::initialize(Request* request, unsigned int connectionTimeout) {
+    disconnect();
+    _valid = _reconnectAllowed = false;
+    _aborted = _finished = false;
+    _headers.clear();
+    _request = request;
+    if (!request) return false;
+
+    _host = request->getHost();
+    _port = request->getPort();
+    _connectionTimeout = connectionTimeout;
+    _requestText = composeRequest(_host, request->getPath(), request->getQuery());
+    const Error error = _requestText.empty() ? Request::EMPTY_REQUEST : connect(connectionTimeout);
+    _valid = error == Request::NONE;
+    if (!_valid) {
+        disconnect();
+        request->setError(error);
+    }
+    return _valid;
+}
+
+ConnectionTask::Error ConnectionTask::connect(unsigned int timeout) {
+    {
+        const std::lock_guard lock(_socketMutex);
+        if (_aborted || _socket.isValid()) return Request::INVALID_STATE;
+        if (!_socket.create(Socket::TYPE_TCP)) return Request::TCP_SOCKET_CREATE_FAILURE;
+    }
+    _socket.setBlocking(timeout == 0);
+    if (!_socket.connect(_host, _port)) return Request::SOCKET_CONNECT_FAILURE;
+    return timeout == 0 ? Request::NONE : awaitConnection(timeout);
+}
+
+ConnectionTask::Error ConnectionTask::awaitConnection(unsigned int timeout) {
+    if (_socket.select(Socket::SELECT_WRITE, timeout) != Socket::SELECT_STATUS_READY) {
+        return Request::SOCKET_WRITE_TIMEOUT;
+    }
+    int number = 0;
+    if (!_socket.getErrorNumber(number)) return Request::SOCKET_GET_OPTION_FAILURE;
+    if (number != 0) {
+        _request->setErrorNumber(number);
+        return Request::SOCKET_ERROR_NUMBER;
+    }
+    _socket.setBlocking(true);
+    return Request::NONE;
+}
+
+/// A task that is run again after a complete response asks again.
+ConnectionTask::Error ConnectionTask::reconnect() {
+    return std::exchange(_reconnectAllowed, false) ? connect(0) : Request::INVALID_STATE;
+}
+
+void ConnectionTask::disconnect() {
+    const std::lock_guard lock(_socketMutex);
+    _socket.close();
+}
+
+void ConnectionTask::run() {
+    if (_valid) {
+        _request->_heldByTask = true;
+        exchange();
+    }
+    if (_client) _client->taskFinished(this);
+    // Each of these lets another thread delete the object that it is written to.
+    if (_valid) _request->_heldByTask = false;
+    _finished = true;
+}
+
+void ConnectionTask::exchange() {
+    Buffer body(kBodyBlockLength);
+    const Error error = _aborted ? Request::INVALID_STATE : download(body);
+    disconnect();
+    if (_aborted) {
+        _request->setError(Request::INVALID_STATE);
+        _request->setStatus(Request::ABORTED);
+    } else if (error != Request::NONE) {
+        _request->setError(error);
+        _request->setStatus(Request::ERROR_OCCURRED);
+        _request->reportFailure();
+        _request->finished();
+    } else {
+        _reconnectAllowed = true;
+        _request->setStatus(Request::SUCCEEDED);
+        _request->responseReceived(body, _headers);
+        if (!_request->_finished) _request->finished();
+    }
+}
+
+ConnectionTask::Error ConnectionTask::download(Buffer& body) {
+    _request->setStatus(Request::DOWNLOADING);
+    _headers.clear();
+    if (const Error error = sendRequest(); error != Request::NONE) return error;
+
+    ResponseReader reader(_socket, _dataTimeout, _aborted);
+    int code = 0;
+    if (!reader.readStatusLine(code)) return reader.error();
+    if (code != kOk && code != kAccepted) {
+        _request->setErrorNumber(code);
+        if (code == kNotFound || code == kServiceUnavailable) return Request::RESPONSE_ERROR_CODE;
+        _request->setError(Request::RESPONSE_ERROR_CODE);  // the body may say more
+    }
+    const bool complete =
+        reader.readResponseHeader(_headers) && reader.readResponseBody(body, _headers);
+    return complete ? Request::NONE : reader.error();
+}
+
+ConnectionTask::Error ConnectionTask::sendRequest() {
+    if (!_socket.isValid()) {
+        if (const Error error = reconnect(); error != Request::NONE) return error;
+    }
+    std::span unsent(reinterpret_cast<const unsigned char*>(_requestText.data()),
+                     _requestText.size());
+    while (!unsent.empty()) {
+        if (_socket.select(Socket::SELECT_WRITE, _dataTimeout) != Socket::SELECT_STATUS_READY) {
+            return Request::SOCKET_WRITE_TIMEOUT;
+        }
+        const int count = _socket.send(unsent.data(), unsent.size());
+        if (count <= 0) return Request::SOCKET_WRITE_FAILURE;
+        unsent = unsent.subspan(count);
+    }
+    return Request::NONE;
+}
+
+bool ConnectionTask::abort() {
+    const std::lock_guard lock(_socketMutex);
+    _aborted = true;
+    // This wakes the exchange, which closes the socket on its own thread.
+    if (_socket.isValid()) _socket.shutdown();
+    return true;
+}
+
+bool ConnectionTask::isConnected() const {
+    const std::lock_guard lock(_socketMutex);
+    return _valid && !_aborted && _socket.isValid();
+}
+
+bool ConnectionTask::isConnectionCloseRequested() const {
+    const auto field = _headers.find("connection");
+    return field != _headers.end() && field->second == "close";
+}
+
+}  // namespace quarnel::protocols::http
