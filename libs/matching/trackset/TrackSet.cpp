@@ -1,0 +1,146 @@
+// The operations that change a track set, and its look-ups.
+
+#include "libs/matching/trackset/TrackSet.h"
+
+#include <algorithm>
+
+#include "libs/checks/Check.h"
+
+namespace Tessel {
+
+namespace {
+
+// Counts may come from a file, so they can stand anywhere in their range.
+void addSaturating(std::int32_t& count, std::int64_t change) {
+    count = std::clamp<std::int64_t>(count + change, INT32_MIN, INT32_MAX);
+}
+
+}  // namespace
+
+void TrackSet::clear() {
+    const std::scoped_lock lock(mutex_);
+    frames_.clear();
+    mapHandleToId_.clear();
+    activeSet_.clear();
+    nextHandle_ = kHandleBit;
+    nextId_ = 0;
+    numFramesAdded_ = 0;
+}
+
+std::uint32_t TrackSet::newHandle() {
+    const std::scoped_lock lock(mutex_);
+    return nextHandle_++;
+}
+
+bool TrackSet::push(std::int32_t frmIdx, std::vector<TrackPoint> points) {
+    const std::scoped_lock lock(mutex_);
+    if (!QUARNEL_CHECK_AS(frames_.empty() || frmIdx >= frames_.back().index,
+                          "frmIdx_.empty() || frmIdx >= maxFrmIdx_")) {
+        return false;
+    }
+    // Reported before anything changes, since the hook may throw.
+    for (const TrackPoint& point : points) {
+        const std::uint32_t id = canonicalId(point.id);
+        QUARNEL_CHECK_AS(id == kNoId || inActiveSet(id),
+                         "inActiveSet(uid) && \"Attempt to push to previously deleted track\"");
+    }
+
+    for (TrackPoint& point : points) point.id = extendOrStartTrack(point.id, frmIdx);
+    if (frames_.empty() || frmIdx > frames_.back().index) {
+        frames_.push_back({frmIdx, {}});
+        addSaturating(numFramesAdded_, 1);
+    }
+    std::vector<TrackPoint>& list = frames_.back().points;
+    list.insert(list.end(), points.begin(), points.end());
+    std::ranges::sort(list, {}, &TrackPoint::id);
+    return true;
+}
+
+std::uint32_t TrackSet::extendOrStartTrack(std::uint32_t uid, std::int32_t frmIdx) {
+    const std::uint32_t id = canonicalId(uid);
+    if (id == kNoId) {
+        mapHandleToId_[uid] = nextId_;
+        activeSet_[nextId_] = {{frmIdx, frmIdx, 1}, uid};
+        return nextId_++;
+    }
+    TrackInfo& info = activeSet_[id].info;
+    info.last = frmIdx;
+    addSaturating(info.length, 1);
+    return id;
+}
+
+void TrackSet::deleteTrack(std::uint32_t uid) {
+    const std::scoped_lock lock(mutex_);
+    eraseTrack(uid);
+}
+
+void TrackSet::eraseTrack(std::uint32_t uid) {
+    const std::uint32_t id = canonicalId(uid);
+    QUARNEL_CHECK_AS(id != kNoId, "id != kNoId && \"Attempt to delete non-existent track\"");
+    const auto track = activeSet_.find(id);
+    if (QUARNEL_CHECK_AS(
+            track != activeSet_.end(),
+            "it != activeSet_.end() && \"Attempt to delete previously deleted track\"")) {
+        mapHandleToId_.erase(track->second.handle);
+        activeSet_.erase(track);
+    }
+    mapHandleToId_.erase(uid);
+}
+
+void TrackSet::deleteShortTracks(std::int32_t minLength) {
+    const std::scoped_lock lock(mutex_);
+    std::vector<std::uint32_t> tooShort;
+    for (const auto& [id, track] : activeSet_) {
+        if (track.info.length < minLength) tooShort.push_back(id);
+    }
+    for (const std::uint32_t id : tooShort) eraseTrack(id);
+}
+
+void TrackSet::purgeBefore(std::int32_t frmIdx) {
+    const std::scoped_lock lock(mutex_);
+    std::vector<std::uint32_t> ended;
+    for (auto& [id, track] : activeSet_) {
+        TrackInfo& info = track.info;
+        if (info.last < frmIdx) {
+            ended.push_back(id);
+        } else if (info.first < frmIdx) {
+            addSaturating(info.length, std::int64_t{info.first} - frmIdx);
+            info.first = frmIdx;
+        }
+    }
+    for (const std::uint32_t id : ended) eraseTrack(id);
+    frames_.erase(frames_.begin(), firstFrameFrom(frmIdx));
+}
+
+std::uint32_t TrackSet::canonicalId(std::uint32_t uid) const {
+    if (!(uid & kHandleBit)) return uid;
+    const auto entry = mapHandleToId_.find(uid);
+    return entry == mapHandleToId_.end() ? kNoId : entry->second;
+}
+
+TrackInfo TrackSet::trackInfo(std::uint32_t uid) const {
+    const std::uint32_t id = canonicalId(uid);
+    QUARNEL_CHECK_AS(id != kNoId, "id != kNoId && \"Attempt to access invalid track\"");
+    const auto track = activeSet_.find(id);
+    if (!QUARNEL_CHECK_AS(track != activeSet_.end(),
+                          "it != activeSet_.end() && \"Attempt to access deleted track\"")) {
+        return {.first = 0, .last = -1, .length = 0};
+    }
+    return track->second.info;
+}
+
+TrackSet::FrameIterator TrackSet::firstFrameFrom(std::int32_t frmIdx) const {
+    return std::ranges::lower_bound(frames_, frmIdx, {}, &Frame::index);
+}
+
+const TrackSet::Frame* TrackSet::findFrame(std::int32_t frmIdx) const {
+    const auto frame = firstFrameFrom(frmIdx);
+    return frame != frames_.end() && frame->index == frmIdx ? &*frame : nullptr;
+}
+
+const TrackPoint* TrackSet::findPoint(const Frame& frame, std::uint32_t id) {
+    const auto point = std::ranges::lower_bound(frame.points, id, {}, &TrackPoint::id);
+    return point != frame.points.end() && point->id == id ? &*point : nullptr;
+}
+
+}  // namespace Tessel
