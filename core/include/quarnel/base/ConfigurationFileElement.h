@@ -30,6 +30,8 @@ public:
     bool setValue(const std::string& value);
 
     std::list<ConfigurationFileElement> getElements() const { return _elements; }
+    /// The same without a copy, for walking a whole tree.
+    const std::list<ConfigurationFileElement>& getChildren() const { return _elements; }
     /// False when the element has a value.
     bool addElement(const ConfigurationFileElement& child);
 
