@@ -12,18 +12,27 @@ namespace {
 constexpr char kClassName[] = "MapRequest";
 constexpr char kBlankExtension[] = ".blank";
 
+/// The decoder fills in what a cut-off JPEG lacks, and the cache would keep that for good. A whole
+/// file has its end marker after its last scan.
+bool isWholeJPEG(const Buffer& data) {
+    std::string file;
+    data.peek(file, data.getLength());
+    return file.find("\xFF\xD9", file.rfind("\xFF\xDA")) != std::string::npos;
+}
+
 bool readFormat(Image& image, Buffer& data, MapClient::ImageFormatEnum format) {
-    const auto check = [](bool decoded, const std::string& name) {
-        if (!decoded) {
-            Logger::log(kClassName, "readImage",
-                        "Failed to read " + name + " image data from the buffer");
-        }
+    const auto check = [](bool decoded, const char* message) {
+        if (!decoded) Logger::log(kClassName, "readImage", message);
         return decoded;
     };
     switch (format) {
-        case MapClient::JPEG: return check(image.readJPEG(data, data.getLength()), "JPEG");
-        case MapClient::GIF: return check(maps::readGIF(image, data), "GIF");
-        default: return check(image.readPNG(data), "PNG");
+        case MapClient::JPEG:
+            return check(isWholeJPEG(data) && image.readJPEG(data, data.getLength()),
+                         "Failed to read JPEG image data from the buffer");
+        case MapClient::GIF:
+            return check(maps::readGIF(image, data),
+                         "Failed to read GIF image data from the buffer");
+        default: return check(image.readPNG(data), "Failed to read PNG image data from the buffer");
     }
 }
 

@@ -134,6 +134,10 @@ TEST_F(Maps, RemembersBlankTilesButNotFailures) {
         server.setScript(serving(file));
         EXPECT_EQ(client.getMapTile(&image, kTile), MapClient::FAILURE);
     }
+    client.setFormat(MapClient::JPEG);
+    const std::string whole = pictureFile(MapClient::JPEG);
+    server.setScript(serving(whole.substr(0, whole.size() / 2), "image/jpeg"));
+    EXPECT_EQ(client.getMapTile(&image, kTile), MapClient::FAILURE);
     EXPECT_TRUE(cacheFiles().empty());
 
     server.setScript(serving(pictureFile(MapClient::PNG, 308)));  // 96%
