@@ -49,7 +49,9 @@ bool readAttribute(const Element& element, std::string_view name, Field& field) 
 }
 
 template <class T>
-concept Record = requires(T record, const Element& element) { record.initialize(element); };
+concept Record = requires(T record, const Element& element) {
+    record.initialize(element);
+};
 
 /// Fills a record, appends to a list of records, or takes the text.
 template <class Field>

@@ -46,7 +46,8 @@ bool WMSCapabilities::initialize(const unsigned char* data, unsigned int length)
     readAttribute(root, UPDATE_SEQUENCE_ATTRIBUTE, _updateSequence);
     for (const Element& section : root.getChildren()) {
         if (section.getName() == SERVICE_ELEMENT && !readServiceElement(section)) return false;
-        if (section.getName() == CAPABILITY_ELEMENT && !readCapabilityElement(section)) return false;
+        if (section.getName() == CAPABILITY_ELEMENT && !readCapabilityElement(section))
+            return false;
     }
     return _initialized = true;
 } catch (const std::bad_alloc&) {

@@ -25,8 +25,8 @@ TEST_F(Geometry, TilesLieWherePROJPutsThem) {
     for (unsigned int level = 1; level <= TileTag::MAXIMUM_LEVEL; ++level) {
         const int half = 1 << (level - 1);
         const auto any = [&] { return static_cast<int>(random.below(2 * half)) - half; };
-        for (const auto& [row, column] : {std::pair(half - 1, -half), {-half, half - 1},
-                                          {any(), any()}, {any(), any()}}) {
+        for (const auto& [row, column] :
+             {std::pair(half - 1, -half), {-half, half - 1}, {any(), any()}, {any(), any()}}) {
             tiles.emplace_back(row, column, level);
             for (const double step : {0.0, 0.5, 1.0}) {
                 corners << (column + step) / half << ' ' << (row + step) / half << '\n';
@@ -114,9 +114,12 @@ TEST_F(Geometry, FitsAMapToTheLargestImage) {
 
 TEST_F(Geometry, NamesReferenceSystems) {
     const std::tuple<DatumEnum, long, char, std::string> cases[] = {
-        {WGS72, 1, 'N', "EPSG:4322"},       {OSGB36, 1, 'N', "EPSG:4277"},
-        {WGS84_UTM, 7, 'S', "EPSG:32707"},  {WGS84_UTM, 61, 'N', ""},
-        {NAD83_UTM, 10, 'N', "EPSG:26910"}, {NAD83_UTM, 1, 'N', ""},
+        {WGS72, 1, 'N', "EPSG:4322"},
+        {OSGB36, 1, 'N', "EPSG:4277"},
+        {WGS84_UTM, 7, 'S', "EPSG:32707"},
+        {WGS84_UTM, 61, 'N', ""},
+        {NAD83_UTM, 10, 'N', "EPSG:26910"},
+        {NAD83_UTM, 1, 'N', ""},
         {NAD83_UTM, 10, 'S', ""}};
     std::string code;
     for (const auto& [datum, zone, hemisphere, expected] : cases) {

@@ -118,7 +118,8 @@ TEST_F(Maps, FetchesATileCutsItAndKeepsIt) {
     EXPECT_TRUE(contentsOf(cached) == contentsOf(image));
     EXPECT_EQ(client.getMapTile(&cached, kTile, true), MapClient::FAILURE);
     EXPECT_EQ(server.requests().size(), 1u);
-    EXPECT_THAT(heard.calls(), ElementsAre(Call(0, MapClient::SUCCESS), Call(0, MapClient::SUCCESS)));
+    EXPECT_THAT(heard.calls(),
+                ElementsAre(Call(0, MapClient::SUCCESS), Call(0, MapClient::SUCCESS)));
 
     client.setWorkOffline(false);
     for (int round = 0; round < 2; ++round) {
@@ -301,7 +302,8 @@ TEST_F(Maps, AbortingSilencesTheRequestsUntilInitializedAgain) {
     start(client);
     client.requestMapTile(&image, kTile);
     ASSERT_TRUE(heard.await(2));
-    EXPECT_THAT(heard.calls(), ElementsAre(Call(0, MapClient::FAILURE), Call(0, MapClient::SUCCESS)));
+    EXPECT_THAT(heard.calls(),
+                ElementsAre(Call(0, MapClient::FAILURE), Call(0, MapClient::SUCCESS)));
 }
 
 TEST_F(Maps, MayBeAbortedOrDestroyedInMidFlight) {

@@ -19,8 +19,8 @@ class QUARNEL_API WMSCapabilities {
 public:
     WMSCapabilities();
 
-    /// Parses a document, opening nothing that it names. False if it is not one of capabilities, or a
-    /// section lacks a required part; what was read until then stays.
+    /// Parses a document, opening nothing that it names. False if it is not one of capabilities, or
+    /// a section lacks a required part; what was read until then stays.
     bool initialize(const unsigned char* data, unsigned int length);
     bool isInitialized() const { return _initialized; }
     void reset();

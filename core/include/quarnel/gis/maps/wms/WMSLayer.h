@@ -36,13 +36,17 @@ public:
     /// Of WMS 1.1.1, where one entry may hold several codes.
     const std::vector<std::string>& getSRSList() const { return _srsList; }
     /// North-west and south-east; a corner that was not given is unset.
-    const std::pair<GeoCoordinate, GeoCoordinate>& getGeoBoundingBox() const { return _geoBoundingBox; }
+    const std::pair<GeoCoordinate, GeoCoordinate>& getGeoBoundingBox() const {
+        return _geoBoundingBox;
+    }
     const std::vector<WMSBoundingBox>& getBoundingBoxes() const { return _boundingBoxes; }
     const std::vector<WMSDimension>& getDimensions() const { return _dimensions; }
     const WMSAttribution& getAttribution() const { return _attribution; }
     const std::vector<WMSURL>& getAuthorityURLs() const { return _authorityURLs; }
     /// By authority.
-    const std::map<std::string, std::vector<std::string>>& getIdentifiers() const { return _identifiers; }
+    const std::map<std::string, std::vector<std::string>>& getIdentifiers() const {
+        return _identifiers;
+    }
     const std::vector<WMSURL>& getMetadataURLs() const { return _metadataURLs; }
     const std::vector<WMSURL>& getDataURLs() const { return _dataURLs; }
     const std::vector<WMSURL>& getFeatureListURLs() const { return _featureListURLs; }

@@ -91,7 +91,8 @@ TEST_F(Capabilities, ReadsALayerAsItIsWritten) {
 TEST_F(Capabilities, ReadsTheRecordsOfALayer) {
     ASSERT_TRUE(read(document(capability(kRequests + "<Exception/>" + kLayer))));
     const WMSLayer& layer = service.getLayers().at(0);
-    const WMSBoundingBox &box = layer.getBoundingBoxes().at(0), &old = layer.getBoundingBoxes().at(1);
+    const WMSBoundingBox &box = layer.getBoundingBoxes().at(0),
+                         &old = layer.getBoundingBoxes().at(1);
     EXPECT_THAT((std::vector{box.getMinX(), box.getMinY(), box.getMaxX(), box.getMaxY(),
                              box.getResX(), box.getResY()}),
                 ElementsAre(1000, 2, 3.5, 0, 5, 6));
@@ -108,7 +109,8 @@ TEST_F(Capabilities, ReadsTheRecordsOfALayer) {
     EXPECT_EQ(std::tuple(logo.getWidth(), logo.getHeight(), logo.getFormat(),
                          logo.getOnlineResource().getHRef(), logo.getOnlineResource().getType()),
               std::tuple(0u, 4u, "f", "logo", "other"));
-    EXPECT_EQ(layer.getAttribution().getOnlineResource().getXLink(), "http://www.w3.org/1999/xlink");
+    EXPECT_EQ(layer.getAttribution().getOnlineResource().getXLink(),
+              "http://www.w3.org/1999/xlink");
     EXPECT_EQ(layer.getAuthorityURLs().at(0).getName(), "who");
     EXPECT_EQ(layer.getMetadataURLs().at(0).getType(), "kind");
     EXPECT_EQ(layer.getDataURLs().size(), 2u);
@@ -133,9 +135,10 @@ TEST_F(Capabilities, NeedsTheRequiredParts) {
     }
     EXPECT_EQ(service.getName() + service.getFees(), "n");
 
-    ASSERT_TRUE(read(document("<Service><Name>n</Name><Title>t</Title><OnlineResource/><LayerLimit>"
-                              "-1</LayerLimit><MaxWidth>x</MaxWidth><MaxHeight>5</MaxHeight>"
-                              "</Service>")));
+    ASSERT_TRUE(
+        read(document("<Service><Name>n</Name><Title>t</Title><OnlineResource/><LayerLimit>"
+                      "-1</LayerLimit><MaxWidth>x</MaxWidth><MaxHeight>5</MaxHeight>"
+                      "</Service>")));
     EXPECT_EQ(std::tuple(service.getVersion(), service.getUpdateSequence(), service.getLayerLimit(),
                          service.getMaximumWidth(), service.getMaximumHeight()),
               std::tuple("", "7", UINT_MAX, 0u, 5u));
@@ -174,9 +177,9 @@ TEST_F(Capabilities, OpensNothingAndExpandsNothingWithoutBound) {
         const std::string inner = "&e" + std::to_string(level - 1) + ";";
         laughs += "<!ENTITY e" + std::to_string(level) + " '" + inner + inner + "'>";
     }
-    for (const std::string& type : {"[<!ENTITY e SYSTEM 'file://" + folder / "secret" + "'>]",
-                                    "SYSTEM 'file://" + folder / "types.dtd" + "'",
-                                    "[" + laughs + "<!ENTITY e '&e40;'>]"}) {
+    for (const std::string& type :
+         {"[<!ENTITY e SYSTEM 'file://" + folder / "secret" + "'>]",
+          "SYSTEM 'file://" + folder / "types.dtd" + "'", "[" + laughs + "<!ENTITY e '&e40;'>]"}) {
         read("<!DOCTYPE WMS_Capabilities " + type + ">" + body);
         EXPECT_LE(service.getTitle().size(), 1u) << type;
     }

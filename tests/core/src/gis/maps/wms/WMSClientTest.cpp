@@ -99,7 +99,8 @@ TEST_P(MapServer, MapsAndTilesShowTheRightGround) {
     for (const char* system : {"CRS:84", "EPSG:4269", ""}) {
         if (version == "1.1.1" && *system == 'C') continue;
         client.setReferenceSystem(system);
-        ASSERT_EQ(client.getMap(&image, rotation, resolution, bounds), MapClient::SUCCESS) << system;
+        ASSERT_EQ(client.getMap(&image, rotation, resolution, bounds), MapClient::SUCCESS)
+            << system;
         expectGroundAt(0, 0, bounds.first);
         expectGroundAt(0.999, 0.999, bounds.second);
     }
