@@ -4,8 +4,8 @@
 
 #include "capture/data/DataManager.h"
 #include "capture/formats/xcp/XcpCalibration.h"
-#include "capture/subject/geometry/Rotations.h"
 #include "libs/diagnostics/Log.h"
+#include "libs/numerics/rotations/Rotations.h"
 
 namespace Fenra {
 namespace {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "capture/subject/SubjectParametrised.h"
-#include "capture/subject/geometry/Rotations.h"
+#include "libs/numerics/rotations/Rotations.h"
 
 /// A rigid body is a subject with one free root, no moving joint below it, and markers that are
 /// either gathered in one `ERigidBody` target or carried by single-marker targets on the root.

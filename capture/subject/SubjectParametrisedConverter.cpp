@@ -1,7 +1,7 @@
 #include "capture/subject/SubjectParametrisedConverter.h"
 
-#include "capture/subject/geometry/Rotations.h"
 #include "libs/diagnostics/Log.h"
+#include "libs/numerics/rotations/Rotations.h"
 
 namespace CorePandrelTypesUtils {
 namespace {

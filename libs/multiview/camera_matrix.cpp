@@ -7,16 +7,10 @@
 
 namespace {
 
-/// The homogeneous centre by minors, which keep their precision far from the origin.
-tnl_vector_4 centre_of(const tmv_camera& P) {
-    const auto minor = [&](int a, int b, int c) { return P.col(a).cross(P.col(b)).dot(P.col(c)); };
-    return {minor(1, 2, 3), -minor(0, 2, 3), minor(0, 1, 3), -minor(0, 1, 2)};
-}
-
 /// True when the second camera's image of the first centre is lost in cancellation.
 bool share_centre(const tmv_camera& P1, const tmv_camera& P2) {
     constexpr double kRoundingNoise = 1e-12;
-    const tnl_vector_4 centre = centre_of(P1);
+    const tnl_vector_4 centre = tmv_P_centre(P1);
     return (P2 * centre).norm() <= kRoundingNoise * (P2.cwiseAbs() * centre.cwiseAbs()).norm();
 }
 
@@ -39,6 +33,13 @@ tmv_camera camera_matrix_compose(const tnl_matrix_3x3& M, const tnl_vector_3& t)
     tmv_camera P;
     P << M, t;
     return P;
+}
+
+tnl_vector_4 tmv_P_centre(const tmv_camera& P) {
+    // Minors keep their precision far from the origin, where a null vector would not.
+    const auto minor = [&](int a, int b, int c) { return P.col(a).cross(P.col(b)).dot(P.col(c)); };
+    return tnl_vector_4(-minor(1, 2, 3), minor(0, 2, 3), -minor(0, 1, 3), minor(0, 1, 2))
+        .normalized();
 }
 
 double camera_reprojection_distance2(const tmv_camera& P, const tnl_vector_4& X,

@@ -16,6 +16,10 @@ void camera_matrix_split(const tmv_camera& P, tnl_matrix_3x3& M, tnl_vector_3& t
 camera_matrix_parts camera_matrix_split_packed(const tmv_camera& P);
 tmv_camera camera_matrix_compose(const tnl_matrix_3x3& M, const tnl_vector_3& t);
 
+/// The homogeneous centre, of unit length, whose last coordinate has the sign of det M; zero for a
+/// matrix of rank below 3.
+tnl_vector_4 tmv_P_centre(const tmv_camera& P);
+
 /// The squared image distance between the projection of `X` and the observation `x`.
 double camera_reprojection_distance2(const tmv_camera& P, const tnl_vector_4& X,
                                      const tnl_vector_3& x);

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <array>
 
+#include "libs/multiview/tmv_projective.h"
 #include "libs/numerics/tnl_svd.h"
 
 namespace {
@@ -13,9 +14,7 @@ constexpr double kBehindPenalty = 100.0;
 }  // namespace
 
 double tmv_point_depth(const tmv_camera& P, const tnl_vector_4& X) {
-    const tnl_matrix_3x3 M = P.leftCols<3>();
-    const double orientation = M.determinant() >= 0 ? 1.0 : -1.0;
-    return orientation * P.row(2).dot(X) / (M.row(2).norm() * X.w());
+    return camera_point_depth(camera_depth_info(P), X);
 }
 
 bool tmv_point_behind_camera(const tmv_camera& P, const tnl_vector_4& X) {

@@ -39,3 +39,12 @@ inline tnl_vector_2 tmv_project(const tnl_matrix_3x4& P, const tnl_vector_3& X) 
 std::vector<tnl_vector_3> tmv_transform_points(const tnl_matrix_3x3& H,
                                                tmv_homogeneous_points points);
 std::vector<tnl_vector_3> tmv_transform_points(const tnl_matrix_3x3& H, tmv_points_2d points);
+
+/// The centroid of points, and their RMS distance from it: zero when they coincide but for
+/// rounding, and not a number when there are none.
+struct tmv_spread {
+    tnl_vector_2 centroid;
+    double radius;
+};
+tmv_spread tmv_spread_of(tmv_points_2d points);
+tmv_spread tmv_spread_of(tmv_homogeneous_points points);

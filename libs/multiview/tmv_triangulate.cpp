@@ -10,14 +10,6 @@
 
 namespace {
 
-/// The two planes, at unit length, that meet in the ray through `x`.
-tnl_matrix_fixed<2, 4> ray_planes(const tmv_camera& P, const tnl_vector_3& x) {
-    tnl_matrix_fixed<2, 4> planes = x.z() * P.topRows<2>() - x.head<2>() * P.row(2);
-    planes.row(0).normalize();
-    planes.row(1).normalize();
-    return planes;
-}
-
 void triangulate_pair(tnl_vector_4& X, tmv_cameras cameras, tmv_observations observations, int i,
                       int j) {
     tmv_triangulate_two_view_optimal(X, cameras[i], cameras[j], observations[i], observations[j]);
@@ -34,10 +26,17 @@ bool search_pairs(tnl_vector_4& X, tmv_cameras cameras, tmv_observations observa
 
 }  // namespace
 
+tnl_matrix_fixed<2, 4> tmv_ray_planes(const tmv_camera& P, const tnl_vector_3& x) {
+    tnl_matrix_fixed<2, 4> planes = x.z() * P.topRows<2>() - x.head<2>() * P.row(2);
+    planes.row(0).normalize();
+    planes.row(1).normalize();
+    return planes;
+}
+
 void tmv_triangulate_linear(tnl_vector_4& X, tmv_cameras cameras, tmv_observations observations) {
     tnl_matrix_4x4 normal = tnl_matrix_4x4::Zero();
     for (int i = 0; i < tmv_view_count(cameras, observations); ++i) {
-        const auto planes = ray_planes(cameras[i], observations[i]);
+        const auto planes = tmv_ray_planes(cameras[i], observations[i]);
         normal += planes.transpose() * planes;
     }
     X << tnl_solve_3x3(normal.topLeftCorner<3, 3>(), -normal.col(3).head<3>()), 1;
@@ -53,14 +52,14 @@ void tmv_triangulate_linear_svd(tnl_vector_4& X, tmv_cameras cameras,
     const int n = tmv_view_count(cameras, observations);
     tnl_matrix planes(2 * n, 4);
     for (int i = 0; i < n; ++i)
-        planes.middleRows<2>(2 * i) = ray_planes(cameras[i], observations[i]);
+        planes.middleRows<2>(2 * i) = tmv_ray_planes(cameras[i], observations[i]);
     X = tnl_svd<double>(planes).nullvector();
 }
 
 void tmv_triangulate_two_view_svd(tnl_vector_4& X, const tmv_camera& P1, const tmv_camera& P2,
                                   const tnl_vector_3& x1, const tnl_vector_3& x2) {
     tnl_matrix_4x4 planes;
-    planes << ray_planes(P1, x1), ray_planes(P2, x2);
+    planes << tmv_ray_planes(P1, x1), tmv_ray_planes(P2, x2);
     X = tnl_svd_fixed<double, 4>(planes, false, true).nullvector();
 }
 

@@ -6,6 +6,9 @@
 // A point from its observations. Its last coordinate is 1 unless said otherwise. Parallel rays give
 // non-finite coordinates; whatever decomposes a non-finite matrix throws tnl_exception.
 
+/// A view's linear equations: two planes, at unit length, that meet in the ray through `x`.
+tnl_matrix_fixed<2, 4> tmv_ray_planes(const tmv_camera& P, const tnl_vector_3& x);
+
 /// The least-squares solution of the linear equations.
 void tmv_triangulate_linear(tnl_vector_4& X, tmv_cameras cameras, tmv_observations observations);
 void tmv_triangulate_two_view_linear(tnl_vector_4& X, const tmv_camera& P1, const tmv_camera& P2,

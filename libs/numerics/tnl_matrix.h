@@ -1,6 +1,7 @@
 #pragma once
 
 #include <Eigen/Core>
+#include <limits>
 
 #include "libs/numerics/tnl_exception.h"
 
@@ -27,6 +28,12 @@ using tnl_vector_4 = Eigen::Vector4d;
 using tnl_vector_view = Eigen::Ref<tnl_vector>;
 using tnl_const_vector_view = const Eigen::Ref<const tnl_vector>&;
 using tnl_const_matrix_view = const Eigen::Ref<const tnl_matrix>&;
+
+/// The fixed-size matrix or vector that stands for "no result".
+template <class Matrix>
+Matrix tnl_not_a_number() {
+    return Matrix::Constant(std::numeric_limits<double>::quiet_NaN());
+}
 
 /// The matrix that multiplies like `v` crossed with its operand.
 inline tnl_matrix_3x3 tnl_cross_matrix(const tnl_vector_3& v) {

@@ -124,14 +124,15 @@ void tnl_svd<T>::solve(const T* y, T* x) const {
 
 template <class T, int N, int Cols>
 tnl_svd_fixed<T, N, Cols>::tnl_svd_fixed(const matrix& M, bool want_u, bool want_v, T tolerance) {
-    Eigen::Matrix<T, N, N> A = M;
+    Eigen::Matrix<T, N, Cols> A = M;
     Eigen::Matrix<T, N, N> U;
-    matrix V;
-    std::array<T, 5 * N> work;
+    right_matrix V;
+    std::array<T, 5 * std::max(N, Cols)> work;
     int info = kNotFinite;
     if (M.allFinite()) {
-        tnl_lapack<T>::gesvd(want_u ? 'S' : 'N', want_v ? 'S' : 'N', N, N, A.data(), N, _W.data(),
-                             U.data(), N, V.data(), N, work.data(), work.size(), &info);
+        tnl_lapack<T>::gesvd(want_u ? 'A' : 'N', want_v ? 'A' : 'N', N, Cols, A.data(), N,
+                             _W.data(), U.data(), N, V.data(), Cols, work.data(), work.size(),
+                             &info);
     }
     _valid = info == 0;
     if (_valid) {
@@ -139,23 +140,23 @@ tnl_svd_fixed<T, N, Cols>::tnl_svd_fixed(const matrix& M, bool want_u, bool want
         if (want_v) _V.emplace(V);
     } else {
         std::cerr << "tnl/tnl_svd_fixed: suspicious return value (" << info << ") from SVDC\n"
-                  << "tnl/tnl_svd_fixed: M is " << N << 'x' << N << std::endl;
+                  << "tnl/tnl_svd_fixed: M is " << N << 'x' << Cols << std::endl;
         print_matrix(std::cerr, M);
     }
 
-    const truncation kept = zero_small_values({_W.data(), N}, tolerance, _valid);
+    const truncation kept = zero_small_values({_W.data(), std::min(N, Cols)}, tolerance, _valid);
     _last_tolerance = kept.threshold;
     _rank = kept.rank;
 }
 
 template <class T, int N, int Cols>
-auto tnl_svd_fixed<T, N, Cols>::U() const -> const matrix& {
+auto tnl_svd_fixed<T, N, Cols>::U() const -> const left_matrix& {
     tnl_require(_U.has_value());
     return *_U;
 }
 
 template <class T, int N, int Cols>
-auto tnl_svd_fixed<T, N, Cols>::V() const -> const matrix& {
+auto tnl_svd_fixed<T, N, Cols>::V() const -> const right_matrix& {
     tnl_require(_V.has_value());
     return *_V;
 }
@@ -164,3 +165,7 @@ template class tnl_svd<double>;
 template class tnl_svd_fixed<double, 2>;
 template class tnl_svd_fixed<double, 3>;
 template class tnl_svd_fixed<double, 4>;
+template class tnl_svd_fixed<double, 9>;
+template class tnl_svd_fixed<double, 2, 3>;
+template class tnl_svd_fixed<double, 1, 4>;
+template class tnl_svd_fixed<double, 3, 4>;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <limits>
 #include <optional>
 
@@ -57,14 +58,15 @@ private:
     bool _valid = false;
 };
 
-/// The decomposition of a 2x2, 3x3 or 4x4 matrix. Allocates nothing.
+/// The decomposition, with square factors, of a 2x2, 3x3, 4x4, 9x9, 2x3, 1x4 or 3x4 matrix.
+/// Allocates nothing.
 template <class T, int N, int Cols = N>
 class tnl_svd_fixed {
-    static_assert(N == Cols);
-
 public:
-    using matrix = tnl_matrix_fixed<N, N, T>;
-    using vector = tnl_vector_fixed<N, T>;
+    using matrix = tnl_matrix_fixed<N, Cols, T>;
+    using left_matrix = tnl_matrix_fixed<N, N, T>;
+    using right_matrix = tnl_matrix_fixed<Cols, Cols, T>;
+    using vector = tnl_vector_fixed<std::min(N, Cols), T>;
 
     explicit tnl_svd_fixed(const matrix& M, bool want_u = true, bool want_v = true,
                            T tolerance = 0);
@@ -73,17 +75,17 @@ public:
     int rank() const { return _rank; }
     T last_tolerance() const { return _last_tolerance; }
 
-    const matrix& U() const;
+    const left_matrix& U() const;
     const vector& W() const { return _W; }
-    const matrix& V() const;
+    const right_matrix& V() const;
 
-    vector nullvector() const { return V().col(N - 1); }
-    vector left_nullvector() const { return U().col(N - 1); }
+    tnl_vector_fixed<Cols, T> nullvector() const { return V().col(Cols - 1); }
+    tnl_vector_fixed<N, T> left_nullvector() const { return U().col(N - 1); }
 
 private:
-    std::optional<matrix> _U;
+    std::optional<left_matrix> _U;
     vector _W = vector::Zero();
-    std::optional<matrix> _V;
+    std::optional<right_matrix> _V;
     int _rank = 0;
     T _last_tolerance = 0;
     bool _valid = false;

@@ -59,6 +59,7 @@ private:
         double residual = 0;
         int count = 0;
         std::vector<bool> isInlier;
+        std::vector<int> sample;
     };
 
     int size() const { return static_cast<int>(m_problem.x.size()); }
@@ -68,7 +69,7 @@ private:
     void drawCandidates(std::vector<tmv_camera>& candidates);
     tmv_camera cameraAtLocation(tmv_points_2d x, tmv_points_3d X, tnl_matrix_3x3 K) const;
     void refitToInliers();
-    void score(const tmv_camera& P, int exempt);
+    void score(const tmv_camera& P, std::span<const int> sample);
     int iterationLimit() const;
 
     Problem m_problem;

@@ -60,7 +60,7 @@ protected:
 
 private:
     bool accept_if_better(const Model& candidate);
-    bool too_few_inliers(int count, int i, int n) const;
+    bool should_abandon(double sum, int count, int i, int n) const;
 
     double _threshold = 0;
     double _confidence = 0.9999;
@@ -74,6 +74,28 @@ private:
     double _inlier_fraction = 0;
     int _iterations = 0;
 };
+
+template <class Model>
+template <class Error>
+void tmv_msac<Model>::accumulate(const Error& error, evaluation& result) const {
+    const int n = data_size();
+    result.mask.assign(n, false);
+    result.count = 0;
+    result.score = kNoScore;
+    double sum = 0;
+    int count = 0;
+    for (int i = 0; i < n; ++i) {
+        const double e = error(i);
+        const bool inlier = e < _threshold;
+        sum += inlier ? e : _threshold;
+        count += inlier;
+        if (inlier) result.mask[i] = true;
+        result.evaluated = i + 1;
+        if (should_abandon(sum, count, i, n)) return;
+    }
+    result.count = count;
+    result.score = sum;
+}
 
 /// A transform from the first points onto the second, judged by its Sampson error.
 class tmv_msac_transform : public tmv_msac<tnl_matrix_3x3> {

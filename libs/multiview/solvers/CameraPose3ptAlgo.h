@@ -12,4 +12,12 @@ namespace CameraPose3ptAlgo {
 /// is reported as a failed assertion. Allocates only `poses`.
 bool ComputePoses(tmv_points_2d xIdeal, tmv_points_3d X, std::vector<tmv_camera>& poses);
 
+/// For unit rays, the coefficient of the mixed term in the law of cosines.
+inline double TwiceDot(const tnl_vector_3& a, const tnl_vector_3& b) {
+    return 2 * a.dot(b);
+}
+inline double SquaredDistance(const tnl_vector_3& a, const tnl_vector_3& b) {
+    return (a - b).squaredNorm();
+}
+
 }  // namespace CameraPose3ptAlgo

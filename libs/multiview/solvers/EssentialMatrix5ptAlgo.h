@@ -19,4 +19,14 @@ bool ComputeE(tmv_points_2d x0, tmv_points_2d x1, const tnl_matrix_3x3& K0,
 bool CamerasFromE(const tnl_matrix_3x3& E, tmv_points_2d ideal1, tmv_points_2d ideal2,
                   tmv_camera& P0, tmv_camera& P1);
 
+/// Divides each row by its pivot and clears the entries below it, without exchanging rows.
+void ForwardEliminate(Eigen::Ref<tnl_matrix> M);
+
+/// The 20 coefficients of a cubic in x, y and z.
+using Cubic = tnl_vector_fixed<20>;
+/// Between the lexicographic order in which products deliver the monomials (xxx, xxy, xxz, xx, xyy,
+/// and so on down to 1) and the order in which the constraints are eliminated.
+Cubic ToConstraintOrder(const Cubic& inProductOrder);
+Cubic ToProductOrder(const Cubic& inConstraintOrder);
+
 }  // namespace EssentialMatrix5ptAlgo

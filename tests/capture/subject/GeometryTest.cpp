@@ -6,7 +6,7 @@
 #include "capture/subject/geometry/ConvexHull.h"
 #include "capture/subject/geometry/RadialDistortion.h"
 #include "capture/subject/geometry/RadialRoot.h"
-#include "capture/subject/geometry/Rotations.h"
+#include "libs/numerics/rotations/Rotations.h"
 #include "tests/support/Process.h"
 
 namespace CorePandrelTypesUtils {

@@ -4,7 +4,8 @@
 #include <span>
 #include <vector>
 
-// A rotation vector is the unit axis of a rotation times its angle in radians.
+// Rotations on plain arrays, as subjects store them. A rotation vector is the unit axis of a
+// rotation times its angle in radians.
 namespace CorePandrelTypesUtils {
 
 using TVector3 = std::array<double, 3>;

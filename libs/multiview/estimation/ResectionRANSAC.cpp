@@ -1,0 +1,160 @@
+#include "libs/multiview/estimation/ResectionRANSAC.h"
+
+#include <Eigen/LU>
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <numeric>
+
+#include "libs/checks/Check.h"
+#include "libs/multiview/geometry/CameraUtils.h"
+#include "libs/multiview/solvers/CameraPose3ptAlgo.h"
+#include "libs/multiview/solvers/ResectioningUtils.h"
+
+namespace {
+
+constexpr int kLeastCorrespondences = 10;
+/// The 0.99 quantile of chi-square with two degrees of freedom, -2 ln 0.01.
+constexpr double kThreshold = 9.210340371976184;
+/// The chance of drawing no sample of inliers, and a margin for those that noise spoils.
+constexpr double kRisk = 0.001;
+constexpr double kMargin = 5;
+
+}  // namespace
+
+void ResectionRANSAC::setCorrespondences(tmv_points_2d x, tmv_points_3d X,
+                                         std::span<const double> sigma) {
+    QUARNEL_CHECK(x.size() == X.size());
+    m_problem.x.assign(x.begin(), x.end());
+    m_problem.X.assign(X.begin(), X.end());
+    m_problem.sigma.assign(sigma.begin(), sigma.end());
+}
+
+void ResectionRANSAC::setIntrinsics(const tnl_matrix_3x3& K) {
+    m_problem.K = K;
+    m_problem.haveIntrinsics_ = true;
+}
+
+void ResectionRANSAC::setLocation(const tnl_vector_3& C) {
+    m_problem.C = C;
+    m_problem.haveLocation_ = true;
+}
+
+bool ResectionRANSAC::run() {
+    if (!canRun()) return false;
+    start();
+    std::vector<tmv_camera> candidates;
+    for (; m_iterations < iterationLimit(); ++m_iterations) {
+        drawCandidates(candidates);
+        for (const tmv_camera& P : candidates) score(P, std::span(m_order).first(sampleSize()));
+        m_candidates += static_cast<int>(candidates.size());
+    }
+    if (m_best.count == 0) return false;
+    if (m_problem.haveLocation_) refitToInliers();
+
+    for (int i = 0; i < size(); ++i) {
+        if (m_best.isInlier[i]) m_inliers.push_back(i);
+    }
+    return true;
+}
+
+bool ResectionRANSAC::canRun() const {
+    const Problem& p = m_problem;
+    return QUARNEL_CHECK_AS(p.haveIntrinsics_, "haveIntrinsics_") &&
+           QUARNEL_CHECK_AS(p.haveLocation_ || !p.refineFocalLength_,
+                            "haveLocation_ || !refineFocalLength_") &&
+           size() >= kLeastCorrespondences &&
+           QUARNEL_CHECK(p.X.size() == p.x.size() && p.sigma.size() >= p.x.size());
+}
+
+void ResectionRANSAC::start() {
+    m_order.resize(size());
+    std::iota(m_order.begin(), m_order.end(), 0);
+    m_sampler.shuffle_front(m_order, size());
+    m_best = {};
+    m_inliers.clear();
+    m_inlierFraction = 0;
+    m_iterations = 0;
+    m_candidates = 0;
+}
+
+void ResectionRANSAC::drawCandidates(std::vector<tmv_camera>& candidates) {
+    m_sampler.shuffle_front(m_order, sampleSize());
+    std::array<tnl_vector_2, 3> x;
+    std::array<tnl_vector_3, 3> X;
+    for (int i = 0; i < 3; ++i) {
+        x[i] = m_problem.x[m_order[i]];
+        X[i] = m_problem.X[m_order[i]];
+    }
+    if (m_problem.haveLocation_) {
+        candidates.assign(
+            1, cameraAtLocation(std::span(x).first(2), std::span(X).first(2), m_problem.K));
+        return;
+    }
+    const tnl_matrix_3x3 inverseK = m_problem.K.inverse();
+    for (tnl_vector_2& point : x) point = tmv_transfer(inverseK, point);
+    CameraPose3ptAlgo::ComputePoses(x, X, candidates);
+    for (tmv_camera& pose : candidates) pose = m_problem.K * pose;
+}
+
+tmv_camera ResectionRANSAC::cameraAtLocation(tmv_points_2d x, tmv_points_3d X,
+                                             tnl_matrix_3x3 K) const {
+    tnl_matrix_3x3 R;
+    if (m_problem.refineFocalLength_) {
+        ResectioningUtils::ResectWithKnownCentre(x, X, K, m_problem.C, K, R);
+    } else {
+        R = ResectioningUtils::RotationFromCentre(x, X, K, m_problem.C);
+    }
+    return CameraUtils::ComposeP(K, R, m_problem.C);
+}
+
+void ResectionRANSAC::refitToInliers() {
+    std::vector<tnl_vector_2> x;
+    std::vector<tnl_vector_3> X;
+    for (int i = 0; i < size(); ++i) {
+        if (!m_best.isInlier[i]) continue;
+        x.push_back(m_problem.x[i]);
+        X.push_back(m_problem.X[i]);
+    }
+    const tnl_matrix_3x3 K =
+        m_problem.refineFocalLength_ ? CameraUtils::DecomposeP(m_best.camera).K : m_problem.K;
+    // The best camera's sample stays free of cost, so that the two costs compare like with like.
+    score(cameraAtLocation(x, X, K), m_best.sample);
+}
+
+void ResectionRANSAC::score(const tmv_camera& P, std::span<const int> sample) {
+    if (!P.allFinite()) return;
+    m_trial.camera = P;
+    m_trial.sample.assign(sample.begin(), sample.end());
+    m_trial.isInlier.assign(size(), false);
+    for (const int i : sample) m_trial.isInlier[i] = true;
+    m_trial.count = sampleSize();
+    m_trial.cost = 0;
+
+    double squares = 0;
+    for (int i = 0; i < size() && m_trial.cost < m_best.cost; ++i) {
+        if (m_trial.isInlier[i]) continue;
+        const double square = (m_problem.x[i] - tmv_project(P, m_problem.X[i])).squaredNorm();
+        const double weighted = square / (m_problem.sigma[i] * m_problem.sigma[i]);
+        if (weighted < kThreshold) {
+            m_trial.isInlier[i] = true;
+            ++m_trial.count;
+            m_trial.cost += weighted;
+            squares += square;
+        } else {
+            m_trial.cost += kThreshold;
+        }
+    }
+    if (m_trial.cost >= m_best.cost) return;
+    m_trial.residual = std::sqrt(squares / m_trial.count / 2);
+    std::swap(m_best, m_trial);
+    m_inlierFraction = static_cast<double>(m_best.count) / size();
+}
+
+int ResectionRANSAC::iterationLimit() const {
+    if (m_best.count == size()) return 0;
+    if (m_best.count < size() / 10) return m_problem.maxIterations;
+    const double samples =
+        std::log(kRisk) / std::log1p(-std::pow(m_inlierFraction, sampleSize())) * kMargin;
+    return static_cast<int>(std::min<double>(m_problem.maxIterations, samples));
+}

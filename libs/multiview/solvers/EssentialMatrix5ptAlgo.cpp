@@ -1,0 +1,221 @@
+#include "libs/multiview/solvers/EssentialMatrix5ptAlgo.h"
+
+#include <Eigen/Geometry>
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <functional>
+#include <numbers>
+#include <string_view>
+
+#include "libs/checks/Check.h"
+#include "libs/multiview/geometry/CameraUtils.h"
+#include "libs/multiview/solvers/DesignMatrix.h"
+#include "libs/numerics/linear/SVD.h"
+#include "libs/numerics/tnl_polynomial.h"
+
+namespace EssentialMatrix5ptAlgo {
+namespace {
+
+/// X, Y, Z and W of E = x X + y Y + z Z + W.
+using Basis = std::array<tnl_matrix_3x3, 4>;
+using Constraints = tnl_matrix_fixed<10, 20>;
+/// Coefficients of the powers of z, from the constant up.
+using Polynomial = tnl_vector_fixed<11>;
+/// Three equations that are linear in (x, y, 1), with coefficients that depend on z.
+using HiddenSystem = std::array<std::array<Polynomial, 3>, 3>;
+
+/// The first ten are eliminated. The rest are x, y and 1 times descending powers of z.
+constexpr std::array<std::string_view, 20> kConstraintOrder = {
+    "xxx", "yyy", "xxy", "xyy", "xxz", "xx1", "yyz", "yy1", "xyz", "xy1",
+    "xzz", "xz1", "x11", "yzz", "yz1", "y11", "zzz", "zz1", "z11", "111"};
+
+/// The column of the product of three of the variables x, y, z and 1, which are numbered 0 to 3.
+constexpr auto kColumnOf = [] {
+    std::array<std::array<std::array<int, 4>, 4>, 4> columns{};
+    for (int column = 0; column < 20; ++column) {
+        std::array<std::size_t, 3> v{};
+        for (int i = 0; i < 3; ++i)
+            v[i] = std::string_view("xyz1").find(kConstraintOrder[column][i]);
+        do {
+            columns[v[0]][v[1]][v[2]] = column;
+        } while (std::next_permutation(v.begin(), v.end()));
+    }
+    return columns;
+}();
+
+/// The column of each monomial, in lexicographic order.
+constexpr auto kProductOrder = [] {
+    std::array<int, 20> columns{};
+    auto next = columns.begin();
+    for (int i = 0; i < 4; ++i) {
+        for (int j = i; j < 4; ++j) {
+            for (int k = j; k < 4; ++k) *next++ = kColumnOf[i][j][k];
+        }
+    }
+    return columns;
+}();
+
+void Rotate(tnl_matrix_3x3& A, tnl_matrix_3x3& B, const tnl_vector_2& direction) {
+    const tnl_vector_2 unit = direction.normalized();
+    const tnl_matrix_3x3 turned = unit.x() * A - unit.y() * B;
+    B = unit.x() * B + unit.y() * A;
+    A = turned;
+}
+
+Basis LinearSolutions(tmv_points_2d x0, tmv_points_2d x1, const tnl_matrix_3x3& K0,
+                      const tnl_matrix_3x3& K1) {
+    const tnl_matrix_3x3 inverse0 = K0.inverse(), inverse1 = K1.inverse();
+    DesignMatrix A;
+    for (int i = 0; i < 5; ++i) {
+        A.addEpipolar(inverse0 * tmv_homogenize(x0[i]), inverse1 * tmv_homogenize(x1[i]));
+    }
+    Basis basis;
+    A.nullSpace(basis);
+    // A solution without a share of W cannot be found, and simple motions would often have none.
+    Rotate(basis[2], basis[3], {0.71, 0.7});
+    Rotate(basis[1], basis[2], {0.25, 0.97});
+    Rotate(basis[0], basis[1], {-0.98, 0.21});
+    return basis;
+}
+
+/// 2 E E^T E - tr(E E^T) E = 0 and det E = 0, multiplied out over the basis.
+Constraints CubicConstraints(const Basis& basis) {
+    Constraints constraints = Constraints::Zero();
+    for (int i = 0; i < 4; ++i) {
+        for (int j = 0; j < 4; ++j) {
+            const tnl_matrix_3x3 gram = basis[i] * basis[j].transpose();
+            const tnl_vector_3 cofactors = basis[i].row(0).cross(basis[j].row(1));
+            for (int k = 0; k < 4; ++k) {
+                const tnl_matrix_3x3 term = 2 * gram * basis[k] - gram.trace() * basis[k];
+                auto column = constraints.col(kColumnOf[i][j][k]);
+                column.head<9>() += tnl_vector_fixed<9>::Map(term.data());
+                column[9] += cofactors.dot(basis[k].row(2));
+            }
+        }
+    }
+    return constraints;
+}
+
+/// Solves for the leading monomials; then "xxz" less z times "xx", and likewise for "yy" and "xy",
+/// leaves none of them.
+HiddenSystem HideZ(const Constraints& constraints) {
+    using Square = tnl_matrix_fixed<10, 10>;
+    const Square reduced =
+        Eigen::PartialPivLU<Square>(constraints.leftCols<10>()).solve(constraints.rightCols<10>());
+    HiddenSystem system;
+    for (int row = 0; row < 3; ++row) {
+        for (int column = 0; column < 3; ++column) {
+            const int terms = column < 2 ? 3 : 4;
+            Polynomial& p = system[row][column].setZero();
+            p.head(terms) = reduced.row(4 + 2 * row).segment(3 * column, terms).reverse();
+            p.segment(1, terms) -= reduced.row(5 + 2 * row).segment(3 * column, terms).reverse();
+        }
+    }
+    return system;
+}
+
+/// For factors whose degrees sum to ten at most.
+Polynomial Product(const Polynomial& p, const Polynomial& q) {
+    Polynomial product = Polynomial::Zero();
+    for (int i = 0; i < 11; ++i) product.tail(11 - i) += p[i] * q.head(11 - i);
+    return product;
+}
+
+Polynomial Determinant(const HiddenSystem& M) {
+    Polynomial determinant = Polynomial::Zero();
+    for (int a = 0; a < 3; ++a) {
+        const int b = (a + 1) % 3, c = (a + 2) % 3;
+        determinant += Product(M[0][a], Product(M[1][b], M[2][c]) - Product(M[1][c], M[2][b]));
+    }
+    return determinant;
+}
+
+/// x and y at a root `z` of the system's determinant.
+tnl_vector_2 SolveAt(const HiddenSystem& system, double z) {
+    tnl_matrix_3x3 M = tnl_matrix_3x3::Zero();
+    for (int row = 0; row < 3; ++row) {
+        for (int power = 4; power >= 0; --power) {
+            M.row(row) *= z;
+            for (int column = 0; column < 3; ++column) M(row, column) += system[row][column][power];
+        }
+        M.row(row).normalize();
+    }
+    const tnl_vector_3 nullVector = std::ranges::max(
+        {M.row(0).cross(M.row(1)), M.row(1).cross(M.row(2)), M.row(2).cross(M.row(0))}, {},
+        [](const auto& v) { return v.squaredNorm(); });
+    return tmv_dehomogenize(nullVector);
+}
+
+/// For the point on the ray of `x0` in [I | 0] that `P` sees in the column of `x1`.
+bool IsInFrontOfBoth(const tmv_camera& P, const tnl_vector_2& x0, const tnl_vector_2& x1) {
+    const tnl_vector_3 ray = tmv_homogenize(x0);
+    const tnl_vector_4 plane = P.row(0) - x1.x() * P.row(2);
+    const double depth = -plane.w() / plane.head<3>().dot(ray);
+    return depth > 0 && CameraUtils::IsInFront(P, tmv_homogenize(tnl_vector_3(depth * ray)));
+}
+
+}  // namespace
+
+bool ComputeE(tmv_points_2d x0, tmv_points_2d x1, const tnl_matrix_3x3& K0,
+              const tnl_matrix_3x3& K1, std::vector<tnl_matrix_3x3>& solutions) {
+    QUARNEL_CHECK(x0.size() == 5);
+    QUARNEL_CHECK(x1.size() == 5);
+    if (x0.size() < 5 || x1.size() < 5) return false;
+
+    const Basis basis = LinearSolutions(x0, x1, K0, K1);
+    const HiddenSystem system = HideZ(CubicConstraints(basis));
+    std::array<std::complex<double>, 10> roots;
+    if (!tnl_polynomial_roots(Determinant(system), roots)) return false;
+
+    solutions.clear();
+    for (const std::complex<double>& z : roots) {
+        if (z.imag() != 0) continue;
+        const tnl_vector_2 xy = SolveAt(system, z.real());
+        tnl_matrix_3x3 E = xy.x() * basis[0] + xy.y() * basis[1] + z.real() * basis[2] + basis[3];
+        E *= std::numbers::sqrt2 / E.norm();
+        if (E.allFinite()) solutions.push_back(E);
+    }
+    return true;
+}
+
+bool CamerasFromE(const tnl_matrix_3x3& E, tmv_points_2d ideal1, tmv_points_2d ideal2,
+                  tmv_camera& P0, tmv_camera& P1) {
+    if (!QUARNEL_CHECK(ideal1.size() == ideal2.size())) return false;
+    const FixedSizeSVD<3, 3> svd(E);
+    const tnl_matrix_3x3& U = svd.U();
+    tnl_matrix_3x3 Vt = svd.Vt();
+    if (U.determinant() * Vt.determinant() < 0) Vt.row(2) *= -1;
+
+    P0.setIdentity();
+    for (const double turn : {1.0, -1.0}) {
+        const tnl_matrix_3x3 W{{0, -turn, 0}, {turn, 0, 0}, {0, 0, 1}};
+        for (const double direction : {1.0, -1.0}) {
+            P1 = camera_matrix_compose(U * W * Vt, direction * U.col(2));
+            const auto inFront = std::bind_front(IsInFrontOfBoth, std::cref(P1));
+            if (P1.allFinite() && std::ranges::equal(ideal1, ideal2, inFront)) return true;
+        }
+    }
+    return false;
+}
+
+void ForwardEliminate(Eigen::Ref<tnl_matrix> M) {
+    for (Eigen::Index pivot = 0; pivot < std::min(M.rows(), M.cols()); ++pivot) {
+        M.row(pivot) /= double{M(pivot, pivot)};
+        for (Eigen::Index row = pivot + 1; row < M.rows(); ++row) {
+            M.row(row) -= double{M(row, pivot)} * M.row(pivot);
+        }
+    }
+}
+
+Cubic ToConstraintOrder(const Cubic& inProductOrder) {
+    Cubic result;
+    result(kProductOrder) = inProductOrder;
+    return result;
+}
+
+Cubic ToProductOrder(const Cubic& inConstraintOrder) {
+    return inConstraintOrder(kProductOrder);
+}
+
+}  // namespace EssentialMatrix5ptAlgo

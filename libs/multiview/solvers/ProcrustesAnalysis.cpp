@@ -1,0 +1,59 @@
+#include "libs/multiview/solvers/ProcrustesAnalysis.h"
+
+#include <numeric>
+
+#include "libs/checks/Check.h"
+#include "libs/numerics/linear/SVD.h"
+
+namespace ProcrustesAnalysis {
+namespace {
+
+tnl_vector_3 Centroid(tmv_points_3d points) {
+    return std::accumulate(points.begin(), points.end(), tnl_vector_3(0, 0, 0)) /
+           static_cast<double>(points.size());
+}
+
+}  // namespace
+
+bool ComputeSimilarity(tmv_points_3d xA, tmv_points_3d xB, double& scale, tnl_matrix_3x3& R,
+                       tnl_vector_3& centroidA, tnl_vector_3& centroidB) {
+    scale = 1;
+    R.setIdentity();
+    centroidA.setZero();
+    centroidB.setZero();
+    const bool paired = QUARNEL_CHECK(xA.size() == xB.size());
+    if (!QUARNEL_CHECK(xA.size() >= 3) || !paired) return false;
+
+    centroidA = Centroid(xA);
+    centroidB = Centroid(xB);
+    tnl_matrix_3x3 M = tnl_matrix_3x3::Zero();
+    double spread = 0;
+    for (std::size_t i = 0; i < xA.size(); ++i) {
+        M += (xB[i] - centroidB) * (xA[i] - centroidA).transpose();
+        spread += (xA[i] - centroidA).squaredNorm();
+    }
+
+    const FixedSizeSVD<3, 3> svd(M);
+    if (!(svd.singularValue(1) / svd.singularValue(0) >= 1e-8)) return false;
+    R = NearestRotation(svd);
+    scale = M.cwiseProduct(R).sum() / spread;
+    return true;
+}
+
+bool RigidTransform(tmv_points_3d xA, tmv_points_3d xB, tnl_matrix_3x3& R, tnl_vector_3& t) {
+    double scale = 1;
+    tnl_vector_3 centroidA, centroidB;
+    if (!ComputeSimilarity(xA, xB, scale, R, centroidA, centroidB)) return false;
+    t = centroidB - R * centroidA;
+    return true;
+}
+
+bool SimilarityTransform(tmv_points_3d xA, tmv_points_3d xB, double& scale, tnl_matrix_3x3& R,
+                         tnl_vector_3& t) {
+    tnl_vector_3 centroidA, centroidB;
+    if (!ComputeSimilarity(xA, xB, scale, R, centroidA, centroidB)) return false;
+    t = centroidB - scale * R * centroidA;
+    return true;
+}
+
+}  // namespace ProcrustesAnalysis

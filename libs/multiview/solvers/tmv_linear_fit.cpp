@@ -1,0 +1,69 @@
+#include "libs/multiview/solvers/tmv_linear_fit.h"
+
+#include <Eigen/LU>
+#include <cmath>
+
+#include "libs/multiview/solvers/DesignMatrix.h"
+
+namespace {
+
+tnl_matrix_3x3 conditioning(const tmv_spread& spread) {
+    const tnl_vector_2& c = spread.centroid;
+    return tnl_matrix_3x3{{1, 0, -c.x()}, {0, 1, -c.y()}, {0, 0, spread.radius}};
+}
+
+}  // namespace
+
+tnl_matrix_3x3 tmv_conditioning_2d(tmv_points_2d points) {
+    return conditioning(tmv_spread_of(points));
+}
+
+tnl_matrix_3x3 tmv_conditioning_2d(tmv_homogeneous_points points) {
+    return conditioning(tmv_spread_of(points));
+}
+
+bool tmv_H_from_matches(tmv_homogeneous_points points1, tmv_homogeneous_points points2,
+                        tnl_matrix_3x3& H) {
+    if (points1.size() != points2.size() || points1.size() < 4) return false;
+    const tnl_matrix_3x3 T1 = tmv_conditioning_2d(points1), T2 = tmv_conditioning_2d(points2);
+    if (!(T1(2, 2) > 0 && T2(2, 2) > 0)) return false;
+
+    DesignMatrix A;
+    for (std::size_t i = 0; i < points1.size(); ++i) {
+        const tnl_vector_3 from = T1 * points1[i], to = T2 * points2[i];
+        A.add(tnl_vector_3(to.z(), 0, -to.x()) * from.transpose());
+        A.add(tnl_vector_3(0, to.z(), -to.y()) * from.transpose());
+    }
+    const tnl_matrix_3x3 fitted = T2.inverse() * A.nullVector() * T1;
+    if (!fitted.allFinite()) return false;
+    H = (fitted.determinant() < 0 ? -1 : 1) * fitted;
+    return true;
+}
+
+bool tmv_S_from_matches(tmv_homogeneous_points points1, tmv_homogeneous_points points2,
+                        tnl_matrix_3x3& S) {
+    if (points1.size() != points2.size() || points1.size() < 2) return false;
+    const auto [centre1, radius1] = tmv_spread_of(points1);
+    const auto [centre2, radius2] = tmv_spread_of(points2);
+    if (!(radius1 > 0 && radius2 > 0)) return false;
+
+    tnl_vector_2 correlation = tnl_vector_2::Zero();
+    for (std::size_t i = 0; i < points1.size(); ++i) {
+        const tnl_vector_2 u = tmv_dehomogenize(points1[i]) - centre1;
+        const tnl_vector_2 v = tmv_dehomogenize(points2[i]) - centre2;
+        correlation += tnl_vector_2(u.dot(v), u.y() * v.x() - u.x() * v.y());
+    }
+    correlation /= static_cast<double>(points1.size());
+
+    // The null vector of the stacked equations in closed form: the rotation is the correlation's,
+    // and the scale s solves r s^2 + d s - r = 0.
+    const double r = correlation.norm(), d = radius1 * radius1 - radius2 * radius2;
+    const double root = std::hypot(d, 2 * r);
+    const double scale = d >= 0 ? 2 * r / (root + d) : (root - d) / (2 * r);
+    const double a = scale * correlation.x() / r, b = scale * correlation.y() / r;
+    if (!std::isfinite(a) || !std::isfinite(b)) return false;
+
+    const tnl_matrix_2x2 linear{{a, b}, {-b, a}};
+    S << linear, centre2 - linear * centre1, 0, 0, 1;
+    return true;
+}
