@@ -31,6 +31,17 @@ bool endsAtFrameBoundary(Buffer& buffer, unsigned int length) {
     return isFollowed;
 }
 
+/// Whether a frame of the same kind follows the next `length` bytes, which must be at hand with
+/// its header. Leaves the read position as it is.
+bool isFollowedByItsLike(const AudioFrameHeader& header, Buffer& buffer, unsigned int length) {
+    AudioFrameHeader next;
+    buffer.seek(length, true);
+    const bool isHeader = next.peek(buffer);
+    buffer.seek(length, false);
+    return isHeader && next.bitRateIndex != 0 && next.version == header.version &&
+           next.layer == header.layer && next.samplingFrequency == header.samplingFrequency;
+}
+
 }  // namespace
 
 AudioDecoder::AudioDecoder() = default;
@@ -70,23 +81,37 @@ bool AudioDecoder::decode(Audio& audio) {
 
 void AudioDecoder::reset() {
     _buffer.clear();
+    _bytesPassedOver = 0;
     _layerIIDecoder.reset();
     _layerIIIDecoder.reset();
 }
 
 // Leaves the read position behind the header; or before it, while its frame is incomplete.
 bool AudioDecoder::findWholeFrame(AudioFrameHeader& header) {
+    // Amid more foreign bytes than this, such as frames in the free format, a header is too likely
+    // to be a chance pattern to be believed without the next one.
+    constexpr std::uint64_t kMostStrayBytes = 16;
+
     _buffer.clearReadBytes();
-    while (header.find(_buffer)) {
+    for (;; ++_bytesPassedOver) {
+        const unsigned int unread = _buffer.getLength();
+        const bool found = header.find(_buffer);
+        _bytesPassedOver += unread - _buffer.getLength() - (found ? AudioFrameHeader::kLength : 0);
+        if (!found) return false;
+
+        const bool isInDoubt = _bytesPassedOver > kMostStrayBytes;
         const unsigned int length = header.getCrcLength() + bodyLength(header);
-        if (_buffer.getLength() < length) {
+        if (_buffer.getLength() < length + (isInDoubt ? AudioFrameHeader::kLength : 0)) {
             _buffer.seek(AudioFrameHeader::kLength, false);
             return false;
         }
-        if (endsAtFrameBoundary(_buffer, length)) return true;
-        _buffer.seek(AudioFrameHeader::kLength - 1, false);  // the sync was a chance pattern
+        if (header.bitRateIndex != 0 && (isInDoubt ? isFollowedByItsLike(header, _buffer, length)
+                                                   : endsAtFrameBoundary(_buffer, length))) {
+            _bytesPassedOver = 0;
+            return true;
+        }
+        _buffer.seek(AudioFrameHeader::kLength - 1, false);
     }
-    return false;
 }
 
 AudioFrameDecoder& AudioDecoder::decoderFor(const AudioFrameHeader& header) {

@@ -1,17 +1,8 @@
 #include "core/src/codecs/mpeg2/audio/AudioFrameDecoder.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace quarnel::codecs::mpeg2 {
-namespace {
-
-std::int16_t toPcm(double sample) {
-    const double scaled = sample * 32768 + std::copysign(0.5, sample);
-    return static_cast<std::int16_t>(std::clamp(scaled, -32768.0, 32767.0));
-}
-
-}  // namespace
 
 bool AudioFrameDecoder::setFrame(Buffer& source, unsigned int size) {
     if (source.getLength() < size) return false;
@@ -42,8 +33,7 @@ bool AudioFrameDecoder::copyOutput(std::int16_t* destination, int count) const {
 void AudioFrameDecoder::synthesize(unsigned int channel, unsigned int slot,
                                    const SubbandSamples& samples) {
     std::int16_t* output = &_output[slot * kSubbands * _channels + channel];
-    const SubbandSamples sound = _filters[channel].synthesize(samples);
-    for (std::size_t i = 0; i < kSubbands; ++i) output[i * _channels] = toPcm(sound[i]);
+    _filters[channel].synthesize(samples, output, _channels);
     _outputCount += kSubbands;
 }
 

@@ -26,8 +26,17 @@ public:
 
     void decodePair(bytes::BitReader& bits, int* values) const {
         const unsigned int symbol = decode(bits);
-        values[0] = readValue(bits, symbol >> 4);
-        values[1] = readValue(bits, symbol & 15);
+        const int x = symbol >> 4;
+        const int y = symbol & 15;
+        if (x == 15 || y == 15) [[unlikely]] {
+            values[0] = readValue(bits, x);
+            values[1] = readValue(bits, y);
+            return;
+        }
+        const unsigned int signs = bits.peek(2);
+        values[0] = withSign(x, signs >> 1);
+        values[1] = withSign(y, signs >> (x == 0) & 1);
+        bits.consume((x != 0) + (y != 0));
     }
 
     void decodeQuadruple(bytes::BitReader& bits, int* values) const {
@@ -63,8 +72,10 @@ private:
 
     /// Zero has no sign. Free of branches, since signs cannot be predicted.
     static int readSign(bytes::BitReader& bits, int magnitude) {
-        return magnitude * (1 - 2 * static_cast<int>(bits.read(magnitude != 0)));
+        return withSign(magnitude, bits.read(magnitude != 0));
     }
+
+    static int withSign(int magnitude, int sign) { return (magnitude ^ -sign) + sign; }
 
     std::vector<Entry> _entries;
     unsigned int _linbits;

@@ -1,6 +1,7 @@
 #include "core/src/codecs/mpeg2/audio/HybridFilter.h"
 
-#include "core/src/codecs/mpeg2/audio/CosineTransform.h"
+#include <cmath>
+#include <numbers>
 
 namespace quarnel::codecs::mpeg2 {
 namespace {
@@ -8,50 +9,44 @@ namespace {
 constexpr std::size_t kSlots = HybridFilter::kSlots;
 
 /// The inverse MDCT of a subband spans two granules.
-using Block = std::array<double, 2 * kSlots>;
+constexpr std::size_t kSpan = 2 * kSlots;
+
+/// What each of a subband's lines adds to each slot of the span, with the window applied.
+using Transform = std::array<double, kSpan * kSlots>;
 
 double sineWindow(std::size_t i, std::size_t length) {
     return std::sin(std::numbers::pi * (i + 0.5) / length);
 }
 
-/// By block type. That of a short block fills the first 12 values.
-const Block& windowOf(BlockType type) {
-    static const auto windows = [] {
-        std::array<Block, 4> byType{};
-        auto& [normal, start, shortWindow, stop] = byType;
-        for (std::size_t i = 0; i < 36; ++i) normal[i] = sineWindow(i, 36);
-        for (std::size_t i = 0; i < 12; ++i) shortWindow[i] = sineWindow(i, 12);
-        std::copy_n(&normal[0], 18, &start[0]);
-        std::fill_n(&start[18], 6, 1.0);
-        std::copy_n(&shortWindow[6], 6, &start[24]);
-        std::ranges::reverse_copy(start, stop.begin());
+double longWindow(BlockType type, std::size_t i) {
+    if (type == BlockType::Stop) return longWindow(BlockType::Start, kSpan - 1 - i);
+    if (type == BlockType::Normal || i < 18) return sineWindow(i, kSpan);
+    return i < 24 ? 1 : i < 30 ? sineWindow(i - 18, 12) : 0;
+}
+
+double inverseMDCT(std::size_t output, std::size_t input, std::size_t length) {
+    return std::cos(std::numbers::pi / (2 * length) * (2 * output + 1 + length / 2) *
+                    (2 * input + 1));
+}
+
+double weightOf(BlockType type, std::size_t slot, std::size_t line) {
+    if (type != BlockType::Short) return longWindow(type, slot) * inverseMDCT(slot, line, kSpan);
+    const std::size_t start = 6 * (line % kShortWindows + 1);
+    if (slot < start || slot >= start + 12) return 0;
+    return sineWindow(slot - start, 12) * inverseMDCT(slot - start, line / kShortWindows, 12);
+}
+
+const Transform& transformOf(BlockType type) {
+    static const auto transforms = [] {
+        std::array<Transform, 4> byType;
+        for (std::size_t index = 0; index < byType.size(); ++index) {
+            for (std::size_t i = 0; i < kSpan * kSlots; ++i) {
+                byType[index][i] = weightOf(static_cast<BlockType>(index), i / kSlots, i % kSlots);
+            }
+        }
         return byType;
     }();
-    return windows[static_cast<int>(type)];
-}
-
-/// The 36 values of the inverse MDCT are the 18 of a DCT-IV, each used twice.
-Block transformLong(const double* lines, BlockType type) {
-    static const CosineTransform<kSlots> dct(2, 1, 72);
-    const auto values = dct(lines);
-    const Block& window = windowOf(type);
-    Block block;
-    for (std::size_t i = 0; i < 9; ++i) block[i] = window[i] * values[i + 9];
-    for (std::size_t i = 9; i < 27; ++i) block[i] = window[i] * -values[26 - i];
-    for (std::size_t i = 27; i < 36; ++i) block[i] = window[i] * -values[i - 27];
-    return block;
-}
-
-Block transformShort(const double* lines) {
-    static const CosineTransform<6, 12> imdct(2, 7, 24);
-    const Block& window = windowOf(BlockType::Short);
-    Block block{};
-    for (std::size_t w = 0; w < kShortWindows; ++w) {
-        const auto values = imdct(lines + w, kShortWindows);
-        for (std::size_t i = 0; i < values.size(); ++i)
-            block[6 * (w + 1) + i] += window[i] * values[i];
-    }
-    return block;
+    return transforms[static_cast<int>(type)];
 }
 
 /// Puts the three windows' values of each frequency side by side.
@@ -88,11 +83,6 @@ void reduceAliasing(Spectrum& lines, std::size_t subbands) {
     }
 }
 
-std::size_t countSoundingSubbands(const Spectrum& lines) {
-    const auto last = std::find_if(lines.rbegin(), lines.rend(), [](double x) { return x != 0; });
-    return (lines.rend() - last + kSlots - 1) / kSlots;
-}
-
 }  // namespace
 
 void HybridFilter::transform(const Granule& granule, Spectrum& lines, Slots& slots) {
@@ -101,20 +91,29 @@ void HybridFilter::transform(const Granule& granule, Spectrum& lines, Slots& slo
     if (isShort) interleaveShortBands(granule, lines);
     reduceAliasing(lines, isShort ? mixedSubbands : kSubbands);
 
-    const std::size_t sounding = countSoundingSubbands(lines);
+    // All subbands are transformed side by side.
+    Slots bySubband;
     for (std::size_t subband = 0; subband < kSubbands; ++subband) {
-        const double* own = &lines[subband * kSlots];
-        const BlockType type = subband < mixedSubbands ? BlockType::Normal : granule.blockType;
-        const Block block = subband >= sounding        ? Block{}
-                            : type == BlockType::Short ? transformShort(own)
-                                                       : transformLong(own, type);
-
-        // The polyphase filter mirrors the odd subbands; negating their odd slots undoes that.
-        const double signs[] = {1.0, subband % 2 ? -1.0 : 1.0};
-        for (std::size_t slot = 0; slot < kSlots; ++slot) {
-            slots[slot][subband] = signs[slot % 2] * (block[slot] + _overlap[subband][slot]);
-            _overlap[subband][slot] = block[kSlots + slot];
+        for (std::size_t i = 0; i < kSlots; ++i) bySubband[i][subband] = lines[subband * kSlots + i];
+    }
+    std::array<SubbandSamples, kSpan> span;
+    combineRows(transformOf(granule.blockType).data(), bySubband, span);
+    if (mixedSubbands > 0) {
+        std::array<SubbandSamples, kSpan> normal;
+        combineRows(transformOf(BlockType::Normal).data(), bySubband, normal);
+        for (std::size_t i = 0; i < kSpan; ++i) {
+            std::copy_n(normal[i].begin(), mixedSubbands, span[i].begin());
         }
+    }
+
+    for (std::size_t slot = 0; slot < kSlots; ++slot) {
+        // The polyphase filter mirrors the odd subbands; negating their odd slots undoes that.
+        const double sign = slot % 2 ? -1 : 1;
+        for (std::size_t even = 0; even < kSubbands; even += 2) {
+            slots[slot][even] = span[slot][even] + _overlap[slot][even];
+            slots[slot][even + 1] = sign * (span[slot][even + 1] + _overlap[slot][even + 1]);
+        }
+        _overlap[slot] = span[kSlots + slot];
     }
 }
 

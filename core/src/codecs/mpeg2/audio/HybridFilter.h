@@ -16,7 +16,7 @@ public:
     void transform(const Granule& granule, Spectrum& lines, Slots& slots);
 
 private:
-    double _overlap[kSubbands][kSlots] = {};
+    Slots _overlap = {};
 };
 
 }  // namespace quarnel::codecs::mpeg2

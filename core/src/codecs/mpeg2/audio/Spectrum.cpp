@@ -98,6 +98,14 @@ std::optional<Panning> pan(const AudioFrameHeader& header, const Granule& granul
     return position % 2 ? Panning{quieter, 1} : Panning{1, quieter};
 }
 
+/// The top band has no position of its own. It follows the band below it where that has one, and
+/// is otherwise heard alike in both channels.
+std::optional<Panning> panTop(const AudioFrameHeader& header, const Granule& granule,
+                              std::size_t below, const BandSet& shared) {
+    if (shared[below]) return pan(header, granule, below);
+    return header.isLowSamplingFrequency() ? Panning{1, 1} : Panning{0.5, 0.5};
+}
+
 bool usesMidSideStereo(const AudioFrameHeader& header) {
     return header.mode == AudioFrameHeader::kJointStereo && header.modeExtension & 0b10;
 }
@@ -128,9 +136,12 @@ void separateChannels(const AudioFrameHeader& header, const Granule& rightGranul
     const std::size_t windows = bands.back().isLong() ? 1 : kShortWindows;
 
     for (std::size_t index = 0; index < bands.size(); ++index) {
-        // The top band has no position of its own, and follows the one below it.
-        const std::size_t source = index + windows < bands.size() ? index : index - windows;
-        const auto panning = shared[source] ? pan(header, rightGranule, source) : std::nullopt;
+        std::optional<Panning> panning;
+        if (shared[index]) {
+            const bool isTop = index + windows >= bands.size();
+            panning = isTop ? panTop(header, rightGranule, index - windows, shared)
+                            : pan(header, rightGranule, index);
+        }
         const unsigned int end = bands[index].end();
         if (panning) {
             for (std::size_t line = bands[index].start; line < end; ++line) {

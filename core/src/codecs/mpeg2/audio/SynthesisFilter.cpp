@@ -1,6 +1,7 @@
 #include "core/src/codecs/mpeg2/audio/SynthesisFilter.h"
 
-#include "core/src/codecs/mpeg2/audio/CosineTransform.h"
+#include <cmath>
+#include <numbers>
 
 namespace quarnel::codecs::mpeg2 {
 namespace {
@@ -45,58 +46,53 @@ constexpr int kLowPass[257] = {
 };
 // clang-format on
 
+/// D, scaled to samples of 16 bits.
 constexpr auto kWindow = [] {
-    std::array<double, 512> window;
-    for (std::size_t i = 0; i < window.size(); ++i) {
-        window[i] = kLowPass[i <= 256 ? i : 512 - i] / (i / 64 % 2 ? -65536.0 : 65536.0);
+    std::array<SubbandSamples, 16> window{};
+    for (std::size_t i = 0; i < 512; ++i) {
+        window[i / kSubbands][i % kSubbands] =
+            kLowPass[i <= 256 ? i : 512 - i] / (i / 64 % 2 ? -2.0 : 2.0);
     }
     return window;
 }();
 
-/// A 32-point DCT-II, as two of half the size.
+/// A 32-point DCT-II.
 SubbandSamples transform(const SubbandSamples& input) {
-    constexpr std::size_t kHalf = kSubbands / 2;
-    static const CosineTransform<kHalf> toEven(2, 0, 64);
-    static const CosineTransform<kHalf> toOdd(2, 1, 64);
-
-    double sums[kHalf];
-    double differences[kHalf];
-    for (std::size_t k = 0; k < kHalf; ++k) {
-        sums[k] = input[k] + input[kSubbands - 1 - k];
-        differences[k] = input[k] - input[kSubbands - 1 - k];
-    }
-    const auto even = toEven(sums);
-    const auto odd = toOdd(differences);
-
+    static const auto basis = [] {
+        std::array<SubbandSamples, kSubbands> rows;
+        for (std::size_t k = 0; k < kSubbands; ++k) {
+            for (std::size_t n = 0; n < kSubbands; ++n) {
+                rows[k][n] = std::cos(std::numbers::pi * (2 * k + 1) * n / 64);
+            }
+        }
+        return rows;
+    }();
     SubbandSamples output;
-    for (std::size_t n = 0; n < kHalf; ++n) {
-        output[2 * n] = even[n];
-        output[2 * n + 1] = odd[n];
-    }
+    combineRows(input.data(), basis, {&output, 1});
     return output;
 }
 
 /// The standard's 64 x 32 matrixing holds each value of the DCT twice.
-void unfold(const SubbandSamples& cosines, std::array<double, 2 * kSubbands>& v) {
-    for (std::size_t i = 0; i < 16; ++i) v[i] = cosines[16 + i];
-    v[16] = 0;
-    for (std::size_t i = 17; i < 48; ++i) v[i] = -cosines[48 - i];
-    for (std::size_t i = 48; i < 64; ++i) v[i] = -cosines[i - 48];
+void unfold(const SubbandSamples& cosines, SubbandSamples (&v)[2]) {
+    for (std::size_t i = 0; i < 16; ++i) v[0][i] = cosines[16 + i];
+    v[0][16] = 0;
+    for (std::size_t i = 17; i < 32; ++i) v[0][i] = -cosines[48 - i];
+    for (std::size_t i = 0; i < 16; ++i) v[1][i] = -cosines[16 - i];
+    for (std::size_t i = 16; i < 32; ++i) v[1][i] = -cosines[i - 16];
 }
 
 }  // namespace
 
-SubbandSamples SynthesisFilter::synthesize(const SubbandSamples& subbands) {
+void SynthesisFilter::synthesize(const SubbandSamples& subbands, std::int16_t* sound,
+                                 std::size_t stride) {
     _newest = (_newest + kTaps - 1) % kTaps;
     unfold(transform(subbands), _history[_newest]);
 
-    SubbandSamples sound{};
+    const SubbandSamples* halves[kTaps];
     for (std::size_t age = 0; age < kTaps; ++age) {
-        const double* half = &_history[(_newest + age) % kTaps][age % 2 * kSubbands];
-        for (std::size_t j = 0; j < kSubbands; ++j)
-            sound[j] += kWindow[age * kSubbands + j] * half[j];
+        halves[age] = &_history[(_newest + age) % kTaps][age % 2];
     }
-    return sound;
+    applyWindow(kWindow, halves, sound, stride);
 }
 
 }  // namespace quarnel::codecs::mpeg2

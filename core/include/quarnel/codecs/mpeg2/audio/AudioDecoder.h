@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <memory>
 
 #include "quarnel/base/Buffer.h"
@@ -38,6 +39,7 @@ private:
 
     bool _initialized = false;
     Buffer _buffer;
+    std::uint64_t _bytesPassedOver = 0;  ///< Since the last frame.
     std::unique_ptr<AudioFrameDecoder> _layerIIDecoder;
     std::unique_ptr<AudioFrameDecoder> _layerIIIDecoder;
 };

@@ -4,7 +4,7 @@
 #include <cstring>
 #include <random>
 
-#include "core/src/codecs/mpeg2/audio/ScaleFactorBands.h"
+#include "core/src/codecs/mpeg2/audio/Spectrum.h"
 #include "libs/bytes/BitWriter.h"
 #include "quarnel/base/Audio.h"
 #include "quarnel/codecs/mpeg2/audio/AudioDecoder.h"
@@ -148,6 +148,27 @@ TEST(MpegAudio, IntensityStereoEqualsFfmpeg) {
             expectEqualToFfmpeg(intensityStream(halfRate, blocks), "mp3float");
         }
     }
+}
+
+// As in the compliance streams; ffmpeg takes a scale factor for the position.
+TEST(MpegAudio, AnIntensityTopBandAboveASoundingOneIsCentred) {
+    const AudioFrameHeader header{
+        .layer = header.kLayerIII, .mode = header.kJointStereo, .modeExtension = 1};
+    Granule granule;
+    granule.bands = getScaleFactorBands(header, BlockKind::Long);
+    Spectrum left, right{};
+    left.fill(1);
+    right[granule.bands[20].start] = 1;
+    separateChannels(header, granule, left, right);
+    EXPECT_EQ(std::pair(left[417], right[417]), std::pair(1.0, 0.0));
+    EXPECT_EQ(std::pair(left[418], right[418]), std::pair(0.5, 0.5));
+}
+
+TEST(MpegAudio, TheFreeFormatGivesNothingInAnyChunks) {
+    Bytes stream = encode(kLame + "--freeformat -b 150");
+    const Bytes chancePattern = test::fromHex("FFFDA4C0");
+    std::ranges::copy(chancePattern, stream.begin() + 2000);
+    for (const std::size_t chunk : {1, 3, 1 << 20}) EXPECT_TRUE(decode(stream, chunk).empty());
 }
 
 TEST(MpegAudio, ARegionBeyondTheLastBandEndsThere) {
