@@ -2,7 +2,9 @@
 
 #include "core/src/codecs/files/Records.h"
 #include "core/src/codecs/files/StartCodeScanner.h"
+#include "core/src/codecs/stream/GroupTimeCode.h"
 #include "libs/bytes/BitReader.h"
+#include "quarnel/base/Logger.h"
 #include "quarnel/codecs/mpeg2/video/VideoUtilities.h"
 
 namespace quarnel::codecs::mpeg2 {
@@ -77,6 +79,11 @@ bool VideoUtilities::Format::find(StartCodeScanner scanner, bool strictly) {
             const bool hasSeenEnough = ++pictures >= kFormatPictures || type == kBidirectional;
             if (hasExtension && hasSeenEnough) return true;
         }
+    }
+    if (hasExtension && !strictly) {
+        Logger::log("VideoUtilities", "initialize",
+                    "The video is too short to be analysed: it has no B picture, no second "
+                    "sequence header and fewer than 31 pictures.");
     }
     return false;
 }
@@ -242,17 +249,10 @@ bool VideoUtilities::nextGroup(StartCodeScanner& scanner, Group& group) const {
     while (const auto unit = scanner.next()) {
         if (unit->code() != kGroup) continue;
         bytes::BitReader bits = fieldsOf(*unit);
-        bits.skip(1);  // drop_frame_flag
-        const unsigned int hours = bits.read(5);
-        const unsigned int minutes = bits.read(6);
-        const bool marker = bits.flag();
-        const unsigned int seconds = bits.read(6);
-        const unsigned int pictures = bits.read(6);
-        if (!bits.ok() || !marker || hours >= 24 || std::max({minutes, seconds, pictures}) >= 60)
-            continue;
+        const GroupTimeCode time(bits);
+        if (!bits.ok() || !time.marker || !time.isInRange()) continue;
 
-        group = {hours * 3600 + minutes * 60 + seconds + pictures / _format.frameRate,
-                 unit->offset};
+        group = {time.wholeSeconds() + time.pictures / _format.frameRate, unit->offset};
         adjustTimeCode(group.timeCode, group.offset);
         return true;
     }

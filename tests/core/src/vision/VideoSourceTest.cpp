@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <sstream>
 
+#include "quarnel/base/Logger.h"
 #include "quarnel/base/SlicedFile.h"
 #include "quarnel/codecs/mpeg2/video/VideoDecoder.h"
 #include "quarnel/image/Image.h"
@@ -264,6 +266,12 @@ TEST(VideoSource, SaysWhyItCannotStart) {
     EXPECT_EQ(statusOf(Clip(test::randomBytes(5000, 1))), ERROR_OCCURRED);
     EXPECT_EQ(statusOf(Clip({.format = "vob", .video = "mpeg2video"})), UNSUPPORTED_STREAM);
     EXPECT_EQ(statusOf(Clip({.video = "mpeg4"})), UNSUPPORTED_STREAM);
+
+    std::ostringstream log;
+    Logger::setStream(&log);
+    EXPECT_EQ(statusOf(Clip({.video = "mpeg2video", .frames = 5})), ERROR_OCCURRED);
+    Logger::setStream(nullptr);
+    EXPECT_NE(log.str().find("too short"), std::string::npos);
 
     const Clip clip({.video = "libx264"});
     Player player(clip.path());

@@ -1,6 +1,24 @@
 #include "core/src/codecs/mpeg2/video/Playback.h"
 
+#include <utility>
+
 namespace quarnel::codecs::mpeg2 {
+namespace {
+
+/// About 80 frames of the largest size that a level allows.
+constexpr std::size_t kMostBytesHeld = std::size_t{1} << 28;
+
+std::size_t bytesOf(const Image* image) {
+    if (!image) return 0;
+    std::size_t bytes = 0;
+    for (unsigned plane = 0; plane < image->getNumberOfPlanes(); ++plane) {
+        const unsigned shift = plane > 0 && image->getColorSpace() == Image::YUV420;
+        bytes += std::size_t{image->getStride(plane)} * (image->getHeight() >> shift);
+    }
+    return bytes;
+}
+
+}  // namespace
 
 ForwardPlayback::Event ForwardPlayback::advance() {
     while (true) {
@@ -26,6 +44,7 @@ void ReversePlayback::reset() {
 
 void ReversePlayback::dropInput() {
     _groups.clear();
+    _unplayed = 0;
     _earliestUnit.reset();
 }
 
@@ -33,7 +52,7 @@ bool ReversePlayback::decode(Image* image, unsigned* index, bool scan, FrameSkip
     if (image && !_presenter.capture(*image)) return false;
     while (true) {
         while (_frames.empty()) {
-            if (!_groups.gather()) return false;
+            if (_unplayed == 0 && !_groups.gather()) return false;
             if (scan) skipping.counter += std::max(_groups.countPictures(), 1u) - 1;
             if (!decodeGroup(image != nullptr, scan)) return false;
             // A buffer index is good only until the next picture is decoded.
@@ -55,7 +74,9 @@ bool ReversePlayback::decodeGroup(bool withImages, bool scan) {
     _delivered.reset();
     _parser.rewind();
     ForwardPlayback forward(_parser);
-    const std::optional<std::uint64_t> finalUnit = _earliestUnit;
+    const std::size_t wanted = std::exchange(_unplayed, 0);  // 0 for all
+    const std::optional<std::uint64_t> finalUnit = wanted == 0 ? _earliestUnit : std::nullopt;
+    std::size_t heldBytes = 0;
     std::size_t unitsFed = 0;
     std::optional<std::size_t> unitsToKeep;
     bool kept = true;
@@ -71,12 +92,24 @@ bool ReversePlayback::decodeGroup(bool withImages, bool scan) {
                 _earliestUnit = frame.timestamp;
             }
             const bool seenBefore = finalUnit && frame.timestamp == finalUnit;
-            if (!seenBefore) kept = keep(frame, withImages);
-            finished = seenBefore || scan || !kept;
+            if (!seenBefore && (kept = keep(frame, withImages))) _unplayed += makeRoom(heldBytes);
+            finished = seenBefore || scan || !kept || _unplayed + _frames.size() == wanted;
         }
     }
-    _groups.keepFirst(unitsToKeep.value_or(unitsFed));
+    if (_unplayed == 0) _groups.keepFirst(unitsToKeep.value_or(unitsFed));
     return kept;
+}
+
+/// Counts the frame that was kept last, and lets the earliest go as needed. Returns their number.
+std::size_t ReversePlayback::makeRoom(std::size_t& heldBytes) {
+    heldBytes += bytesOf(_frames.back().image.get());
+    std::size_t dropped = 0;
+    for (; heldBytes > kMostBytesHeld && _frames.size() > 1; ++dropped) {
+        heldBytes -= bytesOf(_frames.front().image.get());
+        _spareImages.push_back(std::move(_frames.front().image));
+        _frames.pop_front();
+    }
+    return dropped;
 }
 
 bool ReversePlayback::keep(const Frame& frame, bool withImage) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <deque>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -44,7 +45,8 @@ private:
     bool _hasShownFrame = false;
 };
 
-/// Decodes each group of pictures forwards, and hands its frames out last first.
+/// Decodes each group of pictures forwards, and hands its frames out last first. A group that is
+/// too large to hold is decoded again for each stretch that fits.
 class ReversePlayback {
 public:
     struct Headers {
@@ -73,6 +75,7 @@ private:
     };
 
     bool decodeGroup(bool withImages, bool scan);
+    std::size_t makeRoom(std::size_t& heldBytes);
     bool keep(const Frame& frame, bool withImage);
     bool deliver(const KeptFrame& frame, Image* image, unsigned* index);
 
@@ -81,7 +84,8 @@ private:
     ReverseGroups _groups;
     /// The unit of the earliest frame that has been decoded.
     std::optional<std::uint64_t> _earliestUnit;
-    std::vector<KeptFrame> _frames;  ///< In display order.
+    std::deque<KeptFrame> _frames;  ///< In display order.
+    std::size_t _unplayed = 0;  ///< The frames of the group that come before those.
     std::vector<std::unique_ptr<Image>> _spareImages;
     std::optional<Headers> _delivered;
 };

@@ -72,6 +72,7 @@ struct VideoDecoder::Implementation final : StreamParser::Hooks {
 
     std::optional<Components> parts;
     FrameSkipping skipping;
+    bool hasRead = false;  ///< Since the last reset. Until then no image's colour space counts.
     bool lastFrameSkipped = false;
     std::optional<std::uint64_t> timestamp;
 };
@@ -100,7 +101,7 @@ void VideoDecoder::reset() {
     parts.forward.reset();
     parts.reverse.reset();
     _self->timestamp.reset();
-    _self->lastFrameSkipped = false;
+    _self->hasRead = _self->lastFrameSkipped = false;
     setFramesToSkip(0);
 }
 
@@ -108,6 +109,7 @@ void VideoDecoder::reset() {
 
 bool VideoDecoder::read(Buffer& data, unsigned int length) {
     if (!isInitialized() || length == 0 || length > data.getLength()) return false;
+    _self->hasRead = true;
     return succeeds([&] {
         if (_self->isReverse()) {
             const auto chunk = takeBytes(data, length);
@@ -120,6 +122,7 @@ bool VideoDecoder::read(Buffer& data, unsigned int length) {
 
 bool VideoDecoder::read(const unsigned char* data, unsigned int length) {
     if (!isInitialized() || !data || length == 0) return false;
+    _self->hasRead = true;
     return succeeds([&] {
         if (_self->isReverse()) return _self->parts->reverse.read({data, length});
         _self->parts->parser.setInput({data, length});
@@ -168,7 +171,7 @@ bool VideoDecoder::decode(Buffer& userData) {
 }
 
 bool VideoDecoder::forwardDecode(Image* image, unsigned int* index) {
-    if (!isInitialized()) return false;
+    if (!_self->hasRead) return false;
     Components& parts = *_self->parts;
     if (image && !parts.presenter.capture(*image)) return false;
     return succeeds([&] {
@@ -191,7 +194,7 @@ bool VideoDecoder::forwardDecode(Image* image, unsigned int* index) {
 
 bool VideoDecoder::reverseDecode(Image* image, unsigned int* index) {
     setDecodeUserDataEnabled(false);
-    return isInitialized() && succeeds([&] {
+    return _self->hasRead && succeeds([&] {
                return _self->parts->reverse.decode(image, index, _self->scanInReverse,
                                                    _self->skipping);
            });

@@ -1,64 +1,56 @@
 #include "core/src/protocols/rtp/packetizers/H264Timeline.h"
 
-#include <array>
+#include <algorithm>
 #include <numeric>
 
 #include "core/src/protocols/rtp/H264Units.h"
 #include "core/src/protocols/rtp/packetizers/Output.h"
-#include "libs/bytes/BitReader.h"
+#include "quarnel/codecs/h264/SliceHeader.h"
 #include "quarnel/protocols/rtp/H264VideoPacketizer.h"
 
 namespace quarnel::protocols::rtp {
-namespace {
 
 using nal::NALU;
-
-/// The first bytes after a unit's header, without those of emulation prevention.
-auto startOfPayload(ByteSpan unit) {
-    std::array<std::uint8_t, H264VideoPacketizer::SLICE_HEADER_SIZE_GUESS> start{};
-    std::size_t length = 0;
-    for (std::size_t i = 1; i < unit.size() && length < start.size(); ++i) {
-        const bool isEscape = i >= 3 && unit[i] == 3 && unit[i - 1] == 0 && unit[i - 2] == 0;
-        if (!isEscape) start[length++] = unit[i];
-    }
-    return start;
-}
-
-}  // namespace
 
 H264Timeline::H264Timeline(const codecs::h264::SequenceParameterSet& sequence,
                            const codecs::h264::PictureParameterSet& picture, double frameRate)
     : _sequence(sequence),
       _cycle(sequence.getOffsetForRefFrame()),
-      _hasBottomDeltas(picture.getPicOrderPresentFlag()),
-      _frameTicks(toTimestamp(1 / frameRate * kTicksPerSecond)) {}
+      _pictureSet(picture),
+      _frameTicks(toTimestamp(1 / frameRate * kTicksPerSecond)) {
+    // The elements that matter here come before whatever may be wrong with a set.
+    _sequence.setValidity(true);
+    _pictureSet.setValidity(true);
+}
 
-// H.264 clause 7.3.3, as far as the picture order count.
 std::optional<H264Timeline::Picture> H264Timeline::parseSliceHeader(ByteSpan slice) const {
     const std::uint8_t type = nal::typeOf(slice);
-    Picture picture{.isReference = nal::isReference(slice), .isIDR = type == NALU::IDR_SLICE};
-    if (!picture.isIDR && type != NALU::NON_IDR_SLICE && type != NALU::SLICE_PARTITION_A) return {};
+    const bool isIDR = type == NALU::IDR_SLICE;
+    if (!isIDR && type != NALU::NON_IDR_SLICE && type != NALU::SLICE_PARTITION_A) return {};
 
-    const auto start = startOfPayload(slice);
-    bytes::BitReader bits(start);
-    bits.ue();  // first_mb_in_slice
-    bits.ue();  // slice_type
-    picture.parameterSetID = bits.ue();
-    if (_sequence.getSeparateColourPlaneFlag()) bits.skip(2);
-    picture.frameNumber = bits.read(_sequence.getLog2MaxFrameNumMinus4() + 4);
-    picture.isField = !_sequence.getFrameMBSOnlyFlag() && bits.flag();
-    picture.isBottomField = picture.isField && bits.flag();
-    if (picture.isIDR) picture.idrID = bits.ue();
-
-    if (_sequence.getPicOrderCntType() == 0) {
-        picture.orderLSB = bits.read(_sequence.getLog2MaxPicOrderCntLSBMinus4() + 4);
-    } else if (_sequence.getPicOrderCntType() == 1 && !_sequence.getDeltaPicOrderAlwaysZeroFlag()) {
-        picture.orderDelta = bits.se();
-    } else {
-        return picture;
+    // A header that is cut short keeps its first elements, and only those are wanted.
+    constexpr std::size_t kWanted = 1 + H264VideoPacketizer::SLICE_HEADER_SIZE_GUESS * 3 / 2;
+    NALU start;
+    start.set(slice.data(), std::min(slice.size(), kWanted), false);
+    codecs::h264::SliceHeader header;
+    header.read(start, _sequence, _pictureSet);
+    if (header.getPicParameterSetID() != _pictureSet.getPicParameterSetID()) {
+        // The stream's other sets are taken to be like its first.
+        codecs::h264::PictureParameterSet other = _pictureSet;
+        other.setPicParameterSetID(header.getPicParameterSetID());
+        header.read(start, _sequence, other);
     }
-    if (_hasBottomDeltas && !picture.isField) picture.bottomOrderDelta = bits.se();
-    return picture;
+    return Picture{
+        .isReference = nal::isReference(slice),
+        .isIDR = isIDR,
+        .parameterSetID = header.getPicParameterSetID(),
+        .frameNumber = header.getFrameNum(),
+        .isField = header.getFieldPicFlag(),
+        .isBottomField = header.getBottomFieldFlag(),
+        .idrID = header.getIDRPicID(),
+        .orderLSB = header.getPicOrderCntLSB(),
+        .orderDelta = header.getDeltaPicOrderCnt(0),
+        .bottomOrderDelta = header.getDeltaPicOrderCntBottom() + header.getDeltaPicOrderCnt(1)};
 }
 
 bool H264Timeline::isAccessUnitFinished(ByteSpan unit, ByteSpan next) const {

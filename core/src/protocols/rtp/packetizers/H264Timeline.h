@@ -53,7 +53,7 @@ private:
 
     codecs::h264::SequenceParameterSet _sequence;
     std::vector<std::int32_t> _cycle;
-    bool _hasBottomDeltas;
+    codecs::h264::PictureParameterSet _pictureSet;
     std::uint32_t _frameTicks;
     Progress _progress;
 };

@@ -1,5 +1,6 @@
 #include "quarnel/protocols/rtp/MPEG2VideoPacketizer.h"
 
+#include "core/src/codecs/stream/GroupTimeCode.h"
 #include "core/src/protocols/rtp/packetizers/Output.h"
 #include "core/src/protocols/rtp/packetizers/UnitQueue.h"
 #include "libs/bytes/BitReader.h"
@@ -183,13 +184,9 @@ bool MPEG2VideoPacketizer::makePayload(Payload& payload, UnitQueue& blocks) {
 // ISO/IEC 13818-2 clause 6.2.2.6.
 void MPEG2VideoPacketizer::parseGOPHeader(ByteSpan block) {
     bytes::BitReader bits(block.subspan(kCodeLength));
-    bits.skip(1);  // drop_frame_flag
-    const unsigned int hours = bits.read(5);
-    const unsigned int minutes = bits.read(6);
-    const bool marker = bits.flag();
-    const unsigned int seconds = hours * 3600 + minutes * 60 + bits.read(6);
-    const double fraction = bits.read(6) * _framePeriod * 0.001;
-    _groupTime = marker ? toTimestamp((seconds + fraction) * kTicksPerSecond) : 0;
+    const codecs::GroupTimeCode time(bits);
+    const double seconds = time.wholeSeconds() + time.pictures * _framePeriod * 0.001;
+    _groupTime = time.marker ? toTimestamp(seconds * kTicksPerSecond) : 0;
 }
 
 // Clause 6.2.3.

@@ -43,23 +43,51 @@ struct Transcoding : testing::Test {
     Buffer out;
 };
 
-TEST_F(Transcoding, AnElementaryStreamKeepsEveryFrameAtTheNewSize) {
+/// Gives planes, where the transcoder's image would ask for RGB.
+struct PlanarDecoder : VideoDecoder {
+    using VideoDecoder::decode;
+    bool decode(Image& image) override {
+        return (image.isYUV() || image.setColorSpace(Image::YUV420)) && VideoDecoder::decode(image);
+    }
+};
+
+/// Transcodes 30 frames to half their size, and compares the first `planes` of each.
+void expectHalved(VideoTranscoder& video, int planes) {
     const test::Clip clip({.format = "mpeg2video", .video = "mpeg2video", .bFrames = 2});
     const Bytes stream = clip.bytes();
+    Buffer out;
     ASSERT_EQ(video.transcode(out, stream.data(), stream.size()), VideoTranscoder::SUCCESS);
     ASSERT_EQ(video.finish(out), VideoTranscoder::SUCCESS);
 
     const Bytes large = test::decodeVideo(clip.path());
     const Bytes small = test::decodeVideo(test::Clip(bytesOf(out)).path());
     ASSERT_EQ(4 * small.size(), large.size());
-    double squares = 0;
-    for (std::size_t frame = 0; frame < 30; ++frame) {
-        for (std::size_t i = 0; i < 88 * 72; ++i) {
-            const std::size_t source = i / 88 * 2 * 176 + i % 88 * 2;
-            squares += std::pow(small[frame * 9504 + i] - large[frame * 38016 + source], 2);
+    for (int plane = 0, start = 0; plane < planes; ++plane) {
+        const int width = plane == 0 ? 88 : 44;
+        const int samples = width * (plane == 0 ? 72 : 36);
+        // Of the four pixels that share a chroma sample, the last decides.
+        const int last = plane == 0 ? 0 : 2 * width + 1;
+        double squares = 0;
+        for (int at = start; at < 30 * 9504; at += 9504) {
+            for (int i = 0; i < samples; ++i) {
+                const int source = i / width * 4 * width + i % width * 2 + last;
+                squares += std::pow(small[at + i] - large[4 * at + source], 2);
+            }
         }
+        EXPECT_LT(std::sqrt(squares / (30 * samples)), 2) << "plane " << plane;
+        start += samples;
     }
-    EXPECT_LT(std::sqrt(squares / (30 * 88 * 72)), 2);
+}
+
+TEST_F(Transcoding, AnElementaryStreamKeepsEveryFrameAtTheNewSize) {
+    expectHalved(video, 1);
+}
+
+TEST_F(Transcoding, ChromaPlanesAreResizedToo) {
+    PlanarDecoder planar;
+    planar.initialize();
+    VideoTranscoder transcoder(&planar, &encoder, Size(88, 72));
+    expectHalved(transcoder, 3);
 }
 
 TEST_F(Transcoding, ATransportStreamKeepsItsTimesAndItsMetadata) {

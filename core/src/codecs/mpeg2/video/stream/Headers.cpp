@@ -6,6 +6,7 @@
 #include <tuple>
 
 #include "core/src/codecs/mpeg2/video/slices/QuantizerMatrices.h"
+#include "core/src/codecs/stream/GroupTimeCode.h"
 #include "libs/bytes/BitReader.h"
 #include "quarnel/codecs/mpeg2/video/GOP.h"
 #include "quarnel/codecs/mpeg2/video/Picture.h"
@@ -19,6 +20,8 @@ using bytes::BitReader;
 /// In milliseconds, by frame_rate_code.
 constexpr double kFramePeriods[16] = {
     0.0, 1001.0 / 24, 1000.0 / 24, 40.0, 1001.0 / 30, 1000.0 / 30, 20.0, 1001.0 / 60, 1000.0 / 60};
+/// Seven times the largest picture of any level. A header can ask for gigabytes.
+constexpr unsigned kMostPixels = 4096 * 4096;
 constexpr unsigned kVbvUnit = 2048;
 constexpr unsigned kBytesPerRateUnit = 50;
 constexpr unsigned kVariableBitRate = 0x3FFFF;
@@ -64,7 +67,7 @@ bool Sequence::parseExtension(std::span<const unsigned char> unit) {
     const unsigned rateNumerator = bits.read(2) + 1;
     const unsigned rateDenominator = bits.read(5) + 1;
     _framePeriod = _framePeriod * rateDenominator / rateNumerator;
-    return bits.ok() && marker && chromaCode != 0;
+    return bits.ok() && marker && chromaCode != 0 && _pictureWidth * _pictureHeight <= kMostPixels;
 }
 
 bool Sequence::parseDisplayExtension(std::span<const unsigned char> unit) {
@@ -103,15 +106,15 @@ bool Sequence::isRepeat(const Sequence& other) const {
 
 bool GOP::parseHeader(std::span<const unsigned char> unit) {
     BitReader bits(unit);
-    _dropFrame = bits.flag();
-    _hours = bits.read(5);
-    _minutes = bits.read(6);
-    const bool marker = bits.flag();
-    _seconds = bits.read(6);
-    _pictures = bits.read(6);
+    const GroupTimeCode time(bits);
+    _dropFrame = time.dropFrame;
+    _hours = time.hours;
+    _minutes = time.minutes;
+    _seconds = time.seconds;
+    _pictures = time.pictures;
     _closed = bits.flag();
     _brokenLink = bits.flag();
-    return bits.ok() && marker;
+    return bits.ok() && time.marker;
 }
 
 void Picture::getDisplayOffset(unsigned int index, int& horizontal, int& vertical) const {

@@ -215,6 +215,49 @@ TEST(VideoDecoding, ReversePlayIsForwardPlayReversed) {
     }
 }
 
+TEST(VideoDecoding, ReversesAGroupTooLargeToHoldAtOnce) {
+    // Frames of 8 MB, cheap to make and to decode: only their corners are coded.
+    Bytes stream = encodeScene("-g 40 -bf 2 -frames:v 44 -sc_threshold 1000000000", 64, 48);
+    for (const std::size_t at : findCodes(stream, 0xB3)) {
+        std::ranges::copy(fromHex("A00870"), stream.begin() + at + 4);  // 2560 x 2160
+    }
+    const auto corners = [&](DirectionEnum direction) {
+        VideoDecoder decoder;
+        decoder.setDirection(direction);
+        decoder.scanInReverse(false);
+        Image image(Image::YUV420, Image::TOP_LEFT);
+        Frames frames;
+        feed(decoder, stream, 5000, [&] {
+            while (decoder.decode(image)) {
+                frames.emplace_back(image.getBaseAddress(), image.getBaseAddress() + 32);
+            }
+        });
+        return frames;
+    };
+    Frames expected = corners(DirectionEnum::FORWARD);
+    ASSERT_EQ(expected.size(), 44u);
+    std::ranges::reverse(expected);
+    EXPECT_EQ(corners(DirectionEnum::REVERSE), expected);
+}
+
+TEST(VideoDecoding, PassesOverASequenceOfAbsurdSize) {
+    const Bytes stream = encodeScene("-frames:v 12");
+    Bytes damaged = stream;
+    const std::size_t extension = findCodes(stream, 0xB5)[0];
+    damaged[extension + 5] |= 0x01;  // the top bits of the width and the height
+    damaged[extension + 6] |= 0xE0;
+    const Frames all = decodeAll(stream);
+    EXPECT_TRUE(decodeAll(damaged) == Frames(all.begin() + 6, all.end()));
+}
+
+TEST(VideoDecoding, TakesNoColorSpaceBeforeItHasInput) {
+    const Bytes stream = encodeScene("-frames:v 2");
+    VideoDecoder decoder;
+    Image early(Image::RGB24, Image::TOP_LEFT);
+    EXPECT_FALSE(decoder.initialize() && decoder.decode(early));
+    EXPECT_TRUE(decodeAll(decoder, stream) == decodeAll(stream));
+}
+
 TEST(VideoDecoding, ReversePlayScansAndSkips) {
     const Bytes stream = encodeScene("-frames:v 18");
     const Frames all = decodeAll(stream);
