@@ -31,12 +31,7 @@ bool AACDecoder::read(Buffer& data, unsigned int length) {
 bool AACDecoder::read(const unsigned char* data, unsigned int length) {
     if (_inputPending || !data) return false;
     _inputPending = plugins::unlessOutOfMemory([&] {
-        if (!_stream) {
-            AACStream::Options options = {mostChannels(_downmixing), _heDecoding};
-            if (!_usesHeaders) options.raw = {_objectType == AAC_MAIN, _sampleRate, _channels};
-            _stream = std::make_unique<AACStream>(options);
-        }
-        _stream->append({data, length});
+        _input.assign(data, data + length);
         return true;
     });
     if (!_inputPending) reset();
@@ -45,12 +40,22 @@ bool AACDecoder::read(const unsigned char* data, unsigned int length) {
 
 bool AACDecoder::decode(Audio& audio) {
     if (!_initialized || !_inputPending) return false;
-    _inputPending = plugins::unlessOutOfMemory([&] { return _stream->next(audio); });
+    _inputPending = plugins::unlessOutOfMemory([&] {
+        if (!_stream) {
+            AACStream::Options options = {mostChannels(_downmixing), _heDecoding};
+            if (!_usesHeaders) options.raw = {_objectType == AAC_MAIN, _sampleRate, _channels};
+            _stream = std::make_unique<AACStream>(options);
+        }
+        if (!_input.empty()) _stream->append(_input);
+        _input.clear();
+        return _stream->next(audio);
+    });
     return _inputPending;
 }
 
 void AACDecoder::reset() {
     _stream.reset();
+    _input.clear();
     _inputPending = false;
 }
 

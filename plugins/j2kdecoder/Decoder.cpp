@@ -1,6 +1,6 @@
 #include "quarnel/thirdparty/mainconcept/jpeg2000/Decoder.h"
 
-#include "plugins/support/Bytes.h"
+#include "plugins/j2kdecoder/Samples.h"
 
 namespace quarnel::thirdparty::mainconcept::jpeg2000 {
 
@@ -23,8 +23,12 @@ bool Decoder::decode(Image& image, const unsigned char* data, unsigned int lengt
     if (!_initialized || !data || length == 0) return false;
     Buffer stream(length);
     Image decoded;
-    return plugins::writeBytes(stream, {data, length}) && decoded.readJPEG2000(stream, length) &&
-           decoded.convert(image, Image::BGR24);
+    if (!plugins::writeBytes(stream, {data, length}) || !decoded.readJPEG2000(stream, length)) {
+        return false;
+    }
+    plugins::widenSamples(decoded, {data, length});
+    return decoded.isYUV() ? plugins::convertSYCC(decoded, image)
+                           : decoded.convert(image, Image::BGR24);
 }
 
 }  // namespace quarnel::thirdparty::mainconcept::jpeg2000

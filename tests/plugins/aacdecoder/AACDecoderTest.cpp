@@ -85,6 +85,16 @@ TEST(AACDecoder, DecodesRawBlocksAndMixesDown) {
     EXPECT_GT(*std::max_element(stereo.begin(), stereo.end()), 500);
 }
 
+TEST(AACDecoder, TakesSettingsUntilTheFirstDecode) {
+    const Bytes stream = makeClip(2).bytes();
+    AACDecoder decoder;
+    Audio audio;
+    ASSERT_TRUE(decoder.initialize() && decoder.read(stream.data(), stream.size()));
+    decoder.setDownmixing(AACDecoder::DOWNMIX_MONO);
+    ASSERT_TRUE(decoder.decode(audio));
+    EXPECT_EQ(audio.getNumberOfChannels(), 1u);
+}
+
 TEST(AACDecoder, SurvivesDamage) {
     const Bytes valid = makeClip(2).bytes();
     Mutator mutator(2);

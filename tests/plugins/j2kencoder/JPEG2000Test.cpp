@@ -116,5 +116,30 @@ TEST(JPEG2000VideoDecoder, SurvivesDamage) {
     }
 }
 
+TEST(JPEG2000Decoder, GivesFullRangeColoursAndScalesShortSamples) {
+    const TemporaryDirectory folder;
+    const auto decode = [&](const Bytes& file) {
+        Decoder decoder;
+        Image image;
+        EXPECT_TRUE(decoder.initialize() && decoder.decode(image, file.data(), file.size()));
+        return packedPixels(image);
+    };
+
+    // ffmpeg marks YUV as sYCC, and stores the samples as they are.
+    const std::string ycc = folder / "ycc.jp2";
+    const std::string scene = "ffmpeg -v error -f lavfi -i testsrc=64x48 -frames 1 ";
+    const std::string samples = run(words(scene + "-pix_fmt yuvj444p -f rawvideo -"));
+    run(words("ffmpeg -v error -f rawvideo -s 64x48 -pix_fmt yuv444p -i - -c:v libopenjpeg " + ycc),
+        samples);
+    const std::string colours = run(words(scene + "-pix_fmt bgr24 -f rawvideo -"));
+    EXPECT_GE(worstPSNR({decode(readFile(ycc))}, {Bytes(colours.begin(), colours.end())}), 48);
+
+    writeFile(folder / "grey.raw", Bytes{0, 1, 8, 15});
+    run(words("opj_compress -n 1 -F 4,1,1,4,u -i " + folder / "grey.raw" + " -o " +
+              folder / "grey.j2k"));
+    EXPECT_EQ(decode(readFile(folder / "grey.j2k")),
+              (Bytes{0, 0, 0, 17, 17, 17, 136, 136, 136, 255, 255, 255}));
+}
+
 }  // namespace
 }  // namespace quarnel::test

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <vector>
 
 #include "quarnel/Export.h"
 #include "quarnel/codecs/AudioDecoder.h"
@@ -14,7 +15,7 @@ namespace quarnel::thirdparty::mainconcept::mpeg4 {
 /// Decodes AAC into 16-bit little-endian PCM, one frame a `decode`, with the channels in the order
 /// of a WAV file. Damaged frames are passed over. For one thread at a time.
 ///
-/// Settings take effect at the first `read`, and at the first after a `reset`.
+/// Settings take effect at the first `decode` of input, and at the first after a `reset`.
 class QUARNEL_API AACDecoder : public codecs::AudioDecoder {
 public:
     /// The most bytes of PCM that one `decode` gives.
@@ -65,6 +66,7 @@ private:
     AudioObjectTypeEnum _objectType = AAC_LC;
     unsigned int _sampleRate = 0;
     unsigned int _channels = 0;
+    std::vector<unsigned char> _input;  ///< Until the next `decode`.
     std::unique_ptr<plugins::AACStream> _stream;
 };
 
