@@ -53,6 +53,17 @@ std::optional<Header> readHeader(bytes::LittleEndianReader& reader) {
         height > 0 ? Image::BOTTOM_LEFT : Image::TOP_LEFT};
 }
 
+std::optional<std::uint64_t> measure(ByteSpan start) {
+    bytes::LittleEndianReader reader(start);
+    const std::optional<Header> header = readHeader(reader);
+    if (!header) {
+        return 0;
+    }
+    const unsigned int bytesPerPixel = Image::getBytesPerPixel(header->colorSpace);
+    return header->pixelOffset +
+           storedRowLength(header->size.getWidth(), bytesPerPixel) * header->size.getHeight();
+}
+
 bool decode(Image& image, bytes::ByteReader& input) {
     bytes::LittleEndianReader reader(input.rest());
     const std::optional<Header> header = readHeader(reader);
@@ -102,7 +113,7 @@ bool encode(Bytes& out, const Image& source) {
 }  // namespace
 
 bool Image::readBitmap(Buffer& buffer) {
-    return decodeFrom(buffer, [&](bytes::ByteReader& input) { return decode(*this, input); });
+    return decodeFrom(buffer, measure, [&](bytes::ByteReader& input) { return decode(*this, input); });
 }
 
 bool Image::readBitmap(const std::string& fileName) {

@@ -22,6 +22,20 @@ bool decodeFrom(Buffer& buffer, const Decoder& decode, unsigned int limit) try {
     return false;
 }
 
+bool decodeFrom(Buffer& buffer, Measure measure, const Decoder& decode, unsigned int limit) try {
+    const std::uint64_t available = std::min({buffer.getLength(), limit, unsigned{INT_MAX}});
+    for (std::uint64_t window = 1024; window < available; window *= 4) {
+        Bytes start(window);
+        buffer.peek(start.data(), static_cast<unsigned int>(window));
+        if (const auto length = measure(start)) {
+            return decodeFrom(buffer, decode, static_cast<unsigned int>(std::min(*length, available)));
+        }
+    }
+    return decodeFrom(buffer, decode, limit);
+} catch (const std::exception&) {
+    return false;
+}
+
 bool decodeFrom(const std::string& fileName, const Decoder& decode) try {
     std::ifstream file(fileName, std::ios::binary | std::ios::ate);
     const std::streamoff length = file.tellg();

@@ -3,6 +3,7 @@
 #include <climits>
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <string>
 
 #include "core/src/codecs/stream/BufferBytes.h"
@@ -17,10 +18,16 @@ using codecs::Bytes;
 using codecs::ByteSpan;
 
 using Decoder = std::function<bool(bytes::ByteReader&)>;
+/// The length of the file that the bytes begin with, which may exceed theirs; nothing while they
+/// are too few to tell.
+using Measure = std::optional<std::uint64_t> (*)(ByteSpan);
 using Encoder = std::function<bool(Bytes&)>;
 
 /// Offers at most `limit` unread bytes. Those that a successful decoder has read are consumed.
 bool decodeFrom(Buffer& buffer, const Decoder& decode, unsigned int limit = UINT_MAX);
+/// The same, but offers no more than one file, so that the cost does not depend on what follows.
+bool decodeFrom(Buffer& buffer, Measure measure, const Decoder& decode,
+                unsigned int limit = UINT_MAX);
 bool decodeFrom(const std::string& fileName, const Decoder& decode);
 
 /// Nothing is written, and no file is touched, unless the encoder succeeds.

@@ -83,6 +83,29 @@ private:
     Bytes _wideRow;
 };
 
+/// Walks the markers up to the end of the image (ITU-T T.81, B.1.1).
+std::optional<std::uint64_t> measure(ByteSpan start) {
+    constexpr std::uint8_t kFirstSegment = 0xC0;
+    constexpr std::uint8_t kStartOfImage = 0xD8;
+    bytes::ByteReader reader(start);
+    if (reader.u16() != (0xFF00 | kStartOfImage)) {
+        return 0;
+    }
+    while (reader.ok()) {
+        reader.skip(std::ranges::find(reader.rest(), 0xFF) - reader.rest().begin());
+        std::uint8_t code = 0xFF;
+        while (code == 0xFF) code = reader.u8();
+        if (code == JPEG_EOI) {
+            return reader.position();
+        }
+        const bool standsAlone = code < kFirstSegment || (code >= JPEG_RST0 && code <= kStartOfImage);
+        if (!standsAlone) {
+            reader.skip(std::max<std::size_t>(reader.u16(), 2) - 2);
+        }
+    }
+    return std::nullopt;
+}
+
 /// Appends the compressor's output chunk by chunk.
 class Destination : public jpeg_destination_mgr {
 public:
@@ -155,7 +178,7 @@ bool encode(Bytes& out, const Image& image, int quality) {
 
 bool Image::readJPEG(Buffer& buffer, unsigned int length) {
     return decodeFrom(
-        buffer, [&](bytes::ByteReader& input) { return JpegReader().read(*this, input); }, length);
+        buffer, measure, [&](bytes::ByteReader& input) { return JpegReader().read(*this, input); }, length);
 }
 
 bool Image::readJPEG(const std::string& fileName) {

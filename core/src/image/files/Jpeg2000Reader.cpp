@@ -156,13 +156,15 @@ bool decode(Image& image, ByteSpan file, unsigned int reduce, unsigned int layer
 
 bool Image::readJPEG2000(Buffer& buffer, unsigned int length, unsigned int reduce,
                          unsigned int layers) {
-    return length <= buffer.getLength() &&
-           decodeFrom(
-               buffer,
-               [&](bytes::ByteReader& input) {
-                   return decode(*this, input.bytes(length), reduce, layers);
-               },
-               length);
+    constexpr unsigned int kShortestFile = 4;
+    if (length < kShortestFile || length > buffer.getLength()) {
+        return false;
+    }
+    const unsigned int end = buffer.getReadOffset() + length;
+    const bool decoded = decodeFrom(
+        buffer, [&](bytes::ByteReader& input) { return decode(*this, input.rest(), reduce, layers); },
+        length);
+    return buffer.seek(end) && decoded;
 }
 
 bool Image::readJPEG2000(const std::string& fileName, unsigned int reduce, unsigned int layers) {

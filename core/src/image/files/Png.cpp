@@ -79,6 +79,25 @@ private:
     png_infop _info = png_create_info_struct(_png);
 };
 
+/// Walks the chunks up to the last.
+std::optional<std::uint64_t> measure(ByteSpan start) {
+    constexpr std::size_t kSignatureLength = 8;
+    constexpr std::size_t kChecksumLength = 4;
+    if (png_sig_cmp(start.data(), 0, kSignatureLength) != 0) {
+        return 0;
+    }
+    bytes::ByteReader reader(start);
+    reader.skip(kSignatureLength);
+    while (reader.ok()) {
+        const std::size_t length = reader.u32();
+        const bool isLast = reader.text(4) == "IEND";
+        if (reader.skip(length + kChecksumLength) && isLast) {
+            return reader.position();
+        }
+    }
+    return std::nullopt;
+}
+
 class PngWriter {
 public:
     ~PngWriter() { png_destroy_write_struct(&_png, &_info); }
@@ -140,7 +159,7 @@ bool encode(Bytes& out, const Image& image) {
 }  // namespace
 
 bool Image::readPNG(Buffer& buffer) {
-    return decodeFrom(buffer, [&](bytes::ByteReader& input) { return decode(*this, input); });
+    return decodeFrom(buffer, measure, [&](bytes::ByteReader& input) { return decode(*this, input); });
 }
 
 bool Image::readPNG(const std::string& fileName) {

@@ -6,42 +6,12 @@
 #include "core/src/image/color/ExactConversion.h"
 #include "core/src/image/kernels/RegionKernels.h"
 #include "core/src/image/matrix/Truncate.h"
+#include "core/src/image/utilities/BlendRows.h"
 #include "core/src/image/utilities/Pixels.h"
 #include "quarnel/image/ImageUtilities.h"
 
 namespace quarnel {
 namespace {
-
-/// The share of an image in a Porter-Duff operation, given the other image's alpha.
-enum class Share { None, All, InsideOther, OutsideOther };
-
-struct Blend {
-    Share first;
-    Share second;
-};
-
-constexpr Blend kBlends[] = {
-    {Share::All, Share::OutsideOther},           // OVER
-    {Share::InsideOther, Share::None},           // IN
-    {Share::OutsideOther, Share::None},          // OUT
-    {Share::InsideOther, Share::OutsideOther},   // ATOP
-    {Share::OutsideOther, Share::OutsideOther},  // XOR
-};
-
-/// Out of 255.
-unsigned int amountOf(Share share, unsigned int otherAlpha) {
-    const unsigned int amounts[] = {0, 255, otherAlpha, 255 - otherAlpha};
-    return amounts[static_cast<int>(share)];
-}
-
-pixels::Rgba blend(const pixels::Rgba& a, const pixels::Rgba& b, Blend rule) {
-    const unsigned int weightA = a[Image::ALPHA] * amountOf(rule.first, b[Image::ALPHA]);
-    const unsigned int weightB = b[Image::ALPHA] * amountOf(rule.second, a[Image::ALPHA]);
-    const auto mix = [&](unsigned int first, unsigned int second) {
-        return static_cast<unsigned char>((first * weightA + second * weightB) / (255 * 255));
-    };
-    return {mix(a[0], b[0]), mix(a[1], b[1]), mix(a[2], b[2]), mix(255, 255)};
-}
 
 /// Runs `operation(source)`, on a snapshot if the source is about to be overwritten.
 template <typename Operation>
@@ -169,10 +139,21 @@ bool ImageUtilities::alphaBlend(Image& destination, const Image& first, const Im
     if (operation > Image::XOR || !covers(destination) || !covers(first) || !covers(second)) {
         return false;
     }
-    const Blend rule = kBlends[operation];
+    const bool areAlike = first.hasAlpha() && second.getColorSpace() == first.getColorSpace() &&
+                          destination.getColorSpace() == first.getColorSpace();
+    if (areAlike) {
+        const std::size_t left = std::size_t{4} * region.getLeft();
+        for (int y = region.getBottom(); y < region.getTop(); ++y) {
+            blending::blendRow(planes::row(destination, y) + left, planes::row(first, y) + left,
+                               planes::row(second, y) + left, region.getWidth(), operation);
+        }
+        return true;
+    }
     pixels::forEach(region, [&](int x, int y) {
-        pixels::write(destination, x, y,
-                      blend(pixels::read(first, x, y), pixels::read(second, x, y), rule));
+        pixels::Rgba pixel = pixels::read(first, x, y);
+        blending::blendRow(pixel.data(), pixel.data(), pixels::read(second, x, y).data(), 1,
+                           operation);
+        pixels::write(destination, x, y, pixel);
     });
     return true;
 }

@@ -510,5 +510,31 @@ TEST_F(ImageFiles, RawFramesEqualFfmpegs) {
     }
 }
 
+TEST_F(ImageFiles, SuccessiveImagesAreTakenOneAtATime) {
+    for (const Format* format : {&kBmp, &kPng, &kJpeg}) {
+        SCOPED_TRACE(format->extension);
+        std::vector<Bytes> files;
+        Buffer buffer;
+        for (const unsigned int side : {2, 300, 40, 90, 2}) {
+            files.push_back(format->write(Picture::noise({side, side}, Image::RGB24, side)));
+            codecs::appendBytes(buffer, files.back());
+        }
+        for (const Bytes& file : files) {
+            Image alone, inRow;
+            const unsigned int before = buffer.getLength();
+            ASSERT_TRUE(format->read(alone, file) && format->readBuffer(inRow, buffer));
+            EXPECT_EQ(before - buffer.getLength(), file.size());
+            EXPECT_TRUE(pixelsOf(inRow) == pixelsOf(alone));
+        }
+    }
+}
+
+TEST_F(ImageFiles, AFailedJpeg2000IsConsumed) {
+    Buffer buffer;
+    codecs::appendBytes(buffer, Bytes(100, 7));
+    EXPECT_FALSE(Image().readJPEG2000(buffer, 60) || Image().readJPEG2000(buffer, 41));
+    EXPECT_EQ(buffer.getLength(), 40u);
+}
+
 }  // namespace
 }  // namespace quarnel::test

@@ -25,6 +25,24 @@ TEST(ImageUtilities, BlendsByPorterAndDuff) {
         ImageUtilities::alphaBlend(result, first, second, {-1, 0, Size(1, 1)}, Image::OVER));
 }
 
+TEST(ImageUtilities, BlendsWholeRowsExactlyAndOnlyInTheRegion) {
+    const Picture first = Picture::noise({77, 50}, Image::BGRA32, 1);
+    const Picture second = Picture::noise({77, 50}, Image::BGRA32, 2);
+    Picture result = Picture::noise({77, 50}, Image::BGRA32, 1);
+    ASSERT_TRUE(result.alphaBlend(result, second, {3, 1, Size(71, 48)}, Image::OVER));
+
+    const Bytes a = pixelsOf(first), b = pixelsOf(second);
+    Bytes expected = a;
+    for (std::size_t i = 0; i < a.size(); ++i) {
+        const std::size_t x = i / 4 % 77, y = i / 4 / 77;
+        if (x < 3 || x >= 74 || y < 1 || y >= 49) continue;
+        const int alphaA = a[i | 3], alphaB = b[i | 3];
+        const int valueA = i % 4 == 3 ? 255 : a[i], valueB = i % 4 == 3 ? 255 : b[i];
+        expected[i] = (valueA * alphaA * 255 + valueB * alphaB * (255 - alphaA)) / (255 * 255);
+    }
+    EXPECT_TRUE(pixelsOf(result) == expected);
+}
+
 TEST(ImageUtilities, ResamplesToTheNearestPixel) {
     const Picture source({4, 1}, Image::GREYSCALE, {1, 2, 3, 4});
     Picture result({4, 1}, Image::GREYSCALE, {9});
