@@ -12,8 +12,8 @@ namespace quarnel {
 /// An IPv4 stream or datagram socket, blocking at first. One thread may send while another
 /// receives; all else is for the owner to serialise.
 ///
-/// Transfers return the number of bytes moved, 0 when the call would block, timed out or was
-/// refused by the peer, and -1 for any other failure. A closed peer never raises a signal.
+/// Transfers return the number of bytes moved, 0 when the call would block or was refused by
+/// the peer, and -1 for a time-out or any other failure. A closed peer never raises a signal.
 class QUARNEL_API Socket {
 public:
     enum TypeEnum { TYPE_TCP = 0, TYPE_UDP = 1 };
@@ -71,7 +71,8 @@ public:
     bool connect(const std::string& host, unsigned short port);
 
     int send(const unsigned char* data, unsigned int length);
-    /// An empty `host` repeats the last destination; a `length` of 0 only sets it.
+    /// A name is resolved at each call. An empty `host` repeats the last destination; a `length` of
+    /// 0 only sets it.
     int sendTo(const unsigned char* data, unsigned int length, const std::string& host,
                unsigned int port);
     /// Also 0 when a stream's peer has closed it.
@@ -123,9 +124,8 @@ public:
     bool setOption(OptionEnum option, void* value);
 
 private:
-    /// Where datagrams go, with the name that it was resolved from.
+    /// Where datagrams go.
     struct Destination {
-        std::string host;
         std::uint32_t address;
         unsigned short port;
     };

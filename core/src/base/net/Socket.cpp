@@ -27,6 +27,7 @@ sockaddr_in makeEndpoint(in_addr_t address, unsigned short port) {
 }
 
 std::optional<in_addr_t> lookUp(const std::string& host) {
+    if (in_addr numeric; inet_pton(AF_INET, host.c_str(), &numeric) == 1) return numeric.s_addr;
     const addrinfo hints{.ai_family = AF_INET, .ai_socktype = SOCK_DGRAM};
     addrinfo* results = nullptr;
     if (host.empty() || getaddrinfo(host.c_str(), nullptr, &hints, &results) != 0) return {};
@@ -49,10 +50,16 @@ int uninterrupted(Call call) {
     }
 }
 
+bool isBlocking(int handle) {
+    return !(fcntl(handle, F_GETFL) & O_NONBLOCK);
+}
+
+/// On a blocking socket, "try again" means that its time-out has passed.
 template <class Call>
-int transfer(Call call) {
+int transfer(int handle, Call call) {
     const int count = uninterrupted(call);
-    return count < 0 && (errno == EAGAIN || errno == ECONNREFUSED) ? 0 : count;
+    if (count >= 0) return count;
+    return errno == ECONNREFUSED || (errno == EAGAIN && !isBlocking(handle)) ? 0 : -1;
 }
 
 bool bindTo(int handle, in_addr_t address, unsigned short port) {
@@ -143,7 +150,7 @@ bool Socket::listen(unsigned int backlog) {
 
 bool Socket::accept(Socket* client) {
     if (!isValid() || !client || client->isValid()) return false;
-    const int flags = SOCK_CLOEXEC | (fcntl(_handle, F_GETFL) & O_NONBLOCK ? SOCK_NONBLOCK : 0);
+    const int flags = SOCK_CLOEXEC | (isBlocking(_handle) ? 0 : SOCK_NONBLOCK);
     client->_handle = uninterrupted([&] { return accept4(_handle, nullptr, nullptr, flags); });
     return client->isValid();
 }
@@ -155,24 +162,21 @@ bool Socket::connect(const std::string& host, unsigned short port) {
     if (uninterrupted([&] { return ::connect(_handle, generic(peer), sizeof peer); }) == 0)
         return true;
     // On a blocking socket, "in progress" means that the send time-out has passed.
-    return errno == EINPROGRESS && (fcntl(_handle, F_GETFL) & O_NONBLOCK);
+    return errno == EINPROGRESS && !isBlocking(_handle);
 }
 
 int Socket::send(const unsigned char* data, unsigned int length) {
     const SemaphoreLock lock(_sendLock);
-    return transfer([&] { return ::send(_handle, data, length, MSG_NOSIGNAL); });
+    return transfer(_handle, [&] { return ::send(_handle, data, length, MSG_NOSIGNAL); });
 }
 
 bool Socket::setDestination(const std::string& host, unsigned int port) {
-    // A stream of datagrams to one name asks the resolver once.
-    const bool known = _destination && _destination->host == host;
-    const auto address = known ? _destination->address : lookUp(host);
+    const auto address = lookUp(host);
     if (!address || port > USHRT_MAX) {
         _destination.reset();
         return false;
     }
-    if (!known) _destination = Destination{host, *address};
-    _destination->port = static_cast<unsigned short>(port);
+    _destination = Destination{*address, static_cast<unsigned short>(port)};
     return true;
 }
 
@@ -183,7 +187,7 @@ int Socket::sendTo(const unsigned char* data, unsigned int length, const std::st
     if (host.empty() ? !_destination : !setDestination(host, port)) return -1;
     if (length == 0) return 0;
     sockaddr_in peer = makeEndpoint(_destination->address, _destination->port);
-    return transfer(
+    return transfer(_handle,
         [&] { return ::sendto(_handle, data, length, MSG_NOSIGNAL, generic(peer), sizeof peer); });
 }
 
@@ -191,7 +195,7 @@ int Socket::receive(unsigned char* buffer, unsigned int size) {
     if (!isValid() || !buffer || size > INT_MAX) return -1;
     if (size == 0) return 0;
     const SemaphoreLock lock(_receiveLock);
-    return transfer([&] { return ::recv(_handle, buffer, size, 0); });
+    return transfer(_handle, [&] { return ::recv(_handle, buffer, size, 0); });
 }
 
 int Socket::receiveFrom(unsigned char* buffer, unsigned int size, std::string& address,
@@ -199,7 +203,7 @@ int Socket::receiveFrom(unsigned char* buffer, unsigned int size, std::string& a
     sockaddr_in sender{};
     socklen_t senderSize = sizeof sender;
     const SemaphoreLock lock(_receiveLock);
-    const int count = transfer(
+    const int count = transfer(_handle,
         [&] { return ::recvfrom(_handle, buffer, size, 0, generic(sender), &senderSize); });
     if (count > 0) {
         address = toText(sender.sin_addr.s_addr);

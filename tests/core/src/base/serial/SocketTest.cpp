@@ -34,6 +34,21 @@ struct Connection : testing::Test {
     Socket server;
 };
 
+TEST_F(Connection, ATimeOutIsAFailureButWouldBlockIsNot) {
+    unsigned char byte = 0;
+    ASSERT_TRUE(client.setReceiveTimeout(5) && client.setSendTimeout(5));
+    ASSERT_EQ(client.receive(&byte, 1), -1);
+    EXPECT_FALSE(SocketDeserializer(&client).deserialize(byte));
+
+    const Bytes block(1 << 20);
+    int sent = 0;
+    while ((sent = client.send(block.data(), block.size())) > 0) {}
+    EXPECT_EQ(sent, -1);
+
+    ASSERT_TRUE(client.setBlocking(false));
+    EXPECT_EQ(client.receive(&byte, 1), 0);
+}
+
 TEST(SocketSerializer, ExchangesEveryTypeWithPython) {
     Process peer({python(), sourcePath("tests/core/src/base/serial/peer.py")});
     Socket socket;
