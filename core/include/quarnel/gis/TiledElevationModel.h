@@ -30,17 +30,20 @@ protected:
     TiledElevationModel(const TiledElevationModel& other);
     TiledElevationModel& operator=(const TiledElevationModel& other);
 
+    /// Guards the open tile and all that says where tiles are found.
+    mutable std::mutex _tileMutex;
+
 private:
     virtual bool holdsTiles(const std::string& directory) const = 0;
-    /// Opens the tile of a point; null if there is none.
+    /// Opens the tile of a point; null if there is none. The tile lock is held.
     virtual std::shared_ptr<const TileStruct> getTile(double latitude, double longitude) const = 0;
 
     std::shared_ptr<const TileStruct> getLatestTile() const;
-    void setLatestTile(std::shared_ptr<const TileStruct> tile);
+    std::shared_ptr<const TileStruct> findTile(double latitude, double longitude);
+    bool isReady() const;
     bool readGrid(ElevationGrid& grid, const GeoBox& box) override;
     bool readGrid(ElevationGrid& grid, const GeoBox& box, bool nullAsZero) const;
 
-    mutable std::mutex _tileMutex;
     std::shared_ptr<const TileStruct> _tile;
 };
 

@@ -188,12 +188,13 @@ SRTM* SRTM::clone() const {
 }
 
 bool SRTM::initialize(const std::string& directory, double autoCacheRadius) {
-    _filenameExtension = ".hgt";
+    setFilenameExtension(".hgt");
     return TiledElevationModel::initialize(directory, autoCacheRadius);
 }
 
 void SRTM::setFilenameExtension(const std::string& extension) {
     const bool needsDot = !extension.empty() && !extension.starts_with('.');
+    const std::lock_guard lock(_tileMutex);
     _filenameExtension = needsDot ? '.' + extension : extension;
 }
 

@@ -12,31 +12,33 @@ TiledElevationModel::TiledElevationModel(const TiledElevationModel& other)
 
 TiledElevationModel& TiledElevationModel::operator=(const TiledElevationModel& other) {
     DigitalElevationModel::operator=(other);
-    setLatestTile(other.getLatestTile());
+    auto tile = other.getLatestTile();
+    const std::lock_guard lock(_tileMutex);
+    _tile = std::move(tile);
     return *this;
 }
 
 bool TiledElevationModel::initialize(const std::string& directory, double autoCacheRadius) {
-    setLatestTile(nullptr);
-    clearCache();
-    _initialized = holdsTiles(directory);
-    _directory = _initialized ? directory : "";
-    if (_initialized) setAutoCacheRadius(autoCacheRadius);
-    return _initialized;
+    const bool isUsable = holdsTiles(directory);
+    {
+        const std::lock_guard lock(_tileMutex);
+        _tile.reset();
+        _initialized = isUsable;
+        _directory = isUsable ? directory : "";
+    }
+    clearCache();  // only now, or a look-up could fill it from the old folder
+    if (isUsable) setAutoCacheRadius(autoCacheRadius);
+    return isUsable;
 }
 
 bool TiledElevationModel::getElevation(double& elevation, double latitude, double longitude,
                                        bool interpolate) {
     elevation = NO_ELEVATION;
-    if (!_initialized || !isOnEarth(latitude, longitude)) return false;
+    if (!isReady() || !isOnEarth(latitude, longitude)) return false;
     if (getCachedElevation(elevation, latitude, longitude, interpolate)) return true;
 
-    auto tile = getLatestTile();
-    if (!tile || !tile->isInside(latitude, longitude)) {
-        tile = getTile(latitude, longitude);
-        if (!tile) return false;
-        setLatestTile(tile);
-    }
+    const auto tile = findTile(latitude, longitude);
+    if (!tile) return false;
     const auto height = tile->readElevation(latitude, longitude, interpolate);
     elevation = height.value_or(NO_ELEVATION);
     return height.has_value();
@@ -67,9 +69,10 @@ bool TiledElevationModel::readGrid(ElevationGrid& grid, const GeoBox& box) {
 bool TiledElevationModel::readGrid(ElevationGrid& grid, const GeoBox& box, bool nullAsZero) const {
     const bool isBox = isWithin(box.north, box.south, 90) && box.south >= -90 &&
                        isWithin(box.east - box.west, 0, 360);
-    if (!_initialized || !isBox) return false;
+    if (!isReady() || !isBox) return false;
     const auto open = [this](double latitude, double longitude) {
-        return getTile(latitude, longitude);
+        const std::lock_guard lock(_tileMutex);
+        return _initialized ? getTile(latitude, longitude) : nullptr;
     };
     try {
         return readMosaic(grid, box, open, nullAsZero);
@@ -83,9 +86,17 @@ std::shared_ptr<const TileStruct> TiledElevationModel::getLatestTile() const {
     return _tile;
 }
 
-void TiledElevationModel::setLatestTile(std::shared_ptr<const TileStruct> tile) {
+std::shared_ptr<const TileStruct> TiledElevationModel::findTile(double latitude, double longitude) {
     const std::lock_guard lock(_tileMutex);
-    _tile = std::move(tile);
+    if (_tile && _tile->isInside(latitude, longitude)) return _tile;
+    auto tile = _initialized ? getTile(latitude, longitude) : nullptr;
+    if (tile) _tile = tile;
+    return tile;
+}
+
+bool TiledElevationModel::isReady() const {
+    const std::lock_guard lock(_tileMutex);
+    return _initialized;
 }
 
 }  // namespace quarnel::gis

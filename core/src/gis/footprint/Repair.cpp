@@ -52,8 +52,8 @@ GroundPoints readGroundPoints(CameraMetadata& metadata, const Geodesy* terrain) 
 /// What the camera sees of the ground points that its metadata has.
 class Sightings {
 public:
-    Sightings(const Geodesy& earth, const CameraMetadata& metadata, const GroundPoints& points,
-              Geodesy::VerticalDatumEnum groundDatum) {
+    Sightings(const Geodesy& earth, const CameraMetadata& metadata, const GroundPoints& points) {
+        const Geodesy::VerticalDatumEnum groundDatum = metadata.getFrameCenterVerticalDatum();
         GeoCoordinate camera;
         metadata.getCameraLocation(camera);
         earth.convertHeight(camera, metadata.getSensorVerticalDatum(), groundDatum);
@@ -182,8 +182,7 @@ bool FourCorners::repairFoVs(CameraMetadata& metadata, double aspectRatio, bool 
     if (!metadata.isCameraLocationSet()) return derived;
 
     const GroundPoints points = readGroundPoints(metadata, useTerrain ? _geodesy : nullptr);
-    const Sightings seen(earthOf(_geodesy), metadata, points,
-                         metadata.getFrameCenterVerticalDatum());
+    const Sightings seen(earthOf(_geodesy), metadata, points);
     const auto view = measureView(seen, points);
     if (!view) return derived;
 
@@ -208,10 +207,7 @@ bool FourCorners::repairMetadata(CameraMetadata& metadata, double aspectRatio,
     if (std::ranges::count_if(points, [](const auto& point) { return point.has_value(); }) < 2) {
         return false;
     }
-    // Ground points that name no datum share the camera's.
-    Geodesy::VerticalDatumEnum groundDatum = metadata.getSensorVerticalDatum();
-    metadata.getFrameCenterVerticalDatum(groundDatum);
-    const Sightings seen(earthOf(_geodesy), metadata, points, groundDatum);
+    const Sightings seen(earthOf(_geodesy), metadata, points);
 
     Matrix<double> correlation;
     for (const ImagePoint& point : kImagePoints) {

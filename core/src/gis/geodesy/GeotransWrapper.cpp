@@ -9,6 +9,7 @@
 #include <UTMCoordinates.h>
 
 #include <memory>
+#include <string_view>
 
 #include "core/src/gis/coordinates/Angles.h"
 #include "core/src/gis/geodesy/Wgs84.h"
@@ -44,9 +45,8 @@ double finite(double value) {
     return value;
 }
 
-ccs::GeodeticCoordinates toTuple(const GeoCoordinate& point, double height = 0) {
-    return {Type::geodetic, toRadians(finite(point.getLongitude())), toRadians(point.getLatitude()),
-            finite(height)};
+ccs::GeodeticCoordinates toTuple(const GeoCoordinate& point) {
+    return {Type::geodetic, toRadians(finite(point.getLongitude())), toRadians(point.getLatitude())};
 }
 
 ccs::UTMCoordinates toTuple(const UTMCoordinate& utm) {
@@ -54,10 +54,31 @@ ccs::UTMCoordinates toTuple(const UTMCoordinate& utm) {
             utm.getNorthing()};
 }
 
+/// Whether the row of the 100 km square lies so far north of the latitude band that not even a
+/// careless writer can have meant it. Rows repeat every 2,000 km (NGA.STND.0037).
+bool isFarFromItsBand(const MGRSCoordinate& mgrs) {
+    constexpr std::string_view kBands = "CDEFGHJKLMNPQRSTUVWX";
+    constexpr std::string_view kRows = "ABCDEFGHJKLMNPQRSTUV";
+    constexpr std::size_t kFirstRowOfBand[] = {11, 20, 28, 37, 46, 55, 64, 73, 82, 91,
+                                               0,  8,  17, 26, 35, 44, 53, 62, 70, 79};
+    constexpr std::size_t kRowOffsetInEvenZones = 5;
+    constexpr std::size_t kMostRows = 16;
+
+    const std::string zone = mgrs.getGridZone();
+    const auto upper = [](char letter) { return static_cast<char>(letter & ~0x20); };
+    const std::size_t band = kBands.find(upper(zone.back()));
+    const std::size_t row = kRows.find(upper(mgrs.getSquareId().back()));
+    if (zone.size() < 2 || band == kBands.npos || row == kRows.npos) return false;
+
+    const bool isEven = (zone[zone.size() - 2] - '0') % 2 == 0;
+    const std::size_t first = kFirstRowOfBand[band] + (isEven ? kRowOffsetInEvenZones : 0);
+    return (row + 5 * kRows.size() - first) % kRows.size() >= kMostRows;
+}
+
 /// GEOTRANS copies the text into a fixed array and scans it without bounds, so it is given only
-/// complete references.
+/// complete references. It also leaks memory when it refuses a square for its band.
 ccs::MGRSorUSNGCoordinates toTuple(const MGRSCoordinate& mgrs) {
-    if (mgrs.getPrecision() == MGRSCoordinate::NO_PRECISION) {
+    if (mgrs.getPrecision() == MGRSCoordinate::NO_PRECISION || isFarFromItsBand(mgrs)) {
         throw ccs::CoordinateConversionException("Invalid MGRS String");
     }
     return {Type::militaryGridReferenceSystem, mgrs.get().c_str()};
@@ -69,11 +90,6 @@ GeoCoordinate adopt(ccs::GeodeticCoordinates* result, bool useHeight = false) {
     const std::unique_ptr<ccs::GeodeticCoordinates> owner(result);
     const double latitude = std::clamp(toDegrees(finite(result->latitude())), -90.0, 90.0);
     return {Point<double>(toDegrees(result->longitude()), latitude, result->height()), useHeight};
-}
-
-Point<double> adopt(ccs::CartesianCoordinates* result) {
-    const std::unique_ptr<ccs::CartesianCoordinates> owner(result);
-    return {result->x(), result->y(), result->z()};
 }
 
 UTMCoordinate adopt(ccs::UTMCoordinates* result) {
@@ -88,9 +104,17 @@ MGRSCoordinate adopt(ccs::MGRSorUSNGCoordinates* result) {
 
 }  // namespace
 
+// The closed form takes less time than GEOTRANS needs to allocate its result.
 Point<double> toECEF(const GeoCoordinate& point) {
-    const auto tuple = toTuple(point, point.getAltitude());
-    return adopt(geocentricConverter().convertFromGeodetic(&tuple));
+    const double latitude = toRadians(point.getLatitude());
+    const double longitude = toRadians(finite(point.getLongitude()));
+    const double height = finite(point.getAltitude());
+    const double sine = std::sin(latitude);
+    const double normal =
+        wgs84::kSemiMajorAxis / std::sqrt(1 - wgs84::kEccentricitySquared * sine * sine);
+    const double fromAxis = (normal + height) * std::cos(latitude);
+    return {fromAxis * std::cos(longitude), fromAxis * std::sin(longitude),
+            (normal * (1 - wgs84::kEccentricitySquared) + height) * sine};
 }
 
 GeoCoordinate toGeodetic(const Point<double>& ecef) {

@@ -95,6 +95,22 @@ TYPED_TEST(CellReader, CacheFollowsThreadsThatSpiralOverFourCells) {
     fly(50);
 }
 
+TYPED_TEST(CellReader, ForgetsTheOldFolderWhileAnotherThreadLooksUp) {
+    auto model = this->open(0);
+    std::jthread reader([&](std::stop_token stop) {
+        while (!stop.stop_requested()) model.getElevation(50.5, 179.5, false);
+    });
+    const test::TemporaryDirectory other;  // with one cell, elsewhere
+    const std::string cell = std::is_same_v<TypeParam, SRTM> ? "N00E000.hgt" : "e000/n00.dt1";
+    std::filesystem::create_directory(other / "e000");
+    test::writeFile(other / cell, test::Bytes(2 * 1201 * 1201));
+    for (int round = 0; round < 300; ++round) {
+        ASSERT_TRUE(model.initialize(terrain().folder / this->kKind, 0));
+        ASSERT_TRUE(model.initialize(other.path(), 0));
+        ASSERT_EQ(model.getElevation(50.5, 179.5, false), model.NO_ELEVATION);
+    }
+}
+
 TYPED_TEST(CellReader, ReadsBoxesAndManagesItsCache) {
     auto model = this->open(0);
     Box box;

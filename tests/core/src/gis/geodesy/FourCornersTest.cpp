@@ -207,7 +207,7 @@ TEST_F(Footprint, RepairsFromGroundPointsInAnotherDatumOrWithoutHeights) {
     const Pose pose{200, -40, -12};
     CameraMetadata metadata = observed(pose, {FOV_HORIZONTAL, FOV_VERTICAL, CAMERA_AZIMUTH_ANGLE,
                                               CAMERA_ELEVATION_ANGLE, CAMERA_ROLL_ANGLE});
-    metadata.setFrameCenterVerticalDatum(Geodesy::GEOID);
+    metadata.clear(FRAME_CENTER_VERTICAL_DATUM);  // the geoid, then
     metadata.setSensorVerticalDatum(Geodesy::ELLIPSOID);
     metadata.setCameraLocation({45, 7, 2500 + 54.201});
     ASSERT_TRUE(footprint.repairMetadata(metadata, 1, false));

@@ -191,6 +191,26 @@ TEST(Geodesy, FailuresAreLoggedAndGiveNothing) {
     }
 }
 
+// Under the address sanitizer this also shows that a refusal leaks nothing.
+TEST(Geodesy, RefusesOnlyTheSquaresThatAreFarFromTheirBand) {
+    for (const std::string zone : {"32", "33"}) {
+        for (const char band : std::string("CDEFGHJKLMNPQRSTUVWX")) {
+            for (const char row : std::string("ABCDEFGHJKLMNPQRSTUV")) {
+                for (const char* digits : {"", "0099", "9999999999"}) {
+                    const char column = zone == "32" ? 'M' : 'V';
+                    Geodesy::convertMGRStoGeodetic(zone + band + column + row + digits);
+                }
+            }
+        }
+    }
+    for (double latitude = -79.9; latitude < 84; latitude += 0.2) {
+        for (const double longitude : {0.01, 3.0, 9.0, 11.99}) {
+            const MGRSCoordinate mgrs = Geodesy::convertGeodeticToMGRS({latitude, longitude});
+            ASSERT_NEAR(Geodesy::convertMGRStoGeodetic(mgrs).getLatitude(), latitude, 1e-4);
+        }
+    }
+}
+
 TEST(Geodesy, MeasuresLengthsAndArcs) {
     const auto surface = [](double latitude1, double latitude2, double longitude2) {
         double metres = 0;
