@@ -176,11 +176,15 @@ bool PredatorESD::getSARLongitude(SARPointEnum point, double& value) const {
 std::string PredatorESD::scan(Buffer& data) {
     std::string record;
     std::string& unfinished = _state.unfinishedRecord;
+    bool isFirstByte = true;
     for (const unsigned char byte : codecs::storedBytes(data)) {
         const auto character = static_cast<char>(byte & 0x7F);
-        if (const auto first = std::exchange(_state.unpairedControlByte, std::nullopt)) {
-            if (endsRecord(*first, byte) && !unfinished.empty())
-                record = std::exchange(unfinished, {});
+        const auto first = std::exchange(_state.unpairedControlByte, std::nullopt);
+        const bool spansBuffers = std::exchange(isFirstByte, false);
+        if (first && endsRecord(*first, byte)) {
+            if (!unfinished.empty()) record = std::exchange(unfinished, {});
+        } else if (first && !spansBuffers) {
+            continue;  // only the end of a record pairs up across two buffers
         } else if (character >= ' ') {
             unfinished += character;
         } else if (character == kEscape) {

@@ -76,7 +76,7 @@ public:
     /// A coefficient travels only if both of its items have a standard deviation.
     bool encode(klv::LocalSet& set) const;
     bool copy(GeopositioningMetadata& target) const;
-    void clear();
+    void clear() override;
     /// Also removes the item's deviation and coefficients; `STD_DEV_CORR_COEF_PACK` removes all.
     void clear(TagEnum tag);
 

@@ -21,13 +21,13 @@ public:
     MetadataSet(const MetadataSet&) = delete;
     MetadataSet& operator=(const MetadataSet&) = delete;
 
-    void clear();
+    virtual void clear();
 
 protected:
     using Lock = std::lock_guard<std::mutex>;
 
     explicit MetadataSet(const items::Format& format);
-    ~MetadataSet() = default;
+    virtual ~MetadataSet() = default;
 
     // The key that `update` accepts and `encode` writes. Each set publishes the forms that it has.
     void getLocalSetKey(unsigned char key[16]) const;

@@ -23,7 +23,7 @@ public:
     bool update(const klv::LocalSet& set);
     bool encode(klv::LocalSet& set) const;
     bool copy(RemoteVideoTerminalData& target) const;
-    void clear();
+    void clear() override;
 
     /// As received, and not verified; `encode` always computes its own.
     bool getCRC32(unsigned int& value) const { return get(CRC32, value); }

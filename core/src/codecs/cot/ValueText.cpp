@@ -1,5 +1,6 @@
 #include "core/src/codecs/cot/ValueText.h"
 
+#include <algorithm>
 #include <clocale>
 #include <cstdlib>
 #include <sstream>
@@ -16,6 +17,13 @@ std::string format(double value, int precision, std::ios::fmtflags flags = {}) {
     text.precision(precision);
     text << value;
     return text.str();
+}
+
+/// Peers write up to three digits of a fraction of a second; more are a count of nanoseconds.
+int readNanoseconds(const std::string& text) {
+    constexpr int kUnits[] = {1, 100'000'000, 10'000'000, 1'000'000};
+    const std::size_t digits = std::min(text.find_first_not_of("0123456789"), text.size());
+    return ConversionUtilities::toInt(text) * (digits < std::size(kUnits) ? kUnits[digits] : 1);
 }
 
 }  // namespace
@@ -49,7 +57,9 @@ Timestamp readTime(const std::string& text, Timestamp time) {
         const std::size_t start = text.find_first_not_of(kSeparators, position);
         if (start == text.npos) break;
         position = text.find_first_of(kSeparators, start);
-        (time.*set)(ConversionUtilities::toInt(text.substr(start, position - start)));
+        const std::string piece = text.substr(start, position - start);
+        (time.*set)(set == &Timestamp::setNanosecond ? readNanoseconds(piece)
+                                                     : ConversionUtilities::toInt(piece));
     }
     return time;
 }

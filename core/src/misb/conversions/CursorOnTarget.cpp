@@ -161,7 +161,9 @@ bool UASDatalinkMetadata::encode(cot::Event& event, CoTMessageTypeEnum type,
 
 bool PredatorMetadata::encode(cot::Event& event, CoTMessageTypeEnum type,
                               const std::string& platformType, gis::EGM* geoid) const {
-    return encodeEvent(*this, event, type, platformType, geoid);
+    PredatorMetadata sample;  // of one moment, whatever another thread does meanwhile
+    copy(sample);
+    return encodeEvent(sample, event, type, platformType, geoid);
 }
 
 }  // namespace quarnel::misb

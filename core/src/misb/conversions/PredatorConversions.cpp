@@ -19,6 +19,11 @@ constexpr Predator::CornerPointEnum kCorners[] = {
     Predator::CORNER_POINT_1, Predator::CORNER_POINT_2, Predator::CORNER_POINT_3,
     Predator::CORNER_POINT_4};
 
+/// The items of one moment, whatever another thread does to the set meanwhile.
+struct Sample : Predator {
+    explicit Sample(const Predator& set) { set.copy(*this); }
+};
+
 /// The axes of a body in north-east-down coordinates. Angles are in degrees.
 struct Axes {
     Axes(double heading, double pitch, double roll) {
@@ -114,7 +119,7 @@ void storeCorner(Datalink& set, Datalink::CornerPointEnum corner, const Position
 }  // namespace
 
 bool PredatorMetadata::calculateSensorRollAngle(double& degrees) const {
-    const auto pointing = pointingOf(*this);
+    const auto pointing = pointingOf(Sample(*this));
     if (pointing) degrees = pointing->roll;
     return pointing.has_value();
 }
@@ -151,64 +156,66 @@ bool PredatorMetadata::update(const gis::CameraMetadata& camera) {
 }
 
 bool PredatorMetadata::convert(gis::CameraMetadata& camera) const {
+    const Predator& set = Sample(*this);
     Handover to(camera);
-    auto time = valueOf(*this, &Predator::getUserDefinedTimeStamp);
-    if (!time) time = eventStartOf(*this);
+    auto time = valueOf(set, &Predator::getUserDefinedTimeStamp);
+    if (!time) time = eventStartOf(set);
     if (time) camera.setTimestamp(*time);
-    if (const auto name = valueOf(*this, &Predator::getImageSourceDevice)) camera.setName(*name);
-    to.pass(*this, &Predator::getHorizontalFieldOfView, &Camera::setFOVHorizontal);
-    to.pass(*this, &Predator::getVerticalFieldOfView, &Camera::setFOVVertical);
+    if (const auto name = valueOf(set, &Predator::getImageSourceDevice)) camera.setName(*name);
+    to.pass(set, &Predator::getHorizontalFieldOfView, &Camera::setFOVHorizontal);
+    to.pass(set, &Predator::getVerticalFieldOfView, &Camera::setFOVVertical);
 
-    const Position center = centerOf(*this);
-    to.note(setLocation(camera, &Camera::setCameraLocation, deviceOf(*this)));
+    const Position center = centerOf(set);
+    to.note(setLocation(camera, &Camera::setCameraLocation, deviceOf(set)));
     to.note(setLocation(camera, &Camera::setImageCenter, center));
     for (const auto corner : kCorners) {
-        Position point = cornerOf(*this, corner);
+        Position point = cornerOf(set, corner);
         point.altitude = center.altitude;
         if (point.isComplete()) to.note(setCorner(camera, corner, point));
     }
 
     double angle = 0;
-    if (getAngleToNorth(angle)) camera.setCameraAzimuthAngle(angle - 90);
-    if (getObliquityAngle(angle)) camera.setCameraElevationAngle(180 - angle);
-    if (getSensorRollAngle(angle) || calculateSensorRollAngle(angle))
+    if (set.getAngleToNorth(angle)) camera.setCameraAzimuthAngle(angle - 90);
+    if (set.getObliquityAngle(angle)) camera.setCameraElevationAngle(180 - angle);
+    if (set.getSensorRollAngle(angle) || set.calculateSensorRollAngle(angle))
         camera.setCameraRollAngle(angle);
     return to.allAccepted();
 }
 
 bool PredatorMetadata::convert(UASDatalinkMetadata& datalink) const {
+    const Predator& set = Sample(*this);
     datalink.clear();
     Handover to(datalink);
-    to.pass(*this, &Predator::getUserDefinedTimeStamp, &Datalink::setUNIXTimestamp);
-    to.pass(*this, &Predator::getEpisodeNumber, &Datalink::setMissionID);
-    to.pass(*this, &Predator::getPlatformHeadingAngle, &Datalink::setPlatformHeadingAngle);
-    to.pass(*this, &Predator::getPlatformPitchAngle, &Datalink::setPlatformPitchAngle);
-    to.pass(*this, &Predator::getPlatformRollAngle, &Datalink::setPlatformRollAngle);
-    to.pass(*this, &Predator::getDeviceDesignation, &Datalink::setPlatformDesignation);
-    to.pass(*this, &Predator::getImageSourceDevice, &Datalink::setImageSourceSensor);
-    to.pass(*this, &Predator::getImageCoordinateSystem, &Datalink::setImageCoordinateSystem);
-    to.pass(*this, &Predator::getDeviceLatitude, &Datalink::setSensorLatitude);
-    to.pass(*this, &Predator::getDeviceLongitude, &Datalink::setSensorLongitude);
-    to.pass(*this, &Predator::getDeviceAltitude, &Datalink::setSensorTrueAltitude);
-    to.pass(*this, &Predator::getHorizontalFieldOfView, &Datalink::setSensorHorizontalFieldOfView);
-    to.pass(*this, &Predator::getVerticalFieldOfView, &Datalink::setSensorVerticalFieldOfView);
-    to.pass(*this, &Predator::getSlantRange, &Datalink::setSlantRange);
-    to.pass(*this, &Predator::getTargetWidth, &Datalink::setTargetWidth);
-    to.give(eventStartOf(*this), &Datalink::setEventStartTimeUTC);
+    to.pass(set, &Predator::getUserDefinedTimeStamp, &Datalink::setUNIXTimestamp);
+    to.pass(set, &Predator::getEpisodeNumber, &Datalink::setMissionID);
+    to.pass(set, &Predator::getPlatformHeadingAngle, &Datalink::setPlatformHeadingAngle);
+    to.pass(set, &Predator::getPlatformPitchAngle, &Datalink::setPlatformPitchAngle);
+    to.pass(set, &Predator::getPlatformRollAngle, &Datalink::setPlatformRollAngle);
+    to.pass(set, &Predator::getDeviceDesignation, &Datalink::setPlatformDesignation);
+    to.pass(set, &Predator::getImageSourceDevice, &Datalink::setImageSourceSensor);
+    to.pass(set, &Predator::getImageCoordinateSystem, &Datalink::setImageCoordinateSystem);
+    to.pass(set, &Predator::getDeviceLatitude, &Datalink::setSensorLatitude);
+    to.pass(set, &Predator::getDeviceLongitude, &Datalink::setSensorLongitude);
+    to.pass(set, &Predator::getDeviceAltitude, &Datalink::setSensorTrueAltitude);
+    to.pass(set, &Predator::getHorizontalFieldOfView, &Datalink::setSensorHorizontalFieldOfView);
+    to.pass(set, &Predator::getVerticalFieldOfView, &Datalink::setSensorVerticalFieldOfView);
+    to.pass(set, &Predator::getSlantRange, &Datalink::setSlantRange);
+    to.pass(set, &Predator::getTargetWidth, &Datalink::setTargetWidth);
+    to.give(eventStartOf(set), &Datalink::setEventStartTimeUTC);
 
-    if (const auto pointing = pointingOf(*this)) {
+    if (const auto pointing = pointingOf(set)) {
         datalink.setSensorRelativeAzimuthAngle(pointing->relativeAzimuth);
         datalink.setSensorRelativeElevationAngle(pointing->relativeElevation);
         datalink.setSensorRelativeRollAngle(0);
     }
-    const Position center = centerOf(*this);
+    const Position center = centerOf(set);
     to.give(center.latitude, &Datalink::setFrameCenterLatitude);
     to.give(center.longitude, &Datalink::setFrameCenterLongitude);
     for (const auto corner : kCorners) {
         storeCorner(datalink, static_cast<Datalink::CornerPointEnum>(corner),
-                    cornerOf(*this, corner), center);
+                    cornerOf(set, corner), center);
     }
-    if (SecurityMetadata security; getSecurityMetadata(security)) {
+    if (SecurityMetadata security; set.getSecurityMetadata(security)) {
         to.note(datalink.setSecurityLocalMetadataSet(security));
     }
     return to.allAccepted();

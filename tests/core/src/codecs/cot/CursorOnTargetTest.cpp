@@ -176,7 +176,7 @@ TEST(CursorOnTarget, DecodingMergesAndKeepsUnknownDetails) {
     EXPECT_THAT(encoded(event),
                 testing::EndsWith(
                     R"(opex="Exercise" stale="2013-05-06T07:08:09.00Z" )"
-                    R"(start="2013-05-06T00:00:00.00Z" time="2014-12-06T07:08:09.000000123Z" )"
+                    R"(start="2013-05-06T00:00:00.00Z" time="2014-12-06T07:08:09.123000000Z" )"
                     R"(type="a-f-A" uid="one" version="2.0"><point ce="0.000000" hae="0" )"
                     R"(lat="0" le="0.000000" lon="12"/><detail><!--note-->)"
                     R"(<n:other xmlns:n="urn:n" a="1"/></detail></event>)"));

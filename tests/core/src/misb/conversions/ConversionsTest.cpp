@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <sstream>
+#include <thread>
 
 #include "quarnel/codecs/cot/Encoder.h"
 #include "quarnel/codecs/cot/Event.h"
@@ -195,6 +196,30 @@ TEST(Geopositioning, AgreesWithCartConvertAndRefusesAFlippedBit) {
     flipped[4] ^= 0x10;
     set.set(set.getKey(), flipped);
     EXPECT_FALSE(received.update(set) || received.getSensorECEFPositionX(x));
+}
+
+TEST(PredatorConversions, TakeOneSampleWhileAnotherThreadUpdates) {
+    PredatorMetadata set;
+    codecs::klv::UniversalSet samples[2];
+    for (const int index : {0, 1}) {
+        set.setHorizontalFieldOfView(10 + 10 * index);
+        set.setVerticalFieldOfView(10 + 10 * index);
+        ASSERT_TRUE(set.encode(samples[index]));
+    }
+    const std::jthread writer([&](std::stop_token stop) {
+        for (unsigned int i = 0; !stop.stop_requested(); ++i) set.update(samples[i % 2]);
+    });
+    for (int round = 0; round < 5000; ++round) {
+        Camera camera;
+        Datalink datalink;
+        double horizontal = 0, vertical = 0;
+        ASSERT_TRUE(set.convert(camera) && camera.getFOVHorizontal(horizontal) &&
+                    camera.getFOVVertical(vertical));
+        ASSERT_EQ(horizontal, vertical);
+        ASSERT_TRUE(set.convert(datalink) && datalink.getSensorHorizontalFieldOfView(horizontal) &&
+                    datalink.getSensorVerticalFieldOfView(vertical));
+        ASSERT_EQ(horizontal, vertical);
+    }
 }
 
 }  // namespace

@@ -255,6 +255,23 @@ TEST(PredatorESD, ParsesARecordSplitAtAnyByte) {
     }
 }
 
+TEST(PredatorESD, AStrayControlByteTakesNothingFromTheNextBuffer) {
+    PredatorESD esd;
+    double width = 0;
+    feed(esd, "\x91");
+    EXPECT_TRUE(feed(esd, "Tw150\x80\x80") && esd.getTargetWidth(width));
+}
+
+TEST(MetadataSet, ClearsNestedValuesThroughTheBase) {
+    RemoteVideoTerminalData set;
+    const std::string empty = encoded(set);
+    PointOfInterestData point;
+    point.setLatitude(45);
+    set.insertPointOfInterestData(point);
+    static_cast<MetadataSet&>(set).clear();
+    EXPECT_EQ(encoded(set), empty);
+}
+
 TEST(PredatorESD, ATimeAloneFindsTheLastDate) {
     PredatorESD esd;
     Timestamp time;
