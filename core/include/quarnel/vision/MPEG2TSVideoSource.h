@@ -16,8 +16,8 @@ namespace quarnel::vision {
 /// The frames of an MPEG-2 transport stream file: those of the last video stream of the first
 /// program that has one. For one thread at a time.
 ///
-/// Timestamps are the stream's own, at 90 kHz; seconds count from the first of them. Seeking
-/// expects them to rise through the file. The colour space of `image` chooses the output as the
+/// Timestamps are the stream's own, at 90 kHz; they go on counting past a wrap of its 33-bit clock,
+/// and seconds count from the first of them. The colour space of `image` chooses the output as the
 /// decoder describes, and the image owns its pixels afterwards.
 class QUARNEL_API MPEG2TSVideoSource : public VideoSource {
 public:

@@ -187,8 +187,9 @@ int Socket::sendTo(const unsigned char* data, unsigned int length, const std::st
     if (host.empty() ? !_destination : !setDestination(host, port)) return -1;
     if (length == 0) return 0;
     sockaddr_in peer = makeEndpoint(_destination->address, _destination->port);
-    return transfer(_handle,
-        [&] { return ::sendto(_handle, data, length, MSG_NOSIGNAL, generic(peer), sizeof peer); });
+    return transfer(_handle, [&] {
+        return ::sendto(_handle, data, length, MSG_NOSIGNAL, generic(peer), sizeof peer);
+    });
 }
 
 int Socket::receive(unsigned char* buffer, unsigned int size) {
@@ -203,8 +204,9 @@ int Socket::receiveFrom(unsigned char* buffer, unsigned int size, std::string& a
     sockaddr_in sender{};
     socklen_t senderSize = sizeof sender;
     const SemaphoreLock lock(_receiveLock);
-    const int count = transfer(_handle,
-        [&] { return ::recvfrom(_handle, buffer, size, 0, generic(sender), &senderSize); });
+    const int count = transfer(_handle, [&] {
+        return ::recvfrom(_handle, buffer, size, 0, generic(sender), &senderSize);
+    });
     if (count > 0) {
         address = toText(sender.sin_addr.s_addr);
         port = ntohs(sender.sin_port);

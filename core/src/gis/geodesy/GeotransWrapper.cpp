@@ -46,7 +46,8 @@ double finite(double value) {
 }
 
 ccs::GeodeticCoordinates toTuple(const GeoCoordinate& point) {
-    return {Type::geodetic, toRadians(finite(point.getLongitude())), toRadians(point.getLatitude())};
+    return {Type::geodetic, toRadians(finite(point.getLongitude())),
+            toRadians(point.getLatitude())};
 }
 
 ccs::UTMCoordinates toTuple(const UTMCoordinate& utm) {

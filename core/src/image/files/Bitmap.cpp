@@ -113,7 +113,8 @@ bool encode(Bytes& out, const Image& source) {
 }  // namespace
 
 bool Image::readBitmap(Buffer& buffer) {
-    return decodeFrom(buffer, measure, [&](bytes::ByteReader& input) { return decode(*this, input); });
+    return decodeFrom(buffer, measure,
+                      [&](bytes::ByteReader& input) { return decode(*this, input); });
 }
 
 bool Image::readBitmap(const std::string& fileName) {

@@ -28,7 +28,8 @@ bool decodeFrom(Buffer& buffer, Measure measure, const Decoder& decode, unsigned
         Bytes start(window);
         buffer.peek(start.data(), static_cast<unsigned int>(window));
         if (const auto length = measure(start)) {
-            return decodeFrom(buffer, decode, static_cast<unsigned int>(std::min(*length, available)));
+            return decodeFrom(buffer, decode,
+                              static_cast<unsigned int>(std::min(*length, available)));
         }
     }
     return decodeFrom(buffer, decode, limit);

@@ -98,7 +98,8 @@ std::optional<std::uint64_t> measure(ByteSpan start) {
         if (code == JPEG_EOI) {
             return reader.position();
         }
-        const bool standsAlone = code < kFirstSegment || (code >= JPEG_RST0 && code <= kStartOfImage);
+        const bool standsAlone =
+            code < kFirstSegment || (code >= JPEG_RST0 && code <= kStartOfImage);
         if (!standsAlone) {
             reader.skip(std::max<std::size_t>(reader.u16(), 2) - 2);
         }
@@ -178,7 +179,8 @@ bool encode(Bytes& out, const Image& image, int quality) {
 
 bool Image::readJPEG(Buffer& buffer, unsigned int length) {
     return decodeFrom(
-        buffer, measure, [&](bytes::ByteReader& input) { return JpegReader().read(*this, input); }, length);
+        buffer, measure, [&](bytes::ByteReader& input) { return JpegReader().read(*this, input); },
+        length);
 }
 
 bool Image::readJPEG(const std::string& fileName) {

@@ -162,7 +162,8 @@ bool Image::readJPEG2000(Buffer& buffer, unsigned int length, unsigned int reduc
     }
     const unsigned int end = buffer.getReadOffset() + length;
     const bool decoded = decodeFrom(
-        buffer, [&](bytes::ByteReader& input) { return decode(*this, input.rest(), reduce, layers); },
+        buffer,
+        [&](bytes::ByteReader& input) { return decode(*this, input.rest(), reduce, layers); },
         length);
     return buffer.seek(end) && decoded;
 }

@@ -159,7 +159,8 @@ bool encode(Bytes& out, const Image& image) {
 }  // namespace
 
 bool Image::readPNG(Buffer& buffer) {
-    return decodeFrom(buffer, measure, [&](bytes::ByteReader& input) { return decode(*this, input); });
+    return decodeFrom(buffer, measure,
+                      [&](bytes::ByteReader& input) { return decode(*this, input); });
 }
 
 bool Image::readPNG(const std::string& fileName) {

@@ -212,8 +212,8 @@ bool PredatorMetadata::convert(UASDatalinkMetadata& datalink) const {
     to.give(center.latitude, &Datalink::setFrameCenterLatitude);
     to.give(center.longitude, &Datalink::setFrameCenterLongitude);
     for (const auto corner : kCorners) {
-        storeCorner(datalink, static_cast<Datalink::CornerPointEnum>(corner),
-                    cornerOf(set, corner), center);
+        storeCorner(datalink, static_cast<Datalink::CornerPointEnum>(corner), cornerOf(set, corner),
+                    center);
     }
     if (SecurityMetadata security; set.getSecurityMetadata(security)) {
         to.note(datalink.setSecurityLocalMetadataSet(security));

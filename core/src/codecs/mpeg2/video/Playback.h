@@ -85,7 +85,7 @@ private:
     /// The unit of the earliest frame that has been decoded.
     std::optional<std::uint64_t> _earliestUnit;
     std::deque<KeptFrame> _frames;  ///< In display order.
-    std::size_t _unplayed = 0;  ///< The frames of the group that come before those.
+    std::size_t _unplayed = 0;      ///< The frames of the group that come before those.
     std::vector<std::unique_ptr<Image>> _spareImages;
     std::optional<Headers> _delivered;
 };

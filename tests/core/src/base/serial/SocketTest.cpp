@@ -42,7 +42,8 @@ TEST_F(Connection, ATimeOutIsAFailureButWouldBlockIsNot) {
 
     const Bytes block(1 << 20);
     int sent = 0;
-    while ((sent = client.send(block.data(), block.size())) > 0) {}
+    while ((sent = client.send(block.data(), block.size())) > 0) {
+    }
     EXPECT_EQ(sent, -1);
 
     ASSERT_TRUE(client.setBlocking(false));
