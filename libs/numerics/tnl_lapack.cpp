@@ -2,23 +2,13 @@
 
 #include <lapacke.h>
 
-#include <mutex>
 #include <type_traits>
 
-extern "C" void openblas_set_num_threads(int count);
-
 namespace {
-
-// Our matrices are small, and callers spread their own work over threads.
-void keep_to_one_thread() {
-    static std::once_flag once;
-    std::call_once(once, openblas_set_num_threads, 1);
-}
 
 /// Calls the routine of T's precision and returns LAPACK's INFO.
 template <class T, class Single, class Double, class... Arguments>
 int call(Single for_float, Double for_double, Arguments... arguments) {
-    keep_to_one_thread();
     int info = 0;
     if constexpr (std::is_same_v<T, float>) {
         info = for_float(LAPACK_COL_MAJOR, arguments...);

@@ -1,7 +1,7 @@
 #pragma once
 
 /// LAPACK's routines for float or double, in LAPACK's own argument order but with scalars by value.
-/// Arrays are column-major. They run on the caller's thread.
+/// Arrays are column-major. Large ones use as many threads as the host allows its BLAS.
 template <class T>
 struct tnl_lapack {
     static void geqrf(int m, int n, T* a, int lda, T* tau, T* work, int lwork, int* info);

@@ -1,5 +1,6 @@
 #include "libs/numerics/tnl_symmetric_eigensystem.h"
 
+#include <Eigen/Eigenvalues>
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -12,6 +13,10 @@ namespace {
 
 constexpr int kNotFinite = -4;  // LAPACK's code for a bad fourth argument, the matrix
 
+/// From the next size on, OpenBLAS wakes its thread pool for every column, which takes ten to a
+/// thousand times as long as the work itself.
+constexpr int kLargestForLapack = 4;
+
 constexpr int work_size(int n, bool divide_and_conquer) {
     return divide_and_conquer ? 2 * n * n + 6 * n + 1 : 3 * n - 1;
 }
@@ -20,12 +25,23 @@ constexpr int integer_work_size(int n) {
     return 5 * n + 3;
 }
 
+/// As LAPACK would: from the upper triangle, with 0 for success.
+int decompose_with_eigen(int n, double* A, double* D) {
+    const Eigen::SelfAdjointEigenSolver<Eigen::MatrixXd> solver(
+        Eigen::MatrixXd(Eigen::MatrixXd::Map(A, n, n).transpose()));
+    Eigen::MatrixXd::Map(A, n, n) = solver.eigenvectors();
+    tnl_vector::Map(D, n) = solver.eigenvalues();
+    return solver.info() == Eigen::Success ? 0 : 1;
+}
+
 /// Replaces the column-major `A` by its eigenvectors.
 template <class T>
 bool decompose(int n, T* A, T* D, bool divide_and_conquer, T* work, int* integer_work) {
     int info = 0;
     if (!std::all_of(A, A + n * n, [](T value) { return std::isfinite(value); })) {
         info = kNotFinite;
+    } else if (n > kLargestForLapack) {
+        if constexpr (std::is_same_v<T, double>) info = decompose_with_eigen(n, A, D);
     } else if (divide_and_conquer) {
         tnl_lapack<T>::syevd('V', 'U', n, A, n, D, work, work_size(n, true), integer_work,
                              integer_work_size(n), &info);

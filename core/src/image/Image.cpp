@@ -147,7 +147,6 @@ bool Image::allocatePlanes(const Size& size, ColorSpaceEnum colorSpace) {
         alignUp(minimumStride(size, colorSpace, 0)) > kMaxExtent || size.getHeight() > kMaxExtent) {
         return false;
     }
-    ImageSupplement::initializeIPP();
 
     const unsigned int count = getNumberOfPlanes(colorSpace);
     std::size_t offsets[3];

@@ -12,9 +12,9 @@ namespace quarnel {
 /// static members) the kernels that the vision code also calls.
 class ImageSupplement : public Kernels {
 public:
-    /// Starts the kernel layer, which keeps OpenCV's work on the calling thread. Cheap after the
-    /// first call, and safe from any thread.
-    static void initializeIPP();
+    /// Nothing has to be started: the kernels choose their code for the processor on first use, and
+    /// OpenCV keeps the thread count that the host gave it.
+    static void initializeIPP() {}
 
     /// Warps bilinearly, in the simplest mode that can express `transform`.
     static KernelStatus insert(Image& destination, const Rectangle& destinationRegion,

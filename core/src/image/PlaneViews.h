@@ -33,7 +33,6 @@ inline void copyColors(const cv::Mat& source, cv::Mat destination) {
 /// Runs OpenCV calls, which report a lack of memory or an excessive size by throwing.
 template <typename Work>
 bool attempt(Work work) {
-    ImageSupplement::initializeIPP();
     try {
         work();
         return true;

@@ -64,6 +64,12 @@ TEST(RandomForest, RefusesWhatItCannotWalkAndStaysAsItWas) {
     EXPECT_FALSE(VSKLearnDetector().Load(black, white)) << "it has one feature, not 241";
 }
 
+TEST(LearnedModels, LeaveTheHostsThreadCountAlone) {
+    cv::setNumThreads(3);
+    PrepareOpenCvFor(cv::Mat::zeros(8, 8, CV_8UC1));
+    EXPECT_EQ(cv::getNumThreads(), 3);
+}
+
 TEST(LearnedModels, SurviveDamage) {
     std::string localizer = "L P 2 M N 1 Mean 0 0 0 0 C 1 -1 1 -1";
     for (int i = 0; i < 5; ++i) localizer += " R N 1 W 1e9 I 0.5";

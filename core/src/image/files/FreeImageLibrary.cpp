@@ -2,18 +2,57 @@
 
 #include <tiffio.h>
 
+#include <atomic>
 #include <mutex>
 
 namespace quarnel::imagefiles {
+namespace {
+
+thread_local int scopesOnThisThread = 0;
+std::mutex scopesMutex;
+int scopes = 0;
+
+/// Stands in for one of libtiff's handlers, and passes on what other threads have to say.
+template <TIFFErrorHandler (*install)(TIFFErrorHandler)>
+struct Filter {
+    static void handle(const char* module, const char* format, va_list arguments) {
+        const TIFFErrorHandler handler = hosts;
+        if (handler && scopesOnThisThread == 0) handler(module, format, arguments);
+    }
+
+    static void insert() {
+        if (const TIFFErrorHandler found = install(&handle); found != &handle) hosts = found;
+    }
+
+    /// A handler that the host has installed meanwhile stays.
+    static void remove() {
+        if (const TIFFErrorHandler found = install(hosts); found != &handle) install(found);
+    }
+
+    static inline std::atomic<TIFFErrorHandler> hosts = nullptr;
+};
+
+}  // namespace
 
 void initializeFreeImage() {
     static std::once_flag once;
-    std::call_once(once, [] {
-        FreeImage_Initialise();
-        // Debian's FreeImage makes libtiff print some sixty complaints about every sound file.
-        TIFFSetErrorHandler(nullptr);
-        TIFFSetWarningHandler(nullptr);
-    });
+    std::call_once(once, [] { FreeImage_Initialise(); });
+}
+
+QuietTiffScope::QuietTiffScope() {
+    ++scopesOnThisThread;
+    const std::lock_guard lock(scopesMutex);
+    if (scopes++ > 0) return;
+    Filter<TIFFSetErrorHandler>::insert();
+    Filter<TIFFSetWarningHandler>::insert();
+}
+
+QuietTiffScope::~QuietTiffScope() {
+    --scopesOnThisThread;
+    const std::lock_guard lock(scopesMutex);
+    if (--scopes > 0) return;
+    Filter<TIFFSetErrorHandler>::remove();
+    Filter<TIFFSetWarningHandler>::remove();
 }
 
 }  // namespace quarnel::imagefiles

@@ -9,6 +9,16 @@ namespace quarnel::imagefiles {
 /// Starts FreeImage, once for the process. Safe from any thread.
 void initializeFreeImage();
 
+/// While it lives, libtiff says nothing about this thread's work: Debian's FreeImage makes it print
+/// some sixty complaints about every sound file. The host's handlers still serve other threads.
+class QuietTiffScope {
+public:
+    QuietTiffScope();
+    ~QuietTiffScope();
+    QuietTiffScope(const QuietTiffScope&) = delete;
+    QuietTiffScope& operator=(const QuietTiffScope&) = delete;
+};
+
 struct FreeImageDeleter {
     void operator()(FIBITMAP* bitmap) const { FreeImage_Unload(bitmap); }
     void operator()(FIMEMORY* stream) const { FreeImage_CloseMemory(stream); }

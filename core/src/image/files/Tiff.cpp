@@ -41,6 +41,7 @@ FreeImageBitmap withByteSamples(FreeImageBitmap bitmap) {
 }
 
 bool decode(Image& image, bytes::ByteReader& input) {
+    const QuietTiffScope quiet;
     const ByteSpan file = input.bytes(input.remaining());
     if (!isTiff(file) || !isLoadableTiff(file)) {
         return false;
@@ -89,6 +90,7 @@ bool encode(Bytes& out, const Image& image, Image::TIFFCompressionEnum compressi
         return false;
     }
     initializeFreeImage();
+    const QuietTiffScope quiet;
     const FreeImageBitmap bitmap = toBitmap(image);
     const FreeImageStream stream(FreeImage_OpenMemory());
     BYTE* data = nullptr;

@@ -1,11 +1,13 @@
 #include "quarnel/gis/Geodesy.h"
 
+#include <egm2008_aoi_grid_package.h>
 #include <gmock/gmock.h>
 
 #include <GeographicLib/Geodesic.hpp>
 #include <GeographicLib/LocalCartesian.hpp>
 #include <GeographicLib/UTMUPS.hpp>
 #include <fstream>
+#include <numbers>
 #include <random>
 #include <sstream>
 
@@ -250,6 +252,32 @@ TEST(Geodesy, KnowsTheGeoidInBothGridModes) {
             EXPECT_NEAR(geodesy.getEllipsoidHeight({latitude, -1e-9}, GEOID),
                         geodesy.getEllipsoidHeight({latitude, 0}, GEOID), kMillimetre);
         }
+    }
+}
+
+TEST(Geodesy, InterpolatesTheGeoidAsGeotransDoes) {
+    ::setenv("MSPCCS_DATA", kGeoidFolder, 1);
+    MSP::Egm2008AoiGrid peer{std::string(kGeoidFile)};
+    ::unsetenv("MSPCCS_DATA");
+
+    // Setting a variable, even for a moment, would move this list, which is not the library's own.
+    char* noVariables[] = {nullptr};
+    char** const variables = std::exchange(environ, noVariables);
+    Geodesy geodesy;
+    EXPECT_EQ(geodesy.initialize(kGeoidFolder, nullptr), 3);
+    EXPECT_EQ(std::exchange(environ, variables), +noVariables);
+
+    std::mt19937 random(3);
+    std::uniform_real_distribution<double> unit(-1, 1);
+    std::vector<std::pair<double, double>> places{{89.99, 10}, {-89.99, -0.01}, {0, 179.99}};
+    for (int i = 0; i < 200; ++i) places.emplace_back(90 * unit(random), 180 * unit(random));
+    for (int i = 0; i < 300; ++i) places.emplace_back(27 + 0.011 * i, 85 + 0.013 * i);
+    for (const auto& [latitude, longitude] : places) {
+        constexpr double kDegree = std::numbers::pi / 180;
+        double expected = 0;
+        ASSERT_EQ(peer.geoidHeight(6, latitude * kDegree, longitude * kDegree, expected), 0);
+        ASSERT_NEAR(geodesy.getEllipsoidHeight({latitude, longitude}, GEOID), expected, 1e-8)
+            << latitude << ' ' << longitude;
     }
 }
 
