@@ -6,9 +6,12 @@
 
 #include <stdexcept>
 
+#include "benchmarks/bundle/StopAtCost.h"
 #include "benchmarks/support/Bench.h"
 #include "libs/bundle/tbl_rotation.h"
 #include "tests/support/numerics/RigScene.h"
+
+extern "C" void openblas_set_num_threads(int count);
 
 namespace {
 
@@ -29,17 +32,6 @@ struct PinholeResidual {
     }
 
     tnl_vector_2 seen;
-};
-
-struct StopAtCost : ceres::IterationCallback {
-    explicit StopAtCost(double cost) : target(cost) {}
-
-    ceres::CallbackReturnType operator()(const ceres::IterationSummary& iteration) override {
-        return 2 * iteration.cost <= target ? ceres::SOLVER_TERMINATE_SUCCESSFULLY
-                                            : ceres::SOLVER_CONTINUE;
-    }
-
-    double target;
 };
 
 double adjust(const RigScene& rig, double target) {
@@ -64,20 +56,13 @@ double adjustWithCeres(const RigScene& rig, double target) {
     for (int i = 0; i < RigScene::kFixedPoints; ++i)
         problem.SetParameterBlockConstant(points[i].data());
 
-    StopAtCost stop(target);
-    ceres::Solver::Options options;
-    options.linear_solver_type = ceres::DENSE_SCHUR;
-    options.logging_type = ceres::SILENT;
-    options.function_tolerance = options.parameter_tolerance = 0;
-    options.callbacks = {&stop};
-    ceres::Solver::Summary summary;
-    ceres::Solve(options, &problem, &summary);
-    return 2 * summary.final_cost;
+    return quarnel::bench::solveToCost(problem, ceres::DENSE_SCHUR, target);
 }
 
 }  // namespace
 
 int main() {
+    openblas_set_num_threads(1);
     const RigScene rig({.noise = 0.2});
     const double target = adjust(rig, 0) + 1e-6;
     const auto reach = [&](auto solver) {

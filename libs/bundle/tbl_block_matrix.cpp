@@ -112,6 +112,12 @@ template <class Visitor>
             visit(b, map_values<4, 4>(b));
         } else if (b.rows == 2 && b.cols == 3) {
             visit(b, map_values<2, 3>(b));
+        } else if (b.rows == 3 && b.cols == 3) {
+            visit(b, map_values<3, 3>(b));
+        } else if (b.rows == 2 && b.cols == 9) {
+            visit(b, map_values<2, 9>(b));
+        } else if (b.rows == 2 && b.cols == 1) {
+            visit(b, map_values<2, 1>(b));
         } else {
             visit(b, map_values<Eigen::Dynamic, Eigen::Dynamic>(b));
         }

@@ -15,6 +15,16 @@ using tbl_diagonal_blocks = std::vector<tnl_matrix>;
 /// Every misuse throws tnl_exception.
 class tbl_block_matrix : public tnl_implicit_matrix_impl<double> {
 public:
+    struct block {
+        double* values;  ///< Row by row.
+        int rows;
+        int cols;
+        int block_row;
+        int block_col;
+        int first_row = 0;
+        int first_col = 0;
+    };
+
     /// No allocation, and so no block, holds more doubles than this.
     static constexpr int kChunkSize = 1 << 20;
 
@@ -29,6 +39,9 @@ public:
     /// 0 until finalised.
     int rows() const override { return _rows; }
     int cols() const override { return _cols; }
+    /// In the order in which they were added.
+    const std::vector<block>& blocks() const { return _blocks; }
+    const std::vector<int>& col_sizes() const { return _col_sizes; }
 
     /// Makes room for `count` blocks.
     void resize_blocks(int count);
@@ -57,16 +70,6 @@ public:
     bool write_eps(const std::string& file_name) const;
 
 private:
-    struct block {
-        double* values;  ///< Row by row.
-        int rows;
-        int cols;
-        int block_row;
-        int block_col;
-        int first_row = 0;
-        int first_col = 0;
-    };
-
     void do_mult(tnl_const_vector_view x, tnl_vector_view y) const override;
     void do_transpose_mult(tnl_const_vector_view x, tnl_vector_view y) const override;
 

@@ -4,8 +4,10 @@
 #include "libs/numerics/tnl_pseudo_inverse.h"
 
 void tbl_bundle_hessian::set_reprojection_term(const tnl_implicit_matrix<double>& H,
-                                               const tbl_diagonal_blocks& blocks) {
+                                               const tbl_diagonal_blocks& blocks,
+                                               solver solve_term) {
     _H = H;
+    _solve_term = std::move(solve_term);
     _blocks = blocks;
     _diagonal_valid = false;
 }
@@ -38,6 +40,20 @@ void tbl_bundle_hessian::precondition(tnl_const_vector_view x, tnl_vector_view y
 void tbl_bundle_hessian::block_diag_mult(tnl_const_vector_view x, tnl_vector_view y) {
     refresh_diagonal();
     _diagonal->mult(x, y);
+}
+
+bool tbl_bundle_hessian::solve(tnl_const_vector_view x, tnl_vector_view y) {
+    if (!_solve_term || !_solve_term(_blocks, x, y)) return false;
+
+    // The solver misses whatever priors add outside the diagonal blocks, so its answer is checked.
+    tnl_vector residual(x.size());
+    tnl_vector scaled(x.size());
+    mult(y, residual);
+    residual -= x;
+    precondition(residual, scaled);
+    const double error = residual.dot(scaled);
+    precondition(x, scaled);
+    return error <= 1e-6 * x.dot(scaled);
 }
 
 void tbl_bundle_hessian::refresh_diagonal() {

@@ -50,9 +50,10 @@ std::ostream& operator<<(std::ostream& stream, const scaled& s) {
 }  // namespace
 
 tbl_bundler::tbl_bundler(tbl_scene* scene, const tbl_track_set* tracks,
-                         tbl_reprojection* reprojection, tnl_step_metric metric)
-    : _scene(scene), _reprojection(reprojection), _minimiser(metric) {
+                         tbl_reprojection* reprojection, std::optional<tnl_step_metric> metric)
+    : _scene(scene), _reprojection(reprojection) {
     tnl_require(scene && tracks && reprojection);
+    _minimiser = tnl_trust_region_newton(metric.value_or(reprojection->step_metric()));
     _x.setZero(scene->n_parameters());
 }
 
@@ -143,7 +144,8 @@ void tbl_bundler::compute_f_g_H(const tnl_vector& x, double& f, tnl_vector& g,
     set_parameters(x);
     tnl_implicit_matrix<double> gauss_newton;
     _reprojection->cost_gradient_and_hessian(f, scene_part(g), gauss_newton, _blocks);
-    _hessian->set_reprojection_term(gauss_newton, _blocks);
+    _hessian->set_reprojection_term(
+        gauss_newton, _blocks, std::bind_front(&tbl_reprojection::solve_hessian, _reprojection));
     for (const prior_term& term : _priors) {
         double value = 0;
         tnl_vector gradient(_scene->n_parameters());

@@ -2,6 +2,7 @@
 
 #include <iosfwd>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -24,9 +25,9 @@ public:
         failed = 3,
     };
 
-    /// `metric` chooses the minimiser.
+    /// `metric` chooses the minimiser; without one, the reprojection term does.
     tbl_bundler(tbl_scene* scene, const tbl_track_set* tracks, tbl_reprojection* reprojection,
-                tnl_step_metric metric = tnl_step_metric::euclidean);
+                std::optional<tnl_step_metric> metric = {});
 
     /// Throws tnl_exception after the first `iterate`.
     void add_prior(tbl_prior* prior, double weight);

@@ -26,6 +26,19 @@ tbl_P tbl_camera_matrix(const tbl_Rt& pose) {
     return P;
 }
 
+tnl_matrix_fixed<12, 7> tbl_camera_matrix_derivative(const tbl_Rt& pose) {
+    const tnl_matrix_3x3 R = tbl_rotation_matrix(pose.rotation);
+    const tnl_matrix_fixed<9, 4> dR = tbl_rotation_matrix_derivative(pose.rotation);
+    tnl_matrix_fixed<12, 7> derivative = tnl_matrix_fixed<12, 7>::Zero();
+    for (int row = 0; row < 3; ++row) {
+        derivative.block<3, 4>(4 * row, 0) = dR.middleRows<3>(3 * row);
+        derivative.block<1, 4>(4 * row + 3, 0) =
+            -pose.centre.transpose() * dR.middleRows<3>(3 * row);
+        derivative.block<1, 3>(4 * row + 3, 4) = -R.row(row);
+    }
+    return derivative;
+}
+
 tbl_camera_point_derivatives tbl_camera_point_jacobians(const tnl_matrix_3x3& R, const tbl_t& C,
                                                         const tbl_X& X) {
     return {tbl_rotated_point_jacobian(X.head<3>() - X.w() * C), -X.w() * R};

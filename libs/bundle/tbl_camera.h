@@ -12,6 +12,8 @@ tbl_K tbl_intrinsics_from_matrix(const tnl_matrix_3x3& K);
 tbl_P tbl_camera_matrix(const tbl_K& K, const tbl_R& q, const tbl_t& C);
 /// R [I | -C].
 tbl_P tbl_camera_matrix(const tbl_Rt& pose);
+/// The derivative of that matrix, row by row, by the pose's seven numbers.
+tnl_matrix_fixed<12, 7> tbl_camera_matrix_derivative(const tbl_Rt& pose);
 
 /// Derivatives of a point's camera coordinates.
 struct tbl_camera_point_derivatives {

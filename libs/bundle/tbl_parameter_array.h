@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+#include <cmath>
 #include <concepts>
 #include <vector>
 
@@ -106,13 +108,21 @@ public:
         return _values[i];
     }
 
-    /// A copy; that of a point is divided by the largest magnitude among its coordinates.
+    /// A copy; that of a point is divided by the largest magnitude among its coordinates, and
+    /// that of a camera matrix by its entry of largest magnitude, sign and all.
     void get(T& out, int i) const {
         if constexpr (std::same_as<T, tbl_X>) {
             out = tbl_normalised(get(i));
+        } else if constexpr (std::same_as<T, tbl_P>) {
+            const std::span entries(get(i).data(), 12);
+            out = get(i) / std::ranges::max(entries, {}, [](double v) { return std::abs(v); });
         } else {
             out = get(i);
         }
+    }
+
+    void get(tnl_matrix_3x3& out, int i) const requires std::same_as<T, tbl_K> {
+        out = tbl_intrinsics_matrix(get(i));
     }
 
 private:

@@ -97,3 +97,30 @@ private:
     int _elements_per_block;
     tnl_vector _parameters;
 };
+
+/// A base for groups whose elements all depend on one shared block, and on nothing else. Bad
+/// indices throw tnl_exception.
+template <class T>
+class tbl_shared_group : public tbl_parameter_group<T> {
+public:
+    int size() const override { return _size; }
+    int n_shared_blocks() const override { return _block_size > 0 ? 1 : 0; }
+    int n_shared_parameters() const override { return _block_size; }
+    std::vector<int> shared_block_sizes() const override { return {_block_size}; }
+    int shared_parameter_offset(int element) const override { return shared_block_index(element); }
+    int shared_parameter_count(int /*element*/) const override { return _block_size; }
+
+    int shared_block_index(int element) const override {
+        tnl_require_index(element, _size);
+        return 0;
+    }
+
+protected:
+    tbl_shared_group(int size, int block_size) : _size(size), _block_size(block_size) {
+        tnl_require(size >= 0 && block_size >= 0);
+    }
+
+private:
+    int _size;
+    int _block_size;
+};

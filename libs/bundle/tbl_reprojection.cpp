@@ -17,6 +17,23 @@ auto indices_of(const tbl_track_set& tracks, int track) {
     return std::views::iota(start, start + tracks.track_length(track));
 }
 
+/// A fixed pseudo-random unit vector that is zero outside a range, scaled to the parameters `x`.
+tnl_vector probe_direction(const tnl_vector& x, int first, int count) {
+    std::mt19937 generator(0);
+    std::uniform_real_distribution<double> uniform(-1.0, 1.0);
+    tnl_vector direction = tnl_vector::Zero(x.size());
+    for (int k = first; k < first + count; ++k) {
+        direction[k] = (std::abs(x[k]) + 1) * uniform(generator);
+    }
+    return direction.normalized();
+}
+
+tnl_vector parameters_of(const tbl_scene& scene) {
+    tnl_vector x(scene.n_parameters());
+    scene.get_parameters(x);
+    return x;
+}
+
 }  // namespace
 
 tbl_reprojection::tbl_reprojection(tbl_scene* scene, const tbl_track_set* tracks)
@@ -65,6 +82,24 @@ double tbl_reprojection::influence(int i) const {
     return 2 * _weights[i] * (_inliers[i] ? 1.0 : _thresholds[i] / _residuals[i].norm());
 }
 
+tnl_matrix_2x2 tbl_reprojection::curvature(int i) const {
+    tnl_matrix_2x2 shape = tnl_matrix_2x2::Identity();
+    if (!_inliers[i]) {
+        const tnl_vector_2& r = _residuals[i];
+        shape -= _weights[i] / r.squaredNorm() * r * r.transpose();
+    }
+    return shape * influence(i);
+}
+
+bool tbl_reprojection::solve_hessian(const tbl_diagonal_blocks& blocks, tnl_const_vector_view x,
+                                     tnl_vector_view y) {
+    tnl_require(_jacobian != nullptr);
+    if (!_solver) _solver = std::make_unique<tbl_schur_solver>(*_jacobian);
+    std::vector<tnl_matrix_2x2> weights(n_observations());
+    for (int i = 0; i < n_observations(); ++i) weights[i] = curvature(i);
+    return _solver->solve(weights, blocks, x, y);
+}
+
 void tbl_reprojection::cost_and_gradient(double& cost, tnl_vector_view gradient) {
     cost = evaluate();
     compute_jacobian();
@@ -85,12 +120,7 @@ void tbl_reprojection::cost_gradient_and_hessian(double& cost, tnl_vector_view g
     tnl_vector diagonal(2 * n_observations());
     tnl_vector beside = tnl_vector::Zero(std::max(2 * n_observations() - 1, 0));
     for (int i = 0; i < n_observations(); ++i) {
-        tnl_matrix_2x2 weight = tnl_matrix_2x2::Identity();
-        if (!_inliers[i]) {
-            const tnl_vector_2& r = _residuals[i];
-            weight -= _weights[i] / r.squaredNorm() * r * r.transpose();
-        }
-        weight *= influence(i);
+        const tnl_matrix_2x2 weight = curvature(i);
         diagonal.segment<2>(2 * i) = weight.diagonal();
         beside[2 * i] = weight(0, 1);
     }
@@ -174,22 +204,46 @@ void tbl_reprojection::largest_residuals(std::vector<double>& lengths, int count
     lengths.resize(std::clamp(count, 0, n_observations()));
 }
 
+double tbl_reprojection::cost_at(const tnl_vector& x) {
+    _scene->set_parameters(x);
+    return evaluate();
+}
+
 double tbl_reprojection::check_gradient(int first, int count, const tnl_vector& x,
                                         const tnl_vector& gradient) {
     tnl_require(first >= 0 && count >= 0 && count <= x.size() - first);
     tnl_require(gradient.size() == x.size());
-    std::mt19937 generator(0);
-    std::uniform_real_distribution<double> uniform(-1.0, 1.0);
-    tnl_vector direction = tnl_vector::Zero(x.size());
-    for (int k = first; k < first + count; ++k) direction[k] = (x[k] + 1) * uniform(generator);
-    direction.normalize();
-
     constexpr double kStep = 1e-9;
-    _scene->set_parameters(x + kStep * direction);
-    const double ahead = evaluate();
-    _scene->set_parameters(x - kStep * direction);
-    const double behind = evaluate();
+    const tnl_vector before = parameters_of(*_scene);
+    const tnl_vector direction = probe_direction(x, first, count);
+    const double ahead = cost_at(x + kStep * direction);
+    const double behind = cost_at(x - kStep * direction);
+    cost_at(before);
     return std::abs(1 - direction.dot(gradient) / ((ahead - behind) / (2 * kStep)));
+}
+
+bool tbl_reprojection::gradient_agrees(const std::vector<int>& block_sizes) {
+    constexpr double kStep = 1e-6;
+    const tnl_vector x = parameters_of(*_scene);
+    double here = 0;
+    tnl_vector gradient(x.size());
+    cost_and_gradient(here, gradient);
+
+    bool agrees = true;
+    int first = 0;
+    for (const int count : block_sizes) {
+        const tnl_vector step = kStep * probe_direction(x, first, count);
+        const double ahead = cost_at(x + step);
+        const double behind = cost_at(x - step);
+        const double rise = (ahead - behind) / 2;
+        // Near a minimum the rise itself is no yardstick; the curvature and the rounding are.
+        const double allowed =
+            1e-4 * std::abs(rise) + 1e-2 * std::abs(ahead + behind - 2 * here) + 1e-12 * here;
+        agrees = agrees && std::abs(step.dot(gradient) - rise) <= allowed;
+        first += count;
+    }
+    cost_at(x);
+    return agrees;
 }
 
 void tbl_reprojection::track_residuals(std::vector<tnl_vector_2>& residuals, int track) const {

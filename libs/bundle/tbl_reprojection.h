@@ -6,7 +6,9 @@
 
 #include "libs/bundle/tbl_block_matrix.h"
 #include "libs/bundle/tbl_scene.h"
+#include "libs/bundle/tbl_schur_solver.h"
 #include "libs/bundle/tbl_track_set.h"
+#include "libs/numerics/tnl_pcg.h"
 
 /// The data term of a bundle adjustment: a weighted Huber cost on the residual of each observation.
 ///
@@ -24,6 +26,9 @@ public:
     virtual void compute_residuals() = 0;
     /// Fills the Jacobian, after `compute_residuals` for the same parameters.
     virtual void compute_jacobian() = 0;
+
+    /// How a bundler measures its steps, unless it is told otherwise.
+    virtual tnl_step_metric step_metric() const { return tnl_step_metric::euclidean; }
 
     /// Takes over changed weights from the track set.
     void update_weights();
@@ -53,10 +58,15 @@ public:
     void largest_residuals(std::vector<double>& lengths, int count);
 
     /// The relative error of `gradient` at `x`, along a fixed pseudo-random direction within a
-    /// range of parameters. Leaves the scene 1e-9 away from `x`.
+    /// range of parameters. The scene is left as it was.
     double check_gradient(int first, int count, const tnl_vector& x, const tnl_vector& gradient);
 
     // These read the last evaluation.
+
+    /// Solves H y = x for the Hessian of that evaluation with its diagonal replaced by `blocks`.
+    /// False where `tbl_schur_solver` cannot.
+    bool solve_hessian(const tbl_diagonal_blocks& blocks, tnl_const_vector_view x,
+                       tnl_vector_view y);
 
     void track_residuals(std::vector<tnl_vector_2>& residuals, int track) const;
     void track_inliers(std::vector<bool>& inliers, int track) const;
@@ -73,6 +83,8 @@ protected:
     std::span<const tbl_observation> observations() const;
     /// For each camera, the index of its last observation in `track`, or -1.
     std::vector<int> observations_by_camera(int track) const;
+    /// Compares the gradient with central differences in each run of so many parameters.
+    bool gradient_agrees(const std::vector<int>& block_sizes);
     const tbl_track_set& tracks() const { return *_tracks; }
     bool is_inlier(int observation) const { return _inliers[observation]; }
 
@@ -87,7 +99,10 @@ private:
     double weighted_length(int observation) const;
     /// The factor that turns a residual into the derivative of its cost.
     double influence(int observation) const;
+    /// The second derivative of its cost by a residual.
+    tnl_matrix_2x2 curvature(int observation) const;
     tnl_vector row_weights() const;
+    double cost_at(const tnl_vector& x);
 
     tbl_scene* _scene;
     const tbl_track_set* _tracks;
@@ -95,4 +110,5 @@ private:
     std::vector<double> _thresholds;
     std::vector<bool> _inliers;
     bool _robust = false;
+    std::unique_ptr<tbl_schur_solver> _solver;
 };

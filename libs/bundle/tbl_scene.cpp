@@ -1,11 +1,5 @@
 #include "libs/bundle/tbl_scene.h"
 
-namespace {
-
-using array_list = std::vector<tbl_parameter_array_base*>;
-
-}  // namespace
-
 tbl_array_scene::tbl_array_scene(const array_list& arrays) {
     for (tbl_parameter_array_base* array : arrays) {
         tnl_require(array != nullptr);

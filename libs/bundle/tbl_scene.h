@@ -32,8 +32,14 @@ public:
     int n_blocks() const { return static_cast<int>(_block_sizes.size()); }
     const std::vector<int>& block_sizes() const { return _block_sizes; }
 
+    bool has(int place) const { return place >= 0 && place < std::ssize(_parts); }
     /// The array at a place in the constructor's list. Throws tnl_exception where there is none.
     const tbl_parameter_array_base& array(int place) const;
+    /// The same, for a caller who knows the type of its elements.
+    template <class T>
+    const tbl_parameter_array<T>& array_of(int place) const {
+        return static_cast<const tbl_parameter_array<T>&>(array(place));
+    }
     /// Where that array starts in the scene; -1 where there is none.
     int parameter_offset(int place) const {
         return has(place) ? _parts[place].first_parameter : -1;
@@ -41,12 +47,9 @@ public:
     int block_offset(int place) const { return has(place) ? _parts[place].first_block : -1; }
 
 protected:
-    explicit tbl_array_scene(const std::vector<tbl_parameter_array_base*>& arrays);
+    using array_list = std::vector<tbl_parameter_array_base*>;
 
-    template <class T>
-    const tbl_parameter_array<T>& array_of(int place) const {
-        return static_cast<const tbl_parameter_array<T>&>(array(place));
-    }
+    explicit tbl_array_scene(const array_list& arrays);
 
 private:
     struct part {
@@ -54,8 +57,6 @@ private:
         int first_parameter;
         int first_block;
     };
-
-    bool has(int place) const { return place >= 0 && place < std::ssize(_parts); }
 
     std::vector<part> _parts;
     std::vector<int> _block_sizes;
@@ -74,7 +75,7 @@ public:
 
     int n_cameras() const override { return array(intrinsics).size(); }
     int n_points() const override { return array(points).size(); }
-    bool has_lenses() const { return block_offset(lenses) >= 0; }
+    bool has_lenses() const { return has(lenses); }
 
     const auto& intrinsics_array() const { return array_of<tbl_K>(intrinsics); }
     const auto& rotation_array() const { return array_of<tbl_R>(rotations); }

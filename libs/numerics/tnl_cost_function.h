@@ -4,16 +4,23 @@
 
 #include "libs/numerics/tnl_matrix.h"
 
-/// A Hessian, known only through products. The caller sizes `y`.
-template <class T>
-class tnl_hessian_impl {
+/// A symmetric matrix H, known only through products. The caller sizes `y`.
+class tnl_preconditioned_operator {
 public:
-    virtual ~tnl_hessian_impl() = default;
+    virtual ~tnl_preconditioned_operator() = default;
 
     /// y = H x.
     virtual void mult(tnl_const_vector_view x, tnl_vector_view y) = 0;
     /// y = M^-1 x, for some M that resembles H.
     virtual void precondition(tnl_const_vector_view x, tnl_vector_view y) = 0;
+};
+
+/// The Hessian of a cost function.
+template <class T>
+class tnl_hessian_impl : public tnl_preconditioned_operator {
+public:
+    /// Solves H y = x outright, at the price of some dozens of products. False when it cannot.
+    virtual bool solve(tnl_const_vector_view /*x*/, tnl_vector_view /*y*/) { return false; }
     /// y = D x, where D is the block diagonal of H.
     virtual void block_diag_mult(tnl_const_vector_view x, tnl_vector_view y) = 0;
 };

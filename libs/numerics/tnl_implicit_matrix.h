@@ -57,6 +57,7 @@ private:
     std::shared_ptr<const tnl_implicit_matrix_impl<T>> _impl;
 };
 
+tnl_vector operator*(const tnl_implicit_matrix<double>& A, tnl_const_vector_view x);
 tnl_implicit_matrix<double> operator*(double s, const tnl_implicit_matrix<double>& A);
 tnl_implicit_matrix<double> operator*(const tnl_implicit_matrix<double>& A,
                                       const tnl_implicit_matrix<double>& B);

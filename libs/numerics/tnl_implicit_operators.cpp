@@ -1,5 +1,8 @@
 #include "libs/numerics/tnl_implicit_operators.h"
 
+#include <algorithm>
+#include <span>
+
 template <class T>
 tnl_implicit_matrix_scale_impl<T>::tnl_implicit_matrix_scale_impl(tnl_implicit_matrix<T> A, T s)
     : _A(std::move(A)), _s(s) {}
@@ -119,9 +122,54 @@ void tnl_implicit_matrix_AtA_impl<T>::do_transpose_mult(tnl_const_vector_view x,
 }
 
 template <class T>
+tnl_implicit_matrix_identity_impl<T>::tnl_implicit_matrix_identity_impl(int n, T s)
+    : tnl_implicit_matrix_diag_impl<T>(tnl_vector::Constant(std::max(n, 0), s)) {
+    tnl_require(n >= 0);
+}
+
+template <class T>
+tnl_implicit_matrix_stack_impl<T>::tnl_implicit_matrix_stack_impl(
+    std::vector<tnl_implicit_matrix<T>> blocks)
+    : _blocks(std::move(blocks)) {
+    tnl_require(!_blocks.empty());
+    _term.resize(_blocks.front()->cols());
+    for (const auto& block : _blocks) {
+        tnl_require(block->cols() == _term.size());
+        _rows += block->rows();
+    }
+}
+
+template <class T>
+void tnl_implicit_matrix_stack_impl<T>::do_mult(tnl_const_vector_view x, tnl_vector_view y) const {
+    int first = 0;
+    for (const auto& block : _blocks) {
+        block->mult(x, y.segment(first, block->rows()));
+        first += block->rows();
+    }
+}
+
+template <class T>
+void tnl_implicit_matrix_stack_impl<T>::do_transpose_mult(tnl_const_vector_view x,
+                                                          tnl_vector_view y) const {
+    int first = _blocks.front()->rows();
+    _blocks.front()->transpose_mult(x.head(first), y);
+    for (const auto& block : std::span(_blocks).subspan(1)) {
+        block->transpose_mult(x.segment(first, block->rows()), _term);
+        y += _term;
+        first += block->rows();
+    }
+}
+
+template <class T>
 tnl_implicit_matrix<T>& tnl_implicit_matrix<T>::operator+=(const tnl_implicit_matrix& B) {
     _impl = std::make_shared<tnl_implicit_matrix_sum_impl<T>>(*this, B, tnl_add);
     return *this;
+}
+
+tnl_vector operator*(const tnl_implicit_matrix<double>& A, tnl_const_vector_view x) {
+    tnl_vector y(A->rows());
+    A->mult(x, y);
+    return y;
 }
 
 tnl_implicit_matrix<double> operator*(double s, const tnl_implicit_matrix<double>& A) {
@@ -139,3 +187,5 @@ template class tnl_implicit_matrix_sum_impl<double>;
 template class tnl_implicit_matrix_product_impl<double>;
 template class tnl_implicit_matrix_diag_impl<double>;
 template class tnl_implicit_matrix_AtA_impl<double>;
+template class tnl_implicit_matrix_identity_impl<double>;
+template class tnl_implicit_matrix_stack_impl<double>;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include "libs/numerics/tnl_implicit_matrix.h"
 
 // Operators made from others, which they keep alive. Shapes that do not agree throw tnl_exception.
@@ -27,7 +29,8 @@ private:
 template <class T>
 class tnl_implicit_matrix_sum_impl : public tnl_implicit_matrix_impl<T> {
 public:
-    tnl_implicit_matrix_sum_impl(tnl_implicit_matrix<T> A, tnl_implicit_matrix<T> B, int mode);
+    tnl_implicit_matrix_sum_impl(tnl_implicit_matrix<T> A, tnl_implicit_matrix<T> B,
+                                 int mode = tnl_add);
 
     int rows() const override { return _A->rows(); }
     int cols() const override { return _A->cols(); }
@@ -97,4 +100,29 @@ private:
     tnl_vector _e;
     mutable tnl_vector _product;
     mutable tnl_vector _weighted;
+};
+
+/// s I, with `n` rows.
+template <class T>
+class tnl_implicit_matrix_identity_impl : public tnl_implicit_matrix_diag_impl<T> {
+public:
+    tnl_implicit_matrix_identity_impl(int n, T s);
+};
+
+/// At least one operator, each below the one before.
+template <class T>
+class tnl_implicit_matrix_stack_impl : public tnl_implicit_matrix_impl<T> {
+public:
+    explicit tnl_implicit_matrix_stack_impl(std::vector<tnl_implicit_matrix<T>> blocks);
+
+    int rows() const override { return _rows; }
+    int cols() const override { return _blocks.front()->cols(); }
+
+private:
+    void do_mult(tnl_const_vector_view x, tnl_vector_view y) const override;
+    void do_transpose_mult(tnl_const_vector_view x, tnl_vector_view y) const override;
+
+    std::vector<tnl_implicit_matrix<T>> _blocks;
+    int _rows = 0;
+    mutable tnl_vector _term;
 };

@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <limits>
+#include <optional>
 
 namespace {
 
@@ -44,9 +45,20 @@ private:
     double _scaled_length = 0.0;
 };
 
+/// The solution that the iteration tends to, unless it would stop short of that for its length.
+std::optional<tnl_vector> outright_solution(tnl_hessian_impl<double>& H, const tnl_vector& g,
+                                            const tnl_pcg_limits& limits) {
+    tnl_vector s(g.size());
+    if (!H.solve(g, s)) return std::nullopt;
+    tnl_vector scaled = s;
+    if (limits.metric == tnl_step_metric::block_diagonal) H.block_diag_mult(s, scaled);
+    if (!(std::sqrt(s.dot(scaled)) <= 10 * limits.trust_radius)) return std::nullopt;
+    return s;
+}
+
 }  // namespace
 
-tnl_pcg::tnl_pcg(tnl_hessian_impl<double>& H, const tnl_vector& g)
+tnl_pcg::tnl_pcg(tnl_preconditioned_operator& H, const tnl_vector& g)
     : _H(H),
       _solution(tnl_vector::Zero(g.size())),
       _residual(g),
@@ -79,7 +91,13 @@ tnl_pcg_result tnl_pcg_solve(tnl_hessian_impl<double>& H, const tnl_vector& g,
     tnl_pcg pcg(H, g);
     progress_check check(H, g, limits);
     double first_residual = 0.0;
-    while (pcg.next()) {
+    while (true) {
+        if (pcg.iterations() == limits.patience) {
+            if (auto s = outright_solution(H, g, limits)) {
+                return {std::move(*s), pcg.iterations(), true};
+            }
+        }
+        if (!pcg.next()) break;
         const double residual = pcg.residual_norm();
         if (pcg.iterations() == 1) first_residual = residual;
         if (pcg.iterations() % kCheckInterval == 2 && check.should_stop(pcg.solution())) break;

@@ -6,7 +6,7 @@
 class tnl_pcg {
 public:
     /// `H` is borrowed.
-    tnl_pcg(tnl_hessian_impl<double>& H, const tnl_vector& g);
+    tnl_pcg(tnl_preconditioned_operator& H, const tnl_vector& g);
 
     /// Improves the solution. False, and final, when the direction has no usable curvature.
     bool next();
@@ -17,7 +17,7 @@ public:
     double residual_norm() const { return _preconditioned.norm(); }
 
 private:
-    tnl_hessian_impl<double>& _H;
+    tnl_preconditioned_operator& _H;
     tnl_vector _solution;
     tnl_vector _residual;
     tnl_vector _preconditioned;
@@ -41,11 +41,14 @@ struct tnl_pcg_limits {
     double xtol;  ///< A hundredth of the least growth of the solution between them.
     double trust_radius;
     tnl_step_metric metric = tnl_step_metric::euclidean;
+    /// After this many iterations the Hessian is asked to solve outright; -1 for never.
+    int patience = -1;
 };
 
 struct tnl_pcg_result {
     tnl_vector solution;
     int iterations;
+    bool solved_outright = false;
 };
 
 /// Solves H s = g within the limits. Throws tnl_exception when the quadratic model rises.

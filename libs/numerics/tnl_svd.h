@@ -9,9 +9,9 @@
 // Singular value decompositions M = U diag(W) V^T, with W descending.
 //
 // Singular values at or below `tolerance` become zero; a negative tolerance is relative to the
-// largest one. When LAPACK fails, or M is not finite, M is written to the standard error stream and
-// the decomposition is not `valid()`: asking for a factor then throws tnl_exception, as does asking
-// for one that was not computed.
+// largest one. When LAPACK fails, or M is not finite, M is written out (to the diagnostic stream by
+// `tnl_svd`, to standard error by `tnl_svd_fixed`) and the decomposition is not `valid()`: asking
+// for a factor then throws tnl_exception, as does asking for one that was not computed.
 
 /// The decomposition of a matrix of any size.
 template <class T>

@@ -87,6 +87,7 @@ tnl_trust_region_newton::tnl_trust_region_newton(tnl_step_metric step_metric)
     if (metric == tnl_step_metric::block_diagonal) {
         pcg_tolerance = 1e-6;
         max_pcg_iterations = 250;
+        pcg_patience = 12;
     }
 }
 
@@ -104,8 +105,10 @@ bool tnl_trust_region_newton::step(tnl_cost_function<double>& cost, tnl_vector& 
     }
     tnl_require(H && g.allFinite());
 
-    const tnl_pcg_result newton =
-        tnl_pcg_solve(*H, g, {pcg_tolerance, max_pcg_iterations, ftol, xtol, trust_radius, metric});
+    const int patience = _solved_outright ? std::min(pcg_patience, 0) : pcg_patience;
+    const tnl_pcg_result newton = tnl_pcg_solve(
+        *H, g, {pcg_tolerance, max_pcg_iterations, ftol, xtol, trust_radius, metric, patience});
+    _solved_outright = newton.solved_outright;
     pcg_iterations += newton.iterations;
     const subspace_model plane = plane_model(*H, g, newton.solution, metric);
     const subspace_model line = gradient_model(cost, x, g, gradient_norm);

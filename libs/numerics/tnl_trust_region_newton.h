@@ -18,7 +18,8 @@ enum tnl_newton_status : int {
 /// direction, and one along the gradient with the curvature of the cost itself.
 class tnl_trust_region_newton {
 public:
-    /// The block-diagonal metric starts with a tighter inner solve: 1e-6, or 250 iterations.
+    /// The block-diagonal metric starts with a tighter inner solve: 1e-6, or 250 iterations,
+    /// and a `pcg_patience` of 12.
     explicit tnl_trust_region_newton(tnl_step_metric step_metric = tnl_step_metric::euclidean);
 
     /// One Newton iteration on `x`; true when the minimisation has finished and `status` is set.
@@ -34,6 +35,9 @@ public:
     int max_iterations = 100;
     double pcg_tolerance = 0.1;
     int max_pcg_iterations = 100;
+    /// An inner solve that takes more iterations than this is done outright where the Hessian
+    /// offers that, and the next is then so from its start. -1 is never.
+    int pcg_patience = -1;
     double trust_radius = 1.0;
 
     // The last step.
@@ -51,4 +55,6 @@ public:
 private:
     bool finish(tnl_newton_status reason);
     bool finish_if_done(const tnl_vector& accepted_step);
+
+    bool _solved_outright = false;
 };

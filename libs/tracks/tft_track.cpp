@@ -91,8 +91,10 @@ bool tft_track::append_span(tft_span& open, std::vector<tft_point>& open_points,
         later.first < open.first || later.first > open.last + 1L) {
         return false;
     }
-    const auto beyond = later_points.begin() + count({later.first, std::min(open.last, later.last)});
-    if (!std::equal(later_points.begin(), beyond, open_points.begin() + (later.first - open.first))) {
+    const auto beyond =
+        later_points.begin() + count({later.first, std::min(open.last, later.last)});
+    if (!std::equal(later_points.begin(), beyond,
+                    open_points.begin() + (later.first - open.first))) {
         return false;
     }
     open_points.insert(open_points.end(), beyond, later_points.end());
@@ -102,7 +104,8 @@ bool tft_track::append_span(tft_span& open, std::vector<tft_point>& open_points,
 
 bool tft_track::merge(const tft_track& other, tft_track& out) const {
     std::vector<run> pending;
-    std::ranges::merge(_runs, other._runs, std::back_inserter(pending), {}, &run::first, &run::first);
+    std::ranges::merge(_runs, other._runs, std::back_inserter(pending), {}, &run::first,
+                       &run::first);
 
     tft_track merged;
     for (run& next : pending) {
@@ -111,7 +114,8 @@ bool tft_track::merge(const tft_track& other, tft_track& out) const {
             continue;
         }
         tft_span open = merged._runs.back().frames();
-        if (!append_span(open, merged._runs.back().points, next.frames(), next.points)) return false;
+        if (!append_span(open, merged._runs.back().points, next.frames(), next.points))
+            return false;
     }
     for (const run& r : merged._runs) merged._n_points += static_cast<int>(r.points.size());
     out = std::move(merged);

@@ -5,19 +5,15 @@
 #include <vector>
 
 #include "libs/bundle/rig/tbl_scene_euclidean_pandrel.h"
-#include "libs/bundle/tbl_reprojection.h"
+#include "libs/bundle/tbl_reprojection_matrix_cameras.h"
 
-/// The reprojection term of a camera rig. Evaluating it throws tnl_exception when an observation
-/// names a camera that the scene lacks; its Jacobian, when a parameter block is never observed.
-class tbl_reprojection_euclidean_pandrel : public tbl_reprojection {
+/// The reprojection term of a camera rig.
+class tbl_reprojection_euclidean_pandrel : public tbl_reprojection_matrix_cameras {
 public:
     using statistics = std::map<std::string, double>;
 
     tbl_reprojection_euclidean_pandrel(tbl_scene_euclidean_pandrel* scene,
                                        const tbl_track_set* tracks);
-
-    void compute_residuals() override;
-    void compute_jacobian() override;
 
     // The reports read the last evaluation and multiply each camera's figures by its scale.
     // They throw tnl_exception when a scale is missing.
@@ -34,24 +30,10 @@ public:
                            const std::vector<double>& camera_scales) const;
 
 private:
-    /// The derivative of a projection matrix's 12 entries by one block of pose parameters.
-    struct pose_block {
-        int column;
-        tnl_matrix derivative;
-    };
-    struct camera_state {
-        const tbl_lens_model* lens = nullptr;
-        tbl_P projection;
-        std::vector<int> lens_columns;
-        std::vector<pose_block> pose_blocks;
-    };
-
-    void refresh_cameras();
-    void differentiate_camera(int index);
+    tbl_P projection(int camera) const override;
+    void differentiate_projection(int camera, camera_blocks& out) const override;
     void write_point_row(std::ostream& stream, int point, double scale,
                          const std::vector<double>& camera_scales, const std::string* label) const;
 
     const tbl_scene_euclidean_pandrel* _rig;
-    std::vector<camera_state> _cameras;
-    tnl_matrix _by_lens;
 };

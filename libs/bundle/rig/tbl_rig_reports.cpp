@@ -48,10 +48,10 @@ void tbl_reprojection_euclidean_pandrel::write_point_report(
     std::ostream& stream, double scale, const std::vector<double>& camera_scales,
     const std::vector<std::string>* labels) const {
     tnl_require(!labels || std::ssize(*labels) == _rig->n_points());
-    tnl_require(camera_scales.size() >= _cameras.size());
+    tnl_require(std::ssize(camera_scales) >= _rig->n_cameras());
 
     stream << "X,Y,Z,Resid," << (labels ? "Label," : "");
-    for (std::size_t camera = 0; camera < _cameras.size(); ++camera) {
+    for (int camera = 0; camera < _rig->n_cameras(); ++camera) {
         for (const char* name : kCameraColumns) stream << name << camera << ',';
     }
     stream << std::endl;
@@ -93,8 +93,8 @@ void tbl_reprojection_euclidean_pandrel::write_point_row(std::ostream& stream, i
 
 void tbl_reprojection_euclidean_pandrel::camera_statistics(
     std::vector<statistics>& out, const std::vector<double>& camera_scales) const {
-    tnl_require(camera_scales.size() >= _cameras.size());
-    std::vector<residual_tally> tallies(_cameras.size());
+    tnl_require(std::ssize(camera_scales) >= _rig->n_cameras());
+    std::vector<residual_tally> tallies(_rig->n_cameras());
     for (int i = 0; i < std::ssize(observations()); ++i) {
         const int camera = observations()[i].camera;
         tnl_require_index(camera, std::ssize(tallies));

@@ -20,6 +20,16 @@ def pseudo_inverses(*matrices):
     return [np.linalg.pinv(A, 1e-12, hermitian=True) for A in matrices]
 
 
+def lsqr(A, b, settings):
+    from scipy.sparse import linalg
+
+    damping, tolerance, limit = settings.ravel()
+    x, code, count, _, residual, _, condition, *_ = linalg.lsqr(
+        A, b.ravel(), damping, tolerance, tolerance, conlim=0, iter_lim=int(limit)
+    )
+    return x, [code, count, residual, condition, np.linalg.norm(x)]
+
+
 def rotation_and_fit(omega, source, target):
     from scipy.spatial.transform import Rotation
 

@@ -24,7 +24,9 @@ constexpr int kMargin = 24;
 /// third to the fourth.
 template <class Post>
 double spline(const Post* posts, double t) {
-    const auto bend = [posts](int i) { return double{posts[i - 1]} - 2.0 * posts[i] + posts[i + 1]; };
+    const auto bend = [posts](int i) {
+        return double{posts[i - 1]} - 2.0 * posts[i] + posts[i + 1];
+    };
     // Sixths of the second derivatives there, from the inverse of the spline's tridiagonal system.
     const double before = (-15 * bend(1) + 60 * bend(2) - 16 * bend(3) + 4 * bend(4)) / 209;
     const double after = (4 * bend(1) - 16 * bend(2) + 60 * bend(3) - 15 * bend(4)) / 209;
