@@ -23,7 +23,8 @@ inline int compareDetectors(const char* name, bool useTor) {
     std::vector<VBlob_V3> blobs;
 
     const auto peer = cv::SimpleBlobDetector::create();
-    const cv::Mat pixels(scene.image.nj(), scene.image.ni(), CV_8UC1, scene.image.top_left_ptr());
+    const cv::Mat pixels(scene.image.height(), scene.image.width(), CV_8UC1, scene.image.row(0),
+                         scene.image.stride());
     std::vector<cv::KeyPoint> points;
 
     const bench::Timing time = bench::compare([&] { ours.Detect(scene.image, blobs); },

@@ -17,15 +17,13 @@ quarnel::bench::Timing measure(int channels) {
     cv::Mat source(kHeight, kWidth, CV_8UC(channels));
     cv::randu(source, cv::Scalar::all(0), cv::Scalar::all(256));
     cv::Mat destination = source.clone();
-    const imagecore::Box whole{0, 0, kWidth, kHeight};
-    const int stride = kWidth * channels;
+    const tic_rectangle<int> whole{0, 0, kWidth, kHeight};
+    const auto imageOf = [&](const cv::Mat& pixels) {
+        return tic_image_base::borrow(pixels.data, kWidth, kHeight, kWidth * channels, channels);
+    };
 
     return quarnel::bench::compare(
-        [&] {
-            imagecore::warp<std::uint8_t>({destination.data, kWidth, kHeight, stride, channels},
-                                          whole, {source.data, kWidth, kHeight, stride, channels},
-                                          whole, kProjection);
-        },
+        [&] { imagecore::warp(imageOf(destination), whole, imageOf(source), whole, kProjection); },
         [&] {
             cv::warpPerspective(source, destination, cv::Matx33d(kProjection.data()), source.size(),
                                 cv::INTER_LINEAR, cv::BORDER_TRANSPARENT);

@@ -12,7 +12,7 @@
 #include "capture/data/DataManagerUtils.h"
 #include "capture/data/application/AppData.h"
 #include "capture/timecode/TimecodeValue.h"
-#include "libs/imagecore/ImageView.h"
+#include "libs/imagecore/tic_image.h"
 
 namespace Fenra {
 

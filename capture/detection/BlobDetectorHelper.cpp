@@ -207,9 +207,9 @@ std::vector<VBlob_V3> VBlobDetectorHelper::DetectWithTor(const ByteImage& image)
 
 std::vector<VBlob_V3> VBlobDetectorHelper::DetectWithRandomForest(const ByteImage& image) const {
     // A matrix can view any rows that run forwards and do not overlap.
-    const bool viewable = image.istep() == 1 && image.jstep() >= image.ni();
-    ByteImage rows = viewable ? image : image.plane(0).clone();
-    const cv::Mat pixels(rows.nj(), rows.ni(), CV_8UC1, rows.top_left_ptr(), rows.jstep());
+    const bool viewable = image.x_step() == 1 && image.y_step() >= image.width();
+    ByteImage rows = viewable ? image : image.clone();
+    const cv::Mat pixels(rows.height(), rows.width(), CV_8UC1, rows.row(0), rows.y_step());
     const Blob::ThreadShare threads(m_Params.Parallelize ? Blob::AvailableThreads() : 1, 1);
 
     std::vector<Blob::BlobCandidate> candidates;

@@ -9,7 +9,7 @@
 
 #include "capture/detection/BlobDetectorParameters.h"
 #include "capture/project/Blob.h"
-#include "libs/imagecore/ImageView.h"
+#include "libs/imagecore/tic_image.h"
 
 class tor_blob_detector;
 

@@ -1,15 +1,15 @@
 #include "capture/utils/IntegralImages.h"
 
-void ComputeIntegralImages(const ImageView<std::uint8_t>& image, VIntegralImage& sums,
+void ComputeIntegralImages(const tic_image<std::uint8_t>& image, VIntegralImage& sums,
                            VIntegralImage& squares) {
-    sums.setZero(image.nj() + 1, image.ni() + 1);
-    squares.setZero(image.nj() + 1, image.ni() + 1);
+    sums.setZero(image.height() + 1, image.width() + 1);
+    squares.setZero(image.height() + 1, image.width() + 1);
     if (image.empty()) return;
 
-    for (int j = 0; j < image.nj(); ++j) {
+    for (int j = 0; j < image.height(); ++j) {
         std::uint32_t rowSum = 0;
         std::uint32_t rowSquares = 0;
-        for (int i = 0; i < image.ni(); ++i) {
+        for (int i = 0; i < image.width(); ++i) {
             const std::uint32_t pixel = image(i, j);
             rowSum += pixel;
             rowSquares += pixel * pixel;

@@ -66,8 +66,8 @@ struct VDigitMatch {
 VDigitMatch MatchDigit(ByteImage cell, int cellWidth, bool mark) {
     std::array<int, kGlyphCount> distances{};
     for (int digit = 0; digit < kGlyphCount; ++digit) {
-        for (int row = 0; row < cell.nj(); ++row) {
-            for (int column = 0; column < cell.ni(); ++column) {
+        for (int row = 0; row < cell.height(); ++row) {
+            for (int column = 0; column < cell.width(); ++column) {
                 std::uint8_t& grey = cell(column, row);
                 distances[digit] += std::abs(grey - GlyphPixel(digit, row * cellWidth + column));
                 const bool onBorder =
@@ -90,8 +90,8 @@ struct VDigitRow {
 
     bool FitsInto(const ByteImage& picture) const {
         const std::int64_t right = m_X + std::int64_t{m_DigitWidth} * m_Digits;
-        return picture.in_range(m_X, m_Y) && right - kOverhang <= picture.ni() &&
-               m_DigitHeight <= picture.nj() - m_Y;
+        return picture.in_range(m_X, m_Y) && right - kOverhang <= picture.width() &&
+               m_DigitHeight <= picture.height() - m_Y;
     }
 
     /// Reports each broken one to the assertion handler.
@@ -100,11 +100,11 @@ struct VDigitRow {
         const std::pair<bool, const char*> preconditions[] = {
             {width > 0 && width * m_DigitHeight == kGlyphPixels,
              "DigitPixels * Characters == sizeof( s_CharacterBitmaps )"},
-            {m_X < picture.ni(), "i_PixelPositionX < i_BitmapWidth"},
-            {m_Y < picture.nj(), "i_PixelPositionY < i_BitmapHeight"},
-            {m_X + width * m_Digits - kOverhang <= picture.ni(),
+            {m_X < picture.width(), "i_PixelPositionX < i_BitmapWidth"},
+            {m_Y < picture.height(), "i_PixelPositionY < i_BitmapHeight"},
+            {m_X + width * m_Digits - kOverhang <= picture.width(),
              "i_PixelPositionX + i_DigitWidth * i_Digits <= MaxX"},
-            {m_Y + width <= picture.nj(), "i_PixelPositionY + i_DigitWidth <= i_BitmapHeight"},
+            {m_Y + width <= picture.height(), "i_PixelPositionY + i_DigitWidth <= i_BitmapHeight"},
         };
         bool allHold = true;
         for (const auto& [holds, text] : preconditions) {
@@ -118,9 +118,9 @@ struct VDigitRow {
         std::string text;
         for (int i = 0; i < m_Digits; ++i) {
             const int left = m_X + i * m_DigitWidth;
-            const int width = std::min(m_DigitWidth, picture.ni() - left);
-            const VDigitMatch match =
-                MatchDigit(picture.crop(left, m_Y, width, m_DigitHeight), m_DigitWidth, mark);
+            const int width = std::min(m_DigitWidth, picture.width() - left);
+            const VDigitMatch match = MatchDigit(
+                picture.view_if_inside(left, m_Y, width, m_DigitHeight), m_DigitWidth, mark);
             maxDistance = std::max(maxDistance, match.m_Distance);
             text += static_cast<char>('0' + match.m_Digit);
         }
@@ -133,8 +133,8 @@ struct VDigitRow {
 int FenraCharacterRecogniser(std::uint8_t* image, int bytesPerPixel, int width, int height, int x,
                              int y, int digits, int digitWidth, int digitHeight, int& maxDistance,
                              bool mark) {
-    const ByteImage picture(image, width, height, 1, bytesPerPixel,
-                            std::ptrdiff_t{width} * bytesPerPixel, 1);
+    const auto picture =
+        ByteImage::strided(width, height, image, width * bytesPerPixel, bytesPerPixel);
     const VDigitRow row{x, y, digits, digitWidth, digitHeight};
     maxDistance = 0;
     if (!row.CheckPreconditions(picture) || !VANTRACE_CHECK(row.FitsInto(picture))) return -1;

@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <string_view>
 
-#include "libs/imagecore/ImageView.h"
+#include "libs/imagecore/tic_image.h"
 
 class VVeskProperties;
 

@@ -17,9 +17,9 @@ namespace bp = boost::python;
 /// Copies a contiguous grey picture into a new array of height by width.
 struct VPictureToArray {
     static PyObject* convert(const ByteImage& picture) {
-        npy_intp shape[] = {picture.nj(), picture.ni()};
+        npy_intp shape[] = {picture.height(), picture.width()};
         PyObject* array = bp::expect_non_null(PyArray_SimpleNew(2, shape, NPY_UINT8));
-        std::memcpy(PyArray_DATA(reinterpret_cast<PyArrayObject*>(array)), picture.top_left_ptr(),
+        std::memcpy(PyArray_DATA(reinterpret_cast<PyArrayObject*>(array)), picture.row(0),
                     shape[0] * shape[1]);
         return array;
     }

@@ -8,8 +8,8 @@ namespace {
 bool HoldsCounter(const ByteImage& picture, int x, int y) {
     constexpr int kDigits = 8;
     constexpr int kDigitSize = 16;
-    return x >= 0 && x <= picture.ni() - kDigits * kDigitSize && y >= 0 &&
-           y <= picture.nj() - kDigitSize;
+    return x >= 0 && x <= picture.width() - kDigits * kDigitSize && y >= 0 &&
+           y <= picture.height() - kDigitSize;
 }
 
 }  // namespace

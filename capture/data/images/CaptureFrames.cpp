@@ -16,8 +16,8 @@ int FileFrameIndex(int frame, int startFrame, const std::set<int>& drops) {
 
 void InvertImage(ByteImage& image) {
     if (image.empty()) return;
-    for (int j = 0; j < image.nj(); ++j) {
-        for (int i = 0; i < image.ni(); ++i) {
+    for (int j = 0; j < image.height(); ++j) {
+        for (int i = 0; i < image.width(); ++i) {
             image(i, j) = static_cast<std::uint8_t>(~image(i, j));
         }
     }

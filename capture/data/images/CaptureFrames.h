@@ -4,7 +4,7 @@
 
 #include <set>
 
-#include "libs/imagecore/ImageView.h"
+#include "libs/imagecore/tic_image.h"
 
 namespace Fenra {
 

@@ -9,7 +9,7 @@
 #include "capture/data/DataManagerBase.h"
 #include "capture/data/images/SimpleMRUCache.h"
 #include "capture/utils/ThreadPool.h"
-#include "libs/imagecore/ImageView.h"
+#include "libs/imagecore/tic_image.h"
 
 class VVeskGopCacheQuarnel;
 

@@ -12,7 +12,7 @@
 #include "capture/notification/AsioPostalService.h"
 #include "capture/notification/JobGate.h"
 #include "capture/utils/ThreadPool.h"
-#include "libs/imagecore/ImageView.h"
+#include "libs/imagecore/tic_image.h"
 
 namespace Fenra {
 

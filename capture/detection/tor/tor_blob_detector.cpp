@@ -36,8 +36,8 @@ void tor_blob_detector::set_params(const tor_blob_detector_params& params) {
 void tor_blob_detector::compute(const ByteImage& image, std::vector<tor_point>& centres,
                                 std::vector<tor_shape>& triples) {
     if (_params.verbose) {
-        std::cerr << "tor_blob_detector::compute - image size = " << image.ni() << "  "
-                  << image.nj() << std::endl;
+        std::cerr << "tor_blob_detector::compute - image size = " << image.width() << "  "
+                  << image.height() << std::endl;
     }
     _blobs.clear();
     if (_params.find_white_blobs) run_pass(image, tor_polarity::bright);
@@ -69,7 +69,7 @@ const std::vector<tor_stage2_hit>& tor_blob_detector::search(const ByteImage& im
     _timer.record_time("TD", true);
 
     for (int level = range.first_level; level <= range.last_level; ++level) {
-        if (std::min(_pyramid[level].ni(), _pyramid[level].nj()) < Blob::kWindowSide) break;
+        if (std::min(_pyramid[level].width(), _pyramid[level].height()) < Blob::kWindowSide) break;
         search_level(level, polarity);
     }
 
@@ -81,7 +81,7 @@ const std::vector<tor_stage2_hit>& tor_blob_detector::search(const ByteImage& im
 void tor_blob_detector::search_level(int level, tor_polarity polarity) {
     const ByteImage& image = _pyramid[level];
     const int scale = 1 << level;
-    _timer.record_level(scale, image.nj(), image.ni());
+    _timer.record_level(scale, image.height(), image.width());
 
     stage1(image, polarity);
     _timer.record_time_and_hits("T1", "H1", _windows.size());

@@ -23,10 +23,10 @@ void save_png(const ByteImage& image, const std::filesystem::path& path) {
     std::error_code ignored;
     std::filesystem::create_directories(path.parent_path(), ignored);
     png_image png{.version = PNG_IMAGE_VERSION,
-                  .width = static_cast<png_uint_32>(image.ni()),
-                  .height = static_cast<png_uint_32>(image.nj()),
+                  .width = static_cast<png_uint_32>(image.width()),
+                  .height = static_cast<png_uint_32>(image.height()),
                   .format = PNG_FORMAT_GRAY};
-    if (!png_image_write_to_file(&png, path.c_str(), 0, image.clone().top_left_ptr(), 0, nullptr)) {
+    if (!png_image_write_to_file(&png, path.c_str(), 0, image.clone().row(0), 0, nullptr)) {
         VANTRACE_WARN("tor", "Cannot write %s", path.string());
     }
 }
@@ -132,12 +132,12 @@ void tor_blob_detector::print_params(const tor_blob_detector_params& params) con
 bool tor_blob_detector::classify_patch(const ByteImage& patch, std::string& status, float& value) {
     value = -1;
     int level = 0;
-    while (patch.ni() >> level > kPatchSide) ++level;
+    while (patch.width() >> level > kPatchSide) ++level;
     _hits.clear();
     _suppressor.suppress(_hits, false);
     _pyramid.build(patch, level, false);
-    const ByteImage window =
-        _pyramid[level].crop(kPatchMargin, kPatchMargin, Blob::kWindowSide, Blob::kWindowSide);
+    const ByteImage window = _pyramid[level].view_if_inside(kPatchMargin, kPatchMargin,
+                                                            Blob::kWindowSide, Blob::kWindowSide);
     if (window.empty()) VANTRACE_WARN("tor", "Warning: unexpected input image size");
     if (window.empty() || !passes_stage1(window)) {
         status = "stage1";
@@ -178,8 +178,7 @@ bool tor_blob_detector::passes_stage1(const ByteImage& window) {
         std::cout << "Stage I grey thr:" << int{test.margin}
                   << " ; Max fail:" << int{test.allowedPerGroup} << std::endl
                   << (_windows.empty() ? "Stage I failed with " : "Stage I succeeded with ")
-                  << test.CountFailures(window.top_left_ptr(), window.jstep()) << " failures"
-                  << std::endl;
+                  << test.CountFailures(window.row(0), window.y_step()) << " failures" << std::endl;
     }
     return !_windows.empty();
 }
@@ -190,14 +189,15 @@ void tor_blob_detector::dump_candidates(const ByteImage* mask) {
         const int scale = 1 << hit.level;
         const int x = std::max(0, scale * (hit.window_column - kPatchMargin));
         const int y = std::max(0, scale * (hit.window_row - kPatchMargin));
-        const int side = std::min({kPatchSide * scale, image.ni() - x - 1, image.nj() - y - 1});
+        const int side =
+            std::min({kPatchSide * scale, image.width() - x - 1, image.height() - y - 1});
 
         std::filesystem::path folder = _paths.dump_directory;
         if (mask && mask->in_range(scale * hit.column, scale * hit.row) &&
             (*mask)(scale * hit.column, scale * hit.row) == 0) {
             folder /= "FP";
         }
-        save_png(image.crop(x, y, side, side),
+        save_png(image.view_if_inside(x, y, side, side),
                  folder / Vantrace::Format("blob%04d.png", _dump_count++));
     }
 }

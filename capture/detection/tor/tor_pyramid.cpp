@@ -3,7 +3,7 @@
 #include <bit>
 #include <cmath>
 
-#include "libs/imagecore/tip_ops_simple.h"
+#include "libs/imagecore/patches/tip_ops_simple.h"
 
 namespace {
 
@@ -16,17 +16,17 @@ ByteImage smoothed(const ByteImage& image) {
     const tip_ops_abstract::int_kernel binomial{1, 4, 6, 4, 1};
     const tip_ops_abstract& ops = tip_ops_simple::instance();
     ByteImage result = image.clone();
-    if (std::min(image.ni(), image.nj()) < std::ssize(binomial)) return result;
+    if (std::min(image.width(), image.height()) < std::ssize(binomial)) return result;
     ByteImage rows;
     ops.convolve_y(rows, result, binomial, 4, ops.convolve_x(image, rows, binomial, 4, {}));
     return result;
 }
 
 void halve(const ByteImage& fine, ByteImage& coarse) {
-    const int width = fine.ni() / 2;
-    coarse.set_size(width, fine.nj() / 2);
+    const int width = fine.width() / 2;
+    coarse.resize(width, fine.height() / 2);
     if (coarse.empty()) return;
-    for (int y = 0; y < coarse.nj(); ++y) {
+    for (int y = 0; y < coarse.height(); ++y) {
         const std::uint8_t* upper = fine.row(2 * y);
         const std::uint8_t* lower = fine.row(2 * y + 1);
         std::uint8_t* out = coarse.row(y);
@@ -52,7 +52,7 @@ float tor_to_finer_level(float coordinate, int steps) {
 
 void tor_pyramid::build(const ByteImage& image, int last_level, bool smooth) {
     _levels.resize(last_level + 1);
-    const ByteImage grey = image.plane(0);
-    _levels[0] = smooth ? smoothed(grey) : grey.istep() == 1 ? grey : grey.clone();
+    const ByteImage grey = image;
+    _levels[0] = smooth ? smoothed(grey) : grey.x_step() == 1 ? grey : grey.clone();
     for (int level = 1; level <= last_level; ++level) halve(_levels[level - 1], _levels[level]);
 }

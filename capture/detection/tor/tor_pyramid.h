@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "libs/imagecore/ImageView.h"
+#include "libs/imagecore/tic_image.h"
 
 /// The pyramid scale at which blobs of a radius are looked for: 1 below 4 pixels, 2 below 8, 4
 /// below 16, and so on.

@@ -32,7 +32,7 @@ void tor_region_labeller::rescale(int factor) {
 tor_region tor_region_labeller::test(const ByteImage& image, int x0, int y0,
                                      const tor_row_spans& spans, tor_polarity polarity,
                                      std::uint8_t threshold, bool with_moments) {
-    if (x0 < 0 || y0 < 0 || x0 > image.ni() - _size || y0 > image.nj() - _size) return {};
+    if (x0 < 0 || y0 < 0 || x0 > image.width() - _size || y0 > image.height() - _size) return {};
     std::ranges::fill(_labels, 0);
     std::ranges::fill(_equivalences, 0);
     collect_pixels(image, x0, y0, spans, polarity, threshold);

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "capture/detection/tor/tor_types.h"
-#include "libs/imagecore/ImageView.h"
+#include "libs/imagecore/tic_image.h"
 
 /// The columns `first` <= j < `second` of one row of a window.
 struct tor_row_span {

@@ -14,7 +14,7 @@ tor_ring tor_map_points(tor_ring points, tor_point centre, tor_shape shape, doub
 }
 
 bool is_well_inside(const ByteImage& image, tor_ring_point p) {
-    return p.x > 1 && p.x < image.ni() - 2 && p.y > 1 && p.y < image.nj() - 2;
+    return p.x > 1 && p.x < image.width() - 2 && p.y > 1 && p.y < image.height() - 2;
 }
 
 double interpolate(const ByteImage& image, tor_polarity polarity, tor_ring_point p) {

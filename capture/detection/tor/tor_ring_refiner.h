@@ -4,7 +4,7 @@
 
 #include "capture/detection/tor/tor_ring_sampler.h"
 #include "capture/detection/tor/tor_types.h"
-#include "libs/imagecore/ImageView.h"
+#include "libs/imagecore/tic_image.h"
 
 /// Grows and shrinks a blob's ellipse to find where the image falls most steeply, and accepts the
 /// blob if that fall is strong and holds nearly all the way round.

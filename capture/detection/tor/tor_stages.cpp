@@ -33,8 +33,8 @@ void tor_blob_detector::stage1(const ByteImage& image, tor_polarity polarity) {
     const Blob::BorderTest test = stage1_test(polarity);
     _windows.clear();
     std::vector<int> columns;
-    for (int y = 0; y + kWindowSide <= image.nj(); ++y) {
-        test.ScanRow(image.row(y), image.jstep(), image.ni() - kWindowSide + 1, columns);
+    for (int y = 0; y + kWindowSide <= image.height(); ++y) {
+        test.ScanRow(image.row(y), image.y_step(), image.width() - kWindowSide + 1, columns);
         for (auto x = columns.rbegin(); x != columns.rend(); ++x) _windows.push_back({*x, y});
     }
 }

@@ -4,7 +4,7 @@
 
 #include "capture/data/DataManagerDetections.h"
 #include "capture/tracking/reconstruction/Geometry.h"
-#include "libs/imagecore/ImageView.h"
+#include "libs/imagecore/tic_image.h"
 
 namespace Fenra {
 

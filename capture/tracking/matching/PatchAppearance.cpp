@@ -21,9 +21,10 @@ VWindow CutWindow(const ByteImage& image, const ByteImage& bounds, const VBlob_V
     TPixel origin{RoundToPixel(blob.x) - halfSize[0], RoundToPixel(blob.y) - halfSize[1]};
     TPixel size{2 * halfSize[0], 2 * halfSize[1]};
     if (origin[0] + size[0] <= 0 || origin[1] + size[1] <= 0) return {};
-    ClampRectangleToImage(origin, size, bounds.ni(), bounds.nj());
-    return {origin, image.crop(origin[0], origin[1], std::min(size[0], image.ni() - origin[0]),
-                               std::min(size[1], image.nj() - origin[1]))};
+    ClampRectangleToImage(origin, size, bounds.width(), bounds.height());
+    return {origin,
+            image.view_if_inside(origin[0], origin[1], std::min(size[0], image.width() - origin[0]),
+                                 std::min(size[1], image.height() - origin[1]))};
 }
 
 /// Totals over pairs of pixels. Integers keep them exact, and let the compiler vectorise.
@@ -44,11 +45,11 @@ struct VMoments {
 double Correlate(const ByteImage& first, const ByteImage& second) {
     constexpr int kLongestRun = 1 << 15;  // whose squares still add up within 32 bits
     VMoments<double> total;
-    for (int j = 0; j < first.nj(); ++j) {
+    for (int j = 0; j < first.height(); ++j) {
         const std::uint8_t* rowA = first.row(j);
         const std::uint8_t* rowB = second.row(j);
-        for (int start = 0; start < first.ni(); start += kLongestRun) {
-            const int end = std::min(first.ni(), start + kLongestRun);
+        for (int start = 0; start < first.width(); start += kLongestRun) {
+            const int end = std::min(first.width(), start + kLongestRun);
             VMoments<int> run;
             for (int i = start; i < end; ++i) {
                 const int a = rowA[i], b = rowB[i];
@@ -57,14 +58,14 @@ double Correlate(const ByteImage& first, const ByteImage& second) {
             total.Add(run);
         }
     }
-    const double n = static_cast<double>(first.ni()) * first.nj();
+    const double n = static_cast<double>(first.width()) * first.height();
     const double variances =
         (n * total.aa - total.a * total.a) * (n * total.bb - total.b * total.b);
     return variances > 0 ? (n * total.ab - total.a * total.b) / std::sqrt(variances) : -1;
 }
 
 ByteImage WithContiguousRows(const ByteImage& image) {
-    return image.istep() == 1 ? image : image.plane(0).clone();
+    return image.x_step() == 1 ? image : image.clone();
 }
 
 }  // namespace
@@ -79,7 +80,7 @@ float ComputePatchAppearance(const VBlob_V3& i_BlobA, const ByteImage& i_ImageA,
     const TPixel half{reach(i_BlobA.width, i_BlobB.width), reach(i_BlobA.height, i_BlobB.height)};
     const ByteImage a = CutWindow(i_ImageA, i_ImageA, i_BlobA, half).m_Pixels;
     const ByteImage b = CutWindow(i_ImageB, i_ImageA, i_BlobB, half).m_Pixels;
-    if (a.ni() != b.ni() || a.nj() != b.nj()) return 0;
+    if (a.width() != b.width() || a.height() != b.height()) return 0;
     return static_cast<float>((Correlate(WithContiguousRows(a), WithContiguousRows(b)) + 1) / 2);
 }
 
@@ -90,7 +91,7 @@ bool SearchPatchMatch(const VBlob_V3& i_Blob, const ByteImage& i_ImageA, const B
     const TPixel half{RoundToPixel(i_Blob.width) + margin, RoundToPixel(i_Blob.height) + margin};
     const VWindow area =
         CutWindow(i_ImageB, i_ImageA, i_Blob, {half[0] + radius, half[1] + radius});
-    ImageView<float> patch, window, scores;
+    tic_image<float> patch, window, scores;
     ToZeroMeanFloatImage(CutWindow(i_ImageA, i_ImageA, i_Blob, half).m_Pixels, patch);
     ToZeroMeanFloatImage(area.m_Pixels, window);
     ComputeCrossCorrelationMap(window, patch, scores);
@@ -98,8 +99,8 @@ bool SearchPatchMatch(const VBlob_V3& i_Blob, const ByteImage& i_ImageA, const B
 
     float best = -1;
     TPixel placement{};
-    for (int j = 0; j < scores.nj(); ++j) {
-        for (int i = 0; i < scores.ni(); ++i) {
+    for (int j = 0; j < scores.height(); ++j) {
+        for (int i = 0; i < scores.width(); ++i) {
             if (!(scores(i, j) > best)) continue;
             best = scores(i, j);
             placement = {i, j};
@@ -113,19 +114,19 @@ bool SearchPatchMatch(const VBlob_V3& i_Blob, const ByteImage& i_ImageA, const B
     return (best + 3) / 4 > i_MinScore && distance < i_MaxDistance;
 }
 
-void ToZeroMeanFloatImage(const ByteImage& i_Patch, ImageView<float>& o_Image) {
-    o_Image = i_Patch.plane(0).cast<float>();
-    const std::span pixels(o_Image.top_left_ptr(), o_Image.size());
+void ToZeroMeanFloatImage(const ByteImage& i_Patch, tic_image<float>& o_Image) {
+    o_Image = i_Patch.cast<float>();
+    const std::span pixels(o_Image.row(0), o_Image.size());
     const double sum = std::accumulate(pixels.begin(), pixels.end(), 0.0);
     for (float& pixel : pixels)
         pixel -= static_cast<float>(sum / static_cast<double>(pixels.size()));
 }
 
 float NormalisedCrossCorrelation(const float* i_Pixels, std::ptrdiff_t i_ColumnStep,
-                                 std::ptrdiff_t i_RowStep, const ImageView<float>& i_Template) {
+                                 std::ptrdiff_t i_RowStep, const tic_image<float>& i_Template) {
     double ff = 0, gg = 0, fg = 0;
-    for (int j = 0; j < i_Template.nj(); ++j) {
-        for (int i = 0; i < i_Template.ni(); ++i) {
+    for (int j = 0; j < i_Template.height(); ++j) {
+        for (int i = 0; i < i_Template.width(); ++i) {
             const double f = i_Template(i, j);
             const double g = i_Pixels[i * i_ColumnStep + j * i_RowStep];
             ff += f * f;
@@ -136,16 +137,16 @@ float NormalisedCrossCorrelation(const float* i_Pixels, std::ptrdiff_t i_ColumnS
     return static_cast<float>(fg / std::sqrt(ff * gg));
 }
 
-void ComputeCrossCorrelationMap(const ImageView<float>& i_Image, const ImageView<float>& i_Template,
-                                ImageView<float>& o_Map) {
-    const int width = i_Image.ni() - i_Template.ni() + 1;
-    const int height = i_Image.nj() - i_Template.nj() + 1;
-    if (i_Image.empty() || i_Template.empty() || width < 1 || height < 1) return o_Map.clear();
-    o_Map.set_size(width, height);
+void ComputeCrossCorrelationMap(const tic_image<float>& i_Image, const tic_image<float>& i_Template,
+                                tic_image<float>& o_Map) {
+    const int width = i_Image.width() - i_Template.width() + 1;
+    const int height = i_Image.height() - i_Template.height() + 1;
+    if (i_Image.empty() || i_Template.empty() || width < 1 || height < 1) return o_Map.release();
+    o_Map.resize(width, height);
     for (int j = 0; j < height; ++j) {
         for (int i = 0; i < width; ++i) {
-            o_Map(i, j) = NormalisedCrossCorrelation(&i_Image(i, j), i_Image.istep(),
-                                                     i_Image.jstep(), i_Template);
+            o_Map(i, j) = NormalisedCrossCorrelation(&i_Image(i, j), i_Image.x_step(),
+                                                     i_Image.y_step(), i_Template);
         }
     }
 }

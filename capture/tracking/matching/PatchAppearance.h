@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "capture/project/Rows.h"
-#include "libs/imagecore/ImageView.h"
+#include "libs/imagecore/tic_image.h"
 
 namespace Fenra {
 
@@ -25,15 +25,15 @@ bool SearchPatchMatch(const VBlob_V3& i_Blob, const ByteImage& i_ImageA, const B
                       float i_MaxDistance, float i_MinScore, int i_Margin, int i_SearchRadius,
                       std::array<float, 2>& o_Position, double& o_RelativeDistance);
 
-void ToZeroMeanFloatImage(const ByteImage& i_Patch, ImageView<float>& o_Image);
+void ToZeroMeanFloatImage(const ByteImage& i_Patch, tic_image<float>& o_Image);
 
 /// Of the template and the pixels under it, with no mean taken off; no number when either is zero.
 float NormalisedCrossCorrelation(const float* i_Pixels, std::ptrdiff_t i_ColumnStep,
-                                 std::ptrdiff_t i_RowStep, const ImageView<float>& i_Template);
+                                 std::ptrdiff_t i_RowStep, const tic_image<float>& i_Template);
 
 /// That for every placement inside the image; empty when there is none.
-void ComputeCrossCorrelationMap(const ImageView<float>& i_Image, const ImageView<float>& i_Template,
-                                ImageView<float>& o_Map);
+void ComputeCrossCorrelationMap(const tic_image<float>& i_Image, const tic_image<float>& i_Template,
+                                tic_image<float>& o_Map);
 
 /// Shortens a rectangle to end before the last column and row, then moves a negative origin to 0.
 void ClampRectangleToImage(std::array<int, 2>& io_Origin, std::array<int, 2>& io_Size, int i_Width,

@@ -50,9 +50,9 @@ bool AreClose(const VBlob_V3& a, const VBlob_V3& b) {
 
 bool RelocaliseBlob(const ByteImage& i_Image, float i_MaxSizeDifference, VBlob_V3& io_Blob) {
     if (i_Image.empty()) return false;
-    const bool hasPlainRows = i_Image.istep() == 1 && i_Image.jstep() >= i_Image.ni();
-    ByteImage pixels = hasPlainRows ? i_Image : i_Image.plane(0).clone();
-    const cv::Mat matrix(pixels.nj(), pixels.ni(), CV_8UC1, pixels.top_left_ptr(), pixels.jstep());
+    const bool hasPlainRows = i_Image.x_step() == 1 && i_Image.y_step() >= i_Image.width();
+    ByteImage pixels = hasPlainRows ? i_Image : i_Image.clone();
+    const cv::Mat matrix(pixels.height(), pixels.width(), CV_8UC1, pixels.row(0), pixels.y_step());
 
     std::vector<Blob::FittedEllipse> ellipses;
     Blob::FitEllipses(matrix, RegionsAround(io_Blob), ellipses, kRegionMargin, /*parallel=*/false,

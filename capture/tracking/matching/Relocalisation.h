@@ -1,7 +1,7 @@
 #pragma once
 
 #include "capture/project/Blob.h"
-#include "libs/imagecore/ImageView.h"
+#include "libs/imagecore/tic_image.h"
 
 namespace Fenra {
 

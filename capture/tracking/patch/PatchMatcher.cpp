@@ -9,10 +9,10 @@ namespace {
 class VSimpleTrackerImage final : public btt_tracker_image {
 public:
     explicit VSimpleTrackerImage(const ByteImage& window) : m_Copy(window.clone()) {
-        width = m_Copy.ni();
-        height = m_Copy.nj();
-        planes = m_Copy.nplanes();
-        pixels = m_Copy.top_left_ptr();
+        width = m_Copy.width();
+        height = m_Copy.height();
+        planes = 1;
+        pixels = m_Copy.row(0);
     }
 
     void release() override { delete this; }
@@ -44,11 +44,11 @@ public:
     explicit VSimpleCallback(const ByteImage& image) : m_Image(image) {}
 
     void image_size(int, int& width, int& height) override {
-        width = m_Image.ni();
-        height = m_Image.nj();
+        width = m_Image.width();
+        height = m_Image.height();
     }
     btt_tracker_image* get_image(int, int x0, int y0, int width, int height) override {
-        return new VSimpleTrackerImage(m_Image.crop(x0, y0, width, height));
+        return new VSimpleTrackerImage(m_Image.view_if_inside(x0, y0, width, height));
     }
 
 private:

@@ -9,7 +9,8 @@ namespace {
 /// The grey level a fraction (fx, fy) of a pixel beyond pixel (i, j).
 float interpolate(const ByteImage& image, int i, int j, float fx, float fy) {
     const auto at = [&](int column, int row) -> float {
-        return image(std::clamp(column, 0, image.ni() - 1), std::clamp(row, 0, image.nj() - 1));
+        return image(std::clamp(column, 0, image.width() - 1),
+                     std::clamp(row, 0, image.height() - 1));
     };
     return (1 - fy) * fx * at(i + 1, j) + (1 - fx) * (1 - fy) * at(i, j) +
            (1 - fx) * fy * at(i, j + 1) + fx * fy * at(i + 1, j + 1);
@@ -43,8 +44,8 @@ void btt_exemplar::sample_rotated(const ByteImage& image, int degrees) {
     fill(*this, [&](int column, int row) {
         const int u = column - (width - 1) / 2;
         const int v = row - (height - 1) / 2;
-        const double px = std::clamp(x + c * u - s * v, 0.0, image.ni() - 1.0);
-        const double py = std::clamp(y + s * u + c * v, 0.0, image.nj() - 1.0);
+        const double px = std::clamp(x + c * u - s * v, 0.0, image.width() - 1.0);
+        const double py = std::clamp(y + s * u + c * v, 0.0, image.height() - 1.0);
         const int i = Fenra::ToPixel(px);
         const int j = Fenra::ToPixel(py);
         return interpolate(image, i, j, static_cast<float>(px - i), static_cast<float>(py - j));

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "libs/imagecore/ImageView.h"
+#include "libs/imagecore/tic_image.h"
 
 /// How many pixels a patch reaches from its centre pixel.
 struct btt_extents {

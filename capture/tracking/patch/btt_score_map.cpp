@@ -4,14 +4,14 @@
 #include <numeric>
 
 #include "capture/utils/IntegralImages.h"
-#include "libs/imagecore/ncc_match.h"
+#include "libs/imagecore/patches/ncc_match.h"
 #include "libs/multiview/tmv_subpixel_peak.h"
 
 namespace {
 
 bool fits(const btt_exemplar& exemplar, const ByteImage& image) {
-    return exemplar.width > 0 && exemplar.width <= image.ni() && exemplar.height > 0 &&
-           exemplar.height <= image.nj() &&
+    return exemplar.width > 0 && exemplar.width <= image.width() && exemplar.height > 0 &&
+           exemplar.height <= image.height() &&
            std::ssize(exemplar.values) == std::ptrdiff_t{exemplar.width} * exemplar.height;
 }
 
@@ -26,8 +26,8 @@ double window_total(const VIntegralImage& table, int column, int row, int width,
 tnl_matrix btt_score_map(const btt_exemplar& exemplar, const ByteImage& image) {
     tnl_matrix scores;
     if (!fits(exemplar, image)) return scores;
-    ImageView<float> patch(exemplar.width, exemplar.height);
-    std::ranges::copy(exemplar.values, patch.top_left_ptr());
+    auto patch = tic_image<float>::packed(exemplar.width, exemplar.height);
+    std::ranges::copy(exemplar.values, patch.row(0));
     ncc_match(patch, image, scores);
     return scores;
 }
@@ -39,7 +39,7 @@ tnl_matrix btt_score_map_from_sums(const btt_exemplar& exemplar, const ByteImage
 
     const int width = exemplar.width;
     const int height = exemplar.height;
-    tnl_matrix scores(image.nj() - height + 1, image.ni() - width + 1);
+    tnl_matrix scores(image.height() - height + 1, image.width() - width + 1);
     std::vector<double> window(exemplar.values.size());
     for (int row = 0; row < scores.rows(); ++row) {
         for (int column = 0; column < scores.cols(); ++column) {

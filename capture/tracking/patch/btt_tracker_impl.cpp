@@ -88,16 +88,16 @@ btt_status& btt_tracker_impl::search_frame(btt_status& status, int frame, double
     if (_callback->should_stop()) return status = BTT_STOPPED;
 
     const window whole =
-        image.empty() ? frame_window(frame) : window{0, 0, image.ni() - 1, image.nj() - 1};
+        image.empty() ? frame_window(frame) : window{0, 0, image.width() - 1, image.height() - 1};
     const window area =
         search_window(ToPixel(x), ToPixel(y), search_half_width, search_half_height).cut_to(whole);
     const window centres = area.centres(exemplar_extents());
     if (centres.empty()) return status = BTT_SEARCH_WINDOW_OUTSIDE_IMAGE;
     if (_callback->should_stop()) return status = BTT_STOPPED;
 
-    const auto pixels = image.empty()
-                            ? fetch(frame, area)
-                            : image.crop(area.left, area.top, area.width(), area.height());
+    const auto pixels =
+        image.empty() ? fetch(frame, area)
+                      : image.view_if_inside(area.left, area.top, area.width(), area.height());
     if (!pixels) return status = BTT_NO_IMAGE;
     if (pixels->empty()) return status = BTT_SCORE_BELOW_MINIMUM;
     const tnl_matrix scores = score_map(frame, *pixels);
@@ -225,8 +225,8 @@ std::optional<ByteImage> btt_tracker_impl::fetch(int frame, const window& region
     if (!lent) return std::nullopt;
     const std::shared_ptr<btt_tracker_image> owner(lent, [](auto* image) { image->release(); });
     if (!lent->pixels) return ByteImage();
-    return ByteImage(lent->pixels, lent->width, lent->height, 1, 1, lent->width, 0, owner)
-        .crop(0, 0, region.width(), region.height());
+    return ByteImage::strided(lent->width, lent->height, lent->pixels, lent->width, 1, owner)
+        .view_if_inside(0, 0, region.width(), region.height());
 }
 
 ByteImage btt_tracker_impl::view_for(const btt_exemplar& exemplar,
@@ -235,8 +235,9 @@ ByteImage btt_tracker_impl::view_for(const btt_exemplar& exemplar,
     const btt_extents own = exemplar.extents();
     const int left = all.left - own.left;
     const int top = all.top - own.top;
-    return search_image.crop(left, top, search_image.ni() - left - (all.right - own.right),
-                             search_image.nj() - top - (all.bottom - own.bottom));
+    return search_image.view_if_inside(left, top,
+                                       search_image.width() - left - (all.right - own.right),
+                                       search_image.height() - top - (all.bottom - own.bottom));
 }
 
 tnl_matrix btt_tracker_impl::score_map(int frame, const ByteImage& search_image) const {

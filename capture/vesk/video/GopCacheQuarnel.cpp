@@ -33,18 +33,19 @@ std::shared_ptr<quarnel::Image> VDecodedFrame::ReleaseToImage(
 ByteImage VDecodedFrame::GetGreyView(const std::shared_ptr<VDecodedFrame>& frame) {
     if (!frame) return {};
     quarnel::Image& image = frame->m_Image;
-    return ByteImage(image.getBaseAddress(), image.getWidth(), image.getHeight(), 1,
-                     image.getBytesPerPixel(), image.getStride(), 1, frame);
+    return ByteImage::strided(image.getWidth(), image.getHeight(), image.getBaseAddress(),
+                              image.getStride(), image.getBytesPerPixel(), frame);
 }
 
 ByteImage VDecodedFrame::CopyGreyPicture(const std::shared_ptr<VDecodedFrame>& frame) {
     const ByteImage view = GetGreyView(frame);
-    if (view.istep() != 3) return view.clone();
+    if (view.x_step() != 3) return view.clone();
 
     const std::shared_ptr<std::uint8_t[]> pixels(new std::uint8_t[view.size()]);
-    ByteImage grey(pixels.get(), view.ni(), view.nj(), 1, 1, view.ni(), view.size(), pixels);
-    for (int row = 0; row < view.nj(); ++row) {
-        VideoDecoding::CopyFirstOfThree(view.row(row), grey.row(row), view.ni());
+    auto grey =
+        ByteImage::strided(view.width(), view.height(), pixels.get(), view.width(), 1, pixels);
+    for (int row = 0; row < view.height(); ++row) {
+        VideoDecoding::CopyFirstOfThree(view.row(row), grey.row(row), view.width());
     }
     return grey;
 }

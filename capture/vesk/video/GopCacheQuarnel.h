@@ -9,7 +9,7 @@
 #include "capture/utils/File64.h"
 #include "capture/vesk/records/FrameHeader.h"
 #include "capture/vesk/video/RecordIndex.h"
-#include "libs/imagecore/ImageView.h"
+#include "libs/imagecore/tic_image.h"
 #include "quarnel/image/Image.h"
 
 class VVeskPictureReader;

@@ -20,28 +20,14 @@ constexpr double kEdgeTolerance = 1e-7;
 /// How many pixels are done one by one before the vector code is tried again.
 constexpr int kScalarStretch = 4;
 
-template <typename Sample>
-bool isValid(const Raster<Sample>& raster) {
-    const auto rowBytes =
-        std::int64_t{raster.width} * raster.channels * std::int64_t{sizeof(Sample)};
-    return raster.data && raster.width > 0 && raster.height > 0 && raster.channels >= 1 &&
-           raster.channels <= 4 && std::abs(raster.stride) >= rowBytes;
+int elementsOf(const tic_image_base& image) {
+    return tic_elements_per_pixel(image.format());
 }
 
-template <typename Sample>
-Sample* rowOf(const Raster<Sample>& raster, int y) {
-    using Byte = std::conditional_t<std::is_const_v<Sample>, const char, char>;
-    return reinterpret_cast<Sample*>(reinterpret_cast<Byte*>(raster.data) + y * raster.stride);
-}
-
-Box clip(const Box& box, int width, int height) {
-    const auto limit = [](std::int64_t value, int extent) {
-        return static_cast<int>(std::clamp<std::int64_t>(value, 0, extent));
-    };
-    const int x = limit(box.x, width);
-    const int y = limit(box.y, height);
-    return {x, y, limit(std::int64_t{box.x} + box.width, width) - x,
-            limit(std::int64_t{box.y} + box.height, height) - y};
+bool isValid(const tic_image_base& image) {
+    return !image.empty() && image.width() > 0 && image.height() > 0 &&
+           image.has_adjacent_pixels() &&
+           std::abs(image.stride()) >= std::int64_t{image.width()} * image.pixel_step();
 }
 
 std::optional<Projection> invert(const Projection& m) {
@@ -125,27 +111,27 @@ Sample toSample(float value) {
 template <typename Sample, int kTaps>
 class RowWarper {
 public:
-    RowWarper(const Raster<const Sample>& source, Edge edge) : _source(source), _edge(edge) {
+    RowWarper(const tic_image_base& source, Edge edge)
+        : _source(source), _channels(elementsOf(source)), _edge(edge) {
         constexpr int kExactInFloat = 1 << 24;
-        if (kTaps <= 2 && source.channels * sizeof(Sample) <= 4 &&
-            std::max(source.width, source.height) < kExactInFloat &&
-            std::abs(source.stride) <= std::numeric_limits<int>::max() / source.height) {
-            _words = {
-                source.data,    source.width,    source.height, static_cast<int>(source.stride),
-                sizeof(Sample), source.channels, kTaps == 1};
+        if (kTaps <= 2 && source.pixel_step() <= 4 &&
+            std::max(source.width(), source.height()) < kExactInFloat &&
+            std::abs(source.stride()) <= std::numeric_limits<int>::max() / source.height()) {
+            _words = {source.address(0, 0), source.width(), source.height(), source.stride(),
+                      sizeof(Sample),       _channels,      kTaps == 1};
         }
     }
 
     /// Fills the pixels of `span` that come from the source with a positive w.
     void warp(Sample* row, Span span, const RowMapping& mapping) const {
         span.keepWherePositive(mapping.w);
-        span.keepBetween(mapping.u, mapping.w, -1, _source.width);
-        span.keepBetween(mapping.v, mapping.w, -1, _source.height);
+        span.keepBetween(mapping.u, mapping.w, -1, _source.width());
+        span.keepBetween(mapping.v, mapping.w, -1, _source.height());
         for (int x = span.begin; x < span.end;) {
             if (_words) x = detail::warpInteriorRun(row, x, span.end, mapping, *_words);
             for (const int stop = x + std::min(kScalarStretch, span.end - x); x < stop; ++x) {
                 if (const double w = mapping.w(x); w > 0) {
-                    warpPixel(row + std::ptrdiff_t{x} * _source.channels, mapping.u(x) / w,
+                    warpPixel(row + std::ptrdiff_t{x} * _channels, mapping.u(x) / w,
                               mapping.v(x) / w);
                 }
             }
@@ -162,39 +148,39 @@ private:
     }
 
     void warpPixel(Sample* pixel, double u, double v) const {
-        const float share = coverage(u, _source.width) * coverage(v, _source.height);
+        const float share = coverage(u, _source.width()) * coverage(v, _source.height());
         if (share == 0) return;
-        const Taps<kTaps> columns(u, _source.width);
-        const Taps<kTaps> rows(v, _source.height);
-        for (int c = 0; c < _source.channels; ++c) {
+        const Taps<kTaps> columns(u, _source.width());
+        const Taps<kTaps> rows(v, _source.height());
+        for (int c = 0; c < _channels; ++c) {
             float value = 0;
             for (int j = 0; j < kTaps; ++j) {
-                const Sample* samples = rowOf(_source, rows.index[j]) + c;
+                const Sample* samples =
+                    reinterpret_cast<const Sample*>(_source.address(0, rows.index[j])) + c;
                 for (int i = 0; i < kTaps; ++i) {
                     value += rows.weight[j] * columns.weight[i] *
-                             samples[std::ptrdiff_t{columns.index[i]} * _source.channels];
+                             samples[std::ptrdiff_t{columns.index[i]} * _channels];
                 }
             }
             pixel[c] = toSample<Sample>(share == 1 ? value : pixel[c] + (value - pixel[c]) * share);
         }
     }
 
-    Raster<const Sample> _source;
+    const tic_image_base& _source;
+    int _channels;
     Edge _edge;
     std::optional<detail::WordSource> _words;
 };
 
 template <int kTaps, typename Sample>
-WarpResult warpRows(const Raster<Sample>& destination, const Box& to,
-                    const Raster<const Sample>& source, const Box& from, const Projection& inverse,
-                    Edge edge) {
-    if (to.width <= 0 || from.width <= 0 || from.height <= 0) return WarpResult::Done;
-    const Raster<const Sample> cropped{
-        rowOf(source, from.y) + std::ptrdiff_t{from.x} * source.channels, from.width, from.height,
-        source.stride, source.channels};
+void warpRows(const tic_image_base& destination, const tic_rectangle<int>& to,
+              const tic_image_base& source, const tic_rectangle<int>& from,
+              const Projection& inverse, Edge edge) {
+    if (!to.valid || !from.valid) return;
+    const tic_image_base cropped = source.view(from.x0, from.y0, from.width(), from.height());
     const RowWarper<Sample, kTaps> warper(cropped, edge);
 
-    for (int y = to.y; y < to.y + to.height; ++y) {
+    for (int y = to.y0; y < to.y1; ++y) {
         // A projection's sign is arbitrary, so the source may show on either side of the horizon.
         for (const double sign : {1.0, -1.0}) {
             const Linear w{sign * (inverse[7] * y + inverse[8]), sign * inverse[6]};
@@ -202,45 +188,47 @@ WarpResult warpRows(const Raster<Sample>& destination, const Box& to,
                 return Linear{sign * (m[1] * y + m[2]) - origin * w.atZero,
                               sign * m[0] - origin * w.slope};
             };
-            warper.warp(rowOf(destination, y), {to.x, to.x + to.width},
-                        {axis(&inverse[0], from.x), axis(&inverse[3], from.y), w});
+            warper.warp(reinterpret_cast<Sample*>(destination.address(0, y)), {to.x0, to.x1},
+                        {axis(&inverse[0], from.x0), axis(&inverse[3], from.y0), w});
         }
     }
-    return WarpResult::Done;
+}
+
+using RowsWarp = decltype(&warpRows<1, float>);
+
+template <typename Sample>
+RowsWarp chooseWarp(Interpolation interpolation) {
+    switch (interpolation) {
+        case Interpolation::Nearest: return warpRows<1, Sample>;
+        case Interpolation::Linear: return warpRows<2, Sample>;
+        case Interpolation::Cubic: return warpRows<4, Sample>;
+    }
+    return nullptr;
 }
 
 }  // namespace
 
-template <typename Sample>
-WarpResult warp(const Raster<Sample>& destination, const Box& destinationBox,
-                const Raster<const Sample>& source, const Box& sourceBox,
+WarpResult warp(tic_image_base destination, const tic_rectangle<int>& destinationBox,
+                const tic_image_base& source, const tic_rectangle<int>& sourceBox,
                 const Projection& sourceToDestination, const WarpOptions& options) {
-    if (!isValid(destination) || !isValid(source) || destination.channels != source.channels) {
-        return WarpResult::BadRaster;
+    const int type = source.pixel_type();
+    if (!isValid(destination) || !isValid(source) ||
+        elementsOf(destination) != elementsOf(source) || destination.pixel_type() != type ||
+        (type != tic_8u && type != tic_16u && type != tic_32f)) {
+        return WarpResult::BadImage;
     }
     const std::optional<Projection> inverse = invert(sourceToDestination);
     if (!inverse) return WarpResult::SingularTransform;
 
-    const Box to = clip(destinationBox, destination.width, destination.height);
-    const Box from = clip(sourceBox, source.width, source.height);
-    switch (options.interpolation) {
-        case Interpolation::Nearest:
-            return warpRows<1>(destination, to, source, from, *inverse, options.edge);
-        case Interpolation::Linear:
-            return warpRows<2>(destination, to, source, from, *inverse, options.edge);
-        case Interpolation::Cubic:
-            return warpRows<4>(destination, to, source, from, *inverse, options.edge);
-    }
-    return WarpResult::BadInterpolation;
+    const RowsWarp warpAll = type == tic_8u    ? chooseWarp<std::uint8_t>(options.interpolation)
+                             : type == tic_16u ? chooseWarp<std::uint16_t>(options.interpolation)
+                                               : chooseWarp<float>(options.interpolation);
+    if (!warpAll) return WarpResult::BadInterpolation;
+    warpAll(destination, tic_rectangle<int>::shared_area(destinationBox, destination.bounds()),
+            source, tic_rectangle<int>::shared_area(sourceBox, source.bounds()), *inverse,
+            options.edge);
+    return WarpResult::Done;
 }
-
-template WarpResult warp(const Raster<std::uint8_t>&, const Box&, const Raster<const std::uint8_t>&,
-                         const Box&, const Projection&, const WarpOptions&);
-template WarpResult warp(const Raster<std::uint16_t>&, const Box&,
-                         const Raster<const std::uint16_t>&, const Box&, const Projection&,
-                         const WarpOptions&);
-template WarpResult warp(const Raster<float>&, const Box&, const Raster<const float>&, const Box&,
-                         const Projection&, const WarpOptions&);
 
 Projection rotationProjection(double degrees, double xShift, double yShift) {
     const double radians = degrees * std::numbers::pi / 180;

@@ -1,28 +1,10 @@
 #pragma once
 
 #include <array>
-#include <cstddef>
-#include <cstdint>
+
+#include "libs/imagecore/tic_image_base.h"
 
 namespace imagecore {
-
-/// Borrowed rows of pixels whose channels are interleaved.
-template <typename Sample>
-struct Raster {
-    Sample* data = nullptr;
-    int width = 0;
-    int height = 0;
-    std::ptrdiff_t stride = 0;  ///< Bytes from one row to the next.
-    int channels = 1;           ///< 1 to 4.
-};
-
-/// The pixels x <= column < x + width, y <= row < y + height.
-struct Box {
-    int x = 0;
-    int y = 0;
-    int width = 0;
-    int height = 0;
-};
 
 /// A projective map of positions, row by row. Pixel centres lie at whole coordinates.
 using Projection = std::array<double, 9>;
@@ -48,18 +30,17 @@ struct WarpOptions {
     Edge edge = Edge::Centres;
 };
 
-enum class WarpResult { Done, BadRaster, BadInterpolation, SingularTransform };
+enum class WarpResult { Done, BadImage, BadInterpolation, SingularTransform };
 
 /// Resamples `sourceBox` of the source into `destinationBox` of the destination.
 ///
-/// Both boxes are clipped to their rasters. Destination pixels that come from outside the source
+/// Both boxes are clipped to their images. Destination pixels that come from outside the source
 /// box keep their values. Positions are not rounded to a grid; integer samples are rounded to the
-/// nearest value and saturated. The rasters must not overlap.
+/// nearest value and saturated. The images must not overlap.
 ///
-/// `Sample` is `std::uint8_t`, `std::uint16_t` or `float`.
-template <typename Sample>
-WarpResult warp(const Raster<Sample>& destination, const Box& destinationBox,
-                const Raster<const Sample>& source, const Box& sourceBox,
+/// Both images have the same number of channels and 8-bit, unsigned 16-bit or float elements.
+WarpResult warp(tic_image_base destination, const tic_rectangle<int>& destinationBox,
+                const tic_image_base& source, const tic_rectangle<int>& sourceBox,
                 const Projection& sourceToDestination, const WarpOptions& options = {});
 
 /// The map of a resize that scales the pixels as squares: the corner of pixel (0, 0), not its

@@ -28,7 +28,7 @@ int Expected(int index, SensorId sensor) {
 }
 
 bool SharePixels(const ByteImage& a, const ByteImage& b) {
-    return a.top_left_ptr() == b.top_left_ptr();
+    return a.row(0) == b.row(0);
 }
 
 TEST(SimpleMRUCache, EvictsTheLeastRecentlyUsed) {

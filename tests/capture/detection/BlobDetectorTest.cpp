@@ -16,14 +16,14 @@ using namespace quarnel::test;
 using namespace testing;
 
 ByteImage ThroughH264(const ByteImage& image) {
-    const std::string size = std::to_string(image.ni()) + "x" + std::to_string(image.nj());
+    const std::string size = std::to_string(image.width()) + "x" + std::to_string(image.height());
     const std::string coded =
         run(words("ffmpeg -v error -f rawvideo -pix_fmt gray -s " + size +
                   " -i - -pix_fmt yuv420p -c:v libx264 -qp 28 -f h264 -"),
-            {reinterpret_cast<const char*>(image.top_left_ptr()), image.size()});
-    ByteImage decoded(image.ni(), image.nj());
+            {reinterpret_cast<const char*>(image.clone().row(0)), image.size()});
+    auto decoded = ByteImage::packed(image.width(), image.height());
     run(words("ffmpeg -v error -f h264 -i - -f rawvideo -pix_fmt gray -"), coded)
-        .copy(reinterpret_cast<char*>(decoded.top_left_ptr()), decoded.size());
+        .copy(reinterpret_cast<char*>(decoded.row(0)), decoded.size());
     return decoded;
 }
 
@@ -90,7 +90,7 @@ TEST_F(Detection, MultiStageDetectorFindsEachDiscOnceWithAProjectsSettings) {
 }
 
 TEST_F(Detection, ThreadsAndRowStepChangeNothing) {
-    const ByteImage crop = scene.image.crop(0, 0, 320, 256);
+    const ByteImage crop = scene.image.view_if_inside(0, 0, 320, 256);
     for (const int step : {1, 3}) {
         Set("ImageSampleStep", step);
         Set("UseNewBlobLocalizer", step == 1);

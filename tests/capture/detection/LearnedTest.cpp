@@ -27,7 +27,7 @@ bool Read(RandomForest& forest, const std::string& text) {
 }
 
 cv::Mat View(ByteImage image) {
-    return {image.nj(), image.ni(), CV_8UC1, image.top_left_ptr()};
+    return {image.height(), image.width(), CV_8UC1, image.row(0), std::size_t(image.stride())};
 }
 
 TEST(RandomForest, EqualsScikitLearn) {

@@ -167,7 +167,8 @@ TEST(MultiStage, DiagnosticsWriteWhereTheyAreTold) {
     std::string status;
     float blobness = 0;
     const Disc& disc = scene.discs[0];
-    detector.classify_patch(scene.image.crop(disc.x - 14, disc.y - 14, 30, 30), status, blobness);
+    detector.classify_patch(scene.image.view_if_inside(disc.x - 14, disc.y - 14, 30, 30), status,
+                            blobness);
     EXPECT_EQ(status, "Success");
     EXPECT_FALSE(detector.classify_patch(ByteImage(15, 15), status, blobness));
     EXPECT_EQ(status, "stage1");

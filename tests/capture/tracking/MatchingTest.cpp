@@ -21,8 +21,8 @@ ByteImage Spot(double x, double y, double degrees = 0) {
     const double c = std::cos(degrees * std::numbers::pi / 180);
     const double s = std::sin(degrees * std::numbers::pi / 180);
     ByteImage image(100, 80);
-    for (int j = 0; j < image.nj(); ++j) {
-        for (int i = 0; i < image.ni(); ++i) {
+    for (int j = 0; j < image.height(); ++j) {
+        for (int i = 0; i < image.width(); ++i) {
             const double u = c * (i - x) - s * (j - y), v = s * (i - x) + c * (j - y);
             image(i, j) = static_cast<std::uint8_t>(20 + 200 * std::exp(-u * u / 40 - v * v / 8));
         }
@@ -70,7 +70,7 @@ TEST(Assignment, GivesNoDetectionTwiceAndNoneThatCostsOne) {
 TEST(Appearance, RunsFromZeroToOneAndStaysInsideTheImage) {
     const ByteImage image = Spot(50, 40);
     ByteImage negative = image.clone();
-    for (auto& pixel : std::span(negative.top_left_ptr(), negative.size())) pixel = 255 - pixel;
+    for (auto& pixel : std::span(negative.row(0), negative.size())) pixel = 255 - pixel;
     const VBlob_V3 blob{50, 40, 6, 6};
     const auto against = [&](const VBlob_V3& other, const ByteImage& otherImage, int margin = 5) {
         return ComputePatchAppearance(blob, image, other, otherImage, margin, 1.0);
@@ -156,9 +156,10 @@ protected:
     bool should_stop() override { return num_results() >= stopAfter; }
     btt_tracker_image* get_image(int frame, int x0, int y0, int width, int height) override {
         auto* region = new VRegion;
-        region->m_Pixels = Spot(X(frame), 40, turn * frame).crop(x0, y0, width, height).clone();
+        region->m_Pixels =
+            Spot(X(frame), 40, turn * frame).view_if_inside(x0, y0, width, height).clone();
         region->m_Lent = &++lent;
-        region->pixels = region->m_Pixels.top_left_ptr();
+        region->pixels = region->m_Pixels.row(0);
         region->width = width;
         region->height = height;
         return region;

@@ -116,11 +116,11 @@ TEST(DebugOutput, HandsOverFullBuffers) {
 }
 
 TEST(IntegralImages, GiveExactWindowsAfterWrapping) {
-    ImageView<std::uint8_t> image(400, 300);
+    tic_image<std::uint8_t> image(400, 300);
     image.fill(255);
     image(399, 299) = 1;
     VIntegralImage sums, squares;
-    ComputeIntegralImages(image.crop(100, 0, 300, 300), sums, squares);
+    ComputeIntegralImages(image.view_if_inside(100, 0, 300, 300), sums, squares);
     EXPECT_EQ(sums(300, 300), 255 * 89'999 + 1);
     const auto corners = squares.cast<std::uint32_t>();
     EXPECT_EQ(corners(300, 300) - corners(298, 300) - corners(300, 298) + corners(298, 298),

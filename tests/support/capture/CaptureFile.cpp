@@ -27,16 +27,17 @@ std::vector<ByteImage> referencePictures(const std::string& capturePath, int wid
     const std::size_t size = static_cast<std::size_t>(width) * height;
     for (std::size_t begin = 0; begin + size <= pixels.size(); begin += size) {
         const auto* source = reinterpret_cast<const std::uint8_t*>(pixels.data()) + begin;
-        std::copy_n(source, size, pictures.emplace_back(width, height).top_left_ptr());
+        std::copy_n(source, size, pictures.emplace_back(ByteImage::packed(width, height)).row(0));
     }
     return pictures;
 }
 
 int largestDifference(const ByteImage& a, const ByteImage& b) {
-    if (a.ni() != b.ni() || a.nj() != b.nj()) return 256;
+    if (a.width() != b.width() || a.height() != b.height()) return 256;
     int largest = 0;
-    for (int y = 0; y < a.nj(); ++y) {
-        for (int x = 0; x < a.ni(); ++x) largest = std::max(largest, std::abs(a(x, y) - b(x, y)));
+    for (int y = 0; y < a.height(); ++y) {
+        for (int x = 0; x < a.width(); ++x)
+            largest = std::max(largest, std::abs(a(x, y) - b(x, y)));
     }
     return largest;
 }

@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "libs/imagecore/ImageView.h"
+#include "libs/imagecore/tic_image.h"
 
 namespace quarnel::test {
 

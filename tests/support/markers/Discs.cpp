@@ -15,8 +15,8 @@ DiscScene::DiscScene(const Recipe& recipe)
                          radius(random)});
     }
     std::normal_distribution<double> noise(0, 2);
-    for (int y = 0; y < image.nj(); ++y) {
-        for (int x = 0; x < image.ni(); ++x) {
+    for (int y = 0; y < image.height(); ++y) {
+        for (int x = 0; x < image.width(); ++x) {
             const Disc& disc = discs[y / recipe.cellHeight * recipe.columns + x / recipe.cellWidth];
             const double depth = disc.radius - std::hypot(x - disc.x, y - disc.y);
             const double coverage = disc.radius > 0 ? std::clamp(depth + 0.5, 0.0, 1.0) : 0;

@@ -54,8 +54,8 @@ MarkerFace::MarkerFace(int frames, Occlusion hidden) : occlusion(hidden), _frame
         for (View& view : frame.views) {
             truth >> view.pose.R >> view.pose.t;
             for (int marker = 0; marker < markers; ++marker) view.blobs.push_back(readBlob(truth));
-            view.image.set_size(_sensor.Width, _sensor.Height);
-            pictures.read(reinterpret_cast<char*>(view.image.top_left_ptr()), view.image.size());
+            view.image = ByteImage::packed(_sensor.Width, _sensor.Height);
+            pictures.read(reinterpret_cast<char*>(view.image.row(0)), view.image.size());
         }
     }
 }

@@ -21,9 +21,17 @@ inline bool isWindowOf(const Image& image, const Rectangle& region) {
     return planes::contains(image, region) && !planes::isEmpty(region.getSize());
 }
 
-inline imagecore::Box toBox(const Rectangle& region) {
-    return {region.getX(), region.getY(), static_cast<int>(region.getWidth()),
-            static_cast<int>(region.getHeight())};
+/// For a region that lies inside an image.
+inline tic_rectangle<int> toBox(const Rectangle& region) {
+    return tic_rectangle<int>::from_size(region.getX(), region.getY(), region.getWidth(),
+                                         region.getHeight());
+}
+
+/// Borrows the samples of a plane.
+inline tic_image_base pixelsOf(const Image& image, unsigned int plane = 0) {
+    return tic_image_base::borrow(image.getBaseAddress(plane), planes::width(image, plane),
+                                  planes::height(image, plane), image.getStride(plane),
+                                  image.getBytesPerPixel());
 }
 
 inline imagecore::Projection toProjection(const vision::Homography& h) {

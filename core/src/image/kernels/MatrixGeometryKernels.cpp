@@ -13,12 +13,9 @@ namespace {
 
 using Floats = MatrixKernels::Floats;
 
-template <typename AnyFloats>
-auto rasterOf(AnyFloats& matrix) {
-    using Sample = std::remove_pointer_t<decltype(matrix.getBaseAddress())>;
-    return imagecore::Raster<Sample>{
-        matrix.getBaseAddress(), static_cast<int>(matrix.getNumberOfColumns()),
-        static_cast<int>(matrix.getNumberOfRows()), matrix.getStride()};
+tic_image_base pixelsOf(const Floats& matrix) {
+    return tic_image_base::borrow(matrix.getBaseAddress(), matrix.getNumberOfColumns(),
+                                  matrix.getNumberOfRows(), matrix.getStride());
 }
 
 KernelStatus warpFloats(Floats& destination, const Rectangle& destinationRegion,
@@ -34,8 +31,8 @@ KernelStatus warpFloats(Floats& destination, const Rectangle& destinationRegion,
     const bool inPlace = destination.getBaseAddress() == source.getBaseAddress();
     if (inPlace && !source.copy(snapshot)) return KernelStatus::Unsupported;
     return geometry::toStatus(imagecore::warp(
-        rasterOf(destination), geometry::toBox(destinationRegion),
-        rasterOf(inPlace ? snapshot : source), geometry::toBox(sourceRegion), projection, options));
+        pixelsOf(destination), geometry::toBox(destinationRegion),
+        pixelsOf(inPlace ? snapshot : source), geometry::toBox(sourceRegion), projection, options));
 }
 
 }  // namespace

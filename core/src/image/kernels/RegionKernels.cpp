@@ -15,15 +15,6 @@ using geometry::inPlane;
 using geometry::isWindowOf;
 using WarpMode = RegionKernels::WarpMode;
 
-template <typename AnyImage>
-auto rasterOf(AnyImage& image, unsigned int plane) {
-    using Sample = std::remove_pointer_t<decltype(image.getBaseAddress())>;
-    return imagecore::Raster<Sample>{
-        image.getBaseAddress(plane), static_cast<int>(planes::width(image, plane)),
-        static_cast<int>(planes::height(image, plane)), image.getStride(plane),
-        static_cast<int>(image.getBytesPerPixel())};
-}
-
 /// What `mode` reads of the transform, in the coordinates of a subsampled plane.
 imagecore::Projection planeProjection(const vision::Homography& transform, WarpMode mode,
                                       planes::Subsampling shift) {
@@ -92,8 +83,9 @@ KernelStatus RegionKernels::warp(Image& destination, const Rectangle& destinatio
     KernelStatus status = KernelStatus::Ok;
     for (unsigned int p = 0; p < source.getNumberOfPlanes() && status == KernelStatus::Ok; ++p) {
         status = geometry::toStatus(imagecore::warp(
-            rasterOf(destination, p), geometry::toBox(inPlane(destinationRegion, destination, p)),
-            rasterOf(source, p), geometry::toBox(inPlane(sourceRegion, source, p)),
+            geometry::pixelsOf(destination, p),
+            geometry::toBox(inPlane(destinationRegion, destination, p)),
+            geometry::pixelsOf(source, p), geometry::toBox(inPlane(sourceRegion, source, p)),
             planeProjection(transform, mode, planes::subsampling(source.getColorSpace(), p)),
             options));
     }

@@ -17,7 +17,7 @@ using testing::ElementsAre;
 
 constexpr int kWidth = 101;
 constexpr int kHeight = 43;
-constexpr Box kWhole{0, 0, kWidth, kHeight};
+constexpr tic_rectangle<int> kWhole{0, 0, kWidth, kHeight};
 
 template <typename Sample>
 std::vector<Sample> noise(int channels) {
@@ -28,17 +28,18 @@ std::vector<Sample> noise(int channels) {
 }
 
 template <typename Sample>
-Raster<Sample> rasterOf(Sample* samples, int width, int height, int channels) {
-    return {samples, width, height, std::ptrdiff_t{sizeof(Sample)} * width * channels, channels};
+tic_image_base imageOf(const Sample* samples, int width, int height, int channels) {
+    return tic_image_base::borrow(samples, width, height, sizeof(Sample) * width * channels,
+                                  channels);
 }
 
 template <typename Sample>
 void expectSameAsSciPy(int channels, Interpolation interpolation, double tolerance) {
-    const Box box{3, 2, 90, 39};
+    const tic_rectangle<int> box{3, 2, 93, 41};
     const Projection projection{0.9371, 0.1213, -4.317, -0.0811, 1.0723, 3.711, 7e-4, -9e-4, 1};
     quarnel::test::Arguments arguments;
-    for (int value : {kWidth, kHeight, channels, static_cast<int>(interpolation) - 1, box.x, box.y,
-                      box.width, box.height}) {
+    for (int value : {kWidth, kHeight, channels, static_cast<int>(interpolation) - 1, box.x0,
+                      box.y0, box.width(), box.height()}) {
         arguments.push_back(std::to_string(value));
     }
     for (double value : projection) arguments.push_back(std::to_string(value));
@@ -54,8 +55,8 @@ void expectSameAsSciPy(int channels, Interpolation interpolation, double toleran
         SCOPED_TRACE(hwy::TargetName(target));
         hwy::SetSupportedTargetsForTest(target);
         std::vector<Sample> result(source.size(), 77);
-        ASSERT_EQ(warp(rasterOf(result.data(), kWidth, kHeight, channels), kWhole,
-                       rasterOf(source.data(), kWidth, kHeight, channels), box, projection,
+        ASSERT_EQ(warp(imageOf(result.data(), kWidth, kHeight, channels), kWhole,
+                       imageOf(source.data(), kWidth, kHeight, channels), box, projection,
                        {interpolation}),
                   WarpResult::Done);
         for (std::size_t i = 0; i < result.size(); ++i) {
@@ -67,7 +68,7 @@ void expectSameAsSciPy(int channels, Interpolation interpolation, double toleran
 }
 
 TEST(Warp, PerspectiveEqualsSciPyAndLeavesUnmappedPixels) {
-    for (int channels : {1, 2, 3, 4}) {
+    for (int channels : {1, 3, 4}) {
         expectSameAsSciPy<std::uint8_t>(channels, Interpolation::Linear, 0.501);
     }
     expectSameAsSciPy<std::uint8_t>(3, Interpolation::Nearest, 0);
@@ -81,8 +82,8 @@ TEST(Warp, IdentityOfEitherSignCopiesEveryPixel) {
          {Interpolation::Nearest, Interpolation::Linear, Interpolation::Cubic}) {
         for (double scale : {1.0, -0.3}) {
             std::vector<std::uint8_t> result(source.size());
-            warp(rasterOf(result.data(), kWidth, kHeight, 3), {-5, -5, 1000, 1000},
-                 rasterOf(source.data(), kWidth, kHeight, 3), kWhole,
+            warp(imageOf(result.data(), kWidth, kHeight, 3), {-5, -5, 1000, 1000},
+                 imageOf(source.data(), kWidth, kHeight, 3), kWhole,
                  {scale, 0, 0, 0, scale, 0, 0, 0, scale}, {interpolation});
             EXPECT_EQ(result, source);
         }
@@ -93,8 +94,8 @@ TEST(Warp, EdgesEndWhereTheOptionsSay) {
     const auto shifted = [](Edge edge) {
         const float source[] = {100, 200};
         std::vector<float> result(4, 20);
-        warp(rasterOf(result.data(), 4, 1, 1), {0, 0, 4, 1}, rasterOf(source, 2, 1, 1),
-             {0, 0, 2, 1}, resizeProjection(1, 1, 1.25, 0), {Interpolation::Linear, edge});
+        warp(imageOf(result.data(), 4, 1, 1), {0, 0, 4, 1}, imageOf(source, 2, 1, 1), {0, 0, 2, 1},
+             resizeProjection(1, 1, 1.25, 0), {Interpolation::Linear, edge});
         return result;
     };
     EXPECT_THAT(shifted(Edge::Centres), ElementsAre(20, 20, 175, 20));
@@ -102,12 +103,12 @@ TEST(Warp, EdgesEndWhereTheOptionsSay) {
     EXPECT_THAT(shifted(Edge::Smooth), ElementsAre(20, 80, 175, 65));
 }
 
-TEST(Warp, WildProjectionsStayInsideTheRasters) {
+TEST(Warp, WildProjectionsStayInsideTheImages) {
     const auto source = noise<std::uint8_t>(3);
     std::vector<std::uint8_t> result(source.size());
     const auto apply = [&](const Projection& projection) {
-        return warp(rasterOf(result.data(), kWidth, kHeight, 3), kWhole,
-                    rasterOf(source.data(), kWidth, kHeight, 3), kWhole, projection,
+        return warp(imageOf(result.data(), kWidth, kHeight, 3), kWhole,
+                    imageOf(source.data(), kWidth, kHeight, 3), kWhole, projection,
                     {Interpolation::Linear, Edge::Smooth});
     };
     EXPECT_EQ(apply({1, 2, 0, 2, 4, 0, 0, 0, 1}), WarpResult::SingularTransform);

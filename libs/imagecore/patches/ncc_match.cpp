@@ -1,4 +1,4 @@
-#include "libs/imagecore/ncc_match.h"
+#include "libs/imagecore/patches/ncc_match.h"
 
 #include <algorithm>
 #include <cmath>
@@ -9,10 +9,11 @@ namespace {
 
 using pixel_matrix = tnl_matrix_fixed<Eigen::Dynamic, Eigen::Dynamic, float>;
 
-pixel_matrix to_matrix(const ImageView<float>& image) {
-    return pixel_matrix::NullaryExpr(image.nj(), image.ni(), [&](Eigen::Index y, Eigen::Index x) {
-        return image(static_cast<int>(x), static_cast<int>(y));
-    });
+pixel_matrix to_matrix(const tic_image<float>& image) {
+    return pixel_matrix::NullaryExpr(image.height(), image.width(),
+                                     [&](Eigen::Index y, Eigen::Index x) {
+                                         return image(static_cast<int>(x), static_cast<int>(y));
+                                     });
 }
 
 /// The sum of every window of the given size, from a summed-area table.
@@ -64,10 +65,10 @@ void correlate_in_runs(const pixel_matrix& patch, const pixel_matrix& image, tnl
 
 }  // namespace
 
-bool ncc_match(const ImageView<float>& patch, const ImageView<float>& image, tnl_matrix& scores,
+bool ncc_match(const tic_image<float>& patch, const tic_image<float>& image, tnl_matrix& scores,
                int method) {
-    const bool fits =
-        !patch.empty() && !image.empty() && patch.ni() <= image.ni() && patch.nj() <= image.nj();
+    const bool fits = !patch.empty() && !image.empty() && patch.width() <= image.width() &&
+                      patch.height() <= image.height();
     if (!fits || (method != ncc_production && method != ncc_reference)) return false;
 
     // An offset does not change the score, and without one single precision suffices.
@@ -92,9 +93,10 @@ bool ncc_match(const ImageView<float>& patch, const ImageView<float>& image, tnl
     return true;
 }
 
-ImageView<float> ncc_patch_image(const tnl_matrix& patch) {
-    ImageView<float> image(static_cast<int>(patch.rows()), static_cast<int>(patch.cols()));
-    pixel_matrix::Map(image.top_left_ptr(), patch.rows(), patch.cols()) = patch.cast<float>();
+tic_image<float> ncc_patch_image(const tnl_matrix& patch) {
+    auto image =
+        tic_image<float>::packed(static_cast<int>(patch.rows()), static_cast<int>(patch.cols()));
+    pixel_matrix::Map(image.row(0), patch.rows(), patch.cols()) = patch.cast<float>();
     return image;
 }
 
@@ -113,10 +115,10 @@ double ncc_score(double n, double sum_ti, double sum_i, double sum_ii, double su
 bool ttt_ncc_test() {
     std::mt19937 generator(123);
     const auto draw = [&] { return std::ldexp(static_cast<double>(generator()), 8 - 32); };
-    ByteImage image(27, 31);
-    ImageView<float> patch(15, 19);
-    std::generate_n(image.top_left_ptr(), image.size(), draw);
-    std::generate_n(patch.top_left_ptr(), patch.size(), draw);
+    auto image = ByteImage::packed(27, 31);
+    auto patch = tic_image<float>::packed(15, 19);
+    std::generate_n(image.row(0), image.size(), draw);
+    std::generate_n(patch.row(0), patch.size(), draw);
 
     tnl_matrix production, reference;
     ncc_match(patch, image, production, ncc_production);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "libs/imagecore/ImageView.h"
+#include "libs/imagecore/tic_image.h"
 #include "libs/numerics/tnl_matrix.h"
 
 // Zero-mean normalised cross-correlation of a patch with every placement inside an image.
@@ -14,22 +14,22 @@ enum ncc_method : int {
     ncc_reference = 1,   ///< The plain formula, in double precision.
 };
 
-bool ncc_match(const ImageView<float>& patch, const ImageView<float>& image, tnl_matrix& scores,
+bool ncc_match(const tic_image<float>& patch, const tic_image<float>& image, tnl_matrix& scores,
                int method = ncc_production);
 
 /// For an image of any other pixel type.
 template <class Pixel>
-bool ncc_match(const ImageView<float>& patch, const ImageView<Pixel>& image, tnl_matrix& scores,
+bool ncc_match(const tic_image<float>& patch, const tic_image<Pixel>& image, tnl_matrix& scores,
                int method = ncc_production) {
-    return ncc_match(patch, image.plane(0).template cast<float>(), scores, method);
+    return ncc_match(patch, image.template cast<float>(), scores, method);
 }
 
 /// The entries of `patch`, in storage order, as an image `patch.rows()` wide and `patch.cols()`
 /// high. In a square patch pixel (x, y) is entry (y, x).
-ImageView<float> ncc_patch_image(const tnl_matrix& patch);
+tic_image<float> ncc_patch_image(const tnl_matrix& patch);
 
 template <class Pixel>
-bool ncc_match(const tnl_matrix& patch, const ImageView<Pixel>& image, tnl_matrix& scores,
+bool ncc_match(const tnl_matrix& patch, const tic_image<Pixel>& image, tnl_matrix& scores,
                int method = ncc_production) {
     return ncc_match(ncc_patch_image(patch), image, scores, method);
 }

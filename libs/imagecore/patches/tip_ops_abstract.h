@@ -1,12 +1,16 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 #include <vector>
 
-#include "libs/imagecore/ImageView.h"
-#include "libs/imagecore/tip_rectangle.h"
+#include "libs/imagecore/tic_image.h"
+#include "libs/imagecore/tic_rectangle.h"
 
-/// Low-level operations on the first plane of an image. They keep no state, so threads may share
+/// "tip_rectangle [x0..x1) [y0..y1)", the form in which these operations' ranges are logged.
+std::string tip_to_string(const tic_rectangle<int>& rect);
+
+/// Low-level operations on grey images. They keep no state, so threads may share
 /// one instance.
 ///
 /// Outputs are sized like the input, and pixels outside the rectangle are left alone. Integer forms
@@ -15,9 +19,9 @@
 /// std::invalid_argument.
 class tip_ops_abstract {
 public:
-    using byte_image = ImageView<std::uint8_t>;
-    using short_image = ImageView<std::int16_t>;
-    using float_image = ImageView<float>;
+    using byte_image = tic_image<std::uint8_t>;
+    using short_image = tic_image<std::int16_t>;
+    using float_image = tic_image<float>;
     using int_kernel = std::vector<int>;
     using float_kernel = std::vector<float>;
 
@@ -25,32 +29,32 @@ public:
 
     /// Pixel by pixel; an empty rectangle writes nothing.
     virtual void multiply(const short_image& a, const short_image& b, short_image& out, int shift,
-                          const tip_rectangle& rect) const = 0;
+                          const tic_rectangle<int>& rect) const = 0;
     virtual void multiply(const float_image& a, const float_image& b, float_image& out,
-                          const tip_rectangle& rect) const = 0;
+                          const tic_rectangle<int>& rect) const = 0;
 
     /// Convolves the rows of `rect`, or of the whole image when it is empty. Returns the pixels
     /// written: r fewer on the left and on the right.
-    virtual tip_rectangle convolve_x(const byte_image& src, byte_image& dst,
-                                     const int_kernel& kernel, int shift,
-                                     const tip_rectangle& rect) const = 0;
-    virtual tip_rectangle convolve_x(const short_image& src, short_image& dst,
-                                     const int_kernel& kernel, int shift,
-                                     const tip_rectangle& rect) const = 0;
-    virtual tip_rectangle convolve_x(const float_image& src, float_image& dst,
-                                     const float_kernel& kernel,
-                                     const tip_rectangle& rect) const = 0;
+    virtual tic_rectangle<int> convolve_x(const byte_image& src, byte_image& dst,
+                                          const int_kernel& kernel, int shift,
+                                          const tic_rectangle<int>& rect) const = 0;
+    virtual tic_rectangle<int> convolve_x(const short_image& src, short_image& dst,
+                                          const int_kernel& kernel, int shift,
+                                          const tic_rectangle<int>& rect) const = 0;
+    virtual tic_rectangle<int> convolve_x(const float_image& src, float_image& dst,
+                                          const float_kernel& kernel,
+                                          const tic_rectangle<int>& rect) const = 0;
 
     /// The same for columns. `dst` must not share its pixels with `src`.
-    virtual tip_rectangle convolve_y(const byte_image& src, byte_image& dst,
-                                     const int_kernel& kernel, int shift,
-                                     const tip_rectangle& rect) const = 0;
-    virtual tip_rectangle convolve_y(const short_image& src, short_image& dst,
-                                     const int_kernel& kernel, int shift,
-                                     const tip_rectangle& rect) const = 0;
-    virtual tip_rectangle convolve_y(const float_image& src, float_image& dst,
-                                     const float_kernel& kernel,
-                                     const tip_rectangle& rect) const = 0;
+    virtual tic_rectangle<int> convolve_y(const byte_image& src, byte_image& dst,
+                                          const int_kernel& kernel, int shift,
+                                          const tic_rectangle<int>& rect) const = 0;
+    virtual tic_rectangle<int> convolve_y(const short_image& src, short_image& dst,
+                                          const int_kernel& kernel, int shift,
+                                          const tic_rectangle<int>& rect) const = 0;
+    virtual tic_rectangle<int> convolve_y(const float_image& src, float_image& dst,
+                                          const float_kernel& kernel,
+                                          const tic_rectangle<int>& rect) const = 0;
 
     /// Turns gradients into lengths and angles, in radians anticlockwise as seen on a screen.
     virtual void polar(const float_image& dx, const float_image& dy, float_image& angle,

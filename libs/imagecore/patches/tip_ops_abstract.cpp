@@ -1,10 +1,10 @@
-#include "libs/imagecore/tip_ops_abstract.h"
+#include "libs/imagecore/patches/tip_ops_abstract.h"
 
 #include <cmath>
 #include <numbers>
 #include <numeric>
 
-#include "libs/imagecore/tip_arithmetic.h"
+#include "libs/imagecore/patches/tip_arithmetic.h"
 
 using namespace tip_detail;
 
@@ -38,12 +38,12 @@ std::vector<int> to_fixed_point(const std::vector<float>& taps, int bits) {
 }
 
 template <class Pixel, class Tap>
-void convolve_column(int x, int y, const ImageView<Pixel>& image, const std::vector<Tap>& kernel,
+void convolve_column(int x, int y, const tic_image<Pixel>& image, const std::vector<Tap>& kernel,
                      std::vector<Tap>& column, int shift) {
     using Sum = sum_type<Tap>;
     check_shift(shift);
     const int r = kernel_radius(kernel.size());
-    require(x >= r && y >= r && x < image.ni() - r && y < image.nj() - r,
+    require(x >= r && y >= r && x < image.width() - r && y < image.height() - r,
             "tip_ops: the window leaves the image");
     column.resize(kernel.size());
     for (int dy = -r; dy <= r; ++dy) {
@@ -68,6 +68,12 @@ T dot(const std::vector<T>& u, const std::vector<T>& v, int shift) {
 }
 
 }  // namespace
+
+std::string tip_to_string(const tic_rectangle<int>& rect) {
+    using std::to_string;
+    return "tip_rectangle [" + to_string(rect.x0) + ".." + to_string(rect.x1) + ") [" +
+           to_string(rect.y0) + ".." + to_string(rect.y1) + ")";
+}
 
 void tip_ops_abstract::gaussian_kernel(int_kernel& kernel, float sigma, int bits, int r) const {
     float_kernel taps;
