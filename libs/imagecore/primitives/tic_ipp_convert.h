@@ -1,0 +1,69 @@
+#pragma once
+
+#include "libs/imagecore/primitives/tic_ipp.h"
+#include "libs/imagecore/primitives/tic_ipp_copy.h"
+
+// The primitives that change the type or the colour space of pixels. Integer results saturate.
+namespace tic_ipp {
+
+/// Rounds to the nearest value.
+int convert(const image& src, const image& dst);
+/// Floats to 8 bits, towards zero.
+int truncate(const image& src, const image& dst);
+/// Between the 8-bit levels 0 ... 255 and the floats `low` ... `high`.
+int scale(const image& src, const image& dst, float low, float high);
+int duplicate(const image& grey, const image& dst);
+
+int rgb_to_gray(const image& src, const image& dst);
+/// The hue's circle takes all 256 levels.
+int rgb_to_hsv(const image& src, const image& dst);
+int hsv_to_rgb(const image& src, const image& dst);
+int yuv_to_rgb(const image& y, const image& u, const image& v, const image& dst);
+
+}  // namespace tic_ipp
+
+inline constexpr tic_ipp::unary<tic_ipp::convert, std::uint8_t, 1, float> tic_ipp_convert_8u32f_C1R;
+inline constexpr tic_ipp::unary<tic_ipp::convert, std::uint8_t, 3, float> tic_ipp_convert_8u32f_C3R;
+inline constexpr tic_ipp::unary<tic_ipp::convert, std::uint16_t, 1, float>
+    tic_ipp_convert_16u32f_C1R;
+inline constexpr tic_ipp::unary<tic_ipp::convert, float, 1, std::uint16_t>
+    tic_ipp_convert_32f16u_C1R;
+inline constexpr tic_ipp::unary<tic_ipp::convert, std::uint8_t, 1, std::int16_t>
+    tic_ipp_convert_8u16s_C1R;
+inline constexpr tic_ipp::unary<tic_ipp::convert, std::uint8_t, 3, std::int16_t>
+    tic_ipp_convert_8u16s_C3R;
+inline constexpr tic_ipp::unary<tic_ipp::convert, std::int16_t, 1, std::uint8_t>
+    tic_ipp_convert_16s8u_C1R;
+inline constexpr tic_ipp::unary<tic_ipp::convert, std::int16_t, 3, std::uint8_t>
+    tic_ipp_convert_16s8u_C3R;
+inline constexpr tic_ipp::unary<tic_ipp::truncate, float, 1, std::uint8_t>
+    tic_ipp_convert_32f8u_C1R;
+inline constexpr tic_ipp::unary<tic_ipp::truncate, float, 3, std::uint8_t>
+    tic_ipp_convert_32f8u_C3R;
+inline constexpr tic_ipp::unary<tic_ipp::scale, std::uint8_t, 1, float> tic_ipp_scale_8u32f_C1R;
+inline constexpr tic_ipp::unary<tic_ipp::scale, std::uint8_t, 3, float> tic_ipp_scale_8u32f_C3R;
+inline constexpr tic_ipp::unary<tic_ipp::scale, float, 1, std::uint8_t> tic_ipp_scale_32f8u_C1R;
+inline constexpr tic_ipp::unary<tic_ipp::scale, float, 3, std::uint8_t> tic_ipp_scale_32f8u_C3R;
+inline constexpr tic_ipp::unary<tic_ipp::duplicate, std::uint8_t, 1, std::uint8_t, 3>
+    tic_ipp_dup_8u_C1C3R;
+
+inline constexpr tic_ipp::unary<tic_ipp::rgb_to_gray, std::uint8_t, 3, std::uint8_t, 1>
+    tic_ipp_rgb_to_gray_8u_C3C1R;
+inline constexpr tic_ipp::unary<tic_ipp::rgb_to_gray, std::uint8_t, 4, std::uint8_t, 1>
+    tic_ipp_rgb_to_gray_8u_AC4C1R;
+inline constexpr tic_ipp::unary<tic_ipp::rgb_to_gray, float, 3, float, 1>
+    tic_ipp_rgb_to_gray_32f_C3C1R;
+inline constexpr tic_ipp::unary<tic_ipp::rgb_to_gray, float, 4, float, 1>
+    tic_ipp_rgb_to_gray_32f_AC4C1R;
+inline constexpr tic_ipp::unary<tic_ipp::rgb_to_hsv, std::uint8_t, 3> tic_ipp_rgb_to_hsv_8u_C3R;
+inline constexpr tic_ipp::unary<tic_ipp::hsv_to_rgb, std::uint8_t, 3> tic_ipp_hsv_to_rgb_8u_C3R;
+inline constexpr tic_ipp::from_planes<tic_ipp::yuv_to_rgb, std::uint8_t, 3>
+    tic_ipp_yuv_to_rgb_8u_P3C3R;
+int tic_ipp_rgb_to_yuv_8u_C3P3R(const std::uint8_t* src, int src_step, std::uint8_t* const dst[3],
+                                int dst_step, tic_ipp_size size);
+
+/// Interpolates the colours of `rect` of a Bayer image, whose first four pixels are BGGR (grid 0),
+/// RGGB (1), GBRG (2) or GRBG (3). The only interpolation is 0, the bilinear one.
+int tic_ipp_cfa_to_rgb_8u_C1C3R(const std::uint8_t* src, tic_ipp_rect rect, tic_ipp_size src_size,
+                                int src_step, std::uint8_t* dst, int dst_step, int grid,
+                                int interpolation = 0);
