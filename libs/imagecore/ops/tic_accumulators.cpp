@@ -43,8 +43,10 @@ int margin_of(int size) {
 
 void tic_max_accumulator::add(const tic_grey_image& frame) {
     admit(frame, m_count, m_max);
-    check_unless_empty(tic_ipp::attempt(
-        {frame, m_max}, [&] { cv::max(mat(frame), mat(m_max), cv::OutputArray(mat(m_max))); }));
+    check_unless_empty(tic_ipp::attempt({frame, m_max}, [&] {
+        cv::Mat brightest = mat(m_max);
+        cv::max(mat(frame), brightest, brightest);
+    }));
     ++m_count;
 }
 

@@ -1,17 +1,18 @@
 #include "core/src/image/kernels/TrackingKernels.h"
 
 #include <algorithm>
-#include <opencv2/imgproc.hpp>
-#include <opencv2/video/tracking.hpp>
 
 #include "core/src/image/PlaneViews.h"
 #include "core/src/image/kernels/Geometry.h"
+#include "libs/imagecore/primitives/tic_ipp_filters.h"
+#include "libs/imagecore/pyramid/tic_decimate.h"
+#include "libs/imagecore/registration/tic_multiscale_lucas_kanade_ipp.h"
 
 namespace quarnel {
 namespace {
 
 using Levels = std::vector<std::unique_ptr<Image>>;
-using Points = std::vector<cv::Point2f>;
+using Points = std::vector<tnl_vector_2>;
 
 bool makeBaseLevel(Image& level, const Image& source) {
     if (source.isYUV()) return source.toGreyscale(level);
@@ -33,7 +34,8 @@ bool reduceLevels(Levels& levels) {
         Image& smaller = *levels[i];
         const Size half((larger.getWidth() + 1) / 2, (larger.getHeight() + 1) / 2);
         if (!smaller.setParameters(half, larger.getColorSpace(), larger.getOrigin()) ||
-            !planes::attempt([&] { cv::pyrDown(planes::view(larger), planes::view(smaller)); })) {
+            !planes::attempt(
+                [&] { tic_reduce(geometry::pixelsOf(larger), geometry::pixelsOf(smaller)); })) {
             return false;
         }
     }
@@ -61,37 +63,30 @@ int chooseWindow(const std::list<vision::Feature>& features, const Image& frame)
     return static_cast<int>(std::max(window, 3U));
 }
 
-/// OpenCV takes a ready pyramid only if a margin of one window can be read around each level.
-std::vector<cv::Mat> withMargins(const TrackingPyramid& pyramid, int margin) {
-    std::vector<cv::Mat> levels;
-    for (const auto& level : pyramid.levels) {
-        const cv::Mat pixels = planes::view(*level);
-        cv::Mat padded;
-        cv::copyMakeBorder(pixels, padded, margin, margin, margin, margin, cv::BORDER_REFLECT_101);
-        levels.push_back(padded(cv::Rect({margin, margin}, pixels.size())));
-    }
-    return levels;
+tic_grey_pyramid borrowLevels(const TrackingPyramid& pyramid) {
+    std::vector<tic_grey_image> levels;
+    for (const auto& level : pyramid.levels) levels.emplace_back(geometry::pixelsOf(*level));
+    return tic_grey_pyramid(std::move(levels));
 }
 
 struct Flow {
     Points ends;
-    std::vector<unsigned char> found;
+    std::vector<bool> found;
     std::vector<float> residues;
 };
 
-Flow computeFlow(const std::vector<cv::Mat>& from, const std::vector<cv::Mat>& to,
-                 const Points& starts, Points guesses, int window, const cv::TermCriteria& stop) {
-    Flow flow{std::move(guesses)};
-    cv::calcOpticalFlowPyrLK(from, to, starts, flow.ends, flow.found, flow.residues,
-                             {window, window}, static_cast<int>(from.size()) - 1, stop,
-                             cv::OPTFLOW_USE_INITIAL_FLOW);
+Flow computeFlow(tic_multiscale_lucas_kanade_ipp tracker, const TrackingPyramid& from,
+                 const TrackingPyramid& to, const Points& starts, const Points& guesses) {
+    Flow flow;
+    tracker.set_pyramids(borrowLevels(from), borrowLevels(to));
+    tracker.track(starts, guesses, flow.ends, flow.found, flow.residues);
     return flow;
 }
 
 void moveFeatures(std::list<vision::Feature>& features, const Flow& flow, double maximumResidue) {
     std::size_t i = 0;
     for (vision::Feature& feature : features) {
-        feature.setPosition({flow.ends[i].x, flow.ends[i].y});
+        feature.setPosition({flow.ends[i].x(), flow.ends[i].y()});
         feature.setResidue(flow.residues[i]);
         feature.setTracked(flow.found[i] && flow.residues[i] < maximumResidue);
         ++i;
@@ -142,10 +137,11 @@ bool TrackingKernels::trackFeatures(std::list<vision::Feature>& features,
     const Image& frame = *context.current->levels.front();
     if (context.previous->levels.front()->getSize() != frame.getSize()) return false;
 
-    const int window = chooseWindow(features, frame);
-    const cv::TermCriteria stop(cv::TermCriteria::COUNT | cv::TermCriteria::EPS,
-                                cv::saturate_cast<int>(maximumIterations), minimumDisplacement);
-    const cv::Point2f shift = offset ? cv::Point2f(offset->getX(), offset->getY()) : cv::Point2f();
+    tic_multiscale_lucas_kanade_ipp tracker;
+    tracker.set_window_size(chooseWindow(features, frame));
+    tracker.set_max_iterations(cv::saturate_cast<int>(maximumIterations));
+    tracker.set_threshold(static_cast<float>(minimumDisplacement));
+    const tnl_vector_2 shift(offset ? offset->getX() : 0, offset ? offset->getY() : 0);
     return planes::attempt([&] {
         Points starts;
         Points guesses;
@@ -153,16 +149,16 @@ bool TrackingKernels::trackFeatures(std::list<vision::Feature>& features,
             starts.emplace_back(feature.getU(), feature.getV());
             guesses.push_back(starts.back() + shift);
         }
-        const auto previous = withMargins(*context.previous, window);
-        const auto current = withMargins(*context.current, window);
-        const Flow forth = computeFlow(previous, current, starts, std::move(guesses), window, stop);
+        const Flow forth =
+            computeFlow(tracker, *context.previous, *context.current, starts, guesses);
         moveFeatures(features, forth, maximumResidue);
         if (!distances) return;
 
-        const Flow back = computeFlow(current, previous, forth.ends, starts, window, stop);
+        const Flow back =
+            computeFlow(tracker, *context.current, *context.previous, forth.ends, starts);
         for (std::size_t i = 0; i < starts.size(); ++i) {
             const bool found = forth.found[i] && back.found[i];
-            distances->push_back(found ? cv::norm(back.ends[i] - starts[i]) : -1);
+            distances->push_back(found ? (back.ends[i] - starts[i]).norm() : -1);
         }
     });
 }
@@ -170,19 +166,13 @@ bool TrackingKernels::trackFeatures(std::list<vision::Feature>& features,
 bool TrackingKernels::computeMinEigenValues(float* output, const Image& image,
                                             const Rectangle& region, int apertureSize,
                                             int averagingWindow) {
-    const auto isAllowed = [](int size) { return size == 3 || size == 5; };
-    Image window;
-    if (!output || image.getColorSpace() != Image::GREYSCALE ||
-        !geometry::isWindowOf(image, region) || !isAllowed(apertureSize) ||
-        !isAllowed(averagingWindow) || !planes::wrapRegion(window, image, region)) {
+    if (image.getColorSpace() != Image::GREYSCALE || !geometry::isWindowOf(image, region))
         return false;
-    }
-    return planes::attempt([&] {
-        cv::Mat values(planes::toRect(region).size(), CV_32F, output);
-        cv::cornerMinEigenVal(planes::view(window), values, averagingWindow, apertureSize,
-                              cv::BORDER_REPLICATE);
-        values *= 255;  // The scale on which the corner detector's thresholds are stated.
-    });
+    const auto window = tic_grey_image(geometry::pixelsOf(image)).view(geometry::toBox(region));
+    return tic_ipp_min_eigen_val_8u32f_C1R(window.row(0), window.stride(), output,
+                                           window.width() * sizeof(float), window.ipp_size(),
+                                           tic_ipp_kernel_sobel, apertureSize,
+                                           averagingWindow) == tic_ipp_ok;
 }
 
 }  // namespace quarnel
