@@ -1,0 +1,121 @@
+#include "libs/matching/features/FeatureDetectorShiTomasi.h"
+
+#include <cmath>
+
+#include "libs/checks/Check.h"
+#include "libs/imagecore/primitives/tic_ipp_filters.h"
+#include "libs/imagecore/pyramid/tic_level_conversions.h"
+#include "libs/imagecore/tic_truncate.h"
+#include "libs/matching/features/SelectDistributed.h"
+
+namespace Tessel {
+
+namespace {
+
+using Rectangle = tic_rectangle<int>;
+
+struct Corner {
+    float x;
+    float y;
+    float response;
+};
+
+// A maximum lies two pixels inside the response, so its neighbours exist.
+Corner refineSubpixel(const tic_float_image& response, const tic_corner_candidate& at) {
+    double dx, dy, value;
+    if (!tic_fit_quadratic_peak(tic_neighbourhood(response, at.x, at.y), dx, dy, value, true)) {
+        return {float(at.x), float(at.y), at.response};
+    }
+    return {float(at.x + dx), float(at.y + dy), float(value)};
+}
+
+}  // namespace
+
+void FeatureDetectorShiTomasi::setFeatureCount(int count) {
+    m_featureCount = count;
+    m_density = 0;
+}
+
+void FeatureDetectorShiTomasi::setDensity(float density) {
+    m_density = density;
+    m_featureCount = 0;
+}
+
+void FeatureDetectorShiTomasi::setMask(const tic_grey_image& mask) {
+    m_mask.assign(mask.empty() ? 0 : 1, mask);
+}
+
+void FeatureDetectorShiTomasi::setMask(const tic_grey_pyramid& mask) {
+    m_mask.clear();
+    for (int level = 0; level < mask.n_levels(); ++level) m_mask.push_back(mask[level]);
+}
+
+void FeatureDetectorShiTomasi::detect(const tic_grey_image& image) {
+    startDetection(1);
+    const Rectangle region = withoutBorder(regionOf(image));
+    detectLevel(image, region, 0, targetFor(region));
+}
+
+void FeatureDetectorShiTomasi::detect(const tic_grey_pyramid& pyramid) {
+    const int levels = pyramid.n_levels();
+    startDetection(levels);
+    if (levels == 0) return;
+    const Rectangle region = regionOf(pyramid[0]);
+    int target = 0.5 / (1 - std::ldexp(1.0, -levels)) * targetFor(region);
+    for (int level = 0; level < levels; ++level, target /= 2) {
+        const Rectangle onLevel = tic_dyadic_pyramid_convert_rect(0, region, level);
+        detectLevel(pyramid[level], withoutBorder(onLevel), level, target);
+    }
+}
+
+void FeatureDetectorShiTomasi::startDetection(int levels) {
+    m_features = std::make_shared<FeatureSet>();
+    m_responses.resize(levels);
+    QUARNEL_CHECK(!(m_featureCount == 0 && m_density == 0));
+}
+
+Rectangle FeatureDetectorShiTomasi::regionOf(const tic_grey_image& image) const {
+    return m_region.valid && !m_region.is_empty() ? m_region : image.bounds();
+}
+
+Rectangle FeatureDetectorShiTomasi::withoutBorder(const Rectangle& region) const {
+    const Rectangle inner = region.grown(-m_border);
+    return Rectangle::from_corners(inner.x0, inner.y0, inner.x1, inner.y1);
+}
+
+int FeatureDetectorShiTomasi::targetFor(const Rectangle& region) const {
+    if (m_featureCount != 0) return m_featureCount;
+    return tic_truncate(region.width() * m_density * region.height());
+}
+
+void FeatureDetectorShiTomasi::detectLevel(const tic_grey_image& image, Rectangle region, int level,
+                                           int target) {
+    region = Rectangle::shared_area(region, image.bounds());
+    if (!region.valid) return;
+    const bool masked = !m_mask.empty();
+    if (masked &&
+        !QUARNEL_CHECK(level < std::ssize(m_mask) && m_mask[level].bounds().contains(region))) {
+        return;
+    }
+
+    tic_float_image& response = m_responses[level];
+    response.resize(region.width(), region.height());
+    const int status = tic_ipp::min_eigen_val(image.view(region), response, tic_ipp_kernel_sobel,
+                                              m_windowSize, m_windowSize);
+    if (!QUARNEL_CHECK(status == tic_ipp_ok)) return;
+    std::vector<tic_corner_candidate> candidates;
+    tic_find_local_maxima(response, m_quality, 1, candidates);
+    std::erase_if(candidates, [&](const tic_corner_candidate& candidate) {
+        return masked && m_mask[level](region.x0 + candidate.x, region.y0 + candidate.y) != 255;
+    });
+
+    for (const tic_corner_candidate& at :
+         selectDistributed(candidates, region.width(), region.height(), target)) {
+        const Corner corner = m_subpixel ? refineSubpixel(response, at)
+                                         : Corner{float(at.x), float(at.y), at.response};
+        m_features->addFeature(FeaturePoint::onLevel(level, region.x0 + corner.x,
+                                                     region.y0 + corner.y, corner.response));
+    }
+}
+
+}  // namespace Tessel

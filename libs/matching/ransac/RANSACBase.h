@@ -1,0 +1,117 @@
+#pragma once
+
+#include <cmath>
+#include <limits>
+#include <random>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "libs/matching/features/MatchSet.h"
+#include "libs/numerics/tnl_matrix.h"
+
+namespace Tessel {
+
+/// Estimates a relation between two views from matches that contain outliers: it fits hypotheses
+/// to minimal samples and keeps the one of least truncated squared error. The bound on a match's
+/// error grows with the scale of its feature in set A.
+///
+/// Results hold indices into the match set. A new object always draws the same samples; a second
+/// `run` continues the sequence.
+class RANSACBase {
+public:
+    virtual ~RANSACBase() = default;
+
+    void setMatches(std::shared_ptr<const MatchSet2View> matches) {
+        m_matches = std::move(matches);
+    }
+    void setMaxIterations(int iterations) { m_maxIterations = iterations; }
+    /// The standard deviation of the positions, in pixels.
+    void setSigma(double sigma) { m_sigma = sigma; }
+    /// Runs this many times the iterations that find an all-inlier sample 999 times in 1000.
+    void setIterationFactor(double factor) { m_iterationFactor = factor; }
+
+    /// False when no inlier was found, as when there are no more matches
+    /// than one sample takes. Having no match at all also goes to the assertion hook.
+    bool run();
+
+    int numInliers() const { return m_inliers.size(); }
+    /// Ascending.
+    void getInliers(std::vector<int>& inliers) const { inliers = m_inliers; }
+    void getInlierMask(std::vector<bool>& mask) const;
+    /// The root of the mean truncated squared error; the largest double when nothing was kept.
+    double bestScore() const { return m_bestScore; }
+    /// The squared error below which a match was an inlier.
+    double threshold() const { return m_threshold; }
+    int numIterations() const { return m_iteration; }
+    int numHypotheses() const { return m_numHypotheses; }
+
+    virtual std::string modelName() const = 0;
+
+protected:
+    /// The positions of a match in the two views.
+    struct Pair {
+        tnl_vector_2 a;
+        tnl_vector_2 b;
+        double weight;  ///< Of its squared error: one over the squared scale.
+    };
+    using Points = std::vector<tnl_vector_2>;
+
+    explicit RANSACBase(int sampleSize) : m_sampleSize(sampleSize) {}
+
+    /// Checks the model's own settings.
+    virtual bool initialize() { return true; }
+    virtual double inlierThreshold(double sigma) const = 0;
+    /// Fits the hypotheses of one sample and passes each to `keepBest`.
+    virtual void fitSample(const Points& a, const Points& b) = 0;
+
+    /// Scores the hypothesis whose weighted squared error is `error(pair)`. True when it has
+    /// become the best.
+    template <class Error>
+    bool keepBest(const Error& error);
+
+private:
+    bool gatherPairs();
+    void drawSample(Points& a, Points& b);
+    void updateIterationLimit();
+
+    const int m_sampleSize;
+    int m_maxIterations = 1000;
+    double m_sigma = 1.0;
+    double m_iterationFactor = 10.0;
+    std::shared_ptr<const MatchSet2View> m_matches;
+    std::minstd_rand0 m_random{1};
+
+    std::vector<Pair> m_pairs;
+    std::vector<int> m_permutation;  ///< Begins with the current sample.
+    int m_iterationLimit = 0;
+    int m_iteration = 0;
+    int m_numHypotheses = 0;
+    double m_threshold = 0;
+    double m_bestScore = std::numeric_limits<double>::max();
+    std::vector<int> m_inliers;
+};
+
+template <class Error>
+bool RANSACBase::keepBest(const Error& error) {
+    ++m_numHypotheses;
+    const auto others = std::span(m_permutation).subspan(m_sampleSize);
+    const double costToBeat = others.size() * m_bestScore * m_bestScore;
+    double cost = 0;
+    for (const int match : others) {
+        const double squared = error(m_pairs[match]);
+        cost += squared < m_threshold ? squared : m_threshold;
+        if (cost >= costToBeat) return false;
+    }
+    const double score = std::sqrt(cost / others.size());
+    if (!(score < m_bestScore)) return false;
+
+    m_bestScore = score;
+    m_inliers.clear();
+    for (int match = 0; match < std::ssize(m_pairs); ++match) {
+        if (error(m_pairs[match]) < m_threshold) m_inliers.push_back(match);
+    }
+    return true;
+}
+
+}  // namespace Tessel

@@ -1,0 +1,68 @@
+#include "libs/matching/ransac/RANSACModels.h"
+
+#include <Eigen/LU>
+
+#include "libs/checks/Check.h"
+#include "libs/multiview/geometry/EpipolarErrorMetrics.h"
+#include "libs/multiview/geometry/HomographyErrorMetrics.h"
+#include "libs/multiview/solvers/Epipolar7ptAlgo.h"
+#include "libs/multiview/solvers/HomographyLinearAlgo.h"
+
+namespace Tessel {
+
+namespace {
+
+constexpr double kConfidence = 0.95;
+constexpr double kMinDeterminant = 1e-15;
+
+}  // namespace
+
+double RANSACHomography::inlierThreshold(double sigma) const {
+    return MultiView::HomographyInlierThreshold(kConfidence, sigma);
+}
+
+void RANSACHomography::fitSample(const Points& a, const Points& b) {
+    tnl_matrix_3x3 H = HomographyLinearAlgo::ComputeDLT(a, b);
+    // Degenerate samples, and mirror images, which no camera motion gives.
+    if (!(H.determinant() >= kMinDeterminant)) H.setIdentity();
+
+    const MultiView::HomographyTransferDistance transfer(H);
+    if (keepBest([&](const Pair& pair) { return pair.weight * transfer(pair.a, pair.b); })) {
+        m_bestHomography = H;
+    }
+}
+
+double RANSACEpipolar::inlierThreshold(double sigma) const {
+    return MultiView::EpipolarInlierThreshold(kConfidence, sigma);
+}
+
+void RANSACEpipolar::fitSample(const Points& a, const Points& b) {
+    for (const tnl_matrix_3x3& F : Epipolar7ptAlgo::ComputeF(a, b)) {
+        const MultiView::EpipolarSampsonDistance sampson(F);
+        if (keepBest([&](const Pair& pair) { return pair.weight * sampson(pair.a, pair.b); })) {
+            m_bestFundamental = F;
+        }
+    }
+}
+
+bool RANSACLowParallax::initialize() {
+    return QUARNEL_CHECK(m_maxParallax > 0);
+}
+
+void RANSACLowParallax::fitSample(const Points& a, const Points& b) {
+    const tnl_matrix_3x3 H = HomographyLinearAlgo::ComputeDLT(a, b);
+    const MultiView::HomographyTransferDistance transfer(H);
+    for (const tnl_matrix_3x3& F : Epipolar7ptAlgo::ComputeF(a, b)) {
+        const MultiView::EpipolarSampsonDistance sampson(F);
+        const auto error = [&](const Pair& pair) {
+            const bool near = transfer(pair.a, pair.b) < m_maxParallax * m_maxParallax;
+            return near ? pair.weight * sampson(pair.a, pair.b) : threshold();
+        };
+        if (keepBest(error)) {
+            m_bestFundamental = F;
+            m_bestHomography = H;
+        }
+    }
+}
+
+}  // namespace Tessel

@@ -1,0 +1,57 @@
+#pragma once
+
+#include "libs/matching/ransac/RANSACBase.h"
+
+// The best matrices are those of the last `run` that kept a hypothesis: fits to one sample, to be
+// refined over the inliers.
+namespace Tessel {
+
+/// A homography from view A to view B, judged by the symmetric transfer error.
+class RANSACHomography : public RANSACBase {
+public:
+    RANSACHomography() : RANSACBase(4) {}
+
+    std::string modelName() const override { return "H"; }
+    tnl_matrix_3x3 bestHomography() const { return m_bestHomography; }
+
+private:
+    double inlierThreshold(double sigma) const override;
+    void fitSample(const Points& a, const Points& b) override;
+
+    tnl_matrix_3x3 m_bestHomography = tnl_matrix_3x3::Identity();
+};
+
+/// A fundamental matrix with bᵀ F a = 0, judged by the Sampson error.
+class RANSACEpipolar : public RANSACBase {
+public:
+    RANSACEpipolar() : RANSACBase(7) {}
+
+    std::string modelName() const override { return "F"; }
+    tnl_matrix_3x3 bestFundamental() const { return m_bestFundamental; }
+
+protected:
+    double inlierThreshold(double sigma) const override;
+    void fitSample(const Points& a, const Points& b) override;
+
+    tnl_matrix_3x3 m_bestFundamental = tnl_matrix_3x3::Zero();
+};
+
+/// For views with little parallax, where epipolar geometry alone admits almost anything along the
+/// epipolar lines: an inlier must also stay near a homography fitted to the same sample.
+class RANSACLowParallax : public RANSACEpipolar {
+public:
+    /// In pixels of level 0. It must be set, and positive, before `run`.
+    void setMaxParallax(double pixels) { m_maxParallax = pixels; }
+
+    std::string modelName() const override { return "WeakF"; }
+    tnl_matrix_3x3 bestHomography() const { return m_bestHomography; }
+
+private:
+    bool initialize() override;
+    void fitSample(const Points& a, const Points& b) override;
+
+    double m_maxParallax = 0;
+    tnl_matrix_3x3 m_bestHomography = tnl_matrix_3x3::Identity();
+};
+
+}  // namespace Tessel

@@ -1,0 +1,168 @@
+#include "libs/matching/shortbaseline/ShortBaselineMatcher.h"
+
+#include <Eigen/LU>
+#include <cfloat>
+
+#include "libs/checks/Check.h"
+#include "libs/matching/shortbaseline/MatchUniquifier.h"
+#include "libs/matching/shortbaseline/PointGrid.h"
+#include "libs/numerics/timing/Timer.h"
+
+namespace Tessel {
+
+namespace {
+
+// The compiler turns this loop into the processor's 16-byte instruction for it.
+int sumAbsoluteDifferences(const std::uint8_t* a, const std::uint8_t* b, int length) {
+    int sum = 0;
+    for (int i = 0; i < length; ++i) sum += std::abs(a[i] - b[i]);
+    return sum;
+}
+
+struct Nearest {
+    int index = -1;
+    float difference = FLT_MAX;
+    float secondDifference = FLT_MAX;
+};
+
+Nearest findNearest(const std::uint8_t* descriptor, const FeatureSet& B,
+                    const std::vector<GridPoint>& candidates) {
+    const int wholeBlocks = B.descriptorLength() / 16 * 16;
+    Nearest nearest;
+    for (const GridPoint& candidate : candidates) {
+        const std::uint8_t* other = B.descriptor(candidate.index, 0);
+        if (!descriptor || !other) continue;
+        const float difference = sumAbsoluteDifferences(descriptor, other, wholeBlocks);
+        if (difference < nearest.difference) {
+            nearest = {candidate.index, difference, nearest.difference};
+        } else {
+            nearest.secondDifference = std::min(nearest.secondDifference, difference);
+        }
+    }
+    return nearest;
+}
+
+PointGrid gridOfDescribed(const FeatureSet& features, int level) {
+    std::vector<int> indices;
+    features.featuresWithDescriptorsAtLevel(level, indices);
+    std::vector<GridPoint> points;
+    for (const int i : indices) points.push_back({i, features.feature(i).x, features.feature(i).y});
+    return PointGrid(std::move(points));
+}
+
+}  // namespace
+
+void ShortBaselineMatcher::setSearchRadius(int radiusX, int radiusY) {
+    m_searchRadiusX = radiusX;
+    m_searchRadiusY = radiusY;
+}
+
+void ShortBaselineMatcher::setTranslation(double tx, double ty) {
+    setHomography(tnl_matrix_3x3{{1, 0, tx}, {0, 1, ty}, {0, 0, 1}});
+    m_prediction = Translation;
+}
+
+void ShortBaselineMatcher::setHomography(const tnl_matrix_3x3& H) {
+    m_prediction = Homography;
+    m_H = H;
+    m_Hinv = H.inverse();
+}
+
+void ShortBaselineMatcher::clearPrediction() {
+    m_prediction = NoPrediction;
+    m_H = m_Hinv = tnl_matrix_3x3::Identity();
+}
+
+void ShortBaselineMatcher::predictAtoB(double x, double y, double& xB, double& yB) const {
+    const tnl_vector_2 inB = tmv_transfer(m_H, tnl_vector_2(x, y));
+    xB = inB.x();
+    yB = inB.y();
+}
+
+void ShortBaselineMatcher::predictBtoA(double x, double y, double& xA, double& yA) const {
+    const tnl_vector_2 inA = tmv_transfer(m_Hinv, tnl_vector_2(x, y));
+    xA = inA.x();
+    yA = inA.y();
+}
+
+tnl_vector_2 ShortBaselineMatcher::predict(const FeaturePoint& feature, Direction direction) const {
+    return tmv_transfer(direction == AtoB ? m_H : m_Hinv, tnl_vector_2(feature.x, feature.y));
+}
+
+void ShortBaselineMatcher::setFundamental(const tnl_matrix_3x3& F, double threshold) {
+    m_epipolarMetric.emplace(F);
+    m_epipolarThreshold = threshold;
+}
+
+bool ShortBaselineMatcher::isEpipolarConsistent(const tnl_vector_2& p, const tnl_vector_2& q,
+                                                bool backward, double scale) const {
+    if (!m_epipolarMetric) return true;
+    const double error =
+        m_epipolarMetric->error(tmv_homogenize(backward ? q : p), tmv_homogenize(backward ? p : q));
+    return error < scale * scale * m_epipolarThreshold;
+}
+
+void ShortBaselineMatcher::match(const FeatureSetPtr& featuresA, const FeatureSetPtr& featuresB) {
+    const Timer timer(true);
+    const FeatureSet &A = *featuresA, &B = *featuresB;
+    Statistics& stats = m_statistics = {.featuresA = A.size(), .featuresB = B.size()};
+
+    MatchUniquifier uniquifier(A.size(), B.size());
+    int rejectedForDifference = 0;
+    const int lastLevel = std::min(A.maxLevel(), B.maxLevel());
+    for (int level = std::max(A.minLevel(), B.minLevel()); level <= lastLevel; ++level) {
+        for (const Match2View& proposal : matchLevel(A, B, level, rejectedForDifference)) {
+            uniquifier.add(proposal, proposal.score);
+        }
+    }
+    std::vector<Match2View> matches;
+    uniquifier.getMatches(matches);
+    m_matchSet = std::make_shared<MatchSet2View>(featuresA, featuresB, std::move(matches));
+
+    stats.matches = stats.descriptorMatches = m_matchSet->numMatches();
+    stats.percentMatched = percent(stats.matches, std::max(A.size(), B.size()));
+    stats.percentDescriptorMatches = 100;
+    stats.percentRejectedForDifference = percent(rejectedForDifference, stats.rejected);
+    stats.percentRejectedForRatio = percent(stats.rejected - rejectedForDifference, stats.rejected);
+    stats.mode = m_epipolarMetric ? Epipolar : m_prediction;
+    stats.milliseconds = timer.elapsed_ms();
+}
+
+std::vector<Match2View> ShortBaselineMatcher::matchLevel(const FeatureSet& A, const FeatureSet& B,
+                                                         int level, int& rejectedForDifference) {
+    const PointGrid grid = gridOfDescribed(B, level);
+    const int descLen = A.descriptorLength();
+    std::vector<int> described;
+    A.featuresWithDescriptorsAtLevel(level, described);
+    std::vector<GridPoint> candidates;
+    std::vector<Match2View> proposals;
+
+    for (const int index : described) {
+        const FeaturePoint& a = A.feature(index);
+        const tnl_vector_2 centre = predict(a, AtoB);
+        grid.query(centre.x() - m_searchRadiusX, centre.y() - m_searchRadiusY,
+                   centre.x() + m_searchRadiusX, centre.y() + m_searchRadiusY, candidates);
+        std::erase_if(candidates, [&](const GridPoint& b) {
+            return !isEpipolarConsistent({a.x, a.y}, {b.x, b.y}, false, a.scale);
+        });
+        if (candidates.empty()) {
+            ++m_statistics.withoutCandidate;
+            continue;
+        }
+        QUARNEL_CHECK((descLen & 0x0F) == 0);
+        if (!QUARNEL_CHECK(descLen == B.descriptorLength())) break;
+
+        const Nearest nearest = findNearest(A.descriptor(index, 0), B, candidates);
+        const double meanDiff = double{nearest.difference} / descLen;
+        const double ratio = double{nearest.difference} / nearest.secondDifference;
+        if (meanDiff < m_maxMeanAbsDiff && ratio < m_maxRatio) {
+            proposals.push_back({index, nearest.index, float(meanDiff), float(ratio)});
+        } else {
+            ++m_statistics.rejected;
+            rejectedForDifference += !(meanDiff < m_maxMeanAbsDiff);
+        }
+    }
+    return proposals;
+}
+
+}  // namespace Tessel

@@ -1,0 +1,112 @@
+#include "libs/matching/tracker/VerifyPairs.h"
+
+#include "libs/checks/Check.h"
+#include "libs/matching/ransac/RANSACModels.h"
+#include "libs/multiview/geometry/EpipolarErrorMetrics.h"
+#include "libs/multiview/geometry/HomographyErrorMetrics.h"
+#include "libs/multiview/solvers/EpipolarLinearAlgo.h"
+#include "libs/multiview/solvers/HomographyLinearAlgo.h"
+
+namespace Tessel {
+
+namespace {
+
+using Points = std::vector<tnl_vector_2>;
+
+constexpr double kConfidence = 0.99;
+
+FeatureSetPtr asFeatures(const Points& points) {
+    auto features = std::make_shared<FeatureSet>();
+    for (const tnl_vector_2& point : points) {
+        features->addFeature(FeaturePoint::onLevel(0, point.x(), point.y()));
+    }
+    return features;
+}
+
+class PairVerifier {
+public:
+    PairVerifier(const Points& m0, const Points& m1, const TrackerParams& params)
+        : m_m0(m0), m_m1(m1), m_params(params) {}
+
+    std::vector<int> byHomography() {
+        RANSACHomography ransac;
+        if (!findSupport(ransac, 4)) return m_inliers;
+        const MultiView::HomographyTransferDistance distance(
+            HomographyLinearAlgo::ComputeDLT(inliersOf(m_m0), inliersOf(m_m1)));
+        return pairsBelow(distance,
+                          MultiView::HomographyInlierThreshold(kConfidence, m_params.ransacSigma));
+    }
+
+    std::vector<int> byEpipolarGeometry() {
+        RANSACEpipolar ransac;
+        return findSupport(ransac, 8) ? refitFundamental() : m_inliers;
+    }
+
+    std::vector<int> byLowParallax(double maxParallax) {
+        RANSACLowParallax ransac;
+        ransac.setMaxParallax(maxParallax);
+        if (!findSupport(ransac, 8)) return m_inliers;
+        std::vector<int> pairs = refitFundamental();
+        const tnl_matrix_3x3 H = ransac.bestHomography();
+        std::erase_if(pairs, [&](int i) {
+            return (m_m1[i] - tmv_transfer(H, m_m0[i])).norm() > maxParallax;
+        });
+        return pairs;
+    }
+
+private:
+    /// Fills `m_inliers`. True when they are enough for a second fit.
+    bool findSupport(RANSACBase& ransac, int neededForFit) {
+        const auto matches = std::make_shared<MatchSet2View>(asFeatures(m_m0), asFeatures(m_m1));
+        for (int i = 0; i < std::ssize(m_m0); ++i) matches->addMatch({i, i});
+        ransac.setMatches(matches);
+        ransac.setSigma(m_params.ransacSigma);
+        ransac.setMaxIterations(m_params.ransacMaxIterations);
+        ransac.setIterationFactor(m_params.ransacIterationFactor);
+        ransac.run();
+        ransac.getInliers(m_inliers);
+        return ransac.numInliers() >= std::max(m_params.minTracks, neededForFit) &&
+               float(ransac.numInliers()) / m_m0.size() >= m_params.minInlierFraction;
+    }
+
+    std::vector<int> refitFundamental() const {
+        const MultiView::EpipolarSampsonDistance distance(
+            EpipolarLinearAlgo::ComputeF(inliersOf(m_m0), inliersOf(m_m1)));
+        return pairsBelow(distance,
+                          MultiView::EpipolarInlierThreshold(kConfidence, m_params.ransacSigma));
+    }
+
+    Points inliersOf(const Points& points) const {
+        Points chosen;
+        for (const int i : m_inliers) chosen.push_back(points[i]);
+        return chosen;
+    }
+
+    std::vector<int> pairsBelow(const auto& distance, double threshold) const {
+        std::vector<int> pairs;
+        for (int i = 0; i < std::ssize(m_m0); ++i) {
+            if (distance(m_m0[i], m_m1[i]) < threshold) pairs.push_back(i);
+        }
+        return pairs;
+    }
+
+    const Points& m_m0;
+    const Points& m_m1;
+    const TrackerParams& m_params;
+    std::vector<int> m_inliers;
+};
+
+}  // namespace
+
+std::vector<int> verifyPairs(const Points& m0, const Points& m1, int model,
+                             const TrackerParams& params, int imageWidth) {
+    if (!QUARNEL_CHECK(m0.size() == m1.size()) || m0.empty()) return {};
+    PairVerifier verifier(m0, m1, params);
+    switch (model) {
+        case kLowParallax: return verifier.byLowParallax(imageWidth * params.parallaxFraction);
+        case kEpipolar: return verifier.byEpipolarGeometry();
+        default: return verifier.byHomography();
+    }
+}
+
+}  // namespace Tessel

@@ -1,0 +1,185 @@
+#include "libs/matching/translation/ImageCorrelator.h"
+
+#include <bit>
+#include <cmath>
+#include <numbers>
+#include <opencv2/core.hpp>
+#include <opencv2/core/hal/hal.hpp>
+
+#include "libs/checks/Check.h"
+#include "libs/imagecore/features/tic_peaks.h"
+#include "libs/imagecore/primitives/Views.h"
+
+namespace Tessel {
+
+namespace {
+
+/// Frequencies that are weaker than this are noise, which whitening would only amplify.
+constexpr float kMinMagnitude = 0.05f;
+/// Lower maxima, as a part of the peak, are not its rivals.
+constexpr float kMinRival = 0.1f;
+
+int paddedSize(int size) {
+    return std::bit_ceil(unsigned(size) + 1);
+}
+
+std::vector<float> hammingWindow(int length) {
+    std::vector<float> window(length, 1);
+    for (int i = 0; length > 1 && i < length; ++i) {
+        window[i] = 0.54 - 0.46 * std::cos(2 * std::numbers::pi * i / (length - 1));
+    }
+    return window;
+}
+
+/// Centres the image in `work`, scaled to 0 ... 1, without its outer tenths and windowed.
+void placeWindowed(const tic_grey_image& image, tic_float_image& work) {
+    const int marginX = image.width() / 10, marginY = image.height() / 10;
+    const std::vector<float> across = hammingWindow(image.width() - 2 * marginX);
+    const std::vector<float> down = hammingWindow(image.height() - 2 * marginY);
+    const int left = (work.width() - image.width()) / 2 + marginX;
+    const int top = (work.height() - image.height()) / 2 + marginY;
+    work.fill(0);
+    for (int y = 0; y < std::ssize(down); ++y) {
+        float* row = &work(left, top + y);
+        const float scale = down[y] / 255;
+        for (int x = 0; x < std::ssize(across); ++x) {
+            row[x] = image(marginX + x, marginY + y) * across[x] * scale;
+        }
+    }
+}
+
+// The spectrum of a real image of even size is packed into an image of that size. Horizontal
+// frequency u, between 0 and W / 2, has its real and imaginary parts in columns 2u - 1 and 2u. The
+// first and the last column hold u = 0 and u = W / 2, each packed downwards in the same way.
+void whiten(tic_float_image& spectrum) {
+    const int W = spectrum.width(), H = spectrum.height();
+    const float maxRadiusSquared = (float(W) * W + float(H) * H) / 16;
+    const auto weight = [&](int u, int v, float real, float imaginary) {
+        const float j = std::min(u, W - 1 - u), i = std::min(v, H - 1 - v);
+        const float magnitude = std::sqrt(real * real + imaginary * imaginary);
+        const bool kept = (i * i + j * j <= maxRadiusSquared) & (magnitude > kMinMagnitude);
+        return float(kept) / std::max(magnitude, kMinMagnitude);
+    };
+    const auto normalise = [&](int u, int v, float& real, float& imaginary) {
+        const float factor = weight(u, v, real, imaginary);
+        real *= factor;
+        imaginary *= factor;
+    };
+
+    for (int v = 0; v < H; ++v) {
+        float* row = spectrum.row(v);
+        for (int u = 1; u < W / 2; ++u) normalise(u, v, row[2 * u - 1], row[2 * u]);
+    }
+    for (const auto& [u, x] : {std::pair(0, 0), std::pair(W / 2, W - 1)}) {
+        spectrum(x, 0) *= weight(u, 0, spectrum(x, 0), 0);
+        for (int v = 1; v < H / 2; ++v) normalise(u, v, spectrum(x, 2 * v - 1), spectrum(x, 2 * v));
+        spectrum(x, H - 1) *= weight(u, H / 2, spectrum(x, H - 1), 0);
+    }
+    spectrum(0, 0) = 0;
+}
+
+/// Moves the origin to the centre.
+void fftShift(tic_float_image& surface) {
+    const int halfW = surface.width() / 2, halfH = surface.height() / 2;
+    for (int y = 0; y < halfH; ++y) {
+        float *upper = surface.row(y), *lower = surface.row(y + halfH);
+        std::swap_ranges(upper, upper + halfW, lower + halfW);
+        std::swap_ranges(lower, lower + halfW, upper + halfW);
+    }
+}
+
+}  // namespace
+
+/// Unscaled two-dimensional transforms between real images and packed spectra of one size.
+class ImageCorrelator::Transforms {
+public:
+    Transforms(int width, int height)
+        : m_forward(cv::hal::DFT2D::create(width, height, CV_32F, 1, 1, 0)),
+          m_inverse(cv::hal::DFT2D::create(width, height, CV_32F, 1, 1, CV_HAL_DFT_INVERSE)) {}
+
+    void forward(const tic_float_image& from, tic_float_image& to) { run(*m_forward, from, to); }
+    void inverse(const tic_float_image& from, tic_float_image& to) { run(*m_inverse, from, to); }
+
+private:
+    static void run(cv::hal::DFT2D& plan, const tic_float_image& from, tic_float_image& to) {
+        to.resize(from.width(), from.height());
+        plan.apply(from.address(0, 0), from.stride(), to.address(0, 0), to.stride());
+    }
+
+    cv::Ptr<cv::hal::DFT2D> m_forward;
+    cv::Ptr<cv::hal::DFT2D> m_inverse;
+};
+
+ImageCorrelator::ImageCorrelator() = default;
+ImageCorrelator::~ImageCorrelator() = default;
+
+void ImageCorrelator::reset() {
+    for (tic_float_image* image : {&m_work, &m_surface, &dft_[0], &dft_[1]}) image->release();
+    m_result = {};
+}
+
+void ImageCorrelator::setImage(int slot, const tic_grey_image& image) {
+    if (image.empty()) return dft_[slot].release();
+    m_imageWidth = image.width();
+    m_imageHeight = image.height();
+    const int W = paddedSize(m_imageWidth), H = paddedSize(m_imageHeight);
+    if (m_work.width() != W || m_work.height() != H) {
+        m_work.resize(W, H);
+        m_transforms = std::make_unique<Transforms>(W, H);
+    }
+    placeWindowed(image, m_work);
+    m_transforms->forward(m_work, dft_[slot]);
+    whiten(dft_[slot]);
+}
+
+void ImageCorrelator::correlate() {
+    m_result = {};
+    if (dft_[0].empty() || dft_[1].empty()) return;
+    const bool sameWidth = QUARNEL_CHECK(dft_[0].width() == dft_[1].width());
+    if (!QUARNEL_CHECK(dft_[0].height() == dft_[1].height()) || !sameWidth) return;
+
+    cv::Mat product = tic_ipp::mat(m_work);
+    cv::mulSpectrums(tic_ipp::mat(dft_[1]), tic_ipp::mat(dft_[0]), product, 0, true);
+    m_transforms->inverse(m_work, m_surface);
+    fftShift(m_surface);
+    findPeaks();
+}
+
+void ImageCorrelator::findPeaks() {
+    const int W = m_surface.width(), H = m_surface.height();
+    const auto window = tic_rectangle<int>::from_size(
+        (W - m_imageWidth) / 2, (H - m_imageHeight) / 2, m_imageWidth, m_imageHeight);
+    double highest;
+    cv::Point peak;
+    cv::minMaxLoc(tic_ipp::mat(m_surface.view(window)), nullptr, &highest, nullptr, &peak);
+    if (!(highest > 0)) return;
+    peak += cv::Point(window.x0, window.y0);
+    m_result.peak = highest;
+
+    double dx = 0, dy = 0;
+    if (m_surface.bounds().grown(-1).contains(peak.x, peak.y)) {
+        tic_fit_quadratic_peak(tic_neighbourhood(m_surface, peak.x, peak.y), dx, dy, false);
+    }
+    m_result.dx = peak.x + dx - W / 2;
+    m_result.dy = peak.y + dy - H / 2;
+
+    std::vector<tic_corner_candidate> maxima;
+    tic_find_local_maxima(m_surface, kMinRival * m_result.peak, 1, window, maxima);
+    for (const tic_corner_candidate& rival : maxima) {
+        if (rival.response < m_result.peak) {
+            m_result.secondPeak = std::max(m_result.secondPeak, rival.response);
+        }
+    }
+}
+
+void ImageCorrelator::getShift(float& dx, float& dy) const {
+    dx = m_result.dx;
+    dy = m_result.dy;
+}
+
+void ImageCorrelator::getPeaks(float& best, float& second) const {
+    best = m_result.peak;
+    second = m_result.secondPeak;
+}
+
+}  // namespace Tessel

@@ -1,0 +1,143 @@
+#include "libs/matching/translation/ScoreMaps.h"
+
+#include <cmath>
+#include <opencv2/imgproc.hpp>
+
+#include "libs/imagecore/primitives/Views.h"
+
+namespace Tessel::ScoreMaps {
+
+namespace {
+
+using Rectangle = tic_rectangle<int>;
+
+/// Pixels this near to an edge are left out of the mean absolute difference.
+constexpr int kEdge = 2;
+
+bool isSet(const Rectangle& region) {
+    return region.valid && !region.is_empty();
+}
+
+Rectangle shifted(const Rectangle& rectangle, int dx, int dy) {
+    return {rectangle.x0 + dx, rectangle.y0 + dy, rectangle.x1 + dx, rectangle.y1 + dy};
+}
+
+/// The pixels p of A that are compared with B(p - (dx, dy)).
+Rectangle overlap(const tic_grey_image& A, const tic_grey_image& B, const Rectangle& region, int dx,
+                  int dy) {
+    const Rectangle usableInB(0, 0, B.width() - kEdge, B.height() - kEdge);
+    const Rectangle both =
+        Rectangle::shared_area(A.bounds().grown(-kEdge), shifted(usableInB, dx, dy));
+    if (!isSet(region)) return both;
+    const Rectangle closed(region.x0, region.y0, region.x1 + 1, region.y1 + 1);
+    return Rectangle::shared_area(both, Rectangle::shared_area(closed, shifted(closed, dx, dy)));
+}
+
+struct Sum {
+    std::int64_t total = 0;
+    std::int64_t count = 0;
+};
+
+// The loops of these two are written so that the compiler uses the processor's instruction for
+// sums of absolute differences.
+void addRow(const std::uint8_t* a, const std::uint8_t* b, int length, Sum& sum) {
+    int total = 0;
+    for (int x = 0; x < length; ++x) total += std::abs(a[x] - b[x]);
+    sum.total += total;
+    sum.count += length;
+}
+
+void addMaskedRow(const std::uint8_t* a, const std::uint8_t* b, const std::uint8_t* maskA,
+                  const std::uint8_t* maskB, int length, Sum& sum) {
+    int total = 0, count = 0;
+    for (int x = 0; x < length; ++x) {
+        const std::uint8_t keep = maskA[x] && maskB[x] ? 0xFF : 0;
+        total += std::abs(std::uint8_t(a[x] & keep) - std::uint8_t(b[x] & keep));
+        count += keep & 1;
+    }
+    sum.total += total;
+    sum.count += count;
+}
+
+/// Fills the map with `score(ΣAB, ΣA², ΣB²)` wherever neither block is black.
+bool slideTemplate(const tic_grey_image& A, const tic_grey_image& B, const Rectangle& region,
+                   tic_float_image& map, auto score) {
+    const int searchX = map.width() / 2, searchY = map.height() / 2;
+    const Rectangle middle(region.x0 + searchX, region.y0 + searchY, region.x1 - searchX,
+                           region.y1 - searchY);
+    const int w = middle.width(), h = middle.height();
+    if (w <= 0 || h <= 0 || !A.bounds().contains(region) || !B.bounds().contains(region)) {
+        return false;
+    }
+    const cv::Mat source = tic_ipp::mat(A.view(region)), pattern = tic_ipp::mat(B.view(middle));
+    cv::Mat1f products;
+    cv::matchTemplate(source, pattern, products, cv::TM_CCORR);
+    cv::Mat1d sums, squares;
+    cv::integral(source, sums, squares, CV_64F, CV_64F);
+    const double bb = cv::norm(pattern, cv::NORM_L2SQR);
+
+    for (int v = 0; v < map.height(); ++v) {
+        for (int u = 0; u < map.width(); ++u) {
+            const double aa =
+                squares(v + h, u + w) - squares(v + h, u) - squares(v, u + w) + squares(v, u);
+            if (aa > 0 && bb > 0) map(u, v) = score(products(v, u), aa, bb);
+        }
+    }
+    return true;
+}
+
+}  // namespace
+
+void normaliseBrightness(tic_grey_image& image, const Rectangle& region,
+                         const tic_grey_image& mask) {
+    const Rectangle area =
+        Rectangle::shared_area(isSet(region) ? region : image.bounds(), image.bounds());
+    Sum sum;
+    for (int y = area.y0; y < area.y1; ++y) {
+        for (int x = area.x0; x < area.x1; ++x) {
+            if (!mask.empty() && mask(x, y) == 0) continue;
+            sum.total += image(x, y);
+            ++sum.count;
+        }
+    }
+    if (sum.count == 0) return;
+    cv::Mat pixels = tic_ipp::mat(image);
+    pixels += 128 - int(sum.total / sum.count);
+}
+
+void meanAbsoluteDifference(const tic_grey_image& A, const tic_grey_image& B,
+                            const Rectangle& region, const tic_grey_image& mask,
+                            tic_float_image& map) {
+    for (int v = 0; v < map.height(); ++v) {
+        for (int u = 0; u < map.width(); ++u) {
+            const int dx = u - map.width() / 2, dy = v - map.height() / 2;
+            const Rectangle area = overlap(A, B, region, dx, dy);
+            const int x = area.x0;
+            Sum sum;
+            for (int y = area.y0; y < area.y1; ++y) {
+                if (mask.empty()) {
+                    addRow(&A(x, y), &B(x - dx, y - dy), area.width(), sum);
+                } else {
+                    addMaskedRow(&A(x, y), &B(x - dx, y - dy), &mask(x, y), &mask(x - dx, y - dy),
+                                 area.width(), sum);
+                }
+            }
+            if (sum.count > 0) map(u, v) = -float(sum.total) / float(sum.count);
+        }
+    }
+}
+
+bool squaredDistance(const tic_grey_image& A, const tic_grey_image& B, const Rectangle& region,
+                     tic_float_image& map) {
+    return slideTemplate(A, B, region, map, [](double ab, double aa, double bb) {
+        return -std::max(aa - 2 * ab + bb, 0.0) / std::sqrt(aa * bb);
+    });
+}
+
+bool crossCorrelation(const tic_grey_image& A, const tic_grey_image& B, const Rectangle& region,
+                      tic_float_image& map) {
+    return slideTemplate(A, B, region, map,
+                         [](double ab, double aa, double bb) { return ab / std::sqrt(aa * bb); });
+}
+
+}  // namespace Tessel::ScoreMaps
