@@ -15,6 +15,8 @@ public:
     /// Nothing has to be started: the kernels choose their code for the processor on first use, and
     /// OpenCV keeps the thread count that the host gave it.
     static void initializeIPP() {}
+    /// Whether the tracking, correlation and float-image kernels are part of this build.
+    static constexpr bool isOptimized() { return true; }
 
     /// Warps bilinearly, in the simplest mode that can express `transform`.
     static KernelStatus insert(Image& destination, const Rectangle& destinationRegion,

@@ -1,0 +1,240 @@
+#include "core/src/vision/features/corners/CornerDetector.h"
+
+#include <algorithm>
+#include <opencv2/imgproc.hpp>
+#include <tuple>
+
+#include "core/src/image/PlaneViews.h"
+#include "core/src/image/matrix/Truncate.h"
+#include "core/src/vision/features/Guarded.h"
+#include "core/src/vision/features/corners/AdaptiveSuppression.h"
+#include "core/src/vision/features/corners/GradientField.h"
+#include "core/src/vision/features/corners/HaarDescriptor.h"
+
+namespace quarnel::vision {
+namespace {
+
+using Request = CornerDetector::Request;
+using Candidates = std::vector<CornerCandidate>;
+
+constexpr int kSobelAperture = 3;
+/// How many of the strongest pixels are considered for each corner that is wanted.
+constexpr std::size_t kCandidatesPerCorner = 10;
+
+cv::Size halfOf(const Size& window) {
+    return cv::Size(window.getWidth() / 2, window.getHeight() / 2);
+}
+
+cv::Mat boxAround(cv::Size reach) {
+    return cv::Mat::ones(reach * 2 + cv::Size(1, 1), CV_8U);
+}
+
+/// Tells the pixels of a region that have no false mask pixel of that region within `reach`.
+class Clearance {
+public:
+    Clearance(const Mask* mask, const Rectangle& region, cv::Size reach) {
+        if (!mask) return;
+        const cv::Mat part = planes::view(mask->getImage())(planes::toRect(region));
+        cv::erode(part, _least, boxAround(reach), {-1, -1}, 1,
+                  cv::BORDER_REPLICATE | cv::BORDER_ISOLATED);
+    }
+    bool isClear(int x, int y) const { return !_least.data || _least(y, x) >= 128; }
+
+private:
+    cv::Mat_<unsigned char> _least;
+};
+
+/// The pixels that `qualifies` admits, and whose windows lie in the region and are not masked.
+template <typename Qualifies, typename Strength>
+Candidates scan(const Rectangle& region, const Mask* mask, const Size& window, Qualifies qualifies,
+                Strength strength) {
+    const cv::Size half = halfOf(window);
+    const cv::Size end = planes::toRect(region).size() - half;
+    if (end.width <= half.width || end.height <= half.height) return {};
+    const Clearance clearance(mask, region, half);
+    Candidates candidates;
+    for (int y = half.height; y < end.height; ++y) {
+        for (int x = half.width; x < end.width; ++x) {
+            if (qualifies(x, y) && clearance.isClear(x, y)) {
+                candidates.push_back({strength(x, y), x, y});
+            }
+        }
+    }
+    return candidates;
+}
+
+/// The pixels that nothing within the minimum distance, along both axes, exceeds.
+Candidates findLocalMaxima(const cv::Mat_<float>& response, const Rectangle& region,
+                           const Mask* mask, const Request& request) {
+    const int radius = std::max(truncateTo<int>(request.minimumDistance), 0);
+    const auto within = [&](cv::Size limit) {
+        return cv::Size(std::min(radius, limit.width), std::min(radius, limit.height));
+    };
+    cv::Mat_<float> largest;
+    cv::dilate(response, largest, boxAround(within(response.size())));
+    const Clearance clearance(mask, region, within(halfOf(request.window)));
+
+    Candidates maxima;
+    for (int y = 0; y < response.rows; ++y) {
+        for (int x = 0; x < response.cols; ++x) {
+            const float value = response(y, x);
+            if (value == largest(y, x) && value >= request.threshold && clearance.isClear(x, y)) {
+                maxima.push_back({value, x, y});
+            }
+        }
+    }
+    return maxima;
+}
+
+Feature toFeature(const Candidates& ranked, std::size_t rank, const Rectangle& region,
+                  const Size& window) {
+    return Feature(region.getX() + ranked[rank].x, region.getY() + ranked[rank].y, window, rank);
+}
+
+std::list<Feature> adaptiveNMS(const cv::Mat_<float>& response, const Rectangle& region,
+                               const Mask* mask, const Request& request) {
+    const Candidates ranked =
+        rankByIsolation(findLocalMaxima(response, region, mask, request), region.getSize());
+    std::list<Feature> corners;
+    for (std::size_t i = 0; i < std::min<std::size_t>(request.count, ranked.size()); ++i) {
+        corners.push_back(toFeature(ranked, i, region, request.window));
+    }
+    return corners;
+}
+
+/// Takes the strongest candidates in turn, skipping those too close to one that was taken.
+std::list<Feature> selectStrongest(Candidates candidates, const Rectangle& region,
+                                   const Request& request) {
+    const std::size_t considered =
+        std::min(candidates.size(), kCandidatesPerCorner * request.count);
+    std::ranges::partial_sort(candidates, candidates.begin() + considered, {},
+                              [](const CornerCandidate& c) { return std::tuple(-c.value, c.y, c.x); });
+    const double closest = request.minimumDistance * request.minimumDistance;
+
+    std::list<Feature> corners;
+    Candidates taken;
+    for (std::size_t i = 0; i < considered && taken.size() < request.count; ++i) {
+        const auto isClose = [&](const CornerCandidate& other) {
+            const double dx = other.x - candidates[i].x;
+            const double dy = other.y - candidates[i].y;
+            return dx * dx + dy * dy < closest;
+        };
+        if (std::ranges::any_of(taken, isClose)) continue;
+        taken.push_back(candidates[i]);
+        corners.push_back(toFeature(candidates, i, region, request.window));
+    }
+    return corners;
+}
+
+std::list<Feature> selectFromResponse(const cv::Mat_<float>& response, const Rectangle& region,
+                                      const Mask* mask, const Request& request) {
+    if (request.adaptive) return adaptiveNMS(response, region, mask, request);
+    const auto strength = [&](int x, int y) { return response(y, x); };
+    const auto qualifies = [&](int x, int y) { return response(y, x) > request.threshold; };
+    return selectStrongest(scan(region, mask, request.window, qualifies, strength), region,
+                           request);
+}
+
+std::list<Feature> selectFromGradients(const GradientField& field, const Rectangle& region,
+                                       const Mask* mask, const Request& request) {
+    const cv::Size half = halfOf(request.window);
+    const auto strength = [&](int x, int y) {
+        return field.smallerEigenvalue(x, y, half.width, half.height);
+    };
+    const auto qualifies = [&](int x, int y) { return field.energy(x, y) >= request.threshold; };
+    return selectStrongest(scan(region, mask, request.window, qualifies, strength), region,
+                           request);
+}
+
+int nearest(double value) {
+    return truncateTo<int>(value + 0.5);
+}
+
+Size scaled(const Size& size, double factor) {
+    return Size(nearest(size.getWidth() * factor), nearest(size.getHeight() * factor));
+}
+
+}  // namespace
+
+const Image* CornerDetector::toGrey(const Image& image) {
+    if (image.getColorSpace() == Image::GREYSCALE) return &image;
+    return image.toGreyscale(_converted) ? &_converted : nullptr;
+}
+
+bool CornerDetector::computeResponse(const Image& image, const Rectangle& region,
+                                     const Size& window) {
+    if (window != Size(3, 3) && window != Size(5, 5)) return false;
+    _response.resize(std::size_t{region.getWidth()} * region.getHeight());
+    const Image* grey = toGrey(image);
+    return grey && ImageSupplement::computeMinEigenValues(_response.data(), *grey, region,
+                                                          kSobelAperture, window.getHeight());
+}
+
+bool CornerDetector::detect(std::list<Feature>& features, const Image& image,
+                            const Rectangle& region, const Mask* mask, const Request& request) {
+    if (mask && mask->getSize() != image.getSize()) return false;
+    features.clear();
+    return guarded([&] {
+        Rectangle clipped = region.intersection(planes::bounds(image));
+        if (computeResponse(image, clipped, request.window)) {
+            const cv::Mat_<float> response(clipped.getHeight(), clipped.getWidth(),
+                                           _response.data());
+            features = selectFromResponse(response, clipped, mask, request);
+            return true;
+        }
+        GradientField field;
+        if (!field.calculateGradients(image, clipped)) return false;
+        features = selectFromGradients(field, clipped, mask, request);
+        return true;
+    });
+}
+
+bool CornerDetector::detectOnLevel(std::list<Feature>& corners, const Image& level, double scale,
+                                   const Rectangle& region, const Mask* mask,
+                                   const Request& request, bool haarDescriptor) {
+    const Image* grey = toGrey(level);
+    const Rectangle levelRegion(nearest(region.getX() * scale), nearest(region.getY() * scale),
+                                scaled(region.getSize(), scale));
+    if (!grey || !detect(corners, *grey, scale == 1 ? region : levelRegion, mask, request)) {
+        return false;
+    }
+    for (Feature& corner : corners) {
+        if (haarDescriptor) {
+            corner.setDescriptor(
+                getHaarDescriptor(*grey, nearest(corner.getU()), nearest(corner.getV())));
+        }
+        corner.setPosition({corner.getU() / scale, corner.getV() / scale});
+        corner.setSize(scaled(request.window, 1 / scale));
+    }
+    return true;
+}
+
+bool CornerDetector::detect(std::list<Feature>& features, const ImagePyramid& pyramid,
+                            const Rectangle& region, const Mask* mask, const Request& request,
+                            bool haarDescriptor) {
+    return guarded([&] {
+        Mask smallerMask;
+        Request levelRequest = request;
+        for (unsigned int level = 0; level < pyramid.getNumberOfLevels(); ++level) {
+            const double scale = pyramid.getScaleFactor(level, 0);
+            if (level > 0) {
+                levelRequest.count = truncateTo<unsigned int>(request.count * scale * scale + 0.5);
+                if (levelRequest.count == 0) break;
+                if (mask && !mask->scale(smallerMask, pyramid.getScaleFactor())) return false;
+                if (mask) mask = &smallerMask;
+            }
+            const Image* image = nullptr;
+            std::list<Feature> corners;
+            if (!pyramid.getImage(image, level) ||
+                !detectOnLevel(corners, *image, scale, region, mask, levelRequest,
+                               haarDescriptor)) {
+                return false;
+            }
+            if (level == 0) features.clear();
+            features.splice(features.end(), corners);
+        }
+        return true;
+    });
+}
+
+}  // namespace quarnel::vision

@@ -1,0 +1,76 @@
+#include "core/src/vision/features/corners/GradientField.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "core/src/image/Planes.h"
+#include "core/src/vision/features/Guarded.h"
+#include "core/src/vision/features/Histogram.h"
+#include "core/src/vision/features/Gradients.h"
+
+namespace quarnel::vision {
+namespace {
+
+std::vector<double> collectEnergies(const GradientField& field, const Rectangle& region,
+                                    const Mask* mask) {
+    std::vector<double> energies;
+    for (unsigned int y = 0; y < region.getHeight(); ++y) {
+        for (unsigned int x = 0; x < region.getWidth(); ++x) {
+            if (mask && !mask->getValue(region.getX() + x, region.getY() + y)) continue;
+            energies.push_back(field.energy(x, y));
+        }
+    }
+    return energies;
+}
+
+double percentile(const std::vector<double>& energies, double percent) {
+    const double largest = energies.empty() ? 0 : std::ranges::max(energies);
+    if (largest == 0) return 0;
+    PercentHistogram histogram(largest);
+    for (double energy : energies) histogram.add(energy);
+    const double wanted = std::floor(percent * 0.01 * energies.size());
+    return histogram.binsHolding(wanted) * largest / PercentHistogram::kBins;
+}
+
+}  // namespace
+
+bool GradientField::calculateGradients(const Image& image, Rectangle& region) {
+    Matrix<double> grey;
+    if (region.getSize() == image.getSize()) {
+        if (planes::isEmpty(image) || !image.toMatrix(grey)) return false;
+    } else {
+        region.setSize(roundDownToEven(region.getSize()));
+        if (!toGreyMatrix(grey, image, region)) return false;
+    }
+    return applySobel(_x, _y, grey);
+}
+
+double GradientField::smallerEigenvalue(int x, int y, int halfWidth, int halfHeight) const {
+    double xx = 0;
+    double yy = 0;
+    double xy = 0;
+    for (int row = y - halfHeight; row <= y + halfHeight; ++row) {
+        const double* gx = _x.getRowAddress(row);
+        const double* gy = _y.getRowAddress(row);
+        for (int column = x - halfWidth; column <= x + halfWidth; ++column) {
+            xx += gx[column] * gx[column];
+            yy += gy[column] * gy[column];
+            xy += gx[column] * gy[column];
+        }
+    }
+    return (xx + yy - std::sqrt((xx - yy) * (xx - yy) + 4 * xy * xy)) / 2;
+}
+
+double gradientEnergyPercentile(const Image& image, Rectangle region, const Mask* mask,
+                                double percent) {
+    const auto calculate = [&] {
+        GradientField field;
+        if (!field.calculateGradients(image, region)) return 0.0;
+        if (mask && !planes::contains(mask->getImage(), region)) return 0.0;
+        return percentile(collectEnergies(field, region, mask), percent);
+    };
+    return percent >= 0 && percent <= 100 ? guarded(calculate, 0.0) : 0;
+}
+
+}  // namespace quarnel::vision

@@ -1,0 +1,121 @@
+#include "core/src/vision/tracking/correlation/ScoreMap.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <tuple>
+
+#include "quarnel/image/ImageUtilities.h"
+
+namespace quarnel::vision {
+
+ImageCorrelator::ScoreMap::ScoreMap(const Matrix<float>& scores, MetricEnum metric,
+                                    const Point<int>& firstCell, bool subpixel)
+    : _scores(scores),
+      _metric(metric),
+      _firstCell(firstCell),
+      _subpixel(subpixel),
+      _sign(metric == SQUARED_DISTANCE ? -1 : 1),
+      _rows(static_cast<int>(scores.getNumberOfRows())),
+      _columns(static_cast<int>(scores.getNumberOfColumns())) {}
+
+auto ImageCorrelator::ScoreMap::best() const -> std::optional<Result> {
+    unsigned int row = 0;
+    unsigned int column = 0;
+    float score = 0;
+    if (!findCorrelationPeak(row, column, score, _scores, _metric)) return std::nullopt;
+    return refine(Cell{_sign * score, static_cast<int>(row), static_cast<int>(column)});
+}
+
+auto ImageCorrelator::ScoreMap::best(std::size_t count) const -> Results {
+    if (count == 0) return {};
+    const auto ranksBefore = [](const Cell& a, const Cell& b) {
+        return std::tie(a.merit, a.row, a.column) > std::tie(b.merit, b.row, b.column);
+    };
+    std::vector<Cell> kept;  // A heap with the last in rank on top.
+    for (const Cell& cell : collect(std::nullopt)) {
+        if (kept.size() == count) {
+            if (cell.merit <= kept.front().merit) continue;
+            std::ranges::pop_heap(kept, ranksBefore);
+            kept.pop_back();
+        }
+        kept.push_back(cell);
+        std::ranges::push_heap(kept, ranksBefore);
+    }
+    std::ranges::sort_heap(kept, ranksBefore);
+    return refine(kept);
+}
+
+auto ImageCorrelator::ScoreMap::passing(float threshold) const -> Results {
+    return refine(collect(threshold));
+}
+
+auto ImageCorrelator::ScoreMap::separated(std::size_t count, std::optional<float> threshold,
+                                          unsigned int minimumDistance) const -> Results {
+    const auto ranksAfter = [](const Cell& a, const Cell& b) {
+        return std::tie(a.merit, b.row, b.column) < std::tie(b.merit, a.row, a.column);
+    };
+    const int reach = std::clamp<unsigned int>(minimumDistance, 1, _rows + _columns + 1) - 1;
+    std::vector<bool> excluded(static_cast<std::size_t>(_rows) * _columns);
+    const auto flagOf = [&](int row, int column) {
+        return excluded.begin() + static_cast<std::ptrdiff_t>(row) * _columns + column;
+    };
+
+    std::vector<Cell> open = collect(threshold);
+    std::vector<Cell> taken;
+    for (std::ranges::make_heap(open, ranksAfter); !open.empty() && taken.size() < count;) {
+        std::ranges::pop_heap(open, ranksAfter);
+        const Cell cell = open.back();
+        open.pop_back();
+        if (*flagOf(cell.row, cell.column)) continue;
+        taken.push_back(cell);
+        const int endRow = std::min(cell.row + reach + 1, _rows);
+        for (int row = std::max(cell.row - reach, 0); row < endRow; ++row) {
+            const int across = reach - std::abs(row - cell.row);
+            std::fill(flagOf(row, std::max(cell.column - across, 0)),
+                      flagOf(row, std::min(cell.column + across + 1, _columns)), true);
+        }
+    }
+    return refine(taken);
+}
+
+auto ImageCorrelator::ScoreMap::collect(std::optional<float> threshold) const -> std::vector<Cell> {
+    std::vector<Cell> cells;
+    for (int row = 0; row < _rows; ++row) {
+        for (int column = 0; column < _columns; ++column) {
+            const float merit = _sign * _scores(row, column);
+            if (!threshold || merit >= _sign * *threshold) cells.push_back({merit, row, column});
+        }
+    }
+    return cells;
+}
+
+auto ImageCorrelator::ScoreMap::refine(const Cell& cell) const -> Result {
+    Result result{static_cast<double>(_firstCell.getX() + cell.column),
+                  static_cast<double>(_firstCell.getY() + cell.row), _sign * cell.merit};
+    const bool isInner =
+        cell.row > 0 && cell.column > 0 && cell.row < _rows - 1 && cell.column < _columns - 1;
+    const float perfect = perfectScore(_metric);
+    if (!_subpixel || !isInner || result.score == perfect) return result;
+
+    double merits[3][3];
+    for (int y = 0; y < 3; ++y) {
+        for (int x = 0; x < 3; ++x) {
+            merits[y][x] = _sign * _scores(cell.row + y - 1, cell.column + x - 1);
+        }
+    }
+    double dx = 0;
+    double dy = 0;
+    double peak = 0;
+    if (!ImageUtilities::subpixelMaxima(dx, dy, peak, merits)) return result;
+    return {result.x + dx, result.y + dy,
+            peak < perfect ? _sign * static_cast<float>(peak) : perfect};
+}
+
+auto ImageCorrelator::ScoreMap::refine(const std::vector<Cell>& cells) const -> Results {
+    Results results;
+    results.reserve(cells.size());
+    for (const Cell& cell : cells) results.push_back(refine(cell));
+    return results;
+}
+
+}  // namespace quarnel::vision

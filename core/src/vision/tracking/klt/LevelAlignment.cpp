@@ -1,0 +1,200 @@
+#include "core/src/vision/tracking/klt/LevelAlignment.h"
+
+#include <cmath>
+#include <numeric>
+
+#include "core/src/image/kernels/MatrixViews.h"
+#include "core/src/image/matrix/Elements.h"
+#include "core/src/vision/tracking/klt/KLTTrackerSupplement.h"
+
+namespace quarnel::vision {
+namespace {
+
+using Operations = KLTTrackerSupplement;
+using Parameters = MotionModel::Parameters;
+
+constexpr float kSobelScale = 1.0F / 8;
+constexpr double kConvergedStep = 1e-4;
+constexpr double kDifferenceStep = 1e-5;
+/// If the other parameters make one this many times less certain, it is lost in rounding errors.
+constexpr double kMaximumVarianceInflation = 1e5;
+
+double dot(const Matrix<float>& a, const Matrix<float>& b) {
+    return elements::view(a).dot(elements::view(b));
+}
+
+double dot(const Parameters& a, const Parameters& b) {
+    return std::inner_product(a.begin(), a.end(), b.begin(), 0.0);
+}
+
+bool invertWellPosed(Matrix<double>& inverse, const Matrix<double>& hessian) {
+    if (!hessian.invert(inverse, 0)) return false;
+    for (unsigned int i = 0; i < hessian.getNumberOfRows(); ++i) {
+        const double inflation = hessian(i, i) * inverse(i, i);
+        if (!(inflation > 0 && inflation < kMaximumVarianceInflation)) return false;
+    }
+    return true;
+}
+
+}  // namespace
+
+LevelAlignment::LevelAlignment(const Problem& problem, Matrix<float>& residual)
+    : _problem(problem),
+      _model(MotionModel::find(problem.model)),
+      _width(problem.pattern.region.getWidth()),
+      _height(problem.pattern.region.getHeight()),
+      _residual(residual) {}
+
+KLTTracker::ResultEnum LevelAlignment::run(Homography& estimate) {
+    const Window& pattern = _problem.pattern;
+    if (!_model || _width <= 2 || _height <= 2 ||
+        !elements::contains(*pattern.pixels, pattern.region)) {
+        return KLTTracker::PROCESSING_FAILURE;
+    }
+    if (!_residual.setToZeros(_height, _width)) return KLTTracker::ALLOCATION_FAILURE;
+    if (!computeSteepestDescentImages() || !computeHessian()) return KLTTracker::PROCESSING_FAILURE;
+
+    // The warp takes positions relative to the template's centre to the target.
+    const Point<double> centre = pattern.region.getCenter();
+    Homography warp = estimate * makeTranslation(centre.getX(), centre.getY());
+    Homography undoInitial;
+    if (!warp.invert(undoInitial)) return KLTTracker::INVALID_INITIAL_ESTIMATE;
+
+    Parameters step;
+    do {
+        if (!findStep(step, warp, undoInitial * warp)) return KLTTracker::PROCESSING_FAILURE;
+        warp.compose(_model->toWarp(step));
+        ++_iterations;
+    } while (std::sqrt(dot(step, step)) > kConvergedStep &&
+             _iterations < _problem.maximumIterations);
+
+    estimate = warp * makeTranslation(-centre.getX(), -centre.getY());
+    return KLTTracker::SUCCESS;
+}
+
+/// How each pixel changes with each parameter; 0 on the outermost pixels, which thus take no part.
+bool LevelAlignment::computeSteepestDescentImages() {
+    const Window& pattern = _problem.pattern;
+    const Rectangle inner(1, 1, Size(_width - 2, _height - 2));
+    const Rectangle source(pattern.region.getX() + 1, pattern.region.getY() + 1, inner.getSize());
+    Matrix<float> leftMinusRight;
+    Matrix<float> lowerMinusUpper;
+    if (!leftMinusRight.setToZeros(_height, _width) ||
+        !lowerMinusUpper.setToZeros(_height, _width) ||
+        !Operations::sobelVertical(leftMinusRight, inner, *pattern.pixels, source) ||
+        !Operations::sobelHorizontal(lowerMinusUpper, inner, *pattern.pixels, source)) {
+        return false;
+    }
+    for (const auto [horizontal, vertical] : _model->derivatives) {
+        Matrix<float>& image = _steepestDescent.emplace_back();
+        if (!image.setDimensions(_height, _width)) return false;
+        for (unsigned int row = 0; row < _height; ++row) {
+            const float y = row - _height / 2.0F;
+            const float* minusGx = leftMinusRight.getRowAddress(row);
+            const float* gy = lowerMinusUpper.getRowAddress(row);
+            float* out = image.getRowAddress(row);
+            for (int i = 0, width = static_cast<int>(_width); i < width; ++i) {
+                const float x = i - width / 2.0F;
+                const float u = horizontal.constant + horizontal.perX * x + horizontal.perY * y;
+                const float v = vertical.constant + vertical.perX * x + vertical.perY * y;
+                out[i] = (gy[i] * v - minusGx[i] * u) * kSobelScale;
+            }
+        }
+    }
+    return true;
+}
+
+bool LevelAlignment::computeHessian() {
+    const auto count = static_cast<unsigned int>(_steepestDescent.size());
+    _hessian.setToZeros(count, count);
+    Matrix<float>& weighted = _residual;  // Not needed before the first iteration.
+    for (unsigned int i = 0; i < count; ++i) {
+        if (!_steepestDescent[i].copy(weighted) || !applyMask(weighted)) return false;
+        for (unsigned int j = i; j < count; ++j) {
+            _hessian(i, j) = _hessian(j, i) = dot(weighted, _steepestDescent[j]);
+        }
+    }
+    return true;
+}
+
+bool LevelAlignment::applyMask(Matrix<float>& values) const {
+    const Window& mask = _problem.mask;
+    const Operations::Corner corner(mask.region.getX(), mask.region.getY());
+    return !mask.pixels ||
+           Operations::imageMultiply(values, *mask.pixels, Size(_width, _height), {}, corner);
+}
+
+bool LevelAlignment::resampleTarget(const Homography& warp) {
+    Homography toTemplate;
+    if (!warp.invert(toTemplate)) return false;
+    toTemplate = makeTranslation(_width / 2.0, _height / 2.0) * toTemplate;
+    double x = 0;
+    double y = 0;
+    toTemplate.getTranslation(x, y);
+
+    const Rectangle whole = elements::bounds(_residual);
+    const auto& [pixels, region] = _problem.target;
+    _residual.clear();
+    switch (_problem.model) {
+        case KLTTracker::TRANSLATION:
+            return Operations::shiftOnly(_residual, whole, *pixels, region, x, y);
+        case KLTTracker::RIGID:
+            return Operations::shiftAndRotate(_residual, whole, *pixels, region, x, y,
+                                              std::atan2(toTemplate(0, 1), toTemplate(0, 0)));
+        default: return Operations::warpAffine(_residual, whole, *pixels, region, toTemplate);
+    }
+}
+
+bool LevelAlignment::computeResidual(const Homography& warp) {
+    const float limit = _problem.outlierThreshold / 255.0F;
+    return resampleTarget(warp) &&
+           Operations::inPlaceSubtract(_residual, *_problem.pattern.pixels,
+                                       _problem.pattern.region) &&
+           applyMask(_residual) &&
+           (limit == 0 || Operations::thresholdLTValGTVal(_residual, -limit, -limit, limit, limit));
+}
+
+/// Penalises the deviation of `drift` from the identity.
+void LevelAlignment::addPrior(System& system, const Homography& drift) const {
+    const double strength = std::pow(_problem.initialEstimateWeight * _width * _height, 2);
+    const Parameters deviation = _model->deviation(drift);
+    const auto count = static_cast<unsigned int>(deviation.size());
+    const auto nudged = [&](unsigned int parameter, double amount) {
+        Parameters step(count);
+        step[parameter] = amount;
+        return _model->deviation(drift * _model->toWarp(step));
+    };
+    std::vector<Parameters> slopes;
+    for (unsigned int i = 0; i < count; ++i) {
+        Parameters& slope = slopes.emplace_back(nudged(i, kDifferenceStep));
+        const Parameters before = nudged(i, -kDifferenceStep);
+        for (unsigned int k = 0; k < count; ++k) {
+            slope[k] = (slope[k] - before[k]) / (2 * kDifferenceStep);
+        }
+    }
+    system.cost += strength * dot(deviation, deviation);
+    for (unsigned int i = 0; i < count; ++i) {
+        system.gradient[i] += strength * dot(slopes[i], deviation);
+        for (unsigned int j = 0; j < count; ++j) {
+            system.hessian(i, j) += strength * dot(slopes[i], slopes[j]);
+        }
+    }
+}
+
+bool LevelAlignment::findStep(Parameters& step, const Homography& warp, const Homography& drift) {
+    double norm = 0;
+    if (!computeResidual(warp) || !Operations::normL2(norm, _residual)) return false;
+    System system{_hessian, {}, norm * norm};
+    for (const Matrix<float>& image : _steepestDescent) {
+        system.gradient.push_back(dot(image, _residual));
+    }
+    if (_problem.initialEstimateWeight > 0) addPrior(system, drift);
+    _rmsError = std::sqrt(system.cost / _width / _height) * 255;
+
+    Matrix<double> inverse;
+    if (!invertWellPosed(inverse, system.hessian)) return false;
+    inverse *= -1;
+    return inverse.multiply(step, system.gradient);
+}
+
+}  // namespace quarnel::vision

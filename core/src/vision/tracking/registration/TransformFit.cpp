@@ -1,0 +1,179 @@
+#include "core/src/vision/tracking/registration/TransformFit.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <limits>
+#include <opencv2/core.hpp>
+
+namespace quarnel::vision {
+namespace {
+
+using Transform = cv::Matx33d;
+
+struct Pair {
+    cv::Point2d reference;
+    cv::Point2d current;
+};
+using Subset = std::array<Pair, 4>;
+using Side = cv::Point2d Pair::*;
+
+double errorOf(const Transform& h, const Pair& pair) {
+    const cv::Point3d mapped = h * pair.current;
+    return cv::norm(cv::Point2d(mapped.x, mapped.y) / mapped.z - pair.reference);
+}
+
+/// Whether three pairs span less than a square pixel in either image.
+bool areCollinear(const Pair& a, const Pair& b, const Pair& c) {
+    const auto area = [&](Side side) {
+        return std::abs((b.*side - a.*side).cross(c.*side - a.*side)) / 2;
+    };
+    return area(&Pair::reference) < 1 || area(&Pair::current) < 1;
+}
+
+std::optional<Transform> solveSimilarity(const Subset& s, const Constraints& constraints) {
+    const cv::Point2d from = s[1].current - s[0].current;
+    const cv::Point2d to = s[1].reference - s[0].reference;
+    if (from.x == 0 || to.x == 0) return std::nullopt;
+    const double fromSlope = from.y / from.x;
+    const double toSlope = to.y / to.x;
+    const double angle = std::atan2(fromSlope - toSlope, fromSlope * toSlope + 1);
+    const double scale = cv::norm(to) / cv::norm(from);
+
+    const cv::Matx22d linear =
+        scale * cv::Matx22d(std::cos(angle), std::sin(angle), -std::sin(angle), std::cos(angle));
+    const cv::Point2d shift = s[0].reference + to / 2 - linear * (s[0].current + from / 2);
+    if (std::abs(angle) > constraints.maximumRotation ||
+        std::abs(scale - 1) > constraints.maximumScaleChange ||
+        std::max(std::abs(shift.x), std::abs(shift.y)) > constraints.maximumTranslation) {
+        return std::nullopt;
+    }
+    return Transform(linear(0, 0), linear(0, 1), shift.x, linear(1, 0), linear(1, 1), shift.y, 0, 0,
+                     1);
+}
+
+/// The first three points of one image, as homogeneous columns.
+cv::Matx33d triangle(const Subset& s, Side side) {
+    const cv::Point2d a = s[0].*side;
+    const cv::Point2d b = s[1].*side;
+    const cv::Point2d c = s[2].*side;
+    return {a.x, b.x, c.x, a.y, b.y, c.y, 1, 1, 1};
+}
+
+std::optional<Transform> solveAffine(const Subset& s) {
+    if (areCollinear(s[0], s[1], s[2])) return std::nullopt;
+    Transform h = triangle(s, &Pair::reference) * triangle(s, &Pair::current).inv();
+    h(2, 0) = h(2, 1) = 0;  // Without the rounding errors.
+    h(2, 2) = 1;
+    return h;
+}
+
+/// The map from the projective basis to the four points of one image.
+cv::Matx33d fromBasis(const Subset& s, Side side) {
+    const cv::Matx33d corners = triangle(s, side);
+    const cv::Point2d fourth = s[3].*side;
+    return corners * cv::Matx33d::diag(corners.inv() * cv::Vec3d(fourth.x, fourth.y, 1));
+}
+
+std::optional<Transform> solveProjective(const Subset& s) {
+    if (areCollinear(s[0], s[1], s[2]) || areCollinear(s[0], s[1], s[3]) ||
+        areCollinear(s[0], s[2], s[3]) || areCollinear(s[1], s[2], s[3])) {
+        return std::nullopt;
+    }
+    const Transform h = fromBasis(s, &Pair::reference) * fromBasis(s, &Pair::current).inv();
+    return h / h(2, 2);
+}
+
+/// Visits the subsets in the order of their matches, and remembers the best transform.
+class SubsetSearch {
+public:
+    SubsetSearch(const std::vector<Match>& matches, ImageRegistrar::TransformTypeEnum type,
+                 const Constraints& constraints, const std::function<bool()>& shouldStop)
+        : _type(type), _constraints(constraints), _shouldStop(shouldStop) {
+        for (const Match& match : matches) {
+            _pairs.push_back({{match.reference->getU(), match.reference->getV()},
+                              {match.current->getU(), match.current->getV()}});
+        }
+    }
+
+    std::optional<Fit> run() {
+        if (!extend(0, 0) || !_best) return std::nullopt;
+        std::vector<double> errors;
+        for (const Pair& pair : _pairs) errors.push_back(errorOf(*_best, pair));
+        const auto median = errors.begin() + errors.size() / 2;
+        std::ranges::nth_element(errors, median);
+        Fit fit{{}, *median};
+        fit.transform.setRealValues(_best->val, 3, 3, Homography::ROW_MAJOR);
+        return fit;
+    }
+
+private:
+    /// Completes the `chosen` pairs of the subset with those from `next` on. False if stopped.
+    bool extend(unsigned int chosen, std::size_t next) {
+        if (chosen == 3 && _shouldStop()) return false;
+        if (chosen == _type) {
+            const std::optional<Transform> candidate = solve();
+            if (candidate && isWithinBounds(*candidate)) consider(*candidate);
+            return true;
+        }
+        for (std::size_t i = next; i < _pairs.size(); ++i) {
+            _subset[chosen] = _pairs[i];
+            if (!extend(chosen + 1, i + 1)) return false;
+        }
+        return true;
+    }
+
+    std::optional<Transform> solve() const {
+        if (_type == ImageRegistrar::SIMILARITY) return solveSimilarity(_subset, _constraints);
+        return _type == ImageRegistrar::AFFINE ? solveAffine(_subset) : solveProjective(_subset);
+    }
+
+    bool isWithinBounds(const Transform& h) const {
+        for (int i = 0; i < 8; ++i) {
+            if (!(h.val[i] >= _constraints.lower(i / 3, i % 3) &&
+                  h.val[i] <= _constraints.upper(i / 3, i % 3))) {
+                return false;
+            }
+        }
+        return true;
+    }
+
+    void consider(const Transform& h) {
+        double total = 0;
+        for (const Pair& pair : _pairs) {
+            total += errorOf(h, pair);
+            if (!(total < _leastTotalError)) return;
+        }
+        _best = h;
+        _leastTotalError = total;
+    }
+
+    const ImageRegistrar::TransformTypeEnum _type;
+    const Constraints& _constraints;
+    const std::function<bool()>& _shouldStop;
+    std::vector<Pair> _pairs;
+    Subset _subset;
+    std::optional<Transform> _best;
+    double _leastTotalError = std::numeric_limits<double>::infinity();
+};
+
+}  // namespace
+
+Constraints::Constraints(const Size& size) : maximumTranslation(size.getWidth() / 2.0) {
+    const double x = size.getWidth() / 2.0;
+    const double y = size.getHeight() / 2.0;
+    const double least[3][3] = {{0.5, -0.7, -x}, {-0.7, 0.5, -y}, {-0.01, -0.01, 1}};
+    const double most[3][3] = {{1.5, 0.7, x}, {0.7, 1.5, y}, {0.01, 0.01, 1}};
+    lower.setValues(least, 3);
+    upper.setValues(most, 3);
+}
+
+std::optional<Fit> fitTransform(const std::vector<Match>& matches,
+                                ImageRegistrar::TransformTypeEnum type,
+                                const Constraints& constraints,
+                                const std::function<bool()>& shouldStop) {
+    if (type < ImageRegistrar::SIMILARITY || type > ImageRegistrar::PROJECTIVE) return std::nullopt;
+    return SubsetSearch(matches, type, constraints, shouldStop).run();
+}
+
+}  // namespace quarnel::vision

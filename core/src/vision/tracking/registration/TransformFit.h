@@ -1,0 +1,37 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+
+#include "core/src/vision/tracking/registration/Matching.h"
+#include "quarnel/vision/ImageRegistrar.h"
+
+namespace quarnel::vision {
+
+/// What a transform must keep to.
+struct Constraints {
+    /// The defaults for a region.
+    explicit Constraints(const Size& size);
+
+    // For similarities.
+    double maximumRotation = 0.8;
+    double maximumScaleChange = 0.5;
+    double maximumTranslation;
+    // For every element but the last.
+    Homography lower;
+    Homography upper;
+};
+
+struct Fit {
+    Homography transform;  ///< From current to reference positions.
+    double medianError;
+};
+
+/// Of the transforms that the smallest subsets of the matches determine, the first with the least
+/// mean error. Nothing if none keeps to the constraints, or once `shouldStop` is true.
+std::optional<Fit> fitTransform(const std::vector<Match>& matches,
+                                ImageRegistrar::TransformTypeEnum type,
+                                const Constraints& constraints,
+                                const std::function<bool()>& shouldStop);
+
+}  // namespace quarnel::vision
