@@ -95,16 +95,16 @@ void ImageCorrelator::reset() {
 
 void ImageCorrelator::setMetric(MetricEnum metric) {
     _metric = metric;
-    _scores = {};
+    _scores.setDimensions(0, 0);
 }
 
 void ImageCorrelator::setDomain(DomainEnum domain) {
     _domain = domain;
-    _scores = {};
+    _scores.setDimensions(0, 0);
 }
 
 ImageCorrelator::ResultEnum ImageCorrelator::fail(ResultEnum result) {
-    _scores = {};
+    _scores.setDimensions(0, 0);
     return result;
 }
 

@@ -30,7 +30,9 @@ bool toUnitRange(Matrix<float>& values, const Image& grey) {
 
 void dropLevelsOutside(Levels& levels, int minimum, int maximum) {
     if (maximum >= 0 && std::ssize(levels) > maximum) levels.resize(maximum + 1);
-    for (int level = 0; level < minimum && level < std::ssize(levels); ++level) levels[level] = {};
+    for (int level = 0; level < minimum && level < std::ssize(levels); ++level) {
+levels[level].setDimensions(0, 0);
+}
 }
 
 }  // namespace

@@ -1,0 +1,154 @@
+#include <gtest/gtest.h>
+
+#include <bit>
+#include <map>
+
+#include "core/src/vision/features/corners/AdaptiveSuppression.h"
+#include "core/src/vision/features/corners/HaarDescriptor.h"
+#include "quarnel/vision/FeatureDetector.h"
+#include "tests/support/frames/Frames.h"
+
+namespace quarnel::vision {
+namespace {
+
+using test::GreyFrame;
+
+struct Corners : testing::Test {
+    Corners() { detector.initialize(); }
+
+    double distanceTo(const Point<double>& point) const {
+        double least = HUGE_VAL;
+        for (const Feature& corner : corners) {
+            least = std::min(least, (corner.getPosition() - point).getLength());
+        }
+        return least;
+    }
+
+    FeatureDetector detector;
+    std::list<Feature> corners;
+    /// Squares of 32 pixels, whose crossings lie between pixels.
+    const GreyFrame board{{128, 96}, [](int x, int y) { return (x / 32 + y / 32) % 2 * 200; }};
+};
+
+TEST_F(Corners, EveryMethodFindsTheCrossingsAndHonoursTheMask) {
+    Image colour;
+    ASSERT_TRUE(board.convert(colour, Image::BGR24));
+    Mask mask;
+    mask.setSize(board.getSize());
+    mask.clear({80, 0, {48, 96}});
+    const Rectangle region(5, 3, {301, 301});
+    for (const auto& [side, adaptive] : {std::pair(3U, false), {5, false}, {5, true}, {4, false}}) {
+        SCOPED_TRACE(side);
+        const Size window(side, side);
+        const double reach = side == 3 ? 1 : 2.2;  // A wider window fits at several places.
+        ASSERT_TRUE(detector.detectCorners(corners, colour, region, window, 6, 10, 1, false));
+        ASSERT_EQ(corners.size(), 6U);
+        if (adaptive) {
+            ASSERT_TRUE(detector.detectCorners(corners, colour, window, 99, 10, 1, true));
+        }
+        for (double x : {31.5, 63.5, 95.5}) {
+            for (double y : {31.5, 63.5}) EXPECT_LT(distanceTo({x, y}), reach);
+        }
+        EXPECT_EQ(corners.back().getSize(), window);
+
+        ASSERT_TRUE(
+            detector.detectCorners(corners, colour, region, mask, window, 99, 0, 1, adaptive));
+        EXPECT_LT(distanceTo({63.5, 31.5}), reach);
+        EXPECT_GT(distanceTo({95.5, 31.5}), 15);
+    }
+    mask.setSize(64, 48);
+    EXPECT_FALSE(detector.detectCorners(corners, board, region, mask, {3, 3}, 6, 10, 1, false));
+    EXPECT_FALSE(corners.empty());
+    EXPECT_FALSE(FeatureDetector().detectCorners(corners, board, {3, 3}, 6, 10, 1, false));
+    EXPECT_TRUE(detector.detectCorners(corners, board, {~0U, 200}, 6, 10, 1, false));
+    EXPECT_TRUE(corners.empty());
+}
+
+TEST_F(Corners, KeepTheirDistanceAndTheirRanks) {
+    const GreyFrame photo("building.jpg");
+    ASSERT_TRUE(detector.detectCorners(corners, photo, {5, 5}, 100, 6, 1, false));
+    ASSERT_GT(corners.size(), 50U);
+    double closest = HUGE_VAL;
+    for (const Feature& a : corners) {
+        for (const Feature& b : corners) {
+            if (&a != &b) closest = std::min(closest, a.getPositionDistance(b));
+        }
+    }
+    EXPECT_NEAR(closest, 6.25, 0.25);
+    EXPECT_TRUE(std::ranges::is_sorted(corners, {}, &Feature::getID));
+    EXPECT_GT(corners.back().getID(), corners.size());
+    EXPECT_LT(corners.back().getID(), 1000U);
+}
+
+TEST(AdaptiveSuppression, RanksByTheDistanceToAClearlyStrongerCandidate) {
+    const auto ranked = rankByIsolation({{4, 10, 10}, {5, 13, 10}, {4.5, 13, 12}, {1, 150, 90}},
+                                        Size(200, 100));
+    const double expected[][2] = {{13, 60000}, {13, 54000}, {150, 12000}, {10, 9}};
+    for (int i = 0; i < 4; ++i) {
+        EXPECT_EQ(ranked[i].x, expected[i][0]);
+        EXPECT_DOUBLE_EQ(ranked[i].value, expected[i][1]);
+    }
+}
+
+TEST_F(Corners, ThresholdIsAPercentileOfTheGradientEnergy) {
+    // Slopes of 1 on the left half and 3 on the right: energies of 8² and 24².
+    const GreyFrame ramps({100, 20}, [](int x, int) { return x < 50 ? x : 3 * x - 100; });
+    EXPECT_EQ(detector.calculateCornerThreshold(ramps, 100), 576);
+    EXPECT_NEAR(detector.calculateCornerThreshold(ramps, 40), 0.12 * 576, 1e-9);
+    for (double percent : {0.0, -1.0, 101.0, std::nan("")}) {
+        EXPECT_EQ(detector.calculateCornerThreshold(ramps, percent), 0);
+    }
+    EXPECT_EQ(detector.calculateCornerThreshold(board, {0, 0, {20, 20}}, 50), 0) << "flat";
+    EXPECT_EQ(detector.calculateCornerThreshold(ramps, {90, 0, {20, 20}}, 50), 0);
+
+    Mask mask;
+    mask.setSize(ramps.getSize());
+    mask.clear({45, 0, {55, 20}});
+    EXPECT_EQ(detector.calculateCornerThreshold(ramps, {20, 1, {61, 15}}, mask, 100), 64);
+    mask.setSize(10, 10);
+    EXPECT_EQ(detector.calculateCornerThreshold(ramps, ramps.bounds(), mask, 100), 0);
+}
+
+TEST_F(Corners, PyramidLevelsShareTheCountAndReportAtLevelZero) {
+    const GreyFrame photo("building.jpg");
+    ImagePyramid pyramid;
+    ASSERT_TRUE(pyramid.buildGaussianPyramid(photo, 6));
+    Mask mask;
+    mask.setSize(photo.getSize());
+    mask.clear({0, 0, {400, photo.getHeight()}});
+    corners.emplace_back();
+    ASSERT_TRUE(detector.detectCorners(corners, pyramid, photo.bounds(), mask, {5, 5}, 100, 3, 0.01,
+                                       true, true));
+    std::map<unsigned int, int> byWidth;
+    for (const Feature& corner : corners) {
+        ++byWidth[corner.getWidth()];
+        EXPECT_GE(corner.getU(), 400);
+        const unsigned int step = corner.getWidth() / 5;
+        const Image* level = nullptr;
+        ASSERT_TRUE(pyramid.getImage(level, std::countr_zero(step)));
+        EXPECT_EQ(corner.getDescriptor(),
+                  getHaarDescriptor(*level, corner.getU() / step, corner.getV() / step));
+    }
+    EXPECT_EQ(byWidth, (std::map<unsigned int, int>{{5, 100}, {10, 25}, {20, 6}, {40, 2}}));
+    EXPECT_FALSE(detector.detectCorners(corners, ImagePyramid(), {5, 5}, 9, 3, 1, true, true));
+}
+
+TEST_F(Corners, HaarDescriptorSeparatesTheLowFrequencies) {
+    const auto only = [](int index, double value) {
+        std::vector<double> values(15);
+        values[index] = value;
+        return values;
+    };
+    const auto expectAt = [&](int x, int y, const std::vector<double>& expected) {
+        const std::vector<double> found = getHaarDescriptor(board, x, y);
+        for (int i = 0; i < 15; ++i) EXPECT_NEAR(found.at(i), expected[i], 1e-12) << x << " " << i;
+    };
+    expectAt(15, 31, only(0, -1));
+    expectAt(31, 15, only(1, -1));
+    expectAt(31, 31, only(2, -1));
+    expectAt(45, 15, only(0, 0));
+    expectAt(45, -1, only(0, -1));
+}
+
+}  // namespace
+}  // namespace quarnel::vision

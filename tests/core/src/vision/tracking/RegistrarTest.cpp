@@ -1,0 +1,165 @@
+#include <gtest/gtest.h>
+
+#include <random>
+#include <thread>
+
+#include "quarnel/vision/ImageRegistrar.h"
+#include "tests/support/frames/Frames.h"
+
+namespace quarnel::vision {
+namespace {
+
+using test::cornerError;
+using test::GreyFrame;
+using Features = std::list<Feature>;
+using R = ImageRegistrar;
+
+Feature blobAt(const Point<double>& position, double descriptor) {
+    Feature blob;
+    blob.setPosition(position);
+    blob.setValue(1);
+    blob.setDescriptor({descriptor});
+    return blob;
+}
+
+struct Registrar : testing::Test {
+    Registrar() { registrar.initialize(); }
+
+    /// Blobs that match in order, with `toReference` between them.
+    void scatter(int count, const Homography& toReference) {
+        std::mt19937 random(7);
+        reference.clear();
+        current.clear();
+        for (int i = 0; i < count; ++i) {
+            const Point<double> position{random() % 6400 / 10.0, random() % 4800 / 10.0};
+            current.push_back(blobAt(position, i));
+            reference.push_back(blobAt(toReference * position, i + 0.001));
+        }
+    }
+
+    /// How far the result is from undoing `motion`.
+    double errorAgainst(const Homography& motion) const {
+        return cornerError(result * motion, {}, photo.bounds());
+    }
+
+    const GreyFrame photo{"aero1.jpg"};
+    R registrar;
+    Homography result;
+    Features reference, current;
+};
+
+TEST_F(Registrar, RegistersATurnedAndMovedPhotograph) {
+    const Homography motion = test::motionOf(photo, 5, 1, 16, -12);
+    const GreyFrame moved(photo, motion);
+    for (const auto type : {R::SIMILARITY, R::AFFINE, R::PROJECTIVE}) {
+        ASSERT_TRUE(registrar.registerImages(result, photo, moved, type));
+        RecordProperty("error" + std::to_string(type), std::to_string(errorAgainst(motion)));
+        EXPECT_LT(errorAgainst(motion), 1.5) << type;
+    }
+    const Homography turn = test::motionOf(photo, 35, 1, 0, 0);
+    registrar.setUseFeatureOrientation(true);
+    ASSERT_TRUE(registrar.registerImages(result, photo, GreyFrame(photo, turn), R::SIMILARITY));
+    EXPECT_LT(errorAgainst(turn), 1.5);
+}
+
+TEST_F(Registrar, CarriesTheReferenceAndTheDisplacementForward) {
+    Mask mask;
+    mask.setSize(photo.getSize());
+    double error = 99;
+    Point<double> displacement;
+    const auto follow = [&](double x) {
+        return registrar.registerImage(result, error, displacement,
+                                       GreyFrame(photo, test::motionOf(photo, 0, 1, x, 0)),
+                                       photo.bounds(), mask, R::SIMILARITY) &&
+               error < 1;
+    };
+    EXPECT_FALSE(follow(0));
+    registrar.setSearchRadius(4);
+    ASSERT_TRUE(registrar.setReference(photo));
+    ASSERT_TRUE(follow(6.5)) << "within twice the radius";
+    EXPECT_NEAR(displacement.getX(), 6.5, 1);
+    ASSERT_TRUE(follow(19)) << "within twice the radius of the prediction";
+    EXPECT_NEAR(displacement.getX(), 12.5, 1);
+
+    Image colour;
+    ASSERT_TRUE(photo.convert(colour, Image::RGB24));
+    EXPECT_FALSE(registrar.registerImage(result, colour, R::SIMILARITY));
+    EXPECT_FALSE(registrar.registerImages(result, photo, colour, R::SIMILARITY));
+    EXPECT_FALSE(registrar.registerImage(result, GreyFrame({99, 99}, std::plus()), R::SIMILARITY));
+    registrar.abort();  // Nothing is running.
+    EXPECT_TRUE(follow(32)) << "failures change nothing";
+}
+
+TEST_F(Registrar, FitsEachModelExactlyDespiteAnOutlier) {
+    Homography truth = test::motionOf(photo, 3, 1.05, 5, -8);
+    for (const auto type : {R::SIMILARITY, R::AFFINE, R::PROJECTIVE}) {
+        if (type == R::AFFINE) truth(0, 1) += 0.04;
+        if (type == R::PROJECTIVE) truth(2, 0) = 5e-5;
+        scatter(40, truth);
+        current.front().setU(current.front().getU() + 30);
+        current.front().setDescriptor(reference.front().getDescriptor());
+        double error = 99;
+        Point<double> shift;
+        ASSERT_TRUE(registrar.registerFeatures(result, error, shift, reference, current, type));
+        EXPECT_LT(cornerError(result, truth, photo.bounds()), 1e-6);
+        EXPECT_LT(error, 1e-6);
+        EXPECT_NEAR(shift.getX(), -truth(0, 2) / (200 * truth(2, 0) + 1), 1e-6);
+        ASSERT_EQ(reference.size(), 25U);
+        EXPECT_TRUE(std::ranges::equal(reference, current, [](const Feature& a, const Feature& b) {
+            return a.getDescriptorDistance(b) < 0.1;
+        }));
+    }
+}
+
+TEST_F(Registrar, MatchesOnlyWhatIsNearAlikeAndUnambiguous) {
+    const auto matches = [&](const Features& candidates) {
+        reference = {blobAt({0, 0}, 0)};
+        current = candidates;
+        EXPECT_FALSE(registrar.registerFeatures(result, reference, current, R::SIMILARITY));
+        return current.size() == 1;
+    };
+    Feature opposite = blobAt({1, 1}, 0), otherKind = opposite;
+    opposite.setContrastSign(1);
+    otherKind.setDescriptor({0, 0});
+    EXPECT_TRUE(matches({blobAt({1, 1}, 100), blobAt({2, 2}, 65)}));
+    EXPECT_FALSE(matches({blobAt({2, 2}, 65.1), blobAt({1, 1}, 100)}));
+    EXPECT_FALSE(matches({opposite, otherKind}));
+    EXPECT_FALSE(matches({blobAt({101, 0}, 1)}));
+    registrar.setSearchRadius(0);
+    EXPECT_TRUE(matches({blobAt({101, 0}, 1)}));
+}
+
+TEST_F(Registrar, KeepsToItsConstraints) {
+    const auto fits = [&](R::TransformTypeEnum type) {
+        scatter(12, test::motionOf(photo, 6, 1, 0, 0));
+        return registrar.registerFeatures(result, reference, current, type);
+    };
+    EXPECT_FALSE(fits(R::TransformTypeEnum(5)));
+    registrar.setConstraints(0.05, 0.5, 360);
+    EXPECT_FALSE(fits(R::SIMILARITY));
+    EXPECT_TRUE(fits(R::AFFINE));
+    registrar.setConstraints(Homography(), Homography());
+    EXPECT_FALSE(fits(R::AFFINE));
+    registrar.initialize();
+    EXPECT_TRUE(fits(R::SIMILARITY));
+    registrar.setNumberOfMatchingFeatures(0);
+    EXPECT_FALSE(fits(R::SIMILARITY));
+}
+
+TEST_F(Registrar, AnAbortEndsTheFitAndLastsUntilInitialize) {
+    ASSERT_TRUE(registrar.setReference(photo));
+    scatter(200, {});
+    registrar.setNumberOfMatchingFeatures(200);
+    {
+        const std::jthread aborter([&](const std::stop_token& stop) {
+            for (; !stop.stop_requested(); std::this_thread::yield()) registrar.abort();
+        });
+        EXPECT_FALSE(registrar.registerFeatures(result, reference, current, R::PROJECTIVE));
+    }
+    EXPECT_FALSE(registrar.registerImage(result, photo, R::SIMILARITY));
+    ASSERT_TRUE(registrar.initialize() && registrar.setReference(photo));
+    EXPECT_TRUE(registrar.registerImage(result, photo, R::SIMILARITY));
+}
+
+}  // namespace
+}  // namespace quarnel::vision
