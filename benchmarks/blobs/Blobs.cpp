@@ -21,7 +21,9 @@ int main() {
 
     vision::FeatureDetector detector;
     std::list<vision::Feature> blobs;
-    const auto detect = [&] { detector.detectBlobs(blobs, frame, 0.0002, true, false, false, true); };
+    const auto detect = [&] {
+        detector.detectBlobs(blobs, frame, 0.0002, true, false, false, true);
+    };
     detector.initialize();
     detect();
 

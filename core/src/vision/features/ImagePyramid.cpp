@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "core/src/image/matrix/Truncate.h"
 #include "core/src/image/ImageSupplement.h"
+#include "core/src/image/matrix/Truncate.h"
 #include "core/src/vision/features/Guarded.h"
 
 namespace quarnel::vision {

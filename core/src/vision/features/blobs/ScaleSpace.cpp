@@ -72,9 +72,9 @@ std::optional<Point<double>> fitPeak(At at) {
     const double xy = (at(1, 1, 0) - at(-1, 1, 0) - at(1, -1, 0) + at(-1, -1, 0)) / 4;
     const double xs = (at(1, 0, 1) - at(-1, 0, 1) - at(1, 0, -1) + at(-1, 0, -1)) / 4;
     const double ys = (at(0, 1, 1) - at(0, -1, 1) - at(0, 1, -1) + at(0, -1, -1)) / 4;
-    const double curvatures[] = {at(1, 0, 0) + at(-1, 0, 0) - twice, xy, xs,
-                                     xy, at(0, 1, 0) + at(0, -1, 0) - twice, ys,
-                                     xs, ys, at(0, 0, 1) + at(0, 0, -1) - twice};
+    const double curvatures[] = {at(1, 0, 0) + at(-1, 0, 0) - twice, xy, xs, xy,
+                                 at(0, 1, 0) + at(0, -1, 0) - twice, ys, xs, ys,
+                                 at(0, 0, 1) + at(0, 0, -1) - twice};
     const Point<double> slope((at(1, 0, 0) - at(-1, 0, 0)) / 2, (at(0, 1, 0) - at(0, -1, 0)) / 2,
                               (at(0, 0, 1) - at(0, 0, -1)) / 2);
     Matrix<double> hessian;

@@ -107,8 +107,9 @@ std::list<Feature> selectStrongest(Candidates candidates, const Rectangle& regio
                                    const Request& request) {
     const std::size_t considered =
         std::min(candidates.size(), kCandidatesPerCorner * request.count);
-    std::ranges::partial_sort(candidates, candidates.begin() + considered, {},
-                              [](const CornerCandidate& c) { return std::tuple(-c.value, c.y, c.x); });
+    std::ranges::partial_sort(
+        candidates, candidates.begin() + considered, {},
+        [](const CornerCandidate& c) { return std::tuple(-c.value, c.y, c.x); });
     const double closest = request.minimumDistance * request.minimumDistance;
 
     std::list<Feature> corners;

@@ -5,9 +5,9 @@
 #include <vector>
 
 #include "core/src/image/Planes.h"
+#include "core/src/vision/features/Gradients.h"
 #include "core/src/vision/features/Guarded.h"
 #include "core/src/vision/features/Histogram.h"
-#include "core/src/vision/features/Gradients.h"
 
 namespace quarnel::vision {
 namespace {

@@ -4,10 +4,10 @@
 #include <cstring>
 #include <limits>
 
+#include "core/src/image/ImageSupplement.h"
 #include "core/src/image/Planes.h"
 #include "core/src/image/matrix/Elements.h"
 #include "core/src/image/matrix/Truncate.h"
-#include "core/src/image/ImageSupplement.h"
 #include "core/src/vision/features/Guarded.h"
 #include "core/src/vision/tracking/correlation/ScoreMap.h"
 
@@ -156,7 +156,8 @@ ImageCorrelator::ResultEnum ImageCorrelator::correlate(const Image& templateImag
     if (!_initialized) return NOT_INITIALIZED;
     if (isSmaller(searchROI, templateROI)) return fail(INVALID_ROI);
     if (!isGrey(templateImage) || !isGrey(searchImage)) return fail(INVALID_IMAGE);
-    if (!planes::contains(templateImage, templateROI) || !planes::contains(searchImage, searchROI)) {
+    if (!planes::contains(templateImage, templateROI) ||
+        !planes::contains(searchImage, searchROI)) {
         return fail(INVALID_ROI);
     }
     _templateROI = templateROI;

@@ -31,8 +31,8 @@ bool toUnitRange(Matrix<float>& values, const Image& grey) {
 void dropLevelsOutside(Levels& levels, int minimum, int maximum) {
     if (maximum >= 0 && std::ssize(levels) > maximum) levels.resize(maximum + 1);
     for (int level = 0; level < minimum && level < std::ssize(levels); ++level) {
-levels[level].setDimensions(0, 0);
-}
+        levels[level].setDimensions(0, 0);
+    }
 }
 
 }  // namespace
@@ -253,7 +253,8 @@ KLTTracker::ResultEnum KLTTracker::validate(const Homography& initialEstimate) c
     }
     if (_template.scaleFactor != _target.scaleFactor) return INVALID_PYRAMID;
     for (unsigned int level = finestLevel(); level <= coarsestLevel(); ++level) {
-        if (!holds(_template.levels, level) || !holds(_target.levels, level)) return INVALID_PYRAMID;
+        if (!holds(_template.levels, level) || !holds(_target.levels, level))
+            return INVALID_PYRAMID;
     }
     return isValidInitialEstimate(pattern, target, initialEstimate) ? SUCCESS
                                                                     : INVALID_INITIAL_ESTIMATE;

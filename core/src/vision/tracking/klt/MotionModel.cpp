@@ -33,13 +33,17 @@ Homography makeSimilarity(const Parameters& p, double scale) {
 MotionModel translation() {
     return {{kShiftX, kShiftY},
             [](const Parameters& p) { return makeTranslation(p[0], p[1]); },
-            [](const Homography& h) -> Parameters { return {h(0, 2), h(1, 2)}; }};
+            [](const Homography& h) -> Parameters {
+                return {h(0, 2), h(1, 2)};
+            }};
 }
 
 MotionModel rigid() {
     return {{kShiftX, kShiftY, kTurn},
             [](const Parameters& p) { return makeSimilarity(p, 1); },
-            [](const Homography& h) -> Parameters { return {h(0, 2), h(1, 2), h(0, 1)}; }};
+            [](const Homography& h) -> Parameters {
+                return {h(0, 2), h(1, 2), h(0, 1)};
+            }};
 }
 
 MotionModel similarity() {

@@ -45,10 +45,10 @@ private:
                                  slot.feature->getSize());
         }
         std::list<double> distances;
-        if (!ImageSupplement::trackFeatures(
-                patches, limits.maximumIterations, limits.minimumDisplacement,
-                limits.maximumResidue, _frames, &offset,
-                batch.front().distance ? &distances : nullptr)) {
+        if (!ImageSupplement::trackFeatures(patches, limits.maximumIterations,
+                                            limits.minimumDisplacement, limits.maximumResidue,
+                                            _frames, &offset,
+                                            batch.front().distance ? &distances : nullptr)) {
             for (const Slot& slot : batch) slot.feature->setTracked(false);
             return;
         }

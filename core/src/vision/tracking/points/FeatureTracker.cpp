@@ -1,7 +1,7 @@
 #include "quarnel/vision/FeatureTracker.h"
 
-#include "core/src/image/Planes.h"
 #include "core/src/image/ImageSupplement.h"
+#include "core/src/image/Planes.h"
 #include "core/src/vision/features/Guarded.h"
 #include "core/src/vision/tracking/points/TrackingEngine.h"
 

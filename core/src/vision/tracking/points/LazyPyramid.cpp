@@ -24,7 +24,8 @@ bool LazyPyramid::allocate(const Size& size, unsigned int levels) {
     _levels.assign(levels, {});
     for (unsigned int level = 0; level < levels; ++level) {
         for (Matrix<double>& cells : _levels[level].cells) {
-            if (!cells.setToZeros(size.getHeight() >> level, size.getWidth() >> level)) return false;
+            if (!cells.setToZeros(size.getHeight() >> level, size.getWidth() >> level))
+                return false;
         }
     }
     return true;
@@ -79,7 +80,9 @@ double LazyPyramid::interpolate(Quantity quantity, int level, double x, double y
 double LazyPyramid::compute(Quantity quantity, int level, int x, int y) {
     if (quantity == kPixel) {
         if (level == 0) return greyAt(x, y);
-        const auto finer = [&](int i, int j) { return at(kPixel, level - 1, 2 * x + i, 2 * y + j); };
+        const auto finer = [&](int i, int j) {
+            return at(kPixel, level - 1, 2 * x + i, 2 * y + j);
+        };
         return (finer(0, 0) + finer(1, 0) + finer(0, 1) + finer(1, 1)) / 4;
     }
     const auto width = static_cast<int>(_size.getWidth() >> level);

@@ -141,7 +141,8 @@ struct ImageRegistrar::State {
     std::optional<Registration> registerFeatures(Features& first, Features& second,
                                                  const Displacement& expected, TransformType type) {
         if (!begin()) return std::nullopt;
-        const std::vector<Match> matches = matchFeatures(first, second, expected, settings.matching);
+        const std::vector<Match> matches =
+            matchFeatures(first, second, expected, settings.matching);
         const std::optional<Registration> registration = fit(matches, type);
         Features keptFirst;
         Features keptSecond;

@@ -54,7 +54,8 @@ std::vector<Match> matchFeatures(const std::list<Feature>& reference,
     for (const Match& match : matches) {
         if (kept.size() == settings.count) break;
         const auto isClose = [&](const Match& other) {
-            return match.reference->getPositionDistance(*other.reference) < settings.minimumDistance;
+            return match.reference->getPositionDistance(*other.reference) <
+                   settings.minimumDistance;
         };
         if (std::ranges::none_of(kept, isClose)) kept.push_back(match);
     }

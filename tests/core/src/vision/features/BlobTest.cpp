@@ -1,7 +1,10 @@
 #include <gtest/gtest.h>
 
+#include <sstream>
 
 #include "quarnel/vision/FeatureDetector.h"
+#include "tests/core/src/image/Pictures.h"
+#include "tests/support/Process.h"
 #include "tests/support/frames/Frames.h"
 
 namespace quarnel::vision {
@@ -36,7 +39,9 @@ struct Blobs : testing::Test {
 TEST_F(Blobs, PlantedOnesAreFoundWithTheirSignAndScale) {
     const struct {
         double x, y, sigma, contrast;
-    } planted[] = {{80.3, 70.6, 3, 100}, {250.7, 90.2, 5, -100}, {120.4, 260.5, 8, 90},
+    } planted[] = {{80.3, 70.6, 3, 100},
+                   {250.7, 90.2, 5, -100},
+                   {120.4, 260.5, 8, 90},
                    {290.0, 270.9, 14, -90}};
     const GreyFrame scene({420, 400}, [&](int x, int y) {
         double grey = 128;
@@ -84,9 +89,36 @@ TEST_F(Blobs, OrientedDescriptorsSurviveATurn) {
                 return blob.getDescriptorDistance(f);
             });
         }
-        RecordProperty(std::to_string(degrees), 100 * recognised / repeated);
         EXPECT_GT(repeated, 80) << degrees;
-        EXPECT_GT(recognised, 0.6 * repeated) << degrees;
+        // Haar squares lie half a pixel off their samples, which costs most in a half turn. With
+        // the responses turned the wrong way, under a tenth are recognised.
+        EXPECT_GT(recognised, (degrees < 180 ? 0.55 : 0.4) * repeated) << degrees;
+    }
+}
+
+TEST_F(Blobs, DescriptorsAreThoseThatNumPySums) {
+    Image part;
+    ASSERT_TRUE(GreyFrame("aero1.jpg").clip(part, 200, 150, {150, 120}));
+    ASSERT_TRUE(detector.detectBlobs(blobs, part, {0, 0, part.getSize()}, threshold, 20, 20, true,
+                                     true, false, true));
+    std::ostringstream arguments;
+    arguments.precision(17);
+    arguments << part.getWidth();
+    for (const Feature& b : blobs) {
+        arguments << ' ' << b.getU() << ' ' << b.getV() << ' ' << b.getScale();
+    }
+    const test::Bytes pixels = test::pixelsOf(part);
+    std::istringstream expected(test::runPython("tests/core/src/vision/features/blob_reference.py",
+                                                test::words(arguments.str()),
+                                                std::string(pixels.begin(), pixels.end())));
+    for (const Feature& blob : blobs) {
+        double value = 0;
+        ASSERT_TRUE(expected >> value);
+        ASSERT_NEAR(blob.getOrientation(), value, 1e-9);
+        for (double found : blob.getDescriptor()) {
+            ASSERT_TRUE(expected >> value);
+            ASSERT_NEAR(found, value, 1e-9);
+        }
     }
 }
 

@@ -81,8 +81,8 @@ TEST_F(Corners, KeepTheirDistanceAndTheirRanks) {
 }
 
 TEST(AdaptiveSuppression, RanksByTheDistanceToAClearlyStrongerCandidate) {
-    const auto ranked = rankByIsolation({{4, 10, 10}, {5, 13, 10}, {4.5, 13, 12}, {1, 150, 90}},
-                                        Size(200, 100));
+    const auto ranked =
+        rankByIsolation({{4, 10, 10}, {5, 13, 10}, {4.5, 13, 12}, {1, 150, 90}}, Size(200, 100));
     const double expected[][2] = {{13, 60000}, {13, 54000}, {150, 12000}, {10, 9}};
     for (int i = 0; i < 4; ++i) {
         EXPECT_EQ(ranked[i].x, expected[i][0]);

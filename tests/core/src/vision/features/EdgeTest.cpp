@@ -25,7 +25,8 @@ std::size_t countPoints(const Edges& edges) {
 
 TEST(EdgeDetector, FollowsACircleInImageCoordinates) {
     const auto offCircle = [](double x, double y) { return std::hypot(x - 150.3, y - 100.6) - 40; };
-    const GreyFrame disc({240, 180}, [&](int x, int y) { return 40 + 150 * step(offCircle(x, y)); });
+    const GreyFrame disc({240, 180},
+                         [&](int x, int y) { return 40 + 150 * step(offCircle(x, y)); });
     EdgeDetector detector;
     Edges edges;
     ASSERT_TRUE(detector.detect(edges, disc, {91, 41, {500, 500}}, false));

@@ -51,14 +51,16 @@ TEST_F(Correlator, FindsShiftsInEveryMetricAndDomainAndLeavesExactMatchesAlone) 
     for (const C::MetricEnum metric : kMetrics) {
         for (const C::DomainEnum domain : {C::VALID, C::SAME, C::FULL}) {
             correlator.initialize(metric, domain);
-            ASSERT_EQ(correlator.correlate(result, score, photo, pattern, moved, window), C::SUCCESS);
+            ASSERT_EQ(correlator.correlate(result, score, photo, pattern, moved, window),
+                      C::SUCCESS);
             EXPECT_LT(missedBy(12.4, -7.7), 0.3) << metric << domain;
             correlator.setCalculateSubpixel(false);
             ASSERT_TRUE(correlator.getBestResult(result, score));
             EXPECT_EQ(missedBy(12, -8), 0);
 
             correlator.setCalculateSubpixel(true);
-            ASSERT_EQ(correlator.correlate(result, score, photo, pattern, photo, window), C::SUCCESS);
+            ASSERT_EQ(correlator.correlate(result, score, photo, pattern, photo, window),
+                      C::SUCCESS);
             EXPECT_EQ(missedBy(0, 0), 0);
             EXPECT_EQ(score, metric == C::SQUARED_DISTANCE ? 0 : 1);
         }

@@ -19,7 +19,8 @@ Features findCorners(const Image& image, const Rectangle& region) {
     Features corners;
     EXPECT_TRUE(detector.initialize() &&
                 detector.detectCorners(corners, image, region, {5, 5}, 60, 10, 0.5, true));
-    for (Feature& corner : corners) corner.setSize(corner.getID() % 2 ? Size(13, 13) : Size(15, 15));
+    for (Feature& corner : corners)
+        corner.setSize(corner.getID() % 2 ? Size(13, 13) : Size(15, 15));
     return corners;
 }
 
@@ -52,14 +53,14 @@ TEST_P(Engine, FollowsAnAffineWarpOverSeveralFrames) {
         total = step * total;
         Image colour;
         ASSERT_TRUE(GreyFrame(photo, total).convert(colour, Image::RGB24));
-        ASSERT_EQ(engine->update(colour, {33 + frame, 27, {571, 421}}), TrackingEngine::Update::Done);
+        ASSERT_EQ(engine->update(colour, {33 + frame, 27, {571, 421}}),
+                  TrackingEngine::Update::Done);
         const Features before = features;
         std::list<double> distances;
         engine->track(features, &distances, {}, kLimits);
 
         const std::vector<double> errors = errorsOf(before, features, step);
         ASSERT_EQ(distances.size(), 60U);
-        RecordProperty("median" + std::to_string(frame), std::to_string(errors[30]));
         EXPECT_LT(errors[53], 0.2) << "nine in ten";
         EXPECT_GE(std::ranges::count_if(distances, [](double d) { return d >= 0 && d < 0.2; }), 54);
     }
@@ -84,8 +85,8 @@ TEST_P(Engine, LosesFlatAndStrayFeaturesAndAllBeforeTheSecondFrame) {
     const GreyFrame flat({64, 64}, [](int, int) { return 50; });
     ASSERT_TRUE(engine->initialize(flat, 3));
     for (int frames = 1; frames <= 2; ++frames) {
-        Features features{{30, 30, {9, 9}},   {-500, 1e12, {9, 9}},    {30, 30, {1, 1}},
-                          {62, 62, {15, 15}}, {30, 30, {~0U, ~0U}},    {std::nan(""), 3, {9, 9}}};
+        Features features{{30, 30, {9, 9}},   {-500, 1e12, {9, 9}}, {30, 30, {1, 1}},
+                          {62, 62, {15, 15}}, {30, 30, {~0U, ~0U}}, {std::nan(""), 3, {9, 9}}};
         std::list<double> distances;
         engine->track(features, &distances, {}, kLimits);
         EXPECT_TRUE(std::ranges::none_of(features, &Feature::isTracked));
@@ -106,7 +107,8 @@ TEST(PortableEngine, KeepsToItsRegionAndItsFrameSize) {
     engine->update(photo, {100, 100, {100, 100}});
     Features features{{106, 150, {9, 9}}, {105, 150, {9, 9}}, {193, 193, {9, 9}}};
     engine->track(features, nullptr, {}, kLimits);
-    EXPECT_TRUE(std::ranges::equal(features, std::array{true, false, true}, {}, &Feature::isTracked));
+    EXPECT_TRUE(
+        std::ranges::equal(features, std::array{true, false, true}, {}, &Feature::isTracked));
     EXPECT_EQ(engine->update(GreyFrame({8, 8}, std::plus()), photo.bounds()),
               TrackingEngine::Update::NeedsInitializing);
 }

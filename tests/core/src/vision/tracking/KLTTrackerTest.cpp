@@ -42,8 +42,6 @@ TEST_F(KLT, RecoversEachModelsMotion) {
     for (const auto& [model, truth] : cases) {
         tracker.setMotionModel(model);
         ASSERT_EQ(align(GreyFrame(photo, truth)), KLTTracker::SUCCESS);
-        RecordProperty("error" + std::to_string(model),
-                       std::to_string(cornerError(result, truth, region)));
         EXPECT_LT(cornerError(result, truth, region), 0.1) << model;
         EXPECT_NEAR(tracker.getRMSError(), 4, 3.5);
         const std::vector<unsigned int> iterations = tracker.getIterationsPerLevel();
@@ -123,7 +121,8 @@ TEST_F(KLT, NamesWhatIsWrongWithItsInputs) {
     EXPECT_EQ(KLTTracker().track(result, {}), KLTTracker::NOT_INITIALIZED);
     EXPECT_EQ(tracker.track(result, {}), KLTTracker::INVALID_IMAGE);
     EXPECT_EQ(tracker.track(result, {}, tiny, {}, photo, {}), KLTTracker::INVALID_IMAGE);
-    EXPECT_EQ(tracker.track(result, {}, photo, {0, 0, {5, 40}}, photo, {}), KLTTracker::INVALID_ROI);
+    EXPECT_EQ(tracker.track(result, {}, photo, {0, 0, {5, 40}}, photo, {}),
+              KLTTracker::INVALID_ROI);
     EXPECT_EQ(tracker.track(result, {}, photo, {}, photo, region), KLTTracker::INVALID_ROI);
     EXPECT_EQ(tracker.track(result, {}, photo, {600, 0, {90, 90}}, photo, {}),
               KLTTracker::PROCESSING_FAILURE);

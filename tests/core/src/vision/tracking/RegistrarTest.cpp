@@ -53,7 +53,6 @@ TEST_F(Registrar, RegistersATurnedAndMovedPhotograph) {
     const GreyFrame moved(photo, motion);
     for (const auto type : {R::SIMILARITY, R::AFFINE, R::PROJECTIVE}) {
         ASSERT_TRUE(registrar.registerImages(result, photo, moved, type));
-        RecordProperty("error" + std::to_string(type), std::to_string(errorAgainst(motion)));
         EXPECT_LT(errorAgainst(motion), 1.5) << type;
     }
     const Homography turn = test::motionOf(photo, 35, 1, 0, 0);
@@ -74,12 +73,9 @@ TEST_F(Registrar, CarriesTheReferenceAndTheDisplacementForward) {
                error < 1;
     };
     EXPECT_FALSE(follow(0));
-    registrar.setSearchRadius(4);
-    ASSERT_TRUE(registrar.setReference(photo));
-    ASSERT_TRUE(follow(6.5)) << "within twice the radius";
-    EXPECT_NEAR(displacement.getX(), 6.5, 1);
-    ASSERT_TRUE(follow(19)) << "within twice the radius of the prediction";
-    EXPECT_NEAR(displacement.getX(), 12.5, 1);
+    ASSERT_TRUE(registrar.setReference(GreyFrame(photo, test::motionOf(photo, 0, 1, -200, 0))));
+    ASSERT_TRUE(follow(-29.5)) << "within twice the radius of 120";
+    EXPECT_NEAR(displacement.getX(), 170.5, 1);
 
     Image colour;
     ASSERT_TRUE(photo.convert(colour, Image::RGB24));
@@ -87,7 +83,8 @@ TEST_F(Registrar, CarriesTheReferenceAndTheDisplacementForward) {
     EXPECT_FALSE(registrar.registerImages(result, photo, colour, R::SIMILARITY));
     EXPECT_FALSE(registrar.registerImage(result, GreyFrame({99, 99}, std::plus()), R::SIMILARITY));
     registrar.abort();  // Nothing is running.
-    EXPECT_TRUE(follow(32)) << "failures change nothing";
+    EXPECT_TRUE(follow(240)) << "within reach only of the prediction, which failures keep";
+    EXPECT_NEAR(displacement.getX(), 269.5, 1);
 }
 
 TEST_F(Registrar, FitsEachModelExactlyDespiteAnOutlier) {
