@@ -11,6 +11,7 @@ namespace {
 
 constexpr std::uint32_t kSeed = 35189;
 constexpr int kMostIterations = 10000;
+constexpr int kMostRefinements = 10;
 /// A best score below this cannot be improved.
 constexpr double kPerfectScore = 1e-12;
 
@@ -39,14 +40,23 @@ void tmv_msac<Model>::run() {
         fit(sample, candidates);
         for (const Model& candidate : candidates) {
             if (!accept_if_better(candidate)) continue;
-            if (_refine_inliers) {
-                Model refined = _model;
-                refine(_best.mask, refined);
-                accept_if_better(refined);
-            }
+            if (_refine_inliers) refine_best();
             limit = std::min(_max_iterations,
                              tmv_msac_required_iterations(_inlier_fraction, s, _confidence));
         }
+    }
+}
+
+// One fit is not enough: the inliers of a noisy sample lie near that sample, and no later sample
+// beats their fit, however poor it is at the far side of the image.
+template <class Model>
+void tmv_msac<Model>::refine_best() {
+    for (int round = 0; round < kMostRefinements; ++round) {
+        Model refined = _model;
+        refine(_best.mask, refined);
+        if (!accept_if_better(refined)) return;
+        const evaluation& replaced = _trial;
+        if (_best.mask == replaced.mask) return;
     }
 }
 

@@ -22,7 +22,7 @@ public:
     /// A squared distance. An inlier's error is strictly below it, so it must be set.
     void set_threshold(double threshold) { _threshold = threshold; }
     void set_confidence(double confidence) { _confidence = confidence; }
-    /// Fits each new best model again, to all its inliers.
+    /// Fits each new best model again to all its inliers, for as long as that lowers the score.
     void set_refine(bool refine_inliers) { _refine_inliers = refine_inliers; }
     /// Gives up on a candidate that has clearly too few inliers so far.
     void set_bail_out(bool bail_out) { _bail_out = bail_out; }
@@ -59,6 +59,7 @@ protected:
     void accumulate(const Error& error, evaluation& result) const;
 
 private:
+    void refine_best();
     bool accept_if_better(const Model& candidate);
     bool should_abandon(double sum, int count, int i, int n) const;
 

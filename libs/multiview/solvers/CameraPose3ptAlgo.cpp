@@ -73,24 +73,21 @@ Triple AlongRays(const Triple& rays, const tnl_vector_3& depths) {
 }
 
 /// Newton's method on the triangle's sides wins back the digits that the eigenproblem loses when
-/// the rays are nearly parallel, as those of a long lens are.
-tnl_vector_3 Polished(tnl_vector_3 depths, const Triple& rays, const tnl_vector_3& squaredSides) {
-    constexpr int kMaxSteps = 5;
-    const auto misfitAt = [&](const tnl_vector_3& s) -> tnl_vector_3 {
-        return OfEachPair(AlongRays(rays, s), SquaredDistance) - squaredSides;
-    };
-    for (int step = 0; step < kMaxSteps; ++step) {
+/// the rays are nearly parallel, as those of a long lens are. None when it finds no solution.
+std::optional<tnl_vector_3> Polished(tnl_vector_3 depths, const Triple& rays,
+                                     const tnl_vector_3& squaredSides) {
+    constexpr int kMaxSteps = 20;
+    for (int step = 0; step < kMaxSteps && depths.allFinite(); ++step) {
         const Triple X = AlongRays(rays, depths);
+        const tnl_vector_3 misfit = OfEachPair(X, SquaredDistance) - squaredSides;
+        if (misfit.norm() <= 1e-13 * depths.norm()) return depths;
         const auto slope = [&](int i, int j) { return TwiceDot(X[i] - X[j], rays[i]); };
         const tnl_matrix_3x3 J{{slope(0, 1), slope(1, 0), 0},
                                {slope(0, 2), 0, slope(2, 0)},
                                {0, slope(1, 2), slope(2, 1)}};
-        const tnl_vector_3 misfit = misfitAt(depths);
-        const tnl_vector_3 next = depths - J.inverse() * misfit;
-        if (!(misfitAt(next).squaredNorm() < misfit.squaredNorm())) break;
-        depths = next;
+        depths -= J.inverse() * misfit;
     }
-    return depths;
+    return std::nullopt;
 }
 
 }  // namespace
@@ -115,13 +112,13 @@ bool ComputePoses(tmv_points_2d xIdeal, tmv_points_3d X, std::vector<tmv_camera>
         if (std::abs(system->real[j]) <= spurious || std::abs(system->imaginary[j]) >= 1e-8)
             continue;
         const int realPart = system->imaginary[j] < 0 ? j - 1 : j;
-        const tnl_vector_3 depths =
+        const auto depths =
             Polished(Depths(system->real[j], system->vectors.col(realPart)), rays, squaredSides);
-        if (!depths.allFinite() || depths.minCoeff() <= 0) continue;
+        if (!depths || depths->minCoeff() <= 0) continue;
 
         tnl_matrix_3x3 R;
         tnl_vector_3 t;
-        if (ProcrustesAnalysis::RigidTransform(world, AlongRays(rays, depths), R, t)) {
+        if (ProcrustesAnalysis::RigidTransform(world, AlongRays(rays, *depths), R, t)) {
             poses.push_back(camera_matrix_compose(R, D * t));
         }
     }

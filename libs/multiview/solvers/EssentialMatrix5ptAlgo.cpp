@@ -13,6 +13,7 @@
 #include "libs/multiview/solvers/DesignMatrix.h"
 #include "libs/numerics/linear/SVD.h"
 #include "libs/numerics/tnl_polynomial.h"
+#include "libs/numerics/tnl_solve_3x3.h"
 
 namespace EssentialMatrix5ptAlgo {
 namespace {
@@ -30,13 +31,22 @@ constexpr std::array<std::string_view, 20> kConstraintOrder = {
     "xxx", "yyy", "xxy", "xyy", "xxz", "xx1", "yyz", "yy1", "xyz", "xy1",
     "xzz", "xz1", "x11", "yzz", "yz1", "y11", "zzz", "zz1", "z11", "111"};
 
-/// The column of the product of three of the variables x, y, z and 1, which are numbered 0 to 3.
+/// The three factors of each column's monomial, with x, y, z and 1 numbered 0 to 3.
+constexpr auto kVariablesOf = [] {
+    std::array<std::array<std::size_t, 3>, 20> variables{};
+    for (int column = 0; column < 20; ++column) {
+        for (int i = 0; i < 3; ++i) {
+            variables[column][i] = std::string_view("xyz1").find(kConstraintOrder[column][i]);
+        }
+    }
+    return variables;
+}();
+
+/// The column of the product of three variables, in any order.
 constexpr auto kColumnOf = [] {
     std::array<std::array<std::array<int, 4>, 4>, 4> columns{};
     for (int column = 0; column < 20; ++column) {
-        std::array<std::size_t, 3> v{};
-        for (int i = 0; i < 3; ++i)
-            v[i] = std::string_view("xyz1").find(kConstraintOrder[column][i]);
+        auto v = kVariablesOf[column];
         do {
             columns[v[0]][v[1]][v[2]] = column;
         } while (std::next_permutation(v.begin(), v.end()));
@@ -147,6 +157,29 @@ tnl_vector_2 SolveAt(const HiddenSystem& system, double z) {
     return tmv_dehomogenize(nullVector);
 }
 
+/// Gauss-Newton steps on the constraints, for the roots that a tenth degree leaves imprecise.
+tnl_vector_4 Polished(tnl_vector_4 v, const Constraints& constraints) {
+    tnl_vector_4 best = v;
+    double leastMisfit = HUGE_VAL;
+    for (int step = 0; step < 3; ++step) {
+        tnl_matrix_fixed<20, 4> slopes = tnl_matrix_fixed<20, 4>::Zero();
+        for (int column = 0; column < 20; ++column) {
+            const auto [i, j, k] = kVariablesOf[column];
+            slopes(column, i) += v[j] * v[k];
+            slopes(column, j) += v[i] * v[k];
+            slopes(column, k) += v[i] * v[j];
+        }
+        const tnl_matrix_fixed<10, 4> gradients = constraints.lazyProduct(slopes);
+        const tnl_vector_fixed<10> misfit = gradients * v / 3;  // by Euler's theorem
+        if (!(misfit.norm() < leastMisfit)) break;
+        leastMisfit = misfit.norm();
+        best = v;
+        const auto J = gradients.leftCols<3>();
+        v.head<3>() -= tnl_solve_3x3(J.transpose().lazyProduct(J), J.transpose() * misfit);
+    }
+    return best;
+}
+
 /// For the point on the ray of `x0` in [I | 0] that `P` sees in the column of `x1`.
 bool IsInFrontOfBoth(const tmv_camera& P, const tnl_vector_2& x0, const tnl_vector_2& x1) {
     const tnl_vector_3 ray = tmv_homogenize(x0);
@@ -164,7 +197,8 @@ bool ComputeE(tmv_points_2d x0, tmv_points_2d x1, const tnl_matrix_3x3& K0,
     if (x0.size() < 5 || x1.size() < 5) return false;
 
     const Basis basis = LinearSolutions(x0, x1, K0, K1);
-    const HiddenSystem system = HideZ(CubicConstraints(basis));
+    const Constraints constraints = CubicConstraints(basis);
+    const HiddenSystem system = HideZ(constraints);
     std::array<std::complex<double>, 10> roots;
     if (!tnl_polynomial_roots(Determinant(system), roots)) return false;
 
@@ -172,7 +206,8 @@ bool ComputeE(tmv_points_2d x0, tmv_points_2d x1, const tnl_matrix_3x3& K0,
     for (const std::complex<double>& z : roots) {
         if (z.imag() != 0) continue;
         const tnl_vector_2 xy = SolveAt(system, z.real());
-        tnl_matrix_3x3 E = xy.x() * basis[0] + xy.y() * basis[1] + z.real() * basis[2] + basis[3];
+        const tnl_vector_4 v = Polished({xy.x(), xy.y(), z.real(), 1}, constraints);
+        tnl_matrix_3x3 E = v.x() * basis[0] + v.y() * basis[1] + v.z() * basis[2] + basis[3];
         E *= std::numbers::sqrt2 / E.norm();
         if (E.allFinite()) solutions.push_back(E);
     }

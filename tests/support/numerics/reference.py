@@ -43,6 +43,53 @@ def correct_matches(F, first, second):
     return [points[0] for points in cv2.correctMatches(F, first[None], second[None])]
 
 
+def fundamental_matrices(first, second):
+    import cv2
+
+    method = cv2.FM_7POINT if len(first) == 7 else cv2.FM_8POINT
+    return cv2.findFundamentalMat(first, second, method)[0].reshape(-1, 3, 3)
+
+
+def essential_matrices(first, second, K):
+    import cv2
+
+    return cv2.findEssentialMat(first, second, K)[0].reshape(-1, 3, 3)
+
+
+def three_point_poses(ideal, world):
+    import cv2
+
+    _, turns, shifts = cv2.solveP3P(world, ideal, np.eye(3), None, cv2.SOLVEPNP_P3P)
+    return [np.hstack([cv2.Rodrigues(r)[0], t]) for r, t in zip(turns, shifts)]
+
+
+def camera_factors(P):
+    from scipy.linalg import rq
+
+    K, R = rq(P[:, :3])
+    signs = np.sign(np.diag(K))
+    return K * signs / abs(K[2, 2]), signs[:, None] * R, -np.linalg.solve(P[:, :3], P[:, 3])
+
+
+def rotations(twists):
+    from scipy.spatial.transform import Rotation
+
+    turns = Rotation.from_rotvec(twists)
+    return turns.as_matrix().reshape(-1, 9), turns.as_quat()
+
+
+def factors_and_solution(A, b):
+    return np.linalg.cholesky(A.T @ A).T, np.linalg.qr(A, "r"), np.linalg.lstsq(A, b, None)[0]
+
+
+def hulls_and_overlaps(*clouds):
+    """For each two clouds of points, the areas of their hulls and of what those share, by GEOS."""
+    from shapely.geometry import MultiPoint
+
+    hulls = [MultiPoint(cloud.tolist()).convex_hull for cloud in clouds]
+    return ([[a.area, b.area, a.intersection(b).area] for a, b in zip(hulls[::2], hulls[1::2])],)
+
+
 def nearest_point(seen, weights, *cameras):
     from scipy.optimize import least_squares
 

@@ -1,0 +1,225 @@
+#include <gmock/gmock.h>
+
+#include <cstdlib>
+#include <numbers>
+#include <random>
+
+#include "libs/multiview/estimation/ResectionRANSAC.h"
+#include "libs/multiview/estimation/tmv_chi2_quantile.h"
+#include "libs/multiview/estimation/tmv_fit_H_sampson.h"
+#include "libs/multiview/estimation/tmv_msac.h"
+#include "libs/multiview/estimation/tmv_msac_sampler.h"
+#include "libs/multiview/geometry/CameraUtils.h"
+#include "libs/numerics/rotations/RotationRepresentations.h"
+#include "tests/libs/checks/RecordedFailures.h"
+#include "tests/support/multiview/TwoViews.h"
+#include "tests/support/numerics/Reference.h"
+
+namespace quarnel::test {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+const tnl_matrix_3x3 kH{{0.9, -0.2, 40}, {0.15, 1.1, -25}, {1e-4, -5e-5, 1}};
+
+template <class Estimator = tmv_msac_H>
+Estimator estimate(const PlanarMatches& m, double threshold, bool refine = true,
+                   bool bailOut = false) {
+    Estimator msac;
+    msac.set_correspondences(m.first, m.second);
+    msac.set_threshold(threshold);
+    msac.set_refine(refine);
+    msac.set_bail_out(bailOut);
+    msac.run();
+    return msac;
+}
+
+TEST(Msac, FindsAHomographyAmongFortyPercentOutliers) {
+    const double threshold = tmv_chi2_quantile(2, 0.99) * 0.5 * 0.5;
+    for (unsigned seed = 0; seed < 20; ++seed) {
+        const PlanarMatches m(seed, 1000, kH, 0.5, 4);
+        auto msac = estimate(m, threshold, true, seed % 2 == 1);
+        EXPECT_LT(m.cornerError(msac.model()), 0.5) << seed;
+        EXPECT_NEAR(msac.inlier_count(), 594, 12) << seed;
+        EXPECT_EQ(std::ranges::count(msac.inliers(), true), msac.inlier_count());
+        EXPECT_LT(msac.iterations(), 100);
+
+        const tmv_msac_H before = msac;
+        msac.run();
+        EXPECT_TRUE(msac.model() == before.model() && msac.inliers() == before.inliers());
+    }
+}
+
+TEST(Msac, FindsASimilarity) {
+    const PlanarMatches m(1, 300, tnl_matrix_3x3{{0.5, 0.7, 9}, {-0.7, 0.5, 4}, {0, 0, 1}}, 0.5, 6);
+    const auto msac = estimate<tmv_msac_S>(m, 2.3);
+    EXPECT_LT(m.cornerError(msac.model()), 0.5);
+    EXPECT_LT(msac.best_score(), estimate<tmv_msac_S>(m, 2.3, false).best_score());
+}
+
+TEST(Msac, StopsWhenItShould) {
+    EXPECT_EQ(estimate({1, 4, kH, 0, 0}, 1).iterations(), 1);
+    EXPECT_THAT(estimate({1, 3, kH, 0, 0}, 1).inliers(), IsEmpty());
+    const auto nothingBelowZero = estimate({1, 20, kH, 0, 0}, 0);
+    EXPECT_EQ(nothingBelowZero.iterations(), 1000);
+    EXPECT_EQ(nothingBelowZero.inliers(), std::vector<bool>(20));
+
+    PlanarMatches m(1, 20, kH, 0, 0);
+    m.second.assign(20, m.first[0]);
+    EXPECT_THAT(estimate(m, 1).inliers(), IsEmpty());
+    m.second = {m.first.begin(), m.first.end() - 1};
+    EXPECT_THAT(estimate(m, 1).inliers(), IsEmpty());
+
+    const std::pair<double, int> cases[] = {{1, 1}, {0.5, 71}, {0.1, 10000}, {1e-6, 10000}, {0, 10000}};
+    for (const auto& [w, samples] : cases) EXPECT_EQ(tmv_msac_required_iterations(w, 4, 0.99), samples);
+}
+
+TEST(Msac, BailingOutPassesOverAModelWhoseInliersComeLate) {
+    // 45 matches of one map, and then 55 of another.
+    PlanarMatches m(3, 100, kH, 0.01, 0);
+    for (int i = 0; i < 45; ++i) m.second[i] = m.first[i] + tnl_vector_3(0, 900, 0);
+    int passedOver = 0;
+    for (int shift = 0; shift < 10; ++shift) {
+        EXPECT_EQ(estimate(m, 1, true, false).inlier_count(), 55 + shift);
+        passedOver += estimate(m, 1, true, true).inlier_count() == 45;
+        m.first.push_back(m.first[50 + shift]);
+        m.second.push_back(m.second[50 + shift]);
+    }
+    EXPECT_GT(passedOver, 0);
+}
+
+TEST(Msac, SamplersAndQuantiles) {
+    std::vector<int> sample;
+    srand48(35189);
+    tmv_msac_sampler2 shuffling(1000, 2, 35189);
+    shuffling.draw(sample);
+    const long first = lrand48() % 1000;
+    EXPECT_THAT(sample, ElementsAre(first, 1 + lrand48() % 999));
+
+    tmv_msac_sampler sorted;
+    sorted.reset(4, 4);
+    sorted.draw(sample);
+    EXPECT_THAT(sample, ElementsAre(0, 1, 2, 3));
+    EXPECT_THROW(sorted.reset(3, 4), tnl_exception);
+
+    EXPECT_EQ(tmv_chi2_quantile(2, 0.9), 4.6051);
+    EXPECT_EQ(tmv_chi2_quantile(10, 0.999), 29.5882);
+    EXPECT_EQ(tmv_chi2_quantile(2, 0.97) + tmv_chi2_quantile(0, 0.9) + tmv_chi2_quantile(11, 0.9), 0);
+}
+
+TEST(Sampson, CorrectionsCarryAMatchOntoTheHomography) {
+    const tmv_H_sampson_metric metric(kH);
+    const tnl_vector_2 x1(300, 200), x2 = tmv_transfer(kH, x1) + tnl_vector_2(2, -1);
+    const tnl_vector_4 delta = metric.correction(2 * tmv_homogenize(x1), tmv_homogenize(x2));
+    EXPECT_LT(difference(tmv_transfer(kH, x1 - delta.head<2>()), x2 - delta.tail<2>()), 1e-3);
+    EXPECT_NEAR(metric.error(tmv_homogenize(x1), -tmv_homogenize(x2)), delta.squaredNorm(), 1e-12);
+    const tnl_matrix_3x3 shiftOverJunk{{1, 0, 1}, {0, 1, 0}, {7, 8, 9}};
+    EXPECT_EQ(tmv_S_sampson_metric(shiftOverJunk).error({5, 5, 1}, {10, 5, 1}), 8);
+}
+
+TEST(Sampson, RefinementReachesTheLeastError) {
+    const PlanarMatches exact(1, 30, kH, 0, 0), noisy(1, 100, kH, 1, 0);
+    tnl_matrix_3x3 H = tnl_matrix_3x3::Identity();
+    ASSERT_TRUE(tmv_fit_H_sampson(exact.first, exact.second, H));
+    EXPECT_LT(exact.cornerError(H), 1e-6);
+
+    const auto cost = [&](const tnl_matrix_3x3& M) {
+        double sum = 0;
+        for (int i = 0; i < 100; ++i) sum += tmv_H_sampson_metric(M).error(noisy.first[i], noisy.second[i]);
+        return sum;
+    };
+    ASSERT_TRUE(tmv_fit_H_sampson(noisy.first, noisy.second, H));
+    for (int k = 0; k < 18; ++k) {
+        tnl_matrix_3x3 nudged = H;
+        nudged(k / 2) *= k % 2 ? 1.0001 : 0.9999;
+        EXPECT_GT(cost(nudged), cost(H));
+    }
+
+    const tnl_matrix_3x3 before = H;
+    EXPECT_FALSE(tmv_fit_H_sampson(noisy.first, exact.second, H));
+    EXPECT_FALSE(tmv_fit_H_sampson(exact.first, std::vector(30, exact.first[0]), H));
+    EXPECT_EQ(H, before);
+    H.setZero();
+    EXPECT_FALSE(tmv_fit_H_sampson(exact.first, exact.second, H));
+}
+
+ResectionRANSAC resection(const TwoViews& s, bool located) {
+    ResectionRANSAC ransac;
+    ransac.setCorrespondences(s.x1, s.X, std::vector(s.X.size(), 1.0));
+    ransac.setIntrinsics(s.K);
+    if (located) ransac.setLocation(s.C);
+    return ransac;
+}
+
+TEST(Resection, IsWithinADegreeAmongThirtyPercentOutliers) {
+    std::mt19937 random;
+    std::normal_distribution<double> normal;
+    for (unsigned seed = 0; seed < 60; ++seed) {
+        TwoViews s(seed, 100);
+        for (int i = 0; i < 100; ++i) {
+            const tnl_vector_2 noise{normal(random), normal(random)};
+            s.x1[i] += i < 30 ? tnl_vector_2(20 * noise.normalized() + 100 * noise) : 0.7 * noise;
+        }
+        ResectionRANSAC ransac = resection(s, seed % 3 > 0);
+        if (seed % 3 == 2) {
+            ransac.setIntrinsics(s.K * tnl_vector_3(0.7, 0.7, 1).asDiagonal());
+            ransac.setRefineFocalLength(true);
+        }
+        ASSERT_TRUE(ransac.run());
+        const DecomposedP found = CameraUtils::DecomposeP(ransac.getCamera());
+        const double angle = TwistVectorFromR3x3(found.R * s.R.transpose()).norm();
+        EXPECT_LT(angle * 180 / std::numbers::pi, seed % 3 > 0 ? 0.03 : 1) << seed;
+        EXPECT_NEAR(found.K(0, 0), 900, 2);
+        std::vector<int> inliers;
+        ransac.getInliers(inliers);
+        EXPECT_GE(inliers.at(0), 30) << seed;
+        EXPECT_GE(inliers.size(), 66) << seed;
+        EXPECT_EQ(ransac.getInlierFraction(), inliers.size() / 100.0);
+        EXPECT_NEAR(ransac.getResidual(), 0.75, 0.25);
+    }
+}
+
+TEST(Resection, ThresholdsInUnitsOfSigmaAndAdaptsItsEffort) {
+    TwoViews s(1, 20);
+    ResectionRANSAC ransac = resection(s, true);
+    ASSERT_TRUE(ransac.run());
+    EXPECT_EQ(ransac.getIterations(), 1);
+
+    s.x1[0].x() += 3.1 * 2;
+    s.x1[1].y() -= 50;
+    s.x1[2].x() -= 3 * 2;
+    std::vector sigma(20, 0.01);
+    sigma[0] = sigma[2] = 2;
+    ransac.setCorrespondences(s.x1, s.X, sigma);
+    ASSERT_TRUE(ransac.run());
+    EXPECT_EQ(ransac.getInlierCount(), 18);
+    EXPECT_NEAR(ransac.getCost(), 2 * 9.210340 + 9, 1e-5);
+    EXPECT_EQ(ransac.getIterations(), 20);
+    EXPECT_EQ(ransac.getCandidates(), 20);
+}
+
+TEST(Resection, FailsWithoutEnoughOrWithoutACandidate) {
+    RecordedFailures failures;
+    TwoViews s(1, 10);
+    EXPECT_FALSE(resection({1, 9}, false).run());
+
+    ResectionRANSAC ransac = resection(s, false);
+    ASSERT_TRUE(ransac.run());
+    ransac.setCorrespondences(s.x1, std::vector(10, s.X[0]), std::vector(10, 1.0));
+    EXPECT_FALSE(ransac.run());
+    EXPECT_TRUE(ransac.getCamera().isZero() && ransac.getInlierCount() == 0);
+
+    ransac.setCorrespondences(s.x1, s.X, {});
+    EXPECT_FALSE(ransac.run());
+    ransac.setRefineFocalLength(true);
+    EXPECT_FALSE(ransac.run());
+    ransac.reset();
+    EXPECT_FALSE(ransac.run());
+    EXPECT_THAT(failures.expressions,
+                ElementsAre(testing::HasSubstr("sigma"), "haveLocation_ || !refineFocalLength_",
+                            "haveIntrinsics_"));
+}
+
+}  // namespace
+}  // namespace quarnel::test
