@@ -52,9 +52,9 @@ int main() {
     double ourError = 0, peerError = 0;
     const auto timing = quarnel::bench::compare([&] { ourError = meanCornerError(scenes, ours); },
                                                 [&] { peerError = meanCornerError(scenes, peer); });
-    quarnel::bench::report("msac", timing.ratio(),
-                           "%d matches: %.2f ms and %.3f px at the worst corner, OpenCV %.2f ms and "
-                           "%.3f px",
-                           kMatches, 1e3 * timing.ours / kScenes, ourError,
-                           1e3 * timing.peer / kScenes, peerError);
+    quarnel::bench::report(
+        "msac", timing.ratio(),
+        "%d matches: %.2f ms and %.3f px at the worst corner, OpenCV %.2f ms and "
+        "%.3f px",
+        kMatches, 1e3 * timing.ours / kScenes, ourError, 1e3 * timing.peer / kScenes, peerError);
 }

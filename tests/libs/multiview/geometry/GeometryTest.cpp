@@ -138,13 +138,15 @@ TEST(Epipolar, CorrectsMatchesAsOpenCvDoes) {
     const TwoViews s(4, 1);
     const tnl_matrix_3x3 F = EpipolarUtils::FundamentalFromCameras(s.P0, s.P1);
     EXPECT_LT(differenceUpToScale(F, s.fundamental()), 1e-10);
-    EXPECT_LT(differenceUpToScale(
-                  EpipolarUtils::TransformFundamental(s.essential(), 2 * s.K, s.K), F), 1e-10);
+    EXPECT_LT(
+        differenceUpToScale(EpipolarUtils::TransformFundamental(s.essential(), 2 * s.K, s.K), F),
+        1e-10);
     tmv_camera P0, P1;
     EpipolarUtils::CamerasFromFundamental(F, P0, P1);
     EXPECT_LT(differenceUpToScale(EpipolarUtils::FundamentalFromCameras(P0, P1), F), 1e-10);
 
-    const tnl_vector_2 noisy0 = s.x0[0] + tnl_vector_2(2, -1), noisy1 = s.x1[0] + tnl_vector_2(1, 3);
+    const tnl_vector_2 noisy0 = s.x0[0] + tnl_vector_2(2, -1),
+                       noisy1 = s.x1[0] + tnl_vector_2(1, 3);
     const auto opencv = reference("correct_matches", {F, noisy0.transpose(), noisy1.transpose()});
     tnl_vector_2 x0 = noisy0, x1 = noisy1;
     EpipolarUtils::CorrectMatch(F, x0, x1);
@@ -254,8 +256,8 @@ TEST(Planes, InduceHomographiesThatDecomposeAgain) {
         const tnl_vector_4 plane(normal.x(), normal.y(), normal.z(), -normal.dot(s.X[0]));
         const tnl_matrix_3x3 H = PlaneInducedHomography(s.P0, s.P1, plane);
         EXPECT_LT(difference(tmv_transfer(H, s.x0[0]), s.x1[0]), 1e-8);
-        const tnl_vector_4 X = tmv_triangulate_on_plane(std::array{tmv_homogenize(s.x1[0])},
-                                                        std::array{s.P1}, plane);
+        const tnl_vector_4 X =
+            tmv_triangulate_on_plane(std::array{tmv_homogenize(s.x1[0])}, std::array{s.P1}, plane);
         EXPECT_LT(difference(tmv_dehomogenize(X), s.X[0]), 1e-9);
 
         tmv_camera P[2];
@@ -274,10 +276,12 @@ TEST(Planes, InduceHomographiesThatDecomposeAgain) {
 
 TEST(DivisionModel, MapsBothWaysWithinItsRange) {
     tmv_radial_div_uu lens;
-    lens.set_from_lens({.width = 100, .height = 50, .sx = 200, .sy = 50, .cx = 5, .cy = 7, .k = 0.5});
-    const std::pair<tnl_vector_2, tnl_vector_2> cases[] = {
-        {{5, 7}, {5, 7}}, {{105, 7}, {5 + 100 / 1.5, 7}}, {{5, 207}, {5, 7 + 200 / 1.5}},
-        {{55, -93}, {45, -73}}};
+    lens.set_from_lens(
+        {.width = 100, .height = 50, .sx = 200, .sy = 50, .cx = 5, .cy = 7, .k = 0.5});
+    const std::pair<tnl_vector_2, tnl_vector_2> cases[] = {{{5, 7}, {5, 7}},
+                                                           {{105, 7}, {5 + 100 / 1.5, 7}},
+                                                           {{5, 207}, {5, 7 + 200 / 1.5}},
+                                                           {{55, -93}, {45, -73}}};
     for (const auto& [ideal, seen] : cases) {
         tnl_vector_2 out;
         lens.distort_point(ideal, out);

@@ -17,7 +17,9 @@ struct Table : tim_similarity_server {
 
 TEST(PointGrid, MissesNoPointWithinItsRadius) {
     tnl_sample_uniform uniform;
-    const auto anywhere = [&] { return tnl_vector_2{uniform(-50, 90), uniform(0, 60)}.cast<float>().eval(); };
+    const auto anywhere = [&] {
+        return tnl_vector_2{uniform(-50, 90), uniform(0, 60)}.cast<float>().eval();
+    };
     Points points(300);
     std::ranges::generate(points, anywhere);
     points[7].x() = NAN;

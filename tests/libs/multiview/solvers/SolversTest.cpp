@@ -50,8 +50,12 @@ TwoViews inSinglePrecision(TwoViews s) {
 
 TEST(Polynomials, HaveTheirRootsInOrder) {
     const std::pair<std::array<double, 4>, std::vector<double>> cases[] = {
-        {{1, -6, 11, -6}, {1, 3, 2}}, {{1, 0, -3, 2}, {-2, 1, 1}}, {{1, 0, -3, -2}, {-1, -1, 2}},
-        {{1, -3, 3, -1}, {1, 1, 1}},  {{2, 0, 2, -20}, {2}},       {{1e-10, 1, -3, 2}, {2, 1}},
+        {{1, -6, 11, -6}, {1, 3, 2}},
+        {{1, 0, -3, 2}, {-2, 1, 1}},
+        {{1, 0, -3, -2}, {-1, -1, 2}},
+        {{1, -3, 3, -1}, {1, 1, 1}},
+        {{2, 0, 2, -20}, {2}},
+        {{1e-10, 1, -3, 2}, {2, 1}},
         {{0, 1, 0, 1}, {}}};
     std::vector<double> roots;
     for (const auto& [c, expected] : cases) {
@@ -108,7 +112,8 @@ TEST(Essential, AgreesWithOpenCvAndRefusesAPointBehind) {
     TwoViews s(3, 5);
     std::vector<tnl_matrix_3x3> solutions;
     EssentialMatrix5ptAlgo::ComputeE(s.x0, s.ideal(s.x1), s.K, kIdentity, solutions);
-    expectSameSolutions(solutions, reference("essential_matrices", {rowsOf(s.x0), rowsOf(s.x1), s.K}));
+    expectSameSolutions(solutions,
+                        reference("essential_matrices", {rowsOf(s.x0), rowsOf(s.x1), s.K}));
 
     s.X[4] *= -5;
     s.moveTo(s.R, s.C);
@@ -151,7 +156,8 @@ TEST(ThreePointPose, AgreesWithOpenCv) {
     const TwoViews s(5, 3);
     std::vector<tmv_camera> poses;
     EXPECT_TRUE(CameraPose3ptAlgo::ComputePoses(s.ideal(s.x1), s.X, poses));
-    expectSameSolutions(poses, reference("three_point_poses", {rowsOf(s.ideal(s.x1)), rowsOf(s.X)}));
+    expectSameSolutions(poses,
+                        reference("three_point_poses", {rowsOf(s.ideal(s.x1)), rowsOf(s.X)}));
 }
 
 TEST(Solvers, ReportShortListsAndReadNoFurther) {
@@ -190,7 +196,8 @@ TEST(Solvers, PassQuietlyOverDegenerateSamples) {
         EXPECT_EQ(H, kIdentity);
         EXPECT_TRUE(HomographyLinearAlgo::ComputeDLT(same, same).hasNaN());
         EXPECT_TRUE(EpipolarLinearAlgo::ComputeF(same, same).hasNaN());
-        EXPECT_FALSE(CameraPose3ptAlgo::ComputePoses(first(3), std::span(homogeneous).first(3), poses));
+        EXPECT_FALSE(
+            CameraPose3ptAlgo::ComputePoses(first(3), std::span(homogeneous).first(3), poses));
         Epipolar7ptAlgo::ComputeF(first(7), first(7), matrices);
         for (const tnl_matrix_3x3& F : matrices) EXPECT_TRUE(F.allFinite());
         EssentialMatrix5ptAlgo::ComputeE(first(5), first(5), H, H, matrices);

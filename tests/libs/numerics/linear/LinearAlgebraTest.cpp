@@ -30,7 +30,8 @@ TEST(Samplers, FollowTheirSequences) {
 
     tnl_index_sampler sampler;
     std::minstd_rand0 standard;
-    for (int i = 0; i < 100; ++i) EXPECT_EQ(sampler.next(i, 1000), i + (standard() - 1) % (1000 - i));
+    for (int i = 0; i < 100; ++i)
+        EXPECT_EQ(sampler.next(i, 1000), i + (standard() - 1) % (1000 - i));
 }
 
 TEST(Rotations, AgreeWithSciPy) {
@@ -62,7 +63,8 @@ TEST(Rotations, HalfTurnsKeepTheSignsOfTheirAxes) {
     }
     EXPECT_EQ(TwistVectorFromR3x3(tnl_vector_3(1, -1, -1).asDiagonal()), tnl_vector_3(pi, 0, 0));
     TwistVectorFromR3x3(2 * tnl_matrix_3x3::Identity());
-    EXPECT_THAT(failures.expressions, ElementsAre("(R - R3x3FromTwistVector(v)).fro_norm() < 1e-6"));
+    EXPECT_THAT(failures.expressions,
+                ElementsAre("(R - R3x3FromTwistVector(v)).fro_norm() < 1e-6"));
 }
 
 TEST(Rotations, AQuaternionRoundedBeyondUnitLengthHasATwist) {
@@ -76,7 +78,8 @@ TEST(Factorisations, AgreeWithNumPy) {
     const auto numpy = reference("factors_and_solution", {A, b});
     EXPECT_LT(difference(Cholesky(normal).U(), numpy[0]), 1e-12);
     EXPECT_LT(difference(FixedSizeCholesky<10>(normal).U(), numpy[0]), 1e-12);
-    EXPECT_LT(difference(FixedSizeCholesky<10>::solve(numpy[0], A.transpose() * b), numpy[2]), 1e-11);
+    EXPECT_LT(difference(FixedSizeCholesky<10>::solve(numpy[0], A.transpose() * b), numpy[2]),
+              1e-11);
     EXPECT_LT(difference(QR(A).R(), numpy[1]), 1e-12);
     EXPECT_LT(difference(QR(A).solve(b), numpy[2]), 1e-12);
 
