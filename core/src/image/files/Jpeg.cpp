@@ -1,5 +1,7 @@
 // JPEG, through libjpeg.
 
+#include "core/src/image/files/Jpeg.h"
+
 #include <algorithm>
 #include <csetjmp>
 #include <cstdio>
@@ -29,6 +31,7 @@ struct ErrorTrap : jpeg_error_mgr {
         error_exit = [](j_common_ptr codec) {
             std::longjmp(static_cast<ErrorTrap*>(codec->err)->target, 1);
         };
+        output_message = [](j_common_ptr) {};
     }
 
     std::jmp_buf target;
@@ -39,13 +42,35 @@ public:
     JpegReader() { _codec.err = &_trap; }
     ~JpegReader() { jpeg_destroy_decompress(&_codec); }
 
-    bool read(Image& image, bytes::ByteReader& input) {
+    bool readHeader(ByteSpan stream) {
         if (setjmp(_trap.target) != 0) {
             return false;
         }
         jpeg_create_decompress(&_codec);
-        jpeg_mem_src(&_codec, input.rest().data(), input.remaining());
+        jpeg_mem_src(&_codec, stream.data(), stream.size());
         jpeg_read_header(&_codec, TRUE);
+        return true;
+    }
+
+    JpegHeader header() const {
+        const Size size(_codec.image_width, _codec.image_height);
+        switch (_codec.jpeg_color_space) {
+            case JCS_GRAYSCALE: return {size, JpegHeader::Colors::Grey};
+            case JCS_RGB: return {size, JpegHeader::Colors::Rgb};
+            case JCS_YCbCr: return {size, JpegHeader::Colors::YCbCr};
+            default: return {size, JpegHeader::Colors::Other};
+        }
+    }
+
+    bool metDamage() const { return _trap.num_warnings != 0; }
+
+    bool read(Image& image, bytes::ByteReader& input) {
+        if (!readHeader(input.rest())) {
+            return false;
+        }
+        if (setjmp(_trap.target) != 0) {
+            return false;
+        }
         if (!kBudget.allows(_codec.image_width, _codec.image_height, input.remaining())) {
             return false;
         }
@@ -142,7 +167,8 @@ public:
     explicit JpegWriter(Bytes& out) : _destination(out) { _codec.err = &_trap; }
     ~JpegWriter() { jpeg_destroy_compress(&_codec); }
 
-    bool write(const SourceRows& rows, int quality) {
+    bool write(const SourceRows& rows, int quality,
+               const std::optional<JpegApplication>& application) {
         if (setjmp(_trap.target) != 0) {
             return false;
         }
@@ -154,7 +180,14 @@ public:
         _codec.in_color_space = _codec.input_components == 1 ? JCS_GRAYSCALE : JCS_RGB;
         jpeg_set_defaults(&_codec);
         jpeg_set_quality(&_codec, quality, TRUE);
+        if (application) {
+            _codec.write_JFIF_header = FALSE;
+        }
         jpeg_start_compress(&_codec, TRUE);
+        if (application) {
+            jpeg_write_marker(&_codec, JPEG_APP0 + application->number, application->data.data(),
+                              static_cast<unsigned int>(application->data.size()));
+        }
         while (_codec.next_scanline < _codec.image_height) {
             auto* row = const_cast<JSAMPROW>(rows.fromTop(_codec.next_scanline));
             jpeg_write_scanlines(&_codec, &row, 1);
@@ -169,13 +202,25 @@ private:
     jpeg_compress_struct _codec{};
 };
 
-bool encode(Bytes& out, const Image& image, int quality) {
-    const SourceRows rows(
-        image, image.getColorSpace() == Image::GREYSCALE ? Image::GREYSCALE : Image::RGB24);
-    return rows && JpegWriter(out).write(rows, quality);
+}  // namespace
+
+std::optional<JpegHeader> imagefiles::readJpegHeader(ByteSpan stream) {
+    JpegReader reader;
+    return reader.readHeader(stream) ? std::optional(reader.header()) : std::nullopt;
 }
 
-}  // namespace
+bool imagefiles::decodeIntactJpeg(Image& image, ByteSpan stream) {
+    JpegReader reader;
+    bytes::ByteReader input(stream);
+    return reader.read(image, input) && !reader.metDamage();
+}
+
+bool imagefiles::encodeJpeg(Bytes& out, const Image& image, int quality,
+                            const std::optional<JpegApplication>& application) {
+    const SourceRows rows(
+        image, image.getColorSpace() == Image::GREYSCALE ? Image::GREYSCALE : Image::RGB24);
+    return rows && JpegWriter(out).write(rows, quality, application);
+}
 
 bool Image::readJPEG(Buffer& buffer, unsigned int length) {
     return decodeFrom(
@@ -189,11 +234,11 @@ bool Image::readJPEG(const std::string& fileName) {
 }
 
 bool Image::writeJPEG(Buffer& buffer, JPEGQualityEnum quality) const {
-    return encodeInto(buffer, [&](Bytes& out) { return encode(out, *this, quality); });
+    return encodeInto(buffer, [&](Bytes& out) { return encodeJpeg(out, *this, quality); });
 }
 
 bool Image::writeJPEG(const std::string& fileName, JPEGQualityEnum quality) const {
-    return encodeInto(fileName, [&](Bytes& out) { return encode(out, *this, quality); });
+    return encodeInto(fileName, [&](Bytes& out) { return encodeJpeg(out, *this, quality); });
 }
 
 }  // namespace quarnel
