@@ -1,0 +1,37 @@
+#pragma once
+
+#include <string>
+
+#include "core/src/codecs/stream/BufferBytes.h"
+#include "quarnel/base/StringUtilities.h"
+#include "quarnel/nitf/ImageSubheader.h"
+
+// Decoding the one block of an image. Each decoder is false unless `block` holds all the pixels
+// that the subheader describes.
+namespace quarnel::nitf {
+
+using codecs::ByteSpan;
+
+bool decodeUncompressed(Image& image, const ImageSubheader& subheader, ByteSpan block);
+bool decodeJpeg(Image& image, const ImageSubheader& subheader, ByteSpan block);
+bool decodeJpeg2000(Image& image, const ImageSubheader& subheader, ByteSpan block);
+
+/// Whether `data` has exactly the length of the uncompressed block.
+bool holdsOnlySamples(const ImageSubheader& subheader, ByteSpan data);
+
+/// The data from the block's start on; empty when the mask table is damaged or leaves the block
+/// out.
+ByteSpan blockBehindMask(ByteSpan data);
+
+/// NCOLS and NROWS.
+inline Size significantSize(const ImageSubheader& subheader) {
+    return {subheader.getNumberOfSignificantColumnsInImage(),
+            subheader.getNumberOfSignificantRowsInImage()};
+}
+
+/// IREP, without its padding.
+inline std::string representationOf(const ImageSubheader& subheader) {
+    return StringUtilities::trimRight(subheader.getImageRepresentation());
+}
+
+}  // namespace quarnel::nitf

@@ -1,0 +1,354 @@
+// Headers, and the file as a whole.
+
+#include <ctime>
+
+#include "tests/core/src/nitf/Support.h"
+#include "tests/support/Mutator.h"
+
+namespace quarnel::nitf {
+namespace {
+
+using testing::HasSubstr;
+
+const unsigned char kData[] = "DATA";
+
+bool insertSamples(NITF& file, const ImageSubheader& subheader, const std::string& samples) {
+    Buffer data;
+    data.write(samples);
+    return file.insert(data, subheader);
+}
+
+FileHeader describedHeader() {
+    FileHeader header;
+    EXPECT_TRUE(header.setComplexityLevel(5) && header.setOriginatingStationID("STATION") &&
+                header.setFileDateAndTime("20240229235958") && header.setFileTitle("A title") &&
+                header.setFileCopyNumber(2) && header.setFileNumberOfCopies(13) &&
+                header.setFileBackgroundColor(0, 128, 255) && header.setOriginatorsName("Kari") &&
+                header.setOriginatorsPhoneNumber("555 0100"));
+    EXPECT_TRUE(
+        header.setSecurityClassification("R") && header.setSecurityClassificationSystem("NO") &&
+        header.setCodewords("words") && header.setControlAndHandling("CH") &&
+        header.setReleasingInstructions("release") && header.setDeclassificationType("O") &&
+        header.setDeclassificationDate("20300101") && header.setDeclassificationExemption("X1") &&
+        header.setDowngrade("C") && header.setDowngradeDate("20290101") &&
+        header.setClassificationText("text") && header.setClassificationAuthorityType("D") &&
+        header.setClassificationAuthority("authority") && header.setClassificationReason("G") &&
+        header.setSecuritySourceDate("20200101") && header.setSecurityControlNumber("control"));
+    return header;
+}
+
+ImageSubheader describedImage() {
+    ImageSubheader image;
+    EXPECT_TRUE(image.setImageID1("one") && image.setImageID2("two") &&
+                image.setImageDateAndTime("20240101120000") &&
+                image.setTargetID("12345678901234567") && image.setImageSource("source") &&
+                image.setImageCategory("EO") && image.setImageCoordinateSystem("G") &&
+                image.setImageGeographicLocation(
+                    ImageSubheader::convert(12.5, -77.25), ImageSubheader::convert(10.999999, 0),
+                    ImageSubheader::convert(-0.5, 0.25), ImageSubheader::convert(-1, -100)) &&
+                image.setNumberOfImageComments(1) && image.setImageComment(0, "a comment") &&
+                image.setDisplayLevel(3) && image.setAttachmentLevel(2) &&
+                image.setImageLocation(-12, 345) && image.setImageMagnification("/2"));
+    return image;
+}
+
+/// Every kind of segment, and an extension in every area.
+NITF completeFile() {
+    const TaggedRecordExtension extension = plainExtension("TAG", std::string("a\0b", 3));
+    const std::vector<TaggedRecordExtension> overflow{plainExtension("SPILL", "xy"), extension};
+    FileHeader header = describedHeader();
+    ImageSubheader image = describedImage();
+    GraphicSubheader graphic;
+    TextSubheader text;
+    DataExtensionSegmentSubheader data, overflowing;
+    ReservedExtensionSegmentSubheader reserved;
+    for (const auto status : {header.insert(&extension, FileHeader::USER_DEFINED_HEADER_DATA),
+                              header.insert(&extension, FileHeader::EXTENDED_HEADER_DATA),
+                              image.insert(&extension, ImageSubheader::USER_DEFINED_IMAGE_DATA),
+                              image.insert(&extension, ImageSubheader::EXTENDED_SUBHEADER_DATA),
+                              graphic.insert(&extension), text.insert(&extension)}) {
+        EXPECT_EQ(status, Header::STATUS_OK);
+    }
+    EXPECT_TRUE(graphic.setGraphicLocation(-9999, 99999) && text.setTextID("NOTE") &&
+                text.setTextDateAndTime("20240101120001") && text.setTextTitle("Title") &&
+                image.setExtendedSubheaderOverflow(2) &&
+                overflowing.setUniqueDESTypeIdentifier("TRE_OVERFLOW") &&
+                overflowing.setOverflowed("IXSHD", 1) && data.setUniqueDESTypeIdentifier("OURS") &&
+                data.setDataFieldDefinitionVersion(7) &&
+                data.setUserDefinedSubheaderFields(kData, 2) &&
+                reserved.setUserDefinedSubheaderFields(kData, 3));
+
+    NITF file(header);
+    const auto picture = test::Picture::noise(Size(5, 3), Image::RGB24);
+    EXPECT_TRUE(file.insert(&overflow, reserved) && file.insert(kData, 4, data) &&
+                file.insert(&overflow, overflowing) && file.insert("Some text", text) &&
+                file.insert(kData, 4, graphic) && file.insert(picture, image) &&
+                file.insert(picture, ImageSubheader(), Image::QUALITY_HIGH) &&
+                file.insert(kData, 0, reserved));
+    return file;
+}
+
+TEST(File, GdalFindsOurFields) {
+    Fields seen = gdalFields(completeFile());
+    const Fields expected{
+        {"NITF_FHDR", "NITF02.10"},
+        {"NITF_CLEVEL", "05"},
+        {"NITF_STYPE", "BF01"},
+        {"NITF_OSTAID", "STATION"},
+        {"NITF_FDT", "20240229235958"},
+        {"NITF_FTITLE", "A title"},
+        {"NITF_FSCOP", "00002"},
+        {"NITF_FSCPYS", "00013"},
+        {"NITF_ENCRYP", "0"},
+        {"NITF_FBKGC", "  0,128,255"},
+        {"NITF_ONAME", "Kari"},
+        {"NITF_OPHONE", "555 0100"},
+        {"NITF_FSCLAS", "R"},
+        {"NITF_FSCLSY", "NO"},
+        {"NITF_FSCODE", "words"},
+        {"NITF_FSCTLH", "CH"},
+        {"NITF_FSREL", "release"},
+        {"NITF_FSDCTP", "O"},
+        {"NITF_FSDCDT", "20300101"},
+        {"NITF_FSDCXM", "X1"},
+        {"NITF_FSDG", "C"},
+        {"NITF_FSDGDT", "20290101"},
+        {"NITF_FSCLTX", "text"},
+        {"NITF_FSCATP", "D"},
+        {"NITF_FSCAUT", "authority"},
+        {"NITF_FSCRSN", "G"},
+        {"NITF_FSSRDT", "20200101"},
+        {"NITF_FSCTLN", "control"},
+        {"NITF_IID1", "one"},
+        {"NITF_IID2", "two"},
+        {"NITF_IDATIM", "20240101120000"},
+        {"NITF_TGTID", "12345678901234567"},
+        {"NITF_ISORCE", "source"},
+        {"NITF_ICAT", "EO"},
+        {"NITF_ICORDS", "G"},
+        {"NITF_IGEOLO", "123000N0771500W105959N0000000E003000S0001500E010000S1000000W"},
+        {"NITF_IMAGE_COMMENTS", "a comment" + std::string(71, ' ')},
+        {"NITF_IDLVL", "3"},
+        {"NITF_IALVL", "2"},
+        {"NITF_ILOC_ROW", "-12"},
+        {"NITF_ILOC_COLUMN", "345"},
+        {"NITF_IMAG", "/2  "},
+        {"DATA_0", "Some text"},
+        {"OURS.DESVER", "07"},
+        {"OURS.DESSHF", "DA"},
+        {"OURS.DESDATA", "REFUQQ=="},
+        {"TRE_OVERFLOW.DESOFLW", "IXSHD"},
+        {"TRE_OVERFLOW.DESITEM", "001"}};
+    for (const auto& [name, value] : expected) EXPECT_EQ(seen[name], value) << name;
+    EXPECT_THAT(seen["HEADER_0"], testing::StartsWith("TENOTE   00020240101120001Title "));
+}
+
+TEST(File, ReadingAndWritingGivesTheSameBytes) {
+    const std::string bytes = bytesOf(completeFile());
+    Buffer buffer;
+    buffer.write(bytes + "next");
+    NITF file = completeFile();
+    ASSERT_TRUE(file.read(buffer));
+    EXPECT_EQ(drain(buffer), "next");
+    EXPECT_EQ(bytesOf(file), bytes);
+    EXPECT_EQ(file.getFileHeader().getFileLength(), bytes.size());
+    EXPECT_EQ(bytes.find("IMone"), std::stoul(bytes.substr(354, 6)));
+
+    GraphicSubheader graphic;
+    DataExtensionSegmentSubheader overflowing;
+    ReservedExtensionSegmentSubheader reserved;
+    ASSERT_TRUE(file.get(graphic, buffer, 0) && file.get(overflowing, buffer, 1) &&
+                file.get(reserved, buffer, 1));
+    EXPECT_EQ(drain(buffer), std::string("DATASPILL 00002xyTAG   00003a\0b", 31));
+    EXPECT_EQ(graphic.getGraphicLocation(), "-999999999");
+    EXPECT_EQ(overflowing.getOverflowedHeaderType(), "IXSHD ");
+    EXPECT_EQ(reserved.getUserDefinedSubheaderFieldsLength(), 3U);
+}
+
+TEST(File, EveryTruncationIsRefused) {
+    const std::string bytes = bytesOf(completeFile());
+    NITF file;
+    for (std::size_t length = 0; length < bytes.size(); ++length) {
+        ASSERT_FALSE(readBytes(file, bytes.substr(0, length))) << length;
+        ASSERT_EQ(file.getNumberOfImageSegments(), 0U);
+    }
+}
+
+TEST(File, OneBadFieldIsRefused) {
+    const std::string bytes = bytesOf(completeFile());
+    const std::pair<const char*, const char*> faults[] = {{"RNOwords", "XNOwords"},
+                                                          {"G20200101", "g20200101"},
+                                                          {"IMone", "XMone"},
+                                                          {"TENOTE", "DENOTE"},
+                                                          {"STA0", "sta0"},
+                                                          {"IXSHD 001", "IXSHX 001"},
+                                                          {"00017000TAG", "00016000TAG"},
+                                                          {"00017000TAG", " 0017000TAG"},
+                                                          {"TAG   00003", "TAG   00000"},
+                                                          {"TAG   00003", "TAG   00004"},
+                                                          {"0002DA", "-002DA"},
+                                                          {"0002DA", "0001DA"}};
+    NITF file;
+    for (const auto& [sound, faulty] : faults)
+        EXPECT_FALSE(readBytes(file, replaced(bytes, sound, faulty))) << faulty;
+    EXPECT_FALSE(readBytes(file, std::string(bytes).replace(360, 3, "-02")));
+    EXPECT_FALSE(readBytes(file, std::string(bytes).replace(369, 10, "9999999999")));
+    EXPECT_TRUE(readBytes(file, replaced(bytes, "STA0", "UC20")));
+}
+
+TEST(File, WhatSurvivesDamageIsWrittenBackAsItCame) {
+    const std::string bytes = bytesOf(completeFile());
+    test::Mutator mutator(11);
+    int accepted = 0;
+    for (int round = 0; round < 2000; ++round) {
+        const test::Bytes damaged = mutator.mutate(test::Bytes(bytes.begin(), bytes.end()));
+        NITF file;
+        if (!readBytes(file, {damaged.begin(), damaged.end()})) continue;
+        ++accepted;
+        ImageSubheader subheader;
+        Image image;
+        for (const unsigned int index : {0, 1}) file.get(subheader, image, index);
+        // FL and HL are computed afresh, and a zero byte ends a tag.
+        const std::string written = bytesOf(file);
+        ASSERT_LE(written.size(), damaged.size());
+        EXPECT_EQ(written.substr(0, 342), std::string(damaged.begin(), damaged.begin() + 342));
+        EXPECT_TRUE(readBytes(file, written));
+    }
+    EXPECT_GT(accepted, 100);
+}
+
+TEST(File, NewHeadersHaveTheirDefaults) {
+    const std::time_t before = std::time(nullptr);
+    NITF file;
+    std::tm made{};
+    ASSERT_TRUE(strptime(file.getFileHeader().getDateAndTime().c_str(), "%Y%m%d%H%M%S", &made));
+    EXPECT_THAT(timegm(&made),
+                testing::AllOf(testing::Ge(before), testing::Le(std::time(nullptr))));
+    EXPECT_EQ(bytesOf(file).substr(342), "000000000388000388" + std::string(28, '0'));
+
+    ASSERT_TRUE(insertSamples(file, ImageSubheader(), "") && file.insert("", TextSubheader()) &&
+                file.insert(kData, 0, GraphicSubheader()) &&
+                file.insert(kData, 0, DataExtensionSegmentSubheader()) &&
+                file.insert(kData, 0, ReservedExtensionSegmentSubheader()));
+    EXPECT_EQ(file.getFileHeader().getImageSubheaderLength(0), 465U);
+    EXPECT_EQ(file.getFileHeader().getTextSubheaderLength(0), 282U);
+    const std::string security = 'U' + std::string(166, ' ');
+    const std::string extension = std::string(25, ' ') + "01" + security + "0000";
+    EXPECT_THAT(bytesOf(file),
+                HasSubstr("SY0" + std::string(29, ' ') + security + "0C0000000000000001" +
+                          std::string(23, '0') + 'C' + std::string(17, '0') + "TE0"));
+    EXPECT_THAT(bytesOf(file), testing::EndsWith("DE" + extension + "RE" + extension));
+}
+
+TEST(File, SettersRefuseAndKeepTheOldValue) {
+    FileHeader header;
+    ImageSubheader image;
+    DataExtensionSegmentSubheader data;
+    EXPECT_FALSE(header.setSecurityClassification("") || header.setSecurityClassification("TS") ||
+                 header.setDowngrade("U") || header.setDowngradeDate("2020010") ||
+                 header.setOriginatingStationID("") || header.setFileTitle(std::string(81, 't')) ||
+                 header.setComplexityLevel(100) || header.setUserDefinedOverflow(1000));
+    EXPECT_FALSE(image.setImageRepresentation("MONO    ") || image.setImageLocation(1, -10000) ||
+                 image.setImageComment(9, "") || image.setBandRepresentation(3, "M") ||
+                 image.setImageGeographicLocation(std::string(15, '1'), "", "", "") ||
+                 image.setNumberOfBands(0));
+    EXPECT_FALSE(data.setOverflowed("TXSH", 1) || data.setOverflowed("TXSHD", 1000) ||
+                 data.isOverflow());
+    EXPECT_EQ(header.getComplexityLevel(), 3U);
+    EXPECT_EQ(image.getImageLocation() + image.getImageGeographicLocation(), "0000000000");
+}
+
+TEST(File, ExtensionAreasKeepTheirLengthAndLimit) {
+    TextSubheader text;
+    EXPECT_TRUE(text.setExtendedSubheaderOverflow(5));
+    EXPECT_EQ(text.getExtendedSubheaderDataLength(), 3U);
+    EXPECT_TRUE(text.setExtendedSubheaderOverflow(0));
+    EXPECT_EQ(text.getExtendedSubheaderDataLength(), 0U);
+
+    const TaggedRecordExtension empty("EMPTY"), small = plainExtension("SMALL", "x");
+    const TaggedRecordExtension largest = plainExtension("LARGE", std::string(9703, 'x'));
+    EXPECT_EQ(text.insert(&empty), Header::STATUS_INVALID);
+    EXPECT_EQ(text.insert(&largest), Header::STATUS_OK);
+    EXPECT_EQ(text.insert(&small), Header::STATUS_FULL);
+    EXPECT_FALSE(
+        text.setExtendedSubheaderData(plainExtension("LARGER", std::string(9704, 'x')), 0));
+    EXPECT_FALSE(text.setExtendedSubheaderData(empty, 0));
+    EXPECT_TRUE(text.setExtendedSubheaderData(small, 0));
+    EXPECT_EQ(text.getExtendedSubheaderDataLength(), 15U);
+}
+
+TEST(File, WhatDoesNotFitIsRefused) {
+    NITF file;
+    for (int i = 0; i < 999; ++i)
+        ASSERT_TRUE(file.insert(kData, 0, ReservedExtensionSegmentSubheader()));
+    ASSERT_TRUE(file.insert(std::string(99999, 't'), TextSubheader()));
+    const std::string bytes = bytesOf(file);
+
+    ImageSubheader cornerless, shortTable;
+    ASSERT_TRUE(cornerless.setImageCoordinateSystem("G") && shortTable.setBandNumberOfLUTS(0, 1) &&
+                shortTable.setBandNumberOfLUTEntries(0, 2) &&
+                shortTable.setBandDataOfTheLUT(0, {1, 2}) &&
+                shortTable.setBandNumberOfLUTEntries(0, 3));
+    const std::vector<TaggedRecordExtension> halfValid{plainExtension("A", "a"),
+                                                       TaggedRecordExtension("B")};
+    Buffer samples;
+    samples.write("kept");
+    EXPECT_FALSE(file.insert(kData, 0, ReservedExtensionSegmentSubheader()));
+    EXPECT_FALSE(file.insert(std::string(100000, 't'), TextSubheader()));
+    EXPECT_FALSE(file.insert(samples, cornerless));
+    EXPECT_FALSE(file.insert(samples, shortTable));
+    EXPECT_FALSE(file.insert(&halfValid, DataExtensionSegmentSubheader()));
+    EXPECT_FALSE(file.insert(nullptr, 0, GraphicSubheader()));
+    EXPECT_EQ(drain(samples), "kept");
+    EXPECT_TRUE(bytesOf(file) == bytes);
+}
+
+TEST(File, RemovingKeepsTheTablesInStepAndLeavesCopiesAlone) {
+    NITF file;
+    for (const char* text : {"a", "bb", "ccc"}) ASSERT_TRUE(file.insert(text, TextSubheader()));
+    const NITF copy = file;
+    EXPECT_TRUE(file.removeTextSegment(1));
+    EXPECT_FALSE(file.removeTextSegment(2) || file.removeImageSegment(0));
+    TextSubheader subheader;
+    std::string text;
+    EXPECT_TRUE(readBytes(file, bytesOf(file)) && file.get(subheader, text, 1));
+    EXPECT_EQ(text, "ccc");
+    EXPECT_TRUE(copy.get(subheader, text, 1));
+    EXPECT_EQ(text, "bb");
+    EXPECT_EQ(bytesOf(NITF(copy.getFileHeader())).size(), FileHeader::MINIMAL_FILE_HEADER_LENGTH);
+}
+
+TEST(File, FailedStreamsAreReported) {
+    NITF file = completeFile();
+    EXPECT_FALSE(file.write("/dev/full"));
+    EXPECT_FALSE(file.write("/no/such/folder/file.ntf"));
+    EXPECT_FALSE(file.read("/no/such/file.ntf"));
+    EXPECT_EQ(file.getNumberOfImageSegments(), 2U);
+}
+
+TEST(File, BothFormsOfTheImageSubheaderAreReadAndKept) {
+    // Masked with three tables of two entries: here even the two forms' lengths are equal.
+    ImageSubheader subheader;
+    ASSERT_TRUE(subheader.setImageCompression("NM") && subheader.setCompressionRateCode("RATE") &&
+                subheader.setNumberOfBands(1) && subheader.setBandNumberOfLUTS(0, 3) &&
+                subheader.setBandNumberOfLUTEntries(0, 2) &&
+                subheader.setBandDataOfTheLUT(0, {'r', 'R'}));
+    NITF file;
+    ASSERT_TRUE(insertSamples(file, subheader, "samples"));
+    const std::string own = bytesOf(file);
+    const std::string standard =
+        replaced(replaced(own, "NMRATE1", "NM1"), "300002rR", "300002rRgGbB");
+
+    for (const auto& [bytes, tables] : {std::pair(own, "rR"), std::pair(standard, "rRgGbB")}) {
+        Buffer samples;
+        ASSERT_TRUE(readBytes(file, bytes) && file.get(subheader, samples, 0));
+        EXPECT_THAT(subheader.getBandDataOfTheLUT(0),
+                    testing::ElementsAreArray(std::string(tables)));
+        EXPECT_EQ(bytesOf(file), bytes);
+        ASSERT_TRUE(file.removeImageSegment(0) && file.insert(samples, subheader));
+        EXPECT_EQ(bytesOf(file), bytes);
+    }
+}
+
+}  // namespace
+}  // namespace quarnel::nitf
