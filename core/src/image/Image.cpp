@@ -7,6 +7,7 @@
 #include <new>
 #include <utility>
 
+#include "core/src/base/system/HugePages.h"
 #include "core/src/image/ImageSupplement.h"
 #include "core/src/image/Planes.h"
 
@@ -164,6 +165,7 @@ bool Image::allocatePlanes(const Size& size, ColorSpaceEnum colorSpace) {
     if (!first) {
         return false;
     }
+    preferHugePages(first, room);
     std::align(kRowAlignment, total, first, room);
     for (unsigned int plane = 0; plane < count; ++plane) {
         _planes[plane].base = static_cast<unsigned char*>(first) + offsets[plane];

@@ -6,6 +6,7 @@
 #include <span>
 #include <string_view>
 
+#include "core/src/base/system/HugePages.h"
 #include "quarnel/base/Serializer.h"
 
 namespace quarnel::nitf {
@@ -15,7 +16,9 @@ class Payload {
 public:
     Payload() = default;
     /// Uninitialised, as clearing a large image would cost as much as reading it.
-    explicit Payload(std::size_t size) : _bytes(new std::uint8_t[size]), _size(size) {}
+    explicit Payload(std::size_t size) : _bytes(new std::uint8_t[size]), _size(size) {
+        preferHugePages(_bytes.get(), size);
+    }
     explicit Payload(std::span<const std::uint8_t> bytes) : Payload(bytes.size()) {
         std::ranges::copy(bytes, _bytes.get());
     }
