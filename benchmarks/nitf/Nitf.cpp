@@ -3,8 +3,8 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <fstream>
 #include <limits>
-#include <sstream>
 #include <stdexcept>
 
 #include "benchmarks/support/Bench.h"
@@ -22,7 +22,7 @@ constexpr int kRounds = 3;
 
 /// Not from `getrusage`, whose figure a child inherits from its parent.
 double peakKilobytes() {
-    std::istringstream status(test::readText("/proc/self/status"));
+    std::ifstream status("/proc/self/status");
     double kilobytes = 0;
     for (std::string word; status >> word;) {
         if (word == "VmHWM:") status >> kilobytes;

@@ -15,6 +15,7 @@ public:
     static constexpr unsigned int MAXIMUM_LENGTH = 99999;
 
     void setLimit(unsigned int limit) { _limit = limit; }
+    void setLength(unsigned int length) { _length = length; }
     unsigned int getLength() const { return _length; }
     unsigned int getCount() const { return static_cast<unsigned int>(_extensions.size()); }
 

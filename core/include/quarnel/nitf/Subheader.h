@@ -34,7 +34,15 @@ protected:
     StatusEnum insert(const TaggedRecordExtension* extension) {
         return _extended.insert(extension);
     }
-    void setExtendedSubheaderDataLengthOverflow(unsigned int limit) { _extended.setLimit(limit); }
+    /// Both are always true. The second sets the largest length that `insert` allows.
+    bool setExtendedSubheaderDataLength(unsigned int length) {
+        _extended.setLength(length);
+        return true;
+    }
+    bool setExtendedSubheaderDataLengthOverflow(unsigned int limit) {
+        _extended.setLimit(limit);
+        return true;
+    }
     void write(FieldWriter& out) const { _extended.write(out); }
     void read(FieldReader& in) { _extended.read(in); }
 

@@ -50,7 +50,7 @@ bool ExtensionArea::replace(const TaggedRecordExtension& extension, unsigned int
 
 void ExtensionArea::write(FieldWriter& out) const {
     FieldWriter contents;
-    if (_length != 0) contents.text(_overflow, kOverflowWidth);
+    if (_length != 0 || !_extensions.empty()) contents.text(_overflow, kOverflowWidth);
     for (const TaggedRecordExtension& extension : _extensions) writeExtension(contents, extension);
     out.require(contents.ok());
     out.counted(contents.record(), kLengthWidth);

@@ -196,7 +196,7 @@ TEST(File, OneBadFieldIsRefused) {
     EXPECT_TRUE(readBytes(file, replaced(bytes, "STA0", "UC20")));
 }
 
-TEST(File, WhatSurvivesDamageIsWrittenBackAsItCame) {
+TEST(File, WhatSurvivesDamageCanBeDecodedAndWritten) {
     const std::string bytes = bytesOf(completeFile());
     test::Mutator mutator(11);
     int accepted = 0;
@@ -208,7 +208,6 @@ TEST(File, WhatSurvivesDamageIsWrittenBackAsItCame) {
         ImageSubheader subheader;
         Image image;
         for (const unsigned int index : {0, 1}) file.get(subheader, image, index);
-        // FL and HL are computed afresh, and a zero byte ends a tag.
         const std::string written = bytesOf(file);
         ASSERT_LE(written.size(), damaged.size());
         EXPECT_EQ(written.substr(0, 342), std::string(damaged.begin(), damaged.begin() + 342));
