@@ -8,7 +8,8 @@
 
 namespace quarnel::test {
 
-/// Calls a function of reference.py, which asks NumPy, SciPy or OpenCV.
+/// Calls a function of reference.py, or "PATH:function" of another script, which asks NumPy or its
+/// kin.
 std::vector<tnl_matrix> reference(const std::string& function,
                                   const std::vector<tnl_matrix>& arguments);
 

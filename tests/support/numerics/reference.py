@@ -1,6 +1,7 @@
 """Independent answers for the numeric tests. Matrices travel as lines of "rows cols entries..."."""
 
 import os
+import runpy
 import sys
 
 os.environ["OPENBLAS_NUM_THREADS"] = "1"
@@ -153,7 +154,8 @@ def least_assignment_costs(*matrices):
 def main():
     lines = [np.array(line.split(), float) for line in sys.stdin]
     arguments = [line[2:].reshape(int(line[0]), int(line[1])) for line in lines]
-    for result in globals()[sys.argv[1]](*arguments):
+    script, _, name = sys.argv[1].rpartition(":")
+    for result in (runpy.run_path(script) if script else globals())[name](*arguments):
         matrix = np.reshape(result, (len(result), -1))
         print(*matrix.shape, *map(repr, matrix.ravel().tolist()))
 
