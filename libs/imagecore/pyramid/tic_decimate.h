@@ -7,6 +7,6 @@
 /// check and leaves `dst` alone.
 void tic_decimate(const tic_image_base& src, int levels, tic_image_base& dst);
 
-/// One such step, for 16-bit pixels as well. Throws `tic_exception` unless `half` already has the
+/// One such step, for any number of channels. Throws `tic_exception` unless `half` already has the
 /// halved size and the type of `src`.
 void tic_reduce(const tic_image_base& src, tic_image_base half);

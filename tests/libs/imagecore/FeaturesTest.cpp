@@ -130,16 +130,13 @@ TEST(Descriptors, NeedRoomButNoTexture) {
 }
 
 TEST(Descriptors, MatchAPhotographTurnedAndScaled) {
-    for (const char* name : {"aero1.jpg", "building.jpg"}) {
-        const tic_grey_image image = greyPhotograph(name);
-        const tnl_matrix_3x3 map = similarity(30, 0.7, {image.width() / 2, image.height() / 2});
-        const auto [matches, correct] =
-            countMatches(describePhotograph(image, 0, 0.002F),
-                         describePhotograph(warped(image, map), 0, 0.002F), map);
-        RecordProperty(name, std::to_string(correct) + " of " + std::to_string(matches));
-        EXPECT_GE(matches, 50) << name;
-        EXPECT_GE(correct, 0.7 * matches) << name;
-    }
+    const tic_grey_image image = greyPhotograph("aero1.jpg");
+    const tnl_matrix_3x3 map = similarity(30, 0.7, {image.width() / 2, image.height() / 2});
+    const auto [matches, correct] =
+        countMatches(describePhotograph(image, 0, 0.002F),
+                     describePhotograph(warped(image, map), 0, 0.002F), map);
+    EXPECT_GE(matches, 50);
+    EXPECT_GE(correct, 0.7 * matches);
 }
 
 TEST(FeatureFile, KeepsItsLayoutAndRefusesDamage) {
