@@ -1,0 +1,61 @@
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <string>
+#include <vector>
+
+namespace quarnel::gis {
+class Geodesy;
+}
+
+namespace quarnel::vision::sim {
+
+/// What is known of one image before it is matched. An unknown value is -1.
+struct ImageMetadata {
+    static constexpr int kUnknown = -1;
+
+    int width = kUnknown;
+    int height = kUnknown;
+    /// In pixels.
+    double focalLengthX = kUnknown;
+    double focalLengthY = kUnknown;
+    /// Of the camera, in degrees and metres.
+    double latitude = kUnknown;
+    double longitude = kUnknown;
+    double altitude = kUnknown;
+    /// A unit quaternion: w, x, y, z.
+    std::array<double, 4> orientation{kUnknown, kUnknown, kUnknown, kUnknown};
+
+    bool hasDimensions() const { return width != kUnknown && height != kUnknown; }
+    bool hasFocalLength() const { return focalLengthX != kUnknown && focalLengthY != kUnknown; }
+    bool hasPosition() const {
+        return latitude != kUnknown && longitude != kUnknown && altitude != kUnknown;
+    }
+    bool hasOrientation() const { return std::ranges::count(orientation, kUnknown) == 0; }
+    void reset() { *this = {}; }
+    bool operator==(const ImageMetadata&) const = default;
+
+    /// Fills a new record from the image's ".xml" sidecar, or else from its EXIF tags and the text
+    /// that some cameras put in the header. False, with all that was found, unless one of these
+    /// sources was complete. `geodesy` may be null.
+    bool read(const std::string& path, const gis::Geodesy* geodesy);
+
+    // The sources. Each overwrites the values that it finds.
+
+    bool readXML(const std::string& path, const gis::Geodesy* geodesy);
+    bool readEXIF(const std::string& path);
+    /// Needs the dimensions.
+    bool readTextTags(const std::string& path);
+    /// Interpolates between the GPS fixes before and after the exposure.
+    bool readTimedTextTags(const std::string& path);
+};
+
+/// The images of a job that could be read, in the order given. All have the same, known size.
+struct ImageSet {
+    std::vector<std::string> paths;
+    /// One for each path.
+    std::vector<ImageMetadata> records;
+};
+
+}  // namespace quarnel::vision::sim

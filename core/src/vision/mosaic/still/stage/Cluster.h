@@ -1,0 +1,35 @@
+#pragma once
+
+#include <vector>
+
+#include "libs/numerics/tnl_matrix.h"
+
+namespace quarnel::vision::sim {
+
+/// Where the images of a cluster were taken from.
+struct ClusterGeometry {
+    /// One for each image, from the cluster's frame to undistorted pixels. Until the cluster is
+    /// orthorectified they are [H | 0].
+    std::vector<tnl_matrix_3x4> cameras;
+    /// The ground, a x + b y + c z + d = 0; without a normal until the cluster is orthorectified.
+    tnl_vector_4 plane{0, 0, 0, 1};
+    /// Of the division model about (width / 2, height / 2), in image widths.
+    double radialCoefficient = 0;
+    /// From the frame of a georegistered cluster (east, north, up) to Earth-centred coordinates.
+    tnl_matrix_4x4 toECEF = tnl_matrix_4x4::Identity();
+};
+
+/// Images that overlap, and what the stages have found out about them.
+struct Cluster {
+    /// Ascending indices into the image set. The other lists are in this order.
+    std::vector<int> images;
+    /// From mosaic pixels to image pixels.
+    std::vector<tnl_matrix_3x3> homographies;
+    ClusterGeometry geometry;
+    /// Multiplicative; empty unless they were balanced.
+    std::vector<double> gains;
+    bool orthorectified = false;
+    bool georegistered = false;
+};
+
+}  // namespace quarnel::vision::sim
