@@ -5,7 +5,6 @@
 #include <ceres/ceres.h>
 #include <ceres/rotation.h>
 
-#include <algorithm>
 #include <stdexcept>
 
 #include "benchmarks/bundle/StopAtCost.h"
@@ -72,13 +71,15 @@ int main() {
         if (cost > target) throw std::runtime_error("the cost was not reached");
     };
 
-    const auto secondsWith = [&](ceres::LinearSolverType solver) {
-        return bench::seconds([&] { adjustWithCeres(survey, target, solver); });
-    };
-    const auto solver = std::ranges::min(
-        {ceres::DENSE_SCHUR, ceres::SPARSE_SCHUR, ceres::ITERATIVE_SCHUR}, {}, secondsWith);
-    const auto timing = bench::compare([&] { require(adjust(survey, target)); },
-                                       [&] { require(adjustWithCeres(survey, target, solver)); });
+    bench::Timing timing{1e9, 1e9};
+    ceres::LinearSolverType solver{};
+    for (const auto tried : {ceres::DENSE_SCHUR, ceres::SPARSE_SCHUR, ceres::ITERATIVE_SCHUR}) {
+        const auto pair = bench::compare([&] { require(adjust(survey, target)); },
+                                         [&] { require(adjustWithCeres(survey, target, tried)); });
+        if (pair.peer > timing.peer) continue;
+        timing = pair;
+        solver = tried;
+    }
     bench::report("bundle-large", timing.ratio(),
                   "ours %.0f ms, Ceres %s %.0f ms, %d observations, to cost %.6f",
                   1e3 * timing.ours, ceres::LinearSolverTypeToString(solver), 1e3 * timing.peer,
