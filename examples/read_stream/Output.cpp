@@ -1,50 +1,19 @@
 #include "Output.h"
 
-#include <quarnel/gis/FourCorners.h>
-
-#include <algorithm>
-#include <array>
 #include <cmath>
 #include <iomanip>
 #include <sstream>
 
+#include "Footprint.h"
+
 using namespace quarnel;
 using gis::CameraMetadata;
-using gis::FourCorners;
 using gis::GeoCoordinate;
 
 namespace {
 
 constexpr int kDegreeDecimals = 8;  // a millimetre
 constexpr int kMetreDecimals = 3;
-
-/// Upper left, upper right, lower right, lower left.
-using Corners = std::array<GeoCoordinate, 4>;
-
-/// JSON has no room for the NaN that a damaged set may hold.
-bool isKnown(const GeoCoordinate& point) {
-    double latitude = 0, longitude = 0;
-    return point.get(latitude, longitude) && std::isfinite(latitude) && std::isfinite(longitude);
-}
-
-/// The corners that the metadata states; else where the camera's view meets level ground, at the
-/// height of the frame centre if that is given and otherwise at sea level.
-std::optional<Corners> footprintOf(CameraMetadata camera, const Size& size) {
-    if (!camera.areFourCornersSet(false)) {
-        FourCorners footprint;
-        footprint.initialize(nullptr);  // a Geodesy with an elevation model would bring in terrain
-        footprint.setMode(FourCorners::FRAME_CENTER);
-        footprint.repairMetadata(camera, double(size.getWidth()) / size.getHeight(), false);
-        if (!footprint.update(camera) || !footprint.areAllPositionsValid()) return std::nullopt;
-        footprint.get(camera);
-    }
-    Corners corners;
-    camera.getImageUpperLeft(corners[0]);
-    camera.getImageUpperRight(corners[1]);
-    camera.getImageLowerRight(corners[2]);
-    camera.getImageLowerLeft(corners[3]);
-    return std::ranges::all_of(corners, isKnown) ? std::optional(corners) : std::nullopt;
-}
 
 void describeSensor(std::ostream& json, const CameraMetadata& camera) {
     if (std::uint64_t time = 0; camera.getTimestamp(time)) json << R"(, "time_us": )" << time;

@@ -17,12 +17,15 @@
 #include "Output.h"
 #include "PictureFolder.h"
 #include "Program.h"
+#include "Require.h"
+#include "StatusLine.h"
 
 namespace {
 
 namespace fs = std::filesystem;
 
 constexpr const char* kUsage = "usage: read_stream FILE [--raw OUT] [--png DIR]";
+constexpr int kFramesBetweenReports = 10;
 
 struct Options {
     std::string input;
@@ -47,37 +50,6 @@ std::optional<Options> parse(const std::vector<std::string>& arguments) {
     return options.input.empty() ? std::nullopt : std::optional(options);
 }
 
-void require(bool condition, const std::string& subject, const char* complaint) {
-    if (!condition) throw std::runtime_error(subject + ": " + complaint);
-}
-
-/// A line on a terminal's error stream, unless the JSON scrolls by on the terminal itself.
-class Progress {
-public:
-    explicit Progress(std::uint64_t fileSize) : _fileSize(fileSize) {}
-    ~Progress() {
-        if (_shown) std::cerr << kEraseLine;
-    }
-
-    void update(std::uint64_t frame, std::uint64_t offset) {
-        if (!_shown || frame % kFramesApart != 0) return;
-        std::cerr << kEraseLine << "frame " << frame << ", " << 100 * offset / _fileSize << '%';
-    }
-
-private:
-    static constexpr const char* kEraseLine = "\r\033[K";
-    static constexpr int kFramesApart = 10;
-
-    std::uint64_t _fileSize;
-    bool _shown = isatty(STDERR_FILENO) && !isatty(STDOUT_FILENO);
-};
-
-void checkInput(const std::string& path) {
-    require(fs::exists(path), path, "no such file");
-    require(fs::is_regular_file(path), path, "not a regular file");
-    require(fs::file_size(path) > 0, path, "the file is empty");
-}
-
 std::ofstream openRawFile(const Options& options) {
     std::error_code doesNotExist;
     require(!fs::equivalent(options.rawFile, options.input, doesNotExist), options.rawFile,
@@ -97,7 +69,8 @@ void readStream(const Options& options) {
     std::optional<PictureFolder> pictures;
     if (!options.pictureDirectory.empty()) pictures.emplace(options.pictureDirectory);
 
-    Progress progress(fs::file_size(options.input));
+    const std::uint64_t fileSize = fs::file_size(options.input);
+    StatusLine status(!isatty(STDOUT_FILENO));  // not between the lines of JSON
     std::uint64_t number = 0;
     for (; frames.next(); ++number) {
         const quarnel::Image& image = frames.image();
@@ -107,7 +80,10 @@ void readStream(const Options& options) {
 
         if (raw.is_open()) require(writeRaw(raw, image), options.rawFile, "cannot be written");
         if (pictures) pictures->add(image, number);
-        progress.update(number, place.offset);
+        if (number % kFramesBetweenReports == 0) {
+            status.show("frame " + std::to_string(number) + ", " +
+                        std::to_string(100 * place.offset / fileSize) + '%');
+        }
     }
     if (pictures) pictures->finish();
     require(number > 0, options.input, "no frame could be decoded");

@@ -1,0 +1,16 @@
+#include "Require.h"
+
+#include <filesystem>
+#include <stdexcept>
+
+namespace fs = std::filesystem;
+
+void require(bool condition, const std::string& subject, const char* complaint) {
+    if (!condition) throw std::runtime_error(subject + ": " + complaint);
+}
+
+void checkInput(const std::string& path) {
+    require(fs::exists(path), path, "no such file");
+    require(fs::is_regular_file(path), path, "not a regular file");
+    require(fs::file_size(path) > 0, path, "the file is empty");
+}

@@ -1,0 +1,9 @@
+#pragma once
+
+#include <string>
+
+/// Throws "subject: complaint" unless the condition holds.
+void require(bool condition, const std::string& subject, const char* complaint);
+
+/// Throws unless the path names a regular file that is not empty.
+void checkInput(const std::string& path);
