@@ -145,6 +145,7 @@ private:
 
     double _rmsError = 0;
     Matrix<float> _residual;
+    std::vector<float> _scratch;  ///< Kept between levels and calls for its memory only.
     std::vector<unsigned int> _iterationsPerLevel;
 };
 

@@ -287,7 +287,7 @@ KLTTracker::ResultEnum KLTTracker::trackLevel(Homography& estimate, unsigned int
         _outlierThreshold,
         _initialEstimateWeight};
 
-    LevelAlignment alignment(problem, _residual);
+    LevelAlignment alignment(problem, _residual, _scratch);
     ImagePyramid::rescale(estimate, estimate, level, 0, factor);
     const ResultEnum result = alignment.run(estimate);
     ImagePyramid::rescale(estimate, estimate, 0, level, factor);

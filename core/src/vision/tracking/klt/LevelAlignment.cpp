@@ -1,7 +1,9 @@
 #include "core/src/vision/tracking/klt/LevelAlignment.h"
 
+#include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <utility>
 
 #include "core/src/image/kernels/MatrixViews.h"
 #include "core/src/image/matrix/Elements.h"
@@ -38,12 +40,14 @@ bool invertWellPosed(Matrix<double>& inverse, const Matrix<double>& hessian) {
 
 }  // namespace
 
-LevelAlignment::LevelAlignment(const Problem& problem, Matrix<float>& residual)
+LevelAlignment::LevelAlignment(const Problem& problem, Matrix<float>& residual,
+                               std::vector<float>& scratch)
     : _problem(problem),
       _model(MotionModel::find(problem.model)),
       _width(problem.pattern.region.getWidth()),
       _height(problem.pattern.region.getHeight()),
-      _residual(residual) {}
+      _residual(residual),
+      _scratch(scratch) {}
 
 KLTTracker::ResultEnum LevelAlignment::run(Homography& estimate) {
     const Window& pattern = _problem.pattern;
@@ -51,7 +55,8 @@ KLTTracker::ResultEnum LevelAlignment::run(Homography& estimate) {
         !elements::contains(*pattern.pixels, pattern.region)) {
         return KLTTracker::PROCESSING_FAILURE;
     }
-    if (!_residual.setToZeros(_height, _width)) return KLTTracker::ALLOCATION_FAILURE;
+    if (!_residual.setToZeros(_height, _width) || !borrowImages())
+        return KLTTracker::ALLOCATION_FAILURE;
     if (!computeSteepestDescentImages() || !computeHessian()) return KLTTracker::PROCESSING_FAILURE;
 
     // The warp takes positions relative to the template's centre to the target.
@@ -72,27 +77,37 @@ KLTTracker::ResultEnum LevelAlignment::run(Homography& estimate) {
     return KLTTracker::SUCCESS;
 }
 
+bool LevelAlignment::borrowImages() {
+    _steepestDescent.resize(_model->derivatives.size());
+    const std::size_t area = std::size_t{_width} * _height;
+    _scratch.resize(std::max(_scratch.size(), area * (2 + _steepestDescent.size())));
+    float* next = _scratch.data();
+    const auto borrow = [&](Matrix<float>& image) {
+        return image.assignReference(std::exchange(next, next + area), _height, _width,
+                                     Matrix<float>::REAL);
+    };
+    return borrow(_leftMinusRight) && borrow(_lowerMinusUpper) &&
+           std::ranges::all_of(_steepestDescent, borrow);
+}
+
 /// How each pixel changes with each parameter; 0 on the outermost pixels, which thus take no part.
 bool LevelAlignment::computeSteepestDescentImages() {
     const Window& pattern = _problem.pattern;
     const Rectangle inner(1, 1, Size(_width - 2, _height - 2));
     const Rectangle source(pattern.region.getX() + 1, pattern.region.getY() + 1, inner.getSize());
-    Matrix<float> leftMinusRight;
-    Matrix<float> lowerMinusUpper;
-    if (!leftMinusRight.setToZeros(_height, _width) ||
-        !lowerMinusUpper.setToZeros(_height, _width) ||
-        !Operations::sobelVertical(leftMinusRight, inner, *pattern.pixels, source) ||
-        !Operations::sobelHorizontal(lowerMinusUpper, inner, *pattern.pixels, source)) {
+    _leftMinusRight.clear();
+    _lowerMinusUpper.clear();
+    if (!Operations::sobelVertical(_leftMinusRight, inner, *pattern.pixels, source) ||
+        !Operations::sobelHorizontal(_lowerMinusUpper, inner, *pattern.pixels, source)) {
         return false;
     }
-    for (const auto [horizontal, vertical] : _model->derivatives) {
-        Matrix<float>& image = _steepestDescent.emplace_back();
-        if (!image.setDimensions(_height, _width)) return false;
+    for (std::size_t parameter = 0; parameter < _steepestDescent.size(); ++parameter) {
+        const auto [horizontal, vertical] = _model->derivatives[parameter];
         for (unsigned int row = 0; row < _height; ++row) {
             const float y = row - _height / 2.0F;
-            const float* minusGx = leftMinusRight.getRowAddress(row);
-            const float* gy = lowerMinusUpper.getRowAddress(row);
-            float* out = image.getRowAddress(row);
+            const float* minusGx = _leftMinusRight.getRowAddress(row);
+            const float* gy = _lowerMinusUpper.getRowAddress(row);
+            float* out = _steepestDescent[parameter].getRowAddress(row);
             for (int i = 0, width = static_cast<int>(_width); i < width; ++i) {
                 const float x = i - width / 2.0F;
                 const float u = horizontal.constant + horizontal.perX * x + horizontal.perY * y;

@@ -26,8 +26,8 @@ public:
         double initialEstimateWeight;
     };
 
-    /// `residual` is left holding the last error image.
-    LevelAlignment(const Problem& problem, Matrix<float>& residual);
+    /// `residual` is left holding the last error image. `scratch` grows as needed.
+    LevelAlignment(const Problem& problem, Matrix<float>& residual, std::vector<float>& scratch);
 
     /// Refines `estimate`, which is in the level's coordinates.
     KLTTracker::ResultEnum run(Homography& estimate);
@@ -43,6 +43,7 @@ private:
         double cost = 0;
     };
 
+    bool borrowImages();
     bool computeSteepestDescentImages();
     bool computeHessian();
     bool applyMask(Matrix<float>& values) const;
@@ -57,7 +58,12 @@ private:
     const unsigned int _width;
     const unsigned int _height;
     Matrix<float>& _residual;
+    std::vector<float>& _scratch;
+    // These lie in the scratch memory.
+    Matrix<float> _leftMinusRight;
+    Matrix<float> _lowerMinusUpper;
     std::vector<Matrix<float>> _steepestDescent;
+
     Matrix<double> _hessian;
     unsigned int _iterations = 0;
     double _rmsError = 0;
