@@ -1,5 +1,6 @@
 #include "libs/matching/translation/ScoreMaps.h"
 
+#include <algorithm>
 #include <cmath>
 #include <opencv2/imgproc.hpp>
 
@@ -51,9 +52,9 @@ void addMaskedRow(const std::uint8_t* a, const std::uint8_t* b, const std::uint8
                   const std::uint8_t* maskB, int length, Sum& sum) {
     int total = 0, count = 0;
     for (int x = 0; x < length; ++x) {
-        const std::uint8_t keep = maskA[x] && maskB[x] ? 0xFF : 0;
+        const std::uint8_t keep = -(std::min(maskA[x], maskB[x]) != 0);
         total += std::abs(std::uint8_t(a[x] & keep) - std::uint8_t(b[x] & keep));
-        count += keep & 1;
+        count += std::uint8_t(keep & 1);
     }
     sum.total += total;
     sum.count += count;
