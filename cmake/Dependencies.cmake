@@ -7,6 +7,7 @@ find_package(Eigen3 3.4 REQUIRED NO_MODULE)     # Eigen3::Eigen
 find_package(JPEG REQUIRED)                     # JPEG::JPEG
 find_package(PNG REQUIRED)                      # PNG::PNG
 find_package(TIFF REQUIRED)                     # TIFF::TIFF
+find_package(ZLIB REQUIRED)                     # ZLIB::ZLIB
 find_package(XercesC 3.2 REQUIRED)              # XercesC::XercesC
 find_package(ALSA REQUIRED)                     # ALSA::ALSA
 find_package(ODBC REQUIRED)                     # ODBC::ODBC

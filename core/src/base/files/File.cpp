@@ -45,6 +45,11 @@ std::optional<unsigned long long> length(const std::string& path) {
     return status.st_size;
 }
 
+bool writeAll(const std::string& path, std::string_view contents) {
+    File file = open(path, "w");
+    return file && write(file, contents) && close(file);
+}
+
 bool createDirectories(const std::string& path) {
     std::error_code error;
     if (!path.empty()) std::filesystem::create_directories(path, error);

@@ -23,6 +23,9 @@ bool write(const File& file, std::string_view bytes);
 std::optional<std::string> readAll(const std::string& path);
 std::optional<unsigned long long> length(const std::string& path);
 
+/// Replaces the contents in place; false unless all of them arrived.
+bool writeAll(const std::string& path, std::string_view contents);
+
 /// Creates a directory and its parents, taking every character of `path` as it stands.
 bool createDirectories(const std::string& path);
 
@@ -35,6 +38,9 @@ public:
     bool isOpen() const { return _file != nullptr; }
     /// Stores all of the contents, beside the file. Call it once.
     bool stage(std::string_view contents);
+    /// In place of `stage`: where a writer that takes a path may put the contents. They are then
+    /// not forced onto the disk.
+    const std::string& stagedPath() const { return _stagedPath; }
     bool commit();
 
 private:

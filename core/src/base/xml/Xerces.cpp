@@ -75,7 +75,8 @@ std::basic_string<XMLCh> fromUtf8(std::string_view text) {
     return units;
 }
 
-SafeParser::SafeParser() {
+SafeParser::SafeParser(xercesc::XMLGrammarPool* grammars)
+    : XercesDOMParser(nullptr, xercesc::XMLPlatformUtils::fgMemoryManager, grammars) {
     setDoNamespaces(true);
     setCreateCommentNodes(false);
     setLoadExternalDTD(false);

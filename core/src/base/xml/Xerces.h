@@ -44,8 +44,8 @@ public:
     /// In characters. Each element that uses a namespace costs the length of its name again.
     static constexpr unsigned int kLongestNamespace = 512;
 
-    /// Needs a started `Runtime`.
-    SafeParser();
+    /// Needs a started `Runtime`. `grammars` is borrowed.
+    explicit SafeParser(xercesc::XMLGrammarPool* grammars = nullptr);
 
     /// The document, which has a root element and belongs to the parser; null on any error.
     /// `identifier` names it in the reports to an error handler.

@@ -39,6 +39,15 @@ void initializeFreeImage() {
     std::call_once(once, [] { FreeImage_Initialise(); });
 }
 
+FreeImageBitmap withByteSamples(FreeImageBitmap bitmap) {
+    switch (FreeImage_GetImageType(bitmap.get())) {
+        case FIT_BITMAP: return bitmap;
+        case FIT_RGB16: return FreeImageBitmap(FreeImage_ConvertTo24Bits(bitmap.get()));
+        case FIT_RGBA16: return FreeImageBitmap(FreeImage_ConvertTo32Bits(bitmap.get()));
+        default: return FreeImageBitmap(FreeImage_ConvertToStandardType(bitmap.get(), TRUE));
+    }
+}
+
 QuietTiffScope::QuietTiffScope() {
     ++scopesOnThisThread;
     const std::lock_guard lock(scopesMutex);

@@ -31,15 +31,6 @@ FreeImageBitmap load(ByteSpan file) {
     return FreeImageBitmap(FreeImage_LoadFromMemory(FIF_TIFF, openForReading(file).get()));
 }
 
-FreeImageBitmap withByteSamples(FreeImageBitmap bitmap) {
-    switch (FreeImage_GetImageType(bitmap.get())) {
-        case FIT_BITMAP: return bitmap;
-        case FIT_RGB16: return FreeImageBitmap(FreeImage_ConvertTo24Bits(bitmap.get()));
-        case FIT_RGBA16: return FreeImageBitmap(FreeImage_ConvertTo32Bits(bitmap.get()));
-        default: return FreeImageBitmap(FreeImage_ConvertToStandardType(bitmap.get(), TRUE));
-    }
-}
-
 bool decode(Image& image, bytes::ByteReader& input) {
     const QuietTiffScope quiet;
     const ByteSpan file = input.bytes(input.remaining());

@@ -51,6 +51,9 @@ struct ImageMetadata {
     bool readTimedTextTags(const std::string& path);
 };
 
+/// The image's path with the extension ".xml".
+std::string getSidecarPath(const std::string& imagePath);
+
 /// The images of a job that could be read, in the order given. All have the same, known size.
 struct ImageSet {
     std::vector<std::string> paths;

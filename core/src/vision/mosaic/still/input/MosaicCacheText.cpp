@@ -1,0 +1,182 @@
+// The entries of the cache that are text.
+
+#include <span>
+
+#include "core/src/base/text/Format.h"
+#include "core/src/base/text/TextScanner.h"
+#include "core/src/vision/mosaic/still/input/MosaicCache.h"
+
+namespace quarnel::vision::sim {
+namespace {
+
+constexpr std::size_t kHistograms = 3;
+constexpr std::size_t kBins = 256;
+
+/// In the order in which they are stored.
+template <class Matrix>
+auto entriesOf(Matrix& matrix) {
+    return std::span(matrix.data(), static_cast<std::size_t>(matrix.size()));
+}
+
+/// Each entry is followed by a space.
+std::string printShort(std::span<const double> values) {
+    std::string text;
+    for (const double value : values) text += formatText("%g ", value);
+    return text;
+}
+
+std::string printFixed(std::span<const double> values) {
+    std::string text;
+    for (const double value : values) text += formatText("%15.11f ", value);
+    return text;
+}
+
+std::string printFixedLine(std::span<const double> values) {
+    std::string text = printFixed(values);
+    text.back() = '\n';
+    return text;
+}
+
+bool readFinite(TextScanner& scanner, double& value) {
+    return scanner.read(value) && std::isfinite(value);
+}
+
+bool readFinite(TextScanner& scanner, std::span<double> values) {
+    return std::ranges::all_of(values, [&](double& value) { return readFinite(scanner, value); });
+}
+
+bool readCount(TextScanner& scanner, int& count) {
+    return scanner.read(count) && count >= 0;
+}
+
+/// A count, and that many matrices.
+template <class Matrix>
+bool readMatrices(TextScanner& scanner, std::vector<Matrix>& matrices) {
+    int count = 0;
+    if (!readCount(scanner, count)) return false;
+    while (count-- > 0) {
+        if (!readFinite(scanner, entriesOf(matrices.emplace_back()))) return false;
+    }
+    return true;
+}
+
+}  // namespace
+
+bool MosaicCache::loadImageMetadata(const Hash& key, ImageMetadata& record) const {
+    const std::string text = loadText(key.text);
+    TextScanner scanner(text);
+    ImageMetadata found;
+    scanner.read(found.width, found.height);
+    for (double* value : {&found.focalLengthX, &found.focalLengthY, &found.latitude,
+                          &found.longitude, &found.altitude}) {
+        if (!readFinite(scanner, *value)) return false;
+    }
+    const bool sizeIsSound = !found.hasDimensions() || (found.width > 0 && found.height > 0);
+    if (!sizeIsSound || !readFinite(scanner, found.orientation) || !scanner.isComplete() ||
+        !text.ends_with('\n')) {
+        return false;
+    }
+    record = found;
+    return true;
+}
+
+void MosaicCache::saveImageMetadata(const Hash& key, const ImageMetadata& record) {
+    saveText(key.text, formatText("%i %i %g %g\n", record.width, record.height, record.focalLengthX,
+                                  record.focalLengthY) +
+                           printFixedLine({{record.latitude, record.longitude, record.altitude}}) +
+                           printFixedLine(record.orientation));
+}
+
+bool MosaicCache::loadHistograms(const Hash& key, std::vector<tic_histogram>& histograms) const {
+    const std::string text = loadText(key.text);
+    TextScanner scanner(text);
+    std::vector<tic_histogram> found(kHistograms, tic_histogram(kBins));
+    for (tic_histogram& histogram : found) {
+        for (int& count : histogram) {
+            if (!readCount(scanner, count)) return false;
+        }
+    }
+    if (!scanner.isComplete() || !text.ends_with('\n')) return false;
+    histograms = std::move(found);
+    return true;
+}
+
+void MosaicCache::saveHistograms(const Hash& key, const std::vector<tic_histogram>& histograms) {
+    std::string text;
+    for (const tic_histogram& histogram : histograms) {
+        for (const int count : histogram) text += std::to_string(count) + ' ';
+        text += '\n';
+    }
+    saveText(key.text, text);
+}
+
+bool MosaicCache::loadMatches(const Hash& key, std::vector<Match>& matches, double& score) const {
+    const std::string text = loadText(key.text);
+    TextScanner scanner(text);
+    double foundScore = 0;
+    std::vector<Match> found;
+    if (!text.ends_with('\n') || !readFinite(scanner, foundScore)) return false;
+    while (!scanner.isComplete()) {
+        Match& match = found.emplace_back();
+        if (!readCount(scanner, match.first) || !readCount(scanner, match.second)) return false;
+    }
+    matches = std::move(found);
+    score = foundScore;
+    return true;
+}
+
+void MosaicCache::saveMatches(const Hash& key, const std::vector<Match>& matches, double score) {
+    std::string text = formatText("%g\n", score);
+    for (const auto& [first, second] : matches) {
+        text += std::to_string(first) + ' ' + std::to_string(second) + '\n';
+    }
+    saveText(key.text, text);
+}
+
+bool MosaicCache::loadClusterHomographies(const Hash& key,
+                                          std::vector<tnl_matrix_3x3>& homographies,
+                                          double& radialCoefficient) const {
+    const std::string text = loadText(key.text);
+    TextScanner scanner(text);
+    std::vector<tnl_matrix_3x3> found;
+    double coefficient = 0;
+    if (!readMatrices(scanner, found) || !readFinite(scanner, coefficient) ||
+        !scanner.isComplete()) {
+        return false;
+    }
+    homographies = std::move(found);
+    radialCoefficient = coefficient;
+    return true;
+}
+
+void MosaicCache::saveClusterHomographies(const Hash& key,
+                                          const std::vector<tnl_matrix_3x3>& homographies,
+                                          double radialCoefficient) {
+    std::string text = std::to_string(homographies.size()) + '\n';
+    for (const tnl_matrix_3x3& H : homographies) text += printShort(entriesOf(H)) + '\n';
+    saveText(key.text, text + formatText("%g", radialCoefficient));
+}
+
+bool MosaicCache::loadGeometry(const Hash& key, ClusterGeometry& geometry) const {
+    const std::string text = loadText(key.text);
+    TextScanner scanner(text);
+    ClusterGeometry found;
+    if (!readMatrices(scanner, found.cameras) || !readFinite(scanner, entriesOf(found.plane)) ||
+        !readFinite(scanner, found.radialCoefficient) ||
+        !readFinite(scanner, entriesOf(found.toECEF)) || !scanner.isComplete() ||
+        !text.ends_with(' ')) {
+        return false;
+    }
+    geometry = std::move(found);
+    return true;
+}
+
+void MosaicCache::saveGeometry(const Hash& key, const ClusterGeometry& geometry) {
+    std::string text = std::to_string(geometry.cameras.size()) + '\n';
+    for (const tnl_matrix_3x4& P : geometry.cameras) text += printFixed(entriesOf(P)) + '\n';
+    saveText(key.text, text + printFixedLine(entriesOf(geometry.plane)) +
+                           printFixedLine({{geometry.radialCoefficient}}) +
+                           printFixed(entriesOf(geometry.toECEF)));
+}
+
+}  // namespace quarnel::vision::sim

@@ -1,0 +1,154 @@
+#include "core/src/vision/mosaic/still/output/RenderStage.h"
+
+#include <filesystem>
+#include <limits>
+
+#include "core/src/base/files/File.h"
+#include "core/src/base/text/Format.h"
+#include "core/src/vision/mosaic/still/output/OutputNames.h"
+#include "core/src/vision/mosaic/still/output/Renderer.h"
+#include "core/src/vision/mosaic/still/targets/RenderTargetGeoTIFFs.h"
+#include "core/src/vision/mosaic/still/targets/RenderTargetSimpleKML.h"
+#include "core/src/vision/mosaic/still/targets/RenderTargetSuperKML.h"
+
+namespace quarnel::vision::sim {
+namespace {
+
+using Facade = StillImageMosaicker;
+
+std::unique_ptr<RenderTarget> makeTarget(Facade::RenderTypeEnum type, StageContext& context) {
+    const auto forEach = std::bind_front(&StageContext::forEach, &context);
+    switch (type) {
+        case Facade::SUPER_KML: return std::make_unique<RenderTargetSuperKML>(forEach);
+        case Facade::GEOTIFF_TILES: return std::make_unique<RenderTargetGeoTIFFs>(forEach);
+        default: return std::make_unique<RenderTargetSimpleKML>(forEach);
+    }
+}
+
+/// Scales the counts down as far as is needed for their sum to fit an int.
+tic_histogram narrow(const std::vector<double>& counts) {
+    double total = 1;
+    for (const double count : counts) total += count;
+    const double scale = std::min(1.0, std::numeric_limits<int>::max() / total);
+    tic_histogram histogram;
+    for (const double count : counts) histogram.push_back(static_cast<int>(count * scale));
+    return histogram;
+}
+
+struct RenderStage {
+    const ImageSet& images;
+    std::span<const ImageKeys> keys;
+    const RenderSettings& settings;
+    const MosaicCache& cache;
+    const gis::Geodesy* geodesy;
+    StageContext& context;
+    StageLog log{context, "renderMosaicsThread"};
+    OutputNames orthoNames{};
+    Result result = Facade::SUCCESS;
+
+    void renderCluster(const Cluster& cluster, std::size_t index) {
+        log.info(formatText("Cluster %zu (%zu images)", index, cluster.images.size()));
+        const bool isPreview = settings.renderType == Facade::PREVIEW;
+        const std::vector<RenderJob::View> views = getViews(cluster);
+        RenderJob job{isPreview ? toThumbnails(views, cluster) : views,
+                      cluster,
+                      {settings.scaleFactor, cluster.orthorectified && !cluster.georegistered,
+                       cluster.orthorectified},
+                      {},
+                      geodesy};
+        if (settings.autoLevelAdjustment && !isPreview) job.levelCurves = getLevelCurves(cluster);
+
+        const std::string name = formatText("%s_%03zu", isPreview ? "Preview" : "Mosaic", index);
+        log.info("Writing " + settings.mosaicFolder + '/' + name);
+        write(job, settings.renderType, name);
+
+        if (!settings.writeOrthoImages) return;
+        for (const RenderJob::View& view : views) {
+            if (context.isAborted()) return;
+            const std::string fileName = std::filesystem::path(view.path).filename();
+            job.views = {view};
+            if (orthoNames.claim(fileName, view.path, log)) {
+                write(job, Facade::SIMPLE_KML, fileName);
+            } else {
+                result = Facade::INVALID_MOSAIC_FOLDER;
+            }
+        }
+    }
+
+    void write(const RenderJob& job, Facade::RenderTypeEnum type, const std::string& name) {
+        const std::string path = settings.mosaicFolder + '/' + name;
+        const std::unique_ptr<RenderTarget> target = makeTarget(type, context);
+        target->setBasePath(path);
+        const Result outcome = render(job, *target, context);
+        if (outcome != Facade::SUCCESS) result = outcome;
+        if (outcome != Facade::SUCCESS || context.isAborted()) {
+            log.error("Failed to render mosaic cluster " + path);
+        }
+    }
+
+    std::vector<RenderJob::View> getViews(const Cluster& cluster) const {
+        std::vector<RenderJob::View> views;
+        for (std::size_t i = 0; i < cluster.images.size(); ++i) {
+            views.push_back({images.paths[cluster.images[i]], cluster.geometry.cameras[i],
+                             i < cluster.gains.size() ? cluster.gains[i] : 1});
+        }
+        return views;
+    }
+
+    /// Leaves out the images that have none.
+    std::vector<RenderJob::View> toThumbnails(const std::vector<RenderJob::View>& views,
+                                              const Cluster& cluster) const {
+        std::vector<RenderJob::View> thumbnails;
+        for (std::size_t i = 0; i < views.size(); ++i) {
+            const MosaicCache::Hash& key = keys[cluster.images[i]].thumbnail;
+            RenderJob::View view = views[i];
+            tic_grey_image thumbnail;
+            if (cache.loadThumbnail(key, thumbnail) && cache.getThumbnailPath(key, view.path)) {
+                view.camera.topRows<2>() *= 1.0 * thumbnail.width() / images.records.front().width;
+                thumbnails.push_back(view);
+            }
+        }
+        return thumbnails;
+    }
+
+    std::vector<tic_lut> getLevelCurves(const Cluster& cluster) const {
+        std::vector sums(3, std::vector<double>(256));
+        for (const int image : cluster.images) {
+            std::vector<tic_histogram> histograms;
+            if (!cache.loadHistograms(keys[image].histograms, histograms)) continue;
+            for (std::size_t c = 0; c < sums.size(); ++c) {
+                std::ranges::transform(sums[c], histograms[c], sums[c].begin(), std::plus());
+            }
+        }
+        std::vector<tic_lut> curves;
+        for (const std::vector<double>& sum : sums) {
+            curves.push_back(tic_auto_levels_lut(0.01F, 0.995F, 0.5F, narrow(sum)));
+        }
+        return curves;
+    }
+};
+
+}  // namespace
+
+Result renderMosaics(const ImageSet& images, std::span<const ImageKeys> keys,
+                     std::span<const Cluster> clusters, const RenderSettings& settings,
+                     const MosaicCache& cache, const gis::Geodesy* geodesy, StageContext& context) {
+    RenderStage stage{images, keys, settings, cache, geodesy, context};
+    stage.log.info("Rendering mosaics");
+    if (settings.mosaicFolder.empty() || !files::createDirectories(settings.mosaicFolder)) {
+        stage.log.error("Invalid mosaic folder");
+        return Facade::INVALID_MOSAIC_FOLDER;
+    }
+    const auto isLaidOut = [](const Cluster& cluster) {
+        return cluster.geometry.cameras.size() == cluster.images.size();
+    };
+    if (keys.size() != images.paths.size() || !std::ranges::all_of(clusters, isLaidOut)) {
+        return Facade::NO_CLUSTERS;
+    }
+    for (std::size_t index = 0; index < clusters.size() && !context.isAborted(); ++index) {
+        stage.renderCluster(clusters[index], index);
+    }
+    return stage.result;
+}
+
+}  // namespace quarnel::vision::sim

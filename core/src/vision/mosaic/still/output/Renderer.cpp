@@ -1,0 +1,162 @@
+#include "core/src/vision/mosaic/still/output/Renderer.h"
+
+#include <Eigen/Geometry>
+#include <Eigen/LU>
+
+#include "core/src/base/text/Format.h"
+#include "core/src/vision/mosaic/still/output/Ground.h"
+#include "core/src/vision/mosaic/still/output/TileRenderer.h"
+
+namespace quarnel::vision::sim {
+namespace {
+
+using Facade = StillImageMosaicker;
+
+/// Only a camera that looks at the horizon makes a larger mosaic.
+constexpr double kLongestSide = 1 << 20;
+/// A cell needs four distinct corners.
+constexpr int kShortestImageSide = 2 * kCellsPerSide;
+
+class Renderer {
+public:
+    Renderer(const RenderJob& job, RenderTarget& target, StageContext& context)
+        : _job(job), _target(target), _context(context), _log{context, "render", "Renderer"} {}
+
+    Result run() {
+        const PixelFormat format = probe();
+        if (!_target.accepts(format)) {
+            _log.error("Bad output format");
+            return Facade::UNSUPPORTED_IMAGE_FORMAT;
+        }
+        placeOnPlane();
+        if (_context.isAborted()) return Facade::SUCCESS;
+        layOut();
+        try {
+            if (!allocate(format)) return reportTooLarge();
+            if (_job.cluster.georegistered) setExtent();
+            const bool written = format == PixelFormat::Colour24 ? writeTiles<tic_colour_image>()
+                                 : format == PixelFormat::Grey8  ? writeTiles<tic_grey_image>()
+                                                                 : writeTiles<tic_ushort_image>();
+            return written || _context.isAborted() ? Facade::SUCCESS
+                                                   : Facade::INVALID_MOSAIC_FOLDER;
+        } catch (const std::exception& problem) {  // OpenCV has its own for a lack of memory.
+            _log.error(problem.what());
+            return reportTooLarge();
+        }
+    }
+
+private:
+    PixelFormat probe() {
+        ImageFile file;
+        const auto loads = [&](const RenderJob::View& view) { return file.load(view.path); };
+        if (std::ranges::none_of(_job.views, loads)) return PixelFormat::Invalid;
+        _plan.imageWidth = file.getWidth();
+        _plan.imageHeight = file.getHeight();
+        const bool isTiny = std::min(_plan.imageWidth, _plan.imageHeight) < kShortestImageSide;
+        return isTiny ? PixelFormat::Invalid : file.format();
+    }
+
+    void placeOnPlane() {
+        const ClusterGeometry& geometry = _job.cluster.geometry;
+        const tmv_radial_div_uu lens =
+            makeLens(_plan.imageWidth, _plan.imageHeight, geometry.radialCoefficient);
+        for (const RenderJob::View& view : _job.views) {
+            const tnl_matrix_3x3 toPlane =
+                (view.camera * makePlaneMatrix(geometry.plane)).inverse();
+            _plan.images.push_back(
+                {view.path, view.gain,
+                 makeCellGrid(_plan.imageWidth, _plan.imageHeight, toPlane, lens)});
+            if (_plan.images.back().cells.empty()) {
+                _log.error("Leaving out the image " + view.path + " : it does not see the ground");
+            }
+        }
+    }
+
+    /// Moves the cells from the plane into the mosaic.
+    void layOut() {
+        std::vector<Cell> cells;
+        for (const PlacedImage& image : _plan.images) {
+            cells.insert(cells.end(), image.cells.begin(), image.cells.end());
+        }
+        _layout = layOutMosaic(cells, _plan.imageWidth, _plan.imageHeight, _job.layout);
+        for (PlacedImage& image : _plan.images) {
+            for (Cell& cell : image.cells) {
+                for (tnl_vector_2& corner : cell.destination) {
+                    corner = (_layout.planeToMosaic * corner.homogeneous()).hnormalized();
+                }
+            }
+        }
+    }
+
+    bool allocate(PixelFormat format) {
+        const auto fits = [](double side) { return side >= 1 && side <= kLongestSide; };
+        if (!fits(_layout.width) || !fits(_layout.height)) return false;
+        _plan.width = static_cast<int>(_layout.width);
+        _plan.height = static_cast<int>(_layout.height);
+        _plan.levelCurves = _job.levelCurves;
+        if (!_target.allocate(_plan.width, _plan.height, format)) return false;
+        _log.info(formatText("Dimensions %i x %i pixels", _plan.width, _plan.height));
+        return true;
+    }
+
+    Result reportTooLarge() const {
+        _log.error(formatText("Out of memory attempting %.0f x %.0f mosaic!", _layout.width,
+                              _layout.height));
+        return Facade::OUT_OF_MEMORY;
+    }
+
+    /// The box around the mosaic's corners. Across the antimeridian, its east exceeds 180 degrees.
+    void setExtent() {
+        const ClusterGeometry& geometry = _job.cluster.geometry;
+        const tnl_matrix_fixed<4, 3> toGround =
+            makePlaneMatrix(geometry.plane) * _layout.planeToMosaic.inverse();
+        const auto locate = [&](int corner) {
+            const tnl_vector_3 pixel(corner % 2 * _layout.width, corner / 2 * _layout.height, 1);
+            return toGeodetic(geometry, toGround * pixel, _job.geodesy);
+        };
+        const double first = locate(0).getLongitude();
+        Eigen::AlignedBox2d box;
+        for (int corner = 0; corner < 4; ++corner) {
+            const gis::GeoCoordinate place = locate(corner);
+            const double longitude = first + std::remainder(place.getLongitude() - first, 360);
+            box.extend(tnl_vector_2(longitude, place.getLatitude()));
+        }
+        const double north = box.max().y(), south = box.min().y();
+        const double east = box.max().x(), west = box.min().x();
+        _target.setExtent(north, south, east, west);
+        _log.info(
+            formatText("LatLon (%15.11f %15.11f) -> (%15.11f %15.11f)", north, west, south, east));
+    }
+
+    template <class Image>
+    bool writeTiles() {
+        TileRenderer<Image> renderer(_plan, _context);
+        const int total = _plan.getTileCount();
+        _context.setProgress(0);
+        for (int index = 0; index < total && !_context.isAborted(); ++index) {
+            _log.info(formatText("Rendering macro-tile %i of %i", index + 1, total));
+            const Image tile = renderer.renderTile(index);
+            const tic_rectangle<int> box = _plan.getTileBox(index);
+            if (_context.isAborted() || !_target.writeTile(tile, box.x0, box.y0)) return false;
+            _context.setProgress((index + 1.0) / total);
+        }
+        if (_context.isAborted() || !_target.finish()) return false;
+        _context.setProgress(1);
+        return true;
+    }
+
+    const RenderJob& _job;
+    RenderTarget& _target;
+    StageContext& _context;
+    StageLog _log;
+    MosaicLayout _layout;
+    MosaicPlan _plan;
+};
+
+}  // namespace
+
+Result render(const RenderJob& job, RenderTarget& target, StageContext& context) {
+    return Renderer(job, target, context).run();
+}
+
+}  // namespace quarnel::vision::sim

@@ -1,0 +1,88 @@
+#pragma once
+
+#include <optional>
+#include <set>
+#include <string>
+
+#include "core/src/vision/mosaic/TwoBandBlender.h"
+#include "core/src/vision/mosaic/still/output/CellGrid.h"
+#include "core/src/vision/mosaic/still/stage/StageContext.h"
+#include "libs/imagecore/ops/tic_tone.h"
+
+namespace quarnel::vision::sim {
+
+struct PlacedImage {
+    std::string path;
+    /// Not applied to 16-bit images.
+    double gain = 1;
+    /// With destinations in the pixels of the mosaic.
+    std::vector<Cell> cells;
+};
+
+/// Images of one size, and the mosaic that they make.
+struct MosaicPlan {
+    int imageWidth = 0;
+    int imageHeight = 0;
+    int width = 0;
+    int height = 0;
+    std::vector<PlacedImage> images;
+    /// None, or one for each channel. Not applied to 16-bit images.
+    std::vector<tic_lut> levelCurves;
+
+    /// Macro-tiles are numbered row by row.
+    int getTileColumns() const;
+    int getTileCount() const;
+    tic_rectangle<int> getTileBox(int index) const;
+};
+
+/// Warps and blends the images of a mosaic, one macro-tile after another, on the context's threads.
+/// The pixels do not depend on the number of those. An image stays in memory for the next tile that
+/// needs it, as far as a fixed budget allows.
+template <class Image>
+class TileRenderer {
+public:
+    /// Borrows both.
+    TileRenderer(const MosaicPlan& plan, StageContext& context);
+
+    /// Pixels that no image covers are 0, or `kKeyColour`. An image that cannot be read, or is of
+    /// another size or type, is left out with a log line. Incomplete if the job was aborted.
+    Image renderTile(int index);
+
+private:
+    /// A cell, ready to be warped.
+    struct Patch {
+        tic_rectangle<int> source;
+        tic_rectangle<int> destination;
+        tnl_matrix_3x3 homography;
+    };
+
+    struct Source {
+        const PlacedImage* image = nullptr;
+        std::vector<Patch> patches;
+        /// The macro-tiles that still need it.
+        std::set<int> tiles;
+        std::optional<mosaic::Bands<Image>> bands;
+    };
+
+    /// Rows of a tile, which one thread blends at a time.
+    struct Strip {
+        tic_rectangle<int> box;  ///< In the mosaic.
+        Image pixels;
+        std::optional<mosaic::TwoBandBlender<Image>> blender;  ///< Once an image reaches it.
+    };
+
+    Source prepare(const PlacedImage& image) const;
+    void load(Source& source) const;
+    void blend(const Source& source, Strip& strip) const;
+    void compose(Strip& strip) const;
+    void releaseUnneededBands();
+    std::size_t getImageBytes() const;
+
+    const MosaicPlan& _plan;
+    StageContext& _context;
+    StageLog _log;
+    tic_grey_image _distanceMask;
+    std::vector<Source> _sources;
+};
+
+}  // namespace quarnel::vision::sim

@@ -1,0 +1,23 @@
+// Renders a drone survey into a folder, for trying the still-image mosaics.
+
+#include <iostream>
+
+#include "tests/support/survey/Survey.h"
+
+int main(int argc, char** argv) try {
+    if (argc != 2 && argc != 4) {
+        std::cerr << "usage: render_survey FOLDER [COLUMNS ROWS]\n";
+        return 2;
+    }
+    quarnel::test::SurveyOptions options{
+        .width = 1200, .height = 900, .radialCoefficient = -0.05, .gainRange = 1.15};
+    if (argc == 4) {
+        options.columns = std::stoi(argv[2]);
+        options.rows = std::stoi(argv[3]);
+    }
+    std::cout << quarnel::test::renderSurvey(argv[1], options).views.size() << " views in "
+              << argv[1] << '\n';
+} catch (const std::exception& problem) {
+    std::cerr << "render_survey: " << problem.what() << '\n';
+    return 1;
+}
