@@ -8,7 +8,7 @@
 #include "core/src/vision/mosaic/still/files/PngWriter.h"
 #include "core/src/vision/mosaic/still/targets/Kml.h"
 #include "libs/imagecore/ops/tic_crop.h"
-#include "libs/imagecore/primitives/tic_ipp_filters.h"
+#include "libs/imagecore/pyramid/tic_decimate.h"
 
 namespace quarnel::vision::sim {
 namespace {
@@ -32,9 +32,9 @@ bool hasContent(const tic_colour_image& image) {
 /// Half as large, rounded down.
 tic_colour_image reduce(const tic_colour_image& image) {
     if (image.width() < 2 || image.height() < 2) return {};
-    const tic_colour_image half(image.width() / 2, image.height() / 2);
-    if (tic_ipp::pyr_down(image, half) != tic_ipp_ok) throw std::bad_alloc();
-    return half;
+    tic_colour_image half((image.width() + 1) / 2, (image.height() + 1) / 2);
+    tic_reduce(image, half);
+    return half.view(0, 0, image.width() / 2, image.height() / 2);
 }
 
 std::string region(const GeoExtent& extent, int mostPixels) {

@@ -1,0 +1,92 @@
+#include "core/src/vision/mosaic/still/files/ImageFile.h"
+
+#include <gtest/gtest.h>
+
+#include "core/src/vision/mosaic/still/files/PngWriter.h"
+#include "core/src/vision/mosaic/still/input/ImageMetadata.h"
+#include "tests/support/Mutator.h"
+#include "tests/support/Process.h"
+
+namespace quarnel::vision::sim {
+namespace {
+
+using namespace test;
+
+/// 33 x 20 pixels: orange, with a black top row.
+std::string makePicture(const TemporaryDirectory& folder, const std::string& name,
+                        const std::string& pixelFormat) {
+    std::string pixels(33 * 3, '\0');
+    for (int i = 33; i < 33 * 20; ++i) pixels += {'\xFF', '\x91', '\0'};
+    run(words(
+            "ffmpeg -v error -f rawvideo -pix_fmt rgb24 -s 33x20 -i - -sws_dither none -pix_fmt " +
+            pixelFormat + " " + folder / name),
+        pixels);
+    return folder / name;
+}
+
+TEST(ImageFile, LoadsEachDepthWithTheTopRowFirst) {
+    const TemporaryDirectory folder;
+    for (const auto& [name, layout] : {std::pair{"a.png", "rgb24"},
+                                       {"b.bmp", "bgr24"},
+                                       {"c.tif", "rgb48le"},
+                                       {"d.png", "pal8"}}) {
+        tic_colour_image view;
+        {
+            ImageFile file;
+            ASSERT_TRUE(file.load(makePicture(folder, name, layout))) << name;
+            ASSERT_EQ(file.format(), PixelFormat::Colour24) << name;
+            file.getView(view);
+        }
+        EXPECT_EQ(view(32, 0, 2), 0) << name;
+        EXPECT_NEAR(view(32, 19, 0), 0, 4) << name;
+        EXPECT_NEAR(view(32, 19, 2), 255, 4) << name;
+    }
+    ImageFile file;
+    tic_grey_image grey;
+    ASSERT_TRUE(file.load(makePicture(folder, "e.png", "gray16be")));
+    file.getView(grey);
+    EXPECT_EQ(grey(5, 5), 255);
+    ASSERT_TRUE(file.load(makePicture(folder, "f.png", "rgba")));
+    EXPECT_EQ(file.format(), PixelFormat::Invalid);
+
+    writeFile(folder / "misnamed.jpg", readFile(folder / "a.png"));
+    EXPECT_FALSE(file.load(folder / "misnamed.jpg"));
+    EXPECT_EQ(file.getWidth(), 0);
+    EXPECT_FALSE(readPNG(folder / "a.png", grey));
+    EXPECT_FALSE(writePNG(folder / "g.png", tic_colour_image(4, 4)));
+}
+
+TEST(ImageFile, SurvivesDamagedFiles) {
+    const TemporaryDirectory folder;
+    Mutator mutator(5);
+    for (const auto& [name, layout] : {std::pair{"a.png", "rgb24"},
+                                       {"a.bmp", "bgr24"},
+                                       {"a.tif", "rgb24"},
+                                       {"a.jpg", "yuvj420p"}}) {
+        const std::string path = makePicture(folder, name, layout);
+        if (path.ends_with("jpg")) {
+            run(words("exiftool -GPSLatitude=1 -GPSLatitudeRef=N -FocalLength=4 " + path));
+        }
+        const Bytes valid = readFile(path);
+        for (int round = 0; round < 300; ++round) {
+            writeFile(path, mutator.mutate(valid));
+            ImageFile().load(path);
+            ImageMetadata().read(path, nullptr);
+        }
+    }
+}
+
+TEST(KeyColour, CleaningReachesTwoPixelsButNotTheBorder) {
+    tic_colour_image image(12, 12);
+    image.fill(0, 160, 0);
+    image(2, 6, 1) = 159;
+    cleanKeyColour(image, kKeyColour);
+    for (int y = 0; y < 12; ++y) {
+        for (int x = 0; x < 12; ++x) {
+            EXPECT_EQ(hasColour(&image(x, y), kKeyColour), x >= 1 && x <= 4 && y >= 4 && y <= 8);
+        }
+    }
+}
+
+}  // namespace
+}  // namespace quarnel::vision::sim

@@ -1,0 +1,171 @@
+#include "core/src/vision/mosaic/still/input/ImageInput.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <sstream>
+
+#include "core/src/base/text/Format.h"
+#include "core/src/vision/mosaic/metadata/Metadata.h"
+#include "core/src/vision/mosaic/still/files/ImageFile.h"
+#include "core/src/vision/mosaic/still/files/PngWriter.h"
+#include "core/src/vision/mosaic/still/input/ImageTagReader.h"
+#include "tests/support/Files.h"
+#include "tests/support/Process.h"
+#include "tests/support/photos/Photographs.h"
+#include "tests/support/survey/TestStageContext.h"
+
+namespace quarnel::vision::sim {
+namespace {
+
+using namespace test;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class ImageInputTest : public testing::Test {
+protected:
+    ImageInputTest() { cache.setFolder(folder / "cache"); }
+
+    /// Of 640 x 480 pixels.
+    ImageMetadata readTagged(const std::string& tags, bool expectComplete) {
+        writeFile(jpeg, readFile(photographPath("aero1.jpg")));
+        run(words("exiftool -overwrite_original -n -all= " + tags + ' ' + jpeg));
+        ImageMetadata record;
+        EXPECT_EQ(record.read(jpeg, nullptr), expectComplete) << tags;
+        return record;
+    }
+
+    /// A picture with `text` in its first bytes.
+    std::string withText(const std::string& name, const std::string& text, int width = 40) {
+        writePNG(folder / name, tic_grey_image(width, 30));
+        writeText(folder / name, readText(folder / name) + text);
+        return folder / name;
+    }
+
+    std::string at(const std::string& name, double latitude, double longitude) {
+        return withText(name, formatText("UAV Latitude = %f deg\nUAV Longitude = %f deg\n"
+                                         "MSL Altitude = 70 m\nFOV (degrees) = 90 x 90 deg\n",
+                                         latitude, longitude));
+    }
+
+    Result read(const std::vector<std::string>& paths) {
+        return readImages(images, paths, cache, nullptr, context);
+    }
+
+    TemporaryDirectory folder;
+    std::string jpeg = folder / "a.jpg";
+    MosaicCache cache;
+    TestStageContext context;
+    ImageSet images;
+};
+
+TEST_F(ImageInputTest, FindsTheImagesOfAFolder) {
+    for (const char* name : {"b.tif", "a.JPG", "c.txt", "B.jpeg"}) writeText(folder / name, "");
+    std::filesystem::create_directory(folder / "d.png");
+    EXPECT_THAT(findImages(folder.path() + '/', true),
+                ElementsAre(folder / "B.jpeg", folder / "a.JPG", folder / "b.tif"));
+    EXPECT_THAT(findImages(folder / "none", false), testing::IsEmpty());
+}
+
+TEST_F(ImageInputTest, ReadsExifTags) {
+    ImageMetadata record = readTagged(
+        "-FocalLengthIn35mmFormat=27 -GPSLatitude=12.3456789 -GPSLatitudeRef=S "
+        "-GPSLongitude=98.7654321 -GPSLongitudeRef=W -GPSAltitude=123.5",
+        true);
+    EXPECT_DOUBLE_EQ(record.focalLengthY, 480);
+    EXPECT_NEAR(record.latitude, -12.3456789, 1e-9);
+    EXPECT_NEAR(record.longitude, -98.7654321, 1e-9);
+    EXPECT_EQ(record.altitude, 123.5);
+    std::ostringstream keys;
+    ImageTagReader(loadImageHeader(jpeg).get(), FIMD_EXIF_GPS).dump(keys);
+    EXPECT_THAT(keys.str(), HasSubstr("GPSAltitude\n"));
+
+    const std::string plane =
+        "-FocalLength=5 -FocalPlaneXResolution=2540 -FocalPlaneYResolution=5080";
+    record = readTagged(plane + " -FocalLengthIn35mmFormat=0 -GPSAltitude=undef", false);
+    EXPECT_DOUBLE_EQ(record.focalLengthX, 500);
+    EXPECT_DOUBLE_EQ(record.focalLengthY, 1000);
+    EXPECT_EQ(record.altitude, -1);
+    EXPECT_DOUBLE_EQ(readTagged(plane + " -FocalPlaneResolutionUnit=3", false).focalLengthX, 1270);
+}
+
+TEST_F(ImageInputTest, InterpolatesTimedTextTagsInDecimalAndWithTheirSigns) {
+    const std::string tags =
+        "PrevLat:-0.30.36.0\nPrevLon:012.08.09.0\nPrevGPSAlt:1000\nPrevBarAlt:200\n"
+        "NextLat:-0.33.00.0\nNextLon:012.08.45.0\nNextGPSAlt:1400\nNextBarAlt:200\n"
+        "TimeToShutterMS:50\n";
+    ImageMetadata record;
+    EXPECT_FALSE(record.read(withText("a.png", tags), nullptr));
+    EXPECT_FALSE(record.read(withText("a.png", tags + "TimeToGPSMS:0"), nullptr));
+    EXPECT_FALSE(record.hasPosition());
+    ASSERT_TRUE(record.read(withText("a.png", tags + "TimeToGPSMS:200"), nullptr));
+    EXPECT_NEAR(record.latitude, -0.52, 1e-12);
+    EXPECT_NEAR(record.longitude, 12 + 8 / 60.0 + 18 / 3600.0, 1e-12);
+    EXPECT_NEAR(record.altitude, 13, 1e-12);
+}
+
+TEST_F(ImageInputTest, ASidecarOverridesTheImageAndItsCachedRecord) {
+    const std::string path = at("a.png", 5, 6);
+    ImageMetadata record;
+    ASSERT_TRUE(getImageMetadata(record, path, cache, nullptr));
+    EXPECT_DOUBLE_EQ(record.focalLengthY, 15);
+
+    const auto document = Metadata::createMetadata();
+    Metadata::IImage& image = *document->getImage("a.png");
+    image.getImageDimensions()->setWidth(101);
+    image.getImageDimensions()->setHeight(60);
+    image.getFieldOfView()->setWidthDegrees(90);
+    image.getFieldOfView()->setHeightDegrees(90);
+    image.getSensorPose()->getLocation()->setCoordinates({0, 0, 9});
+    image.getSensorPose()->getOrientation();
+    Metadata::saveMetadata((folder / "a.xml").c_str(), document);
+    ASSERT_TRUE(getImageMetadata(record, path, cache, nullptr));
+    EXPECT_DOUBLE_EQ(record.focalLengthX, 50);
+    EXPECT_EQ(record.altitude, 9);
+    // There east is Y, north is Z and up is X: a third of a turn about the diagonal.
+    EXPECT_THAT(record.orientation, testing::Each(testing::DoubleNear(0.5, 1e-9)));
+}
+
+TEST_F(ImageInputTest, SpreadsRepeatedPositionsPastImagesWithoutOne) {
+    const std::vector paths{at("a.png", 10, 20), at("b.png", 10, 20), withText("c.png", ""),
+                            at("d.png", 10, 20), at("e.png", 13, 26), at("f.png", 13, 26)};
+    for (int pass = 0; pass < 2; ++pass) {
+        context.problems.clear();
+        ASSERT_EQ(read(paths), StillImageMosaicker::SUCCESS);
+        std::vector<double> latitudes;
+        for (const ImageMetadata& record : images.records) latitudes.push_back(record.latitude);
+        EXPECT_THAT(latitudes, testing::Pointwise(testing::DoubleEq(), {10, 11, -1, 12, 13, 14}));
+        EXPECT_DOUBLE_EQ(images.records[5].longitude, 28);
+        EXPECT_EQ(context.problems.empty(), pass == 1);  // what is cached is not warned of
+    }
+    EXPECT_EQ(context.progress.back(), 1);
+}
+
+TEST_F(ImageInputTest, LeavesOutWhatItCannotUse) {
+    writeText(jpeg, "no picture");
+    const std::vector paths{withText("wide.png", "", 50), jpeg, at("b.png", 1, 2),
+                            at("c.png", 3, 4)};
+    ASSERT_EQ(read(paths), StillImageMosaicker::SUCCESS);
+    EXPECT_THAT(images.paths, ElementsAre(paths[2], paths[3]));
+    EXPECT_THAT(context.problems, HasSubstr("Failed to determine dimensions of the image " + jpeg));
+    EXPECT_THAT(context.problems, HasSubstr("Leaving out the image " + paths[0]));
+
+    EXPECT_EQ(read({jpeg}), StillImageMosaicker::UNKNOWN_IMAGE_DIMENSIONS);
+    EXPECT_EQ(read({paths[2], folder / "none.jpg"}), StillImageMosaicker::FILE_MISSING);
+    context.checksBeforeAbort = 1;
+    read(paths);
+    EXPECT_TRUE(images.paths.empty());
+}
+
+TEST_F(ImageInputTest, FiltersByAreaAndByDistance) {
+    const std::vector paths{at("a.png", 1, 2), at("b.png", 1.01, 2), withText("c.png", "")};
+    read(paths);  // caches the record that has no position
+    std::vector<std::string> chosen;
+    EXPECT_FALSE(filterImageList(chosen, paths, {-2, -2}, {1, 2}, cache, nullptr));
+    EXPECT_TRUE(filterImageList(chosen, paths, {-2, 2}, {1, -2}, cache, nullptr));
+    EXPECT_TRUE(filterImageList(chosen, paths, {1.02, 2}, 1110.0, cache, nullptr));
+    EXPECT_THAT(chosen, ElementsAre(paths[0], paths[1]));
+}
+
+}  // namespace
+}  // namespace quarnel::vision::sim

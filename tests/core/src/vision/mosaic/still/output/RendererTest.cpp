@@ -1,0 +1,134 @@
+#include "core/src/vision/mosaic/still/output/Renderer.h"
+
+#include <gmock/gmock.h>
+
+#include <Eigen/LU>
+
+#include "core/src/vision/mosaic/still/files/PngWriter.h"
+#include "tests/support/TemporaryDirectory.h"
+#include "tests/support/photos/Photographs.h"
+#include "tests/support/survey/TestStageContext.h"
+
+namespace quarnel::vision::sim {
+namespace {
+
+using namespace test;
+using Facade = StillImageMosaicker;
+using testing::HasSubstr;
+
+struct MemoryTarget : RenderTarget {
+    MemoryTarget() : RenderTarget(runInOrder) {}
+    bool writeTile(const tic_image_base& tile, int, int) override {
+        tiles.push_back(tile);
+        return true;
+    }
+    bool finish() override { return finished = true; }
+    std::pair<int, int> size() const { return {_width, _height}; }
+
+    std::vector<tic_image_base> tiles;
+    bool finished = false;
+};
+
+class RendererTest : public testing::Test {
+protected:
+    /// `image` lands on the plane by `toPlane`.
+    void add(const tic_grey_image& image, const tnl_matrix_3x3& toPlane, double gain = 1) {
+        RenderJob::View view{folder / std::to_string(job.views.size()) + ".png",
+                             tnl_matrix_3x4::Zero(), gain};
+        view.camera.leftCols<3>() = toPlane.inverse();
+        writePNG(view.path, image);
+        job.views.push_back(view);
+    }
+
+    static tic_grey_image flat(int value, int width = 64, int height = 32) {
+        tic_grey_image image(width, height);
+        image.fill(value);
+        return image;
+    }
+
+    Result run() {
+        target = {};
+        return render(job, target, context);
+    }
+
+    TemporaryDirectory folder;
+    Cluster cluster;
+    RenderJob job{{}, cluster, {}, {}};
+    MemoryTarget target;
+    TestStageContext context;
+};
+
+TEST_F(RendererTest, OneImageComesOutOneLevelBrighterAndCanBeFlipped) {
+    const tic_grey_image image = greyPhotograph("aero1.jpg");
+    add(image, translation(-50, 70));
+    job.layout.scaleFactor = std::hypot(39, 29) / std::hypot(40, 30) * (1 + 1e-9);
+    for (const bool flip : {false, true}) {
+        job.layout.flipVertical = flip;
+        ASSERT_EQ(run(), Facade::SUCCESS);
+        ASSERT_EQ(target.size(), std::pair(639, 479));
+        const tic_grey_image mosaic = target.tiles.at(0);
+        int wrong = 0;
+        for (int y = 1; y < 479; ++y) {
+            for (int x = 0; x < 639; ++x) {
+                wrong += mosaic(x, y) != std::min(image(x, flip ? 479 - y : y) + 1, 255);
+            }
+        }
+        EXPECT_LT(wrong, 100);  // where the detail saturates
+    }
+}
+
+TEST_F(RendererTest, CellsLargerThanATileLeaveNoHoles) {
+    add(flat(100, 32, 32), tnl_vector_3(1, 0.00005, 1).asDiagonal().toDenseMatrix(), 1.5);
+    job.layout.scaleFactor = 1500;
+    ASSERT_EQ(run(), Facade::SUCCESS);
+    ASSERT_EQ(target.tiles.size(), 33U);
+    for (const tic_grey_image tile : target.tiles) {
+        EXPECT_TRUE(tile.has_same_pixels(flat(151, tile.width(), tile.height())));
+    }
+    EXPECT_THAT(context.progress, testing::Contains(1 / 33.0));
+}
+
+TEST_F(RendererTest, TurnsAnUprightMosaicOfAnyAreaOnItsSide) {
+    add(flat(9, 160, 320), similarity(0, 1e4, {0, 0}));
+    job.layout.rotateToFit = true;
+    ASSERT_EQ(run(), Facade::SUCCESS);
+    EXPECT_EQ(target.size(), std::pair(339, 169));
+}
+
+TEST_F(RendererTest, LeavesOutImagesThatDoNotFit) {
+    job.views.push_back({folder / "missing.png", tnl_matrix_3x4::Identity()});
+    EXPECT_EQ(run(), Facade::UNSUPPORTED_IMAGE_FORMAT);
+    add(flat(50), translation(0, 0));
+    add(flat(200, 48, 32), translation(0, 0));
+    add(flat(200), tnl_matrix_3x3::Zero());
+    ASSERT_EQ(run(), Facade::SUCCESS);
+    EXPECT_EQ(tic_grey_image(target.tiles.at(0))(20, 20), 51);
+    for (const int view : {0, 2, 3}) {
+        EXPECT_THAT(context.problems, HasSubstr("Leaving out the image " + job.views[view].path));
+    }
+}
+
+TEST_F(RendererTest, RefusesAMosaicWithoutPixelsOrWithTooMany) {
+    add(flat(50), translation(0, 0));
+    for (const double scale : {0.0, -1.0, 1e9, 1e300, std::nan("")}) {
+        job.layout.scaleFactor = scale;
+        EXPECT_EQ(run(), Facade::OUT_OF_MEMORY) << scale;
+    }
+}
+
+TEST_F(RendererTest, AnAbortAtAnyMomentWritesNothingHalfDone) {
+    add(flat(50), translation(0, 0));
+    add(flat(90), translation(20, 0));
+    run();
+    const tic_grey_image whole = target.tiles.at(0);
+    long checks = 0;
+    do {
+        context.checksBeforeAbort = checks++;
+        ASSERT_EQ(run(), Facade::SUCCESS);
+        for (const tic_grey_image tile : target.tiles) EXPECT_TRUE(tile.has_same_pixels(whole));
+    } while (!target.finished);
+    EXPECT_GT(checks, 5);
+}
+
+}  // namespace
+}  // namespace quarnel::vision::sim
