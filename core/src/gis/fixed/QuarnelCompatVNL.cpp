@@ -6,6 +6,12 @@
 
 namespace quarnel {
 
+Matrix<double> convertFromVnlMatrixFixed(const tnl_matrix_3x3& fixed) {
+    Matrix<double> matrix;
+    matrix.setRealValues(fixed.data(), 3, 3, Matrix<double>::ROW_MAJOR);
+    return matrix;
+}
+
 tnl_matrix_4x4& getTransformENUtoECEFFixed(tnl_matrix_4x4& transform, const gis::Geodesy* geodesy,
                                            const gis::GeoCoordinate& origin,
                                            gis::Geodesy::VerticalDatumEnum datum) {

@@ -20,6 +20,8 @@ tnl_matrix_fixed<Order, Order>& convertToVnlMatrixFixed(tnl_matrix_fixed<Order, 
     return fixed;
 }
 
+Matrix<double> convertFromVnlMatrixFixed(const tnl_matrix_3x3& fixed);
+
 /// Without a geodesy the altitude is a height above the ellipsoid. A failure leaves `transform` as
 /// it was.
 tnl_matrix_4x4& getTransformENUtoECEFFixed(tnl_matrix_4x4& transform, const gis::Geodesy* geodesy,

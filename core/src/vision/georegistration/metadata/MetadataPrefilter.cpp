@@ -1,0 +1,233 @@
+#include "core/src/vision/georegistration/metadata/MetadataPrefilter.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "core/src/gis/camera/Attitude.h"
+#include "core/src/gis/coordinates/Angles.h"
+#include "core/src/gis/fixed/QuarnelCompatVNL.h"
+#include "libs/checks/Check.h"
+#include "libs/numerics/rotations/RotationRepresentations.h"
+
+namespace quarnel::vision {
+namespace {
+
+template <class Value>
+using Sample = MetadataPrefilter::Sample<Value>;
+template <class Value>
+using Series = MetadataPrefilter::Series<Value>;
+
+// Half-widths of the fits, in seconds.
+constexpr double kLocationWindow = 3;
+constexpr double kAttitudeWindow = 1;
+
+constexpr double kJumpDegrees = 0.1;
+/// Makes a degree comparable with metres of altitude.
+constexpr double kUnitsPerDegree = 100'000;
+constexpr double kFastestUnitsPerSecond = 1000;
+
+double secondsBetween(std::uint64_t from, std::uint64_t to) {
+    return to >= from ? (to - from) / 1e6 : (from - to) / -1e6;
+}
+
+/// The shorter way round the Earth.
+tnl_vector_3 locationDifference(const tnl_vector_3& to, const tnl_vector_3& from) {
+    return {to[0] - from[0], gis::wrapTo180(to[1] - from[1]), to[2] - from[2]};
+}
+
+bool areNear(const tnl_vector_3& a, const tnl_vector_3& b) {
+    return locationDifference(a, b).head<2>().cwiseAbs().maxCoeff() < kJumpDegrees;
+}
+
+template <class Value>
+bool isNews(const Series<Value>& series, const Sample<Value>& sample) {
+    return series.empty() ||
+           (sample.time > series.back().time && sample.value != series.back().value);
+}
+
+/// A value, and the seconds from the requested time to its own.
+struct Offset {
+    double seconds;
+    tnl_vector_3 value;
+};
+
+/// The least-squares line at the requested time.
+tnl_vector_3 fitLineAt(const std::vector<Offset>& offsets) {
+    double meanTime = 0;
+    tnl_vector_3 mean = tnl_vector_3::Zero();
+    for (const Offset& offset : offsets) {
+        meanTime += offset.seconds / offsets.size();
+        mean += offset.value / offsets.size();
+    }
+    if (offsets.size() == 1) return mean;
+
+    double spread = 0;
+    tnl_vector_3 trend = tnl_vector_3::Zero();
+    for (const Offset& offset : offsets) {
+        spread += std::pow(offset.seconds - meanTime, 2);
+        trend += (offset.seconds - meanTime) * (offset.value - mean);
+    }
+    return mean - trend / spread * meanTime;
+}
+
+/// The samples within `halfWidth` seconds of `time`, and one more on each side.
+template <class Value>
+std::vector<Sample<Value>> findWindow(const Series<Value>& series, std::uint64_t time,
+                                      double halfWidth) {
+    const auto firstFrom = [&](double seconds) {
+        return std::partition_point(series.begin(), series.end(), [&](const auto& sample) {
+            return secondsBetween(time, sample.time) < seconds;
+        });
+    };
+    auto begin = firstFrom(-halfWidth), end = firstFrom(halfWidth);
+    if (begin != series.begin()) --begin;
+    if (end != series.end()) ++end;
+    return {begin, end};
+}
+
+template <class Value>
+const Value& nearestValue(const std::vector<Sample<Value>>& window, std::uint64_t time) {
+    const auto distance = [&](const auto& s) { return std::abs(secondsBetween(time, s.time)); };
+    return std::ranges::min_element(window, {}, distance)->value;
+}
+
+tnl_vector_2 interpolate(const Series<tnl_vector_2>& series, std::uint64_t time) {
+    const auto after = std::ranges::upper_bound(series, time, {}, &Sample<tnl_vector_2>::time);
+    if (after == series.end()) return series.back().value;
+    const auto before = after - 1;
+    const double g = secondsBetween(time, after->time) / secondsBetween(before->time, after->time);
+    return g * before->value + (1 - g) * after->value;
+}
+
+/// Only the samples on the requested time's side of any impossibly fast move count.
+tnl_vector_3 fitLocation(const Series<tnl_vector_3>& series, std::uint64_t time) {
+    const tnl_vector_3 units(kUnitsPerDegree, kUnitsPerDegree, 1);
+    const auto window = findWindow(series, time, kLocationWindow);
+    const tnl_vector_3& reference = nearestValue(window, time);
+
+    std::vector<Offset> kept;
+    for (const auto& sample : window) {
+        const Offset offset{secondsBetween(time, sample.time),
+                            locationDifference(sample.value, reference).cwiseProduct(units)};
+        if (!kept.empty() && (offset.value - kept.back().value).norm() >
+                                 kFastestUnitsPerSecond * (offset.seconds - kept.back().seconds)) {
+            if (sample.time > time) break;
+            kept.clear();
+        }
+        kept.push_back(offset);
+    }
+    return reference + fitLineAt(kept).cwiseQuotient(units);
+}
+
+tnl_matrix_3x3 fitAttitude(const Series<tnl_matrix_3x3>& series, std::uint64_t time) {
+    const auto window = findWindow(series, time, kAttitudeWindow);
+    const tnl_matrix_3x3& reference = nearestValue(window, time);
+
+    std::vector<Offset> turns;
+    for (const auto& sample : window) {
+        turns.push_back({secondsBetween(time, sample.time),
+                         TwistVectorFromR3x3(reference.transpose() * sample.value)});
+    }
+    return reference * R3x3FromTwistVector(fitLineAt(turns));
+}
+
+template <class Value>
+Value valueAt(const Series<Value>& series, std::uint64_t time,
+              Value (*between)(const Series<Value>&, std::uint64_t)) {
+    if (series.size() == 1 || time < series.front().time) return series.front().value;
+    if (time > series.back().time) return series.back().value;
+    return between(series, time);
+}
+
+}  // namespace
+
+void MetadataPrefilter::clear() {
+    fov_.clear();
+    loc_.clear();
+    rot_.clear();
+    jump_.reset();
+}
+
+void MetadataPrefilter::push(const gis::CameraMetadata& md) {
+    if (!QUARNEL_CHECK(md.isTimestampSet()) || !QUARNEL_CHECK(md.isFOVHorizontalSet()) ||
+        !QUARNEL_CHECK(md.isFOVVerticalSet()) || !QUARNEL_CHECK(md.isCameraLocationSet()) ||
+        !QUARNEL_CHECK(md.isCameraAzimuthAngleSet()) ||
+        !QUARNEL_CHECK(md.isCameraElevationAngleSet()) ||
+        !QUARNEL_CHECK(md.isCameraRollAngleSet())) {
+        return;
+    }
+    if (fov_.empty()) heightDatum_ = md.getSensorVerticalDatum();
+    QUARNEL_CHECK(md.getSensorVerticalDatum() == heightDatum_);
+
+    std::uint64_t time = 0;
+    md.getTimestamp(time);
+
+    tnl_vector_2 fov = tnl_vector_2::Zero();
+    md.getFOVHorizontal(fov[0]);
+    md.getFOVVertical(fov[1]);
+    if (fov_.empty() || time > fov_.back().time) fov_.push_back({time, fov});
+
+    gis::GeoCoordinate location;
+    md.getCameraLocation(location);
+    pushLocation({time, {location.getLatitude(), location.getLongitude(), location.getAltitude()}});
+
+    Sample<tnl_matrix_3x3> attitude{time, tnl_matrix_3x3::Identity()};
+    convertToVnlMatrixFixed(attitude.value, gis::getAttitude(md));
+    if (isNews(rot_, attitude)) rot_.push_back(attitude);
+}
+
+void MetadataPrefilter::pushLocation(const Sample<tnl_vector_3>& sample) {
+    if (loc_.empty() || areNear(sample.value, loc_.back().value)) {
+        jump_.reset();
+    } else if (!jump_ || !areNear(sample.value, jump_->value)) {
+        if (sample.time > loc_.back().time) jump_ = sample;
+        return;
+    } else if (sample.value == jump_->value &&
+               secondsBetween(jump_->time, sample.time) < kLocationWindow) {
+        return;  // One damaged record serves several frames, and does not bear itself out.
+    } else {
+        loc_.push_back(*jump_);
+        jump_.reset();
+    }
+    if (isNews(loc_, sample)) loc_.push_back(sample);
+}
+
+bool MetadataPrefilter::canAnswer(std::uint64_t time) const {
+    const auto all = [&](auto holds) { return holds(fov_) && holds(loc_) && holds(rot_); };
+    const auto hasSamples = [](const auto& series) { return !series.empty(); };
+    const auto hasBegun = [&](const auto& series) { return time >= series.front().time; };
+    const auto lasts = [&](const auto& s) { return s.size() >= 2 && time <= s.back().time; };
+
+    if (!QUARNEL_CHECK_AS(all(hasSamples), "!\"No samples have been pushed\"")) return false;
+    if (clampRequests_) return true;
+    return QUARNEL_CHECK_AS(all(hasBegun),
+                            "!\"Requested interpolated sample prior to first metadata sample\"") &&
+           all(lasts);
+}
+
+bool MetadataPrefilter::getSample(std::uint64_t time, gis::CameraMetadata& out) const {
+    out.clear();
+    out.setTimestamp(time);
+    if (!canAnswer(time)) return false;
+
+    const tnl_vector_2 fov = valueAt(fov_, time, interpolate);
+    const tnl_vector_3 location = valueAt(loc_, time, fitLocation);
+    const tnl_matrix_3x3 attitude = valueAt(rot_, time, fitAttitude);
+    out.setFOVHorizontal(fov[0]);
+    out.setFOVVertical(fov[1]);
+    out.setCameraLocation({std::clamp(location[0], -90.0, 90.0), location[1], location[2]});
+    out.setSensorVerticalDatum(heightDatum_);
+    return gis::setAttitude(out, convertFromVnlMatrixFixed(attitude));
+}
+
+void MetadataPrefilter::discardBefore(std::uint64_t time) {
+    const auto discard = [time](auto& series) {
+        while (series.size() > 1 && series.front().time < time) series.pop_front();
+    };
+    discard(fov_);
+    discard(loc_);
+    discard(rot_);
+}
+
+}  // namespace quarnel::vision

@@ -1,0 +1,51 @@
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <optional>
+
+#include "libs/numerics/tnl_matrix.h"
+#include "quarnel/gis/CameraMetadata.h"
+
+namespace quarnel::vision {
+
+/// Keeps a platform's metadata, and gives it smoothed for any time: the fields of view by linear
+/// interpolation, the location and the attitude by a straight line through the samples within 3 s
+/// and 1 s. Times are in microseconds.
+class MetadataPrefilter {
+public:
+    /// Whether a time outside the samples gets the nearest of them. By default it gets nothing.
+    void setClampRequests(bool clamp) { clampRequests_ = clamp; }
+    void clear();
+
+    /// Needs a timestamp, a whole pose and the datum of the records before it. What is not later
+    /// than the last sample is dropped, as is a location or an attitude that repeats it. A location
+    /// that jumps by 0.1 degrees is held back until a later one bears it out.
+    void push(const gis::CameraMetadata& md);
+    /// On failure `out` holds only the timestamp.
+    bool getSample(std::uint64_t time, gis::CameraMetadata& out) const;
+    /// The newest sample of each kind stays: it holds for as long as nothing changes.
+    void discardBefore(std::uint64_t time);
+
+    template <class Value>
+    struct Sample {
+        std::uint64_t time;
+        Value value;
+    };
+    /// In rising order of time.
+    template <class Value>
+    using Series = std::deque<Sample<Value>>;
+
+private:
+    void pushLocation(const Sample<tnl_vector_3>& sample);
+    bool canAnswer(std::uint64_t time) const;
+
+    bool clampRequests_ = false;
+    Series<tnl_vector_2> fov_;    ///< Horizontal and vertical.
+    Series<tnl_vector_3> loc_;    ///< Latitude, longitude and altitude.
+    Series<tnl_matrix_3x3> rot_;  ///< From the camera to north-east-down.
+    std::optional<Sample<tnl_vector_3>> jump_;
+    gis::Geodesy::VerticalDatumEnum heightDatum_ = gis::Geodesy::GEOID;
+};
+
+}  // namespace quarnel::vision
