@@ -51,11 +51,14 @@ Projection shifted(Projection map, int dx, int dy) {
 }  // namespace
 
 template <class Image>
-Bands<Image> splitBands(const Image& image, int levels) {
-    Bands<Image> bands{image, Image(image.width(), image.height())};
+Bands<Image> splitBands(const Image& image, int levels, Bands<Image> spare) {
+    Bands<Image> bands = std::move(spare);
+    bands.low.resize(image.width(), image.height());
+    bands.high.resize(image.width(), image.height());
     if (levels > 1 && !image.empty()) {
-        bands.low = Image(image.width(), image.height());
         blur(tic_ipp::mat(image), levels, tic_ipp::mat(bands.low));
+    } else {
+        image.copy_to(bands.low);
     }
     const int count = image.width() * tic_elements_per_pixel(image.format());
     for (int y = 0; y < image.height(); ++y) {
@@ -169,9 +172,9 @@ void TwoBandBlender<Image>::compose(const Box& area, int offset) {
     }
 }
 
-template Bands<tic_grey_image> splitBands(const tic_grey_image&, int);
-template Bands<tic_colour_image> splitBands(const tic_colour_image&, int);
-template Bands<tic_ushort_image> splitBands(const tic_ushort_image&, int);
+template Bands<tic_grey_image> splitBands(const tic_grey_image&, int, Bands<tic_grey_image>);
+template Bands<tic_colour_image> splitBands(const tic_colour_image&, int, Bands<tic_colour_image>);
+template Bands<tic_ushort_image> splitBands(const tic_ushort_image&, int, Bands<tic_ushort_image>);
 template class TwoBandBlender<tic_grey_image>;
 template class TwoBandBlender<tic_colour_image>;
 template class TwoBandBlender<tic_ushort_image>;

@@ -23,9 +23,10 @@ struct Bands {
 };
 
 /// The low band is the last level of a Gaussian pyramid of `levels`, expanded again. With fewer
-/// than two it is the image itself.
+/// than two it is a copy of the image. The pixels of `spare` are reused if they are of the right
+/// size.
 template <class Image>
-Bands<Image> splitBands(const Image& image, int levels);
+Bands<Image> splitBands(const Image& image, int levels, Bands<Image> spare = {});
 
 /// Weights that fall as a parabola along each axis, from `least + range` at (width / 2, height / 2)
 /// to `least` in the first row and column.

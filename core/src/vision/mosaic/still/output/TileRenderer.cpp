@@ -1,7 +1,6 @@
 #include "core/src/vision/mosaic/still/output/TileRenderer.h"
 
 #include <Eigen/Geometry>
-#include <span>
 
 #include "core/src/vision/mosaic/still/targets/RenderTarget.h"
 
@@ -133,11 +132,11 @@ Image TileRenderer<Image>::renderTile(int index) {
     }
     // While it is loaded, an image is in memory beside its two bands.
     const std::size_t batchSize = std::clamp<std::size_t>(
-        kLoadingBudget / (3 * getImageBytes()), 1, 2 * std::max(_context.getNumberOfThreads(), 1));
+        kLoadingBudget / (3 * getImageBytes()), 1, std::max(_context.getNumberOfThreads(), 1));
     for (std::span rest(needed); !rest.empty() && !_context.isAborted();) {
         const std::span batch = rest.first(std::min(batchSize, rest.size()));
         rest = rest.subspan(batch.size());
-        _context.forEach(batch.size(), [&](std::size_t i) { load(*batch[i]); });
+        load(batch);
         _context.forEach(strips.size(), [&](std::size_t i) {
             for (const Source* source : batch) blend(*source, strips[i]);
         });
@@ -149,7 +148,18 @@ Image TileRenderer<Image>::renderTile(int index) {
 }
 
 template <class Image>
-void TileRenderer<Image>::load(Source& source) const {
+void TileRenderer<Image>::load(std::span<Source*> batch) {
+    std::vector<mosaic::Bands<Image>> spares(batch.size());
+    for (std::size_t i = 0; i < batch.size() && !_spareBands.empty(); ++i) {
+        if (batch[i]->bands) continue;
+        spares[i] = _spareBands.back();
+        _spareBands.pop_back();
+    }
+    _context.forEach(batch.size(), [&](std::size_t i) { load(*batch[i], spares[i]); });
+}
+
+template <class Image>
+void TileRenderer<Image>::load(Source& source, const mosaic::Bands<Image>& spare) const {
     if (source.bands || _context.isAborted()) return;
     ImageFile file;
     Image pixels;
@@ -161,7 +171,7 @@ void TileRenderer<Image>::load(Source& source) const {
         return;
     }
     applyGain(pixels, source.image->gain);
-    source.bands = mosaic::splitBands(pixels, countPyramidLevels(pixels.width()));
+    source.bands = mosaic::splitBands(pixels, countPyramidLevels(pixels.width()), spare);
 }
 
 template <class Image>
@@ -198,14 +208,18 @@ void TileRenderer<Image>::compose(Strip& strip) const {
 /// Keeps those that are needed soonest.
 template <class Image>
 void TileRenderer<Image>::releaseUnneededBands() {
+    const auto release = [&](Source& source) {
+        if (source.bands) _spareBands.push_back(*source.bands);
+        source.bands.reset();
+    };
     std::vector<Source*> kept;
     for (Source& source : _sources) {
-        if (source.tiles.empty()) source.bands.reset();
+        if (source.tiles.empty()) release(source);
         if (source.bands) kept.push_back(&source);
     }
     std::ranges::stable_sort(kept, {}, [](const Source* source) { return *source->tiles.begin(); });
     for (std::size_t i = kKeepingBudget / (2 * getImageBytes()); i < kept.size(); ++i) {
-        kept[i]->bands.reset();
+        release(*kept[i]);
     }
 }
 

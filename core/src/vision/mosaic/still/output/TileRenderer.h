@@ -2,6 +2,7 @@
 
 #include <optional>
 #include <set>
+#include <span>
 #include <string>
 
 #include "core/src/vision/mosaic/TwoBandBlender.h"
@@ -72,7 +73,8 @@ private:
     };
 
     Source prepare(const PlacedImage& image) const;
-    void load(Source& source) const;
+    void load(std::span<Source*> batch);
+    void load(Source& source, const mosaic::Bands<Image>& spare) const;
     void blend(const Source& source, Strip& strip) const;
     void compose(Strip& strip) const;
     void releaseUnneededBands();
@@ -83,6 +85,8 @@ private:
     StageLog _log;
     tic_grey_image _distanceMask;
     std::vector<Source> _sources;
+    /// Pixels to use again, since fresh pages are slow to come by.
+    std::vector<mosaic::Bands<Image>> _spareBands;
 };
 
 }  // namespace quarnel::vision::sim
