@@ -5,8 +5,6 @@
 
 #include "libs/imagecore/tic_image.h"
 
-struct FIBITMAP;
-
 namespace quarnel::vision::sim {
 
 /// Colours are in the order blue, green, red throughout the mosaic engine.
@@ -20,8 +18,8 @@ public:
     bool load(const std::string& path);
 
     /// 0 without a picture.
-    int getWidth() const;
-    int getHeight() const;
+    int getWidth() const { return _width; }
+    int getHeight() const { return _height; }
     /// Logs why it is `Invalid`.
     PixelFormat format() const;
 
@@ -31,14 +29,18 @@ public:
     void getView(tic_ushort_image& view) const;
 
 private:
+    bool loadJpeg(const std::string& path);
+    bool loadBitmap(const std::string& path);
     template <class Sample, int kChannels>
     tic_image<Sample, kChannels> makeView() const;
 
-    std::shared_ptr<FIBITMAP> _bitmap;
+    std::shared_ptr<const void> _owner;  ///< Of the pixels; null without a picture.
+    std::uint8_t* _pixels = nullptr;
+    int _width = 0;
+    int _height = 0;
+    int _stride = 0;
+    int _bitsPerPixel = 0;
 };
-
-/// The size and the tags of a picture, without its pixels; null when it cannot be read.
-std::shared_ptr<FIBITMAP> loadImageHeader(const std::string& path);
 
 /// Reads an 8-bit grey file whose name ends in ".png"; logs why it cannot.
 bool readPNG(const std::string& path, tic_grey_image& image);

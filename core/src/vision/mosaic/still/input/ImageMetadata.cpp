@@ -6,7 +6,7 @@
 #include "core/src/base/files/File.h"
 #include "core/src/base/text/TextScanner.h"
 #include "core/src/vision/mosaic/metadata/Metadata.h"
-#include "core/src/vision/mosaic/still/files/ImageFile.h"
+#include "core/src/vision/mosaic/still/files/ImageHeader.h"
 #include "core/src/vision/mosaic/still/input/ImageTagReader.h"
 #include "quarnel/base/ConversionUtilities.h"
 #include "quarnel/base/FileUtilities.h"
@@ -60,30 +60,30 @@ void setOrientation(ImageMetadata& record, const Metadata::IOrientation& orienta
 
 // EXIF
 
-bool readFocalLength(ImageMetadata& record, FIBITMAP* header) {
+bool readFocalLength(ImageMetadata& record, const ImageTagReader& main) {
     constexpr double kFilmWidth = 36;  // millimetres
     constexpr int kInches = 2;
-    const ImageTagReader tags(header, FIMD_EXIF_EXIF);
-    if (const int equivalent = tags.getShort("FocalLengthIn35mmFilm").value_or(0)) {
+    const ImageTagReader tags = main.getDirectory(Tag::ExifDirectory);
+    if (const int equivalent = tags.getShort(Tag::FocalLengthIn35mmFilm).value_or(0)) {
         record.focalLengthX = record.focalLengthY = record.width / kFilmWidth * equivalent;
         return true;
     }
 
-    std::optional<int> unit = tags.getShort("FocalPlaneResolutionUnit");
-    if (!unit) unit = ImageTagReader(header, FIMD_EXIF_MAIN).getShort("ResolutionUnit");
+    std::optional<int> unit = tags.getShort(Tag::FocalPlaneResolutionUnit);
+    if (!unit) unit = main.getShort(Tag::ResolutionUnit);
     const double millimetresPerUnit = unit.value_or(kInches) == kInches ? 25.4 : 10;
-    const double length = tags.getRational("FocalLength").value_or(0) / millimetresPerUnit;
-    const double x = length * tags.getRational("FocalPlaneXResolution").value_or(0);
-    const double y = length * tags.getRational("FocalPlaneYResolution").value_or(0);
+    const double length = tags.getRational(Tag::FocalLength).value_or(0) / millimetresPerUnit;
+    const double x = length * tags.getRational(Tag::FocalPlaneXResolution).value_or(0);
+    const double y = length * tags.getRational(Tag::FocalPlaneYResolution).value_or(0);
     if (x == 0 || y == 0) return false;
     record.focalLengthX = x;
     record.focalLengthY = y;
     return true;
 }
 
-void readAngle(double& angle, const ImageTagReader& tags, const std::string& key, char negative) {
-    const std::vector<double> parts = tags.getRationals(key.c_str());
-    const std::optional<char> side = tags.getChar((key + "Ref").c_str());
+void readAngle(double& angle, const ImageTagReader& tags, Tag value, Tag reference, char negative) {
+    const std::vector<double> parts = tags.getRationals(value);
+    const std::optional<char> side = tags.getChar(reference);
     if (parts.size() < 3 || !side) return;
     angle = (side == negative ? -1 : 1) * (parts[0] + parts[1] / 60 + parts[2] / 3600);
 }
@@ -199,16 +199,17 @@ bool ImageMetadata::readXML(const std::string& path, const gis::Geodesy* geodesy
 }
 
 bool ImageMetadata::readEXIF(const std::string& path) {
-    const std::shared_ptr<FIBITMAP> header = loadImageHeader(path);
+    const std::optional<ImageHeader> header = loadImageHeader(path);
     if (!header) return false;
-    width = static_cast<int>(FreeImage_GetWidth(header.get()));
-    height = static_cast<int>(FreeImage_GetHeight(header.get()));
-    const bool foundFocalLength = readFocalLength(*this, header.get());
+    width = header->width;
+    height = header->height;
+    const ImageTagReader main(header->tags);
+    const bool foundFocalLength = readFocalLength(*this, main);
 
-    const ImageTagReader gps(header.get(), FIMD_EXIF_GPS);
-    readAngle(latitude, gps, "GPSLatitude", 'S');
-    readAngle(longitude, gps, "GPSLongitude", 'W');
-    altitude = gps.getRational("GPSAltitude").value_or(altitude);
+    const ImageTagReader gps = main.getDirectory(Tag::GPSDirectory);
+    readAngle(latitude, gps, Tag::GPSLatitude, Tag::GPSLatitudeRef, 'S');
+    readAngle(longitude, gps, Tag::GPSLongitude, Tag::GPSLongitudeRef, 'W');
+    altitude = gps.getRational(Tag::GPSAltitude).value_or(altitude);
     return foundFocalLength && hasPosition();
 }
 

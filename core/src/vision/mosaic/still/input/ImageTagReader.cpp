@@ -1,65 +1,106 @@
 #include "core/src/vision/mosaic/still/input/ImageTagReader.h"
 
 #include <algorithm>
-#include <cstdint>
 #include <ostream>
 
+#include "libs/bytes/ByteReader.h"
+
+// The layout is that of TIFF 6.0, section 2.
 namespace quarnel::vision::sim {
 namespace {
+
+enum FieldType : std::uint32_t { kAscii = 2, kShort = 3, kLong = 4, kRational = 5, kOffset = 13 };
+
+constexpr std::size_t kEntryLength = 12;
 
 template <class Values>
 auto firstOf(const Values& values) {
     return values.empty() ? std::nullopt : std::optional(values.front());
 }
 
+template <class Reader>
+std::uint32_t readAt(std::string_view bytes, std::size_t offset, std::size_t width) {
+    Reader reader(reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size());
+    reader.seek(offset);
+    return width == 1 ? reader.u8() : width == 2 ? reader.u16() : reader.u32();
+}
+
 }  // namespace
 
-template <class T>
-std::vector<T> ImageTagReader::getValues(const char* key, FREE_IMAGE_MDTYPE type) const {
-    FITAG* tag = nullptr;
-    if (!FreeImage_GetMetadata(_model, _bitmap, key, &tag) || FreeImage_GetTagType(tag) != type) {
-        return {};
+ImageTagReader::ImageTagReader(std::string_view bytes) : _bytes(bytes) {
+    constexpr std::uint32_t kMagic = 42;
+    if (readNumber(2, 2) == kMagic) _directory = readNumber(4, 4);
+}
+
+std::uint32_t ImageTagReader::readNumber(std::size_t offset, std::size_t width) const {
+    return _bytes.starts_with("II") ? readAt<bytes::LittleEndianReader>(_bytes, offset, width)
+                                    : readAt<bytes::ByteReader>(_bytes, offset, width);
+}
+
+std::vector<std::size_t> ImageTagReader::getEntries() const {
+    const std::size_t count = _directory == 0 ? 0 : readNumber(_directory, 2);
+    const std::size_t end = std::min(_directory + 2 + count * kEntryLength, _bytes.size());
+    std::vector<std::size_t> entries;
+    for (std::size_t at = _directory + 2; at + kEntryLength <= end; at += kEntryLength) {
+        entries.push_back(at);
     }
-    const auto* values = static_cast<const T*>(FreeImage_GetTagValue(tag));
-    if (!values) return {};
-    return {values, values + FreeImage_GetTagLength(tag) / sizeof(T)};
+    return entries;
 }
 
-std::optional<std::string> ImageTagReader::getString(const char* key) const {
-    const std::vector<char> text = getValues<char>(key, FIDT_ASCII);
+std::vector<std::uint32_t> ImageTagReader::getNumbers(Tag tag, std::uint32_t type,
+                                                      std::size_t width, std::size_t parts) const {
+    for (const std::size_t entry : getEntries()) {
+        if (Tag(readNumber(entry, 2)) != tag || readNumber(entry + 2, 2) != type) continue;
+        const std::size_t length = readNumber(entry + 4, 4) * parts * width;
+        const std::size_t start = length <= 4 ? entry + 8 : readNumber(entry + 8, 4);
+        if (start + length > _bytes.size()) break;
+        std::vector<std::uint32_t> numbers;
+        for (std::size_t at = start; at < start + length; at += width) {
+            numbers.push_back(readNumber(at, width));
+        }
+        return numbers;
+    }
+    return {};
+}
+
+ImageTagReader ImageTagReader::getDirectory(Tag tag) const {
+    ImageTagReader reader = *this;
+    reader._directory = firstOf(getNumbers(tag, kLong, 4))
+                            .value_or(firstOf(getNumbers(tag, kOffset, 4)).value_or(0));
+    return reader;
+}
+
+std::optional<std::string> ImageTagReader::getString(Tag tag) const {
+    const std::vector<std::uint32_t> text = getNumbers(tag, kAscii, 1);
     if (text.empty()) return std::nullopt;
-    return std::string(text.begin(), std::ranges::find(text, '\0'));
+    return std::string(text.begin(), std::ranges::find(text, 0U));
 }
 
-std::optional<char> ImageTagReader::getChar(const char* key) const {
-    return firstOf(getString(key).value_or(""));
+std::optional<char> ImageTagReader::getChar(Tag tag) const {
+    return firstOf(getString(tag).value_or(""));
 }
 
-std::optional<int> ImageTagReader::getShort(const char* key) const {
-    return firstOf(getValues<std::uint16_t>(key, FIDT_SHORT));
+std::optional<int> ImageTagReader::getShort(Tag tag) const {
+    return firstOf(getNumbers(tag, kShort, 2));
 }
 
-std::optional<double> ImageTagReader::getRational(const char* key) const {
-    return firstOf(getRationals(key));
+std::optional<double> ImageTagReader::getRational(Tag tag) const {
+    return firstOf(getRationals(tag));
 }
 
-std::vector<double> ImageTagReader::getRationals(const char* key) const {
-    const std::vector<std::uint32_t> terms = getValues<std::uint32_t>(key, FIDT_RATIONAL);
+std::vector<double> ImageTagReader::getRationals(Tag tag) const {
+    const std::vector<std::uint32_t> terms = getNumbers(tag, kRational, 4, 2);
     std::vector<double> values;
-    for (std::size_t i = 0; i + 1 < terms.size() && terms[i + 1] != 0; i += 2) {
+    for (std::size_t i = 0; i < terms.size() && terms[i + 1] != 0; i += 2) {
         values.push_back(static_cast<double>(terms[i]) / terms[i + 1]);
     }
     return values;
 }
 
 void ImageTagReader::dump(std::ostream& stream) const {
-    FITAG* tag = nullptr;
-    FIMETADATA* search = FreeImage_FindFirstMetadata(_model, _bitmap, &tag);
-    if (!search) return;
-    do {
-        stream << FreeImage_GetTagKey(tag) << '\n';
-    } while (FreeImage_FindNextMetadata(search, &tag));
-    FreeImage_FindCloseMetadata(search);
+    for (const std::size_t entry : getEntries()) {
+        stream << std::to_string(readNumber(entry, 2)) << '\n';
+    }
 }
 
 }  // namespace quarnel::vision::sim

@@ -29,7 +29,8 @@ TEST(ImageFile, LoadsEachDepthWithTheTopRowFirst) {
     for (const auto& [name, layout] : {std::pair{"a.png", "rgb24"},
                                        {"b.bmp", "bgr24"},
                                        {"c.tif", "rgb48le"},
-                                       {"d.png", "pal8"}}) {
+                                       {"d.png", "pal8"},
+                                       {"e.jpg", "yuvj444p"}}) {
         tic_colour_image view;
         {
             ImageFile file;
@@ -37,7 +38,7 @@ TEST(ImageFile, LoadsEachDepthWithTheTopRowFirst) {
             ASSERT_EQ(file.format(), PixelFormat::Colour24) << name;
             file.getView(view);
         }
-        EXPECT_EQ(view(32, 0, 2), 0) << name;
+        EXPECT_LT(view(32, 0, 2), 30) << name;
         EXPECT_NEAR(view(32, 19, 0), 0, 4) << name;
         EXPECT_NEAR(view(32, 19, 2), 255, 4) << name;
     }
@@ -68,7 +69,7 @@ TEST(ImageFile, SurvivesDamagedFiles) {
             run(words("exiftool -GPSLatitude=1 -GPSLatitudeRef=N -FocalLength=4 " + path));
         }
         const Bytes valid = readFile(path);
-        for (int round = 0; round < 300; ++round) {
+        for (int round = 0; round < 1000; ++round) {
             writeFile(path, mutator.mutate(valid));
             ImageFile().load(path);
             ImageMetadata().read(path, nullptr);

@@ -7,8 +7,9 @@
 
 #include "core/src/base/text/Format.h"
 #include "core/src/vision/mosaic/metadata/Metadata.h"
-#include "core/src/vision/mosaic/still/files/ImageFile.h"
+#include "core/src/vision/mosaic/still/files/ImageHeader.h"
 #include "core/src/vision/mosaic/still/files/PngWriter.h"
+#include "core/src/vision/mosaic/still/files/TiffWriter.h"
 #include "core/src/vision/mosaic/still/input/ImageTagReader.h"
 #include "tests/support/Files.h"
 #include "tests/support/Process.h"
@@ -77,8 +78,15 @@ TEST_F(ImageInputTest, ReadsExifTags) {
     EXPECT_NEAR(record.longitude, -98.7654321, 1e-9);
     EXPECT_EQ(record.altitude, 123.5);
     std::ostringstream keys;
-    ImageTagReader(loadImageHeader(jpeg).get(), FIMD_EXIF_GPS).dump(keys);
-    EXPECT_THAT(keys.str(), HasSubstr("GPSAltitude\n"));
+    ImageTagReader(loadImageHeader(jpeg)->tags).getDirectory(Tag::GPSDirectory).dump(keys);
+    EXPECT_THAT(keys.str(), HasSubstr("1\n2\n3\n4\n6\n"));
+
+    const std::string tiff = folder / "a.tif";
+    ASSERT_TRUE(writeGeoTIFF(tiff, tic_grey_image(640, 480), std::nullopt));  // little-endian
+    run(words("exiftool -tagsFromFile " + jpeg + " -exif:all " + tiff));
+    ImageMetadata copy;
+    EXPECT_TRUE(copy.read(tiff, nullptr));
+    EXPECT_NEAR(copy.latitude, record.latitude, 1e-9);
 
     const std::string plane =
         "-FocalLength=5 -FocalPlaneXResolution=2540 -FocalPlaneYResolution=5080";

@@ -1,0 +1,99 @@
+#include "core/src/vision/mosaic/still/files/ImageHeader.h"
+
+#include "core/src/base/files/File.h"
+#include "core/src/image/files/TiffScreening.h"
+
+namespace quarnel::vision::sim {
+namespace {
+
+using namespace imagefiles;
+using namespace std::string_view_literals;
+
+/// Deflate, the strongest of the codings, packs some 8,000 one-bit pixels into a byte.
+constexpr PixelBudget kBudget{1 << 22, 8192};
+
+ByteSpan bytesOf(const std::string& text) {
+    return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
+}
+
+/// The code of the next marker, or `EOF`.
+int findMarker(std::FILE* file) {
+    for (int previous = 0, code = 0; (code = std::fgetc(file)) != EOF; previous = code) {
+        if (previous == 0xFF && code != 0xFF && code != 0) return code;
+    }
+    return EOF;
+}
+
+std::optional<std::string> readSegment(std::FILE* file) {
+    const int high = std::fgetc(file), low = std::fgetc(file);
+    if (low == EOF) return std::nullopt;
+    std::string segment(std::max(high << 8 | low, 2) - 2, '\0');
+    if (std::fread(segment.data(), 1, segment.size(), file) != segment.size()) return std::nullopt;
+    return segment;
+}
+
+/// Walks the segments up to the frame header (ITU-T T.81, B.1). FreeImage is kept away from JPEG
+/// files: it follows the offsets of damaged EXIF data beyond its buffers.
+std::optional<ImageHeader> loadJpegHeader(const std::string& path) {
+    constexpr int kStartOfImage = 0xD8, kApplication1 = 0xE1;
+    constexpr std::string_view kExif = "Exif\0\0"sv;
+    const auto isFrame = [](int code) {
+        return (code & 0xF0) == 0xC0 && code != 0xC4 && code != 0xC8 && code != 0xCC;
+    };
+    const files::File file = files::open(path, "r");
+    if (!file || std::fgetc(file.get()) != 0xFF || std::fgetc(file.get()) != kStartOfImage) {
+        return std::nullopt;
+    }
+    ImageHeader header;
+    for (int code = 0; (code = findMarker(file.get())) != EOF;) {
+        const std::optional<std::string> segment = readSegment(file.get());
+        if (!segment) break;
+        if (code == kApplication1 && segment->starts_with(kExif) && header.tags.empty()) {
+            header.tags = segment->substr(kExif.size());
+        } else if (isFrame(code)) {
+            bytes::ByteReader frame(bytesOf(*segment));
+            frame.skip(1);  // the precision
+            header.height = frame.u16();
+            header.width = frame.u16();
+            return header;
+        }
+    }
+    return std::nullopt;
+}
+
+std::optional<ImageHeader> loadOtherHeader(const std::string& path, FREE_IMAGE_FORMAT format) {
+    const QuietTiffScope quiet;
+    ImageHeader header;
+    if (format == FIF_TIFF) {
+        header.tags = files::readAll(path).value_or("");
+        if (!isLoadableTiff(bytesOf(header.tags))) return std::nullopt;
+    }
+    const FreeImageBitmap bitmap(FreeImage_Load(format, path.c_str(), FIF_LOAD_NOPIXELS));
+    header.width = static_cast<int>(FreeImage_GetWidth(bitmap.get()));
+    header.height = static_cast<int>(FreeImage_GetHeight(bitmap.get()));
+    return header;
+}
+
+}  // namespace
+
+FREE_IMAGE_FORMAT getFormatOfName(const std::string& path) {
+    initializeFreeImage();
+    const FREE_IMAGE_FORMAT format = FreeImage_GetFIFFromFilename(path.c_str());
+    const bool isSupported =
+        format == FIF_JPEG || format == FIF_PNG || format == FIF_TIFF || format == FIF_BMP;
+    return isSupported ? format : FIF_UNKNOWN;
+}
+
+std::optional<ImageHeader> loadImageHeader(const std::string& path) {
+    const FREE_IMAGE_FORMAT format = getFormatOfName(path);
+    const std::optional<unsigned long long> length = files::length(path);
+    if (!length || format == FIF_UNKNOWN) return std::nullopt;
+    auto header = format == FIF_JPEG ? loadJpegHeader(path) : loadOtherHeader(path, format);
+    if (!header || header->width <= 0 || header->height <= 0 ||
+        !kBudget.allows(header->width, header->height, *length)) {
+        return std::nullopt;
+    }
+    return header;
+}
+
+}  // namespace quarnel::vision::sim
