@@ -1,0 +1,223 @@
+#include "core/src/vision/mosaic/still/geometry/Adjustment.h"
+
+#include <Eigen/LU>
+#include <memory>
+
+#include "core/src/base/text/Format.h"
+#include "core/src/vision/mosaic/still/geometry/ClusterGraph.h"
+#include "libs/bundle/factorisation/tbl_camera_factors.h"
+#include "libs/bundle/tbl_bundler.h"
+#include "libs/bundle/tbl_lens_pinhole.h"
+#include "libs/bundle/views/tbl_camera_groups.h"
+#include "libs/bundle/views/tbl_lens_ravell.h"
+#include "libs/bundle/views/tbl_point_groups.h"
+#include "libs/bundle/views/tbl_prior_approximate_ts.h"
+#include "libs/bundle/views/tbl_reprojection_euclidean.h"
+#include "libs/bundle/views/tbl_reprojection_projective.h"
+#include "libs/multiview/tmv_projective.h"
+
+namespace quarnel::vision::sim {
+namespace {
+
+/// The error, in pixels, at which a track's weight has halved.
+constexpr double kRobustScale = 5;
+constexpr int kReweightingPeriod = 5;
+/// A step that lowers the cost by less than this share no longer moves a picture visibly.
+constexpr double kSettledDecrease = 1e-3;
+
+constexpr int kProjectiveIterations = 25;
+constexpr int kRadialIterations = 100;
+constexpr int kMetricIterations = 200;
+constexpr int kPriorIterations = 100;
+
+/// Iteratively reweighted least squares, with Cauchy's weights on the worst error of each track.
+class RobustAdjustment {
+public:
+    RobustAdjustment(const MosaicJob& job, tbl_scene& scene, tbl_track_set& tracks, tbl_reprojection& term)
+        : _context(job.context), _tracks(tracks), _term(term), _bundler(&scene, &tracks, &term) {
+        const double width = job.getFirstRecord().width;
+        _variance = std::pow(kRobustScale / width, 2);
+        _bundler.set_scale(width);
+    }
+
+    /// An offset of `tolerance` will cost as much as an error of the robust scale.
+    void addPrior(tbl_prior& prior, double tolerance) {
+        _bundler.add_prior(&prior, _variance / (tolerance * tolerance));
+    }
+
+    void reweight() {
+        double cost = 0;
+        _term.robust_cost(cost);
+        for (int track = 0; track < _tracks.n_tracks(); ++track) {
+            tnl_vector_2 residual;
+            _term.track_worst_inlier_residual(residual, track);
+            _tracks.set_track_weight(track, _variance / (residual.squaredNorm() + _variance));
+        }
+        _term.update_weights();
+    }
+
+    /// Ends when even new weights change nothing.
+    void run(int iterationCap) {
+        _bundler.minimiser().max_iterations = iterationCap + 1;
+        bool isReweighted = false;
+        for (int n = 1; n <= iterationCap + 1 && !_context.isAborted(); ++n) {
+            const bool isSettled = step();
+            if (getenv("DBG")) fprintf(stderr, "  it %d cost %g rms %g pcg %d\n", n, _bundler.cost(), _term.rms()*kRobustScale/std::sqrt(_variance), _bundler.minimiser().pcg_iterations); //DBG
+            if (isSettled && isReweighted) break;
+            isReweighted = isSettled || n % kReweightingPeriod == 0;
+            if (isReweighted) reweight();
+        }
+    }
+
+private:
+    bool step() {
+        if (_bundler.iterate()) return true;
+        const tnl_trust_region_newton& last = _bundler.minimiser();
+        return last.f_start - last.f < kSettledDecrease * last.f;
+    }
+
+    const StageContext& _context;
+    tbl_track_set& _tracks;
+    tbl_reprojection& _term;
+    tbl_bundler _bundler;
+    double _variance;
+};
+
+/// The distortion that is left in the tie points, which the fixed coefficient has corrected. For the
+/// small coefficients of real lenses, the two add up.
+class RemainingLens {
+public:
+    RemainingLens(const MosaicSettings& settings, double coefficient, int cameraCount)
+        : _fixed(settings.fixedRadialCoefficient),
+          _radial(1, 1, settings.optimizeRadialCoefficient ? coefficient - _fixed : 0),
+          _group(settings.optimizeRadialCoefficient ? static_cast<tbl_lens_model*>(&_radial) : &_pinhole, cameraCount),
+          _array(&_group) {}
+
+    tbl_parameter_array<tbl_lens_model*>* getArray() { return &_array; }
+    double getTotalCoefficient() const { return _fixed + _radial.kappa(); }
+
+private:
+    double _fixed;
+    tbl_lens_ravell _radial;
+    tbl_lens_pinhole _pinhole;
+    tbl_group_lens_const _group;
+    tbl_parameter_array<tbl_lens_model*> _array;
+};
+
+tbl_track_set makeTracks(const MosaicJob& job, const Cluster& cluster) {
+    return buildClusterTracks(getClusterPairs(cluster, job.results.acceptedPairs),
+                              makeNormalisingTransform(job.getFirstRecord()));
+}
+
+std::unique_ptr<tbl_parameter_group<tbl_K>> makeIntrinsics(const tnl_matrix_3x3& K, int count, bool isFree) {
+    if (isFree) return std::make_unique<tbl_group_K_const_f>(K, count);
+    return std::make_unique<tbl_group_K_fixed>(K, count);
+}
+
+std::unique_ptr<tbl_group_X_known_plane> makeGround(const std::vector<tbl_X>& points,
+                                                    const tnl_vector_4& plane, bool isFree) {
+    if (isFree) return std::make_unique<tbl_group_X_known_plane_normal>(points, plane);
+    return std::make_unique<tbl_group_X_known_plane>(points, plane);
+}
+
+}  // namespace
+
+tnl_matrix_3x3 makeNormalisingTransform(const ImageMetadata& record) {
+    const double scale = 1.0 / record.width;
+    return tnl_matrix_3x3{{scale, 0, -0.5}, {0, scale, -0.5 * record.height * scale}, {0, 0, 1}};
+}
+
+std::vector<tnl_matrix_3x4> toCameras(std::span<const tnl_matrix_3x3> homographies) {
+    std::vector<tnl_matrix_3x4> cameras;
+    for (const tnl_matrix_3x3& H : homographies) cameras.push_back(H * tnl_matrix_3x4::Identity());
+    return cameras;
+}
+
+std::vector<tnl_vector_4> initializePoints(const tbl_track_set& tracks,
+                                           std::span<const tnl_matrix_3x4> cameras, const tnl_vector_4& plane) {
+    std::vector<tnl_vector_4> points;
+    for (int track = 0; track < tracks.n_tracks(); ++track) {
+        std::vector<tnl_vector_3> positions;
+        std::vector<tnl_matrix_3x4> views;
+        for (const tbl_observation& seen : tracks.observations().subspan(tracks.track_start(track), tracks.track_length(track))) {
+            positions.push_back(tmv_homogenize(seen.position));
+            views.push_back(cameras[seen.camera]);
+        }
+        points.push_back(tmv_triangulate_on_plane(positions, views, plane));
+    }
+    return points;
+}
+
+double adjustHomographies(const MosaicJob& job, const StageLog& log, const Cluster& cluster,
+                          std::vector<tnl_matrix_3x3>& homographies) {
+    const int count = static_cast<int>(homographies.size());
+    tbl_track_set tracks = makeTracks(job, cluster);
+    std::vector<tnl_vector_3> directions;
+    for (const tbl_X& X : initializePoints(tracks, toCameras(homographies), {0, 0, 0, 1})) {
+        directions.push_back(X.head<3>());
+    }
+    tbl_group_H cameraGroup(homographies);
+    tbl_group_X_at_infty pointGroup(directions);
+    tbl_parameter_array<tbl_P> cameras(&cameraGroup);
+    tbl_parameter_array<tbl_X> points(&pointGroup);
+    RemainingLens lens(job.settings, job.settings.fixedRadialCoefficient, count);
+
+    const auto adjust = [&](tbl_scene_projective scene, int iterationCap) {
+        tbl_reprojection_projective term(&scene, &tracks);
+        RobustAdjustment(job, scene, tracks, term).run(iterationCap);
+    };
+    adjust({&cameras, &points}, kProjectiveIterations);
+    if (job.settings.optimizeRadialCoefficient && !job.context.isAborted()) {
+        log.info("Estimating radial lens distortion");
+        adjust({&cameras, &points, lens.getArray()}, kRadialIterations);
+        log.info(formatText("Radial coeff = %f", lens.getTotalCoefficient()));
+    }
+
+    for (int i = 0; i < count; ++i) homographies[i] = cameras.get(i).leftCols<3>();
+    return lens.getTotalCoefficient();
+}
+
+void adjustCameras(const MosaicJob& job, const StageLog& log, const Cluster& cluster,
+                   ClusterGeometry& geometry, const PositionPrior* prior) {
+    const ImageMetadata& record = job.getFirstRecord();
+    const tnl_matrix_3x3 N = makeNormalisingTransform(record);
+    const int count = static_cast<int>(geometry.cameras.size());
+    std::vector<tnl_matrix_3x4> normalised;
+    for (const tnl_matrix_3x4& P : geometry.cameras) normalised.push_back(N * P);
+    std::vector<tnl_matrix_3x3> Ks;
+    std::vector<tbl_R> Rs;
+    std::vector<tnl_vector_3> Cs;
+    decompose_cameras(normalised, Ks, Rs, Cs);
+
+    tbl_track_set tracks = makeTracks(job, cluster);
+    const auto intrinsicGroup = makeIntrinsics(Ks.front(), count, job.settings.optimizeFocalLength);
+    const auto ground = makeGround(initializePoints(tracks, normalised, geometry.plane), geometry.plane, prior != nullptr);
+    tbl_group_R rotationGroup(Rs);
+    tbl_group_t centreGroup(Cs);
+    tbl_parameter_array<tbl_K> intrinsics(intrinsicGroup.get());
+    tbl_parameter_array<tbl_R> rotations(&rotationGroup);
+    tbl_parameter_array<tbl_t> centres(&centreGroup);
+    tbl_parameter_array<tbl_X> points(ground.get());
+    RemainingLens lens(job.settings, geometry.radialCoefficient, count);
+    tbl_scene_euclidean scene(&intrinsics, &rotations, &centres, &points, lens.getArray());
+    tbl_reprojection_euclidean term(&scene, &tracks);
+
+    tbl_prior_approximate_ts pull(&scene, prior ? prior->centres : Cs);
+    tbl_prior pullTerm(&pull);
+    RobustAdjustment adjustment(job, scene, tracks, term);
+    if (prior) adjustment.addPrior(pullTerm, prior->tolerance);
+    adjustment.reweight();
+    adjustment.run(prior ? kPriorIterations : kMetricIterations);
+
+    for (int i = 0; i < count; ++i) {
+        geometry.cameras[i] = N.inverse() * tbl_camera_matrix(intrinsics.get(i), rotations.get(i), centres.get(i));
+        tnl_require(geometry.cameras[i].allFinite());
+    }
+    geometry.plane = ground->plane();
+    geometry.radialCoefficient = lens.getTotalCoefficient();
+    const double focalLength = intrinsics.get(0).fx * record.width;
+    log.info(formatText("Radial coeff = %f", geometry.radialCoefficient));
+    log.info(formatText("Focal length = %f pixels (%f * EXIF)", focalLength, focalLength / record.focalLengthX));
+}
+
+}  // namespace quarnel::vision::sim

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "core/src/vision/mosaic/still/job/MosaicJob.h"
+
+// What the stages that work cluster by cluster have in common.
+namespace quarnel::vision::sim {
+
+/// Logs each cluster, calls `body` for it and reports the progress, until the job is aborted.
+void forEachCluster(MosaicJob& job, const StageLog& log, const std::function<void(Cluster&)>& body);
+
+/// The cache key "`name`(`settings`,...)" of a cluster's geometry. It changes with the images, their
+/// metadata, the pairs that join them and the radial settings.
+MosaicCache::Hash makeClusterKey(const MosaicJob& job, const Cluster& cluster, const char* name,
+                                 const std::string& settings);
+
+/// For the keys of the stages that calibrate the camera.
+std::string describeCameraSettings(const MosaicSettings& settings, double radialCoefficient);
+
+/// False unless the cache has a geometry with a camera for each image of the cluster.
+bool loadClusterGeometry(const MosaicCache& cache, const MosaicCache::Hash& key, Cluster& cluster);
+
+}  // namespace quarnel::vision::sim

@@ -1,0 +1,142 @@
+#include "core/src/vision/mosaic/still/geometry/GeoregisterStage.h"
+
+#include <Eigen/LU>
+
+#include "core/src/vision/mosaic/still/geometry/Adjustment.h"
+#include "core/src/vision/mosaic/still/geometry/ClusterLoop.h"
+#include "core/src/vision/mosaic/still/job/LocalFrame.h"
+#include "libs/multiview/camera_matrix.h"
+#include "libs/multiview/estimation/tmv_msac.h"
+#include "libs/numerics/tnl_exception.h"
+
+namespace quarnel::vision::sim {
+namespace {
+
+// In metres.
+constexpr double kInlierDistance = 25;
+constexpr double kPriorTolerance = 10;
+
+/// An image with a position.
+struct Fix {
+    /// Its place in the cluster.
+    std::size_t place;
+    tnl_vector_3 enu;
+    /// Of its camera, in the cluster's frame.
+    tnl_vector_3 centre;
+};
+
+tnl_vector_3 centreOf(const tnl_matrix_3x4& camera) {
+    return tmv_dehomogenize(tmv_P_centre(camera));
+}
+
+/// Takes points without offset and of spread 1 to where `points` are.
+tnl_matrix_3x3 describeSpread(tmv_points_2d points) {
+    const auto [centroid, radius] = tmv_spread_of(points);
+    tnl_require(radius > 0);
+    return tnl_matrix_3x3{{radius, 0, centroid.x()}, {0, radius, centroid.y()}, {0, 0, 1}};
+}
+
+/// The similarity from the cluster's frame to the local one, which keeps the vertical. Drops the
+/// fixes that disagree with it.
+tnl_matrix_4x4 fitToPositions(std::vector<Fix>& fixes) {
+    std::vector<tnl_vector_2> centres, positions;
+    for (const Fix& fix : fixes) {
+        centres.push_back(fix.centre.head<2>());
+        positions.push_back(fix.enu.head<2>());
+    }
+    // The estimator's threshold needs both sides in metres.
+    const tnl_matrix_3x3 A = describeSpread(positions) * describeSpread(centres).inverse();
+    tmv_msac_S estimator;
+    estimator.set_correspondences(tmv_transform_points(A, centres),
+                                  tmv_transform_points(tnl_matrix_3x3::Identity(), positions));
+    estimator.set_threshold(kInlierDistance * kInlierDistance);
+    estimator.set_refine(true);
+    estimator.run();
+    tnl_require(estimator.inlier_count() >= 2);
+
+    const tnl_matrix_3x3 S = estimator.model() * A;
+    const double scale = std::hypot(S(0, 0), S(0, 1));
+    std::vector<Fix> inliers;
+    double lift = 0;
+    for (std::size_t i = 0; i < fixes.size(); ++i) {
+        if (!estimator.inliers()[i]) continue;
+        inliers.push_back(fixes[i]);
+        lift += (fixes[i].enu.z() - scale * fixes[i].centre.z()) / estimator.inlier_count();
+    }
+    fixes = std::move(inliers);
+    return tnl_matrix_4x4{{S(0, 0), S(0, 1), 0, S(0, 2)}, {S(1, 0), S(1, 1), 0, S(1, 2)}, {0, 0, scale, lift}, {0, 0, 0, 1}};
+}
+
+/// A camera without a fix is believed to be where it is.
+PositionPrior makePrior(const ClusterGeometry& geometry, std::span<const Fix> fixes, const tnl_matrix_4x4& fromENU) {
+    PositionPrior prior{{}, kPriorTolerance * fromENU(2, 2)};
+    for (const tnl_matrix_3x4& camera : geometry.cameras) prior.centres.push_back(centreOf(camera));
+    for (const Fix& fix : fixes) prior.centres[fix.place] = (fromENU * tmv_homogenize(fix.enu)).head<3>();
+    return prior;
+}
+
+ClusterGeometry georegister(const MosaicJob& job, const StageLog& log, const Cluster& cluster) {
+    ClusterGeometry geometry = cluster.geometry;
+    std::vector<gis::GeoCoordinate> positions;
+    std::vector<Fix> fixes;
+    for (std::size_t place = 0; place < cluster.images.size(); ++place) {
+        if (const auto position = getPosition(job.results.images.records[cluster.images[place]])) {
+            positions.push_back(*position);
+            fixes.push_back({place, tnl_vector_3::Zero(), centreOf(geometry.cameras[place])});
+        }
+    }
+    tnl_require(!fixes.empty());
+    const LocalFrame frame = LocalFrame::centredOn(positions, job.getGeodesy());
+    for (std::size_t i = 0; i < fixes.size(); ++i) fixes[i].enu = frame.toENU(positions[i]);
+
+    const tnl_matrix_4x4 fromENU = fitToPositions(fixes).inverse();
+    if (job.settings.adjustWithGPSPrior) {
+        log.info("Performing bundle adjustment with GPS prior");
+        const PositionPrior prior = makePrior(geometry, fixes, fromENU);
+        adjustCameras(job, log, cluster, geometry, &prior);
+    }
+    for (tnl_matrix_3x4& P : geometry.cameras) P *= fromENU;
+    geometry.plane = fromENU.transpose() * geometry.plane;
+    geometry.plane /= geometry.plane.head<3>().norm();
+    geometry.toECEF = frame.getTransformToECEF();
+    if (getenv("DBG")) for (auto& f : fixes) { tnl_vector_3 d = centreOf(geometry.cameras[f.place]) - f.enu; fprintf(stderr, "fix %zu %.2f %.2f %.2f plane %.1f\n", f.place, d.x(), d.y(), d.z(), geometry.plane[3]); } //DBG
+    return geometry;
+}
+
+void georegisterCluster(const MosaicJob& job, const StageLog& log, Cluster& cluster) {
+    const auto key = makeClusterKey(job, cluster, "GeoRegisteredGeometry",
+                                    describeCameraSettings(job.settings, cluster.geometry.radialCoefficient) +
+                                        (job.settings.adjustWithGPSPrior ? ",1" : ",0"));
+    if (!loadClusterGeometry(job.cache, key, cluster)) {
+        if (!cluster.orthorectified) {
+            return log.warning("Georegistration failed! No 3-d geometry for this cluster.");
+        }
+        ClusterGeometry geometry = georegister(job, log, cluster);
+        if (job.context.isAborted()) return;
+        job.cache.saveGeometry(key, geometry);
+        cluster.geometry = std::move(geometry);
+    }
+    cluster.orthorectified = cluster.georegistered = true;
+}
+
+}  // namespace
+
+Result georegisterMosaics(MosaicJob& job) {
+    const StageLog log{job.context, "georegisterMosaicsThread"};
+    log.info("Georegistering mosaics");
+    if (job.results.images.records.empty()) return Facade::NO_IMAGES;
+    if (!job.getFirstRecord().hasPosition()) {
+        log.warning("Cannot georegister : no GPS meta-data");
+        return Facade::NO_GPS_METADATA;
+    }
+    forEachCluster(job, log, [&](Cluster& cluster) {
+        try {
+            georegisterCluster(job, log, cluster);
+        } catch (const tnl_exception&) {
+            log.warning("Georegistration failed! The GPS positions do not place this cluster.");
+        }
+    });
+    return Facade::SUCCESS;
+}
+
+}  // namespace quarnel::vision::sim

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <utility>
+#include <vector>
+
+#include "core/src/vision/mosaic/still/input/MosaicCache.h"
+#include "core/src/vision/mosaic/still/job/MosaicSettings.h"
+#include "core/src/vision/mosaic/still/stage/ParallelLoop.h"
+#include "core/src/vision/mosaic/still/stage/StageContext.h"
+#include "quarnel/gis/FourCorners.h"
+
+namespace quarnel::vision::sim {
+
+/// Two indices into the image set.
+using ImagePair = std::pair<int, int>;
+
+/// Two images that overlap. Their tie points are in pixels, corrected by the fixed radial
+/// coefficient; there is at least one.
+struct MatchedPair {
+    int first = 0;
+    int second = 0;
+    std::vector<tnl_vector_2> firstPoints;
+    std::vector<tnl_vector_2> secondPoints;
+};
+
+/// What the stages have found so far. A stage that makes one of these empties those after it.
+struct MosaicResults {
+    ImageSet images;
+    /// One for each image.
+    std::vector<ImageKeys> keys;
+    std::vector<MatchedPair> acceptedPairs;
+    std::vector<Cluster> clusters;
+};
+
+class JobContext : public StageContext {
+public:
+    /// `forEach`, with the stage's progress going from 0 to 1.
+    virtual void runJobs(std::size_t count, const LoopBody& body) = 0;
+};
+
+/// All that the body of a stage works with.
+struct MosaicJob {
+    const MosaicSettings& settings;
+    MosaicResults& results;
+    MosaicCache& cache;
+    JobContext& context;
+    /// May be null.
+    const gis::FourCorners* area;
+
+    const gis::Geodesy* getGeodesy() const { return area ? area->getGeodesy() : nullptr; }
+    /// Stands for the camera of all images, of which there must be one.
+    const ImageMetadata& getFirstRecord() const { return results.images.records.front(); }
+    /// The cache key for a result that depends on the engine's own code.
+    std::string versioned(const std::string& text) const {
+        return text + " Version(" + settings.version + ")";
+    }
+};
+
+}  // namespace quarnel::vision::sim

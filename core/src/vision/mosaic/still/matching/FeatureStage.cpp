@@ -1,0 +1,201 @@
+#include "core/src/vision/mosaic/still/matching/FeatureStage.h"
+
+#include <algorithm>
+#include <atomic>
+#include <numeric>
+
+#include "core/src/base/text/Format.h"
+#include "core/src/vision/mosaic/still/files/ImageFile.h"
+#include "core/src/vision/mosaic/still/matching/MatchKernels.h"
+#include "libs/imagecore/features/tic_corner_detector.h"
+#include "libs/imagecore/features/tic_descriptors.h"
+#include "libs/imagecore/ops/tic_convert.h"
+
+namespace quarnel::vision::sim {
+namespace {
+
+constexpr float kCornerThreshold = 0.25F;
+constexpr double kCornersPerPixel = 0.001;
+constexpr int kFewestCorners = 500;
+constexpr int kOrientationRadius = 15;
+constexpr int kHistogramWidth = 512;
+
+enum class Outcome { Cached, Detected, Unreadable, Unsupported };
+
+/// What the detection takes from a picture.
+struct Samples {
+    tic_grey_image grey;
+    std::vector<tic_histogram> histograms;
+};
+
+tic_rectangle<int> boundsOf(const tic_image_base& image) {
+    return {0, 0, image.width(), image.height()};
+}
+
+template <class Image>
+Image viewOf(const ImageFile& file) {
+    Image view;
+    file.getView(view);
+    return view;
+}
+
+template <class Image>
+Image decimate(const Image& image) {
+    Image small;
+    image.subsample((image.width() + kHistogramWidth - 1) / kHistogramWidth, small);
+    return small;
+}
+
+std::optional<Samples> takeSamples(const ImageFile& file) {
+    switch (file.format()) {
+        case PixelFormat::Grey8: {
+            const auto grey = viewOf<tic_grey_image>(file), small = decimate(grey);
+            return Samples{grey, {3, tic_histogram_8u_C1(small, boundsOf(small))}};
+        }
+        case PixelFormat::Colour24: {
+            const auto colour = viewOf<tic_colour_image>(file), small = decimate(colour);
+            return Samples{tic_to_uchar1(colour), tic_histogram_8u_C3(small, boundsOf(small))};
+        }
+        case PixelFormat::Grey16: return Samples{stretchTo8Bits(viewOf<tic_ushort_image>(file)), {}};
+        default: return {};
+    }
+}
+
+std::vector<tic_keypoint> detectCorners(const tic_grey_pyramid& pyramid, int lastLevel) {
+    tic_multiscale_corner_params params;
+    params.set_levels(1, lastLevel);
+    params.set_threshold(kCornerThreshold);
+    const double pixels = static_cast<double>(pyramid[0].size());
+    if (pixels * kCornersPerPixel >= kFewestCorners) {
+        params.set_density(kCornersPerPixel);
+    } else {
+        params.set_max_count(kFewestCorners);
+    }
+    std::vector<tic_keypoint> corners;
+    tic_detect_multiscale_corners(params, pyramid, corners);
+    return corners;
+}
+
+/// What lies beyond a mask that is too small is not masked.
+void applyMask(const tic_grey_image& mask, std::vector<tic_keypoint>& corners) {
+    std::erase_if(corners, [&](const tic_keypoint& corner) {
+        const int x = static_cast<int>(corner.x + 0.5), y = static_cast<int>(corner.y + 0.5);
+        return mask.in_range(x, y) && mask(x, y) == 0;
+    });
+}
+
+bool isCached(const MosaicCache& cache, const ImageKeys& keys) {
+    FeatureList features;
+    tic_grey_image thumbnail;
+    return cache.loadFeatureSet(keys.featureSet, features) &&
+           cache.loadThumbnail(keys.thumbnail, thumbnail);
+}
+
+Outcome detectInImage(const MosaicJob& job, const std::string& path, const ImageKeys& keys,
+                      const LevelRange& levels) {
+    if (isCached(job.cache, keys)) {
+        StageLog{job.context, "detectFeaturesThread"}.info(path + " (cached)");
+        return Outcome::Cached;
+    }
+    const StageLog log{job.context, "run", "MosaicEngine::DetectFeaturesJob"};
+    ImageFile file;
+    if (!file.load(path)) {
+        log.info("Failed to load image " + path);
+        return Outcome::Unreadable;
+    }
+    const std::optional<Samples> samples = takeSamples(file);
+    if (!samples) {
+        log.error("Unsupported image format");
+        return Outcome::Unsupported;
+    }
+
+    const tic_grey_pyramid pyramid = tic_make_dyadic_pyramid(samples->grey, levels.last + 2, 1);
+    std::vector<tic_keypoint> corners = detectCorners(pyramid, levels.last);
+    const std::size_t detected = corners.size();
+    applyMask(job.settings.imageMask, corners);
+    tic_assign_orientations(pyramid, kOrientationRadius, corners);
+    FeatureList features;
+    tic_describe_keypoints(pyramid, corners, features);
+
+    // The features come last: where they are, the rest is too.
+    job.cache.saveThumbnail(keys.thumbnail, pyramid[levels.last + 1]);
+    if (!samples->histograms.empty()) job.cache.saveHistograms(keys.histograms, samples->histograms);
+    job.cache.saveFeatureSet(keys.featureSet, features);
+    if (!job.cache.exists(keys.featureSet)) {
+        log.error("Failed to write to the cache folder " + job.cache.getFolder());
+    }
+    log.info(formatText("Image %s : %zu %zu %zu features", path.c_str(), detected, corners.size(),
+                        features.size()));
+    return Outcome::Detected;
+}
+
+std::vector<ImageKeys> makeKeys(const MosaicJob& job, const LevelRange& levels) {
+    const std::string mask = MosaicCache::describeMask(job.settings.imageMask);
+    std::vector<ImageKeys> keys;
+    for (const std::string& path : job.results.images.paths) {
+        const auto hash = [&](const std::string& text) {
+            return MosaicCache::hashImageKey(job.versioned(text), path);
+        };
+        keys.push_back(
+            {hash(formatText("FeatureSet(%s,%i,%i)", path.c_str(), levels.first, levels.last) + mask),
+             hash("Thumbnail(" + path + ")"), hash("Histograms(" + path + ")")});
+    }
+    return keys;
+}
+
+}  // namespace
+
+LevelRange::LevelRange(int imageWidth) {
+    int width = imageWidth;
+    for (; width >= 2048; width /= 2) ++first;
+    last = first;
+    for (width /= 2; width >= 256; width /= 2) ++last;
+}
+
+tic_grey_image stretchTo8Bits(const tic_ushort_image& image) {
+    tic_histogram cumulative = tic_histogram_16u_C1(image, boundsOf(image));
+    std::partial_sum(cumulative.begin(), cumulative.end(), cumulative.begin());
+    const auto percentile = [&](double fraction) {
+        const int count = static_cast<int>(cumulative.back() * fraction);
+        return static_cast<int>(std::ranges::upper_bound(cumulative, count) - cumulative.begin());
+    };
+    const int low = percentile(0.05), range = std::max(percentile(0.95) - low, 1);
+
+    tic_lut table(cumulative.size());
+    for (int v = 0; v < std::ssize(table); ++v) table[v] = std::clamp((v - low) * 255 / range, 0, 255);
+    tic_grey_image stretched(image.width(), image.height());
+    tic_apply_lut_16u_to_8u(table, image, stretched, boundsOf(image));
+    return stretched;
+}
+
+Result detectFeatures(MosaicJob& job) {
+    const StageLog log{job.context, "detectFeaturesThread"};
+    log.info("Detecting feature points");
+    const std::vector<std::string>& paths = job.results.images.paths;
+    if (paths.empty()) {
+        log.error("Image list is empty");
+        return Facade::NO_IMAGES;
+    }
+
+    const LevelRange levels(job.getFirstRecord().width);
+    job.results = {job.results.images, makeKeys(job, levels), {}, {}};
+    std::vector<Outcome> outcomes(paths.size());
+    job.context.runJobs(paths.size(), [&](std::size_t i) {
+        outcomes[i] = detectInImage(job, paths[i], job.results.keys[i], levels);
+    });
+
+    const bool noneSupported = std::ranges::count(outcomes, Outcome::Unsupported) == std::ssize(paths);
+    return noneSupported ? Facade::UNSUPPORTED_IMAGE_FORMAT : Facade::SUCCESS;
+}
+
+FeatureList loadFeatures(const MosaicJob& job, int image) {
+    FeatureList features;
+    job.cache.loadFeatureSet(job.results.keys[image].featureSet, features);
+    if (const double k = job.settings.fixedRadialCoefficient; k != 0) {
+        const ImageMetadata& record = job.results.images.records[image];
+        correctRadialDistortion(features, record.width, record.height, 1, k);
+    }
+    return features;
+}
+
+}  // namespace quarnel::vision::sim

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <vector>
+
+#include "core/src/vision/mosaic/still/job/MosaicJob.h"
+
+namespace quarnel::vision::sim {
+
+using FeatureList = std::vector<tic_feature>;
+
+/// The levels of an image's pyramid that are from 256 to 2047 pixels wide, but at least one.
+struct LevelRange {
+    explicit LevelRange(int imageWidth);
+
+    int first = 0;
+    int last = 0;
+};
+
+/// Takes the levels from the 5th to the 95th percentile to 0 ... 255.
+tic_grey_image stretchTo8Bits(const tic_ushort_image& image);
+
+/// The body of the stage `DETECT_FEATURES`. It leaves the features, a thumbnail and the histograms
+/// of every image in the cache, and their keys in the results.
+Result detectFeatures(MosaicJob& job);
+
+/// An image's features, corrected by the fixed radial coefficient; none if it could not be read.
+FeatureList loadFeatures(const MosaicJob& job, int image);
+
+}  // namespace quarnel::vision::sim

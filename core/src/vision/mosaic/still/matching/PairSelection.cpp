@@ -1,0 +1,144 @@
+#include "core/src/vision/mosaic/still/matching/PairSelection.h"
+
+#include <Eigen/Geometry>
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <set>
+
+#include "core/src/vision/mosaic/still/job/LocalFrame.h"
+#include "core/src/vision/mosaic/still/matching/Delaunay.h"
+
+namespace quarnel::vision::sim {
+namespace {
+
+constexpr double kGroupingRadius = 5;
+constexpr double kAssumedFieldOfView = 45;
+/// Three standard deviations, in median absolute deviations.
+constexpr double kEdgeLimitFactor = 3 * 1.48;
+/// Of the median. Evenly spaced images have no deviation, and must keep their edges.
+constexpr double kLeastDeviation = 0.1;
+
+/// In radians.
+struct Attitude {
+    double heading, pitch, roll;
+};
+
+Attitude findAttitude(const ImageMetadata& record, const LocalFrame& frame) {
+    const auto [w, x, y, z] = record.orientation;
+    const tnl_matrix_3x3 A = Eigen::Quaterniond(w, x, y, z).toRotationMatrix().transpose() *
+                             frame.getTransformToECEF().topLeftCorner<3, 3>();
+    const double pitch = std::asin(std::clamp(A(1, 2), -1.0, 1.0));
+    if (std::cos(pitch) < 1e-8) return {0, pitch, std::atan2(A(2, 0), A(0, 0))};
+    return {std::atan2(A(1, 0), A(1, 1)), pitch, std::atan2(-A(0, 2), A(2, 2))};
+}
+
+/// The point below the camera, unless it is known to have looked at another.
+gis::GeoCoordinate findFootprintCentre(const ImageMetadata& record, gis::FourCorners& area) {
+    constexpr double kDegrees = 180 / std::numbers::pi;
+    const gis::GeoCoordinate camera = *getPosition(record);
+    gis::GeoCoordinate centre = camera;
+    if (record.hasOrientation()) {
+        const auto [heading, pitch, roll] = findAttitude(record, {camera, area.getGeodesy()});
+        const bool seesGround =
+            area.update(camera, heading * kDegrees, pitch * kDegrees, roll * kDegrees, 0, 0, 0,
+                        kAssumedFieldOfView, kAssumedFieldOfView, gis::Geodesy::GEOID) &&
+            area.getLocation(centre, gis::FourCorners::CENTER);
+        if (!seesGround) centre = camera;
+    }
+    return {centre.getLatitude(), centre.getLongitude(), 0};
+}
+
+/// Images that were taken at about one place. The first member stands for them all.
+using Group = std::vector<int>;
+
+std::vector<Group> groupByPlace(std::span<const std::optional<tnl_vector_2>> centres) {
+    std::vector<Group> groups;
+    std::vector<bool> taken(centres.size());
+    for (int seed = 0; seed < std::ssize(centres); ++seed) {
+        if (!centres[seed]) continue;
+        Group group;
+        for (int i = seed; i < std::ssize(centres); ++i) {
+            if (taken[i] || !centres[i] || !((*centres[i] - *centres[seed]).norm() < kGroupingRadius)) continue;
+            taken[i] = true;
+            group.push_back(i);
+        }
+        if (!group.empty()) groups.push_back(std::move(group));
+    }
+    return groups;
+}
+
+double median(std::vector<double> values) {
+    std::ranges::sort(values);
+    return (values[(values.size() - 1) / 2] + values[values.size() / 2]) / 2;
+}
+
+/// The Delaunay edges that are not unusually long.
+std::set<std::pair<int, int>> findShortEdges(std::span<const tnl_vector_2> points) {
+    auto edges = findDelaunayEdges(points);
+    if (edges.empty()) return edges;
+    const auto lengthOf = [&](const auto& edge) { return (points[edge.first] - points[edge.second]).norm(); };
+    std::vector<double> lengths(edges.size());
+    std::ranges::transform(edges, lengths.begin(), lengthOf);
+    const double middle = median(lengths);
+    for (double& length : lengths) length = std::abs(length - middle);
+    const double limit = middle + kEdgeLimitFactor * std::max(median(lengths), kLeastDeviation * middle);
+    std::erase_if(edges, [&](const auto& edge) { return lengthOf(edge) >= limit; });
+    return edges;
+}
+
+}  // namespace
+
+std::vector<ImagePair> listSequentialPairs(int imageCount, unsigned int gapTolerance) {
+    std::vector<ImagePair> pairs;
+    for (int first = 0; first < imageCount; ++first) {
+        for (int second = first + 1; second < imageCount && second - first - 1U <= gapTolerance; ++second) {
+            pairs.emplace_back(first, second);
+        }
+    }
+    return pairs;
+}
+
+std::vector<ImagePair> listNeighbourPairs(std::span<const std::optional<tnl_vector_2>> centres) {
+    std::set<ImagePair> pairs;
+    const auto join = [&](const Group& some, const Group& others) {
+        for (const int a : some) {
+            for (const int b : others) {
+                if (a != b) pairs.insert(std::minmax(a, b));
+            }
+        }
+    };
+
+    const std::vector<Group> groups = groupByPlace(centres);
+    std::vector<tnl_vector_2> places;
+    for (const Group& group : groups) {
+        join(group, group);
+        places.push_back(*centres[group.front()]);
+    }
+    for (const auto& [a, b] : findShortEdges(places)) join(groups[a], groups[b]);
+
+    Group all, unplaced;
+    for (int i = 0; i < std::ssize(centres); ++i) {
+        all.push_back(i);
+        if (!centres[i]) unplaced.push_back(i);
+    }
+    join(unplaced, all);
+    return {pairs.begin(), pairs.end()};
+}
+
+std::vector<std::optional<tnl_vector_2>> findFootprintCentres(std::span<const ImageMetadata> records,
+                                                              gis::FourCorners area) {
+    std::vector<gis::GeoCoordinate> places;
+    for (const ImageMetadata& record : records) {
+        if (record.hasPosition()) places.push_back(findFootprintCentre(record, area));
+    }
+    std::vector<std::optional<tnl_vector_2>> centres(records.size());
+    if (places.empty()) return centres;
+    const LocalFrame frame = LocalFrame::centredOn(places, area.getGeodesy());
+    for (std::size_t i = 0, next = 0; i < records.size(); ++i) {
+        if (records[i].hasPosition()) centres[i] = frame.toENU(places[next++]).head<2>();
+    }
+    return centres;
+}
+
+}  // namespace quarnel::vision::sim
