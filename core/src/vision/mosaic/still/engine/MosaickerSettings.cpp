@@ -13,8 +13,10 @@ const std::vector<std::string>& StillImageMosaicker::getImageList() const {
 }
 
 void StillImageMosaicker::setImageMask(const Mask& mask) {
-    if (&mask != &_state->mask && !mask.copy(_state->mask)) _state->mask = Mask();
-    Mask& kept = _state->mask;
+    auto copy = std::make_unique<Mask>();
+    mask.copy(*copy);
+    _state->mask = std::move(copy);
+    Mask& kept = *_state->mask;
     tic_grey_image pixels;
     if (kept.getWidth() > 0 && kept.getHeight() > 0) {
         pixels = tic_grey_image(static_cast<int>(kept.getWidth()), static_cast<int>(kept.getHeight()),
@@ -24,7 +26,7 @@ void StillImageMosaicker::setImageMask(const Mask& mask) {
 }
 
 const Mask& StillImageMosaicker::getImageMask() const {
-    return _state->mask;
+    return *_state->mask;
 }
 
 void StillImageMosaicker::setVersion(const std::string& version) {

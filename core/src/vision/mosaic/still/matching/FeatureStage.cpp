@@ -1,8 +1,9 @@
 #include "core/src/vision/mosaic/still/matching/FeatureStage.h"
 
 #include <algorithm>
-#include <atomic>
+
 #include <numeric>
+#include <optional>
 
 #include "core/src/base/text/Format.h"
 #include "core/src/vision/mosaic/still/files/ImageFile.h"

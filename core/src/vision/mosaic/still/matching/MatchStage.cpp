@@ -2,6 +2,7 @@
 
 #include <Eigen/LU>
 #include <algorithm>
+#include <optional>
 #include <set>
 
 #include "core/src/base/text/Format.h"
