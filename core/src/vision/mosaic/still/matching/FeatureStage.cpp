@@ -110,7 +110,7 @@ Outcome detectInImage(const MosaicJob& job, const std::string& path, const Image
         return Outcome::Unsupported;
     }
 
-    const tic_grey_pyramid pyramid = tic_make_dyadic_pyramid(samples->grey, levels.last + 2, 1);
+    const tic_grey_pyramid pyramid = tic_make_dyadic_pyramid(samples->grey, levels.last + 2);
     std::vector<tic_keypoint> corners = detectCorners(pyramid, levels.last);
     const std::size_t detected = corners.size();
     applyMask(job.settings.imageMask, corners);
