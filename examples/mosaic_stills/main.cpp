@@ -25,8 +25,9 @@ void configure(Mosaicker& mosaicker, const fs::path& folder) {
     mosaicker.setRenderType(Mosaicker::GEOTIFF_TILES);
     mosaicker.setMosaicScaleFactor(0.5);
     // Trees and water look different from each viewpoint, so most of their features never match.
-    mosaicker.setMinimumMatchesFraction(0.1);
-    mosaicker.setGainsBalancingPriorLambda(0.1);
+    mosaicker.setMinimumMatchesFraction(0.03);
+    // Much less, and the sunlit side of every picture would add up to a slope across the mosaic.
+    mosaicker.setGainsBalancingPriorLambda(0.3);
 }
 
 std::string describe(Mosaicker::ResultEnum result) {

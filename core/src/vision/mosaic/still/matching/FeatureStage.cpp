@@ -16,8 +16,9 @@ namespace quarnel::vision::sim {
 namespace {
 
 constexpr float kCornerThreshold = 0.25F;
-constexpr double kCornersPerPixel = 0.001;
-constexpr int kFewestCorners = 500;
+constexpr float kCornersPerPixel = 0.001F;
+/// On the finest level searched. With fewer, pictures of woods do not join.
+constexpr int kFewestCorners = 1500;
 constexpr int kOrientationRadius = 15;
 constexpr int kHistogramWidth = 512;
 
@@ -66,12 +67,8 @@ std::vector<tic_keypoint> detectCorners(const tic_grey_pyramid& pyramid, int las
     tic_multiscale_corner_params params;
     params.set_levels(1, lastLevel);
     params.set_threshold(kCornerThreshold);
-    const double pixels = static_cast<double>(pyramid[0].size());
-    if (pixels * kCornersPerPixel >= kFewestCorners) {
-        params.set_density(kCornersPerPixel);
-    } else {
-        params.set_max_count(kFewestCorners);
-    }
+    const auto pixels = static_cast<float>(pyramid[1].size());
+    params.set_density(std::max(kCornersPerPixel, kFewestCorners / pixels));
     std::vector<tic_keypoint> corners;
     tic_detect_multiscale_corners(params, pyramid, corners);
     return corners;

@@ -16,7 +16,7 @@ namespace {
 
 constexpr double kHomographyConfidence = 0.99999;
 /// The squared distance from which two descriptors show different things.
-constexpr int kDescriptorDistanceLimit = 12000;
+constexpr int kDescriptorDistanceLimit = 24000;
 constexpr int kMostGuidedPasses = 10;
 constexpr int kUnmatched = -1;
 

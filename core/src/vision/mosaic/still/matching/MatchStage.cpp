@@ -15,7 +15,7 @@
 namespace quarnel::vision::sim {
 namespace {
 
-constexpr double kDescriptorRatio = 0.65;
+constexpr double kDescriptorRatio = 0.75;
 constexpr int kFewestUnguidedMatches = 25;
 /// Any four matches fit a homography, and a few more do by chance.
 constexpr int kFewestInliers = 10;
