@@ -13,7 +13,7 @@
 namespace quarnel::vision::sim {
 
 /// Runs the stages of a `StillImageMosaicker`, whose operations these are, on a thread of its own.
-class MosaicEngine final : private Thread, private JobContext {
+class MosaicEngine final : private Thread, private StageContext {
 public:
     using Stage = Facade::StageEnum;
     using Listener = StillImageMosaickerListener;

@@ -32,18 +32,12 @@ struct MosaicResults {
     std::vector<Cluster> clusters;
 };
 
-class JobContext : public StageContext {
-public:
-    /// `forEach`, with the stage's progress going from 0 to 1.
-    virtual void runJobs(std::size_t count, const LoopBody& body) = 0;
-};
-
 /// All that the body of a stage works with.
 struct MosaicJob {
     const MosaicSettings& settings;
     MosaicResults& results;
     MosaicCache& cache;
-    JobContext& context;
+    StageContext& context;
     /// May be null.
     const gis::FourCorners* area;
 

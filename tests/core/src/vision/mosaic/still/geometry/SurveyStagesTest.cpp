@@ -1,0 +1,195 @@
+// The stages up to georegistration, on rendered views whose cameras, lens and gains are known.
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+#include "core/src/vision/mosaic/still/geometry/GainBalancer.h"
+#include "core/src/vision/mosaic/still/geometry/GeoregisterStage.h"
+#include "core/src/vision/mosaic/still/geometry/OptimizeStage.h"
+#include "core/src/vision/mosaic/still/geometry/OrthorectifyStage.h"
+#include "core/src/vision/mosaic/still/input/ImageInput.h"
+#include "core/src/vision/mosaic/still/job/LocalFrame.h"
+#include "core/src/vision/mosaic/still/matching/FeatureStage.h"
+#include "core/src/vision/mosaic/still/matching/MatchStage.h"
+#include "libs/multiview/tmv_homogeneous.h"
+#include "tests/support/TemporaryDirectory.h"
+#include "tests/support/survey/Survey.h"
+#include "tests/support/survey/TestStageContext.h"
+
+namespace quarnel::vision::sim {
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+constexpr double kRadial = -0.05;
+
+const test::TemporaryDirectory& sharedFolder() {
+    static const test::TemporaryDirectory folder;
+    return folder;
+}
+
+const test::Survey& survey() {
+    static const test::Survey survey = test::renderSurvey(sharedFolder() / "views", {.radialCoefficient = kRadial, .gainRange = 1.25});
+    return survey;
+}
+
+class SurveyStages : public testing::Test {
+protected:
+    void SetUp() override {
+        area.initialize(nullptr);
+        cache.setFolder(sharedFolder() / "cache");
+        ASSERT_EQ(readImages(results.images, survey().paths(), cache, nullptr, context), 0);
+    }
+
+    void match() {
+        std::vector<ImagePair> pairs;
+        ASSERT_EQ(detectFeatures(job), 0);
+        ASSERT_EQ(choosePairs(job, pairs), 0);
+        ASSERT_EQ(matchSpecifiedPairs(job, pairs), 0);
+    }
+
+    void georegister() {
+        context.infos.clear();
+        match();
+        ASSERT_EQ(optimizeClusters(job), 0);
+        ASSERT_EQ(orthorectifyMosaics(job), 0);
+        ASSERT_EQ(georegisterMosaics(job), 0);
+    }
+
+    const Cluster& cluster() const { return results.clusters.at(0); }
+
+    /// The furthest that a view sees a ground point beneath it from where it should, in pixels.
+    double measureWorstError() const {
+        using test::Survey;
+        const LocalFrame truth({Survey::kLatitude, Survey::kLongitude, Survey::kAltitude}, nullptr);
+        const tnl_matrix_4x4 fromTruth = cluster().geometry.toECEF.inverse() * truth.getTransformToECEF();
+        double worst = 0;
+        for (std::size_t i = 0; i < cluster().images.size(); ++i) {
+            const test::SurveyView& view = survey().views[cluster().images[i]];
+            const tnl_vector_3 below(view.position.x() + 10, view.position.y() + 10, 0);
+            const tnl_vector_2 found = tmv_project(cluster().geometry.cameras[i] * fromTruth, below);
+            worst = std::max(worst, (found - tmv_project(view.camera, below)).norm());
+        }
+        return cluster().georegistered ? worst : 1e9;
+    }
+
+    MosaicSettings settings;
+    MosaicResults results;
+    MosaicCache cache;
+    test::TestStageContext context;
+    gis::FourCorners area;
+    MosaicJob job{settings, results, cache, context, &area};
+};
+
+TEST_F(SurveyStages, FindTheLensTheCamerasAndTheGains) {
+    georegister();
+    EXPECT_EQ(context.problems, "");
+    ASSERT_EQ(cluster().images.size(), 12U);
+    EXPECT_NEAR(cluster().geometry.radialCoefficient, kRadial, 0.015);
+    EXPECT_LT(measureWorstError(), 3);
+    EXPECT_NEAR(-cluster().geometry.plane[3], test::Survey::kAltitude, 0.5);
+
+    settings.gainsPriorLambda = 0.05;
+    ASSERT_EQ(balanceGains(job), 0);
+    std::vector<double> balanced;
+    for (int i = 0; i < 12; ++i) balanced.push_back(cluster().gains.at(i) * survey().views[i].gain);
+    EXPECT_LT(std::ranges::max(balanced) / std::ranges::min(balanced), 1.03);
+}
+
+TEST_F(SurveyStages, AFixedCoefficientIsPartOfTheResult) {
+    for (const auto& [fixed, optimize] : {std::pair{kRadial, false}, {-0.03, true}, {-0.03, false}}) {
+        settings.fixedRadialCoefficient = fixed;
+        settings.optimizeRadialCoefficient = optimize;
+        georegister();
+        EXPECT_NEAR(cluster().geometry.radialCoefficient, optimize ? kRadial : fixed, optimize ? 0.005 : 0);
+    }
+}
+
+TEST_F(SurveyStages, AWrongFocalLengthCanBeFixedOrOptimised) {
+    for (ImageMetadata& record : results.images.records) record.focalLengthX = record.focalLengthY = 1.1 * survey().focalLength;
+    georegister();
+    EXPECT_GT(std::abs(cluster().geometry.plane[3] + test::Survey::kAltitude), 4);
+    settings.optimizeFocalLength = true;
+    georegister();
+    EXPECT_NEAR(-cluster().geometry.plane[3], test::Survey::kAltitude, 1.5);
+
+    results.images.records[5].focalLengthX += 1e-4;
+    EXPECT_EQ(orthorectifyMosaics(job), Facade::FOCAL_LENGTH_NOT_CONSTANT);
+    results.images.records[0].focalLengthX = ImageMetadata::kUnknown;
+    EXPECT_EQ(orthorectifyMosaics(job), Facade::NO_FIELD_OF_VIEW);
+    settings.optimizeFocalLength = false;
+    settings.fixedFieldOfView = 2 * std::atan(400 / survey().focalLength) * 180 / M_PI;
+    georegister();
+    EXPECT_LT(measureWorstError(), 3);
+}
+
+TEST_F(SurveyStages, MissingAndWildPositionsDoNotMoveTheMosaic) {
+    std::vector<ImageMetadata>& records = results.images.records;
+    records[3].latitude = records[3].longitude = records[3].altitude = ImageMetadata::kUnknown;
+    records[7].latitude += 0.0008;
+    records[7].altitude += 40;
+    settings.pairMatchingType = Facade::SEQUENTIAL;
+    for (const bool withPrior : {true, false}) {
+        settings.adjustWithGPSPrior = withPrior;
+        georegister();
+        EXPECT_EQ(cluster().images.size(), 12U);
+        EXPECT_LT(measureWorstError(), 3);
+        EXPECT_EQ(context.infos.find("with GPS prior") != std::string::npos, withPrior);
+    }
+
+    for (std::size_t i = 1; i < records.size(); ++i) records[i] = records[3];
+    georegister();
+    EXPECT_TRUE(cluster().orthorectified && !cluster().georegistered);
+    EXPECT_THAT(context.problems, HasSubstr("Georegistration failed!"));
+    records[0] = records[3];
+    EXPECT_EQ(georegisterMosaics(job), Facade::NO_GPS_METADATA);
+}
+
+TEST_F(SurveyStages, TwoImagesAreAClusterOnlyWhenThereAreNoOthers) {
+    results.images.paths.resize(2);
+    results.images.records.resize(2);
+    georegister();
+    EXPECT_LT(measureWorstError(), 10);
+
+    ASSERT_EQ(readImages(results.images, survey().paths(), cache, nullptr, context), 0);
+    match();
+    results.acceptedPairs.resize(1);
+    EXPECT_EQ(optimizeClusters(job), Facade::NO_CLUSTERS);
+}
+
+TEST_F(SurveyStages, TheCacheServesASecondRunButNotOtherPairsNorOnceDamaged) {
+    georegister();
+    georegister();
+    EXPECT_THAT(context.infos, HasSubstr("view_011.jpg (cached)"));
+    EXPECT_THAT(context.infos, Not(testing::ContainsRegex("features|Radial coeff")));
+    EXPECT_LT(measureWorstError(), 3);
+
+    results.acceptedPairs.pop_back();
+    ASSERT_EQ(optimizeClusters(job), 0);
+    EXPECT_THAT(context.infos, HasSubstr("Radial coeff"));
+
+    for (const auto& entry : std::filesystem::directory_iterator(cache.getFolder())) {
+        std::filesystem::resize_file(entry, entry.file_size() / 2);
+    }
+    georegister();
+    EXPECT_THAT(context.infos, Not(HasSubstr("(cached)")));
+    EXPECT_LT(measureWorstError(), 3);
+}
+
+TEST_F(SurveyStages, AMaskRemovesFeaturesThatAreAlreadyCached) {
+    results.images.paths.resize(1);
+    const auto countOnTheLeft = [&] {
+        EXPECT_EQ(detectFeatures(job), 0);
+        const FeatureList features = loadFeatures(job, 0);
+        EXPECT_GT(features.size(), 100U);
+        return std::ranges::count_if(features, [](const tic_feature& f) { return f.x < 399; });
+    };
+    EXPECT_GT(countOnTheLeft(), 100);
+    settings.imageMask = tic_grey_image(400, 600);
+    EXPECT_EQ(countOnTheLeft(), 0);
+}
+
+}  // namespace
+}  // namespace quarnel::vision::sim

@@ -1,0 +1,69 @@
+#include <gmock/gmock.h>
+
+#include <Eigen/Geometry>
+#include <numbers>
+
+#include "core/src/vision/mosaic/still/job/LocalFrame.h"
+#include "core/src/vision/mosaic/still/matching/PairSelection.h"
+
+namespace quarnel::vision::sim {
+namespace {
+
+using Pairs = std::vector<ImagePair>;
+using Centres = std::vector<std::optional<tnl_vector_2>>;
+
+std::optional<tnl_vector_2> at(double east, double north) {
+    return tnl_vector_2(east, north);
+}
+
+TEST(PairSelection, ASequenceReachesOverItsGaps) {
+    EXPECT_EQ(listSequentialPairs(5, 2), (Pairs{{0, 1}, {0, 2}, {0, 3}, {1, 2}, {1, 3}, {1, 4}, {2, 3}, {2, 4}, {3, 4}}));
+    EXPECT_EQ(listSequentialPairs(3, 0), (Pairs{{0, 1}, {1, 2}}));
+    EXPECT_EQ(listSequentialPairs(3, ~0U).size(), 3U);
+    EXPECT_EQ(listSequentialPairs(1, 2), Pairs{});
+}
+
+TEST(PairSelection, NeighboursAreFoundWithoutATriangle) {
+    const std::pair<Centres, Pairs> cases[] = {
+        {{at(0, 0), at(3, 0)}, {{0, 1}}},
+        {{at(0, 0), at(30, 0)}, {{0, 1}}},
+        {{at(0, 0), at(20, 20), at(10, 10), at(30, 30)}, {{0, 2}, {1, 2}, {1, 3}}},
+        {{at(0, 0), at(1, 1), at(0, 20), at(0, 40)}, {{0, 1}, {0, 2}, {1, 2}, {2, 3}}},
+        {{at(0, 0), {}, at(0, 20), at(0, 40)}, {{0, 1}, {0, 2}, {1, 2}, {1, 3}, {2, 3}}},
+        {Centres(3), {{0, 1}, {0, 2}, {1, 2}}},
+    };
+    for (const auto& [centres, pairs] : cases) EXPECT_EQ(listNeighbourPairs(centres), pairs);
+}
+
+TEST(PairSelection, AnEvenGridKeepsItsEdgesAndAStrayImageGetsNone) {
+    Centres centres;
+    for (int i = 0; i < 25; ++i) centres.push_back(at(20 * (i % 5), 20 * (i / 5)));
+    centres.push_back(at(500, 30));
+    const Pairs pairs = listNeighbourPairs(centres);
+    for (int i = 0; i < 25; ++i) {
+        EXPECT_EQ(std::ranges::count(pairs, ImagePair(i, i + 1)), i % 5 != 4) << i;
+        EXPECT_EQ(std::ranges::count(pairs, ImagePair(i, i + 5)), i < 20) << i;
+        EXPECT_EQ(std::ranges::count(pairs, ImagePair(i, 25)), 0) << i;
+    }
+}
+
+TEST(PairSelection, CentresFollowTheViewAndCrossTheAntimeridian) {
+    std::vector<ImageMetadata> records(4, {.latitude = 0, .longitude = 179.9999, .altitude = 100});
+    records[1].longitude = -179.9999;
+    records[1].altitude = -20;
+    records[2].reset();
+    // The y axis looks north, 45 degrees down.
+    const tnl_matrix_3x3 toECEF = LocalFrame(*getPosition(records[3]), nullptr).getTransformToECEF().topLeftCorner<3, 3>();
+    const Eigen::Quaterniond q(toECEF * Eigen::AngleAxisd(-std::numbers::pi / 4, tnl_vector_3::UnitX()).matrix());
+    records[3].orientation = {q.w(), q.x(), q.y(), q.z()};
+
+    gis::FourCorners area;
+    area.initialize(nullptr);
+    const Centres centres = findFootprintCentres(records, area);
+    EXPECT_LT((*centres[1] - *centres[0] - tnl_vector_2(22.26, 0)).norm(), 0.01);
+    EXPECT_FALSE(centres[2]);
+    EXPECT_LT((*centres[3] - *centres[0] - tnl_vector_2(0, 100)).norm(), 0.5);
+}
+
+}  // namespace
+}  // namespace quarnel::vision::sim
