@@ -45,7 +45,6 @@ void Monitor::progress(double fraction) {
 void Monitor::write(const std::string& /*className*/, const std::string& method, const std::string& message,
                     unsigned int level) {
     const std::lock_guard lock(_mutex);
-    if (getenv("DBG")) std::fprintf(stderr, "%.2f %s\n", clock() / 1e6, message.c_str()); //DBG
     if (level < kInfoLevel) std::fprintf(stderr, "%s%s\n", _onTerminal ? kClearLine : "", message.c_str());
     // The log is the only place where the mosaicker tells the size of a cluster.
     int size = 0;

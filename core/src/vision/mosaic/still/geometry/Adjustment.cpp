@@ -25,6 +25,11 @@ constexpr int kReweightingPeriod = 5;
 /// A step that lowers the cost by less than this share no longer moves a picture visibly.
 constexpr double kSettledDecrease = 1e-3;
 
+/// A small cluster needs many tie points from each pair to be precise; a large one gets as many from
+/// its number of pairs.
+constexpr std::size_t kTiePointBudget = 10000;
+constexpr std::size_t kFewestTiePointsOfAPair = 40;
+
 constexpr int kProjectiveIterations = 25;
 constexpr int kRadialIterations = 100;
 constexpr int kMetricIterations = 200;
@@ -62,7 +67,6 @@ public:
         bool isReweighted = false;
         for (int n = 1; n <= iterationCap + 1 && !_context.isAborted(); ++n) {
             const bool isSettled = step();
-            if (getenv("DBG")) fprintf(stderr, "  it %d cost %g rms %g pcg %d\n", n, _bundler.cost(), _term.rms()*kRobustScale/std::sqrt(_variance), _bundler.minimiser().pcg_iterations); //DBG
             if (isSettled && isReweighted) break;
             isReweighted = isSettled || n % kReweightingPeriod == 0;
             if (isReweighted) reweight();
@@ -105,8 +109,13 @@ private:
 };
 
 tbl_track_set makeTracks(const MosaicJob& job, const Cluster& cluster) {
-    return buildClusterTracks(getClusterPairs(cluster, job.results.acceptedPairs),
-                              makeNormalisingTransform(job.getFirstRecord()));
+    std::vector<MatchedPair> pairs = getClusterPairs(cluster, job.results.acceptedPairs);
+    const std::size_t share = std::max(kTiePointBudget / pairs.size(), kFewestTiePointsOfAPair);
+    for (MatchedPair& pair : pairs) {
+        pair.firstPoints.resize(std::min(pair.firstPoints.size(), share));
+        pair.secondPoints.resize(pair.firstPoints.size());
+    }
+    return buildClusterTracks(pairs, makeNormalisingTransform(job.getFirstRecord()));
 }
 
 std::unique_ptr<tbl_parameter_group<tbl_K>> makeIntrinsics(const tnl_matrix_3x3& K, int count, bool isFree) {

@@ -95,7 +95,6 @@ Result balanceGains(MosaicJob& job) {
         job.context.forEach(pairs.size(), [&](std::size_t i) { ratios[i] = measurePair(job, cluster, pairs[i]); });
         if (job.context.isAborted()) return;
         cluster.gains = GainBalancer::solveGains(static_cast<int>(cluster.images.size()), ratios, job.settings.gainsPriorLambda);
-        if (getenv("DBG")) for (double g : cluster.gains) fprintf(stderr, "gain %.2f\n", g); //DBG
     });
     return Facade::SUCCESS;
 }

@@ -21,8 +21,6 @@ struct Fix {
     /// Its place in the cluster.
     std::size_t place;
     tnl_vector_3 enu;
-    /// Of its camera, in the cluster's frame.
-    tnl_vector_3 centre;
 };
 
 tnl_vector_3 centreOf(const tnl_matrix_3x4& camera) {
@@ -36,12 +34,18 @@ tnl_matrix_3x3 describeSpread(tmv_points_2d points) {
     return tnl_matrix_3x3{{radius, 0, centroid.x()}, {0, radius, centroid.y()}, {0, 0, 1}};
 }
 
-/// The similarity from the cluster's frame to the local one, which keeps the vertical. Drops the
-/// fixes that disagree with it.
-tnl_matrix_4x4 fitToPositions(std::vector<Fix>& fixes) {
+struct Placement {
+    /// A similarity from the cluster's frame to the local one, which keeps the vertical.
+    tnl_matrix_4x4 toENU;
+    /// The fixes that agree with it.
+    std::vector<Fix> inliers;
+};
+
+Placement fitToPositions(const ClusterGeometry& geometry, std::span<const Fix> fixes) {
+    const auto centreAt = [&](const Fix& fix) { return centreOf(geometry.cameras[fix.place]); };
     std::vector<tnl_vector_2> centres, positions;
     for (const Fix& fix : fixes) {
-        centres.push_back(fix.centre.head<2>());
+        centres.push_back(centreAt(fix).head<2>());
         positions.push_back(fix.enu.head<2>());
     }
     // The estimator's threshold needs both sides in metres.
@@ -61,17 +65,17 @@ tnl_matrix_4x4 fitToPositions(std::vector<Fix>& fixes) {
     for (std::size_t i = 0; i < fixes.size(); ++i) {
         if (!estimator.inliers()[i]) continue;
         inliers.push_back(fixes[i]);
-        lift += (fixes[i].enu.z() - scale * fixes[i].centre.z()) / estimator.inlier_count();
+        lift += (fixes[i].enu.z() - scale * centreAt(fixes[i]).z()) / estimator.inlier_count();
     }
-    fixes = std::move(inliers);
-    return tnl_matrix_4x4{{S(0, 0), S(0, 1), 0, S(0, 2)}, {S(1, 0), S(1, 1), 0, S(1, 2)}, {0, 0, scale, lift}, {0, 0, 0, 1}};
+    return {tnl_matrix_4x4{{S(0, 0), S(0, 1), 0, S(0, 2)}, {S(1, 0), S(1, 1), 0, S(1, 2)}, {0, 0, scale, lift}, {0, 0, 0, 1}}, inliers};
 }
 
 /// A camera without a fix is believed to be where it is.
-PositionPrior makePrior(const ClusterGeometry& geometry, std::span<const Fix> fixes, const tnl_matrix_4x4& fromENU) {
+PositionPrior makePrior(const ClusterGeometry& geometry, const Placement& placement) {
+    const tnl_matrix_4x4 fromENU = placement.toENU.inverse();
     PositionPrior prior{{}, kPriorTolerance * fromENU(2, 2)};
     for (const tnl_matrix_3x4& camera : geometry.cameras) prior.centres.push_back(centreOf(camera));
-    for (const Fix& fix : fixes) prior.centres[fix.place] = (fromENU * tmv_homogenize(fix.enu)).head<3>();
+    for (const Fix& fix : placement.inliers) prior.centres[fix.place] = (fromENU * tmv_homogenize(fix.enu)).head<3>();
     return prior;
 }
 
@@ -82,24 +86,29 @@ ClusterGeometry georegister(const MosaicJob& job, const StageLog& log, const Clu
     for (std::size_t place = 0; place < cluster.images.size(); ++place) {
         if (const auto position = getPosition(job.results.images.records[cluster.images[place]])) {
             positions.push_back(*position);
-            fixes.push_back({place, tnl_vector_3::Zero(), centreOf(geometry.cameras[place])});
+            fixes.push_back({place, tnl_vector_3::Zero()});
         }
     }
     tnl_require(!fixes.empty());
     const LocalFrame frame = LocalFrame::centredOn(positions, job.getGeodesy());
     for (std::size_t i = 0; i < fixes.size(); ++i) fixes[i].enu = frame.toENU(positions[i]);
 
-    const tnl_matrix_4x4 fromENU = fitToPositions(fixes).inverse();
+    Placement placement = fitToPositions(geometry, fixes);
     if (job.settings.adjustWithGPSPrior) {
         log.info("Performing bundle adjustment with GPS prior");
-        const PositionPrior prior = makePrior(geometry, fixes, fromENU);
-        adjustCameras(job, log, cluster, geometry, &prior);
+        // A long cluster may have drifted from its fixes. Each round straightens it, and wins more.
+        for (std::size_t used = 0; placement.inliers.size() > used;) {
+            used = placement.inliers.size();
+            const PositionPrior prior = makePrior(geometry, placement);
+            adjustCameras(job, log, cluster, geometry, &prior);
+            placement = fitToPositions(geometry, fixes);
+        }
     }
+    const tnl_matrix_4x4 fromENU = placement.toENU.inverse();
     for (tnl_matrix_3x4& P : geometry.cameras) P *= fromENU;
     geometry.plane = fromENU.transpose() * geometry.plane;
     geometry.plane /= geometry.plane.head<3>().norm();
     geometry.toECEF = frame.getTransformToECEF();
-    if (getenv("DBG")) for (auto& f : fixes) { tnl_vector_3 d = centreOf(geometry.cameras[f.place]) - f.enu; fprintf(stderr, "fix %zu %.2f %.2f %.2f plane %.1f\n", f.place, d.x(), d.y(), d.z(), geometry.plane[3]); } //DBG
     return geometry;
 }
 

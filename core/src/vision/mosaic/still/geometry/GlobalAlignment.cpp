@@ -107,6 +107,32 @@ std::vector<tnl_matrix_3x3> alignWithPositions(std::span<const PairTransform> pa
     return transforms;
 }
 
+std::vector<tnl_matrix_3x3> makeRigid(std::span<const PairTransform> pairs,
+                                      std::span<const tnl_matrix_3x3> similarities) {
+    const auto rotationOf = [&](int image) -> tnl_matrix_2x2 {
+        const tnl_matrix_3x3& S = similarities[image];
+        return S.topLeftCorner<2, 2>() / std::hypot(S(0, 0), S(0, 1));
+    };
+    // Only the translations count: they are the images' origins in the frame.
+    const int imageCount = static_cast<int>(similarities.size());
+    SimilaritySystem system(imageCount, pairs.size() + 1);
+    for (const auto& [first, second, T] : pairs) {
+        const tnl_vector_2 offset = rotationOf(second).transpose() * T.topRightCorner<2, 1>();
+        system.relate(tnl_matrix_4x4::Identity(), first, second, {0, 0, offset.x(), offset.y()});
+    }
+    system.add(tnl_matrix_4x4::Identity(), 0, tnl_vector_4::Zero());
+
+    std::vector<tnl_matrix_3x3> transforms = system.solve();
+    tnl_vector_2 middle = tnl_vector_2::Zero();
+    for (const tnl_matrix_3x3& S : transforms) middle += S.topRightCorner<2, 1>() / imageCount;
+    for (int image = 0; image < imageCount; ++image) {
+        tnl_matrix_3x3& S = transforms[image];
+        S.topLeftCorner<2, 2>() = rotationOf(image);
+        S.topRightCorner<2, 1>() = rotationOf(image) * (middle - S.topRightCorner<2, 1>());
+    }
+    return transforms;
+}
+
 }  // namespace GlobalAlignment
 
 }  // namespace quarnel::vision::sim

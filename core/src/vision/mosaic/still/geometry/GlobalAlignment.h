@@ -27,6 +27,11 @@ std::vector<tnl_matrix_3x3> align(int imageCount, std::span<const PairTransform>
 std::vector<tnl_matrix_3x3> alignWithPositions(std::span<const PairTransform> pairs,
                                                std::span<const std::optional<tnl_vector_2>> priors);
 
+/// Where the pairs disagree, the fits above shrink some images to lessen the error. This keeps only
+/// the rotations of their results, and places the images again at a scale of 1.
+std::vector<tnl_matrix_3x3> makeRigid(std::span<const PairTransform> pairs,
+                                      std::span<const tnl_matrix_3x3> similarities);
+
 }  // namespace GlobalAlignment
 
 }  // namespace quarnel::vision::sim

@@ -19,6 +19,10 @@ namespace {
 /// An alignment whose images differ more in scale than this was misled by its positions.
 constexpr double kLargestScaleRatio = 1.5;
 
+/// In image widths. Tilt and relief explain less; this much, and a pair has matched things that only
+/// look alike.
+constexpr double kLargestMisclosure = 0.25;
+
 using Priors = std::vector<std::optional<tnl_vector_2>>;
 
 /// The cameras' positions at a spread of 1; none unless there is a spread.
@@ -49,20 +53,44 @@ bool haveSimilarScales(const std::vector<tnl_matrix_3x3>& similarities) {
     return scaleOf(*most) < kLargestScaleRatio * scaleOf(*least);
 }
 
-std::vector<tnl_matrix_3x3> alignCluster(const MosaicJob& job, const Cluster& cluster, const tnl_matrix_3x3& N) {
+std::vector<tnl_matrix_3x3> align(int imageCount, std::span<const PairTransform> transforms, const Priors& priors) {
+    std::vector<tnl_matrix_3x3> similarities;
+    if (!priors.empty()) similarities = GlobalAlignment::alignWithPositions(transforms, priors);
+    if (priors.empty() || !haveSimilarScales(similarities)) similarities = GlobalAlignment::align(imageCount, transforms);
+    return GlobalAlignment::makeRigid(transforms, similarities);
+}
+
+/// How far an alignment moves the middle of a pair's first image from where the pair puts it.
+double measureMisclosure(const PairTransform& pair, std::span<const tnl_matrix_3x3> alignment) {
+    const tnl_matrix_3x3 error = alignment[pair.second] * alignment[pair.first].inverse() - pair.T;
+    constexpr double kRadius = 0.5;
+    return error.col(2).norm() + kRadius * error.col(0).norm();
+}
+
+/// From the mosaic to normalised coordinates. The pairs that the others contradict are no longer
+/// accepted afterwards; as those lie on loops, the cluster stays whole.
+std::vector<tnl_matrix_3x3> alignCluster(MosaicJob& job, const StageLog& log, const Cluster& cluster) {
+    const tnl_matrix_3x3 N = makeNormalisingTransform(job.getFirstRecord());
     std::vector<PairTransform> transforms;
     for (const MatchedPair& pair : getClusterPairs(cluster, job.results.acceptedPairs)) {
         transforms.push_back({pair.first, pair.second, N * estimatePairRigidTransform(pair) * N.inverse()});
     }
-    if (const Priors priors = findPriors(job, cluster); !priors.empty()) {
-        const auto similarities = GlobalAlignment::alignWithPositions(transforms, priors);
-        if (haveSimilarScales(similarities)) return similarities;
-        if (getenv("DBG")) fprintf(stderr, "FALLBACK\n"); //DBG
+    const Priors priors = findPriors(job, cluster);
+    while (true) {
+        const auto alignment = align(static_cast<int>(cluster.images.size()), transforms, priors);
+        const auto misclosure = [&](const PairTransform& pair) { return measureMisclosure(pair, alignment); };
+        const auto worst = std::ranges::max_element(transforms, {}, misclosure);
+        if (!(misclosure(*worst) > kLargestMisclosure) || job.context.isAborted()) return alignment;
+
+        const int first = cluster.images[worst->first], second = cluster.images[worst->second];
+        log.info(formatText("Dropping the pair (%i, %i), which the others contradict", first, second));
+        std::erase_if(job.results.acceptedPairs, [&](const MatchedPair& pair) { return pair.first == first && pair.second == second; });
+        transforms.erase(worst);
     }
-    return GlobalAlignment::align(static_cast<int>(cluster.images.size()), transforms);
 }
 
-void optimizeCluster(const MosaicJob& job, const StageLog& log, Cluster& cluster) {
+void optimizeCluster(MosaicJob& job, const StageLog& log, Cluster& cluster) {
+    const std::vector<tnl_matrix_3x3> alignment = alignCluster(job, log, cluster);
     const auto key = makeClusterKey(job, cluster, "OptimizeClusters",
                                     formatText("%g,", job.settings.fixedRadialCoefficient));
     std::vector<tnl_matrix_3x3> homographies;
@@ -70,7 +98,7 @@ void optimizeCluster(const MosaicJob& job, const StageLog& log, Cluster& cluster
     if (!job.cache.loadClusterHomographies(key, homographies, k) || homographies.size() != cluster.images.size()) {
         const ImageMetadata& record = job.getFirstRecord();
         const tnl_matrix_3x3 N = makeNormalisingTransform(record);
-        homographies = alignCluster(job, cluster, N);
+        homographies = alignment;
         k = adjustHomographies(job, log, cluster, homographies);
         if (job.context.isAborted()) return;
         for (tnl_matrix_3x3& H : homographies) H = N.inverse() * H * N;

@@ -15,7 +15,7 @@ namespace quarnel::vision::sim {
 using ImagePair = std::pair<int, int>;
 
 /// Two images that overlap. Their tie points are in pixels, corrected by the fixed radial
-/// coefficient; there is at least one.
+/// coefficient; the most useful come first.
 struct MatchedPair {
     int first = 0;
     int second = 0;

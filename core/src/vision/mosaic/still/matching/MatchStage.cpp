@@ -10,7 +10,6 @@
 #include "core/src/vision/mosaic/still/matching/MatchKernels.h"
 #include "core/src/vision/mosaic/still/matching/PairSelection.h"
 #include "libs/multiview/geometry/PolygonUtils.h"
-#include "libs/numerics/tnl_random.h"
 
 namespace quarnel::vision::sim {
 namespace {
@@ -19,7 +18,7 @@ constexpr double kDescriptorRatio = 0.75;
 constexpr int kFewestUnguidedMatches = 25;
 /// Any four matches fit a homography, and a few more do by chance.
 constexpr int kFewestInliers = 10;
-constexpr int kKeptMatches = 25;
+constexpr int kMostKeptMatches = 400;
 constexpr double kThresholdInWidths = 0.01;
 
 MosaicCache::Hash makePairKey(const MosaicJob& job, const char* name, ImagePair pair, double setting) {
@@ -84,7 +83,6 @@ private:
 
     ScoredMatches matchGuided() const {
         const std::vector<Match> unguided = matchUnguided();
-        if (getenv("DBG")) fprintf(stderr, "pair %d %d ung %zu of %zu\n", _pair.first, _pair.second, unguided.size(), _a.size()); //DBG
         if (std::ssize(unguided) < kFewestUnguidedMatches) return {};
         const int width = _job.getFirstRecord().width, height = _job.getFirstRecord().height;
         const double threshold = kThresholdInWidths * width;
@@ -94,26 +92,21 @@ private:
         const std::vector<Match> guided = matchFeaturesGuided(_a, _b, H, threshold);
         const int inOverlap = std::min(countFeaturesInOverlap(_a, H, width, height),
                                        countFeaturesInOverlap(_b, H.inverse(), width, height));
-        if (getenv("DBG")) fprintf(stderr, "PAIR %d %d ung %zu inl %zu guided %zu overlap %d score %.2f\n", _pair.first, _pair.second, unguided.size(), inliers.size(), guided.size(), inOverlap, 1.0*guided.size()/inOverlap); //DBG
-        if (inOverlap == 0 || guided.empty()) return {};
+        if (inOverlap == 0 || std::ssize(guided) < kFewestInliers) return {};
         return {chooseKeptMatches(guided), static_cast<double>(guided.size()) / inOverlap};
     }
 
-    /// Those on the outline, which hold a homography best, and some from anywhere.
-    std::vector<Match> chooseKeptMatches(const std::vector<Match>& guided) const {
+    /// First those on the outline, which hold a homography best. The others follow in the order of
+    /// the features: the precise ones of the finest level first, and any number of them well spread.
+    std::vector<Match> chooseKeptMatches(std::vector<Match> matches) const {
         PolygonUtils::Polygon points, outline;
-        for (const Match& match : guided) points.push_back(positionOf(_a[match.first]));
+        for (const Match& match : matches) points.push_back(positionOf(_a[match.first]));
         PolygonUtils::ConvexHull(points, outline);
-
-        std::vector<Match> kept;
-        for (const tnl_vector_2& vertex : outline) {
-            kept.push_back(guided[points.rend() - std::find(points.rbegin(), points.rend(), vertex) - 1]);
-        }
-        tnl_index_sampler sampler;
-        while (std::ssize(kept) < kKeptMatches) {
-            kept.push_back(guided[sampler.next(0, static_cast<int>(guided.size()))]);
-        }
-        return kept;
+        std::ranges::stable_partition(matches, [&](const Match& match) {
+            return std::ranges::count(outline, positionOf(_a[match.first])) > 0;
+        });
+        if (std::ssize(matches) > kMostKeptMatches) matches.resize(kMostKeptMatches);
+        return matches;
     }
 
     const MosaicJob& _job;

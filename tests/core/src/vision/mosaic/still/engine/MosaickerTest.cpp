@@ -45,8 +45,8 @@ std::string strangerPath() {
 std::vector<std::string> filesIn(const std::string& folder, const std::string& extension) {
     std::vector<std::string> paths;
     std::error_code absent;
-    for (const fs::path path : fs::recursive_directory_iterator(folder, absent)) {
-        if (path.extension() == extension) paths.push_back(path);
+    for (const fs::directory_entry& entry : fs::recursive_directory_iterator(folder, absent)) {
+        if (entry.path().extension() == extension) paths.push_back(entry.path());
     }
     return paths;
 }

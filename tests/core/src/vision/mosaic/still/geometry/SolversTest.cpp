@@ -49,11 +49,22 @@ TEST(GlobalAlignment, PriorsSetTheScaleAndOneMayBeMissing) {
     EXPECT_TRUE(GlobalAlignment::alignWithPositions(pairs, priors)[1].isApprox(expected, 1e-4));
 }
 
+TEST(GlobalAlignment, ImagesThatShrankAreRestored) {
+    const std::vector<PairTransform> pairs{{0, 1, similarity(90, 1, {0, 0}, {0.5, 0})}, {2, 1, translation(0, 0.3)}};
+    const std::vector shrunk{similarity(0, 1, {0, 0}), similarity(90, 0.5, {1, 1}), similarity(90, 0.1, {9, 9})};
+    const std::vector<tnl_matrix_3x3> rigid = GlobalAlignment::makeRigid(pairs, shrunk);
+    for (const auto& [first, second, T] : pairs) EXPECT_TRUE((T * rigid[first]).isApprox(rigid[second], 1e-5));
+    EXPECT_NEAR(rigid[2].determinant(), 1, 1e-9);
+}
+
 TEST(OptimizeStage, TheReferenceIsTheImageThatDistortsTheOthersLeast) {
     const tnl_matrix_3x3 tilt{{1, 0, 0}, {0, 1, 0}, {2e-4, 0, 1}};
-    std::vector<tnl_matrix_3x3> homographies{tilt * translation(600, 0), translation(-50, 0), translation(-900, 0)};
-    EXPECT_EQ(chooseReferenceFrame(homographies, 1000, 800), 1);
-    EXPECT_TRUE(homographies[2].isApprox(translation(-850, 0)));
+    std::vector<tnl_matrix_3x3> homographies{tilt, translation(-50, 0), translation(-5000, 0)};
+    const tnl_matrix_3x3 between = homographies[2] * homographies[0].inverse();
+    const int reference = chooseReferenceFrame(homographies, 1000, 800);
+    ASSERT_GT(reference, 0);
+    EXPECT_TRUE(homographies[reference].isIdentity());
+    EXPECT_TRUE((homographies[2] * homographies[0].inverse()).isApprox(between));
 }
 
 TEST(OrthoCameras, SteepViewsGiveTheirTiltsWhateverTheScaleOfTheHomographies) {

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <Eigen/LU>
 #include <filesystem>
 
 #include "core/src/vision/mosaic/still/geometry/GainBalancer.h"
@@ -145,6 +146,18 @@ TEST_F(SurveyStages, MissingAndWildPositionsDoNotMoveTheMosaic) {
     EXPECT_THAT(context.problems, HasSubstr("Georegistration failed!"));
     records[0] = records[3];
     EXPECT_EQ(georegisterMosaics(job), Facade::NO_GPS_METADATA);
+}
+
+TEST_F(SurveyStages, APairThatTheOthersContradictIsDropped) {
+    match();
+    const std::size_t count = results.acceptedPairs.size();
+    MatchedPair lookAlike = results.acceptedPairs.front();
+    lookAlike.second = 11;
+    results.acceptedPairs.push_back(lookAlike);
+    for (const auto stage : {optimizeClusters, orthorectifyMosaics, georegisterMosaics}) ASSERT_EQ(stage(job), 0);
+    EXPECT_THAT(context.infos, HasSubstr("Dropping the pair (0, 11)"));
+    EXPECT_EQ(results.acceptedPairs.size(), count);
+    EXPECT_LT(measureWorstError(), 3);
 }
 
 TEST_F(SurveyStages, TwoImagesAreAClusterOnlyWhenThereAreNoOthers) {
