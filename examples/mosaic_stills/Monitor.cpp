@@ -13,9 +13,17 @@ namespace {
 constexpr unsigned int kInfoLevel = 2;
 constexpr const char* kClearLine = "\r\033[K";
 /// By stage.
-constexpr const char* kActivities[] = {
-    "", "Reading images", "Detecting features", "Choosing pairs", "Matching pairs", "Aligning images",
-    "Balancing gains", "Finding the cameras", "Georegistering", "Rendering", "Writing metadata"};
+constexpr const char* kActivities[] = {"",
+                                       "Reading images",
+                                       "Detecting features",
+                                       "Choosing pairs",
+                                       "Matching pairs",
+                                       "Aligning images",
+                                       "Balancing gains",
+                                       "Finding the cameras",
+                                       "Georegistering",
+                                       "Rendering",
+                                       "Writing metadata"};
 
 }  // namespace
 
@@ -42,13 +50,15 @@ void Monitor::progress(double fraction) {
     if (_onTerminal) std::fprintf(stderr, "%s%-20s %3.0f%%", kClearLine, _activity, 100 * fraction);
 }
 
-void Monitor::write(const std::string& /*className*/, const std::string& method, const std::string& message,
-                    unsigned int level) {
+void Monitor::write(const std::string& /*className*/, const std::string& method,
+                    const std::string& message, unsigned int level) {
     const std::lock_guard lock(_mutex);
-    if (level < kInfoLevel) std::fprintf(stderr, "%s%s\n", _onTerminal ? kClearLine : "", message.c_str());
+    if (level < kInfoLevel)
+        std::fprintf(stderr, "%s%s\n", _onTerminal ? kClearLine : "", message.c_str());
     // The log is the only place where the mosaicker tells the size of a cluster.
     int size = 0;
-    if (method == "renderMosaicsThread" && std::sscanf(message.c_str(), "Cluster %*d (%d images)", &size) == 1) {
+    if (method == "renderMosaicsThread" &&
+        std::sscanf(message.c_str(), "Cluster %*d (%d images)", &size) == 1) {
         _mosaicSizes.push_back(size);
     }
 }

@@ -7,8 +7,8 @@
 #include "quarnel/base/LogWriter.h"
 #include "quarnel/vision/StillImageMosaickerListener.h"
 
-/// Follows a mosaicker through its listener and the log. It prints errors and warnings, and shows the
-/// progress if `std::cerr` is a terminal.
+/// Follows a mosaicker through its listener and the log. It prints errors and warnings, and shows
+/// the progress if `std::cerr` is a terminal.
 class Monitor : public quarnel::vision::StillImageMosaickerListener, public quarnel::LogWriter {
 public:
     using Mosaicker = quarnel::vision::StillImageMosaicker;
@@ -28,7 +28,9 @@ private:
 
     void write(const std::string& className, const std::string& method, const std::string& message,
                unsigned int level) override;
-    void write(const std::string& message, unsigned int level) override { write("", "", message, level); }
+    void write(const std::string& message, unsigned int level) override {
+        write("", "", message, level);
+    }
 
     const bool _onTerminal;
     std::counting_semaphore<> _stagesEnded{0};

@@ -21,7 +21,8 @@ void configure(Mosaicker& mosaicker, const fs::path& folder) {
     mosaicker.setCacheFolder(folder / "cache");
     mosaicker.setMosaicFolder(folder / "mosaics");
     mosaicker.setXMLFolder(folder / "metadata");
-    mosaicker.setNumberOfThreads(static_cast<int>(quarnel::HardwareUtilities::getNumberOfProcessors()));
+    mosaicker.setNumberOfThreads(
+        static_cast<int>(quarnel::HardwareUtilities::getNumberOfProcessors()));
     mosaicker.setRenderType(Mosaicker::GEOTIFF_TILES);
     mosaicker.setMosaicScaleFactor(0.5);
     // Trees and water look different from each viewpoint, so most of their features never match.
@@ -34,7 +35,8 @@ void configure(Mosaicker& mosaicker, const fs::path& folder) {
 void putLocatedImagesFirst(Mosaicker& mosaicker) {
     std::vector<std::string> paths = mosaicker.getImageList(), located;
     mosaicker.filterImageList(located, paths, {{-90, 180}, {90, -180}});
-    std::ranges::stable_partition(paths, [&](const std::string& path) { return std::ranges::binary_search(located, path); });
+    std::ranges::stable_partition(
+        paths, [&](const std::string& path) { return std::ranges::binary_search(located, path); });
     mosaicker.setImageList(paths);
 }
 
@@ -54,7 +56,8 @@ std::string describe(Mosaicker::ResultEnum result) {
 /// `runAll` would do, but for pictures without GPS or focal length, which still make a mosaic.
 void runStages(Mosaicker& mosaicker, Monitor& monitor) {
     const auto attempt = [&](bool (Mosaicker::*start)()) {
-        if (!(mosaicker.*start)()) throw std::runtime_error(describe(Mosaicker::THREAD_START_FAILED));
+        if (!(mosaicker.*start)())
+            throw std::runtime_error(describe(Mosaicker::THREAD_START_FAILED));
         monitor.waitForStage();
         const bool hasSecondStage = start == &Mosaicker::matchPairs;
         if (hasSecondStage && mosaicker.getResult() == Mosaicker::SUCCESS) monitor.waitForStage();

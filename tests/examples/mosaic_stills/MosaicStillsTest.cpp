@@ -19,8 +19,15 @@ ProcessResult mosaicStills(const TemporaryDirectory& folder) {
 
 TEST(MosaicStills, AStripWiderThanATileShowsItsGround) {
     const TemporaryDirectory folder;
-    const Survey survey = renderSurvey(folder / "views", {.columns = 11, .rows = 2, .width = 1800, .height = 600,
-                                                          .forwardOverlap = 0.6, .tilt = 2, .radialCoefficient = -0.05, .gainRange = 1.25, .magnification = 2});
+    const Survey survey = renderSurvey(folder / "views", {.columns = 11,
+                                                          .rows = 2,
+                                                          .width = 1800,
+                                                          .height = 600,
+                                                          .forwardOverlap = 0.6,
+                                                          .tilt = 2,
+                                                          .radialCoefficient = -0.05,
+                                                          .gainRange = 1.25,
+                                                          .magnification = 2});
     run({"exiftool", "-GPS:all=", "-overwrite_original", survey.views[0].path});
     writeText(folder / "views/zzz.jpg", "not a picture");
     const ProcessResult result = mosaicStills(folder);

@@ -117,8 +117,8 @@ public:
     bool renderMosaics();
     bool writeMetadata();
 
-    /// Stops the work and, unless a listener calls it, waits for that. Later stages are aborted too,
-    /// until `reset`.
+    /// Stops the work and, unless a listener calls it, waits for that. Later stages are aborted
+    /// too, until `reset`.
     void abort();
 
     StageEnum getCurrentStage() const;
@@ -157,7 +157,8 @@ public:
     void setVersion(const std::string& version);
     std::string getVersion() const;
 
-    /// `initialize` sets those that are empty to "Mosaics", "Cache" and "OutputMetadata" beside the program. They are created when needed.
+    /// `initialize` sets those that are empty to "Mosaics", "Cache" and "OutputMetadata" beside the
+    /// program. They are created when needed.
     void setMosaicFolder(const std::string& path);
     std::string getMosaicFolder() const;
     void setCacheFolder(const std::string& path);
@@ -177,7 +178,8 @@ public:
     void setSequentialGapTolerance(unsigned int count);
     unsigned int getSequentialGapTolerance() const;
 
-    /// Two images are joined when more than this share of the features in their overlap match. Scenes with trees or water need far less than the default.
+    /// Two images are joined when more than this share of the features in their overlap match.
+    /// Scenes with trees or water need far less than the default.
     void setMinimumMatchesFraction(double fraction);
     double getMinimumMatchesFraction() const;
 
@@ -189,7 +191,8 @@ public:
     void enableFocalLengthOptimization(bool enable);
     bool isFocalLengthOptimizationEnabled() const;
 
-    /// A point at r image widths from the centre is seen at r / (1 + k r^2). Where k is optimised, this is its start.
+    /// A point at r image widths from the centre is seen at r / (1 + k r^2). Where k is optimised,
+    /// this is its start.
     void setFixedRadialCoefficient(double k);
     double getFixedRadialCoefficient() const;
 

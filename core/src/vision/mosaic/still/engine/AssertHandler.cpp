@@ -25,7 +25,8 @@ void AssertHandler::setLevels(const LogLevels& levels) {
 }
 
 void AssertHandler::handle(const char* message, const char* file, std::int32_t line) {
-    const std::string text = formatText("%s:%d: Assert %s: %s\n", file, line, _isWarning ? "warning" : "failure", message);
+    const std::string text = formatText("%s:%d: Assert %s: %s\n", file, line,
+                                        _isWarning ? "warning" : "failure", message);
     const std::lock_guard lock(_mutex);
     std::cerr << text;
     Logger::log("AssertHandler", "HandleAssert", text, _level);

@@ -17,10 +17,12 @@ public:
     bool start(int threadCount);
     int getThreadCount() const { return _threadCount; }
 
-    /// Calls `body` for every index below `count`, and returns once no call runs or waits. The first
-    /// exception ends the loop and is rethrown. Meanwhile `report` gets the share that is done, on
-    /// the calling thread. Before `start`, and within a job, the calls are made on that thread too.
-    void run(std::size_t count, const LoopBody& body, const std::function<void(double)>& report = {});
+    /// Calls `body` for every index below `count`, and returns once no call runs or waits. The
+    /// first exception ends the loop and is rethrown. Meanwhile `report` gets the share that is
+    /// done, on the calling thread. Before `start`, and within a job, the calls are made on that
+    /// thread too.
+    void run(std::size_t count, const LoopBody& body,
+             const std::function<void(double)>& report = {});
 
 private:
     const std::atomic<bool>& _isAborted;

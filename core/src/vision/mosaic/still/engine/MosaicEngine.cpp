@@ -24,9 +24,11 @@ using enum Facade::StageEnum;
 constexpr int kGraceMilliseconds = 2000;
 
 std::vector<Facade::StageEnum> listStages(const MosaicSettings& settings) {
-    std::vector stages{READ_IMAGES, DETECT_FEATURES, ANALYZE_CONNECTIVITY, MATCH_PAIRS, OPTIMIZE_CLUSTERS};
+    std::vector stages{READ_IMAGES, DETECT_FEATURES, ANALYZE_CONNECTIVITY, MATCH_PAIRS,
+                       OPTIMIZE_CLUSTERS};
     if (settings.balanceGains) stages.push_back(BALANCE_GAINS);
-    if (settings.georegister) stages.insert(stages.end(), {ORTHORECTIFY_MOSAICS, GEOREGISTER_MOSAICS});
+    if (settings.georegister)
+        stages.insert(stages.end(), {ORTHORECTIFY_MOSAICS, GEOREGISTER_MOSAICS});
     if (settings.renderType != Facade::NO_RENDERING) stages.push_back(RENDER_MOSAICS);
     stages.push_back(WRITE_METADATA);
     return stages;
@@ -42,8 +44,8 @@ void setDefaultFolders(MosaicSettings& settings) {
 }
 
 RenderSettings getRenderSettings(const MosaicSettings& settings) {
-    return {settings.mosaicFolder, settings.renderType, settings.scaleFactor, settings.autoLevelAdjustment,
-            settings.writeOrthoImages};
+    return {settings.mosaicFolder, settings.renderType, settings.scaleFactor,
+            settings.autoLevelAdjustment, settings.writeOrthoImages};
 }
 
 /// The result of a stage that has broken down.
@@ -225,17 +227,20 @@ Result MosaicEngine::runBody(Stage stage) {
         case ORTHORECTIFY_MOSAICS: return orthorectifyMosaics(job);
         case GEOREGISTER_MOSAICS: return georegisterMosaics(job);
         case RENDER_MOSAICS:
-            return renderMosaics(_results.images, _results.keys, _results.clusters, getRenderSettings(settings),
-                                 _cache, getGeodesy(), *this);
+            return renderMosaics(_results.images, _results.keys, _results.clusters,
+                                 getRenderSettings(settings), _cache, getGeodesy(), *this);
         case WRITE_METADATA:
-            return writeMetadata(_results.images, _results.clusters, settings.xmlFolder, getGeodesy(), *this);
+            return writeMetadata(_results.images, _results.clusters, settings.xmlFolder,
+                                 getGeodesy(), *this);
         case NO_STAGE: break;
     }
     return Facade::SUCCESS;
 }
 
 bool MosaicEngine::endStage(Stage stage, Result result) {
-    const auto status = isAborted() ? Facade::ABORTED : result == Facade::SUCCESS ? Facade::SUCCEEDED : Facade::FAILED;
+    const auto status = isAborted()                 ? Facade::ABORTED
+                        : result == Facade::SUCCESS ? Facade::SUCCEEDED
+                                                    : Facade::FAILED;
     const bool goesOn = status == Facade::SUCCEEDED && stage != _stages.back();
     _isEnding = !goesOn;
     {
@@ -253,7 +258,9 @@ void MosaicEngine::log(Severity severity, const std::string& className, const st
     std::unique_lock lock(_mutex);
     const LogLevels levels = _settings.logLevels;
     lock.unlock();
-    const unsigned int level = severity == Severity::Error ? levels.error : severity == Severity::Warning ? levels.warning : levels.info;
+    const unsigned int level = severity == Severity::Error     ? levels.error
+                               : severity == Severity::Warning ? levels.warning
+                                                               : levels.info;
     Logger::log(className, method, message, level);
 }
 

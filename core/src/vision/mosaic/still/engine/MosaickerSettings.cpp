@@ -19,8 +19,10 @@ void StillImageMosaicker::setImageMask(const Mask& mask) {
     Mask& kept = *_state->mask;
     tic_grey_image pixels;
     if (kept.getWidth() > 0 && kept.getHeight() > 0) {
-        pixels = tic_grey_image(static_cast<int>(kept.getWidth()), static_cast<int>(kept.getHeight()),
-                                kept.getBaseAddress(), static_cast<int>(kept.getStride())).clone();
+        pixels =
+            tic_grey_image(static_cast<int>(kept.getWidth()), static_cast<int>(kept.getHeight()),
+                           kept.getBaseAddress(), static_cast<int>(kept.getStride()))
+                .clone();
     }
     _state->set(&MosaicSettings::imageMask, pixels);
 }
@@ -189,11 +191,13 @@ bool StillImageMosaicker::getWriteOrthoImages() const {
     return _state->settings.writeOrthoImages;
 }
 
-void StillImageMosaicker::setLogVerbosity(unsigned int error, unsigned int warning, unsigned int info) {
+void StillImageMosaicker::setLogVerbosity(unsigned int error, unsigned int warning,
+                                          unsigned int info) {
     _state->set(&MosaicSettings::logLevels, {error, warning, info});
 }
 
-void StillImageMosaicker::getLogVerbosity(unsigned int& error, unsigned int& warning, unsigned int& info) const {
+void StillImageMosaicker::getLogVerbosity(unsigned int& error, unsigned int& warning,
+                                          unsigned int& info) const {
     const sim::LogLevels& levels = _state->settings.logLevels;
     error = levels.error;
     warning = levels.warning;

@@ -17,7 +17,9 @@ struct StillImageMosaicker::State {
     std::unique_ptr<sim::MosaicEngine> engine;
 
     /// With the folders that the engine has chosen.
-    sim::MosaicSettings getEffectiveSettings() const { return engine ? engine->getSettings() : settings; }
+    sim::MosaicSettings getEffectiveSettings() const {
+        return engine ? engine->getSettings() : settings;
+    }
 
     template <class T>
     void set(T sim::MosaicSettings::*setting, const std::type_identity_t<T>& value) {

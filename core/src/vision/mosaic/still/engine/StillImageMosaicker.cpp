@@ -97,7 +97,9 @@ StillImageMosaicker::StatusEnum StillImageMosaicker::getStatus() const {
 }
 
 StillImageMosaicker::StageEnum StillImageMosaicker::getProgress(double& fraction) const {
-    const sim::MosaicEngine::Report report = _state->getReport(); if (_state->engine) fraction = report.progress; return report.stage;
+    const sim::MosaicEngine::Report report = _state->getReport();
+    if (_state->engine) fraction = report.progress;
+    return report.stage;
 }
 
 int StillImageMosaicker::getStageCount() const {
@@ -112,12 +114,20 @@ std::vector<std::string> StillImageMosaicker::findImages(const std::string& fold
     return sim::findImages(folder, sort);
 }
 
-bool StillImageMosaicker::filterImageList(std::vector<std::string>& output, const std::vector<std::string>& input, const std::pair<gis::GeoCoordinate, gis::GeoCoordinate>& box) {
-    const auto& engine = _state->engine; return engine && sim::filterImageList(output, input, box.first, box.second, engine->getCache(), engine->getGeodesy());
+bool StillImageMosaicker::filterImageList(
+    std::vector<std::string>& output, const std::vector<std::string>& input,
+    const std::pair<gis::GeoCoordinate, gis::GeoCoordinate>& box) {
+    const auto& engine = _state->engine;
+    return engine && sim::filterImageList(output, input, box.first, box.second, engine->getCache(),
+                                          engine->getGeodesy());
 }
 
-bool StillImageMosaicker::filterImageList(std::vector<std::string>& output, const std::vector<std::string>& input, const gis::GeoCoordinate& centre, double radiusInMetres) {
-    const auto& engine = _state->engine; return engine && sim::filterImageList(output, input, centre, radiusInMetres, engine->getCache(), engine->getGeodesy());
+bool StillImageMosaicker::filterImageList(std::vector<std::string>& output,
+                                          const std::vector<std::string>& input,
+                                          const gis::GeoCoordinate& centre, double radiusInMetres) {
+    const auto& engine = _state->engine;
+    return engine && sim::filterImageList(output, input, centre, radiusInMetres, engine->getCache(),
+                                          engine->getGeodesy());
 }
 
 }  // namespace quarnel::vision

@@ -25,8 +25,8 @@ constexpr int kReweightingPeriod = 5;
 /// A step that lowers the cost by less than this share no longer moves a picture visibly.
 constexpr double kSettledDecrease = 1e-3;
 
-/// A small cluster needs many tie points from each pair to be precise; a large one gets as many from
-/// its number of pairs.
+/// A small cluster needs many tie points from each pair to be precise; a large one gets as many
+/// from its number of pairs.
 constexpr std::size_t kTiePointBudget = 10000;
 constexpr std::size_t kFewestTiePointsOfAPair = 40;
 
@@ -38,7 +38,8 @@ constexpr int kPriorIterations = 100;
 /// Iteratively reweighted least squares, with Cauchy's weights on the worst error of each track.
 class RobustAdjustment {
 public:
-    RobustAdjustment(const MosaicJob& job, tbl_scene& scene, tbl_track_set& tracks, tbl_reprojection& term)
+    RobustAdjustment(const MosaicJob& job, tbl_scene& scene, tbl_track_set& tracks,
+                     tbl_reprojection& term)
         : _context(job.context), _tracks(tracks), _term(term), _bundler(&scene, &tracks, &term) {
         const double width = job.getFirstRecord().width;
         _variance = std::pow(kRobustScale / width, 2);
@@ -87,14 +88,16 @@ private:
     double _variance;
 };
 
-/// The distortion that is left in the tie points, which the fixed coefficient has corrected. For the
-/// small coefficients of real lenses, the two add up.
+/// The distortion that is left in the tie points, which the fixed coefficient has corrected. For
+/// the small coefficients of real lenses, the two add up.
 class RemainingLens {
 public:
     RemainingLens(const MosaicSettings& settings, double coefficient, int cameraCount)
         : _fixed(settings.fixedRadialCoefficient),
           _radial(1, 1, settings.optimizeRadialCoefficient ? coefficient - _fixed : 0),
-          _group(settings.optimizeRadialCoefficient ? static_cast<tbl_lens_model*>(&_radial) : &_pinhole, cameraCount),
+          _group(settings.optimizeRadialCoefficient ? static_cast<tbl_lens_model*>(&_radial)
+                                                    : &_pinhole,
+                 cameraCount),
           _array(&_group) {}
 
     tbl_parameter_array<tbl_lens_model*>* getArray() { return &_array; }
@@ -118,7 +121,8 @@ tbl_track_set makeTracks(const MosaicJob& job, const Cluster& cluster) {
     return buildClusterTracks(pairs, makeNormalisingTransform(job.getFirstRecord()));
 }
 
-std::unique_ptr<tbl_parameter_group<tbl_K>> makeIntrinsics(const tnl_matrix_3x3& K, int count, bool isFree) {
+std::unique_ptr<tbl_parameter_group<tbl_K>> makeIntrinsics(const tnl_matrix_3x3& K, int count,
+                                                           bool isFree) {
     if (isFree) return std::make_unique<tbl_group_K_const_f>(K, count);
     return std::make_unique<tbl_group_K_fixed>(K, count);
 }
@@ -143,12 +147,14 @@ std::vector<tnl_matrix_3x4> toCameras(std::span<const tnl_matrix_3x3> homographi
 }
 
 std::vector<tnl_vector_4> initializePoints(const tbl_track_set& tracks,
-                                           std::span<const tnl_matrix_3x4> cameras, const tnl_vector_4& plane) {
+                                           std::span<const tnl_matrix_3x4> cameras,
+                                           const tnl_vector_4& plane) {
     std::vector<tnl_vector_4> points;
     for (int track = 0; track < tracks.n_tracks(); ++track) {
         std::vector<tnl_vector_3> positions;
         std::vector<tnl_matrix_3x4> views;
-        for (const tbl_observation& seen : tracks.observations().subspan(tracks.track_start(track), tracks.track_length(track))) {
+        for (const tbl_observation& seen :
+             tracks.observations().subspan(tracks.track_start(track), tracks.track_length(track))) {
             positions.push_back(tmv_homogenize(seen.position));
             views.push_back(cameras[seen.camera]);
         }
@@ -200,7 +206,8 @@ void adjustCameras(const MosaicJob& job, const StageLog& log, const Cluster& clu
 
     tbl_track_set tracks = makeTracks(job, cluster);
     const auto intrinsicGroup = makeIntrinsics(Ks.front(), count, job.settings.optimizeFocalLength);
-    const auto ground = makeGround(initializePoints(tracks, normalised, geometry.plane), geometry.plane, prior != nullptr);
+    const auto ground = makeGround(initializePoints(tracks, normalised, geometry.plane),
+                                   geometry.plane, prior != nullptr);
     tbl_group_R rotationGroup(Rs);
     tbl_group_t centreGroup(Cs);
     tbl_parameter_array<tbl_K> intrinsics(intrinsicGroup.get());
@@ -219,14 +226,16 @@ void adjustCameras(const MosaicJob& job, const StageLog& log, const Cluster& clu
     adjustment.run(prior ? kPriorIterations : kMetricIterations);
 
     for (int i = 0; i < count; ++i) {
-        geometry.cameras[i] = N.inverse() * tbl_camera_matrix(intrinsics.get(i), rotations.get(i), centres.get(i));
+        geometry.cameras[i] =
+            N.inverse() * tbl_camera_matrix(intrinsics.get(i), rotations.get(i), centres.get(i));
         tnl_require(geometry.cameras[i].allFinite());
     }
     geometry.plane = ground->plane();
     geometry.radialCoefficient = lens.getTotalCoefficient();
     const double focalLength = intrinsics.get(0).fx * record.width;
     log.info(formatText("Radial coeff = %f", geometry.radialCoefficient));
-    log.info(formatText("Focal length = %f pixels (%f * EXIF)", focalLength, focalLength / record.focalLengthX));
+    log.info(formatText("Focal length = %f pixels (%f * EXIF)", focalLength,
+                        focalLength / record.focalLengthX));
 }
 
 }  // namespace quarnel::vision::sim

@@ -18,7 +18,8 @@ std::vector<tnl_matrix_3x4> toCameras(std::span<const tnl_matrix_3x3> homographi
 
 /// The point of `plane` that each track shows.
 std::vector<tnl_vector_4> initializePoints(const tbl_track_set& tracks,
-                                           std::span<const tnl_matrix_3x4> cameras, const tnl_vector_4& plane);
+                                           std::span<const tnl_matrix_3x4> cameras,
+                                           const tnl_vector_4& plane);
 
 /// Adjusts the homographies of a cluster, which map to normalised coordinates, and returns its
 /// radial coefficient.

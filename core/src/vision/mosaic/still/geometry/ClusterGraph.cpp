@@ -25,7 +25,8 @@ tft_track_set::point_list toTrackPoints(tmv_points_2d points, const tnl_matrix_3
 
 }  // namespace
 
-std::vector<Cluster> extractClusters(int imageCount, std::span<const MatchedPair> pairs, int minimumSize) {
+std::vector<Cluster> extractClusters(int imageCount, std::span<const MatchedPair> pairs,
+                                     int minimumSize) {
     // Disjoint sets, each rooted in its first image.
     std::vector<int> parents(imageCount);
     std::iota(parents.begin(), parents.end(), 0);
@@ -39,12 +40,14 @@ std::vector<Cluster> extractClusters(int imageCount, std::span<const MatchedPair
     }
 
     std::vector<Cluster> clusters(imageCount);
-    for (int image = 0; image < imageCount; ++image) clusters[rootOf(image)].images.push_back(image);
+    for (int image = 0; image < imageCount; ++image)
+        clusters[rootOf(image)].images.push_back(image);
     std::erase_if(clusters, [&](const Cluster& c) { return std::ssize(c.images) < minimumSize; });
     return clusters;
 }
 
-std::vector<MatchedPair> getClusterPairs(const Cluster& cluster, std::span<const MatchedPair> pairs) {
+std::vector<MatchedPair> getClusterPairs(const Cluster& cluster,
+                                         std::span<const MatchedPair> pairs) {
     const auto placeOf = [&](int image) {
         const auto found = std::ranges::lower_bound(cluster.images, image);
         const bool isMember = found != cluster.images.end() && *found == image;
@@ -53,7 +56,8 @@ std::vector<MatchedPair> getClusterPairs(const Cluster& cluster, std::span<const
     std::vector<MatchedPair> within;
     for (const MatchedPair& pair : pairs) {
         const int first = placeOf(pair.first), second = placeOf(pair.second);
-        if (first >= 0 && second >= 0) within.push_back({first, second, pair.firstPoints, pair.secondPoints});
+        if (first >= 0 && second >= 0)
+            within.push_back({first, second, pair.firstPoints, pair.secondPoints});
     }
     return within;
 }
@@ -77,7 +81,8 @@ tnl_matrix_3x3 estimatePairHomography(const MatchedPair& pair) {
     return H;
 }
 
-tbl_track_set buildClusterTracks(std::span<const MatchedPair> clusterPairs, const tnl_matrix_3x3& T) {
+tbl_track_set buildClusterTracks(std::span<const MatchedPair> clusterPairs,
+                                 const tnl_matrix_3x3& T) {
     tft_track_set chains;
     for (const MatchedPair& pair : clusterPairs) {
         chains.add_matches(pair.first, toTrackPoints(pair.firstPoints, T), pair.second,

@@ -5,7 +5,8 @@
 
 namespace quarnel::vision::sim {
 
-void forEachCluster(MosaicJob& job, const StageLog& log, const std::function<void(Cluster&)>& body) {
+void forEachCluster(MosaicJob& job, const StageLog& log,
+                    const std::function<void(Cluster&)>& body) {
     std::vector<Cluster>& clusters = job.results.clusters;
     job.context.setProgress(0);
     for (std::size_t j = 0; j < clusters.size() && !job.context.isAborted(); ++j) {
@@ -33,12 +34,14 @@ MosaicCache::Hash makeClusterKey(const MosaicJob& job, const Cluster& cluster, c
 
 std::string describeCameraSettings(const MosaicSettings& settings, double radialCoefficient) {
     return formatText("%g,%d,%d,%d,%g", radialCoefficient, settings.optimizeRadialCoefficient,
-                      settings.optimizeFocalLength, settings.fixedFieldOfView > 0, settings.fixedFieldOfView);
+                      settings.optimizeFocalLength, settings.fixedFieldOfView > 0,
+                      settings.fixedFieldOfView);
 }
 
 bool loadClusterGeometry(const MosaicCache& cache, const MosaicCache::Hash& key, Cluster& cluster) {
     ClusterGeometry geometry;
-    if (!cache.loadGeometry(key, geometry) || geometry.cameras.size() != cluster.images.size()) return false;
+    if (!cache.loadGeometry(key, geometry) || geometry.cameras.size() != cluster.images.size())
+        return false;
     cluster.geometry = std::move(geometry);
     return true;
 }

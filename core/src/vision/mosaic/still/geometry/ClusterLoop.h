@@ -11,8 +11,8 @@ namespace quarnel::vision::sim {
 /// Logs each cluster, calls `body` for it and reports the progress, until the job is aborted.
 void forEachCluster(MosaicJob& job, const StageLog& log, const std::function<void(Cluster&)>& body);
 
-/// The cache key "`name`(`settings`,...)" of a cluster's geometry. It changes with the images, their
-/// metadata, the pairs that join them and the radial settings.
+/// The cache key "`name`(`settings`,...)" of a cluster's geometry. It changes with the images,
+/// their metadata, the pairs that join them and the radial settings.
 MosaicCache::Hash makeClusterKey(const MosaicJob& job, const Cluster& cluster, const char* name,
                                  const std::string& settings);
 

@@ -32,11 +32,13 @@ bool isWellExposed(double level) {
 }
 
 bool isWellInside(const tic_grey_image& image, const tnl_vector_2& p) {
-    return p.x() >= kMargin && p.x() < image.width() - kMargin && p.y() >= kMargin && p.y() < image.height() - kMargin;
+    return p.x() >= kMargin && p.x() < image.width() - kMargin && p.y() >= kMargin &&
+           p.y() < image.height() - kMargin;
 }
 
 /// A pair that cannot be measured counts as equally bright.
-GainBalancer::PairRatio measurePair(const MosaicJob& job, const Cluster& cluster, const MatchedPair& pair) {
+GainBalancer::PairRatio measurePair(const MosaicJob& job, const Cluster& cluster,
+                                    const MatchedPair& pair) {
     tic_grey_image a, b;
     job.cache.loadThumbnail(job.results.keys[cluster.images[pair.first]].thumbnail, a);
     job.cache.loadThumbnail(job.results.keys[cluster.images[pair.second]].thumbnail, b);
@@ -48,7 +50,8 @@ GainBalancer::PairRatio measurePair(const MosaicJob& job, const Cluster& cluster
 
 }  // namespace
 
-std::optional<double> GainBalancer::estimateGainRatio(const tic_grey_image& a, const tic_grey_image& b,
+std::optional<double> GainBalancer::estimateGainRatio(const tic_grey_image& a,
+                                                      const tic_grey_image& b,
                                                       const tnl_matrix_3x3& H) {
     if (std::min(a.width(), a.height()) < 2 * kMargin) return {};
     tnl_index_sampler sampler;
@@ -58,7 +61,8 @@ std::optional<double> GainBalancer::estimateGainRatio(const tic_grey_image& a, c
         const int y = sampler.next(kMargin, a.height() - kMargin + 1);
         const tnl_vector_2 p = tmv_transfer(H, tnl_vector_2(x, y)).array() + 0.5;
         if (!isWellInside(b, p)) continue;
-        const double inA = sampleMean(a, x, y), inB = sampleMean(b, static_cast<int>(p.x()), static_cast<int>(p.y()));
+        const double inA = sampleMean(a, x, y),
+                     inB = sampleMean(b, static_cast<int>(p.x()), static_cast<int>(p.y()));
         if (isWellExposed(inA) && isWellExposed(inB)) ratios.push_back(inB / inA);
     }
     if (std::ssize(ratios) < kSamples) return {};
@@ -66,8 +70,10 @@ std::optional<double> GainBalancer::estimateGainRatio(const tic_grey_image& a, c
     return ratios[kSamples / 2];
 }
 
-std::vector<double> GainBalancer::solveGains(int imageCount, std::span<const PairRatio> ratios, double lambda) {
-    const auto A = std::make_shared<tbl_block_matrix>(std::vector(ratios.size(), 1), std::vector(imageCount, 1));
+std::vector<double> GainBalancer::solveGains(int imageCount, std::span<const PairRatio> ratios,
+                                             double lambda) {
+    const auto A = std::make_shared<tbl_block_matrix>(std::vector(ratios.size(), 1),
+                                                      std::vector(imageCount, 1));
     tnl_vector logRatios(ratios.size());
     for (int row = 0; row < std::ssize(ratios); ++row) {
         A->reserve_block(1, 1, row, ratios[row].first).fill(1);
@@ -92,9 +98,11 @@ Result balanceGains(MosaicJob& job) {
     forEachCluster(job, log, [&](Cluster& cluster) {
         const std::vector<MatchedPair> pairs = getClusterPairs(cluster, job.results.acceptedPairs);
         std::vector<GainBalancer::PairRatio> ratios(pairs.size());
-        job.context.forEach(pairs.size(), [&](std::size_t i) { ratios[i] = measurePair(job, cluster, pairs[i]); });
+        job.context.forEach(
+            pairs.size(), [&](std::size_t i) { ratios[i] = measurePair(job, cluster, pairs[i]); });
         if (job.context.isAborted()) return;
-        cluster.gains = GainBalancer::solveGains(static_cast<int>(cluster.images.size()), ratios, job.settings.gainsPriorLambda);
+        cluster.gains = GainBalancer::solveGains(static_cast<int>(cluster.images.size()), ratios,
+                                                 job.settings.gainsPriorLambda);
     });
     return Facade::SUCCESS;
 }

@@ -15,7 +15,8 @@ namespace GainBalancer {
 
 /// How much brighter `b` is than `a`, where `H` maps `a` into it. Nothing when too little of their
 /// overlap is well exposed.
-std::optional<double> estimateGainRatio(const tic_grey_image& a, const tic_grey_image& b, const tnl_matrix_3x3& H);
+std::optional<double> estimateGainRatio(const tic_grey_image& a, const tic_grey_image& b,
+                                        const tnl_matrix_3x3& H);
 
 struct PairRatio {
     int first;

@@ -67,7 +67,11 @@ Placement fitToPositions(const ClusterGeometry& geometry, std::span<const Fix> f
         inliers.push_back(fixes[i]);
         lift += (fixes[i].enu.z() - scale * centreAt(fixes[i]).z()) / estimator.inlier_count();
     }
-    return {tnl_matrix_4x4{{S(0, 0), S(0, 1), 0, S(0, 2)}, {S(1, 0), S(1, 1), 0, S(1, 2)}, {0, 0, scale, lift}, {0, 0, 0, 1}}, inliers};
+    return {tnl_matrix_4x4{{S(0, 0), S(0, 1), 0, S(0, 2)},
+                           {S(1, 0), S(1, 1), 0, S(1, 2)},
+                           {0, 0, scale, lift},
+                           {0, 0, 0, 1}},
+            inliers};
 }
 
 /// A camera without a fix is believed to be where it is.
@@ -75,7 +79,8 @@ PositionPrior makePrior(const ClusterGeometry& geometry, const Placement& placem
     const tnl_matrix_4x4 fromENU = placement.toENU.inverse();
     PositionPrior prior{{}, kPriorTolerance * fromENU(2, 2)};
     for (const tnl_matrix_3x4& camera : geometry.cameras) prior.centres.push_back(centreOf(camera));
-    for (const Fix& fix : placement.inliers) prior.centres[fix.place] = (fromENU * tmv_homogenize(fix.enu)).head<3>();
+    for (const Fix& fix : placement.inliers)
+        prior.centres[fix.place] = (fromENU * tmv_homogenize(fix.enu)).head<3>();
     return prior;
 }
 
@@ -113,9 +118,10 @@ ClusterGeometry georegister(const MosaicJob& job, const StageLog& log, const Clu
 }
 
 void georegisterCluster(const MosaicJob& job, const StageLog& log, Cluster& cluster) {
-    const auto key = makeClusterKey(job, cluster, "GeoRegisteredGeometry",
-                                    describeCameraSettings(job.settings, cluster.geometry.radialCoefficient) +
-                                        (job.settings.adjustWithGPSPrior ? ",1" : ",0"));
+    const auto key =
+        makeClusterKey(job, cluster, "GeoRegisteredGeometry",
+                       describeCameraSettings(job.settings, cluster.geometry.radialCoefficient) +
+                           (job.settings.adjustWithGPSPrior ? ",1" : ",0"));
     if (!loadClusterGeometry(job.cache, key, cluster)) {
         if (!cluster.orthorectified) {
             return log.warning("Georegistration failed! No 3-d geometry for this cluster.");

@@ -20,14 +20,17 @@ public:
     explicit Precondition(const tbl_block_matrix& A) : _inverses(A.n_block_cols()) {
         tbl_diagonal_blocks blocks;
         A.jtwj_diagonal_blocks(tnl_vector::Ones(A.rows()), blocks);
-        for (int c = 0; c < std::ssize(blocks); ++c) _inverses.set_block(tnl_matrix_4x4(blocks[c]).inverse(), c);
+        for (int c = 0; c < std::ssize(blocks); ++c)
+            _inverses.set_block(tnl_matrix_4x4(blocks[c]).inverse(), c);
         _inverses.finalise();
     }
 
     int size() const override { return _inverses.cols(); }
 
 private:
-    void do_apply(tnl_const_vector_view x, tnl_vector_view y) const override { _inverses.mult(x, y); }
+    void do_apply(tnl_const_vector_view x, tnl_vector_view y) const override {
+        _inverses.mult(x, y);
+    }
 
     tbl_block_diag_matrix _inverses;
 };
@@ -61,7 +64,8 @@ public:
                                 std::max(100, 4 * n), kTolerance, Precondition(*_A));
         std::vector<tnl_matrix_3x3> similarities;
         for (int i = 0; i < n; i += 4) {
-            similarities.push_back(tnl_matrix_3x3{{x[i], x[i + 1], x[i + 2]}, {-x[i + 1], x[i], x[i + 3]}, {0, 0, 1}});
+            similarities.push_back(
+                tnl_matrix_3x3{{x[i], x[i + 1], x[i + 2]}, {-x[i + 1], x[i], x[i + 3]}, {0, 0, 1}});
         }
         return similarities;
     }
@@ -79,23 +83,23 @@ std::vector<tnl_matrix_3x3> align(int imageCount, std::span<const PairTransform>
     for (const auto& [first, second, T] : pairs) {
         // S(second) = T S(first)
         const double c = T(0, 0), s = T(0, 1);
-        system.relate(tnl_matrix_4x4{{c, -s, 0, 0}, {s, c, 0, 0}, {0, 0, c, s}, {0, 0, -s, c}}, first,
-                      second, {0, 0, -T(0, 2), -T(1, 2)});
+        system.relate(tnl_matrix_4x4{{c, -s, 0, 0}, {s, c, 0, 0}, {0, 0, c, s}, {0, 0, -s, c}},
+                      first, second, {0, 0, -T(0, 2), -T(1, 2)});
     }
     const auto weight = static_cast<double>(pairs.size());
     system.add(weight * tnl_matrix_4x4::Identity(), 0, {weight, 0, 0, 0});
     return system.solve();
 }
 
-std::vector<tnl_matrix_3x3> alignWithPositions(std::span<const PairTransform> pairs,
-                                               std::span<const std::optional<tnl_vector_2>> priors) {
+std::vector<tnl_matrix_3x3> alignWithPositions(
+    std::span<const PairTransform> pairs, std::span<const std::optional<tnl_vector_2>> priors) {
     const int imageCount = static_cast<int>(priors.size());
     SimilaritySystem system(imageCount, pairs.size() + priors.size());
     for (const auto& [first, second, T] : pairs) {
         // Here a similarity maps its image into the frame: S(first) = S(second) T.
         const double c = T(0, 0), s = T(0, 1), x = T(0, 2), y = T(1, 2);
-        system.relate(tnl_matrix_4x4{{c, -s, 0, 0}, {s, c, 0, 0}, {x, y, 1, 0}, {y, -x, 0, 1}}, second,
-                      first, tnl_vector_4::Zero());
+        system.relate(tnl_matrix_4x4{{c, -s, 0, 0}, {s, c, 0, 0}, {x, y, 1, 0}, {y, -x, 0, 1}},
+                      second, first, tnl_vector_4::Zero());
     }
     for (int image = 0; image < imageCount; ++image) {
         const double weight = priors[image] ? kPriorWeight : 0;

@@ -22,8 +22,8 @@ namespace GlobalAlignment {
 /// In the frame of image 0.
 std::vector<tnl_matrix_3x3> align(int imageCount, std::span<const PairTransform> pairs);
 
-/// In the frame of `priors`, which draw the images' origins to them. At least two must be given, and
-/// their frame must not be the mirror image of the images'.
+/// In the frame of `priors`, which draw the images' origins to them. At least two must be given,
+/// and their frame must not be the mirror image of the images'.
 std::vector<tnl_matrix_3x3> alignWithPositions(std::span<const PairTransform> pairs,
                                                std::span<const std::optional<tnl_vector_2>> priors);
 

@@ -19,8 +19,8 @@ namespace {
 /// An alignment whose images differ more in scale than this was misled by its positions.
 constexpr double kLargestScaleRatio = 1.5;
 
-/// In image widths. Tilt and relief explain less; this much, and a pair has matched things that only
-/// look alike.
+/// In image widths. Tilt and relief explain less; this much, and a pair has matched things that
+/// only look alike.
 constexpr double kLargestMisclosure = 0.25;
 
 using Priors = std::vector<std::optional<tnl_vector_2>>;
@@ -53,10 +53,12 @@ bool haveSimilarScales(const std::vector<tnl_matrix_3x3>& similarities) {
     return scaleOf(*most) < kLargestScaleRatio * scaleOf(*least);
 }
 
-std::vector<tnl_matrix_3x3> align(int imageCount, std::span<const PairTransform> transforms, const Priors& priors) {
+std::vector<tnl_matrix_3x3> align(int imageCount, std::span<const PairTransform> transforms,
+                                  const Priors& priors) {
     std::vector<tnl_matrix_3x3> similarities;
     if (!priors.empty()) similarities = GlobalAlignment::alignWithPositions(transforms, priors);
-    if (priors.empty() || !haveSimilarScales(similarities)) similarities = GlobalAlignment::align(imageCount, transforms);
+    if (priors.empty() || !haveSimilarScales(similarities))
+        similarities = GlobalAlignment::align(imageCount, transforms);
     return GlobalAlignment::makeRigid(transforms, similarities);
 }
 
@@ -69,22 +71,29 @@ double measureMisclosure(const PairTransform& pair, std::span<const tnl_matrix_3
 
 /// From the mosaic to normalised coordinates. The pairs that the others contradict are no longer
 /// accepted afterwards; as those lie on loops, the cluster stays whole.
-std::vector<tnl_matrix_3x3> alignCluster(MosaicJob& job, const StageLog& log, const Cluster& cluster) {
+std::vector<tnl_matrix_3x3> alignCluster(MosaicJob& job, const StageLog& log,
+                                         const Cluster& cluster) {
     const tnl_matrix_3x3 N = makeNormalisingTransform(job.getFirstRecord());
     std::vector<PairTransform> transforms;
     for (const MatchedPair& pair : getClusterPairs(cluster, job.results.acceptedPairs)) {
-        transforms.push_back({pair.first, pair.second, N * estimatePairRigidTransform(pair) * N.inverse()});
+        transforms.push_back(
+            {pair.first, pair.second, N * estimatePairRigidTransform(pair) * N.inverse()});
     }
     const Priors priors = findPriors(job, cluster);
     while (true) {
         const auto alignment = align(static_cast<int>(cluster.images.size()), transforms, priors);
-        const auto misclosure = [&](const PairTransform& pair) { return measureMisclosure(pair, alignment); };
+        const auto misclosure = [&](const PairTransform& pair) {
+            return measureMisclosure(pair, alignment);
+        };
         const auto worst = std::ranges::max_element(transforms, {}, misclosure);
         if (!(misclosure(*worst) > kLargestMisclosure) || job.context.isAborted()) return alignment;
 
         const int first = cluster.images[worst->first], second = cluster.images[worst->second];
-        log.info(formatText("Dropping the pair (%i, %i), which the others contradict", first, second));
-        std::erase_if(job.results.acceptedPairs, [&](const MatchedPair& pair) { return pair.first == first && pair.second == second; });
+        log.info(
+            formatText("Dropping the pair (%i, %i), which the others contradict", first, second));
+        std::erase_if(job.results.acceptedPairs, [&](const MatchedPair& pair) {
+            return pair.first == first && pair.second == second;
+        });
         transforms.erase(worst);
     }
 }
@@ -95,7 +104,8 @@ void optimizeCluster(MosaicJob& job, const StageLog& log, Cluster& cluster) {
                                     formatText("%g,", job.settings.fixedRadialCoefficient));
     std::vector<tnl_matrix_3x3> homographies;
     double k = 0;
-    if (!job.cache.loadClusterHomographies(key, homographies, k) || homographies.size() != cluster.images.size()) {
+    if (!job.cache.loadClusterHomographies(key, homographies, k) ||
+        homographies.size() != cluster.images.size()) {
         const ImageMetadata& record = job.getFirstRecord();
         const tnl_matrix_3x3 N = makeNormalisingTransform(record);
         homographies = alignment;
@@ -130,7 +140,8 @@ int chooseReferenceFrame(std::vector<tnl_matrix_3x3>& homographies, double width
     double leastRatio = std::numeric_limits<double>::infinity();
     for (int candidate = 0; candidate < std::ssize(homographies); ++candidate) {
         std::vector<double> areas;
-        for (const tnl_matrix_3x3& G : inverses) areas.push_back(measureFootprint(homographies[candidate] * G, width, height));
+        for (const tnl_matrix_3x3& G : inverses)
+            areas.push_back(measureFootprint(homographies[candidate] * G, width, height));
         const auto [smallest, largest] = std::ranges::minmax(areas);
         if (largest / smallest < leastRatio) {
             leastRatio = largest / smallest;
@@ -156,7 +167,8 @@ Result optimizeClusters(MosaicJob& job) {
         try {
             optimizeCluster(job, log, cluster);
         } catch (const tnl_exception&) {
-            log.error("Failed to optimize the cluster of " + job.results.images.paths[cluster.images.front()]);
+            log.error("Failed to optimize the cluster of " +
+                      job.results.images.paths[cluster.images.front()]);
         }
     });
     std::erase_if(clusters, [](const Cluster& cluster) { return cluster.homographies.empty(); });

@@ -6,8 +6,9 @@
 
 namespace quarnel::vision::sim {
 
-/// The body of the stage `OPTIMIZE_CLUSTERS`. It forms the clusters, and gives each its homographies
-/// and its radial coefficient. One whose adjustment breaks down is logged and left out.
+/// The body of the stage `OPTIMIZE_CLUSTERS`. It forms the clusters, and gives each its
+/// homographies and its radial coefficient. One whose adjustment breaks down is logged and left
+/// out.
 Result optimizeClusters(MosaicJob& job);
 
 /// Makes the homographies, of images of that size, start from the frame of the image in which their

@@ -21,7 +21,8 @@ struct Candidate {
     double aspect = 0;
 };
 
-/// From coordinates (x, y, 1) on a plane in front of a camera to its points, with z towards the camera.
+/// From coordinates (x, y, 1) on a plane in front of a camera to its points, with z towards the
+/// camera.
 tnl_matrix_3x3 planeFrame(const tnl_vector_4& plane) {
     const tnl_vector_3 normal = plane.head<3>(), across = normal.unitOrthogonal();
     tnl_matrix_3x3 frame;
@@ -56,7 +57,8 @@ Candidate planeCameras(std::span<const tnl_matrix_3x3> views, const tnl_matrix_3
 }
 
 bool camerasAbovePlane(std::span<const tnl_matrix_3x4> cameras) {
-    return std::ranges::all_of(cameras, [](const tnl_matrix_3x4& P) { return P.col(2).dot(P.col(3)) <= 0; });
+    return std::ranges::all_of(cameras,
+                               [](const tnl_matrix_3x4& P) { return P.col(2).dot(P.col(3)) <= 0; });
 }
 
 /// For cameras above the plane: whether each has a corner of its image that looks down.
@@ -67,13 +69,15 @@ bool camerasSeePlane(const tnl_matrix_3x3& K, std::span<const tnl_matrix_3x4> ca
     });
 }
 
-/// Of the two planes that views `c` and `d` allow, the one that suits all views better on both counts.
+/// Of the two planes that views `c` and `d` allow, the one that suits all views better on both
+/// counts.
 std::optional<Candidate> tryPair(std::span<const tnl_matrix_3x3> views, int c, int d) {
     const tnl_matrix_3x3 baseInverse = views[c].inverse();
     tnl_matrix_3x4 P1, P2;
     tnl_vector_4 plane1, plane2;
     if (!tmv_decompose_H(views[d] * baseInverse, P1, plane1, P2, plane2)) return {};
-    Candidate first = planeCameras(views, baseInverse, plane1), second = planeCameras(views, baseInverse, plane2);
+    Candidate first = planeCameras(views, baseInverse, plane1),
+              second = planeCameras(views, baseInverse, plane2);
     // Two views fit both planes exactly. A survey looks at the one that faces it.
     if (views.size() == 2) return plane1.z() > plane2.z() ? first : second;
     if (first.skew < second.skew && first.aspect < second.aspect) return first;

@@ -19,7 +19,9 @@ Result checkFocalLengths(const MosaicJob& job, const StageLog& log) {
         log.warning("Cannot orthorectify : no field-of-view meta-data");
         return Facade::NO_FIELD_OF_VIEW;
     }
-    const auto differs = [&](const ImageMetadata& record) { return record.focalLengthX != first.focalLengthX; };
+    const auto differs = [&](const ImageMetadata& record) {
+        return record.focalLengthX != first.focalLengthX;
+    };
     if (std::ranges::any_of(job.results.images.records, differs)) {
         log.error("Only constant focal length image sets are supported!");
         return Facade::FOCAL_LENGTH_NOT_CONSTANT;
@@ -36,9 +38,11 @@ tnl_matrix_3x3 makeCalibration(const ImageMetadata& record, double fixedFieldOfV
 
 void orthorectifyCluster(const MosaicJob& job, const StageLog& log, Cluster& cluster) {
     const double k = cluster.geometry.radialCoefficient;
-    const auto key = makeClusterKey(job, cluster, "OrthorectifiedGeometry", describeCameraSettings(job.settings, k));
+    const auto key = makeClusterKey(job, cluster, "OrthorectifiedGeometry",
+                                    describeCameraSettings(job.settings, k));
     if (!loadClusterGeometry(job.cache, key, cluster)) {
-        const tnl_matrix_3x3 K = makeCalibration(job.getFirstRecord(), job.settings.fixedFieldOfView);
+        const tnl_matrix_3x3 K =
+            makeCalibration(job.getFirstRecord(), job.settings.fixedFieldOfView);
         ClusterGeometry geometry{initialOrthoCameras(K, cluster.homographies), {0, 0, 1, 0}, k};
         tnl_require(!geometry.cameras.empty());
         for (tnl_matrix_3x4& P : geometry.cameras) P = K * P;

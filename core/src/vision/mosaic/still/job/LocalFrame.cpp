@@ -20,7 +20,8 @@ LocalFrame LocalFrame::centredOn(std::span<const gis::GeoCoordinate> places,
     const double meridian = places.front().getLongitude();
     tnl_vector_2 mean = tnl_vector_2::Zero();
     for (const gis::GeoCoordinate& place : places) {
-        mean += tnl_vector_2(place.getLatitude(), std::remainder(place.getLongitude() - meridian, 360));
+        mean +=
+            tnl_vector_2(place.getLatitude(), std::remainder(place.getLongitude() - meridian, 360));
     }
     mean /= static_cast<double>(places.size());
     return {{mean[0], std::remainder(meridian + mean[1], 360), 0}, geodesy};

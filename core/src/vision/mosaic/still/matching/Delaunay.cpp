@@ -26,8 +26,8 @@ Edges triangulate(std::span<const tnl_vector_2> points) {
     qh_zero(qh.get(), complaints.get());
     char options[] = "qhull d Qt Qbb Qz Pp";
     Edges edges;
-    if (qh_new_qhull(qh.get(), 2, static_cast<int>(points.size()), coordinates.data(), False, options,
-                     nullptr, complaints.get()) == 0) {
+    if (qh_new_qhull(qh.get(), 2, static_cast<int>(points.size()), coordinates.data(), False,
+                     options, nullptr, complaints.get()) == 0) {
         for (const facetT* facet = qh->facet_list; facet && facet->next; facet = facet->next) {
             if (facet->upperdelaunay) continue;
             const auto corner = [&](int i) {
@@ -40,7 +40,9 @@ Edges triangulate(std::span<const tnl_vector_2> points) {
     qh_freeqhull(qh.get(), !qh_ALL);
     qh_memfreeshort(qh.get(), &leakedBlocks, &leakedBytes);
     // Qz adds a point of its own.
-    std::erase_if(edges, [&](const auto& edge) { return edge.first < 0 || edge.second >= std::ssize(points); });
+    std::erase_if(edges, [&](const auto& edge) {
+        return edge.first < 0 || edge.second >= std::ssize(points);
+    });
     return edges;
 }
 
@@ -62,7 +64,8 @@ Edges chain(std::span<const tnl_vector_2> points, const tnl_vector_2& direction)
     std::iota(order.begin(), order.end(), 0);
     std::ranges::sort(order, {}, [&](int i) { return direction.dot(points[i]); });
     Edges edges;
-    for (std::size_t i = 1; i < order.size(); ++i) edges.insert(std::minmax({order[i - 1], order[i]}));
+    for (std::size_t i = 1; i < order.size(); ++i)
+        edges.insert(std::minmax({order[i - 1], order[i]}));
     return edges;
 }
 

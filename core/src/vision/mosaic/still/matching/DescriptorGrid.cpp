@@ -89,7 +89,8 @@ void DescriptorGrid::measureSpread(std::span<const Entry> entries) {
         }
         const double mean = sum / count, variance = squares / count - mean * mean;
         _means[c] = static_cast<float>(mean);
-        _cellWidths[c] = static_cast<float>(std::sqrt(std::max(variance, 1e-6)) * kDeviationsSpanned / kBins);
+        _cellWidths[c] =
+            static_cast<float>(std::sqrt(std::max(variance, 1e-6)) * kDeviationsSpanned / kBins);
     }
 }
 

@@ -58,7 +58,8 @@ std::optional<Samples> takeSamples(const ImageFile& file) {
             const auto colour = viewOf<tic_colour_image>(file), small = decimate(colour);
             return Samples{tic_to_uchar1(colour), tic_histogram_8u_C3(small, boundsOf(small))};
         }
-        case PixelFormat::Grey16: return Samples{stretchTo8Bits(viewOf<tic_ushort_image>(file)), {}};
+        case PixelFormat::Grey16:
+            return Samples{stretchTo8Bits(viewOf<tic_ushort_image>(file)), {}};
         default: return {};
     }
 }
@@ -117,7 +118,8 @@ Outcome detectInImage(const MosaicJob& job, const std::string& path, const Image
 
     // The features come last: where they are, the rest is too.
     job.cache.saveThumbnail(keys.thumbnail, pyramid[levels.last + 1]);
-    if (!samples->histograms.empty()) job.cache.saveHistograms(keys.histograms, samples->histograms);
+    if (!samples->histograms.empty())
+        job.cache.saveHistograms(keys.histograms, samples->histograms);
     job.cache.saveFeatureSet(keys.featureSet, features);
     if (!job.cache.exists(keys.featureSet)) {
         log.error("Failed to write to the cache folder " + job.cache.getFolder());
@@ -135,7 +137,8 @@ std::vector<ImageKeys> makeKeys(const MosaicJob& job, const LevelRange& levels) 
             return MosaicCache::hashImageKey(job.versioned(text), path);
         };
         keys.push_back(
-            {hash(formatText("FeatureSet(%s,%i,%i)", path.c_str(), levels.first, levels.last) + mask),
+            {hash(formatText("FeatureSet(%s,%i,%i)", path.c_str(), levels.first, levels.last) +
+                  mask),
              hash("Thumbnail(" + path + ")"), hash("Histograms(" + path + ")")});
     }
     return keys;
@@ -160,7 +163,8 @@ tic_grey_image stretchTo8Bits(const tic_ushort_image& image) {
     const int low = percentile(0.05), range = std::max(percentile(0.95) - low, 1);
 
     tic_lut table(cumulative.size());
-    for (int v = 0; v < std::ssize(table); ++v) table[v] = std::clamp((v - low) * 255 / range, 0, 255);
+    for (int v = 0; v < std::ssize(table); ++v)
+        table[v] = std::clamp((v - low) * 255 / range, 0, 255);
     tic_grey_image stretched(image.width(), image.height());
     tic_apply_lut_16u_to_8u(table, image, stretched, boundsOf(image));
     return stretched;
@@ -182,7 +186,8 @@ Result detectFeatures(MosaicJob& job) {
         outcomes[i] = detectInImage(job, paths[i], job.results.keys[i], levels);
     });
 
-    const bool noneSupported = std::ranges::count(outcomes, Outcome::Unsupported) == std::ssize(paths);
+    const bool noneSupported =
+        std::ranges::count(outcomes, Outcome::Unsupported) == std::ssize(paths);
     return noneSupported ? Facade::UNSUPPORTED_IMAGE_FORMAT : Facade::SUCCESS;
 }
 

@@ -41,7 +41,9 @@ struct Correspondences {
 class GuidedSearch {
 public:
     GuidedSearch(Features features, double threshold)
-        : _features(features), _threshold(threshold), _grid(toPoints(features), static_cast<float>(threshold)) {}
+        : _features(features),
+          _threshold(threshold),
+          _grid(toPoints(features), static_cast<float>(threshold)) {}
 
     int findPartner(const tic_feature& feature, const tnl_matrix_3x3& H) {
         _grid.query(tmv_transfer(H, positionOf(feature)).cast<float>(), _candidates);
@@ -52,15 +54,16 @@ public:
             if (distance < least) std::tie(partner, least) = std::pair(candidate, distance);
         }
         if (partner == kUnmatched) return kUnmatched;
-        const double error = tmv_H_sampson_metric(H).euclidean_error(positionOf(feature),
-                                                                     positionOf(_features[partner]));
+        const double error = tmv_H_sampson_metric(H).euclidean_error(
+            positionOf(feature), positionOf(_features[partner]));
         return error < _threshold * _threshold ? partner : kUnmatched;
     }
 
 private:
     static std::vector<tic_space_buckets::point> toPoints(Features features) {
         std::vector<tic_space_buckets::point> points;
-        for (const tic_feature& feature : features) points.push_back(positionOf(feature).cast<float>());
+        for (const tic_feature& feature : features)
+            points.push_back(positionOf(feature).cast<float>());
         return points;
     }
 
@@ -107,7 +110,8 @@ PairHomography fitPairHomography(Features a, Features b, std::span<const Match> 
     return fit;
 }
 
-std::vector<Match> matchFeaturesGuided(Features a, Features b, tnl_matrix_3x3& H, double threshold) {
+std::vector<Match> matchFeaturesGuided(Features a, Features b, tnl_matrix_3x3& H,
+                                       double threshold) {
     GuidedSearch inA(a, threshold), inB(b, threshold);
     std::vector<Match> matches;
     for (int pass = 0; pass < kMostGuidedPasses; ++pass) {

@@ -21,7 +21,8 @@ constexpr int kFewestInliers = 10;
 constexpr int kMostKeptMatches = 400;
 constexpr double kThresholdInWidths = 0.01;
 
-MosaicCache::Hash makePairKey(const MosaicJob& job, const char* name, ImagePair pair, double setting) {
+MosaicCache::Hash makePairKey(const MosaicJob& job, const char* name, ImagePair pair,
+                              double setting) {
     const auto digest = [&](int image) { return job.results.keys[image].featureSet.text.c_str(); };
     return MosaicCache::hashKey(job.versioned(
         formatText("%s(%s,%s,%f)", name, digest(pair.first), digest(pair.second), setting)));
@@ -37,7 +38,10 @@ struct ScoredMatches {
 class PairMatcher {
 public:
     PairMatcher(const MosaicJob& job, ImagePair pair)
-        : _job(job), _pair(pair), _a(loadFeatures(job, pair.first)), _b(loadFeatures(job, pair.second)) {}
+        : _job(job),
+          _pair(pair),
+          _a(loadFeatures(job, pair.first)),
+          _b(loadFeatures(job, pair.second)) {}
 
     /// An image that cannot be read today may be tomorrow, so nothing is stored about it.
     bool hasFeatures() const { return !_a.empty() && !_b.empty(); }
@@ -53,13 +57,15 @@ public:
     /// Nothing unless the pair is accepted.
     std::optional<MatchedPair> match() const {
         if (!hasFeatures()) return {};
-        const auto key = makePairKey(_job, "GuidedMatches", _pair, _job.settings.fixedRadialCoefficient);
+        const auto key =
+            makePairKey(_job, "GuidedMatches", _pair, _job.settings.fixedRadialCoefficient);
         std::optional<ScoredMatches> guided = load(key);
         if (!guided) {
             guided = matchGuided();
             _job.cache.saveMatches(key, guided->matches, guided->score);
         }
-        if (guided->matches.empty() || !(guided->score > _job.settings.minimumMatchesFraction)) return {};
+        if (guided->matches.empty() || !(guided->score > _job.settings.minimumMatchesFraction))
+            return {};
 
         MatchedPair matched{_pair.first, _pair.second, {}, {}};
         for (const auto& [i, k] : guided->matches) {
@@ -97,7 +103,8 @@ private:
     }
 
     /// First those on the outline, which hold a homography best. The others follow in the order of
-    /// the features: the precise ones of the finest level first, and any number of them well spread.
+    /// the features: the precise ones of the finest level first, and any number of them well
+    /// spread.
     std::vector<Match> chooseKeptMatches(std::vector<Match> matches) const {
         PolygonUtils::Polygon points, outline;
         for (const Match& match : matches) points.push_back(positionOf(_a[match.first]));
@@ -133,7 +140,8 @@ Result matchAllPairs(MosaicJob& job, std::vector<ImagePair>& pairs) {
 
     const std::vector<ImagePair> all = listSequentialPairs(imageCount, imageCount);
     std::vector<int> counts(all.size());
-    job.context.runJobs(all.size(), [&](std::size_t i) { counts[i] = countUnguidedMatches(job, all[i]); });
+    job.context.runJobs(all.size(),
+                        [&](std::size_t i) { counts[i] = countUnguidedMatches(job, all[i]); });
     if (job.context.isAborted()) return Facade::SUCCESS;
     job.cache.saveMatchCounts();
 
@@ -143,22 +151,27 @@ Result matchAllPairs(MosaicJob& job, std::vector<ImagePair>& pairs) {
         pairs.push_back(all[i]);
         nodes.insert({all[i].first, all[i].second});
     }
-    const double connectedness = nodes.empty() ? 0 : static_cast<double>(pairs.size()) / (nodes.size() - 1);
-    log.info(formatText("Graph (Nodes %zu , Edges %zu , Connectedness %f)", nodes.size(), pairs.size(), connectedness));
+    const double connectedness =
+        nodes.empty() ? 0 : static_cast<double>(pairs.size()) / (nodes.size() - 1);
+    log.info(formatText("Graph (Nodes %zu , Edges %zu , Connectedness %f)", nodes.size(),
+                        pairs.size(), connectedness));
     return Facade::SUCCESS;
 }
 
 Result sequentialMatchPairs(MosaicJob& job, std::vector<ImagePair>& pairs) {
     job.context.setProgress(0);
-    StageLog{job.context, "sequentialMatchPairs"}.info("Analyzing image set connectivity with sequence assumption");
-    pairs = listSequentialPairs(static_cast<int>(job.results.keys.size()), job.settings.sequentialGapTolerance);
+    StageLog{job.context, "sequentialMatchPairs"}.info(
+        "Analyzing image set connectivity with sequence assumption");
+    pairs = listSequentialPairs(static_cast<int>(job.results.keys.size()),
+                                job.settings.sequentialGapTolerance);
     job.context.setProgress(1);
     return Facade::SUCCESS;
 }
 
 Result smartMatchPairs(MosaicJob& job, std::vector<ImagePair>& pairs) {
     job.context.setProgress(0);
-    StageLog{job.context, "smartMatchPairs"}.info("Analyzing image set connectivity (GPS-guided algo)");
+    StageLog{job.context, "smartMatchPairs"}.info(
+        "Analyzing image set connectivity (GPS-guided algo)");
     if (!job.area || !job.area->isInitialized()) return Facade::GPS_PAIRING_FAILED;
     pairs = listNeighbourPairs(findFootprintCentres(job.results.images.records, *job.area));
     job.context.setProgress(1);
@@ -182,7 +195,8 @@ Result choosePairs(MosaicJob& job, std::vector<ImagePair>& pairs) {
 Result matchSpecifiedPairs(MosaicJob& job, const std::vector<ImagePair>& pairs) {
     if (pairs.empty()) return Facade::SUCCESS;
     std::vector<std::optional<MatchedPair>> outcomes(pairs.size());
-    job.context.runJobs(pairs.size(), [&](std::size_t i) { outcomes[i] = PairMatcher(job, pairs[i]).match(); });
+    job.context.runJobs(pairs.size(),
+                        [&](std::size_t i) { outcomes[i] = PairMatcher(job, pairs[i]).match(); });
     if (job.context.isAborted()) return Facade::SUCCESS;
 
     std::vector<MatchedPair>& accepted = job.results.acceptedPairs;
@@ -190,8 +204,10 @@ Result matchSpecifiedPairs(MosaicJob& job, const std::vector<ImagePair>& pairs) 
         if (outcome) accepted.push_back(std::move(*outcome));
     }
     const StageLog log{job.context, "matchSpecifiedPairs"};
-    log.info(formatText("Connectivity graph has %zu nodes, %zu edges.", job.results.keys.size(), accepted.size()));
-    log.info(formatText("Successfully matched %zu image pairs out of %zu tried", accepted.size(), pairs.size()));
+    log.info(formatText("Connectivity graph has %zu nodes, %zu edges.", job.results.keys.size(),
+                        accepted.size()));
+    log.info(formatText("Successfully matched %zu image pairs out of %zu tried", accepted.size(),
+                        pairs.size()));
     return Facade::SUCCESS;
 }
 

@@ -59,7 +59,9 @@ std::vector<Group> groupByPlace(std::span<const std::optional<tnl_vector_2>> cen
         if (!centres[seed]) continue;
         Group group;
         for (int i = seed; i < std::ssize(centres); ++i) {
-            if (taken[i] || !centres[i] || !((*centres[i] - *centres[seed]).norm() < kGroupingRadius)) continue;
+            if (taken[i] || !centres[i] ||
+                !((*centres[i] - *centres[seed]).norm() < kGroupingRadius))
+                continue;
             taken[i] = true;
             group.push_back(i);
         }
@@ -77,12 +79,15 @@ double median(std::vector<double> values) {
 std::set<std::pair<int, int>> findShortEdges(std::span<const tnl_vector_2> points) {
     auto edges = findDelaunayEdges(points);
     if (edges.empty()) return edges;
-    const auto lengthOf = [&](const auto& edge) { return (points[edge.first] - points[edge.second]).norm(); };
+    const auto lengthOf = [&](const auto& edge) {
+        return (points[edge.first] - points[edge.second]).norm();
+    };
     std::vector<double> lengths(edges.size());
     std::ranges::transform(edges, lengths.begin(), lengthOf);
     const double middle = median(lengths);
     for (double& length : lengths) length = std::abs(length - middle);
-    const double limit = middle + kEdgeLimitFactor * std::max(median(lengths), kLeastDeviation * middle);
+    const double limit =
+        middle + kEdgeLimitFactor * std::max(median(lengths), kLeastDeviation * middle);
     std::erase_if(edges, [&](const auto& edge) { return lengthOf(edge) >= limit; });
     return edges;
 }
@@ -92,7 +97,8 @@ std::set<std::pair<int, int>> findShortEdges(std::span<const tnl_vector_2> point
 std::vector<ImagePair> listSequentialPairs(int imageCount, unsigned int gapTolerance) {
     std::vector<ImagePair> pairs;
     for (int first = 0; first < imageCount; ++first) {
-        for (int second = first + 1; second < imageCount && second - first - 1U <= gapTolerance; ++second) {
+        for (int second = first + 1; second < imageCount && second - first - 1U <= gapTolerance;
+             ++second) {
             pairs.emplace_back(first, second);
         }
     }
@@ -126,8 +132,8 @@ std::vector<ImagePair> listNeighbourPairs(std::span<const std::optional<tnl_vect
     return {pairs.begin(), pairs.end()};
 }
 
-std::vector<std::optional<tnl_vector_2>> findFootprintCentres(std::span<const ImageMetadata> records,
-                                                              gis::FourCorners area) {
+std::vector<std::optional<tnl_vector_2>> findFootprintCentres(
+    std::span<const ImageMetadata> records, gis::FourCorners area) {
     std::vector<gis::GeoCoordinate> places;
     for (const ImageMetadata& record : records) {
         if (record.hasPosition()) places.push_back(findFootprintCentre(record, area));

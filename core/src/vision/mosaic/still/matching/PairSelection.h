@@ -17,7 +17,7 @@ std::vector<ImagePair> listSequentialPairs(int imageCount, unsigned int gapToler
 std::vector<ImagePair> listNeighbourPairs(std::span<const std::optional<tnl_vector_2>> centres);
 
 /// East and north of where each camera looked; nothing for an image without a position.
-std::vector<std::optional<tnl_vector_2>> findFootprintCentres(std::span<const ImageMetadata> records,
-                                                              gis::FourCorners area);
+std::vector<std::optional<tnl_vector_2>> findFootprintCentres(
+    std::span<const ImageMetadata> records, gis::FourCorners area);
 
 }  // namespace quarnel::vision::sim

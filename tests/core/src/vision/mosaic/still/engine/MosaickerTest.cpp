@@ -35,8 +35,10 @@ const test::Survey& survey() {
 /// A picture of something else, which claims to lie in the middle of the survey.
 std::string strangerPath() {
     static const std::string path = [] {
-        const test::SurveyOptions options{.columns = 1, .rows = 1, .photograph = test::colourPhotograph("baboon.jpg")};
-        fs::rename(test::renderSurvey(sharedFolder() / "other", options).views[0].path, sharedFolder() / "stranger.jpg");
+        const test::SurveyOptions options{
+            .columns = 1, .rows = 1, .photograph = test::colourPhotograph("baboon.jpg")};
+        fs::rename(test::renderSurvey(sharedFolder() / "other", options).views[0].path,
+                   sharedFolder() / "stranger.jpg");
         return sharedFolder() / "stranger.jpg";
     }();
     return path;
@@ -99,7 +101,8 @@ protected:
     Mosaicker::StatusEnum runAlone(bool (Mosaicker::*start)()) {
         EXPECT_TRUE((mosaicker.*start)());
         recorder.stageEnded.acquire();
-        if (start == &Mosaicker::matchPairs && mosaicker.getResult() == Mosaicker::SUCCESS) recorder.stageEnded.acquire();
+        if (start == &Mosaicker::matchPairs && mosaicker.getResult() == Mosaicker::SUCCESS)
+            recorder.stageEnded.acquire();
         return mosaicker.getStatus();
     }
 
@@ -138,18 +141,23 @@ TEST_F(StillMosaicker, EachPairMatchingTypeGivesOneClusterWithoutTheStranger) {
         ASSERT_EQ(runAll(), Mosaicker::SUCCESS) << type;
         EXPECT_EQ(mosaicker.getStageCount(), 6);
         EXPECT_EQ(mosaicker.getClusterCount(), 1) << type;
-        EXPECT_THAT(filesIn(folder / "xml", ".xml"), testing::AllOf(testing::SizeIs(12), testing::Each(HasSubstr("view_")))) << type;
+        EXPECT_THAT(filesIn(folder / "xml", ".xml"),
+                    testing::AllOf(testing::SizeIs(12), testing::Each(HasSubstr("view_"))))
+            << type;
     }
 }
 
 TEST_F(StillMosaicker, SingleStagesGoOnFromEachOtherAndFailCleanlyWithoutTheirInput) {
-    for (const auto start : {&Mosaicker::detectFeatures, &Mosaicker::matchPairs, &Mosaicker::optimizeClusters,
-                             &Mosaicker::orthorectifyMosaics, &Mosaicker::georegisterMosaics}) {
+    for (const auto start :
+         {&Mosaicker::detectFeatures, &Mosaicker::matchPairs, &Mosaicker::optimizeClusters,
+          &Mosaicker::orthorectifyMosaics, &Mosaicker::georegisterMosaics}) {
         EXPECT_EQ(runAlone(start), Mosaicker::FAILED);
     }
-    for (const auto start : {&Mosaicker::balanceGains, &Mosaicker::renderMosaics, &Mosaicker::writeMetadata,
-                             &Mosaicker::readImages, &Mosaicker::detectFeatures, &Mosaicker::matchPairs,
-                             &Mosaicker::optimizeClusters, &Mosaicker::georegisterMosaics, &Mosaicker::renderMosaics}) {
+    for (const auto start :
+         {&Mosaicker::balanceGains, &Mosaicker::renderMosaics, &Mosaicker::writeMetadata,
+          &Mosaicker::readImages, &Mosaicker::detectFeatures, &Mosaicker::matchPairs,
+          &Mosaicker::optimizeClusters, &Mosaicker::georegisterMosaics,
+          &Mosaicker::renderMosaics}) {
         EXPECT_EQ(runAlone(start), Mosaicker::SUCCEEDED) << mosaicker.getCurrentStage();
     }
     EXPECT_EQ(mosaicker.getStageCount(), 1);
@@ -210,7 +218,9 @@ TEST_F(StillMosaicker, WorkUnderWayRefusesMoreAndCanBeAbortedAmidItsJobs) {
     mosaicker.setCacheFolder(folder / "cache");
     std::binary_semaphore reached(0), resume(0);
     recorder.onProgress = [&, isFirst = true](double fraction) mutable {
-        if (recorder.begun.back() != Mosaicker::DETECT_FEATURES || fraction == 0 || !std::exchange(isFirst, false)) return;
+        if (recorder.begun.back() != Mosaicker::DETECT_FEATURES || fraction == 0 ||
+            !std::exchange(isFirst, false))
+            return;
         reached.release();
         resume.acquire();
     };
@@ -249,7 +259,8 @@ TEST_F(StillMosaicker, FailedChecksGoToTheLogAtTheChosenLevels) {
     ReportAssertWarning("y", "b", 8);
     Logger::setStream(nullptr);
     Logger::setVerbosityLevel(0);
-    EXPECT_EQ(testing::internal::GetCapturedStderr(), "a:7: Assert failure: x\nb:8: Assert warning: y\n");
+    EXPECT_EQ(testing::internal::GetCapturedStderr(),
+              "a:7: Assert failure: x\nb:8: Assert warning: y\n");
     EXPECT_THAT(log.str(), HasSubstr("AssertHandler::HandleAssert() - a:7: Assert failure: x\n"));
     EXPECT_THAT(log.str(), testing::Not(HasSubstr("warning")));
 }
@@ -281,7 +292,8 @@ TEST(StillMosaickerSetUp, GoesFromNoEngineOverFailuresToAnIdleOne) {
     EXPECT_EQ(mosaicker.runAll(), Mosaicker::NO_IMAGES);
     EXPECT_FALSE(mosaicker.readImages() || mosaicker.add(nullptr));
     EXPECT_TRUE(mosaicker.add(&recorder) && mosaicker.add(&recorder));
-    EXPECT_TRUE(mosaicker.remove(&recorder) && mosaicker.remove(&recorder) && !mosaicker.remove(&recorder));
+    EXPECT_TRUE(mosaicker.remove(&recorder) && mosaicker.remove(&recorder) &&
+                !mosaicker.remove(&recorder));
 
     EXPECT_TRUE(mosaicker.filterImageList(chosen, survey().paths(), {{46, -92}, {47, -93}}));
     EXPECT_EQ(chosen, Mosaicker::findImages(sharedFolder() / "views", true));

@@ -43,17 +43,22 @@ TEST(GlobalAlignment, RecoversALongChainFromItsFirstImage) {
 }
 
 TEST(GlobalAlignment, PriorsSetTheScaleAndOneMayBeMissing) {
-    const std::vector<PairTransform> pairs{{0, 1, translation(0.5, 0)}, {1, 2, translation(0.5, 0)}};
-    const std::vector<std::optional<tnl_vector_2>> priors{tnl_vector_2(0, 0), {}, tnl_vector_2(-2, 0)};
+    const std::vector<PairTransform> pairs{{0, 1, translation(0.5, 0)},
+                                           {1, 2, translation(0.5, 0)}};
+    const std::vector<std::optional<tnl_vector_2>> priors{
+        tnl_vector_2(0, 0), {}, tnl_vector_2(-2, 0)};
     const tnl_matrix_3x3 expected{{0.5, 0, 0.5}, {0, 0.5, 0}, {0, 0, 1}};
     EXPECT_TRUE(GlobalAlignment::alignWithPositions(pairs, priors)[1].isApprox(expected, 1e-4));
 }
 
 TEST(GlobalAlignment, ImagesThatShrankAreRestored) {
-    const std::vector<PairTransform> pairs{{0, 1, similarity(90, 1, {0, 0}, {0.5, 0})}, {2, 1, translation(0, 0.3)}};
-    const std::vector shrunk{similarity(0, 1, {0, 0}), similarity(90, 0.5, {1, 1}), similarity(90, 0.1, {9, 9})};
+    const std::vector<PairTransform> pairs{{0, 1, similarity(90, 1, {0, 0}, {0.5, 0})},
+                                           {2, 1, translation(0, 0.3)}};
+    const std::vector shrunk{similarity(0, 1, {0, 0}), similarity(90, 0.5, {1, 1}),
+                             similarity(90, 0.1, {9, 9})};
     const std::vector<tnl_matrix_3x3> rigid = GlobalAlignment::makeRigid(pairs, shrunk);
-    for (const auto& [first, second, T] : pairs) EXPECT_TRUE((T * rigid[first]).isApprox(rigid[second], 1e-5));
+    for (const auto& [first, second, T] : pairs)
+        EXPECT_TRUE((T * rigid[first]).isApprox(rigid[second], 1e-5));
     EXPECT_NEAR(rigid[2].determinant(), 1, 1e-9);
 }
 
@@ -74,7 +79,8 @@ TEST(OrthoCameras, SteepViewsGiveTheirTiltsWhateverTheScaleOfTheHomographies) {
     std::vector<tnl_vector_3> verticals;
     for (int i = 0; i < 5; ++i) {
         const tnl_matrix_3x3 R = (Eigen::AngleAxisd(2.6 + 0.2 * i, tnl_vector_3::UnitX()) *
-                                  Eigen::AngleAxisd(1.3 * i, tnl_vector_3::UnitZ())).matrix();
+                                  Eigen::AngleAxisd(1.3 * i, tnl_vector_3::UnitZ()))
+                                     .matrix();
         tnl_matrix_3x3 view = R;
         view.col(2) = -R * tnl_vector_3(7 * i, i * i, 50);
         homographies.push_back((i - 2.5) * K * view * frame);
@@ -102,7 +108,8 @@ TEST(GainBalancer, MeasuresAnOverlapThatMissesTheDiagonal) {
 
 TEST(GainBalancer, SharesARatioAsThePriorAllows) {
     const auto solve = [](double ratio, double lambda) {
-        return GainBalancer::solveGains(2, std::vector<GainBalancer::PairRatio>{{0, 1, ratio}}, lambda);
+        return GainBalancer::solveGains(2, std::vector<GainBalancer::PairRatio>{{0, 1, ratio}},
+                                        lambda);
     };
     EXPECT_THAT(solve(8, 1), ElementsAre(DoubleNear(2, 1e-6), DoubleNear(0.5, 1e-6)));
     EXPECT_THAT(solve(9, 0), ElementsAre(DoubleNear(3, 1e-6), DoubleNear(1.0 / 3, 1e-6)));

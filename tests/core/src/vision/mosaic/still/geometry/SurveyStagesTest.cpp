@@ -32,7 +32,8 @@ const test::TemporaryDirectory& sharedFolder() {
 }
 
 const test::Survey& survey() {
-    static const test::Survey survey = test::renderSurvey(sharedFolder() / "views", {.radialCoefficient = kRadial, .gainRange = 1.25});
+    static const test::Survey survey = test::renderSurvey(
+        sharedFolder() / "views", {.radialCoefficient = kRadial, .gainRange = 1.25});
     return survey;
 }
 
@@ -65,12 +66,14 @@ protected:
     double measureWorstError() const {
         using test::Survey;
         const LocalFrame truth({Survey::kLatitude, Survey::kLongitude, Survey::kAltitude}, nullptr);
-        const tnl_matrix_4x4 fromTruth = cluster().geometry.toECEF.inverse() * truth.getTransformToECEF();
+        const tnl_matrix_4x4 fromTruth =
+            cluster().geometry.toECEF.inverse() * truth.getTransformToECEF();
         double worst = 0;
         for (std::size_t i = 0; i < cluster().images.size(); ++i) {
             const test::SurveyView& view = survey().views[cluster().images[i]];
             const tnl_vector_3 below(view.position.x() + 10, view.position.y() + 10, 0);
-            const tnl_vector_2 found = tmv_project(cluster().geometry.cameras[i] * fromTruth, below);
+            const tnl_vector_2 found =
+                tmv_project(cluster().geometry.cameras[i] * fromTruth, below);
             worst = std::max(worst, (found - tmv_project(view.camera, below)).norm());
         }
         return cluster().georegistered ? worst : 1e9;
@@ -100,16 +103,19 @@ TEST_F(SurveyStages, FindTheLensTheCamerasAndTheGains) {
 }
 
 TEST_F(SurveyStages, AFixedCoefficientIsPartOfTheResult) {
-    for (const auto& [fixed, optimize] : {std::pair{kRadial, false}, {-0.03, true}, {-0.03, false}}) {
+    for (const auto& [fixed, optimize] :
+         {std::pair{kRadial, false}, {-0.03, true}, {-0.03, false}}) {
         settings.fixedRadialCoefficient = fixed;
         settings.optimizeRadialCoefficient = optimize;
         georegister();
-        EXPECT_NEAR(cluster().geometry.radialCoefficient, optimize ? kRadial : fixed, optimize ? 0.005 : 0);
+        EXPECT_NEAR(cluster().geometry.radialCoefficient, optimize ? kRadial : fixed,
+                    optimize ? 0.005 : 0);
     }
 }
 
 TEST_F(SurveyStages, AWrongFocalLengthCanBeFixedOrOptimised) {
-    for (ImageMetadata& record : results.images.records) record.focalLengthX = record.focalLengthY = 1.1 * survey().focalLength;
+    for (ImageMetadata& record : results.images.records)
+        record.focalLengthX = record.focalLengthY = 1.1 * survey().focalLength;
     georegister();
     EXPECT_GT(std::abs(cluster().geometry.plane[3] + test::Survey::kAltitude), 4);
     settings.optimizeFocalLength = true;
@@ -154,7 +160,8 @@ TEST_F(SurveyStages, APairThatTheOthersContradictIsDropped) {
     MatchedPair lookAlike = results.acceptedPairs.front();
     lookAlike.second = 11;
     results.acceptedPairs.push_back(lookAlike);
-    for (const auto stage : {optimizeClusters, orthorectifyMosaics, georegisterMosaics}) ASSERT_EQ(stage(job), 0);
+    for (const auto stage : {optimizeClusters, orthorectifyMosaics, georegisterMosaics})
+        ASSERT_EQ(stage(job), 0);
     EXPECT_THAT(context.infos, HasSubstr("Dropping the pair (0, 11)"));
     EXPECT_EQ(results.acceptedPairs.size(), count);
     EXPECT_LT(measureWorstError(), 3);

@@ -49,7 +49,8 @@ TEST(MatchKernels, UnguidedMatchesAreDistinctMutualAndOfOneLevel) {
     for (int i = 3; i < 400; ++i) expected.emplace_back(i, i);
     EXPECT_THAT(matchFeaturesUnguided(a, b, 0.2), testing::UnorderedElementsAreArray(expected));
     EXPECT_THAT(matchFeaturesUnguided(a, {}, 0.75), testing::IsEmpty());
-    EXPECT_THAT(matchFeaturesUnguided(Features(a).first(1), Features(a).first(1), 0.75), testing::IsEmpty());
+    EXPECT_THAT(matchFeaturesUnguided(Features(a).first(1), Features(a).first(1), 0.75),
+                testing::IsEmpty());
 }
 
 TEST(MatchKernels, AFullCellKeepsItsFirstSixteen) {
@@ -108,7 +109,8 @@ TEST(FeatureStage, StretchesSixteenBitsEvenIfTheyAreFlat) {
     EXPECT_EQ(stretchTo8Bits(image)(50, 0), 0);
     for (int x = 0; x < 100; ++x) image(x, 0) = 1000 + 10 * x;
     const tic_grey_image stretched = stretchTo8Bits(image);
-    EXPECT_THAT((std::array{stretched(5, 0), stretched(50, 0), stretched(95, 0)}), testing::ElementsAre(0, 127, 255));
+    EXPECT_THAT((std::array{stretched(5, 0), stretched(50, 0), stretched(95, 0)}),
+                testing::ElementsAre(0, 127, 255));
 }
 
 }  // namespace

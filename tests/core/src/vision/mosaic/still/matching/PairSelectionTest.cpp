@@ -17,7 +17,8 @@ std::optional<tnl_vector_2> at(double east, double north) {
 }
 
 TEST(PairSelection, ASequenceReachesOverItsGaps) {
-    EXPECT_EQ(listSequentialPairs(5, 2), (Pairs{{0, 1}, {0, 2}, {0, 3}, {1, 2}, {1, 3}, {1, 4}, {2, 3}, {2, 4}, {3, 4}}));
+    EXPECT_EQ(listSequentialPairs(5, 2),
+              (Pairs{{0, 1}, {0, 2}, {0, 3}, {1, 2}, {1, 3}, {1, 4}, {2, 3}, {2, 4}, {3, 4}}));
     EXPECT_EQ(listSequentialPairs(3, 0), (Pairs{{0, 1}, {1, 2}}));
     EXPECT_EQ(listSequentialPairs(3, ~0U).size(), 3U);
     EXPECT_EQ(listSequentialPairs(1, 2), Pairs{});
@@ -53,8 +54,10 @@ TEST(PairSelection, CentresFollowTheViewAndCrossTheAntimeridian) {
     records[1].altitude = -20;
     records[2].reset();
     // The y axis looks north, 45 degrees down.
-    const tnl_matrix_3x3 toECEF = LocalFrame(*getPosition(records[3]), nullptr).getTransformToECEF().topLeftCorner<3, 3>();
-    const Eigen::Quaterniond q(toECEF * Eigen::AngleAxisd(-std::numbers::pi / 4, tnl_vector_3::UnitX()).matrix());
+    const tnl_matrix_3x3 toECEF =
+        LocalFrame(*getPosition(records[3]), nullptr).getTransformToECEF().topLeftCorner<3, 3>();
+    const Eigen::Quaterniond q(
+        toECEF * Eigen::AngleAxisd(-std::numbers::pi / 4, tnl_vector_3::UnitX()).matrix());
     records[3].orientation = {q.w(), q.x(), q.y(), q.z()};
 
     gis::FourCorners area;
