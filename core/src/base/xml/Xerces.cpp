@@ -7,7 +7,7 @@
 #include <xercesc/util/PlatformUtils.hpp>
 #include <xercesc/validators/DTD/DTDEntityDecl.hpp>
 
-#include "quarnel/base/WideStrings.h"
+#include "libs/unicode/Unicode.h"
 
 namespace quarnel::xml {
 namespace {
@@ -59,20 +59,11 @@ Runtime::~Runtime() {
 
 std::string toUtf8(const XMLCh* text) {
     const Text units = text ? text : u"";
-    return wideToUtf8(std::wstring(units.begin(), units.end()));
+    return unicode::toUtf8(std::wstring(units.begin(), units.end()));
 }
 
 std::basic_string<XMLCh> fromUtf8(std::string_view text) {
-    std::basic_string<XMLCh> units;
-    for (const wchar_t codePoint : utf8ToWide(text)) {
-        if (codePoint < 0x10000) {
-            units += static_cast<XMLCh>(codePoint);
-        } else {
-            units += static_cast<XMLCh>(0xD800 | (codePoint - 0x10000) >> 10);
-            units += static_cast<XMLCh>(0xDC00 | (codePoint & 0x3FF));
-        }
-    }
-    return units;
+    return unicode::toUtf16(unicode::toWide(text));
 }
 
 SafeParser::SafeParser(xercesc::XMLGrammarPool* grammars)
