@@ -47,5 +47,7 @@ endif()
 
 find_program(QUARNEL_MOLD mold)
 if(QUARNEL_MOLD)
-    add_link_options(-fuse-ld=mold)
+    # Without page-aligned segments, mold 1.10 can begin the read-only-after-relocation range in an
+    # unmapped page, and the program then fails to load.
+    add_link_options(-fuse-ld=mold LINKER:-z,separate-loadable-segments)
 endif()
