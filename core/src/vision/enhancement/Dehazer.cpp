@@ -1,0 +1,103 @@
+#include "quarnel/vision/Dehazer.h"
+
+#include <algorithm>
+
+#include "core/src/image/Planes.h"
+#include "core/src/vision/enhancement/DehazerSupplement.h"
+#include "core/src/vision/features/Guarded.h"
+
+namespace quarnel::vision {
+namespace {
+
+using Levels = DehazerSupplement::Color;
+
+/// Leaves out the dark borders that analogue video has at its sides.
+Rectangle defaultRegion(const Image& frame) {
+    const unsigned int margin = frame.getWidth() / 20;
+    return {static_cast<int>(margin), 0, Size(18 * margin, frame.getHeight())};
+}
+
+/// Marks the rows whose darkest value reaches `fraction` of the highest such value.
+std::vector<bool> calculateRowMask(const std::vector<Levels>& minima, float fraction) {
+    float haziest = 0;
+    for (const Levels& row : minima) haziest = std::max(haziest, std::ranges::min(row));
+    std::vector<bool> marks;
+    for (const Levels& row : minima) marks.push_back(std::ranges::min(row) >= fraction * haziest);
+    return marks;
+}
+
+/// Two passes of a box that is a sixteenth of the column long.
+bool smooth(Matrix<float>& column) {
+    const unsigned int length = column.getNumberOfRows() / 16 | 1;
+    Matrix<float> box;
+    if (!box.setDimensions(length, 1)) return false;
+    box.setValues(1.0F / static_cast<float>(length));
+    return column.filter(column, box) && column.filter(column, box);
+}
+
+}  // namespace
+
+bool Dehazer::initialize() {
+    _initialized = true;
+    return true;
+}
+
+bool Dehazer::setROI(const Rectangle& region) {
+    if (planes::isEmpty(region.getSize()) || region.getX() < 0 || region.getY() < 0) return false;
+    _region = region;
+    return true;
+}
+
+bool Dehazer::setMask(const Mask& mask) {
+    _hasMask = true;
+    return mask.copy(_mask);
+}
+
+void Dehazer::reset() {
+    _estimatedFor.reset();
+    _hasMask = false;
+    _region.reset();
+}
+
+bool Dehazer::dehaze(Image& output, const Image& input, bool update) {
+    if (!_initialized) return false;
+    const bool isColor = planes::isPackedColor(input);
+    if (!isColor && !input.convert(_converted, Image::RGB24)) return false;
+    const Image& frame = isColor ? input : _converted;
+
+    if (!_region && !setROI(defaultRegion(frame))) return false;
+    if (!planes::contains(frame, *_region)) return false;
+    if (_hasMask && _mask.getSize() != frame.getSize()) return false;
+
+    return guarded([&] {
+        const DehazerSupplement pixels(frame, *_region, _hasMask ? &_mask : nullptr);
+        const Layout layout{frame.getSize(), *_region, frame.getRedOffset()};
+        if ((update || _estimatedFor != layout) && !calculateTransmissivity(pixels, layout)) {
+            return false;
+        }
+        return pixels.dehazeImage(output, _transmission, _hazeColor);
+    });
+}
+
+bool Dehazer::calculateTransmissivity(const DehazerSupplement& frame, const Layout& layout) {
+    _estimatedFor.reset();
+    const std::vector<Levels> minima = frame.calculateRowMinima();
+    _hazeColor = frame.calculateAverageHazeColor(calculateRowMask(minima, 0.9F));
+    std::ranges::replace(_hazeColor, 0.0F, 1.0F);
+
+    const int rows = static_cast<int>(layout.size.getHeight());
+    const int last = static_cast<int>(minima.size()) - 1;
+    if (!_transmission.setDimensions(rows, 1)) return false;
+    for (int y = 0; y < rows; ++y) {
+        const Levels& least = minima[std::clamp(y - layout.region.getY(), 0, last)];
+        const float dark = std::min(
+            {least[0] / _hazeColor[0], least[1] / _hazeColor[1], least[2] / _hazeColor[2]});
+        _transmission(y, 0) = dark >= 0 ? 1 - _attenuation * dark : _threshold;
+    }
+    if (!smooth(_transmission)) return false;
+    for (int y = 0; y < rows; ++y) _transmission(y, 0) = std::max(_transmission(y, 0), _threshold);
+    _estimatedFor = layout;
+    return true;
+}
+
+}  // namespace quarnel::vision

@@ -1,0 +1,240 @@
+#include "core/src/vision/superresolution/SuperResolutionSupplement.h"
+
+#include <algorithm>
+
+#include "core/src/vision/superresolution/ParallelJobs.h"
+#include "core/src/vision/superresolution/lorim/Deblur.h"
+#include "core/src/vision/superresolution/lorim/FrameWarper.h"
+#include "core/src/vision/superresolution/lorim/PhotoCorrection.h"
+#include "core/src/vision/superresolution/lorim/Planes.h"
+#include "core/src/vision/superresolution/lorim/RegistrationRefiner.h"
+#include "core/src/vision/superresolution/lorim/Resampler.h"
+#include "core/src/vision/superresolution/lorim/Tracker.h"
+#include "libs/imagecore/ops/tic_filter.h"
+#include "quarnel/vision/ColorEnhancer.h"
+#include "quarnel/vision/SuperResolutionListener.h"
+
+namespace quarnel::vision {
+namespace {
+
+using namespace Lorim;
+using enum SuperResolution::ResultEnum;
+
+constexpr int kFactor = 2;
+constexpr double kOutlierThreshold = 20.0 / 255;
+
+/// Unwinds a run from the checkpoint that finds it cancelled.
+struct Cancellation {};
+
+/// Tells a run's listener how far it is, and ends the run when that is asked for.
+struct Reporter {
+    const SuperResolutionSupplement::Controls& controls;
+    SuperResolutionListener* listener;
+
+    void progress(double fraction) const {
+        if (listener) listener->progress(fraction);
+    }
+    void checkpoint() const {
+        if (controls.cancelled) throw Cancellation();
+    }
+    void begin(double fraction) const {
+        checkpoint();
+        progress(fraction);
+    }
+};
+
+/// The frames through which the region was followed.
+struct Track {
+    std::vector<tic_colour_image> chunks;
+    std::vector<tic_grey_image> maskChunks;
+    std::vector<tnl_matrix_3x3> homographies;
+    std::size_t reference;  ///< Its position in the lists.
+    int width, height;      ///< Of the region.
+};
+
+std::size_t FindRefIdx(int number, const std::vector<int>& kept) {
+    const auto found = std::ranges::find(kept, number);
+    return found == kept.end() ? 0 : found - kept.begin();
+}
+
+Track doTracking(const SuperResolutionRequest& request) {
+    std::vector<tic_colour_image> frames;
+    for (const Image* frame : request.frames) {
+        frames.push_back(tic_image_base::borrow(frame->getBaseAddress(), frame->getWidth(),
+                                                frame->getHeight(), frame->getStride(), 3));
+    }
+    const int width = request.region.getWidth(), height = request.region.getHeight();
+    const int reference = request.referenceIndex;
+
+    Tracker tracker;
+    tracker.SetImages(frames);
+    tracker.SetImageSize(frames[0].width(), frames[0].height(), request.interlaced);
+    tracker.SetReference(reference);
+    tracker.SetROI(request.region.getX(), request.region.getY(), width, height);
+    if (!request.excluded.empty()) tracker.SetMask(request.excluded);
+    tracker.Track();  // Failure shows as too few chunks.
+    return {tracker.GetChunks(),
+            tracker.GetMaskChunks(),
+            tracker.GetHomographies(),
+            FindRefIdx(request.interlaced ? 2 * reference : reference, tracker.GetFrameIndices()),
+            width,
+            height};
+}
+
+void fillMaskedGaps(Track& track) {
+    for (std::size_t i = 0; i < track.maskChunks.size(); ++i) {
+        tic_fill_masked_runs(track.chunks[i], track.maskChunks[i], 0, track.chunks[i].bounds());
+    }
+}
+
+std::vector<tic_colour_image> warpOntoRegion(const Track& track) {
+    FrameWarper warper;
+    warper.SetSize(track.width, track.height);
+    warper.SetHomographies(track.homographies);
+    warper.SetChunks(track.chunks);
+    std::vector<tic_colour_image> registered;
+    warper.Warp(registered);
+    return registered;
+}
+
+/// Gives the chunks and the registered frames the brightness of the reference.
+void ComputePhotoCorrection(Track& track, std::vector<tic_colour_image>& registered,
+                            unsigned int threads) {
+    const tic_colour_image reference = registered[track.reference].clone();
+    runParallelJobs(registered.size(), threads, [&](std::size_t i) {
+        PhotoCorrection correction;
+        ChannelValues identityErrors, fitErrors;
+        EstimatePhotoCorrection(reference, registered[i], correction, identityErrors, fitErrors);
+        ApplyPhotoCorrection(correction.gains, correction.offsets, registered[i]);
+        ApplyPhotoCorrection(correction.gains, correction.offsets, track.chunks[i]);
+    });
+}
+
+/// The maps from the fine grid of `model` to the chunks.
+std::vector<tnl_matrix_3x3> ComputeRefinedRegistration(const Track& track,
+                                                       const tic_grey_image& model,
+                                                       unsigned int threads) {
+    std::vector<tnl_matrix_3x3> refined(track.chunks.size());
+    runParallelJobs(refined.size(), threads, [&](std::size_t i) {
+        tic_grey_image observed;
+        FirstPlane(track.chunks[i], observed);
+        RegistrationRefiner refiner;
+        refiner.SetModelImage(model);
+        refiner.SetObservedImage(observed, AllRows);
+        refiner.SetHomography(track.homographies[i] * Scaling(1.0 / kFactor));
+        refiner.SetOutlierThreshold(kOutlierThreshold);
+        refiner.Refine();
+        refined[i] = refiner.GetHomography();
+    });
+    return refined;
+}
+
+tic_colour_image doSuperResolution(Track& track, const Reporter& reporter) {
+    const SuperResolutionSupplement::Controls& controls = reporter.controls;
+    fillMaskedGaps(track);
+    std::vector<tic_colour_image> registered = warpOntoRegion(track);
+
+    reporter.begin(0.3);
+    ComputePhotoCorrection(track, registered, controls.maximumThreads);
+
+    reporter.begin(0.4);
+    tic_colour_image median;
+    TemporalMedian(registered, median);
+
+    reporter.begin(0.5);
+    tic_colour_image picture = UpscaleBicubic(median, kFactor);
+    tic_grey_image red, green, blue;
+    SplitPlanes(picture, red, green, blue);
+
+    reporter.begin(0.55);
+    const auto gridToChunks = ComputeRefinedRegistration(track, red, controls.maximumThreads);
+    reporter.begin(0.7);
+
+    reporter.begin(0.75);
+    Resampler resampler;
+    resampler.SetChunks(track.chunks, std::vector<int>(track.chunks.size(), AllRows));
+    resampler.SetMasks(track.maskChunks);
+    resampler.SetHomographies(gridToChunks);
+    resampler.SetSize(picture.width(), picture.height());
+    resampler.SetSmoothness(controls.smoothness);
+    resampler.SetInitialEstimate(picture);
+    resampler.SetOutlierThreshold(kOutlierThreshold);
+
+    reporter.begin(0.77);
+    resampler.Resample(red);
+    MergePlanes(red, green, blue, picture);
+    reporter.progress(0.95);
+    return picture;
+}
+
+}  // namespace
+
+SuperResolution::ResultEnum SuperResolutionSupplement::runPipeline(
+    const SuperResolutionRequest& request) {
+    try {
+        return runSteps(request);
+    } catch (const Cancellation&) {
+        return CANCELLED;
+    } catch (...) {
+        return PROCESSING_ERROR;
+    }
+}
+
+SuperResolution::ResultEnum SuperResolutionSupplement::runSteps(
+    const SuperResolutionRequest& request) {
+    const Reporter reporter{controls, request.listener};
+    _superResolved.release();
+    _origin = request.frames[request.referenceIndex]->getOrigin();
+    reporter.progress(0.05);
+    reporter.checkpoint();
+
+    Track track = doTracking(request);
+    reporter.progress(0.2);
+    reporter.checkpoint();
+    if (track.chunks.size() < SuperResolution::MINIMUM_NUMBER_OF_IMAGES) {
+        return SUPER_RESOLUTION_FAILED;
+    }
+
+    _superResolved = doSuperResolution(track, reporter);
+    reporter.checkpoint();
+
+    const tic_colour_image deblurred = doDeblur();
+    reporter.progress(0.99);
+    reporter.checkpoint();
+
+    if (!deliver(*request.output, deblurred, request.enhanceColors)) {
+        return request.enhanceColors ? PROCESSING_ERROR : FAILED;
+    }
+    reporter.progress(1);
+    return SUCCESS;
+}
+
+bool SuperResolutionSupplement::getResult(Image& output, bool deblur, bool enhanceColors) const {
+    return !_superResolved.empty() &&
+           deliver(output, deblur ? doDeblur() : _superResolved, enhanceColors);
+}
+
+tic_colour_image SuperResolutionSupplement::doDeblur() const {
+    tic_grey_image red, green, blue;
+    SplitPlanes(_superResolved, red, green, blue);
+    Deblur(controls.deblurRadius, controls.smoothness, red);
+    tic_colour_image deblurred;
+    MergePlanes(red, green, blue, deblurred);
+    return deblurred;
+}
+
+bool SuperResolutionSupplement::deliver(Image& output, tic_colour_image picture,
+                                        bool enhanceColors) const {
+    const Rectangle whole(0, 0, Size(picture.width(), picture.height()));
+    Image view;
+    if (!view.assignReference(picture.data(), whole.getSize(), Image::RGB24, picture.stride(),
+                              _origin)) {
+        return false;
+    }
+    if (!enhanceColors) return view.copy(output);
+    ColorEnhancer enhancer;
+    return enhancer.initialize() &&
+           enhancer.enhance(output, whole, view, whole, 0.01, 0.99, 0.5, /*updateHistograms*/ true);
+}
+
+}  // namespace quarnel::vision

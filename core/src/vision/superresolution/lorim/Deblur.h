@@ -1,0 +1,11 @@
+#pragma once
+
+#include "libs/imagecore/tic_image.h"
+
+namespace Lorim {
+
+/// Undoes, in place, a Gaussian blur whose sigma is `radius` pixels (above 0). `smoothness` weighs
+/// the result's gradients against its fit, and so holds down noise and ringing.
+void Deblur(double radius, double smoothness, tic_grey_image& plane);
+
+}  // namespace Lorim

@@ -1,0 +1,176 @@
+#include "core/src/vision/superresolution/lorim/Tracker.h"
+
+#include "libs/checks/Check.h"
+#include "libs/imagecore/ops/tic_convert.h"
+#include "libs/imagecore/ops/tic_crop.h"
+#include "libs/imagecore/registration/tic_image_aligner.h"
+#include "libs/imagecore/registration/tic_template_matcher.h"
+#include "libs/imagecore/tic_truncate.h"
+#include "libs/multiview/tmv_homogeneous.h"
+
+namespace Lorim {
+namespace {
+
+constexpr int kLevels = 4;
+/// Where template matching hands over to alignment.
+constexpr int kHandoverLevel = 2;
+constexpr int kIterations = 15;
+
+// What a frame must reach to be kept.
+constexpr double kLeastScore = -1;
+constexpr double kLeastCurvature = 0.001;
+constexpr double kLargestResidual = 35;
+
+/// 255 where no excluded pixel has a share.
+tic_grey_pyramid UsablePyramid(const tic_grey_image& mask) {
+    tic_grey_pyramid pyramid = tic_make_dyadic_pyramid(mask.clone(), kLevels);
+    for (int level = 0; level < kLevels; ++level) {
+        tic_grey_image& image = pyramid[level];
+        for (int y = 0; y < image.height(); ++y) {
+            for (int x = 0; x < image.width(); ++x) image(x, y) = image(x, y) == 0 ? 255 : 0;
+        }
+    }
+    return pyramid;
+}
+
+}  // namespace
+
+void Tracker::SetImageSize(int width, int height, bool interlaced) {
+    m_Width = width;
+    m_Height = height;
+    m_Interlaced = interlaced;
+}
+
+void Tracker::SetROI(int x, int y, int width, int height) {
+    m_ROI = Box::from_corners(x, y, x + width, y + height);
+}
+
+std::vector<tic_grey_image> Tracker::GetMaskChunks() const {
+    return m_Mask ? Collect(&KeptFrame::maskChunk) : std::vector<tic_grey_image>();
+}
+
+bool Tracker::Track() {
+    m_Kept.clear();
+    if (!QUARNEL_CHECK(m_Images.size()) || !QUARNEL_CHECK(m_Ref != -1) ||
+        !QUARNEL_CHECK_AS(m_Ref >= 0 && m_Ref < std::ssize(m_Images), "m_Ref < m_Images.size()") ||
+        !QUARNEL_CHECK(m_Width && m_Height) || !IsInsideFrame(ChunkBox(m_ROI))) {
+        return false;
+    }
+    const int number = m_Interlaced ? 2 * m_Ref : m_Ref;
+    const tic_colour_image field = Field(number);
+    const View reference = MakeView(field, ChunkBox(m_ROI));
+    m_Kept.push_back(Cut(number, field, m_ROI, Translation(m_ROI.x0, m_ROI.y0)));
+    Follow(reference, number, -1);
+    Follow(reference, number, +1);
+    return true;
+}
+
+void Tracker::Follow(const View& reference, int number, int step) {
+    const int count = static_cast<int>(m_Images.size()) * (m_Interlaced ? 2 : 1);
+    View previous = reference;
+    Box region = m_ROI;
+    tnl_matrix_3x3 regionToFrame = Translation(m_ROI.x0, m_ROI.y0);
+    for (number += step; number >= 0 && number < count; number += step) {
+        const Box search = region.grown(m_Margin);
+        if (!IsInsideFrame(search)) return;
+        const tic_colour_image field = Field(number);
+        const View current = MakeView(field, search);
+        const auto found = Register(reference, previous, current, region, regionToFrame);
+        if (!found) return;
+
+        regionToFrame = *found;
+        region = RegionAt(regionToFrame);
+        // An alignment that has left what it was shown rests on nothing.
+        if (!search.contains(region)) return;
+        m_Kept.insert(step < 0 ? m_Kept.begin() : m_Kept.end(),
+                      Cut(number, field, region, regionToFrame));
+        previous = current;
+    }
+}
+
+/// The map from the region to the current frame. `region` is where it lay in the previous one.
+std::optional<tnl_matrix_3x3> Tracker::Register(const View& reference, const View& previous,
+                                                const View& current, const Box& region,
+                                                const tnl_matrix_3x3& regionToPrevious) const {
+    const Box searchArea = current.Local(current.box);
+    tic_multiscale_template_matcher matcher;
+    matcher.set_template(previous.pixels, previous.Local(region));
+    matcher.set_search(current.pixels, searchArea);
+    matcher.set_template_mask(reference.usable);
+    matcher.set_search_mask(current.usable);
+    matcher.set_stop_level(kHandoverLevel);
+    if (!matcher.run() || matcher.get_score() < kLeastScore ||
+        matcher.get_curvatures()[1] < kLeastCurvature) {
+        return std::nullopt;
+    }
+    const tic_rectangle<double> match = matcher.get_matched_rect();
+    const tnl_matrix_3x3 motion = Translation(match.x0 - m_Margin, match.y0 - m_Margin);
+
+    const Box pattern = reference.Local(m_ROI);
+    tic_multiscale_image_aligner aligner;
+    aligner.set_template(reference.pixels, pattern);
+    aligner.set_mask(reference.usable, pattern);
+    aligner.set_image(current.pixels, searchArea);
+    aligner.set_model(tic_motion_affine);
+    aligner.set_max_iterations(kIterations);
+    aligner.set_start_level(kHandoverLevel);
+    aligner.set_transform(Translation(-current.box.x0, -current.box.y0) * motion *
+                          regionToPrevious * Translation(-pattern.x0, -pattern.y0));
+    if (!aligner.run() || !(aligner.get_error_rms() <= kLargestResidual)) return std::nullopt;
+    return Translation(current.box.x0, current.box.y0) * aligner.get_transform() *
+           Translation(pattern.x0, pattern.y0);
+}
+
+/// A box of the region's size around its mapped centre.
+Tracker::Box Tracker::RegionAt(const tnl_matrix_3x3& regionToFrame) const {
+    const tnl_vector_2 half(m_ROI.width() * 0.5, m_ROI.height() * 0.5);
+    const tnl_vector_2 corner = tmv_transfer(regionToFrame, half) - half;
+    return Box::from_size(std::min(tic_truncate(corner.x() + 0.5), m_Width),
+                          std::min(tic_truncate(corner.y() + 0.5), m_Height), m_ROI.width(),
+                          m_ROI.height());
+}
+
+/// Chunks of interlaced frames start on an even row, so that their fields are the frame's.
+Tracker::Box Tracker::ChunkBox(const Box& region) const {
+    const Box box = region.grown(m_Margin);
+    const int lift = m_Interlaced ? box.y0 & 1 : 0;
+    return {box.x0, box.y0 - lift, box.x1, box.y1 - lift};
+}
+
+bool Tracker::IsInsideFrame(const Box& box) const {
+    return box.x0 >= 0 && box.y0 >= 0 && box.x1 < m_Width && box.y1 < m_Height;
+}
+
+tic_colour_image Tracker::Field(int number) const {
+    if (!m_Interlaced) return m_Images[number];
+    tic_colour_image field = m_Images[number / 2].clone();
+    field.deinterlace(/*keep_even*/ number % 2 == 1);
+    return field;
+}
+
+Tracker::View Tracker::MakeView(const tic_colour_image& field, const Box& box) const {
+    return {box, tic_make_dyadic_pyramid(tic_to_float(tic_to_uchar1(field.view(box))), kLevels),
+            m_Mask ? UsablePyramid(m_Mask->view(box)) : tic_grey_pyramid()};
+}
+
+Tracker::Box Tracker::View::Local(const Box& inFrame) const {
+    return Box::from_size(inFrame.x0 - box.x0, inFrame.y0 - box.y0, inFrame.width(),
+                          inFrame.height());
+}
+
+Tracker::KeptFrame Tracker::Cut(int number, const tic_colour_image& field, const Box& region,
+                                const tnl_matrix_3x3& regionToFrame) const {
+    const Box box = ChunkBox(region);
+    const auto cut = [&](const auto& source, auto& chunk, int background) {
+        chunk.resize(box.width(), box.height());
+        chunk.fill(background);
+        tic_copy_rect_clipped(source, box.x0, box.y0, box.width(), box.height(), chunk, 0, 0);
+    };
+    KeptFrame frame{number, AllRows, Translation(-box.x0, -box.y0) * regionToFrame};
+    if (m_Interlaced) frame.fieldMode = number % 2 == 0 ? OddRows : EvenRows;
+    cut(field, frame.chunk, 128);
+    if (m_Mask) cut(*m_Mask, frame.maskChunk, 0);
+    return frame;
+}
+
+}  // namespace Lorim

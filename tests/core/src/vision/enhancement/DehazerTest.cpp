@@ -1,0 +1,122 @@
+#include "quarnel/vision/Dehazer.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "tests/core/src/vision/enhancement/Fixtures.h"
+
+namespace quarnel::vision {
+namespace {
+
+using namespace test;
+
+/// A photograph under haze that thickens towards the horizon, at its top.
+struct Hazy : Photo {
+    explicit Hazy(std::string_view name, ColorSpaceEnum space = RGB24) : Photo(name, space) {
+        constexpr double kHaze[] = {200, 208, 220};
+        for (unsigned int y = 0; y < getHeight(); ++y) {
+            const double clear = 0.15 + 0.7 * y / getHeight();
+            for (unsigned int x = 0; x < getWidth(); ++x) {
+                unsigned char* pixel = planes::at(*this, x, y);
+                for (int c = 0; c < 3; ++c) {
+                    pixel[c] = std::lround(clear * pixel[c] + (1 - clear) * kHaze[c]);
+                }
+            }
+        }
+    }
+};
+
+double rmsDifference(const Image& a, const Image& b) {
+    const Bytes first = pixelsOf(a), second = pixelsOf(b);
+    double sum = 0;
+    for (std::size_t i = 0; i < first.size(); ++i) sum += std::pow(first[i] - second.at(i), 2);
+    return std::sqrt(sum / first.size());
+}
+
+struct Dehazing : testing::Test {
+    Dehazing() { dehazer.initialize(); }
+
+    Dehazer dehazer;
+    Image output;
+};
+
+TEST_F(Dehazing, AtLeastHalvesTheErrorOfHaze) {
+    for (const char* name : {"astronaut.png", "building.jpg", "baboon.jpg"}) {
+        const Photo clear(name);
+        const Hazy hazy(name);
+        ASSERT_TRUE(dehazer.setROI(planes::bounds(hazy)) && dehazer.dehaze(output, hazy, true));
+        const double before = rmsDifference(hazy, clear), after = rmsDifference(output, clear);
+        RecordProperty(name, std::to_string(before) + " to " + std::to_string(after));
+        EXPECT_LT(after, before / 2) << name;
+    }
+}
+
+TEST_F(Dehazing, EqualsNumPyInsideTheRegionAndCopiesTheRest) {
+    const Hazy plain("building.jpg");
+    ASSERT_TRUE(dehazer.dehaze(output, plain, true));
+    EXPECT_LE(largestDifference(pixelsOf(output), byNumPy("dehaze", plain, {43, 0, {774, 600}})), 1);
+
+    const Rectangle region(30, 50, {400, 300});
+    Hazy withAlpha("aero1.jpg", Image::BGRA32);
+    const Bytes expected = byNumPy("dehaze", withAlpha, region);
+    ASSERT_TRUE(dehazer.setROI(region) && dehazer.dehaze(withAlpha, withAlpha, true));
+    EXPECT_LE(largestDifference(pixelsOf(withAlpha), expected), 1);
+}
+
+TEST_F(Dehazing, AMaskHidesPixelsFromEveryStep) {
+    Hazy frame("aero1.jpg", Image::RGBA32);
+    frame.clear({0, 0, {100, 480}});
+    Image expected;
+    ASSERT_TRUE(dehazer.setROI({100, 0, {540, 480}}) && dehazer.dehaze(expected, frame, true));
+
+    Mask mask;
+    ASSERT_TRUE(mask.setSize(frame.getSize()));
+    for (unsigned int y = 0; y < 480; ++y) std::fill_n(planes::row(mask.getImage(), y), 100, 128);
+    ASSERT_TRUE(dehazer.setROI(planes::bounds(frame)) && dehazer.setMask(mask));
+    ASSERT_TRUE(dehazer.dehaze(output, frame, true));
+    EXPECT_TRUE(samePixels(output, expected));
+
+    mask.clear();
+    ASSERT_TRUE(dehazer.setMask(mask) && dehazer.dehaze(output, frame, true));
+    EXPECT_TRUE(samePixels(output, frame));
+}
+
+TEST_F(Dehazing, KeepsItsEstimateOnlyForFramesOfTheSameKind) {
+    const Hazy first("aero1.jpg"), second("aero3.jpg"), larger("building.jpg");
+    const Rectangle usual(10, 10, {300, 300});
+    const auto reuses = [&](const Image& next, const Rectangle& region) {
+        EXPECT_TRUE(dehazer.setROI(usual) && dehazer.dehaze(output, first, true));
+        EXPECT_TRUE(dehazer.setROI(region) && dehazer.dehaze(output, next, false));
+        const Bytes kept = pixelsOf(output);
+        EXPECT_TRUE(dehazer.dehaze(output, next, true));
+        return kept != pixelsOf(output);
+    };
+    EXPECT_TRUE(reuses(second, usual));
+    EXPECT_FALSE(reuses(second, {10, 10, {300, 400}}));
+    EXPECT_FALSE(reuses(larger, usual));
+    EXPECT_FALSE(reuses(Hazy("aero3.jpg", Image::BGR24), usual));
+}
+
+TEST_F(Dehazing, RefusesWhatDoesNotFitUntilReset) {
+    const auto frame = Picture::noise({40, 10}, Image::GREYSCALE);
+    EXPECT_FALSE(Dehazer().dehaze(output, frame, true));
+    EXPECT_FALSE(dehazer.setROI({-1, 0, {4, 4}}));
+    EXPECT_FALSE(dehazer.dehaze(output, Picture::noise({19, 10}, Image::RGB24), true));
+    EXPECT_TRUE(dehazer.dehaze(output, frame, true)) << "a refused frame fixes no region";
+    EXPECT_EQ(output.getColorSpace(), Image::RGB24);
+
+    Mask mask;
+    ASSERT_TRUE(mask.setSize(40, 11) && dehazer.setMask(mask));
+    EXPECT_FALSE(dehazer.dehaze(output, frame, true));
+    dehazer.reset();
+    ASSERT_TRUE(dehazer.setROI({1, 0, {40, 10}}));
+    EXPECT_FALSE(dehazer.dehaze(output, frame, true));
+    dehazer.reset();
+    const Picture black({40, 10}, Image::RGB24, {0});
+    ASSERT_TRUE(dehazer.dehaze(output, black, false));
+    EXPECT_TRUE(samePixels(output, black));
+}
+
+}  // namespace
+}  // namespace quarnel::vision
