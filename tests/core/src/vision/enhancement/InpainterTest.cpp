@@ -50,9 +50,9 @@ struct Inpainting : testing::Test {
 
 TEST_F(Inpainting, MendsThinScratchesAndTouchesNothingElse) {
     for (const auto algorithm : kAlgorithms) {
-        ASSERT_TRUE(inpainter.initialize(mask, inMask, 3, algorithm));
+        ASSERT_TRUE(inpainter.initialize(mask, inMask, 2, algorithm));
         for (const auto space : {Image::RGB24, Image::BGRA32, Image::GREYSCALE}) {
-            const Photo photo("astronaut.png", space);
+            const Photo photo("fruits.jpg", space);
             ASSERT_TRUE(inpainter.inpaint(output, scratched(photo, 255), inFrame));
             EXPECT_TRUE(samePixels(scratched(output, 0), scratched(photo, 0)));
 
@@ -65,6 +65,9 @@ TEST_F(Inpainting, MendsThinScratchesAndTouchesNothingElse) {
             RecordProperty(std::to_string(algorithm) + "_" + std::to_string(space),
                            std::to_string(error / count));
             EXPECT_LT(error / count, 5) << algorithm << ' ' << space;
+
+            ASSERT_TRUE(inpainter.inpaint(output, scratched(photo, 0), inFrame));
+            EXPECT_TRUE(pixelsOf(output) == mended) << "what the holes held does not matter";
         }
     }
 }

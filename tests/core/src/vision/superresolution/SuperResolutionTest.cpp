@@ -114,6 +114,7 @@ TEST_F(SuperResolving, SixteenAliasedFramesBeatBicubicByADecibel) {
 TEST_F(SuperResolving, ChangesOfBrightnessAndMaskedPixelsDoNotReachTheResult) {
     const Scene scene("aero1.jpg");
     film(scene, 12, 5);
+    region = {100, 72, {128, 96}};
     ASSERT_EQ(enhance(), SUCCESS);
     const double clean = redPsnr(scene);
 
@@ -214,7 +215,6 @@ TEST_F(SuperResolving, TheResultCanBeFetchedWithOtherSettings) {
 
 TEST_F(SuperResolving, ACancelledRunEndsAtItsNextStep) {
     film(Scene("aero1.jpg"), 5, 2);
-    region.setSize({32, 32});
     for (double when : {0.05, 0.2, 0.3, 0.55, 0.75, 0.95, 0.99}) {
         Recorder recorder;
         recorder.onProgress = [&](double fraction) {
