@@ -7,9 +7,10 @@
 
 namespace quarnel::test {
 
-/// A photograph, filmed at half its resolution through a lens that is too sharp for that.
+/// A photograph, filmed at half its resolution. `blur` is the sigma of the lens in the
+/// photograph's pixels: the less, the more aliasing.
 struct Scene {
-    explicit Scene(std::string_view name, double blur = 0.8)
+    explicit Scene(std::string_view name, double blur = 1.25)
         : truth(colourPhotograph(name)), blurred(truth.clone()) {
         cv::GaussianBlur(tic_ipp::mat(truth), tic_ipp::mat(blurred), {}, blur);
     }

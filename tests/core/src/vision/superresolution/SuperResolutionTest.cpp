@@ -97,17 +97,25 @@ struct SuperResolving : testing::Test {
     SuperResolution resolver;
 };
 
-TEST_F(SuperResolving, SixteenAliasedFramesBeatBicubicByADecibel) {
-    for (const char* name : {"aero1.jpg", "building.jpg", "astronaut.png"}) {
-        const Scene scene(name);
+TEST_F(SuperResolving, SixteenAliasedFramesBeatBicubicByADecibelInRed) {
+    const struct {
+        const char* photograph;
+        double blur;  ///< Of the lens, and so the radius to undo.
+        double smoothness;
+    } cases[] = {{"aero1.jpg", 1.25, 1}, {"building.jpg", 1.25, 1}, {"astronaut.png", 0.5, 0.3}};
+    region = {80, 72, {100, 96}};
+    for (const auto& [photograph, blur, smoothness] : cases) {
+        const Scene scene(photograph, blur);
         frames.clear();
         film(scene, 16, 7);
+        ASSERT_TRUE(resolver.setDeblurRadius(blur) && resolver.setSmoothness(smoothness));
         ASSERT_EQ(enhance(), SUCCESS);
-        ASSERT_EQ(output.getSize(), Size(128, 112));
+        ASSERT_EQ(output.getSize(), Size(200, 192));
         const double red = redPsnr(scene) - psnr(bicubic(), scene, 0);
         const double all = psnr(planes::view(output), scene) - psnr(bicubic(), scene);
-        RecordProperty(name, "red " + std::to_string(red) + ", all " + std::to_string(all));
-        EXPECT_GE(red, 1) << name;
+        RecordProperty(photograph, "red " + std::to_string(red) + ", all " + std::to_string(all));
+        EXPECT_GE(red, 1) << photograph;
+        EXPECT_GE(all, -0.5) << photograph;
     }
 }
 
