@@ -31,11 +31,12 @@ double bestMilliseconds(const std::function<bool()>& work) {
 
 int main() {
     cv::setNumThreads(1);
-    tic_colour_image pixels =
-        test::warped(test::colourPhotograph("aero1.jpg"), test::similarity(0, 3.1, {0, 0}), 1920, 1080);
+    tic_colour_image pixels = test::warped(test::colourPhotograph("aero1.jpg"),
+                                           test::similarity(0, 3.1, {0, 0}), 1920, 1080);
     Image photograph, frame, output;
-    require(photograph.assignReference(pixels.data(), {1920, 1080}, Image::RGB24, Image::TOP_LEFT) &&
-            photograph.convert(frame, Image::YUV420));
+    require(
+        photograph.assignReference(pixels.data(), {1920, 1080}, Image::RGB24, Image::TOP_LEFT) &&
+        photograph.convert(frame, Image::YUV420));
 
     vision::ColorEnhancer enhancer;
     vision::Debander debander;
@@ -46,6 +47,6 @@ int main() {
     const double deband = bestMilliseconds([&] { return debander.deband(output, frame, {}); });
     const double dehaze = bestMilliseconds([&] { return dehazer.dehaze(output, frame, true); });
     bench::report("enhance", 1e3 / 30 / std::max({colour, deband, dehaze}),
-                  "from YUV420: colour %.1f ms, debanding %.1f ms, dehazing %.1f ms", colour, deband,
-                  dehaze);
+                  "from YUV420: colour %.1f ms, debanding %.1f ms, dehazing %.1f ms", colour,
+                  deband, dehaze);
 }

@@ -24,12 +24,9 @@ constexpr unsigned int colorChannels(unsigned int bytesPerPixel) {
 template <typename Work>
 void withPixelWidth(const Image& image, Work work) {
     switch (image.getBytesPerPixel()) {
-        case 1:
-            return work(std::integral_constant<unsigned int, 1>());
-        case 3:
-            return work(std::integral_constant<unsigned int, 3>());
-        default:
-            return work(std::integral_constant<unsigned int, 4>());
+        case 1: return work(std::integral_constant<unsigned int, 1>());
+        case 3: return work(std::integral_constant<unsigned int, 3>());
+        default: return work(std::integral_constant<unsigned int, 4>());
     }
 }
 

@@ -156,9 +156,9 @@ SuperResolution::ResultEnum SuperResolution::enhance(Image* output,
     _runLock.lock();
     ResultEnum result;
     try {
-        result = run({output, frames, referenceIndex, region, {}, interlaced, _colorEnhancement,
-                      listener},
-                     mask, threaded);
+        result = run(
+            {output, frames, referenceIndex, region, {}, interlaced, _colorEnhancement, listener},
+            mask, threaded);
     } catch (...) {
         result = PROCESSING_ERROR;
     }
@@ -190,7 +190,8 @@ SuperResolution::ResultEnum SuperResolution::run(SuperResolutionRequest request,
 
 bool SuperResolution::getResult(Image& output, bool deblur, bool enhanceColors) {
     if (!isInitialized() || !_runLock.tryLock()) return false;
-    const bool done = guarded([&] { return _supplement->getResult(output, deblur, enhanceColors); });
+    const bool done =
+        guarded([&] { return _supplement->getResult(output, deblur, enhanceColors); });
     _runLock.unlock();
     return done;
 }

@@ -24,7 +24,8 @@ std::vector<int> FrameWarper::Warp(std::vector<tic_colour_image>& warped) const 
     const tnl_vector_2 centre(m_Width / 2, m_Height / 2);
     for (int i = 0; i < std::ssize(m_Chunks); ++i) {
         const tnl_matrix_3x3 toRegion = m_Homographies[i].inverse();
-        if (!toRegion.allFinite() || !Covers(m_Chunks[i], tmv_transfer(m_Homographies[i], centre))) {
+        if (!toRegion.allFinite() ||
+            !Covers(m_Chunks[i], tmv_transfer(m_Homographies[i], centre))) {
             missed.push_back(i);
             continue;
         }

@@ -15,13 +15,13 @@ namespace {
 using Weights = tnl_vector_4;
 
 Weights CubicWeights(double t) {
-    return 0.5 * Weights(((2 - t) * t - 1) * t, (3 * t - 5) * t * t + 2,
-                         ((4 - 3 * t) * t + 1) * t, (t - 1) * t * t);
+    return 0.5 * Weights(((2 - t) * t - 1) * t, (3 * t - 5) * t * t + 2, ((4 - 3 * t) * t + 1) * t,
+                         (t - 1) * t * t);
 }
 
 Weights CubicSlopes(double t) {
-    return 0.5 * Weights((4 - 3 * t) * t - 1, (9 * t - 10) * t, (8 - 9 * t) * t + 1,
-                         (3 * t - 2) * t);
+    return 0.5 *
+           Weights((4 - 3 * t) * t - 1, (9 * t - 10) * t, (8 - 9 * t) * t + 1, (3 * t - 2) * t);
 }
 
 bool HasCubicNeighbours(int width, int height, double x, double y) {
@@ -70,11 +70,12 @@ void SampleLocations(const ClosedBox& model, const ClosedBox& observed, const tn
                      int fieldMode, std::vector<int>& xs, std::vector<int>& ys) {
     xs.clear();
     ys.clear();
-    const auto reach =
-        tic_rectangle_bounding_box(tic_rectangle<double>(model.x0, model.y0, model.x1, model.y1), P);
-    const ClosedBox scan{
-        std::max(tic_truncate(reach.x0), observed.x0), std::max(tic_truncate(reach.y0), observed.y0),
-        std::min(tic_truncate(reach.x1), observed.x1), std::min(tic_truncate(reach.y1), observed.y1)};
+    const auto reach = tic_rectangle_bounding_box(
+        tic_rectangle<double>(model.x0, model.y0, model.x1, model.y1), P);
+    const ClosedBox scan{std::max(tic_truncate(reach.x0), observed.x0),
+                         std::max(tic_truncate(reach.y0), observed.y0),
+                         std::min(tic_truncate(reach.x1), observed.x1),
+                         std::min(tic_truncate(reach.y1), observed.y1)};
     const tnl_matrix_3x3 toModel = P.inverse();
     for (int y = scan.y0; y <= scan.y1; ++y) {
         if (fieldMode == (y % 2 == 0 ? OddRows : EvenRows)) continue;

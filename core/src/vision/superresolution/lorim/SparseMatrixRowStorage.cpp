@@ -10,12 +10,9 @@ namespace {
 /// that their loops unroll.
 void WithRowLength(int length, auto work) {
     switch (length) {
-        case 3:
-            return work(std::integral_constant<int, 3>());
-        case 4:
-            return work(std::integral_constant<int, 4>());
-        default:
-            return work(length);
+        case 3: return work(std::integral_constant<int, 3>());
+        case 4: return work(std::integral_constant<int, 4>());
+        default: return work(length);
     }
 }
 

@@ -56,7 +56,8 @@ TEST_F(Dehazing, AtLeastHalvesTheErrorOfHaze) {
 TEST_F(Dehazing, EqualsNumPyInsideTheRegionAndCopiesTheRest) {
     const Hazy plain("building.jpg");
     ASSERT_TRUE(dehazer.dehaze(output, plain, true));
-    EXPECT_LE(largestDifference(pixelsOf(output), byNumPy("dehaze", plain, {43, 0, {774, 600}})), 1);
+    EXPECT_LE(largestDifference(pixelsOf(output), byNumPy("dehaze", plain, {43, 0, {774, 600}})),
+              1);
 
     const Rectangle region(30, 50, {400, 300});
     Hazy withAlpha("aero1.jpg", Image::BGRA32);

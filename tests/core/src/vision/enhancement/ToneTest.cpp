@@ -42,7 +42,8 @@ TEST_F(ColorEnhancement, SamplesTheCentreOfAYuvFrameByDefault) {
     ASSERT_TRUE(photo.convert(packed, Image::BGR24));
     ASSERT_TRUE(enhancer.enhance(output, {}, photo, {}, -1, 2, 0.5, true));
     EXPECT_EQ(output.getColorSpace(), Image::BGR24);
-    const Bytes expected = byNumPy("enhance", packed, planes::bounds(packed), "32 24 576 432 0 1 0.5");
+    const Bytes expected =
+        byNumPy("enhance", packed, planes::bounds(packed), "32 24 576 432 0 1 0.5");
     EXPECT_LE(largestDifference(pixelsOf(output), expected), 1);
 }
 
@@ -51,7 +52,8 @@ TEST_F(ColorEnhancement, CopesWithFlatAndNarrowHistograms) {
                                 Bytes{5, 5, 7, 8, 3}, Bytes{200, 200, 249, 250, 255}}) {
         const Picture frame({20, 20}, Image::GREYSCALE, levels);
         ASSERT_TRUE(enhance(frame, true));
-        const Bytes expected = byNumPy("enhance", frame, planes::bounds(frame), "1 1 18 18 0.01 0.99 0.5");
+        const Bytes expected =
+            byNumPy("enhance", frame, planes::bounds(frame), "1 1 18 18 0.01 0.99 0.5");
         EXPECT_LE(largestDifference(pixelsOf(output), expected), 1) << int{levels[0]};
     }
 }
@@ -98,7 +100,8 @@ TEST_F(Debanding, EqualsNumPyInsideTheRegionAndCopiesTheRest) {
         const Rectangle region(100, 17, {space == Image::GREYSCALE ? 128U : 533U, 200});
         Photo photo("aero1.jpg", space);
         ASSERT_TRUE(debander.deband(output, photo, region));
-        EXPECT_EQ(largestDifference(pixelsOf(output), byNumPy("deband", photo, region)), 0) << space;
+        EXPECT_EQ(largestDifference(pixelsOf(output), byNumPy("deband", photo, region)), 0)
+            << space;
         ASSERT_TRUE(debander.deband(photo, photo, region));
         EXPECT_TRUE(samePixels(photo, output));
     }

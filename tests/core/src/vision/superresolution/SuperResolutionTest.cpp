@@ -173,8 +173,9 @@ TEST_F(SuperResolving, ThreadedEqualsInline) {
     there.onProgress = [&](double) { EXPECT_FALSE(resolver.getResult(fetched, false, false)); };
     there.onFinished = [&] {
         EXPECT_TRUE(resolver.getResult(fetched, true, false));
-        EXPECT_EQ(resolver.enhance(&chainedOutput, frames, reference, region, false, true, &chained),
-                  STARTED);
+        EXPECT_EQ(
+            resolver.enhance(&chainedOutput, frames, reference, region, false, true, &chained),
+            STARTED);
     };
     ASSERT_TRUE(resolver.setMaximumNumberOfThreads(4));
     ASSERT_EQ(enhance(true, &there), STARTED);
@@ -284,7 +285,8 @@ TEST_F(SuperResolving, ChecksItsArguments) {
     };
     for (const auto& c : cases) {
         Recorder recorder;
-        EXPECT_EQ(resolver.enhance(&output, c.frames, 0, c.region, false, false, &recorder), c.result)
+        EXPECT_EQ(resolver.enhance(&output, c.frames, 0, c.region, false, false, &recorder),
+                  c.result)
             << &c - cases;
         EXPECT_EQ(recorder.starts, c.result == SUPER_RESOLUTION_FAILED);
     }

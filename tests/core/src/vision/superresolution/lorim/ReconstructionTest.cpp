@@ -20,7 +20,8 @@ using namespace quarnel::test;
 std::string byNumPy(const std::string& arguments, const std::vector<tic_grey_image>& planes) {
     std::string input;
     for (const tic_grey_image& plane : planes) {
-        for (int y = 0; y < plane.height(); ++y) input.append(plane.row(y), plane.row(y) + plane.width());
+        for (int y = 0; y < plane.height(); ++y)
+            input.append(plane.row(y), plane.row(y) + plane.width());
     }
     return runPython("tests/core/src/vision/superresolution/lorim/reference.py", words(arguments),
                      input);
@@ -55,7 +56,8 @@ TEST(PhotoCorrection, FindsTheLineThatNumPyFindsAndUndoesAChangeOfLight) {
     ChannelValues identityErrors, fitErrors;
     EstimatePhotoCorrection(reference, frame, correction, identityErrors, fitErrors);
     std::istringstream expected(byNumPy("line", {red(reference), red(frame)}));
-    for (double ours : {correction.gains[0], correction.offsets[0], identityErrors[0], fitErrors[0]}) {
+    for (double ours :
+         {correction.gains[0], correction.offsets[0], identityErrors[0], fitErrors[0]}) {
         double theirs = 0;
         ASSERT_TRUE(expected >> theirs);
         EXPECT_NEAR(ours, theirs, 1e-6);
@@ -69,8 +71,9 @@ TEST(PhotoCorrection, FindsTheLineThatNumPyFindsAndUndoesAChangeOfLight) {
 TEST(PhotoCorrection, FlatChannelsAndTooFewSamplesGiveTheIdentity) {
     using Samples = std::vector<double>;
     const Samples level{7, 7, 7, 7, 7}, ramp{1, 2, 3, 4, 5};
-    const std::pair<Samples, Samples> cases[] = {{{}, {}},      {{1}, {2}},    {{1, 2}, {3, 9}},
-                                                 {level, ramp}, {ramp, level}, {level, Samples(5, 9)}};
+    const std::pair<Samples, Samples> cases[] = {{{}, {}},         {{1}, {2}},
+                                                 {{1, 2}, {3, 9}}, {level, ramp},
+                                                 {ramp, level},    {level, Samples(5, 9)}};
     for (const auto& [reference, frame] : cases) {
         double gain, offset, identityError, fitError;
         FitIntensityLine(reference, frame, gain, offset, identityError, fitError);
@@ -92,7 +95,8 @@ TEST(PhotoCorrection, MediansTakeTheUpperMiddleValue) {
 TEST(ImageModel, ReproducesPolynomialsAndTheirSlopes) {
     constexpr int W = 7, H = 6;
     const auto sampled = [](auto surface) {
-        return tnl_vector::NullaryExpr(W * H, [&](Eigen::Index i) { return surface(i % W, i / W); }).eval();
+        return tnl_vector::NullaryExpr(W * H, [&](Eigen::Index i) { return surface(i % W, i / W); })
+            .eval();
     };
     const auto saddle = [](double x, double y) { return 2 * x - y + x * y; };
     const auto bowl = [&](double x, double y) { return saddle(x, y) + x * x - 3 * y * y; };
