@@ -1,0 +1,142 @@
+#include "quarnel/vision/Rigid2DObjectTracker.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "core/src/image/Planes.h"
+#include "core/src/vision/features/Guarded.h"
+#include "core/src/vision/objects/Plane.h"
+
+namespace quarnel::vision {
+
+using namespace objects;
+
+namespace {
+
+/// The side of the search for an object whose speed is unknown, in object sizes.
+constexpr double kBlindSearch = 16;
+/// A refinement that strays more pixels than this from its peak is dropped, at this residue.
+constexpr double kRefinementReach = 3;
+constexpr double kStrayResidue = 50;
+
+Rectangle around(const Vector& centre, double width, double height) {
+    return {truncateTo<int>(centre.getX() - width / 2), truncateTo<int>(centre.getY() - height / 2),
+            Size(truncateTo<unsigned int>(width), truncateTo<unsigned int>(height))};
+}
+
+}  // namespace
+
+bool Rigid2DObjectTracker::initialize(const Image& firstFrame) {
+    _initialized =
+        _correlator.initialize(ImageCorrelator::CORRELATION_COEFFICIENT, ImageCorrelator::SAME) &&
+        !planes::isEmpty(firstFrame) && firstFrame.convert(_previousFrame, Image::GREYSCALE);
+    if (_initialized) _settings = {};
+    return _initialized;
+}
+
+void Rigid2DObjectTracker::setConfidenceThreshold(double threshold) {
+    _settings.confidenceThreshold = std::clamp(threshold, 0.0, 1.0);
+}
+
+bool Rigid2DObjectTracker::track(Rigid2DObject& object, const Image& frame, double deltaT) {
+    if (!_initialized || !object.isInitialized()) return false;
+    return deltaT == 0 || guarded([&] { return track(std::list{&object}, frame, deltaT); });
+}
+
+bool Rigid2DObjectTracker::track(const std::list<Rigid2DObject*>& objects, const Image& frame,
+                                 double deltaT) {
+    return guarded([&] { return track(objects, frame, std::list(objects.size(), deltaT)); });
+}
+
+bool Rigid2DObjectTracker::track(const std::list<Rigid2DObject*>& objects, const Image& frame,
+                                 const std::list<double>& deltaTs) {
+    if (!_initialized || objects.size() != deltaTs.size() || planes::isEmpty(frame) ||
+        !frame.convert(_frame, Image::GREYSCALE)) {
+        return false;
+    }
+    const bool tracked = guarded([&] {
+        auto deltaT = deltaTs.begin();
+        for (Rigid2DObject* object : objects) {
+            if (object && !trackInGrey(*object, _frame, *deltaT)) return false;
+            ++deltaT;
+        }
+        return true;
+    });
+    return _frame.copy(_previousFrame) && tracked;
+}
+
+bool Rigid2DObjectTracker::trackInGrey(Rigid2DObject& object, const Image& frame, double deltaT) {
+    if (!object.isInitialized() || !std::isfinite(deltaT)) return false;
+    if (deltaT == 0) return true;
+    object.predict(deltaT);
+    if (!object._template.captured) {
+        object._template.captured = _previousFrame.copy(object._templateImage) &&
+                                    object.initializeFeatureTracker(object._templateImage);
+        if (!object._template.captured) return false;
+    }
+
+    const Search search = planSearch(object, deltaT);
+    object._searchRegion = search.region.intersection(planes::bounds(frame));
+    if (object._searchRegion.getWidth() < object._template.region.getWidth() ||
+        object._searchRegion.getHeight() < object._template.region.getHeight()) {
+        object._trackConfidence = 0;
+        object.movePosition(object._expectedPosition, /*measured=*/false);
+        return true;
+    }
+
+    const std::optional<Candidate> peak = choosePeak(object, frame, search);
+    if (!peak) return false;
+    Candidate refined = *peak;
+    if (!refine(object, frame, refined)) return false;
+    object._scores = refined.scores;
+    object._trackConfidence = std::clamp(refined.total, 0.0, 1.0);
+    if (peak->total > 0 && object._trackConfidence >= _settings.confidenceThreshold) {
+        return accept(object, frame, refined.position);
+    }
+    object.movePosition(object._expectedPosition, /*measured=*/false);
+    object._bestPosition = peak->position;
+    return object._featureTracker.update(object._templateImage);
+}
+
+auto Rigid2DObjectTracker::planSearch(const Rigid2DObject& object, double deltaT) -> Search {
+    const double width = object._template.region.getWidth();
+    const double height = object._template.region.getHeight();
+    if (object._course.moveCount == object._course.searchingCount) {
+        const double side = kBlindSearch * std::max(width, height);
+        return {around(object._expectedPosition, side, side), 0};
+    }
+    const Vector& velocity = object._motionVector;
+    const double doubt = 1 + 0.5 * object._course.searchingCount;
+    return {around(object._expectedPosition,
+                   (std::abs(velocity.getX()) * deltaT + 1.5 * width) * doubt,
+                   (std::abs(velocity.getY()) * deltaT + 1.5 * height) * doubt),
+            8 / velocity.getLength() * doubt};
+}
+
+bool Rigid2DObjectTracker::refine(Rigid2DObject& object, const Image& frame, Candidate& candidate) {
+    const Vector& anchor = object._template.anchor;
+    Feature feature(anchor.getX(), anchor.getY(), object._region.getSize());
+    if (!object._featureTracker.update(frame)) return false;
+    object._featureTracker.track(feature, candidate.position - anchor);
+
+    const Vector stray = feature.getPosition() - candidate.position;
+    const bool isNear =
+        std::abs(stray.getX()) <= kRefinementReach && std::abs(stray.getY()) <= kRefinementReach;
+    if (isNear) candidate.position = feature.getPosition();
+    const double residue = isNear ? feature.getResidue() : kStrayResidue;
+    candidate.scores.tracking = std::max(1 - residue / 255 * 0.5, 0.0);
+    candidate.total *= candidate.scores.tracking;
+    return true;
+}
+
+bool Rigid2DObjectTracker::accept(Rigid2DObject& object, const Image& frame,
+                                  const Vector& position) {
+    object.movePosition(position, /*measured=*/true);
+    if (!planes::contains(frame, object._region)) {
+        return object._featureTracker.update(object._templateImage);
+    }
+    object.anchorTemplate();
+    return frame.copy(object._templateImage);
+}
+
+}  // namespace quarnel::vision

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <optional>
+
+#include "core/src/vision/stabilization/Motion.h"
+#include "quarnel/vision/ImagePyramid.h"
+#include "quarnel/vision/KLTTracker.h"
+
+namespace quarnel::vision::stabilization {
+
+/// Measures the motion between consecutive working images.
+class MotionEstimator {
+public:
+    bool initialize(KLTTracker::MotionModelEnum model);
+    void setModel(KLTTracker::MotionModelEnum model) { _tracker.setMotionModel(model); }
+    bool setMask(const Mask& mask) { return _tracker.setTemplateMask(mask); }
+
+    /// Makes the current image the previous one, and takes a new one.
+    bool push(const Image& working);
+    /// Whether the middle of the current image correlates with no part of the previous one.
+    bool isSceneChange(double threshold) const;
+    /// What maps `region` of the current image into the previous one.
+    std::optional<Motion> estimate(const Rectangle& region);
+
+private:
+    KLTTracker _tracker;
+    ImagePyramid _previous;
+    ImagePyramid _current;
+    Size _size;
+};
+
+}  // namespace quarnel::vision::stabilization

@@ -1,0 +1,297 @@
+#include "quarnel/vision/Stabilizer.h"
+
+#include <algorithm>
+#include <initializer_list>
+
+#include "core/src/image/Planes.h"
+#include "core/src/image/matrix/Truncate.h"
+#include "core/src/vision/features/Guarded.h"
+#include "core/src/vision/stabilization/FillCanvas.h"
+#include "core/src/vision/stabilization/MotionEstimator.h"
+#include "core/src/vision/stabilization/PathFilter.h"
+
+namespace quarnel::vision {
+
+using namespace stabilization;
+
+namespace {
+
+constexpr unsigned int kWorkingWidth = 256;
+
+bool isAmong(unsigned int value, std::initializer_list<unsigned int> values) {
+    return std::ranges::find(values, value) != values.end();
+}
+
+bool isBroadcastSize(const Size& size) {
+    return isAmong(size.getWidth(), {640, 704, 720, 1440, 1920}) &&
+           isAmong(size.getHeight(), {480, 486, 576, 1080});
+}
+
+/// The usual widths tell the picture's shape even where its pixels are not square.
+Size workingSizeOf(const Size& frame) {
+    if (isAmong(frame.getWidth(), {960, 1280, 1440, 1920})) return {kWorkingWidth, 144};
+    if (isAmong(frame.getWidth(), {640, 704, 720})) return {kWorkingWidth, 192};
+    return {kWorkingWidth,
+            truncateTo<unsigned int>(1.0 * frame.getHeight() * kWorkingWidth / frame.getWidth())};
+}
+
+Rectangle truncated(double x, double y, double width, double height) {
+    return {truncateTo<int>(x), truncateTo<int>(y),
+            Size(truncateTo<unsigned int>(width), truncateTo<unsigned int>(height))};
+}
+
+std::optional<KLTTracker::MotionModelEnum> modelOf(Stabilizer::MotionModeEnum mode) {
+    if (mode == Stabilizer::TRANSLATION) return KLTTracker::TRANSLATION;
+    if (mode == Stabilizer::RIGID) return KLTTracker::RIGID;
+    return std::nullopt;
+}
+
+bool setWithin(double& setting, double value, double low, double high) {
+    if (!(value >= low && value <= high)) return false;
+    setting = value;
+    return true;
+}
+
+}  // namespace
+
+struct Stabilizer::State {
+    Size frameSize;
+    Image::ColorSpaceEnum colorSpace = Image::RGB24;
+    Image::OriginEnum origin = Image::TOP_LEFT;
+    Size workingSize;
+
+    bool started = false;
+    MotionEstimator estimator;
+    PathFilter path;
+    Homography viewMotion;  ///< From the previous steadied view to the latest; working pixels.
+    FillCanvas canvas;
+
+    // Kept between frames for their memory only.
+    Image source;
+    Image grey;
+    Image scaled;
+
+    double scaleX() const { return 1.0 * workingSize.getWidth() / frameSize.getWidth(); }
+    double scaleY() const { return 1.0 * workingSize.getHeight() / frameSize.getHeight(); }
+
+    /// Null on failure. Colours are scaled first, so that fewer pixels are converted.
+    const Image* makeWorkingImage(const Image& frame) {
+        const Image* image = &frame;
+        if (image->isYUV()) {
+            if (!image->toGreyscale(grey)) return nullptr;
+            image = &grey;
+        }
+        if (!image->scale(scaled, scaleX(), scaleY())) return nullptr;
+        if (scaled.getColorSpace() == Image::GREYSCALE) return &scaled;
+        return scaled.toGreyscale(grey) ? &grey : nullptr;
+    }
+
+    /// Restates for the frame a transform of working pixels about the working image's centre.
+    Homography inFramePixels(const Homography& transform) const {
+        const double x = workingSize.getWidth() / 2.0;
+        const double y = workingSize.getHeight() / 2.0;
+        return affine(1 / scaleX(), 0, x / scaleX(), 0, 1 / scaleY(), y / scaleY()) * transform *
+               affine(scaleX(), 0, -x, 0, scaleY(), -y);
+    }
+};
+
+Stabilizer::Stabilizer() : _state(std::make_unique<State>()) {}
+Stabilizer::~Stabilizer() = default;
+
+bool Stabilizer::initialize() {
+    if (_initialized) return true;
+    const auto model = modelOf(_motionMode);
+    _initialized = model && _state->estimator.initialize(*model);
+    return _initialized;
+}
+
+bool Stabilizer::initialize(StabilizationModeEnum stabilizationMode, MotionModeEnum motionMode,
+                            EdgeModeEnum edgeMode) {
+    _stabilizationMode = stabilizationMode;
+    _motionMode = motionMode;
+    if (edgeMode != _edgeMode) setEdgeMode(edgeMode);
+    return initialize();
+}
+
+// ---- Settings ----
+
+void Stabilizer::setMotionMode(MotionModeEnum mode) {
+    _motionMode = mode;
+    if (const auto model = modelOf(mode); _initialized && model) {
+        _state->estimator.setModel(*model);
+        clearHistory();
+    }
+}
+
+void Stabilizer::setEdgeMode(EdgeModeEnum mode) {
+    _edgeMode = mode;
+    _state->frameSize = Size();
+}
+
+void Stabilizer::setRegionOfInterest(const Rectangle& region) {
+    _region = region;
+    _regionFollowsFrame = region.getWidth() == 0;
+    clearHistory();
+}
+
+void Stabilizer::setDeinterlace(bool enabled) {
+    _deinterlace = enabled;
+    clearHistory();
+}
+
+bool Stabilizer::setCropMargin(double margin) {
+    return setWithin(_cropMargin, margin, 0, 0.25);
+}
+
+bool Stabilizer::setMaximumCorrection(double share) {
+    return setWithin(_maximumCorrection, share, 0.05, 1);
+}
+
+bool Stabilizer::setStabilizationStrength(double strength) {
+    return setWithin(_strength, strength, 0, 1);
+}
+
+bool Stabilizer::setSceneChangeThreshold(double threshold) {
+    return setWithin(_sceneChangeThreshold, threshold, 0, 1);
+}
+
+bool Stabilizer::setMask(const Mask& mask) {
+    _maskPending = true;
+    return mask.copy(_mask);
+}
+
+bool Stabilizer::getMask(Mask& mask) const {
+    return !planes::isEmpty(_mask.getSize()) && _mask.copy(mask);
+}
+
+// ---- Frames ----
+
+void Stabilizer::clearHistory() {
+    _state->started = false;
+    _state->path = PathFilter(_strength);
+    _state->viewMotion.setToIdentity();
+    _state->canvas.forget();
+}
+
+auto Stabilizer::stabilize(Image& output, const Image& input) -> ResultEnum {
+    return process(&output, input);
+}
+
+auto Stabilizer::stabilize(Homography& correction, const Image& input) -> ResultEnum {
+    const ResultEnum result = process(nullptr, input);
+    if (result == SUCCESS) correction = motionToMatrix(_state->path.correction());
+    return result;
+}
+
+auto Stabilizer::stabilize(Image& output, Homography& correction, const Image& input)
+    -> ResultEnum {
+    const ResultEnum result = process(&output, input);
+    correction = motionToMatrix(_state->path.correction());
+    return result;
+}
+
+auto Stabilizer::process(Image* output, const Image& input) -> ResultEnum {
+    const ResultEnum result = guarded([&] { return runSteps(output, input); }, TRACKING_FAILED);
+    if (result != SUCCESS) {
+        clearHistory();
+        if (output && output != &input) input.copy(*output);
+    }
+    return result;
+}
+
+auto Stabilizer::runSteps(Image* output, const Image& input) -> ResultEnum {
+    if (!_initialized) return NOT_INITIALIZED;
+    if (!prepareFor(input)) return INVALID_IMAGE;
+
+    const Image* source = &input;
+    if (_deinterlace) {
+        if (!input.copy(_state->source) || !_state->source.deinterlace()) return DEINTERLACE_FAILED;
+        source = &_state->source;
+    } else if (output == &input) {
+        if (!input.copy(_state->source)) return RENDERING_FAILED;
+        source = &_state->source;
+    }
+
+    const Image* working = _state->makeWorkingImage(*source);
+    if (!working) return CONVERSION_FAILED;
+    if (const ResultEnum result = applyPendingMask(); result != SUCCESS) return result;
+    if (!track(*working)) return TRACKING_FAILED;
+    return !output || render(*output, *source) ? SUCCESS : RENDERING_FAILED;
+}
+
+bool Stabilizer::prepareFor(const Image& frame) {
+    if (planes::isEmpty(frame)) return false;
+    State& state = *_state;
+    if (_regionFollowsFrame) {
+        const double width = frame.getWidth();
+        const double height = frame.getHeight();
+        _region = truncated(0.15 * width, 0.15 * height, 0.7 * width, 0.7 * height);
+    }
+    _deinterlace = _deinterlace || isBroadcastSize(state.frameSize);
+    if (frame.getSize() == state.frameSize && frame.getColorSpace() == state.colorSpace &&
+        frame.getOrigin() == state.origin) {
+        return true;
+    }
+
+    state.frameSize = Size();
+    if (_edgeMode == FILL && !state.canvas.shapeFor(frame)) return false;
+    state.frameSize = frame.getSize();
+    state.colorSpace = frame.getColorSpace();
+    state.origin = frame.getOrigin();
+    state.workingSize = workingSizeOf(state.frameSize);
+    clearHistory();
+    return true;
+}
+
+auto Stabilizer::applyPendingMask() -> ResultEnum {
+    if (!_maskPending) return SUCCESS;
+    Mask scaled;
+    if (!planes::isEmpty(_mask.getSize())) {
+        if (_mask.getSize() != _state->frameSize) return INVALID_MASK;
+        if (!_mask.scale(scaled, _state->scaleX(), _state->scaleY())) return CONVERSION_FAILED;
+        if (scaled.getSize() != _state->workingSize) return INVALID_MASK;
+    }
+    if (!_state->estimator.setMask(scaled)) return INVALID_MASK;
+    _maskPending = false;
+    return SUCCESS;
+}
+
+bool Stabilizer::track(const Image& working) {
+    State& state = *_state;
+    if (!state.estimator.push(working)) return false;
+    if (!state.started) {
+        clearHistory();
+        state.started = true;
+        return true;
+    }
+    if (_detectSceneChange && state.estimator.isSceneChange(_sceneChangeThreshold)) return false;
+
+    const auto step = state.estimator.estimate(
+        truncated(_region.getX() * state.scaleX(), _region.getY() * state.scaleY(),
+                  _region.getWidth() * state.scaleX(), _region.getHeight() * state.scaleY()));
+    if (!step) return false;
+
+    const Motion before = state.path.correction();
+    state.path.advance(*step, {.strength = _strength,
+                               .maximumCorrection = _maximumCorrection,
+                               .width = kWorkingWidth,
+                               .lock = _stabilizationMode == LOCK,
+                               .recentre = _stabilizationMode == SMOOTH});
+    state.viewMotion = motionToMatrix(state.path.correction()) * undo(*step) * undo(before);
+    return true;
+}
+
+bool Stabilizer::render(Image& output, const Image& source) {
+    if (!planes::shapeLike(output, source)) return false;
+    const Homography toView = _state->inFramePixels(motionToMatrix(_state->path.correction()));
+    if (_edgeMode == FILL) {
+        return _state->canvas.draw(output, source, toView,
+                                   _state->inFramePixels(_state->viewMotion));
+    }
+    const double zoom = 1 / (1 - 2 * _cropMargin);
+    const Homography zoomIn = affine(zoom, 0, (1 - zoom) * source.getWidth() / 2,  //
+                                     0, zoom, (1 - zoom) * source.getHeight() / 2);
+    return source.insert(output, zoomIn * toView, true);
+}
+
+}  // namespace quarnel::vision
