@@ -34,7 +34,7 @@ void require(bool condition, const std::string& complaint) {
 void makeFlight(const std::string& path) {
     std::ofstream file(path, std::ios::binary);
     require(file.is_open(), path + ": cannot be created");
-    Multiplexer multiplexer(file);
+    Multiplexer multiplexer(file, Multiplexer::Contents::VideoAndMetadata);
 
     VideoEncoder encoder;
     require(encoder.initialize(VideoEncoder::PROFILE_MAIN, VideoEncoder::LEVEL_MAIN, kFrameRate,

@@ -50,22 +50,13 @@ std::optional<Options> parse(const std::vector<std::string>& arguments) {
     return options.input.empty() ? std::nullopt : std::optional(options);
 }
 
-std::ofstream openRawFile(const Options& options) {
-    std::error_code doesNotExist;
-    require(!fs::equivalent(options.rawFile, options.input, doesNotExist), options.rawFile,
-            "would overwrite the input");
-    std::ofstream file(options.rawFile, std::ios::binary);
-    require(file.is_open(), options.rawFile, "cannot be created");
-    return file;
-}
-
 void readStream(const Options& options) {
     checkInput(options.input);
     const Program program = findProgram(options.input);
     FrameReader frames(options.input, program);
     MetadataTrack metadata(options.input, program);
 
-    std::ofstream raw = options.rawFile.empty() ? std::ofstream() : openRawFile(options);
+    std::ofstream raw = options.rawFile.empty() ? std::ofstream() : createOutput(options.rawFile, options.input);
     std::optional<PictureFolder> pictures;
     if (!options.pictureDirectory.empty()) pictures.emplace(options.pictureDirectory);
 

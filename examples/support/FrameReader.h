@@ -22,6 +22,8 @@ public:
 
     const quarnel::Image& image() const { return _image; }
     const Place& place() const { return _place; }
+    /// Knows the frame period and the aspect ratio, once there is a frame.
+    const quarnel::codecs::VideoDecoder& decoder() const { return *_decoder; }
 
 private:
     bool feed();

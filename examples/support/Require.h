@@ -1,5 +1,6 @@
 #pragma once
 
+#include <fstream>
 #include <string>
 
 /// Throws "subject: complaint" unless the condition holds.
@@ -7,3 +8,6 @@ void require(bool condition, const std::string& subject, const char* complaint);
 
 /// Throws unless the path names a regular file that is not empty.
 void checkInput(const std::string& path);
+
+/// Throws if the file cannot be created, or is the input.
+std::ofstream createOutput(const std::string& path, const std::string& input);

@@ -115,7 +115,10 @@ auto Rigid2DObjectTracker::planSearch(const Rigid2DObject& object, double deltaT
 
 bool Rigid2DObjectTracker::refine(Rigid2DObject& object, const Image& frame, Candidate& candidate) {
     const Vector& anchor = object._template.anchor;
-    Feature feature(anchor.getX(), anchor.getY(), object._region.getSize());
+    // Gradients on the region's rim see the ground, which would drag the track a little each frame.
+    Rectangle patch = object._region;
+    patch.shrink(1);
+    Feature feature(anchor.getX(), anchor.getY(), patch.getSize());
     if (!object._featureTracker.update(frame)) return false;
     object._featureTracker.track(feature, candidate.position - anchor);
 

@@ -41,14 +41,16 @@ MetadataDescriptor klvDescriptor() {
 
 }  // namespace
 
-Multiplexer::Multiplexer(std::ostream& out) : _out(out) {
+Multiplexer::Multiplexer(std::ostream& out, Contents contents) : _out(out) {
     _association.setTransportStreamID(1);
     _association.addSection(0, {{kProgramNumber, kMapPID}});
 
     _program.setProgramNumber(kProgramNumber);
     _program.setPCRPID(kVideo.pid);
     _program.addElementaryStream(kVideo.pid, kVideo.type, {});
-    _program.addElementaryStream(kMetadata.pid, kMetadata.type, {klvDescriptor()});
+    if (contents == Contents::VideoAndMetadata) {
+        _program.addElementaryStream(kMetadata.pid, kMetadata.type, {klvDescriptor()});
+    }
 
     _encoder.initialize();
     encodeTables();

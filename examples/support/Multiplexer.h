@@ -13,7 +13,9 @@
 /// Times are in 90 kHz ticks. Failures to write show in the state of `out`.
 class Multiplexer {
 public:
-    explicit Multiplexer(std::ostream& out);
+    enum class Contents { Video, VideoAndMetadata };
+
+    Multiplexer(std::ostream& out, Contents contents);
 
     /// A coded picture, in decoding order.
     void writePicture(quarnel::Buffer& picture, std::uint64_t pts, std::uint64_t dts);

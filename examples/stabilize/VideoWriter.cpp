@@ -1,0 +1,80 @@
+#include "VideoWriter.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "Require.h"
+#include "Timeline.h"
+
+using namespace quarnel;
+using thirdparty::mainconcept::mpeg2::VideoEncoder;
+
+namespace {
+
+constexpr unsigned int kGroupLength = 15;
+constexpr unsigned int kAnchorSpacing = 3;
+constexpr double kBitsPerPixel = 0.3;
+/// What the main profile allows at the high level.
+constexpr double kHighestBitRate = 80e6;
+constexpr std::int64_t kLongestPeriod = 2 * kTicksPerSecond;
+
+/// Within what MPEG-2 can state. The timestamps keep the true pace.
+double frameRateOf(const codecs::VideoDecoder& source) {
+    double milliseconds = 0;
+    if (!source.getFramePeriod(milliseconds) || !(milliseconds > 0)) return 30;
+    return std::clamp(1000 / milliseconds, 24000.0 / 1001, 60.0);
+}
+
+/// ISO/IEC 13818-2 table 6-3.
+unsigned int aspectRatioCodeOf(const codecs::VideoDecoder& source) {
+    double ratio = 0;
+    source.getAspectRatio(ratio);
+    if (std::abs(ratio - 4.0 / 3) < 0.05) return 2;
+    return std::abs(ratio - 16.0 / 9) < 0.05 ? 3 : 1;
+}
+
+}  // namespace
+
+VideoWriter::VideoWriter(std::ostream& out, const Size& size, const codecs::VideoDecoder& source)
+    : _multiplexer(out, Multiplexer::Contents::Video),
+      _period(std::llround(kTicksPerSecond / frameRateOf(source))),
+      _lastPTS(kTicksPerSecond),
+      _decodingTimes{_lastPTS} {
+    const double frameRate = frameRateOf(source);
+    const double bitRate =
+        std::clamp(kBitsPerPixel * size.getWidth() * size.getHeight() * frameRate, 2e6, kHighestBitRate);
+    _encoder.setAspectRatioCode(aspectRatioCodeOf(source));
+    require(_encoder.initialize(VideoEncoder::PROFILE_MAIN, VideoEncoder::LEVEL_HIGH, frameRate,
+                                VideoEncoder::FORMAT_NTSC, size, kGroupLength, kAnchorSpacing,
+                                static_cast<unsigned int>(bitRate)),
+            "the video encoder", "cannot start");
+}
+
+void VideoWriter::add(const Image& frame, std::optional<std::int64_t> time) {
+    const std::int64_t step = time && _lastTime ? *time - *_lastTime : 0;
+    _lastTime = time;
+    _lastPTS += step > 0 && step <= kLongestPeriod ? step : _period;
+    _decodingTimes.push_back(_lastPTS);
+
+    const Size size = _encoder.getImageSize();
+    const bool fits = frame.getSize() == size;
+    require((fits || frame.scale(_scaled, 1.0 * size.getWidth() / frame.getWidth(),
+                                 1.0 * size.getHeight() / frame.getHeight())) &&
+                _encoder.encode(fits ? frame : _scaled, _lastPTS),
+            "a frame", "cannot be encoded");
+    writeCodedPictures();
+}
+
+void VideoWriter::finish() {
+    require(_encoder.finish(), "the last frames", "cannot be encoded");
+    writeCodedPictures();
+}
+
+void VideoWriter::writeCodedPictures() {
+    std::uint64_t pts = 0;
+    bool hasPTS = false;
+    for (Buffer picture; _encoder.write(picture, pts, hasPTS); picture.clear()) {
+        _multiplexer.writePicture(picture, pts, _decodingTimes.front());
+        _decodingTimes.pop_front();
+    }
+}

@@ -1,0 +1,53 @@
+#include "core/src/vision/stabilization/PathFilter.h"
+
+#include <gtest/gtest.h>
+
+#include <numbers>
+
+namespace quarnel::vision::stabilization {
+namespace {
+
+constexpr PathFilter::Settings kSmooth{0.9, 0.2, 256, false, true};
+constexpr PathFilter::Settings kLock{0.9, 0.2, 256, true, false};
+
+Motion after(PathFilter& filter, int frames, const Motion& step,
+             const PathFilter::Settings& settings) {
+    for (int i = 0; i < frames; ++i) filter.advance(step, settings);
+    return filter.correction();
+}
+
+TEST(PathFilter, LagsByFourStagesUnlessItRecentres) {
+    // Each stage lags by (1 - 0.1) / 0.1 frames, and the first is fed a frame late.
+    PathFilter lagging(0.9);
+    EXPECT_NEAR(after(lagging, 400, {1, 0, 0}, kLock).x, 4 * 9 + 1, 1e-6);
+    PathFilter recentring(0.9);
+    EXPECT_NEAR(after(recentring, 1000, {1, 0, 0}, kSmooth).x, 0, 1e-4);
+}
+
+TEST(PathFilter, GivesWayToAFastPanAndRecovers) {
+    PathFilter filter(0.9);
+    EXPECT_NEAR(after(filter, 300, {0, 4, 0}, kLock).y, 0.2 * 256, 10);  // Not 4 * 37.
+    after(filter, 60, {}, kSmooth);
+    const double before = filter.correction().x;
+    const double jolted = after(filter, 1, {5, 0, 0}, kLock).x;
+    EXPECT_NEAR(jolted - before, 5, 0.01);
+    EXPECT_NEAR(after(filter, 3, {}, kLock).x, jolted, 0.05);
+}
+
+TEST(PathFilter, LocksAfterACalmSpellUntilTheLimit) {
+    PathFilter filter(0.9);
+    after(filter, 102, {}, kLock);
+    EXPECT_NEAR(after(filter, 500, {0.1, 0, 0}, kLock).x, 50, 1e-6);
+    EXPECT_LT(after(filter, 100, {0.1, 0, 0}, kLock).x, 10);
+}
+
+TEST(PathFilter, FollowsARollThroughHalfATurn) {
+    PathFilter filter(0.9);
+    after(filter, 500, {0, 0, 0.01}, kSmooth);
+    for (int i = 0; i < 700; ++i) {
+        ASSERT_NEAR(after(filter, 1, {0, 0, 0.01}, kSmooth).angle, 0, 1e-3) << i;
+    }
+}
+
+}  // namespace
+}  // namespace quarnel::vision::stabilization

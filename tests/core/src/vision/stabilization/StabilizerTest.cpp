@@ -1,0 +1,217 @@
+#include "quarnel/vision/Stabilizer.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "core/src/image/Planes.h"
+#include "tests/support/frames/Frames.h"
+#include "tests/support/shaky/ShakyVideo.h"
+
+namespace quarnel::vision {
+namespace {
+
+using test::GreyFrame;
+using test::ShakyVideo;
+using enum Stabilizer::ResultEnum;
+
+/// 400 x 300 pixels of a photograph, from (x, y).
+struct View : Image {
+    View(const Image& scene, int x, int y) { scene.clip(*this, x, y, Size(400, 300)); }
+};
+
+double meanDifference(const Image& a, const Image& b, const Rectangle& region) {
+    double sum = 0;
+    for (int y = region.getY(); y < region.getTop(); ++y) {
+        for (int x = region.getX(); x < region.getRight(); ++x) {
+            sum += std::abs(*planes::at(a, x, y) - *planes::at(b, x, y));
+        }
+    }
+    return sum / region.getWidth() / region.getHeight();
+}
+
+const Rectangle kWhole(0, 0, Size(400, 300));
+const Rectangle kMiddle(50, 50, Size(300, 200));
+
+class StabilizerTest : public testing::Test {
+protected:
+    void SetUp() override { ASSERT_TRUE(stabilizer.initialize()); }
+
+    /// Whether a jolt is taken out, starting from a cleared history.
+    void expectSteadied(const Image& photograph) {
+        const View first(photograph, 100, 100);
+        const View jolted(photograph, 106, 96);
+        ASSERT_EQ(stabilizer.stabilize(output, first), SUCCESS);
+        EXPECT_EQ(meanDifference(output, first, kMiddle), 0);
+        ASSERT_EQ(stabilizer.stabilize(output, jolted), SUCCESS);
+        EXPECT_LT(meanDifference(output, first, kMiddle), meanDifference(jolted, first, kMiddle) / 6);
+    }
+
+    const GreyFrame scene{"aero1.jpg"};
+    Stabilizer stabilizer;
+    Image output;
+};
+
+TEST(Stabilizer, TakesTheJitterOutOfAPan) {
+    const test::Bytes shaky = ShakyVideo("aero1.jpg", 40, 3).frames();
+    const double before = ShakyVideo::jitterOf(shaky);
+    for (const auto edgeMode : {Stabilizer::CROP, Stabilizer::FILL}) {
+        Stabilizer stabilizer;
+        ASSERT_TRUE(stabilizer.initialize(Stabilizer::SMOOTH, Stabilizer::RIGID, edgeMode));
+        test::Bytes video = shaky;
+        for (std::size_t at = 0; at < video.size(); at += ShakyVideo::kFrameBytes) {
+            const Size size(ShakyVideo::kWidth, ShakyVideo::kHeight);
+            unsigned char* chroma = &video[at] + ShakyVideo::kWidth * ShakyVideo::kHeight;
+            unsigned char* planes[] = {&video[at], chroma, chroma + ShakyVideo::kFrameBytes / 6};
+            Image frame;
+            ASSERT_TRUE(frame.assignReference(planes, size, Image::YUV420, Image::TOP_LEFT, 3));
+            ASSERT_EQ(stabilizer.stabilize(frame, frame), SUCCESS);
+        }
+        const double after = ShakyVideo::jitterOf(video);
+        RecordProperty("jitter" + std::to_string(edgeMode), std::to_string(after / before));
+        EXPECT_LT(after, 0.3 * before) << edgeMode;
+    }
+}
+
+TEST_F(StabilizerTest, LockHoldsStillWhereSmoothFollows) {
+    const auto driftOfView = [&](Stabilizer::StabilizationModeEnum mode) {
+        stabilizer.setStabilizationMode(mode);
+        stabilizer.clearHistory();
+        std::mt19937 random(1);
+        double start = 0;
+        double viewX = 0;
+        for (int i = 0; i < 170; ++i) {
+            const int x = 100 + random() % 5 + std::max(i - 110, 0) / 2;
+            Homography correction;
+            EXPECT_EQ(stabilizer.stabilize(correction, View(scene, x, 100 + random() % 5)), SUCCESS);
+            viewX = x - correction(0, 2) * 400 / 256;
+            if (i == 110) start = viewX;
+        }
+        return std::abs(viewX - start);
+    };
+    EXPECT_LT(driftOfView(Stabilizer::LOCK), 0.5);
+    EXPECT_GT(driftOfView(Stabilizer::SMOOTH), 10);
+}
+
+TEST_F(StabilizerTest, PassesACutThroughAndStartsAgain) {
+    const GreyFrame other("building.jpg");
+    expectSteadied(scene);
+    Homography correction = test::motionOf(scene, 5, 1, 0, 0);
+    const View cut(other, 100, 100);
+    EXPECT_EQ(stabilizer.stabilize(output, correction, cut), TRACKING_FAILED);
+    EXPECT_EQ(meanDifference(output, cut, kWhole), 0);
+    EXPECT_EQ(test::cornerError(correction, Homography(), kWhole), 0);
+    expectSteadied(other);
+
+    stabilizer.setDetectSceneChange(false);
+    EXPECT_EQ(stabilizer.stabilize(output, View(scene, 100, 100)), SUCCESS);
+}
+
+TEST_F(StabilizerTest, RotationIsCorrectedOnlyInRigidMode) {
+    const GreyFrame turned(scene, test::motionOf(scene, 1, 1, 0, 0));
+    for (const auto mode : {Stabilizer::TRANSLATION, Stabilizer::RIGID}) {
+        stabilizer.setMotionMode(mode);
+        Homography correction;
+        ASSERT_EQ(stabilizer.stabilize(correction, scene), SUCCESS);
+        ASSERT_EQ(stabilizer.stabilize(correction, turned), SUCCESS);
+        EXPECT_NEAR(correction(0, 1), mode == Stabilizer::RIGID ? 0.98 * 0.01745 : 0, 5e-4);
+    }
+}
+
+TEST_F(StabilizerTest, BordersAreBlackZoomedAwayOrFilled) {
+    const View first(scene, 100, 100);
+    const Rectangle uncovered(20, 50, Size(8, 200));
+    const GreyFrame black(kWhole.getSize(), [](int, int) { return 0; });
+    const auto pan = [&] {
+        stabilizer.clearHistory();
+        for (int x = 100; x <= 132; x += 8) {
+            ASSERT_EQ(stabilizer.stabilize(output, View(scene, x, 100)), SUCCESS);
+        }
+    };
+    pan();
+    EXPECT_EQ(meanDifference(output, black, uncovered), 0);
+
+    ASSERT_TRUE(stabilizer.setCropMargin(0.25));
+    pan();
+    EXPECT_GT(meanDifference(output, black, uncovered), 50);
+
+    stabilizer.setEdgeMode(Stabilizer::FILL);
+    stabilizer.setStabilizationMode(Stabilizer::LOCK);
+    pan();
+    EXPECT_LT(meanDifference(output, first, {24, 50, Size(24, 200)}), 3);
+    EXPECT_EQ(meanDifference(output, black, {0, 0, Size(18, 300)}), 0);  // Never drawn.
+}
+
+TEST_F(StabilizerTest, AMaskOrARegionHidesWhatStandsStill) {
+    const auto measured = [&] {
+        stabilizer.clearHistory();
+        stabilizer.setDetectSceneChange(false);
+        View moved(scene, 105, 100);
+        const View first(scene, 100, 100);
+        first.copy(moved, {0, 0, Size(260, 300)});
+        Homography correction;
+        EXPECT_EQ(stabilizer.stabilize(correction, first), SUCCESS);
+        EXPECT_EQ(stabilizer.stabilize(correction, moved), SUCCESS);
+        return correction(0, 2) * 400 / 256;
+    };
+    EXPECT_LT(measured(), 2.5);
+    stabilizer.setRegionOfInterest({270, 40, Size(100, 220)});
+    EXPECT_NEAR(measured(), 4.9, 0.2);
+
+    stabilizer.setRegionOfInterest({});
+    Mask mask;
+    mask.setSize(400, 300);
+    mask.clear({0, 0, Size(270, 300)});
+    ASSERT_TRUE(stabilizer.setMask(mask));
+    EXPECT_NEAR(measured(), 4.9, 0.2);
+
+    mask.setSize(200, 300);
+    ASSERT_TRUE(stabilizer.setMask(mask));
+    EXPECT_EQ(stabilizer.stabilize(output, View(scene, 0, 0)), INVALID_MASK);
+    EXPECT_EQ(meanDifference(output, scene, kWhole), 0);
+    ASSERT_TRUE(stabilizer.setMask(Mask()));
+    EXPECT_FALSE(stabilizer.getMask(mask));
+    EXPECT_LT(measured(), 2.5);
+}
+
+TEST_F(StabilizerTest, FollowsChangesOfTheFramesShape) {
+    stabilizer.setEdgeMode(Stabilizer::FILL);
+    ASSERT_EQ(stabilizer.stabilize(output, GreyFrame("graf1.png")), SUCCESS);
+    expectSteadied(scene);
+    EXPECT_EQ(stabilizer.getRegionOfInterest(), Rectangle(60, 45, Size(280, 210)));
+
+    Image frame;
+    for (const auto space : {Image::BGR24, Image::RGBA32, Image::YUV422}) {
+        ASSERT_TRUE(View(scene, 0, 0).convert(frame, space));
+        for (const auto origin : {Image::TOP_LEFT, Image::TOP_LEFT, Image::BOTTOM_LEFT}) {
+            frame.setOrigin(origin);
+            ASSERT_EQ(stabilizer.stabilize(output, frame), SUCCESS);
+            EXPECT_EQ(output.getColorSpace(), space);
+        }
+    }
+
+    for (const bool isDeinterlaced : {false, true}) {
+        ASSERT_EQ(stabilizer.stabilize(output, scene), SUCCESS);  // 640 x 480
+        EXPECT_EQ(stabilizer.getDeinterlace(), isDeinterlaced);
+    }
+}
+
+TEST_F(StabilizerTest, RefusesWhatItCannotUse) {
+    EXPECT_EQ(Stabilizer().stabilize(output, scene), NOT_INITIALIZED);
+    EXPECT_EQ(stabilizer.stabilize(output, Image()), INVALID_IMAGE);
+    for (const Size& size : {Size(1, 1), Size(30, 30), Size(2000, 2), Size(2, 40)}) {
+        const GreyFrame flat(size, [](int, int) { return 90; });
+        for (const auto mode : {Stabilizer::CROP, Stabilizer::FILL}) {
+            stabilizer.setEdgeMode(mode);
+            stabilizer.stabilize(output, flat);
+            EXPECT_NE(stabilizer.stabilize(output, flat), SUCCESS);
+            EXPECT_EQ(output.getSize(), size);
+        }
+    }
+    EXPECT_FALSE(stabilizer.setMaximumCorrection(0.04) || stabilizer.setCropMargin(0.26) ||
+                 stabilizer.setStabilizationStrength(NAN) || stabilizer.setSceneChangeThreshold(-1));
+    EXPECT_EQ(stabilizer.getStabilizationStrength(), 0.9);
+}
+
+}  // namespace
+}  // namespace quarnel::vision

@@ -1,0 +1,62 @@
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "tests/support/media/Clip.h"
+#include "tests/support/media/Probe.h"
+#include "tests/support/shaky/ShakyVideo.h"
+
+namespace quarnel::test {
+namespace {
+
+ProcessResult stabilize(const std::string& input, const std::string& output) {
+    return Process({buildPath("bin/stabilize"), input, output}).wait();
+}
+
+TEST(StabilizeExample, SteadiesAShakyStream) {
+    const ShakyVideo video("aero1.jpg", 24, 2);
+    const TemporaryDirectory folder;
+    const ProcessResult result = stabilize(video.encode(), folder / "out.ts");
+    ASSERT_EQ(result.status, 0) << result.errors;
+    EXPECT_EQ(result.output, "24 frames, 0 of them left as they were\n");
+
+    const Bytes steadied = decodeVideo(folder / "out.ts");
+    ASSERT_EQ(steadied.size(), 24 * ShakyVideo::kFrameBytes);
+    EXPECT_LT(ShakyVideo::jitterOf(steadied), 0.3 * ShakyVideo::jitterOf(video.frames()));
+}
+
+TEST(StabilizeExample, KeepsThePaceAndShapeOfJoinedRecordings) {
+    Bytes joined = Clip({.frames = 12, .frameRate = 10, .options = "-aspect 16:9"}).bytes();
+    const Bytes larger = Clip({.width = 320, .height = 240, .frames = 12, .frameRate = 10}).bytes();
+    joined.insert(joined.end(), larger.begin(), larger.end());
+    const TemporaryDirectory folder;
+    const ProcessResult result = stabilize(Clip(joined).path(), folder / "out.ts");
+    ASSERT_EQ(result.status, 0) << result.errors;
+
+    const auto streams = probe(folder / "out.ts", "stream");
+    ASSERT_EQ(streams.size(), 1U);
+    EXPECT_EQ(streams[0].at("codec_name"), "mpeg2video");
+    EXPECT_EQ(streams[0].at("display_aspect_ratio"), "16:9");
+    const auto frames = probe(folder / "out.ts", "frame", "v:0");
+    ASSERT_EQ(frames.size(), 24U);
+    for (std::size_t i = 1; i < frames.size(); ++i) {
+        const long step = std::stol(frames[i].at("pts")) - std::stol(frames[i - 1].at("pts"));
+        EXPECT_TRUE(i == 12 ? step > 0 && step <= 9000 : step == 9000) << i << ": " << step;
+        EXPECT_EQ(frames[i].at("width"), "176");
+    }
+}
+
+TEST(StabilizeExample, FailsWithoutLosingAnything) {
+    const Clip clip({.frames = 3});
+    const Bytes before = clip.bytes();
+    EXPECT_EQ(stabilize(clip.path(), clip.path()).status, 1);
+    EXPECT_EQ(clip.bytes(), before);
+    EXPECT_EQ(stabilize(clip.path(), "/dev/full").status, 1);
+
+    const TemporaryDirectory folder;
+    EXPECT_EQ(stabilize(Clip(randomBytes(5000, 1)).path(), folder / "out.ts").status, 1);
+    EXPECT_FALSE(std::filesystem::exists(folder / "out.ts"));
+}
+
+}  // namespace
+}  // namespace quarnel::test
