@@ -44,9 +44,11 @@ int main() {
     const std::string input = video.encode(), ours = folder / "ours.ts", peer = folder / "peer.ts";
 
     stayOnOneProcessor();
-    const bench::Timing timing =
-        bench::compare([&] { test::run({test::buildPath("bin/stabilize"), input, ours}); },
-                       [&] { deshake(input, peer); }, 3);
+    const bench::Timing timing = bench::compare(
+        [&] {
+            test::run({test::buildPath("bin/stabilize"), input, ours});
+        },
+        [&] { deshake(input, peer); }, 3);
 
     const auto jitter = [](const std::string& path) {
         return test::ShakyVideo::jitterOf(test::decodeVideo(path));

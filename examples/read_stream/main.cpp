@@ -56,7 +56,8 @@ void readStream(const Options& options) {
     FrameReader frames(options.input, program);
     MetadataTrack metadata(options.input, program);
 
-    std::ofstream raw = options.rawFile.empty() ? std::ofstream() : createOutput(options.rawFile, options.input);
+    std::ofstream raw =
+        options.rawFile.empty() ? std::ofstream() : createOutput(options.rawFile, options.input);
     std::optional<PictureFolder> pictures;
     if (!options.pictureDirectory.empty()) pictures.emplace(options.pictureDirectory);
 

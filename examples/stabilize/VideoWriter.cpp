@@ -41,8 +41,8 @@ VideoWriter::VideoWriter(std::ostream& out, const Size& size, const codecs::Vide
       _lastPTS(kTicksPerSecond),
       _decodingTimes{_lastPTS} {
     const double frameRate = frameRateOf(source);
-    const double bitRate =
-        std::clamp(kBitsPerPixel * size.getWidth() * size.getHeight() * frameRate, 2e6, kHighestBitRate);
+    const double bitRate = std::clamp(
+        kBitsPerPixel * size.getWidth() * size.getHeight() * frameRate, 2e6, kHighestBitRate);
     _encoder.setAspectRatioCode(aspectRatioCodeOf(source));
     require(_encoder.initialize(VideoEncoder::PROFILE_MAIN, VideoEncoder::LEVEL_HIGH, frameRate,
                                 VideoEncoder::FORMAT_NTSC, size, kGroupLength, kAnchorSpacing,

@@ -17,7 +17,8 @@ void checkInput(const std::string& path) {
 
 std::ofstream createOutput(const std::string& path, const std::string& input) {
     std::error_code doesNotExist;
-    require(!std::filesystem::equivalent(path, input, doesNotExist), path, "would overwrite the input");
+    require(!std::filesystem::equivalent(path, input, doesNotExist), path,
+            "would overwrite the input");
     std::ofstream file(path, std::ios::binary);
     require(file.is_open(), path, "cannot be created");
     return file;

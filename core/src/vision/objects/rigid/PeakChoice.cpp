@@ -69,9 +69,10 @@ auto Rigid2DObjectTracker::choosePeak(Rigid2DObject& object, const Image& frame,
 auto Rigid2DObjectTracker::assess(const Rigid2DObject& object, const Vector& position,
                                   double correlation, const Search& search) const -> Candidate {
     const Vector diagonal(search.region.getWidth(), search.region.getHeight());
-    const double distance =
-        std::sqrt(squaredDistance(object._expectedPosition, position) / diagonal.dot(diagonal) / 15);
-    const double angle = absoluteAngle(object._motionVector, position - object._course.lastMeasured);
+    const double distance = std::sqrt(squaredDistance(object._expectedPosition, position) /
+                                      diagonal.dot(diagonal) / 15);
+    const double angle =
+        absoluteAngle(object._motionVector, position - object._course.lastMeasured);
     const double turn = search.headingTolerance >= 0.01 ? angle / search.headingTolerance / 4 : 0;
 
     const Rigid2DObject::Scores scores{

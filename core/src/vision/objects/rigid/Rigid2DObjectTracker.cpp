@@ -107,10 +107,10 @@ auto Rigid2DObjectTracker::planSearch(const Rigid2DObject& object, double deltaT
     }
     const Vector& velocity = object._motionVector;
     const double doubt = 1 + 0.5 * object._course.searchingCount;
-    return {around(object._expectedPosition,
-                   (std::abs(velocity.getX()) * deltaT + 1.5 * width) * doubt,
-                   (std::abs(velocity.getY()) * deltaT + 1.5 * height) * doubt),
-            8 / velocity.getLength() * doubt};
+    return {
+        around(object._expectedPosition, (std::abs(velocity.getX()) * deltaT + 1.5 * width) * doubt,
+               (std::abs(velocity.getY()) * deltaT + 1.5 * height) * doubt),
+        8 / velocity.getLength() * doubt};
 }
 
 bool Rigid2DObjectTracker::refine(Rigid2DObject& object, const Image& frame, Candidate& candidate) {

@@ -60,8 +60,8 @@ void BackgroundModel::getMotionMask(Mask& mask, const Image& frame, const Point<
             const double count = cells[x].count;
             const double sum = cells[x].sum;
             const double deviation = grey[x] * count - sum;
-            const double variance = (cells[x].squares * count - sum * sum) * count /
-                                    std::max(count - lostFreedom, 1.0);
+            const double variance =
+                (cells[x].squares * count - sum * sum) * count / std::max(count - lostFreedom, 1.0);
             const double limit = threshold * std::max(variance, kLeastVariance * count * count);
             moving[x] = deviation * deviation > limit ? 255 : 0;
         }

@@ -176,7 +176,8 @@ bool OverlayDetector::detect(Mask& mask, const std::list<Image*>& frames,
     if (!_initialized) return false;
     reset();
     setOverlayColors(colors);
-    return std::ranges::all_of(frames, [&](const Image* frame) { return frame && addImage(*frame); }) &&
+    return std::ranges::all_of(frames,
+                               [&](const Image* frame) { return frame && addImage(*frame); }) &&
            detect(mask);
 }
 

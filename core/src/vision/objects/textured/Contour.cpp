@@ -14,7 +14,8 @@ constexpr int kSectors = 48;
 constexpr double kMinimumArea = 2.5;
 
 /// For each sector around `centre` that has edge points, the offset of the farthest.
-std::vector<Vector> outermostPoints(const Edges& edges, const Vector& centre, const Vector& motion) {
+std::vector<Vector> outermostPoints(const Edges& edges, const Vector& centre,
+                                    const Vector& motion) {
     const bool isMoving = motion.getX() != 0 && motion.getY() != 0;
     std::array<Vector, kSectors + 1> farthest;
     for (const auto& edge : edges) {
@@ -104,8 +105,9 @@ bool Contour::contains(const Feature& feature, double fraction) const {
 }
 
 std::list<Feature> Contour::filter(std::list<Feature> features, double fraction) const {
-    features.remove_if(
-        [&](const Feature& feature) { return feature.isTracked() && !contains(feature, fraction); });
+    features.remove_if([&](const Feature& feature) {
+        return feature.isTracked() && !contains(feature, fraction);
+    });
     return features;
 }
 

@@ -28,6 +28,7 @@ struct Contour {
 /// Joins the edge points that lie farthest from the region's centre in each direction. Those behind
 /// a moving object are moved along by `motion`, since a difference image also shows where it was.
 /// Nothing if they enclose next to no area.
-std::optional<Contour> getContour(const Edges& edges, const Rectangle& region, const Vector& motion);
+std::optional<Contour> getContour(const Edges& edges, const Rectangle& region,
+                                  const Vector& motion);
 
 }  // namespace quarnel::vision::objects

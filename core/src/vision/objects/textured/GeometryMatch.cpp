@@ -102,10 +102,11 @@ double scaleChangeOf(const Placement& placement) {
 
 GeometryMatch gatherAround(const Pair& first, const Pair& second, const Placement& placement,
                            Points points, double maximumError) {
-    GeometryMatch match{{first, second},
-                        weightOf(first, kSimilarityMaturity) + weightOf(second, kSimilarityMaturity),
-                        scaleChangeOf(placement) + std::abs(placement.angle),
-                        placement};
+    GeometryMatch match{
+        {first, second},
+        weightOf(first, kSimilarityMaturity) + weightOf(second, kSimilarityMaturity),
+        scaleChangeOf(placement) + std::abs(placement.angle),
+        placement};
     for (TexturePoint* point : points) {
         if (point == first.point || point == second.point) continue;
         const Nearest nearest = nearestCandidate(

@@ -48,7 +48,8 @@ struct SimilarityLimits {
 GeometryMatch matchTranslation(std::span<TexturePoint* const> points);
 /// Tries the placement that each two candidates imply. Failing that, gives the candidate with the
 /// least error, without a score.
-GeometryMatch matchSimilarity(std::span<TexturePoint* const> points, const SimilarityLimits& limits);
+GeometryMatch matchSimilarity(std::span<TexturePoint* const> points,
+                              const SimilarityLimits& limits);
 
 /// The placement that takes two points to their candidates. Nothing for upright or empty segments,
 /// half turns and extreme scales.

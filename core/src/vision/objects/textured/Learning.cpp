@@ -55,9 +55,9 @@ void ObjectTracker::setPointStatuses(TexturedObject& object, const Contour& cont
 void ObjectTracker::learn(TexturedObject& object, const Contour& contour, double fraction,
                           const Vector& centre) {
     std::list<Feature> corners;
-    _featureDetector.detectCorners(corners, currentFrame(), object._region,
-                                   Size(kCornerSide, kCornerSide), MAXIMUM_CORNER_FEATURES,
-                                   FEATURE_SEPARATION, CORNER_FEATURE_THRESHOLD, /*adaptive=*/false);
+    _featureDetector.detectCorners(
+        corners, currentFrame(), object._region, Size(kCornerSide, kCornerSide),
+        MAXIMUM_CORNER_FEATURES, FEATURE_SEPARATION, CORNER_FEATURE_THRESHOLD, /*adaptive=*/false);
     corners = contour.filter(std::move(corners), fraction);
     std::list<Feature> blobs;
     if (object.isTracked()) blobs = contour.filter(_blobs, fraction);
@@ -79,7 +79,8 @@ void ObjectTracker::learn(TexturedObject& object, const Contour& contour, double
     blobs.remove_if([&](const Feature& blob) { return matched.contains(blob.getID()); });
     addSome(blobs, kBlob);
     addSome(corners, kCorner);
-    if (object.isTracked()) addManualCorners(object, contour.filter(manualCorners(object), fraction));
+    if (object.isTracked())
+        addManualCorners(object, contour.filter(manualCorners(object), fraction));
 }
 
 void ObjectTracker::learnFirstTexture(TexturedObject& object, const std::list<Feature>& blobs,

@@ -133,9 +133,10 @@ void ObjectTracker::trackCorners(TexturedObject& object) {
         // A negative distance means that the feature was lost on the way back.
         if (feature->isTracked() && *distance >= 0 && *distance <= CORNER_FB_ERROR) {
             const double residue = feature->getResidue();
-            addCandidate(point, *feature, TexturePoint::TRACKED_CORNER, residue,
-                         std::min(CORNER_FEATURE_WEIGHT,
-                                  _maximumTrackerResidue / (CORNER_RESIDUE_WEIGHT_DIVISOR * residue)));
+            addCandidate(
+                point, *feature, TexturePoint::TRACKED_CORNER, residue,
+                std::min(CORNER_FEATURE_WEIGHT,
+                         _maximumTrackerResidue / (CORNER_RESIDUE_WEIGHT_DIVISOR * residue)));
         }
         markByCandidates(point);
         ++feature;

@@ -70,20 +70,20 @@ bool ObjectTracker::track(const std::list<TexturedObject*>& objects, const Image
 bool ObjectTracker::track(const std::list<TexturedObject*>& objects, const Image& frame,
                           std::list<unsigned int> framesSkipped) {
     return _initialized && !objects.empty() && guarded([&] {
-        if (!update(objects, frame)) return false;
-        unsigned int skipped = 0;
-        for (TexturedObject* object : objects) {
-            if (!framesSkipped.empty()) {
-                skipped = framesSkipped.front();
-                framesSkipped.pop_front();
-            }
-            if (!isReady(object)) continue;
-            object->updateState(skipped);
-            if (object->_hypothesis) object->_hypothesis->updateState(skipped);
-            track(*object);
-        }
-        return std::ranges::all_of(objects, isReady);
-    });
+               if (!update(objects, frame)) return false;
+               unsigned int skipped = 0;
+               for (TexturedObject* object : objects) {
+                   if (!framesSkipped.empty()) {
+                       skipped = framesSkipped.front();
+                       framesSkipped.pop_front();
+                   }
+                   if (!isReady(object)) continue;
+                   object->updateState(skipped);
+                   if (object->_hypothesis) object->_hypothesis->updateState(skipped);
+                   track(*object);
+               }
+               return std::ranges::all_of(objects, isReady);
+           });
 }
 
 bool ObjectTracker::update(const std::list<TexturedObject*>& objects, const Image& frame) {
@@ -111,8 +111,8 @@ Rectangle ObjectTracker::getROI(const TexturedObject& object) const {
     const Rectangle& region = object._region;
     const double width = region.getWidth();
     const double height = region.getHeight();
-    const double growth = std::max(ROI_SEARCH_EXTENSION_COEFFICIENT * (object._searchingCount + 1.0),
-                                   ROI_EXTENSION_MINIMUM);
+    const double growth = std::max(
+        ROI_SEARCH_EXTENSION_COEFFICIENT * (object._searchingCount + 1.0), ROI_EXTENSION_MINIMUM);
     const Vector reach = object.isTracked() ? object._motionVector : Vector(width, height) * growth;
 
     const auto span = [&](double start, double length, double wanted, double limit) {

@@ -157,8 +157,8 @@ auto TexturedObject::determineNewPosition() -> StatusEnum {
     if (!_initialized) return NOT_INITIALIZED;
     const Vector before = _position;
     const double leeway = 1 + 0.1 * _searchingCount;
-    _positionUncertainty =
-        findGeometryMatch(ROTATION_LIMIT * leeway, SCALE_LIMIT * leeway, minimumScore(!isTracked()));
+    _positionUncertainty = findGeometryMatch(ROTATION_LIMIT * leeway, SCALE_LIMIT * leeway,
+                                             minimumScore(!isTracked()));
     if (_status != HYPOTHESIS) agePoints();
 
     if (!isTracked()) {
@@ -179,11 +179,10 @@ double TexturedObject::findGeometryMatch(double rotationLimit, double scaleLimit
             if (point.status != PointStruct::UNMATCHED) points.push_back(&point);
         }
     }
-    const GeometryMatch match =
-        _settings.useSimilarityTransform
-            ? matchSimilarity(points,
-                              {rotationLimit, scaleLimit, _settings.maximumFeatureMatchError})
-            : matchTranslation(points);
+    const GeometryMatch match = _settings.useSimilarityTransform
+                                    ? matchSimilarity(points, {rotationLimit, scaleLimit,
+                                                               _settings.maximumFeatureMatchError})
+                                    : matchTranslation(points);
     for (PointStruct* point : points) point->status = PointStruct::UNMATCHED;
 
     const std::size_t count = match.pairs.size();

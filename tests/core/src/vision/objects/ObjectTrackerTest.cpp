@@ -33,16 +33,17 @@ TEST_F(ObjectTrackerTest, FollowsASpriteInEveryMode) {
         bool registration;
         bool similarity;
     };
-    for (const Mode& mode : {Mode{"plain", false, false, false}, Mode{"similarity", false, false, true},
-                             Mode{"difference", true, false, false},
-                             Mode{"registered", true, true, false}}) {
+    for (const Mode& mode :
+         {Mode{"plain", false, false, false}, Mode{"similarity", false, false, true},
+          Mode{"difference", true, false, false}, Mode{"registered", true, true, false}}) {
         start(SpriteScene::path(0), mode.difference, mode.registration);
         object.setUseSimilarityTransform(mode.similarity);
         double worst = 0;
         for (int i = 0; i < 100; ++i) {
             scene.ground(100 + (mode.registration ? i : 0));
             const Point<double> truth = SpriteScene::path(i);
-            worst = std::max(worst, errorAfter(scene.draw(truth, mode.similarity ? i * 0.3 : 0), truth));
+            worst = std::max(worst,
+                             errorAfter(scene.draw(truth, mode.similarity ? i * 0.3 : 0), truth));
             EXPECT_TRUE(object.isTracked()) << mode.name << ' ' << i;
         }
         RecordProperty(mode.name, std::to_string(worst));
@@ -68,6 +69,21 @@ TEST_F(ObjectTrackerTest, CoastsWhileBlindAndFindsTheObjectAgain) {
     EXPECT_LT(errorAfter(scene.with(path(38) + aside), path(38) + aside), 5);
     EXPECT_TRUE(object.isTracked());
     EXPECT_EQ(object.getSearchingCount(), 0U);
+}
+
+TEST_F(ObjectTrackerTest, RejectsACornerThatCannotBeTrackedBack) {
+    // Forwards, a faint dot "is found" in a blank frame; backwards there is nothing to track.
+    const auto dot = [](double contrast) {
+        return test::GreyFrame(Size(64, 64), [=](int x, int y) {
+            return 100 + contrast * std::exp(-(std::pow(x - 32, 2) + std::pow(y - 32, 2)) / 6);
+        });
+    };
+    ASSERT_TRUE(tracker.initialize(dot(30), false, false));
+    object.initialize(Rectangle(22, 22, Size(20, 20)), 1);
+    for (int i = 0; i < 3; ++i) errorAfter(dot(30), {});
+    ASSERT_TRUE(object.isTracked());
+    errorAfter(dot(0), {});
+    EXPECT_FALSE(object.isTracked());
 }
 
 TEST_F(ObjectTrackerTest, AHypothesisTakesTheObjectBackFromWhatHidIt) {

@@ -41,8 +41,8 @@ TEST_F(RigidTrackerTest, FollowsASpriteAndSoDoesACopy) {
     EXPECT_LT(worst, 2);
     EXPECT_EQ(copy->getPosition(), object.getPosition());
     EXPECT_NEAR(object.getTrackConfidence(),
-                object.getPositionScore() * object.getHeadingScore() * object.getCorrelationScore() *
-                    object.getFBScore() * object.getLKScore(),
+                object.getPositionScore() * object.getHeadingScore() *
+                    object.getCorrelationScore() * object.getFBScore() * object.getLKScore(),
                 1e-12);
 }
 

@@ -45,7 +45,8 @@ TEST(MotionSegmenter, FollowsAPanThroughRecentringAndBack) {
     const auto view = [&](int step) {
         const int x = 6 * (step < 40 ? step : 80 - step);
         return GreyFrame(whole.getSize(), [&](int i, int j) {
-            const int grey = ground.getBaseAddress()[(150 + x / 3 + j) * ground.getStride() + x + i];
+            const int grey =
+                ground.getBaseAddress()[(150 + x / 3 + j) * ground.getStride() + x + i];
             return step % 20 == 19 && block.contains(Point<int>(i, j)) ? grey ^ 128 : grey;
         });
     };
@@ -90,8 +91,8 @@ protected:
         colours.clear({0, 0, Size(10, 300)});
         colours.clear({380, 0, Size(20, 300)});
         for (int x = caption.getX(); x < caption.getRight(); x += 6) {
-            colours.draw(Rectangle(x, caption.getY(), Size(1, caption.getHeight())), 3, ink.getRed(),
-                         ink.getGreen(), ink.getBlue(), 0);
+            colours.draw(Rectangle(x, caption.getY(), Size(1, caption.getHeight())), 3,
+                         ink.getRed(), ink.getGreen(), ink.getBlue(), 0);
         }
         colours.convert(converted, space);
         return converted;

@@ -31,8 +31,9 @@ public:
     /// Adds the sprite to that frame.
     const Image& draw(const Point<double>& centre, double degrees = 0) {
         const tnl_vector_2 middle(220, 116);
-        const vision::Homography toSprite = toHomography(similarity(
-            -degrees, 1, {centre.getX(), centre.getY()}, middle - tnl_vector_2(centre.getX(), centre.getY())));
+        const vision::Homography toSprite =
+            toHomography(similarity(-degrees, 1, {centre.getX(), centre.getY()},
+                                    middle - tnl_vector_2(centre.getX(), centre.getY())));
         vision::Homography toFrame;
         toSprite.invert(toFrame);
         Rectangle reach = regionAt(centre);
@@ -49,8 +50,9 @@ public:
             for (int x = reach.getX(); x < reach.getRight(); ++x) {
                 const Point<double> at = toSprite * Point<double>(x, y);
                 unsigned char& pixel = *planes::at(_frame, x, y);
-                pixel = std::lround(std::lerp(pixel, *planes::at(_layer, x, y),
-                    cover(at.getX() - middle.x()) * cover(at.getY() - middle.y())));
+                pixel = std::lround(
+                    std::lerp(pixel, *planes::at(_layer, x, y),
+                              cover(at.getX() - middle.x()) * cover(at.getY() - middle.y())));
             }
         }
         return _frame;

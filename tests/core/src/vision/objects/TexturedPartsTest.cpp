@@ -100,7 +100,8 @@ TEST(FrameDifference, NeedsMuchLumaOrSomeOfEverything) {
         for (int i = 0; i < 2; ++i) {
             frames[i].setParameters(Size(16, 16), Image::YUV420, Image::TOP_LEFT);
             for (int n = 0; n < 256; ++n) {
-                frames[i].setYUV(n % 16, n / 16, 100 + i * luma, 100 + i * chroma, 100 - i * chroma);
+                frames[i].setYUV(n % 16, n / 16, 100 + i * luma, 100 + i * chroma,
+                                 100 - i * chroma);
             }
         }
         Homography toPrevious;

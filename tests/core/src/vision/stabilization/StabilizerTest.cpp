@@ -44,7 +44,8 @@ protected:
         ASSERT_EQ(stabilizer.stabilize(output, first), SUCCESS);
         EXPECT_EQ(meanDifference(output, first, kMiddle), 0);
         ASSERT_EQ(stabilizer.stabilize(output, jolted), SUCCESS);
-        EXPECT_LT(meanDifference(output, first, kMiddle), meanDifference(jolted, first, kMiddle) / 6);
+        EXPECT_LT(meanDifference(output, first, kMiddle),
+                  meanDifference(jolted, first, kMiddle) / 6);
     }
 
     const GreyFrame scene{"aero1.jpg"};
@@ -83,7 +84,8 @@ TEST_F(StabilizerTest, LockHoldsStillWhereSmoothFollows) {
         for (int i = 0; i < 170; ++i) {
             const int x = 100 + random() % 5 + std::max(i - 110, 0) / 2;
             Homography correction;
-            EXPECT_EQ(stabilizer.stabilize(correction, View(scene, x, 100 + random() % 5)), SUCCESS);
+            EXPECT_EQ(stabilizer.stabilize(correction, View(scene, x, 100 + random() % 5)),
+                      SUCCESS);
             viewX = x - correction(0, 2) * 400 / 256;
             if (i == 110) start = viewX;
         }
@@ -209,7 +211,8 @@ TEST_F(StabilizerTest, RefusesWhatItCannotUse) {
         }
     }
     EXPECT_FALSE(stabilizer.setMaximumCorrection(0.04) || stabilizer.setCropMargin(0.26) ||
-                 stabilizer.setStabilizationStrength(NAN) || stabilizer.setSceneChangeThreshold(-1));
+                 stabilizer.setStabilizationStrength(NAN) ||
+                 stabilizer.setSceneChangeThreshold(-1));
     EXPECT_EQ(stabilizer.getStabilizationStrength(), 0.9);
 }
 
