@@ -1,0 +1,190 @@
+#include "core/src/vision/mosaic/serial/FrameRegistrar.h"
+
+#include <cmath>
+#include <numeric>
+
+#include "libs/multiview/estimation/tmv_chi2_quantile.h"
+#include "libs/multiview/estimation/tmv_msac.h"
+#include "libs/multiview/guided/tmv_guided_matches.h"
+#include "libs/multiview/solvers/tmv_linear_fit.h"
+
+namespace quarnel::vision::serial {
+namespace {
+
+constexpr unsigned int kCornerWindow = 5;
+constexpr double kCornerDistance = 5;
+constexpr std::size_t kLeastFeatures = 5;
+constexpr std::size_t kLeastInliers = 10;
+constexpr float kLeastSimilarity = -0.25F;
+constexpr float kLeastCorrelation = 0.1F;
+constexpr int kFinestTrackedLevel = 2;
+
+// As shares of the frame's width, and of the region's.
+constexpr double kSearchRadius = 0.2;
+constexpr double kTemplateMargin = 0.15;
+
+class FeatureDescriptorSimilarity : public tim_similarity_server {
+public:
+    FeatureDescriptorSimilarity(const std::vector<Feature>& first,
+                                const std::vector<Feature>& second)
+        : _first(first), _second(second) {}
+
+    float similarity(int i, int j) const override {
+        const std::vector<double>& a = _first[i].getDescriptor();
+        const std::vector<double>& b = _second[j].getDescriptor();
+        return static_cast<float>(
+            -std::inner_product(a.begin(), a.end(), b.begin(), 0.0, std::plus(),
+                                [](double x, double y) { return (x - y) * (x - y); }));
+    }
+
+private:
+    const std::vector<Feature>& _first;
+    const std::vector<Feature>& _second;
+};
+
+std::vector<tmv_point_2f> positionsOf(const std::vector<Feature>& features) {
+    std::vector<tmv_point_2f> positions;
+    for (const Feature& feature : features) {
+        positions.push_back(tnl_vector_2(feature.getU(), feature.getV()).cast<float>());
+    }
+    return positions;
+}
+
+std::vector<tnl_vector_3> pointsOf(const std::list<Feature>& features) {
+    std::vector<tnl_vector_3> points;
+    for (const Feature& feature : features) points.emplace_back(feature.getU(), feature.getV(), 1);
+    return points;
+}
+
+Feature outlineOf(const Feature& feature) {
+    return {feature.getU(), feature.getV(), feature.getSize()};
+}
+
+void keepMarked(std::list<Feature>& features, const std::vector<bool>& marks) {
+    std::size_t index = 0;
+    for (auto feature = features.begin(); feature != features.end(); ++index) {
+        const bool kept = index < marks.size() && marks[index];
+        feature = kept ? std::next(feature) : features.erase(feature);
+    }
+}
+
+}  // namespace
+
+bool FrameRegistrar::initializeFeatureMethod() { return _detector.initialize(); }
+
+bool FrameRegistrar::initializeDirectMethod(SerialMosaicker::MotionModelEnum model) {
+    constexpr KLTTracker::MotionModelEnum kModels[] = {KLTTracker::TRANSLATION, KLTTracker::RIGID,
+                                                       KLTTracker::AFFINE};
+    if (static_cast<std::size_t>(model) >= std::size(kModels)) return false;
+    if (!_correlator.initialize(ImageCorrelator::CORRELATION_COEFFICIENT, ImageCorrelator::SAME)) {
+        return false;
+    }
+    _correlator.setCalculateSubpixel(true);
+    return _tracker.initialize(kModels[model], SerialMosaicker::KLT_ITERATIONS) &&
+           _tracker.setPyramidLevels(kFinestTrackedLevel, SerialMosaicker::PYRAMID_LEVELS - 1);
+}
+
+void FrameRegistrar::reset() {
+    _previous = {};
+    _current = {};
+    _detectedCount = 0;
+    _previousInliers.clear();
+    _currentInliers.clear();
+}
+
+bool FrameRegistrar::setCurrent(const Image& grey, const Rectangle& region) {
+    _current.width = grey.getWidth();
+    _current.region = region;
+    return _current.pyramid.buildGaussianPyramid(grey, SerialMosaicker::PYRAMID_LEVELS);
+}
+
+void FrameRegistrar::advance() { std::swap(_previous, _current); }
+
+bool FrameRegistrar::detectFeatures(const Mask* mask, unsigned int count, double threshold) {
+    std::list<Feature> corners;
+    const auto detect = [&](const auto&... where) {
+        return _detector.detectCorners(corners, _current.pyramid, where...,
+                                       Size(kCornerWindow, kCornerWindow), count, kCornerDistance,
+                                       threshold, /*adaptive*/ true, /*haarDescriptor*/ true);
+    };
+    const bool detected = mask ? detect(_current.region, *mask) : detect(_current.region);
+    if (!detected || corners.size() < kLeastFeatures) return false;
+    _current.features.assign(std::move_iterator(corners.begin()), std::move_iterator(corners.end()));
+    _detectedCount = corners.size();
+    return true;
+}
+
+bool FrameRegistrar::matchFeatures(Homography& map) {
+    const FeatureDescriptorSimilarity similarity(_current.features, _previous.features);
+    const auto radius = static_cast<float>(std::round(kSearchRadius * _current.width));
+    _currentInliers.clear();
+    _previousInliers.clear();
+    for (const tmv_match& match :
+         tmv_guided_matches(similarity, kLeastSimilarity, positionsOf(_current.features),
+                            positionsOf(_previous.features), radius)) {
+        _currentInliers.push_back(outlineOf(_current.features[match.first]));
+        _previousInliers.push_back(outlineOf(_previous.features[match.second]));
+    }
+
+    tmv_msac_H estimator;
+    estimator.set_correspondences(pointsOf(_currentInliers), pointsOf(_previousInliers));
+    estimator.set_refine(true);
+    estimator.set_bail_out(false);
+    estimator.set_threshold(tmv_chi2_quantile(2, 0.99));
+    estimator.run();
+    keepMarked(_currentInliers, estimator.inliers());
+    keepMarked(_previousInliers, estimator.inliers());
+
+    tnl_matrix_3x3 fit;
+    return tmv_H_from_matches(pointsOf(_currentInliers), pointsOf(_previousInliers), fit) &&
+           map.setRealValues(fit.data(), 3, 3, Homography::ROW_MAJOR);
+}
+
+bool FrameRegistrar::alignDirectly(Homography& map, const Mask* mask) {
+    Rectangle inner = _current.region;
+    if (!inner.shrink(static_cast<unsigned int>(kTemplateMargin * inner.getWidth()))) return false;
+
+    Homography shift;
+    const Mask none;
+    return findShift(shift, inner) &&
+           _tracker.setTemplateMask(mask ? *mask : none) &&
+           _tracker.track(map, shift, _current.pyramid, inner, _previous.pyramid,
+                          _previous.region) == KLTTracker::SUCCESS;
+}
+
+/// Only the coarsest level scores the placements that overhang the previous frame. On the finer
+/// ones they would be nearly all the work, and cannot win.
+bool FrameRegistrar::findShift(Homography& shift, const Rectangle& pattern) {
+    constexpr unsigned int kLevel = SerialMosaicker::PYRAMID_LEVELS - 1;
+    constexpr unsigned int kCoarsePixel = 1 << kLevel;
+    const Image *current = nullptr, *previous = nullptr;
+    if (!_current.pyramid.getImage(current, kLevel) || !_previous.pyramid.getImage(previous, kLevel)) {
+        return false;
+    }
+    Rectangle coarsePattern, coarseRegion;
+    _current.pyramid.rescale(coarsePattern, pattern, kLevel, 0);
+    _previous.pyramid.rescale(coarseRegion, _previous.region, kLevel, 0);
+    _correlator.setDomain(ImageCorrelator::SAME);
+    if (_correlator.correlate(shift, _correlation, *current, coarsePattern, *previous,
+                              coarseRegion) != ImageCorrelator::SUCCESS) {
+        return false;
+    }
+
+    // The part of the pattern that stays inside with room to move, and a window around it.
+    const Point<int> rough(std::lround(shift(0, 2) * kCoarsePixel),
+                           std::lround(shift(1, 2) * kCoarsePixel));
+    Rectangle room = _previous.region;
+    room.shrink(kCoarsePixel);
+    Rectangle window = room.intersection({pattern.getPoint() + rough, pattern.getSize()});
+    const Rectangle visible(window.getPoint() - rough, window.getSize());
+    window.grow(kCoarsePixel);
+    _correlator.setDomain(ImageCorrelator::VALID);
+    return _correlator.correlate(shift, _correlation, _current.pyramid, visible, _previous.pyramid,
+                                 window) == ImageCorrelator::SUCCESS;
+}
+
+bool FrameRegistrar::hasEnoughInliers() const { return _currentInliers.size() >= kLeastInliers; }
+
+bool FrameRegistrar::isWellCorrelated() const { return _correlation >= kLeastCorrelation; }
+
+}  // namespace quarnel::vision::serial

@@ -1,0 +1,65 @@
+#pragma once
+
+#include <list>
+#include <vector>
+
+#include "quarnel/vision/FeatureDetector.h"
+#include "quarnel/vision/ImageCorrelator.h"
+#include "quarnel/vision/KLTTracker.h"
+#include "quarnel/vision/SerialMosaicker.h"
+
+namespace quarnel::vision::serial {
+
+/// Registers the current frame with the previous one, by either method. Maps lead from the current
+/// frame to the previous; a mask may be null.
+class FrameRegistrar {
+public:
+    bool initializeFeatureMethod();
+    bool initializeDirectMethod(SerialMosaicker::MotionModelEnum model);
+    void reset();
+
+    bool setCurrent(const Image& grey, const Rectangle& region);
+
+    /// Makes the current frame the previous one.
+    void advance();
+    const Rectangle& previousRegion() const { return _previous.region; }
+
+    /// In the current frame. False if there are too few to go on with.
+    bool detectFeatures(const Mask* mask, unsigned int count, double threshold);
+    std::size_t detectedCount() const { return _detectedCount; }
+
+    /// False, with `map` in any state, if none is found.
+    bool matchFeatures(Homography& map);
+    bool alignDirectly(Homography& map, const Mask* mask);
+
+    /// Whether the map that each found can be relied on.
+    bool hasEnoughInliers() const;
+    bool isWellCorrelated() const;
+
+    const std::list<Feature>& previousInliers() const { return _previousInliers; }
+    const std::list<Feature>& currentInliers() const { return _currentInliers; }
+
+private:
+    struct View {
+        ImagePyramid pyramid;
+        unsigned int width = 0;
+        Rectangle region;
+        std::vector<Feature> features;
+    };
+
+    bool findShift(Homography& shift, const Rectangle& pattern);
+
+    View _previous;
+    View _current;
+
+    FeatureDetector _detector;
+    std::size_t _detectedCount = 0;
+    std::list<Feature> _previousInliers;
+    std::list<Feature> _currentInliers;
+
+    ImageCorrelator _correlator;
+    KLTTracker _tracker;
+    float _correlation = 0;
+};
+
+}  // namespace quarnel::vision::serial

@@ -1,0 +1,120 @@
+#include "core/src/vision/mosaic/serial/GroundPlane.h"
+
+#include <Eigen/Geometry>
+#include <cmath>
+
+#include "core/src/gis/fixed/QuarnelCompatVNL.h"
+#include "libs/multiview/solvers/tmv_linear_fit.h"
+#include "quarnel/gis/GISUtilities.h"
+
+namespace quarnel::vision::serial {
+namespace {
+
+using gis::CameraMetadata;
+using gis::GeoCoordinate;
+using gis::GISUtilities;
+
+/// In the order in which a `Homography` maps the corners of a rectangle.
+constexpr struct {
+    bool (CameraMetadata::*get)(GeoCoordinate&) const;
+    void (CameraMetadata::*set)(const GeoCoordinate&);
+} kCorners[] = {
+    {&CameraMetadata::getImageLowerLeft, &CameraMetadata::setImageLowerLeft},
+    {&CameraMetadata::getImageLowerRight, &CameraMetadata::setImageLowerRight},
+    {&CameraMetadata::getImageUpperRight, &CameraMetadata::setImageUpperRight},
+    {&CameraMetadata::getImageUpperLeft, &CameraMetadata::setImageUpperLeft},
+};
+
+double degreesEast(double from, double to) {
+    const double difference = to - from;
+    return difference - 360 * std::floor(difference / 360);
+}
+
+}  // namespace
+
+void GroundPlane::add(const Size& frameSize, const Homography& frameToReference,
+                      const CameraMetadata& metadata) {
+    const std::vector<Point<double>> corners = frameToReference * Rectangle(0, 0, frameSize);
+    for (std::size_t i = 0; i < corners.size(); ++i) {
+        GeoCoordinate ground;
+        (metadata.*kCorners[i].get)(ground);
+        const Point<double> earth = GISUtilities::convertLLAtoECEF(ground);
+        _corners.emplace_back(corners[i].getX(), corners[i].getY(), 1);
+        _earthCorners.emplace_back(earth.getX(), earth.getY(), earth.getZ());
+        growBoundingBox(ground);
+    }
+}
+
+void GroundPlane::forgetFrames() {
+    _corners.clear();
+    _earthCorners.clear();
+}
+
+std::optional<Homography> GroundPlane::remap() {
+    if (_corners.empty()) return std::nullopt;
+    _origin = getLocalCartesianOrigin();
+    tnl_matrix_3x3 fit;
+    if (!tmv_H_from_matches(_corners, convertCornersToLocalCartesian(), fit)) return std::nullopt;
+
+    // Corners that all name one place differ by rounding alone, and would shrink the mosaic to it.
+    constexpr double kLeastMetres = 1e-3;
+    const auto onPlane = [&](std::size_t fromEnd) -> tnl_vector_2 {
+        return (fit * _corners[_corners.size() - fromEnd]).hnormalized();
+    };
+    const tnl_vector_2 rising = onPlane(2) - onPlane(4), falling = onPlane(3) - onPlane(1);
+    const double area = std::abs(rising.x() * falling.y() - rising.y() * falling.x()) / 2;
+    if (!(area > kLeastMetres * kLeastMetres)) return std::nullopt;
+
+    Homography map;
+    map.setRealValues(fit.data(), 3, 3, Homography::ROW_MAJOR);
+    if (!map.normalize(Homography::NORM_DETERMINANT)) return std::nullopt;
+    return map;
+}
+
+GeoCoordinate GroundPlane::getLocalCartesianOrigin() const {
+    tnl_vector_3 mean = tnl_vector_3::Zero();
+    for (const tnl_vector_3& corner : _earthCorners) mean += corner;
+    mean /= static_cast<double>(_earthCorners.size());
+    return GISUtilities::convertECEFtoLLA({mean.x(), mean.y(), mean.z()});
+}
+
+std::vector<tnl_vector_3> GroundPlane::convertCornersToLocalCartesian() const {
+    tnl_matrix_4x4 toLocal = tnl_matrix_4x4::Zero();
+    getTransformECEFtoENUFixed(toLocal, nullptr, _origin, gis::Geodesy::ELLIPSOID);
+    std::vector<tnl_vector_3> points;
+    points.reserve(_earthCorners.size());
+    for (const tnl_vector_3& corner : _earthCorners) {
+        const tnl_vector_2 eastNorth = toLocal.topRows<2>() * corner.homogeneous();
+        points.emplace_back(eastNorth.x(), -eastNorth.y(), 1);
+    }
+    return points;
+}
+
+void GroundPlane::saveCanvasFourCorners(const Rectangle& canvas, const Homography& placement) {
+    Homography toPlane;
+    if (!placement.invert(toPlane)) return;
+    const std::vector<Point<double>> corners = toPlane * canvas;
+    for (std::size_t i = 0; i < corners.size(); ++i) {
+        (_canvasCorners.*kCorners[i].set)(
+            GISUtilities::convertENUtoLLA(_origin, {corners[i].getX(), -corners[i].getY()}));
+    }
+}
+
+void GroundPlane::growBoundingBox(const GeoCoordinate& corner) {
+    GeoCoordinate northWest = corner, southEast = corner;
+    _boundingBox.getImageUpperLeft(northWest);
+    _boundingBox.getImageLowerRight(southEast);
+
+    const double north = std::max(northWest.getLatitude(), corner.getLatitude());
+    const double south = std::min(southEast.getLatitude(), corner.getLatitude());
+    double west = northWest.getLongitude(), east = southEast.getLongitude();
+    if (degreesEast(corner.getLongitude(), west) <= 180) west = corner.getLongitude();
+    if (degreesEast(east, corner.getLongitude()) <= 180) east = corner.getLongitude();
+
+    _boundingBox.setImageUpperLeft({north, west});
+    _boundingBox.setImageUpperRight({north, east});
+    _boundingBox.setImageLowerRight({south, east});
+    _boundingBox.setImageLowerLeft({south, west});
+}
+
+}  // namespace quarnel::vision::serial

@@ -1,0 +1,341 @@
+#include "quarnel/vision/SerialMosaicker.h"
+
+#include <gtest/gtest.h>
+
+#include <Eigen/LU>
+#include <climits>
+#include <cmath>
+
+#include "quarnel/gis/GISUtilities.h"
+#include "tests/support/frames/Frames.h"
+
+namespace quarnel::vision {
+namespace {
+
+using enum SerialMosaicker::ResultEnum;
+using gis::CameraMetadata;
+using gis::GeoCoordinate;
+using gis::GISUtilities;
+using test::GreyFrame;
+
+const Size kFrameSize(320, 240);
+const Rectangle kFrame(0, 0, kFrameSize);
+constexpr int kFrames = 20;
+constexpr double kMetresPerPixel = 2;
+
+/// A camera that pans across an aerial photograph, turning and zooming as it goes.
+struct Pan : testing::Test {
+    static tnl_matrix_3x3 frameToPhoto(int index) {
+        return test::similarity(0.4 * index, 1 + 0.002 * index, {160, 120},
+                                {25 + 13.3 * index, 60 + 5.2 * index});
+    }
+
+    GreyFrame frame(int index) const {
+        const tic_grey_image pixels = test::warped(photo, frameToPhoto(index).inverse(), 320, 240);
+        return GreyFrame(kFrameSize, [&](int x, int y) { return pixels(x, y); });
+    }
+
+    /// The photograph lies north up, with its top-left corner at `origin`.
+    CameraMetadata metadata(int index) const {
+        const auto ground = [&](double x, double y) {
+            const tnl_vector_2 at = kMetresPerPixel * test::mapPoint(frameToPhoto(index), {x, y});
+            return GISUtilities::convertENUtoLLA(origin, {at.x(), -at.y()});
+        };
+        CameraMetadata corners;
+        corners.setImageUpperLeft(ground(0, 0));
+        corners.setImageUpperRight(ground(320, 0));
+        corners.setImageLowerRight(ground(320, 240));
+        corners.setImageLowerLeft(ground(0, 240));
+        return corners;
+    }
+
+    /// Adds a frame that follows frame `index - 1`, and gives the error of its registration.
+    template <class... More>
+    double add(int index, const More&... more) {
+        EXPECT_EQ(mosaicker.addImage(step, frame(index), more...), SUCCESS) << index;
+        if (index == 0) return 0;
+        const tnl_matrix_3x3 truth = frameToPhoto(index - 1).inverse() * frameToPhoto(index);
+        return test::cornerError(step, test::toHomography(truth), kFrame);
+    }
+
+    struct Likeness {
+        double correlation;
+        int drawn;  ///< Pixels.
+    };
+
+    Likeness likeness(const tnl_matrix_3x3& canvasToPhoto) {
+        EXPECT_EQ(mosaicker.getMosaic(mosaic), SUCCESS);
+        const tic_grey_image expected =
+            test::warped(photo, canvasToPhoto.inverse(), mosaic.getWidth(), mosaic.getHeight());
+        tnl_matrix_3x3 sums = tnl_matrix_3x3::Zero();
+        for (int y = 0; y < expected.height(); ++y) {
+            for (int x = 0; x < expected.width(); ++x) {
+                const Color color = colorAt(x, y);
+                const tnl_vector_3 values(color.getGreen(), expected(x, y), 1);
+                if (color.getAlpha() == 255) sums += values * values.transpose();
+            }
+        }
+        const tnl_matrix_3x3 centred = sums - sums.col(2) * sums.row(2) / sums(2, 2);
+        return {centred(0, 1) / std::sqrt(centred(0, 0) * centred(1, 1)),
+                static_cast<int>(sums(2, 2))};
+    }
+
+    /// For a canvas that shows frame `index` upright and unscaled, from `framesCorner` on.
+    Likeness likenessAround(int index, const tnl_vector_2& framesCorner) {
+        return likeness(frameToPhoto(index) * test::translation(-framesCorner.x(), -framesCorner.y()));
+    }
+
+    /// Where the direct method's scrolling has taken the first frame's corner, by an exact match.
+    tnl_vector_2 findFirstFrame() {
+        mosaicker.getMosaic(mosaic);
+        const GreyFrame first = frame(0);
+        std::pair<int, std::array<double, 2>> best{INT_MAX, {}};
+        // The pan leads right and down, so the corner has moved up and left of where it began.
+        const int left = (mosaic.getWidth() - 320) / 2, top = (mosaic.getHeight() - 240) / 2;
+        for (int y = std::max(top - 80, 0); y <= top; ++y) {
+            for (int x = std::max(left - 150, 0); x <= left; ++x) {
+                int difference = 0;
+                for (int i = 0; i < 25; ++i) {
+                    const int u = 120 + i % 5 * 7, v = 90 + i / 5 * 7;
+                    const int grey = first.getBaseAddress()[v * first.getStride() + u];
+                    difference += std::abs(colorAt(x + u, y + v).getGreen() - grey);
+                }
+                best = std::min(best, {difference, {1.0 * x, 1.0 * y}});
+            }
+        }
+        return tnl_vector_2(best.second.data());
+    }
+
+    Color colorAt(int x, int y) const {
+        unsigned char red = 0, green = 0, blue = 0, alpha = 0;
+        mosaic.getRGBA(x, y, red, green, blue, alpha);
+        return {red, green, blue, alpha};
+    }
+
+    void initialize(bool features, const Size& canvas) {
+        ASSERT_EQ(features ? mosaicker.initialize(canvas, false, 0.5, 1, 0.2)
+                           : mosaicker.initialize(canvas, SerialMosaicker::AFFINE, 1, 0.2),
+                  SUCCESS);
+    }
+
+    const tic_grey_image photo = test::greyPhotograph("aero1.jpg");
+    GeoCoordinate origin{45, 7};
+    SerialMosaicker mosaicker;
+    Homography step;
+    Image mosaic;
+};
+
+TEST_F(Pan, BothMethodsRebuildThePhotograph) {
+    for (const bool features : {true, false}) {
+        const std::string method = features ? "features" : "direct";
+        SCOPED_TRACE(method);
+        initialize(features, {1000, 600});
+        double worst = 0;
+        for (int i = 0; i < kFrames; ++i) worst = std::max(worst, add(i));
+        const auto [correlation, drawn] =
+            likenessAround(0, features ? tnl_vector_2(340, 180) : findFirstFrame());
+        RecordProperty(method, std::to_string(worst) + " px, " + std::to_string(correlation));
+        EXPECT_LT(worst, 1);
+        EXPECT_GT(correlation, 0.9);
+        EXPECT_GT(drawn, 2 * 320 * 240);
+        EXPECT_EQ(colorAt(0, 599), SerialMosaicker::DEFAULT_BACKGROUND_COLOR);
+    }
+    std::list<Feature> previous, current;
+    mosaicker.getFeatures(previous, current);
+    EXPECT_TRUE(previous.empty() && current.empty());
+}
+
+TEST_F(Pan, TheDirectMethodFindsLongJumpsInFramesOfAnySize) {
+    for (const Size& size : {kFrameSize, Size(333, 251), Size(131, 99)}) {
+        const auto cut = [&](int left, int top) {
+            return GreyFrame(size, [&](int x, int y) { return photo(left + x, top + y); });
+        };
+        const int far = static_cast<int>(size.getWidth()) / 7;
+        for (const auto& [right, down] : {std::pair(far, -far), {-far, 3}, {0, 0}}) {
+            ASSERT_EQ(mosaicker.initialize({}, SerialMosaicker::TRANSLATION, 1, 0.2), SUCCESS);
+            mosaicker.addImage(step, cut(150, 120));
+            ASSERT_EQ(mosaicker.addImage(step, cut(150 + right, 120 + down)), SUCCESS);
+            EXPECT_LT(std::hypot(step(0, 2) - right, step(1, 2) - down), 1) << right << ' ' << down;
+        }
+    }
+}
+
+TEST_F(Pan, RecentresOnTheFrameThatLeavesTheCanvasAndGoesOnDirectly) {
+    initialize(true, {520, 440});
+    int anchor = 0;
+    for (Homography toMosaic; toMosaic(0, 2) == 0; mosaicker.getMosaicHomography(toMosaic)) {
+        ASSERT_LT(anchor, kFrames);
+        add(anchor++);
+    }
+    EXPECT_EQ(--anchor, 7);
+    const Likeness recentred = likenessAround(anchor, {100, 100});
+    EXPECT_GT(recentred.correlation, 0.95);
+    EXPECT_GT(recentred.drawn, 1.3 * 320 * 240);
+
+    std::list<Feature> previous, current;
+    mosaicker.getFeatures(previous, current);
+    ASSERT_TRUE(current.size() > 50 && current.size() == previous.size());
+    EXPECT_LT((step * current.back().getPosition() - previous.back().getPosition()).getLength(), 5);
+
+    // The canvas centres on the first direct frame; the rest of the mosaic moves along with it.
+    ASSERT_TRUE(mosaicker.switchToDirectMethod(SerialMosaicker::AFFINE));
+    EXPECT_LT(add(anchor + 1), 1);
+    Likeness best{};
+    for (int i = 0; i < 9; ++i) {
+        const Likeness tried = likenessAround(anchor, {86 + i % 3, 95 + i / 3});
+        if (tried.correlation > best.correlation) best = tried;
+    }
+    EXPECT_GT(best.correlation, 0.95);
+    EXPECT_GT(best.drawn, 1.3 * 320 * 240);
+}
+
+TEST_F(Pan, MetadataLaysTheMosaicOnTheGroundAroundTheCurrentFrame) {
+    origin = {45, 179.995};
+    ASSERT_EQ(mosaicker.initialize({700, 600}, true, 0.5, 0.4, 0.2), SUCCESS);
+    CameraMetadata canvas, box;
+    for (int i = 0; i < kFrames; ++i) {
+        add(i, metadata(i));
+        EXPECT_EQ(mosaicker.getCanvasFourCorners(canvas), i >= 4);
+    }
+    const auto inPhoto = [&](const CameraMetadata& corners, auto get) {
+        GeoCoordinate corner;
+        (corners.*get)(corner);
+        const Point<double> at = GISUtilities::convertLLAtoENU(origin, corner);
+        return tnl_vector_2(at.getX() / kMetresPerPixel, -at.getY() / kMetresPerPixel);
+    };
+    const tnl_vector_2 first = inPhoto(canvas, &CameraMetadata::getImageUpperLeft);
+    const tnl_vector_2 last = inPhoto(canvas, &CameraMetadata::getImageLowerRight);
+    EXPECT_LT((last - first - tnl_vector_2(875, 750)).norm(), 0.5);
+    EXPECT_LT(((first + last) / 2 - test::mapPoint(frameToPhoto(kFrames - 1), {160, 120})).norm(), 1);
+    EXPECT_GT(likeness(test::similarity(0, 1.25, {0, 0}, first)).correlation, 0.95);
+
+    // The box spans the antimeridian, not the rest of the world.
+    ASSERT_TRUE(mosaicker.getBoundingBox(box));
+    EXPECT_LT((inPhoto(box, &CameraMetadata::getImageUpperLeft) - tnl_vector_2(25, 60)).norm(), 1);
+    const tnl_vector_2 far(test::mapPoint(frameToPhoto(kFrames - 1), {320, 0}).x(),
+                           test::mapPoint(frameToPhoto(kFrames - 1), {320, 240}).y());
+    EXPECT_LT((inPhoto(box, &CameraMetadata::getImageLowerRight) - far).norm(), 1);
+}
+
+TEST_F(Pan, RemapsOnlyWithAPeriodAndUsableCorners) {
+    CameraMetadata point, incomplete = metadata(0), canvas;
+    incomplete.clear(CameraMetadata::IMAGE_LOWER_LEFT);
+    point.setImageUpperLeft(origin);
+    point.setImageUpperRight(origin);
+    point.setImageLowerLeft(origin);
+    point.setImageLowerRight(origin);
+    for (const auto& [period, corners] : {std::pair(0, metadata(0)), {1, incomplete}, {1, point}}) {
+        ASSERT_EQ(mosaicker.initialize({500, 400}, true, 0.5, 1, 0.2), SUCCESS);
+        ASSERT_TRUE(mosaicker.setMetadataRemapPeriod(period));
+        for (int i = 0; i < 3; ++i) add(i, corners);
+        EXPECT_FALSE(mosaicker.getCanvasFourCorners(canvas));
+        EXPECT_GT(likenessAround(0, {90, 80}).correlation, 0.95);
+    }
+}
+
+TEST_F(Pan, ARejectedFrameLosesNothing) {
+    const GreyFrame blank(Size(200, 100), [](int, int) { return 90; }), other("box.png");
+    const GreyFrame zoomed(frame(0), test::motionOf(frame(0), 0, 1.02, 0, 0));
+    Mask small;
+    small.setSize(10, 10);
+    for (const bool features : {true, false}) {
+        initialize(features, {600, 500});
+        add(0);
+        const auto rejection = features ? TOO_FEW_FEATURES : DIRECT_REGISTRATION_FAILURE_AFFINE;
+        EXPECT_EQ(mosaicker.addImage(step, blank), rejection);
+        EXPECT_NE(mosaicker.addImage(step, other), SUCCESS);
+        EXPECT_EQ(mosaicker.addImage(step, Image()), PROCESSING_FAILURE);
+        EXPECT_EQ(mosaicker.addImage(step, frame(1), kFrame, small), MASK_SIZE_MISMATCH);
+        ASSERT_TRUE(mosaicker.setDistortionTolerance(0.02));
+        EXPECT_NE(mosaicker.addImage(step, zoomed), SUCCESS);
+        EXPECT_NEAR(step(0, 0) / step(2, 2), 1 / 1.02, 0.005) << "what was registered";
+
+        // Another colour space and row order, which must not cost the canvas.
+        Image colour, bottomUp;
+        ASSERT_TRUE(frame(1).convert(colour, Image::RGB24) &&
+                    colour.moveOrigin(bottomUp, Image::BOTTOM_LEFT));
+        EXPECT_EQ(mosaicker.addImage(step, bottomUp), SUCCESS);
+        const Likeness both = likenessAround(0, features ? tnl_vector_2(140, 130) : findFirstFrame());
+        EXPECT_GT(both.correlation, 0.95);
+        EXPECT_GT(both.drawn, 320 * 240 + 2500);
+        EXPECT_EQ(mosaic.getSize(), Size(600, 500));
+    }
+}
+
+TEST_F(Pan, DrawsNeitherMaskedPixelsNorThoseOutsideTheRegion) {
+    const Rectangle caption(100, 100, Size(120, 24)), region(0, 0, Size(300, 240));
+    Mask mask;
+    mask.setSize(kFrameSize);
+    mask.clear({96, 96, Size(128, 32)});
+    for (const bool features : {true, false}) {
+        initialize(features, {600, 500});
+        for (int i = 0; i < 8; ++i) {
+            GreyFrame captioned = frame(i);
+            captioned.clear(caption);
+            captioned.clear({300, 0, Size(20, 240)});
+            ASSERT_EQ(mosaicker.addImage(step, captioned, region, mask), SUCCESS);
+        }
+        ASSERT_EQ(mosaicker.getMosaic(mosaic), SUCCESS);
+        int black = 0, drawn = 0;
+        for (int i = 0; i < 600 * 500; ++i) {
+            black += colorAt(i % 600, i / 600).getGreen() < 5;
+            drawn += colorAt(i % 600, i / 600).getAlpha() == 255;
+        }
+        EXPECT_EQ(black, 0);
+        EXPECT_GT(drawn, 300 * 240);
+    }
+}
+
+TEST_F(Pan, DrawsEveryNthFrameOrNone) {
+    initialize(true, {600, 500});
+    ASSERT_TRUE(mosaicker.setRenderPeriod(3));
+    std::vector<int> drawn;
+    for (int i = 0; i < 4; ++i) {
+        add(i);
+        drawn.push_back(likenessAround(0, {140, 130}).drawn);
+    }
+    EXPECT_TRUE(drawn[0] == 320 * 240 && drawn[2] == drawn[0] && drawn[3] > drawn[0]);
+
+    ASSERT_TRUE(mosaicker.setRenderPeriod(0));
+    EXPECT_FALSE(mosaicker.setRenderPeriod(1));
+    EXPECT_LT(add(4), 1);
+    EXPECT_EQ(mosaicker.getMosaic(mosaic), NOT_AVAILABLE);
+    initialize(true, {600, 500});
+    add(0);
+    EXPECT_EQ(likenessAround(0, {140, 130}).drawn, 320 * 240);
+
+    initialize(false, {});
+    add(0);
+    EXPECT_LT(add(1), 1);
+    EXPECT_EQ(mosaicker.getMosaic(mosaic), NOT_AVAILABLE);
+}
+
+TEST_F(Pan, RefusesSettingsThatDoNotApply) {
+    EXPECT_EQ(mosaicker.addImage(step, frame(0)), NOT_INITIALIZED);
+    EXPECT_FALSE(mosaicker.setFeatureCount(9) || mosaicker.switchToDirectMethod({}));
+    EXPECT_EQ(mosaicker.initialize({9, 9}, true, 1.1, 1, 0), INVALID_PARAMETER);
+    EXPECT_EQ(mosaicker.initialize({9, 9}, SerialMosaicker::RIGID, -1, 0), INVALID_PARAMETER);
+    EXPECT_EQ(mosaicker.initialize({0, 9}, true, 1, 1, 0), ALLOCATION_FAILURE);
+
+    ASSERT_EQ(mosaicker.initialize({}, true, 0.5, 1, 0.2), SUCCESS);
+    EXPECT_FALSE(mosaicker.setRecenteringTolerance(0.3) || mosaicker.setMotionModel({}) ||
+                 mosaicker.setBackgroundColor({}) || mosaicker.setFeatureThreshold(-1) ||
+                 mosaicker.switchToDirectMethod(static_cast<SerialMosaicker::MotionModelEnum>(3)));
+    const GreyFrame other("graf1.png");
+    add(0);
+    for (const auto& [count, result] : {std::pair(100, REGISTRATION_FAILURE_LOW_FEATURE_COUNT),
+                                        {300, REGISTRATION_FAILURE},
+                                        {100'000, TOO_FEW_FEATURES}}) {
+        ASSERT_TRUE(mosaicker.setFeatureCount(count));
+        EXPECT_EQ(mosaicker.addImage(step, other), result);
+    }
+
+    ASSERT_TRUE(mosaicker.switchToDirectMethod(SerialMosaicker::TRANSLATION));
+    EXPECT_FALSE(mosaicker.useMetadata(true) || mosaicker.setMetadataRemapPeriod(2) ||
+                 mosaicker.setFeatureCount(9));
+    ASSERT_EQ(mosaicker.addImage(step, frame(1)), SUCCESS);
+    EXPECT_EQ(step(0, 1), 0);
+}
+
+}  // namespace
+}  // namespace quarnel::vision
