@@ -134,6 +134,11 @@ private:
 
 /// Triangulates from the `CameraState`s and pixels of `count` cameras.
 struct Triangulator {
+    /// The library scales each plane through a ray to unit length together with its distance from
+    /// the origin. In metres, the planes that happen to pass near the Earth's centre would outweigh
+    /// all others; in this unit no distance counts, and all planes weigh the same.
+    static constexpr double kUnit = 1e9;
+
     std::optional<tnl_vector_3> operator()(const tnl_vector& state) const {
         std::vector<tmv_camera> cameras;
         std::vector<tnl_vector_2> pixels;
@@ -142,15 +147,15 @@ struct Triangulator {
             const double horizontal = camera[kFoVRadians] * Math::DEGREES_IN_RADIAN;
             const tnl_matrix_3x3 intrinsic = CameraUtils::KFromFOV(
                 horizontal, fields.verticalFor(horizontal), size.getWidth(), size.getHeight());
-            cameras.push_back(CameraUtils::ComposeP(
-                intrinsic, R3x3FromTwistVector(camera.segment<3>(kTwist)), camera.head<3>()));
+            const tnl_matrix_3x3 rotation = R3x3FromTwistVector(camera.segment<3>(kTwist));
+            cameras.push_back(CameraUtils::ComposeP(intrinsic, rotation, camera.head<3>() / kUnit));
             pixels.emplace_back(state.segment<2>(kCameraParameters * count + 2 * i));
         }
         auto point = tnl_not_a_number<tnl_vector_4>();
         const tnl_matrix_3x3 conditioner =
             ConditioningUtils::ConditionerFromImage(size.getWidth(), size.getHeight(), aspect);
         TriangulationUtils::TriangulateNView(point, conditioner, cameras, pixels);
-        return point.hnormalized();
+        return kUnit * point.hnormalized();
     }
 
     int count;
