@@ -26,7 +26,9 @@ inline GroundPicture groundPhotograph(const tic_grey_image& photo, double metres
         const double y = photo.height() / 2 - north / metresPerPixel;
         if (x < 0 || y < 0 || x >= photo.width() - 1 || y >= photo.height() - 1) return 128.0;
         const int i = static_cast<int>(x), j = static_cast<int>(y);
-        const auto along = [&](int row) { return std::lerp(photo(i, row), photo(i + 1, row), x - i); };
+        const auto along = [&](int row) {
+            return std::lerp(photo(i, row), photo(i + 1, row), x - i);
+        };
         return std::lerp(along(j), along(j + 1), y - j);
     };
 }
@@ -83,11 +85,14 @@ struct PaintedMap : gis::MapClient {
         const GreyFrame grey(Size(getTileSize(), getTileSize()), [&](int x, int y) {
             return picture(first.x() + (y + 0.5) * step.x(), first.y() + (x + 0.5) * step.y());
         });
-        return grey.convert(*image, greyscale ? Image::GREYSCALE : Image::RGBA32) ? SUCCESS : FAILURE;
+        return grey.convert(*image, greyscale ? Image::GREYSCALE : Image::RGBA32) ? SUCCESS
+                                                                                  : FAILURE;
     }
 
     gis::MapRequest* createRequest(Image*, const gis::TileTag&) override { return nullptr; }
-    gis::MapRequest* createRequest(Image*, const Size&, const UTMBounds&) override { return nullptr; }
+    gis::MapRequest* createRequest(Image*, const Size&, const UTMBounds&) override {
+        return nullptr;
+    }
     gis::MapRequest* createRequest(Image*, double&, const GeoBounds&) override { return nullptr; }
 
     const HillTerrain& terrain;

@@ -43,8 +43,8 @@ public:
     /// The image becomes `GREYSCALE` or `RGB24`, top row first, and black where no ground is drawn.
     ResultEnum synthesize(Image& image, const Size& size, const gis::CameraMetadata& camera);
 
-    /// The same, but a view that reaches the horizon is narrowed, in `camera` too, until its corners
-    /// look 5 degrees below it.
+    /// The same, but a view that reaches the horizon is narrowed, in `camera` too, until its
+    /// corners look 5 degrees below it.
     ResultEnum synthesize(gis::CameraMetadata& camera, Image& image, const Size& size);
 
     /// On by default. A change does what `reset` does.

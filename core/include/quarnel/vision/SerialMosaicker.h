@@ -128,8 +128,8 @@ public:
     bool setMetadataRemapPeriod(unsigned int period);
     unsigned int getMetadataRemapPeriod() const { return _metadataRemapPeriod; }
 
-    /// From 0 (no limit) to 1: the share by which a frame's sides, diagonals or area may differ from
-    /// their images in the previous frame before it is rejected.
+    /// From 0 (no limit) to 1: the share by which a frame's sides, diagonals or area may differ
+    /// from their images in the previous frame before it is rejected.
     bool setDistortionTolerance(double tolerance);
     double getDistortionTolerance() const { return _distortionTolerance; }
 

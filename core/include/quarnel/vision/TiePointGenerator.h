@@ -30,7 +30,12 @@ public:
 
     /// The neighbouring views, half a view away, to try when the first does not match. These are
     /// bits, and may be combined.
-    enum ScanEnum : int { SCAN_NONE = 0, SCAN_HORIZONTAL = 1, SCAN_VERTICAL = 2, SCAN_DIAGONAL = 4 };
+    enum ScanEnum : int {
+        SCAN_NONE = 0,
+        SCAN_HORIZONTAL = 1,
+        SCAN_VERTICAL = 2,
+        SCAN_DIAGONAL = 4
+    };
 
     TiePointGenerator();
     ~TiePointGenerator();
@@ -42,7 +47,8 @@ public:
 
     ResultEnum registerImage(const Image& frame, const gis::CameraMetadata& metadata);
 
-    /// After `SUCCESS` and `NO_MATCH`, `overlay` is a chequerboard of registered frame and reference.
+    /// After `SUCCESS` and `NO_MATCH`, `overlay` is a chequerboard of registered frame and
+    /// reference.
     ResultEnum registerImage(Image& overlay, const Image& frame,
                              const gis::CameraMetadata& metadata);
 
@@ -72,7 +78,8 @@ public:
     void setCameraErrors(const gis::CameraErrors& errors) { _errors = errors; }
     const gis::CameraErrors& getCameraErrors() const { return _errors; }
 
-    /// How many times wider than the frame's the reference view may be made to allow for the errors.
+    /// How many times wider than the frame's the reference view may be made to allow for the
+    /// errors.
     void setMaximumScaleFactor(double factor) { _maximumScaleFactor = factor; }
     double getMaximumScaleFactor() const { return _maximumScaleFactor; }
 

@@ -18,7 +18,9 @@ bool ImageSynthesizer::initialize(gis::MapClient* mapClient, gis::Geodesy* geode
     });
 }
 
-bool ImageSynthesizer::isInitialized() const { return _renderer != nullptr; }
+bool ImageSynthesizer::isInitialized() const {
+    return _renderer != nullptr;
+}
 
 void ImageSynthesizer::reset() {
     if (_renderer) _renderer->reset();

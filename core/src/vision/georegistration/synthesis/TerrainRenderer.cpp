@@ -80,7 +80,8 @@ bool TerrainRenderer::updateFourCorners(const gis::CameraMetadata& camera) {
 
 bool TerrainRenderer::updateFourCornersNarrowing(gis::CameraMetadata& camera) {
     _footprint.reset();
-    if (!_footprint.update(camera)) return failFootprint("Failed to calculate corner intersections");
+    if (!_footprint.update(camera))
+        return failFootprint("Failed to calculate corner intersections");
     if (_footprint.areAllPositionsValid()) return true;
 
     double horizontal = 0, vertical = 0;
@@ -91,7 +92,8 @@ bool TerrainRenderer::updateFourCornersNarrowing(gis::CameraMetadata& camera) {
     camera.getFOVHorizontal(oldHorizontal);
     camera.getFOVVertical(oldVertical);
     if (!(horizontal < oldHorizontal && vertical < oldVertical)) {
-        return failFootprint("Failed due to invalid corner intersections (too close to the horizon");
+        return failFootprint(
+            "Failed due to invalid corner intersections (too close to the horizon");
     }
     camera.setFOVHorizontal(horizontal);
     camera.setFOVVertical(vertical);

@@ -12,7 +12,8 @@ namespace {
 /// The sine of the angle at the first vertex, below which a triangle is seen edge-on.
 constexpr double kLeastOpening = 0.01;
 
-/// Where row `y` meets an edge. Both triangles of an edge get the same answer, so none leaves a gap.
+/// Where row `y` meets an edge. Both triangles of an edge get the same answer, so none leaves a
+/// gap.
 double crossing(const tnl_vector_2& upper, const tnl_vector_2& lower, double y) {
     return std::lerp(upper.x(), lower.x(), (y - upper.y()) / (lower.y() - upper.y()));
 }

@@ -12,7 +12,8 @@ namespace {
 enum Parameter { kAzimuth, kElevation, kRoll, kScale, kTranslation };
 
 constexpr double kDegree = 1 / Math::DEGREES_IN_RADIAN;
-constexpr double kDifferenceSteps[] = {0.1 * kDegree, 0.1 * kDegree, 0.05 * kDegree, 1e-4, 0.1, 0.1};
+constexpr double kDifferenceSteps[] = {0.1 * kDegree, 0.1 * kDegree, 0.05 * kDegree,
+                                       1e-4,          0.1,           0.1};
 constexpr float kNoData = -1;
 constexpr int kMostIterations = 30;
 constexpr int kMostDoublings = 100;
@@ -126,7 +127,8 @@ std::optional<Refinement::Trial> Refinement::descend(const Trial& from, const Ja
 
 Refinement::Parameters Refinement::parametersOf(const RegistrationState& state) {
     const auto& [scale, azimuth, elevation, roll] = state.pose;
-    return Parameters(azimuth, elevation, roll, scale, state.translation.x(), state.translation.y());
+    return Parameters(azimuth, elevation, roll, scale, state.translation.x(),
+                      state.translation.y());
 }
 
 RegistrationState Refinement::stateOf(const Parameters& parameters) const {

@@ -76,9 +76,13 @@ void TiePointEngine::setCameraErrors(double scale, double azimuth, double elevat
     _scaleBounds = {1 - kScaleDeviations * scale, 1 + kScaleDeviations * scale};
 }
 
-void TiePointEngine::setInitialRoll(double roll) { _initialRoll = roll / Math::DEGREES_IN_RADIAN; }
+void TiePointEngine::setInitialRoll(double roll) {
+    _initialRoll = roll / Math::DEGREES_IN_RADIAN;
+}
 
-void TiePointEngine::turnInitialRoll() { _initialRoll += Math::PI; }
+void TiePointEngine::turnInitialRoll() {
+    _initialRoll += Math::PI;
+}
 
 void TiePointEngine::setVideoFrame(const Image& frame, double horizontalFoV, double verticalFoV) {
     _frame.set(frame, _fineLevel, horizontalFoV, verticalFoV);

@@ -88,7 +88,7 @@ private:
     tiepoints::PhaseCorrelator _correlator;
     tiepoints::CameraPair _cameras;
     bool _atFineLevel = false;
-    int _iterations = 1;         ///< Of the searches of this run.
+    int _iterations = 1;          ///< Of the searches of this run.
     tiepoints::Pose _deviations;  ///< What the searches so far have left of the errors.
     RegistrationState _state;
     RegistrationState _savedState;

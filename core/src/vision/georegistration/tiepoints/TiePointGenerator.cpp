@@ -226,7 +226,9 @@ bool TiePointGenerator::getTransformHomography(Homography& transform) const {
     return true;
 }
 
-double TiePointGenerator::getCorrelationPeak() const { return _engine ? _engine->getPeak() : -1; }
+double TiePointGenerator::getCorrelationPeak() const {
+    return _engine ? _engine->getPeak() : -1;
+}
 
 void TiePointGenerator::setSamplingReductionFactor(double factor) {
     _samplingReduction = factor >= 0.1 ? std::min(factor, 1.0) : 0.1;

@@ -25,7 +25,9 @@ bool areUsable(const std::vector<Point<double>>& corners) {
     return std::ranges::all_of(corners, [](const auto& p) { return p.getLength() < kFarthest; });
 }
 
-bool isEmpty(const Rectangle& box) { return box.getWidth() == 0 || box.getHeight() == 0; }
+bool isEmpty(const Rectangle& box) {
+    return box.getWidth() == 0 || box.getHeight() == 0;
+}
 
 bool shapeLike(Image& image, const Image& model, Image::ColorSpaceEnum colorSpace) {
     return image.setParameters(model.getSize(), colorSpace, Image::TOP_LEFT);
@@ -41,7 +43,8 @@ bool Canvas::allocate(const Size& size, double scale) {
     _scale = scale;
     if (size == Size()) return true;
     return std::ranges::all_of(_colors, [&](Image& colors) {
-        return colors.setParameters(size, Image::BGRA32, Image::TOP_LEFT) && colors.getBaseAddress();
+        return colors.setParameters(size, Image::BGRA32, Image::TOP_LEFT) &&
+               colors.getBaseAddress();
     });
 }
 
@@ -72,9 +75,13 @@ void Canvas::clearBuffers(const Color& background) {
 
 // ---- Placing and moving ----
 
-Homography Canvas::placement() const { return scaleAndShift(_scale, _offset); }
+Homography Canvas::placement() const {
+    return scaleAndShift(_scale, _offset);
+}
 
-void Canvas::centerOn(const Point<double>& point) { _offset = bounds().getCenter() - point * _scale; }
+void Canvas::centerOn(const Point<double>& point) {
+    _offset = bounds().getCenter() - point * _scale;
+}
 
 bool Canvas::isOutOfMosaicBounds(const Rectangle& region, const Homography& frameToMosaic) const {
     return std::ranges::any_of(placement() * frameToMosaic * region, [&](const Point<double>& p) {

@@ -21,7 +21,8 @@ bool warpIntoCanvas(Image& destination, const Rectangle& destinationRectangle, c
                     Interpolation interpolation) {
     if (destinationRectangle.getX() < 0 || destinationRectangle.getY() < 0) return false;
     const Size needed(destinationRectangle.getRight(), destinationRectangle.getTop());
-    if (destination.getWidth() < needed.getWidth() || destination.getHeight() < needed.getHeight() ||
+    if (destination.getWidth() < needed.getWidth() ||
+        destination.getHeight() < needed.getHeight() ||
         destination.getColorSpace() != source.getColorSpace() ||
         destination.getOrigin() != source.getOrigin()) {
         if (!destination.setParameters(needed, source.getColorSpace(), source.getOrigin())) {

@@ -14,8 +14,8 @@ bool isTooDistorted(const Homography& map, const Rectangle& region, double toler
     const double width = region.getWidth(), height = region.getHeight();
     const double diagonal = std::hypot(width, height);
     const std::pair<double, double> measures[] = {
-        {length(0, 1), width},    {length(2, 3), width},    {length(3, 0), height},
-        {length(1, 2), height},   {length(0, 2), diagonal}, {length(1, 3), diagonal},
+        {length(0, 1), width},  {length(2, 3), width},    {length(3, 0), height},
+        {length(1, 2), height}, {length(0, 2), diagonal}, {length(1, 3), diagonal},
         {area, width * height}};
     return !std::ranges::all_of(measures, [&](const auto& measure) {
         const auto [mapped, original] = measure;

@@ -70,7 +70,9 @@ void keepMarked(std::list<Feature>& features, const std::vector<bool>& marks) {
 
 }  // namespace
 
-bool FrameRegistrar::initializeFeatureMethod() { return _detector.initialize(); }
+bool FrameRegistrar::initializeFeatureMethod() {
+    return _detector.initialize();
+}
 
 bool FrameRegistrar::initializeDirectMethod(SerialMosaicker::MotionModelEnum model) {
     constexpr KLTTracker::MotionModelEnum kModels[] = {KLTTracker::TRANSLATION, KLTTracker::RIGID,
@@ -98,7 +100,9 @@ bool FrameRegistrar::setCurrent(const Image& grey, const Rectangle& region) {
     return _current.pyramid.buildGaussianPyramid(grey, SerialMosaicker::PYRAMID_LEVELS);
 }
 
-void FrameRegistrar::advance() { std::swap(_previous, _current); }
+void FrameRegistrar::advance() {
+    std::swap(_previous, _current);
+}
 
 bool FrameRegistrar::detectFeatures(const Mask* mask, unsigned int count, double threshold) {
     std::list<Feature> corners;
@@ -109,7 +113,8 @@ bool FrameRegistrar::detectFeatures(const Mask* mask, unsigned int count, double
     };
     const bool detected = mask ? detect(_current.region, *mask) : detect(_current.region);
     if (!detected || corners.size() < kLeastFeatures) return false;
-    _current.features.assign(std::move_iterator(corners.begin()), std::move_iterator(corners.end()));
+    _current.features.assign(std::move_iterator(corners.begin()),
+                             std::move_iterator(corners.end()));
     _detectedCount = corners.size();
     return true;
 }
@@ -146,8 +151,7 @@ bool FrameRegistrar::alignDirectly(Homography& map, const Mask* mask) {
 
     Homography shift;
     const Mask none;
-    return findShift(shift, inner) &&
-           _tracker.setTemplateMask(mask ? *mask : none) &&
+    return findShift(shift, inner) && _tracker.setTemplateMask(mask ? *mask : none) &&
            _tracker.track(map, shift, _current.pyramid, inner, _previous.pyramid,
                           _previous.region) == KLTTracker::SUCCESS;
 }
@@ -158,7 +162,8 @@ bool FrameRegistrar::findShift(Homography& shift, const Rectangle& pattern) {
     constexpr unsigned int kLevel = SerialMosaicker::PYRAMID_LEVELS - 1;
     constexpr unsigned int kCoarsePixel = 1 << kLevel;
     const Image *current = nullptr, *previous = nullptr;
-    if (!_current.pyramid.getImage(current, kLevel) || !_previous.pyramid.getImage(previous, kLevel)) {
+    if (!_current.pyramid.getImage(current, kLevel) ||
+        !_previous.pyramid.getImage(previous, kLevel)) {
         return false;
     }
     Rectangle coarsePattern, coarseRegion;
@@ -183,8 +188,12 @@ bool FrameRegistrar::findShift(Homography& shift, const Rectangle& pattern) {
                                  window) == ImageCorrelator::SUCCESS;
 }
 
-bool FrameRegistrar::hasEnoughInliers() const { return _currentInliers.size() >= kLeastInliers; }
+bool FrameRegistrar::hasEnoughInliers() const {
+    return _currentInliers.size() >= kLeastInliers;
+}
 
-bool FrameRegistrar::isWellCorrelated() const { return _correlation >= kLeastCorrelation; }
+bool FrameRegistrar::isWellCorrelated() const {
+    return _correlation >= kLeastCorrelation;
+}
 
 }  // namespace quarnel::vision::serial

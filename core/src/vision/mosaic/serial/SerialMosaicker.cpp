@@ -9,7 +9,9 @@ namespace {
 
 using ResultEnum = SerialMosaicker::ResultEnum;
 
-Rectangle boundsOf(const Image& frame) { return {0, 0, frame.getSize()}; }
+Rectangle boundsOf(const Image& frame) {
+    return {0, 0, frame.getSize()};
+}
 
 bool copyIfSet(gis::CameraMetadata& out, const gis::CameraMetadata& corners) {
     if (corners.isImageUpperLeftSet()) out = corners;

@@ -7,9 +7,13 @@ namespace quarnel::vision {
 namespace {
 
 /// A function, since a static mosaicker may be constructed before the constant is.
-Color defaultBackground() { return {64, 64, 64, 0}; }
+Color defaultBackground() {
+    return {64, 64, 64, 0};
+}
 
-bool isTolerance(double value) { return value >= 0 && value <= 1; }
+bool isTolerance(double value) {
+    return value >= 0 && value <= 1;
+}
 
 template <class T>
 bool setIf(bool allowed, T& setting, const T& value) {

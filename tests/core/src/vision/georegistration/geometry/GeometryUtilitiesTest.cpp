@@ -74,8 +74,8 @@ TEST_F(Geometry, IntersectionSpreadsAsASimulationDoes) {
     tnl_matrix spread =
         tnl_vector{{25, 64, 36, 0.09, 0.04, 0.01, 0.25, 100, 9, 25}}.asDiagonal().toDenseMatrix();
     spread(4, 5) = spread(5, 4) = 0.015;
-    for (const Pose& pose : {Pose(45, 7, 2000, 20, 15, 130, -40, 10),
-                             Pose(-30, -100, 900, 120, 105, 0, -88, -60)}) {
+    for (const Pose& pose :
+         {Pose(45, 7, 2000, 20, 15, 130, -40, 10), Pose(-30, -100, 900, 120, 105, 0, -88, -60)}) {
         const auto simulated =
             test::reference(kSimulation + "intersect", {pose, spread, tnl_vector_2(526, 70)});
         gis::CameraMetadata camera = cameraOf(pose);
@@ -145,7 +145,8 @@ TEST_F(Geometry, TriangulationSpreadsAsASimulationDoes) {
     };
     ASSERT_TRUE(triangulate());
     EXPECT_LT((earthCentred(point) - target).norm(), 0.5);
-    expectLike(test::reference(kSimulation + "triangulate", {poses, spread, pixels, tnl_matrix{{2}}}));
+    expectLike(
+        test::reference(kSimulation + "triangulate", {poses, spread, pixels, tnl_matrix{{2}}}));
 
     cameras[1].setToZeros(3, 4);
     EXPECT_FALSE(triangulate());

@@ -17,7 +17,8 @@ constexpr double kMarkerSpacing = 60;
 
 /// Bright discs on a dark ground, which is never black.
 double markers(double north, double east) {
-    const double x = std::remainder(north, kMarkerSpacing), y = std::remainder(east, kMarkerSpacing);
+    const double x = std::remainder(north, kMarkerSpacing),
+                 y = std::remainder(east, kMarkerSpacing);
     return x * x + y * y < 16 ? 250 : 50;
 }
 
@@ -172,7 +173,9 @@ TEST_F(Synthesizer, LeavesNothingOfAnEarlierView) {
 }
 
 TEST(TerrainMesh, PaintsNearGroundOverFarAndNoneFromBelow) {
-    const auto flat = [](int grey) { return test::GreyFrame({4, 4}, [=](int, int) { return grey; }); };
+    const auto flat = [](int grey) {
+        return test::GreyFrame({4, 4}, [=](int, int) { return grey; });
+    };
     const test::GreyFrame high = flat(200), low = flat(100), inverted = flat(30);
     Image output;
     output.setParameters({20, 20}, Image::GREYSCALE, Image::TOP_LEFT);

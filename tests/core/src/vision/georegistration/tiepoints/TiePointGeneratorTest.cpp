@@ -175,7 +175,8 @@ TEST_F(TiePoints, ScansTheNeighbouringViews) {
         EXPECT_LT(tiePointError(), 3);
 
         // Without a match, the best view is the one that stays.
-        const double ratio = generator.getCorrelationPeakRatio(), peak = generator.getCorrelationPeak();
+        const double ratio = generator.getCorrelationPeakRatio(),
+                     peak = generator.getCorrelationPeak();
         Matrix<float> matched, kept;
         generator.getReferenceImage().toMatrix(matched);
         generator.setRatioThreshold(0);
@@ -183,7 +184,8 @@ TEST_F(TiePoints, ScansTheNeighbouringViews) {
         generator.getReferenceImage().toMatrix(kept);
         EXPECT_EQ(generator.getCorrelationPeakRatio(), ratio);
         EXPECT_EQ(generator.getCorrelationPeak(), peak);
-        EXPECT_TRUE(std::equal(kept.getRowAddress(99), kept.getRowAddress(99) + 256, matched.getRowAddress(99)));
+        EXPECT_TRUE(std::equal(kept.getRowAddress(99), kept.getRowAddress(99) + 256,
+                               matched.getRowAddress(99)));
         generator.setRatioThreshold(0.45);
     }
 }

@@ -76,7 +76,8 @@ TEST(Distortion, JudgesSidesDiagonalsAndArea) {
         EXPECT_EQ(isTooDistorted(test::toHomography(map), region, tolerance), distorted) << map;
     }
     EXPECT_FALSE(twists(test::toHomography(test::similarity(180, 3, {0, 0})), region));
-    EXPECT_TRUE(twists(test::toHomography(tnl_matrix_3x3{{1, 0, 0}, {0, 1, 0}, {0, -0.02, 1}}), region));
+    EXPECT_TRUE(
+        twists(test::toHomography(tnl_matrix_3x3{{1, 0, 0}, {0, 1, 0}, {0, -0.02, 1}}), region));
 }
 
 struct BlendedCanvas : testing::Test {
@@ -87,7 +88,9 @@ struct BlendedCanvas : testing::Test {
     }
 
     static Stroke strokeOf(const Image& frame, double shift) {
-        return {frame, {0, 0, frame.getSize()}, nullptr,
+        return {frame,
+                {0, 0, frame.getSize()},
+                nullptr,
                 test::toHomography(test::translation(shift, 0))};
     }
 

@@ -82,7 +82,8 @@ struct Pan : testing::Test {
 
     /// For a canvas that shows frame `index` upright and unscaled, from `framesCorner` on.
     Likeness likenessAround(int index, const tnl_vector_2& framesCorner) {
-        return likeness(frameToPhoto(index) * test::translation(-framesCorner.x(), -framesCorner.y()));
+        return likeness(frameToPhoto(index) *
+                        test::translation(-framesCorner.x(), -framesCorner.y()));
     }
 
     /// Where the direct method's scrolling has taken the first frame's corner, by an exact match.
@@ -206,7 +207,8 @@ TEST_F(Pan, MetadataLaysTheMosaicOnTheGroundAroundTheCurrentFrame) {
     const tnl_vector_2 first = inPhoto(canvas, &CameraMetadata::getImageUpperLeft);
     const tnl_vector_2 last = inPhoto(canvas, &CameraMetadata::getImageLowerRight);
     EXPECT_LT((last - first - tnl_vector_2(875, 750)).norm(), 0.5);
-    EXPECT_LT(((first + last) / 2 - test::mapPoint(frameToPhoto(kFrames - 1), {160, 120})).norm(), 1);
+    EXPECT_LT(((first + last) / 2 - test::mapPoint(frameToPhoto(kFrames - 1), {160, 120})).norm(),
+              1);
     EXPECT_GT(likeness(test::similarity(0, 1.25, {0, 0}, first)).correlation, 0.95);
 
     // The box spans the antimeridian, not the rest of the world.
@@ -255,7 +257,8 @@ TEST_F(Pan, ARejectedFrameLosesNothing) {
         ASSERT_TRUE(frame(1).convert(colour, Image::RGB24) &&
                     colour.moveOrigin(bottomUp, Image::BOTTOM_LEFT));
         EXPECT_EQ(mosaicker.addImage(step, bottomUp), SUCCESS);
-        const Likeness both = likenessAround(0, features ? tnl_vector_2(140, 130) : findFirstFrame());
+        const Likeness both =
+            likenessAround(0, features ? tnl_vector_2(140, 130) : findFirstFrame());
         EXPECT_GT(both.correlation, 0.95);
         EXPECT_GT(both.drawn, 320 * 240 + 2500);
         EXPECT_EQ(mosaic.getSize(), Size(600, 500));
