@@ -1,27 +1,20 @@
 #include "quarnel/protocols/http/ConnectionTask.h"
 
-#include <algorithm>
-#include <span>
 #include <utility>
 
+#include "core/src/protocols/http/Exchange.h"
 #include "core/src/protocols/http/ResponseReader.h"
 #include "quarnel/protocols/http/Client.h"
 
 namespace quarnel::protocols::http {
 namespace {
 
-enum StatusCode { kOk = 200, kAccepted = 202, kNotFound = 404, kServiceUnavailable = 503 };
-
 constexpr unsigned int kBodyBlockLength = 4096;
-
-bool isControlCharacter(unsigned char character) {
-    return character < ' ' || character == 0x7F;
-}
 
 /// Empty when there is nothing to ask, or when a part could smuggle in lines of its own.
 std::string composeRequest(const std::string& host, const std::string& path,
                            const std::string& query) {
-    if (query.empty() || std::ranges::any_of(host + path + query, isControlCharacter)) return {};
+    if (query.empty() || hasControlCharacters(host + path + query)) return {};
     return "GET /" + path + (path.ends_with('?') ? "" : "?") + query +
            " HTTP/1.1\r\nHost: " + host + "\r\nConnection: keep_alive\r\n\r\n";
 }
@@ -59,23 +52,10 @@ ConnectionTask::Error ConnectionTask::connect(unsigned int timeout) {
         if (_aborted || _socket.isValid()) return Request::INVALID_STATE;
         if (!_socket.create(Socket::TYPE_TCP)) return Request::TCP_SOCKET_CREATE_FAILURE;
     }
-    _socket.setBlocking(timeout == 0);
-    if (!_socket.connect(_host, _port)) return Request::SOCKET_CONNECT_FAILURE;
-    return timeout == 0 ? Request::NONE : awaitConnection(timeout);
-}
-
-ConnectionTask::Error ConnectionTask::awaitConnection(unsigned int timeout) {
-    if (_socket.select(Socket::SELECT_WRITE, timeout) != Socket::SELECT_STATUS_READY) {
-        return Request::SOCKET_WRITE_TIMEOUT;
-    }
     int number = 0;
-    if (!_socket.getErrorNumber(number)) return Request::SOCKET_GET_OPTION_FAILURE;
-    if (number != 0) {
-        _request->setErrorNumber(number);
-        return Request::SOCKET_ERROR_NUMBER;
-    }
-    _socket.setBlocking(true);
-    return Request::NONE;
+    const Error error = connectSocket(_socket, _host, _port, timeout, number);
+    if (number != 0) _request->setErrorNumber(number);
+    return error;
 }
 
 /// A task that is run again after a complete response asks again.
@@ -124,7 +104,7 @@ ConnectionTask::Error ConnectionTask::download(Buffer& body) {
     _headers.clear();
     if (const Error error = sendRequest(); error != Request::NONE) return error;
 
-    ResponseReader reader(_socket, _dataTimeout, _aborted);
+    ResponseReader reader(_socket, _dataTimeout, [this] { return _aborted.load(); });
     int code = 0;
     if (!reader.readStatusLine(code)) return reader.error();
     if (code != kOk && code != kAccepted) {
@@ -141,17 +121,7 @@ ConnectionTask::Error ConnectionTask::sendRequest() {
     if (!_socket.isValid()) {
         if (const Error error = reconnect(); error != Request::NONE) return error;
     }
-    std::span unsent(reinterpret_cast<const unsigned char*>(_requestText.data()),
-                     _requestText.size());
-    while (!unsent.empty()) {
-        if (_socket.select(Socket::SELECT_WRITE, _dataTimeout) != Socket::SELECT_STATUS_READY) {
-            return Request::SOCKET_WRITE_TIMEOUT;
-        }
-        const int count = _socket.send(unsent.data(), unsent.size());
-        if (count <= 0) return Request::SOCKET_WRITE_FAILURE;
-        unsent = unsent.subspan(count);
-    }
-    return Request::NONE;
+    return sendAll(_socket, _requestText, _dataTimeout);
 }
 
 bool ConnectionTask::abort() {

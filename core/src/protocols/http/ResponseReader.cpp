@@ -36,10 +36,17 @@ bool ResponseReader::readStatusLine(int& code) {
 }
 
 bool ResponseReader::readResponseHeader(Request::Headers& headers) {
+    std::vector<HeaderItem> items;
+    const bool complete = readResponseHeader(items);
+    for (const auto& [name, value] : items) headers[name] = normalized(value);
+    return complete;
+}
+
+bool ResponseReader::readResponseHeader(std::vector<HeaderItem>& items) {
     for (std::string line; readLine(line);) {
         if (line.empty()) return true;
         const auto [name, value, found] = text::cut(line, ':');
-        if (found) headers[normalized(name)] = normalized(value);
+        if (found) items.push_back({normalized(name), std::string(text::trim(value))});
     }
     return false;
 }
@@ -103,7 +110,7 @@ bool ResponseReader::readLine(std::string& line) {
 }
 
 bool ResponseReader::fill() {
-    if (_aborted) return fail(Request::INVALID_STATE);
+    if (_isAborted()) return fail(Request::INVALID_STATE);
     if (!_unread.empty()) return true;
     if (_socket.select(Socket::SELECT_READ, _timeout) != Socket::SELECT_STATUS_READY) {
         return fail(Request::SOCKET_READ_TIMEOUT);

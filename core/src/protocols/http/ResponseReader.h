@@ -1,33 +1,42 @@
 #pragma once
 
 #include <array>
-#include <atomic>
 #include <cstddef>
+#include <functional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "quarnel/base/Socket.h"
 #include "quarnel/protocols/http/Request.h"
 
 namespace quarnel::protocols::http {
 
+/// One line of a response's header: the name in lower case, the value as it came, both trimmed.
+struct HeaderItem {
+    std::string name;
+    std::string value;
+};
+
 /// Reads one response from a connected socket, within the limits of `ConnectionTask`. After a step
 /// has returned false, `error` says why.
 class ResponseReader {
 public:
-    ResponseReader(Socket& socket, unsigned int timeout, const std::atomic<bool>& aborted)
-        : _socket(socket), _timeout(timeout), _aborted(aborted) {}
+    /// `isAborted` is asked before each wait.
+    ResponseReader(Socket& socket, unsigned int timeout, std::function<bool()> isAborted)
+        : _socket(socket), _timeout(timeout), _isAborted(std::move(isAborted)) {}
 
     bool readStatusLine(int& code);
     bool readResponseHeader(Request::Headers& headers);
+    bool readResponseHeader(std::vector<HeaderItem>& items);
     bool readResponseBody(Buffer& body, const Request::Headers& headers);
+    bool readChunkedBody(Buffer& body);
+    bool readFixedBody(Buffer& body, std::size_t length);
 
     Request::ErrorEnum error() const { return _error; }
 
 private:
-    bool readChunkedBody(Buffer& body);
     bool readChunkSize(std::size_t& size);
-    bool readFixedBody(Buffer& body, std::size_t length);
     bool readBodyUntilClosed(Buffer& body);
 
     /// A trimmed line, which is charged to `_lineAllowance`.
@@ -39,7 +48,7 @@ private:
 
     Socket& _socket;
     const unsigned int _timeout;
-    const std::atomic<bool>& _aborted;
+    const std::function<bool()> _isAborted;
     std::array<char, 4096> _received;
     std::string_view _unread;
     std::size_t _lineAllowance = 0;

@@ -50,7 +50,6 @@ private:
     using Error = Request::ErrorEnum;
 
     Error connect(unsigned int timeout);
-    Error awaitConnection(unsigned int timeout);
     Error reconnect();
     void disconnect();
     Error sendRequest();

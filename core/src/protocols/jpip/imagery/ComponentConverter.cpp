@@ -1,0 +1,53 @@
+#include "quarnel/protocols/jpip/ComponentConverter.h"
+
+#include <algorithm>
+#include <cstdint>
+
+namespace quarnel::protocols::jpip {
+
+namespace {
+
+/// The top eight bits of one component's samples.
+class Channel {
+public:
+    Channel(const int* samples, bool isSigned, unsigned int precision) : _samples(samples) {
+        const unsigned int bits = std::min(precision, 32u);
+        _offset = isSigned ? 1u << (bits - 1) : 0;
+        _shift = std::max(bits, 8u) - 8;
+    }
+
+    unsigned char operator[](std::size_t index) const { return (_samples[index] + _offset) >> _shift; }
+
+private:
+    const int* _samples;
+    std::uint32_t _offset;
+    unsigned int _shift;
+};
+
+}  // namespace
+
+ComponentConverter::~ComponentConverter() = default;
+
+bool ComponentConverter::convert(Image& image, const Size& size, const std::vector<int*>& components, const std::vector<bool>& isSigned, const std::vector<unsigned int>& precisions) {
+    const std::size_t count = components.size(), width = size.getWidth(), height = size.getHeight();
+    if (count == 0 || isSigned.size() != count || precisions.size() != count || width == 0 || height == 0 ||
+        std::ranges::count(components, nullptr) > 0 || std::ranges::count(precisions, 0u) > 0) return false;
+    if (!image.setParameters(size, Image::RGB24, Image::TOP_LEFT) || !image.getBaseAddress()) return false;
+
+    const auto channel = [&](std::size_t colour) {
+        const std::size_t component = count < 3 ? 0 : colour;
+        return Channel(components[component], isSigned[component], precisions[component]);
+    };
+    const Channel red = channel(0), green = channel(1), blue = channel(2);
+    for (std::size_t y = 0; y < height; ++y) {
+        unsigned char* pixel = image.getBaseAddress() + y * image.getStride();
+        for (std::size_t i = y * width; i < (y + 1) * width; ++i) {
+            *pixel++ = red[i];
+            *pixel++ = green[i];
+            *pixel++ = blue[i];
+        }
+    }
+    return true;
+}
+
+}  // namespace quarnel::protocols::jpip
