@@ -27,13 +27,18 @@ public:
         run(words("opj_compress -PLT -i " + path(picture) + " -o " + path(name) + " " + options));
     }
 
-    bool connect(Client& client, const std::string& name, Client::TransportProtocolEnum transport = Client::TRANSPORT_HTTP, protocols::jpip::Cache* cache = nullptr) const {
-        return client.initialize() && client.connect(kHost, name, _port, 0, transport, cache, 20000);
+    bool connect(Client& client, const std::string& name,
+                 Client::TransportProtocolEnum transport = Client::TRANSPORT_HTTP,
+                 protocols::jpip::Cache* cache = nullptr) const {
+        return client.initialize() &&
+               client.connect(kHost, name, _port, 0, transport, cache, 20000);
     }
 
     /// Requests a window, and waits for the outcome.
-    static Client::StatusEnum fetch(Client& client, const Size& frame, const Size& region, const Point<unsigned int>& offset = {}) {
-        if (!client.setViewWindow(frame, region, offset)) throw std::runtime_error("request refused");
+    static Client::StatusEnum fetch(Client& client, const Size& frame, const Size& region,
+                                    const Point<unsigned int>& offset = {}) {
+        if (!client.setViewWindow(frame, region, offset))
+            throw std::runtime_error("request refused");
         return await(client);
     }
 

@@ -16,8 +16,12 @@ constexpr std::int64_t ceilShift(std::int64_t value, unsigned int bits) {
     return (value + (std::int64_t{1} << bits) - 1) >> bits;
 }
 
-constexpr bool isHighPassInX(TilePartHeader::SubBandEnum band) { return band & 1; }
-constexpr bool isHighPassInY(TilePartHeader::SubBandEnum band) { return band & 2; }
+constexpr bool isHighPassInX(TilePartHeader::SubBandEnum band) {
+    return band & 1;
+}
+constexpr bool isHighPassInY(TilePartHeader::SubBandEnum band) {
+    return band & 2;
+}
 
 /// A rectangle of samples; (x1, y1) lies just outside it. Wide enough that no arithmetic on a
 /// header's 32-bit coordinates overflows.
@@ -37,16 +41,22 @@ struct Area {
     Size size() const { return Size(width(), height()); }
 
     template <class T = unsigned int>
-    Point<T> upperLeft() const { return Point<T>(x0, y0); }
+    Point<T> upperLeft() const {
+        return Point<T>(x0, y0);
+    }
     template <class T = unsigned int>
-    Point<T> lowerRight() const { return Point<T>(x1, y1); }
+    Point<T> lowerRight() const {
+        return Point<T>(x1, y1);
+    }
 
     Area operator&(const Area& other) const {
         return {std::max(x0, other.x0), std::max(y0, other.y0), std::min(x1, other.x1),
                 std::min(y1, other.y1)};
     }
 
-    Area moved(std::int64_t dx, std::int64_t dy) const { return {x0 + dx, y0 + dy, x1 + dx, y1 + dy}; }
+    Area moved(std::int64_t dx, std::int64_t dy) const {
+        return {x0 + dx, y0 + dy, x1 + dx, y1 + dy};
+    }
 
     /// On the grid of a component with that separation.
     Area subsampled(const Point<unsigned int>& separation) const {
@@ -56,7 +66,8 @@ struct Area {
 
     /// After that many decompositions.
     Area reduced(unsigned int levels) const {
-        return {ceilShift(x0, levels), ceilShift(y0, levels), ceilShift(x1, levels), ceilShift(y1, levels)};
+        return {ceilShift(x0, levels), ceilShift(y0, levels), ceilShift(x1, levels),
+                ceilShift(y1, levels)};
     }
 
     /// The share of one subband in the next decomposition.
@@ -81,12 +92,15 @@ struct Area {
 /// The tile; or with a component, a level and a subband, that part of it.
 template <class... Which>
 Area areaOf(const TilePartHeader& tile, Which... which) {
-    return Area::between(tile.getUpperLeftCoordinate(which...), tile.getLowerRightCoordinate(which...));
+    return Area::between(tile.getUpperLeftCoordinate(which...),
+                         tile.getLowerRightCoordinate(which...));
 }
 
 /// The columns and rows that a level's precincts have in the grid that starts at (0, 0).
-inline Area precinctCells(const TilePartHeader& tile, unsigned int component, unsigned int resolution) {
-    return areaOf(tile, component, resolution).cells(tile.getPrecinctExponents(component, resolution));
+inline Area precinctCells(const TilePartHeader& tile, unsigned int component,
+                          unsigned int resolution) {
+    return areaOf(tile, component, resolution)
+        .cells(tile.getPrecinctExponents(component, resolution));
 }
 
 /// On the reference grid.
@@ -98,9 +112,11 @@ inline Area imageArea(const MainHeader& main) {
 /// The columns and rows of the tiles that a part of the image touches.
 inline Area tileCells(const MainHeader& main, const Area& part) {
     const std::int64_t x = main.getTileOffset().getX(), y = main.getTileOffset().getY();
-    const std::int64_t width = main.getTileSize().getWidth(), height = main.getTileSize().getHeight();
+    const std::int64_t width = main.getTileSize().getWidth(),
+                       height = main.getTileSize().getHeight();
     const Area area = part.moved(-x, -y);
-    return {area.x0 / width, area.y0 / height, ceilDivide(area.x1, width), ceilDivide(area.y1, height)};
+    return {area.x0 / width, area.y0 / height, ceilDivide(area.x1, width),
+            ceilDivide(area.y1, height)};
 }
 
 }  // namespace quarnel::codecs::jpeg2000

@@ -17,7 +17,8 @@ bool hasControlCharacters(std::string_view text);
 
 /// Connects a socket that has been created. A time-out of 0 leaves the limit to the system.
 /// `errorNumber` is set with `SOCKET_ERROR_NUMBER`.
-Request::ErrorEnum connectSocket(Socket& socket, const std::string& host, unsigned short port, unsigned int timeout, int& errorNumber);
+Request::ErrorEnum connectSocket(Socket& socket, const std::string& host, unsigned short port,
+                                 unsigned int timeout, int& errorNumber);
 
 Request::ErrorEnum sendAll(Socket& socket, std::string_view bytes, unsigned int timeout);
 

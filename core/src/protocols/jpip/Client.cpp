@@ -11,18 +11,25 @@ namespace quarnel::protocols::jpip {
 
 Client::Client() = default;
 
-Client::~Client() { disconnect(); }
+Client::~Client() {
+    disconnect();
+}
 
-bool Client::initialize() { return isInitialized() || _connection.initialize(this); }
+bool Client::initialize() {
+    return isInitialized() || _connection.initialize(this);
+}
 
-bool Client::connect(const std::string& host, const std::string& target, unsigned short port, unsigned int codeStream, TransportProtocolEnum transport, Cache* cache, unsigned int connectTimeout) {
+bool Client::connect(const std::string& host, const std::string& target, unsigned short port,
+                     unsigned int codeStream, TransportProtocolEnum transport, Cache* cache,
+                     unsigned int connectTimeout) {
     if (!isInitialized() || isConnected() || isActive()) return false;
     if (transport != TRANSPORT_HTTP && transport != TRANSPORT_HTTP_TCP) return false;
     disconnect();  // what a lost connection has left
 
     if (!cache) _ownCache = std::make_unique<Cache>();
     _cache = cache ? cache : _ownCache.get();
-    if (!_cache->isInitialized() || _cache->getHost() != host || _cache->getTarget() != target) _cache->initialize(host, target);
+    if (!_cache->isInitialized() || _cache->getHost() != host || _cache->getTarget() != target)
+        _cache->initialize(host, target);
     const char* name = transport == TRANSPORT_HTTP ? Connection::HTTP : Connection::HTTP_TCP;
     if (!_connection.connect(host, target, port, codeStream, name, connectTimeout, _cache)) {
         disconnect();
@@ -41,13 +48,16 @@ bool Client::disconnect() {
     return true;
 }
 
-bool Client::setViewWindow(const Size& frame, const Size& region, const Point<unsigned int>& offset) {
+bool Client::setViewWindow(const Size& frame, const Size& region,
+                           const Point<unsigned int>& offset) {
     if (!_cache || !_connection.setViewWindow(frame, region, offset)) return false;
     _requested = {frame, region, offset};
     return true;
 }
 
-bool Client::requestAllMetadata() { return _cache && _connection.requestAllMetadata(); }
+bool Client::requestAllMetadata() {
+    return _cache && _connection.requestAllMetadata();
+}
 
 bool Client::requestMainHeader() {
     return _cache && (_cache->hasMainHeaderDataBin(_codeStream) || _connection.requestMainHeader());
@@ -61,24 +71,33 @@ bool Client::getMainHeader(MainHeader& header) {
 
 bool Client::getTilePartHeader(TilePartHeader& header, unsigned int tile) {
     const MainHeader* main = _decoder ? _decoder->mainHeader() : nullptr;
-    return main && readTileHeader(header, CachedCodeStream(*_cache, _codeStream).tileHeader(tile), *main, tile);
+    return main && readTileHeader(header, CachedCodeStream(*_cache, _codeStream).tileHeader(tile),
+                                  *main, tile);
 }
 
-bool Client::getMetadata(Buffer& boxes) { return _cache && rebuildMetadata(boxes, *_cache); }
+bool Client::getMetadata(Buffer& boxes) {
+    return _cache && rebuildMetadata(boxes, *_cache);
+}
 
-bool Client::getJPEG2000(Buffer& file) { return _cache && rebuildFile(file, *_cache, _codeStream); }
+bool Client::getJPEG2000(Buffer& file) {
+    return _cache && rebuildFile(file, *_cache, _codeStream);
+}
 
-bool Client::getImage(Image& image, unsigned int layers) { return getImage(image, layers, _converter); }
+bool Client::getImage(Image& image, unsigned int layers) {
+    return getImage(image, layers, _converter);
+}
 
 bool Client::getImage(Image& image, unsigned int layers, ComponentConverter& converter) {
     return _decoder && _decoder->decode(image, layers, getFullSize(), _requested, converter);
 }
 
-bool Client::getImage(Image& image, unsigned int layers, const Size& frame, const Size& region, const Point<unsigned int>& offset) {
+bool Client::getImage(Image& image, unsigned int layers, const Size& frame, const Size& region,
+                      const Point<unsigned int>& offset) {
     return getImage(image, layers, frame, region, offset, _converter);
 }
 
-bool Client::getImage(Image& image, unsigned int layers, const Size& frame, const Size& region, const Point<unsigned int>& offset, ComponentConverter& converter) {
+bool Client::getImage(Image& image, unsigned int layers, const Size& frame, const Size& region,
+                      const Point<unsigned int>& offset, ComponentConverter& converter) {
     return _decoder && _decoder->decode(image, layers, frame, {frame, region, offset}, converter);
 }
 

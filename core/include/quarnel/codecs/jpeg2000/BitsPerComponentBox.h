@@ -9,9 +9,11 @@ namespace quarnel::codecs::jpeg2000 {
 /// "bpcc": the depths of components that differ.
 class QUARNEL_API BitsPerComponentBox : public Box {
 public:
-unsigned int getNumberOfComponents() const { return _fields.bits.size(); }
-unsigned char getBitDepth(unsigned int component) const { return component < _fields.bits.size() ? (_fields.bits[component] & 0x7F) + 1 : 0; }
-bool isSigned(unsigned int component) const { return entry(_fields.bits, component) & 0x80; }
+    unsigned int getNumberOfComponents() const { return _fields.bits.size(); }
+    unsigned char getBitDepth(unsigned int component) const {
+        return component < _fields.bits.size() ? (_fields.bits[component] & 0x7F) + 1 : 0;
+    }
+    bool isSigned(unsigned int component) const { return entry(_fields.bits, component) & 0x80; }
 
 protected:
     void clear() override { _fields = {}; }
@@ -19,7 +21,7 @@ protected:
 
 private:
     struct Fields {
-std::vector<unsigned char> bits;
+        std::vector<unsigned char> bits;
     };
 
     Fields _fields;

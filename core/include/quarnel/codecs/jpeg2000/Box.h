@@ -26,7 +26,8 @@ public:
     static bool getType(unsigned int& type, Buffer& source);
     static bool isSuperBox(unsigned int type);
     /// Moves a box header out of `source`. A box without a length ends at `maximumLength`.
-    static bool readHeader(Buffer& header, unsigned int& type, unsigned long long& dataLength, Buffer& source, unsigned int maximumLength);
+    static bool readHeader(Buffer& header, unsigned int& type, unsigned long long& dataLength,
+                           Buffer& source, unsigned int maximumLength);
 
     Box() = default;
     Box(const Box&) = default;

@@ -36,7 +36,8 @@ private:
                 TilePartHeader::SubBandEnum orientation);
     /// The region is in subband coordinates, and `samples` is where its first coefficient goes.
     void write(int* samples, unsigned int stride, const Point<unsigned int>& upperLeft,
-               const Point<unsigned int>& lowerRight, Header::TransformEnum transform, float stepSize) const;
+               const Point<unsigned int>& lowerRight, Header::TransformEnum transform,
+               float stepSize) const;
 
     void newSegment(unsigned char style);
     static bool getCodingPasses(unsigned int& passes, BitBuffer& bits);

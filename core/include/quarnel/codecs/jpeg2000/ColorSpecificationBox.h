@@ -7,11 +7,11 @@ namespace quarnel::codecs::jpeg2000 {
 /// "colr": one way to interpret the colours.
 class QUARNEL_API ColorSpecificationBox : public Box {
 public:
-unsigned char getMethod() const { return _fields.method; }
-unsigned char getPrecedence() const { return _fields.precedence; }
-unsigned char getColorSpaceApproximation() const { return _fields.approximation; }
-/// A colour space's number or a profile, as the method has it.
-bool getMethodData(Buffer& data) const;
+    unsigned char getMethod() const { return _fields.method; }
+    unsigned char getPrecedence() const { return _fields.precedence; }
+    unsigned char getColorSpaceApproximation() const { return _fields.approximation; }
+    /// A colour space's number or a profile, as the method has it.
+    bool getMethodData(Buffer& data) const;
 
 protected:
     void clear() override { _fields = {}; }
@@ -19,8 +19,8 @@ protected:
 
 private:
     struct Fields {
-unsigned char method = 0, precedence = 0, approximation = 0;
-std::vector<unsigned char> methodData;
+        unsigned char method = 0, precedence = 0, approximation = 0;
+        std::vector<unsigned char> methodData;
     };
 
     Fields _fields;

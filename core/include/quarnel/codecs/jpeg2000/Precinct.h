@@ -28,7 +28,8 @@ public:
     /// for the 9-7 filter. `samples` holds the region's subbands side by side, the high-pass ones
     /// behind `lowerSize`, the size of the region at the next lower level.
     bool write(int* samples, unsigned int stride, const Point<int>& upperLeft,
-               const Point<int>& lowerRight, const Size& lowerSize, const TilePartHeader& tile) const;
+               const Point<int>& lowerRight, const Size& lowerSize,
+               const TilePartHeader& tile) const;
 
     unsigned int getTile() const { return _tile; }
     unsigned int getComponent() const { return _component; }
@@ -51,7 +52,8 @@ private:
         TagTree inclusion, zeroPlanes;
     };
 
-    bool addSubband(const MainHeader& main, const TilePartHeader& tile, TilePartHeader::SubBandEnum type);
+    bool addSubband(const MainHeader& main, const TilePartHeader& tile,
+                    TilePartHeader::SubBandEnum type);
     static void createBlocks(Subband& subband);
     bool readPacket(Buffer& packets);
     bool readPacketHeader(Buffer& packets, bool& empty);

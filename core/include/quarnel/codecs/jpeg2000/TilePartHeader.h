@@ -35,10 +35,14 @@ public:
     Point<unsigned int> getLowerRightCoordinate() const { return _lowerRight; }
     Point<unsigned int> getUpperLeftCoordinate(unsigned int component) const;
     Point<unsigned int> getLowerRightCoordinate(unsigned int component) const;
-    Point<unsigned int> getUpperLeftCoordinate(unsigned int component, unsigned int resolution) const;
-    Point<unsigned int> getLowerRightCoordinate(unsigned int component, unsigned int resolution) const;
-    Point<unsigned int> getUpperLeftCoordinate(unsigned int component, unsigned int resolution, SubBandEnum band) const;
-    Point<unsigned int> getLowerRightCoordinate(unsigned int component, unsigned int resolution, SubBandEnum band) const;
+    Point<unsigned int> getUpperLeftCoordinate(unsigned int component,
+                                               unsigned int resolution) const;
+    Point<unsigned int> getLowerRightCoordinate(unsigned int component,
+                                                unsigned int resolution) const;
+    Point<unsigned int> getUpperLeftCoordinate(unsigned int component, unsigned int resolution,
+                                               SubBandEnum band) const;
+    Point<unsigned int> getLowerRightCoordinate(unsigned int component, unsigned int resolution,
+                                                SubBandEnum band) const;
     /// The number of precincts across and down.
     Size getPrecinctsDimensions(unsigned int component, unsigned int resolution) const;
 

@@ -9,10 +9,10 @@ namespace quarnel::codecs::jpeg2000 {
 /// "url ".
 class QUARNEL_API URLBox : public Box {
 public:
-unsigned char getVersion() const { return _fields.version; }
-unsigned int getFlags() const { return _fields.flags; }
-/// With the zero byte that ends it in a well-formed box.
-std::string getURL() const { return _fields.url; }
+    unsigned char getVersion() const { return _fields.version; }
+    unsigned int getFlags() const { return _fields.flags; }
+    /// With the zero byte that ends it in a well-formed box.
+    std::string getURL() const { return _fields.url; }
 
 protected:
     void clear() override { _fields = {}; }
@@ -20,9 +20,9 @@ protected:
 
 private:
     struct Fields {
-unsigned char version = 0;
-unsigned int flags = 0;
-std::string url;
+        unsigned char version = 0;
+        unsigned int flags = 0;
+        std::string url;
     };
 
     Fields _fields;

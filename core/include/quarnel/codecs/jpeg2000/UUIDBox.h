@@ -10,8 +10,8 @@ namespace quarnel::codecs::jpeg2000 {
 /// "uuid": data whose meaning an identifier gives.
 class QUARNEL_API UUIDBox : public Box {
 public:
-void getUUID(unsigned char uuid[16]) const;
-bool getUUIDData(Buffer& data) const;
+    void getUUID(unsigned char uuid[16]) const;
+    bool getUUIDData(Buffer& data) const;
 
 protected:
     void clear() override { _fields = {}; }
@@ -19,8 +19,8 @@ protected:
 
 private:
     struct Fields {
-std::array<unsigned char, 16> uuid{};
-std::vector<unsigned char> data;
+        std::array<unsigned char, 16> uuid{};
+        std::vector<unsigned char> data;
     };
 
     Fields _fields;

@@ -8,8 +8,8 @@ namespace quarnel::codecs::jpeg2000 {
 /// "uinf", a superbox: identifiers, and where to learn about them.
 class QUARNEL_API UUIDInfoBox : public Box {
 public:
-bool get(UUIDListBox& box) const { return give(box, _fields.list); }
-bool get(URLBox& box) const { return give(box, _fields.url); }
+    bool get(UUIDListBox& box) const { return give(box, _fields.list); }
+    bool get(URLBox& box) const { return give(box, _fields.url); }
 
 protected:
     void clear() override { _fields = {}; }
@@ -17,8 +17,8 @@ protected:
 
 private:
     struct Fields {
-UUIDListBox list;
-URLBox url;
+        UUIDListBox list;
+        URLBox url;
     };
 
     Fields _fields;

@@ -10,8 +10,8 @@ namespace quarnel::codecs::jpeg2000 {
 /// "ulst".
 class QUARNEL_API UUIDListBox : public Box {
 public:
-unsigned int getNumberOfUUIDs() const { return _fields.uuids.size(); }
-bool getUUID(unsigned char uuid[16], unsigned int index) const;
+    unsigned int getNumberOfUUIDs() const { return _fields.uuids.size(); }
+    bool getUUID(unsigned char uuid[16], unsigned int index) const;
 
 protected:
     void clear() override { _fields = {}; }
@@ -19,7 +19,7 @@ protected:
 
 private:
     struct Fields {
-std::vector<std::array<unsigned char, 16>> uuids;
+        std::vector<std::array<unsigned char, 16>> uuids;
     };
 
     Fields _fields;

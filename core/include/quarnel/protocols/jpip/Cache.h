@@ -59,7 +59,8 @@ private:
     Contents snapshot() const;
     void replace(Contents contents);
     const Bin* find(Bin::TypeEnum type, unsigned long long id, unsigned int codeStream) const;
-    bool get(Buffer& data, Bin::TypeEnum type, unsigned long long id, unsigned int codeStream) const;
+    bool get(Buffer& data, Bin::TypeEnum type, unsigned long long id,
+             unsigned int codeStream) const;
     bool has(Bin::TypeEnum type, unsigned long long id, unsigned int codeStream) const;
 
     mutable std::mutex _mutex;

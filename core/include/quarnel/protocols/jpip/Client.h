@@ -22,7 +22,12 @@ class WindowDecoder;
 class QUARNEL_API Client {
 public:
     /// Of the last view-window or metadata request.
-    enum StatusEnum { STATUS_COMPLETE = 0, STATUS_FAILED = 1, STATUS_ABORTED = 2, STATUS_IN_PROGRESS = 3 };
+    enum StatusEnum {
+        STATUS_COMPLETE = 0,
+        STATUS_FAILED = 1,
+        STATUS_ABORTED = 2,
+        STATUS_IN_PROGRESS = 3
+    };
     enum TransportProtocolEnum : int { TRANSPORT_HTTP = 0, TRANSPORT_HTTP_TCP = 1 };
 
     Client();
@@ -34,8 +39,9 @@ public:
     /// Opens a channel for `target`, a path without its leading "/" that is sent as it is. `cache`
     /// is borrowed, and emptied unless it is for this host and target; with null the client uses
     /// its own. A time-out of 0 leaves the limit to the system.
-    bool connect(const std::string& host, const std::string& target, unsigned short port, unsigned int codeStream = 0,
-                 TransportProtocolEnum transport = TRANSPORT_HTTP, Cache* cache = nullptr, unsigned int connectTimeout = 0);
+    bool connect(const std::string& host, const std::string& target, unsigned short port,
+                 unsigned int codeStream = 0, TransportProtocolEnum transport = TRANSPORT_HTTP,
+                 Cache* cache = nullptr, unsigned int connectTimeout = 0);
     /// Stops a running request and closes the channel, which takes a few data time-outs at most.
     bool disconnect();
     bool isConnected() const { return _connection.isConnected(); }
@@ -44,7 +50,9 @@ public:
     void setDataTimeout(unsigned int timeout) { _connection.setDataTimeout(timeout); }
     /// Header lines for every request. False, with nothing changed, for an empty one or a control
     /// character.
-    bool setHTTPHeaderItems(const std::list<std::string>& items) { return _connection.setHTTPHeaderItems(items); }
+    bool setHTTPHeaderItems(const std::list<std::string>& items) {
+        return _connection.setHTTPHeaderItems(items);
+    }
 
     /// These two start a request, and are refused while `isActive`. Its outcome is the status.
     bool setViewWindow(const Size& frame, const Size& region, const Point<unsigned int>& offset);
@@ -73,12 +81,15 @@ public:
     /// whole become empty ones.
     bool getJPEG2000(Buffer& file);
 
-    /// Decodes the view window that was last requested, at the resolution granted. 0 `layers` are all.
+    /// Decodes the view window that was last requested, at the resolution granted. 0 `layers` are
+    /// all.
     bool getImage(Image& image, unsigned int layers);
     bool getImage(Image& image, unsigned int layers, ComponentConverter& converter);
     /// Decodes any window, at the largest resolution that is no wider or no higher than `frame`.
-    bool getImage(Image& image, unsigned int layers, const Size& frame, const Size& region, const Point<unsigned int>& offset);
-    bool getImage(Image& image, unsigned int layers, const Size& frame, const Size& region, const Point<unsigned int>& offset, ComponentConverter& converter);
+    bool getImage(Image& image, unsigned int layers, const Size& frame, const Size& region,
+                  const Point<unsigned int>& offset);
+    bool getImage(Image& image, unsigned int layers, const Size& frame, const Size& region,
+                  const Point<unsigned int>& offset, ComponentConverter& converter);
 
     /// Listeners are borrowed, and called in the order in which they were added.
     void add(StatusListener* listener);

@@ -41,8 +41,9 @@ public:
     bool isInitialized() const { return _client != nullptr; }
 
     /// Borrows the cache until `disconnect`.
-    bool connect(const std::string& host, const std::string& target, unsigned short port, unsigned int codeStream,
-                 const std::string& transport, unsigned int connectTimeout, Cache* cache);
+    bool connect(const std::string& host, const std::string& target, unsigned short port,
+                 unsigned int codeStream, const std::string& transport, unsigned int connectTimeout,
+                 Cache* cache);
     bool disconnect();
     bool isConnected() const;
     /// As the server granted it.

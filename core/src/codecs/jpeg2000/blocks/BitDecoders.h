@@ -43,7 +43,8 @@ inline constexpr auto kNextContexts = [] {
     std::array<std::array<Context, 2>, 2 * std::size(kEstimates)> next{};
     for (unsigned int i = 0; i < next.size(); ++i) {
         const Estimate& estimate = kEstimates[i / 2];
-        next[i] = {makeContext(estimate.afterMore, i & 1), makeContext(estimate.afterLess, (i & 1) ^ estimate.swaps)};
+        next[i] = {makeContext(estimate.afterMore, i & 1),
+                   makeContext(estimate.afterLess, (i & 1) ^ estimate.swaps)};
     }
     return next;
 }();
@@ -56,7 +57,8 @@ public:
         int bits;  ///< 7 after a 0xFF.
     };
 
-    explicit SegmentBytes(std::span<const std::uint8_t> data) : _next(data.data()), _end(_next + data.size()) {}
+    explicit SegmentBytes(std::span<const std::uint8_t> data)
+        : _next(data.data()), _end(_next + data.size()) {}
 
     [[gnu::always_inline]] Byte take() {
         if (_next == _end || (_stuffed && *_next > 0x8F)) return {0xFF, 8};
@@ -72,7 +74,8 @@ private:
 };
 
 /// The arithmetic decoder of Annex C. Its registers stand at the top of 64 bits, so that bytes are
-/// fetched several at a time; and since its decisions cannot be predicted, it makes them with masks.
+/// fetched several at a time; and since its decisions cannot be predicted, it makes them with
+/// masks.
 class MQDecoder {
 public:
     static constexpr bool kRaw = false;
@@ -88,7 +91,8 @@ public:
         _code -= qe & inUpper;
         _interval = qe ^ ((qe ^ upper) & inUpper);
 
-        const auto unchanged = static_cast<std::uint64_t>(static_cast<std::int64_t>(_interval) >> 63);
+        const auto unchanged =
+            static_cast<std::uint64_t>(static_cast<std::int64_t>(_interval) >> 63);
         const Context next = kNextContexts[estimate & 0xFF][lessProbable];
         context = next ^ ((next ^ estimate) & unchanged);
 
@@ -96,7 +100,8 @@ public:
         _interval <<= shift;
         _code <<= shift;
         _spareBits -= shift;
-        if (_spareBits < 0) [[unlikely]] refill();
+        if (_spareBits < 0) [[unlikely]]
+            refill();
         return (estimate & 1) ^ lessProbable;
     }
 

@@ -35,8 +35,12 @@ template <class Bits>
 class BlockDecoder::Pass {
 public:
     Pass(BlockDecoder& block, const Bits& bits, int plane)
-        : _bits(bits), _block(block), _contexts(block._contexts.data()),
-          _labels(kSignificanceContexts[block._orientation].data()), _width(block._width), _step(1 << plane),
+        : _bits(bits),
+          _block(block),
+          _contexts(block._contexts.data()),
+          _labels(kSignificanceContexts[block._orientation].data()),
+          _width(block._width),
+          _step(1 << plane),
           _causal(block._style & Header::BLOCK_CAUSAL) {}
 
     /// Returns the decoder as the pass leaves it.
@@ -87,7 +91,8 @@ private:
             // A value that became significant one plane higher is 6 steps large; others are more.
             const bool refinedBefore = std::abs(value) >> 3 >= _step;
             const bool accompanied = _state >> shift & kNeighbourhood & ~kSelf;
-            const int bit = decode(kFirstRefinementContext + 2 * refinedBefore + (accompanied & !refinedBefore));
+            const int bit = decode(kFirstRefinementContext + 2 * refinedBefore +
+                                   (accompanied & !refinedBefore));
             value += (2 * (bit ^ (value < 0)) - 1) * _step;
         }
     }
@@ -114,7 +119,8 @@ private:
 
     /// Decodes the sign (D.3.2), and tells all columns that have this coefficient in view.
     [[gnu::always_inline]] void becomeSignificant(int row) {
-        const unsigned int entry = kSignContexts[signIndex(_state >> 3 * row, _state >> (kSignShift + 3 * row))];
+        const unsigned int entry =
+            kSignContexts[signIndex(_state >> 3 * row, _state >> (kSignShift + 3 * row))];
         const unsigned int negative = decode(entry >> 1) ^ (Bits::kRaw ? 0 : entry & 1);
         _values[row * _width] = (3 - 6 * static_cast<int>(negative)) * _step;
 
@@ -131,8 +137,12 @@ private:
         if (row == kStripeRows - 1) tell(below, *below, 0);
     }
 
-    unsigned int neighbourhood(int row) const { return _state >> 3 * row & kNeighbourhood; }
-    [[gnu::always_inline]] unsigned int decode(unsigned int label) { return _bits.decode(_contexts[label]); }
+    unsigned int neighbourhood(int row) const {
+        return _state >> 3 * row & kNeighbourhood;
+    }
+    [[gnu::always_inline]] unsigned int decode(unsigned int label) {
+        return _bits.decode(_contexts[label]);
+    }
 
     Bits _bits;
     BlockDecoder& _block;
@@ -146,7 +156,8 @@ private:
     Column _state = 0;
 };
 
-bool BlockDecoder::begin(std::vector<int>& coefficients, const Size& size, int bitPlanes, TilePartHeader::SubBandEnum orientation, unsigned char style) {
+bool BlockDecoder::begin(std::vector<int>& coefficients, const Size& size, int bitPlanes,
+                         TilePartHeader::SubBandEnum orientation, unsigned char style) {
     if (bitPlanes > kMaximumBitPlanes) return false;
     _width = size.getWidth();
     _height = size.getHeight();
@@ -171,7 +182,8 @@ void BlockDecoder::resetContexts() {
 }
 
 void BlockDecoder::decodeSegment(std::span<const std::uint8_t> data, unsigned int passes) {
-    const bool raw = _style & Header::BLOCK_BYPASS && _passesDone >= kPassesBeforeBypass && (_passesDone + kCleanup) % 3 != kCleanup;
+    const bool raw = _style & Header::BLOCK_BYPASS && _passesDone >= kPassesBeforeBypass &&
+                     (_passesDone + kCleanup) % 3 != kCleanup;
     if (raw) {
         decodePasses(RawDecoder(data), passes);
     } else {

@@ -17,7 +17,8 @@ constexpr unsigned int kUniformContext = 18;
 constexpr unsigned int kContextCount = 19;
 
 // A neighbourhood has a bit for each of 3 by 3 coefficients, in raster order.
-constexpr unsigned int kNorth = 1 << 1, kWest = 1 << 3, kSelf = 1 << 4, kEast = 1 << 5, kSouth = 1 << 7;
+constexpr unsigned int kNorth = 1 << 1, kWest = 1 << 3, kSelf = 1 << 4, kEast = 1 << 5,
+                       kSouth = 1 << 7;
 constexpr unsigned int kNeighbourhood = 0x1FF;
 constexpr unsigned int kSides = kNorth | kWest | kEast | kSouth;
 
@@ -40,7 +41,8 @@ constexpr unsigned int significanceContext(unsigned int significant, unsigned in
 inline constexpr auto kSignificanceContexts = [] {
     std::array<std::array<std::uint8_t, kNeighbourhood + 1>, 4> table{};
     for (unsigned int orientation = 0; orientation < 4; ++orientation) {
-        for (unsigned int i = 0; i <= kNeighbourhood; ++i) table[orientation][i] = significanceContext(i, orientation);
+        for (unsigned int i = 0; i <= kNeighbourhood; ++i)
+            table[orientation][i] = significanceContext(i, orientation);
     }
     return table;
 }();
@@ -54,8 +56,11 @@ constexpr unsigned int signIndex(unsigned int significant, unsigned int negative
 inline constexpr auto kSignContexts = [] {
     std::array<std::uint8_t, 256> table{};
     for (unsigned int i = 0; i < table.size(); ++i) {
-        const auto sign = [i](unsigned int side) { return !(i & side) ? 0 : i & side >> 1 ? -1 : 1; };
-        const int vote = 3 * std::clamp(sign(kWest) + sign(kEast), -1, 1) + std::clamp(sign(kNorth) + sign(kSouth), -1, 1);
+        const auto sign = [i](unsigned int side) {
+            return !(i & side) ? 0 : i & side >> 1 ? -1 : 1;
+        };
+        const int vote = 3 * std::clamp(sign(kWest) + sign(kEast), -1, 1) +
+                         std::clamp(sign(kNorth) + sign(kSouth), -1, 1);
         table[i] = 2 * (kFirstSignContext + std::max(vote, -vote)) + (vote < 0);
     }
     return table;

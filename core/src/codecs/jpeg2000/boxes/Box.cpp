@@ -24,7 +24,8 @@ bool Box::getType(unsigned int& type, Buffer& source) {
     return true;
 }
 
-bool Box::readHeader(Buffer& header, unsigned int& type, unsigned long long& dataLength, Buffer& source, unsigned int maximumLength) {
+bool Box::readHeader(Buffer& header, unsigned int& type, unsigned long long& dataLength,
+                     Buffer& source, unsigned int maximumLength) {
     const auto takeEightBytes = [&] {
         const Bytes field = *takeBytes(source, 8);
         appendBytes(header, field);
@@ -69,7 +70,8 @@ bool Box::read(Buffer& source, unsigned int maximumLength) {
     const unsigned int window = std::min(maximumLength, source.getLength());
     Buffer header(kExtendedHeaderLength);
     unsigned long long length = 0;
-    if (!readHeader(header, _type, length, source, window) || length > window - header.getLength()) {
+    if (!readHeader(header, _type, length, source, window) ||
+        length > window - header.getLength()) {
         reset();
         return false;
     }
@@ -110,10 +112,16 @@ bool Box::beginUpdate(const char (&type)[5]) {
     return true;
 }
 
-bool Box::write(Buffer& destination) const { return _valid && getHeader(destination) && getData(destination); }
+bool Box::write(Buffer& destination) const {
+    return _valid && getHeader(destination) && getData(destination);
+}
 
-bool Box::getHeader(Buffer& header) const { return appendBytes(header, _header); }
+bool Box::getHeader(Buffer& header) const {
+    return appendBytes(header, _header);
+}
 
-bool Box::getData(Buffer& data) const { return appendBytes(data, _data); }
+bool Box::getData(Buffer& data) const {
+    return appendBytes(data, _data);
+}
 
 }  // namespace quarnel::codecs::jpeg2000

@@ -85,8 +85,12 @@ std::string Box::getType(unsigned int type) {
     return text;
 }
 
-std::string Box::getName(unsigned int type) { return find(type).name; }
+std::string Box::getName(unsigned int type) {
+    return find(type).name;
+}
 
-bool Box::isSuperBox(unsigned int type) { return find(type).holdsBoxes; }
+bool Box::isSuperBox(unsigned int type) {
+    return find(type).holdsBoxes;
+}
 
 }  // namespace quarnel::codecs::jpeg2000

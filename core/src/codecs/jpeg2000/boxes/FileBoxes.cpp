@@ -43,8 +43,10 @@ bool ReaderRequirementsBox::update() {
     const unsigned char width = reader.u8();
     if (!std::has_single_bit(width) || width > 8) return false;
     _fields = {width, reader.unsignedOf(width), reader.unsignedOf(width)};
-    for (int left = reader.u16(); left > 0 && reader.ok(); --left) _fields.standard.push_back({reader.u16(), reader.unsignedOf(width)});
-    for (int left = reader.u16(); left > 0 && reader.ok(); --left) _fields.vendor.push_back({readUUID(reader), reader.unsignedOf(width)});
+    for (int left = reader.u16(); left > 0 && reader.ok(); --left)
+        _fields.standard.push_back({reader.u16(), reader.unsignedOf(width)});
+    for (int left = reader.u16(); left > 0 && reader.ok(); --left)
+        _fields.vendor.push_back({readUUID(reader), reader.unsignedOf(width)});
     return reader.ok();
 }
 
@@ -58,7 +60,11 @@ bool ROIDescriptionBox::update() {
     if (!beginUpdate("roid")) return false;
     ByteReader reader(contents());
     for (int left = reader.u8(); left > 0 && reader.ok(); --left) {
-        _fields.regions.push_back({reader.u8(), reader.u8(), reader.u8(), {reader.u32(), reader.u32()}, {reader.u32(), reader.u32()}});
+        _fields.regions.push_back({reader.u8(),
+                                   reader.u8(),
+                                   reader.u8(),
+                                   {reader.u32(), reader.u32()},
+                                   {reader.u32(), reader.u32()}});
     }
     return reader.ok();
 }
@@ -77,9 +83,13 @@ bool UUIDBox::update() {
     return reader.ok();
 }
 
-void UUIDBox::getUUID(unsigned char uuid[16]) const { std::ranges::copy(_fields.uuid, uuid); }
+void UUIDBox::getUUID(unsigned char uuid[16]) const {
+    std::ranges::copy(_fields.uuid, uuid);
+}
 
-bool UUIDBox::getUUIDData(Buffer& data) const { return appendBytes(data, _fields.data); }
+bool UUIDBox::getUUIDData(Buffer& data) const {
+    return appendBytes(data, _fields.data);
+}
 
 bool UUIDListBox::update() {
     if (!beginUpdate("ulst")) return false;
@@ -99,7 +109,8 @@ bool UUIDListBox::getUUID(unsigned char uuid[16], unsigned int index) const {
 bool UUIDInfoBox::update() {
     Buffer boxes;
     return beginUpdate("uinf") && appendBytes(boxes, contents()) &&
-           _fields.list.read(boxes, boxes.getLength()) && _fields.url.read(boxes, boxes.getLength());
+           _fields.list.read(boxes, boxes.getLength()) &&
+           _fields.url.read(boxes, boxes.getLength());
 }
 
 bool PlaceholderBox::update() {
@@ -120,8 +131,12 @@ bool PlaceholderBox::update() {
     return reader.ok();
 }
 
-bool PlaceholderBox::getOriginalBoxHeader(Buffer& header) const { return appendBytes(header, _fields.originalHeader); }
+bool PlaceholderBox::getOriginalBoxHeader(Buffer& header) const {
+    return appendBytes(header, _fields.originalHeader);
+}
 
-bool PlaceholderBox::getEquivilantBoxHeader(Buffer& header) const { return appendBytes(header, _fields.equivalentHeader); }
+bool PlaceholderBox::getEquivilantBoxHeader(Buffer& header) const {
+    return appendBytes(header, _fields.equivalentHeader);
+}
 
 }  // namespace quarnel::codecs::jpeg2000

@@ -30,12 +30,15 @@ bool readMembers(ByteSpan contents, MemberFor memberFor) {
 bool ImageHeaderBox::update() {
     if (!beginUpdate("ihdr") || contents().size() != 14) return false;
     ByteReader reader(contents());
-    _fields = {reader.u32(), reader.u32(), reader.u16(), reader.u8(), reader.u8(), reader.u8(), reader.u8()};
-    return _fields.height > 0 && _fields.width > 0 && _fields.components > 0 && _fields.components <= kMaximumComponents;
+    _fields = {reader.u32(), reader.u32(), reader.u16(), reader.u8(),
+               reader.u8(),  reader.u8(),  reader.u8()};
+    return _fields.height > 0 && _fields.width > 0 && _fields.components > 0 &&
+           _fields.components <= kMaximumComponents;
 }
 
 bool BitsPerComponentBox::update() {
-    if (!beginUpdate("bpcc") || contents().empty() || contents().size() > kMaximumComponents) return false;
+    if (!beginUpdate("bpcc") || contents().empty() || contents().size() > kMaximumComponents)
+        return false;
     _fields.bits = toBytes(contents());
     return true;
 }
@@ -47,7 +50,9 @@ bool ColorSpecificationBox::update() {
     return reader.ok();
 }
 
-bool ColorSpecificationBox::getMethodData(Buffer& data) const { return appendBytes(data, _fields.methodData); }
+bool ColorSpecificationBox::getMethodData(Buffer& data) const {
+    return appendBytes(data, _fields.methodData);
+}
 
 bool PaletteBox::update() {
     if (!beginUpdate("pclr")) return false;
@@ -59,7 +64,9 @@ bool PaletteBox::update() {
     return reader.ok();
 }
 
-bool PaletteBox::getPalette(Buffer& palette) const { return appendBytes(palette, _fields.palette); }
+bool PaletteBox::getPalette(Buffer& palette) const {
+    return appendBytes(palette, _fields.palette);
+}
 
 bool ComponentMappingBox::update() {
     if (!beginUpdate("cmap")) return false;
@@ -89,18 +96,21 @@ bool GridResolutionBox::readResolutions() {
 }
 
 double GridResolutionBox::Axis::value() const {
-    return denominator == 0 ? 0 : static_cast<double>(numerator) / denominator * std::pow(10.0, exponent);
+    return denominator == 0
+               ? 0
+               : static_cast<double>(numerator) / denominator * std::pow(10.0, exponent);
 }
 
 bool ResolutionBox::update() {
     return beginUpdate("res ") && readMembers(contents(), [this](unsigned int type) -> Box* {
-        if (type == makeType("resc")) return &_fields.capture;
-        return type == makeType("resd") ? &_fields.display : nullptr;
-    });
+               if (type == makeType("resc")) return &_fields.capture;
+               return type == makeType("resd") ? &_fields.display : nullptr;
+           });
 }
 
 bool JP2HeaderBox::update() {
-    return beginUpdate("jp2h") && readMembers(contents(), [this](unsigned int type) { return memberFor(type); }) &&
+    return beginUpdate("jp2h") &&
+           readMembers(contents(), [this](unsigned int type) { return memberFor(type); }) &&
            _fields.image.isValid() && !_fields.colors.empty();
 }
 

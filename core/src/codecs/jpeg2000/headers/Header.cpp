@@ -14,14 +14,16 @@ bool Header::initialize(const Header& other) {
     return true;
 }
 
-bool Header::finalize(unsigned int components, const Size& grid, const Point<unsigned int>& offset) {
+bool Header::finalize(unsigned int components, const Size& grid,
+                      const Point<unsigned int>& offset) {
     if (components == 0 || components != _coding.styles.size()) return false;
     _grid = grid;
     _offset = offset;
 
     // Derived steps (E.1.1.1) are spelled out only now, when all level counts are known.
     constexpr unsigned char kScalarDerived = 1;
-    const unsigned int levels = std::ranges::max_element(_coding.styles, {}, &CodingStyleStruct::levels)->levels;
+    const unsigned int levels =
+        std::ranges::max_element(_coding.styles, {}, &CodingStyleStruct::levels)->levels;
     for (auto& [style, guardBits, exponents, mantissas] : _coding.quantizations) {
         if (style != kScalarDerived) continue;
         exponents.resize(1);
@@ -53,19 +55,32 @@ const Header::QuantizationStruct& Header::quantizationOf(unsigned int component)
     return component < _coding.quantizations.size() ? _coding.quantizations[component] : none;
 }
 
-unsigned char Header::getCodingStyle(unsigned int component) const { return styleOf(component).style; }
+unsigned char Header::getCodingStyle(unsigned int component) const {
+    return styleOf(component).style;
+}
 
-unsigned int Header::getNumberOfDecompositionLevels(unsigned int component) const { return styleOf(component).levels; }
+unsigned int Header::getNumberOfDecompositionLevels(unsigned int component) const {
+    return styleOf(component).levels;
+}
 
-unsigned int Header::getNumberOfResolutions(unsigned int component) const { return styleOf(component).levels + 1; }
+unsigned int Header::getNumberOfResolutions(unsigned int component) const {
+    return styleOf(component).levels + 1;
+}
 
-Point<unsigned int> Header::getCodeBlockExponents(unsigned int component) const { return styleOf(component).blockExponents; }
+Point<unsigned int> Header::getCodeBlockExponents(unsigned int component) const {
+    return styleOf(component).blockExponents;
+}
 
-unsigned char Header::getCodeBlockStyle(unsigned int component) const { return styleOf(component).blockStyle; }
+unsigned char Header::getCodeBlockStyle(unsigned int component) const {
+    return styleOf(component).blockStyle;
+}
 
-Header::TransformEnum Header::getTransform(unsigned int component) const { return styleOf(component).transform; }
+Header::TransformEnum Header::getTransform(unsigned int component) const {
+    return styleOf(component).transform;
+}
 
-Point<unsigned int> Header::getPrecinctExponents(unsigned int component, unsigned int resolution) const {
+Point<unsigned int> Header::getPrecinctExponents(unsigned int component,
+                                                 unsigned int resolution) const {
     const auto& exponents = styleOf(component).precinctExponents;
     if (resolution >= exponents.size()) return {};
     return Point<unsigned int>(exponents[resolution] & 0xF, exponents[resolution] >> 4);
@@ -79,17 +94,26 @@ Size Header::getPrecinctSize(unsigned int component, unsigned int resolution) co
 Size Header::getResolutionSize(unsigned int component, unsigned int resolution) const {
     const unsigned int levels = styleOf(component).levels;
     if (!_valid || component >= _coding.styles.size() || resolution > levels) return {};
-    const Area area = Area::between(_offset, {_grid.getWidth(), _grid.getHeight()}).reduced(levels - resolution);
+    const Area area =
+        Area::between(_offset, {_grid.getWidth(), _grid.getHeight()}).reduced(levels - resolution);
     return Size(area.x1 - area.x0, area.y1 - area.y0);
 }
 
-unsigned char Header::getQuantizationStyle(unsigned int component) const { return quantizationOf(component).style; }
+unsigned char Header::getQuantizationStyle(unsigned int component) const {
+    return quantizationOf(component).style;
+}
 
-unsigned char Header::getQuantizationGuardBits(unsigned int component) const { return quantizationOf(component).guardBits; }
+unsigned char Header::getQuantizationGuardBits(unsigned int component) const {
+    return quantizationOf(component).guardBits;
+}
 
-std::vector<unsigned int> Header::getQuantizationExponents(unsigned int component) const { return quantizationOf(component).exponents; }
+std::vector<unsigned int> Header::getQuantizationExponents(unsigned int component) const {
+    return quantizationOf(component).exponents;
+}
 
-std::vector<unsigned int> Header::getQuantizationMantissas(unsigned int component) const { return quantizationOf(component).mantissas; }
+std::vector<unsigned int> Header::getQuantizationMantissas(unsigned int component) const {
+    return quantizationOf(component).mantissas;
+}
 
 unsigned char Header::getRegionOfInterestStyle(unsigned int component) const {
     return hasRGN(component) ? _coding.regions.at(component).first : 0;
@@ -114,6 +138,8 @@ bool Header::getProgressionOrderChange(unsigned int& firstComponent, unsigned in
     return true;
 }
 
-bool Header::getComment(Buffer& comment) const { return appendBytes(comment, _comment); }
+bool Header::getComment(Buffer& comment) const {
+    return appendBytes(comment, _comment);
+}
 
 }  // namespace quarnel::codecs::jpeg2000

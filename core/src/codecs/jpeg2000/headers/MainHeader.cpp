@@ -14,18 +14,23 @@ constexpr unsigned int kMaximumComponents = 16384;
 constexpr unsigned int kMaximumTiles = 65535;  // Isot can name no more.
 
 /// Along one axis: the image is not empty, and starts inside the first tile.
-bool isSoundAxis(std::int64_t end, std::int64_t start, std::int64_t tileSize, std::int64_t tileStart) {
+bool isSoundAxis(std::int64_t end, std::int64_t start, std::int64_t tileSize,
+                 std::int64_t tileStart) {
     return start < end && tileStart <= start && start < tileStart + tileSize;
 }
 
 }  // namespace
 
-void MainHeader::clear() { *this = MainHeader(); }
+void MainHeader::clear() {
+    *this = MainHeader();
+}
 
 bool MainHeader::read(Buffer& buffer) {
     clear();
     unsigned char code = 0;
-    if (!getCode(code, buffer) || code != SOC || !getCode(code, buffer) || code != SIZ || !readSIZ(buffer)) return false;
+    if (!getCode(code, buffer) || code != SOC || !getCode(code, buffer) || code != SIZ ||
+        !readSIZ(buffer))
+        return false;
 
     std::bitset<256> seen;
     while (getCode(code, buffer)) {
@@ -33,11 +38,13 @@ bool MainHeader::read(Buffer& buffer) {
             buffer.seek(2, true);
             break;
         }
-        const bool repeated = seen[code] && (code == COD || code == QCD || code == POC || code == CRG);
+        const bool repeated =
+            seen[code] && (code == COD || code == QCD || code == POC || code == CRG);
         if (repeated || !readSegment(buffer, code)) return false;
         seen[code] = true;
     }
-    setValid(seen[COD] && seen[QCD] && finalize(getNumberOfComponents(), _image.grid, _image.offset));
+    setValid(seen[COD] && seen[QCD] &&
+             finalize(getNumberOfComponents(), _image.grid, _image.offset));
     return isValid();
 }
 
@@ -63,10 +70,16 @@ bool MainHeader::readSIZ(Buffer& buffer) {
     const auto segment = takeSegment(buffer, 41, 38 + 3 * kMaximumComponents);
     if (!segment) return false;
     bytes::ByteReader reader(*segment);
-    ImageAndTiles image{reader.u16(), {reader.u32(), reader.u32()}, {reader.u32(), reader.u32()},
-                        {reader.u32(), reader.u32()}, {reader.u32(), reader.u32()}};
-    if (!isSoundAxis(image.grid.getWidth(), image.offset.getX(), image.tileSize.getWidth(), image.tileOffset.getX()) ||
-        !isSoundAxis(image.grid.getHeight(), image.offset.getY(), image.tileSize.getHeight(), image.tileOffset.getY())) return false;
+    ImageAndTiles image{reader.u16(),
+                        {reader.u32(), reader.u32()},
+                        {reader.u32(), reader.u32()},
+                        {reader.u32(), reader.u32()},
+                        {reader.u32(), reader.u32()}};
+    if (!isSoundAxis(image.grid.getWidth(), image.offset.getX(), image.tileSize.getWidth(),
+                     image.tileOffset.getX()) ||
+        !isSoundAxis(image.grid.getHeight(), image.offset.getY(), image.tileSize.getHeight(),
+                     image.tileOffset.getY()))
+        return false;
 
     const unsigned int components = reader.u16();
     if (reader.remaining() != 3 * components) return false;
@@ -105,13 +118,20 @@ Point<unsigned int> MainHeader::getComponentSeparation(unsigned int component) c
 }
 
 Point<unsigned int> MainHeader::getComponentOffset(unsigned int component) const {
-    return component < _componentOffsets.size() ? _componentOffsets[component] : Point<unsigned int>();
+    return component < _componentOffsets.size() ? _componentOffsets[component]
+                                                : Point<unsigned int>();
 }
 
-bool MainHeader::getPPM(Buffer& buffer) const { return appendBytes(buffer, _ppm); }
+bool MainHeader::getPPM(Buffer& buffer) const {
+    return appendBytes(buffer, _ppm);
+}
 
-bool MainHeader::getTLM(Buffer& buffer) const { return appendBytes(buffer, _tlm); }
+bool MainHeader::getTLM(Buffer& buffer) const {
+    return appendBytes(buffer, _tlm);
+}
 
-bool MainHeader::getPLM(Buffer& buffer) const { return appendBytes(buffer, _plm); }
+bool MainHeader::getPLM(Buffer& buffer) const {
+    return appendBytes(buffer, _plm);
+}
 
 }  // namespace quarnel::codecs::jpeg2000

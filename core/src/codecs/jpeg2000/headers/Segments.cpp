@@ -15,7 +15,9 @@ using bytes::ByteReader;
 
 constexpr unsigned int kMaximumLevels = 32;
 
-std::size_t componentFieldWidth(unsigned int components) { return components > 256 ? 2 : 1; }
+std::size_t componentFieldWidth(unsigned int components) {
+    return components > 256 ? 2 : 1;
+}
 
 /// Fails the reader for a component that does not exist.
 unsigned int readComponent(ByteReader& reader, unsigned int components) {
@@ -45,14 +47,16 @@ bool Header::setUInt16(Buffer& buffer, unsigned short value) {
     return BufferSerializer(&buffer).serialize(value);
 }
 
-bool Header::getLength(unsigned short& length, Buffer& buffer, unsigned short minimum, unsigned short maximum) {
+bool Header::getLength(unsigned short& length, Buffer& buffer, unsigned short minimum,
+                       unsigned short maximum) {
     unsigned short field = 0;
     if (!getUInt16(field, buffer) || field < 2 || field < minimum || field > maximum) return false;
     length = field - 2;
     return buffer.getLength() >= length;
 }
 
-std::optional<Header::Segment> Header::takeSegment(Buffer& buffer, unsigned short minimum, unsigned short maximum) {
+std::optional<Header::Segment> Header::takeSegment(Buffer& buffer, unsigned short minimum,
+                                                   unsigned short maximum) {
     unsigned short length = 0;
     return getLength(length, buffer, minimum, maximum) ? takeBytes(buffer, length) : std::nullopt;
 }
@@ -72,7 +76,8 @@ bool Header::read(CodingStyleStruct& coding, ByteSpan fields, unsigned char styl
     const unsigned int levels = reader.u8(), width = reader.u8(), height = reader.u8();
     const unsigned char blockStyle = reader.u8(), transform = reader.u8();
     if (levels > kMaximumLevels || width + height > 8 || transform > REVERSIBLE_5_3) return false;
-    coding = {style, levels, {width + 2, height + 2}, blockStyle, static_cast<TransformEnum>(transform)};
+    coding = {
+        style, levels, {width + 2, height + 2}, blockStyle, static_cast<TransformEnum>(transform)};
     for (unsigned int resolution = 0; resolution <= levels; ++resolution) {
         const unsigned char exponents = style & STYLE_PRECINCTS ? reader.u8() : 0xFF;
         if (resolution > 0 && !(exponents & 0x0F && exponents & 0xF0)) return false;
@@ -88,7 +93,9 @@ bool Header::readCOD(Buffer& buffer, unsigned int components) {
     const unsigned int style = reader.u8(), order = reader.u8(), layers = reader.u16();
     const unsigned char componentTransform = reader.u8();
     CodingStyleStruct coding;
-    if (order > CPRL || layers == 0 || componentTransform > 1 || !read(coding, reader.rest(), style)) return false;
+    if (order > CPRL || layers == 0 || componentTransform > 1 ||
+        !read(coding, reader.rest(), style))
+        return false;
     _coding.order = static_cast<ProgressionOrderEnum>(order);
     _coding.layers = layers;
     _coding.componentTransform = componentTransform;
@@ -114,7 +121,8 @@ bool Header::read(QuantizationStruct& quantization, ByteSpan fields) {
     quantization.style = first & 0x1F;
     quantization.guardBits = first >> 5;
     do {
-        const unsigned int step = quantization.style == 0 ? (reader.u8() & 0xF8) << 8 : reader.u16();
+        const unsigned int step =
+            quantization.style == 0 ? (reader.u8() & 0xF8) << 8 : reader.u16();
         quantization.exponents.push_back(step >> 11);
         quantization.mantissas.push_back(step & 0x7FF);
     } while (!reader.atEnd());
@@ -159,11 +167,17 @@ bool Header::readPOC(Buffer& buffer, unsigned int components) {
     std::vector<Change> changes(segment->size() / (5 + 2 * width));
     ByteReader reader(*segment);
     for (Change& change : changes) {
-        change = {reader.u8(), readComponent(reader, components), reader.u16(), reader.u8(),
-                  static_cast<unsigned int>(reader.unsignedOf(width)), reader.u8()};
+        change = {reader.u8(),
+                  readComponent(reader, components),
+                  reader.u16(),
+                  reader.u8(),
+                  static_cast<unsigned int>(reader.unsignedOf(width)),
+                  reader.u8()};
         if (change.endComponent == 0) change.endComponent = 256;
-        const bool resolutions = change.firstResolution < change.endResolution && change.endResolution <= kMaximumLevels + 1;
-        const bool inRange = change.firstComponent < change.endComponent && change.endComponent <= components;
+        const bool resolutions = change.firstResolution < change.endResolution &&
+                                 change.endResolution <= kMaximumLevels + 1;
+        const bool inRange =
+            change.firstComponent < change.endComponent && change.endComponent <= components;
         if (!reader.ok() || !resolutions || !inRange || change.order > CPRL) return false;
     }
     _changes = std::move(changes);

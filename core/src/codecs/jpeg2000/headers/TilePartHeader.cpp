@@ -26,7 +26,8 @@ Area resolutionArea(const TilePartHeader& tile, unsigned int component, unsigned
     return resolution <= levels ? areaOf(tile, component).reduced(levels - resolution) : Area();
 }
 
-Area subbandArea(const TilePartHeader& tile, unsigned int component, unsigned int resolution, TilePartHeader::SubBandEnum band) {
+Area subbandArea(const TilePartHeader& tile, unsigned int component, unsigned int resolution,
+                 TilePartHeader::SubBandEnum band) {
     if ((resolution == 0) != (band == TilePartHeader::LL)) return {};
     const Area area = resolutionArea(tile, component, resolution);
     return resolution == 0 ? area : area.subband(band);
@@ -34,9 +35,13 @@ Area subbandArea(const TilePartHeader& tile, unsigned int component, unsigned in
 
 }  // namespace
 
-void TilePartHeader::clear() { *this = TilePartHeader(); }
+void TilePartHeader::clear() {
+    *this = TilePartHeader();
+}
 
-bool TilePartHeader::read(Buffer& buffer, const MainHeader& main) { return readInheriting(buffer, main, main); }
+bool TilePartHeader::read(Buffer& buffer, const MainHeader& main) {
+    return readInheriting(buffer, main, main);
+}
 
 bool TilePartHeader::read(Buffer& buffer, const MainHeader& main, const TilePartHeader& earlier) {
     return readInheriting(buffer, main, TilePartHeader(earlier));  // which may be this very object
@@ -79,7 +84,15 @@ bool TilePartHeader::readSegment(Buffer& buffer, unsigned char code, unsigned in
         case PPT: return storeSegment(_ppt, buffer, 4);
         case PLT: return storeSegment(_plt, buffer, 4);
         // Known, and out of place.
-        case SOC: case SIZ: case TLM: case PLM: case PPM: case CRG: case SOT: case SOP: case EPH:
+        case SOC:
+        case SIZ:
+        case TLM:
+        case PLM:
+        case PPM:
+        case CRG:
+        case SOT:
+        case SOP:
+        case EPH:
         case EOC: return false;
         default: return skipSegment(buffer, code);
     }
@@ -96,9 +109,11 @@ bool TilePartHeader::readSOT(Buffer& buffer) {
 void TilePartHeader::setProperties(const MainHeader& main) {
     const Area image = imageArea(main);
     const std::int64_t across = tileCells(main, image).width();
-    const std::int64_t width = main.getTileSize().getWidth(), height = main.getTileSize().getHeight();
-    const Area tile = image & Area{0, 0, width, height}.moved(main.getTileOffset().getX() + _part.tile % across * width,
-                                                              main.getTileOffset().getY() + _part.tile / across * height);
+    const std::int64_t width = main.getTileSize().getWidth(),
+                       height = main.getTileSize().getHeight();
+    const Area tile = image & Area{0, 0, width, height}.moved(
+                                  main.getTileOffset().getX() + _part.tile % across * width,
+                                  main.getTileOffset().getY() + _part.tile / across * height);
     _upperLeft = tile.upperLeft();
     _lowerRight = tile.lowerRight();
     for (unsigned int component = 0; component < main.getNumberOfComponents(); ++component) {
@@ -106,9 +121,13 @@ void TilePartHeader::setProperties(const MainHeader& main) {
     }
 }
 
-bool TilePartHeader::getPPT(Buffer& buffer) const { return appendBytes(buffer, _ppt); }
+bool TilePartHeader::getPPT(Buffer& buffer) const {
+    return appendBytes(buffer, _ppt);
+}
 
-bool TilePartHeader::getPLT(Buffer& buffer) const { return appendBytes(buffer, _plt); }
+bool TilePartHeader::getPLT(Buffer& buffer) const {
+    return appendBytes(buffer, _plt);
+}
 
 Corner TilePartHeader::getUpperLeftCoordinate(unsigned int component) const {
     if (component >= _separations.size()) return {};
@@ -120,19 +139,23 @@ Corner TilePartHeader::getLowerRightCoordinate(unsigned int component) const {
     return areaOf(*this).subsampled(_separations[component]).lowerRight();
 }
 
-Corner TilePartHeader::getUpperLeftCoordinate(unsigned int component, unsigned int resolution) const {
+Corner TilePartHeader::getUpperLeftCoordinate(unsigned int component,
+                                              unsigned int resolution) const {
     return resolutionArea(*this, component, resolution).upperLeft();
 }
 
-Corner TilePartHeader::getLowerRightCoordinate(unsigned int component, unsigned int resolution) const {
+Corner TilePartHeader::getLowerRightCoordinate(unsigned int component,
+                                               unsigned int resolution) const {
     return resolutionArea(*this, component, resolution).lowerRight();
 }
 
-Corner TilePartHeader::getUpperLeftCoordinate(unsigned int component, unsigned int resolution, SubBandEnum band) const {
+Corner TilePartHeader::getUpperLeftCoordinate(unsigned int component, unsigned int resolution,
+                                              SubBandEnum band) const {
     return subbandArea(*this, component, resolution, band).upperLeft();
 }
 
-Corner TilePartHeader::getLowerRightCoordinate(unsigned int component, unsigned int resolution, SubBandEnum band) const {
+Corner TilePartHeader::getLowerRightCoordinate(unsigned int component, unsigned int resolution,
+                                               SubBandEnum band) const {
     return subbandArea(*this, component, resolution, band).lowerRight();
 }
 
@@ -140,7 +163,8 @@ Size TilePartHeader::getPrecinctsDimensions(unsigned int component, unsigned int
     // Each axis counts by itself, also where the other is empty.
     const Area area = resolutionArea(*this, component, resolution);
     const Corner exponents = getPrecinctExponents(component, resolution);
-    return Size(Area{area.x0, 0, area.x1, 1}.cells(exponents).width(), Area{0, area.y0, 1, area.y1}.cells(exponents).height());
+    return Size(Area{area.x0, 0, area.x1, 1}.cells(exponents).width(),
+                Area{0, area.y0, 1, area.y1}.cells(exponents).height());
 }
 
 }  // namespace quarnel::codecs::jpeg2000

@@ -26,12 +26,16 @@ void undoRegionShift(std::vector<int>& coefficients, unsigned int shift) {
 
 }  // namespace
 
-bool CodeBlock::readHeader(BitBuffer& bits, unsigned char style, unsigned int layer, unsigned int index, int subbandPlanes, TagTree& inclusion, TagTree& zeroPlanes) {
+bool CodeBlock::readHeader(BitBuffer& bits, unsigned char style, unsigned int layer,
+                           unsigned int index, int subbandPlanes, TagTree& inclusion,
+                           TagTree& zeroPlanes) {
     if (_segments.empty()) {
         unsigned int firstLayer = 0, missing = 0;
         if (!inclusion.getValue(firstLayer, index, layer + 1, bits)) return false;
         if (firstLayer > layer) return true;
-        if (!zeroPlanes.getValue(missing, index, kMaximumZeroPlanes + 1, bits) || missing > kMaximumZeroPlanes) return false;
+        if (!zeroPlanes.getValue(missing, index, kMaximumZeroPlanes + 1, bits) ||
+            missing > kMaximumZeroPlanes)
+            return false;
         _bitPlanes = subbandPlanes - static_cast<int>(missing);
     } else {
         unsigned char included = 0;
@@ -60,7 +64,8 @@ bool CodeBlock::getCodingPasses(unsigned int& passes, BitBuffer& bits) {
 }
 
 bool CodeBlock::readSegmentLengths(BitBuffer& bits, unsigned char style, unsigned int passes) {
-    if (_segments.empty() || _segments.back().passes == _segments.back().maximumPasses) newSegment(style);
+    if (_segments.empty() || _segments.back().passes == _segments.back().maximumPasses)
+        newSegment(style);
     for (;; newSegment(style)) {
         Segment& segment = _segments.back();
         segment.newPasses = std::min(segment.maximumPasses - segment.passes, passes);
@@ -80,7 +85,9 @@ void CodeBlock::newSegment(unsigned char style) {
     if (style & Header::BLOCK_TERMINATE) {
         maximum = 1;
     } else if (style & Header::BLOCK_BYPASS) {
-        maximum = _segments.empty() ? kPassesBeforeBypass : _segments.back().maximumPasses == 2 ? 1 : 2;
+        maximum = _segments.empty()                     ? kPassesBeforeBypass
+                  : _segments.back().maximumPasses == 2 ? 1
+                                                        : 2;
     }
     _segments.push_back({maximum});
 }
@@ -93,15 +100,18 @@ bool CodeBlock::readData(Buffer& body) {
         if (body.getLength() < length) return false;
         _data.resize(_data.size() + length);
         if (length > 0) body.read(&_data[_data.size() - length], length);
-        *segment = {segment->maximumPasses, segment->passes + segment->newPasses, segment->length + length};
+        *segment = {segment->maximumPasses, segment->passes + segment->newPasses,
+                    segment->length + length};
     }
     return true;
 }
 
-bool CodeBlock::decode(BlockDecoder& decoder, unsigned char style, unsigned char roiShift, TilePartHeader::SubBandEnum orientation) {
+bool CodeBlock::decode(BlockDecoder& decoder, unsigned char style, unsigned char roiShift,
+                       TilePartHeader::SubBandEnum orientation) {
     if (_data.empty()) return true;
     const Size size = Area::between(_upperLeft, _lowerRight).size();
-    if (!decoder.begin(_coefficients, size, _bitPlanes + roiShift, orientation, style)) return false;
+    if (!decoder.begin(_coefficients, size, _bitPlanes + roiShift, orientation, style))
+        return false;
     std::span<const unsigned char> data = _data;
     for (const Segment& segment : _segments) {
         decoder.decodeSegment(data.first(segment.length), segment.passes);
@@ -113,14 +123,17 @@ bool CodeBlock::decode(BlockDecoder& decoder, unsigned char style, unsigned char
     return true;
 }
 
-void CodeBlock::write(int* samples, unsigned int stride, const Point<unsigned int>& upperLeft, const Point<unsigned int>& lowerRight, Header::TransformEnum transform, float stepSize) const {
+void CodeBlock::write(int* samples, unsigned int stride, const Point<unsigned int>& upperLeft,
+                      const Point<unsigned int>& lowerRight, Header::TransformEnum transform,
+                      float stepSize) const {
     const Area block = Area::between(_upperLeft, _lowerRight);
     const Area region = Area::between(upperLeft, lowerRight);
     const Area shared = block & region;
     if (_coefficients.empty() || shared.empty()) return;
     for (std::int64_t y = shared.y0; y < shared.y1; ++y) {
         dequantize(samples + (y - region.y0) * stride + (shared.x0 - region.x0),
-                   &_coefficients[(y - block.y0) * block.width() + (shared.x0 - block.x0)], shared.width(), transform, stepSize);
+                   &_coefficients[(y - block.y0) * block.width() + (shared.x0 - block.x0)],
+                   shared.width(), transform, stepSize);
     }
 }
 

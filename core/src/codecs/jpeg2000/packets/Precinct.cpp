@@ -12,11 +12,18 @@ namespace quarnel::codecs::jpeg2000 {
 
 using SubBandEnum = TilePartHeader::SubBandEnum;
 
-Precinct::Precinct(const MainHeader& main, const TilePartHeader& tile, unsigned int component, unsigned int resolution, unsigned int number)
-    : _tile(tile.getTileNumber()), _component(component), _resolution(resolution), _number(number),
-      _layers(tile.getNumberOfLayers()), _levels(tile.getNumberOfDecompositionLevels(component)),
-      _codingStyle(tile.getCodingStyle(component)), _blockStyle(tile.getCodeBlockStyle(component)),
-      _roiShift(tile.getRegionOfInterestParameter(component)), _transform(tile.getTransform(component)) {
+Precinct::Precinct(const MainHeader& main, const TilePartHeader& tile, unsigned int component,
+                   unsigned int resolution, unsigned int number)
+    : _tile(tile.getTileNumber()),
+      _component(component),
+      _resolution(resolution),
+      _number(number),
+      _layers(tile.getNumberOfLayers()),
+      _levels(tile.getNumberOfDecompositionLevels(component)),
+      _codingStyle(tile.getCodingStyle(component)),
+      _blockStyle(tile.getCodeBlockStyle(component)),
+      _roiShift(tile.getRegionOfInterestParameter(component)),
+      _transform(tile.getTransform(component)) {
     if (number >= precinctCells(tile, component, resolution).count()) return;
     const auto add = [&](SubBandEnum type) { return addSubband(main, tile, type); };
     using enum TilePartHeader::SubBandEnum;
@@ -29,9 +36,11 @@ bool Precinct::addSubband(const MainHeader& main, const TilePartHeader& tile, Su
     if (_resolution > 0) exponents = exponents - Point<unsigned int>(1, 1);
     const Area cells = precinctCells(tile, _component, _resolution);
     const Area share = areaOf(tile, _component, _resolution, type) &
-                       Area::cell(cells.x0 + _number % cells.width(), cells.y0 + _number / cells.width(), exponents);
+                       Area::cell(cells.x0 + _number % cells.width(),
+                                  cells.y0 + _number / cells.width(), exponents);
     const Point<unsigned int> nominal = tile.getCodeBlockExponents(_component);
-    const Point blockExponents(std::min(nominal.getX(), exponents.getX()), std::min(nominal.getY(), exponents.getY()));
+    const Point blockExponents(std::min(nominal.getX(), exponents.getX()),
+                               std::min(nominal.getY(), exponents.getY()));
     if (share.cells(blockExponents).count() > MAXIMUM_CODE_BLOCKS) return false;
 
     // E.1, halved for the doubled coefficients. The 9-7 filter itself makes up for its gains.
@@ -39,7 +48,8 @@ bool Precinct::addSubband(const MainHeader& main, const TilePartHeader& tile, Su
     const unsigned int index = _resolution == 0 ? 0 : 3 * (_resolution - 1) + type;
     if (index >= stepExponents.size()) return false;
     const int exponent = stepExponents[index];
-    const int gain = _transform == Header::REVERSIBLE_5_3 ? isHighPassInX(type) + isHighPassInY(type) : 0;
+    const int gain =
+        _transform == Header::REVERSIBLE_5_3 ? isHighPassInX(type) + isHighPassInY(type) : 0;
     const int depth = (main.getComponentPrecision(_component) & 0x7F) + 1;
     const double mantissa = 1 + tile.getQuantizationMantissas(_component)[index] / 2048.0;
 
@@ -109,7 +119,10 @@ bool Precinct::readPacketHeader(Buffer& packets, bool& empty) {
     for (Subband& subband : _subbands) {
         if (subband.blocks.empty()) createBlocks(subband);
         for (unsigned int index = 0; index < subband.blocks.size(); ++index) {
-            if (!subband.blocks[index].readHeader(bits, _blockStyle, _layersRead, index, subband.bitPlanes, subband.inclusion, subband.zeroPlanes)) return false;
+            if (!subband.blocks[index].readHeader(bits, _blockStyle, _layersRead, index,
+                                                  subband.bitPlanes, subband.inclusion,
+                                                  subband.zeroPlanes))
+                return false;
         }
     }
     return bits.close();
@@ -131,7 +144,8 @@ bool Precinct::decode() try {
         for (CodeBlock& block : subband.blocks) {
             if (!block.decode(decoder, _blockStyle, _roiShift, subband.type)) return false;
         }
-        std::erase_if(subband.blocks, [](const CodeBlock& block) { return block._coefficients.empty(); });
+        std::erase_if(subband.blocks,
+                      [](const CodeBlock& block) { return block._coefficients.empty(); });
         subband.blocks.shrink_to_fit();
         subband.inclusion.reset();
         subband.zeroPlanes.reset();
@@ -141,8 +155,12 @@ bool Precinct::decode() try {
     return false;
 }
 
-bool Precinct::write(int* samples, unsigned int stride, const Point<int>& upperLeft, const Point<int>& lowerRight, const Size& lowerSize, const TilePartHeader& tile) const {
-    if (!_decoded || !samples || upperLeft.getX() < 0 || upperLeft.getY() < 0 || tile.getTileNumber() != _tile) return false;
+bool Precinct::write(int* samples, unsigned int stride, const Point<int>& upperLeft,
+                     const Point<int>& lowerRight, const Size& lowerSize,
+                     const TilePartHeader& tile) const {
+    if (!_decoded || !samples || upperLeft.getX() < 0 || upperLeft.getY() < 0 ||
+        tile.getTileNumber() != _tile)
+        return false;
     const Area level = Area::between(upperLeft, lowerRight).reduced(_levels - _resolution);
     for (const Subband& subband : _subbands) {
         const Area region = _resolution == 0 ? level : level.subband(subband.type);
@@ -150,7 +168,8 @@ bool Precinct::write(int* samples, unsigned int stride, const Point<int>& upperL
         const std::size_t column = isHighPassInX(subband.type) ? lowerSize.getWidth() : 0;
         const std::size_t row = isHighPassInY(subband.type) ? lowerSize.getHeight() : 0;
         for (const CodeBlock& block : subband.blocks) {
-            block.write(samples + row * stride + column, stride, region.upperLeft(), region.lowerRight(), _transform, subband.stepSize);
+            block.write(samples + row * stride + column, stride, region.upperLeft(),
+                        region.lowerRight(), _transform, subband.stepSize);
         }
     }
     return true;

@@ -20,12 +20,14 @@ bool TagTree::initialize(const Size& leaves) try {
     return false;
 }
 
-bool TagTree::getValue(unsigned int& value, unsigned int leaf, unsigned int threshold, BitBuffer& bits) {
+bool TagTree::getValue(unsigned int& value, unsigned int leaf, unsigned int threshold,
+                       BitBuffer& bits) {
     if (_levels.empty() || leaf >= _levels[0].size()) return false;
     const std::size_t x = leaf % _leaves.getWidth(), y = leaf / _leaves.getWidth();
     unsigned int inherited = 0;
     for (unsigned int level = _levels.size(); level-- > 0;) {
-        Node& node = _levels[level][(y >> level) * ceilShift(_leaves.getWidth(), level) + (x >> level)];
+        Node& node =
+            _levels[level][(y >> level) * ceilShift(_leaves.getWidth(), level) + (x >> level)];
         node.lowerBound = std::max(node.lowerBound, inherited);
         while (node.lowerBound < threshold && node.lowerBound < node.value) {
             unsigned char reached = 0;

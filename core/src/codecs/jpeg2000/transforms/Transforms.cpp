@@ -47,10 +47,12 @@ struct Reversible {
     static float gain(bool, std::size_t) { return 1; }
     static void scale(int*, std::size_t, float) {}
 
-    static void lift(int step, int* target, const int* before, const int* after, std::size_t count) {
+    static void lift(int step, int* target, const int* before, const int* after,
+                     std::size_t count) {
         forEachVector(count, [=](auto d, std::size_t i) HWY_ATTR {
             const auto sum = hn::Add(hn::LoadU(d, before + i), hn::LoadU(d, after + i));
-            const auto change = step == 0 ? hn::Neg(hn::ShiftRight<2>(hn::Add(sum, hn::Set(d, 2)))) : hn::ShiftRight<1>(sum);
+            const auto change = step == 0 ? hn::Neg(hn::ShiftRight<2>(hn::Add(sum, hn::Set(d, 2))))
+                                          : hn::ShiftRight<1>(sum);
             hn::StoreU(hn::Add(hn::LoadU(d, target + i), change), d, target + i);
         });
     }
@@ -65,9 +67,12 @@ struct Reversible {
 struct Irreversible {
     static constexpr int kSteps = 4;
     static constexpr float kK = 1.230174104914001f;
-    static constexpr float kWeights[] = {-0.443506852043971f, -0.882911075530934f, 0.052980118572961f, 1.586134342059924f};
+    static constexpr float kWeights[] = {-0.443506852043971f, -0.882911075530934f,
+                                         0.052980118572961f, 1.586134342059924f};
 
-    static float gain(bool highPass, std::size_t length) { return length == 1 ? 1 : highPass ? 2 / kK : kK; }
+    static float gain(bool highPass, std::size_t length) {
+        return length == 1 ? 1 : highPass ? 2 / kK : kK;
+    }
 
     static void scale(int* samples, std::size_t count, float factor) {
         forEachVector(count, [=](auto d, std::size_t i) HWY_ATTR {
@@ -75,10 +80,12 @@ struct Irreversible {
         });
     }
 
-    static void lift(int step, int* target, const int* before, const int* after, std::size_t count) {
+    static void lift(int step, int* target, const int* before, const int* after,
+                     std::size_t count) {
         forEachVector(count, [=, weight = kWeights[step]](auto d, std::size_t i) HWY_ATTR {
             const auto sum = hn::Add(loadFloats(d, before + i), loadFloats(d, after + i));
-            storeFloats(hn::MulAdd(sum, constant(d, weight), loadFloats(d, target + i)), d, target + i);
+            storeFloats(hn::MulAdd(sum, constant(d, weight), loadFloats(d, target + i)), d,
+                        target + i);
         });
     }
 
@@ -105,7 +112,8 @@ void liftHalf(int step, const Half& target, const Half& other) {
 
 void interleave(int* out, const Half& leading, const Half& trailing) {
     forEachVector(trailing.count, [=](auto d, std::size_t i) HWY_ATTR {
-        hn::StoreInterleaved2(hn::LoadU(d, leading.samples + i), hn::LoadU(d, trailing.samples + i), d, out + 2 * i);
+        hn::StoreInterleaved2(hn::LoadU(d, leading.samples + i), hn::LoadU(d, trailing.samples + i),
+                              d, out + 2 * i);
     });
     if (leading.count > trailing.count) out[2 * trailing.count] = leading.samples[trailing.count];
 }
@@ -130,13 +138,16 @@ void synthesizeRow(int* out, int* halves, const Area& level, float gain) {
     interleave(out, low.leads ? low : high, low.leads ? high : low);
 }
 
-/// The vertical steps trail the rows one behind the other, so that each row is in the cache for all.
+/// The vertical steps trail the rows one behind the other, so that each row is in the cache for
+/// all.
 template <class Filter>
 void synthesize(int* out, int* subbands, std::size_t stride, const Area& level) {
     const std::int64_t height = level.height();
     const std::int64_t lowRows = ceilShift(level.y1, 1) - ceilShift(level.y0, 1);
     const auto isHigh = [&](std::int64_t y) { return (level.y0 + y) % 2 == 1; };
-    const auto row = [&](std::int64_t y) { return out + stride * (y < 0 ? 1 : y == height ? y - 2 : y); };
+    const auto row = [&](std::int64_t y) {
+        return out + stride * (y < 0 ? 1 : y == height ? y - 2 : y);
+    };
 
     for (std::int64_t y = 0; y < height + Filter::kSteps; ++y) {
         if (y < height) {
@@ -154,7 +165,8 @@ void synthesize(int* out, int* subbands, std::size_t stride, const Area& level) 
 
 }  // namespace
 
-void synthesizeLevel(int* out, int* subbands, std::size_t stride, const Area& level, bool reversible) {
+void synthesizeLevel(int* out, int* subbands, std::size_t stride, const Area& level,
+                     bool reversible) {
     (reversible ? synthesize<Reversible> : synthesize<Irreversible>)(out, subbands, stride, level);
 }
 
@@ -184,7 +196,8 @@ void inverseRCT(int* first, int* second, int* third, std::size_t count) {
 
 void inverseICT(int* first, int* second, int* third, std::size_t count) {
     forEachVector(count, [=](auto d, std::size_t i) HWY_ATTR {
-        const auto y = loadFloats(d, first + i), cb = loadFloats(d, second + i), cr = loadFloats(d, third + i);
+        const auto y = loadFloats(d, first + i), cb = loadFloats(d, second + i),
+                   cr = loadFloats(d, third + i);
         const auto partGreen = hn::MulAdd(cb, constant(d, -0.34413f), y);
         storeFloats(hn::MulAdd(cr, constant(d, 1.402f), y), d, first + i);
         storeFloats(hn::MulAdd(cr, constant(d, -0.71414f), partGreen), d, second + i);
@@ -192,9 +205,12 @@ void inverseICT(int* first, int* second, int* third, std::size_t count) {
     });
 }
 
-void finishRow(int* out, const int* in, std::size_t count, bool reversible, int halfRange, int offset) {
+void finishRow(int* out, const int* in, std::size_t count, bool reversible, int halfRange,
+               int offset) {
     forEachVector(count, [=](auto d, std::size_t i) HWY_ATTR {
-        const auto value = reversible ? hn::LoadU(d, in + i) : hn::ConvertTo(d, hn::Add(loadFloats(d, in + i), constant(d, 0.5f)));
+        const auto value =
+            reversible ? hn::LoadU(d, in + i)
+                       : hn::ConvertTo(d, hn::Add(loadFloats(d, in + i), constant(d, 0.5f)));
         const auto clamped = hn::Clamp(value, hn::Set(d, -halfRange), hn::Set(d, halfRange - 1));
         hn::StoreU(hn::Add(clamped, hn::Set(d, offset)), d, out + i);
     });
@@ -213,7 +229,8 @@ HWY_EXPORT(inverseRCT);
 HWY_EXPORT(inverseICT);
 HWY_EXPORT(finishRow);
 
-void dequantize(int* out, const int* coefficients, std::size_t count, Header::TransformEnum transform, float stepSize) {
+void dequantize(int* out, const int* coefficients, std::size_t count,
+                Header::TransformEnum transform, float stepSize) {
     if (transform == Header::REVERSIBLE_5_3) {
         HWY_DYNAMIC_DISPATCH(halveRow)(out, coefficients, count);
     } else {
@@ -221,19 +238,23 @@ void dequantize(int* out, const int* coefficients, std::size_t count, Header::Tr
     }
 }
 
-void inverseWavelet(std::vector<int>& samples, std::vector<int>& scratch, std::span<const Area> levels, Header::TransformEnum transform) {
+void inverseWavelet(std::vector<int>& samples, std::vector<int>& scratch,
+                    std::span<const Area> levels, Header::TransformEnum transform) {
     if (levels.size() < 2 || samples.empty()) return;
     if (scratch.size() != samples.size()) assignZeros(scratch, samples.size());
     const std::size_t stride = levels.back().width();
     for (const Area& level : levels.subspan(1)) {
-        HWY_DYNAMIC_DISPATCH(synthesizeLevel)(scratch.data(), samples.data(), stride, level, transform == Header::REVERSIBLE_5_3);
+        HWY_DYNAMIC_DISPATCH(synthesizeLevel)
+        (scratch.data(), samples.data(), stride, level, transform == Header::REVERSIBLE_5_3);
         if (&level == &levels.back()) break;
-        for (std::int64_t y = 0; y < level.height(); ++y) std::copy_n(&scratch[y * stride], level.width(), &samples[y * stride]);
+        for (std::int64_t y = 0; y < level.height(); ++y)
+            std::copy_n(&scratch[y * stride], level.width(), &samples[y * stride]);
     }
     samples.swap(scratch);
 }
 
-void inverseComponentTransform(int* first, int* second, int* third, std::size_t count, Header::TransformEnum transform) {
+void inverseComponentTransform(int* first, int* second, int* third, std::size_t count,
+                               Header::TransformEnum transform) {
     if (transform == Header::REVERSIBLE_5_3) {
         HWY_DYNAMIC_DISPATCH(inverseRCT)(first, second, third, count);
     } else {
@@ -241,9 +262,11 @@ void inverseComponentTransform(int* first, int* second, int* third, std::size_t 
     }
 }
 
-void finishSamples(int* out, const int* samples, std::size_t count, Header::TransformEnum transform, unsigned int depth, bool isSigned) {
+void finishSamples(int* out, const int* samples, std::size_t count, Header::TransformEnum transform,
+                   unsigned int depth, bool isSigned) {
     const int halfRange = 1 << (depth - 1);
-    HWY_DYNAMIC_DISPATCH(finishRow)(out, samples, count, transform == Header::REVERSIBLE_5_3, halfRange, isSigned ? 0 : halfRange);
+    HWY_DYNAMIC_DISPATCH(finishRow)
+    (out, samples, count, transform == Header::REVERSIBLE_5_3, halfRange, isSigned ? 0 : halfRange);
 }
 
 void assignZeros(std::vector<int>& samples, std::size_t count) {

@@ -29,7 +29,8 @@ void appendModel(std::string& model, char letter, const Bins& bins) {
 
 bool serializeBins(Serializer& serializer, const Bins& bins) {
     return serializer.serialize(static_cast<unsigned int>(bins.size())) &&
-           std::ranges::all_of(bins, [&](const auto& entry) { return entry.second.serialize(serializer); });
+           std::ranges::all_of(
+               bins, [&](const auto& entry) { return entry.second.serialize(serializer); });
 }
 
 bool deserializeBins(Deserializer& deserializer, Bins& bins, Bin::TypeEnum type) {

@@ -52,11 +52,14 @@ void Cache::clear(unsigned int codeStream) {
     _contents.codeStreams.erase(codeStream);
 }
 
-void Cache::reset() { replace({}); }
+void Cache::reset() {
+    replace({});
+}
 
 bool Cache::update(const Message& message) {
     const std::lock_guard lock(_mutex);
-    if (Bin::getTypeOfClass(message.getClassID()) == Bin::METADATA) return updateBins(_contents.metadata, Bin::METADATA, message);
+    if (Bin::getTypeOfClass(message.getClassID()) == Bin::METADATA)
+        return updateBins(_contents.metadata, Bin::METADATA, message);
     const auto [entry, isNew] = _contents.codeStreams.try_emplace(message.getCodeStreamIndex());
     const bool taken = entry->second.update(message);
     if (isNew && !taken) _contents.codeStreams.erase(entry);
@@ -80,7 +83,8 @@ const Bin* Cache::find(Bin::TypeEnum type, unsigned long long id, unsigned int c
     return type == Bin::TILE_HEADER ? bins.getTileHeaderDataBin(id) : bins.getPrecinctDataBin(id);
 }
 
-bool Cache::get(Buffer& data, Bin::TypeEnum type, unsigned long long id, unsigned int codeStream) const {
+bool Cache::get(Buffer& data, Bin::TypeEnum type, unsigned long long id,
+                unsigned int codeStream) const {
     const std::lock_guard lock(_mutex);
     const Bin* bin = find(type, id, codeStream);
     return bin && bin->getData(data);
@@ -92,26 +96,45 @@ bool Cache::has(Bin::TypeEnum type, unsigned long long id, unsigned int codeStre
     return bin && bin->isValid();
 }
 
-bool Cache::getMainHeaderDataBin(Buffer& data, unsigned int codeStream) const { return get(data, Bin::MAIN_HEADER, 0, codeStream); }
+bool Cache::getMainHeaderDataBin(Buffer& data, unsigned int codeStream) const {
+    return get(data, Bin::MAIN_HEADER, 0, codeStream);
+}
 
-bool Cache::getTileHeaderDataBin(Buffer& data, unsigned long long id, unsigned int codeStream) const { return get(data, Bin::TILE_HEADER, id, codeStream); }
+bool Cache::getTileHeaderDataBin(Buffer& data, unsigned long long id,
+                                 unsigned int codeStream) const {
+    return get(data, Bin::TILE_HEADER, id, codeStream);
+}
 
-bool Cache::getPrecinctDataBin(Buffer& data, unsigned long long id, unsigned int codeStream) const { return get(data, Bin::PRECINCT, id, codeStream); }
+bool Cache::getPrecinctDataBin(Buffer& data, unsigned long long id, unsigned int codeStream) const {
+    return get(data, Bin::PRECINCT, id, codeStream);
+}
 
-bool Cache::getMetadataBin(Buffer& data, unsigned long long id) const { return get(data, Bin::METADATA, id, 0); }
+bool Cache::getMetadataBin(Buffer& data, unsigned long long id) const {
+    return get(data, Bin::METADATA, id, 0);
+}
 
-bool Cache::hasMainHeaderDataBin(unsigned int codeStream) const { return has(Bin::MAIN_HEADER, 0, codeStream); }
+bool Cache::hasMainHeaderDataBin(unsigned int codeStream) const {
+    return has(Bin::MAIN_HEADER, 0, codeStream);
+}
 
-bool Cache::hasTileHeaderDataBin(unsigned long long id, unsigned int codeStream) const { return has(Bin::TILE_HEADER, id, codeStream); }
+bool Cache::hasTileHeaderDataBin(unsigned long long id, unsigned int codeStream) const {
+    return has(Bin::TILE_HEADER, id, codeStream);
+}
 
-bool Cache::hasPrecinctDataBin(unsigned long long id, unsigned int codeStream) const { return has(Bin::PRECINCT, id, codeStream); }
+bool Cache::hasPrecinctDataBin(unsigned long long id, unsigned int codeStream) const {
+    return has(Bin::PRECINCT, id, codeStream);
+}
 
-bool Cache::hasMetadataBin(unsigned long long id) const { return has(Bin::METADATA, id, 0); }
+bool Cache::hasMetadataBin(unsigned long long id) const {
+    return has(Bin::METADATA, id, 0);
+}
 
 bool Cache::serialize(Serializer& serializer) const {
     const std::lock_guard lock(_mutex);
     const auto& [initialized, host, target, codeStreams, metadata] = _contents;
-    if (!initialized || !serializer.serializeAll(host, target, static_cast<unsigned int>(codeStreams.size()))) return false;
+    if (!initialized ||
+        !serializer.serializeAll(host, target, static_cast<unsigned int>(codeStreams.size())))
+        return false;
     for (const auto& [index, bins] : codeStreams) {
         if (!serializer.serializeAll(index, bins)) return false;
     }
@@ -124,7 +147,8 @@ bool Cache::deserialize(Deserializer& deserializer) {
     unsigned int count = 0;
     if (!deserializer.deserializeAll(read.host, read.target, count)) return false;
     for (unsigned int index = 0; count > 0; --count) {
-        if (!deserializer.deserialize(index) || !read.codeStreams[index].deserialize(deserializer)) return false;
+        if (!deserializer.deserialize(index) || !read.codeStreams[index].deserialize(deserializer))
+            return false;
     }
     if (!deserializeBins(deserializer, read.metadata, Bin::METADATA)) return false;
     replace(std::move(read));

@@ -23,7 +23,8 @@ bool CodeStreamCache::update(const Message& message) {
 bool CodeStreamCache::update(const Bin& bin) {
     if (bin.getType() == Bin::MAIN_HEADER) return bin.getID() == 0 && bin.copy(_mainHeader);
     Bins* bins = binsOf(bin.getType());
-    return bins && bin.copy(bins->try_emplace(bin.getID(), bin.getID(), bin.getType()).first->second);
+    return bins &&
+           bin.copy(bins->try_emplace(bin.getID(), bin.getID(), bin.getType()).first->second);
 }
 
 std::string CodeStreamCache::getModel() const {
@@ -34,9 +35,13 @@ std::string CodeStreamCache::getModel() const {
     return model;
 }
 
-const Bin* CodeStreamCache::getTileHeaderDataBin(unsigned long long id) const { return findBin(_tileHeaders, id); }
+const Bin* CodeStreamCache::getTileHeaderDataBin(unsigned long long id) const {
+    return findBin(_tileHeaders, id);
+}
 
-const Bin* CodeStreamCache::getPrecinctDataBin(unsigned long long id) const { return findBin(_precincts, id); }
+const Bin* CodeStreamCache::getPrecinctDataBin(unsigned long long id) const {
+    return findBin(_precincts, id);
+}
 
 bool CodeStreamCache::serialize(Serializer& serializer) const {
     return _mainHeader.serialize(serializer) && serializeBins(serializer, _tileHeaders) &&
@@ -45,7 +50,8 @@ bool CodeStreamCache::serialize(Serializer& serializer) const {
 
 bool CodeStreamCache::deserialize(Deserializer& deserializer) {
     clear();
-    const bool read = _mainHeader.deserialize(deserializer) && _mainHeader.getType() == Bin::MAIN_HEADER && _mainHeader.getID() == 0 &&
+    const bool read = _mainHeader.deserialize(deserializer) &&
+                      _mainHeader.getType() == Bin::MAIN_HEADER && _mainHeader.getID() == 0 &&
                       deserializeBins(deserializer, _tileHeaders, Bin::TILE_HEADER) &&
                       deserializeBins(deserializer, _precincts, Bin::PRECINCT) &&
                       deserializeBins(deserializer, _tiles, Bin::TILE);

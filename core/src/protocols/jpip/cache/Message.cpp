@@ -37,7 +37,8 @@ bool Message::read(Buffer& buffer) {
         next._codeStream = _codeStream;
     }
     unsigned int length = 0;
-    if (!(first == 0 ? next.readEndHeader(buffer, length) : next.readHeader(buffer, first, length))) return false;
+    if (!(first == 0 ? next.readEndHeader(buffer, length) : next.readHeader(buffer, first, length)))
+        return false;
     auto body = codecs::takeBytes(buffer, length);
     if (!body) return false;
     next._body = std::move(*body);
@@ -66,8 +67,12 @@ bool Message::readEndHeader(Buffer& buffer, unsigned int& length) {
     return readVBAS(length, buffer);
 }
 
-void Message::getData(Buffer& data) const { codecs::appendBytes(data, _body); }
+void Message::getData(Buffer& data) const {
+    codecs::appendBytes(data, _body);
+}
 
-void Message::getData(unsigned char* data) const { std::ranges::copy(_body, data); }
+void Message::getData(unsigned char* data) const {
+    std::ranges::copy(_body, data);
+}
 
 }  // namespace quarnel::protocols::jpip

@@ -34,14 +34,19 @@ private:
     unsigned int _repeats = 0;
 };
 
-bool fits(std::uint64_t offset, unsigned int length, unsigned int frame) { return length > 0 && offset + length <= frame; }
+bool fits(std::uint64_t offset, unsigned int length, unsigned int frame) {
+    return length > 0 && offset + length <= frame;
+}
 
-std::string joinValue(unsigned int first, unsigned int second) { return std::to_string(first) + ',' + std::to_string(second); }
+std::string joinValue(unsigned int first, unsigned int second) {
+    return std::to_string(first) + ',' + std::to_string(second);
+}
 
 template <class Pair>
 void splitValue(Pair& pair, std::string_view value) {
     const auto [first, second, found] = text::cut(value, ',');
-    if (!second.empty()) pair = {text::toInteger<unsigned int>(first), text::toInteger<unsigned int>(second)};
+    if (!second.empty())
+        pair = {text::toInteger<unsigned int>(first), text::toInteger<unsigned int>(second)};
 }
 
 std::string fieldsOf(const ViewWindow& window) {
@@ -54,7 +59,9 @@ std::string fieldsOf(const ViewWindow& window) {
 
 Connection::Connection() : _session(std::make_unique<Session>()) {}
 
-Connection::~Connection() { disconnect(); }
+Connection::~Connection() {
+    disconnect();
+}
 
 bool Connection::initialize(Client* client) {
     if (_client || !client) return false;
@@ -62,7 +69,9 @@ bool Connection::initialize(Client* client) {
     return true;
 }
 
-bool Connection::connect(const std::string& host, const std::string& target, unsigned short port, unsigned int codeStream, const std::string& transport, unsigned int connectTimeout, Cache* cache) {
+bool Connection::connect(const std::string& host, const std::string& target, unsigned short port,
+                         unsigned int codeStream, const std::string& transport,
+                         unsigned int connectTimeout, Cache* cache) {
     if (!isInitialized() || isConnected() || !cache || isActive()) return false;
     disconnect();
     if (!_session->open({host, target, port, codeStream, transport}, *cache, connectTimeout)) {
@@ -84,21 +93,34 @@ bool Connection::disconnect() {
     return true;
 }
 
-bool Connection::isConnected() const { return _session->isConnected(); }
+bool Connection::isConnected() const {
+    return _session->isConnected();
+}
 
-unsigned int Connection::getCodeStreamIndex() const { return _session->codeStream(); }
+unsigned int Connection::getCodeStreamIndex() const {
+    return _session->codeStream();
+}
 
-void Connection::setDataTimeout(unsigned int milliseconds) { _session->transport().setTimeout(milliseconds); }
+void Connection::setDataTimeout(unsigned int milliseconds) {
+    _session->transport().setTimeout(milliseconds);
+}
 
-bool Connection::setHTTPHeaderItems(const std::list<std::string>& items) { return _session->setHTTPHeaderItems(items); }
+bool Connection::setHTTPHeaderItems(const std::list<std::string>& items) {
+    return _session->setHTTPHeaderItems(items);
+}
 
-bool Connection::setViewWindow(const Size& frame, const Size& region, const Point<unsigned int>& offset) {
-    if (isActive() || !fits(offset.getX(), region.getWidth(), frame.getWidth()) || !fits(offset.getY(), region.getHeight(), frame.getHeight())) return false;
+bool Connection::setViewWindow(const Size& frame, const Size& region,
+                               const Point<unsigned int>& offset) {
+    if (isActive() || !fits(offset.getX(), region.getWidth(), frame.getWidth()) ||
+        !fits(offset.getY(), region.getHeight(), frame.getHeight()))
+        return false;
     _window = {frame, region, offset};
     return start(MODE_VIEW_WINDOW);
 }
 
-bool Connection::requestAllMetadata() { return start(MODE_METADATA); }
+bool Connection::requestAllMetadata() {
+    return start(MODE_METADATA);
+}
 
 bool Connection::start(ModeEnum mode) {
     if (isActive() || !(isConnected() || _session->reconnect())) return false;
@@ -117,7 +139,9 @@ void Connection::run() {
     Progress progress = Progress::kUnfinished;
     for (bool first = true; progress == Progress::kUnfinished && !_aborted; first = false) {
         progress = Progress::kFailed;
-        if (!_session->post(response, fields, kRequestByteLimit, true) || watch.isStuck(response.body)) break;
+        if (!_session->post(response, fields, kRequestByteLimit, true) ||
+            watch.isStuck(response.body))
+            break;
         if (_mode == MODE_VIEW_WINDOW) grantViewWindow(response, first);
         progress = handleResponse(response);
     }
@@ -150,7 +174,9 @@ bool Connection::requestMainHeader() {
     Response response;
     RepetitionWatch watch;
     for (unsigned int count = 0; count < kMaximumMainHeaderExchanges; ++count) {
-        if (!_session->post(response, fieldsOf({}), kMainHeaderByteLimit, false) || watch.isStuck(response.body)) break;
+        if (!_session->post(response, fieldsOf({}), kMainHeaderByteLimit, false) ||
+            watch.isStuck(response.body))
+            break;
         const Progress progress = handleResponse(response);
         if (_session->cache().hasMainHeaderDataBin(getCodeStreamIndex())) return true;
         if (progress != Progress::kUnfinished) break;

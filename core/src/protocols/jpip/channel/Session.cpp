@@ -33,10 +33,14 @@ void readChannelParameters(Grant& grant, std::string_view list) {
     }
 }
 
-bool isKnownTransport(const std::string& name) { return name == Connection::HTTP || name == Connection::HTTP_TCP; }
+bool isKnownTransport(const std::string& name) {
+    return name == Connection::HTTP || name == Connection::HTTP_TCP;
+}
 
 std::optional<Grant> readGrant(const Response& response, const Session::Target& target) {
-    Grant grant{{.host = target.host, .path = target.path, .port = target.port}, target.transport, target.codeStream};
+    Grant grant{{.host = target.host, .path = target.path, .port = target.port},
+                target.transport,
+                target.codeStream};
     for (const auto& [name, value] : response.headers) {
         if (name == "jpip-tid") grant.targetID = value;
         if (name == "jpip-stream") grant.codeStream = text::toInteger<unsigned int>(value);
@@ -45,7 +49,8 @@ std::optional<Grant> readGrant(const Response& response, const Session::Target& 
     Channel& channel = grant.channel;
     channel.auxiliary = grant.transport == Connection::HTTP_TCP;
     if (grant.targetID == "0" || !channel.isOpen() || !isKnownTransport(grant.transport) ||
-        http::hasControlCharacters(channel.id + channel.host + channel.path)) return std::nullopt;
+        http::hasControlCharacters(channel.id + channel.host + channel.path))
+        return std::nullopt;
     return grant;
 }
 
@@ -68,23 +73,29 @@ std::string Session::endOfHead() const {
 }
 
 std::string Session::channelFields(unsigned int byteLimit) const {
-    return "stream=" + std::to_string(_codeStream) + "&len=" + std::to_string(byteLimit) + "&cid=" + _channel.id;
+    return "stream=" + std::to_string(_codeStream) + "&len=" + std::to_string(byteLimit) +
+           "&cid=" + _channel.id;
 }
 
 bool Session::open(const Target& target, Cache& cache, unsigned int connectTimeout) {
-    if (!isKnownTransport(target.transport) || http::hasControlCharacters(target.host + target.path)) return false;
+    if (!isKnownTransport(target.transport) ||
+        http::hasControlCharacters(target.host + target.path))
+        return false;
     _target = target;
     _cache = &cache;
     return newChannel(connectTimeout);
 }
 
 bool Session::newChannel(unsigned int connectTimeout) {
-    const std::string request = "GET /" + _target.path + "?stream=" + std::to_string(_target.codeStream) +
-                                "&len=" + std::to_string(kChannelByteLimit) + "&tid=0&type=" + Connection::JPP_STREAM + "&cnew=" + _target.transport +
-                                " HTTP/1.1\r\nHost: " + _target.host + "\r\n" + endOfHead();
+    const std::string request =
+        "GET /" + _target.path + "?stream=" + std::to_string(_target.codeStream) +
+        "&len=" + std::to_string(kChannelByteLimit) + "&tid=0&type=" + Connection::JPP_STREAM +
+        "&cnew=" + _target.transport + " HTTP/1.1\r\nHost: " + _target.host + "\r\n" + endOfHead();
     Response response;
     _transport.close();
-    if (!_transport.open(_target.host, _target.port, connectTimeout) || !_transport.sendRequest(response, request)) return false;
+    if (!_transport.open(_target.host, _target.port, connectTimeout) ||
+        !_transport.sendRequest(response, request))
+        return false;
     const auto grant = readGrant(response, _target);
     if (!grant) return false;
 
@@ -93,7 +104,9 @@ bool Session::newChannel(unsigned int connectTimeout) {
     if (!_transport.receiveData(response, channel)) return false;
     handleMessages(response.body);
     const bool elsewhere = channel.host != _target.host || channel.port != _target.port;
-    if (elsewhere && _transport.hasSocket() && !_transport.open(channel.host, channel.port, _transport.timeout())) return false;
+    if (elsewhere && _transport.hasSocket() &&
+        !_transport.open(channel.host, channel.port, _transport.timeout()))
+        return false;
 
     _channel = channel;
     _codeStream = grant->codeStream;
@@ -109,20 +122,26 @@ bool Session::reconnect() {
 }
 
 bool Session::reconnectExisting() {
-    const std::string request = "GET /" + _channel.path + "?" + channelFields(kChannelByteLimit) + " HTTP/1.1\r\nHost: " + _channel.host +
+    const std::string request = "GET /" + _channel.path + "?" + channelFields(kChannelByteLimit) +
+                                " HTTP/1.1\r\nHost: " + _channel.host +
                                 "\r\nCache-control: no-cache\r\n" + endOfHead();
     Response response;
     _transport.close();
-    if (!_transport.open(_channel.host, _channel.port, _transport.timeout()) || !_transport.sendRequest(response, request) ||
-        (_channel.auxiliary && !_transport.openAuxiliary(_channel)) || !_transport.receiveData(response, _channel)) return false;
+    if (!_transport.open(_channel.host, _channel.port, _transport.timeout()) ||
+        !_transport.sendRequest(response, request) ||
+        (_channel.auxiliary && !_transport.openAuxiliary(_channel)) ||
+        !_transport.receiveData(response, _channel))
+        return false;
     handleMessages(response.body);
     return true;
 }
 
 void Session::closeChannel() {
     if (hasChannel() && _transport.hasSocket()) {
-        const std::string request = "GET /" + _channel.path + "?cclose=" + _channel.id + "&len=0 HTTP/1.1\r\nHost: " + _channel.host +
-                                    "\r\nConnection: close\r\nCache-Control: no-cache\r\n" + endOfHead();
+        const std::string request = "GET /" + _channel.path + "?cclose=" + _channel.id +
+                                    "&len=0 HTTP/1.1\r\nHost: " + _channel.host +
+                                    "\r\nConnection: close\r\nCache-Control: no-cache\r\n" +
+                                    endOfHead();
         Response discarded;
         _transport.exchange(discarded, request, _channel);
     }
@@ -136,16 +155,22 @@ void Session::close() {
     _cache = nullptr;
 }
 
-bool Session::post(Response& response, const std::string& fields, unsigned int byteLimit, bool withModel) {
+bool Session::post(Response& response, const std::string& fields, unsigned int byteLimit,
+                   bool withModel) {
     return postOnce(response, fields, byteLimit, withModel) ||
            (!isConnected() && reconnect() && postOnce(response, fields, byteLimit, withModel));
 }
 
-bool Session::postOnce(Response& response, const std::string& fields, unsigned int byteLimit, bool withModel) {
+bool Session::postOnce(Response& response, const std::string& fields, unsigned int byteLimit,
+                       bool withModel) {
     const std::string model = withModel ? getModel() : "";
-    const std::string body = fields + "&" + channelFields(byteLimit) + (model.empty() ? "" : "&model=" + model);
-    const std::string head = "POST /" + _channel.path + " HTTP/1.1\r\nContent-type: application/x-www-form-urlencoded\r\nContent-length: " +
-                             std::to_string(body.size()) + "\r\nHost: " + _channel.host + "\r\nCache-control: no-cache\r\n" + endOfHead();
+    const std::string body =
+        fields + "&" + channelFields(byteLimit) + (model.empty() ? "" : "&model=" + model);
+    const std::string head =
+        "POST /" + _channel.path +
+        " HTTP/1.1\r\nContent-type: application/x-www-form-urlencoded\r\nContent-length: " +
+        std::to_string(body.size()) + "\r\nHost: " + _channel.host +
+        "\r\nCache-control: no-cache\r\n" + endOfHead();
     if (!_transport.exchange(response, head + body, _channel)) return false;
     if (withModel) _pendingModel->erase(0, model.size() + 1);
     return true;

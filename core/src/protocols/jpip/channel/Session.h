@@ -36,7 +36,8 @@ public:
 
     /// One exchange, which is tried once more if it loses the connection. With `withModel` it
     /// carries the next piece of the cache model that the channel has not been told yet.
-    bool post(Response& response, const std::string& fields, unsigned int byteLimit, bool withModel);
+    bool post(Response& response, const std::string& fields, unsigned int byteLimit,
+              bool withModel);
     /// Feeds the cache. The reason why the response ends, or nothing when it breaks off.
     std::optional<unsigned int> handleMessages(Buffer& body);
 
@@ -44,7 +45,8 @@ private:
     bool newChannel(unsigned int connectTimeout);
     bool reconnectExisting();
     void closeChannel();
-    bool postOnce(Response& response, const std::string& fields, unsigned int byteLimit, bool withModel);
+    bool postOnce(Response& response, const std::string& fields, unsigned int byteLimit,
+                  bool withModel);
     std::string getModel();
     std::string channelFields(unsigned int byteLimit) const;
     /// The application's header lines and the empty one.

@@ -30,12 +30,17 @@ bool skipToEnd(Buffer& body, Message& message) {
 
 }  // namespace
 
-void Transport::setDeadline() { _deadline = Clock::now() + std::chrono::milliseconds(_timeout); }
+void Transport::setDeadline() {
+    _deadline = Clock::now() + std::chrono::milliseconds(_timeout);
+}
 
-bool Transport::connect(Socket& socket, const std::string& host, unsigned short port, unsigned int timeout) {
+bool Transport::connect(Socket& socket, const std::string& host, unsigned short port,
+                        unsigned int timeout) {
     int errorNumber = 0;
     socket.close();
-    if (!socket.create(Socket::TYPE_TCP) || http::connectSocket(socket, host, port, timeout, errorNumber) != http::Request::NONE) return lose();
+    if (!socket.create(Socket::TYPE_TCP) ||
+        http::connectSocket(socket, host, port, timeout, errorNumber) != http::Request::NONE)
+        return lose();
     socket.setNoDelay(true);
     socket.setSendTimeout(_timeout);
     return true;
@@ -47,7 +52,8 @@ bool Transport::open(const std::string& host, unsigned short port, unsigned int 
 
 bool Transport::openAuxiliary(const Channel& channel) {
     return connect(_auxiliary, channel.host, channel.auxiliaryPort, _timeout) &&
-           (http::sendAll(_auxiliary, channel.id + "\r\n\r\n", _timeout) == http::Request::NONE || lose());
+           (http::sendAll(_auxiliary, channel.id + "\r\n\r\n", _timeout) == http::Request::NONE ||
+            lose());
 }
 
 void Transport::close() {
@@ -78,8 +84,10 @@ bool Transport::sendRequest(Response& response, const std::string& request) {
     response.body.clear();
     _reader.emplace(makeReader(_main));
     int code = 0;
-    if (http::sendAll(_main, request, _timeout) != http::Request::NONE || !_reader->readStatusLine(code) ||
-        code == http::kNotFound || code == http::kServiceUnavailable || !_reader->readResponseHeader(response.headers)) return lose();
+    if (http::sendAll(_main, request, _timeout) != http::Request::NONE ||
+        !_reader->readStatusLine(code) || code == http::kNotFound ||
+        code == http::kServiceUnavailable || !_reader->readResponseHeader(response.headers))
+        return lose();
     if (code == http::kOk || code == http::kAccepted) return true;
 
     // The explanation must not be taken for the start of the next response.
@@ -89,7 +97,8 @@ bool Transport::sendRequest(Response& response, const std::string& request) {
 }
 
 bool Transport::receiveData(Response& response, const Channel& channel) {
-    const bool received = channel.auxiliary ? receiveDataHTTPTCP(response.body) || lose() : receiveDataHTTP(response);
+    const bool received =
+        channel.auxiliary ? receiveDataHTTPTCP(response.body) || lose() : receiveDataHTTP(response);
     obeyConnectionField(response);
     return received;
 }
@@ -104,8 +113,12 @@ void Transport::obeyConnectionField(const Response& response) {
 
 bool Transport::receiveDataHTTP(Response& response) {
     for (const auto& item : response.headers) {
-        if (says(item, "transfer-encoding", "chunked")) return _reader->readChunkedBody(response.body) || lose();
-        if (item.name == "content-length") return _reader->readFixedBody(response.body, text::toInteger<std::size_t>(item.value)) || lose();
+        if (says(item, "transfer-encoding", "chunked"))
+            return _reader->readChunkedBody(response.body) || lose();
+        if (item.name == "content-length")
+            return _reader->readFixedBody(response.body,
+                                          text::toInteger<std::size_t>(item.value)) ||
+                   lose();
     }
     return false;
 }
@@ -118,10 +131,12 @@ bool Transport::receiveDataHTTPTCP(Buffer& body) {
         Buffer chunk(kChunkHeaderLength);
         if (!reader.readFixedBody(chunk, kChunkHeaderLength)) return false;
         chunk.read(header, kChunkHeaderLength);
-        const unsigned int length = bytes::ByteReader(reinterpret_cast<const std::uint8_t*>(header.data()), 2).u16();
+        const unsigned int length =
+            bytes::ByteReader(reinterpret_cast<const std::uint8_t*>(header.data()), 2).u16();
         const unsigned int scanned = body.getReadOffset();
         body.reset();  // The reader's limit counts unread bytes.
-        if (length < kChunkHeaderLength || !reader.readFixedBody(body, length - kChunkHeaderLength)) return false;
+        if (length < kChunkHeaderLength || !reader.readFixedBody(body, length - kChunkHeaderLength))
+            return false;
         body.seek(scanned);
         if (http::sendAll(_auxiliary, header, _timeout) != http::Request::NONE) return false;
     } while (!skipToEnd(body, message));

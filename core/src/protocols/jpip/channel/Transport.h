@@ -54,7 +54,8 @@ public:
 private:
     using Clock = std::chrono::steady_clock;
 
-    bool connect(Socket& socket, const std::string& host, unsigned short port, unsigned int timeout);
+    bool connect(Socket& socket, const std::string& host, unsigned short port,
+                 unsigned int timeout);
     http::ResponseReader makeReader(Socket& socket);
     bool receiveDataHTTP(Response& response);
     bool receiveDataHTTPTCP(Buffer& body);

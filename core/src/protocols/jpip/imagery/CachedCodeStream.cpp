@@ -29,9 +29,11 @@ bool readMainHeader(MainHeader& header, const Bytes& bin) {
     return codecs::appendBytes(buffer, bin) && header.read(buffer);
 }
 
-bool readTileHeader(TilePartHeader& header, const Bytes& bin, const MainHeader& main, unsigned int tile) {
+bool readTileHeader(TilePartHeader& header, const Bytes& bin, const MainHeader& main,
+                    unsigned int tile) {
     Buffer buffer;
-    return tile < main.getNumberOfTiles() && codecs::appendBytes(buffer, frameTileHeader(bin, tile)) && header.read(buffer, main);
+    return tile < main.getNumberOfTiles() &&
+           codecs::appendBytes(buffer, frameTileHeader(bin, tile)) && header.read(buffer, main);
 }
 
 Bytes frameTileHeader(const Bytes& segments, unsigned int tile, std::uint32_t partLength) {
@@ -42,11 +44,13 @@ Bytes frameTileHeader(const Bytes& segments, unsigned int tile, std::uint32_t pa
     return header;
 }
 
-PrecinctIDs::PrecinctIDs(const MainHeader& main, const TilePartHeader& tile, unsigned int component, unsigned int resolution) {
+PrecinctIDs::PrecinctIDs(const MainHeader& main, const TilePartHeader& tile, unsigned int component,
+                         unsigned int resolution) {
     const std::uint64_t tiles = main.getNumberOfTiles();
     _step = main.getNumberOfComponents() * tiles;
     _first = tile.getTileNumber() + component * tiles;
-    for (unsigned int lower = 0; lower < resolution; ++lower) _first += precinctCells(tile, component, lower).count() * _step;
+    for (unsigned int lower = 0; lower < resolution; ++lower)
+        _first += precinctCells(tile, component, lower).count() * _step;
 }
 
 }  // namespace quarnel::protocols::jpip

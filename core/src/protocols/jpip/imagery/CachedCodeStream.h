@@ -31,14 +31,16 @@ private:
 };
 
 bool readMainHeader(MainHeader& header, const Bytes& bin);
-bool readTileHeader(TilePartHeader& header, const Bytes& bin, const MainHeader& main, unsigned int tile);
+bool readTileHeader(TilePartHeader& header, const Bytes& bin, const MainHeader& main,
+                    unsigned int tile);
 /// The header of a tile's only part: SOT, `segments` and SOD.
 Bytes frameTileHeader(const Bytes& segments, unsigned int tile, std::uint32_t partLength = 0);
 
 /// Names the precinct data-bins of one resolution level (ISO/IEC 15444-9 A.3.2.1).
 class PrecinctIDs {
 public:
-    PrecinctIDs(const MainHeader& main, const TilePartHeader& tile, unsigned int component, unsigned int resolution);
+    PrecinctIDs(const MainHeader& main, const TilePartHeader& tile, unsigned int component,
+                unsigned int resolution);
 
     std::uint64_t operator[](std::uint64_t number) const { return _first + number * _step; }
 

@@ -16,7 +16,9 @@ public:
         _shift = std::max(bits, 8u) - 8;
     }
 
-    unsigned char operator[](std::size_t index) const { return (_samples[index] + _offset) >> _shift; }
+    unsigned char operator[](std::size_t index) const {
+        return (_samples[index] + _offset) >> _shift;
+    }
 
 private:
     const int* _samples;
@@ -28,11 +30,17 @@ private:
 
 ComponentConverter::~ComponentConverter() = default;
 
-bool ComponentConverter::convert(Image& image, const Size& size, const std::vector<int*>& components, const std::vector<bool>& isSigned, const std::vector<unsigned int>& precisions) {
+bool ComponentConverter::convert(Image& image, const Size& size,
+                                 const std::vector<int*>& components,
+                                 const std::vector<bool>& isSigned,
+                                 const std::vector<unsigned int>& precisions) {
     const std::size_t count = components.size(), width = size.getWidth(), height = size.getHeight();
-    if (count == 0 || isSigned.size() != count || precisions.size() != count || width == 0 || height == 0 ||
-        std::ranges::count(components, nullptr) > 0 || std::ranges::count(precisions, 0u) > 0) return false;
-    if (!image.setParameters(size, Image::RGB24, Image::TOP_LEFT) || !image.getBaseAddress()) return false;
+    if (count == 0 || isSigned.size() != count || precisions.size() != count || width == 0 ||
+        height == 0 || std::ranges::count(components, nullptr) > 0 ||
+        std::ranges::count(precisions, 0u) > 0)
+        return false;
+    if (!image.setParameters(size, Image::RGB24, Image::TOP_LEFT) || !image.getBaseAddress())
+        return false;
 
     const auto channel = [&](std::size_t colour) {
         const std::size_t component = count < 3 ? 0 : colour;

@@ -39,9 +39,13 @@ std::optional<Bytes> modifyHeader(const Bytes& segments) {
         }
         const std::size_t length = reader.u16();
         Bytes fields = codecs::toBytes(reader.bytes(length - 2));
-        if (!reader.ok() || (code == Header::COD && (length < 12 || length > 45))) return std::nullopt;
-        if (code == Header::TLM || code == Header::PLM || code == Header::PLT || code == Header::POC) continue;
-        if (code == Header::COD && fields[kOrderInCOD] < Header::RPCL) fields[kOrderInCOD] = Header::RPCL;
+        if (!reader.ok() || (code == Header::COD && (length < 12 || length > 45)))
+            return std::nullopt;
+        if (code == Header::TLM || code == Header::PLM || code == Header::PLT ||
+            code == Header::POC)
+            continue;
+        if (code == Header::COD && fields[kOrderInCOD] < Header::RPCL)
+            fields[kOrderInCOD] = Header::RPCL;
         ByteWriter(modified).u8(kMarkerPrefix).u8(code).u16(length).bytes(fields);
     }
     return modified;
@@ -66,7 +70,9 @@ public:
 
     bool write() {
         const auto header = modifyHeader(_source.mainHeader());
-        if (!header || !readMainHeader(_main, *header) || _main.hasPPM() || !codecs::appendBytes(_out, *header)) return false;
+        if (!header || !readMainHeader(_main, *header) || _main.hasPPM() ||
+            !codecs::appendBytes(_out, *header))
+            return false;
         for (unsigned int tile = 0; tile < _main.getNumberOfTiles(); ++tile) {
             if (!writeTile(tile)) return false;
         }
@@ -76,26 +82,35 @@ public:
 private:
     bool writeTile(unsigned int index) {
         const auto segments = modifyHeader(_source.tileHeader(index));
-        if (!segments || !readTileHeader(_tile, *segments, _main, index) || _tile.hasPPT() || !writePrecinctBins()) return false;
+        if (!segments || !readTileHeader(_tile, *segments, _main, index) || _tile.hasPPT() ||
+            !writePrecinctBins())
+            return false;
         const std::size_t length = frameTileHeader(*segments, index).size() + _packets.size();
         const bool last = index + 1 == _main.getNumberOfTiles();
-        return length <= INT_MAX && codecs::appendBytes(_out, frameTileHeader(*segments, index, last ? 0 : length)) && codecs::appendBytes(_out, _packets);
+        return length <= INT_MAX &&
+               codecs::appendBytes(_out, frameTileHeader(*segments, index, last ? 0 : length)) &&
+               codecs::appendBytes(_out, _packets);
     }
 
     bool writePrecinctBins() {
         std::vector<PrecinctPlace> places;
         for (unsigned int component = 0; component < _main.getNumberOfComponents(); ++component) {
-            for (unsigned int resolution = 0; resolution < _tile.getNumberOfResolutions(component); ++resolution) {
+            for (unsigned int resolution = 0; resolution < _tile.getNumberOfResolutions(component);
+                 ++resolution) {
                 if (!listPrecincts(places, component, resolution)) return false;
             }
         }
-        std::ranges::sort(places, {}, [order = _tile.getProgressionOrder()](const auto& place) { return place.rank(order); });
+        std::ranges::sort(places, {}, [order = _tile.getProgressionOrder()](const auto& place) {
+            return place.rank(order);
+        });
         _packets.clear();
         _packetNumber = 0;
-        return std::ranges::all_of(places, [this](const auto& place) { return writePrecinct(place); });
+        return std::ranges::all_of(places,
+                                   [this](const auto& place) { return writePrecinct(place); });
     }
 
-    bool listPrecincts(std::vector<PrecinctPlace>& places, unsigned int component, unsigned int resolution) {
+    bool listPrecincts(std::vector<PrecinctPlace>& places, unsigned int component,
+                       unsigned int resolution) {
         const Area cells = precinctCells(_tile, component, resolution);
         if (cells.count() > kMaximumPrecinctsInTile - places.size()) return false;
         _packetCount += cells.count() * _tile.getNumberOfLayers();
@@ -107,7 +122,8 @@ private:
         const auto separation = _main.getComponentSeparation(component);
         const unsigned int reduction = _tile.getNumberOfDecompositionLevels(component) - resolution;
         for (std::uint32_t number = 0; number < cells.count(); ++number) {
-            const Area cell = Area::cell(cells.x0 + number % cells.width(), cells.y0 + number / cells.width(), exponents);
+            const Area cell = Area::cell(cells.x0 + number % cells.width(),
+                                         cells.y0 + number / cells.width(), exponents);
             const std::uint32_t x = std::max(tile.x0, cell.x0 * separation.getX() << reduction);
             const std::uint32_t y = std::max(tile.y0, cell.y0 * separation.getY() << reduction);
             places.push_back({component, resolution, number, x, y, ids[number]});
@@ -123,12 +139,14 @@ private:
             Precinct precinct(_main, _tile, place.component, place.resolution, place.number);
             if (!precinct.isValid()) return false;
             const Bytes bytes = codecs::storedBytes(_bin);
-            for (std::size_t start = 0; precinct.read(_bin); start = _bin.getReadOffset(), ++layer) {
+            for (std::size_t start = 0; precinct.read(_bin);
+                 start = _bin.getReadOffset(), ++layer) {
                 writePacket(std::span(bytes).subspan(start, _bin.getReadOffset() - start), style);
             }
         }
         static constexpr std::uint8_t kEmpty[] = {0, kMarkerPrefix, Header::EPH};
-        for (; layer < _tile.getNumberOfLayers(); ++layer) writePacket(std::span(kEmpty).first(style & Header::STYLE_EPH ? 3 : 1), style);
+        for (; layer < _tile.getNumberOfLayers(); ++layer)
+            writePacket(std::span(kEmpty).first(style & Header::STYLE_EPH ? 3 : 1), style);
         return true;
     }
 
@@ -138,7 +156,9 @@ private:
         ByteWriter writer(_packets);
         if (style & Header::STYLE_SOP) {
             writer.u8(kMarkerPrefix).u8(Header::SOP).u16(kSOPLength - 2).u16(_packetNumber++);
-            if (packet.size() > kSOPLength && packet[0] == kMarkerPrefix && packet[1] == Header::SOP) packet = packet.subspan(kSOPLength);
+            if (packet.size() > kSOPLength && packet[0] == kMarkerPrefix &&
+                packet[1] == Header::SOP)
+                packet = packet.subspan(kSOPLength);
         }
         writer.bytes(packet);
     }

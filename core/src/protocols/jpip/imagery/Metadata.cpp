@@ -23,7 +23,8 @@ public:
         if (box.getType() != kPlaceholder) return box.write(out);
         PlaceholderBox placeholder;
         Box original;
-        return depth < kMaximumDepth && placeholder.read(box) && getBox(original, placeholder, depth) && original.write(out);
+        return depth < kMaximumDepth && placeholder.read(box) &&
+               getBox(original, placeholder, depth) && original.write(out);
     }
 
 private:
@@ -32,15 +33,20 @@ private:
     bool getBox(Box& box, const PlaceholderBox& placeholder, unsigned int depth) {
         const bool original = placeholder.hasOriginalBin();
         if (!original && !placeholder.hasEquivilantBin()) return false;
-        const auto id = original ? placeholder.getOriginalBinID() : placeholder.getEquivilantBinID();
+        const auto id =
+            original ? placeholder.getOriginalBinID() : placeholder.getEquivilantBinID();
         Buffer whole, bin;
-        original ? placeholder.getOriginalBoxHeader(whole) : placeholder.getEquivilantBoxHeader(whole);
+        original ? placeholder.getOriginalBoxHeader(whole)
+                 : placeholder.getEquivilantBoxHeader(whole);
         unsigned int type = 0;
-        if (!Box::getType(type, whole) || type == kCodeStream || ++_uses[id] > kMaximumUsesOfBin || !_cache.getMetadataBin(bin, id)) return false;
+        if (!Box::getType(type, whole) || type == kCodeStream || ++_uses[id] > kMaximumUsesOfBin ||
+            !_cache.getMetadataBin(bin, id))
+            return false;
 
         if (Box::isSuperBox(type)) {
             for (Box inner; Box::getType(type, bin);) {
-                if (!inner.read(bin, bin.getLength()) || !append(whole, inner, depth + 1)) return false;
+                if (!inner.read(bin, bin.getLength()) || !append(whole, inner, depth + 1))
+                    return false;
             }
         } else if (!bin.copy(whole)) {
             return false;

@@ -11,9 +11,13 @@ namespace {
 
 using namespace codecs::jpeg2000;
 
-unsigned int depthOf(const MainHeader& main, unsigned int component) { return (main.getComponentPrecision(component) & 0x7F) + 1; }
+unsigned int depthOf(const MainHeader& main, unsigned int component) {
+    return (main.getComponentPrecision(component) & 0x7F) + 1;
+}
 
-bool isSigned(const MainHeader& main, unsigned int component) { return main.getComponentPrecision(component) & 0x80; }
+bool isSigned(const MainHeader& main, unsigned int component) {
+    return main.getComponentPrecision(component) & 0x80;
+}
 
 bool hasComponentTransform(const MainHeader& main, const TilePartHeader& tile) {
     return tile.getMultipleComponentTransform() && main.getNumberOfComponents() >= 3;
@@ -26,11 +30,15 @@ bool isDecodable(const MainHeader& main, const TilePartHeader& tile, unsigned in
     if (main.hasPPM() || tile.hasPPT() || main.getCapabilities() & kExtensions) return false;
     for (unsigned int component = 0; component < main.getNumberOfComponents(); ++component) {
         const unsigned int levels = tile.getNumberOfDecompositionLevels(component);
-        if (levels < reduction || tile.getQuantizationExponents(component).size() <= 3 * (levels - reduction) ||
-            tile.getCodeBlockStyle(component) & kOtherBlockCoders || depthOf(main, component) > kMaximumDepth ||
-            precinctCells(tile, component, levels - reduction).count() > UINT_MAX) return false;
+        if (levels < reduction ||
+            tile.getQuantizationExponents(component).size() <= 3 * (levels - reduction) ||
+            tile.getCodeBlockStyle(component) & kOtherBlockCoders ||
+            depthOf(main, component) > kMaximumDepth ||
+            precinctCells(tile, component, levels - reduction).count() > UINT_MAX)
+            return false;
     }
-    return !hasComponentTransform(main, tile) || (tile.getTransform(1) == tile.getTransform(0) && tile.getTransform(2) == tile.getTransform(0));
+    return !hasComponentTransform(main, tile) || (tile.getTransform(1) == tile.getTransform(0) &&
+                                                  tile.getTransform(2) == tile.getTransform(0));
 }
 
 bool isAffordable(const MainHeader& main, const Area& area) {
@@ -48,7 +56,8 @@ const MainHeader* WindowDecoder::mainHeader() {
     return _main.isValid() ? &_main : nullptr;
 }
 
-bool WindowDecoder::decode(Image& image, unsigned int layers, const Size& fullSize, const ViewWindow& view, ComponentConverter& converter) try {
+bool WindowDecoder::decode(Image& image, unsigned int layers, const Size& fullSize,
+                           const ViewWindow& view, ComponentConverter& converter) try {
     const auto window = mainHeader() ? locateWindow(_main, fullSize, view) : std::nullopt;
     if (!window || !isAffordable(_main, window->samples)) return false;
     std::vector<Plane> planes(_main.getNumberOfComponents());
@@ -63,11 +72,15 @@ bool WindowDecoder::decode(Image& image, unsigned int layers, const Size& fullSi
     return false;
 }
 
-bool WindowDecoder::decodeTile(std::vector<Plane>& planes, unsigned int tile, unsigned int layers, const WindowGeometry& window) {
+bool WindowDecoder::decodeTile(std::vector<Plane>& planes, unsigned int tile, unsigned int layers,
+                               const WindowGeometry& window) {
     TileJob job{.kept = _tiles[tile], .reduction = window.reduction};
     // A tile's header may arrive after precincts, and change how they read.
-    if (Bytes bin = _source.tileHeader(tile); bin != job.kept.headerBin) job.kept = {std::move(bin)};
-    if (!readTileHeader(job.header, job.kept.headerBin, _main, tile) || !isDecodable(_main, job.header, job.reduction)) return false;
+    if (Bytes bin = _source.tileHeader(tile); bin != job.kept.headerBin)
+        job.kept = {std::move(bin)};
+    if (!readTileHeader(job.header, job.kept.headerBin, _main, tile) ||
+        !isDecodable(_main, job.header, job.reduction))
+        return false;
     job.layers = std::min(layers == 0 ? UINT_MAX : layers, job.header.getNumberOfLayers());
     job.share = shareOfTile(window, _main, job.header);
     const Area stored = job.share.reduced(job.reduction);
@@ -76,12 +89,14 @@ bool WindowDecoder::decodeTile(std::vector<Plane>& planes, unsigned int tile, un
 
     std::vector<Plane> samples(planes.size());
     Plane scratch;
-    for (unsigned int component = 0; component < samples.size(); ++component) decodeComponent(samples[component], scratch, job, component);
+    for (unsigned int component = 0; component < samples.size(); ++component)
+        decodeComponent(samples[component], scratch, job, component);
     finishDecode(planes, samples, job, window.samples);
     return true;
 }
 
-void WindowDecoder::decodeComponent(Plane& samples, Plane& scratch, const TileJob& job, unsigned int component) {
+void WindowDecoder::decodeComponent(Plane& samples, Plane& scratch, const TileJob& job,
+                                    unsigned int component) {
     const Area stored = job.share.reduced(job.reduction);
     assignZeros(samples, stored.count());
     const unsigned int levels = job.header.getNumberOfDecompositionLevels(component);
@@ -95,8 +110,10 @@ void WindowDecoder::decodeComponent(Plane& samples, Plane& scratch, const TileJo
         for (std::int64_t row = touched.y0; row < touched.y1; ++row) {
             for (std::int64_t column = touched.x0; column < touched.x1; ++column) {
                 const unsigned int number = (row - all.y0) * all.width() + (column - all.x0);
-                if (const Precinct* precinct = getPrecinct(job, component, resolution, number, ids[number])) {
-                    precinct->write(samples.data(), stored.width(), job.share.upperLeft<int>(), job.share.lowerRight<int>(), lowerSize, job.header);
+                if (const Precinct* precinct =
+                        getPrecinct(job, component, resolution, number, ids[number])) {
+                    precinct->write(samples.data(), stored.width(), job.share.upperLeft<int>(),
+                                    job.share.lowerRight<int>(), lowerSize, job.header);
                 }
             }
         }
@@ -105,32 +122,42 @@ void WindowDecoder::decodeComponent(Plane& samples, Plane& scratch, const TileJo
     inverseWavelet(samples, scratch, areas, job.header.getTransform(component));
 }
 
-const Precinct* WindowDecoder::getPrecinct(const TileJob& job, unsigned int component, unsigned int resolution, unsigned int number, std::uint64_t id) {
+const Precinct* WindowDecoder::getPrecinct(const TileJob& job, unsigned int component,
+                                           unsigned int resolution, unsigned int number,
+                                           std::uint64_t id) {
     auto& precincts = job.kept.precincts;
     auto found = precincts.find(id);
     if (found != precincts.end()) {
         // Only the absurd counts of a damaged header can give two precincts one identifier.
         const Precinct& precinct = found->second.precinct;
-        if (precinct.getComponent() != component || precinct.getResolution() != resolution) return nullptr;
-        if (found->second.layers == job.layers && precinct.getLayersRead() == job.layers) return &precinct;
+        if (precinct.getComponent() != component || precinct.getResolution() != resolution)
+            return nullptr;
+        if (found->second.layers == job.layers && precinct.getLayersRead() == job.layers)
+            return &precinct;
     }
     if (!_source.precinct(_packets, id)) return nullptr;
-    if (found == precincts.end()) found = precincts.emplace(id, KeptPrecinct{{_main, job.header, component, resolution, number}}).first;
+    if (found == precincts.end())
+        found =
+            precincts.emplace(id, KeptPrecinct{{_main, job.header, component, resolution, number}})
+                .first;
 
     auto& [precinct, layers, binLength] = found->second;
     if (layers != job.layers || binLength != _packets.getLength()) {
         layers = job.layers;
         binLength = _packets.getLength();
         precinct.reset();
-        while (precinct.getLayersRead() < layers && precinct.read(_packets)) {}
+        while (precinct.getLayersRead() < layers && precinct.read(_packets)) {
+        }
         if (!precinct.decode()) precinct.reset();
     }
     return precinct.isDecoded() ? &precinct : nullptr;
 }
 
-void WindowDecoder::finishDecode(std::vector<Plane>& planes, std::vector<Plane>& samples, const TileJob& job, const Area& window) const {
+void WindowDecoder::finishDecode(std::vector<Plane>& planes, std::vector<Plane>& samples,
+                                 const TileJob& job, const Area& window) const {
     if (hasComponentTransform(_main, job.header)) {
-        inverseComponentTransform(samples[0].data(), samples[1].data(), samples[2].data(), samples[0].size(), job.header.getTransform(0));
+        inverseComponentTransform(samples[0].data(), samples[1].data(), samples[2].data(),
+                                  samples[0].size(), job.header.getTransform(0));
     }
     const Area stored = job.share.reduced(job.reduction);
     const Area shown = stored & window;
@@ -140,13 +167,16 @@ void WindowDecoder::finishDecode(std::vector<Plane>& planes, std::vector<Plane>&
         if (stored == window) plane.swap(samples[component]);  // which then is finished in place
         if (plane.empty()) assignZeros(plane, window.count());
         for (std::int64_t y = shown.y0; y < shown.y0 + shown.height(); ++y) {
-            finishSamples(&plane[(y - window.y0) * window.width() + (shown.x0 - window.x0)], from + (y - stored.y0) * stored.width() + (shown.x0 - stored.x0),
-                          shown.width(), job.header.getTransform(component), depthOf(_main, component), isSigned(_main, component));
+            finishSamples(&plane[(y - window.y0) * window.width() + (shown.x0 - window.x0)],
+                          from + (y - stored.y0) * stored.width() + (shown.x0 - stored.x0),
+                          shown.width(), job.header.getTransform(component),
+                          depthOf(_main, component), isSigned(_main, component));
         }
     }
 }
 
-bool WindowDecoder::writeImage(Image& image, std::vector<Plane>& planes, const Area& window, ComponentConverter& converter) const {
+bool WindowDecoder::writeImage(Image& image, std::vector<Plane>& planes, const Area& window,
+                               ComponentConverter& converter) const {
     std::vector<int*> samples;
     std::vector<bool> signs;
     std::vector<unsigned int> depths;

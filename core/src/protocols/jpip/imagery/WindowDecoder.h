@@ -20,7 +20,8 @@ public:
 
     /// Null while the cache has none that reads.
     const MainHeader* mainHeader();
-    bool decode(Image& image, unsigned int layers, const Size& fullSize, const ViewWindow& window, ComponentConverter& converter);
+    bool decode(Image& image, unsigned int layers, const Size& fullSize, const ViewWindow& window,
+                ComponentConverter& converter);
 
 private:
     using Plane = std::vector<int>;
@@ -45,11 +46,17 @@ private:
         Area share;
     };
 
-    bool decodeTile(std::vector<Plane>& planes, unsigned int tile, unsigned int layers, const WindowGeometry& window);
-    void decodeComponent(Plane& samples, Plane& scratch, const TileJob& job, unsigned int component);
-    const codecs::jpeg2000::Precinct* getPrecinct(const TileJob& job, unsigned int component, unsigned int resolution, unsigned int number, std::uint64_t id);
-    void finishDecode(std::vector<Plane>& planes, std::vector<Plane>& samples, const TileJob& job, const Area& window) const;
-    bool writeImage(Image& image, std::vector<Plane>& planes, const Area& window, ComponentConverter& converter) const;
+    bool decodeTile(std::vector<Plane>& planes, unsigned int tile, unsigned int layers,
+                    const WindowGeometry& window);
+    void decodeComponent(Plane& samples, Plane& scratch, const TileJob& job,
+                         unsigned int component);
+    const codecs::jpeg2000::Precinct* getPrecinct(const TileJob& job, unsigned int component,
+                                                  unsigned int resolution, unsigned int number,
+                                                  std::uint64_t id);
+    void finishDecode(std::vector<Plane>& planes, std::vector<Plane>& samples, const TileJob& job,
+                      const Area& window) const;
+    bool writeImage(Image& image, std::vector<Plane>& planes, const Area& window,
+                    ComponentConverter& converter) const;
 
     CachedCodeStream _source;
     Bytes _mainHeaderBin;

@@ -14,9 +14,10 @@ struct WindowGeometry {
     Area tiles;              ///< Columns and rows.
 };
 
-/// Picks the largest resolution that is no wider or no higher than `fullSize`, and carries the window
-/// there. Nothing when it is empty, or when the components differ in their sub-sampling.
-std::optional<WindowGeometry> locateWindow(const MainHeader& main, const Size& fullSize, const ViewWindow& window);
+/// Picks the largest resolution that is no wider or no higher than `fullSize`, and carries the
+/// window there. Nothing when it is empty, or when the components differ in their sub-sampling.
+std::optional<WindowGeometry> locateWindow(const MainHeader& main, const Size& fullSize,
+                                           const ViewWindow& window);
 
 /// The part of a tile-component that is decoded for the window: at full resolution, and if the tile
 /// allows, large enough to have a sample at the lowest.

@@ -15,7 +15,8 @@ struct Input : Buffer {
 /// Has OpenJPEG compress 100 by 70 pixels of three 8-bit components into `path`.
 inline Bytes compressNoise(const std::string& path, const std::string& options) {
     test::writeFile(path + ".raw", test::randomBytes(100 * 70 * 3, 1));
-    test::run(test::words("opj_compress -F 100,70,3,8,u -i " + path + ".raw -o " + path + " " + options));
+    test::run(
+        test::words("opj_compress -F 100,70,3,8,u -i " + path + ".raw -o " + path + " " + options));
     return test::readFile(path);
 }
 

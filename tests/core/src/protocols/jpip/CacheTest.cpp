@@ -29,11 +29,14 @@ bool feed(Cache& cache, const Bytes& stream) {
 /// A whole, short bin with a small identifier.
 void put(Cache& cache, unsigned char classID, unsigned char id, std::string_view hex) {
     Bytes message = fromHex(hex);
-    message.insert(message.begin(), {static_cast<unsigned char>(0x50 | id), classID, 0, static_cast<unsigned char>(message.size())});
+    message.insert(message.begin(), {static_cast<unsigned char>(0x50 | id), classID, 0,
+                                     static_cast<unsigned char>(message.size())});
     ASSERT_TRUE(feed(cache, message));
 }
 
-std::string hexOf(Buffer& buffer) { return toHex(codecs::takeUnreadBytes(buffer)); }
+std::string hexOf(Buffer& buffer) {
+    return toHex(codecs::takeUnreadBytes(buffer));
+}
 
 Bytes save(const Cache& cache) {
     Buffer buffer;
@@ -54,12 +57,17 @@ TEST(Message, InheritsClassAndCodeStreamAndRefusesNonsense) {
     Message message;
     codecs::appendBytes(buffer, fromHex("63 01 05 8100 01 07 AA   BF01 00 00 02   00 04 00"));
     ASSERT_TRUE(message.read(buffer));
-    EXPECT_EQ(std::tuple(message.getBinID(), message.getMessageOffset(), message.getAuxiliary(), message.containsLastByte()), std::tuple(3, 128, 7, false));
+    EXPECT_EQ(std::tuple(message.getBinID(), message.getMessageOffset(), message.getAuxiliary(),
+                         message.containsLastByte()),
+              std::tuple(3, 128, 7, false));
     ASSERT_TRUE(message.read(buffer));
-    EXPECT_EQ(std::tuple(message.getBinID(), message.getClassID(), message.getCodeStreamIndex(), message.containsLastByte()), std::tuple(1921, 1, 5, true));
+    EXPECT_EQ(std::tuple(message.getBinID(), message.getClassID(), message.getCodeStreamIndex(),
+                         message.containsLastByte()),
+              std::tuple(1921, 1, 5, true));
     ASSERT_TRUE(message.read(buffer) && message.isEndOfRequest());
 
-    for (const char* bad : {"", "10 00 00", "40 03 00 00", "20 00 02 AA", "20 9080808000 00", "A0 FFFFFFFFFFFFFFFFFF7F 00 00", "00 01 8FFFFFFF7F"}) {
+    for (const char* bad : {"", "10 00 00", "40 03 00 00", "20 00 02 AA", "20 9080808000 00",
+                            "A0 FFFFFFFFFFFFFFFFFF7F 00 00", "00 01 8FFFFFFF7F"}) {
         buffer.clear();
         codecs::appendBytes(buffer, fromHex(bad));
         EXPECT_FALSE(message.read(buffer)) << bad;
@@ -73,16 +81,21 @@ TEST(Cache, JoinsRangesInAnyOrder) {
     ASSERT_TRUE(feed(cache, fromHex("37 06 02 0607  27 03 02 0304")));
     EXPECT_TRUE(cache.hasPrecinctDataBin(7, 0));
     EXPECT_FALSE(cache.getPrecinctDataBin(data, 7, 0));
-    ASSERT_TRUE(feed(cache, fromHex("27 00 04 00010203  27 01 01 01  52 02 01 01 BB")) && cache.getPrecinctDataBin(data, 7, 0));
+    ASSERT_TRUE(feed(cache, fromHex("27 00 04 00010203  27 01 01 01  52 02 01 01 BB")) &&
+                cache.getPrecinctDataBin(data, 7, 0));
     EXPECT_EQ(hexOf(data), "0001020304");
     EXPECT_FALSE(cache.hasTileHeaderDataBin(2, 0));
     EXPECT_EQ(cache.getModel(0), "");
 
-    ASSERT_TRUE(feed(cache, fromHex("27 05 01 05  42 02 00 01 AA  50 08 00 00  51 04 00 00  50 06 00 00")) && cache.getPrecinctDataBin(data, 7, 0));
+    ASSERT_TRUE(
+        feed(cache,
+             fromHex("27 05 01 05  42 02 00 01 AA  50 08 00 00  51 04 00 00  50 06 00 00")) &&
+        cache.getPrecinctDataBin(data, 7, 0));
     EXPECT_EQ(hexOf(data), "0001020304050607");
     EXPECT_EQ(cache.getModel(0), "Hm,H2,P7,T1,M0");
     EXPECT_EQ(cache.getModel(1), "M0");
-    for (const char* refused : {"27 08 01 08", "21 8FFFFFFF7F 01 00", "51 06 00 00", "00 01 00"}) EXPECT_FALSE(feed(cache, fromHex(refused))) << refused;
+    for (const char* refused : {"27 08 01 08", "21 8FFFFFFF7F 01 00", "51 06 00 00", "00 01 00"})
+        EXPECT_FALSE(feed(cache, fromHex(refused))) << refused;
     const Cache copy = cache;
     cache.clear(0);
     EXPECT_EQ(cache.getModel(0), "M0");
@@ -105,7 +118,9 @@ TEST(Cache, HasItsSerialFormAndSavesNoHugeGap) {
 
     test::Mutator mutator(1);
     for (int round = 0; round < 2000; ++round) {
-        if (load(loaded, mutator.mutate(saved))) { EXPECT_TRUE(load(cache, save(loaded))); }
+        if (load(loaded, mutator.mutate(saved))) {
+            EXPECT_TRUE(load(cache, save(loaded)));
+        }
         feed(cache, mutator.mutate(fromHex("37 06 02 0607 63 01 05 8100 01 07 AA 42 02 00 01 AA")));
     }
 }
@@ -113,18 +128,22 @@ TEST(Cache, HasItsSerialFormAndSavesNoHugeGap) {
 TEST(Metadata, ResolvesNestedPlaceholdersButNoCircle) {
     const std::string original = "0000001C 70686C64 00000001 00000000000000";
     Cache cache;
-    put(cache, 8, 0, original + "01 00000011 61736F63" + original + "03 00000024 61736F63" + original + "09 00000009 786D6C20  00000008 6A703263  00000008 66726565");
+    put(cache, 8, 0,
+        original + "01 00000011 61736F63" + original + "03 00000024 61736F63" + original +
+            "09 00000009 786D6C20  00000008 6A703263  00000008 66726565");
     put(cache, 8, 1, original + "02 00000009 786D6C20");
     put(cache, 8, 2, "41");
     put(cache, 8, 3, original + "03 00000024 61736F63");
     Buffer boxes;
     ASSERT_TRUE(rebuildMetadata(boxes, cache));
-    EXPECT_EQ(hexOf(boxes), toHex(fromHex("00000011 61736F63 00000009 786D6C20 41 00000008 66726565")));
+    EXPECT_EQ(hexOf(boxes),
+              toHex(fromHex("00000011 61736F63 00000009 786D6C20 41 00000008 66726565")));
 }
 
 /// One grey component in one tile, without decomposition.
 std::string mainHeader(const std::string& side, const std::string& cod) {
-    return "FF4F FF51 0029 0000" + side + side + "00000000 00000000" + side + side + "00000000 00000000 0001 070101" + cod + "FF5C 0004 40 40";
+    return "FF4F FF51 0029 0000" + side + side + "00000000 00000000" + side + side +
+           "00000000 00000000 0001 070101" + cod + "FF5C 0004 40 40";
 }
 
 TEST(RebuiltFile, IsCutAtTheLastWholePacketAndPadded) {
@@ -133,7 +152,9 @@ TEST(RebuiltFile, IsCutAtTheLastWholePacketAndPadded) {
     put(cache, 0, 0, "E1 AA  C4 BB");  // The second packet announces two bytes.
     Buffer file;
     ASSERT_TRUE(rebuildFile(file, cache, 0));
-    EXPECT_EQ(hexOf(file), toHex(fromHex(mainHeader("00000004", "FF52 000C 00 02 0003 00 00 04 04 00 01") + "FF90 000A 0000 00000000 00 01 FF93  E1 AA 00 00  FFD9")));
+    EXPECT_EQ(hexOf(file),
+              toHex(fromHex(mainHeader("00000004", "FF52 000C 00 02 0003 00 00 04 04 00 01") +
+                            "FF90 000A 0000 00000000 00 01 FF93  E1 AA 00 00  FFD9")));
 }
 
 TEST(HugeImages, AreRefusedBeforeMemoryIsTaken) {
@@ -149,13 +170,18 @@ TEST(HugeImages, AreRefusedBeforeMemoryIsTaken) {
 }
 
 TEST(ComponentConverter, KeepsTheTopEightBits) {
-    const std::tuple<int, bool, unsigned int, int> cases[] = {{4095, false, 12, 255}, {4096, false, 12, 0}, {-128, true, 8, 0}, {127, true, 8, 255}, {1, false, 1, 1}};
+    const std::tuple<int, bool, unsigned int, int> cases[] = {{4095, false, 12, 255},
+                                                              {4096, false, 12, 0},
+                                                              {-128, true, 8, 0},
+                                                              {127, true, 8, 255},
+                                                              {1, false, 1, 1}};
     ComponentConverter converter;
     Image image;
     for (auto [sample, isSigned, depth, expected] : cases) {
         ASSERT_TRUE(converter.convert(image, {1, 1}, {&sample}, {isSigned}, {depth}));
         EXPECT_EQ(Bytes(image.getBaseAddress(), image.getBaseAddress() + 3), Bytes(3, expected));
-        EXPECT_FALSE(converter.convert(image, {1, 1}, {&sample, &sample}, {isSigned, isSigned}, {depth}));
+        EXPECT_FALSE(
+            converter.convert(image, {1, 1}, {&sample, &sample}, {isSigned, isSigned}, {depth}));
     }
 }
 

@@ -10,30 +10,41 @@ using Images = Browsing;
 const std::string kSmallPrecincts = "-n 4 -c [64,64],[32,32] -b 16,16 ";
 const std::string kTilesAndOffsets = "-t 100,81 -d 37,11 -T 5,2 ";
 
-int toleranceFor(const std::string& options) { return options.find("-I") == std::string::npos ? 0 : 2; }
+int toleranceFor(const std::string& options) {
+    return options.find("-I") == std::string::npos ? 0 : 2;
+}
 
 void insertIntoMainHeader(const std::string& file, std::string_view hex) {
     Bytes bytes = readFile(file);
     const Bytes segment = fromHex(hex);
-    bytes.insert(std::ranges::search(bytes, fromHex("FF90 000A")).begin(), segment.begin(), segment.end());
+    bytes.insert(std::ranges::search(bytes, fromHex("FF90 000A")).begin(), segment.begin(),
+                 segment.end());
     writeFile(file, bytes);
 }
 
 TEST_F(Images, EqualOpenJPEGsAtEveryResolutionAndLayer) {
-    for (const std::string& options : {kSmallPrecincts + "-p RPCL", kSmallPrecincts + "-I -p PCRL", kSmallPrecincts + kTilesAndOffsets + "-p CPRL",
-                                       kTilesAndOffsets + "-I -n 4 -SOP -EPH", std::string("-mct 0 -b 256,4 -p RLCP")}) {
+    for (const std::string& options :
+         {kSmallPrecincts + "-p RPCL", kSmallPrecincts + "-I -p PCRL",
+          kSmallPrecincts + kTilesAndOffsets + "-p CPRL", kTilesAndOffsets + "-I -n 4 -SOP -EPH",
+          std::string("-mct 0 -b 256,4 -p RLCP")}) {
         SCOPED_TRACE(options);
         const std::string name = publish(options + " -r 40,10,1");
         Client client;
         ASSERT_TRUE(connect(client, name));
-        for (const int reduction : {3, 1, 0}) expectImage(client, reference(name, "-r " + std::to_string(reduction)), toleranceFor(options));
-        for (const int layers : {1, 2, 9}) expectImage(client, reference(name, "-l " + std::to_string(layers)), toleranceFor(options), layers);
+        for (const int reduction : {3, 1, 0})
+            expectImage(client, reference(name, "-r " + std::to_string(reduction)),
+                        toleranceFor(options));
+        for (const int layers : {1, 2, 9})
+            expectImage(client, reference(name, "-l " + std::to_string(layers)),
+                        toleranceFor(options), layers);
     }
 }
 
 TEST_F(Images, EqualOpenJPEGsInEveryCodeBlockMode) {
-    for (const char* options : {"-M 1", "-M 2", "-M 4", "-M 8", "-M 16", "-M 32", "-M 5", "-M 63", "-M 11 -I", "-SOP", "-EPH", "-n 1", "-ROI c=1,U=9",
-                                "-t 150,108 -n 3", "-t 150,108 -n 3 -I", "-t 151,109 -d 1,1 -n 2 -I", "-t 151,109 -d 2,2 -n 2"}) {
+    for (const char* options :
+         {"-M 1", "-M 2", "-M 4", "-M 8", "-M 16", "-M 32", "-M 5", "-M 63", "-M 11 -I", "-SOP",
+          "-EPH", "-n 1", "-ROI c=1,U=9", "-t 150,108 -n 3", "-t 150,108 -n 3 -I",
+          "-t 151,109 -d 1,1 -n 2 -I", "-t 151,109 -d 2,2 -n 2"}) {
         SCOPED_TRACE(options);
         const std::string name = publish(options + std::string(" -r 30,6,1"));
         Client client;
@@ -54,8 +65,10 @@ TEST_F(Images, WindowsEqualTheirPartAwayFromTheEdges) {
             ASSERT_EQ(fetch(client, whole.size, {91, 70}, {53, 31}), Client::STATUS_COMPLETE);
             ASSERT_TRUE(client.getImage(image, 0));
             ASSERT_EQ(image.getSize(), Size(91, 70));
-            EXPECT_LE(Picture(image).differenceFrom(whole, {53, 31}, 16 >> reduction), toleranceFor(options));
-            ASSERT_TRUE(client.getImage(image, 0, whole.size, {1, 1}, {whole.size.getWidth() - 1, 0}));
+            EXPECT_LE(Picture(image).differenceFrom(whole, {53, 31}, 16 >> reduction),
+                      toleranceFor(options));
+            ASSERT_TRUE(
+                client.getImage(image, 0, whole.size, {1, 1}, {whole.size.getWidth() - 1, 0}));
             EXPECT_EQ(image.getSize(), Size(1, 1));
         }
     }
@@ -83,7 +96,8 @@ TEST_F(Images, FollowTheFrameThatTheServerGrants) {
 TEST_F(Images, SubsampledComponentsComeAtTheirOwnSizeOrNotAtAll) {
     writeFile(path("planes.raw"), randomBytes(3 * 64 * 48, 1));
     const std::string alike = publish("-s 2,2 -n 3");
-    const std::string unlike = publish("-F 64,48,3,8,u@1x1:2x2:2x2 -mct 0 -n 3", ".j2k", "planes.raw");
+    const std::string unlike =
+        publish("-F 64,48,3,8,u@1x1:2x2:2x2 -mct 0 -n 3", ".j2k", "planes.raw");
     Client client;
     Image image;
     ASSERT_TRUE(connect(client, alike));
@@ -98,7 +112,9 @@ TEST_F(Images, SubsampledComponentsComeAtTheirOwnSizeOrNotAtAll) {
 
 TEST_F(Images, DeepSignedSamplesReachTheApplicationsConverter) {
     struct Keeper : protocols::jpip::ComponentConverter {
-        bool convert(Image& image, const Size& size, const std::vector<int*>& planes, const std::vector<bool>& isSigned, const std::vector<unsigned int>& depths) override {
+        bool convert(Image& image, const Size& size, const std::vector<int*>& planes,
+                     const std::vector<bool>& isSigned,
+                     const std::vector<unsigned int>& depths) override {
             samples.assign(planes[0], planes[0] + 40 * 30);
             return ComponentConverter::convert(image, size, planes, isSigned, depths);
         }
@@ -117,7 +133,8 @@ TEST_F(Images, DeepSignedSamplesReachTheApplicationsConverter) {
 
 TEST_F(Images, WhatWouldComeOutWrongIsRefused) {
     // Packed headers; a component without a half size; one without its step sizes.
-    for (const char* segment : {"FF60 0007 00 00000000", "FF53 0009 01 00 00 04 04 00 01", "FF5D 0005 02 40 40"}) {
+    for (const char* segment :
+         {"FF60 0007 00 00000000", "FF53 0009 01 00 00 04 04 00 01", "FF5D 0005 02 40 40"}) {
         const std::string name = publish("-n 3");
         insertIntoMainHeader(path(name), segment);
         Client client;
@@ -128,9 +145,11 @@ TEST_F(Images, WhatWouldComeOutWrongIsRefused) {
 }
 
 TEST_F(Images, RebuiltFilesDecodeLikeTheOriginal) {
-    for (const char* options : {"-p LRCP -SOP -EPH", "-p RLCP -I", "-p RPCL -TLM", "-p PCRL", "-p CPRL -SOP"}) {
+    for (const char* options :
+         {"-p LRCP -SOP -EPH", "-p RLCP -I", "-p RPCL -TLM", "-p PCRL", "-p CPRL -SOP"}) {
         SCOPED_TRACE(options);
-        const std::string name = publish(kSmallPrecincts + kTilesAndOffsets + "-r 20,5,1 " + options, ".jp2");
+        const std::string name =
+            publish(kSmallPrecincts + kTilesAndOffsets + "-r 20,5,1 " + options, ".jp2");
         Client client;
         Buffer metadata, file;
         ASSERT_TRUE(connect(client, name));
@@ -139,7 +158,8 @@ TEST_F(Images, RebuiltFilesDecodeLikeTheOriginal) {
         ASSERT_EQ(await(client), Client::STATUS_COMPLETE);
         ASSERT_TRUE(client.getMetadata(metadata));
         const std::string original = readText(path(name));
-        EXPECT_EQ(codecs::takeUnreadBytes(metadata), Bytes(original.begin(), original.begin() + original.find("jp2c") - 4));
+        EXPECT_EQ(codecs::takeUnreadBytes(metadata),
+                  Bytes(original.begin(), original.begin() + original.find("jp2c") - 4));
 
         ASSERT_EQ(fetch(client, kWhole, kWhole), Client::STATUS_COMPLETE);
         ASSERT_TRUE(client.getJPEG2000(file));
@@ -173,7 +193,9 @@ TEST_F(Images, APartialCacheGivesAValidFileAndLaterTheWholeImage) {
 
 TEST_F(Images, DamagedBinsDoNoHarm) {
     makePicture("small.ppm", "70 50");
-    const std::string names[] = {publish("-n 3 -t 40,40 -r 9,1 -M 5 -SOP -EPH", ".jp2", "small.ppm"), publish("-n 3 -I -c [16,16] -d 3,3 -ROI c=0,U=4", ".j2k", "small.ppm")};
+    const std::string names[] = {
+        publish("-n 3 -t 40,40 -r 9,1 -M 5 -SOP -EPH", ".jp2", "small.ppm"),
+        publish("-n 3 -I -c [16,16] -d 3,3 -ROI c=0,U=4", ".j2k", "small.ppm")};
     int decoded = 0;
     for (int seed = 0; seed < 200; ++seed) {
         Client client;
@@ -182,7 +204,10 @@ TEST_F(Images, DamagedBinsDoNoHarm) {
         fetch(client, {70, 50}, {70, 50});
         codecs::jpeg2000::MainHeader main;
         // A sound header of a huge image is only slow.
-        if (client.getMainHeader(main) && std::max({main.getReferenceGridSize().getWidth(), main.getReferenceGridSize().getHeight(), main.getNumberOfLayers()}) > 1000) continue;
+        if (client.getMainHeader(main) &&
+            std::max({main.getReferenceGridSize().getWidth(),
+                      main.getReferenceGridSize().getHeight(), main.getNumberOfLayers()}) > 1000)
+            continue;
         Image image;
         Buffer file;
         decoded += client.getImage(image, 0);

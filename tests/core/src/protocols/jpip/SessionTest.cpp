@@ -17,29 +17,37 @@ using testing::HasSubstr;
 using Sessions = Browsing;
 
 struct Recorder : protocols::jpip::StatusListener {
-    void statusUpdated(ImageServer::Client::StatusEnum status) override { statuses.push_back(status); }
+    void statusUpdated(ImageServer::Client::StatusEnum status) override {
+        statuses.push_back(status);
+    }
     std::vector<int> statuses;
 };
 
 TEST_F(Sessions, RequestsHaveTheirExactTexts) {
     Client client;
     ASSERT_TRUE(client.setHTTPHeaderItems({"A: b"}));
-    ASSERT_TRUE(connect(client, publish("-r 50")) && client.requestMainHeader() && client.requestMainHeader());
+    ASSERT_TRUE(connect(client, publish("-r 50")) && client.requestMainHeader() &&
+                client.requestMainHeader());
     ASSERT_EQ(fetch(client, kWhole, {30, 20}, {271, 2}), Client::STATUS_COMPLETE);
     EXPECT_EQ(client.getReasonCode(), 2u);
     ASSERT_TRUE(client.requestAllMetadata());
     await(client);
     client.disconnect();
     const auto post = [](const std::string& body) {
-        return "POST /jpip HTTP/1.1\r\nContent-type: application/x-www-form-urlencoded\r\nContent-length: " + std::to_string(body.size()) +
+        return "POST /jpip HTTP/1.1\r\nContent-type: "
+               "application/x-www-form-urlencoded\r\nContent-length: " +
+               std::to_string(body.size()) +
                "\r\nHost: 127.0.0.1\r\nCache-control: no-cache\r\nA: b\r\n\r\n" + body;
     };
-    EXPECT_EQ(readText(path("requests")),
-              "GET /image1.j2k?stream=0&len=2000&tid=0&type=jpp-stream&cnew=http HTTP/1.1\r\nHost: 127.0.0.1\r\nA: b\r\n\r\n" +
-              post("fsiz=0,0,closest&roff=0,0&rsiz=0,0&stream=0&len=2000&cid=C1") +
-              post("fsiz=301,217,closest&roff=271,2&rsiz=30,20&stream=0&len=20000&cid=C1&model=Hm") +
-              post("metareq=[*/a]R0&stream=0&len=20000&cid=C1") +
-              "GET /jpip?cclose=C1&len=0 HTTP/1.1\r\nHost: 127.0.0.1\r\nConnection: close\r\nCache-Control: no-cache\r\nA: b\r\n\r\n");
+    EXPECT_EQ(
+        readText(path("requests")),
+        "GET /image1.j2k?stream=0&len=2000&tid=0&type=jpp-stream&cnew=http HTTP/1.1\r\nHost: "
+        "127.0.0.1\r\nA: b\r\n\r\n" +
+            post("fsiz=0,0,closest&roff=0,0&rsiz=0,0&stream=0&len=2000&cid=C1") +
+            post("fsiz=301,217,closest&roff=271,2&rsiz=30,20&stream=0&len=20000&cid=C1&model=Hm") +
+            post("metareq=[*/a]R0&stream=0&len=20000&cid=C1") +
+            "GET /jpip?cclose=C1&len=0 HTTP/1.1\r\nHost: 127.0.0.1\r\nConnection: "
+            "close\r\nCache-Control: no-cache\r\nA: b\r\n\r\n");
 }
 
 TEST_F(Sessions, EveryTransportAndFramingBringsTheImageWhileItIsDecoded) {
@@ -53,9 +61,12 @@ TEST_F(Sessions, EveryTransportAndFramingBringsTheImageWhileItIsDecoded) {
             client.add(&recorder);
             client.add(&recorder);
             client.setHTTPHeaderItems({"X-Framing: " + framing});
-            ASSERT_TRUE(connect(client, name, transport) && client.setViewWindow(kWhole, kWhole, {}));
-            for (Image image; client.isActive(); client.getImage(image, 0)) EXPECT_TRUE(client.isConnected());
-            EXPECT_THAT(recorder.statuses, ElementsAre(Client::STATUS_IN_PROGRESS, Client::STATUS_COMPLETE));
+            ASSERT_TRUE(connect(client, name, transport) &&
+                        client.setViewWindow(kWhole, kWhole, {}));
+            for (Image image; client.isActive(); client.getImage(image, 0))
+                EXPECT_TRUE(client.isConnected());
+            EXPECT_THAT(recorder.statuses,
+                        ElementsAre(Client::STATUS_IN_PROGRESS, Client::STATUS_COMPLETE));
             client.remove(&recorder);
             expectImage(client, expected);
             EXPECT_EQ(recorder.statuses.size(), 2u);
@@ -82,9 +93,11 @@ TEST_F(Sessions, NoCompleteBinOfASavedCacheIsSentAgain) {
     client.setHTTPHeaderItems({});
     ASSERT_TRUE(connect(client, name, Client::TRANSPORT_HTTP, &second));
     expectImage(client, reference(name));
-    for (const std::string& bin : words(readText(path("sent")))) EXPECT_EQ(held.find("," + bin + ","), std::string::npos) << bin;
+    for (const std::string& bin : words(readText(path("sent"))))
+        EXPECT_EQ(held.find("," + bin + ","), std::string::npos) << bin;
 
-    ASSERT_TRUE(client.disconnect() && connect(client, publish(""), Client::TRANSPORT_HTTP, &second));
+    ASSERT_TRUE(client.disconnect() &&
+                connect(client, publish(""), Client::TRANSPORT_HTTP, &second));
     EXPECT_EQ(second.getModel(0), "");
 }
 
@@ -123,7 +136,8 @@ TEST_F(Sessions, ALostConnectionIsMadeAgain) {
         }
     }
     const std::string requests = readText(path("requests"));
-    EXPECT_THAT(requests, HasSubstr("GET /jpip?stream=0&len=2000&cid=C1 HTTP/1.1\r\nHost: 127.0.0.1\r\nCache-control: no-cache\r\n"));
+    EXPECT_THAT(requests, HasSubstr("GET /jpip?stream=0&len=2000&cid=C1 HTTP/1.1\r\nHost: "
+                                    "127.0.0.1\r\nCache-control: no-cache\r\n"));
     EXPECT_THAT(requests, HasSubstr("cclose=C6"));
 }
 
@@ -153,7 +167,8 @@ TEST_F(Sessions, DisconnectEndsATrickleAndAbortARequest) {
     client.setHTTPHeaderItems({"X-Fault: trickle"});
     client.setDataTimeout(500);
     ASSERT_TRUE(client.setViewWindow(kWhole, kWhole, {}));
-    ASSERT_TRUE(eventually([&] { return readText(path("requests")).find("POST") != std::string::npos; }));
+    ASSERT_TRUE(
+        eventually([&] { return readText(path("requests")).find("POST") != std::string::npos; }));
     EXPECT_FALSE(client.requestAllMetadata() || client.requestMainHeader());
     EXPECT_TRUE(client.disconnect());
     EXPECT_FALSE(client.isActive() || client.isConnected());
@@ -184,14 +199,17 @@ TEST_F(Sessions, BadCallsAreRefused) {
     EXPECT_FALSE(connect(client, name + "\r\nX: y"));
     EXPECT_FALSE(client.setHTTPHeaderItems({"A: b\r\n\r\nGET /"}));
     EXPECT_FALSE(std::filesystem::exists(path("requests")));
-    EXPECT_FALSE(client.setViewWindow(kWhole, kWhole, {}) || client.requestAllMetadata() || client.requestMainHeader() ||
-                 client.getImage(image, 0) || client.getJPEG2000(buffer) || client.getTilePartHeader(tile, 0));
+    EXPECT_FALSE(client.setViewWindow(kWhole, kWhole, {}) || client.requestAllMetadata() ||
+                 client.requestMainHeader() || client.getImage(image, 0) ||
+                 client.getJPEG2000(buffer) || client.getTilePartHeader(tile, 0));
 
     ASSERT_TRUE(connect(client, name) && client.requestMainHeader());
     EXPECT_FALSE(connect(client, name));
     EXPECT_TRUE(client.getTilePartHeader(tile, 3));
     EXPECT_FALSE(client.getTilePartHeader(tile, 4));
-    EXPECT_FALSE(client.setViewWindow(kWhole, {0, 5}, {}) || client.setViewWindow(kWhole, {5, 5}, {297, 0}) || client.setViewWindow(kWhole, {5, 5}, {0, ~0u}));
+    EXPECT_FALSE(client.setViewWindow(kWhole, {0, 5}, {}) ||
+                 client.setViewWindow(kWhole, {5, 5}, {297, 0}) ||
+                 client.setViewWindow(kWhole, {5, 5}, {0, ~0u}));
 }
 
 TEST(Channels, OpenOnlyOnASoundGrant) {
@@ -203,7 +221,8 @@ TEST(Channels, OpenOnlyOnASoundGrant) {
         {"JPIP-tid: 7\r\nJPIP-cnew: cid=C1,path=p\rX: y", false},
         {"JPIP-tid: 7\r\nJPIP-cnew: cid=C1,port=1", false}};
     for (const auto& [fields, opens] : cases) {
-        ScriptedServer server(ScriptedServer::sending("HTTP/1.1 202 OK\r\n" + fields + "\r\nContent-Length: 0\r\n\r\n"));
+        ScriptedServer server(ScriptedServer::sending("HTTP/1.1 202 OK\r\n" + fields +
+                                                      "\r\nContent-Length: 0\r\n\r\n"));
         protocols::jpip::Client client;
         client.initialize();
         EXPECT_EQ(client.connect(server.kHost, "a", server.port()), opens) << fields;
