@@ -1,0 +1,67 @@
+#include "core/src/vision/mosaic/video/batch/MetadataFile.h"
+
+#include <algorithm>
+#include <charconv>
+#include <sstream>
+
+#include "core/src/base/text/Format.h"
+#include "quarnel/base/StringUtilities.h"
+
+namespace quarnel::vision::BatchVideoMosaickerSupplement::MetadataFile {
+namespace {
+
+using Tarrow::FrameCornerRecord;
+
+constexpr double kUnset = -1;
+
+template <class Number>
+bool readField(std::istream& line, Number& value) {
+    std::string field;
+    std::getline(line, field, ',');
+    field = StringUtilities::trim(field);
+    const char* start = field.c_str() + field.starts_with('+');
+    const char* end = field.c_str() + field.size();
+    const auto result = std::from_chars(start, end, value);
+    return result.ec == std::errc() && result.ptr == end;
+}
+
+}  // namespace
+
+std::string header() {
+    std::string line = "timestamp";
+    for (const char* corner : {"TL", "TR", "BR", "BL"}) {
+        line += formatText(", CornerLat%s, CornerLon%s", corner, corner);
+    }
+    return line + '\n';
+}
+
+std::string format(const FrameCornerRecord& record) {
+    std::string line = std::to_string(record.getTimestamp());
+    for (const auto corner : FrameCornerRecord::kCorners) {
+        double latitude = kUnset, longitude = kUnset;
+        record.getCorner(corner, latitude, longitude);
+        line += formatText(", %.20g, %.20g", latitude, longitude);
+    }
+    return line + '\n';
+}
+
+bool hasNineFields(const std::string& line) {
+    return std::ranges::count(line, ',') == 8;
+}
+
+std::optional<FrameCornerRecord> parse(const std::string& line) {
+    std::istringstream fields(line);
+    Tarrow::Ticks timestamp = 0;
+    if (!readField(fields, timestamp)) return std::nullopt;
+
+    FrameCornerRecord record;
+    record.setTimestamp(timestamp);
+    for (const auto corner : FrameCornerRecord::kCorners) {
+        double latitude = 0, longitude = 0;
+        if (!readField(fields, latitude) || !readField(fields, longitude)) return std::nullopt;
+        if (latitude != kUnset && longitude != kUnset) record.setCorner(corner, latitude, longitude);
+    }
+    return record;
+}
+
+}  // namespace quarnel::vision::BatchVideoMosaickerSupplement::MetadataFile

@@ -1,0 +1,116 @@
+#include <Eigen/LU>
+
+#include "core/src/vision/mosaic/video/layout/Straightening.h"
+#include "core/src/vision/mosaic/video/layout/VLayoutAlgo.h"
+
+namespace Tarrow {
+namespace {
+
+constexpr int kMostGroups = 5;
+/// A group whose scale distortion is this high does not fit one plane.
+constexpr double kTolerableCost = 0.5;
+
+using Directions = std::vector<tnl_vector_3>;
+
+/// The optical axes in the camera of the first frame, with the frames' width for a focal length.
+Directions viewingDirections(const Homographies& set, const AreaRect& area) {
+    const Homography K =
+        scaleAndShift(area.width, area.x + area.width / 2, area.y + area.height / 2);
+    Directions directions;
+    for (const Homography& H : set) {
+        // H and -H are one map, but would look in opposite directions.
+        const double sign = H.determinant() < 0 ? -1 : 1;
+        directions.push_back((sign * K.inverse() * H * K.col(2)).normalized());
+    }
+    return directions;
+}
+
+int nearestCentre(const tnl_vector_3& direction, const Directions& centres) {
+    int nearest = 0;
+    double largest = -1;
+    for (int c = 0; c < std::ssize(centres); ++c) {
+        const double cosine = direction.dot(centres[c]);
+        if (!(cosine > largest)) continue;
+        largest = cosine;
+        nearest = c;
+    }
+    return nearest;
+}
+
+/// K-means on the sphere, for `k` >= 2. Gives the cluster of each direction.
+std::vector<int> cluster(const Directions& directions, int k) {
+    constexpr int kRounds = 10;
+    const int count = static_cast<int>(directions.size());
+    Directions centres;
+    for (int c = 0; c < k; ++c) {
+        centres.push_back(directions[std::min(count / (k - 1) * c, count - 1)]);
+    }
+
+    std::vector<int> labels(count);
+    for (int round = 0; round < kRounds; ++round) {
+        Directions sums(k, tnl_vector_3::Zero());
+        for (int i = 0; i < count; ++i) {
+            labels[i] = nearestCentre(directions[i], centres);
+            sums[labels[i]] += directions[i];
+        }
+        // A centre without members becomes NaN, and gains none again.
+        for (int c = 0; c < k; ++c) centres[c] = sums[c] / sums[c].norm();
+    }
+    return labels;
+}
+
+std::vector<PlacedFrames> divide(const PlacedFrames& frames, const Directions& directions, int k) {
+    if (k == 1) return {frames};
+    std::vector<PlacedFrames> groups(k);
+    const std::vector<int> labels = cluster(directions, k);
+    for (std::size_t i = 0; i < labels.size(); ++i) {
+        groups[labels[i]].add(frames.timestamps[i], frames.homographies[i]);
+    }
+    return groups;
+}
+
+/// The fewest groups that each fit a plane, expressed in their reference frames.
+std::vector<PlacedFrames> splitByViewingDirection(const PlacedFrames& frames,
+                                                  const AreaRect& area) {
+    const Directions directions = viewingDirections(frames.homographies, area);
+    for (int k = 1;; ++k) {
+        std::vector<PlacedFrames> accepted;
+        double worst = 0;
+        for (PlacedFrames& group : divide(frames, directions, k)) {
+            int reference = 0;
+            double cost = 0;
+            if (ChooseReferenceFrame(toFrameRect(area), reference, cost, group.homographies)) {
+                accepted.push_back(std::move(group));
+            }
+            worst = std::max(worst, cost);
+        }
+        if (k == kMostGroups || worst < kTolerableCost) return accepted;
+    }
+}
+
+class VLayoutAlgoPlanar final : public VLayoutAlgo<ILayoutAlgoPlanar> {
+public:
+    VLayoutAlgoPlanar() : VLayoutAlgo("LayoutAlgoPlanar: ") {}
+
+private:
+    EResult layOut(const MatchGraph& segment, int /*index*/, int /*count*/) override {
+        PlacedFrames frames{segment.GetTimestamps()};
+        segment.ChainHomographies(frames.homographies, 0);
+        for (PlacedFrames& group : splitByViewingDirection(frames, activeArea())) {
+            if (takeAbort()) return EAborted;
+            RectifyByVirtualRotation(frameRect(), group.homographies);
+            if (crossesHorizon(group)) continue;
+            MinimiseMosaicHeight(frameRect(), group.homographies);
+            m_layoutSet.add(makeLayout(group));
+        }
+        return ESuccess;
+    }
+};
+
+}  // namespace
+
+ILayoutAlgoPlanar* createLayoutAlgoPlanar() {
+    return newOrNull<VLayoutAlgoPlanar>();
+}
+
+}  // namespace Tarrow

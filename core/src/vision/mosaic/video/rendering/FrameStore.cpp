@@ -1,0 +1,35 @@
+#include "core/src/vision/mosaic/video/rendering/FrameStore.h"
+
+#include "core/src/vision/mosaic/video/support/ServerSideImage.h"
+
+namespace Tarrow {
+
+tic_colour_image FrameStore::get(Ticks timestamp, bool neededAgain) {
+    constexpr std::size_t kBudget = 128 << 20;
+    tic_colour_image frame;
+    if (const auto kept = m_kept.extract(timestamp)) {
+        frame = kept.mapped();
+        m_keptBytes -= frame.size();
+    } else if (!m_unreadable.contains(timestamp)) {
+        frame = read(timestamp);
+    }
+
+    if (frame.empty()) {
+        m_unreadable.insert(timestamp);
+    } else if (neededAgain && m_keptBytes + frame.size() <= kBudget) {
+        m_kept[timestamp] = frame;
+        m_keptBytes += frame.size();
+    }
+    return frame;
+}
+
+tic_colour_image FrameStore::read(Ticks timestamp) {
+    IImageWrapper* image = nullptr;
+    Ticks found = 0;
+    if (!m_source.getImageAtTimestamp(timestamp, image, found) || found != timestamp) return {};
+    tic_colour_image frame = copyAsBGR(*image);
+    frame.deinterlace(true);
+    return frame;
+}
+
+}  // namespace Tarrow

@@ -1,0 +1,216 @@
+#include "core/src/vision/mosaic/video/tracking/MatchingBase.h"
+
+#include <Eigen/LU>
+#include <boost/regex.hpp>
+#include <filesystem>
+
+#include "core/src/vision/mosaic/video/support/ServerSideImage.h"
+#include "libs/imagecore/ops/tic_tone.h"
+#include "libs/imagecore/pyramid/tic_decimate.h"
+#include "libs/imagecore/pyramid/tic_level_conversions.h"
+#include "libs/imagecore/warp/tic_warp.h"
+#include "libs/matching/features/DescriptorBuilderRaw.h"
+#include "libs/matching/features/FeatureDetectorShiTomasi.h"
+#include "libs/matching/ransac/RANSACModels.h"
+#include "libs/matching/ransac/RefineHomography.h"
+#include "libs/matching/shortbaseline/ShortBaselineMatcher.h"
+#include "libs/matching/translation/CoarseTranslationEstimator.h"
+
+namespace Tarrow {
+namespace {
+
+/// Up to this width, video is taken to be interlaced.
+constexpr int kStandardWidth = 720;
+/// The pyramid of such video ends before this level.
+constexpr int kPyramidEnd = 4;
+
+void describe(const PreparedFrame& frame) {
+    Tessel::DescriptorBuilderRaw builder;
+    builder.setPatchSize(8);
+    builder.setNormalise(true);
+    builder.setSubpixel(true);
+    builder.setLevelOffset(1);
+    builder.build(frame.pyramid, frame.features);
+}
+
+/// The middle three quarters in each direction.
+FrameRect middleOf(const FrameRect& rect) {
+    const double cx = rect.x0 + rect.width() * 0.5, cy = rect.y0 + rect.height() * 0.5;
+    const auto inwards = [](int v, double centre) { return int((v - centre) * 0.75 + centre); };
+    return {inwards(rect.x0, cx), inwards(rect.y0, cy), inwards(rect.x1, cx), inwards(rect.y1, cy)};
+}
+
+Tessel::ShortBaselineMatcher makeMatcher(const tic_grey_image& image,
+                                         const std::optional<Homography>& guess) {
+    Tessel::ShortBaselineMatcher matcher;
+    if (guess) {
+        const int radius = image.width() / 36;
+        matcher.setSearchRadius(radius, radius);
+        matcher.setHomography(*guess);
+    } else {
+        matcher.setSearchRadius(image.width() / 4, image.height() / 4);
+    }
+    matcher.setMaxMeanAbsDiff(guess ? 20 : 10);
+    matcher.setMaxRatio(guess ? 0.9 : 0.75);
+    return matcher;
+}
+
+std::optional<Homography> fitHomography(const Tessel::MatchSet2ViewPtr& matches,
+                                        double leastInlierShare) {
+    Tessel::RANSACHomography ransac;
+    ransac.setSigma(1.0);
+    ransac.setIterationFactor(10.0);
+    ransac.setMatches(matches);
+    if (matches->numMatches() == 0 || !ransac.run()) return std::nullopt;
+    if (double(ransac.numInliers()) / matches->numMatches() < leastInlierShare) return std::nullopt;
+
+    std::vector<int> inliers;
+    ransac.getInliers(inliers);
+    Homography H = ransac.bestHomography();
+    double rms = 0;
+    Tessel::RefineHomography(*matches, inliers, H, rms);
+    return normalised(H.determinant() < 0 ? Homography(-H) : H);
+}
+
+}  // namespace
+
+bool MatchingBase::Start(tic_ipp_size frameSize) {
+    const auto frame = FrameRect::from_size(0, 0, frameSize.width, frameSize.height);
+    if (!overlayMask.empty() && !overlayMask.bounds().contains(frame)) return false;
+    m_frameSize = frameSize;
+    m_scale = std::ldexp(1.0, workingLevel());
+    BuildMaskPyramid();
+    return true;
+}
+
+bool MatchingBase::isWide() const {
+    return m_frameSize.width > kStandardWidth;
+}
+
+int MatchingBase::levelCount() const {
+    return std::max(kPyramidEnd - minPyrLevel, 1);
+}
+
+FrameRect MatchingBase::ScaledActiveArea() const {
+    const auto scaled = [&](int v) { return static_cast<int>(v / m_scale); };
+    return FrameRect::from_corners(scaled(activeArea.x0), scaled(activeArea.y0),
+                                   scaled(activeArea.x1), scaled(activeArea.y1));
+}
+
+void MatchingBase::BuildMaskPyramid() {
+    m_maskPyramid.clear();
+    if (overlayMask.empty()) return;
+    m_maskPyramid =
+        tic_make_dyadic_pyramid(overlayMask.view(0, 0, m_frameSize.width, m_frameSize.height),
+                                workingLevel() + levelCount(), workingLevel());
+    for (int level = 1; level < m_maskPyramid.n_levels(); ++level) {
+        tic_grey_image& mask = m_maskPyramid[level];
+        for (int y = 0; y < mask.height(); ++y) {
+            std::replace_if(mask.row(y), mask.row(y) + mask.width(), [](int v) { return v != 255; }, 0);
+        }
+    }
+}
+
+void MatchingBase::stretchContrast(tic_grey_image& image) const {
+    const FrameRect outer = FrameRect::shared_area(ScaledActiveArea(), image.bounds());
+    const FrameRect inner = middleOf(outer);
+    if (!inner.is_empty()) tic_auto_levels_8u(image, image, inner, outer, 0.005F, 0.995F, 0.5F);
+}
+
+void MatchingBase::PrepareFrame(Ticks timestamp, const IImageWrapper& image, PreparedFrame& frame) {
+    copyAsGrey(image, m_workImage);
+    if (!isWide()) m_workImage.deinterlace(true);
+    tic_grey_image decimated;
+    tic_decimate(m_workImage, workingLevel(), decimated);
+    stretchContrast(decimated);
+
+    frame.timestamp = timestamp;
+    frame.pyramid = tic_make_dyadic_pyramid(decimated, levelCount());
+
+    Tessel::FeatureDetectorShiTomasi detector;
+    detector.setFeatureCount(std::max(featureCount, 1));
+    detector.setRegion(ScaledActiveArea());
+    if (!m_maskPyramid.is_empty()) detector.setMask(m_maskPyramid);
+    detector.detect(frame.pyramid);
+    frame.features = detector.features();
+    describe(frame);
+}
+
+PreparedFrame MatchingBase::WarpFrame(const PreparedFrame& frame, const Homography& H) const {
+    const tic_grey_pyramid& source = frame.pyramid;
+    PreparedFrame warped{frame.timestamp,
+                         {source.level_width(0), source.level_height(0), source.n_levels()},
+                         std::make_shared<Tessel::FeatureSet>()};
+    for (int i = 0; i < source.n_levels(); ++i) {
+        const tic_motion_model_projective model(rescaled(H, 1 / std::ldexp(m_scale, i)));
+        tic_warp_projective_8u_C1(source[i], source[i].bounds(), warped.pyramid[i],
+                                  source[i].bounds(), model, tic_linear);
+    }
+
+    const Homography working = rescaled(H, 1 / m_scale);
+    const FrameRect area = ScaledActiveArea();
+    for (int i = 0; i < frame.features->size(); ++i) {
+        const Tessel::FeaturePoint& feature = frame.features->feature(i);
+        const tnl_vector_2 p = tmv_transfer(working, tnl_vector_2(feature.x, feature.y));
+        if (!p.allFinite() || !area.contains(tic_truncate(p.x()), tic_truncate(p.y()))) continue;
+        warped.features->addFeature(Tessel::FeaturePoint::onLevel(
+            feature.level, p.x() / feature.scale, p.y() / feature.scale, feature.response));
+    }
+    describe(warped);
+    return warped;
+}
+
+std::optional<Homography> MatchingBase::EstimateShift(const PreparedFrame& a,
+                                                      const PreparedFrame& b) const {
+    constexpr double kLeastCurvature = 0.25;
+    constexpr double kLeastCurvatureRatio = 0.1;
+    const int top = a.pyramid.n_levels() - 1;
+    const double reachX = 0.25 * a.pyramid.level_width(top);
+    const double reachY = 0.25 * a.pyramid.level_height(top);
+    const FrameRect region = FrameRect::shared_area(
+        tic_dyadic_pyramid_convert_rect(0, ScaledActiveArea(), top), a.pyramid[top].bounds());
+    if (!region.valid || reachX < 1 || reachY < 1) return std::nullopt;
+
+    Tessel::CoarseTranslationEstimator estimator;
+    estimator.setScoreType(Tessel::CoarseTranslationEstimator::EMeanAbsDiff);
+    estimator.setImages(a.pyramid[top], b.pyramid[top]);
+    if (!m_maskPyramid.is_empty()) estimator.setMask(m_maskPyramid[top]);
+    estimator.setRegion(region);
+    estimator.setSearchRange(static_cast<int>(reachX), static_cast<int>(reachY));
+    estimator.estimate();
+
+    double weak = 0, strong = 0;
+    estimator.getPeakCurvatures(weak, strong);
+    const tnl_vector_2 t = estimator.getTranslation();
+    const bool isClear = weak > kLeastCurvature && weak / strong > kLeastCurvatureRatio &&
+                         std::abs(t.x()) < reachX && std::abs(t.y()) < reachY;
+    if (!isClear) return std::nullopt;
+    return scaleAndShift(1, -std::ldexp(t.x(), top), -std::ldexp(t.y(), top));
+}
+
+std::optional<Homography> MatchingBase::MatchFrames(const PreparedFrame& a, const PreparedFrame& b,
+                                                    const std::optional<Homography>& guess) const {
+    const double leastCount = featureCount * matchFrac;
+    const int fewest = std::min(a.features->size(), b.features->size());
+    if (fewest == 0 || fewest < leastCount) return std::nullopt;
+
+    Tessel::ShortBaselineMatcher matcher = makeMatcher(a.pyramid[0], guess);
+    matcher.matchAndExtend(a.pyramid, b.pyramid, a.features->clone(), b.features->clone());
+    if (matcher.getMatches()->numMatches() < leastCount) return std::nullopt;
+    return fitHomography(matcher.getMatches(), guess ? inlierFrac : inlierFrac / 2);
+}
+
+void ClearDirectory(const std::string& directory, const std::string& pattern) {
+    namespace fs = std::filesystem;
+    const boost::regex expression(pattern);
+    std::error_code ignored;
+    const std::vector<fs::directory_entry> entries(fs::directory_iterator(directory, ignored), {});
+    for (const fs::directory_entry& entry : entries) {
+        if (!entry.is_directory(ignored) &&
+            boost::regex_match(entry.path().filename().string(), expression)) {
+            fs::remove(entry.path(), ignored);
+        }
+    }
+}
+
+}  // namespace Tarrow

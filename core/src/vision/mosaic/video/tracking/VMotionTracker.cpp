@@ -1,0 +1,234 @@
+#include "core/src/vision/mosaic/video/layout/GraphUtils.h"
+#include "core/src/vision/mosaic/video/layout/LayoutGeometry.h"
+#include "core/src/vision/mosaic/video/tracking/VMatchingAlgo.h"
+#include "libs/numerics/timing/Timer.h"
+
+namespace Tarrow {
+namespace {
+
+// In seconds.
+constexpr double kLongestGap = 1.0;
+constexpr double kLongestInterval = 5.0;
+
+/// Reads the frames that can be told apart by their timestamps, in order.
+class FrameCursor {
+public:
+    explicit FrameCursor(IMovieSource& source) : m_source(source) {}
+
+    bool startAt(double seconds) {
+        Ticks timestamp = 0;
+        return m_source.getImageAtTime(seconds, m_image, timestamp) && (take(timestamp) || next());
+    }
+
+    /// Passes over frames that have no time, or none later than the last.
+    bool next() {
+        for (Ticks timestamp = 0; m_source.getNextImage(m_image, timestamp);) {
+            if (take(timestamp)) return true;
+        }
+        return false;
+    }
+
+    /// Has `next` go on after an earlier frame.
+    void goBackTo(Ticks earlier) {
+        Ticks timestamp = 0;
+        if (m_source.getImageAtTimestamp(earlier, m_image, timestamp)) m_timestamp = earlier;
+    }
+
+    const IImageWrapper& image() const { return *m_image; }
+    Ticks timestamp() const { return m_timestamp; }
+
+private:
+    bool take(Ticks timestamp) {
+        if (timestamp <= m_timestamp) return false;
+        m_timestamp = timestamp;
+        return true;
+    }
+
+    IMovieSource& m_source;
+    IImageWrapper* m_image = nullptr;
+    Ticks m_timestamp = 0;
+};
+
+/// Follows the motion from frame to frame, and records it from key frame to key frame.
+class KeyFrameChain {
+public:
+    KeyFrameChain(const MatchingBase& matching, double ticksPerSecond, double leastOverlap,
+                  VTrackingData& output)
+        : m_matching(matching),
+          m_ticksPerSecond(ticksPerSecond),
+          m_leastOverlap(leastOverlap),
+          m_output(output) {}
+
+    /// When the track has been lost for too long, gives the time of its last good frame: a new
+    /// segment should begin right after that.
+    std::optional<Ticks> add(const PreparedFrame& frame) {
+        if (m_state == EState::NoFrame) {
+            beginSegment(frame);
+        } else if (const auto step = m_matching.MatchFrames(
+                       m_previous, frame, m_matching.EstimateShift(m_previous, frame))) {
+            advance(frame, *step);
+        } else if (m_state == EState::FirstFrame) {
+            beginSegment(frame);
+        } else {
+            closeInterval();
+            if (secondsBetween(m_previous, frame) > kLongestGap) {
+                m_state = EState::NoFrame;
+                return m_previous.timestamp;
+            }
+        }
+        return std::nullopt;
+    }
+
+    /// Makes the last good frame a key frame. The chain of steps has drifted, so it only serves as
+    /// the guess for a direct match; the segment ends if that fails.
+    void closeInterval() {
+        if (m_state != EState::Tracking || m_keyFrame.timestamp == m_previous.timestamp) return;
+        const auto H = m_matching.MatchFrames(m_keyFrame, m_previous, m_accumulated);
+        if (!H) {
+            m_state = EState::NoFrame;
+            return;
+        }
+        m_output.add(m_keyFrame.timestamp, m_previous.timestamp,
+                     normalised(rescaled(*H, m_matching.Scale())));
+        m_keyFrame = m_previous;
+        m_accumulated.setIdentity();
+    }
+
+private:
+    enum class EState { NoFrame, FirstFrame, Tracking };
+
+    double secondsBetween(const PreparedFrame& from, const PreparedFrame& to) const {
+        return ticksBetween(from.timestamp, to.timestamp) / m_ticksPerSecond;
+    }
+
+    void beginSegment(const PreparedFrame& frame) {
+        m_state = EState::FirstFrame;
+        m_keyFrame = m_previous = frame;
+        m_accumulated.setIdentity();
+    }
+
+    void advance(const PreparedFrame& frame, const Homography& step) {
+        m_state = EState::Tracking;
+        m_previous = frame;
+        m_accumulated = normalised(step * m_accumulated);
+        if (secondsBetween(m_keyFrame, frame) > kLongestInterval ||
+            FrameOverlap(m_accumulated, m_matching.ScaledActiveArea()) < m_leastOverlap) {
+            closeInterval();
+        }
+    }
+
+    const MatchingBase& m_matching;
+    double m_ticksPerSecond;
+    double m_leastOverlap;
+    VTrackingData& m_output;
+
+    EState m_state = EState::NoFrame;
+    PreparedFrame m_keyFrame;
+    PreparedFrame m_previous;  ///< The last good frame.
+    Homography m_accumulated;  ///< From the key frame to that one.
+};
+
+class VMotionTracker final : public VMatchingAlgo<IMotionTracker> {
+public:
+    VMotionTracker() : VMatchingAlgo("MotionTracker: ") {}
+
+    void setTimeRange(double start, double end) override {
+        m_startTime = start;
+        m_endTime = end;
+    }
+    void setOverlapFraction(double fraction) override { m_overlapFrac = fraction; }
+    void setFrameStep(unsigned int step) override { m_frameStep = step; }
+    const ITrackingData* getTrackingData() const override { return &m_trackingData; }
+
+private:
+    EResult execute() override {
+        if (const char* complaint = findMissingInput()) return fail(complaint);
+        m_movieSource->setFrameStep(m_frameStep);
+        const double end = endOfRange();
+        logSettings(end);
+        clearDebugDirectory();
+        progress(0);
+
+        const Timer timer(true);
+        if (const EResult result = track(end)) return result;
+        progress(1);
+        if (takeAbort()) return EAborted;
+        logSegments(timer.elapsed_s());
+        return ESuccess;
+    }
+
+    /// Infinite when neither the movie nor the caller tells it.
+    double endOfRange() const {
+        const auto limit = [](double seconds) {
+            return seconds != 0 ? seconds : std::numeric_limits<double>::infinity();
+        };
+        return std::min(limit(m_movieSource->getDurationSeconds()), limit(m_endTime));
+    }
+
+    double ticksPerSecond() const { return m_movieSource->getTimestampTicksPerSecond(); }
+    double timeOf(Ticks timestamp) const {
+        return ticksBetween(m_firstTimestamp, timestamp) / ticksPerSecond() + m_startTime;
+    }
+
+    EResult track(double end) {
+        if (takeAbort()) return EAborted;
+        FrameCursor frames(*m_movieSource);
+        if (!frames.startAt(m_startTime)) return ESuccess;
+        if (!m_matching.Start(sizeOf(frames.image()))) return fail(kMaskTooSmall);
+        m_firstTimestamp = frames.timestamp();
+
+        KeyFrameChain chain(m_matching, ticksPerSecond(), m_overlapFrac, m_trackingData);
+        int passedOver = 0;
+        do {
+            const double time = timeOf(frames.timestamp());
+            if (time > end) break;
+            if (sizeOf(frames.image()) == m_matching.FrameSize()) {
+                PreparedFrame frame;
+                m_matching.PrepareFrame(frames.timestamp(), frames.image(), frame);
+                if (const auto lastGood = chain.add(frame)) frames.goBackTo(*lastGood);
+            } else {
+                ++passedOver;
+            }
+            if (time > m_startTime) progress((time - m_startTime) / (end - m_startTime));
+            if (takeAbort()) return EAborted;
+        } while (frames.next());
+        chain.closeInterval();
+
+        if (passedOver > 0) log() << "Left out " << passedOver << " frames of another size\n";
+        return ESuccess;
+    }
+
+    void logSettings(double end) {
+        log() << "Tracking range " << m_startTime << "s to " << end << "s, overlay mask : ";
+        logMaskAndArea();
+        log() << "Parameters: featureCount " << m_matching.featureCount << ", minPyrLevel "
+              << m_matching.minPyrLevel << ", matchFrac " << m_matching.matchFrac << ", inlierFrac "
+              << m_matching.inlierFrac << ", overlapFrac " << m_overlapFrac << ", frameSkip "
+              << m_frameStep << '\n';
+    }
+
+    void logSegments(float seconds) {
+        log() << "Tracked " << BuildMatchGraph(m_trackingData).GetVertexCount() << " key frames in "
+              << seconds << "s\n";
+        for (const MatchGraph& segment : SplitIntoSegments(m_trackingData)) {
+            const auto [first, last] = std::ranges::minmax(segment.GetTimestamps());
+            log() << "Segment " << timeOf(first) << "s - " << timeOf(last) << " ("
+                  << segment.GetVertexCount() << " key frames)\n";
+        }
+    }
+
+    double m_startTime = 0;
+    double m_endTime = 0;
+    unsigned int m_frameStep = 5;
+    double m_overlapFrac = 0.8;
+    Ticks m_firstTimestamp = 0;
+    VTrackingData m_trackingData;
+};
+
+}  // namespace
+
+IMotionTracker* createMotionTracker() {
+    return newOrNull<VMotionTracker>();
+}
+
+}  // namespace Tarrow
