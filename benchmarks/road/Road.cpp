@@ -4,6 +4,7 @@
 #include <string>
 
 #include "benchmarks/support/Bench.h"
+#include "benchmarks/support/Usage.h"
 #include "tests/support/Files.h"
 #include "tests/support/Process.h"
 #include "tests/support/TemporaryDirectory.h"
@@ -26,16 +27,6 @@ void ffmpeg(const std::string& inputOptions, const std::string& input,
 
 void repeat(const std::string& input, int times, const std::string& output) {
     ffmpeg("-stream_loop " + std::to_string(times - 1), input, "-map 0 -c copy", output);
-}
-
-double peakMegabytes(const std::string& program, const std::string& file) {
-    const std::string kilobytes =
-        test::run({test::python(), "-c",
-                   "import resource, subprocess, sys\n"
-                   "subprocess.run(sys.argv[1:], stdout=subprocess.DEVNULL, check=True)\n"
-                   "print(resource.getrusage(resource.RUSAGE_CHILDREN).ru_maxrss)",
-                   program, file});
-    return std::stod(kilobytes) / 1024;
 }
 
 int occurrences(const std::string& text, const std::string& word) {
@@ -71,6 +62,6 @@ int main() {
     bench::report("road", timing.ratio(),
                   "%.0f frames a second, ffmpeg %.0f; peak memory %.1f MB, and %.1f MB on a file "
                   "four times as long",
-                  frames / timing.ours, frames / timing.peer, peakMegabytes(program, timed),
-                  peakMegabytes(program, longer));
+                  frames / timing.ours, frames / timing.peer, bench::measure({program, timed}).peakMegabytes,
+                  bench::measure({program, longer}).peakMegabytes);
 }

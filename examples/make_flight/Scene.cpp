@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstdint>
 #include <numbers>
+#include <random>
 
 using namespace quarnel;
 using gis::FourCorners;
@@ -34,11 +35,30 @@ Point<double> onGround(const FourCorners& footprint, FourCorners::PositionEnum c
             (place.getLatitude() - kLatitude) * Geodesy::getLatitudeDegreeLength(kLatitude)};
 }
 
-/// A patchwork of ploughed fields between tracks.
+/// Four in ten squares of a fine grid hold a tree, somewhere inside. They give a tracker corners.
+bool isUnderTree(const Point<double>& ground) {
+    constexpr double kSquare = 32, kLeastRadius = 3, kLargestRadius = 7;
+    const double column = std::floor(ground.getX() / kSquare);
+    const double row = std::floor(ground.getY() / kSquare);
+    const std::uint32_t square = std::lround(column * 7919 + row * 104729);
+    std::minstd_rand random(square * (square ^ 0x9E3779B9u));
+    const auto between = [&](double low, double high) {
+        return low + (high - low) * random() / random.max();
+    };
+    if (between(0, 1) > 0.4) return false;
+    const double x = column * kSquare + between(kLargestRadius, kSquare - kLargestRadius);
+    const double y = row * kSquare + between(kLargestRadius, kSquare - kLargestRadius);
+    const double east = ground.getX() - x, north = ground.getY() - y;
+    const double radius = between(kLeastRadius, kLargestRadius);
+    return east * east + north * north < radius * radius;
+}
+
+/// A patchwork of ploughed fields between tracks, dotted with trees.
 Colour colourAt(const Point<double>& ground) {
     constexpr Colour kCrops[] = {{86, 125, 60}, {112, 146, 72}, {190, 172, 98}, {134, 104, 74},
                                  {64, 102, 58}, {206, 190, 84}, {150, 160, 104}};
     constexpr Colour kTrack = {196, 190, 176};
+    constexpr Colour kTree = {24, 52, 30};
     constexpr double kFieldWidth = 130, kFieldLength = 90, kTrackWidth = 4, kFurrowSpacing = 7;
 
     const double column = std::floor(ground.getX() / kFieldWidth);
@@ -46,6 +66,7 @@ Colour colourAt(const Point<double>& ground) {
     const double x = ground.getX() - column * kFieldWidth;
     const double y = ground.getY() - row * kFieldLength;
     if (x < kTrackWidth || y < kTrackWidth) return kTrack;
+    if (isUnderTree(ground)) return kTree;
 
     const std::uint32_t field = std::lround(column * 7919 + row * 104729);
     const std::uint32_t lot = field * (field ^ 0x9E3779B9u) >> 12;

@@ -28,7 +28,6 @@ namespace {
 class Observer : public vision::BatchVideoMosaickerListener {
 public:
     void message(const std::string& text) override {
-if (getenv("VERB")) std::cerr << clock()/1e6 << " " << text << "\n";
         if (text.starts_with("Phase")) _stage = text;
         if (text.find("ERROR") != text.npos) _lastError = text;
     }

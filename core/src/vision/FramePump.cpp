@@ -15,6 +15,7 @@ void FramePump::restart(ByteRange range) {
     _decoder.reset();
     _decoder.setFramesToSkip(framesToSkip);
     _timestamp.reset();
+    _start = range.start;
     _end = range.end;
     _packets.emplace(_times.packets(range.start, codecs::DirectionEnum::FORWARD));
 }

@@ -26,6 +26,10 @@ public:
     StatusEnum next(Image& image);
     /// Of the frame that `next` gave last, if it had one and no restart has come since.
     std::optional<std::uint64_t> timestamp() const { return _timestamp; }
+    /// Whether it has read through that byte since the last restart, and can go on.
+    bool hasPassed(std::uint64_t offset) const {
+        return _packets && _start <= offset && offset <= _packets->offset();
+    }
 
 private:
     StatusEnum feed();
@@ -35,6 +39,7 @@ private:
     unsigned char _streamType;
     codecs::VideoDecoder& _decoder;
     std::optional<codecs::PacketReader> _packets;  ///< Empty once the decoder has been drained.
+    std::uint64_t _start = 0;
     std::uint64_t _end = codecs::kEndOfFile;
     std::optional<std::uint64_t> _timestamp;
 };

@@ -112,7 +112,7 @@ public:
     /// Goes on at the start of bounds that were given in seconds.
     void seekTo(const Bounds& bounds) {
         _bounds = bounds;
-        search(bounds.startTimestamp);
+        _frames.restart(findRange(bounds.startTimestamp));
         _leadIn = {0, bounds.startTimestamp};
     }
 
@@ -140,11 +140,19 @@ public:
         };
 
         // A short cut misses where the target is in another of several joined recordings.
-        if (!noSkipping.wasSkipping() && takeShortCut(target) && readOn() == SUCCESS &&
-            timestamp - target < kReorderingReach) {
+        const auto arrives = [&] {
+            return readOn() == SUCCESS && timestamp - target < kReorderingReach;
+        };
+        const bool mayCut = !noSkipping.wasSkipping();
+        if (mayCut && takeShortCut(target) && arrives()) return SUCCESS;
+
+        // However long a group of pictures is, going on in it is shorter than beginning it again.
+        const ByteRange range = findRange(target);
+        const auto last = _frames.timestamp();
+        if (mayCut && last && *last < target && _frames.hasPassed(range.start) && arrives()) {
             return SUCCESS;
         }
-        search(target);
+        _frames.restart(range);
         return readOn();
     }
 
@@ -167,10 +175,10 @@ private:
         return true;
     }
 
-    void search(std::uint64_t target) {
+    ByteRange findRange(std::uint64_t target) {
         const auto entry = target == 0 ? _bounds.bytes.start
                                        : _survey.findEntry(target, _bounds.bytes, _accessPoints);
-        _frames.restart({entry.value_or(_survey.times().fileSize()), _bounds.bytes.end});
+        return {entry.value_or(_survey.times().fileSize()), _bounds.bytes.end};
     }
 
     bool isPastEnd() const { return _bounds.endsBefore(_frames.timestamp().value_or(0)); }

@@ -53,7 +53,7 @@ public:
 
     /// A negative `skip` passes over all frames.
     StatusEnum getNextImage(Image& image, std::uint64_t& timestamp, int skip) override;
-    /// Decodes on to a target up to five seconds ahead, and otherwise seeks.
+    /// Decodes on to a target up to five seconds ahead or in the current group; otherwise seeks.
     StatusEnum getImageAtTimestamp(Image& image, std::uint64_t& timestamp,
                                    std::uint64_t target) override;
     StatusEnum getImageAtTime(Image& image, std::uint64_t& timestamp, double seconds) override;

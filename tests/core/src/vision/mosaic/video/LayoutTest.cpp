@@ -1,0 +1,204 @@
+#include <Eigen/LU>
+#include <random>
+
+#include "core/src/vision/mosaic/video/layout/GeoregisteredFit.h"
+#include "core/src/vision/mosaic/video/layout/Straightening.h"
+#include "core/src/vision/mosaic/video/layout/VLayout.h"
+#include "libs/multiview/solvers/tmv_linear_fit.h"
+#include "tests/core/src/vision/mosaic/video/Fixtures.h"
+
+namespace Tarrow {
+namespace {
+
+/// Exact registrations between neighbours, at the times `start`, `start` + 100 and so on.
+void addChain(VTrackingData& pairs, const Homographies& placed, Ticks start) {
+    for (std::size_t i = 1; i < placed.size(); ++i) {
+        pairs.add(start + 100 * (i - 1), start + 100 * i, placed[i].inverse() * placed[i - 1]);
+    }
+}
+
+Homographies strip(int count) {
+    Homographies set;
+    for (int i = 0; i < count; ++i) set.push_back(translation(60 * i, 0));
+    return set;
+}
+
+const VLayout& layoutOf(const ILayoutAlgo& algorithm, int index) {
+    return dynamic_cast<const VLayout&>(*algorithm.getLayoutSet()->getLayout(index));
+}
+
+TEST(PlanarLayout, KeepsSegmentsApartAndSplitsAPanorama) {
+    Homographies panorama;  // two thirds of a turn, which no one plane can show
+    for (int i = 0; i < 28; ++i) {
+        Homographies one{translation(0, 0)};
+        ApplyVirtualRotation(0.15 * i, 0, scaleAndShift(600, 159, 119), one);
+        panorama.push_back(i % 2 ? one[0] : -one[0]);
+    }
+    VTrackingData pairs;
+    addChain(pairs, strip(5), 100);
+    addChain(pairs, panorama, 1000);
+
+    Recorder recorder;
+    const Owned<ILayoutAlgoPlanar> algorithm(createLayoutAlgoPlanar());
+    EXPECT_EQ(recorder.run(*algorithm), EFailure);
+    algorithm->setTrackingData(&pairs);
+    EXPECT_EQ(recorder.run(*algorithm), EFailure);
+    algorithm->setActiveArea(kArea);
+    ASSERT_EQ(recorder.run(*algorithm), ESuccess);
+    EXPECT_THAT(recorder.lines, ElementsAre("LayoutAlgoPlanar: ERROR: No tracking data",
+                                            "LayoutAlgoPlanar: ERROR: No active area specified",
+                                            HasSubstr("2 connected groups yielded")));
+
+    int width = 0, height = 0;
+    layoutOf(*algorithm, 0).getSize(width, height);
+    EXPECT_NEAR(width, 4 * 60 + kRect.width(), 1);
+    EXPECT_NEAR(height, kRect.height(), 1);
+
+    Ticks next = 1000;
+    ASSERT_GT(algorithm->getLayoutSet()->getCount(), 3);
+    for (int i = 1; i < algorithm->getLayoutSet()->getCount(); ++i) {
+        const VLayout& layout = layoutOf(*algorithm, i);
+        EXPECT_LT(ScaleDistortionCost(0, 0, kRect.x1, kRect.y1, layout.GetHomographies()), 0.5);
+        for (const Ticks time : layout.GetTimestamps()) EXPECT_EQ(time, std::exchange(next, next + 100));
+    }
+    EXPECT_EQ(next, 1000 + 100 * panorama.size());
+}
+
+/// Forty oblique frames along a line or round a circle, registered exactly.
+struct Flight {
+    static constexpr int kFrames = 40;
+
+    explicit Flight(bool circles) {
+        const Homography oblique{{1, 0, 0}, {0, 1, 0}, {0, 0.0005, 1}};
+        for (int k = 0; k < kFrames; ++k) {
+            const double angle = 2 * std::numbers::pi * k / kFrames, width = kRect.width();
+            const Homography place = circles ? translation(width * cos(angle), width * sin(angle))
+                                             : translation(0.2 * width * k, 0);
+            truth.push_back(scaleAndShift(0.4) * place * oblique);
+        }
+        for (int a = 0; a < kFrames - !circles; ++a) {
+            const int b = (a + 1) % kFrames;
+            pairs.push_back({a, b, truth[b].inverse() * truth[a]});
+        }
+    }
+
+    /// What corners with an error of 5 pixels in each direction say.
+    Homographies fromMetadata(unsigned int seed) const {
+        std::mt19937 random(seed);
+        std::normal_distribution<double> noise(0, 5);
+        Homographies set;
+        for (const Homography& H : truth) {
+            std::vector<tnl_vector_3> from, to;
+            for (const tnl_vector_2& p : corners) {
+                from.push_back(tmv_homogenize(p));
+                to.push_back(H * tnl_vector_3{p.x() + noise(random), p.y() + noise(random), 1});
+            }
+            tmv_H_from_matches(from, to, set.emplace_back());
+        }
+        return set;
+    }
+
+    double errorOf(const Homographies& set) const {
+        double sum = 0;
+        for (int k = 0; k < kFrames; ++k) {
+            for (const tnl_vector_2& p : corners) {
+                sum += (mapPoint(set[k], p) - mapPoint(truth[k], p)).squaredNorm();
+            }
+        }
+        return std::sqrt(sum / (4 * kFrames));
+    }
+
+    const std::array<tnl_vector_2, 4> corners = MappedFrame(translation(0, 0), kRect).corners();
+    Homographies truth;
+    std::vector<MeasuredPair> pairs;
+};
+
+// Single flights scatter between twofold and fourfold.
+TEST(GeoregisteredFit, CutsCornerNoiseThreefoldOnAverage) {
+    double before = 0, after = 0;
+    for (const Flight& flight : {Flight(false), Flight(true)}) {
+        for (unsigned int seed = 1; seed <= 8; ++seed) {
+            Homographies set = flight.fromMetadata(seed);
+            before += flight.errorOf(set);
+            FitKeyFrameHomographies(set, flight.pairs, kRect, 0.99);
+            after += flight.errorOf(set);
+        }
+    }
+    std::cout << before / after << " FIG\n";
+    EXPECT_LT(after, before / 3);
+}
+
+TEST(GeoregisteredFit, ACoefficientOfZeroKeepsTheMetadata) {
+    const Flight flight(true);
+    Homographies set = flight.fromMetadata(1);
+    const double before = flight.errorOf(set);
+    FitKeyFrameHomographies(set, flight.pairs, kRect, 0);
+    EXPECT_NEAR(flight.errorOf(set), before, 1e-6);
+}
+
+/// A strip along the equator from `west`, at 100,000 pixels to a degree.
+class GeoregisteredLayout : public testing::TestWithParam<double> {
+protected:
+    GeoregisteredLayout() {
+        addChain(pairs, strip(5), 1000);
+        algorithm->setActiveArea(kArea);
+        algorithm->setMetadataDB(&database);
+    }
+
+    void addSample(Ticks time, int cornerCount = 4) {
+        FrameCornerRecord record;
+        record.setTimestamp(time);
+        const auto corners = MappedFrame(translation(0.6 * time - 600, 0), kRect).corners();
+        for (int i = 0; i < cornerCount; ++i) {
+            record.setCorner(FrameCornerRecord::kCorners[i], -corners[i].y() / 1e5,
+                             std::remainder(GetParam() + corners[i].x() / 1e5, 360));
+        }
+        database.add(record);
+    }
+
+    int run() {
+        algorithm->setTrackingData(&pairs);
+        return recorder.run(*algorithm);
+    }
+
+    VTrackingData pairs;
+    TarrowMetadataDB database;
+    Recorder recorder;
+    const Owned<ILayoutAlgoGeoregistered> algorithm{createLayoutAlgoGeoregistered()};
+};
+
+TEST_P(GeoregisteredLayout, PlacesKeyFramesBetweenSamples) {
+    addChain(pairs, strip(2), 9000);
+    for (const Ticks time : {700, 930, 1170, 1410, 1500}) addSample(time);
+    algorithm->abort();
+    EXPECT_EQ(run(), EAborted);
+    ASSERT_EQ(run(), ESuccess);
+    EXPECT_THAT(recorder.lines,
+                ElementsAre("LayoutAlgoGeoregisteredFit: Segment 1 does not have valid four-corner "
+                            "metadata samples",
+                            HasSubstr("2 connected groups yielded 1 renderable layouts")));
+
+    const VLayout& layout = layoutOf(*algorithm, 0);
+    EXPECT_THAT(layout.GetTimestamps(), ElementsAre(1000, 1100, 1200, 1300, 1400));
+    const GeoBounds bounds = layout.getGeoBounds();
+    EXPECT_NEAR(bounds.north, 0, 1e-7);
+    EXPECT_NEAR(bounds.south, -kRect.y1 / 1e5, 1e-7);
+    EXPECT_NEAR(bounds.west, GetParam(), 1e-7);
+    EXPECT_NEAR(bounds.east, GetParam() + (240 + kRect.x1) / 1e5, 1e-7);
+    double eastWest = 0, northSouth = 0;
+    layout.GetGroundSize(eastWest, northSouth);
+    EXPECT_NEAR(eastWest, 1.113195 * (240 + kRect.x1), 0.01);
+}
+
+TEST_P(GeoregisteredLayout, LeavesOutKeyFramesBeyondTheCompleteSamples) {
+    addSample(1000, 3);
+    addSample(1050);
+    addSample(1300);
+    ASSERT_EQ(run(), ESuccess);
+    EXPECT_THAT(layoutOf(*algorithm, 0).GetTimestamps(), ElementsAre(1100, 1200, 1300));
+}
+
+INSTANTIATE_TEST_SUITE_P(AlsoAtTheAntimeridian, GeoregisteredLayout, testing::Values(20, 179.998));
+
+}  // namespace
+}  // namespace Tarrow

@@ -1,0 +1,166 @@
+#include <Eigen/LU>
+#include <filesystem>
+
+#include "core/src/vision/mosaic/video/layout/GraphUtils.h"
+#include "core/src/vision/mosaic/video/support/ServerSideImage.h"
+#include "tests/core/src/vision/mosaic/video/Fixtures.h"
+#include "tests/support/Files.h"
+#include "tests/support/TemporaryDirectory.h"
+
+namespace Tarrow {
+namespace {
+
+using quarnel::Image;
+
+void fill(Image& image, const FrameRect& rect, int grey) {
+    for (int y = rect.y0; y < rect.y1; ++y) {
+        for (int x = rect.x0; x < rect.x1; ++x) image.setRGB(x, y, grey, grey, grey);
+    }
+}
+
+double worstError(const VTrackingData& pairs, const Pan& pan) {
+    double worst = 0;
+    for (const auto& [a, b, H] : pairs.getEntries()) {
+        const Homography truth = pan.intoPhotograph(b).inverse() * pan.intoPhotograph(a);
+        worst = std::max(worst, cornerError(H, truth));
+    }
+    return worst;
+}
+
+VTrackingData track(Pan& pan, const std::function<void(IMotionTracker&)>& configure = nullptr) {
+    TarrowMovieSource movie(pan);
+    const Owned<IMotionTracker> tracker(createMotionTracker());
+    tracker->setMovieSource(&movie);
+    tracker->setActiveArea(kArea);
+    tracker->setFrameStep(1);
+    if (configure) configure(*tracker);
+    EXPECT_EQ(tracker->run(), ESuccess);
+    return dynamic_cast<const VTrackingData&>(*tracker->getTrackingData());
+}
+
+/// The numbers of the key frames of each segment.
+std::vector<std::vector<int>> keyFrames(const VTrackingData& pairs) {
+    std::vector<std::vector<int>> segments;
+    for (const MatchGraph& segment : SplitIntoSegments(pairs)) {
+        std::ranges::transform(segment.GetTimestamps(), back_inserter(segments.emplace_back()),
+                               Pan::frameAt);
+    }
+    return segments;
+}
+
+TEST(OverlayDetector, FindsBordersAndMarks) {
+    Pan pan(60, Pan::loop(60));
+    pan.retouch = [](int frame, Image& image) {
+        fill(image, {0, 0, 21, Pan::kHeight}, 0);
+        fill(image, {190, 90, 212, 112}, 30);
+        fill(image, {199, 99, 203, 103}, 255);
+        if (frame == 30) image.setSize({64, 48});
+    };
+    TarrowMovieSource movie(pan);
+    Recorder recorder;
+    const Owned<IOverlayDetector> detector(createOverlayDetector());
+    EXPECT_EQ(recorder.run(*detector), EFailure);
+    detector->setMovieSource(&movie);
+    ASSERT_EQ(recorder.run(*detector), ESuccess);
+    EXPECT_EQ(recorder.lines.back(), "OverlayDetector: Active Area (20,0)->(318,238)");
+
+    const tic_grey_image mask = borrowPixels(*detector->getMask());
+    ASSERT_EQ(mask.ipp_size(), tic_ipp_size(Pan::kWidth, Pan::kHeight));
+    for (const auto& [x, value] : {std::pair(23, 0), {24, 255}, {180, 255}, {200, 0}, {314, 0}}) {
+        EXPECT_EQ(mask(x, 100), value) << x;
+    }
+
+    detector->setSampleCount(19);
+    ASSERT_EQ(recorder.run(*detector), ESuccess);
+    EXPECT_EQ(detector->getMask()->getWidth(), 0);
+    EXPECT_THAT(recorder.lines, Contains(HasSubstr("Not enough images")));
+}
+
+TEST(MotionTracker, TakesKeyFramesByOverlapAndAtTheEnd) {
+    Pan pan(21, Pan::straight(8));
+    const VTrackingData pairs = track(pan);
+    EXPECT_THAT(keyFrames(pairs), ElementsAre(ElementsAre(0, 7, 14, 20)));
+    EXPECT_LT(worstError(pairs, pan), 1.5);
+
+    pan.knowsDuration = false;
+    EXPECT_EQ(track(pan).getEntries(), pairs.getEntries());
+    EXPECT_THAT(keyFrames(track(pan, [](auto& tracker) { tracker.setTimeRange(0.5, 1.0); })),
+                ElementsAre(ElementsAre(5, 10)));
+}
+
+TEST(MotionTracker, TakesAKeyFrameAfterFiveSecondsOfASteadyView) {
+    Pan pan(70, Pan::straight(0));
+    EXPECT_THAT(keyFrames(track(pan, [](auto& tracker) { tracker.setFrameStep(5); })),
+                ElementsAre(ElementsAre(0, 55, 65)));
+}
+
+TEST(MotionTracker, BridgesAShortGapAndBeginsAnewAfterACut) {
+    Pan pan(30, [](int frame) { return frame < 12 ? std::pair(frame, 0) : std::pair(450, 380); });
+    pan.retouch = [](int frame, Image& image) {
+        if (frame == 4 || frame == 5) fill(image, {0, 0, Pan::kWidth, Pan::kHeight}, 128);
+        if (frame == 8) image.setSize({64, 48});
+    };
+    EXPECT_THAT(keyFrames(track(pan)), ElementsAre(ElementsAre(0, 3, 11), ElementsAre(12, 29)));
+}
+
+TEST(MotionTracker, FollowsTheSceneAndNotWhatIsMasked) {
+    Pan pan(4, Pan::straight(5));
+    pan.retouch = [&](int, Image& image) {  // the upper half of the picture is fixed
+        for (int y = 0; y < 130; ++y) {
+            std::copy_n(&pan.photograph(300, 400 + y), 3 * Pan::kWidth,
+                        image.getBaseAddress() + y * image.getStride());
+        }
+    };
+    tic_grey_image usable(800, 300);
+    usable.view(0, 130, 800, 170).fill(255);
+    const ServerSideImage mask(usable);
+    const VTrackingData pairs = track(pan, [&](auto& tracker) { tracker.setMask(&mask); });
+    const auto errorInScene = [](const VTrackingData& data) {
+        const Homography& H = data.getEntries().at(0).firstToSecond;
+        return (mapPoint(H, {160, 185}) - tnl_vector_2(160 - 15, 185 - 3)).norm();
+    };
+    EXPECT_LT(errorInScene(pairs), 0.5);
+    EXPECT_GT(errorInScene(track(pan)), 2);
+}
+
+TEST(MotionTracker, ClearsOnlyItsOwnKindsOfDebugFiles) {
+    const TemporaryDirectory folder;
+    for (const char* name : {"a.png", "b.txt", "a.png.keep", ".dat"}) writeText(folder / name, "");
+    Pan pan(1, Pan::straight(0));
+    track(pan, [&](auto& tracker) { tracker.setDebugDirectory(folder.path().c_str()); });
+    std::vector<std::string> left;
+    for (const auto& entry : std::filesystem::directory_iterator(folder.path())) {
+        left.push_back(entry.path().filename());
+    }
+    EXPECT_THAT(left, testing::UnorderedElementsAre("a.png.keep", ".dat"));
+}
+
+TEST(KeyFrameMatcher, CorrectsDriftAndReadsEachFrameOnce) {
+    Pan pan(41, Pan::loop(24));
+    VTrackingData drifting;
+    for (int frame = 1; frame < pan.frames; ++frame) {
+        const Ticks a = Pan::timestampOf(frame - 1), b = Pan::timestampOf(frame);
+        drifting.add(a, b,
+                     translation(0.5, -0.3) * pan.intoPhotograph(b).inverse() * pan.intoPhotograph(a));
+    }
+    TarrowMovieSource movie(pan);
+    const Owned<IKeyFrameMatcher> matcher(createKeyFrameMatcher());
+    matcher->setMovieSource(&movie);
+    matcher->setActiveArea(kArea);
+    matcher->setTrackingData(&drifting);
+    ASSERT_EQ(matcher->run(), ESuccess);
+    EXPECT_LE(pan.reads, pan.frames);
+
+    const auto& all = dynamic_cast<const VTrackingData&>(*matcher->getMatchingData()).getEntries();
+    VTrackingData added;
+    for (const auto& [a, b, H] : std::span(all).subspan(drifting.getCount())) added.add(a, b, H);
+    ASSERT_GE(added.getCount(), 2);
+    EXPECT_LT(worstError(added, pan), 3);  // a lap drifts by 14 pixels
+
+    const ServerSideImage small(tic_grey_image(100, 100));
+    matcher->setMask(&small);
+    EXPECT_EQ(matcher->run(), EFailure);
+}
+
+}  // namespace
+}  // namespace Tarrow

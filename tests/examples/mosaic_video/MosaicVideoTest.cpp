@@ -1,0 +1,54 @@
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <sstream>
+
+#include "tests/support/Process.h"
+#include "tests/support/media/Clip.h"
+
+namespace quarnel::test {
+namespace {
+
+using testing::EndsWith;
+using testing::HasSubstr;
+
+TEST(MosaicVideo, PutsTheSyntheticFlightWhereItsFieldsAre) {
+    const TemporaryDirectory folder;
+    const std::string flight = folder / "flight.ts", bare = folder / "bare.ts";
+    const std::string program = buildPath("bin/mosaic_video");
+    run({buildPath("bin/make_flight"), flight});
+    EXPECT_THAT(run({program, flight, folder / "out"}), EndsWith(", georegistered\n"));
+
+    double count = 0, share = 0;
+    std::istringstream(runPython("tests/examples/mosaic_video/find_tracks.py",
+                                 {folder / "out/mosaic_0.png"})) >>
+        count >> share;
+    EXPECT_GT(count, 4000);
+    EXPECT_GT(share, 0.8);
+
+    run({"ffmpeg", "-v", "error", "-i", flight, "-map", "0:v", "-c", "copy", "-t", "1", bare});
+    EXPECT_THAT(run({program, bare, folder / "out"}), testing::Not(HasSubstr("georegistered")));
+    EXPECT_FALSE(std::filesystem::exists(folder / "out/mosaic_0.pgw"));
+}
+
+TEST(MosaicVideo, SaysWhyThereIsNoMosaic) {
+    const TemporaryDirectory folder;
+    const Clip foreign(randomBytes(100'000, 1));
+    const Clip blank({.options = "-vf geq=128:128:128"});
+    const std::pair<std::string, const char*> cases[] = {
+        {"--help", "usage"},
+        {"/no/such/file", "no such file"},
+        {foreign.path(), "not an MPEG transport stream"},
+        {blank.path(), "no two frames could be registered"},
+    };
+    for (const auto& [input, reason] : cases) {
+        const ProcessResult result =
+            Process({buildPath("bin/mosaic_video"), input, folder.path()}).wait();
+        EXPECT_NE(result.status, 0);
+        EXPECT_THAT(result.errors, HasSubstr(reason));
+    }
+    EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
+}
+
+}  // namespace
+}  // namespace quarnel::test
