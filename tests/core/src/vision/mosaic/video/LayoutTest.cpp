@@ -124,7 +124,6 @@ TEST(GeoregisteredFit, CutsCornerNoiseThreefoldOnAverage) {
             after += flight.errorOf(set);
         }
     }
-    std::cout << before / after << " FIG\n";
     EXPECT_LT(after, before / 3);
 }
 
