@@ -62,6 +62,7 @@ int main() {
     bench::report("road", timing.ratio(),
                   "%.0f frames a second, ffmpeg %.0f; peak memory %.1f MB, and %.1f MB on a file "
                   "four times as long",
-                  frames / timing.ours, frames / timing.peer, bench::measure({program, timed}).peakMegabytes,
+                  frames / timing.ours, frames / timing.peer,
+                  bench::measure({program, timed}).peakMegabytes,
                   bench::measure({program, longer}).peakMegabytes);
 }

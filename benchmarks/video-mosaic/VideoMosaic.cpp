@@ -34,9 +34,10 @@ void makeLap(const std::string& path) {
         wall += label;
     }
     const std::string angle = "2*PI*t/" + std::to_string(kLapSeconds);
-    append(command, "-filter_complex " + scaled + wall +
-                        "xstack=grid=3x3,loop=-1:1,settb=1/30,setpts=N,crop=1280:720:1280+1200*cos(" +
-                        angle + "):720+660*sin(" + angle + "):exact=1");
+    append(command,
+           "-filter_complex " + scaled + wall +
+               "xstack=grid=3x3,loop=-1:1,settb=1/30,setpts=N,crop=1280:720:1280+1200*cos(" +
+               angle + "):720+660*sin(" + angle + "):exact=1");
     append(command, "-r 30 -c:v libx264 -preset veryfast -g 60 -t " + std::to_string(kLapSeconds));
     command.push_back(path);
     test::run(command);
@@ -49,7 +50,8 @@ bench::Usage mosaic(const std::string& lap, int laps) {
                lap, "-c", "copy", clip});
     const bench::Usage usage =
         bench::measure({test::buildPath("bin/mosaic_video"), clip, folder.path()});
-    if (std::filesystem::exists(folder / "mosaic_1.png")) throw std::runtime_error("track was lost");
+    if (std::filesystem::exists(folder / "mosaic_1.png"))
+        throw std::runtime_error("track was lost");
     return usage;
 }
 

@@ -20,8 +20,8 @@ TEST(MosaicVideo, PutsTheSyntheticFlightWhereItsFieldsAre) {
     EXPECT_THAT(run({program, flight, folder / "out"}), EndsWith(", georegistered\n"));
 
     double count = 0, share = 0;
-    std::istringstream(runPython("tests/examples/mosaic_video/find_tracks.py",
-                                 {folder / "out/mosaic_0.png"})) >>
+    std::istringstream(
+        runPython("tests/examples/mosaic_video/find_tracks.py", {folder / "out/mosaic_0.png"})) >>
         count >> share;
     EXPECT_GT(count, 4000);
     EXPECT_GT(share, 0.8);

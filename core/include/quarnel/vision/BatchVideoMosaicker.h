@@ -132,13 +132,17 @@ public:
 
     /// How many frames are sampled; at least 1. Fewer than 20 give no mask.
     unsigned int getOverlayDetectionImageCount() const { return _settings.imageCount; }
-    void setOverlayDetectionImageCount(unsigned int value) { _settings.imageCount = value > 0 ? value : 1; }
+    void setOverlayDetectionImageCount(unsigned int value) {
+        _settings.imageCount = value > 0 ? value : 1;
+    }
     /// How many corners are sought in each frame.
     unsigned int getMinimumFeatureCount() const { return _settings.featureCount; }
     void setMinimumFeatureCount(unsigned int value) { _settings.featureCount = value; }
     /// How often frames are halved for that; once more when they are wider than 720 pixels.
     unsigned int getMinimumFeatureDetectionPyramidLevel() const { return _settings.pyramidLevel; }
-    void setMinimumFeatureDetectionPyramidLevel(unsigned int value) { _settings.pyramidLevel = value; }
+    void setMinimumFeatureDetectionPyramidLevel(unsigned int value) {
+        _settings.pyramidLevel = value;
+    }
     /// The share of the feature count that must match between two frames.
     double getMinimumFeatureMatchCountFraction() const { return _settings.matchFraction; }
     void setMinimumFeatureMatchCountFraction(double value) { _settings.matchFraction = value; }
@@ -153,7 +157,9 @@ public:
     void setFrameSkip(unsigned int value) { _settings.frameSkip = value; }
     /// From 0, which trusts the metadata alone, to just under 1, which trusts the pictures.
     double getGeoregistrationFittingCoefficient() const { return _settings.fittingCoefficient; }
-    void setGeoregistrationFittingCoefficient(double value) { _settings.fittingCoefficient = value; }
+    void setGeoregistrationFittingCoefficient(double value) {
+        _settings.fittingCoefficient = value;
+    }
     /// 0 or less chooses the largest scale, up to 1, at which a mosaic is one tile.
     double getRenderScaleFactor() const { return _settings.scaleFactor; }
     void setRenderScaleFactor(double value) { _settings.scaleFactor = value; }

@@ -33,18 +33,12 @@ ResultEnum withoutThrowing(Work work) {
 
 ResultEnum toResult(VideoSource::StatusEnum status) {
     switch (status) {
-        case VideoSource::SUCCESS:
-            return SUCCESS;
-        case VideoSource::FILE_ERROR:
-            return FILE_ERROR;
-        case VideoSource::UNSUPPORTED_STREAM:
-            return UNSUPPORTED_STREAM;
-        case VideoSource::MEMORY_ERROR:
-            return MEMORY_ERROR;
-        case VideoSource::DECODER_NOT_FOUND:
-            return DECODER_NOT_FOUND;
-        default:
-            return INVALID_VIDEO_SOURCE;
+        case VideoSource::SUCCESS: return SUCCESS;
+        case VideoSource::FILE_ERROR: return FILE_ERROR;
+        case VideoSource::UNSUPPORTED_STREAM: return UNSUPPORTED_STREAM;
+        case VideoSource::MEMORY_ERROR: return MEMORY_ERROR;
+        case VideoSource::DECODER_NOT_FOUND: return DECODER_NOT_FOUND;
+        default: return INVALID_VIDEO_SOURCE;
     }
 }
 
@@ -94,7 +88,8 @@ void BatchVideoMosaicker::reset() {
 ResultEnum BatchVideoMosaicker::setVideoSource(VideoSource* source) {
     return withStages([&](Stages& stages) {
         if (!source) return INVALID_VIDEO_SOURCE;
-        const ResultEnum result = source->isInitialized() ? SUCCESS : toResult(source->initialize());
+        const ResultEnum result =
+            source->isInitialized() ? SUCCESS : toResult(source->initialize());
         if (result == SUCCESS) stages.setVideoSource(*source);
         return result;
     });
@@ -159,7 +154,8 @@ ResultEnum BatchVideoMosaicker::detectActiveArea(bool save) {
 }
 
 ResultEnum BatchVideoMosaicker::trackMotion(double startTime, double endTime, bool save) {
-    return runAbortable([&](Stages& stages) { return stages.trackMotion(startTime, endTime, save); });
+    return runAbortable(
+        [&](Stages& stages) { return stages.trackMotion(startTime, endTime, save); });
 }
 
 ResultEnum BatchVideoMosaicker::matchKeyFrames(bool save) {

@@ -4,8 +4,8 @@
 
 #include "libs/imagecore/tic_exception.h"
 #include "libs/imagecore/tic_truncate.h"
-#include "quarnel/vision/BatchVideoMosaickerListener.h"
 #include "quarnel/image/Mask.h"
+#include "quarnel/vision/BatchVideoMosaickerListener.h"
 
 namespace quarnel::vision {
 
@@ -216,12 +216,9 @@ ResultEnum BatchVideoMosaicker::Stages::run(Tarrow::IAlgoBase& algorithm, const 
     algorithm.setProgressCallback(&_progress);
     const AbortSwitch::Connection connection(_abortSwitch, algorithm);
     switch (runCatchingImageErrors(algorithm)) {
-        case Tarrow::ESuccess:
-            return SUCCESS;
-        case Tarrow::EAborted:
-            return report(ABORTED, failure.abortText);
-        default:
-            return report(failure.result, failure.errorText);
+        case Tarrow::ESuccess: return SUCCESS;
+        case Tarrow::EAborted: return report(ABORTED, failure.abortText);
+        default: return report(failure.result, failure.errorText);
     }
 }
 

@@ -45,7 +45,7 @@ private:
 
     /// Progress goes from 0 to 1 over all passes, where a stage has several.
     ResultEnum run(Tarrow::IAlgoBase& algorithm, const Failure& failure, int pass = 0,
- int passCount = 0);
+                   int passCount = 0);
     void configure(Tarrow::IMatchingAlgo& algorithm);
     ResultEnum layOut(LayoutSet& layouts);
     ResultEnum render(const Tarrow::ILayoutSet& layouts, std::vector<Mosaic*>& mosaics);

@@ -82,7 +82,8 @@ ResultEnum BatchVideoMosaicker::Stages::setMetadata(const MetadataList* metadata
     _metadata.reset();
     if (!metadata) return SUCCESS;
     TarrowMetadataDB database;
-    for (const auto& [camera, timestamp] : *metadata) database.add(toCornerRecord(camera, timestamp));
+    for (const auto& [camera, timestamp] : *metadata)
+        database.add(toCornerRecord(camera, timestamp));
     if (database.getCount() > 0) _metadata = std::move(database);
     if (!save) return SUCCESS;
 
@@ -90,7 +91,8 @@ ResultEnum BatchVideoMosaicker::Stages::setMetadata(const MetadataList* metadata
     if (!file) return report(OUTPUT_FILE_ERROR, "Error opening output file for metadata.");
     bool written = files::write(file, MetadataFile::header());
     for (const auto& [camera, timestamp] : *metadata) {
-        written = written && files::write(file, MetadataFile::format(toCornerRecord(camera, timestamp)));
+        written =
+            written && files::write(file, MetadataFile::format(toCornerRecord(camera, timestamp)));
     }
     if (written && files::close(file)) return SUCCESS;
     return report(OUTPUT_FILE_ERROR, "Error serializing metadata.");

@@ -72,7 +72,8 @@ void MatchGraph::SplitConnectedComponents(std::vector<MatchGraph>& components) c
 
 template <class Visit>
 void MatchGraph::walkFrom(int root, Visit visit) const {
-    const TreeEdgeVisitor visitor([&](int from, int to, int edge) { visit(from, to, m_edges[edge]); });
+    const TreeEdgeVisitor visitor(
+        [&](int from, int to, int edge) { visit(from, to, m_edges[edge]); });
     const Adjacency graph = adjacencyOf(GetVertexCount(), m_edges);
     boost::breadth_first_search(graph, root, boost::visitor(visitor));
 }

@@ -27,7 +27,9 @@ public:
     /// Of the bounding box of all frames. Makes the layout georegistered.
     void SetGeoExtent(const GeoBounds& extent);
     /// In metres.
-    void SetGroundSize(double eastWest, double northSouth) { m_groundSize = {eastWest, northSouth}; }
+    void SetGroundSize(double eastWest, double northSouth) {
+        m_groundSize = {eastWest, northSouth};
+    }
     void GetGroundSize(double& eastWest, double& northSouth) const;
 
 private:

@@ -91,8 +91,10 @@ std::vector<MeasuredPair> measuredPairs(const MatchGraph& segment,
 
 /// Of a box in metres east and south of `origin`.
 GeoBounds extentOf(const Box& ground, const GeoCoordinate& origin) {
-    const auto northWest = Geodesy::convertENUtoEllipsoidGeodetic(origin, {ground.x0, -ground.y0, 0});
-    const auto southEast = Geodesy::convertENUtoEllipsoidGeodetic(origin, {ground.x1, -ground.y1, 0});
+    const auto northWest =
+        Geodesy::convertENUtoEllipsoidGeodetic(origin, {ground.x0, -ground.y0, 0});
+    const auto southEast =
+        Geodesy::convertENUtoEllipsoidGeodetic(origin, {ground.x1, -ground.y1, 0});
     return {northWest.getLatitude(), southEast.getLatitude(), northWest.getLongitude(),
             unwrapLongitude(southEast.getLongitude(), northWest.getLongitude())};
 }

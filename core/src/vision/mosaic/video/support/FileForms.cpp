@@ -50,7 +50,8 @@ std::optional<int> readNumber(IBinaryInputStream& stream) {
     const std::string token = readToken(stream);
     int value = 0;
     const auto [end, error] = std::from_chars(token.data(), token.data() + token.size(), value);
-    const bool isValid = error == std::errc() && *end == '\0' && value >= 0 && value <= kLargestSide;
+    const bool isValid =
+        error == std::errc() && *end == '\0' && value >= 0 && value <= kLargestSide;
     return isValid ? std::optional(value) : std::nullopt;
 }
 

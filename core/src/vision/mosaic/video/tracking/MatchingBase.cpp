@@ -106,7 +106,8 @@ void MatchingBase::BuildMaskPyramid() {
     for (int level = 1; level < m_maskPyramid.n_levels(); ++level) {
         tic_grey_image& mask = m_maskPyramid[level];
         for (int y = 0; y < mask.height(); ++y) {
-            std::replace_if(mask.row(y), mask.row(y) + mask.width(), [](int v) { return v != 255; }, 0);
+            std::replace_if(
+                mask.row(y), mask.row(y) + mask.width(), [](int v) { return v != 255; }, 0);
         }
     }
 }

@@ -123,7 +123,8 @@ private:
     EResult addEdgeFrom(int home, MatchGraph& segment, Search& search) {
         if (takeAbort()) return EAborted;
         const Ticks from = segment.GetVertexTimestamp(home);
-        for (const auto& [node, _, predicted] : findCandidates(segment, home, m_matching.activeArea)) {
+        for (const auto& [node, _, predicted] :
+             findCandidates(segment, home, m_matching.activeArea)) {
             if (takeAbort()) return EAborted;
             const auto [attempt, isFirst] = search.failed.try_emplace({home, node}, predicted);
             if (!isFirst && std::exchange(attempt->second, predicted) == predicted) continue;

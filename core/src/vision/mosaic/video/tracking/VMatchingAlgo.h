@@ -44,8 +44,9 @@ protected:
     /// Ends a line that has just named the mask.
     void logMaskAndArea() {
         const FrameRect& area = m_matching.activeArea;
-        this->log() << (m_matching.overlayMask.empty() ? "no" : "yes") << ", active area : "
-                    << area.x0 << ',' << area.y0 << ',' << area.x1 << ',' << area.y1 << '\n';
+        this->log() << (m_matching.overlayMask.empty() ? "no" : "yes")
+                    << ", active area : " << area.x0 << ',' << area.y0 << ',' << area.x1 << ','
+                    << area.y1 << '\n';
     }
 
     void clearDebugDirectory() const {

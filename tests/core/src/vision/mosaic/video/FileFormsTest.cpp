@@ -58,9 +58,9 @@ TEST(FileForms, ImagesArePortableMaps) {
 }
 
 TEST(FileForms, RefusesImagesThatAreNotAllThere) {
-    for (const char* text : {"", "P3\n1 1\n255\n1 1 1", "P5\n3 2\n255", "P5\n3 2\n255\nabcde",
-                             "P5\n-3 2\n255\nabcdef", "P5\n3x 2\n255\nabcdef",
-                             "P6\n65000 65000\n255\nabc", "P5\n4294967299 2\n255\nabcdef"}) {
+    for (const char* text :
+         {"", "P3\n1 1\n255\n1 1 1", "P5\n3 2\n255", "P5\n3 2\n255\nabcde", "P5\n-3 2\n255\nabcdef",
+          "P5\n3x 2\n255\nabcdef", "P6\n65000 65000\n255\nabc", "P5\n4294967299 2\n255\nabcdef"}) {
         EXPECT_FALSE(imageFrom(text)) << text;
     }
     const std::string valid = "P6\n4 4\n255\n" + std::string(48, 'x');

@@ -45,7 +45,8 @@ TEST(Straightening, ChoosesTheMiddleScale) {
 TEST(Straightening, LevelsASlantedStripAndLaysItFlat) {
     Homographies set;
     for (int i = -2; i <= 2; ++i) set.push_back(translation(100 * i, 100 * i));
-    ApplyVirtualRotation(0.5, 0, scaleAndShift(kRect.x1 / 0.25, kRect.x1 / 2.0, kRect.y1 / 2.0), set);
+    ApplyVirtualRotation(0.5, 0, scaleAndShift(kRect.x1 / 0.25, kRect.x1 / 2.0, kRect.y1 / 2.0),
+                         set);
     const double slanted = costOf(set);
     RectifyByVirtualRotation(kRect, set);
     EXPECT_GT(slanted, 0.05);

@@ -140,8 +140,8 @@ TEST(KeyFrameMatcher, CorrectsDriftAndReadsEachFrameOnce) {
     VTrackingData drifting;
     for (int frame = 1; frame < pan.frames; ++frame) {
         const Ticks a = Pan::timestampOf(frame - 1), b = Pan::timestampOf(frame);
-        drifting.add(a, b,
-                     translation(0.5, -0.3) * pan.intoPhotograph(b).inverse() * pan.intoPhotograph(a));
+        drifting.add(
+            a, b, translation(0.5, -0.3) * pan.intoPhotograph(b).inverse() * pan.intoPhotograph(a));
     }
     TarrowMovieSource movie(pan);
     const Owned<IKeyFrameMatcher> matcher(createKeyFrameMatcher());

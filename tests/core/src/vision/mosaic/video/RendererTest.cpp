@@ -70,8 +70,9 @@ constexpr double kDifference = 3;
 
 TEST_F(Renderer, ReproducesThePhotographFromAnyColourSpace) {
     ASSERT_EQ(run(), ESuccess);
-    EXPECT_THAT(recorder.lines, ElementsAre("MosaicRenderer: Images   3, duration  0.20s, native (  "
-                                            " 0x   0), render ( 520x 288),  1 tiles"));
+    EXPECT_THAT(recorder.lines,
+                ElementsAre("MosaicRenderer: Images   3, duration  0.20s, native (  "
+                            " 0x   0), render ( 520x 288),  1 tiles"));
     EXPECT_EQ(tiles.at(0).ipp_size(), tic_ipp_size(521, 289));
     EXPECT_EQ(tiles[0](520, 0, 1), 0);
     EXPECT_LT(difference(), kDifference);

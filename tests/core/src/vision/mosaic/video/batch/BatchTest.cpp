@@ -148,8 +148,9 @@ TEST_F(Batch, ReadsAndWritesTheMetadataFile) {
     const BatchVideoMosaicker::MetadataList list{{&camera, 5}, {nullptr, 6}};
     ASSERT_EQ(session.setMetadata(&list, true), SUCCESS);
     EXPECT_EQ(readText(folder / "metadata.csv"),
-              header + "5, -1, -1, 0.10000000000000000555, 2, -1, -1, -1, -1\n"
-                       "6, -1, -1, -1, -1, -1, -1, -1, -1\n");
+              header +
+                  "5, -1, -1, 0.10000000000000000555, 2, -1, -1, -1, -1\n"
+                  "6, -1, -1, -1, -1, -1, -1, -1, -1\n");
 
     for (const auto& [text, result] : {std::pair(header + "5,1,2,3,4,5,6,7, +8\r\n6,1", SUCCESS),
                                        {"", METADATA_ERROR},

@@ -66,7 +66,8 @@ struct Footprints : BatchVideoMosaicker::MetadataList {
     Footprints(const Pan& pan, const std::function<std::uint64_t(int)>& timestampOf) {
         for (int frame = 0; frame < pan.frames; frame += 3) {
             const auto at = [origin = pan.path(frame)](int x, int y) {
-                return gis::GeoCoordinate(-(origin.second + y) / 1e5, 20 + (origin.first + x) / 1e5);
+                return gis::GeoCoordinate(-(origin.second + y) / 1e5,
+                                          20 + (origin.first + x) / 1e5);
             };
             gis::CameraMetadata& camera = cameras.emplace_back();
             camera.setImageUpperLeft(at(0, 0));
