@@ -5,6 +5,7 @@
 #include <FreeImage.h>
 #include <sys/resource.h>
 
+#include <iostream>
 #include <opencv2/stitching.hpp>
 
 #include "benchmarks/support/Bench.h"
@@ -19,6 +20,8 @@ namespace {
 
 constexpr int kWidth = 2000;
 constexpr int kHeight = 1500;
+/// The peer is stopped after this long, and the ratio is then a lower bound.
+constexpr const char* kPeerSeconds = "120";
 
 struct Views {
     Views(int columns, int rows)
@@ -53,15 +56,26 @@ cv::Mat load(const std::string& path) {
 }
 
 /// Returns the number of images that it joined.
-std::size_t runPeer(const Views& views) {
-    std::vector<cv::Mat> images(views.paths.size());
+std::size_t stitch(const std::vector<std::string>& paths) {
+    std::vector<cv::Mat> images(paths.size());
     cv::parallel_for_({0, static_cast<int>(images.size())}, [&](const cv::Range& range) {
-        for (int i = range.start; i < range.end; ++i) images[i] = load(views.paths[i]);
+        for (int i = range.start; i < range.end; ++i) images[i] = load(paths[i]);
     });
     const cv::Ptr<cv::Stitcher> stitcher = cv::Stitcher::create(cv::Stitcher::SCANS);
     stitcher->setCompositingResol(kWidth * kHeight / 4e6);
     cv::Mat mosaic;
     return stitcher->stitch(images, mosaic) == cv::Stitcher::OK ? stitcher->component().size() : 0;
+}
+
+/// Says how it ended. OpenBLAS's threads would only spin on the peer's small matrices.
+std::string runPeer(const Views& views) {
+    test::Arguments command{"env", "OPENBLAS_NUM_THREADS=1", "timeout", kPeerSeconds,
+                            test::buildPath("bench/still-mosaic")};
+    command.insert(command.end(), views.paths.begin(), views.paths.end());
+    const test::ProcessResult result = test::Process(command).wait();
+    constexpr int kTimedOut = 124;
+    if (result.status != 0 && result.status != kTimedOut) throw std::runtime_error(result.errors);
+    return result.status == kTimedOut ? "is stopped" : "joins " + result.output;
 }
 
 /// The most that any finished child process has held.
@@ -73,18 +87,20 @@ double getPeakMebibytes() {
 
 }  // namespace
 
-int main() {
+int main(int argc, char** argv) {
+    if (argc > 1) {
+        std::cout << stitch({argv + 1, argv + argc});
+        return 0;
+    }
     const Views small(6, 5), large(12, 10);
-    // Before the peer runs, since a child's peak starts from the size of its parent.
     const bench::Timing growth =
         bench::compare([&] { runOurs(small); }, [&] { runOurs(large); }, 2);
     const double peak = getPeakMebibytes();
 
-    std::size_t joined = 0;
-    const bench::Timing timing =
-        bench::compare([&] { runOurs(small); }, [&] { joined = runPeer(small); }, 1);
-    bench::report("still-mosaic", timing.ratio(),
-                  "30 views in %.1f s; cv::Stitcher joins %zu in %.1f s; 120 views take %.1f times "
-                  "as long, in %.0f MiB",
-                  timing.ours, joined, timing.peer, growth.ratio(), peak);
+    std::string ending;
+    const double peer = bench::seconds([&] { ending = runPeer(small); });
+    bench::report("still-mosaic", peer / growth.ours,
+                  "30 views in %.1f s; cv::Stitcher %s after %.1f s; 120 views take %.1f times as "
+                  "long, in %.0f MiB",
+                  growth.ours, ending.c_str(), peer, growth.ratio(), peak);
 }
