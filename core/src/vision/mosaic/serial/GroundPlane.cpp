@@ -2,6 +2,7 @@
 
 #include <Eigen/Geometry>
 #include <cmath>
+#include <functional>
 
 #include "core/src/gis/fixed/QuarnelCompatVNL.h"
 #include "libs/multiview/solvers/tmv_linear_fit.h"
@@ -37,7 +38,7 @@ void GroundPlane::add(const Size& frameSize, const Homography& frameToReference,
     const std::vector<Point<double>> corners = frameToReference * Rectangle(0, 0, frameSize);
     for (std::size_t i = 0; i < corners.size(); ++i) {
         GeoCoordinate ground;
-        (metadata.*kCorners[i].get)(ground);
+        std::invoke(kCorners[i].get, metadata, ground);
         const Point<double> earth = GISUtilities::convertLLAtoECEF(ground);
         _corners.emplace_back(corners[i].getX(), corners[i].getY(), 1);
         _earthCorners.emplace_back(earth.getX(), earth.getY(), earth.getZ());
@@ -95,7 +96,8 @@ void GroundPlane::saveCanvasFourCorners(const Rectangle& canvas, const Homograph
     if (!placement.invert(toPlane)) return;
     const std::vector<Point<double>> corners = toPlane * canvas;
     for (std::size_t i = 0; i < corners.size(); ++i) {
-        (_canvasCorners.*kCorners[i].set)(
+        std::invoke(
+            kCorners[i].set, _canvasCorners,
             GISUtilities::convertENUtoLLA(_origin, {corners[i].getX(), -corners[i].getY()}));
     }
 }
