@@ -12,6 +12,7 @@
 #include <string>
 #include <vector>
 
+#include "FrameJson.h"
 #include "FrameReader.h"
 #include "MetadataTrack.h"
 #include "Output.h"
@@ -67,8 +68,8 @@ void readStream(const Options& options) {
     for (; frames.next(); ++number) {
         const quarnel::Image& image = frames.image();
         const Place& place = frames.place();
-        std::cout << describeFrame(number, place.pts, image.getSize(), metadata.find(place))
-                  << '\n';
+        std::cout << '{' << describeFrame(number, place.pts, image.getSize(), metadata.find(place))
+                  << "}\n";
 
         if (raw.is_open()) require(writeRaw(raw, image), options.rawFile, "cannot be written");
         if (pictures) pictures->add(image, number);

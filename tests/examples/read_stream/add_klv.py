@@ -24,11 +24,15 @@ def video_pts(packet):
     return (high >> 1 & 7) << 30 | middle >> 1 << 15 | low >> 1
 
 
-def datalink_set(pts):
-    items = struct.pack(">BBQ BBi BBi", 2, 8, pts, 13, 4, 1 << 30, 14, 4, -(1 << 29))
+def framed(items):
+    """The set of these items, which with the checksum must be shorter than 128 bytes."""
     body = KEY + bytes([len(items) + 4]) + items + b"\x01\x02"
     checksum = sum(byte << 8 * (1 - index % 2) for index, byte in enumerate(body))
     return body + struct.pack(">H", checksum & 0xFFFF)
+
+
+def datalink_set(pts):
+    return framed(struct.pack(">BBQ BBi BBi", 2, 8, pts, 13, 4, 1 << 30, 14, 4, -(1 << 29)))
 
 
 def cell(data, fragment):
@@ -71,4 +75,5 @@ def main(path, style, lead):
         file.write(b"".join(packets))
 
 
-main(*sys.argv[1:])
+if __name__ == "__main__":
+    main(*sys.argv[1:])

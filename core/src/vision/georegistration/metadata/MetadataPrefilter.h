@@ -17,6 +17,7 @@ public:
     /// Whether a time outside the samples gets the nearest of them. By default it gets nothing.
     void setClampRequests(bool clamp) { clampRequests_ = clamp; }
     void clear();
+    bool isEmpty() const { return fov_.empty(); }
 
     /// Needs a timestamp, a whole pose and the datum of the records before it. What is not later
     /// than the last sample is dropped, as is a location or an attitude that repeats it. A location

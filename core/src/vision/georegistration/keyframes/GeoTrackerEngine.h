@@ -1,0 +1,163 @@
+#pragma once
+
+#include <deque>
+#include <limits>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "core/src/vision/georegistration/keyframes/Correction.h"
+#include "core/src/vision/georegistration/keyframes/HealthRecord.h"
+#include "core/src/vision/georegistration/metadata/MetadataPrefilter.h"
+#include "core/src/vision/georegistration/structure/SFMEngine.h"
+
+namespace quarnel::vision {
+
+/// Turns tracked frames and their metadata into corrected metadata.
+///
+/// It keeps a window of recent frames, picks key frames among them for an `SFMEngine`, and registers
+/// each frame against that structure twice: at once, for the low-lag output, and after a delay, for
+/// the optimal one. A run is a stretch of frames that share one structure. For one thread.
+class GeoTrackerEngine {
+public:
+    /// Times are in seconds, angles in degrees, and other sigmas in pixels or metres.
+    struct Settings {
+        int frameWidth = 0, frameHeight = 0;
+        double frameRate = 0;
+        /// A frame is skipped when a corner looks less far below the horizontal.
+        double minDepressionAngle = 10;
+
+        // A key frame is made when a frame shares less with the last one, or comes later than this.
+        int minSharedTracks = 25;
+        double minOverlap = 0.75;
+        double maxKeyGap = 4;
+        /// Needing one sooner than this ends the run.
+        double minKeyGap = 0.1;
+
+        double windowSize = 30;
+        double outputDelayFraction = 0.5;  ///< Of the window.
+
+        double featureNoiseSigma = 2, tiePointImageSigma = 3;
+        double horizontalSigma = 2, verticalSigma = 5;  ///< Of the tie points on the ground.
+        double scaleFactorSigma = 0.1;
+        double azimuthSigma = 2, elevationSigma = 2, rollSigma = 10;
+        double heightPriorSigma = 5;
+        bool estimateAngleBias = true;
+
+        /// Takes ground within a metre of sea level for missing terrain, and skips the frame.
+        bool checkGroundHeight = true;
+        bool lowLagOutput = true, optimalOutput = true;
+
+        bool isValid() const;
+        int framesIn(double seconds) const;
+    };
+
+    /// The bits of a quality. A frame that is not registered has no other.
+    enum Quality : int {
+        kRegistered = 1,
+        kPredicted = 2,
+        kKeyFrame = 4,
+        kTiePoints = 8,
+        kCovariance = 16,
+    };
+
+    /// Borrows both objects, and changes both. `corners` needs a geoid and an elevation model.
+    bool initialize(const Settings& settings, gis::FourCorners* corners, Tessel::TrackSet* trackSet);
+
+    /// Indices must rise, but may leave gaps. `md` carries the frame's timestamp.
+    void addFrame(int frameIndex, const gis::CameraMetadata& md);
+    /// The altitude is above the geoid. It is used when the next key frame is made.
+    void addTiePoint(int frameIndex, double x, double y, double latitude, double longitude,
+                     double altitude);
+    /// Delivers the frames that are still within the delay, and ends the run.
+    void flush();
+
+    /// Each output gives each frame once, in order. False when none is waiting.
+    bool popLowLagMetadata(int& frameIndex, gis::CameraMetadata& metadata, int& quality);
+    bool popOptimalMetadata(int& frameIndex, gis::CameraMetadata& metadata, int& quality);
+    bool getHealthReport(std::vector<std::string>& texts) { return health_.getReport(texts); }
+
+private:
+    enum State { kBooting, kTracking };
+    static constexpr int kNoFrame = std::numeric_limits<int>::max();
+
+    struct Frame {
+        int frameIndex;
+        gis::CameraMetadata metadata;  ///< As received; smoothed once the frame is finalised.
+        gis::CameraMetadata outputMetadata;
+        bool inRun = true;
+        bool skipped = false;  ///< It cannot serve the structure.
+        bool registered = false;
+        bool finalised = false;
+        bool hasCovariance = false;
+        bool keyFrame = false;
+        bool hasTiePoints = false;
+
+        bool isKeyOfRun() const { return inRun && keyFrame; }
+        int quality() const;
+    };
+    struct Output {
+        int frameIndex;
+        gis::CameraMetadata metadata;
+        int quality;
+    };
+    struct TiePoint {
+        int frameIndex;
+        tnl_vector_2 pixel;
+        tnl_vector_3 ground;  ///< Earth-centred.
+    };
+
+    // GeoTrackerEngine.cpp: the passage of frames through the window.
+    bool isUsable(const Frame& frame);
+    bool hasSuspiciousHeight(const gis::CameraMetadata& md);
+    std::optional<DecomposedP> cameraOf(const gis::CameraMetadata& md) const;
+    void correct(Frame& frame, Correction& correction, bool withCovariance);
+    bool registerCamera(int frameIndex, const DecomposedP& received, tmv_camera& solved);
+    void finalise(Frame& frame);
+    void advanceOutput(int lastIndex, bool deliver);
+    void trimWindow();
+    static bool pop(std::deque<Output>& queue, int& frameIndex, gis::CameraMetadata& metadata,
+                    int& quality);
+
+    // KeyFrames.cpp: the life of a run.
+    void boot(Frame& frame);
+    void track(const Frame& frame);
+    std::vector<Frame*> keyFrames();
+    bool sharesEnough(int lastKey, int frameIndex) const;
+    Frame* findCandidate();
+    tmv_camera addKey(const Frame& frame);
+    bool makeKeyFrame(Frame& frame);
+    bool isResectionSound() const;
+    bool attachTiePoints();
+    bool attach(const TiePoint& tie);
+    bool optimise();
+    void setPriorSigmas(const std::vector<Frame*>& keys, bool withTiePoints);
+    void holdFirstKey();
+    bool isAdjustmentSound();
+    bool seedLandmarks(int frameIndex);
+    void endRun();
+    void restartBooting();
+
+    Settings settings_;
+    gis::FourCorners* corners_ = nullptr;
+    Tessel::TrackSet* trackSet_ = nullptr;
+    SFMEngine sfm_;
+    MetadataPrefilter prefilter_;
+    HealthRecord health_;
+
+    std::deque<Frame> frameQueue_;
+    std::size_t framesPastOutput_ = 0;  ///< At the front of `frameQueue_`.
+    std::deque<Output> lowLagQueue_, optimalQueue_;
+    std::vector<TiePoint> tiePointQueue_;
+    double lastTieTime_ = 0;
+
+    State state_ = kBooting;
+    int runStart_ = kNoFrame;  ///< The first frame since the last restart that is in the window.
+    double runStartTime_ = 0;  ///< Of the frame that booted.
+    std::deque<double> runLengths_;
+    bool usedTiePoints_ = false;
+    bool outputOutsideRun_ = true;  ///< No frame of this run has reached the output yet.
+    Correction lowLagCorrection_, optimalCorrection_;
+};
+
+}  // namespace quarnel::vision

@@ -1,0 +1,226 @@
+// How a run boots, gains key frames and ends.
+
+#include <algorithm>
+
+#include "core/src/vision/georegistration/keyframes/GeoTrackerEngine.h"
+#include "core/src/vision/georegistration/keyframes/GeoTrackerUtils.h"
+
+namespace quarnel::vision {
+namespace {
+
+constexpr int kMinInliers = 25;
+constexpr double kMinInlierRatio = 0.5;
+constexpr int kMinKeysOfLandmark = 2;
+
+/// Widens the priors where tie points, or a zoom, say more than the metadata.
+constexpr double kLoosePrior = 5;
+constexpr double kLeastZoom = 0.2;
+
+constexpr double kLargestObservationRms = 5;
+
+struct AdjustmentLimit {
+    double SFMEngine::AdjustmentSummary::*rms;
+    double largest;
+    HealthRecord::Condition condition;
+};
+
+constexpr AdjustmentLimit kAdjustmentLimits[] = {
+    {&SFMEngine::AdjustmentSummary::rmsFocalPriors, 10, HealthRecord::kFieldOfViewDiscrepancy},
+    {&SFMEngine::AdjustmentSummary::rmsAnglePriors, 10, HealthRecord::kAngleDiscrepancy},
+    {&SFMEngine::AdjustmentSummary::rmsHeightPriors, 5, HealthRecord::kHeightDiscrepancy},
+    {&SFMEngine::AdjustmentSummary::rmsTiePoints, 10, HealthRecord::kTiePointDiscrepancy},
+};
+
+/// Breaks are frequent when none of so many runs has lasted so many seconds.
+constexpr std::size_t kRunsRemembered = 5;
+constexpr double kLongRun = 30;
+
+std::vector<tnl_vector_2> positionsOf(const std::vector<Tessel::TrackPoint>& points) {
+    std::vector<tnl_vector_2> positions;
+    for (const auto& point : points) positions.emplace_back(point.x, point.y);
+    return positions;
+}
+
+}  // namespace
+
+void GeoTrackerEngine::boot(Frame& frame) {
+    sfm_.setKeyCamera(frame.frameIndex, addKey(frame));
+    if (!seedLandmarks(frame.frameIndex)) {
+        sfm_.clearStructure();
+        frame.skipped = true;
+        health_.raise(HealthRecord::kNoGroundIntersection);
+        return;
+    }
+    frame.keyFrame = true;
+    state_ = kTracking;
+    runStartTime_ = frame.frameIndex / settings_.frameRate;
+    health_.buildReport();
+}
+
+void GeoTrackerEngine::track(const Frame& frame) {
+    const std::vector<Frame*> keys = keyFrames();
+    if (keys.empty()) return endRun();
+
+    const int lastKey = keys.back()->frameIndex;
+    const double keyGap = (frame.frameIndex - lastKey) / settings_.frameRate;
+    if (keyGap <= settings_.maxKeyGap && sharesEnough(lastKey, frame.frameIndex)) return;
+
+    Frame* candidate = findCandidate();
+    const bool goesOn = candidate && keyGap >= settings_.minKeyGap && makeKeyFrame(*candidate) &&
+                        attachTiePoints() && optimise() && seedLandmarks(candidate->frameIndex);
+    if (!goesOn) endRun();
+    health_.buildReport();
+}
+
+std::vector<GeoTrackerEngine::Frame*> GeoTrackerEngine::keyFrames() {
+    std::vector<Frame*> keys;
+    for (Frame& frame : frameQueue_) {
+        if (frame.isKeyOfRun()) keys.push_back(&frame);
+    }
+    return keys;
+}
+
+bool GeoTrackerEngine::sharesEnough(int lastKey, int frameIndex) const {
+    std::vector<Tessel::TrackPoint> before, now;
+    trackSet_->getMatches(lastKey, frameIndex, SFMEngine::kMinTrackLength, before, now);
+    return std::ssize(now) >= settings_.minSharedTracks &&
+           estimateOverlap(settings_.frameWidth, settings_.frameHeight, positionsOf(before),
+                           positionsOf(now)) >= settings_.minOverlap;
+}
+
+// The newest registered frame of the run, unless that is a key frame already.
+GeoTrackerEngine::Frame* GeoTrackerEngine::findCandidate() {
+    const auto found = std::find_if(frameQueue_.rbegin(), frameQueue_.rend(),
+                                    [](const Frame& f) { return f.registered || !f.inRun; });
+    return found != frameQueue_.rend() && found->inRun && !found->keyFrame ? &*found : nullptr;
+}
+
+// Returns the camera of the frame's metadata.
+tmv_camera GeoTrackerEngine::addKey(const Frame& frame) {
+    const auto [K, R, C] = cameraOf(frame.metadata).value();
+    const tmv_camera P = CameraUtils::ComposeP(K, R, C);
+    sfm_.addKey(frame.frameIndex);
+    sfm_.setKeyFixedCamera(frame.frameIndex, P, SFMEngine::kPosition);
+    sfm_.setKeyPriorCamera(frame.frameIndex, P, SFMEngine::kIntrinsics | SFMEngine::kRotation);
+    return P;
+}
+
+bool GeoTrackerEngine::makeKeyFrame(Frame& frame) {
+    if (!frame.metadata.isCameraPoseSet()) return false;
+    addKey(frame);
+    frame.keyFrame = sfm_.resectKey(frame.frameIndex) && isResectionSound();
+    return frame.keyFrame;
+}
+
+bool GeoTrackerEngine::isResectionSound() const {
+    const SFMEngine::Statistics& inliers = sfm_.getStatistics();
+    return inliers.count >= kMinInliers && inliers.ratio >= kMinInlierRatio;
+}
+
+// Tie points of frames after the newest key frame go on waiting.
+bool GeoTrackerEngine::attachTiePoints() {
+    const std::vector<Frame*> keys = keyFrames();
+    const int first = keys.front()->frameIndex, last = keys.back()->frameIndex;
+
+    bool sound = true;
+    std::vector<TiePoint> waiting;
+    for (const TiePoint& tie : tiePointQueue_) {
+        if (!sound || tie.frameIndex > last) {
+            waiting.push_back(tie);
+        } else if (tie.frameIndex >= first) {
+            sound = attach(tie);
+        }
+    }
+    tiePointQueue_ = std::move(waiting);
+    return sound;
+}
+
+bool GeoTrackerEngine::attach(const TiePoint& tie) {
+    Frame& frame = *std::ranges::lower_bound(frameQueue_, tie.frameIndex, {}, &Frame::frameIndex);
+    if (frame.frameIndex != tie.frameIndex || !(frame.keyFrame || makeKeyFrame(frame))) return false;
+    sfm_.addTiePoint(tie.frameIndex, tie.pixel, tie.ground);
+    frame.hasTiePoints = true;
+    return true;
+}
+
+bool GeoTrackerEngine::optimise() {
+    const std::vector<Frame*> keys = keyFrames();
+    const bool withTiePoints = std::ranges::any_of(keys, &Frame::hasTiePoints);
+    if (!withTiePoints) health_.raise(HealthRecord::kNoTiePoints);
+    // The structure must not slide away from under the frames that have been delivered.
+    if (!withTiePoints && !outputOutsideRun_) holdFirstKey();
+    setPriorSigmas(keys, withTiePoints);
+
+    if (!sfm_.bundleAdjust()) return false;
+    // The first tie points move the landmarks far, to where the terrain has other heights.
+    if (withTiePoints && !usedTiePoints_ && !sfm_.bundleAdjust()) return false;
+    if (!isAdjustmentSound()) return false;
+
+    sfm_.pruneLandmarks(kMinKeysOfLandmark);
+    const bool mostFit = sfm_.getStatistics().ratio >= kMinInlierRatio;
+    if (mostFit) usedTiePoints_ = withTiePoints;
+    return mostFit;
+}
+
+void GeoTrackerEngine::setPriorSigmas(const std::vector<Frame*>& keys, bool withTiePoints) {
+    std::vector<double> fieldsOfView(keys.size());
+    for (std::size_t i = 0; i < keys.size(); ++i) keys[i]->metadata.getFOVHorizontal(fieldsOfView[i]);
+    const auto [narrowest, widest] = std::ranges::minmax(fieldsOfView);
+    const bool zooms = 2 * (widest - narrowest) / (widest + narrowest) > kLeastZoom;
+
+    const tnl_vector_3 angles(settings_.azimuthSigma, settings_.elevationSigma, settings_.rollSigma);
+    sfm_.setPriorSigmas((withTiePoints || zooms ? kLoosePrior : 1) * settings_.scaleFactorSigma,
+                        (withTiePoints ? kLoosePrior : 1) * angles);
+}
+
+void GeoTrackerEngine::holdFirstKey() {
+    std::vector<int> ids;
+    std::vector<tmv_camera> cameras;
+    sfm_.getKeyCameras(ids, cameras);
+    sfm_.setKeyFixedCamera(ids.front(), cameras.front(), SFMEngine::kWholeCamera);
+    sfm_.setKeyPriorCamera(ids.front(), cameras.front(), 0);
+}
+
+bool GeoTrackerEngine::isAdjustmentSound() {
+    const SFMEngine::AdjustmentSummary& summary = sfm_.getAdjustmentSummary();
+    if (summary.rmsObservations > kLargestObservationRms) return false;
+    for (const auto& [rms, largest, condition] : kAdjustmentLimits) {
+        if (summary.*rms <= largest) continue;
+        health_.raise(condition);
+        return false;
+    }
+    return true;
+}
+
+// True when the rays of all the new tracks meet the ground.
+bool GeoTrackerEngine::seedLandmarks(int frameIndex) {
+    sfm_.seedLandmarksFromGround(frameIndex);
+    return sfm_.getStatistics().ratio >= 1;
+}
+
+// The frames that wait for the output are finalised while there is still a structure.
+void GeoTrackerEngine::endRun() {
+    for (Frame& frame : frameQueue_) {
+        if (outputOutsideRun_ && !frame.finalised) frame.registered = false;
+        if (settings_.optimalOutput) finalise(frame);
+        frame.finalised = true;
+    }
+    restartBooting();
+}
+
+void GeoTrackerEngine::restartBooting() {
+    if (!frameQueue_.empty()) {
+        runLengths_.push_back(frameQueue_.back().frameIndex / settings_.frameRate - runStartTime_);
+        if (runLengths_.size() > kRunsRemembered) runLengths_.pop_front();
+        if (std::ranges::max(runLengths_) < kLongRun) health_.raise(HealthRecord::kFrequentBreaks);
+    }
+    for (Frame& frame : frameQueue_) frame.inRun = false;
+    runStart_ = kNoFrame;
+    lowLagCorrection_ = optimalCorrection_ = {};
+    outputOutsideRun_ = true;
+    usedTiePoints_ = false;
+    sfm_.clearStructure();
+    state_ = kBooting;
+}
+
+}  // namespace quarnel::vision

@@ -1,0 +1,118 @@
+// Landmarks from a known camera, and a camera from known landmarks.
+
+#include <algorithm>
+
+#include "core/src/vision/georegistration/metadata/GeodesyUtils.h"
+#include "core/src/vision/georegistration/structure/Checks.h"
+#include "core/src/vision/georegistration/structure/SFMEngine.h"
+#include "libs/multiview/estimation/ResectionRANSAC.h"
+#include "libs/multiview/geometry/CameraUtils.h"
+
+namespace quarnel::vision {
+namespace {
+
+constexpr std::size_t kMinMatches = 25;
+constexpr double kDefaultFocalLength = 1000;
+
+void setKnownParts(ResectionRANSAC& ransac, const tmv_camera& camera, int parts, bool isFixed) {
+    if (parts == 0) return;
+    const DecomposedP known = CameraUtils::DecomposeP(camera);
+    if (parts & SFMEngine::kPosition) ransac.setLocation(known.C);
+    if (parts & SFMEngine::kIntrinsics) {
+        ransac.setIntrinsics(known.K);
+        ransac.setRefineFocalLength(!isFixed);
+    }
+}
+
+}  // namespace
+
+void SFMEngine::seedLandmarksFromGround(int id) {
+    resetStatistics();
+    const int index = findKeyIndex(id);
+    if (!sfm::isSensible(usingECEF()) || index < 0) return;
+
+    gis::CameraMetadata metadata;
+    GeodesyUtils(settings_.geodesy)
+        .cameraToMetadata(settings_.imageWidth, settings_.imageHeight, keys_[index].camera, metadata);
+    std::vector<Tessel::TrackPoint> points = getFramePoints(id);
+    if (points.empty() || !footprint_.update(metadata)) return;
+
+    std::erase_if(points, [this](const Tessel::TrackPoint& point) {
+        return std::ranges::binary_search(landmarks_, point.id, {}, &Landmark::id);
+    });
+    createLandmarksFromGround(points);
+}
+
+void SFMEngine::createLandmarksFromGround(const std::vector<Tessel::TrackPoint>& candidates) {
+    const Size size(settings_.imageWidth, settings_.imageHeight);
+    for (const Tessel::TrackPoint& point : candidates) {
+        gis::GeoCoordinate ground;
+        if (!footprint_.imageToGround(ground, size, Point<double>(point.x, point.y))) continue;
+        const Point<double> position =
+            settings_.geodesy->convertGeodeticToECEF(ground, footprint_.getVerticalDatum());
+        landmarks_.push_back({point.id, toVector(position)});
+        ++statistics_.count;
+    }
+    std::ranges::sort(landmarks_, {}, &Landmark::id);
+    statistics_.ratio = candidates.empty() ? 1 : double(statistics_.count) / candidates.size();
+}
+
+bool SFMEngine::resectKey(int id) {
+    Key* key = findKey(id);
+    return key && resect(*key);
+}
+
+bool SFMEngine::solveArbitraryCamera(int id, tmv_camera& camera) {
+    if (!sfm::isSensible(arbCamera_.hasDistinctParts())) return false;
+    arbCamera_.id = id;
+    const bool solved = resect(arbCamera_);
+    camera = arbCamera_.camera;
+    return solved;
+}
+
+tnl_matrix_3x3 SFMEngine::defaultIntrinsics() const {
+    const double width = settings_.imageWidth, height = settings_.imageHeight;
+    const double fy = kDefaultFocalLength * height * settings_.displayAspect / width;
+    return tnl_matrix_3x3{{kDefaultFocalLength, 0, width / 2}, {0, fy, height / 2}, {0, 0, 1}};
+}
+
+bool SFMEngine::resect(Key& key) {
+    if (!QUARNEL_CHECK(landmarks_.size() != 0) ||
+        !QUARNEL_CHECK_AS(settings_.featureNoiseSigma > 0, "featureNoiseSigma_ > 0") ||
+        !QUARNEL_CHECK_AS(tiePoints_.empty() || settings_.tiePointImageSigma > 0,
+                          "tiePoints_.empty() || tiePointImageSigma_ > 0")) {
+        return false;
+    }
+    resetStatistics();
+
+    const Inliers landmarks = collectInlierLandmarks();
+    Correspondences all;
+    std::vector<double> sigmas;
+    for (const Match& match : matchLandmarksToFramePoints(landmarks, key.id)) {
+        all.image.push_back(match.pixel);
+        all.world.push_back(landmarks.positions[match.landmark]);
+        sigmas.push_back(match.sigma);
+    }
+    if (sigmas.size() < kMinMatches || !sfm::isHandled(!(key.fixedPartFlags & kRotation))) return false;
+
+    ResectionRANSAC ransac;
+    ransac.setCorrespondences(all.image, all.world, sigmas);
+    ransac.setIntrinsics(defaultIntrinsics());
+    ransac.setRefineFocalLength(true);
+    setKnownParts(ransac, key.fixedCamera, key.fixedPartFlags, true);
+    setKnownParts(ransac, key.priorCamera, key.priorPartFlags, false);
+    if (!ransac.run()) return false;
+
+    key.camera = ransac.getCamera();
+    std::vector<int> inliers;
+    ransac.getInliers(inliers);
+    resectionInliers_ = {};
+    for (const int i : inliers) {
+        resectionInliers_.image.push_back(all.image[i]);
+        resectionInliers_.world.push_back(all.world[i]);
+    }
+    statistics_ = {ransac.getInlierCount(), ransac.getInlierFraction(), ransac.getResidual()};
+    return true;
+}
+
+}  // namespace quarnel::vision

@@ -1,0 +1,140 @@
+// Prints one line of JSON for each frame of a transport stream file, as read_stream does, with the
+// attitude that was received and, under "corrected", the attitude and the footprint that agree with
+// the video.
+
+#include <quarnel/vision/MetadataOptimizer.h>
+
+#include <iostream>
+#include <optional>
+#include <vector>
+
+#include "FrameClock.h"
+#include "FrameJson.h"
+#include "FrameReader.h"
+#include "Ground.h"
+#include "Lines.h"
+#include "MetadataTrack.h"
+#include "Require.h"
+
+using namespace quarnel;
+using vision::MetadataOptimizer;
+
+namespace {
+
+constexpr const char* kUsage = "usage: georegister FILE [--dted DIR] [--geoid DIR]";
+
+struct Options {
+    std::string input;
+    std::string terrainFolder;
+    std::string geoidFolder = "/usr/local/share/geotranz/data";  // as scripts/install-deps has it
+};
+
+std::optional<Options> parse(const std::vector<std::string>& arguments) {
+    Options options;
+    for (std::size_t i = 0; i < arguments.size(); ++i) {
+        const bool hasValue = i + 1 < arguments.size();
+        if (arguments[i] == "--dted" && hasValue) {
+            options.terrainFolder = arguments[++i];
+        } else if (arguments[i] == "--geoid" && hasValue) {
+            options.geoidFolder = arguments[++i];
+        } else if (options.input.empty() && !arguments[i].starts_with("--")) {
+            options.input = arguments[i];
+        } else {
+            return std::nullopt;
+        }
+    }
+    return options.input.empty() ? std::nullopt : std::optional(options);
+}
+
+/// One pass over a file. Throws when it cannot go on.
+class Georegistration {
+public:
+    explicit Georegistration(const Options& options)
+        : _input(options.input),
+          _program(findProgram(_input)),
+          _clock(_input, _program),
+          _ground(options.geoidFolder, options.terrainFolder) {}
+
+    void run() {
+        FrameReader frames(_input, _program);
+        MetadataTrack metadata(_input, _program);
+        for (; frames.next(); ++_frames) {
+            addFrame(frames.image(), frames.place(), metadata.find(frames.place()));
+            takeCorrections();
+        }
+        _optimizer.flush();
+        takeCorrections();
+        _lines.flush();
+
+        require(_frames > 0, _input, "no frame could be decoded");
+        require(_optimizer.isInitialized(), _input, "no frame has a camera pose");
+        require(std::cout.flush().good(), "standard output", "cannot be written");
+        std::cerr << _registered << " of " << _frames << " frames registered\n";
+    }
+
+private:
+    void addFrame(const Image& image, const Place& place, const gis::CameraMetadata* received) {
+        const std::uint64_t timestamp = _clock.timestampOf(place);
+        _lines.add(describeFrame(_frames, place.pts, image.getSize(), received) +
+                       (received ? describeAttitude(*received) : ""),
+                   timestamp);
+        if (received) addMetadata(*received, image.getSize(), timestamp);
+        if (!_optimizer.isInitialized()) return _lines.flush();
+
+        std::string news;
+        const auto status = _optimizer.addImage(image, timestamp, news, true);
+        require(status != MetadataOptimizer::FAILURE, _input, "the optimizer has failed");
+        if (!news.empty() && news != _lastNews) std::cerr << "frame " << _frames << ": " << news << '\n';
+        if (!news.empty()) _lastNews = news;
+    }
+
+    void addMetadata(const gis::CameraMetadata& received, const Size& size, std::uint64_t timestamp) {
+        _ground.settleUnder(received);
+        gis::CameraMetadata camera = _ground.completed(received, size);
+        if (!camera.isCameraPoseSet()) return;
+        if (!_optimizer.isInitialized()) {
+            _optimizer.setFrameRate(_clock.frameRate());
+            require(_optimizer.initialize(size, _ground.footprint()) == MetadataOptimizer::SUCCESS,
+                    _input, "the frames must be at least 360 pixels wide");
+        }
+        camera.setTimestamp(timestamp);
+        _optimizer.addMetadata(camera);  // where it is refused, the record before it still holds
+    }
+
+    void takeCorrections() {
+        gis::CameraMetadata camera;
+        // The low-lag output is for live displays. It has to be read, or it would pile up.
+        while (_optimizer.getLowLagMetadata(camera) == MetadataOptimizer::SUCCESS) {}
+        for (bool registered = false;
+             _optimizer.getOptimalMetadata(camera, registered) == MetadataOptimizer::SUCCESS;) {
+            _lines.correct(camera, registered);
+            _registered += registered;
+        }
+    }
+
+    std::string _input;
+    Program _program;
+    FrameClock _clock;
+    Ground _ground;
+    MetadataOptimizer _optimizer;
+    Lines _lines{std::cout};
+    std::uint64_t _frames = 0, _registered = 0;
+    std::string _lastNews;
+};
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    const auto options = parse({argv + 1, argv + argc});
+    if (!options) {
+        std::cerr << kUsage << '\n';
+        return 2;
+    }
+    try {
+        checkInput(options->input);
+        Georegistration(*options).run();
+    } catch (const std::exception& error) {
+        std::cerr << "georegister: " << error.what() << '\n';
+        return 1;
+    }
+}

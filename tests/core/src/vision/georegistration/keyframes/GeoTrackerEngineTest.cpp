@@ -1,0 +1,188 @@
+#include "core/src/vision/georegistration/keyframes/GeoTrackerEngine.h"
+
+#include <gmock/gmock.h>
+
+#include <functional>
+
+#include "core/src/vision/georegistration/keyframes/GeoTrackerUtils.h"
+#include "tests/core/src/vision/georegistration/keyframes/TrackedScene.h"
+#include "tests/libs/checks/RecordedFailures.h"
+
+namespace quarnel::vision {
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+TEST(OverlapTest, FollowsMostOfThePairs) {
+    std::vector<tnl_vector_2> before, after;
+    for (int i = 0; i < 40; ++i) {
+        before.emplace_back(i * 37 % 600, i * 91 % 300);
+        after.push_back(before.back() + (i % 4 == 0 ? tnl_vector_2(-i, 7 * i) : tnl_vector_2(160, 0)));
+    }
+    EXPECT_NEAR(estimateOverlap(640, 360, before, after), 0.75, 1e-9);
+    EXPECT_EQ(estimateOverlap(640, 360, std::span(before).first(9), std::span(after).first(9)), 1);
+}
+
+/// The window is 50 frames, and the delay 25.
+struct GeoTrackerEngineTest : testing::Test, TrackedScene {
+    struct Result {
+        int frame = 0, quality = 0;
+        gis::CameraMetadata metadata;
+    };
+
+    ~GeoTrackerEngineTest() override { EXPECT_THAT(failures.expressions, ElementsAre()); }
+
+    /// `received` may change a frame's metadata, or drop the frame by returning false.
+    void fly(int frames, const std::function<bool(int, Pose&)>& received) {
+        ASSERT_TRUE(engine.initialize(settings, &corners, &tracks));
+        sightings = film(0);
+        for (int frame = 0; frame < frames; ++frame) {
+            Pose pose = poseAt(frame);
+            const bool arrives = received(frame, pose);
+            sightings = film(frame + 1);
+            if (arrives) engine.addFrame(frame, pose.record());
+            collect();
+        }
+        beforeFlush = static_cast<int>(optimal.size());
+        engine.flush();
+        engine.flush();
+        collect();
+    }
+
+    void collect() {
+        for (Result r; engine.popLowLagMetadata(r.frame, r.metadata, r.quality);) lowLag.push_back(r);
+        for (Result r; engine.popOptimalMetadata(r.frame, r.metadata, r.quality);) optimal.push_back(r);
+        if (std::vector<std::string> texts; engine.getHealthReport(texts)) {
+            health.insert(health.end(), texts.begin(), texts.end());
+        }
+    }
+
+    void addTiePoints(int frame, double shift = 0) {
+        for (std::size_t i = 0; i < sightings.size(); i += 7) {
+            const auto& [pixel, ground] = sightings[i];
+            engine.addTiePoint(frame, pixel.x() + (i % 2 ? shift : -shift), pixel.y(),
+                               ground.getLatitude(), ground.getLongitude(), ground.getAltitude());
+        }
+    }
+
+    static std::vector<int> framesOf(const std::vector<Result>& results, int quality = ~0) {
+        std::vector<int> frames;
+        for (const Result& result : results) {
+            if (result.quality & quality) frames.push_back(result.frame);
+        }
+        return frames;
+    }
+
+    GeoTrackerEngine::Settings settings{
+        .frameWidth = kWidth, .frameHeight = kHeight, .frameRate = kFrameRate, .windowSize = 10};
+    GeoTrackerEngine engine;
+    std::vector<Sighting> sightings;  ///< Of the frame that comes next.
+    std::vector<Result> lowLag, optimal;
+    int beforeFlush = 0;
+    std::vector<std::string> health;
+    test::RecordedFailures failures;
+};
+
+TEST_F(GeoTrackerEngineTest, DeliversEachFrameOnceDespiteMissingIndices) {
+    std::vector<int> sent;
+    fly(200, [&](int frame, Pose&) {
+        const bool arrives = frame != 40 && frame != 174 && (frame < 70 || frame > 130);
+        if (arrives) sent.push_back(frame);
+        return arrives;
+    });
+    EXPECT_EQ(framesOf(lowLag), sent);
+    EXPECT_EQ(framesOf(optimal, GeoTrackerEngine::kRegistered), sent);
+    EXPECT_EQ(optimal[beforeFlush].frame, 175);
+    EXPECT_TRUE(optimal.back().metadata.areFourCornersSet(true));
+    EXPECT_LE(tracks.numFrames(), 102);
+}
+
+TEST_F(GeoTrackerEngineTest, WithoutOptimalOutputFlushGivesTheFramesWithinTheDelay) {
+    settings.optimalOutput = false;
+    fly(60, [](int, Pose&) { return true; });
+    EXPECT_EQ(beforeFlush, 0);
+    ASSERT_EQ(optimal.size(), 25u);
+    EXPECT_EQ(optimal.front().frame, 35);
+}
+
+TEST_F(GeoTrackerEngineTest, FailedBootsLeaveNothingBehind) {
+    fly(60, [](int frame, Pose& pose) {
+        if (frame < 10) pose.altitude = 100;  // under the ground
+        return true;
+    });
+    EXPECT_THAT(health, Contains("Skipping frames due to DEM intersection failure"));
+    EXPECT_THAT(framesOf(lowLag, GeoTrackerEngine::kKeyFrame), ElementsAre(10));
+    EXPECT_EQ(framesOf(lowLag, GeoTrackerEngine::kRegistered).size(), 50u);
+}
+
+TEST_F(GeoTrackerEngineTest, SkippedFramesGetTheLastCorrection) {
+    settings.minDepressionAngle = 40;
+    fly(40, [](int frame, Pose& pose) {
+        if (frame > 0) pose.elevation += frame == 10 ? 8 : 1;
+        return true;
+    });
+    EXPECT_THAT(health, Contains("Skipping frames due to shallow depression angle"));
+    EXPECT_EQ(lowLag[10].quality, GeoTrackerEngine::kPredicted);
+    EXPECT_NEAR(Pose::of(lowLag[9].metadata).elevation, -50, 0.01);
+    EXPECT_NEAR(Pose::of(lowLag[10].metadata).elevation, -43, 0.01);
+}
+
+TEST_F(GeoTrackerEngineTest, ACutStartsANewRun) {
+    fly(80, [&](int frame, Pose&) {
+        if (frame == 30) cut();
+        return true;
+    });
+    EXPECT_THAT(framesOf(optimal, GeoTrackerEngine::kPredicted), ElementsAre(31));
+    EXPECT_THAT(framesOf(lowLag, GeoTrackerEngine::kKeyFrame), ElementsAre(0, 32));
+    EXPECT_THAT(health, Contains("Frequent tracking breaks"));
+}
+
+TEST_F(GeoTrackerEngineTest, TiePointsRemoveABiasAndGiveACovariance) {
+    fly(100, [&](int frame, Pose& pose) {
+        pose.azimuth += 1;
+        pose.horizontalFOV *= 1.02;
+        pose.verticalFOV *= 1.02;
+        if (frame % 25 == 7) addTiePoints(frame);
+        if (frame == 70) addTiePoints(3);
+        return true;
+    });
+    EXPECT_THAT(framesOf(optimal, GeoTrackerEngine::kTiePoints), ElementsAre(7, 32, 57));
+    for (const Result& result : optimal) {
+        EXPECT_NEAR(Pose::of(result.metadata).azimuth, 90, 0.05) << result.frame;
+        EXPECT_NEAR(Pose::of(result.metadata).horizontalFOV, 20, 0.02) << result.frame;
+        EXPECT_TRUE(result.metadata.isCameraCovarianceSet()) << result.frame;
+    }
+    EXPECT_THAT(health, Not(Contains(HasSubstr("discrepancy"))));
+}
+
+TEST_F(GeoTrackerEngineTest, WrongTiePointsEndTheRunAndAreForgotten) {
+    fly(100, [&](int frame, Pose&) {
+        if (frame == 7) addTiePoints(frame, 100);
+        return true;
+    });
+    EXPECT_THAT(health, Contains("Large tie-point discrepancy").Times(1));
+    EXPECT_EQ(framesOf(lowLag, GeoTrackerEngine::kKeyFrame).size(), 2u);
+    EXPECT_NEAR(Pose::of(optimal.back().metadata).azimuth, 90, 0.05);
+}
+
+TEST(HealthRecordTest, ReportsALastingConditionOnlyNowAndThen) {
+    HealthRecord record(100);
+    std::vector<std::string> texts;
+    std::vector<int> reported;
+    for (int frame = 0; frame < 200; ++frame) {
+        record.setFrame(frame);
+        record.raise(HealthRecord::kNormal);
+        record.raise(HealthRecord::kBrokenTracks);
+        if (frame % 10 == 0) record.buildReport();
+        if (!record.getReport(texts) || texts.empty()) continue;
+        EXPECT_THAT(texts, ElementsAre("Skipping frames due to broken feature tracks"));
+        reported.push_back(frame);
+    }
+    EXPECT_THAT(reported, ElementsAre(0, 110));
+}
+
+}  // namespace
+}  // namespace quarnel::vision

@@ -1,0 +1,153 @@
+#include <gmock/gmock.h>
+
+#include "core/src/vision/georegistration/metadata/GeodesyUtils.h"
+#include "core/src/vision/georegistration/metadata/MetadataPrefilter.h"
+#include "libs/multiview/tmv_homogeneous.h"
+#include "quarnel/gis/FourCorners.h"
+#include "tests/core/src/gis/geodesy/Scene.h"
+#include "tests/core/src/vision/georegistration/Records.h"
+#include "tests/libs/checks/RecordedFailures.h"
+
+namespace quarnel::vision {
+namespace {
+
+using gis::Geodesy;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+struct GeodesyUtilsTest : testing::Test {
+    GeodesyUtilsTest() { geodesy.initialize(gis::kGeoidFolder, &hills); }
+
+    gis::Hills hills;
+    Geodesy geodesy;
+    GeodesyUtils utils{&geodesy};
+    tnl_matrix_3x3 K;
+    tmv_camera P;
+};
+
+TEST_F(GeodesyUtilsTest, CamerasAgreeWithFootprintsAndComeBackInEveryDatum) {
+    for (const auto datum : {Geodesy::ELLIPSOID, Geodesy::GEOID, Geodesy::AGL}) {
+        gis::CameraMetadata md = Pose{.azimuth = 200, .elevation = -40, .roll = -15}.record();
+        md.setSensorVerticalDatum(datum);
+        ASSERT_TRUE(utils.metadataToCamera(640, 360, md, K, P));
+
+        gis::FourCorners footprint;
+        gis::GeoCoordinate ground;
+        ASSERT_TRUE(footprint.initialize(&geodesy) && footprint.update(md) &&
+                    footprint.imageToGround(ground, {640, 360}, Point<double>(100, 300)));
+        const auto X = geodesy.convertGeodeticToECEF(ground, footprint.getVerticalDatum());
+        EXPECT_LT((tmv_project(K * P, toVector(X)) - tnl_vector_2(100, 300)).norm(), 0.1);
+
+        md.clear();
+        md.setSensorVerticalDatum(datum);
+        utils.cameraToMetadata(640, 360, K * P, md);
+        const Pose back = Pose::of(md);
+        EXPECT_NEAR(back.altitude, 1500, 1e-3);
+        EXPECT_NEAR(back.latitude, 46.5, 1e-9);
+        EXPECT_NEAR(back.azimuth, 200, 1e-7);
+        EXPECT_NEAR(back.elevation, -40, 1e-7);
+        EXPECT_NEAR(back.roll, -15, 1e-7);
+        EXPECT_NEAR(back.horizontalFOV, 20, 1e-7);
+    }
+}
+
+TEST_F(GeodesyUtilsTest, FocalLengthRestsOnTheWholeHalfWidth) {
+    ASSERT_TRUE(utils.metadataToCamera(1281, 720, Pose{.horizontalFOV = 90}.record(), K, P));
+    EXPECT_NEAR(K(0, 0), 640, 1e-9);
+    EXPECT_EQ(K(0, 2), 640.5);
+}
+
+TEST_F(GeodesyUtilsTest, DepressionIsThatOfTheHighestCorner) {
+    const auto depression = [&](double elevation) {
+        const Pose pose{.elevation = elevation, .horizontalFOV = 90, .verticalFOV = 90};
+        return utils.getMinCornerDepression(400, 400, pose.record());
+    };
+    EXPECT_NEAR(depression(-90), 35.26439, 1e-5);
+    EXPECT_NEAR(depression(-45), 0, 1e-6);
+    EXPECT_NEAR(depression(0), -35.26439, 1e-5);
+}
+
+TEST_F(GeodesyUtilsTest, CovarianceIsReorderedConvertedAndMadeSymmetric) {
+    const tnl_matrix_4x4 covariance{
+        {4, 0.1, 0, 0}, {0.1 + 1e-16, 1, 0.3, 0}, {0, 0.3, 2, 0}, {0, 0, 0, 3}};
+    gis::CameraMetadata md;
+    Matrix<double> stored;
+    ASSERT_TRUE(GeodesyUtils::setAngleCovariance(covariance, md) && md.getCameraCovariance(stored));
+    EXPECT_EQ(stored(3, 3), 4);
+    EXPECT_NEAR(stored(3, 5), 5.72958, 1e-5);
+    EXPECT_NEAR(stored(4, 4), 2 * 3282.8063, 1e-3);
+    EXPECT_NEAR(stored(5, 5), 3282.8063, 1e-3);
+}
+
+struct PrefilterTest : testing::Test {
+    PrefilterTest() { filter.setClampRequests(true); }
+
+    /// Ten records a second.
+    template <class PoseAt>
+    void fly(int from, int to, PoseAt poseAt) {
+        for (int tenth = 10 * from; tenth < 10 * to; ++tenth) {
+            Pose pose = poseAt(tenth / 10.0);
+            pose.seconds = tenth / 10.0;
+            filter.push(pose.record());
+        }
+    }
+    Pose at(double seconds) {
+        gis::CameraMetadata md;
+        EXPECT_TRUE(filter.getSample(std::llround(seconds * 1e6), md));
+        return Pose::of(md);
+    }
+
+    MetadataPrefilter filter;
+};
+
+TEST_F(PrefilterTest, SmoothsAcrossNorthAndTheAntimeridian) {
+    fly(0, 10, [sign = 1](double t) mutable {
+        sign = -sign;
+        return Pose{.longitude = 179.995 + 0.001 * t, .altitude = 1000 + 10 * t + 3 * sign,
+                    .azimuth = 350 + 2 * t + sign, .horizontalFOV = 20 + t * t};
+    });
+    const Pose pose = at(5.25);
+    EXPECT_NEAR(pose.longitude, -179.99975, 1e-9);
+    EXPECT_NEAR(pose.altitude, 1052.5, 0.1);
+    EXPECT_NEAR(pose.azimuth, 0.5, 0.05);
+    EXPECT_NEAR(pose.horizontalFOV, 20 + (5.2 * 5.2 + 5.3 * 5.3) / 2, 1e-9);
+    EXPECT_NEAR(at(99).altitude, 1102, 1e-9);
+}
+
+TEST_F(PrefilterTest, DropsAHeldOutlierButFollowsARealJump) {
+    fly(0, 30, [](double t) {
+        if (t >= 5 && t < 5.5) return Pose{.latitude = 0};
+        return Pose{.latitude = t < 10 ? 46 + 1e-4 * t : t < 20 ? 47 + 1e-4 * t : 48};
+    });
+    for (const double t : {5.2, 9.9}) EXPECT_NEAR(at(t).latitude, 46 + 1e-4 * t, 1e-9);
+    for (const double t : {10.0, 15.0}) EXPECT_NEAR(at(t).latitude, 47 + 1e-4 * t, 1e-9);
+    EXPECT_EQ(at(21).latitude, 48);
+}
+
+TEST_F(PrefilterTest, AHoverOutlastsTheDiscardingAndKeepsItsDatum) {
+    for (const double seconds : {0, 50, 100}) {
+        gis::CameraMetadata md = Pose{seconds}.record();
+        md.setSensorVerticalDatum(Geodesy::ELLIPSOID);
+        filter.push(md);
+    }
+    filter.discardBefore(70'000'000);
+    gis::CameraMetadata md;
+    ASSERT_TRUE(filter.getSample(90'000'000, md));
+    EXPECT_EQ(Pose::of(md).latitude, 46.5);
+    EXPECT_EQ(md.getSensorVerticalDatum(), Geodesy::ELLIPSOID);
+}
+
+TEST_F(PrefilterTest, WithoutClampingAnswersOnlyWithinTheSamples) {
+    test::RecordedFailures failures;
+    gis::CameraMetadata md = Pose{}.record();
+    filter.setClampRequests(false);
+    EXPECT_FALSE(filter.getSample(0, md));
+    EXPECT_TRUE(md.isTimestampSet() && !md.isCameraLocationSet());
+    fly(1, 2, [](double t) { return Pose{.altitude = t, .azimuth = t}; });
+    EXPECT_TRUE(filter.getSample(1'000'000, md) && filter.getSample(1'900'000, md));
+    EXPECT_FALSE(filter.getSample(999'999, md) || filter.getSample(1'900'001, md));
+    EXPECT_THAT(failures.expressions, ElementsAre(HasSubstr("No samples"), HasSubstr("prior to")));
+}
+
+}  // namespace
+}  // namespace quarnel::vision
