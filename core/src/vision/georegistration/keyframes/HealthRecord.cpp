@@ -30,8 +30,14 @@ constexpr const char* kTexts[HealthRecord::kConditionCount] = {
 
 void HealthRecord::raise(Condition condition) {
     int& stamp = statusFrames_[condition];
-    if (stamp == kNever || stamp < currentFrame_ - quietFrames_) stamp = currentFrame_;
-    if (condition != kNormal) statusFrames_[kNormal] = kNever;
+    if (stamp == kNever || stamp < currentFrame_ - quietFrames_) {
+        stamp = currentFrame_;
+        unreported_.set(condition);
+    }
+    if (condition != kNormal) {
+        statusFrames_[kNormal] = kNever;
+        unreported_.reset(kNormal);
+    }
 }
 
 bool HealthRecord::isReportDue() const {
@@ -39,16 +45,17 @@ bool HealthRecord::isReportDue() const {
 }
 
 void HealthRecord::buildReport() {
-    statusReport_.clear();
-    for (int condition = 0; condition < kConditionCount; ++condition) {
-        if (statusFrames_[condition] > lastReportFrame_) statusReport_.push_back(kTexts[condition]);
-    }
+    if (lastReportFrame_ != currentFrame_) statusReport_.reset();
+    statusReport_ |= std::exchange(unreported_, {});
     lastReportFrame_ = currentFrame_;
     isNew_ = true;
 }
 
 bool HealthRecord::getReport(std::vector<std::string>& texts) {
-    texts = statusReport_;
+    texts.clear();
+    for (int condition = 0; condition < kConditionCount; ++condition) {
+        if (statusReport_[condition]) texts.push_back(kTexts[condition]);
+    }
     return std::exchange(isNew_, false);
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <bitset>
 #include <string>
 #include <vector>
 
@@ -40,7 +41,7 @@ public:
     void raise(Condition condition);
 
     bool isReportDue() const;
-    /// Of the conditions raised at frames after that of the last report.
+    /// Of what has been raised since the last report. A second one for a frame adds to the first.
     void buildReport();
     /// Gives the latest report, and is true only the first time for each.
     bool getReport(std::vector<std::string>& texts);
@@ -52,7 +53,7 @@ private:
     int currentFrame_ = 0;
     std::array<int, kConditionCount> statusFrames_;
     int lastReportFrame_ = kNever;
-    std::vector<std::string> statusReport_;
+    std::bitset<kConditionCount> unreported_, statusReport_;
     bool isNew_ = false;
 };
 

@@ -155,6 +155,7 @@ TEST_F(GeoTrackerEngineTest, TiePointsRemoveABiasAndGiveACovariance) {
         EXPECT_NEAR(Pose::of(result.metadata).horizontalFOV, 20, 0.02) << result.frame;
         EXPECT_TRUE(result.metadata.isCameraCovarianceSet()) << result.frame;
     }
+    EXPECT_THAT(health, Contains("Tie-points added too late to be usable"));
     EXPECT_THAT(health, Not(Contains(HasSubstr("discrepancy"))));
 }
 
