@@ -64,7 +64,8 @@ private:
             throw std::runtime_error("the optimizer has failed");
         }
         _optimizer.getLowLagMetadata(camera);
-        if (bool registered = false; _optimizer.getOptimalMetadata(camera, registered) == MetadataOptimizer::SUCCESS) {
+        if (bool registered = false;
+            _optimizer.getOptimalMetadata(camera, registered) == MetadataOptimizer::SUCCESS) {
             ++_delivered;
             _registered += registered;
         }
@@ -90,9 +91,10 @@ int main() {
     std::vector<Shuttle::Cost> costs;
     for (int round = 0; round < kRounds; ++round) costs.push_back(shuttle.flyRound());
     const Shuttle::Cost &early = costs[1], &late = costs.back();
-    bench::report("georegister", kSeconds / run,
-                  "%.1f s for 40 s of 640 x 360; after 160 s %.2f ms a frame and %.1f MB, after 640 s "
-                  "%.2f ms and %.1f MB; %.1f%% registered",
-                  run, early.milliseconds, early.megabytes, late.milliseconds, late.megabytes,
-                  100 * shuttle.registeredShare());
+    bench::report(
+        "georegister", kSeconds / run,
+        "%.1f s for 40 s of 640 x 360; after 160 s %.2f ms a frame and %.1f MB, after 640 s "
+        "%.2f ms and %.1f MB; %.1f%% registered",
+        run, early.milliseconds, early.megabytes, late.milliseconds, late.megabytes,
+        100 * shuttle.registeredShare());
 }

@@ -3,6 +3,7 @@
 #include <quarnel/gis/DigitalTerrainElevationData.h>
 
 #include <cmath>
+#include <numbers>
 
 #include "Footprint.h"
 #include "Require.h"
@@ -34,6 +35,25 @@ private:
     double _height;
 };
 
+/// Whether the angles look far away from the frame centre. Producers of Predator sets disagree on
+/// what their angles mean, but not on their ground points.
+bool contradictsItself(const gis::CameraMetadata& camera) {
+    constexpr double kRadiansPerDegree = std::numbers::pi / 180;
+    constexpr double kLargestMiss = 30 * kRadiansPerDegree;
+    GeoCoordinate sensor, centre;
+    double azimuth = 0, elevation = 0;
+    if (!camera.getCameraLocation(sensor) || !camera.getImageCenter(centre) || !isKnown(centre) ||
+        !camera.getCameraAzimuthAngle(azimuth) || !camera.getCameraElevationAngle(elevation)) {
+        return false;
+    }
+    azimuth *= kRadiansPerDegree;
+    elevation *= kRadiansPerDegree;
+    const Point<double> boresight(std::cos(elevation) * std::cos(azimuth),
+                                  std::cos(elevation) * std::sin(azimuth), -std::sin(elevation));
+    Point<double> toCentre = Geodesy::convertEllipsoidGeodeticToNED(sensor, centre);
+    return toCentre.normalize() && toCentre.dot(boresight) < std::cos(kLargestMiss);
+}
+
 }  // namespace
 
 Ground::Ground(const std::string& geoidFolder, const std::string& terrainFolder)
@@ -56,7 +76,8 @@ void Ground::settleUnder(const gis::CameraMetadata& camera) {
     if (!_terrainFolder.empty()) {
         _settled = hasCentre || (camera.getCameraLocation(centre) && isKnown(centre));
         double height = 0;
-        require(!_settled || _model->getElevation(height, centre.getLatitude(), centre.getLongitude(), false),
+        require(!_settled || _model->getElevation(height, centre.getLatitude(),
+                                                  centre.getLongitude(), false),
                 _terrainFolder, "has no terrain where the flight begins");
     } else if (hasCentre && centre.isAltitudeSet() && std::isfinite(centre.getAltitude())) {
         auto level = std::make_unique<LevelGround>(
@@ -68,6 +89,11 @@ void Ground::settleUnder(const gis::CameraMetadata& camera) {
 }
 
 gis::CameraMetadata Ground::completed(gis::CameraMetadata camera, const Size& size) const {
+    if (contradictsItself(camera)) {
+        camera.clear(gis::CameraMetadata::CAMERA_AZIMUTH_ANGLE);
+        camera.clear(gis::CameraMetadata::CAMERA_ELEVATION_ANGLE);
+        camera.clear(gis::CameraMetadata::CAMERA_ROLL_ANGLE);
+    }
     _footprint.repairMetadata(camera, double(size.getWidth()) / size.getHeight(), true);
     if (GeoCoordinate location; camera.getCameraLocation(location) && isKnown(location)) {
         location.setAltitude(

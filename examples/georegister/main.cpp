@@ -84,11 +84,13 @@ private:
         std::string news;
         const auto status = _optimizer.addImage(image, timestamp, news, true);
         require(status != MetadataOptimizer::FAILURE, _input, "the optimizer has failed");
-        if (!news.empty() && news != _lastNews) std::cerr << "frame " << _frames << ": " << news << '\n';
+        if (!news.empty() && news != _lastNews)
+            std::cerr << "frame " << _frames << ": " << news << '\n';
         if (!news.empty()) _lastNews = news;
     }
 
-    void addMetadata(const gis::CameraMetadata& received, const Size& size, std::uint64_t timestamp) {
+    void addMetadata(const gis::CameraMetadata& received, const Size& size,
+                     std::uint64_t timestamp) {
         _ground.settleUnder(received);
         gis::CameraMetadata camera = _ground.completed(received, size);
         if (!camera.isCameraPoseSet()) return;
@@ -104,7 +106,8 @@ private:
     void takeCorrections() {
         gis::CameraMetadata camera;
         // The low-lag output is for live displays. It has to be read, or it would pile up.
-        while (_optimizer.getLowLagMetadata(camera) == MetadataOptimizer::SUCCESS) {}
+        while (_optimizer.getLowLagMetadata(camera) == MetadataOptimizer::SUCCESS) {
+        }
         for (bool registered = false;
              _optimizer.getOptimalMetadata(camera, registered) == MetadataOptimizer::SUCCESS;) {
             _lines.correct(camera, registered);

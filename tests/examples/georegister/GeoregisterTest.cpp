@@ -17,10 +17,12 @@ ProcessResult georegister(Arguments arguments) {
 TEST(GeoregisterTest, PrintsEachFrameWithItsCorrection) {
     constexpr int kFirstWithMetadata = 5;
     const Flight flight("--seconds 12 --rate 10 --gap 0 0.5");
-    for (const Arguments& arguments : {Arguments{flight.video(), "--dted", flight.terrain()}, Arguments{flight.video()}}) {
+    for (const Arguments& arguments :
+         {Arguments{flight.video(), "--dted", flight.terrain()}, Arguments{flight.video()}}) {
         const ProcessResult result = georegister(arguments);
         ASSERT_EQ(result.status, 0) << result.errors;
-        std::istringstream columns(runPython("tests/examples/georegister/columns.py", {}, result.output));
+        std::istringstream columns(
+            runPython("tests/examples/georegister/columns.py", {}, result.output));
         std::vector<Attitude> attitudes;
         for (int frame = 0, registered = 0; columns >> frame >> registered;) {
             ASSERT_EQ(frame, std::ssize(attitudes));

@@ -30,11 +30,11 @@ class QUARNEL_API MetadataOptimizer {
 public:
     enum StatusEnum : int {
         SUCCESS = 0,
-        PENDING = 1,             ///< The image was taken, but no frame has been tracked yet.
-        NO_METADATA = 2,         ///< No output is waiting.
-        MISSING_ELEVATION = 4,   ///< No footprint object, or one without an elevation model.
-        INVALID_PARAMETERS = 5,  ///< The delay is not from 0.1 to 0.9 of the window.
-        INVALID_IMAGE = 6,       ///< The image or the mask does not have the frame size.
+        PENDING = 1,                    ///< The image was taken, but no frame has been tracked yet.
+        NO_METADATA = 2,                ///< No output is waiting.
+        MISSING_ELEVATION = 4,          ///< No footprint object, or one without an elevation model.
+        INVALID_PARAMETERS = 5,         ///< The delay is not from 0.1 to 0.9 of the window.
+        INVALID_IMAGE = 6,              ///< The image or the mask does not have the frame size.
         INCOMPLETE_FRAME_METADATA = 7,  ///< Does not arise: `addMetadata` refuses such records.
         INCOMPLETE_METADATA = 8,        ///< The pose has a part that is missing or impossible.
         MISSING_TIMESTAMP = 9,

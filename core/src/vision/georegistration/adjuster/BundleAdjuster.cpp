@@ -173,8 +173,14 @@ void BundleAdjuster::setCameras(const std::vector<tmv_camera>& P,
     problem_.cameras.clear();
     for (std::size_t n = 0; n < N; ++n) {
         const auto [K, R, C] = CameraUtils::DecomposeP(P[n]);
-        problem_.cameras.push_back({K(0, 0), K(1, 1), K(0, 2), K(1, 2), toArray(C), toQuaternion(R),
-                                    {1.0}, isFixed[n] == kFixed});
+        problem_.cameras.push_back({K(0, 0),
+                                    K(1, 1),
+                                    K(0, 2),
+                                    K(1, 2),
+                                    toArray(C),
+                                    toQuaternion(R),
+                                    {1.0},
+                                    isFixed[n] == kFixed});
     }
 }
 
@@ -295,7 +301,8 @@ void BundleAdjuster::getCameras(std::vector<tmv_camera>& P) const {
         const double s = camera.focalScale[0];
         const tnl_matrix_3x3 K{
             {s * camera.fx, 0, camera.cx}, {0, s * camera.fy, camera.cy}, {0, 0, 1}};
-        P.push_back(CameraUtils::ComposeP(K, toRotation(camera.rotation), fromArray(camera.centre)));
+        P.push_back(
+            CameraUtils::ComposeP(K, toRotation(camera.rotation), fromArray(camera.centre)));
     }
 }
 

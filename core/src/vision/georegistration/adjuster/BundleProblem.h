@@ -58,12 +58,15 @@ struct BundleProblem {
 
         const auto observe = [&](TermKind kind, const Observation& seen, Point& point) {
             Camera& camera = cameras[seen.camIdx];
-            visit(kind, seen.ptIdx, seen.useRobustLoss,
-                  ReprojectionError{seen.x, seen.y, seen.sigma, camera.fx, camera.fy, camera.centre},
-                  camera.focalScale, camera.rotation, point.position);
+            visit(
+                kind, seen.ptIdx, seen.useRobustLoss,
+                ReprojectionError{seen.x, seen.y, seen.sigma, camera.fx, camera.fy, camera.centre},
+                camera.focalScale, camera.rotation, point.position);
         };
-        for (const auto& seen : observations) observe(TermKind::Observation, seen, points[seen.ptIdx]);
-        for (const auto& seen : tieObservations) observe(TermKind::TiePoint, seen, tiePoints[seen.ptIdx]);
+        for (const auto& seen : observations)
+            observe(TermKind::Observation, seen, points[seen.ptIdx]);
+        for (const auto& seen : tieObservations)
+            observe(TermKind::TiePoint, seen, tiePoints[seen.ptIdx]);
         for (const auto& [i, mean, sigma, robust] : focalPriors) {
             visit(TermKind::Focal, i, robust, FocalPrior{cameras[i].fx, mean, sigma},
                   cameras[i].focalScale);

@@ -39,17 +39,16 @@ struct Finite {
     template <class... T>
     bool operator()(T*... blocksAndResidual) const {
         const auto* residual = std::get<sizeof...(T) - 1>(std::tuple(blocksAndResidual...));
-        return functor(blocksAndResidual...) &&
-               std::all_of(residual, residual + Functor::kSize, [](auto& r) { return isFinite(r); });
+        return functor(blocksAndResidual...) && std::all_of(residual, residual + Functor::kSize,
+                                                            [](auto& r) { return isFinite(r); });
     }
 };
 
 class Minimiser {
 public:
     explicit Minimiser(BundleProblem& bundle) : _problem(problemOptions()) {
-        bundle.forEachTerm([this](TermKind, int, bool robust, const auto& functor, auto&... blocks) {
-            addTerm(robust, functor, blocks...);
-        });
+        bundle.forEachTerm([this](TermKind, int, bool robust, const auto& functor,
+                                  auto&... blocks) { addTerm(robust, functor, blocks...); });
         for (auto& point : bundle.points) {
             _hasFreePoints |= declare(point.position, kEliminated, point.isFixed) && !point.isFixed;
         }
@@ -88,8 +87,8 @@ private:
     template <class Functor, std::size_t... Sizes>
     void addTerm(bool robust, const Functor& functor, std::array<double, Sizes>&... blocks) {
         using Cost = ceres::AutoDiffCostFunction<Finite<Functor>, Functor::kSize, int{Sizes}...>;
-        _problem.AddResidualBlock(new Cost(new Finite<Functor>{functor}),
-                                  robust ? &_loss : nullptr, blocks.data()...);
+        _problem.AddResidualBlock(new Cost(new Finite<Functor>{functor}), robust ? &_loss : nullptr,
+                                  blocks.data()...);
     }
 
     /// False for a block that no term depends on.

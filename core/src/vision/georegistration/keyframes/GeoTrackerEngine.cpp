@@ -161,7 +161,8 @@ bool GeoTrackerEngine::isUsable(const Frame& frame) {
 
 bool GeoTrackerEngine::hasSuspiciousHeight(const gis::CameraMetadata& md) {
     gis::GeoCoordinate centre;
-    if (!corners_->update(md) || !corners_->getLocation(centre, gis::FourCorners::CENTER)) return false;
+    if (!corners_->update(md) || !corners_->getLocation(centre, gis::FourCorners::CENTER))
+        return false;
     const double height = corners_->getGeodesy()->getHeight(centre, corners_->getVerticalDatum(),
                                                             gis::Geodesy::GEOID);
     return !centre.isAltitudeSet() || std::abs(height) < kLeastGroundHeight;
@@ -194,15 +195,15 @@ void GeoTrackerEngine::correct(Frame& frame, Correction& correction, bool withCo
         camera = correction.predict(*received);
     }
     GeodesyUtils(corners_->getGeodesy())
-        .cameraToMetadata(settings_.frameWidth, settings_.frameHeight, camera, frame.outputMetadata);
+        .cameraToMetadata(settings_.frameWidth, settings_.frameHeight, camera,
+                          frame.outputMetadata);
 
     tnl_matrix_4x4 covariance;
-    frame.hasCovariance =
-        frame.registered && withCovariance &&
-        sfm_.computeArbitraryCameraCovariance(settings_.tiePointImageSigma,
-                                              settings_.horizontalSigma, settings_.verticalSigma,
-                                              covariance) &&
-        GeodesyUtils::setAngleCovariance(covariance, frame.outputMetadata);
+    frame.hasCovariance = frame.registered && withCovariance &&
+                          sfm_.computeArbitraryCameraCovariance(
+                              settings_.tiePointImageSigma, settings_.horizontalSigma,
+                              settings_.verticalSigma, covariance) &&
+                          GeodesyUtils::setAngleCovariance(covariance, frame.outputMetadata);
 }
 
 bool GeoTrackerEngine::registerCamera(int frameIndex, const DecomposedP& received,

@@ -15,9 +15,10 @@ namespace quarnel::vision {
 
 /// Turns tracked frames and their metadata into corrected metadata.
 ///
-/// It keeps a window of recent frames, picks key frames among them for an `SFMEngine`, and registers
-/// each frame against that structure twice: at once, for the low-lag output, and after a delay, for
-/// the optimal one. A run is a stretch of frames that share one structure. For one thread.
+/// It keeps a window of recent frames, picks key frames among them for an `SFMEngine`, and
+/// registers each frame against that structure twice: at once, for the low-lag output, and after a
+/// delay, for the optimal one. A run is a stretch of frames that share one structure. For one
+/// thread.
 class GeoTrackerEngine {
 public:
     /// Times are in seconds, angles in degrees, and other sigmas in pixels or metres.
@@ -62,7 +63,8 @@ public:
     };
 
     /// Borrows both objects, and changes both. `corners` needs a geoid and an elevation model.
-    bool initialize(const Settings& settings, gis::FourCorners* corners, Tessel::TrackSet* trackSet);
+    bool initialize(const Settings& settings, gis::FourCorners* corners,
+                    Tessel::TrackSet* trackSet);
 
     /// Indices must rise, but may leave gaps. `md` carries the frame's timestamp.
     void addFrame(int frameIndex, const gis::CameraMetadata& md);

@@ -86,7 +86,8 @@ double estimateOverlap(int width, int height, tmv_points_2d pts0, tmv_points_2d 
         pairs.push_back({{pts0[i].x(), pts0[i].y()}, {pts1[i].x(), pts1[i].y()}});
     }
     const auto [a, t] = fitRobustly(std::move(pairs));
-    const tnl_matrix_3x3 H{{a.real(), -a.imag(), t.real()}, {a.imag(), a.real(), t.imag()}, {0, 0, 1}};
+    const tnl_matrix_3x3 H{
+        {a.real(), -a.imag(), t.real()}, {a.imag(), a.real(), t.imag()}, {0, 0, 1}};
     return H.allFinite() ? MultiView::HomographyOverlap(H, 0, 0, width, height) : 0;
 }
 

@@ -137,7 +137,8 @@ bool GeoTrackerEngine::attachTiePoints() {
 
 bool GeoTrackerEngine::attach(const TiePoint& tie) {
     Frame& frame = *std::ranges::lower_bound(frameQueue_, tie.frameIndex, {}, &Frame::frameIndex);
-    if (frame.frameIndex != tie.frameIndex || !(frame.keyFrame || makeKeyFrame(frame))) return false;
+    if (frame.frameIndex != tie.frameIndex || !(frame.keyFrame || makeKeyFrame(frame)))
+        return false;
     sfm_.addTiePoint(tie.frameIndex, tie.pixel, tie.ground);
     frame.hasTiePoints = true;
     return true;
@@ -164,11 +165,13 @@ bool GeoTrackerEngine::optimise() {
 
 void GeoTrackerEngine::setPriorSigmas(const std::vector<Frame*>& keys, bool withTiePoints) {
     std::vector<double> fieldsOfView(keys.size());
-    for (std::size_t i = 0; i < keys.size(); ++i) keys[i]->metadata.getFOVHorizontal(fieldsOfView[i]);
+    for (std::size_t i = 0; i < keys.size(); ++i)
+        keys[i]->metadata.getFOVHorizontal(fieldsOfView[i]);
     const auto [narrowest, widest] = std::ranges::minmax(fieldsOfView);
     const bool zooms = 2 * (widest - narrowest) / (widest + narrowest) > kLeastZoom;
 
-    const tnl_vector_3 angles(settings_.azimuthSigma, settings_.elevationSigma, settings_.rollSigma);
+    const tnl_vector_3 angles(settings_.azimuthSigma, settings_.elevationSigma,
+                              settings_.rollSigma);
     sfm_.setPriorSigmas((withTiePoints || zooms ? kLoosePrior : 1) * settings_.scaleFactorSigma,
                         (withTiePoints ? kLoosePrior : 1) * angles);
 }

@@ -18,7 +18,8 @@ public:
 
 private:
     checks::ScopedFailureHandler _scope{[](const char* expression, const char* file, int line) {
-        throw AssertException(file + (':' + std::to_string(line)) + ": Assert failure: " + expression);
+        throw AssertException(file + (':' + std::to_string(line)) +
+                              ": Assert failure: " + expression);
     }};
 };
 

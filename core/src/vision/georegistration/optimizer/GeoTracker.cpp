@@ -180,12 +180,14 @@ GeoTracker::Status GeoTracker::addTiePoints(const std::vector<gis::GeoCoordinate
     if (ground.empty()) return SUCCESS;
     const auto frame = _timestampToFrame.find(timestamp);
     if (frame == _timestampToFrame.end()) return MISSING_TIMESTAMP;
-    if (!std::ranges::all_of(ground, isPlace) || !std::ranges::all_of(image, isPixel)) return FAILURE;
+    if (!std::ranges::all_of(ground, isPlace) || !std::ranges::all_of(image, isPixel))
+        return FAILURE;
 
     const ExceptionAssertHandler handler;
     for (std::size_t i = 0; i < ground.size(); ++i) {
-        _engine.addTiePoint(frame->second, image[i].getX(), image[i].getY(), ground[i].getLatitude(),
-                            ground[i].getLongitude(), ground[i].getAltitude());
+        _engine.addTiePoint(frame->second, image[i].getX(), image[i].getY(),
+                            ground[i].getLatitude(), ground[i].getLongitude(),
+                            ground[i].getAltitude());
     }
     return SUCCESS;
 }

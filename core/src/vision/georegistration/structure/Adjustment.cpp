@@ -51,7 +51,8 @@ public:
     }
 
 private:
-    static std::vector<tnl_vector_3> moved(const tnl_matrix_4x4& T, std::vector<tnl_vector_3> points) {
+    static std::vector<tnl_vector_3> moved(const tnl_matrix_4x4& T,
+                                           std::vector<tnl_vector_3> points) {
         for (tnl_vector_3& X : points) X = T.topLeftCorner<3, 3>() * X + T.col(3).head<3>();
         return points;
     }
@@ -136,7 +137,8 @@ void SFMEngine::setUpCameraPriors(const LocalFrame& frame) {
     for (int i = 0; i < std::ssize(keys_); ++i) {
         const int parts = keys_[i].priorPartFlags;
         if (parts == 0) continue;
-        const DecomposedP prior = CameraUtils::DecomposeP(frame.cameraToLocal(keys_[i].priorCamera));
+        const DecomposedP prior =
+            CameraUtils::DecomposeP(frame.cameraToLocal(keys_[i].priorCamera));
         if (parts & kIntrinsics) {
             focalKeys.push_back(i);
             focalLengths.push_back(prior.K(0, 0));
@@ -154,7 +156,8 @@ void SFMEngine::setUpCameraPriors(const LocalFrame& frame) {
 }
 
 bool SFMEngine::setUpHeightPriors(const Inliers& inliers) {
-    if (!QUARNEL_CHECK_AS(usingECEF() && settings_.geodesy->usingDEM(), "!\"Require Geodesy/DEM\"")) return false;
+    if (!QUARNEL_CHECK_AS(usingECEF() && settings_.geodesy->usingDEM(), "!\"Require Geodesy/DEM\""))
+        return false;
     std::vector<int> all(inliers.ids.size());
     std::iota(all.begin(), all.end(), 0);
     adjuster_.setHeightPriors(all, getLandmarkHeights(*settings_.geodesy, inliers.positions),
@@ -210,7 +213,8 @@ void SFMEngine::takeAdjustment(const LocalFrame& frame) {
 double SFMEngine::pruneLandmarks(int minObservations) {
     resetStatistics();
     screenLandmarks();
-    std::erase_if(landmarks_, [&](const Landmark& l) { return l.numObservations < minObservations; });
+    std::erase_if(landmarks_,
+                  [&](const Landmark& l) { return l.numObservations < minObservations; });
     const double counted = landmarks_.size();
     std::erase_if(landmarks_, [](const Landmark& l) { return !l.isInlier; });
 

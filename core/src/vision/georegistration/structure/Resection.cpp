@@ -33,7 +33,8 @@ void SFMEngine::seedLandmarksFromGround(int id) {
 
     gis::CameraMetadata metadata;
     GeodesyUtils(settings_.geodesy)
-        .cameraToMetadata(settings_.imageWidth, settings_.imageHeight, keys_[index].camera, metadata);
+        .cameraToMetadata(settings_.imageWidth, settings_.imageHeight, keys_[index].camera,
+                          metadata);
     std::vector<Tessel::TrackPoint> points = getFramePoints(id);
     if (points.empty() || !footprint_.update(metadata)) return;
 
@@ -93,7 +94,8 @@ bool SFMEngine::resect(Key& key) {
         all.world.push_back(landmarks.positions[match.landmark]);
         sigmas.push_back(match.sigma);
     }
-    if (sigmas.size() < kMinMatches || !sfm::isHandled(!(key.fixedPartFlags & kRotation))) return false;
+    if (sigmas.size() < kMinMatches || !sfm::isHandled(!(key.fixedPartFlags & kRotation)))
+        return false;
 
     ResectionRANSAC ransac;
     ransac.setCorrespondences(all.image, all.world, sigmas);

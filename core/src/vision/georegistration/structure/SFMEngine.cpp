@@ -121,7 +121,8 @@ double SFMEngine::sigmaAt(int level) const {
 // In one query, since the tracker may change the set between two.
 std::vector<Tessel::TrackPoint> SFMEngine::getFramePoints(int id) const {
     std::vector<Tessel::TrackPoint> points;
-    if (sfm::isSensible(settings_.trackSet)) settings_.trackSet->getPoints(id, kMinTrackLength, points);
+    if (sfm::isSensible(settings_.trackSet))
+        settings_.trackSet->getPoints(id, kMinTrackLength, points);
     return points;
 }
 

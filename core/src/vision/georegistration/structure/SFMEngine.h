@@ -77,8 +77,8 @@ public:
 
     // The structure
 
-    /// Gives a landmark to each track on a key that lacks one. The statistics' ratio is the share of
-    /// those whose ray met the ground: 1 when none lacked one, 0 for a key without tracks.
+    /// Gives a landmark to each track on a key that lacks one. The statistics' ratio is the share
+    /// of those whose ray met the ground: 1 when none lacked one, 0 for a key without tracks.
     void seedLandmarksFromGround(int id);
     bool hasLandmarks() const { return !landmarks_.empty(); }
     /// Finds a key's camera from 25 landmarks or more. The statistics are those of the inliers.

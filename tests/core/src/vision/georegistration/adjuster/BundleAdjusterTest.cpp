@@ -37,8 +37,9 @@ tnl_matrix_3x3 intrinsics(double focalLength) {
 
 TEST(BundleAdjusterPeerTest, ReachesTheCostOfSciPy) {
     for (const bool estimateBias : {false, true}) {
-        std::istringstream in(test::runPython("tests/core/src/vision/georegistration/adjuster/least_cost.py",
-                                              {std::to_string(estimateBias)}));
+        std::istringstream in(
+            test::runPython("tests/core/src/vision/georegistration/adjuster/least_cost.py",
+                            {std::to_string(estimateBias)}));
         int M = 0, N = 0;
         in >> M >> N;
         std::vector<tmv_camera> cameras;
@@ -48,10 +49,12 @@ TEST(BundleAdjusterPeerTest, ReachesTheCostOfSciPy) {
             const auto centre = read<tnl_vector_3>(in);
             rotations.push_back(read<tnl_matrix_3x3>(in));
             in >> focalLength;
-            cameras.push_back(CameraUtils::ComposeP(intrinsics(focalLength), rotations.back(), centre));
+            cameras.push_back(
+                CameraUtils::ComposeP(intrinsics(focalLength), rotations.back(), centre));
         }
         std::vector<tnl_vector_3> points, tiePoints;
-        for (int n = 0; n < N; ++n) heights.push_back(points.emplace_back(read<tnl_vector_3>(in)).z());
+        for (int n = 0; n < N; ++n)
+            heights.push_back(points.emplace_back(read<tnl_vector_3>(in)).z());
 
         BundleAdjuster adjuster;
         adjuster.setCameras(cameras, std::vector(M, kVariable));
@@ -63,7 +66,8 @@ TEST(BundleAdjusterPeerTest, ReachesTheCostOfSciPy) {
         adjuster.setHeightPriors(upTo(N), heights, std::vector(N, 5.0), true);
         std::vector<tnl_vector_2> pixels, tiePixels;
         for (int i = 0; i < M * N; ++i) {
-            adjuster.addObservation(i / N, i % N, pixels.emplace_back(read<tnl_vector_2>(in)), 1, false);
+            adjuster.addObservation(i / N, i % N, pixels.emplace_back(read<tnl_vector_2>(in)), 1,
+                                    false);
         }
         for (int i = 0; i < 3; ++i) {
             tiePixels.push_back(read<tnl_vector_2>(in));
@@ -136,7 +140,8 @@ TEST_F(BundleAdjusterTest, FlagsThePointsThatItCannotFit) {
     const double disparities[] = {5.8, 6.2, 50};
     for (int n = 0; n < 3; ++n) {
         adjuster.addObservation(0, n, tmv_project(cameras[0], points[n]), 1, false);
-        adjuster.addObservation(1, n, tmv_project(cameras[1], points[n]) + tnl_vector_2(0, disparities[n]), 1, false);
+        adjuster.addObservation(
+            1, n, tmv_project(cameras[1], points[n]) + tnl_vector_2(0, disparities[n]), 1, false);
     }
     ASSERT_TRUE(adjuster.solve());
     adjuster.getPoints(pointsAfter, isInlier);

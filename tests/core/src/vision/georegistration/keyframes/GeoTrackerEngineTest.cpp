@@ -20,7 +20,8 @@ TEST(OverlapTest, FollowsMostOfThePairs) {
     std::vector<tnl_vector_2> before, after;
     for (int i = 0; i < 40; ++i) {
         before.emplace_back(i * 37 % 600, i * 91 % 300);
-        after.push_back(before.back() + (i % 4 == 0 ? tnl_vector_2(-i, 7 * i) : tnl_vector_2(160, 0)));
+        after.push_back(before.back() +
+                        (i % 4 == 0 ? tnl_vector_2(-i, 7 * i) : tnl_vector_2(160, 0)));
     }
     EXPECT_NEAR(estimateOverlap(640, 360, before, after), 0.75, 1e-9);
     EXPECT_EQ(estimateOverlap(640, 360, std::span(before).first(9), std::span(after).first(9)), 1);
@@ -53,8 +54,10 @@ struct GeoTrackerEngineTest : testing::Test, TrackedScene {
     }
 
     void collect() {
-        for (Result r; engine.popLowLagMetadata(r.frame, r.metadata, r.quality);) lowLag.push_back(r);
-        for (Result r; engine.popOptimalMetadata(r.frame, r.metadata, r.quality);) optimal.push_back(r);
+        for (Result r; engine.popLowLagMetadata(r.frame, r.metadata, r.quality);)
+            lowLag.push_back(r);
+        for (Result r; engine.popOptimalMetadata(r.frame, r.metadata, r.quality);)
+            optimal.push_back(r);
         if (std::vector<std::string> texts; engine.getHealthReport(texts)) {
             health.insert(health.end(), texts.begin(), texts.end());
         }

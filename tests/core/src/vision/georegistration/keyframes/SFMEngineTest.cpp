@@ -74,7 +74,8 @@ TEST_F(SFMEngineTest, TiePointsPullTheStructureIntoPlaceAndGoWithTheirKey) {
         addKey(frame, 1);
         ASSERT_TRUE(sfm.resectKey(frame));
     }
-    for (const auto& [pixel, ground] : sightings[10]) sfm.addTiePoint(10, pixel, earthCentred(ground));
+    for (const auto& [pixel, ground] : sightings[10])
+        sfm.addTiePoint(10, pixel, earthCentred(ground));
     ASSERT_TRUE(sfm.bundleAdjust() && sfm.bundleAdjust());
     sfm.getKeyCameras(ids, cameras);
     ASSERT_THAT(ids, ElementsAre(0, 10, 20));
@@ -103,7 +104,8 @@ TEST_F(SFMEngineTest, CovarianceIsWhatTheGeometryPredicts) {
     // A shift of the ground to the north turns a camera that looks east about its y axis.
     const auto& middle = sightings[1][sightings[1].size() / 2];
     ASSERT_TRUE(sfm.computeArbitraryCameraCovariance(0, 10, 0, covariance));
-    EXPECT_NEAR(std::sqrt(covariance(2, 2)) * (earthCentred(middle.ground) - parts.C).norm(), 10, 1);
+    EXPECT_NEAR(std::sqrt(covariance(2, 2)) * (earthCentred(middle.ground) - parts.C).norm(), 10,
+                1);
 }
 
 TEST_F(SFMEngineTest, ReportsWhatItCannotDo) {
@@ -115,8 +117,9 @@ TEST_F(SFMEngineTest, ReportsWhatItCannotDo) {
     sfm.seedLandmarksFromGround(0);
     sfm.setKeyFixedCamera(0, cameraOf(poseAt(0)), SFMEngine::kRotation);
     EXPECT_FALSE(sfm.resectKey(0));
-    EXPECT_THAT(failures.expressions, ElementsAre("!keys_.empty()", "landmarks_.size() != 0", "!\"Zoiks\"",
-                                                  "!\"Zoiks\"", "!\"Unhandled case\""));
+    EXPECT_THAT(failures.expressions,
+                ElementsAre("!keys_.empty()", "landmarks_.size() != 0", "!\"Zoiks\"", "!\"Zoiks\"",
+                            "!\"Unhandled case\""));
 }
 
 }  // namespace

@@ -29,7 +29,8 @@ public:
 
     static Pose poseAt(int frame) {
         const double seconds = frame / kFrameRate;
-        return {.seconds = seconds, .latitude = 46.5 + 2e-4 * seconds, .roll = std::sin(seconds / 3)};
+        return {
+            .seconds = seconds, .latitude = 46.5 + 2e-4 * seconds, .roll = std::sin(seconds / 3)};
     }
 
     tmv_camera cameraOf(const Pose& pose) const {
@@ -54,7 +55,8 @@ public:
         for (int row = middle - 8; row <= middle + 8; ++row) {
             for (int column = 20; column < 42; ++column) {
                 const double latitude = row * kSpacing, longitude = 7.5 + column * kSpacing;
-                const gis::GeoCoordinate ground(latitude, longitude, gis::Hills::at(latitude, longitude));
+                const gis::GeoCoordinate ground(latitude, longitude,
+                                                gis::Hills::at(latitude, longitude));
                 const tnl_vector_2 p = tmv_project(camera, earthCentred(ground));
                 if (p.x() < 0 || p.x() > kWidth || p.y() < 0 || p.y() > kHeight) continue;
                 const auto [entry, isNew] = _handles.try_emplace({row, column});

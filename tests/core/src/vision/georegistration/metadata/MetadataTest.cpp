@@ -103,8 +103,10 @@ struct PrefilterTest : testing::Test {
 TEST_F(PrefilterTest, SmoothsAcrossNorthAndTheAntimeridian) {
     fly(0, 10, [sign = 1](double t) mutable {
         sign = -sign;
-        return Pose{.longitude = 179.995 + 0.001 * t, .altitude = 1000 + 10 * t + 3 * sign,
-                    .azimuth = 350 + 2 * t + sign, .horizontalFOV = 20 + t * t};
+        return Pose{.longitude = 179.995 + 0.001 * t,
+                    .altitude = 1000 + 10 * t + 3 * sign,
+                    .azimuth = 350 + 2 * t + sign,
+                    .horizontalFOV = 20 + t * t};
     });
     const Pose pose = at(5.25);
     EXPECT_NEAR(pose.longitude, -179.99975, 1e-9);

@@ -62,7 +62,8 @@ struct FlightTest : testing::Test {
     }
 
     double registeredShare(int from, int to) const {
-        return std::count(registered.begin() + from, registered.begin() + to, true) / double(to - from);
+        return std::count(registered.begin() + from, registered.begin() + to, true) /
+               double(to - from);
     }
 
     /// Notes the figure for the test's report.
@@ -134,7 +135,8 @@ struct MetadataOptimizerTest : testing::Test {
     std::vector<bool> flushed() {
         optimizer.flush();
         std::vector<bool> flags;
-        for (bool flag = false; optimizer.getOptimalMetadata(result, flag) == SUCCESS;) flags.push_back(flag);
+        for (bool flag = false; optimizer.getOptimalMetadata(result, flag) == SUCCESS;)
+            flags.push_back(flag);
         return flags;
     }
 
@@ -160,9 +162,11 @@ TEST_F(MetadataOptimizerTest, RefusesSettingsThatItCannotWorkWith) {
     for (const Size& bad : {Size(0, 0), Size(400, 0), Size(359, 240)}) {
         EXPECT_EQ(optimizer.initialize(bad, &footprint), FAILURE);
     }
-    const std::tuple<double, double, int> windows[] = {
-        {-1, 10, INVALID_PARAMETERS}, {30, 2, INVALID_PARAMETERS}, {5, 2, FAILURE}, {10, 9, SUCCESS},
-        {10, 9, FAILURE}};
+    const std::tuple<double, double, int> windows[] = {{-1, 10, INVALID_PARAMETERS},
+                                                       {30, 2, INVALID_PARAMETERS},
+                                                       {5, 2, FAILURE},
+                                                       {10, 9, SUCCESS},
+                                                       {10, 9, FAILURE}};
     for (const auto& [window, delay, status] : windows) {
         optimizer.setWindowSize(window);
         optimizer.setOutputDelay(delay);
@@ -259,7 +263,8 @@ TEST_F(MetadataOptimizerTest, AnAssertionEndsItsWorkAndLeavesTheHostsHandlerAlon
     Logger::setStream(nullptr);
     EXPECT_EQ(SetAssertFailureHandler(before), &host);
     EXPECT_EQ(host.count, 1);
-    EXPECT_THAT(log.str(), HasSubstr("Assert failure: md.getSensorVerticalDatum() == heightDatum_"));
+    EXPECT_THAT(log.str(),
+                HasSubstr("Assert failure: md.getSensorVerticalDatum() == heightDatum_"));
 }
 
 }  // namespace
