@@ -2,6 +2,7 @@
 
 #include "core/src/base/files/File.h"
 #include "core/src/image/files/TiffScreening.h"
+#include "quarnel/base/StringUtilities.h"
 
 namespace quarnel::vision::sim {
 namespace {
@@ -78,10 +79,14 @@ std::optional<ImageHeader> loadOtherHeader(const std::string& path, FREE_IMAGE_F
 
 FREE_IMAGE_FORMAT getFormatOfName(const std::string& path) {
     initializeFreeImage();
-    const FREE_IMAGE_FORMAT format = FreeImage_GetFIFFromFilename(path.c_str());
-    const bool isSupported =
-        format == FIF_JPEG || format == FIF_PNG || format == FIF_TIFF || format == FIF_BMP;
-    return isSupported ? format : FIF_UNKNOWN;
+    // FreeImage's own look-up uses strtok, so two threads in it corrupt each other's memory.
+    const std::string extension = StringUtilities::toLowercase(path.substr(path.rfind('.') + 1));
+    for (const char* jpeg : {"jpg", "jpeg", "jpe", "jif"}) {
+        if (extension == jpeg) return FIF_JPEG;
+    }
+    if (extension == "tif" || extension == "tiff") return FIF_TIFF;
+    if (extension == "png") return FIF_PNG;
+    return extension == "bmp" ? FIF_BMP : FIF_UNKNOWN;
 }
 
 std::optional<ImageHeader> loadImageHeader(const std::string& path) {
