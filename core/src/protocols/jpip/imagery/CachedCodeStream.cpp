@@ -7,6 +7,8 @@ namespace quarnel::protocols::jpip {
 
 using codecs::jpeg2000::kMarkerPrefix;
 
+constexpr unsigned int kSOTLength = 10;
+
 Bytes CachedCodeStream::mainHeader() const {
     Buffer bin;
     _cache.getMainHeaderDataBin(bin, _index);
@@ -16,6 +18,9 @@ Bytes CachedCodeStream::mainHeader() const {
 Bytes CachedCodeStream::tileHeader(unsigned int tile) const {
     Buffer bin;
     _cache.getTileHeaderDataBin(bin, tile, _index);
+    // Some servers leave out only the marker of SOT, and send its length and fields.
+    unsigned char start[2];
+    if (bin.peek(start, 2) == 2 && start[0] == 0 && start[1] == kSOTLength) bin.seek(kSOTLength);
     return codecs::takeUnreadBytes(bin);
 }
 
@@ -39,7 +44,7 @@ bool readTileHeader(TilePartHeader& header, const Bytes& bin, const MainHeader& 
 Bytes frameTileHeader(const Bytes& segments, unsigned int tile, std::uint32_t partLength) {
     Bytes header;
     bytes::ByteWriter writer(header);
-    writer.u8(kMarkerPrefix).u8(Header::SOT).u16(10).u16(tile).u32(partLength).u8(0).u8(1);
+    writer.u8(kMarkerPrefix).u8(Header::SOT).u16(kSOTLength).u16(tile).u32(partLength).u8(0).u8(1);
     writer.bytes(segments).u8(kMarkerPrefix).u8(Header::SOD);
     return header;
 }

@@ -149,6 +149,7 @@ std::string mainHeader(const std::string& side, const std::string& cod) {
 TEST(RebuiltFile, IsCutAtTheLastWholePacketAndPadded) {
     Cache cache;
     put(cache, 6, 0, mainHeader("00000004", "FF52 000C 00 00 0003 00 00 04 04 00 01"));
+    put(cache, 2, 0, "000A 0000 00000099 00 01  FF58 0004 00 02  FF93");  // Nothing of it stays.
     put(cache, 0, 0, "E1 AA  C4 BB");  // The second packet announces two bytes.
     Buffer file;
     ASSERT_TRUE(rebuildFile(file, cache, 0));
