@@ -20,6 +20,7 @@ namespace {
 
 constexpr int kWidth = 2000;
 constexpr int kHeight = 1500;
+constexpr int kColumns = 6;
 /// The peer is stopped after this long, and the ratio is then a lower bound.
 constexpr const char* kPeerSeconds = "120";
 
@@ -55,6 +56,19 @@ cv::Mat load(const std::string& path) {
     return image;
 }
 
+/// What the GPS tells ours. Left to try all pairs, the peer joins look-alikes and fails.
+cv::UMat markNeighbours(int count) {
+    const auto placeOf = [](int view) {
+        const int row = view / kColumns, along = view % kColumns;
+        return cv::Point(row % 2 == 0 ? along : kColumns - 1 - along, row);
+    };
+    cv::Mat1b mask(count, count);
+    for (int a = 0; a < count; ++a) {
+        for (int b = 0; b < count; ++b) mask(a, b) = cv::norm(placeOf(a) - placeOf(b)) < 1.5;
+    }
+    return mask.getUMat(cv::ACCESS_READ).clone();
+}
+
 /// Returns the number of images that it joined.
 std::size_t stitch(const std::vector<std::string>& paths) {
     std::vector<cv::Mat> images(paths.size());
@@ -63,6 +77,7 @@ std::size_t stitch(const std::vector<std::string>& paths) {
     });
     const cv::Ptr<cv::Stitcher> stitcher = cv::Stitcher::create(cv::Stitcher::SCANS);
     stitcher->setCompositingResol(kWidth * kHeight / 4e6);
+    stitcher->setMatchingMask(markNeighbours(static_cast<int>(images.size())));
     cv::Mat mosaic;
     return stitcher->stitch(images, mosaic) == cv::Stitcher::OK ? stitcher->component().size() : 0;
 }
@@ -92,7 +107,7 @@ int main(int argc, char** argv) {
         std::cout << stitch({argv + 1, argv + argc});
         return 0;
     }
-    const Views small(6, 5), large(12, 10);
+    const Views small(kColumns, 5), large(2 * kColumns, 10);
     const bench::Timing growth =
         bench::compare([&] { runOurs(small); }, [&] { runOurs(large); }, 2);
     const double peak = getPeakMebibytes();
