@@ -34,7 +34,7 @@ Homography tangential(const Homography& gradient, const Homography& X) {
 /// The squared differences of the unknowns from the metadata and from the registrations.
 ///
 /// An unknown X stands for the homography D X U⁻¹. U has the frame's centre for its origin and its
-/// width for a unit, and D has its origin under that centre and one unit for all frames.
+/// width for a unit, and D does the like on the ground, so that X is close to a rotation.
 class CostFunction {
 public:
     CostFunction(const Homographies& seeds, const std::vector<MeasuredPair>& pairs,
@@ -43,10 +43,10 @@ public:
               scaleAndShift(area.width(), (area.x0 + area.x1) / 2.0, (area.y0 + area.y1) / 2.0)),
           m_fittingCoefficient(fittingCoefficient) {
         const Homography& U = m_frameNormalizer;
-        Homographies fromNormalised;
-        for (const Homography& H : seeds) fromNormalised.push_back(H * U);
-        const double groundUnit = MeanScale(area, fromNormalised);
-        for (const Homography& Q : fromNormalised) {
+        // With a unit far from the frames' size, normalising X would hide its scale from the cost.
+        const double groundUnit = area.width() * MeanScale(area, seeds);
+        for (const Homography& H : seeds) {
+            const Homography Q = H * U;
             const Homography D = scaleAndShift(groundUnit, Q(0, 2) / Q(2, 2), Q(1, 2) / Q(2, 2));
             m_normalizers.push_back(D);
             m_targets.push_back(signNormalised(D.inverse() * Q));

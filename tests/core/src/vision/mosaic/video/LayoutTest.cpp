@@ -136,6 +136,13 @@ TEST(GeoregisteredFit, ACoefficientOfZeroKeepsTheMetadata) {
     EXPECT_NEAR(flight.errorOf(set), before, 1e-6);
 }
 
+TEST(GeoregisteredFit, KeepsTheScaleOfAnObliqueViewWhoseMetadataDrifts) {
+    const Homography oblique = Flight(false).truth[0];
+    Homographies set{oblique, translation(100, 0) * oblique};
+    FitKeyFrameHomographies(set, {{0, 1, translation(0, 0)}}, kRect, 0.99);
+    EXPECT_NEAR(MeanScale(kRect, set) / MeanScale(kRect, {oblique}), 1, 0.1);
+}
+
 /// A strip along the equator from `west`, at 100,000 pixels to a degree.
 class GeoregisteredLayout : public testing::TestWithParam<double> {
 protected:
