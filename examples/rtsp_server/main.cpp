@@ -19,9 +19,12 @@ bool parsePort(unsigned short& port, const char* text) {
 }  // namespace
 
 int main(int argc, char** argv) {
+    const bool wholeStreams = argc > 1 && std::strcmp(argv[1], "--whole") == 0;
+    if (wholeStreams) --argc, ++argv;
     unsigned short port = 0;
     if (argc < 3 || argc > 4 || !parsePort(port, argv[2])) {
-        std::cerr << "usage: rtsp_server DIR PORT [ADDRESS]\n"
+        std::cerr << "usage: rtsp_server [--whole] DIR PORT [ADDRESS]\n"
+                     "--whole sends transport streams whole, with their audio and KLV.\n"
                      "Port 0 picks a free one. Without an address it listens on all interfaces.\n";
         return 2;
     }
@@ -39,6 +42,7 @@ int main(int argc, char** argv) {
 
     quarnel::protocols::rtsp::Server server;
     server.setBaseMediaDirectory(argv[1]);
+    server.setMPEG2TSPacketizerStreamingMode(!wholeStreams);
     if (!server.initialize() || !server.start(port, argc > 3 ? argv[3] : "0.0.0.0")) {
         std::cerr << "rtsp_server: cannot listen on port " << port << '\n';
         return 1;

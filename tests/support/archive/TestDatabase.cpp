@@ -110,9 +110,9 @@ TestDatabase::TestDatabase(Dbms dbms, strell::ArchiveID::TypeEnum idType) : _dbm
                             ";Database=" + name + ";Uid=" + server.user + ";Pwd=" + server.password;
     }
 
-    const std::string tables = readText(sourcePath(script));
-    shell("BEGIN;" + (idType == strell::ArchiveID::UUID_ID ? withUuidKeys(tables) : tables) +
-          "COMMIT;");
+    std::string tables = readText(sourcePath(script));
+    tables.insert(tables.find("CREATE TABLE"), "BEGIN;");
+    shell((idType == strell::ArchiveID::UUID_ID ? withUuidKeys(tables) : tables) + "COMMIT;");
     if (!_dataSource.initialize(_connectionString, false)) {
         throw std::runtime_error("cannot connect to the test database");
     }
@@ -120,7 +120,7 @@ TestDatabase::TestDatabase(Dbms dbms, strell::ArchiveID::TypeEnum idType) : _dbm
 
 std::string TestDatabase::shell(const std::string& sql) const {
     std::string rows =
-        _dbms == Dbms::SQLite ? run({"sqlite3", "-bail", _location}, sql) : psql(_location, sql);
+        _dbms == Dbms::SQLite ? run({"sqlite3", "-bail", "-cmd", ".timeout 30000", _location}, sql) : psql(_location, sql);
     if (rows.ends_with('\n')) rows.pop_back();
     return rows;
 }

@@ -84,6 +84,8 @@ public:
     int peek(unsigned char* buffer, unsigned int size);
     /// 0 milliseconds poll. A closed or broken connection counts as readable and writable.
     SelectStatusEnum select(SelectEnum which, unsigned int milliseconds);
+    /// Whether a stream's peer has stopped sending, though some of its bytes may still be unread.
+    bool hasPeerClosed() const;
 
     bool getAddress(std::string& address) const;
     bool getPeerAddress(std::string& address) const;
@@ -108,6 +110,8 @@ public:
     bool setSendBufferSize(int bytes);
     bool getReceiveBufferSize(int& bytes) const;
     bool setReceiveBufferSize(int bytes);
+    /// How many datagrams the system has dropped so far, mostly for want of room in the buffer.
+    bool getDroppedDatagrams(unsigned int& count) const;
     /// A time-out of 0 waits without limit.
     bool getSendTimeout(int& milliseconds) const;
     bool setSendTimeout(int milliseconds);

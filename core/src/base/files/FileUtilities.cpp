@@ -131,7 +131,8 @@ bool FileUtilities::getDiskStatistics(const std::string& directory, unsigned lon
     struct statvfs disk;
     if (::statvfs(directory.c_str(), &disk) != 0) return false;
     total = disk.f_blocks * disk.f_frsize / 1024;
-    available = disk.f_bfree * disk.f_frsize / 1024;
+    // What the file system keeps back for the superuser counts as used.
+    available = disk.f_bavail * disk.f_frsize / 1024;
     used = total - available;
     return true;
 }

@@ -233,6 +233,11 @@ Socket::SelectStatusEnum Socket::select(SelectEnum which, unsigned int milliseco
     return ready == 0 ? SELECT_STATUS_TIMEOUT : SELECT_STATUS_READY;
 }
 
+bool Socket::hasPeerClosed() const {
+    pollfd request{_handle, POLLRDHUP, 0};
+    return uninterrupted([&] { return poll(&request, 1, 0); }) > 0;
+}
+
 bool Socket::getAddress(std::string& address) const {
     return queryAddress(_handle, getsockname, address);
 }

@@ -1,4 +1,5 @@
 #include <arpa/inet.h>
+#include <linux/sock_diag.h>
 #include <netinet/tcp.h>
 #include <sys/socket.h>
 #include <sys/time.h>
@@ -114,6 +115,13 @@ bool Socket::getReceiveBufferSize(int& bytes) const {
 
 bool Socket::setReceiveBufferSize(int bytes) {
     return set(_handle, SO_RCVBUF, bytes);
+}
+
+bool Socket::getDroppedDatagrams(unsigned int& count) const {
+    std::uint32_t counters[SK_MEMINFO_VARS] = {};
+    if (!get(_handle, SO_MEMINFO, counters)) return false;
+    count = counters[SK_MEMINFO_DROPS];
+    return true;
 }
 
 bool Socket::getSendTimeout(int& milliseconds) const {

@@ -126,13 +126,19 @@ bool removeSlice(const Layout& layout, unsigned int number, unsigned long long& 
     const SliceList slices(layout);
     if (number == 0 && !FileUtilities::fileExists(slices.path(1))) return false;
     const std::string path = slices.path(number);
-    if (!FileUtilities::getFileLength(length, path) || !removeFile(path)) return false;
-    if (!layout.master) return closeGap(slices, number);
+    if (!FileUtilities::getFileLength(length, path)) return false;
+    if (!layout.master) return removeFile(path) && closeGap(slices, number);
 
-    // The slice goes first: on a full disk that makes the room for the new master file.
+    // The entry goes first: a kill in between then leaves a stray file, and no hole.
     Entries remaining = slices.entries();
     remaining.erase(remaining.begin() + number);
-    return rewriteEntries(layout.filename, remaining);
+    if (!rewriteEntries(layout.filename, remaining) &&
+        !blankEntry(layout.filename, slices.entries()[number].name)) {
+        return false;
+    }
+    if (removeFile(path)) return true;
+    rewriteEntries(layout.filename, slices.entries());
+    return false;
 }
 
 bool moveAll(Layout& layout, const std::string& masterFilename, const std::string& sliceDirectory) {

@@ -119,6 +119,19 @@ bool rewriteEntries(const std::string& masterFilename, const Entries& entries) {
     return master.stage(formatEntries(entries)) && master.commit();
 }
 
+bool blankEntry(const std::string& masterFilename, const std::string& name) {
+    const auto contents = files::readAll(masterFilename);
+    files::File master = files::open(masterFilename, "r+");
+    if (!contents || !master) return false;
+    for (string_view rest = *contents; !rest.empty();) {
+        const string_view line = takeUntil(rest, '\n');
+        if (const auto entry = parseLine(line); !entry || entry->name != name) continue;
+        return ::fseeko(master.get(), line.data() - contents->data(), SEEK_SET) == 0 &&
+               files::write(master, std::string(line.size(), ' ')) && files::close(master);
+    }
+    return false;
+}
+
 bool appendEntry(const std::string& masterFilename, const std::string& name) {
     files::File master = files::open(masterFilename, "a+");
     if (!master) return false;

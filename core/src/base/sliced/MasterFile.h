@@ -27,6 +27,8 @@ std::string resolve(const std::string& masterFilename, const std::string& name);
 bool isStorable(const std::string& name);
 std::string formatEntries(const Entries& entries);
 bool rewriteEntries(const std::string& masterFilename, const Entries& entries);
+/// Overwrites the first line that names `name` with blanks, which needs no room on the disk.
+bool blankEntry(const std::string& masterFilename, const std::string& name);
 
 /// Appends a line with room for a length.
 bool appendEntry(const std::string& masterFilename, const std::string& name);

@@ -1,15 +1,25 @@
 #include "core/src/base/sliced/SliceList.h"
 
+#include <algorithm>
+
 #include "core/src/base/files/File.h"
 #include "quarnel/base/FileUtilities.h"
 
 namespace quarnel::sliced {
 
 SliceList::SliceList(const Layout& layout) : _layout(layout) {
-    if (!layout.master) return;
+    if (!layout.master) {
+        if (!contains(0) && contains(1)) _firstNumber = 1;
+        return;
+    }
     auto entries = readEntries(layout.filename);
     _readable = entries.has_value();
     if (entries) _entries = std::move(*entries);
+
+    const auto first = std::ranges::find_if(_entries, [&](const Entry& entry) {
+        return FileUtilities::fileExists(resolve(layout.filename, entry.name));
+    });
+    if (first != _entries.end()) _entries.erase(_entries.begin(), first);
 }
 
 bool SliceList::contains(unsigned int number) const {
@@ -23,7 +33,7 @@ unsigned int SliceList::count() const {
 }
 
 std::string SliceList::path(unsigned int number) const {
-    if (!_layout.master) return _layout.numberedPath(number);
+    if (!_layout.master) return _layout.numberedPath(_firstNumber + number);
     return contains(number) ? resolve(_layout.filename, _entries[number].name) : std::string();
 }
 

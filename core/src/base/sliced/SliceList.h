@@ -10,7 +10,8 @@
 namespace quarnel::sliced {
 
 /// The slices of a file as they are now, in either layout. It is made afresh for each operation,
-/// so that what another process has written since is seen.
+/// so that what another process has written since is seen. Slices that have vanished from
+/// before the first one present count as removed.
 class SliceList {
 public:
     /// Borrows `layout`.
@@ -34,6 +35,7 @@ public:
 private:
     const Layout& _layout;
     Entries _entries;
+    unsigned int _firstNumber = 0;  ///< In the numbered layout, that in the name of slice 0.
     bool _readable = true;
 };
 

@@ -177,12 +177,18 @@ bool SlicedFile::splitFilename(std::string& stem, std::string& name, std::string
 
 bool SlicedFile::getFilenames(std::list<std::string>& paths, const std::string& filename) {
     const Layout layout = Layout::of(filename);
-    const SliceList slices(layout);
-    if (layout.master) paths.clear();
-    for (unsigned int number = 0; slices.contains(number); ++number) {
-        paths.push_back(slices.path(number));
+    if (!layout.master) {
+        const SliceList slices(layout);
+        for (unsigned int number = 0; slices.contains(number); ++number) {
+            paths.push_back(slices.path(number));
+        }
+        return true;
     }
-    return slices.isReadable();
+    paths.clear();
+    const auto entries = sliced::readEntries(filename);
+    if (!entries) return false;
+    for (const auto& entry : *entries) paths.push_back(sliced::resolve(filename, entry.name));
+    return true;
 }
 
 bool SlicedFile::writeFilenames(std::ostream& stream, const std::list<std::string>& names) {

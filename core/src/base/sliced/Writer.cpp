@@ -73,7 +73,7 @@ bool Writer::flush() {
 }
 
 bool Writer::startSlice() {
-    if (!_layout.master) return switchTo(_layout.numberedPath(_sliceCount), {});
+    if (!_layout.master) return switchTo(SliceList(_layout).path(_sliceCount), {});
     const std::string path = _layout.unusedPath();
     return switchTo(path, toStoredName(_layout.filename, path));
 }

@@ -51,13 +51,18 @@ void ConnectionThread::run() {
 void ConnectionThread::serve() {
     TextChannel channel(*_socket, kPatience);
     Request request;
+    const std::chrono::milliseconds timeout(_server.getRequestTimeout());
+    auto deadline = Clock::now() + timeout;
     while (!_stopping && request.headers.size() <= Server::MAXIMUM_HEADERS) {
         const auto line = channel.takeLine();
         if (!line) {
-            if (channel.receive() == TextChannel::Arrival::End) return;
+            if (Clock::now() > deadline || channel.receive() == TextChannel::Arrival::End) return;
         } else if (request.addLine(*line)) {
             if (!channel.send(answer(request).format(request))) return;
             request = {};
+            deadline = Clock::time_point::max();  // A player may be silent while it plays.
+        } else if (request.hasRequestLine) {
+            deadline = std::min(deadline, Clock::now() + timeout);
         }
     }
 }

@@ -17,6 +17,7 @@ public:
     void stop();
 
 private:
+    using Clock = std::chrono::steady_clock;
     using Sessions = std::list<SendThread>;
 
     void run() override;

@@ -127,7 +127,7 @@ SendThread::Playback SendThread::play(std::string_view header) {
     }
     _state = State::Playing;
     _playStart = _due = Clock::now();
-    _pacer = {};
+    _outbox.restart();
     _changed.notify_one();
     return playback;
 }
@@ -142,6 +142,7 @@ std::string SendThread::describeStreams(std::optional<double> start) {
     for (const auto& [name, sender] : _streams) {
         std::uint16_t number;
         if (!_media.packetizer->getSequenceNumber(number, name)) continue;
+        number = _sequenceNumbers.try_emplace(name, number).first->second;
         if (!entries.empty()) entries += ',';
         entries += "url=" + url + '/' + name + ";seq=" + std::to_string(number);
         if (std::uint32_t time; start && _media.packetizer->getRTPTime(time, name, *start)) {
@@ -156,6 +157,7 @@ void SendThread::seek(double seconds) {
     if (!_media.packetizer->getStartTimeOffset(offset, seconds)) return;
     _media.file.seek(offset);
     _media.packetizer->reset();
+    _outbox.clear();
 }
 
 void SendThread::pause() {
@@ -184,21 +186,27 @@ void SendThread::run() {
             _changed.wait(lock);
         } else if (now < _due) {
             _changed.wait_until(lock, std::max(_due, now + kShortestSleep));
+        } else if (_outbox.isGathering()) {
+            gather();
         } else {
-            advance();
+            send();
         }
     }
 }
 
-void SendThread::advance() {
-    rtp::RTPPacket packet(&_payload);
-    std::string stream;
-    if (_media.packetizer->packetize(packet, stream) != rtp::MediaPacketizer::PACKET_READY) {
-        return readMore();
-    }
+void SendThread::gather() {
+    Outbox::Item& item = _outbox.prepare();
+    const auto status = _media.packetizer->packetize(item.packet, item.stream);
+    status == rtp::MediaPacketizer::PACKET_READY ? _outbox.add() : readMore();
+}
+
+void SendThread::send() {
+    auto& [payload, packet, stream] = _outbox.take();
+    // Packets that a seek has dropped leave no gap in the numbers.
+    auto& number = _sequenceNumbers.try_emplace(stream, packet.getSequenceNumber()).first->second;
+    packet.setSequenceNumber(number++);
     if (const auto& sender = _streams[stream]) sender->send(packet);
-    // The next packet waits until the time since PLAY has caught up with this one.
-    _due = _playStart + std::chrono::ceil<Clock::duration>(_pacer.advance(packet.getTimestamp()));
+    _due = _playStart + std::chrono::ceil<Clock::duration>(_outbox.getDueTime());
 }
 
 void SendThread::readMore() {
@@ -206,10 +214,12 @@ void SendThread::readMore() {
     if (const rtp::ByteSpan chunk = _media.file.readChunk(); !chunk.empty()) {
         if (std::exchange(_isFlushed, false)) packetizer.resume();
         packetizer.read(chunk.data(), static_cast<unsigned int>(chunk.size()));
+    } else if (!_media.file.isSliced() && !std::exchange(_isFlushed, true)) {
+        packetizer.flush();
+    } else if (!_outbox.isEmpty()) {
+        _outbox.close();
     } else if (_media.file.isSliced()) {
         _due = Clock::now() + kGrowthInterval;
-    } else if (!std::exchange(_isFlushed, true)) {
-        packetizer.flush();
     } else {
         _state = State::Paused;
     }

@@ -5,7 +5,7 @@
 #include <map>
 
 #include "core/src/protocols/rtsp/Media.h"
-#include "core/src/protocols/rtsp/Pacer.h"
+#include "core/src/protocols/rtsp/Outbox.h"
 #include "core/src/protocols/rtsp/ServerThread.h"
 #include "quarnel/protocols/rtp/Sender.h"
 
@@ -50,7 +50,8 @@ private:
     std::string describeStreams(std::optional<double> start);
 
     void run() override;
-    void advance();
+    void gather();
+    void send();
     void seek(double seconds);
     void readMore();
 
@@ -66,11 +67,12 @@ private:
     Media _media;
     bool _isFlushed = false;
     std::map<std::string, std::unique_ptr<rtp::Sender>> _streams;  ///< Null until set up.
-    Buffer _payload{2048};
+    /// Of the next packet that leaves; the packetizer is ahead by those in the outbox.
+    std::map<std::string, std::uint16_t> _sequenceNumbers;
 
     Clock::time_point _playStart;
     Clock::time_point _due;  ///< When to send again.
-    Pacer _pacer;
+    Outbox _outbox;
 };
 
 }  // namespace quarnel::protocols::rtsp

@@ -7,21 +7,21 @@
 #include "quarnel/base/RandomDevice.h"
 
 namespace quarnel::protocols::rtsp {
-namespace {
 
-bool setStartPort(std::atomic<unsigned short>& counter, unsigned short port) {
+bool Server::PortPairs::setStart(unsigned short port) {
     if (port % 2 != 0) return false;
-    counter = port;
+    next = start = port;
     return true;
 }
 
-bool takePortPair(std::atomic<unsigned short>& counter, unsigned short& rtp, unsigned short& rtcp) {
-    rtp = counter.fetch_add(2);
+bool Server::PortPairs::take(unsigned short& rtp, unsigned short& rtcp) {
+    constexpr unsigned short kLastPair = 65534;
+    rtp = next;
+    while (!next.compare_exchange_weak(rtp, rtp == kLastPair ? start : rtp + 2)) {
+    }
     rtcp = rtp + 1;
     return true;
 }
-
-}  // namespace
 
 Server::Server() = default;
 
@@ -62,11 +62,11 @@ bool Server::getServerPort(unsigned short& port) const {
 }
 
 bool Server::setServerRTPStartPort(unsigned short port) {
-    return setStartPort(_nextServerPort, port);
+    return _serverPorts.setStart(port);
 }
 
 bool Server::setMulticastRTPStartPort(unsigned short port) {
-    return setStartPort(_nextMulticastPort, port);
+    return _multicastPorts.setStart(port);
 }
 
 bool Server::setMulticastAddress(const std::string& address) {
@@ -80,11 +80,11 @@ bool Server::getMulticastRTPAddress(std::string& address) const {
 }
 
 bool Server::getNextServerRTPPortPair(unsigned short& rtp, unsigned short& rtcp) {
-    return takePortPair(_nextServerPort, rtp, rtcp);
+    return _serverPorts.take(rtp, rtcp);
 }
 
 bool Server::getNextMulticastRTPPortPair(unsigned short& rtp, unsigned short& rtcp) {
-    return takePortPair(_nextMulticastPort, rtp, rtcp);
+    return _multicastPorts.take(rtp, rtcp);
 }
 
 bool Server::random(unsigned int& value) {

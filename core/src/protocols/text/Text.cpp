@@ -28,13 +28,11 @@ std::vector<std::string_view> split(std::string_view text, char separator) {
 }
 
 std::optional<std::string_view> findParameter(std::string_view list, std::string_view name) {
-    std::optional<std::string_view> similar;
     for (const std::string_view parameter : split(list, ';')) {
         const auto [key, value, found] = cut(parameter, '=');
         if (found && key == name) return value;
-        if (found && !similar && key.ends_with(name)) similar = value;
     }
-    return similar;
+    return std::nullopt;
 }
 
 double toDouble(std::string_view text) {

@@ -28,8 +28,7 @@ Halves cut(std::string_view text, char separator);
 /// The trimmed pieces between separators, empty ones included.
 std::vector<std::string_view> split(std::string_view text, char separator);
 
-/// The value of "name=value" in a list separated by semicolons. Failing a parameter of just that
-/// name, one whose name ends in it will do.
+/// The value of "name=value" in a list separated by semicolons.
 std::optional<std::string_view> findParameter(std::string_view list, std::string_view name);
 
 /// The number at the start of the text; nothing when there is none, or when it does not fit.

@@ -14,9 +14,13 @@ namespace quarnel::strell {
 Client::Client() : _eventThread(std::make_unique<EventListenerThread>(*this)) {}
 
 Client::~Client() {
+    {
+        const std::lock_guard lock(_connectMutex);
+        closeConnection();  // The event thread may be waiting for the server.
+    }
     _eventThread->stop();
+    closeConnection();  // A listener may have connected again.
     const std::lock_guard lock(_attachMutex);
-    closeConnection();
     for (ClientConduit* conduit : getConduits()) release(conduit);
 }
 
@@ -37,7 +41,7 @@ Client::ConnectReturnEnum Client::connect(const std::string& host, unsigned shor
         log.note("The Client is not initialized.");
         return CONNECTION_FAILED;
     }
-    const std::lock_guard attachLock(_attachMutex);
+    const std::lock_guard connectLock(_connectMutex);
     if (isConnected()) return ALREADY_CONNECTED;
 
     auto connection = std::make_shared<ClientConnection>(*this);
@@ -58,18 +62,20 @@ Client::ConnectReturnEnum Client::connect(const std::string& host, unsigned shor
 bool Client::disconnect() {
     const OperationLog log{"Client", "disconnect"};
     if (!_initialized) return log.fail("The Client is not initialized.");
-    const std::lock_guard lock(_attachMutex);
+    const std::lock_guard connectLock(_connectMutex);
     if (!closeConnection()) return true;
+    const std::lock_guard lock(_attachMutex);
     for (ClientConduit* conduit : getConduits()) conduit->handleDisconnect();
     log.note("Disconnection succeeded.");
     return true;
 }
 
 void Client::handleServerShutdown(Moment arrival) {
-    const std::lock_guard lock(_attachMutex);
+    const std::lock_guard connectLock(_connectMutex);
     const auto connection = getConnection();
     if (!connection || arrival < connection->getOpeningTime()) return;
     closeConnection();
+    const std::lock_guard lock(_attachMutex);
     for (ClientConduit* conduit : getConduits()) conduit->handleServerShutdown();
 }
 

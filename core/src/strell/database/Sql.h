@@ -74,7 +74,8 @@ struct Condition {
 /// The rows of an annotation at an offset.
 Condition whereAnnotation(DataSource& dataSource, const ArchiveID& archiveID,
                           const AnnotationAction& action, unsigned long long offset);
-/// The one of them that has the action's number.
+/// The row of an action. Its number is enough, so that a payload is found even if the shifting of
+/// the offsets was cut short; `offset` counts only for an action that has none.
 Condition whereAction(DataSource& dataSource, const ArchiveID& archiveID,
                       const AnnotationAction& action, unsigned long long offset);
 

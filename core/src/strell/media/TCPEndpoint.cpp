@@ -46,6 +46,7 @@ TCPEndpoint::Failure TCPEndpoint::connectToPeer(unsigned short sourcePort) {
 
 TCPEndpoint::Failure TCPEndpoint::bindBeforeConnecting(unsigned short sourcePort) {
     const std::string port = std::to_string(sourcePort);
+    if (sourcePort != 0) _socket.setReuseAddress(true);  // The last connection may linger on it.
     if (_settings.interface.empty()) {
         if (sourcePort == 0 || _socket.bind(sourcePort)) return std::nullopt;
         return "Could not bind to port " + port + ".";

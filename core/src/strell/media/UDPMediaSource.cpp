@@ -16,6 +16,7 @@ constexpr unsigned int kReceiveTimeout = 250;
 constexpr unsigned int kQuietTime = 100;
 /// A live sender is never quiet.
 constexpr std::chrono::seconds kLongestDrain{1};
+constexpr std::chrono::seconds kDropCheckPeriod{1};
 
 MediaSource::StatusEnum failToAcquire() {
     Logger::log("UDPMediaSource", "acquire", "Socket error.");
@@ -81,6 +82,7 @@ bool UDPMediaSource::open() {
     if (isOpen()) return true;
     _direction = FORWARD;
     _reportedOversize = false;
+    _reportedDrops = 0;
     _datagram.resize(kLongestDatagram);
     const auto failure = establish();
     if (failure) {
@@ -90,11 +92,33 @@ bool UDPMediaSource::open() {
     return !failure;
 }
 
+void UDPMediaSource::close() {
+    reportDrops();
+    _socket.close();
+}
+
+void UDPMediaSource::reportDrops() {
+    _nextDropCheck = std::chrono::steady_clock::now() + kDropCheckPeriod;
+    unsigned int drops = 0;
+    if (!_socket.getDroppedDatagrams(drops) || drops == _reportedDrops) return;
+    Logger::log("UDPMediaSource", "acquire",
+                "The system dropped " + std::to_string(drops - _reportedDrops) +
+                    " datagrams on port " + std::to_string(getPort()) + ".");
+    _reportedDrops = drops;
+}
+
 std::optional<std::string> UDPMediaSource::establish() {
     if (!_socket.create(Socket::TYPE_UDP)) return "Socket creation failed.";
     if (!_socket.setReceiveBufferSize(static_cast<int>(_receiveBufferLength))) {
         return "Failed to set the socket receive buffer length to " +
                std::to_string(_receiveBufferLength) + ".";
+    }
+    if (int granted = 0;
+        _socket.getReceiveBufferSize(granted) && std::cmp_less(granted, _receiveBufferLength)) {
+        Logger::log("UDPMediaSource", "open",
+                    "The system grants a receive buffer of " + std::to_string(granted) +
+                        " bytes in place of " + std::to_string(_receiveBufferLength) +
+                        "; raise net.core.rmem_max.");
     }
     // With reuse allowed, the system could choose a port that another source already has.
     _socket.setReuseAddress(_port != 0);
@@ -117,6 +141,7 @@ MediaSource::StatusEnum UDPMediaSource::acquire(unsigned char* buffer, unsigned 
     acquired = 0;
     if (!isOpen()) return NOT_OPEN;
     if (!buffer && length != 0) return FAILURE;
+    if (std::chrono::steady_clock::now() >= _nextDropCheck) reportDrops();
 
     const auto status = _socket.select(Socket::SELECT_READ, kReceiveTimeout);
     if (status == Socket::SELECT_STATUS_TIMEOUT) return SUCCESS;

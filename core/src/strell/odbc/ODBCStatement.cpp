@@ -20,6 +20,8 @@ bool refuse(const char* method, const std::string& message) {
 constexpr char kTimestampTooLong[] =
     "Value too long. Values longer than ODBCStatement::TIMESTAMP_STRING_BUFFER_SIZE not supported.";
 
+constexpr std::size_t kLongestUtf8Character = 4;
+
 constexpr char kZeroInText[] = "A text with a zero character cannot be stored as it is.";
 
 std::u16string toUtf16(const std::wstring& text) {
@@ -204,12 +206,11 @@ bool ODBCStatement::setFixed(const Cell& cell, short cType, const T& value) {
     return noteRow(cell.row);
 }
 
-bool ODBCStatement::setVariable(const Cell& cell, short cType, odbc::Bytes value) {
-    const std::size_t characterSize = cType == SQL_C_WCHAR ? sizeof(SQLWCHAR) : 1;
+bool ODBCStatement::setVariable(const Cell& cell, short cType, odbc::Bytes value, std::size_t characters, std::size_t characterSize) {
     odbc::Parameter* parameter = find(cell, cType, VAR_BUFFER_SIZE * characterSize);
     if (!parameter) return false;
 
-    if (value.size() <= parameter->elementLength()) {
+    if (characters <= VAR_BUFFER_SIZE && value.size() <= parameter->elementLength()) {
         parameter->set(cell.row, value);
     } else if (parameter->sqlType() == TYPE_TIMESTAMP) {
         return refuse(cell.setter, kTimestampTooLong);
@@ -218,7 +219,7 @@ bool ODBCStatement::setVariable(const Cell& cell, short cType, odbc::Bytes value
                       "Value too long. Values longer than ODBCStatement::VAR_BUFFER_SIZE not "
                       "supported when maximumNumberOfRows is set to be greater than one.");
     } else {
-        parameter->setLong(value, value.size() / characterSize);
+        parameter->setLong(value, characters);
     }
     return noteRow(cell.row);
 }
@@ -258,10 +259,10 @@ bool ODBCStatement::setWString(unsigned int row, unsigned short column, const st
     if (_dataSource.getDBMSType() == DataSource::POSTGRESQL) {
         // Its ANSI driver takes no wide parameters.
         const std::string text = wideToUtf8(value);
-        return setVariable(cell, SQL_C_CHAR, std::as_bytes(std::span(text)));
+        return setVariable(cell, SQL_C_CHAR, std::as_bytes(std::span(text)), value.size(), kLongestUtf8Character);
     }
     const std::u16string units = toUtf16(value);
-    return setVariable(cell, SQL_C_WCHAR, std::as_bytes(std::span(units)));
+    return setVariable(cell, SQL_C_WCHAR, std::as_bytes(std::span(units)), units.size(), sizeof(SQLWCHAR));
 }
 
 bool ODBCStatement::setBinary(unsigned int row, unsigned short column,

@@ -74,6 +74,7 @@ public:
     Registry<ServerAPI> apis;
     Recordings recordings;
     OpenArchives openArchives;
+    FeedPorts feedPorts;
     DeliveryPorts deliveryPorts;
     Properties properties;
     ClientReach reach;

@@ -22,7 +22,8 @@ public:
 
     std::uint8_t getVersion() const { return 2; }
     std::uint8_t getPacketType() const { return _type; }
-    /// The size in 32-bit words, minus one.
+    /// The size in 32-bit words, minus one. After `read` it is the packet's own field, which may
+    /// count surplus bytes that `write` leaves out, until the content changes.
     std::uint16_t getLength() const;
 
     bool getPadding() const { return _paddingLength != 0; }
@@ -50,6 +51,8 @@ private:
 
     std::uint8_t _type;
     std::uint8_t _paddingLength = 0;
+    std::uint16_t _lengthAsRead = 0;
+    std::vector<std::uint8_t> _encodingAsRead;
 };
 
 }  // namespace quarnel::protocols::rtp

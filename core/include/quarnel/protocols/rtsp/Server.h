@@ -49,6 +49,11 @@ public:
     void setMPEG2TSPacketizerStreamingMode(bool elementary) { _elementaryStreamMode = elementary; }
     bool getMPEG2TSPacketizerStreamingMode() const { return _elementaryStreamMode; }
 
+    /// A connection is closed when its first request, or one that it has begun, is not complete
+    /// within this time; 10 seconds at first.
+    void setRequestTimeout(unsigned int milliseconds) { _requestTimeout = milliseconds; }
+    unsigned int getRequestTimeout() const { return _requestTimeout; }
+
     /// Both are false for an odd port. They start at 17500 and 20500.
     bool setServerRTPStartPort(unsigned short port);
     bool setMulticastRTPStartPort(unsigned short port);
@@ -56,7 +61,8 @@ public:
     bool setMulticastAddress(const std::string& address);
     bool getMulticastRTPAddress(std::string& address) const;
 
-    /// Each uses up the next two ports, without asking whether they are free. For any thread.
+    /// Each uses up the next two ports, without asking whether they are free; after the last
+    /// pair comes the start port again. For any thread.
     bool getNextServerRTPPortPair(unsigned short& rtp, unsigned short& rtcp);
     bool getNextMulticastRTPPortPair(unsigned short& rtp, unsigned short& rtcp);
 
@@ -66,13 +72,23 @@ public:
 
 private:
     friend class ConnectionThread;
+
+    struct PortPairs {
+        bool setStart(unsigned short port);
+        bool take(unsigned short& rtp, unsigned short& rtcp);
+
+        unsigned short start;
+        std::atomic<unsigned short> next = start;
+    };
+
     bool generateSessionName(std::string& name);
 
     std::string _baseMediaDirectory = ".";
     bool _elementaryStreamMode = true;
     std::string _multicastAddress = "224.0.0.1";
-    std::atomic<unsigned short> _nextServerPort = 17500;
-    std::atomic<unsigned short> _nextMulticastPort = 20500;
+    unsigned int _requestTimeout = 10'000;
+    PortPairs _serverPorts{17500};
+    PortPairs _multicastPorts{20500};
     std::atomic<unsigned short> _port = 0;  ///< 0 while stopped.
     std::mutex _generatorLock;
     std::optional<std::mt19937> _generator;

@@ -159,7 +159,10 @@ private:
     const std::unique_ptr<EventListenerThread> _eventThread;
 
     std::mutex _sendMutex;
-    /// Held while the connection or the set of conduits changes, and taken before a conduit's lock.
+    /// Held while the connection changes, and never while a reply is awaited. Taken first.
+    std::mutex _connectMutex;
+    /// Keeps the set of conduits as it is, and is taken before a conduit's lock. Its holder may be
+    /// waiting for the server, so whoever ends the connection does that before taking it.
     std::mutex _attachMutex;
     unsigned int _nextConduitNumber = 0;
 

@@ -155,6 +155,10 @@ private:
     void unsetMediaSource();
     bool start();
     bool stop();
+    bool stopDelivery();
+    /// Has the server turn at `offset`, which is lowered if it lies beyond the archive's end.
+    bool turnDelivery(MediaSource::DirectionEnum direction,
+                      std::optional<unsigned long long>& offset);
     GetOffsetStatusEnum getOffset(unsigned long long& offset, bool log);
     bool allowAnnotation(const Annotation* annotation) const;
     bool annotate(AnnotationAction::EventEnum action, Annotation* annotation,

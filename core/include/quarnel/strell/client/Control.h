@@ -19,8 +19,9 @@ class ClientConduit;
 class QUARNEL_API Control {
 public:
     Control() = default;
-    Control(const Control&) = delete;
-    Control& operator=(const Control&) = delete;
+    /// An attachment is not copied: a copy starts detached, and one assigned to keeps its own.
+    Control(const Control&) {}
+    Control& operator=(const Control&) { return *this; }
     /// Withdraws its commands and wakes those who wait for them, with their replies still pending.
     virtual ~Control();
 

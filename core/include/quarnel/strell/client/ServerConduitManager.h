@@ -35,7 +35,8 @@ public:
     bool import(const std::string& filename, bool sliced, unsigned short port,
                 unsigned int connectionTimeout, unsigned long long& length);
     /// A UDP stream, which clients may receive as well. It is read `acquisitionLength` bytes at a
-    /// time, into a new archive or at the end of the given one.
+    /// time, into a new archive or at the end of the given one. A `receiveBufferLength` of 0 asks
+    /// for the default. A unicast port that another conduit holds is refused.
     bool setSharedMediaSource(const UDPMediaSourceInformation& source,
                               unsigned int acquisitionLength, unsigned int receiveBufferLength);
     bool setSharedMediaSource(const UDPMediaSourceInformation& source,

@@ -39,7 +39,8 @@ public:
     /// Moves all of an archive's actions back by `amount` bytes, but not below 0.
     virtual bool adjust(const ArchiveID& archiveID, unsigned long long amount,
                         AnnotationPayloadArchive* payloadArchive);
-    /// Rewrites the action that is stored at `previousOffset`; a failure leaves it as it was.
+    /// Rewrites the action that is stored at `previousOffset`, also to another event; a failure
+    /// leaves it as it was.
     virtual bool update(const ArchiveID& archiveID, AnnotationAction* action,
                         unsigned long long previousOffset,
                         AnnotationPayloadArchive* payloadArchive);
@@ -49,6 +50,9 @@ private:
 
     PayloadLoad loadPayload(const ArchiveID& archiveID, AnnotationAction& action,
                             AnnotationPayloadArchive& payloadArchive);
+    bool updateWithPayload(const ArchiveID& archiveID, AnnotationAction& action,
+                           AnnotationAction* previous, unsigned long long previousOffset,
+                           AnnotationPayloadArchive& payloadArchive);
     bool removeAction(const ArchiveID& archiveID, AnnotationAction& action,
                       AnnotationPayloadArchive* payloadArchive);
 

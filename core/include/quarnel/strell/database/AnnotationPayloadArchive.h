@@ -14,7 +14,8 @@ namespace quarnel::strell {
 /// it refuses them all.
 ///
 /// A payload row is addressed by ARCHIVE_ID, OFFSET and ANNOTATION_ID. A store that also keeps
-/// `AnnotationAction::getNumber` tells apart several payloads of one annotation at one offset.
+/// `AnnotationAction::getNumber`, and finds its rows by that, tells apart several payloads of one
+/// annotation at one offset, and loses none when the server is killed while offsets are shifted.
 /// The action table calls under its lock, and passes the connection to use.
 class QUARNEL_API AnnotationPayloadArchive {
 public:
@@ -49,7 +50,7 @@ public:
                         unsigned long long previousOffset, unsigned int connectionNumber);
 
     /// Asked after a failed `read`: only an action whose payload is `ABSENT` is deleted. The base
-    /// looks in the tables of `getTables`.
+    /// looks for any row of the annotation in the tables of `getTables`.
     virtual PresenceEnum find(const AnnotationAction& action, const ArchiveID& archiveID,
                               unsigned int connectionNumber);
 

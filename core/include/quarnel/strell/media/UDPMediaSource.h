@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <list>
 #include <mutex>
 #include <optional>
@@ -37,7 +38,8 @@ public:
     std::string getNetworkInterface() const { return _interface; }
     void setNetworkInterface(const std::string& address) { _interface = address; }
     unsigned int getReceiveBufferLength() const { return _receiveBufferLength; }
-    /// At least 2048 bytes.
+    /// At least 2048 bytes; 4 MiB at first. The log tells when the system grants less, and when it
+    /// drops datagrams.
     void setReceiveBufferLength(unsigned int bytes);
 
     /// Drops the datagrams of all other senders. An empty `address` stands for the next sender,
@@ -51,7 +53,7 @@ public:
 
     bool isOpen() const override { return _socket.isValid(); }
     bool open() override;
-    void close() override { _socket.close(); }
+    void close() override;
 
     /// One datagram at most. One that is longer than `length` is dropped.
     StatusEnum acquire(unsigned char* buffer, unsigned int length, unsigned int& acquired,
@@ -63,15 +65,18 @@ private:
     /// The text for the log, where it fails.
     std::optional<std::string> establish();
     bool admit(const Sender& sender);
+    void reportDrops();
 
     std::string _address;
     unsigned short _port;
     bool _group;
     std::string _interface;
-    unsigned int _receiveBufferLength = 131600;
+    unsigned int _receiveBufferLength = 4 << 20;
     Socket _socket;
     std::vector<unsigned char> _datagram;
     bool _reportedOversize = false;
+    unsigned int _reportedDrops = 0;
+    std::chrono::steady_clock::time_point _nextDropCheck;
 
     mutable std::mutex _senderMutex;
     std::set<Sender> _senders;

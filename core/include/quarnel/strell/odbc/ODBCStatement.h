@@ -134,7 +134,12 @@ private:
     odbc::Parameter* find(const Cell& cell, short cType, std::size_t elementLength);
     template <class T>
     bool setFixed(const Cell& cell, short cType, const T& value);
-    bool setVariable(const Cell& cell, short cType, std::span<const std::byte> value);
+    /// `value` holds `characters` of up to `characterSize` bytes each; without those two, bytes.
+    bool setVariable(const Cell& cell, short cType, std::span<const std::byte> value,
+                     std::size_t characters, std::size_t characterSize);
+    bool setVariable(const Cell& cell, short cType, std::span<const std::byte> value) {
+        return setVariable(cell, cType, value, value.size(), 1);
+    }
     bool noteRow(unsigned int row);
 
     ODBCDataSource& _dataSource;

@@ -54,6 +54,7 @@ public:
     // What clients can reach.
 
     /// The one local address to listen on from the next start; empty, as at first, for all.
+    /// The unicast UDP sources that clients have it record or sample receive on that address alone.
     void setNetworkInterface(const std::string& address);
     /// Where clients may load schema plug-ins from, by a plain file name. Nowhere at first.
     void setPluginDirectory(const std::string& directory);

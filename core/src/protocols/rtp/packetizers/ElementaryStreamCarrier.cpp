@@ -1,5 +1,6 @@
 #include <utility>
 
+#include "core/src/codecs/mpeg2/systems/transport/PacketSupply.h"
 #include "core/src/protocols/rtp/packetizers/MediaFile.h"
 #include "core/src/protocols/rtp/packetizers/TransportCarrier.h"
 #include "quarnel/codecs/mpeg2/systems/TransportStreamDecoder.h"
@@ -27,23 +28,18 @@ public:
 
     /// Lends the next packet until the next call; null when it needs more input.
     PESPacket* next(unsigned short& pid) {
-        if (_lent) _decoder.markUnused(_lent);
-        while (_decoder.decode(_lent, pid) == DecodeStatusEnum::NEED_PACKET) {
-            _decoder.add(&_packets.emplace_back(&_payloads.emplace_back()));
-        }
-        return _lent;
+        std::uint64_t offset;
+        return _supply.decode(_decoder, pid, offset);
     }
 
     void reset() {
+        _supply.withdraw(_decoder);
         _decoder.reset();
-        _lent = nullptr;
     }
 
 private:
-    std::list<Buffer> _payloads;
-    std::list<PESPacket> _packets;
+    PacketSupply _supply;
     TransportStreamDecoder _decoder;
-    PESPacket* _lent = nullptr;
 };
 
 std::unique_ptr<MediaPacketizer> createPacketizer(unsigned char streamType, std::mt19937& random) {

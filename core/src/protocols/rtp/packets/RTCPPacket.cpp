@@ -19,6 +19,8 @@ bool RTCPPacket::read(const unsigned char* data, unsigned int length) {
     }
     if (!readContent(body.first(body.size() - padding), first & MAXIMUM_COUNT)) return false;
     _paddingLength = padding;
+    _lengthAsRead = static_cast<std::uint16_t>(body.size() / 4);
+    _encodingAsRead = encode();
     return true;
 }
 
@@ -39,7 +41,8 @@ bool RTCPPacket::write(Buffer& out) const {
 }
 
 std::uint16_t RTCPPacket::getLength() const {
-    return bytes::load<std::uint16_t>(encode().data() + 2);
+    const Bytes packet = encode();
+    return packet == _encodingAsRead ? _lengthAsRead : bytes::load<std::uint16_t>(&packet[2]);
 }
 
 bool RTCPPacket::setPadding(std::uint8_t length) {

@@ -34,9 +34,14 @@ bool ClientConduit::start() {
 }
 
 bool ClientConduit::stop() {
-    return (_sourceType != SERVER_ARCHIVE ||
-            sendInternalCommand(Command::STOP_MEDIA_ACQUISITION, kDelivery)) &&
-           _thread->stopAcquiring();
+    return (_sourceType != SERVER_ARCHIVE || stopDelivery()) &&
+           (!_thread->isAcquiringMedia() || _thread->stopAcquiring());
+}
+
+bool ClientConduit::stopDelivery() {
+    // In reverse the server may stop inside a block, for whose rest a reader would wait in vain.
+    if (_thread->getMediaAcquisitionDirection() == MediaSource::REVERSE) _thread->stopAcquiring();
+    return sendInternalCommand(Command::STOP_MEDIA_ACQUISITION, kDelivery);
 }
 
 bool ClientConduit::isAcquiringMedia() const {
@@ -67,16 +72,34 @@ bool ClientConduit::setMediaAcquisitionDirection(MediaSource::DirectionEnum dire
     std::optional<unsigned long long> turningPoint;
     if (_sourceType == SERVER_ARCHIVE) {
         // The server has run ahead of us, and must turn where we are.
-        Request request(Command::SET_MEDIA_ACQUISITION_DIRECTION,
-                        static_cast<unsigned int>(direction));
         if (unsigned long long offset = 0; getOffset(offset, false) != FAILED)
             turningPoint = offset;
-        request.write(turningPoint.has_value());
-        if (turningPoint) request.write(*turningPoint);
-        if (!sendInternalCommand(request, kDelivery)) return false;
+        if (!turnDelivery(direction, turningPoint)) return false;
     }
     if (!_thread->setDirection(direction, turningPoint)) return false;
     return !wasAcquiring || start() || operation.fail("Failed to restart media acquisition.");
+}
+
+bool ClientConduit::turnDelivery(MediaSource::DirectionEnum direction,
+                                 std::optional<unsigned long long>& offset) {
+    const auto turn = [&] {
+        Request request(Command::SET_MEDIA_ACQUISITION_DIRECTION,
+                        static_cast<unsigned int>(direction), offset.has_value());
+        if (offset) request.write(*offset);
+        return sendInternalCommand(request, kDelivery);
+    };
+    if (turn()) return true;
+
+    // What a processor adds to the media, such as annotations, counts towards our offset too.
+    Request question(Command::QUERY_ARCHIVE_INFORMATION, _archiveID);
+    ArchiveInformation archive;
+    unsigned long long length = 0;
+    if (!offset || !sendInternalCommand(question, Command::SERVER) || !question.read(archive) ||
+        !archive.getLength(length) || *offset <= length) {
+        return false;
+    }
+    offset = length;
+    return turn();
 }
 
 bool ClientConduit::getMediaAcquisitionDirection(MediaSource::DirectionEnum& direction) const {

@@ -145,9 +145,7 @@ bool ClientConduit::getArchiveDeliveryProtocol(ArchiveDeliveryProtocolEnum& prot
 
 bool ClientConduit::closeServerMediaSource(bool release) {
     if (_sourceType != SERVER_ARCHIVE) return false;
-    if (_thread->isAcquiringMedia()) {
-        sendInternalCommand(Command::STOP_MEDIA_ACQUISITION, Command::MEDIA_DELIVERY_THREAD);
-    }
+    if (_thread->isAcquiringMedia()) stopDelivery();
     unsetMediaSource();
     return !release || sendInternalCommand(Command::RELEASE_ARCHIVE, Command::SERVER);
 }

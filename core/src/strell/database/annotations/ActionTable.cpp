@@ -85,7 +85,7 @@ std::optional<ActionTable::Actions> ActionTable::selectAll(const ArchiveID& arch
 
 std::optional<AnnotationAction::Owner> ActionTable::find(const ArchiveID& archiveID,
                                                          const AnnotationAction& action,
-                                                         unsigned long long offset) {
+                                                         unsigned long long offset, Match match) {
     const auto where = action.getNumber() == 0 ? whereAnnotation : whereAction;
     auto candidates = select(where(_connection.dataSource(), archiveID, action, offset));
     if (!candidates) return std::nullopt;
@@ -94,7 +94,8 @@ std::optional<AnnotationAction::Owner> ActionTable::find(const ArchiveID& archiv
             return std::move(stored);
         }
     }
-    return nullptr;
+    if (match == Match::SameEvent || candidates->empty()) return nullptr;
+    return std::move(candidates->front());
 }
 
 bool ActionTable::insert(const ArchiveID& archiveID, AnnotationAction& action) {

@@ -12,6 +12,8 @@ namespace quarnel::strell {
 class ActionTable {
 public:
     using Actions = std::vector<AnnotationAction::Owner>;
+    /// What an action without a number stands for, where no row has its event: none, or the first.
+    enum class Match { SameEvent, AnyEvent };
 
     /// `name` is a plain identifier.
     ActionTable(DataSource& dataSource, const std::string& name)
@@ -25,7 +27,7 @@ public:
     /// The row that `action` stands for at `offset`; null when there is none, nothing on failure.
     std::optional<AnnotationAction::Owner> find(const ArchiveID& archiveID,
                                                 const AnnotationAction& action,
-                                                unsigned long long offset);
+                                                unsigned long long offset, Match match = Match::SameEvent);
 
     /// Gives the action its number.
     bool insert(const ArchiveID& archiveID, AnnotationAction& action);

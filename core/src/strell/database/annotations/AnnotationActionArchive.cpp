@@ -114,17 +114,41 @@ bool AnnotationActionArchive::update(const ArchiveID& archiveID, AnnotationActio
         return false;
 
     const std::lock_guard lock(_mutex);
-    const auto found = _table->find(archiveID, *action, previousOffset);
+    const auto found =
+        _table->find(archiveID, *action, previousOffset, ActionTable::Match::AnyEvent);
     if (!found) return false;
-    const AnnotationAction* previous = found->get();
+    AnnotationAction* previous = found->get();
     if (previous) action->setNumber(previous->getNumber());
 
-    if (!_table->update(archiveID, *action, previousOffset)) return false;
-    if (!carriesPayload(*action) ||
-        payloadArchive->update(action, archiveID, previousOffset, _table->connection().number())) {
-        return true;
+    // At every moment the row that is stored has a payload, if its event calls for one.
+    const bool hadPayload = !previous || hasPayloadRow(*previous);
+    if (carriesPayload(*action) && hadPayload) {
+        return updateWithPayload(archiveID, *action, previous, previousOffset, *payloadArchive);
     }
-    if (previous) _table->update(archiveID, *previous, action->getOffset());
+    if (hasPayloadRow(*action) && !hadPayload && payloadArchive &&
+        !payloadArchive->insert(action, archiveID, _table->connection().number(), "")) {
+        return false;
+    }
+    if (!_table->update(archiveID, *action, previousOffset)) return false;
+    if (previous && hadPayload && !hasPayloadRow(*action) && payloadArchive) {
+        payloadArchive->remove(previous, archiveID, _table->connection().number());
+    }
+    return true;
+}
+
+bool AnnotationActionArchive::updateWithPayload(const ArchiveID& archiveID, AnnotationAction& action,
+                                                AnnotationAction* previous,
+                                                unsigned long long previousOffset,
+                                                AnnotationPayloadArchive& payloadArchive) {
+    const auto connection = [this] { return _table->connection().number(); };
+    if (previous) previous->getAnnotation()->setPayload(new Buffer);
+    const bool canUndo = previous && payloadArchive.read(previous, archiveID, connection());
+
+    // The payload goes first. An action that moves to a cut takes over the content of later ones,
+    // and a kill in between must not leave it behind them with its old content.
+    if (!payloadArchive.update(&action, archiveID, previousOffset, connection())) return false;
+    if (_table->update(archiveID, action, previousOffset)) return true;
+    if (canUndo) payloadArchive.update(previous, archiveID, action.getOffset(), connection());
     return false;
 }
 

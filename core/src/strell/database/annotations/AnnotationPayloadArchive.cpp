@@ -39,7 +39,9 @@ AnnotationPayloadArchive::PresenceEnum AnnotationPayloadArchive::find(
     getTables(tables);
     if (!_dataSource || !action.getAnnotation() || tables.empty()) return PRESENT;
 
-    const Condition where = whereAnnotation(*_dataSource, archiveID, action, action.getOffset());
+    // A row at another offset may be this action's, if the shifting of the offsets was cut short.
+    const Condition where{" WHERE ARCHIVE_ID = ? AND ANNOTATION_ID = ?",
+                          {toValue(archiveID), toValue(action.getAnnotation()->getID())}};
     for (const std::string& table : tables) {
         if (!isPlainIdentifier(table)) return UNREACHABLE;
         const Rows rows = run(*_dataSource, connectionNumber,

@@ -94,21 +94,39 @@ bool SampleAnnotationPayloadArchive::read(AnnotationAction* action, const Archiv
     const Kind* kind = kindOf(action);
     if (!kind) return false;
     const Condition where = whereAction(*_dataSource, archiveID, *action, action->getOffset());
-    const Rows rows =
-        run(*_dataSource, connectionNumber,
-            "SELECT " + join(kind->format->columns, ", ") + " FROM " + kind->table + where.sql,
-            where.values);
-    return rows && kind->format->fromColumns(*rows, action->getAnnotation());
+    const auto select = [&](const Kind& from) {
+        return run(*_dataSource, connectionNumber,
+                   "SELECT " + join(from.format->columns, ", ") + " FROM " + from.table + where.sql,
+                   where.values);
+    };
+    if (const Rows rows = select(*kind); !rows || !rows->isEmpty()) {
+        return rows && kind->format->fromColumns(*rows, action->getAnnotation());
+    }
+
+    // An update that changed the type may have been cut short before it reached the action's row.
+    for (const Kind& other : _kinds) {
+        if (other.table == kind->table || !isPlainIdentifier(other.table)) continue;
+        if (const Rows rows = select(other); rows && !rows->isEmpty()) {
+            action->getAnnotation()->setType(other.type);
+            return other.format->fromColumns(*rows, action->getAnnotation());
+        }
+    }
+    return false;
 }
 
 bool SampleAnnotationPayloadArchive::insert(AnnotationAction* action, const ArchiveID& archiveID,
                                             unsigned int connectionNumber, const std::string&) {
     const Kind* kind = kindOf(action);
     const auto payload = kind ? kind->format->toColumns(action->getAnnotation()) : std::nullopt;
-    if (!payload) return false;
+    // A removal that was cut short may have left a row under this number.
+    if (!payload || (action->getNumber() != 0 && !remove(action, archiveID, connectionNumber))) {
+        return false;
+    }
 
     const Values values =
-        whereAction(*_dataSource, archiveID, *action, action->getOffset()).values + *payload;
+        Values{toValue(archiveID), toValue(action->getOffset()),
+               toValue(action->getAnnotation()->getID()), toValue(action->getNumber())} +
+        *payload;
     return run(*_dataSource, connectionNumber,
                "INSERT INTO " + kind->table + " (ARCHIVE_ID, " + offsetColumn(*_dataSource) +
                    ", ANNOTATION_ID, ACTION_NUMBER, " + join(kind->format->columns, ", ") +

@@ -5,6 +5,9 @@
 -- Archives have numbers here. For ArchiveID::UUID_ID, give the type CHAR(36) to every column that
 -- is marked "archive key". Unsigned 32-bit values lie in INTEGER columns with the same bits.
 
+-- With a write-ahead log, a slow query holds up no writer. The file remembers this mode.
+PRAGMA journal_mode = WAL;
+
 CREATE TABLE Archive (
     ID                INTEGER PRIMARY KEY AUTOINCREMENT, -- archive key
     FILENAME          TEXT NOT NULL,

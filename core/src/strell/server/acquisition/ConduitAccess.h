@@ -7,8 +7,7 @@ namespace quarnel::strell {
 /// What only the commands of clients do with a conduit.
 struct ConduitAccess {
     /// Records what a sender streams over TCP into a new archive.
-    static bool import(ServerConduit& conduit, const std::string& host, unsigned short port,
-                       unsigned int connectionTimeout);
+    static bool import(ServerConduit& conduit, std::shared_ptr<MediaSource> sender);
     /// Records and shares a source of the conduit's own, into a new archive unless one is named.
     static bool setSharedMediaSource(ServerConduit& conduit, std::shared_ptr<UDPMediaSource> source,
                                      unsigned int bufferLength,

@@ -1,6 +1,24 @@
 #include "core/src/strell/server/acquisition/Recording.h"
 
+#include <filesystem>
+
 namespace quarnel::strell {
+
+namespace {
+
+bool cutOffEnd(const std::string& slicedFile, unsigned long long count) {
+    std::list<std::string> paths;
+    if (!SlicedFile::getFilenames(paths, slicedFile)) return false;
+    // A finished slice may have its length in the master file, and stays as it is.
+    std::error_code error;
+    const auto size = paths.empty() ? 0 : std::filesystem::file_size(paths.back(), error);
+    if (!error && size > 0) {
+        std::filesystem::resize_file(paths.back(), size - std::min<std::uintmax_t>(size, count), error);
+    }
+    return !error;
+}
+
+}  // namespace
 
 Recording::~Recording() {
     unsigned long long length = 0;
@@ -22,7 +40,20 @@ Outcome Recording::open(Recordings& recordings, unsigned int conduitNumber,
     }
     if (Outcome initialized = initializeArchive(handler); !initialized) return initialized;
     if (!_manager.open(_archive)) return failure("Failed to open Archive.");
-    return require(_archive.getLength(_initialLength), "Failed to get Archive length.");
+    return require(_archive.getLength(_soundLength), "Failed to get Archive length.");
+}
+
+bool Recording::recover() {
+    _archive.close();
+    unsigned long long length = 0;
+    if (!_archive.getLength(length) ||
+        (length > _soundLength && !cutOffEnd(_information.getFilename(), length - _soundLength)) ||
+        !_manager.open(_archive)) {
+        return false;
+    }
+    markSound();
+    _hasFailed = false;
+    return true;
 }
 
 Outcome Recording::initializeArchive(ServerMediaHandler& handler) {

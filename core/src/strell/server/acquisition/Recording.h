@@ -22,9 +22,16 @@ public:
     /// For an archive that another recording is about to continue.
     void keepIfEmpty() { _keepsEmpty = true; }
 
+    /// Says that all which has been written so far is on the disk.
+    void markSound() { _archive.getLength(_soundLength); }
+    void markFailed() { _hasFailed = true; }
+    bool hasFailed() const { return _hasFailed; }
+    /// Opens the archive anew, without the part of a block that was written when it failed.
+    bool recover();
+
     Archive& getArchive() { return _archive; }
     ArchiveInformation& getInformation() { return _information; }
-    unsigned long long getInitialLength() const { return _initialLength; }
+    unsigned long long getSoundLength() const { return _soundLength; }
 
 private:
     Outcome initializeArchive(ServerMediaHandler& handler);
@@ -35,7 +42,8 @@ private:
     bool _keepsEmpty = false;
     Claim _claim;
     Archive _archive;
-    unsigned long long _initialLength = 0;
+    unsigned long long _soundLength = 0;
+    bool _hasFailed = false;
 };
 
 }  // namespace quarnel::strell

@@ -5,7 +5,6 @@
 #include "quarnel/strell/media/FileMediaSource.h"
 #include "quarnel/strell/media/MediaDestination.h"
 #include "quarnel/strell/media/SlicedFileMediaSource.h"
-#include "quarnel/strell/media/TCPMediaSource.h"
 #include "quarnel/strell/media/UDPMediaSource.h"
 
 namespace quarnel::strell {
@@ -187,13 +186,10 @@ bool ServerConduit::import(const std::string& filename, bool sliced, unsigned lo
     return setSource("import", importRequest(std::make_shared<SlicedFileMediaSource>(filename, 0)));
 }
 
-bool ConduitAccess::import(ServerConduit& conduit, const std::string& host, unsigned short port,
-                           unsigned int connectionTimeout) {
-    auto source = std::make_shared<TCPMediaSource>(host, port, false, 0);
-    source->setConnectionTimeout(connectionTimeout);
+bool ConduitAccess::import(ServerConduit& conduit, std::shared_ptr<MediaSource> sender) {
     // On the caller's thread: waits for silent senders must not queue up on the conduit's, where
     // stopping the server would sit through one after the other.
-    if (source->open()) return conduit.setSource("import", importRequest(std::move(source)));
+    if (sender->open()) return conduit.setSource("import", importRequest(std::move(sender)));
     conduit.setMediaSource(nullptr, 0);
     Logger::log("ServerConduit Internal Error: Could not open media source.");
     return false;

@@ -1,12 +1,26 @@
 #include "core/src/strell/server/acquisition/ServerMediaAcquisitionThread.h"
 
 #include <algorithm>
+#include <cerrno>
+#include <system_error>
 
 #include "core/src/strell/protocol/Routing.h"
 #include "core/src/strell/server/ServerCore.h"
 #include "quarnel/strell/media/UDPMediaSource.h"
 
 namespace quarnel::strell {
+
+namespace {
+
+/// Adds the system's words, if the last error was one of a disk.
+Outcome failureOfDisk(const std::string& text) {
+    const int error = errno;
+    const bool isOfDisk =
+        error == ENOSPC || error == EDQUOT || error == EFBIG || error == EIO || error == EROFS;
+    return failure(text + (isOfDisk ? " (" + std::generic_category().message(error) + ")." : "."));
+}
+
+}  // namespace
 
 ServerMediaAcquisitionThread::ServerMediaAcquisitionThread(
     ServerCore& core, unsigned int conduitNumber, const ServerConfiguration& configuration,
@@ -60,6 +74,7 @@ Outcome ServerMediaAcquisitionThread::setMediaSource(const SourceRequest& reques
     if (_recording && request.continuedArchive == _recording->getInformation().getID()) {
         _recording->keepIfEmpty();
     }
+    catchUp();
     dropSource();
     halt();
     if (!request.source) return true;
@@ -87,6 +102,10 @@ Outcome ServerMediaAcquisitionThread::openSource(const SourceRequest& request) {
     _source = request.source;
     if (!_input.resize(request.bufferLength)) return failure("Memory allocation error (2).");
     restartBuffer();
+    if (const auto* udp = dynamic_cast<UDPMediaSource*>(_source.get())) {
+        if (!udp->hasGroup()) _port = _core.feedPorts.claim(udp->getPort(), _conduitNumber);
+        if (_recording) _readAhead = std::make_unique<ReadAhead>(*_source, request.bufferLength);
+    }
 
     ArchiveInformation information;
     if (_recording) {
@@ -94,7 +113,7 @@ Outcome ServerMediaAcquisitionThread::openSource(const SourceRequest& request) {
         if (!opened) return opened;
         information = _recording->getInformation();
     }
-    advance(_recording ? static_cast<long long>(_recording->getInitialLength()) : 0);
+    advance(_recording ? static_cast<long long>(_recording->getSoundLength()) : 0);
     return require(_handler.mediaSourceSet(*_source, _recording != nullptr, information),
                    "ServerMediaHandler::mediaSourceSet() failed.");
 }
@@ -103,7 +122,9 @@ void ServerMediaAcquisitionThread::dropSource() {
     _acquiring = false;
     _type = ServerConduit::NO_SOURCE;
     _sharing.reset();
+    _readAhead.reset();
     if (_source) _source->close();
+    _port.reset();
     _source.reset();
     _recording.reset();
     _archiving = false;
@@ -143,9 +164,15 @@ Outcome ServerMediaAcquisitionThread::setDirection(MediaSource::DirectionEnum di
 Outcome ServerMediaAcquisitionThread::setAcquiring(bool acquiring) {
     if (acquiring == _acquiring || !_source) return false;
     if (!acquiring) {
-        halt();
+        catchUp();
+        if (_acquiring) halt();
         return true;
     }
+    if (_recording && _recording->hasFailed()) {
+        if (!_recording->recover()) return failure("Failed to open Archive.");
+        advance(static_cast<long long>(_recording->getSoundLength()) - _runningOffset);
+    }
+    if (_readAhead && !_readAhead->open()) return failure("Thread execution failed.");
     _acquiring = true;
     _endOfMedia = false;
     _handler.mediaAcquisitionStarted();
@@ -167,20 +194,28 @@ bool ServerMediaAcquisitionThread::getSynchronizationData(Buffer& data) {
 Worker::Rest ServerMediaAcquisitionThread::step() {
     if (!_acquiring) return kIdle;
     if (_needsInput && !_endOfMedia && !read()) {
-        haltWithEvent(Event::MEDIA_ACQUISITION_ERROR);
-    } else if (!handOver()) {
-        haltWithEvent(Event::MEDIA_HANDLING_ERROR);
+        haltWithEvent(Event::MEDIA_ACQUISITION_ERROR, "The media source failed.");
+    } else if (const Outcome handled = handOver(); !handled) {
+        if (_recording) _recording->markFailed();
+        haltWithEvent(Event::MEDIA_HANDLING_ERROR, handled.text);
     }
     return kNoRest;
 }
 
+void ServerMediaAcquisitionThread::catchUp() {
+    if (!_readAhead) return;
+    _readAhead->close();
+    while (_acquiring && !(_needsInput && _readAhead->isEmpty())) step();
+}
+
 void ServerMediaAcquisitionThread::finish() {
+    catchUp();
     dropSource();
 }
 
 bool ServerMediaAcquisitionThread::read() {
     std::span<const unsigned char> fresh;
-    const auto status = _input.fill(*_source, fresh);
+    const auto status = _input.fill(_readAhead ? *_readAhead : *_source, fresh);
     if (!fresh.empty() && isSynchronizing()) {
         _synchronizer.update(fresh.data(), static_cast<unsigned int>(fresh.size()), _offset);
     }
@@ -188,18 +223,22 @@ bool ServerMediaAcquisitionThread::read() {
     return _endOfMedia || status == MediaSource::SUCCESS;
 }
 
-bool ServerMediaAcquisitionThread::handOver() {
+Outcome ServerMediaAcquisitionThread::handOver() {
     Archive* archive = _recording ? &_recording->getArchive() : nullptr;
     Destinations destinations = _getDestinations();
     unsigned int taken = 0;
     unsigned long long adjustment = 0;
     bool stopAsked = false;
+    errno = 0;
     if (!_handler.receiveMedia(_input.getHeld().data(), _input.size(), _offset, taken, archive,
                                adjustment, destinations, _endOfMedia, stopAsked)) {
-        return false;
+        return failureOfDisk("The media handler failed");
     }
     // Each block goes to the system at once: viewers follow the file, and a crash loses nothing.
-    if (archive && archive->isOpen() && !archive->flush()) return false;
+    if (archive && archive->isOpen()) {
+        if (!archive->flush()) return failureOfDisk("Failed to write the archive");
+        _recording->markSound();
+    }
 
     if (taken > _input.size()) {
         Logger::log("MediaHandler::receiveMedia() set lengthRead to an invalid value.");
@@ -215,7 +254,7 @@ bool ServerMediaAcquisitionThread::handOver() {
         return true;
     }
     // A handler that takes nothing of a full buffer can never be offered more.
-    return taken > 0 || !_input.isFull();
+    return require(taken > 0 || !_input.isFull(), "The media handler takes nothing of a full buffer.");
 }
 
 void ServerMediaAcquisitionThread::advance(long long distance) {
@@ -224,11 +263,15 @@ void ServerMediaAcquisitionThread::advance(long long distance) {
 }
 
 void ServerMediaAcquisitionThread::halt() {
+    if (_readAhead) _readAhead->close();
     _acquiring = false;
     _handler.mediaAcquisitionStopped();
 }
 
-void ServerMediaAcquisitionThread::haltWithEvent(Event::InternalIDEnum id) {
+void ServerMediaAcquisitionThread::haltWithEvent(Event::InternalIDEnum id, const std::string& cause) {
+    Logger::log("ServerConduit " + std::to_string(_conduitNumber) + " stopped " +
+                (_recording ? "recording " + _recording->getInformation().getFilename() : "acquiring") +
+                ": " + cause);
     halt();
     Event event(id, nullptr);
     Routing::makeInternal(event, Event::SERVER_MEDIA_ACQUISITION_THREAD, _conduitNumber);

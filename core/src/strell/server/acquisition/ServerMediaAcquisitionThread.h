@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "core/src/strell/protocol/AcquisitionBuffer.h"
+#include "core/src/strell/server/acquisition/ReadAhead.h"
 #include "core/src/strell/server/acquisition/Recording.h"
 #include "core/src/strell/server/threads/Worker.h"
 #include "quarnel/strell/media/UDPSynchronizer.h"
@@ -65,10 +66,12 @@ private:
     void dropSource();
     void restartBuffer();
     bool read();
-    bool handOver();
+    Outcome handOver();
+    /// Records what has been read ahead, and reads no further.
+    void catchUp();
     void advance(long long distance);
     void halt();
-    void haltWithEvent(Event::InternalIDEnum id);
+    void haltWithEvent(Event::InternalIDEnum id, const std::string& cause);
     bool isSynchronizing() const;
 
     ServerCore& _core;
@@ -79,6 +82,8 @@ private:
 
     std::shared_ptr<MediaSource> _source;
     std::unique_ptr<Recording> _recording;
+    std::unique_ptr<ReadAhead> _readAhead;  ///< For datagrams that are recorded.
+    Claim _port;
     Claim _sharing;
     AcquisitionBuffer _input;
     bool _needsInput = true;

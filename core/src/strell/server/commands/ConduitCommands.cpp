@@ -36,8 +36,24 @@ Outcome setAcquiring(const Context& context, unsigned int number, bool acquiring
     });
 }
 
+/// A client expects the call from the address at which it has reached the server.
+std::unique_ptr<TCPMediaSource> makeSource(const Context& context, unsigned short port,
+                                           unsigned int timeout) {
+    auto source = std::make_unique<TCPMediaSource>(context.endpoints.peerAddress, port, false, 0);
+    source->setNetworkInterface(context.endpoints.localAddress);
+    source->setConnectionTimeout(boundConnectionTimeout(timeout));
+    return source;
+}
+
+/// Null when it would take the datagrams of a conduit other than the one that it is for.
 std::unique_ptr<UDPMediaSource> makeSource(const Context& context,
-                                           const UDPMediaSourceInformation& stream) {
+                                           const UDPMediaSourceInformation& stream,
+                                           std::optional<unsigned int> conduitNumber = {}) {
+    const bool isMulticast = stream.hasGroup() && Socket::isMulticast(stream.getAddress());
+    if (!isMulticast && context.core.feedPorts.isHeld(stream.getPort(), conduitNumber)) {
+        Logger::log("Refused UDP port " + std::to_string(stream.getPort()) + ", which a conduit holds.");
+        return nullptr;
+    }
     auto source = std::make_unique<UDPMediaSource>(stream.getPort(), stream.hasGroup(),
                                                    stream.getAddress(), 0);
     if (!stream.hasGroup()) source->setNetworkInterface(context.core.reach.getNetworkInterface());
@@ -59,8 +75,11 @@ Outcome setSharedSource(const Context& context, bool continuesArchive) {
         bufferLength > kLargestBufferLength) {
         return false;
     }
-    auto source = makeSource(context, stream);
-    source->setReceiveBufferLength(std::min(receiveBufferLength, kLargestBufferLength));
+    auto source = makeSource(context, stream, number);
+    if (!source) return failure("The port is in use by another conduit.");
+    if (receiveBufferLength != 0) {
+        source->setReceiveBufferLength(std::min(receiveBufferLength, kLargestBufferLength));
+    }
     return ConduitAccess::setSharedMediaSource(
         *entry->object, std::move(source), bufferLength,
         continuesArchive ? std::optional(archive.getID()) : std::nullopt);
@@ -88,10 +107,7 @@ bool readSampleSource(const Context& context, SourceKind kind,
         unsigned short port = 0;
         unsigned int timeout = 0;
         if (!context.request.read(host, port, timeout)) return false;
-        if (!context.endpoints.isPeer(host)) return true;
-        auto tcp = std::make_unique<TCPMediaSource>(context.endpoints.peerAddress, port, false, 0);
-        tcp->setConnectionTimeout(boundConnectionTimeout(timeout));
-        source = std::move(tcp);
+        if (context.endpoints.isPeer(host)) source = makeSource(context, port, timeout);
     }
     return true;
 }
@@ -193,8 +209,7 @@ Outcome handleRemoteImport(const Context& context) {
     if (!context.request.read(number, host, port, timeout)) return false;
     return withManagedConduit(context, number, [&](ServerConduit& conduit) -> Outcome {
         if (context.endpoints.isPeer(host) &&
-            ConduitAccess::import(conduit, context.endpoints.peerAddress, port,
-                                  boundConnectionTimeout(timeout))) {
+            ConduitAccess::import(conduit, makeSource(context, port, timeout))) {
             return true;
         }
         return failure("ServerConduit::import() failed for " + host + " : " + std::to_string(port) +
@@ -221,7 +236,7 @@ Outcome handleDetectSchema(const Context& context) {
 
     const SchemaCatalog::SampleLimits limits{std::min(length, kLargestBufferLength),
                                              std::min(milliseconds, kLongestWaitMilliseconds),
-                                             [&] { return context.connection.isClosed(); }};
+                                             [&] { return context.connection.isAbandoned(); }};
     std::string serviceID;
     if (!source || !context.core.catalog.detect(serviceID, *source, limits)) {
         return failure("Schema detection failed.");

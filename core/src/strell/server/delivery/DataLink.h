@@ -20,8 +20,8 @@ public:
     /// Waits up to five seconds for `peerAddress`, and turns all others away.
     bool accept(const std::string& peerAddress, const std::function<bool()>& isCancelled);
 
-    /// For UDP.
-    Outcome connect(const std::string& address, unsigned int port,
+    /// For UDP. Without a `localAddress`, the system chooses the one to send from.
+    Outcome connect(const std::string& localAddress, const std::string& address, unsigned int port,
                     std::optional<unsigned char> timeToLive);
 
     /// After a change of direction over TCP, the receiver drops what is on its way and then sends

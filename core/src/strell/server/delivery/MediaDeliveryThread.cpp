@@ -67,6 +67,10 @@ Outcome MediaDeliveryThread::acquireArchive(const Order& order) {
     if (order.payloadLength > (isUdp ? kLargestDatagram : kLargestTcpPayload)) {
         return failure("Maximum delivery payload length is too large.");
     }
+    if (Allowance* allowance = _owner.payloadAllowance) {
+        _buffers = allowance->claim(order.payloadLength);
+        if (!_buffers) return failure("The payload lengths of the client's deliveries are too large.");
+    }
     if (!_input.resize(order.payloadLength * (isUdp ? kDatagramsPerRead : 1))) {
         return failure("Memory allocation error.");
     }
@@ -96,9 +100,9 @@ Outcome MediaDeliveryThread::openArchive() {
 
 Outcome MediaDeliveryThread::openLink() {
     _link = std::make_unique<DataLink>();
-    if (_order.protocol == TCP) return _link->listen(_core.deliveryPorts, _order.address);
+    if (_order.protocol == TCP) return _link->listen(_core.deliveryPorts, _order.localAddress);
     const Channel* channel = _owner.channel;
-    return _link->connect(_order.address, _order.port,
+    return _link->connect(_order.localAddress, _order.address, _order.port,
                           channel ? std::optional(channel->getTimeToLive()) : std::nullopt);
 }
 
@@ -109,7 +113,7 @@ void MediaDeliveryThread::acceptReceiver(const std::string& peerAddress) {
 void MediaDeliveryThread::releaseArchive() {
     _delivering = false;
     _synchronizing = false;
-    discardMedia();
+    freeBuffers();
     setArchiveInformation(std::nullopt);
     _link.reset();
     _source.reset();
@@ -324,6 +328,15 @@ void MediaDeliveryThread::discardMedia() {
     _input.clear();
     _needsInput = true;
     _uncut = _chunk = {};
+}
+
+void MediaDeliveryThread::freeBuffers() {
+    discardMedia();
+    _input = {};
+    _processed.clear();
+    _output = std::vector<unsigned char>();
+    _frame = std::vector<unsigned char>();
+    _buffers.reset();
 }
 
 void MediaDeliveryThread::tellClient(Event::InternalIDEnum id) const {

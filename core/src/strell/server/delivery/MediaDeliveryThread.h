@@ -28,6 +28,7 @@ public:
         unsigned int conduitNumber = 0;
         std::function<void(Event&)> sendToClient{};
         Channel* channel = nullptr;
+        Allowance* payloadAllowance = nullptr;  ///< Bounds the sum of a client's payload lengths.
     };
 
     struct Order {
@@ -36,7 +37,8 @@ public:
         unsigned int payloadLength = 0;
         bool pacesAtMediaRate = false;
         ArchiveDeliveryProtocolEnum protocol = TCP;
-        std::string address;  ///< To listen on for TCP, to send to for UDP.
+        std::string localAddress{};  ///< To listen on, or to send from.
+        std::string address;  ///< To send to, for UDP.
         unsigned int port = 0;
     };
 
@@ -91,6 +93,7 @@ private:
     Rest handleEndOfMedia();
     void failDelivery(const std::string& cause);
     void discardMedia();
+    void freeBuffers();
     void tellClient(Event::InternalIDEnum id) const;
 
     ServerCore& _core;
@@ -99,6 +102,7 @@ private:
     const unsigned int _maximumByteRate;
 
     Order _order;
+    Claim _buffers;
     Claim _openArchive;
     std::unique_ptr<MediaSource> _source;
     std::unique_ptr<DataLink> _link;

@@ -23,7 +23,8 @@ Outcome readOrder(MediaDeliveryThread::Order& order, Request& request, const End
     order.archive = archive.getID();
     order.offset = archive.getOffset();
     order.protocol = ArchiveDeliveryProtocolEnum{protocol};
-    order.address = protocol == UDP ? endpoints.peerAddress : endpoints.localAddress;
+    order.localAddress = endpoints.localAddress;
+    order.address = endpoints.peerAddress;
     return true;
 }
 
@@ -79,53 +80,76 @@ void ClientDeliveries::route(const std::shared_ptr<Request>& request) {
     if (isInternal && command.getID() == Command::ACQUIRE_ARCHIVE) {
         std::string serviceID;
         if (!request->read(serviceID)) return;
-        if (!find(conduitNumber)) create(serviceID, conduitNumber);
+        if (!find(conduitNumber)) {
+            releaseUnused();
+            if (_deliveries.size() >= kMaximumDeliveries) {
+                return request->answer(failure("The client has too many deliveries."));
+            }
+            create(serviceID, conduitNumber);
+        }
     }
 
-    MediaDeliveryThread* delivery = find(conduitNumber);
-    if (!delivery) return;
-    delivery->post([this, delivery, request, isInternal] {
-        if (isInternal) return execute(*delivery, *request, _endpoints);
-        CommandIntake::submit(delivery->getProcessor(), request->command(),
-                              [request] { request->sendReply(); });
+    const auto found = _deliveries.find(conduitNumber);
+    if (found == _deliveries.end()) return;
+    MediaDeliveryThread& thread = *found->second.thread;
+    std::atomic<unsigned int>& unfinished = found->second.unfinishedCommands;
+    ++unfinished;
+    thread.post([this, &thread, &unfinished, request, isInternal] {
+        if (isInternal) {
+            execute(thread, *request, _endpoints);
+        } else {
+            CommandIntake::submit(thread.getProcessor(), request->command(),
+                                  [request] { request->sendReply(); });
+        }
+        --unfinished;
     });
 }
 
+void ClientDeliveries::releaseUnused() {
+    std::vector<unsigned int> unused;
+    for (const auto& [number, delivery] : _deliveries) {
+        if (delivery.unfinishedCommands == 0 && !delivery.thread->getArchiveInformation()) {
+            unused.push_back(number);
+        }
+    }
+    for (const unsigned int number : unused) release(number);
+}
+
 void ClientDeliveries::create(const std::string& serviceID, unsigned int conduitNumber) {
-    if (_threads.size() >= kMaximumDeliveries || !_core.catalog.getService(serviceID)) return;
+    if (!_core.catalog.getService(serviceID)) return;
     const auto sendToClient = [&core = _core, sender = _sender](Event& event) {
         core.setEventNumber(event);
         sender->queueEvent(event);
     };
     std::unique_ptr<MediaDeliveryThread> thread;
     const Outcome created =
-        MediaDeliveryThread::create(thread, _core, serviceID, {conduitNumber, sendToClient});
+        MediaDeliveryThread::create(thread, _core, serviceID, {conduitNumber, sendToClient, nullptr, &_payloadAllowance});
     if (!created) return Logger::log(created.text);
     const std::lock_guard lock(_mutex);
-    _threads[conduitNumber] = std::move(thread);
+    _deliveries[conduitNumber].thread = std::move(thread);
 }
 
 MediaDeliveryThread* ClientDeliveries::find(unsigned int conduitNumber) const {
-    const auto found = _threads.find(conduitNumber);
-    return found == _threads.end() ? nullptr : found->second.get();
+    const auto found = _deliveries.find(conduitNumber);
+    return found == _deliveries.end() ? nullptr : found->second.thread.get();
 }
 
 bool ClientDeliveries::release(unsigned int conduitNumber) {
     std::unique_lock lock(_mutex);
-    const auto released = _threads.extract(conduitNumber);
+    const auto released = _deliveries.extract(conduitNumber);
     lock.unlock();
     return !released.empty();
 }
 
 void ClientDeliveries::releaseAll() {
-    while (!_threads.empty()) release(_threads.begin()->first);
+    while (!_deliveries.empty()) release(_deliveries.begin()->first);
 }
 
 std::list<ArchiveInformation> ClientDeliveries::getArchives() const {
     std::list<ArchiveInformation> archives;
     const std::lock_guard lock(_mutex);
-    for (const auto& [number, thread] : _threads) {
-        if (auto archive = thread->getArchiveInformation()) archives.push_back(*archive);
+    for (const auto& [number, delivery] : _deliveries) {
+        if (auto archive = delivery.thread->getArchiveInformation()) archives.push_back(*archive);
     }
     return archives;
 }

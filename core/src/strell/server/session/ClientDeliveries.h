@@ -28,13 +28,24 @@ public:
     std::list<ArchiveInformation> getArchives() const;
 
 private:
+    /// Each delivery holds a few times its payload length in memory.
+    static constexpr std::size_t MAXIMUM_PAYLOAD_TOTAL = 48 << 20;
+
+    struct Delivery {
+        std::atomic<unsigned int> unfinishedCommands = 0;
+        std::unique_ptr<MediaDeliveryThread> thread;
+    };
+
     void create(const std::string& serviceID, unsigned int conduitNumber);
+    /// Ends the deliveries whose archive was refused, which a client has no cause to release.
+    void releaseUnused();
 
     ServerCore& _core;
     const std::shared_ptr<ServerSendThread> _sender;
     const Endpoints& _endpoints;
     mutable std::mutex _mutex;  ///< Never held while a thread is awaited.
-    std::map<unsigned int, std::unique_ptr<MediaDeliveryThread>> _threads;
+    Allowance _payloadAllowance{MAXIMUM_PAYLOAD_TOTAL};
+    std::map<unsigned int, Delivery> _deliveries;
 };
 
 }  // namespace quarnel::strell

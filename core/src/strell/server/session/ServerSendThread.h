@@ -37,6 +37,8 @@ public:
     /// The same, after what is queued has been written or a short time has passed.
     void flushAndClose();
     bool isClosed() const;
+    /// Closed, or left by the client while the session was not reading.
+    bool isAbandoned() const { return isClosed() || _socket->hasPeerClosed(); }
 
 private:
     struct Message {

@@ -47,6 +47,27 @@ bool OpenArchives::contains(const ArchiveID& archive) const {
     return _archives.contains(archive);
 }
 
+Claim FeedPorts::claim(unsigned int port, unsigned int conduitNumber) {
+    const std::lock_guard lock(_mutex);
+    return claimOn(_mutex, _conduits, _conduits.emplace(port, conduitNumber));
+}
+
+bool FeedPorts::isHeld(unsigned int port, std::optional<unsigned int> except) const {
+    const std::lock_guard lock(_mutex);
+    const auto [first, last] = _conduits.equal_range(port);
+    return std::any_of(first, last, [&](const auto& holder) { return holder.second != except; });
+}
+
+Claim Allowance::claim(std::size_t bytes) {
+    const std::lock_guard lock(_mutex);
+    if (bytes > _left) return nullptr;
+    _left -= bytes;
+    return Claim(this, [bytes](Allowance* allowance) {
+        const std::lock_guard returning(allowance->_mutex);
+        allowance->_left += bytes;
+    });
+}
+
 void DeliveryPorts::setRange(Range range) {
     const std::lock_guard lock(_mutex);
     _range = range;

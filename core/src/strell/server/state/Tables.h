@@ -42,6 +42,31 @@ private:
     std::multiset<ArchiveID> _archives;
 };
 
+/// The unicast UDP ports on which conduits receive. A second socket would take their datagrams.
+class FeedPorts {
+public:
+    Claim claim(unsigned int port, unsigned int conduitNumber);
+    /// Whether a conduit other than `except` has the port.
+    bool isHeld(unsigned int port, std::optional<unsigned int> except) const;
+
+private:
+    mutable std::mutex _mutex;
+    std::multimap<unsigned int, unsigned int> _conduits;
+};
+
+/// A number of bytes, shared out.
+class Allowance {
+public:
+    explicit Allowance(std::size_t bytes) : _left(bytes) {}
+
+    /// Null when fewer are left.
+    Claim claim(std::size_t bytes);
+
+private:
+    std::mutex _mutex;
+    std::size_t _left;
+};
+
 class DeliveryPorts {
 public:
     using Range = std::pair<unsigned short, unsigned short>;

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <chrono>
+#include <deque>
+#include <string>
+
+#include "core/src/protocols/rtsp/Pacer.h"
+#include "quarnel/protocols/rtp/RTPPacket.h"
+
+namespace quarnel::protocols::rtsp {
+
+/// Says when each packet of a session leaves. It gathers packets up to the first with a later time
+/// than any before, and spreads them evenly over the period that this closes: a picture's, or that
+/// of several if they are reordered. In one burst they would overflow a player's socket.
+class Outbox {
+public:
+    struct Item {
+        Buffer payload{2048};
+        rtp::RTPPacket packet{&payload};
+        std::string stream;
+    };
+
+    /// Makes the times count from the next packet on. Those that are held leave with that one.
+    void restart();
+    void clear();
+    bool isEmpty() const { return _sent == _count; }
+    bool isGathering() const { return !_isClosed; }
+
+    /// While gathering: the item to fill, which `add` then takes in.
+    Item& prepare();
+    void add();
+    /// Ends the gathering for want of packets. It must not be empty.
+    void close() { _isClosed = true; }
+
+    /// When the next packet is due or, while gathering, the period begins.
+    Pacer::Ticks getDueTime() const;
+    /// After the gathering: the next packet, valid until `prepare`.
+    Item& take();
+
+private:
+    std::deque<Item> _items;  ///< Kept for their buffers; the first `_count` are in use.
+    std::size_t _count = 0;
+    std::size_t _sent = 0;
+    bool _isClosed = false;
+
+    Pacer _pacer;
+    Pacer::Ticks _begin{0};
+    Pacer::Ticks _end{0};
+    Pacer::Ticks _spread{0};  ///< That of the last period, where the end of this one is unknown.
+};
+
+}  // namespace quarnel::protocols::rtsp
