@@ -17,7 +17,7 @@ using namespace quarnel;
 
 namespace {
 
-constexpr int kClients = 200;
+constexpr int kClients = 1000;
 constexpr std::chrono::seconds kDuration{10};
 constexpr std::size_t kBytesDue = test::PlainSchema::kMediaByteRate * kDuration.count();
 

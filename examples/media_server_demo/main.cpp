@@ -11,11 +11,12 @@
 #include <filesystem>
 #include <fstream>
 #include <iostream>
+#include <optional>
 #include <sstream>
 #include <string_view>
 
-#include "DemoServer.h"
-#include "Require.h"
+#include "RawSchema.h"
+#include "examples/support/server/ArchiveServer.h"
 
 namespace {
 
@@ -27,7 +28,7 @@ constexpr unsigned int kBufferLength = 65536;
 
 /// A new folder that goes when this object does.
 struct ScratchFolder {
-    ScratchFolder() { require(mkdtemp(path.data()) != nullptr, "create " + path); }
+    ScratchFolder() { attempt(mkdtemp(path.data()) != nullptr, "create " + path); }
     ~ScratchFolder() {
         std::error_code ignored;
         fs::remove_all(path, ignored);
@@ -65,17 +66,17 @@ private:
 void importFile(strell::ServerManager& client, const fs::path& file) {
     strell::ServerConduitManager recorder;
     unsigned long long length = 0;
-    require(client.attach(recorder, RawSchema::kServiceID) &&
+    attempt(client.attach(recorder, RawSchema::kServiceID) &&
                 recorder.import(file, false, length) && recorder.startMediaAcquisition(),
             "import " + file.string());
 
     auto source = strell::ServerConduit::NO_SOURCE;
     unsigned long long recorded = 0;
     for (bool acquiring = true; acquiring; quarnel::Thread::sleep(kPollMilliseconds)) {
-        require(recorder.getInformation(source, acquiring, recorded), "follow the import");
+        attempt(recorder.getInformation(source, acquiring, recorded), "follow the import");
     }
     strell::ArchiveInformation archive;
-    require(client.query(archive, recorder.getNumber()) &&
+    attempt(client.query(archive, recorder.getNumber()) &&
                 client.updateArchiveDescription(archive.getID(), file.filename()) &&
                 client.detachServerConduit(recorder.getNumber()),
             "finish the import");
@@ -84,7 +85,7 @@ void importFile(strell::ServerManager& client, const fs::path& file) {
 
 strell::ArchiveInformation listArchives(strell::Client& client) {
     std::list<strell::ArchiveInformation> archives;
-    require(client.query(archives) && !archives.empty(), "list the archives");
+    attempt(client.query(archives) && !archives.empty(), "list the archives");
     for (const strell::ArchiveInformation& archive : archives) {
         unsigned long long length = 0;
         archive.getLength(length);
@@ -97,14 +98,14 @@ strell::ArchiveInformation listArchives(strell::Client& client) {
 void annotate(strell::ClientConduit& conduit, unsigned long long offset, const std::string& text) {
     quarnel::Buffer payload;
     strell::Annotation note(0, kText, &payload, "demo", {320, 240}, 0);
-    require(strell::tools::SampleAnnotationUtilities::setText(&note, text) &&
+    attempt(strell::tools::SampleAnnotationUtilities::setText(&note, text) &&
                 conduit.create(&note, offset, ""),
             "annotate the archive");
 }
 
 void listAnnotations(strell::Client& client, const strell::ArchiveID& archive) {
     std::list<strell::AnnotationAction> actions;
-    require(client.query(actions, archive), "list the annotations");
+    attempt(client.query(actions, archive), "list the annotations");
     for (const strell::AnnotationAction& action : actions) {
         const std::unique_ptr<strell::Annotation> note(action.getAnnotation());
         const std::unique_ptr<quarnel::Buffer> payload(note->getPayload());
@@ -116,12 +117,15 @@ void listAnnotations(strell::Client& client, const strell::ArchiveID& archive) {
 
 bool roundTrip(const fs::path& file) {
     const ScratchFolder home;
-    const DemoServer server(home.path, file.parent_path());
-    std::cout << "server on 127.0.0.1:" << server.getPort() << '\n';
+    std::optional<RawSchema> schema;
+    ArchiveServer server(home.path);
+    const unsigned short port =
+        server.start(schema.emplace(server.getPayloads()), "127.0.0.1", 0, file.parent_path());
+    std::cout << "server on 127.0.0.1:" << port << '\n';
 
     strell::ServerManager client;
-    require(client.initialize() &&
-                client.connect("127.0.0.1", server.getPort(), kConnectMilliseconds) ==
+    attempt(client.initialize() &&
+                client.connect("127.0.0.1", port, kConnectMilliseconds) ==
                     strell::Client::CONNECTED,
             "connect");
     importFile(client, file);
@@ -130,13 +134,13 @@ bool roundTrip(const fs::path& file) {
     Comparer comparer(file);
     strell::ClientConfiguration configuration(RawSchema::kServiceID, &comparer, {}, {});
     strell::ClientConduit conduit(&configuration);
-    require(client.attach(&conduit) &&
+    attempt(client.attach(&conduit) &&
                 conduit.acquireArchive(archive, strell::TCP, kBufferLength, false, 0),
             "acquire the archive");
     annotate(conduit, fs::file_size(file) / 2, "half-way");
     listAnnotations(client, archive.getID());
 
-    require(conduit.startMediaAcquisition(), "play the archive");
+    attempt(conduit.startMediaAcquisition(), "play the archive");
     while (conduit.isAcquiringMedia()) quarnel::Thread::sleep(kPollMilliseconds);
     const bool isSame = comparer.isSame();
     std::cout << "played back " << comparer.getReceived() << " bytes over TCP: "

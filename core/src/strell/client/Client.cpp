@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "core/src/strell/client/EventListenerThread.h"
-#include "core/src/strell/client/OperationLog.h"
+#include "core/src/strell/protocol/Log.h"
 #include "core/src/strell/client/Request.h"
 #include "core/src/strell/client/connection/ClientConnection.h"
 #include "core/src/strell/protocol/Routing.h"

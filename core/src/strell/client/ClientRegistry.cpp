@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/src/strell/client/OperationLog.h"
+#include "core/src/strell/protocol/Log.h"
 #include "quarnel/strell/client/Client.h"
 #include "quarnel/strell/client/ClientConduit.h"
 #include "quarnel/strell/client/Control.h"

@@ -1,6 +1,6 @@
 // What a client can ask its server.
 
-#include "core/src/strell/client/OperationLog.h"
+#include "core/src/strell/protocol/Log.h"
 #include "core/src/strell/client/Request.h"
 #include "quarnel/strell/client/Client.h"
 

@@ -1,6 +1,6 @@
 // Attaching and detaching conduits, channels and server APIs, which differ only in their names.
 
-#include "core/src/strell/server/Outcome.h"
+#include "core/src/strell/protocol/Outcome.h"
 #include "core/src/strell/server/ServerCore.h"
 #include "quarnel/strell/server/Channel.h"
 #include "quarnel/strell/server/ServerAPI.h"

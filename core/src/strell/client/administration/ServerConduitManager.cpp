@@ -1,6 +1,6 @@
 #include "quarnel/strell/client/ServerConduitManager.h"
 
-#include "core/src/strell/client/OperationLog.h"
+#include "core/src/strell/protocol/Log.h"
 #include "core/src/strell/client/Request.h"
 #include "quarnel/strell/client/ServerManager.h"
 

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "core/src/strell/client/OperationLog.h"
+#include "core/src/strell/protocol/Log.h"
 #include "core/src/strell/client/Request.h"
 
 namespace quarnel::strell {

@@ -1,6 +1,6 @@
 #include "quarnel/strell/client/ClientConfiguration.h"
 
-#include "core/src/strell/client/OperationLog.h"
+#include "core/src/strell/protocol/Log.h"
 #include "quarnel/strell/client/ClientMediaHandler.h"
 #include "quarnel/strell/client/Control.h"
 

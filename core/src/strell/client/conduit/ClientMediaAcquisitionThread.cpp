@@ -1,7 +1,5 @@
 #include "core/src/strell/client/conduit/ClientMediaAcquisitionThread.h"
 
-#include <future>
-
 #include "core/src/strell/protocol/CommandIntake.h"
 #include "core/src/strell/protocol/Routing.h"
 #include "quarnel/base/Logger.h"
@@ -23,25 +21,12 @@ bool comesInBlocks(const MediaSource* source, MediaSource::DirectionEnum directi
 }  // namespace
 
 void ClientMediaAcquisitionThread::stop() {
-    post([this] { _isExiting = true; });
-    _queue.close();
-    waitUntilInactive();
+    Worker::stop();
     CommandIntake::drain(_handler);
 }
 
 bool ClientMediaAcquisitionThread::isCurrent() const {
-    unsigned long id = 0;
-    return (getThreadID(id) && id == getCurrentThreadID()) || _handler.isOnOwnThread();
-}
-
-bool ClientMediaAcquisitionThread::post(Job job) {
-    return _queue.push(std::make_shared<Job>(std::move(job)));
-}
-
-bool ClientMediaAcquisitionThread::call(const std::function<bool()>& change) {
-    const auto done = std::make_shared<std::promise<bool>>();
-    std::future<bool> result = done->get_future();
-    return post([&change, done] { done->set_value(change()); }) && result.get();
+    return Worker::isCurrent() || _handler.isOnOwnThread();
 }
 
 bool ClientMediaAcquisitionThread::submit(std::shared_ptr<Exchange> exchange) {
@@ -157,23 +142,13 @@ bool ClientMediaAcquisitionThread::getSynchronizationData(Buffer& data) {
     return _direction == MediaSource::FORWARD && _synchronizer.getSynchronizationData(data);
 }
 
-void ClientMediaAcquisitionThread::run() {
-    while (!_isExiting) {
-        ThreadMessageQueue<Job>::Element job;
-        if (_isAcquiring) {
-            _queue.tryPop(job);
-        } else {
-            job = _queue.pop();
-        }
-        if (job.message) (*job.message)();
-        if (!_isAcquiring || _isExiting) continue;
+Worker::Rest ClientMediaAcquisitionThread::step() {
+    if (!_isAcquiring) return kIdle;
+    _needsBytes ? read() : deliver();
+    return kNoRest;
+}
 
-        if (_needsBytes) {
-            read();
-        } else {
-            deliver();
-        }
-    }
+void ClientMediaAcquisitionThread::finish() {
     halt();
     closeSource();
 }

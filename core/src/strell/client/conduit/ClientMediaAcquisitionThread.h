@@ -8,16 +8,15 @@
 
 #include "core/src/strell/client/connection/Exchange.h"
 #include "core/src/strell/protocol/AcquisitionBuffer.h"
-#include "quarnel/base/Thread.h"
+#include "core/src/strell/protocol/Worker.h"
 #include "quarnel/strell/client/ClientMediaHandler.h"
 #include "quarnel/strell/media/UDPSynchronizer.h"
-#include "quarnel/strell/protocol/ThreadMessageQueue.h"
 
 namespace quarnel::strell {
 
 /// Reads a conduit's source and feeds its media handler. Changes are made on this thread too,
 /// between two steps of that work, so that neither of the two needs a lock.
-class ClientMediaAcquisitionThread : public Thread {
+class ClientMediaAcquisitionThread : public Worker {
 public:
     struct SourceSettings {
         std::shared_ptr<MediaSource> source = nullptr;  ///< Owns nothing for a caller's source.
@@ -58,11 +57,9 @@ public:
     unsigned long long adjust(unsigned long long offset) const;
 
 private:
-    using Job = std::function<void()>;
-
-    void run() override;
-    bool post(Job job);
-    bool call(const std::function<bool()>& change);
+    Rest step() override;
+    void finish() override;
+    bool call(const std::function<bool()>& change) { return Worker::call(change).succeeded; }
 
     bool openSource(SourceSettings settings);
     void closeSource();
@@ -75,7 +72,6 @@ private:
 
     ClientConduit& _conduit;
     ClientMediaHandler& _handler;
-    ThreadMessageQueue<Job> _queue;
     UDPSynchronizer _synchronizer;
     std::atomic<bool> _isAcquiring = false;
     std::atomic<bool> _serverEndOfMedia = false;
@@ -88,7 +84,6 @@ private:
     AcquisitionBuffer _buffer;
     bool _needsBytes = true;
     bool _endOfMedia = false;
-    bool _isExiting = false;
 };
 
 }  // namespace quarnel::strell

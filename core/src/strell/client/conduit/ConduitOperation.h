@@ -2,7 +2,7 @@
 
 #include <mutex>
 
-#include "core/src/strell/client/OperationLog.h"
+#include "core/src/strell/protocol/Log.h"
 #include "core/src/strell/client/conduit/ClientMediaAcquisitionThread.h"
 #include "quarnel/strell/client/ClientConduit.h"
 

@@ -8,17 +8,17 @@
 -- With a write-ahead log, a slow query holds up no writer. The file remembers this mode.
 PRAGMA journal_mode = WAL;
 
-CREATE TABLE Archive (
+CREATE TABLE IF NOT EXISTS Archive (
     ID                INTEGER PRIMARY KEY AUTOINCREMENT, -- archive key
     FILENAME          TEXT NOT NULL,
     SERVICE_ID        TEXT NOT NULL,
     DESCRIPTION       TEXT NOT NULL,
     DATE_TIME_CREATED TIMESTAMP NOT NULL -- UTC
 );
-CREATE INDEX ArchiveByFilename ON Archive (FILENAME);
+CREATE INDEX IF NOT EXISTS ArchiveByFilename ON Archive (FILENAME);
 
 -- An annotation may have several actions at one offset; ACTION_NUMBER orders them.
-CREATE TABLE AnnotationAction (
+CREATE TABLE IF NOT EXISTS AnnotationAction (
     ARCHIVE_ID    INTEGER, -- archive key
     ACTION_NUMBER INTEGER,
     OFFSET        BIGINT NOT NULL,
@@ -34,25 +34,25 @@ CREATE TABLE AnnotationAction (
 
 -- The three tables of tools::SampleAnnotationPayloadArchive.
 
-CREATE TABLE AnnotationBinary (
+CREATE TABLE IF NOT EXISTS AnnotationBinary (
     ARCHIVE_ID    INTEGER, -- archive key
     ACTION_NUMBER INTEGER NOT NULL,
     OFFSET        BIGINT NOT NULL,
     ANNOTATION_ID INTEGER NOT NULL,
     BINARY_DATA   TEXT NOT NULL -- Base64
 );
-CREATE INDEX AnnotationBinaryByAction ON AnnotationBinary (ARCHIVE_ID, ACTION_NUMBER);
+CREATE INDEX IF NOT EXISTS AnnotationBinaryByAction ON AnnotationBinary (ARCHIVE_ID, ACTION_NUMBER);
 
-CREATE TABLE AnnotationText (
+CREATE TABLE IF NOT EXISTS AnnotationText (
     ARCHIVE_ID    INTEGER, -- archive key
     ACTION_NUMBER INTEGER NOT NULL,
     OFFSET        BIGINT NOT NULL,
     ANNOTATION_ID INTEGER NOT NULL,
     ANNOTATION_TEXT TEXT NOT NULL
 );
-CREATE INDEX AnnotationTextByAction ON AnnotationText (ARCHIVE_ID, ACTION_NUMBER);
+CREATE INDEX IF NOT EXISTS AnnotationTextByAction ON AnnotationText (ARCHIVE_ID, ACTION_NUMBER);
 
-CREATE TABLE AnnotationSymbol (
+CREATE TABLE IF NOT EXISTS AnnotationSymbol (
     ARCHIVE_ID    INTEGER, -- archive key
     ACTION_NUMBER INTEGER NOT NULL,
     OFFSET        BIGINT NOT NULL,
@@ -61,4 +61,4 @@ CREATE TABLE AnnotationSymbol (
     WIDTH         INTEGER NOT NULL,
     HEIGHT        INTEGER NOT NULL
 );
-CREATE INDEX AnnotationSymbolByAction ON AnnotationSymbol (ARCHIVE_ID, ACTION_NUMBER);
+CREATE INDEX IF NOT EXISTS AnnotationSymbolByAction ON AnnotationSymbol (ARCHIVE_ID, ACTION_NUMBER);

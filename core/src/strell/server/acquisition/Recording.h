@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/src/strell/server/Outcome.h"
+#include "core/src/strell/protocol/Outcome.h"
 #include "core/src/strell/server/state/Tables.h"
 #include "quarnel/strell/database/ArchiveManager.h"
 #include "quarnel/strell/server/ServerMediaHandler.h"

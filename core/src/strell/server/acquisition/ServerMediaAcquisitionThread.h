@@ -7,7 +7,7 @@
 #include "core/src/strell/protocol/AcquisitionBuffer.h"
 #include "core/src/strell/server/acquisition/ReadAhead.h"
 #include "core/src/strell/server/acquisition/Recording.h"
-#include "core/src/strell/server/threads/Worker.h"
+#include "core/src/strell/protocol/Worker.h"
 #include "quarnel/strell/media/UDPSynchronizer.h"
 #include "quarnel/strell/server/ServerConduit.h"
 

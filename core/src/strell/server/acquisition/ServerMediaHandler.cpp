@@ -2,7 +2,7 @@
 
 #include "core/src/strell/protocol/CommandIntake.h"
 #include "core/src/strell/protocol/Routing.h"
-#include "core/src/strell/server/Outcome.h"
+#include "core/src/strell/protocol/Outcome.h"
 #include "quarnel/strell/database/Archive.h"
 #include "quarnel/strell/media/MediaDestination.h"
 #include "quarnel/strell/server/ServerConduit.h"

@@ -5,7 +5,7 @@
 #include <span>
 #include <string>
 
-#include "core/src/strell/server/Outcome.h"
+#include "core/src/strell/protocol/Outcome.h"
 #include "core/src/strell/server/state/Tables.h"
 #include "quarnel/base/Socket.h"
 

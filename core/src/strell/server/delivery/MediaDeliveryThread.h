@@ -10,7 +10,7 @@
 #include "core/src/strell/protocol/AcquisitionBuffer.h"
 #include "core/src/strell/server/delivery/DataLink.h"
 #include "core/src/strell/server/delivery/Pacer.h"
-#include "core/src/strell/server/threads/Worker.h"
+#include "core/src/strell/protocol/Worker.h"
 #include "quarnel/strell/media/UDPSynchronizer.h"
 #include "quarnel/strell/server/MediaProcessor.h"
 

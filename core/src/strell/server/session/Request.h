@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "core/src/strell/protocol/Lists.h"
-#include "core/src/strell/server/Outcome.h"
+#include "core/src/strell/protocol/Outcome.h"
 #include "core/src/strell/server/session/ServerSendThread.h"
 #include "quarnel/base/BufferDeserializer.h"
 #include "quarnel/base/BufferSerializer.h"

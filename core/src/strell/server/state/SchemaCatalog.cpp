@@ -5,7 +5,7 @@
 #include <chrono>
 
 #include "core/src/strell/protocol/CommandIntake.h"
-#include "core/src/strell/server/Outcome.h"
+#include "core/src/strell/protocol/Outcome.h"
 
 namespace quarnel::strell {
 

@@ -68,6 +68,12 @@ TEST(FileUtilities, ListsAndTotalsWithoutFollowingLinks) {
     unsigned long long used = 0, available = 0;
     ASSERT_TRUE(FileUtilities::getDiskStatistics(folder.path(), size, used, available));
     EXPECT_EQ(size, std::filesystem::space(folder.path()).capacity / 1024);
+
+    // Others write to the disk meanwhile, so this tells the two apart only by a large reserve.
+    const auto space = std::filesystem::space(folder.path());
+    const double reserve = (static_cast<double>(space.free) - space.available) / 1024;
+    EXPECT_NEAR(available, space.available / 1024, std::max(reserve / 2, 1e6));
+    EXPECT_EQ(used, size - available);
 }
 
 TEST(FileUtilities, KnowsAbsolutePaths) {

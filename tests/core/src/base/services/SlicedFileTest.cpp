@@ -1,10 +1,12 @@
 #include "quarnel/base/SlicedFile.h"
 
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <climits>
+#include <csignal>
 #include <filesystem>
 #include <sstream>
 
@@ -169,6 +171,33 @@ TEST_P(EitherLayout, RemovalKeepsTheRest) {
     EXPECT_EQ(read(file, 9), "iXY");
     EXPECT_TRUE(file.remove());
     EXPECT_TRUE(fs::is_empty("v1.0"));
+}
+
+TEST_P(EitherLayout, BeginsWithTheSecondSliceWhenTheFirstIsMissing) {
+    append(name, "abcdefg", 3);
+    std::list<std::string> paths;
+    ASSERT_TRUE(SlicedFile::getFilenames(paths, name) && fs::remove(paths.front()));
+    append(name, "hij", 3);
+    ASSERT_TRUE(file.open(name, SlicedFile::READ));
+    EXPECT_EQ(file.getLength(), 7u);
+    EXPECT_EQ(read(file, 99), "defghij");
+    EXPECT_TRUE(file.remove());
+    EXPECT_TRUE(fs::is_empty("v1.0"));
+}
+
+TEST_F(SlicedFileTest, RemovesASliceWhereNoNewMasterFileFits) {
+    append("m.xml", "abcdefghij", 3);
+    ASSERT_TRUE(file.open("m.xml", SlicedFile::READ));
+    std::signal(SIGXFSZ, SIG_IGN);
+    rlimit usual{};
+    getrlimit(RLIMIT_FSIZE, &usual);
+    const rlimit firstLine{readText("m.xml").find('\n'), usual.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &firstLine);
+    const bool removed = file.remove(0);
+    setrlimit(RLIMIT_FSIZE, &usual);
+    EXPECT_TRUE(removed);
+    EXPECT_THAT(slicesOf("m.xml"), ElementsAre("def", "ghi", "j"));
+    EXPECT_EQ(std::distance(fs::directory_iterator("m"), {}), 3);
 }
 
 TEST_F(SlicedFileTest, SplitsNames) {

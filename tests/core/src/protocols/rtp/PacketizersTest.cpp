@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <malloc.h>
 
 #include "core/src/protocols/rtp/packetizers/H264Timeline.h"
 #include "quarnel/protocols/rtp/H264VideoPacketizer.h"
@@ -212,6 +213,29 @@ TEST(MPEG2TSPacketizer, SendsEachVideoWithItsPresentationTimes) {
         }
         feedDamaged(packetizer, clip.bytes());
     }
+}
+
+TEST(MPEG2TSPacketizer, HoldsABoundedNumberOfUnfinishedPackets) {
+    const Clip clip(ClipRecipe{});
+    MPEG2TSPacketizer packetizer(1);
+    open(packetizer, clip);
+    Bytes starts;
+    for (unsigned int pid = 1000; pid < 1600; ++pid) {
+        ByteWriter(starts).u8(0x47).u16(0x4000 | pid).bytes(fromHex("10 000001e0 0000 800000"));
+        starts.resize(starts.size() + 175, 0x55);
+    }
+    Buffer payload;
+    RTPPacket packet(&payload);
+    std::string name;
+    const auto memoryAfter = [&](int rounds) {
+        while (rounds-- > 0) {
+            packetizer.read(starts.data(), starts.size());
+            packetizer.packetize(packet, name);
+        }
+        return mallinfo2().uordblks;
+    };
+    const std::size_t settled = memoryAfter(5);
+    EXPECT_LT(memoryAfter(50), settled + (1 << 20));
 }
 
 TEST(MPEG2TSPacketizer, SendsOnlyTheEnabledOfTwoVideos) {

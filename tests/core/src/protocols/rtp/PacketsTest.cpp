@@ -161,6 +161,14 @@ TEST(RTCP, RefusesWhatTheFormatCannotHold) {
     EXPECT_EQ(toHex(wireForm(sdes)), "81ca00020000000100000000");
 }
 
+TEST(RTCP, TheLengthIsThePacketsOwnUntilItChanges) {
+    BYEPacket bye;
+    ASSERT_TRUE(parse(bye, fromHex("81cb0003 00000001 00000000 00000000")));
+    EXPECT_EQ(bye.getLength(), 3);
+    ASSERT_TRUE(bye.setReasonForLeaving("end"));
+    EXPECT_EQ(bye.getLength(), 2);
+}
+
 TEST(RTCP, ADamagedPacketIsRefusedWithoutChangeOrWritesSoundly) {
     Mutator mutator(2);
     Compound compound;

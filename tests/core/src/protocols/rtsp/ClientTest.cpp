@@ -68,6 +68,10 @@ TEST_F(ScriptedClient, ReadsATransportAndSurvivesItsDamage) {
     EXPECT_EQ(std::tie(session, destination, rtp, rtcp, serverRTP, serverRTCP, ssrc),
               std::tuple("12345678", "224.1.1.1", 4, 9, 6970, 6971, 255u));
 
+    expect("RTSP/1.0 200 OK\r\nTransport: RTP/AVP;server_port=6970;destination=224.1.1.1\r\n\r\n");
+    client.setTimeout(10'000);
+    EXPECT_FALSE(setup(true)) << "it names no port of the group";
+
     Mutator mutator(6);
     for (int round = 0; round < 300; ++round) {
         const Bytes damaged = mutator.mutate(Bytes(reply.begin(), reply.end()));

@@ -2,7 +2,7 @@
 
 #include <sstream>
 
-#include "core/src/protocols/rtsp/Pacer.h"
+#include "core/src/protocols/rtsp/Outbox.h"
 #include "quarnel/base/FileUtilities.h"
 #include "quarnel/base/SlicedFile.h"
 #include "quarnel/protocols/rtp/MPEG2VideoProcessor.h"
@@ -232,6 +232,53 @@ TEST(Pacer, RunsOnAcrossAWrapAndStartsAfreshAfterAJumpBack) {
         }
         EXPECT_EQ(times, expected);
     }
+}
+
+TEST(Outbox, SpreadsPacketsUpToTheNextLaterPicture) {
+    // A picture, one that is reordered with the one after it, and a long gap.
+    const std::uint32_t timestamps[] = {1000, 1000, 1000, 4000, 4000, 2000, 2000, 3000, 10000, 10000, 900'000};
+    Outbox outbox;
+    std::vector<std::int64_t> times;
+    for (const std::uint32_t timestamp : timestamps) {
+        outbox.prepare().packet.setTimestamp(timestamp);
+        for (outbox.add(); !outbox.isGathering();) {
+            times.push_back(outbox.getDueTime().count());
+            EXPECT_EQ(outbox.take().packet.getTimestamp(), timestamps[times.size() - 1]);
+        }
+    }
+    EXPECT_THAT(times, testing::ElementsAre(0, 750, 1500, 2250, 3000, 4200, 5400, 6600, 7800, 9000, 20250));
+}
+
+TEST_F(ServerTest, TakesItsPeriodToSendAPicture) {
+    serve({.width = 640, .height = 480, .frames = 3, .frameRate = 5, .options = "-qp 1"});
+    Viewer viewer(port, "clip");
+    const auto start = std::chrono::steady_clock::now();
+    ASSERT_TRUE(viewer.play());
+    viewer.receivePictures(1);
+    // A busy machine can only make it slower.
+    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(100));
+}
+
+TEST_F(ServerTest, PortsWrapToTheirStart) {
+    ASSERT_TRUE(server.setServerRTPStartPort(65532));
+    for (const int expected : {65532, 65534, 65532}) {
+        unsigned short rtp = 0, rtcp = 0;
+        server.getNextServerRTPPortPair(rtp, rtcp);
+        EXPECT_EQ(std::tuple(rtp, rtcp), std::tuple(expected, expected + 1));
+    }
+}
+
+TEST_F(ServerTest, ClosesConnectionsThatFinishNoRequest) {
+    server.setRequestTimeout(1500);
+    start();
+    RawClient idle(port);
+    ASSERT_THAT(idle.ask("OPTIONS", ""), HasSubstr(" 200 "));
+    RawClient silent(port), halting(port);
+    halting.send("OPTIONS * RTSP/1.0\r\n\r\nOPTIONS * RTSP/1.0\r\nCSe");
+    EXPECT_THAT(halting.receive(), HasSubstr(" 200 "));
+    EXPECT_EQ(halting.receive(), "");
+    EXPECT_EQ(silent.receive(), "");
+    EXPECT_THAT(idle.ask("OPTIONS", ""), HasSubstr(" 200 "));
 }
 
 TEST_F(ServerTest, PlaysOnWhereReorderedTimestampsWrap) {

@@ -316,6 +316,25 @@ TEST_F(ScriptedServer, TheEndOfAConnectionFailsAllWhoWait) {
     EXPECT_FALSE(client.isConnected());
 }
 
+TEST_F(ScriptedServer, DisconnectingDoesNotWaitForAnEventThatWaitsForTheServer) {
+    connect("stall_behind_an_event");
+    auto acquired = meanwhile([&] { return conduit.acquireArchive(kRecord, TCP, 2000, false, 0); });
+    server->readLine();
+    Thread::sleep(200);           // Lets the event reach the conduit.
+    EXPECT_TRUE(client.disconnect());  // The script's patience ends before the command's.
+    EXPECT_FALSE(acquired.get());
+}
+
+TEST_F(ScriptedServer, StoppingInsideAReverseBlockIsNoError) {
+    connect("half_a_block");
+    ASSERT_TRUE(conduit.acquireArchive(kRecord, TCP, 2000, false, 0));
+    ASSERT_TRUE(conduit.setMediaAcquisitionDirection(MediaSource::REVERSE));
+    ASSERT_TRUE(conduit.startMediaAcquisition() && conduit.stopMediaAcquisition());
+    EXPECT_EQ(viewer.play(), bytesOf("whole"));
+    ASSERT_TRUE(events.sees(Event::END_OF_MEDIA));
+    EXPECT_EQ(events.entries().size(), 1U);
+}
+
 TEST_F(ScriptedServer, AnUnansweredKeepAliveEndsTheConnection) {
     client.setKeepAliveInterval(1);
     client.setKeepAliveTimeout(1);

@@ -186,6 +186,24 @@ TEST_F(WithServer, PlaysOverUDPAndAgreesOnTheOffset) {
     EXPECT_NEAR(offset, bytes.size(), 1000);  // The last datagram's place.
 }
 
+TEST_F(WithServer, ImportsAndDeliversAtASecondAddress) {
+    ASSERT_TRUE(client.disconnect() && host.server.stop());
+    host.server.setNetworkInterface("127.0.1.1");
+    ASSERT_TRUE(host.server.start(0));
+    ASSERT_EQ(client.connect("127.0.1.1", host.server.getPort(), 0), Client::CONNECTED);
+
+    ServerConduitManager recorder;
+    unsigned long long length = 0;
+    ArchiveInformation archive;
+    ASSERT_TRUE(client.attach(recorder, "plain") &&
+                recorder.import(folder / "media", false, 0, 5000, length) &&
+                recorder.startMediaAcquisition() && client.query(archive, recorder.getNumber()));
+    ASSERT_TRUE(eventually([&] { return recorded(recorder) == bytes.size(); }));
+    archive.setOffset(440'000);
+    ASSERT_TRUE(conduit.acquireArchive(archive, UDP, 1000, true, 0));
+    EXPECT_EQ(viewer.play(), slice(bytes, 440'000, bytes.size()));
+}
+
 TEST_F(WithServer, RecordsLiveUDPWhileItIsWatched) {
     ServerConduitManager recorder;
     ASSERT_TRUE(client.attach(recorder, "plain"));

@@ -7,6 +7,7 @@ import contextlib
 import pathlib
 import socket
 import sys
+import time
 
 sys.dont_write_bytecode = True
 sys.path.append(str(pathlib.Path(__file__).parent.parent / "server"))
@@ -246,6 +247,30 @@ def stall(peer):
     """Begins a reply, and never ends it."""
     peer.hold(3, to=DELIVERY, origin=1)
     peer.socket.sendall(u32(0, peer.number, 0, 1000))
+    peer.farewell()
+
+
+def stall_behind_an_event(peer):
+    peer.read(3, to=DELIVERY, origin=1)
+    peer.event(5, u32(2))
+    print("held", flush=True)
+    peer.farewell()
+
+
+def half_a_block(peer):
+    listener, (_, port) = bound(socket.SOCK_STREAM)
+    peer.conduit(3, ORDER + u8(False) + u32(TCP), HOME + u32(port), to=DELIVERY)
+    media = listener.accept()[0]
+    peer.conduit(6, u32(1) + u8(True) + u64(100), to=DELIVERY)
+    peer.conduit(7, to=DELIVERY)
+    peer.conduit(8, None, None, to=DELIVERY)
+    media.sendall(u32(5) + b"wh")
+    time.sleep(0.1)
+    peer.reply()
+    peer.conduit(7, None, None, to=DELIVERY)
+    media.sendall(b"ole")
+    peer.reply()
+    peer.event(2)
     peer.farewell()
 
 

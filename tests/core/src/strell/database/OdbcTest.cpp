@@ -230,6 +230,17 @@ TEST_P(OdbcText, APreparedStatementTakesValuesOfAnyLengthInTurn) {
     }
 }
 
+TEST_P(OdbcText, ARowArrayCountsWideTextInCharacters) {
+    database.shell("CREATE TABLE t (w TEXT);");
+    Statement insert(source);
+    ASSERT_TRUE(insert.initialize("INSERT INTO t VALUES (?)", {Statement::TYPE_WVARCHAR}, 2));
+    EXPECT_FALSE(insert.setWString(0, 0, std::wstring(4001, L'a')));
+    ASSERT_TRUE(insert.setWString(0, 0, std::wstring(4000, L'\u20ac')) &&
+                insert.setWString(1, 0, L"\u00e9"));
+    ASSERT_TRUE(Rows(source.execute(error, insert)));
+    EXPECT_EQ(database.shell("SELECT length(w) FROM t ORDER BY 1"), "1\n4000");
+}
+
 TEST_P(OdbcText, TextLongerThanItsDescriptionIsNotCut) {
     const std::string text = toHex(randomBytes(5'000, 2)) + "\u20ac";
     const Rows rows =

@@ -6,6 +6,7 @@
 #include <map>
 #include <random>
 
+#include "core/src/strell/database/Sql.h"
 #include "quarnel/base/BufferDeserializer.h"
 #include "quarnel/base/BufferSerializer.h"
 #include "quarnel/base/FileUtilities.h"
@@ -242,6 +243,44 @@ TEST_P(Store, WhatTheTablesRefuseIsReportedAndChangesNoAnnotation) {
     database.shell("ALTER TABLE Away RENAME TO AnnotationAction");
     restart();
     EXPECT_EQ(status(500), before);
+}
+
+TEST_P(Store, PayloadsAreFoundThoughTheirOffsetsWereNotShifted) {
+    actAtRandom(30);
+    for (const std::string table : {"Binary", "Text", "Symbol"}) {
+        database.shell("UPDATE Annotation" + table + R"( SET "offset" = "offset" + 7)");
+    }
+    restart();
+    expectModel();
+}
+
+TEST_P(Store, AnUpdateMayChangeTheEvent) {
+    Buffer payload;
+    Annotation annotation(0, TestStore::kText, &payload, "", {}, 0);
+    Payloads::setText(&annotation, "first");
+    ASSERT_TRUE(store->annotations.create(annotation, id, 5, "") &&
+                store->annotations.move(id, 6, annotation.getID(), {}));
+    const auto update = [&](Action::EventEnum event) {
+        Action action(event, 6, &annotation);
+        EXPECT_TRUE(store->actions.update(id, &action, 6, &store->payloads));
+        return database.shell(
+            "SELECT EVENT_ID FROM AnnotationAction WHERE ACTION_NUMBER = 2;"
+            "SELECT ANNOTATION_TEXT FROM AnnotationText WHERE ACTION_NUMBER = 2;");
+    };
+    Payloads::setText(&annotation, "second");
+    EXPECT_EQ(update(Action::MODIFY), "2\nsecond");
+    EXPECT_EQ(update(Action::CLEAR), "3");
+}
+
+TEST_P(Store, AReaderHoldsUpNoAnnotation) {
+    DataSource& source = database.dataSource();
+    unsigned int reader = 0;
+    ASSERT_TRUE(source.connect(reader));
+    ASSERT_TRUE(strell::run(source, reader, "BEGIN", {}));
+    ASSERT_TRUE(strell::run(source, reader, "SELECT COUNT(*) FROM Archive", {}));
+    act(0, Action::CREATE);
+    strell::run(source, reader, "COMMIT", {});
+    source.disconnect(reader);
 }
 
 TEST_P(Store, ThreadsShareIt) {

@@ -251,6 +251,18 @@ TEST_F(Tcp, TurningDiscardsTheOldDirectionAndAcknowledges) {
     EXPECT_EQ(acquire(source, 9, true), kFailure);
 }
 
+TEST_F(Tcp, ASourcePortServesTheNextConnectionToo) {
+    TCPMediaSource source(kLoopback, listener.getPort());
+    Socket probe;
+    ASSERT_TRUE(probe.create(Socket::TYPE_TCP) && probe.bind(kLoopback, 0));
+    source.setSourcePort(probe.getPort());
+    probe.close();
+    for (int round = 0; round < 2; ++round) {
+        source.close();  // The end that closes first lingers.
+        connect(source);
+    }
+}
+
 TEST_F(Tcp, DamagedChunksEndInAVerdict) {
     const Bytes valid = fromHex("00000003 010203 00000005 0405060708 00000001 09 00000000");
     TCPMediaSource source(kLoopback, listener.getPort());
@@ -348,6 +360,24 @@ TEST_F(Udp, AnOversizedDatagramIsDroppedAndAnAbsentReceiverIsNoError) {
 
     source.close();
     for (int round = 0; round < 3; ++round) EXPECT_EQ(write(destination, media), media.size());
+}
+
+TEST_F(Udp, TheLogTellsOfASmallBufferAndOfDroppedDatagrams) {
+    EXPECT_EQ(source.getReceiveBufferLength(), 4u << 20);
+    UDPMediaSource greedy(0), modest(0);
+    greedy.setNetworkInterface(kLoopback);
+    greedy.setReceiveBufferLength(INT_MAX);
+    ASSERT_TRUE(greedy.open());
+    EXPECT_NE(log.str().find("bytes in place of 2147483647"), std::string::npos);
+
+    modest.setNetworkInterface(kLoopback);
+    modest.setReceiveBufferLength(2048);
+    ASSERT_TRUE(modest.open());
+    destination = UDPMediaDestination(kLoopback, modest.getPort());
+    ASSERT_TRUE(destination.open());
+    for (int round = 0; round < 50; ++round) write(destination, media);
+    EXPECT_EQ(acquire(modest, 1000), got(media));
+    EXPECT_NE(log.str().find("The system dropped "), std::string::npos);
 }
 
 TEST_F(Udp, StrangersAreDroppedAndListedWithinBounds) {

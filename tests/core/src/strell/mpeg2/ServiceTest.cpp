@@ -177,6 +177,29 @@ TEST_F(TransportService, AClientSeesFfmpegsPicturesAndItsAnnotation) {
     EXPECT_EQ(text, "a lorry");
 }
 
+TEST_F(TransportService, AnAnnotatedStreamTurnsAtItsEnd) {
+    ASSERT_NO_FATAL_FAILURE(serve(annotating));
+    ASSERT_TRUE(conduit.acquireArchive(archive, TCP, 4096, true, 0));
+    Buffer payload;
+    Annotation annotation(0, 2, &payload, "me", {}, 0);
+    SampleAnnotationUtilities::setText(&annotation, std::string(5000, 'x'));
+    ASSERT_TRUE(conduit.create(&annotation, 20000, ""));
+    playToTheEnd();
+
+    unsigned long long offset = 0;
+    ASSERT_TRUE(conduit.setMediaAcquisitionDirection(MediaSource::REVERSE));
+    conduit.getOffset(offset);
+    EXPECT_EQ(offset, clip.bytes().size());
+}
+
+TEST_F(TransportService, ACopyOfAControlIsDetached) {
+    ASSERT_TRUE(client.initialize() && client.attach(&conduit));
+    EXPECT_FALSE(MPEG2TSControl(control).isAttached());
+    EXPECT_FALSE(MPEG2TSTranscoderControl(transcoder).isAttached());
+    control = MPEG2TSControl();
+    EXPECT_TRUE(control.isAttached());
+}
+
 TEST_F(TransportService, TheControlFindsThePacketThatFfprobeNames) {
     ASSERT_NO_FATAL_FAILURE(serve(annotating));
     const ProbedPacket packet = probePackets(clip.path()).at(10);

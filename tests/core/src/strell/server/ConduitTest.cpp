@@ -2,7 +2,9 @@
 #include <sys/resource.h>
 
 #include <csignal>
+#include <sstream>
 
+#include "quarnel/base/Logger.h"
 #include "quarnel/base/Socket.h"
 #include "quarnel/base/SocketDeserializer.h"
 #include "quarnel/strell/media/FileMediaDestination.h"
@@ -187,19 +189,69 @@ TEST_F(Conduit, ReportsASourceThatFailsOrOverruns) {
     }
 }
 
-TEST_F(Conduit, ReportsAFullDisk) {
+TEST_F(Conduit, ReportsAFullDiskAndGoesOnWhenThereIsRoom) {
+    std::ostringstream log;
     ASSERT_TRUE(conduit.setMediaSource(&source, true, 777));
     std::signal(SIGXFSZ, SIG_IGN);
     rlimit usual{};
     getrlimit(RLIMIT_FSIZE, &usual);
-    const rlimit small{5000, usual.rlim_max};
+    const rlimit small{5030, usual.rlim_max};
     const unsigned int event = eventOf([&] {
+        Logger::setStream(&log);
         setrlimit(RLIMIT_FSIZE, &small);
         acquire();
+        Logger::setStream(nullptr);
         setrlimit(RLIMIT_FSIZE, &usual);
     });
     EXPECT_EQ(event, Event::MEDIA_HANDLING_ERROR);
     EXPECT_EQ(offset(), 5000U);
+    EXPECT_NE(log.str().find("(File too large)"), std::string::npos) << log.str();
+
+    acquire();
+    std::list<std::string> slices;
+    ASSERT_TRUE(SlicedFile::getFilenames(slices, archives().front().getFilename()));
+    EXPECT_EQ(readFile(slices.front()), Bytes(media.begin(), media.begin() + 10'000));
+}
+
+TEST_F(Conduit, GoesOnReceivingWhileItsHandlerWaits) {
+    struct Stalling : ServerMediaHandler {
+        Stalling() : ServerMediaHandler(nullptr, "dat", 0) {}
+        using ServerMediaHandler::receiveMedia;
+        bool receiveMedia(const unsigned char* data, unsigned int length, unsigned long long offset,
+                          unsigned int& taken, Archive* archive, unsigned long long& by) override {
+            const std::lock_guard lock(gate);
+            return ServerMediaHandler::receiveMedia(data, length, offset, taken, archive, by);
+        }
+        std::mutex gate;
+    } stalling;
+    struct Counting : UDPMediaSource {
+        Counting() : UDPMediaSource(0) {}
+        StatusEnum acquire(unsigned char* data, unsigned int length, unsigned int& count,
+                           bool controlled) override {
+            const StatusEnum status = UDPMediaSource::acquire(data, length, count, controlled);
+            received += count;
+            return status;
+        }
+        std::atomic<std::size_t> received = 0;
+    } feed;
+    feed.setNetworkInterface("127.0.0.1");
+    ServerConfiguration stalled(TestServer::kService, &stalling);
+    ServerConduit recorder(&stalled);
+    ASSERT_TRUE(host.server.attach(&recorder) && recorder.setMediaSource(&feed, true, 2000));
+
+    std::unique_lock lock(stalling.gate);
+    ASSERT_TRUE(recorder.startMediaAcquisition());
+    Socket sender;
+    sender.create(Socket::TYPE_UDP);
+    for (std::size_t at = 0; at < 10'000; at += 100) {
+        sender.sendTo(&media[at], 100, "127.0.0.1", feed.getPort());
+        ASSERT_TRUE(eventually([&] { return feed.received == at + 100; }));
+    }
+    lock.unlock();
+    ASSERT_TRUE(recorder.stopMediaAcquisition());
+    std::list<std::string> slices;
+    ASSERT_TRUE(SlicedFile::getFilenames(slices, archives().front().getFilename()));
+    EXPECT_EQ(readFile(slices.front()), Bytes(media.begin(), media.begin() + 10'000));
 }
 
 }  // namespace

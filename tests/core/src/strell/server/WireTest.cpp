@@ -72,6 +72,18 @@ TEST_F(Wire, ContinuesAnArchiveFromDatagrams) {
     play("continued_recording");
 }
 
+TEST_F(Wire, KeepsARecordingsPortFromOtherClients) {
+    play("held_port");
+}
+
+TEST_F(Wire, EndsRefusedDeliveriesAndBoundsTheOthers) {
+    play("many_deliveries");
+}
+
+TEST_F(Wire, StopsSamplingForAClientThatHasLeft) {
+    play("abandoned_sample");
+}
+
 TEST_F(Wire, BoundsAnAnswerAndEndsTheQueryOfAClientThatLetsEventsPileUp) {
     for (const std::string table :
          {"Action SELECT 1, n, 0, 0, 0, 0, '', 0, 0, 0", "Binary SELECT 1, n, 0, 0, ''",

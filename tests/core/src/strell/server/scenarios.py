@@ -154,6 +154,48 @@ def continued_recording():
     assert client.conduit_state(conduit) == (0, False, 0), "a failed change leaves no source"
 
 
+def held_port():
+    conduit, target = client.share()
+    other = Client(port)
+    rival = other.new_conduit()
+    for feed in [text("") + u16(target) + u8(False), text("127.0.0.1") + u16(target) + u8(True)]:
+        other.send(45, u32(1, 5, 20_000) + feed)
+        before = client.conduit_state(conduit)[2]
+        time.sleep(0.1)
+        bound(socket.SOCK_DGRAM)[0].sendto(b"plain", ("127.0.0.1", target))
+        assert not other.next(other.replies)[1].ok
+        until(lambda: client.conduit_state(conduit)[2] == before + 5)
+        assert other.ask(25, u32(rival) + feed + u32(2000, 0)).text == "The port is in use by another conduit."
+    again = text("") + u16(target) + u8(False) + u32(2000, 0)
+    client.do(25, u32(conduit) + again)
+    client.do(22, u32(conduit))
+    other.do(25, u32(rival) + again)
+
+
+def many_deliveries():
+    number = imported().id
+    for conduit in range(300):
+        assert client.ask(3, order(999), to=DELIVERY, conduit=conduit).text == "Failed to open media source."
+    large = [client.acquire(number, conduit, payload=16 << 20) for conduit in range(3)]
+    assert "too large" in client.ask(3, order(number), to=DELIVERY, conduit=3).text
+    for conduit in range(len(large)):
+        client.do(4, conduit=conduit)
+    _, address = bound(socket.SOCK_DGRAM)
+    texts = [client.ask(3, order(number, udp=address), to=DELIVERY, conduit=at).text for at in range(257)]
+    assert texts == [""] * 256 + ["The client has too many deliveries."]
+
+
+def abandoned_sample():
+    """Each sample would take 20 s, and all of them longer than this client's patience."""
+    leaver = Client(port)
+    leaver.do(47)
+    for _ in range(3):
+        leaver.send(45, u32(1, 1000, 20_000) + text("") + u16(0) + u8(False))
+    leaver.send(2, to=DAEMON)
+    leaver.socket.close()
+    until(lambda: client.do(18).u32() == 1)
+
+
 def other_imports():
     listener, (host, target) = bound(socket.SOCK_STREAM)
     conduit = client.new_conduit()

@@ -19,4 +19,18 @@ struct OperationLog {
     }
 };
 
+/// The same for each operation of a class.
+struct ClassLog {
+    const char* className;
+
+    void note(const char* method, const std::string& message) const {
+        OperationLog{className, method}.note(message);
+    }
+    bool fail(const char* method, const std::string& message) const {
+        return OperationLog{className, method}.fail(message);
+    }
+};
+
+inline constexpr ClassLog kServerLog{"Server"};
+
 }  // namespace quarnel::strell

@@ -1,18 +1,20 @@
-#include "core/src/strell/server/threads/Worker.h"
+#include "core/src/strell/protocol/Worker.h"
 
 #include <future>
 
 namespace quarnel::strell {
 
-void Worker::post(Task task) {
-    _tasks.push(std::make_shared<Task>(std::move(task)));
+bool Worker::post(Task task) {
+    return _tasks.push(std::make_shared<Task>(std::move(task)));
+}
+
+bool Worker::isCurrent() const {
+    unsigned long id = 0;
+    return getThreadID(id) && id == getCurrentThreadID();
 }
 
 Outcome Worker::call(const std::function<Outcome()>& work) {
-    unsigned long id = 0;
-    if (getThreadID(id) && id == getCurrentThreadID()) {
-        return failure("A thread cannot wait for its own commands.");
-    }
+    if (isCurrent()) return failure("A thread cannot wait for its own commands.");
 
     Outcome outcome = failure("Thread to route to is inactive.");
     const auto done = std::make_shared<std::promise<void>>();

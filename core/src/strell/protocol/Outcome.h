@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "quarnel/base/Logger.h"
+#include "core/src/strell/protocol/Log.h"
 
 namespace quarnel::strell {
 
@@ -28,21 +28,5 @@ inline Outcome require(bool condition, const char* failureText) {
 
 inline constexpr const char* kDeserializationError = "Deserialization error.";
 inline constexpr const char* kSerializationError = "Serialization error.";
-
-/// The log of one class.
-struct ClassLog {
-    const char* className;
-
-    void note(const char* method, const std::string& message) const {
-        Logger::log(className, method, message);
-    }
-    /// Always false, for the caller to return.
-    bool fail(const char* method, const std::string& message) const {
-        note(method, message);
-        return false;
-    }
-};
-
-inline constexpr ClassLog kServerLog{"Server"};
 
 }  // namespace quarnel::strell

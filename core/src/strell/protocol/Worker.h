@@ -5,7 +5,7 @@
 #include <functional>
 #include <optional>
 
-#include "core/src/strell/server/Outcome.h"
+#include "core/src/strell/protocol/Outcome.h"
 #include "quarnel/strell/protocol/ThreadMessageQueue.h"
 
 namespace quarnel::strell {
@@ -16,13 +16,15 @@ class Worker : public Thread {
 public:
     using Task = std::function<void()>;
 
-    /// A task that the thread does not live to run is destroyed unrun.
-    void post(Task task);
+    /// A task that the thread does not live to run is destroyed unrun. False once it has
+    /// stopped.
+    bool post(Task task);
     /// Runs `work` on the thread and waits for it. Fails when the thread has stopped, and on the
     /// thread itself.
     Outcome call(const std::function<Outcome()>& work);
     /// Waits for the thread's end.
     void stop();
+    bool isCurrent() const;
 
 protected:
     /// How long the next step can wait; without a value, until there has been a task.

@@ -1,0 +1,53 @@
+#include "examples/support/server/ArchiveServer.h"
+
+#include <quarnel/strell/server/Schema.h>
+
+#include <limits>
+#include <sstream>
+
+#include "Tables.h"
+
+ArchiveServer::ArchiveServer(const std::string& home) {
+    // For PostgreSQL, only this string changes: see docs/media-server.md.
+    attempt(_database.initialize("Driver=SQLite3;Database=" + home + "/archives.db", false),
+            "open the database");
+    createTables();
+    attempt(_archives.initialize(home + "/archives", &_database, "Archive",
+                                 strell::ArchiveID::NUMERIC_ID),
+            "open the archive store");
+    const unsigned int uncapped = std::numeric_limits<unsigned int>::max();
+    attempt(_server.initialize(&_database, &_archives, &_annotations, uncapped),
+            "initialize the server");
+}
+
+ArchiveServer::~ArchiveServer() {
+    _server.stop();
+    if (_service) _schema->deallocateService(_service);
+}
+
+unsigned short ArchiveServer::start(strell::Schema& schema, const std::string& address,
+                                    unsigned short port, const std::string& importFolder) {
+    _schema = &schema;
+    _service = schema.allocateService(&_server);
+    attempt(_server.load(&schema) && _server.support(_service), "register the schema");
+    _server.setNetworkInterface(address);
+    _server.setImportDirectories({importFolder});
+    attempt(_server.start(port), "listen on " + address + ':' + std::to_string(port));
+    return _server.getPort();
+}
+
+void ArchiveServer::createTables() {
+    unsigned int connection = 0;
+    attempt(_database.connect(connection), "connect to the database");
+    std::istringstream script(kTables);
+    std::string statement;
+    for (std::string line; std::getline(script, line);) {
+        statement += line.substr(0, line.find("--"));
+        if (!statement.ends_with(';')) continue;
+        quarnel::ResultSet* result = _database.execute(connection, statement);
+        attempt(result != nullptr, "create the tables");
+        _database.deallocate(result);
+        statement.clear();
+    }
+    _database.disconnect(connection);
+}

@@ -1,0 +1,109 @@
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+#include "Guide.h"
+#include "examples/media_server/VideoSchema.h"
+#include "examples/support/server/ArchiveServer.h"
+#include "quarnel/strell/client/ClientMediaHandler.h"
+#include "tests/support/Process.h"
+#include "tests/support/media/Clip.h"
+#include "tests/support/rtp/Loopback.h"
+
+namespace quarnel::test {
+namespace {
+
+using namespace strell;
+using testing::HasSubstr;
+
+struct Player : ClientMediaHandler {
+    bool receiveMedia(const unsigned char* data, unsigned int length, unsigned int& lengthRead,
+                      bool) override {
+        played.append(data, data + (lengthRead = length));
+        return true;
+    }
+    std::string played;
+};
+
+struct MediaServer : testing::Test {
+    void connect(unsigned short port) {
+        ASSERT_TRUE(client.initialize() && client.disconnect());
+        ASSERT_EQ(client.connect(kLoopback, port, 0), Client::CONNECTED);
+    }
+
+    /// Sends the clip in datagrams of 940 bytes, each once the one before has been recorded.
+    void feed() {
+        std::list<ServerConduitManager*> conduits;
+        ASSERT_TRUE(client.getServerConduitManagers(conduits) && conduits.size() == 1);
+        const std::unique_ptr<ServerConduitManager> recorder(conduits.front());
+        Socket camera;
+        camera.create(Socket::TYPE_UDP);
+        auto type = ServerConduit::NO_SOURCE;
+        bool acquiring = true;
+        unsigned long long offset = 0;
+        for (std::size_t at = 0; at + kDatagram <= clip.size(); at += kDatagram) {
+            camera.sendTo(&clip[at], kDatagram, kLoopback, feedPort);
+            for (const auto before = offset; offset == before; Thread::sleep(1)) {
+                ASSERT_TRUE(recorder->getInformation(type, acquiring, offset) && acquiring);
+            }
+        }
+        unsigned long long length = 0;
+        ASSERT_TRUE(client.query(archive) && archive.getLength(length));
+        EXPECT_EQ(length, offset);
+    }
+
+    static constexpr std::size_t kDatagram = 5 * 188;
+    const Bytes clip = Clip(ClipRecipe{}).bytes();
+    const TemporaryDirectory folder;
+    const unsigned short feedPort = freeUDPPort();
+    ServerManager client;
+    ArchiveInformation archive;
+};
+
+TEST_F(MediaServer, KeepsARecordingAndItsAnnotationAcrossAKill) {
+    Player player;
+    ClientConfiguration configuration("video", &player, {}, {});
+    ClientConduit conduit(&configuration);
+    for (const int signal : {SIGKILL, SIGTERM}) {
+        Process server({buildPath("bin/media_server"), folder / "home", "0"});
+        ASSERT_NO_FATAL_FAILURE(connect(std::stoi(words(server.readLine()).back())));
+        if (signal == SIGKILL) {
+            ASSERT_TRUE(recordFeed(client, feedPort, archive));
+            ASSERT_NO_FATAL_FAILURE(feed());
+            ASSERT_TRUE(client.attach(&conduit) && annotate(conduit, archive, 1000, "white truck"));
+        } else {
+            ASSERT_TRUE(conduit.acquireArchive(archive, TCP, 4096, false, 0) &&
+                        conduit.startMediaAcquisition());
+            while (conduit.isAcquiringMedia()) Thread::sleep(5);
+            EXPECT_THAT(player.played, HasSubstr("white truck"));
+        }
+        server.signal(signal);
+        EXPECT_EQ(server.wait().status, signal == SIGKILL ? 128 + SIGKILL : 0);
+    }
+    EXPECT_THAT(readText(folder / "home/server.log"), HasSubstr("Server stopped."));
+}
+
+TEST_F(MediaServer, TheGuidesRecorderKeepsTheLastSlices) {
+    struct RollingSchema : VideoSchema {
+        using VideoSchema::VideoSchema;
+        ServerConfiguration* allocateServerConfiguration(Server* server) override {
+            return MPEG2TSSchema::allocateServerConfiguration(
+                new RollingRecorder(*server, 3 * kDatagram, 2));
+        }
+    } schema(nullptr);
+    ArchiveServer server(folder.path());
+    ASSERT_NO_FATAL_FAILURE(connect(server.start(schema, kLoopback, 0, folder.path())));
+    ASSERT_TRUE(recordFeed(client, feedPort, archive));
+    ASSERT_NO_FATAL_FAILURE(feed());
+
+    SlicedFile file;
+    ASSERT_TRUE(file.open(archive.getFilename(), SlicedFile::READ));
+    EXPECT_EQ(file.getNumberOfSlices(), 2u);
+    Bytes kept(file.getLength());
+    file.read(kept.data(), kept.size());
+    const auto end = clip.end() - clip.size() % kDatagram;
+    EXPECT_EQ(kept, Bytes(end - kept.size(), end));
+}
+
+}  // namespace
+}  // namespace quarnel::test
