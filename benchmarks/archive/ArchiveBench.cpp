@@ -1,4 +1,5 @@
-// Uncapped play-back of an archive over TCP, against a loop that only reads a file and sends it.
+// Uncapped play-back of an archive over TCP, against a loop that only reads its files and sends
+// them. Both read the same files: how a file was written decides how fast the page cache gives it.
 
 #include <fstream>
 #include <stdexcept>
@@ -13,6 +14,8 @@
 using namespace quarnel;
 
 namespace {
+
+using Paths = std::list<std::string>;
 
 constexpr std::size_t kMegabyte = 1'000'000;
 constexpr std::size_t kMegabytes = 400;
@@ -35,18 +38,20 @@ void receiveAll(Socket& socket) {
     }
 }
 
-void readAndSend(const std::string& path, Socket& listener) {
+void readAndSend(const Paths& slices, Socket& listener) {
     Socket connection;
     listener.accept(&connection);
-    std::ifstream file(path, std::ios::binary);
     test::Bytes block(kBlockLength);
-    while (const auto count =
-               file.read(reinterpret_cast<char*>(block.data()), kBlockLength).gcount()) {
-        connection.send(block.data(), count);
+    for (const std::string& slice : slices) {
+        std::ifstream file(slice, std::ios::binary);
+        while (const auto count =
+                   file.read(reinterpret_cast<char*>(block.data()), kBlockLength).gcount()) {
+            connection.send(block.data(), count);
+        }
     }
 }
 
-void playPlainly(const std::string& path) {
+void playPlainly(const Paths& slices) {
     Socket listener;
     Socket receiver;
     if (!listener.create(Socket::TYPE_TCP) || !listener.bind("127.0.0.1", 0) ||
@@ -54,7 +59,7 @@ void playPlainly(const std::string& path) {
         !receiver.connect("127.0.0.1", listener.getPort())) {
         throw std::runtime_error("cannot connect");
     }
-    const std::jthread sender([&] { readAndSend(path, listener); });
+    const std::jthread sender([&] { readAndSend(slices, listener); });
     receiveAll(receiver);
 }
 
@@ -68,6 +73,8 @@ int main() {
     test::TestServer host(database.dataSource(), folder.path(), 100 * kMegabyte);
     host.schema.largestBite = kBlockLength;  // Whole blocks, as the plain loop sends.
     const strell::ArchiveInformation archive = host.import(path);
+    Paths slices;
+    SlicedFile::getFilenames(slices, archive.getFilename());
 
     const bench::Timing timing = bench::compare(
         [&] {
@@ -75,7 +82,7 @@ int main() {
             player.start();
             receiveAll(player.media());
         },
-        [&] { playPlainly(path); });
+        [&] { playPlainly(slices); });
     bench::report("archive", timing.ratio(), "%.0f MB/s, read-and-send loop %.0f MB/s",
                   kMegabytes / timing.ours, kMegabytes / timing.peer);
 }

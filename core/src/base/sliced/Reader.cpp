@@ -1,11 +1,14 @@
 #include "core/src/base/sliced/Reader.h"
 
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <numeric>
 
 namespace quarnel::sliced {
 namespace {
+
+constexpr int kLongRead = 8192;
 
 /// Only regular files are opened: a pipe that a master file names would block for ever.
 files::File openSlice(const SliceList& slices, unsigned int number) {
@@ -53,6 +56,14 @@ int Reader::read(unsigned char* data, int length) {
 
 int Reader::readSlice(unsigned char* data, int length) {
     std::clearerr(_file.get());
+    // Through the stream's buffer, a long read takes two system calls unless it is aligned.
+    if (length >= kLongRead &&
+        ::pread(::fileno(_file.get()), data, length, static_cast<off_t>(_sliceOffset)) == length) {
+        _sliceOffset += length;
+        _isStreamBehind = true;
+        return length;
+    }
+    if (_isStreamBehind && !moveWithinSlice(_sliceOffset)) return 0;
     const std::size_t count = std::fread(data, 1, length, _file.get());
     _sliceOffset += count;
     return static_cast<int>(count);
@@ -132,6 +143,7 @@ bool Reader::enter(const SliceList& slices, Slice slice, Offset position) {
 bool Reader::moveWithinSlice(Offset position) {
     if (::fseeko(_file.get(), static_cast<off_t>(position), SEEK_SET) != 0) return false;
     _sliceOffset = position;
+    _isStreamBehind = false;
     return true;
 }
 

@@ -45,6 +45,7 @@ private:
     unsigned int _sliceNumber = 0;
     Offset _sliceStart = 0;
     Offset _sliceOffset = 0;
+    bool _isStreamBehind = false;  ///< `_file` has yet to be moved to `_sliceOffset`.
 };
 
 }  // namespace quarnel::sliced

@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <climits>
+#include <utility>
 
 namespace quarnel::strell {
 
@@ -66,6 +67,10 @@ void DataLink::pollAcknowledgement() {
         Logger::log("MediaDeliveryThread", "run",
                     "Serialization error occurred during direction change.");
     }
+}
+
+void DataLink::setGathering(bool gathering) {
+    if (std::exchange(_isGathering, gathering) != gathering) _socket.setNoDelay(!gathering);
 }
 
 int DataLink::send(std::span<const unsigned char> bytes) {

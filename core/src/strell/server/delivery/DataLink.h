@@ -30,6 +30,10 @@ public:
     bool isAcknowledgementDue() const { return _acknowledgementsDue > 0; }
     void pollAcknowledgement();
 
+    /// For TCP: lets the end of one chunk wait for the next, and share a segment with it. Turning
+    /// that off sends what waits.
+    void setGathering(bool gathering);
+
     /// The number of bytes that the socket took, possibly 0; -1 when it is broken.
     int send(std::span<const unsigned char> bytes);
 
@@ -39,6 +43,7 @@ private:
     Claim _port;
     Socket _listener;
     Socket _socket;
+    bool _isGathering = false;
     unsigned int _acknowledgementsDue = 0;
 };
 

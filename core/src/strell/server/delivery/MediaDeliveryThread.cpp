@@ -19,7 +19,7 @@ constexpr unsigned int kDatagramsPerRead = 4;
 constexpr unsigned int kOutputBlockLength = 65536;
 constexpr double kDefaultUdpByteRate = 500'000;
 /// A paced TCP delivery sends this many seconds of media at a time.
-constexpr double kTcpChunkSeconds = 0.01;
+constexpr double kTcpChunkSeconds = 0.04;
 /// Keeps a looping archive that yields nothing from taking a whole core.
 constexpr std::chrono::milliseconds kEmptyLoopRest{100};
 
@@ -200,7 +200,14 @@ bool MediaDeliveryThread::getSynchronizedOffset(Buffer& data, unsigned long long
 }
 
 Worker::Rest MediaDeliveryThread::step() {
-    if (!_delivering) return kIdle;
+    const Rest rest = _delivering ? deliver() : kIdle;
+    if (_link && (rest != kNoRest || !_delivering || _link->isAcknowledgementDue())) {
+        _link->setGathering(false);
+    }
+    return rest;
+}
+
+Worker::Rest MediaDeliveryThread::deliver() {
     if (_link->isAcknowledgementDue()) {
         _link->pollAcknowledgement();
         _pacer.restart();
@@ -274,6 +281,7 @@ Worker::Rest MediaDeliveryThread::cutChunk() {
     const std::size_t length = _pacer.take(rate, least, most);
     if (length == 0) return _pacer.timeUntil(rate, least);
 
+    if (isTcp && !_order.pacesAtMediaRate) _link->setGathering(true);
     const bool reverse = _input.isReverse();
     _chunk = reverse ? _uncut.last(length) : _uncut.first(length);
     _uncut = reverse ? _uncut.first(_uncut.size() - length) : _uncut.subspan(length);

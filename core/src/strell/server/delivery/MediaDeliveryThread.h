@@ -84,6 +84,7 @@ private:
     bool beginAt(unsigned long long offset);
     bool moveTo(unsigned long long offset, MediaSource::DirectionEnum direction);
 
+    Rest deliver();
     Rest read();
     Rest process();
     Rest cutChunk();
