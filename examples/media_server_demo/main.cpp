@@ -124,9 +124,8 @@ bool roundTrip(const fs::path& file) {
     std::cout << "server on 127.0.0.1:" << port << '\n';
 
     strell::ServerManager client;
-    attempt(client.initialize() &&
-                client.connect("127.0.0.1", port, kConnectMilliseconds) ==
-                    strell::Client::CONNECTED,
+    attempt(client.initialize() && client.connect("127.0.0.1", port, kConnectMilliseconds) ==
+                                       strell::Client::CONNECTED,
             "connect");
     importFile(client, file);
     const strell::ArchiveInformation archive = listArchives(client);

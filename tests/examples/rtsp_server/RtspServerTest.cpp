@@ -26,10 +26,11 @@ TEST(RtspServer, SendsWholeTransportStreamsWhenAsked) {
     const TemporaryDirectory folder;
     writeFile(folder / "clip.ts", Clip({.audio = "mp2"}).bytes());
     Process server({buildPath("bin/rtsp_server"), "--whole", folder.path(), "0", "127.0.0.1"});
-    EXPECT_THAT(run(words("ffprobe -v error -rtsp_transport udp -analyzeduration 500000 "
-                          "-timeout 5000000 -show_entries stream=codec_type -of csv rtsp://127.0.0.1:" +
-                          words(server.readLine()).back() + "/clip.ts")),
-                testing::HasSubstr("audio"));
+    EXPECT_THAT(
+        run(words("ffprobe -v error -rtsp_transport udp -analyzeduration 500000 "
+                  "-timeout 5000000 -show_entries stream=codec_type -of csv rtsp://127.0.0.1:" +
+                  words(server.readLine()).back() + "/clip.ts")),
+        testing::HasSubstr("audio"));
 }
 
 }  // namespace

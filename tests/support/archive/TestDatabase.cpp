@@ -119,8 +119,9 @@ TestDatabase::TestDatabase(Dbms dbms, strell::ArchiveID::TypeEnum idType) : _dbm
 }
 
 std::string TestDatabase::shell(const std::string& sql) const {
-    std::string rows =
-        _dbms == Dbms::SQLite ? run({"sqlite3", "-bail", "-cmd", ".timeout 30000", _location}, sql) : psql(_location, sql);
+    std::string rows = _dbms == Dbms::SQLite
+                           ? run({"sqlite3", "-bail", "-cmd", ".timeout 30000", _location}, sql)
+                           : psql(_location, sql);
     if (rows.ends_with('\n')) rows.pop_back();
     return rows;
 }

@@ -3,9 +3,9 @@
 #include <utility>
 
 #include "core/src/strell/client/EventListenerThread.h"
-#include "core/src/strell/protocol/Log.h"
 #include "core/src/strell/client/Request.h"
 #include "core/src/strell/client/connection/ClientConnection.h"
+#include "core/src/strell/protocol/Log.h"
 #include "core/src/strell/protocol/Routing.h"
 #include "quarnel/strell/client/ClientConduit.h"
 

@@ -1,7 +1,7 @@
 // What a client can ask its server.
 
-#include "core/src/strell/protocol/Log.h"
 #include "core/src/strell/client/Request.h"
+#include "core/src/strell/protocol/Log.h"
 #include "quarnel/strell/client/Client.h"
 
 namespace quarnel::strell {

@@ -39,9 +39,8 @@ Condition whereAnnotation(DataSource& dataSource, const ArchiveID& archiveID,
 
 Condition whereAction(DataSource& dataSource, const ArchiveID& archiveID,
                       const AnnotationAction& action, unsigned long long offset) {
-    Condition condition{
-        " WHERE ARCHIVE_ID = ? AND ANNOTATION_ID = ?",
-        {toValue(archiveID), toValue(action.getAnnotation()->getID())}};
+    Condition condition{" WHERE ARCHIVE_ID = ? AND ANNOTATION_ID = ?",
+                        {toValue(archiveID), toValue(action.getAnnotation()->getID())}};
     if (action.getNumber() == 0) condition = whereAnnotation(dataSource, archiveID, action, offset);
     condition.sql += " AND ACTION_NUMBER = ?";
     condition.values.push_back(toValue(action.getNumber()));

@@ -206,7 +206,8 @@ bool ODBCStatement::setFixed(const Cell& cell, short cType, const T& value) {
     return noteRow(cell.row);
 }
 
-bool ODBCStatement::setVariable(const Cell& cell, short cType, odbc::Bytes value, std::size_t characters, std::size_t characterSize) {
+bool ODBCStatement::setVariable(const Cell& cell, short cType, odbc::Bytes value,
+                                std::size_t characters, std::size_t characterSize) {
     odbc::Parameter* parameter = find(cell, cType, VAR_BUFFER_SIZE * characterSize);
     if (!parameter) return false;
 
@@ -259,10 +260,12 @@ bool ODBCStatement::setWString(unsigned int row, unsigned short column, const st
     if (_dataSource.getDBMSType() == DataSource::POSTGRESQL) {
         // Its ANSI driver takes no wide parameters.
         const std::string text = wideToUtf8(value);
-        return setVariable(cell, SQL_C_CHAR, std::as_bytes(std::span(text)), value.size(), kLongestUtf8Character);
+        return setVariable(cell, SQL_C_CHAR, std::as_bytes(std::span(text)), value.size(),
+                           kLongestUtf8Character);
     }
     const std::u16string units = toUtf16(value);
-    return setVariable(cell, SQL_C_WCHAR, std::as_bytes(std::span(units)), units.size(), sizeof(SQLWCHAR));
+    return setVariable(cell, SQL_C_WCHAR, std::as_bytes(std::span(units)), units.size(),
+                       sizeof(SQLWCHAR));
 }
 
 bool ODBCStatement::setBinary(unsigned int row, unsigned short column,

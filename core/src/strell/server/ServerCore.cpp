@@ -1,7 +1,7 @@
 #include "core/src/strell/server/ServerCore.h"
 
-#include "core/src/strell/protocol/Routing.h"
 #include "core/src/strell/protocol/Outcome.h"
+#include "core/src/strell/protocol/Routing.h"
 #include "core/src/strell/server/session/DaemonThread.h"
 #include "quarnel/base/BufferSerializer.h"
 

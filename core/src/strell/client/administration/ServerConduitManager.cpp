@@ -1,7 +1,7 @@
 #include "quarnel/strell/client/ServerConduitManager.h"
 
-#include "core/src/strell/protocol/Log.h"
 #include "core/src/strell/client/Request.h"
+#include "core/src/strell/protocol/Log.h"
 #include "quarnel/strell/client/ServerManager.h"
 
 namespace quarnel::strell {

@@ -2,8 +2,8 @@
 
 #include <vector>
 
-#include "core/src/strell/protocol/Log.h"
 #include "core/src/strell/client/Request.h"
+#include "core/src/strell/protocol/Log.h"
 
 namespace quarnel::strell {
 

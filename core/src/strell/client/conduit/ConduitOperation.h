@@ -2,8 +2,8 @@
 
 #include <mutex>
 
-#include "core/src/strell/protocol/Log.h"
 #include "core/src/strell/client/conduit/ClientMediaAcquisitionThread.h"
+#include "core/src/strell/protocol/Log.h"
 #include "quarnel/strell/client/ClientConduit.h"
 
 namespace quarnel::strell {

@@ -27,7 +27,8 @@ public:
     /// The row that `action` stands for at `offset`; null when there is none, nothing on failure.
     std::optional<AnnotationAction::Owner> find(const ArchiveID& archiveID,
                                                 const AnnotationAction& action,
-                                                unsigned long long offset, Match match = Match::SameEvent);
+                                                unsigned long long offset,
+                                                Match match = Match::SameEvent);
 
     /// Gives the action its number.
     bool insert(const ArchiveID& archiveID, AnnotationAction& action);

@@ -136,7 +136,8 @@ bool AnnotationActionArchive::update(const ArchiveID& archiveID, AnnotationActio
     return true;
 }
 
-bool AnnotationActionArchive::updateWithPayload(const ArchiveID& archiveID, AnnotationAction& action,
+bool AnnotationActionArchive::updateWithPayload(const ArchiveID& archiveID,
+                                                AnnotationAction& action,
                                                 AnnotationAction* previous,
                                                 unsigned long long previousOffset,
                                                 AnnotationPayloadArchive& payloadArchive) {

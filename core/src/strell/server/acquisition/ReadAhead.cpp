@@ -15,7 +15,9 @@ constexpr std::chrono::milliseconds kPatience{50};
 }  // namespace
 
 ReadAhead::ReadAhead(MediaSource& source, unsigned int readLength)
-    : MediaSource(0, true, false), _source(source), _block(std::min(readLength, kLongestDatagram)) {}
+    : MediaSource(0, true, false),
+      _source(source),
+      _block(std::min(readLength, kLongestDatagram)) {}
 
 bool ReadAhead::open() {
     close();
@@ -55,7 +57,8 @@ MediaSource::StatusEnum ReadAhead::acquire(unsigned char* buffer, unsigned int l
                                            unsigned int& acquired, bool) {
     acquired = 0;
     std::unique_lock lock(_mutex);
-    if (!_changed.wait_for(lock, kPatience, [this] { return !_datagrams.empty(); })) return _verdict;
+    if (!_changed.wait_for(lock, kPatience, [this] { return !_datagrams.empty(); }))
+        return _verdict;
     if (_datagrams.front().size() > length) return FAILURE;
 
     acquired = static_cast<unsigned int>(_datagrams.front().size());

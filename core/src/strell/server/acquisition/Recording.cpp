@@ -13,7 +13,8 @@ bool cutOffEnd(const std::string& slicedFile, unsigned long long count) {
     std::error_code error;
     const auto size = paths.empty() ? 0 : std::filesystem::file_size(paths.back(), error);
     if (!error && size > 0) {
-        std::filesystem::resize_file(paths.back(), size - std::min<std::uintmax_t>(size, count), error);
+        std::filesystem::resize_file(paths.back(), size - std::min<std::uintmax_t>(size, count),
+                                     error);
     }
     return !error;
 }

@@ -254,7 +254,8 @@ Outcome ServerMediaAcquisitionThread::handOver() {
         return true;
     }
     // A handler that takes nothing of a full buffer can never be offered more.
-    return require(taken > 0 || !_input.isFull(), "The media handler takes nothing of a full buffer.");
+    return require(taken > 0 || !_input.isFull(),
+                   "The media handler takes nothing of a full buffer.");
 }
 
 void ServerMediaAcquisitionThread::advance(long long distance) {
@@ -268,10 +269,12 @@ void ServerMediaAcquisitionThread::halt() {
     _handler.mediaAcquisitionStopped();
 }
 
-void ServerMediaAcquisitionThread::haltWithEvent(Event::InternalIDEnum id, const std::string& cause) {
-    Logger::log("ServerConduit " + std::to_string(_conduitNumber) + " stopped " +
-                (_recording ? "recording " + _recording->getInformation().getFilename() : "acquiring") +
-                ": " + cause);
+void ServerMediaAcquisitionThread::haltWithEvent(Event::InternalIDEnum id,
+                                                 const std::string& cause) {
+    Logger::log(
+        "ServerConduit " + std::to_string(_conduitNumber) + " stopped " +
+        (_recording ? "recording " + _recording->getInformation().getFilename() : "acquiring") +
+        ": " + cause);
     halt();
     Event event(id, nullptr);
     Routing::makeInternal(event, Event::SERVER_MEDIA_ACQUISITION_THREAD, _conduitNumber);

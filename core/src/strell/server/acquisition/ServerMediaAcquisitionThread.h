@@ -5,9 +5,9 @@
 #include <memory>
 
 #include "core/src/strell/protocol/AcquisitionBuffer.h"
+#include "core/src/strell/protocol/Worker.h"
 #include "core/src/strell/server/acquisition/ReadAhead.h"
 #include "core/src/strell/server/acquisition/Recording.h"
-#include "core/src/strell/protocol/Worker.h"
 #include "quarnel/strell/media/UDPSynchronizer.h"
 #include "quarnel/strell/server/ServerConduit.h"
 

@@ -1,8 +1,8 @@
 #include "quarnel/strell/server/ServerMediaHandler.h"
 
 #include "core/src/strell/protocol/CommandIntake.h"
-#include "core/src/strell/protocol/Routing.h"
 #include "core/src/strell/protocol/Outcome.h"
+#include "core/src/strell/protocol/Routing.h"
 #include "quarnel/strell/database/Archive.h"
 #include "quarnel/strell/media/MediaDestination.h"
 #include "quarnel/strell/server/ServerConduit.h"

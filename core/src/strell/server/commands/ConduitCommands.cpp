@@ -51,7 +51,8 @@ std::unique_ptr<UDPMediaSource> makeSource(const Context& context,
                                            std::optional<unsigned int> conduitNumber = {}) {
     const bool isMulticast = stream.hasGroup() && Socket::isMulticast(stream.getAddress());
     if (!isMulticast && context.core.feedPorts.isHeld(stream.getPort(), conduitNumber)) {
-        Logger::log("Refused UDP port " + std::to_string(stream.getPort()) + ", which a conduit holds.");
+        Logger::log("Refused UDP port " + std::to_string(stream.getPort()) +
+                    ", which a conduit holds.");
         return nullptr;
     }
     auto source = std::make_unique<UDPMediaSource>(stream.getPort(), stream.hasGroup(),

@@ -42,10 +42,12 @@ bool DataLink::accept(const std::string& peerAddress, const std::function<bool()
     return _socket.isValid() && _socket.setNoDelay(true) && prepareForSending();
 }
 
-Outcome DataLink::connect(const std::string& localAddress, const std::string& address, unsigned int port,
-                          std::optional<unsigned char> timeToLive) {
+Outcome DataLink::connect(const std::string& localAddress, const std::string& address,
+                          unsigned int port, std::optional<unsigned char> timeToLive) {
     if (!_socket.create(Socket::TYPE_UDP)) return failure("Socket creation error.");
-    if (port == 0 || port > USHRT_MAX || (!localAddress.empty() && !_socket.bind(localAddress, 0)) || !_socket.connect(address, port) || !prepareForSending()) {
+    if (port == 0 || port > USHRT_MAX ||
+        (!localAddress.empty() && !_socket.bind(localAddress, 0)) ||
+        !_socket.connect(address, port) || !prepareForSending()) {
         return failure("Socket initialization error.");
     }
     return require(!timeToLive || _socket.setTimeToLive(*timeToLive),

@@ -8,9 +8,9 @@
 #include <vector>
 
 #include "core/src/strell/protocol/AcquisitionBuffer.h"
+#include "core/src/strell/protocol/Worker.h"
 #include "core/src/strell/server/delivery/DataLink.h"
 #include "core/src/strell/server/delivery/Pacer.h"
-#include "core/src/strell/protocol/Worker.h"
 #include "quarnel/strell/media/UDPSynchronizer.h"
 #include "quarnel/strell/server/MediaProcessor.h"
 
@@ -38,7 +38,7 @@ public:
         bool pacesAtMediaRate = false;
         ArchiveDeliveryProtocolEnum protocol = TCP;
         std::string localAddress{};  ///< To listen on, or to send from.
-        std::string address;  ///< To send to, for UDP.
+        std::string address;         ///< To send to, for UDP.
         unsigned int port = 0;
     };
 

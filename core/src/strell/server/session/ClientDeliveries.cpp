@@ -122,8 +122,8 @@ void ClientDeliveries::create(const std::string& serviceID, unsigned int conduit
         sender->queueEvent(event);
     };
     std::unique_ptr<MediaDeliveryThread> thread;
-    const Outcome created =
-        MediaDeliveryThread::create(thread, _core, serviceID, {conduitNumber, sendToClient, nullptr, &_payloadAllowance});
+    const Outcome created = MediaDeliveryThread::create(
+        thread, _core, serviceID, {conduitNumber, sendToClient, nullptr, &_payloadAllowance});
     if (!created) return Logger::log(created.text);
     const std::lock_guard lock(_mutex);
     _deliveries[conduitNumber].thread = std::move(thread);

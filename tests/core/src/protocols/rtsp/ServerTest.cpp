@@ -236,7 +236,8 @@ TEST(Pacer, RunsOnAcrossAWrapAndStartsAfreshAfterAJumpBack) {
 
 TEST(Outbox, SpreadsPacketsUpToTheNextLaterPicture) {
     // A picture, one that is reordered with the one after it, and a long gap.
-    const std::uint32_t timestamps[] = {1000, 1000, 1000, 4000, 4000, 2000, 2000, 3000, 10000, 10000, 900'000};
+    const std::uint32_t timestamps[] = {1000, 1000, 1000,  4000,  4000,   2000,
+                                        2000, 3000, 10000, 10000, 900'000};
     Outbox outbox;
     std::vector<std::int64_t> times;
     for (const std::uint32_t timestamp : timestamps) {
@@ -246,7 +247,8 @@ TEST(Outbox, SpreadsPacketsUpToTheNextLaterPicture) {
             EXPECT_EQ(outbox.take().packet.getTimestamp(), timestamps[times.size() - 1]);
         }
     }
-    EXPECT_THAT(times, testing::ElementsAre(0, 750, 1500, 2250, 3000, 4200, 5400, 6600, 7800, 9000, 20250));
+    EXPECT_THAT(
+        times, testing::ElementsAre(0, 750, 1500, 2250, 3000, 4200, 5400, 6600, 7800, 9000, 20250));
 }
 
 TEST_F(ServerTest, TakesItsPeriodToSendAPicture) {

@@ -320,7 +320,7 @@ TEST_F(ScriptedServer, DisconnectingDoesNotWaitForAnEventThatWaitsForTheServer) 
     connect("stall_behind_an_event");
     auto acquired = meanwhile([&] { return conduit.acquireArchive(kRecord, TCP, 2000, false, 0); });
     server->readLine();
-    Thread::sleep(200);           // Lets the event reach the conduit.
+    Thread::sleep(200);                // Lets the event reach the conduit.
     EXPECT_TRUE(client.disconnect());  // The script's patience ends before the command's.
     EXPECT_FALSE(acquired.get());
 }

@@ -51,8 +51,8 @@ bool record(test::TestServer& host, Archive& archive, const test::Bytes& media) 
         return __real_##name arguments;                   \
     }
 
-QUARNEL_STEP(int, fflush, (std::FILE* file), (file))
-QUARNEL_STEP(int, fclose, (std::FILE* file), (file))
+QUARNEL_STEP(int, fflush, (std::FILE * file), (file))
+QUARNEL_STEP(int, fclose, (std::FILE * file), (file))
 QUARNEL_STEP(int, rename, (const char* from, const char* to), (from, to))
 QUARNEL_STEP(int, remove, (const char* path), (path))
 QUARNEL_STEP(int, rmdir, (const char* path), (path))
