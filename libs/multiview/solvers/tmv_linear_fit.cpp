@@ -1,6 +1,8 @@
 #include "libs/multiview/solvers/tmv_linear_fit.h"
 
 #include <Eigen/LU>
+#include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "libs/multiview/solvers/DesignMatrix.h"
@@ -10,6 +12,24 @@ namespace {
 tnl_matrix_3x3 conditioning(const tmv_spread& spread) {
     const tnl_vector_2& c = spread.centroid;
     return tnl_matrix_3x3{{1, 0, -c.x()}, {0, 1, -c.y()}, {0, 0, spread.radius}};
+}
+
+bool has_four_places(tmv_homogeneous_points points) {
+    std::array<tnl_vector_2, 4> places;
+    auto end = places.begin();
+    for (const tnl_vector_3& point : points) {
+        const tnl_vector_2 place = tmv_dehomogenize(point);
+        if (std::find(places.begin(), end, place) == end) *end++ = place;
+        if (end == places.end()) return true;
+    }
+    return false;
+}
+
+/// A singular matrix fits every match that ends in one point, wherever it starts, and so would win
+/// a robust estimator's vote. `H` has unit norm and relates conditioned points.
+bool is_invertible(const tnl_matrix_3x3& H) {
+    constexpr double kRoundingNoise = 1e-12;
+    return std::abs(H.determinant()) > kRoundingNoise;
 }
 
 }  // namespace
@@ -24,7 +44,8 @@ tnl_matrix_3x3 tmv_conditioning_2d(tmv_homogeneous_points points) {
 
 bool tmv_H_from_matches(tmv_homogeneous_points points1, tmv_homogeneous_points points2,
                         tnl_matrix_3x3& H) {
-    if (points1.size() != points2.size() || points1.size() < 4) return false;
+    if (points1.size() != points2.size() || !has_four_places(points1) || !has_four_places(points2))
+        return false;
     const tnl_matrix_3x3 T1 = tmv_conditioning_2d(points1), T2 = tmv_conditioning_2d(points2);
     if (!(T1(2, 2) > 0 && T2(2, 2) > 0)) return false;
 
@@ -34,8 +55,9 @@ bool tmv_H_from_matches(tmv_homogeneous_points points1, tmv_homogeneous_points p
         A.add(tnl_vector_3(to.z(), 0, -to.x()) * from.transpose());
         A.add(tnl_vector_3(0, to.z(), -to.y()) * from.transpose());
     }
-    const tnl_matrix_3x3 fitted = T2.inverse() * A.nullVector() * T1;
-    if (!fitted.allFinite()) return false;
+    const tnl_matrix_3x3 conditioned = A.nullVector();
+    const tnl_matrix_3x3 fitted = T2.inverse() * conditioned * T1;
+    if (!is_invertible(conditioned) || !fitted.allFinite()) return false;
     H = (fitted.determinant() < 0 ? -1 : 1) * fitted;
     return true;
 }

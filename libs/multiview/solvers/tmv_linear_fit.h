@@ -11,7 +11,7 @@ tnl_matrix_3x3 tmv_conditioning_2d(tmv_homogeneous_points points);
 // finite.
 
 /// From four pairs or more, by the normalised direct linear transform. det H >= 0; its scale is
-/// arbitrary.
+/// arbitrary. Also false for fewer than four different points in a list, and for a singular fit.
 bool tmv_H_from_matches(tmv_homogeneous_points points1, tmv_homogeneous_points points2,
                         tnl_matrix_3x3& H);
 

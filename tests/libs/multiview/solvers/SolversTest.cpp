@@ -221,6 +221,20 @@ TEST(Homography, BothLinearFitsAreExactAndSigned) {
               (tnl_matrix_3x3{{1, 0, -1}, {0, 1, -1}, {0, 0, std::sqrt(2)}}));
 }
 
+TEST(Homography, FourPairsThatDetermineNoneAreRefused) {
+    using Points = std::vector<tnl_vector_3>;
+    const Points square{{0, 0, 1}, {9, 0, 1}, {9, 9, 1}, {0, 9, 1}};
+    const Points oneTwice{{1, 2, 1}, {7, 3, 1}, {2, 4, 2}, {4, 8, 1}};
+    const Points threeInLine{{0, 0, 1}, {3, 1, 1}, {9, 3, 1}, {1, 7, 1}};
+    tnl_matrix_3x3 H = kIdentity;
+    for (const Points& degenerate : {oneTwice, threeInLine}) {
+        EXPECT_FALSE(tmv_H_from_matches(square, degenerate, H));
+        EXPECT_FALSE(tmv_H_from_matches(degenerate, square, H));
+    }
+    EXPECT_FALSE(tmv_H_from_matches(oneTwice, oneTwice, H));
+    EXPECT_EQ(H, kIdentity);
+}
+
 TEST(Homography, TheFitToNoisyPointsIsTheNullVectorOfAllEquations) {
     const PlanarMatches m(1, 100, kH, 3, 0);
     const tnl_matrix_3x3 T1 = tmv_conditioning_2d(m.first), T2 = tmv_conditioning_2d(m.second);
