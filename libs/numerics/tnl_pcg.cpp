@@ -104,5 +104,12 @@ tnl_pcg_result tnl_pcg_solve(tnl_hessian_impl<double>& H, const tnl_vector& g,
         if (!(residual / first_residual > limits.tolerance)) break;
         if (pcg.iterations() >= limits.max_iterations) break;
     }
+    if (pcg.iterations() == 0 && limits.metric == tnl_step_metric::block_diagonal) {
+        // One weakly held block makes the very first direction look flat. With no direction at all
+        // the minimiser would creep down the gradient; this metric keeps the flat one in bounds.
+        tnl_vector first_direction(g.size());
+        H.precondition(g, first_direction);
+        return {std::move(first_direction), 0};
+    }
     return {pcg.solution(), pcg.iterations()};
 }

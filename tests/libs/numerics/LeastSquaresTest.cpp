@@ -5,6 +5,7 @@
 
 #include "libs/numerics/tnl_implicit_operators.h"
 #include "libs/numerics/tnl_lsqr.h"
+#include "libs/numerics/tnl_pcg.h"
 #include "libs/numerics/tnl_pcg_solver.h"
 #include "libs/numerics/tnl_qr.h"
 #include "libs/numerics/tnl_svd.h"
@@ -114,6 +115,20 @@ TEST(PcgSolver, SolvesRegularisedNormalEquationsFromAnyStart) {
 TEST(Decompositions, AWideFixedMatrixHasANullVector) {
     const tnl_svd_fixed<double, 2, 3> svd(tnl_matrix_fixed<2, 3>{{1, 2, 1}, {3, 4, 1}});
     EXPECT_NEAR(std::abs(svd.nullvector().dot(tnl_vector_3(1, -1, 1))), std::sqrt(3), 1e-12);
+}
+
+TEST(NewtonDirection, IsNotLostToOneWeaklyHeldParameter) {
+    struct Diagonal : tnl_hessian_impl<double> {
+        void mult(tnl_const_vector_view x, tnl_vector_view y) override { y = d.cwiseProduct(x); }
+        void block_diag_mult(tnl_const_vector_view x, tnl_vector_view y) override { mult(x, y); }
+        void precondition(tnl_const_vector_view x, tnl_vector_view y) override {
+            y = x.cwiseQuotient(d);
+        }
+        tnl_vector_2 d{2, 1e-9};
+    } H;
+    const tnl_pcg_result newton = tnl_pcg_solve(
+        H, tnl_vector_2(1, 1e-4), {1e-6, 250, 1e-12, 1e-8, 1, tnl_step_metric::block_diagonal});
+    EXPECT_LT(difference(newton.solution, tnl_vector_2(0.5, 1e5)), 1e-6);
 }
 
 }  // namespace
