@@ -75,6 +75,8 @@ bool tic_read_feature_file(const std::string& path, std::vector<tic_feature>& fe
     for (tic_feature& feature : read) {
         if (!read_feature(reader, feature)) return false;
     }
+    // Bytes left over mean a count that is too low, as in a file that a crash left full of zeros.
+    if (reader.remaining() != 0) return false;
     features = std::move(read);
     return true;
 }

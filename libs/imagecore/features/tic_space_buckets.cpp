@@ -1,7 +1,6 @@
 #include "libs/imagecore/features/tic_space_buckets.h"
 
 #include <cmath>
-#include <limits>
 #include <numeric>
 
 #include "libs/checks/Check.h"
@@ -13,6 +12,14 @@ std::vector<int> all_indices(std::size_t count) {
     std::vector<int> indices(count);
     std::iota(indices.begin(), indices.end(), 0);
     return indices;
+}
+
+/// Doubles the cells' size until there are few enough. One stray point far from the others would
+/// otherwise ask for more cells than memory holds.
+float affordable_cell_size(const tic_space_buckets::point& extent, float cell_size) {
+    constexpr float kMostCells = 1 << 22;
+    while ((extent.array() / cell_size + 2).prod() > kMostCells) cell_size *= 2;
+    return cell_size;
 }
 
 }  // namespace
@@ -29,6 +36,7 @@ tic_space_buckets::tic_space_buckets(const std::vector<point>& points,
         low = low.cwiseMin(points[index]);
         high = high.cwiseMax(points[index]);
     }
+    cell_size = affordable_cell_size(high - low, cell_size);
     x0_ = low.x() - cell_size;
     y0_ = low.y() - cell_size;
     x1_ = high.x() + cell_size;
@@ -36,8 +44,7 @@ tic_space_buckets::tic_space_buckets(const std::vector<point>& points,
     cells_per_unit_ = 1 / cell_size;
     const double columns = std::ceil((x1_ - x0_) * cells_per_unit_);
     const double rows = std::ceil((y1_ - y0_) * cells_per_unit_);
-    if (!QUARNEL_CHECK(columns * rows >= 1 && columns * rows <= std::numeric_limits<int>::max()))
-        return;
+    if (!QUARNEL_CHECK(columns * rows >= 1 && std::isfinite(columns * rows))) return;
     nx_ = static_cast<int>(columns);
     ny_ = static_cast<int>(rows);
     buckets_.resize(nx_ * ny_);

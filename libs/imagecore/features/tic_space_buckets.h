@@ -12,7 +12,8 @@ public:
     using point = tnl_vector_fixed<2, float>;
 
     /// Without points the grid has no cells. Nor has it after a failed check: for a cell size that
-    /// is not positive, a point that is not finite, or more cells than an int can count.
+    /// is not positive or a point that is not finite. Cells are made larger where there would be
+    /// more than about four million.
     tic_space_buckets(const std::vector<point>& points, float cell_size);
     /// Of the listed points alone.
     tic_space_buckets(const std::vector<point>& points, const std::vector<int>& indices,

@@ -130,13 +130,16 @@ TEST(Descriptors, NeedRoomButNoTexture) {
 }
 
 TEST(Descriptors, MatchAPhotographTurnedAndScaled) {
-    const tic_grey_image image = greyPhotograph("aero1.jpg");
-    const tnl_matrix_3x3 map = similarity(30, 0.7, {image.width() / 2, image.height() / 2});
-    const auto [matches, correct] =
-        countMatches(describePhotograph(image, 0, 0.002F),
-                     describePhotograph(warped(image, map), 0, 0.002F), map);
-    EXPECT_GE(matches, 50);
-    EXPECT_GE(correct, 0.7 * matches);
+    // Halfway between two levels, at 0.7, the facade's like windows give only 53%.
+    for (const auto& [name, scale] : {std::pair{"aero1.jpg", 0.7}, {"building.jpg", 0.5}}) {
+        const tic_grey_image image = greyPhotograph(name);
+        const tnl_matrix_3x3 map = similarity(30, scale, {image.width() / 2, image.height() / 2});
+        const auto [matches, correct] =
+            countMatches(describePhotograph(image, 0, 0.002F),
+                         describePhotograph(warped(image, map), 0, 0.002F), map);
+        EXPECT_GE(matches, 50) << name;
+        EXPECT_GE(correct, 0.7 * matches) << name;
+    }
 }
 
 TEST(FeatureFile, KeepsItsLayoutAndRefusesDamage) {
@@ -164,6 +167,8 @@ TEST(FeatureFile, KeepsItsLayoutAndRefusesDamage) {
         EXPECT_FALSE(tic_read_feature_file(path, read)) << offset;
         EXPECT_THAT(read, IsEmpty());
     }
+    writeFile(path, Bytes(bytes.size()));
+    EXPECT_FALSE(tic_read_feature_file(path, read));
     Mutator mutator(3);
     for (int round = 0; round < 300; ++round) {
         writeFile(path, mutator.mutate(bytes));

@@ -62,4 +62,15 @@ TEST(GuidedMatches, KeepTheBestWithinTheRadius) {
     EXPECT_THROW(tmv_guided_matches(table, 0, first, {5}, second, {0}, 5), tnl_exception);
 }
 
+TEST(GuidedMatches, SurviveAPointPredictedFarAway) {
+    const Points first{{0, 0}, {300, 200}};
+    const Table table(tnl_matrix::Ones(2, 3));
+    for (const float far : {2e5f, 1e7f, -1e12f, 1e30f}) {
+        const Points second{{301, 203}, {far, far}, {-2, 2}};
+        EXPECT_THAT(tmv_guided_matches(table, 0, first, second, 5),
+                    ElementsAre(tmv_match{0, 2, 1}, tmv_match{1, 0, 1}))
+            << far;
+    }
+}
+
 }  // namespace
