@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/src/vision/superresolution/ParallelJobs.h"
+#include "core/src/base/threads/JobPool.h"
 #include "core/src/vision/superresolution/lorim/Deblur.h"
 #include "core/src/vision/superresolution/lorim/FrameWarper.h"
 #include "core/src/vision/superresolution/lorim/PhotoCorrection.h"
@@ -51,6 +51,13 @@ struct Track {
     std::size_t reference;  ///< Its position in the lists.
     int width, height;      ///< Of the region.
 };
+
+/// If no worker starts, the jobs run on this thread.
+void runParallelJobs(std::size_t count, unsigned int threads, const JobPool::Body& job) {
+    JobPool pool;
+    pool.start(static_cast<int>(std::min<std::size_t>(threads, count)));
+    pool.run(count, job);
+}
 
 std::size_t FindRefIdx(int number, const std::vector<int>& kept) {
     const auto found = std::ranges::find(kept, number);

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "core/src/vision/mosaic/still/engine/JobPool.h"
+#include "core/src/base/threads/JobPool.h"
 #include "core/src/vision/mosaic/still/job/MosaicJob.h"
 #include "quarnel/base/Thread.h"
 #include "quarnel/vision/StillImageMosaickerListener.h"

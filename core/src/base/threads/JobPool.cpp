@@ -1,12 +1,13 @@
-#include "core/src/vision/mosaic/still/engine/JobPool.h"
+#include "core/src/base/threads/JobPool.h"
 
+#include <algorithm>
 #include <condition_variable>
 #include <exception>
 #include <mutex>
 
 #include "quarnel/base/ThreadTask.h"
 
-namespace quarnel::vision::sim {
+namespace quarnel {
 namespace {
 
 thread_local bool isWithinJob = false;
@@ -14,7 +15,7 @@ thread_local bool isWithinJob = false;
 /// One loop. Each worker that runs it takes turns from it until none is left.
 class Loop : public ThreadTask {
 public:
-    Loop(std::size_t count, const LoopBody& body, const std::atomic<bool>& isAborted)
+    Loop(std::size_t count, const JobPool::Body& body, const std::atomic<bool>& isAborted)
         : _count(count), _body(body), _isAborted(isAborted) {}
 
     /// The workers still use the loop when a report has thrown.
@@ -70,7 +71,7 @@ private:
     }
 
     const std::size_t _count;
-    const LoopBody& _body;
+    const JobPool::Body& _body;
     const std::atomic<bool>& _isAborted;
 
     std::mutex _mutex;
@@ -89,18 +90,18 @@ bool JobPool::start(int threadCount) {
     return true;
 }
 
-void JobPool::run(std::size_t count, const LoopBody& body,
+void JobPool::run(std::size_t count, const Body& body,
                   const std::function<void(double)>& report) {
-    Loop loop(count, body, _isAborted);
+    Loop loop(count, body, *_isAborted);
     const std::size_t wanted = isWithinJob ? 0 : std::min<std::size_t>(_threadCount, count);
     std::size_t workers = 0;
     while (workers < wanted && loop.addWorker(_pool)) ++workers;
     if (workers > 0) return loop.waitForJobs(report);
 
-    for (std::size_t index = 0; index < count && !_isAborted; ++index) {
+    for (std::size_t index = 0; index < count && !*_isAborted; ++index) {
         body(index);
         if (report) report(static_cast<double>(index + 1) / static_cast<double>(count));
     }
 }
 
-}  // namespace quarnel::vision::sim
+}  // namespace quarnel

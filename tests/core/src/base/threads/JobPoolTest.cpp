@@ -2,14 +2,13 @@
 
 #include <thread>
 
-#include "core/src/vision/mosaic/still/engine/JobPool.h"
+#include "core/src/base/threads/JobPool.h"
 
-namespace quarnel::vision::sim {
+namespace quarnel {
 namespace {
 
 TEST(JobPool, RunsEveryJobOnceEvenWithinJobsAndReportsOnTheCallersThread) {
-    const std::atomic<bool> isAborted = false;
-    JobPool pool(isAborted);
+    JobPool pool;
     ASSERT_TRUE(pool.start(3));
     std::vector<int> calls(400);
     std::vector<double> reports;
@@ -37,4 +36,4 @@ TEST(JobPool, AnExceptionOrAnAbortDropsTheJobsThatWait) {
 }
 
 }  // namespace
-}  // namespace quarnel::vision::sim
+}  // namespace quarnel

@@ -1,18 +1,21 @@
 #pragma once
 
 #include <atomic>
+#include <cstddef>
 #include <functional>
 
-#include "core/src/vision/mosaic/still/stage/ParallelLoop.h"
 #include "quarnel/base/ThreadPool.h"
 
-namespace quarnel::vision::sim {
+namespace quarnel {
 
 /// Spreads the turns of a loop over a thread pool.
 class JobPool {
 public:
+    using Body = std::function<void(std::size_t index)>;
+
+    JobPool() = default;
     /// While `isAborted` is set, no further job starts.
-    explicit JobPool(const std::atomic<bool>& isAborted) : _isAborted(isAborted) {}
+    explicit JobPool(const std::atomic<bool>& isAborted) : _isAborted(&isAborted) {}
 
     bool start(int threadCount);
     int getThreadCount() const { return _threadCount; }
@@ -21,13 +24,15 @@ public:
     /// first exception ends the loop and is rethrown. Meanwhile `report` gets the share that is
     /// done, on the calling thread. Before `start`, and within a job, the calls are made on that
     /// thread too.
-    void run(std::size_t count, const LoopBody& body,
+    void run(std::size_t count, const Body& body,
              const std::function<void(double)>& report = {});
 
 private:
-    const std::atomic<bool>& _isAborted;
+    static constexpr std::atomic<bool> kNever{false};
+
+    const std::atomic<bool>* _isAborted = &kNever;
     ThreadPool _pool;
     int _threadCount = 1;
 };
 
-}  // namespace quarnel::vision::sim
+}  // namespace quarnel
