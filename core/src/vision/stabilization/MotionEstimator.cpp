@@ -16,6 +16,15 @@ constexpr double kMaximumUnconvergedError = 12;
 /// How far, as a share of its width, a scene may move between frames and stay the same.
 constexpr double kSceneReach = 0.2;
 
+/// A frame so wide that the margins would take all its rows keeps a third of them.
+Rectangle middleOf(const Size& size) {
+    const int width = size.getWidth();
+    const int height = size.getHeight();
+    const int across = static_cast<int>(kSceneReach * width);
+    const int down = 2 * across < height ? across : height / 3;
+    return {across, down, Size(width - 2 * across, height - 2 * down)};
+}
+
 }  // namespace
 
 bool MotionEstimator::initialize(KLTTracker::MotionModelEnum model) {
@@ -37,8 +46,7 @@ bool MotionEstimator::isSceneChange(double threshold) const {
         return true;
     }
     const Rectangle whole = planes::bounds(*previous);
-    Rectangle middle = whole;
-    middle.shrink(static_cast<unsigned int>(kSceneReach * whole.getWidth()));
+    const Rectangle middle = middleOf(whole.getSize());
 
     constexpr auto kMetric = ImageCorrelator::CORRELATION_COEFFICIENT;
     Matrix<float> scores;

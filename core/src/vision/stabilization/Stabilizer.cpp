@@ -238,6 +238,8 @@ bool Stabilizer::prepareFor(const Image& frame) {
     state.frameSize = frame.getSize();
     state.colorSpace = frame.getColorSpace();
     state.origin = frame.getOrigin();
+    // The tracker's copy of the mask has the working size.
+    if (state.workingSize != workingSizeOf(state.frameSize)) _maskPending = true;
     state.workingSize = workingSizeOf(state.frameSize);
     clearHistory();
     return true;

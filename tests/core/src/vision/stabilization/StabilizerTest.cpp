@@ -109,6 +109,18 @@ TEST_F(StabilizerTest, PassesACutThroughAndStartsAgain) {
     EXPECT_EQ(stabilizer.stabilize(output, View(scene, 100, 100)), SUCCESS);
 }
 
+TEST_F(StabilizerTest, APanoramaIsNoCut) {
+    const auto strip = [&](int x, int y) {
+        Image frame;
+        Homography correction;
+        scene.clip(frame, x, y, Size(600, 170));
+        return stabilizer.stabilize(correction, frame);
+    };
+    EXPECT_EQ(strip(10, 100), SUCCESS);
+    EXPECT_EQ(strip(13, 102), SUCCESS);
+    EXPECT_EQ(strip(13, 300), TRACKING_FAILED);
+}
+
 TEST_F(StabilizerTest, RotationIsCorrectedOnlyInRigidMode) {
     const GreyFrame turned(scene, test::motionOf(scene, 1, 1, 0, 0));
     for (const auto mode : {Stabilizer::TRANSLATION, Stabilizer::RIGID}) {
@@ -165,6 +177,11 @@ TEST_F(StabilizerTest, AMaskOrARegionHidesWhatStandsStill) {
     mask.setSize(400, 300);
     mask.clear({0, 0, Size(270, 300)});
     ASSERT_TRUE(stabilizer.setMask(mask));
+    EXPECT_NEAR(measured(), 4.9, 0.2);
+
+    Image wider;
+    scene.clip(wider, 0, 0, Size(500, 300));
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(stabilizer.stabilize(output, wider), INVALID_MASK);
     EXPECT_NEAR(measured(), 4.9, 0.2);
 
     mask.setSize(200, 300);
