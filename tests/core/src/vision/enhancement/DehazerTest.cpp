@@ -41,15 +41,16 @@ struct Dehazing : testing::Test {
     Image output;
 };
 
-// The method needs something dark in every row, which these have.
-TEST_F(Dehazing, AtLeastHalvesTheErrorOfHaze) {
-    for (const char* name : {"astronaut.png", "building.jpg"}) {
+TEST_F(Dehazing, HalvesTheErrorOfHazeWhereEveryRowHasSomethingDark) {
+    // The baboon has no black in most rows. It is still improved, but comes out too dark.
+    for (const auto& [name, share] :
+         {std::pair("astronaut.png", 0.5), {"building.jpg", 0.5}, {"baboon.jpg", 0.75}}) {
         const Photo clear(name);
         const Hazy hazy(name);
         ASSERT_TRUE(dehazer.setROI(planes::bounds(hazy)) && dehazer.dehaze(output, hazy, true));
         const double before = rmsDifference(hazy, clear), after = rmsDifference(output, clear);
         RecordProperty(name, std::to_string(before) + " to " + std::to_string(after));
-        EXPECT_LT(after, before / 2) << name;
+        EXPECT_LT(after, before * share) << name;
     }
 }
 
