@@ -90,8 +90,7 @@ bool JobPool::start(int threadCount) {
     return true;
 }
 
-void JobPool::run(std::size_t count, const Body& body,
-                  const std::function<void(double)>& report) {
+void JobPool::run(std::size_t count, const Body& body, const std::function<void(double)>& report) {
     Loop loop(count, body, *_isAborted);
     const std::size_t wanted = isWithinJob ? 0 : std::min<std::size_t>(_threadCount, count);
     std::size_t workers = 0;

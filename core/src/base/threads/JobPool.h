@@ -24,8 +24,7 @@ public:
     /// first exception ends the loop and is rethrown. Meanwhile `report` gets the share that is
     /// done, on the calling thread. Before `start`, and within a job, the calls are made on that
     /// thread too.
-    void run(std::size_t count, const Body& body,
-             const std::function<void(double)>& report = {});
+    void run(std::size_t count, const Body& body, const std::function<void(double)>& report = {});
 
 private:
     static constexpr std::atomic<bool> kNever{false};

@@ -17,7 +17,6 @@ public:
 
     BackgroundModel(const Size& canvas, unsigned int historyLength, Variance variance);
 
-    const Image& latestFrame() const { return *_history.back().frame; }
     Point<int> latestPlace() const { return _history.back().place; }
 
     /// Forgets the oldest frame once the history is full. Here and below, the frame lies wholly on

@@ -1,52 +1,29 @@
 #include "quarnel/vision/MotionSegmenter.h"
 
-#include <optional>
-
 #include "core/src/image/Planes.h"
 #include "core/src/vision/features/Guarded.h"
 #include "core/src/vision/objects/scene/BackgroundModel.h"
-#include "quarnel/vision/ImageCorrelator.h"
+#include "core/src/vision/objects/scene/ShiftMeter.h"
 
 namespace quarnel::vision {
 
 using objects::BackgroundModel;
-
-namespace {
-
-/// How far the scene has moved between two grey frames.
-std::optional<Point<int>> measureShift(const Image& previous, const Image& current) {
-    ImageCorrelator correlator;
-    correlator.initialize(ImageCorrelator::CORRELATION_COEFFICIENT, ImageCorrelator::SAME);
-    correlator.setCalculateSubpixel(false);
-    const Rectangle whole = planes::bounds(current);
-    Homography shift;
-    float score = 0;
-    if (correlator.correlate(shift, score, previous, whole, current, whole) !=
-        ImageCorrelator::SUCCESS) {
-        return std::nullopt;
-    }
-    // A blank frame scores 0 everywhere, and tells of no motion.
-    return score > 0 ? Point<int>(shift(0, 2), shift(1, 2)) : Point<int>();
-}
-
-}  // namespace
 
 struct MotionSegmenter::State {
     Size size;
     bool movingCamera;
     double threshold;
     BackgroundModel model;
+    objects::ShiftMeter shiftMeter{};
 
     Point<int> middle() const {
         return movingCamera ? Point<int>(size.getWidth(), size.getHeight()) : Point<int>();
     }
 
     /// Where a new frame lies on the canvas, which is moved under it if need be.
-    std::optional<Point<int>> locate(const Image& grey) {
+    Point<int> locate(const Image& grey) {
         if (!movingCamera) return middle();
-        const auto shift = measureShift(model.latestFrame(), grey);
-        if (!shift) return std::nullopt;
-        const Point<int> place = model.latestPlace() - *shift;
+        const Point<int> place = model.latestPlace() - shiftMeter.advance(grey);
         const Rectangle allowed(0, 0, Size(2 * size.getWidth(), 2 * size.getHeight()));
         if (allowed.contains(place)) return place;
         model.shift(middle() - place);
@@ -57,10 +34,9 @@ struct MotionSegmenter::State {
         auto grey = std::make_unique<Image>();
         if (frame.getSize() != size || !frame.toGreyscale(*grey)) return false;
         if (mask && !mask->setSize(size)) return false;
-        const auto place = locate(*grey);
-        if (!place) return false;
-        if (mask) model.getMotionMask(*mask, *grey, *place, threshold);
-        model.add(std::move(grey), *place);
+        const Point<int> place = locate(*grey);
+        if (mask) model.getMotionMask(*mask, *grey, place, threshold);
+        model.add(std::move(grey), place);
         return true;
     }
 };
@@ -81,6 +57,7 @@ bool MotionSegmenter::initialize(const Image& first, bool movingCamera, unsigned
         const Size canvas(span * first.getWidth(), span * first.getHeight());
         State state{first.getSize(), movingCamera, threshold,
                     BackgroundModel(canvas, historyLength, movingCamera ? OfPopulation : OfSample)};
+        if (movingCamera) state.shiftMeter.advance(*grey);
         state.model.add(std::move(grey), state.middle());
         _state = std::make_unique<State>(std::move(state));
         return true;

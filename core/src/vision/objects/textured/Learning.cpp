@@ -16,24 +16,26 @@ constexpr unsigned int kCornerSide = ObjectTracker::CORNER_FEATURE_SIZE;
 constexpr unsigned int kFirstManualID = 1000;
 
 /// A cross of patches over the middle third of an object, which hold it where no detector fires.
-std::list<Feature> manualCorners(const TexturedObject& object) {
+std::list<Feature> manualCorners(const TexturedObject& object, const Size& frame) {
     std::list<Feature> corners;
     const auto add = [&](const Vector& offset) {
         const Vector position = object.getPosition() + offset;
         corners.emplace_back(position.getX(), position.getY(), Size(kCornerSide, kCornerSide),
                              kFirstManualID + corners.size());
     };
-    const auto addArm = [&](const Vector& direction, unsigned int extent) {
-        for (unsigned int step = kCornerSide; step < extent / 6; step += kCornerSide) {
+    const auto addArm = [&](const Vector& direction, unsigned int length) {
+        for (unsigned int step = kCornerSide; step < length; step += kCornerSide) {
             add(direction * step);
         }
     };
-    const Size size = object.getRegion().getSize();
+    // The frame limits the arms of a region that is absurdly large.
+    const unsigned int across = std::min(object.getRegion().getWidth() / 6, frame.getWidth());
+    const unsigned int down = std::min(object.getRegion().getHeight() / 6, frame.getHeight());
     add({});
-    addArm({1, 0}, size.getWidth());
-    addArm({-1, 0}, size.getWidth());
-    addArm({0, 1}, size.getHeight());
-    addArm({0, -1}, size.getHeight());
+    addArm({1, 0}, across);
+    addArm({-1, 0}, across);
+    addArm({0, 1}, down);
+    addArm({0, -1}, down);
     return corners;
 }
 
@@ -80,7 +82,8 @@ void ObjectTracker::learn(TexturedObject& object, const Contour& contour, double
     addSome(blobs, kBlob);
     addSome(corners, kCorner);
     if (object.isTracked())
-        addManualCorners(object, contour.filter(manualCorners(object), fraction));
+        addManualCorners(object,
+                         contour.filter(manualCorners(object, currentFrame().getSize()), fraction));
 }
 
 void ObjectTracker::learnFirstTexture(TexturedObject& object, const std::list<Feature>& blobs,
@@ -88,7 +91,7 @@ void ObjectTracker::learnFirstTexture(TexturedObject& object, const std::list<Fe
     if (!object.initialize(blobs, corners, currentFrame().getSize())) {
         return learnManualCornersAlone(object);
     }
-    addManualCorners(object, manualCorners(object));
+    addManualCorners(object, manualCorners(object, currentFrame().getSize()));
     if (object._cornerPoints.size() == 1) {
         object._cornerPoints.front().weight = SINGLE_FEATURE_WEIGHT;
     } else if (blobs.size() == 1) {
@@ -100,7 +103,7 @@ void ObjectTracker::learnFirstTexture(TexturedObject& object, const std::list<Fe
 }
 
 void ObjectTracker::learnManualCornersAlone(TexturedObject& object) const {
-    const std::list<Feature> corners = manualCorners(object);
+    const std::list<Feature> corners = manualCorners(object, currentFrame().getSize());
     object.initialize({}, corners, currentFrame().getSize());
     if (corners.size() == 1) object._cornerPoints.back().weight = SINGLE_FEATURE_WEIGHT;
 }

@@ -113,8 +113,10 @@ TEST_F(ObjectTrackerTest, TracksTheOthersWhenOneObjectIsUnusable) {
     outside.initialize(Rectangle(390, -30, Size(40, 40)), 2);
     TexturedObject empty;
     empty.initialize(Rectangle(50, 50, Size()), 3);
+    TexturedObject endless;  // As from a negative width.
+    endless.initialize(Rectangle(50, 50, Size(-40U, 40)), 4);
     for (int i = 0; i < 5; ++i) {
-        EXPECT_FALSE(tracker.track({&unset, nullptr, &outside, &empty, &object},
+        EXPECT_FALSE(tracker.track({&unset, nullptr, &outside, &empty, &endless, &object},
                                    scene.with(centre + Point<double>(2 * i, 0)), {0, 0}));
     }
     EXPECT_NEAR(object.getPosition().getX(), 108, 2);

@@ -61,6 +61,24 @@ TEST(MotionSegmenter, FollowsAPanThroughRecentringAndBack) {
     }
 }
 
+TEST(MotionSegmenter, FollowsLongStepsOverHazyGround) {
+    const GreyFrame ground("aero1.jpg");
+    const Rectangle whole(0, 0, Size(201, 150));
+    const auto view = [&](int x, int y) {
+        return GreyFrame(whole.getSize(), [&](int i, int j) {
+            return 150 + *planes::at(ground, 200 + x + i, 200 + y + j) / 4;
+        });
+    };
+    MotionSegmenter segmenter;
+    ASSERT_TRUE(segmenter.initialize(view(0, 0), true, 10, 1));
+    for (const auto& [x, y] :
+         {std::pair(1, 0), {4, -2}, {12, 6}, {-30, 20}, {70, -55}, {70, -55}}) {
+        Mask mask;
+        ASSERT_TRUE(segmenter.update(mask, view(x, y)));
+        EXPECT_EQ(countTrue(mask, whole), 0) << x << ' ' << y;
+    }
+}
+
 TEST(MotionSegmenter, CountsEachFrameOnceAndSharesNothing) {
     const auto flat = [](unsigned int side, int grey) {
         return GreyFrame(Size(side, side), [&](int, int) { return grey; });

@@ -1,0 +1,86 @@
+#include "core/src/vision/objects/scene/ShiftMeter.h"
+
+#include <cmath>
+#include <opencv2/imgproc.hpp>
+#include <utility>
+
+#include "core/src/image/PlaneViews.h"
+
+namespace quarnel::vision::objects {
+namespace {
+
+/// What a shift would lose of its score by leaving out the whole frame. Among equally good shifts,
+/// as along a road or a horizon, this picks the smallest.
+constexpr double kCostOfShift = 0.05;
+/// With less than this share of the frames' energy, an overlap scores mostly rounding errors.
+constexpr double kLeastEnergy = 1e-6;
+
+cv::Size reachOf(const cv::Size& frame) {
+    return frame / 2;
+}
+
+}  // namespace
+
+void ShiftMeter::Analysis::describe(const cv::Mat& pixels) {
+    const cv::Size room = pixels.size() + reachOf(pixels.size());
+    spectrum.create(cv::getOptimalDFTSize(room.height), cv::getOptimalDFTSize(room.width));
+    spectrum.setTo(0);
+    const cv::Mat values = spectrum(cv::Rect({}, pixels.size()));
+    pixels.convertTo(values, CV_32F, 1, -std::round(cv::mean(pixels)[0]));
+    cv::integral(values, sums, squares, CV_64F, CV_64F);
+    cv::dft(spectrum, spectrum, 0, pixels.rows);
+}
+
+auto ShiftMeter::Analysis::within(const cv::Rect& area) const -> Moments {
+    const auto total = [&](const cv::Mat1d& table) {
+        const cv::Point first = area.tl(), end = area.br();
+        return table(end) - table(end.y, first.x) - table(first.y, end.x) + table(first);
+    };
+    const double sum = total(sums);
+    return {sum, total(squares) - sum * sum / area.area()};
+}
+
+Point<int> ShiftMeter::advance(const Image& frame) {
+    const cv::Mat pixels = planes::view(frame);
+    _current.describe(pixels);
+    const Point<int> shift = _previous.sums.empty() ? Point<int>() : findShift({{}, pixels.size()});
+    std::swap(_previous, _current);
+    return shift;
+}
+
+Point<int> ShiftMeter::findShift(const cv::Rect& whole) {
+    const double leastEnergy =
+        kLeastEnergy * _previous.within(whole).spread * _current.within(whole).spread;
+    if (leastEnergy <= 0) return {};
+    cv::mulSpectrums(_current.spectrum, _previous.spectrum, _products, 0, /*conjB*/ true);
+    cv::idft(_products, _products, cv::DFT_REAL_OUTPUT | cv::DFT_SCALE);
+
+    const auto scoreOf = [&](const cv::Point& shift) {
+        const cv::Rect overlap = whole & (whole + shift);
+        const Moments was = _previous.within(overlap - shift);
+        const Moments is = _current.within(overlap);
+        const double energy = was.spread * is.spread;
+        if (energy < leastEnergy) return 0.0;
+
+        const double count = overlap.area();
+        const double products = _products(shift.y < 0 ? shift.y + _products.rows : shift.y,
+                                          shift.x < 0 ? shift.x + _products.cols : shift.x);
+        return (products - was.sum * is.sum / count) / std::sqrt(energy) -
+               kCostOfShift * (1 - count / whole.area());
+    };
+
+    const cv::Size reach = reachOf(whole.size());
+    Point<int> best;
+    double bestScore = 0;
+    for (int y = -reach.height; y <= reach.height; ++y) {
+        for (int x = -reach.width; x <= reach.width; ++x) {
+            if (const double score = scoreOf({x, y}); score > bestScore) {
+                bestScore = score;
+                best = {x, y};
+            }
+        }
+    }
+    return best;
+}
+
+}  // namespace quarnel::vision::objects
