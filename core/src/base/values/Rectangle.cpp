@@ -102,7 +102,10 @@ bool Rectangle::intersects(const Rectangle& a, const Rectangle& b) {
 
 Rectangle Rectangle::intersection(const Rectangle& a, const Rectangle& b) {
     if (!intersects(a, b)) return {};
-    return makeRectangle(columns(a).overlap(columns(b)), rows(a).overlap(rows(b)));
+    const Interval x = columns(a).overlap(columns(b));
+    const Interval y = rows(a).overlap(rows(b));
+    // A size that went below zero would come out as billions of cells, outside both rectangles.
+    return x.low <= x.high && y.low <= y.high ? makeRectangle(x, y) : Rectangle();
 }
 
 Rectangle Rectangle::union_(const Rectangle& a, const Rectangle& b) {

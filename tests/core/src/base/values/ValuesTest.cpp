@@ -124,6 +124,7 @@ TEST(Rectangle, HasHalfOpenEdges) {
     EXPECT_FALSE(box.contains(Point(10, 4)) || box.contains(Point<double>(NAN, 1e300)));
     const Rectangle touching(10, 0, Size(5, 7));
     EXPECT_EQ(box.intersection(touching), Rectangle());
+    EXPECT_EQ(box.intersection({6, 3, Size(-1U, 1)}), Rectangle());
     EXPECT_EQ(box.union_(touching), Rectangle(0, 0, Size(15, 7)));
     EXPECT_EQ(box.intersection({5, 3, Size(INT_MAX, 10)}), Rectangle(5, 3, Size(5, 2)));
     std::list<Point<int>> corners(1);
