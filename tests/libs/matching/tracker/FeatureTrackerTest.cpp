@@ -40,6 +40,14 @@ protected:
         return image;
     }
 
+    /// The first view, in which what `part` shows has moved to the right.
+    tic_grey_image stillButFor(const tic_rectangle<int>& part, double pixels) {
+        const tic_grey_image image = view(cameraAt(0));
+        tic_grey_image patch = image.view(part);
+        view(translation(pixels, 0) * cameraAt(0)).view(part).copy_to(patch);
+        return image;
+    }
+
     /// The states of the next frames, a letter each: Boot, start, Tracking or - for a skip.
     std::string show(const tic_grey_image& image) {
         return {"BsT-"[tracker.processFrame(next++, image)]};
@@ -142,6 +150,54 @@ TEST_F(FeatureTrackerTest, TheCoarseShiftCarriesItOverJumps) {
     EXPECT_EQ(b[0].level, 1);
 }
 
+TEST_F(FeatureTrackerTest, APointMustReturnToWhereItCameFrom) {
+    const tic_grey_image first = view(cameraAt(0)), second = view(cameraAt(1));
+    const auto follow = [&] {
+        start();
+        show(first);
+        show(second);
+        return tracker.primary().statistics();
+    };
+    const TrackingStats lenient = follow();
+    EXPECT_LT(lenient.lkLostFraction, 0.1);
+    params.lkMaxForwardBackward = lenient.lkForwardBackward;  // the median
+    EXPECT_NEAR(follow().lkLostFraction, 0.5, 0.06);
+}
+
+TEST_F(FeatureTrackerTest, TheShortBaselineDropsWhatJumps) {
+    start();
+    const tic_rectangle<int> vehicle(150, 110, 230, 180);
+    const auto onVehicle = [&](const TrackPoint& p) {
+        return vehicle.grown(-14).contains(p.x, p.y);
+    };
+    for (const double jump : {0, 0, 0, 5}) EXPECT_NE(show(stillButFor(vehicle, jump)), "-");
+    EXPECT_GT(std::ranges::count_if(pointsOn(2), onVehicle), 3);
+    EXPECT_EQ(std::ranges::count_if(pointsOn(3), onVehicle), 0);
+}
+
+TEST_F(FeatureTrackerTest, ParallaxIsAllowedOnlyAcrossASkippedFrame) {
+    const tic_rectangle<int> ridge(0, 95, kWidth, 195);
+    for (const auto& [model, expected] : {std::pair(kHomography, "--"), {kLowParallax, "-T"}}) {
+        params.verifyModel = model;
+        start();
+        for (int i = 0; i < 10; ++i) show(stillButFor(ridge, 0));
+        std::string states;
+        for (int i = 0; i < 2; ++i) states += show(stillButFor(ridge, 6));
+        EXPECT_EQ(states, expected);
+    }
+}
+
+TEST_F(FeatureTrackerTest, TheStandbyFillsInOnlyFromTheLastWrittenFrameOn) {
+    start();
+    film(10);
+    photograph = greyPhotograph("graf1.png");
+    tracks.push(14, {});
+    EXPECT_EQ(film(13), "-----------TT");
+    EXPECT_THAT(pointsOn(13), IsEmpty());
+    EXPECT_LT(errorBetween(14, 22), 0.5);
+    EXPECT_THAT(failures.expressions, IsEmpty());
+}
+
 TEST_F(FeatureTrackerTest, TheLongBaselineDropsWhatCreeps) {
     start();
     const tic_rectangle<int> vehicle(150, 110, 230, 180);
@@ -151,10 +207,7 @@ TEST_F(FeatureTrackerTest, TheLongBaselineDropsWhatCreeps) {
         });
     };
     for (int frame = 0; frame < 11; ++frame) {
-        const tic_grey_image image = view(cameraAt(0));
-        tic_grey_image patch = image.view(vehicle);
-        view(translation(0.6 * frame, 0) * cameraAt(0)).view(vehicle).copy_to(patch);
-        EXPECT_NE(show(image), "-");
+        EXPECT_NE(show(stillButFor(vehicle, 0.6 * frame)), "-");
     }
     EXPECT_GT(onVehicle(9), 3);
     EXPECT_EQ(onVehicle(10), 0);

@@ -71,6 +71,26 @@ TEST_F(Blobs, ResponseIsTheDeterminantOfTheBoxFilters) {
     }
 }
 
+TEST_F(Blobs, AreThoseThatNumPyFinds) {
+    Image part;
+    ASSERT_TRUE(GreyFrame("aero1.jpg").clip(part, 200, 150, {231, 204}));
+    ASSERT_TRUE(detect(part, {0, 0, part.getSize()}));
+    ASSERT_GT(blobs.size(), 100U);
+    const test::Bytes pixels = test::pixelsOf(part);
+    std::istringstream expected(test::runPython("tests/core/src/vision/features/blob_maxima.py",
+                                                test::words("231 0.0002"),
+                                                std::string(pixels.begin(), pixels.end())));
+    double value = 0;
+    for (const Feature& b : blobs) {
+        for (double found :
+             {b.getU(), b.getV(), b.getScale(), b.getValue(), 1.0 * b.getContrastSign()}) {
+            ASSERT_TRUE(expected >> value);
+            ASSERT_NEAR(found, value, 1e-8);
+        }
+    }
+    EXPECT_FALSE(expected >> value);
+}
+
 TEST_F(Blobs, OrientedDescriptorsSurviveATurn) {
     const GreyFrame photo("aero1.jpg");
     for (const double degrees : {40, 90, 200}) {
@@ -79,19 +99,29 @@ TEST_F(Blobs, OrientedDescriptorsSurviveATurn) {
         const Features turned = blobs;
         ASSERT_TRUE(detect(photo, photo.bounds(), 0, 400));
 
-        int repeated = 0, recognised = 0;
+        int repeated = 0, recognised = 0, aligned = 0, alignedAndRecognised = 0;
         for (const Feature& blob : blobs) {
             const Point<double> there = turn * blob.getPosition();
             const Feature& twin = nearestTo(turned, there);
             if ((twin.getPosition() - there).getLength() > 1.5) continue;
+            const bool isNearest =
+                &twin == &*std::ranges::min_element(turned, {}, [&](const Feature& f) {
+                    return blob.getDescriptorDistance(f);
+                });
+            const double missedTurn =
+                twin.getOrientation() - blob.getOrientation() - std::atan2(turn(1, 0), turn(0, 0));
+            const bool isAligned = std::cos(missedTurn) > std::cos(0.2);
             ++repeated;
-            recognised += &twin == &*std::ranges::min_element(turned, {}, [&](const Feature& f) {
-                return blob.getDescriptorDistance(f);
-            });
+            recognised += isNearest;
+            aligned += isAligned;
+            alignedAndRecognised += isAligned && isNearest;
         }
         EXPECT_GT(repeated, 80) << degrees;
-        // Haar squares lie half a pixel off their samples, which costs most in a half turn. With
+        // Most misses are small round blobs, whose direction tips over at the least change. Haar
+        // squares also lie half a pixel off their samples, which costs most in a half turn. With
         // the responses turned the wrong way, under a tenth are recognised.
+        EXPECT_GT(aligned, 0.5 * repeated) << degrees;
+        EXPECT_GT(alignedAndRecognised, (degrees < 180 ? 0.8 : 0.7) * aligned) << degrees;
         EXPECT_GT(recognised, (degrees < 180 ? 0.55 : 0.4) * repeated) << degrees;
     }
 }
@@ -193,6 +223,22 @@ TEST_F(Blobs, StayClearOfTheMask) {
     for (const Feature& blob : blobs) EXPECT_LT(blob.getU() + 9 * blob.getScale(), 321);
     mask.setSize(320, 240);
     EXPECT_FALSE(detectMasked());
+}
+
+TEST_F(Blobs, OneMaskedPixelUnderTheFilterIsEnough) {
+    const GreyFrame scene({200, 200}, [](int x, int y) { return 200 * bell(x - 100, y - 100, 8); });
+    Mask mask;
+    mask.setSize(scene.getSize());
+    const auto isFound = [&] {
+        EXPECT_TRUE(detector.detectBlobs(blobs, scene, scene.bounds(), mask, threshold, 0, 0, false,
+                                         false, false, true));
+        return std::ranges::any_of(blobs, [](const Feature& blob) {
+            return std::hypot(blob.getU() - 100, blob.getV() - 100) < 2;
+        });
+    };
+    EXPECT_TRUE(isFound());
+    mask.clear({103, 103, {1, 1}});  // Between the descriptor's samples.
+    EXPECT_FALSE(isFound());
 }
 
 TEST_F(Blobs, SmallRegionsAreRefusedEveryTime) {

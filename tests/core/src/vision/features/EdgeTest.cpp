@@ -126,5 +126,20 @@ TEST(LineDetector, CutsAtCornersOnly) {
     EXPECT_TRUE(lines.empty());
 }
 
+TEST(EdgeSmoothing, LowersTheGradientOfAStep) {
+    // The step's Sobel gradient is 400, and 259 after smoothing with a sigma of 1.
+    const test::GreyFrame step({40, 40}, [](int x, int) { return x < 20 ? 50 : 150; });
+    EdgeDetector detector;
+    std::list<std::list<Point<double>>> edges;
+    for (const auto& [sigma, gradient] : {std::pair(0.0, 400.0), std::pair(1.0, 259.0)}) {
+        detector.setSigma(sigma);
+        for (const double bar : {gradient - 3, gradient + 3}) {
+            ASSERT_TRUE(detector.setThresholds(0, bar * bar));
+            ASSERT_TRUE(detector.detect(edges, step, step.bounds(), false));
+            EXPECT_EQ(edges.empty(), bar > gradient) << bar;
+        }
+    }
+}
+
 }  // namespace
 }  // namespace quarnel::vision

@@ -87,6 +87,58 @@ TEST_F(Registrar, CarriesTheReferenceAndTheDisplacementForward) {
     EXPECT_NEAR(displacement.getX(), 269.5, 1);
 }
 
+TEST_F(Registrar, TriesAWiderSearchAfterAPoorFit) {
+    const Homography motion = test::motionOf(photo, 0, 1, 64, 0);
+    // The left of the picture is torn into bands, which move less and each its own way.
+    const GreyFrame moved(photo.getSize(), [&](int x, int y) {
+        constexpr int kShifts[] = {1, 41, -21, 21, -41, 31};
+        const int from = std::max(x - (x < 200 ? kShifts[y / 80] : 64), 0);
+        return photo.getBaseAddress()[y * photo.getStride() + from];
+    });
+    registrar.setSearchRadius(50);
+    ASSERT_TRUE(registrar.registerImages(result, photo, moved, R::SIMILARITY));
+    ASSERT_GT(errorAgainst(motion), 10) << "only the bands are within reach";
+    ASSERT_TRUE(registrar.setReference(photo) &&
+                registrar.registerImage(result, moved, R::SIMILARITY));
+    EXPECT_LT(errorAgainst(motion), 1.5);
+}
+
+TEST_F(Registrar, MasksChooseWhichMotionIsFound) {
+    const GreyFrame moved(photo, test::motionOf(photo, 0, 1, 0, 12));
+    const GreyFrame torn(photo.getSize(), [&](int x, int y) {
+        return (x < 320 ? photo : moved).getBaseAddress()[y * photo.getStride() + x];
+    });
+    for (const int hidden : {0, 320}) {
+        Mask mask;
+        mask.setSize(photo.getSize());
+        mask.clear({hidden, 0, {320, 480}});
+        double error = 99;
+        Point<double> shift;
+        ASSERT_TRUE(registrar.registerImages(result, error, shift, photo, photo.bounds(), mask,
+                                             torn, photo.bounds(), mask, R::SIMILARITY));
+        EXPECT_NEAR(shift.getY(), hidden == 0 ? 12 : 0, 1);
+    }
+}
+
+TEST_F(Registrar, KeepsTheBestMatchesThatLieApart) {
+    reference = {blobAt({0, 0}, 0.3), blobAt({19, 0}, 10.1), blobAt({39, 0}, 20.4),
+                 blobAt({90, 0}, 30.2)};
+    current = {blobAt({0, 0}, 0), blobAt({19, 0}, 10), blobAt({39, 0}, 20), blobAt({90, 0}, 30)};
+    ASSERT_TRUE(registrar.registerFeatures(result, reference, current, R::SIMILARITY));
+    EXPECT_TRUE(std::ranges::equal(current, std::vector{19.0, 90.0, 39.0}, {}, &Feature::getU));
+}
+
+TEST_F(Registrar, DefaultConstraintsFollowTheRegion) {
+    registrar.setSearchRadius(0);
+    for (const unsigned int width : {380, 420}) {
+        const Rectangle region(0, 0, {width, 200});
+        ASSERT_TRUE(registrar.registerImages(result, photo, region, photo, region, R::SIMILARITY));
+        scatter(12, test::motionOf(photo, 0, 1, 200, 0));
+        EXPECT_EQ(registrar.registerFeatures(result, reference, current, R::AFFINE),
+                  width / 2 > 200);
+    }
+}
+
 TEST_F(Registrar, FitsEachModelExactlyDespiteAnOutlier) {
     Homography truth = test::motionOf(photo, 3, 1.05, 5, -8);
     for (const auto type : {R::SIMILARITY, R::AFFINE, R::PROJECTIVE}) {
