@@ -6,6 +6,7 @@
 
 #include "core/src/nitf/extensions/Framing.h"
 #include "core/src/nitf/segments/ImageSegment.h"
+#include "core/src/nitf/segments/StreamedHeader.h"
 #include "quarnel/base/BufferSerializer.h"
 #include "quarnel/base/FileSerializer.h"
 
@@ -70,6 +71,8 @@ struct NITF::Segments {
     std::tuple<std::vector<ImageSegment>, std::vector<GraphicSegment>, std::vector<TextSegment>,
                std::vector<DataExtensionSegment>, std::vector<ReservedExtensionSegment>>
         lists;
+    /// A streamed file's header as it came, lengths open, until a segment is added or removed.
+    std::optional<Payload> streamedHeader;
 };
 
 NITF::NITF(const FileHeader& header) : _header(header), _segments(std::make_unique<Segments>()) {
@@ -106,10 +109,12 @@ bool NITF::add(FileHeader::KindEnum kind, Maker make) try {
     if (!subheaderLength) return false;
     auto& list = _segments->of<typename decltype(segment)::value_type>();
     list.push_back(std::move(*segment));
-    if (_header.insertSegmentInformation(kind, *subheaderLength, list.back().data.size()))
-        return true;
-    list.pop_back();
-    return false;
+    if (!_header.insertSegmentInformation(kind, *subheaderLength, list.back().data.size())) {
+        list.pop_back();
+        return false;
+    }
+    _segments->streamedHeader.reset();
+    return true;
 } catch (const std::bad_alloc&) {
     return false;
 }
@@ -183,6 +188,7 @@ bool NITF::remove(FileHeader::KindEnum kind, unsigned int index) {
     if (index >= list.size()) return false;
     list.erase(list.begin() + index);
     _header.removeSegmentInformation(kind, index);
+    _segments->streamedHeader.reset();
     return true;
 }
 
@@ -257,7 +263,7 @@ bool NITF::write(Buffer& out) {
 bool NITF::write(Serializer& out) try {
     FieldWriter header;
     _header.write(header);
-    return header.ok() && Payload(header.record()).writeTo(out) &&
+    return header.ok() && _segments->streamedHeader.value_or(Payload(header.record())).writeTo(out) &&
            forEachKind([&](auto, auto& list) {
                return std::ranges::all_of(list, [&](auto& segment) { return segment.write(out); });
            });
@@ -290,10 +296,13 @@ bool NITF::read(Source& source) {
 bool NITF::readHeader(Source& source) {
     const Payload start =
         source.peek(std::min(source.remaining(), kLongestHeader)).value_or(Payload());
-    FieldReader in(start.bytes());
+    const std::optional<Payload> completed = completeStreamedHeader(start, source);
+    FieldReader in((completed ? *completed : start).bytes());
     _header.read(in);
-    if (in.ok()) source.skip(in.position());
-    return in.ok();
+    if (!in.ok()) return false;
+    if (completed) _segments->streamedHeader = Payload(start.bytes().first(in.position()));
+    source.skip(in.position());
+    return true;
 }
 
 bool NITF::readSegments(Source& source) {

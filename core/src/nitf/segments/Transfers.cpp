@@ -1,5 +1,7 @@
 // Segments' data on their way from and to files and buffers.
 
+#include <utility>
+
 #include "core/src/nitf/segments/Source.h"
 #include "quarnel/base/BufferDeserializer.h"
 
@@ -28,6 +30,14 @@ std::optional<Payload> Source::peek(std::uint64_t count) {
     if (count > remaining()) return std::nullopt;
     Payload payload(count);
     if (count != 0 && !fill(payload.toFill())) return std::nullopt;
+    return payload;
+}
+
+std::optional<Payload> Source::peekLast(std::uint64_t count) {
+    if (count > remaining()) return std::nullopt;
+    const std::uint64_t resumeAt = std::exchange(_position, _length - count);
+    std::optional<Payload> payload = peek(count);
+    _position = resumeAt;
     return payload;
 }
 

@@ -174,6 +174,42 @@ TEST(File, EveryTruncationIsRefused) {
     }
 }
 
+TEST(File, AStreamedHeaderIsCompletedFromTheLastSegment) {
+    const test::Picture picture(Size(2, 2), Image::GREYSCALE, {1, 2, 3, 4});
+    const auto endingWith = [&](const std::string& header) {
+        const std::string data = "0000417\x0A\x6E\x1D\x97" + header + "\x0E\xCA\x14\xBF" "0000417";
+        DataExtensionSegmentSubheader subheader;
+        subheader.setUniqueDESTypeIdentifier("STREAMING_FILE_HEADER");
+        NITF file;
+        EXPECT_TRUE(file.insert(picture, ImageSubheader()) &&
+                    file.insert(reinterpret_cast<const unsigned char*>(data.data()), data.size(), subheader));
+        return bytesOf(file);
+    };
+    std::string bytes = endingWith(endingWith(std::string(417, ' ')).substr(0, 417));
+    bytes.replace(342, 12, 12, '9').replace(369, 10, 10, '9');  // FL and LI
+    const test::TemporaryDirectory folder;
+    test::writeText(folder / "streamed.ntf", bytes);
+
+    NITF file;
+    ImageSubheader subheader;
+    Image image;
+    ASSERT_TRUE(file.read(folder / "streamed.ntf") && file.get(subheader, image, 0));
+    EXPECT_EQ(test::pixelsOf(image), gdalPixels(folder / "streamed.ntf"));
+    EXPECT_EQ(file.getFileHeader().getFileLength(), bytes.size());
+    EXPECT_EQ(bytesOf(file), bytes);
+
+    NITF longer = file;
+    ASSERT_TRUE(longer.insert("more", TextSubheader()) && file.removeDataExtensionSegment(0));
+    for (const NITF& edited : {longer, file}) {
+        const std::string written = bytesOf(edited);
+        EXPECT_EQ(std::stoull(written.substr(342, 12)), written.size());
+    }
+    EXPECT_TRUE(readBytes(file, bytes));
+    for (std::size_t length = 0; length < bytes.size(); ++length)
+        ASSERT_FALSE(readBytes(file, bytes.substr(0, length))) << length;
+    EXPECT_FALSE(readBytes(file, replaced(bytes, "0000417\n", "0000416\n")));
+}
+
 TEST(File, OneBadFieldIsRefused) {
     const std::string bytes = bytesOf(completeFile());
     const std::pair<const char*, const char*> faults[] = {{"RNOwords", "XNOwords"},
