@@ -263,7 +263,8 @@ bool NITF::write(Buffer& out) {
 bool NITF::write(Serializer& out) try {
     FieldWriter header;
     _header.write(header);
-    return header.ok() && _segments->streamedHeader.value_or(Payload(header.record())).writeTo(out) &&
+    return header.ok() &&
+           _segments->streamedHeader.value_or(Payload(header.record())).writeTo(out) &&
            forEachKind([&](auto, auto& list) {
                return std::ranges::all_of(list, [&](auto& segment) { return segment.write(out); });
            });

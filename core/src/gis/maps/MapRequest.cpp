@@ -3,6 +3,8 @@
 #include "core/src/base/files/File.h"
 #include "core/src/gis/maps/Bounds.h"
 #include "core/src/gis/maps/Gif.h"
+#include "core/src/image/files/Endpoints.h"
+#include "core/src/image/files/Jpeg.h"
 #include "quarnel/base/FileUtilities.h"
 #include "quarnel/base/Logger.h"
 
@@ -34,6 +36,13 @@ bool readFormat(Image& image, Buffer& data, MapClient::ImageFormatEnum format) {
                          "Failed to read GIF image data from the buffer");
         default: return check(image.readPNG(data), "Failed to read PNG image data from the buffer");
     }
+}
+
+/// We wrote the file, so whatever the decoder would pass over is damage.
+bool readCachedJPEG(Image& image, const std::string& path) {
+    return imagefiles::decodeFrom(path, [&](bytes::ByteReader& input) {
+        return imagefiles::decodeIntactJpeg(image, input.rest());
+    });
 }
 
 /// A reader sees the whole file or none, even if this process is killed.
@@ -139,7 +148,7 @@ bool MapRequest::tryReadImage(const std::string& directory) {
     _fromCache = false;
     const std::string stem = directory + getHash().text;
     if (const std::string path = stem + getFileExtension(); FileUtilities::fileExists(path)) {
-        const bool read = usesJPEG() ? _image->readJPEG(path) : _image->readPNG(path);
+        const bool read = usesJPEG() ? readCachedJPEG(*_image, path) : _image->readPNG(path);
         setStatus(read ? SUCCEEDED : ERROR_OCCURRED);
         if (!read) {
             Logger::log(kClassName, "tryReadImage",

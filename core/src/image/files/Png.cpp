@@ -13,6 +13,13 @@ namespace {
 
 using namespace imagefiles;
 
+// libpng's own handlers print.
+[[noreturn]] void jumpQuietly(png_structp png, png_const_charp) {
+    png_longjmp(png, 1);
+}
+
+void ignoreWarning(png_structp, png_const_charp) {}
+
 constexpr std::size_t kSignatureLength = 8;
 /// Deflate expands a byte into at most 1032 (RFC 1951: 258 bytes for two bits).
 constexpr std::uint64_t kMaxExpansion = 1032;
@@ -75,7 +82,8 @@ private:
         }
     }
 
-    png_structp _png = png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, nullptr);
+    png_structp _png =
+        png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, jumpQuietly, ignoreWarning);
     png_infop _info = png_create_info_struct(_png);
 };
 
@@ -141,7 +149,8 @@ private:
         return image.hasAlpha() ? PNG_COLOR_TYPE_RGB_ALPHA : PNG_COLOR_TYPE_RGB;
     }
 
-    png_structp _png = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, nullptr);
+    png_structp _png =
+        png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, jumpQuietly, ignoreWarning);
     png_infop _info = png_create_info_struct(_png);
 };
 

@@ -177,12 +177,15 @@ TEST(File, EveryTruncationIsRefused) {
 TEST(File, AStreamedHeaderIsCompletedFromTheLastSegment) {
     const test::Picture picture(Size(2, 2), Image::GREYSCALE, {1, 2, 3, 4});
     const auto endingWith = [&](const std::string& header) {
-        const std::string data = "0000417\x0A\x6E\x1D\x97" + header + "\x0E\xCA\x14\xBF" "0000417";
+        const std::string data = "0000417\x0A\x6E\x1D\x97" + header +
+                                 "\x0E\xCA\x14\xBF"
+                                 "0000417";
         DataExtensionSegmentSubheader subheader;
         subheader.setUniqueDESTypeIdentifier("STREAMING_FILE_HEADER");
         NITF file;
         EXPECT_TRUE(file.insert(picture, ImageSubheader()) &&
-                    file.insert(reinterpret_cast<const unsigned char*>(data.data()), data.size(), subheader));
+                    file.insert(reinterpret_cast<const unsigned char*>(data.data()), data.size(),
+                                subheader));
         return bytesOf(file);
     };
     std::string bytes = endingWith(endingWith(std::string(417, ' ')).substr(0, 417));

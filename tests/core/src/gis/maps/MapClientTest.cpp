@@ -150,10 +150,17 @@ TEST_F(Maps, RemembersBlankTilesButNotFailures) {
 }
 
 TEST_F(Maps, ADamagedCacheFileIsAFailure) {
-    ASSERT_EQ(client.getMapTile(&image, kTile), MapClient::SUCCESS);
-    test::writeText(folder / ("cache/" + cacheFiles().at(0)), "junk");
-    EXPECT_EQ(client.getMapTile(&image, kTile), MapClient::FAILURE);
-    EXPECT_EQ(server.requests().size(), 1u);
+    for (const auto format : {MapClient::PNG, MapClient::JPEG}) {
+        client.setFormat(format);
+        ASSERT_EQ(client.getMapTile(&image, kTile), MapClient::SUCCESS);
+        const std::string path = folder / ("cache/" + cacheFiles().at(0));
+        std::filesystem::resize_file(path, std::filesystem::file_size(path) / 2);
+        testing::internal::CaptureStderr();
+        EXPECT_EQ(client.getMapTile(&image, kTile), MapClient::FAILURE) << path;
+        EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+        std::filesystem::remove(path);
+    }
+    EXPECT_EQ(server.requests().size(), 2u);
 }
 
 TEST_F(Maps, DecodesEachFormat) {
