@@ -25,7 +25,9 @@ class OverlayDetector;
 ///
 /// Each frame comes out twice, under its timestamp: almost at once as low-lag metadata, and after
 /// the output delay as optimal metadata. Both queue up until they are read. Timestamps are in
-/// microseconds and must rise. For one thread at a time; features are tracked on a second one.
+/// microseconds; nothing is smoothed across one that falls, or that leaps by more than the window.
+/// Masks and tie points count rows from the top of the picture. For one thread at a time; features
+/// are tracked on a second one.
 class QUARNEL_API MetadataOptimizer {
 public:
     enum StatusEnum : int {
@@ -72,8 +74,9 @@ public:
     bool getCameraErrors(gis::CameraErrors& errors) const;
 
     /// Borrows `footprint`, whose geodesy needs a geoid and an elevation model, and keeps updating
-    /// it. Frames must be at least 360 pixels wide. With `lowLagOnly` there is no optimal metadata
-    /// before `flush`. Features are sought where `mask` is true, until overlays have been detected.
+    /// it; leave it in the mode `CAMERA_POSE`, or low-lag footprints will be those received. Frames
+    /// must be at least 360 pixels wide. With `lowLagOnly` there is no optimal metadata before
+    /// `flush`. Features are sought where `mask` is true, until overlays have been detected.
     StatusEnum initialize(const Size& frameSize, gis::FourCorners* footprint,
                           bool lowLagOnly = false, bool detectOverlay = false,
                           const Mask* mask = nullptr);
@@ -83,7 +86,7 @@ public:
 
     /// A record holds from its timestamp until the next one's. All must have one vertical datum.
     StatusEnum addMetadata(const gis::CameraMetadata& metadata);
-    /// Copies the image, whose first row is the top one, and works on one earlier frame; with
+    /// Copies the image, upright whatever its origin, and works on one earlier frame; with
     /// `wait`, on the one before it. Blocks while tracking is far behind. Images before the first
     /// metadata and after `flush` are ignored. `status` is news of how the work goes, mostly empty.
     /// After an internal error, which is logged, the result is `FAILURE` until `reset`.

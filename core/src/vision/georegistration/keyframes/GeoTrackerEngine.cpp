@@ -71,6 +71,7 @@ bool GeoTrackerEngine::initialize(const Settings& settings, gis::FourCorners* co
 
 void GeoTrackerEngine::addFrame(int frameIndex, const gis::CameraMetadata& md) {
     health_.setFrame(frameIndex);
+    if (breaksTime(md)) restartPrefilter();
     if (md.isCameraPoseSet()) prefilter_.push(md);
 
     Frame frame{frameIndex, md, md};
@@ -133,6 +134,26 @@ bool GeoTrackerEngine::pop(std::deque<Output>& queue, int& frameIndex,
     quality = queue.front().quality;
     queue.pop_front();
     return true;
+}
+
+bool GeoTrackerEngine::breaksTime(const gis::CameraMetadata& md) const {
+    if (frameQueue_.empty()) return false;
+    const std::uint64_t before = timestampOf(frameQueue_.back().metadata), now = timestampOf(md);
+    return now < before || (now - before) / 1e6 > settings_.windowSize;
+}
+
+// The prefilter takes only rising times, and would hold its last sample for all later frames.
+void GeoTrackerEngine::restartPrefilter() {
+    for (Frame& frame : frameQueue_) {
+        if (!frame.finalised) smooth(frame);
+        frame.beforeTimeBreak = true;
+    }
+    prefilter_.clear();
+}
+
+void GeoTrackerEngine::smooth(Frame& frame) const {
+    if (frame.beforeTimeBreak || prefilter_.isEmpty()) return;
+    prefilter_.getSample(timestampOf(frame.metadata), frame.metadata);
 }
 
 // Makes all the tests, so that the health record holds each reason.
@@ -222,7 +243,7 @@ bool GeoTrackerEngine::registerCamera(int frameIndex, const DecomposedP& receive
 
 void GeoTrackerEngine::finalise(Frame& frame) {
     if (std::exchange(frame.finalised, true)) return;
-    if (!prefilter_.isEmpty()) prefilter_.getSample(timestampOf(frame.metadata), frame.metadata);
+    smooth(frame);
     correct(frame, optimalCorrection_, usedTiePoints_);
     if (corners_->update(frame.outputMetadata)) corners_->get(frame.outputMetadata);
     health_.raise(HealthRecord::kNormal);
@@ -244,7 +265,7 @@ void GeoTrackerEngine::trimWindow() {
     for (; frameQueue_.front().frameIndex < cutOff; frameQueue_.pop_front(), --framesPastOutput_) {
         const Frame& frame = frameQueue_.front();
         if (frame.isKeyOfRun()) sfm_.removeKey(frame.frameIndex);
-        prefilter_.discardBefore(timestampOf(frame.metadata));
+        if (!frame.beforeTimeBreak) prefilter_.discardBefore(timestampOf(frame.metadata));
     }
 
     const int oldest = frameQueue_.front().frameIndex;

@@ -66,7 +66,8 @@ public:
     bool initialize(const Settings& settings, gis::FourCorners* corners,
                     Tessel::TrackSet* trackSet);
 
-    /// Indices must rise, but may leave gaps. `md` carries the frame's timestamp.
+    /// Indices must rise, but may leave gaps. `md` carries the frame's timestamp; nothing is
+    /// smoothed across one that falls, or that leaps by more than the window.
     void addFrame(int frameIndex, const gis::CameraMetadata& md);
     /// The altitude is above the geoid. It is used when the next key frame is made.
     void addTiePoint(int frameIndex, double x, double y, double latitude, double longitude,
@@ -85,10 +86,11 @@ private:
 
     struct Frame {
         int frameIndex;
-        gis::CameraMetadata metadata;  ///< As received; smoothed once the frame is finalised.
+        gis::CameraMetadata metadata;  ///< As received, until it is smoothed.
         gis::CameraMetadata outputMetadata;
         bool inRun = true;
         bool skipped = false;  ///< It cannot serve the structure.
+        bool beforeTimeBreak = false;  ///< It is smoothed, and the prefilter has forgotten it.
         bool registered = false;
         bool finalised = false;
         bool hasCovariance = false;
@@ -110,6 +112,9 @@ private:
     };
 
     // GeoTrackerEngine.cpp: the passage of frames through the window.
+    bool breaksTime(const gis::CameraMetadata& md) const;
+    void restartPrefilter();
+    void smooth(Frame& frame) const;
     bool isUsable(const Frame& frame);
     bool hasSuspiciousHeight(const gis::CameraMetadata& md);
     std::optional<DecomposedP> cameraOf(const gis::CameraMetadata& md) const;
@@ -132,6 +137,7 @@ private:
     bool isResectionSound() const;
     bool attachTiePoints();
     bool attach(const TiePoint& tie);
+    bool optimiseOrUndo();
     bool optimise();
     void setPriorSigmas(const std::vector<Frame*>& keys, bool withTiePoints);
     void holdFirstKey();

@@ -67,7 +67,7 @@ void GeoTrackerEngine::track(const Frame& frame) {
 
     Frame* candidate = findCandidate();
     const bool goesOn = candidate && keyGap >= settings_.minKeyGap && makeKeyFrame(*candidate) &&
-                        attachTiePoints() && optimise() && seedLandmarks(candidate->frameIndex);
+                        attachTiePoints() && optimiseOrUndo() && seedLandmarks(candidate->frameIndex);
     if (!goesOn) endRun();
     health_.buildReport();
 }
@@ -142,6 +142,14 @@ bool GeoTrackerEngine::attach(const TiePoint& tie) {
     sfm_.addTiePoint(tie.frameIndex, tie.pixel, tie.ground);
     frame.hasTiePoints = true;
     return true;
+}
+
+// The frames that wait for the output must not be registered against a structure that was refused.
+bool GeoTrackerEngine::optimiseOrUndo() {
+    SFMEngine before = sfm_;
+    if (optimise()) return true;
+    sfm_ = std::move(before);
+    return false;
 }
 
 bool GeoTrackerEngine::optimise() {

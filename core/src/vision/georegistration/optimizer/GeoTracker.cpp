@@ -168,7 +168,7 @@ GeoTracker::Status GeoTracker::addMetadata(const gis::CameraMetadata& metadata) 
     std::uint64_t timestamp = 0;
     if (!metadata.getTimestamp(timestamp)) return MISSING_TIMESTAMP;
     if (!hasUsablePose(metadata)) return INCOMPLETE_METADATA;
-    if (!_flushed && !_failed) _metadataByTime[timestamp] = metadata;
+    if (!_flushed && stickyStatus() == SUCCESS) _metadataByTime[timestamp] = metadata;
     return SUCCESS;
 }
 

@@ -60,6 +60,11 @@ Status MetadataOptimizer::addImage(const Image& image, std::uint64_t timestamp, 
                                    bool wait) {
     if (!_initialized) return FAILURE;
     if (image.getSize() != _geoTracker->getFrameSize()) return INVALID_IMAGE;
+    if (image.getOrigin() != Image::TOP_LEFT) {
+        Image upright;
+        if (!image.moveOrigin(upright, Image::TOP_LEFT)) return FAILURE;
+        return addImage(upright, timestamp, status, wait);
+    }
     if (_overlayDetector && _imageCount % OVERLAY_DETECTION_SPACING == 0 && !sampleOverlay(image)) {
         _overlayDetector.reset();
         return OVERLAY_DETECTION_FAILURE;

@@ -143,6 +143,22 @@ TEST_F(GeoTrackerEngineTest, ACutStartsANewRun) {
     EXPECT_THAT(health, Contains("Frequent tracking breaks"));
 }
 
+TEST_F(GeoTrackerEngineTest, TimestampsThatLeapOrFallDoNotHoldThePosition) {
+    std::vector<double> times;
+    fly(180, [&](int frame, Pose& pose) {
+        pose.seconds += frame == 30 ? 1e6 : frame < 70 ? 500 : 0;
+        times.push_back(pose.seconds);
+        return true;
+    });
+    ASSERT_EQ(framesOf(optimal, GeoTrackerEngine::kRegistered).size(), 180u);
+    for (const Result& result : optimal) {
+        const Pose pose = Pose::of(result.metadata);
+        ASSERT_NEAR(pose.seconds, times[result.frame], 1e-6) << result.frame;
+        ASSERT_NEAR(pose.latitude, poseAt(result.frame).latitude, 1e-7) << result.frame;
+        ASSERT_NEAR(pose.azimuth, 90, 0.05) << result.frame;
+    }
+}
+
 TEST_F(GeoTrackerEngineTest, TiePointsRemoveABiasAndGiveACovariance) {
     fly(100, [&](int frame, Pose& pose) {
         pose.azimuth += 1;
@@ -169,7 +185,10 @@ TEST_F(GeoTrackerEngineTest, WrongTiePointsEndTheRunAndAreForgotten) {
     });
     EXPECT_THAT(health, Contains("Large tie-point discrepancy").Times(1));
     EXPECT_EQ(framesOf(lowLag, GeoTrackerEngine::kKeyFrame).size(), 2u);
-    EXPECT_NEAR(Pose::of(optimal.back().metadata).azimuth, 90, 0.05);
+    ASSERT_EQ(framesOf(optimal, GeoTrackerEngine::kRegistered).size(), 100u);
+    for (const Result& result : optimal) {
+        ASSERT_NEAR(Pose::of(result.metadata).azimuth, 90, 0.05) << result.frame;
+    }
 }
 
 TEST(HealthRecordTest, ReportsALastingConditionOnlyNowAndThen) {

@@ -10,6 +10,7 @@
 #include "quarnel/base/Logger.h"
 #include "tests/core/src/gis/geodesy/Scene.h"
 #include "tests/core/src/vision/georegistration/Records.h"
+#include "tests/core/src/vision/georegistration/optimizer/ScarceMemory.h"
 #include "tests/support/flight/Flight.h"
 
 namespace quarnel::vision {
@@ -29,7 +30,9 @@ struct FlightTest : testing::Test {
             const std::uint64_t time = timestamps.emplace_back(std::llround(frame * 1e6 / rate));
             std::string text;
             EXPECT_EQ(optimizer.addMetadata(camera), SUCCESS);
-            EXPECT_EQ(optimizer.addImage(image, time, text, true), frame == 0 ? PENDING : SUCCESS);
+            Image stored;
+            image.moveOrigin(stored, origin);
+            EXPECT_EQ(optimizer.addImage(stored, time, text, true), frame == 0 ? PENDING : SUCCESS);
             if (!text.empty()) health.push_back(text);
             if (framesBetweenTiePoints && frame % framesBetweenTiePoints == 0) {
                 const Flight::Truth& truth = flight.truth()[frame];
@@ -75,6 +78,7 @@ struct FlightTest : testing::Test {
     }
 
     MetadataOptimizer optimizer;
+    Image::OriginEnum origin = Image::TOP_LEFT;
     std::vector<std::uint64_t> timestamps;
     std::vector<bool> registered;
     std::vector<std::string> health;
@@ -99,6 +103,14 @@ TEST_F(FlightTest, TiePointsRemoveABias) {
     ASSERT_NO_FATAL_FAILURE(fly(flight, 10, 30));
     EXPECT_GT(registeredShare(0, 400), 0.99);
     EXPECT_LT(quantile("worst_error", optimal.absolute, 1), 0.2);
+}
+
+TEST_F(FlightTest, TakesFramesThatAreStoredBottomUp) {
+    Flight flight("--seconds 6 --rate 10");
+    origin = Image::BOTTOM_LEFT;
+    ASSERT_NO_FATAL_FAILURE(fly(flight, 10));
+    EXPECT_EQ(registeredShare(0, 60), 1);
+    EXPECT_LT(quantile("worst_step", optimal.frameToFrame, 1), 0.1);
 }
 
 TEST_F(FlightTest, SurvivesAHoverACutAndAGapInTheMetadata) {
@@ -238,6 +250,21 @@ TEST_F(MetadataOptimizerTest, MasksTheOverlayThatItFinds) {
     ASSERT_TRUE(optimizer.getMask(mask));
     EXPECT_TRUE(!mask.getValue(10, 100) && mask.getValue(100, 100));
     EXPECT_EQ(flushed(), std::vector(20, true));
+}
+
+TEST_F(MetadataOptimizerTest, GoesOnWithoutAMaskWhenOverlayDetectionFails) {
+    ASSERT_EQ(optimizer.initialize(size, &footprint, false, true), SUCCESS);
+    {
+        const ScarceMemory scarce(size.getWidth() * size.getHeight());
+        EXPECT_EQ(addImages(0, 1), OVERLAY_DETECTION_FAILURE);
+        EXPECT_EQ(addImages(1, 2), SUCCESS);
+    }
+    addImages(2, 450);
+    optimizer.addMetadata(Pose{}.record());
+    EXPECT_EQ(addImages(450, 455, true), SUCCESS);
+    EXPECT_EQ(flushed(), std::vector(5, true));
+    Mask mask;
+    EXPECT_FALSE(optimizer.getMask(mask));
 }
 
 TEST_F(MetadataOptimizerTest, AnAssertionEndsItsWorkAndLeavesTheHostsHandlerAlone) {
