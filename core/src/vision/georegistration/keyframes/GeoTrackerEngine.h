@@ -89,7 +89,7 @@ private:
         gis::CameraMetadata metadata;  ///< As received, until it is smoothed.
         gis::CameraMetadata outputMetadata;
         bool inRun = true;
-        bool skipped = false;  ///< It cannot serve the structure.
+        bool skipped = false;          ///< It cannot serve the structure.
         bool beforeTimeBreak = false;  ///< It is smoothed, and the prefilter has forgotten it.
         bool registered = false;
         bool finalised = false;

@@ -67,7 +67,8 @@ void GeoTrackerEngine::track(const Frame& frame) {
 
     Frame* candidate = findCandidate();
     const bool goesOn = candidate && keyGap >= settings_.minKeyGap && makeKeyFrame(*candidate) &&
-                        attachTiePoints() && optimiseOrUndo() && seedLandmarks(candidate->frameIndex);
+                        attachTiePoints() && optimiseOrUndo() &&
+                        seedLandmarks(candidate->frameIndex);
     if (!goesOn) endRun();
     health_.buildReport();
 }

@@ -5,6 +5,7 @@
 #include <Eigen/Geometry>
 
 #include "tests/core/src/gis/geodesy/Scene.h"
+#include "tests/support/Files.h"
 #include "tests/support/numerics/Reference.h"
 
 namespace quarnel::vision {
@@ -14,7 +15,8 @@ using gis::GeoCoordinate;
 using gis::Geodesy;
 using Utilities = GeometryUtilities;
 
-const std::string kSimulation = "tests/core/src/vision/georegistration/geometry/simulation.py:";
+const std::string kSimulation =
+    test::sourcePath("tests/core/src/vision/georegistration/geometry/simulation.py:");
 const Size kSize(640, 480);
 
 /// Latitude, longitude and height; both fields of view; azimuth, elevation and roll.
