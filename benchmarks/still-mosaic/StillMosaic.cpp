@@ -22,7 +22,7 @@ constexpr int kWidth = 2000;
 constexpr int kHeight = 1500;
 constexpr int kColumns = 6;
 /// The peer is stopped after this long, and the ratio is then a lower bound.
-constexpr const char* kPeerSeconds = "120";
+constexpr const char* kPeerSeconds = "60";
 
 struct Views {
     Views(int columns, int rows)

@@ -17,6 +17,9 @@ using Mosaicker = quarnel::vision::StillImageMosaicker;
 
 namespace {
 
+/// In degrees. Where the camera looks down, a wrong one changes its height, and hardly the mosaic.
+constexpr int kUsualFieldOfView = 70;
+
 void configure(Mosaicker& mosaicker, const fs::path& folder) {
     mosaicker.setCacheFolder(folder / "cache");
     mosaicker.setMosaicFolder(folder / "mosaics");
@@ -27,8 +30,8 @@ void configure(Mosaicker& mosaicker, const fs::path& folder) {
     mosaicker.setMosaicScaleFactor(0.5);
     // Trees and water look different from each viewpoint, so most of their features never match.
     mosaicker.setMinimumMatchesFraction(0.03);
-    // Much less, and the sunlit side of every picture would add up to a slope across the mosaic.
-    mosaicker.setGainsBalancingPriorLambda(0.3);
+    // With less, the sunlit side of every picture adds up to a slope that burns out one end.
+    mosaicker.setGainsBalancingPriorLambda(2);
 }
 
 /// The first image decides whether there is GPS, and a receiver may not have had a fix by then.
@@ -71,7 +74,12 @@ void runStages(Mosaicker& mosaicker, Monitor& monitor) {
     run(&Mosaicker::matchPairs);
     run(&Mosaicker::optimizeClusters);
     run(&Mosaicker::balanceGains);
-    if (!attempt(&Mosaicker::orthorectifyMosaics) || !attempt(&Mosaicker::georegisterMosaics)) {
+    if (!attempt(&Mosaicker::orthorectifyMosaics)) {
+        std::cerr << "Assuming a field of view of " << kUsualFieldOfView << " degrees.\n";
+        mosaicker.setFixedFieldOfView(kUsualFieldOfView);
+        run(&Mosaicker::orthorectifyMosaics);
+    }
+    if (!attempt(&Mosaicker::georegisterMosaics)) {
         std::cerr << "The mosaic will not be georegistered.\n";
     }
     run(&Mosaicker::renderMosaics);

@@ -42,6 +42,14 @@ TEST(MosaicStills, AStripWiderThanATileShowsItsGround) {
     EXPECT_LT(score.worstShift, 3);
 }
 
+TEST(MosaicStills, PositionsWithoutAFocalLengthStillPlaceTheMosaic) {
+    const TemporaryDirectory folder;
+    const Survey survey = renderSurvey(folder / "views", {.columns = 3, .rows = 2});
+    run({"exiftool", "-FocalLengthIn35mmFormat=", "-overwrite_original", folder / "views"});
+    EXPECT_THAT(mosaicStills(folder).errors, HasSubstr("Assuming a field of view"));
+    EXPECT_GT(scoreMosaic(survey, {folder / "out/Tile_00_00.tif"}).correlation, 0.9);
+}
+
 TEST(MosaicStills, PicturesWithoutTagsStillJoinAndOneAloneIsRefused) {
     const TemporaryDirectory folder;
     const Survey survey = renderSurvey(folder / "views", {.columns = 3, .rows = 1});

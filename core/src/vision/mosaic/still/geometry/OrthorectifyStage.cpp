@@ -20,7 +20,7 @@ Result checkFocalLengths(const MosaicJob& job, const StageLog& log) {
         return Facade::NO_FIELD_OF_VIEW;
     }
     const auto differs = [&](const ImageMetadata& record) {
-        return record.focalLengthX != first.focalLengthX;
+        return record.hasFocalLength() && record.focalLengthX != first.focalLengthX;
     };
     if (std::ranges::any_of(job.results.images.records, differs)) {
         log.error("Only constant focal length image sets are supported!");

@@ -209,6 +209,8 @@ bool ImageMetadata::readEXIF(const std::string& path) {
     const ImageTagReader gps = main.getDirectory(Tag::GPSDirectory);
     readAngle(latitude, gps, Tag::GPSLatitude, Tag::GPSLatitudeRef, 'S');
     readAngle(longitude, gps, Tag::GPSLongitude, Tag::GPSLongitudeRef, 'W');
+    // What a receiver writes before its first fix.
+    if (latitude == 0 && longitude == 0) latitude = longitude = kUnknown;
     altitude = gps.getRational(Tag::GPSAltitude).value_or(altitude);
     return foundFocalLength && hasPosition();
 }

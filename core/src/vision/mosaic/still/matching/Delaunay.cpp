@@ -53,9 +53,12 @@ tnl_vector_2 findDirection(std::span<const tnl_vector_2> points) {
 }
 
 bool areCollinear(std::span<const tnl_vector_2> points, const tnl_vector_2& direction) {
-    const tnl_vector_2 across(-direction.y(), direction.x());
+    // Without the cap, a whole survey would be a line beside one picture from another country.
+    constexpr double kLargestOffset = 1;
+    const double tolerance = std::min(1e-4 * direction.norm(), kLargestOffset);
+    const tnl_vector_2 across = tnl_vector_2(-direction.y(), direction.x()).normalized();
     return std::ranges::all_of(points, [&](const tnl_vector_2& p) {
-        return std::abs(across.dot(p - points[0])) <= 1e-4 * direction.squaredNorm();
+        return std::abs(across.dot(p - points[0])) <= tolerance;
     });
 }
 

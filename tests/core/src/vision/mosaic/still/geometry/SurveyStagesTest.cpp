@@ -122,6 +122,8 @@ TEST_F(SurveyStages, AWrongFocalLengthCanBeFixedOrOptimised) {
     georegister();
     EXPECT_NEAR(-cluster().geometry.plane[3], test::Survey::kAltitude, 1.5);
 
+    results.images.records[4].focalLengthX = ImageMetadata::kUnknown;
+    EXPECT_EQ(orthorectifyMosaics(job), Facade::SUCCESS);
     results.images.records[5].focalLengthX += 1e-4;
     EXPECT_EQ(orthorectifyMosaics(job), Facade::FOCAL_LENGTH_NOT_CONSTANT);
     results.images.records[0].focalLengthX = ImageMetadata::kUnknown;

@@ -68,6 +68,13 @@ TEST_F(ImageInputTest, FindsTheImagesOfAFolder) {
     EXPECT_THAT(findImages(folder / "none", false), testing::IsEmpty());
 }
 
+TEST_F(ImageInputTest, ZerosFromAReceiverWithoutAFixAreNoPosition) {
+    EXPECT_FALSE(readTagged("-FocalLengthIn35mmFormat=27 -GPSLatitude=0 -GPSLatitudeRef=N "
+                            "-GPSLongitude=0 -GPSLongitudeRef=E -GPSAltitude=12",
+                            false)
+                     .hasPosition());
+}
+
 TEST_F(ImageInputTest, ReadsExifTags) {
     ImageMetadata record = readTagged(
         "-FocalLengthIn35mmFormat=27 -GPSLatitude=12.3456789 -GPSLatitudeRef=S "

@@ -39,7 +39,7 @@ TEST(PairSelection, NeighboursAreFoundWithoutATriangle) {
 TEST(PairSelection, AnEvenGridKeepsItsEdgesAndAStrayImageGetsNone) {
     Centres centres;
     for (int i = 0; i < 25; ++i) centres.push_back(at(20 * (i % 5), 20 * (i / 5)));
-    centres.push_back(at(500, 30));
+    centres.push_back(at(5e6, 3e6));
     const Pairs pairs = listNeighbourPairs(centres);
     for (int i = 0; i < 25; ++i) {
         EXPECT_EQ(std::ranges::count(pairs, ImagePair(i, i + 1)), i % 5 != 4) << i;
