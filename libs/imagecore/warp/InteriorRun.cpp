@@ -45,7 +45,7 @@ HWY_INLINE Floats offsetsFrom(int anchor, const Linear& position, const Linear& 
     return hn::Mul(numerator, reciprocalW);
 }
 
-HWY_INLINE bool allWithin(Floats values, int low, int high) {
+HWY_INLINE bool allWithin(Floats values, double low, double high) {
     return hn::AllTrue(FloatTag(),
                        hn::And(hn::Ge(values, splat(low)), hn::Lt(values, splat(high))));
 }
@@ -141,7 +141,8 @@ int run(void* row, int x, int end, const RowMapping mapping, const WordSource so
     const int lanes = static_cast<int>(hn::Lanes(FloatTag()));
     const int columnLimit = source.width - kPixelsInWord;
     const int rowLimit = source.height - 1;
-    const Floats rounding = splat(source.nearest ? 0.5 : 0);
+    const double half = source.nearest ? 0.5 : 0;
+    const Floats rounding = splat(half);
 
     for (; end - x >= lanes; x += lanes) {
         const double w = mapping.w(x);
@@ -158,8 +159,9 @@ int run(void* row, int x, int end, const RowMapping mapping, const WordSource so
             hn::Add(offsetsFrom(anchorU, mapping.u, mapping.w, x, reciprocal), rounding);
         const Floats v =
             hn::Add(offsetsFrom(anchorV, mapping.v, mapping.w, x, reciprocal), rounding);
-        if (!allWithin(u, -anchorU, columnLimit - anchorU) ||
-            !allWithin(v, -anchorV, rowLimit - anchorV)) {
+        // A position before the first pixel's centre is outside, even if it rounds to that pixel.
+        if (!allWithin(u, half - anchorU, columnLimit - anchorU) ||
+            !allWithin(v, half - anchorV, rowLimit - anchorV)) {
             break;
         }
 

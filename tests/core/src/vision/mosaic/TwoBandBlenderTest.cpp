@@ -38,6 +38,17 @@ TEST(TwoBandBlender, AveragesTheLowBandAndTakesTheDetailOfTheFirstHeaviestImage)
     for (int x = 0; x < 16; ++x) EXPECT_EQ(tile(x, 2), expected[x]) << x;
 }
 
+TEST(TwoBandBlender, WeightsAndBandsEndAtTheSameSlantedEdge) {
+    const auto tile = filled<tic_grey_image>(100, 200, 40);
+    const Bands bands{filled<tic_grey_image>(100, 200, 20), filled<tic_grey_image>(128, 200, 20)};
+    const auto weights = filled<tic_grey_image>(9, 200, 20);
+    TwoBandBlender blender(tile);
+    blender.add(bands, weights, weights.bounds(), tile.bounds(), {1, 0, 0, 0.02, 1, 5, 0, 0, 1},
+                imagecore::Interpolation::Nearest);
+    blender.compose(tile.bounds());
+    EXPECT_TRUE(tile.has_same_pixels(filled<tic_grey_image>(100, 200, 40)));
+}
+
 TEST(TwoBandBlender, KeepsItsSumsUnderHundredsOfImages) {
     const auto tile = filled<tic_ushort_image>(0);
     TwoBandBlender blender(tile);
