@@ -17,7 +17,7 @@ using Mosaicker = quarnel::vision::StillImageMosaicker;
 
 namespace {
 
-/// In degrees. Where the camera looks down, a wrong one changes its height, and hardly the mosaic.
+/// In degrees. Tilted views correct it; where all look down, it hardly changes the mosaic.
 constexpr int kUsualFieldOfView = 70;
 
 void configure(Mosaicker& mosaicker, const fs::path& folder) {
@@ -77,6 +77,7 @@ void runStages(Mosaicker& mosaicker, Monitor& monitor) {
     if (!attempt(&Mosaicker::orthorectifyMosaics)) {
         std::cerr << "Assuming a field of view of " << kUsualFieldOfView << " degrees.\n";
         mosaicker.setFixedFieldOfView(kUsualFieldOfView);
+        mosaicker.enableFocalLengthOptimization(true);
         run(&Mosaicker::orthorectifyMosaics);
     }
     if (!attempt(&Mosaicker::georegisterMosaics)) {
