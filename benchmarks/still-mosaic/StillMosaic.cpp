@@ -93,11 +93,23 @@ std::string runPeer(const Views& views) {
     return result.status == kTimedOut ? "is stopped" : "joins " + result.output;
 }
 
-/// The most that any finished child process has held.
-double getPeakMebibytes() {
+/// Of the child processes that have ended.
+rusage getUsage() {
     rusage usage{};
     getrusage(RUSAGE_CHILDREN, &usage);
-    return static_cast<double>(usage.ru_maxrss) / 1024;
+    return usage;
+}
+
+/// Unlike the clock's, they hold on a busy machine.
+double countProcessorSeconds(const std::function<void()>& runChild) {
+    const auto total = [] {
+        const rusage usage = getUsage();
+        const auto [user, system] = std::pair(usage.ru_utime, usage.ru_stime);
+        return 1.0 * (user.tv_sec + system.tv_sec) + 1e-6 * (user.tv_usec + system.tv_usec);
+    };
+    const double before = total();
+    runChild();
+    return total() - before;
 }
 
 }  // namespace
@@ -108,14 +120,16 @@ int main(int argc, char** argv) {
         return 0;
     }
     const Views small(kColumns, 5), large(2 * kColumns, 10);
+    double smallWork = 0, largeWork = 0;
     const bench::Timing growth =
-        bench::compare([&] { runOurs(small); }, [&] { runOurs(large); }, 2);
-    const double peak = getPeakMebibytes();
+        bench::compare([&] { smallWork = countProcessorSeconds([&] { runOurs(small); }); },
+                       [&] { largeWork = countProcessorSeconds([&] { runOurs(large); }); }, 1);
+    const double peak = static_cast<double>(getUsage().ru_maxrss) / 1024;
 
     std::string ending;
     const double peer = bench::seconds([&] { ending = runPeer(small); });
     bench::report("still-mosaic", peer / growth.ours,
                   "30 views in %.1f s; cv::Stitcher %s after %.1f s; 120 views take %.1f times as "
-                  "long, in %.0f MiB",
-                  growth.ours, ending.c_str(), peer, growth.ratio(), peak);
+                  "long, in %.0f MiB; %.1f and %.1f s of processor time",
+                  growth.ours, ending.c_str(), peer, growth.ratio(), peak, smallWork, largeWork);
 }

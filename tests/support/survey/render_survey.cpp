@@ -11,8 +11,7 @@ int main(int argc, char** argv) try {
         std::cerr << "usage: render_survey FOLDER [COLUMNS ROWS]\n";
         return 2;
     }
-    quarnel::test::SurveyOptions options{
-        .radialCoefficient = -0.05, .gainRange = 1.15};
+    quarnel::test::SurveyOptions options{.radialCoefficient = -0.05, .gainRange = 1.15};
     if (argc == 4) {
         options.columns = std::stoi(argv[2]);
         options.rows = std::stoi(argv[3]);
