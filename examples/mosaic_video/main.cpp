@@ -7,16 +7,19 @@
 #include <quarnel/vision/BatchVideoMosaickerListener.h>
 #include <quarnel/vision/MPEG2TSVideoSource.h>
 
+#include <algorithm>
 #include <deque>
 #include <filesystem>
 #include <iostream>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "Footprints.h"
 #include "Output.h"
 #include "Require.h"
 #include "StatusLine.h"
+#include "Timeline.h"
 
 using namespace quarnel;
 using vision::BatchVideoMosaicker;
@@ -24,17 +27,24 @@ using vision::MPEG2TSVideoSource;
 
 namespace {
 
-/// Shows the stage and its progress, and remembers why a run has failed.
+/// Shows the stage and its progress, warns of lost frames, and remembers why a run has failed.
 class Observer : public vision::BatchVideoMosaickerListener {
 public:
     void message(const std::string& text) override {
         if (text.starts_with("Phase")) _stage = text;
         if (text.find("ERROR") != text.npos) _lastError = text;
+        if (text.find("Left out") != text.npos || text.ends_with("seek failed")) warn(text);
     }
     void progress(double fraction) override {
         _status.show(_stage + ", " + std::to_string(static_cast<int>(100 * fraction)) + '%');
     }
     void finishedStage() override { _status.show(""); }
+
+    void warn(const std::string& text) {
+        if (std::exchange(_lastWarning, text) == text) return;
+        _status.show("");
+        std::cerr << "mosaic_video: " << text << '\n';
+    }
 
     std::string explain(BatchVideoMosaicker::ResultEnum result) const {
         if (_lastError.ends_with("No tracking data")) return "no two frames could be registered";
@@ -45,6 +55,7 @@ private:
     StatusLine _status;
     std::string _stage;
     std::string _lastError;
+    std::string _lastWarning;
 };
 
 /// The mosaicker leaves its results for the caller to delete.
@@ -68,6 +79,35 @@ void setFootprints(BatchVideoMosaicker& mosaicker, const Footprints& footprints)
     if (mosaicker.setMetadata(&list, false) != BatchVideoMosaicker::SUCCESS) throw std::bad_alloc();
 }
 
+bool isShownBy(const Mosaics& mosaics, const vision::Mosaic& stretch) {
+    return std::ranges::any_of(mosaics, [&](const vision::Mosaic* mosaic) {
+        return mosaic->getStartTimestamp() <= stretch.getStartTimestamp() &&
+               mosaic->getEndTimestamp() >= stretch.getEndTimestamp();
+    });
+}
+
+/// The mosaicker leaves out what it cannot place: where KLV is missing, or looks over the horizon.
+/// This adds plain mosaics of those stretches.
+BatchVideoMosaicker::ResultEnum addUnplaced(BatchVideoMosaicker& mosaicker, Mosaics& placed) {
+    Mosaics plain;
+    mosaicker.setMetadata(nullptr, false);
+    const auto result = mosaicker.renderMosaics(plain);
+    const auto wanted = std::ranges::stable_partition(
+        plain, [&](const vision::Mosaic* mosaic) { return isShownBy(placed, *mosaic); });
+    placed.insert(placed.end(), wanted.begin(), wanted.end());
+    plain.erase(wanted.begin(), wanted.end());
+    return result;
+}
+
+bool showsAll(const Mosaics& mosaics, const vision::VideoSource& source) {
+    constexpr double kSecondsLostAtEnds = 0.5;
+    double ticks = 0;
+    for (const vision::Mosaic* mosaic : mosaics) {
+        ticks += mosaic->getEndTimestamp() - mosaic->getStartTimestamp();
+    }
+    return ticks > 0 && ticks / kTicksPerSecond > source.getDurationSeconds() - kSecondsLostAtEnds;
+}
+
 void makeMosaics(const std::string& input, Mosaics& mosaics) {
     const Footprints footprints = readFootprints(input, findProgram(input));
 
@@ -86,10 +126,11 @@ void makeMosaics(const std::string& input, Mosaics& mosaics) {
     setFootprints(mosaicker, footprints);
 
     auto result = mosaicker.runAll(mosaics, 0, 0, false);
-    if (result == BatchVideoMosaicker::SUCCESS && mosaics.empty() && !footprints.empty()) {
-        std::cerr << "mosaic_video: the metadata does not fit the video, and is left out\n";
-        mosaicker.setMetadata(nullptr, false);
-        result = mosaicker.renderMosaics(mosaics);
+    const std::size_t placed = mosaics.size();
+    if (result == BatchVideoMosaicker::SUCCESS && !footprints.empty() &&
+        !showsAll(mosaics, source)) {
+        result = addUnplaced(mosaicker, mosaics);
+        if (mosaics.size() > placed) observer.warn("the metadata does not place all of the video");
     }
     require(result == BatchVideoMosaicker::SUCCESS, input, observer.explain(result).c_str());
     require(!mosaics.empty(), input, "its frames fit no plane");

@@ -50,10 +50,10 @@ void TileCompositor::add(const tic_colour_image& frame, const tic_grey_image& we
     const Homography H = intoTile(m_box, frameToMosaic);
     imagecore::Projection projection;
     Homography::Map(projection.data()) = H / H(2, 2);
-    const imagecore::WarpResult result =
-        m_blender.add(blending::splitBands(frame, kBandLevels), weights, m_activeArea,
-                      FootprintInTile(m_box, frameToMosaic, m_activeArea), projection,
-                      imagecore::Interpolation::Linear);
+    m_bands = blending::splitBands(frame, kBandLevels, std::move(m_bands));
+    const imagecore::WarpResult result = m_blender.add(
+        m_bands, weights, m_activeArea, FootprintInTile(m_box, frameToMosaic, m_activeArea),
+        projection, imagecore::Interpolation::Linear);
     if (result != imagecore::WarpResult::Done) {
         throw tic_ipp_exception("error : a frame cannot be warped into the mosaic");
     }

@@ -29,6 +29,7 @@ private:
     FrameRect m_activeArea;
     tic_colour_image m_tile;
     quarnel::vision::mosaic::TwoBandBlender<tic_colour_image> m_blender;
+    quarnel::vision::mosaic::Bands<tic_colour_image> m_bands;  ///< Kept for their memory.
 };
 
 }  // namespace Tarrow

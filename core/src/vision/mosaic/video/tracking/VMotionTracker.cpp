@@ -13,17 +13,19 @@ constexpr double kLongestInterval = 5.0;
 /// Reads the frames that can be told apart by their timestamps, in order.
 class FrameCursor {
 public:
-    explicit FrameCursor(IMovieSource& source) : m_source(source) {}
+    explicit FrameCursor(IMovieSource& source)
+        : m_source(source), m_leastLeap(kLongestGap * source.getTimestampTicksPerSecond()) {}
 
     bool startAt(double seconds) {
         Ticks timestamp = 0;
         return m_source.getImageAtTime(seconds, m_image, timestamp) && (take(timestamp) || next());
     }
 
-    /// Passes over frames that have no time, or none later than the last.
+    /// Passes over frames that have no time, or none later than the last, or a doubtful one.
     bool next() {
         for (Ticks timestamp = 0; m_source.getNextImage(m_image, timestamp);) {
             if (take(timestamp)) return true;
+            m_outOfOrder += timestamp != 0;
         }
         return false;
     }
@@ -36,17 +38,32 @@ public:
 
     const IImageWrapper& image() const { return *m_image; }
     Ticks timestamp() const { return m_timestamp; }
+    /// How many frames `next` has passed over although they had a time.
+    int outOfOrder() const { return m_outOfOrder; }
 
 private:
+    /// A leap ahead counts only when the next frame confirms it. A single damaged timestamp would
+    /// otherwise put all that follows into the past.
     bool take(Ticks timestamp) {
         if (timestamp <= m_timestamp) return false;
+        const double step = m_timestamp ? timestamp - m_timestamp : kUnknownStep;
+        m_doubting = !m_doubting && step > std::max(m_leastLeap, kLeapInSteps * m_lastStep);
+        if (m_doubting) return false;
         m_timestamp = timestamp;
+        m_lastStep = step;
         return true;
     }
+
+    static constexpr double kUnknownStep = std::numeric_limits<double>::infinity();
+    static constexpr double kLeapInSteps = 4;
 
     IMovieSource& m_source;
     IImageWrapper* m_image = nullptr;
     Ticks m_timestamp = 0;
+    double m_leastLeap;
+    double m_lastStep = kUnknownStep;
+    bool m_doubting = false;
+    int m_outOfOrder = 0;
 };
 
 /// Follows the motion from frame to frame, and records it from key frame to key frame.
@@ -157,7 +174,8 @@ private:
         return ESuccess;
     }
 
-    /// Infinite when neither the movie nor the caller tells it.
+    /// Infinite when neither the movie nor the caller tells it. It only serves to show progress: a
+    /// duration comes from the last timestamp, which may be damaged or of a joined recording.
     double endOfRange() const {
         const auto limit = [](double seconds) {
             return seconds != 0 ? seconds : std::numeric_limits<double>::infinity();
@@ -181,7 +199,7 @@ private:
         int passedOver = 0;
         do {
             const double time = timeOf(frames.timestamp());
-            if (time > end) break;
+            if (m_endTime != 0 && time > m_endTime) break;
             if (sizeOf(frames.image()) == m_matching.FrameSize()) {
                 PreparedFrame frame;
                 m_matching.PrepareFrame(frames.timestamp(), frames.image(), frame);
@@ -189,12 +207,16 @@ private:
             } else {
                 ++passedOver;
             }
-            if (time > m_startTime) progress((time - m_startTime) / (end - m_startTime));
+            if (time > m_startTime && time < end)
+                progress((time - m_startTime) / (end - m_startTime));
             if (takeAbort()) return EAborted;
         } while (frames.next());
         chain.closeInterval();
 
         if (passedOver > 0) log() << "Left out " << passedOver << " frames of another size\n";
+        if (frames.outOfOrder() > 0) {
+            log() << "Left out " << frames.outOfOrder() << " frames with timestamps out of order\n";
+        }
         return ESuccess;
     }
 

@@ -82,8 +82,10 @@ TEST(MotionTracker, TakesKeyFramesByOverlapAndAtTheEnd) {
     EXPECT_THAT(keyFrames(pairs), ElementsAre(ElementsAre(0, 7, 14, 20)));
     EXPECT_LT(worstError(pairs, pan), 1.5);
 
-    pan.knowsDuration = false;
-    EXPECT_EQ(track(pan).getEntries(), pairs.getEntries());
+    for (const double wrong : {0.5, 0.0}) {
+        pan.duration = wrong;
+        EXPECT_EQ(track(pan).getEntries(), pairs.getEntries());
+    }
     EXPECT_THAT(keyFrames(track(pan, [](auto& tracker) { tracker.setTimeRange(0.5, 1.0); })),
                 ElementsAre(ElementsAre(5, 10)));
 }
@@ -101,6 +103,19 @@ TEST(MotionTracker, BridgesAShortGapAndBeginsAnewAfterACut) {
         if (frame == 8) image.setSize({64, 48});
     };
     EXPECT_THAT(keyFrames(track(pan)), ElementsAre(ElementsAre(0, 3, 11), ElementsAre(12, 29)));
+}
+
+TEST(MotionTracker, PassesOverADamagedTimestampButFollowsALeap) {
+    Pan pan(12, Pan::straight(1));
+    const auto keyFramesWith = [&](int first, int last, int shift) {
+        pan.restamp = [=](int frame, std::uint64_t& timestamp) {
+            if (frame >= first && frame <= last) timestamp += shift * int{Pan::kTicksPerFrame};
+        };
+        return keyFrames(track(pan));
+    };
+    EXPECT_THAT(keyFramesWith(4, 4, 1000), ElementsAre(ElementsAre(0, 11)));
+    EXPECT_THAT(keyFramesWith(4, 4, -30), ElementsAre(ElementsAre(0, 11)));
+    EXPECT_THAT(keyFramesWith(4, 11, 1000), ElementsAre(ElementsAre(0, 1005, 1011)));
 }
 
 TEST(MotionTracker, FollowsTheSceneAndNotWhatIsMasked) {

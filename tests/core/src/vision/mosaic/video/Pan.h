@@ -3,6 +3,7 @@
 #include <cmath>
 #include <functional>
 #include <numbers>
+#include <optional>
 
 #include "quarnel/image/Image.h"
 #include "quarnel/vision/VideoSource.h"
@@ -45,7 +46,7 @@ public:
     bool isInitialized() const override { return opening == SUCCESS; }
     StatusEnum setBounds(std::uint64_t, std::uint64_t) override { return INVALID_ARGUMENT; }
     StatusEnum setBounds(double, double) override { return INVALID_ARGUMENT; }
-    double getDurationSeconds() const override { return knowsDuration ? (frames - 1) / 10.0 : 0; }
+    double getDurationSeconds() const override { return duration.value_or((frames - 1) / 10.0); }
     unsigned int getTimestampTicksPerSecond() const override { return kTicksPerSecond; }
     unsigned int getTimestampTicksPerFrame() const override { return kTicksPerFrame; }
 
@@ -64,9 +65,11 @@ public:
     int frames;
     Path path;
     StatusEnum opening = SUCCESS;
-    bool knowsDuration = true;
+    std::optional<double> duration;  ///< In place of the true one.
     /// Changes a frame, which comes as `RGB24`.
     std::function<void(int frame, Image& image)> retouch;
+    /// Changes the timestamp that a frame comes with.
+    std::function<void(int frame, std::uint64_t& timestamp)> restamp;
     int reads = 0;
 
 private:
@@ -80,6 +83,7 @@ private:
         }
         if (retouch) retouch(frame, image);
         timestamp = timestampOf(frame);
+        if (restamp) restamp(frame, timestamp);
         _next = frame + 1;
         ++reads;
         return SUCCESS;
