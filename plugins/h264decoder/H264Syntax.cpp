@@ -258,7 +258,10 @@ void H264Syntax::beginPicture(const Slice& slice, H264PictureInfo headers, std::
                           .isReference = slice.isReference,
                           .parameterSets = setsInForce()};
     if (slice.isValid()) {
-        const auto frames = recoveryFrames(isIntra(slice.getSliceType()));
+        const bool isPredicted = !isIntra(slice.getSliceType());
+        const auto frames = recoveryFrames(!isPredicted);
+        dependence.hidesMissingReferences =
+            isPredicted && slice.isReference && slice.getFrameNum() == 0;
         dependence.earliest = _entryPoints.next({offset, rank, frames}, slice, *headers.sps);
     }
     dependence.earliestForLater = _entryPoints.settled();

@@ -111,16 +111,21 @@ std::optional<std::uint64_t> ForwardPlayer::takeTimestamp(std::uint64_t offset) 
     return timestamp;
 }
 
-/// Errors are not looked at: damage shows as a concealed or a missing picture.
 void ForwardPlayer::send(const CodedPicture& coded, std::int64_t number) {
-    Bytes withSets;
-    if (!_firstOffset && coded.dependence) {
-        withSets = *coded.dependence->parameterSets;
-        plugins::append(withSets, coded.bytes);
-    }
-    if (!_firstOffset) _firstOffset = coded.offset;
+    const bool isFirst = !_firstOffset;
+    if (isFirst) _firstOffset = coded.offset;
+    if (!isFirst || !coded.dependence) return sendPacket(coded.bytes, number);
 
-    const Packet packet = makePacket(withSets.empty() ? coded.bytes : withSets);
+    Bytes withSets = *coded.dependence->parameterSets;
+    plugins::append(withSets, coded.bytes);
+    // The concealed picture of a first attempt stands in for the references of the second.
+    if (coded.dependence->hidesMissingReferences) sendPacket(withSets, AV_NOPTS_VALUE);
+    sendPacket(withSets, number);
+}
+
+/// Errors are not looked at: damage shows as a concealed or a missing picture.
+void ForwardPlayer::sendPacket(ByteSpan bytes, std::int64_t number) {
+    const Packet packet = makePacket(bytes);
     packet->pts = number;
     avcodec_send_packet(_decoder.get(), packet.get());
     receiveFrames();

@@ -44,6 +44,7 @@ private:
     bool prepareDecoder();
     std::optional<std::uint64_t> takeTimestamp(std::uint64_t offset);
     void send(const CodedPicture& coded, std::int64_t number);
+    void sendPacket(ByteSpan bytes, std::int64_t number);
     void receiveFrames();
     void drain();
 

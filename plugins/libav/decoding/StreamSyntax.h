@@ -43,6 +43,9 @@ struct Dependence {
     /// The same for it and all later pictures together.
     std::optional<std::uint64_t> earliestForLater;
     bool isReference = false;
+    /// A decoder that begins here sees no gap in the numbering, so it makes up no references, and
+    /// refuses even the parts of the picture that need none.
+    bool hidesMissingReferences = false;
     std::shared_ptr<const Bytes> parameterSets;  ///< All that are in force. Never null.
 };
 

@@ -18,6 +18,8 @@ using thirdparty::mainconcept::h264::VideoDecoder;
 
 constexpr std::size_t kPixels = 176 * 144;
 constexpr const char* kOpenGroups = "-x264-params open-gop=1:b-adapt=0:scenecut=0";
+/// The second refresh begins where frame_num has wrapped to 0.
+constexpr const char* kIntraRefresh = "-bf 0 -g 8 -frames:v 36 -x264-params intra-refresh=1";
 
 /// A raw stream with what ffmpeg makes of it.
 struct Stream {
@@ -102,7 +104,7 @@ TEST(H264Decoder, CarriesTimestampsAndGoesOnAfterFlushWithItsReferences) {
 
 TEST(H264Decoder, GoesOnAfterAFlushAtAnyPicture) {
     for (const char* options :
-         {"-sc_threshold 0", kOpenGroups, "-bf 0 -x264-params intra-refresh=1"}) {
+         {"-sc_threshold 0", kOpenGroups, kIntraRefresh}) {
         const Stream stream(options);
         const auto units = probePackets(stream.clip.path());
         // The last round flushes after every picture.
@@ -126,7 +128,7 @@ TEST(H264Decoder, GoesOnAfterAFlushAtAnyPicture) {
 }
 
 TEST(H264Decoder, ReportsErrorsForPicturesThatLeanOnWhatCameBeforeTheStream) {
-    for (const char* options : {kOpenGroups, "-bf 0 -x264-params intra-refresh=1"}) {
+    for (const char* options : {kOpenGroups, kIntraRefresh}) {
         const Stream stream(options);
         const auto units = probePackets(stream.clip.path());
         const auto key =

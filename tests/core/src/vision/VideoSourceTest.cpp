@@ -222,12 +222,48 @@ void expectSeeksToGive(const Frames& frames, Player& player) {
 }
 
 TEST(VideoSource, SeeksInVideoWithIntraRefresh) {
-    const Clip clip({.frames = 200, .options = "-x264-params intra-refresh=1"});
+    // frame_num counts to 16, so every other refresh begins where it is 0.
+    const Clip clip({.width = 64,
+                     .height = 48,
+                     .frames = 200,
+                     .keyInterval = 8,
+                     .options = "-x264-params intra-refresh=1"});
     Player player(clip.path());
     ASSERT_EQ(player.source.initialize(), SUCCESS);
     const Frames all = player.readToEnd();
     ASSERT_EQ(all.size(), 200u);
     expectSeeksToGive(all, player);
+}
+
+TEST(VideoSource, GoesOnWithinALongGroup) {
+    struct CountingDecoder : codecs::mpeg2::VideoDecoder {
+        void reset() override {
+            ++resets;
+            VideoDecoder::reset();
+        }
+        int resets = 0;
+    } decoder;
+    const Clip clip({.video = "mpeg2video",
+                     .width = 64,
+                     .height = 48,
+                     .frames = 400,
+                     .keyInterval = 300,
+                     .bFrames = 2,
+                     .options = "-sc_threshold 1000000000"});
+    Player player(clip.path());
+    player.source.addDecoder(decoder, MPEG2TSVideoSource::MPEG2);
+    ASSERT_EQ(player.source.initialize(), SUCCESS);
+    const Frames all = player.readToEnd();
+    ASSERT_EQ(all.size(), 400u);
+
+    // Only going back, and going far into another group, begin anew.
+    for (const auto& [index, resets] : {std::pair(10, 1), {250, 0}, {20, 1}, {390, 1}}) {
+        decoder.resets = 0;
+        ASSERT_EQ(player.source.getImageAtTime(player.image, player.timestamp, index / 25.0),
+                  SUCCESS);
+        EXPECT_EQ(player.frame(), all[index]);
+        EXPECT_EQ(decoder.resets, resets) << index;
+    }
 }
 
 TEST(VideoSource, ReadsAndSeeksInJoinedRecordings) {
