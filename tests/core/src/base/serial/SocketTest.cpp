@@ -1,4 +1,6 @@
+#include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <netdb.h>
 
 #include <future>
 #include <tuple>
@@ -11,6 +13,21 @@
 #include "quarnel/base/Timestamp.h"
 #include "tests/support/Files.h"
 #include "tests/support/Process.h"
+
+namespace {
+
+constexpr std::string_view kMovingHost = "moving.invalid";
+const char* addressOfMovingHost = "";
+
+}  // namespace
+
+/// Stands before the system's resolver, so that a test can move one name.
+extern "C" int getaddrinfo(const char* host, const char* service, const addrinfo* hints,
+                           addrinfo** results) {
+    const auto system = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+    const bool isMoving = host && host == kMovingHost;
+    return system(isMoving ? addressOfMovingHost : host, service, hints, results);
+}
 
 namespace quarnel {
 namespace {
@@ -48,6 +65,20 @@ TEST_F(Connection, ATimeOutIsAFailureButWouldBlockIsNot) {
 
     ASSERT_TRUE(client.setBlocking(false));
     EXPECT_EQ(client.receive(&byte, 1), 0);
+}
+
+TEST(Socket, DatagramsFollowANameThatMoves) {
+    Socket sender;
+    ASSERT_TRUE(sender.create(Socket::TYPE_UDP));
+    for (const char* address : {"127.0.0.1", "127.0.0.2"}) {
+        Socket receiver;
+        ASSERT_TRUE(receiver.create(Socket::TYPE_UDP) && receiver.bind(address, 0) &&
+                    receiver.setReceiveTimeout(2000));
+        addressOfMovingHost = address;
+        unsigned char byte = 7;
+        ASSERT_EQ(sender.sendTo(&byte, 1, std::string(kMovingHost), receiver.getPort()), 1);
+        EXPECT_EQ(receiver.receive(&byte, 1), 1) << address;
+    }
 }
 
 TEST(SocketSerializer, ExchangesEveryTypeWithPython) {

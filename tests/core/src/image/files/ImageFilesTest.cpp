@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <ctime>
 #include <functional>
 #include <map>
 #include <numeric>
@@ -526,6 +527,25 @@ TEST_F(ImageFiles, SuccessiveImagesAreTakenOneAtATime) {
             EXPECT_EQ(before - buffer.getLength(), file.size());
             EXPECT_TRUE(pixelsOf(inRow) == pixelsOf(alone));
         }
+    }
+}
+
+TEST_F(ImageFiles, ReadingAnImageCostsTheSameWhateverFollowsIt) {
+    const Bytes tail(16 << 20);
+    for (const Format* format : {&kBmp, &kPng, &kJpeg}) {
+        const Bytes file = format->write(Picture::noise({24, 24}, Image::RGB24, 1));
+        const auto timeToRead = [&](codecs::ByteSpan following) {
+            constexpr int kImages = 200;
+            Buffer buffer;
+            for (int i = 0; i < kImages; ++i) codecs::appendBytes(buffer, file);
+            codecs::appendBytes(buffer, following);
+            Image image;
+            const std::clock_t start = std::clock();
+            for (int i = 0; i < kImages; ++i) EXPECT_TRUE(format->readBuffer(image, buffer));
+            return std::clock() - start;
+        };
+        // Copying what follows would move gigabytes.
+        EXPECT_LT(timeToRead(tail), 4 * timeToRead({}) + CLOCKS_PER_SEC / 20) << format->extension;
     }
 }
 
