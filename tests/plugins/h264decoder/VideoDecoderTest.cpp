@@ -103,8 +103,7 @@ TEST(H264Decoder, CarriesTimestampsAndGoesOnAfterFlushWithItsReferences) {
 }
 
 TEST(H264Decoder, GoesOnAfterAFlushAtAnyPicture) {
-    for (const char* options :
-         {"-sc_threshold 0", kOpenGroups, kIntraRefresh}) {
+    for (const char* options : {"-sc_threshold 0", kOpenGroups, kIntraRefresh}) {
         const Stream stream(options);
         const auto units = probePackets(stream.clip.path());
         // The last round flushes after every picture.
@@ -204,6 +203,27 @@ TEST(H264Decoder, GivesAllWholeFramesWhenFlushedBetweenTwoFields) {
         EXPECT_EQ(play(decoder, std::span(whole).subspan(cut)),
                   Pictures(expected.begin() + 6, expected.end()));
     }
+}
+
+// As in a broadcast that is cut before an open group. libavcodec finds nothing wrong with it.
+TEST(H264Decoder, ReportsErrorsForALeadingPictureThatDecodesWithoutComplaint) {
+    Bytes stream = makeFields(0);
+    BitText intra;
+    intra.bits(0x61, 8).ue(0).ue(7).ue(0).bits(3, 5).bits(0, 1).bits(8, 7).bits(0, 1).ue(0);
+    for (int macroblock = 0; macroblock < 2; ++macroblock) {
+        intra.ue(25).align();
+        for (int sample = 0; sample < 384; ++sample) intra.bits(20, 8);
+    }
+    intra.appendUnitTo(stream);
+    BitText skipped;
+    skipped.bits(0x01, 8).ue(0).ue(6).ue(0).bits(4, 5).bits(0, 1).bits(4, 7).bits(0b1000, 4);
+    skipped.ue(0).ue(2).appendUnitTo(stream);
+
+    VideoDecoder decoder;
+    std::vector<bool> hasErrors;
+    play(decoder, stream, 1000, Image::YUV420,
+         [&] { hasErrors.push_back(decoder.frameHasErrors()); });
+    EXPECT_THAT(hasErrors, ElementsAre(true, false));
 }
 
 TEST(H264Decoder, KeepsItsParameterSetsOverAFlush) {

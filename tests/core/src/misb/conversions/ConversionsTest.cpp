@@ -2,6 +2,7 @@
 
 #include <sstream>
 #include <thread>
+#include <utility>
 
 #include "quarnel/codecs/cot/Encoder.h"
 #include "quarnel/codecs/cot/Event.h"
@@ -209,7 +210,10 @@ TEST(PredatorConversions, TakeOneSampleWhileAnotherThreadUpdates) {
     const std::jthread writer([&](std::stop_token stop) {
         for (unsigned int i = 0; !stop.stop_requested(); ++i) set.update(samples[i % 2]);
     });
-    for (int round = 0; round < 5000; ++round) {
+    // Goes on until the writer has been seen at work often, which on a busy machine takes longer.
+    int changes = 0;
+    double last = 0;
+    for (int round = 0; round < 5000 || (changes < 1000 && round < 100'000); ++round) {
         Camera camera;
         Datalink datalink;
         double horizontal = 0, vertical = 0;
@@ -219,6 +223,7 @@ TEST(PredatorConversions, TakeOneSampleWhileAnotherThreadUpdates) {
         ASSERT_TRUE(set.convert(datalink) && datalink.getSensorHorizontalFieldOfView(horizontal) &&
                     datalink.getSensorVerticalFieldOfView(vertical));
         ASSERT_EQ(horizontal, vertical);
+        changes += std::exchange(last, horizontal) != horizontal;
     }
 }
 
