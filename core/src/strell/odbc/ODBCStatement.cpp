@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "core/src/strell/odbc/Statement.h"
+#include "libs/unicode/Unicode.h"
 #include "quarnel/base/Logger.h"
 #include "quarnel/base/WideStrings.h"
 
@@ -23,20 +24,6 @@ constexpr char kTimestampTooLong[] =
 constexpr std::size_t kLongestUtf8Character = 4;
 
 constexpr char kZeroInText[] = "A text with a zero character cannot be stored as it is.";
-
-std::u16string toUtf16(const std::wstring& text) {
-    static_assert(sizeof(SQLWCHAR) == sizeof(char16_t));
-    std::u16string units;
-    for (const char32_t point : text) {
-        if (point < 0x10000) {
-            units += static_cast<char16_t>(point);
-        } else {
-            units += static_cast<char16_t>(0xD800 + ((point - 0x10000) >> 10));
-            units += static_cast<char16_t>(0xDC00 + (point & 0x3FF));
-        }
-    }
-    return units;
-}
 
 SQLGUID toGuid(const UUID& uuid) {
     const auto& bytes = uuid.toVector();
@@ -263,7 +250,8 @@ bool ODBCStatement::setWString(unsigned int row, unsigned short column, const st
         return setVariable(cell, SQL_C_CHAR, std::as_bytes(std::span(text)), value.size(),
                            kLongestUtf8Character);
     }
-    const std::u16string units = toUtf16(value);
+    static_assert(sizeof(SQLWCHAR) == sizeof(char16_t));
+    const std::u16string units = unicode::toUtf16(value);
     return setVariable(cell, SQL_C_WCHAR, std::as_bytes(std::span(units)), units.size(),
                        sizeof(SQLWCHAR));
 }

@@ -5,6 +5,7 @@
 #include "core/src/strell/database/annotations/AnnotationRequest.h"
 #include "core/src/strell/database/annotations/ArchiveAnnotations.h"
 #include "core/src/strell/database/annotations/Replay.h"
+#include "core/src/strell/database/archives/CutNote.h"
 #include "quarnel/base/BufferSerializer.h"
 #include "quarnel/base/Logger.h"
 #include "quarnel/strell/database/ArchiveManager.h"
@@ -22,6 +23,17 @@ bool fail(const char* method, const char* message) {
 bool isSame(const AnnotationAction& logged, const AnnotationAction& wanted) {
     return logged.getEventID() == wanted.getEventID() && logged.getOffset() == wanted.getOffset() &&
            (wanted.getNumber() == 0 || logged.getNumber() == wanted.getNumber());
+}
+
+/// Moves the annotations of an archive whose server was killed while it dropped a slice.
+void finishAbandonedCut(ArchiveAnnotations& annotations, const std::string& filename) {
+    const CutNote note(filename);
+    if (!note.getAbandonedCut()) return;
+    const auto [length, lastOffset] = *note.getAbandonedCut();
+    // Actions that all lay in the slice end up at 0, however often they are moved.
+    const bool isDue =
+        lastOffset < length || !annotations.log().between(lastOffset, lastOffset).empty();
+    if (isDue && length > 0) annotations.cutFront(length);
 }
 
 }  // namespace
@@ -64,6 +76,7 @@ ArchiveAnnotations* AnnotationManager::getArchive(const ArchiveID& archiveID) {
             return getAnnotationPayloadArchive(serviceID);
         });
     if (!annotations->load()) return nullptr;
+    finishAbandonedCut(*annotations, information.getFilename());
     return (_archives[archiveID] = std::move(annotations)).get();
 }
 

@@ -5,6 +5,7 @@
 #include <ctime>
 
 #include "core/src/strell/database/StoreConnection.h"
+#include "core/src/strell/database/archives/CutNote.h"
 #include "core/src/strell/query/SqlText.h"
 #include "quarnel/base/FileUtilities.h"
 #include "quarnel/base/Logger.h"
@@ -57,6 +58,15 @@ bool readID(const ResultSet& row, ArchiveID::TypeEnum type, ArchiveID& id) {
         id.set(static_cast<unsigned int>(number));
     }
     return true;
+}
+
+std::optional<unsigned long long> findLastActionOffset(AnnotationManager* annotations,
+                                                       const ArchiveID& archive) {
+    AnnotationManager::Actions actions;
+    if (annotations) annotations->getAnnotationActions(archive, actions);
+    const auto offset = actions.empty() ? std::nullopt : std::optional(actions.back()->getOffset());
+    AnnotationAction::deallocate(actions);
+    return offset;
 }
 
 }  // namespace
@@ -332,6 +342,7 @@ bool ArchiveManager::removeArchive(Archive& archive) {
                               {toValue(information.getID())})) {
         return fail(kMethod, "Failed to update data source.");
     }
+    const CutNote leftOver(information.getFilename());
     if (!remove(archive)) {
         log(kMethod,
             "Failed to remove the Archive's SlicedFile. The Archive has been removed from the "
@@ -385,16 +396,21 @@ bool ArchiveManager::removeArchiveSlice(unsigned long long& removedLength, Archi
         return fail(kMethod, "The Archive must have at least two slices.");
     }
 
+    // Before the lock, which loading the annotations takes.
+    AnnotationManager* annotations = _server ? _server->getAnnotationManager() : nullptr;
+    const auto lastOffset = findLastActionOffset(annotations, information.getID());
+
     std::unique_lock lock(_mutex);
     if (!isReady(kMethod)) return false;
     if (!_server) return fail(kMethod, "Server is NULL");
     if (_server->isArchiveOpen(information.getID())) {
         return fail(kMethod, "The Archive is currently open for delivery.");
     }
+    std::optional<CutNote> note;
+    if (lastOffset) note.emplace(information.getFilename(), *lastOffset);
     if (!archive.removeSlice(removedLength)) return fail(kMethod, "Failed to remove slice.");
     lock.unlock();
 
-    AnnotationManager* annotations = _server->getAnnotationManager();
     if (annotations &&
         !annotations->handleArchiveSliceRemoval(information.getID(), removedLength)) {
         log(kMethod,

@@ -44,16 +44,22 @@ Outcome Recording::open(Recordings& recordings, unsigned int conduitNumber,
     return require(_archive.getLength(_soundLength), "Failed to get Archive length.");
 }
 
-bool Recording::recover() {
+void Recording::markFailed() {
+    // Measured now: by the time of `recover`, old slices may have gone to make room.
     _archive.close();
     unsigned long long length = 0;
-    if (!_archive.getLength(length) ||
-        (length > _soundLength && !cutOffEnd(_information.getFilename(), length - _soundLength)) ||
-        !_manager.open(_archive)) {
-        return false;
-    }
+    _archive.getLength(length);
+    _unsoundLength = length - std::min(length, _soundLength);
+    _manager.open(_archive);
+}
+
+bool Recording::recover() {
+    _archive.close();
+    if (!cutOffEnd(_information.getFilename(), *_unsoundLength)) return false;
+    _unsoundLength = 0;
+    if (!_manager.open(_archive)) return false;
     markSound();
-    _hasFailed = false;
+    _unsoundLength.reset();
     return true;
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "core/src/strell/protocol/Outcome.h"
 #include "core/src/strell/server/state/Tables.h"
 #include "quarnel/strell/database/ArchiveManager.h"
@@ -24,8 +26,8 @@ public:
 
     /// Says that all which has been written so far is on the disk.
     void markSound() { _archive.getLength(_soundLength); }
-    void markFailed() { _hasFailed = true; }
-    bool hasFailed() const { return _hasFailed; }
+    void markFailed();
+    bool hasFailed() const { return _unsoundLength.has_value(); }
     /// Opens the archive anew, without the part of a block that was written when it failed.
     bool recover();
 
@@ -43,7 +45,7 @@ private:
     Claim _claim;
     Archive _archive;
     unsigned long long _soundLength = 0;
-    bool _hasFailed = false;
+    std::optional<unsigned long long> _unsoundLength;  ///< What a failure left beyond that.
 };
 
 }  // namespace quarnel::strell

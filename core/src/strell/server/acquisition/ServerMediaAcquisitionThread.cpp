@@ -103,7 +103,8 @@ Outcome ServerMediaAcquisitionThread::openSource(const SourceRequest& request) {
     if (!_input.resize(request.bufferLength)) return failure("Memory allocation error (2).");
     restartBuffer();
     if (const auto* udp = dynamic_cast<UDPMediaSource*>(_source.get())) {
-        if (!udp->hasGroup()) _port = _core.feedPorts.claim(udp->getPort(), _conduitNumber);
+        const bool isMulticast = udp->hasGroup() && Socket::isMulticast(udp->getMulticastAddress());
+        if (!isMulticast) _port = _core.feedPorts.claim(udp->getPort(), _conduitNumber);
         if (_recording) _readAhead = std::make_unique<ReadAhead>(*_source, request.bufferLength);
     }
 

@@ -4,6 +4,7 @@
 #include <csignal>
 #include <sstream>
 
+#include "quarnel/base/FileUtilities.h"
 #include "quarnel/base/Logger.h"
 #include "quarnel/base/Socket.h"
 #include "quarnel/base/SocketDeserializer.h"
@@ -211,6 +212,40 @@ TEST_F(Conduit, ReportsAFullDiskAndGoesOnWhenThereIsRoom) {
     std::list<std::string> slices;
     ASSERT_TRUE(SlicedFile::getFilenames(slices, archives().front().getFilename()));
     EXPECT_EQ(readFile(slices.front()), Bytes(media.begin(), media.begin() + 10'000));
+}
+
+TEST_F(Conduit, GoesOnWithoutTheHalfBlockWhenOldSlicesMadeTheRoom) {
+    struct Failing : PacketHandler {
+        using PacketHandler::receiveMedia;
+        bool receiveMedia(const unsigned char* data, unsigned int length, unsigned long long offset,
+                          unsigned int&, Archive* archive, unsigned long long&) override {
+            if (offset == 1000) archive->newSlice();
+            const bool fails = offset == 1500 && std::exchange(isFull, false);
+            return archive->write(data, fails ? 30 : length) && !fails;
+        }
+        bool isFull = true;
+    } failing;
+    failing.setUseMasterFile(true);
+    ServerConfiguration failingOnce(TestServer::kService, &failing);
+    ServerConduit recorder(&failingOnce);
+    const auto record = [&] {
+        return recorder.startMediaAcquisition() &&
+               eventually([&] { return !recorder.isAcquiringMedia(); });
+    };
+    ASSERT_TRUE(host.server.attach(&recorder) && recorder.setMediaSource(&source, true, 777));
+    ASSERT_TRUE(record());
+
+    std::list<std::string> slices;
+    ASSERT_TRUE(SlicedFile::getFilenames(slices, archives().front().getFilename()));
+    ASSERT_EQ(std::remove(slices.front().c_str()), 0);
+    ASSERT_TRUE(record());
+    ASSERT_TRUE(SlicedFile::getFilenames(slices, archives().front().getFilename()));
+    Bytes kept;
+    for (const std::string& slice : slices) {
+        if (FileUtilities::fileExists(slice))
+            std::ranges::copy(readFile(slice), back_inserter(kept));
+    }
+    EXPECT_EQ(kept, Bytes(media.begin() + 1000, media.begin() + 10'000));
 }
 
 TEST_F(Conduit, GoesOnReceivingWhileItsHandlerWaits) {

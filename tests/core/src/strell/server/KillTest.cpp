@@ -27,12 +27,14 @@ Bytes play(TestServer& host, const ArchiveInformation& archive) {
     return bytes;
 }
 
+/// Each as "text@offset".
 std::vector<std::string> liveTexts(TestServer& host, const ArchiveInformation& archive) {
     AnnotationManager::Actions live;
     host.annotations.getStatus(archive.getID(), 199, live, false);
     std::vector<std::string> texts;
     for (const AnnotationAction* action : live) {
         tools::SampleAnnotationUtilities::getText(action->getAnnotation(), texts.emplace_back());
+        texts.back() += '@' + std::to_string(action->getOffset());
     }
     AnnotationAction::deallocate(live);
     return texts;
@@ -57,8 +59,14 @@ TEST(KilledServer, ComesBackWholeAfterEveryStep) {
         ASSERT_TRUE(host.server.getArchives(archives) && !archives.empty());
         ASSERT_EQ(archives.front().getID(), ArchiveID(1));
         for (const ArchiveInformation& archive : archives) {
-            EXPECT_THAT(play(host, archive), testing::AnyOf(part(0, 200), media, part(100, 300)));
-            EXPECT_THAT(liveTexts(host, archive), testing::ElementsAre("across", "after"));
+            const Bytes played = play(host, archive);
+            EXPECT_THAT(played, testing::AnyOf(part(0, 200), media, part(100, 300)));
+            const auto expected = played == part(100, 300)
+                                      ? testing::ElementsAre("across@0", "after@50")
+                                      : testing::ElementsAre("across@10", "after@150");
+            EXPECT_THAT(liveTexts(host, archive), expected);
+            ASSERT_TRUE(host.annotations.refreshAnnotationActions(archive.getID()));
+            EXPECT_THAT(liveTexts(host, archive), expected) << "when loaded again";
         }
     }
     EXPECT_GT(step, 30) << "the calls are not being counted";

@@ -169,7 +169,8 @@ def held_port():
     again = text("") + u16(target) + u8(False) + u32(2000, 0)
     client.do(25, u32(conduit) + again)
     client.do(22, u32(conduit))
-    other.do(25, u32(rival) + again)
+    other.do(25, u32(rival) + text("127.0.0.1") + u16(target) + u8(True) + u32(2000, 0))
+    assert not client.ask(25, u32(conduit) + again).ok, "a unicast address is no group"
 
 
 def many_deliveries():
