@@ -76,13 +76,14 @@ int main() {
     Paths slices;
     SlicedFile::getFilenames(slices, archive.getFilename());
 
-    const bench::Timing timing = bench::compare(
-        [&] {
-            test::Player player(host.server.getPort(), archive, kBlockLength, false);
-            player.start();
-            receiveAll(player.media());
-        },
-        [&] { playPlainly(slices); });
-    bench::report("archive", timing.ratio(), "%.0f MB/s, read-and-send loop %.0f MB/s",
-                  kMegabytes / timing.ours, kMegabytes / timing.peer);
+    const auto play = [&] {
+        test::Player player(host.server.getPort(), archive, kBlockLength, false);
+        player.start();
+        receiveAll(player.media());
+    };
+    const bench::Timing timing = bench::compare(play, [&] { playPlainly(slices); });
+    const bench::Timing original = bench::compare(play, [&] { playPlainly({path}); });
+    bench::report("archive", timing.ratio(),
+                  "%.0f MB/s, read-and-send loop %.0f MB/s; %.2f of the loop on the imported file",
+                  kMegabytes / timing.ours, kMegabytes / timing.peer, original.ratio());
 }
