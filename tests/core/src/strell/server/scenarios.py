@@ -170,7 +170,7 @@ def held_port():
     client.do(25, u32(conduit) + again)
     client.do(22, u32(conduit))
     other.do(25, u32(rival) + text("127.0.0.1") + u16(target) + u8(True) + u32(2000, 0))
-    assert not client.ask(25, u32(conduit) + again).ok, "a unicast address is no group"
+    assert "in use" in client.ask(25, u32(client.new_conduit()) + again).text, "it is no group"
 
 
 def many_deliveries():
