@@ -147,7 +147,7 @@ class Handler(BaseHTTPRequestHandler):
                        f"{channel.transport},auxport={self.server.auxiliary_port}"}
         elif not (channel := channels.get(query.get("cid") or query.get("cclose"))):
             return self.send_error(503)
-        if posted and self.misbehave(channel):
+        if posted and self.misbehave(channel, query):
             return
         channel.plan(query)
         seed = self.headers["X-Damage"]
@@ -188,7 +188,7 @@ class Handler(BaseHTTPRequestHandler):
             if self.auxiliary.recv(8, socket.MSG_WAITALL) != header:
                 raise ConnectionError("no acknowledgement")
 
-    def misbehave(self, channel):
+    def misbehave(self, channel, query):
         fault, _, count = self.headers.get("X-Fault", "").partition(" ")
         if not fault or count and self.server.faults >= int(count):
             return False
@@ -205,9 +205,15 @@ class Handler(BaseHTTPRequestHandler):
             self.deliver(channel, {}, b"\x40\x03\x00\x00")
         elif fault == "endless":
             self.deliver(channel, {}, message((PRECINCT, 1), PRECINCT, 1 << 31, b"x", False) + b"\0\4\0")
+        elif fault == "cut":
+            channel.plan(query)
+            lost = channel.respond(int(query["len"]), 1 << 60, None)
+            self.wfile.write(b"HTTP/1.1 200 OK\r\nContent-Length: %d\r\n\r\n" % len(lost))
+            if channel.transport != "http":
+                channel.auxiliary.shutdown(socket.SHUT_RDWR)
         elif fault == "forget":
             del channels[channel.id]
-        self.close_connection = fault in ("stall", "close", "forget")
+        self.close_connection = fault in ("stall", "close", "cut", "forget")
         return True
 
 

@@ -111,12 +111,13 @@ bool Session::newChannel(unsigned int connectTimeout) {
     _channel = channel;
     _codeStream = grant->codeStream;
     _pendingModel.reset();
+    _dataLost = false;
     return true;
 }
 
 bool Session::reconnect() {
     if (!hasChannel()) return false;
-    if (reconnectExisting() || newChannel(_transport.timeout())) return true;
+    if ((!_dataLost && reconnectExisting()) || newChannel(_transport.timeout())) return true;
     closeChannel();
     return false;
 }
@@ -171,7 +172,10 @@ bool Session::postOnce(Response& response, const std::string& fields, unsigned i
         " HTTP/1.1\r\nContent-type: application/x-www-form-urlencoded\r\nContent-length: " +
         std::to_string(body.size()) + "\r\nHost: " + _channel.host +
         "\r\nCache-control: no-cache\r\n" + endOfHead();
-    if (!_transport.exchange(response, head + body, _channel)) return false;
+    if (!_transport.exchange(response, head + body, _channel)) {
+        _dataLost |= response.brokenOff;
+        return false;
+    }
     if (withModel) _pendingModel->erase(0, model.size() + 1);
     return true;
 }

@@ -27,7 +27,7 @@ public:
 
     bool open(const Target& target, Cache& cache, unsigned int connectTimeout);
     void close();
-    /// Rejoins the channel, or else opens a new one.
+    /// Rejoins the channel, unless it has lost data, or else opens a new one.
     bool reconnect();
     bool hasChannel() const { return _channel.isOpen(); }
     bool isConnected() const { return _transport.isOpen(); }
@@ -59,6 +59,8 @@ private:
     Cache* _cache = nullptr;
     /// What is still to be told; nothing until the cache has been asked.
     std::optional<std::string> _pendingModel;
+    /// The server counts data as delivered that never came, and will not repeat it on this channel.
+    bool _dataLost = false;
     mutable std::mutex _headerItemsMutex;
     std::string _headerItems;
 };

@@ -82,6 +82,7 @@ bool Transport::exchange(Response& response, const std::string& request, const C
 bool Transport::sendRequest(Response& response, const std::string& request) {
     response.headers.clear();
     response.body.clear();
+    response.brokenOff = false;
     _reader.emplace(makeReader(_main));
     int code = 0;
     if (http::sendAll(_main, request, _timeout) != http::Request::NONE ||
@@ -99,6 +100,7 @@ bool Transport::sendRequest(Response& response, const std::string& request) {
 bool Transport::receiveData(Response& response, const Channel& channel) {
     const bool received =
         channel.auxiliary ? receiveDataHTTPTCP(response.body) || lose() : receiveDataHTTP(response);
+    response.brokenOff = !received;
     obeyConnectionField(response);
     return received;
 }

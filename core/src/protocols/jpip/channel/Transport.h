@@ -24,6 +24,7 @@ struct Channel {
 struct Response {
     std::vector<http::HeaderItem> headers;
     Buffer body{20000};
+    bool brokenOff = false;  ///< The head came, but not the whole body.
 };
 
 /// Carries requests and responses over a channel's sockets (ISO/IEC 15444-9 Annexes F and G). A

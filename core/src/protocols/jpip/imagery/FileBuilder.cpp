@@ -32,7 +32,10 @@ std::optional<Bytes> modifyHeader(const Bytes& segments) {
     while (reader.remaining() >= 2) {
         if (reader.u8() != kMarkerPrefix) return std::nullopt;
         const unsigned char code = reader.u8();
-        if (code == Header::SOT) break;
+        if (code == Header::SOT) {
+            if (modified.empty()) return std::nullopt;  // It ends a header, and must not hide one.
+            break;
+        }
         if (!hasSegment(code)) {
             if (code == Header::SOC) ByteWriter(modified).u8(kMarkerPrefix).u8(code);
             continue;

@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "quarnel/base/BufferDeserializer.h"
 #include "quarnel/codecs/jpeg2000/PlaceholderBox.h"
 
 namespace quarnel::protocols::jpip {
@@ -13,6 +14,16 @@ using codecs::jpeg2000::PlaceholderBox;
 
 constexpr unsigned int kPlaceholder = Box::makeType("phld"), kCodeStream = Box::makeType("jp2c");
 
+/// A box that ran to the end of the original gets its length, since others may now follow it.
+bool writeWithLength(Buffer& out, const Box& box) {
+    Buffer header, data;
+    unsigned int length = 0;
+    if (!box.getHeader(header) || !BufferDeserializer(&header).deserialize(length)) return false;
+    if (length != 0) return box.write(out);
+    Box measured;
+    return box.getData(data) && measured.set(box.getType(), data) && measured.write(out);
+}
+
 /// Follows placeholders. The limits end circles, and keep the result in proportion to the bins.
 class Resolver {
 public:
@@ -20,11 +31,11 @@ public:
 
     /// Appends `box`, or the box that it stands for.
     bool append(Buffer& out, const Box& box, unsigned int depth = 0) {
-        if (box.getType() != kPlaceholder) return box.write(out);
+        if (box.getType() != kPlaceholder) return writeWithLength(out, box);
         PlaceholderBox placeholder;
         Box original;
         return depth < kMaximumDepth && placeholder.read(box) &&
-               getBox(original, placeholder, depth) && original.write(out);
+               getBox(original, placeholder, depth) && writeWithLength(out, original);
     }
 
 private:

@@ -89,13 +89,14 @@ bool WindowDecoder::decodeTile(std::vector<Plane>& planes, unsigned int tile, un
 
     std::vector<Plane> samples(planes.size());
     Plane scratch;
-    for (unsigned int component = 0; component < samples.size(); ++component)
-        decodeComponent(samples[component], scratch, job, component);
+    for (unsigned int component = 0; component < samples.size(); ++component) {
+        if (!decodeComponent(samples[component], scratch, job, component)) return false;
+    }
     finishDecode(planes, samples, job, window.samples);
     return true;
 }
 
-void WindowDecoder::decodeComponent(Plane& samples, Plane& scratch, const TileJob& job,
+bool WindowDecoder::decodeComponent(Plane& samples, Plane& scratch, const TileJob& job,
                                     unsigned int component) {
     const Area stored = job.share.reduced(job.reduction);
     assignZeros(samples, stored.count());
@@ -110,16 +111,19 @@ void WindowDecoder::decodeComponent(Plane& samples, Plane& scratch, const TileJo
         for (std::int64_t row = touched.y0; row < touched.y1; ++row) {
             for (std::int64_t column = touched.x0; column < touched.x1; ++column) {
                 const unsigned int number = (row - all.y0) * all.width() + (column - all.x0);
-                if (const Precinct* precinct =
-                        getPrecinct(job, component, resolution, number, ids[number])) {
-                    precinct->write(samples.data(), stored.width(), job.share.upperLeft<int>(),
-                                    job.share.lowerRight<int>(), lowerSize, job.header);
-                }
+                const Precinct* precinct =
+                    getPrecinct(job, component, resolution, number, ids[number]);
+                if (!precinct) continue;
+                // Damaged packets decode as far as they go. This is a coding beyond our limits.
+                if (!precinct->isDecoded()) return false;
+                precinct->write(samples.data(), stored.width(), job.share.upperLeft<int>(),
+                                job.share.lowerRight<int>(), lowerSize, job.header);
             }
         }
         lowerSize = Size(area.x1 - area.x0, area.y1 - area.y0);  // One of them may be 0.
     }
     inverseWavelet(samples, scratch, areas, job.header.getTransform(component));
+    return true;
 }
 
 const Precinct* WindowDecoder::getPrecinct(const TileJob& job, unsigned int component,
@@ -150,7 +154,7 @@ const Precinct* WindowDecoder::getPrecinct(const TileJob& job, unsigned int comp
         }
         if (!precinct.decode()) precinct.reset();
     }
-    return precinct.isDecoded() ? &precinct : nullptr;
+    return &precinct;
 }
 
 void WindowDecoder::finishDecode(std::vector<Plane>& planes, std::vector<Plane>& samples,

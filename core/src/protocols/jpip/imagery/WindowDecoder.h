@@ -48,8 +48,9 @@ private:
 
     bool decodeTile(std::vector<Plane>& planes, unsigned int tile, unsigned int layers,
                     const WindowGeometry& window);
-    void decodeComponent(Plane& samples, Plane& scratch, const TileJob& job,
+    bool decodeComponent(Plane& samples, Plane& scratch, const TileJob& job,
                          unsigned int component);
+    /// Null when the cache has nothing of it. One that is not decoded cannot be.
     const codecs::jpeg2000::Precinct* getPrecinct(const TileJob& job, unsigned int component,
                                                   unsigned int resolution, unsigned int number,
                                                   std::uint64_t id);

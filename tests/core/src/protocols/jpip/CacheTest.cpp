@@ -158,6 +158,47 @@ TEST(RebuiltFile, IsCutAtTheLastWholePacketAndPadded) {
                             "FF90 000A 0000 00000000 00 01 FF93  E1 AA 00 00  FFD9")));
 }
 
+TEST(RebuiltFile, IsNotSwallowedByABoxThatRanToTheEnd) {
+    Cache cache;
+    put(cache, 6, 0, mainHeader("00000004", "FF52 000C 00 02 0001 00 00 04 04 00 01"));
+    put(cache, 8, 1, "41");
+    for (const char* last : {"00000000 786D6C20 41",
+                             "0000001C 70686C64 00000001 0000000000000001 00000000 786D6C20"}) {
+        Cache withBox = cache;
+        put(withBox, 8, 0, last);
+        Buffer file;
+        ASSERT_TRUE(rebuildFile(file, withBox, 0));
+        EXPECT_TRUE(
+            hexOf(file).starts_with(toHex(fromHex("00000009 786D6C20 41 00000000 6A703263"))))
+            << last;
+    }
+}
+
+TEST(TileHeaderBins, KeepTheirSegmentsBehindTheFieldsOfSOTOrAreRefused) {
+    const std::string fields = "000A 0000 00000099 00 01", qcd = "FF5C 0004 40 48";
+    const std::pair<std::string, bool> cases[] = {{qcd, true},
+                                                  {fields + qcd, true},
+                                                  {fields + qcd + "FF93", true},
+                                                  {"000A 0000 0000", false},
+                                                  {"FF90" + fields + qcd, false}};
+    for (const auto& [bin, usable] : cases) {
+        SCOPED_TRACE(bin);
+        Cache cache;
+        put(cache, 6, 0, mainHeader("00000004", "FF52 000C 00 02 0001 00 00 04 04 00 01"));
+        put(cache, 2, 0, bin);
+        const CachedCodeStream source(cache, 0);
+        MainHeader main;
+        TilePartHeader tile;
+        Buffer file;
+        ASSERT_TRUE(readMainHeader(main, source.mainHeader()));
+        ASSERT_EQ(readTileHeader(tile, source.tileHeader(0), main, 0), usable);
+        ASSERT_EQ(rebuildFile(file, cache, 0), usable);
+        if (!usable) continue;
+        EXPECT_EQ(tile.getQuantizationExponents(0), std::vector{9u});
+        EXPECT_TRUE(hexOf(file).ends_with(toHex(fromHex(qcd + "FF93 00 FFD9"))));
+    }
+}
+
 TEST(HugeImages, AreRefusedBeforeMemoryIsTaken) {
     Cache cache;
     put(cache, 6, 0, mainHeader("7FFFFFFF", "FF52 000C 00 02 FFFF 00 00 00 00 00 01"));

@@ -144,6 +144,14 @@ TEST_F(Images, WhatWouldComeOutWrongIsRefused) {
     }
 }
 
+TEST_F(Images, TooManyBitPlanesAreRefusedRatherThanLeftBlank) {
+    Client client;
+    Image image;
+    ASSERT_TRUE(connect(client, publish("-ROI c=0,U=28")));
+    ASSERT_EQ(fetch(client, kWhole, kWhole), Client::STATUS_COMPLETE);
+    for (int call = 0; call < 2; ++call) EXPECT_FALSE(client.getImage(image, 0));
+}
+
 TEST_F(Images, RebuiltFilesDecodeLikeTheOriginal) {
     for (const char* options :
          {"-p LRCP -SOP -EPH", "-p RLCP -I", "-p RPCL -TLM", "-p PCRL", "-p CPRL -SOP"}) {

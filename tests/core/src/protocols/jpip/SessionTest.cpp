@@ -141,6 +141,17 @@ TEST_F(Sessions, ALostConnectionIsMadeAgain) {
     EXPECT_THAT(requests, HasSubstr("cclose=C6"));
 }
 
+TEST_F(Sessions, WhatABrokenResponseHeldIsFetchedAgain) {
+    const std::string name = publish("");
+    int faults = 0;
+    for (const auto transport : {Client::TRANSPORT_HTTP, Client::TRANSPORT_HTTP_TCP}) {
+        Client client;
+        ASSERT_TRUE(connect(client, name, transport) && client.requestMainHeader());
+        client.setHTTPHeaderItems({"X-Fault: cut " + std::to_string(++faults)});
+        expectImage(client, reference(name));
+    }
+}
+
 TEST_F(Sessions, AServerThatStallsClosesOrLiesFailsOnlyThatRequest) {
     const std::string name = publish("-r 20");
     const Picture expected = reference(name);
