@@ -82,7 +82,8 @@ private:
     void contents(const ITimeStamp& stamp) {
         if (stamp._date) value("date", stamp._date->toString());
         if (stamp._time) value("time", stamp._time->toString());
-        if (stamp._microSec != 0) value("microSec", std::to_string(stamp._microSec));
+        const auto microSec = static_cast<std::int64_t>(stamp._microSec);  // signed in the schema
+        if (microSec != 0) value("microSec", std::to_string(microSec));
     }
 
     void contents(const IImageDimensions& dimensions) {

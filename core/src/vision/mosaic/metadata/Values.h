@@ -18,13 +18,13 @@ public:
     void setYear(int year) { _year = year; }
     void setMonth(int month) { _month = month; }
     void setDay(int day) { _day = day; }
-    /// "2009-08-31". A date without values has zeros.
+    /// "2009-08-31". Until it is set, "0001-01-01": the schema allows no zeros.
     std::string toString() const;
 
 private:
-    int _year = 0;
-    int _month = 0;
-    int _day = 0;
+    int _year = 1;
+    int _month = 1;
+    int _day = 1;
 };
 
 class ITime {

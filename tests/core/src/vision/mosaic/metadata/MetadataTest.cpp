@@ -208,6 +208,17 @@ TEST_F(MetadataTest, ReadsOnlyWholeSecondsAndZonesOfWholeHours) {
     }
 }
 
+TEST_F(MetadataTest, AValidTimeStampIsStillValidOnceSaved) {
+    for (const std::string stamp : {"<date>2009-08-31Z</date>", "<microSec>-1</microSec>"}) {
+        const auto document = load(withImage("<timeStamp>" + stamp + "</timeStamp>"));
+        ASSERT_TRUE(document) << errors;
+        const auto again = load(save(document));
+        ASSERT_TRUE(again) << errors;
+        EXPECT_EQ(again->getImage(0)->getTimeStamp()->getMicroSec(),
+                  document->getImage(0)->getTimeStamp()->getMicroSec());
+    }
+}
+
 TEST_F(MetadataTest, RefusesAndReportsWhatIsInvalidOrNotItsOwn) {
     writeText(folder / "part.xml", "<imageMetadata/>");
     writeText(folder / "any.xsd", R"(<schema xmlns="http://www.w3.org/2001/XMLSchema">
