@@ -65,6 +65,23 @@ TEST(PlanarLayout, KeepsSegmentsApartAndSplitsAPanorama) {
     EXPECT_EQ(next, 1000 + 100 * panorama.size());
 }
 
+TEST(PlanarLayout, TurnsADiagonalStripOnItsSide) {
+    Homographies diagonal;
+    for (int i = 0; i < 20; ++i) diagonal.push_back(translation(60 * i, 60 * i));
+    VTrackingData pairs;
+    addChain(pairs, diagonal, 100);
+
+    Recorder recorder;
+    const Owned<ILayoutAlgoPlanar> algorithm(createLayoutAlgoPlanar());
+    algorithm->setTrackingData(&pairs);
+    algorithm->setActiveArea(kArea);
+    ASSERT_EQ(recorder.run(*algorithm), ESuccess);
+
+    int width = 0, height = 0;
+    layoutOf(*algorithm, 0).getSize(width, height);
+    EXPECT_NEAR(height, (kRect.width() + kRect.height()) / std::numbers::sqrt2, 2);
+}
+
 /// Forty oblique frames along a line or round a circle, registered exactly.
 struct Flight {
     static constexpr int kFrames = 40;

@@ -88,6 +88,19 @@ TEST_F(Renderer, ReproducesThePhotographFromAnyColourSpace) {
     EXPECT_EQ(tiles[0](100, 100, 0), tiles[0](100, 100, 2));
 }
 
+TEST_F(Renderer, DrawsTheEvenFieldOnly) {
+    ASSERT_EQ(run(), ESuccess);
+    const tic_colour_image progressive = tiles.at(0);
+
+    pan.retouch = [](int, Image& image) {
+        for (int y = 1; y < Pan::kHeight - 4; y += 2) {  // the last rows are never rebuilt
+            std::fill_n(image.getBaseAddress() + y * image.getStride(), 3 * Pan::kWidth, 255);
+        }
+    };
+    ASSERT_EQ(run(), ESuccess);
+    EXPECT_TRUE(tiles.at(0).has_same_pixels(progressive));
+}
+
 TEST_F(Renderer, SmallTilesGiveTheSamePictureFromOneReading) {
     ASSERT_EQ(run(), ESuccess);
     const tic_colour_image whole = tiles.at(0);
