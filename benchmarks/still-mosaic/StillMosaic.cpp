@@ -78,6 +78,8 @@ std::size_t stitch(const std::vector<std::string>& paths) {
     const cv::Ptr<cv::Stitcher> stitcher = cv::Stitcher::create(cv::Stitcher::SCANS);
     stitcher->setCompositingResol(kWidth * kHeight / 4e6);
     stitcher->setMatchingMask(markNeighbours(static_cast<int>(images.size())));
+    // Its affine adjustment of these tilted views takes a minute, and the run then aborts.
+    stitcher->setBundleAdjuster(cv::makePtr<cv::detail::NoBundleAdjuster>());
     cv::Mat mosaic;
     return stitcher->stitch(images, mosaic) == cv::Stitcher::OK ? stitcher->component().size() : 0;
 }
