@@ -1,0 +1,66 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "quarnel/Export.h"
+#include "quarnel/base/ConfigurationFileElement.h"
+
+namespace quarnel {
+class Image;
+}
+
+namespace quarnel::vision::ocr {
+
+class Recognizer;
+struct TextPixels;
+
+/// One cell of a fixed size in which a character is burned in.
+class QUARNEL_API Character {
+public:
+    using Attributes = ConfigurationFileElement::Attributes;
+
+    ~Character();
+
+    std::string getName() const { return _name; }
+    /// The cell in the frame, in pixels.
+    unsigned int getX() const { return _x; }
+    unsigned int getY() const { return _y; }
+    unsigned int getWidth() const;
+    unsigned int getHeight() const;
+    /// Whether the cell always holds a character; another may be blank, and then reads as "".
+    bool isMandatory() const { return _mandatory; }
+
+    Attributes getAttributes() const { return _element.getAttributes(); }
+    /// False, with `value` unchanged, when there is none of that name.
+    bool getAttribute(std::string& value, const std::string& name) const;
+
+    bool lastRecognitionSucceeded() const { return _succeeded; }
+    /// Since the template was read.
+    unsigned long long getSuccessCount() const { return _successCount; }
+    unsigned long long getFailureCount() const { return _failureCount; }
+
+private:
+    friend class Subitem;
+    friend class TemplateReader;
+
+    Character(const ConfigurationFileElement& element, unsigned int x, unsigned int y,
+              bool mandatory, std::unique_ptr<Recognizer> recognizer);
+
+    std::string recognize(const Image& frame, bool replaceFailed, const TextPixels& textPixels);
+    bool isBlank(const Image& frame, const TextPixels& textPixels) const;
+
+    ConfigurationFileElement _element;
+    std::string _name;
+    unsigned int _x;
+    unsigned int _y;
+    bool _mandatory;
+    std::unique_ptr<Recognizer> _recognizer;
+
+    std::string _lastText = "?";
+    bool _succeeded = false;
+    unsigned long long _successCount = 0;
+    unsigned long long _failureCount = 0;
+};
+
+}  // namespace quarnel::vision::ocr

@@ -1,0 +1,67 @@
+#pragma once
+
+#include <exception>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "quarnel/Export.h"
+
+namespace quarnel {
+class ConfigurationFileElement;
+class Image;
+}  // namespace quarnel
+
+namespace quarnel::vision::ocr {
+
+class Character;
+
+/// Reads one character cell of a frame. For one thread at a time; a clone serves another thread.
+class QUARNEL_API Recognizer {
+public:
+    class QUARNEL_API DataFileInvalid : public std::exception {};
+    class QUARNEL_API DataFileNotFound : public std::exception {};
+
+    /// The size of a cell in pixels.
+    Recognizer(unsigned int width, unsigned int height) : _width(width), _height(height) {}
+    virtual ~Recognizer();
+
+    /// A text that contains "?" when the character cannot be read.
+    virtual std::string recognize(const Character& character, const Image& frame) = 0;
+    /// Null when memory is short.
+    virtual std::unique_ptr<Recognizer> clone() const = 0;
+
+    unsigned int getWidth() const { return _width; }
+    unsigned int getHeight() const { return _height; }
+
+    /// Whether the recognizer was made from dark text and reads bright text, or the reverse.
+    bool isDataInverted() const { return _dataInverted; }
+    void setDataInverted(bool inverted) { _dataInverted = inverted; }
+
+    /// The text that stands for a category; categories count from 0.
+    void setCategoryOutput(int category, const std::string& text);
+    /// "?" for a category beyond those that were set.
+    std::string categoryToString(int category) const;
+
+    /// Each empties `value` when the element lacks the attribute. The second also looks for
+    /// `alternativeName`.
+    static bool getAttribute(const ConfigurationFileElement& element, const std::string& name,
+                             std::string& value);
+    static bool getAttribute(const ConfigurationFileElement& element, const std::string& name,
+                             const std::string& alternativeName, std::string& value);
+
+protected:
+    Recognizer(const Recognizer&) = default;
+    Recognizer& operator=(const Recognizer&) = default;
+
+    void setWidth(unsigned int width) { _width = width; }
+    void setHeight(unsigned int height) { _height = height; }
+
+private:
+    unsigned int _width;
+    unsigned int _height;
+    bool _dataInverted = false;
+    std::vector<std::string> _categoryOutputs;
+};
+
+}  // namespace quarnel::vision::ocr

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <list>
+#include <memory>
+#include <string>
+
+#include "quarnel/Export.h"
+#include "quarnel/vision/ocr/Character.h"
+
+namespace quarnel::vision::ocr {
+
+/// A row of characters: one way in which the value of an item can be laid out.
+class QUARNEL_API Subitem {
+public:
+    using Attributes = ConfigurationFileElement::Attributes;
+
+    std::string getName() const { return _name; }
+    /// The number of characters.
+    unsigned int getLength() const { return static_cast<unsigned int>(_characters.size()); }
+    const std::list<std::unique_ptr<Character>>& getCharacters() const { return _characters; }
+
+    Attributes getAttributes() const { return _element.getAttributes(); }
+    /// False, with `value` unchanged, when there is none of that name.
+    bool getAttribute(std::string& value, const std::string& name) const;
+
+private:
+    friend class Item;
+    friend class TemplateReader;
+
+    explicit Subitem(const ConfigurationFileElement& element);
+
+    std::string recognize(const Image& frame, bool replaceFailed, const TextPixels& textPixels);
+
+    ConfigurationFileElement _element;
+    std::string _name;
+    std::list<std::unique_ptr<Character>> _characters;
+};
+
+}  // namespace quarnel::vision::ocr
