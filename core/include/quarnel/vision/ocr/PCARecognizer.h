@@ -1,5 +1,9 @@
 #pragma once
 
+#include <memory>
+#include <string>
+#include <vector>
+
 #include "quarnel/base/Point.h"
 #include "quarnel/vision/ocr/Recognizer.h"
 
@@ -13,4 +17,41 @@ class PCAModel;
 
 /// Compares a cell with a principal-component model of each class of characters, at the nominal
 /// position and then at a few pixels around it, until one class fits much better than the others.
-///
+/// Clones share the model.
+class QUARNEL_API PCARecognizer : public Recognizer {
+public:
+    static constexpr unsigned int MAXIMUM_SEARCH_RADIUS = 2;
+
+    /// Each throws `DataFileInvalid` for a model that is damaged or cut off, and `DataFileNotFound`
+    /// for a file that cannot be opened. A buffer is read up to the end of the model.
+    explicit PCARecognizer(Buffer& buffer);
+    explicit PCARecognizer(const std::string& filename);
+    /// These read the older form of a model, which does not tell its own shape.
+    PCARecognizer(unsigned int width, unsigned int height, unsigned int numberOfClasses,
+                  unsigned int numberOfComponents, Buffer& buffer);
+    PCARecognizer(unsigned int width, unsigned int height, unsigned int numberOfClasses,
+                  unsigned int numberOfComponents, const std::string& filename);
+    ~PCARecognizer() override;
+
+    /// Finds the class of the character whose cell has its top-left corner at `position`. False
+    /// when no class stands out before the search leaves the frame or ends.
+    bool classify(unsigned int& category, const Point<unsigned int>& position, const Image& frame);
+
+    std::string recognize(const Character& character, const Image& frame) override;
+    std::unique_ptr<Recognizer> clone() const override;
+    virtual std::string getName() const { return "PCARecognizer"; }
+
+    /// How many pixels around the nominal position are searched; 2 at first, and at most.
+    void setSearchRadius(unsigned int radius);
+    unsigned int getSearchRadius() const { return _searchRadius; }
+
+private:
+    explicit PCARecognizer(std::shared_ptr<const PCAModel> model);
+    PCARecognizer(const PCARecognizer&);
+
+    std::shared_ptr<const PCAModel> _model;
+    std::vector<float> _work;
+    unsigned int _searchRadius = MAXIMUM_SEARCH_RADIUS;
+};
+
+}  // namespace quarnel::vision::ocr
