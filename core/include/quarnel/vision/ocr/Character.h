@@ -5,6 +5,7 @@
 
 #include "quarnel/Export.h"
 #include "quarnel/base/ConfigurationFileElement.h"
+#include "quarnel/base/Point.h"
 
 namespace quarnel {
 class Image;
@@ -24,8 +25,8 @@ public:
 
     std::string getName() const { return _name; }
     /// The cell in the frame, in pixels.
-    unsigned int getX() const { return _x; }
-    unsigned int getY() const { return _y; }
+    unsigned int getX() const { return _position.getX(); }
+    unsigned int getY() const { return _position.getY(); }
     unsigned int getWidth() const;
     unsigned int getHeight() const;
     /// Whether the cell always holds a character; another may be blank, and then reads as "".
@@ -44,16 +45,16 @@ private:
     friend class Subitem;
     friend class TemplateReader;
 
-    Character(const ConfigurationFileElement& element, unsigned int x, unsigned int y,
-              bool mandatory, std::unique_ptr<Recognizer> recognizer);
+    Character(const ConfigurationFileElement& element, const std::string& name,
+              const Point<unsigned int>& position, bool mandatory,
+              std::unique_ptr<Recognizer> recognizer);
 
-    std::string recognize(const Image& frame, bool replaceFailed, const TextPixels& textPixels);
-    bool isBlank(const Image& frame, const TextPixels& textPixels) const;
+    std::string recognize(const Image& frame, bool replaceFailed, const TextPixels& text);
+    bool isBlank(const Image& frame, const TextPixels& text) const;
 
     ConfigurationFileElement _element;
     std::string _name;
-    unsigned int _x;
-    unsigned int _y;
+    Point<unsigned int> _position;
     bool _mandatory;
     std::unique_ptr<Recognizer> _recognizer;
 

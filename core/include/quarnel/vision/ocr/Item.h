@@ -10,6 +10,8 @@
 
 namespace quarnel::vision::ocr {
 
+struct ItemLayout;
+
 /// One value on the screen, such as a latitude. Items of one template may be read on different
 /// threads, each on one at a time.
 class QUARNEL_API Item {
@@ -43,12 +45,11 @@ public:
 
 private:
     friend class TemplateReader;
-    struct Layout;
 
-    Item(const ConfigurationFileElement& element, std::unique_ptr<const Layout> layout);
+    Item(const ConfigurationFileElement& element, std::unique_ptr<const ItemLayout> layout);
 
     ConfigurationFileElement _element;
-    std::unique_ptr<const Layout> _layout;
+    std::unique_ptr<const ItemLayout> _layout;
     std::list<std::unique_ptr<Subitem>> _subitems;
 };
 

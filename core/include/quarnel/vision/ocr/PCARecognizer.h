@@ -2,7 +2,6 @@
 
 #include <memory>
 #include <string>
-#include <vector>
 
 #include "quarnel/base/Point.h"
 #include "quarnel/vision/ocr/Recognizer.h"
@@ -47,10 +46,9 @@ public:
 
 private:
     explicit PCARecognizer(std::shared_ptr<const PCAModel> model);
-    PCARecognizer(const PCARecognizer&);
+    PCARecognizer(const PCARecognizer&) = default;
 
     std::shared_ptr<const PCAModel> _model;
-    std::vector<float> _work;
     unsigned int _searchRadius = MAXIMUM_SEARCH_RADIUS;
 };
 

@@ -1,9 +1,9 @@
 #pragma once
 
 #include <exception>
+#include <map>
 #include <memory>
 #include <string>
-#include <vector>
 
 #include "quarnel/Export.h"
 
@@ -34,13 +34,13 @@ public:
     unsigned int getWidth() const { return _width; }
     unsigned int getHeight() const { return _height; }
 
-    /// Whether the recognizer was made from dark text and reads bright text, or the reverse.
+    /// Whether a model is compared with the negative of the frame.
     bool isDataInverted() const { return _dataInverted; }
     void setDataInverted(bool inverted) { _dataInverted = inverted; }
 
     /// The text that stands for a category; categories count from 0.
     void setCategoryOutput(int category, const std::string& text);
-    /// "?" for a category beyond those that were set.
+    /// "?" beyond the last category that was set, and "" for one left out before it.
     std::string categoryToString(int category) const;
 
     /// Each empties `value` when the element lacks the attribute. The second also looks for
@@ -61,7 +61,7 @@ private:
     unsigned int _width;
     unsigned int _height;
     bool _dataInverted = false;
-    std::vector<std::string> _categoryOutputs;
+    std::map<int, std::string> _categoryOutputs;
 };
 
 }  // namespace quarnel::vision::ocr

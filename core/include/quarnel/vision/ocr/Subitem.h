@@ -27,9 +27,9 @@ private:
     friend class Item;
     friend class TemplateReader;
 
-    explicit Subitem(const ConfigurationFileElement& element);
+    Subitem(const ConfigurationFileElement& element, const std::string& name);
 
-    std::string recognize(const Image& frame, bool replaceFailed, const TextPixels& textPixels);
+    std::string recognize(const Image& frame, bool replaceFailed, const TextPixels& text);
 
     ConfigurationFileElement _element;
     std::string _name;

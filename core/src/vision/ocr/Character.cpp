@@ -1,0 +1,52 @@
+#include "quarnel/vision/ocr/Character.h"
+
+#include <numeric>
+
+#include "core/src/vision/ocr/Elements.h"
+#include "core/src/vision/ocr/TextPixels.h"
+#include "quarnel/vision/ocr/Recognizer.h"
+
+namespace quarnel::vision::ocr {
+
+Character::Character(const ConfigurationFileElement& element, const std::string& name,
+                     const Point<unsigned int>& position, bool mandatory,
+                     std::unique_ptr<Recognizer> recognizer)
+    : _element(element),
+      _name(name),
+      _position(position),
+      _mandatory(mandatory),
+      _recognizer(std::move(recognizer)) {}
+
+Character::~Character() = default;
+
+unsigned int Character::getWidth() const {
+    return _recognizer->getWidth();
+}
+
+unsigned int Character::getHeight() const {
+    return _recognizer->getHeight();
+}
+
+bool Character::getAttribute(std::string& value, const std::string& name) const {
+    return findAttribute(value, _element, name);
+}
+
+std::string Character::recognize(const Image& frame, bool replaceFailed, const TextPixels& text) {
+    const std::string read = isBlank(frame, text) ? "" : _recognizer->recognize(*this, frame);
+    _succeeded = read.find('?') == std::string::npos;
+    if (!_succeeded) {
+        ++_failureCount;
+        return replaceFailed ? _lastText : read;
+    }
+    ++_successCount;
+    return _lastText = read;
+}
+
+bool Character::isBlank(const Image& frame, const TextPixels& text) const {
+    if (_mandatory) return false;
+    const auto sums = colsumThreshold(frame, {getX(), getY(), getWidth(), getHeight()}, text);
+    const unsigned int pixels = std::accumulate(sums.begin(), sums.end(), 0u);
+    return std::int64_t{pixels} < std::int64_t{getHeight()} - 2;  // spares a few specks
+}
+
+}  // namespace quarnel::vision::ocr

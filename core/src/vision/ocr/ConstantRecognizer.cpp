@@ -1,0 +1,23 @@
+#include "quarnel/vision/ocr/ConstantRecognizer.h"
+
+#include <new>
+
+namespace quarnel::vision::ocr {
+
+ConstantRecognizer::ConstantRecognizer(const std::string& text, unsigned int width,
+                                       unsigned int height)
+    : Recognizer(width, height), _text(text) {}
+
+std::string ConstantRecognizer::recognize(const Character&, const Image&) {
+    return _text;
+}
+
+std::unique_ptr<Recognizer> ConstantRecognizer::clone() const {
+    try {
+        return std::make_unique<ConstantRecognizer>(*this);
+    } catch (const std::bad_alloc&) {
+        return nullptr;
+    }
+}
+
+}  // namespace quarnel::vision::ocr

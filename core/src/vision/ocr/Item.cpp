@@ -1,0 +1,92 @@
+#include "quarnel/vision/ocr/Item.h"
+
+#include <boost/format.hpp>
+
+#include "core/src/vision/ocr/Elements.h"
+#include "core/src/vision/ocr/ItemLayout.h"
+#include "quarnel/base/StringUtilities.h"
+
+namespace quarnel::vision::ocr {
+namespace {
+
+/// Joins the texts; throws when there are more or fewer than the format has places.
+std::string join(const std::string& format, const std::list<std::string>& texts) {
+    if (format.empty()) return StringUtilities::join(texts, "");
+    boost::format joined(format);
+    for (const std::string& text : texts) joined % text;
+    // A field whose length suits no subitem leaves the places empty, which is no failure.
+    return joined.size() == 0 ? std::string() : joined.str();
+}
+
+}  // namespace
+
+unsigned int ItemLayout::measureField(const Image& frame) const {
+    unsigned int extent;
+    findFieldStart(extent, frame, field->region, text);
+    const float width =
+        static_cast<float>(std::int64_t{extent} - field->endTrim - field->startTrim);
+    const float length = width / pitch + 0.5f;
+    return length < 1 ? 0 : static_cast<unsigned int>(std::min(length, 1e9f));
+}
+
+Item::Item(const ConfigurationFileElement& element, std::unique_ptr<const ItemLayout> layout)
+    : _element(element), _layout(std::move(layout)) {}
+
+Item::~Item() = default;
+
+std::string Item::getName() const {
+    return _layout->name;
+}
+
+std::string Item::getFormat() const {
+    return _layout->format;
+}
+
+Point<unsigned int> Item::getOrigin() const {
+    return _layout->origin;
+}
+
+bool Item::isTextBright() const {
+    return _layout->text.isBright;
+}
+
+const std::list<std::unique_ptr<Subitem>>& Item::getSubitems() const {
+    return _subitems;
+}
+
+Item::Attributes Item::getAttributes() const {
+    return _element.getAttributes();
+}
+
+bool Item::getAttribute(std::string& value, const std::string& name) const {
+    return findAttribute(value, _element, name);
+}
+
+std::list<ConfigurationFileElement> Item::getElements() const {
+    return _element.getElements();
+}
+
+bool Item::getElement(ConfigurationFileElement& element, const std::string& name) const {
+    return findElement(element, _element, name);
+}
+
+bool Item::recognize(std::string& text, const Image& frame, bool replaceFailedCharacters) {
+    text.clear();
+    if (_subitems.empty()) return true;
+    try {
+        const auto length =
+            _layout->field ? std::optional(_layout->measureField(frame)) : std::nullopt;
+        std::list<std::string> texts;
+        for (const auto& subitem : _subitems) {
+            if (length && subitem->getLength() != *length) continue;
+            texts.push_back(subitem->recognize(frame, replaceFailedCharacters, _layout->text));
+            if (length) break;
+        }
+        text = join(_layout->format, texts);
+        return true;
+    } catch (const std::exception&) {
+        return false;
+    }
+}
+
+}  // namespace quarnel::vision::ocr

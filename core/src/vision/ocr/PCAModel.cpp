@@ -1,0 +1,61 @@
+#include "core/src/vision/ocr/PCAModel.h"
+
+namespace quarnel::vision::ocr {
+namespace {
+
+constexpr std::string_view kMagic = "OCR PCA ";
+constexpr unsigned int kVersion = 1;
+constexpr unsigned int kMaximumCellSize = 2048;
+constexpr unsigned int kMaximumCount = 1000;
+
+}  // namespace
+
+std::shared_ptr<const PCAModel> PCAModel::read(bytes::LittleEndianReader& reader) {
+    if (reader.text(kMagic.size()) != kMagic || reader.u32() != kVersion) return nullptr;
+    Shape shape;
+    shape.classes = reader.u32();
+    shape.components = reader.u32();
+    shape.width = reader.u32();
+    shape.height = reader.u32();
+    return readCells(reader, shape);
+}
+
+std::shared_ptr<const PCAModel> PCAModel::readOlder(bytes::LittleEndianReader& reader,
+                                                    const Shape& shape) {
+    // A damaged model of the present form is no model of the older one.
+    bytes::LittleEndianReader start = reader;
+    return start.text(kMagic.size()) == kMagic ? nullptr : readCells(reader, shape);
+}
+
+std::shared_ptr<const PCAModel> PCAModel::readCells(bytes::LittleEndianReader& reader,
+                                                    const Shape& shape) {
+    if (std::max(shape.width, shape.height) > kMaximumCellSize ||
+        std::max(shape.classes, shape.components) > kMaximumCount) {
+        return nullptr;
+    }
+    const std::uint64_t pixels = std::uint64_t{shape.width} * shape.height;
+    const std::uint64_t cells = std::uint64_t{shape.classes} * (1 + shape.components);
+    if (!reader.ok() || pixels * cells * sizeof(float) > reader.remaining()) return nullptr;
+
+    const auto model = std::make_shared<PCAModel>();
+    model->_shape = shape;
+    for (const auto& [matrix, count] : {std::pair(&model->_means, shape.classes),
+                                        {&model->_components, shape.classes * shape.components}}) {
+        matrix->resize(static_cast<Eigen::Index>(pixels), count);
+        for (float& value : matrix->reshaped()) value = reader.f32();
+    }
+    return model;
+}
+
+float PCAModel::distance(unsigned int category, const Cell& cell, Cell& centred,
+                         Cell& residual) const {
+    centred = cell - _means.col(category);
+    residual = centred;
+    for (unsigned int i = 0; i < _shape.components; ++i) {
+        const auto component = _components.col(category * _shape.components + i);
+        residual -= component.dot(centred) * component;
+    }
+    return residual.squaredNorm();
+}
+
+}  // namespace quarnel::vision::ocr

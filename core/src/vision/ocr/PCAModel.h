@@ -1,0 +1,47 @@
+#pragma once
+
+#include <Eigen/Core>
+#include <cstdint>
+#include <memory>
+
+#include "libs/bytes/ByteReader.h"
+
+namespace quarnel::vision::ocr {
+
+/// For each class of characters, a mean cell and the directions in which its cells vary from that.
+class PCAModel {
+public:
+    /// A cell row after row, with 0 for black and 1 for white.
+    using Cell = Eigen::VectorXf;
+
+    struct Shape {
+        unsigned int width;
+        unsigned int height;
+        unsigned int classes;
+        unsigned int components;  ///< Of each class.
+    };
+
+    // Each leaves the reader behind the model. Null for a damaged one, and for a shape that is too
+    // large or that promises more than the reader holds.
+
+    static std::shared_ptr<const PCAModel> read(bytes::LittleEndianReader& reader);
+    /// The older form is the cells alone.
+    static std::shared_ptr<const PCAModel> readOlder(bytes::LittleEndianReader& reader,
+                                                     const Shape& shape);
+
+    const Shape& shape() const { return _shape; }
+
+    /// The squared distance of a cell from the nearest one that the components of a class can make
+    /// of its mean. `centred` and `residual` are work space.
+    float distance(unsigned int category, const Cell& cell, Cell& centred, Cell& residual) const;
+
+private:
+    static std::shared_ptr<const PCAModel> readCells(bytes::LittleEndianReader& reader,
+                                                     const Shape& shape);
+
+    Shape _shape{};
+    Eigen::MatrixXf _means;       ///< One in each column.
+    Eigen::MatrixXf _components;  ///< Those of the first class, then those of the next.
+};
+
+}  // namespace quarnel::vision::ocr

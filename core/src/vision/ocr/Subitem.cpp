@@ -1,0 +1,22 @@
+#include "quarnel/vision/ocr/Subitem.h"
+
+#include "core/src/vision/ocr/Elements.h"
+
+namespace quarnel::vision::ocr {
+
+Subitem::Subitem(const ConfigurationFileElement& element, const std::string& name)
+    : _element(element), _name(name) {}
+
+bool Subitem::getAttribute(std::string& value, const std::string& name) const {
+    return findAttribute(value, _element, name);
+}
+
+std::string Subitem::recognize(const Image& frame, bool replaceFailed, const TextPixels& text) {
+    std::string result;
+    for (const auto& character : _characters) {
+        result += character->recognize(frame, replaceFailed, text);
+    }
+    return result;
+}
+
+}  // namespace quarnel::vision::ocr

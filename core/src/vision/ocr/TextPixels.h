@@ -1,0 +1,36 @@
+#pragma once
+
+#include <vector>
+
+namespace quarnel {
+class Image;
+}
+
+namespace quarnel::vision::ocr {
+
+/// A part of a frame, which may reach beyond it.
+struct Region {
+    unsigned int x;
+    unsigned int y;
+    unsigned int width;
+    unsigned int height;
+
+    bool isInside(const Image& frame) const;
+};
+
+/// Which pixels look like text: those at least `threshold` bright, out of 255, or as dark.
+struct TextPixels {
+    unsigned int threshold;
+    bool isBright;
+};
+
+/// The number of text pixels in each column; none at all for a region that leaves the frame.
+std::vector<unsigned int> colsumThreshold(const Image& frame, const Region& region,
+                                          const TextPixels& text);
+
+/// The first column with text, or the last column without any. `extent` becomes the distance from
+/// there to the last column with text. Both are 0 for a region that leaves the frame.
+unsigned int findFieldStart(unsigned int& extent, const Image& frame, const Region& region,
+                            const TextPixels& text);
+
+}  // namespace quarnel::vision::ocr
