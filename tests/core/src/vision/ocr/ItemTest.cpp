@@ -1,0 +1,127 @@
+#include <gtest/gtest.h>
+
+#include "tests/core/src/vision/ocr/Glyphs.h"
+
+namespace quarnel::vision::ocr {
+namespace {
+
+using test::Screen;
+
+/// A template with one item.
+class Reader {
+public:
+    Reader(const std::string& itemAttributes, const std::string& subitems) {
+        const std::string document =
+            "<OCR>" + test::glyphRecognizer("digit") +
+            test::glyphRecognizer("dark digit", "dataInverted='yes'") +
+            "<Recognizer name='degree' type='constant' constant='d'/><Item name='it' " +
+            itemAttributes + ">" + subitems + "</Item></OCR>";
+        EXPECT_EQ(test::initialize(_template, document), Template::SUCCESS);
+    }
+
+    Item& item() const { return *_template.getItems().front(); }
+
+    /// "failure" when the item gives none.
+    std::string read(const Image& frame, bool replace = false) const {
+        std::string text = "left over";
+        if (item().recognize(text, frame, replace)) return text;
+        EXPECT_EQ(text, "");
+        return "failure";
+    }
+
+private:
+    Template _template;
+};
+
+/// Cells side by side.
+std::string row(unsigned int length, const std::string& attributes = "recognizer='digit'",
+                unsigned int xOffset = 0) {
+    std::string text = "<Subitem xOffset='" + std::to_string(xOffset) + "'>";
+    for (unsigned int i = 0; i < length; ++i) {
+        text += "<Character position='" + std::to_string(i) + "' " + attributes + "/>";
+    }
+    return text + "</Subitem>";
+}
+
+TEST(Item, ReadsBrightAndDarkTextInEveryColorSpace) {
+    const Reader bright("xOrigin='7' yOrigin='5' pitch='6'",
+                        row(10, "recognizer='digit' mandatory='no'"));
+    const Reader dark("textIsBright='no' xOrigin='7' yOrigin='5' pitch='6'",
+                      row(10, "recognizer='dark digit' mandatory='no'"));
+    for (unsigned int space = Image::RGB24; space <= Image::YUV444; ++space) {
+        Screen screen(static_cast<Image::ColorSpaceEnum>(space));
+        screen.write(7, 5, "31 592 653");
+        EXPECT_EQ(bright.read(screen), "31592653") << space;
+
+        screen.fill(255);
+        screen.write(7, 5, "31 592 653", 0, 255);
+        EXPECT_EQ(dark.read(screen), "31592653") << space;
+    }
+}
+
+TEST(Item, CountsUnreadableCharactersAndCanRepeatTheLastOnes) {
+    const Reader reader("xOrigin='7' yOrigin='5' pitch='6'", row(2));
+    const Character& second = *reader.item().getSubitems().front()->getCharacters().back();
+    Screen readable, unreadable;
+    readable.write(7, 5, "42");
+    unreadable.write(7, 5, "4 ");
+
+    EXPECT_EQ(reader.read(unreadable, true), "4?") << "it has shown nothing yet";
+    EXPECT_EQ(reader.read(readable), "42");
+    EXPECT_TRUE(second.lastRecognitionSucceeded());
+    EXPECT_EQ(reader.read(unreadable), "4?");
+    EXPECT_EQ(reader.read(unreadable, true), "42");
+    EXPECT_FALSE(second.lastRecognitionSucceeded());
+    EXPECT_EQ(second.getSuccessCount(), 1u);
+    EXPECT_EQ(second.getFailureCount(), 3u);
+}
+
+TEST(Item, ReadsTheSubitemThatIsAsLongAsTheFieldsText) {
+    // Numbers that end at the right edge of the frame, with a mark before and after them.
+    const Reader reader(
+        "xOrigin='60' yOrigin='5' pitch='6' x='0' y='0' w='36' h='8' sTrim='6' eTrim='6'",
+        row(1, "recognizer='digit'", 24) + row(2, "recognizer='digit'", 18) +
+            row(3, "recognizer='digit'", 12));
+    for (const std::string number : {"7", "45", "306"}) {
+        Screen screen;
+        screen.write(96 - 6 * (number.size() + 2), 5, "1" + number + "1");
+        EXPECT_EQ(reader.read(screen), number);
+    }
+    EXPECT_EQ(reader.read(Screen()), "") << "there is no text";
+}
+
+TEST(Item, JoinsItsSubitemsByTheFormat) {
+    Screen screen;
+    screen.write(0, 0, "1205");
+    const std::string parts = row(2) + row(2, "recognizer='digit'", 12);
+    const std::string degree = "<Subitem><Character recognizer='degree' x='0' y='0'/></Subitem>";
+    const struct {
+        std::string format, subitems, text;
+    } cases[] = {
+        {"", parts, "1205"},
+        {"%1%.%2%", parts, "12.05"},
+        {"%2%%3% %1%", parts + degree, "05d 12"},
+        {"%1%.%2%", parts + degree, "failure"},
+        {"%1%.%2%", row(2), "failure"},
+        {"%1", row(2), "failure"},
+        {"%1%", "", ""},
+    };
+    for (const auto& [format, subitems, text] : cases) {
+        EXPECT_EQ(Reader("pitch='6' format='" + format + "'", subitems).read(screen), text)
+            << format;
+    }
+}
+
+TEST(Item, ReadsUpToTheEdgesOfTheFrameAndNotBeyond) {
+    const Reader reader("xOrigin='84' yOrigin='24' pitch='6'",
+                        row(2, "recognizer='digit' mandatory='no'"));
+    const Reader beyond("xOrigin='85' yOrigin='24' pitch='6'", row(2));
+    Screen screen;
+    screen.write(84, 24, "38");
+    EXPECT_EQ(reader.read(screen), "38");
+    EXPECT_EQ(beyond.read(screen).back(), '?');
+    EXPECT_EQ(beyond.read(Image()), "??");
+}
+
+}  // namespace
+}  // namespace quarnel::vision::ocr
