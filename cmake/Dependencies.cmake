@@ -11,6 +11,7 @@ find_package(ZLIB REQUIRED)                     # ZLIB::ZLIB
 find_package(XercesC 3.2 REQUIRED)              # XercesC::XercesC
 find_package(ALSA REQUIRED)                     # ALSA::ALSA
 find_package(ODBC REQUIRED)                     # ODBC::ODBC
+find_package(OpenGL REQUIRED OpenGL EGL)        # OpenGL::OpenGL, OpenGL::EGL
 
 # Debian's interpreter is the one with NumPy; another may come first on PATH.
 set(Python3_EXECUTABLE /usr/bin/python3 CACHE FILEPATH "Python for the modules and the tests")
@@ -22,6 +23,9 @@ pkg_check_modules(openjpeg REQUIRED IMPORTED_TARGET libopenjp2)
 pkg_check_modules(hdf5 REQUIRED IMPORTED_TARGET hdf5)
 pkg_check_modules(qhull REQUIRED IMPORTED_TARGET qhull_r)
 pkg_check_modules(lapacke REQUIRED IMPORTED_TARGET lapacke openblas)
+pkg_check_modules(xcb REQUIRED IMPORTED_TARGET xcb)
+pkg_check_modules(freetype REQUIRED IMPORTED_TARGET freetype2)
+pkg_check_modules(fontconfig REQUIRED IMPORTED_TARGET fontconfig)
 
 # Declares `target` for a library whose package brings no usable CMake or pkg-config file.
 function(quarnel_import target library header)

@@ -25,7 +25,9 @@ public:
     bool operator==(const WindowHandle&) const = default;
     explicit operator bool() const { return _x11Window != 0 || isOffScreen(); }
 
-    bool isOffScreen() const { return !(_offScreenSize == Size()); }
+    bool isOffScreen() const {
+        return _offScreenSize.getWidth() > 0 && _offScreenSize.getHeight() > 0;
+    }
     std::uint32_t getX11Window() const { return _x11Window; }
     Size getOffScreenSize() const { return _offScreenSize; }
 

@@ -1,0 +1,158 @@
+#include "plugins/gl/Context.h"
+
+#include <EGL/egl.h>
+
+#include <vector>
+
+namespace quarnel::plugins::gl {
+namespace {
+
+struct Current {
+    EGLContext context = EGL_NO_CONTEXT;
+    std::weak_ptr<Objects> objects;
+};
+
+thread_local Current current;
+
+/// The kind of context that EGL makes is a setting of the thread, which is the host's.
+class OpenGLSelection {
+public:
+    OpenGLSelection() : _previous(eglQueryAPI()) { eglBindAPI(EGL_OPENGL_API); }
+    ~OpenGLSelection() { eglBindAPI(_previous); }
+
+private:
+    EGLenum _previous;
+};
+
+EGLint getAttribute(EGLDisplay display, EGLConfig config, EGLint attribute) {
+    EGLint value = 0;
+    eglGetConfigAttrib(display, config, attribute, &value);
+    return value;
+}
+
+/// Eight bits for each colour and no other buffers: in the window's own pixel format, or without
+/// alpha. Null when there is none.
+EGLConfig chooseConfig(EGLDisplay display, EGLint surfaceType, EGLint visual) {
+    const EGLint wanted[] = {EGL_SURFACE_TYPE, surfaceType, EGL_RENDERABLE_TYPE, EGL_OPENGL_BIT,
+                             EGL_NONE};
+    EGLint count = 0;
+    eglChooseConfig(display, wanted, nullptr, 0, &count);
+    std::vector<EGLConfig> configs(static_cast<std::size_t>(count));
+    eglChooseConfig(display, wanted, configs.data(), count, &count);
+    for (const EGLConfig config : configs) {
+        const auto has = [&](EGLint attribute, EGLint value) {
+            return getAttribute(display, config, attribute) == value;
+        };
+        const bool suits = visual != 0 ? has(EGL_NATIVE_VISUAL_ID, visual) : has(EGL_ALPHA_SIZE, 0);
+        if (suits && has(EGL_GREEN_SIZE, 8) && has(EGL_DEPTH_SIZE, 0) && has(EGL_SAMPLES, 0)) {
+            return config;
+        }
+    }
+    return nullptr;
+}
+
+}  // namespace
+
+std::shared_ptr<Objects> Objects::getCurrent() {
+    if (current.context == EGL_NO_CONTEXT || current.context != eglGetCurrentContext()) {
+        return nullptr;
+    }
+    return current.objects.lock();
+}
+
+std::unique_ptr<Context> Context::create(const display::WindowHandle& window,
+                                         const std::string& server, const Context* shared) {
+    std::unique_ptr<Context> context(new Context);
+    context->_window = window;
+    if (shared) {
+        context->_connection = shared->_connection;
+        context->_objects = shared->_objects;
+    } else {
+        context->_connection =
+            window.isOffScreen() ? Connection::openOffScreen() : Connection::open(server);
+        context->_objects = std::make_shared<Objects>();
+    }
+    if (!context->_connection) return nullptr;
+    const Connection& connection = *context->_connection;
+    const EGLDisplay display = connection.getDisplay();
+
+    const OpenGLSelection selection;
+    EGLConfig config = nullptr;
+    if (window.isOffScreen()) {
+        config = chooseConfig(display, EGL_PBUFFER_BIT, 0);
+        if (!config) return nullptr;
+        const Size size = window.getOffScreenSize();
+        const EGLint attributes[] = {EGL_WIDTH, static_cast<EGLint>(size.getWidth()),  //
+                                     EGL_HEIGHT, static_cast<EGLint>(size.getHeight()), EGL_NONE};
+        context->_surface = eglCreatePbufferSurface(display, config, attributes);
+    } else {
+        std::uint32_t x11Window = window.getX11Window();
+        const std::uint32_t visual = connection.getVisual(x11Window);
+        if (visual == 0 || connection.getServerName() != server) return nullptr;
+        config = chooseConfig(display, EGL_WINDOW_BIT, static_cast<EGLint>(visual));
+        if (!config) return nullptr;
+        context->_surface = eglCreatePlatformWindowSurface(display, config, &x11Window, nullptr);
+    }
+    if (context->_surface == EGL_NO_SURFACE) return nullptr;
+    context->_context =
+        eglCreateContext(display, config, shared ? shared->_context : EGL_NO_CONTEXT, nullptr);
+    return context->_context == EGL_NO_CONTEXT ? nullptr : std::move(context);
+}
+
+Context::~Context() {
+    if (!_connection) return;
+    const EGLDisplay display = _connection->getDisplay();
+    if (isCurrent()) {
+        eglMakeCurrent(display, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
+        current = {};
+    }
+    if (_context) eglDestroyContext(display, _context);
+    if (_surface) eglDestroySurface(display, _surface);
+}
+
+bool Context::isCurrent() const {
+    return _context && eglGetCurrentContext() == _context;
+}
+
+bool Context::makeCurrent() {
+    if (!eglMakeCurrent(_connection->getDisplay(), _surface, _surface, _context)) return false;
+    current = {_context, _objects};
+    _objects->collect();
+    return true;
+}
+
+bool Context::swapBuffers() {
+    if (_window.isOffScreen()) return true;
+    // The server's answer comes after it has shown the frame; EGL does not notice a window's end.
+    Size size;
+    const bool swapped = eglSwapBuffers(_connection->getDisplay(), _surface) && getSize(size);
+    _connection->discardEvents();
+    return swapped;
+}
+
+bool Context::getSize(Size& size) const {
+    if (!_window.isOffScreen()) return _connection->getWindowSize(_window.getX11Window(), size);
+    size = _window.getOffScreenSize();
+    return true;
+}
+
+CurrentContext::CurrentContext(Context& context)
+    : _previousDisplay(eglGetCurrentDisplay()),
+      _previousContext(eglGetCurrentContext()),
+      _previousDraw(eglGetCurrentSurface(EGL_DRAW)),
+      _previousRead(eglGetCurrentSurface(EGL_READ)),
+      _previousObjects(current.objects),
+      _succeeded(context.makeCurrent()),
+      _display(eglGetCurrentDisplay()) {}
+
+CurrentContext::~CurrentContext() {
+    if (!_succeeded) return;
+    if (_previousContext == EGL_NO_CONTEXT) {
+        eglMakeCurrent(_display, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
+    } else {
+        eglMakeCurrent(_previousDisplay, _previousDraw, _previousRead, _previousContext);
+    }
+    current = {_previousContext, _previousObjects};
+}
+
+}  // namespace quarnel::plugins::gl

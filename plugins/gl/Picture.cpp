@@ -1,0 +1,176 @@
+#include "plugins/gl/Picture.h"
+
+#include <iterator>
+
+#include "plugins/gl/GL.h"
+
+namespace quarnel::plugins::gl {
+namespace {
+
+constexpr PixelFormat kFormats[] = {
+    {GL_RGB, GL_RGB},    // RGB24
+    {GL_RGBA, GL_RGBA},  // RGB32
+    {GL_RGBA, GL_RGBA},  // RGBA32
+    {GL_BGR, GL_RGB},    // BGR24
+    {GL_BGRA, GL_RGBA},  // BGR32
+    {GL_BGRA, GL_RGBA},  // BGRA32
+    {GL_LUMINANCE, GL_LUMINANCE},
+};
+
+/// Image::convertYUVToRGB, on the nearest chroma sample.
+constexpr const char* kYUVShader = R"(#version 130
+uniform sampler2D planes[3];
+
+float fetch(sampler2D plane, ivec2 subsampling) {
+    ivec2 pixel = ivec2(gl_TexCoord[0].xy * vec2(textureSize(planes[0], 0)));
+    return 255.0 * texelFetch(plane, min(pixel / subsampling, textureSize(plane, 0) - 1), 0).r;
+}
+
+void main() {
+    ivec2 subsampling = (textureSize(planes[0], 0) + 1) / textureSize(planes[1], 0);
+    float luma = 1.164 * (fetch(planes[0], ivec2(1)) - 16.0);
+    float u = fetch(planes[1], subsampling) - 128.0;
+    float v = fetch(planes[2], subsampling) - 128.0;
+    vec3 color = vec3(luma + 1.596 * v, luma - 0.391 * u - 0.813 * v, luma + 2.018 * u);
+    gl_FragColor = vec4(color / 255.0, 1.0);
+}
+)";
+
+/// Keeps the host's OpenGL state, and lets vertices be given in units of the whole viewport.
+class DrawingState {
+public:
+    DrawingState() {
+        glPushAttrib(GL_ENABLE_BIT | GL_TEXTURE_BIT | GL_TRANSFORM_BIT | GL_POLYGON_BIT);
+        glPushClientAttrib(GL_CLIENT_PIXEL_STORE_BIT);
+        glGetIntegerv(GL_CURRENT_PROGRAM, &_program);
+        for (const GLenum mode : {GL_PROJECTION, GL_MODELVIEW, GL_TEXTURE}) {
+            glMatrixMode(mode);
+            glPushMatrix();
+            glLoadIdentity();
+        }
+        glDisable(GL_CULL_FACE);
+        glDisable(GL_LIGHTING);
+        glPolygonMode(GL_FRONT_AND_BACK, GL_FILL);
+        glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_REPLACE);
+        glEnable(GL_TEXTURE_2D);
+    }
+    ~DrawingState() {
+        for (const GLenum mode : {GL_PROJECTION, GL_MODELVIEW, GL_TEXTURE}) {
+            glMatrixMode(mode);
+            glPopMatrix();
+        }
+        glUseProgram(static_cast<GLuint>(_program));
+        glPopClientAttrib();
+        glPopAttrib();
+    }
+
+private:
+    GLint _program = 0;
+};
+
+/// Of one plane, in samples.
+Size getPlaneSize(const Image& image, unsigned int plane) {
+    const Image::ColorSpaceEnum space = image.getColorSpace();
+    const bool halfWidth = plane > 0 && space != Image::YUV444;
+    const bool halfHeight = plane > 0 && space == Image::YUV420;
+    return {image.getWidth() >> halfWidth, image.getHeight() >> halfHeight};
+}
+
+bool contains(const Image& image, const Rectangle& region) {
+    return region.getWidth() > 0 && region.getHeight() > 0 &&
+           Rectangle(0, 0, image.getSize()).contains(region);
+}
+
+/// One direction of a rectangle, as shares of the whole.
+struct Span {
+    Span(int start, unsigned int length, unsigned int whole)
+        : first(static_cast<double>(start) / whole),
+          last((static_cast<double>(start) + length) / whole) {}
+    double first;
+    double last;
+};
+
+void drawRectangle(const Rectangle& source, const Size& image, const Rectangle& destination,
+                   Picture::FirstRowEnum firstRow) {
+    GLint viewport[4];
+    glGetIntegerv(GL_VIEWPORT, viewport);
+    if (viewport[2] == 0 || viewport[3] == 0) return;
+    const Span u(source.getX(), source.getWidth(), image.getWidth());
+    const Span v(source.getY(), source.getHeight(), image.getHeight());
+    const Span x(destination.getX(), destination.getWidth(), viewport[2]);
+    const Span y(destination.getY(), destination.getHeight(), viewport[3]);
+    const bool low = firstRow == Picture::AT_LOW_Y;
+    const double firstY = low ? y.first : y.last;
+    const double lastY = low ? y.last : y.first;
+
+    const auto corner = [](double s, double t, double column, double row) {
+        glTexCoord2d(s, t);
+        glVertex2d(2 * column - 1, 2 * row - 1);
+    };
+    glBegin(GL_QUADS);
+    corner(u.first, v.first, x.first, firstY);
+    corner(u.last, v.first, x.last, firstY);
+    corner(u.last, v.last, x.last, lastY);
+    corner(u.first, v.last, x.first, lastY);
+    glEnd();
+}
+
+}  // namespace
+
+bool getPixelFormat(PixelFormat& format, Image::ColorSpaceEnum colorSpace) {
+    if (colorSpace >= std::size(kFormats)) return false;
+    format = kFormats[colorSpace];
+    return true;
+}
+
+bool getPixelStore(int& rowLength, int& alignment, unsigned int stride,
+                   unsigned int bytesPerPixel) {
+    if (bytesPerPixel == 0) return false;
+    const unsigned int pixels = stride / bytesPerPixel;
+    for (unsigned int unit = 1; unit <= 8; unit *= 2) {
+        if ((pixels * bytesPerPixel + unit - 1) / unit * unit != stride) continue;
+        rowLength = static_cast<int>(pixels);
+        alignment = static_cast<int>(unit);
+        return true;
+    }
+    return false;
+}
+
+bool Picture::uploadPlane(const Image& image, unsigned int plane) {
+    PixelFormat format{GL_LUMINANCE, GL_LUMINANCE};
+    if (image.isRGB() && !getPixelFormat(format, image.getColorSpace())) return false;
+    int rowLength = 0;
+    int alignment = 0;
+    if (!getPixelStore(rowLength, alignment, image.getStride(plane), image.getBytesPerPixel())) {
+        return false;
+    }
+    glPixelStorei(GL_UNPACK_ROW_LENGTH, rowLength);
+    glPixelStorei(GL_UNPACK_ALIGNMENT, alignment);
+
+    std::unique_ptr<Texture>& texture = _planes[plane];
+    glActiveTexture(GL_TEXTURE0 + plane);
+    if (!texture || !texture->bind()) texture = std::make_unique<Texture>();
+    const Size size = getPlaneSize(image, plane);
+    texture->allocate(size, format.internalFormat, format.format);
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, static_cast<int>(size.getWidth()),
+                    static_cast<int>(size.getHeight()), format.format, GL_UNSIGNED_BYTE,
+                    image.getBaseAddress(plane));
+    return true;
+}
+
+bool Picture::draw(const Image& image, const Rectangle& source, const Rectangle& destination,
+                   FirstRowEnum firstRow) {
+    const std::shared_ptr<Objects> objects = Objects::getCurrent();
+    if (!objects || !image.getBaseAddress() || !contains(image, source)) return false;
+    const DrawingState state;
+    // The first plane comes last, so that its unit stays the active one.
+    for (unsigned int plane = image.getNumberOfPlanes(); plane-- > 0;) {
+        if (!uploadPlane(image, plane)) return false;
+    }
+    if (!image.hasAlpha()) glDisable(GL_BLEND);
+    glUseProgram(image.isYUV() ? objects->getProgram(kYUVShader) : 0);
+    drawRectangle(source, image.getSize(), destination, firstRow);
+    return true;
+}
+
+}  // namespace quarnel::plugins::gl

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <array>
+#include <memory>
+
+#include "plugins/gl/Objects.h"
+#include "quarnel/base/Rectangle.h"
+#include "quarnel/image/Image.h"
+
+namespace quarnel::plugins::gl {
+
+/// How OpenGL reads the pixels of an image.
+struct PixelFormat {
+    unsigned int format;  ///< Such as `GL_BGRA`.
+    int internalFormat;   ///< With as many components.
+};
+
+/// False for the YUV colour spaces.
+bool getPixelFormat(PixelFormat& format, Image::ColorSpaceEnum colorSpace);
+
+/// A stride in OpenGL's terms: pixels in a row, and the power of two that its bytes are rounded up
+/// to. False when there are none that give this stride.
+bool getPixelStore(int& rowLength, int& alignment, unsigned int stride, unsigned int bytesPerPixel);
+
+/// Draws images of any colour space, with the textures of the last one if that had the same shape.
+class Picture {
+public:
+    /// Which edge of `destination` the image's first row touches.
+    enum FirstRowEnum { AT_LOW_Y, AT_HIGH_Y };
+
+    /// Scales the region `source` of the rows and columns in memory to `destination`, in pixels of
+    /// the viewport. False when no context is current, or the image has no such region.
+    bool draw(const Image& image, const Rectangle& source, const Rectangle& destination,
+              FirstRowEnum firstRow);
+
+private:
+    bool uploadPlane(const Image& image, unsigned int plane);
+
+    std::array<std::unique_ptr<Texture>, 3> _planes;
+};
+
+}  // namespace quarnel::plugins::gl

@@ -1,0 +1,75 @@
+#include "plugins/gl/Shapes.h"
+
+#include <bit>
+
+#include "plugins/gl/GL.h"
+#include "plugins/gl/Picture.h"
+
+namespace quarnel::plugins::gl {
+namespace {
+
+bool isPossible(const Size& size, int internalFormat, unsigned int format) {
+    glTexImage2D(GL_PROXY_TEXTURE_2D, 0, internalFormat, static_cast<int>(size.getWidth()),
+                 static_cast<int>(size.getHeight()), 0, format, GL_UNSIGNED_BYTE, nullptr);
+    GLint width = 0;
+    glGetTexLevelParameteriv(GL_PROXY_TEXTURE_2D, 0, GL_TEXTURE_WIDTH, &width);
+    return width != 0;
+}
+
+}  // namespace
+
+void drawShape(unsigned int mode, const std::list<Point<double>>& vertices, const Color& color) {
+    glBegin(mode);
+    glColor3ub(color.getRed(), color.getGreen(), color.getBlue());
+    for (const Point<double>& vertex : vertices) {
+        glVertex3d(vertex.getX(), vertex.getY(), vertex.getZ());
+    }
+    glEnd();
+}
+
+bool drawShape(unsigned int mode, const std::list<Point<double>>& vertices, const Color& color,
+               unsigned char alpha, const Texture* texture,
+               const std::list<Point<double>>& textureCoordinates) {
+    if (!texture || vertices.size() != textureCoordinates.size() || !texture->bind()) return false;
+    glBlendFunc(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA);
+    glBegin(mode);
+    glColor4ub(color.getRed(), color.getGreen(), color.getBlue(), alpha);
+    auto coordinate = textureCoordinates.begin();
+    for (const Point<double>& vertex : vertices) {
+        glTexCoord2d(coordinate->getX(), coordinate->getY());
+        glVertex3d(vertex.getX(), vertex.getY(), vertex.getZ());
+        ++coordinate;
+    }
+    glEnd();
+    return true;
+}
+
+bool fillTexture(std::shared_ptr<Texture>& texture, Size& textureSize, const Image& image) {
+    PixelFormat pixels{};
+    int rowLength = 0;
+    int alignment = 0;
+    const unsigned int width = image.getWidth();
+    const unsigned int height = image.getHeight();
+    if (width == 0 || height == 0 || !Objects::getCurrent() ||
+        !getPixelFormat(pixels, image.getColorSpace()) ||
+        !getPixelStore(rowLength, alignment, image.getStride(), image.getBytesPerPixel())) {
+        return false;
+    }
+    const Size size(std::bit_ceil(width), std::bit_ceil(height));
+    // One component for each that carries colour or alpha.
+    const auto components = static_cast<int>(image.getNumberOfComponents());
+    if (!isPossible(size, components, pixels.format)) return false;
+
+    if (texture.use_count() != 1 || !texture->bind()) texture = std::make_shared<Texture>();
+    texture->allocate(size, components, pixels.format);
+    textureSize = size;
+    glPushClientAttrib(GL_CLIENT_PIXEL_STORE_BIT);
+    glPixelStorei(GL_UNPACK_ROW_LENGTH, rowLength);
+    glPixelStorei(GL_UNPACK_ALIGNMENT, alignment);
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, static_cast<int>(width), static_cast<int>(height),
+                    pixels.format, GL_UNSIGNED_BYTE, image.getBaseAddress());
+    glPopClientAttrib();
+    return true;
+}
+
+}  // namespace quarnel::plugins::gl

@@ -1,0 +1,68 @@
+#include <gmock/gmock.h>
+
+#include "quarnel/display/opengl/Context.h"
+#include "quarnel/display/opengl/Display.h"
+#include "quarnel/display/opengl/Image.h"
+#include "tests/support/screen/Pictures.h"
+#include "tests/support/screen/Screen.h"
+
+namespace quarnel::display::opengl {
+namespace {
+
+using Picture = quarnel::Image;
+
+TEST(OpenGLWindow, ShowsFramesAndSurvivesItsWindow) {
+    test::Screen screen;
+    const WindowHandle window = screen.open(Size(320, 240));
+    Context context;
+    ASSERT_TRUE(context.initialize(window, nullptr));
+    Display display(&context, Size(320, 240));
+    Image image;
+    Picture picture, photograph;
+    const auto show = [&](const Size& size) {
+        test::paint(picture, size, Picture::BGR24, Picture::TOP_LEFT);
+        image.setImage(&picture);
+        display.setSize(size);
+        const bool drawn = display.startDrawing() && display.draw(image);
+        display.endDrawing();
+        return drawn;
+    };
+
+    EXPECT_TRUE(show(Size(320, 240)));
+    screen.photograph(window, photograph);
+    EXPECT_EQ(test::largestDifference(photograph, picture), 0);
+
+    screen.resize(window, Size(500, 300));
+    EXPECT_TRUE(show(Size(500, 300)));
+    EXPECT_TRUE(show(Size(500, 300)));
+    screen.photograph(window, photograph);
+    EXPECT_EQ(test::largestDifference(photograph, picture), 0);
+
+    screen.close(window);
+    for (int frame = 0; frame < 3; ++frame) show(Size(500, 300));
+    EXPECT_FALSE(context.initialize(window, nullptr));
+}
+
+TEST(OpenGLWindow, SharesOnlyOnItsOwnServer) {
+    test::Screen screen;
+    const WindowHandle window = screen.open(Size(64, 64));
+    Context onScreen, named, offScreen, shared;
+    ASSERT_TRUE(onScreen.initialize(window, nullptr));
+    EXPECT_TRUE(shared.initialize(screen.open(Size(64, 64)), &onScreen));
+    EXPECT_TRUE(shared.initialize(Size(64, 64), &onScreen));
+    EXPECT_TRUE(named.initialize(DeviceContext{screen.getName(), window}, nullptr));
+    ASSERT_TRUE(offScreen.initialize(Size(64, 64), nullptr));
+    EXPECT_FALSE(shared.initialize(window, &offScreen));
+}
+
+TEST(OpenGLWindow, NeedsAServer) {
+    Context context;
+    EXPECT_FALSE(context.initialize(WindowHandle(1), nullptr));
+    EXPECT_FALSE(context.initialize(WindowHandle(), nullptr));
+    EXPECT_FALSE(context.initialize(DeviceContext{"nowhere:9", WindowHandle(1)}, nullptr));
+    EXPECT_FALSE(context.makeCurrent());
+    context.swapBuffers();
+}
+
+}  // namespace
+}  // namespace quarnel::display::opengl

@@ -1,0 +1,77 @@
+#include "tests/support/screen/Screen.h"
+
+#include <cstdlib>
+#include <stdexcept>
+
+namespace quarnel::test {
+namespace {
+
+template <class T>
+using Reply = std::unique_ptr<T, decltype([](T* reply) { std::free(reply); })>;
+
+}  // namespace
+
+Screen::Screen()
+    : _server({"Xvfb", "-displayfd", "1", "-screen", "0", "1280x1024x24", "-nolisten", "tcp"}),
+      _name(":" + _server.readLine()),
+      _connection(xcb_connect(_name.c_str(), nullptr)) {
+    if (xcb_connection_has_error(_connection)) throw std::runtime_error("no X server " + _name);
+    setenv("DISPLAY", _name.c_str(), 1);
+}
+
+Screen::~Screen() {
+    unsetenv("DISPLAY");
+    xcb_disconnect(_connection);
+}
+
+void Screen::finish() {
+    // The server answers in order.
+    const Reply<xcb_get_input_focus_reply_t> reply(
+        xcb_get_input_focus_reply(_connection, xcb_get_input_focus(_connection), nullptr));
+    if (!reply) throw std::runtime_error("the X server is gone");
+}
+
+display::WindowHandle Screen::open(const Size& size) {
+    const xcb_screen_t& screen = *xcb_setup_roots_iterator(xcb_get_setup(_connection)).data;
+    const std::uint32_t window = xcb_generate_id(_connection);
+    xcb_create_window(_connection, XCB_COPY_FROM_PARENT, window, screen.root, 0, 0,
+                      static_cast<std::uint16_t>(size.getWidth()),
+                      static_cast<std::uint16_t>(size.getHeight()), 0,
+                      XCB_WINDOW_CLASS_INPUT_OUTPUT, screen.root_visual, 0, nullptr);
+    xcb_map_window(_connection, window);
+    finish();
+    return display::WindowHandle(window);
+}
+
+void Screen::resize(const display::WindowHandle& window, const Size& size) {
+    const std::uint32_t sides[] = {size.getWidth(), size.getHeight()};
+    xcb_configure_window(_connection, window.getX11Window(),
+                         XCB_CONFIG_WINDOW_WIDTH | XCB_CONFIG_WINDOW_HEIGHT, sides);
+    finish();
+}
+
+void Screen::close(const display::WindowHandle& window) {
+    xcb_destroy_window(_connection, window.getX11Window());
+    finish();
+}
+
+void Screen::photograph(const display::WindowHandle& window, Image& image) {
+    const std::uint32_t id = window.getX11Window();
+    const Reply<xcb_get_geometry_reply_t> place(
+        xcb_get_geometry_reply(_connection, xcb_get_geometry(_connection, id), nullptr));
+    if (!place) throw std::runtime_error("there is no such window");
+    const Reply<xcb_get_image_reply_t> pixels(
+        xcb_get_image_reply(_connection,
+                            xcb_get_image(_connection, XCB_IMAGE_FORMAT_Z_PIXMAP, id, 0, 0,
+                                          place->width, place->height, ~0U),
+                            nullptr));
+    Image view;
+    if (!pixels ||
+        !view.assignReference(xcb_get_image_data(pixels.get()), Size(place->width, place->height),
+                              Image::BGR32, Image::TOP_LEFT) ||
+        !view.copy(image)) {
+        throw std::runtime_error("no picture of the window");
+    }
+}
+
+}  // namespace quarnel::test
