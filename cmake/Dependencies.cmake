@@ -60,3 +60,8 @@ file(GLOB_RECURSE geotrans_folders ${libgeotranz.a_INCLUDE_DIR}/*.h)
 list(TRANSFORM geotrans_folders REPLACE "/[^/]*$" "")
 list(REMOVE_DUPLICATES geotrans_folders)
 target_include_directories(GEOTRANS::GEOTRANS INTERFACE ${geotrans_folders})
+
+# The JavaScript engine, for the one module that compiles it.
+find_path(duktape_SOURCE_DIR duktape.c PATH_SUFFIXES share/duktape REQUIRED)
+add_library(Duktape::source INTERFACE IMPORTED)
+target_include_directories(Duktape::source INTERFACE ${duktape_SOURCE_DIR})

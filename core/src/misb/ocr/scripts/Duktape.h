@@ -1,0 +1,29 @@
+#pragma once
+
+// Duktape, as Duktape.cpp builds it from its packaged source. The packaged library can neither stop
+// a script nor unwind the C++ functions that a script calls.
+
+#include <stdexcept>
+
+#include <duk_config.h>
+
+#undef DUK_EXTERNAL
+#undef DUK_EXTERNAL_DECL
+#define DUK_EXTERNAL __attribute__((visibility("hidden")))
+#define DUK_EXTERNAL_DECL extern __attribute__((visibility("hidden")))
+
+#define DUK_USE_CPP_EXCEPTIONS
+#define DUK_USE_INTERRUPT_COUNTER
+#define DUK_USE_EXEC_TIMEOUT_CHECK(heapData) quarnel::misb::isScriptOutOfTime()
+#define DUK_USE_NATIVE_STACK_CHECK() quarnel::misb::isScriptOutOfStack(thr)
+
+#include <duktape.h>
+
+namespace quarnel::misb {
+
+// Asked by the engine now and then while a script runs.
+bool isScriptOutOfTime();
+/// Also throws when the time is up.
+bool isScriptOutOfStack(duk_context* heap);
+
+}  // namespace quarnel::misb
