@@ -3,7 +3,9 @@
 #include <utility>
 
 #include "plugins/h264decoder/H264Syntax.h"
+#include "plugins/h264decoder/SurfacePool.h"
 #include "plugins/libav/decoding/Playback.h"
+#include "plugins/surfaces/SurfaceImage.h"
 
 namespace quarnel::thirdparty::mainconcept::h264 {
 namespace {
@@ -17,27 +19,20 @@ std::shared_ptr<const H264PictureInfo> infoOf(const plugins::Playback& playback)
 
 }  // namespace
 
-VideoDecoder::VideoDecoder() : StreamDecoder(std::make_unique<plugins::H264Syntax>()) {}
+VideoDecoder::VideoDecoder()
+    : StreamDecoder(std::make_unique<plugins::H264Syntax>()),
+      _surfaces(std::make_unique<plugins::SurfacePool>()) {}
+
+VideoDecoder::~VideoDecoder() = default;
 
 bool VideoDecoder::decode(Image& image) {
-    _messages.clear();
-    if (std::exchange(_pictureWaits, false)) return playback().deliver(image);
-    return StreamDecoder::decode(image);
+    if (playback().isReversed()) return reverseDecode(&image, nullptr);
+    return forwardDecode(&image, nullptr, nullptr) == DECODED_IMAGE;
 }
 
 VideoDecoder::DecodedTypeEnum VideoDecoder::decode(Image& image, SEIMessage& message) {
     if (playback().isReversed()) return decode(image) ? DECODED_IMAGE : DECODED_NONE;
-
-    while (!_pictureWaits && _messages.empty()) {
-        if (!stepWithMessages()) return DECODED_NONE;
-        _pictureWaits = playback().isReported();
-    }
-    const bool hasMessage = takeMessage(message);
-    if (!_pictureWaits || !_messages.empty()) return DECODED_SEI_MESSAGE;
-
-    _pictureWaits = false;
-    if (!playback().deliver(image)) return DECODED_NONE;
-    return hasMessage ? DECODED_IMAGE_AND_SEI_MESSAGE : DECODED_IMAGE;
+    return forwardDecode(&image, &message, nullptr);
 }
 
 bool VideoDecoder::decode(SEIMessage& message) {
@@ -45,11 +40,64 @@ bool VideoDecoder::decode(SEIMessage& message) {
         playback().abandonInput();
         return false;
     }
-    _pictureWaits = false;
-    while (_messages.empty()) {
-        if (!stepWithMessages()) return false;
+    return forwardDecode(nullptr, &message, nullptr) == DECODED_SEI_MESSAGE;
+}
+
+VideoDecoder::DecodedTypeEnum VideoDecoder::forwardDecode(
+    Image* image, SEIMessage* message, std::shared_ptr<display::Surface>* surface) {
+    const bool wantsPicture = image || surface;
+    if (!wantsPicture && !message) return DECODED_NONE;
+    if (surface && !_surfaces->isReady()) return DECODED_NONE;
+    if (!wantsPicture) _pictureWaits = false;
+    if (!message) _messages.clear();
+
+    while (!_pictureWaits && _messages.empty()) {
+        if (!(message ? stepWithMessages() : playback().step())) return DECODED_NONE;
+        _pictureWaits = wantsPicture && playback().isReported();
     }
-    return takeMessage(message);
+    const bool hasMessage = message && takeMessage(*message);
+    if (!_pictureWaits || !_messages.empty()) return DECODED_SEI_MESSAGE;
+
+    _pictureWaits = false;
+    if (!deliver(image, surface)) return DECODED_NONE;
+    return hasMessage ? DECODED_IMAGE_AND_SEI_MESSAGE : DECODED_IMAGE;
+}
+
+bool VideoDecoder::reverseDecode(Image* image, std::shared_ptr<display::Surface>* surface) {
+    if ((!image && !surface) || (surface && !_surfaces->isReady())) return false;
+    while (playback().step()) {
+        if (playback().isReported()) return deliver(image, surface);
+    }
+    return false;
+}
+
+bool VideoDecoder::deliver(Image* image, std::shared_ptr<display::Surface>* surface) {
+    if (image) return playback().deliver(*image);
+    if (playback().skipping.currentSkipped) return true;
+    const bool delivered = plugins::unlessOutOfMemory([&] {
+        const AVFrame& frame = *playback().current().frame;
+        auto target = _surfaces->make(Size(frame.width, frame.height));
+        if (!target || !fill(*target)) return false;
+        _surfaces->handOut(target);
+        *surface = std::move(target);
+        return true;
+    });
+    if (!delivered) reset();
+    return delivered;
+}
+
+bool VideoDecoder::fill(display::Surface& surface) {
+    const display::SurfaceLock lock(surface);
+    Image samples;
+    return plugins::wrapYV12(lock, surface.getSize(), samples) && playback().deliver(samples);
+}
+
+void VideoDecoder::setD3DDeviceManager(display::DeviceManager* manager) {
+    _surfaces->setManager(manager);
+}
+
+void VideoDecoder::releaseD3DSurface(const std::shared_ptr<display::Surface>& surface) {
+    _surfaces->takeBack(surface);
 }
 
 bool VideoDecoder::stepWithMessages() {
@@ -71,6 +119,7 @@ void VideoDecoder::reset() {
     StreamDecoder::reset();
     _messages.clear();
     _pictureWaits = false;
+    _surfaces->clear();
 }
 
 int VideoDecoder::getPictureOrderCount() const {

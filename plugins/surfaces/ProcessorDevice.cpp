@@ -1,6 +1,6 @@
 #include "plugins/surfaces/ProcessorDevice.h"
 
-#include <algorithm>
+#include <cstdlib>
 #include <new>
 
 #include "plugins/support/Bytes.h"
@@ -49,7 +49,9 @@ public:
         _pitch = (evenWidth * layout.bitsPerPixel / 8 + kPitchStep - 1) / kPitchStep * kPitchStep;
         const std::size_t rows =
             size.getHeight() + (layout.hasHalfHeightChroma ? (size.getHeight() + 1) / 2 : 0);
-        _samples.resize(_pitch * rows);
+        // Fresh pages, which cost nothing until they are used.
+        _samples.reset(static_cast<unsigned char*>(std::calloc(rows, _pitch)));
+        if (!_samples) throw std::bad_alloc();
     }
 
     SurfaceFormatEnum getFormat() const override { return _format; }
@@ -57,15 +59,19 @@ public:
 
     unsigned char* lock(unsigned int& pitch) override {
         pitch = _pitch;
-        return _samples.data();
+        return _samples.get();
     }
     void unlock() override {}
 
 private:
+    struct Free {
+        void operator()(unsigned char* memory) const { std::free(memory); }
+    };
+
     SurfaceFormatEnum _format;
     Size _size;
     unsigned int _pitch;
-    Bytes _samples;
+    std::unique_ptr<unsigned char[], Free> _samples;
 };
 
 }  // namespace

@@ -8,8 +8,8 @@
 
 namespace quarnel::display {
 
-/// Something that keeps pictures in surfaces, and may decode into them. Its members are called
-/// with the device locked (see `DeviceManager`).
+/// Something that keeps pictures in surfaces, and may decode into them. Lock it through its
+/// `DeviceManager` to create anything; what it has created needs no lock.
 class QUARNEL_API Device {
 public:
     enum CodecEnum { MPEG2 = 0, H264 = 1 };

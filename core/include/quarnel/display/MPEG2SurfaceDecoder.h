@@ -15,9 +15,9 @@ struct MPEG2CodedPicture {
         unsigned int column;
         unsigned int row;
         unsigned int macroblocks;  ///< Up to the next slice.
-        std::size_t offset;        ///< Of the start code in `bytes`.
-        std::size_t length;        ///< In bytes, with the start code.
-        unsigned int headerBits;   ///< Up to the first macroblock, with the start code.
+        unsigned int offset;       ///< Of the start code in `bytes`.
+        unsigned int length;       ///< In bytes, with the start code.
+        unsigned int headerBits;   ///< Before the first macroblock, with the start code.
         unsigned int quantizerScaleCode;
     };
 
@@ -26,9 +26,9 @@ struct MPEG2CodedPicture {
     bool isSecondField;
 
     // Which of the decoder's surfaces to use. A reference that the picture lacks is 0.
-    unsigned int target;
-    unsigned int forward;
-    unsigned int backward;
+    unsigned int target = 0;
+    unsigned int forward = 0;
+    unsigned int backward = 0;
 
     /// The intra, non-intra, chroma intra and chroma non-intra weights, in raster order.
     const unsigned char (*matrices)[64];

@@ -8,10 +8,10 @@
 #include <cmath>
 
 #include "libs/bytes/BitWriter.h"
-#include "tests/core/src/codecs/mpeg2/video/RandomStream.h"
 #include "tests/support/Mutator.h"
 #include "tests/support/Process.h"
 #include "tests/support/media/Clip.h"
+#include "tests/support/media/RandomStream.h"
 
 namespace quarnel::test {
 namespace {

@@ -7,7 +7,7 @@
 #include "libs/bytes/BitWriter.h"
 #include "quarnel/base/Buffer.h"
 #include "tests/core/src/codecs/mpeg2/video/Decoding.h"
-#include "tests/core/src/codecs/mpeg2/video/RandomStream.h"
+#include "tests/support/media/RandomStream.h"
 
 namespace quarnel::test {
 namespace {

@@ -7,6 +7,15 @@
 #include "quarnel/codecs/h264/SequenceParameterSet.h"
 #include "quarnel/thirdparty/mainconcept/StreamDecoder.h"
 
+namespace quarnel::display {
+class DeviceManager;
+class Surface;
+}  // namespace quarnel::display
+
+namespace quarnel::plugins {
+class SurfacePool;
+}
+
 namespace quarnel::thirdparty::mainconcept::h264 {
 
 /// Decodes an H.264 byte stream (Annex B).
@@ -36,6 +45,7 @@ public:
     enum PictureCodingTypeEnum { P_PICTURE, B_PICTURE, I_PICTURE, SP_PICTURE, SI_PICTURE };
 
     VideoDecoder();
+    ~VideoDecoder() override;
 
     bool decode(Image& image) override;
     /// Gives the SEI messages of a picture one a call, the last of them together with the picture.
@@ -56,11 +66,30 @@ public:
     /// True at first. Each thread delays the pictures by one.
     void setMultipleThreadsEnabled(bool enabled);
 
+protected:
+    // ---- For subclasses that deliver surfaces ----
+
+    /// The next picture goes into `image` or `surface`, and the next message into `message`; null
+    /// for what is not wanted. A skipped picture that is reported leaves `surface` as it is.
+    DecodedTypeEnum forwardDecode(Image* image, codecs::h264::SEIMessage* message,
+                                  std::shared_ptr<display::Surface>* surface);
+    bool reverseDecode(Image* image, std::shared_ptr<display::Surface>* surface);
+
+    /// Surfaces come from the device of `manager`, which is borrowed. Without one there are none.
+    void setD3DDeviceManager(display::DeviceManager* manager);
+    /// Lets the decoder use a surface again that it gave out. At most 16 are out at once; `reset`
+    /// forgets them.
+    void releaseD3DSurface(const std::shared_ptr<display::Surface>& surface);
+
 private:
     /// Makes the next picture the current one and queues its messages.
     bool stepWithMessages();
     bool takeMessage(codecs::h264::SEIMessage& message);
+    /// Writes the current picture to where it is wanted. A failure resets.
+    bool deliver(Image* image, std::shared_ptr<display::Surface>* surface);
+    bool fill(display::Surface& surface);
 
+    std::unique_ptr<plugins::SurfacePool> _surfaces;
     std::deque<codecs::h264::SEIMessage> _messages;
     bool _pictureWaits = false;  ///< The current picture is held back behind its messages.
 };

@@ -1,4 +1,4 @@
-#include "tests/core/src/codecs/mpeg2/video/RandomStream.h"
+#include "tests/support/media/RandomStream.h"
 
 #include <string_view>
 
