@@ -44,7 +44,7 @@ public:
     /// Borrows an initialised template until `reset`. Its items are spread over `threads` workers;
     /// 0 takes one for each processor, and 1 reads on the caller's thread.
     bool initialize(const vision::ocr::Template* ocrTemplate, unsigned int threads);
-    bool isInitialized() const { return _template != nullptr; }
+    bool isInitialized() const { return _initialized; }
     /// Keeps the settings, and what scripts have defined.
     void reset();
 
@@ -67,7 +67,7 @@ private:
     template <class Metadata>
     StatusEnum convert(Metadata& metadata, const Image& frame, const std::string& kind);
 
-    const vision::ocr::Template* _template = nullptr;
+    bool _initialized = false;
     std::unique_ptr<OCRScriptEngine> _scripts;
     ThreadPool _pool;
     std::vector<std::unique_ptr<OCRThreadTask>> _tasks;

@@ -1,0 +1,89 @@
+#include "quarnel/misb/OCRConverter.h"
+
+#include "core/src/misb/ocr/OCRThreadTask.h"
+#include "core/src/misb/ocr/fields/Fields.h"
+#include "core/src/misb/ocr/scripts/OCRScriptEngine.h"
+#include "quarnel/base/HardwareUtilities.h"
+#include "quarnel/base/Thread.h"
+#include "quarnel/image/Image.h"
+#include "quarnel/vision/ocr/Template.h"
+
+namespace quarnel::misb {
+
+OCRConverter::OCRConverter() = default;
+
+OCRConverter::~OCRConverter() {
+    reset();
+}
+
+bool OCRConverter::initialize(const vision::ocr::Template* ocrTemplate, unsigned int threads) {
+    reset();
+    if (!ocrTemplate || !ocrTemplate->isInitialized()) return false;
+    if (!_scripts) _scripts = std::make_unique<OCRScriptEngine>();
+    if (!_scripts->initialize()) return false;
+    for (const ConfigurationFileElement& element : ocrTemplate->getElements()) {
+        std::string script;
+        if (element.getName() == "Script" && element.getValue(script)) _scripts->runScript(script);
+    }
+
+    if (threads == 0) threads = HardwareUtilities::getNumberOfProcessors();
+    if (threads > 1 && !_pool.start(threads, threads)) return false;
+    for (const auto& item : ocrTemplate->getItems()) {
+        _tasks.push_back(std::make_unique<OCRThreadTask>(*item));
+    }
+    _initialized = true;
+    return true;
+}
+
+void OCRConverter::reset() {
+    if (_scripts) _scripts->reset();
+    for (int retries = 10; !_pool.stop() && retries > 0; --retries) Thread::sleep(100);
+    _tasks.clear();
+    _skippedFrames = 0;
+    _initialized = false;
+}
+
+bool OCRConverter::supportsScripts() const {
+    return _scripts && _scripts->isSupported();
+}
+
+OCRConverter::StatusEnum OCRConverter::convert(UASDatalinkMetadata& metadata, const Image& frame) {
+    return convert(metadata, frame, ATTRIBUTE_0601_NAME);
+}
+
+OCRConverter::StatusEnum OCRConverter::convert(PredatorMetadata& metadata, const Image& frame) {
+    return convert(metadata, frame, ATTRIBUTE_0104_NAME);
+}
+
+template <class Metadata>
+OCRConverter::StatusEnum OCRConverter::convert(Metadata& metadata, const Image& frame,
+                                               const std::string& kind) {
+    if (!_initialized) return NOT_INITIALIZED;
+    if (_skippedFrames < _framesToSkip) {
+        ++_skippedFrames;
+        return FRAME_SKIPPED;
+    }
+    _skippedFrames = 0;
+
+    for (const auto& task : _tasks) {
+        if (!task->findTarget(kind)) continue;
+        task->prepare(frame, _replaceFailedCharacters);
+        if (!_pool.add(task.get(), true)) task->run();  // there is no pool for one thread
+    }
+
+    const bool useScripts = supportsScripts() && _scripts->beginFrame(kind, frame.getSize());
+    for (const auto& task : _tasks) {
+        const OCRThreadTask::Target* const target = task->findTarget(kind);
+        std::string text;
+        if (!target || !task->collect(text)) continue;
+        if (useScripts) {
+            _scripts->setResult(task->name(), text);
+            const std::string recognized = text;
+            if (target->script && !_scripts->convert(text, recognized, *target->script)) continue;
+        }
+        fields::setItem(metadata, target->field, text);
+    }
+    return SUCCESS;
+}
+
+}  // namespace quarnel::misb
