@@ -59,8 +59,8 @@ TEST_F(H264SurfaceDecoder, WaitsWhileTooManySurfacesAreOut) {
 
     SharedSurface next;
     _decoder.release(nullptr);
-    _decoder.release(plugins::ProcessorDevice().createSurface(Size(176, 144),
-                                                              display::SurfaceFormatEnum::YV12));
+    _decoder.release(
+        plugins::ProcessorDevice().createSurface(Size(176, 144), display::SurfaceFormatEnum::YV12));
     EXPECT_FALSE(_decoder.decode(next));
     _decoder.release(taken[3]);
     ASSERT_TRUE(_decoder.decode(next));

@@ -96,10 +96,12 @@ constexpr Field<Datalink> kDatalinkFields[] = {
     {"sensor latitude", store<&Datalink::setSensorLatitude, getLatitude>},
     {"sensor longitude", store<&Datalink::setSensorLongitude, getLongitude>},
     {"sensor true altitude", store<&Datalink::setSensorTrueAltitude, getDouble>},
-    {"sensor horizontal field of view", store<&Datalink::setSensorHorizontalFieldOfView, getDouble>},
+    {"sensor horizontal field of view",
+     store<&Datalink::setSensorHorizontalFieldOfView, getDouble>},
     {"sensor vertical field of view", store<&Datalink::setSensorVerticalFieldOfView, getDouble>},
     {"sensor relative azimuth angle", store<&Datalink::setSensorRelativeAzimuthAngle, getDouble>},
-    {"sensor relative elevation angle", store<&Datalink::setSensorRelativeElevationAngle, getDouble>},
+    {"sensor relative elevation angle",
+     store<&Datalink::setSensorRelativeElevationAngle, getDouble>},
     {"sensor relative roll angle", store<&Datalink::setSensorRelativeRollAngle, getDouble>},
     {"slant range", store<&Datalink::setSlantRange, getDouble>},
     {"target width", store<&Datalink::setTargetWidth, getDouble>},
@@ -146,8 +148,12 @@ bool setIn(const Field<Metadata> (&fields)[count], Metadata& metadata, const std
 
 }  // namespace
 
-bool getDouble(double& value, const std::string& text) { return readNumber(value, text); }
-bool getFloat(float& value, const std::string& text) { return readNumber(value, text); }
+bool getDouble(double& value, const std::string& text) {
+    return readNumber(value, text);
+}
+bool getFloat(float& value, const std::string& text) {
+    return readNumber(value, text);
+}
 
 bool getLatitude(double& degrees, const std::string& text) {
     return readAngle(degrees, text, "ns");

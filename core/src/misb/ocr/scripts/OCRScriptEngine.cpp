@@ -116,8 +116,8 @@ duk_ret_t log(duk_context* heap) {
 
 void pushDegrees(duk_context* heap, double degrees) {
     std::array<char, 32> text;
-    const auto [end, error] = std::to_chars(text.data(), text.data() + text.size(), degrees,
-                                            std::chars_format::fixed, 6);
+    const auto [end, error] =
+        std::to_chars(text.data(), text.data() + text.size(), degrees, std::chars_format::fixed, 6);
     duk_push_lstring(heap, text.data(), end - text.data());
 }
 
@@ -136,7 +136,9 @@ duk_ret_t convertMGRS(duk_context* heap) {
 
 }  // namespace
 
-bool isScriptOutOfTime() { return secondsUsed() > limits.end; }
+bool isScriptOutOfTime() {
+    return secondsUsed() > limits.end;
+}
 
 bool isScriptOutOfStack(duk_context* heap) {
     if (isTimeUpAfterStep()) duk_range_error(heap, "execution timeout");
@@ -204,7 +206,8 @@ public:
         report(toText(heap, error));
         if (duk_is_error(heap, error)) {
             report(propertyText(error, "stack"));
-            report("Error at line: " + propertyText(error, "lineNumber"));
+            const std::string line = propertyText(error, "lineNumber");
+            if (line != "undefined") report("Error at line: " + line);
         }
         duk_pop(heap);
     }
@@ -265,7 +268,7 @@ bool OCRScriptEngine::initialize() {
         duk_push_c_function(heap, convertMGRS, DUK_VARARGS);
         duk_put_global_string(heap, "convertMGRS");
         duk_push_global_object(heap);
-        duk_del_prop_string(heap, -1, "Duktape");  // finalizers and other reach into the engine
+        duk_del_prop_string(heap, -1, "Duktape");  // offers finalizers, which no limit would stop
         duk_pop(heap);
     });
     if (ready) _context = std::move(context);
