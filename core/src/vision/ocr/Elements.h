@@ -1,12 +1,12 @@
 #pragma once
 
 #include <charconv>
-#include <cmath>
 #include <concepts>
 #include <cstdint>
 #include <limits>
 #include <string>
 #include <string_view>
+#include <type_traits>
 
 #include "quarnel/base/ConfigurationFileElement.h"
 
@@ -32,31 +32,21 @@ inline bool findElement(ConfigurationFileElement& child, const ConfigurationFile
     return false;
 }
 
-// Each reads the whole text, and changes nothing when it is not such a number.
+/// Reads a decimal number that is the whole text, and otherwise changes nothing. For an unsigned
+/// one a minus sign counts modulo 2^32, so that it can lead to the left or upwards.
+template <class Number>
+bool parse(Number& value, std::string_view text) {
+    using Wide = std::conditional_t<std::integral<Number>, std::int64_t, Number>;
+    constexpr Wide kLargest = std::numeric_limits<Number>::max();
+    constexpr Wide kLeast =
+        std::unsigned_integral<Number> ? -kLargest : Wide{std::numeric_limits<Number>::lowest()};
 
-template <std::integral Integer>
-bool parse(Integer& value, std::string_view text) {
     if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
-    std::int64_t number;
+    Wide number;
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
     if (error != std::errc() || end != text.data() + text.size()) return false;
-    // A negative number for an unsigned one counts modulo 2^32, so that it can be an offset.
-    constexpr auto kLeast = std::signed_integral<Integer>
-                                ? std::int64_t{std::numeric_limits<Integer>::min()}
-                                : -std::int64_t{std::numeric_limits<Integer>::max()};
-    if (number < kLeast || number > std::int64_t{std::numeric_limits<Integer>::max()}) return false;
-    value = static_cast<Integer>(number);
-    return true;
-}
-
-inline bool parse(float& value, std::string_view text) {
-    if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
-    float number;
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-    if (error != std::errc() || end != text.data() + text.size() || !std::isfinite(number)) {
-        return false;
-    }
-    value = number;
+    if (!(kLeast <= number && number <= kLargest)) return false;
+    value = static_cast<Number>(number);
     return true;
 }
 

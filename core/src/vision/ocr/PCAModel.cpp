@@ -47,15 +47,12 @@ std::shared_ptr<const PCAModel> PCAModel::readCells(bytes::LittleEndianReader& r
     return model;
 }
 
-float PCAModel::distance(unsigned int category, const Cell& cell, Cell& centred,
-                         Cell& residual) const {
-    centred = cell - _means.col(category);
-    residual = centred;
-    for (unsigned int i = 0; i < _shape.components; ++i) {
-        const auto component = _components.col(category * _shape.components + i);
-        residual -= component.dot(centred) * component;
-    }
-    return residual.squaredNorm();
+float PCAModel::distance(unsigned int category, const Cell& cell, Work& work) const {
+    const auto components = _components.middleCols(category * _shape.components, _shape.components);
+    work.residual = cell - _means.col(category);
+    work.coefficients.noalias() = components.transpose() * work.residual;
+    work.residual.noalias() -= components * work.coefficients;
+    return work.residual.squaredNorm();
 }
 
 }  // namespace quarnel::vision::ocr

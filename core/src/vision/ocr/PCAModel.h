@@ -31,9 +31,15 @@ public:
 
     const Shape& shape() const { return _shape; }
 
+    /// Spares `distance` allocations from call to call.
+    struct Work {
+        Eigen::VectorXf coefficients;
+        Cell residual;
+    };
+
     /// The squared distance of a cell from the nearest one that the components of a class can make
-    /// of its mean. `centred` and `residual` are work space.
-    float distance(unsigned int category, const Cell& cell, Cell& centred, Cell& residual) const;
+    /// of its mean.
+    float distance(unsigned int category, const Cell& cell, Work& work) const;
 
 private:
     static std::shared_ptr<const PCAModel> readCells(bytes::LittleEndianReader& reader,

@@ -2,9 +2,10 @@
 
 #include <algorithm>
 #include <cstdint>
-#include <iterator>
 #include <new>
 #include <optional>
+#include <span>
+#include <utility>
 
 #include "core/src/base/files/File.h"
 #include "core/src/vision/ocr/PCAModel.h"
@@ -18,37 +19,31 @@ namespace {
 
 using Model = std::shared_ptr<const PCAModel>;
 
-/// Applies `read`, which gives null for a damaged model, to the bytes of a file or a buffer.
-template <class Read>
-Model readModel(std::string_view bytes, std::size_t& length, Read read) {
+/// `shape` is that of a model in the older form.
+Model readModel(const std::string& bytes, std::size_t& length,
+                const std::optional<PCAModel::Shape>& shape) {
     bytes::LittleEndianReader reader(reinterpret_cast<const std::uint8_t*>(bytes.data()),
                                      bytes.size());
-    Model model = read(reader);
+    Model model = shape ? PCAModel::readOlder(reader, *shape) : PCAModel::read(reader);
     if (!model) throw Recognizer::DataFileInvalid();
     length = reader.position();
     return model;
 }
 
-template <class Read>
-Model readModel(Buffer& buffer, Read read) {
+Model readModel(Buffer& buffer, const std::optional<PCAModel::Shape>& shape = {}) {
     std::string bytes;
     buffer.peek(bytes, buffer.getLength());
     std::size_t length;
-    Model model = readModel(bytes, length, read);
+    Model model = readModel(bytes, length, shape);
     buffer.seek(static_cast<unsigned int>(length), true);
     return model;
 }
 
-template <class Read>
-Model readModel(const std::string& filename, Read read) {
+Model readModelFile(const std::string& filename, const std::optional<PCAModel::Shape>& shape = {}) {
     const auto bytes = files::readAll(filename);
     if (!bytes) throw Recognizer::DataFileNotFound();
     std::size_t length;
-    return readModel(*bytes, length, read);
-}
-
-auto readOlder(const PCAModel::Shape& shape) {
-    return [=](auto& reader) { return PCAModel::readOlder(reader, shape); };
+    return readModel(*bytes, length, shape);
 }
 
 /// Where to look for a character, from its nominal position outwards.
@@ -101,20 +96,20 @@ void sample(PCAModel::Cell& cell, const Region& region, const Image& frame) {
 
 }  // namespace
 
-PCARecognizer::PCARecognizer(Buffer& buffer) : PCARecognizer(readModel(buffer, &PCAModel::read)) {}
+PCARecognizer::PCARecognizer(Buffer& buffer) : PCARecognizer(readModel(buffer)) {}
 
 PCARecognizer::PCARecognizer(const std::string& filename)
-    : PCARecognizer(readModel(filename, &PCAModel::read)) {}
+    : PCARecognizer(readModelFile(filename)) {}
 
 PCARecognizer::PCARecognizer(unsigned int width, unsigned int height, unsigned int numberOfClasses,
                              unsigned int numberOfComponents, Buffer& buffer)
     : PCARecognizer(
-          readModel(buffer, readOlder({width, height, numberOfClasses, numberOfComponents}))) {}
+          readModel(buffer, PCAModel::Shape{width, height, numberOfClasses, numberOfComponents})) {}
 
 PCARecognizer::PCARecognizer(unsigned int width, unsigned int height, unsigned int numberOfClasses,
                              unsigned int numberOfComponents, const std::string& filename)
-    : PCARecognizer(
-          readModel(filename, readOlder({width, height, numberOfClasses, numberOfComponents}))) {}
+    : PCARecognizer(readModelFile(
+          filename, PCAModel::Shape{width, height, numberOfClasses, numberOfComponents})) {}
 
 PCARecognizer::PCARecognizer(std::shared_ptr<const PCAModel> model)
     : Recognizer(model->shape().width, model->shape().height), _model(std::move(model)) {}
@@ -129,7 +124,7 @@ bool PCARecognizer::classify(unsigned int& category, const Point<unsigned int>& 
         if (categoryToString(candidate) == "8") eight = candidate;
     }
     PCAModel::Cell cell(Eigen::Index{getWidth()} * getHeight());
-    PCAModel::Cell centred, residual;
+    PCAModel::Work work;
     Ranking ranking;
     const unsigned int side = 2 * _searchRadius + 1;
     for (const Offset& offset : std::span(kOffsets).first(side * side)) {
@@ -139,7 +134,7 @@ bool PCARecognizer::classify(unsigned int& category, const Point<unsigned int>& 
         sample(cell, region, frame);
         if (isDataInverted()) cell = 1 - cell.array();
         for (unsigned int i = 0; i < _model->shape().classes; ++i) {
-            ranking.add(i, _model->distance(i, cell, centred, residual));
+            ranking.add(i, _model->distance(i, cell, work));
         }
         if (ranking.isClear(ranking.category() == eight ? 0.75f : 0.5f)) {
             category = *ranking.category();
