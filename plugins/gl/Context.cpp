@@ -115,7 +115,9 @@ bool Context::isCurrent() const {
 }
 
 bool Context::makeCurrent() {
-    if (!eglMakeCurrent(_connection->getDisplay(), _surface, _surface, _context)) return false;
+    if (_isLost || !eglMakeCurrent(_connection->getDisplay(), _surface, _surface, _context)) {
+        return false;
+    }
     current = {_context, _objects};
     _objects->collect();
     return true;
@@ -125,9 +127,9 @@ bool Context::swapBuffers() {
     if (_window.isOffScreen()) return true;
     // The server's answer comes after it has shown the frame; EGL does not notice a window's end.
     Size size;
-    const bool swapped = eglSwapBuffers(_connection->getDisplay(), _surface) && getSize(size);
+    _isLost = !eglSwapBuffers(_connection->getDisplay(), _surface) || !getSize(size);
     _connection->discardEvents();
-    return swapped;
+    return !_isLost;
 }
 
 bool Context::getSize(Size& size) const {

@@ -23,6 +23,7 @@ public:
     Context& operator=(const Context&) = delete;
     ~Context();
 
+    /// False after `swapBuffers` has found the window gone.
     bool makeCurrent();
     /// False when the window is gone.
     bool swapBuffers();
@@ -39,6 +40,7 @@ private:
     display::WindowHandle _window;
     void* _context = nullptr;  ///< An `EGLContext`.
     void* _surface = nullptr;  ///< An `EGLSurface`.
+    bool _isLost = false;
 };
 
 /// Makes a context current for a scope, and then the one that the thread had before, whoever's.

@@ -14,16 +14,6 @@ void Objects::discardLists(unsigned int first, int count) {
     _lists.push_back({first, count});
 }
 
-unsigned int Objects::getProgram(const char* fragmentShader) {
-    const std::lock_guard lock(_mutex);
-    unsigned int& program = _programs[fragmentShader];
-    if (program != 0) return program;
-    program = glCreateShaderProgramv(GL_FRAGMENT_SHADER, 1, &fragmentShader);
-    constexpr GLint kUnits[] = {0, 1, 2};
-    glProgramUniform1iv(program, glGetUniformLocation(program, "planes"), 3, kUnits);
-    return program;
-}
-
 void Objects::collect() {
     const std::lock_guard lock(_mutex);
     glDeleteTextures(static_cast<int>(_textures.size()), _textures.data());

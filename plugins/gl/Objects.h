@@ -1,6 +1,5 @@
 #pragma once
 
-#include <map>
 #include <memory>
 #include <mutex>
 #include <vector>
@@ -21,10 +20,6 @@ public:
     void discardTexture(unsigned int texture);
     void discardLists(unsigned int first, int count);
 
-    /// The program that runs a fragment shader after the fixed vertex stage, made on first use. The
-    /// shader's samplers, if any, are an array called `planes`, and read as many texture units.
-    unsigned int getProgram(const char* fragmentShader);
-
     /// Deletes what was given up. One of the contexts must be current.
     void collect();
 
@@ -37,7 +32,6 @@ private:
     std::mutex _mutex;
     std::vector<unsigned int> _textures;
     std::vector<Lists> _lists;
-    std::map<const char*, unsigned int> _programs;
 };
 
 /// A two-dimensional texture without filtering, of the context that is current when it is made.

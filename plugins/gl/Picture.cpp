@@ -17,32 +17,12 @@ constexpr PixelFormat kFormats[] = {
     {GL_LUMINANCE, GL_LUMINANCE},
 };
 
-/// Image::convertYUVToRGB, on the nearest chroma sample.
-constexpr const char* kYUVShader = R"(#version 130
-uniform sampler2D planes[3];
-
-float fetch(sampler2D plane, ivec2 subsampling) {
-    ivec2 pixel = ivec2(gl_TexCoord[0].xy * vec2(textureSize(planes[0], 0)));
-    return 255.0 * texelFetch(plane, min(pixel / subsampling, textureSize(plane, 0) - 1), 0).r;
-}
-
-void main() {
-    ivec2 subsampling = (textureSize(planes[0], 0) + 1) / textureSize(planes[1], 0);
-    float luma = 1.164 * (fetch(planes[0], ivec2(1)) - 16.0);
-    float u = fetch(planes[1], subsampling) - 128.0;
-    float v = fetch(planes[2], subsampling) - 128.0;
-    vec3 color = vec3(luma + 1.596 * v, luma - 0.391 * u - 0.813 * v, luma + 2.018 * u);
-    gl_FragColor = vec4(color / 255.0, 1.0);
-}
-)";
-
 /// Keeps the host's OpenGL state, and lets vertices be given in units of the whole viewport.
 class DrawingState {
 public:
     DrawingState() {
         glPushAttrib(GL_ENABLE_BIT | GL_TEXTURE_BIT | GL_TRANSFORM_BIT | GL_POLYGON_BIT);
         glPushClientAttrib(GL_CLIENT_PIXEL_STORE_BIT);
-        glGetIntegerv(GL_CURRENT_PROGRAM, &_program);
         for (const GLenum mode : {GL_PROJECTION, GL_MODELVIEW, GL_TEXTURE}) {
             glMatrixMode(mode);
             glPushMatrix();
@@ -59,22 +39,10 @@ public:
             glMatrixMode(mode);
             glPopMatrix();
         }
-        glUseProgram(static_cast<GLuint>(_program));
         glPopClientAttrib();
         glPopAttrib();
     }
-
-private:
-    GLint _program = 0;
 };
-
-/// Of one plane, in samples.
-Size getPlaneSize(const Image& image, unsigned int plane) {
-    const Image::ColorSpaceEnum space = image.getColorSpace();
-    const bool halfWidth = plane > 0 && space != Image::YUV444;
-    const bool halfHeight = plane > 0 && space == Image::YUV420;
-    return {image.getWidth() >> halfWidth, image.getHeight() >> halfHeight};
-}
 
 bool contains(const Image& image, const Rectangle& region) {
     return region.getWidth() > 0 && region.getHeight() > 0 &&
@@ -136,39 +104,31 @@ bool getPixelStore(int& rowLength, int& alignment, unsigned int stride,
     return false;
 }
 
-bool Picture::uploadPlane(const Image& image, unsigned int plane) {
-    PixelFormat format{GL_LUMINANCE, GL_LUMINANCE};
-    if (image.isRGB() && !getPixelFormat(format, image.getColorSpace())) return false;
+bool Picture::upload(const Image& image) {
+    PixelFormat format{};
     int rowLength = 0;
     int alignment = 0;
-    if (!getPixelStore(rowLength, alignment, image.getStride(plane), image.getBytesPerPixel())) {
+    if (!getPixelFormat(format, image.getColorSpace()) ||
+        !getPixelStore(rowLength, alignment, image.getStride(), image.getBytesPerPixel())) {
         return false;
     }
+    if (!_texture || !_texture->bind()) _texture = std::make_unique<Texture>();
+    _texture->allocate(image.getSize(), format.internalFormat, format.format);
     glPixelStorei(GL_UNPACK_ROW_LENGTH, rowLength);
     glPixelStorei(GL_UNPACK_ALIGNMENT, alignment);
-
-    std::unique_ptr<Texture>& texture = _planes[plane];
-    glActiveTexture(GL_TEXTURE0 + plane);
-    if (!texture || !texture->bind()) texture = std::make_unique<Texture>();
-    const Size size = getPlaneSize(image, plane);
-    texture->allocate(size, format.internalFormat, format.format);
-    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, static_cast<int>(size.getWidth()),
-                    static_cast<int>(size.getHeight()), format.format, GL_UNSIGNED_BYTE,
-                    image.getBaseAddress(plane));
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, static_cast<int>(image.getWidth()),
+                    static_cast<int>(image.getHeight()), format.format, GL_UNSIGNED_BYTE,
+                    image.getBaseAddress());
     return true;
 }
 
 bool Picture::draw(const Image& image, const Rectangle& source, const Rectangle& destination,
                    FirstRowEnum firstRow) {
-    const std::shared_ptr<Objects> objects = Objects::getCurrent();
-    if (!objects || !image.getBaseAddress() || !contains(image, source)) return false;
+    if (!Objects::getCurrent() || !image.getBaseAddress() || !contains(image, source)) return false;
+    if (image.isYUV() && !image.convert(_colors, Image::BGR32)) return false;
     const DrawingState state;
-    // The first plane comes last, so that its unit stays the active one.
-    for (unsigned int plane = image.getNumberOfPlanes(); plane-- > 0;) {
-        if (!uploadPlane(image, plane)) return false;
-    }
+    if (!upload(image.isYUV() ? _colors : image)) return false;
     if (!image.hasAlpha()) glDisable(GL_BLEND);
-    glUseProgram(image.isYUV() ? objects->getProgram(kYUVShader) : 0);
     drawRectangle(source, image.getSize(), destination, firstRow);
     return true;
 }

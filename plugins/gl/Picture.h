@@ -1,6 +1,5 @@
 #pragma once
 
-#include <array>
 #include <memory>
 
 #include "plugins/gl/Objects.h"
@@ -22,7 +21,7 @@ bool getPixelFormat(PixelFormat& format, Image::ColorSpaceEnum colorSpace);
 /// to. False when there are none that give this stride.
 bool getPixelStore(int& rowLength, int& alignment, unsigned int stride, unsigned int bytesPerPixel);
 
-/// Draws images of any colour space, with the textures of the last one if that had the same shape.
+/// Draws images of any colour space, with the texture of the last one if that had the same shape.
 class Picture {
 public:
     /// Which edge of `destination` the image's first row touches.
@@ -34,9 +33,10 @@ public:
               FirstRowEnum firstRow);
 
 private:
-    bool uploadPlane(const Image& image, unsigned int plane);
+    bool upload(const Image& image);
 
-    std::array<std::unique_ptr<Texture>, 3> _planes;
+    std::unique_ptr<Texture> _texture;
+    Image _colors;  ///< Of the last YUV image.
 };
 
 }  // namespace quarnel::plugins::gl

@@ -39,7 +39,8 @@ TEST(OpenGLWindow, ShowsFramesAndSurvivesItsWindow) {
     EXPECT_EQ(test::largestDifference(photograph, picture), 0);
 
     screen.close(window);
-    for (int frame = 0; frame < 3; ++frame) show(Size(500, 300));
+    show(Size(500, 300));
+    EXPECT_FALSE(show(Size(500, 300)));
     EXPECT_FALSE(context.initialize(window, nullptr));
 }
 

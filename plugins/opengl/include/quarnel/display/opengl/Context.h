@@ -35,6 +35,7 @@ public:
     /// Off screen, which needs no X server.
     bool initialize(const Size& size, Context* shared);
 
+    /// False while closed, and once the window is gone.
     bool makeCurrent();
     /// Shows what was drawn since the last time.
     void swapBuffers();

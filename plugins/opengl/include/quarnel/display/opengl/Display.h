@@ -46,7 +46,7 @@ public:
     /// Where in the viewport an image like the last one goes.
     Rectangle getDisplayRectangle() const;
 
-    /// Makes the context current and clears the viewport to black.
+    /// Makes the context current and clears the viewport to black. False once the window is gone.
     bool startDrawing();
     void endDrawing();
 

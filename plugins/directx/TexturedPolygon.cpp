@@ -1,0 +1,38 @@
+#include "quarnel/display/directx/TexturedPolygon.h"
+
+#include "plugins/directx/ShapeScope.h"
+#include "plugins/gl/GL.h"
+#include "plugins/gl/Shapes.h"
+
+namespace quarnel::display::directx {
+
+TexturedPolygon::TexturedPolygon() {
+    setType(TRIANGLE_FAN);
+}
+
+TexturedPolygon::~TexturedPolygon() = default;
+
+bool TexturedPolygon::setTexture(quarnel::Image& image) {
+    quarnel::Image colors;
+    if (image.isYUV() && !image.convert(colors, quarnel::Image::BGR32)) return false;
+    if (!gl::fillTexture(_texture, _textureSize, image.isYUV() ? colors : image)) return false;
+    _imageSize = image.getSize();
+    _imageOrigin = image.getOrigin();
+    if (_defaultVerticesInUse) setDefaultVertices();
+    return true;
+}
+
+bool TexturedPolygon::draw(const Size&) {
+    const std::list<Point<double>> vertices = getVertices();
+    const ShapeScope scope(_renderer, getType(), vertices.size(), getTransformations());
+    if (!scope) return false;
+    glPushAttrib(GL_ENABLE_BIT);
+    glEnable(GL_TEXTURE_2D);
+    glEnable(GL_BLEND);
+    const bool drawn = gl::drawShape(scope.getMode(), vertices, getColor(), getAlpha(),
+                                     _texture.get(), _textureCoordinates);
+    glPopAttrib();
+    return drawn;
+}
+
+}  // namespace quarnel::display::directx
