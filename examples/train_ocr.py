@@ -15,11 +15,13 @@ arguments and seed give the same model.
 
 import argparse
 import io
+import os
 import pathlib
 import struct
 import sys
 from xml.sax.saxutils import escape
 
+os.environ.setdefault("OPENBLAS_NUM_THREADS", "1")  # its threads slow small matrices down
 import numpy as np
 from PIL import Image, ImageDraw, ImageFont
 
@@ -92,7 +94,7 @@ def train(cells, components):
     """The mean of a class, and the directions in which its cells vary most."""
     mean = cells.mean(axis=0)
     _, _, directions = np.linalg.svd(cells - mean, full_matrices=False)
-    found = np.zeros((components, mean.size))
+    found = np.zeros((components, mean.size))  # some of them, when there are few cells
     found[:len(directions)] = directions[:components]
     return mean, found
 
