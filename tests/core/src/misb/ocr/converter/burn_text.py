@@ -15,6 +15,7 @@ from PIL import Image, ImageDraw, ImageFont
 
 WIDTH, HEIGHT = 640, 480
 PITCH, CELL = 12, 20
+CHARACTERS = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ.:- "  # a blank that is read leaves nothing
 TRAINER = pathlib.Path(__file__).parents[6] / "examples" / "train_ocr.py"
 
 # The name of an item, its place, its field in either set, and its text, in which a bar parts two
@@ -29,7 +30,7 @@ ITEMS = [
     ("altitude", 16, 92, "Sensor True Altitude", "Device Altitude", lambda t: f"{1234.5 + t:06.1f}"),
     ("heading", 430, 44, "Platform Heading Angle", "Platform Heading Angle",
      lambda t: f"{(359 + t) % 360:5.1f}"),
-    ("pitch", 430, 68, "Platform Pitch Angle", "Platform Pitch Angle", lambda t: f"{t - 1:+05.1f}"),
+    ("pitch", 430, 68, "Platform Pitch Angle", "Platform Pitch Angle", lambda t: f"{t - 1:5.1f}"),
     ("range", 430, 92, "Slant Range", "Slant Range", lambda t: f"{97 * 10 ** t:5.0f}"),
     ("width", 430, 116, "Target Width", "Target Width", lambda t: f"{640 + 7 * t:04.0f}"),
     ("sensor", 16, 440, "Image Source Sensor", "Image Source Device", lambda t: "IR-NARROW"),
@@ -71,7 +72,7 @@ def train(model, font):
     """Gives the element for the template."""
     return subprocess.run(
         [sys.executable, TRAINER, model, "--font", font, "--size", str(CELL), "--outline", "1",
-         "--cell", f"{PITCH}x{CELL}", "--pages", "8"],
+         "--cell", f"{PITCH}x{CELL}", "--pages", "8", "--characters", CHARACTERS],
         stdout=subprocess.PIPE, stderr=subprocess.DEVNULL, check=True, text=True).stdout
 
 
