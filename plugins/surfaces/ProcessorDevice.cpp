@@ -1,5 +1,6 @@
 #include "plugins/surfaces/ProcessorDevice.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <new>
 
@@ -13,6 +14,8 @@ using display::Surface;
 using display::SurfaceFormatEnum;
 
 constexpr unsigned int kLargestSide = 16384;
+/// More than any level of MPEG-2 allows. A few bytes of a stream can ask for the largest picture.
+constexpr unsigned int kLargestDecodedSide = 4096;
 constexpr unsigned int kPitchStep = 64;
 
 struct Layout {
@@ -94,6 +97,11 @@ std::unique_ptr<Surface> ProcessorDevice::createSurface(const Size& size,
 
 std::unique_ptr<display::MPEG2SurfaceDecoder> ProcessorDevice::createMPEG2Decoder(
     const std::vector<Surface*>& surfaces) {
+    const auto isTooLarge = [](const Surface* surface) {
+        return std::max(surface->getSize().getWidth(), surface->getSize().getHeight()) >
+               kLargestDecodedSide;
+    };
+    if (std::ranges::any_of(surfaces, isTooLarge)) return nullptr;
     return unlessOutOfMemory([&]() -> std::unique_ptr<display::MPEG2SurfaceDecoder> {
         return std::make_unique<MPEG2ProcessorDecoder>(surfaces);
     });

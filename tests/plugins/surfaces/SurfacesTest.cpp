@@ -68,6 +68,9 @@ TEST(Surfaces, AreRefusedInUnknownFormatsAndSizes) {
     EXPECT_FALSE(device.createSurface(Size(8, 8), SurfaceFormatEnum::UNKNOWN));
     EXPECT_FALSE(device.createSurface(Size(0, 8), SurfaceFormatEnum::YV12));
     EXPECT_FALSE(device.createSurface(Size(~0u, ~0u), SurfaceFormatEnum::X8R8G8B8));
+    const auto wide = device.createSurface(Size(4112, 16), SurfaceFormatEnum::YV12);
+    ASSERT_TRUE(wide);
+    EXPECT_FALSE(device.createMPEG2Decoder({wide.get()}));
     Image image;
     EXPECT_FALSE(plugins::copySurface(image, nullptr));
     const auto rgb16 = device.createSurface(Size(8, 8), SurfaceFormatEnum::R5G6B5);
