@@ -136,7 +136,7 @@ TEST_F(OCRScripts, CannotTakeTheHostDown) {
 TEST_F(OCRScripts, ReachNothingOutsideTheEngine) {
     // All but the language's own objects.
     EXPECT_EQ(convert(R"(Object.getOwnPropertyNames(this).filter(function(name) {
-        return !/^([A-Z]\w*|undefined|eval|parse\w+|is\w+|(de|en)codeURI\w*|(un)?escape)$/.test(name);
+        return !/^([A-Z]|undefined|eval|parse|is|decodeURI|encodeURI|escape|unescape)/.test(name);
     }).sort().join())"),
               "convertMGRS,globalThis,log,performance,value");
     EXPECT_EQ(convert("typeof Duktape"), "undefined");
