@@ -1,7 +1,8 @@
 #!/usr/bin/python3
 """Processes a facial take, from its four capture files to a C3D file.
 
-The take is rendered first, so the result can be compared with the truth. Run it from a checkout:
+The take is rendered first: a performer with 135 dots painted on the face speaks, blinks and touches
+a cheek. So the result can be compared with the truth. Run it from a checkout:
 
     PYTHONPATH=build/release/python examples/capture_session.py DIR
 
@@ -16,20 +17,30 @@ from pathlib import Path
 import numpy as np
 import PyFenraProcess
 import PyVantrace
+from solved_rom import require, write_rom
 
 # The test suite's synthetic performer and its C3D reader stand in for a studio.
 SUPPORT = Path(__file__).resolve().parents[1] / "tests" / "support"
 sys.path += [str(SUPPORT), str(SUPPORT / "capture")]
 from c3d_reader import C3D
-from face_rig import FACE_NAMES, Rig, face_positions, require
+from head_rig import Rig
 
 WARNINGS = 3
-LABELS = [f"Face:{name}" for name in FACE_NAMES]
+
+# For dots of 2 to 3 mm, 42 pixels apart. docs/capture-python.md says why.
+SETTINGS = {
+    "BlobParameters.BlackMinRadius": 3,
+    "BlobParameters.BlackMaxRadius": 10,
+    "TrackingParameters.TrackingDistance": 15,
+    "TrackingParameters.TPSPredictionDistance": 10,
+}
 
 
 def process(capture_files, rom, folder):
     """All that a user does. `rom` is a project that holds a solved range-of-motion trial."""
     project = PyFenraProcess.FenraProcess()
+    for name, value in SETTINGS.items():
+        require(project.set_property(name, value))
     require(project.import_vesk_files(capture_files))
     require(project.detect_blobs())
     require(project.initialize_from_ROM(rom, 0, 0, False))
@@ -38,40 +49,50 @@ def process(capture_files, rom, folder):
     require(project.save(folder / "take.fenra"))
 
 
-def write_truth(path, truth):
+def record_rom(rig, folder):
+    """The face at rest, whose dots somebody would point at in the first pictures."""
+    rig.write_calibration(folder / "rig.xcp")
+    captures = rig.record(folder, "rom", frames=2, at_rest=True)
+    write_rom(folder / "rom.fenra", captures, folder / "rig.xcp", rig.labelled_dots(), SETTINGS)
+    return folder / "rom.fenra"
+
+
+def write_truth(path, labels, truth):
     with open(path, "w", newline="") as file:
         table = csv.writer(file, lineterminator="\n")
         table.writerow(["frame", "label", "x", "y", "z"])
         for frame, positions in enumerate(truth, start=1):
-            table.writerows([frame, label, *xyz] for label, xyz in zip(LABELS, positions.round(6)))
+            table.writerows([frame, label, *xyz] for label, xyz in zip(labels, positions.round(6)))
 
 
-def report_error(path, truth):
+def report_error(path, labels, truth):
     c3d = C3D(path)
-    exported = c3d.points[:, [c3d.labels().index(label) for label in LABELS]]
+    exported = c3d.points[:, [c3d.labels().index(label) for label in labels]]
     errors = np.linalg.norm(exported - truth, axis=2)
     print(f"Exported {np.isfinite(errors).sum()} of {errors.size} marker positions", end=" ")
     print(f"in {len(errors)} frames")
-    print(f"RMS error: {np.sqrt(np.nanmean(errors**2)):.3f} mm")
+    print(f"RMS error: {np.sqrt(np.nanmean(errors**2)):.3f} mm, median {np.nanmedian(errors):.3f} mm")
 
 
-def run(folder, frames):
+def run(folder, frames, seed=1):
     PyVantrace.set_global_log_level(WARNINGS)  # by default, an export logs every position
     folder.mkdir(parents=True, exist_ok=True)
     print(f"Rendering {frames} frames for four cameras", flush=True)
-    rig = Rig()
-    rom = rig.write_solved_rom(folder)
+    rig = Rig(seed)
+    rom = record_rom(rig, folder)
     capture_files = rig.record(folder, "take", frames)
-    truth = np.array([face_positions(frame) for frame in range(frames)])
-    write_truth(folder / "truth.csv", truth)
+    labels = [f"Face:{name}" for name in rig.labelled_dots()]
+    truth = np.array([rig.positions(frame) for frame in range(frames)])
+    write_truth(folder / "truth.csv", labels, truth)
 
     process(capture_files, rom, folder)
-    report_error(folder / "take.c3d", truth)
+    report_error(folder / "take.c3d", labels, truth)
 
 
 if __name__ == "__main__":
     parser = argparse.ArgumentParser(description=__doc__.splitlines()[0])
     parser.add_argument("folder", type=Path, metavar="DIR", help="where the files go")
     parser.add_argument("--frames", type=int, default=60, help="length of the take (default 60)")
+    parser.add_argument("--seed", type=int, default=1, help="of the performer (default 1)")
     arguments = parser.parse_args()
-    run(arguments.folder.resolve(), arguments.frames)
+    run(arguments.folder.resolve(), arguments.frames, arguments.seed)

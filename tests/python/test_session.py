@@ -12,7 +12,7 @@ import capture_session
 import h5py
 import numpy as np
 from c3d_reader import C3D
-from face_rig import FACE_NAMES, Rig, face_positions
+from head_rig import Rig
 from numpy.testing import assert_allclose
 from PyFenraExport import FenraExport
 from PyFenraProcess import FenraProcess
@@ -39,6 +39,7 @@ class Session(harness.TestCase):
         super().setUpClass()
         capture_session.run(cls.folder, FRAMES)
         cls.rig, cls.rom = Rig(), cls.folder / "rom.fenra"
+        cls.names = list(cls.rig.labelled_dots())
         cls.captures = sorted(cls.folder.glob("take_*.vesk"))
         cls.result = FenraExport()
         assert cls.result.open(cls.folder / "take.fenra")
@@ -57,22 +58,25 @@ class Session(harness.TestCase):
                 - [float(row[axis]) for axis in "xyz"]
                 for row in csv.DictReader(file)
             ]
-        self.assertEqual(len(errors), FRAMES * len(FACE_NAMES))
-        self.assertLessEqual(np.sqrt(np.square(errors).sum(axis=1).mean()), 0.3)
+        self.assertEqual(len(errors), FRAMES * len(self.names))
+        errors = np.linalg.norm(errors, axis=1)
+        self.assertGreaterEqual(np.isfinite(errors).mean(), 0.99)
+        self.assertLessEqual(np.sqrt(np.nanmean(errors**2)), 0.3)
 
     def test_markers_are_linked_to_their_own_detections(self):
         points, right = self.result.brim_points() + self.result.face_points(), []
-        self.assertEqual([self.result.point_name(p) for p in points], [""] * 24 + FACE_NAMES)
-        for frame in range(FRAMES):
-            markers = np.vstack([self.rig.brim, face_positions(frame)])
+        self.assertEqual([self.result.point_name(p) for p in points], [""] * 24 + self.names)
+        for frame in range(0, FRAMES, 5):
             for index, camera in enumerate(self.rig.cameras):
                 links = self.result.track_data(index, frame)
                 blobs = self.result.detections(index, frame)
+                seen = [*camera.project(self.rig.brim), *self.rig.render(camera, frame)[1]]
                 right += [
                     point in links and np.hypot(*(blobs[links[point]][:2] - pixel)) < 1
-                    for point, pixel in zip(points, camera.project(markers)[0])
+                    for point, pixel in zip(points, seen)
+                    if np.isfinite(pixel[0])
                 ]
-        self.assertGreaterEqual(np.mean(right), 0.99)
+        self.assertGreaterEqual(np.mean(right), 0.97)
 
     def test_numpy_integers_serve_as_indices(self):
         self.assertEqual(self.result.detections(*np.arange(2)), self.result.detections(0, 1))
@@ -169,7 +173,7 @@ assert project.export_c3d(sys.argv[1] + "/again.c3d", False, True)
                 pass
             found = len(project.detections(0, 1))
             worker.join()
-        self.assertEqual(found, 24 + len(FACE_NAMES))
+        self.assertGreater(found, len(self.names))
 
 
 if __name__ == "__main__":

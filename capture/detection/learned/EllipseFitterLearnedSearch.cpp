@@ -15,6 +15,10 @@ namespace {
 constexpr double kMinStep = 0.1;
 constexpr int kMaxIterations = 10;
 constexpr int kFitMargin = 20;
+constexpr int kNarrowMargin = 10;
+
+/// The least share of its box that a marker's major axis takes up.
+constexpr float kLeastFilling = 0.4f;
 
 /// Beyond any image, yet safe to convert to an integer.
 constexpr float kFarAway = 1e9f;
@@ -108,6 +112,10 @@ bool HasCentreIn(const FittedEllipse& fit, const BlobCandidate& box) {
     return x >= 0 && x <= box.width && y >= 0 && y <= box.height;
 }
 
+bool FindsMarkerOf(const BlobCandidate& box, const FittedEllipse& fit) {
+    return !fit.failed && HasCentreIn(fit, box) && fit.width >= kLeastFilling * box.width;
+}
+
 }  // namespace
 
 void SampleNormalisedPatch(const cv::Mat& image, float x, float y, unsigned extent, unsigned side,
@@ -187,6 +195,13 @@ void VEllipseFitterLearnedSearchImpl::Fit(const cv::Mat& image,
     FitEllipses(image, moved, fits, kFitMargin, /*parallel=*/true, /*keepFailed=*/true);
     out.clear();
     for (std::size_t i = 0; i < fits.size(); ++i) {
+        if (!FindsMarkerOf(candidates[i], fits[i])) {
+            // A marker close by can lead the growth astray. This leaves most of those out.
+            std::vector<FittedEllipse> narrow;
+            FitEllipses(image, {moved[i]}, narrow, kNarrowMargin, /*parallel=*/false,
+                        /*keepFailed=*/true);
+            if (FindsMarkerOf(candidates[i], narrow.front())) fits[i] = narrow.front();
+        }
         if (!fits[i].failed && HasCentreIn(fits[i], candidates[i])) out.push_back(fits[i]);
     }
 }

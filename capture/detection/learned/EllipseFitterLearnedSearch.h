@@ -19,8 +19,9 @@ public:
 };
 
 /// The learned search for one polarity. Linear regressors on the principal components of a small
-/// patch walk each box onto its marker, where `FitEllipses` takes over. A fit whose centre has left
-/// the box as it was given is dropped.
+/// patch walk each box onto its marker, where `FitEllipses` takes over. A fit that has found no
+/// marker of the box's size there is repeated with less around it. One whose centre has left the
+/// box as it was given is dropped.
 class VEllipseFitterLearnedSearchImpl : public VEllipseFitterBase {
 public:
     /// Reads a model, whose tokens are parted by white space and whose labels are not checked:

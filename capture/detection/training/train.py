@@ -9,6 +9,8 @@ The same seed gives the same models.
 
 import argparse
 import ctypes
+from concurrent.futures import ProcessPoolExecutor
+from itertools import repeat
 from pathlib import Path
 
 import numpy as np
@@ -22,6 +24,7 @@ import scenes
 
 FEATURE_COUNT = 241
 PATCH_SIDE = 16
+STEEPEST = 0.22  # The least ratio of a marker's axes: tilted by 77 degrees.
 MOST_WINDOWS = 40000  # of one picture
 BACKGROUND_WINDOWS = 700  # kept of one picture
 
@@ -55,30 +58,42 @@ def label_windows(places, markers):
     """The windows that frame a marker well, and those that clearly frame none."""
     x, y, side = (column[:, None] for column in places.T)
     offset = np.hypot(x - [m.x for m in markers], y - [m.y for m in markers]) / side
-    radii_across = side / [m.radius for m in markers]
-    framed = (offset < 0.1) & (radii_across > 2.9) & (radii_across < 5.2)
-    nearly = (offset < 0.2) & (radii_across > 2.4) & (radii_across < 6.5)
+    radii_across = side / [m.major for m in markers]
+    too_steep = np.array([m.minor < STEEPEST * m.major for m in markers])
+    framed = (offset < 0.1) & (radii_across > 2.6) & (radii_across < 5.0) & ~too_steep
+    nearly = (offset < 0.2) & (radii_across > 2.0) & (radii_across < 6.5)
     return np.flatnonzero(framed.any(axis=1)), np.flatnonzero(~nearly.any(axis=1))
 
 
 def train_forest(rng, features, pictures, is_black):
-    samples, labels = [], []
-    for image, markers in pictures:
+    """The second half of the pictures teaches what the first half's forest takes for markers."""
+    samples, labels, forest = [], [], None
+    for index, (image, markers) in enumerate(pictures):
         places, windows = features.windows(image, is_black)
         marker, background = label_windows(places, markers)
-        background = rng.permutation(background)[:BACKGROUND_WINDOWS]
+        background = rng.permutation(background)
+        if index == len(pictures) // 2:
+            forest = fit_forest(rng, samples, labels)
+        if forest:
+            mistaken = forest.predict_proba(windows[background])[:, 1] > 0.2
+            background = background[np.argsort(~mistaken, kind="stable")]
+        background = background[:BACKGROUND_WINDOWS]
         samples += [windows[marker], windows[background]]
         labels += [np.ones(len(marker), int), np.zeros(len(background), int)]
+    return formats.forest_text(fit_forest(rng, samples, labels))
+
+
+def fit_forest(rng, samples, labels):
     forest = RandomForestClassifier(10, max_leaf_nodes=1000, min_samples_leaf=3, n_jobs=-1,
                                     random_state=int(rng.integers(2 ** 31)))
-    return formats.forest_text(forest.fit(np.concatenate(samples), np.concatenate(labels)))
+    return forest.fit(np.concatenate(samples), np.concatenate(labels))
 
 
 def train_localizer(rng, features, pictures):
     patches, targets = [], []
     for image, markers in pictures:
         for marker in markers * 3:
-            extent = round(marker.radius * rng.uniform(2.8, 5.5))
+            extent = round(marker.major * rng.uniform(2.6, 5.2))
             dx, dy = rng.normal(0, 0.08 * extent, 2)
             patches.append(features.patch(image, marker.x - dx, marker.y - dy, extent))
             lengths = np.array([dx, dy, 2 * marker.major, 2 * marker.minor])
@@ -99,7 +114,9 @@ def main():
     features = Features(arguments.library.resolve())
     for colour, is_black in (("black", True), ("white", False)):
         rng = np.random.default_rng([arguments.seed, is_black])
-        pictures = [scenes.render(rng, is_black) for _ in range(arguments.pictures)]
+        with ProcessPoolExecutor() as pool:
+            seeds = rng.integers(2 ** 31, size=arguments.pictures)
+            pictures = list(pool.map(scenes.render, seeds, repeat(is_black)))
         models = {f"forest_{colour}.csv": train_forest(rng, features, pictures, is_black),
                   f"localizer_{colour}.txt": train_localizer(rng, features, pictures)}
         for name, text in models.items():
