@@ -16,14 +16,15 @@ import PyFenraProcess
 
 FIRST_FACE_POINT, FACE_GROUP, GLOBAL_STRUCTURE = 1000, 1000, 1000  # ids in a project file
 REACH = 5  # pixels between a place that was pointed at and the dot's detection
+DARK, ADDED_BY_USER, MEASURED = 1, 3, 1  # of a detection: its colour, method and state
 
 
 def write_rom(path, captures, calibration, dots, settings=None):
     """Solves the first frame of the captures, one for each camera, and saves it.
 
     `calibration` is the rig's XCP file, with its poses in the coordinates of the default brim, whose
-    own dots need no labels. `dots` maps each label to where at least two cameras see that dot.
-    `settings` are those of the take.
+    own dots need no labels. `dots` maps each label to where at least two cameras see that dot, which
+    serves as a detection where there is none. `settings` are those of the take.
     """
     rom = PyFenraProcess.FenraProcess()
     for name, value in (settings or {}).items():
@@ -41,12 +42,11 @@ def write_rom(path, captures, calibration, dots, settings=None):
         for index, camera in enumerate(cameras):
             links[point, index] = camera.nearest(camera.project(rom.point_position(point, 0)))
     for point, (label, places) in enumerate(dots.items(), FIRST_FACE_POINT):
-        seen = {index: cameras[index].nearest(place) for index, place in places.items()}
-        rays = [cameras[index].ray(found) for index, found in seen.items() if found is not None]
-        if len(rays) < 2:
-            raise ValueError(f"fewer than two cameras detect the dot {label!r}")
+        if len(places) < 2:
+            raise ValueError(f"the dot {label!r} needs two cameras")
+        seen = {index: cameras[index].nearest_or_new(place) for index, place in places.items()}
         links.update({(point, index): found for index, found in seen.items()})
-        positions[point] = meeting_point(rays)
+        positions[point] = meeting_point([cameras[i].ray(found) for i, found in seen.items()])
 
     with h5py.File(path, "r+") as file:
         frame, sensors = (file["Sequences/data"][0][0],), file["Sensors/key"][:].tolist()
@@ -55,6 +55,10 @@ def write_rom(path, captures, calibration, dots, settings=None):
         append_rows(file, "Points3D", {
             (frame, (GLOBAL_STRUCTURE,), (point,)): ((tuple(place),), 0, (0, 0, 0, 0))
             for point, place in positions.items()
+        })  # fmt: skip
+        append_rows(file, f"Temporal/Frame_{frame[0]:06}/Detections", {
+            ((frame, sensors[index]), (key,)): blob
+            for index, camera in enumerate(cameras) for key, blob in camera.added.items()
         })  # fmt: skip
         append_rows(file, "TrackData", {
             ((frame, sensors[camera]), (point,)): (found,)
@@ -71,7 +75,10 @@ class Camera:
         self.principal_point = np.array(project.principal_point(index))
         coefficients, middle = project.radial_distortion(index)
         self.lens = (*coefficients, *middle)
-        self.detections = {k: blob[:2] for k, blob in project.detections(index, 0).items()}
+        blobs = project.detections(index, 0)
+        self.detections = {key: blob[:2] for key, blob in blobs.items()}
+        self.dot_size = np.median([blob[2:4] for blob in blobs.values()])
+        self.added = {}
 
     def project(self, position):
         x, y, z = self.rotation @ (np.array(position) - self.centre)
@@ -83,6 +90,15 @@ class Camera:
         distances = {k: np.hypot(*np.subtract(p, pixel)) for k, p in self.detections.items()}
         best = min(distances, key=distances.get, default=None)
         return best if best is not None and distances[best] < REACH else None
+
+    def nearest_or_new(self, pixel):
+        key = self.nearest(pixel)
+        if key is None:
+            key = max(self.detections) + 1
+            self.detections[key] = pixel
+            shape = self.dot_size, self.dot_size, 0, 1  # the axes, their angle, and the score
+            self.added[key] = (*pixel, *shape, DARK, ADDED_BY_USER, MEASURED)
+        return key
 
     def ray(self, detection):
         """Its origin and direction."""
@@ -100,7 +116,7 @@ def meeting_point(rays):
 
 def append_rows(file, table, rows):
     """Adds rows, given as {key: value} in nested tuples, to a table of an open project file."""
-    for column, values in (("key", rows.keys()), ("data", rows.values())):
+    for column, values in (("key", rows.keys()), ("data", rows.values())) if rows else ():
         path = f"{table}/{column}"
         stored, kind = file[path][:], file[path].dtype
         del file[path]

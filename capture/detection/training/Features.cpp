@@ -50,12 +50,9 @@ extern "C" [[gnu::visibility("default")]] void sample_patch(std::uint8_t* pixels
 
 /// Finds dark markers as a project does, with the models in two files, and writes at most
 /// `capacity` ellipses as x, y, width, height and score. Returns their number, or -1.
-extern "C" [[gnu::visibility("default")]] int find_markers(std::uint8_t* pixels, int width,
-                                                           int height, const char* forestPath,
-                                                           const char* localizerPath,
-                                                           double threshold, double minRadius,
-                                                           double maxRadius, int capacity,
-                                                           float* ellipses) {
+extern "C" [[gnu::visibility("default")]] int find_markers(
+    std::uint8_t* pixels, int width, int height, const char* forestPath, const char* localizerPath,
+    double threshold, double minRadius, double maxRadius, int capacity, float* ellipses) {
     std::ifstream forests[2] = {std::ifstream(forestPath), std::ifstream(forestPath)};
     std::ifstream localizers[2] = {std::ifstream(localizerPath), std::ifstream(localizerPath)};
     Blob::VSKLearnDetector detector;

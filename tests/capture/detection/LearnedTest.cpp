@@ -167,6 +167,18 @@ TEST(LearnedSearch, WalksBoxesOntoTheirMarkers) {
     }
 }
 
+TEST(LearnedSearch, MeasuresSmallMarkersThatLieCloseTogether) {
+    const DiscScene scene({8, 8, 26, 26, 3.8, 4.4});
+    std::vector<BlobCandidate> boxes;
+    for (const auto& [x, y, radius] : scene.discs) {
+        boxes.push_back({int(x) - 8, int(y) - 8, 16, 16, true, 1});
+    }
+    std::vector<FittedEllipse> fits;
+    VEllipseFitterLearnedSearchImpl().Fit(View(scene.image), boxes, fits);
+    EXPECT_THAT(scene.errorsOf(fits), AllOf(SizeIs(64), Each(Lt(0.2))));
+    EXPECT_THAT(fits, Each(Field(&FittedEllipse::width, Gt(6))));
+}
+
 TEST(Duplicates, AreSuppressedWithinOneColour) {
     const BlobCandidate weak{10, 10, 16, 16, true, 0.6}, strong{13, 10, 16, 16, true, 0.9};
     const BlobCandidate white{10, 10, 16, 16, false, 1}, apart{19, 10, 16, 16, true, 0.7};
