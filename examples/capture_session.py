@@ -71,7 +71,8 @@ def report_error(path, labels, truth):
     errors = np.linalg.norm(exported - truth, axis=2)
     print(f"Exported {np.isfinite(errors).sum()} of {errors.size} marker positions", end=" ")
     print(f"in {len(errors)} frames")
-    print(f"RMS error: {np.sqrt(np.nanmean(errors**2)):.3f} mm, median {np.nanmedian(errors):.3f} mm")
+    rms, median = np.sqrt(np.nanmean(errors**2)), np.nanmedian(errors)
+    print(f"RMS error: {rms:.3f} mm, median {median:.3f} mm")
 
 
 def run(folder, frames, seed=1):

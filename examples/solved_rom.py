@@ -22,9 +22,9 @@ DARK, ADDED_BY_USER, MEASURED = 1, 3, 1  # of a detection: its colour, method an
 def write_rom(path, captures, calibration, dots, settings=None):
     """Solves the first frame of the captures, one for each camera, and saves it.
 
-    `calibration` is the rig's XCP file, with its poses in the coordinates of the default brim, whose
-    own dots need no labels. `dots` maps each label to where at least two cameras see that dot, which
-    serves as a detection where there is none. `settings` are those of the take.
+    `calibration` is the rig's XCP file, with its poses in the coordinates of the default brim. The
+    brim's own dots need no labels. `dots` maps each label to where at least two cameras see that
+    dot; a place without a detection gets one. `settings` are those of the take.
     """
     rom = PyFenraProcess.FenraProcess()
     for name, value in (settings or {}).items():

@@ -1,4 +1,4 @@
-"""Renders seeded pictures of dark markers: on skin, among things that are not markers, and on faces.
+"""Renders seeded pictures of dark markers, on skin among things that are not, and on faces.
 
 The faces are those of the test suite's performers, each another one. They are turned, scaled, lit
 and coded at random, so that the models learn faces and not their renderer.

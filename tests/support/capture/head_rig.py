@@ -161,7 +161,8 @@ class Rig:
             edge = np.hypot(x / TEXELS + PLATE[0, 0] - dot[0],
                             PLATE[1, 1] - y / TEXELS - dot[1]) - PLATE_DOT_RADIUS
             paint *= 1 - 0.85 * np.clip(0.5 - edge * 4, 0, 1)
-        paint[:, width:] = cv2.GaussianBlur(rng.normal(150, 25, (height, x.shape[1] - width)), (0, 0), 2)
+        finger = rng.normal(150, 25, (height, x.shape[1] - width))
+        paint[:, width:] = cv2.GaussianBlur(finger, (0, 0), 2)
         return paint.astype(np.float32)
 
     def _finger(self, frame):
@@ -173,8 +174,9 @@ class Rig:
         tip = FACE_ORIGIN + [105 - 95 * nearness, -130 + 25 * nearness, 5 + 12 * nearness]
         axis, up = _unit(np.array([0.9, -0.35, 0.1])), np.array([0.0, 0, 1])
         side = _unit(np.cross(up, axis))
-        along = np.concatenate([8 * (1 - np.cos(np.linspace(0.05, np.pi / 2, 7))), np.arange(12, 100, 4)])
-        radius = np.where(along < 8, np.sqrt(np.maximum(64 - (8 - along) ** 2, 0)), 8 + 0.02 * along)
+        round_tip = 8 * (1 - np.cos(np.linspace(0.05, np.pi / 2, 7)))
+        along = np.append(round_tip, np.arange(12, 100, 4))
+        radius = np.sqrt(64 - np.maximum(8 - along, 0) ** 2)
         turn, along = np.meshgrid(np.linspace(0, 2 * np.pi, 25), along)
         ring = np.cos(turn)[..., None] * side + np.sin(turn)[..., None] * np.cross(axis, side)
         points = tip + along[..., None] * axis + radius[:, None, None] * ring

@@ -171,7 +171,8 @@ class Performer:
             for root, direction, length in zip(roots, directions, lengths):
                 tip = root + length * np.array([np.cos(direction), np.sin(direction)])
                 ends = np.rint(np.stack(to_texels(*np.stack([root, tip], axis=1)), 1) * 16)
-                cv2.line(mask, *(tuple(map(int, end)) for end in ends), 255, thickness, cv2.LINE_AA, 4)
+                ends = [tuple(map(int, end)) for end in ends]
+                cv2.line(mask, *ends, 255, thickness, cv2.LINE_AA, 4)
             skin[:] *= 1 - (1 - gain) * cv2.GaussianBlur(mask, (0, 0), 0.6) / 255
 
         thickness, darkness = int(rng.integers(1, 3)), rng.uniform(0.2, 0.5)
@@ -192,7 +193,8 @@ class Performer:
     def _paint_eye(self, texture, side, opening):
         """An almond between the lids, with iris, pupil and the lamp's reflection."""
         left, top = to_texels(side * EYES[0] - 19, EYES[1] - 12)
-        rows, columns = slice(int(top), int(top) + 24 * TEXELS), slice(int(left), int(left) + 38 * TEXELS)
+        rows = slice(int(top), int(top) + 24 * TEXELS)
+        columns = slice(int(left), int(left) + 38 * TEXELS)
         u = np.arange(columns.start, columns.stop) / TEXELS - HALF_WIDTH - side * EYES[0]
         v = (np.arange(rows.start, rows.stop) / TEXELS - EYES[1])[:, None]
         arch = np.sqrt(np.maximum(1 - (u / 14.5) ** 2, 0))
