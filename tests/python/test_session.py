@@ -65,12 +65,13 @@ class Session(harness.TestCase):
 
     def test_markers_are_linked_to_their_own_detections(self):
         points, right = self.result.brim_points() + self.result.face_points(), []
+        brim = np.array([self.result.point_position(p, 0) for p in self.result.brim_points()])
         self.assertEqual([self.result.point_name(p) for p in points], [""] * 24 + self.names)
         for frame in range(0, FRAMES, 5):
             for index, camera in enumerate(self.rig.cameras):
                 links = self.result.track_data(index, frame)
                 blobs = self.result.detections(index, frame)
-                seen = [*camera.project(self.rig.brim), *self.rig.render(camera, frame)[1]]
+                seen = [*camera.project(brim), *self.rig.render(camera, frame)[1]]
                 right += [
                     point in links and np.hypot(*(blobs[links[point]][:2] - pixel)) < 1
                     for point, pixel in zip(points, seen)

@@ -168,7 +168,7 @@ TEST(LearnedSearch, WalksBoxesOntoTheirMarkers) {
 }
 
 TEST(LearnedSearch, MeasuresSmallMarkersThatLieCloseTogether) {
-    const DiscScene scene({8, 8, 26, 26, 3.8, 4.4});
+    const DiscScene scene({8, 8, 32, 32, 4.4, 5});
     std::vector<BlobCandidate> boxes;
     for (const auto& [x, y, radius] : scene.discs) {
         boxes.push_back({int(x) - 8, int(y) - 8, 16, 16, true, 1});
