@@ -11,8 +11,7 @@ struct FT_LibraryRec_;
 
 namespace quarnel::plugins::gl {
 
-/// The glyphs of a font at one size, each rendered when it is first asked for. Character codes are
-/// those of Latin-1.
+/// The glyphs of a font at one size. Character codes are those of Latin-1.
 class Font {
 public:
     enum WeightEnum { REGULAR, BOLD };
@@ -32,6 +31,8 @@ public:
     static std::unique_ptr<Font> open(const std::string& family, int height, WeightEnum weight,
                                       RenderingEnum rendering);
 
+    Glyph render(unsigned char code) const;
+    /// The same, but kept for the next time.
     const Glyph& getGlyph(unsigned char code);
     int getTextWidth(const std::string& text);
     /// From the top of a line of text to its base line.
@@ -46,7 +47,6 @@ private:
     };
 
     Font() = default;
-    Glyph render(unsigned char code) const;
 
     std::unique_ptr<FT_LibraryRec_, Closer> _library;
     std::unique_ptr<FT_FaceRec_, Closer> _face;

@@ -42,13 +42,21 @@ bool Texture::bind() const {
     return true;
 }
 
-void Texture::allocate(const Size& size, int internalFormat, unsigned int format) {
-    if (size == _size && internalFormat == _internalFormat) return;
+bool Texture::allocate(const Size& size, int internalFormat, unsigned int format) {
+    if (size == _size && internalFormat == _internalFormat) return true;
+    // The format of the pixels to come lets OpenGL store them in the same order.
+    const auto define = [&](GLenum target) {
+        glTexImage2D(target, 0, internalFormat, static_cast<int>(size.getWidth()),
+                     static_cast<int>(size.getHeight()), 0, format, GL_UNSIGNED_BYTE, nullptr);
+    };
+    define(GL_PROXY_TEXTURE_2D);
+    GLint width = 0;
+    glGetTexLevelParameteriv(GL_PROXY_TEXTURE_2D, 0, GL_TEXTURE_WIDTH, &width);
+    if (width == 0) return false;
+    define(GL_TEXTURE_2D);
     _size = size;
     _internalFormat = internalFormat;
-    // The format of the pixels to come lets OpenGL store them in the same order.
-    glTexImage2D(GL_TEXTURE_2D, 0, internalFormat, static_cast<int>(size.getWidth()),
-                 static_cast<int>(size.getHeight()), 0, format, GL_UNSIGNED_BYTE, nullptr);
+    return true;
 }
 
 DisplayLists::DisplayLists(int count) : _objects(Objects::getCurrent()), _count(count) {

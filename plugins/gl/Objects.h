@@ -45,9 +45,9 @@ public:
     /// False where no context is current that has this texture.
     bool bind() const;
 
-    /// Makes room in the bound texture, unless it has just that already. The formats are those of
-    /// `PixelFormat`.
-    void allocate(const Size& size, int internalFormat, unsigned int format);
+    /// Makes room in the bound texture, unless it has just that already. False, with nothing
+    /// changed, for more than OpenGL takes. The formats are those of `PixelFormat`.
+    bool allocate(const Size& size, int internalFormat, unsigned int format);
 
 private:
     std::shared_ptr<Objects> _objects;

@@ -113,7 +113,7 @@ bool Picture::upload(const Image& image) {
         return false;
     }
     if (!_texture || !_texture->bind()) _texture = std::make_unique<Texture>();
-    _texture->allocate(image.getSize(), format.internalFormat, format.format);
+    if (!_texture->allocate(image.getSize(), format.internalFormat, format.format)) return false;
     glPixelStorei(GL_UNPACK_ROW_LENGTH, rowLength);
     glPixelStorei(GL_UNPACK_ALIGNMENT, alignment);
     glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, static_cast<int>(image.getWidth()),

@@ -6,18 +6,6 @@
 #include "plugins/gl/Picture.h"
 
 namespace quarnel::plugins::gl {
-namespace {
-
-bool isPossible(const Size& size, int internalFormat, unsigned int format) {
-    glTexImage2D(GL_PROXY_TEXTURE_2D, 0, internalFormat, static_cast<int>(size.getWidth()),
-                 static_cast<int>(size.getHeight()), 0, format, GL_UNSIGNED_BYTE, nullptr);
-    GLint width = 0;
-    glGetTexLevelParameteriv(GL_PROXY_TEXTURE_2D, 0, GL_TEXTURE_WIDTH, &width);
-    return width != 0;
-}
-
-}  // namespace
-
 void drawShape(unsigned int mode, const std::list<Point<double>>& vertices, const Color& color) {
     glBegin(mode);
     glColor3ub(color.getRed(), color.getGreen(), color.getBlue());
@@ -55,13 +43,14 @@ bool fillTexture(std::shared_ptr<Texture>& texture, Size& textureSize, const Ima
         !getPixelStore(rowLength, alignment, image.getStride(), image.getBytesPerPixel())) {
         return false;
     }
+    // Nobody else's picture may change.
+    std::shared_ptr<Texture> target = texture.use_count() == 1 ? texture : nullptr;
+    if (!target || !target->bind()) target = std::make_shared<Texture>();
     const Size size(std::bit_ceil(width), std::bit_ceil(height));
-    // One component for each that carries colour or alpha.
+    // Only components that carry colour or alpha.
     const auto components = static_cast<int>(image.getNumberOfComponents());
-    if (!isPossible(size, components, pixels.format)) return false;
-
-    if (texture.use_count() != 1 || !texture->bind()) texture = std::make_shared<Texture>();
-    texture->allocate(size, components, pixels.format);
+    if (!target->allocate(size, components, pixels.format)) return false;
+    texture = target;
     textureSize = size;
     glPushClientAttrib(GL_CLIENT_PIXEL_STORE_BIT);
     glPixelStorei(GL_UNPACK_ROW_LENGTH, rowLength);

@@ -58,7 +58,7 @@ bool build(BitmapFont& font) {
     glPixelStorei(GL_UNPACK_ROW_LENGTH, 0);
     glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
     for (unsigned int code = 0; code < font.characterWidths.size(); ++code) {
-        const gl::Font::Glyph& glyph = glyphs->getGlyph(static_cast<unsigned char>(code));
+        const gl::Font::Glyph glyph = glyphs->render(static_cast<unsigned char>(code));
         font.characterWidths[code] = glyph.advance;
         if (code < 255) compile(glyph, font.lists->getFirst() + code);
     }

@@ -110,6 +110,10 @@ TEST(OpenGLDisplay, RefusesWhatItCannotShow) {
     EXPECT_FALSE(canvas.display.draw(image));
     image.setImage(&yuv);
     EXPECT_FALSE(canvas.display.draw(image));
+    Picture wide;
+    ASSERT_TRUE(wide.setParameters(Size(100'000, 1), Picture::RGB24, Picture::TOP_LEFT));
+    image.setImage(&wide);
+    EXPECT_FALSE(canvas.display.draw(image));
     EXPECT_FALSE(canvas.display.captureBackBuffer(untouched, Picture::YUV420));
     EXPECT_EQ(untouched.getWidth(), 0U);
 

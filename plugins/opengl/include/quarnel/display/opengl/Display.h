@@ -56,7 +56,7 @@ public:
 
     bool draw(Primitive& primitive);
     bool draw(PrimitiveDisplayList& list);
-    /// False for YUV images.
+    /// False for YUV images, and for larger ones than OpenGL takes.
     bool draw(Image& image);
     bool draw(Label& label);
 
