@@ -26,6 +26,8 @@ constexpr char kClass[] = "OCRScriptEngine";
 constexpr double kMaximumSeconds = 1;
 constexpr std::size_t kMaximumHeap = 64 << 20;
 constexpr std::size_t kMaximumStack = 512 << 10;
+/// Lets the engine itself work on when a script has filled the heap for good.
+constexpr std::size_t kReserve = 1 << 20;
 
 /// The processor time of this thread, which a busy machine does not use up.
 double secondsUsed() {
@@ -42,6 +44,7 @@ std::uintptr_t stackPosition() {
 struct Limits {
     double end;
     std::uintptr_t stackFloor;
+    std::size_t heap;
     unsigned int steps = 0;
     bool isTimeUp = false;
 };
@@ -57,9 +60,9 @@ bool isTimeUpAfterStep() {
 /// Sets the limits of one script. A host's log writer may run another converter in the midst of it.
 class LimitedRun {
 public:
-    LimitedRun()
+    explicit LimitedRun(std::size_t heap = kMaximumHeap)
         : _outer(std::exchange(
-              limits, {secondsUsed() + kMaximumSeconds, stackPosition() - kMaximumStack})) {}
+              limits, {secondsUsed() + kMaximumSeconds, stackPosition() - kMaximumStack, heap})) {}
     LimitedRun(const LimitedRun&) = delete;
     LimitedRun& operator=(const LimitedRun&) = delete;
     ~LimitedRun() { limits = _outer; }
@@ -161,7 +164,7 @@ public:
     /// Calls `work`, which leaves the stack as it was. False if it throws.
     template <class Work>
     bool set(Work work) {
-        const LimitedRun run;
+        const LimitedRun run(kMaximumHeap + kReserve);
         const bool done = attempt(heap, [&] {
             work();
             duk_push_undefined(heap);
@@ -198,7 +201,7 @@ public:
 
     /// Takes what was thrown from the stack, and logs it.
     void reportException() {
-        const LimitedRun run;
+        const LimitedRun run(kMaximumHeap + kReserve);
         const auto report = [](const std::string& message) {
             Logger::log(kClass, "reportException", message);
         };
@@ -239,7 +242,7 @@ private:
     static void* reallocate(void* context, void* old, duk_size_t size) {
         std::size_t& used = static_cast<Context*>(context)->_used;
         const std::size_t oldSize = malloc_usable_size(old);
-        if (size > oldSize && (isTimeUpAfterStep() || used - oldSize + size > kMaximumHeap)) {
+        if (size > oldSize && (isTimeUpAfterStep() || used - oldSize + size > limits.heap)) {
             return nullptr;
         }
         void* const memory = std::realloc(old, size);

@@ -133,6 +133,15 @@ TEST_F(OCRScripts, CannotTakeTheHostDown) {
     }
 }
 
+TEST_F(OCRScripts, FailWhenTheHeapStaysFull) {
+    // Were the frame refused, texts would be stored as they were read.
+    EXPECT_EQ(convert("for (var list = {};;) list = {next: list};"), "failed");
+    EXPECT_TRUE(engine.beginFrame("predatorMetadataItem", Size(640, 480)));
+    EXPECT_TRUE(engine.setResult("time", "12:30"));
+    EXPECT_EQ(convert("Array(1000).join(value)"), "failed");
+    EXPECT_THAT(messages, testing::Contains(HasSubstr("alloc failed")));
+}
+
 TEST_F(OCRScripts, ReachNothingOutsideTheEngine) {
     // All but the language's own objects.
     EXPECT_EQ(convert(R"(Object.getOwnPropertyNames(this).filter(function(name) {
