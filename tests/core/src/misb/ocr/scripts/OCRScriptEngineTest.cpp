@@ -49,7 +49,7 @@ TEST_F(OCRScripts, LocateGridReferencesLikeGeoConvert) {
     for (int i = 0; i < 200; ++i) places << latitude(random) << ' ' << longitude(random) << '\n';
     const std::string references = test::run({"GeoConvert", "-m"}, places.str());
     std::istringstream grid(references);
-    std::istringstream expected(test::run({"GeoConvert", "-g", "-p", "4"}, references));
+    std::istringstream expected(test::run({"GeoConvert", "-g", "-n", "-p", "4"}, references));
 
     ASSERT_TRUE(engine.runScript(R"(
         var locate = (function() {
@@ -68,7 +68,7 @@ TEST_F(OCRScripts, LocateGridReferencesLikeGeoConvert) {
         ASSERT_TRUE(expected >> trueNorth >> trueEast);
         EXPECT_EQ(number, ++calls);
         EXPECT_NEAR(north, trueNorth, 2e-5) << reference;
-        EXPECT_NEAR(east, trueEast, 2e-5 / std::cos(trueNorth * M_PI / 180)) << reference;
+        EXPECT_NEAR(east, trueEast, 2e-5) << reference;
     }
     EXPECT_EQ(calls, 200);
     EXPECT_EQ(convert("typeof convertMGRS(value) + typeof convertMGRS()"), "undefinedundefined");
