@@ -290,6 +290,18 @@ TEST(DirectShowImageSource, OffersCommonSizesOfACameraWithRanges) {
     }
 }
 
+TEST(DirectShowImageSource, KeepsWhatIsSetWhereTheDriverListsNothing) {
+    SimulatedCameras cameras{{.sizes = {{720, 576}}, .listsThem = false, .interval = {1, 25}}};
+    Listener listener;
+    Source source(cameras);
+    ASSERT_TRUE(source.open(&listener));
+    std::list<Size> sizes;
+    source.getSupportedSizes(sizes);
+    EXPECT_THAT(sizes, ElementsAre(Size(720, 576)));
+    EXPECT_TRUE(source.setFramePeriod(40));
+    EXPECT_FALSE(source.setFramePeriod(20));
+}
+
 TEST(DirectShowImageSource, DropsIncompleteFrames) {
     SimulatedCameras cameras{{.brokenFrames = 6}};
     Listener listener;

@@ -173,7 +173,7 @@ int SimulatedCameras::answer(Node& node, unsigned long request, void* argument) 
             if (!node.buffers.empty()) return fail(EBUSY);
             adjust(camera, static_cast<v4l2_format*>(argument)->fmt.pix);
             camera.format = static_cast<v4l2_format*>(argument)->fmt.pix;
-            if (!camera.intervals.empty()) camera.interval = camera.intervals[0];
+            if (camera.listsThem) camera.interval = camera.intervals.at(0);
             return 0;
         case VIDIOC_G_PARM:
             static_cast<v4l2_streamparm*>(argument)->parm.capture.timeperframe = camera.interval;
@@ -206,6 +206,7 @@ int SimulatedCameras::answer(Node& node, unsigned long request, void* argument) 
 }
 
 int SimulatedCameras::enumerateSizes(const SimulatedCamera& camera, v4l2_frmsizeenum& question) {
+    if (!camera.listsThem) return fail(ENOTTY);
     if (question.index >= (camera.hasRanges ? 1 : camera.sizes.size())) return fail(EINVAL);
     if (camera.hasRanges) {
         const auto& [minimum, maximum] = std::tie(camera.sizes[0], camera.sizes[1]);
@@ -221,6 +222,7 @@ int SimulatedCameras::enumerateSizes(const SimulatedCamera& camera, v4l2_frmsize
 
 int SimulatedCameras::enumerateIntervals(const SimulatedCamera& camera,
                                          v4l2_frmivalenum& question) {
+    if (!camera.listsThem) return fail(ENOTTY);
     if (question.index >= (camera.hasRanges ? 1 : camera.intervals.size())) return fail(EINVAL);
     if (camera.hasRanges) {
         question.type = V4L2_FRMIVAL_TYPE_CONTINUOUS;

@@ -29,6 +29,7 @@ struct SimulatedCamera {
     std::vector<v4l2_fract> intervals = {{1, 30}};
     /// Anything from the first to the second of the sizes and of the intervals.
     bool hasRanges = false;
+    bool listsThem = true;     ///< Older drivers do not.
     unsigned int padding = 0;  ///< Bytes at the end of each row.
     std::uint32_t abilities = V4L2_CAP_VIDEO_CAPTURE | V4L2_CAP_STREAMING;
     int openError = 0;
