@@ -1,0 +1,65 @@
+#include <gmock/gmock.h>
+
+#include <cstring>
+
+#include "quarnel/image/Image.h"
+#include "tests/support/Files.h"
+#include "tests/support/Process.h"
+#include "tests/support/media/Clip.h"
+
+namespace quarnel::test {
+namespace {
+
+const std::string kProgram = buildPath("bin/play_stream");
+
+/// The numbers of the rows that differ.
+std::vector<unsigned int> compare(const std::string& one, const std::string& other) {
+    Image a, b;
+    if (!a.readPNG(one) || !b.readPNG(other) || !(a.getSize() == b.getSize())) {
+        throw std::runtime_error("The pictures cannot be compared.");
+    }
+    std::vector<unsigned int> rows;
+    for (unsigned int y = 0; y < a.getHeight(); ++y) {
+        if (std::memcmp(a.getBaseAddress() + y * a.getStride(),
+                        b.getBaseAddress() + y * b.getStride(), 3 * a.getWidth()) != 0) {
+            rows.push_back(y);
+        }
+    }
+    return rows;
+}
+
+TEST(PlayStream, SavesTheLastFrameWithItsPosition) {
+    const TemporaryDirectory folder;
+    const std::string picture = folder / "last.png", flight = folder / "flight.ts";
+    const auto compareWithLastFrameOf = [&](const std::string& stream, const std::string& frame) {
+        run({buildPath("bin/read_stream"), stream, "--png", folder / "frames"});
+        run({kProgram, stream, "--png", picture});
+        return compare(picture, folder / ("frames/frame_" + frame + ".png"));
+    };
+
+    const Clip clip({.frames = 12, .bFrames = 2});
+    EXPECT_THAT(compareWithLastFrameOf(clip.path(), "000011"), testing::IsEmpty());
+
+    run({buildPath("bin/make_flight"), flight});
+    Image last;
+    const auto rows = compareWithLastFrameOf(flight, "000299");
+    ASSERT_TRUE(last.readPNG(picture));
+    EXPECT_GT(rows.size(), last.getHeight() / 40);
+    EXPECT_GE(rows.front(), last.getHeight() - last.getHeight() / 20);
+}
+
+TEST(PlayStream, PlaysInAWindow) {
+    const Clip clip({.video = "mpeg2video", .frames = 12});
+    Process server({"Xvfb", "-displayfd", "1", "-nolisten", "tcp"});
+    const std::string display = ":" + server.readLine();
+    const ProcessResult played =
+        Process({"env", "DISPLAY=" + display, kProgram, clip.path()}).wait();
+    EXPECT_EQ(played.status, 0) << played.errors;
+
+    const ProcessResult blind = Process({"env", "-u", "DISPLAY", kProgram, clip.path()}).wait();
+    EXPECT_EQ(blind.status, 1);
+    EXPECT_THAT(blind.errors, testing::HasSubstr("no X server"));
+}
+
+}  // namespace
+}  // namespace quarnel::test
