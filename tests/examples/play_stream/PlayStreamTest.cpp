@@ -6,6 +6,7 @@
 #include "tests/support/Files.h"
 #include "tests/support/Process.h"
 #include "tests/support/media/Clip.h"
+#include "tests/support/screen/Screen.h"
 
 namespace quarnel::test {
 namespace {
@@ -50,12 +51,10 @@ TEST(PlayStream, SavesTheLastFrameWithItsPosition) {
 
 TEST(PlayStream, PlaysInAWindow) {
     const Clip clip({.video = "mpeg2video", .frames = 12});
-    Process server({"Xvfb", "-displayfd", "1", "-nolisten", "tcp"});
-    const std::string display = ":" + server.readLine();
-    const ProcessResult played =
-        Process({"env", "DISPLAY=" + display, kProgram, clip.path()}).wait();
-    EXPECT_EQ(played.status, 0) << played.errors;
-
+    {
+        const Screen screen;
+        run({kProgram, clip.path()});
+    }
     const ProcessResult blind = Process({"env", "-u", "DISPLAY", kProgram, clip.path()}).wait();
     EXPECT_EQ(blind.status, 1);
     EXPECT_THAT(blind.errors, testing::HasSubstr("no X server"));
