@@ -1,6 +1,9 @@
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <cstring>
+#include <iomanip>
+#include <sstream>
 
 #include "quarnel/image/Image.h"
 #include "tests/support/Files.h"
@@ -32,18 +35,22 @@ std::vector<unsigned int> compare(const std::string& one, const std::string& oth
 TEST(PlayStream, SavesTheLastFrameWithItsPosition) {
     const TemporaryDirectory folder;
     const std::string picture = folder / "last.png", flight = folder / "flight.ts";
-    const auto compareWithLastFrameOf = [&](const std::string& stream, const std::string& frame) {
-        run({buildPath("bin/read_stream"), stream, "--png", folder / "frames"});
+    const auto compareWithLastFrameOf = [&](const std::string& stream) {
+        const std::string frames =
+            run({buildPath("bin/read_stream"), stream, "--png", folder / "frames"});
         run({kProgram, stream, "--png", picture});
-        return compare(picture, folder / ("frames/frame_" + frame + ".png"));
+        std::ostringstream last;
+        last << "frames/frame_" << std::setfill('0') << std::setw(6)
+             << std::count(frames.begin(), frames.end(), '\n') - 1 << ".png";
+        return compare(picture, folder / last.str());
     };
 
     const Clip clip({.frames = 12, .bFrames = 2});
-    EXPECT_THAT(compareWithLastFrameOf(clip.path(), "000011"), testing::IsEmpty());
+    EXPECT_THAT(compareWithLastFrameOf(clip.path()), testing::IsEmpty());
 
     run({buildPath("bin/make_flight"), flight});
     Image last;
-    const auto rows = compareWithLastFrameOf(flight, "000299");
+    const auto rows = compareWithLastFrameOf(flight);
     ASSERT_TRUE(last.readPNG(picture));
     EXPECT_GT(rows.size(), last.getHeight() / 40);
     EXPECT_GE(rows.front(), last.getHeight() - last.getHeight() / 20);
