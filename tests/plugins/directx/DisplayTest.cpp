@@ -7,6 +7,9 @@
 #include "quarnel/display/directx/Image.h"
 #include "quarnel/display/directx/Label.h"
 #include "quarnel/display/directx/Primitive.h"
+#include "quarnel/display/opengl/Context.h"
+#include "quarnel/display/opengl/Display.h"
+#include "quarnel/display/opengl/Image.h"
 #include "tests/plugins/directx/Canvas.h"
 
 namespace quarnel::display::directx {
@@ -141,6 +144,27 @@ TEST(DirectXDisplay, ServesSeveralThreads) {
         ASSERT_TRUE(canvas.captured.clip(shown, 100 * i, 0, Size(100, 100)));
         EXPECT_EQ(largestDifference(shown, expected), 0);
     }
+}
+
+TEST(DirectXDisplay, LeavesTheThreadItsOpenGLContext) {
+    opengl::Context context;
+    ASSERT_TRUE(context.initialize(Size(64, 64), nullptr));
+    opengl::Display host(&context, Size(64, 64));
+    ASSERT_TRUE(host.startDrawing());
+
+    Canvas canvas(Size(32, 32));
+    Picture picture, shown;
+    test::paint(picture, Size(64, 64), Picture::RGB24, Picture::TOP_LEFT);
+    Image image;
+    image.setImage(&picture);
+    ASSERT_TRUE(canvas.display.draw(image));
+    ASSERT_TRUE(canvas.display.render());
+
+    opengl::Image hostImage;
+    hostImage.setImage(&picture);
+    EXPECT_TRUE(host.draw(hostImage));
+    ASSERT_TRUE(host.captureBackBuffer(shown, Picture::RGB24));
+    EXPECT_EQ(largestDifference(shown, picture), 0);
 }
 
 }  // namespace
