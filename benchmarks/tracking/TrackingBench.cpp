@@ -1,4 +1,7 @@
-// The time to track a frame must not grow with the length of the take.
+// Neither the time nor the memory that a frame takes may grow with the length of the take, even with
+// markers that stay hidden for thousands of frames.
+
+#include <malloc.h>
 
 #include <stdexcept>
 
@@ -10,25 +13,49 @@ using namespace quarnel;
 
 namespace {
 
-/// Both passes over a frame of a take whose markers have been detected.
-double secondsPerFrame(const test::MarkerFace& face, int frames) {
-    const auto project = face.makeProject(1 + frames);
-    face.solve(*project, 0);
-    for (int frame = 1; frame <= frames; ++frame) face.detect(*project, frame, /*noise=*/0.1f);
+constexpr int kShortTake = 300;
+constexpr int kLongTake = 3000;
+constexpr test::MarkerGrid kGrid{15, 8};  // with the brim, as many markers as a real face has
 
-    Fenra::VOnlineTracker tracker(project, /*i_ForROMInitialisation=*/false);
+struct PerFrame {
+    double seconds;
+    double megabytes;
+};
+
+double megabytesInUse() {
+    const struct mallinfo2 heap = mallinfo2();
+    return static_cast<double>(heap.uordblks + heap.hblkhd) / 1e6;
+}
+
+/// Both passes over a take whose markers have been detected, and the project that comes of it.
+PerFrame track(const test::MarkerFace& start, const test::MarkerFace& take, int frames) {
+    const double before = megabytesInUse();
+    const auto project = take.makeProject(1 + frames);
+    for (int camera = 0; camera < take.cameras; ++camera) {
+        project->SetImage({take.frameId(0), take.sensorId(camera)}, start.view(camera, 0).image);
+    }
+    start.solve(*project, 0);
+    for (int frame = 1; frame <= frames; ++frame) take.detect(*project, frame, /*noise=*/0.1f);
+
+    Fenra::VOnlineTracker tracker(project, {.TrackingDistance = 15, .TPSPredictionDistance = 10});
     const double seconds = bench::seconds([&] { tracker.Track({}, 1, frames); });
-    const auto links = project->GetTrackedPointIdsForImage(face.frameId(frames), face.sensorId(0));
-    if (std::ssize(links) != face.markers) throw std::runtime_error("markers were lost");
-    return seconds / frames;
+    const auto links = project->GetTrackedPointIdsForImage(take.frameId(frames), take.sensorId(0));
+    if (std::ssize(links) != take.markers - std::ssize(take.occlusion.markers)) {
+        throw std::runtime_error("markers were lost");
+    }
+    return {seconds / frames, (megabytesInUse() - before) / frames};
 }
 
 }  // namespace
 
 int main() {
-    const test::MarkerFace face(test::MarkerFace::kPeriod);
-    const double shortTake = secondsPerFrame(face, 60);
-    const double longTake = secondsPerFrame(face, 600);
-    bench::report("tracking", shortTake / longTake, "%.1f frames/s over 60 frames, %.1f over 600",
-                  1 / shortTake, 1 / longTake);
+    const test::MarkerFace start(1, {}, kGrid);
+    const test::MarkerFace take(test::MarkerFace::kPeriod,
+                                {.markers = {20, 50, 80, 110}, .first = 0, .last = kLongTake},
+                                kGrid);
+    const PerFrame inShort = track(start, take, kShortTake);
+    const PerFrame inLong = track(start, take, kLongTake);
+    bench::report("tracking", inShort.seconds / inLong.seconds,
+                  "%.1f frames/s over %d frames, %.1f over %d; %.2f MB a frame", 1 / inShort.seconds,
+                  kShortTake, 1 / inLong.seconds, kLongTake, inLong.megabytes);
 }

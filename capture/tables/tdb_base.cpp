@@ -1,21 +1,24 @@
 #include "capture/tables/tdb_base.h"
 
+#include <algorithm>
 #include <exception>
 
 #include "capture/tables/tdb_table_common.h"
 
 namespace {
 
-/// Moves whole steps between the stacks and applies them: one, and more while `goes_on`. An
+using entry = std::shared_ptr<tdb_edit>;
+
+/// Takes whole steps from a stack, applies them and hands them on: one, and more while `goes_on`. An
 /// exception from a listener waits for the end, as half a step could be neither undone nor redone.
-void replay(tdb_edit_list& from, tdb_edit_list& to, void (tdb_edit::*apply)(),
-            const std::function<bool()>& goes_on) {
+void replay(tdb_edit_list& from, void (tdb_edit::*apply)(),
+            const std::function<void(entry)>& hand_on, const std::function<bool()>& goes_on) {
     std::exception_ptr first_failure;
     int depth = 0;
     while (!from.empty()) {
-        const std::shared_ptr<tdb_edit> edit = from.back();
-        to.push_back(edit);
+        const entry edit = from.back();
         from.pop_back();
+        hand_on(edit);
         depth += tdb_nesting_step(*edit);
         try {
             ((*edit).*apply)();
@@ -28,7 +31,7 @@ void replay(tdb_edit_list& from, tdb_edit_list& to, void (tdb_edit::*apply)(),
 }
 
 void replay_step(tdb_edit_list& from, tdb_edit_list& to, void (tdb_edit::*apply)()) {
-    replay(from, to, apply, [] { return false; });
+    replay(from, apply, [&](entry edit) { to.push_back(std::move(edit)); }, [] { return false; });
 }
 
 }  // namespace
@@ -41,6 +44,7 @@ void tdb_base::attach_tables(const std::vector<tdb_table_common*>& tables) {
 
 void tdb_base::add_edit(std::shared_ptr<tdb_edit> edit) {
     if (!edit) return;
+    restore_open_markers();
     undo_stack_.push_back(std::move(edit));
     redo_stack_.clear();
 }
@@ -50,33 +54,37 @@ void tdb_base::undo() {
 }
 
 void tdb_base::undo_all() {
-    lift_open_markers();
-    replay(undo_stack_, redo_stack_, &tdb_edit::undo, [] { return true; });
+    const auto keep = [this](entry edit) {
+        if (std::ranges::count(open_groups_, edit) == 0) redo_stack_.push_back(std::move(edit));
+    };
+    replay(undo_stack_, &tdb_edit::undo, keep, [] { return true; });
 }
 
 void tdb_base::redo() {
+    if (redo_stack_.empty()) return;
+    restore_open_markers();
     replay_step(redo_stack_, undo_stack_, &tdb_edit::redo);
 }
 
 void tdb_base::clear_history() {
-    lift_open_markers();
-    undo_stack_ = tdb_edit_list();
-    redo_stack_ = tdb_edit_list();
+    undo_stack_.clear();
+    redo_stack_.clear();
 }
 
 std::size_t tdb_base::begin_compound(const std::string& name) {
-    undo_stack_.push_back(std::make_shared<tdb_change_base_with_name>(TDB_COMPOUND_START, name));
-    open_groups_.push_back({undo_stack_.back(), true});
+    restore_open_markers();
+    open_groups_.push_back(std::make_shared<tdb_change_base_with_name>(TDB_COMPOUND_START, name));
+    undo_stack_.push_back(open_groups_.back());
     return undo_stack_.size();
 }
 
 void tdb_base::end_compound(const std::string& name) {
     if (open_groups_.empty()) return;
-    const open_group group = std::move(open_groups_.back());
+    const entry start = std::move(open_groups_.back());
     open_groups_.pop_back();
+    if (undo_stack_.empty()) return;
 
-    if (!group.on_stack) undo_stack_.insert(undo_stack_.begin(), group.start);
-    if (undo_stack_.back() == group.start) {
+    if (undo_stack_.back() == start) {
         undo_stack_.pop_back();
     } else {
         undo_stack_.push_back(std::make_shared<tdb_change_base_with_name>(TDB_COMPOUND_END, name));
@@ -85,19 +93,17 @@ void tdb_base::end_compound(const std::string& name) {
 
 void tdb_base::revert_open_compound() {
     if (open_groups_.empty() || newest_entry_opens_group()) return;
-    tdb_edit_list discarded;
-    replay(undo_stack_, discarded, &tdb_edit::undo, [this] { return !newest_entry_opens_group(); });
+    replay(undo_stack_, &tdb_edit::undo, [](const entry&) {},
+           [this] { return !newest_entry_opens_group(); });
 }
 
 bool tdb_base::newest_entry_opens_group() const {
     return !undo_stack_.empty() && tdb_nesting_step(*undo_stack_.back()) > 0;
 }
 
-// For emptying the undo stack under open groups: their markers return at its bottom when they end,
-// so that no marker is ever left without its partner.
-void tdb_base::lift_open_markers() {
-    for (open_group& group : open_groups_) {
-        std::erase(undo_stack_, group.start);
-        group.on_stack = false;
-    }
+// Whatever empties the undo stack takes these markers with it. They return with the next entry, so
+// that no marker is ever left without its partner.
+void tdb_base::restore_open_markers() {
+    if (!undo_stack_.empty()) return;
+    for (const entry& start : open_groups_) undo_stack_.push_back(start);
 }

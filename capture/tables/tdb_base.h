@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "capture/tables/tdb_change.h"
+#include "capture/tables/tdb_edit_list.h"
 
 /// The undo history of a set of tables. It holds no lock and grows without limit.
 ///
@@ -48,15 +48,10 @@ public:
     const tdb_edit_list& redo_stack() const { return redo_stack_; }
 
 private:
-    struct open_group {
-        std::shared_ptr<tdb_edit> start;
-        bool on_stack;  ///< false once the undo stack has been emptied under the group
-    };
-
     bool newest_entry_opens_group() const;
-    void lift_open_markers();
+    void restore_open_markers();
 
     tdb_edit_list undo_stack_;
     tdb_edit_list redo_stack_;
-    std::vector<open_group> open_groups_;
+    std::vector<std::shared_ptr<tdb_edit>> open_groups_;  ///< Their start markers.
 };

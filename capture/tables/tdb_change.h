@@ -5,9 +5,8 @@
 #include <memory>
 #include <string>
 #include <utility>
-#include <vector>
 
-class tdb_table_common;
+#include "capture/tables/tdb_record_form.h"
 
 enum tdb_event_type : std::int32_t {
     TDB_ADD_EVENT,
@@ -30,10 +29,10 @@ public:
     virtual void undo() = 0;
     virtual void redo() = 0;
     virtual std::string name() const = 0;
-};
 
-/// History entries, oldest first. None is null.
-using tdb_edit_list = std::vector<std::shared_ptr<tdb_edit>>;
+    /// How a history packs the entry; null when it has to keep the object.
+    virtual const tdb_record_form* form() const { return nullptr; }
+};
 
 /// A change of one table, which must outlive every call of `undo` and `redo`.
 class tdb_change_base : public tdb_edit {
@@ -77,6 +76,9 @@ public:
     explicit tdb_change_add(tdb_table_common* owner)
         : tdb_change_with_key<K>(TDB_ADD_EVENT, owner) {}
 
+    static auto fields(auto& record) { return std::tie(record.key, record.value); }
+    const tdb_record_form* form() const override { return tdb_form_of<tdb_change_add, K, V>(); }
+
     V value{};
 };
 
@@ -85,6 +87,9 @@ class tdb_change_edit : public tdb_change_with_key<K> {
 public:
     explicit tdb_change_edit(tdb_table_common* owner)
         : tdb_change_with_key<K>(TDB_EDIT_EVENT, owner) {}
+
+    static auto fields(auto& record) { return std::tie(record.key, record.old_value, record.new_value); }
+    const tdb_record_form* form() const override { return tdb_form_of<tdb_change_edit, K, V>(); }
 
     V old_value{};
     V new_value{};
@@ -95,6 +100,9 @@ class tdb_change_remove : public tdb_change_with_key<K> {
 public:
     explicit tdb_change_remove(tdb_table_common* owner)
         : tdb_change_with_key<K>(TDB_REMOVE_EVENT, owner) {}
+
+    static auto fields(auto& record) { return std::tie(record.key, record.value); }
+    const tdb_record_form* form() const override { return tdb_form_of<tdb_change_remove, K, V>(); }
 
     V value{};
 };

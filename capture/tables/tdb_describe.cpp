@@ -46,25 +46,25 @@ std::string outline(const tdb_edit& edit) {
 void describe_changes(const tdb_edit_list& list, std::vector<std::string>& out, bool expand) {
     // A redo stack holds its groups end marker first, so there the level is negative.
     int level = 0;
-    for (const auto& edit : list) {
-        const int next_level = level + tdb_nesting_step(*edit);
+    list.for_each([&](const tdb_edit& edit) {
+        const int next_level = level + tdb_nesting_step(edit);
         if (expand) {
             const int depth = std::min(std::abs(level), std::abs(next_level));
-            out.push_back(std::string(4 * depth, ' ') + description(*edit));
+            out.push_back(std::string(4 * depth, ' ') + description(edit));
         } else if (level == 0) {
-            out.push_back(description(*edit));
+            out.push_back(description(edit));
         }
         level = next_level;
-    }
+    });
 }
 
 void dump_changes(const tdb_edit_list& list) {
     std::cerr << "changes " << std::to_string(list.size()) << std::endl;
     int level = 0;
-    for (const auto& edit : list) {
-        const int next_level = level + tdb_nesting_step(*edit);
+    list.for_each([&](const tdb_edit& edit) {
+        const int next_level = level + tdb_nesting_step(edit);
         const int depth = std::max(0, std::min(level, next_level));
-        std::cerr << std::string(depth, ' ') + outline(*edit) << std::endl;
+        std::cerr << std::string(depth, ' ') + outline(edit) << std::endl;
         level = next_level;
-    }
+    });
 }

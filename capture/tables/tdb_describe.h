@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "capture/tables/tdb_change.h"
+#include "capture/tables/tdb_edit_list.h"
 
 /// Appends a line for each step of an undo or a redo stack; with `expand`, a line for each entry,
 /// indented by four spaces for each compound edit around it.

@@ -30,11 +30,13 @@ std::int64_t DetectionNumber(const VMatchCandidate& match, std::size_t i) {
 
 VFrameTracker::VFrameTracker(const std::shared_ptr<VDataManager>& dataManager,
                              VBlobMatcher& matcher, VTPSPredictor& predictor,
-                             const VTrackingPass& pass, std::size_t index,
-                             const TSensorImages& images, const TSensorImages& previousImages)
+                             VOutlierRejection& rejection, const VTrackingPass& pass,
+                             std::size_t index, const TSensorImages& images,
+                             const TSensorImages& previousImages)
     : m_Project(dataManager),
       m_BlobMatcher(matcher),
       m_TPSPredictor(predictor),
+      m_OutlierRejection(rejection),
       m_Pass(pass),
       m_Parameters(pass.m_Parameters),
       m_Index(index),
@@ -226,8 +228,8 @@ int VFrameTracker::TrackStep(double searchDistance, EViews views) {
                                   .m_RemoveOutliers3D = m_Parameters.RemoveOutliers3D,
                                   .m_Threshold3D = m_Parameters.OutlierRemovalThreshold3D,
                                   .m_SameGroupOnly = m_Pass.m_SameGroupOnly};
-        gained -= VOutlierRejection(m_Project).RejectOutliers(accepted, m_Pass.m_Frames, m_Index,
-                                                              tests, m_TracksAdded);
+        gained -= m_OutlierRejection.RejectOutliers(accepted, m_Pass.m_Frames, m_Index, tests,
+                                                    m_TracksAdded);
     }
     std::erase_if(m_Predictions, [this](const auto& entry) { return IsFinished(entry.first); });
     return gained;

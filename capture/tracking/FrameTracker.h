@@ -15,6 +15,7 @@ struct VTrackingPass {
     bool m_TrackSubset = false;  ///< Only some points are tracked, so no camera may be moved.
     bool m_SameGroupOnly = false;
     bool m_IsSecondPass = false;
+    bool m_RepeatsFrame = false;  ///< The reference frame is tracked, too.
 };
 
 /// The steps that track one frame, from the boldest prediction to the most careful. Each of them
@@ -23,8 +24,9 @@ class VFrameTracker {
 public:
     /// For frame `index` of the pass, which is not its first.
     VFrameTracker(const std::shared_ptr<VDataManager>& dataManager, VBlobMatcher& matcher,
-                  VTPSPredictor& predictor, const VTrackingPass& pass, std::size_t index,
-                  const TSensorImages& images, const TSensorImages& previousImages);
+                  VTPSPredictor& predictor, VOutlierRejection& rejection, const VTrackingPass& pass,
+                  std::size_t index, const TSensorImages& images,
+                  const TSensorImages& previousImages);
 
     /// False when the previous frame lacks a camera pose.
     bool Run();
@@ -64,6 +66,7 @@ private:
     const std::shared_ptr<VDataManager>& m_Project;
     VBlobMatcher& m_BlobMatcher;
     VTPSPredictor& m_TPSPredictor;
+    VOutlierRejection& m_OutlierRejection;
     const VTrackingPass& m_Pass;
     const VTrackingParameters& m_Parameters;
     const std::size_t m_Index;

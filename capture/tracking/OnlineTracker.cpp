@@ -5,6 +5,7 @@
 #include "capture/data/DataManager.h"
 #include "capture/detection/BlobDetectorThreadPool.h"
 #include "capture/tracking/FrameTracker.h"
+#include "capture/tracking/ImageFeed.h"
 #include "libs/diagnostics/Log.h"
 #include "libs/numerics/timing/tsl_timer.h"
 
@@ -59,14 +60,6 @@ int DetectorThreads(const VDataManager& project) {
     return std::max(threads, 1);
 }
 
-TSensorImages ReadImages(const VDataManager& project, FrameId frame) {
-    TSensorImages images;
-    for (const SensorId sensor : project.GetSensorIds()) {
-        images[sensor] = project.GetImage(frame, sensor);
-    }
-    return images;
-}
-
 std::vector<SensorId> SensorsWithPixels(const TSensorImages& images) {
     std::vector<SensorId> sensors;
     for (const auto& [sensor, image] : images) {
@@ -91,6 +84,7 @@ VOnlineTracker::VOnlineTracker(std::shared_ptr<VDataManager> i_DataManager,
       m_Parameters(i_Parameters),
       m_TPSPredictor(std::make_unique<VTPSPredictor>(m_DataManager)),
       m_BlobMatcher(std::make_unique<VBlobMatcher>(m_DataManager)),
+      m_OutlierRejection(std::make_unique<VOutlierRejection>(m_DataManager)),
       m_BlobDetector(std::make_unique<VBlobDetectorThreadPool>(m_DataManager,
                                                                DetectorThreads(*m_DataManager))) {
     ReadSensorLenses(*m_DataManager, [] { VANTRACE_ERROR(kLog, kMissingLensMessage); });
@@ -120,6 +114,8 @@ bool VOnlineTracker::Track(tmv_progress i_Progress, int i_StartFrameIndex, int i
                        .m_Points = i_Points.empty() ? PointsOfFrame(reference) : i_Points,
                        .m_TrackSubset = !i_Points.empty(),
                        .m_SameGroupOnly = i_SameGroupOnly};
+    pass.m_RepeatsFrame =
+        std::count(pass.m_Frames.begin() + begin, pass.m_Frames.end(), reference) > 0;
     if (pass.m_Points.empty()) {
         VANTRACE_ERROR(
             kLog,
@@ -172,7 +168,13 @@ void VOnlineTracker::SetBannedSensors(const std::vector<PointId>& points,
 bool VOnlineTracker::TrackForwards(tmv_progress progress, const VTrackingPass& pass,
                                    std::size_t begin, std::size_t end) {
     if (begin >= end) return true;
-    TSensorImages images = ReadImages(*m_DataManager, pass.m_Frames[begin - 1]);
+    // A source frame that is tracked as well changes while it is also history.
+    const bool remember = !pass.m_RepeatsFrame;
+    m_TPSPredictor->StartPass(remember);
+    m_BlobMatcher->StartPass(remember);
+    m_OutlierRejection->StartPass(remember);
+    VImageFeed feed(*m_DataManager, std::span(pass.m_Frames).subspan(begin - 1, end - begin + 1));
+    TSensorImages images = feed.Next();
     for (std::size_t index = begin; index < end; ++index) {
         if (progress.is_cancelled()) return false;
         const FrameId frame = pass.m_Frames[index];
@@ -181,10 +183,10 @@ bool VOnlineTracker::TrackForwards(tmv_progress progress, const VTrackingPass& p
                                          m_DataManager->FrameIndexFromId(frame).value_or(0),
                                          pass.m_IsSecondPass ? "<-" : "->"));
 
-        const TSensorImages previous = std::exchange(images, ReadImages(*m_DataManager, frame));
+        const TSensorImages previous = std::exchange(images, feed.Next());
         DetectMissingBlobs(SensorsWithPixels(images), pass.m_Frames, index);
-        VFrameTracker tracker(m_DataManager, *m_BlobMatcher, *m_TPSPredictor, pass, index, images,
-                              previous);
+        VFrameTracker tracker(m_DataManager, *m_BlobMatcher, *m_TPSPredictor, *m_OutlierRejection,
+                              pass, index, images, previous);
         if (!tracker.Run()) return false;
         ++m_NumFramesTracked;
     }

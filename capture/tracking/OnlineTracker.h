@@ -13,6 +13,7 @@ namespace Fenra {
 class VBlobDetectorThreadPool;
 class VBlobMatcher;
 class VDataManager;
+class VOutlierRejection;
 class VTPSPredictor;
 struct VTrackingPass;
 
@@ -21,7 +22,8 @@ enum ETrackingDirection : int { ETrackForwards = 0, ETrackBackwards = 1 };
 /// Follows a project's points through its frames: links them to detections, reconstructs their
 /// positions and refines each frame's camera poses. Images without detections get them on the way.
 ///
-/// Lenses and parameters are read when the tracker is built. It works on the calling thread.
+/// Lenses and parameters are read when the tracker is built. It works on the calling thread, and
+/// reads pictures and detects on others.
 class VOnlineTracker {
 public:
     /// With the project's properties; see `ReadTrackingParameters`.
@@ -63,6 +65,7 @@ private:
     VTrackingParameters m_Parameters;
     std::unique_ptr<VTPSPredictor> m_TPSPredictor;
     std::unique_ptr<VBlobMatcher> m_BlobMatcher;
+    std::unique_ptr<VOutlierRejection> m_OutlierRejection;
     std::unique_ptr<VBlobDetectorThreadPool> m_BlobDetector;
     std::uint32_t m_NumFramesTracked = 0;
 };

@@ -1,7 +1,5 @@
 #include "capture/tracking/matching/BlobMatcher.h"
 
-#include <ranges>
-
 #include "capture/data/DataManager.h"
 #include "capture/tracking/matching/Relocalisation.h"
 #include "capture/tracking/patch/PatchMatcher.h"
@@ -158,19 +156,22 @@ TAcceptedDetections VBlobMatcher::FindCandidates(VImageSearch& search, PointId p
 }
 
 std::optional<VBlob_V3> VBlobMatcher::GuessPreviousBlob(const VImageSearch& search,
-                                                        PointId point) const {
+                                                        PointId point) {
     TVector3 position;
     if (!m_DataManager->GetPoint3D(GlobalStructureId, search.PreviousFrame(), point, position)) {
         return std::nullopt;
     }
-    for (const FrameId frame : search.m_EarlierFrames | std::views::reverse) {
-        VBlob_V3 lastSeen;
-        if (!m_DataManager->GetTrackedDetection(point, search.m_Sensor, lastSeen, frame)) continue;
-        VBlob_V3 guess{.width = lastSeen.width, .height = lastSeen.height};
-        search.Place(guess, position);
-        return guess;
-    }
-    return std::nullopt;
+    VBlob_V3 lastSeen;
+    const auto isTracked = [&](std::size_t i) {
+        return m_DataManager->GetTrackedDetection(point, search.m_Sensor, lastSeen,
+                                                  search.m_EarlierFrames[i]);
+    };
+    const auto found =
+        m_TrackedBlobs.FindEarlier({search.m_Sensor, point}, search.m_EarlierFrames.size(), isTracked);
+    if (!found || !isTracked(*found)) return std::nullopt;
+    VBlob_V3 guess{.width = lastSeen.width, .height = lastSeen.height};
+    search.Place(guess, position);
+    return guess;
 }
 
 std::optional<float> VBlobMatcher::MatchBlobExemplar(const VImageSearch& search, PointId point,
@@ -207,26 +208,33 @@ std::optional<float> VBlobMatcher::MatchBlobExemplar(const VImageSearch& search,
 const btt_exemplar* VBlobMatcher::FindExemplar(const VImageSearch& search, PointId point) {
     const SensorId sensor = search.m_Sensor;
     VBlobExemplar& cached = m_Exemplars[sensor][point];
-    for (const FrameId frame : search.m_EarlierFrames | std::views::reverse) {
+    const auto showsMarker = [&](std::size_t i) {
+        const FrameId frame = search.m_EarlierFrames[i];
         VBlob_V3 blob;
-        if (!m_DataManager->GetTrackedDetection(point, sensor, blob, frame)) continue;
+        if (!m_DataManager->GetTrackedDetection(point, sensor, blob, frame)) return false;
         // An exemplar cut around a predicted blob would let the track drift.
-        if (!blob.IsDetected() && !blob.IsAddedByUser() && !search.m_Settings.m_Force) continue;
-        if (cached.m_Frame == frame) return &cached.m_Exemplar;
+        if (!blob.IsDetected() && !blob.IsAddedByUser() && !search.m_Settings.m_Force) return false;
+        if (cached.m_Frame == frame) return true;
 
         VANTRACE_DEBUG(kLog,
                        "Building exemplar for PointId %d, blob type %s on sensor %d at frame %d",
                        point, BlobTypeString(blob), sensor, frame);
-        const ByteImage image = m_DataManager->GetImage(frame, sensor);
+        const ByteImage image = frame == search.PreviousFrame()
+                                    ? search.m_PreviousImage
+                                    : m_DataManager->GetImage(frame, sensor);
         const auto [width, height] = blob.GetBoundingBoxSize();
         btt_exemplar exemplar;
-        if (MakePatchExemplar(image, blob.x, blob.y, ExemplarHalfSize(width),
-                              ExemplarHalfSize(height), exemplar)) {
-            cached = {std::move(exemplar), frame};
-            return &cached.m_Exemplar;
+        if (!MakePatchExemplar(image, blob.x, blob.y, ExemplarHalfSize(width),
+                               ExemplarHalfSize(height), exemplar)) {
+            return false;
         }
-    }
-    return nullptr;
+        cached = {std::move(exemplar), frame};
+        return true;
+    };
+    const bool isFound =
+        m_ShownBlobs.FindEarlier({sensor, point}, search.m_EarlierFrames.size(), showsMarker)
+            .has_value();
+    return isFound ? &cached.m_Exemplar : nullptr;
 }
 
 }  // namespace Fenra

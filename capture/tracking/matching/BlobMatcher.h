@@ -7,6 +7,7 @@
 #include "capture/tracking/matching/CandidateAcceptance.h"
 #include "capture/tracking/matching/CandidateAssignment.h"
 #include "capture/tracking/patch/btt_exemplar.h"
+#include "capture/tracking/reconstruction/Sightings.h"
 
 namespace Fenra {
 
@@ -41,13 +42,19 @@ public:
                const TSensorImages& i_PreviousImages, const VMatchSettings& i_Settings,
                std::vector<VMatchCandidate>& o_Matches);
 
+    /// Makes the search for a long-lost marker as fast as for others; see `VSightings::StartPass`.
+    void StartPass(bool remember) {
+        m_TrackedBlobs.StartPass(remember);
+        m_ShownBlobs.StartPass(remember);
+    }
+
 private:
     struct VImageSearch;
 
     TAcceptedDetections FindCandidates(VImageSearch& search, PointId point,
                                        const TVector3& predicted);
     /// Stands in for the detection of a point that the previous image did not show.
-    std::optional<VBlob_V3> GuessPreviousBlob(const VImageSearch& search, PointId point) const;
+    std::optional<VBlob_V3> GuessPreviousBlob(const VImageSearch& search, PointId point);
     /// Moves `blob` to where the point's exemplar fits best, and gives the cost of that.
     std::optional<float> MatchBlobExemplar(const VImageSearch& search, PointId point,
                                            double distance, VBlob_V3& blob);
@@ -61,6 +68,8 @@ private:
     std::shared_ptr<VDataManager> m_DataManager;
     TSensorLenses m_RadialDistortions;
     std::map<SensorId, std::map<PointId, VBlobExemplar>> m_Exemplars;
+    VSightings<std::pair<SensorId, PointId>> m_TrackedBlobs;
+    VSightings<std::pair<SensorId, PointId>> m_ShownBlobs;  ///< Fit to be an exemplar.
 };
 
 /// Whether the point is not to be tracked on the sensor with that index.

@@ -48,6 +48,9 @@ public:
     bool IsNearOtherDetection(const TVector2& i_Position, Point2DIndex i_Self,
                               const TDetectionMap& i_Detections) const;
 
+    /// See `VTPSPredictor::StartPass`.
+    void StartPass(bool remember) { m_TPSPredictor.StartPass(remember); }
+
 private:
     bool DefiesNeighbours(PointId point, const TVector3& position,
                           const std::vector<FrameId>& frames, std::size_t index,

@@ -125,19 +125,16 @@ bool VTPSPredictor::Predict2D(PointId i_Point, const std::vector<FrameId>& i_Loc
 }
 
 std::optional<VTPSPredictor::VNeighbourhood> VTPSPredictor::FindReference(
-    PointId point, const std::vector<FrameId>& frames, std::size_t index) const {
+    PointId point, const std::vector<FrameId>& frames, std::size_t index) {
     VPoint3DData data;
-    const auto isMeasuredIn = [&](FrameId frame) {
-        return m_DataManager->GetPoint3DData(GlobalStructureId, frame, point, data) &&
+    const auto isMeasured = [&](std::size_t i) {
+        return m_DataManager->GetPoint3DData(GlobalStructureId, frames[i], point, data) &&
                IsMeasured(data);
     };
-    for (std::size_t i = index; i-- > 0;) {
-        if (isMeasuredIn(frames[i])) return VNeighbourhood{frames[i], data.Point, {}};
-    }
-    for (std::size_t i = index + 1; i < frames.size(); ++i) {
-        if (isMeasuredIn(frames[i])) return VNeighbourhood{frames[i], data.Point, {}};
-    }
-    return std::nullopt;
+    auto found = m_Sightings.FindEarlier(point, index, isMeasured);
+    if (!found) found = m_Sightings.FindLater(point, index, frames.size(), isMeasured);
+    if (!found || !isMeasured(*found)) return std::nullopt;
+    return VNeighbourhood{frames[*found], data.Point, {}};
 }
 
 std::optional<VTPSPredictor::VNeighbourhood> VTPSPredictor::GatherCorrespondences(

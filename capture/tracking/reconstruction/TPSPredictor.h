@@ -6,6 +6,7 @@
 
 #include "capture/data/DataManagerBase.h"
 #include "capture/tracking/reconstruction/Geometry.h"
+#include "capture/tracking/reconstruction/Sightings.h"
 #include "capture/tracking/reconstruction/ThinPlateSpline.h"
 
 namespace Fenra {
@@ -37,6 +38,9 @@ public:
                    std::size_t i_FrameLocalIndex, SensorId i_Sensor, TVector2& o_Position,
                    FrameId& o_ReferenceFrame, int i_NumPointsToUse, bool i_SameKind);
 
+    /// Makes predictions for a long-lost point as fast as for others; see `VSightings::StartPass`.
+    void StartPass(bool remember) { m_Sightings.StartPass(remember); }
+
     /// The settings with which tracking asks for a robust second opinion.
     static constexpr int kRobustRounds = 15;
     static constexpr int kRobustSubsetSize = 10;
@@ -55,7 +59,7 @@ private:
     };
 
     std::optional<VNeighbourhood> FindReference(PointId point, const std::vector<FrameId>& frames,
-                                                std::size_t index) const;
+                                                std::size_t index);
     std::optional<VNeighbourhood> GatherCorrespondences(PointId point,
                                                         const std::vector<FrameId>& frames,
                                                         std::size_t index, int maxCount,
@@ -67,6 +71,7 @@ private:
 
     std::shared_ptr<VDataManager> m_DataManager;
     TSensorLenses m_MapSensorDistorsion;
+    VSightings<PointId> m_Sightings;  ///< Of measured positions.
     std::map<FrameId, std::vector<VMeasuredPoint>> m_MeasuredPoints;
     TChangeCounts m_ChangeCounts;
 };

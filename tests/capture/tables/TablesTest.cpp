@@ -21,6 +21,12 @@ namespace {
 
 using Lines = std::vector<std::string>;
 
+Lines describe(const tdb_edit_list& list, bool expand) {
+    Lines lines;
+    describe_changes(list, lines, expand);
+    return lines;
+}
+
 /// A table of names with a history, and a trace of all that its listeners hear.
 class Tables : public testing::Test {
 protected:
@@ -38,12 +44,6 @@ protected:
     }
 
     Lines takeTrace() { return std::exchange(trace, {}); }
-
-    static Lines describe(const tdb_edit_list& list, bool expand) {
-        Lines lines;
-        describe_changes(list, lines, expand);
-        return lines;
-    }
 
     const StructureId one{1};
     const StructureId two{2};
@@ -237,6 +237,68 @@ TEST_F(Tables, ComparisonNeedsTheSameStorageAndRows) {
     table.equality_override = [](const auto&, const auto&, bool flag) { return flag; };
     EXPECT_TRUE(table.is_equal(other, true));
     EXPECT_FALSE(table.compare(other, true));
+}
+
+/// All kinds of row records, with markers and a key or value of every make.
+TEST(History, ComesBackFromALongPast) {
+    TDetectionsTable detections("Detections");
+    TPoints3DTable points("Points3D");
+    TStructuresTable names("Structures");
+    TFramesTable frames("Frames");
+    tdb_base history;
+    history.attach_tables({&detections, &points, &names, &frames});
+
+    std::mt19937 random(1);
+    const auto number = [&] { return std::uniform_real_distribution<float>(-1e3f, 1e3f)(random); };
+    const auto change = [&](FrameId frame) {
+        const TImageId image{frame, SensorId(random() % 4)};
+        const PointId point(random() % 20);
+        const Point2DIndex index(random() % 20);
+        switch (random() % 8) {
+            case 0: detections.remove({image, index}, /*report=*/false); break;
+            case 1: points.remove({frame, StructureId(), point}, /*report=*/false); break;
+            case 2: names.add_or_edit(StructureId(random() % 5), std::to_string(random())); break;
+            case 3: frames.has_key(frame) ? frames.remove(frame) : frames.add(frame); break;
+            case 4:
+            case 5: detections.add_or_edit({image, index}, {number(), number(), 5, 5}); break;
+            default:
+                points.add_or_edit({frame, StructureId(), point},
+                                   {.Point = {number(), 1, 1}, .Type = 2, .TimelyMetrics = {}});
+        }
+    };
+    const auto contents = [&] {
+        return std::tuple(detections.keys(), detections.values(), points.keys(), points.values(),
+                          names.keys(), names.values(), frames.keys());
+    };
+
+    history.begin_compound("kept open");
+    std::vector past{contents()};
+    for (int step = 0; step < 100; ++step) {
+        history.begin_compound("step " + std::to_string(step % 7));
+        for (int i = 0; i < 1000; ++i) change(FrameId(step / 10));
+        history.end_compound("end");
+        past.push_back(contents());
+    }
+    const Lines described = describe(history.undo_stack(), true);
+    ASSERT_EQ(described.size(), history.undo_stack().size());
+
+    for (int step = 99; step >= 0; --step) {
+        history.undo();
+        ASSERT_EQ(contents(), past[step]) << step;
+    }
+    history.undo();
+    EXPECT_EQ(history.undo_stack().size(), 1u) << "the open group's marker";
+    for (int step = 1; step <= 100; ++step) {
+        history.redo();
+        ASSERT_EQ(contents(), past[step]) << step;
+    }
+    EXPECT_EQ(describe(history.undo_stack(), true), described);
+
+    history.undo_all();
+    EXPECT_EQ(contents(), past.front());
+    EXPECT_THAT(history.undo_stack(), IsEmpty());
+    history.end_compound("nothing");
+    EXPECT_THAT(history.undo_stack(), IsEmpty());
 }
 
 TEST(Events, PrintTheirNames) {

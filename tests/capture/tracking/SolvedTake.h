@@ -16,7 +16,7 @@ inline constexpr int kHiddenMarker = 34;
 /// Rendered once for all tests.
 inline const MarkerFace& Face() {
     static const MarkerFace face(kLastFrame + 1,
-                                 {.marker = kHiddenMarker, .first = 12, .last = 16});
+                                 {.markers = {kHiddenMarker}, .first = 12, .last = 16});
     return face;
 }
 

@@ -30,12 +30,13 @@ VBlob_V3 readBlob(std::istream& in) {
 
 }  // namespace
 
-MarkerFace::MarkerFace(int frames, Occlusion hidden) : occlusion(hidden), _frames(frames) {
+MarkerFace::MarkerFace(int frames, Occlusion hidden, MarkerGrid grid)
+    : occlusion(std::move(hidden)), _frames(frames) {
     const TemporaryDirectory folder;
     Arguments arguments{folder / "pictures"};
-    for (const int number : {frames, hidden.marker, hidden.first, hidden.last}) {
-        arguments.push_back(std::to_string(number));
-    }
+    std::vector numbers{frames, grid.columns, grid.rows, occlusion.first, occlusion.last};
+    numbers.insert(numbers.end(), occlusion.markers.begin(), occlusion.markers.end());
+    for (const int number : numbers) arguments.push_back(std::to_string(number));
     std::istringstream truth(runPython("tests/support/tracking/marker_face.py", arguments));
     std::ifstream pictures(arguments.front(), std::ios::binary);
     truth.exceptions(std::ios::failbit);

@@ -1,18 +1,27 @@
 #pragma once
 
+#include <algorithm>
+#include <vector>
+
 #include "capture/data/DataManager.h"
 
 namespace quarnel::test {
 
-/// A marker that no camera sees from one frame to another.
+/// Markers that no camera sees from one frame to another.
 struct Occlusion {
-    int marker = -1;
+    std::vector<int> markers{};
     int first = 0;
     int last = -1;
 
-    bool hides(int which, int frame) const {
-        return which == marker && first <= frame && frame <= last;
+    bool hides(int marker, int frame) const {
+        return first <= frame && frame <= last && std::ranges::count(markers, marker) > 0;
     }
+};
+
+/// How the face's markers are laid out.
+struct MarkerGrid {
+    int columns = 10;
+    int rows = 6;
 };
 
 /// The take of marker_face.py, with its truth. Beyond the frames rendered, it starts again.
@@ -27,7 +36,7 @@ public:
         ByteImage image;
     };
 
-    explicit MarkerFace(int frames, Occlusion hidden = {});
+    explicit MarkerFace(int frames, Occlusion hidden = {}, MarkerGrid grid = {});
 
     // No id equals its index, so that a mix-up shows.
     static Fenra::FrameId frameId(int frame) { return Fenra::FrameId(100 + frame); }

@@ -6,8 +6,9 @@ frames. Markers are numbered face first, then brim. Pixel centres lie at whole c
     truth = positions(frame)
     image = render(camera, frame)
 
-As a program, `marker_face.py FILE FRAMES [MARKER FIRST LAST]` writes the pictures to FILE and the
-truth to the standard output, with one marker hidden from frame FIRST to LAST.
+As a program, `marker_face.py FILE FRAMES COLUMNS ROWS FIRST LAST [MARKER...]` writes the pictures to
+FILE and the truth to the standard output. The face has that grid of markers, of which those listed
+are hidden from frame FIRST to LAST.
 """
 
 import sys
@@ -31,8 +32,8 @@ def _grid(xs, ys):
     return [axis.ravel() for axis in np.meshgrid(xs, ys)]
 
 
-def _face_at_rest():
-    x, y = _grid(np.linspace(-60, 60, 10), np.linspace(-18, 50, 6))
+def _face_at_rest(columns=10, rows=6):
+    x, y = _grid(np.linspace(-60, 60, columns), np.linspace(-18, 50, rows))
     jitter = np.random.default_rng(1).uniform(-0.7, 0.7, (len(x), 3))
     return np.column_stack([x, y, x**2 / 400 + (y - 15) ** 2 / 300 - 5]) + jitter
 
@@ -97,11 +98,13 @@ def render(camera, frame, hidden=()):
     return image + np.frombuffer(noise, np.uint8).reshape(image.shape) % 4
 
 
-def main(path, frames, hidden_marker=-1, first_hidden=0, last_hidden=-1):
+def main(path, frames, columns, rows, first_hidden, last_hidden, *markers):
+    global FACE_AT_REST
+    FACE_AT_REST = _face_at_rest(columns, rows)
     print(CAMERAS, len(FACE_AT_REST), len(BRIM), WIDTH, HEIGHT, FOCAL_LENGTH, *CENTRE, K1, K2)
     with open(path, "wb") as pictures:
         for frame in range(frames):
-            hidden = [hidden_marker] if first_hidden <= frame <= last_hidden else []
+            hidden = markers if first_hidden <= frame <= last_hidden else []
             print(*positions(frame).ravel())
             for camera in range(CAMERAS):
                 rotation, centre = pose(camera, frame)
