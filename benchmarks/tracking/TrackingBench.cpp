@@ -1,5 +1,5 @@
-// Neither the time nor the memory that a frame takes may grow with the length of the take, even with
-// markers that stay hidden for thousands of frames.
+// Neither the time nor the memory that a frame takes may grow with the length of the take, even
+// with markers that stay hidden for thousands of frames.
 
 #include <malloc.h>
 
@@ -56,6 +56,6 @@ int main() {
     const PerFrame inShort = track(start, take, kShortTake);
     const PerFrame inLong = track(start, take, kLongTake);
     bench::report("tracking", inShort.seconds / inLong.seconds,
-                  "%.1f frames/s over %d frames, %.1f over %d; %.2f MB a frame", 1 / inShort.seconds,
-                  kShortTake, 1 / inLong.seconds, kLongTake, inLong.megabytes);
+                  "%.1f frames/s over %d frames, %.1f over %d; %.2f MB a frame",
+                  1 / inShort.seconds, kShortTake, 1 / inLong.seconds, kLongTake, inLong.megabytes);
 }

@@ -9,8 +9,9 @@ namespace {
 
 using entry = std::shared_ptr<tdb_edit>;
 
-/// Takes whole steps from a stack, applies them and hands them on: one, and more while `goes_on`. An
-/// exception from a listener waits for the end, as half a step could be neither undone nor redone.
+/// Takes whole steps from a stack, applies them and hands them on: one, and more while `goes_on`.
+/// An exception from a listener waits for the end, as half a step could be neither undone nor
+/// redone.
 void replay(tdb_edit_list& from, void (tdb_edit::*apply)(),
             const std::function<void(entry)>& hand_on, const std::function<bool()>& goes_on) {
     std::exception_ptr first_failure;
@@ -31,7 +32,8 @@ void replay(tdb_edit_list& from, void (tdb_edit::*apply)(),
 }
 
 void replay_step(tdb_edit_list& from, tdb_edit_list& to, void (tdb_edit::*apply)()) {
-    replay(from, apply, [&](entry edit) { to.push_back(std::move(edit)); }, [] { return false; });
+    replay(
+        from, apply, [&](entry edit) { to.push_back(std::move(edit)); }, [] { return false; });
 }
 
 }  // namespace
@@ -93,8 +95,9 @@ void tdb_base::end_compound(const std::string& name) {
 
 void tdb_base::revert_open_compound() {
     if (open_groups_.empty() || newest_entry_opens_group()) return;
-    replay(undo_stack_, &tdb_edit::undo, [](const entry&) {},
-           [this] { return !newest_entry_opens_group(); });
+    replay(
+        undo_stack_, &tdb_edit::undo, [](const entry&) {},
+        [this] { return !newest_entry_opens_group(); });
 }
 
 bool tdb_base::newest_entry_opens_group() const {

@@ -88,7 +88,9 @@ public:
     explicit tdb_change_edit(tdb_table_common* owner)
         : tdb_change_with_key<K>(TDB_EDIT_EVENT, owner) {}
 
-    static auto fields(auto& record) { return std::tie(record.key, record.old_value, record.new_value); }
+    static auto fields(auto& record) {
+        return std::tie(record.key, record.old_value, record.new_value);
+    }
     const tdb_record_form* form() const override { return tdb_form_of<tdb_change_edit, K, V>(); }
 
     V old_value{};

@@ -2,11 +2,10 @@
 
 #include <algorithm>
 #include <array>
-#include <iterator>
-#include <span>
 
 namespace {
 
+constexpr std::size_t recent_size = 256;
 constexpr std::size_t block_size = 1 << 14;
 
 /// What each entry of a block begins with. Higher codes are those of the block's record kinds.
@@ -78,7 +77,8 @@ private:
     /// The first part of a long key is a frame, and does not count.
     static std::size_t place(const tdb_record_form& form, const std::uint64_t* key) {
         std::uint64_t hash = form.value_words;
-        for (std::size_t i = form.key_words > 1; i < form.key_words; ++i) hash = 389 * hash + key[i];
+        for (std::size_t i = form.key_words > 1; i < form.key_words; ++i)
+            hash = 389 * hash + key[i];
         return hash % row_count;
     }
 
@@ -114,28 +114,58 @@ std::size_t place_of(std::vector<T>& list, const T& element) {
 
 }  // namespace
 
-std::size_t tdb_edit_list::size() const {
-    return packed_.size() * block_size + recent_.size();
-}
+class tdb_edit_list::block_writer {
+public:
+    explicit block_writer(block& target) : target_(target), coder_(packer(target.bytes)) {}
+
+    void add(const value_type& entry) {
+        ++target_.count;
+        const bool is_shared = entry.use_count() > 1;
+        const tdb_record_form* const form = is_shared ? nullptr : entry->form();
+        const int step = is_shared || form ? 0 : tdb_nesting_step(*entry);
+        if (form) {
+            // Only row records have a form.
+            const auto& change = static_cast<const tdb_change_base&>(*entry);
+            const std::size_t kind = place_of(target_.kinds, {form, change.table});
+            words record{};
+            form->store(*entry, record.data());
+            coder_.code(first_kind + kind);
+            coder_.code(kind, *form, record);
+        } else if (step != 0) {
+            coder_.code(step > 0 ? start_marker : end_marker);
+            coder_.code(place_of(target_.names, entry->name()));
+        } else {
+            coder_.code(kept_entry);
+            target_.kept.push_back(entry);
+        }
+    }
+
+private:
+    block& target_;
+    record_coder<packer> coder_;
+};
+
+tdb_edit_list::tdb_edit_list() = default;
+tdb_edit_list::~tdb_edit_list() = default;
 
 void tdb_edit_list::push_back(value_type entry) {
-    if (recent_.size() == 2 * block_size) {
-        const auto middle = recent_.begin() + block_size;
-        packed_.push_back(pack({recent_.begin(), middle}));
-        recent_.erase(recent_.begin(), middle);
-    }
     recent_.push_back(std::move(entry));
+    if (recent_.size() > recent_size) pack_oldest();
 }
 
 void tdb_edit_list::pop_back() {
     recent_.pop_back();
     if (!recent_.empty() || packed_.empty()) return;
+    writer_.reset();
     recent_ = unpack(packed_.back());
+    packed_count_ -= recent_.size();
     packed_.pop_back();
 }
 
 void tdb_edit_list::clear() {
+    writer_.reset();
     packed_ = {};
+    packed_count_ = 0;
     recent_ = {};
 }
 
@@ -146,37 +176,20 @@ void tdb_edit_list::for_each(const std::function<void(const tdb_edit&)>& visit) 
     for (const value_type& entry : recent_) visit(*entry);
 }
 
-tdb_edit_list::block tdb_edit_list::pack(std::span<const value_type> entries) {
-    block packed;
-    packed.count = entries.size();
-    record_coder coder{packer(packed.bytes)};
-    for (const value_type& entry : entries) {
-        const bool is_shared = entry.use_count() > 1;
-        const tdb_record_form* const form = is_shared ? nullptr : entry->form();
-        const int step = is_shared ? 0 : tdb_nesting_step(*entry);
-        if (form) {
-            // Only row records have a form.
-            const auto& change = static_cast<const tdb_change_base&>(*entry);
-            const std::size_t kind = place_of(packed.kinds, {form, change.table});
-            words record{};
-            form->store(*entry, record.data());
-            coder.code(first_kind + kind);
-            coder.code(kind, *form, record);
-        } else if (step != 0) {
-            coder.code(step > 0 ? start_marker : end_marker);
-            coder.code(place_of(packed.names, entry->name()));
-        } else {
-            coder.code(kept_entry);
-            packed.kept.push_back(entry);
-        }
-    }
-    packed.bytes.shrink_to_fit();
-    return packed;
+void tdb_edit_list::pack_oldest() {
+    if (!writer_) writer_ = std::make_unique<block_writer>(packed_.emplace_back());
+    writer_->add(recent_.front());
+    recent_.pop_front();
+    ++packed_count_;
+
+    block& current = packed_.back();
+    if (current.count < block_size) return;
+    current.bytes.shrink_to_fit();
+    writer_.reset();
 }
 
-std::vector<tdb_edit_list::value_type> tdb_edit_list::unpack(const block& packed) {
-    std::vector<value_type> entries;
-    entries.reserve(packed.count);
+std::deque<tdb_edit_list::value_type> tdb_edit_list::unpack(const block& packed) {
+    std::deque<value_type> entries;
     record_coder coder{unpacker(packed.bytes)};
     auto kept = packed.kept.begin();
     while (entries.size() < packed.count) {

@@ -2,9 +2,9 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <deque>
 #include <functional>
 #include <memory>
-#include <span>
 #include <string>
 #include <vector>
 
@@ -12,14 +12,17 @@
 
 /// A stack of history entries, none of them null.
 ///
-/// Tracking a long take makes tens of millions of records, of which only the newest are likely to be
-/// asked for. So all others are packed in blocks, at about a tenth of their size, and made again on
-/// their way back. An entry that somebody else still holds is kept as it is.
+/// Tracking a long take makes tens of millions of records, of which only the newest are likely to
+/// be asked for. So all others are packed in blocks, at about a tenth of their size, and made again
+/// on their way back. An entry that somebody else still holds is kept as it is.
 class tdb_edit_list {
 public:
     using value_type = std::shared_ptr<tdb_edit>;
 
-    std::size_t size() const;
+    tdb_edit_list();
+    ~tdb_edit_list();
+
+    std::size_t size() const { return packed_count_ + recent_.size(); }
     bool empty() const { return recent_.empty(); }
 
     /// The newest entry.
@@ -46,10 +49,13 @@ private:
         std::vector<std::string> names;  ///< Of the markers.
         std::vector<value_type> kept;
     };
+    class block_writer;
 
-    static block pack(std::span<const value_type> entries);
-    static std::vector<value_type> unpack(const block& packed);
+    void pack_oldest();
+    static std::deque<value_type> unpack(const block& packed);
 
     std::vector<block> packed_;
-    std::vector<value_type> recent_;  ///< Never empty while a block is left.
+    std::size_t packed_count_ = 0;
+    std::unique_ptr<block_writer> writer_;  ///< Of the last block, until that is full.
+    std::deque<value_type> recent_;         ///< Never empty while a block is left.
 };

@@ -32,9 +32,10 @@ namespace tdb::detail {
 
 /// How many words hold a T; 0 for a type that is more than its own bytes, such as a text.
 template <class T>
-inline constexpr std::size_t word_count =
-    std::is_trivially_copyable_v<T> ? (sizeof(T) + sizeof(std::uint64_t) - 1) / sizeof(std::uint64_t)
-                                    : 0;
+inline constexpr std::size_t word_count = std::is_trivially_copyable_v<T>
+                                              ? (sizeof(T) + sizeof(std::uint64_t) - 1) /
+                                                    sizeof(std::uint64_t)
+                                              : 0;
 
 template <class... Parts>
 inline constexpr std::size_t word_count<std::tuple<Parts...>> =

@@ -123,6 +123,8 @@ void VFrameTracker::TrackByNeighbours() {
     int gained = 0;
     do {
         for (auto& [point, position] : m_Predictions) {
+            // Nothing will be looked for there, but it takes another step to strike the point off.
+            if (IsFinished(point)) continue;
             position = PredictWithTPS(point, position).value_or(position);
         }
         gained = TrackStep(m_Parameters.TPSPredictionDistance, ETwoSensors);

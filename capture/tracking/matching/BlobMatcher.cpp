@@ -155,8 +155,7 @@ TAcceptedDetections VBlobMatcher::FindCandidates(VImageSearch& search, PointId p
     return accepted;
 }
 
-std::optional<VBlob_V3> VBlobMatcher::GuessPreviousBlob(const VImageSearch& search,
-                                                        PointId point) {
+std::optional<VBlob_V3> VBlobMatcher::GuessPreviousBlob(const VImageSearch& search, PointId point) {
     TVector3 position;
     if (!m_DataManager->GetPoint3D(GlobalStructureId, search.PreviousFrame(), point, position)) {
         return std::nullopt;
@@ -166,8 +165,8 @@ std::optional<VBlob_V3> VBlobMatcher::GuessPreviousBlob(const VImageSearch& sear
         return m_DataManager->GetTrackedDetection(point, search.m_Sensor, lastSeen,
                                                   search.m_EarlierFrames[i]);
     };
-    const auto found =
-        m_TrackedBlobs.FindEarlier({search.m_Sensor, point}, search.m_EarlierFrames.size(), isTracked);
+    const auto found = m_TrackedBlobs.FindEarlier({search.m_Sensor, point},
+                                                  search.m_EarlierFrames.size(), isTracked);
     if (!found || !isTracked(*found)) return std::nullopt;
     VBlob_V3 guess{.width = lastSeen.width, .height = lastSeen.height};
     search.Place(guess, position);

@@ -34,6 +34,11 @@ int VOutlierRejection::RejectOutliers(const std::vector<PointId>& i_Points,
     RegeneratePoints3D regenerator(m_DataManager);
     regenerator.m_RemoveFailed = false;
 
+    // Good for as long as nothing is removed, which is mostly to the end.
+    if (i_Tests.m_RemoveOutliers3D) {
+        m_Expected = m_TPSPredictor.Predict3D(i_Points, i_LocalFrameOrdering, i_FrameLocalIndex,
+                                              m_NumTPSPoints, i_Tests.m_SameGroupOnly);
+    }
     int removed = 0;
     for (const PointId point : i_Points) {
         TPointLinks& added = io_TracksAddedThisFrame[point];
@@ -42,6 +47,7 @@ int VOutlierRejection::RejectOutliers(const std::vector<PointId>& i_Points,
                                     tracked, worst)) {
             VANTRACE_DEBUG(kLog, "Removing bad detection from outlier point with PointId [%d]",
                            point);
+            m_Expected.clear();
             TPointLinks links;
             m_DataManager->GetTrackDataForPointAtFrame(point, frame, links);
             if (links.size() <= 2) {
@@ -59,6 +65,7 @@ int VOutlierRejection::RejectOutliers(const std::vector<PointId>& i_Points,
             }
         }
     }
+    m_Expected.clear();
     return removed;
 }
 
@@ -109,11 +116,14 @@ bool VOutlierRejection::DefiesNeighbours(PointId point, const TVector3& position
                                          const VOutlierTests& tests) {
     FrameId reference;
     TVector3 expected;
-    if (!m_TPSPredictor.Predict3D(point, frames, index, expected, reference, m_NumTPSPoints,
-                                  tests.m_SameGroupOnly) ||
-        Distance(expected, position) <= tests.m_Threshold3D) {
+    const auto known = m_Expected.find(point);
+    if (known != m_Expected.end()) {
+        expected = known->second;
+    } else if (!m_TPSPredictor.Predict3D(point, frames, index, expected, reference, m_NumTPSPoints,
+                                         tests.m_SameGroupOnly)) {
         return false;
     }
+    if (Distance(expected, position) <= tests.m_Threshold3D) return false;
     // The fault may be a neighbour's, so the robust prediction has the last word.
     return m_TPSPredictor.Predict3DRansac(point, frames, index, expected, reference, m_NumTPSPoints,
                                           VTPSPredictor::kRobustRounds,

@@ -59,6 +59,7 @@ private:
 
     std::shared_ptr<VDataManager> m_DataManager;
     VTPSPredictor m_TPSPredictor;
+    std::map<PointId, TVector3> m_Expected;  ///< Predicted ahead for `RejectOutliers`.
     TSensorLenses m_RadialDistortions;
     int m_NumTPSPoints = 30;
     double m_PredictedDetectionRadius = 2.0;  ///< In pixels.

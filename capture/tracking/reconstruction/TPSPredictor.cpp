@@ -1,6 +1,7 @@
 #include "capture/tracking/reconstruction/TPSPredictor.h"
 
 #include <algorithm>
+#include <atomic>
 #include <limits>
 #include <numeric>
 
@@ -12,6 +13,7 @@ namespace Fenra {
 namespace {
 
 constexpr std::size_t kLeastNeighbours = 4;
+constexpr int kHelperThreads = 3;
 
 void KeepNearest(std::vector<VCorrespondence>& correspondences, const TVector3& position,
                  std::size_t count) {
@@ -59,14 +61,10 @@ bool VTPSPredictor::Predict3D(PointId i_Point, const std::vector<FrameId>& i_Loc
                               std::size_t i_FrameLocalIndex, TVector3& o_Position,
                               FrameId& o_ReferenceFrame, int i_NumPointsToUse, bool i_SameKind) {
     if (!VANTRACE_CHECK(i_FrameLocalIndex < i_LocalFrameOrdering.size())) return false;
-    const auto found = GatherCorrespondences(i_Point, i_LocalFrameOrdering, i_FrameLocalIndex,
-                                             i_NumPointsToUse, i_SameKind);
-    if (!found) return false;
-
-    const auto& [frame, position, neighbours] = *found;
-    o_ReferenceFrame = frame;
-    o_Position = neighbours.size() < kLeastNeighbours ? position
-                                                      : WarpByThinPlateSpline(neighbours, position);
+    const auto reference = FindReference(i_Point, i_LocalFrameOrdering, i_FrameLocalIndex);
+    if (!reference) return false;
+    o_ReferenceFrame = reference->m_Frame;
+    o_Position = Predict(GatherCorrespondences(*reference, i_NumPointsToUse, i_SameKind));
     return true;
 }
 
@@ -81,11 +79,11 @@ bool VTPSPredictor::Predict3DRansac(PointId i_Point,
     if (!VANTRACE_CHECK(i_FrameLocalIndex < i_LocalFrameOrdering.size())) return false;
     if (i_Seed != -1) GetThreadRandomEngine().seed(static_cast<std::uint32_t>(i_Seed));
 
-    const auto found = GatherCorrespondences(i_Point, i_LocalFrameOrdering, i_FrameLocalIndex,
-                                             i_NumPointsToUse, i_SameKind);
-    if (!found) return false;
+    const auto reference = FindReference(i_Point, i_LocalFrameOrdering, i_FrameLocalIndex);
+    if (!reference) return false;
 
-    const auto& [frame, position, neighbours] = *found;
+    const auto [frame, position, neighbours] =
+        GatherCorrespondences(*reference, i_NumPointsToUse, i_SameKind);
     o_ReferenceFrame = frame;
     o_Position = position;
     if (neighbours.size() < kLeastNeighbours) return true;
@@ -124,7 +122,36 @@ bool VTPSPredictor::Predict2D(PointId i_Point, const std::vector<FrameId>& i_Loc
     return true;
 }
 
-std::optional<VTPSPredictor::VNeighbourhood> VTPSPredictor::FindReference(
+std::map<PointId, TVector3> VTPSPredictor::Predict3D(
+    const std::vector<PointId>& i_Points, const std::vector<FrameId>& i_LocalFrameOrdering,
+    std::size_t i_FrameLocalIndex, int i_NumPointsToUse, bool i_SameKind) {
+    std::vector<VReference> references;
+    for (const PointId point : i_Points) {
+        const auto found = FindReference(point, i_LocalFrameOrdering, i_FrameLocalIndex);
+        if (found) references.push_back(*found);
+    }
+
+    std::vector<TVector3> positions(references.size());
+    std::atomic<std::size_t> next = 0;
+    const auto work = [&] {
+        for (std::size_t i; (i = next++) < references.size();) {
+            positions[i] =
+                Predict(GatherCorrespondences(references[i], i_NumPointsToUse, i_SameKind));
+        }
+    };
+    if (!m_Threads) m_Threads = std::make_unique<UtilsThreading::VThreadPool>(kHelperThreads);
+    for (int i = 0; i < kHelperThreads; ++i) m_Threads->Post(work);
+    work();
+    m_Threads->WaitUntilIdle();
+
+    std::map<PointId, TVector3> predicted;
+    for (std::size_t i = 0; i < references.size(); ++i) {
+        predicted[references[i].m_Point] = positions[i];
+    }
+    return predicted;
+}
+
+std::optional<VTPSPredictor::VReference> VTPSPredictor::FindReference(
     PointId point, const std::vector<FrameId>& frames, std::size_t index) {
     VPoint3DData data;
     const auto isMeasured = [&](std::size_t i) {
@@ -134,28 +161,38 @@ std::optional<VTPSPredictor::VNeighbourhood> VTPSPredictor::FindReference(
     auto found = m_Sightings.FindEarlier(point, index, isMeasured);
     if (!found) found = m_Sightings.FindLater(point, index, frames.size(), isMeasured);
     if (!found || !isMeasured(*found)) return std::nullopt;
-    return VNeighbourhood{frames[*found], data.Point, {}};
-}
-
-std::optional<VTPSPredictor::VNeighbourhood> VTPSPredictor::GatherCorrespondences(
-    PointId point, const std::vector<FrameId>& frames, std::size_t index, int maxCount,
-    bool sameKind) {
-    auto found = FindReference(point, frames, index);
-    if (!found) return std::nullopt;
 
     DropStalePoints();
-    const bool isHeadBar = m_DataManager->IsHeadBarPoint(point);
-    const auto& destinations = MeasuredPoints(frames[index]);
-    for (const VMeasuredPoint& source : MeasuredPoints(found->m_ReferenceFrame)) {
-        if (source.m_Id == point || (sameKind && source.m_IsHeadBar != isHeadBar)) continue;
+    const FrameId frame = frames[*found];
+    return VReference{.m_Point = point,
+                      .m_IsHeadBar = m_DataManager->IsHeadBarPoint(point),
+                      .m_Frame = frame,
+                      .m_Position = data.Point,
+                      .m_Sources = MeasuredPoints(frame),
+                      .m_Destinations = MeasuredPoints(frames[index])};
+}
+
+VTPSPredictor::VNeighbourhood VTPSPredictor::GatherCorrespondences(const VReference& reference,
+                                                                   int maxCount, bool sameKind) {
+    VNeighbourhood found{reference.m_Frame, reference.m_Position, {}};
+    const auto& destinations = reference.m_Destinations;
+    for (const VMeasuredPoint& source : reference.m_Sources) {
+        if (source.m_Id == reference.m_Point) continue;
+        if (sameKind && source.m_IsHeadBar != reference.m_IsHeadBar) continue;
         const auto match =
             std::ranges::lower_bound(destinations, source.m_Id, {}, &VMeasuredPoint::m_Id);
         if (match != destinations.end() && match->m_Id == source.m_Id) {
-            found->m_Correspondences.push_back({source.m_Position, match->m_Position});
+            found.m_Correspondences.push_back({source.m_Position, match->m_Position});
         }
     }
-    if (maxCount >= 0) KeepNearest(found->m_Correspondences, found->m_ReferencePosition, maxCount);
+    if (maxCount >= 0) KeepNearest(found.m_Correspondences, found.m_ReferencePosition, maxCount);
     return found;
+}
+
+TVector3 VTPSPredictor::Predict(const VNeighbourhood& neighbourhood) {
+    const auto& [frame, position, neighbours] = neighbourhood;
+    return neighbours.size() < kLeastNeighbours ? position
+                                                : WarpByThinPlateSpline(neighbours, position);
 }
 
 const std::vector<VTPSPredictor::VMeasuredPoint>& VTPSPredictor::MeasuredPoints(FrameId frame) {

@@ -8,6 +8,7 @@
 #include "capture/tracking/reconstruction/Geometry.h"
 #include "capture/tracking/reconstruction/Sightings.h"
 #include "capture/tracking/reconstruction/ThinPlateSpline.h"
+#include "capture/utils/ThreadPool.h"
 
 namespace Fenra {
 
@@ -25,6 +26,12 @@ public:
     bool Predict3D(PointId i_Point, const std::vector<FrameId>& i_LocalFrameOrdering,
                    std::size_t i_FrameLocalIndex, TVector3& o_Position, FrameId& o_ReferenceFrame,
                    int i_NumPointsToUse, bool i_SameKind);
+
+    /// The same for many points at once, on several threads. Leaves out those without a prediction.
+    std::map<PointId, TVector3> Predict3D(const std::vector<PointId>& i_Points,
+                                          const std::vector<FrameId>& i_LocalFrameOrdering,
+                                          std::size_t i_FrameLocalIndex, int i_NumPointsToUse,
+                                          bool i_SameKind);
 
     /// The median, coordinate by coordinate, of the predictions from random subsets of the
     /// neighbours. Reseeds the thread's random engine, unless `i_Seed` is -1.
@@ -58,12 +65,21 @@ private:
         std::vector<VCorrespondence> m_Correspondences;
     };
 
-    std::optional<VNeighbourhood> FindReference(PointId point, const std::vector<FrameId>& frames,
-                                                std::size_t index);
-    std::optional<VNeighbourhood> GatherCorrespondences(PointId point,
-                                                        const std::vector<FrameId>& frames,
-                                                        std::size_t index, int maxCount,
-                                                        bool sameKind);
+    /// Where a prediction starts, with all that was measured in that frame and in the wanted one.
+    struct VReference {
+        PointId m_Point;
+        bool m_IsHeadBar;
+        FrameId m_Frame;
+        TVector3 m_Position;
+        const std::vector<VMeasuredPoint>& m_Sources;
+        const std::vector<VMeasuredPoint>& m_Destinations;
+    };
+
+    std::optional<VReference> FindReference(PointId point, const std::vector<FrameId>& frames,
+                                            std::size_t index);
+    static VNeighbourhood GatherCorrespondences(const VReference& reference, int maxCount,
+                                                bool sameKind);
+    static TVector3 Predict(const VNeighbourhood& neighbourhood);
 
     /// By ascending id; read once, and kept until `DropStalePoints` finds the project changed.
     const std::vector<VMeasuredPoint>& MeasuredPoints(FrameId frame);
@@ -74,6 +90,7 @@ private:
     VSightings<PointId> m_Sightings;  ///< Of measured positions.
     std::map<FrameId, std::vector<VMeasuredPoint>> m_MeasuredPoints;
     TChangeCounts m_ChangeCounts;
+    std::unique_ptr<UtilsThreading::VThreadPool> m_Threads;
 };
 
 /// The mean of the middle two for an even count; not a number for none.

@@ -88,6 +88,10 @@ TEST_F(Reconstruction, PredictsFromNeighboursAndRobustlyPastAWrongOne) {
     Displace(25, 10);
     ASSERT_TRUE(predictor.Predict3D(Point(24), frames, 1, position, reference, 40, true));
     EXPECT_GT(Distance(position, face.position(24, 1)), 1);
+    const auto several =
+        predictor.Predict3D({Point(24), Point(999), Point(8)}, frames, 1, 40, true);
+    ASSERT_EQ(several.size(), 2u);
+    EXPECT_EQ(several.at(Point(24)), position);
     ASSERT_TRUE(
         predictor.Predict3DRansac(Point(24), frames, 1, position, reference, 40, 15, 10, 0, true));
     EXPECT_LT(Distance(position, face.position(24, 1)), 0.2);
@@ -95,6 +99,25 @@ TEST_F(Reconstruction, PredictsFromNeighboursAndRobustlyPastAWrongOne) {
     EXPECT_FALSE(predictor.Predict3D(Point(999), frames, 1, position, reference, 40, true));
     EXPECT_FALSE(predictor.Predict3D(Point(24), frames, 2, position, reference, 40, true));
     EXPECT_EQ(Median({4, 1, 10, 2}), 3);
+}
+
+TEST(Sightings, AreFoundAsByAFullSearchWithoutGoingOverOldFramesAgain) {
+    std::vector<bool> seen(200);
+    for (const int index : {3, 4, 90, 91, 150}) seen[index] = true;
+    for (const bool remember : {false, true}) {
+        VSightings<int> sightings;
+        sightings.StartPass(remember);
+        int looks = 0;
+        const auto isSeen = [&](std::size_t index) { return ++looks, seen[index]; };
+        for (std::size_t index = 0; index < seen.size(); ++index) {
+            const auto last = std::find(seen.rend() - index, seen.rend(), true);
+            const auto next = std::find(seen.begin() + index + 1, seen.end(), true);
+            ASSERT_EQ(sightings.FindEarlier(1, index, isSeen).value_or(-1), seen.rend() - last - 1);
+            ASSERT_EQ(sightings.FindLater(1, index, seen.size(), isSeen).value_or(seen.size()),
+                      next - seen.begin());
+        }
+        EXPECT_EQ(looks <= 2 * std::ssize(seen), remember) << looks;
+    }
 }
 
 TEST_F(Reconstruction, RegeneratesFromSeveralViewsOrOne) {
