@@ -1,7 +1,8 @@
 // Matrix: inverse, determinant, singular values and pseudo-inverse, all in double precision.
 
+#include <Eigen/LU>
 #include <Eigen/SVD>
-#include <algorithm>
+#include <cmath>
 
 #include "core/src/image/matrix/Elements.h"
 
@@ -24,53 +25,25 @@ bool isFinite(const Matrix<T>& matrix) {
     return finite;
 }
 
-unsigned int findPivot(const Doubles& a, unsigned int column) {
-    unsigned int pivot = column;
-    for (unsigned int row = column + 1; row < a.getNumberOfRows(); ++row) {
-        if (std::abs(a(row, column)) > std::abs(a(pivot, column))) pivot = row;
-    }
-    return pivot;
+/// With the largest side known, Eigen keeps the values off the heap.
+template <int kLargestSide, typename T>
+auto valuesOf(const Matrix<T>& matrix) {
+    constexpr int kAnySide = Eigen::Dynamic;
+    Eigen::Matrix<double, kAnySide, kAnySide, Eigen::ColMajor, kLargestSide, kLargestSide> values(
+        matrix.getNumberOfRows(), matrix.getNumberOfColumns());
+    elements::forEach(matrix,
+                      [&](auto row, auto column) { values(row, column) = matrix(row, column); });
+    return values;
 }
 
-void swapRows(Doubles& matrix, unsigned int first, unsigned int second) {
-    double* row = matrix.getRowAddress(first);
-    std::swap_ranges(row, row + matrix.getNumberOfColumns(), matrix.getRowAddress(second));
-}
-
-void subtractRow(Doubles& matrix, unsigned int target, unsigned int source, double factor) {
-    double* to = matrix.getRowAddress(target);
-    const double* from = matrix.getRowAddress(source);
-    for (unsigned int i = 0; i < matrix.getNumberOfColumns(); ++i) to[i] -= factor * from[i];
-}
-
-/// Gaussian elimination with partial pivoting: makes `a` upper triangular and does to the rows of
-/// `b`, if given, what it does to those of `a`. Returns the sign of the row permutation, or 0 for a
-/// singular matrix. Unlike Eigen's, it does not allocate for the 3 x 3 matrices of every frame.
-int triangulate(Doubles& a, Doubles* b) {
-    int sign = 1;
-    for (unsigned int k = 0; k < a.getNumberOfRows(); ++k) {
-        const unsigned int pivot = findPivot(a, k);
-        if (a(pivot, k) == 0) return 0;
-        if (pivot != k) {
-            swapRows(a, k, pivot);
-            if (b) swapRows(*b, k, pivot);
-            sign = -sign;
-        }
-        for (unsigned int row = k + 1; row < a.getNumberOfRows(); ++row) {
-            const double factor = a(row, k) / a(k, k);
-            subtractRow(a, row, k, factor);
-            if (b) subtractRow(*b, row, k, factor);
-        }
-    }
-    return sign;
-}
-
-/// Replaces `b` by the solution of upper * x = b.
-void substituteBack(const Doubles& upper, Doubles& b) {
-    for (unsigned int k = upper.getNumberOfRows(); k-- > 0;) {
-        for (unsigned int i = 0; i < b.getNumberOfColumns(); ++i) b(k, i) /= upper(k, k);
-        for (unsigned int row = 0; row < k; ++row) subtractRow(b, row, k, upper(row, k));
-    }
+/// Calls `use` with the LU decomposition of a square matrix. Trackers need it for every point, so
+/// that of a small one does not allocate.
+template <typename T, typename Use>
+auto withLU(const Matrix<T>& matrix, Use use) {
+    constexpr int kSmall = 8;
+    return matrix.getNumberOfRows() <= kSmall
+               ? use(valuesOf<kSmall>(matrix).partialPivLu())
+               : use(valuesOf<Eigen::Dynamic>(matrix).partialPivLu());
 }
 
 using Decomposition = Eigen::JacobiSVD<Eigen::MatrixXd, Eigen::HouseholderQRPreconditioner>;
@@ -83,14 +56,12 @@ bool isDecomposable(const Matrix<T>& matrix) {
 
 template <typename T>
 Decomposition decompose(const Matrix<T>& matrix) {
-    Eigen::MatrixXd values(matrix.getNumberOfRows(), matrix.getNumberOfColumns());
-    elements::forEach(matrix,
-                      [&](auto row, auto column) { values(row, column) = matrix(row, column); });
-    return Decomposition(values, Eigen::ComputeThinU | Eigen::ComputeThinV);
+    return Decomposition(valuesOf<Eigen::Dynamic>(matrix),
+                         Eigen::ComputeThinU | Eigen::ComputeThinV);
 }
 
 template <typename T>
-bool assign(Matrix<T>& out, const Eigen::MatrixXd& values) {
+bool assign(Matrix<T>& out, const Eigen::Ref<const Eigen::MatrixXd>& values) {
     if (!out.setParameters(values.rows(), values.cols(), Matrix<T>::REAL)) return false;
     elements::forEach(out, [&](auto row, auto column) {
         out(row, column) = static_cast<T>(values(row, column));
@@ -102,23 +73,18 @@ bool assign(Matrix<T>& out, const Eigen::MatrixXd& values) {
 
 template <typename T>
 bool Matrix<T>::invert(Matrix& out, double /*tolerance*/) const {
-    Doubles upper;
-    Doubles inverse;
-    if (!isRealAndSquare(*this) || !isFinite(*this) || !copy(upper) ||
-        !inverse.setToIdentity(_rows) || triangulate(upper, &inverse) == 0) {
-        return false;
-    }
-    substituteBack(upper, inverse);
-    return isFinite(inverse) && inverse.copy(out);
+    if (!isRealAndSquare(*this) || !isFinite(*this)) return false;
+    return withLU(*this, [&](const auto& lu) {
+        if ((lu.matrixLU().diagonal().array() == 0).any()) return false;
+        const auto inverse = lu.inverse().eval();
+        return inverse.allFinite() && assign(out, inverse);
+    });
 }
 
 template <typename T>
 bool Matrix<T>::determinant(T& value) const {
-    Doubles upper;
-    if (!isRealAndSquare(*this) || !copy(upper)) return false;
-    double product = triangulate(upper, nullptr);
-    for (unsigned int i = 0; i < _rows; ++i) product *= upper(i, i);
-    value = static_cast<T>(product);
+    if (!isRealAndSquare(*this)) return false;
+    value = static_cast<T>(withLU(*this, [](const auto& lu) { return lu.determinant(); }));
     return true;
 }
 
@@ -126,8 +92,8 @@ template <typename T>
 bool Matrix<T>::svd(Matrix& u, Matrix& s, Matrix& v) const {
     if (!isDecomposable(*this)) return false;
     const Decomposition parts = decompose(*this);
-    return assign(s, parts.singularValues().asDiagonal()) && assign(u, parts.matrixU()) &&
-           assign(v, parts.matrixV());
+    return assign(s, parts.singularValues().asDiagonal().toDenseMatrix()) &&
+           assign(u, parts.matrixU()) && assign(v, parts.matrixV());
 }
 
 template <typename T>
