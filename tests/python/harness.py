@@ -1,12 +1,17 @@
 """What the modules' tests share. Importing it puts the fixture makers and examples on the path."""
 
 import contextlib
+import ctypes
+import itertools
+import locale
 import os
 import subprocess
 import sys
 import tempfile
 import unittest
 from pathlib import Path
+
+import cv2
 
 ROOT = Path(__file__).resolve().parents[2]
 sys.path += [str(ROOT / name) for name in ("tests/support", "tests/support/capture", "examples")]
@@ -16,6 +21,28 @@ _INTERPRETER_ENVIRONMENT = dict(os.environ)
 os.environ.pop("LD_PRELOAD", None)
 
 STDOUT, STDERR = 1, 2
+
+
+def process_settings():
+    """What belongs to the whole process, so that a library must leave it alone."""
+    variables = ctypes.POINTER(ctypes.c_char_p).in_dll(ctypes.CDLL(None), "environ")
+    names = ("SigBlk", "SigIgn", "SigCgt", "Umask")
+    status = Path("/proc/self/status").read_text().splitlines()
+    return {
+        "environment": list(itertools.takewhile(bool, variables)),
+        "status": [line for line in status if line.startswith(names)],
+        "folder": os.getcwd(),
+        "locale": locale.setlocale(locale.LC_ALL),
+        "rounding": ctypes.CDLL("libm.so.6").fegetround(),
+        "denormals": float("1e-310") / 2 > 0,
+        "threads": (
+            ctypes.CDLL("libopenblas.so.0").openblas_get_num_threads(),
+            cv2.getNumThreads(),
+        ),
+    }
+
+
+SETTINGS_AT_START = process_settings()
 
 
 class TestCase(unittest.TestCase):

@@ -49,6 +49,9 @@ class Session(harness.TestCase):
         self.assertTrue(project.import_vesk_files(captures))
         return project
 
+    def test_the_process_is_left_as_it_was(self):
+        self.assertEqual(harness.process_settings(), harness.SETTINGS_AT_START)
+
     def test_every_frame_is_exported_where_the_truth_is(self):
         c3d = C3D(self.folder / "take.c3d")
         self.assertEqual((c3d.first_frame, c3d.last_frame, c3d.rate), (1, FRAMES, 30))
