@@ -5,9 +5,9 @@
 #include <quarnel/vision/MetadataOptimizer.h>
 
 #include <iostream>
-#include <optional>
-#include <vector>
+#include <string>
 
+#include "Arguments.h"
 #include "FrameClock.h"
 #include "FrameJson.h"
 #include "FrameReader.h"
@@ -28,23 +28,6 @@ struct Options {
     std::string terrainFolder;
     std::string geoidFolder = "/usr/local/share/geotranz/data";  // as scripts/install-deps has it
 };
-
-std::optional<Options> parse(const std::vector<std::string>& arguments) {
-    Options options;
-    for (std::size_t i = 0; i < arguments.size(); ++i) {
-        const bool hasValue = i + 1 < arguments.size();
-        if (arguments[i] == "--dted" && hasValue) {
-            options.terrainFolder = arguments[++i];
-        } else if (arguments[i] == "--geoid" && hasValue) {
-            options.geoidFolder = arguments[++i];
-        } else if (options.input.empty() && !arguments[i].starts_with("--")) {
-            options.input = arguments[i];
-        } else {
-            return std::nullopt;
-        }
-    }
-    return options.input.empty() ? std::nullopt : std::optional(options);
-}
 
 /// One pass over a file. Throws when it cannot go on.
 class Georegistration {
@@ -128,14 +111,15 @@ private:
 }  // namespace
 
 int main(int argc, char** argv) {
-    const auto options = parse({argv + 1, argv + argc});
-    if (!options) {
+    Options options;
+    if (!readArguments({argv + 1, argv + argc}, options.input,
+                       {{"--dted", &options.terrainFolder}, {"--geoid", &options.geoidFolder}})) {
         std::cerr << kUsage << '\n';
         return 2;
     }
     try {
-        checkInput(options->input);
-        Georegistration(*options).run();
+        checkInput(options.input);
+        Georegistration(options).run();
     } catch (const std::exception& error) {
         std::cerr << "georegister: " << error.what() << '\n';
         return 1;

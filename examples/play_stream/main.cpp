@@ -7,6 +7,7 @@
 #include <stdexcept>
 #include <string>
 
+#include "Arguments.h"
 #include "Footprint.h"
 #include "FrameReader.h"
 #include "MetadataTrack.h"
@@ -85,19 +86,19 @@ void saveLastFrame(Player& player, const std::string& path) {
 }  // namespace
 
 int main(int argc, char** argv) {
-    const bool savesPicture = argc == 4 && argv[2] == std::string("--png");
-    if ((argc != 2 && !savesPicture) || argv[1][0] == '-') {
+    std::string file, picture;
+    if (!readArguments({argv + 1, argv + argc}, file, {{"--png", &picture}})) {
         std::cerr << "usage: play_stream FILE [--png OUT]\n";
         return 2;
     }
     try {
-        checkInput(argv[1]);
-        if (savesPicture) createOutput(argv[3], argv[1]);
-        Player player(argv[1]);
-        if (savesPicture) {
-            saveLastFrame(player, argv[3]);
+        checkInput(file);
+        if (!picture.empty()) createOutput(picture, file);
+        Player player(file);
+        if (picture.empty()) {
+            play(player, file);
         } else {
-            play(player, argv[1]);
+            saveLastFrame(player, picture);
         }
     } catch (const std::exception& error) {
         std::cerr << "play_stream: " << error.what() << '\n';

@@ -10,8 +10,8 @@
 #include <optional>
 #include <stdexcept>
 #include <string>
-#include <vector>
 
+#include "Arguments.h"
 #include "FrameJson.h"
 #include "FrameReader.h"
 #include "MetadataTrack.h"
@@ -33,23 +33,6 @@ struct Options {
     std::string rawFile;
     std::string pictureDirectory;
 };
-
-std::optional<Options> parse(const std::vector<std::string>& arguments) {
-    Options options;
-    for (std::size_t i = 0; i < arguments.size(); ++i) {
-        const bool hasValue = i + 1 < arguments.size();
-        if (arguments[i] == "--raw" && hasValue) {
-            options.rawFile = arguments[++i];
-        } else if (arguments[i] == "--png" && hasValue) {
-            options.pictureDirectory = arguments[++i];
-        } else if (options.input.empty() && !arguments[i].starts_with("--")) {
-            options.input = arguments[i];
-        } else {
-            return std::nullopt;
-        }
-    }
-    return options.input.empty() ? std::nullopt : std::optional(options);
-}
 
 void readStream(const Options& options) {
     checkInput(options.input);
@@ -86,13 +69,14 @@ void readStream(const Options& options) {
 }  // namespace
 
 int main(int argc, char** argv) {
-    const auto options = parse({argv + 1, argv + argc});
-    if (!options) {
+    Options options;
+    if (!readArguments({argv + 1, argv + argc}, options.input,
+                       {{"--raw", &options.rawFile}, {"--png", &options.pictureDirectory}})) {
         std::cerr << kUsage << '\n';
         return 2;
     }
     try {
-        readStream(*options);
+        readStream(options);
     } catch (const std::exception& error) {
         std::cerr << "read_stream: " << error.what() << '\n';
         return 1;
