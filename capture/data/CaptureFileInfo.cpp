@@ -2,6 +2,7 @@
 
 #include "capture/utils/File64.h"
 #include "capture/vesk/CaptureHeader.h"
+#include "libs/diagnostics/Log.h"
 
 namespace Fenra {
 
@@ -34,6 +35,17 @@ void CopyClock(const VVeskFrameHeader& from, VTimecodeData& to) {
     to.JamsyncTimecodeMinutes = from.m_JamsyncTimecode.minutes;
     to.JamsyncTimecodeSeconds = from.m_JamsyncTimecode.seconds;
     to.JamsyncTimecodeFrames = from.m_JamsyncTimecode.frames;
+}
+
+void LogClock(const VTimecodeData& record) {
+    VANTRACE_DEBUG("Fenra", "m_TickFrequencyOrLtcFrequencyCode %d",
+                   record.TickFrequencyOrLtcFrequencyCode);
+    VANTRACE_DEBUG("Fenra", "m_FramePeriodInTicksOrLtcMultipler %d",
+                   record.FramePeriodInTicksOrLtcMultipler);
+    VANTRACE_DEBUG("Fenra", "m_StartCaptureFrameNumber %d", record.StartCaptureFrameNumber);
+    VANTRACE_DEBUG("Fenra", "m_JamsyncTimecode %d.%d.%d.%d", int{record.JamsyncTimecodeHours},
+                   int{record.JamsyncTimecodeMinutes}, int{record.JamsyncTimecodeSeconds},
+                   int{record.JamsyncTimecodeFrames});
 }
 
 }  // namespace Fenra

@@ -26,4 +26,7 @@ VCaptureFileInfo ReadCaptureFileInfo(const std::string& path);
 /// Copies the timing codes, the start frame number and the jam-sync time.
 void CopyClock(const VVeskFrameHeader& from, VTimecodeData& to);
 
+/// Logs the same, at debug level.
+void LogClock(const VTimecodeData& record);
+
 }  // namespace Fenra

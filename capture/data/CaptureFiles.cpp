@@ -25,14 +25,7 @@ bool IsComplete(const VTimecodeData& record) {
 void LogTimecodeData(const VTimecodeData& record) {
     VANTRACE_DEBUG("Fenra", "m_LtcRateProperty %s", record.LtcRateProperty);
     VANTRACE_DEBUG("Fenra", "m_SystemFrameRate %s", record.SystemFrameRateProperty);
-    VANTRACE_DEBUG("Fenra", "m_TickFrequencyOrLtcFrequencyCode %d",
-                   record.TickFrequencyOrLtcFrequencyCode);
-    VANTRACE_DEBUG("Fenra", "m_FramePeriodInTicksOrLtcMultipler %d",
-                   record.FramePeriodInTicksOrLtcMultipler);
-    VANTRACE_DEBUG("Fenra", "m_StartCaptureFrameNumber %d", record.StartCaptureFrameNumber);
-    VANTRACE_DEBUG("Fenra", "m_JamsyncTimecode %d.%d.%d.%d", int{record.JamsyncTimecodeHours},
-                   int{record.JamsyncTimecodeMinutes}, int{record.JamsyncTimecodeSeconds},
-                   int{record.JamsyncTimecodeFrames});
+    LogClock(record);
 }
 
 }  // namespace

@@ -32,14 +32,7 @@ constexpr VLockableRate kLockableRates[] = {
 
 void LogRecord(const VTimecodeData& record) {
     VANTRACE_DEBUG("Fenra", "m_LtcRateProperty %d", record.LtcRateProperty);
-    VANTRACE_DEBUG("Fenra", "m_TickFrequencyOrLtcFrequencyCode %d",
-                   record.TickFrequencyOrLtcFrequencyCode);
-    VANTRACE_DEBUG("Fenra", "m_FramePeriodInTicksOrLtcMultipler %d",
-                   record.FramePeriodInTicksOrLtcMultipler);
-    VANTRACE_DEBUG("Fenra", "m_StartCaptureFrameNumber %d", record.StartCaptureFrameNumber);
-    VANTRACE_DEBUG("Fenra", "m_JamsyncTimecode %d.%d.%d.%d", int{record.JamsyncTimecodeHours},
-                   int{record.JamsyncTimecodeMinutes}, int{record.JamsyncTimecodeSeconds},
-                   int{record.JamsyncTimecodeFrames});
+    LogClock(record);
 }
 
 void ReconcileWithFrameRate(VTimecodeData& record, const std::string& frameRate) {
