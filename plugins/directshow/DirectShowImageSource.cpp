@@ -32,8 +32,15 @@ struct DirectShowImageSource::Capture {
     Capture(V4L2Calls& calls, int device, ImageListener& listener)
         : camera(calls, device), stream(camera, listener) {}
 
+    /// A listener that has stopped the stream may still use it. Waits until it returns.
+    void finishStopping() {
+        if (!stream.isRunning()) stream.stop();
+    }
+
     bool chooseFormat();
     bool setFormat(std::uint32_t pixelFormat, const Size& size);
+    /// Keeps the interval as near as this size allows.
+    bool setSize(const Size& size);
     bool setInterval(std::int64_t wanted);
 
     Camera camera;
@@ -63,6 +70,15 @@ bool DirectShowImageSource::Capture::setFormat(std::uint32_t pixelFormat, const 
     format = *taken;
     intervals = camera.intervals(format);
     interval = camera.interval();
+    return true;
+}
+
+bool DirectShowImageSource::Capture::setSize(const Size& size) {
+    const std::int64_t previous = interval;
+    if (!setFormat(format.pixelFormat, size)) return false;
+    if (previous > 0 && !intervals.isEmpty()) {
+        setInterval(std::clamp(previous, intervals.minimum(), intervals.maximum()));
+    }
     return true;
 }
 
@@ -135,7 +151,11 @@ bool DirectShowImageSource::close() {
 }
 
 bool DirectShowImageSource::start() {
-    return _capture && _capture->stream.start(_capture->format);
+    if (!_capture || isRunning()) return isRunning();
+    _capture->finishStopping();
+    // Other programs may have set the camera since.
+    return !_capture->stream.isOnThread() && _capture->setSize(_capture->format.size) &&
+           _capture->stream.start(_capture->format);
 }
 
 bool DirectShowImageSource::stop() {
@@ -185,20 +205,14 @@ bool DirectShowImageSource::setSize(const Size& size) {
     if (!_capture) return false;
     if (size == _capture->format.size) return true;
 
+    _capture->finishStopping();
     const std::list<Size>& sizes = _capture->sizes;
-    if (std::find(sizes.begin(), sizes.end(), size) == sizes.end()) return false;
-    const std::int64_t interval = _capture->interval;
-    if (!_capture->setFormat(_capture->format.pixelFormat, size)) return false;
-
-    const FrameIntervals& offered = _capture->intervals;
-    if (interval > 0 && !offered.isEmpty()) {
-        _capture->setInterval(std::clamp(interval, offered.minimum(), offered.maximum()));
-    }
-    return true;
+    return std::find(sizes.begin(), sizes.end(), size) != sizes.end() && _capture->setSize(size);
 }
 
 bool DirectShowImageSource::setFramePeriod(double milliseconds) {
     if (!_capture || _capture->intervals.isEmpty()) return false;
+    _capture->finishStopping();
     const double interval = std::round(milliseconds * kIntervalsPerMillisecond);
     const FrameIntervals& offered = _capture->intervals;
     return interval >= offered.minimum() && interval <= offered.maximum() &&

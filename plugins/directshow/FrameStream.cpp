@@ -18,10 +18,6 @@ constexpr int kMillisecondsBetweenLooks = 50;  // at whether to stop, while no f
 }  // namespace
 
 bool FrameStream::start(const FrameFormat& format) {
-    if (_running) return true;
-    if (isOnThread()) return false;
-    stop();
-
     auto buffers = std::make_unique<FrameBuffers>(_camera);
     if (!buffers->startStreaming(format.length())) return false;
     _running = true;

@@ -18,6 +18,7 @@ public:
         : _camera(camera), _listener(listener) {}
     ~FrameStream() { stop(); }
 
+    /// Only after `stop`.
     bool start(const FrameFormat& format);
     /// The listener too may call this: then its present call is the last.
     void stop();

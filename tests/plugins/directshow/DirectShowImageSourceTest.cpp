@@ -315,6 +315,28 @@ TEST(DirectShowImageSource, DropsIncompleteFrames) {
     EXPECT_THAT(brokenLeft, testing::Each(0u));
 }
 
+TEST(DirectShowImageSource, StartsAsItWasSetThoughAnotherProgramUsedTheCamera) {
+    SimulatedCameras cameras{{.sizes = {{16, 8}, {64, 32}}, .intervals = {{1, 30}, {1, 25}}}};
+    Listener listener;
+    Source source(cameras);
+    ASSERT_TRUE(source.open(&listener));
+    ASSERT_TRUE(source.setFramePeriod(40));
+
+    const int device = cameras.open("/dev/video0");
+    v4l2_format other{.type = V4L2_BUF_TYPE_VIDEO_CAPTURE};
+    other.fmt.pix.width = 64;
+    other.fmt.pix.height = 32;
+    ASSERT_EQ(cameras.ioctl(device, VIDIOC_S_FMT, &other), 0);
+    cameras.close(device);
+
+    ASSERT_TRUE(source.start());
+    ASSERT_TRUE(listener.waitForFrames(1));
+    EXPECT_EQ(cameras[0].interval.denominator, 25u);
+    source.close();
+    EXPECT_EQ(listener.copy().getSize(), Size(16, 8));
+    expectPicture(listener.copy());
+}
+
 TEST(DirectShowImageSource, SurvivesUnplugging) {
     SimulatedCameras cameras{{.pixelFormats = {V4L2_PIX_FMT_YUV420}}};
     Listener listener;
@@ -357,7 +379,7 @@ TEST(DirectShowImageSource, CallsNobodyAfterStopOrClose) {
 }
 
 TEST(DirectShowImageSource, TheListenerCanStopTheStream) {
-    SimulatedCameras cameras{{}};
+    SimulatedCameras cameras{{.sizes = {{16, 8}, {32, 8}}}};
     Listener listener;
     Source source(cameras);
     listener.onFrame = [&] {
@@ -372,6 +394,16 @@ TEST(DirectShowImageSource, TheListenerCanStopTheStream) {
         ASSERT_FALSE(source.isRunning());
         ASSERT_EQ(listener.frames(), frames);
     }
+
+    // What needs a camera that stands still waits for the listener to return.
+    listener.onFrame = [&] {
+        source.stop();
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    };
+    ASSERT_TRUE(source.start());
+    while (source.isRunning()) std::this_thread::yield();
+    EXPECT_TRUE(source.setSize(Size(32, 8)));
+
     EXPECT_TRUE(source.close());
     EXPECT_TRUE(cameras.isAllReleased());
 }
