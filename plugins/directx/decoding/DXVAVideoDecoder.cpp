@@ -50,14 +50,14 @@ bool copyOrClear(Image& image, const SharedSurface& surface) {
 struct DXVAVideoDecoder::Implementation {
     struct Target {
         SharedSurface surface;
-        /// The temporal reference of the picture in it, unless that failed to decode.
-        std::optional<unsigned int> content;
+        bool isDecoded = false;  ///< All of the frame that belongs there.
     };
 
     bool hasDevice() const { return device && device == manager->getDevice(); }
     bool openDevice();
     bool createDecoder(const Sequence& sequence);
     void dropDecoder();
+    bool hasReferencesFor(const Picture& picture, bool firstField);
 
     std::optional<display::directx::Display> ownDisplay;
     display::DeviceManager* manager = nullptr;
@@ -65,8 +65,7 @@ struct DXVAVideoDecoder::Implementation {
 
     std::unique_ptr<display::MPEG2SurfaceDecoder> decoder;
     std::vector<Target> targets;
-    bool awaitsIntraPicture = true;
-    bool awaitsIntraFrame = true;  ///< To be shown, which is later.
+    unsigned int references = 0;  ///< That the decoder has, at most the two that it needs.
 
     plugins::SliceCollector slices;
     bool isTallPicture = false;
@@ -97,7 +96,16 @@ bool DXVAVideoDecoder::Implementation::createDecoder(const Sequence& sequence) {
 void DXVAVideoDecoder::Implementation::dropDecoder() {
     decoder.reset();
     targets.clear();
-    awaitsIntraPicture = awaitsIntraFrame = true;
+    references = 0;
+}
+
+/// The first reference has to be an intra picture. The B pictures before the second are shown
+/// before the first.
+bool DXVAVideoDecoder::Implementation::hasReferencesFor(const Picture& picture, bool firstField) {
+    if (picture.getCodingType() == Picture::CODING_B) return references == 2;
+    const bool isUsable = references > 0 || picture.getCodingType() == Picture::CODING_I;
+    if (isUsable && firstField) references = std::min(references + 1, 2u);
+    return isUsable;
 }
 
 DXVAVideoDecoder::DXVAVideoDecoder() : _self(std::make_unique<Implementation>()) {
@@ -174,14 +182,10 @@ bool DXVAVideoDecoder::scanInReverse(bool scan) {
     return scan && VideoDecoder::scanInReverse(scan);
 }
 
-SharedSurface DXVAVideoDecoder::surfaceToShow(unsigned int index) {
-    Picture picture;
-    if (!getPicture(picture)) return nullptr;
-    if (picture.getCodingType() == Picture::CODING_I) _self->awaitsIntraFrame = false;
-    if (_self->awaitsIntraFrame || lastFrameSkipped() || index >= _self->targets.size())
-        return nullptr;
-    const auto& target = _self->targets[index];
-    return target.content == picture.getTemporalReference() ? target.surface : nullptr;
+SharedSurface DXVAVideoDecoder::surfaceToShow(unsigned int index) const {
+    const bool isShown =
+        !lastFrameSkipped() && index < _self->targets.size() && _self->targets[index].isDecoded;
+    return isShown ? _self->targets[index].surface : nullptr;
 }
 
 // ---- Coded pictures ----
@@ -199,15 +203,21 @@ void DXVAVideoDecoder::pictureStart() {
 
 void DXVAVideoDecoder::handleSlice(unsigned char* data, unsigned int length,
                                    unsigned char startCode, unsigned int column, unsigned int row) {
+    // A frame that never ends, for want of its second field, is shown all the same.
+    unsigned int target = 0, forward = 0, backward = 0;
+    getFrameBufferIndices(target, forward, backward);
+    if (target < _self->targets.size()) _self->targets[target].isDecoded = false;
     _self->slices.add({data, length}, startCode, column, row, _self->isTallPicture);
 }
 
 void DXVAVideoDecoder::pictureEnd(Sequence* sequence, Picture* picture, bool firstField,
                                   unsigned char matrices[][64]) {
     if (!_self->hasDevice() && !_self->openDevice()) return;
+    const bool fits =
+        !_self->decoder || _self->targets.front().surface->getSize() == visibleSize(*sequence);
+    if (!fits) _self->dropDecoder();
     if (!_self->decoder && !_self->createDecoder(*sequence)) return;
-    if (picture->getCodingType() == Picture::CODING_I) _self->awaitsIntraPicture = false;
-    if (_self->awaitsIntraPicture) return;
+    if (!_self->hasReferencesFor(*picture, firstField)) return;
 
     constexpr unsigned int kMacroblock = 16;
     const unsigned int fields = picture->getStructure() == Picture::STRUCTURE_FRAME ? 1 : 2;
@@ -220,9 +230,8 @@ void DXVAVideoDecoder::pictureEnd(Sequence* sequence, Picture* picture, bool fir
                                      .slices = _self->slices.slices(),
                                      .bytes = _self->slices.bytes()};
     getFrameBufferIndices(coded.target, coded.forward, coded.backward);
-    std::optional<unsigned int>& content = _self->targets[coded.target].content;
-    if (firstField) content = picture->getTemporalReference();
-    if (!_self->decoder->decode(coded)) content.reset();
+    _self->targets[coded.target].isDecoded =
+        _self->decoder->decode(coded) && (fields == 1 || !firstField);
 }
 
 }  // namespace quarnel::codecs::mpeg2

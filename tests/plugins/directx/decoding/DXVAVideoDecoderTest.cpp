@@ -151,15 +151,44 @@ TEST_F(MPEG2SurfaceDecoder, ShowsNothingThatTheDeviceCannotDecode) {
 }
 
 TEST_F(MPEG2SurfaceDecoder, ShowsNoOldPictureForALastFieldWithoutItsPartner) {
-    Bytes stream = makeRandomStream({.fieldPictures = true});
-    constexpr std::uint8_t kPicture[] = {0, 0, 1, 0};
-    stream.erase(std::find_end(stream.begin(), stream.end(), kPicture, std::end(kPicture)),
-                 stream.end());
-    stream.insert(stream.end(), std::begin(kSequenceEnd), std::end(kSequenceEnd));
+    const Bytes fields = makeRandomStream({.fieldPictures = true});
+    const auto take = [&](int count) {
+        constexpr std::uint8_t kPicture[] = {0, 0, 1, 0};
+        auto end = fields.begin();
+        for (int found = 0; found <= count; ++found)
+            end = std::search(end + 1, fields.end(), kPicture, std::end(kPicture));
+        return Bytes(fields.begin(), end);
+    };
+    // In groups of three references, each frame replaces the one of the same number.
+    Bytes stream = take(6);
+    for (const Bytes& more : {take(5), Bytes(kSequenceEnd, std::end(kSequenceEnd))})
+        stream.insert(stream.end(), more.begin(), more.end());
     const Pictures pictures = play(_decoder, stream);
-    ASSERT_GE(pictures.size(), 2u);
-    EXPECT_FALSE(pictures.front().empty());
-    EXPECT_TRUE(pictures.back().empty());
+    ASSERT_EQ(pictures.size(), 5u);  // the fifth frame is lost with the sixth's second field
+    EXPECT_FALSE(pictures[3].empty());
+    EXPECT_TRUE(pictures[4].empty());
+}
+
+TEST_F(MPEG2SurfaceDecoder, ShowsFramesWhenAllIntraFramesAreSkipped) {
+    const Bytes stream = encode();
+    VideoDecoder software;
+    software.initialize();
+    for (VideoDecoder* decoder : {&software, static_cast<VideoDecoder*>(&_decoder)})
+        decoder->setFramesToSkip(2);
+    const Pictures expected = play(software, stream);
+    EXPECT_EQ(expected.size(), 10u);
+    EXPECT_TRUE(play(_decoder, stream) == expected);
+}
+
+TEST_F(MPEG2SurfaceDecoder, FollowsAVisibleSizeThatChangesWithinTheSameMacroblocks) {
+    Bytes stream = encode("-s 176x130");
+    const Bytes taller = encode();
+    stream.resize(stream.size() - std::size(kSequenceEnd));
+    stream.insert(stream.end(), taller.begin(), taller.end());
+    Pictures expected = playInSoftware(stream, codecs::DirectionEnum::FORWARD);
+    ASSERT_EQ(expected.size(), 60u);
+    expected[29].clear();  // would come after the change
+    EXPECT_TRUE(play(_decoder, stream) == expected);
 }
 
 TEST_F(MPEG2SurfaceDecoder, WaitsForAnIntraPictureAfterADeviceIsReplaced) {

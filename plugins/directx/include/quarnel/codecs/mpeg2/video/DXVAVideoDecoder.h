@@ -11,9 +11,9 @@ namespace quarnel::codecs::mpeg2 {
 /// Has a device decode MPEG-2 video into its surfaces, for a display on the same device to draw.
 /// Of the stream it reads the headers only.
 ///
-/// Nothing is shown before the first intra picture, nor after the device was lost or replaced
-/// until the next. Nor are pictures that the device fails to decode, such as all of MPEG-1 and
-/// 4:2:2.
+/// Nothing is shown before the first intra picture, nor after the device or the visible size has
+/// changed until the next. Nor are pictures that the device fails to decode, such as all of MPEG-1
+/// and 4:2:2.
 class QUARNEL_API DXVAVideoDecoder : public VideoDecoder {
 public:
     DXVAVideoDecoder();
@@ -53,7 +53,7 @@ private:
     void pictureEnd(Sequence* sequence, Picture* picture, bool firstField,
                     unsigned char matrices[][64]) override;
 
-    std::shared_ptr<display::Surface> surfaceToShow(unsigned int index);
+    std::shared_ptr<display::Surface> surfaceToShow(unsigned int index) const;
 
     std::unique_ptr<Implementation> _self;
 };
