@@ -1,8 +1,11 @@
 #include "capture/store/ReplaceFile.h"
 
 #include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <random>
 
@@ -15,13 +18,25 @@ namespace fs = std::filesystem;
     throw std::system_error(code, std::generic_category());
 }
 
-/// A new file beside another, which goes away again unless it has been renamed.
+constexpr std::string_view kDraftPrefix = ".saving-";
+
+bool IsDraftName(std::string_view name) {
+    return name.starts_with(kDraftPrefix) &&
+           std::ranges::all_of(name.substr(kDraftPrefix.size()),
+                               [](char c) { return c >= '0' && c <= '9'; });
+}
+
+/// A new file beside another, which goes away again unless it has been renamed. It is locked, which
+/// tells it from those that killed processes left.
 class VDraft {
 public:
     explicit VDraft(const fs::path& neighbour)
-        : m_Path(neighbour.parent_path() / (".saving-" + std::to_string(std::random_device()()))),
-          m_Descriptor(open(m_Path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666)) {
-        if (m_Descriptor < 0) Fail();
+        : m_Path(neighbour.parent_path() /
+                 (std::string(kDraftPrefix) + std::to_string(std::random_device()()))) {
+        do {
+            m_Descriptor = open(m_Path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+            if (m_Descriptor < 0) Fail();
+        } while (!Lock());
     }
     VDraft(const VDraft&) = delete;
 
@@ -42,14 +57,45 @@ public:
     }
 
 private:
+    /// False, with the file closed, if another process removed it just before.
+    bool Lock() {
+        struct stat status = {};
+        flock(m_Descriptor, LOCK_EX);
+        if (fstat(m_Descriptor, &status) != 0 || status.st_nlink > 0) return true;
+        close(m_Descriptor);
+        return false;
+    }
+
     fs::path m_Path;
-    int m_Descriptor;
+    int m_Descriptor = -1;
 };
+
+void RemoveAbandonedDrafts(const fs::path& folder) {
+    std::error_code error;
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end;
+         entry.increment(error)) {
+        if (!IsDraftName(entry->path().filename().native())) continue;
+        const int draft = open(entry->path().c_str(), O_RDWR | O_NOFOLLOW | O_CLOEXEC);
+        if (draft < 0) continue;
+        if (flock(draft, LOCK_EX | LOCK_NB) == 0) unlink(entry->path().c_str());
+        close(draft);
+    }
+}
+
+/// Where a write to the path goes, even if there is nothing yet.
+fs::path FollowLinks(fs::path path) {
+    constexpr int kMostLinks = 40;
+    for (int links = 0; fs::is_symlink(path); ++links) {
+        if (links == kMostLinks) Fail(ELOOP);
+        path = path.parent_path() / fs::read_symlink(path);
+    }
+    return path;
+}
 
 }  // namespace
 
 void ReplaceFile(const std::string& fileName, std::span<const std::byte> contents) {
-    const fs::path path = fs::weakly_canonical(fs::absolute(fileName));
+    const fs::path path = FollowLinks(fs::absolute(fileName));
     const fs::file_status old = fs::status(path);
     // Renaming would replace a device or a protected file just as well.
     if (fs::exists(old) && !fs::is_regular_file(old)) Fail(EINVAL);
@@ -59,6 +105,7 @@ void ReplaceFile(const std::string& fileName, std::span<const std::byte> content
     if (fs::exists(old)) fs::permissions(draft.GetPath(), old.permissions());
     draft.WriteToDisk(contents);
     fs::rename(draft.GetPath(), path);
+    RemoveAbandonedDrafts(path.parent_path());
 }
 
 }  // namespace Fenra::Store

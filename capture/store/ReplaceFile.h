@@ -7,7 +7,8 @@
 namespace Fenra::Store {
 
 /// Gives the file these contents, or throws `std::system_error` and leaves it as it was. An
-/// existing file keeps its permissions, and a symbolic link is followed.
+/// existing file keeps its permissions, and a symbolic link is followed. What a killed call left
+/// in the folder is removed.
 void ReplaceFile(const std::string& fileName, std::span<const std::byte> contents);
 
 }  // namespace Fenra::Store

@@ -1,5 +1,7 @@
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <sanitizer/lsan_interface.h>
+#include <sys/file.h>
 #include <sys/resource.h>
 
 #include <filesystem>
@@ -194,6 +196,35 @@ TEST_F(ProjectFile, AFailedSaveLeavesTheOldFile) {
     EXPECT_FALSE(save(folder / "absent/take.fenra"));
     EXPECT_FALSE(save(folder / ""));
     EXPECT_TRUE(save(path) && load());
+}
+
+TEST_F(ProjectFile, SavesThroughLinksAlsoWhereTheyLeadToNothingYet) {
+    namespace fs = std::filesystem;
+    fs::create_directory(folder / "disk");
+    fs::create_symlink("disk/take.fenra", path);
+    fs::create_symlink("take.fenra", folder / "link");
+    for (int time = 0; time < 2; ++time) {
+        ASSERT_TRUE(save(folder / "link"));
+        EXPECT_TRUE(fs::is_symlink(folder / "link") && fs::is_symlink(path));
+        EXPECT_TRUE(fs::is_regular_file(folder / "disk/take.fenra"));
+    }
+    EXPECT_TRUE(load());
+    fs::create_symlink("loop", folder / "loop");
+    EXPECT_FALSE(save(folder / "loop"));
+}
+
+TEST_F(ProjectFile, ASaveRemovesWhatAKilledOneLeftButNotAnothersDraft) {
+    const std::string orphan = folder / ".saving-1";
+    const std::string draft = folder / ".saving-2";
+    const std::string unrelated = folder / ".saving-notes.txt";
+    for (const std::string& file : {orphan, draft, unrelated}) writeText(file, "half");
+    const int held = open(draft.c_str(), O_RDWR);
+    ASSERT_EQ(flock(held, LOCK_EX), 0);
+    EXPECT_TRUE(save(path));
+    EXPECT_FALSE(std::filesystem::exists(orphan));
+    EXPECT_TRUE(std::filesystem::exists(draft));
+    EXPECT_TRUE(std::filesystem::exists(unrelated));
+    close(held);
 }
 
 }  // namespace
