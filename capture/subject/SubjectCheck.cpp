@@ -16,6 +16,8 @@ using VTarget = VSubject::VTarget;
 
 constexpr double kSymmetryTolerance = 1e-12;
 constexpr double kUnitLengthTolerance = 1e-6;
+/// Rounding moves an eigenvalue by less than this share of the matrix.
+constexpr double kEigenvalueRounding = 1e-14;
 
 /// Logs the message unless the rule holds, and tells whether it does.
 bool Require(bool holds, const char* message, const auto&... arguments) {
@@ -210,7 +212,8 @@ bool CheckJoint(const VSubject::VJoint& i_rJoint) {
 }
 
 bool IsValidCovariance3x3(const double* i_pValues, double i_Tolerance) {
-    return SmallestEigenvalue(i_pValues, 3, i_Tolerance) >= 0;
+    const double scale = Eigen::Map<const Eigen::Array3Xd>(i_pValues, 3, 3).abs().maxCoeff();
+    return SmallestEigenvalue(i_pValues, 3, i_Tolerance) >= -kEigenvalueRounding * scale;
 }
 
 bool IsSymmetricPositiveDefinite(std::span<const double> i_Values, std::size_t i_Columns,
