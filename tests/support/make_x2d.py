@@ -1,7 +1,7 @@
 """Writes a small X2D file of two cameras and frames 100 to 102: make_x2d.py FILE VERSION [OPTION...]
 
-Fields come in unusual orders and sizes, among unknown ones. Options: no-index, frame-info, and the
-hostile empty-cameras (records without bytes) and empty-fields (a thousand in each camera record).
+Fields come in unusual orders and sizes, among unknown ones. Options: no-index, frame-info, padded
+(zeros follow the records of each block), and the hostile empty-cameras (records without bytes) and empty-fields (a thousand in each camera record).
 """
 
 import sys
@@ -40,13 +40,14 @@ FORMATS = [
 ]
 
 
-def camera_block(number, camera):
+def camera_block(number, camera, padding=b""):
     centroid = pack("<I", 4 * number) + text(b"??") + (70000 + camera).to_bytes(3, "little")
     centroid += pack("<BH", 10, 2) + bytes(2)
     blob = text(pack("<4H", 2, 5, 6, 3) + b"abc" + pack("<3H", 5, 7, 0)) + pack("<I", 3)
     records = [centroid * (camera + 1), b"other", pack("<if", 4, 1.5), pack("<3H", 1, 2, 3),
-               blob * 5, b"" if camera else bytes([number])]
-    return block(b"".join(map(block, records)))
+               blob * 5]
+    frame_byte = b"" if camera else bytes([number])
+    return block(b"".join(block(r + padding) for r in records) + block(frame_byte))
 
 
 def header_blocks(options):
@@ -71,10 +72,12 @@ def make(version, options):
     blocks += header_blocks(options)
     start = len(head) + 2 * len(item(pack(offset, 0))) + len(blocks)
 
+    padding = bytes(3) if "padded" in options else b""
     frames, index = b"", pack("<I", len(numbers))
     for number in numbers:
         index += pack("<i", number) + pack(offset, start + len(frames))
-        frames += block(camera_block(number, 0) + camera_block(number, 1), 0xFFFF, number)
+        cameras = (camera_block(number, camera, padding) for camera in (0, 1))
+        frames += block(b"".join(cameras), 0xFFFF, number)
     index_offset, index = (-1, b"") if "no-index" in options else (start + len(frames), index)
     head += item(pack(offset, index_offset)) + item(pack(offset, start))
     return head + blocks + frames + index

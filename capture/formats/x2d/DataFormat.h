@@ -31,6 +31,9 @@ public:
     std::uint16_t GetTypeId() const { return m_Type; }
     const VDataFields& GetFields() const { return m_Fields; }
 
+    /// No record takes fewer bytes.
+    std::uint64_t GetSmallestRecord() const;
+
     void Read(X2D::VFile& file);
     void Write(ofstream64& out) const;
 

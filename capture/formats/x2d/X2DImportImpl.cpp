@@ -179,8 +179,10 @@ bool VX2DImportImpl::ReadCameraData(bool clearTargets) {
 
 bool VX2DImportImpl::ReadRecords(const VDataFormatInfo& format, std::uint64_t end) {
     IDataHolder* holder = FindDataHolder(format.GetTypeId());
+    const std::uint64_t smallest = format.GetSmallestRecord();
     while (holder && m_File.Tell() < end) {
         const std::uint64_t start = m_File.Tell();
+        if (end - start < smallest) break;  // The rest fills the block up.
         holder->ReadDatum(m_File, format.GetFields());
         if (m_File.Tell() == start || m_File.Tell() > end) return false;
     }

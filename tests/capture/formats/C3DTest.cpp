@@ -74,16 +74,10 @@ struct C3DFile : Test, IProgressCallback {
         return writer.Write(trial, out, *this, EC3DPrefixAlways);
     }
 
-    /// Has the Python reader judge each claim.
-    void ExpectInPython(const Arguments& claims) {
-        Arguments arguments = claims;
-        arguments.insert(arguments.begin(), path);
-        std::istringstream answers(runPython("tests/support/c3d_reader.py", arguments));
-        for (const std::string& claim : claims) {
-            std::string answer;
-            answers >> answer;
-            EXPECT_EQ(answer, "True") << claim;
-        }
+    /// Throws when the file does not pass a check of the script.
+    void Check(Arguments check) const {
+        check.insert(check.begin(), path);
+        runPython("tests/capture/formats/check_c3d.py", check);
     }
 
     TemporaryDirectory folder;
@@ -97,23 +91,7 @@ TEST_F(C3DFile, IsReadInPythonInEveryForm) {
         for (const bool floatingPoint : {true, false}) {
             SCOPED_TRACE(Message() << processor << (floatingPoint ? " float" : " integer"));
             ASSERT_TRUE(Write(processor, floatingPoint));
-            ExpectInPython({
-                "c3d.processor == " + std::to_string(83 + processor),
-                "(c3d.first_frame, c3d.last_frame, c3d.rate) == (1, 20, 60)",
-                std::string("c3d.scale == numpy.float32") + (floatingPoint ? "(-0.01)" : "(0.1)"),
-                "c3d.labels() == ['Face:p'] * 300 + ['JawForce', 'JawMoment']",
-                "numpy.allclose(c3d.points, [[[p * 10.01, f - 7.3, -3200] if (f + p) % 7 and p < "
-                "300 "
-                "else [numpy.nan] * 3 for p in range(302)] for f in range(20)], "
-                "rtol=1e-7, atol=max(c3d.scale, 0), equal_nan=True)",
-                "0.19 < c3d.residuals[0, 1] <= 0.25",
-                "c3d.analog[6:8].tolist() == [[1, 2, 3, 4, 5, 6, -3], [0] * 6 + [500]]",
-                "c3d.parameters['EVENT:TIMES'] == [[2, 5.5]] * 255",
-                "c3d.parameters['EVENT:CONTEXTS'][:2] == ['Left', '']",
-                "c3d.parameters['TIMECODE:TIMECODES'] == [[1, 2, 3, 4]]",
-                "c3d.parameters['POINT:TYPE_GROUPS'] == [['FORCES', 'FORCE'], ['MOMENTS', "
-                "'MOMENT']]",
-            });
+            Check({"trial", std::to_string(83 + processor), floatingPoint ? "-0.01" : "0.1"});
             VPRMStore store;
             ASSERT_EQ(store.ReadFile(path), EPRMOk);
             EXPECT_EQ(store.m_ParameterBlocks, store.GetBlockCount());
@@ -132,15 +110,13 @@ TEST_F(C3DFile, OrdersDropsAndJoinsPoints) {
                     {"brief", "", 3, 4},
                     {"early", "", 0, 20}};
     ASSERT_TRUE(Write());
-    ExpectInPython({"c3d.labels()[:-2] == ['early', 'late', '*2']",
-                    "c3d.points[9, 2, 0] > 20 and c3d.points[12, 2, 0] == 0",
-                    "c3d.residuals[18, 2] == -1"});
+    Check({"ordered"});
 }
 
 TEST_F(C3DFile, HandlesTheExtremes) {
     trial.points.clear();
     ASSERT_TRUE(Write(EC3DIntel, false));
-    ExpectInPython({"c3d.scale == 1"});
+    Check({"empty"});
     trial.points.resize(2000, {"p", "", 0, 20});
     EXPECT_FALSE(Write());
     trial.points.resize(2);

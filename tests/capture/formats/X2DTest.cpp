@@ -46,7 +46,7 @@ struct X2DFile : Test {
 };
 
 TEST_F(X2DFile, WrittenInPythonReadsBack) {
-    for (const char* options : {"3 frame-info", "2", "2 no-index"}) {
+    for (const char* options : {"3 frame-info", "2", "2 no-index", "3 frame-info padded"}) {
         SCOPED_TRACE(options);
         Make(options);
         ASSERT_TRUE(reader.Open(path.c_str(), true));
