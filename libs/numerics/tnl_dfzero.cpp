@@ -59,12 +59,12 @@ tnl_dfzero_status narrow(tnl_dfzero_function& f, sample& best, sample& other,
         }
         const double to_midpoint = 0.5 * (other.x - best.x);
         const double tolerance = kRelativeTolerance * std::abs(best.x) + absolute_tolerance;
-        if (best.value == 0) return tnl_dfzero_exact_zero;
         if (std::abs(to_midpoint) <= tolerance) {
             if (same_sign(best, other)) return tnl_dfzero_no_sign_change;
             return std::abs(best.value) <= largest_at_start ? tnl_dfzero_converged
                                                             : tnl_dfzero_near_singularity;
         }
+        if (best.value == 0) return tnl_dfzero_exact_zero;
         if (evaluations >= kMaxEvaluations) return tnl_dfzero_too_many_evaluations;
 
         // Secant steps must keep cutting the interval to an eighth; bisect while they do not.

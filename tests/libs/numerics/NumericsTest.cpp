@@ -105,6 +105,7 @@ TEST(RootFinder, TellsAZeroFromAPoleAndFromNoSignChange) {
         {[](double x) { return x * x - 2; }, tnl_dfzero_converged},
         {[](double x) { return 1 / (x * x - 2); }, tnl_dfzero_near_singularity},
         {[](double x) { return x * x + 2; }, tnl_dfzero_no_sign_change},
+        {[](double x) { return x - 1.5; }, tnl_dfzero_exact_zero},
     };
     for (Case& function : cases) {
         double b = 0, c = 3;
@@ -115,6 +116,13 @@ TEST(RootFinder, TellsAZeroFromAPoleAndFromNoSignChange) {
             EXPECT_NEAR(b, std::sqrt(2), 2e-8);
         }
     }
+
+    // Within the tolerance, an exact zero is as good as any.
+    Case line{[](double x) { return x - 1; }, tnl_dfzero_converged};
+    double b = 1, c = 1 - 1e-9;
+    int status = 0;
+    EXPECT_TRUE(tnl_dfzero(line, b, c, 1e-8, status));
+    EXPECT_EQ(status, line.expected);
 }
 
 TEST(Operators, Compose) {
