@@ -24,17 +24,24 @@ void VDatabase::NotifyChanged(bool force) {
 }
 
 void VDatabase::undo() {
-    tdb_base::undo();
-    NotifyChanged(true);
+    Replay([this] { tdb_base::undo(); });
 }
 
 void VDatabase::undo_all() {
-    tdb_base::undo_all();
-    NotifyChanged(true);
+    Replay([this] { tdb_base::undo_all(); });
 }
 
 void VDatabase::redo() {
-    tdb_base::redo();
+    Replay([this] { tdb_base::redo(); });
+}
+
+void VDatabase::Replay(const std::function<void()>& steps) {
+    try {
+        steps();
+    } catch (...) {
+        NotifyChanged(true);
+        throw;
+    }
     NotifyChanged(true);
 }
 

@@ -144,6 +144,9 @@ public:
 
 private:
     void OnTableChanged() { NotifyChanged(false); }
+
+    /// Notifies also when a listener's exception comes out of the replay, which is complete then.
+    void Replay(const std::function<void()>& steps);
     void DetachTables();
     void ForgetHistory();
 

@@ -58,6 +58,13 @@ std::basic_ostream<char, Traits>& operator<<(std::basic_ostream<char, Traits>& o
     return out << id.Value();
 }
 
+/// Writes "(frame, sensor)".
+template <class Traits>
+std::basic_ostream<char, Traits>& operator<<(std::basic_ostream<char, Traits>& out,
+                                             const TImageId& image) {
+    return out << '(' << image.Frame << ", " << image.Sensor << ')';
+}
+
 void AddIdColumn(int tag, std::uint64_t value, tdb_columns& columns);
 
 /// An id is listed as its low 32 bits, read as signed.

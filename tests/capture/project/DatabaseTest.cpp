@@ -306,6 +306,17 @@ TEST_F(Database, AFailedCompoundEditLeavesNoTrace) {
     EXPECT_EQ(notifications, 4);
 }
 
+TEST_F(Database, AThrowingListenerDoesNotHideAnUndo) {
+    db.GetFrames().add();
+    db.GetFrames().undo_redo.Add([](auto&&...) { throw std::runtime_error("listener"); });
+    notifications = 0;
+    EXPECT_THROW(db.Undo(), std::runtime_error);
+    EXPECT_THROW(db.Redo(), std::runtime_error);
+    EXPECT_THROW(db.UndoAll(), std::runtime_error);
+    EXPECT_TRUE(db.GetFrames().empty());
+    EXPECT_EQ(notifications, 3);
+}
+
 TEST_F(Database, NoTableDiesUnderAPostedCallback) {
     const auto worker = std::make_shared<NotificationSystem::VAsioPostalService>("Worker", 1);
     auto& sticks = db.GetSticks();  // is destroyed long before the sensors

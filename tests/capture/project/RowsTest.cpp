@@ -48,6 +48,10 @@ TEST(Rows, Tolerances) {
     EXPECT_FALSE(IsNearlyEqual(VPoint3DData{.Type = 2}, VPoint3DData{}));
 }
 
+TEST(Rows, AnImageIdIsWrittenAsAPair) {
+    EXPECT_EQ((std::ostringstream() << TImageId{FrameId(12), SensorId(3)}).str(), "(12, 3)");
+}
+
 template <class T>
 void expectColumns(const T& value, const std::vector<std::string>& names,
                    const std::vector<tdb_variant>& values) {
