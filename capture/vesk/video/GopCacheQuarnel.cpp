@@ -22,6 +22,21 @@ bool Fail(const std::string& error) {
     return Fail(error, error);
 }
 
+/// For each of a group's records, in file order, where its picture is shown. A B picture is shown
+/// before the picture that it follows in the file.
+std::vector<std::uint32_t> DisplayOrder(const std::vector<VVeskFrameHeader>& headers) {
+    std::vector<std::uint32_t> slots(headers.size());
+    std::uint32_t slot = 0;
+    for (std::size_t record = 0; record < headers.size();) {
+        const std::size_t reference = record++;
+        while (record < headers.size() && headers[record].m_FrameType == EVeskFrameTypeB) {
+            slots[record++] = slot++;
+        }
+        slots[reference] = slot++;
+    }
+    return slots;
+}
+
 }  // namespace
 
 std::shared_ptr<quarnel::Image> VDecodedFrame::ReleaseToImage(
@@ -129,8 +144,11 @@ bool VVeskGopCacheQuarnel::DecodeGroup(const VVeskRecordIndex::VGroup& group) {
     // Pictures fill the slots in display order. A record that gave none keeps its slot empty, or
     // every later picture would pass for its predecessor.
     m_CurrentGopFirst = group.m_Start.m_Position;
+    const std::vector<std::uint32_t> displayOrder = DisplayOrder(group.m_Headers);
     std::set<std::uint32_t> slots;
-    for (const auto& picture : *pictures) slots.insert(picture.m_Position - m_CurrentGopFirst);
+    for (const auto& picture : *pictures) {
+        slots.insert(displayOrder[picture.m_Position - m_CurrentGopFirst]);
+    }
 
     m_CurrentGop.resize(group.m_Headers.size());
     auto picture = pictures->begin();

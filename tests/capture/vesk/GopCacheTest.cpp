@@ -18,6 +18,8 @@ using VDecodedFrame = VVeskGopCacheQuarnel::VDecodedFrame;
 
 constexpr std::uint32_t kRecords = 56;
 constexpr int kFirstCounter = 995;
+/// Twelve pictures end in two B pictures, which the next group's I picture serves too.
+constexpr char kOpenGroups[] = R"(, "b_frames": 2, "group_size": 12)";
 
 class GopCache : public testing::Test {
 protected:
@@ -52,7 +54,7 @@ protected:
 };
 
 TEST_F(GopCache, GivesFfmpegsPicturesInAnyOrder) {
-    for (const char* coding : {"", R"(, "b_frames": 2)", R"(, "group_size": 1)"}) {
+    for (const char* coding : {"", kOpenGroups, R"(, "group_size": 1)"}) {
         SCOPED_TRACE(coding);
         Make(coding);
         const auto expected = referencePictures(m_Path, 176, 48);
@@ -108,6 +110,30 @@ TEST_F(GopCache, ALostPictureDoesNotShiftTheOthers) {
     EXPECT_EQ(cache.GotoFrame(14), nullptr);
     EXPECT_NE(cache.GotoFrame(19), nullptr);
     EXPECT_EQ(PositionShown(cache.GotoFrame(20)), 20);
+}
+
+TEST_F(GopCache, ALostPictureLeavesItsGapWhereItWouldBeShown) {
+    Make(kOpenGroups);
+    const Bytes valid = m_Bytes;
+    const auto lose = [&](int record) {
+        m_Bytes = valid;
+        m_Bytes[OffsetOf(record) + offsetof(VVeskFrameHeader, m_H264Pid)] ^= 1;
+        writeFile(m_Path, m_Bytes);
+    };
+    // From record 10 on, the file holds the pictures 12, 10, 11, 15, 13, 14, 18 and so on.
+    for (const auto& [record, picture] : {std::pair{11, 10}, {15, 14}, {24, 23}}) {
+        lose(record);
+        VVeskGopCacheQuarnel cache(m_Path);
+        for (int position = 0; position < 36; ++position) {
+            EXPECT_EQ(PositionShown(cache.GotoFrame(position)), position == picture ? -1 : position)
+                << "without record " << record;
+        }
+    }
+    lose(13);  // Others refer to picture 15, so they are damaged.
+    VVeskGopCacheQuarnel cache(m_Path);
+    for (int position = 10; position < 22; ++position) {
+        EXPECT_EQ(cache.GotoFrame(position) == nullptr, position == 15) << position;
+    }
 }
 
 TEST_F(GopCache, AGroupBeyondTheMemoryLimitIsRefusedAlone) {
