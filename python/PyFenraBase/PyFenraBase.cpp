@@ -1,6 +1,8 @@
 #include "python/PyFenraBase/PyFenraBase.h"
 
 #include <algorithm>
+#include <cmath>
+#include <limits>
 
 #include "capture/commands/ExportC3DCommand.h"
 #include "capture/commands/ImportXCPCommand.h"
@@ -12,6 +14,7 @@
 #include "capture/import/DataManagerImport.h"
 #include "capture/store/ProjectFile.h"
 #include "capture/tracking/OnlineTracker.h"
+#include "capture/tracking/TrackingParameters.h"
 #include "capture/utils/ThreadRandom.h"
 #include "libs/diagnostics/Log.h"
 #include "python/PyFenraBase/PyProgressGUI.h"
@@ -62,12 +65,23 @@ bool IsTracked(const VDataManager& project, int frameIndex) {
     });
 }
 
+bool IsUsable(const std::string& property, const TPropertyValue& value) {
+    const double* number = std::get_if<double>(&value);
+    if (!number) return true;
+    if (!IsReadAsWholeNumber(property)) return std::isfinite(*number);
+    return *number >= 0 && *number <= std::numeric_limits<std::uint32_t>::max() &&
+           *number == std::trunc(*number);
+}
+
 }  // namespace
 
 PyFenraBase::PyFenraBase() : m_DataManager(NewProject()) {}
 
 bool PyFenraBase::open(const std::string& fileName) {
-    if (!DataManagerUtils::IsExistingFile(fileName)) return false;
+    if (!DataManagerUtils::IsExistingFile(fileName)) {
+        VANTRACE_ERROR("Fenra", "There is no project file [%s].", fileName);
+        return false;
+    }
 
     const std::shared_ptr<VDataManager> project = NewProject();
     const std::shared_ptr<VDatabase>& database = project->GetDatabase();
@@ -160,8 +174,16 @@ bool PyFenraBase::track(int start, int count, bool forwards) {
 bool PyFenraBase::set_property(const std::string& name, const TPropertyCandidates& value) {
     VPropertyManager& properties = *m_DataManager->GetPropertyManager();
     VProperty property;
-    return properties.GetProperty(name, property) && value[property.Type] &&
-           properties.SetValue(name, *value[property.Type]);
+    if (!properties.GetProperty(name, property)) {
+        VANTRACE_ERROR("Fenra", "No property named [%s]", name);
+        return false;
+    }
+    const std::optional<TPropertyValue>& converted = value[property.Type];
+    if (!converted || !IsUsable(name, *converted)) {
+        VANTRACE_ERROR("Fenra", "Property [%s] cannot take that value.", name);
+        return false;
+    }
+    return properties.SetValue(name, *converted);
 }
 
 VPropertyManager::TValueList PyFenraBase::get_properties() const {

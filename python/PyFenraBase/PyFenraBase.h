@@ -66,7 +66,8 @@ public:
     /// frame before `start`; where only `start` itself has been tracked, from that.
     bool track(int start, int count, bool forwards);
 
-    /// False for an unknown name, or when the value is not of the property's type.
+    /// False for an unknown name, and for a value that is not of the property's type, not finite,
+    /// or not whole where the tracker needs that.
     bool set_property(const std::string& name, const TPropertyCandidates& value);
 
     /// Those that are meant for users, in the order of their registration.

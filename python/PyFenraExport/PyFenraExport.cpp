@@ -26,10 +26,16 @@ bp::list ToList(const std::array<double, N>& numbers) {
     return bp::list(Binding::ToPython(numbers));
 }
 
-/// From (k0, k1, centre x, centre y).
+/// From (k0, k1, centre x, centre y), or from pairs as `radial_distortion` returns them.
 VRadialDistortion ToLens(const bp::object& parameters) {
+    constexpr double kSquarePixels = 1;
+    if (PySequence_Check(parameters.ptr()) && bp::len(parameters) == 2) {
+        const auto [k0, k1] = FirstNumbers<2>(parameters[0]);
+        const auto [centreX, centreY] = FirstNumbers<2>(parameters[1]);
+        return {centreX, centreY, k0, k1, kSquarePixels};
+    }
     const auto [k0, k1, centreX, centreY] = FirstNumbers<4>(parameters);
-    return {centreX, centreY, k0, k1, /*i_AspectRatio=*/1};
+    return {centreX, centreY, k0, k1, kSquarePixels};
 }
 
 bp::list quaternion_to_euler_static_xyz(const bp::object& quaternion) {

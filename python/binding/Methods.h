@@ -10,7 +10,7 @@
 
 #include "python/binding/CallGuard.h"
 #include "python/binding/Conversions.h"
-#include "python/binding/Indices.h"
+#include "python/binding/Numbers.h"
 
 namespace Binding {
 
@@ -50,7 +50,7 @@ class VMethods {
 public:
     explicit VMethods(const bp::object& pythonClass) : m_Class(pythonClass) {
         RegisterText();
-        RegisterIndices();
+        RegisterNumbers();
     }
 
     template <auto Operation, ECall Kind = ECall::Short, class Keywords>

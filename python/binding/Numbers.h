@@ -2,8 +2,8 @@
 
 namespace Binding {
 
-/// Lets an integer parameter take whatever Python takes as an index, such as NumPy's integers.
-/// Needed in each module that has such a parameter; it may be repeated.
-void RegisterIndices();
+/// Lets parameters that are integers, real numbers or flags take NumPy's scalars as they take
+/// Python's. Needed in each module that has such a parameter; it may be repeated.
+void RegisterNumbers();
 
 }  // namespace Binding

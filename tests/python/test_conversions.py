@@ -54,11 +54,14 @@ class Lens(unittest.TestCase):
             root = brentq(lambda r: corrected(r) - radius, 0, radius)
             for function, expected in ((export.pandrel_radial_correct, corrected(radius)),
                                        (export.pandrel_radial_distort, root)):  # fmt: skip
-                assert_allclose(function(lens, point), centre + offset * expected / radius, 0, 1e-5)
+                for form in (lens, (lens[:2], lens[2:]), np.reshape(lens, (2, 2))):
+                    found = function(form, point)
+                    assert_allclose(found, centre + offset * expected / radius, 0, 1e-5)
 
     def test_short_input_raises(self):
         for function in (export.pandrel_radial_correct, export.pandrel_radial_distort):
-            self.assertRaises(RuntimeError, function, (0, 0, 1), (1, 2))
+            for lens in ((0, 0, 1), (0, 1), ((0, 0), (1,)), 7):
+                self.assertRaises(RuntimeError, function, lens, (1, 2))
             self.assertRaises(RuntimeError, function, (0, 0, 1, 1), (1,))
 
 

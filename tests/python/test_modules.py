@@ -25,6 +25,19 @@ class Modules(harness.TestCase):
             order = NAMES[first:] + NAMES[:first]
             self.assertEqual(harness.run_python(USE_ALL, *order), "[] [] {}\n")
 
+    def test_numpy_scalars_work_whatever_was_imported(self):
+        for module, call in (
+            ("PyVantrace", "set_global_log_level(numpy.int16(4))"),
+            ("PyFenraExport", "FenraExport().camera_name(numpy.uint8(0))"),
+            ("PyFenraExport", "FenraExport().index_from_timecode([*map(numpy.int8, range(4)),"
+             " numpy.float32(0.5)])"),
+            ("PyFenraExport", "FenraExport().export_c3d('/', numpy.bool_(True), numpy.int64(0))"),
+            ("PyVesk", "VeskReader().get_frame_header(numpy.int64(0))"),
+        ):  # fmt: skip
+            for others in ("", "PyVesk, PyFenraProcess, "):
+                with self.subTest(call, others=others):
+                    harness.run_python(f"import numpy, {others}{module}\n{module}.{call}")
+
     def test_vesk_needs_numpy(self):
         code = """
 import os, sys

@@ -13,6 +13,7 @@ from capture_file import Take, write_capture
 from PyFenraProcess import FenraProcess
 
 DISTANCE = "TrackingParameters.TrackingDistance"
+RADIUS = "BlobParameters.BlackMinRadius"
 ROM_FRAME = "InitializeFromROM.ROMFrameIndex"
 
 
@@ -34,12 +35,16 @@ class EmptyProject(harness.TestCase):
             ("", "point_name", [3]),
             (False, "track is_jam_synced", []),
             (False, "import_vesk_files", [[str(self.folder / "missing"), 7]]),
-            (False, "open import_xcp", [self.folder]),
+            (False, "import_xcp", [self.folder]),
             (False, "initialize_from_ROM", [self.folder / "missing", 0, 0, False]),
         ]  # fmt: skip
         for expected, names, arguments in answers:
             for name in names.split():
                 self.assertEqual(getattr(project, name)(*arguments), expected, name)
+
+    def test_a_missing_project_is_named(self):
+        for path in (self.folder, self.folder / "missing.fenra"):
+            self.assertFails(f"no project file [{path}]", FenraProcess().open, path)
 
     def test_wrong_arguments_raise(self):
         project = FenraProcess()
@@ -58,15 +63,19 @@ class EmptyProject(harness.TestCase):
         project = FenraProcess()
         flag = "TrackingParameters.RemoveOutliers3D"
         for name, value, accepted in (
-            (DISTANCE, 2**40, True), (DISTANCE, 20, True), (DISTANCE, "20", False),
+            (DISTANCE, 2.0**31, True), (DISTANCE, 2**40, False), (DISTANCE, -5, False),
+            (DISTANCE, 20.5, False), (DISTANCE, 20, True), (DISTANCE, "20", False),
+            (RADIUS, np.nan, False), (RADIUS, np.inf, False), (RADIUS, np.float32(2.5), True),
             (ROM_FRAME, 5, True), (ROM_FRAME, "abc", False), (ROM_FRAME, 1.5, False),
             (ROM_FRAME, 2**40, False), (ROM_FRAME, 2**80, False),
-            (flag, False, True), ("Unknown", 1, False),
+            (flag, True, True), (flag, np.bool_(False), True), ("Unknown", 1, False),
         ):  # fmt: skip
-            self.assertIs(project.set_property(name, value), accepted, (name, value))
+            with self.subTest(name, value=value), harness.captured(harness.STDERR) as log:
+                self.assertIs(project.set_property(name, value), accepted)
+            self.assertEqual(f"[{name}]" in log.text, not accepted, "a refusal has its reason")
         values = project.get_properties()
-        changed = [values[name] for name in (DISTANCE, ROM_FRAME, flag)]
-        self.assertEqual(repr(changed), "[20.0, 5, False]")
+        changed = [values[name] for name in (DISTANCE, ROM_FRAME, flag, RADIUS)]
+        self.assertEqual(repr(changed), "[20.0, 5, False, 2.5]")
         self.assertNotIn("HeadBar.Plane_A", values)
 
 
@@ -140,8 +149,12 @@ class ImportedProject(harness.TestCase):
     def test_indices_out_of_range_give_false(self):
         for arguments in (([1], 0, 0), ([-1], 0, 0), ([], -1, 0), ([], 0, 4), ([], 0, 2**31 - 1)):
             self.assertFails("has no", self.project.detect_blobs, *arguments)
-        for arguments in ((4,), (-1,), (0, 5), (0, 0), (0, -2), (3, 2**31 - 1, False), ()):
-            self.assertIs(self.project.track(*arguments), False, arguments)
+
+    def test_without_its_capture_nothing_is_detected(self):
+        moved = self.capture + ".moved"
+        os.rename(self.capture, moved)
+        self.addCleanup(os.rename, moved, self.capture)
+        self.assertFails("There are no pictures", self.project.detect_blobs)
 
     def test_progress_is_printed(self):
         bar, percentage = r"\n\[ {50}\]\r\[-+\]\n", r"\n\n\r0%(\r\d+%)*\r100%\r    \r"

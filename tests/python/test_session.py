@@ -154,6 +154,11 @@ assert project.export_c3d(sys.argv[1] + "/again.c3d", False, True)
         self.assertTrue(project.track(3, 1))
         self.assertEqual(solved(), [1, 2, 3])
 
+        beyond = ((FRAMES,), (-1,), (4, FRAMES - 3), (4, 0), (4, -2), (3, 2**31 - 1, False))
+        for arguments in beyond:
+            self.assertFails("index [", project.track, *arguments)
+        self.assertEqual(solved(), [1, 2, 3])
+
     def test_a_rom_that_does_not_fit_is_refused(self):
         start = self.imported(self.captures[:3]).initialize_from_ROM
         self.assertFails("sames sensors", start, self.rom, 0, 0, False)
