@@ -80,7 +80,7 @@ public:
         CopyLenses();
         CopyBrim();
         if (!CopyCameraPoses()) return false;
-        if (!brimOnly) CopyFacePoints();
+        if (!brimOnly && !CopyFacePoints()) return false;
         CopyDetectionsAndTracks();
         CopyLabels();
         CopySticks();
@@ -135,13 +135,20 @@ private:
         return true;
     }
 
-    void CopyFacePoints() {
+    bool CopyFacePoints() {
         const auto& byFrame = m_ROMTables.GetPoints3D().rows.index<tdb::first>();
-        for (const auto& row : byFrame.equal_range(m_ROMFrame)) {
+        const auto rows = byFrame.equal_range(m_ROMFrame);
+        if (rows.empty()) {
+            VANTRACE_ERROR("Fenra", "%s | The ROM has no solved points in frame [%d].", kTitle,
+                           m_ROM.FrameIndexFromId(m_ROMFrame).value_or(0));
+            return false;
+        }
+        for (const auto& row : rows) {
             const PointId point = m_Project.AddPoint();
             m_Points[row.third()] = point;
             m_Project.AddPoint3D(GlobalStructureId, m_Frame, point, row.value);
         }
+        return true;
     }
 
     void CopyDetectionsAndTracks() {

@@ -145,9 +145,6 @@ public:
 
     // Points and motion groups
 
-    /// These add the group if the project lacks it.
-    MotionGroupId GetFaceMotionGroup();
-    MotionGroupId GetBrimMotionGroup();
     std::string GetMotionGroupName(MotionGroupId group) const;
 
     /// Adds a face point with a random colour.
@@ -178,9 +175,6 @@ public:
     bool MergePoints(PointId source, PointId target);
 
     // Head-bar points, which have fixed positions in the bar's own coordinates. Lists ascend.
-
-    /// Adds a point of the brim group.
-    PointId AddHeadBarPoint(const TVector3& position, const TVector3& colour);
 
     std::vector<PointId> GetHeadBarPointIds() const;
     bool IsHeadBarPoint(PointId point) const;

@@ -5,6 +5,15 @@
 #include "libs/diagnostics/Log.h"
 
 namespace Fenra {
+namespace {
+
+MotionGroupId EnsureGroup(TMotionGroupsTable& groups, MotionGroupId id,
+                          const VMotionGroupData& data) {
+    if (!groups.has_key(id)) groups.add(id, data);
+    return id;
+}
+
+}  // namespace
 
 VDataManagerBase::VDataManagerBase(std::shared_ptr<VDatabase> database)
     : m_Database(std::move(database)) {}
@@ -71,6 +80,23 @@ bool VDataManagerBase::GetImageStartFrame(SensorId sensor, std::int32_t& startFr
     const VImageFileSpec* stored = FindValue(m_Database->GetImageFileSpecs(), sensor);
     if (stored) startFrame = stored->StartFrame;
     return stored != nullptr;
+}
+
+MotionGroupId VDataManagerBase::GetFaceMotionGroup() {
+    return EnsureGroup(m_Database->GetMotionGroups(), FaceMotionGroupId,
+                       {"Face", VMotionGroupData::ENonRigid});
+}
+
+MotionGroupId VDataManagerBase::GetBrimMotionGroup() {
+    return EnsureGroup(m_Database->GetMotionGroups(), BrimMotionGroupId,
+                       {"Brim", VMotionGroupData::ERigid});
+}
+
+PointId VDataManagerBase::AddHeadBarPoint(const TVector3& position, const TVector3& colour) {
+    const PointId point = m_Database->GetPoints().add_next(GetBrimMotionGroup());
+    m_Database->GetPointProperties().add_or_edit(point, {.Color = colour});
+    m_Database->GetHeadBarPoints().add(point, position);
+    return point;
 }
 
 TChangeCounts VDataManagerBase::GetImageSourceChangeCounts() const {

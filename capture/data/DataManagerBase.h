@@ -55,6 +55,13 @@ public:
                           bool& multiFile, std::int32_t& startFrame) const;
     bool GetImageStartFrame(SensorId sensor, std::int32_t& startFrame) const;
 
+    /// These add the group if the project lacks it.
+    MotionGroupId GetFaceMotionGroup();
+    MotionGroupId GetBrimMotionGroup();
+
+    /// Adds a point of the brim group, which has a fixed position in the head bar's coordinates.
+    PointId AddHeadBarPoint(const TVector3& position, const TVector3& colour);
+
     /// Of the tables that locate pictures: sequences, file specs and drops, in this order.
     TChangeCounts GetImageSourceChangeCounts() const;
 

@@ -93,6 +93,11 @@ public:
                                 int frameCount, int firstFrame, std::set<int>& dropped,
                                 tmv_progress_base& progress);
 
+    /// As above, but silent and quick: it reads few pictures where no frame is missing. A gap amid
+    /// unreadable numbers is listed at their end.
+    static std::set<int> FindFrameDrops(VVeskGopCacheQuarnel& cache, int burnInX, int burnInY,
+                                        int firstFrame, int lastFrame);
+
     /// Points each capture file that is gone to one of its name beside the project file, if there
     /// is one. One undo step.
     static void ResolveImageFilePaths(const std::shared_ptr<VDatabase>& database,

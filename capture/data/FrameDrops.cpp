@@ -1,4 +1,5 @@
 #include <iostream>
+#include <numeric>
 
 #include "capture/data/DataManagerUtils.h"
 #include "capture/vesk/BurnIn.h"
@@ -14,12 +15,6 @@ using VDecodedFrame = VVeskGopCacheQuarnel::VDecodedFrame;
 /// Hours of video. A counter that claims more has jumped, and listing its gap would take gigabytes.
 constexpr std::int64_t kMaximumDrops = 1'000'000;
 
-/// Locked to timecode, the burnt-in counter runs at ten times its frequency.
-int CounterIncrement(const VVeskFrameHeader& header) {
-    if (header.m_TickFrequencyOrLtcFrequencyCode >= 0) return 1;
-    return static_cast<int>(header.GetSubFramesPerFrame());
-}
-
 /// Nothing unless every digit is clear.
 std::optional<int> ReadCounter(const std::shared_ptr<VDecodedFrame>& frame, int x, int y) {
     constexpr int kUnclearDistance = 500;
@@ -29,7 +24,81 @@ std::optional<int> ReadCounter(const std::shared_ptr<VDecodedFrame>& frame, int 
     return number;
 }
 
+/// Finds gaps in a capture's counter by halving the way to each.
+class VGapSearch {
+public:
+    struct VReading {
+        int m_Frame;
+        int m_Number;
+    };
+
+    VGapSearch(VVeskGopCacheQuarnel& cache, int x, int y) : m_Cache(cache), m_X(x), m_Y(y) {}
+
+    /// The nearest reading from `frame` towards `end`, which is excluded.
+    std::optional<VReading> ReadNear(int frame, int end) {
+        const int direction = frame < end ? 1 : -1;
+        for (int tries = 0; frame != end && tries < kMostTries; frame += direction, ++tries) {
+            const auto picture = m_Cache.GotoFrameWithOffset(frame);
+            if (!picture) continue;
+            m_Step = picture->m_Header.GetCounterStep();
+            if (const auto number = ReadCounter(picture, m_X, m_Y)) return VReading{frame, *number};
+        }
+        return std::nullopt;
+    }
+
+    std::int64_t CountLost(const VReading& from, const VReading& to) const {
+        return (std::int64_t{to.m_Number} - from.m_Number) / m_Step - (to.m_Frame - from.m_Frame);
+    }
+
+    void Search(const VReading& from, const VReading& to) {
+        const std::int64_t lost = CountLost(from, to);
+        if (lost <= 0) return;
+        if (const auto between = ReadBetween(from, to)) {
+            Search(from, *between);
+            Search(*between, to);
+            return;
+        }
+        const int next = to.m_Frame + static_cast<int>(std::ssize(m_Dropped));
+        for (int i = 0; i < lost; ++i) m_Dropped.insert(next + i);
+    }
+
+    std::set<int> m_Dropped;
+
+private:
+    static constexpr int kMostTries = 16;
+
+    /// A misread number would not fit between the other two.
+    std::optional<VReading> ReadBetween(const VReading& from, const VReading& to) {
+        const int middle = std::midpoint(from.m_Frame, to.m_Frame);
+        for (const int end : {to.m_Frame, from.m_Frame}) {
+            const auto found = middle != from.m_Frame ? ReadNear(middle, end) : std::nullopt;
+            if (found && CountLost(from, *found) >= 0 && CountLost(*found, to) >= 0) return found;
+        }
+        return std::nullopt;
+    }
+
+    VVeskGopCacheQuarnel& m_Cache;
+    const int m_X;
+    const int m_Y;
+    int m_Step = 1;
+};
+
 }  // namespace
+
+std::set<int> DataManagerUtils::FindFrameDrops(VVeskGopCacheQuarnel& cache, int burnInX,
+                                               int burnInY, int firstFrame, int lastFrame) {
+    VGapSearch search(cache, burnInX, burnInY);
+    const auto first = search.ReadNear(firstFrame, lastFrame);
+    const auto last = search.ReadNear(lastFrame, firstFrame);
+    if (!first || !last) return {};
+    if (search.CountLost(*first, *last) > kMaximumDrops) {
+        VANTRACE_ERROR("Fenra", "The burnt-in frame number jumps from %d to %d.", first->m_Number,
+                       last->m_Number);
+        return {};
+    }
+    search.Search(*first, *last);
+    return search.m_Dropped;
+}
 
 bool DataManagerUtils::CheckFrameDrops(VVeskGopCacheQuarnel& cache, int burnInX, int burnInY,
                                        int frameCount, int firstFrame, std::set<int>& dropped,
@@ -37,7 +106,7 @@ bool DataManagerUtils::CheckFrameDrops(VVeskGopCacheQuarnel& cache, int burnInX,
     dropped.clear();
     std::shared_ptr<VDecodedFrame> frame = cache.GotoFrameWithOffset(0);
     if (!frame) return false;
-    const int increment = CounterIncrement(frame->m_Header);
+    const int increment = frame->m_Header.GetCounterStep();
     std::cerr << "Increment = " << increment << std::endl;
 
     std::int64_t timeline = firstFrame;

@@ -9,12 +9,6 @@
 namespace Fenra {
 namespace {
 
-MotionGroupId EnsureGroup(TMotionGroupsTable& groups, MotionGroupId id,
-                          const VMotionGroupData& data) {
-    if (!groups.has_key(id)) groups.add(id, data);
-    return id;
-}
-
 VPointIdProperties MakeRandomProperties(std::mt19937& engine) {
     VPointIdProperties properties;
     auto& [red, green, blue] = properties.Color;
@@ -23,16 +17,6 @@ VPointIdProperties MakeRandomProperties(std::mt19937& engine) {
 }
 
 }  // namespace
-
-MotionGroupId VDataManager::GetFaceMotionGroup() {
-    return EnsureGroup(m_Database->GetMotionGroups(), FaceMotionGroupId,
-                       {"Face", VMotionGroupData::ENonRigid});
-}
-
-MotionGroupId VDataManager::GetBrimMotionGroup() {
-    return EnsureGroup(m_Database->GetMotionGroups(), BrimMotionGroupId,
-                       {"Brim", VMotionGroupData::ERigid});
-}
 
 std::string VDataManager::GetMotionGroupName(MotionGroupId group) const {
     return ValueOrDefault(m_Database->GetMotionGroups(), group).Name;
@@ -98,13 +82,6 @@ TVector3 VDataManager::GetPointColour(PointId point) const {
     constexpr TVector3 kGreen{0, 1, 0};
     const VPointIdProperties* properties = FindValue(m_Database->GetPointProperties(), point);
     return properties ? properties->Color : kGreen;
-}
-
-PointId VDataManager::AddHeadBarPoint(const TVector3& position, const TVector3& colour) {
-    const PointId point = m_Database->GetPoints().add_next(GetBrimMotionGroup());
-    m_Database->GetPointProperties().add_or_edit(point, {.Color = colour});
-    m_Database->GetHeadBarPoints().add(point, position);
-    return point;
 }
 
 std::vector<PointId> VDataManager::GetHeadBarPointIds() const {

@@ -5,6 +5,7 @@
 #include <span>
 
 #include "capture/data/DataManager.h"
+#include "capture/data/images/MissingPictures.h"
 #include "capture/detection/common/DuplicateGrid.h"
 #include "capture/detection/common/ParallelFor.h"
 #include "libs/diagnostics/Log.h"
@@ -19,6 +20,7 @@ struct VImageResult {
     FrameId Frame;
     SensorId Sensor;
     std::vector<VBlob_V3> Blobs;
+    bool HasPicture = false;
 };
 
 Blob::Footprint FootprintOf(const VBlob_V3& blob) {
@@ -33,7 +35,7 @@ public:
     VRun(VBlobDetector& detector, tmv_progress& progress)
         : m_Detector(detector), m_Progress(progress), m_TorHelpers(Blob::AvailableThreads()) {}
 
-    bool HasFailed() const { return m_Failed; }
+    bool WasCancelled() const { return m_Cancelled && !m_Failed; }
     bool HasStopped() const { return m_Failed || m_Cancelled; }
 
     void DetectBatch(std::span<VImageResult> batch) {
@@ -70,7 +72,8 @@ private:
 
     bool DetectImage(VImageResult& result, std::size_t worker) try {
         const ByteImage image = FetchImage(result);
-        return image.empty() || HelperOf(worker).Detect(image, result.Blobs);
+        result.HasPicture = !image.empty();
+        return !result.HasPicture || HelperOf(worker).Detect(image, result.Blobs);
     } catch (const std::exception& error) {
         VANTRACE_ERROR("Fenra", "Blob detection failed: %s", error.what());
         return false;
@@ -107,16 +110,21 @@ bool VBlobDetector::Detect(tmv_progress progress) {
             std::span(results).subspan(done, std::min(batchSize, results.size() - done)));
     }
 
-    if (!run.HasStopped()) {
+    VMissingPictures pictures;
+    for (const VImageResult& result : results) {
+        pictures.Count({result.Frame, result.Sensor}, !result.HasPicture);
+    }
+    const bool isDone = !run.HasStopped() && pictures.Report(*m_DataManager, kProgressMessage);
+    if (isDone) {
         const VScopedCompoundEdit edit(m_DataManager, "Detect blobs");
-        for (auto& [frame, sensor, blobs] : results) {
+        for (auto& [frame, sensor, blobs, hasPicture] : results) {
             RemoveDuplicateDetections(m_DataManager, frame, sensor, m_Params.DuplicateDistanceRatio,
                                       m_Params.DuplicateSizeRatio, blobs);
             m_DataManager->AddDetections(frame, sensor, blobs);
         }
     }
     progress.update(1.0);
-    return !run.HasFailed();
+    return isDone || run.WasCancelled();
 }
 
 void RemoveDuplicateDetections(const std::shared_ptr<VDataManager>& dataManager, FrameId frame,

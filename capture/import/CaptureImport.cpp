@@ -29,6 +29,10 @@ struct VCaptureFile {
     int m_BurnInY = 0;
     int m_StartOffset = 0;
     std::size_t m_FrameCount = 0;
+
+    std::set<int> m_Drops;
+    /// The frames of the take that lie before the end of the file.
+    std::size_t m_FramesRecorded = 0;
 };
 
 template <class... Arguments>
@@ -64,7 +68,8 @@ bool AreOfOneTake(const std::vector<VCaptureFile>& files) {
     std::set<std::uint32_t> uids;
     for (const VCaptureFile& file : files) uids.insert(file.m_Header.m_Uid);
     VANTRACE_DEBUG("Fenra", "%s | Uids okay : %d", kTitle, uids.size() == 1);
-    return uids.size() == 1;
+    if (files.empty()) return Fail("%s | No capture files were given.");
+    return uids.size() == 1 || Fail("%s | The capture files are of different takes.");
 }
 
 bool IsRecorderSupported(const VCaptureFile& file) {
@@ -73,7 +78,8 @@ bool IsRecorderSupported(const VCaptureFile& file) {
     const bool isSupported = version >= kOldestBundleVersion;
     VANTRACE_DEBUG("Fenra", "%s | System Bundle Version [%d] okay : %d", kTitle, version,
                    isSupported);
-    return isSupported;
+    return isSupported ||
+           Fail("%s | [%s] was written by an unsupported version of the recorder.", file.m_Name);
 }
 
 void WarnOfEarlyStart(const VCaptureFile& file) {
@@ -98,6 +104,7 @@ std::optional<int> ReadCounterAt(VVeskGopCacheQuarnel& cache, int index, const V
     const auto frame = cache.GotoFrameWithOffset(index);
     if (!frame) {
         VANTRACE_DEBUG("Fenra", "No frame found at %d.", index);
+        Fail("%s | Unable to decode the first frame of the take in [%s]", file.m_Name);
         return std::nullopt;
     }
     int distance = 0;
@@ -108,6 +115,17 @@ std::optional<int> ReadCounterAt(VVeskGopCacheQuarnel& cache, int index, const V
     if (number >= 0) return number;
     Fail("%s | Unable to read the burn-in number in [%s]", file.m_Name);
     return std::nullopt;
+}
+
+/// Finds the frames that are missing in the file, and those that are missing at its end.
+void FindLosses(VCaptureFile& file, VVeskGopCacheQuarnel& cache) {
+    const auto records = static_cast<int>(cache.GetNumberOfFrames());
+    const bool isLastWhole = cache.GotoFrame(records - 1) != nullptr;
+    const int last = records - 1 - !isLastWhole - VVeskGopCacheQuarnel::kPictureDelay;
+    const int takesLast = file.m_StartOffset + static_cast<int>(file.m_FrameCount) - 1;
+    file.m_Drops = DataManagerUtils::FindFrameDrops(cache, file.m_BurnInX, file.m_BurnInY,
+                                                    file.m_StartOffset, std::min(last, takesLast));
+    file.m_FramesRecorded = std::max(last - file.m_StartOffset + 1, 0) + file.m_Drops.size();
 }
 
 /// Finds where in the file the take begins, and how long it is.
@@ -134,7 +152,20 @@ bool LocateTake(VCaptureFile& file) {
     }
     file.m_StartOffset = static_cast<int>(offset);
     file.m_FrameCount = stop - start + 1;
+    FindLosses(file, cache);
     return true;
+}
+
+void WarnOfLosses(const VCaptureFile& file, const std::string& camera, std::size_t frameCount) {
+    if (!file.m_Drops.empty()) {
+        VANTRACE_WARN("Fenra",
+                      "%s | Camera [%s] dropped [%d] frames, the first of them frame [%d].", kTitle,
+                      camera, file.m_Drops.size(), *file.m_Drops.begin() - file.m_StartOffset);
+    }
+    if (file.m_FramesRecorded < frameCount) {
+        VANTRACE_WARN("Fenra", "%s | Camera [%s] has no pictures from frame [%d] on: [%s] ends.",
+                      kTitle, camera, file.m_FramesRecorded, file.m_Name);
+    }
 }
 
 void AddTake(const std::shared_ptr<VDatabase>& database, const std::vector<VCaptureFile>& files) {
@@ -147,7 +178,9 @@ void AddTake(const std::shared_ptr<VDatabase>& database, const std::vector<VCapt
                       file->m_Name, 0, file->m_StartOffset);
         const VSensorData sensor =
             DescribeSensor(file->m_FirstFrame, file->m_Channel, kImageWidth, kImageHeight);
-        AddCaptureSensor(*database, sensor, file->m_Name, file->m_StartOffset);
+        const SensorId id = AddCaptureSensor(*database, sensor, file->m_Name, file->m_StartOffset);
+        if (!file->m_Drops.empty()) database->GetImageSequenceDrops().add(id, file->m_Drops);
+        WarnOfLosses(*file, sensor.Name, longest->m_FrameCount);
     }
 }
 

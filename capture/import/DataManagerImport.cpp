@@ -4,7 +4,6 @@
 #include <locale>
 
 #include "capture/data/DataManagerBase.h"
-#include "capture/data/FixedIds.h"
 #include "capture/formats/x2d/X2DImport.h"
 #include "capture/import/CaptureRows.h"
 #include "libs/diagnostics/Log.h"
@@ -48,11 +47,8 @@ bool DataManagerImport::AddHeadBar(std::istream& text, const std::string& editNa
         return false;
     }
     const VScopedCompoundEdit edit(m_Database, editName);
-    for (const TVector3& position : positions) {
-        const PointId point = m_Database->GetPoints().add_next(GetBrimMotionGroupId());
-        m_Database->GetPointProperties().add_or_edit(point, {.Color = kGreen});
-        m_Database->GetHeadBarPoints().add(point, position);
-    }
+    VDataManagerBase project(m_Database);
+    for (const TVector3& position : positions) project.AddHeadBarPoint(position, kGreen);
     VANTRACE_INFO("Fenra", "ImportHeadBar succeeded");
     return true;
 }
@@ -81,11 +77,7 @@ bool DataManagerImport::ImportX2D(const std::string& fileName) {
 }
 
 MotionGroupId DataManagerImport::GetBrimMotionGroupId() {
-    TMotionGroupsTable& groups = m_Database->GetMotionGroups();
-    if (!groups.has_key(BrimMotionGroupId)) {
-        groups.add(BrimMotionGroupId, {"Brim", VMotionGroupData::ERigid});
-    }
-    return BrimMotionGroupId;
+    return VDataManagerBase(m_Database).GetBrimMotionGroup();
 }
 
 FrameId DataManagerImport::GetFrameIdAtIndex(std::size_t index) const {

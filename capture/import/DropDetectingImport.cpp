@@ -110,7 +110,7 @@ bool ReadHeaders(TFiles& files, tmv_progress progress) {
         if (!ReadHeader(files[i], files.front())) return false;
     }
     progress.update(1.0);
-    return !files.empty();
+    return !files.empty() || Fail("No capture files were given.");
 }
 
 std::shared_ptr<VDecodedFrame> Decode(VChannelFile& file, int index) {
@@ -182,10 +182,7 @@ void AlignByCounters(TFiles& files) {
         std::ranges::minmax(files | std::views::transform(&VChannelFile::m_BurnInNumber));
     VANTRACE_INFO(kLog, "First frame burn-in numbers : min [%d], max [%d]", earliest, latest);
 
-    // Locked to a timecode, the counter counts tenths of its frames.
-    const VVeskFrameHeader& timing = files.back().m_StartFrame->m_Header;
-    const int step =
-        timing.m_TickFrequencyOrLtcFrequencyCode < 0 ? timing.GetSubFramesPerFrame() : 1;
+    const int step = files.back().m_StartFrame->m_Header.GetCounterStep();
     for (VChannelFile& file : files) file.m_StartOffset = (latest - file.m_BurnInNumber) / step;
 }
 

@@ -1,6 +1,7 @@
 #include "capture/tracking/OnlineTracker.h"
 
 #include <algorithm>
+#include <span>
 
 #include "capture/data/DataManager.h"
 #include "capture/detection/BlobDetectorThreadPool.h"
@@ -68,6 +69,17 @@ std::vector<SensorId> SensorsWithPixels(const TSensorImages& images) {
     return sensors;
 }
 
+/// Looks no further than to the first frame that has a picture.
+bool HavePictures(const VDataManager& project, std::span<const FrameId> frames) {
+    VMissingPictures pictures;
+    for (const FrameId frame : frames) {
+        const TSensorImages images = ReadImages(project, frame);
+        if (!SensorsWithPixels(images).empty()) return true;
+        for (const auto& entry : images) pictures.Count({frame, entry.first}, true);
+    }
+    return pictures.Report(project, "Tracking");
+}
+
 bool HasDetectorOutput(const VDataManager& project, FrameId frame, SensorId sensor) {
     return std::ranges::any_of(project.GetDetectionList(frame, sensor), &VBlob_V3::IsDetected);
 }
@@ -98,6 +110,7 @@ bool VOnlineTracker::Track(tmv_progress i_Progress, int i_StartFrameIndex, int i
                            const std::vector<SensorId>& i_BannedSensors) {
     const tsl_timer timer(/*started=*/true);
     m_NumFramesTracked = 0;
+    m_Pictures = {};
     auto route = PlanRoute(m_DataManager->GetFrameIds(), i_StartFrameIndex, i_NumFrames,
                            i_Direction, i_SourceFrame);
     if (!route) return false;
@@ -122,6 +135,7 @@ bool VOnlineTracker::Track(tmv_progress i_Progress, int i_StartFrameIndex, int i
             "No points to track. Tracking should start on a frame with existing 3D face points.");
         return false;
     }
+    if (!HavePictures(*m_DataManager, std::span(pass.m_Frames).subspan(begin))) return false;
     SetBannedSensors(pass.m_Points, i_BannedSensors);
 
     bool isComplete =
@@ -133,6 +147,7 @@ bool VOnlineTracker::Track(tmv_progress i_Progress, int i_StartFrameIndex, int i
             TrackForwards(i_Progress.sub_progress(kShareOfFirstPass, 1), pass, 1, end - begin);
     }
 
+    m_Pictures.Report(*m_DataManager, "Tracking");
     const float seconds = timer.elapsed_s();
     VANTRACE_INFO("Fenra", "%s | Finished. Tracked [%d] frames in [%.2f] seconds @ %.1f FPS",
                   "Tracking", m_NumFramesTracked, seconds,
@@ -184,6 +199,11 @@ bool VOnlineTracker::TrackForwards(tmv_progress progress, const VTrackingPass& p
                                          pass.m_IsSecondPass ? "<-" : "->"));
 
         const TSensorImages previous = std::exchange(images, feed.Next());
+        if (!pass.m_IsSecondPass) {
+            for (const auto& [sensor, image] : images) {
+                m_Pictures.Count({frame, sensor}, image.empty());
+            }
+        }
         DetectMissingBlobs(SensorsWithPixels(images), pass.m_Frames, index);
         VFrameTracker tracker(m_DataManager, *m_BlobMatcher, *m_TPSPredictor, *m_OutlierRejection,
                               pass, index, images, previous);

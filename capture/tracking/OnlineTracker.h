@@ -4,6 +4,7 @@
 #include <optional>
 #include <vector>
 
+#include "capture/data/images/MissingPictures.h"
 #include "capture/project/Keys.h"
 #include "capture/tracking/TrackingParameters.h"
 #include "libs/multiview/progress/tmv_progress.h"
@@ -41,8 +42,8 @@ public:
     /// points from face points alone, for when the face has moved against the head bar.
     ///
     /// False, with a line in the log, for frames outside the take, more than four sensors, no
-    /// points or a missing camera pose; false too when cancelled. Frames already tracked stay
-    /// tracked.
+    /// points, no pictures or a missing camera pose; false too when cancelled. Frames already
+    /// tracked stay tracked.
     bool Track(tmv_progress i_Progress, int i_StartFrameIndex, int i_NumFrames,
                const std::vector<PointId>& i_Points = {}, int i_Direction = ETrackForwards,
                std::optional<FrameId> i_SourceFrame = {}, bool i_SameGroupOnly = false,
@@ -68,6 +69,7 @@ private:
     std::unique_ptr<VOutlierRejection> m_OutlierRejection;
     std::unique_ptr<VBlobDetectorThreadPool> m_BlobDetector;
     std::uint32_t m_NumFramesTracked = 0;
+    VMissingPictures m_Pictures;
 };
 
 }  // namespace Fenra

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <string>
 
 namespace Fenra {
 
@@ -31,5 +32,8 @@ struct VTrackingParameters {
 /// it shares. A property that cannot be read is logged and leaves its field alone. Always true.
 bool ReadTrackingParameters(const std::shared_ptr<VPropertyManager>& i_Properties,
                             VTrackingParameters& io_Parameters, bool i_ForROMInitialisation);
+
+/// Whether the property is a length in whole pixels. Any other value in it is ignored.
+bool IsReadAsWholeNumber(const std::string& property);
 
 }  // namespace Fenra

@@ -35,6 +35,8 @@ public:
     /// Blobs are measured `levels_down` levels below the one they were found on; from 0 to 6, or
     /// std::invalid_argument is thrown.
     tor_blob_detector(const tor_blob_detector_params& params, int levels_down);
+    tor_blob_detector(const tor_blob_detector&) = delete;  ///< Images share their pixels.
+    tor_blob_detector& operator=(const tor_blob_detector&) = delete;
 
     void compute(const ByteImage& image, std::vector<tor_point>& centres,
                  std::vector<tor_shape>& triples) override;

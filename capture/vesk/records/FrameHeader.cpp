@@ -64,6 +64,10 @@ std::uint32_t VVeskFrameHeader::GetSubFramesPerFrame() const {
     }
 }
 
+int VVeskFrameHeader::GetCounterStep() const {
+    return m_TickFrequencyOrLtcFrequencyCode < 0 ? static_cast<int>(GetSubFramesPerFrame()) : 1;
+}
+
 std::uint32_t VVeskFrameHeader::GetFrameNumberInSubFrames() const {
     return m_FrameNumber * GetSubFramesPerFrame();
 }

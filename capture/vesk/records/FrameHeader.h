@@ -80,6 +80,10 @@ struct VVeskFrameHeader {
     std::uint32_t GetSubFramesPerFrame() const;
     std::uint32_t GetFrameNumberInSubFrames() const;
 
+    /// By how much the burnt-in counter grows from frame to frame. Locked to a timecode, it runs at
+    /// ten times that one's frequency.
+    int GetCounterStep() const;
+
     /// As the jam-sync timecode states it, or else as the frame period implies it.
     std::int32_t GetTimecodeStandard() const;
 

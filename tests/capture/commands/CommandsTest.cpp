@@ -174,6 +174,7 @@ protected:
     void SetUp() override {
         makeCaptureFiles({{folder / "take.vesk", R"("frames": 2)"}});
         const auto rom = NewProject();
+        rom->GetDatabase()->GetSensors().next_key = 7;  // Sensors are matched by name.
         for (const auto& each : {rom, project}) {
             bool flag = false;
             TVeskPropertyMap recorded;
@@ -203,6 +204,8 @@ TEST_F(RangeOfMotion, IsCopiedInOneUndoStepOrNotAtAll) {
 
     const std::size_t history = database.undo_stack().size();
     const FrameId temporary(database.GetFrames().next_key);
+    EXPECT_FALSE(InitializeFromROM(project, &silent, 0, 0, false));
+    ExpectLogged("no solved points in frame [0]");
     EXPECT_FALSE(InitializeFromROM(project, &silent, 1, 99, false));
     EXPECT_EQ(project->GetPointCount(), 0u);
     EXPECT_EQ(database.undo_stack().size(), history);

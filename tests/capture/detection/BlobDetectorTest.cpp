@@ -114,6 +114,19 @@ TEST_F(Detection, SecondRunAddsNothingAndOneUndoRemovesAll) {
     }
 }
 
+TEST_F(Detection, MissingPicturesAreToldOnceForEachCameraAndFailIfAllAreMissing) {
+    EXPECT_TRUE(VBlobDetector(manager).Detect());
+    EXPECT_THAT(log.texts(),
+                IsSupersetOf({EndsWith("Camera [cam.channel.2] lacks [2] of [3] pictures, first at "
+                                       "frame [1]."),
+                              EndsWith("Camera [other] lacks [2] of [3] pictures, first at frame "
+                                       "[0].")}));
+    VBlobDetector detector(manager);
+    detector.SetFrames({Frame(1)});
+    EXPECT_FALSE(detector.Detect());
+    EXPECT_THAT(log.texts().back(), HasSubstr("There are no pictures."));
+}
+
 TEST_F(Detection, CancelledAndFailedRunsAddNothing) {
     struct : tmv_progress_gui {
         bool is_cancelled() override { return true; }

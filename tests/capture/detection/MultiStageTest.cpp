@@ -43,6 +43,14 @@ TEST(MultiStage, EveryOptionGivesCentresAndAxes) {
     }
 }
 
+TEST(MultiStage, TheThirdStageRemovesBlobsWithoutASharpEdge) {
+    const DiscScene scene({.minRadius = 6, .maxRadius = 6});  // Their edges fall by 140.
+    for (const auto& [contrast, found] : {std::pair{90, 24u}, {150, 0u}}) {
+        tor_blob_detector detector({.remove_false_positives = true, .s3_grey_thresh = contrast}, 1);
+        EXPECT_THAT(compute(detector, scene.image), SizeIs(found)) << contrast;
+    }
+}
+
 TEST(MultiStage, BlobThatCannotBeMeasuredIsCulledOrKeepsItsRingsAxes) {
     ByteImage image(40, 40);
     for (int y = 0; y < 40; ++y) {

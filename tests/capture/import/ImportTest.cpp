@@ -74,6 +74,14 @@ protected:
         return value;
     }
 
+    std::vector<std::string> Warnings() const {
+        std::vector<std::string> warnings;
+        for (const auto& [category, level, text] : m_Log.messages()) {
+            if (level == Zelm::ILogCategorised::Warn) warnings.push_back(text);
+        }
+        return warnings;
+    }
+
     bool IsProjectEmpty() const { return m_Database->IsEqualExact(VDatabase()); }
 
     TemporaryDirectory m_Folder;
@@ -155,6 +163,39 @@ TEST_F(Import, RepairsACutFileInMemoryOnly) {
     ASSERT_TRUE(ImportAligned(files));
     EXPECT_EQ(Counters(0), Counting(1000, 18));  // up to the I-frame before the last
     EXPECT_EQ(readFile(files[0]), cut);
+}
+
+TEST_F(Import, KeepsAChannelInStepThatDroppedFramesAndNamesTheFirst) {
+    const TNames files =
+        Make({R"("channel": 0)", R"("channel": 1, "lag": 2, "dropped": [7, 8, 31])"},
+             R"("size": [176, 48], "frames": 40)");
+    ASSERT_TRUE(ImportAligned(files));
+    EXPECT_THAT(
+        Warnings(),
+        ElementsAre(HasSubstr(".channel.1] dropped [3] frames, the first of them frame [7].")));
+    std::vector<int> counters = Counting(1000, 40);
+    EXPECT_EQ(Counters(0), counters);
+    for (const int lost : {7, 8, 31}) counters[lost] = -1;
+    EXPECT_EQ(Counters(1), counters);
+    m_Database->Undo();
+    EXPECT_TRUE(IsProjectEmpty());
+}
+
+TEST_F(Import, SaysWhereAChannelEndsBeforeTheOthers) {
+    const TNames files =
+        Make({R"("channel": 0)", R"("channel": 1)"}, R"("size": [176, 48], "frames": 40)");
+    Bytes cut = readFile(files[1]);
+    cut.resize(cut.size() * 6 / 10);
+    writeFile(files[1], cut);
+    ASSERT_TRUE(ImportAligned(files));
+    const std::vector<std::string> warnings = Warnings();
+    std::vector<int> counters = Counters(1);
+    const auto end = std::ranges::find(counters, -1) - counters.begin();
+    EXPECT_GT(end, 15);
+    EXPECT_THAT(warnings,
+                ElementsAre(HasSubstr(".channel.1] has no pictures from frame [" +
+                                      std::to_string(end) + "] on: [" + files[1] + "] ends.")));
+    EXPECT_EQ(Counters(0), Counting(1000, 40));
 }
 
 TEST_F(Import, RefusesUnusableFilesAndLeavesTheProjectAlone) {

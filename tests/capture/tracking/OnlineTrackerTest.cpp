@@ -169,6 +169,7 @@ TEST_F(OnlineTracker, GoesOnWithThreeSensorsAnEmptyImageAndNonsense) {
     }
     ASSERT_TRUE(Tracker().Track({}, 1, 4));
     EXPECT_THAT(log.texts(), Contains("No detections found on frame [102] sensor [12]"));
+    EXPECT_THAT(log.texts().back(), HasSubstr("lacks [1] of [4] pictures, first at frame [2]."));
     EXPECT_EQ(LinkCount(20, 2), 2);
     EXPECT_EQ(CheckLinks(20, 3), 3) << "the second pass fills in the frame after the gap";
 }
@@ -184,6 +185,13 @@ TEST_F(OnlineTracker, RefusesWhatItCannotTrack) {
     }
     EXPECT_FALSE(Tracker().Track({}, 0, -1));
     EXPECT_THAT(log.texts().back(), HasSubstr("No points to track."));
+    EXPECT_EQ(project->GetAllChangeCounts(), before);
+
+    for (int camera = 0; camera < face.cameras; ++camera) {
+        project->SetImage({Frame(1), Sensor(camera)}, {});
+    }
+    EXPECT_FALSE(Tracker().Track({}, 1, 1));
+    EXPECT_THAT(log.texts().back(), HasSubstr("There are no pictures."));
     EXPECT_EQ(project->GetAllChangeCounts(), before);
 
     Detect(5, 5);

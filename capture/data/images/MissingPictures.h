@@ -1,0 +1,32 @@
+#pragma once
+
+#include <cstddef>
+#include <map>
+
+#include "capture/project/Keys.h"
+
+namespace Fenra {
+
+class VDataManager;
+
+/// Adds up the pictures that an operation asks for and cannot have, so that the log tells them in
+/// one line for each camera.
+class VMissingPictures {
+public:
+    void Count(const TImageId& image, bool isMissing);
+
+    /// Warns of each camera without all its pictures, by its name and the first frame. False, with
+    /// an error instead, when there was no picture at all.
+    bool Report(const VDataManager& project, const char* operation) const;
+
+private:
+    struct VCamera {
+        std::size_t m_Wanted = 0;
+        std::size_t m_Missing = 0;
+        FrameId m_First;
+    };
+
+    std::map<SensorId, VCamera> m_Cameras;
+};
+
+}  // namespace Fenra
