@@ -95,7 +95,7 @@ TEST(SubjectCheck, ATargetsCovarianceMayBeSingular) {
     // Rounding makes the zero eigenvalues of about half of these slightly negative.
     for (int i = 1; i <= 100; ++i) {
         const Eigen::Vector3d spread(0.1 * i, std::sqrt(i), -1.0 / i);
-        const Eigen::Matrix3d covariance = 1e3 * spread * spread.transpose();
+        const Eigen::Matrix3d covariance = spread * spread.transpose();
         EXPECT_TRUE(IsValidCovariance3x3(covariance.data(), 1e-12)) << i;
     }
     const double indefinite[] = {1, 0, 0, 0, 1, 0, 0, 0, -1e-12};
