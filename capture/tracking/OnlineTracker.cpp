@@ -69,13 +69,14 @@ std::vector<SensorId> SensorsWithPixels(const TSensorImages& images) {
     return sensors;
 }
 
-/// Looks no further than to the first frame that has a picture.
+/// Looks no further than to the first picture.
 bool HavePictures(const VDataManager& project, std::span<const FrameId> frames) {
     VMissingPictures pictures;
     for (const FrameId frame : frames) {
-        const TSensorImages images = ReadImages(project, frame);
-        if (!SensorsWithPixels(images).empty()) return true;
-        for (const auto& entry : images) pictures.Count({frame, entry.first}, true);
+        for (const SensorId sensor : project.GetSensorIds()) {
+            if (!project.GetImage(frame, sensor).empty()) return true;
+            pictures.Count({frame, sensor}, /*isMissing=*/true);
+        }
     }
     return pictures.Report(project, "Tracking");
 }
