@@ -41,7 +41,7 @@ bool Writer::continueLastSlice(const SliceList& slices) {
             if (!rewriteEntries(_layout.filename, entries)) return false;
         }
     }
-    _file = files::open(slices.path(sliceNumber()), "a");
+    _file = openSlice(slices.path(sliceNumber()), "a");
     return _file != nullptr;
 }
 
@@ -88,7 +88,7 @@ bool Writer::switchTo(const std::string& path, const std::string& storedName) {
     if (_sliceCount > 0 && !finishSlice()) return false;
     if (!files::createDirectories(getDirectory(path))) return false;
 
-    files::File file = files::open(path, "w");
+    files::File file = openSlice(path, "w");
     if (!file) return false;
     if (_layout.master && !appendEntry(_layout.filename, storedName)) {
         std::remove(path.c_str());
@@ -99,6 +99,12 @@ bool Writer::switchTo(const std::string& path, const std::string& storedName) {
     _sliceLength = 0;
     ++_sliceCount;
     return true;
+}
+
+files::File Writer::openSlice(const std::string& path, const char* mode) {
+    files::File file = files::open(path, mode);
+    if (file) std::setvbuf(file.get(), _buffer.data(), _IOFBF, _buffer.size());
+    return file;
 }
 
 bool Writer::finishSlice() {

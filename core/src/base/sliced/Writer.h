@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string_view>
+#include <vector>
 
 #include "core/src/base/files/File.h"
 #include "core/src/base/sliced/SliceList.h"
@@ -28,10 +29,14 @@ public:
 private:
     bool continueLastSlice(const SliceList& slices);
     bool switchTo(const std::string& path, const std::string& storedName);
+    files::File openSlice(const std::string& path, const char* mode);
     bool finishSlice();
     bool append(std::string_view bytes);
 
     const Layout& _layout;
+    /// Takes a recorder's whole block. Written in pieces, it would lie in smaller pages of the
+    /// cache, which slows down those who read it from there.
+    std::vector<char> _buffer = std::vector<char>(16384);
     files::File _file;
     std::string _storedName;
     unsigned int _sliceCount = 0;

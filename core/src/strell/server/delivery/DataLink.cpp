@@ -10,6 +10,8 @@ namespace {
 
 constexpr std::chrono::seconds kAcceptPatience{5};
 constexpr unsigned int kPollMilliseconds = 10;
+/// For UDP. Over TCP the system does better: it lets the buffer grow with the connection's needs,
+/// and what is sent often still lies in the processor's cache when it is received.
 constexpr int kSendBufferLength = 2 << 20;
 /// More than one, so that a stranger cannot take the client's place in the queue.
 constexpr unsigned int kBacklog = 8;
@@ -39,7 +41,7 @@ bool DataLink::accept(const std::string& peerAddress, const std::function<bool()
         if (!_socket.getPeerAddress(caller) || caller != peerAddress) _socket.close();
     }
     _listener.close();
-    return _socket.isValid() && _socket.setNoDelay(true) && prepareForSending();
+    return _socket.isValid() && _socket.setNoDelay(true) && _socket.setBlocking(false);
 }
 
 Outcome DataLink::connect(const std::string& localAddress, const std::string& address,
@@ -47,16 +49,12 @@ Outcome DataLink::connect(const std::string& localAddress, const std::string& ad
     if (!_socket.create(Socket::TYPE_UDP)) return failure("Socket creation error.");
     if (port == 0 || port > USHRT_MAX ||
         (!localAddress.empty() && !_socket.bind(localAddress, 0)) ||
-        !_socket.connect(address, port) || !prepareForSending()) {
+        !_socket.connect(address, port) || !_socket.setBlocking(false)) {
         return failure("Socket initialization error.");
     }
+    _socket.setSendBufferSize(kSendBufferLength);
     return require(!timeToLive || _socket.setTimeToLive(*timeToLive),
                    "Failed to set socket time to live (TTL).");
-}
-
-bool DataLink::prepareForSending() {
-    _socket.setSendBufferSize(kSendBufferLength);
-    return _socket.setBlocking(false);
 }
 
 void DataLink::pollAcknowledgement() {

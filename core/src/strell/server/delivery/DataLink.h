@@ -38,8 +38,6 @@ public:
     int send(std::span<const unsigned char> bytes);
 
 private:
-    bool prepareForSending();
-
     Claim _port;
     Socket _listener;
     Socket _socket;
