@@ -1,5 +1,6 @@
 #include "Pace.h"
 
+#include <algorithm>
 #include <thread>
 
 #include "Timeline.h"
@@ -24,6 +25,10 @@ void Pace::waitFor(const FrameReader& frames) {
         frames.decoder().getFramePeriod(period);
         step = Milliseconds(period);
     }
-    _due += std::chrono::duration_cast<std::chrono::steady_clock::duration>(step);
+    using Clock = std::chrono::steady_clock;
+    _due += std::chrono::duration_cast<Clock::duration>(step);
+    // A player that was stopped for long goes on from there, and does not race.
+    _due =
+        std::max(_due, Clock::now() - std::chrono::duration_cast<Clock::duration>(kLongestPause));
     std::this_thread::sleep_until(_due);
 }
