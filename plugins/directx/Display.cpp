@@ -230,8 +230,11 @@ Size Display::getSize() const {
 bool Display::setSize(const Size& size) {
     const Use use(*this);
     if (!use) return false;
-    _requestedSize = size;
-    if (!use.renderer()->setSize(size)) _renderer.reset();
+    if (use.renderer()->setSize(size)) {
+        _requestedSize = size;
+    } else {
+        _renderer.reset();
+    }
     return _renderer != nullptr;
 }
 
@@ -332,11 +335,12 @@ bool Display::draw(Image& image, const Rectangle& destination, const Rectangle& 
 bool Display::draw(Surface* surface, const Rectangle& destination, const Rectangle& source) {
     const Use use(*this);
     if (!use || !surface) return false;
-    const SurfaceLock samples(*surface);
     quarnel::Image picture;
-    const bool wrapped = surface->getFormat() == SurfaceFormatEnum::YV12 &&
-                         plugins::wrapYV12(samples, surface->getSize(), picture);
-    if (!wrapped && !plugins::copySurface(picture, surface)) return false;
+    std::optional<SurfaceLock> samples;  // Planes are drawn from where they are.
+    if (surface->getFormat() == SurfaceFormatEnum::YV12) samples.emplace(*surface);
+    const bool isReadable = samples ? plugins::wrapYV12(*samples, surface->getSize(), picture)
+                                    : plugins::copySurface(picture, surface);
+    if (!isReadable) return false;
     _imageSize = surface->getSize();
     return use.renderer()->drawSurface(picture, isEmpty(destination) ? placeImage() : destination,
                                        source);

@@ -22,7 +22,7 @@ Renderer::~Renderer() = default;
 bool Renderer::setSize(const Size& size) {
     _size = size;
     _world = MatrixUtilities::getIdentity();
-    if (isEmpty({0, 0, size}) && !_context->getSize(_size)) return false;
+    if (size == Size() && !_context->getSize(_size)) return false;
     const auto width = static_cast<int>(_size.getWidth());
     const auto height = static_cast<int>(_size.getHeight());
     GLint largest = 0;

@@ -2,6 +2,7 @@
 
 #include "plugins/directx/ShapeScope.h"
 #include "plugins/gl/GL.h"
+#include "plugins/gl/Picture.h"
 #include "plugins/gl/Shapes.h"
 
 namespace quarnel::display::directx {
@@ -13,9 +14,9 @@ TexturedPolygon::TexturedPolygon() {
 TexturedPolygon::~TexturedPolygon() = default;
 
 bool TexturedPolygon::setTexture(quarnel::Image& image) {
-    quarnel::Image colors;
-    if (image.isYUV() && !image.convert(colors, quarnel::Image::BGR32)) return false;
-    if (!gl::fillTexture(_texture, _textureSize, image.isYUV() ? colors : image)) return false;
+    quarnel::Image copy;
+    const quarnel::Image* const pixels = gl::makeReadable(image, copy);
+    if (!pixels || !gl::fillTexture(_texture, _textureSize, *pixels)) return false;
     _imageSize = image.getSize();
     _imageOrigin = image.getOrigin();
     if (_defaultVerticesInUse) setDefaultVertices();

@@ -2,7 +2,10 @@
 
 #include <EGL/egl.h>
 
+#include <utility>
 #include <vector>
+
+#include "plugins/gl/GL.h"
 
 namespace quarnel::plugins::gl {
 namespace {
@@ -13,6 +16,14 @@ struct Current {
 };
 
 thread_local Current current;
+
+/// EGL would keep the context of a thread that has ended from all others.
+struct ThreadEnd {
+    ~ThreadEnd() {
+        if (current.context == EGL_NO_CONTEXT || current.context != eglGetCurrentContext()) return;
+        eglMakeCurrent(eglGetCurrentDisplay(), EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
+    }
+};
 
 /// The kind of context that EGL makes is a setting of the thread, which is the host's.
 class OpenGLSelection {
@@ -96,7 +107,8 @@ std::unique_ptr<Context> Context::create(const display::WindowHandle& window,
     if (context->_surface == EGL_NO_SURFACE) return nullptr;
     context->_context =
         eglCreateContext(display, config, shared ? shared->_context : EGL_NO_CONTEXT, nullptr);
-    return context->_context == EGL_NO_CONTEXT ? nullptr : std::move(context);
+    if (context->_context == EGL_NO_CONTEXT || !context->hasRoom()) return nullptr;
+    return context;
 }
 
 Context::~Context() {
@@ -110,6 +122,17 @@ Context::~Context() {
     if (_surface) eglDestroySurface(display, _surface);
 }
 
+// EGL promises a picture of any size, and OpenGL then draws a part of it.
+bool Context::hasRoom() {
+    if (!_window.isOffScreen()) return true;
+    const CurrentContext use(*this);
+    GLint largest[2] = {};
+    if (use) glGetIntegerv(GL_MAX_VIEWPORT_DIMS, largest);
+    const Size size = _window.getOffScreenSize();
+    return std::cmp_less_equal(size.getWidth(), largest[0]) &&
+           std::cmp_less_equal(size.getHeight(), largest[1]);
+}
+
 bool Context::isCurrent() const {
     return _context && eglGetCurrentContext() == _context;
 }
@@ -119,12 +142,17 @@ bool Context::makeCurrent() {
         return false;
     }
     current = {_context, _objects};
+    thread_local const ThreadEnd end;  // It goes before `current`.
     _objects->collect();
     return true;
 }
 
 bool Context::swapBuffers() {
     if (_window.isOffScreen()) return true;
+    if (!isCurrent()) {
+        const CurrentContext use(*this);  // EGL shows what the current context has drawn.
+        return use && swapBuffers();
+    }
     // The server's answer comes after it has shown the frame; EGL does not notice a window's end.
     Size size;
     _isLost = !eglSwapBuffers(_connection->getDisplay(), _surface) || !getSize(size);

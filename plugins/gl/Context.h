@@ -33,6 +33,7 @@ public:
 
 private:
     Context() = default;
+    bool hasRoom();
     bool isCurrent() const;
 
     std::shared_ptr<const Connection> _connection;

@@ -104,6 +104,16 @@ bool getPixelStore(int& rowLength, int& alignment, unsigned int stride,
     return false;
 }
 
+const Image* makeReadable(const Image& image, Image& copy) {
+    int rowLength = 0;
+    int alignment = 0;
+    if (image.isRGB() &&
+        getPixelStore(rowLength, alignment, image.getStride(), image.getBytesPerPixel())) {
+        return &image;
+    }
+    return image.convert(copy, image.hasAlpha() ? Image::BGRA32 : Image::BGR32) ? &copy : nullptr;
+}
+
 bool Picture::upload(const Image& image) {
     PixelFormat format{};
     int rowLength = 0;
@@ -125,9 +135,9 @@ bool Picture::upload(const Image& image) {
 bool Picture::draw(const Image& image, const Rectangle& source, const Rectangle& destination,
                    FirstRowEnum firstRow) {
     if (!Objects::getCurrent() || !image.getBaseAddress() || !contains(image, source)) return false;
-    if (image.isYUV() && !image.convert(_colors, Image::BGR32)) return false;
+    const Image* const pixels = makeReadable(image, _copy);
     const DrawingState state;
-    if (!upload(image.isYUV() ? _colors : image)) return false;
+    if (!pixels || !upload(*pixels)) return false;
     if (!image.hasAlpha()) glDisable(GL_BLEND);
     drawRectangle(source, image.getSize(), destination, firstRow);
     return true;

@@ -21,6 +21,10 @@ bool getPixelFormat(PixelFormat& format, Image::ColorSpaceEnum colorSpace);
 /// to. False when there are none that give this stride.
 bool getPixelStore(int& rowLength, int& alignment, unsigned int stride, unsigned int bytesPerPixel);
 
+/// The image itself or, where OpenGL cannot read its pixels, `copy` in colours that it can. Null
+/// when memory is short.
+const Image* makeReadable(const Image& image, Image& copy);
+
 /// Draws images of any colour space, with the texture of the last one if that had the same shape.
 class Picture {
 public:
@@ -36,7 +40,7 @@ private:
     bool upload(const Image& image);
 
     std::unique_ptr<Texture> _texture;
-    Image _colors;  ///< Of the last YUV image.
+    Image _copy;
 };
 
 }  // namespace quarnel::plugins::gl

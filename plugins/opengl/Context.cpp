@@ -47,8 +47,10 @@ void compile(const gl::Font::Glyph& glyph, unsigned int list) {
     glEndList();
 }
 
-/// Needs a current context. False when there is no font at all.
-bool build(BitmapFont& font) {
+/// False when there is no font at all.
+bool build(BitmapFont& font, gl::Context& context) {
+    const gl::CurrentContext use(context);
+    if (!use) return false;
     const std::unique_ptr<gl::Font> glyphs =
         gl::Font::open(font.fontType, font.height, gl::Font::BOLD, gl::Font::BLACK_AND_WHITE);
     font.lists = std::make_unique<gl::DisplayLists>(kLists);
@@ -98,6 +100,7 @@ bool Context::open(const WindowHandle& window, const std::string& server, Contex
         gl::Context::create(window, server, shared ? shared->_state->context.get() : nullptr);
     if (!state->context) return false;
     _state = std::move(state);
+    ++_openings;
     return true;
 }
 
@@ -121,7 +124,7 @@ int Context::getFontIndex(const std::string& fontType, int height) {
     auto font = std::ranges::find_if(_state->fonts, isWanted);
     if (font == _state->fonts.end()) {
         BitmapFont built{fontType, height, {}, nullptr};
-        if (!build(built)) return -1;
+        if (!build(built, *_state->context)) return -1;
         font = _state->fonts.insert(font, std::move(built));
     }
     return static_cast<int>(font->lists->getFirst());

@@ -22,6 +22,7 @@ void Display::setContext(Context* context) {
 bool Display::initialize() {
     _initialized = _context && _context->makeCurrent();
     if (!_initialized) return false;
+    _contextOpening = _context->_openings;
     glClearColor(0, 0, 0, 1);
     glShadeModel(GL_FLAT);
     setupViewportAndProjection();
@@ -65,8 +66,8 @@ Rectangle Display::getDisplayRectangle() const {
 }
 
 bool Display::startDrawing() {
-    if (!_initialized && !initialize()) return false;
-    if (!_context->makeCurrent()) return false;
+    const bool isReady = _initialized && _context->_openings == _contextOpening;
+    if (!(isReady ? _context->makeCurrent() : initialize())) return false;
     glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
     return true;
 }

@@ -12,26 +12,19 @@ void setColor(const Color& color) {
 
 }  // namespace
 
-void Label::setContext(Context* context) {
-    _context = context;
-    _fontResolved = false;
-}
-
-bool Label::resolveFont() {
-    if (!_context) return false;
-    if (!_fontResolved) {
-        _fontIndex = _context->getFontIndex(getFontType(), static_cast<int>(getSize().getHeight()));
-        _fontResolved = _fontIndex != -1;
-    }
-    return _fontResolved;
+// The context remembers its fonts. An index kept here would outlive them when it is opened anew.
+int Label::getFontIndex() const {
+    if (!_context) return -1;
+    return _context->getFontIndex(getFontType(), static_cast<int>(getSize().getHeight()));
 }
 
 int Label::getTextPixelWidth() {
-    return resolveFont() ? _context->getTextPixelWidth(getText(), _fontIndex) : -1;
+    return _context ? _context->getTextPixelWidth(getText(), getFontIndex()) : -1;
 }
 
 bool Label::draw(const Size& displaySize) {
-    if (!resolveFont()) return false;
+    const int fontIndex = getFontIndex();
+    if (fontIndex == -1) return false;
     const Rectangle box = getGeometry(displaySize, DISPLAY_BOTTOM_LEFT);
     const int left = box.getX() - static_cast<int>(displaySize.getWidth() / 2);
     const int bottom = box.getY() - static_cast<int>(displaySize.getHeight() / 2);
@@ -45,14 +38,14 @@ bool Label::draw(const Size& displaySize) {
     setColor(getTextColor());
     glRasterPos2i(left + width / 2, bottom + height / 5);
     glBitmap(0, 0, 0, 0, static_cast<float>(getTextPixelWidth()) * -0.5F, 0, nullptr);
-    renderText();
+    renderText(fontIndex);
     return true;
 }
 
-void Label::renderText() const {
+void Label::renderText(int fontIndex) const {
     const std::string text = getText();
     glPushAttrib(GL_LIST_BIT);
-    glListBase(static_cast<GLuint>(_fontIndex));
+    glListBase(static_cast<GLuint>(fontIndex));
     glCallLists(static_cast<int>(text.size()), GL_UNSIGNED_BYTE, text.data());
     glPopAttrib();
 }

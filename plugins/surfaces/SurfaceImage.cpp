@@ -19,8 +19,12 @@ bool copySurface(Image& image, display::Surface* surface) {
     switch (surface->getFormat()) {
         case SurfaceFormatEnum::YV12: return image.readYV12(lock.data(), lock.pitch(), size);
         case SurfaceFormatEnum::NV12: return image.readNV12(lock.data(), lock.pitch(), size);
-        case SurfaceFormatEnum::UYVY: return image.readUYVY(lock.data(), lock.pitch(), size);
-        case SurfaceFormatEnum::YUY2: return image.readYUYV(lock.data(), lock.pitch(), size);
+        case SurfaceFormatEnum::UYVY:
+        case SurfaceFormatEnum::UYNV:
+        case SurfaceFormatEnum::Y422: return image.readUYVY(lock.data(), lock.pitch(), size);
+        case SurfaceFormatEnum::YUY2:
+        case SurfaceFormatEnum::YUNV:
+        case SurfaceFormatEnum::V422: return image.readYUYV(lock.data(), lock.pitch(), size);
         case SurfaceFormatEnum::R8G8B8: return copyPacked(Image::BGR24);
         case SurfaceFormatEnum::X8R8G8B8: return copyPacked(Image::BGR32);
         case SurfaceFormatEnum::A8R8G8B8: return copyPacked(Image::BGRA32);

@@ -63,6 +63,25 @@ TEST(DirectXDisplay, PlacesImages) {
     EXPECT_FALSE(canvas.display.draw(image, {}, {600, 0, Size(100, 50)})) << "outside the image";
 }
 
+TEST(DirectXDisplay, TakesAnyStride) {
+    constexpr unsigned int kStride = 181;  // OpenGL has no name for it.
+    const Size size(60, 60);
+    Canvas canvas(size);
+    std::vector<unsigned char> bytes(kStride * size.getHeight());
+    Picture picture, captured, colors;
+    ASSERT_TRUE(
+        picture.assignReference(bytes.data(), size, Picture::RGB24, kStride, Picture::BOTTOM_LEFT));
+    test::paint(picture, size, Picture::RGB24, Picture::BOTTOM_LEFT);
+    Image image;
+    image.setImage(&picture);
+    EXPECT_TRUE(canvas.display.draw(image));
+    EXPECT_EQ(largestDifference(canvas.capture(), picture), 0);
+
+    ASSERT_TRUE(canvas.display.captureBackBuffer(captured, Picture::YUV444));
+    ASSERT_TRUE(captured.isYUV() && captured.convert(colors, Picture::RGB24));
+    EXPECT_LE(largestDifference(colors, picture), 2);
+}
+
 TEST(DirectXDisplay, DoesNothingUntilInitialised) {
     Display display;
     Picture picture;
@@ -119,6 +138,8 @@ TEST(DirectXDisplay, ChangesItsSize) {
     EXPECT_EQ(canvas.display.getSize(), Size(80, 60));
     EXPECT_FALSE(canvas.display.setSize(Size(1000000, 1000000)));
     EXPECT_FALSE(canvas.display.isInitialized());
+    EXPECT_TRUE(canvas.display.initialize()) << "in the last size that worked";
+    EXPECT_FALSE(canvas.display.setSize(Size(0, 10)));
 }
 
 TEST(DirectXDisplay, ServesSeveralThreads) {

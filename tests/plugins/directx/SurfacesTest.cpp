@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
-#include <cstring>
+#include <utility>
+#include <vector>
 
 #include "tests/plugins/directx/Canvas.h"
 
@@ -8,6 +9,35 @@ namespace quarnel::display::directx {
 namespace {
 
 using test::largestDifference;
+
+/// A surface of another library, which can be locked only once at a time.
+class StrictSurface : public Surface {
+public:
+    explicit StrictSurface(SurfaceFormatEnum format) : _format(format) {}
+
+    SurfaceFormatEnum getFormat() const override { return _format; }
+    Size getSize() const override { return {8, 8}; }
+    unsigned char* lock(unsigned int& pitch) override {
+        pitch = 16;
+        return std::exchange(_isLocked, true) ? nullptr : _samples.data();
+    }
+    void unlock() override { _isLocked = false; }
+
+private:
+    SurfaceFormatEnum _format;
+    std::vector<unsigned char> _samples = std::vector<unsigned char>(256);
+    bool _isLocked = false;
+};
+
+TEST(DirectXSurfaces, AreLockedOnce) {
+    Canvas canvas(Size(8, 8));
+    for (const auto format : {SurfaceFormatEnum::YV12, SurfaceFormatEnum::NV12,
+                              SurfaceFormatEnum::YUNV, SurfaceFormatEnum::Y422}) {
+        StrictSurface surface(format);
+        EXPECT_TRUE(canvas.display.draw(&surface)) << static_cast<std::uint32_t>(format);
+        EXPECT_TRUE(canvas.display.draw(&surface)) << static_cast<std::uint32_t>(format);
+    }
+}
 
 TEST(DirectXSurfaces, AreDrawnCopiedAndRead) {
     const Size size(64, 48);

@@ -4,6 +4,7 @@
 
 #include <memory>
 #include <numbers>
+#include <thread>
 
 #include "quarnel/display/opengl/Context.h"
 #include "quarnel/display/opengl/Image.h"
@@ -125,6 +126,7 @@ TEST(OpenGLDisplay, RefusesWhatItCannotShow) {
     Context other;
     EXPECT_FALSE(other.initialize(Size(64, 64), &other));
     EXPECT_FALSE(other.initialize(Size(0, 64), nullptr));
+    EXPECT_FALSE(other.initialize(Size(100'000, 64), nullptr)) << "OpenGL would draw a part of it";
     EXPECT_EQ(other.getFontIndex("Arial", 20), -1);
 }
 
@@ -282,6 +284,41 @@ TEST(OpenGLDisplay, SharesObjectsAmongContexts) {
     EXPECT_FALSE(canvas.display.draw(list));
     EXPECT_TRUE(canvas.display.startDrawing());
     EXPECT_TRUE(canvas.display.draw(list));
+}
+
+TEST(OpenGLDisplay, FollowsItsContextWhenThatIsOpenedAnew) {
+    Canvas canvas(Size(64, 64));
+    Label label("Hello", Size(60, 20), Label::LOCAL_TOP_LEFT, 1, 1);
+    label.setContext(&canvas.context);
+    Primitive red = square(10, {});
+    for (const char* const opening : {"first", "second"}) {
+        SCOPED_TRACE(opening);
+        EXPECT_TRUE(canvas.display.startDrawing());
+        EXPECT_TRUE(canvas.display.draw(label));
+        EXPECT_TRUE(canvas.display.draw(red));
+        EXPECT_GT(boundsOf(canvas.capture(), kWhite).getWidth(), 20U);
+        EXPECT_EQ(boundsOf(canvas.captured, kRed), Rectangle(32, 22, Size(10, 10)));
+        ASSERT_TRUE(canvas.context.initialize(Size(64, 64), nullptr));
+    }
+}
+
+TEST(OpenGLDisplay, BuildsFontsWhileAnotherContextIsCurrent) {
+    Canvas canvas(Size(64, 64));
+    const Canvas other(Size(64, 64));
+    Label label("Hello", Size(60, 20), Label::LOCAL_TOP_LEFT, 1, 1);
+    label.setContext(&canvas.context);
+    EXPECT_GT(label.getTextPixelWidth(), 0);
+    EXPECT_TRUE(canvas.display.startDrawing());
+    EXPECT_TRUE(canvas.display.draw(label));
+    EXPECT_GT(boundsOf(canvas.capture(), kWhite).getWidth(), 20U);
+}
+
+TEST(OpenGLDisplay, OutlivesTheThreadThatDrew) {
+    Context context;
+    ASSERT_TRUE(context.initialize(Size(64, 64), nullptr));
+    Display display(&context, Size(64, 64));
+    std::thread([&] { EXPECT_TRUE(display.startDrawing()); }).join();
+    EXPECT_TRUE(display.startDrawing());
 }
 
 TEST(OpenGLDisplay, DescribesRows) {

@@ -44,6 +44,33 @@ TEST(OpenGLWindow, ShowsFramesAndSurvivesItsWindow) {
     EXPECT_FALSE(context.initialize(window, nullptr));
 }
 
+TEST(OpenGLWindow, CanBeDrawnBeforeAnotherIsShown) {
+    test::Screen screen;
+    const Size size(64, 64);
+    const WindowHandle windows[] = {screen.open(size), screen.open(size)};
+    Context contexts[2];
+    Display displays[] = {Display(&contexts[0], size), Display(&contexts[1], size)};
+    Picture picture, photograph;
+    test::paint(picture, size, Picture::BGR24, Picture::TOP_LEFT);
+    Image image;
+    image.setImage(&picture);
+    for (int i : {0, 1}) ASSERT_TRUE(contexts[i].initialize(windows[i], nullptr));
+    for (int frame = 0; frame < 2; ++frame) {
+        for (Display& display : displays) {
+            EXPECT_TRUE(display.startDrawing());
+            EXPECT_TRUE(display.draw(image));
+        }
+        for (Display& display : displays) display.endDrawing();
+    }
+    screen.close(windows[1]);  // It covers the first.
+    EXPECT_TRUE(displays[0].startDrawing());
+    EXPECT_TRUE(displays[0].draw(image));
+    displays[1].endDrawing();
+    displays[0].endDrawing();
+    screen.photograph(windows[0], photograph);
+    EXPECT_EQ(test::largestDifference(photograph, picture), 0);
+}
+
 TEST(OpenGLWindow, SharesOnlyOnItsOwnServer) {
     test::Screen screen;
     const WindowHandle window = screen.open(Size(64, 64));

@@ -43,17 +43,19 @@ public:
     void close();
 
     /// The first of 255 display lists that draw the characters 0 to 254 of Latin-1, bold and
-    /// `height` pixels high, at the raster position. A font is built when it is first asked for,
-    /// which needs this context to be current. -1 when it cannot be had.
+    /// `height` pixels high, at the raster position. A font is built when it is first asked for.
+    /// -1 when it cannot be had.
     int getFontIndex(const std::string& fontType, int height);
     /// In pixels; -1 for an index that `getFontIndex` did not give.
     int getTextPixelWidth(const std::string& text, int fontIndex);
 
 private:
+    friend class Display;
     struct State;
     bool open(const WindowHandle& window, const std::string& server, Context* shared);
 
     std::unique_ptr<State> _state;  ///< Null while closed.
+    unsigned int _openings = 0;
 };
 
 }  // namespace quarnel::display::opengl

@@ -81,6 +81,7 @@ private:
     Size _size;
     Size _imageSize;
     bool _initialized = false;
+    unsigned int _contextOpening = 0;  ///< The one for which this was initialised.
     double _aspectRatio = 0;
     bool _stretchingEnabled = true;
 };

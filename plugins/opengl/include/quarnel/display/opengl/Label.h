@@ -14,7 +14,7 @@ public:
 
     Context* getContext() { return _context; }
     /// The context whose fonts to use; borrowed.
-    void setContext(Context* context);
+    void setContext(Context* context) { _context = context; }
 
     /// -1 without a context or a font.
     int getTextPixelWidth();
@@ -22,12 +22,10 @@ public:
     bool draw(const Size& displaySize) override;
 
 private:
-    bool resolveFont();
-    void renderText() const;
+    int getFontIndex() const;
+    void renderText(int fontIndex) const;
 
     Context* _context = nullptr;
-    bool _fontResolved = false;
-    int _fontIndex = -1;
 };
 
 }  // namespace quarnel::display::opengl
