@@ -31,9 +31,16 @@ Value readValue(Form form, const std::string& text) {
     return {};
 }
 
-std::string writeValue(Form form, const Value& value) {
-    switch (form) {
-        case Form::Number: return writeNumber(std::get<double>(value));
+/// Rounding must not reach a bound that the attribute excludes, or readers would drop the value:
+/// a course of 359.9999999999 degrees is not written as 360.
+std::string writeBoundedNumber(const AttributeRule& rule, double value) {
+    const std::string text = writeNumber(value);
+    return rule.accepts(readNumber(text)) ? text : writeNumber(value, 17);
+}
+
+std::string writeValue(const AttributeRule& rule, const Value& value) {
+    switch (rule.form) {
+        case Form::Number: return writeBoundedNumber(rule, std::get<double>(value));
         case Form::ShortNumber: return writeNumber(std::get<double>(value), 6);
         case Form::Version: return writeVersion(std::get<double>(value));
         case Form::Integer: return std::to_string(std::get<int>(value));
@@ -76,7 +83,7 @@ bool AttributeValues::write(XmlElement& element) const {
         const Value& value = _values[index];
         const bool isDone = isUnset(value)
                                 ? rule.presence == Presence::Optional
-                                : element.setAttribute(rule.name, writeValue(rule.form, value));
+                                : element.setAttribute(rule.name, writeValue(rule, value));
         if (!isDone) return false;
     }
     return true;

@@ -286,6 +286,8 @@ TEST(CursorOnTargetDetails, ReadingMergesAndSkipsWhatIsOutOfBounds) {
     EXPECT_EQ(rewritten(UID(), "<link a='1'/>"), "");
     EXPECT_EQ(rewritten(UID(), "<uid a='1'"), "unread");
     EXPECT_EQ(rewritten(Track(), R"(<track course="1" speed="-1"/>)"), "refused");
+    const std::string nearlyNorth = R"(<track course="359.99999999998545" speed="1"/>)";
+    EXPECT_EQ(rewritten(Track(), nearlyNorth), nearlyNorth);
     EXPECT_EQ(rewritten(Remarks(), "<remarks><![CDATA[a&b]]></remarks>"),
               "<remarks>a&amp;b</remarks>");
     EXPECT_EQ(rewritten(Remarks(), "<remarks><!--c-->text</remarks>"), "unread");
