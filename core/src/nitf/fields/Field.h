@@ -35,6 +35,16 @@ struct Field {
     std::optional<char> padding;
     Condition condition;
 
+private:
+    // Ahead of its callers, or clang would not have it for constants.
+    template <class Member, class Value>
+    constexpr Field with(Member Field::*member, Value value) const {
+        Field changed = *this;
+        changed.*member = Member(value);
+        return changed;
+    }
+
+public:
     constexpr Field initially(std::string_view text) const { return with(&Field::initial, text); }
     constexpr Field reads(std::string_view list) const { return with(&Field::readable, list); }
     constexpr Field paddedWith(char fill) const { return with(&Field::padding, fill); }
@@ -46,14 +56,6 @@ struct Field {
     }
     constexpr Field whenAtLeast(unsigned int id, std::string_view digit) const {
         return with(&Field::condition, Condition{Condition::Test::AtLeast, id, digit});
-    }
-
-private:
-    template <class Member, class Value>
-    constexpr Field with(Member Field::*member, Value value) const {
-        Field changed = *this;
-        changed.*member = Member(value);
-        return changed;
     }
 };
 
