@@ -1,6 +1,8 @@
 #include "quarnel/vision/ocr/Item.h"
 
 #include <boost/format.hpp>
+#include <memory>
+#include <new>
 
 #include "core/src/vision/ocr/Elements.h"
 #include "core/src/vision/ocr/ItemLayout.h"
@@ -9,13 +11,34 @@
 namespace quarnel::vision::ocr {
 namespace {
 
+/// Refuses what only an absurd width in a format could need.
+template <class Value>
+struct BoundedAllocator : std::allocator<Value> {
+    template <class Other>
+    struct rebind {
+        using other = BoundedAllocator<Other>;
+    };
+
+    BoundedAllocator() = default;
+    template <class Other>
+    BoundedAllocator(const BoundedAllocator<Other>&) {}
+
+    Value* allocate(std::size_t count) {
+        if (count > 1 << 20) throw std::bad_alloc();
+        return std::allocator<Value>::allocate(count);
+    }
+};
+
 /// Joins the texts; throws when there are more or fewer than the format has places.
 std::string join(const std::string& format, const std::list<std::string>& texts) {
+    using Format = boost::basic_format<char, std::char_traits<char>, BoundedAllocator<char>>;
     if (format.empty()) return StringUtilities::join(texts, "");
-    boost::format joined(format);
+    Format joined({format.begin(), format.end()});
     for (const std::string& text : texts) joined % text;
     // A field whose length suits no subitem leaves the places empty, which is no failure.
-    return joined.size() == 0 ? std::string() : joined.str();
+    if (joined.size() == 0) return "";
+    const auto text = joined.str();
+    return {text.begin(), text.end()};
 }
 
 }  // namespace

@@ -60,7 +60,7 @@ bool getDateTime(std::string& value, const std::string& text) {
 
 bool getMicroseconds(unsigned long long& value, const std::string& text) {
     Timestamp time;
-    if (!time.setISO8601String(text)) return false;
+    if (!time.setISO8601String(text) || time.getYear() < 1970) return false;
     value = time.getPOSIXTime() * 1'000'000ull + time.getNanosecond() / 1000;
     return true;
 }

@@ -17,6 +17,10 @@
 #define DUK_USE_EXEC_TIMEOUT_CHECK(heapData) quarnel::misb::isScriptOutOfTime()
 #define DUK_USE_NATIVE_STACK_CHECK() quarnel::misb::isScriptOutOfStack(thr)
 
+// The collection of a long chain of objects searches the heap again after each so many of them.
+#undef DUK_USE_MARK_AND_SWEEP_RECLIMIT
+#define DUK_USE_MARK_AND_SWEEP_RECLIMIT 1024
+
 #include <duktape.h>
 
 namespace quarnel::misb {

@@ -24,7 +24,7 @@ constexpr char kClass[] = "OCRScriptEngine";
 
 // A conversion takes microseconds and a few kilobytes.
 constexpr double kMaximumSeconds = 1;
-constexpr std::size_t kMaximumHeap = 64 << 20;
+constexpr std::size_t kMaximumHeap = 8 << 20;
 constexpr std::size_t kMaximumStack = 512 << 10;
 /// Lets the engine itself work on when a script has filled the heap for good.
 constexpr std::size_t kReserve = 1 << 20;
@@ -89,11 +89,13 @@ void push(duk_context* heap, const std::string& text) {
 
 /// Takes the string on top of the stack.
 std::string pop(duk_context* heap) {
-    duk_size_t length;
-    const char* const text = duk_get_lstring(heap, -1, &length);
-    std::string result(text, length);
+    std::wstring text;  // where scripts write beyond U+FFFF, surrogates
+    const auto append = [](void* to, duk_codepoint_t unit) {
+        static_cast<std::wstring*>(to)->push_back(static_cast<wchar_t>(unit));
+    };
+    duk_decode_string(heap, -1, append, &text);
     duk_pop(heap);
-    return result;
+    return unicode::toUtf8(text);
 }
 
 std::string toText(duk_context* heap, duk_idx_t index) {
@@ -215,6 +217,13 @@ public:
         duk_pop(heap);
     }
 
+    /// Whether scripts hold on to more than half of the memory.
+    bool isFull() {
+        const LimitedRun run;
+        if (_used > kMaximumHeap / 2) duk_gc(heap, 0);
+        return _used > kMaximumHeap / 2;
+    }
+
     duk_context* heap = nullptr;
 
 private:
@@ -278,8 +287,26 @@ bool OCRScriptEngine::initialize() {
     return ready;
 }
 
+/// A script that has filled the heap for good would make all later ones fail.
+bool OCRScriptEngine::restartIfFull() {
+    if (!_context->isFull()) return false;
+    Logger::log(kClass, "restart",
+                "Scripts keep too much memory, and lose what they have defined.");
+    OCRScriptEngine fresh;
+    if (!fresh.initialize()) return false;
+    for (const std::string& script : _sharedScripts) fresh.runScript(script);
+    fresh.beginFrame(_kind, _size);
+    for (const auto& [item, text] : _results) fresh.setResult(item, text);
+    _context.swap(fresh._context);
+    _sharedScripts.swap(fresh._sharedScripts);
+    return true;
+}
+
 bool OCRScriptEngine::beginFrame(const std::string& kind, const Size& size) {
     if (!_context) return false;
+    _kind = kind;
+    _size = size;
+    _results.clear();
     duk_context* const heap = _context->heap;
     return _context->set([&] {
         duk_push_object(heap);
@@ -297,6 +324,7 @@ bool OCRScriptEngine::beginFrame(const std::string& kind, const Size& size) {
 
 bool OCRScriptEngine::setResult(const std::string& item, const std::string& text) {
     if (!_context) return false;
+    _results.emplace_back(item, text);
     duk_context* const heap = _context->heap;
     return _context->set([&] {
         duk_get_global_string(heap, "ocr");
@@ -310,22 +338,36 @@ bool OCRScriptEngine::setResult(const std::string& item, const std::string& text
 }
 
 bool OCRScriptEngine::runScript(const std::string& source) {
-    if (!_context || !_context->load("runScript", source)) return false;
-    if (!_context->call()) {
-        Logger::log(kClass, "runScript", "Runtime error in script:\n" + source);
-        _context->reportException();
+    if (!_context) return false;
+    if (!_context->load("runScript", source)) {
+        restartIfFull();
         return false;
     }
-    duk_pop(_context->heap);
-    return true;
+    const bool done = _context->call();
+    if (done) {
+        duk_pop(_context->heap);
+    } else {
+        Logger::log(kClass, "runScript", "Runtime error in script:\n" + source);
+        _context->reportException();
+        if (restartIfFull()) return false;
+    }
+    if (std::ranges::find(_sharedScripts, source) == _sharedScripts.end()) {
+        _sharedScripts.push_back(source);
+    }
+    return done;
 }
 
 bool OCRScriptEngine::convert(std::string& output, const std::string& value,
                               const std::string& source) {
-    if (!_context || !_context->load("convert", source)) return false;
+    if (!_context) return false;
+    if (!_context->load("convert", source)) {
+        restartIfFull();
+        return false;
+    }
     if (!_context->call(&value)) {
         _context->reportException();
         Logger::log(kClass, "convert", "Runtime error in script:\n" + source);
+        restartIfFull();
         return false;
     }
     duk_context* const heap = _context->heap;

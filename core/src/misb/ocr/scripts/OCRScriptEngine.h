@@ -2,18 +2,19 @@
 
 #include <memory>
 #include <string>
+#include <utility>
+#include <vector>
 
-namespace quarnel {
-class Size;
-}
+#include "quarnel/base/Size.h"
 
 namespace quarnel::misb {
 
 /// Runs the JavaScript (ECMAScript 5) that turns the texts read off a frame into those of metadata
 /// fields. Scripts reach no file and no network, and one that takes too much time or memory fails.
 ///
-/// All scripts of an engine share one global scope, which keeps what they define there. Failures
-/// are logged. One thread at a time may use an engine; engines don't wait for each other.
+/// All scripts of an engine share one global scope, which keeps what they define there. When that
+/// has taken most of the memory, it starts afresh with what `runScript` was given. Failures are
+/// logged. One thread at a time may use an engine; engines don't wait for each other.
 class OCRScriptEngine {
 public:
     OCRScriptEngine();
@@ -41,7 +42,15 @@ public:
 private:
     class Context;
 
+    bool restartIfFull();
+
     std::unique_ptr<Context> _context;
+
+    // What a new context has to be told.
+    std::vector<std::string> _sharedScripts;
+    std::string _kind;
+    Size _size;
+    std::vector<std::pair<std::string, std::string>> _results;  ///< Items and their texts.
 };
 
 }  // namespace quarnel::misb

@@ -104,6 +104,7 @@ TEST(Item, JoinsItsSubitemsByTheFormat) {
         {"%1%.%2%", parts + degree, "failure"},
         {"%1%.%2%", row(2), "failure"},
         {"%1", row(2), "failure"},
+        {"%1$2000000000s", row(2), "failure"},
         {"%1%", "", ""},
     };
     for (const auto& [format, subitems, text] : cases) {

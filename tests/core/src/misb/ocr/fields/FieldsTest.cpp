@@ -165,6 +165,7 @@ TEST(Fields, KeepTheirValuesWhenATextIsUnreadable) {
         EXPECT_TRUE(setItem(metadata, "start date time", text));
         EXPECT_TRUE(setItem(metadata, "user defined time stamp", text));
     }
+    EXPECT_TRUE(setItem(metadata, "user defined time stamp", "1969-12-31T23:59:58"));
     EXPECT_TRUE(setItem(metadata, "slant range", "1200"));
     EXPECT_TRUE(setItem(metadata, "slant range", ""));
     EXPECT_TRUE(setItem(metadata, "episode number", ""));

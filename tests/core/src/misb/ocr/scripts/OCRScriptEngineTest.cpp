@@ -82,6 +82,8 @@ TEST_F(OCRScripts, SeeTheFrameAndItsEarlierTexts) {
     EXPECT_EQ(convert("value * 2"), "") << "a number is no text";
     EXPECT_EQ(convert("value + '\u00B0'", "12\u00B0"), "12\u00B0\u00B0");
     EXPECT_EQ(convert("typeof value", "\xFF\x81"), "string");
+    EXPECT_EQ(convert("value + '\\uD83D\\uDE00'", "\xF0\x9F\x98\x80"),
+              "\xF0\x9F\x98\x80\xF0\x9F\x98\x80");
     EXPECT_EQ(convert("ocr = 3; 'replaced'"), "replaced");
     EXPECT_TRUE(engine.setResult("time", "12:31"));
     ASSERT_TRUE(engine.beginFrame("predatorMetadataItem", Size(640, 480)));
@@ -122,6 +124,7 @@ TEST_F(OCRScripts, CannotTakeTheHostDown) {
         "Array(4294967295).join('')",
         "for (var text = 'x';;) text += text;",
         "for (var list = [];;) list.push(list.length + 'x');",
+        "for (var first = {}, last = first;;) last = last.next = {};",
         "(function endless() { endless(); })()",
         "/(?:a|b)*c/.test(Array(100000).join('ab'))",
         "JSON.parse(Array(100000).join('['))",
@@ -133,13 +136,19 @@ TEST_F(OCRScripts, CannotTakeTheHostDown) {
     }
 }
 
-TEST_F(OCRScripts, FailWhenTheHeapStaysFull) {
-    // Were the frame refused, texts would be stored as they were read.
-    EXPECT_EQ(convert("for (var list = {};;) list = {next: list};"), "failed");
-    EXPECT_TRUE(engine.beginFrame("predatorMetadataItem", Size(640, 480)));
-    EXPECT_TRUE(engine.setResult("time", "12:30"));
-    EXPECT_EQ(convert("Array(1000).join(value)"), "failed");
-    EXPECT_THAT(messages, testing::Contains(HasSubstr("alloc failed")));
+TEST_F(OCRScripts, StartAfreshWhenTheHeapStaysFull) {
+    ASSERT_TRUE(engine.runScript("function mark(text) { return '<' + text + '>'; }"));
+    ASSERT_TRUE(engine.beginFrame("predatorMetadataItem", Size(640, 480)));
+    ASSERT_TRUE(engine.setResult("time", "12:30"));
+    for (const std::string keep : {"for (var kept = {};;) kept = {next: kept};",
+                                   "for (var kept = 'x'; kept.length < 3e6;) kept += kept;"}) {
+        convert(keep);
+        convert("for (var more = value; more.length < 3e6;) more += more;");
+        EXPECT_EQ(convert("typeof kept + mark([associate, image.width, ocr.time])"),
+                  "undefined<predatorMetadataItem,640,12:30>");
+    }
+    EXPECT_FALSE(engine.runScript("for (var list = {};;) list = {next: list};"));
+    EXPECT_EQ(convert("mark(value)"), "<12.5>");
 }
 
 TEST_F(OCRScripts, ReachNothingOutsideTheEngine) {
