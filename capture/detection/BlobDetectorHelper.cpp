@@ -15,6 +15,9 @@
 namespace Fenra {
 namespace {
 
+/// Of the markers that the plain fit is made for, in pixels.
+constexpr double kLeastUsualRadius = 4;
+
 bool OpenModel(const char* kind, const std::string& path, std::istringstream& stream) {
     std::optional<std::string> text = ReadResourceOrFile(path);
     if (!text) {
@@ -173,6 +176,8 @@ void VBlobDetectorHelper::ApplyRandomForestParameters() {
     detector.m_WhiteMaxWindow = WindowSide(m_Params.WhiteMaxRadius);
     detector.SetParameters(m_Params.NmsDistanceRatio, m_Params.NmsSizeRatio, m_Params.ScaleFactor,
                            m_Params.ImageSampleStep);
+    m_Localizer->SetFitsSmallMarkers(m_Params.BlackMinRadius < kLeastUsualRadius,
+                                     m_Params.WhiteMinRadius < kLeastUsualRadius);
 }
 
 bool VBlobDetectorHelper::Detect(const ByteImage& image, std::vector<VBlob_V3>& blobs) {

@@ -195,7 +195,7 @@ void VEllipseFitterLearnedSearchImpl::Fit(const cv::Mat& image,
     FitEllipses(image, moved, fits, kFitMargin, /*parallel=*/true, /*keepFailed=*/true);
     out.clear();
     for (std::size_t i = 0; i < fits.size(); ++i) {
-        if (!FindsMarkerOf(candidates[i], fits[i])) {
+        if (m_FitsSmallMarkers && !FindsMarkerOf(candidates[i], fits[i])) {
             // A marker close by can lead the growth astray. This leaves most of those out.
             std::vector<FittedEllipse> narrow;
             FitEllipses(image, {moved[i]}, narrow, kNarrowMargin, /*parallel=*/false,
@@ -207,11 +207,16 @@ void VEllipseFitterLearnedSearchImpl::Fit(const cv::Mat& image,
 }
 
 bool VEllipseFitterLearnedSearch::ReadModels(std::istream& blackModel, std::istream& whiteModel) {
-    VEllipseFitterLearnedSearch loaded;
+    VEllipseFitterLearnedSearch loaded = *this;
     if (!loaded.m_Black.ReadModel(blackModel) || !loaded.m_White.ReadModel(whiteModel))
         return false;
     *this = loaded;
     return true;
+}
+
+void VEllipseFitterLearnedSearch::SetFitsSmallMarkers(bool black, bool white) {
+    m_Black.m_FitsSmallMarkers = black;
+    m_White.m_FitsSmallMarkers = white;
 }
 
 void VEllipseFitterLearnedSearch::Fit(const cv::Mat& image,

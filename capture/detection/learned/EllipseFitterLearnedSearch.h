@@ -19,9 +19,8 @@ public:
 };
 
 /// The learned search for one polarity. Linear regressors on the principal components of a small
-/// patch walk each box onto its marker, where `FitEllipses` takes over. A fit that has found no
-/// marker of the box's size there is repeated with less around it. One whose centre has left the
-/// box as it was given is dropped.
+/// patch walk each box onto its marker, where `FitEllipses` takes over. A fit whose centre has left
+/// the box as it was given is dropped.
 class VEllipseFitterLearnedSearchImpl : public VEllipseFitterBase {
 public:
     /// Reads a model, whose tokens are parted by white space and whose labels are not checked:
@@ -43,6 +42,10 @@ public:
     /// with mean 0 and deviation 1. The image, which must not be empty, is continued at its edges.
     void SamplePatch(const cv::Mat& image, float x, float y, unsigned extent,
                      std::vector<double>& data) const;
+
+    /// For markers of a few pixels that lie close together: repeats each fit that has found no
+    /// marker of the box's size there, with less around it.
+    bool m_FitsSmallMarkers = false;
 
 private:
     /// A regressor with the projection multiplied in, so that it has one weight for each pixel.
@@ -69,6 +72,9 @@ public:
     /// The black results come first.
     void Fit(const cv::Mat& image, const std::vector<BlobCandidate>& candidates,
              std::vector<FittedEllipse>& out) const override;
+
+    /// See `VEllipseFitterLearnedSearchImpl::m_FitsSmallMarkers`.
+    void SetFitsSmallMarkers(bool black, bool white);
 
 private:
     VEllipseFitterLearnedSearchImpl m_Black;

@@ -60,6 +60,7 @@ extern "C" [[gnu::visibility("default")]] int find_markers(
     if (!detector.Load(forests[0], forests[1]) || !fitter.ReadModels(localizers[0], localizers[1]))
         return -1;
     detector.m_DetectWhite = false;
+    fitter.SetFitsSmallMarkers(minRadius < 4, false);
     detector.m_BlackThreshold = threshold;
     detector.m_BlackMinWindow = static_cast<int>(4 * minRadius);
     detector.m_BlackMaxWindow = static_cast<int>(4 * maxRadius);

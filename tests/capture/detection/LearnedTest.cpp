@@ -174,7 +174,11 @@ TEST(LearnedSearch, MeasuresSmallMarkersThatLieCloseTogether) {
         boxes.push_back({int(x) - 8, int(y) - 8, 16, 16, true, 1});
     }
     std::vector<FittedEllipse> fits;
-    VEllipseFitterLearnedSearchImpl().Fit(View(scene.image), boxes, fits);
+    VEllipseFitterLearnedSearchImpl fitter;
+    fitter.Fit(View(scene.image), boxes, fits);
+    EXPECT_THAT(fits, SizeIs(Lt(64))) << "the plain fit is for larger ones";
+    fitter.m_FitsSmallMarkers = true;
+    fitter.Fit(View(scene.image), boxes, fits);
     EXPECT_THAT(scene.errorsOf(fits), AllOf(SizeIs(64), Each(Lt(0.2))));
     EXPECT_THAT(fits, Each(Field(&FittedEllipse::width, Gt(6))));
 }
