@@ -78,6 +78,8 @@ TEST_F(Detection, SmallestMarkersNeedALowerRadiusLimit) {
     EXPECT_THAT(Detect(coded), IsEmpty());
     Set("BlackMinRadius", 3.0);
     EXPECT_THAT(small.errorsOf(Detect(coded)), AllOf(SizeIs(24), Each(Lt(0.3))));
+    const DiscScene close({8, 8, 32, 32, 4.4, 5});
+    EXPECT_THAT(close.errorsOf(Detect(close.image)), AllOf(SizeIs(64), Each(Lt(0.2))));
 }
 
 // A project switches the elongated fitters on, which see a disc of this size two levels up as well.
