@@ -140,14 +140,14 @@ TEST_F(OCRScripts, StartAfreshWhenTheHeapStaysFull) {
     ASSERT_TRUE(engine.runScript("function mark(text) { return '<' + text + '>'; }"));
     ASSERT_TRUE(engine.beginFrame("predatorMetadataItem", Size(640, 480)));
     ASSERT_TRUE(engine.setResult("time", "12:30"));
-    for (const std::string keep : {"for (var kept = {};;) kept = {next: kept};",
+    for (const std::string keep : {"for (var kept = [];;) kept.push({});",
                                    "for (var kept = 'x'; kept.length < 3e6;) kept += kept;"}) {
         convert(keep);
         convert("for (var more = value; more.length < 3e6;) more += more;");
         EXPECT_EQ(convert("typeof kept + mark([associate, image.width, ocr.time])"),
                   "undefined<predatorMetadataItem,640,12:30>");
     }
-    EXPECT_FALSE(engine.runScript("for (var list = {};;) list = {next: list};"));
+    EXPECT_FALSE(engine.runScript("for (var list = [];;) list.push({});"));
     EXPECT_EQ(convert("mark(value)"), "<12.5>");
 }
 
