@@ -73,6 +73,12 @@ TEST_F(H264SurfaceDecoder, WaitsWhileTooManySurfacesAreOut) {
     _decoder.flush();
     takePictures(_decoder, rest);
     EXPECT_TRUE(rest == Pictures(_pictures.begin() + 17, _pictures.end()));
+
+    for (int round = 0; round < 2; ++round) {  // a reset, too, gives them back
+        _decoder.reset();
+        readAll();
+        for (int i = 0; i < 16; ++i) ASSERT_TRUE(_decoder.decode(next));
+    }
 }
 
 TEST_F(H264SurfaceDecoder, StartsAgainOnAnotherDevice) {
@@ -81,6 +87,8 @@ TEST_F(H264SurfaceDecoder, StartsAgainOnAnotherDevice) {
     SharedSurface surface;
     ASSERT_TRUE(_decoder.decode(surface));
 
+    _manager.resetDevice(std::make_shared<plugins::ProcessorDevice>());
+    EXPECT_FALSE(_decoder.decode(surface));
     _manager.resetDevice(nullptr);
     EXPECT_FALSE(_decoder.decode(surface));
     _manager.resetDevice(std::make_shared<plugins::ProcessorDevice>());
@@ -94,6 +102,15 @@ TEST_F(H264SurfaceDecoder, StartsAgainOnAnotherDevice) {
     _decoder.flush();
     takePictures(_decoder, pictures);
     EXPECT_TRUE(pictures == _pictures);
+}
+
+TEST_F(H264SurfaceDecoder, FollowsAChangeOfSize) {
+    Bytes stream = _stream;
+    const Bytes larger = Clip({.format = "h264", .width = 320, .height = 240}).bytes();
+    stream.insert(stream.end(), larger.begin(), larger.end());
+    thirdparty::mainconcept::h264::VideoDecoder software;
+    ASSERT_TRUE(_decoder.initialize(&_manager));
+    EXPECT_TRUE(play(_decoder, stream) == play(software, stream));
 }
 
 TEST_F(H264SurfaceDecoder, ReportsSkippedFramesAndMessagesBesideSurfaces) {

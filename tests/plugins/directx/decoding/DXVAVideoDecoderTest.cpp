@@ -159,14 +159,19 @@ TEST_F(MPEG2SurfaceDecoder, ShowsNoOldPictureForALastFieldWithoutItsPartner) {
             end = std::search(end + 1, fields.end(), kPicture, std::end(kPicture));
         return Bytes(fields.begin(), end);
     };
-    // In groups of three references, each frame replaces the one of the same number.
-    Bytes stream = take(6);
-    for (const Bytes& more : {take(5), Bytes(kSequenceEnd, std::end(kSequenceEnd))})
-        stream.insert(stream.end(), more.begin(), more.end());
-    const Pictures pictures = play(_decoder, stream);
-    ASSERT_EQ(pictures.size(), 5u);  // the fifth frame is lost with the sixth's second field
-    EXPECT_FALSE(pictures[3].empty());
-    EXPECT_TRUE(pictures[4].empty());
+    Bytes damaged = take(6);
+    damaged[take(5).size() + 5] &= 0xC7;  // no picture_coding_type
+    for (const Bytes& last : {take(5), damaged}) {
+        // In groups of three references, each frame replaces the one of the same number.
+        Bytes stream = take(6);
+        for (const Bytes& more : {last, Bytes(kSequenceEnd, std::end(kSequenceEnd))})
+            stream.insert(stream.end(), more.begin(), more.end());
+        _decoder.reset();
+        const Pictures pictures = play(_decoder, stream);
+        ASSERT_GE(pictures.size(), 5u);
+        EXPECT_FALSE(pictures[3].empty());
+        EXPECT_TRUE(pictures.back().empty());
+    }
 }
 
 TEST_F(MPEG2SurfaceDecoder, ShowsFramesWhenAllIntraFramesAreSkipped) {
@@ -178,6 +183,14 @@ TEST_F(MPEG2SurfaceDecoder, ShowsFramesWhenAllIntraFramesAreSkipped) {
     const Pictures expected = play(software, stream);
     EXPECT_EQ(expected.size(), 10u);
     EXPECT_TRUE(play(_decoder, stream) == expected);
+
+    _decoder.reset();
+    _decoder.setFramesToSkip(2);
+    _decoder.setReturnOnSkippedFrames(true);
+    const Pictures reported = play(_decoder, stream);
+    ASSERT_EQ(reported.size(), 30u);
+    for (std::size_t i = 0; i < reported.size(); ++i)
+        EXPECT_TRUE(reported[i] == (i % 3 == 2 ? expected[i / 3] : Bytes())) << i;
 }
 
 TEST_F(MPEG2SurfaceDecoder, FollowsAVisibleSizeThatChangesWithinTheSameMacroblocks) {
