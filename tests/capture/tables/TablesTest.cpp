@@ -297,6 +297,9 @@ TEST(History, ComesBackFromALongPast) {
     history.undo_all();
     EXPECT_EQ(contents(), past.front());
     EXPECT_THAT(history.undo_stack(), IsEmpty());
+    history.redo();
+    EXPECT_EQ(contents(), past[1]) << "the open group's marker is no step";
+    history.undo();
     history.end_compound("nothing");
     EXPECT_THAT(history.undo_stack(), IsEmpty());
 }
