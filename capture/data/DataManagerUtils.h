@@ -94,9 +94,14 @@ public:
                                 tmv_progress_base& progress);
 
     /// As above, but silent and quick: it reads few pictures where no frame is missing. A gap amid
-    /// unreadable numbers is listed at their end.
+    /// unreadable numbers is listed at their end. Had none been dropped, `firstFrame` would show
+    /// `firstNumber`.
     static std::set<int> FindFrameDrops(VVeskGopCacheQuarnel& cache, int burnInX, int burnInY,
-                                        int firstFrame, int lastFrame);
+                                        int firstFrame, int firstNumber, int lastFrame);
+
+    /// The first frame, at most `reach` from `guess`, whose burnt-in number has reached `number`.
+    static int FindCounter(VVeskGopCacheQuarnel& cache, int burnInX, int burnInY, int number,
+                           int guess, int reach);
 
     /// Points each capture file that is gone to one of its name beside the project file, if there
     /// is one. One undo step.

@@ -46,6 +46,9 @@ public:
         return std::nullopt;
     }
 
+    /// By which the counter grows, once a picture has been read.
+    int GetStep() const { return m_Step; }
+
     std::int64_t CountLost(const VReading& from, const VReading& to) const {
         return (std::int64_t{to.m_Number} - from.m_Number) / m_Step - (to.m_Frame - from.m_Frame);
     }
@@ -85,18 +88,31 @@ private:
 
 }  // namespace
 
+int DataManagerUtils::FindCounter(VVeskGopCacheQuarnel& cache, int burnInX, int burnInY, int number,
+                                  int guess, int reach) {
+    const auto readOr = [&](int fallback, int frame) {
+        const auto picture = cache.GotoFrameWithOffset(frame);
+        return picture ? ReadCounter(picture, burnInX, burnInY).value_or(fallback) : fallback;
+    };
+    int frame = guess;
+    while (frame < guess + reach && readOr(number, frame) < number) ++frame;
+    while (frame > guess - reach && readOr(number - 1, frame - 1) >= number) --frame;
+    return frame;
+}
+
 std::set<int> DataManagerUtils::FindFrameDrops(VVeskGopCacheQuarnel& cache, int burnInX,
-                                               int burnInY, int firstFrame, int lastFrame) {
+                                               int burnInY, int firstFrame, int firstNumber,
+                                               int lastFrame) {
     VGapSearch search(cache, burnInX, burnInY);
-    const auto first = search.ReadNear(firstFrame, lastFrame);
-    const auto last = search.ReadNear(lastFrame, firstFrame);
-    if (!first || !last) return {};
-    if (search.CountLost(*first, *last) > kMaximumDrops) {
-        VANTRACE_ERROR("Fenra", "The burnt-in frame number jumps from %d to %d.", first->m_Number,
+    const auto last = search.ReadNear(lastFrame, firstFrame - 1);
+    if (!last) return {};
+    const VGapSearch::VReading before{firstFrame - 1, firstNumber - search.GetStep()};
+    if (search.CountLost(before, *last) > kMaximumDrops) {
+        VANTRACE_ERROR("Fenra", "The burnt-in frame number jumps from %d to %d.", firstNumber,
                        last->m_Number);
         return {};
     }
-    search.Search(*first, *last);
+    search.Search(before, *last);
     return search.m_Dropped;
 }
 

@@ -30,6 +30,8 @@ struct VCaptureFile {
     int m_StartOffset = 0;
     std::size_t m_FrameCount = 0;
 
+    /// The recorder or a copy stopped before the take's end was written.
+    bool m_IsCutOff = false;
     std::set<int> m_Drops;
     /// The frames of the take that lie before the end of the file.
     std::size_t m_FramesRecorded = 0;
@@ -50,6 +52,7 @@ bool ReadHeaders(VCaptureFile& file) {
                                    lastFrameReadable, true, true)) {
         return Fail("%s | Unable to read capture file header [%s]", file.m_Name);
     }
+    file.m_IsCutOff = stored.m_StopCaptureFrameNumber != file.m_Header.m_StopCaptureFrameNumber;
     if (VeskCaptureHeader::ReadFrameHeaderAt(descriptor.Get(), file.m_Header.m_FirstFrameFileOffset,
                                              file.m_FirstFrame) != 0) {
         return Fail("%s | Unable to read first frame header [%s]", file.m_Name);
@@ -123,8 +126,9 @@ void FindLosses(VCaptureFile& file, VVeskGopCacheQuarnel& cache) {
     const bool isLastWhole = cache.GotoFrame(records - 1) != nullptr;
     const int last = records - 1 - !isLastWhole - VVeskGopCacheQuarnel::kPictureDelay;
     const int takesLast = file.m_StartOffset + static_cast<int>(file.m_FrameCount) - 1;
-    file.m_Drops = DataManagerUtils::FindFrameDrops(cache, file.m_BurnInX, file.m_BurnInY,
-                                                    file.m_StartOffset, std::min(last, takesLast));
+    file.m_Drops = DataManagerUtils::FindFrameDrops(
+        cache, file.m_BurnInX, file.m_BurnInY, file.m_StartOffset,
+        static_cast<int>(file.m_Header.m_StartCaptureFrameNumber), std::min(last, takesLast));
     file.m_FramesRecorded = std::max(last - file.m_StartOffset + 1, 0) + file.m_Drops.size();
 }
 
@@ -150,7 +154,10 @@ bool LocateTake(VCaptureFile& file) {
         return Fail("%s | The capture (%d to %d, burn-in number %d) lies outside the file [%s]",
                     start, stop, *counter, file.m_Name);
     }
-    file.m_StartOffset = static_cast<int>(offset);
+    // Frames that were dropped in between put that off the mark.
+    file.m_StartOffset = DataManagerUtils::FindCounter(
+        cache, file.m_BurnInX, file.m_BurnInY, static_cast<int>(start), static_cast<int>(offset),
+        static_cast<int>(std::abs(start - *counter)));
     file.m_FrameCount = stop - start + 1;
     FindLosses(file, cache);
     return true;
@@ -165,6 +172,9 @@ void WarnOfLosses(const VCaptureFile& file, const std::string& camera, std::size
     if (file.m_FramesRecorded < frameCount) {
         VANTRACE_WARN("Fenra", "%s | Camera [%s] has no pictures from frame [%d] on: [%s] ends.",
                       kTitle, camera, file.m_FramesRecorded, file.m_Name);
+    } else if (file.m_IsCutOff && file.m_FrameCount == frameCount) {
+        VANTRACE_WARN("Fenra", "%s | Camera [%s] was cut off: the take ends with frame [%d].",
+                      kTitle, camera, frameCount - 1);
     }
 }
 

@@ -162,6 +162,7 @@ TEST_F(Import, RepairsACutFileInMemoryOnly) {
 
     ASSERT_TRUE(ImportAligned(files));
     EXPECT_EQ(Counters(0), Counting(1000, 18));  // up to the I-frame before the last
+    EXPECT_THAT(Warnings(), ElementsAre(HasSubstr("cut off: the take ends with frame [17].")));
     EXPECT_EQ(readFile(files[0]), cut);
 }
 
@@ -179,6 +180,21 @@ TEST_F(Import, KeepsAChannelInStepThatDroppedFramesAndNamesTheFirst) {
     EXPECT_EQ(Counters(1), counters);
     m_Database->Undo();
     EXPECT_TRUE(IsProjectEmpty());
+}
+
+TEST_F(Import, FramesDroppedAtTheStartShiftNothing) {
+    const TNames files =
+        Make({R"("channel": 0, "dropped": [0])", R"("channel": 1, "lag": 2, "dropped": [-1, 3])",
+              R"("channel": 2, "lag": -2, "dropped": [0, 1])",
+              R"("channel": 3, "lag": 3, "dropped": [-2, -1, 0])"},
+             R"("size": [176, 48], "frames": 12)");
+    ASSERT_TRUE(ImportAligned(files));
+    int sensor = 0;
+    for (const std::vector<int>& lost : {std::vector{0}, {3}, {0, 1}, {0}}) {
+        std::vector<int> counters = Counting(1000, 12);
+        for (const int frame : lost) counters[frame] = -1;
+        EXPECT_EQ(Counters(sensor++), counters);
+    }
 }
 
 TEST_F(Import, SaysWhereAChannelEndsBeforeTheOthers) {
