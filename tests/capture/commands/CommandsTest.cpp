@@ -185,7 +185,10 @@ protected:
         const PointId face = rom->AddPoint();
         const PointId left = rom->AddHeadBarPoint({0, 0, 90}, {});
         const PointId right = rom->AddHeadBarPoint({9, 0, 90}, {});
-        rom->AddPoint3D(GlobalStructureId, rom->FrameIdFromIndex(1), face, {.Point = {0, 9, 90}});
+        const FrameId solved = rom->FrameIdFromIndex(1);
+        rom->AddPoint3D(GlobalStructureId, solved, face, {.Point = {0, 9, 90}});
+        const Point2DIndex blob = rom->AddDetection(solved, SensorId(7), {.x = 640, .y = 360});
+        rom->SetTrackData(face, solved, SensorId(7), blob);
         rom->SetPointName(right, "Right");
         rom->SetPointName(face, "Nose");
         rom->GetDatabase()->GetSticks().add_next({left, right});
@@ -212,8 +215,16 @@ TEST_F(RangeOfMotion, IsCopiedInOneUndoStepOrNotAtAll) {
     EXPECT_TRUE(database.redo_stack().empty());
     EXPECT_TRUE(project->GetImage(temporary, SensorId(0)).empty());
 
+    bool wasLinked = false;
+    database.GetTrackData().post_change.Add([&](auto&&...) {
+        const FrameId source = project->GetAllFrameIds().back();
+        wasLinked |= project->GetDetectionList(source, SensorId(0)).size() == 1 &&
+                     project->GetTrackDataListForImage(source, SensorId(0)).size() == 1;
+    });
     for (const bool brimOnly : {false, true}) {
+        wasLinked = false;
         ASSERT_TRUE(InitializeFromROM(project, &silent, brimOnly));  // from the proposed frame
+        EXPECT_EQ(wasLinked, !brimOnly);
         EXPECT_EQ(project->GetPointCount(), brimOnly ? 2u : 3u);
         EXPECT_EQ(database.GetPointLabels().size(), brimOnly ? 1u : 2u);
         EXPECT_EQ(database.GetSticks().size(), brimOnly ? 1u : 2u);
