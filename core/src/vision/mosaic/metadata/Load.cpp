@@ -2,6 +2,7 @@
 #include <xercesc/framework/XMLGrammarPoolImpl.hpp>
 #include <xercesc/sax/ErrorHandler.hpp>
 #include <xercesc/sax/SAXParseException.hpp>
+#include <xercesc/validators/schema/SchemaGrammar.hpp>
 
 #include "core/src/base/files/File.h"
 #include "core/src/base/xml/Xerces.h"
@@ -30,7 +31,12 @@ public:
         parser.setValidationSchemaFullChecking(true);
         const xercesc::MemBufInputSource source(bytesOf(kSchema).data(), kSchema.size(),
                                                 "schema.xsd");
-        parser.loadGrammar(source, xercesc::Grammar::SchemaGrammarType, true);
+        const auto* schema = static_cast<const xercesc::SchemaGrammar*>(
+            parser.loadGrammar(source, xercesc::Grammar::SchemaGrammarType, true));
+        // Xerces would make these at their first use, without regard to other threads.
+        xercesc::RefHashTableOfEnumerator<xercesc::ComplexTypeInfo> types(
+            schema->getComplexTypeRegistry());
+        while (types.hasMoreElements()) types.nextElement().getContentModel();
         _grammars->lockPool();
     }
 
