@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "core/src/codecs/transcoding/EndOfVideo.h"
 #include "core/src/strell/mpeg2/client/Pacing.h"
 #include "quarnel/base/Logger.h"
 
@@ -45,7 +46,8 @@ bool VideoDecoderClientMediaHandler::initialize() {
 bool VideoDecoderClientMediaHandler::receiveMedia(const unsigned char* data, unsigned int length,
                                                   unsigned int& lengthRead, bool endOfMedia) {
     lengthRead = length;
-    if (length != 0 && _settings.decoder && _settings.image) {
+    const bool decodes = _settings.decoder && _settings.image;
+    if (length != 0 && decodes) {
         if (_settings.decoder->read(data, length)) {
             showPictures();
         } else {
@@ -53,7 +55,11 @@ bool VideoDecoderClientMediaHandler::receiveMedia(const unsigned char* data, uns
         }
     }
     updateTiming();
-    if (endOfMedia) this->endOfMedia();
+    if (endOfMedia) {
+        // The decoder holds pictures back until it knows that no more will come.
+        if (decodes && codecs::endVideo(*_settings.decoder)) showPictures();
+        this->endOfMedia();
+    }
     return true;
 }
 

@@ -26,12 +26,9 @@ inline ClipRecipe mpeg2Recipe(const std::string& format = "mpegts") {
             .options = "-b:a 64k"};
 }
 
-/// Six pictures of MPEG-2 video, and the code that ends their sequence.
+/// Six pictures of MPEG-2 video. No code ends their sequence.
 inline Bytes elementaryStream() {
-    Bytes stream =
-        Clip({.format = "mpeg2video", .video = "mpeg2video", .frames = 6, .bFrames = 2}).bytes();
-    stream.insert(stream.end(), {0x00, 0x00, 0x01, 0xB7});
-    return stream;
+    return Clip({.format = "mpeg2video", .video = "mpeg2video", .frames = 6, .bFrames = 2}).bytes();
 }
 
 /// Appends the planes of a 4:2:0 image, tightly packed.
