@@ -121,10 +121,14 @@ std::optional<int> VDataManager::IndexFromTimecode(const CaptureTimecode& timeco
         return std::nullopt;
     }
     std::int64_t elapsed = 0;
-    if (__builtin_sub_overflow(timecode.ToTime(), start->ToTime(), &elapsed) || elapsed < 0) {
-        return std::nullopt;
-    }
-    return IntIfItFits(elapsed / std::llround(kTicksPerSecond / framesPerSecond));
+    if (__builtin_sub_overflow(timecode.ToTime(), start->ToTime(), &elapsed)) return std::nullopt;
+    const std::int64_t period = std::llround(kTicksPerSecond / framesPerSecond);
+    if (elapsed >= 0) return IntIfItFits(elapsed / period);
+
+    // People write no day, but midnight may have passed since the recorder was jam-synced.
+    const std::int64_t day = start->DayLength();
+    const std::int64_t index = (elapsed % day + day) % day / period;
+    return std::cmp_less(index, GetFrameCount()) ? IntIfItFits(index) : std::nullopt;
 }
 
 }  // namespace Fenra

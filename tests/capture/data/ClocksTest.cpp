@@ -43,6 +43,20 @@ TEST_F(Project, TimecodesLeadBackToTheirFramesForAWholeDay) {
     }
 }
 
+TEST_F(Project, ATimecodeWithoutItsDayIsFoundAfterMidnight) {
+    VTimecodeData record =
+        Locked(EFenraFrameRate25, ELtcFrequency25, ELtcMultiplier1, ETimecodeStandard25);
+    for (const int secondsToStart : {14 * 3600 - 1, 15 * 3600}) {  // jam-synced at ten
+        record.StartCaptureFrameNumber = 25 * secondsToStart + 24;
+        database->m_TimecodeData = {record};
+        for (int index = -1; index < 2; ++index) {
+            CaptureTimecode label = manager->GetJamsyncTimecode(index).value();
+            label.m_Day = 0;
+            EXPECT_EQ(manager->IndexFromTimecode(label).value_or(-1), index);
+        }
+    }
+}
+
 TEST_F(Project, NamesAFrameByTimecodeAndBurnIn) {
     std::string timecode, standard;
     EXPECT_FALSE(manager->BurnInFromIndex(0));
