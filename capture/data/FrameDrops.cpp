@@ -32,7 +32,9 @@ public:
         int m_Number;
     };
 
-    VGapSearch(VVeskGopCacheQuarnel& cache, int x, int y) : m_Cache(cache), m_X(x), m_Y(y) {}
+    /// The counter grows by `step` from frame to frame.
+    VGapSearch(VVeskGopCacheQuarnel& cache, int x, int y, int step)
+        : m_Cache(cache), m_X(x), m_Y(y), m_Step(step) {}
 
     /// The nearest reading from `frame` towards `end`, which is excluded.
     std::optional<VReading> ReadNear(int frame, int end) {
@@ -40,14 +42,10 @@ public:
         for (int tries = 0; frame != end && tries < kMostTries; frame += direction, ++tries) {
             const auto picture = m_Cache.GotoFrameWithOffset(frame);
             if (!picture) continue;
-            m_Step = picture->m_Header.GetCounterStep();
             if (const auto number = ReadCounter(picture, m_X, m_Y)) return VReading{frame, *number};
         }
         return std::nullopt;
     }
-
-    /// By which the counter grows, once a picture has been read.
-    int GetStep() const { return m_Step; }
 
     std::int64_t CountLost(const VReading& from, const VReading& to) const {
         return (std::int64_t{to.m_Number} - from.m_Number) / m_Step - (to.m_Frame - from.m_Frame);
@@ -83,7 +81,7 @@ private:
     VVeskGopCacheQuarnel& m_Cache;
     const int m_X;
     const int m_Y;
-    int m_Step = 1;
+    const int m_Step;
 };
 
 }  // namespace
@@ -102,11 +100,11 @@ int DataManagerUtils::FindCounter(VVeskGopCacheQuarnel& cache, int burnInX, int 
 
 std::set<int> DataManagerUtils::FindFrameDrops(VVeskGopCacheQuarnel& cache, int burnInX,
                                                int burnInY, int firstFrame, int firstNumber,
-                                               int lastFrame) {
-    VGapSearch search(cache, burnInX, burnInY);
+                                               int step, int lastFrame) {
+    VGapSearch search(cache, burnInX, burnInY, step);
     const auto last = search.ReadNear(lastFrame, firstFrame - 1);
     if (!last) return {};
-    const VGapSearch::VReading before{firstFrame - 1, firstNumber - search.GetStep()};
+    const VGapSearch::VReading before{firstFrame - 1, firstNumber - step};
     if (search.CountLost(before, *last) > kMaximumDrops) {
         VANTRACE_ERROR("Fenra", "The burnt-in frame number jumps from %d to %d.", firstNumber,
                        last->m_Number);

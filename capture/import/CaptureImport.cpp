@@ -27,6 +27,10 @@ struct VCaptureFile {
     int m_Channel = 0;
     int m_BurnInX = 0;
     int m_BurnInY = 0;
+    /// The burnt-in counter's value in the take's first picture, and its growth in each further
+    /// one.
+    int m_FirstCounter = 0;
+    int m_CounterStep = 1;
     int m_StartOffset = 0;
     std::size_t m_FrameCount = 0;
 
@@ -120,15 +124,22 @@ std::optional<int> ReadCounterAt(VVeskGopCacheQuarnel& cache, int index, const V
     return std::nullopt;
 }
 
+/// Not every recorder that is locked to timecode counts faster than the frames: the number at the
+/// start frame tells.
+int FindCounterStep(const VCaptureFile& file, std::int64_t start, int counter) {
+    const int step = file.m_FirstFrame.GetCounterStep();
+    return std::abs(start - counter / step) < std::abs(start - counter) ? step : 1;
+}
+
 /// Finds the frames that are missing in the file, and those that are missing at its end.
 void FindLosses(VCaptureFile& file, VVeskGopCacheQuarnel& cache) {
     const auto records = static_cast<int>(cache.GetNumberOfFrames());
     const bool isLastWhole = cache.GotoFrame(records - 1) != nullptr;
     const int last = records - 1 - !isLastWhole - VVeskGopCacheQuarnel::kPictureDelay;
     const int takesLast = file.m_StartOffset + static_cast<int>(file.m_FrameCount) - 1;
-    file.m_Drops = DataManagerUtils::FindFrameDrops(
-        cache, file.m_BurnInX, file.m_BurnInY, file.m_StartOffset,
-        static_cast<int>(file.m_Header.m_StartCaptureFrameNumber), std::min(last, takesLast));
+    file.m_Drops = DataManagerUtils::FindFrameDrops(cache, file.m_BurnInX, file.m_BurnInY,
+                                                    file.m_StartOffset, file.m_FirstCounter,
+                                                    file.m_CounterStep, std::min(last, takesLast));
     file.m_FramesRecorded = std::max(last - file.m_StartOffset + 1, 0) + file.m_Drops.size();
 }
 
@@ -147,7 +158,10 @@ bool LocateTake(VCaptureFile& file) {
     if (!counter) return false;
 
     // The picture at the start frame's record may be early or late; its counter tells by how much.
-    const std::int64_t offset = (start - first) + (start - *counter);
+    file.m_CounterStep = FindCounterStep(file, start, *counter);
+    file.m_FirstCounter = static_cast<int>(start * file.m_CounterStep);
+    const std::int64_t lag = start - *counter / file.m_CounterStep;
+    const std::int64_t offset = start - first + lag;
     const std::int64_t position = offset + VVeskGopCacheQuarnel::kPictureDelay;
     const std::int64_t records = cache.GetNumberOfFrames();
     if (position < 0 || position >= records || stop - first >= records) {
@@ -155,9 +169,9 @@ bool LocateTake(VCaptureFile& file) {
                     start, stop, *counter, file.m_Name);
     }
     // Frames that were dropped in between put that off the mark.
-    file.m_StartOffset = DataManagerUtils::FindCounter(
-        cache, file.m_BurnInX, file.m_BurnInY, static_cast<int>(start), static_cast<int>(offset),
-        static_cast<int>(std::abs(start - *counter)));
+    file.m_StartOffset =
+        DataManagerUtils::FindCounter(cache, file.m_BurnInX, file.m_BurnInY, file.m_FirstCounter,
+                                      static_cast<int>(offset), static_cast<int>(std::abs(lag)));
     file.m_FrameCount = stop - start + 1;
     FindLosses(file, cache);
     return true;

@@ -182,6 +182,18 @@ TEST_F(Import, KeepsAChannelInStepThatDroppedFramesAndNamesTheFirst) {
     EXPECT_TRUE(IsProjectEmpty());
 }
 
+TEST_F(Import, ARecorderLockedToTimecodeMayCountFramesOrTheirTenths) {
+    const TNames files = Make(
+        {R"("counter_step": 5, "lag": 2, "dropped": [7, 8])", R"("channel": 1, "dropped": [4])"},
+        R"("size": [176, 48], "frames": 12, "timing": [-3, -2])");
+    ASSERT_TRUE(ImportAligned(files));
+    std::vector<int> tenths = Counting(5000, 12, 5);
+    std::vector<int> frames = Counting(1000, 12);
+    tenths[7] = tenths[8] = frames[4] = -1;
+    EXPECT_EQ(Counters(0), tenths);
+    EXPECT_EQ(Counters(1), frames);
+}
+
 TEST_F(Import, FramesDroppedAtTheStartShiftNothing) {
     const TNames files =
         Make({R"("channel": 0, "dropped": [0])", R"("channel": 1, "lag": 2, "dropped": [-1, 3])",
