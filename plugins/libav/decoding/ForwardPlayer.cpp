@@ -58,6 +58,7 @@ void ForwardPlayer::decode(CodedPicture coded) {
             PictureQueue::Rules{.displayOrder = _options.reorder,
                                 .skipsPictures = _options.skipPictures > AVDISCARD_DEFAULT});
     }
+    noticeNewSize(coded);
     noticeReordering(coded);
     _history.trimFor(coded);
     if (!prepareDecoder()) return;
@@ -69,6 +70,12 @@ void ForwardPlayer::decode(CodedPicture coded) {
     send(coded, _pictures->expect(picture, coded.displayRank));
     ++_picturesSinceDrain;
     _history.add(std::move(coded));
+}
+
+/// The MPEG-4 decoder forgets the picture that it holds back when the next has another size.
+void ForwardPlayer::noticeNewSize(const CodedPicture& coded) {
+    const bool isNew = std::exchange(_size, coded.info->size) != coded.info->size;
+    if (isNew && !coded.dependence) drain();
 }
 
 /// A decoder that holds nothing back drops a picture that is due before one that it has given.

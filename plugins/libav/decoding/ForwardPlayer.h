@@ -39,6 +39,7 @@ public:
 private:
     bool advance();
     void decode(CodedPicture coded);
+    void noticeNewSize(const CodedPicture& coded);
     void noticeReordering(const CodedPicture& coded);
     bool openDecoder();
     bool prepareDecoder();
@@ -60,6 +61,7 @@ private:
     std::optional<std::uint64_t> _firstOffset;
     unsigned int _picturesSinceDrain = 0;
     std::optional<std::int64_t> _lastRank;
+    Size _size;  ///< Of the last picture.
 
     UnitSplitter _splitter;
     std::uint64_t _seenOffset = 0;

@@ -86,6 +86,17 @@ TEST(MPEG4Decoder, TimestampsAndTypesFollowTheirPictures) {
     EXPECT_EQ(shownBy(decoder), expected);
 }
 
+TEST(MPEG4Decoder, KeepsEveryPictureWhereTheSizeChanges) {
+    const Clip small(kRecipe);
+    const Clip smaller({.format = "m4v", .video = "mpeg4", .width = 96, .height = 64});
+    Bytes stream = small.bytes();
+    std::ranges::copy(smaller.bytes(), std::back_inserter(stream));
+    Pictures expected = referencePictures(small, 176 * 144 * 3 / 2);
+    std::ranges::copy(referencePictures(smaller, 96 * 64 * 3 / 2), std::back_inserter(expected));
+    VideoDecoder decoder;
+    EXPECT_GE(worstPSNR(play(decoder, stream, 5000), expected), 50);
+}
+
 TEST(MPEG4Decoder, SurvivesDamage) {
     const Bytes valid = Clip({.format = "m4v",
                               .video = "mpeg4",
