@@ -30,6 +30,7 @@ public:
     void processMedia(const unsigned char* data, unsigned int length, unsigned long long offset,
                       unsigned int& lengthRead, Buffer& output,
                       unsigned int& mediaByteRate) override;
+    void finishMedia(Buffer& output) override;
     void acquiredArchive(ArchiveInformation& archive,
                          ArchiveDeliveryProtocolEnum protocol) override;
     void mediaAcquisitionDirectionSet(MediaSource::DirectionEnum direction) override;

@@ -75,6 +75,12 @@ void MPEG2TSTranscoderMediaProcessor::processMedia(const unsigned char* data, un
     }
 }
 
+void MPEG2TSTranscoderMediaProcessor::finishMedia(Buffer& output) {
+    if (!_transcoding) return;
+    _transcoder.finish(output);
+    _transcoder.reset();  // An archive that has grown goes on with its next key picture.
+}
+
 void MPEG2TSTranscoderMediaProcessor::acquiredArchive(ArchiveInformation& archive,
                                                       ArchiveDeliveryProtocolEnum protocol) {
     MPEG2TSMediaProcessor::acquiredArchive(archive, protocol);

@@ -227,14 +227,23 @@ Worker::Rest MediaDeliveryThread::deliver() {
 Worker::Rest MediaDeliveryThread::read() {
     std::span<const unsigned char> fresh;
     const auto status = _input.fill(*_source, fresh);
-    if (status == MediaSource::END_OF_MEDIA) return handleEndOfMedia();
+    if (status == MediaSource::END_OF_MEDIA) return finishMedia() ? kNoRest : handleEndOfMedia();
     if (status != MediaSource::SUCCESS) {
         failDelivery("MediaSource::acquire() returned an error.");
         return kIdle;
     }
     _offset = _input.isReverse() ? _offset - fresh.size() : _offset + fresh.size();
     _needsInput = fresh.empty() && !_input.isFull();
+    _isFinished = false;
     return kNoRest;
+}
+
+/// True when that gives more to send, before the end is told.
+bool MediaDeliveryThread::finishMedia() {
+    if (_input.isReverse() || std::exchange(_isFinished, true)) return false;
+    _processed.clear();
+    _processor->finishMedia(_processed);
+    return takeProcessed();
 }
 
 Worker::Rest MediaDeliveryThread::process() {
@@ -249,22 +258,21 @@ Worker::Rest MediaDeliveryThread::process() {
     _input.take(taken);
     _needsInput = taken == 0 || _input.size() == 0;
 
+    if (takeProcessed() || !_input.isFull()) return kNoRest;
+    // A processor that cannot work in reverse leaves the delivery standing until a command comes.
+    if (!_input.isReverse()) failDelivery("The media processor takes nothing of a full buffer.");
+    return kIdle;
+}
+
+bool MediaDeliveryThread::takeProcessed() {
     const unsigned int length = _processed.getLength();
-    if (length == 0) {
-        if (!_input.isFull()) return kNoRest;
-        // A processor that cannot work in reverse leaves the delivery standing until a command
-        // comes.
-        if (!_input.isReverse())
-            failDelivery("The media processor takes nothing of a full buffer.");
-        return kIdle;
-    }
     _uncut = _processed.peekContiguous();
-    if (_uncut.size() == length) return kNoRest;
+    if (_uncut.size() == length) return length != 0;
 
     if (_output.size() < length) _output.resize(length);
     _processed.read(_output.data(), length);
     _uncut = {_output.data(), length};
-    return kNoRest;
+    return true;
 }
 
 double MediaDeliveryThread::getByteRate() const {

@@ -87,6 +87,9 @@ private:
     Rest deliver();
     Rest read();
     Rest process();
+    bool finishMedia();
+    /// False when the processor has made nothing to send.
+    bool takeProcessed();
     Rest cutChunk();
     void send();
     double getByteRate() const;
@@ -112,6 +115,7 @@ private:
 
     AcquisitionBuffer _input;
     bool _needsInput = true;
+    bool _isFinished = false;  ///< The processor has been told of the end of the media.
     Buffer _processed;
     std::vector<unsigned char> _output;     ///< What was processed, when that spans several blocks.
     std::span<const unsigned char> _uncut;  ///< The part of the output that awaits credit.

@@ -85,9 +85,11 @@ struct AnnotationViewer : Viewer<MPEG2TSClientMediaHandler> {
     }
     void onVideoPID(codecs::mpeg2::PESPacket* packet) override {
         packet->getPayload()->read(lastVideoPayload, 188);
+        ++videoPackets;
     }
 
     std::string lastVideoPayload;
+    std::atomic<int> videoPackets = 0;
     Semaphore lock;
     AnnotationHandler::List annotations;
     AnnotationHandler handler{&lock, &annotations};
@@ -306,6 +308,7 @@ TEST_F(TransportService, TheControlSwitchesTranscodingOn) {
     ASSERT_TRUE(transcoder.enableTranscoding());
     playToTheEnd();
     EXPECT_EQ(viewer.lastVideoPayload, "x");
+    EXPECT_EQ(viewer.videoPackets, 28);
     EXPECT_GT(viewer.sounds, 0);
 }
 
