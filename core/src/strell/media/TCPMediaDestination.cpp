@@ -57,6 +57,11 @@ bool TCPMediaDestination::testConnection() {
     return _socket.peek(&byte, 1) == 1;
 }
 
+bool TCPMediaDestination::flush() {
+    const std::lock_guard lock(_mutex);
+    return _pendingChunk.empty() || (isOpen() && sendPendingChunk() && _pendingChunk.empty());
+}
+
 MediaDestination::StatusEnum TCPMediaDestination::write(const unsigned char* data,
                                                         unsigned int length, unsigned int& written,
                                                         bool reverse) {

@@ -37,6 +37,9 @@ public:
     /// Whether the peer is still there.
     bool testConnection();
 
+    /// Sends what is left of the last chunk, which `close` would lose. False when the connection
+    /// does not take it all in time; ask again then.
+    bool flush() override;
     /// A chunk is taken whole or not at all; what the connection does not take of it in time goes
     /// out first in the next call. `reverse` needs `CHUNKED`.
     StatusEnum write(const unsigned char* data, unsigned int length, unsigned int& written,

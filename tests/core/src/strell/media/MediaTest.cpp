@@ -288,9 +288,11 @@ TEST_F(Tcp, AStalledPeerHoldsNeitherTheWriterNorAnyBytes) {
     const Bytes large = randomBytes(0x800000, 2);
     EXPECT_EQ(write(destination, large), large.size());
     EXPECT_EQ(write(destination, {7}), 0u);
+    EXPECT_FALSE(destination.flush());
 
     auto wire = std::async(std::launch::async, [&] { return receive(large.size() + 13); });
-    while (write(destination, {7}) == 0) continue;
+    while (!destination.flush()) continue;
+    EXPECT_EQ(write(destination, {7}), 1u);
     write(destination, {});
     const Bytes bytes = wire.get();
     EXPECT_EQ(toHex(slice(bytes, 0, 4)), "00800000");
