@@ -38,7 +38,7 @@ private:
     bool isAccessPoint(std::span<const std::uint8_t> unit) const override;
     bool makePayload(Payload& payload, UnitQueue& units) override;
 
-    bool findParameterSets(Buffer& start, double frameRate);
+    bool findParameterSets(Buffer& start);
     bool generateNextTimestamp(const UnitQueue& units);
     /// True after the unit's last fragment.
     bool writeFragment(std::vector<std::uint8_t>& out, std::span<const std::uint8_t> unit);

@@ -16,6 +16,18 @@ using codecs::h264::VideoUtilities;
 using nal::NALU;
 
 constexpr double kDefaultFrameRate = 30;
+/// Above this, a rate that is not marked as fixed is that of a clock and not of the pictures.
+constexpr double kHighestUsualRate = 300;
+
+/// Encoders tell their frame rate also where they do not promise to keep to it.
+double frameRateOf(const codecs::h264::SequenceParameterSet& sequence) {
+    const codecs::h264::VUIParameters vui = sequence.getVUIParameters();
+    const bool isTold = sequence.getVUIParametersPresentFlag() && vui.getTimingInfoPresentFlag() &&
+                        vui.getNumUnitsInTick() != 0 && vui.getTimeScale() != 0;
+    if (!isTold) return kDefaultFrameRate;
+    const double rate = vui.getTimeScale() / (2.0 * vui.getNumUnitsInTick());
+    return vui.getFixedFrameRateFlag() || rate <= kHighestUsualRate ? rate : kDefaultFrameRate;
+}
 
 std::string toBase64(ByteSpan unit) {
     std::string text;
@@ -66,7 +78,7 @@ bool H264VideoPacketizer::examine(Buffer& start) {
     VideoUtilities::SystemTypeEnum type;
     if (!VideoUtilities::detect(start, elementary, type) || !elementary) return false;
     start.reset();
-    return findParameterSets(start, kDefaultFrameRate);
+    return findParameterSets(start);
 }
 
 bool H264VideoPacketizer::examine(const std::string& filename, bool sliced) {
@@ -76,13 +88,11 @@ bool H264VideoPacketizer::examine(const std::string& filename, bool sliced) {
         !video.isVideoElementaryStream()) {
         return false;
     }
-    double frameRate = 0;
-    if (!video.getFrameRate(frameRate) || frameRate <= 0) frameRate = kDefaultFrameRate;
     Buffer start(kLargeBlockLength);
-    return file.readInto(start, kFormatReach) && findParameterSets(start, frameRate);
+    return file.readInto(start, kFormatReach) && findParameterSets(start);
 }
 
-bool H264VideoPacketizer::findParameterSets(Buffer& start, double frameRate) {
+bool H264VideoPacketizer::findParameterSets(Buffer& start) {
     UnitQueue units(UnitQueue::Syntax::H264);
     ParameterSets sets;
     while (!sets.picture.isValid()) {
@@ -96,7 +106,8 @@ bool H264VideoPacketizer::findParameterSets(Buffer& start, double frameRate) {
         if (length == 0 || !takePieces(start, length, append)) return false;
     }
     _formatParameters = sets.formatParameters();
-    _timeline = std::make_unique<H264Timeline>(sets.sequence, sets.picture, frameRate);
+    _timeline =
+        std::make_unique<H264Timeline>(sets.sequence, sets.picture, frameRateOf(sets.sequence));
     return true;
 }
 

@@ -94,7 +94,7 @@ TEST(H264VideoPacketizer, DerivesTheTimesThatTheEncoderGaveItsPictures) {
         const Clip transport({.frames = 50,
                               .keyInterval = 40,
                               .bFrames = bFrames,
-                              .options = "-x264-params slices=2:force-cfr=1"});
+                              .options = "-x264-params slices=2"});
         const Clip clip(extractStream(transport.path()));
         H264VideoPacketizer packetizer(1);
         open(packetizer, clip);
