@@ -112,8 +112,10 @@ ConnectionTask::Error ConnectionTask::download(Buffer& body) {
         if (code == kNotFound || code == kServiceUnavailable) return Request::RESPONSE_ERROR_CODE;
         _request->setError(Request::RESPONSE_ERROR_CODE);  // the body may say more
     }
-    const bool complete =
-        reader.readResponseHeader(_headers) && reader.readResponseBody(body, _headers);
+    // These end with their header, though the server may keep the connection open.
+    const bool hasBody = code != kNoContent && code != kNotModified;
+    const bool complete = reader.readResponseHeader(_headers) &&
+                          (!hasBody || reader.readResponseBody(body, _headers));
     return complete ? Request::NONE : reader.error();
 }
 

@@ -10,7 +10,14 @@ namespace quarnel::protocols::http {
 
 // What every client over HTTP does before it reads a response. Time-outs are in milliseconds.
 
-enum StatusCode { kOk = 200, kAccepted = 202, kNotFound = 404, kServiceUnavailable = 503 };
+enum StatusCode {
+    kOk = 200,
+    kAccepted = 202,
+    kNoContent = 204,
+    kNotModified = 304,
+    kNotFound = 404,
+    kServiceUnavailable = 503
+};
 
 /// Such a text could smuggle lines of its own into a request.
 bool hasControlCharacters(std::string_view text);

@@ -17,6 +17,11 @@ std::string normalized(std::string_view text) {
     return StringUtilities::toLowercase(std::string(text::trim(text)));
 }
 
+/// Such a response only precedes the one that counts (RFC 9110, section 15.2).
+bool isInterim(int code) {
+    return code >= 100 && code < 200;
+}
+
 bool hasRoom(const Buffer& body, std::size_t length) {
     return length <= ConnectionTask::MAXIMUM_BODY_LENGTH - body.getLength();
 }
@@ -25,13 +30,15 @@ bool hasRoom(const Buffer& body, std::size_t length) {
 
 bool ResponseReader::readStatusLine(int& code) {
     _lineAllowance = ConnectionTask::MAXIMUM_HEADER_LENGTH;
-    std::string line;
-    while (!text::contains(line, "HTTP")) {
-        if (!readLine(line)) return false;
-    }
-    const auto number = text::parseInteger<int>(text::cut(line, ' ').after);
-    if (!number) return fail(Request::INVALID_RESPONSE_FORMAT);
-    code = *number;
+    do {
+        std::string line;
+        while (!text::contains(line, "HTTP")) {
+            if (!readLine(line)) return false;
+        }
+        const auto number = text::parseInteger<int>(text::cut(line, ' ').after);
+        if (!number) return fail(Request::INVALID_RESPONSE_FORMAT);
+        code = *number;
+    } while (isInterim(code));
     return true;
 }
 

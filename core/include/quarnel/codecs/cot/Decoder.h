@@ -27,7 +27,8 @@ public:
     /// are appended. False when there is none yet, and for one that is malformed or no event,
     /// which is dropped and leaves `event` as it was.
     ///
-    /// The digits after a time's point count nanoseconds, so ".5" is 5 ns.
+    /// Up to three digits after a time's point are a fraction of a second, and more are a count of
+    /// nanoseconds: ".5" is half a second, but ".000500" is 500 ns.
     bool decode(Event& event);
 
     void reset();

@@ -146,6 +146,22 @@ TEST_F(HTTP, SilenceIsNotTheEndOfABody) {
     EXPECT_EQ(probe.getError(), Request::SOCKET_READ_TIMEOUT);
 }
 
+TEST_F(HTTP, KnowsWhereAnAnswerEndsOnAConnectionThatStaysOpen) {
+    const std::pair<std::string, std::string> cases[] = {
+        {"HTTP/1.1 204 No Content\r\n\r\n", "RESPONSE_ERROR_CODE: 204"},
+        {"HTTP/1.1 304 Not Modified\r\nContent-Length: 9\r\n\r\n", "RESPONSE_ERROR_CODE: 304"},
+        {"HTTP/1.1 103 Early Hints\r\nLink: a\r\n\r\n" + kTwoChunks, "NONE"}};
+    client.setDataTimeout(500);
+    for (const auto& [reply, error] : cases) {
+        Probe probe(server.port());
+        fetch(probe, [reply = reply](Server::Connection& connection) {
+            connection.send(reply);
+            connection.stall();
+        });
+        EXPECT_EQ(probe.getErrorText(), error);
+    }
+}
+
 TEST_F(HTTP, SurvivesDamagedAnswers) {
     test::Mutator mutator(3);
     const test::Bytes valid(kTwoChunks.begin(), kTwoChunks.end());
