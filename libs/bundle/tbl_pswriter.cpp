@@ -199,6 +199,6 @@ void tbl_pswriter::curve(const float* xs, const float* ys, int n) {
 }
 
 void tbl_pswriter::text(float x, float y, const std::string& text) {
-    body() << "% text :\n/newpath\ngsave\n " << x << ' ' << y << " translate\n"
+    body() << "% text :\nnewpath\ngsave\n " << x << ' ' << y << " translate\n"
            << " 0 0 moveto\n 1 -1 scale\n (" << escaped(text) << ") show\ngrestore\n\n";
 }

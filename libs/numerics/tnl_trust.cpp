@@ -40,10 +40,6 @@ double find_shift(secular_eqn& equation) {
     return low;
 }
 
-double model(const tnl_matrix& H, const tnl_vector& g, const tnl_vector& s) {
-    return g.dot(s) + 0.5 * s.dot(H.lazyProduct(s));
-}
-
 }  // namespace
 
 tnl_vector tnl_trust_solve(const tnl_matrix& H, const tnl_vector& g, double radius,
@@ -65,16 +61,16 @@ tnl_vector tnl_trust_solve(const tnl_matrix& H, const tnl_vector& g, double radi
     }
 
     const Eigen::ArrayXd shifted = equation.eigenvalues.array() + find_shift(equation);
-    const tnl_vector coordinates = (shifted > kSingular).select(h.array() / shifted, 0.0);
-    tnl_vector s = V.lazyProduct(coordinates);
+    tnl_vector coordinates = (shifted > kSingular).select(h.array() / shifted, 0.0);
 
-    // The hard case: the rest of the way to the boundary runs along the lowest eigenvector.
-    if (shifted[0] <= kSingular && s.norm() < 0.999 * radius) {
-        const double before = model(H, g, s);
-        const double reach = 0.999 * std::sqrt(radius * radius - s.squaredNorm());
-        s += (h[0] >= 0 ? reach : -reach) * V.col(0);
-        tnl_require(model(H, g, s) <= before);
+    // The hard case: with next to no slope along the lowest eigenvector, no shift makes the step
+    // long enough. The rest of the way to the boundary runs along that eigenvector.
+    if (equation.eigenvalues[0] < -kSingular && coordinates.norm() < 0.999 * radius) {
+        coordinates[0] = 0;
+        const double reach = 0.999 * std::sqrt(radius * radius - coordinates.squaredNorm());
+        coordinates[0] = h[0] >= 0 ? reach : -reach;
     }
+    const tnl_vector s = V.lazyProduct(coordinates);
     on_boundary = s.norm() > 0.99 * radius;
     return s;
 }

@@ -9,6 +9,7 @@
 #include "libs/bundle/tbl_pswriter.h"
 #include "libs/bundle/tbl_rotation.h"
 #include "tests/support/Files.h"
+#include "tests/support/Process.h"
 #include "tests/support/TemporaryDirectory.h"
 #include "tests/support/numerics/Reference.h"
 
@@ -192,7 +193,7 @@ TEST(BlockMatrix, WritesItsEntriesAndItsStructure) {
     EXPECT_FALSE(D.write_triplets(folder / "absent/entries"));
 }
 
-TEST(PostScript, CentresTheImageAndEscapesText) {
+TEST(PostScript, CentresTheImageAndPrintsAnyText) {
     TemporaryDirectory folder;
     const std::string name = folder / "plot.eps";
     tbl_pswriter writer;
@@ -205,6 +206,7 @@ TEST(PostScript, CentresTheImageAndEscapesText) {
     const std::string text = readText(name);
     EXPECT_THAT(text, testing::HasSubstr("%%BoundingBox: 72 196 523 646\n"));
     EXPECT_THAT(text, testing::HasSubstr(R"( (a\) quit) show)"));
+    run({"gs", "-q", "-dSAFER", "-dBATCH", "-dNOPAUSE", "-sDEVICE=nullpage", name});
 }
 
 }  // namespace

@@ -149,6 +149,11 @@ TEST(TrustRegion, SolvesTheSubproblem) {
                          tnl_vector_2(-0.5, 0)),
               1e-7);
     EXPECT_TRUE(onBoundary);
+    // No slope leads off this saddle's ridge, yet the least value lies on the boundary.
+    EXPECT_LT(difference(tnl_trust_solve(saddle, tnl_vector_2(0, -1), 1, onBoundary),
+                         tnl_vector_2(std::sqrt(8) / 3, 1.0 / 3)),
+              1e-3);
+    EXPECT_TRUE(onBoundary);
     EXPECT_THROW(tnl_trust_solve(0 * saddle, tnl_vector_2(1, 0), 1, onBoundary), tnl_exception);
 }
 
