@@ -28,8 +28,11 @@ bool extends(const Tarrow::ITrackingData& matching, const Tarrow::ITrackingData&
 template <class Value>
 ResultEnum BatchVideoMosaicker::Stages::save(const Value& value, const std::string& file,
                                              const std::string& subject) {
-    TarrowBinaryOutputStream stream(_settings.directory + file);
-    if (Tarrow::serialize(value, stream) == Tarrow::ESuccess && stream.close()) return SUCCESS;
+    // A file that breaks off between two pairs could not be told from a complete one.
+    files::Replacement stored(_settings.directory + file);
+    TarrowBinaryOutputStream stream(stored.stagedPath());
+    const bool written = Tarrow::serialize(value, stream) == Tarrow::ESuccess && stream.close();
+    if (written && stored.commit()) return SUCCESS;
     return report(OUTPUT_FILE_ERROR, "Error serializing " + subject + '.');
 }
 
@@ -87,14 +90,13 @@ ResultEnum BatchVideoMosaicker::Stages::setMetadata(const MetadataList* metadata
     if (database.getCount() > 0) _metadata = std::move(database);
     if (!save) return SUCCESS;
 
-    files::File file = files::open(_settings.directory + _settings.metadataFile, "wb");
-    if (!file) return report(OUTPUT_FILE_ERROR, "Error opening output file for metadata.");
-    bool written = files::write(file, MetadataFile::header());
+    files::Replacement file(_settings.directory + _settings.metadataFile);
+    if (!file.isOpen()) return report(OUTPUT_FILE_ERROR, "Error opening output file for metadata.");
+    std::string lines = MetadataFile::header();
     for (const auto& [camera, timestamp] : *metadata) {
-        written =
-            written && files::write(file, MetadataFile::format(toCornerRecord(camera, timestamp)));
+        lines += MetadataFile::format(toCornerRecord(camera, timestamp));
     }
-    if (written && files::close(file)) return SUCCESS;
+    if (file.stage(lines) && file.commit()) return SUCCESS;
     return report(OUTPUT_FILE_ERROR, "Error serializing metadata.");
 }
 

@@ -1,4 +1,8 @@
+#include <sys/resource.h>
+
+#include <csignal>
 #include <filesystem>
+#include <map>
 #include <thread>
 
 #include "quarnel/image/Mask.h"
@@ -126,17 +130,36 @@ TEST_F(Batch, FilesThatFailAreFailuresAndLoseNothing) {
         EXPECT_EQ((session.*load)(), ERROR_OCCURRED);
     }
     EXPECT_EQ(session.render(), SUCCESS);
+}
 
-    for (const char* name : {"metadata.csv", "mask.bin", "trackingData.bin"}) {
-        fs::create_symlink("/dev/full", folder / name);
-    }
+TEST_F(Batch, ASaveThatFailsLeavesTheOldFile) {
+    saveAllStages();
+    const auto contents = [&] {
+        std::map<fs::path, Bytes> files;
+        for (const auto& entry : fs::directory_iterator(folder.path())) {
+            files[entry.path()] = readFile(entry.path());
+        }
+        return files;
+    };
+    const auto old = contents();
+
     session.stagesFinished = 0;
-    EXPECT_EQ(session.setMetadata(&footprints, true), OUTPUT_FILE_ERROR);
-    EXPECT_EQ(session.detectActiveArea(true), OUTPUT_FILE_ERROR);
-    EXPECT_EQ(session.trackMotion(0, 0, true), OUTPUT_FILE_ERROR);
-    EXPECT_EQ(session.matchKeyFrames(true), OUTPUT_FILE_ERROR);
+    std::signal(SIGXFSZ, SIG_IGN);
+    rlimit usual{};
+    getrlimit(RLIMIT_FSIZE, &usual);
+    const rlimit small{50, usual.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &small);
+    const auto metadata = session.setMetadata(&footprints, true);
+    const auto area = session.detectActiveArea(true);
+    const auto tracking = session.trackMotion(0, 0.4, true);
+    const auto matching = session.matchKeyFrames(true);
+    setrlimit(RLIMIT_FSIZE, &usual);
+
+    EXPECT_THAT((std::vector{metadata, area, tracking, matching}),
+                testing::Each(OUTPUT_FILE_ERROR));
     EXPECT_EQ(session.lines.back(), "Error serializing matching data.");
     EXPECT_EQ(session.stagesFinished, 0);
+    EXPECT_TRUE(contents() == old);
 }
 
 TEST_F(Batch, ReadsAndWritesTheMetadataFile) {
