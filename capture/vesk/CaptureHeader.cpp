@@ -21,7 +21,9 @@ int ReadCaptureFileHeader(int fd, VVeskCaptureFileHeader& header, VVeskPropertie
 }
 
 int ReadFrameHeaderAt(int fd, std::uint64_t offset, VVeskFrameHeader& header) {
-    return FileReadAt64(fd, offset, &header, sizeof header);
+    const int result = FileReadAt64(fd, offset, &header, sizeof header);
+    // A power loss can leave zeros behind the last record.
+    return result == 0 && header.m_FormatId != VVeskFrameHeader::kFormatId ? 1 : result;
 }
 
 int PatchUpIncompleteHeader(int fd, bool verbose, VVeskCaptureFileHeader& header) {

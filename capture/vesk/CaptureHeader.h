@@ -23,6 +23,7 @@ inline constexpr std::uint64_t kMaximumStringLength = 8192;
 int ReadCaptureFileHeader(int fd, VVeskCaptureFileHeader& header, VVeskProperties* properties,
                           bool patchUp, bool verbose);
 
+/// 1 also where something else lies at `offset`.
 int ReadFrameHeaderAt(int fd, std::uint64_t offset, VVeskFrameHeader& header);
 
 /// Makes `header` end at the file's last complete record. 0 when it did so already, 1 when it was

@@ -110,6 +110,15 @@ TEST_F(CaptureFile, ACutFileEndsAtItsLastCompleteRecord) {
     }
 }
 
+TEST_F(CaptureFile, ZerosThatAPowerLossLeavesAreNoRecords) {
+    Bytes bytes = Make(R"(, "finished": false)");
+    ASSERT_TRUE(ReadPrefix(bytes));
+    const VVeskCaptureFileHeader expected = m_Patched;
+    bytes.resize(bytes.size() + 1000);
+    ASSERT_TRUE(ReadPrefix(bytes));
+    EXPECT_EQ(m_Patched, expected);
+}
+
 TEST_F(CaptureFile, TheFirstWordTellsTheLayout) {
     EXPECT_EQ(ReadCaptureFileHeader(Open(fromHex("64000000 ff")), m_Header, nullptr, true, true),
               0);
