@@ -19,6 +19,16 @@ VTimecodeData RecordOf(VDataManager& manager) {
     return record;
 }
 
+/// By how much the burnt-in number grows from frame to frame. Some recorders that are locked to
+/// timecode count faster than their frames, which the number of frame 0 tells.
+std::int64_t BurnInStep(const VTimecodeData& record) {
+    VVeskFrameHeader header;
+    int standard = 0;
+    record.ToFrameHeader(header, standard);
+    const std::int64_t step = header.GetCounterStep();
+    return record.BurnInFrame0 == step * record.StartCaptureFrameNumber ? step : 1;
+}
+
 std::optional<int> IntIfItFits(std::int64_t value) {
     if (!std::in_range<int>(value)) return std::nullopt;
     return static_cast<int>(value);
@@ -74,13 +84,15 @@ bool VDataManager::GetTimecodeData(VTimecodeData& record) {
 }
 
 std::optional<int> VDataManager::BurnInFromIndex(int frameIndex) {
-    const std::int64_t first = RecordOf(*this).BurnInFrame0;
-    return first == kNoBurnIn ? std::nullopt : IntIfItFits(first + frameIndex);
+    const VTimecodeData record = RecordOf(*this);
+    if (record.BurnInFrame0 == kNoBurnIn) return std::nullopt;
+    return IntIfItFits(record.BurnInFrame0 + frameIndex * BurnInStep(record));
 }
 
 std::optional<int> VDataManager::IndexFromBurnIn(int burnIn) {
-    const std::int64_t first = RecordOf(*this).BurnInFrame0;
-    return first == kNoBurnIn ? std::nullopt : IntIfItFits(burnIn - first);
+    const VTimecodeData record = RecordOf(*this);
+    if (record.BurnInFrame0 == kNoBurnIn) return std::nullopt;
+    return IntIfItFits((std::int64_t{burnIn} - record.BurnInFrame0) / BurnInStep(record));
 }
 
 int VDataManager::GetTimecodeStandard() {

@@ -231,9 +231,12 @@ bool DataManagerImport::ImportVeskFiles(const std::vector<std::string>& names,
     const VScopedCompoundEdit edit(m_Database, "Import vesk files");
     AddTake(m_Database, files);
     m_Database->m_TimecodeData.resize(1);
-    DataManagerUtils::ReadTimecodeData(files.front().m_Properties, files.front().m_FirstFrame,
-                                       m_Database->m_TimecodeData.front());
-    ImportBlobParameters(files.front().m_Properties);
+    VTimecodeData& timecode = m_Database->m_TimecodeData.front();
+    const VCaptureFile& first = files.front();
+    if (DataManagerUtils::ReadTimecodeData(first.m_Properties, first.m_FirstFrame, timecode)) {
+        timecode.BurnInFrame0 = first.m_FirstCounter;
+    }
+    ImportBlobParameters(first.m_Properties);
     return true;
 }
 

@@ -182,7 +182,7 @@ TEST_F(Import, KeepsAChannelInStepThatDroppedFramesAndNamesTheFirst) {
     EXPECT_TRUE(IsProjectEmpty());
 }
 
-TEST_F(Import, ARecorderLockedToTimecodeMayCountFramesOrTheirTenths) {
+TEST_F(Import, ARecorderLockedToTimecodeMayCountFasterThanItsFrames) {
     const TNames files = Make(
         {R"("counter_step": 5, "lag": 2, "dropped": [7, 8])", R"("channel": 1, "dropped": [4])"},
         R"("size": [176, 48], "frames": 12, "timing": [-3, -2])");
@@ -192,6 +192,8 @@ TEST_F(Import, ARecorderLockedToTimecodeMayCountFramesOrTheirTenths) {
     tenths[7] = tenths[8] = frames[4] = -1;
     EXPECT_EQ(Counters(0), tenths);
     EXPECT_EQ(Counters(1), frames);
+    EXPECT_EQ(m_Manager.BurnInFromIndex(3), 5015);
+    EXPECT_EQ(m_Manager.IndexFromBurnIn(5015), 3);
 }
 
 TEST_F(Import, FramesDroppedAtTheStartShiftNothing) {
