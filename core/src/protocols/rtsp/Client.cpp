@@ -29,6 +29,13 @@ class ReplyReader {
 public:
     explicit ReplyReader(TextChannel& channel) : _channel(channel) {}
 
+    bool read(Client::Status& status, Client::Headers& headers, Buffer& body) {
+        headers.clear();
+        body.clear();
+        return readStatus(status) && readHeaders(headers) && readBody(body, headers);
+    }
+
+private:
     bool readStatus(Client::Status& status) {
         while (const auto line = nextLine()) {
             if (!text::contains(*line, "RTSP")) continue;
@@ -59,7 +66,6 @@ public:
         return body.getLength() == *length;
     }
 
-private:
     bool receive() { return _channel.receive() == TextChannel::Arrival::Bytes; }
 
     std::optional<std::string_view> nextLine() {
@@ -72,6 +78,13 @@ private:
     TextChannel& _channel;
     unsigned int _lineCount = 0;
 };
+
+/// Whether a reply is to an earlier request, which had stopped waiting for it.
+bool isLate(const Client::Headers& headers, unsigned int request) {
+    std::string number;
+    return Client::getValue(number, "cseq", headers) &&
+           text::parseInteger<unsigned int>(number).value_or(request) < request;
+}
 
 bool connect(Socket& socket, const std::string& host, unsigned short port,
              unsigned int milliseconds) {
@@ -193,14 +206,14 @@ bool Client::sendCommand(Status& status, Headers& headers, Buffer& body, const s
     TextChannel channel(_socket, _timeout, _trace);
     if (_trace) *_trace << "SENT: \n" << request << "\n\n";
     if (!channel.send(request)) return false;
-    ++_sequenceNumber;
+    const unsigned int number = _sequenceNumber++;
 
     if (_trace) *_trace << "RECEIVED:\n";
     ReplyReader reply(channel);
-    if (!reply.readStatus(status) || !reply.readHeaders(headers) ||
-        !reply.readBody(body, headers)) {
-        return false;
-    }
+    do {
+        status = {};
+        if (!reply.read(status, headers, body)) return false;
+    } while (isLate(headers, number));
     if (_trace) *_trace << "\n\n" << std::flush;
     return status.first >= 200 && status.first <= 299;
 }

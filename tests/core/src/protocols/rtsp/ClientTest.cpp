@@ -102,6 +102,17 @@ TEST_F(ScriptedClient, FailsOnBadOrBoundlessReplies) {
     }
 }
 
+TEST_F(ScriptedClient, TakesNoLateReplyForThatToTheNextRequest) {
+    expect("");
+    EXPECT_FALSE(client.pause("u", "s", "", status, headers)) << "nothing has come yet";
+    const std::string replies =
+        "RTSP/1.0 200 OK\r\nCSeq: 0\r\n\r\nRTSP/1.0 454 Session Not Found\r\nCSeq: 1\r\n\r\n";
+    peer.send(reinterpret_cast<const unsigned char*>(replies.data()), replies.size());
+    client.setTimeout(10'000);
+    EXPECT_FALSE(client.teardown("u", "s", status, headers));
+    EXPECT_EQ(status.first, 454u);
+}
+
 TEST_F(ScriptedClient, SendsNothingThatHoldsALineBreak) {
     expect("RTSP/1.0 200 OK\r\n\r\n");
     client.setTimeout(10'000);
