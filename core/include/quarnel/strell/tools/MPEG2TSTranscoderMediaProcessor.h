@@ -43,6 +43,7 @@ private:
     codecs::VideoTranscoder _video;
     codecs::mpeg2::TransportStreamTranscoder _transcoder{&_video};
     bool _transcoding = false;
+    bool _hasReportedFailure = false;
     Buffer _annotated{16384};
 };
 

@@ -1,5 +1,7 @@
 #include "quarnel/strell/tools/MPEG2TSTranscoderMediaProcessor.h"
 
+#include <utility>
+
 #include "core/src/strell/mpeg2/server/PTSLookup.h"
 #include "quarnel/base/Logger.h"
 #include "quarnel/strell/tools/MPEG2TSCommandEnum.h"
@@ -72,6 +74,9 @@ void MPEG2TSTranscoderMediaProcessor::processMedia(const unsigned char* data, un
     const auto status = _transcoder.transcode(output, _annotated, _annotated.getLength());
     if (status == codecs::mpeg2::TransportStreamTranscoder::SUCCESS) {
         _transcoder.getByteRate(mediaByteRate);
+    } else if (!std::exchange(_hasReportedFailure, true)) {
+        Logger::log("MPEG2TSTranscoderMediaProcessor", "processMedia",
+                    "The video could not be transcoded. Does the encoder take this picture size?");
     }
 }
 
@@ -84,6 +89,7 @@ void MPEG2TSTranscoderMediaProcessor::finishMedia(Buffer& output) {
 void MPEG2TSTranscoderMediaProcessor::acquiredArchive(ArchiveInformation& archive,
                                                       ArchiveDeliveryProtocolEnum protocol) {
     MPEG2TSMediaProcessor::acquiredArchive(archive, protocol);
+    _hasReportedFailure = false;
     if (_transcoding) _transcoder.reset();
 }
 

@@ -1,5 +1,8 @@
 #include <gmock/gmock.h>
 
+#include <sstream>
+
+#include "quarnel/base/Logger.h"
 #include "quarnel/strell/client/Client.h"
 #include "quarnel/strell/client/ClientConfiguration.h"
 #include "quarnel/strell/database/AnnotationDeliverer.h"
@@ -49,7 +52,7 @@ public:
     bool initialize() override { return true; }
     bool encode(const Image& image, std::uint64_t) override { return encode(image); }
     bool encode(const Image& image) override {
-        return _ready.write(std::string(1, static_cast<char>(image.getWidth()))) == 1;
+        return !refuses && _ready.write(std::string(1, static_cast<char>(image.getWidth()))) == 1;
     }
     bool finish() override { return true; }
     bool write(Buffer& out, std::uint64_t&, bool& timed) override {
@@ -59,6 +62,8 @@ public:
     bool write(Buffer& out) override { return _ready.read(out, 1) == 1; }
     bool write(unsigned char*, unsigned int, unsigned int&) override { return false; }
     bool reset() override { return true; }
+
+    bool refuses = false;
 
 private:
     Buffer _ready;
@@ -310,6 +315,18 @@ TEST_F(TransportService, TheControlSwitchesTranscodingOn) {
     EXPECT_EQ(viewer.lastVideoPayload, "x");
     EXPECT_EQ(viewer.videoPackets, 28);
     EXPECT_GT(viewer.sounds, 0);
+}
+
+TEST_F(TransportService, TheLogTellsWhyATranscodedStreamIsEmpty) {
+    std::ostringstream log;
+    transcoding.encoder.refuses = true;
+    ASSERT_NO_FATAL_FAILURE(serve(transcoding));
+    ASSERT_TRUE(conduit.acquireArchive(archive, TCP, 4096, false, 0));
+    ASSERT_TRUE(transcoder.enableTranscoding());
+    Logger::setStream(&log);
+    playToTheEnd();
+    Logger::setStream(nullptr);
+    EXPECT_THAT(log.str(), testing::HasSubstr("The video could not be transcoded."));
 }
 
 TEST_F(TransportService, ReverseStandsStillUntilTranscodingIsSwitchedOff) {
