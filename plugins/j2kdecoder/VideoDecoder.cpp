@@ -36,10 +36,13 @@ bool VideoDecoder::flush() {
 }
 
 bool VideoDecoder::decode(Image& image) {
-    const plugins::ByteSpan frame = parseUntilStartFrame();
-    if (!_decoder.decode(image, frame.data(), frame.size())) return false;
-    _state.decodedTimestamp = _state.frameTimestamp;
-    return true;
+    while (true) {
+        const plugins::ByteSpan frame = parseUntilStartFrame();
+        if (frame.empty()) return false;
+        if (!_decoder.decode(image, frame.data(), frame.size())) continue;
+        _state.decodedTimestamp = _state.frameTimestamp;
+        return true;
+    }
 }
 
 void VideoDecoder::reset() {

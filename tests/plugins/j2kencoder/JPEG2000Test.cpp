@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <algorithm>
+
 #include "quarnel/thirdparty/mainconcept/jpeg2000/Encoder.h"
 #include "quarnel/thirdparty/mainconcept/jpeg2000/VideoDecoder.h"
 #include "tests/plugins/support/Video.h"
@@ -105,6 +107,20 @@ TEST(JPEG2000VideoDecoder, FindsItsFramesAndDecodesThemExactly) {
         EXPECT_TRUE(play(decoder, stream, chunk, Image::YUV420, note) == expected);
         EXPECT_THAT(timestamps, testing::ElementsAre(77, 0, 0));
     }
+}
+
+TEST(JPEG2000VideoDecoder, DamagedFramesDoNotHideThoseBehind) {
+    const Clip clip = losslessCodestreams();
+    Bytes stream = clip.bytes();
+    const Bytes start = fromHex("FF4FFF51");
+    auto frame = stream.begin();
+    for (int damaged = 0; damaged < 2; ++damaged) {
+        frame = std::search(frame, stream.end(), start.begin(), start.end()) + start.size();
+        std::fill_n(frame, 9, 0);
+    }
+    VideoDecoder decoder;
+    EXPECT_TRUE(play(decoder, stream, stream.size()) ==
+                Pictures{referencePictures(clip, 48 * 32 * 3, "bgr24").at(2)});
 }
 
 TEST(JPEG2000VideoDecoder, SurvivesDamage) {

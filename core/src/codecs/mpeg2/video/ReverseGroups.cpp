@@ -8,7 +8,7 @@
 namespace quarnel::codecs::mpeg2 {
 namespace {
 
-constexpr std::size_t kMostKeptUnits = 500;
+constexpr std::size_t kMostKeptUnits = 64;
 
 }  // namespace
 

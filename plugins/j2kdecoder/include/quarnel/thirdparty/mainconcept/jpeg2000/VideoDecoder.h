@@ -23,7 +23,7 @@ public:
     bool read(Buffer& data, unsigned int length) override;
     bool read(const unsigned char* data, unsigned int length) override;
     bool flush() override;
-    /// False also for a frame that cannot be decoded, which is dropped; more may be waiting.
+    /// Passes over frames that cannot be decoded, or that `image` cannot take.
     bool decode(Image& image) override;
     void reset() override;
 
