@@ -1,4 +1,5 @@
 #include <Eigen/Eigenvalues>
+#include <Eigen/SVD>
 
 #include "capture/subject/RigidBodyDetail.h"
 #include "capture/subject/geometry/EigenViews.h"
@@ -26,18 +27,20 @@ bool ReadLocalPositions(const VSubject::VTarget& target, std::vector<TVector3>& 
     return true;
 }
 
-/// Moves the points' mean to the origin, and gives their principal axes.
-Eigen::SelfAdjointEigenSolver<Matrix3d> CentreAndDecompose(std::vector<TVector3>& points) {
+/// Moves the points' mean to the origin.
+void Centre(std::vector<TVector3>& points) {
     Vector3d sum = Vector3d::Zero();
     for (const TVector3& point : points) sum += AsVector3(point.data());
+    for (TVector3& point : points) AsVector3(point.data()) -= sum / points.size();
+}
 
-    Matrix3d scatter = Matrix3d::Zero();
-    for (TVector3& point : points) {
-        auto centred = AsVector3(point.data());
-        centred -= sum / points.size();
-        scatter += centred * centred.transpose();
+/// The sum of b a^T over corresponding points.
+Matrix3d SummedProducts(const std::vector<TVector3>& b, const std::vector<TVector3>& a) {
+    Matrix3d sum = Matrix3d::Zero();
+    for (std::size_t i = 0; i < a.size(); ++i) {
+        sum += AsVector3(b[i].data()) * AsVector3(a[i].data()).transpose();
     }
-    return Eigen::SelfAdjointEigenSolver<Matrix3d>(scatter);
+    return sum;
 }
 
 double SummedDistance(const std::vector<TVector3>& a, const Matrix3d& aToB,
@@ -157,17 +160,17 @@ bool CalculateGeometry(const VSubject& i_rSubject, std::vector<TVector3>& o_rPos
 
 bool HaveSameShape(std::vector<TVector3>& io_rA, std::vector<TVector3>& io_rB, double i_Tolerance) {
     if (io_rA.size() != io_rB.size()) return false;
-    const auto axesA = CentreAndDecompose(io_rA);
-    const auto axesB = CentreAndDecompose(io_rB);
-    const double limit = std::abs(axesA.eigenvalues()[2] * i_Tolerance);
+    Centre(io_rA);
+    Centre(io_rB);
+    const Eigen::SelfAdjointEigenSolver<Matrix3d> moments(SummedProducts(io_rA, io_rA),
+                                                          Eigen::EigenvaluesOnly);
 
-    // The principal axes correspond, but their order and signs are open.
-    return std::ranges::any_of(AxisAlignedRotations(), [&](const TMatrix3& pairing) {
-        const Matrix3d aToB =
-            axesB.eigenvectors() * AsMatrix3(pairing.data()) * axesA.eigenvectors().transpose();
-        return SummedDistance(io_rA, aToB, io_rB) < limit ||
-               SummedDistance(io_rA, -aToB, io_rB) < limit;
-    });
+    // The closest fit of all rotations and mirrorings. Matching the principal axes instead would
+    // fail for bodies that have none of their own, such as a square.
+    const Eigen::JacobiSVD<Matrix3d> svd(SummedProducts(io_rB, io_rA),
+                                         Eigen::ComputeFullU | Eigen::ComputeFullV);
+    const Matrix3d aToB = svd.matrixU() * svd.matrixV().transpose();
+    return SummedDistance(io_rA, aToB, io_rB) < std::abs(moments.eigenvalues()[2] * i_Tolerance);
 }
 
 bool HaveSameGeometry(const VSubject& i_rA, const VSubject& i_rB, double i_Tolerance) {

@@ -183,6 +183,10 @@ TEST(RigidBody, ShapesMatchUpToMotionAndMirroring) {
     moved[3][0] += 1;
     EXPECT_FALSE(HaveSameGeometry(extracted(), created(moved), 1e-4));
 
+    std::vector<TVector3> square = {{1, 1, 0}, {-1, 1, 0}, {-1, -1, 0}, {1, -1, 0}};
+    std::vector<TVector3> turned = {{0, 1.4, 0.2}, {0, -0.2, 1.4}, {0, -1.4, -0.2}, {0, 0.2, -1.4}};
+    EXPECT_TRUE(HaveSameShape(square, turned, 1e-9));
+
     std::vector<TVector3> positions;
     VSubject broken = created();
     broken.m_Targets[0].m_MarkerIndices[0] = 9;
