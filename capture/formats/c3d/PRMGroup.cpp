@@ -75,9 +75,10 @@ void VPRMGroup::Write(std::ostream& out, int processor) const {
     for (const VPRMParameter& parameter : m_Parameters) parameter.Write(out, processor);
 }
 
-EPRMResult VPRMGroup::Read(std::istream& in, int processor, std::int8_t nameLength, int id) {
+EPRMResult VPRMGroup::Read(std::istream& in, int processor, std::int8_t nameLength, int id,
+                           bool& isLast) {
     constexpr int kSmallestOffset = 3;
     SetId(id);
-    return ReadHead(in, processor, nameLength) < kSmallestOffset ? EPRMInvalid
-                                                                 : ReadDescription(in);
+    const bool isValid = ReadHead(in, processor, nameLength, kSmallestOffset, isLast);
+    return isValid ? ReadDescription(in) : EPRMInvalid;
 }

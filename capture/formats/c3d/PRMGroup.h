@@ -38,7 +38,7 @@ public:
     void Write(std::ostream& out, int processor) const;
 
     /// Reads what follows the first two bytes, which are given, of the group's own record.
-    EPRMResult Read(std::istream& in, int processor, std::int8_t nameLength, int id);
+    EPRMResult Read(std::istream& in, int processor, std::int8_t nameLength, int id, bool& isLast);
 
 private:
     int m_Id;

@@ -159,9 +159,9 @@ bool VPRMParameter::FitsFormat() const {
                                [](int size) { return size >= 0 && size <= UINT8_MAX; });
 }
 
-EPRMResult VPRMParameter::Read(std::istream& in, int processor, std::int8_t nameLength,
-                               int groupId) {
-    if (ReadHead(in, processor, nameLength) < kSmallestOffset) return EPRMInvalid;
+EPRMResult VPRMParameter::Read(std::istream& in, int processor, std::int8_t nameLength, int groupId,
+                               bool& isLast) {
+    if (!ReadHead(in, processor, nameLength, kSmallestOffset, isLast)) return EPRMInvalid;
     const auto type = static_cast<std::int8_t>(in.get());
     const auto stored = ReadBytes(in, static_cast<std::uint8_t>(in.get()));
     VPRMDimensions dimensions(stored.begin(), stored.end());

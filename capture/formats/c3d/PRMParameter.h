@@ -52,7 +52,8 @@ public:
     std::int64_t GetRecordSize() const { return GetSizeWith(GetBodySize()); }
     bool FitsFormat() const;
     /// Reads what follows the record's first two bytes, which are given.
-    EPRMResult Read(std::istream& in, int processor, std::int8_t nameLength, int groupId);
+    EPRMResult Read(std::istream& in, int processor, std::int8_t nameLength, int groupId,
+                    bool& isLast);
     void Write(std::ostream& out, int processor) const;
 
     int m_GroupId = 0;

@@ -34,13 +34,16 @@ void VPRMRecord::WriteWith(std::ostream& out, int processor, int id,
     out.write(reinterpret_cast<const char*>(record.data()), std::ssize(record));
 }
 
-int VPRMRecord::ReadHead(std::istream& in, int processor, std::int8_t nameLength) {
+bool VPRMRecord::ReadHead(std::istream& in, int processor, std::int8_t nameLength,
+                          int smallestOffset, bool& isLast) {
     m_Locked = nameLength < 0;
     const auto name = ReadBytes(in, std::abs(nameLength));
     m_Name.assign(name.begin(), name.end());
-    auto offset = ReadBytes(in, 2);
-    ConvertWords(offset, processor, EC3DIntel);
-    return quarnel::bytes::LittleEndianReader(offset).u16();
+    auto stored = ReadBytes(in, 2);
+    ConvertWords(stored, processor, EC3DIntel);
+    const int offset = quarnel::bytes::LittleEndianReader(stored).u16();
+    isLast = offset == 0;
+    return isLast || offset >= smallestOffset;
 }
 
 EPRMResult VPRMRecord::ReadDescription(std::istream& in) {

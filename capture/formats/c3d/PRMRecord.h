@@ -35,8 +35,10 @@ protected:
     void WriteWith(std::ostream& out, int processor, int id,
                    std::span<const std::uint8_t> body) const;
 
-    /// Reads from behind the id on and gives the offset to the next record.
-    int ReadHead(std::istream& in, int processor, std::int8_t nameLength);
+    /// Reads from behind the id on. False when the offset to the next record, which is 0 in the
+    /// section's last, is too small.
+    bool ReadHead(std::istream& in, int processor, std::int8_t nameLength, int smallestOffset,
+                  bool& isLast);
     EPRMResult ReadDescription(std::istream& in);
 
     /// Stops early, with `in` failed, at the end of the input.

@@ -147,15 +147,19 @@ EPRMResult VPRMStore::ReadSectionHeader(std::istream& in, Header& header) {
 
 EPRMResult VPRMStore::ReadRecords(std::istream& in) try {
     std::vector<VPRMParameter> parameters;  // They may precede their groups.
-    while (const auto nameLength = static_cast<std::int8_t>(in.get())) {
+    for (bool isLast = false; !isLast;) {
+        const auto nameLength = static_cast<std::int8_t>(in.get());
+        if (nameLength == 0) break;
         const auto id = static_cast<std::int8_t>(in.get());
         if (!in || id == 0) return EPRMInvalid;
         if (id < 0) {
             VPRMGroup group;
-            if (const auto result = group.Read(in, m_ProcessorType, nameLength, -id)) return result;
+            if (const auto result = group.Read(in, m_ProcessorType, nameLength, -id, isLast)) {
+                return result;
+            }
             m_Groups.push_back(std::move(group));
-        } else if (const auto result =
-                       parameters.emplace_back().Read(in, m_ProcessorType, nameLength, id)) {
+        } else if (const auto result = parameters.emplace_back().Read(in, m_ProcessorType,
+                                                                      nameLength, id, isLast)) {
             return result;
         }
     }

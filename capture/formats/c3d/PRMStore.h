@@ -37,7 +37,7 @@ public:
     /// Both read the section of a whole C3D file. `progress` is told 0 after the records.
     EPRMResult ReadFile(const std::string& path);
     EPRMResult Read(std::istream& in, const std::function<void(double)>& progress = {});
-    /// Adds records in this store's processor type, up to a zero byte.
+    /// Adds records in this store's processor type, up to the last or to a zero byte.
     EPRMResult ReadRecords(std::istream& in);
 
     std::string m_FileName;  ///< Last read or written.

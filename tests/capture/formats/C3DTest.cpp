@@ -141,6 +141,14 @@ TEST_F(C3DFile, ParametersSurviveDamage) {
     }
 }
 
+TEST(PRMStore, StopsBehindTheRecordThatPointsToNoOther) {
+    const Bytes records = fromHex("01 ff 47 0300 00  01 01 41 0000 01 00 01 00  07 07 07");
+    std::istringstream in(std::string(records.begin(), records.end()));
+    VPRMStore store;
+    ASSERT_EQ(store.ReadRecords(in), EPRMOk);
+    EXPECT_TRUE(store.FindParameter("G", "A")->GetBool(0));
+}
+
 TEST(PRMGroup, ReplacesAParameterOfAnotherShape) {
     VPRMGroup group("G", "", 1);
     group.GetOrCreateParameter("A", "", EPRMChar, {3, 2}).SetString("long", 1);
