@@ -54,6 +54,7 @@ StreamParser::StateEnum StreamParser::parse() {
         case STEP_SEEK_HEADER: return seekHeader();
         case STEP_PICTURE_HEADER: return startPictureHeader();
         case STEP_HEADER: return parseHeader();
+        case STEP_HEADER_END: return endHeaderGroup();
         case STEP_SLICE_HEADER: return startSliceHeader();
         case STEP_SLICES: return parseSlices();
         case STEP_END: return parseEndHeader();
@@ -96,7 +97,18 @@ StreamParser::StateEnum StreamParser::parseHeader() {
         if (!unit) return STATE_NEED_DATA;
         if (!parseUnit(*unit)) return resynchronize();
     } while (continuesHeaderGroup(_units.code()));
+    return endHeaderGroup();
+}
 
+StreamParser::StateEnum StreamParser::endHeaderGroup() {
+    // Frames of another size replace the picture that waits to be shown, so it comes out first.
+    if (_status == STATE_NEW_SEQUENCE && _inSequence && hasNewSize()) {
+        _frames.endSequence();
+        if (_frames.showing()) {
+            _step = STEP_HEADER_END;
+            return STATE_SEQUENCE_END;
+        }
+    }
     if (!finalizeHeaderGroup(_units.code())) return resynchronize();
     handleUserData();
     return _status;
@@ -186,10 +198,14 @@ bool StreamParser::finalizeHeaderGroup(std::uint8_t code) {
     return true;
 }
 
+bool StreamParser::hasNewSize() const {
+    return Raster::ofFrames(_nextSequence) != Raster::ofFrames(_sequence);
+}
+
 void StreamParser::finalizeSequenceHeader() {
     _nextSequence.finalize();
     _matrices.commit();
-    if (Raster::ofFrames(_nextSequence) != Raster::ofFrames(_sequence)) initializeHeaderState();
+    if (hasNewSize()) initializeHeaderState();
     if (_sequence.isSet() && _sequence.isRepeat(_nextSequence)) _status = STATE_SAME_SEQUENCE;
     _sequence = _nextSequence;
     _inSequence = true;

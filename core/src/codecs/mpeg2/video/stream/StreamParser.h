@@ -83,6 +83,7 @@ private:
         STEP_SLICE_HEADER = 5,
         STEP_HEADER = 6,
         STEP_END = 7,
+        STEP_HEADER_END = 8,
     };
 
     // The steps.
@@ -90,6 +91,7 @@ private:
     StateEnum seekHeader();
     StateEnum startPictureHeader();
     StateEnum parseHeader();
+    StateEnum endHeaderGroup();
     StateEnum startSliceHeader();
     StateEnum parseSlices();
     StateEnum parseEndHeader();
@@ -105,6 +107,7 @@ private:
     bool continuesHeaderGroup(std::uint8_t code) const;
     /// False when `code` may not follow the group.
     bool finalizeHeaderGroup(std::uint8_t code);
+    bool hasNewSize() const;
     void finalizeSequenceHeader();
     void finalizeGOPHeader();
     bool finalizePictureHeader();

@@ -189,8 +189,9 @@ TEST(VideoDecoding, FollowsAChangeOfChromaFormatOrSize) {
     const Bytes first = encodeScene("");
     for (const Bytes& second : {encodeScene("-pix_fmt yuv422p"), encodeScene("", 320, 240)}) {
         const Frames frames = decodeAll(joined(withoutEndCode(first), second));
-        ASSERT_EQ(frames.size(), 39u);
-        EXPECT_EQ(Frames(frames.begin() + 19, frames.end()), decodeAll(second));
+        ASSERT_EQ(frames.size(), 40u);
+        EXPECT_EQ(Frames(frames.begin(), frames.begin() + 20), decodeAll(first));
+        EXPECT_EQ(Frames(frames.begin() + 20, frames.end()), decodeAll(second));
     }
 }
 
