@@ -1,5 +1,6 @@
 #include "quarnel/misb/StdDevCorrCoef.h"
 
+#include <algorithm>
 #include <new>
 
 #include "core/src/misb/items/Format.h"
@@ -10,6 +11,8 @@ namespace {
 using Lock = std::lock_guard<std::mutex>;
 
 constexpr unsigned int kLargestSize = 65536;
+/// In bytes. An absent pair takes a bit of the pack, but up to seven bytes here.
+constexpr std::size_t kLargestSparseMatrix = 1 << 24;
 constexpr unsigned char kBitVectorFlag = 0x08;
 
 unsigned char bitOf(std::size_t pair) {
@@ -55,11 +58,14 @@ bool StdDevCorrCoef::Contents::read(codecs::ByteSpan value) {
     deviations = codecs::toBytes(reader.bytes(size * deviationLength()));
     if (!reader.ok()) return false;
 
-    // Grown pair by pair: each costs the input a bit at least, so a false size allocates little.
     const std::size_t length = coefficientLength();
-    bytes::ByteWriter writer(coefficients);
+    const std::size_t room = pairCount() * length;
+    const std::size_t mostRoom =
+        bitVector.empty() ? reader.remaining() : std::max(value.size(), kLargestSparseMatrix);
+    if (room > mostRoom) return false;
+    coefficients.resize(room);
     for (std::size_t pair = 0; hasPlaceFor(pair) && reader.ok(); ++pair) {
-        writer.unsignedOf(length, isPresent(pair) ? reader.unsignedOf(length) : 0);
+        if (isPresent(pair)) std::ranges::copy(reader.bytes(length), &coefficients[pair * length]);
     }
     return reader.ok();
 }

@@ -22,7 +22,8 @@ public:
     void getPackKey(unsigned char key[16]) const;
     void setPackKey(const unsigned char key[16]);
 
-    /// False, and left empty, for another key or a value that is cut short.
+    /// False, and left empty, for another key, a value that is cut short, and one whose absent
+    /// pairs would fill more than 16 MiB.
     bool update(const codecs::klv::FixedLengthPack& pack);
     bool encode(codecs::klv::FixedLengthPack& pack) const;
     bool copy(StdDevCorrCoef& target) const;

@@ -351,6 +351,10 @@ TEST(StdDevCorrCoef, WritesPresentPairsAndRefusesSizesBeyondItsBytes) {
         EXPECT_FALSE(matrix.update(pack<StdDevCorrCoef>(fromHex(value)))) << value;
         EXPECT_EQ(matrix.getMatrixSize(), 0u);
     }
+
+    test::Bytes absentPairs = fromHex("A000 0F");  // a megabyte that would fill 59
+    absentPairs.resize(absentPairs.size() + 4096 * 4095 / 2 / 8);
+    EXPECT_FALSE(matrix.update(pack<StdDevCorrCoef>(absentPairs)));
 }
 
 TEST(Utilities, MapsSpecialValuesAndComputesTheCatalogueCrc) {
