@@ -29,7 +29,7 @@ TCPMediaDestination& TCPMediaDestination::operator=(const TCPMediaDestination& o
 bool TCPMediaDestination::open() {
     const std::lock_guard lock(_mutex);
     if (isOpen()) return true;
-    _pendingChunk.clear();
+    _pending.clear();
     const Failure failure = establish();
     if (failure) {
         close();
@@ -59,7 +59,7 @@ bool TCPMediaDestination::testConnection() {
 
 bool TCPMediaDestination::flush() {
     const std::lock_guard lock(_mutex);
-    return _pendingChunk.empty() || (isOpen() && sendPendingChunk() && _pendingChunk.empty());
+    return _pending.empty() || (isOpen() && sendPending() && _pending.empty());
 }
 
 MediaDestination::StatusEnum TCPMediaDestination::write(const unsigned char* data,
@@ -72,10 +72,25 @@ MediaDestination::StatusEnum TCPMediaDestination::write(const unsigned char* dat
     if (!data || (reverse && !chunked)) return FAILURE;
     if (length == 0 && !chunked) return SUCCESS;
 
-    if (!sendPendingChunk()) return FAILURE;
-    if (!_pendingChunk.empty()) return SUCCESS;
-    if (chunked) return writeChunk({data, length}, written);
-    return send({data, length}, written) ? SUCCESS : FAILURE;
+    if (!sendPending()) return FAILURE;
+    if (!_pending.empty()) return SUCCESS;
+    return chunked ? writeChunk({data, length}, written) : writePlain({data, length}, written);
+}
+
+MediaDestination::StatusEnum TCPMediaDestination::writePlain(std::span<const unsigned char> block,
+                                                             unsigned int& written) {
+    if (!send(block, written)) return FAILURE;
+    if (written == 0 || written == block.size()) return SUCCESS;
+    // A caller may drop what was not taken, but the peer must never get half a block and then the
+    // next one.
+    try {
+        _pending.assign(block.begin() + written, block.end());
+    } catch (const std::bad_alloc&) {
+        abandon("Memory allocation failed.");
+        return FAILURE;
+    }
+    written = static_cast<unsigned int>(block.size());
+    return SUCCESS;
 }
 
 MediaDestination::StatusEnum TCPMediaDestination::writeChunk(std::span<const unsigned char> block,
@@ -85,23 +100,23 @@ MediaDestination::StatusEnum TCPMediaDestination::writeChunk(std::span<const uns
     }
     const auto length = static_cast<std::uint32_t>(block.size());
     try {
-        _pendingChunk.resize(sizeof length + block.size());
+        _pending.resize(sizeof length + block.size());
     } catch (const std::bad_alloc&) {
         abandon("Memory allocation failed.");
         return FAILURE;
     }
-    bytes::store(_pendingChunk.data(), length);
-    std::ranges::copy(block, _pendingChunk.begin() + sizeof length);
+    bytes::store(_pending.data(), length);
+    std::ranges::copy(block, _pending.begin() + sizeof length);
 
-    if (!sendPendingChunk()) return FAILURE;
+    if (!sendPending()) return FAILURE;
     written = length;
     return SUCCESS;
 }
 
-bool TCPMediaDestination::sendPendingChunk() {
+bool TCPMediaDestination::sendPending() {
     unsigned int sent = 0;
-    if (!send(_pendingChunk, sent)) return false;
-    _pendingChunk.erase(_pendingChunk.begin(), _pendingChunk.begin() + sent);
+    if (!send(_pending, sent)) return false;
+    _pending.erase(_pending.begin(), _pending.begin() + sent);
     return true;
 }
 

@@ -46,12 +46,10 @@ const char* below(bool inclusive) {
 std::optional<std::string> literal(const std::variant<long long, double>& number) {
     if (const auto* integer = std::get_if<long long>(&number)) return std::to_string(*integer);
 
-    constexpr int kSignificantDigits = 6;
     const double value = std::get<double>(number);
     if (!std::isfinite(value)) return std::nullopt;
     std::array<char, 32> text;
-    const auto end = std::to_chars(text.begin(), text.end(), value, std::chars_format::general,
-                                   kSignificantDigits);
+    const auto end = std::to_chars(text.begin(), text.end(), value);
     return std::string(text.begin(), end.ptr);
 }
 

@@ -37,10 +37,10 @@ public:
     /// Whether the peer is still there.
     bool testConnection();
 
-    /// Sends what is left of the last chunk, which `close` would lose. False when the connection
+    /// Sends what is left of the last block, which `close` would lose. False when the connection
     /// does not take it all in time; ask again then.
     bool flush() override;
-    /// A chunk is taken whole or not at all; what the connection does not take of it in time goes
+    /// A block is taken whole or not at all; what the connection does not take of it in time goes
     /// out first in the next call. `reverse` needs `CHUNKED`.
     StatusEnum write(const unsigned char* data, unsigned int length, unsigned int& written,
                      bool reverse) override;
@@ -48,14 +48,15 @@ public:
 private:
     Failure establish();
     bool send(std::span<const unsigned char> bytes, unsigned int& sent);
-    bool sendPendingChunk();
+    bool sendPending();
     StatusEnum writeChunk(std::span<const unsigned char> block, unsigned int& written);
+    StatusEnum writePlain(std::span<const unsigned char> block, unsigned int& written);
     bool abandon(const char* reason);
 
     std::mutex _mutex;
     unsigned int _sendTimeout = 150;
     unsigned int _sendBufferLength = 0;
-    std::vector<unsigned char> _pendingChunk;
+    std::vector<unsigned char> _pending;
 };
 
 }  // namespace quarnel::strell

@@ -12,8 +12,7 @@ namespace quarnel::strell {
 /// Compares a column with a number; at first, for equality with 0. A lower and an upper bound
 /// make a range; any other setting replaces what was set before.
 ///
-/// Floating values are written with six significant digits and must be finite. A range with one
-/// floating bound is floating.
+/// Floating values must be finite. A range with one floating bound is floating.
 class QUARNEL_API NumericQueryConstraint : public QueryConstraint {
 public:
     explicit NumericQueryConstraint(const std::string& columnName) : QueryConstraint(columnName) {}

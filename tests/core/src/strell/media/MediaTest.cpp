@@ -308,6 +308,23 @@ TEST_F(Tcp, AStalledPeerHoldsNeitherTheWriterNorAnyBytes) {
     EXPECT_FALSE(destination.isOpen());
 }
 
+TEST_F(Tcp, AStalledPeerOfAPlainStreamMissesWholeBlocksOnly) {
+    TCPMediaDestination destination(kLoopback, listener.getPort(), 1000);
+    destination.setSendBufferLength(4096);
+    destination.setSendTimeout(10);
+    connect(destination);
+    const Bytes large = randomBytes(0x800000, 2);
+    EXPECT_EQ(write(destination, large), large.size());
+    EXPECT_EQ(write(destination, {7}), 0u);
+
+    auto wire = std::async(std::launch::async, [&] { return receive(large.size() + 1); });
+    while (!destination.flush()) continue;
+    EXPECT_EQ(write(destination, {8}), 1u);
+    const Bytes bytes = wire.get();
+    EXPECT_TRUE(slice(bytes, 0, large.size()) == large);
+    EXPECT_EQ(bytes.back(), 8);
+}
+
 TEST_F(Tcp, AListeningEndTakesOnePeerOrTimesOut) {
     const unsigned short port = listener.getPort();
     listener.close();

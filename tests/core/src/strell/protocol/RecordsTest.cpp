@@ -90,8 +90,8 @@ TEST(QueryBuilder, WritesLiteralsAndRefusesWhatIsUnsafe) {
     };
     NumericQueryConstraint number("n");
     number.setLowerBound(5, true);
-    number.setUpperBound(1234567.0, false);
-    EXPECT_EQ(text(number), "((n>=5) AND (n<1.23457e+06))");
+    number.setUpperBound(-33.856784012345, false);
+    EXPECT_EQ(text(number), "((n>=5) AND (n<-33.856784012345))");
     for (const double value : {double(NAN), HUGE_VAL}) {
         number.setInequality(value);
         EXPECT_EQ(text(number), "refused");
