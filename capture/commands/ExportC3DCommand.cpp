@@ -1,10 +1,12 @@
 #include "capture/commands/ExportC3DCommand.h"
 
+#include <filesystem>
 #include <fstream>
 
 #include "capture/data/DataManager.h"
 #include "capture/export/C3DGenerator.h"
 #include "capture/formats/c3d/C3DFileWriter.h"
+#include "capture/store/ReplaceFile.h"
 #include "libs/diagnostics/Log.h"
 
 namespace Fenra {
@@ -16,14 +18,23 @@ struct VNullProgressCallback : IProgressCallback {
     bool Progress(std::uint32_t) override { return true; }
 };
 
+/// A failure leaves an earlier export as it was.
 bool WriteFile(VC3DSource& source, const std::string& fileName) {
-    std::ofstream file(fileName, std::ios::binary);
-    VNullProgressCallback progress;
-    if (!file || !VC3DFileWriter().Write(source, file, progress, EC3DPrefixWithSeveralSubjects)) {
+    const auto write = [&](std::ostream& out) {
+        VNullProgressCallback progress;
+        return VC3DFileWriter().Write(source, out, progress, EC3DPrefixWithSeveralSubjects);
+    };
+    std::error_code error;
+    if (std::filesystem::is_other(fileName, error)) {  // such as a pipe
+        std::ofstream out(fileName, std::ios::binary);
+        return out && write(out);
+    }
+    try {
+        Store::ReplaceFile(fileName, write);
+        return true;
+    } catch (const std::system_error&) {
         return false;
     }
-    file.close();  // a full disk may show only now
-    return file.good();
 }
 
 }  // namespace

@@ -12,8 +12,8 @@ struct ExportC3DOptions {
     bool Stabilize = true;    ///< applies each frame's stabilisation pose
 };
 
-/// Writes the points of the whole sequence, replacing the file. The frame rate comes from the
-/// capture files, so one of them must be readable.
+/// Writes the points of the whole sequence, replacing the file if that succeeds. The frame rate
+/// comes from the capture files, so one of them must be readable.
 bool ExportC3D(const std::shared_ptr<VDataManager>& project, const std::string& fileName,
                const ExportC3DOptions& options);
 

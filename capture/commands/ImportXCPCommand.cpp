@@ -20,7 +20,10 @@ std::optional<TCameras> ReadCameras(const VDataManager& project, const std::stri
         VANTRACE_ERROR("Fenra", "%s | Please import .vesk files first.", title);
         return std::nullopt;
     }
-    if (!DataManagerUtils::IsExistingFile(fileName)) return std::nullopt;
+    if (!DataManagerUtils::IsExistingFile(fileName)) {
+        VANTRACE_ERROR("Fenra", "%s | There is no file [%s].", title, fileName);
+        return std::nullopt;
+    }
 
     std::vector<XcpSensorInfo> infos;
     std::vector<XcpCameraCalibration> calibrations;

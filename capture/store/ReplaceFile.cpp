@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <fstream>
 #include <random>
 
 namespace Fenra::Store {
@@ -47,12 +48,15 @@ public:
 
     const fs::path& GetPath() const { return m_Path; }
 
-    void WriteToDisk(std::span<const std::byte> bytes) {
+    void Write(std::span<const std::byte> bytes) {
         while (!bytes.empty()) {
             const ssize_t written = write(m_Descriptor, bytes.data(), bytes.size());
             if (written < 0 && errno != EINTR) Fail();
             if (written > 0) bytes = bytes.subspan(written);
         }
+    }
+
+    void WaitForDisk() {
         if (fsync(m_Descriptor) != 0) Fail();
     }
 
@@ -92,9 +96,7 @@ fs::path FollowLinks(fs::path path) {
     return path;
 }
 
-}  // namespace
-
-void ReplaceFile(const std::string& fileName, std::span<const std::byte> contents) {
+void ReplaceBy(const std::string& fileName, auto fill) {
     const fs::path path = FollowLinks(fs::absolute(fileName));
     const fs::file_status old = fs::status(path);
     // Renaming would replace a device or a protected file just as well.
@@ -103,9 +105,23 @@ void ReplaceFile(const std::string& fileName, std::span<const std::byte> content
 
     VDraft draft(path);
     if (fs::exists(old)) fs::permissions(draft.GetPath(), old.permissions());
-    draft.WriteToDisk(contents);
+    fill(draft);
+    draft.WaitForDisk();
     fs::rename(draft.GetPath(), path);
     RemoveAbandonedDrafts(path.parent_path());
+}
+
+}  // namespace
+
+void ReplaceFile(const std::string& fileName, std::span<const std::byte> contents) {
+    ReplaceBy(fileName, [&](VDraft& draft) { draft.Write(contents); });
+}
+
+void ReplaceFile(const std::string& fileName, const std::function<bool(std::ostream&)>& write) {
+    ReplaceBy(fileName, [&](const VDraft& draft) {
+        std::ofstream out(draft.GetPath(), std::ios::binary);
+        if (!write(out) || !out.flush()) Fail(EIO);
+    });
 }
 
 }  // namespace Fenra::Store

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <cstddef>
+#include <functional>
+#include <iosfwd>
 #include <span>
 #include <string>
 
@@ -10,5 +12,8 @@ namespace Fenra::Store {
 /// existing file keeps its permissions, and a symbolic link is followed. What a killed call left
 /// in the folder is removed.
 void ReplaceFile(const std::string& fileName, std::span<const std::byte> contents);
+
+/// The same with what `write` puts into a binary stream; its false is a failure, too.
+void ReplaceFile(const std::string& fileName, const std::function<bool(std::ostream&)>& write);
 
 }  // namespace Fenra::Store

@@ -129,12 +129,17 @@ class ImportedProject(harness.TestCase):
         self.project.initialize_default_calibration_brim()
         self.assertFails("Saved C3D file failed", self.project.export_c3d, "/dev/full", True, True)
         self.assertIs(self.project.export_c3d(self.folder / "no" / "a.c3d", True, True), False)
+        export = self.folder / "a.c3d"
+        self.assertIs(self.project.export_c3d(export, True, True), True)
+        earlier = export.read_bytes()
 
         signal.signal(signal.SIGXFSZ, signal.SIG_IGN)
         limits = resource.getrlimit(resource.RLIMIT_FSIZE)
         self.addCleanup(resource.setrlimit, resource.RLIMIT_FSIZE, limits)
         resource.setrlimit(resource.RLIMIT_FSIZE, (4096, limits[1]))
         self.assertIs(self.project.save(self.folder / "full.fenra"), False)
+        self.assertIs(self.project.export_c3d(export, True, True), False)
+        self.assertEqual(export.read_bytes(), earlier)
 
     def test_a_long_call_releases_the_interpreter(self):
         # The export waits for a reader of the pipe, and that needs the interpreter.

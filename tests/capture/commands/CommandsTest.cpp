@@ -145,6 +145,8 @@ TEST_F(Commands, CalibrationsGoToSensorsByPosition) {
     ExpectLogged("Import XCP | Please import .vesk files first.");
     database.GetSensors().add(SensorId(7), {});
     database.GetSensors().add(SensorId(3), {});
+    EXPECT_FALSE(ImportXCP(project, folder / "missing"));
+    ExpectLogged("There is no file");
     for (const auto& [cameras, message] :
          {std::pair(Camera(900), "contains 1 sensors, but there are 2 vesk files."),
           {"<", "Couldn't read XCP file."},
