@@ -87,8 +87,9 @@ public:
     StillImageMosaicker(const StillImageMosaicker&) = delete;
     StillImageMosaicker& operator=(const StillImageMosaicker&) = delete;
 
-    /// Borrows `area`, for its geodesy. Does nothing once it has succeeded. From here on, failed
-    /// checks anywhere in the SDK go to `std::cerr` and the log, and do not throw.
+    /// Borrows `area`, for its geodesy; unless it is initialised too, images are neither paired nor
+    /// placed by GPS. Does nothing once it has succeeded. From here on, failed checks anywhere in
+    /// the SDK go to `std::cerr` and the log, and do not throw.
     ResultEnum initialize(gis::FourCorners* area);
     bool isInitialized() const;
     /// Stops the work and forgets its results. Settings, listeners and the cache stay.
