@@ -51,15 +51,15 @@ double toUnsignedAngle(double angle) {
 }
 
 std::string toHemisphereString(double angle, char positive, char negative) {
-    int degrees = 0;
-    int minutes = 0;
-    double seconds = 0;
-    ConversionUtilities::convertDecimalDegreesToDegreesMinutesSeconds(std::abs(angle), degrees,
-                                                                      minutes, seconds);
+    // Rounded before it is split up, or 1.15 degrees would read 1-8-60.000.
+    constexpr std::int64_t kMinute = 60'000;  // in thousandths of a second
+    const double degrees = std::isnan(angle) ? 0 : std::min<double>(std::abs(angle), INT_MAX);
+    const std::int64_t rounded = std::llround(degrees * (60 * kMinute));
+    const double seconds = static_cast<double>(rounded % kMinute) / 1000;
     char text[16];
     char* const end = std::to_chars(text, std::end(text), seconds, std::chars_format::fixed, 3).ptr;
-    return std::to_string(degrees) + '-' + std::to_string(minutes) + '-' + std::string(text, end) +
-           "  " + (angle < 0 ? negative : positive);
+    return std::to_string(rounded / kMinute / 60) + '-' + std::to_string(rounded / kMinute % 60) +
+           '-' + std::string(text, end) + "  " + (angle < 0 ? negative : positive);
 }
 
 }  // namespace

@@ -96,6 +96,7 @@ TEST(ConversionUtilities, Angles) {
     EXPECT_DOUBLE_EQ(Convert::convertBAMSToRadians(0xC0000000u), -Math::HALF_PI);
     EXPECT_EQ(Convert::convertDecimalDegreesToLatitudeString(-0.5), "0-30-0.000  S");
     EXPECT_EQ(Convert::convertDecimalDegreesToLongitudeString(112.5125), "112-30-45.000  E");
+    EXPECT_EQ(Convert::convertDecimalDegreesToLatitudeString(1.15), "1-9-0.000  N");
     EXPECT_DOUBLE_EQ(Convert::convertDegreesMinutesSecondsToDecimalDegrees(-12, 30, 45), -12.5125);
     unsigned int exponent = 0;
     EXPECT_EQ(Math::getPowerOfTwo(1000, exponent), 1024u);
