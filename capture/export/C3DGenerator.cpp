@@ -138,6 +138,10 @@ bool VC3DGenerator::GetManufacturer(std::string& company, std::string& software,
     return true;
 }
 
+void VC3DGenerator::OnLabelTruncated(const std::string& message) {
+    VANTRACE_WARN("Fenra", "Export C3D | %s", message);
+}
+
 bool VC3DGenerator::GetReservedFlag(Index, std::int32_t& flag) {
     flag = 0;
     return true;

@@ -37,6 +37,7 @@ public:
 
     bool GetManufacturer(std::string& company, std::string& software,
                          std::string& version) override;
+    void OnLabelTruncated(const std::string& message) override;
 
     /// The writer does not use it.
     virtual bool GetReservedFlag(Index, std::int32_t& flag);

@@ -70,6 +70,10 @@ TEST_F(C3DGenerator, LabelsAndStabilisesPoints) {
               "['chin', 'Point:2']\nFalse\n");
     EXPECT_THAT(log.texts(),
                 testing::Contains("Export C3D | Failed to obtain timecode for sequence."));
+
+    manager->SetPointName(PointId(1), "corner of the left lower eyelid");
+    Export({manager, 0, 1, EFenraFrameRate60, false, false, true, false}, {});
+    EXPECT_THAT(log.texts(), testing::Contains(testing::HasSubstr("lower eyelid' has been trunc")));
 }
 
 }  // namespace
