@@ -131,15 +131,15 @@ int FindCounterStep(const VCaptureFile& file, std::int64_t start, int counter) {
     return std::abs(start - counter / step) < std::abs(start - counter) ? step : 1;
 }
 
-/// Finds the frames that are missing in the file, and those that are missing at its end.
+/// Finds the frames that are missing in the file, and those that are missing at its end. A longer
+/// channel makes the take go on beyond this one's own end, so it looks at all of the file.
 void FindLosses(VCaptureFile& file, VVeskGopCacheQuarnel& cache) {
     const auto records = static_cast<int>(cache.GetNumberOfFrames());
     const bool isLastWhole = cache.GotoFrame(records - 1) != nullptr;
     const int last = records - 1 - !isLastWhole - VVeskGopCacheQuarnel::kPictureDelay;
-    const int takesLast = file.m_StartOffset + static_cast<int>(file.m_FrameCount) - 1;
-    file.m_Drops = DataManagerUtils::FindFrameDrops(cache, file.m_BurnInX, file.m_BurnInY,
-                                                    file.m_StartOffset, file.m_FirstCounter,
-                                                    file.m_CounterStep, std::min(last, takesLast));
+    file.m_Drops =
+        DataManagerUtils::FindFrameDrops(cache, file.m_BurnInX, file.m_BurnInY, file.m_StartOffset,
+                                         file.m_FirstCounter, file.m_CounterStep, last);
     file.m_FramesRecorded = std::max(last - file.m_StartOffset + 1, 0) + file.m_Drops.size();
 }
 
@@ -192,10 +192,14 @@ void WarnOfLosses(const VCaptureFile& file, const std::string& camera, std::size
     }
 }
 
-void AddTake(const std::shared_ptr<VDatabase>& database, const std::vector<VCaptureFile>& files) {
+void AddTake(const std::shared_ptr<VDatabase>& database, std::vector<VCaptureFile>& files) {
     const auto longest = std::ranges::max_element(files, {}, &VCaptureFile::m_FrameCount);
     VANTRACE_DEBUG("Fenra", "%s | NFrames %d  ", kTitle, longest->m_FrameCount);
     AddSequence(database, longest->m_FrameCount, "add sequence");
+    for (VCaptureFile& file : files) {
+        const int end = file.m_StartOffset + static_cast<int>(longest->m_FrameCount);
+        file.m_Drops.erase(file.m_Drops.lower_bound(end), file.m_Drops.end());
+    }
 
     for (const VCaptureFile* file : InChannelOrder(files)) {
         VANTRACE_INFO("Fenra", "%s | Add sequence [%s], multifile [%d], offset [%d]", kTitle,

@@ -180,6 +180,12 @@ TEST_F(Import, KeepsAChannelInStepThatDroppedFramesAndNamesTheFirst) {
     EXPECT_EQ(Counters(1), counters);
     m_Database->Undo();
     EXPECT_TRUE(IsProjectEmpty());
+
+    Bytes cut = readFile(files[1]);  // Now only the frames up to 27 are guaranteed.
+    cut.pop_back();
+    writeFile(files[1], cut);
+    ASSERT_TRUE(ImportAligned(files));
+    EXPECT_EQ(Counters(1), counters);
 }
 
 TEST_F(Import, ARecorderLockedToTimecodeMayCountFasterThanItsFrames) {
