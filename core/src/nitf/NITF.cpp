@@ -1,9 +1,11 @@
 #include "quarnel/nitf/NITF.h"
 
+#include <filesystem>
 #include <fstream>
 #include <new>
 #include <tuple>
 
+#include "core/src/base/files/File.h"
 #include "core/src/nitf/extensions/Framing.h"
 #include "core/src/nitf/segments/ImageSegment.h"
 #include "core/src/nitf/segments/StreamedHeader.h"
@@ -248,11 +250,18 @@ bool NITF::get(ReservedExtensionSegmentSubheader& subheader, Buffer& data,
 // ---- Files ----
 
 bool NITF::write(const std::string& fileName) {
-    std::ofstream file(fileName, std::ios::binary);
-    FileSerializer serializer(&file);
-    const bool written = write(serializer);
-    file.close();
-    return written && file.good();
+    const auto writeTo = [&](const std::string& path) {
+        std::ofstream file(path, std::ios::binary);
+        FileSerializer serializer(&file);
+        const bool written = write(serializer);
+        file.close();
+        return written && file.good();
+    };
+    std::error_code error;
+    const std::string existing = std::filesystem::canonical(fileName, error);
+    if (!files::length(existing)) return writeTo(fileName);  // new, or no regular file
+    files::Replacement file(existing);
+    return file.isOpen() ? writeTo(file.stagedPath()) && file.commit() : writeTo(fileName);
 }
 
 bool NITF::write(Buffer& out) {

@@ -82,7 +82,8 @@ public:
 
     // ---- Files ----
 
-    /// Pads the texts of the headers, and is true when every byte arrived.
+    /// Pads the texts of the headers, and is true when every byte arrived. Until then, an earlier
+    /// file stays as it was.
     bool write(const std::string& fileName);
     bool write(Buffer& out);
     /// Replaces the contents by those of a regular file. When any part of it is missing or

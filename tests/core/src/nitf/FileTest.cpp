@@ -1,8 +1,13 @@
 // Headers, and the file as a whole.
 
+#include <sys/resource.h>
+
+#include <csignal>
 #include <ctime>
+#include <filesystem>
 
 #include "tests/core/src/nitf/Support.h"
+#include "tests/support/Files.h"
 #include "tests/support/Mutator.h"
 
 namespace quarnel::nitf {
@@ -362,6 +367,31 @@ TEST(File, FailedStreamsAreReported) {
     EXPECT_FALSE(file.write("/no/such/folder/file.ntf"));
     EXPECT_FALSE(file.read("/no/such/file.ntf"));
     EXPECT_EQ(file.getNumberOfImageSegments(), 2U);
+}
+
+TEST(File, AFullDiskLeavesTheFileThatIsEdited) {
+    const test::TemporaryDirectory folder;
+    const std::string path = folder / "file.ntf";
+    const std::string link = folder / "link.ntf";
+    std::filesystem::create_symlink("file.ntf", link);
+    NITF file = completeFile();
+    ASSERT_TRUE(file.write(path));
+    const test::Bytes old = test::readFile(path);
+    ASSERT_TRUE(file.removeImageSegment(0));
+
+    std::signal(SIGXFSZ, SIG_IGN);
+    rlimit usual{};
+    getrlimit(RLIMIT_FSIZE, &usual);
+    const rlimit small{100, usual.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &small);
+    const bool written = file.write(link);
+    setrlimit(RLIMIT_FSIZE, &usual);
+    EXPECT_FALSE(written);
+    EXPECT_EQ(test::readFile(path), old);
+
+    EXPECT_TRUE(file.write(link));
+    EXPECT_LT(test::readFile(path).size(), old.size());
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 2);
 }
 
 TEST(File, BothFormsOfTheImageSubheaderAreReadAndKept) {
