@@ -78,11 +78,17 @@ private:
     }
 
     void writeContent(const MultiGeometry& geometry) {
-        writeList(geometry.getNumberOfGeometries(), [&](unsigned int i) {
-            const Geometry& member = geometry.getGeometry(i);
-            if (geometry.getBaseType() == GEOMETRYCOLLECTION) _text << member.getGeometryName();
-            writeBody(member);
+        writeList(geometry.getNumberOfGeometries(),
+                  [&](unsigned int i) { writeBody(geometry.getGeometry(i)); });
+    }
+
+    void writeContent(const GeometryCollection& collection) {
+        const bool iso = std::exchange(_iso, true);  // as the full keywords of the members ask
+        writeList(collection.getNumberOfGeometries(), [&](unsigned int i) {
+            const Geometry& member = collection.getGeometry(i);
+            write(member, member.getGeometryType());
         });
+        _iso = iso;
     }
 
     void writeTuple(const Point& point, const Geometry& owner) {

@@ -41,11 +41,18 @@ std::vector<Record> readRecords(SQLHANDLE handle, SQLSMALLINT handleType, const 
 }
 
 std::string describeRow(SQLHANDLE handle, SQLSMALLINT handleType, const Record& record) {
+    SQLULEN rows = 0;
     SQLLEN row = 0;
-    SQLGetDiagField(handleType, handle, record.number, SQL_DIAG_ROW_NUMBER, &row, 0, nullptr);
-    // Some drivers write only 32 bits.
+    if (handleType != SQL_HANDLE_STMT ||
+        !succeeded(SQLGetStmtAttr(handle, SQL_ATTR_PARAMSET_SIZE, &rows, 0, nullptr)) ||
+        !succeeded(SQLGetDiagField(handleType, handle, record.number, SQL_DIAG_ROW_NUMBER, &row, 0,
+                                   nullptr))) {
+        return "";
+    }
+    // Some drivers write only 32 bits, and for some the driver manager makes a number up.
     const auto number = static_cast<SQLINTEGER>(row);
-    return number > 0 ? "Row Index: " + std::to_string(number - 1) + ", " : "";
+    const bool isRow = number > 0 && static_cast<SQLULEN>(number) <= rows;
+    return isRow ? "Row Index: " + std::to_string(number - 1) + ", " : "";
 }
 
 }  // namespace

@@ -22,6 +22,11 @@ unsigned int idOf(const AnnotationAction& action) {
     return action.getAnnotation()->getID();
 }
 
+bool isChange(const AnnotationAction& action) {
+    return action.getEventID() == AnnotationAction::MOVE ||
+           action.getEventID() == AnnotationAction::MODIFY;
+}
+
 }  // namespace
 
 AnnotationDeliverer::~AnnotationDeliverer() = default;
@@ -73,14 +78,31 @@ void AnnotationDeliverer::getMedia(unsigned long long offset, MediaSource::Direc
 
     Actions due;
     std::unordered_set<unsigned int> told;
+    std::unordered_set<unsigned int> unknown;
     for (AnnotationAction* action : crossed.actions) {
+        const bool isKnown = isActive(idOf(*action));
         if (!markSent(*action)) continue;
+        if (!isKnown && isChange(*action)) {
+            // A client drops a change to an annotation that it lacks, so it gets the whole. That is
+            // what an action in reverse holds.
+            if (direction == MediaSource::FORWARD) {
+                unknown.insert(idOf(*action));
+                continue;
+            }
+            action->setEventID(AnnotationAction::STATUS);
+        }
         due.push_back(action);
         told.insert(idOf(*action));
     }
+    if (!unknown.empty() && !withStatus) {
+        _manager->getStatus(*_archiveID, offset, live.actions, false);
+    }
     for (AnnotationAction* status : live.actions) {
-        _sent.try_emplace(idOf(*status), SentAction{status->getEventID(), status->getOffset()});
-        if (!told.contains(idOf(*status))) due.push_back(status);
+        const unsigned int id = idOf(*status);
+        if (withStatus) {
+            _sent.try_emplace(id, SentAction{status->getEventID(), status->getOffset()});
+        }
+        if (withStatus ? !told.contains(id) : unknown.contains(id)) due.push_back(status);
     }
     if (!due.empty()) encodeMedia(due, media);
 }

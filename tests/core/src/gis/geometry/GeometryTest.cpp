@@ -99,6 +99,8 @@ TEST_F(Geometries, TextWithoutASuffixTakesItsVariantFromTheNumbers) {
     EXPECT_EQ(textOf(*fromText(" polygon ( (0 0 1, +1e0 0 1,0 0 1) ) more")),
               "POLYGON Z((0 0 1,1 0 1,0 0 1))");
     EXPECT_EQ(textOf(*fromText("LINESTRING M(0 0 5,1 1 6)"), false), "LINESTRING(0 0 0 5,1 1 0 6)");
+    const std::string mixed = "GEOMETRYCOLLECTION(POINT M(1 2 3),POINT Z(1 2 3))";
+    EXPECT_EQ(textOf(*fromText(mixed), false), mixed);
     EXPECT_EQ(textOf(*fromText("MULTIPOINT( EMPTY,(1 2 3 4))")), "MULTIPOINT ZM((1 2 3 4))");
 }
 

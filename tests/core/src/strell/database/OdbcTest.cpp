@@ -92,6 +92,16 @@ TEST_P(Odbc, AResultKeepsItsConnectionAndScrolls) {
     EXPECT_TRUE(source.disconnect(connection));
 }
 
+TEST_P(Odbc, AnErrorWithoutARowNamesNoneInTheLog) {
+    std::vector<std::string>(200, std::string(600, 'b'));  // unixODBC may take a number from there.
+    std::ostringstream log;
+    Logger::setStream(&log);
+    EXPECT_FALSE(select("SELECT n FROM missing"));
+    Logger::setStream(nullptr);
+    EXPECT_NE(log.str().find("SQL: \"SELECT n FROM missing\""), std::string::npos);
+    EXPECT_EQ(log.str().find("Row Index"), std::string::npos) << log.str();
+}
+
 TEST_P(Odbc, RowArraysAndNullsReachTheDatabase) {
     database.shell("CREATE TABLE t (n BIGINT, s VARCHAR(20), d DOUBLE PRECISION, w TIMESTAMP);");
     Statement insert(source);

@@ -417,6 +417,12 @@ TEST_P(Delivery, KeepsAClientsListCurrentInBothDirections) {
         ASSERT_TRUE(scene() == model.at(offset)) << offset;
         ASSERT_EQ(play(offset, MediaSource::FORWARD), 0u);
     }
+    for (Offset offset = 0; offset <= kEnd; ++offset) {  // A new player at each place.
+        handler.reset();
+        deliverer.reset();
+        play(offset, MediaSource::FORWARD);
+        ASSERT_TRUE(scene() == model.at(offset)) << offset;
+    }
     act(3, Action::CREATE);  // Behind the player.
     play(kEnd, MediaSource::FORWARD);
     EXPECT_TRUE(scene() == model.at(kEnd));
