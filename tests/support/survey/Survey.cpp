@@ -104,12 +104,12 @@ cv::Mat photograph(const Survey& survey, const SurveyView& view, const SurveyOpt
     const int centreX = options.width / 2, centreY = options.height / 2;
     const double k = options.radialCoefficient / options.width / options.width;
     cv::Mat_<cv::Point2f> map(options.height, options.width);
-    map.forEach([&](cv::Point2f& point, const int* at) {
-        const double dx = at[1] - centreX, dy = at[0] - centreY;
+    for (auto point = map.begin(); point != map.end(); ++point) {
+        const double dx = point.pos().x - centreX, dy = point.pos().y - centreY;
         const double stretch = 2 / (1 + std::sqrt(1 - 4 * k * (dx * dx + dy * dy)));
         const tnl_vector_3 p = H * tnl_vector_3(centreX + dx * stretch, centreY + dy * stretch, 1);
-        point = cv::Point2d(p.x() / p.z(), p.y() / p.z());
-    });
+        *point = cv::Point2d(p.x() / p.z(), p.y() / p.z());
+    }
     cv::Mat image;
     cv::remap(mat(survey.ground), image, map, cv::noArray(), cv::INTER_LINEAR, cv::BORDER_REFLECT);
     return image * view.gain;

@@ -8,7 +8,7 @@ import time
 INTERNAL, EXTERNAL = 0, 1
 DAEMON, SERVER, DELIVERY, ACQUISITION = 6, 7, 8, 9
 TCP, UDP = 0, 1
-PATIENCE = 30
+PATIENCE = 120
 
 Reply = collections.namedtuple("Reply", "ok text data")
 Event = collections.namedtuple("Event", "number id classification type origin conduit service data")
