@@ -3,6 +3,7 @@
 #include <chrono>
 #include <climits>
 #include <utility>
+#include <vector>
 
 namespace quarnel::strell {
 
@@ -19,13 +20,18 @@ constexpr unsigned int kBacklog = 8;
 }  // namespace
 
 Outcome DataLink::listen(DeliveryPorts& ports, const std::string& localAddress) {
-    unsigned short port = 0;
-    _port = ports.claim(port);
-    if (!_port) return failure("Unable to get delivery port.");
     if (!_listener.create(Socket::TYPE_TCP)) return failure("Server socket creation error.");
     _listener.setReuseAddress(true);
-    if (!_listener.bind(localAddress, port)) {
-        return failure("Server socket initialization error (bind).");
+
+    std::vector<Claim> occupied;  // By other programs, and kept here so that the next one comes up.
+    unsigned short port = 0;
+    while ((_port = ports.claim(port)) && !_listener.bind(localAddress, port)) {
+        if (port == 0) return failure("Server socket initialization error (bind).");
+        occupied.push_back(std::move(_port));
+    }
+    if (!_port) {
+        return failure(occupied.empty() ? "Unable to get delivery port."
+                                        : "Server socket initialization error (bind).");
     }
     return require(_listener.listen(kBacklog) && _listener.setBlocking(false),
                    "Server socket initialization error (listen).");

@@ -14,7 +14,7 @@ namespace quarnel::strell {
 /// The socket over which one delivery sends its media. Only `accept` waits for more than a moment.
 class DataLink {
 public:
-    /// For TCP: listens on a delivery port of this address.
+    /// For TCP: listens on a free delivery port of this address.
     Outcome listen(DeliveryPorts& ports, const std::string& localAddress);
     unsigned int getPort() const { return _listener.getPort(); }
     /// Waits up to five seconds for `peerAddress`, and turns all others away.

@@ -116,6 +116,17 @@ TEST_F(WithServer, ImportsAnnotatesPlaysBackAndRemoves) {
     EXPECT_FALSE(conduit.acquireArchive(archive, TCP, 16384, false, 0));
 }
 
+TEST_F(WithServer, PassesOverDeliveryPortsThatOtherProgramsUse) {
+    Socket other;
+    ASSERT_TRUE(other.create(Socket::TYPE_TCP) && other.bind("127.0.0.1", 0) && other.listen(1));
+    const unsigned short first = other.getPort();
+    ASSERT_TRUE(host.server.stop() && host.server.setArchiveDeliveryPortRange(first, first + 9) &&
+                host.server.start(0));
+    ASSERT_EQ(client.connect("127.0.0.1", host.server.getPort(), 5000), Client::CONNECTED);
+    ASSERT_TRUE(conduit.acquireArchive(archiveFrom(0), TCP, 16384, false, 0));
+    EXPECT_EQ(viewer.play(), bytes);
+}
+
 TEST_F(WithServer, SeeksAndTurnsIntoContiguousStretches) {
     // The handler stalls with bytes held, while the server runs on to its end.
     viewer.media.packetLength = 188;
