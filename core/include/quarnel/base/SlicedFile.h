@@ -79,8 +79,8 @@ public:
     bool remove(unsigned int slice);
 
     /// Moves the master-layout file that was last opened, and opens it again. A relative
-    /// `sliceDirectory` starts at the new master file's directory. A failure is logged, and the
-    /// slices that had moved are put back.
+    /// `sliceDirectory` starts at the new master file's directory. Fails where another file that is
+    /// not empty has the new name. A failure is logged, and the slices that had moved are put back.
     bool move(const std::string& masterFilename, const std::string& sliceDirectory);
 
     /// "/data/clip.ts" gives "/data/clip", "clip" and "ts". Always true.

@@ -145,8 +145,12 @@ bool moveAll(Layout& layout, const std::string& masterFilename, const std::strin
     const SliceList slices(layout);
     if (!slices.isReadable()) return failMove("Failed to read slice filenames from master file.");
     const bool keepsMaster = isSameFile(layout.filename, masterFilename);
+    // What another master file lists could not be put in order again.
+    const bool isTaken = !keepsMaster && files::length(masterFilename).value_or(0) > 0;
     files::Replacement master(masterFilename);
-    if (!master.isOpen()) return failMove("Failed to open new master file: " + masterFilename);
+    if (isTaken || !master.isOpen()) {
+        return failMove("Failed to open new master file: " + masterFilename);
+    }
 
     const std::string location = besideMaster(masterFilename, sliceDirectory);
     const std::string writeFailure = "Failed to write to new master file: " + masterFilename;

@@ -274,6 +274,9 @@ TEST_F(SlicedFileTest, MovesWithoutLoss) {
     writeText("new/blocked/x-0.dat", "other");
     EXPECT_FALSE(file.move("new/n.xml", "blocked"));
     EXPECT_THAT(log.str(), HasSubstr("Failed to move file: a/b/x.dat -> new/blocked/x-0.dat"));
+    writeText("taken.xml", "<Slice>y.dat</Slice>\n");
+    EXPECT_FALSE(file.move("taken.xml", "d"));
+    EXPECT_EQ(readText("taken.xml"), "<Slice>y.dat</Slice>\n");
     EXPECT_THAT(slicesOf("m.xml"), ElementsAre("1", "2"));
 
     ASSERT_TRUE(file.move("new/n.xml", "d"));
