@@ -43,6 +43,12 @@ double angleOf(double y, double x) {
     return ConversionUtilities::convertRadiansToDegrees(std::atan2(y, x));
 }
 
+/// From 0 to 360. Some recorders count headings from -180.
+double toCompass(double degrees) {
+    const double wrapped = std::remainder(degrees, 360.0);
+    return wrapped < 0 ? wrapped + 360 : wrapped;
+}
+
 /// How a camera that pans and tilts on the platform is turned.
 struct Pointing {
     double roll;  ///< Against the horizon.
@@ -67,7 +73,7 @@ std::optional<Pointing> pointingOf(const Predator& set) {
         angleOf(-platform.forward.dot(camera.right), platform.right.dot(camera.right));
     const double elevation =
         angleOf(-platform.down.dot(camera.forward), platform.down.dot(camera.down));
-    return Pointing{roll, azimuth < 0 ? azimuth + 360 : azimuth, elevation};
+    return Pointing{roll, toCompass(azimuth), elevation};
 }
 
 Position cornerOf(const Predator& set, Predator::CornerPointEnum corner) {
@@ -188,7 +194,8 @@ bool PredatorMetadata::convert(UASDatalinkMetadata& datalink) const {
     Handover to(datalink);
     to.pass(set, &Predator::getUserDefinedTimeStamp, &Datalink::setUNIXTimestamp);
     to.pass(set, &Predator::getEpisodeNumber, &Datalink::setMissionID);
-    to.pass(set, &Predator::getPlatformHeadingAngle, &Datalink::setPlatformHeadingAngle);
+    if (const auto heading = valueOf(set, &Predator::getPlatformHeadingAngle))
+        to.note(datalink.setPlatformHeadingAngle(toCompass(*heading)));
     to.pass(set, &Predator::getPlatformPitchAngle, &Datalink::setPlatformPitchAngle);
     to.pass(set, &Predator::getPlatformRollAngle, &Datalink::setPlatformRollAngle);
     to.pass(set, &Predator::getDeviceDesignation, &Datalink::setPlatformDesignation);

@@ -99,7 +99,7 @@ TEST(Conversions, TheSetsExchangeCornersTimesAndSecurity) {
 
 TEST(Conversions, PredatorPanAndTiltGiveTheSameCameraAsItsOwnAngles) {
     PredatorMetadata predator;
-    predator.setPlatformHeadingAngle(200);
+    predator.setPlatformHeadingAngle(-160);  // 200, as some recorders write it
     predator.setPlatformPitchAngle(8);
     predator.setPlatformRollAngle(-25);
     predator.setAngleToNorth(45);
