@@ -86,7 +86,7 @@ tnl_matrix_2x2 tbl_reprojection::curvature(int i) const {
     tnl_matrix_2x2 shape = tnl_matrix_2x2::Identity();
     if (!_inliers[i]) {
         const tnl_vector_2& r = _residuals[i];
-        shape -= _weights[i] / r.squaredNorm() * r * r.transpose();
+        shape -= r * r.transpose() / r.squaredNorm();
     }
     return shape * influence(i);
 }

@@ -92,9 +92,9 @@ TEST_F(RobustCost, GrowsLinearlyBeyondTheThreshold) {
     EXPECT_DOUBLE_EQ(cost, 4 + 0.25 * 2 * (2 * 5 - 2));
     EXPECT_LT(difference(gradient, tnl_vector_2(8 + 0.2 * 3, 0.2 * 4)), 1e-14);
 
-    // The outlier's weight also multiplies the outer product of its direction.
+    // An outlier's cost is linear along its direction, whatever its weight.
     const tnl_matrix direction{{0.6 * 0.6, 0.6 * 0.8}, {0.6 * 0.8, 0.8 * 0.8}};
-    const tnl_matrix expected = 8.2 * tnl_matrix::Identity(2, 2) - 0.2 * 0.25 * direction;
+    const tnl_matrix expected = 8.2 * tnl_matrix::Identity(2, 2) - 0.2 * direction;
     EXPECT_LT(difference(blocks.at(0), expected), 1e-14);
     hessian->mult(tnl_vector_2(0, 1), column);
     EXPECT_LT(difference(column, expected.col(1)), 1e-14);
