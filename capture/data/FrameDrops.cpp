@@ -120,7 +120,10 @@ bool DataManagerUtils::CheckFrameDrops(VVeskGopCacheQuarnel& cache, int burnInX,
     dropped.clear();
     std::shared_ptr<VDecodedFrame> frame = cache.GotoFrameWithOffset(0);
     if (!frame) return false;
-    const int increment = frame->m_Header.GetCounterStep();
+    const VVeskFrameHeader& header = frame->m_Header;
+    const std::optional<int> start = ReadCounter(frame, burnInX, burnInY);
+    const int increment =
+        start ? header.GetCounterStep(header.m_FrameNumber, *start) : header.GetCounterStep();
     std::cerr << "Increment = " << increment << std::endl;
 
     std::int64_t timeline = firstFrame;

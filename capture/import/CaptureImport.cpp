@@ -124,13 +124,6 @@ std::optional<int> ReadCounterAt(VVeskGopCacheQuarnel& cache, int index, const V
     return std::nullopt;
 }
 
-/// Not every recorder that is locked to timecode counts faster than the frames: the number at the
-/// start frame tells.
-int FindCounterStep(const VCaptureFile& file, std::int64_t start, int counter) {
-    const int step = file.m_FirstFrame.GetCounterStep();
-    return std::abs(start - counter / step) < std::abs(start - counter) ? step : 1;
-}
-
 /// Finds the frames that are missing in the file, and those that are missing at its end. A longer
 /// channel makes the take go on beyond this one's own end, so it looks at all of the file.
 void FindLosses(VCaptureFile& file, VVeskGopCacheQuarnel& cache) {
@@ -158,7 +151,7 @@ bool LocateTake(VCaptureFile& file) {
     if (!counter) return false;
 
     // The picture at the start frame's record may be early or late; its counter tells by how much.
-    file.m_CounterStep = FindCounterStep(file, start, *counter);
+    file.m_CounterStep = file.m_FirstFrame.GetCounterStep(start, *counter);
     file.m_FirstCounter = static_cast<int>(start * file.m_CounterStep);
     const std::int64_t lag = start - *counter / file.m_CounterStep;
     const std::int64_t offset = start - first + lag;

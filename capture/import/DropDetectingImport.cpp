@@ -46,10 +46,13 @@ struct VChannelFile {
     int m_BurnInX = 0;
     int m_BurnInY = 0;
     int m_BurnInNumber = 0;
+    int m_CounterStep = 1;
     /// The frames to pass over until the latest channel has begun.
     int m_StartOffset = 0;
     std::set<int> m_Drops;
 
+    /// The start frame's burnt-in number, in frames.
+    int GetInstant() const { return m_BurnInNumber / m_CounterStep; }
     bool HasLockPins() const { return m_StartLockPin != 0 || m_StopLockPin != 0; }
     bool LostLock() const { return m_StartLockPin != m_StopLockPin; }
     std::int64_t GetFrameCount() const {
@@ -173,6 +176,8 @@ bool ReadCounter(VChannelFile& file) {
     int distance = 0;
     file.m_BurnInNumber = ReadBurnInCounter(VDecodedFrame::GetGreyView(file.m_StartFrame),
                                             file.m_BurnInX, file.m_BurnInY, distance);
+    const VVeskFrameHeader& header = file.m_StartFrame->m_Header;
+    file.m_CounterStep = header.GetCounterStep(header.m_FrameNumber, file.m_BurnInNumber);
     return file.m_BurnInNumber != -1 ||
            Fail("Could not read burn-in frame counter from sequence [%s]", file.m_Name);
 }
@@ -182,8 +187,15 @@ void AlignByCounters(TFiles& files) {
         std::ranges::minmax(files | std::views::transform(&VChannelFile::m_BurnInNumber));
     VANTRACE_INFO(kLog, "First frame burn-in numbers : min [%d], max [%d]", earliest, latest);
 
-    const int step = files.back().m_StartFrame->m_Header.GetCounterStep();
-    for (VChannelFile& file : files) file.m_StartOffset = (latest - file.m_BurnInNumber) / step;
+    const int start = std::ranges::max(files | std::views::transform(&VChannelFile::GetInstant));
+    for (VChannelFile& file : files) {
+        const int late = start - file.GetInstant();
+        // Frames that were dropped in between bring the instant nearer.
+        file.m_StartOffset =
+            DataManagerUtils::FindCounter(*file.m_Cache, file.m_BurnInX, file.m_BurnInY,
+                                          start * file.m_CounterStep, file.m_Start + late, late) -
+            file.m_Start;
+    }
 }
 
 void ReportUnaligned(const TFiles& files) {
@@ -210,9 +222,10 @@ void FindDrops(TFiles& files, tmv_progress progress) {
                       "sequence [%s]",
                       file.m_Name);
         tmv_progress share = progress.sub_progress(done / suspects, (done + 1) / suspects);
+        const int start = file.m_Start + file.m_StartOffset;
         if (!DataManagerUtils::CheckFrameDrops(*file.m_Cache, file.m_BurnInX, file.m_BurnInY,
-                                               file.m_Stop - file.m_Start + 1, file.m_Start,
-                                               file.m_Drops, share)) {
+                                               file.m_Stop - start + 1, start, file.m_Drops,
+                                               share)) {
             VANTRACE_WARN("Fenra", "ImportVeskFiles | Could not read burn-in numbers on frames");
         }
         ++done;

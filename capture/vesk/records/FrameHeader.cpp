@@ -1,6 +1,7 @@
 #include "capture/vesk/records/FrameHeader.h"
 
 #include <cstddef>
+#include <cstdlib>
 #include <ostream>
 #include <type_traits>
 
@@ -66,6 +67,11 @@ std::uint32_t VVeskFrameHeader::GetSubFramesPerFrame() const {
 
 int VVeskFrameHeader::GetCounterStep() const {
     return m_TickFrequencyOrLtcFrequencyCode < 0 ? static_cast<int>(GetSubFramesPerFrame()) : 1;
+}
+
+int VVeskFrameHeader::GetCounterStep(std::int64_t frameNumber, int counter) const {
+    const int step = GetCounterStep();
+    return std::abs(frameNumber - counter / step) < std::abs(frameNumber - counter) ? step : 1;
 }
 
 std::uint32_t VVeskFrameHeader::GetFrameNumberInSubFrames() const {

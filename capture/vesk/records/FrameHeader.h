@@ -83,6 +83,9 @@ struct VVeskFrameHeader {
     /// By how much the burnt-in counter grows from frame to frame. Locked to a timecode, it runs at
     /// ten times that one's frequency.
     int GetCounterStep() const;
+    /// Not every recorder that is locked to timecode counts faster than its frames: the `counter`
+    /// in the picture of frame `frameNumber` tells.
+    int GetCounterStep(std::int64_t frameNumber, int counter) const;
 
     /// As the jam-sync timecode states it, or else as the frame period implies it.
     std::int32_t GetTimecodeStandard() const;

@@ -305,6 +305,19 @@ TEST_F(Import, FindsPlantedDropsAndAlignsLockedChannels) {
     EXPECT_EQ(Counters(1, 20, 24), counters);
 }
 
+TEST_F(Import, AlignsLockedRecordersWhateverTheyCount) {
+    const TNames files =
+        Make({R"("lag": 3, "dropped": [-2, 7], "lock_pin": 5)",
+              R"("channel": 1, "counter_step": 5)", R"("channel": 2, "lag": 1, "lock_pin": 5)"},
+             R"("size": [176, 48], "frames": 20, "timing": [-3, -2])");
+    ASSERT_TRUE(ImportWithDrops(files));
+    std::vector<int> frames = Counting(1000, 19);
+    EXPECT_EQ(Counters(1), Counting(5000, 19, 5));
+    EXPECT_EQ(Counters(2), frames);
+    frames[7] = -1;
+    EXPECT_EQ(Counters(0), frames);
+}
+
 TEST_F(Import, ACounterThatLeapsIsNotTakenForMillionsOfDrops) {
     ASSERT_TRUE(ImportWithDrops(Make({R"("dropped": [4], "counter_step": 2000000)"})));
     EXPECT_EQ(m_Database->GetFrames().size(), 10u);
