@@ -16,20 +16,26 @@ pixel_matrix to_matrix(const tic_image<float>& image) {
                                      });
 }
 
-/// The sum of every window of the given size, from a summed-area table.
-tnl_matrix window_sums(const tnl_matrix& values, Eigen::Index height, Eigen::Index width) {
-    tnl_matrix table = tnl_matrix::Zero(values.rows() + 1, values.cols() + 1);
-    for (Eigen::Index y = 0; y < values.rows(); ++y) {
-        double along_row = 0;
-        for (Eigen::Index x = 0; x < values.cols(); ++x) {
-            along_row += values(y, x);
-            table(y + 1, x + 1) = table(y, x + 1) + along_row;
+/// Turns the sum of products at every placement into its score. The sums over each window are taken
+/// afresh, which costs little beside the products and lets no rounding add up.
+void normalise(const pixel_matrix& patch, const pixel_matrix& image, tnl_matrix& scores) {
+    const double sum_t = patch.cast<double>().sum();
+    const double sum_tt = patch.cast<double>().squaredNorm();
+    tnl_vector columns(image.cols()), squares(image.cols());
+    for (Eigen::Index y = 0; y < scores.rows(); ++y) {
+        columns.setZero();
+        squares.setZero();
+        for (Eigen::Index v = y; v < y + patch.rows(); ++v) {
+            const auto row = image.row(v).cast<double>().transpose();
+            columns += row;
+            squares += row.cwiseAbs2();
+        }
+        for (Eigen::Index x = 0; x < scores.cols(); ++x) {
+            scores(y, x) = ncc_score(static_cast<double>(patch.size()), scores(y, x),
+                                     columns.segment(x, patch.cols()).sum(),
+                                     squares.segment(x, patch.cols()).sum(), sum_t, sum_tt);
         }
     }
-    const Eigen::Index rows = values.rows() - height + 1;
-    const Eigen::Index cols = values.cols() - width + 1;
-    return table.bottomRightCorner(rows, cols) - table.topRightCorner(rows, cols) -
-           table.bottomLeftCorner(rows, cols) + table.topLeftCorner(rows, cols);
 }
 
 /// The sum of products at every placement, one window at a time.
@@ -78,18 +84,9 @@ bool ncc_match(const tic_image<float>& patch, const tic_image<float>& image, tnl
     i.array() -= i.mean();
     if (!t.allFinite() || !i.allFinite()) return false;
 
-    const tnl_matrix values = i.cast<double>();
-    const tnl_matrix sum_i = window_sums(values, t.rows(), t.cols());
-    const tnl_matrix sum_ii = window_sums(values.cwiseAbs2(), t.rows(), t.cols());
-    const double sum_t = t.cast<double>().sum();
-    const double sum_tt = t.cast<double>().squaredNorm();
-
-    scores.resize(sum_i.rows(), sum_i.cols());
+    scores.resize(i.rows() - t.rows() + 1, i.cols() - t.cols() + 1);
     (method == ncc_production ? correlate_in_runs : correlate_directly)(t, i, scores);
-    for (Eigen::Index k = 0; k < scores.size(); ++k) {
-        scores(k) =
-            ncc_score(static_cast<double>(t.size()), scores(k), sum_i(k), sum_ii(k), sum_t, sum_tt);
-    }
+    normalise(t, i, scores);
     return true;
 }
 
