@@ -36,7 +36,11 @@ public:
         // Xerces would make these at their first use, without regard to other threads.
         xercesc::RefHashTableOfEnumerator<xercesc::ComplexTypeInfo> types(
             schema->getComplexTypeRegistry());
-        while (types.hasMoreElements()) types.nextElement().getContentModel();
+        while (types.hasMoreElements()) {
+            xercesc::ComplexTypeInfo& type = types.nextElement();
+            type.getContentModel();
+            type.getFormattedContentModel();  // for messages
+        }
         _grammars->lockPool();
     }
 
