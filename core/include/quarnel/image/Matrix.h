@@ -202,13 +202,13 @@ public:
 
     // Linear algebra, for real matrices
 
-    /// Fails only for an exactly singular or non-finite matrix: `tolerance` is not consulted.
+    /// Fails only if exactly singular, or if it or its inverse is not finite: ignores `tolerance`.
     bool invert(Matrix& out, double tolerance) const;
     bool determinant(T& value) const;
     /// this = u * s * transpose(v), with s diagonal and descending. Needs finite elements and at
     /// least as many rows as columns.
     bool svd(Matrix& u, Matrix& s, Matrix& v) const;
-    /// The Moore-Penrose inverse, under the conditions of `svd`.
+    /// The Moore-Penrose inverse, under the conditions of `svd`. It too must be finite.
     bool pseudoinvert(Matrix& out) const;
 
     // Pictures

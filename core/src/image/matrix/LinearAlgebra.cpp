@@ -60,8 +60,10 @@ Decomposition decompose(const Matrix<T>& matrix) {
                          Eigen::ComputeThinU | Eigen::ComputeThinV);
 }
 
+/// False if a value is, or as a `T` becomes, infinite or no number.
 template <typename T>
 bool assign(Matrix<T>& out, const Eigen::Ref<const Eigen::MatrixXd>& values) {
+    if (!values.cast<T>().allFinite()) return false;
     if (!out.setParameters(values.rows(), values.cols(), Matrix<T>::REAL)) return false;
     elements::forEach(out, [&](auto row, auto column) {
         out(row, column) = static_cast<T>(values(row, column));
@@ -76,8 +78,7 @@ bool Matrix<T>::invert(Matrix& out, double /*tolerance*/) const {
     if (!isRealAndSquare(*this) || !isFinite(*this)) return false;
     return withLU(*this, [&](const auto& lu) {
         if ((lu.matrixLU().diagonal().array() == 0).any()) return false;
-        const auto inverse = lu.inverse().eval();
-        return inverse.allFinite() && assign(out, inverse);
+        return assign(out, lu.inverse().eval());
     });
 }
 

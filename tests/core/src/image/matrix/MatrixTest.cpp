@@ -127,6 +127,10 @@ TEST(Matrix, InverseAndDeterminantEqualNumPy) {
     EXPECT_FALSE(singular.invert(inverse, 0));
     EXPECT_TRUE(singular.determinant(determinant) && determinant == 0);
     EXPECT_FALSE(randomMatrix(2, 3).determinant(determinant));
+
+    Floats tooLarge;
+    EXPECT_FALSE(matrixOf<float>({{1e-40F}}).invert(tooLarge, 0));
+    EXPECT_FALSE(matrixOf({{1e-320}}).pseudoinvert(inverse));
 }
 
 TEST(Matrix, DecompositionEqualsNumPy) {
