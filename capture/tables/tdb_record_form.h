@@ -49,7 +49,9 @@ template <class T>
 void store_words(const T& value, std::uint64_t*& words) {
     if constexpr (std::is_trivially_copyable_v<T>) {
         T copy = value;
-        __builtin_clear_padding(&copy);  // or equal values could have unequal words
+#if __has_builtin(__builtin_clear_padding)  // Unequal padding would only take more memory.
+        __builtin_clear_padding(&copy);
+#endif
         std::memcpy(words, &copy, sizeof copy);
         words += word_count<T>;
     } else {

@@ -50,7 +50,7 @@ struct Dice {
     template <class T>
     requires requires { std::tuple_size<T>::value; }
     void fill(T& parts) {
-        std::apply([this](auto&... part) { (fill(part), ...); }, parts);
+        std::apply([&](auto&... part) { (fill(part), ...); }, parts);
     }
     void fill(zelm::dummy&) {}
     void fill(double& number) { number = roll(1000); }

@@ -23,8 +23,8 @@ void add(TwoBandBlender<Image>& blender, const Bands<Image>& bands, int weight, 
 }
 
 TEST(TwoBandBlender, AveragesTheLowBandAndTakesTheDetailOfTheFirstHeaviestImage) {
-    const auto bands = [](int low, int detail) {
-        return Bands{filled<tic_grey_image>(low), filled<tic_grey_image>(128 + detail)};
+    const auto bands = [](int low, int detail) -> Bands<tic_grey_image> {
+        return {filled<tic_grey_image>(low), filled<tic_grey_image>(128 + detail)};
     };
     const auto tile = filled<tic_grey_image>(7, 16, 4);
     TwoBandBlender blender(tile);
@@ -40,7 +40,8 @@ TEST(TwoBandBlender, AveragesTheLowBandAndTakesTheDetailOfTheFirstHeaviestImage)
 
 TEST(TwoBandBlender, WeightsAndBandsEndAtTheSameSlantedEdge) {
     const auto tile = filled<tic_grey_image>(100, 200, 40);
-    const Bands bands{filled<tic_grey_image>(100, 200, 20), filled<tic_grey_image>(128, 200, 20)};
+    const Bands<tic_grey_image> bands{filled<tic_grey_image>(100, 200, 20),
+                                      filled<tic_grey_image>(128, 200, 20)};
     const auto weights = filled<tic_grey_image>(9, 200, 20);
     TwoBandBlender blender(tile);
     blender.add(bands, weights, weights.bounds(), tile.bounds(), {1, 0, 0, 0.02, 1, 5, 0, 0, 1},
