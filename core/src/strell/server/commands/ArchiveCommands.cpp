@@ -11,12 +11,12 @@ constexpr const char* kUnreadableArchiveID = "Deserialization error (archive ID)
 constexpr const char* kUnreadableQueriedID = "Failed to deserialize the archive ID.";
 constexpr const char* kNoArchiveManager = "Archive Manager is NULL.";
 
-bool writeArchive(Request& request, ArchiveManager& manager, const ArchiveID& id) {
+bool writeArchive(ServerRequest& request, ArchiveManager& manager, const ArchiveID& id) {
     ArchiveInformation information;
     return manager.getArchive(id, information) && request.write(information);
 }
 
-bool writeAction(Request& request, const AnnotationAction& action) {
+bool writeAction(ServerRequest& request, const AnnotationAction& action) {
     return action.getAnnotation() && request.write(static_cast<unsigned int>(action.getEventID()),
                                                    action.getOffset(), *action.getAnnotation());
 }

@@ -8,7 +8,7 @@ namespace quarnel::strell::commands {
 
 struct Context {
     ServerCore& core;
-    Request& request;
+    ServerRequest& request;
     ClientDeliveries& deliveries;
     const Endpoints& endpoints;
     const ServerSendThread& connection;

@@ -25,7 +25,7 @@ struct Query {
     unsigned int maximumRows = 0;
     bool withArchive = false;
 
-    bool read(Request& request) {
+    bool read(ServerRequest& request) {
         unsigned int count = 0;
         if (!request.read(text, count) || count > kMaximumColumns) return false;
         for (; count > 0; --count) {
@@ -97,7 +97,7 @@ public:
         return require(_packed.getLength() <= kLargestAnswer, kTooManyResults);
     }
 
-    Outcome writeTo(Request& request) {
+    Outcome writeTo(ServerRequest& request) {
         Buffer& reply = *request.command().getReply()->getPayload();
         return require(request.write(_count) && _packed.copy(reply), kWriteFailure);
     }
@@ -147,7 +147,7 @@ private:
     unsigned int _count = 0;
 };
 
-Outcome answerRows(Request& request, Query& query, ResultSet& rows, ArchiveManager& manager) {
+Outcome answerRows(ServerRequest& request, Query& query, ResultSet& rows, ArchiveManager& manager) {
     RowPacker packer(query, manager);
     unsigned int count = 0;
     for (bool has = rows.fetchFirst(); has && count < query.rowsToFetch(); has = rows.fetchNext()) {

@@ -9,7 +9,8 @@ namespace {
 
 constexpr std::size_t kMaximumDeliveries = 256;
 
-Outcome readOrder(MediaDeliveryThread::Order& order, Request& request, const Endpoints& endpoints) {
+Outcome readOrder(MediaDeliveryThread::Order& order, ServerRequest& request,
+                  const Endpoints& endpoints) {
     ArchiveInformation archive;
     unsigned int protocol = 0;
     if (!request.read(archive, order.payloadLength, order.pacesAtMediaRate, protocol) ||
@@ -28,7 +29,8 @@ Outcome readOrder(MediaDeliveryThread::Order& order, Request& request, const End
     return true;
 }
 
-void acquireArchive(MediaDeliveryThread& delivery, Request& request, const Endpoints& endpoints) {
+void acquireArchive(MediaDeliveryThread& delivery, ServerRequest& request,
+                    const Endpoints& endpoints) {
     delivery.releaseArchive();
     MediaDeliveryThread::Order order;
     Outcome outcome = readOrder(order, request, endpoints);
@@ -40,7 +42,7 @@ void acquireArchive(MediaDeliveryThread& delivery, Request& request, const Endpo
     if (awaitsConnection) delivery.acceptReceiver(endpoints.peerAddress);
 }
 
-Outcome setDirection(MediaDeliveryThread& delivery, Request& request) {
+Outcome setDirection(MediaDeliveryThread& delivery, ServerRequest& request) {
     if (!delivery.hasArchive()) return false;
     unsigned int direction = 0;
     bool hasOffset = false;
@@ -51,14 +53,14 @@ Outcome setDirection(MediaDeliveryThread& delivery, Request& request) {
     return delivery.setDirection(MediaSource::DirectionEnum{direction}, offset);
 }
 
-Outcome setPlaybackSpeed(MediaDeliveryThread& delivery, Request& request) {
+Outcome setPlaybackSpeed(MediaDeliveryThread& delivery, ServerRequest& request) {
     unsigned char speed = 0;
     if (!request.read(speed)) return failure(kDeserializationError);
     return delivery.setPlaybackSpeed(PlaybackSpeedEnum{speed});
 }
 
 /// Runs on the delivery's thread.
-void execute(MediaDeliveryThread& delivery, Request& request, const Endpoints& endpoints) {
+void execute(MediaDeliveryThread& delivery, ServerRequest& request, const Endpoints& endpoints) {
     switch (request.command().getID()) {
         case Command::ACQUIRE_ARCHIVE: return acquireArchive(delivery, request, endpoints);
         case Command::SET_MEDIA_ACQUISITION_DIRECTION:
@@ -73,7 +75,7 @@ void execute(MediaDeliveryThread& delivery, Request& request, const Endpoints& e
 
 }  // namespace
 
-void ClientDeliveries::route(const std::shared_ptr<Request>& request) {
+void ClientDeliveries::route(const std::shared_ptr<ServerRequest>& request) {
     const Command& command = request->command();
     const unsigned int conduitNumber = command.getOriginConduitNumber();
     const bool isInternal = command.getClassification() == Command::INTERNAL;

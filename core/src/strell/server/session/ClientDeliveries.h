@@ -6,7 +6,7 @@
 #include <mutex>
 
 #include "core/src/strell/server/delivery/MediaDeliveryThread.h"
-#include "core/src/strell/server/session/Request.h"
+#include "core/src/strell/server/session/ServerRequest.h"
 
 namespace quarnel::strell {
 
@@ -20,7 +20,7 @@ public:
 
     /// Hands a command to the delivery of its origin conduit, or to that one's processor. The first
     /// `ACQUIRE_ARCHIVE` of a conduit creates the delivery.
-    void route(const std::shared_ptr<Request>& request);
+    void route(const std::shared_ptr<ServerRequest>& request);
     MediaDeliveryThread* find(unsigned int conduitNumber) const;
     bool release(unsigned int conduitNumber);
     void releaseAll();

@@ -16,7 +16,7 @@ bool isFarewell(const Command& command) {
            command.getID() == Command::DISCONNECT;
 }
 
-void submit(CommandHandler* handler, const std::shared_ptr<Request>& request) {
+void submit(CommandHandler* handler, const std::shared_ptr<ServerRequest>& request) {
     if (!handler) return;
     CommandIntake::submit(*handler, request->command(), [request] { request->sendReply(); });
 }
@@ -56,7 +56,7 @@ void ServerReceiveThread::run() {
     CommandReader reader(_sender->getSocket());
     while (_sender->admitCommand()) {
         // A request that no route takes is dropped, and so fails.
-        const auto request = std::make_shared<Request>(_sender);
+        const auto request = std::make_shared<ServerRequest>(_sender);
         Command& command = request->command();
         std::string serviceID;
         if (!reader.next(command, serviceID) || isFarewell(command)) {
@@ -71,7 +71,7 @@ void ServerReceiveThread::run() {
     _sender->waitUntilInactive();
 }
 
-void ServerReceiveThread::routeInternal(const std::shared_ptr<Request>& request) {
+void ServerReceiveThread::routeInternal(const std::shared_ptr<ServerRequest>& request) {
     const commands::Context context{_core, *request, _deliveries, _endpoints, *_sender};
     switch (request->command().getDestination()) {
         case Command::SERVER: return request->answer(commands::execute(context));
@@ -81,7 +81,7 @@ void ServerReceiveThread::routeInternal(const std::shared_ptr<Request>& request)
     }
 }
 
-void ServerReceiveThread::routeExternal(const std::shared_ptr<Request>& request,
+void ServerReceiveThread::routeExternal(const std::shared_ptr<ServerRequest>& request,
                                         const std::string& serviceID) {
     const Command& command = request->command();
     switch (command.getDestination()) {

@@ -27,8 +27,8 @@ public:
 
 private:
     void run() override;
-    void routeInternal(const std::shared_ptr<Request>& request);
-    void routeExternal(const std::shared_ptr<Request>& request, const std::string& serviceID);
+    void routeInternal(const std::shared_ptr<ServerRequest>& request);
+    void routeExternal(const std::shared_ptr<ServerRequest>& request, const std::string& serviceID);
 
     ServerCore& _core;
     const std::shared_ptr<ServerSendThread> _sender;

@@ -14,10 +14,10 @@ namespace quarnel::strell {
 
 /// A client's command with its reply and both payloads. It is answered exactly once: one that is
 /// dropped unanswered fails. It may outlive its session, and its answer then goes nowhere.
-class Request {
+class ServerRequest {
 public:
-    explicit Request(std::shared_ptr<ServerSendThread> sender) : _sender(std::move(sender)) {}
-    ~Request() { sendReply(); }
+    explicit ServerRequest(std::shared_ptr<ServerSendThread> sender) : _sender(std::move(sender)) {}
+    ~ServerRequest() { sendReply(); }
 
     Command& command() { return _command; }
 
