@@ -81,16 +81,22 @@ struct Handle {
     std::function<std::function<bool()>()> snapshot;
 };
 
+/// Throws the row before the key: as arguments of one call, their order would be the compiler's.
+template <class K, class Table>
+void putRow(Table& table, Dice& dice) {
+    const auto row = dice.make<typename Table::mapped_type>();
+    table.add_or_edit(dice.make<K>(), row);
+}
+
 template <class Table>
 Handle handle(Table& table) {
     using K = typename Table::key_type;
-    using V = typename Table::mapped_type;
     Handle result;
     if constexpr (std::is_same_v<Table, TPointLabelsTable>) {
-        result.put = [&](Dice& dice) { table.add_or_edit(dice.make<PointId>(), dice.make<V>()); };
+        result.put = [&](Dice& dice) { putRow<PointId>(table, dice); };
         result.remove = [&](Dice& dice) { table.unlink(dice.make<PointId>()); };
     } else {
-        result.put = [&](Dice& dice) { table.add_or_edit(dice.make<K>(), dice.make<V>()); };
+        result.put = [&](Dice& dice) { putRow<K>(table, dice); };
         result.remove = [&](Dice& dice) { table.remove(dice.make<K>(), false); };
     }
     result.snapshot = [&]() -> std::function<bool()> {
