@@ -57,7 +57,8 @@ bool EdgeDetector::detect(std::list<std::list<Point<double>>>& edges, const Imag
             return false;
         }
         EdgeMap map(_gradientX, _gradientY, _magnitudes, _labels);
-        map.suppressNonMaxima(_lowThreshold, minorEdges);
+        // The last image's threshold would hide the edges of a fainter one.
+        map.suppressNonMaxima(_automaticThresholds ? 0 : _lowThreshold, minorEdges);
         if (_automaticThresholds) map.chooseThresholds(_lowThreshold, _highThreshold);
         if (minorEdges) map.bridgeMinorEdges();
         map.applyHysteresis(_lowThreshold, _highThreshold);

@@ -72,6 +72,21 @@ TEST(EdgeDetector, MinorEdgesAddToThoseOfAPhotograph) {
     EXPECT_GT(countPoints(bridged), 1.05 * countPoints(plain));
 }
 
+TEST(EdgeDetector, AutomaticThresholdsForgetTheLastImage) {
+    const auto disc = [](int contrast) {
+        return GreyFrame({80, 80}, [=](int x, int y) {
+            return 100 + contrast * step(std::hypot(x - 40.3, y - 39.6) - 20);
+        });
+    };
+    EdgeDetector detector;
+    Edges fresh, bright, faint;
+    ASSERT_TRUE(EdgeDetector().detect(fresh, disc(8), {0, 0, {80, 80}}, false));
+    ASSERT_TRUE(detector.detect(bright, disc(150), {0, 0, {80, 80}}, false));
+    ASSERT_TRUE(detector.detect(faint, disc(8), {0, 0, {80, 80}}, false));
+    EXPECT_GT(countPoints(fresh), 100U);
+    EXPECT_EQ(faint, fresh);
+}
+
 TEST(EdgeDetector, FlatAndTinyRegionsGiveNothing) {
     const GreyFrame flat({40, 40}, [](int, int) { return 77; });
     EdgeDetector detector;
