@@ -1,6 +1,7 @@
 #include "quarnel/thirdparty/mainconcept/jpeg2000/Decoder.h"
 
 #include "plugins/j2kdecoder/Samples.h"
+#include "plugins/support/Bytes.h"
 
 namespace quarnel::thirdparty::mainconcept::jpeg2000 {
 
@@ -26,7 +27,6 @@ bool Decoder::decode(Image& image, const unsigned char* data, unsigned int lengt
     if (!plugins::writeBytes(stream, {data, length}) || !decoded.readJPEG2000(stream, length)) {
         return false;
     }
-    plugins::widenSamples(decoded, {data, length});
     return decoded.isYUV() ? plugins::convertSYCC(decoded, image)
                            : decoded.convert(image, Image::BGR24);
 }

@@ -107,7 +107,17 @@ std::optional<Image::ColorSpaceEnum> fullColorSpace(const opj_image_t& picture) 
     return std::nullopt;
 }
 
-/// Writes the top eight bits of each sample to byte `offset` of the plane's pixels.
+/// A sample of `precision` bits in eight: the top ones of a deep sample, and the full range for a
+/// short one. A colour difference keeps its zero in the middle.
+unsigned char toByte(std::uint32_t sample, unsigned int precision, bool isDifference) {
+    if (precision >= 8) return static_cast<unsigned char>(sample >> (precision - 8));
+    const std::uint32_t largest = (1U << precision) - 1;
+    sample = std::min(sample, largest);
+    return static_cast<unsigned char>(isDifference ? sample << (8 - precision)
+                                                   : (sample * 255 + largest / 2) / largest);
+}
+
+/// Writes the samples to byte `offset` of the plane's pixels.
 bool storeComponent(Image& image, unsigned int plane, unsigned int offset,
                     const opj_image_comp_t& component) {
     const std::size_t width = planes::width(image, plane);
@@ -117,14 +127,13 @@ bool storeComponent(Image& image, unsigned int plane, unsigned int offset,
         return false;
     }
     const std::uint32_t bias = component.sgnd ? 1U << (component.prec - 1) : 0;
-    const unsigned int shift = std::max(component.prec, 8U) - 8;
     const std::size_t step = image.getBytesPerPixel();
     for (unsigned int y = 0; y < height; ++y) {
         const OPJ_INT32* samples = component.data + std::size_t{y} * component.w;
         unsigned char* out = planes::row(image, y, plane) + offset;
         for (std::size_t x = 0; x < width; ++x) {
-            out[x * step] = static_cast<unsigned char>(
-                (static_cast<std::uint32_t>(samples[x]) + bias) >> shift);
+            const std::uint32_t sample = static_cast<std::uint32_t>(samples[x]) + bias;
+            out[x * step] = toByte(sample, component.prec, plane > 0);
         }
     }
     return true;
