@@ -43,7 +43,7 @@ private:
 VideoEncoder::VideoEncoder() : StreamEncoder(kHighestPerformanceLevel) {}
 
 bool VideoEncoder::initialize() {
-    return initialize(_settings.type, _settings.size, _settings.frameRate);
+    return open(_settings);
 }
 
 bool VideoEncoder::initialize(VideoTypeEnum type, const Size& size, double frameRate) {

@@ -302,9 +302,10 @@ TEST(MPEG4Encoder, WritesTheStreamThatWasAskedFor) {
                  encoder.initialize(MPEG4::SIMPLE_L3, kSize, 0) ||
                  encoder.initialize(MPEG4::SIMPLE_L3, kSize, 0, 0, kRate, 25) ||
                  encoder.initialize(MPEG4::SIMPLE_L3, kSize, 15, 4, kRate, 25));
+    // A transcoder that starts again does so like this, and keeps to the rate that was asked for.
     ASSERT_TRUE(encoder.initialize());
-    EXPECT_EQ(encoder.getGroupLength(), 15u);
-    EXPECT_EQ(encoder.getTargetBitRate(), 8'192'000u);
+    EXPECT_EQ(encoder.getGroupLength(), 4u);
+    EXPECT_EQ(encoder.getTargetBitRate(), kRate);
 }
 
 }  // namespace

@@ -30,7 +30,7 @@ public:
 
     VideoEncoder();
 
-    /// The short form below, with the last type, size and frame rate.
+    /// With the last settings.
     bool initialize() override;
     /// Groups of 15 without B-VOPs, at a constant 8,192,000 bits a second.
     bool initialize(VideoTypeEnum type, const Size& size, double frameRate);
