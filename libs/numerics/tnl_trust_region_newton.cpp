@@ -35,6 +35,15 @@ struct subspace_model {
     }
 };
 
+/// The inner product by which a trust region measures its steps.
+double inner_product(tnl_hessian_impl<double>& H, const tnl_vector& u, const tnl_vector& v,
+                     tnl_step_metric metric) {
+    if (metric == tnl_step_metric::euclidean) return u.dot(v);
+    tnl_vector scaled(v.size());
+    H.block_diag_mult(v, scaled);
+    return u.dot(scaled);
+}
+
 /// The model on the Newton direction `s` and the part of the gradient that is orthogonal to it.
 subspace_model plane_model(tnl_hessian_impl<double>& H, const tnl_vector& g, const tnl_vector& s,
                            tnl_step_metric metric) {
@@ -42,11 +51,8 @@ subspace_model plane_model(tnl_hessian_impl<double>& H, const tnl_vector& g, con
                          tnl_vector::Zero(2)};
     if (s.norm() < kNegligible) return model;
 
-    tnl_vector product(g.size());
     const auto inner = [&](const tnl_vector& u, const tnl_vector& v) {
-        if (metric == tnl_step_metric::euclidean) return u.dot(v);
-        H.block_diag_mult(v, product);
-        return u.dot(product);
+        return inner_product(H, u, v, metric);
     };
     const double s_length = std::sqrt(inner(s, s));
     const tnl_vector rest = g - inner(g, s) / (s_length * s_length) * s;
@@ -54,6 +60,7 @@ subspace_model plane_model(tnl_hessian_impl<double>& H, const tnl_vector& g, con
     model.basis.col(0) = rest / (rest_length < kNegligible ? 1.0 : rest_length);
     model.basis.col(1) = s / s_length;
 
+    tnl_vector product(g.size());
     for (int j = 0; j < 2; ++j) {
         model.slope[j] = model.basis.col(j).dot(g);
         H.mult(model.basis.col(j), product);
@@ -65,11 +72,14 @@ subspace_model plane_model(tnl_hessian_impl<double>& H, const tnl_vector& g, con
 }
 
 subspace_model gradient_model(tnl_cost_function<double>& cost, const tnl_vector& x,
-                              const tnl_vector& g, double gradient_norm) {
+                              tnl_hessian_impl<double>& H, const tnl_vector& g,
+                              double gradient_norm, tnl_step_metric metric) {
     const tnl_vector direction = g / gradient_norm;
     const double curvature = cost.curvature_along(x, direction, kCurvatureStep);
-    return {direction, tnl_matrix::Constant(1, 1, curvature),
-            tnl_vector::Constant(1, gradient_norm)};
+    const double squared_length = inner_product(H, direction, direction, metric);
+    const double length = squared_length > 0 ? std::sqrt(squared_length) : 1.0;
+    return {direction / length, tnl_matrix::Constant(1, 1, curvature / (length * length)),
+            tnl_vector::Constant(1, gradient_norm / length)};
 }
 
 /// A tie goes to the gradient.
@@ -111,7 +121,7 @@ bool tnl_trust_region_newton::step(tnl_cost_function<double>& cost, tnl_vector& 
     _solved_outright = newton.solved_outright;
     pcg_iterations += newton.iterations;
     const subspace_model plane = plane_model(*H, g, newton.solution, metric);
-    const subspace_model line = gradient_model(cost, x, g, gradient_norm);
+    const subspace_model line = gradient_model(cost, x, *H, g, gradient_norm, metric);
 
     do {
         const proposal trial =

@@ -41,13 +41,20 @@ TEST(Bundler, RecoversAnExactRigWithinThirtySteps) {
 TEST(Bundler, BothMinimisersReachSciPysCost) {
     for (RigOptions options : kRigs) {
         options.noise = 0.2;
-        const RigScene rig(options);
-        const double expected = leastCostBySciPy(rig);
-        for (const auto metric : {tnl_step_metric::euclidean, tnl_step_metric::block_diagonal}) {
-            RigAdjustment adjustment(rig, metric);
-            while (!adjustment.bundler.iterate()) {
+        const double expected = leastCostBySciPy(RigScene(options));
+        // Beyond the threshold at the start, every observation ends within it.
+        for (const double threshold : {0.0, 2.0}) {
+            const double weight = threshold > 0 ? 100 : 1;
+            options.threshold = threshold;
+            RigScene rig(options);
+            for (int t = 0; t < rig.tracks.n_tracks(); ++t) rig.tracks.set_track_weight(t, weight);
+            for (const auto metric :
+                 {tnl_step_metric::euclidean, tnl_step_metric::block_diagonal}) {
+                RigAdjustment adjustment(rig, metric);
+                while (!adjustment.bundler.iterate()) {
+                }
+                EXPECT_NEAR(adjustment.bundler.cost() / weight, expected, 1e-6);
             }
-            EXPECT_NEAR(adjustment.bundler.cost(), expected, 1e-6);
         }
     }
 }
