@@ -55,6 +55,11 @@ protected:
 private:
     enum class Source { None, Buffer, File };
 
+    struct GivenTimestamp {
+        std::uint32_t value;
+        std::uint64_t position;  ///< Where the input ended when it was given.
+    };
+
     virtual bool examine(Buffer& start) = 0;
     virtual bool examine(const std::string& filename, bool sliced) = 0;
     virtual bool isAccessPoint(std::span<const std::uint8_t> unit) const = 0;
@@ -63,6 +68,7 @@ private:
     virtual bool makePayload(Payload& payload, UnitQueue& units) = 0;
 
     bool hasUnitToSend();
+    void finishPicture();
 
     std::uint32_t _ssrc;
     std::uint8_t _payloadType;
@@ -71,7 +77,8 @@ private:
     bool _flushed = false;
     bool _awaitsAccessPoint = true;
     std::uint16_t _sequenceNumber = 0;
-    std::deque<std::uint32_t> _givenTimestamps;
+    std::deque<GivenTimestamp> _givenTimestamps;
+    std::uint64_t _pictureBegin = 0;  ///< In the input.
     std::unique_ptr<UnitQueue> _units;
     Payload _payload;
 };

@@ -30,14 +30,18 @@ public:
     ByteSpan operator[](std::size_t index) const;
     void pop(std::size_t count = 1) { _units.erase(_units.begin(), _units.begin() + count); }
 
+    // All positions count from the start of the stream.
+
+    /// Of the first unit, or of the end of the input where there is none.
+    std::uint64_t position() const { return empty() ? inputEnd() : _units.front().begin; }
+    std::uint64_t inputEnd() const { return _windowBegin + _window.size(); }
+
 private:
-    /// All positions count from the start of the stream.
     struct Range {
         std::uint64_t begin;
         std::uint64_t end;
     };
 
-    std::uint64_t inputEnd() const { return _windowBegin + _window.size(); }
     void dropUsedBytes();
     void cut();
     void closeUnit(std::uint64_t end);

@@ -58,7 +58,7 @@ bool VideoPacketizer::read(const unsigned char* data, unsigned int length) {
 void VideoPacketizer::setTimestamp(std::uint32_t timestamp) {
     if (hasFile()) return;
     if (_awaitsAccessPoint) _givenTimestamps.clear();
-    _givenTimestamps.push_back(timestamp);
+    _givenTimestamps.push_back({timestamp, _units->inputEnd()});
 }
 
 bool VideoPacketizer::hasUnitToSend() {
@@ -66,10 +66,22 @@ bool VideoPacketizer::hasUnitToSend() {
     if (_flushed) units.finish();
     while (_awaitsAccessPoint && !units.empty()) {
         _awaitsAccessPoint = !isAccessPoint(units[0]);
+        _pictureBegin = units.position();
         if (_awaitsAccessPoint) units.pop();
     }
     // Only the unit that follows tells whether one ends its picture.
     return units.size() >= (_flushed ? 1 : 2);
+}
+
+/// Passes on to the next timestamp, unless that was given for a later picture. So the second field
+/// of a frame shares the timestamp of the first, and only the first has one of its own.
+void VideoPacketizer::finishPicture() {
+    const std::uint64_t next = _units->position();
+    const auto& given = _givenTimestamps;
+    const bool cameAfterPicture = !given.empty() && given[0].position > _pictureBegin;
+    const bool nextHasOwn = given.size() > 1 && given[1].position <= next;
+    if (cameAfterPicture || nextHasOwn) _givenTimestamps.pop_front();
+    _pictureBegin = next;
 }
 
 MediaPacketizer::ProcessStatusEnum VideoPacketizer::packetize(RTPPacket& packet,
@@ -82,10 +94,8 @@ MediaPacketizer::ProcessStatusEnum VideoPacketizer::packetize(RTPPacket& packet,
     _payload.endsPicture = false;
     if (!hasUnitToSend() || !makePayload(_payload, *_units)) return MORE_DATA_NEEDED;
 
-    if (!_givenTimestamps.empty() && !hasFile()) {
-        _timestamp = _givenTimestamps.front();
-        if (_payload.endsPicture) _givenTimestamps.pop_front();
-    }
+    if (!_givenTimestamps.empty()) _timestamp = _givenTimestamps.front().value;
+    if (_payload.endsPicture) finishPicture();
     stream = STREAM_NAME;
     return fillRTPPacketFields(
         packet, {_payloadType, _payload.endsPicture, _sequenceNumber++, _timestamp, _ssrc},

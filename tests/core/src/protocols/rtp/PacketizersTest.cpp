@@ -201,6 +201,37 @@ TEST(MPEG2VideoPacketizer, CarriesTheStreamWholeAndOnTime) {
                             "1404 02", "212 0a", "104 1a M", "8 02"));
 }
 
+TEST(MPEG2VideoPacketizer, GivesBothFieldsOfAFrameItsTimestamp) {
+    const Bytes frame = makeStream({{"000001b3", 12},
+                                    {"00000100 0008", 8},
+                                    {"00000101", 50},
+                                    {"00000100 0008", 8},
+                                    {"00000101", 50}});
+    Buffer start;
+    const Bytes clip = extractStream(Clip({.video = "mpeg2video"}).path());
+    start.write(clip.data(), clip.size());
+    MPEG2VideoPacketizer packetizer(1);
+    ASSERT_TRUE(packetizer.initialize(start, 0));
+
+    Buffer payload;
+    RTPPacket packet(&payload);
+    std::string name;
+    Times times;
+    const auto drain = [&] {
+        while (packetizer.packetize(packet, name) == MediaPacketizer::PACKET_READY) {
+            if (packet.getMarker()) times.push_back(packet.getTimestamp());
+        }
+    };
+    for (const int time : {300, 100, 200}) {
+        packetizer.setTimestamp(time);
+        packetizer.read(frame.data(), frame.size());
+        drain();
+    }
+    packetizer.flush();
+    drain();
+    EXPECT_THAT(times, ElementsAre(300, 300, 100, 100, 200, 200));
+}
+
 TEST(MPEG2TSPacketizer, SendsEachVideoWithItsPresentationTimes) {
     for (const char* encoder : {"libx264", "mpeg2video"}) {
         const Clip clip({.video = encoder, .audio = "mp2", .bFrames = 2});
