@@ -105,8 +105,8 @@ bool ConvertSegment(const VDynamicExpressionParserSimple& i_rParser,
                     const VSubjectParametrised::VSegment& i_rInput, VSubject::VSegment& o_rOutput,
                     bool i_UseSecondSet) {
     CopySegmentFields(i_rInput, o_rOutput);
-    const bool hasJoint = ConvertJoint(i_rInput.m_Joint, o_rOutput.m_Joint, i_UseSecondSet);
-    if (!hasJoint) {
+    bool converted = ConvertJoint(i_rInput.m_Joint, o_rOutput.m_Joint, i_UseSecondSet);
+    if (!converted) {
         VANTRACE_ERROR("SubjectUtils", "Could not generate joint for segment '%1%'",
                        i_rInput.m_Name);
     }
@@ -115,12 +115,13 @@ bool ConvertSegment(const VDynamicExpressionParserSimple& i_rParser,
         if (EvaluateGroup(i_rParser, texts, values)) return;
         VANTRACE_ERROR("SubjectUtils", "Could not evaluate %1% expressions in segment '%2%'", field,
                        i_rInput.m_Name);
+        converted = false;
     };
     evaluate("m_PreTranslation", i_rInput.m_PreTranslation, o_rOutput.m_PreTranslation);
     evaluate("m_PreRotation", i_rInput.m_PreRotation, o_rOutput.m_PreRotation);
     evaluate("m_Bounds", i_rInput.m_Bounds, o_rOutput.m_Bounds);
     WrapRotationVector(o_rOutput.m_PreRotation);
-    return hasJoint;
+    return converted;
 }
 
 bool ConvertJoint(const VSubjectParametrised::VJoint& i_rInput, VSubject::VJoint& o_rOutput,

@@ -9,12 +9,12 @@ namespace CorePandrelTypesUtils {
 
 using CorePandrelTypes::VSubject;
 
-/// Evaluates every expression. False when a static parameter or a target's state cannot be
-/// evaluated, or a joint's statistics have the wrong size.
+/// Evaluates every expression. False when one cannot be evaluated, or a joint's statistics have the
+/// wrong size; the segments behind that one and the markers are then not converted.
 bool ConvertSubject(const VSubjectParametrised& i_rInput, VSubject& o_rOutput);
 
-/// Gives the outcome of the joint. A placement or bounds that cannot be evaluated are logged and
-/// keep their former values.
+/// False when the joint cannot be converted, or the placement or the bounds cannot be evaluated,
+/// which then keep their former values.
 bool ConvertSegment(const VDynamicExpressionParserSimple& i_rParser,
                     const VSubjectParametrised::VSegment& i_rInput, VSubject::VSegment& o_rOutput,
                     bool i_UseSecondSet);

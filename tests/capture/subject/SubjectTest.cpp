@@ -130,6 +130,11 @@ TEST(SubjectConversion, EvaluatesParametersAndReportsWhatItCannot) {
     EXPECT_FALSE(ConvertSubject(subject, plain));
     EXPECT_EQ(plain.m_Markers[0].m_Name, "");
     EXPECT_THAT(plain.m_Targets[0].m_State, ElementsAre(0.5));
+
+    subject.m_Segments[0].m_Joint.m_Mean.clear();
+    EXPECT_TRUE(ConvertSubject(subject, plain));
+    subject.m_Segments[0].m_PreTranslation[1] = "unknown";
+    EXPECT_FALSE(ConvertSubject(subject, plain));
 }
 
 TEST(RigidBody, ConvertsBetweenItsTwoLayouts) {
