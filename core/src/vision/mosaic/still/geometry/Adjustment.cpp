@@ -30,6 +30,9 @@ constexpr double kSettledDecrease = 1e-3;
 constexpr std::size_t kTiePointBudget = 10000;
 constexpr std::size_t kFewestTiePointsOfAPair = 40;
 
+/// The radial coefficient that costs as much as one error of the robust scale.
+constexpr double kRadialTolerance = 0.05;
+
 constexpr int kProjectiveIterations = 25;
 constexpr int kRadialIterations = 100;
 constexpr int kMetricIterations = 200;
@@ -111,6 +114,54 @@ private:
     tbl_parameter_array<tbl_lens_model*> _array;
 };
 
+/// One element that never moves.
+template <class T>
+class Constant : public tbl_parameter_group<T> {
+public:
+    explicit Constant(const T& value) : _value(value) {}
+    const T& value() const { return _value; }
+    int size() const override { return 1; }
+    void get_values(std::span<T> out) const override { out[0] = _value; }
+
+private:
+    T _value;
+};
+
+/// Keeps the remaining distortion small unless the tie points speak for it. In narrow strips, as a
+/// mask leaves them, they hardly tell it from a homography.
+///
+/// It is a point that a further, fixed camera at the origin sees where no lens would shift it.
+class LensRestraint {
+public:
+    LensRestraint(const MosaicJob& job, tbl_track_set& tracks, int cameraCount)
+        : _point({std::cbrt(kRobustScale / job.getFirstRecord().width / kRadialTolerance /
+                            std::sqrt(kSightings)),
+                  0, 1, 0}) {
+        // Many sightings with small errors, so that no robust weight discounts them.
+        const tnl_vector_2 position(_point.value().x(), 0);
+        tracks.add_track(tbl_track_set::position_list(kSightings, position),
+                         std::vector<int>(kSightings, cameraCount));
+    }
+
+    void addPoint(tbl_parameter_array<tbl_X>& points) { points.add_group(&_point); }
+    void addCamera(tbl_parameter_array<tbl_P>& cameras) { cameras.add_group(&_camera); }
+    void addCamera(tbl_parameter_array<tbl_K>& intrinsics, tbl_parameter_array<tbl_R>& rotations,
+                   tbl_parameter_array<tbl_t>& centres) {
+        intrinsics.add_group(&_intrinsics);
+        rotations.add_group(&_rotation);
+        centres.add_group(&_centre);
+    }
+
+private:
+    static constexpr int kSightings = 100;
+
+    Constant<tbl_X> _point;
+    Constant<tbl_P> _camera{tbl_P::Identity()};
+    tbl_group_K_fixed _intrinsics{tnl_matrix_3x3::Identity(), 1};
+    Constant<tbl_R> _rotation{{0, 0, 0, 1}};
+    Constant<tbl_t> _centre{tbl_t::Zero()};
+};
+
 tbl_track_set makeTracks(const MosaicJob& job, const Cluster& cluster) {
     std::vector<MatchedPair> pairs = getClusterPairs(cluster, job.results.acceptedPairs);
     const std::size_t share = std::max(kTiePointBudget / pairs.size(), kFewestTiePointsOfAPair);
@@ -175,7 +226,10 @@ double adjustHomographies(const MosaicJob& job, const StageLog& log, const Clust
     tbl_group_X_at_infty pointGroup(directions);
     tbl_parameter_array<tbl_P> cameras(&cameraGroup);
     tbl_parameter_array<tbl_X> points(&pointGroup);
-    RemainingLens lens(job.settings, job.settings.fixedRadialCoefficient, count);
+    RemainingLens lens(job.settings, job.settings.fixedRadialCoefficient, count + 1);
+    LensRestraint restraint(job, tracks, count);
+    restraint.addPoint(points);
+    restraint.addCamera(cameras);
 
     const auto adjust = [&](tbl_scene_projective scene, int iterationCap) {
         tbl_reprojection_projective term(&scene, &tracks);
@@ -214,11 +268,16 @@ void adjustCameras(const MosaicJob& job, const StageLog& log, const Cluster& clu
     tbl_parameter_array<tbl_R> rotations(&rotationGroup);
     tbl_parameter_array<tbl_t> centres(&centreGroup);
     tbl_parameter_array<tbl_X> points(ground.get());
-    RemainingLens lens(job.settings, geometry.radialCoefficient, count);
+    RemainingLens lens(job.settings, geometry.radialCoefficient, count + 1);
+    LensRestraint restraint(job, tracks, count);
+    restraint.addPoint(points);
+    restraint.addCamera(intrinsics, rotations, centres);
     tbl_scene_euclidean scene(&intrinsics, &rotations, &centres, &points, lens.getArray());
     tbl_reprojection_euclidean term(&scene, &tracks);
 
-    tbl_prior_approximate_ts pull(&scene, prior ? prior->centres : Cs);
+    std::vector<tbl_t> targets = prior ? prior->centres : Cs;
+    targets.emplace_back(tbl_t::Zero());  // the restraint's camera
+    tbl_prior_approximate_ts pull(&scene, targets);
     tbl_prior pullTerm(&pull);
     RobustAdjustment adjustment(job, scene, tracks, term);
     if (prior) adjustment.addPrior(pullTerm, prior->tolerance);

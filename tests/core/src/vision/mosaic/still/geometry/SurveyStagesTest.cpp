@@ -4,6 +4,7 @@
 
 #include <Eigen/LU>
 #include <filesystem>
+#include <random>
 
 #include "core/src/vision/mosaic/still/geometry/GainBalancer.h"
 #include "core/src/vision/mosaic/still/geometry/GeoregisterStage.h"
@@ -100,6 +101,24 @@ TEST_F(SurveyStages, FindTheLensTheCamerasAndTheGains) {
     std::vector<double> balanced;
     for (int i = 0; i < 12; ++i) balanced.push_back(cluster().gains.at(i) * survey().views[i].gain);
     EXPECT_LT(std::ranges::max(balanced) / std::ranges::min(balanced), 1.03);
+}
+
+TEST_F(SurveyStages, VagueTiePointsInAStripDoNotBendTheLens) {
+    match();
+    std::mt19937 random(1);
+    std::uniform_real_distribution<double> error(-9, 9);
+    for (MatchedPair& pair : results.acceptedPairs) {
+        const MatchedPair all = std::exchange(pair, {pair.first, pair.second, {}, {}});
+        for (std::size_t i = 0; pair.firstPoints.size() < 6 && i < all.firstPoints.size(); ++i) {
+            if (std::abs(all.firstPoints[i].y() - 300) > 30) continue;
+            pair.firstPoints.push_back(all.firstPoints[i]);
+            const double dy = error(random), dx = error(random);
+            pair.secondPoints.push_back(all.secondPoints[i] + tnl_vector_2(dx, dy));
+        }
+    }
+    settings.version = "vague";  // not to meet the other tests' results in the cache
+    ASSERT_EQ(optimizeClusters(job), 0);
+    EXPECT_LT(std::abs(cluster().geometry.radialCoefficient), 0.08);
 }
 
 TEST_F(SurveyStages, AFixedCoefficientIsPartOfTheResult) {
