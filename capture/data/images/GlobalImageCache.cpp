@@ -73,7 +73,8 @@ VGlobalImageCache::~VGlobalImageCache() {
 void VGlobalImageCache::Refresh() {
     const std::lock_guard lock(m_Mutex);
     TChangeCounts versions = m_DataManagerBase.GetImageSourceChangeCounts();
-    if (ChangeCountsEqual(versions, m_TableVersions)) return;
+    const bool isUpToDate = ChangeCountsEqual(versions, m_TableVersions);
+    if (isUpToDate && !m_LacksCaptures) return;
     m_TableVersions = std::move(versions);
 
     const auto resetCaches = [this](SensorId sensor, std::shared_ptr<VSharedReader> reader) {
@@ -81,14 +82,20 @@ void VGlobalImageCache::Refresh() {
             std::move(reader), ReadLayout(m_DataManagerBase, sensor));
     };
     const TChangeCount fileSpecsVersion = m_DataManagerBase.GetImageFileSpecsChangeCount();
-    if (std::exchange(m_FileSpecsVersion, fileSpecsVersion) == fileSpecsVersion) {
+    if (std::exchange(m_FileSpecsVersion, fileSpecsVersion) != fileSpecsVersion) m_Sensors.clear();
+    if (!isUpToDate) {
         for (const auto& [sensor, cache] : m_Sensors) resetCaches(sensor, cache->GetReader());
-        return;
     }
-    m_Sensors.clear();
+
+    // A file that was missing may have been put in place since.
+    m_LacksCaptures = false;
     for (const SensorId sensor : m_DataManagerBase.GetSensorIds()) {
-        if (auto reader = MakeReader(m_DataManagerBase, sensor, m_AppData->m_ProjectFilePath)) {
+        if (m_Sensors.contains(sensor)) continue;
+        auto reader = MakeReader(m_DataManagerBase, sensor, m_AppData->m_ProjectFilePath);
+        if (reader) {
             resetCaches(sensor, std::move(reader));
+        } else {
+            m_LacksCaptures = true;
         }
     }
 }

@@ -81,9 +81,10 @@ private:
     const VDataManagerBase m_DataManagerBase;
     const std::shared_ptr<VAppData> m_AppData;
 
-    mutable std::mutex m_Mutex;  ///< for the four members below; never held while decoding
+    mutable std::mutex m_Mutex;  ///< for the five members below; never held while decoding
     std::set<SensorId> m_CachedSensors;
     std::map<SensorId, TSensorCache> m_Sensors;  ///< those that have a capture file
+    bool m_LacksCaptures = false;
     std::optional<TChangeCount> m_FileSpecsVersion;
     TChangeCounts m_TableVersions;
 

@@ -1,3 +1,4 @@
+#include <filesystem>
 #include <random>
 #include <thread>
 
@@ -122,6 +123,17 @@ TEST_F(RecordedProject, WhatCannotBeHadIsEmptyUnlessItWasSupplied) {
     manager->SetImage({Frame(0), kRight}, supplied);
     EXPECT_EQ(manager->GetImage(Frame(0), kRight)(1, 1), 255);
     EXPECT_TRUE(VDataManager(database, nullptr).GetImage(Frame(0), kLeft).empty());
+}
+
+TEST_F(RecordedProject, ACaptureThatIsPutInPlaceLaterIsFound) {
+    const quarnel::test::TemporaryDirectory folder;
+    database->GetImageFileSpecs().edit(kLeft, {folder / "late.vesk", false, 3});
+    EXPECT_TRUE(manager->GetImage(Frame(0), kLeft).empty());
+    const ByteImage other = manager->GetImage(Frame(0), kRight);
+
+    std::filesystem::create_symlink(PathOf(kLeft), folder / "late.vesk");
+    EXPECT_EQ(Shown(manager->GetImage(Frame(0), kLeft)), 0);
+    EXPECT_TRUE(SharePixels(manager->GetImage(Frame(0), kRight), other));
 }
 
 TEST_F(RecordedProject, AViewerGetsTheClosestPictureWhileKeyFramesLoad) {
