@@ -172,7 +172,8 @@ public:
 
     /// Moves the source's tracks and target-tracking keys to the target, and removes the source.
     /// Where both have data the target's stays, unless it was only predicted from appearance and
-    /// the source's was detected. False for a head-bar source and for a point merged with itself.
+    /// the source's was detected. False for a head-bar source, for a point merged with itself, and
+    /// when either does not exist.
     bool MergePoints(PointId source, PointId target);
 
     // Head-bar points, which have fixed positions in the bar's own coordinates. Lists ascend.

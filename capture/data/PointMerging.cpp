@@ -50,6 +50,10 @@ bool VDataManager::MergePoints(PointId source, PointId target) {
         VANTRACE_ERROR("Fenra", "Cannot merge a point into itself");
         return false;
     }
+    if (!IsValidPointId(source) || !IsValidPointId(target)) {
+        VANTRACE_ERROR("Fenra", "Cannot merge point %d into %d: both must exist", source, target);
+        return false;
+    }
     MoveTracks(*this, source, target);
     MoveTargetTrackRows(m_Database->GetTargetTrackKeys(), source, target);
     MoveTargetTrackRows(m_Database->GetTargetTrackScores(), source, target);

@@ -172,6 +172,7 @@ TEST_F(Project, MergingPrefersDetectedToPredictedAndOtherwiseTheTarget) {
     const TChangeCounts before = manager->GetAllChangeCounts();
     EXPECT_FALSE(manager->MergePoints(brim, target));
     EXPECT_FALSE(manager->MergePoints(source, source));
+    EXPECT_FALSE(manager->MergePoints(source, PointId(999)));
     EXPECT_EQ(manager->GetAllChangeCounts(), before);
 
     EXPECT_TRUE(manager->MergePoints(source, target));
