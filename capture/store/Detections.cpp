@@ -16,7 +16,9 @@ VBlob_V3 WithOrigin(VBlob_V3 blob, EHowWasItGenerated origin) {
 }
 
 VBlob_V3 ConvertBlobV1ToV3(const VBlob_V1& old) {
-    const float angle = std::atan(old.termXY * 2 / (old.termX - old.termY)) / 2;
+    // A round one has no direction, and one that no detector made has no moments.
+    const float angle =
+        old.termXY == 0 ? 0 : std::atan(old.termXY * 2 / (old.termX - old.termY)) / 2;
     return WithOrigin(
         {old.x, old.y, old.width * 2, old.height * 2, angle, static_cast<float>(old.score)},
         old.HowWasItGenerated);

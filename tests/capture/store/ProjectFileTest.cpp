@@ -95,6 +95,9 @@ TEST_F(ProjectFile, ConvertsTheOldestVersion) {
     EXPECT_TRUE(IsNearlyEqual(blob(), {1, 2, 6, 8, 0.392699f, 0.75, 1, 2, 1}));
     EXPECT_EQ(database->GetImageFileSpecs().values().at(0).StartFrame, 8);
     EXPECT_FALSE(ranges.ActiveRange);
+
+    ASSERT_TRUE(loadMade("2", "round"));
+    EXPECT_EQ(blob().angle, 0);
 }
 
 TEST_F(ProjectFile, ConvertsVersionEleven) {

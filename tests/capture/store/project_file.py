@@ -150,7 +150,9 @@ def write(file, minor, damage=None):
     contents |= {"short": {"TrackData/data": array(ID64, [])},
                  "rank": {"TrackData/data": np.zeros((1, 1), ID64)},
                  "type": {"TrackData/data": array(TEXT, [b"five"])},
-                 "repeat": {"PointLabels/data": array(TEXT, [b"B", b"B", b"C"])}}.get(damage, {})
+                 "repeat": {"PointLabels/data": array(TEXT, [b"B", b"B", b"C"])},
+                 "round": {"Detections/data": array(BLOB_V1, [(1, 2, 3, 3, 2, 2, 0, 3)])},
+                 }.get(damage, {})
     for path, values in contents.items():
         file.create_dataset(path, data=values, dtype=values.dtype)
     for group, values in attributes(int(minor)).items():
