@@ -8,11 +8,11 @@ std::shared_ptr<VVeskPropertiesFilter> MakeVeskPropertiesFilter(
     filter->m_Source = std::move(source);
     filter->m_Destination = std::move(destination);
 
-    const auto observer = [weak = std::weak_ptr(filter)](const std::string& name, int changes,
-                                                         const VVeskProperty& property) {
+    const auto observer = [weak = std::weak_ptr(filter)](const std::string& name, int,
+                                                         const VVeskProperty&) {
         const auto alive = weak.lock();
         if (!alive) return VVeskProperties::kRemoveObserver;
-        alive->Forward(name, changes, property);
+        alive->Forward(name);
         return 0;
     };
     filter->m_RemoveObserver = filter->m_Source->AddObserver(observer, false);
@@ -61,13 +61,15 @@ void VVeskPropertiesFilter::Apply(TPredicate predicate) {
     }
 }
 
-void VVeskPropertiesFilter::Forward(const std::string& name, int changes,
-                                    const VVeskProperty& property) {
+// Notices of changes that follow each other closely may arrive in another order, so only the source
+// tells how the property is now.
+void VVeskPropertiesFilter::Forward(const std::string& name) {
     const std::lock_guard lock(m_StateMutex);
     if (!m_Predicate || !m_Predicate(name)) return;
-    if (changes == EVeskPropertyChangeRemoved) {
-        m_Destination->RemoveProperty(name);
-    } else {
+    VVeskProperty property;
+    if (m_Source->GetProperty(name, property)) {
         m_Destination->SetProperty(name, property);
+    } else {
+        m_Destination->RemoveProperty(name);
     }
 }

@@ -25,7 +25,7 @@ private:
 
     VVeskPropertiesFilter() = default;
 
-    void Forward(const std::string& name, int changes, const VVeskProperty& property);
+    void Forward(const std::string& name);
     void Apply(TPredicate predicate);
     /// An empty result ends the busy spell.
     TPredicate TakePending();

@@ -208,6 +208,21 @@ TEST(PropertyFilter, FollowsTheSourceAndTheNewestPredicate) {
     EXPECT_EQ(copy->GetValues(), (TVeskPropertyMap{{"b.1", "new"}}));
 }
 
+TEST(PropertyFilter, EndsWithTheLastValueWhateverTheOrderOfNotices) {
+    const auto source = std::make_shared<VVeskProperties>();
+    const auto copy = std::make_shared<VVeskProperties>();
+    source->AddObserver(  // answers before the filter has heard of the change
+        [&](const std::string& name, int, const VVeskProperty& property) {
+            if (property.m_Value == "asked") source->SetValue(name, "answered");
+            return 0;
+        },
+        false);
+    const auto filter = MakeVeskPropertiesFilter(source, copy);
+    filter->SetFilter([](const std::string&) { return true; });
+    source->SetProperty("name", {"asked"});
+    EXPECT_EQ(copy->GetValues(), (TVeskPropertyMap{{"name", "answered"}}));
+}
+
 TEST(PropertyText, StarsTheChangedMembers) {
     std::ostringstream text;
     PrintPropertyChange(text, {.m_Value = "a b", .m_AllowedValues{"a b", "c"}},
