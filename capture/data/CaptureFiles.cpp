@@ -1,6 +1,7 @@
 #include "capture/data/CaptureFileInfo.h"
 #include "capture/data/CapturePaths.h"
 #include "capture/data/DataManager.h"
+#include "capture/vesk/BurnIn.h"
 #include "capture/vesk/properties/Property.h"
 #include "libs/diagnostics/Log.h"
 
@@ -58,7 +59,11 @@ bool DataManagerUtils::ReadBurnInPosition(const TPropertyTexts& properties, int 
     }
     x = GetIntProperty(properties, BurnInProperty(channel, "pos.x"), kNoPosition);
     y = GetIntProperty(properties, BurnInProperty(channel, "pos.y"), kNoPosition);
-    return x != kNoPosition && y != kNoPosition;
+    if (x == kNoPosition) return false;
+    std::string bundleVersion;
+    GetTextProperty(properties, "system.bundle.version", bundleVersion);
+    x = CorrectBurnInColumn(x, bundleVersion);
+    return y != kNoPosition;
 }
 
 void DataManagerUtils::ResolveImageFilePaths(const std::shared_ptr<VDatabase>& database,

@@ -160,6 +160,12 @@ int ReadBurnInCounter(const ByteImage& picture, int x, int y, int& maxDistance) 
     return row.FitsInto(picture) ? row.Read(picture, maxDistance, false) : -1;
 }
 
+int CorrectBurnInColumn(int x, std::string_view bundleVersion) {
+    const bool isTrue = ParseOr<std::uint64_t>(bundleVersion, 0) >= kFirstBundleWithTruePosition;
+    const int error = isTrue ? 0 : kOldPositionError;
+    return std::min(x, std::numeric_limits<int>::max() - error) + error;
+}
+
 bool GetFrameCountBurnInPosition(const VVeskProperties& properties, int channel, int& x, int& y) {
     const std::string prefix = "hardware.fpga.framecount_burn_in." + std::to_string(channel);
     const auto setting = [&](const char* name) {
@@ -169,9 +175,7 @@ bool GetFrameCountBurnInPosition(const VVeskProperties& properties, int channel,
     const int statedY = setting(".pos.y");
     if (setting(".enabled") != 1 || statedX == -1 || statedY == -1) return false;
 
-    const auto bundle = ParseOr<std::uint64_t>(GetValueOr(properties, "system.bundle.version"), 0);
-    const int error = bundle < kFirstBundleWithTruePosition ? kOldPositionError : 0;
-    x = std::min(statedX, std::numeric_limits<int>::max() - error) + error;
+    x = CorrectBurnInColumn(statedX, GetValueOr(properties, "system.bundle.version"));
     y = statedY;
     return true;
 }

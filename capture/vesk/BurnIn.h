@@ -29,6 +29,9 @@ int FenraCharacterRecogniser(std::uint8_t* image, int bytesPerPixel, int x, int 
 /// position may come from a file: one outside the picture just gives -1.
 int ReadBurnInCounter(const ByteImage& picture, int x, int y, int& maxDistance);
 
+/// Where the counter begins when a recorder with that "system.bundle.version" states `x`.
+int CorrectBurnInColumn(int x, std::string_view bundleVersion);
+
 /// False, with `x` and `y` untouched, unless the channel's counter is switched on and placed.
 bool GetFrameCountBurnInPosition(const VVeskProperties& properties, int channel, int& x, int& y);
 

@@ -14,7 +14,7 @@
 /// ends too soon or is no capture file. Causes are logged in the category "FenraShared".
 namespace VeskCaptureHeader {
 
-/// The longest property name or value that is read.
+/// The longest property name or value that a file can hold; a longer one is not written either.
 inline constexpr std::uint64_t kMaximumStringLength = 8192;
 
 /// Reads the start of a file and leaves the position at its first frame record. Of a file without

@@ -1,3 +1,4 @@
+#include <cerrno>
 #include <cstddef>
 
 #include "capture/timecode/TimecodeText.h"
@@ -26,6 +27,10 @@ int WriteAt(int fd, std::uint64_t offset, T value) {
 }  // namespace
 
 int WriteString(int fd, const std::string& text) {
+    if (text.size() > kMaximumStringLength) {
+        errno = EMSGSIZE;
+        return -1;
+    }
     if (const int result = WriteCount(fd, text.size())) return result;
     return FileWrite64(fd, text.data(), text.size());
 }

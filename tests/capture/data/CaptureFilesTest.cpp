@@ -42,7 +42,7 @@ TEST_F(RecordedProject, ReadsHeadersAndBurnInPositions) {
     EXPECT_THAT(std::pair(x, y), Pair(16, 8));
 
     const std::string prefix = "hardware.fpga.framecount_burn_in.0.";
-    TPropertyTexts properties{{prefix + "enabled", "1"}, {prefix + "pos.x", "+7"}};
+    TPropertyTexts properties{{prefix + "enabled", "1"}, {prefix + "pos.x", "+3"}};
     EXPECT_FALSE(DataManagerUtils::ReadBurnInPosition(properties, 0, x, y));
     EXPECT_THAT(std::pair(x, y), Pair(7, -1));
     for (const char* text : {"true", " 1", "1.0", "", "4294967297"}) {

@@ -318,6 +318,13 @@ TEST_F(Import, AlignsLockedRecordersWhateverTheyCount) {
     EXPECT_EQ(Counters(0), frames);
 }
 
+TEST_F(Import, OldFirmwareStatesTheCounterTooFarToTheLeft) {
+    ASSERT_TRUE(ImportWithDrops(Make({R"("lock_pin": 5, "properties": {
+        "system.bundle.version": 201209010000, "hardware.fpga.framecount_burn_in.0.pos.x": 12})"})));
+    EXPECT_TRUE(m_UsedBurnIn);
+    EXPECT_EQ(Setting<int>("FrameCountBurnIn.PosX"), 16);
+}
+
 TEST_F(Import, ACounterThatLeapsIsNotTakenForMillionsOfDrops) {
     ASSERT_TRUE(ImportWithDrops(Make({R"("dropped": [4], "counter_step": 2000000)"})));
     EXPECT_EQ(m_Database->GetFrames().size(), 10u);

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <cstring>
 #include <sstream>
 
 #include "capture/project/TimecodeData.h"
@@ -155,8 +156,10 @@ TEST_F(CaptureFile, TheWriterLaysOutWhatARecorderWould) {
 
 TEST_F(CaptureFile, PropertyTextsAreBounded) {
     for (const auto& [length, expected] : {std::pair{8192, 0}, {8193, -1}}) {
-        ASSERT_EQ(WriteNameAndValue(Open({}), std::string(length, 'n'), {}), 0);
-        EXPECT_EQ(ReadProperty(Open(readFile(m_Path)), m_Properties), expected);
+        EXPECT_EQ(WriteNameAndValue(Open({}), std::string(length, 'n'), {}), expected);
+        Bytes stored(4 + length + 4);  // with an empty value
+        std::memcpy(stored.data(), &length, 4);
+        EXPECT_EQ(ReadProperty(Open(stored), m_Properties), expected);
     }
 }
 
