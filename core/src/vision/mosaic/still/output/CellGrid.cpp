@@ -24,6 +24,11 @@ tnl_matrix_3x3 Cell::fit() const {
            projectiveBasis(source).inverse() * makeShift(-source[0]);
 }
 
+double Cell::getExtent() const {
+    return std::max((destination[0] - destination[3]).norm(),
+                    (destination[1] - destination[2]).norm());
+}
+
 std::vector<Cell> makeCellGrid(int width, int height, const tnl_matrix_3x3& homography,
                                const tmv_radial_model_base& lens) {
     const double centreDepth = homography.row(2).dot(tnl_vector_3(width / 2, height / 2, 1));

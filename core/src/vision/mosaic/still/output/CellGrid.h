@@ -24,6 +24,8 @@ struct Cell {
 
     /// The homography from the one to the other.
     tnl_matrix_3x3 fit() const;
+    /// The longer diagonal of the destination.
+    double getExtent() const;
 };
 
 /// The cells of an image, row by row, which leave out the remainders of its width and height.

@@ -35,11 +35,6 @@ TurnedBox findSmallestWideBox(const Polygon& outline) {
     return best;
 }
 
-double getLongerDiagonal(const Cell& cell) {
-    const Corners& corners = cell.destination;
-    return std::max((corners[0] - corners[3]).norm(), (corners[1] - corners[2]).norm());
-}
-
 }  // namespace
 
 MosaicLayout layOutMosaic(std::span<const Cell> cells, int imageWidth, int imageHeight,
@@ -53,8 +48,7 @@ MosaicLayout layOutMosaic(std::span<const Cell> cells, int imageWidth, int image
     const auto [rotation, box] =
         options.rotateToFit ? findSmallestWideBox(outline) : TurnedBox(outline, 0);
 
-    const double finest =
-        getLongerDiagonal(*std::ranges::min_element(cells, {}, getLongerDiagonal));
+    const double finest = std::ranges::min_element(cells, {}, &Cell::getExtent)->getExtent();
     const double scale = options.scaleFactor / finest *
                          std::hypot(imageWidth / kCellsPerSide, imageHeight / kCellsPerSide);
     const tnl_vector_2 size = scale * box.sizes();

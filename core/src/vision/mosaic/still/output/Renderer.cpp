@@ -12,8 +12,10 @@ namespace {
 
 using Facade = StillImageMosaicker;
 
-/// Only a camera that looks at the horizon makes a larger mosaic.
 constexpr double kLongestSide = 1 << 20;
+/// How much larger a cell may be than the finest one. Nearer to the horizon, a few smeared pixels
+/// would make the mosaic immense.
+constexpr double kCoarsestCell = 50;
 /// A cell needs four distinct corners.
 constexpr int kShortestImageSide = 2 * kCellsPerSide;
 
@@ -29,6 +31,7 @@ public:
             return Facade::UNSUPPORTED_IMAGE_FORMAT;
         }
         placeOnPlane();
+        dropCellsAtTheHorizon();
         if (_context.isAborted()) return Facade::SUCCESS;
         layOut();
         try {
@@ -69,6 +72,18 @@ private:
             if (_plan.images.back().cells.empty()) {
                 _log.error("Leaving out the image " + view.path + " : it does not see the ground");
             }
+        }
+    }
+
+    void dropCellsAtTheHorizon() {
+        double finest = std::numeric_limits<double>::infinity();
+        for (const PlacedImage& image : _plan.images) {
+            for (const Cell& cell : image.cells) finest = std::min(finest, cell.getExtent());
+        }
+        for (PlacedImage& image : _plan.images) {
+            std::erase_if(image.cells, [&](const Cell& cell) {
+                return cell.getExtent() > kCoarsestCell * finest;
+            });
         }
     }
 

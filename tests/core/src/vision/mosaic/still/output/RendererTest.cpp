@@ -95,6 +95,15 @@ TEST_F(RendererTest, TurnsAnUprightMosaicOfAnyAreaOnItsSide) {
     EXPECT_EQ(target.size(), std::pair(339, 169));
 }
 
+TEST_F(RendererTest, AHorizonDoesNotMakeTheMosaicImmense) {
+    tnl_matrix_3x3 oblique = tnl_matrix_3x3::Identity();
+    oblique(2, 1) = -0.996 / 31;  // The last row lies 250 times as far away as the first.
+    add(flat(50), oblique);
+    ASSERT_EQ(run(), Facade::SUCCESS);
+    EXPECT_GT(target.size().first, 100);
+    EXPECT_LT(target.size().first, 2000);
+}
+
 TEST_F(RendererTest, LeavesOutImagesThatDoNotFit) {
     job.views.push_back({folder / "missing.png", tnl_matrix_3x4::Identity()});
     EXPECT_EQ(run(), Facade::UNSUPPORTED_IMAGE_FORMAT);
