@@ -219,6 +219,14 @@ TEST_F(MetadataTest, AValidTimeStampIsStillValidOnceSaved) {
     }
 }
 
+TEST_F(MetadataTest, AnIdentifierThatIsNotTextLeavesTheDocumentReadable) {
+    const auto document = createMetadata();
+    document->getImage("caf\xE9\x01.jpg");
+    const auto again = load(save(document));
+    ASSERT_TRUE(again) << errors;
+    EXPECT_EQ(again->getImage(0)->getId(), "caf\uFFFD\uFFFD.jpg");
+}
+
 TEST_F(MetadataTest, RefusesAndReportsWhatIsInvalidOrNotItsOwn) {
     writeText(folder / "part.xml", "<imageMetadata/>");
     writeText(folder / "any.xsd", R"(<schema xmlns="http://www.w3.org/2001/XMLSchema">
