@@ -1,5 +1,7 @@
 #include "quarnel/codecs/jpeg2000/Header.h"
 
+#include <algorithm>
+
 #include "core/src/codecs/jpeg2000/headers/Markers.h"
 #include "core/src/codecs/stream/BufferBytes.h"
 #include "libs/bytes/ByteReader.h"
@@ -14,6 +16,7 @@ namespace {
 using bytes::ByteReader;
 
 constexpr unsigned int kMaximumLevels = 32;
+constexpr unsigned int kMaximumEndComponent = 16384;
 
 std::size_t componentFieldWidth(unsigned int components) {
     return components > 256 ? 2 : 1;
@@ -130,8 +133,8 @@ bool Header::read(QuantizationStruct& quantization, ByteSpan fields) {
 }
 
 bool Header::readQCD(Buffer& buffer, unsigned int components) {
-    if (components == 0 || components != _coding.styles.size()) return false;
-    const auto segment = takeSegment(buffer, 4, 197);
+    // It may come before the COD, since only the SIZ has a fixed place (ISO/IEC 15444-1 A.3).
+    const auto segment = components > 0 ? takeSegment(buffer, 4, 197) : std::nullopt;
     QuantizationStruct quantization;
     if (!segment || !read(quantization, *segment)) return false;
     _coding.quantizations.assign(components, quantization);
@@ -174,11 +177,14 @@ bool Header::readPOC(Buffer& buffer, unsigned int components) {
                   static_cast<unsigned int>(reader.unsignedOf(width)),
                   reader.u8()};
         if (change.endComponent == 0) change.endComponent = 256;
+        const bool isReserved = change.endComponent > kMaximumEndComponent;
+        // Encoders write the largest value for "all".
+        change.endComponent = std::min(change.endComponent, components);
         const bool resolutions = change.firstResolution < change.endResolution &&
                                  change.endResolution <= kMaximumLevels + 1;
-        const bool inRange =
-            change.firstComponent < change.endComponent && change.endComponent <= components;
-        if (!reader.ok() || !resolutions || !inRange || change.order > CPRL) return false;
+        if (!reader.ok() || !resolutions || isReserved ||
+            change.firstComponent >= change.endComponent || change.order > CPRL)
+            return false;
     }
     _changes = std::move(changes);
     return true;

@@ -91,12 +91,18 @@ TEST(Headers, EqualWhatOpenJPEGDumps) {
     }
 }
 
+TEST(Headers, TheQuantizationMayComeBeforeTheCodingStyle) {
+    MainHeader usual, reversed;
+    ASSERT_TRUE(read(usual, kMain) && read(reversed, kSIZ + kQCD + kCOD));
+    EXPECT_EQ(describe(reversed), describe(usual));
+}
+
 TEST(Headers, BreakingARuleFailsThem) {
     MainHeader main;
     TilePartHeader tile;
     const std::string crg = "FF63 000A 0001 0002 0003 0004";
     for (const std::string& bad :
-         {kSIZ + kCOD, kSIZ + kQCD + kCOD, kMain + kCOD, kMain + kQCD, kMain + crg + crg,
+         {kSIZ + kCOD, kSIZ + kQCD, kMain + kCOD, kMain + kQCD, kMain + crg + crg,
           kMain + "FF53 0009 02 00 00 04 04 00 01", kMain + "FF53 0009 00 00 00 05 04 00 01",
           kMain + "FF53 000B 00 01 01 04 04 00 01 11 10", kMain + "FF5D 0005 00 43 40",
           kMain + "FF5F 0009 01 00 0001 01 02 00", kMain + "FF70 0009 00"})
@@ -114,7 +120,7 @@ TEST(Headers, OverridesAndRegionsReachTheTilePastUnknownSegments) {
     TilePartHeader tile;
     ASSERT_TRUE(read(main, kMain + "FF70 0004 FF52  FF30  FF53 0009 01 00 02 01 02 00 00  FF5D "
                                    "0007 00 20 08 10 18  FF5D 0006 01 41 5003  FF5E 0005 01 00 07"
-                                   "FF5F 0009 00 01 0005 03 02 04  FF55 0006 00 00 0102  FF55 0006 "
+                                   "FF5F 0009 00 01 0005 03 FF 04  FF55 0006 00 00 0102  FF55 0006 "
                                    "01 00 0304  FF64 0006 0001 4869"));
     Buffer stored;
     ASSERT_TRUE(main.getTLM(stored) && main.getComment(stored));
