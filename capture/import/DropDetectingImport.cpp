@@ -47,6 +47,8 @@ struct VChannelFile {
     int m_BurnInY = 0;
     int m_BurnInNumber = 0;
     int m_CounterStep = 1;
+    /// What the counter would show where the sequence begins, had no frame been dropped.
+    int m_FirstNumber = 0;
     /// The frames to pass over until the latest channel has begun.
     int m_StartOffset = 0;
     std::set<int> m_Drops;
@@ -190,11 +192,12 @@ void AlignByCounters(TFiles& files) {
     const int start = std::ranges::max(files | std::views::transform(&VChannelFile::GetInstant));
     for (VChannelFile& file : files) {
         const int late = start - file.GetInstant();
+        file.m_FirstNumber = start * file.m_CounterStep;
         // Frames that were dropped in between bring the instant nearer.
-        file.m_StartOffset =
+        const int found =
             DataManagerUtils::FindCounter(*file.m_Cache, file.m_BurnInX, file.m_BurnInY,
-                                          start * file.m_CounterStep, file.m_Start + late, late) -
-            file.m_Start;
+                                          file.m_FirstNumber, file.m_Start + late, late);
+        file.m_StartOffset = found - file.m_Start;
     }
 }
 
@@ -221,14 +224,13 @@ void FindDrops(TFiles& files, tmv_progress progress) {
                       "ImportVeskFiles | Using burn-in frame numbers to detect dropped frames in "
                       "sequence [%s]",
                       file.m_Name);
-        tmv_progress share = progress.sub_progress(done / suspects, (done + 1) / suspects);
-        const int start = file.m_Start + file.m_StartOffset;
-        if (!DataManagerUtils::CheckFrameDrops(*file.m_Cache, file.m_BurnInX, file.m_BurnInY,
-                                               file.m_Stop - start + 1, start, file.m_Drops,
-                                               share)) {
+        file.m_Drops = DataManagerUtils::FindFrameDrops(
+            *file.m_Cache, file.m_BurnInX, file.m_BurnInY, file.m_Start + file.m_StartOffset,
+            file.m_FirstNumber, file.m_CounterStep, file.m_Stop);
+        if (file.m_Drops.empty()) {
             VANTRACE_WARN("Fenra", "ImportVeskFiles | Could not read burn-in numbers on frames");
         }
-        ++done;
+        progress.update(++done / suspects, "Checking for frame drops");
     }
 }
 

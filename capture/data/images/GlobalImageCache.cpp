@@ -59,7 +59,8 @@ VGlobalImageCache::VGlobalImageCache(std::shared_ptr<VDatabase> database,
       m_RefreshGate(std::make_shared<VJobGate>()) {
     if (!refreshPostal) return;
     m_RefreshSubscription = m_DataManagerBase.GetDatabase()->GetChangedNotifier().Add(
-        [this, gate = m_RefreshGate] { gate->Run([this] { Refresh(); }); }, refreshPostal);
+        [this, gate = m_RefreshGate] { gate->Run([this] { Refresh(/*retriesMissing=*/false); }); },
+        refreshPostal);
 }
 
 VGlobalImageCache::~VGlobalImageCache() {
@@ -70,11 +71,11 @@ VGlobalImageCache::~VGlobalImageCache() {
     m_AsioPostalService->Stop();
 }
 
-void VGlobalImageCache::Refresh() {
+void VGlobalImageCache::Refresh(bool retriesMissing) {
     const std::lock_guard lock(m_Mutex);
     TChangeCounts versions = m_DataManagerBase.GetImageSourceChangeCounts();
     const bool isUpToDate = ChangeCountsEqual(versions, m_TableVersions);
-    if (isUpToDate && !m_LacksCaptures) return;
+    if (isUpToDate && !(retriesMissing && m_LacksCaptures)) return;
     m_TableVersions = std::move(versions);
 
     const auto resetCaches = [this](SensorId sensor, std::shared_ptr<VSharedReader> reader) {

@@ -73,7 +73,8 @@ public:
 private:
     using TSensorCache = std::shared_ptr<VSensorImageCache>;
 
-    void Refresh();
+    /// Reads the project's tables when they have changed, or else to look for missing files again.
+    void Refresh(bool retriesMissing = true);
     TSensorCache FindSensor(SensorId sensor) const;
     ByteImage Fetch(SensorId sensor, FrameId frame, ECacheKind kind);
     void CacheFrameOnAllSensors(FrameId frame, bool sparse);

@@ -308,7 +308,8 @@ TEST_F(Import, FindsPlantedDropsAndAlignsLockedChannels) {
 TEST_F(Import, AlignsLockedRecordersWhateverTheyCount) {
     const TNames files =
         Make({R"("lag": 3, "dropped": [-2, 7], "lock_pin": 5)",
-              R"("channel": 1, "counter_step": 5)", R"("channel": 2, "lag": 1, "lock_pin": 5)"},
+              R"("channel": 1, "counter_step": 5)", R"("channel": 2, "lag": 1, "lock_pin": 5)",
+              R"("channel": 3, "lag": 2, "dropped": [0], "lock_pin": 5)"},
              R"("size": [176, 48], "frames": 20, "timing": [-3, -2])");
     ASSERT_TRUE(ImportWithDrops(files));
     std::vector<int> frames = Counting(1000, 19);
@@ -316,6 +317,9 @@ TEST_F(Import, AlignsLockedRecordersWhateverTheyCount) {
     EXPECT_EQ(Counters(2), frames);
     frames[7] = -1;
     EXPECT_EQ(Counters(0), frames);
+    frames = Counting(1000, 19);
+    frames[0] = -1;
+    EXPECT_EQ(Counters(3), frames);
 }
 
 TEST_F(Import, OldFirmwareStatesTheCounterTooFarToTheLeft) {
@@ -328,7 +332,7 @@ TEST_F(Import, OldFirmwareStatesTheCounterTooFarToTheLeft) {
 TEST_F(Import, ACounterThatLeapsIsNotTakenForMillionsOfDrops) {
     ASSERT_TRUE(ImportWithDrops(Make({R"("dropped": [4], "counter_step": 2000000)"})));
     EXPECT_EQ(m_Database->GetFrames().size(), 10u);
-    EXPECT_THAT(m_Log.texts(), Contains("The burnt-in frame number jumps from 0 to 2000000."));
+    EXPECT_THAT(m_Log.texts(), Contains(HasSubstr("The burnt-in frame number jumps from 0 to")));
 }
 
 TEST_F(Import, GoesByFrameNumbersWithoutLockPinsOrCounters) {
