@@ -12,7 +12,7 @@ namespace {
 
 using namespace quarnel;
 
-constexpr int kFrames = 600;
+constexpr int kFrames = 1'800;
 
 void importAndRead(const std::string& capture) {
     const auto database = std::make_shared<Fenra::VDatabase>();

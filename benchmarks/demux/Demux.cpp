@@ -1,4 +1,4 @@
-// A 400 MB transport stream to PES packets, against `ffmpeg -c copy -f null`.
+// A 2 GB transport stream to PES packets, against `ffmpeg -c copy -f null`.
 
 #include <sys/resource.h>
 
@@ -15,7 +15,7 @@ using namespace quarnel::codecs::mpeg2;
 
 namespace {
 
-constexpr int kMegabytes = 400;
+constexpr int kMegabytes = 2'000;
 
 void makeStream(const std::string& path) {
     const test::Clip clip({.audio = "mp2",
@@ -24,7 +24,7 @@ void makeStream(const std::string& path) {
                            .frames = 50,
                            .options = "-preset ultrafast -b:v 8M"});
     test::run({"ffmpeg", "-nostdin", "-v", "error", "-stream_loop", "-1", "-i", clip.path(), "-c",
-               "copy", "-fs", std::to_string(kMegabytes * 1'000'000), path});
+               "copy", "-fs", std::to_string(kMegabytes * 1'000'000LL), path});
 }
 
 /// Returns the number of payload bytes.

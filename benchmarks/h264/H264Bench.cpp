@@ -13,7 +13,9 @@ namespace {
 
 using namespace quarnel;
 
-constexpr int kFrames = 600;
+constexpr int kSceneFrames = 600;
+constexpr int kRepeats = 5;
+constexpr int kFrames = kRepeats * kSceneFrames;
 constexpr std::size_t kChunkLength = 64 << 10;
 
 void decodeFile(const std::string& path, bool multipleThreads) {
@@ -33,6 +35,23 @@ void decodeFile(const std::string& path, bool multipleThreads) {
     if (frames != kFrames) throw std::runtime_error("frames were lost");
 }
 
+/// The scene is repeated until ffmpeg's start-up counts for little.
+void makeStream(const std::string& path) {
+    const test::Clip scene({.format = "h264",
+                            .width = 1920,
+                            .height = 1080,
+                            .frames = kSceneFrames,
+                            .keyInterval = 30,
+                            .bFrames = 2,
+                            .options = "-preset superfast -b:v 8M -threads 0"});
+    test::Bytes stream;
+    for (int i = 0; i < kRepeats; ++i) {
+        const test::Bytes bytes = scene.bytes();
+        stream.insert(stream.end(), bytes.begin(), bytes.end());
+    }
+    test::writeFile(path, stream);
+}
+
 /// Both sides let libavcodec choose the number of threads, or both use one.
 bench::Timing compareOn(const std::string& path, bool multipleThreads) {
     const test::Arguments ffmpeg = {
@@ -45,15 +64,10 @@ bench::Timing compareOn(const std::string& path, bool multipleThreads) {
 }  // namespace
 
 int main() {
-    const test::Clip clip({.format = "h264",
-                           .width = 1920,
-                           .height = 1080,
-                           .frames = kFrames,
-                           .keyInterval = 30,
-                           .bFrames = 2,
-                           .options = "-preset superfast -b:v 8M -threads 0"});
-    const bench::Timing all = compareOn(clip.path(), true);
-    const bench::Timing one = compareOn(clip.path(), false);
+    const test::TemporaryDirectory folder;
+    makeStream(folder / "scene.h264");
+    const bench::Timing all = compareOn(folder / "scene.h264", true);
+    const bench::Timing one = compareOn(folder / "scene.h264", false);
     bench::report("h264", std::min(all.ratio(), one.ratio()),
                   "1080p frames a second: %.0f against %.0f on all cores, %.0f against %.0f on one",
                   kFrames / all.ours, kFrames / all.peer, kFrames / one.ours, kFrames / one.peer);

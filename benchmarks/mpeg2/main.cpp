@@ -13,7 +13,7 @@ using namespace quarnel;
 namespace {
 
 constexpr std::size_t kChunk = 16384;
-constexpr int kRepeats = 10;
+constexpr int kRepeats = 30;
 
 /// Three seconds, repeated until ffmpeg's start-up counts for little.
 void makeStream(const std::string& path) {

@@ -14,7 +14,7 @@ using namespace quarnel;
 
 namespace {
 
-constexpr int kFrames = 120;
+constexpr int kFrames = 240;
 
 /// Child processes inherit this.
 void stayOnOneProcessor() {
