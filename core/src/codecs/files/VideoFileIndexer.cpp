@@ -98,9 +98,11 @@ bool VideoFileIndexer::readContainer(Deserializer& deserializer) {
 
 bool VideoFileIndexer::findAccessPoint(std::uint64_t& offset, std::uint64_t from,
                                        DirectionEnum direction) {
-    StartCodeScanner scanner = scan(from, direction, 1);
+    // With the byte before `from`, the end of a four-byte start code is not taken for a whole one.
+    const bool looksBack = direction == DirectionEnum::FORWARD && _elementary && from > 0;
+    StartCodeScanner scanner = scan(looksBack ? from - 1 : from, direction, 1);
     while (const auto unit = scanner.next()) {
-        if (!isAccessPoint(unit->code())) continue;
+        if (!isAccessPoint(unit->code()) || (looksBack && unit->offset < from)) continue;
         offset = unit->offset;
         return true;
     }

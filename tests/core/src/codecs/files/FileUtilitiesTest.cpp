@@ -49,8 +49,7 @@ Offsets keyFrameOffsets(const test::Clip& clip) {
 
 Offsets accessPoints(VideoFileIndexer& indexer) {
     Offsets forwards, backwards;
-    // One step past an elementary stream's four-byte start code would find its last three bytes.
-    for (std::uint64_t at, from = 0; indexer.getNextAccessPoint(at, from); from = at + 2)
+    for (std::uint64_t at, from = 0; indexer.getNextAccessPoint(at, from); from = at + 1)
         forwards.push_back(at);
     for (std::uint64_t at = kEndOfFile; indexer.getPreviousAccessPoint(at, at);)
         backwards.insert(backwards.begin(), at);
