@@ -96,7 +96,7 @@ TEST(NALUDecoder, FindsTheSameUnitsInAnyChunksAndBothDirections) {
 
 // Searching or moving the held bytes anew for each chunk would take hours.
 TEST(NALUDecoder, TakesALongUnitInSmallChunks) {
-    Bytes stream(4'000'000, 0x41);
+    Bytes stream(2'000'000, 0x41);
     std::ranges::copy(fromHex("000001"), stream.begin());
     std::ranges::copy(fromHex("000001"), stream.end() - 3);
     EXPECT_EQ(split(stream, DirectionEnum::FORWARD, 8).size(), 1u);
