@@ -1,6 +1,8 @@
 // TIFF, through FreeImage.
 
 #include <algorithm>
+#include <cstdio>
+#include <exception>
 #include <iterator>
 
 #include "core/src/image/Planes.h"
@@ -76,6 +78,45 @@ FreeImageBitmap toBitmap(const Image& source) {
     return bitmap;
 }
 
+/// A file in memory. A gap that a writer leaves is zero: in FreeImage's own streams it shows what
+/// the host had in its memory.
+struct MemoryFile {
+    Bytes bytes;
+    std::size_t position = 0;
+
+    static unsigned int read(void* to, unsigned int size, unsigned int count, fi_handle handle) {
+        auto& [bytes, position] = *static_cast<MemoryFile*>(handle);
+        if (size == 0 || position >= bytes.size()) return 0;
+        const auto items = std::min<std::size_t>(count, (bytes.size() - position) / size);
+        std::copy_n(bytes.data() + position, items * size, static_cast<BYTE*>(to));
+        position += items * size;
+        return static_cast<unsigned int>(items);
+    }
+    static unsigned int write(void* from, unsigned int size, unsigned int count, fi_handle handle) {
+        auto& [bytes, position] = *static_cast<MemoryFile*>(handle);
+        const std::size_t length = std::size_t{size} * count;
+        try {
+            bytes.resize(std::max(bytes.size(), position + length));
+        } catch (const std::exception&) {  // The callers are C.
+            return 0;
+        }
+        std::copy_n(static_cast<const BYTE*>(from), length, bytes.data() + position);
+        position += length;
+        return count;
+    }
+    static int seek(fi_handle handle, long offset, int origin) {
+        auto& [bytes, position] = *static_cast<MemoryFile*>(handle);
+        const std::size_t start = origin == SEEK_SET   ? 0
+                                  : origin == SEEK_CUR ? position
+                                                       : bytes.size();
+        position = start + static_cast<std::size_t>(offset);
+        return 0;
+    }
+    static long tell(fi_handle handle) {
+        return static_cast<long>(static_cast<MemoryFile*>(handle)->position);
+    }
+};
+
 bool encode(Bytes& out, const Image& image, Image::TIFFCompressionEnum compression) {
     if (compression >= std::size(kSaveFlags)) {
         return false;
@@ -83,12 +124,11 @@ bool encode(Bytes& out, const Image& image, Image::TIFFCompressionEnum compressi
     initializeFreeImage();
     const QuietTiffScope quiet;
     const FreeImageBitmap bitmap = toBitmap(image);
-    const FreeImageStream stream(FreeImage_OpenMemory());
-    BYTE* data = nullptr;
-    DWORD length = 0;
-    return bitmap && stream &&
-           FreeImage_SaveToMemory(FIF_TIFF, bitmap.get(), stream.get(), kSaveFlags[compression]) &&
-           FreeImage_AcquireMemory(stream.get(), &data, &length) && append(out, data, length);
+    MemoryFile file;
+    FreeImageIO calls{MemoryFile::read, MemoryFile::write, MemoryFile::seek, MemoryFile::tell};
+    return bitmap &&
+           FreeImage_SaveToHandle(FIF_TIFF, bitmap.get(), &calls, &file, kSaveFlags[compression]) &&
+           append(out, file.bytes.data(), file.bytes.size());
 }
 
 }  // namespace

@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <cstdlib>
+#include <cstring>
 #include <ctime>
 #include <functional>
 #include <map>
@@ -120,6 +122,20 @@ protected:
 
     TemporaryDirectory _folder;
 };
+
+TEST_F(ImageFiles, TiffShowsNothingOfTheHostsMemory) {
+    for (unsigned int width = 8; width < 16; ++width) {  // Some lengths leave a gap.
+        const Picture image = Picture::noise({width, 6}, Image::BGR32);
+        Bytes files[2];
+        for (int i : {0, 1}) {
+            void* used[20];
+            for (void*& block : used) block = std::memset(std::malloc(2000), i, 2000);
+            for (void* block : used) std::free(block);
+            files[i] = kTiff.write(image);
+        }
+        EXPECT_EQ(files[0], files[1]) << width;
+    }
+}
 
 TEST_F(ImageFiles, LosslessFilesShowTheSamePictureInPillow) {
     for (const Format* format : {&kBmp, &kPng, &kTiff, &kJpeg2000}) {
