@@ -1,6 +1,6 @@
 #include "quarnel/misb/UserDataTimestamp.h"
 
-#include "core/src/codecs/stream/BufferBytes.h"
+#include "core/src/codecs/stream/StartCodes.h"
 #include "libs/bytes/ByteReader.h"
 #include "libs/bytes/ByteWriter.h"
 
@@ -13,6 +13,21 @@ constexpr std::uint32_t kUserDataUnregistered = 5;
 constexpr std::uint8_t kSeparator = 0xFF;  // after each 16 bits, so that no start code can form
 constexpr unsigned long long kMicrosecondsInSecond = 1'000'000;
 
+/// Moves to the unit of user data that begins with `identification`, if there is one. A video
+/// decoder joins a picture's units, such as captions, with the start code prefix between them.
+void seekUnit(Buffer& data, const std::string& identification) {
+    std::string block;
+    data.peek(block, data.getLength());
+    const codecs::ByteSpan bytes(reinterpret_cast<const std::uint8_t*>(block.data()), block.size());
+    std::size_t start = 0;
+    while (block.compare(start, identification.size(), identification) != 0) {
+        const auto prefix = codecs::findStartCode(bytes, start);
+        if (!prefix) return;
+        start = *prefix + codecs::kStartCodeLength;
+    }
+    data.seek(static_cast<unsigned int>(start), true);
+}
+
 }  // namespace
 
 UserDataTimestamp::UserDataTimestamp(unsigned long long microseconds, unsigned char status,
@@ -23,12 +38,13 @@ UserDataTimestamp::UserDataTimestamp(unsigned long long microseconds, unsigned c
 
 bool UserDataTimestamp::update(Buffer& data) {
     if (data.getLength() < kIdentificationLength + kTimeLength) return false;
+    seekUnit(data, _identification);
     std::string identification;
     data.read(identification, kIdentificationLength);
     if (identification.substr(0, identification.find('\0')) != _identification) return false;
 
     std::uint8_t time[kTimeLength] = {};
-    data.read(time, kTimeLength);
+    if (data.read(time, kTimeLength) != kTimeLength) return false;
     bytes::ByteReader reader(time);
     const std::uint8_t status = reader.u8();
     std::uint64_t microseconds = reader.u16();

@@ -19,7 +19,8 @@ public:
                       const std::string& identification = getDefaultIdentificationString());
 
     /// False, with time and status unchanged, unless the next 28 bytes are a time stamp with this
-    /// object's identification string.
+    /// object's identification string. Other user data of the picture, such as captions, may come
+    /// before it, as `mpeg2::VideoDecoder` joins them.
     bool update(Buffer& data);
     bool update(const codecs::h264::SEIMessage& message);
     /// Appends the 28 bytes.

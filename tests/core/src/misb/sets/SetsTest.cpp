@@ -386,6 +386,19 @@ TEST(UserDataTimestamp, TravelsInAnSeiMessage) {
     EXPECT_FALSE(received.update(message));
 }
 
+TEST(UserDataTimestamp, IsFoundBehindCaptions) {
+    Buffer data;
+    const test::Bytes captions = fromHex("47413934 03 C1 FF FC942C FF 000001");
+    data.write(captions.data(), captions.size());
+    UserDataTimestamp(1234567890123456, 0x9F).encode(data);
+    Buffer cut;
+    data.peek(cut, data.getLength() - 1);
+    UserDataTimestamp received;
+    EXPECT_FALSE(received.update(cut));
+    ASSERT_TRUE(received.update(data));
+    EXPECT_EQ(received.getMicroseconds(), 1234567890123456u);
+}
+
 TEST(MotionImageryIdentifier, JoinsAndSplitsItsEightyCharacters) {
     MotionImageryIdentifier identifier;
     UUID id, back;
