@@ -51,8 +51,9 @@ bool GoogleMapsClient::calculateImageSize(Size& size, double& resolution, unsign
     const auto& [northWest, southEast] = bounds;
     const GeoCoordinate center = getCenter(bounds);
     const double latitude = center.getLatitude(), longitude = center.getLongitude();
-    const double width = Geodesy::getEllipsoidDistance({latitude, northWest.getLongitude()},
-                                                       {latitude, southEast.getLongitude()});
+    // Along the parallel, as on the map: the shortest way cuts across it, or goes round the back.
+    const double width = Geodesy::getLongitudeDegreeLength(latitude) *
+                         (southEast.getLongitude() - northWest.getLongitude());
     const double height = Geodesy::getEllipsoidDistance({southEast.getLatitude(), longitude},
                                                         {northWest.getLatitude(), longitude});
     if (!(resolution > 0 && width > 0 && height > 0)) return false;

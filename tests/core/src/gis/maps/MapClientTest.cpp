@@ -210,6 +210,11 @@ TEST_F(Maps, AMapDropsLevelsUntilItFits) {
     EXPECT_EQ(rotation, 0);
     EXPECT_THAT(heard.calls(), ElementsAre(Call(-1, MapClient::SUCCESS)));
 
+    // Beyond half the world the shortest way between the edges goes round the back.
+    EXPECT_EQ(client.getMap(&image, rotation, resolution, Bounds({10, -170}, {-10, 170})),
+              MapClient::SUCCESS);
+    EXPECT_THAT(server.requests().at(1), HasSubstr("&zoom=1&size=484x28&"));
+
     client.setMaximumImageSize({16, 16});  // too small even at level 0
     EXPECT_EQ(client.getMap(&image, rotation, resolution, Bounds({60, -80}, {-60, 80})),
               MapClient::INVALID_REQUEST);
