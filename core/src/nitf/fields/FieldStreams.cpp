@@ -63,8 +63,13 @@ std::string formatFixed(double value, unsigned int width, int decimals, bool alw
     const auto [end, error] =
         std::to_chars(digits, std::end(digits), value, std::chars_format::fixed, decimals);
     if (error != std::errc() || !std::isfinite(value)) return {};
-    std::string text = alwaysSigned && !std::signbit(value) ? "+" : "";
-    text.append(digits, end);
+    std::string_view number(digits, end);
+    // A hair below zero must not become "-0.000", which readers refuse.
+    if (number.starts_with('-') && number.find_first_of("123456789") == number.npos) {
+        number.remove_prefix(1);
+    }
+    std::string text = alwaysSigned && !number.starts_with('-') ? "+" : "";
+    text += number;
     Parser::prependZerosSign(text, width);
     return text;
 }

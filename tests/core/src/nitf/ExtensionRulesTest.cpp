@@ -163,6 +163,12 @@ TEST_F(ExtensionRules, ChipsRefuseNumbersOutsideTheirFields) {
     EXPECT_THAT(logged(), HasSubstr("ICHIPB::update() - Could not validate output product fields"));
 }
 
+TEST_F(ExtensionRules, NumbersThatRoundToZeroHaveNoSign) {
+    ICHIPB chip, parsed;
+    chip.setFullImagePoint({-1e-9, 7.5}, ICHIPB::UPPER_LEFT);
+    EXPECT_TRUE(parsed.set(chip));
+}
+
 TEST_F(ExtensionRules, SensorModulesAndLimits) {
     SENSRB sensor = filled<SENSRB>();
     const std::string whole = dataOf(sensor);
