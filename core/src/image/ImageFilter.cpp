@@ -47,6 +47,11 @@ std::array<unsigned char, 3> paintFor(const Image& image, unsigned int plane, co
     return image.getRedOffset() == 0 ? std::array{r, g, b} : std::array{b, g, r};
 }
 
+bool canMask(const Image& image, const Image& mask) {
+    return mask.getColorSpace() == Image::GREYSCALE && image.getColorSpace() != Image::YUV420 &&
+           image.getColorSpace() != Image::YUV422;
+}
+
 template <std::size_t Bytes>
 void maskPlane(Image& destination, const Image& source, const Image& mask, unsigned int plane,
                const Color& color) {
@@ -57,11 +62,10 @@ void maskPlane(Image& destination, const Image& source, const Image& mask, unsig
         const unsigned char* in = planes::row(source, y, plane);
         unsigned char* out = planes::row(destination, y, plane);
         for (std::size_t x = 0; x < width; ++x) {
-            if (keep[x] != 0) {
-                std::memmove(out + x * Bytes, in + x * Bytes, Bytes);
-            } else {
+            // All of it, since the paint has no alpha.
+            std::memmove(out + x * Bytes, in + x * Bytes, Bytes);
+            if (keep[x] == 0)
                 std::memcpy(out + x * Bytes, paint.data(), std::min(Bytes, paint.size()));
-            }
         }
     }
 }
@@ -155,8 +159,7 @@ bool Image::applyVerticalSobelFilter(Image& destination) const {
 }
 
 bool Image::mask(Image& destination, const Image& mask, const Color& color) const {
-    if (mask.getSize() != getSize() || mask._colorSpace != GREYSCALE || _colorSpace == YUV420 ||
-        _colorSpace == YUV422) {
+    if (mask.getSize() != getSize() || !canMask(*this, mask)) {
         return false;
     }
     if (&destination == &mask) {
@@ -180,8 +183,8 @@ bool Image::mask(Image& destination, const Image& mask, const Rectangle& region,
         return planes::inPlace(
             destination, [&](Image& result) { return this->mask(result, mask, region, color); });
     }
-    return mask.getSize() == region.getSize() && clip(destination, region) &&
-           destination.mask(mask, color);
+    return mask.getSize() == region.getSize() && canMask(*this, mask) &&
+           clip(destination, region) && destination.mask(mask, color);
 }
 
 bool Image::mask(const Image& mask, const Color& color) {

@@ -167,6 +167,18 @@ TEST(ImageMask, PaintsInEachColorSpace) {
     }
 }
 
+TEST(ImageMask, KeepsTheSourcesAlphaAndARefusedImage) {
+    const Picture mask({2, 1}, Image::GREYSCALE, {1, 0});
+    const Picture source({2, 1}, Image::RGBA32, {1, 2, 3, 4, 5, 6, 7, 8});
+    Picture used({2, 1}, Image::RGBA32, {99});
+    ASSERT_TRUE(source.mask(used, mask, Color(10, 20, 30)));
+    EXPECT_EQ(pixelsOf(used), (Bytes{1, 2, 3, 4, 10, 20, 30, 8}));
+
+    Picture subsampled({4, 2}, Image::YUV422, {7});
+    EXPECT_FALSE(subsampled.mask(subsampled, mask, Rectangle(0, 0, {2, 1}), Color(0, 0, 0)));
+    EXPECT_EQ(subsampled.getSize(), Size(4, 2));
+}
+
 TEST(ImageDeinterlace, SparesTheLastTwoOddRows) {
     Picture image({1, 8}, Image::GREYSCALE, {10, 99, 13, 99, 20, 99, 30, 99});
     ASSERT_TRUE(image.deinterlace());
