@@ -1,6 +1,7 @@
 // Outlines.
 
 #include <algorithm>
+#include <cmath>
 #include <cstdint>
 #include <cstdlib>
 #include <vector>
@@ -50,9 +51,13 @@ private:
         double x = static_cast<double>(from.x) + static_cast<double>(first) * stepX;
         double y = static_cast<double>(from.y) + static_cast<double>(first) * stepY;
         for (std::int64_t step = first; step < end; ++step, x += stepX, y += stepY) {
-            stroke({static_cast<std::int64_t>(x + 0.5), static_cast<std::int64_t>(y + 0.5)}, flat,
-                   steep);
+            stroke({nearest(x), nearest(y)}, flat, steep);
         }
+    }
+
+    /// Rounds down, lest what lies just outside the image appear on its edge.
+    static std::int64_t nearest(double position) {
+        return static_cast<std::int64_t>(std::floor(position + 0.5));
     }
 
     /// The steps along a segment's longer axis that can fall into [0, limit), so that far corners

@@ -308,6 +308,10 @@ TEST(ImageDraw, OutlinesAndClips) {
     EXPECT_EQ(pixelsOf(image), fromHex("0000000000 0001010101 0001000001 0001010101"));
 
     image.clear();
+    image.draw(Rectangle(-1, 0, {3, 3}), 1, 0, 1, 2, 255);
+    EXPECT_EQ(pixelsOf(image), fromHex("0101000000 0001000000 0101000000 0000000000"));
+
+    image.clear();
     image.draw(std::list{Point(INT_MIN, 2), Point(INT_MAX, 2)}, UINT_MAX, 3, 3, 3, 255);
     EXPECT_EQ(pixelsOf(image), fromHex("0000000000 0000000000 0303030303 0303030303"));
 
