@@ -1,13 +1,10 @@
 #include "capture/commands/ExportC3DCommand.h"
 
-#include <filesystem>
-#include <fstream>
-
 #include "capture/data/DataManager.h"
 #include "capture/export/C3DGenerator.h"
 #include "capture/formats/c3d/C3DFileWriter.h"
-#include "capture/store/ReplaceFile.h"
 #include "libs/diagnostics/Log.h"
+#include "libs/files/ReplaceFile.h"
 
 namespace Fenra {
 namespace {
@@ -24,13 +21,8 @@ bool WriteFile(VC3DSource& source, const std::string& fileName) {
         VNullProgressCallback progress;
         return VC3DFileWriter().Write(source, out, progress, EC3DPrefixWithSeveralSubjects);
     };
-    std::error_code error;
-    if (std::filesystem::is_other(fileName, error)) {  // such as a pipe
-        std::ofstream out(fileName, std::ios::binary);
-        return out && write(out);
-    }
     try {
-        Store::ReplaceFile(fileName, write);
+        quarnel::files::replaceFile(fileName, write);
         return true;
     } catch (const std::system_error&) {
         return false;

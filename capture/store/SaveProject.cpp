@@ -1,7 +1,7 @@
 #include "capture/project/PropertyManager.h"
 #include "capture/store/Detections.h"
 #include "capture/store/ProjectFile.h"
-#include "capture/store/ReplaceFile.h"
+#include "libs/files/ReplaceFile.h"
 
 namespace Fenra::Store {
 namespace {
@@ -67,7 +67,8 @@ bool save_project_file(const std::shared_ptr<Fenra::VDatabase>& database,
                        const std::string& writtenBy, tmv_progress progress) {
     using namespace Fenra::Store;
     try {
-        ReplaceFile(fileName, Compose(*database, properties.get(), ranges, writtenBy, progress));
+        quarnel::files::replaceFile(
+            fileName, Compose(*database, properties.get(), ranges, writtenBy, progress));
         return true;
     } catch (const std::exception& error) {
         VANTRACE_ERROR("Fenra", "Failed to write file [%s]: %s", fileName, error.what());

@@ -98,18 +98,21 @@ void TrackSet::deleteShortTracks(std::int32_t minLength) {
 
 void TrackSet::purgeBefore(std::int32_t frmIdx) {
     const std::scoped_lock lock(mutex_);
-    std::vector<std::uint32_t> ended;
-    for (auto& [id, track] : activeSet_) {
-        TrackInfo& info = track.info;
-        if (info.last < frmIdx) {
-            ended.push_back(id);
-        } else if (info.first < frmIdx) {
-            addSaturating(info.length, std::int64_t{info.first} - frmIdx);
-            info.first = frmIdx;
+    const auto kept = firstFrameFrom(frmIdx);
+    for (auto frame = frames_.cbegin(); frame != kept; ++frame) {
+        for (const TrackPoint& point : frame->points) {
+            const auto track = activeSet_.find(point.id);
+            if (track != activeSet_.end()) addSaturating(track->second.info.length, -1);
         }
     }
+    frames_.erase(frames_.cbegin(), kept);
+
+    std::vector<std::uint32_t> ended;
+    for (auto& [id, track] : activeSet_) {
+        if (track.info.last < frmIdx) ended.push_back(id);
+        track.info.first = std::max(track.info.first, frmIdx);
+    }
     for (const std::uint32_t id : ended) eraseTrack(id);
-    frames_.erase(frames_.begin(), firstFrameFrom(frmIdx));
 }
 
 std::uint32_t TrackSet::canonicalId(std::uint32_t uid) const {

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <deque>
+#include <iosfwd>
 #include <mutex>
 #include <string>
 #include <unordered_map>
@@ -61,8 +62,8 @@ public:
     /// A deleted track's points take up memory until their frames are purged.
     void deleteTrack(std::uint32_t uid);
     void deleteShortTracks(std::int32_t minLength);
-    /// Drops the frames before `frmIdx` and the tracks that end there. The other tracks lose one
-    /// from their length for each frame index cut off.
+    /// Drops the frames before `frmIdx` and the tracks that end there. The other tracks' lengths
+    /// lose the points cut off.
     void purgeBefore(std::int32_t frmIdx);
 
     std::int32_t numFrames() const;
@@ -109,7 +110,7 @@ public:
 
     // The track-set file. Both throw `BinaryIO::Exception` when it cannot be opened.
 
-    /// False when the file could not be written in full.
+    /// False when the file could not be written in full; an earlier one then stays as it was.
     bool save(const std::string& path) const;
     /// Replaces the frames and adds the file's tracks to those present, so load into an empty set.
     /// False for another version and for a damaged file, except that an array whose two counts
@@ -139,6 +140,7 @@ private:
     static const TrackPoint* findPoint(const Frame& frame, std::uint32_t id);
     std::uint32_t extendOrStartTrack(std::uint32_t uid, std::int32_t frmIdx);
     void eraseTrack(std::uint32_t uid);
+    void write(std::ostream& file) const;
     void adopt(FileContents& contents);
 
     std::deque<Frame> frames_;  ///< By ascending index.

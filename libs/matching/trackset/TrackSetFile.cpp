@@ -8,7 +8,9 @@
 //   next handle, next id, frames added
 
 #include <algorithm>
+#include <system_error>
 
+#include "libs/files/ReplaceFile.h"
 #include "libs/matching/trackset/BinaryIO.h"
 #include "libs/matching/trackset/TrackSet.h"
 
@@ -102,12 +104,26 @@ struct TrackSet::FileContents {
 
 bool TrackSet::save(const std::string& path) const {
     const std::scoped_lock lock(mutex_);
+    bool opened = false;
+    try {
+        quarnel::files::replaceFile(path, [&](std::ostream& file) {
+            opened = true;
+            write(file);
+            return true;
+        });
+        return true;
+    } catch (const std::system_error&) {
+        if (!opened) throw BinaryIO::Exception("BinaryIO::OutputStream failed");
+        return false;
+    }
+}
+
+void TrackSet::write(std::ostream& file) const {
     std::int32_t first, last;
     getFrameRange(first, last);
     std::vector<std::int32_t> indices;
     getFrames(indices);
 
-    BinaryIO::OutputStream file(path);
     for (const std::int32_t field : {kVersion, first, last}) Write(file, field);
     writeArray(file, indices);
     writeCount(file, frames_.size());
@@ -119,8 +135,6 @@ bool TrackSet::save(const std::string& path) const {
     Write(file, nextHandle_);
     Write(file, nextId_);
     Write(file, numFramesAdded_);
-    file.close();
-    return !file.fail();
 }
 
 bool TrackSet::load(const std::string& path) {

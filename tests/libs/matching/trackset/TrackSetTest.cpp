@@ -1,7 +1,9 @@
 #include "libs/matching/trackset/TrackSet.h"
 
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
+#include <csignal>
 #include <thread>
 
 #include "libs/bytes/ByteWriter.h"
@@ -131,6 +133,14 @@ TEST_F(TrackSetTest, ForgetsFramesAndTracks) {
 
     set.clear();
     EXPECT_EQ(dump(set), dump(TrackSet()));
+}
+
+TEST(TrackSet, PurgingAlsoCountsPointsWhereFrameNumbersAreFarApart) {
+    TrackSet set;
+    const Points points{{set.newHandle()}};
+    for (int frame = 0; frame <= 100; frame += 10) set.push(frame, points);
+    set.purgeBefore(50);
+    EXPECT_EQ(set.getTrackLength(0), 6);
 }
 
 TEST_F(TrackSetTest, DeletingATrackLeavesTheHandlesOfOthers) {
@@ -281,6 +291,21 @@ TEST_F(TrackSetTest, FileFailuresAreReportedAndChangeNothing) {
         EXPECT_FALSE(target.load(path)) << length;
     }
     EXPECT_EQ(dump(target), before);
+}
+
+TEST_F(TrackSetTest, ASaveThatFailsLeavesTheEarlierFile) {
+    ASSERT_TRUE(set.save(path));
+    const Bytes earlier = readFile(path);
+    set.push(20, std::vector<TrackPoint>(1000, {set.newHandle()}));
+    rlimit usual;
+    getrlimit(RLIMIT_FSIZE, &usual);
+    const rlimit small{earlier.size() + 1, usual.rlim_max};
+    std::signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &small);
+    const bool saved = set.save(path);
+    setrlimit(RLIMIT_FSIZE, &usual);
+    EXPECT_FALSE(saved);
+    EXPECT_EQ(readFile(path), earlier);
 }
 
 TEST_F(TrackSetTest, SurvivesDamagedFiles) {

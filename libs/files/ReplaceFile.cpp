@@ -1,4 +1,4 @@
-#include "capture/store/ReplaceFile.h"
+#include "libs/files/ReplaceFile.h"
 
 #include <fcntl.h>
 #include <sys/file.h>
@@ -10,7 +10,7 @@
 #include <fstream>
 #include <random>
 
-namespace Fenra::Store {
+namespace quarnel::files {
 namespace {
 
 namespace fs = std::filesystem;
@@ -113,15 +113,22 @@ void ReplaceBy(const std::string& fileName, auto fill) {
 
 }  // namespace
 
-void ReplaceFile(const std::string& fileName, std::span<const std::byte> contents) {
+void replaceFile(const std::string& fileName, std::span<const std::byte> contents) {
     ReplaceBy(fileName, [&](VDraft& draft) { draft.Write(contents); });
 }
 
-void ReplaceFile(const std::string& fileName, const std::function<bool(std::ostream&)>& write) {
+void replaceFile(const std::string& fileName, const std::function<bool(std::ostream&)>& write) {
+    std::error_code error;
+    if (fs::is_other(fileName, error)) {  // such as a pipe
+        std::ofstream out(fileName, std::ios::binary);
+        if (!out) Fail();
+        if (!write(out) || !out.flush()) Fail(EIO);
+        return;
+    }
     ReplaceBy(fileName, [&](const VDraft& draft) {
         std::ofstream out(draft.GetPath(), std::ios::binary);
         if (!write(out) || !out.flush()) Fail(EIO);
     });
 }
 
-}  // namespace Fenra::Store
+}  // namespace quarnel::files
