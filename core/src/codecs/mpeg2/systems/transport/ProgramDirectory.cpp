@@ -1,5 +1,7 @@
 #include "core/src/codecs/mpeg2/systems/transport/ProgramDirectory.h"
 
+#include <utility>
+
 namespace quarnel::codecs::mpeg2 {
 
 std::optional<DecodedTypeEnum> ProgramDirectory::read(std::uint16_t pid, ByteSpan& input) {
@@ -20,7 +22,16 @@ std::optional<DecodedTypeEnum> ProgramDirectory::read(std::uint16_t pid, ByteSpa
 }
 
 ReadStatusEnum ProgramDirectory::readAssociations(ByteSpan& input) {
-    const ReadStatusEnum status = _associations.read(input);
+    ReadStatusEnum status = _associations.read(input);
+    if (status == ReadStatusEnum::MALFORMED) {
+        // A table takes no section of another stream, but one may follow, as in joined recordings.
+        ProgramAssociationTable next;
+        status = next.read(input);
+        if (status == ReadStatusEnum::COMPLETE) {
+            forgetTables();
+            _associations = std::move(next);
+        }
+    }
     if (status != ReadStatusEnum::COMPLETE) return status;
 
     _tablePIDs.reset();

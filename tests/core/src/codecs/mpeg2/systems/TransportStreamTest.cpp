@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "core/src/codecs/mpeg2/systems/transport/PacketSupply.h"
+#include "libs/bytes/ByteWriter.h"
 #include "quarnel/codecs/mpeg2/systems/RegistrationDescriptor.h"
 #include "quarnel/codecs/mpeg2/systems/TransportReverseStreamDecoder.h"
 #include "quarnel/codecs/mpeg2/systems/TransportStreamDecoder.h"
@@ -193,6 +194,17 @@ TEST(TransportStream, FiltersByProgramAndByPID) {
     reverse.clearProgramNumber();
     reverse.ignorePIDs({kVideoPID});
     EXPECT_THAT(demultiplex(reverse, clip.bytes()), ElementsAre(Key(kOtherPID)));
+}
+
+TEST(TransportStream, FollowsAProgramIntoAJoinedRecording) {
+    Bytes joined = test::Clip({.bFrames = 2}).bytes();
+    const test::Clip next({.options = "-mpegts_transport_stream_id 9 -mpegts_pmt_start_pid 0x1100 "
+                                      "-mpegts_start_pid 0x200"});
+    bytes::ByteWriter(joined).bytes(next.bytes());
+    TransportStreamDecoder decoder;
+    decoder.setProgramNumber(1);
+    EXPECT_EQ(joinPayloads(demultiplex(decoder, joined)[0x200]),
+              test::extractStream(next.path(), "v:0"));
 }
 
 TEST(TransportStream, KeepsUnboundedVideoWhoseHeaderSpansTwoPackets) {
