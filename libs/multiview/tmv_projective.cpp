@@ -47,11 +47,16 @@ bool tmv_decompose_H(const tnl_matrix_3x3& H, tmv_camera& P1, tnl_vector_4& plan
     const tnl_svd_fixed<double, 3> svd(H);
     const tnl_matrix_3x3 &U = svd.U(), &V = svd.V();
     const tnl_vector_3& sigma = svd.W();
-    if (!(sigma[2] / sigma[0] >= 1e-8) || sigma[0] == sigma[2]) return false;
+    constexpr double kRoundingNoise = 1e-12;
+    if (!(sigma[2] / sigma[0] >= 1e-8) || sigma[0] - sigma[2] <= kRoundingNoise * sigma[0]) {
+        return false;
+    }
 
     const double a1 = sigma[0] / sigma[1], a3 = sigma[2] / sigma[1];
     const double g = std::sqrt(a1 * a1 - 1), f = std::sqrt(1 - a3 * a3);
     const double angle = std::atan2(g * f, a1 * a3 + 1);
+    // The sign of H is free, and only one makes R a rotation.
+    const double sign = H.determinant() < 0 ? -1 : 1;
     const auto solve = [&](double side, tmv_camera& P, tnl_vector_4& plane) {
         tnl_vector_3 normal = (g * V.col(0) - side * f * V.col(2)).normalized();
         tnl_vector_3 centre = -(g / a1 * V.col(0) + side * f / a3 * V.col(2)).normalized();
@@ -59,7 +64,7 @@ bool tmv_decompose_H(const tnl_matrix_3x3& H, tmv_camera& P1, tnl_vector_4& plan
             normal *= -1;
             centre *= -1;
         }
-        const tnl_matrix_3x3 R = U * tmv_rotation_y(side * angle) * V.transpose();
+        const tnl_matrix_3x3 R = sign * U * tmv_rotation_y(side * angle) * V.transpose();
         P = camera_matrix_compose(R, -R * centre);
         plane << normal, -1 / (a1 - a3);
     };

@@ -262,14 +262,16 @@ TEST(Planes, InduceHomographiesThatDecomposeAgain) {
 
         tmv_camera P[2];
         tnl_vector_4 planes[2];
-        ASSERT_TRUE(tmv_decompose_H(s.K.inverse() * H * s.K, P[0], planes[0], P[1], planes[1]));
+        const double scale = seed % 2 ? -3 : 3;
+        ASSERT_TRUE(
+            tmv_decompose_H(scale * s.K.inverse() * H * s.K, P[0], planes[0], P[1], planes[1]));
         const int right = planes[1].head<3>().dot(normal) > planes[0].head<3>().dot(normal);
         EXPECT_LT(difference(P[right], ComposeP(kIdentity, s.R, s.C.normalized())), 1e-8);
         EXPECT_NEAR(planes[right].w() * s.C.norm(), plane.w(), 1e-8);
         const tnl_matrix_3x3 other =
             PlaneInducedHomography(CanonicalCamera(), P[1 - right], planes[1 - right]);
         EXPECT_LT(differenceUpToScale(s.K * other * s.K.inverse(), H), 1e-8);
-        EXPECT_FALSE(tmv_decompose_H(kIdentity, P[0], planes[0], P[1], planes[1]));
+        EXPECT_FALSE(tmv_decompose_H(s.R, P[0], planes[0], P[1], planes[1]));
         EXPECT_FALSE(tmv_decompose_H(s.essential(), P[0], planes[0], P[1], planes[1]));
     }
 }
