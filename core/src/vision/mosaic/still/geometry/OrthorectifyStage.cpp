@@ -19,8 +19,11 @@ Result checkFocalLengths(const MosaicJob& job, const StageLog& log) {
         log.warning("Cannot orthorectify : no field-of-view meta-data");
         return Facade::NO_FIELD_OF_VIEW;
     }
+    // Images read from the cache have six digits of it, and new ones all.
+    const double rounding = 1e-5 * first.focalLengthX;
     const auto differs = [&](const ImageMetadata& record) {
-        return record.hasFocalLength() && record.focalLengthX != first.focalLengthX;
+        return record.hasFocalLength() &&
+               std::abs(record.focalLengthX - first.focalLengthX) > rounding;
     };
     if (std::ranges::any_of(job.results.images.records, differs)) {
         log.error("Only constant focal length image sets are supported!");

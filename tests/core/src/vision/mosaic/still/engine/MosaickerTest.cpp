@@ -214,6 +214,16 @@ TEST_F(StillMosaicker, AbortReturnsInEveryStageAndLeavesASoundCache) {
     EXPECT_EQ(filesIn(folder / "xml", ".xml").size(), 12U);
 }
 
+TEST_F(StillMosaicker, NewImagesJoinThoseInTheCache) {
+    mosaicker.setCacheFolder(folder / "cache");
+    mosaicker.enableGeoregistration(true);
+    std::vector<std::string> paths = survey().paths();
+    mosaicker.setImageList({paths.begin(), paths.begin() + 6});
+    ASSERT_EQ(runAll(), Mosaicker::SUCCESS);
+    mosaicker.setImageList(paths);
+    EXPECT_EQ(runAll(), Mosaicker::SUCCESS);
+}
+
 TEST_F(StillMosaicker, WorkUnderWayRefusesMoreAndCanBeAbortedAmidItsJobs) {
     mosaicker.setCacheFolder(folder / "cache");
     std::binary_semaphore reached(0), resume(0);
