@@ -52,7 +52,7 @@ struct VShape {
 std::optional<VShape> ShapeOf(const VTarget& target) {
     using namespace RigidBodyLayout;
     const std::size_t markers = target.m_MarkerIndices.size();
-    const std::size_t components = target.m_DynamicParameterCount + 1u;
+    const std::size_t components = std::size_t{target.m_DynamicParameterCount} + 1;
     switch (target.m_Type) {
         case VTarget::ELocalPointToWorldPoint:
             return VShape{"ELocalPointToWorldPoint", false, {3, "3"}};

@@ -59,6 +59,13 @@ TEST(SubjectCheck, NamesTheBrokenRule) {
          "Incorrect number of markers, EPCA type expects at least 3 markers"},
         {[](VSubject& s) { s.m_Targets[1].m_State.pop_back(); },
          "Incorrect state size, ERigidBody type expects size 3*(MarkerCount+2)"},
+        {[](VSubject& s) {
+             s.m_Targets[1].m_Type = VTarget::EPCA;
+             s.m_Targets[1].m_DynamicParameterCount = 0xFFFFFFFF;
+             s.m_Targets[1].m_State.resize(3);
+             s.m_Targets[1].m_Covariance.resize(9 * s.m_Targets[1].m_MarkerIndices.size());
+         },
+         "Incorrect state size, EPCA type expects size 3*( (DynamicParameters+1)*MarkerCount+1)"},
         {[](VSubject& s) { s.m_Targets[0].m_Type = VTarget::ELocalPointToWorldPointGaussian; },
          "Incorrect covariance size, ELocalPointToWorldPointGaussian type expects size 9"},
         {[](VSubject& s) { s.m_Targets[1].m_Covariance.back() = -1; },
