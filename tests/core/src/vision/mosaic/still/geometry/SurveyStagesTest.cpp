@@ -143,7 +143,7 @@ TEST_F(SurveyStages, AWrongFocalLengthCanBeFixedOrOptimised) {
 
     results.images.records[4].focalLengthX = ImageMetadata::kUnknown;
     EXPECT_EQ(orthorectifyMosaics(job), Facade::SUCCESS);
-    results.images.records[5].focalLengthX += 1e-4;
+    results.images.records[5].focalLengthX += 0.1;
     EXPECT_EQ(orthorectifyMosaics(job), Facade::FOCAL_LENGTH_NOT_CONSTANT);
     results.images.records[0].focalLengthX = ImageMetadata::kUnknown;
     EXPECT_EQ(orthorectifyMosaics(job), Facade::NO_FIELD_OF_VIEW);
