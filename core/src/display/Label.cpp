@@ -73,7 +73,7 @@ Rectangle Label::getGeometry(const Size& displaySize, DisplayOriginEnum origin) 
         return truncateTo<int>(std::trunc(a) + std::trunc(b));
     };
     return {add(anchor.getX(), offset.getX()),
-            add(anchor.getY(), flipped ? -offset.getY() : offset.getY()), _size};
+            add(anchor.getY(), origin == DISPLAY_TOP_LEFT ? -offset.getY() : offset.getY()), _size};
 }
 
 }  // namespace quarnel::display

@@ -37,6 +37,10 @@ TEST(Label, LiesWhereItsOriginsAndItsLineSay) {
          10,
          60,
          540},
+        {{"", Vertex(10, 30), size, Label::LOCAL_TOP_LEFT, Label::DISPLAY_TOP_LEFT, 2, 2},
+         10,
+         530,
+         70},
     };
     for (const auto& [label, x, yFromBottom, yFromTop] : cases) {
         const Size display(800, 600);
