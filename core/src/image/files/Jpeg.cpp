@@ -32,9 +32,18 @@ struct ErrorTrap : jpeg_error_mgr {
             std::longjmp(static_cast<ErrorTrap*>(codec->err)->target, 1);
         };
         output_message = [](j_common_ptr) {};
+        emit_message = [](j_common_ptr codec, int level) {
+            if (level >= 0) return;  // not a warning
+            auto& trap = *static_cast<ErrorTrap*>(codec->err);
+            ++trap.num_warnings;
+            trap.passedEnd |= trap.msg_code == JWRN_JPEG_EOF;
+            trap.lackedData |= trap.msg_code == JWRN_HIT_MARKER;
+        };
     }
 
     std::jmp_buf target;
+    bool passedEnd = false;   ///< Of the stream, perhaps only for a missing end marker.
+    bool lackedData = false;  ///< Blocks were filled in.
 };
 
 class JpegReader {
@@ -63,6 +72,7 @@ public:
     }
 
     bool metDamage() const { return _trap.num_warnings != 0; }
+    bool wasCutOff() const { return _trap.passedEnd && _trap.lackedData; }
 
     bool read(Image& image, bytes::ByteReader& input) {
         if (!readHeader(input.rest())) {
@@ -213,6 +223,12 @@ bool imagefiles::decodeIntactJpeg(Image& image, ByteSpan stream) {
     JpegReader reader;
     bytes::ByteReader input(stream);
     return reader.read(image, input) && !reader.metDamage();
+}
+
+bool imagefiles::decodeCompleteJpeg(Image& image, ByteSpan stream) {
+    JpegReader reader;
+    bytes::ByteReader input(stream);
+    return reader.read(image, input) && !reader.wasCutOff();
 }
 
 bool imagefiles::encodeJpeg(Bytes& out, const Image& image, int quality,

@@ -26,6 +26,9 @@ std::optional<JpegHeader> readJpegHeader(codecs::ByteSpan stream);
 /// As `Image::readJPEG`, but false where that would conceal damage or a missing end.
 bool decodeIntactJpeg(Image& image, codecs::ByteSpan stream);
 
+/// As `Image::readJPEG`, but false for a stream that ends before its picture does.
+bool decodeCompleteJpeg(Image& image, codecs::ByteSpan stream);
+
 /// Appends a baseline stream, in which `application` takes the place of the JFIF segment.
 bool encodeJpeg(codecs::Bytes& out, const Image& image, int quality,
                 const std::optional<JpegApplication>& application = std::nullopt);

@@ -1,5 +1,7 @@
 #include "core/src/vision/mosaic/still/files/ImageFile.h"
 
+#include "core/src/image/files/Endpoints.h"
+#include "core/src/image/files/Jpeg.h"
 #include "core/src/vision/mosaic/still/files/ImageHeader.h"
 #include "quarnel/base/Logger.h"
 #include "quarnel/image/Image.h"
@@ -9,7 +11,7 @@ namespace {
 
 using namespace imagefiles;
 
-void log(const char* method, const char* message) {
+void log(const char* method, const std::string& message) {
     Logger::log("Image", method, message);
 }
 
@@ -42,7 +44,13 @@ bool ImageFile::load(const std::string& path) {
 
 bool ImageFile::loadJpeg(const std::string& path) {
     const auto image = std::make_shared<Image>();
-    if (!image->readJPEG(path)) return false;
+    const auto decode = [&](bytes::ByteReader& input) {
+        return decodeCompleteJpeg(*image, input.rest());
+    };
+    if (!decodeFrom(path, decode)) {
+        log("load", "Not a complete JPEG picture : " + path);
+        return false;
+    }
     _owner = image;
     _pixels = image->getBaseAddress();
     _width = static_cast<int>(image->getWidth());

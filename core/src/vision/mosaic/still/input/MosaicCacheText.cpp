@@ -11,6 +11,8 @@ namespace {
 
 constexpr std::size_t kHistograms = 3;
 constexpr std::size_t kBins = 256;
+/// Match lists of earlier versions do not say how long they are.
+constexpr int kUncounted = -1;
 
 /// In the order in which they are stored.
 template <class Matrix>
@@ -112,21 +114,26 @@ void MosaicCache::saveHistograms(const Hash& key, const std::vector<tic_histogra
 
 bool MosaicCache::loadMatches(const Hash& key, std::vector<Match>& matches, double& score) const {
     const std::string text = loadText(key.text);
-    TextScanner scanner(text);
+    TextScanner firstLine(std::string_view(text).substr(0, text.find('\n')));
     double foundScore = 0;
+    if (!text.ends_with('\n') || !readFinite(firstLine, foundScore)) return false;
+    int count = kUncounted;
+    if (!firstLine.isComplete() && !readCount(firstLine, count)) return false;
+
+    TextScanner scanner(std::string_view(text).substr(text.find('\n')));
     std::vector<Match> found;
-    if (!text.ends_with('\n') || !readFinite(scanner, foundScore)) return false;
     while (!scanner.isComplete()) {
         Match& match = found.emplace_back();
         if (!readCount(scanner, match.first) || !readCount(scanner, match.second)) return false;
     }
+    if (count != kUncounted && count != std::ssize(found)) return false;
     matches = std::move(found);
     score = foundScore;
     return true;
 }
 
 void MosaicCache::saveMatches(const Hash& key, const std::vector<Match>& matches, double score) {
-    std::string text = formatText("%g\n", score);
+    std::string text = formatText("%g %zu\n", score, matches.size());
     for (const auto& [first, second] : matches) {
         text += std::to_string(first) + ' ' + std::to_string(second) + '\n';
     }
@@ -141,7 +148,7 @@ bool MosaicCache::loadClusterHomographies(const Hash& key,
     std::vector<tnl_matrix_3x3> found;
     double coefficient = 0;
     if (!readMatrices(scanner, found) || !readFinite(scanner, coefficient) ||
-        !scanner.isComplete()) {
+        !scanner.isComplete() || !text.ends_with('\n')) {
         return false;
     }
     homographies = std::move(found);
@@ -154,7 +161,7 @@ void MosaicCache::saveClusterHomographies(const Hash& key,
                                           double radialCoefficient) {
     std::string text = std::to_string(homographies.size()) + '\n';
     for (const tnl_matrix_3x3& H : homographies) text += printShort(entriesOf(H)) + '\n';
-    saveText(key.text, text + formatText("%g", radialCoefficient));
+    saveText(key.text, text + formatText("%g\n", radialCoefficient));
 }
 
 bool MosaicCache::loadGeometry(const Hash& key, ClusterGeometry& geometry) const {

@@ -6,6 +6,7 @@
 #include "core/src/vision/mosaic/still/input/ImageMetadata.h"
 #include "tests/support/Mutator.h"
 #include "tests/support/Process.h"
+#include "tests/support/photos/Photographs.h"
 
 namespace quarnel::vision::sim {
 namespace {
@@ -55,6 +56,26 @@ TEST(ImageFile, LoadsEachDepthWithTheTopRowFirst) {
     EXPECT_EQ(file.getWidth(), 0);
     EXPECT_FALSE(readPNG(folder / "a.png", grey));
     EXPECT_FALSE(writePNG(folder / "g.png", tic_colour_image(4, 4)));
+}
+
+TEST(ImageFile, RefusesAJpegThatIsCutOffButNotOneWithHarmlessDamage) {
+    const TemporaryDirectory folder;
+    for (const char* coding : {"", "-progressive", "-restart 1"}) {
+        const std::string path = folder / "a.jpg";
+        run(words("jpegtran " + std::string(coding) + " -outfile " + path + " " +
+                  photographPath("aero1.jpg")));
+        const Bytes whole = readFile(path);
+        const auto loads = [&](std::size_t length, std::string_view suffix) {
+            Bytes bytes(whole.begin(), whole.begin() + length);
+            bytes.insert(bytes.end(), suffix.begin(), suffix.end());
+            writeFile(path, bytes);
+            return ImageFile().load(path);
+        };
+        EXPECT_FALSE(loads(whole.size() / 2, ""));
+        EXPECT_FALSE(loads(whole.size() - 200, ""));
+        EXPECT_TRUE(loads(whole.size() - 2, "")) << "without the end marker";
+        EXPECT_TRUE(loads(whole.size() - 2, "some bytes too many \xFF\xD9"));
+    }
 }
 
 TEST(ImageFile, SurvivesDamagedFiles) {

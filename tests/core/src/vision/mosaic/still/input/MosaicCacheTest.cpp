@@ -23,9 +23,9 @@ protected:
     void expectSoundOnlyWhole(const std::function<bool()>& load, const std::string& suffix = "") {
         EXPECT_TRUE(load());
         const Bytes whole = readFile(entry + suffix);
-        for (const std::size_t length : {std::size_t{0}, whole.size() / 2}) {
+        for (std::size_t length = 0; length < whole.size(); length += 1 + length / 50) {
             writeFile(entry + suffix, std::span(whole).first(length));
-            EXPECT_FALSE(load());
+            EXPECT_FALSE(load()) << length << " of " << whole.size();
         }
         Mutator mutator(3);
         for (int round = 0; round < 100; ++round) {
@@ -69,13 +69,15 @@ TEST_F(MosaicCacheTest, KeepsEachKindOfEntryAndMissesThoseThatAreDamaged) {
     std::vector<Match> matches{{1, 20}, {300, 4}}, foundMatches;
     double number = 0;
     cache.saveMatches(key, matches, 0.75);
-    EXPECT_EQ(readText(entry), "0.75\n1 20\n300 4\n");
+    EXPECT_EQ(readText(entry), "0.75 2\n1 20\n300 4\n");
     EXPECT_TRUE(cache.loadMatches(key, foundMatches, number) && foundMatches == matches);
     expectSoundOnlyWhole([&] { return cache.loadMatches(key, foundMatches, number); });
+    writeText(entry, "0.75\n1 20\n300 4\n");  // as earlier versions wrote it
+    EXPECT_TRUE(cache.loadMatches(key, foundMatches, number) && foundMatches == matches);
 
     std::vector<tnl_matrix_3x3> maps{tnl_matrix_3x3{{1, 2, 3}, {4, 5, 6}, {7e-9, 8, 9}}}, foundMaps;
     cache.saveClusterHomographies(key, maps, -0.05);
-    EXPECT_EQ(readText(entry), "1\n1 2 3 4 5 6 7e-09 8 9 \n-0.05");
+    EXPECT_EQ(readText(entry), "1\n1 2 3 4 5 6 7e-09 8 9 \n-0.05\n");
     EXPECT_TRUE(cache.loadClusterHomographies(key, foundMaps, number) && foundMaps == maps);
     expectSoundOnlyWhole([&] { return cache.loadClusterHomographies(key, foundMaps, number); });
 
