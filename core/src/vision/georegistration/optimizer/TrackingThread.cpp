@@ -1,15 +1,23 @@
 #include "core/src/vision/georegistration/optimizer/TrackingThread.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "core/src/vision/georegistration/optimizer/ExceptionAssertHandler.h"
 
 namespace quarnel::vision {
+namespace {
+
+/// In seconds. No setting of the tracker reaches back further.
+constexpr double kTracksRemembered = 10;
+
+}  // namespace
 
 bool TrackingThread::initialize(const Tessel::TrackerParams& params, Tessel::TrackSet* tracks,
                                 std::size_t capacity) {
     _capacity = capacity;
-    return _tracker.initialize(params, tracks);
+    _tracks = tracks;
+    return _tracker.initialize(params, &_trackerTracks);
 }
 
 void TrackingThread::push(tic_grey_image image) {
@@ -25,7 +33,25 @@ std::optional<int> TrackingThread::take(bool wait) {
     std::unique_lock lock(_mutex);
     const auto isReady = [this] { return _taken < _tracked && (_tracked > 1 || _stopRequested); };
     if (wait) _changed.wait(lock, isReady);
-    return isReady() ? std::optional(_taken++) : std::nullopt;
+    if (!isReady()) return std::nullopt;
+    for (; _shown <= std::max(_taken, 1) && !_additions.empty(); ++_shown) {
+        show(_additions.front());
+        _additions.pop_front();
+    }
+    return _taken++;
+}
+
+// Tracks are numbered in the order in which they are first pushed, so both sets give them the same
+// ids.
+void TrackingThread::show(Additions& additions) {
+    for (auto& [frame, points] : additions) {
+        for (Tessel::TrackPoint& point : points) {
+            if (point.id != _shownTrackCount) continue;
+            point.id = _tracks->newHandle();
+            ++_shownTrackCount;
+        }
+        _tracks->push(frame, std::move(points));
+    }
 }
 
 void TrackingThread::finish() {
@@ -56,16 +82,31 @@ void TrackingThread::run() {
 
         const int frame = _tracked;
         lock.unlock();
-        if (!_failed) _failed = !runGuarded([&] { track(frame, job); });
+        Additions additions;
+        if (!_failed) _failed = !runGuarded([&] { track(frame, job, additions); });
         lock.lock();
+        _additions.push_back(std::move(additions));
         ++_tracked;
         _changed.notify_all();
     }
 }
 
-void TrackingThread::track(int frame, const Job& job) {
+void TrackingThread::track(int frame, const Job& job, Additions& additions) {
     if (job.mask) _tracker.setMask(*job.mask);
     _tracker.processFrame(frame, job.image);
+
+    std::vector<int> frames;
+    _trackerTracks.getFrames(frames);
+    const std::uint32_t before = _trackCount;
+    for (auto at = std::ranges::lower_bound(frames, _lastFrame); at != frames.end(); ++at) {
+        std::vector<Tessel::TrackPoint>& points = additions.emplace_back(*at).points;
+        _trackerTracks.getPoints(*at, 1, points);
+        // To a frame that had tracks already, the tracker adds only new ones.
+        if (*at == _lastFrame) std::erase_if(points, [&](auto& p) { return p.id < before; });
+        if (!points.empty()) _trackCount = std::max(_trackCount, points.back().id + 1);
+    }
+    if (!frames.empty()) _lastFrame = frames.back();
+    _trackerTracks.purgeBefore(frame - _tracker.params().framesFor(kTracksRemembered));
 }
 
 }  // namespace quarnel::vision

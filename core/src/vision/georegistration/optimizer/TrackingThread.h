@@ -6,18 +6,23 @@
 #include <mutex>
 #include <optional>
 #include <thread>
+#include <vector>
 
 #include "libs/matching/tracker/FeatureTracker.h"
 
 namespace quarnel::vision {
 
 /// Runs the feature tracker beside the one thread that feeds it. Frames are numbered from 0.
+///
+/// However far ahead the tracker is, that thread sees only the tracks that were known when the
+/// frame it took had been tracked. So what it makes of them does not depend on the threads' timing.
 class TrackingThread {
 public:
     /// Drops the frames that wait.
     ~TrackingThread() { stop(); }
 
-    /// Borrows `tracks`. At most `capacity` frames will wait for the tracker.
+    /// Borrows `tracks`, which `take` alone adds to. At most `capacity` frames will wait for the
+    /// tracker.
     bool initialize(const Tessel::TrackerParams& params, Tessel::TrackSet* tracks,
                     std::size_t capacity);
 
@@ -40,18 +45,36 @@ private:
         std::optional<tic_grey_image> mask;
     };
 
-    void run();
-    void track(int frame, const Job& job);
-    void stop();
+    /// The points that were added to one frame.
+    struct Addition {
+        int frame;
+        std::vector<Tessel::TrackPoint> points;
+    };
+    using Additions = std::vector<Addition>;
 
+    void run();
+    void track(int frame, const Job& job, Additions& additions);
+    void stop();
+    void show(Additions& additions);
+
+    // The tracker's, once its thread runs.
+    Tessel::TrackSet _trackerTracks;
     Tessel::FeatureTracker _tracker;
+    int _lastFrame = 0;  ///< The last that has tracks.
+    std::uint32_t _trackCount = 0;
+
+    // The caller's.
+    Tessel::TrackSet* _tracks = nullptr;
+    std::uint32_t _shownTrackCount = 0;
+    int _shown = 0;  ///< The number of frames whose additions are in `_tracks`.
     std::size_t _capacity = 1;
     std::optional<tic_grey_image> _nextMask;
     int _pushed = 0, _taken = 0;
     std::atomic<bool> _failed = false;
 
-    std::mutex _mutex;  ///< Guards the next three.
+    std::mutex _mutex;  ///< Guards the next four.
     std::deque<Job> _jobs;
+    std::deque<Additions> _additions;  ///< Of the frames from `_shown` on.
     int _tracked = 0;
     bool _stopRequested = false;
     std::condition_variable _changed;

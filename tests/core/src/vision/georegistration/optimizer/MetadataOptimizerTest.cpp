@@ -125,6 +125,35 @@ TEST_F(FlightTest, SurvivesAHoverACutAndAGapInTheMetadata) {
     EXPECT_LT(quantile("last_error", {optimal.absolute.back()}, 1), 1.5);
 }
 
+TEST_F(FlightTest, DoesNotDependOnHowFarTheTrackerIsAhead) {
+    Flight flight("--seconds 12 --rate 10 --noise 0.5 --cut 4");
+    std::vector<test::Attitude> results[2];
+    for (const bool wait : {false, true}) {
+        MetadataOptimizer each;
+        each.setFrameRate(10);
+        ASSERT_EQ(each.initialize(Flight::kFrameSize, flight.footprint()), SUCCESS);
+        flight.play([&](int frame, const Image& image, const gis::CameraMetadata& camera) {
+            std::string text;
+            each.addMetadata(camera);
+            each.addImage(image, 100000 * frame, text, wait);
+        });
+        each.flush();
+        gis::CameraMetadata camera;
+        bool unused = false;
+        while (each.getLowLagMetadata(camera) == SUCCESS)
+            results[wait].push_back(test::attitudeOf(camera));
+        while (each.getOptimalMetadata(camera, unused) == SUCCESS)
+            results[wait].push_back(test::attitudeOf(camera));
+    }
+    ASSERT_EQ(results[0].size(), 240);
+    ASSERT_EQ(results[1].size(), 240);
+    // The solver's own threads leave rounding errors.
+    for (std::size_t i = 0; i < results[0].size(); ++i) {
+        EXPECT_THAT(results[0][i], testing::Pointwise(testing::DoubleNear(1e-6), results[1][i]))
+            << i;
+    }
+}
+
 /// A camera that hovers over random grey squares.
 struct MetadataOptimizerTest : testing::Test {
     MetadataOptimizerTest() {
