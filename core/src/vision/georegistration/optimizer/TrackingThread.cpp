@@ -35,7 +35,7 @@ std::optional<int> TrackingThread::take(bool wait) {
     if (wait) _changed.wait(lock, isReady);
     if (!isReady()) return std::nullopt;
     for (; _shown <= std::max(_taken, 1) && !_additions.empty(); ++_shown) {
-        show(_additions.front());
+        if (!runGuarded([&] { show(_additions.front()); })) _failed = true;
         _additions.pop_front();
     }
     return _taken++;
@@ -82,22 +82,21 @@ void TrackingThread::run() {
 
         const int frame = _tracked;
         lock.unlock();
-        Additions additions;
-        if (!_failed) _failed = !runGuarded([&] { track(frame, job, additions); });
+        if (!_failed && !runGuarded([&] { track(frame, job); })) _failed = true;
         lock.lock();
-        _additions.push_back(std::move(additions));
         ++_tracked;
         _changed.notify_all();
     }
 }
 
-void TrackingThread::track(int frame, const Job& job, Additions& additions) {
+void TrackingThread::track(int frame, const Job& job) {
     if (job.mask) _tracker.setMask(*job.mask);
     _tracker.processFrame(frame, job.image);
 
     std::vector<int> frames;
     _trackerTracks.getFrames(frames);
     const std::uint32_t before = _trackCount;
+    Additions additions;
     for (auto at = std::ranges::lower_bound(frames, _lastFrame); at != frames.end(); ++at) {
         std::vector<Tessel::TrackPoint>& points = additions.emplace_back(*at).points;
         _trackerTracks.getPoints(*at, 1, points);
@@ -107,6 +106,9 @@ void TrackingThread::track(int frame, const Job& job, Additions& additions) {
     }
     if (!frames.empty()) _lastFrame = frames.back();
     _trackerTracks.purgeBefore(frame - _tracker.params().framesFor(kTracksRemembered));
+
+    const std::scoped_lock lock(_mutex);
+    _additions.push_back(std::move(additions));
 }
 
 }  // namespace quarnel::vision

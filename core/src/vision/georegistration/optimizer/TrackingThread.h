@@ -36,7 +36,8 @@ public:
     /// Waits until all frames can be taken, and ends the thread for good.
     void finish();
 
-    /// The tracker has thrown. Later frames come out without tracks.
+    /// The tracker has thrown, or there was no memory for its tracks. Later frames come out without
+    /// tracks.
     bool hasFailed() const { return _failed; }
 
 private:
@@ -53,7 +54,7 @@ private:
     using Additions = std::vector<Addition>;
 
     void run();
-    void track(int frame, const Job& job, Additions& additions);
+    void track(int frame, const Job& job);
     void stop();
     void show(Additions& additions);
 
