@@ -127,10 +127,10 @@ void VVeskGopCacheQuarnel::RestartReaderFor(const VVeskRecordIndex::VGroup& grou
     VVeskRecordPlace start = group.m_Start;
     if (m_PreGopEnabled) {
         const auto previous = m_Index->FindGroupBefore(group);
-        if (!previous) {
+        if (start.m_Position == 0) {
             VANTRACE_INFO("FenraQuarnel",
                           "Not doing pre-GOP because first GOP, but re-creating decoder...");
-        } else if (!m_Reader->IsSelfContained(start)) {
+        } else if (previous && !m_Reader->IsSelfContained(start)) {
             start = *previous;
         }
     }

@@ -111,13 +111,20 @@ bool VVeskPictureReader::FeedRecord() {
     // The recorder's B-frames are references to nothing.
     const bool isNeeded =
         m_NextRecord.m_Position >= m_GroupStart || header->m_FrameType != EVeskFrameTypeB;
-    if (isNeeded) {
-        if (!ReadCodedData(*header)) return false;
+    if (isNeeded && ReadCodedData(*header)) {
         m_Decoder.setImageTimestamp(m_NextRecord.m_Position);
         m_Decoder.read(m_CodedData.data(), m_CodedData.size());
+    } else if (isNeeded && !IsExpendable(*header)) {
+        return false;
     }
     m_NextRecord.StepOver(*header);
     return true;
+}
+
+/// Whether damage to the next record may pass: it is but a reference, or the last before a gap.
+bool VVeskPictureReader::IsExpendable(const VVeskFrameHeader& header) const {
+    if (m_NextRecord.m_Position < m_GroupStart) return true;
+    return !ReadCompleteRecordHeader(m_File, m_NextRecord.m_Offset + header.GetRecordSize());
 }
 
 // Expects the file at the record's payload.

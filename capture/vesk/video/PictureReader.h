@@ -40,6 +40,7 @@ public:
 private:
     std::optional<VPicture> NextPicture(std::uint32_t groupEnd);
     bool FeedRecord();
+    bool IsExpendable(const VVeskFrameHeader& header) const;
     bool ReadCodedData(const VVeskFrameHeader& header);
 
     const VFileDescriptor& m_File;

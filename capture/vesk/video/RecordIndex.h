@@ -25,6 +25,9 @@ std::optional<VVeskFrameHeader> ReadCompleteRecordHeader(const VFileDescriptor& 
 
 /// Finds the groups of pictures in a borrowed file by walking from header to header, and remembers
 /// where they begin. The first record begins a group whatever its type.
+///
+/// Where damage hides a header, the walk goes on at the next group, as nothing before that can be
+/// decoded. Positions count the lost records, too: the frame numbers tell them.
 class VVeskRecordIndex {
 public:
     struct VGroup {
@@ -34,21 +37,26 @@ public:
         std::uint32_t GetEnd() const { return m_Start.m_Position + m_Headers.size(); }
     };
 
-    VVeskRecordIndex(const VFileDescriptor& file, std::uint64_t firstOffset)
-        : m_File(file), m_IFrameNumber2FileOffset{{0, firstOffset}} {}
+    VVeskRecordIndex(const VFileDescriptor& file, std::uint64_t firstOffset);
 
     /// Nothing for a position past the last complete record.
     std::optional<VGroup> FindGroupOf(std::uint32_t position);
 
-    /// The start of the group before one that was found; nothing for the first.
-    std::optional<VVeskRecordPlace> FindGroupBefore(const VGroup& group) const;
+    /// The start of the group that leads up to one that was found; nothing for the first, and where
+    /// records in between are lost.
+    std::optional<VVeskRecordPlace> FindGroupBefore(const VGroup& group);
 
     /// Includes a last record whose payload is cut short.
     std::uint32_t CountRecords() const;
 
 private:
     VVeskRecordPlace KnownStartUpTo(std::uint32_t position) const;
+    std::optional<VVeskFrameHeader> ReadHeader(VVeskRecordPlace& place) const;
+    bool FindGroupAfterDamage(VVeskRecordPlace& place) const;
+    std::optional<std::uint32_t> PositionAfterDamage(const VVeskRecordPlace& damage,
+                                                     std::uint64_t offset) const;
 
     const VFileDescriptor& m_File;
+    std::uint32_t m_FirstFrameNumber = 0;
     std::map<std::uint32_t, std::uint64_t> m_IFrameNumber2FileOffset;
 };

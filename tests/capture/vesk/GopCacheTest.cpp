@@ -101,6 +101,27 @@ TEST_F(GopCache, ABrokenStreamCostsOnlyItsOwnGroup) {
     EXPECT_FALSE(cache.HasFailed());
 }
 
+TEST_F(GopCache, ABrokenStreamSparesAnOpenGroupThatFollows) {
+    Make(kOpenGroups);
+    m_Bytes[OffsetOf(25) + sizeof(VVeskFrameHeader)] = 0;
+    writeFile(m_Path, m_Bytes);
+    VVeskGopCacheQuarnel cache(m_Path);
+    EXPECT_EQ(cache.GotoFrame(33), nullptr);
+    EXPECT_EQ(PositionShown(cache.GotoFrame(36)), 36);
+}
+
+TEST_F(GopCache, GoesOnAtTheNextGroupAfterLostHeaders) {
+    Make();
+    std::fill(m_Bytes.begin() + OffsetOf(22) + 200, m_Bytes.begin() + OffsetOf(24) + 200, 0x5A);
+    writeFile(m_Path, m_Bytes);
+    VVeskGopCacheQuarnel cache(m_Path);
+    EXPECT_EQ(cache.GetNumberOfFrames(), kRecords);
+    for (int position = kRecords; position-- > 0;) {
+        const bool isLost = position >= 22 && position < 30;
+        EXPECT_EQ(PositionShown(cache.GotoFrame(position)), isLost ? -1 : position);
+    }
+}
+
 TEST_F(GopCache, ALostPictureDoesNotShiftTheOthers) {
     Make();
     m_Bytes[OffsetOf(14) + offsetof(VVeskFrameHeader, m_H264Pid)] ^= 1;
