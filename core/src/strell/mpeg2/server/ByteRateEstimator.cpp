@@ -11,8 +11,9 @@ namespace quarnel::strell::tools {
 namespace {
 
 constexpr std::uint64_t kPTSPerSecond = 90000;
-/// Reordered pictures step back by less than this; a wrap or a splice, by more.
+/// Reordered pictures step back by less time and past fewer others; a wrap or a splice, by more.
 constexpr std::uint64_t kLongestReordering = 10 * kPTSPerSecond;
+constexpr std::ptrdiff_t kMostReordered = 16;
 constexpr std::size_t kSamplesToStart = 5;
 constexpr std::size_t kSamplesToUpdate = 17;
 constexpr std::ptrdiff_t kSamplesKept = 32;
@@ -33,7 +34,8 @@ void ByteRateEstimator::addPacket(const codecs::mpeg2::PESPacket& packet, bool t
 
 void ByteRateEstimator::beginPicture(std::uint64_t pts) {
     // The samples from before the jump would otherwise stay the latest, and the delivery seem late.
-    if (pts != 0 && pts + kLongestReordering < _run.lastPTS) restart();
+    const auto later = std::ranges::count_if(_run.samples, [&](auto& s) { return s.pts > pts; });
+    if (pts != 0 && (pts + kLongestReordering < _run.lastPTS || later > kMostReordered)) restart();
 
     if (_run.lastPTS == 0 || (pts != 0 && pts != _run.lastPTS)) {
         if (_run.lastPTS != 0) _run.samples.push_back({_run.lastPTS, _run.bytesSincePTS});

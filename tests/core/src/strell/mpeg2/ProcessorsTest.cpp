@@ -80,7 +80,7 @@ TEST(Processors, ATransportStreamBeginsWithItsFirstWholePacket) {
     EXPECT_TRUE(deliver(processor, cut, 4000).bytes == stream);
 }
 
-TEST(ByteRateEstimator, FollowsTheStreamPastAWrapAndNeverOverflows) {
+TEST(ByteRateEstimator, FollowsTheStreamPastAWrapOrAShortLoopAndNeverOverflows) {
     ByteRateEstimator estimator;
     const auto addPictures = [&](std::uint64_t pts, int count, std::size_t length) {
         for (; count > 0; --count, pts += 3600) {
@@ -98,6 +98,8 @@ TEST(ByteRateEstimator, FollowsTheStreamPastAWrapAndNeverOverflows) {
     addPictures(8'000'021'600, 40, 1000);
     addPictures(3600, 40, 3300);
     EXPECT_EQ(estimator.byteRate(), 82500u * 32 / 33);
+    addPictures(3600, 40, 1000);
+    EXPECT_EQ(estimator.byteRate(), 25000u * 32 / 33);
 
     // Three pictures are over after 40 ms, so the delivery is late from then on.
     estimator.restart();
