@@ -14,8 +14,9 @@ std::atomic<unsigned int> defaultVerbosityLevel = 0;
 std::atomic<std::ostream*> currentStream = nullptr;
 std::atomic<LogWriter*> currentWriter = nullptr;
 
-/// Keeps lines whole, and a stream from being replaced in the middle of one.
-std::mutex streamMutex;
+/// Keeps lines whole, and a stream from being replaced in the middle of one by another thread. Its
+/// own buffer may log or call `setStream`, say when its disk is full.
+std::recursive_mutex streamMutex;
 
 std::string timePrefix() {
     constexpr std::size_t kLengthWithoutNewline = 24;

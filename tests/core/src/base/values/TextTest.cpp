@@ -148,5 +148,18 @@ TEST(Logger, FiltersByLevelAndPrefersTheWriter) {
     EXPECT_EQ(writer.seen, "abc1");
 }
 
+TEST(Logger, AStreamMayRemoveItself) {
+    struct : std::stringbuf {
+        int sync() override {
+            Logger::setStream(nullptr);
+            return 0;
+        }
+    } buffer;
+    std::ostream stream(&buffer);
+    Logger::setStream(&stream);
+    Logger::log("last");
+    EXPECT_EQ(Logger::getStream(), nullptr);
+}
+
 }  // namespace
 }  // namespace quarnel
