@@ -51,7 +51,7 @@ void VRadialDistortion::Correct(double i_X, double i_Y, double& o_rX, double& o_
     const double square = dx * dx + dy * dy;
     const double scale = m_K2 * square * square + (m_K1 * square + 1);
     o_rX = scale * dx + m_CentreX;
-    o_rY = (scale * dy + m_CentreY) * m_InverseAspectRatio;
+    o_rY = scale * dy * m_InverseAspectRatio + m_CentreY;
 }
 
 double VRadialDistortion::Distort(double i_X, double i_Y, double& o_rX, double& o_rY) const {

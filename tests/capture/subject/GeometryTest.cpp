@@ -111,7 +111,7 @@ TEST(RadialDistortion, OnlyCorrectAppliesTheAspectRatio) {
     double point[] = {13, 22};  // 5 from the centre once y is doubled, so the scale is 1.25
     CorrectPoint(&model, point, point);
     EXPECT_DOUBLE_EQ(point[0], 13.75);
-    EXPECT_DOUBLE_EQ(point[1], 12.5);
+    EXPECT_DOUBLE_EQ(point[1], 22.5);
 
     const double ideal[] = {13.75, 25};
     DistortPoint(&model, ideal, point);
