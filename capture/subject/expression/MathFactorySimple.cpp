@@ -27,7 +27,7 @@ IMathNode* ApplyUnary(const IMathNode* operand, const std::string& prefix, auto 
     const auto* a = dynamic_cast<const VMathNodeSimple*>(operand);
     if (!a) return nullptr;
     auto node = std::make_unique<VMathNodeSimple>(*a);
-    node->m_Text = prefix + a->m_Text + suffix;
+    node->m_Text = prefix + a->m_Text.Get() + suffix;
     node->m_Value = operation(a->m_Value);
     return node.release();
 }
@@ -37,7 +37,7 @@ IMathNode* ApplyBinary(const IMathNode* left, const char* symbol, const IMathNod
     const auto* a = dynamic_cast<const VMathNodeSimple*>(left);
     const auto* b = dynamic_cast<const VMathNodeSimple*>(right);
     if (!a || !b) return nullptr;
-    auto node = std::make_unique<VMathNodeSimple>("( " + a->m_Text + symbol + b->m_Text + " )",
+    auto node = std::make_unique<VMathNodeSimple>(a->m_Text.Join(symbol, b->m_Text),
                                                   operation(a->m_Value, b->m_Value));
     for (const VMathNodeSimple* operand : {a, b}) {
         node->m_ConstantNames.insert(operand->m_ConstantNames.begin(),
@@ -58,6 +58,24 @@ IMathNode* CreateNamedNode(const std::string& name, const std::vector<double>& v
 }
 
 }  // namespace
+
+std::string VMathText::Get() const {
+    std::string text;
+    for (std::size_t i = 0; i < m_OpenParentheses; ++i) text += "( ";
+    return text.append(*m_pCharacters, 0, m_Length);
+}
+
+VMathText VMathText::Join(const char* i_pSymbol, const VMathText& i_rRight) const {
+    const std::string added = i_pSymbol + i_rRight.Get() + " )";
+    VMathText joined = *this;
+    if (m_pCharacters->size() > m_Length) {  // Another text has gone on from here.
+        joined.m_pCharacters = std::make_shared<std::string>(*m_pCharacters, 0, m_Length);
+    }
+    *joined.m_pCharacters += added;
+    joined.m_Length = joined.m_pCharacters->size();
+    ++joined.m_OpenParentheses;
+    return joined;
+}
 
 IMathNode& VMathNodeSimple::Assign(const IMathNode& i_rSource) {
     return *this = dynamic_cast<const VMathNodeSimple&>(i_rSource);

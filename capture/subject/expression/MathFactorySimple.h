@@ -1,21 +1,42 @@
 #pragma once
 
+#include <cstddef>
+#include <memory>
 #include <set>
+#include <string>
 
 #include "capture/subject/expression/MathFactory.h"
 
 namespace CorePandrelTypesUtils {
 
+/// The text of a node. The result of an operator shares the characters of its left operand, so that
+/// a long sum takes linear time.
+class VMathText {
+public:
+    VMathText(std::string i_Text = {})
+        : m_pCharacters(std::make_shared<std::string>(std::move(i_Text))),
+          m_Length(m_pCharacters->size()) {}
+
+    std::string Get() const;
+    /// "( this symbol right )"
+    VMathText Join(const char* i_pSymbol, const VMathText& i_rRight) const;
+
+private:
+    std::size_t m_OpenParentheses = 0;  ///< That come before the characters.
+    std::shared_ptr<std::string> m_pCharacters;
+    std::size_t m_Length;  ///< What follows belongs to other texts.
+};
+
 /// A number, computed at once, with the expression that gave it.
 class VMathNodeSimple final : public IMathNode {
 public:
-    explicit VMathNodeSimple(std::string i_Text = {}, double i_Value = 0)
+    explicit VMathNodeSimple(VMathText i_Text = {}, double i_Value = 0)
         : m_Text(std::move(i_Text)), m_Value(i_Value) {}
 
     void Release() override { delete this; }
     IMathNode& Assign(const IMathNode& i_rSource) override;
 
-    std::string m_Text;  ///< Fully parenthesised, for display.
+    VMathText m_Text;  ///< Fully parenthesised, for display.
     double m_Value;
 
     /// The names that the value depends on. Only the linear factory records them.

@@ -101,12 +101,28 @@ TEST(Expression, DamagedTextGetsAnAnswer) {
 TEST(Expression, LinearFactoryRecordsNamesAndRefusesPowersAndFunctions) {
     Calculator<VMathFactorySimpleLinear> calculator;
     ASSERT_TRUE(calculator.parse("x - 2/y"));
-    EXPECT_EQ(calculator.result.m_Text, "( x + -( 2 * 1/y ) )");
+    EXPECT_EQ(calculator.result.m_Text.Get(), "( x + -( 2 * 1/y ) )");
     EXPECT_THAT(calculator.result.m_VariableNames, ElementsAre("x"));
     EXPECT_THAT(calculator.result.m_ConstantNames, ElementsAre("y"));
     EXPECT_FALSE(calculator.parse("x^2"));
     EXPECT_THAT(calculator.message, HasSubstr("Power operator invalid for arguments"));
     EXPECT_FALSE(calculator.parse("sin(x)"));
+}
+
+TEST(Expression, TextsShareTheirCharactersButNotTheirEnds) {
+    const VMathText a(std::string("a"));
+    const VMathText sum = a.Join(" + ", a);
+    EXPECT_EQ(sum.Join(" * ", sum).Get(), "( ( a + a ) * ( a + a ) )");
+    EXPECT_EQ(sum.Join(" ^ ", a).Get(), "( ( a + a ) ^ a )");
+    EXPECT_EQ(sum.Get() + a.Get(), "( a + a )a");
+
+    // Minutes, if each operator copied the text before it.
+    constexpr int kOperators = 1'000'000;
+    std::string text = "1";
+    for (int i = 0; i < kOperators; ++i) text += "+1";
+    Calculator<VMathFactorySimpleLinear> calculator;
+    ASSERT_TRUE(calculator.parse(text));
+    EXPECT_EQ(calculator.result.m_Text.Get().size(), 1 + std::size_t{8} * kOperators);
 }
 
 TEST(Expression, EveryNumberSurvivesItsText) {
