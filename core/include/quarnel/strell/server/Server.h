@@ -42,7 +42,8 @@ public:
     /// Runs without clients, for channels and server APIs.
     bool start();
     /// Tells the clients, gives them up to 20 seconds to leave, and detaches all conduits, channels
-    /// and server APIs. Schemas, services and properties stay for the next start.
+    /// and server APIs. Schemas, services and properties stay for the next start. Waits for the
+    /// media and command handlers, so it is not for them to call.
     bool stop();
     /// The port that clients connect to; 0 while there is none.
     unsigned short getPort() const;

@@ -76,7 +76,7 @@ public:
 
 protected:
     /// Null while detached. Its operations that wait for the acquisition thread fail on that
-    /// thread.
+    /// thread, which must not detach it either.
     ServerConduit* getConduit() const { return _conduit; }
     /// Sends a copy to every client.
     bool sendEvent(Event& event);
