@@ -12,13 +12,17 @@ namespace {
 
 constexpr unsigned int kMostComments = 9;
 
+/// In degrees: 0.1 mm on the ground. Without it, rounding takes a second from half of all angles
+/// that are whole seconds.
+constexpr double kRounding = 1e-9;
+
 /// Degrees, minutes, seconds and the hemisphere's letter.
 std::string formatAngle(double angle, unsigned int degreesWidth, char positive, char negative) {
     int degrees = 0;
     int minutes = 0;
     double seconds = 0;
-    ConversionUtilities::convertDecimalDegreesToDegreesMinutesSeconds(std::abs(angle), degrees,
-                                                                      minutes, seconds);
+    ConversionUtilities::convertDecimalDegreesToDegreesMinutesSeconds(std::abs(angle) + kRounding,
+                                                                      degrees, minutes, seconds);
     return formatInteger(degrees, degreesWidth) + formatInteger(minutes, 2) +
            formatFixed(std::trunc(seconds), 2, 0) + (angle < 0 ? negative : positive);
 }

@@ -361,6 +361,14 @@ TEST(File, RemovingKeepsTheTablesInStepAndLeavesCopiesAlone) {
     EXPECT_EQ(bytesOf(NITF(copy.getFileHeader())).size(), FileHeader::MINIMAL_FILE_HEADER_LENGTH);
 }
 
+TEST(ImageSubheader, CornersOfWholeSecondsKeepThem) {
+    for (int minute = 0; minute < 60; ++minute) {
+        char text[16];
+        std::snprintf(text, sizeof text, "35%02d07N0350907W", minute);
+        EXPECT_EQ(ImageSubheader::convert(35 + (60 * minute + 7) / 3600.0, -35.152), text);
+    }
+}
+
 TEST(File, FailedStreamsAreReported) {
     NITF file = completeFile();
     EXPECT_FALSE(file.write("/dev/full"));
