@@ -83,14 +83,18 @@ bool hasPlausibleSize(TIFF* tiff, std::size_t fileLength) {
            fits(TIFFTAG_TILEWIDTH, TIFFTAG_TILELENGTH);
 }
 
+/// Null unless the first directory can be read.
+std::unique_ptr<TIFF, decltype(&TIFFClose)> open(Input& input) {
+    return {TIFFClientOpen("", "r", &input, Input::read, Input::write, Input::seek, Input::close,
+                           Input::size, nullptr, nullptr),
+            TIFFClose};
+}
+
 }  // namespace
 
 bool isLoadableTiff(ByteSpan file) {
     Input input{file};
-    const std::unique_ptr<TIFF, decltype(&TIFFClose)> tiff(
-        TIFFClientOpen("", "r", &input, Input::read, Input::write, Input::seek, Input::close,
-                       Input::size, nullptr, nullptr),
-        TIFFClose);
+    const auto tiff = open(input);
     if (!tiff) {
         return false;
     }
@@ -110,6 +114,14 @@ bool isLoadableTiff(ByteSpan file) {
         }
     }
     return false;
+}
+
+bool lacksPixels(ByteSpan file) {
+    Input input{file};
+    const auto tiff = open(input);
+    return tiff && field<std::uint16_t>(tiff.get(), TIFFTAG_COMPRESSION) == COMPRESSION_NONE &&
+           file.size() / std::max<std::uint64_t>(TIFFScanlineSize64(tiff.get()), 1) <
+               field<std::uint32_t>(tiff.get(), TIFFTAG_IMAGELENGTH);
 }
 
 }  // namespace quarnel::imagefiles

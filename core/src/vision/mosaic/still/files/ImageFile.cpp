@@ -17,7 +17,12 @@ void log(const char* method, const std::string& message) {
 
 FreeImageBitmap loadPixels(const std::string& path) {
     const QuietTiffScope quiet;
-    if (!loadImageHeader(path)) return nullptr;
+    const std::optional<ImageHeader> header = loadImageHeader(path);
+    if (!header) return nullptr;
+    if (header->lacksPixels) {
+        log("load", "Not a complete TIFF picture : " + path);
+        return nullptr;
+    }
     return FreeImageBitmap(FreeImage_Load(getFormatOfName(path), path.c_str(), 0));
 }
 

@@ -68,6 +68,7 @@ std::optional<ImageHeader> loadOtherHeader(const std::string& path, FREE_IMAGE_F
     if (format == FIF_TIFF) {
         header.tags = files::readAll(path).value_or("");
         if (!isLoadableTiff(bytesOf(header.tags))) return std::nullopt;
+        header.lacksPixels = lacksPixels(bytesOf(header.tags));
     }
     const FreeImageBitmap bitmap(FreeImage_Load(format, path.c_str(), FIF_LOAD_NOPIXELS));
     header.width = static_cast<int>(FreeImage_GetWidth(bitmap.get()));

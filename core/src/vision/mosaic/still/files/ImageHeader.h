@@ -12,6 +12,8 @@ struct ImageHeader {
     int height = 0;
     /// The bytes that hold the tags, laid out as a TIFF file; empty if there are none.
     std::string tags;
+    /// An uncompressed TIFF file was cut off.
+    bool lacksPixels = false;
 };
 
 /// JPEG, PNG, TIFF or BMP, by the extension; otherwise `FIF_UNKNOWN`.

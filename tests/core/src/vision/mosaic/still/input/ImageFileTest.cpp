@@ -78,6 +78,17 @@ TEST(ImageFile, RefusesAJpegThatIsCutOffButNotOneWithHarmlessDamage) {
     }
 }
 
+TEST(ImageFile, RefusesAnUncompressedTiffThatIsCutOff) {
+    const TemporaryDirectory folder;
+    const std::string path = folder / "a.tif";
+    run(words("gdal_translate -q " + photographPath("aero1.jpg") + " " + path));
+    EXPECT_TRUE(ImageFile().load(path));
+    Bytes bytes = readFile(path);
+    bytes.resize(bytes.size() / 2);
+    writeFile(path, bytes);
+    EXPECT_FALSE(ImageFile().load(path));
+}
+
 TEST(ImageFile, SurvivesDamagedFiles) {
     const TemporaryDirectory folder;
     Mutator mutator(5);
