@@ -28,6 +28,8 @@ struct subspace_model {
 
     std::optional<proposal> propose(double radius) const {
         if (!curvature.allFinite() || !slope.allFinite()) return std::nullopt;
+        // The differences of a large cost can round to no curvature at all.
+        if (curvature.isZero(0)) return std::nullopt;
         bool on_boundary = false;
         const tnl_vector a = tnl_trust_solve(curvature, -slope, radius, on_boundary);
         const double decrease = slope.dot(a) - 0.5 * a.dot(curvature.lazyProduct(a));

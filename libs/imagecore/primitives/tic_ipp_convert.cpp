@@ -91,6 +91,8 @@ int tic_ipp_cfa_to_rgb_8u_C1C3R(const u8* src, tic_ipp_rect rect, tic_ipp_size s
                               cv::COLOR_BayerGB2RGB};
     if (grid < 0 || grid > 3) return tic_ipp_bad_argument;
     if (interpolation != 0) return tic_ipp_bad_interpolation;
+    // OpenCV makes smaller images black.
+    if (src_size.width < 3 || src_size.height < 3) return tic_ipp_bad_size;
     const image mosaic = region<1>(src, src_step, src_size);
     const image result = region<3>(dst, dst_step, {rect.width, rect.height});
     if (rect.x < 0 || rect.y < 0 || rect.width > src_size.width - rect.x ||

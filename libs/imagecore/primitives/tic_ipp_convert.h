@@ -63,7 +63,8 @@ int tic_ipp_rgb_to_yuv_8u_C3P3R(const std::uint8_t* src, int src_step, std::uint
                                 int dst_step, tic_ipp_size size);
 
 /// Interpolates the colours of `rect` of a Bayer image, whose first four pixels are BGGR (grid 0),
-/// RGGB (1), GBRG (2) or GRBG (3). The only interpolation is 0, the bilinear one.
+/// RGGB (1), GBRG (2) or GRBG (3). The only interpolation is 0, the bilinear one. Refuses images of
+/// less than 3 x 3 pixels.
 int tic_ipp_cfa_to_rgb_8u_C1C3R(const std::uint8_t* src, tic_ipp_rect rect, tic_ipp_size src_size,
                                 int src_step, std::uint8_t* dst, int dst_step, int grid,
                                 int interpolation = 0);

@@ -34,6 +34,9 @@ TEST(Primitives, RefuseWithAStatusThatTheCheckThrows) {
     EXPECT_EQ(tic_ipp_set_8u_C3R(nullptr, pixels.data(), 3, {1, 1}), tic_ipp_null_pointer);
     EXPECT_EQ(tic_ipp_set_8u_C1R(1, pixels.data(), 2, {0, 2}), tic_ipp_bad_size);
     EXPECT_EQ(tic_ipp_set_8u_C1R(1, pixels.data(), 1, kSquare), tic_ipp_bad_step);
+    EXPECT_EQ(
+        tic_ipp_cfa_to_rgb_8u_C1C3R(pixels.data(), {0, 0, 1, 1}, kSquare, 2, &pixels[1], 3, 0),
+        tic_ipp_bad_size);
     EXPECT_THAT(pixels, Each(9));
     EXPECT_EQ(tic_ipp_check(3), 3);
     EXPECT_THAT([] { tic_ipp_check(tic_ipp_bad_size); },

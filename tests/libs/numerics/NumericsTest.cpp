@@ -157,7 +157,7 @@ TEST(TrustRegion, SolvesTheSubproblem) {
     EXPECT_THROW(tnl_trust_solve(0 * saddle, tnl_vector_2(1, 0), 1, onBoundary), tnl_exception);
 }
 
-/// x - log x, which is not a number where a full Newton step from 3 lands.
+/// x - log x + offset, which is not a number where a full Newton step from 3 lands.
 struct Barrier : tnl_cost_function<double> {
     struct Hessian : tnl_hessian_impl<double> {
         explicit Hessian(double value) : h(value) {}
@@ -167,7 +167,7 @@ struct Barrier : tnl_cost_function<double> {
         double h;
     };
     int n_unknowns() const override { return 1; }
-    void compute_f(const tnl_vector& x, double& f) override { f = x[0] - std::log(x[0]); }
+    void compute_f(const tnl_vector& x, double& f) override { f = x[0] - std::log(x[0]) + offset; }
     void compute_f_g(const tnl_vector& x, double& f, tnl_vector& g) override {
         compute_f(x, f);
         g[0] = 1 - 1 / x[0];
@@ -177,6 +177,7 @@ struct Barrier : tnl_cost_function<double> {
         compute_f_g(x, f, g);
         H = std::make_shared<Hessian>(1 / (x[0] * x[0]));
     }
+    double offset = 0;
 };
 
 TEST(TrustRegion, RejectsATrialWhoseCostIsNotANumber) {
@@ -187,6 +188,16 @@ TEST(TrustRegion, RejectsATrialWhoseCostIsNotANumber) {
     while (!minimiser.step(cost, x)) {
     }
     EXPECT_NEAR(x[0], 1, 1e-6);
+}
+
+TEST(TrustRegion, TakesTheNewtonStepWhereTheCostsCurvatureRoundsToZero) {
+    Barrier cost;
+    cost.offset = 1e7;
+    tnl_trust_region_newton minimiser;
+    tnl_vector x = tnl_vector::Constant(1, 3);
+    while (!minimiser.step(cost, x)) {
+    }
+    EXPECT_NEAR(x[0], 1, 1e-3);
 }
 
 template <class Stopwatch>
