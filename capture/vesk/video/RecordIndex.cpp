@@ -14,6 +14,8 @@ namespace {
 /// gigabytes of zeros.
 constexpr std::uint64_t kLongestDamage = 16 << 20;
 constexpr std::uint64_t kSearchStep = 1 << 16;
+/// Real video comes to its next group long before this many headers; a hostile file need not.
+constexpr int kMostFalseStarts = 10'000;
 
 constexpr std::array<std::uint8_t, 4> kFormatIdBytes{VVeskFrameHeader::kFormatId, 0, 0, 0};
 
@@ -76,6 +78,7 @@ std::optional<VVeskFrameHeader> VVeskRecordIndex::ReadHeader(VVeskRecordPlace& p
 
 bool VVeskRecordIndex::FindGroupAfterDamage(VVeskRecordPlace& place) const {
     std::vector<std::uint8_t> bytes(kSearchStep + kFormatIdBytes.size() - 1);
+    int falseStarts = 0;
     for (std::uint64_t done = 0; done < kLongestDamage; done += kSearchStep) {
         const std::uint64_t begin = place.m_Offset + done;
         std::uint64_t size = 0;
@@ -89,6 +92,7 @@ bool VVeskRecordIndex::FindGroupAfterDamage(VVeskRecordPlace& place) const {
                 place = {*position, offset};
                 return true;
             }
+            if (++falseStarts > kMostFalseStarts) return false;
         }
         if (size < bytes.size()) return false;
     }
