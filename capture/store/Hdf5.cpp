@@ -111,7 +111,7 @@ VFile::VFile() : m_File(CreateInMemory()), m_Access(ConfinedAccess()) {}
 VFile::VFile(const std::string& fileName)
     : m_File(H5Fopen(fileName.c_str(), H5F_ACC_RDONLY, H5P_DEFAULT)),
       m_Access(ConfinedAccess()),
-      m_Screening(std::make_unique<VScreening>(fileName, m_File)) {}
+      m_Screening(std::make_unique<VScreening>(m_File)) {}
 
 VFile::~VFile() = default;
 

@@ -119,10 +119,17 @@ std::vector<VProbe> ExamineType(hid_t type) {
     return probes;
 }
 
+/// Another save may have taken over the file's name by now.
+VFileDescriptor ShareDescriptor(hid_t file) {
+    void* descriptor = nullptr;
+    Check(H5Fget_vfd_handle(file, H5P_DEFAULT, &descriptor));
+    return VFileDescriptor(fcntl(*static_cast<int*>(descriptor), F_DUPFD_CLOEXEC, 0));
+}
+
 }  // namespace
 
-VScreening::VScreening(const std::string& fileName, hid_t file)
-    : m_File(FileOpen64(fileName.c_str(), O_RDONLY)), m_UnclaimedBytes(m_File.GetSize()) {
+VScreening::VScreening(hid_t file)
+    : m_File(ShareDescriptor(file)), m_UnclaimedBytes(m_File.GetSize()) {
     Check(H5Pget_userblock(VHandle(H5Fget_create_plist(file)), &m_BaseAddress));
     Check(H5Tregister(H5T_PERS_SOFT, kReferenceTag, TextType(), ReferenceType(), KeepReference));
 }

@@ -3,7 +3,6 @@
 #include <cstdint>
 #include <functional>
 #include <map>
-#include <string>
 
 #include "capture/store/Hdf5.h"
 #include "capture/utils/File64.h"
@@ -17,7 +16,7 @@ public:
     /// Reads all elements of a dataset or an attribute as `type`.
     using TRead = std::function<herr_t(hid_t type, void* elements)>;
 
-    VScreening(const std::string& fileName, hid_t file);
+    explicit VScreening(hid_t file);
     ~VScreening();
 
     /// Throws unless the `count` elements are safe to read.

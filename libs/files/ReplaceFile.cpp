@@ -1,7 +1,6 @@
 #include "libs/files/ReplaceFile.h"
 
 #include <fcntl.h>
-#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -20,6 +19,13 @@ namespace fs = std::filesystem;
 }
 
 constexpr std::string_view kDraftPrefix = ".saving-";
+
+/// Not by `flock`: HDF5 locks what it reads, and would fail until this lock is gone.
+bool LockWhole(int descriptor, int command) {
+    struct flock lock = {};
+    lock.l_type = F_WRLCK;
+    return fcntl(descriptor, command, &lock) == 0;
+}
 
 bool IsDraftName(std::string_view name) {
     return name.starts_with(kDraftPrefix) &&
@@ -64,7 +70,7 @@ private:
     /// False, with the file closed, if another process removed it just before.
     bool Lock() {
         struct stat status = {};
-        flock(m_Descriptor, LOCK_EX);
+        LockWhole(m_Descriptor, F_OFD_SETLKW);
         if (fstat(m_Descriptor, &status) != 0 || status.st_nlink > 0) return true;
         close(m_Descriptor);
         return false;
@@ -81,7 +87,7 @@ void RemoveAbandonedDrafts(const fs::path& folder) {
         if (!IsDraftName(entry->path().filename().native())) continue;
         const int draft = open(entry->path().c_str(), O_RDWR | O_NOFOLLOW | O_CLOEXEC);
         if (draft < 0) continue;
-        if (flock(draft, LOCK_EX | LOCK_NB) == 0) unlink(entry->path().c_str());
+        if (LockWhole(draft, F_OFD_SETLK)) unlink(entry->path().c_str());
         close(draft);
     }
 }

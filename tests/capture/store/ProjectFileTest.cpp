@@ -1,7 +1,6 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <sanitizer/lsan_interface.h>
-#include <sys/file.h>
 #include <sys/resource.h>
 
 #include <filesystem>
@@ -9,6 +8,7 @@
 #include "capture/project/PropertyManager.h"
 #include "capture/store/Detections.h"
 #include "capture/store/ProjectFile.h"
+#include "libs/files/ReplaceFile.h"
 #include "tests/support/Mutator.h"
 #include "tests/support/Process.h"
 #include "tests/support/log/LogCapture.h"
@@ -201,6 +201,18 @@ TEST_F(ProjectFile, AFailedSaveLeavesTheOldFile) {
     EXPECT_TRUE(save(path) && load());
 }
 
+TEST_F(ProjectFile, CanBeReadBeforeItsSaverLetsGoOfIt) {
+    ASSERT_TRUE(save(path));
+    const std::string contents = readText(path);
+    quarnel::files::replaceFile(path, [&](std::ostream& draft) {
+        draft << contents << std::flush;
+        for (const auto& file : std::filesystem::directory_iterator(folder / "")) {
+            EXPECT_TRUE(load_project_file(database, file.path(), {}, {})) << file;
+        }
+        return true;
+    });
+}
+
 TEST_F(ProjectFile, SavesThroughLinksAlsoWhereTheyLeadToNothingYet) {
     namespace fs = std::filesystem;
     fs::create_directory(folder / "disk");
@@ -222,7 +234,9 @@ TEST_F(ProjectFile, ASaveRemovesWhatAKilledOneLeftButNotAnothersDraft) {
     const std::string unrelated = folder / ".saving-notes.txt";
     for (const std::string& file : {orphan, draft, unrelated}) writeText(file, "half");
     const int held = open(draft.c_str(), O_RDWR);
-    ASSERT_EQ(flock(held, LOCK_EX), 0);
+    struct flock lock = {};
+    lock.l_type = F_WRLCK;
+    ASSERT_EQ(fcntl(held, F_OFD_SETLK, &lock), 0);
     EXPECT_TRUE(save(path));
     EXPECT_FALSE(std::filesystem::exists(orphan));
     EXPECT_TRUE(std::filesystem::exists(draft));
