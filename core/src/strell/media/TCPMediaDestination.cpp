@@ -5,6 +5,11 @@
 #include "quarnel/base/Logger.h"
 
 namespace quarnel::strell {
+namespace {
+
+constexpr unsigned int kClosingPatience = 2000;  // milliseconds
+
+}  // namespace
 
 TCPMediaDestination::TCPMediaDestination(const std::string& address, unsigned short port,
                                          unsigned int connectionTimeout, TransferModeEnum mode)
@@ -26,13 +31,17 @@ TCPMediaDestination& TCPMediaDestination::operator=(const TCPMediaDestination& o
     return *this;
 }
 
+TCPMediaDestination::~TCPMediaDestination() {
+    TCPMediaDestination::close();
+}
+
 bool TCPMediaDestination::open() {
     const std::lock_guard lock(_mutex);
     if (isOpen()) return true;
     _pending.clear();
     const Failure failure = establish();
     if (failure) {
-        close();
+        _socket.close();
         Logger::log("TCPMediaDestination", "open", *failure);
     }
     return !failure;
@@ -47,6 +56,18 @@ TCPEndpoint::Failure TCPMediaDestination::establish() {
     // A blocking send would wait for the whole block, however long the peer stalls.
     _socket.setBlocking(false);
     return std::nullopt;
+}
+
+void TCPMediaDestination::close() {
+    // `write` has told its caller that all of the block is sent.
+    if (const std::unique_lock lock(_mutex, std::try_to_lock); lock) {
+        while (isOpen() && !_pending.empty() &&
+               _socket.select(Socket::SELECT_WRITE, kClosingPatience) ==
+                   Socket::SELECT_STATUS_READY) {
+            sendPending();
+        }
+    }
+    _socket.close();
 }
 
 bool TCPMediaDestination::testConnection() {
@@ -136,7 +157,7 @@ bool TCPMediaDestination::send(std::span<const unsigned char> bytes, unsigned in
 }
 
 bool TCPMediaDestination::abandon(const char* reason) {
-    close();
+    _socket.close();
     Logger::log("TCPMediaDestination", "write", reason);
     return false;
 }

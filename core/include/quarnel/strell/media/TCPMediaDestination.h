@@ -23,6 +23,8 @@ public:
                                  TransferModeEnum mode = STREAM);
     TCPMediaDestination(const TCPMediaDestination& other);
     TCPMediaDestination& operator=(const TCPMediaDestination& other);
+    /// Closes.
+    ~TCPMediaDestination() override;
 
     /// How long `write` waits for the connection to take more bytes, in milliseconds.
     unsigned int getSendTimeout() const { return _sendTimeout; }
@@ -33,12 +35,14 @@ public:
 
     bool isOpen() const override { return _socket.isValid(); }
     bool open() override;
-    void close() override { _socket.close(); }
+    /// Sends what is left of the last block first, unless the peer takes nothing for two seconds.
+    /// Cuts short what other threads are doing.
+    void close() override;
     /// Whether the peer is still there.
     bool testConnection();
 
-    /// Sends what is left of the last block, which `close` would lose. False when the connection
-    /// does not take it all in time; ask again then.
+    /// Sends what is left of the last block. False when the connection does not take it all in
+    /// time; ask again then.
     bool flush() override;
     /// A block is taken whole or not at all; what the connection does not take of it in time goes
     /// out first in the next call. `reverse` needs `CHUNKED`.

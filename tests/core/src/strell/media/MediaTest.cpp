@@ -325,6 +325,18 @@ TEST_F(Tcp, AStalledPeerOfAPlainStreamMissesWholeBlocksOnly) {
     EXPECT_EQ(bytes.back(), 8);
 }
 
+TEST_F(Tcp, ClosingLosesNothingThatWasTaken) {
+    const Bytes large = randomBytes(0x100000, 2);
+    TCPMediaDestination destination(kLoopback, listener.getPort(), 1000);
+    destination.setSendBufferLength(4096);
+    destination.setSendTimeout(10);
+    connect(destination);
+    EXPECT_EQ(write(destination, large), large.size());
+    auto wire = std::async(std::launch::async, [&] { return receive(large.size()); });
+    destination.close();
+    EXPECT_TRUE(wire.get() == large);
+}
+
 TEST_F(Tcp, AListeningEndTakesOnePeerOrTimesOut) {
     const unsigned short port = listener.getPort();
     listener.close();
