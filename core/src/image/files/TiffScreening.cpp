@@ -90,6 +90,17 @@ std::unique_ptr<TIFF, decltype(&TIFFClose)> open(Input& input) {
             TIFFClose};
 }
 
+/// The most bytes that a strip or tile can need, since some writers overstate the last strip's.
+std::uint64_t mostBytesOf(TIFF* tiff, std::uint32_t index) {
+    if (field<std::uint16_t>(tiff, TIFFTAG_COMPRESSION) != COMPRESSION_NONE) return UINT64_MAX;
+    if (TIFFIsTiled(tiff)) return TIFFTileSize64(tiff);
+    const std::uint32_t height = std::max(field<std::uint32_t>(tiff, TIFFTAG_IMAGELENGTH), 1U);
+    const std::uint32_t rows =
+        std::clamp(field<std::uint32_t>(tiff, TIFFTAG_ROWSPERSTRIP), 1U, height);
+    const std::uint32_t stripsInPlane = (height - 1) / rows + 1;
+    return TIFFVStripSize64(tiff, std::min(rows, height - index % stripsInPlane * rows));
+}
+
 }  // namespace
 
 bool isLoadableTiff(ByteSpan file) {
@@ -119,9 +130,16 @@ bool isLoadableTiff(ByteSpan file) {
 bool lacksPixels(ByteSpan file) {
     Input input{file};
     const auto tiff = open(input);
-    return tiff && field<std::uint16_t>(tiff.get(), TIFFTAG_COMPRESSION) == COMPRESSION_NONE &&
-           file.size() / std::max<std::uint64_t>(TIFFScanlineSize64(tiff.get()), 1) <
-               field<std::uint32_t>(tiff.get(), TIFFTAG_IMAGELENGTH);
+    if (!tiff) return false;
+    const std::uint32_t count =
+        TIFFIsTiled(tiff.get()) ? TIFFNumberOfTiles(tiff.get()) : TIFFNumberOfStrips(tiff.get());
+    for (std::uint32_t i = 0; i < count; ++i) {
+        const std::uint64_t start = TIFFGetStrileOffset(tiff.get(), i);
+        const std::uint64_t length = std::min<std::uint64_t>(TIFFGetStrileByteCount(tiff.get(), i),
+                                                             mostBytesOf(tiff.get(), i));
+        if (start > file.size() || length > file.size() - start) return true;
+    }
+    return false;
 }
 
 }  // namespace quarnel::imagefiles

@@ -8,7 +8,7 @@ namespace quarnel::imagefiles {
 /// load. On some other layouts it aborts or writes beyond its buffers, even if the file is sound.
 bool isLoadableTiff(ByteSpan file);
 
-/// The file is too short for its uncompressed pixels. FreeImage shows the missing ones as black.
+/// The file ends before its first picture does. FreeImage fills in what is missing.
 bool lacksPixels(ByteSpan file);
 
 }  // namespace quarnel::imagefiles

@@ -20,7 +20,7 @@ FreeImageBitmap loadPixels(const std::string& path) {
     const std::optional<ImageHeader> header = loadImageHeader(path);
     if (!header) return nullptr;
     if (header->lacksPixels) {
-        log("load", "Not a complete TIFF picture : " + path);
+        log("load", "Not a complete picture : " + path);
         return nullptr;
     }
     return FreeImageBitmap(FreeImage_Load(getFormatOfName(path), path.c_str(), 0));

@@ -62,6 +62,23 @@ std::optional<ImageHeader> loadJpegHeader(const std::string& path) {
     return std::nullopt;
 }
 
+/// Whether a BMP file has all its rows. FreeImage leaves missing ones black.
+bool hasAllRows(const std::string& path, FIBITMAP* bitmap) {
+    constexpr std::size_t kHeaderBytes = 34, kStartOfPixels = 10, kCompression = 30;
+    constexpr std::uint32_t kRunLength8 = 1, kRunLength4 = 2;
+    std::uint8_t header[kHeaderBytes] = {};
+    const files::File file = files::open(path, "r");
+    if (!file || std::fread(header, 1, kHeaderBytes, file.get()) != kHeaderBytes) return false;
+    bytes::LittleEndianReader reader(header, kHeaderBytes);
+    reader.seek(kCompression);
+    const std::uint32_t compression = reader.u32();
+    if (compression == kRunLength8 || compression == kRunLength4) return true;
+    reader.seek(kStartOfPixels);
+    const std::uint64_t start = reader.u32(), line = FreeImage_GetLine(bitmap);
+    const std::uint64_t rows = FreeImage_GetHeight(bitmap);
+    return rows > 0 && start + (line + 3) / 4 * 4 * (rows - 1) + line <= files::length(path);
+}
+
 std::optional<ImageHeader> loadOtherHeader(const std::string& path, FREE_IMAGE_FORMAT format) {
     const QuietTiffScope quiet;
     ImageHeader header;
@@ -71,6 +88,7 @@ std::optional<ImageHeader> loadOtherHeader(const std::string& path, FREE_IMAGE_F
         header.lacksPixels = lacksPixels(bytesOf(header.tags));
     }
     const FreeImageBitmap bitmap(FreeImage_Load(format, path.c_str(), FIF_LOAD_NOPIXELS));
+    if (format == FIF_BMP) header.lacksPixels = !hasAllRows(path, bitmap.get());
     header.width = static_cast<int>(FreeImage_GetWidth(bitmap.get()));
     header.height = static_cast<int>(FreeImage_GetHeight(bitmap.get()));
     return header;

@@ -12,7 +12,7 @@ struct ImageHeader {
     int height = 0;
     /// The bytes that hold the tags, laid out as a TIFF file; empty if there are none.
     std::string tags;
-    /// An uncompressed TIFF file was cut off.
+    /// A TIFF or BMP file was cut off.
     bool lacksPixels = false;
 };
 

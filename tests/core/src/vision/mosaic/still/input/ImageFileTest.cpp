@@ -78,15 +78,19 @@ TEST(ImageFile, RefusesAJpegThatIsCutOffButNotOneWithHarmlessDamage) {
     }
 }
 
-TEST(ImageFile, RefusesAnUncompressedTiffThatIsCutOff) {
+TEST(ImageFile, RefusesOtherFilesThatAreCutOff) {
     const TemporaryDirectory folder;
-    const std::string path = folder / "a.tif";
-    run(words("gdal_translate -q " + photographPath("aero1.jpg") + " " + path));
-    EXPECT_TRUE(ImageFile().load(path));
-    Bytes bytes = readFile(path);
-    bytes.resize(bytes.size() / 2);
-    writeFile(path, bytes);
-    EXPECT_FALSE(ImageFile().load(path));
+    for (const char* output :
+         {"b.tif", "c.tif -co COMPRESS=LZW", "d.tif -co TILED=YES", "e.bmp -of BMP", "f.png"}) {
+        run(words("gdal_translate -q " + photographPath("aero1.jpg") + " " + folder / output));
+        const std::string path = words(folder / output).front();
+        EXPECT_TRUE(ImageFile().load(path)) << output;
+        const Bytes whole = readFile(path);
+        for (const std::size_t length : {whole.size() / 2, whole.size() - 20}) {
+            writeFile(path, std::span(whole).first(length));
+            EXPECT_FALSE(ImageFile().load(path)) << output;
+        }
+    }
 }
 
 TEST(ImageFile, SurvivesDamagedFiles) {
