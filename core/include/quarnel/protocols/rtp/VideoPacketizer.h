@@ -41,6 +41,7 @@ protected:
     /// A packet's contents, as the payload format decides them.
     struct Payload {
         std::vector<std::uint8_t> bytes;
+        bool holdsSlice = false;
         bool endsPicture = false;
     };
 
@@ -68,6 +69,7 @@ private:
     virtual bool makePayload(Payload& payload, UnitQueue& units) = 0;
 
     bool hasUnitToSend();
+    void beginPicture(std::uint64_t position);
     void finishPicture();
 
     std::uint32_t _ssrc;
@@ -79,6 +81,7 @@ private:
     std::uint16_t _sequenceNumber = 0;
     std::deque<GivenTimestamp> _givenTimestamps;
     std::uint64_t _pictureBegin = 0;  ///< In the input.
+    bool _isBetweenPictures = false;  ///< The next picture's timestamp has yet to come up.
     std::unique_ptr<UnitQueue> _units;
     Payload _payload;
 };

@@ -149,6 +149,7 @@ bool H264VideoPacketizer::makePayload(Payload& payload, UnitQueue& units) {
     if (hasFile() && _needsTimestamp && !generateNextTimestamp(units)) return false;
 
     const ByteSpan unit = units[0];
+    payload.holdsSlice = nal::isSlice(unit);
     bool isComplete = true;
     if (unit.size() <= MAXIMUM_FRAGMENTATION_SIZE) {
         ByteWriter(payload.bytes).bytes(unit);

@@ -175,6 +175,7 @@ bool MPEG2VideoPacketizer::makePayload(Payload& payload, UnitQueue& blocks) {
     if (next.fragment != 0) out.bytes(blocks[0].subspan(_fragmentOffset, next.fragment));
     _fragmentOffset += next.fragment;
 
+    payload.holdsSlice = next.beginsSlice;
     _isInPicture |= next.beginsSlice;
     payload.endsPicture = _isInPicture && (blocks.empty() || !continuesPicture(blocks[0]));
     if (payload.endsPicture) _isInPicture = false;

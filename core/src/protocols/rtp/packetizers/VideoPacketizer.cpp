@@ -74,14 +74,20 @@ bool VideoPacketizer::hasUnitToSend() {
 }
 
 /// Passes on to the next timestamp, unless that was given for a later picture. So the second field
-/// of a frame shares the timestamp of the first, and only the first has one of its own.
+/// of a frame shares the timestamp of the first, as does filler data that comes after a picture.
+void VideoPacketizer::beginPicture(std::uint64_t position) {
+    const bool hasOwn = _givenTimestamps.size() > 1 && _givenTimestamps[1].position <= position;
+    if (hasOwn) _givenTimestamps.pop_front();
+    _pictureBegin = position;
+    _isBetweenPictures = !hasOwn && !_payload.holdsSlice;
+}
+
 void VideoPacketizer::finishPicture() {
-    const std::uint64_t next = _units->position();
-    const auto& given = _givenTimestamps;
-    const bool cameAfterPicture = !given.empty() && given[0].position > _pictureBegin;
-    const bool nextHasOwn = given.size() > 1 && given[1].position <= next;
-    if (cameAfterPicture || nextHasOwn) _givenTimestamps.pop_front();
-    _pictureBegin = next;
+    const bool cameAfterPicture =
+        !_givenTimestamps.empty() && _givenTimestamps[0].position > _pictureBegin;
+    if (cameAfterPicture) _givenTimestamps.pop_front();
+    _pictureBegin = _units->position();
+    _isBetweenPictures = !cameAfterPicture;
 }
 
 MediaPacketizer::ProcessStatusEnum VideoPacketizer::packetize(RTPPacket& packet,
@@ -91,9 +97,12 @@ MediaPacketizer::ProcessStatusEnum VideoPacketizer::packetize(RTPPacket& packet,
     if (!packet.getPayload()) return PROCESSING_FAILED;
 
     _payload.bytes.clear();
-    _payload.endsPicture = false;
-    if (!hasUnitToSend() || !makePayload(_payload, *_units)) return MORE_DATA_NEEDED;
+    _payload.holdsSlice = _payload.endsPicture = false;
+    if (!hasUnitToSend()) return MORE_DATA_NEEDED;
+    const std::uint64_t position = _units->position();
+    if (!makePayload(_payload, *_units)) return MORE_DATA_NEEDED;
 
+    if (_isBetweenPictures) beginPicture(position);
     if (!_givenTimestamps.empty()) _timestamp = _givenTimestamps.front().value;
     if (_payload.endsPicture) finishPicture();
     stream = STREAM_NAME;
@@ -105,6 +114,7 @@ MediaPacketizer::ProcessStatusEnum VideoPacketizer::packetize(RTPPacket& packet,
 void VideoPacketizer::reset() {
     _units->clear();
     _awaitsAccessPoint = true;
+    _isBetweenPictures = false;
     _timestamp = 0;
 }
 

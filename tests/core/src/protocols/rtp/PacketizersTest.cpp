@@ -206,7 +206,8 @@ TEST(MPEG2VideoPacketizer, GivesBothFieldsOfAFrameItsTimestamp) {
                                     {"00000100 0008", 8},
                                     {"00000101", 50},
                                     {"00000100 0008", 8},
-                                    {"00000101", 50}});
+                                    {"00000101", 50},
+                                    {"000001b7", 4}});
     Buffer start;
     const Bytes clip = extractStream(Clip({.video = "mpeg2video"}).path());
     start.write(clip.data(), clip.size());
