@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <exception>
 #include <iterator>
+#include <utility>
 
 #include "core/src/image/Planes.h"
 #include "core/src/image/files/Endpoints.h"
@@ -33,13 +34,20 @@ FreeImageBitmap load(ByteSpan file) {
     return FreeImageBitmap(FreeImage_LoadFromMemory(FIF_TIFF, openForReading(file).get()));
 }
 
+/// FreeImage would look through the whole alpha channel again for each row that it converts.
+FreeImageBitmap withoutOpaqueAlpha(FreeImageBitmap bitmap) {
+    const bool isOpaque = FreeImage_GetBPP(bitmap.get()) == 32 &&
+                          FreeImage_GetColorType(bitmap.get()) != FIC_RGBALPHA;
+    return isOpaque ? FreeImageBitmap(FreeImage_ConvertTo24Bits(bitmap.get())) : std::move(bitmap);
+}
+
 bool decode(Image& image, bytes::ByteReader& input) {
     const QuietTiffScope quiet;
     const ByteSpan file = input.bytes(input.remaining());
     if (!isTiff(file) || !isLoadableTiff(file)) {
         return false;
     }
-    const FreeImageBitmap bitmap = withByteSamples(load(file));
+    const FreeImageBitmap bitmap = withoutOpaqueAlpha(withByteSamples(load(file)));
     if (!bitmap) {
         return false;
     }

@@ -265,6 +265,15 @@ TEST_F(ImageFiles, EveryTiffCompressionIsReadable) {
     }
 }
 
+TEST_F(ImageFiles, AnOpaqueTiffOfManyRowsIsReadInLinearTime) {
+    const Picture source({8, 200'000}, Image::BGRA32, {1, 2, 3, 255});
+    Image image;
+    ASSERT_TRUE(source.writeTIFF(_folder / "a.tif", Image::NONE));
+    ASSERT_TRUE(image.readTIFF(_folder / "a.tif"));
+    EXPECT_EQ(image.getColorSpace(), Image::BGR24);
+    EXPECT_EQ(image.getBaseAddress()[2], 3);
+}
+
 TEST_F(ImageFiles, AnInflatedSizeIsRefusedBeforeAllocating) {
     Picture image = Picture::noise({8, 8}, Image::RGB24);
     Bytes bitmap = kBmp.write(image);
