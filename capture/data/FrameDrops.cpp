@@ -1,3 +1,4 @@
+#include <cstdlib>
 #include <iostream>
 #include <numeric>
 
@@ -36,13 +37,22 @@ public:
     VGapSearch(VVeskGopCacheQuarnel& cache, int x, int y, int step)
         : m_Cache(cache), m_X(x), m_Y(y), m_Step(step) {}
 
-    /// The nearest reading from `frame` towards `end`, which is excluded.
+    /// The nearest reading from `frame` towards `end`, which is excluded. The steps widen, to pass
+    /// over a damaged group of pictures.
     std::optional<VReading> ReadNear(int frame, int end) {
         const int direction = frame < end ? 1 : -1;
-        for (int tries = 0; frame != end && tries < kMostTries; frame += direction, ++tries) {
-            const auto picture = m_Cache.GotoFrameWithOffset(frame);
-            if (!picture) continue;
-            if (const auto number = ReadCounter(picture, m_X, m_Y)) return VReading{frame, *number};
+        const int reach = std::abs(end - frame);
+        int unread = 0;  // Of the distances, up to this one.
+        for (int distance = 0, tries = 0; distance < reach && tries < kMostTries; ++tries) {
+            auto found = Read(frame + direction * distance);
+            while (found && distance > unread) {
+                const auto nearer = Read(frame + direction * --distance);
+                if (!nearer) break;
+                found = nearer;
+            }
+            if (found) return found;
+            unread = distance + 1;
+            distance += 1 + distance / 4;
         }
         return std::nullopt;
     }
@@ -66,7 +76,13 @@ public:
     std::set<int> m_Dropped;
 
 private:
-    static constexpr int kMostTries = 16;
+    static constexpr int kMostTries = 24;
+
+    std::optional<VReading> Read(int frame) {
+        const auto picture = m_Cache.GotoFrameWithOffset(frame);
+        const auto number = picture ? ReadCounter(picture, m_X, m_Y) : std::nullopt;
+        return number ? std::optional(VReading{frame, *number}) : std::nullopt;
+    }
 
     /// A misread number would not fit between the other two.
     std::optional<VReading> ReadBetween(const VReading& from, const VReading& to) {

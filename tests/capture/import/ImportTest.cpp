@@ -188,6 +188,22 @@ TEST_F(Import, KeepsAChannelInStepThatDroppedFramesAndNamesTheFirst) {
     EXPECT_EQ(Counters(1), counters);
 }
 
+TEST_F(Import, FindsDroppedFramesBeforeADamagedEnd) {
+    const TNames files =
+        Make({R"("dropped": [7])"}, R"("size": [176, 48], "frames": 40, "group_size": 25)");
+    Bytes damaged = readFile(files[0]);
+    constexpr std::uint8_t kIntraDelimiter[] = {0, 0, 0, 1, 9, 0x10};
+    const auto lastGroup = std::ranges::find_end(damaged, kIntraDelimiter).begin();
+    *(lastGroup - 4) = 0;  // the transport packet's sync byte
+    writeFile(files[0], damaged);
+
+    ASSERT_TRUE(ImportAligned(files));
+    std::vector<int> counters = Counting(1000, 21);
+    counters[7] = -1;
+    counters.resize(40, -1);
+    EXPECT_EQ(Counters(0), counters);
+}
+
 TEST_F(Import, ARecorderLockedToTimecodeMayCountFasterThanItsFrames) {
     const TNames files = Make(
         {R"("counter_step": 5, "lag": 2, "dropped": [7, 8])", R"("channel": 1, "dropped": [4])"},
