@@ -19,6 +19,21 @@ std::size_t picturesThatFit(const AVFrame& frame) {
     return std::min(kMostPixelsHeld / frame.width / frame.height, kMostPicturesHeld);
 }
 
+/// Two fields that share a frame count as one, which only the headers tell.
+unsigned int countPictures(ByteSpan group, StreamSyntax& syntax) {
+    UnitSplitter units;
+    units.append(group);
+    StreamSyntax::Pictures complete;
+    std::size_t count = 0;
+    while (const auto unit = units.next(/*atEnd=*/true)) {
+        syntax.push(*unit, complete);
+        count += complete.size();
+        complete.clear();
+    }
+    syntax.finish(complete);
+    return static_cast<unsigned int>(std::max<std::size_t>(count + complete.size(), 1));
+}
+
 }  // namespace
 
 void ReversePlayer::prepend(ByteSpan chunk) {
@@ -36,7 +51,7 @@ std::optional<unsigned int> ReversePlayer::findGroup() {
         _gathered.bytes.assign(byte, _input.end());
         _input.resize(_unscanned);
         _later = std::exchange(_current, std::exchange(_gathered, {}));
-        return _current.pictures;
+        return countPictures(_current.bytes, *_syntax.makeFresh());
     }
     return std::nullopt;
 }

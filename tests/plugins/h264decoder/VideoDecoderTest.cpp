@@ -205,6 +205,13 @@ TEST(H264Decoder, GivesAllWholeFramesWhenFlushedBetweenTwoFields) {
     }
 }
 
+TEST(H264Decoder, CountsFramesNotFieldsWhenItScansInReverse) {
+    VideoDecoder decoder;
+    decoder.setDirection(codecs::DirectionEnum::REVERSE);
+    EXPECT_EQ(play(decoder, makeFields(20)), Pictures{Bytes(16 * 32 * 3 / 2, 20)});
+    EXPECT_EQ(decoder.getFramesSkipped(), 9u);
+}
+
 // As in a broadcast that is cut before an open group. libavcodec finds nothing wrong with it.
 TEST(H264Decoder, ReportsErrorsForALeadingPictureThatDecodesWithoutComplaint) {
     Bytes stream = makeFields(0);
