@@ -73,7 +73,8 @@ public:
     bool setSharedMediaSource(UDPMediaSource* source, unsigned int serverConduitNumber,
                               unsigned int bufferLength);
     /// Has the server deliver the archive from its offset on: at the media's own pace when
-    /// `byteRateControlled`, which UDP requires. A `sourcePort` of 0 takes any local port.
+    /// `byteRateControlled`, which UDP requires. A `sourcePort` of 0 takes any local port. Over
+    /// UDP, `bufferLength` is also that of the datagrams, and at most 65507.
     bool acquireArchive(const ArchiveInformation& archive, ArchiveDeliveryProtocolEnum protocol,
                         unsigned int bufferLength, bool byteRateControlled,
                         unsigned short sourcePort);
