@@ -35,18 +35,20 @@ MosaicCache::~MosaicCache() {
 
 bool MosaicCache::setFolder(const std::string& path) {
     if (path.empty()) return false;
+    const std::lock_guard turn(_turnMutex);
     const std::lock_guard lock(_folderMutex);
     _folder = path.ends_with('/') || path.ends_with('\\') ? path : path + '/';
     return FileUtilities::directoryExists(path) || FileUtilities::createDirectory(path);
 }
 
 std::string MosaicCache::getFolder() const {
-    const std::shared_lock lock(_folderMutex);
+    const auto lock = holdFolder();
     return _folder;
 }
 
 bool MosaicCache::clear() {
     namespace fs = std::filesystem;
+    const std::lock_guard turn(_turnMutex);
     const std::lock_guard lock(_folderMutex);
     try {
         // The folder itself stays, since it may be a link or a mount point.
@@ -78,19 +80,24 @@ std::string MosaicCache::describeMask(const tic_grey_image& mask) {
     return formatText(" Mask(%i,%i,%s)", mask.width(), mask.height(), pixels.text.c_str());
 }
 
+std::shared_lock<std::shared_mutex> MosaicCache::holdFolder() const {
+    const std::lock_guard turn(_turnMutex);
+    return std::shared_lock(_folderMutex);
+}
+
 bool MosaicCache::load(const std::string& name, const FileOperation& read) const {
-    const std::shared_lock lock(_folderMutex);
+    const auto lock = holdFolder();
     return FileUtilities::fileExists(_folder + name) && read(_folder + name);
 }
 
 void MosaicCache::save(const std::string& name, const FileOperation& write) {
-    const std::shared_lock lock(_folderMutex);
+    const auto lock = holdFolder();
     files::Replacement entry(_folder + name);
     if (entry.isOpen() && write(entry.stagedPath())) entry.commit();
 }
 
 std::string MosaicCache::loadText(const std::string& name) const {
-    const std::shared_lock lock(_folderMutex);
+    const auto lock = holdFolder();
     return files::readAll(_folder + name).value_or("");
 }
 

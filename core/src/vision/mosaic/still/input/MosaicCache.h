@@ -94,6 +94,8 @@ public:
 private:
     using FileOperation = std::function<bool(const std::string& path)>;
 
+    /// Not for a thread that holds it already.
+    std::shared_lock<std::shared_mutex> holdFolder() const;
     bool load(const std::string& name, const FileOperation& read) const;
     void save(const std::string& name, const FileOperation& write);
     std::string loadText(const std::string& name) const;
@@ -101,8 +103,10 @@ private:
 
     /// Shared by loads and saves; held alone to change or clear the folder.
     mutable std::shared_mutex _folderMutex;
+    /// Taken first, so that a stream of loads cannot keep the folder from being changed.
+    mutable std::mutex _turnMutex;
     std::string _folder;
-    std::mutex _countsMutex;  ///< Taken before the other.
+    std::mutex _countsMutex;  ///< Taken before the others.
     std::map<Hash, std::int32_t> _matchCounts;
 };
 

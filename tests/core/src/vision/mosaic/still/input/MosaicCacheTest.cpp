@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <future>
+#include <thread>
 
 #include "tests/support/Mutator.h"
 #include "tests/support/TemporaryDirectory.h"
@@ -106,6 +107,19 @@ TEST_F(MosaicCacheTest, AReaderNeverSeesHalfAnEntry) {
         double score = 0;
         ASSERT_TRUE(cache.loadMatches(key, found, score) && found == matches);
     } while (writer.wait_for(std::chrono::seconds(0)) != std::future_status::ready);
+}
+
+TEST_F(MosaicCacheTest, IsClearedWhileOthersKeepLoading) {
+    cache.saveThumbnail(key, greyPhotograph("aero1.jpg"));
+    std::vector<std::future<void>> readers;
+    for (int i = 0; i < 8; ++i) {
+        readers.push_back(std::async(std::launch::async, [&] {
+            for (tic_grey_image found; cache.loadThumbnail(key, found);) {
+            }
+        }));
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    EXPECT_TRUE(cache.clear());
 }
 
 TEST_F(MosaicCacheTest, KeysChangeWithTheImageAndTheMask) {
