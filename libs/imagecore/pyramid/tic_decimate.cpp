@@ -1,5 +1,7 @@
 #include "libs/imagecore/pyramid/tic_decimate.h"
 
+#include <algorithm>
+
 #include "libs/checks/Check.h"
 #include "libs/imagecore/ops/Operands.h"
 #include "libs/imagecore/primitives/tic_ipp_filters.h"
@@ -27,6 +29,8 @@ void tic_decimate(const tic_image_base& src, int levels, tic_image_base& dst) {
     if (tic_elements_per_pixel(src.format()) > 3) {
         throw tic_exception("Invalid plane count for specified pixel format");
     }
+    constexpr int last_useful_level = 31;  // any image has come down to one pixel by then
+    levels = std::min(levels, last_useful_level);
     tic_image_base current = src;
     for (int level = 1; level <= levels; ++level) {
         tic_image_base between;

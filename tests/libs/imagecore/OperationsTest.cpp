@@ -82,6 +82,8 @@ TEST(Pyramids, ReuseShareAndCopyTheirLevels) {
     EXPECT_EQ(pyramid[3].ipp_size(), tic_ipp_size(1, 1));
     tic_decimate(tic_ushort_image(8, 8), 1, decimated);
     EXPECT_EQ(decimated.width(), 26);
+    tic_decimate(image, 1 << 30, decimated);
+    EXPECT_EQ(decimated.ipp_size(), tic_ipp_size(1, 1));
     EXPECT_THAT(failures.expressions,
                 ElementsAre("pyr.is_empty() || (n_levels-finest_level) == pyr.n_levels()",
                             "!\"Unhandled image type\""));
