@@ -72,8 +72,14 @@ bool ConvertTarget(const VDynamicExpressionParserSimple& parser,
     return true;
 }
 
-bool IsEmptyOrSized(const std::vector<double>& values, std::size_t size) {
-    return values.empty() || values.size() == size;
+bool HasFittingStatistics(const VSubject::VJoint& joint) {
+    const std::size_t freedoms = CorePandrelTypes::JointDegreesOfFreedom(joint.m_JointType);
+    const auto fits = [](const std::vector<double>& values, std::size_t size) {
+        return values.empty() || values.size() == size;
+    };
+    return fits(joint.m_Mean, freedoms) && fits(joint.m_RangeCenteringState, freedoms) &&
+           fits(joint.m_Covariance, freedoms * freedoms) &&
+           fits(joint.m_RangeMatrix, freedoms * freedoms);
 }
 
 }  // namespace
@@ -87,8 +93,11 @@ bool ConvertSubject(const VSubjectParametrised& i_rInput, VSubject& o_rOutput) {
     }
 
     CopySubjectFields(i_rInput, o_rOutput);
+    bool isPlaced = true;
     for (std::size_t i = 0; converted && i < i_rInput.m_Segments.size(); ++i) {
-        converted = ConvertSegment(parser, i_rInput.m_Segments[i], o_rOutput.m_Segments[i], false);
+        VSubject::VSegment& segment = o_rOutput.m_Segments[i];
+        isPlaced &= ConvertSegment(parser, i_rInput.m_Segments[i], segment, false);
+        converted = HasFittingStatistics(segment.m_Joint);
     }
     for (std::size_t i = 0; converted && i < i_rInput.m_Markers.size(); ++i) {
         converted = ConvertMarker(i_rInput.m_Markers[i], o_rOutput.m_Markers[i]);
@@ -98,7 +107,7 @@ bool ConvertSubject(const VSubjectParametrised& i_rInput, VSubject& o_rOutput) {
         VANTRACE_ERROR("SubjectUtils", "Could not evaluate state expressions in target %1%", i);
         converted = false;
     }
-    return converted;
+    return converted && isPlaced;
 }
 
 bool ConvertSegment(const VDynamicExpressionParserSimple& i_rParser,
@@ -133,11 +142,7 @@ bool ConvertJoint(const VSubjectParametrised::VJoint& i_rInput, VSubject::VJoint
         o_rOutput.m_RangeCenteringState = i_rInput.m_SecondRangeCenteringState;
         o_rOutput.m_RangeMatrix = i_rInput.m_SecondRangeMatrix;
     }
-    const std::size_t freedoms = CorePandrelTypes::JointDegreesOfFreedom(o_rOutput.m_JointType);
-    return IsEmptyOrSized(o_rOutput.m_Mean, freedoms) &&
-           IsEmptyOrSized(o_rOutput.m_RangeCenteringState, freedoms) &&
-           IsEmptyOrSized(o_rOutput.m_Covariance, freedoms * freedoms) &&
-           IsEmptyOrSized(o_rOutput.m_RangeMatrix, freedoms * freedoms);
+    return HasFittingStatistics(o_rOutput);
 }
 
 bool ConvertMarker(const VSubjectParametrised::VMarker& i_rInput, VSubject::VMarker& o_rOutput) {

@@ -10,7 +10,7 @@ namespace CorePandrelTypesUtils {
 using CorePandrelTypes::VSubject;
 
 /// Evaluates every expression. False when one cannot be evaluated, or a joint's statistics have the
-/// wrong size; the segments behind that one and the markers are then not converted.
+/// wrong size. After such a joint or a failed static parameter, only the targets are converted.
 bool ConvertSubject(const VSubjectParametrised& i_rInput, VSubject& o_rOutput);
 
 /// False when the joint cannot be converted, or the placement or the bounds cannot be evaluated,

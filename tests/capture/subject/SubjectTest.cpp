@@ -141,7 +141,9 @@ TEST(SubjectConversion, EvaluatesParametersAndReportsWhatItCannot) {
     subject.m_Segments[0].m_Joint.m_Mean.clear();
     EXPECT_TRUE(ConvertSubject(subject, plain));
     subject.m_Segments[0].m_PreTranslation[1] = "unknown";
+    plain = {};
     EXPECT_FALSE(ConvertSubject(subject, plain));
+    EXPECT_EQ(plain.m_Markers[0].m_Name, "Nose") << "the rest is still of use";
 }
 
 TEST(RigidBody, ConvertsBetweenItsTwoLayouts) {
