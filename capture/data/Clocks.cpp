@@ -139,6 +139,7 @@ std::optional<int> VDataManager::IndexFromTimecode(const CaptureTimecode& timeco
 
     // People write no day, but midnight may have passed since the recorder was jam-synced.
     const std::int64_t day = start->DayLength();
+    if (day == 0) return std::nullopt;  // A damaged project names no known standard.
     const std::int64_t index = (elapsed % day + day) % day / period;
     return std::cmp_less(index, GetFrameCount()) ? IntIfItFits(index) : std::nullopt;
 }

@@ -55,6 +55,8 @@ TEST_F(Project, ATimecodeWithoutItsDayIsFoundAfterMidnight) {
             EXPECT_EQ(manager->IndexFromTimecode(label).value_or(-1), index);
         }
     }
+    database->m_TimecodeData[0].TimecodeStandard = 99;
+    EXPECT_FALSE(manager->IndexFromTimecode({.m_Standard = ETimecodeStandard25, .m_Day = -1}));
 }
 
 TEST_F(Project, NamesAFrameByTimecodeAndBurnIn) {
