@@ -95,9 +95,10 @@ public:
 
     /// As above, but silent and quick: it reads few pictures where no frame is missing. A gap amid
     /// unreadable numbers is listed at their end. Had none been dropped, `firstFrame` would show
-    /// `firstNumber`, and each later frame `step` more.
-    static std::set<int> FindFrameDrops(VVeskGopCacheQuarnel& cache, int burnInX, int burnInY,
-                                        int firstFrame, int firstNumber, int step, int lastFrame);
+    /// `firstNumber`, and each later frame `step` more. Nothing when the numbers cannot be read.
+    static std::optional<std::set<int>> FindFrameDrops(VVeskGopCacheQuarnel& cache, int burnInX,
+                                                       int burnInY, int firstFrame, int firstNumber,
+                                                       int step, int lastFrame);
 
     /// The first frame, at most `reach` from `guess`, whose burnt-in number has reached `number`.
     static int FindCounter(VVeskGopCacheQuarnel& cache, int burnInX, int burnInY, int number,

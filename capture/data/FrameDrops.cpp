@@ -114,17 +114,18 @@ int DataManagerUtils::FindCounter(VVeskGopCacheQuarnel& cache, int burnInX, int 
     return frame;
 }
 
-std::set<int> DataManagerUtils::FindFrameDrops(VVeskGopCacheQuarnel& cache, int burnInX,
-                                               int burnInY, int firstFrame, int firstNumber,
-                                               int step, int lastFrame) {
+std::optional<std::set<int>> DataManagerUtils::FindFrameDrops(VVeskGopCacheQuarnel& cache,
+                                                              int burnInX, int burnInY,
+                                                              int firstFrame, int firstNumber,
+                                                              int step, int lastFrame) {
     VGapSearch search(cache, burnInX, burnInY, step);
     const auto last = search.ReadNear(lastFrame, firstFrame - 1);
-    if (!last) return {};
+    if (!last) return std::nullopt;
     const VGapSearch::VReading before{firstFrame - 1, firstNumber - step};
     if (search.CountLost(before, *last) > kMaximumDrops) {
         VANTRACE_ERROR("Fenra", "The burnt-in frame number jumps from %d to %d.", firstNumber,
                        last->m_Number);
-        return {};
+        return std::nullopt;
     }
     search.Search(before, *last);
     return search.m_Dropped;

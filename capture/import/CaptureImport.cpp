@@ -132,7 +132,8 @@ void FindLosses(VCaptureFile& file, VVeskGopCacheQuarnel& cache) {
     const int last = records - 1 - !isLastWhole - VVeskGopCacheQuarnel::kPictureDelay;
     file.m_Drops =
         DataManagerUtils::FindFrameDrops(cache, file.m_BurnInX, file.m_BurnInY, file.m_StartOffset,
-                                         file.m_FirstCounter, file.m_CounterStep, last);
+                                         file.m_FirstCounter, file.m_CounterStep, last)
+            .value_or(std::set<int>());
     file.m_FramesRecorded = std::max(last - file.m_StartOffset + 1, 0) + file.m_Drops.size();
 }
 

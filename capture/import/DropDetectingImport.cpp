@@ -224,10 +224,12 @@ void FindDrops(TFiles& files, tmv_progress progress) {
                       "ImportVeskFiles | Using burn-in frame numbers to detect dropped frames in "
                       "sequence [%s]",
                       file.m_Name);
-        file.m_Drops = DataManagerUtils::FindFrameDrops(
+        const auto drops = DataManagerUtils::FindFrameDrops(
             *file.m_Cache, file.m_BurnInX, file.m_BurnInY, file.m_Start + file.m_StartOffset,
             file.m_FirstNumber, file.m_CounterStep, file.m_Stop);
-        if (file.m_Drops.empty()) {
+        if (drops) {
+            file.m_Drops = *drops;
+        } else {
             VANTRACE_WARN("Fenra", "ImportVeskFiles | Could not read burn-in numbers on frames");
         }
         progress.update(++done / suspects, "Checking for frame drops");

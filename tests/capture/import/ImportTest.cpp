@@ -338,6 +338,12 @@ TEST_F(Import, AlignsLockedRecordersWhateverTheyCount) {
     EXPECT_EQ(Counters(3), frames);
 }
 
+TEST_F(Import, FramesDroppedBeforeTheCommonStartAreNoUnreadableNumbers) {
+    ASSERT_TRUE(ImportWithDrops(Make({R"("lag": 3, "dropped": [-2])", R"("channel": 1)"},
+                                     R"("size": [176, 48], "lock_pin": 5)")));
+    EXPECT_THAT(Warnings(), ElementsAre(HasSubstr("Using burn-in frame numbers")));
+}
+
 TEST_F(Import, OldFirmwareStatesTheCounterTooFarToTheLeft) {
     ASSERT_TRUE(ImportWithDrops(Make({R"("lock_pin": 5, "properties": {
         "system.bundle.version": 201209010000, "hardware.fpga.framecount_burn_in.0.pos.x": 12})"})));
