@@ -73,8 +73,8 @@ void DefineCameraAccessors(const VMethods& methods) {
         "Returns None if the camera does not exist or has not been solved. ");
     methods.Define<&Project::radial_distortion>(
         "radial_distortion", camera,
-        "Return a 2-tuple containing the radial distortion parameters for the given camera.\n"
-        "The format of the tuple is ((k0, k1), (center x coordinate, center y coordinate)).\n"
+        "Return a 4-tuple containing the radial distortion parameters for the given camera.\n"
+        "The format of the tuple is (k0, k1, center x coordinate, center y coordinate).\n"
         "Returns None if the camera does not exist or has not been solved. ");
     methods.Define<&Project::camera_pose>(
         "camera_pose", args("self", "camera index", "frame index"),
