@@ -5,6 +5,7 @@
 #include <sstream>
 
 #include "quarnel/base/Assert.h"
+#include "quarnel/base/LogWriter.h"
 #include "quarnel/base/Logger.h"
 #include "quarnel/base/System.h"
 #include "quarnel/gis/FourCorners.h"
@@ -273,6 +274,21 @@ TEST_F(StillMosaicker, FailedChecksGoToTheLogAtTheChosenLevels) {
               "a:7: Assert failure: x\nb:8: Assert warning: y\n");
     EXPECT_THAT(log.str(), HasSubstr("AssertHandler::HandleAssert() - a:7: Assert failure: x\n"));
     EXPECT_THAT(log.str(), testing::Not(HasSubstr("warning")));
+
+    struct FailingWriter : LogWriter {
+        void write(const std::string&, const std::string&, const std::string&,
+                   unsigned int) override {
+            ReportAssertFailure("inner", "c", 9);
+        }
+        void write(const std::string&, unsigned int) override {}
+    } writer;
+    mosaicker.setLogVerbosity(0, 0, 0);
+    Logger::setWriter(&writer);
+    testing::internal::CaptureStderr();
+    ReportAssertFailure("x", "a", 7);
+    Logger::setWriter(nullptr);
+    EXPECT_EQ(testing::internal::GetCapturedStderr(),
+              "a:7: Assert failure: x\nc:9: Assert failure: inner\n");
 }
 
 TEST(StillMosaickerSetUp, GoesFromNoEngineOverFailuresToAnIdleOne) {
