@@ -190,6 +190,12 @@ bool BundleFrame(VDataManager& project, FrameId frame, std::size_t minViews,
     std::erase_if(sensors,
                   [&](SensorId s) { return !project.HasCameraPose(s, GlobalStructureId, frame); });
 
+    if (blocks.empty()) {  // One camera without a picture must not stop the others.
+        std::erase_if(sensors, [&](SensorId s) {
+            return project.GetTrackDataListForImage(frame, s).empty();
+        });
+    }
+
     VAdjustment adjustment(project, GlobalStructureId, frame);
     if (!adjustment.Load(sensors, minViews)) return false;
     if (!adjustment.EveryCameraSeesAPoint()) {

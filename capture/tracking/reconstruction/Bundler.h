@@ -15,7 +15,8 @@ class VDataManager;
 /// whatever compound edit the caller has open.
 namespace Bundler {
 
-/// Moves each camera of the global structure on its own, by the points that two cameras see.
+/// Moves each camera of the global structure on its own, by the points that two cameras see. One
+/// without any track in the frame, as when its picture is missing, keeps its pose.
 bool BundleFrameUnconstrained(const std::shared_ptr<VDataManager>& i_DataManager, FrameId i_Frame);
 
 /// Moves four cameras as two rigid pairs, and any other number as one body. All need a pose.

@@ -179,6 +179,18 @@ TEST_F(Reconstruction, BundlesBackToTheTruth) {
     }
 }
 
+TEST_F(Reconstruction, BundlesTheOtherCamerasWhenOneSeesNothing) {
+    for (const PointId point : project->GetTrackedPointIdsForImage(Frame(1), Sensor(3))) {
+        project->RemoveTrackData(point, Sensor(3), Frame(1));
+    }
+    VCameraPose pose = face.view(1, 1).pose;
+    pose.t[1] += 2;
+    project->SetCameraPose(Sensor(1), GlobalStructureId, Frame(1), pose.R, pose.t);
+    Displace(5, 1);
+    ASSERT_TRUE(Bundler::BundleFrameUnconstrained(project, Frame(1)));
+    EXPECT_LT(Error(5, 1), 1e-3);
+}
+
 TEST_F(Reconstruction, AFailedBundleWritesNothing) {
     const auto expectRefusal = [&](const char* reason) {
         const auto before = project->GetAllChangeCounts();
