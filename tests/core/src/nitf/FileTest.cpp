@@ -6,6 +6,7 @@
 #include <ctime>
 #include <filesystem>
 
+#include "core/src/base/text/Format.h"
 #include "tests/core/src/nitf/Support.h"
 #include "tests/support/Files.h"
 #include "tests/support/Mutator.h"
@@ -363,8 +364,7 @@ TEST(File, RemovingKeepsTheTablesInStepAndLeavesCopiesAlone) {
 
 TEST(ImageSubheader, CornersOfWholeSecondsKeepThem) {
     for (int minute = 0; minute < 60; ++minute) {
-        char text[16];
-        std::snprintf(text, sizeof text, "35%02d07N0350907W", minute);
+        const std::string text = formatText("35%02d07N0350907W", minute);
         EXPECT_EQ(ImageSubheader::convert(35 + (60 * minute + 7) / 3600.0, -35.152), text);
     }
 }
