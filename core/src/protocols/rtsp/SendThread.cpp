@@ -14,6 +14,8 @@ using namespace std::chrono_literals;
 constexpr auto kGrowthInterval = 20ms;
 /// A thread that is ahead of time sleeps at least this long, and then sends what has come due.
 constexpr auto kShortestSleep = 5ms;
+/// How many pairs of ports are tried: other programs may hold some.
+constexpr int kPortAttempts = 32;
 
 /// A range of normal play time (RFC 2326 section 3.6), in seconds.
 struct Range {
@@ -94,9 +96,13 @@ std::optional<std::string> SendThread::openUnicast(rtp::Sender& sender,
     const auto clientRTCP = text::toInteger<unsigned short>(text::cut(*ports, '-').after);
 
     unsigned short rtp, rtcp;
-    _server.getNextServerRTPPortPair(rtp, rtcp);
-    if (clientRTCP == 0) rtcp = 0;
-    if (!sender.open(peerAddress, clientRTP, clientRTCP, rtp, rtcp, 0)) return std::nullopt;
+    bool opened = false;
+    for (int attempt = 0; attempt < kPortAttempts && !opened; ++attempt) {
+        _server.getNextServerRTPPortPair(rtp, rtcp);
+        if (clientRTCP == 0) rtcp = 0;
+        opened = sender.open(peerAddress, clientRTP, clientRTCP, rtp, rtcp, 0);
+    }
+    if (!opened) return std::nullopt;
     return "RTP/AVP;unicast;client_port=" + formatPorts(clientRTP, clientRTCP) +
            ";server_port=" + formatPorts(rtp, rtcp) +
            ";ssrc=" + formatSSRC(_media.packetizer->getSSRC());

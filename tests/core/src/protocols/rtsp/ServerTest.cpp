@@ -270,6 +270,18 @@ TEST_F(ServerTest, PortsWrapToTheirStart) {
     }
 }
 
+TEST_F(ServerTest, PassesOverPortsThatOtherProgramsHold) {
+    Socket other;
+    ASSERT_TRUE(other.create(Socket::TYPE_UDP) && other.bind(0));
+    const unsigned short pair = other.getPort() & ~1;
+    ASSERT_TRUE(server.setServerRTPStartPort(pair));
+    serve(kMPEG2);
+    const std::string reply =
+        RawClient(port).ask("SETUP", "clip", "Transport: RTP/AVP;unicast;client_port=8-9");
+    EXPECT_THAT(reply, HasSubstr(" 200 "));
+    EXPECT_THAT(reply, testing::Not(HasSubstr("server_port=" + std::to_string(pair))));
+}
+
 TEST_F(ServerTest, ClosesConnectionsThatFinishNoRequest) {
     server.setRequestTimeout(1500);
     start();
@@ -307,7 +319,7 @@ TEST_F(ServerTest, AnswersWithTheStatusOfEachCase) {
     const std::string reply = client.ask("SETUP", "clip", "CSEQ: 7\r\n" + unicast);
     ASSERT_THAT(reply, ContainsRegex("^RTSP/1.0 200 OK\r\nCSeq: 7\r\nDate: .* GMT\r\n"
                                      "Session: [0-9A-F]{8}\r\nTransport: RTP/AVP;unicast;"
-                                     "client_port=8-9;server_port=17500-17501;ssrc=[0-9a-f]{8}\r"));
+                                     "client_port=8-9;server_port=[0-9]+-[0-9]+;ssrc=[0-9a-f]{8}\r"));
     const std::string session = reply.substr(reply.find("Session"), 17);
 
     const std::array<std::string, 4> cases[] = {
@@ -322,7 +334,7 @@ TEST_F(ServerTest, AnswersWithTheStatusOfEachCase) {
         {"SETUP", "clip/other", unicast, " 404 "},
         {"SETUP", "clip", "Transport: RTP/AVP/TCP;unicast;interleaved=0-1", " 404 "},
         {"SETUP", "clip", "Transport: RTP/AVP;ttl=16", "=127.0.0.1;port=20500-20501;ttl=16\r"},
-        {"SETUP", "clip", "Transport: RTP/AVP;unicast;client_port=8", "=8-0;server_port=17502-0;"},
+        {"SETUP", "clip", "Transport: RTP/AVP;unicast;client_port=8", "client_port=8-0;server_port="},
         {"PLAY", "clip", "Session: none", " 454 Session Not Found"},
         {"PLAY", "clip/quarnel1", session, " 460 Only Aggregate Operation Allowed"},
         {"PLAY", "notes", session, " 404 "},
