@@ -317,9 +317,10 @@ TEST_F(ServerTest, AnswersWithTheStatusOfEachCase) {
     RawClient client(port);
     const std::string unicast = "Transport: RTP/AVP;unicast;destination=192.0.2.1;client_port=8-9";
     const std::string reply = client.ask("SETUP", "clip", "CSEQ: 7\r\n" + unicast);
-    ASSERT_THAT(reply, ContainsRegex("^RTSP/1.0 200 OK\r\nCSeq: 7\r\nDate: .* GMT\r\n"
-                                     "Session: [0-9A-F]{8}\r\nTransport: RTP/AVP;unicast;"
-                                     "client_port=8-9;server_port=[0-9]+-[0-9]+;ssrc=[0-9a-f]{8}\r"));
+    ASSERT_THAT(reply,
+                ContainsRegex("^RTSP/1.0 200 OK\r\nCSeq: 7\r\nDate: .* GMT\r\n"
+                              "Session: [0-9A-F]{8}\r\nTransport: RTP/AVP;unicast;"
+                              "client_port=8-9;server_port=[0-9]+-[0-9]+;ssrc=[0-9a-f]{8}\r"));
     const std::string session = reply.substr(reply.find("Session"), 17);
 
     const std::array<std::string, 4> cases[] = {
@@ -334,7 +335,8 @@ TEST_F(ServerTest, AnswersWithTheStatusOfEachCase) {
         {"SETUP", "clip/other", unicast, " 404 "},
         {"SETUP", "clip", "Transport: RTP/AVP/TCP;unicast;interleaved=0-1", " 404 "},
         {"SETUP", "clip", "Transport: RTP/AVP;ttl=16", "=127.0.0.1;port=20500-20501;ttl=16\r"},
-        {"SETUP", "clip", "Transport: RTP/AVP;unicast;client_port=8", "client_port=8-0;server_port="},
+        {"SETUP", "clip", "Transport: RTP/AVP;unicast;client_port=8",
+         "client_port=8-0;server_port="},
         {"PLAY", "clip", "Session: none", " 454 Session Not Found"},
         {"PLAY", "clip/quarnel1", session, " 460 Only Aggregate Operation Allowed"},
         {"PLAY", "notes", session, " 404 "},
