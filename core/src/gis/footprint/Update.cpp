@@ -11,6 +11,9 @@
 namespace quarnel::gis {
 namespace {
 
+/// Above this, the direction to the frame centre does not tell the camera's azimuth.
+constexpr double kSteepestLookdown = 89;
+
 struct LineOfSight {
     double azimuth;
     double lookdownAngle;
@@ -175,11 +178,18 @@ void FourCorners::aimAtFrameCenter(CameraMetadata& metadata) {
     if (!sight) return;
     _positions[CENTER] = {true, center, sight->slantRange, sight->lookdownAngle};
 
-    // A camera that has tilted past the nadir sees the same ground upside down.
-    double elevation = 0, roll = 0;
+    double azimuth = 0, elevation = 0, roll = 0;
+    metadata.getCameraAzimuthAngle(azimuth);
     metadata.getCameraElevationAngle(elevation);
     metadata.getCameraRollAngle(roll);
-    if (std::abs(elevation) > 90) metadata.setCameraRollAngle(roll + 180);
+    if (sight->lookdownAngle > kSteepestLookdown) {
+        // The least error in the centre may turn the azimuth right round. The picture must not
+        // turn with it.
+        metadata.setCameraRollAngle(roll + azimuth - sight->azimuth);
+    } else if (std::abs(elevation) > 90) {
+        // A camera that has tilted past the nadir sees the same ground upside down.
+        metadata.setCameraRollAngle(roll + 180);
+    }
     metadata.setCameraAzimuthAngle(sight->azimuth);
     metadata.setCameraElevationAngle(-sight->lookdownAngle);
 }

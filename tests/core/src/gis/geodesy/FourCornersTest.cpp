@@ -157,6 +157,16 @@ TEST_F(Footprint, FollowsTheFrameCenterOrTheCorners) {
     EXPECT_NEAR(altitude, 800, 0.1);
 }
 
+TEST_F(Footprint, KeepsItsBearingStraightDown) {
+    footprint.setMode(FourCorners::FRAME_CENTER);
+    for (const Pose& pose : {Pose{30, -90, 0}, Pose{120, -89.5, -70}, Pose{120, -90.5, 10}}) {
+        CameraMetadata metadata = pose.metadata();
+        metadata.setImageCenter({45.0000001, 7.0000002, Hills::at(45, 7)});
+        ASSERT_TRUE(footprint.update(metadata));
+        EXPECT_LT(missOf(UPPER_LEFT, pose.march(-1, -1)), 25) << pose.elevation;
+    }
+}
+
 TEST_F(Footprint, ReadsEachAltitudeInItsDatum) {
     geodesy.initialize(kGeoidFolder, &hills);
     double range = 0, angle = 0;
