@@ -55,7 +55,7 @@ struct MediaServer : testing::Test {
     static constexpr std::size_t kDatagram = 5 * 188;
     const Bytes clip = Clip(ClipRecipe{}).bytes();
     const TemporaryDirectory folder;
-    const unsigned short feedPort = freeUDPPort();
+    const unsigned short feedPort = freePort(SOCK_DGRAM);
     ServerManager client;
     ArchiveInformation archive;
 };

@@ -1,6 +1,5 @@
 #include "tests/support/archive/TestDatabase.h"
 
-#include <netinet/in.h>
 #include <sys/socket.h>
 #include <unistd.h>
 #include <cstdio>
@@ -8,23 +7,12 @@
 #include <stdexcept>
 
 #include "tests/support/Files.h"
+#include "tests/support/Ports.h"
 #include "tests/support/Process.h"
 
 namespace quarnel::test {
 
 namespace {
-
-std::string findFreePort() {
-    const int probe = socket(AF_INET, SOCK_STREAM, 0);
-    sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
-    socklen_t length = sizeof address;
-    auto* generic = reinterpret_cast<sockaddr*>(&address);
-    const bool isBound =
-        bind(probe, generic, length) == 0 && getsockname(probe, generic, &length) == 0;
-    close(probe);
-    if (!isBound) throw std::runtime_error("no free port");
-    return std::to_string(ntohs(address.sin_port));
-}
 
 /// Listens on loopback, and is deleted when this object or the process ends.
 class PostgresServer {
@@ -43,7 +31,7 @@ public:
         return "postgresql://" + user + ':' + password + "@127.0.0.1:" + port + '/' + database;
     }
 
-    const std::string port = findFreePort();
+    const std::string port = std::to_string(freePort(SOCK_STREAM));
     std::string user;
     std::string password;
 

@@ -1,29 +1,23 @@
 #pragma once
 
+#include <sys/socket.h>
+
 #include <stdexcept>
 
 #include "quarnel/protocols/rtp/Receiver.h"
 #include "tests/support/Files.h"
+#include "tests/support/Ports.h"
 
 // Headers alone, so that they serve both a module's tests and programs on the whole library.
 namespace quarnel::test {
 
 inline const std::string kLoopback = "127.0.0.1";
 
-/// A UDP port that was free a moment ago.
-inline unsigned short freeUDPPort() {
-    Socket socket;
-    if (!socket.create(Socket::TYPE_UDP) || !socket.bind(kLoopback, 0)) {
-        throw std::runtime_error("no free port");
-    }
-    return socket.getPort();
-}
-
 /// Opens the receiver on two free ports of the loopback interface.
 inline void openOnLoopback(protocols::rtp::Receiver& receiver) {
     receiver.initialize();
     receiver.setSocketReceiveBufferLength(4 << 20);
-    while (!receiver.open(kLoopback, freeUDPPort(), freeUDPPort())) {
+    while (!receiver.open(kLoopback, freePort(SOCK_DGRAM), freePort(SOCK_DGRAM))) {
     }
 }
 
