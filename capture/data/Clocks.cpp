@@ -129,17 +129,16 @@ bool VDataManager::GetTimecodeStrings(int frameIndex, std::string& timecode,
 std::optional<int> VDataManager::IndexFromTimecode(const CaptureTimecode& timecode) {
     const std::optional<CaptureTimecode> start = GetJamsyncTimecode(0);
     const double framesPerSecond = FrameRateToFps(RecordOf(*this).SystemFrameRate);
-    if (!start || framesPerSecond == 0 || timecode.m_Standard == ETimecodeStandardUndefined) {
-        return std::nullopt;
-    }
+    // Both are 0 for a standard that is undefined or, in a damaged project, unknown.
+    const std::int64_t day = start ? start->DayLength() : 0;
+    if (day == 0 || timecode.DayLength() == 0 || framesPerSecond == 0) return std::nullopt;
+
     std::int64_t elapsed = 0;
     if (__builtin_sub_overflow(timecode.ToTime(), start->ToTime(), &elapsed)) return std::nullopt;
     const std::int64_t period = std::llround(kTicksPerSecond / framesPerSecond);
     if (elapsed >= 0) return IntIfItFits(elapsed / period);
 
     // People write no day, but midnight may have passed since the recorder was jam-synced.
-    const std::int64_t day = start->DayLength();
-    if (day == 0) return std::nullopt;  // A damaged project names no known standard.
     const std::int64_t index = (elapsed % day + day) % day / period;
     return std::cmp_less(index, GetFrameCount()) ? IntIfItFits(index) : std::nullopt;
 }

@@ -56,7 +56,9 @@ TEST_F(Project, ATimecodeWithoutItsDayIsFoundAfterMidnight) {
         }
     }
     database->m_TimecodeData[0].TimecodeStandard = 99;
-    EXPECT_FALSE(manager->IndexFromTimecode({.m_Standard = ETimecodeStandard25, .m_Day = -1}));
+    for (const int day : {-1, 0}) {
+        EXPECT_FALSE(manager->IndexFromTimecode({.m_Standard = ETimecodeStandard25, .m_Day = day}));
+    }
 }
 
 TEST_F(Project, NamesAFrameByTimecodeAndBurnIn) {
