@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cstdlib>
 #include <iostream>
 #include <numeric>
@@ -43,7 +44,7 @@ public:
         const int direction = frame < end ? 1 : -1;
         const int reach = std::abs(end - frame);
         int unread = 0;  // Of the distances, up to this one.
-        for (int distance = 0, tries = 0; distance < reach && tries < kMostTries; ++tries) {
+        for (int distance = 0, tries = 0; unread < reach && tries < kMostTries; ++tries) {
             auto found = Read(frame + direction * distance);
             while (found && distance > unread) {
                 const auto nearer = Read(frame + direction * --distance);
@@ -52,7 +53,7 @@ public:
             }
             if (found) return found;
             unread = distance + 1;
-            distance += 1 + distance / 4;
+            distance = std::min(unread + distance / 4, reach - 1);
         }
         return std::nullopt;
     }

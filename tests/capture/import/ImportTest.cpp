@@ -188,20 +188,31 @@ TEST_F(Import, KeepsAChannelInStepThatDroppedFramesAndNamesTheFirst) {
     EXPECT_EQ(Counters(1), counters);
 }
 
-TEST_F(Import, FindsDroppedFramesBeforeADamagedEnd) {
-    const TNames files =
-        Make({R"("dropped": [7])"}, R"("size": [176, 48], "frames": 40, "group_size": 25)");
-    Bytes damaged = readFile(files[0]);
-    constexpr std::uint8_t kIntraDelimiter[] = {0, 0, 0, 1, 9, 0x10};
-    const auto lastGroup = std::ranges::find_end(damaged, kIntraDelimiter).begin();
-    *(lastGroup - 4) = 0;  // the transport packet's sync byte
-    writeFile(files[0], damaged);
+TEST_F(Import, FindsDroppedFramesBeforeADamagedEndAndInADamagedGroup) {
+    const auto countersWithoutSecondGroup = [this](const std::string& take) {
+        const TNames files = Make({take}, R"("size": [176, 48])");
+        Bytes damaged = readFile(files[0]);
+        constexpr std::uint8_t kIntraDelimiter[] = {0, 0, 0, 1, 9, 0x10};
+        const auto first = std::ranges::search(damaged, kIntraDelimiter);
+        const std::ranges::subrange rest(first.end(), damaged.end());
+        // The transport packet's sync byte.
+        *(std::ranges::search(rest, kIntraDelimiter).begin() - 4) = 0;
+        writeFile(files[0], damaged);
 
-    ASSERT_TRUE(ImportAligned(files));
+        m_Database->Undo();
+        EXPECT_TRUE(ImportAligned(files));
+        return Counters(0);
+    };
     std::vector<int> counters = Counting(1000, 21);
     counters[7] = -1;
     counters.resize(40, -1);
-    EXPECT_EQ(Counters(0), counters);
+    EXPECT_EQ(countersWithoutSecondGroup(R"("dropped": [7], "frames": 40, "group_size": 25)"),
+              counters);
+
+    counters = Counting(1000, 4);
+    counters.resize(14, -1);  // The first picture after the group is that of frame 14.
+    EXPECT_EQ(countersWithoutSecondGroup(R"("dropped": [8], "frames": 14, "group_size": 9)"),
+              counters);
 }
 
 TEST_F(Import, ARecorderLockedToTimecodeMayCountFasterThanItsFrames) {
