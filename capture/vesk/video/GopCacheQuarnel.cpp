@@ -125,16 +125,18 @@ bool VVeskGopCacheQuarnel::LoadGroupOf(std::uint32_t position) {
 
 void VVeskGopCacheQuarnel::RestartReaderFor(const VVeskRecordIndex::VGroup& group) {
     VVeskRecordPlace start = group.m_Start;
+    bool lacksReferences = false;
     if (m_PreGopEnabled) {
         const auto previous = m_Index->FindGroupBefore(group);
         if (start.m_Position == 0) {
             VANTRACE_INFO("FenraQuarnel",
                           "Not doing pre-GOP because first GOP, but re-creating decoder...");
-        } else if (previous && !m_Reader->IsSelfContained(start)) {
-            start = *previous;
+        } else if (!m_Reader->IsSelfContained(start)) {
+            start = previous.value_or(start);
+            lacksReferences = !previous;
         }
     }
-    m_Reader->Restart(start, group.m_Start.m_Position);
+    m_Reader->Restart(start, group.m_Start.m_Position, lacksReferences);
 }
 
 bool VVeskGopCacheQuarnel::DecodeGroup(const VVeskRecordIndex::VGroup& group) {

@@ -52,10 +52,12 @@ bool VVeskPictureReader::IsSelfContained(const VVeskRecordPlace& place) {
     return header && ReadCodedData(*header) && IsIdrWithParameterSets(m_CodedData);
 }
 
-void VVeskPictureReader::Restart(const VVeskRecordPlace& start, std::uint32_t groupStart) {
+void VVeskPictureReader::Restart(const VVeskRecordPlace& start, std::uint32_t groupStart,
+                                 bool lacksReferences) {
     m_Decoder.reset();
     m_NextRecord = start;
     m_GroupStart = groupStart;
+    m_LacksReferences = lacksReferences;
     m_Early.reset();
     m_Drained = false;
 }
@@ -109,13 +111,16 @@ bool VVeskPictureReader::FeedRecord() {
     if (!header) return false;
 
     // The recorder's B-frames are references to nothing.
+    const bool isReference = header->m_FrameType != EVeskFrameTypeB;
+    if (isReference && m_NextRecord.m_Position > m_GroupStart) m_LacksReferences = false;
     const bool isNeeded =
-        m_NextRecord.m_Position >= m_GroupStart || header->m_FrameType != EVeskFrameTypeB;
+        isReference || (m_NextRecord.m_Position >= m_GroupStart && !m_LacksReferences);
     if (isNeeded && ReadCodedData(*header)) {
         m_Decoder.setImageTimestamp(m_NextRecord.m_Position);
         m_Decoder.read(m_CodedData.data(), m_CodedData.size());
-    } else if (isNeeded && !IsExpendable(*header)) {
-        return false;
+    } else if (isNeeded) {
+        if (!IsExpendable(*header)) return false;
+        m_LacksReferences = true;
     }
     m_NextRecord.StepOver(*header);
     return true;

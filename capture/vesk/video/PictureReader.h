@@ -30,8 +30,9 @@ public:
     /// Whether the next group to be read is the one that begins at `position`.
     bool StandsAt(std::uint32_t position) const { return !m_Drained && m_GroupStart == position; }
 
-    /// Starts afresh at `start`. Records before `groupStart` serve only as references.
-    void Restart(const VVeskRecordPlace& start, std::uint32_t groupStart);
+    /// Starts afresh at `start`. Records before `groupStart` serve only as references. B pictures
+    /// that need others from before `start` are left out if `lacksReferences`.
+    void Restart(const VVeskRecordPlace& start, std::uint32_t groupStart, bool lacksReferences);
 
     /// The pictures of the records before `end`, in display order; a damaged record may lack its
     /// picture. Nothing when one of the records cannot be read, or the pictures exceed the limit.
@@ -51,6 +52,7 @@ private:
 
     VVeskRecordPlace m_NextRecord;
     std::uint32_t m_GroupStart = 0;
+    bool m_LacksReferences = false;   ///< For the B pictures shown before the group's I picture.
     std::optional<VPicture> m_Early;  ///< Came out before its group was asked for.
     bool m_Drained = true;            ///< The decoder takes no more input until a restart.
 };

@@ -19,6 +19,14 @@ constexpr int kMostFalseStarts = 10'000;
 
 constexpr std::array<std::uint8_t, 4> kFormatIdBytes{VVeskFrameHeader::kFormatId, 0, 0, 0};
 
+void DropLastReference(std::vector<VVeskFrameHeader>& headers) {
+    bool isDropped = false;
+    while (!headers.empty() && !isDropped) {
+        isDropped = headers.back().m_FrameType != EVeskFrameTypeB;
+        headers.pop_back();
+    }
+}
+
 }  // namespace
 
 std::optional<VVeskFrameHeader> ReadCompleteRecordHeader(const VFileDescriptor& file,
@@ -41,9 +49,15 @@ std::optional<VVeskRecordIndex::VGroup> VVeskRecordIndex::FindGroupOf(std::uint3
     while (const auto header = ReadHeader(place)) {
         if (header->m_FrameType == EVeskFrameTypeI) {
             m_IFrameNumber2FileOffset.emplace(place.m_Position, place.m_Offset);
-            if (place.m_Position > position) break;
+            if (place.m_Position > position) {
+                // It is shown after its B pictures, so without them its place is unknown.
+                const bool isCutShort = place.m_Position > group.GetEnd();
+                if (isCutShort && m_HasBPictures) DropLastReference(group.m_Headers);
+                break;
+            }
             group = {place};
         }
+        m_HasBPictures |= header->m_FrameType == EVeskFrameTypeB;
         group.m_Headers.push_back(*header);
         place.StepOver(*header);
     }

@@ -58,5 +58,6 @@ private:
 
     const VFileDescriptor& m_File;
     std::uint32_t m_FirstFrameNumber = 0;
+    bool m_HasBPictures = false;  ///< In what has been walked.
     std::map<std::uint32_t, std::uint64_t> m_IFrameNumber2FileOffset;
 };

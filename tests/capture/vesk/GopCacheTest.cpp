@@ -106,7 +106,7 @@ TEST_F(GopCache, ABrokenStreamSparesAnOpenGroupThatFollows) {
     m_Bytes[OffsetOf(25) + sizeof(VVeskFrameHeader)] = 0;
     writeFile(m_Path, m_Bytes);
     VVeskGopCacheQuarnel cache(m_Path);
-    EXPECT_EQ(cache.GotoFrame(33), nullptr);
+    for (const int position : {33, 34, 35}) EXPECT_EQ(cache.GotoFrame(position), nullptr);
     EXPECT_EQ(PositionShown(cache.GotoFrame(36)), 36);
 }
 
@@ -118,6 +118,17 @@ TEST_F(GopCache, GoesOnAtTheNextGroupAfterLostHeaders) {
     EXPECT_EQ(cache.GetNumberOfFrames(), kRecords);
     for (int position = kRecords; position-- > 0;) {
         const bool isLost = position >= 22 && position < 30;
+        EXPECT_EQ(PositionShown(cache.GotoFrame(position)), isLost ? -1 : position);
+    }
+}
+
+TEST_F(GopCache, ShowsNoPictureWhoseNeighboursWereLost) {
+    Make(kOpenGroups);
+    m_Bytes[OffsetOf(23)] ^= 1;  // The I picture before is shown after this one.
+    writeFile(m_Path, m_Bytes);
+    VVeskGopCacheQuarnel cache(m_Path);
+    for (int position = 0; position < static_cast<int>(kRecords); ++position) {
+        const bool isLost = position >= 22 && position < 36;
         EXPECT_EQ(PositionShown(cache.GotoFrame(position)), isLost ? -1 : position);
     }
 }
