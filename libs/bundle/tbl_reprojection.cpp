@@ -12,6 +12,11 @@
 
 namespace {
 
+/// The part of its curvature that an outlier keeps along its residual, where its cost is straight.
+/// With none, a point whose observations are all outliers asks for an endless step, which leaves no
+/// room within the trust region for anything else to move.
+constexpr double kOutlierStiffness = 0.01;
+
 auto indices_of(const tbl_track_set& tracks, int track) {
     const int start = tracks.track_start(track);
     return std::views::iota(start, start + tracks.track_length(track));
@@ -86,7 +91,7 @@ tnl_matrix_2x2 tbl_reprojection::curvature(int i) const {
     tnl_matrix_2x2 shape = tnl_matrix_2x2::Identity();
     if (!_inliers[i]) {
         const tnl_vector_2& r = _residuals[i];
-        shape -= r * r.transpose() / r.squaredNorm();
+        shape -= (1 - kOutlierStiffness) * r * r.transpose() / r.squaredNorm();
     }
     return shape * influence(i);
 }

@@ -99,7 +99,7 @@ private:
     double weighted_length(int observation) const;
     /// The factor that turns a residual into the derivative of its cost.
     double influence(int observation) const;
-    /// The second derivative of its cost by a residual.
+    /// The second derivative of its cost by a residual, but never quite flat.
     tnl_matrix_2x2 curvature(int observation) const;
     tnl_vector row_weights() const;
     double cost_at(const tnl_vector& x);

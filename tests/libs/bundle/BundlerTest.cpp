@@ -59,6 +59,26 @@ TEST(Bundler, BothMinimisersReachSciPysCost) {
     }
 }
 
+TEST(Bundler, ReachesTheMinimumWherePointsHaveOnlyOutliers) {
+    RigScene rig({.noise = 0.3});
+    tbl_track_set pairs;
+    for (int t = 0; t < RigScene::kPoints; ++t) {
+        const int first = t % 4, second = (t + 1) % 4;
+        const auto seen = rig.tracks.observations().subspan(4 * t, 4);
+        const tnl_vector_2 mistake = t % 5 == 0 ? tnl_vector_2(20, -15) : tnl_vector_2(0, 0);
+        pairs.add_track({seen[first].position + mistake, seen[second].position - mistake},
+                        {first, second}, 1.0);
+    }
+    rig.tracks = pairs;
+    for (const auto metric : {tnl_step_metric::euclidean, tnl_step_metric::block_diagonal}) {
+        RigAdjustment adjustment(rig, metric);
+        adjustment.bundler.minimiser().max_iterations = 500;
+        while (!adjustment.bundler.iterate()) {
+        }
+        EXPECT_LT(adjustment.bundler.minimiser().gradient_norm, 0.1);
+    }
+}
+
 TEST(Bundler, RobustGradientEqualsCentralDifferences) {
     for (const bool rigid : {false, true}) {
         const RigScene rig({.k1 = 2e-7, .rigidPairs = rigid, .freeLenses = true, .threshold = 5});

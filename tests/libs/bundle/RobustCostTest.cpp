@@ -92,9 +92,10 @@ TEST_F(RobustCost, GrowsLinearlyBeyondTheThreshold) {
     EXPECT_DOUBLE_EQ(cost, 4 + 0.25 * 2 * (2 * 5 - 2));
     EXPECT_LT(difference(gradient, tnl_vector_2(8 + 0.2 * 3, 0.2 * 4)), 1e-14);
 
-    // An outlier's cost is linear along its direction, whatever its weight.
+    // An outlier's cost is linear along its direction, whatever its weight. It keeps a hundredth of
+    // the curvature there, so that no step is endless.
     const tnl_matrix direction{{0.6 * 0.6, 0.6 * 0.8}, {0.6 * 0.8, 0.8 * 0.8}};
-    const tnl_matrix expected = 8.2 * tnl_matrix::Identity(2, 2) - 0.2 * direction;
+    const tnl_matrix expected = 8.2 * tnl_matrix::Identity(2, 2) - 0.99 * 0.2 * direction;
     EXPECT_LT(difference(blocks.at(0), expected), 1e-14);
     hessian->mult(tnl_vector_2(0, 1), column);
     EXPECT_LT(difference(column, expected.col(1)), 1e-14);
