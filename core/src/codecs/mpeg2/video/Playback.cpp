@@ -53,7 +53,7 @@ bool ReversePlayback::decode(Image* image, unsigned* index, bool scan, FrameSkip
     while (true) {
         while (_frames.empty()) {
             if (_unplayed == 0 && !_groups.gather()) return false;
-            if (scan) skipping.counter += std::max(_groups.countPictures(), 1u) - 1;
+            if (scan) skipping.counter += std::max(_groups.countFrames(), 1u) - 1;
             if (!decodeGroup(image != nullptr, scan)) return false;
             // A buffer index is good only until the next picture is decoded.
             if (!image && !(scan && index)) _frames.clear();

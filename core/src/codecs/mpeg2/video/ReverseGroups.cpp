@@ -4,6 +4,8 @@
 
 #include "core/src/codecs/mpeg2/video/stream/UnitReader.h"
 #include "core/src/codecs/stream/StartCodes.h"
+#include "libs/bytes/BitReader.h"
+#include "quarnel/codecs/mpeg2/video/Picture.h"
 
 namespace quarnel::codecs::mpeg2 {
 namespace {
@@ -14,6 +16,17 @@ constexpr std::size_t kMostKeptUnits = 64;
 
 bool ReverseGroups::Unit::startsSequence() const {
     return bytes[kStartCodeLength] == kSequenceCode;
+}
+
+// ISO/IEC 13818-2, 6.2.3.1. The extension comes right after the picture header; MPEG-1 has none.
+bool ReverseGroups::Unit::isField() const {
+    constexpr unsigned kCodingExtension = 8;
+    const auto extension = findStartCode(bytes, kStartCodeLength);
+    if (!extension) return false;
+    bytes::BitReader bits(ByteSpan(bytes).subspan(*extension + kStartCodeLength));
+    if (bits.read(8) != kExtensionCode || bits.read(4) != kCodingExtension) return false;
+    bits.skip(18);  // the range of the vectors, and the precision
+    return bits.read(2) != Picture::STRUCTURE_FRAME;
 }
 
 bool ReverseGroups::prepend(ByteSpan chunk) {
@@ -45,9 +58,10 @@ bool ReverseGroups::gather() {
     return false;
 }
 
-unsigned ReverseGroups::countPictures() const {
+unsigned ReverseGroups::countFrames() const {
     const auto first = std::ranges::find_if_not(_group, &Unit::startsSequence);
-    return std::ranges::find_if(first, _group.end(), &Unit::startsSequence) - first;
+    const auto end = std::ranges::find_if(first, _group.end(), &Unit::startsSequence);
+    return end - first - std::ranges::count_if(first, end, &Unit::isField) / 2;
 }
 
 void ReverseGroups::keepFirst(std::size_t count) {

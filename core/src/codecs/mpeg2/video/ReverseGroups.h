@@ -16,6 +16,8 @@ public:
         std::uint64_t number;  ///< Tells the units of a stream apart.
 
         bool startsSequence() const;
+        /// Whether the picture is one of a frame's two fields.
+        bool isField() const;
     };
 
     /// False when memory is short.
@@ -26,8 +28,8 @@ public:
     bool gather();
     /// In stream order: a group, and what was kept of the one after it.
     const std::deque<Unit>& group() const { return _group; }
-    /// The pictures before the second sequence header of `group`.
-    unsigned countPictures() const;
+    /// The frames before the second sequence header of `group`.
+    unsigned countFrames() const;
     /// Keeps up to `count` units at the front of `group`.
     void keepFirst(std::size_t count);
 

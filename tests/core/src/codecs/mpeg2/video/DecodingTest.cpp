@@ -272,6 +272,12 @@ TEST(VideoDecoding, ReversePlayScansAndSkips) {
     decoder.scanInReverse(false);
     decoder.setFramesToSkip(4);
     EXPECT_EQ(decodeAll(decoder, stream), (Frames{all[13], all[8], all[3]}));
+
+    const Bytes fields = makeRandomStream({.fieldPictures = true});
+    decoder.reset();
+    decoder.scanInReverse(true);
+    EXPECT_EQ(decodeAll(decoder, fields).size(), 1u);
+    EXPECT_EQ(decoder.getFramesSkipped(), decodeAll(fields).size() - 1);
 }
 
 TEST(VideoDecoding, SurvivesDamage) {
