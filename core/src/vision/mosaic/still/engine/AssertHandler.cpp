@@ -27,14 +27,14 @@ void AssertHandler::setLevels(const LogLevels& levels) {
 void AssertHandler::handle(const char* message, const char* file, std::int32_t line) {
     const std::string text = formatText("%s:%d: Assert %s: %s\n", file, line,
                                         _isWarning ? "warning" : "failure", message);
-    // A check may fail in the host's log writer, to which that report cannot go in turn.
-    thread_local bool isLogging = false;
-    if (isLogging) {
+    {
+        const std::lock_guard lock(_mutex);
         std::cerr << text;
-        return;
     }
-    const std::lock_guard lock(_mutex);
-    std::cerr << text;
+    // A check may fail in the host's log writer. That report cannot go to the writer in turn, and
+    // must not wait for another thread that does.
+    thread_local bool isLogging = false;
+    if (isLogging) return;
     isLogging = true;
     struct End {
         ~End() { isLogging = false; }

@@ -8,7 +8,7 @@
 
 namespace quarnel::vision::sim {
 
-/// Writes the reports of failed checks to `std::cerr` and to the log, one at a time, and returns.
+/// Writes the reports of failed checks to `std::cerr`, one at a time, and to the log, and returns.
 class AssertHandler : public IAssertHandler {
 public:
     /// Makes the two handlers those of the process, for good.

@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <semaphore>
 #include <sstream>
+#include <thread>
 
 #include "quarnel/base/Assert.h"
 #include "quarnel/base/LogWriter.h"
@@ -279,8 +280,12 @@ TEST_F(StillMosaicker, FailedChecksGoToTheLogAtTheChosenLevels) {
         void write(const std::string&, const std::string&, const std::string&,
                    unsigned int) override {
             ReportAssertFailure("inner", "c", 9);
+            if (std::exchange(_isFirst, false)) {
+                std::thread([] { ReportAssertFailure("other thread", "d", 10); }).join();
+            }
         }
         void write(const std::string&, unsigned int) override {}
+        bool _isFirst = true;
     } writer;
     mosaicker.setLogVerbosity(0, 0, 0);
     Logger::setWriter(&writer);
@@ -288,7 +293,8 @@ TEST_F(StillMosaicker, FailedChecksGoToTheLogAtTheChosenLevels) {
     ReportAssertFailure("x", "a", 7);
     Logger::setWriter(nullptr);
     EXPECT_EQ(testing::internal::GetCapturedStderr(),
-              "a:7: Assert failure: x\nc:9: Assert failure: inner\n");
+              "a:7: Assert failure: x\nc:9: Assert failure: inner\n"
+              "d:10: Assert failure: other thread\nc:9: Assert failure: inner\n");
 }
 
 TEST(StillMosaickerSetUp, GoesFromNoEngineOverFailuresToAnIdleOne) {
