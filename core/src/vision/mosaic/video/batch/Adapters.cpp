@@ -152,7 +152,11 @@ void TarrowProgressCallback::progress(double fraction) {
         _lastFraction = fraction;
         fraction = (_passesDone + fraction) / _passCount;
     }
-    _listener ? _listener->progress(fraction) : Logger::log(describe(fraction));
+    if (_listener) {
+        _listener->progress(fraction);
+    } else if (const std::string text = describe(fraction); !text.empty()) {
+        Logger::log(text);
+    }
 }
 
 std::string TarrowProgressCallback::describe(double fraction) {

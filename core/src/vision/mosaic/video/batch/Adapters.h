@@ -94,6 +94,7 @@ public:
     void progress(double fraction) override;
 
 private:
+    /// Empty between the steps that are worth a line.
     std::string describe(double fraction);
 
     BatchVideoMosaickerListener* _listener = nullptr;

@@ -42,7 +42,7 @@ TEST(TarrowProgressCallback, JoinsPassesInTheLog) {
     for (std::string line; std::getline(lines, line);) {
         texts.push_back(line.substr(line.find(": ") + 2));
     }
-    EXPECT_THAT(texts, ElementsAre("Progress: 0%", "", " 25%", " 50%", "", " 75%", " 100%"));
+    EXPECT_THAT(texts, ElementsAre("Progress: 0%", " 25%", " 50%", " 75%", " 100%"));
 }
 
 TEST(TarrowMetadataDB, FindsTheRecordAtOrAfterATime) {
