@@ -99,12 +99,18 @@ std::optional<AnnotationAction::Owner> ActionTable::find(const ArchiveID& archiv
 }
 
 bool ActionTable::insert(const ArchiveID& archiveID, AnnotationAction& action) {
-    const auto number = next("ACTION_NUMBER", archiveID);
-    if (!number || !fitsColumn(action)) return false;
-    action.setNumber(*number);
-    return _connection.execute("INSERT INTO " + _name + " (ARCHIVE_ID, " + join(columns(), ", ") +
-                                   ") VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
-                               Values{toValue(archiveID)} + valuesOf(action)) != nullptr;
+    if (!fitsColumn(action)) return false;
+    const std::string sql = "INSERT INTO " + _name + " (ARCHIVE_ID, " + join(columns(), ", ") +
+                            ") VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)";
+    const auto nextNumber = [&] { return next("ACTION_NUMBER", archiveID); };
+    // A row that is refused gets another try only when another store has taken its number.
+    std::optional<unsigned int> refused;
+    for (auto number = nextNumber(); number > refused; number = nextNumber()) {
+        action.setNumber(*number);
+        if (_connection.execute(sql, Values{toValue(archiveID)} + valuesOf(action))) return true;
+        refused = number;
+    }
+    return false;
 }
 
 bool ActionTable::update(const ArchiveID& archiveID, const AnnotationAction& action,
