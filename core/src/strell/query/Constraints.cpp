@@ -20,9 +20,20 @@ struct Comparison {
     std::optional<std::string> operand;
 };
 
-/// Several terms get parentheses around them all.
+/// Several terms get parentheses around them all. SQLite refuses a chain of 1,000 operators, so
+/// very many terms are first combined in stretches.
 std::string combine(const std::vector<std::string>& terms, std::string_view separator) {
-    return terms.size() == 1 ? terms.front() : '(' + join(terms, separator) + ')';
+    constexpr std::ptrdiff_t kLongestChain = 200;
+    if (terms.size() == 1) return terms.front();
+    if (terms.size() <= kLongestChain) return '(' + join(terms, separator) + ')';
+
+    std::vector<std::string> stretches;
+    for (auto start = terms.begin(); start != terms.end();) {
+        const auto end = start + std::min(kLongestChain, terms.end() - start);
+        stretches.push_back(combine(std::vector(start, end), separator));
+        start = end;
+    }
+    return combine(stretches, separator);
 }
 
 bool write(std::string& sql, const std::string& column, const std::vector<Comparison>& all) {

@@ -1,5 +1,12 @@
 #include "quarnel/strell/tools/SampleAnnotationUtilities.h"
 
+#include <algorithm>
+#include <iterator>
+#include <set>
+#include <span>
+#include <utility>
+#include <vector>
+
 #include "quarnel/base/BufferDeserializer.h"
 #include "quarnel/base/BufferSerializer.h"
 #include "quarnel/strell/protocol/AnnotationAction.h"
@@ -12,6 +19,8 @@ namespace quarnel::strell::tools {
 namespace {
 
 constexpr unsigned int kMaximumResults = 100;
+/// A server takes 4,096 comparisons in one query.
+constexpr std::size_t kMaximumSymbols = 4000;
 
 Buffer* payloadOf(Annotation* annotation) {
     return annotation ? annotation->getPayload() : nullptr;
@@ -56,6 +65,32 @@ bool queryCreations(QueryRunner& client, const std::string& table,
     statement.addDataColumn(column.name, column.type);
     statement.setConstraintGroup(&condition);
     return client.query(statement, results, kMaximumResults);
+}
+
+bool querySymbols(QueryRunner& client, std::span<const unsigned int> ids, const std::string& table,
+                  std::list<QueryResult>& results) {
+    const std::string column = table + ".ID";
+    std::list<NumericQueryConstraint> symbols;
+    QueryConstraintGroup anySymbol(QueryConstraintGroup::OR_GROUP);
+    for (const unsigned int id : ids) {
+        symbols.emplace_back(column).setEquality(static_cast<int>(id));  // The column is signed.
+        anySymbol.addConstraint(&symbols.back());
+    }
+    QueryConstraintGroup condition;
+    condition.addConstraintGroup(&anySymbol);
+    return queryCreations(client, table, {column, QueryResult::DATA_TYPE_INT}, condition, results);
+}
+
+/// The order of the database.
+bool isEarlier(const QueryResult& first, const QueryResult& second) {
+    ArchiveInformation a, b;
+    first.getArchiveInformation(a);
+    second.getArchiveInformation(b);
+    return std::pair(a.getID(), a.getOffset()) < std::pair(b.getID(), b.getOffset());
+}
+
+void shorten(std::list<QueryResult>& results, std::size_t length) {
+    for (; results.size() > length; results.pop_back()) delete results.back().getData();
 }
 
 }  // namespace
@@ -118,17 +153,22 @@ bool SampleAnnotationUtilities::querySymbolAnnotation(const std::list<unsigned i
     results.clear();
     if (symbolIDs.empty()) return false;
 
-    const std::string column = symbolTable + ".ID";
-    std::list<NumericQueryConstraint> symbols;
-    QueryConstraintGroup anySymbol(QueryConstraintGroup::OR_GROUP);
-    for (const unsigned int id : symbolIDs) {
-        symbols.emplace_back(column).setEquality(static_cast<int>(id));  // The column is signed.
-        anySymbol.addConstraint(&symbols.back());
+    std::vector<unsigned int> ids;
+    std::set<unsigned int> known;
+    std::ranges::copy_if(symbolIDs, std::back_inserter(ids),
+                         [&](unsigned int id) { return known.insert(id).second; });
+    for (std::span rest(ids); !rest.empty();) {
+        const auto batch = rest.first(std::min(rest.size(), kMaximumSymbols));
+        rest = rest.subspan(batch.size());
+        std::list<QueryResult> found;
+        if (!querySymbols(*client, batch, symbolTable, found)) {
+            shorten(results, 0);
+            return false;
+        }
+        results.merge(found, isEarlier);
+        shorten(results, kMaximumResults);
     }
-    QueryConstraintGroup condition;
-    condition.addConstraintGroup(&anySymbol);
-    return queryCreations(*client, symbolTable, {column, QueryResult::DATA_TYPE_INT}, condition,
-                          results);
+    return true;
 }
 
 }  // namespace quarnel::strell::tools

@@ -1,11 +1,15 @@
 // Built queries, from the client through the server to each database.
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <numeric>
 
 #include "quarnel/base/BufferDeserializer.h"
 #include "quarnel/strell/client/Client.h"
 #include "quarnel/strell/query/DateTimeQueryConstraint.h"
 #include "quarnel/strell/query/StringQueryConstraint.h"
+#include "quarnel/strell/tools/SampleAnnotationUtilities.h"
+#include "tests/support/Files.h"
 #include "tests/support/archive/TestDatabase.h"
 #include "tests/support/server/TestServer.h"
 
@@ -84,6 +88,37 @@ TEST_P(CustomQuery, LiteralsMeanTheSameOnEachDatabase) {
         description.setString(part, false);
         EXPECT_EQ(find(description), ids) << part;
     }
+}
+
+TEST_P(CustomQuery, SymbolsAreFoundHoweverManyAreAskedFor) {
+    writeFile(folder / "media", Bytes(100));
+    const std::string first = host.import(folder / "media").getID().toString();
+    const std::string second = host.import(folder / "media").getID().toString();
+    const auto annotate = [&](const std::string& archive, const std::string& number, int offset,
+                              int symbol) {
+        const std::string start = " VALUES (" + archive + ", " + number + ", " +
+                                  std::to_string(offset) + ", " + number + ", ";
+        database.shell("INSERT INTO AnnotationAction" + start + "0, 3, '', 0, 0, 0);" +
+                       "INSERT INTO AnnotationSymbol" + start + std::to_string(symbol) + ", 1, 1)");
+    };
+    annotate(first, "1", 30, 7);
+    annotate(second, "1", 10, 4500);
+    annotate(first, "2", 20, 9999);
+    std::list<unsigned int> symbols(10'000);
+    std::iota(symbols.begin(), symbols.end(), 0);
+    symbols.push_back(7);
+    std::list<QueryResult> results;
+    ASSERT_TRUE(tools::SampleAnnotationUtilities::querySymbolAnnotation(symbols, "AnnotationSymbol",
+                                                                        &client, results));
+    std::vector<std::pair<std::string, unsigned long long>> places;
+    for (const QueryResult& result : results) {
+        ArchiveInformation place;
+        EXPECT_TRUE(result.getArchiveInformation(place));
+        places.emplace_back(place.getID().toString(), place.getOffset());
+        delete result.getData();
+    }
+    EXPECT_THAT(places, testing::ElementsAre(std::pair(first, 20), std::pair(first, 30),
+                                             std::pair(second, 10)));
 }
 
 }  // namespace
