@@ -1,3 +1,4 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <algorithm>
 #include <filesystem>
@@ -304,18 +305,40 @@ TEST_P(Store, ThreadsShareIt) {
         "15|15");
 }
 
+TEST_P(Store, AnotherStoreMayTakeANumberFirst) {
+    struct Overtaken : ODBCDataSource {
+        ResultSet* execute(ErrorEnum& error, unsigned int connection, const std::string& sql,
+                           const std::vector<Value>& values) override {
+            if (sql.starts_with("INSERT")) std::exchange(overtake, [] {})();
+            return ODBCDataSource::execute(error, connection, sql, values);
+        }
+        std::function<void()> overtake;
+    } source;
+    ASSERT_TRUE(source.initialize(database.connectionString(), false));
+    AnnotationActionArchive slower(&source, "AnnotationAction");
+    Annotation annotation(1, 0, nullptr, "", {}, 0);
+    Action first(Action::MOVE, 5, &annotation), second = first;
+    source.overtake = [&] { EXPECT_TRUE(store->actions.insert(id, &first, nullptr, "")); };
+    EXPECT_TRUE(slower.insert(id, &second, nullptr, ""));
+    EXPECT_EQ(first.getNumber(), 1u);
+    EXPECT_EQ(second.getNumber(), 2u);
+
+    database.shell("ALTER TABLE AnnotationAction RENAME COLUMN AUTHOR TO WRITER");
+    EXPECT_FALSE(slower.insert(id, &second, nullptr, ""));
+}
+
 TEST_P(Store, TextsAndSymbolsAreFoundWhereTheyWereCreated) {
     /// Stands for a client, and keeps the rows as text.
     struct Runner : QueryRunner {
         explicit Runner(TestDatabase& database) : database(database) {}
         bool query(const QueryStatement& statement, std::list<QueryResult>&,
                    unsigned int) override {
-            std::string sql;
             if (!statement.getSQL(sql)) return false;
             rows = database.shell(sql);
             return true;
         }
         TestDatabase& database;
+        std::string sql;
         std::string rows;
     } runner(database);
 
@@ -331,6 +354,11 @@ TEST_P(Store, TextsAndSymbolsAreFoundWhereTheyWereCreated) {
     std::list<QueryResult> results;
     EXPECT_TRUE(Payloads::queryTextAnnotation("'s a", false, "AnnotationText", &runner, results));
     EXPECT_EQ(runner.rows, "1|40|it's a truck");
+    if (GetParam() == Dbms::SQLite) {
+        EXPECT_THAT(database.shell("EXPLAIN QUERY PLAN " + runner.sql),
+                    testing::HasSubstr("ANNOTATION_ID=?"))
+            << "it compares each text of an archive with each action";
+    }
     EXPECT_TRUE(Payloads::querySymbolAnnotation({3, 7}, "AnnotationSymbol", &runner, results));
     EXPECT_EQ(runner.rows, "1|40|7");
     EXPECT_FALSE(Payloads::querySymbolAnnotation({}, "AnnotationSymbol", &runner, results));
