@@ -73,7 +73,7 @@ std::optional<VVeskRecordPlace> VVeskRecordIndex::FindGroupBefore(const VGroup& 
 
 std::uint32_t VVeskRecordIndex::CountRecords() const {
     VVeskRecordPlace place = KnownStartUpTo(std::numeric_limits<std::uint32_t>::max());
-    while (const auto header = ReadHeader(place)) place.StepOver(*header);
+    while (const auto header = ReadHeader(place, EAtNextRecord)) place.StepOver(*header);
     VVeskFrameHeader cutShort;
     return place.m_Position + (ReadFrameHeaderAt(m_File.Get(), place.m_Offset, cutShort) == 0);
 }
@@ -83,14 +83,15 @@ VVeskRecordPlace VVeskRecordIndex::KnownStartUpTo(std::uint32_t position) const 
     return {known->first, known->second};
 }
 
-/// The header at `place`, which damage moves on to the next group.
-std::optional<VVeskFrameHeader> VVeskRecordIndex::ReadHeader(VVeskRecordPlace& place) const {
+/// The header at `place`, which damage moves on.
+std::optional<VVeskFrameHeader> VVeskRecordIndex::ReadHeader(VVeskRecordPlace& place,
+                                                             EResumption resumption) const {
     const auto header = ReadCompleteRecordHeader(m_File, place.m_Offset);
-    if (header || !FindGroupAfterDamage(place)) return header;
+    if (header || !PassDamage(place, resumption)) return header;
     return ReadCompleteRecordHeader(m_File, place.m_Offset);
 }
 
-bool VVeskRecordIndex::FindGroupAfterDamage(VVeskRecordPlace& place) const {
+bool VVeskRecordIndex::PassDamage(VVeskRecordPlace& place, EResumption resumption) const {
     std::vector<std::uint8_t> bytes(kSearchStep + kFormatIdBytes.size() - 1);
     int falseStarts = 0;
     for (std::uint64_t done = 0; done < kLongestDamage; done += kSearchStep) {
@@ -102,7 +103,7 @@ bool VVeskRecordIndex::FindGroupAfterDamage(VVeskRecordPlace& place) const {
             found = std::search(found, end, kFormatIdBytes.begin(), kFormatIdBytes.end());
             if (found == end) break;
             const std::uint64_t offset = begin + (found - bytes.begin());
-            if (const auto position = PositionAfterDamage(place, offset)) {
+            if (const auto position = PositionAfterDamage(place, offset, resumption)) {
                 place = {*position, offset};
                 return true;
             }
@@ -113,11 +114,13 @@ bool VVeskRecordIndex::FindGroupAfterDamage(VVeskRecordPlace& place) const {
     return false;
 }
 
-/// Nothing unless a group begins at `offset` that fits both what is behind and what is ahead.
+/// Nothing unless a record at `offset` fits both what is behind and what is ahead.
 std::optional<std::uint32_t> VVeskRecordIndex::PositionAfterDamage(const VVeskRecordPlace& damage,
-                                                                   std::uint64_t offset) const {
+                                                                   std::uint64_t offset,
+                                                                   EResumption resumption) const {
     const auto header = ReadCompleteRecordHeader(m_File, offset);
-    if (!header || header->m_FrameType != EVeskFrameTypeI) return std::nullopt;
+    if (!header) return std::nullopt;
+    if (resumption == EAtNextGroup && header->m_FrameType != EVeskFrameTypeI) return std::nullopt;
     const std::uint32_t position = header->m_FrameNumber - m_FirstFrameNumber;
     const std::uint64_t mostLost = (offset - damage.m_Offset) / sizeof(VVeskFrameHeader);
     if (position < damage.m_Position || position - damage.m_Position > mostLost) {

@@ -46,15 +46,20 @@ public:
     /// records in between are lost.
     std::optional<VVeskRecordPlace> FindGroupBefore(const VGroup& group);
 
-    /// Includes a last record whose payload is cut short.
+    /// Includes lost records before an intact one, and a last one whose payload is cut short.
     std::uint32_t CountRecords() const;
 
 private:
     VVeskRecordPlace KnownStartUpTo(std::uint32_t position) const;
-    std::optional<VVeskFrameHeader> ReadHeader(VVeskRecordPlace& place) const;
-    bool FindGroupAfterDamage(VVeskRecordPlace& place) const;
+    /// Where a walk goes on after damage.
+    enum EResumption { EAtNextGroup, EAtNextRecord };
+
+    std::optional<VVeskFrameHeader> ReadHeader(VVeskRecordPlace& place,
+                                               EResumption resumption = EAtNextGroup) const;
+    bool PassDamage(VVeskRecordPlace& place, EResumption resumption) const;
     std::optional<std::uint32_t> PositionAfterDamage(const VVeskRecordPlace& damage,
-                                                     std::uint64_t offset) const;
+                                                     std::uint64_t offset,
+                                                     EResumption resumption) const;
 
     const VFileDescriptor& m_File;
     std::uint32_t m_FirstFrameNumber = 0;

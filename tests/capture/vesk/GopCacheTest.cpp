@@ -113,11 +113,12 @@ TEST_F(GopCache, ABrokenStreamSparesAnOpenGroupThatFollows) {
 TEST_F(GopCache, GoesOnAtTheNextGroupAfterLostHeaders) {
     Make();
     std::fill(m_Bytes.begin() + OffsetOf(22) + 200, m_Bytes.begin() + OffsetOf(24) + 200, 0x5A);
+    m_Bytes[OffsetOf(52)] ^= 1;  // in the last group
     writeFile(m_Path, m_Bytes);
     VVeskGopCacheQuarnel cache(m_Path);
     EXPECT_EQ(cache.GetNumberOfFrames(), kRecords);
     for (int position = kRecords; position-- > 0;) {
-        const bool isLost = position >= 22 && position < 30;
+        const bool isLost = (position >= 22 && position < 30) || position >= 52;
         EXPECT_EQ(PositionShown(cache.GotoFrame(position)), isLost ? -1 : position);
     }
 }
