@@ -39,8 +39,8 @@ bool ClientConduit::stop() {
 }
 
 bool ClientConduit::stopDelivery() {
-    // In reverse the server may stop inside a block, for whose rest a reader would wait in vain.
-    if (_thread->getMediaAcquisitionDirection() == MediaSource::REVERSE) _thread->stopAcquiring();
+    // First, or the thread would wait in vain for what the server no longer sends.
+    _thread->stopAcquiring();
     return sendInternalCommand(Command::STOP_MEDIA_ACQUISITION, kDelivery);
 }
 

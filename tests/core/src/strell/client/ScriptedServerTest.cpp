@@ -335,6 +335,17 @@ TEST_F(ScriptedServer, StoppingInsideAReverseBlockIsNoError) {
     EXPECT_EQ(events.entries().size(), 1U);
 }
 
+// Or each stop, and so each seek, would last until the reader gives up on a silent server.
+TEST_F(ScriptedServer, StopsReadingBeforeTheServerStopsSending) {
+    connect("late_bytes");
+    ASSERT_TRUE(conduit.acquireArchive(kRecord, TCP, 2000, false, 0));
+    ASSERT_TRUE(conduit.startMediaAcquisition());
+    ASSERT_TRUE(eventually([&] { return viewer.media.size() == 4; }));
+    ASSERT_TRUE(conduit.stopMediaAcquisition());
+    EXPECT_EQ(viewer.media.take(), bytesOf("seen"));
+    EXPECT_EQ(viewer.play(), bytesOf("late"));
+}
+
 TEST_F(ScriptedServer, AnUnansweredKeepAliveEndsTheConnection) {
     client.setKeepAliveInterval(1);
     client.setKeepAliveTimeout(1);

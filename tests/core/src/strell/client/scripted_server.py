@@ -274,6 +274,21 @@ def half_a_block(peer):
     peer.farewell()
 
 
+def late_bytes(peer):
+    listener, (_, port) = bound(socket.SOCK_STREAM)
+    peer.conduit(3, ORDER + u8(False) + u32(TCP), HOME + u32(port), to=DELIVERY)
+    media = listener.accept()[0]
+    peer.conduit(7, to=DELIVERY)
+    media.sendall(b"seen")
+    peer.conduit(8, None, None, to=DELIVERY)
+    media.sendall(b"late")
+    time.sleep(0.1)
+    peer.reply()
+    peer.conduit(7, to=DELIVERY)
+    peer.event(2)
+    peer.farewell()
+
+
 def vanish(peer):
     peer.hold(10)
     peer.hold(13, to=5, origin=1, kind=EXTERNAL)
