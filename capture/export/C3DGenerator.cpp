@@ -125,9 +125,9 @@ void VC3DGenerator::Stabilize(FrameId frame, VC3DPosition& position) {
     VTransformPose& pose = entry->second;
     if (isNew) pose = m_DataManager->GetStabilizationPose(GlobalStructureId, frame);
 
-    VANTRACE_INFO("Fenra", "c3d : pre %f %f %f", position[0], position[1], position[2]);
+    VANTRACE_DEBUG("Fenra", "c3d : pre %f %f %f", position[0], position[1], position[2]);
     position = ToArray(AsEigen(pose.R) * AsEigen(position) + AsEigen(pose.t));
-    VANTRACE_INFO("Fenra", "c3d : post %f %f %f", position[0], position[1], position[2]);
+    VANTRACE_DEBUG("Fenra", "c3d : post %f %f %f", position[0], position[1], position[2]);
 }
 
 bool VC3DGenerator::GetManufacturer(std::string& company, std::string& software,

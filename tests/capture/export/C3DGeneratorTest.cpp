@@ -58,6 +58,7 @@ TEST_F(C3DGenerator, WritesEveryFrameOfTheRangeWithTheTimecodeOfItsFirst) {
 }
 
 TEST_F(C3DGenerator, LabelsAndStabilisesPoints) {
+    Zelm::GlobalLog().SetLevel(Zelm::ILogCategorised::Default);
     manager->SetStabilizationPose(GlobalStructureId, Frame(1),
                                   {{{{0, -1, 0}, {1, 0, 0}, {0, 0, 1}}}, {1, 2, 3}});
     EXPECT_EQ(Export({manager, 0, 1, EFenraFrameRate60, true, false, true, true},
@@ -65,6 +66,7 @@ TEST_F(C3DGenerator, LabelsAndStabilisesPoints) {
               "['Face:chin', '*Point_2', 'Brim:Point_3']\n"
               "[[10.0, 0.0, 0.0], [1.0, 13.0, 3.0]]\n"
               "[0.0, -1.0, 0.0]\n");
+    EXPECT_THAT(log.texts(), testing::IsEmpty()) << "positions are for the debug level";
     EXPECT_EQ(Export({manager, 0, 1, EFenraFrameRate60, false, true, false, false},
                      {"c3d.labels()", "'TIMECODE' in c3d.groups"}),
               "['chin', 'Point:2']\nFalse\n");
