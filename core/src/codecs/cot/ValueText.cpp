@@ -19,9 +19,11 @@ std::string format(double value, int precision, std::ios::fmtflags flags = {}) {
     return text.str();
 }
 
-/// Peers write up to three digits of a fraction of a second; more are a count of nanoseconds.
+/// The digits are a fraction of a second. But some peers write a count of nanoseconds without
+/// leading zeros, which has eight digits for a tenth of all times, and clocks that give eight are
+/// rare.
 int readNanoseconds(const std::string& text) {
-    constexpr int kUnits[] = {1, 100'000'000, 10'000'000, 1'000'000};
+    constexpr int kUnits[] = {1, 100'000'000, 10'000'000, 1'000'000, 100'000, 10'000, 1'000, 100};
     const std::size_t digits = std::min(text.find_first_not_of("0123456789"), text.size());
     return ConversionUtilities::toInt(text) * (digits < std::size(kUnits) ? kUnits[digits] : 1);
 }

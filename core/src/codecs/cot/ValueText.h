@@ -19,8 +19,8 @@ std::string writeTime(const Timestamp& time);
 
 /// The number that the text begins with; 0 when there is none.
 double readNumber(const std::string& text);
-/// Fields that the text lacks keep their values in `time`. Up to three digits after the point are a
-/// fraction of a second, and more are a count of nanoseconds.
+/// Fields that the text lacks keep their values in `time`. The digits after the point are a
+/// fraction of a second, except that eight are a count of nanoseconds.
 Timestamp readTime(const std::string& text, Timestamp time = {});
 
 }  // namespace quarnel::codecs::cot

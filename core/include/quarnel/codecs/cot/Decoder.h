@@ -27,8 +27,8 @@ public:
     /// are appended. False when there is none yet, and for one that is malformed or no event,
     /// which is dropped and leaves `event` as it was.
     ///
-    /// Up to three digits after a time's point are a fraction of a second, and more are a count of
-    /// nanoseconds: ".5" is half a second, but ".000500" is 500 ns.
+    /// The digits after a time's point are a fraction of a second, except that eight are a count of
+    /// nanoseconds: ".500000" is half a second, but ".50000000" is 50 ms.
     bool decode(Event& event);
 
     void reset();

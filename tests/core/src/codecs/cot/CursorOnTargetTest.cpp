@@ -169,13 +169,13 @@ TEST(CursorOnTarget, AStreamDecodesByteByByteAndEachClassReadsItsDetail) {
 TEST(CursorOnTarget, DecodingMergesAndKeepsUnknownDetails) {
     Decoder decoder;
     read(decoder, R"(<?xml version="1.0"?><event opex="exercise" time="2014-13-06T07:08:09.123Z"
-        start="2013-05-06" xmlns:n="urn:n"><point lat="95" lon=" 12abc"/>
+        start="2013-05-06" stale="2013-05-06T07:08:09.012345Z" xmlns:n="urn:n"><point lat="95" lon=" 12abc"/>
         <detail> <!--note--> <n:other a="1"/> </detail></event>)");
     Event event = plainEvent();
     ASSERT_TRUE(decoder.decode(event));
     EXPECT_THAT(encoded(event),
                 testing::EndsWith(
-                    R"(opex="Exercise" stale="2013-05-06T07:08:09.00Z" )"
+                    R"(opex="Exercise" stale="2013-05-06T07:08:09.012345000Z" )"
                     R"(start="2013-05-06T00:00:00.00Z" time="2014-12-06T07:08:09.123000000Z" )"
                     R"(type="a-f-A" uid="one" version="2.0"><point ce="0.000000" hae="0" )"
                     R"(lat="0" le="0.000000" lon="12"/><detail><!--note-->)"
