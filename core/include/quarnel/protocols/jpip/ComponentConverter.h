@@ -15,8 +15,8 @@ public:
     virtual ~ComponentConverter();
 
     /// Each plane has `size` samples, row by row. This one makes an `RGB24` image of the first
-    /// three, or a grey one of the first when there are fewer. Deep samples lose their low bits;
-    /// those of fewer than 8 bits are not scaled up.
+    /// three, or a grey one of the first when there are fewer. Deep samples lose their low bits,
+    /// and those of fewer than 8 bits are scaled to the full range.
     virtual bool convert(Image& image, const Size& size, const std::vector<int*>& components,
                          const std::vector<bool>& isSigned,
                          const std::vector<unsigned int>& precisions);

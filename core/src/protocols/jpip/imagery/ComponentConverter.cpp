@@ -7,23 +7,27 @@ namespace quarnel::protocols::jpip {
 
 namespace {
 
-/// The top eight bits of one component's samples.
+/// The top eight bits of one component's samples, or the full range of shorter ones.
 class Channel {
 public:
     Channel(const int* samples, bool isSigned, unsigned int precision) : _samples(samples) {
         const unsigned int bits = std::min(precision, 32u);
         _offset = isSigned ? 1u << (bits - 1) : 0;
         _shift = std::max(bits, 8u) - 8;
+        if (bits < 8) _largest = (1u << bits) - 1;
     }
 
     unsigned char operator[](std::size_t index) const {
-        return (_samples[index] + _offset) >> _shift;
+        const std::uint32_t sample = _samples[index] + _offset;
+        if (_largest == 0) return sample >> _shift;
+        return (std::min(sample, _largest) * 255 + _largest / 2) / _largest;
     }
 
 private:
     const int* _samples;
     std::uint32_t _offset;
     unsigned int _shift;
+    std::uint32_t _largest = 0;  ///< Of a sample of fewer than eight bits.
 };
 
 }  // namespace

@@ -211,12 +211,10 @@ TEST(HugeImages, AreRefusedBeforeMemoryIsTaken) {
     EXPECT_FALSE(decoder.decode(image, 0, {64, 64}, {{64, 64}, {64, 64}, {}}, converter));
 }
 
-TEST(ComponentConverter, KeepsTheTopEightBits) {
-    const std::tuple<int, bool, unsigned int, int> cases[] = {{4095, false, 12, 255},
-                                                              {4096, false, 12, 0},
-                                                              {-128, true, 8, 0},
-                                                              {127, true, 8, 255},
-                                                              {1, false, 1, 1}};
+TEST(ComponentConverter, MakesBytesOfSamplesOfAnyDepth) {
+    const std::tuple<int, bool, unsigned int, int> cases[] = {
+        {4095, false, 12, 255}, {4096, false, 12, 0}, {-128, true, 8, 0},
+        {127, true, 8, 255},    {1, false, 1, 255},   {-1, true, 4, 119}};
     ComponentConverter converter;
     Image image;
     for (auto [sample, isSigned, depth, expected] : cases) {
