@@ -109,6 +109,14 @@ StreamParser::StateEnum StreamParser::endHeaderGroup() {
             return STATE_SEQUENCE_END;
         }
     }
+    // So does the picture that was due with a frame whose second field is lost.
+    if (_status == STATE_SECOND_FIELD && !isSecondField()) {
+        _status = STATE_PICTURE;
+        if (_frames.showing() && _frames.showing() != _frames.decoding()) {
+            _step = STEP_HEADER_END;
+            return STATE_PICTURE_DONE;
+        }
+    }
     if (!finalizeHeaderGroup(_units.code())) return resynchronize();
     handleUserData();
     return _status;
@@ -196,6 +204,13 @@ bool StreamParser::finalizeHeaderGroup(std::uint8_t code) {
         _step = STEP_SLICE_HEADER;
     }
     return true;
+}
+
+// ISO/IEC 13818-2 clause 6.3.9: both fields of a frame have its temporal reference.
+bool StreamParser::isSecondField() const {
+    const Frame* frame = _frames.decoding();
+    return frame && frame->picture.getTemporalReference() == _picture.getTemporalReference() &&
+           frame->picture.getStructure() + _picture.getStructure() == Picture::STRUCTURE_FRAME;
 }
 
 bool StreamParser::hasNewSize() const {

@@ -107,6 +107,8 @@ private:
     bool continuesHeaderGroup(std::uint8_t code) const;
     /// False when `code` may not follow the group.
     bool finalizeHeaderGroup(std::uint8_t code);
+    /// Whether the picture just parsed belongs to the frame whose first field came before it.
+    bool isSecondField() const;
     bool hasNewSize() const;
     void finalizeSequenceHeader();
     void finalizeGOPHeader();

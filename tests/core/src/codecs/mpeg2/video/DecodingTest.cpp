@@ -162,6 +162,25 @@ TEST(VideoDecoding, RecoversFromAnOversizeSliceAndALostFirstSlice) {
     EXPECT_EQ(frames[2], intact[3]);
 }
 
+TEST(VideoDecoding, ALostFieldCostsItsFrameAlone) {
+    const Bytes stream = makeRandomStream({.fieldPictures = true});
+    const Frames intact = decodeAll(stream);
+    const auto without = [&](int field) {
+        const auto fields = findCodes(stream, 0x00);
+        Bytes rest = stream;
+        rest.erase(rest.begin() + fields[field], rest.begin() + fields[field + 1]);
+        return decodeAll(rest);
+    };
+    // Those of a B picture, and the second of a reference.
+    Frames others = intact;
+    others.erase(others.begin() + 2);
+    EXPECT_EQ(without(6), others);
+    EXPECT_EQ(without(7), others);
+    const Frames frames = without(3);
+    ASSERT_EQ(frames.size(), intact.size());
+    EXPECT_EQ(frames[0], intact[0]);
+}
+
 TEST(VideoDecoding, ChunksOfOneByteChangeNothing) {
     const Bytes stream = encodeScene("-bf 2 -b:v 100k", 64, 48);
     VideoDecoder decoder;
