@@ -4,7 +4,6 @@
 #include "core/src/codecs/files/StartCodeScanner.h"
 #include "core/src/codecs/stream/GroupTimeCode.h"
 #include "libs/bytes/BitReader.h"
-#include "quarnel/base/Logger.h"
 #include "quarnel/codecs/mpeg2/video/VideoUtilities.h"
 
 namespace quarnel::codecs::mpeg2 {
@@ -80,12 +79,7 @@ bool VideoUtilities::Format::find(StartCodeScanner scanner, bool strictly) {
             if (hasExtension && hasSeenEnough) return true;
         }
     }
-    if (hasExtension && !strictly) {
-        Logger::log("VideoUtilities", "initialize",
-                    "The video is too short to be analysed: it has no B picture, no second "
-                    "sequence header and fewer than 31 pictures.");
-    }
-    return false;
+    return hasExtension && pictures > 0;
 }
 
 bool VideoUtilities::detect(const Buffer& data, bool& elementary, SystemTypeEnum& type) {

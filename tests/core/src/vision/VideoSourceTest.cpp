@@ -3,9 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
-#include <sstream>
 
-#include "quarnel/base/Logger.h"
 #include "quarnel/base/SlicedFile.h"
 #include "quarnel/codecs/mpeg2/video/VideoDecoder.h"
 #include "quarnel/image/Image.h"
@@ -295,6 +293,13 @@ TEST(VideoSource, PlaysTheLastVideoOfTheProgram) {
     expectTimesOfFFprobe(player.readToEnd(), clip.path(), "v:1");
 }
 
+TEST(VideoSource, ReadsAVeryShortFile) {
+    const Clip clip({.video = "mpeg2video", .frames = 5});
+    Player player(clip.path());
+    ASSERT_EQ(player.source.initialize(), SUCCESS);
+    EXPECT_EQ(player.readToEnd().size(), 5u);
+}
+
 TEST(VideoSource, SaysWhyItCannotStart) {
     const auto statusOf = [](const Clip& clip) { return Player(clip.path()).source.initialize(); };
     EXPECT_EQ(Player("/no/such/file.ts").source.initialize(), FILE_ERROR);
@@ -302,12 +307,6 @@ TEST(VideoSource, SaysWhyItCannotStart) {
     EXPECT_EQ(statusOf(Clip(test::randomBytes(5000, 1))), ERROR_OCCURRED);
     EXPECT_EQ(statusOf(Clip({.format = "vob", .video = "mpeg2video"})), UNSUPPORTED_STREAM);
     EXPECT_EQ(statusOf(Clip({.video = "mpeg4"})), UNSUPPORTED_STREAM);
-
-    std::ostringstream log;
-    Logger::setStream(&log);
-    EXPECT_EQ(statusOf(Clip({.video = "mpeg2video", .frames = 5})), ERROR_OCCURRED);
-    Logger::setStream(nullptr);
-    EXPECT_NE(log.str().find("too short"), std::string::npos);
 
     const Clip clip({.video = "libx264"});
     Player player(clip.path());

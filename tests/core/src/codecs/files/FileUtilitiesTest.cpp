@@ -282,6 +282,21 @@ TEST(VideoUtilities, EachDetectsItsOwnCodec) {
     }
 }
 
+TEST(VideoUtilities, OneMpeg2PictureIsEnough) {
+    for (const int frames : {1, 9}) {
+        const test::Clip clip(
+            {.format = "mpeg2video", .video = "mpeg2video", .frames = frames, .keyInterval = 9});
+        Buffer data;
+        appendBytes(data, clip.bytes());
+        bool elementary;
+        SystemUtilities::SystemTypeEnum type;
+        EXPECT_TRUE(mpeg2::VideoUtilities::detect(data, elementary, type));
+        mpeg2::VideoUtilities indexer;
+        ASSERT_TRUE(indexer.initialize(clip.path(), false));
+        EXPECT_EQ(indexer.getCodingType(), frames > 1);
+    }
+}
+
 TEST(VideoUtilities, H264StatesItsRateAndMpeg2NeedsOne) {
     h264::VideoUtilities avc;
     double rate;

@@ -12,8 +12,7 @@ public:
     /// The kinds of picture that were seen at the start of the file.
     enum CodingTypeEnum : unsigned int { I = 0, IP = 1, IPB = 2 };
 
-    /// Whether the bytes, the first of a stream, hold MPEG-2 video. It takes a B picture, a second
-    /// sequence header or 31 pictures to tell, here and for `initialize`.
+    /// Whether the bytes, the first of a stream, hold MPEG-2 video.
     static bool detect(const Buffer& data, bool& elementary, SystemTypeEnum& type);
 
     CodingTypeEnum getCodingType() const { return _format.codingType; }
