@@ -61,6 +61,8 @@ public:
     void reset() override;
 
 private:
+    bool findTime(std::uint64_t& offset, double seconds) const;
+
     std::uint32_t _seed;
     std::uint32_t _ssrc;
     bool _elementaryStreamMode = true;

@@ -13,10 +13,6 @@ namespace {
 using namespace codecs::mpeg2;
 using enum MediaPacketizer::ProcessStatusEnum;
 
-// ISO/IEC 13818-1 table 2-34.
-constexpr unsigned char kMPEG2Video = 2;
-constexpr unsigned char kH264Video = 27;
-
 /// A transport stream decoder with the packets that it needs.
 class Demultiplexer {
 public:
@@ -41,12 +37,6 @@ private:
     PacketSupply _supply;
     TransportStreamDecoder _decoder;
 };
-
-std::unique_ptr<MediaPacketizer> createPacketizer(unsigned char streamType, std::mt19937& random) {
-    if (streamType == kMPEG2Video) return std::make_unique<MPEG2VideoPacketizer>(random());
-    if (streamType == kH264Video) return std::make_unique<H264VideoPacketizer>(random());
-    return nullptr;
-}
 
 /// Shows a packetizer the start of its stream.
 bool initializePacketizer(MediaPacketizer& packetizer, const SystemUtilities& source,
@@ -80,6 +70,7 @@ public:
             if (!packetizer || !initializePacketizer(*packetizer, file, pid, random)) continue;
             _names[pid] = addStreamName();
             _packetizers[_names[pid]] = std::move(packetizer);
+            addVideo(pid, type, _names[pid]);
         }
     }
 
@@ -123,6 +114,13 @@ public:
 
 private:
     enum class Phase { Reading, Draining, Ended };
+
+    static std::unique_ptr<MediaPacketizer> createPacketizer(unsigned char streamType,
+                                                             std::mt19937& random) {
+        if (streamType == kMPEG2Video) return std::make_unique<MPEG2VideoPacketizer>(random());
+        if (streamType == kH264Video) return std::make_unique<H264VideoPacketizer>(random());
+        return nullptr;
+    }
 
     Status takePacket(RTPPacket& packet, std::string& stream) {
         for (const auto& [name, packetizer] : _packetizers) {

@@ -41,6 +41,12 @@ double MPEG2TSPacketizer::getDuration() {
 }
 
 bool MPEG2TSPacketizer::getStartTimeOffset(std::uint64_t& offset, double seconds) {
+    if (!findTime(offset, seconds)) return false;
+    if (seconds != 0) offset = _carrier->findStart(_file, offset);
+    return true;
+}
+
+bool MPEG2TSPacketizer::findTime(std::uint64_t& offset, double seconds) const {
     if (!isInitialized()) return false;
     offset = 0;
     return seconds == 0 || _file.getSecondsOffset(offset, seconds);
@@ -48,7 +54,7 @@ bool MPEG2TSPacketizer::getStartTimeOffset(std::uint64_t& offset, double seconds
 
 bool MPEG2TSPacketizer::getRTPTime(std::uint32_t& time, const std::string&, double seconds) {
     std::uint64_t start, pts, offset;
-    if (!getStartTimeOffset(start, seconds) ||
+    if (!findTime(start, seconds) ||
         !_file.getPTS(pts, offset, start, codecs::DirectionEnum::FORWARD)) {
         return false;
     }

@@ -2,7 +2,9 @@
 
 #include <map>
 #include <memory>
+#include <optional>
 #include <random>
+#include <vector>
 
 #include "core/src/codecs/stream/ByteWindow.h"
 #include "core/src/protocols/rtp/packetizers/Output.h"
@@ -32,6 +34,10 @@ public:
     /// Forgets what it has taken from `input`.
     virtual void reset() = 0;
 
+    /// Where to begin so that all enabled videos can be seen from `offset` on. That is `offset`
+    /// itself, unless there is a video of which no access point follows.
+    std::uint64_t findStart(const File& file, std::uint64_t offset) const;
+
     /// Whether each stream is enabled, by its name.
     std::map<std::string, bool> streams;
     codecs::ByteWindow input;
@@ -39,12 +45,33 @@ public:
 protected:
     static constexpr std::size_t kPacketLength = MPEG2TSPacketizer::MPEG2_TS_PACKET_LENGTH;
     static constexpr std::uint8_t kSyncByte = 0x47;
+    // ISO/IEC 13818-1 table 2-34.
+    static constexpr unsigned char kMPEG2Video = 2;
+    static constexpr unsigned char kH264Video = 27;
 
     /// Gives the name of the new stream.
     std::string addStreamName() {
         const auto name = MPEG2TSPacketizer::STREAM_NAME_BASE + std::to_string(streams.size() + 1);
         return streams.emplace(name, false).first->first;
     }
+
+    /// Notes which stream carries the video, if it is one.
+    void addVideo(unsigned short pid, unsigned char type, const std::string& stream) {
+        if (type == kMPEG2Video || type == kH264Video) _videos.push_back({pid, type, stream});
+    }
+
+private:
+    struct Video {
+        unsigned short pid;
+        unsigned char type;
+        std::string stream;
+    };
+
+    static std::optional<std::uint64_t> findAccessPoint(const File& file, const Video& video,
+                                                        std::uint64_t from,
+                                                        codecs::DirectionEnum direction);
+
+    std::vector<Video> _videos;
 };
 
 }  // namespace quarnel::protocols::rtp

@@ -9,8 +9,16 @@ using namespace codecs::mpeg2;
 /// Sends seven transport packets at a time (RFC 2250 section 2).
 class WholeStreamCarrier final : public TransportCarrier {
 public:
-    WholeStreamCarrier(unsigned short clockPID, std::uint16_t sequenceNumber)
-        : _name(addStreamName()), _clockPID(clockPID), _sequenceNumber(sequenceNumber) {}
+    WholeStreamCarrier(const ProgramMapTable& program, std::uint16_t sequenceNumber)
+        : _name(addStreamName()), _clockPID(program.getPCRPID()), _sequenceNumber(sequenceNumber) {
+        std::list<unsigned short> pids;
+        program.getElementaryStreamPIDs(pids);
+        for (const unsigned short pid : pids) {
+            unsigned char type = 0;
+            program.getElementaryStreamType(type, pid);
+            addVideo(pid, type, _name);
+        }
+    }
 
     void describe(sdp::SessionDescription& session, const File& file) const override {
         unsigned int bitRate = 0;
@@ -96,7 +104,7 @@ std::unique_ptr<TransportCarrier> TransportCarrier::ofWholeStream(const File& fi
         if (file.getPMT(map, number)) break;
     }
     if (!map.isValid()) return nullptr;
-    return std::make_unique<WholeStreamCarrier>(map.getPCRPID(), sequenceNumber);
+    return std::make_unique<WholeStreamCarrier>(map, sequenceNumber);
 }
 
 }  // namespace quarnel::protocols::rtp

@@ -284,6 +284,26 @@ TEST(MPEG2TSPacketizer, SendsOnlyTheEnabledOfTwoVideos) {
               extractStream(clip.path(), "v:1"));
 }
 
+TEST(MPEG2TSPacketizer, StartsAtTheLastKeyPictureWhenNoneFollows) {
+    for (const char* encoder : {"libx264", "mpeg2video"}) {
+        const Clip clip({.video = encoder, .audio = "mp2"});
+        std::uint64_t lastKey = 0;
+        for (const auto& packet : probePackets(clip.path())) {
+            if (packet.key) lastKey = packet.position.value();
+        }
+        for (const bool elementary : {true, false}) {
+            MPEG2TSPacketizer packetizer(1);
+            packetizer.setElementaryStreamMode(elementary);
+            open(packetizer, clip);
+            std::uint64_t early, late;
+            ASSERT_TRUE(packetizer.getStartTimeOffset(early, 0.6) &&
+                        packetizer.getStartTimeOffset(late, 1.1));
+            EXPECT_LT(early, lastKey);
+            EXPECT_EQ(late, lastKey) << encoder;
+        }
+    }
+}
+
 TEST(MPEG2TSPacketizer, SendsTheWholeStreamButForDamagedPackets) {
     const Clip clip({.audio = "mp2"});
     MPEG2TSPacketizer packetizer(1);
