@@ -5,6 +5,7 @@
 
 #include "core/src/gis/coordinates/Angles.h"
 #include "core/src/vision/georegistration/optimizer/ExceptionAssertHandler.h"
+#include "libs/imagecore/ops/tic_convert.h"
 
 namespace quarnel::vision {
 namespace {
@@ -40,7 +41,6 @@ GeoTrackerEngine::Settings engineSettingsFor(const GeoTracker::Settings& given) 
 Tessel::TrackerParams trackerParamsFor(const GeoTracker::Settings& given) {
     return {.width = static_cast<int>(given.frameSize.getWidth()),
             .height = static_cast<int>(given.frameSize.getHeight()),
-            .deinterlace = given.standardDefinition,
             .frameRate = static_cast<float>(given.frameRate),
             .verifyModel = Tessel::kLowParallax};
 }
@@ -49,6 +49,27 @@ std::size_t queueCapacityFor(const GeoTracker::Settings& given) {
     const double byMemory = kQueuedBytes / given.frameSize.getWidth() / given.frameSize.getHeight();
     const double byTime = (given.outputDelay + kQueuedSecondsBeyondDelay) * given.frameRate;
     return static_cast<std::size_t>(std::max(1.0, std::min(byMemory, byTime)));
+}
+
+/// Whether neighbouring lines differ more than lines of one field do. Those of a progressive
+/// picture differ half as much, and those of an interlaced one that moves, more.
+bool showsTwoFields(const tic_grey_image& frame) {
+    std::int64_t betweenFields = 0, withinField = 0;
+    for (int y = 2; y + 2 < frame.height(); ++y) {
+        const auto* above = frame.row(y - 1);
+        const auto* line = frame.row(y);
+        const auto* below = frame.row(y + 1);
+        const auto* farAbove = frame.row(y - 2);
+        const auto* farBelow = frame.row(y + 2);
+        int near = 0, far = 0;
+        for (int x = 0; x < frame.width(); ++x) {
+            near += std::abs(2 * line[x] - above[x] - below[x]);
+            far += std::abs(2 * line[x] - farAbove[x] - farBelow[x]);
+        }
+        betweenFields += near;
+        withinField += far;
+    }
+    return betweenFields > withinField;
 }
 
 bool isPlace(const gis::GeoCoordinate& point) {
@@ -76,6 +97,7 @@ GeoTracker::Status GeoTracker::initialize(const Settings& settings, gis::FourCor
     if (!corners || !corners->usingDigitalElevationModel()) return MISSING_ELEVATION;
     _corners = corners;
     _frameSize = settings.frameSize;
+    _mayBeInterlaced = settings.standardDefinition;
     if (!(settings.windowSize > 0) ||
         !gis::isWithin(settings.outputDelay / settings.windowSize, 0.1, 0.9)) {
         return INVALID_PARAMETERS;
@@ -125,7 +147,14 @@ bool GeoTracker::enqueue(const Image& image, std::uint64_t timestamp) {
         converted = view.assignReference(grey.data(), _frameSize, Image::GREYSCALE, grey.stride(),
                                          image.getOrigin()) &&
                     image.toGreyscale(view);
-        if (converted) _tracker.push(std::move(grey));
+        if (!converted) return;
+        _isInterlaced = _isInterlaced || (_mayBeInterlaced && showsTwoFields(grey));
+        if (_isInterlaced) {
+            tic_grey_image firstField;
+            tic_deinterlace(grey, true, firstField);
+            grey = std::move(firstField);
+        }
+        _tracker.push(std::move(grey));
     });
     if (!converted || !queued) return false;
     _timestampToFrame[timestamp] = nextFrame();

@@ -18,7 +18,7 @@ public:
 
     struct Settings {
         Size frameSize;
-        bool standardDefinition;  ///< Taken to be interlaced.
+        bool standardDefinition;  ///< May be interlaced: then the first field alone is tracked.
         double windowSize, outputDelay, frameRate;
         gis::CameraErrors cameraErrors;
         bool estimateAngleBias;
@@ -54,6 +54,8 @@ private:
     bool _flushed = false;
     bool _failed = false;
     Size _frameSize;
+    bool _mayBeInterlaced = false;
+    bool _isInterlaced = false;  ///< Once a frame has shown it.
     Mask _mask;
     gis::FourCorners* _corners = nullptr;
 

@@ -25,13 +25,16 @@ using enum MetadataOptimizer::StatusEnum;
 struct FlightTest : testing::Test {
     void fly(Flight& flight, int rate, int framesBetweenTiePoints = 0) {
         optimizer.setFrameRate(rate);
-        ASSERT_EQ(optimizer.initialize(Flight::kFrameSize, flight.footprint()), SUCCESS);
+        const Size size(Flight::kFrameSize.getWidth() * enlargement,
+                        Flight::kFrameSize.getHeight() * enlargement);
+        ASSERT_EQ(optimizer.initialize(size, flight.footprint()), SUCCESS);
         flight.play([&](int frame, const Image& image, const gis::CameraMetadata& camera) {
             const std::uint64_t time = timestamps.emplace_back(std::llround(frame * 1e6 / rate));
             std::string text;
             EXPECT_EQ(optimizer.addMetadata(camera), SUCCESS);
-            Image stored;
-            image.moveOrigin(stored, origin);
+            Image enlarged, stored;
+            image.scale(enlarged, enlargement);
+            enlarged.moveOrigin(stored, origin);
             EXPECT_EQ(optimizer.addImage(stored, time, text, true), frame == 0 ? PENDING : SUCCESS);
             if (!text.empty()) health.push_back(text);
             if (framesBetweenTiePoints && frame % framesBetweenTiePoints == 0) {
@@ -78,6 +81,7 @@ struct FlightTest : testing::Test {
     }
 
     MetadataOptimizer optimizer;
+    double enlargement = 1;
     Image::OriginEnum origin = Image::TOP_LEFT;
     std::vector<std::uint64_t> timestamps;
     std::vector<bool> registered;
@@ -103,6 +107,13 @@ TEST_F(FlightTest, TiePointsRemoveABias) {
     ASSERT_NO_FATAL_FAILURE(fly(flight, 10, 30));
     EXPECT_GT(registeredShare(0, 400), 0.99);
     EXPECT_LT(quantile("worst_error", optimal.absolute, 1), 0.2);
+}
+
+TEST_F(FlightTest, UsesEveryLineOfProgressiveFrames) {
+    Flight flight("--seconds 40 --rate 10 --noise 0 --hill 0");
+    enlargement = 1.5;  // to 540 lines, which interlaced video could have too
+    ASSERT_NO_FATAL_FAILURE(fly(flight, 10));
+    EXPECT_LT(quantile("median_error", optimal.absolute, 0.5), 0.06);
 }
 
 TEST_F(FlightTest, TakesFramesThatAreStoredBottomUp) {
