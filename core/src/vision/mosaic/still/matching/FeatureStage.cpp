@@ -22,7 +22,7 @@ constexpr int kFewestCorners = 1500;
 constexpr int kOrientationRadius = 15;
 constexpr int kHistogramWidth = 512;
 
-enum class Outcome { Cached, Detected, Unreadable, Unsupported };
+enum class Outcome { Cached, Detected, Unreadable, Unsupported, Unsaved };
 
 /// What the detection takes from a picture.
 struct Samples {
@@ -123,6 +123,7 @@ Outcome detectInImage(const MosaicJob& job, const std::string& path, const Image
     job.cache.saveFeatureSet(keys.featureSet, features);
     if (!job.cache.exists(keys.featureSet)) {
         log.error("Failed to write to the cache folder " + job.cache.getFolder());
+        return Outcome::Unsaved;
     }
     log.info(formatText("Image %s : %zu %zu %zu features", path.c_str(), detected, corners.size(),
                         features.size()));
@@ -186,6 +187,8 @@ Result detectFeatures(MosaicJob& job) {
         outcomes[i] = detectInImage(job, paths[i], job.results.keys[i], levels);
     });
 
+    // Later stages know only what the cache holds, and would leave such images out.
+    if (std::ranges::count(outcomes, Outcome::Unsaved) > 0) return Facade::INVALID_OUTPUT_FOLDER;
     const bool noneSupported =
         std::ranges::count(outcomes, Outcome::Unsupported) == std::ssize(paths);
     return noneSupported ? Facade::UNSUPPORTED_IMAGE_FORMAT : Facade::SUCCESS;

@@ -187,6 +187,12 @@ TEST_F(StillMosaicker, AFailedStageEndsTheRun) {
     EXPECT_EQ(runAll(), Mosaicker::FILE_MISSING);
 }
 
+TEST_F(StillMosaicker, ACacheThatCannotBeWrittenIsNoLackOfOverlap) {
+    mosaicker.setCacheFolder("/dev/null/cache");
+    EXPECT_EQ(runAll(), Mosaicker::INVALID_OUTPUT_FOLDER);
+    EXPECT_EQ(recorder.ended.back(), Mosaicker::DETECT_FEATURES);
+}
+
 TEST_F(StillMosaicker, AbortReturnsInEveryStageAndLeavesASoundCache) {
     enableEveryStage();
     mosaicker.setCacheFolder(folder / "cache");
