@@ -39,6 +39,19 @@ Pacer::Ticks Outbox::getDueTime() const {
     return _begin + _spread * static_cast<std::int64_t>(_sent) / static_cast<std::int64_t>(_count);
 }
 
+std::size_t Outbox::countUnfinished() const {
+    const auto nextToLeave = _items.begin() + static_cast<std::ptrdiff_t>(_sent);
+    for (std::size_t end = _count; end > _sent; --end) {
+        const Item& last = _items[end - 1];
+        const auto isOfSamePicture = [&](const Item& item) {
+            return item.packet.getTimestamp() == last.packet.getTimestamp() &&
+                   item.stream == last.stream;
+        };
+        if (std::any_of(_items.begin(), nextToLeave, isOfSamePicture)) return end - _sent;
+    }
+    return 0;
+}
+
 Outbox::Item& Outbox::take() {
     Item& item = _items[_sent++];
     if (isEmpty()) {

@@ -34,6 +34,8 @@ public:
 
     /// When the next packet is due or, while gathering, the period begins.
     Pacer::Ticks getDueTime() const;
+    /// How many packets are still to leave for each picture to be whole of which some have left.
+    std::size_t countUnfinished() const;
     /// After the gathering: the next packet, valid until `prepare`.
     Item& take();
 

@@ -128,6 +128,8 @@ SendThread::Playback SendThread::play(std::string_view header) {
         playback.rtpInfo = describeStreams(std::nullopt);
     } else {
         const Range range(header, _duration);
+        // A player would join half a picture to the one after the jump.
+        for (std::size_t left = _outbox.countUnfinished(); left > 0; --left) send();
         playback = {range.format(), describeStreams(range.start)};
         seek(range.start);
     }

@@ -148,8 +148,11 @@ INSTANTIATE_TEST_SUITE_P(Server, FFmpegJumps,
 TEST_F(ServerTest, FFmpegSeeks) {
     const auto all = frameHashes(serve({.frames = 100}));
     // The first key frame after three seconds is frame 80.
-    EXPECT_THAT(playWithFFmpeg(all, "-analyzeduration 200000 -ss 3"),
-                testing::ElementsAreArray(all.begin() + 80, all.end()));
+    const auto played = playWithFFmpeg(all, "-analyzeduration 200000 -ss 3");
+    // ffmpeg hides it if the first packet of another picture came just before. The frames that
+    // follow are only right if it arrived.
+    EXPECT_THAT(played, testing::AnyOf(testing::ElementsAreArray(all.begin() + 80, all.end()),
+                                       testing::ElementsAreArray(all.begin() + 81, all.end())));
 }
 
 TEST_F(ServerTest, PausesWithoutLossAndSeeksAlsoAfterTheEnd) {
@@ -259,6 +262,27 @@ TEST_F(ServerTest, TakesItsPeriodToSendAPicture) {
     viewer.receivePictures(1);
     // A busy machine can only make it slower.
     EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(100));
+}
+
+TEST_F(ServerTest, FinishesThePictureInWhichAPlayerJumps) {
+    serve({.width = 640,
+           .height = 480,
+           .frames = 6,
+           .frameRate = 5,
+           .keyInterval = 2,
+           .options = "-qp 1"});
+    Viewer viewer(port, "clip");
+    ASSERT_TRUE(viewer.play());
+    MediaPackets packets = receiveUntil(viewer.receiver, std::not_fn(&MediaPackets::empty));
+    ASSERT_TRUE(viewer.pause() && viewer.play("npt=0.8-"));
+    std::ranges::copy(viewer.receivePictures(2), std::back_inserter(packets));
+    std::size_t begin = 0;
+    for (std::size_t i = 1; i < packets.size(); ++i) {
+        if (packets[i].timestamp == packets[begin].timestamp) continue;
+        // The first packet of a picture leaves with the picture before it.
+        EXPECT_TRUE(packets[i - 1].marker || i - begin == 1) << i - begin << " packets";
+        begin = i;
+    }
 }
 
 TEST_F(ServerTest, PortsWrapToTheirStart) {
