@@ -2,6 +2,7 @@
 
 #include "capture/utils/File64.h"
 #include "capture/vesk/CaptureHeader.h"
+#include "capture/vesk/RecordSearch.h"
 #include "libs/diagnostics/Log.h"
 
 namespace Fenra {
@@ -19,11 +20,7 @@ VCaptureFileInfo ReadCaptureFileInfo(const std::string& path) {
     if (result != 0) return info;
     info.Header = header;
 
-    VVeskFrameHeader frame;
-    if (VeskCaptureHeader::ReadFrameHeaderAt(file.Get(), header.m_FirstFrameFileOffset, frame) ==
-        0) {
-        info.FirstFrame = frame;
-    }
+    info.FirstFrame = ReadFirstFrameHeader(file.Get(), header);
     return info;
 }
 

@@ -100,6 +100,11 @@ public:
                                                        int burnInY, int firstFrame, int firstNumber,
                                                        int step, int lastFrame);
 
+    /// Moves `frame` on to the first that shows a clear number, and reads that. Where soon none is
+    /// clear, any will do. Negative when none can be read; nothing without any picture.
+    static std::optional<int> ReadCounterFrom(VVeskGopCacheQuarnel& cache, int burnInX, int burnInY,
+                                              int& frame);
+
     /// The first frame, at most `reach` from `guess`, whose burnt-in number has reached `number`.
     static int FindCounter(VVeskGopCacheQuarnel& cache, int burnInX, int burnInY, int number,
                            int guess, int reach);

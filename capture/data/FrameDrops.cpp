@@ -17,9 +17,10 @@ using VDecodedFrame = VVeskGopCacheQuarnel::VDecodedFrame;
 /// Hours of video. A counter that claims more has jumped, and listing its gap would take gigabytes.
 constexpr std::int64_t kMaximumDrops = 1'000'000;
 
+constexpr int kUnclearDistance = 500;
+
 /// Nothing unless every digit is clear.
 std::optional<int> ReadCounter(const std::shared_ptr<VDecodedFrame>& frame, int x, int y) {
-    constexpr int kUnclearDistance = 500;
     int distance = 0;
     const int number = ReadBurnInCounter(VDecodedFrame::GetGreyView(frame), x, y, distance);
     if (number == -1 || distance >= kUnclearDistance) return std::nullopt;
@@ -102,6 +103,27 @@ private:
 };
 
 }  // namespace
+
+std::optional<int> DataManagerUtils::ReadCounterFrom(VVeskGopCacheQuarnel& cache, int burnInX,
+                                                     int burnInY, int& frame) {
+    constexpr int kDelay = VVeskGopCacheQuarnel::kPictureDelay;
+    constexpr int kMostTries = 64;  // Damage can blur all of a group.
+    std::optional<int> result;
+    auto position = cache.FindPicture(frame + kDelay);
+    for (int tries = 0; position && tries < kMostTries; ++tries) {
+        int distance = 0;
+        const int number = ReadBurnInCounter(VDecodedFrame::GetGreyView(cache.GotoFrame(*position)),
+                                             burnInX, burnInY, distance);
+        const bool isClear = number >= 0 && distance < kUnclearDistance;
+        if (!result || *result < 0 || isClear) {
+            result = number;
+            frame = static_cast<int>(*position) - kDelay;
+        }
+        if (isClear) break;
+        position = cache.FindPicture(*position + 1);
+    }
+    return result;
+}
 
 int DataManagerUtils::FindCounter(VVeskGopCacheQuarnel& cache, int burnInX, int burnInY, int number,
                                   int guess, int reach) {

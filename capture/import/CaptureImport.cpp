@@ -8,6 +8,7 @@
 #include "capture/import/DataManagerImport.h"
 #include "capture/vesk/BurnIn.h"
 #include "capture/vesk/CapturePrefix.h"
+#include "capture/vesk/RecordSearch.h"
 #include "capture/vesk/video/GopCacheQuarnel.h"
 #include "libs/diagnostics/Log.h"
 
@@ -57,10 +58,9 @@ bool ReadHeaders(VCaptureFile& file) {
         return Fail("%s | Unable to read capture file header [%s]", file.m_Name);
     }
     file.m_IsCutOff = stored.m_StopCaptureFrameNumber != file.m_Header.m_StopCaptureFrameNumber;
-    if (VeskCaptureHeader::ReadFrameHeaderAt(descriptor.Get(), file.m_Header.m_FirstFrameFileOffset,
-                                             file.m_FirstFrame) != 0) {
-        return Fail("%s | Unable to read first frame header [%s]", file.m_Name);
-    }
+    const auto firstFrame = ReadFirstFrameHeader(descriptor.Get(), file.m_Header);
+    if (!firstFrame) return Fail("%s | Unable to read first frame header [%s]", file.m_Name);
+    file.m_FirstFrame = *firstFrame;
     file.m_Properties = properties.GetValues();
     if (!GetMapValue(file.m_Properties, "this_capture.channel_number", file.m_Channel)) {
         return Fail("%s | Could not read 'this_capture.channel_number' from vesk file.");
@@ -107,19 +107,20 @@ std::uint32_t StopFrameNumber(const VVeskCaptureFileHeader& header) {
     return header.m_LastGuaranteedFrameNumber;
 }
 
-std::optional<int> ReadCounterAt(VVeskGopCacheQuarnel& cache, int index, const VCaptureFile& file) {
-    const auto frame = cache.GotoFrameWithOffset(index);
-    if (!frame) {
-        VANTRACE_DEBUG("Fenra", "No frame found at %d.", index);
+/// Damage at the start can move `index` on.
+std::optional<int> ReadCounterFrom(VVeskGopCacheQuarnel& cache, int& index,
+                                   const VCaptureFile& file) {
+    const int start = index;
+    const auto number =
+        DataManagerUtils::ReadCounterFrom(cache, file.m_BurnInX, file.m_BurnInY, index);
+    if (!number) {
+        VANTRACE_DEBUG("Fenra", "No frame found at %d.", start);
         Fail("%s | Unable to decode the first frame of the take in [%s]", file.m_Name);
         return std::nullopt;
     }
-    int distance = 0;
-    const int number = ReadBurnInCounter(VVeskGopCacheQuarnel::VDecodedFrame::GetGreyView(frame),
-                                         file.m_BurnInX, file.m_BurnInY, distance);
     VANTRACE_DEBUG("Fenra", "%s | Burn-in number for channel[%d] = %d", kTitle, file.m_Channel,
-                   number);
-    if (number >= 0) return number;
+                   *number);
+    if (*number >= 0) return number;
     Fail("%s | Unable to read the burn-in number in [%s]", file.m_Name);
     return std::nullopt;
 }
@@ -148,13 +149,15 @@ bool LocateTake(VCaptureFile& file) {
     }
 
     VVeskGopCacheQuarnel cache(file.m_Name);
-    const auto counter = ReadCounterAt(cache, static_cast<int>(start - first), file);
+    auto index = static_cast<int>(start - first);
+    const auto counter = ReadCounterFrom(cache, index, file);
     if (!counter) return false;
 
-    // The picture at the start frame's record may be early or late; its counter tells by how much.
-    file.m_CounterStep = file.m_FirstFrame.GetCounterStep(start, *counter);
+    // The picture at a frame's record may be early or late; its counter tells by how much.
+    const std::int64_t number = first + index;
+    file.m_CounterStep = file.m_FirstFrame.GetCounterStep(number, *counter);
     file.m_FirstCounter = static_cast<int>(start * file.m_CounterStep);
-    const std::int64_t lag = start - *counter / file.m_CounterStep;
+    const std::int64_t lag = number - *counter / file.m_CounterStep;
     const std::int64_t offset = start - first + lag;
     const std::int64_t position = offset + VVeskGopCacheQuarnel::kPictureDelay;
     const std::int64_t records = cache.GetNumberOfFrames();

@@ -8,7 +8,6 @@
 #include "capture/import/CaptureRows.h"
 #include "capture/import/DataManagerImport.h"
 #include "capture/import/ImportedTimecode.h"
-#include "capture/vesk/BurnIn.h"
 #include "capture/vesk/CaptureHeader.h"
 #include "capture/vesk/video/GopCacheQuarnel.h"
 #include "libs/diagnostics/Log.h"
@@ -38,7 +37,7 @@ struct VChannelFile {
     int m_Stop = 0;
 
     std::unique_ptr<VVeskGopCacheQuarnel> m_Cache;
-    std::shared_ptr<VDecodedFrame> m_StartFrame;
+    std::shared_ptr<VDecodedFrame> m_StartFrame;  ///< The take's first that damage has spared.
     int m_Channel = 0;
     int m_StartLockPin = 0;
     int m_StopLockPin = 0;
@@ -53,7 +52,7 @@ struct VChannelFile {
     int m_StartOffset = 0;
     std::set<int> m_Drops;
 
-    /// The start frame's burnt-in number, in frames.
+    /// The burnt-in number at the take's start, in frames.
     int GetInstant() const { return m_BurnInNumber / m_CounterStep; }
     bool HasLockPins() const { return m_StartLockPin != 0 || m_StopLockPin != 0; }
     bool LostLock() const { return m_StartLockPin != m_StopLockPin; }
@@ -126,7 +125,9 @@ std::shared_ptr<VDecodedFrame> Decode(VChannelFile& file, int index) {
 
 bool DecodeStartFrame(VChannelFile& file) {
     file.m_Cache = std::make_unique<VVeskGopCacheQuarnel>(file.m_Name);
-    file.m_StartFrame = Decode(file, file.m_Start);
+    constexpr int kDelay = VVeskGopCacheQuarnel::kPictureDelay;
+    const auto found = file.m_Cache->FindPicture(file.m_Start + kDelay);
+    file.m_StartFrame = Decode(file, found ? static_cast<int>(*found) - kDelay : file.m_Start);
     if (!file.m_StartFrame) return false;
     file.m_Channel = static_cast<int>(file.m_StartFrame->m_Header.m_ChannelNumber);
     return true;
@@ -175,12 +176,14 @@ bool ReadPosition(VChannelFile& file) {
 }
 
 bool ReadCounter(VChannelFile& file) {
-    int distance = 0;
-    file.m_BurnInNumber = ReadBurnInCounter(VDecodedFrame::GetGreyView(file.m_StartFrame),
-                                            file.m_BurnInX, file.m_BurnInY, distance);
+    int frame = file.m_Start;
+    const int number =
+        DataManagerUtils::ReadCounterFrom(*file.m_Cache, file.m_BurnInX, file.m_BurnInY, frame)
+            .value_or(-1);
     const VVeskFrameHeader& header = file.m_StartFrame->m_Header;
-    file.m_CounterStep = header.GetCounterStep(header.m_FrameNumber, file.m_BurnInNumber);
-    return file.m_BurnInNumber != -1 ||
+    file.m_CounterStep = header.GetCounterStep(header.m_FrameNumber, number);
+    file.m_BurnInNumber = number - (frame - file.m_Start) * file.m_CounterStep;
+    return number != -1 ||
            Fail("Could not read burn-in frame counter from sequence [%s]", file.m_Name);
 }
 

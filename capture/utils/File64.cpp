@@ -80,9 +80,9 @@ int FileWriteAt64(int fd, std::int64_t offset, const void* data, std::uint64_t s
     return result != 0 ? result : FileWrite64(fd, data, size, done);
 }
 
-std::int64_t VFileDescriptor::GetSize() const {
+std::int64_t FileGetSize64(int fd) {
     struct stat status {};
-    return fstat(m_Descriptor, &status) == 0 && S_ISREG(status.st_mode) ? status.st_size : -1;
+    return fstat(fd, &status) == 0 && S_ISREG(status.st_mode) ? status.st_size : -1;
 }
 
 bool VFileDescriptor::TryLock(bool exclusive) const {

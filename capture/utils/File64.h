@@ -28,6 +28,9 @@ int FileReadAt64(int fd, std::int64_t offset, void* buffer, std::uint64_t size,
 int FileWriteAt64(int fd, std::int64_t offset, const void* data, std::uint64_t size,
                   std::uint64_t* done = nullptr);
 
+/// In bytes; -1 unless it is an open, regular file.
+std::int64_t FileGetSize64(int fd);
+
 /// Owns a descriptor: `VFileDescriptor file(FileOpen64(name, O_RDONLY));`.
 class VFileDescriptor {
 public:
@@ -43,8 +46,7 @@ public:
     int Get() const { return m_Descriptor; }
     bool IsOpen() const { return m_Descriptor >= 0; }
 
-    /// The size in bytes; -1 unless this is an open, regular file.
-    std::int64_t GetSize() const;
+    std::int64_t GetSize() const { return FileGetSize64(m_Descriptor); }
 
     /// Takes an advisory lock that lasts until the file is closed. False when another holder's
     /// lock is in the way; a file system without locks has no such holder.

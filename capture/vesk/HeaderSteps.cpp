@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "capture/utils/File64.h"
+#include "capture/vesk/RecordSearch.h"
 
 namespace VeskCaptureHeader::Detail {
 namespace {
@@ -135,17 +136,27 @@ bool VHeaderRepair::IsConsistent(const VVeskCaptureFileHeader& header,
     return consistent;
 }
 
-VHeaderRepair::VWalk VHeaderRepair::WalkFrom(std::uint64_t offset) const {
-    VWalk walk;
+/// Adds the records from `place` on, and moves that to the first missing or incomplete one.
+void VHeaderRepair::Walk(VVeskRecordPlace& place, VWalk& walk) const {
     VVeskFrameHeader frame;
-    for (; ReadFrameHeaderAt(m_Fd, offset, frame) == 0; offset += frame.GetRecordSize()) {
-        if (!IsComplete(offset, frame)) {
+    for (; ReadFrameHeaderAt(m_Fd, place.m_Offset, frame) == 0; place.StepOver(frame)) {
+        if (!IsComplete(place.m_Offset, frame)) {
             Report("Failed to move to %s=%d i=%d", m_Labels.m_LastByte,
-                   offset + frame.GetRecordSize() - 1, walk.m_Records);
+                   place.m_Offset + frame.GetRecordSize() - 1, walk.m_Records);
             break;
         }
-        walk.Add(offset, frame);
+        walk.Add(place.m_Offset, frame);
     }
+}
+
+/// Passes over damage where more of the capture must follow.
+VHeaderRepair::VWalk VHeaderRepair::WalkAll(const VVeskCaptureFileHeader& header) const {
+    VWalk walk;
+    VVeskRecordPlace place{0, header.m_FirstFrameFileOffset};
+    do {
+        Walk(place, walk);
+    } while ((walk.m_IFrames < 2 || place.m_Offset <= header.m_NearLastFrameOffset) &&
+             PassDamage(m_Fd, header.m_FirstFrameNumber, place));
     return walk;
 }
 
@@ -165,9 +176,11 @@ int VHeaderRepair::FindEnd(VVeskCaptureFileHeader& header) const {
         return BeyondRepair();
     }
 
-    VWalk walk = WalkFrom(start);
+    VWalk walk;
+    VVeskRecordPlace place{0, start};
+    if (start != first) Walk(place, walk);
     // It takes two I-frames to guarantee a frame, and the short cut may have passed them.
-    if (walk.m_IFrames < 2 && first != 0 && first != start) walk = WalkFrom(first);
+    if (walk.m_IFrames < 2 && first != 0) walk = WalkAll(header);
     if (walk.m_Records == 0) {
         Report("Failed to read first frame header+data Pos=%d", start);
         return BeyondRepair();

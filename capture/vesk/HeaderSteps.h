@@ -8,6 +8,8 @@
 #include "capture/vesk/CaptureHeader.h"
 #include "libs/diagnostics/Log.h"
 
+struct VVeskRecordPlace;
+
 namespace VeskCaptureHeader::Detail {
 
 /// Reads the header and the properties as they are stored, or rewinds a file that has neither.
@@ -53,7 +55,8 @@ private:
     struct VWalk;
 
     bool IsComplete(std::uint64_t offset, const VVeskFrameHeader& frame) const;
-    VWalk WalkFrom(std::uint64_t offset) const;
+    void Walk(VVeskRecordPlace& place, VWalk& walk) const;
+    VWalk WalkAll(const VVeskCaptureFileHeader& header) const;
     int FillFrameNumbers(VVeskCaptureFileHeader& header) const;
 
     int m_Fd;

@@ -1,5 +1,7 @@
 #include "capture/vesk/video/GopCacheQuarnel.h"
 
+#include <algorithm>
+#include <functional>
 #include <set>
 
 #include "capture/vesk/CaptureHeader.h"
@@ -10,6 +12,9 @@
 using VDecodedFrame = VVeskGopCacheQuarnel::VDecodedFrame;
 
 namespace {
+
+/// In a row. A hostile file can make each of them costly.
+constexpr int kMostDamagedGroups = 32;
 
 /// Logs a failure for the developer and for the user. Always false.
 bool Fail(const std::string& detail, const std::string& error) {
@@ -82,8 +87,8 @@ bool VVeskGopCacheQuarnel::Open(const std::string& fileName, std::uint64_t group
     if (VeskCaptureHeader::ReadCaptureFileHeader(m_File.Get(), header, &properties, true, true)) {
         return Fail("Failed to read capture header");
     }
-    m_Index.emplace(m_File, header.m_FirstFrameFileOffset);
-    if (!CreateReader(groupByteLimit) || !LoadGroupOf(0)) {
+    m_Index.emplace(m_File, header);
+    if (!CreateReader(groupByteLimit) || !FindPicture(0)) {
         return Fail("Failed to go to frame 0 VeskFilename=" + fileName,
                     "Failed to go to frame 0 " + fileName);
     }
@@ -105,6 +110,19 @@ std::shared_ptr<VDecodedFrame> VVeskGopCacheQuarnel::GotoFrame(std::uint32_t pos
 
 std::shared_ptr<VDecodedFrame> VVeskGopCacheQuarnel::GotoFrameWithOffset(int index) {
     return GotoFrame(static_cast<std::uint32_t>(index) + kPictureDelay);
+}
+
+std::optional<std::uint32_t> VVeskGopCacheQuarnel::FindPicture(std::uint32_t position) {
+    std::optional<std::uint32_t> start = m_Failed ? std::nullopt : std::optional(position);
+    for (int tries = 0; start && tries < kMostDamagedGroups; ++tries) {
+        if (LoadGroupOf(*start)) {
+            const auto begin = m_CurrentGop.begin() + (*start - m_CurrentGopFirst);
+            const auto found = std::find_if(begin, m_CurrentGop.end(), std::identity());
+            if (found != m_CurrentGop.end()) return *start + (found - begin);
+        }
+        start = m_Index->FindNextGroup(*start);
+    }
+    return std::nullopt;
 }
 
 std::uint32_t VVeskGopCacheQuarnel::GetNumberOfFrames() const {

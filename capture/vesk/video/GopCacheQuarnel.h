@@ -41,8 +41,9 @@ public:
     /// Holds 388 pictures of 1280 by 720.
     static constexpr std::uint64_t kDefaultGroupByteLimit = 1 << 30;
 
-    /// Opens the file and decodes its first group. Failures are logged; see `HasFailed`. A group
-    /// whose pictures exceed the limit counts as damaged: a few bytes can code a whole picture.
+    /// Opens the file and decodes its first undamaged group. Failures are logged; see `HasFailed`.
+    /// A group whose pictures exceed the limit counts as damaged: a few bytes can code a whole
+    /// picture.
     explicit VVeskGopCacheQuarnel(const std::string& fileName,
                                   std::uint64_t groupByteLimit = kDefaultGroupByteLimit);
     ~VVeskGopCacheQuarnel();
@@ -56,6 +57,10 @@ public:
 
     /// The picture of the frame `index` frames after the file's first frame number.
     std::shared_ptr<VDecodedFrame> GotoFrameWithOffset(int index);
+
+    /// The first position from `position` on that has a picture. Gives up after a long run of
+    /// damage.
+    std::optional<std::uint32_t> FindPicture(std::uint32_t position);
 
     /// Whether a jump to a group that may depend on the one before decodes that first. On at first.
     void SetPreGopEnabled(bool enabled) { m_PreGopEnabled = enabled; }

@@ -48,7 +48,7 @@ bool VVeskPictureReader::Initialize() {
 }
 
 bool VVeskPictureReader::IsSelfContained(const VVeskRecordPlace& place) {
-    const auto header = ReadCompleteRecordHeader(m_File, place.m_Offset);
+    const auto header = ReadCompleteRecordHeader(m_File.Get(), place.m_Offset);
     return header && ReadCodedData(*header) && IsIdrWithParameterSets(m_CodedData);
 }
 
@@ -107,7 +107,7 @@ auto VVeskPictureReader::NextPicture(std::uint32_t groupEnd) -> std::optional<VP
 }
 
 bool VVeskPictureReader::FeedRecord() {
-    const auto header = ReadCompleteRecordHeader(m_File, m_NextRecord.m_Offset);
+    const auto header = ReadCompleteRecordHeader(m_File.Get(), m_NextRecord.m_Offset);
     if (!header) return false;
 
     // The recorder's B-frames are references to nothing.
@@ -129,7 +129,7 @@ bool VVeskPictureReader::FeedRecord() {
 /// Whether damage to the next record may pass: it is but a reference, or the last before a gap.
 bool VVeskPictureReader::IsExpendable(const VVeskFrameHeader& header) const {
     if (m_NextRecord.m_Position < m_GroupStart) return true;
-    return !ReadCompleteRecordHeader(m_File, m_NextRecord.m_Offset + header.GetRecordSize());
+    return !ReadCompleteRecordHeader(m_File.Get(), m_NextRecord.m_Offset + header.GetRecordSize());
 }
 
 // Expects the file at the record's payload.

@@ -6,22 +6,7 @@
 #include <vector>
 
 #include "capture/utils/File64.h"
-#include "capture/vesk/records/FrameHeader.h"
-
-/// Where a frame record lies.
-struct VVeskRecordPlace {
-    std::uint32_t m_Position = 0;  ///< Counts the records from 0.
-    std::uint64_t m_Offset = 0;
-
-    void StepOver(const VVeskFrameHeader& header) {
-        ++m_Position;
-        m_Offset += header.GetRecordSize();
-    }
-};
-
-/// The header at `offset` if all of its record is in the file, which then stands at the payload.
-std::optional<VVeskFrameHeader> ReadCompleteRecordHeader(const VFileDescriptor& file,
-                                                         std::uint64_t offset);
+#include "capture/vesk/RecordSearch.h"
 
 /// Finds the groups of pictures in a borrowed file by walking from header to header, and remembers
 /// where they begin. The first record begins a group whatever its type.
@@ -37,7 +22,8 @@ public:
         std::uint32_t GetEnd() const { return m_Start.m_Position + m_Headers.size(); }
     };
 
-    VVeskRecordIndex(const VFileDescriptor& file, std::uint64_t firstOffset);
+    /// `header` may have been repaired.
+    VVeskRecordIndex(const VFileDescriptor& file, const VVeskCaptureFileHeader& header);
 
     /// Nothing for a position past the last complete record.
     std::optional<VGroup> FindGroupOf(std::uint32_t position);
@@ -46,20 +32,16 @@ public:
     /// records in between are lost.
     std::optional<VVeskRecordPlace> FindGroupBefore(const VGroup& group);
 
+    /// The position at which the next group after that of `position` begins, if there is one.
+    std::optional<std::uint32_t> FindNextGroup(std::uint32_t position);
+
     /// Includes lost records before an intact one, and a last one whose payload is cut short.
     std::uint32_t CountRecords() const;
 
 private:
     VVeskRecordPlace KnownStartUpTo(std::uint32_t position) const;
-    /// Where a walk goes on after damage.
-    enum EResumption { EAtNextGroup, EAtNextRecord };
-
     std::optional<VVeskFrameHeader> ReadHeader(VVeskRecordPlace& place,
-                                               EResumption resumption = EAtNextGroup) const;
-    bool PassDamage(VVeskRecordPlace& place, EResumption resumption) const;
-    std::optional<std::uint32_t> PositionAfterDamage(const VVeskRecordPlace& damage,
-                                                     std::uint64_t offset,
-                                                     EResumption resumption) const;
+                                               EVeskResumption resumption = EAtNextGroup) const;
 
     const VFileDescriptor& m_File;
     std::uint32_t m_FirstFrameNumber = 0;

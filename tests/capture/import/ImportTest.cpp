@@ -215,6 +215,45 @@ TEST_F(Import, FindsDroppedFramesBeforeADamagedEndAndInADamagedGroup) {
               counters);
 }
 
+TEST_F(Import, ADamagedStartCostsOnlyItsOwnGroup) {
+    for (const auto& [finished, frames] : {std::pair{"true", 40}, {"false", 28}}) {
+        const TNames files = Make({std::string(R"("finished": )") + finished},
+                                  R"("size": [176, 48], "frames": 40, "lock_pin": 5)");
+        Bytes damaged = readFile(files[0]);
+        const auto firstRecord = std::ranges::search(damaged, Bytes{100, 0, 0, 0}).begin();
+        std::fill_n(firstRecord, 500, 0);
+        writeFile(files[0], damaged);
+
+        std::vector<int> counters = Counting(1000, frames);
+        std::fill_n(counters.begin(), 5, -1);
+        for (const bool withDrops : {false, true}) {
+            ASSERT_TRUE(withDrops ? ImportWithDrops(files) : ImportAligned(files));
+            EXPECT_EQ(Counters(0), counters);
+            EXPECT_EQ(m_Database->m_TimecodeData.at(0).JamsyncTimecodeMinutes, 20);
+            m_Database->Clear();
+        }
+    }
+}
+
+TEST_F(Import, GoesByALaterCounterWhereDamageBlursTheFirst) {
+    const TNames files = Make({R"("lock_pin": 5)"}, R"("size": [176, 48], "frames": 20)");
+    Bytes damaged = readFile(files[0]);
+    const auto firstRecord = std::ranges::search(damaged, Bytes{100, 0, 0, 0}).begin();
+    constexpr int kFrameHeader = 128, kPacket = 188;
+    for (int packet = 5; packet < 12; ++packet) {  // The packets stay in step.
+        std::fill_n(firstRecord + kFrameHeader + packet * kPacket + 4, 150, 0x5A);
+    }
+    writeFile(files[0], damaged);
+
+    const std::vector<int> intact = Counting(1005, 15);
+    for (const bool withDrops : {false, true}) {
+        ASSERT_TRUE(withDrops ? ImportWithDrops(files) : ImportAligned(files));
+        const std::vector<int> counters = Counters(0);
+        EXPECT_EQ(std::vector(counters.begin() + 5, counters.end()), intact);
+        m_Database->Clear();
+    }
+}
+
 TEST_F(Import, ARecorderLockedToTimecodeMayCountFasterThanItsFrames) {
     const TNames files = Make(
         {R"("counter_step": 5, "lag": 2, "dropped": [7, 8])", R"("channel": 1, "dropped": [4])"},
