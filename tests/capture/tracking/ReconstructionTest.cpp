@@ -179,6 +179,30 @@ TEST_F(Reconstruction, BundlesBackToTheTruth) {
     }
 }
 
+TEST_F(Reconstruction, BundlesARigFarFromTheOriginToo) {
+    const auto farOff = [](TVector3 position) {
+        position[0] += 7500;
+        return position;
+    };
+    for (int marker = 0; marker < face.markers; ++marker) {
+        const TVector3 position = farOff(face.position(marker, 1));
+        if (marker < face.faceMarkers) {
+            project->SetPoint3D(GlobalStructureId, Frame(1), Point(marker), position);
+        } else {
+            project->GetDatabase()->GetHeadBarPoints().edit(Point(marker), position);
+        }
+    }
+    VCameraPose pose;
+    for (int camera = 0; camera < face.cameras; ++camera) {
+        pose = face.view(camera, 1).pose;
+        pose.t[1] += 2;
+        project->SetCameraPose(Sensor(camera), GlobalStructureId, Frame(1), pose.R, farOff(pose.t));
+    }
+    ASSERT_TRUE(Bundler::BundleFrameRigid(project, Frame(1)));
+    project->FindCameraPose(Sensor(1), GlobalStructureId, Frame(1), pose.R, pose.t);
+    EXPECT_LT(Distance(pose.t, farOff(face.view(1, 1).pose.t)), 1e-3);
+}
+
 TEST_F(Reconstruction, BundlesTheOtherCamerasWhenOneSeesNothing) {
     for (const PointId point : project->GetTrackedPointIdsForImage(Frame(1), Sensor(3))) {
         project->RemoveTrackData(point, Sensor(3), Frame(1));
