@@ -112,7 +112,7 @@ StreamParser::StateEnum StreamParser::endHeaderGroup() {
     // So does the picture that was due with a frame whose second field is lost.
     if (_status == STATE_SECOND_FIELD && !isSecondField()) {
         _status = STATE_PICTURE;
-        if (_frames.showing() && _frames.showing() != _frames.decoding()) {
+        if (isEarlierPictureDue()) {
             _step = STEP_HEADER_END;
             return STATE_PICTURE_DONE;
         }
@@ -213,6 +213,10 @@ bool StreamParser::isSecondField() const {
            frame->picture.getStructure() + _picture.getStructure() == Picture::STRUCTURE_FRAME;
 }
 
+bool StreamParser::isEarlierPictureDue() const {
+    return _frames.showing() && _frames.showing() != _frames.decoding();
+}
+
 bool StreamParser::hasNewSize() const {
     return Raster::ofFrames(_nextSequence) != Raster::ofFrames(_sequence);
 }
@@ -290,7 +294,7 @@ StreamParser::StateEnum StreamParser::endPicture(std::uint8_t code) {
             : code == kSequenceEndCode ? STEP_END
                                        : STEP_HEADER;
     const bool lacksSecondField = _status == STATE_FIRST_FIELD && code != kPictureCode;
-    if (lacksSecondField) return STATE_CONTINUE;
+    if (lacksSecondField) return isEarlierPictureDue() ? STATE_PICTURE_DONE : STATE_CONTINUE;
     if (_options.hardwareAcceleration) {
         _hooks.pictureEnd(_sequence, _picture, !_secondField, _matrices.current());
     }

@@ -109,6 +109,8 @@ private:
     bool finalizeHeaderGroup(std::uint8_t code);
     /// Whether the picture just parsed belongs to the frame whose first field came before it.
     bool isSecondField() const;
+    /// Whether the picture to show now is not the one being decoded.
+    bool isEarlierPictureDue() const;
     bool hasNewSize() const;
     void finalizeSequenceHeader();
     void finalizeGOPHeader();

@@ -166,12 +166,13 @@ TEST(VideoDecoding, ALostFieldCostsItsFrameAlone) {
     const Bytes stream = makeRandomStream({.fieldPictures = true});
     const Frames intact = decodeAll(stream);
     const auto without = [&](int field) {
-        const auto fields = findCodes(stream, 0x00);
+        auto fields = findCodes(stream, 0x00);
+        fields.push_back(findCodes(stream, 0xB7).back());
         Bytes rest = stream;
         rest.erase(rest.begin() + fields[field], rest.begin() + fields[field + 1]);
         return decodeAll(rest);
     };
-    // Those of a B picture, and the second of a reference.
+    // Those of a B picture, and the second of a reference, also of the last one.
     Frames others = intact;
     others.erase(others.begin() + 2);
     EXPECT_EQ(without(6), others);
@@ -179,6 +180,7 @@ TEST(VideoDecoding, ALostFieldCostsItsFrameAlone) {
     const Frames frames = without(3);
     ASSERT_EQ(frames.size(), intact.size());
     EXPECT_EQ(frames[0], intact[0]);
+    EXPECT_EQ(without(11).size(), intact.size());
 }
 
 TEST(VideoDecoding, ChunksOfOneByteChangeNothing) {
