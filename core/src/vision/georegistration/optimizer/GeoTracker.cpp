@@ -52,7 +52,8 @@ std::size_t queueCapacityFor(const GeoTracker::Settings& given) {
 }
 
 /// Whether neighbouring lines differ more than lines of one field do. Those of a progressive
-/// picture differ half as much, and those of an interlaced one that moves, more.
+/// picture differ half as much, those of mere noise equally, and those of an interlaced one that
+/// moves, more.
 bool showsTwoFields(const tic_grey_image& frame) {
     std::int64_t betweenFields = 0, withinField = 0;
     for (int y = 2; y + 2 < frame.height(); ++y) {
@@ -69,7 +70,7 @@ bool showsTwoFields(const tic_grey_image& frame) {
         betweenFields += near;
         withinField += far;
     }
-    return betweenFields > withinField;
+    return betweenFields > 1.05 * withinField;
 }
 
 bool isPlace(const gis::GeoCoordinate& point) {

@@ -34,6 +34,10 @@ struct FlightTest : testing::Test {
             EXPECT_EQ(optimizer.addMetadata(camera), SUCCESS);
             Image enlarged, stored;
             image.scale(enlarged, enlargement);
+            if (startsDark && frame == 0) {
+                std::generate(enlarged.getBaseAddress(), enlarged.getEndAddress(),
+                              [noise = std::mt19937(1)]() mutable { return noise() % 8; });
+            }
             enlarged.moveOrigin(stored, origin);
             EXPECT_EQ(optimizer.addImage(stored, time, text, true), frame == 0 ? PENDING : SUCCESS);
             if (!text.empty()) health.push_back(text);
@@ -82,6 +86,7 @@ struct FlightTest : testing::Test {
 
     MetadataOptimizer optimizer;
     double enlargement = 1;
+    bool startsDark = false;  ///< With a frame of nothing but noise.
     Image::OriginEnum origin = Image::TOP_LEFT;
     std::vector<std::uint64_t> timestamps;
     std::vector<bool> registered;
@@ -112,6 +117,7 @@ TEST_F(FlightTest, TiePointsRemoveABias) {
 TEST_F(FlightTest, UsesEveryLineOfProgressiveFrames) {
     Flight flight("--seconds 40 --rate 10 --noise 0 --hill 0");
     enlargement = 1.5;  // to 540 lines, which interlaced video could have too
+    startsDark = true;
     ASSERT_NO_FATAL_FAILURE(fly(flight, 10));
     EXPECT_LT(quantile("median_error", optimal.absolute, 0.5), 0.06);
 }
