@@ -36,7 +36,7 @@ std::optional<VVeskRecordIndex::VGroup> VVeskRecordIndex::FindGroupOf(std::uint3
             if (place.m_Position > position) {
                 // It is shown after its B pictures, so without them its place is unknown.
                 const bool isCutShort = place.m_Position > group.GetEnd();
-                if (isCutShort && m_HasBPictures) DropLastReference(group.m_Headers);
+                if (isCutShort && HasBPictures(place)) DropLastReference(group.m_Headers);
                 break;
             }
             group = {place};
@@ -47,6 +47,17 @@ std::optional<VVeskRecordIndex::VGroup> VVeskRecordIndex::FindGroupOf(std::uint3
     }
     if (position >= group.GetEnd()) return std::nullopt;
     return group;
+}
+
+/// Damage may come before the first of them, so this looks into the group at `next`, too.
+bool VVeskRecordIndex::HasBPictures(VVeskRecordPlace next) {
+    for (bool isStart = true; !m_HasBPictures; isStart = false) {
+        const auto header = ReadCompleteRecordHeader(m_File.Get(), next.m_Offset);
+        if (!header || (header->m_FrameType == EVeskFrameTypeI && !isStart)) break;
+        m_HasBPictures = header->m_FrameType == EVeskFrameTypeB;
+        next.StepOver(*header);
+    }
+    return m_HasBPictures;
 }
 
 std::optional<VVeskRecordPlace> VVeskRecordIndex::FindGroupBefore(const VGroup& group) {

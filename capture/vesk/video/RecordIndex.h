@@ -40,6 +40,7 @@ public:
 
 private:
     VVeskRecordPlace KnownStartUpTo(std::uint32_t position) const;
+    bool HasBPictures(VVeskRecordPlace next);
     std::optional<VVeskFrameHeader> ReadHeader(VVeskRecordPlace& place,
                                                EVeskResumption resumption = EAtNextGroup) const;
 

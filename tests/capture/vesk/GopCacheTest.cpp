@@ -125,12 +125,18 @@ TEST_F(GopCache, GoesOnAtTheNextGroupAfterLostHeaders) {
 
 TEST_F(GopCache, ShowsNoPictureWhoseNeighboursWereLost) {
     Make(kOpenGroups);
-    m_Bytes[OffsetOf(23)] ^= 1;  // The I picture before is shown after this one.
-    writeFile(m_Path, m_Bytes);
-    VVeskGopCacheQuarnel cache(m_Path);
-    for (int position = 0; position < static_cast<int>(kRecords); ++position) {
-        const bool isLost = position >= 22 && position < 36;
-        EXPECT_EQ(PositionShown(cache.GotoFrame(position)), isLost ? -1 : position);
+    const Bytes intact = m_Bytes;
+    // The I or P picture before each damaged record is shown after it.
+    for (const auto& [damaged, firstLost, firstShown] : {std::tuple{23, 22, 36}, {2, 1, 12}}) {
+        writeFile(m_Path, intact);
+        m_Bytes = intact;
+        m_Bytes[OffsetOf(damaged)] ^= 1;
+        writeFile(m_Path, m_Bytes);
+        VVeskGopCacheQuarnel cache(m_Path);
+        for (int position = 0; position < static_cast<int>(kRecords); ++position) {
+            const bool isLost = position >= firstLost && position < firstShown;
+            EXPECT_EQ(PositionShown(cache.GotoFrame(position)), isLost ? -1 : position);
+        }
     }
 }
 
