@@ -20,7 +20,10 @@ class Writer;
 /// - numbered: "clip.ts" stands for clip/clip-0.ts, clip/clip-1.ts and so on;
 /// - master: a name that ends in ".xml" or ".XML" is a file that lists the slices, one a line.
 ///
-/// An object serves one thread at a time. A reader may follow a writer, also in another process.
+/// An object serves one thread at a time. A reader may follow a writer, also in another process,
+/// and misses nothing when slices that it has passed are removed. Offsets then fall, since they
+/// count from the oldest byte that is left. A reader that is slower than the removal finishes its
+/// slice and goes on with the oldest one.
 class QUARNEL_API SlicedFile {
 public:
     enum OpenModeEnum { WRITE = 0, READ = 1 };

@@ -45,6 +45,13 @@ std::optional<unsigned long long> length(const std::string& path) {
     return status.st_size;
 }
 
+std::optional<Version> version(const std::string& path) {
+    struct stat status;
+    if (::stat(path.c_str(), &status) != 0) return std::nullopt;
+    return Version{status.st_ino, static_cast<unsigned long long>(status.st_size),
+                   status.st_mtim.tv_sec, status.st_mtim.tv_nsec};
+}
+
 bool writeAll(const std::string& path, std::string_view contents) {
     File file = open(path, "w");
     return file && write(file, contents) && close(file);

@@ -23,6 +23,17 @@ bool write(const File& file, std::string_view bytes);
 std::optional<std::string> readAll(const std::string& path);
 std::optional<unsigned long long> length(const std::string& path);
 
+/// Two that are equal mean that a file has not changed in between.
+struct Version {
+    unsigned long long inode;
+    unsigned long long length;
+    long long seconds;
+    long long nanoseconds;
+
+    bool operator==(const Version&) const = default;
+};
+std::optional<Version> version(const std::string& path);
+
 /// Replaces the contents in place; false unless all of them arrived.
 bool writeAll(const std::string& path, std::string_view contents);
 

@@ -10,12 +10,6 @@ namespace {
 
 constexpr int kLongRead = 8192;
 
-/// Only regular files are opened: a pipe that a master file names would block for ever.
-files::File openSlice(const SliceList& slices, unsigned int number) {
-    const std::string path = slices.path(number);
-    return files::length(path) ? files::open(path, "r") : nullptr;
-}
-
 Reader::Offset presentLength(const files::File& file) {
     struct stat status;
     return ::fstat(::fileno(file.get()), &status) == 0 ? status.st_size : 0;
@@ -24,94 +18,138 @@ Reader::Offset presentLength(const files::File& file) {
 }  // namespace
 
 bool Reader::open() {
-    const SliceList slices(_layout);
-    const bool awaitsFirstSlice = _layout.master && slices.isReadable() && !slices.contains(0);
-    return awaitsFirstSlice || enter(slices, {}, 0);
+    const bool awaitsFirstSlice = _slices.isListed() && !_slices.contains(0);
+    return awaitsFirstSlice || enter({}, 0);
+}
+
+void Reader::follow() {
+    _slices.refresh();
+    if (!_open.file || (!_isRemoved && _slices.identity(_slice.number) == _open.identity)) return;
+
+    std::string first = _slices.identity(0);
+    // One step further, since numbers that are closing up after a removal may seem to rise again.
+    unsigned int end = _slice.number + 2;
+    while (end > 0 && _slices.identity(end - 1) != _open.identity) --end;
+    _isRemoved = end == 0;
+    if (!_isRemoved) {
+        _slice.number = end - 1;
+        _open.identityOfFirst = std::move(first);
+    } else if (first != _open.identityOfFirst) {
+        _slice.number = 0;  // The oldest go first, so all before it have gone too.
+    }
+    _slice.start = 0;
+    for (unsigned int number = 0; number < _slice.number; ++number) {
+        _slice.start += _slices.size(number).value_or(0);
+    }
 }
 
 int Reader::read(unsigned char* data, int length) {
-    if (!_file) {
-        if (!_layout.master || _sliceNumber != 0 || offset() != 0) return -1;
-        if (!enter(SliceList(_layout), {}, 0)) return 0;
+    if (!_open.file) {
+        _slices.refresh();
+        if (!_slices.isListed() || _slice.number != 0 || offset() != 0) return -1;
+        if (!enter({}, 0)) return 0;
     }
     int total = readSlice(data, length);
-    if (total == length) return total;
-
-    const SliceList slices(_layout);
-    while (total < length && !std::ferror(_file.get())) {
-        files::File next = openSlice(slices, _sliceNumber + 1);
-        if (!next) break;
+    while (total < length && !std::ferror(_open.file.get())) {
+        OpenSlice next = openNext();
+        if (!next.file) break;
         // The writer may have added to this slice just before it started the next.
         total += readSlice(data + total, length - total);
-        if (total == length || std::ferror(_file.get())) break;
+        if (total == length || std::ferror(_open.file.get())) break;
 
-        _file = std::move(next);
-        ++_sliceNumber;
-        _sliceStart = offset();
-        _sliceOffset = 0;
+        take(std::move(next), {nextNumber(), offset()});
         total += readSlice(data + total, length - total);
     }
-    return total == 0 && std::ferror(_file.get()) ? -1 : total;
+    return total == 0 && std::ferror(_open.file.get()) ? -1 : total;
+}
+
+Reader::OpenSlice Reader::openNext() {
+    for (;;) {
+        follow();
+        OpenSlice next = openSlice(nextNumber());
+        // A removal in the meantime may have put another one there.
+        follow();
+        if (_slices.identity(nextNumber()) == next.identity) return next;
+    }
+}
+
+Reader::OpenSlice Reader::openSlice(unsigned int number) const {
+    for (;;) {
+        OpenSlice slice{_slices.identity(0), _slices.identity(number)};
+        const std::string path = _slices.path(number);
+        // Only a regular file: a pipe that a master file names would block for ever.
+        if (files::length(path)) slice.file = files::open(path, "r");
+        if (_slices.identity(number) == slice.identity) return slice;
+    }
+}
+
+void Reader::take(OpenSlice open, Slice slice) {
+    _open = std::move(open);
+    _isRemoved = false;
+    _slice = slice;
+    _sliceOffset = 0;
+    _isStreamBehind = false;
 }
 
 int Reader::readSlice(unsigned char* data, int length) {
-    std::clearerr(_file.get());
+    std::clearerr(_open.file.get());
     // Through the stream's buffer, a long read takes two system calls unless it is aligned.
-    if (length >= kLongRead &&
-        ::pread(::fileno(_file.get()), data, length, static_cast<off_t>(_sliceOffset)) == length) {
+    if (length >= kLongRead && ::pread(::fileno(_open.file.get()), data, length,
+                                       static_cast<off_t>(_sliceOffset)) == length) {
         _sliceOffset += length;
         _isStreamBehind = true;
         return length;
     }
     if (_isStreamBehind && !moveWithinSlice(_sliceOffset)) return 0;
-    const std::size_t count = std::fread(data, 1, length, _file.get());
+    const std::size_t count = std::fread(data, 1, length, _open.file.get());
     _sliceOffset += count;
     return static_cast<int>(count);
 }
 
 bool Reader::seekFromBegin(Offset distance) {
-    const SliceList slices(_layout);
-    if (!slices.contains(0)) return slices.isReadable() && distance == 0;
-    return walkForward(slices, {}, distance, Boundary::Later);
+    _slices.refresh();
+    if (!_slices.contains(0)) return _slices.isReadable() && distance == 0;
+    return walkForward({}, distance, Boundary::Later);
 }
 
 bool Reader::seekFromEnd(Offset distance) {
-    const SliceList slices(_layout);
-    const std::vector<Offset> sizes = slices.sizes();
-    if (!slices.isReadable() || sizes.size() < slices.entries().size()) return false;
-    if (sizes.empty()) return _layout.master && distance == 0;
+    _slices.refresh();
+    const std::vector<Offset> sizes = _slices.sizes();
+    if (!_slices.isReadable() || sizes.size() < _slices.entries().size()) return false;
+    if (sizes.empty()) return _slices.isListed() && distance == 0;
 
     const Slice pastLast{static_cast<unsigned int>(sizes.size()),
                          std::reduce(sizes.begin(), sizes.end())};
-    return walkBackward(slices, pastLast, distance, Boundary::Later);
+    return walkBackward(pastLast, distance, Boundary::Later);
 }
 
 bool Reader::seekForward(Offset distance) {
+    follow();
     const Offset target = _sliceOffset + distance;
-    if (_file && target <= presentLength(_file)) return moveWithinSlice(target);
-    return walkForward(SliceList(_layout), {_sliceNumber, _sliceStart}, target, Boundary::Earlier);
+    const Offset length = _open.file ? presentLength(_open.file) : 0;
+    if (_open.file && target <= length) return moveWithinSlice(target);
+    return walkForward(_slice, _isRemoved ? target - length : target, Boundary::Earlier);
 }
 
 bool Reader::seekBackward(Offset distance) {
-    const Slice current{_sliceNumber, _sliceStart};
+    follow();
     if (distance > _sliceOffset) {
-        return walkBackward(SliceList(_layout), current, distance - _sliceOffset,
-                            Boundary::Earlier);
+        return walkBackward(_slice, distance - _sliceOffset, Boundary::Earlier);
     }
-    if (_file) return moveWithinSlice(_sliceOffset - distance);
-    return distance == 0 || enter(SliceList(_layout), current, _sliceOffset - distance);
+    if (_open.file) return moveWithinSlice(_sliceOffset - distance);
+    return distance == 0 || enter(_slice, _sliceOffset - distance);
 }
 
 /// Goes to `distance` after the start of `from`.
-bool Reader::walkForward(const SliceList& slices, Slice from, Offset distance, Boundary boundary) {
+bool Reader::walkForward(Slice from, Offset distance, Boundary boundary) {
     for (Slice slice = from;; ++slice.number) {
-        const auto size = slices.size(slice.number);
+        const auto size = _slices.size(slice.number);
         if (!size) return false;
         if (distance < *size || (distance == *size && boundary == Boundary::Earlier)) {
-            return enter(slices, slice, distance);
+            return enter(slice, distance);
         }
-        if (!slices.contains(slice.number + 1)) {
-            return enter(slices, slice, *size) && distance == *size;
+        if (!_slices.contains(slice.number + 1)) {
+            return enter(slice, *size) && distance == *size;
         }
         distance -= *size;
         slice.start += *size;
@@ -119,29 +157,26 @@ bool Reader::walkForward(const SliceList& slices, Slice from, Offset distance, B
 }
 
 /// Goes to `distance` before the start of `from`.
-bool Reader::walkBackward(const SliceList& slices, Slice from, Offset distance, Boundary boundary) {
+bool Reader::walkBackward(Slice from, Offset distance, Boundary boundary) {
     for (Slice slice = from; slice.number > 0;) {
-        const auto size = slices.size(--slice.number);
+        const auto size = _slices.size(--slice.number);
         if (!size) return false;
         slice.start -= *size;
         if (distance < *size || (distance == *size && boundary == Boundary::Later)) {
-            return enter(slices, slice, *size - distance);
+            return enter(slice, *size - distance);
         }
         distance -= *size;
     }
-    return enter(slices, {}, 0) && distance == 0;
+    return enter({}, 0) && distance == 0;
 }
 
-bool Reader::enter(const SliceList& slices, Slice slice, Offset position) {
-    _file = openSlice(slices, slice.number);
-    _sliceNumber = slice.number;
-    _sliceStart = slice.start;
-    _sliceOffset = 0;
-    return _file && moveWithinSlice(position);
+bool Reader::enter(Slice slice, Offset position) {
+    take(openSlice(slice.number), slice);
+    return _open.file && moveWithinSlice(position);
 }
 
 bool Reader::moveWithinSlice(Offset position) {
-    if (::fseeko(_file.get(), static_cast<off_t>(position), SEEK_SET) != 0) return false;
+    if (::fseeko(_open.file.get(), static_cast<off_t>(position), SEEK_SET) != 0) return false;
     _sliceOffset = position;
     _isStreamBehind = false;
     return true;

@@ -5,13 +5,13 @@
 
 namespace quarnel::sliced {
 
-/// The reading half of `SlicedFile`.
+/// The reading half of `SlicedFile`. It stays with the bytes that follow while slices are removed.
 class Reader {
 public:
     using Offset = unsigned long long;
 
     /// Borrows `layout`.
-    explicit Reader(const Layout& layout) : _layout(layout) {}
+    explicit Reader(const Layout& layout) : _slices(layout) {}
 
     bool open();
     int read(unsigned char* data, int length);
@@ -21,9 +21,13 @@ public:
     bool seekForward(Offset distance);
     bool seekBackward(Offset distance);
 
-    Offset offset() const { return _sliceStart + _sliceOffset; }
+    /// Takes up what has been added and removed since, on which these queries and the offset of
+    /// the present slice depend.
+    void follow();
+    const SliceList& slices() const { return _slices; }
+    Offset offset() const { return _slice.start + (_isRemoved ? 0 : _sliceOffset); }
     Offset sliceOffset() const { return _sliceOffset; }
-    unsigned int sliceNumber() const { return _sliceNumber; }
+    unsigned int sliceNumber() const { return _slice.number; }
 
 private:
     /// A slice, and the offset of its first byte in the whole file.
@@ -31,21 +35,30 @@ private:
         unsigned int number = 0;
         Offset start = 0;
     };
+    struct OpenSlice {
+        std::string identityOfFirst;  ///< That of slice 0, when this one was last found.
+        std::string identity;
+        files::File file = nullptr;  ///< Null when there is no such slice.
+    };
     /// Which slice gets a position that lies between two.
     enum class Boundary { Earlier, Later };
 
+    unsigned int nextNumber() const { return _slice.number + (_isRemoved ? 0 : 1); }
+    OpenSlice openSlice(unsigned int number) const;
+    OpenSlice openNext();
     int readSlice(unsigned char* data, int length);
-    bool enter(const SliceList& slices, Slice slice, Offset position);
+    void take(OpenSlice open, Slice slice);
+    bool enter(Slice slice, Offset position);
     bool moveWithinSlice(Offset position);
-    bool walkForward(const SliceList& slices, Slice from, Offset distance, Boundary boundary);
-    bool walkBackward(const SliceList& slices, Slice from, Offset distance, Boundary boundary);
+    bool walkForward(Slice from, Offset distance, Boundary boundary);
+    bool walkBackward(Slice from, Offset distance, Boundary boundary);
 
-    const Layout& _layout;
-    files::File _file;
-    unsigned int _sliceNumber = 0;
-    Offset _sliceStart = 0;
+    SliceList _slices;
+    OpenSlice _open;
+    bool _isRemoved = false;  ///< `_open` is no longer listed, and `_slice` is the one after it.
+    Slice _slice;
     Offset _sliceOffset = 0;
-    bool _isStreamBehind = false;  ///< `_file` has yet to be moved to `_sliceOffset`.
+    bool _isStreamBehind = false;  ///< `_open` has yet to be moved to `_sliceOffset`.
 };
 
 }  // namespace quarnel::sliced

@@ -1,25 +1,36 @@
 #include "core/src/base/sliced/SliceList.h"
 
+#include <fcntl.h>
+#include <sys/stat.h>
+
 #include <algorithm>
 
-#include "core/src/base/files/File.h"
 #include "quarnel/base/FileUtilities.h"
 
 namespace quarnel::sliced {
 
-SliceList::SliceList(const Layout& layout) : _layout(layout) {
-    if (!layout.master) {
+void SliceList::refresh() {
+    if (!_layout.master) {
+        _firstNumber = 0;
         if (!contains(0) && contains(1)) _firstNumber = 1;
         return;
     }
-    auto entries = readEntries(layout.filename);
-    _readable = entries.has_value();
-    if (entries) _entries = std::move(*entries);
+    // Taken before the reading, so that a change during it is seen the next time.
+    const auto version = files::version(_layout.filename);
+    if (version && version == _masterVersion && !isFirstMissing()) return;
+    _masterVersion = version;
 
+    auto entries = readEntries(_layout.filename);
+    _readable = entries.has_value();
+    _entries = std::move(entries).value_or(Entries());
     const auto first = std::ranges::find_if(_entries, [&](const Entry& entry) {
-        return FileUtilities::fileExists(resolve(layout.filename, entry.name));
+        return FileUtilities::fileExists(resolve(_layout.filename, entry.name));
     });
     if (first != _entries.end()) _entries.erase(_entries.begin(), first);
+}
+
+bool SliceList::isFirstMissing() const {
+    return !_entries.empty() && !FileUtilities::fileExists(path(0));
 }
 
 bool SliceList::contains(unsigned int number) const {
@@ -40,6 +51,16 @@ std::string SliceList::path(unsigned int number) const {
 std::optional<unsigned long long> SliceList::size(unsigned int number) const {
     if (number < _entries.size() && _entries[number].length) return _entries[number].length;
     return files::length(path(number));
+}
+
+std::string SliceList::identity(unsigned int number) const {
+    if (_layout.master) return contains(number) ? _entries[number].name : std::string();
+    // A new file may get the inode of a removed one, but not its time of birth.
+    struct statx status;
+    const std::string file = path(number);
+    if (::statx(AT_FDCWD, file.c_str(), 0, STATX_INO | STATX_BTIME, &status) != 0) return {};
+    return std::to_string(status.stx_ino) + ' ' + std::to_string(status.stx_btime.tv_sec) + ' ' +
+           std::to_string(status.stx_btime.tv_nsec);
 }
 
 std::vector<unsigned long long> SliceList::sizes() const {

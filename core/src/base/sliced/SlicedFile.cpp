@@ -114,12 +114,15 @@ bool SlicedFile::seek(long long offset, SeekDirectionEnum direction) {
 }
 
 unsigned long long SlicedFile::getOffset() const {
-    return _reader ? _reader->offset() : 0;
+    if (!_reader) return 0;
+    _reader->follow();
+    return _reader->offset();
 }
 
 unsigned long long SlicedFile::getLength() const {
     if (!_reader) return _writer ? _writer->length() : 0;
-    const auto sizes = SliceList(*_layout).sizes();
+    _reader->follow();
+    const auto sizes = _reader->slices().sizes();
     return std::reduce(sizes.begin(), sizes.end());
 }
 
@@ -129,7 +132,10 @@ unsigned long long SlicedFile::getCurrentSliceOffset() const {
 }
 
 unsigned int SlicedFile::getCurrentSliceNumber() const {
-    if (_reader) return _reader->sliceNumber();
+    if (_reader) {
+        _reader->follow();
+        return _reader->sliceNumber();
+    }
     return _writer ? _writer->sliceNumber() : 0;
 }
 

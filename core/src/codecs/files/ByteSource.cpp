@@ -40,14 +40,17 @@ public:
     std::uint64_t size() const override { return _file.getLength(); }
 
     Bytes read(std::uint64_t offset, std::size_t length) override {
-        if (offset != _file.getOffset() && !_file.seek(offset, SlicedFile::BEGIN)) return {};
+        // Who reads on misses nothing when old slices are removed and the file's offsets fall.
+        if (offset != _position && !_file.seek(offset, SlicedFile::BEGIN)) return {};
         Bytes bytes(length);
         bytes.resize(std::max(_file.read(bytes.data(), static_cast<int>(length)), 0));
+        _position = offset + bytes.size();
         return bytes;
     }
 
 private:
     SlicedFile _file;
+    std::uint64_t _position = 0;
 };
 
 class MemorySource final : public ByteSource {

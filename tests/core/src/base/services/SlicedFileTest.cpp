@@ -154,6 +154,30 @@ TEST_P(EitherLayout, ReaderFollowsAWriterInAnotherProcess) {
     EXPECT_TRUE(received == data);
 }
 
+TEST_P(EitherLayout, ReaderMissesNothingWhileOldSlicesAreRemoved) {
+    const std::string data = noise(6000);
+    append(name, "", 20);
+    SlicedFile reader;
+    ASSERT_TRUE(reader.open(name, SlicedFile::READ));
+
+    Mutator random(3);
+    std::string received;
+    for (std::size_t written = 0; written < data.size(); written += 30) {
+        append(name, data.substr(written, 30), 20);
+        while (file.open(name, SlicedFile::READ) && file.getLength() > 80) file.remove(0);
+        file.close();
+
+        // It may still be in a slice that is gone.
+        const std::size_t oldest = written + 30 - reader.getLength();
+        ASSERT_EQ(reader.getOffset(), std::max(received.size(), oldest) - oldest);
+        const std::size_t behind = written + 30 - received.size();
+        received += read(reader, std::max<int>(random.below(50), behind - 50));
+        ASSERT_TRUE(data.starts_with(received)) << received.size();
+    }
+    EXPECT_TRUE(reader.seek(-10, SlicedFile::CURRENT));
+    EXPECT_EQ(read(reader, 99), data.substr(received.size() - 10));
+}
+
 TEST_P(EitherLayout, RemovalKeepsTheRest) {
     append(name, "abcdefghij", 3);
     unsigned long long length = 0;
