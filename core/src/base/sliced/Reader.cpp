@@ -4,11 +4,14 @@
 #include <unistd.h>
 
 #include <numeric>
+#include <utility>
 
 namespace quarnel::sliced {
 namespace {
 
 constexpr int kLongRead = 8192;
+/// While numbers close up after removals, one that was read too early may be too low by some.
+constexpr unsigned int kStepsUp = 8;
 
 Reader::Offset presentLength(const files::File& file) {
     struct stat status;
@@ -27,8 +30,7 @@ void Reader::follow() {
     if (!_open.file || (!_isRemoved && _slices.identity(_slice.number) == _open.identity)) return;
 
     std::string first = _slices.identity(0);
-    // One step further, since numbers that are closing up after a removal may seem to rise again.
-    unsigned int end = _slice.number + 2;
+    unsigned int end = _slice.number + 1 + kStepsUp;
     while (end > 0 && _slices.identity(end - 1) != _open.identity) --end;
     _isRemoved = end == 0;
     if (!_isRemoved) {
@@ -51,13 +53,14 @@ int Reader::read(unsigned char* data, int length) {
     }
     int total = readSlice(data, length);
     while (total < length && !std::ferror(_open.file.get())) {
-        OpenSlice next = openNext();
-        if (!next.file) break;
+        if (!_next.file) _next = openNext();
+        if (!_next.file) break;
         // The writer may have added to this slice just before it started the next.
         total += readSlice(data + total, length - total);
         if (total == length || std::ferror(_open.file.get())) break;
 
-        take(std::move(next), {nextNumber(), offset()});
+        follow();
+        take(std::exchange(_next, {}), {nextNumber(), offset()});
         total += readSlice(data + total, length - total);
     }
     return total == 0 && std::ferror(_open.file.get()) ? -1 : total;
@@ -89,6 +92,7 @@ void Reader::take(OpenSlice open, Slice slice) {
     _slice = slice;
     _sliceOffset = 0;
     _isStreamBehind = false;
+    _next = _open.file ? openNext() : OpenSlice();
 }
 
 int Reader::readSlice(unsigned char* data, int length) {

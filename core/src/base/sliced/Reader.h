@@ -55,6 +55,7 @@ private:
 
     SliceList _slices;
     OpenSlice _open;
+    OpenSlice _next;  ///< Held early, since a player that began with the oldest slice stays there.
     bool _isRemoved = false;  ///< `_open` is no longer listed, and `_slice` is the one after it.
     Slice _slice;
     Offset _sliceOffset = 0;
