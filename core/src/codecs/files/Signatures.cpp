@@ -70,4 +70,18 @@ std::optional<mpeg2::SystemUtilities::SystemTypeEnum> findSignature(ByteSpan sta
     return std::nullopt;
 }
 
+std::optional<mpeg2::SystemUtilities::SystemTypeEnum> findSignature(ByteSource& file) {
+    constexpr std::size_t kPiece = 65536;
+    Bytes piece = file.read(0, kPiece);
+    auto found = findSignature(piece);
+    for (std::size_t end = kPiece; !found && piece.size() == kPiece && end < kSignatureReach;) {
+        // A header may lie across the end of the piece before.
+        const std::size_t begin = end - (kHeaderWindow - 1);
+        piece = file.read(begin, kPiece);
+        if (isProgramStream(piece)) found = mpeg2::SystemUtilities::PROGRAM_STREAM;
+        end = begin + kPiece;
+    }
+    return found;
+}
+
 }  // namespace quarnel::codecs

@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "core/src/codecs/stream/BufferBytes.h"
+#include "core/src/codecs/files/ByteSource.h"
 #include "quarnel/codecs/mpeg2/systems/SystemUtilities.h"
 
 namespace quarnel::codecs {
@@ -12,5 +12,7 @@ constexpr std::size_t kSignatureReach = 1 << 20;
 
 /// The kind of stream that the bytes look like, without demultiplexing them.
 std::optional<mpeg2::SystemUtilities::SystemTypeEnum> findSignature(ByteSpan start);
+/// The same for a whole file, of which it holds little at a time.
+std::optional<mpeg2::SystemUtilities::SystemTypeEnum> findSignature(ByteSource& file);
 
 }  // namespace quarnel::codecs

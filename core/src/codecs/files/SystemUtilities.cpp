@@ -132,9 +132,8 @@ bool SystemUtilities::detect(const Buffer& data, SystemTypeEnum& type,
 bool SystemUtilities::initialize(const std::string& filename, bool sliced) {
     if (_initialized) reset();
     const std::shared_ptr<ByteSource> source = ByteSource::open(filename, sliced);
-    const Bytes start = source->read(0, kSignatureReach);
-    const std::optional<SystemTypeEnum> signature = findSignature(start);
-    if (start.size() < kShortestFile || !signature) return false;
+    const std::optional<SystemTypeEnum> signature = findSignature(*source);
+    if (source->read(0, kShortestFile).size() < kShortestFile || !signature) return false;
 
     SystemUtilities found = *this;
     found._filename = filename;

@@ -1,5 +1,7 @@
 #include "core/src/protocols/rtsp/Media.h"
 
+#include "core/src/codecs/files/Signatures.h"
+#include "core/src/codecs/files/StartCodeScanner.h"
 #include "quarnel/codecs/h264/VideoUtilities.h"
 #include "quarnel/protocols/rtp/H264VideoPacketizer.h"
 #include "quarnel/protocols/rtp/MPEG2TSPacketizer.h"
@@ -10,7 +12,8 @@ namespace {
 
 using codecs::mpeg2::SystemUtilities;
 
-constexpr unsigned int kProbeLength = 8 << 20;
+/// How much of an elementary stream is searched for its first access point.
+constexpr std::uint64_t kProbeReach = 8 << 20;
 
 /// A sliced file is named by its master file, or by its first slice. "clip/clip-0.mpg" is then
 /// rewritten to "clip.mpg", the name by which `SlicedFile` knows it.
@@ -35,28 +38,46 @@ bool detectSlicedFile(std::string& filename) {
     return true;
 }
 
+/// Whether it is video of which `isAccessPoint` knows the access points by their start codes. The
+/// file is not held as a whole: the thread of each client would keep that memory.
 template <class VideoUtilities>
-bool isElementaryStream(const Buffer& start) {
+bool isElementaryStream(const std::shared_ptr<codecs::ByteSource>& source,
+                        bool (*isAccessPoint)(std::uint8_t code)) {
+    codecs::StartCodeScanner scanner(source, std::nullopt, {});
+    scanner.stopAfter(kProbeReach);
+    auto unit = scanner.next();
+    while (unit && !isAccessPoint(unit->code())) unit = scanner.next();
+    if (!unit) return false;
+
+    Buffer start(rtp::kFormatLength);
+    rtp::appendBytes(start, source->read(unit->offset, rtp::kFormatLength));
     bool elementary = false;
     SystemUtilities::SystemTypeEnum type;
     return VideoUtilities::detect(start, elementary, type) && elementary;
 }
 
-std::unique_ptr<rtp::MediaPacketizer> createPacketizer(rtp::MediaFile& file, Server& server) {
-    Buffer start(rtp::kLargeBlockLength);
+std::unique_ptr<rtp::MediaPacketizer> createPacketizer(const std::string& filename, bool sliced,
+                                                       Server& server) {
+    const auto source = codecs::ByteSource::open(filename, sliced);
     unsigned int ssrc;
-    if (!file.readInto(start, kProbeLength) || !server.random(ssrc)) return nullptr;
+    if (!server.random(ssrc)) return nullptr;
 
-    if (SystemUtilities::SystemTypeEnum type; SystemUtilities::detect(start, type)) {
+    if (const auto type = codecs::findSignature(*source)) {
         if (type != SystemUtilities::TRANSPORT_STREAM) return nullptr;
         auto packetizer = std::make_unique<rtp::MPEG2TSPacketizer>(ssrc);
         packetizer->setElementaryStreamMode(server.getMPEG2TSPacketizerStreamingMode());
         return packetizer;
     }
-    if (isElementaryStream<codecs::mpeg2::VideoUtilities>(start)) {
+    const auto isSequenceHeader = [](std::uint8_t code) {
+        return code == rtp::MPEG2VideoPacketizer::SEQUENCE_HEADER_CODE;
+    };
+    if (isElementaryStream<codecs::mpeg2::VideoUtilities>(source, isSequenceHeader)) {
         return std::make_unique<rtp::MPEG2VideoPacketizer>(ssrc);
     }
-    if (isElementaryStream<codecs::h264::VideoUtilities>(start)) {
+    const auto isParameterSet = [](std::uint8_t code) {
+        return (code & 0x1F) == rtp::H264VideoPacketizer::SEQUENCE_PARAMETER_SET_TYPE;
+    };
+    if (isElementaryStream<codecs::h264::VideoUtilities>(source, isParameterSet)) {
         return std::make_unique<rtp::H264VideoPacketizer>(ssrc);
     }
     return nullptr;
@@ -70,9 +91,8 @@ Reply::Status Media::open(const std::string& path, Server& server) {
     if (!file.open(filename, sliced)) {
         return sliced ? Reply::kUnsupportedMediaType : Reply::kNotFound;
     }
-    packetizer = createPacketizer(file, server);
+    packetizer = createPacketizer(filename, sliced, server);
     if (!packetizer) return Reply::kUnsupportedMediaType;
-    file.seek(0);
 
     unsigned short sequenceNumber;
     if (!server.random(sequenceNumber)) return Reply::kInternalError;

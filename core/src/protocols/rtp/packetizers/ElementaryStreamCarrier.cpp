@@ -1,5 +1,6 @@
 #include <utility>
 
+#include "core/src/codecs/files/PacketReader.h"
 #include "core/src/codecs/mpeg2/systems/transport/PacketSupply.h"
 #include "core/src/protocols/rtp/packetizers/MediaFile.h"
 #include "core/src/protocols/rtp/packetizers/TransportCarrier.h"
@@ -38,25 +39,6 @@ private:
     TransportStreamDecoder _decoder;
 };
 
-/// Shows a packetizer the start of its stream.
-bool initializePacketizer(MediaPacketizer& packetizer, const SystemUtilities& source,
-                          unsigned short pid, std::mt19937& random) {
-    MediaFile file;
-    if (!file.open(source.getFilename(), source.isSlicedFile())) return false;
-    Demultiplexer demultiplexer;
-    Buffer start(kLargeBlockLength);
-    while (start.getLength() <= kFormatReach) {
-        unsigned short found;
-        if (const PESPacket* packet = demultiplexer.next(found)) {
-            if (found == pid) packet->getPayload()->copy(start);
-        } else if (const ByteSpan chunk = file.readChunk();
-                   chunk.empty() || !demultiplexer.read(chunk)) {
-            break;
-        }
-    }
-    return packetizer.initialize(start, static_cast<std::uint16_t>(random()));
-}
-
 /// Sends each video of a transport stream through a packetizer of its own.
 class ElementaryStreamCarrier final : public TransportCarrier {
 public:
@@ -67,7 +49,7 @@ public:
             unsigned char type = 0;
             map.getElementaryStreamType(type, pid);
             auto packetizer = _names.contains(pid) ? nullptr : createPacketizer(type, random);
-            if (!packetizer || !initializePacketizer(*packetizer, file, pid, random)) continue;
+            if (!packetizer || !showStart(*packetizer, file, {pid, type}, random)) continue;
             _names[pid] = addStreamName();
             _packetizers[_names[pid]] = std::move(packetizer);
             addVideo(pid, type, _names[pid]);
@@ -120,6 +102,23 @@ private:
         if (streamType == kMPEG2Video) return std::make_unique<MPEG2VideoPacketizer>(random());
         if (streamType == kH264Video) return std::make_unique<H264VideoPacketizer>(random());
         return nullptr;
+    }
+
+    /// Initialises a packetizer with the video from its first access point on.
+    static bool showStart(MediaPacketizer& packetizer, const File& file, const Video& video,
+                          std::mt19937& random) {
+        const auto begin = findAccessPoint(file, video, 0, codecs::DirectionEnum::FORWARD);
+        if (!begin) return false;
+        codecs::PacketReader packets(
+            codecs::ByteSource::open(file.getFilename(), file.isSlicedFile()),
+            {File::TRANSPORT_STREAM, video.pid}, *begin, codecs::DirectionEnum::FORWARD);
+        Buffer start(kFormatLength);
+        while (start.getLength() < kFormatLength) {
+            const PESPacket* packet = packets.next();
+            if (!packet) break;
+            packet->getPayload()->peek(start, kFormatLength - start.getLength());
+        }
+        return packetizer.initialize(start, static_cast<std::uint16_t>(random()));
     }
 
     Status takePacket(RTPPacket& packet, std::string& stream) {

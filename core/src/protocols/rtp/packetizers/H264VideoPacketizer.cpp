@@ -84,12 +84,14 @@ bool H264VideoPacketizer::examine(Buffer& start) {
 bool H264VideoPacketizer::examine(const std::string& filename, bool sliced) {
     MediaFile file;
     VideoUtilities video;
+    std::uint64_t accessPoint;
     if (!file.open(filename, sliced) || !video.initialize(filename, sliced) ||
-        !video.isVideoElementaryStream()) {
+        !video.isVideoElementaryStream() || !video.getNextAccessPoint(accessPoint, 0)) {
         return false;
     }
-    Buffer start(kLargeBlockLength);
-    return file.readInto(start, kFormatReach) && findParameterSets(start);
+    file.seek(accessPoint);
+    Buffer start(kFormatLength);
+    return file.readInto(start, kFormatLength) && findParameterSets(start);
 }
 
 bool H264VideoPacketizer::findParameterSets(Buffer& start) {

@@ -26,9 +26,7 @@ private:
     Bytes _chunk = Bytes(16384);
 };
 
-/// The block length for buffers that hold megabytes of a file.
-constexpr unsigned int kLargeBlockLength = 1 << 20;
-/// How much of a video stream is searched for its format.
-constexpr unsigned int kFormatReach = 4 << 20;
+/// From a video's first access point on, this much holds all that tells its format.
+constexpr unsigned int kFormatLength = 65536;
 
 }  // namespace quarnel::protocols::rtp

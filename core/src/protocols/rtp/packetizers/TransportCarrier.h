@@ -49,6 +49,17 @@ protected:
     static constexpr unsigned char kMPEG2Video = 2;
     static constexpr unsigned char kH264Video = 27;
 
+    struct Video {
+        unsigned short pid;
+        unsigned char type;
+        std::string stream = {};
+    };
+
+    /// The nearest place where decoding can begin, within the reach of a group of pictures.
+    static std::optional<std::uint64_t> findAccessPoint(const File& file, const Video& video,
+                                                        std::uint64_t from,
+                                                        codecs::DirectionEnum direction);
+
     /// Gives the name of the new stream.
     std::string addStreamName() {
         const auto name = MPEG2TSPacketizer::STREAM_NAME_BASE + std::to_string(streams.size() + 1);
@@ -61,16 +72,6 @@ protected:
     }
 
 private:
-    struct Video {
-        unsigned short pid;
-        unsigned char type;
-        std::string stream;
-    };
-
-    static std::optional<std::uint64_t> findAccessPoint(const File& file, const Video& video,
-                                                        std::uint64_t from,
-                                                        codecs::DirectionEnum direction);
-
     std::vector<Video> _videos;
 };
 

@@ -1,5 +1,7 @@
 #include "quarnel/protocols/rtsp/Server.h"
 
+#include <malloc.h>
+
 #include <sstream>
 
 #include "core/src/protocols/rtsp/Outbox.h"
@@ -183,6 +185,21 @@ TEST_F(ServerTest, PausesWithoutLossAndSeeksAlsoAfterTheEnd) {
     EXPECT_EQ(again.front().timestamp, 324000u);
     const Bytes tail = depacketize(processor, again);
     EXPECT_EQ(tail, Bytes(file.end() - tail.size(), file.end()));
+}
+
+TEST_F(ServerTest, HoldsLittleOfAFileForEachClient) {
+    const std::string path = serve(kMPEG2);
+    const Bytes clip = readFile(path);
+    Bytes file;
+    while (file.size() < 9'000'000) std::ranges::copy(clip, std::back_inserter(file));
+    writeFile(path, file);
+
+    const std::size_t before = ::mallinfo2().arena;
+    std::list<RawClient> clients;
+    for (int count = 0; count < 8; ++count) {
+        EXPECT_THAT(clients.emplace_back(port).ask("DESCRIBE", "clip"), HasSubstr("200 OK"));
+    }
+    EXPECT_LT(::mallinfo2().arena, before + file.size());
 }
 
 TEST_F(ServerTest, FollowsASlicedFileAsItGrows) {
