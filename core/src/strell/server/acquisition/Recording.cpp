@@ -1,10 +1,43 @@
 #include "core/src/strell/server/acquisition/Recording.h"
 
+#include <array>
 #include <filesystem>
+#include <span>
 
 namespace quarnel::strell {
 
 namespace {
+
+constexpr std::size_t kTransportPacketLength = 188;
+constexpr unsigned char kSyncByte = 0x47;
+/// So many packets in a row are no coincidence.
+constexpr std::size_t kSurePackets = 5;
+
+/// How many of the last bytes belong to a transport packet that is not whole. None does where the
+/// bytes before are no transport stream.
+std::size_t countPartOfPacket(std::span<const unsigned char> end) {
+    for (std::size_t part = 0; part < std::min(kTransportPacketLength, end.size() + 1); ++part) {
+        std::size_t begin = end.size() - part;
+        if (part != 0 && end[begin] != kSyncByte) continue;
+        std::size_t packets = 0;
+        while (begin >= kTransportPacketLength &&
+               end[begin - kTransportPacketLength] == kSyncByte) {
+            begin -= kTransportPacketLength;
+            ++packets;
+        }
+        if (packets >= kSurePackets || begin == 0) return part;
+    }
+    return 0;
+}
+
+std::size_t countPartOfPacket(const std::string& slicedFile) {
+    std::array<unsigned char, (kSurePackets + 1) * kTransportPacketLength> end;
+    SlicedFile file;
+    if (!file.open(slicedFile, SlicedFile::READ)) return 0;
+    file.seek(-static_cast<long long>(end.size()), SlicedFile::END);
+    const int count = file.read(end.data(), end.size());
+    return countPartOfPacket(std::span(end).first(std::max(count, 0)));
+}
 
 bool cutOffEnd(const std::string& slicedFile, unsigned long long count) {
     std::list<std::string> paths;
@@ -32,7 +65,7 @@ Recording::~Recording() {
 }
 
 Outcome Recording::open(Recordings& recordings, unsigned int conduitNumber,
-                        ServerMediaHandler& handler) {
+                        ServerMediaHandler& handler, bool takesDatagrams) {
     _claim = recordings.claim(conduitNumber, _information.getID());
     if (!_claim) return failure("The archive is actively being written.");
     // Until it was claimed, a client could have removed it.
@@ -40,7 +73,12 @@ Outcome Recording::open(Recordings& recordings, unsigned int conduitNumber,
         return failure("The archive does not exist.");
     }
     if (Outcome initialized = initializeArchive(handler); !initialized) return initialized;
-    if (!_manager.open(_archive)) return failure("Failed to open Archive.");
+    // A kill can leave half a datagram, which would put all that follows out of step.
+    const std::string filename = _information.getFilename();
+    const std::size_t part = takesDatagrams && !_isNew ? countPartOfPacket(filename) : 0;
+    if ((part != 0 && !cutOffEnd(filename, part)) || !_manager.open(_archive)) {
+        return failure("Failed to open Archive.");
+    }
     return require(_archive.getLength(_soundLength), "Failed to get Archive length.");
 }
 

@@ -18,8 +18,10 @@ public:
     /// Removes a new archive that never got under way, and one left empty if the manager says so.
     ~Recording();
 
-    /// Makes the archive the conduit's, and opens it for appending.
-    Outcome open(Recordings& recordings, unsigned int conduitNumber, ServerMediaHandler& handler);
+    /// Makes the archive the conduit's, and opens it for appending. `takesDatagrams` says that what
+    /// comes begins with a whole packet, so that a part of one before it can go.
+    Outcome open(Recordings& recordings, unsigned int conduitNumber, ServerMediaHandler& handler,
+                 bool takesDatagrams);
     void markUnderWay() { _isNew = false; }
     /// For an archive that another recording is about to continue.
     void keepIfEmpty() { _keepsEmpty = true; }

@@ -110,7 +110,8 @@ Outcome ServerMediaAcquisitionThread::openSource(const SourceRequest& request) {
 
     ArchiveInformation information;
     if (_recording) {
-        Outcome opened = _recording->open(_core.recordings, _conduitNumber, _handler);
+        Outcome opened = _recording->open(_core.recordings, _conduitNumber, _handler,
+                                          /*takesDatagrams=*/_readAhead != nullptr);
         if (!opened) return opened;
         information = _recording->getInformation();
     }

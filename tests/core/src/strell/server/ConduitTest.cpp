@@ -126,6 +126,18 @@ TEST_F(Conduit, ContinuesAnArchiveAndEndsBeforeAPartialPacket) {
     EXPECT_EQ(length, 20'050U);
 }
 
+TEST_F(Conduit, RecordsOnBehindAWholePacketAfterAKill) {
+    constexpr unsigned int kPacket = 188;
+    Bytes killed(10 * kPacket + 90);
+    for (std::size_t at = 0; at < killed.size(); at += kPacket) killed[at] = 0x47;
+    writeFile(folder / "killed", killed);
+    UDPMediaSource feed(0);
+    feed.setNetworkInterface("127.0.0.1");
+    ASSERT_TRUE(conduit.setMediaSource(&feed, host.import(folder / "killed"), 777));
+    EXPECT_EQ(offset(), 10 * kPacket);
+    conduit.setMediaSource(nullptr, 0);
+}
+
 TEST_F(Conduit, KeepsItsRecordingWhenAnotherArchiveIsRefused) {
     ServerMediaHandler rivalHandler(nullptr, "dat", 0);
     ServerConfiguration rivalConfiguration(TestServer::kService, &rivalHandler);
