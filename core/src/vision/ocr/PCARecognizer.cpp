@@ -84,9 +84,7 @@ void sample(PCAModel::Cell& cell, const Region& region, const Image& frame) {
     const std::size_t pixelBytes = frame.getBytesPerPixel();
     float* value = cell.data();
     for (unsigned int row = 0; row < region.height; ++row) {
-        const unsigned char* pixel = frame.getBaseAddress() +
-                                     (std::size_t{region.y} + row) * frame.getStride() +
-                                     region.x * pixelBytes;
+        const unsigned char* pixel = region.getRow(row, frame);
         for (unsigned int column = 0; column < region.width; ++column, pixel += pixelBytes) {
             const int grey = pixelBytes == 1 ? pixel[0] : (pixel[0] + pixel[1] + pixel[2]) / 3;
             *value++ = static_cast<float>(grey) / 255;

@@ -4,13 +4,18 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "quarnel/image/Image.h"
+#include "core/src/image/Planes.h"
 
 namespace quarnel::vision::ocr {
 
 bool Region::isInside(const Image& frame) const {
     return std::uint64_t{x} + width <= frame.getWidth() &&
            std::uint64_t{y} + height <= frame.getHeight();
+}
+
+const unsigned char* Region::getRow(unsigned int row, const Image& frame) const {
+    const bool isUpright = frame.getOrigin() == Image::TOP_LEFT;
+    return planes::at(frame, x, isUpright ? y + row : frame.getHeight() - 1 - y - row);
 }
 
 std::vector<unsigned int> colsumThreshold(const Image& frame, const Region& region,
@@ -22,9 +27,7 @@ std::vector<unsigned int> colsumThreshold(const Image& frame, const Region& regi
 
     std::vector<unsigned int> sums(region.width);
     for (unsigned int row = 0; row < region.height; ++row) {
-        const unsigned char* pixel = frame.getBaseAddress() +
-                                     (std::size_t{region.y} + row) * frame.getStride() +
-                                     region.x * pixelBytes;
+        const unsigned char* pixel = region.getRow(row, frame);
         for (unsigned int& sum : sums) {
             const unsigned int value = channels == 1 ? pixel[0] : pixel[0] + pixel[1] + pixel[2];
             sum += (text.isBright ? value : 255 * channels - value) >= threshold;

@@ -8,7 +8,8 @@ class Image;
 
 namespace quarnel::vision::ocr {
 
-/// A part of a frame, which may reach beyond it.
+/// A part of a frame, which may reach beyond it. It counts rows from the top of the picture, which
+/// may be the last one in memory.
 struct Region {
     unsigned int x;
     unsigned int y;
@@ -16,6 +17,8 @@ struct Region {
     unsigned int height;
 
     bool isInside(const Image& frame) const;
+    /// The first pixel of one of its rows.
+    const unsigned char* getRow(unsigned int row, const Image& frame) const;
 };
 
 /// Which pixels look like text: those at least `threshold` bright, out of 255, or as dark.

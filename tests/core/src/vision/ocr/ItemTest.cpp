@@ -43,7 +43,7 @@ std::string row(unsigned int length, const std::string& attributes = "recognizer
     return text + "</Subitem>";
 }
 
-TEST(Item, ReadsBrightAndDarkTextInEveryColorSpace) {
+TEST(Item, ReadsBrightAndDarkTextInEveryKindOfFrame) {
     const Reader bright("xOrigin='7' yOrigin='5' pitch='6'",
                         row(10, "recognizer='digit' mandatory='no'"));
     const Reader dark("textIsBright='no' xOrigin='7' yOrigin='5' pitch='6'",
@@ -52,6 +52,9 @@ TEST(Item, ReadsBrightAndDarkTextInEveryColorSpace) {
         Screen screen(static_cast<Image::ColorSpaceEnum>(space));
         screen.write(7, 5, "31 592 653");
         EXPECT_EQ(bright.read(screen), "31592653") << space;
+        Image bottomUp;
+        ASSERT_TRUE(screen.moveOrigin(bottomUp, Image::BOTTOM_LEFT));
+        EXPECT_EQ(bright.read(bottomUp), "31592653") << space;
 
         screen.fill(255);
         screen.write(7, 5, "31 592 653", 0, 255);
