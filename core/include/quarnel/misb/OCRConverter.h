@@ -23,7 +23,7 @@ class PredatorMetadata;
 class UASDatalinkMetadata;
 
 /// Reads the text that a video source burned into its frames, and stores it as metadata. Scripts
-/// in the template may rewrite the text first. For one thread at a time.
+/// in the template may rewrite the text first. For one video, and one thread at a time.
 class QUARNEL_API OCRConverter {
 public:
     enum StatusEnum : int {
@@ -41,8 +41,9 @@ public:
     OCRConverter& operator=(const OCRConverter&) = delete;
     ~OCRConverter();
 
-    /// Borrows an initialised template until `reset`. Its items are spread over `threads` workers;
-    /// 0 takes one for each processor, and 1 reads on the caller's thread.
+    /// Borrows an initialised template, which converters may share, until `reset`. Its items are
+    /// spread over `threads` workers; 0 takes one for each processor, and 1 reads on the caller's
+    /// thread.
     bool initialize(const vision::ocr::Template* ocrTemplate, unsigned int threads);
     bool isInitialized() const { return _initialized; }
     /// Keeps the settings, and what scripts have defined.

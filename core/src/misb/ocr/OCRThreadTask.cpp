@@ -43,7 +43,7 @@ void OCRThreadTask::prepare(const Image& frame, bool replaceFailedCharacters) {
 }
 
 void OCRThreadTask::run() {
-    _succeeded = _item.recognize(_text, *_frame, _replaceFailedCharacters);
+    _succeeded = _item.recognize(_text, *_frame, _replaceFailedCharacters, _lastTexts);
     _done.unlock();
 }
 

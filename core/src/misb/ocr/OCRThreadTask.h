@@ -6,6 +6,7 @@
 
 #include "quarnel/base/Semaphore.h"
 #include "quarnel/base/ThreadTask.h"
+#include "quarnel/vision/ocr/Character.h"
 
 namespace quarnel {
 class Image;
@@ -45,6 +46,7 @@ private:
 
     const Image* _frame = nullptr;
     bool _replaceFailedCharacters = false;
+    vision::ocr::Character::LastTexts _lastTexts;
     std::string _text;
     bool _succeeded = false;
     Semaphore _done{0, 1};

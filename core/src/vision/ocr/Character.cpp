@@ -31,15 +31,15 @@ bool Character::getAttribute(std::string& value, const std::string& name) const 
     return findAttribute(value, _element, name);
 }
 
-std::string Character::recognize(const Image& frame, bool replaceFailed, const TextPixels& text) {
+std::string Character::recognize(const Image& frame, const TextPixels& text, LastTexts& lastTexts,
+                                 bool replaceFailed) {
     const std::string read = isBlank(frame, text) ? "" : _recognizer->recognize(*this, frame);
-    _succeeded = read.find('?') == std::string::npos;
-    if (!_succeeded) {
-        ++_failureCount;
-        return replaceFailed ? _lastText : read;
-    }
-    ++_successCount;
-    return _lastText = read;
+    std::string& lastText = lastTexts.try_emplace(this, "?").first->second;
+    const bool succeeded = read.find('?') == std::string::npos;
+    _succeeded = succeeded;
+    ++(succeeded ? _successCount : _failureCount);
+    if (succeeded) lastText = read;
+    return replaceFailed ? lastText : read;
 }
 
 bool Character::isBlank(const Image& frame, const TextPixels& text) const {

@@ -94,6 +94,11 @@ bool Item::getElement(ConfigurationFileElement& element, const std::string& name
 }
 
 bool Item::recognize(std::string& text, const Image& frame, bool replaceFailedCharacters) {
+    return recognize(text, frame, replaceFailedCharacters, _lastTexts);
+}
+
+bool Item::recognize(std::string& text, const Image& frame, bool replaceFailedCharacters,
+                     Character::LastTexts& lastTexts) const {
     text.clear();
     if (_subitems.empty()) return true;
     try {
@@ -102,7 +107,8 @@ bool Item::recognize(std::string& text, const Image& frame, bool replaceFailedCh
         std::list<std::string> texts;
         for (const auto& subitem : _subitems) {
             if (length && subitem->getLength() != *length) continue;
-            texts.push_back(subitem->recognize(frame, replaceFailedCharacters, _layout->text));
+            texts.push_back(
+                subitem->recognize(frame, _layout->text, lastTexts, replaceFailedCharacters));
             if (length) break;
         }
         text = join(_layout->format, texts);

@@ -11,10 +11,11 @@ bool Subitem::getAttribute(std::string& value, const std::string& name) const {
     return findAttribute(value, _element, name);
 }
 
-std::string Subitem::recognize(const Image& frame, bool replaceFailed, const TextPixels& text) {
+std::string Subitem::recognize(const Image& frame, const TextPixels& text,
+                               Character::LastTexts& lastTexts, bool replaceFailed) {
     std::string result;
     for (const auto& character : _characters) {
-        result += character->recognize(frame, replaceFailed, text);
+        result += character->recognize(frame, text, lastTexts, replaceFailed);
     }
     return result;
 }

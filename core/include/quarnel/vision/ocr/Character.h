@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+#include <map>
 #include <memory>
 #include <string>
 
@@ -20,6 +22,8 @@ struct TextPixels;
 class QUARNEL_API Character {
 public:
     using Attributes = ConfigurationFileElement::Attributes;
+    /// What each cell of one video showed when it could last be read.
+    using LastTexts = std::map<const Character*, std::string>;
 
     ~Character();
 
@@ -49,7 +53,8 @@ private:
               const Point<unsigned int>& position, bool mandatory,
               std::unique_ptr<Recognizer> recognizer);
 
-    std::string recognize(const Image& frame, bool replaceFailed, const TextPixels& text);
+    std::string recognize(const Image& frame, const TextPixels& text, LastTexts& lastTexts,
+                          bool replaceFailed);
     bool isBlank(const Image& frame, const TextPixels& text) const;
 
     ConfigurationFileElement _element;
@@ -58,10 +63,10 @@ private:
     bool _mandatory;
     std::unique_ptr<Recognizer> _recognizer;
 
-    std::string _lastText = "?";
-    bool _succeeded = false;
-    unsigned long long _successCount = 0;
-    unsigned long long _failureCount = 0;
+    // Several converters may read with one template.
+    std::atomic<bool> _succeeded = false;
+    std::atomic<unsigned long long> _successCount = 0;
+    std::atomic<unsigned long long> _failureCount = 0;
 };
 
 }  // namespace quarnel::vision::ocr

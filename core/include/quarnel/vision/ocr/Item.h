@@ -8,12 +8,16 @@
 #include "quarnel/base/Point.h"
 #include "quarnel/vision/ocr/Subitem.h"
 
+namespace quarnel::misb {
+class OCRThreadTask;
+}
+
 namespace quarnel::vision::ocr {
 
 struct ItemLayout;
 
 /// One value on the screen, such as a latitude. Items of one template may be read on different
-/// threads, each on one at a time.
+/// threads, each on one at a time; converters also read one item at once.
 class QUARNEL_API Item {
 public:
     using Attributes = ConfigurationFileElement::Attributes;
@@ -45,12 +49,17 @@ public:
 
 private:
     friend class TemplateReader;
+    friend class misb::OCRThreadTask;
 
     Item(const ConfigurationFileElement& element, std::unique_ptr<const ItemLayout> layout);
+
+    bool recognize(std::string& text, const Image& frame, bool replaceFailedCharacters,
+                   Character::LastTexts& lastTexts) const;
 
     ConfigurationFileElement _element;
     std::unique_ptr<const ItemLayout> _layout;
     std::list<std::unique_ptr<Subitem>> _subitems;
+    Character::LastTexts _lastTexts;
 };
 
 }  // namespace quarnel::vision::ocr

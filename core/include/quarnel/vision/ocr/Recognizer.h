@@ -16,7 +16,7 @@ namespace quarnel::vision::ocr {
 
 class Character;
 
-/// Reads one character cell of a frame. For one thread at a time; a clone serves another thread.
+/// Reads one character cell of a frame. Threads may share one whose settings stay as they are.
 class QUARNEL_API Recognizer {
 public:
     class QUARNEL_API DataFileInvalid : public std::exception {};

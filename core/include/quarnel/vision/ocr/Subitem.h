@@ -29,7 +29,8 @@ private:
 
     Subitem(const ConfigurationFileElement& element, const std::string& name);
 
-    std::string recognize(const Image& frame, bool replaceFailed, const TextPixels& text);
+    std::string recognize(const Image& frame, const TextPixels& text,
+                          Character::LastTexts& lastTexts, bool replaceFailed);
 
     ConfigurationFileElement _element;
     std::string _name;

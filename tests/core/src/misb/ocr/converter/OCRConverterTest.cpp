@@ -12,6 +12,7 @@
 #include "quarnel/misb/PredatorMetadata.h"
 #include "quarnel/misb/UASDatalinkMetadata.h"
 #include "quarnel/vision/ocr/Template.h"
+#include "tests/core/src/vision/ocr/Glyphs.h"
 #include "tests/support/Files.h"
 #include "tests/support/Process.h"
 #include "tests/support/media/Probe.h"
@@ -231,6 +232,33 @@ TEST(OCRConverter, AFailingScriptCostsOnlyItsItem) {
     EXPECT_EQ(text, "12.5") << "its script is for the other set";
     EXPECT_TRUE(esd.getEpisodeNumber(text));
     EXPECT_EQ(text, "last");
+}
+
+TEST(OCRConverter, RepeatsOnlyWhatItsOwnVideoShowed) {
+    Template layout;
+    ASSERT_EQ(test::initialize(layout, "<OCR>" + test::glyphRecognizer("digit") +
+                                           "<Item name='altitude' pitch='6' "
+                                           "uasDatalinkMetadataItem='Mission ID'><Subitem>"
+                                           "<Character recognizer='digit' position='1'/>"
+                                           "<Character recognizer='digit' position='2'/>"
+                                           "</Subitem></Item></OCR>"),
+              Template::SUCCESS);
+    OCRConverter converters[2];
+    for (const std::string text : {" 28", " 75", " 2 ", "  5"}) {
+        const bool isSecond = text.back() == '5';
+        OCRConverter& converter = converters[isSecond];
+        if (!converter.isInitialized()) {
+            ASSERT_TRUE(converter.initialize(&layout, 1));
+            converter.setReplaceFailedCharacters(true);
+        }
+        test::Screen screen;
+        screen.write(0, 0, text);
+        UASDatalinkMetadata metadata;
+        EXPECT_EQ(converter.convert(metadata, screen), OCRConverter::SUCCESS);
+        std::string read;
+        EXPECT_TRUE(metadata.getMissionID(read));
+        EXPECT_EQ(read, isSecond ? "75" : "28");
+    }
 }
 
 TEST(OCRConverter, SkipsFrames) {
