@@ -7,6 +7,7 @@
 #include <charconv>
 #include <cstdint>
 #include <cstdlib>
+#include <cstring>
 #include <ctime>
 #include <utility>
 
@@ -45,24 +46,34 @@ struct Limits {
     double end;
     std::uintptr_t stackFloor;
     std::size_t heap;
-    unsigned int steps = 0;
+    duk_context* context;
+    long tick = 0;
     bool isTimeUp = false;
 };
 thread_local Limits limits;
 
-/// For the built-in functions, whose loops run no script that the engine could interrupt: counts
-/// the steps of a match and the allocations, and seldom looks at the clock.
+/// For the built-in functions, whose loops run no script that the engine could interrupt. They ask
+/// at each call, step of a match, allocation and comparison; so the processor time, which is slow
+/// to get, is looked at only when a coarse clock has moved on.
 bool isTimeUpAfterStep() {
-    if (++limits.steps % 1024 == 0) limits.isTimeUp = isScriptOutOfTime();
+    std::timespec now;
+    clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
+    if (std::exchange(limits.tick, now.tv_nsec) != now.tv_nsec) {
+        limits.isTimeUp = isScriptOutOfTime();
+    }
     return limits.isTimeUp;
+}
+
+void throwWhenTimeIsUp(duk_context* heap) {
+    if (isTimeUpAfterStep()) duk_range_error(heap, "execution timeout");
 }
 
 /// Sets the limits of one script. A host's log writer may run another converter in the midst of it.
 class LimitedRun {
 public:
-    explicit LimitedRun(std::size_t heap = kMaximumHeap)
-        : _outer(std::exchange(
-              limits, {secondsUsed() + kMaximumSeconds, stackPosition() - kMaximumStack, heap})) {}
+    explicit LimitedRun(duk_context* context, std::size_t heap = kMaximumHeap)
+        : _outer(std::exchange(limits, {secondsUsed() + kMaximumSeconds,
+                                        stackPosition() - kMaximumStack, heap, context})) {}
     LimitedRun(const LimitedRun&) = delete;
     LimitedRun& operator=(const LimitedRun&) = delete;
     ~LimitedRun() { limits = _outer; }
@@ -146,15 +157,20 @@ bool isScriptOutOfTime() {
 }
 
 bool isScriptOutOfStack(duk_context* heap) {
-    if (isTimeUpAfterStep()) duk_range_error(heap, "execution timeout");
+    throwWhenTimeIsUp(heap);
     return stackPosition() < limits.stackFloor;
+}
+
+int compareInTime(const void* first, const void* second, std::size_t length) {
+    if (limits.context) throwWhenTimeIsUp(limits.context);
+    return std::memcmp(first, second, length);
 }
 
 /// A heap of the engine's own, with the global object that all its scripts share.
 class OCRScriptEngine::Context {
 public:
     Context() {
-        const LimitedRun run;
+        const LimitedRun run(nullptr);
         heap = duk_create_heap(allocate, reallocate, release, this, nullptr);
     }
     Context(const Context&) = delete;
@@ -166,7 +182,7 @@ public:
     /// Calls `work`, which leaves the stack as it was. False if it throws.
     template <class Work>
     bool set(Work work) {
-        const LimitedRun run(kMaximumHeap + kReserve);
+        const LimitedRun run(heap, kMaximumHeap + kReserve);
         const bool done = attempt(heap, [&] {
             work();
             duk_push_undefined(heap);
@@ -177,7 +193,7 @@ public:
 
     /// Puts the script's function on the stack. A script is compiled once.
     bool load(const char* method, const std::string& source) {
-        const LimitedRun run;
+        const LimitedRun run(heap);
         if (attempt(heap, [&] { pushFunction(source); })) return true;
         Logger::log(kClass, method, "Compilation error in script:\n" + source);
         reportException();
@@ -187,7 +203,7 @@ public:
     /// Replaces the function on the stack by its result, or by what was thrown. A `value` becomes
     /// the global of that name first.
     bool call(const std::string* value = nullptr) {
-        const LimitedRun run;
+        const LimitedRun run(heap);
         const duk_idx_t function = duk_get_top_index(heap);
         const bool done = attempt(heap, [&] {
             if (value) {
@@ -203,7 +219,7 @@ public:
 
     /// Takes what was thrown from the stack, and logs it.
     void reportException() {
-        const LimitedRun run(kMaximumHeap + kReserve);
+        const LimitedRun run(heap, kMaximumHeap + kReserve);
         const auto report = [](const std::string& message) {
             Logger::log(kClass, "reportException", message);
         };
@@ -219,7 +235,7 @@ public:
 
     /// Whether scripts hold on to more than half of the memory.
     bool isFull() {
-        const LimitedRun run;
+        const LimitedRun run(heap);
         if (_used > kMaximumHeap / 2) duk_gc(heap, 0);
         return _used > kMaximumHeap / 2;
     }

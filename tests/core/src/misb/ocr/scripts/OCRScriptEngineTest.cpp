@@ -128,6 +128,11 @@ TEST_F(OCRScripts, CannotTakeTheHostDown) {
         "(function endless() { endless(); })()",
         "/(?:a|b)*c/.test(Array(100000).join('ab'))",
         "JSON.parse(Array(100000).join('['))",
+        "for (var text = 'a'; text.length < 2e6;) text += text;"
+        "text.indexOf(text.substr(1e6) + 'b') + ''",
+        "for (var text = 'a'; text.length < 5e5;) text += text;"
+        "for (var list = [text + 'b', text + 'c']; list.length < 1e5;) list = list.concat(list);"
+        "list.sort()[0].substr(0, 1)",
         many,
     };
     for (const std::string& script : scripts) {
