@@ -45,9 +45,19 @@ def coded(page, rng):
     return np.asarray(Image.open(file), dtype=np.float32)
 
 
+def place_in_cell(font, options):
+    """Where to draw a character from its cell's corner: as in a cell that was measured on a frame,
+    the characters are centred, with a pixel to spare above the highest."""
+    boxes = np.array([font.getbbox(letter, stroke_width=options.outline)
+                      for letter in options.characters if letter.strip()])
+    left, top, right = boxes[:, 0].min(), boxes[:, 1].min(), boxes[:, 2].max()
+    return (options.cell[0] - left - right) // 2, 1 - top
+
+
 def samples_of_font(options, rng):
     """Pages full of random text, cut into (character, cell) pairs."""
     font = ImageFont.truetype(options.font, options.size)
+    x, y = place_in_cell(font, options)
     ink, edge = (0, 255) if options.dark else (255, 0)
     width, height = options.cell
     letters = list(options.characters)
@@ -63,7 +73,7 @@ def samples_of_font(options, rng):
         for top in range(4, PAGE[1] - height - 4, height + 6):
             for left in range(4, PAGE[0] - width - 4, width):
                 letter = letters[rng.integers(len(letters))]
-                draw.text((left, top), letter, font=font, fill=ink, stroke_width=options.outline,
+                draw.text((left + x, top + y), letter, font=font, fill=ink, stroke_width=options.outline,
                           stroke_fill=edge)
                 cells.append((letter, left, top))
         page = coded(np.asarray(page), rng)
@@ -121,7 +131,7 @@ def main():
     parser.add_argument("--components", type=int, default=16, help="for each character")
     parser.add_argument("--seed", type=int, default=1)
     source = parser.add_mutually_exclusive_group(required=True)
-    source.add_argument("--font", help="a font file; texts start at the cell's top left corner")
+    source.add_argument("--font", help="a font file")
     source.add_argument("--samples", help="a file of labels")
     parser.add_argument("--size", type=int, default=20, help="the font's, in pixels")
     parser.add_argument("--outline", type=int, default=0, help="its width in pixels")

@@ -38,6 +38,7 @@ def main(folder, photograph, font, frames):
 
     rng = np.random.default_rng(1)
     font = ImageFont.truetype(font, CELL_HEIGHT)
+    above = font.getbbox("0", stroke_width=1)[1] - 1  # A cell begins a pixel above its text.
     ground = Image.open(photograph).convert("L").resize((WIDTH + 80, HEIGHT + 80))
     with open(f"{folder}/frames", "wb") as video, open(f"{folder}/texts", "w") as texts:
         for i in range(int(frames)):
@@ -50,7 +51,7 @@ def main(folder, photograph, font, frames):
                     draw.rectangle((x - 6, y - 4, x + length * CELL_WIDTH + 5, y + CELL_HEIGHT + 3),
                                    fill=0)
                 for k, letter in enumerate(text):
-                    draw.text((x + k * CELL_WIDTH, y), letter, font=font, fill=255, stroke_width=1,
+                    draw.text((x + k * CELL_WIDTH, y - above), letter, font=font, fill=255, stroke_width=1,
                               stroke_fill=0)
             coded = io.BytesIO()
             frame.save(coded, "JPEG", quality=75)

@@ -14,7 +14,7 @@ import numpy as np
 from PIL import Image, ImageDraw, ImageFont
 
 WIDTH, HEIGHT = 640, 480
-PITCH, CELL = 12, 20
+PITCH, CELL, SIZE = 12, 17, 20
 CHARACTERS = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ.:- "  # a blank that is read leaves nothing
 TRAINER = pathlib.Path(__file__).parents[6] / "examples" / "train_ocr.py"
 
@@ -71,7 +71,7 @@ def layout(name, text):
 def train(model, font):
     """Gives the element for the template."""
     return subprocess.run(
-        [sys.executable, TRAINER, model, "--font", font, "--size", str(CELL), "--outline", "1",
+        [sys.executable, TRAINER, model, "--font", font, "--size", str(SIZE), "--outline", "1",
          "--cell", f"{PITCH}x{CELL}", "--pages", "8", "--characters", CHARACTERS],
         stdout=subprocess.PIPE, stderr=subprocess.DEVNULL, check=True, text=True).stdout
 
@@ -89,11 +89,12 @@ def write_template(path, recognizer):
 def burn(frame, time, font):
     picture = Image.fromarray(frame)
     draw = ImageDraw.Draw(picture)
+    above = font.getbbox("0", stroke_width=1)[1] - 1  # A cell begins a pixel above its text.
     for name, x, y, _, _, text in ITEMS:
         if name in BOXED:
             draw.rectangle((x - 4, y - 2, x + 5 * PITCH + 3, y + CELL + 1), fill="black")
         for i, letter in enumerate(text(time).replace("|", " ")):
-            draw.text((x + i * PITCH, y), letter, font=font, fill="white", stroke_width=1,
+            draw.text((x + i * PITCH, y - above), letter, font=font, fill="white", stroke_width=1,
                       stroke_fill="black")
     return picture.tobytes()
 
@@ -105,7 +106,7 @@ def expected(name, text):
 
 def main(folder, photograph, font, frames):
     write_template(f"{folder}/template.xml", train(f"{folder}/letters", font))
-    font = ImageFont.truetype(font, CELL)
+    font = ImageFont.truetype(font, SIZE)
     ground = np.asarray(Image.open(photograph).convert("RGB").resize((WIDTH + 80, HEIGHT + 80)))
     with open(f"{folder}/frames", "wb") as video, open(f"{folder}/texts", "w") as texts:
         for i in range(int(frames)):
