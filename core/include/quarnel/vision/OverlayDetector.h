@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <list>
 #include <vector>
 
@@ -14,9 +15,9 @@ namespace quarnel::vision {
 /// Finds dark margins and burned-in symbols in a run of 3 to 255 frames of one size. For one thread
 /// at a time.
 ///
-/// An overlay is whatever stays steady and near an overlay colour, so the scene should move
-/// throughout the run. The masks are **true on overlays**: reverse them for the classes that take
-/// a mask of the pixels to use.
+/// An overlay stays steady and near an overlay colour, and stands out from the scene. So the scene
+/// should move throughout the run: details of a still one pass for overlays. The masks are **true
+/// on overlays**: reverse them for the classes that take a mask of the pixels to use.
 class QUARNEL_API OverlayDetector {
 public:
     /// The overlay colours unless others are set.
@@ -28,8 +29,8 @@ public:
     /// Ends the run, and forgets the colours.
     void reset();
 
-    /// They are sought darker in a dark video and lighter in a light one: by 0.6 of what the first
-    /// frame's mean differs from 150.
+    /// Each is also found where it has taken on some of the scene's brightness, as translucent ink
+    /// does.
     void setOverlayColors(const std::list<Color>& colors) { _colors = colors; }
     bool addImage(const Image& frame);
 
@@ -51,14 +52,16 @@ private:
     static constexpr unsigned int MARGIN_PADDING = 3;
 
     struct Statistics {
-        unsigned char hits;
-        unsigned char mean;
-        unsigned char maximum;
+        std::uint16_t sum;
+        std::uint16_t change;  ///< The sum of the differences from the mean so far.
+        std::uint8_t hits;
+        std::uint8_t maximum;
     };
 
     void startRun(const Image& frame);
     void continueRun(const Image& frame);
     bool isOverlayColor(const Color& color) const;
+    void markOverlays(Mask& mask, const Rectangle& region) const;
 
     bool _initialized = false;
     std::list<Color> _colors;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <opencv2/imgproc.hpp>
 #include <utility>
 
 #include "core/src/image/Planes.h"
@@ -16,6 +17,14 @@ constexpr int kBlackLevel = 32;
 /// A pixel may be an overlay when it stays this near its mean, or flips this far from it.
 constexpr int kSteady = 30;
 constexpr int kFlipped = 200;
+/// An overlay is brighter or darker by this much than the square of this side around it...
+constexpr double kContrast = 12;
+constexpr int kSurroundings = 17;
+/// ...or by this much than most of the picture...
+constexpr double kFar = 60;
+/// ...or changes by no more than this share of what the picture does, coding noise aside.
+constexpr double kStillness = 1 / 3.0;
+constexpr double kNoise = 3;
 
 Color colorAt(const Image& image, unsigned int x, unsigned int y) {
     unsigned char red = 0;
@@ -93,7 +102,7 @@ void OverlayDetector::startRun(const Image& frame) {
     for (unsigned int y = 0; y < _size.getHeight(); ++y) {
         for (unsigned int x = 0; x < _size.getWidth(); ++x) {
             const unsigned char grey = greyAt(frame, x, y);
-            _pixels.push_back({0, grey, grey});
+            _pixels.push_back({grey, 0, 0, grey});
             sum += grey;
         }
     }
@@ -105,24 +114,26 @@ void OverlayDetector::continueRun(const Image& frame) {
     for (unsigned int y = 0; y < _size.getHeight(); ++y) {
         for (unsigned int x = 0; x < _size.getWidth(); ++x, ++pixel) {
             const unsigned char grey = greyAt(frame, x, y);
-            const int change = std::abs(pixel->mean - grey);
+            const int change = std::abs(pixel->sum / static_cast<int>(_frameCount) - grey);
             if ((change <= kSteady || change >= kFlipped) && isOverlayColor(colorAt(frame, x, y))) {
                 ++pixel->hits;
             }
-            pixel->mean = (pixel->mean * _frameCount + grey) / (_frameCount + 1);
+            pixel->sum += grey;
+            pixel->change += change;
             pixel->maximum = std::max(pixel->maximum, grey);
         }
     }
 }
 
 bool OverlayDetector::isOverlayColor(const Color& color) const {
-    const auto distance = [&](int seen, int sought) {
-        return std::abs(seen - _brightnessOffset - sought);
+    const auto isNear = [&](int seen, int sought, int tolerance) {
+        return seen >= sought + std::min(_brightnessOffset, 0) - tolerance &&
+               seen <= sought + std::max(_brightnessOffset, 0) + tolerance;
     };
     return std::ranges::any_of(_colors, [&](const Color& overlay) {
-        return distance(color.getRed(), overlay.getRed()) <= 45 &&
-               distance(color.getGreen(), overlay.getGreen()) <= 35 &&
-               distance(color.getBlue(), overlay.getBlue()) <= 55;
+        return isNear(color.getRed(), overlay.getRed(), 45) &&
+               isNear(color.getGreen(), overlay.getGreen(), 45) &&
+               isNear(color.getBlue(), overlay.getBlue(), 55);
     });
 }
 
@@ -136,15 +147,43 @@ bool OverlayDetector::detect(Mask& mask, const Rectangle& region) const {
         return false;
     }
     mask.clear();
-    // The first frame casts no vote.
-    const int needed = static_cast<int>((_frameCount - 1) * NEEDED_VOTES + 0.5);
-    for (int y = region.getY(); y < region.getTop(); ++y) {
-        const Statistics* row = &_pixels[std::size_t{_size.getWidth()} * y];
-        for (int x = region.getX(); x < region.getRight(); ++x) {
-            mask.setValue(x, y, row[x].hits >= needed);
+    return guarded([&] {
+        if (!planes::isEmpty(region.getSize())) markOverlays(mask, region);
+        return mask.getImage().dilate(Size(DILATE_KERNEL_SIZE, DILATE_KERNEL_SIZE));
+    });
+}
+
+void OverlayDetector::markOverlays(Mask& mask, const Rectangle& region) const {
+    const auto at = [&](int x, int y) -> const Statistics& {
+        return _pixels[std::size_t{_size.getWidth()} * (region.getY() + y) + region.getX() + x];
+    };
+    cv::Mat1f means(region.getHeight(), region.getWidth());
+    double change = 0;
+    for (int y = 0; y < means.rows; ++y) {
+        for (int x = 0; x < means.cols; ++x) {
+            means(y, x) = static_cast<float>(at(x, y).sum) / _frameCount;
+            change += at(x, y).change;
         }
     }
-    return mask.getImage().dilate(Size(DILATE_KERNEL_SIZE, DILATE_KERNEL_SIZE));
+    cv::Mat1f surroundings;
+    cv::blur(means, surroundings, {kSurroundings, kSurroundings});
+    std::vector<float> sorted(means.begin(), means.end());
+    const auto middle = sorted.begin() + sorted.size() / 2;
+    std::nth_element(sorted.begin(), middle, sorted.end());
+
+    const unsigned int votes = _frameCount - 1;  // The first frame casts none.
+    const int needed = static_cast<int>(votes * NEEDED_VOTES + 0.5);
+    const double still = change / means.total() * kStillness - kNoise * votes;
+    for (int y = 0; y < means.rows; ++y) {
+        for (int x = 0; x < means.cols; ++x) {
+            // In the night, on snow and in shadow, the scene has an overlay's colour as well.
+            const bool standsOut = std::abs(means(y, x) - surroundings(y, x)) >= kContrast ||
+                                   std::abs(means(y, x) - *middle) >= kFar ||
+                                   at(x, y).change <= still;
+            mask.setValue(region.getX() + x, region.getY() + y,
+                          standsOut && at(x, y).hits >= needed);
+        }
+    }
 }
 
 bool OverlayDetector::detectMargins(Rectangle& inside) const {

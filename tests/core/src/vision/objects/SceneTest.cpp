@@ -106,6 +106,8 @@ protected:
     /// Moving ground between margins of 10 and 20 pixels, with a caption of upright strokes.
     const Image& frame(int number, const Color& ink, Image::ColorSpaceEnum space) {
         scene.ground(23 * number, 17 * number).convert(colours, Image::RGB24);
+        std::transform(colours.getBaseAddress(), colours.getBaseAddress() + 400 * 300 * 3,
+                       colours.getBaseAddress(), [&](int value) { return value * gain + lift; });
         colours.clear({0, 0, Size(10, 300)});
         colours.clear({380, 0, Size(20, 300)});
         for (int x = caption.getX(); x < caption.getRight(); x += 6) {
@@ -117,6 +119,8 @@ protected:
     }
 
     const Rectangle caption{40, 30, Size(120, 14)};
+    double gain = 1;
+    double lift = 0;
     SpriteScene scene;
     Image colours;
     Image converted;
@@ -144,6 +148,23 @@ TEST_F(OverlayDetectorTest, MasksACaptionInsideTheMargins) {
     EXPECT_FALSE(detector.addImage(GreyFrame(Size(4, 4), std::plus())));
 }
 
+TEST_F(OverlayDetectorTest, FindsBlackAndWhiteInkWhateverTheLight) {
+    detector.initialize();
+    for (const auto& [contrast, darkest] : {std::pair(0.4, 0), {1, 0}, {0.5, 120}}) {
+        gain = contrast;
+        lift = darkest;
+        for (const int ink : {16, 200, 255}) {
+            detector.reset();
+            for (int i = 0; i < 10; ++i) {
+                ASSERT_TRUE(detector.addImage(frame(i, Color(ink, ink, ink), Image::GREYSCALE)));
+            }
+            ASSERT_TRUE(detector.detectMarginsAndOverlays(inside, mask));
+            EXPECT_EQ(countTrue(mask, caption), 120 * 14) << ink << " over " << gain;
+            EXPECT_LT(countTrue(mask, kFrame), 400 * 300 / 10) << ink << " over " << gain;
+        }
+    }
+}
+
 TEST_F(OverlayDetectorTest, LooksOnlyForTheGivenColours) {
     const Color orange(240, 150, 20);
     Image frames[5];
@@ -160,7 +181,7 @@ TEST_F(OverlayDetectorTest, LooksOnlyForTheGivenColours) {
 }
 
 TEST_F(OverlayDetectorTest, ARunEndsAt255Frames) {
-    const GreyFrame white(Size(12, 12), [](int x, int) { return x < 6 ? 235 : 65; });
+    const GreyFrame white(Size(64, 12), [](int x, int) { return x < 24 ? 235 : 65; });
     detector.initialize();
     for (int i = 0; i < 255; ++i) ASSERT_TRUE(detector.addImage(white));
     EXPECT_FALSE(detector.addImage(white));
