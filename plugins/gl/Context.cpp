@@ -153,9 +153,11 @@ bool Context::swapBuffers() {
         const CurrentContext use(*this);  // EGL shows what the current context has drawn.
         return use && swapBuffers();
     }
-    // The server's answer comes after it has shown the frame; EGL does not notice a window's end.
+    // EGL waits for ever for a server that has gone. It does not notice a window's end either, and
+    // the answer to the second question comes after the server has shown the frame.
     Size size;
-    _isLost = !eglSwapBuffers(_connection->getDisplay(), _surface) || !getSize(size);
+    _isLost =
+        !getSize(size) || !eglSwapBuffers(_connection->getDisplay(), _surface) || !getSize(size);
     _connection->discardEvents();
     return !_isLost;
 }

@@ -71,6 +71,19 @@ TEST(OpenGLWindow, CanBeDrawnBeforeAnotherIsShown) {
     EXPECT_EQ(test::largestDifference(photograph, picture), 0);
 }
 
+TEST(OpenGLWindow, OutlivesItsServer) {
+    test::Screen screen;
+    Context context;
+    ASSERT_TRUE(context.initialize(screen.open(Size(64, 64)), nullptr));
+    Display display(&context, Size(64, 64));
+    ASSERT_TRUE(display.startDrawing());
+    display.endDrawing();
+    screen.end();
+    display.startDrawing();
+    display.endDrawing();
+    EXPECT_FALSE(display.startDrawing());
+}
+
 TEST(OpenGLWindow, SharesOnlyOnItsOwnServer) {
     test::Screen screen;
     const WindowHandle window = screen.open(Size(64, 64));

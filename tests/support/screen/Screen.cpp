@@ -65,6 +65,11 @@ void Screen::close(const display::WindowHandle& window) {
     finish();
 }
 
+void Screen::end() {
+    _server.signal(SIGKILL);
+    _server.wait();
+}
+
 void Screen::photograph(const display::WindowHandle& window, Image& image) {
     const std::uint32_t id = window.getX11Window();
     const Reply<xcb_get_geometry_reply_t> place(

@@ -21,6 +21,8 @@ public:
     display::WindowHandle open(const Size& size);
     void resize(const display::WindowHandle& window, const Size& size);
     void close(const display::WindowHandle& window);
+    /// Ends the server. Nothing else can be asked of it then.
+    void end();
     /// What the window shows, as `BGR32`.
     void photograph(const display::WindowHandle& window, Image& image);
 
