@@ -4,11 +4,11 @@
 
 #include "quarnel/Export.h"
 #include "quarnel/image/Image.h"
-#include "quarnel/vision/FeatureTracker.h"
 #include "quarnel/vision/TrackedObject.h"
 
 namespace quarnel::vision {
 
+class Look;
 class Position2DKalmanFilter;
 
 /// A small target that keeps its look, such as a vehicle from above, for `Rigid2DObjectTracker`.
@@ -38,10 +38,11 @@ public:
     double getPositionScore() const { return _scores.position; }
     /// 0.5 to 1: the agreement with the direction of travel.
     double getHeadingScore() const { return _scores.heading; }
+    /// From 0 to 1: the likeness to the last frame and to the first one, averaged.
     double getCorrelationScore() const { return _scores.correlation; }
     /// 0.75 if correlating backwards led elsewhere, otherwise 1.
     double getFBScore() const { return _scores.forwardBackward; }
-    /// 0.5 to 1: falls with the residue of the refinement.
+    /// From 0 to 1: the likeness to the first frame, whichever way the object has turned.
     double getLKScore() const { return _scores.tracking; }
 
     Point<double> getExpectedPosition() const { return _expectedPosition; }
@@ -62,6 +63,10 @@ private:
         double correlation = 1;
         double forwardBackward = 0;
         double tracking = 0;
+
+        double product() const {
+            return position * heading * correlation * forwardBackward * tracking;
+        }
     };
 
     struct Course {
@@ -79,7 +84,6 @@ private:
         Point<double> correction;  ///< The sum of the offsets given since.
     };
 
-    bool initializeFeatureTracker(const Image& image);
     /// Lets time pass, and sets what is expected.
     void predict(double deltaT);
     void movePosition(const Point<double>& position, bool measured);
@@ -90,7 +94,7 @@ private:
     const std::unique_ptr<Position2DKalmanFilter> _filter;
     Template _template;
     Image _templateImage;
-    FeatureTracker _featureTracker;  ///< Between frames its current image is the template image.
+    std::unique_ptr<Look> _look;
 
     Point<double> _expectedPosition;
     Point<double> _expectedVelocity;

@@ -10,8 +10,8 @@
 
 namespace quarnel::vision {
 
-/// Follows `Rigid2DObject`s by correlating their last look around a predicted position. For one
-/// thread at a time.
+/// Follows `Rigid2DObject`s by correlating their last look around a predicted position, and places
+/// them by their first one. For one thread at a time.
 class QUARNEL_API Rigid2DObjectTracker {
 public:
     /// Restores the default settings.
@@ -69,7 +69,6 @@ private:
 
     bool trackInGrey(Rigid2DObject& object, const Image& frame, double deltaT);
     static Search planSearch(const Rigid2DObject& object, double deltaT);
-    static bool refine(Rigid2DObject& object, const Image& frame, Candidate& candidate);
     static bool accept(Rigid2DObject& object, const Image& frame, const Point<double>& position);
 
     std::optional<Candidate> choosePeak(Rigid2DObject& object, const Image& frame,

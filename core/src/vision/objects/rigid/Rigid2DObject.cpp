@@ -1,6 +1,7 @@
 #include "quarnel/vision/Rigid2DObject.h"
 
 #include "core/src/vision/objects/Plane.h"
+#include "core/src/vision/objects/rigid/Look.h"
 #include "core/src/vision/objects/rigid/Position2DKalmanFilter.h"
 
 namespace quarnel::vision {
@@ -15,9 +16,8 @@ Rigid2DObject::Rigid2DObject(const Rigid2DObject& other)
       _course(other._course),
       _filter(std::make_unique<Position2DKalmanFilter>(*other._filter)),
       _template(other._template) {
-    if (_template.captured && other._templateImage.copy(_templateImage)) {
-        initializeFeatureTracker(_templateImage);
-    }
+    if (other._look) _look = std::make_unique<Look>(*other._look);
+    if (_template.captured) _template.captured = other._templateImage.copy(_templateImage);
 }
 
 Rigid2DObject::~Rigid2DObject() = default;
@@ -36,7 +36,7 @@ void Rigid2DObject::reset() {
     _course = {};
     _template = {};
     _filter->reset();
-    _featureTracker.reset();
+    _look.reset();
 }
 
 void Rigid2DObject::correctPosition(const Vector& offset) {
@@ -49,11 +49,6 @@ void Rigid2DObject::correctPosition(const Vector& offset) {
     };
     _region.setPoint(
         {shifted(_region.getX(), offset.getX()), shifted(_region.getY(), offset.getY())});
-}
-
-bool Rigid2DObject::initializeFeatureTracker(const Image& image) {
-    return _featureTracker.initialize(image, /*maximumIterations=*/50, /*minimumDisplacement=*/0.1,
-                                      /*maximumResidue=*/60, /*levels=*/1);
 }
 
 void Rigid2DObject::predict(double deltaT) {

@@ -6,6 +6,7 @@
 #include "core/src/image/Planes.h"
 #include "core/src/vision/features/Guarded.h"
 #include "core/src/vision/objects/Plane.h"
+#include "core/src/vision/objects/rigid/Look.h"
 
 namespace quarnel::vision {
 
@@ -15,9 +16,6 @@ namespace {
 
 /// The side of the search for an object whose speed is unknown, in object sizes.
 constexpr double kBlindSearch = 16;
-/// A refinement that strays more pixels than this from its peak is dropped, at this residue.
-constexpr double kRefinementReach = 3;
-constexpr double kStrayResidue = 50;
 
 Rectangle around(const Vector& centre, double width, double height) {
     return {truncateTo<int>(centre.getX() - width / 2), truncateTo<int>(centre.getY() - height / 2),
@@ -70,9 +68,10 @@ bool Rigid2DObjectTracker::trackInGrey(Rigid2DObject& object, const Image& frame
     if (deltaT == 0) return true;
     object.predict(deltaT);
     if (!object._template.captured) {
-        object._template.captured = _previousFrame.copy(object._templateImage) &&
-                                    object.initializeFeatureTracker(object._templateImage);
-        if (!object._template.captured) return false;
+        if (!_previousFrame.copy(object._templateImage)) return false;
+        object._look = std::make_unique<Look>(_previousFrame, object._template.region,
+                                              object._template.anchor);
+        object._template.captured = true;
     }
 
     const Search search = planSearch(object, deltaT);
@@ -86,16 +85,23 @@ bool Rigid2DObjectTracker::trackInGrey(Rigid2DObject& object, const Image& frame
 
     const std::optional<Candidate> peak = choosePeak(object, frame, search);
     if (!peak) return false;
-    Candidate refined = *peak;
-    if (!refine(object, frame, refined)) return false;
-    object._scores = refined.scores;
-    object._trackConfidence = std::clamp(refined.total, 0.0, 1.0);
-    if (peak->total > 0 && object._trackConfidence >= _settings.confidenceThreshold) {
-        return accept(object, frame, refined.position);
+    // The template finds the object again, and its lasting look says exactly where. Ground that
+    // changes within the box spoils the correlation, but not the look's agreement; any plain spot
+    // may agree with a plain object, but does not correlate.
+    const Look::Pose pose = object._look->find(frame, {peak->position, object._expectedPosition});
+    Rigid2DObject::Scores& scores = object._scores;
+    scores = assess(object, pose.centre, pose.agreement, search).scores;
+    scores.correlation = std::sqrt(scores.correlation * peak->scores.correlation);
+    scores.forwardBackward = peak->scores.forwardBackward;
+    scores.tracking = pose.agreement;
+    object._trackConfidence = scores.product();
+    if (object._trackConfidence >= _settings.confidenceThreshold && pose.agreement > 0) {
+        object._look->learn(frame, pose);
+        return accept(object, frame, pose.centre);
     }
     object.movePosition(object._expectedPosition, /*measured=*/false);
     object._bestPosition = peak->position;
-    return object._featureTracker.update(object._templateImage);
+    return true;
 }
 
 auto Rigid2DObjectTracker::planSearch(const Rigid2DObject& object, double deltaT) -> Search {
@@ -113,31 +119,10 @@ auto Rigid2DObjectTracker::planSearch(const Rigid2DObject& object, double deltaT
         8 / velocity.getLength() * doubt};
 }
 
-bool Rigid2DObjectTracker::refine(Rigid2DObject& object, const Image& frame, Candidate& candidate) {
-    const Vector& anchor = object._template.anchor;
-    // Gradients on the region's rim see the ground, which would drag the track a little each frame.
-    Rectangle patch = object._region;
-    patch.shrink(1);
-    Feature feature(anchor.getX(), anchor.getY(), patch.getSize());
-    if (!object._featureTracker.update(frame)) return false;
-    object._featureTracker.track(feature, candidate.position - anchor);
-
-    const Vector stray = feature.getPosition() - candidate.position;
-    const bool isNear =
-        std::abs(stray.getX()) <= kRefinementReach && std::abs(stray.getY()) <= kRefinementReach;
-    if (isNear) candidate.position = feature.getPosition();
-    const double residue = isNear ? feature.getResidue() : kStrayResidue;
-    candidate.scores.tracking = std::max(1 - residue / 255 * 0.5, 0.0);
-    candidate.total *= candidate.scores.tracking;
-    return true;
-}
-
 bool Rigid2DObjectTracker::accept(Rigid2DObject& object, const Image& frame,
                                   const Vector& position) {
     object.movePosition(position, /*measured=*/true);
-    if (!planes::contains(frame, object._region)) {
-        return object._featureTracker.update(object._templateImage);
-    }
+    if (!planes::contains(frame, object._region)) return true;
     object.anchorTemplate();
     return frame.copy(object._templateImage);
 }

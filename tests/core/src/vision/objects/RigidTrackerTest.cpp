@@ -46,6 +46,28 @@ TEST_F(RigidTrackerTest, FollowsASpriteAndSoDoesACopy) {
                 1e-12);
 }
 
+TEST_F(RigidTrackerTest, HoldsLongVehiclesAtEveryHeading) {
+    for (const Size& size : {Size(48, 20), Size(28, 14)}) {
+        for (const int heading : {0, 35, 90, 140}) {
+            const auto degrees = [&](int frame) { return heading + 40 * std::sin(frame * 0.03); };
+            const auto drawn = [&](int frame) -> const Image& {
+                scene.ground();
+                return scene.draw(SpriteScene::path(frame), degrees(frame), size);
+            };
+            ASSERT_TRUE(tracker.initialize(drawn(0)));
+            ASSERT_TRUE(object.initialize(
+                SpriteScene::regionAt(SpriteScene::path(0), degrees(0), size), 1));
+            double worst = 0;
+            for (int i = 1; i <= 100; ++i) {
+                ASSERT_TRUE(tracker.track(object, drawn(i), 1));
+                worst = std::max(worst, (object.getPosition() - SpriteScene::path(i)).getLength());
+            }
+            EXPECT_LT(worst, 3) << size.getWidth() << " at " << heading;
+            EXPECT_EQ(object.getSearchingCount(), 0U);
+        }
+    }
+}
+
 TEST_F(RigidTrackerTest, CoastsOverAGapInAGrowingRegion) {
     const auto path = [](int frame) { return Vector(60 + 4 * frame, 150); };
     start(path(0));

@@ -1,13 +1,15 @@
 #pragma once
 
 #include <cmath>
+#include <numbers>
 
 #include "core/src/image/Planes.h"
 #include "tests/support/frames/Frames.h"
 
 namespace quarnel::test {
 
-/// A textured square that can be drawn anywhere, to a fraction of a pixel, over aerial ground.
+/// A textured square, or a smaller box of it, that can be drawn anywhere, to a fraction of a pixel,
+/// over aerial ground.
 class SpriteScene {
 public:
     static constexpr int kSide = 48;
@@ -17,9 +19,15 @@ public:
         return {200 + 120 * std::sin(frame * 0.03), 150 + 55 * std::sin(frame * 0.05)};
     }
 
-    static Rectangle regionAt(const Point<double>& centre) {
-        return {static_cast<int>(std::lround(centre.getX() - kSide / 2)),
-                static_cast<int>(std::lround(centre.getY() - kSide / 2)), Size(kSide, kSide)};
+    /// What holds the sprite tightly.
+    static Rectangle regionAt(const Point<double>& centre, double degrees = 0,
+                              const Size& size = Size(kSide, kSide)) {
+        const double c = std::abs(std::cos(degrees * std::numbers::pi / 180));
+        const double s = std::abs(std::sin(degrees * std::numbers::pi / 180));
+        const long width = std::lround(size.getWidth() * c + size.getHeight() * s);
+        const long height = std::lround(size.getWidth() * s + size.getHeight() * c);
+        return {static_cast<int>(std::lround(centre.getX() - width / 2.0)),
+                static_cast<int>(std::lround(centre.getY() - height / 2.0)), Size(width, height)};
     }
 
     /// Makes a frame of 400 x 300 pixels of the ground from (x, y).
@@ -29,7 +37,8 @@ public:
     }
 
     /// Adds the sprite to that frame.
-    const Image& draw(const Point<double>& centre, double degrees = 0) {
+    const Image& draw(const Point<double>& centre, double degrees = 0,
+                      const Size& size = Size(kSide, kSide)) {
         const tnl_vector_2 middle(220, 116);
         const vision::Homography toSprite =
             toHomography(similarity(-degrees, 1, {centre.getX(), centre.getY()},
@@ -43,16 +52,16 @@ public:
         _sprite.insert(_layer, reach, _sprite.bounds(), toFrame, false);
 
         // A camera mixes sprite and ground in the pixels that its edge crosses.
-        const auto cover = [](double offset) {
-            return std::clamp(kSide / 2 + 0.5 - std::abs(offset + 0.5), 0.0, 1.0);
+        const auto cover = [](double offset, unsigned int side) {
+            return std::clamp(side / 2.0 + 0.5 - std::abs(offset + 0.5), 0.0, 1.0);
         };
         for (int y = reach.getY(); y < reach.getTop(); ++y) {
             for (int x = reach.getX(); x < reach.getRight(); ++x) {
                 const Point<double> at = toSprite * Point<double>(x, y);
                 unsigned char& pixel = *planes::at(_frame, x, y);
-                pixel = std::lround(
-                    std::lerp(pixel, *planes::at(_layer, x, y),
-                              cover(at.getX() - middle.x()) * cover(at.getY() - middle.y())));
+                pixel = std::lround(std::lerp(pixel, *planes::at(_layer, x, y),
+                                              cover(at.getX() - middle.x(), size.getWidth()) *
+                                                  cover(at.getY() - middle.y(), size.getHeight())));
             }
         }
         return _frame;
