@@ -15,15 +15,47 @@ void FramePump::restart(ByteRange range) {
     _decoder.reset();
     _decoder.setFramesToSkip(framesToSkip);
     _timestamp.reset();
+    _waiting.reset();
+    _decodedFrames = 0;
     _start = range.start;
     _end = range.end;
     _packets.emplace(_times.packets(range.start, codecs::DirectionEnum::FORWARD));
 }
 
 FramePump::StatusEnum FramePump::next(Image& image) {
+    return _waiting ? deliver(image) : decode(image);
+}
+
+// A decoder answers alike to an image that it cannot fill and to a lack of input.
+FramePump::StatusEnum FramePump::fill(Image& image) {
+    if (!_waiting) {
+        Image& frame = _waiting.emplace(image.getColorSpace(), Image::TOP_LEFT);
+        if (const StatusEnum status = decode(frame); status != SUCCESS) {
+            _waiting.reset();
+            return status;
+        }
+    }
+    return deliver(image);
+}
+
+FramePump::StatusEnum FramePump::deliver(Image& image) {
+    const bool isOfItsKind = _waiting->isYUV() == image.isYUV();
+    const bool isFilled = image.isReferenceAssigned() && isOfItsKind
+                              ? _waiting->copy(image)
+                              : _waiting->convert(image, image.getColorSpace());
+    if (isFilled) {
+        _waiting.reset();
+    } else if (_decodedFrames == 1) {
+        restart({_start, _end});  // a decoder may hold on to the first image's colour space
+    }
+    return isFilled ? SUCCESS : INVALID_ARGUMENT;
+}
+
+FramePump::StatusEnum FramePump::decode(Image& image) {
     while (!_decoder.decode(image)) {
         if (const StatusEnum status = feed(); status != SUCCESS) return status;
     }
+    ++_decodedFrames;
     std::uint64_t timestamp = 0;
     _timestamp.reset();
     if (_decoder.getImageTimestamp(timestamp)) _timestamp = _times.unwrap(timestamp);

@@ -5,6 +5,7 @@
 
 #include "core/src/vision/VideoTimes.h"
 #include "quarnel/codecs/VideoDecoder.h"
+#include "quarnel/image/Image.h"
 #include "quarnel/vision/MPEG2TSVideoSource.h"
 
 namespace quarnel::vision {
@@ -24,6 +25,9 @@ public:
 
     /// The image may be left referring to the decoder's memory.
     StatusEnum next(Image& image);
+    /// The same for an image that refers to the caller's memory, which is filled. A frame that does
+    /// not fit there waits for the next call.
+    StatusEnum fill(Image& image);
     /// Of the frame that `next` gave last, if it had one and no restart has come since.
     std::optional<std::uint64_t> timestamp() const { return _timestamp; }
     /// Whether it has read through that byte since the last restart, and can go on.
@@ -32,6 +36,8 @@ public:
     }
 
 private:
+    StatusEnum decode(Image& image);
+    StatusEnum deliver(Image& image);
     StatusEnum feed();
     bool drain();
 
@@ -42,6 +48,8 @@ private:
     std::uint64_t _start = 0;
     std::uint64_t _end = codecs::kEndOfFile;
     std::optional<std::uint64_t> _timestamp;
+    std::uint64_t _decodedFrames = 0;  ///< Since the last restart.
+    std::optional<Image> _waiting;     ///< The frame that did not fit.
 };
 
 }  // namespace quarnel::vision

@@ -119,9 +119,13 @@ public:
     /// Decodes until `isWanted` accepts the timestamp of a frame within the bounds.
     template <class Predicate>
     StatusEnum read(Image& image, std::uint64_t& timestamp, Predicate isWanted) {
+        const bool isCallersMemory = image.isReferenceAssigned();
+        const auto next = [&] {
+            return isCallersMemory ? _frames.fill(image) : _frames.next(image);
+        };
         bool hasDecoded = false;
         StatusEnum status = SUCCESS;
-        while (!isPastEnd() && (status = _frames.next(image)) == SUCCESS) {
+        while (!isPastEnd() && (status = next()) == SUCCESS) {
             hasDecoded = true;
             if (leadsIn() || isPastEnd()) continue;
             timestamp = _frames.timestamp().value_or(0);

@@ -18,7 +18,9 @@ namespace quarnel::vision {
 ///
 /// Timestamps are the stream's own, at 90 kHz; they go on counting past a wrap of its 33-bit clock,
 /// and seconds count from the first of them. The colour space of `image` chooses the output as the
-/// decoder describes, and the image owns its pixels afterwards.
+/// decoder describes, and the image owns its pixels afterwards. One that wraps memory is filled
+/// there first: if the frame has another format or size, that is an `INVALID_ARGUMENT`, and the
+/// frame waits for the next call.
 class QUARNEL_API MPEG2TSVideoSource : public VideoSource {
 public:
     /// The values are stream types of ISO/IEC 13818-1.

@@ -300,6 +300,36 @@ TEST(VideoSource, ReadsAVeryShortFile) {
     EXPECT_EQ(player.readToEnd().size(), 5u);
 }
 
+TEST(VideoSource, KeepsTheFrameThatDoesNotFitTheCallersMemory) {
+    for (const char* video : {"mpeg2video", "libx264"}) {
+        const Clip clip({.video = video, .width = 64, .height = 48, .frames = 10});
+        Player whole(clip.path());
+        ASSERT_EQ(whole.source.initialize(), SUCCESS);
+        const Frames all = whole.readToEnd();
+        ASSERT_EQ(all.size(), 10u);
+
+        Player player(clip.path());
+        ASSERT_EQ(player.source.initialize(), SUCCESS);
+        std::vector<unsigned char> memory(64 * 64 * 4);
+        const auto readInto = [&](const Size& size, Image::ColorSpaceEnum space) {
+            unsigned char* const planes[] = {&memory[0], &memory[4096], &memory[8192]};
+            Image wrapper;
+            EXPECT_TRUE(wrapper.assignReference(planes, size, space, Image::TOP_LEFT,
+                                                Image::getNumberOfPlanes(space)));
+            return player.source.getNextImage(wrapper, player.timestamp, 0);
+        };
+        EXPECT_EQ(readInto(Size(64, 48), Image::YUV444), INVALID_ARGUMENT) << video;
+        for (const std::size_t index : {0, 1, 2}) {
+            EXPECT_EQ(readInto(Size(32, 32), Image::YUV420), INVALID_ARGUMENT) << video;
+            ASSERT_EQ(player.source.getNextImage(player.image, player.timestamp, 0), SUCCESS);
+            EXPECT_EQ(player.frame(), all[index]) << video;
+        }
+        EXPECT_EQ(readInto(Size(64, 48), Image::YUV420), SUCCESS) << video;
+        EXPECT_EQ(player.timestamp, all[3].timestamp);
+        EXPECT_EQ(player.readToEnd().size(), 6u);
+    }
+}
+
 TEST(VideoSource, SaysWhyItCannotStart) {
     const auto statusOf = [](const Clip& clip) { return Player(clip.path()).source.initialize(); };
     EXPECT_EQ(Player("/no/such/file.ts").source.initialize(), FILE_ERROR);
