@@ -16,7 +16,6 @@ constexpr unsigned int kAnchorSpacing = 3;
 constexpr double kBitsPerPixel = 0.3;
 /// What the main profile allows at the high level.
 constexpr double kHighestBitRate = 80e6;
-constexpr std::int64_t kLongestPeriod = 2 * kTicksPerSecond;
 
 /// Within what MPEG-2 can state. The timestamps keep the true pace.
 double frameRateOf(const codecs::VideoDecoder& source) {
@@ -53,7 +52,8 @@ VideoWriter::VideoWriter(std::ostream& out, const Size& size, const codecs::Vide
 void VideoWriter::add(const Image& frame, std::optional<std::int64_t> time) {
     const std::int64_t step = time && _lastTime ? *time - *_lastTime : 0;
     _lastTime = time;
-    _lastPTS += step > 0 && step <= kLongestPeriod ? step : _period;
+    // A timeline puts more than its reach between joined recordings.
+    _lastPTS += step > 0 && step <= Timeline::kReach ? step : _period;
     _decodingTimes.push_back(_lastPTS);
 
     const Size size = _encoder.getImageSize();

@@ -46,6 +46,16 @@ TEST(StabilizeExample, KeepsThePaceAndShapeOfJoinedRecordings) {
     }
 }
 
+TEST(StabilizeExample, KeepsThePaceOfSlowVideo) {
+    const Clip clip({.frames = 8, .frameRate = 1, .options = "-bsf:v setts=ts=TS*5"});
+    const TemporaryDirectory folder;
+    const ProcessResult result = stabilize(clip.path(), folder / "out.ts");
+    ASSERT_EQ(result.status, 0) << result.errors;
+    const auto frames = probe(folder / "out.ts", "frame", "v:0");
+    ASSERT_EQ(frames.size(), 8U);
+    EXPECT_EQ(std::stol(frames[7].at("pts")) - std::stol(frames[0].at("pts")), 7 * 5 * 90000);
+}
+
 TEST(StabilizeExample, FailsWithoutLosingAnything) {
     const Clip clip({.frames = 3});
     const Bytes before = clip.bytes();
