@@ -32,6 +32,7 @@ void tmv_msac<Model>::run() {
     const int n = data_size(), s = sample_size();
     if (n < s) return;
 
+    tmv_msac_sampler2(n, n, kSeed).draw(_order);
     tmv_msac_sampler2 sampler(n, s, kSeed);
     std::vector<int> sample;
     std::vector<Model> candidates;

@@ -70,6 +70,8 @@ private:
     int _max_iterations = 1000;
 
     Model _model = Model::Identity();
+    /// That of scoring. It is random, since outliers often lie together in the data.
+    std::vector<int> _order;
     evaluation _best;
     evaluation _trial;
     double _inlier_fraction = 0;
@@ -85,14 +87,15 @@ void tmv_msac<Model>::accumulate(const Error& error, evaluation& result) const {
     result.score = kNoScore;
     double sum = 0;
     int count = 0;
-    for (int i = 0; i < n; ++i) {
+    for (int k = 0; k < n; ++k) {
+        const int i = _order[k];
         const double e = error(i);
         const bool inlier = e < _threshold;
         sum += inlier ? e : _threshold;
         count += inlier;
         if (inlier) result.mask[i] = true;
-        result.evaluated = i + 1;
-        if (should_abandon(sum, count, i, n)) return;
+        result.evaluated = k + 1;
+        if (should_abandon(sum, count, k, n)) return;
     }
     result.count = count;
     result.score = sum;

@@ -77,18 +77,12 @@ TEST(Msac, StopsWhenItShould) {
         EXPECT_EQ(tmv_msac_required_iterations(w, 4, 0.99), samples);
 }
 
-TEST(Msac, BailingOutPassesOverAModelWhoseInliersComeLate) {
-    // 45 matches of one map, and then 55 of another.
-    PlanarMatches m(3, 100, kH, 0.01, 0);
-    for (int i = 0; i < 45; ++i) m.second[i] = m.first[i] + tnl_vector_3(0, 900, 0);
-    int passedOver = 0;
-    for (int shift = 0; shift < 10; ++shift) {
-        EXPECT_EQ(estimate(m, 1, true, false).inlier_count(), 55 + shift);
-        passedOver += estimate(m, 1, true, true).inlier_count() == 45;
-        m.first.push_back(m.first[50 + shift]);
-        m.second.push_back(m.second[50 + shift]);
+TEST(Msac, BailingOutKeepsTheModelWhereMismatchesLieTogether) {
+    for (unsigned seed = 0; seed < 20; ++seed) {
+        PlanarMatches m(seed, 400, kH, 0.5, 0);
+        for (int i = 0; i < 160; ++i) std::swap(m.second[i], m.second[(i * 61 + 7) % 160]);
+        EXPECT_LT(m.cornerError(estimate(m, 2.3, true, true).model()), 1) << seed;
     }
-    EXPECT_GT(passedOver, 0);
 }
 
 TEST(Msac, SamplersAndQuantiles) {
