@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "libs/imagecore/features/tic_peaks.h"
+#include "libs/imagecore/ops/Operands.h"
 #include "libs/imagecore/ops/tic_crop.h"
 #include "libs/imagecore/primitives/tic_ipp_filters.h"
 #include "libs/imagecore/tic_truncate.h"
@@ -48,8 +49,11 @@ tic_keypoint on_level(tic_keypoint corner, int level) {
 }  // namespace
 
 void tic_corner_detector::compute_response(const tic_grey_image& image) {
+    // Filters refuse one channel picked out of wider pixels.
+    const tic_grey_image pixels = image.has_adjacent_pixels() ? image : image.clone();
     m_response.resize(image.width(), image.height());
-    tic_ipp::min_eigen_val(image, m_response, tic_ipp_kernel_sobel, kAperture, kWindow);
+    tic_detail::check_unless_empty(
+        tic_ipp::min_eigen_val(pixels, m_response, tic_ipp_kernel_sobel, kAperture, kWindow));
     tic_clear_border(m_response, kMargin, kMargin, image.width() - kMargin,
                      image.height() - kMargin);
 }

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "libs/checks/Check.h"
 #include "libs/imagecore/features/tic_space_buckets.h"
+#include "libs/imagecore/features/tic_suppression.h"
 
 namespace {
 
@@ -65,31 +67,25 @@ void tic_find_local_maxima(const tic_float_image& image, float threshold, float 
 void tic_select_corners_anms(int wanted, float cell_size, float robustness,
                              const std::vector<tic_corner_candidate>& candidates,
                              std::vector<tic_corner_candidate>& selected) {
-    constexpr float kUnsuppressed = 1e8F;
+    constexpr double kUnsuppressed = 1e8;
     const int count = static_cast<int>(candidates.size());
-    if (wanted >= count) {
+    if (wanted >= count || !QUARNEL_CHECK(cell_size > 0)) {
         selected = candidates;
         return;
     }
     std::vector<tic_space_buckets::point> positions;
     for (const auto& candidate : candidates) positions.emplace_back(candidate.x, candidate.y);
-    const tic_space_buckets buckets(positions, cell_size);
-
-    std::vector<std::pair<float, int>> ranking;  // the negated squared distance, and the index
-    std::vector<int> near;
-    int unsuppressed = 0;
-    for (int j = 0; j < count; ++j) {
-        buckets.query(positions[j], near);
-        float distance = kUnsuppressed;
-        for (const int k : near) {
-            const bool stronger = candidates[k].response > robustness * candidates[j].response;
-            const float apart = (positions[k] - positions[j]).squaredNorm();
-            distance = std::min(distance, stronger ? apart : kUnsuppressed);
-        }
-        unsuppressed += distance == kUnsuppressed;
-        ranking.emplace_back(-distance, j);
+    const tic_space_buckets grid(positions, cell_size);
+    std::vector<tic_rival> rivals;
+    for (const auto& [x, y, response] : candidates) {
+        const auto [column, row] = grid.cell_of(x, y);
+        rivals.push_back({x, y, column, row, response, robustness * response});
     }
+    const std::vector<double> distances = tic_suppression_distances(rivals, kUnsuppressed);
 
+    std::vector<std::pair<double, int>> ranking;  // the negated squared distance, and the index
+    for (int j = 0; j < count; ++j) ranking.emplace_back(-distances[j], j);
+    const auto unsuppressed = static_cast<int>(std::ranges::count(distances, kUnsuppressed));
     std::vector<tic_corner_candidate> best(std::max(wanted, unsuppressed));
     std::ranges::partial_sort(ranking, ranking.begin() + std::ssize(best));
     for (std::size_t i = 0; i < best.size(); ++i) best[i] = candidates[ranking[i].second];

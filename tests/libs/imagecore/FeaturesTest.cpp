@@ -1,8 +1,11 @@
+#include <random>
+
 #include "libs/imagecore/features/tic_corner_detector.h"
 #include "libs/imagecore/features/tic_descriptors.h"
 #include "libs/imagecore/features/tic_feature_file.h"
 #include "libs/imagecore/features/tic_peaks.h"
 #include "libs/imagecore/features/tic_space_buckets.h"
+#include "libs/imagecore/features/tic_suppression.h"
 #include "tests/libs/imagecore/Fixtures.h"
 #include "tests/support/Mutator.h"
 #include "tests/support/TemporaryDirectory.h"
@@ -60,6 +63,27 @@ TEST(Peaks, MaximaAreStrictAndSuppressionPrefersTheIsolated) {
     EXPECT_THAT(found, SizeIs(3));
 }
 
+TEST(Peaks, CrowdedSuppressionFindsTheNearestRivalOfAll) {
+    std::mt19937 random(1);
+    std::vector<tic_rival> rivals;
+    for (int i = 0; i < 3000; ++i) {
+        const int x = random() % 90, y = random() % 60, strength = random() % 50;
+        rivals.push_back({x, y, x / 20, y / 20, 1.0 * strength, 1.2 * strength});
+    }
+    const std::vector<double> distances = tic_suppression_distances(rivals, 500);
+    for (std::size_t i = 0; i < rivals.size(); ++i) {
+        double nearest = 500;
+        for (const tic_rival& other : rivals) {
+            const bool isNeighbour = std::abs(other.column - rivals[i].column) <= 1 &&
+                                     std::abs(other.row - rivals[i].row) <= 1;
+            if (!isNeighbour || other.strength <= rivals[i].bar) continue;
+            const int dx = other.x - rivals[i].x, dy = other.y - rivals[i].y;
+            nearest = std::min<double>(nearest, dx * dx + dy * dy);
+        }
+        ASSERT_EQ(distances[i], nearest);
+    }
+}
+
 TEST(SpaceBuckets, AnswerInsideTheirBoundsOnly) {
     tic_space_buckets buckets({{50, 50}, {8, 8}}, {1}, 4);
     RecordedFailures failures;
@@ -101,6 +125,25 @@ TEST(Corners, FollowASubpixelShiftAndObeyTheCounts) {
         detector.detect(image.view(200, 250, width, 20), after);
         EXPECT_THAT(after, IsEmpty());
     }
+}
+
+TEST(Corners, OfOneChannelAreThoseOfItsCopy) {
+    const tic_grey_image image = smallPhotograph();
+    tic_colour_image colour(image.width(), image.height());
+    for (int y = 0; y < image.height(); ++y) {
+        for (int x = 0; x < image.width(); ++x) colour(x, y, 1) = image(x, y);
+    }
+    tic_corner_detector detector;
+    std::vector<tic_keypoint> expected, found;
+    detector.detect(image, expected);
+    detector.detect(tic_grey_image(image.width(), image.height()), found);
+    EXPECT_THAT(found, IsEmpty());
+    detector.detect(tic_grey_image::strided(image.width(), image.height(), &colour(0, 0, 1),
+                                            colour.stride(), colour.pixel_step()),
+                    found);
+    ASSERT_THAT(found, SizeIs(expected.size()));
+    EXPECT_THAT(found, Not(IsEmpty()));
+    for (std::size_t i = 0; i < found.size(); ++i) EXPECT_EQ(found[i].x, expected[i].x);
 }
 
 TEST(Descriptors, EqualNumPys) {

@@ -1,6 +1,7 @@
 #include "core/src/vision/features/corners/CornerDetector.h"
 
 #include <algorithm>
+#include <cmath>
 #include <opencv2/imgproc.hpp>
 #include <tuple>
 
@@ -102,6 +103,33 @@ std::list<Feature> adaptiveNMS(const cv::Mat_<float>& response, const Rectangle&
     return corners;
 }
 
+/// Marks the pixels that lie closer to a corner than the minimum distance.
+class TakenArea {
+public:
+    TakenArea(cv::Size size, double distance)
+        : _isTaken(size, 0),
+          _distance(std::min<double>(size.width + size.height, std::abs(distance))) {}
+
+    bool contains(int x, int y) const { return _isTaken(y, x) != 0; }
+
+    void surround(int x, int y) {
+        const int reach = static_cast<int>(_distance);
+        for (int row = std::max(y - reach, 0); row <= std::min(y + reach, _isTaken.rows - 1);
+             ++row) {
+            const double rise = row - y;
+            const double run = std::ceil(std::sqrt(_distance * _distance - rise * rise)) - 1;
+            if (!(run >= 0)) continue;
+            const int first = std::max(x - static_cast<int>(run), 0);
+            const int last = std::min(x + static_cast<int>(run), _isTaken.cols - 1);
+            std::fill(_isTaken[row] + first, _isTaken[row] + last + 1, 1);
+        }
+    }
+
+private:
+    cv::Mat_<unsigned char> _isTaken;
+    double _distance;
+};
+
 /// Takes the strongest candidates in turn, skipping those too close to one that was taken.
 std::list<Feature> selectStrongest(Candidates candidates, const Rectangle& region,
                                    const Request& request) {
@@ -110,18 +138,12 @@ std::list<Feature> selectStrongest(Candidates candidates, const Rectangle& regio
     std::ranges::partial_sort(
         candidates, candidates.begin() + considered, {},
         [](const CornerCandidate& c) { return std::tuple(-c.value, c.y, c.x); });
-    const double closest = request.minimumDistance * request.minimumDistance;
+    TakenArea taken(planes::toRect(region).size(), request.minimumDistance);
 
     std::list<Feature> corners;
-    Candidates taken;
-    for (std::size_t i = 0; i < considered && taken.size() < request.count; ++i) {
-        const auto isClose = [&](const CornerCandidate& other) {
-            const double dx = other.x - candidates[i].x;
-            const double dy = other.y - candidates[i].y;
-            return dx * dx + dy * dy < closest;
-        };
-        if (std::ranges::any_of(taken, isClose)) continue;
-        taken.push_back(candidates[i]);
+    for (std::size_t i = 0; i < considered && corners.size() < request.count; ++i) {
+        if (taken.contains(candidates[i].x, candidates[i].y)) continue;
+        taken.surround(candidates[i].x, candidates[i].y);
         corners.push_back(toFeature(candidates, i, region, request.window));
     }
     return corners;
