@@ -1,6 +1,7 @@
 #include "libs/multiview/camera_matrix.h"
 
 #include <Eigen/Geometry>
+#include <cmath>
 
 #include "libs/numerics/tnl_qr_3x3.h"
 #include "libs/numerics/tnl_svd.h"
@@ -42,6 +43,14 @@ tnl_vector_4 tmv_P_centre(const tmv_camera& P) {
         .normalized();
 }
 
+tnl_matrix_4x4 camera_local_to_world(const tmv_camera& P) {
+    constexpr double kAtInfinity = 1e-13;
+    const tnl_vector_4 centre = tmv_P_centre(P);
+    tnl_matrix_4x4 shift = tnl_matrix_4x4::Identity();
+    if (std::abs(centre.w()) > kAtInfinity) shift.col(3) = centre / centre.w();
+    return shift;
+}
+
 double camera_reprojection_distance2(const tmv_camera& P, const tnl_vector_4& X,
                                      const tnl_vector_3& x) {
     const tnl_vector_3 projected = P * X;
@@ -56,13 +65,15 @@ tnl_matrix_4x4 camera_backprojection_matrix(const tmv_camera& P) {
 }
 
 tnl_matrix_3x3 fundamental_matrix_from_cameras(const tmv_camera& P1, const tmv_camera& P2) {
-    const tnl_matrix_4x4 H = camera_backprojection_matrix(P1);
-    const tnl_vector_3 epipole = P2 * H.col(3);
+    const tnl_matrix_4x4 to_world = camera_local_to_world(P1);
+    const tnl_matrix_4x4 H = camera_backprojection_matrix(P1 * to_world);
+    const tmv_camera second = P2 * to_world;
+    const tnl_vector_3 epipole = second * H.col(3);
 
     // With one centre the epipole is rounding noise, which the scaling below would blow up.
     if (share_centre(P1, P2)) return tnl_matrix_3x3::Zero();
 
-    const tnl_matrix_3x3 F = tnl_cross_matrix(epipole) * P2 * H.leftCols<3>();
+    const tnl_matrix_3x3 F = tnl_cross_matrix(epipole) * second * H.leftCols<3>();
     const double largest = F.cwiseAbs().maxCoeff();
     return largest > 0 ? tnl_matrix_3x3(F / largest) : F;
 }

@@ -53,14 +53,18 @@ void tmv_triangulate_linear_svd(tnl_vector_4& X, tmv_cameras cameras,
     tnl_matrix planes(2 * n, 4);
     for (int i = 0; i < n; ++i)
         planes.middleRows<2>(2 * i) = tmv_ray_planes(cameras[i], observations[i]);
-    X = tnl_svd<double>(planes).nullvector();
+    const tnl_matrix_4x4 to_world =
+        n > 0 ? camera_local_to_world(cameras[0]) : tnl_matrix_4x4::Identity();
+    X = (to_world * tnl_svd<double>(planes * to_world).nullvector()).normalized();
 }
 
 void tmv_triangulate_two_view_svd(tnl_vector_4& X, const tmv_camera& P1, const tmv_camera& P2,
                                   const tnl_vector_3& x1, const tnl_vector_3& x2) {
     tnl_matrix_4x4 planes;
     planes << tmv_ray_planes(P1, x1), tmv_ray_planes(P2, x2);
-    X = tnl_svd_fixed<double, 4>(planes, false, true).nullvector();
+    const tnl_matrix_4x4 to_world = camera_local_to_world(P1);
+    const tnl_matrix_4x4 local = planes * to_world;
+    X = (to_world * tnl_svd_fixed<double, 4>(local, false, true).nullvector()).normalized();
 }
 
 void tmv_triangulate_gauss_newton(tnl_vector_4& X, tmv_cameras cameras,

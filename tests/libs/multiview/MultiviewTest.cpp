@@ -43,6 +43,20 @@ TEST(Camera, AShortBaselineFarFromTheOriginIsNotOneCentre) {
     EXPECT_FALSE(hasBaseline({0, 0, 0}));
 }
 
+TEST(Camera, TwoViewsKeepTheirDigitsFarFromTheOrigin) {
+    const tnl_vector_3 far(4.5e8, 5.4e9, 2e5);  // a map grid, in millimetres
+    const tmv_camera P1 = camera(-0.4, far + tnl_vector_3(-90, 5, -200));
+    const tmv_camera P2 = camera(0.3, far + tnl_vector_3(70, 20, -190));
+    const tnl_vector_4 local(10, -20, 5, 1);
+    const tnl_vector_3 x1 = kCameras[0] * local, x2 = kCameras[1] * local;
+    EXPECT_LT(tmv_epipolar_distance2(fundamental_matrix_from_cameras(P1, P2), x1, x2), 1e-6);
+    tnl_vector_4 X;
+    tmv_triangulate_two_view_svd(X, P1, P2, x1, x2);
+    EXPECT_LT(difference(X.hnormalized() - far, local.head<3>()), 1e-3);
+    tmv_triangulate_linear_svd(X, std::array{P1, P2}, std::array{x1, x2});
+    EXPECT_LT(difference(X.hnormalized() - far, local.head<3>()), 1e-3);
+}
+
 TEST(Epipolar, HelpersAgreeOnACorrespondence) {
     const tnl_vector_4 X(10, -20, 5, 1);
     const std::vector<tnl_vector_3> first{kCameras[0] * X}, second{kCameras[1] * X};
