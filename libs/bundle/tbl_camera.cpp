@@ -1,8 +1,56 @@
 #include "libs/bundle/tbl_camera.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "libs/bundle/tbl_rotation.h"
+
+namespace {
+
+struct spread {
+    tnl_vector_3 mean = tnl_vector_3::Zero();
+    double variance = 0;  ///< Along the axis where it is largest.
+};
+
+spread spread_of(const std::vector<tnl_vector_3>& points) {
+    if (points.empty()) return {};
+    const auto count = static_cast<double>(points.size());
+    tnl_vector_3 mean = tnl_vector_3::Zero();
+    for (const tnl_vector_3& point : points) mean += point / count;
+    tnl_vector_3 squares = tnl_vector_3::Zero();
+    for (const tnl_vector_3& point : points) squares += (point - mean).cwiseAbs2();
+    return {mean, squares.maxCoeff() / count};
+}
+
+double median(std::vector<double> values) {
+    const auto middle = values.begin() + std::ssize(values) / 2;
+    std::ranges::nth_element(values, middle);
+    return *middle;
+}
+
+std::vector<tnl_vector_3> without_remote_points(const std::vector<tbl_X>& points) {
+    constexpr double kRemote = 1000;
+    std::vector<tnl_vector_3> finite;
+    for (const tbl_X& X : points) {
+        const tnl_vector_3 point = X.head<3>() / X.w();
+        if (point.allFinite()) finite.push_back(point);
+    }
+    if (finite.empty()) return finite;
+
+    tnl_vector_3 middle;
+    std::vector<double> values(finite.size());
+    for (int axis = 0; axis < 3; ++axis) {
+        std::ranges::transform(finite, values.begin(), [&](const auto& p) { return p[axis]; });
+        middle[axis] = median(values);
+    }
+    const auto distance = [&](const tnl_vector_3& point) { return (point - middle).norm(); };
+    std::ranges::transform(finite, values.begin(), distance);
+    const double limit = kRemote * median(values);
+    std::erase_if(finite, [&](const tnl_vector_3& point) { return distance(point) > limit; });
+    return finite;
+}
+
+}  // namespace
 
 tnl_matrix_3x3 tbl_intrinsics_matrix(const tbl_K& K) {
     return tnl_matrix_3x3{{K.fx, K.skew, K.cx}, {0, K.fy, K.cy}, {0, 0, 1}};
@@ -64,27 +112,19 @@ tbl_P tbl_normalised(const tbl_P& P) {
 }
 
 tnl_matrix_3x4 tbl_normalising_transform(const std::vector<tnl_vector_3>& points) {
-    tnl_matrix_3x4 transform = tnl_matrix_3x4::Identity();
-    if (points.empty()) return transform;
-
-    const auto count = static_cast<double>(points.size());
-    tnl_vector_3 mean = tnl_vector_3::Zero();
-    for (const tnl_vector_3& point : points) mean += point;
-    mean /= count;
-    tnl_vector_3 squares = tnl_vector_3::Zero();
-    for (const tnl_vector_3& point : points) squares += (point - mean).cwiseAbs2();
-
-    const double variance = squares.maxCoeff() / count;
-    transform.col(3) = -mean;
+    const auto [mean, variance] = spread_of(points);
+    tnl_matrix_3x4 transform;
+    transform << tnl_matrix_3x3::Identity(), -mean;
     if (variance > 1) transform /= std::sqrt(variance);
     return transform;
 }
 
-tnl_matrix_3x4 tbl_normalising_transform(const std::vector<tbl_X>& points) {
-    std::vector<tnl_vector_3> finite;
-    for (const tbl_X& X : points) {
-        const tnl_vector_3 point = X.head<3>() / X.w();
-        if (std::abs(X.w()) > 1e-8 && (point.array().abs() < 1e6).all()) finite.push_back(point);
-    }
-    return tbl_normalising_transform(finite);
+tnl_matrix_4x4 tbl_normalising_similarity(const std::vector<tbl_X>& points) {
+    constexpr double kRoundingNoise = 1e-12;
+    const auto [mean, variance] = spread_of(without_remote_points(points));
+    const double deviation = std::sqrt(variance);
+    tnl_matrix_4x4 similarity = tnl_matrix_4x4::Identity();
+    similarity.topRightCorner<3, 1>() = -mean;
+    if (deviation > kRoundingNoise * mean.norm()) similarity.topRows<3>() /= deviation;
+    return similarity;
 }

@@ -66,13 +66,13 @@ tnl_pcg::tnl_pcg(tnl_preconditioned_operator& H, const tnl_vector& g)
       _product(g.size()) {
     _H.precondition(_residual, _preconditioned);
     _direction = _preconditioned;
-    _rho = _residual.dot(_preconditioned);
+    _rho = _direction_length = _residual.dot(_preconditioned);
 }
 
 bool tnl_pcg::next() {
     _H.mult(_direction, _product);
     const double bending = _direction.dot(_product);
-    if (!(bending / _direction.squaredNorm() > kLeastCurvature)) return false;
+    if (!(bending > kLeastCurvature * _direction_length)) return false;
 
     const double step = _rho / bending;
     _solution += step * _direction;
@@ -80,7 +80,9 @@ bool tnl_pcg::next() {
     _H.precondition(_residual, _preconditioned);
 
     const double rho = _residual.dot(_preconditioned);
-    _direction = _preconditioned + (rho / _rho) * _direction;
+    const double carried = rho / _rho;
+    _direction = _preconditioned + carried * _direction;
+    _direction_length = rho + carried * carried * _direction_length;
     _rho = rho;
     ++_iterations;
     return true;
@@ -103,13 +105,6 @@ tnl_pcg_result tnl_pcg_solve(tnl_hessian_impl<double>& H, const tnl_vector& g,
         if (pcg.iterations() % kCheckInterval == 2 && check.should_stop(pcg.solution())) break;
         if (!(residual / first_residual > limits.tolerance)) break;
         if (pcg.iterations() >= limits.max_iterations) break;
-    }
-    if (pcg.iterations() == 0 && limits.metric == tnl_step_metric::block_diagonal) {
-        // One weakly held block makes the very first direction look flat. With no direction at all
-        // the minimiser would creep down the gradient; this metric keeps the flat one in bounds.
-        tnl_vector first_direction(g.size());
-        H.precondition(g, first_direction);
-        return {std::move(first_direction), 0};
     }
     return {pcg.solution(), pcg.iterations()};
 }

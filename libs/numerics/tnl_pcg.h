@@ -8,7 +8,8 @@ public:
     /// `H` is borrowed.
     tnl_pcg(tnl_preconditioned_operator& H, const tnl_vector& g);
 
-    /// Improves the solution. False, and final, when the direction has no usable curvature.
+    /// Improves the solution. False, and final, when the direction p has no usable curvature: at
+    /// most 1e-6 of p^T M p, which is the same in all units.
     bool next();
 
     const tnl_vector& solution() const { return _solution; }
@@ -24,6 +25,7 @@ private:
     tnl_vector _direction;
     tnl_vector _product;
     double _rho;
+    double _direction_length;  ///< p^T M p.
     int _iterations = 0;
 };
 

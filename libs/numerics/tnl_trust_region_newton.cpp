@@ -10,6 +10,10 @@
 namespace {
 
 constexpr double kNegligible = 1e-8;
+/// A share of the cost below this is not worth a step, and may be no more than its rounding.
+constexpr double kSettled = 1e-8;
+/// A cost below this share of the first one is a perfect fit but for rounding.
+constexpr double kPerfect = 1e-16;
 constexpr double kCurvatureStep = 1e-5;
 
 /// A step to subtract from the parameters, and what its model promises.
@@ -51,7 +55,7 @@ subspace_model plane_model(tnl_hessian_impl<double>& H, const tnl_vector& g, con
                            tnl_step_metric metric) {
     subspace_model model{Eigen::MatrixXd::Zero(g.size(), 2), tnl_matrix::Identity(2, 2),
                          tnl_vector::Zero(2)};
-    if (s.norm() < kNegligible) return model;
+    if (s.isZero(0)) return model;
 
     const auto inner = [&](const tnl_vector& u, const tnl_vector& v) {
         return inner_product(H, u, v, metric);
@@ -110,6 +114,7 @@ bool tnl_trust_region_newton::step(tnl_cost_function<double>& cost, tnl_vector& 
     tnl_hessian<double> H;
     cost.compute_f_g_H(x, f_start, g, H);
     f = f_start;
+    if (newton_steps == 1) _first_f = f;
     gradient_norm = g.blueNorm();
     if ((g.array().abs() < gtol).all()) {
         step_norm = 0.0;
@@ -125,9 +130,15 @@ bool tnl_trust_region_newton::step(tnl_cost_function<double>& cost, tnl_vector& 
     const subspace_model plane = plane_model(*H, g, newton.solution, metric);
     const subspace_model line = gradient_model(cost, x, *H, g, gradient_norm, metric);
 
-    do {
-        const proposal trial =
-            more_promising(plane.propose(trust_radius), line.propose(trust_radius));
+    const auto best_within_radius = [&] {
+        return more_promising(plane.propose(trust_radius), line.propose(trust_radius));
+    };
+    proposal trial = best_within_radius();
+    // At a minimum, even a step that nothing holds back promises next to nothing.
+    const bool settled = (!trial.on_boundary && trial.decrease <= kSettled * f_start) ||
+                         f_start <= kPerfect * _first_f;
+
+    for (;; trial = best_within_radius()) {
         ++tr_iterations;
         const tnl_vector moved = x - trial.step;
         double f_trial = 0.0;
@@ -141,10 +152,12 @@ bool tnl_trust_region_newton::step(tnl_cost_function<double>& cost, tnl_vector& 
             x = moved;
             f = f_trial;
             step_norm = trial.step.norm();
-            return finish_if_done(trial.step);
+            return finish_if_done(trial.step, settled);
         }
-    } while (trust_radius > kNegligible);
-    return finish(tnl_no_progress);
+        if (settled || trust_radius <= kNegligible) {
+            return finish(settled ? tnl_converged_ftol : tnl_no_progress);
+        }
+    }
 }
 
 bool tnl_trust_region_newton::finish(tnl_newton_status reason) {
@@ -152,10 +165,10 @@ bool tnl_trust_region_newton::finish(tnl_newton_status reason) {
     return true;
 }
 
-bool tnl_trust_region_newton::finish_if_done(const tnl_vector& accepted_step) {
+bool tnl_trust_region_newton::finish_if_done(const tnl_vector& accepted_step, bool settled) {
     if (trust_radius <= kNegligible) return finish(tnl_no_progress);
-    if (accepted_step.cwiseAbs().maxCoeff() < xtol) return finish(tnl_converged_xtol);
-    if (ftol > 0 && f_start - f < ftol) return finish(tnl_converged_ftol);
+    if (settled && accepted_step.cwiseAbs().maxCoeff() < xtol) return finish(tnl_converged_xtol);
+    if (settled && ftol > 0 && f_start - f < ftol) return finish(tnl_converged_ftol);
     if (newton_steps > max_iterations) return finish(tnl_max_iterations);
     return false;
 }

@@ -54,7 +54,8 @@ public:
 
 private:
     bool finish(tnl_newton_status reason);
-    bool finish_if_done(const tnl_vector& accepted_step);
+    bool finish_if_done(const tnl_vector& accepted_step, bool settled);
 
     bool _solved_outright = false;
+    double _first_f = 0.0;
 };

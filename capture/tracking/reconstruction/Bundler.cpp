@@ -111,9 +111,8 @@ private:
         return true;
     }
 
-    /// Rigid blocks turn about the origin. Where that is far from the head, a turn is almost a
-    /// shift, and the solver stops early. Whole metres change nothing for a take that is near it
-    /// already.
+    /// Coordinates keep the most digits near the origin. Whole metres change nothing for a take
+    /// that is near it already.
     tbl_t NearbyOrigin() const {
         constexpr double kMetre = 1000;
         tbl_t sum = tbl_t::Zero();

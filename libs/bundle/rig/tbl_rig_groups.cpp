@@ -1,5 +1,6 @@
 #include "libs/bundle/rig/tbl_rig_groups.h"
 
+#include <Eigen/LU>
 #include <algorithm>
 
 #include "libs/bundle/tbl_camera.h"
@@ -44,16 +45,17 @@ void tbl_group_X_fixed::get_values(std::span<tbl_X> out) const {
 }
 
 tbl_group_X::tbl_group_X(const std::vector<tbl_X>& points) : tbl_uniform_group(points.size()) {
-    for (int k = 0; k < size(); ++k) block(k) = points[k].normalized();
+    const tnl_matrix_4x4 normalising = tbl_normalising_similarity(points);
+    _to_world = normalising.inverse();
+    for (int k = 0; k < size(); ++k) block(k) = (normalising * points[k]).normalized();
 }
 
 void tbl_group_X::get_values(std::span<tbl_X> out) const {
-    for (int k = 0; k < size(); ++k) out[k] = block(k);
+    for (int k = 0; k < size(); ++k) out[k] = _to_world * block(k);
 }
 
 void tbl_group_X::get_jacobians(std::span<tnl_matrix> out) const {
-    const tnl_matrix_4x4 identity = tnl_matrix_4x4::Identity();
-    std::ranges::fill(out, identity);
+    std::ranges::fill(out, _to_world);
 }
 
 tbl_group_Rt::tbl_group_Rt(const std::vector<tbl_R>& rotations, const std::vector<tbl_t>& centres)
@@ -108,6 +110,10 @@ tbl_group_Rt_rigid_blocks::tbl_group_Rt_rigid_blocks(const std::vector<tbl_R>& r
             _cameras[member].block = block;
         }
     }
+    // A turn about a distant point would be almost a shift.
+    const tnl_matrix_3x4 normalising = tbl_normalising_transform(centres);
+    _scale = normalising(0, 0);
+    _pivot = -normalising.col(3) / _scale;
 }
 
 std::vector<int> tbl_group_Rt_rigid_blocks::shared_block_sizes() const {
@@ -136,7 +142,8 @@ tbl_Rt tbl_group_Rt_rigid_blocks::pose_of(const camera& c) const {
     if (c.block < 0) return {tbl_quaternion_inverse(c.inverse_rotation), c.centre};
     const tbl_R turn = block_rotation(c.block);
     return {tbl_quaternion_inverse(tbl_quaternion_product(c.inverse_rotation, turn)),
-            tbl_rotation_matrix(turn) * c.centre + _parameters.segment<3>(6 * c.block + 3)};
+            tbl_rotation_matrix(turn) * (c.centre - _pivot) + _pivot +
+                _parameters.segment<3>(6 * c.block + 3) / _scale};
 }
 
 void tbl_group_Rt_rigid_blocks::get_values(std::span<tbl_Rt> out) const {
@@ -154,8 +161,9 @@ void tbl_group_Rt_rigid_blocks::get_shared_jacobians(std::span<tnl_matrix> out) 
         out[i].topLeftCorner<4, 3>() =
             tnl_vector_4(-1, -1, -1, 1).asDiagonal() *
             tbl_small_rotation_jacobian(tbl_quaternion_product(c.inverse_rotation, turn));
-        out[i].bottomLeftCorner<3, 3>() = -tnl_cross_matrix(tbl_rotation_matrix(turn) * c.centre);
-        out[i].bottomRightCorner<3, 3>().setIdentity();
+        out[i].bottomLeftCorner<3, 3>() =
+            -tnl_cross_matrix(tbl_rotation_matrix(turn) * (c.centre - _pivot));
+        out[i].bottomRightCorner<3, 3>().diagonal().fill(1 / _scale);
     }
 }
 

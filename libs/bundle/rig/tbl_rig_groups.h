@@ -53,13 +53,17 @@ private:
     std::vector<tbl_X> _points;
 };
 
-/// Free points, whose four coordinates start at unit length.
+/// Free points. Each has four parameters, its coordinates under `tbl_normalising_similarity`, which
+/// start at unit length.
 class tbl_group_X : public tbl_uniform_group<tbl_X, 4> {
 public:
     explicit tbl_group_X(const std::vector<tbl_X>& points);
 
     void get_values(std::span<tbl_X> out) const override;
     void get_jacobians(std::span<tnl_matrix> out) const override;
+
+private:
+    tnl_matrix_4x4 _to_world;
 };
 
 /// Free poses: a rotation increment, then the centre under `tbl_normalising_transform`.
@@ -79,8 +83,9 @@ private:
     tnl_vector_3 _offset;
 };
 
-/// Poses that move together. Each block is a rigid motion of the world, a rotation increment and
-/// then a translation, that carries its cameras along. A camera in no block stays; one listed in
+/// Poses that move together. Each block is a rigid motion of the world, a rotation increment about
+/// the mean of all centres and then a translation in the units of `tbl_group_Rt`, that carries its
+/// cameras along. A camera in no block stays; one listed in
 /// several goes with the last.
 class tbl_group_Rt_rigid_blocks : public tbl_parameter_group<tbl_Rt> {
 public:
@@ -115,4 +120,6 @@ private:
     std::vector<camera> _cameras;
     std::vector<tbl_R> _block_rotations;
     tnl_vector _parameters;
+    double _scale;
+    tnl_vector_3 _pivot;
 };

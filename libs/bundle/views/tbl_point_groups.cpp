@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "libs/bundle/tbl_camera.h"
+
 namespace {
 
 using basis_matrix = tnl_matrix_fixed<4, 3>;
@@ -57,16 +59,25 @@ tbl_group_X_known_plane::tbl_group_X_known_plane(const std::vector<tnl_vector_3>
 tbl_group_X_known_plane::tbl_group_X_known_plane(const std::vector<tbl_X>& points,
                                                  const tnl_vector_4& plane)
     : tbl_uniform_group(points.size()), _plane(plane) {
-    place(points);
+    const tnl_matrix_4x4 normalising = tbl_normalising_similarity(points);
+    _to_world = normalising.inverse();
+    // With a coordinate of the normal as the pivot, a plane can move anywhere along its normal.
+    tnl_vector_4 normal(plane.x(), plane.y(), plane.z(), 0);
+    if (normal.isZero(0)) normal = plane;
+    _pivot = pivot_of(normal);
+    _basis = _to_world * basis_with_pivot(normalised_plane(), _pivot);
+    for (int k = 0; k < size(); ++k) {
+        const tbl_X nearest = points[k] - plane.dot(points[k]) / plane.dot(normal) * normal;
+        const tbl_X normalised = normalising * nearest;
+        for (int column = 0; column < 3; ++column) {
+            block(k)[column] = normalised[column < _pivot ? column : column + 1];
+        }
+        block(k).normalize();
+    }
 }
 
-void tbl_group_X_known_plane::place(std::span<const tbl_X> points) {
-    _pivot = pivot_of(_plane);
-    _basis = basis_with_pivot(_plane, _pivot);
-    // The basis has singular values between 1 and 2, so the normal equations lose nothing.
-    const tnl_matrix_3x4 pseudo_inverse =
-        (_basis.transpose() * _basis).inverse() * _basis.transpose();
-    for (int k = 0; k < size(); ++k) block(k) = (pseudo_inverse * points[k]).normalized();
+tnl_vector_4 tbl_group_X_known_plane::normalised_plane() const {
+    return _to_world.transpose() * _plane / _to_world(0, 0);
 }
 
 void tbl_group_X_known_plane::get_values(std::span<tbl_X> out) const {
@@ -102,20 +113,13 @@ void tbl_group_X_known_plane_normal::get_shared_parameters(tnl_vector_view x) co
 void tbl_group_X_known_plane_normal::set_shared_parameters(tnl_const_vector_view x) {
     tnl_require(x.size() == 1);
     _plane.w() = x[0];
-    _basis = basis_with_pivot(_plane, _pivot);
+    _basis = _to_world * basis_with_pivot(normalised_plane(), _pivot);
 }
 
 // Only the pivot coordinate moves, by as much as keeps plane . X at zero.
 void tbl_group_X_known_plane_normal::get_shared_jacobians(std::span<tnl_matrix> out) const {
+    const double by_offset = -1 / (_to_world(0, 0) * normalised_plane()[_pivot]);
     for (int k = 0; k < size(); ++k) {
-        out[k].setZero(4, 1);
-        out[k](_pivot, 0) = -_basis.row(3).dot(block(k)) / _plane[_pivot];
+        out[k] = by_offset * _basis.row(3).dot(block(k)) * _to_world.col(_pivot);
     }
-}
-
-void tbl_group_X_known_plane_normal::commit() {
-    if (pivot_of(_plane) == _pivot) return tbl_group_X_known_plane::commit();
-    std::vector<tbl_X> points(size());
-    get_values(points);
-    place(points);
 }

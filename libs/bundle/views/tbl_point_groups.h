@@ -6,8 +6,8 @@
 #include "libs/bundle/tbl_types.h"
 
 // Points confined to a plane (a, b, c, d), on which a x + b y + c z + d w = 0. Each has three
-// homogeneous coordinates as parameters, which start at unit length. Bad indices and lengths throw
-// tnl_exception.
+// homogeneous coordinates as parameters, which start at unit length; on a finite plane they are
+// those under `tbl_normalising_similarity`. Bad indices and lengths throw tnl_exception.
 
 /// Columns that span the points of `plane`: its three coordinates other than the one with the
 /// largest coefficient are free, and that one follows from them.
@@ -22,7 +22,7 @@ public:
     void get_jacobians(std::span<tnl_matrix> out) const override;
 };
 
-/// Points on a fixed plane. One given off the plane takes its least-squares coordinates in it.
+/// Points on a fixed plane. One given off the plane starts at the nearest point on it.
 class tbl_group_X_known_plane : public tbl_uniform_group<tbl_X, 3> {
 public:
     tbl_group_X_known_plane(const std::vector<tnl_vector_3>& points, const tnl_vector_4& plane);
@@ -36,17 +36,17 @@ public:
     void commit() override;
 
 protected:
-    /// Takes the basis of the current plane, and the coordinates of `points` in it.
-    void place(std::span<const tbl_X> points);
+    /// The plane of the normalised points.
+    tnl_vector_4 normalised_plane() const;
 
     tnl_vector_4 _plane;
-    int _pivot = 0;  ///< The coordinate that follows from the others.
+    tnl_matrix_4x4 _to_world;
+    int _pivot = 0;  ///< The normalised coordinate that follows from the others.
     tnl_matrix_fixed<4, 3> _basis;
 };
 
 /// Points on a plane of fixed normal, which is scaled to unit length. The offset d is a shared
-/// parameter: changing it carries the points along with unchanged plane coordinates. The choice of
-/// those coordinates changes only in `commit`, so the points never jump.
+/// parameter: changing it carries the points along with unchanged plane coordinates.
 class tbl_group_X_known_plane_normal : public tbl_group_X_known_plane {
 public:
     tbl_group_X_known_plane_normal(const std::vector<tnl_vector_3>& points,
@@ -63,5 +63,4 @@ public:
     void get_shared_parameters(tnl_vector_view x) const override;
     void set_shared_parameters(tnl_const_vector_view x) override;
     void get_shared_jacobians(std::span<tnl_matrix> out) const override;
-    void commit() override;
 };

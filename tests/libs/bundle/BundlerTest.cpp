@@ -59,6 +59,28 @@ TEST(Bundler, BothMinimisersReachSciPysCost) {
     }
 }
 
+TEST(Bundler, ReachesTheSameCostInAnyUnitAndAnywhere) {
+    for (RigOptions options : kRigs) {
+        options.noise = 0.2;
+        const RigScene start(options);
+        RigAdjustment local(start);
+        while (!local.bundler.iterate()) {
+        }
+        for (const double unit : {1e-3, 1.0, 1e3}) {
+            for (const tnl_vector_3& origin : {tnl_vector_3(0, 0, 0), tnl_vector_3(4e7, 5e8, 0)}) {
+                RigScene moved = start;
+                for (tbl_t& centre : moved.centres) centre = unit * (centre + origin);
+                for (tbl_X& X : moved.points) X.head<3>() = unit * (X.head<3>() + origin);
+                RigAdjustment adjustment(moved);
+                while (!adjustment.bundler.iterate()) {
+                }
+                EXPECT_NEAR(adjustment.bundler.cost(), local.bundler.cost(), 1e-3);
+                EXPECT_EQ(adjustment.bundler.status(), tbl_bundler::converged);
+            }
+        }
+    }
+}
+
 TEST(Bundler, ReachesTheMinimumWherePointsHaveOnlyOutliers) {
     RigScene rig({.noise = 0.3});
     tbl_track_set pairs;

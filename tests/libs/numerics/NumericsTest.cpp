@@ -157,7 +157,8 @@ TEST(TrustRegion, SolvesTheSubproblem) {
     EXPECT_THROW(tnl_trust_solve(0 * saddle, tnl_vector_2(1, 0), 1, onBoundary), tnl_exception);
 }
 
-/// x - log x + offset, which is not a number where a full Newton step from 3 lands.
+/// u - log u + offset for u = x / unit, which is not a number where a full Newton step from 3
+/// lands.
 struct Barrier : tnl_cost_function<double> {
     struct Hessian : tnl_hessian_impl<double> {
         explicit Hessian(double value) : h(value) {}
@@ -167,10 +168,12 @@ struct Barrier : tnl_cost_function<double> {
         double h;
     };
     int n_unknowns() const override { return 1; }
-    void compute_f(const tnl_vector& x, double& f) override { f = x[0] - std::log(x[0]) + offset; }
+    void compute_f(const tnl_vector& x, double& f) override {
+        f = x[0] / unit - std::log(x[0] / unit) + offset;
+    }
     void compute_f_g(const tnl_vector& x, double& f, tnl_vector& g) override {
         compute_f(x, f);
-        g[0] = 1 - 1 / x[0];
+        g[0] = 1 / unit - 1 / x[0];
     }
     void compute_f_g_H(const tnl_vector& x, double& f, tnl_vector& g,
                        tnl_hessian<double>& H) override {
@@ -178,6 +181,7 @@ struct Barrier : tnl_cost_function<double> {
         H = std::make_shared<Hessian>(1 / (x[0] * x[0]));
     }
     double offset = 0;
+    double unit = 1;
 };
 
 TEST(TrustRegion, RejectsATrialWhoseCostIsNotANumber) {
@@ -198,6 +202,17 @@ TEST(TrustRegion, TakesTheNewtonStepWhereTheCostsCurvatureRoundsToZero) {
     while (!minimiser.step(cost, x)) {
     }
     EXPECT_NEAR(x[0], 1, 1e-3);
+}
+
+TEST(TrustRegion, GoesOnWhileShortStepsLowerTheCost) {
+    Barrier cost;
+    cost.unit = 1e-6;
+    tnl_trust_region_newton minimiser;
+    tnl_vector x = tnl_vector::Constant(1, 0.0125 * cost.unit);
+    while (!minimiser.step(cost, x)) {
+    }
+    EXPECT_NEAR(x[0] / cost.unit, 1, 1e-3);
+    EXPECT_NE(minimiser.status, tnl_no_progress);
 }
 
 template <class Stopwatch>

@@ -114,6 +114,22 @@ TEST(EuclideanAdjustment, RecoversTheFocalLength) {
     EXPECT_TRUE(adjustment.term.check_gradients());
 }
 
+TEST(EuclideanAdjustment, WorksInTheCoordinatesOfAMap) {
+    const tnl_vector_3 origin(4.5e5, 5.4e6, 0);
+    SurveyScene survey({});
+    for (tbl_t& centre : survey.centres) centre += origin;
+    for (tnl_vector_3& point : survey.points) point += origin;
+    tbl_group_K_fixed calibration(survey.K, survey.cameras());
+    tbl_group_X_known_plane fixedGround(survey.points, kLevel);
+    tbl_group_X_known_plane_normal freeGround(survey.points, kLevel);
+    for (const auto ground : std::vector<tbl_group_X_known_plane*>{&fixedGround, &freeGround}) {
+        tbl_lens_pinhole lens;
+        SurveyAdjustment adjustment(survey, calibration, *ground, lens);
+        finish(adjustment.bundler);
+        EXPECT_LT(adjustment.term.rms(), 1e-3);
+    }
+}
+
 TEST(EuclideanAdjustment, PositionsGiveTheHeightOfTheGround) {
     for (const double height : {-4.0, 4.0}) {
         SurveyScene survey({.ground = height});
