@@ -1,5 +1,7 @@
 #include "capture/data/CaptureFileInfo.h"
 
+#include <boost/crc.hpp>
+
 #include "capture/utils/File64.h"
 #include "capture/vesk/CaptureHeader.h"
 #include "capture/vesk/RecordSearch.h"
@@ -22,6 +24,24 @@ VCaptureFileInfo ReadCaptureFileInfo(const std::string& path) {
 
     info.FirstFrame = ReadFirstFrameHeader(file.Get(), header);
     return info;
+}
+
+std::uint32_t IdentifyCapture(const std::string& path) {
+    const VFileDescriptor file(FileOpen64(path.c_str(), O_RDONLY));
+    VVeskCaptureFileHeader header;
+    VVeskFrameHeader frame;
+    if (!file.IsOpen() ||
+        VeskCaptureHeader::ReadCaptureFileHeader(file.Get(), header, nullptr, /*patchUp=*/false,
+                                                 /*verbose=*/false) != 0 ||
+        VeskCaptureHeader::ReadFrameHeaderAt(file.Get(), header.m_FirstFrameFileOffset, frame) !=
+            0) {
+        return 0;
+    }
+    // Different takes can begin with the same clock, but not with pictures of the same size.
+    boost::crc_32_type checksum;
+    checksum.process_bytes(&header.m_Uid, sizeof header.m_Uid);
+    checksum.process_bytes(&frame, sizeof frame);
+    return checksum.checksum();
 }
 
 void CopyClock(const VVeskFrameHeader& from, VTimecodeData& to) {

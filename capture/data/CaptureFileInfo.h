@@ -23,6 +23,10 @@ struct VCaptureFileInfo {
 
 VCaptureFileInfo ReadCaptureFileInfo(const std::string& path);
 
+/// A checksum that tells the channels of all takes apart, and is the same for a copy that was cut
+/// off; 0 for a file that cannot be read.
+std::uint32_t IdentifyCapture(const std::string& path);
+
 /// Copies the timing codes, the start frame number and the jam-sync time.
 void CopyClock(const VVeskFrameHeader& from, VTimecodeData& to);
 

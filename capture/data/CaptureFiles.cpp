@@ -74,17 +74,19 @@ void DataManagerUtils::ResolveImageFilePaths(const std::shared_ptr<VDatabase>& d
         if (!database->GetImageFileSpecs().get(sensor, file)) continue;
         if (file.MultiFile)
             VANTRACE_WARN("Fenra", "Multi-file sequences are not currently supported.");
-        if (IsExistingFile(file.FileSpec)) continue;
-
-        VANTRACE_WARN("Fenra", "File [%s] does not exist. Searching in local directories",
-                      file.FileSpec);
-        file.FileSpec = CapturePaths::Beside(projectFilePath, file.FileSpec);
-        if (IsExistingFile(file.FileSpec)) {
-            VANTRACE_DEBUG("Fenra", "Found local file [%s]", CapturePaths::Quoted(file.FileSpec));
+        if (!IsExistingFile(file.FileSpec)) {
+            VANTRACE_WARN("Fenra", "File [%s] does not exist. Searching in local directories",
+                          file.FileSpec);
+        }
+        const auto found = CapturePaths::FindCapture(file, projectFilePath);
+        if (!found) {
+            VANTRACE_WARN("Fenra",
+                          "Could not find the capture [%s]. A file of that name may hold another.",
+                          file.FileSpec);
+        } else if (*found != file.FileSpec) {
+            VANTRACE_DEBUG("Fenra", "Found local file [%s]", CapturePaths::Quoted(*found));
+            file.FileSpec = *found;
             database->GetImageFileSpecs().edit(sensor, file);
-        } else {
-            VANTRACE_DEBUG("Fenra", "Could not find local file [%s]",
-                           CapturePaths::Quoted(file.FileSpec));
         }
     }
 }

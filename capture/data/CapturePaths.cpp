@@ -1,20 +1,42 @@
 #include "capture/data/CapturePaths.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <iomanip>
 #include <sstream>
 
+#include "capture/data/CaptureFileInfo.h"
+
 namespace Fenra::CapturePaths {
+
+namespace fs = std::filesystem;
 
 bool IsExistingFile(const std::string& path) {
     std::error_code error;
-    const std::filesystem::file_status status = std::filesystem::status(path, error);
+    const fs::file_status status = fs::status(path, error);
     return exists(status) && !is_directory(status);
 }
 
-std::string Beside(const std::string& referencePath, const std::string& storedPath) {
-    const std::string name = storedPath.substr(storedPath.find_last_of("/\\") + 1);
-    return std::filesystem::path(referencePath).parent_path() / name;
+std::optional<std::string> FindCapture(const VImageFileSpec& file,
+                                       const std::string& referencePath) {
+    const auto isImported = [&](const std::string& path) {
+        return IsExistingFile(path) &&
+               (file.CaptureId == 0 || file.CaptureId == IdentifyCapture(path));
+    };
+    if (IsExistingFile(referencePath)) {
+        std::string stored = file.FileSpec;
+        std::ranges::replace(stored, '\\', '/');
+        const fs::path behindLinks = fs::canonical(referencePath);
+        for (const fs::path& reference : {fs::absolute(referencePath), behindLinks}) {
+            fs::path tail;
+            for (fs::path rest = stored; rest.has_filename(); rest = rest.parent_path()) {
+                tail = tail.empty() ? rest.filename() : rest.filename() / tail;
+                const fs::path found = reference.parent_path() / tail;
+                if (isImported(found)) return found;
+            }
+        }
+    }
+    return isImported(file.FileSpec) ? std::optional(file.FileSpec) : std::nullopt;
 }
 
 std::string Quoted(const std::string& path) {

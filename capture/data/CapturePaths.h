@@ -2,15 +2,21 @@
 
 /// Finding capture files after a project has moved, possibly from another operating system.
 
+#include <optional>
 #include <string>
+
+#include "capture/project/Rows.h"
 
 namespace Fenra::CapturePaths {
 
 /// False for a directory, and for whatever cannot be examined.
 bool IsExistingFile(const std::string& path);
 
-/// The file name of `storedPath`, which may use either separator, in the folder of `referencePath`.
-std::string Beside(const std::string& referencePath, const std::string& storedPath);
+/// The file that a camera's pictures were imported from. It is looked for in the folder of the
+/// file `referencePath`, by its name and then below that with more and more of its old folders, and
+/// last where it was. Another capture of the same name is passed over.
+std::optional<std::string> FindCapture(const VImageFileSpec& file,
+                                       const std::string& referencePath);
 
 /// For messages: in double quotes, with an ampersand before each quote and ampersand inside.
 std::string Quoted(const std::string& path);

@@ -2,7 +2,10 @@
 #include <utility>
 
 #include "capture/data/CaptureFileInfo.h"
+#include "capture/data/CapturePaths.h"
 #include "capture/data/DataManager.h"
+#include "capture/data/RowAccess.h"
+#include "capture/data/application/AppData.h"
 #include "capture/data/images/GlobalImageCache.h"
 #include "capture/timecode/TimecodeText.h"
 #include "libs/diagnostics/Log.h"
@@ -59,13 +62,10 @@ bool ReadFrameRate(const std::string& path, EFenraFrameRate& rate) {
 
 bool VDataManager::ReadSystemFrameRate(EFenraFrameRate& rate) const {
     for (const SensorId sensor : GetSensorIds()) {
-        std::string path;
-        bool multiFile = false;
-        std::int32_t startFrame = 0;
-        if (GetImageFileSpec(sensor, path, multiFile, startFrame) && !multiFile &&
-            IsExistingFile(path) && ReadFrameRate(path, rate)) {
-            return true;
-        }
+        const VImageFileSpec* file = FindValue(m_Database->GetImageFileSpecs(), sensor);
+        if (!file || file->MultiFile) continue;
+        const auto path = CapturePaths::FindCapture(*file, m_AppData->m_ProjectFilePath);
+        if (path && ReadFrameRate(*path, rate)) return true;
     }
     return false;
 }

@@ -65,13 +65,11 @@ bool VDataManagerBase::GetImageFileSpec(SensorId sensor, const std::string& refe
     multiFile = stored->MultiFile;
     startFrame = stored->StartFrame;
 
-    if (CapturePaths::IsExistingFile(referencePath)) {
-        const std::string local = CapturePaths::Beside(referencePath, fileSpec);
-        if (CapturePaths::IsExistingFile(local)) {
-            VANTRACE_DEBUG("Fenra", "Using local version of vesk file [%s]",
-                           CapturePaths::Quoted(local));
-            fileSpec = local;
-        }
+    const auto found = CapturePaths::FindCapture(*stored, referencePath);
+    if (found && *found != fileSpec) {
+        VANTRACE_DEBUG("Fenra", "Using local version of vesk file [%s]",
+                       CapturePaths::Quoted(*found));
+        fileSpec = *found;
     }
     return true;
 }

@@ -109,8 +109,8 @@ public:
     static int FindCounter(VVeskGopCacheQuarnel& cache, int burnInX, int burnInY, int number,
                            int guess, int reach);
 
-    /// Points each capture file that is gone to one of its name beside the project file, if there
-    /// is one. One undo step.
+    /// Points each camera to its capture file as `FindCapture` finds it, and warns where it does
+    /// not. One undo step.
     static void ResolveImageFilePaths(const std::shared_ptr<VDatabase>& database,
                                       const std::string& projectFilePath);
 

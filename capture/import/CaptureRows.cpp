@@ -1,5 +1,8 @@
 #include "capture/import/CaptureRows.h"
 
+#include <filesystem>
+
+#include "capture/data/CaptureFileInfo.h"
 #include "libs/diagnostics/Log.h"
 
 namespace Fenra {
@@ -28,7 +31,9 @@ VSensorData DescribeSensor(const VVeskFrameHeader& frame, std::int64_t channel, 
 SensorId AddCaptureSensor(VDatabase& database, const VSensorData& sensor, const std::string& file,
                           int startFrame) {
     const SensorId id = database.GetSensors().add_next(sensor);
-    database.GetImageFileSpecs().add(id, {.FileSpec = file, .StartFrame = startFrame});
+    database.GetImageFileSpecs().add(id, {.FileSpec = std::filesystem::absolute(file),
+                                          .StartFrame = startFrame,
+                                          .CaptureId = IdentifyCapture(file)});
     database.GetSensorOrientations().add_or_edit(id, kOrientationDegrees);
     return id;
 }

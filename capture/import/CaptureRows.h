@@ -20,7 +20,8 @@ void AddSequence(const std::shared_ptr<VDatabase>& database, std::size_t frameCo
 VSensorData DescribeSensor(const VVeskFrameHeader& frame, std::int64_t channel, std::uint32_t width,
                            std::uint32_t height);
 
-/// Adds a head camera whose first frame lies `startFrame` frames into its capture file.
+/// Adds a head camera whose first frame lies `startFrame` frames into its capture file. The project
+/// finds that again from any working folder.
 SensorId AddCaptureSensor(VDatabase& database, const VSensorData& sensor, const std::string& file,
                           int startFrame);
 

@@ -35,6 +35,8 @@ struct VImageFileSpec {
     std::string FileSpec;
     bool MultiFile = false;
     std::int32_t StartFrame = 0;
+    /// Tells the file from others of its name; 0 when it is not known.
+    std::uint32_t CaptureId = 0;
 
     bool operator==(const VImageFileSpec&) const = default;
 };

@@ -107,6 +107,11 @@ void ForEachPlainTable(auto& database, auto visit) {
     visit(database.GetStabilizationTransforms(), VVersion{0, 15});
 }
 
+/// Of the group "ImageFileSpecs": the `CaptureId` of the sensor's row. Older files have none.
+inline std::string CaptureIdAttribute(SensorId sensor) {
+    return "CaptureId." + std::to_string(sensor.Value());
+}
+
 using TLabels = VColumns<PointId, std::string>;
 
 /// A file holds each point and each label once: repeats are logged and left out.

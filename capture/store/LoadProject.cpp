@@ -91,8 +91,17 @@ private:
 
     template <class K, class V>
     void ReadTable(tdb_table_common_with_key<K, V>& table) {
-        if (auto columns = VColumns<K, V>::Read(m_File, "/" + table.name))
-            Replace(table, std::move(*columns));
+        auto columns = VColumns<K, V>::Read(m_File, "/" + table.name);
+        if (!columns) return;
+        if constexpr (std::is_same_v<V, VImageFileSpec>) ReadCaptureIds("/" + table.name, *columns);
+        Replace(table, std::move(*columns));
+    }
+
+    void ReadCaptureIds(const std::string& group, VColumns<SensorId, VImageFileSpec>& files) {
+        for (std::size_t i = 0; i < files.m_Keys.size(); ++i) {
+            files.m_Values[i].CaptureId =
+                m_File.ReadIntAttribute(group, CaptureIdAttribute(files.m_Keys[i])).value_or(0);
+        }
     }
 
     void ReadLabels() {

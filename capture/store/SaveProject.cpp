@@ -11,6 +11,13 @@ void WriteTable(const tdb_table_common_with_key<K, V>& table, VFile& file) {
     VColumns<K, V>{table.keys(), table.values()}.Write(file, "/" + table.name);
 }
 
+void WriteCaptureIds(const TImageFileSpecsTable& table, VFile& file) {
+    for (const auto& row : table.rows) {
+        file.WriteAttribute("/" + table.name, CaptureIdAttribute(row.key),
+                            static_cast<int>(row.value.CaptureId));
+    }
+}
+
 void WriteRange(VFile& file, const std::string& name,
                 const std::optional<ProjectRanges::VRange>& range) {
     if (!range) return;
@@ -38,6 +45,7 @@ std::vector<std::byte> Compose(const VDatabase& database, const VPropertyManager
     VFile file;
     progress.update(0.0, "Save");
     ForEachPlainTable(database, [&](const auto& table, VVersion) { WriteTable(table, file); });
+    WriteCaptureIds(database.GetImageFileSpecs(), file);
     const TPointLabelsTable& labels = database.GetPointLabels();
     WithoutRepeats({labels.ordered_ids(), labels.values()}).Write(file, "/PointLabels");
     WriteVector(file, "TimecodeData", database.m_TimecodeData);

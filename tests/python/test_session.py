@@ -1,5 +1,6 @@
 """The example's session, from capture files to C3D, against the rendered scene's truth."""
 
+import contextlib
 import csv
 import os
 import shutil
@@ -100,6 +101,25 @@ assert project.export_c3d(sys.argv[1] + "/again.c3d", False, True)
 """
         harness.run_python(code, moved)
         self.assertEqual((moved / "again.c3d").read_bytes(), (moved / "take.c3d").read_bytes())
+
+    def test_a_project_finds_its_own_captures_from_any_folder(self):
+        other = self.folder / "other take"
+        other.mkdir()
+        for index in range(4):
+            shutil.copy(self.folder / f"rom_{index}.vesk", other / f"take_{index}.vesk")
+        with contextlib.chdir(self.folder):
+            self.assertTrue(self.imported([c.name for c in self.captures]).save("own.fenra"))
+        shutil.copy(self.folder / "own.fenra", other)
+
+        project = FenraProcess()
+        with contextlib.chdir(other):
+            for path in ("../own.fenra", "own.fenra"):
+                self.assertTrue(project.open(path))
+                self.assertEqual(os.path.realpath(project.vesk_filename(0)), str(self.captures[0]))
+            moved = self.folder.rename(self.folder.with_name(self.folder.name + "-moved"))
+            self.addCleanup(moved.rename, self.folder)
+            self.assertTrue(project.open("own.fenra"))
+            self.assertFails("There are no pictures", project.detect_blobs)
 
     def test_accessors_give_what_h5py_reads(self):
         project = self.result

@@ -29,16 +29,12 @@ VCaptureLayout ReadLayout(const VDataManagerBase& project, SensorId sensor) {
     return layout;
 }
 
-/// Null when the sensor has no capture file.
+/// Null when the sensor's capture file is not to be found.
 std::shared_ptr<VSharedReader> MakeReader(const VDataManagerBase& project, SensorId sensor,
                                           const std::string& projectFilePath) {
-    std::string path;
-    bool multiFile = false;
-    std::int32_t startFrame = 0;
-    const bool found =
-        project.GetImageFileSpec(sensor, projectFilePath, path, multiFile, startFrame);
-    if (!found || !CapturePaths::IsExistingFile(path)) return nullptr;
-    return std::make_shared<VSharedReader>(path);
+    const VImageFileSpec* file = FindValue(project.GetDatabase()->GetImageFileSpecs(), sensor);
+    const auto path = file ? CapturePaths::FindCapture(*file, projectFilePath) : std::nullopt;
+    return path ? std::make_shared<VSharedReader>(*path) : nullptr;
 }
 
 ECacheKind FrameWideKind(bool sparse) {

@@ -1,3 +1,6 @@
+#include <filesystem>
+
+#include "capture/data/CaptureFileInfo.h"
 #include "capture/vesk/records/FileHeader.h"
 #include "capture/vesk/video/GopCacheQuarnel.h"
 #include "libs/multiview/progress/tmv_progress.h"
@@ -7,7 +10,9 @@
 namespace Fenra {
 namespace {
 
+using testing::Contains;
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Pair;
 
@@ -75,6 +80,28 @@ TEST_F(RecordedProject, MovedFilesAreFoundBesideTheProjectWhicheverSeparatorWasS
     EXPECT_FALSE(DataManagerUtils::RepairTimecode(manager));
     database->Undo();
     EXPECT_EQ(files.values(), stored);
+}
+
+TEST_F(RecordedProject, ACaptureIsToldFromOthersOfItsName) {
+    const quarnel::test::TemporaryDirectory folder;
+    quarnel::test::writeText(folder / "p.fenra", "");
+    std::filesystem::create_directory(folder / "takes");
+    std::filesystem::copy(PathOf(kRight), folder / "left.vesk");
+    auto& files = database->GetImageFileSpecs();
+    const std::uint32_t id = IdentifyCapture(PathOf(kLeft));
+    const auto resolve = [&](const std::string& stored) {
+        files.edit(kLeft, {stored, false, 3, id});
+        DataManagerUtils::ResolveImageFilePaths(database, folder / "p.fenra");
+        return files.values().at(0).FileSpec;
+    };
+    EXPECT_EQ(resolve(PathOf(kLeft)), PathOf(kLeft));
+    EXPECT_EQ(resolve(folder / "left.vesk"), folder / "left.vesk");
+    EXPECT_TRUE(manager->GetImage(Frame(0), kLeft).empty());
+    EXPECT_THAT(log.texts(), Contains(HasSubstr("may hold another")));
+
+    std::filesystem::copy(PathOf(kLeft), folder / "takes/left.vesk");
+    EXPECT_EQ(resolve("/gone/takes/left.vesk"), folder / "takes/left.vesk");
+    EXPECT_FALSE(manager->GetImage(Frame(0), kLeft).empty());
 }
 
 TEST_F(RecordedProject, TheFirstValidFrameRateCounts) {
