@@ -40,9 +40,9 @@ SETTINGS = {
 def process(capture_files, rom, folder):
     """All that a user does. `rom` is a project that holds a solved range-of-motion trial."""
     project = PyFenraProcess.FenraProcess()
-    for name, value in SETTINGS.items():
-        require(project.set_property(name, value))
     require(project.import_vesk_files(capture_files))
+    for name, value in SETTINGS.items():  # after the import, which brings the recorder's
+        require(project.set_property(name, value))
     require(project.detect_blobs())
     require(project.initialize_from_ROM(rom, 0, 0, False))
     require(project.track())

@@ -27,9 +27,9 @@ def write_rom(path, captures, calibration, dots, settings=None):
     dot; a place without a detection gets one. `settings` are those of the take.
     """
     rom = PyFenraProcess.FenraProcess()
+    require(rom.import_vesk_files(captures))
     for name, value in (settings or {}).items():
         require(rom.set_property(name, value))
-    require(rom.import_vesk_files(captures))
     require(rom.import_xcp(calibration))
     require(rom.initialize_default_calibration_brim())
     require(rom.detect_blobs([], 0, 0))

@@ -42,6 +42,16 @@ constexpr VBlobSetting kBlobSettings[] = {
     {"BlobParameters.S2PassPercentage", "blob_detection.s2_pass_percentage", CopyVeskProperty<int>},
 };
 
+void LogChange(const char* name, const VProperty& before, const VProperty& after) {
+    constexpr const char* kFormat = "The recording has changed [%s] from [%s] to [%s].%s";
+    if (before.Value == before.Default) {
+        VANTRACE_INFO("Fenra", kFormat, name, before.Value, after.Value, "");
+    } else {
+        VANTRACE_WARN("Fenra", kFormat, name, before.Value, after.Value,
+                      " Choose settings after an import.");
+    }
+}
+
 }  // namespace
 
 template <class T>
@@ -73,8 +83,13 @@ template bool CopyVeskProperty<double>(const TVeskPropertyMap&, std::shared_ptr<
                                        const std::string&, const std::string&);
 
 void DataManagerImport::ImportBlobParameters(const TVeskPropertyMap& recorded) {
+    const std::shared_ptr<VPropertyManager>& project = m_AppData->m_PropertyManager;
     for (const auto& [projectName, recorderName, copy] : kBlobSettings) {
-        copy(recorded, m_AppData->m_PropertyManager, recorderName, projectName);
+        VProperty before, after;
+        project->GetProperty(projectName, before);
+        if (!copy(recorded, project, recorderName, projectName)) continue;
+        project->GetProperty(projectName, after);
+        if (after.Value != before.Value) LogChange(projectName, before, after);
     }
 }
 

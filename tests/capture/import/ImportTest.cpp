@@ -140,6 +140,7 @@ TEST_F(Import, TakesTheLongestChannelAndTheFirstFilesSettings) {
         "blob_detection.black_blobs": "false", "blob_detection.white_blobs": 1,
         "blob_detection.s1_grey_threshold": "7.0", "blob_detection.s2_pass_percentage": 90})",
                                R"("frames": 11, "channel": 1, "jam_sync": [1, 1, 1, 1])"});
+    m_Manager.GetPropertyManager()->SetValue("BlobParameters.BlackThreshold", 0.5);
     ASSERT_TRUE(ImportAligned({files[0], files[1], files[0]}));
     EXPECT_EQ(m_Manager.GetSensorCount(), 2u);
     EXPECT_EQ(Counters(1), Counting(1000, 11));
@@ -152,6 +153,7 @@ TEST_F(Import, TakesTheLongestChannelAndTheFirstFilesSettings) {
     EXPECT_EQ(Setting<int>("BlobParameters.S1GreyThresh"), 5);
     EXPECT_EQ(Setting<int>("BlobParameters.S2PassPercentage"), 90);
     EXPECT_THAT(m_Log.texts(), Contains("Could not cast string [false] to type [bool]"));
+    EXPECT_THAT(Warnings(), Contains(HasSubstr("[BlobParameters.BlackThreshold] from [0.5]")));
 }
 
 TEST_F(Import, RepairsACutFileInMemoryOnly) {
