@@ -1,5 +1,8 @@
 #include "capture/commands/ExportC3DCommand.h"
 
+#include <algorithm>
+#include <ranges>
+
 #include "capture/data/DataManager.h"
 #include "capture/export/C3DGenerator.h"
 #include "capture/formats/c3d/C3DFileWriter.h"
@@ -14,6 +17,33 @@ constexpr char kTitle[] = "Export C3D";
 struct VNullProgressCallback : IProgressCallback {
     bool Progress(std::uint32_t) override { return true; }
 };
+
+/// Whether there is anything to export. Frames without any position are warned of.
+bool HasPositions(VC3DSource& source) {
+    VC3DSource::Frame first = 0, last = 0;
+    source.GetFrameRange(first, last);
+    const auto isEmpty = [&](VC3DSource::Frame frame) {
+        VC3DPosition position;
+        double residual = 0;
+        for (VC3DSource::Index point = 0; point < source.GetPointCount(); ++point) {
+            if (source.GetPointPosition(frame, point, position, residual)) return false;
+        }
+        return true;
+    };
+    const auto frames = std::views::iota(first, last + 1);
+    const auto empty = std::ranges::count_if(frames, isEmpty);
+    if (empty == std::ssize(frames)) {
+        VANTRACE_ERROR("Fenra", "%s | There are no points to export. Has the take been tracked?",
+                       kTitle);
+        return false;
+    }
+    if (empty > 0) {
+        VANTRACE_WARN("Fenra", "%s | [%d] of [%d] frames have no points, the first of them [%d].",
+                      kTitle, empty, std::ssize(frames),
+                      *std::ranges::find_if(frames, isEmpty) - first);
+    }
+    return true;
+}
 
 /// A failure leaves an earlier export as it was.
 bool WriteFile(VC3DSource& source, const std::string& fileName) {
@@ -60,6 +90,11 @@ bool ExportC3D(const std::shared_ptr<VDataManager>& project, const std::string& 
     VC3DGenerator generator(project, static_cast<int>(*firstIndex), static_cast<int>(*lastIndex),
                             rate, options.IncludeBrimPoints, options.IncludeTimecode,
                             options.GroupLabels, options.Stabilize);
+    if (!HasPositions(generator)) return false;
+    if (const std::size_t takes = project->GetDatabase()->GetSequences().size(); takes > 1) {
+        VANTRACE_WARN("Fenra", "%s | The project has [%d] takes. Only the first is exported.",
+                      kTitle, takes);
+    }
     if (!WriteFile(generator, fileName)) {
         VANTRACE_ERROR("Fenra", "%s | Saved C3D file failed", kTitle);
         return false;

@@ -16,6 +16,11 @@ constexpr double kOrientationDegrees = 90.0;
 
 void AddSequence(const std::shared_ptr<VDatabase>& database, std::size_t frameCount,
                  const std::string& editName) {
+    if (!database->GetSequences().empty()) {
+        VANTRACE_WARN("Fenra",
+                      "The project has a take already, on which all steps go on working. Import "
+                      "another take into a project of its own.");
+    }
     const VScopedCompoundEdit edit(database, editName);
     std::vector<FrameId> frames(frameCount);
     for (FrameId& frame : frames) frame = database->GetFrames().add();

@@ -141,12 +141,26 @@ class ImportedProject(harness.TestCase):
         self.assertIs(self.project.export_c3d(export, True, True), False)
         self.assertEqual(export.read_bytes(), earlier)
 
+    def test_nothing_is_exported_of_a_take_without_points(self):
+        export = self.folder / "none.c3d"
+        self.assertFails("no points to export", self.project.export_c3d, export, False, True)
+        self.assertFalse(export.exists())
+
+    def test_a_second_take_is_warned_of(self):
+        self.project.initialize_default_calibration_brim()
+        with harness.captured(harness.STDERR) as log:
+            self.assertTrue(self.project.import_vesk_files([self.capture]))
+            self.assertTrue(self.project.export_c3d(self.folder / "two.c3d", True, True))
+        self.assertIn("has a take already", log.text)
+        self.assertIn("Only the first is exported", log.text)
+
     def test_a_long_call_releases_the_interpreter(self):
         # The export waits for a reader of the pipe, and that needs the interpreter.
+        self.project.initialize_default_calibration_brim()
         pipe = self.folder / "pipe"
         os.mkfifo(pipe)
         with ThreadPoolExecutor() as pool:
-            exported = pool.submit(self.project.export_c3d, pipe, False, False)
+            exported = pool.submit(self.project.export_c3d, pipe, True, False)
             time.sleep(0.1)  # lets it get that far
             self.assertEqual(pipe.read_bytes()[1], 0x50)
         self.assertTrue(exported.result())
