@@ -9,6 +9,9 @@ each dot of the face:
     })
 """
 
+import os
+from pathlib import Path
+
 import h5py
 import numpy as np
 import PyFenraExport
@@ -34,7 +37,6 @@ def write_rom(path, captures, calibration, dots, settings=None):
     require(rom.initialize_default_calibration_brim())
     require(rom.detect_blobs([], 0, 0))
     rom.face_points()  # adds the face's motion group
-    require(rom.save(path))
 
     cameras = [Camera(rom, index) for index in range(rom.n_cameras())]
     links, positions = {}, {}  # (point, camera): detection, and point: place in space
@@ -48,10 +50,21 @@ def write_rom(path, captures, calibration, dots, settings=None):
         links.update({(point, index): found for index, found in seen.items()})
         positions[point] = meeting_point([cameras[i].ray(found) for i, found in seen.items()])
 
+    path = Path(os.fsdecode(path))
+    draft = path.with_name(path.name + ".draft")  # so that a failure leaves no half of a project
+    try:
+        require(rom.save(draft))
+        add_points(draft, cameras, dots, links, positions)
+        draft.replace(path)
+    finally:
+        draft.unlink(missing_ok=True)
+
+
+def add_points(path, cameras, dots, links, positions):
     with h5py.File(path, "r+") as file:
         frame, sensors = (file["Sequences/data"][0][0],), file["Sensors/key"][:].tolist()
         append_rows(file, "Points", {(point,): (FACE_GROUP,) for point in positions})
-        append_rows(file, "PointLabels", {(p,): label for p, label in zip(positions, dots)})
+        append_rows(file, "PointLabels", {(p,): label.encode() for p, label in zip(positions, dots)})
         append_rows(file, "Points3D", {
             (frame, (GLOBAL_STRUCTURE,), (point,)): ((tuple(place),), 0, (0, 0, 0, 0))
             for point, place in positions.items()

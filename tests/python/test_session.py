@@ -18,6 +18,7 @@ from numpy.testing import assert_allclose
 from PyFenraExport import FenraExport
 from PyFenraProcess import FenraProcess
 from scipy.spatial.transform import Rotation
+from solved_rom import write_rom
 
 # The example's whole take, except under the sanitizers, where a frame takes many times as long.
 FRAMES = 6 if "ASAN_OPTIONS" in os.environ else 60
@@ -120,6 +121,19 @@ assert project.export_c3d(sys.argv[1] + "/again.c3d", False, True)
             self.addCleanup(moved.rename, self.folder)
             self.assertTrue(project.open("own.fenra"))
             self.assertFails("There are no pictures", project.detect_blobs)
+
+    def test_a_written_rom_is_whole_or_absent(self):
+        captures = sorted(self.folder.glob("rom_*.vesk"))
+        (_, places), *_ = self.rig.labelled_dots().items()
+        for name, label, seen in (("\u00e9", "Br\u00e4ue", places), ("bad", "a", {0: places[0]})):
+            path = self.folder / f"{name}.fenra"
+            with contextlib.suppress(ValueError):
+                write_rom(path, captures, self.folder / "rig.xcp", {label: seen})
+            self.assertEqual(path.exists(), name != "bad")
+        self.assertEqual(list(self.folder.glob("*.draft")), [])
+        rom = FenraExport()
+        self.assertTrue(rom.open(self.folder / "\u00e9.fenra"))
+        self.assertEqual(rom.point_name(rom.face_points()[0]), "Br\u00e4ue")
 
     def test_accessors_give_what_h5py_reads(self):
         project = self.result
