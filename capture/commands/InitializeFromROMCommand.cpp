@@ -197,6 +197,19 @@ bool TrackOnto(const std::shared_ptr<VDataManager>& project, FrameId source, int
                          /*i_SameGroupOnly=*/true);
 }
 
+/// Face points that no camera has found stay out of the rest of the take.
+void WarnOfLostPoints(const VDataManager& project, int frameIndex) {
+    const FrameId frame = project.FrameIdFromIndex(frameIndex);
+    std::vector<PointId> lost = project.GetPointsOfMotionGroup(FaceMotionGroupId);
+    const std::size_t count = lost.size();
+    std::erase_if(lost, [&](PointId point) {
+        return !project.GetTrackDataListForPointAtFrame(frame, point).empty();
+    });
+    if (lost.empty()) return;
+    VANTRACE_WARN("Fenra", "%s | [%d] of [%d] face points were not found in frame [%d].", kTitle,
+                  lost.size(), count, frameIndex);
+}
+
 }  // namespace
 
 bool InitializeFromROM(const std::shared_ptr<VDataManager>& project, tmv_progress_gui* progressSink,
@@ -210,11 +223,13 @@ bool InitializeFromROM(const std::shared_ptr<VDataManager>& project, tmv_progres
     TSensorMap sensors;
     if (!MatchSensorsByName(rom, *project, sensors)) return false;
 
-    return project->GetDatabase()->TryCompound("Setup", [&] {
+    const bool isTracked = project->GetDatabase()->TryCompound("Setup", [&] {
         VTemporaryFrame frame(*project, rom, rom.FrameIdFromIndex(romFrameIndex), sensors);
         return frame.CopyFromROM(brimOnly) &&
                TrackOnto(project, frame.GetId(), sequenceFrameIndex, progress.sub_progress(0, 1));
     });
+    if (isTracked) WarnOfLostPoints(*project, sequenceFrameIndex);
+    return isTracked;
 }
 
 bool InitializeFromROM(const std::shared_ptr<VDataManager>& project, tmv_progress_gui* progressSink,

@@ -5,6 +5,7 @@
 #include "capture/data/DataManager.h"
 #include "capture/tracking/patch/Pixels.h"
 #include "capture/tracking/reconstruction/Bundler.h"
+#include "capture/tracking/reconstruction/ExpressionFit.h"
 #include "capture/tracking/reconstruction/RegeneratePoints3D.h"
 #include "libs/diagnostics/Log.h"
 
@@ -111,10 +112,26 @@ void VFrameTracker::TrackByVelocity() {
         if (const auto predicted = PredictPoint(point)) m_Predictions[point] = *predicted;
     }
     if (!m_Pass.m_TrackSubset && !m_Pass.m_IsSecondPass) {
-        TrackStep(m_Parameters.TrackingDistance, ETwoSensors);
+        const bool isFitted = m_Pass.m_SameGroupOnly && FollowExpression();
+        TrackStep(isFitted ? m_Parameters.TPSPredictionDistance : m_Parameters.TrackingDistance,
+                  ETwoSensors);
         Bundler::BundleFrameRigid(m_Project, m_Frame);
     }
     VANTRACE_DEBUG(kLog, "Predictions after step 1 : %d", m_Predictions.size());
+}
+
+bool VFrameTracker::FollowExpression() {
+    std::vector<TVector3*> predictions;
+    std::vector<TVector3> face;
+    for (auto& [point, position] : m_Predictions) {
+        if (m_Project->IsHeadBarPoint(point)) continue;
+        predictions.push_back(&position);
+        face.push_back(position);
+    }
+    const auto fitted = FitExpression(*m_Project, m_Frame, face);
+    if (!fitted) return false;
+    for (std::size_t i = 0; i < face.size(); ++i) *predictions[i] = (*fitted)[i];
+    return true;
 }
 
 void VFrameTracker::TrackByNeighbours() {

@@ -37,6 +37,8 @@ private:
     void CarryHeadBarOntoMissingImages();
     bool CopyCameraPoses();
     void TrackByVelocity();
+    /// Moves the predictions of the face's points into the frame's expression, if that is found.
+    bool FollowExpression();
     void TrackByNeighbours();
     void TrackOnSingleSensors();
     void RemoveDanglingDetections();
