@@ -1,4 +1,3 @@
-#include <cmath>
 #include <utility>
 
 #include "capture/data/CaptureFileInfo.h"
@@ -128,14 +127,13 @@ bool VDataManager::GetTimecodeStrings(int frameIndex, std::string& timecode,
 
 std::optional<int> VDataManager::IndexFromTimecode(const CaptureTimecode& timecode) {
     const std::optional<CaptureTimecode> start = GetJamsyncTimecode(0);
-    const double framesPerSecond = FrameRateToFps(RecordOf(*this).SystemFrameRate);
-    // Both are 0 for a standard that is undefined or, in a damaged project, unknown.
+    // These are 0 for a standard or a clock that is undefined or, in a damaged project, unknown.
     const std::int64_t day = start ? start->DayLength() : 0;
-    if (day == 0 || timecode.DayLength() == 0 || framesPerSecond == 0) return std::nullopt;
+    const std::int64_t period = start ? start->m_SubframeLength : 0;
+    if (day == 0 || timecode.DayLength() == 0 || period == 0) return std::nullopt;
 
     std::int64_t elapsed = 0;
     if (__builtin_sub_overflow(timecode.ToTime(), start->ToTime(), &elapsed)) return std::nullopt;
-    const std::int64_t period = std::llround(kTicksPerSecond / framesPerSecond);
     if (elapsed >= 0) return IntIfItFits(elapsed / period);
 
     // People write no day, but midnight may have passed since the recorder was jam-synced.

@@ -60,7 +60,7 @@ std::vector<int> ToInts(const std::vector<PointId>& points) {
 std::uint32_t ToTicks(double fraction, std::uint32_t period) {
     const double ticks = fraction * period;
     if (!(std::abs(ticks) < 0x1p63)) return 0;
-    return static_cast<std::uint32_t>(static_cast<std::int64_t>(ticks));
+    return static_cast<std::uint32_t>(std::llround(ticks));
 }
 
 }  // namespace

@@ -109,6 +109,17 @@ class ImportedProject(harness.TestCase):
             self.assertEqual(project.index_from_timecode(timecode), index)
             self.assertEqual(project.burn_in_from_timecode(list(timecode)), burn_in)
 
+    def test_clocks_lead_back_from_frames_of_no_whole_clock_ticks(self):
+        properties = {"system.framerate": "47.94"}
+        for ticks in (563_062, 563_063):
+            capture = str(self.folder / "47.94.vesk")
+            take = Take(size=(176, 48), timing=(27_000_000, ticks), properties=properties)
+            write_capture(capture, take, lambda _: np.full((48, 176), 128, np.uint8))
+            project = FenraProcess()
+            self.assertTrue(project.import_vesk_files([capture]))
+            for index in range(200):
+                self.assertEqual(project.index_from_timecode(project.timecode(index)), index)
+
     def test_open_replaces_the_project_or_leaves_it_alone(self):
         project, path = self.project, self.folder / "empty.fenra"
         self.assertTrue(FenraProcess().save(path))
