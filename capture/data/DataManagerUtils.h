@@ -95,13 +95,14 @@ public:
 
     /// As above, but silent and quick: it reads few pictures where no frame is missing. A gap amid
     /// unreadable numbers is listed at their end. Had none been dropped, `firstFrame` would show
-    /// `firstNumber`, and each later frame `step` more. Nothing when the numbers cannot be read.
+    /// `firstNumber`, and each later frame `step` more. `lastFrame` moves back to the last that
+    /// shows a clear number. Nothing when there is none, or the number leaps.
     static std::optional<std::set<int>> FindFrameDrops(VVeskGopCacheQuarnel& cache, int burnInX,
                                                        int burnInY, int firstFrame, int firstNumber,
-                                                       int step, int lastFrame);
+                                                       int step, int& lastFrame);
 
-    /// Moves `frame` on to the first that shows a clear number, and reads that. Where soon none is
-    /// clear, any will do. Negative when none can be read; nothing without any picture.
+    /// Moves `frame` on to the first that shows a clear number, and reads that. Negative when soon
+    /// none can be read; nothing without any picture.
     static std::optional<int> ReadCounterFrom(VVeskGopCacheQuarnel& cache, int burnInX, int burnInY,
                                               int& frame);
 

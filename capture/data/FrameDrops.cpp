@@ -17,14 +17,10 @@ using VDecodedFrame = VVeskGopCacheQuarnel::VDecodedFrame;
 /// Hours of video. A counter that claims more has jumped, and listing its gap would take gigabytes.
 constexpr std::int64_t kMaximumDrops = 1'000'000;
 
-constexpr int kUnclearDistance = 500;
-
-/// Nothing unless every digit is clear.
+/// Nothing without a picture, or unless every digit is clear.
 std::optional<int> ReadCounter(const std::shared_ptr<VDecodedFrame>& frame, int x, int y) {
-    int distance = 0;
-    const int number = ReadBurnInCounter(VDecodedFrame::GetGreyView(frame), x, y, distance);
-    if (number == -1 || distance >= kUnclearDistance) return std::nullopt;
-    return number;
+    const int number = ReadBurnInCounter(VDecodedFrame::GetGreyView(frame), x, y);
+    return number >= 0 ? std::optional(number) : std::nullopt;
 }
 
 /// Finds gaps in a capture's counter by halving the way to each.
@@ -81,8 +77,7 @@ private:
     static constexpr int kMostTries = 24;
 
     std::optional<VReading> Read(int frame) {
-        const auto picture = m_Cache.GotoFrameWithOffset(frame);
-        const auto number = picture ? ReadCounter(picture, m_X, m_Y) : std::nullopt;
+        const auto number = ReadCounter(m_Cache.GotoFrameWithOffset(frame), m_X, m_Y);
         return number ? std::optional(VReading{frame, *number}) : std::nullopt;
     }
 
@@ -107,29 +102,23 @@ private:
 std::optional<int> DataManagerUtils::ReadCounterFrom(VVeskGopCacheQuarnel& cache, int burnInX,
                                                      int burnInY, int& frame) {
     constexpr int kDelay = VVeskGopCacheQuarnel::kPictureDelay;
-    constexpr int kMostTries = 64;  // Damage can blur all of a group.
-    std::optional<int> result;
+    constexpr int kMostTries = 64;
     auto position = cache.FindPicture(frame + kDelay);
+    if (!position) return std::nullopt;
     for (int tries = 0; position && tries < kMostTries; ++tries) {
-        int distance = 0;
-        const int number = ReadBurnInCounter(VDecodedFrame::GetGreyView(cache.GotoFrame(*position)),
-                                             burnInX, burnInY, distance);
-        const bool isClear = number >= 0 && distance < kUnclearDistance;
-        if (!result || *result < 0 || isClear) {
-            result = number;
+        if (const auto number = ReadCounter(cache.GotoFrame(*position), burnInX, burnInY)) {
             frame = static_cast<int>(*position) - kDelay;
+            return number;
         }
-        if (isClear) break;
         position = cache.FindPicture(*position + 1);
     }
-    return result;
+    return -1;
 }
 
 int DataManagerUtils::FindCounter(VVeskGopCacheQuarnel& cache, int burnInX, int burnInY, int number,
                                   int guess, int reach) {
     const auto readOr = [&](int fallback, int frame) {
-        const auto picture = cache.GotoFrameWithOffset(frame);
-        return picture ? ReadCounter(picture, burnInX, burnInY).value_or(fallback) : fallback;
+        return ReadCounter(cache.GotoFrameWithOffset(frame), burnInX, burnInY).value_or(fallback);
     };
     int frame = guess;
     while (frame < guess + reach && readOr(number, frame) < number) ++frame;
@@ -140,10 +129,11 @@ int DataManagerUtils::FindCounter(VVeskGopCacheQuarnel& cache, int burnInX, int 
 std::optional<std::set<int>> DataManagerUtils::FindFrameDrops(VVeskGopCacheQuarnel& cache,
                                                               int burnInX, int burnInY,
                                                               int firstFrame, int firstNumber,
-                                                              int step, int lastFrame) {
+                                                              int step, int& lastFrame) {
     VGapSearch search(cache, burnInX, burnInY, step);
     const auto last = search.ReadNear(lastFrame, firstFrame - 1);
     if (!last) return std::nullopt;
+    lastFrame = last->m_Frame;
     const VGapSearch::VReading before{firstFrame - 1, firstNumber - step};
     if (search.CountLost(before, *last) > kMaximumDrops) {
         VANTRACE_ERROR("Fenra", "The burnt-in frame number jumps from %d to %d.", firstNumber,

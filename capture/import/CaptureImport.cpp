@@ -33,6 +33,9 @@ struct VCaptureFile {
     int m_FirstCounter = 0;
     int m_CounterStep = 1;
     int m_StartOffset = 0;
+    /// How many pictures the recorder took until it was stopped, and in the time of how many
+    /// frames.
+    std::size_t m_PictureCount = 0;
     std::size_t m_FrameCount = 0;
 
     /// The recorder or a copy stopped before the take's end was written.
@@ -40,6 +43,8 @@ struct VCaptureFile {
     std::set<int> m_Drops;
     /// The frames of the take that lie before the end of the file.
     std::size_t m_FramesRecorded = 0;
+    /// The first frame from which on no picture shows a readable counter.
+    std::optional<std::size_t> m_FirstUnread;
 };
 
 template <class... Arguments>
@@ -131,11 +136,24 @@ void FindLosses(VCaptureFile& file, VVeskGopCacheQuarnel& cache) {
     const auto records = static_cast<int>(cache.GetNumberOfFrames());
     const bool isLastWhole = cache.GotoFrame(records - 1) != nullptr;
     const int last = records - 1 - !isLastWhole - VVeskGopCacheQuarnel::kPictureDelay;
-    file.m_Drops =
+    int lastRead = last;
+    const auto drops =
         DataManagerUtils::FindFrameDrops(cache, file.m_BurnInX, file.m_BurnInY, file.m_StartOffset,
-                                         file.m_FirstCounter, file.m_CounterStep, last)
-            .value_or(std::set<int>());
-    file.m_FramesRecorded = std::max(last - file.m_StartOffset + 1, 0) + file.m_Drops.size();
+                                         file.m_FirstCounter, file.m_CounterStep, lastRead);
+    if (drops) file.m_Drops = *drops;
+    const auto frameOf = [&](int index) {
+        return std::max(index - file.m_StartOffset, 0) + file.m_Drops.size();
+    };
+    file.m_FramesRecorded = frameOf(last + 1);
+    const int unread = drops ? lastRead + 1 : file.m_StartOffset;
+    if (const auto picture = cache.FindPicture(unread + VVeskGopCacheQuarnel::kPictureDelay)) {
+        file.m_FirstUnread = frameOf(*picture - VVeskGopCacheQuarnel::kPictureDelay);
+    }
+
+    file.m_FrameCount = file.m_PictureCount;
+    for (const int dropped : file.m_Drops) {
+        file.m_FrameCount += std::cmp_less(dropped - file.m_StartOffset, file.m_FrameCount);
+    }
 }
 
 /// Finds where in the file the take begins, and how long it is.
@@ -169,7 +187,7 @@ bool LocateTake(VCaptureFile& file) {
     file.m_StartOffset =
         DataManagerUtils::FindCounter(cache, file.m_BurnInX, file.m_BurnInY, file.m_FirstCounter,
                                       static_cast<int>(offset), static_cast<int>(std::abs(lag)));
-    file.m_FrameCount = stop - start + 1;
+    file.m_PictureCount = stop - start + 1;
     FindLosses(file, cache);
     return true;
 }
@@ -180,6 +198,12 @@ void WarnOfLosses(const VCaptureFile& file, const std::string& camera, std::size
                       "%s | Camera [%s] dropped [%d] frames, the first of them frame [%d].", kTitle,
                       camera, file.m_Drops.size(), *file.m_Drops.begin() - file.m_StartOffset);
     }
+    if (file.m_FirstUnread && *file.m_FirstUnread < frameCount) {
+        VANTRACE_WARN("Fenra",
+                      "%s | Camera [%s] shows no readable frame numbers from frame [%d] on. It is "
+                      "out of step after any frame that it dropped there.",
+                      kTitle, camera, *file.m_FirstUnread);
+    }
     if (file.m_FramesRecorded < frameCount) {
         VANTRACE_WARN("Fenra", "%s | Camera [%s] has no pictures from frame [%d] on: [%s] ends.",
                       kTitle, camera, file.m_FramesRecorded, file.m_Name);
@@ -189,12 +213,20 @@ void WarnOfLosses(const VCaptureFile& file, const std::string& camera, std::size
     }
 }
 
+/// As the longest channel tells. One that dropped frames was stopped later, at the same picture.
+std::size_t CountFrames(const std::vector<VCaptureFile>& files) {
+    const auto length = [](const VCaptureFile& file) {
+        return std::pair(file.m_PictureCount, -static_cast<std::int64_t>(file.m_FrameCount));
+    };
+    return std::ranges::max_element(files, {}, length)->m_FrameCount;
+}
+
 void AddTake(const std::shared_ptr<VDatabase>& database, std::vector<VCaptureFile>& files) {
-    const auto longest = std::ranges::max_element(files, {}, &VCaptureFile::m_FrameCount);
-    VANTRACE_DEBUG("Fenra", "%s | NFrames %d  ", kTitle, longest->m_FrameCount);
-    AddSequence(database, longest->m_FrameCount, "add sequence");
+    const std::size_t frameCount = CountFrames(files);
+    VANTRACE_DEBUG("Fenra", "%s | NFrames %d  ", kTitle, frameCount);
+    AddSequence(database, frameCount, "add sequence");
     for (VCaptureFile& file : files) {
-        const int end = file.m_StartOffset + static_cast<int>(longest->m_FrameCount);
+        const int end = file.m_StartOffset + static_cast<int>(frameCount);
         file.m_Drops.erase(file.m_Drops.lower_bound(end), file.m_Drops.end());
     }
 
@@ -205,7 +237,7 @@ void AddTake(const std::shared_ptr<VDatabase>& database, std::vector<VCaptureFil
             DescribeSensor(file->m_FirstFrame, file->m_Channel, kImageWidth, kImageHeight);
         const SensorId id = AddCaptureSensor(*database, sensor, file->m_Name, file->m_StartOffset);
         if (!file->m_Drops.empty()) database->GetImageSequenceDrops().add(id, file->m_Drops);
-        WarnOfLosses(*file, sensor.Name, longest->m_FrameCount);
+        WarnOfLosses(*file, sensor.Name, frameCount);
     }
 }
 

@@ -227,9 +227,10 @@ void FindDrops(TFiles& files, tmv_progress progress) {
                       "ImportVeskFiles | Using burn-in frame numbers to detect dropped frames in "
                       "sequence [%s]",
                       file.m_Name);
+        int lastRead = file.m_Stop;
         const auto drops = DataManagerUtils::FindFrameDrops(
             *file.m_Cache, file.m_BurnInX, file.m_BurnInY, file.m_Start + file.m_StartOffset,
-            file.m_FirstNumber, file.m_CounterStep, file.m_Stop);
+            file.m_FirstNumber, file.m_CounterStep, lastRead);
         if (drops) {
             file.m_Drops = *drops;
         } else {

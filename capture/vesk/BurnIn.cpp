@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstdlib>
 #include <limits>
 #include <string>
@@ -18,6 +19,9 @@ constexpr int kCounterDigits = 8;
 constexpr int kPictureWidth = 1280;
 constexpr int kPictureHeight = 720;
 constexpr int kLargestDistance = 13'000;
+/// Of the best glyph's mismatch to the next one's. Strong compression gives up to 0.4, and what is
+/// no digit 0.6 and more.
+constexpr double kLargestClearRatio = 0.5;
 constexpr std::uint8_t kMarkGrey = 128;
 /// No glyph has ink in its last two columns, so these may hang over the picture's edge.
 constexpr int kOverhang = 2;
@@ -81,6 +85,34 @@ VDigitMatch MatchDigit(ByteImage cell, int cellWidth, bool mark) {
     return {static_cast<int>(best - distances.begin()), *best};
 }
 
+/// From 0 for a cell that correlates fully with the glyph, to 2.
+double Mismatch(const ByteImage& cell, int digit) {
+    double ink = 0, inkGrey = 0, grey = 0, squares = 0;
+    for (int row = 0; row < cell.height(); ++row) {
+        for (int column = 0; column < cell.width(); ++column) {
+            const double value = cell(column, row);
+            const bool isInk = GlyphPixel(digit, row * kGlyphSize + column) != 0;
+            ink += isInk;
+            inkGrey += isInk * value;
+            grey += value;
+            squares += value * value;
+        }
+    }
+    const double pixels = cell.width() * cell.height();
+    const double spread = (pixels * squares - grey * grey) * ink * (pixels - ink);
+    return spread > 0 ? 1 - (pixels * inkGrey - ink * grey) / std::sqrt(spread) : 1;
+}
+
+/// -1 when several glyphs could be meant, or none.
+int ReadClearDigit(const ByteImage& cell) {
+    std::array<std::pair<double, int>, kGlyphCount> matches;
+    for (int digit = 0; digit < kGlyphCount; ++digit) {
+        matches[digit] = {Mismatch(cell, digit), digit};
+    }
+    std::ranges::sort(matches);
+    return matches[0].first <= kLargestClearRatio * matches[1].first ? matches[0].second : -1;
+}
+
 /// Where a number stands in a picture.
 struct VDigitRow {
     int m_X;
@@ -115,13 +147,16 @@ struct VDigitRow {
         return allHold;
     }
 
+    ByteImage GetCell(const ByteImage& picture, int digit) const {
+        const int left = m_X + digit * m_DigitWidth;
+        const int width = std::min(m_DigitWidth, picture.width() - left);
+        return picture.view_if_inside(left, m_Y, width, m_DigitHeight);
+    }
+
     int Read(const ByteImage& picture, int& maxDistance, bool mark) const {
         std::string text;
         for (int i = 0; i < m_Digits; ++i) {
-            const int left = m_X + i * m_DigitWidth;
-            const int width = std::min(m_DigitWidth, picture.width() - left);
-            const VDigitMatch match = MatchDigit(
-                picture.view_if_inside(left, m_Y, width, m_DigitHeight), m_DigitWidth, mark);
+            const VDigitMatch match = MatchDigit(GetCell(picture, i), m_DigitWidth, mark);
             maxDistance = std::max(maxDistance, match.m_Distance);
             text += static_cast<char>('0' + match.m_Digit);
         }
@@ -154,10 +189,16 @@ int FenraCharacterRecogniser(std::uint8_t* image, int bytesPerPixel, int x, int 
                                     kCounterDigits, kGlyphSize, kGlyphSize, mark);
 }
 
-int ReadBurnInCounter(const ByteImage& picture, int x, int y, int& maxDistance) {
+int ReadBurnInCounter(const ByteImage& picture, int x, int y) {
     const VDigitRow row{x, y};
-    maxDistance = 0;
-    return row.FitsInto(picture) ? row.Read(picture, maxDistance, false) : -1;
+    if (!row.FitsInto(picture)) return -1;
+    int number = 0;
+    for (int i = 0; i < row.m_Digits; ++i) {
+        const int digit = ReadClearDigit(row.GetCell(picture, i));
+        if (digit < 0) return -1;
+        number = 10 * number + digit;
+    }
+    return number;
 }
 
 int CorrectBurnInColumn(int x, std::string_view bundleVersion) {

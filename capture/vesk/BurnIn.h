@@ -25,9 +25,10 @@ int FenraCharacterRecogniser(std::uint8_t* image, int bytesPerPixel, int width, 
 /// For the recorder's counter in a picture of 1280 by 720.
 int FenraCharacterRecogniser(std::uint8_t* image, int bytesPerPixel, int x, int y, bool mark);
 
-/// Reads the recorder's counter from the first plane of a picture of any size and layout. The
-/// position may come from a file: one outside the picture just gives -1.
-int ReadBurnInCounter(const ByteImage& picture, int x, int y, int& maxDistance);
+/// Reads the recorder's counter from the first plane of a picture of any size and layout, whatever
+/// its contrast and the brightness behind it. Gives -1 unless every digit is clearly one and no
+/// other. The position may come from a file, and lie outside the picture.
+int ReadBurnInCounter(const ByteImage& picture, int x, int y);
 
 /// Where the counter begins when a recorder with that "system.bundle.version" states `x`.
 int CorrectBurnInColumn(int x, std::string_view bundleVersion);

@@ -71,8 +71,7 @@ std::optional<int> VeskReader::read_burn_in(int frameIndex) const {
         VANTRACE_DEBUG("PyFenra", "The burn-in number at (%d, %d) is outside the image.", x, y);
         return std::nullopt;
     }
-    int worstDistance = 0;
-    return ReadBurnInCounter(picture, x, y, worstDistance);
+    return ReadBurnInCounter(picture, x, y);
 }
 
 std::shared_ptr<VeskReader::VDecodedFrame> VeskReader::Decode(int frameIndex) const {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <set>
 #include <span>
 #include <utility>
 
@@ -57,7 +58,9 @@ void VVeskPictureReader::Restart(const VVeskRecordPlace& start, std::uint32_t gr
     m_Decoder.reset();
     m_NextRecord = start;
     m_GroupStart = groupStart;
-    m_LacksReferences = lacksReferences;
+    m_Records.clear();
+    m_IsLastDamaged = lacksReferences;
+    m_IsOneBeforeDamaged = false;
     m_Early.reset();
     m_Drained = false;
 }
@@ -87,6 +90,7 @@ auto VVeskPictureReader::ReadGroup(std::uint32_t end) -> std::optional<std::vect
         return std::nullopt;
     }
     m_GroupStart = end;
+    RemoveDamaged(pictures, end);
     return pictures;
 }
 
@@ -96,6 +100,8 @@ auto VVeskPictureReader::NextPicture(std::uint32_t groupEnd) -> std::optional<VP
         if (m_Decoder.decode(frame->m_Image)) {
             std::uint64_t position = 0;
             if (!m_Decoder.getImageTimestamp(position)) continue;
+            const auto record = m_Records.find(static_cast<std::uint32_t>(position));
+            if (record != m_Records.end()) record->second.m_IsIntact = !m_Decoder.frameHasErrors();
             return VPicture{static_cast<std::uint32_t>(position), frame};
         }
         if (m_Drained) return std::nullopt;
@@ -111,25 +117,35 @@ bool VVeskPictureReader::FeedRecord() {
     if (!header) return false;
 
     // The recorder's B-frames are references to nothing.
-    const bool isReference = header->m_FrameType != EVeskFrameTypeB;
-    if (isReference && m_NextRecord.m_Position > m_GroupStart) m_LacksReferences = false;
-    const bool isNeeded =
-        isReference || (m_NextRecord.m_Position >= m_GroupStart && !m_LacksReferences);
-    if (isNeeded && ReadCodedData(*header)) {
-        m_Decoder.setImageTimestamp(m_NextRecord.m_Position);
-        m_Decoder.read(m_CodedData.data(), m_CodedData.size());
-    } else if (isNeeded) {
-        if (!IsExpendable(*header)) return false;
-        m_LacksReferences = true;
+    if (header->m_FrameType != EVeskFrameTypeB || m_NextRecord.m_Position >= m_GroupStart) {
+        m_Records[m_NextRecord.m_Position].m_FrameType = header->m_FrameType;
+        if (ReadCodedData(*header)) {
+            m_Decoder.setImageTimestamp(m_NextRecord.m_Position);
+            m_Decoder.read(m_CodedData.data(), m_CodedData.size());
+        }
     }
     m_NextRecord.StepOver(*header);
     return true;
 }
 
-/// Whether damage to the next record may pass: it is but a reference, or the last before a gap.
-bool VVeskPictureReader::IsExpendable(const VVeskFrameHeader& header) const {
-    if (m_NextRecord.m_Position < m_GroupStart) return true;
-    return !ReadCompleteRecordHeader(m_File.Get(), m_NextRecord.m_Offset + header.GetRecordSize());
+void VVeskPictureReader::RemoveDamaged(std::vector<VPicture>& pictures, std::uint32_t end) {
+    std::set<std::uint32_t> damaged;
+    while (!m_Records.empty() && m_Records.begin()->first < end) {
+        const auto record = m_Records.extract(m_Records.begin());
+        if (!JudgeNext(record.mapped())) damaged.insert(record.key());
+    }
+    std::erase_if(pictures,
+                  [&](const VPicture& picture) { return damaged.contains(picture.m_Position); });
+}
+
+/// Whether the record's picture is free from damage, its own and that of what it refers to.
+bool VVeskPictureReader::JudgeNext(const VRecord& record) {
+    if (record.m_FrameType == EVeskFrameTypeB) {
+        return record.m_IsIntact && !m_IsLastDamaged && !m_IsOneBeforeDamaged;
+    }
+    const bool leansOnDamage = m_IsLastDamaged && record.m_FrameType != EVeskFrameTypeI;
+    m_IsOneBeforeDamaged = std::exchange(m_IsLastDamaged, !record.m_IsIntact || leansOnDamage);
+    return !m_IsLastDamaged;
 }
 
 // Expects the file at the record's payload.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <optional>
 #include <vector>
 
@@ -30,19 +31,26 @@ public:
     /// Whether the next group to be read is the one that begins at `position`.
     bool StandsAt(std::uint32_t position) const { return !m_Drained && m_GroupStart == position; }
 
-    /// Starts afresh at `start`. Records before `groupStart` serve only as references. B pictures
-    /// that need others from before `start` are left out if `lacksReferences`.
+    /// Starts afresh at `start`. Records before `groupStart` serve only as references. With
+    /// `lacksReferences`, others from before `start` are needed but cannot be had.
     void Restart(const VVeskRecordPlace& start, std::uint32_t groupStart, bool lacksReferences);
 
-    /// The pictures of the records before `end`, in display order; a damaged record may lack its
-    /// picture. Nothing when one of the records cannot be read, or the pictures exceed the limit.
+    /// The pictures of the records before `end`, in display order, without those that are damaged
+    /// or refer to damage. Nothing when a record's header cannot be read, or the pictures exceed
+    /// the limit.
     std::optional<std::vector<VPicture>> ReadGroup(std::uint32_t end);
 
 private:
+    struct VRecord {
+        std::uint32_t m_FrameType = 0;
+        bool m_IsIntact = false;  ///< Its picture has come out, without errors.
+    };
+
     std::optional<VPicture> NextPicture(std::uint32_t groupEnd);
     bool FeedRecord();
-    bool IsExpendable(const VVeskFrameHeader& header) const;
     bool ReadCodedData(const VVeskFrameHeader& header);
+    void RemoveDamaged(std::vector<VPicture>& pictures, std::uint32_t end);
+    bool JudgeNext(const VRecord& record);
 
     const VFileDescriptor& m_File;
     const std::uint64_t m_GroupByteLimit;
@@ -52,7 +60,10 @@ private:
 
     VVeskRecordPlace m_NextRecord;
     std::uint32_t m_GroupStart = 0;
-    bool m_LacksReferences = false;   ///< For the B pictures shown before the group's I picture.
+    std::map<std::uint32_t, VRecord> m_Records;  ///< Those fed and not judged yet, by position.
+    /// The last two references that were judged; a B picture is shown between them.
+    bool m_IsLastDamaged = false;
+    bool m_IsOneBeforeDamaged = false;
     std::optional<VPicture> m_Early;  ///< Came out before its group was asked for.
     bool m_Drained = true;            ///< The decoder takes no more input until a restart.
 };

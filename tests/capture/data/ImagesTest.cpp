@@ -19,8 +19,7 @@ using testing::IsEmpty;
 /// The index that is burnt into a picture; -1 for an empty one.
 int Shown(const ByteImage& image, SensorId sensor = kLeft) {
     if (image.empty()) return -1;
-    int distance = 0;
-    return ReadBurnInCounter(image, 16, 8, distance) / (sensor == kLeft ? 1 : 5) - 1000;
+    return ReadBurnInCounter(image, 16, 8) / (sensor == kLeft ? 1 : 5) - 1000;
 }
 
 int Expected(int index, SensorId sensor) {

@@ -55,8 +55,7 @@ protected:
     std::vector<int> Counters(std::size_t sensor, int x = 16, int y = 8) const {
         std::vector<int> counters;
         for (std::size_t frame = 0; m_Importer.GetFrameIdAtIndex(frame).IsValid(); ++frame) {
-            int distance = 0;
-            counters.push_back(ReadBurnInCounter(Picture(frame, sensor), x, y, distance));
+            counters.push_back(ReadBurnInCounter(Picture(frame, sensor), x, y));
         }
         return counters;
     }
@@ -120,8 +119,7 @@ TEST_F(Import, FourShuffledChannelsShowTheSameInstantFromEightThreads) {
         std::ranges::shuffle(order, std::mt19937(seed));
         for (const auto& [frame, sensor, reference] : order) {
             const ByteImage picture = Picture(frame, sensor);
-            int distance = 0;
-            EXPECT_EQ(ReadBurnInCounter(picture, 16, 8, distance), 1000 + frame);
+            EXPECT_EQ(ReadBurnInCounter(picture, 16, 8), 1000 + frame);
             if ((frame + seed) % 8 != 0) continue;  // The threads share the costly comparison.
             EXPECT_LE(largestDifference(picture, reference), 3) << frame << " of " << sensor;
         }
@@ -190,6 +188,45 @@ TEST_F(Import, KeepsAChannelInStepThatDroppedFramesAndNamesTheFirst) {
     EXPECT_EQ(Counters(1), counters);
 }
 
+TEST_F(Import, FollowsTheCounterThroughStrongCompression) {
+    ASSERT_TRUE(ImportAligned(
+        Make({R"("dropped": [17])"}, R"("size": [176, 48], "frames": 39, "qp": 36)")));
+    std::vector<int> counters = Counting(1000, 40);
+    counters[17] = -1;
+    EXPECT_EQ(Counters(0), counters);
+}
+
+TEST_F(Import, KeepsTheEndOfATakeFromWhichAllCamerasLostFrames) {
+    ASSERT_TRUE(
+        ImportAligned(Make({R"("dropped": [4, 5])", R"("channel": 1, "dropped": [4, 5, 7])"})));
+    std::vector<int> counters = Counting(1000, 12);
+    counters[4] = counters[5] = -1;
+    EXPECT_EQ(Counters(0), counters);
+    counters[7] = -1;
+    EXPECT_EQ(Counters(1), counters);
+}
+
+TEST_F(Import, SaysFromWhereOnACounterCannotBeRead) {
+    const TNames files =
+        Make({"\"channel\": 0", R"("burn_in": null)"}, R"("size": [176, 48], "frames": 40)");
+    const auto fourthGroup = [](const Bytes& file) {
+        constexpr std::uint8_t kIntraDelimiter[] = {0, 0, 0, 1, 9, 0x10};
+        constexpr int kHeaders = 128 + 4;  // of the frame and its first transport packet
+        auto begin = file.begin();
+        for (int group = 0; group < 4; ++group) {
+            begin = std::search(begin + 1, file.end(), std::begin(kIntraDelimiter),
+                                std::end(kIntraDelimiter));
+        }
+        return begin - kHeaders;
+    };
+    const Bytes numbered = readFile(files[0]), bare = readFile(files[1]);
+    Bytes spliced(numbered.begin(), fourthGroup(numbered));
+    spliced.insert(spliced.end(), fourthGroup(bare), bare.end());
+    writeFile(files[0], spliced);
+    ASSERT_TRUE(ImportAligned({files[0]}));
+    EXPECT_THAT(Warnings(), Contains(HasSubstr("numbers from frame [25] on")));
+}
+
 TEST_F(Import, FindsDroppedFramesBeforeADamagedEndAndInADamagedGroup) {
     const auto countersWithoutSecondGroup = [this](const std::string& take) {
         const TNames files = Make({take}, R"("size": [176, 48])");
@@ -207,12 +244,13 @@ TEST_F(Import, FindsDroppedFramesBeforeADamagedEndAndInADamagedGroup) {
     };
     std::vector<int> counters = Counting(1000, 21);
     counters[7] = -1;
-    counters.resize(40, -1);
+    counters.resize(41, -1);
     EXPECT_EQ(countersWithoutSecondGroup(R"("dropped": [7], "frames": 40, "group_size": 25)"),
               counters);
 
     counters = Counting(1000, 4);
-    counters.resize(14, -1);  // The first picture after the group is that of frame 14.
+    counters.resize(14, -1);
+    counters.push_back(1014);
     EXPECT_EQ(countersWithoutSecondGroup(R"("dropped": [8], "frames": 14, "group_size": 9)"),
               counters);
 }
@@ -261,8 +299,8 @@ TEST_F(Import, ARecorderLockedToTimecodeMayCountFasterThanItsFrames) {
         {R"("counter_step": 5, "lag": 2, "dropped": [7, 8])", R"("channel": 1, "dropped": [4])"},
         R"("size": [176, 48], "frames": 12, "timing": [-3, -2])");
     ASSERT_TRUE(ImportAligned(files));
-    std::vector<int> tenths = Counting(5000, 12, 5);
-    std::vector<int> frames = Counting(1000, 12);
+    std::vector<int> tenths = Counting(5000, 13, 5);
+    std::vector<int> frames = Counting(1000, 13);
     tenths[7] = tenths[8] = frames[4] = -1;
     EXPECT_EQ(Counters(0), tenths);
     EXPECT_EQ(Counters(1), frames);
@@ -279,7 +317,7 @@ TEST_F(Import, FramesDroppedAtTheStartShiftNothing) {
     ASSERT_TRUE(ImportAligned(files));
     int sensor = 0;
     for (const std::vector<int>& lost : {std::vector{0}, {3}, {0, 1}, {0}}) {
-        std::vector<int> counters = Counting(1000, 12);
+        std::vector<int> counters = Counting(1000, 13);  // All lost one, so the stop came later.
         for (const int frame : lost) counters[frame] = -1;
         EXPECT_EQ(Counters(sensor++), counters);
     }

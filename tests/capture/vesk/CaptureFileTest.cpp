@@ -213,6 +213,22 @@ TEST(BurnIn, ReadsWhatWasDrawnAndNothingOutsideThePicture) {
     EXPECT_THAT((Bytes{picture[0], picture[3 * 1281]}), testing::ElementsAre(128, 200));
 }
 
+TEST(BurnIn, ReadsOnlyClearDigitsOnAnyBackground) {
+    Bytes drawn(1280 * 16 * 3);
+    ASSERT_TRUE(DrawBurnInDigits(drawn.data(), drawn.size(), 0, 0, "13897640"));
+    for (const auto& [background, contrast, expected] :
+         {std::tuple{0, 255, 13897640}, {0, 60, 13897640}, {180, 70, 13897640}, {0, 0, -1}}) {
+        auto picture = ByteImage::packed(128, 16);
+        for (int pixel = 0; pixel < 128 * 16; ++pixel) {
+            const int x = pixel % 128, y = pixel / 128;
+            const int shade = (x * 7 + y * 5) % 16;  // as coding noise or skin adds
+            picture(x, y) = static_cast<std::uint8_t>(
+                std::min(background + shade + drawn[3 * (y * 1280 + x)] * contrast / 255, 255));
+        }
+        EXPECT_EQ(ReadBurnInCounter(picture, 0, 0), expected) << background;
+    }
+}
+
 TEST(BurnIn, OldFirmwareStatesThePositionTooFarLeft) {
     VVeskProperties properties;
     const std::string counter = "hardware.fpga.framecount_burn_in.2";

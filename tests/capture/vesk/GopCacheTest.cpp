@@ -41,10 +41,8 @@ protected:
 
     /// The position that a picture's counter tells; -1 for no picture.
     static int PositionShown(const std::shared_ptr<VDecodedFrame>& frame) {
-        int distance = 0;
         if (!frame) return -1;
-        return ReadBurnInCounter(VDecodedFrame::GetGreyView(frame), 16, 8, distance) -
-               kFirstCounter;
+        return ReadBurnInCounter(VDecodedFrame::GetGreyView(frame), 16, 8) - kFirstCounter;
     }
 
     TemporaryDirectory m_Folder;
@@ -90,15 +88,29 @@ TEST_F(GopCache, ReadsAFileWithoutAHeaderUpToItsLastCompleteRecord) {
     EXPECT_EQ(cache.GotoFrame(kRecords - 1), nullptr);
 }
 
-TEST_F(GopCache, ABrokenStreamCostsOnlyItsOwnGroup) {
+TEST_F(GopCache, ABrokenStreamCostsNothingBeforeItOrFromTheNextGroupOn) {
     Make();
     m_Bytes[OffsetOf(22) + sizeof(VVeskFrameHeader)] = 0;
     writeFile(m_Path, m_Bytes);
     VVeskGopCacheQuarnel cache(m_Path);
     for (int position = 0; position < static_cast<int>(kRecords); ++position) {
-        EXPECT_EQ(PositionShown(cache.GotoFrame(position)), position / 10 == 2 ? -1 : position);
+        const bool isLost = position >= 22 && position < 30;
+        EXPECT_EQ(PositionShown(cache.GotoFrame(position)), isLost ? -1 : position);
     }
     EXPECT_FALSE(cache.HasFailed());
+}
+
+TEST_F(GopCache, GivesNoPictureWithDamageInItOrBehindIt) {
+    Make();
+    m_Bytes[(OffsetOf(14) + OffsetOf(15)) / 2] ^= 0x55;
+    writeFile(m_Path, m_Bytes);
+    VVeskGopCacheQuarnel cache(m_Path);
+    for (int step = 0; step < 2 * static_cast<int>(kRecords); ++step) {
+        // Forwards, and then by jumps.
+        const int position = step < static_cast<int>(kRecords) ? step : step * 23 % kRecords;
+        const bool isLost = position >= 14 && position < 20;
+        EXPECT_EQ(PositionShown(cache.GotoFrame(position)), isLost ? -1 : position);
+    }
 }
 
 TEST_F(GopCache, ABrokenStreamSparesAnOpenGroupThatFollows) {
@@ -146,8 +158,7 @@ TEST_F(GopCache, ALostPictureDoesNotShiftTheOthers) {
     writeFile(m_Path, m_Bytes);
     VVeskGopCacheQuarnel cache(m_Path);
     EXPECT_EQ(PositionShown(cache.GotoFrame(13)), 13);
-    EXPECT_EQ(cache.GotoFrame(14), nullptr);
-    EXPECT_NE(cache.GotoFrame(19), nullptr);
+    for (const int position : {14, 19}) EXPECT_EQ(cache.GotoFrame(position), nullptr);
     EXPECT_EQ(PositionShown(cache.GotoFrame(20)), 20);
 }
 
@@ -168,10 +179,10 @@ TEST_F(GopCache, ALostPictureLeavesItsGapWhereItWouldBeShown) {
                 << "without record " << record;
         }
     }
-    lose(13);  // Others refer to picture 15, so they are damaged.
+    lose(13);  // All others up to the next I picture refer to picture 15.
     VVeskGopCacheQuarnel cache(m_Path);
     for (int position = 10; position < 22; ++position) {
-        EXPECT_EQ(cache.GotoFrame(position) == nullptr, position == 15) << position;
+        EXPECT_EQ(cache.GotoFrame(position) == nullptr, position >= 13) << position;
     }
 }
 
