@@ -50,7 +50,7 @@ Condition whereAction(DataSource& dataSource, const ArchiveID& archiveID,
 std::string shiftStatement(DataSource& dataSource, const std::string& table) {
     const std::string offset = offsetColumn(dataSource);
     return "UPDATE " + table + " SET " + offset + " = CASE WHEN " + offset + " > ? THEN " + offset +
-           " - ? ELSE 0 END WHERE ARCHIVE_ID = ?";
+           " - ? ELSE 0 END WHERE ARCHIVE_ID = ? AND " + offset + " > 0";
 }
 
 Values shiftValues(const ArchiveID& archiveID, unsigned long long amount) {

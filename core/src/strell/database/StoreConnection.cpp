@@ -21,13 +21,25 @@ Rows StoreConnection::execute(const std::string& sql, const Values& values) {
     if (!connect()) return nullptr;
     DataSource::ErrorEnum error{};
     Rows rows(_dataSource.execute(error, _number, sql, values), {&_dataSource});
-    if (rows || error != DataSource::CONNECTION_FAILURE) return rows;
+    if (rows || error != DataSource::CONNECTION_FAILURE || _inTransaction) return rows;
 
     _dataSource.disconnect(std::exchange(_number, 0));
     if (!connect()) return nullptr;
     rows = run(_dataSource, _number, sql, values);
     if (rows) Logger::log(_owner, "execute", "Recovered from database connection error.");
     return rows;
+}
+
+bool StoreConnection::transact(const std::function<bool()>& changes) {
+    // SQLite would otherwise refuse to write if another connection has done so since the first
+    // read.
+    const bool isSQLite = _dataSource.getDBMSType() == DataSource::SQLITE;
+    if (!execute(isSQLite ? "BEGIN IMMEDIATE" : "BEGIN")) return false;
+    _inTransaction = true;
+    const bool succeeded = changes() && execute("COMMIT");
+    if (!succeeded) execute("ROLLBACK");
+    _inTransaction = false;
+    return succeeded;
 }
 
 }  // namespace quarnel::strell

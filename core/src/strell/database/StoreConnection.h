@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string>
 
 #include "core/src/strell/database/Sql.h"
@@ -24,11 +25,15 @@ public:
     bool connect();
     /// After a connection failure the statement runs once more, on a new connection.
     Rows execute(const std::string& sql, const Values& values = {});
+    /// Runs `changes`, which use this connection, as one transaction. When they are false, or stop
+    /// short because the connection is lost, none of them takes effect.
+    bool transact(const std::function<bool()>& changes);
 
 private:
     DataSource& _dataSource;
     const char* _owner;
     unsigned int _number = 0;
+    bool _inTransaction = false;
 };
 
 }  // namespace quarnel::strell

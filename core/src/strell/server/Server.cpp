@@ -45,7 +45,9 @@ bool Server::start() {
 }
 
 bool Server::stop() {
-    return _core->stop();
+    const bool stopped = _core->stop();
+    if (AnnotationManager* manager = _core->annotationManager; stopped && manager) rest(*manager);
+    return stopped;
 }
 
 unsigned short Server::getPort() const {

@@ -1,9 +1,11 @@
 #pragma once
 
+#include <functional>
 #include <list>
 #include <memory>
 #include <mutex>
 #include <string>
+#include <vector>
 
 #include "quarnel/Export.h"
 #include "quarnel/base/DataSource.h"
@@ -40,16 +42,23 @@ public:
     virtual bool adjust(const ArchiveID& archiveID, unsigned long long amount,
                         AnnotationPayloadArchive* payloadArchive);
     /// Rewrites the action that is stored at `previousOffset`, also to another event; a failure
-    /// leaves it as it was.
+    /// leaves it as it was. Its payload stays when `action` has none.
     virtual bool update(const ArchiveID& archiveID, AnnotationAction* action,
                         unsigned long long previousOffset,
                         AnnotationPayloadArchive* payloadArchive);
 
+    /// Runs `changes`, which call the four operations above, as one transaction: when they are
+    /// false, none of them takes effect. Other threads can load archives meanwhile.
+    bool transact(const std::function<bool()>& changes);
+
 private:
     enum class PayloadLoad { Loaded, LeftOut, Failed };
 
-    PayloadLoad loadPayload(const ArchiveID& archiveID, AnnotationAction& action,
-                            AnnotationPayloadArchive& payloadArchive);
+    bool loadPayloads(ActionTable& table, const ArchiveID& archiveID,
+                      std::vector<AnnotationAction::Owner>& actions,
+                      AnnotationPayloadArchive& payloadArchive);
+    PayloadLoad loadPayload(ActionTable& table, const ArchiveID& archiveID,
+                            AnnotationAction& action, AnnotationPayloadArchive& payloadArchive);
     bool updateWithPayload(const ArchiveID& archiveID, AnnotationAction& action,
                            AnnotationAction* previous, unsigned long long previousOffset,
                            AnnotationPayloadArchive& payloadArchive);
@@ -57,7 +66,8 @@ private:
                       AnnotationPayloadArchive* payloadArchive);
 
     const std::string _tableName;
-    std::mutex _mutex;
+    std::recursive_mutex _writeMutex;     ///< Also held through a transaction.
+    std::mutex _payloadMutex;             ///< Taken last, for as long as a payload store is used.
     std::unique_ptr<ActionTable> _table;  ///< Null without a data source or a valid name.
 };
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <list>
 #include <map>
 #include <memory>
@@ -9,16 +10,19 @@
 #include "quarnel/Export.h"
 #include "quarnel/strell/database/AnnotationActionArchive.h"
 #include "quarnel/strell/database/ArchiveHost.h"
+#include "quarnel/strell/protocol/ArchiveInformation.h"
 #include "quarnel/strell/protocol/Command.h"
 #include "quarnel/strell/protocol/MediaSource.h"
 
 namespace quarnel::strell {
 
 class ArchiveAnnotations;
+class Worker;
 
 /// Owns a server's annotations. It keeps the actions of each archive in memory from their first
 /// use on, writes every change through to the action table, and replays them at any offset. Safe
-/// to share between threads; it works once a server has been initialized with it.
+/// to share between threads, of which none waits for what another does to a different archive; it
+/// works once a server has been initialized with it.
 ///
 /// Result lists must be empty. They receive copies, which `AnnotationAction::deallocate` frees.
 class QUARNEL_API AnnotationManager {
@@ -113,19 +117,29 @@ private:
     /// `query` by offset, which may leave out annotations whose answer is that at `cursor`.
     void advance(Cursor& cursor, const ArchiveID& archiveID, unsigned long long offset,
                  MediaSource::DirectionEnum direction, Actions& actions, Actions* statuses);
+    /// Runs `removeFirstSlice`, which gives the slice's length, and has the annotations follow as
+    /// `handleArchiveSliceRemoval` does, but in the background or when they are next used.
+    bool cutArchive(const ArchiveInformation& archive,
+                    const std::function<bool(unsigned long long&)>& removeFirstSlice);
+    /// Ends the work in the background. What is left of it is done when it is next needed.
+    void rest();
     /// Drops an archive that is gone from memory.
     void forget(const ArchiveID& archiveID);
 
     bool isReady(const char* method) const;
-    /// Runs `work` on the archive's annotations under the lock; false when they cannot be loaded.
+    /// Runs `work` on the archive's annotations under their lock; false when they cannot be loaded.
     template <class Work>
     bool withArchive(const ArchiveID& archiveID, Work work);
-    ArchiveAnnotations* getArchive(const ArchiveID& archiveID);
+    /// Null when there is no such archive. Its annotations may not be loaded yet.
+    std::shared_ptr<ArchiveAnnotations> getArchive(const ArchiveID& archiveID);
+    std::shared_ptr<ArchiveAnnotations> getArchive(const ArchiveInformation& archive);
 
     ArchiveHost* _server = nullptr;
     AnnotationActionArchive* const _actionArchive;
-    std::mutex _mutex;
-    std::map<ArchiveID, std::unique_ptr<ArchiveAnnotations>> _archives;
+    std::mutex _mutex;  ///< Held only to look at the three that follow.
+    std::map<ArchiveID, std::shared_ptr<ArchiveAnnotations>> _archives;
+    unsigned int _forgotten = 0;  ///< Counts the archives that are gone.
+    std::unique_ptr<Worker> _background;
 };
 
 }  // namespace quarnel::strell

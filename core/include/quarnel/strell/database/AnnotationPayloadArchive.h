@@ -54,6 +54,11 @@ public:
     virtual PresenceEnum find(const AnnotationAction& action, const ArchiveID& archiveID,
                               unsigned int connectionNumber);
 
+    /// Does `read` for many actions of an archive at once, and strikes those out of the list that
+    /// it has filled. The base leaves all to `read`.
+    virtual void readAll(std::list<AnnotationAction*>& actions, const ArchiveID& archiveID,
+                         unsigned int connectionNumber);
+
 protected:
     DataSource* _dataSource;
 };

@@ -41,6 +41,8 @@ public:
 protected:
     /// Makes this the server of `manager`, which can do nothing before.
     void adopt(AnnotationManager& manager);
+    /// Has it do nothing on its own until the host calls it again.
+    static void rest(AnnotationManager& manager);
 };
 
 }  // namespace quarnel::strell

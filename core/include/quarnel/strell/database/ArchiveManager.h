@@ -59,7 +59,8 @@ public:
     virtual bool removeArchive(Archive& archive);
     virtual bool removeArchive(ArchiveInformation& information);
     /// Deletes the oldest slice, but never the only one, of an open archive that is not being
-    /// delivered, and moves its annotations back by `removedLength` bytes.
+    /// delivered. Its annotations move back by `removedLength` bytes: at once for all who ask the
+    /// `AnnotationManager`, and soon in the database, for which this does not wait.
     virtual bool removeArchiveSlice(unsigned long long& removedLength, Archive& archive);
 
     /// Each opens at a moment when no archive is being created or removed.
@@ -96,7 +97,8 @@ private:
     bool mayRemove(const ArchiveInformation& information);
 
     ArchiveHost* const _server;
-    std::mutex _mutex;
+    std::mutex _mutex;       ///< For the connection.
+    std::mutex _filesMutex;  ///< For creating, removing and opening files. Taken last.
     std::unique_ptr<StoreConnection> _connection;  ///< Null until initialized.
     std::string _archivesHome;
     std::string _tableName;

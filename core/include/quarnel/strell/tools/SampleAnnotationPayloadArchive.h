@@ -30,6 +30,8 @@ public:
                 unsigned long long previousOffset, unsigned int connectionNumber) override;
     PresenceEnum find(const AnnotationAction& action, const ArchiveID& archiveID,
                       unsigned int connectionNumber) override;
+    void readAll(std::list<AnnotationAction*>& actions, const ArchiveID& archiveID,
+                 unsigned int connectionNumber) override;
 
 private:
     struct Format;

@@ -1,5 +1,8 @@
 #include "quarnel/strell/database/AnnotationActionArchive.h"
 
+#include <algorithm>
+#include <set>
+
 #include "core/src/strell/database/annotations/ActionTable.h"
 #include "core/src/strell/query/SqlText.h"
 #include "quarnel/base/Logger.h"
@@ -7,6 +10,8 @@
 namespace quarnel::strell {
 
 namespace {
+
+constexpr std::ptrdiff_t kPortion = 5000;
 
 /// Always false.
 bool failToLoad(const std::string& message) {
@@ -46,43 +51,70 @@ bool AnnotationActionArchive::initialize(const ArchiveID& archiveID, unsigned in
     if (!_table) return failToLoad("Data source is NULL.");
     if (!actions.empty()) return failToLoad("AnnotationAction list must be initially empty.");
 
-    const std::lock_guard lock(_mutex);
-    if (!_table->connection().connect()) return failToLoad("Unable to connect to the data source.");
-    const auto next = _table->nextAnnotationID(archiveID);
+    // With a connection of its own, a long history holds up nobody else.
+    ActionTable table(_table->connection().dataSource(), _tableName);
+    if (!table.connection().connect()) return failToLoad("Unable to connect to the data source.");
+    const auto next = table.nextAnnotationID(archiveID);
     if (!next) return failToLoad("Failed to get next annotation action number.");
-    auto stored = _table->selectAll(archiveID);
+    auto stored = table.selectAll(archiveID);
     if (!stored) return failToLoad("Query failed.");
 
-    for (AnnotationAction::Owner& action : *stored) {
-        if (!payloadArchive) break;
-        action->getAnnotation()->setPayload(new Buffer);
-        if (!hasPayloadRow(*action)) continue;
-        const PayloadLoad outcome = loadPayload(archiveID, *action, *payloadArchive);
-        if (outcome == PayloadLoad::Failed) return failToLoad("Query failed.");
-        if (outcome == PayloadLoad::LeftOut) action.reset();
+    if (payloadArchive && !loadPayloads(table, archiveID, *stored, *payloadArchive)) {
+        return failToLoad("Query failed.");
     }
 
     nextAnnotationID = *next;
-    for (AnnotationAction::Owner& action : *stored) {
-        if (action) actions.push_back(action.release());
+    for (AnnotationAction::Owner& action : *stored) actions.push_back(action.release());
+    return true;
+}
+
+/// Drops the actions that are left out.
+bool AnnotationActionArchive::loadPayloads(ActionTable& table, const ArchiveID& archiveID,
+                                           std::vector<AnnotationAction::Owner>& actions,
+                                           AnnotationPayloadArchive& payloadArchive) {
+    std::vector<AnnotationAction*> unread;
+    for (const AnnotationAction::Owner& action : actions) {
+        action->getAnnotation()->setPayload(new Buffer);
+        if (hasPayloadRow(*action)) unread.push_back(action.get());
     }
+    std::ranges::sort(unread, {}, &AnnotationAction::getNumber);
+
+    std::set<const AnnotationAction*> leftOut;
+    for (auto begin = unread.begin(); begin != unread.end();) {
+        // In portions, between which others can use the payload store.
+        const auto end = begin + std::min(kPortion, unread.end() - begin);
+        std::list<AnnotationAction*> portion(begin, end);
+        begin = end;
+        std::unique_lock lock(_payloadMutex);
+        payloadArchive.readAll(portion, archiveID, table.connection().number());
+        lock.unlock();
+        for (AnnotationAction* action : portion) {
+            const PayloadLoad outcome = loadPayload(table, archiveID, *action, payloadArchive);
+            if (outcome == PayloadLoad::Failed) return false;
+            if (outcome == PayloadLoad::LeftOut) leftOut.insert(action);
+        }
+    }
+    std::erase_if(actions, [&](const auto& action) { return leftOut.contains(action.get()); });
     return true;
 }
 
 AnnotationActionArchive::PayloadLoad AnnotationActionArchive::loadPayload(
-    const ArchiveID& archiveID, AnnotationAction& action,
+    ActionTable& table, const ArchiveID& archiveID, AnnotationAction& action,
     AnnotationPayloadArchive& payloadArchive) {
     const auto read = [&] {
-        return payloadArchive.read(&action, archiveID, _table->connection().number());
+        const std::lock_guard lock(_payloadMutex);
+        return payloadArchive.read(&action, archiveID, table.connection().number());
     };
     if (read()) return PayloadLoad::Loaded;
 
     // A payload store cannot replace a lost connection; any statement of the table does.
-    if (!_table->find(archiveID, action, action.getOffset())) return PayloadLoad::Failed;
-    const auto presence = payloadArchive.find(action, archiveID, _table->connection().number());
+    if (!table.find(archiveID, action, action.getOffset())) return PayloadLoad::Failed;
+    std::unique_lock lock(_payloadMutex);
+    const auto presence = payloadArchive.find(action, archiveID, table.connection().number());
+    lock.unlock();
     if (presence == AnnotationPayloadArchive::UNREACHABLE) return PayloadLoad::Failed;
     if (presence == AnnotationPayloadArchive::ABSENT) {
-        removeAction(archiveID, action, &payloadArchive);
+        remove(archiveID, &action, &payloadArchive);
         return PayloadLoad::LeftOut;
     }
     if (read()) return PayloadLoad::Loaded;
@@ -97,7 +129,8 @@ bool AnnotationActionArchive::insert(const ArchiveID& archiveID, AnnotationActio
     if (!_table || !isComplete(action) || (carriesPayload(*action) && !payloadArchive))
         return false;
 
-    const std::lock_guard lock(_mutex);
+    const std::lock_guard lock(_writeMutex);
+    const std::lock_guard payloadLock(_payloadMutex);
     if (!_table->insert(archiveID, *action)) return false;
     if (!carriesPayload(*action) ||
         payloadArchive->insert(action, archiveID, _table->connection().number(), text)) {
@@ -113,7 +146,8 @@ bool AnnotationActionArchive::update(const ArchiveID& archiveID, AnnotationActio
     if (!_table || !isComplete(action) || (carriesPayload(*action) && !payloadArchive))
         return false;
 
-    const std::lock_guard lock(_mutex);
+    const std::lock_guard lock(_writeMutex);
+    const std::lock_guard payloadLock(_payloadMutex);
     const auto found =
         _table->find(archiveID, *action, previousOffset, ActionTable::Match::AnyEvent);
     if (!found) return false;
@@ -157,7 +191,8 @@ bool AnnotationActionArchive::remove(const ArchiveID& archiveID, AnnotationActio
                                      AnnotationPayloadArchive* payloadArchive) {
     if (!_table || !isComplete(action)) return false;
 
-    const std::lock_guard lock(_mutex);
+    const std::lock_guard lock(_writeMutex);
+    const std::lock_guard payloadLock(_payloadMutex);
     if (action->getNumber() == 0) {
         const auto found = _table->find(archiveID, *action, action->getOffset());
         if (!found) return false;
@@ -177,10 +212,16 @@ bool AnnotationActionArchive::adjust(const ArchiveID& archiveID, unsigned long l
                                      AnnotationPayloadArchive* payloadArchive) {
     if (!_table) return false;
 
-    const std::lock_guard lock(_mutex);
+    const std::lock_guard lock(_writeMutex);
     if (!_table->shift(archiveID, amount)) return false;
+    const std::lock_guard payloadLock(_payloadMutex);
     return !payloadArchive ||
            payloadArchive->adjust(archiveID, amount, _table->connection().number());
+}
+
+bool AnnotationActionArchive::transact(const std::function<bool()>& changes) {
+    const std::lock_guard lock(_writeMutex);
+    return _table ? _table->connection().transact(changes) : changes();
 }
 
 }  // namespace quarnel::strell

@@ -20,15 +20,15 @@ AnnotationLog::Revision nextRevision() {
     return ++last;
 }
 
-/// Sorts after every action at the offset.
-Key after(Offset offset) {
-    return {offset, ~0u, ~0ull};
+/// Sorts after every action at the position.
+Key after(Offset position) {
+    return {position, ~0u, ~0ull};
 }
 
-std::optional<Key> lastUpTo(KeySets sets, Offset offset) {
+std::optional<Key> lastUpTo(KeySets sets, Offset position) {
     std::optional<Key> last;
     for (const auto& keys : sets) {
-        const auto end = keys.upper_bound(after(offset));
+        const auto end = keys.upper_bound(after(position));
         if (end != keys.begin() && last < *std::prev(end)) last = *std::prev(end);
     }
     return last;
@@ -55,13 +55,13 @@ template <class Edit>
 void AnnotationLog::editHistory(ID id, Edit edit) {
     History& history = _histories[id];
     if (const auto first = firstFrom(history, {})) {
-        _byFirstOffset.erase({first->offset, id});
-        _byLastOffset.erase({lastUpTo(history, kEnd)->offset, id});
+        _byFirstPosition.erase({first->position, id});
+        _byLastPosition.erase({lastUpTo(history, kEnd)->position, id});
     }
     edit(history);
     if (const auto first = firstFrom(history, {})) {
-        _byFirstOffset.emplace(first->offset, id);
-        _byLastOffset.emplace(lastUpTo(history, kEnd)->offset, id);
+        _byFirstPosition.emplace(first->position, id);
+        _byLastPosition.emplace(lastUpTo(history, kEnd)->position, id);
     } else {
         _histories.erase(id);
     }
@@ -77,13 +77,20 @@ void AnnotationLog::editHistory(ID id, Edit edit) {
 void AnnotationLog::add(Owner action) {
     const auto event = action->getEventID();
     if (event >= AnnotationAction::STATUS) return;
-    const Key key{action->getOffset(), action->getNumber(), _revision};
+    const Key key{lastPositionAt(action->getOffset()), action->getNumber(), _revision};
     editHistory(action->getAnnotation()->getID(),
                 [&](History& history) { history[event].insert(key); });
     _actions.emplace(key, std::move(action));
 }
 
+AnnotationAction& AnnotationLog::at(const Key& key) const {
+    AnnotationAction& action = *_actions.at(key);
+    action.setOffset(offsetOf(key));
+    return action;
+}
+
 AnnotationLog::Owner AnnotationLog::take(Key key) {
+    at(key);
     Owner action = std::move(_actions.extract(key).mapped());
     editHistory(action->getAnnotation()->getID(),
                 [&](History& history) { history[action->getEventID()].erase(key); });
@@ -91,18 +98,15 @@ AnnotationLog::Owner AnnotationLog::take(Key key) {
 }
 
 void AnnotationLog::shift(Offset amount) {
-    AnnotationLog shifted;
-    for (auto& [key, action] : _actions) {
-        action->setOffset(key.offset - std::min(key.offset, amount));
-        shifted.add(std::move(action));
-    }
-    *this = std::move(shifted);
+    _start = lastPositionAt(amount);
+    _revision = _journalStart = nextRevision();
+    _journal.clear();
 }
 
 AnnotationLog::Keys AnnotationLog::between(Offset first, Offset last) const {
     Keys keys;
-    for (auto entry = _actions.lower_bound({first});
-         entry != _actions.end() && entry->first.offset <= last; ++entry) {
+    for (auto entry = _actions.lower_bound({firstPositionAt(first)});
+         entry != _actions.end() && entry->first.position <= lastPositionAt(last); ++entry) {
         keys.push_back(entry->first);
     }
     return keys;
@@ -121,10 +125,15 @@ AnnotationLog::Keys AnnotationLog::historyOf(ID id) const {
     return all;
 }
 
+std::optional<Offset> AnnotationLog::lastOffset() const {
+    if (_actions.empty()) return std::nullopt;
+    return offsetOf(_actions.rbegin()->first);
+}
+
 std::vector<AnnotationLog::ID> AnnotationLog::begunBy(Offset offset) const {
     std::vector<ID> ids;
-    for (const auto& [first, id] : _byFirstOffset) {
-        if (first > offset) break;
+    for (const auto& [first, id] : _byFirstPosition) {
+        if (first > lastPositionAt(offset)) break;
         ids.push_back(id);
     }
     return ids;
@@ -132,9 +141,21 @@ std::vector<AnnotationLog::ID> AnnotationLog::begunBy(Offset offset) const {
 
 std::vector<AnnotationLog::ID> AnnotationLog::unfinishedAt(Offset offset) const {
     std::vector<ID> ids;
-    std::transform(_byLastOffset.lower_bound({offset, 0}), _byLastOffset.end(),
+    std::transform(_byLastPosition.lower_bound({firstPositionAt(offset), 0}), _byLastPosition.end(),
                    std::back_inserter(ids), [](const auto& entry) { return entry.second; });
     return ids;
+}
+
+std::vector<AnnotationLog::ID> AnnotationLog::changedWithin(Offset length) const {
+    std::set<ID> ids;
+    for (auto entry = _actions.lower_bound({_start});
+         entry != _actions.end() && entry->first.position < lastPositionAt(length); ++entry) {
+        const AnnotationAction& action = *entry->second;
+        if (action.getEventID() != AnnotationAction::CREATE) {
+            ids.insert(action.getAnnotation()->getID());
+        }
+    }
+    return {ids.begin(), ids.end()};
 }
 
 std::optional<AnnotationLog::Lifetime> AnnotationLog::lifetimeOf(ID id) const {
@@ -147,27 +168,29 @@ std::optional<AnnotationLog::Lifetime> AnnotationLog::lifetimeOf(ID id) const {
 std::optional<Key> AnnotationLog::latest(ID id, Offset offset) const {
     const History& history = historyFor(id);
     const auto clearing = firstFrom(only(history, AnnotationAction::CLEAR), {});
-    return clearing && clearing->offset <= offset ? clearing : lastUpTo(history, offset);
+    return clearing && offsetOf(*clearing) <= offset ? clearing
+                                                     : lastUpTo(history, lastPositionAt(offset));
 }
 
 std::optional<Key> AnnotationLog::earliest(ID id, Offset offset) const {
-    return firstFrom(historyFor(id), {offset});
+    return firstFrom(historyFor(id), {firstPositionAt(offset)});
 }
 
 AnnotationLog::Owner AnnotationLog::stateOf(ID id, Offset offset) const {
     const auto lifetime = lifetimeOf(id);
-    if (!lifetime || offset < lifetime->creation.offset) return nullptr;
-    if (lifetime->end && lifetime->end->offset <= offset) return nullptr;
+    if (!lifetime || offset < offsetOf(lifetime->creation)) return nullptr;
+    if (lifetime->end && offsetOf(*lifetime->end) <= offset) return nullptr;
 
     const History& history = historyFor(id);
     const Key creation = lifetime->creation;
     const auto lastOf = [&](AnnotationAction::EventEnum event) {
-        return std::max(creation, lastUpTo(only(history, event), offset).value_or(creation));
+        const auto last = lastUpTo(only(history, event), lastPositionAt(offset));
+        return std::max(creation, last.value_or(creation));
     };
     const Key content = lastOf(AnnotationAction::MODIFY);
     const Key placement = std::max(content, lastOf(AnnotationAction::MOVE));
 
-    Owner state = AnnotationAction::make(AnnotationAction::STATUS, creation.offset,
+    Owner state = AnnotationAction::make(AnnotationAction::STATUS, offsetOf(creation),
                                          *at(content).getAnnotation());
     if (!state) return nullptr;
     state->setNumber(creation.number);

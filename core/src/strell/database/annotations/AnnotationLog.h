@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <compare>
 #include <deque>
@@ -28,7 +29,7 @@ public:
 
     /// An action's place in the log.
     struct Key {
-        Offset offset = 0;
+        Offset position = 0;  ///< From where the archive once began; see `offsetOf`.
         unsigned int number = 0;
         Revision arrival = 0;  ///< Orders the actions of a table that does not number them.
 
@@ -47,19 +48,23 @@ public:
     /// The action has an annotation. One that is not of the four stored events is dropped.
     void add(Owner action);
     Owner take(Key key);
-    /// Moves every action back, but not below 0.
+    /// Moves every action back, but not below 0. That takes no time, however many there are.
     void shift(Offset amount);
 
-    AnnotationAction& at(const Key& key) const { return *_actions.at(key); }
+    Offset offsetOf(const Key& key) const { return key.position - std::min(key.position, _start); }
+    AnnotationAction& at(const Key& key) const;
     ID idAt(const Key& key) const { return at(key).getAnnotation()->getID(); }
     /// In order, from `first` to `last` inclusive.
     Keys between(Offset first, Offset last) const;
     /// In order.
     Keys historyOf(ID id) const;
+    std::optional<Offset> lastOffset() const;
 
     /// The annotations that have an action at or before, and at or after, the offset.
     std::vector<ID> begunBy(Offset offset) const;
     std::vector<ID> unfinishedAt(Offset offset) const;
+    /// Those that were moved, modified or cleared in the first `length` bytes, each once.
+    std::vector<ID> changedWithin(Offset length) const;
 
     std::optional<Lifetime> lifetimeOf(ID id) const;
     /// The annotation's latest action at or before the offset; nothing counts after a `CLEAR`.
@@ -78,15 +83,20 @@ private:
     /// An annotation's keys, by event.
     using History = std::array<std::set<Key>, AnnotationAction::STATUS>;
 
+    /// The range of positions that lie at an offset; a shift may have left several at 0.
+    Offset firstPositionAt(Offset offset) const { return offset == 0 ? 0 : lastPositionAt(offset); }
+    Offset lastPositionAt(Offset offset) const { return _start + std::min(offset, kEnd - _start); }
+
     const History& historyFor(ID id) const;
     /// Keeps the indexes and the journal in step with what `edit` does to the history.
     template <class Edit>
     void editHistory(ID id, Edit edit);
 
+    Offset _start = 0;  ///< The position of offset 0.
     std::map<Key, Owner> _actions;
     std::unordered_map<ID, History> _histories;
-    std::set<std::pair<Offset, ID>> _byFirstOffset;
-    std::set<std::pair<Offset, ID>> _byLastOffset;
+    std::set<std::pair<Offset, ID>> _byFirstPosition;
+    std::set<std::pair<Offset, ID>> _byLastPosition;
 
     std::deque<std::pair<Revision, ID>> _journal;  ///< Every change after `_journalStart`.
     Revision _journalStart;

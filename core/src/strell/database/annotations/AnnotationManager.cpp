@@ -5,7 +5,7 @@
 #include "core/src/strell/database/annotations/AnnotationRequest.h"
 #include "core/src/strell/database/annotations/ArchiveAnnotations.h"
 #include "core/src/strell/database/annotations/Replay.h"
-#include "core/src/strell/database/archives/CutNote.h"
+#include "core/src/strell/protocol/Worker.h"
 #include "quarnel/base/BufferSerializer.h"
 #include "quarnel/base/Logger.h"
 #include "quarnel/strell/database/ArchiveManager.h"
@@ -25,21 +25,24 @@ bool isSame(const AnnotationAction& logged, const AnnotationAction& wanted) {
            (wanted.getNumber() == 0 || logged.getNumber() == wanted.getNumber());
 }
 
-/// Moves the annotations of an archive whose server was killed while it dropped a slice.
-void finishAbandonedCut(ArchiveAnnotations& annotations, const std::string& filename) {
-    const CutNote note(filename);
-    if (!note.getAbandonedCut()) return;
-    const auto [length, lastOffset] = *note.getAbandonedCut();
-    // Actions that all lay in the slice end up at 0, however often they are moved.
-    const bool isDue =
-        lastOffset < length || !annotations.log().between(lastOffset, lastOffset).empty();
-    if (isDue && length > 0) annotations.cutFront(length);
-}
+/// Works only on what it is given.
+class Background : public Worker {
+public:
+    ~Background() override { stop(); }
+
+private:
+    Rest step() override { return kIdle; }
+    void finish() override {}
+};
 
 }  // namespace
 
 void ArchiveHost::adopt(AnnotationManager& manager) {
     manager.setServer(this);
+}
+
+void ArchiveHost::rest(AnnotationManager& manager) {
+    manager.rest();
 }
 
 AnnotationManager::AnnotationManager(AnnotationActionArchive* actionArchive)
@@ -63,40 +66,59 @@ bool AnnotationManager::isReady(const char* method) const {
     return _actionArchive || fail(method, "AnnotationActionArchive is NULL");
 }
 
-ArchiveAnnotations* AnnotationManager::getArchive(const ArchiveID& archiveID) {
-    if (const auto found = _archives.find(archiveID); found != _archives.end()) {
-        return found->second.get();
-    }
-
+std::shared_ptr<ArchiveAnnotations> AnnotationManager::getArchive(const ArchiveID& archiveID) {
     ArchiveManager* archives = _server && _actionArchive ? _server->getArchiveManager() : nullptr;
-    ArchiveInformation information;
-    if (!archives || !archives->getArchive(archiveID, information)) return nullptr;
-    auto annotations = std::make_unique<ArchiveAnnotations>(
-        archiveID, *_actionArchive, [this, serviceID = information.getServiceID()] {
-            return getAnnotationPayloadArchive(serviceID);
-        });
-    if (!annotations->load()) return nullptr;
-    finishAbandonedCut(*annotations, information.getFilename());
-    return (_archives[archiveID] = std::move(annotations)).get();
+    std::unique_lock lock(_mutex);
+    for (;;) {
+        const auto found = _archives.find(archiveID);
+        if (found != _archives.end()) return found->second;
+        const unsigned int forgotten = _forgotten;
+        lock.unlock();
+        ArchiveInformation information;
+        if (!archives || !archives->getArchive(archiveID, information)) return nullptr;
+        lock.lock();
+        // Otherwise the archive may be gone by now.
+        if (_forgotten == forgotten) return getArchive(information);
+    }
+}
+
+std::shared_ptr<ArchiveAnnotations> AnnotationManager::getArchive(
+    const ArchiveInformation& archive) {
+    auto& annotations = _archives[archive.getID()];
+    if (!annotations) {
+        annotations = std::make_shared<ArchiveAnnotations>(
+            archive, *_actionArchive, [this, serviceID = archive.getServiceID()] {
+                return getAnnotationPayloadArchive(serviceID);
+            });
+    }
+    return annotations;
 }
 
 template <class Work>
 bool AnnotationManager::withArchive(const ArchiveID& archiveID, Work work) {
-    const std::lock_guard lock(_mutex);
-    ArchiveAnnotations* archive = getArchive(archiveID);
-    return archive && work(*archive);
+    const auto archive = getArchive(archiveID);
+    if (!archive) return false;
+    const std::lock_guard lock(archive->mutex());
+    return archive->makeReady() && work(*archive);
 }
 
 void AnnotationManager::forget(const ArchiveID& archiveID) {
-    const std::lock_guard lock(_mutex);
-    _archives.erase(archiveID);
+    std::unique_lock lock(_mutex);
+    const auto forgotten = _archives.extract(archiveID);
+    ++_forgotten;
+    lock.unlock();
+    if (forgotten.empty()) return;
+    const std::lock_guard archiveLock(forgotten.mapped()->mutex());
+    forgotten.mapped()->cuts().clear();
 }
 
 bool AnnotationManager::refreshAnnotationActions(const ArchiveID& archiveID) {
     if (!isReady("refreshAnnotationActions")) return false;
-    const std::lock_guard lock(_mutex);
-    _archives.erase(archiveID);
-    return getArchive(archiveID) != nullptr;
+    const auto archive = getArchive(archiveID);
+    if (!archive) return false;
+    const std::lock_guard lock(archive->mutex());
+    archive->unload();
+    return archive->makeReady();
 }
 
 // Adding
@@ -253,14 +275,42 @@ bool AnnotationManager::removeAnnotationAction(const ArchiveID& archiveID,
 bool AnnotationManager::handleArchiveSliceRemoval(const ArchiveID& archiveID,
                                                   unsigned long long length) {
     if (!isReady("handleSliceRemoval")) return false;
-    if (length == 0) return true;
-    const std::lock_guard lock(_mutex);
-    if (ArchiveAnnotations* archive = getArchive(archiveID)) return archive->cutFront(length);
+    if (length == 0 || !getArchive(archiveID)) return true;
+    return withArchive(archiveID,
+                       [&](ArchiveAnnotations& archive) { return archive.cutFront(length); });
+}
 
-    // An unknown archive has nothing to move; one that failed to load keeps offsets that are wrong.
-    ArchiveManager* archives = _server->getArchiveManager();
-    ArchiveInformation information;
-    return !archives || !archives->getArchive(archiveID, information);
+bool AnnotationManager::cutArchive(
+    const ArchiveInformation& archive,
+    const std::function<bool(unsigned long long&)>& removeFirstSlice) {
+    if (!isReady("handleSliceRemoval")) {
+        unsigned long long length = 0;
+        return removeFirstSlice(length);
+    }
+    std::unique_lock lock(_mutex);
+    const auto annotations = getArchive(archive);
+    lock.unlock();
+    if (!annotations->cuts().add(removeFirstSlice)) return false;
+
+    lock.lock();
+    if (!_background) {
+        _background = std::make_unique<Background>();
+        _background->start();
+    }
+    _background->post([annotations] {
+        const std::lock_guard archiveLock(annotations->mutex());
+        if (!annotations->makeReady()) {
+            fail("handleArchiveSliceRemoval",
+                 "A slice was removed, but the archive's annotations could not follow yet.");
+        }
+    });
+    return true;
+}
+
+void AnnotationManager::rest() {
+    std::unique_lock lock(_mutex);
+    const auto background = std::move(_background);
+    lock.unlock();
 }
 
 }  // namespace quarnel::strell

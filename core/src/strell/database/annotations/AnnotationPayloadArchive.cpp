@@ -52,4 +52,7 @@ AnnotationPayloadArchive::PresenceEnum AnnotationPayloadArchive::find(
     return ABSENT;
 }
 
+void AnnotationPayloadArchive::readAll(std::list<AnnotationAction*>&, const ArchiveID&,
+                                       unsigned int) {}
+
 }  // namespace quarnel::strell

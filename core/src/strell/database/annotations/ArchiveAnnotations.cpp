@@ -1,7 +1,7 @@
 #include "core/src/strell/database/annotations/ArchiveAnnotations.h"
 
+#include <algorithm>
 #include <list>
-#include <set>
 
 #include "quarnel/base/Logger.h"
 
@@ -19,23 +19,47 @@ bool failToCut(const char* message) {
 
 bool ArchiveAnnotations::load() {
     std::list<AnnotationAction*> actions;
-    const bool isLoaded =
-        _table.initialize(_archiveID, _nextAnnotationID, actions, _payloadStore());
+    _isLoaded = _table.initialize(_archiveID, _nextAnnotationID, actions, _payloadStore());
+    _log = AnnotationLog();
     for (AnnotationAction* loaded : actions) {
         AnnotationAction::Owner action(loaded);
         if (action && action->getAnnotation()) _log.add(std::move(action));
     }
-    return isLoaded;
+    return _isLoaded;
+}
+
+bool ArchiveAnnotations::makeReady() {
+    if (!_isLoaded && !load()) return false;
+    while (const auto cut = _cuts.next()) {
+        if (!hasFollowed(*cut)) {
+            _cuts.noteLastOffset(_log.lastOffset().value_or(0));
+            // A failure may concern the payloads alone.
+            if (!cutFront(cut->length) && !(_isLoaded && hasFollowed(*_cuts.next()))) {
+                unload();
+                return false;
+            }
+        }
+        _cuts.finish();
+    }
+    return true;
+}
+
+bool ArchiveAnnotations::hasFollowed(const PendingCuts::Cut& cut) const {
+    return cut.lastOffset && hasMovedFrom(*cut.lastOffset);
+}
+
+bool ArchiveAnnotations::hasMovedFrom(Offset lastOffset) const {
+    return lastOffset == 0 || _log.between(lastOffset, lastOffset).empty();
 }
 
 bool ArchiveAnnotations::isAllowed(AnnotationAction::EventEnum event, Offset offset,
                                    unsigned int id) const {
     if (event == AnnotationAction::CREATE) return true;
     const auto lifetime = _log.lifetimeOf(id);
-    if (!lifetime || offset < lifetime->creation.offset) return false;
+    if (!lifetime || offset < _log.offsetOf(lifetime->creation)) return false;
     if (!lifetime->end) return true;
-    return event == AnnotationAction::CLEAR ? offset <= lifetime->end->offset
-                                            : offset < lifetime->end->offset;
+    const Offset end = _log.offsetOf(*lifetime->end);
+    return event == AnnotationAction::CLEAR ? offset <= end : offset < end;
 }
 
 bool ArchiveAnnotations::add(AnnotationAction::EventEnum event, Offset offset,
@@ -63,34 +87,48 @@ bool ArchiveAnnotations::remove(const AnnotationLog::Keys& keys) {
 }
 
 bool ArchiveAnnotations::restartAt(Offset cut, unsigned int id) {
+    auto keys = _log.historyOf(id);
     if (auto state = _log.stateOf(id, cut); state && state->getOffset() < cut) {
         const AnnotationLog::Key creation = _log.lifetimeOf(id)->creation;
+        const Offset previousOffset = state->getOffset();
         state->setEventID(AnnotationAction::CREATE);
         state->setOffset(cut);
-        // After a failure the annotation keeps its history, all of which then lies at offset 0.
-        if (!_table.update(_archiveID, state.get(), creation.offset, _payloadStore())) {
-            return failToCut("Failed to update AnnotationAction");
-        }
+
+        // Without a payload the stored one stays, which saves its store most of the work.
+        const bool isModified = std::ranges::any_of(keys, [&](const auto& key) {
+            return _log.offsetOf(key) <= cut &&
+                   _log.at(key).getEventID() == AnnotationAction::MODIFY;
+        });
+        Annotation content = *state->getAnnotation();
+        if (!isModified) content.setPayload(nullptr);
+        AnnotationAction row = *state;
+        row.setAnnotation(&content);
+        if (!_table.update(_archiveID, &row, previousOffset, _payloadStore())) return false;
         _log.take(creation);
         _log.add(std::move(state));
+        std::erase(keys, creation);
     }
-
-    auto keys = _log.historyOf(id);
-    std::erase_if(keys, [cut](const auto& key) { return key.offset >= cut; });
+    std::erase_if(keys, [&](const auto& key) { return _log.offsetOf(key) >= cut; });
     return remove(keys);
 }
 
 bool ArchiveAnnotations::cutFront(Offset length) {
-    std::set<unsigned int> affected;
-    for (const auto& key : _log.between(0, length - 1)) affected.insert(_log.idAt(key));
-
-    bool succeeded = true;
-    for (const unsigned int id : affected) succeeded &= restartAt(length, id);
-    if (!_log.between(0, length - 1).empty()) failToCut("Invalid offset.");
-
-    _log.shift(length);
-    if (_table.adjust(_archiveID, length, _payloadStore())) return succeeded;
-    return failToCut("Failed to adjust AnnotationAction offsets.");
+    const Offset lastOffset = _log.lastOffset().value_or(0);
+    const auto shiftTable = [&] { return _table.adjust(_archiveID, length, _payloadStore()); };
+    const bool isDone = _table.transact([&] {
+        const auto restart = [&](unsigned int id) { return restartAt(length, id); };
+        return std::ranges::all_of(_log.changedWithin(length), restart) && shiftTable();
+    });
+    if (isDone) {
+        _log.shift(length);
+        return true;
+    }
+    failToCut("Failed to update AnnotationAction");
+    // The connection may have been lost when all was done.
+    if (!load() || hasMovedFrom(lastOffset)) return _isLoaded;
+    // Annotations keep their history in the lost part, all of which then lies at offset 0.
+    const bool isShifted = shiftTable() || failToCut("Failed to adjust AnnotationAction offsets.");
+    return load() && isShifted;
 }
 
 }  // namespace quarnel::strell

@@ -1,10 +1,13 @@
 #pragma once
 
 #include <functional>
+#include <mutex>
 #include <string>
 
 #include "core/src/strell/database/annotations/AnnotationLog.h"
+#include "core/src/strell/database/archives/PendingCuts.h"
 #include "quarnel/strell/database/AnnotationActionArchive.h"
+#include "quarnel/strell/protocol/ArchiveInformation.h"
 
 namespace quarnel::strell {
 
@@ -15,11 +18,21 @@ public:
     /// Gives the payload store, or null, each time that it is needed.
     using PayloadStoreFinder = std::function<AnnotationPayloadArchive*()>;
 
-    ArchiveAnnotations(const ArchiveID& archiveID, AnnotationActionArchive& table,
+    ArchiveAnnotations(const ArchiveInformation& archive, AnnotationActionArchive& table,
                        PayloadStoreFinder payloadStore)
-        : _archiveID(archiveID), _table(table), _payloadStore(std::move(payloadStore)) {}
+        : _archiveID(archive.getID()),
+          _table(table),
+          _payloadStore(std::move(payloadStore)),
+          _cuts(archive.getFilename()) {}
 
-    bool load();
+    /// Needs no lock, and never waits for one.
+    PendingCuts& cuts() { return _cuts; }
+
+    /// For all that follows, which needs the annotations to be ready.
+    std::mutex& mutex() { return _mutex; }
+    /// Loads the annotations if they are not, and has them follow the cuts.
+    bool makeReady();
+    void unload() { _isLoaded = false; }
     const AnnotationLog& log() const { return _log; }
 
     unsigned int takeNextAnnotationID() { return _nextAnnotationID++; }
@@ -28,17 +41,26 @@ public:
              const std::string& payloadText = "");
     /// The actions leave the log whatever the table says; false when it refused any.
     bool remove(const AnnotationLog::Keys& keys);
-    /// Makes the log describe an archive that has lost its first `length` bytes, at least one.
+    /// Makes the log and the table describe an archive that has lost its first `length` bytes.
+    /// After a failure the log is as the table.
     bool cutFront(Offset length);
 
 private:
+    bool load();
+    bool hasFollowed(const PendingCuts::Cut& cut) const;
+    /// Whether the actions have moved since the last one lay there.
+    bool hasMovedFrom(Offset lastOffset) const;
     bool isAllowed(AnnotationAction::EventEnum event, Offset offset, unsigned int id) const;
     /// Replaces what happened to an annotation before `cut` by a `CREATE` there, if it is live.
     bool restartAt(Offset cut, unsigned int id);
 
-    ArchiveID _archiveID;
+    const ArchiveID _archiveID;
     AnnotationActionArchive& _table;
-    PayloadStoreFinder _payloadStore;
+    const PayloadStoreFinder _payloadStore;
+    PendingCuts _cuts;
+
+    std::mutex _mutex;
+    bool _isLoaded = false;
     unsigned int _nextAnnotationID = 0;
     AnnotationLog _log;
 };

@@ -61,15 +61,17 @@ void backward(const AnnotationLog& log, const std::vector<ID>& ids, Offset offse
 
 void range(const AnnotationLog& log, Offset first, Offset last, bool reverse, Actions& result) {
     for (const auto& key : log.between(first, last)) {
-        append(result, reverse ? undo(log, log.at(key), key.offset) : log.at(key).clone());
+        const AnnotationAction& action = log.at(key);
+        append(result, reverse ? undo(log, action, action.getOffset()) : action.clone());
     }
 }
 
 void states(const AnnotationLog& log, Offset offset, bool clearedOnly, Actions& result) {
     const auto creationIfLive = [&](ID id) -> std::optional<AnnotationLog::Key> {
         const auto lifetime = log.lifetimeOf(id);
-        if (!lifetime || (lifetime->end ? lifetime->end->offset <= offset : clearedOnly)) return {};
-        return lifetime->creation;
+        if (!lifetime) return {};
+        const bool isLive = lifetime->end ? log.offsetOf(*lifetime->end) > offset : !clearedOnly;
+        return isLive ? std::optional(lifetime->creation) : std::nullopt;
     };
     for (const auto& creation : collect(log.begunBy(offset), creationIfLive)) {
         append(result, log.stateOf(log.idAt(creation), offset));

@@ -5,7 +5,7 @@
 #include <ctime>
 
 #include "core/src/strell/database/StoreConnection.h"
-#include "core/src/strell/database/archives/CutNote.h"
+#include "core/src/strell/database/archives/PendingCuts.h"
 #include "core/src/strell/query/SqlText.h"
 #include "quarnel/base/FileUtilities.h"
 #include "quarnel/base/Logger.h"
@@ -58,15 +58,6 @@ bool readID(const ResultSet& row, ArchiveID::TypeEnum type, ArchiveID& id) {
         id.set(static_cast<unsigned int>(number));
     }
     return true;
-}
-
-std::optional<unsigned long long> findLastActionOffset(AnnotationManager* annotations,
-                                                       const ArchiveID& archive) {
-    AnnotationManager::Actions actions;
-    if (annotations) annotations->getAnnotationActions(archive, actions);
-    const auto offset = actions.empty() ? std::nullopt : std::optional(actions.back()->getOffset());
-    AnnotationAction::deallocate(actions);
-    return offset;
 }
 
 }  // namespace
@@ -122,12 +113,12 @@ ResultSet* ArchiveManager::execute(const std::string& sql, const Values& values)
 }
 
 bool ArchiveManager::open(Archive& archive) {
-    const std::lock_guard lock(_mutex);
+    const std::lock_guard lock(_filesMutex);
     return archive.open();
 }
 
 bool ArchiveManager::open(MediaSource& source) {
-    const std::lock_guard lock(_mutex);
+    const std::lock_guard lock(_filesMutex);
     return source.open();
 }
 
@@ -215,6 +206,7 @@ bool ArchiveManager::newArchive(ArchiveInformation& information,
         return giveUp("Archive with filename " + filename + " already exists.");
     }
 
+    const std::lock_guard filesLock(_filesMutex);
     Archive trial;
     useMasterFile ? trial.initialize(information, archiveExtension) : trial.initialize(information);
     if (!trial.open()) return giveUp("Archive initialization failed.");
@@ -342,8 +334,11 @@ bool ArchiveManager::removeArchive(Archive& archive) {
                               {toValue(information.getID())})) {
         return fail(kMethod, "Failed to update data source.");
     }
-    const CutNote leftOver(information.getFilename());
-    if (!remove(archive)) {
+    std::unique_lock filesLock(_filesMutex);
+    PendingCuts(information.getFilename()).clear();
+    const bool isGone = remove(archive);
+    filesLock.unlock();
+    if (!isGone) {
         log(kMethod,
             "Failed to remove the Archive's SlicedFile. The Archive has been removed from the "
             "database and is no longer managed by the ArchiveManager.  The Archive's SlicedFile "
@@ -396,28 +391,22 @@ bool ArchiveManager::removeArchiveSlice(unsigned long long& removedLength, Archi
         return fail(kMethod, "The Archive must have at least two slices.");
     }
 
-    // Before the lock, which loading the annotations takes.
-    AnnotationManager* annotations = _server ? _server->getAnnotationManager() : nullptr;
-    const auto lastOffset = findLastActionOffset(annotations, information.getID());
-
-    std::unique_lock lock(_mutex);
+    // The database may be busy, and a recording does not wait for it.
+    const std::lock_guard lock(_filesMutex);
     if (!isReady(kMethod)) return false;
     if (!_server) return fail(kMethod, "Server is NULL");
     if (_server->isArchiveOpen(information.getID())) {
         return fail(kMethod, "The Archive is currently open for delivery.");
     }
-    std::optional<CutNote> note;
-    if (lastOffset) note.emplace(information.getFilename(), *lastOffset);
-    if (!archive.removeSlice(removedLength)) return fail(kMethod, "Failed to remove slice.");
-    lock.unlock();
-
-    if (annotations &&
-        !annotations->handleArchiveSliceRemoval(information.getID(), removedLength)) {
-        log(kMethod,
-            "The slice was removed, but the AnnotationManager failed to update the Archive's "
-            "Annotation.");
-    }
-    return true;
+    const auto removeFirst = [&](unsigned long long& length) {
+        const bool isGone = archive.removeSlice(removedLength);
+        length = removedLength;
+        return isGone;
+    };
+    AnnotationManager* annotations = _server->getAnnotationManager();
+    const bool isGone = annotations ? annotations->cutArchive(information, removeFirst)
+                                    : removeFirst(removedLength);
+    return isGone || fail(kMethod, "Failed to remove slice.");
 }
 
 }  // namespace quarnel::strell

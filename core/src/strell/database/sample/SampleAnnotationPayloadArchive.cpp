@@ -1,6 +1,7 @@
 #include "quarnel/strell/tools/SampleAnnotationPayloadArchive.h"
 
 #include <algorithm>
+#include <map>
 #include <optional>
 
 #include "core/src/strell/database/Sql.h"
@@ -191,6 +192,43 @@ AnnotationPayloadArchive::PresenceEnum SampleAnnotationPayloadArchive::find(
                           "SELECT ANNOTATION_ID FROM " + kind->table + where.sql, where.values);
     if (!rows) return UNREACHABLE;
     return rows->isEmpty() ? ABSENT : PRESENT;
+}
+
+void SampleAnnotationPayloadArchive::readAll(std::list<AnnotationAction*>& actions,
+                                             const ArchiveID& archiveID,
+                                             unsigned int connectionNumber) {
+    std::map<unsigned int, std::list<AnnotationAction*>::iterator> unread;
+    for (auto action = actions.begin(); action != actions.end(); ++action) {
+        const unsigned int number = (*action)->getNumber();
+        if (number != 0 && kindOf(*action)) unread.emplace(number, action);
+    }
+    for (const Kind& kind : _kinds) {
+        if (unread.empty() || !isPlainIdentifier(kind.table)) continue;
+        const auto fill = [&](const ResultSet& row) {
+            const auto payloadColumns = static_cast<unsigned int>(kind.format->columns.size());
+            long long number = 0, id = 0;
+            if (!readValue(row, payloadColumns, number) ||
+                !readValue(row, payloadColumns + 1, id)) {
+                return false;
+            }
+            const auto found = unread.find(static_cast<unsigned int>(number));
+            if (found == unread.end()) return true;
+            Annotation* annotation = (*found->second)->getAnnotation();
+            if (annotation->getType() == kind.type &&
+                annotation->getID() == static_cast<unsigned int>(id) &&
+                kind.format->fromColumns(row, annotation)) {
+                actions.erase(found->second);
+                unread.erase(found);
+            }
+            return true;
+        };
+        const Rows rows = run(
+            *_dataSource, connectionNumber,
+            "SELECT " + join(kind.format->columns, ", ") + ", ACTION_NUMBER, ANNOTATION_ID FROM " +
+                kind.table + " WHERE ARCHIVE_ID = ? AND ACTION_NUMBER BETWEEN ? AND ?",
+            {toValue(archiveID), toValue(unread.begin()->first), toValue(unread.rbegin()->first)});
+        if (rows) forEachRow(*rows, fill);
+    }
 }
 
 }  // namespace quarnel::strell::tools

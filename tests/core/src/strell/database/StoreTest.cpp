@@ -201,6 +201,41 @@ TEST_P(Store, AnnotationsSurviveRestartsAndTheLossOfASlice) {
     expectModel(removed);
 }
 
+TEST_P(Store, ADroppedSliceDoesNotWaitForTheDatabase) {
+    actAtRandom(30);
+    Archive other;
+    const ArchiveID otherID = store->record(other);
+    EXPECT_TRUE(store->annotations.refreshAnnotationActions(otherID));
+    const Bytes slice(100);
+    ASSERT_TRUE(archive.write(slice.data(), slice.size()) && archive.newSlice());
+
+    DataSource& source = database.dataSource();
+    unsigned int writer = 0;
+    ASSERT_TRUE(source.connect(writer));
+    const bool isSQLite = GetParam() == Dbms::SQLite;
+    ASSERT_TRUE(strell::run(source, writer, isSQLite ? "BEGIN IMMEDIATE" : "BEGIN", {}));
+    ASSERT_TRUE(isSQLite || strell::run(source, writer, "LOCK TABLE AnnotationAction", {}));
+    Offset removed = 0;
+    EXPECT_TRUE(store->archives.removeArchiveSlice(removed, archive));
+    AnnotationManager::Actions none;
+    EXPECT_TRUE(store->annotations.getStatus(otherID, 0, none, false));
+    strell::run(source, writer, "COMMIT", {});
+    source.disconnect(writer);
+    expectModel(removed);
+
+    // What the database refuses is made up for, even by the next server.
+    ASSERT_TRUE(archive.write(slice.data(), 5) && archive.newSlice());
+    database.shell("ALTER TABLE AnnotationText RENAME TO Away");
+    Offset more = 0;
+    EXPECT_TRUE(store->archives.removeArchiveSlice(more, archive));
+    EXPECT_FALSE(store->annotations.getStatus(id, 0, none, false));
+    restart();
+    database.shell("ALTER TABLE Away RENAME TO AnnotationText");
+    expectModel(removed + more);
+    restart();
+    expectModel(removed + more);
+}
+
 TEST_P(Store, OnlyAnActionWhosePayloadIsGoneIsDeleted) {
     Buffer payload;
     Annotation annotation(0, TestStore::kText, &payload, "", {}, 0);

@@ -1,6 +1,8 @@
 // Usage: test_dying_server CONNECTION_STRING FOLDER STEP. Starts a slice, removes a slice and
 // removes an archive, and is killed before that many file and database calls of those are done.
 
+#include <unistd.h>
+#include <atomic>
 #include <csignal>
 #include <cstdio>
 #include <cstring>
@@ -16,10 +18,10 @@ using namespace quarnel;
 using namespace strell;
 using Payloads = tools::SampleAnnotationUtilities;
 
-thread_local int stepsLeft = 0;
+std::atomic<int> stepsLeft = 0;  // For the thread that moves the annotations, too.
 
 void step() {
-    if (stepsLeft > 0 && --stepsLeft == 0) std::raise(SIGKILL);
+    if (stepsLeft > 0 && --stepsLeft == 0) ::kill(::getpid(), SIGKILL);
 }
 
 /// Two slices of 100 bytes. One annotation lives across their border and changes its type before
@@ -75,9 +77,14 @@ int main(int argc, char** argv) {
 
     stepsLeft = std::stoi(argv[3]);
     unsigned long long removed = 0;
+    AnnotationManager::Actions moved;
+    ArchiveInformation information;
     const bool done = kept.newSlice() && kept.write(&media[200], 100) && kept.flush() &&
                       host.archives.removeArchiveSlice(removed, kept) &&
+                      kept.getArchiveInformation(information) &&
+                      host.annotations.getAnnotationActions(information.getID(), moved) &&
                       host.archives.removeArchive(doomed);
     stepsLeft = 0;
+    AnnotationAction::deallocate(moved);
     return done ? 0 : 1;
 }
