@@ -104,6 +104,7 @@ std::size_t AnnotationMultiplexer::multiplex(ByteSpan block, std::size_t begin,
     const bool reverse = position.direction == MediaSource::REVERSE;
     std::size_t at = begin;
     std::size_t heldBack = 0;
+    _insertedLength = 0;
     while (block.size() - at >= kPacketSize) {
         if (block[at] == kSyncByte) {
             at += copyPackets(block.subspan(at), out);
@@ -145,18 +146,24 @@ std::size_t AnnotationMultiplexer::copyPackets(ByteSpan bytes, Buffer& out) {
 
 void AnnotationMultiplexer::insertAnnotations(std::size_t blockLength, const Position& position,
                                               Buffer& out) {
-    // The state of all annotations goes out first, and then after about each second of media.
+    // The state of all annotations goes out first, and then after about each second of media. Very
+    // many come less often, so that they never take more than half of the stream.
     const bool withStatus =
-        !_progress || (position.byteRate != 0 && _progress->bytesSinceStatus >= position.byteRate);
+        !_progress ||
+        (position.byteRate != 0 &&
+         _progress->bytesSinceStatus >= std::max(position.byteRate, _progress->statusLength));
     if (!_progress) _progress = {.lastOffset = position.offset};
     if (withStatus) _progress->bytesSinceStatus = 0;
     _progress->bytesSinceStatus += blockLength;
 
+    const unsigned int lengthBefore = out.getLength();
     for (std::size_t index = 0; index < std::min(_deliverers.size(), _pids.size()); ++index) {
         if (!_deliverers[index]) continue;
         fetch(*_deliverers[index], position, withStatus);
         encodeAnnotation(_pids[index], position, out);
     }
+    _insertedLength = out.getLength() - lengthBefore;
+    if (withStatus) _progress->statusLength = _insertedLength;
     _progress->lastOffset = position.offset;
 }
 

@@ -45,6 +45,8 @@ public:
     /// is used up; what is left is a part of a packet, at its end or, in reverse, at its start.
     std::size_t multiplex(codecs::ByteSpan block, std::size_t begin, const Position& position,
                           Buffer& out);
+    /// How many of the bytes appended last were annotations.
+    unsigned int getInsertedLength() const { return _insertedLength; }
 
 private:
     struct Announcement {
@@ -56,6 +58,7 @@ private:
     struct Progress {
         unsigned long long lastOffset;
         unsigned long long bytesSinceStatus = 0;
+        unsigned int statusLength = 0;  ///< Of the last one.
     };
 
     std::size_t copyPackets(codecs::ByteSpan bytes, Buffer& out);
@@ -68,6 +71,7 @@ private:
     codecs::mpeg2::TransportStreamEncoder _encoder;
     std::optional<Announcement> _announcement;
     std::optional<Progress> _progress;
+    unsigned int _insertedLength = 0;
     Buffer _media;
     Buffer _payload{65536};
 };

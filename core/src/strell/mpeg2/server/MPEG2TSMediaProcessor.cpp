@@ -1,5 +1,7 @@
 #include "quarnel/strell/tools/MPEG2TSMediaProcessor.h"
 
+#include <algorithm>
+#include <climits>
 #include <utility>
 
 #include "core/src/strell/mpeg2/demultiplexing/StreamChoice.h"
@@ -77,19 +79,26 @@ void MPEG2TSMediaProcessor::processMedia(const unsigned char* data, unsigned int
     const bool forward = _direction == MediaSource::FORWARD;
     if (forward && length > _carried) updateState(data + _carried, length - _carried);
     _offset = offset;
-    mediaByteRate = _parts->rate.byteRate();
+    const unsigned int rate = _parts->rate.byteRate();
+    const unsigned int lengthBefore = output.getLength();
 
     const codecs::ByteSpan block(data, length);
     const bool aligns = std::exchange(_atStart, false) && forward;
     const std::size_t begin = aligns ? synchronize(block, 0).value_or(0) : 0;
     if (_parts->annotations.hasDeliverers()) {
         lengthRead = static_cast<unsigned int>(_parts->annotations.multiplex(
-            block, begin, {offset, _direction, _parts->rate.lastPTS(), mediaByteRate}, output));
+            block, begin, {offset, _direction, _parts->rate.lastPTS(), rate}, output));
     } else {
         codecs::appendBytes(output, block.subspan(begin));
         lengthRead = length;
     }
     _carried = length - lengthRead;
+
+    // The annotations go out beside the media, and take no time from it.
+    const unsigned int sent = output.getLength() - lengthBefore;
+    const unsigned int media = sent - _parts->annotations.getInsertedLength();
+    const double pace = media == 0 ? rate : static_cast<double>(rate) * sent / media;
+    mediaByteRate = static_cast<unsigned int>(std::min<double>(pace, INT_MAX));
 }
 
 void MPEG2TSMediaProcessor::updateState(const unsigned char* data, unsigned int length) {

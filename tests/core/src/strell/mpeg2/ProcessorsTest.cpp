@@ -23,6 +23,7 @@ using enum MediaSource::DirectionEnum;
 struct Delivery {
     Bytes bytes;
     unsigned int byteRate = 0;
+    double seconds = 0;  ///< How long it takes at the rates that are given for its blocks.
 };
 
 /// Does what a delivery does with a buffer of `capacity` bytes, and fails where it would be stuck.
@@ -44,6 +45,7 @@ Delivery deliver(MediaProcessor& processor, const Bytes& stream, std::size_t cap
         processor.processMedia(stream.data() + first, length, forward ? first + length : first,
                                taken, output, delivery.byteRate);
         const Bytes sent = codecs::takeUnreadBytes(output);
+        if (delivery.byteRate != 0) delivery.seconds += 1.0 * sent.size() / delivery.byteRate;
         delivery.bytes.insert(forward ? delivery.bytes.end() : delivery.bytes.begin(), sent.begin(),
                               sent.end());
         done += taken;
@@ -154,6 +156,15 @@ TEST_F(Annotating, EachPIDGetsTheAnnotationsAndTheVideoStaysTheSame) {
             EXPECT_TRUE(packets[0].pts && !packets[1].pts);
         }
     }
+}
+
+TEST_F(Annotating, TakesNoTimeFromTheVideo) {
+    MPEG2TSMediaProcessor plain;
+    const Delivery video = deliver(plain, clip.bytes(), 4000);
+    annotate(0, std::string(200'000, '-'));
+    const Delivery both = deliver(processor, clip.bytes(), 4000, FORWARD, information);
+    EXPECT_GT(both.bytes.size(), video.bytes.size() + 400'000);
+    EXPECT_NEAR(both.seconds, video.seconds, 0.1 * video.seconds);
 }
 
 TEST_F(Annotating, BlocksWithoutSyncAndDamagedStreamsMakeProgress) {
