@@ -36,11 +36,13 @@ PacketReader::PacketReader(std::shared_ptr<ByteSource> source, Container contain
     if (_pid) _transport->setSinglePID(*_pid);
 }
 
-const PESPacket* PacketReader::next() {
+const PESPacket* PacketReader::next(std::uint64_t limit) {
     for (;;) {
         if (const PESPacket* packet = _transport ? decodeTransport() : decodeProgram())
             return packet;
+        if (_amount >= limit) return nullptr;
         const Bytes bytes = _chunks.next().bytes;
+        _amount += bytes.size();
         const auto feed = [&](auto& demultiplexer) {
             return demultiplexer->read(bytes.data(), static_cast<unsigned int>(bytes.size()));
         };

@@ -21,20 +21,24 @@ public:
     PacketReader(std::shared_ptr<ByteSource> source, Container container, std::uint64_t from,
                  DirectionEnum direction);
 
-    /// Lasts until the next call; null at the end.
-    const mpeg2::PESPacket* next();
+    /// Lasts until the next call; null at the end, and once the source has been read beyond `limit`
+    /// bytes.
+    const mpeg2::PESPacket* next(std::uint64_t limit = kEndOfFile);
 
     /// Of the packet that was given last.
     std::uint64_t offset() const { return _offset; }
     std::optional<unsigned short> pid() const { return _pid; }
     /// How far the source has been read.
     std::uint64_t position() const { return _chunks.position(); }
+    /// How many of its bytes have been.
+    std::uint64_t amount() const { return _amount; }
 
 private:
     const mpeg2::PESPacket* decodeTransport();
     const mpeg2::PESPacket* decodeProgram();
 
     ChunkReader _chunks;
+    std::uint64_t _amount = 0;
     std::optional<unsigned short> _pid;
     std::uint64_t _offset = 0;
     mpeg2::PacketSupply _pool;

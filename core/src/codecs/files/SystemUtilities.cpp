@@ -3,6 +3,8 @@
 #include "core/src/codecs/files/PacketReader.h"
 #include "core/src/codecs/files/Records.h"
 #include "core/src/codecs/files/Signatures.h"
+#include "core/src/codecs/files/SliceTable.h"
+#include "core/src/codecs/files/TimeSearch.h"
 #include "quarnel/codecs/mpeg2/systems/ProgramStreamDecoder.h"
 #include "quarnel/codecs/mpeg2/systems/TransportStreamDecoder.h"
 
@@ -16,6 +18,14 @@ constexpr std::size_t kShortestFile = 2048;
 
 /// Reordered pictures put times out of order, so a search goes this many packets past its target.
 constexpr int kPacketsBeyondTarget = 16;
+/// Where the times jump, there may be no packet beyond the target.
+constexpr int kPacketsNearTarget = 128;
+constexpr std::uint64_t kLongestPacket = 16 << 20;
+
+/// A question reads no more than this in vain, as in a file whose video has ended or never began.
+constexpr std::uint64_t kLongestGap = 1 << 30;
+/// Tables come at least every second.
+constexpr std::uint64_t kLongestTableInterval = 64 << 20;
 
 /// Whether a demultiplexer gets anything out of the whole pieces among the bytes.
 bool demultiplexes(ByteSpan bytes, SystemUtilities::SystemTypeEnum type) {
@@ -64,7 +74,9 @@ bool findPSITables(ChunkReader chunks, ProgramAssociationTable& association,
     TransportStreamDecoder demultiplexer;
     demultiplexer.initialize();
     std::optional<std::vector<unsigned short>> missing;
+    const std::uint64_t start = chunks.position();
     while (!missing || !missing->empty()) {
+        if (chunks.position() - start > kLongestTableInterval) return !missing;
         const Bytes bytes = chunks.next().bytes;
         if (bytes.empty() ||
             !demultiplexer.read(bytes.data(), static_cast<unsigned int>(bytes.size())))
@@ -89,12 +101,15 @@ bool findPSITables(ChunkReader chunks, ProgramAssociationTable& association,
 class SystemUtilities::TimeScanner {
 public:
     TimeScanner(const SystemUtilities& file, std::uint64_t from, DirectionEnum direction)
+        : TimeScanner(file, ByteSource::open(file._filename, file._sliced), from, direction) {}
+    TimeScanner(const SystemUtilities& file, std::shared_ptr<ByteSource> source, std::uint64_t from,
+                DirectionEnum direction)
         : _file(file),
-          _packets(ByteSource::open(file._filename, file._sliced),
-                   {file._systemType, file._videoPID}, from, direction) {}
+          _packets(std::move(source), {file._systemType, file._videoPID}, from, direction) {}
 
-    bool next(std::uint64_t& pts, std::uint64_t& offset) {
-        while (const PESPacket* packet = _packets.next()) {
+    bool next(std::uint64_t& pts, std::uint64_t& offset, std::uint64_t longestGap = kLongestGap) {
+        const std::uint64_t limit = _packets.amount() + longestGap;
+        while (const PESPacket* packet = _packets.next(limit)) {
             if (!packet->hasPresentationTimestamp()) continue;
             offset = _packets.offset();
             pts = packet->getPresentationTimestamp();
@@ -103,6 +118,8 @@ public:
         }
         return false;
     }
+
+    std::uint64_t amountRead() const { return _packets.amount(); }
 
 private:
     const SystemUtilities& _file;
@@ -142,7 +159,7 @@ bool SystemUtilities::initialize(const std::string& filename, bool sliced) {
     found._initialized = true;
     if (*signature == TRANSPORT_STREAM) {
         PacketReader packets(source, {TRANSPORT_STREAM}, 0, FORWARD);
-        if (!packets.next()) return false;
+        if (!packets.next(kLongestGap)) return false;
         found._videoPID = *packets.pid();
         findPSITables({source, 0, FORWARD}, found._association, found._programs);
     }
@@ -222,16 +239,33 @@ bool SystemUtilities::getPTSOffset(std::uint64_t& offset, std::uint64_t& pts,
 bool SystemUtilities::getPTSOffset(std::uint64_t& offset, std::uint64_t& pts, std::uint64_t target,
                                    std::uint64_t start) const {
     if (!_initialized) return false;
+    const std::shared_ptr<ByteSource> source =
+        _sliced ? std::make_shared<SliceTable>(_filename) : ByteSource::open(_filename, false);
+    std::uint64_t left = kLongestGap;
+    const auto probe = [&](std::uint64_t from) -> std::optional<TimeSearch::Packet> {
+        TimeScanner scanner(*this, source, from, FORWARD);
+        TimeSearch::Packet packet{};
+        const bool found = scanner.next(packet.pts, packet.offset, left);
+        left -= std::min(left, scanner.amountRead());
+        return found ? std::optional(packet) : std::nullopt;
+    };
+    const auto near =
+        TimeSearch(probe, source->size(), target).find(std::min(start, source->size()));
+    if (!near) return false;
 
-    // The search backwards starts at the first packet found, or it would miss one across `start`.
-    std::uint64_t firstFound = kEndOfFile;
     std::optional<std::uint64_t> nearest;
+    std::uint64_t from = near->offset;
     for (const DirectionEnum direction : {FORWARD, REVERSE}) {
-        TimeScanner scanner(*this, direction == FORWARD ? start : firstFound, direction);
+        TimeScanner scanner(*this, source, from, direction);
         std::uint64_t time, place;
-        for (int beyond = 0;
-             nearest != 0u && beyond < kPacketsBeyondTarget && scanner.next(time, place);) {
-            firstFound = std::min(firstFound, place);
+        int beyond = 0;
+        for (int seen = 0; seen < kPacketsNearTarget && beyond < kPacketsBeyondTarget; ++seen) {
+            if (nearest == 0u) break;
+            if (!scanner.next(time, place)) {
+                from += kLongestPacket;  // Only the search backwards sees the last one of a file.
+                break;
+            }
+            from = place;
             beyond += direction == FORWARD ? time > target : time < target;
             const std::uint64_t distance = std::max(time, target) - std::min(time, target);
             if (nearest && distance >= *nearest) continue;

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "core/src/codecs/files/StartCodeScanner.h"
+#include "core/src/codecs/files/TimeSearch.h"
 #include "libs/bytes/BitWriter.h"
 #include "quarnel/base/BufferDeserializer.h"
 #include "quarnel/base/BufferSerializer.h"
@@ -372,6 +373,32 @@ TEST(SystemUtilities, FindsPicturesOfOnePacketFromAnyStart) {
     EXPECT_EQ(toBytes(ByteSpan(form).subspan(4 + clip.path().size())),
               test::fromHex("00 00000000 0100 0000000000000000 0000000000000178 00000001"
                             "fffffffffffffffe 0000000000000007"));
+}
+
+TEST(TimeSearch, FindsATimeInADayOfRunsByLookingAtFewPackets) {
+    // 150 GB of pictures at 25 a second. Every hour the encoder starts anew, at another time.
+    constexpr std::uint64_t kLength = 200'000, kPeriod = 3600, kPictures = 750'000, kHour = 90'000;
+    constexpr std::uint64_t kStarts[] = {40, 2, 30, 6, 8, 20, 12, 4, 16};
+    const auto timeOf = [&](std::uint64_t picture) {
+        return (kStarts[picture / kHour] * kHour + picture % kHour) * kPeriod;
+    };
+    for (std::uint64_t sought = 7; sought < kPictures; sought += 50'000) {
+        for (std::uint64_t start = 0; start <= kPictures; start += 75'000) {
+            int looks = 0;
+            TimeSearch search(
+                [&](std::uint64_t offset) -> std::optional<TimeSearch::Packet> {
+                    ++looks;
+                    const std::uint64_t picture = (offset + kLength - 1) / kLength;
+                    if (picture >= kPictures) return std::nullopt;
+                    return TimeSearch::Packet{timeOf(picture), picture * kLength};
+                },
+                kPictures* kLength, timeOf(sought));
+            const auto found = search.find(start * kLength);
+            ASSERT_TRUE(found);
+            EXPECT_NEAR(1.0 * found->offset / kLength, sought, 50) << "from " << start;
+            EXPECT_LT(looks, 600);
+        }
+    }
 }
 
 TEST(SystemUtilities, DetectsTheTables) {
