@@ -26,7 +26,8 @@ Bytes SliceTable::read(std::uint64_t offset, std::size_t length) {
         _current = &*slice;
         const std::uint64_t position = offset + bytes.size() - slice->begin;
         const std::uint64_t left = slice->end - slice->begin - position;
-        const Bytes part = _file->read(position, std::min<std::uint64_t>(length - bytes.size(), left));
+        const Bytes part =
+            _file->read(position, std::min<std::uint64_t>(length - bytes.size(), left));
         bytes.insert(bytes.end(), part.begin(), part.end());
         if (part.size() < left && bytes.size() < length) break;
     }

@@ -21,7 +21,8 @@ bool assign(T& target, const std::optional<T>& value) {
 Server::Server() : _core(std::make_unique<ServerCore>(*this)) {}
 
 Server::~Server() {
-    if (_core->isRunning()) stop();
+    // The annotation manager may be gone by now.
+    if (_core->isRunning()) _core->stop();
     _core->detachAll();
 }
 

@@ -148,6 +148,10 @@ bool AnnotationActionArchive::update(const ArchiveID& archiveID, AnnotationActio
 
     const std::lock_guard lock(_writeMutex);
     const std::lock_guard payloadLock(_payloadMutex);
+    const bool keepsPayload = hasPayloadRow(*action) && !carriesPayload(*action);
+    if (keepsPayload && action->getNumber() != 0) {
+        return _table->update(archiveID, *action, previousOffset);
+    }
     const auto found =
         _table->find(archiveID, *action, previousOffset, ActionTable::Match::AnyEvent);
     if (!found) return false;

@@ -29,6 +29,7 @@ bool isSame(const AnnotationAction& logged, const AnnotationAction& wanted) {
 class Background : public Worker {
 public:
     ~Background() override { stop(); }
+    using Worker::isStopping;
 
 private:
     Rest step() override { return kIdle; }
@@ -297,9 +298,10 @@ bool AnnotationManager::cutArchive(
         _background = std::make_unique<Background>();
         _background->start();
     }
-    _background->post([annotations] {
+    const auto& background = static_cast<const Background&>(*_background);
+    _background->post([annotations, &background] {
         const std::lock_guard archiveLock(annotations->mutex());
-        if (!annotations->makeReady()) {
+        if (!annotations->makeReady([&] { return background.isStopping(); })) {
             fail("handleArchiveSliceRemoval",
                  "A slice was removed, but the archive's annotations could not follow yet.");
         }

@@ -28,13 +28,13 @@ bool ArchiveAnnotations::load() {
     return _isLoaded;
 }
 
-bool ArchiveAnnotations::makeReady() {
+bool ArchiveAnnotations::makeReady(const Cancellation& isCancelled) {
     if (!_isLoaded && !load()) return false;
     while (const auto cut = _cuts.next()) {
         if (!hasFollowed(*cut)) {
             _cuts.noteLastOffset(_log.lastOffset().value_or(0));
             // A failure may concern the payloads alone.
-            if (!cutFront(cut->length) && !(_isLoaded && hasFollowed(*_cuts.next()))) {
+            if (!cutFront(cut->length, isCancelled) && !(_isLoaded && hasFollowed(*_cuts.next()))) {
                 unload();
                 return false;
             }
@@ -112,16 +112,22 @@ bool ArchiveAnnotations::restartAt(Offset cut, unsigned int id) {
     return remove(keys);
 }
 
-bool ArchiveAnnotations::cutFront(Offset length) {
+bool ArchiveAnnotations::cutFront(Offset length, const Cancellation& isCancelled) {
     const Offset lastOffset = _log.lastOffset().value_or(0);
     const auto shiftTable = [&] { return _table.adjust(_archiveID, length, _payloadStore()); };
     const bool isDone = _table.transact([&] {
-        const auto restart = [&](unsigned int id) { return restartAt(length, id); };
+        const auto restart = [&](unsigned int id) {
+            return !isCancelled() && restartAt(length, id);
+        };
         return std::ranges::all_of(_log.changedWithin(length), restart) && shiftTable();
     });
     if (isDone) {
         _log.shift(length);
         return true;
+    }
+    if (isCancelled()) {
+        unload();
+        return false;
     }
     failToCut("Failed to update AnnotationAction");
     // The connection may have been lost when all was done.

@@ -17,6 +17,7 @@ public:
     using Offset = AnnotationLog::Offset;
     /// Gives the payload store, or null, each time that it is needed.
     using PayloadStoreFinder = std::function<AnnotationPayloadArchive*()>;
+    using Cancellation = std::function<bool()>;
 
     ArchiveAnnotations(const ArchiveInformation& archive, AnnotationActionArchive& table,
                        PayloadStoreFinder payloadStore)
@@ -30,8 +31,9 @@ public:
 
     /// For all that follows, which needs the annotations to be ready.
     std::mutex& mutex() { return _mutex; }
-    /// Loads the annotations if they are not, and has them follow the cuts.
-    bool makeReady();
+    /// Loads the annotations if they are not, and has them follow the cuts. After a failure, or
+    /// when `isCancelled`, that is left to the next call.
+    bool makeReady(const Cancellation& isCancelled = [] { return false; });
     void unload() { _isLoaded = false; }
     const AnnotationLog& log() const { return _log; }
 
@@ -43,7 +45,8 @@ public:
     bool remove(const AnnotationLog::Keys& keys);
     /// Makes the log and the table describe an archive that has lost its first `length` bytes.
     /// After a failure the log is as the table.
-    bool cutFront(Offset length);
+    bool cutFront(
+        Offset length, const Cancellation& isCancelled = [] { return false; });
 
 private:
     bool load();

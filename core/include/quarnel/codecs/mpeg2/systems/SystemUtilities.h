@@ -61,7 +61,8 @@ public:
     bool getAverageBitRate(unsigned int& bitsPerSecond, std::uint64_t start,
                            std::uint64_t end) const;
 
-    /// The video packet nearest in time to `target`, sought around `start` or an estimate of it.
+    /// The video packet nearest in time to `target`, sought around `start` or an estimate of it,
+    /// and then in the whole file. False also where the times jump too often to look everywhere.
     bool getPTSOffset(std::uint64_t& offset, std::uint64_t& pts, std::uint64_t target) const;
     bool getPTSOffset(std::uint64_t& offset, std::uint64_t& pts, std::uint64_t target,
                       std::uint64_t start) const;
