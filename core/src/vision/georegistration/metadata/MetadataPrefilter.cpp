@@ -1,5 +1,6 @@
 #include "core/src/vision/georegistration/metadata/MetadataPrefilter.h"
 
+#include <Eigen/QR>
 #include <algorithm>
 #include <cmath>
 #include <vector>
@@ -18,9 +19,10 @@ using Sample = MetadataPrefilter::Sample<Value>;
 template <class Value>
 using Series = MetadataPrefilter::Series<Value>;
 
-// Half-widths of the fits, in seconds.
-constexpr double kLocationWindow = 3;
-constexpr double kAttitudeWindow = 1;
+// Half-widths of the fits, and the longest step between the points that they rest on, in seconds.
+constexpr double kLocationWindow = 1.5;
+constexpr double kAttitudeWindow = 0.5;
+constexpr double kLongestStep = 0.05;
 
 constexpr double kJumpDegrees = 0.1;
 /// Makes a degree comparable with metres of altitude.
@@ -52,23 +54,34 @@ struct Offset {
     tnl_vector_3 value;
 };
 
-/// The least-squares line at the requested time.
-tnl_vector_3 fitLineAt(const std::vector<Offset>& offsets) {
-    double meanTime = 0;
-    tnl_vector_3 mean = tnl_vector_3::Zero();
-    for (const Offset& offset : offsets) {
-        meanTime += offset.seconds / offsets.size();
-        mean += offset.value / offsets.size();
+/// The track from sample to sample, cut to the window. A stop or rare samples leave gaps, whose
+/// middle a fit to the samples alone would miss.
+std::vector<Offset> fillGaps(const std::vector<Offset>& samples, double halfWidth) {
+    std::vector<Offset> track{samples.front()};
+    for (std::size_t i = 1; i < samples.size(); ++i) {
+        const Offset &from = samples[i - 1], &to = samples[i];
+        const int steps = std::max(1.0, std::ceil((to.seconds - from.seconds) / kLongestStep));
+        for (int step = 1; step <= steps; ++step) {
+            const double share = double(step) / steps;
+            track.push_back({std::lerp(from.seconds, to.seconds, share),
+                             from.value + share * (to.value - from.value)});
+        }
     }
-    if (offsets.size() == 1) return mean;
+    std::erase_if(track, [&](const Offset& o) { return std::abs(o.seconds) > halfWidth; });
+    return track;
+}
 
-    double spread = 0;
-    tnl_vector_3 trend = tnl_vector_3::Zero();
-    for (const Offset& offset : offsets) {
-        spread += std::pow(offset.seconds - meanTime, 2);
-        trend += (offset.seconds - meanTime) * (offset.value - mean);
+/// The least-squares parabola at the requested time.
+tnl_vector_3 fitAt(const std::vector<Offset>& samples, double halfWidth) {
+    const std::vector<Offset> track = fillGaps(samples, halfWidth);
+    tnl_matrix_3x3 moments = tnl_matrix_3x3::Zero(), sums = tnl_matrix_3x3::Zero();
+    for (const auto& [seconds, value] : track) {
+        const double x = seconds / halfWidth;
+        const tnl_vector_3 powers(1, x, x * x);
+        moments += powers * powers.transpose();
+        sums += powers * value.transpose();
     }
-    return mean - trend / spread * meanTime;
+    return moments.completeOrthogonalDecomposition().solve(sums).row(0);
 }
 
 /// The samples within `halfWidth` seconds of `time`, and one more on each side.
@@ -117,7 +130,7 @@ tnl_vector_3 fitLocation(const Series<tnl_vector_3>& series, std::uint64_t time)
         }
         kept.push_back(offset);
     }
-    return reference + fitLineAt(kept).cwiseQuotient(units);
+    return reference + fitAt(kept, kLocationWindow).cwiseQuotient(units);
 }
 
 tnl_matrix_3x3 fitAttitude(const Series<tnl_matrix_3x3>& series, std::uint64_t time) {
@@ -129,7 +142,7 @@ tnl_matrix_3x3 fitAttitude(const Series<tnl_matrix_3x3>& series, std::uint64_t t
         turns.push_back({secondsBetween(time, sample.time),
                          TwistVectorFromR3x3(reference.transpose() * sample.value)});
     }
-    return reference * R3x3FromTwistVector(fitLineAt(turns));
+    return reference * R3x3FromTwistVector(fitAt(turns, kAttitudeWindow));
 }
 
 template <class Value>

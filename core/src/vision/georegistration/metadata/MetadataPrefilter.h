@@ -10,8 +10,8 @@
 namespace quarnel::vision {
 
 /// Keeps a platform's metadata, and gives it smoothed for any time: the fields of view by linear
-/// interpolation, the location and the attitude by a straight line through the samples within 3 s
-/// and 1 s. Times are in microseconds.
+/// interpolation, the location and the attitude by a parabola through what lies within 1.5 s and
+/// 0.5 s. Times are in microseconds.
 class MetadataPrefilter {
 public:
     /// Whether a time outside the samples gets the nearest of them. By default it gets nothing.

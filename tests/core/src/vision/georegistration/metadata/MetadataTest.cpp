@@ -116,6 +116,19 @@ TEST_F(PrefilterTest, SmoothsAcrossNorthAndTheAntimeridian) {
     EXPECT_NEAR(at(99).altitude, 1102, 1e-9);
 }
 
+TEST_F(PrefilterTest, FollowsTurnsAndStops) {
+    constexpr double kMetre = 1e-5;  // in degrees, nearly
+    // Brakes from 9 m/s to a stop of 3 s, speeds up again, and turns back without one.
+    const auto metresAt = [](double t) {
+        const auto ramp = [t](double from) { return 1.5 * std::pow(std::max(t - from, 0.0), 2); };
+        return 9 * t - ramp(5) + ramp(8) + ramp(11) - ramp(14) - ramp(17) + ramp(23);
+    };
+    fly(0, 30, [&](double t) { return Pose{.latitude = 46 + kMetre * metresAt(t)}; });
+    for (double t = 2; t < 28; t += 0.35) {
+        EXPECT_NEAR((at(t).latitude - 46) / kMetre, metresAt(t), 0.15) << t;
+    }
+}
+
 TEST_F(PrefilterTest, DropsAHeldOutlierButFollowsARealJump) {
     fly(0, 30, [](double t) {
         if (t >= 5 && t < 5.5) return Pose{.latitude = 0};
