@@ -21,7 +21,8 @@ class GeoTracker;
 class OverlayDetector;
 
 /// Corrects the attitude and the fields of view in a flight's metadata by what its video shows of
-/// the terrain. The camera's position is trusted.
+/// the terrain. The camera's position is trusted, but for noise: optimal metadata have it smoothed.
+/// Without tie points their attitude keeps the average of the received one.
 ///
 /// Each frame comes out twice, under its timestamp: almost at once as low-lag metadata, and after
 /// the output delay as optimal metadata. Both queue up until they are read. Timestamps are in

@@ -15,6 +15,7 @@ constexpr double kShortestWindow = 10;
 constexpr double kQuietTime = 10;
 constexpr double kLongestTiePointInterval = 10;
 constexpr double kTracksBeforeWindow = 10;
+constexpr double kBetweenComparisons = 0.25;
 
 constexpr double kLeastGroundHeight = 1;
 
@@ -202,7 +203,7 @@ std::optional<DecomposedP> GeoTrackerEngine::cameraOf(const gis::CameraMetadata&
 }
 
 // Registers the frame if it can, and otherwise applies the last correction to its metadata.
-void GeoTrackerEngine::correct(Frame& frame, Correction& correction, bool withCovariance) {
+void GeoTrackerEngine::correct(Frame& frame, Correction& correction, bool isFinal) {
     frame.outputMetadata = frame.metadata;
     frame.registered = frame.hasCovariance = false;
     const std::optional<DecomposedP> received = cameraOf(frame.metadata);
@@ -211,7 +212,12 @@ void GeoTrackerEngine::correct(Frame& frame, Correction& correction, bool withCo
     tmv_camera camera;
     frame.registered = !frame.skipped && registerCamera(frame.frameIndex, *received, camera);
     if (frame.registered) {
-        correction.learn(*received, CameraUtils::DecomposeP(camera));
+        DecomposedP solved = CameraUtils::DecomposeP(camera);
+        if (isFinal && !hadTiePoints_) {
+            solved.R *= levelling_.turnAt(frame.frameIndex / settings_.frameRate);
+            camera = CameraUtils::ComposeP(solved.K, solved.R, solved.C);
+        }
+        correction.learn(*received, solved);
     } else {
         camera = correction.predict(*received);
     }
@@ -220,7 +226,7 @@ void GeoTrackerEngine::correct(Frame& frame, Correction& correction, bool withCo
                           frame.outputMetadata);
 
     tnl_matrix_4x4 covariance;
-    frame.hasCovariance = frame.registered && withCovariance &&
+    frame.hasCovariance = frame.registered && isFinal && usedTiePoints_ &&
                           sfm_.computeArbitraryCameraCovariance(
                               settings_.tiePointImageSigma, settings_.horizontalSigma,
                               settings_.verticalSigma, covariance) &&
@@ -241,10 +247,31 @@ bool GeoTrackerEngine::registerCamera(int frameIndex, const DecomposedP& receive
     return false;
 }
 
+// Goes ahead of the output, so that a frame is levelled by what comes after it too.
+void GeoTrackerEngine::compareWithReceived(double until) {
+    for (const Frame& frame : frameQueue_) {
+        const double time = frame.frameIndex / settings_.frameRate;
+        if (time > until) break;
+        if (!frame.inRun || frame.skipped || time < nextComparison_) continue;
+        nextComparison_ = time + kBetweenComparisons;
+
+        Frame smoothed = frame;
+        smooth(smoothed);
+        const std::optional<DecomposedP> received = cameraOf(smoothed.metadata);
+        if (tmv_camera camera; received && registerCamera(frame.frameIndex, *received, camera))
+            levelling_.add(time, CameraUtils::DecomposeP(camera).R, received->R);
+    }
+}
+
 void GeoTrackerEngine::finalise(Frame& frame) {
     if (std::exchange(frame.finalised, true)) return;
     smooth(frame);
-    correct(frame, optimalCorrection_, usedTiePoints_);
+    if (!hadTiePoints_) {
+        const double delay = settings_.outputDelayFraction * settings_.windowSize;
+        compareWithReceived(frame.frameIndex / settings_.frameRate +
+                            std::min(delay / 2, Levelling::kHalfWidth));
+    }
+    correct(frame, optimalCorrection_, true);
     if (corners_->update(frame.outputMetadata)) corners_->get(frame.outputMetadata);
     health_.raise(HealthRecord::kNormal);
 }

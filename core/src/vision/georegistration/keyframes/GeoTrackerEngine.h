@@ -8,6 +8,7 @@
 
 #include "core/src/vision/georegistration/keyframes/Correction.h"
 #include "core/src/vision/georegistration/keyframes/HealthRecord.h"
+#include "core/src/vision/georegistration/keyframes/Levelling.h"
 #include "core/src/vision/georegistration/metadata/MetadataPrefilter.h"
 #include "core/src/vision/georegistration/structure/SFMEngine.h"
 
@@ -42,7 +43,9 @@ public:
         double horizontalSigma = 2, verticalSigma = 5;  ///< Of the tie points on the ground.
         double scaleFactorSigma = 0.1;
         double azimuthSigma = 2, elevationSigma = 2, rollSigma = 10;
-        double heightPriorSigma = 5;
+        /// Terrain is off as a whole, not landmark by landmark, so a small value would outvote the
+        /// angles.
+        double heightPriorSigma = 50;
         bool estimateAngleBias = true;
 
         /// Takes ground within a metre of sea level for missing terrain, and skips the frame.
@@ -118,8 +121,9 @@ private:
     bool isUsable(const Frame& frame);
     bool hasSuspiciousHeight(const gis::CameraMetadata& md);
     std::optional<DecomposedP> cameraOf(const gis::CameraMetadata& md) const;
-    void correct(Frame& frame, Correction& correction, bool withCovariance);
+    void correct(Frame& frame, Correction& correction, bool isFinal);
     bool registerCamera(int frameIndex, const DecomposedP& received, tmv_camera& solved);
+    void compareWithReceived(double until);
     void finalise(Frame& frame);
     void advanceOutput(int lastIndex, bool deliver);
     void trimWindow();
@@ -140,6 +144,7 @@ private:
     bool optimiseOrUndo();
     bool optimise();
     void setPriorSigmas(const std::vector<Frame*>& keys, bool withTiePoints);
+    void smoothKeys(const std::vector<Frame*>& keys);
     void holdFirstKey();
     bool isAdjustmentSound();
     bool seedLandmarks(int frameIndex);
@@ -164,6 +169,9 @@ private:
     double runStartTime_ = 0;  ///< Of the frame that booted.
     std::deque<double> runLengths_;
     bool usedTiePoints_ = false;
+    bool hadTiePoints_ = false;  ///< They level the run better than the received angles could.
+    Levelling levelling_;
+    double nextComparison_ = 0;     ///< In seconds, by the frame rate.
     bool outputOutsideRun_ = true;  ///< No frame of this run has reached the output yet.
     Correction lowLagCorrection_, optimalCorrection_;
 };

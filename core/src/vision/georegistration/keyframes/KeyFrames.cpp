@@ -157,6 +157,7 @@ bool GeoTrackerEngine::optimise() {
     const std::vector<Frame*> keys = keyFrames();
     const bool withTiePoints = std::ranges::any_of(keys, &Frame::hasTiePoints);
     if (!withTiePoints) health_.raise(HealthRecord::kNoTiePoints);
+    smoothKeys(keys);
     // The structure must not slide away from under the frames that have been delivered.
     if (!withTiePoints && !outputOutsideRun_) holdFirstKey();
     setPriorSigmas(keys, withTiePoints);
@@ -169,6 +170,7 @@ bool GeoTrackerEngine::optimise() {
     sfm_.pruneLandmarks(kMinKeysOfLandmark);
     const bool mostFit = sfm_.getStatistics().ratio >= kMinInlierRatio;
     if (mostFit) usedTiePoints_ = withTiePoints;
+    hadTiePoints_ |= usedTiePoints_;
     return mostFit;
 }
 
@@ -183,6 +185,23 @@ void GeoTrackerEngine::setPriorSigmas(const std::vector<Frame*>& keys, bool with
                               settings_.rollSigma);
     sfm_.setPriorSigmas((withTiePoints || zooms ? kLoosePrior : 1) * settings_.scaleFactorSigma,
                         (withTiePoints ? kLoosePrior : 1) * angles);
+}
+
+// A key's own record is as noisy as any. Those around it, which come later, tell where it was.
+void GeoTrackerEngine::smoothKeys(const std::vector<Frame*>& keys) {
+    std::vector<int> ids;
+    std::vector<tmv_camera> cameras;
+    sfm_.getKeyCameras(ids, cameras);
+    for (std::size_t i = 0; i < keys.size(); ++i) {
+        Frame key = *keys[i];
+        if (!key.finalised) smooth(key);
+        const auto [K, R, C] = cameraOf(key.metadata).value();
+        const tmv_camera received = CameraUtils::ComposeP(K, R, C);
+        const DecomposedP solved = CameraUtils::DecomposeP(cameras[i]);
+        sfm_.setKeyFixedCamera(ids[i], received, SFMEngine::kPosition);
+        sfm_.setKeyPriorCamera(ids[i], received, SFMEngine::kIntrinsics | SFMEngine::kRotation);
+        sfm_.setKeyCamera(ids[i], CameraUtils::ComposeP(solved.K, solved.R, C));
+    }
 }
 
 void GeoTrackerEngine::holdFirstKey() {
@@ -230,7 +249,9 @@ void GeoTrackerEngine::restartBooting() {
     runStart_ = kNoFrame;
     lowLagCorrection_ = optimalCorrection_ = {};
     outputOutsideRun_ = true;
-    usedTiePoints_ = false;
+    usedTiePoints_ = hadTiePoints_ = false;
+    levelling_ = {};
+    nextComparison_ = 0;
     sfm_.clearStructure();
     state_ = kBooting;
 }

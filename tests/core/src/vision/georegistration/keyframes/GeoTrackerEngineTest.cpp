@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <functional>
+#include <random>
 
 #include "core/src/vision/georegistration/keyframes/GeoTrackerUtils.h"
 #include "tests/core/src/vision/georegistration/keyframes/TrackedScene.h"
@@ -156,6 +157,29 @@ TEST_F(GeoTrackerEngineTest, TimestampsThatLeapOrFallDoNotHoldThePosition) {
         ASSERT_NEAR(pose.seconds, times[result.frame], 1e-6) << result.frame;
         ASSERT_NEAR(pose.latitude, poseAt(result.frame).latitude, 1e-7) << result.frame;
         ASSERT_NEAR(pose.azimuth, 90, 0.05) << result.frame;
+    }
+}
+
+TEST_F(GeoTrackerEngineTest, TerrainThatIsOffLeavesTheAnglesAlone) {
+    struct RaisedHills : gis::Hills {
+        bool getElevation(double& elevation, double latitude, double longitude, bool) override {
+            elevation = at(latitude, longitude) + 80;
+            return true;
+        }
+    } raised;
+    geodesy.setDigitalElevationModel(&raised);
+    std::minstd_rand random(1);
+    fly(200, [&](int, Pose& pose) {
+        std::normal_distribution<double> noise(0, 0.3);
+        pose.azimuth += noise(random);
+        pose.elevation += noise(random);
+        return true;
+    });
+    for (const Result& result : optimal) {
+        ASSERT_TRUE(result.quality & GeoTrackerEngine::kRegistered);
+        const Pose truth = poseAt(result.frame), pose = Pose::of(result.metadata);
+        EXPECT_NEAR(pose.azimuth, truth.azimuth, 0.3) << result.frame;
+        EXPECT_NEAR(pose.elevation, truth.elevation, 0.3) << result.frame;
     }
 }
 
