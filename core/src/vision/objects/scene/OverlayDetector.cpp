@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <opencv2/imgproc.hpp>
 #include <utility>
 
 #include "core/src/image/Planes.h"
@@ -17,14 +16,10 @@ constexpr int kBlackLevel = 32;
 /// A pixel may be an overlay when it stays this near its mean, or flips this far from it.
 constexpr int kSteady = 30;
 constexpr int kFlipped = 200;
-/// An overlay is brighter or darker by this much than the square of this side around it...
-constexpr double kContrast = 12;
-constexpr int kSurroundings = 17;
-/// ...or by this much than most of the picture...
-constexpr double kFar = 60;
-/// ...or changes by no more than this share of what the picture does, coding noise aside.
-constexpr double kStillness = 1 / 3.0;
-constexpr double kNoise = 3;
+/// An overlay differs from most of the picture, or keeps still while that changes: its contrast and
+/// the picture's mean change add up to so many times its own change, and this much more.
+constexpr double kStillness = 3;
+constexpr double kContrast = 15;
 
 Color colorAt(const Image& image, unsigned int x, unsigned int y) {
     unsigned char red = 0;
@@ -155,33 +150,31 @@ bool OverlayDetector::detect(Mask& mask, const Rectangle& region) const {
 
 void OverlayDetector::markOverlays(Mask& mask, const Rectangle& region) const {
     const auto at = [&](int x, int y) -> const Statistics& {
-        return _pixels[std::size_t{_size.getWidth()} * (region.getY() + y) + region.getX() + x];
+        return _pixels[std::size_t{_size.getWidth()} * y + x];
     };
-    cv::Mat1f means(region.getHeight(), region.getWidth());
+    const int frames = _frameCount;
+    const int votes = frames - 1;  // The first frame casts none.
+    std::vector<int> means;
     double change = 0;
-    for (int y = 0; y < means.rows; ++y) {
-        for (int x = 0; x < means.cols; ++x) {
-            means(y, x) = static_cast<float>(at(x, y).sum) / _frameCount;
+    for (int y = region.getY(); y < region.getTop(); ++y) {
+        for (int x = region.getX(); x < region.getRight(); ++x) {
+            means.push_back(at(x, y).sum / frames);
             change += at(x, y).change;
         }
     }
-    cv::Mat1f surroundings;
-    cv::blur(means, surroundings, {kSurroundings, kSurroundings});
-    std::vector<float> sorted(means.begin(), means.end());
-    const auto middle = sorted.begin() + sorted.size() / 2;
-    std::nth_element(sorted.begin(), middle, sorted.end());
+    change /= means.size();
+    const auto median = means.begin() + means.size() / 2;
+    std::nth_element(means.begin(), median, means.end());
 
-    const unsigned int votes = _frameCount - 1;  // The first frame casts none.
     const int needed = static_cast<int>(votes * NEEDED_VOTES + 0.5);
-    const double still = change / means.total() * kStillness - kNoise * votes;
-    for (int y = 0; y < means.rows; ++y) {
-        for (int x = 0; x < means.cols; ++x) {
+    for (int y = region.getY(); y < region.getTop(); ++y) {
+        for (int x = region.getX(); x < region.getRight(); ++x) {
             // In the night, on snow and in shadow, the scene has an overlay's colour as well.
-            const bool standsOut = std::abs(means(y, x) - surroundings(y, x)) >= kContrast ||
-                                   std::abs(means(y, x) - *middle) >= kFar ||
-                                   at(x, y).change <= still;
-            mask.setValue(region.getX() + x, region.getY() + y,
-                          standsOut && at(x, y).hits >= needed);
+            const Statistics& pixel = at(x, y);
+            const int contrast = std::abs(pixel.sum / frames - *median);
+            const bool standsOut =
+                contrast + (change - kStillness * pixel.change) / votes >= kContrast;
+            mask.setValue(x, y, standsOut && pixel.hits >= needed);
         }
     }
 }

@@ -111,14 +111,15 @@ protected:
         colours.clear({0, 0, Size(10, 300)});
         colours.clear({380, 0, Size(20, 300)});
         for (int x = caption.getX(); x < caption.getRight(); x += 6) {
-            colours.draw(Rectangle(x, caption.getY(), Size(1, caption.getHeight())), 3,
+            colours.draw(Rectangle(x, caption.getY(), Size(1, caption.getHeight())), stroke,
                          ink.getRed(), ink.getGreen(), ink.getBlue(), 0);
         }
         colours.convert(converted, space);
         return converted;
     }
 
-    const Rectangle caption{40, 30, Size(120, 14)};
+    Rectangle caption{40, 30, Size(120, 14)};
+    int stroke = 3;
     double gain = 1;
     double lift = 0;
     SpriteScene scene;
@@ -149,8 +150,10 @@ TEST_F(OverlayDetectorTest, MasksACaptionInsideTheMargins) {
 }
 
 TEST_F(OverlayDetectorTest, FindsBlackAndWhiteInkWhateverTheLight) {
+    caption.setSize(Size(120, 40));
+    stroke = 6;  // A solid bar.
     detector.initialize();
-    for (const auto& [contrast, darkest] : {std::pair(0.4, 0), {1, 0}, {0.5, 120}}) {
+    for (const auto& [contrast, darkest] : {std::pair(0.4, 0), {1, 0}, {0.5, 120}, {0.25, 190}}) {
         gain = contrast;
         lift = darkest;
         for (const int ink : {16, 200, 255}) {
@@ -159,7 +162,7 @@ TEST_F(OverlayDetectorTest, FindsBlackAndWhiteInkWhateverTheLight) {
                 ASSERT_TRUE(detector.addImage(frame(i, Color(ink, ink, ink), Image::GREYSCALE)));
             }
             ASSERT_TRUE(detector.detectMarginsAndOverlays(inside, mask));
-            EXPECT_EQ(countTrue(mask, caption), 120 * 14) << ink << " over " << gain;
+            EXPECT_EQ(countTrue(mask, caption), 120 * 40) << ink << " over " << gain;
             EXPECT_LT(countTrue(mask, kFrame), 400 * 300 / 10) << ink << " over " << gain;
         }
     }
