@@ -15,11 +15,12 @@ using objects::Vector;
 
 /// Larger objects are sampled more coarsely.
 constexpr double kMostPixels = 1600;
-/// A pixel counts while its error stays below this share of the contrast.
+/// A pixel's squared error matters up to this share of the contrast: more just says that it
+/// differs.
 constexpr double kTolerance = 0.5;
 /// The error that a corner of the region starts with, as a share of the contrast, and for how many
 /// frames it stands.
-constexpr double kInitialDoubt = 10;
+constexpr double kInitialDoubt = 4;
 constexpr double kInitialFrames = 10;
 
 /// Around a start, in pixels.
@@ -27,7 +28,7 @@ constexpr int kSearchRadius = 3;
 constexpr int kMostSteps = 15;
 // What may change in one frame: shares of the shorter side and of the size, and radians.
 constexpr double kMostShift = 0.6;
-constexpr double kMostGrowth = 0.1;
+constexpr double kMostGrowth = 0.03;
 constexpr double kMostTurn = 0.3;
 
 /// Bilinear; nothing outside the frame. Whole coordinates are the corners of pixels.
@@ -95,8 +96,17 @@ Look::Look(const Image& frame, const Rectangle& region, const Vector& centre)
     for (Pixel& pixel : _pixels) pixel.error *= _contrast;
 }
 
+double Look::mostError() const {
+    return kTolerance * _contrast;
+}
+
 double Look::weightOf(const Pixel& pixel) const {
-    return std::max(0.0, 1 - pixel.error / (kTolerance * _contrast));
+    return std::max(0.0, 1 - pixel.error / mostError());
+}
+
+double Look::errorOf(const Pixel& pixel, double grey, const Pose& pose) {
+    const double error = grey / pose.light - pixel.grey;
+    return error * error;
 }
 
 Look::Pose Look::find(const Image& frame, std::initializer_list<Vector> starts) const {
@@ -143,11 +153,28 @@ double Look::agreementAt(const Image& frame, const Pose& pose) const {
         const double weight = weightOf(pixel);
         if (weight == 0) continue;
         const auto grey = greyAt(frame, place(pixel.x, pixel.y));
-        const double error = grey ? *grey / pose.light - pixel.grey : std::sqrt(_contrast);
         weights += weight;
-        errors += weight * error * error;
+        errors += weight * (grey ? std::min(1.0, errorOf(pixel, *grey, pose) / mostError()) : 1);
     }
-    return weights > 0 ? std::max(0.0, 1 - errors / weights / _contrast) : 0;
+    return weights > 0 ? 1 - errors / weights : 0;
+}
+
+double Look::correlate(const Image& frame, const Pose& pose) const {
+    const Placement place(pose);
+    Eigen::Matrix3d sums = Eigen::Matrix3d::Zero();
+    for (const Pixel& pixel : _pixels) {
+        const double weight = weightOf(pixel);
+        if (weight == 0) continue;
+        const auto grey = greyAt(frame, place(pixel.x, pixel.y));
+        if (!grey) continue;
+        const Eigen::Vector3d values(1, pixel.grey, *grey);
+        sums += weight * values * values.transpose();
+    }
+    const auto covariance = [&](int a, int b) {
+        return sums(a, b) * sums(0, 0) - sums(0, a) * sums(0, b);
+    };
+    const double variances = covariance(1, 1) * covariance(2, 2);
+    return variances > 0 ? std::clamp(covariance(1, 2) / std::sqrt(variances), 0.0, 1.0) : 0;
 }
 
 /// The unknowns are the shift, turn and growth, which the look's slopes tell, and the light.
@@ -160,7 +187,7 @@ Look::Pose Look::refine(const Image& frame, Pose pose) const {
         const double weight = weightOf(pixel);
         if (weight == 0) continue;
         const auto grey = greyAt(frame, place(pixel.x, pixel.y));
-        if (!grey) continue;
+        if (!grey || errorOf(pixel, *grey, pose) > mostError()) continue;
         Unknowns slopes;
         slopes << pixel.slopeX, pixel.slopeY, pixel.x * pixel.slopeY - pixel.y * pixel.slopeX,
             pixel.x * pixel.slopeX + pixel.y * pixel.slopeY, pixel.grey;
@@ -169,7 +196,7 @@ Look::Pose Look::refine(const Image& frame, Pose pose) const {
     }
     // These change slowly, and little of a small object tells them.
     hessian(2, 2) *= 1.1;
-    hessian(3, 3) *= 2;
+    hessian(3, 3) *= 20;
     hessian(4, 4) *= 1.1;
     const Unknowns step = hessian.ldlt().solve(gradient);
     pose.centre = place(-step[0], -step[1]);
@@ -187,8 +214,7 @@ void Look::learn(const Image& frame, const Pose& pose) {
     const Placement place(pose);
     for (Pixel& pixel : _pixels) {
         if (const auto grey = greyAt(frame, place(pixel.x, pixel.y))) {
-            const double error = *grey / pose.light - pixel.grey;
-            pixel.error += (error * error - pixel.error) / (kInitialFrames + _frames);
+            pixel.error += (errorOf(pixel, *grey, pose) - pixel.error) / (kInitialFrames + _frames);
         }
     }
 }

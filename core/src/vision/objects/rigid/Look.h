@@ -29,6 +29,8 @@ public:
 
     /// Searches the few pixels around each of `starts`. The agreement is 0 if nothing is there.
     Pose find(const Image& frame, std::initializer_list<Point<double>> starts) const;
+    /// From 0 to 1: unlike the agreement, it is low where both are plain.
+    double correlate(const Image& frame, const Pose& pose) const;
     /// Takes the object to be at `pose`.
     void learn(const Image& frame, const Pose& pose);
 
@@ -40,7 +42,10 @@ private:
         double error;  ///< The average square of what the frames differed by.
     };
 
+    double mostError() const;
     double weightOf(const Pixel& pixel) const;
+    /// Squared, where the frame shows `grey`.
+    static double errorOf(const Pixel& pixel, double grey, const Pose& pose);
     Pose find(const Image& frame, const Point<double>& start) const;
     double agreementAt(const Image& frame, const Pose& pose) const;
     /// Takes one Gauss-Newton step.

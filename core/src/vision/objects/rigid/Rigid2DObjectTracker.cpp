@@ -85,13 +85,15 @@ bool Rigid2DObjectTracker::trackInGrey(Rigid2DObject& object, const Image& frame
 
     const std::optional<Candidate> peak = choosePeak(object, frame, search);
     if (!peak) return false;
-    // The template finds the object again, and its lasting look says exactly where. Ground that
-    // changes within the box spoils the correlation, but not the look's agreement; any plain spot
-    // may agree with a plain object, but does not correlate.
+    // The template finds the object again, and its lasting look says exactly where. Any plain spot
+    // may agree with a plain object, so one of them must correlate too: the template fails where
+    // the ground in the box changes or the object turns fast, and the look where the object is
+    // plain.
     const Look::Pose pose = object._look->find(frame, {peak->position, object._expectedPosition});
     Rigid2DObject::Scores& scores = object._scores;
-    scores = assess(object, pose.centre, pose.agreement, search).scores;
-    scores.correlation = std::sqrt(scores.correlation * peak->scores.correlation);
+    scores = assess(object, pose.centre, object._look->correlate(frame, pose), search).scores;
+    scores.correlation =
+        std::sqrt(std::max(scores.correlation, peak->scores.correlation) * pose.agreement);
     scores.forwardBackward = peak->scores.forwardBackward;
     scores.tracking = pose.agreement;
     object._trackConfidence = scores.product();

@@ -6,6 +6,7 @@
 namespace quarnel::vision {
 namespace {
 
+using test::GreyFrame;
 using test::SpriteScene;
 using Vector = Point<double>;
 
@@ -65,6 +66,32 @@ TEST_F(RigidTrackerTest, HoldsLongVehiclesAtEveryHeading) {
             EXPECT_LT(worst, 3) << size.getWidth() << " at " << heading;
             EXPECT_EQ(object.getSearchingCount(), 0U);
         }
+    }
+}
+
+TEST_F(RigidTrackerTest, HoldsATurningCarByItsWindowsWhereTheRoofIsPlain) {
+    const auto heading = [](int frame) { return 0.6 + 0.1 * frame; };
+    const auto centre = [&](int frame) {
+        return Vector(200 + 60 * std::sin(heading(frame)), 150 - 60 * std::cos(heading(frame)));
+    };
+    const Image& ground = scene.ground();
+    const auto drawn = [&](int frame) {
+        return GreyFrame(ground.getSize(), [&](int x, int y) -> double {
+            const Vector offset = Vector(x + 0.5, y + 0.5) - centre(frame);
+            const Vector ahead(std::cos(heading(frame)), std::sin(heading(frame)));
+            const double along = std::abs(offset.dot(ahead));
+            const double across = std::abs(offset.dot(Vector(-ahead.getY(), ahead.getX())));
+            if (along > 30 || across > 12) return *planes::at(ground, x, y);
+            return along > 13 && along < 19 ? 40 : 90;
+        });
+    };
+    ASSERT_TRUE(tracker.initialize(drawn(0)));
+    ASSERT_TRUE(object.initialize(
+        SpriteScene::regionAt(centre(0), heading(0) * 180 / std::numbers::pi, Size(60, 24)), 1));
+    for (int i = 1; i <= 60; ++i) {
+        ASSERT_TRUE(tracker.track(object, drawn(i), 1));
+        ASSERT_EQ(object.getSearchingCount(), 0U) << i;
+        ASSERT_LT((object.getPosition() - centre(i)).getLength(), 3) << i;
     }
 }
 
