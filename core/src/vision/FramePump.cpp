@@ -1,8 +1,11 @@
 #include "core/src/vision/FramePump.h"
 
+#include <utility>
+
 namespace quarnel::vision {
 
 using enum VideoSource::StatusEnum;
+using std::chrono::steady_clock;
 
 FramePump::FramePump(const VideoTimes& times, unsigned char streamType,
                      codecs::VideoDecoder& decoder)
@@ -19,6 +22,9 @@ void FramePump::restart(ByteRange range) {
     _decodedFrames = 0;
     _start = range.start;
     _end = range.end;
+    _isDrained = false;
+    _knownEnd = _times.fileSize();
+    _growthTime.reset();
     _packets.emplace(_times.packets(range.start, codecs::DirectionEnum::FORWARD));
 }
 
@@ -63,15 +69,22 @@ FramePump::StatusEnum FramePump::decode(Image& image) {
 }
 
 FramePump::StatusEnum FramePump::feed() {
-    if (!_packets) return END_OF_STREAM;
+    if (_isDrained) return END_OF_STREAM;
 
     const codecs::mpeg2::PESPacket* packet = _packets->next();
-    if (!packet && _packets->position() < _times.fileSize()) return FILE_ERROR;
+    if (!packet) {
+        // The file may have grown since, so only what was there before a second try has failed.
+        const std::uint64_t fileSize = _times.fileSize();
+        packet = _packets->next();
+        if (!packet && _packets->position() < fileSize) return FILE_ERROR;
+    }
+    // The last pictures of a recording that goes on are shown in order only with those to come.
+    if (!packet && isGrowing()) return END_OF_STREAM;
 
     // Only a packet with a time is known to begin a picture: stopping at another would cut one.
     const bool beginsPicture = packet && packet->hasPresentationTimestamp();
     if (!packet || (beginsPicture && _packets->offset() >= _end)) {
-        _packets.reset();
+        _isDrained = true;
         return drain() ? SUCCESS : DECODE_ERROR;
     }
 
@@ -79,6 +92,13 @@ FramePump::StatusEnum FramePump::feed() {
     Buffer& payload = *packet->getPayload();
     const bool taken = payload.getLength() == 0 || _decoder.read(payload, payload.getLength());
     return taken ? SUCCESS : DECODE_ERROR;
+}
+
+bool FramePump::isGrowing() {
+    constexpr auto kLongestPause = std::chrono::seconds(5);
+    const std::uint64_t before = std::exchange(_knownEnd, _packets->position());
+    if (_knownEnd > before) _growthTime = steady_clock::now();
+    return _growthTime && steady_clock::now() - *_growthTime < kLongestPause;
 }
 
 // An MPEG-2 decoder keeps its last pictures until the sequence ends, and few files end theirs.

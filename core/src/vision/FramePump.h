@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <optional>
 
@@ -30,23 +31,31 @@ public:
     StatusEnum fill(Image& image);
     /// Of the frame that `next` gave last, if it had one and no restart has come since.
     std::optional<std::uint64_t> timestamp() const { return _timestamp; }
+    /// Whether the file has grown since its last frames were taken from the decoder.
+    bool hasEndedEarly() {
+        return _isDrained && !_waiting && _end == codecs::kEndOfFile && _packets->next();
+    }
     /// Whether it has read through that byte since the last restart, and can go on.
     bool hasPassed(std::uint64_t offset) const {
-        return _packets && _start <= offset && offset <= _packets->offset();
+        return !_isDrained && _start <= offset && offset <= _packets->offset();
     }
 
 private:
     StatusEnum decode(Image& image);
     StatusEnum deliver(Image& image);
+    bool isGrowing();
     StatusEnum feed();
     bool drain();
 
     const VideoTimes& _times;
     unsigned char _streamType;
     codecs::VideoDecoder& _decoder;
-    std::optional<codecs::PacketReader> _packets;  ///< Empty once the decoder has been drained.
+    std::optional<codecs::PacketReader> _packets;  ///< Never empty.
+    bool _isDrained = false;
     std::uint64_t _start = 0;
     std::uint64_t _end = codecs::kEndOfFile;
+    std::uint64_t _knownEnd = 0;                                       ///< Of the file.
+    std::optional<std::chrono::steady_clock::time_point> _growthTime;  ///< When that last moved.
     std::optional<std::uint64_t> _timestamp;
     std::uint64_t _decodedFrames = 0;  ///< Since the last restart.
     std::optional<Image> _waiting;     ///< The frame that did not fit.

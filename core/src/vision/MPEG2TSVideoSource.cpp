@@ -123,6 +123,11 @@ public:
         const auto next = [&] {
             return isCallersMemory ? _frames.fill(image) : _frames.next(image);
         };
+        if (const auto last = _frames.timestamp(); last && _frames.hasEndedEarly()) {
+            // The decoder no longer holds what the next frames lean on.
+            _frames.restart(findRange(*last));
+            _leadIn = {0, *last + 1};
+        }
         bool hasDecoded = false;
         StatusEnum status = SUCCESS;
         while (!isPastEnd() && (status = next()) == SUCCESS) {
@@ -173,9 +178,11 @@ private:
 
         const auto later = _accessPoints.upper_bound(target);
         if (later == _accessPoints.begin()) return false;
-        const auto [time, offset] = *std::prev(later);
-        if (target - time >= kDecodingReach || offset < _bounds.bytes.start) return false;
-        _frames.restart({offset, _bounds.bytes.end});
+        const auto& [time, start] = *std::prev(later);
+        if (target - time >= kDecodingReach || start.offset < _bounds.bytes.start) return false;
+        // What follows moves up when a recording loses its oldest slice.
+        if (_survey.times().find(start.offset, FORWARD) != start) return false;
+        _frames.restart({start.offset, _bounds.bytes.end});
         return true;
     }
 

@@ -104,8 +104,11 @@ std::optional<std::uint64_t> StreamSurvey::findEntry(std::uint64_t target, ByteR
 
         // Pictures that are shown before that time may lean on the group before.
         const auto time = rightFrom({accessPoint->time, offset});
-        if (time && *time <= target) return cache[*time] = offset;
         later = {accessPoint->time, offset};
+        if (time && *time <= target) {
+            cache[*time] = later;
+            return offset;
+        }
     }
     return 0;
 }

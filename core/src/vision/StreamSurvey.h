@@ -21,8 +21,8 @@ struct VideoStream {
     unsigned char type = 0;  ///< As the program map states it.
 };
 
-/// The byte offsets of access points, by the time from which their pictures are right.
-using AccessPointCache = std::map<std::uint64_t, std::uint64_t>;
+/// Access points, by the time from which their pictures are right.
+using AccessPointCache = std::map<std::uint64_t, VideoTimes::Packet>;
 
 /// What can be learnt about the video of a transport stream file without decoding it.
 class StreamSurvey {

@@ -52,6 +52,8 @@ auto VideoTimes::next(codecs::PacketReader& reader) const -> std::optional<Packe
 }
 
 auto VideoTimes::locate(std::uint64_t time, ByteRange range) -> std::optional<Packet> {
+    // What follows moves up when a recording loses its oldest slice.
+    if (!_runs.empty() && find(0, FORWARD) != _oldest) _runs.clear();
     if (_runs.empty()) {
         const auto found = bisect(time, range);
         const auto after = found ? find(found->offset + kPacketLength, FORWARD) : std::nullopt;
@@ -90,22 +92,23 @@ auto VideoTimes::bisect(std::uint64_t time, ByteRange range) const -> std::optio
     return low;
 }
 
+/// Reads what has been added since the last time.
 auto VideoTimes::runs() -> const std::vector<Run>& {
-    if (!_runs.empty()) return _runs;
-    std::vector<Run> runs;
-    codecs::PacketReader reader = packets(0, FORWARD);
+    if (_runs.empty()) _oldest = find(0, FORWARD);
+    codecs::PacketReader reader = packets(_runs.empty() ? 0 : _newest + kPacketLength, FORWARD);
     while (const auto packet = next(reader)) {
         const auto [time, offset] = *packet;
-        const bool goesOn = !runs.empty() && time + kReorderingReach >= runs.back().latest &&
-                            time <= runs.back().latest + kReorderingReach;
+        const bool goesOn = !_runs.empty() && time + kReorderingReach >= _runs.back().latest &&
+                            time <= _runs.back().latest + kReorderingReach;
         if (!goesOn) {
-            if (!runs.empty()) runs.back().bytes.end = offset;
-            runs.push_back({{offset}, time, time});
+            if (!_runs.empty()) _runs.back().bytes.end = offset;
+            _runs.push_back({{offset}, time, time});
         }
-        runs.back().earliest = std::min(runs.back().earliest, time);
-        runs.back().latest = std::max(runs.back().latest, time);
+        _runs.back().earliest = std::min(_runs.back().earliest, time);
+        _runs.back().latest = std::max(_runs.back().latest, time);
+        _newest = offset;
     }
-    return _runs = std::move(runs);
+    return _runs;
 }
 
 }  // namespace quarnel::vision

@@ -26,6 +26,8 @@ public:
     struct Packet {
         std::uint64_t time;
         std::uint64_t offset;
+
+        bool operator==(const Packet&) const = default;
     };
 
     /// Nothing when no packet has a time.
@@ -64,6 +66,8 @@ private:
     std::uint64_t _first = 0;
     std::uint64_t _last = 0;
     std::vector<Run> _runs;
+    std::optional<Packet> _oldest;  ///< The first packet in `_runs`.
+    std::uint64_t _newest = 0;      ///< The offset of the last one.
 };
 
 }  // namespace quarnel::vision

@@ -285,6 +285,44 @@ TEST(VideoSource, ReadsAndSeeksInJoinedRecordings) {
     expectSeeksToGive(all, player);
 }
 
+TEST(VideoSource, FollowsARecordingThatLosesItsOldestSlices) {
+    constexpr std::size_t kSlices = 20;
+    const Clip clip({.width = 64, .height = 48, .frames = 300});
+    Player whole(clip.path());
+    ASSERT_EQ(whole.source.initialize(), SUCCESS);
+    const Frames all = whole.readToEnd();
+
+    const test::TemporaryDirectory folder;
+    const test::Bytes bytes = clip.bytes();
+    const std::size_t slice = bytes.size() / kSlices + 1;
+    Player follower(folder / "clip.xml", true);
+    Player seeker(folder / "clip.xml", true);
+    Frames followed;
+    for (std::size_t count = 1; count <= kSlices; ++count) {
+        SlicedFile file;
+        ASSERT_TRUE(file.open(folder / "clip.xml", SlicedFile::WRITE, true, slice));
+        const std::size_t at = (count - 1) * slice;
+        ASSERT_TRUE(file.write(&bytes[at], std::min(slice, bytes.size() - at)));
+        if (count < 6) continue;
+        ASSERT_TRUE(file.remove(0));
+        if (count == 6) {
+            ASSERT_EQ(follower.source.initialize(), SUCCESS);
+            ASSERT_EQ(seeker.source.initialize(), SUCCESS);
+        }
+        std::ranges::copy(follower.readToEnd(), std::back_inserter(followed));
+
+        const Frame& target = all[(count - 2) * all.size() / kSlices];
+        ASSERT_EQ(
+            seeker.source.getImageAtTimestamp(seeker.image, seeker.timestamp, target.timestamp),
+            SUCCESS);
+        EXPECT_EQ(seeker.frame(), target) << count;
+    }
+    const auto first = std::ranges::find(all, followed.front());
+    ASSERT_GE(all.end() - first, static_cast<std::ptrdiff_t>(followed.size()));
+    EXPECT_EQ(followed, Frames(first, first + followed.size()));
+    EXPECT_GT(followed.size(), 200u);
+}
+
 TEST(VideoSource, PlaysTheLastVideoOfTheProgram) {
     const Clip clip({.options = "-map 0:v -map 0:v -c:v:1 mpeg2video -r:v:1 30000/1001"});
     Player player(clip.path());
