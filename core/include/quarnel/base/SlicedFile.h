@@ -23,7 +23,7 @@ class Writer;
 /// An object serves one thread at a time. A reader may follow a writer, also in another process,
 /// and misses nothing when slices that it has passed are removed. Offsets then fall, since they
 /// count from the oldest byte that is left. A reader that the removal overtakes finishes its slice
-/// and the next, and goes on with the oldest one.
+/// and the next, and goes on with the oldest one, which it logs.
 class QUARNEL_API SlicedFile {
 public:
     enum OpenModeEnum { WRITE = 0, READ = 1 };

@@ -6,6 +6,8 @@
 #include <numeric>
 #include <utility>
 
+#include "quarnel/base/Logger.h"
+
 namespace quarnel::sliced {
 namespace {
 
@@ -29,14 +31,14 @@ void Reader::follow() {
     _slices.refresh();
     if (!_open.file || (!_isRemoved && _slices.identity(_slice.number) == _open.identity)) return;
 
-    std::string first = _slices.identity(0);
     unsigned int end = _slice.number + 1 + kStepsUp;
     while (end > 0 && _slices.identity(end - 1) != _open.identity) --end;
     _isRemoved = end == 0;
     if (!_isRemoved) {
         _slice.number = end - 1;
-        _open.identityOfFirst = std::move(first);
-    } else if (first != _open.identityOfFirst) {
+        _open.identityOfFirst = _slices.identity(0);
+        _open.identityOfNext = _slices.identity(end);
+    } else if (_slices.identity(0) != _open.identityOfFirst) {
         _slice.number = 0;  // The oldest go first, so all before it have gone too.
     }
     _slice.start = 0;
@@ -72,13 +74,20 @@ Reader::OpenSlice Reader::openNext() {
         OpenSlice next = openSlice(nextNumber());
         // A removal in the meantime may have put another one there.
         follow();
-        if (_slices.identity(nextNumber()) == next.identity) return next;
+        if (_slices.identity(nextNumber()) != next.identity) continue;
+
+        if (next.file && _isRemoved && next.identity != _open.identityOfNext) {
+            Logger::log("SlicedFile", "read",
+                        "Slices before " + _slices.path(nextNumber()) + " were removed unread.");
+        }
+        return next;
     }
 }
 
 Reader::OpenSlice Reader::openSlice(unsigned int number) const {
     for (;;) {
-        OpenSlice slice{_slices.identity(0), _slices.identity(number)};
+        OpenSlice slice{_slices.identity(number), _slices.identity(0),
+                        _slices.identity(number + 1)};
         const std::string path = _slices.path(number);
         // Only a regular file: a pipe that a master file names would block for ever.
         if (files::length(path)) slice.file = files::open(path, "r");

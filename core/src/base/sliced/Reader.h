@@ -36,8 +36,10 @@ private:
         Offset start = 0;
     };
     struct OpenSlice {
-        std::string identityOfFirst;  ///< That of slice 0, when this one was last found.
         std::string identity;
+        /// Those of slice 0 and of the slice after this one, when this one was last found.
+        std::string identityOfFirst;
+        std::string identityOfNext;
         files::File file = nullptr;  ///< Null when there is no such slice.
     };
     /// Which slice gets a position that lies between two.

@@ -176,6 +176,18 @@ TEST_P(EitherLayout, ReaderMissesNothingWhileOldSlicesAreRemoved) {
     }
     EXPECT_TRUE(reader.seek(-10, SlicedFile::CURRENT));
     EXPECT_EQ(read(reader, 99), data.substr(received.size() - 10));
+    EXPECT_EQ(log.str(), "");
+}
+
+TEST_P(EitherLayout, SlowReaderLogsThatItSkips) {
+    append(name, "abcdefghijklmno", 3);
+    SlicedFile reader;
+    ASSERT_TRUE(reader.open(name, SlicedFile::READ));
+    for (int count = 0; count < 3; ++count) {
+        ASSERT_TRUE(file.open(name, SlicedFile::READ) && file.remove(0));
+    }
+    EXPECT_EQ(read(reader, 99), "abcdefjklmno");
+    EXPECT_THAT(log.str(), HasSubstr("were removed unread."));
 }
 
 TEST_P(EitherLayout, RemovalKeepsTheRest) {
