@@ -15,6 +15,12 @@ void log(const char* method, const char* message) {
     Logger::log("AnnotationHandler", method, message);
 }
 
+/// Always false.
+bool fail(const char* message) {
+    log("updateList", message);
+    return false;
+}
+
 void destroy(Annotation* annotation) {
     if (annotation) delete annotation->getPayload();
     delete annotation;
@@ -48,23 +54,28 @@ AnnotationHandler::~AnnotationHandler() = default;
 void AnnotationHandler::updateList(Buffer& media) {
     if (!_listSemaphore || !_annotations) return;
     const SemaphoreLock lock(*_listSemaphore);
+    while (readBlock(media)) continue;
+}
 
+/// Whether another one follows.
+bool AnnotationHandler::readBlock(Buffer& media) {
     BufferDeserializer in(&media);
     unsigned int count = 0;
-    if (!in.deserialize(count)) return log("updateList", "Length deserialization failed.");
+    if (!in.deserialize(count)) return fail("Length deserialization failed.");
 
     for (; count > 0; --count) {
         unsigned char event = 0;
-        if (!in.deserialize(event)) return log("updateList", "Event ID deserialization failed.");
+        if (!in.deserialize(event)) return fail("Event ID deserialization failed.");
 
         AnnotationAction::Owner received(
             new AnnotationAction(AnnotationAction::EventEnum{event}, 0, new Annotation));
         received->getAnnotation()->setPayload(new Buffer);
         if (!in.deserialize(*received->getAnnotation())) {
-            return log("updateList", "Annotation deserialization failed.");
+            return fail("Annotation deserialization failed.");
         }
         apply(std::move(received));
     }
+    return media.getLength() > 0;
 }
 
 void AnnotationHandler::apply(AnnotationAction::Owner received) {

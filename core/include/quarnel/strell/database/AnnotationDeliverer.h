@@ -3,6 +3,7 @@
 #include <list>
 #include <optional>
 #include <unordered_map>
+#include <vector>
 
 #include "quarnel/Export.h"
 #include "quarnel/strell/database/AnnotationManager.h"
@@ -13,7 +14,8 @@ namespace quarnel::strell {
 /// Turns the annotations of an archive that is being delivered into annotation media, which a
 /// media processor puts into the stream and an `AnnotationHandler` reads. For one thread.
 ///
-/// Each `getMedia` appends one block to `media`, or nothing when there is nothing to tell.
+/// Each `getMedia` appends to `media`, unless there is nothing to tell. That is one block or, so
+/// that each fits into a packet, several.
 class QUARNEL_API AnnotationDeliverer {
 public:
     /// Tells the media processor which `getMedia` to call for each block.
@@ -42,6 +44,8 @@ public:
     void getMedia(unsigned long long from, unsigned long long to, bool reverse, Buffer& media);
     /// The state of the annotations that are live at `offset`.
     void getMedia(unsigned long long offset, bool clearedOnly, Buffer& media);
+    /// Of those that the last `getMedia` appended.
+    const std::vector<unsigned int>& getBlockLengths() const { return _blockLengths; }
 
 protected:
     /// True when the annotation was sent by offset, and has not been cleared since.
@@ -55,12 +59,14 @@ private:
 
     /// Records the action as sent; false when the client has no need of it.
     bool markSent(const AnnotationAction& action);
+    void encodeBlocks(std::list<AnnotationAction*> actions, Buffer& media);
 
     AnnotationManager* _manager;
     std::optional<ArchiveID> _archiveID;
     ModeEnum _mode = OFFSET_MODE;
     AnnotationManager::Cursor _cursor;
     std::unordered_map<unsigned int, SentAction> _sent;  ///< The last of each annotation.
+    std::vector<unsigned int> _blockLengths;
 };
 
 }  // namespace quarnel::strell

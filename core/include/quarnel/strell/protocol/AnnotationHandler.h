@@ -25,7 +25,8 @@ public:
     virtual ~AnnotationHandler();
 
     virtual bool initialize() { return true; }
-    /// Reads one block of annotation media. Damage is logged; what came before it stays applied.
+    /// Reads annotation media, of one block or several. Damage is logged; what came before it stays
+    /// applied.
     virtual void updateList(Buffer& media);
     /// Frees all annotations of the list, and forgets the cleared IDs.
     virtual void reset();
@@ -41,6 +42,7 @@ protected:
     bool isCleared(unsigned int annotationID) const;
 
 private:
+    bool readBlock(Buffer& media);
     /// Keeps `received` with its payload, or frees them.
     void apply(AnnotationAction::Owner received);
     std::list<unsigned int> getCleared() const;

@@ -1,5 +1,6 @@
 #include "quarnel/strell/database/AnnotationDeliverer.h"
 
+#include <algorithm>
 #include <unordered_set>
 
 #include "quarnel/base/BufferSerializer.h"
@@ -10,6 +11,9 @@ namespace quarnel::strell {
 namespace {
 
 using Actions = AnnotationManager::Actions;
+
+constexpr unsigned int kLongestBlock = 60000;
+constexpr std::size_t kMostActions = 256;  // In a block.
 
 /// Frees the answer to a query at the end of its scope.
 struct Answer {
@@ -41,6 +45,25 @@ void AnnotationDeliverer::encodeMedia(const Actions& actions, Buffer& media) {
         }
         out.serializeAll(static_cast<unsigned char>(action->getEventID()),
                          *action->getAnnotation());
+    }
+}
+
+/// Only an annotation that is too long by itself makes a longer block.
+void AnnotationDeliverer::encodeBlocks(Actions actions, Buffer& media) {
+    _blockLengths.clear();
+    for (std::size_t count = kMostActions; !actions.empty();) {
+        const auto end = std::next(actions.begin(), std::min(count, actions.size()));
+        const Actions portion(actions.begin(), end);
+        Buffer block;
+        encodeMedia(portion, block);
+        const unsigned int length = block.getLength();
+        if (length > kLongestBlock && portion.size() > 1) {
+            count = std::max<std::size_t>(portion.size() * kLongestBlock / length, 1);
+            continue;
+        }
+        actions.erase(actions.begin(), end);
+        media.write(block, length);
+        _blockLengths.push_back(length);
     }
 }
 
@@ -104,21 +127,21 @@ void AnnotationDeliverer::getMedia(unsigned long long offset, MediaSource::Direc
         }
         if (withStatus ? !told.contains(id) : unknown.contains(id)) due.push_back(status);
     }
-    if (!due.empty()) encodeMedia(due, media);
+    encodeBlocks(std::move(due), media);
 }
 
 void AnnotationDeliverer::getMedia(unsigned long long from, unsigned long long to, bool reverse,
                                    Buffer& media) {
     Answer answer;
     if (_manager && _archiveID) _manager->query(*_archiveID, from, to, answer.actions, reverse);
-    if (!answer.actions.empty()) encodeMedia(answer.actions, media);
+    encodeBlocks(answer.actions, media);
 }
 
 void AnnotationDeliverer::getMedia(unsigned long long offset, bool clearedOnly, Buffer& media) {
     Answer answer;
     if (_manager && _archiveID)
         _manager->getStatus(*_archiveID, offset, answer.actions, clearedOnly);
-    if (!answer.actions.empty()) encodeMedia(answer.actions, media);
+    encodeBlocks(answer.actions, media);
 }
 
 }  // namespace quarnel::strell

@@ -1,5 +1,8 @@
 #include "core/src/strell/mpeg2/server/AnnotationMultiplexer.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "core/src/codecs/mpeg2/systems/transport/TransportPacket.h"
 #include "quarnel/codecs/mpeg2/systems/MetadataDescriptor.h"
 #include "quarnel/codecs/mpeg2/systems/ProgramAssociationTable.h"
@@ -170,26 +173,33 @@ void AnnotationMultiplexer::insertAnnotations(std::size_t blockLength, const Pos
 void AnnotationMultiplexer::fetch(AnnotationDeliverer& deliverer, const Position& position,
                                   bool withStatus) {
     _media.clear();
+    _blockLengths.clear();
+    const auto append = [&](auto&&... question) {
+        deliverer.getMedia(question...);
+        std::ranges::copy(deliverer.getBlockLengths(), std::back_inserter(_blockLengths));
+    };
     if (deliverer.getMode() == AnnotationDeliverer::OFFSET_MODE) {
-        return deliverer.getMedia(position.offset, position.direction, _media, withStatus);
+        return append(position.offset, position.direction, _media, withStatus);
     }
     if (position.direction == MediaSource::FORWARD) {
-        deliverer.getMedia(_progress->lastOffset, position.offset, false, _media);
+        append(_progress->lastOffset, position.offset, false, _media);
     } else {
-        deliverer.getMedia(position.offset, _progress->lastOffset, true, _media);
+        append(position.offset, _progress->lastOffset, true, _media);
     }
-    if (withStatus) deliverer.getMedia(position.offset, true, _media);
+    if (withStatus) append(position.offset, true, _media);
 }
 
 void AnnotationMultiplexer::encodeAnnotation(unsigned short pid, const Position& position,
                                              Buffer& out) {
-    for (bool first = true; _media.getLength() != 0; first = false) {
-        _payload.clear();
-        if (_media.read(_payload, kLongestPayload) <= 0) return;
-        const bool timed = first && position.direction == MediaSource::FORWARD;
-        PESPacket packet(&_payload, kPrivateStream1, timed, position.pts, false, 0);
-        packet.setDataAlignmentIndicator(first);
-        if (!_encoder.encode(packet, pid, out)) return;
+    for (const unsigned int length : _blockLengths) {
+        for (unsigned int sent = 0; sent < length; sent += kLongestPayload) {
+            _payload.clear();
+            if (_media.read(_payload, std::min(length - sent, kLongestPayload)) <= 0) return;
+            const bool timed = sent == 0 && position.direction == MediaSource::FORWARD;
+            PESPacket packet(&_payload, kPrivateStream1, timed, position.pts, false, 0);
+            packet.setDataAlignmentIndicator(sent == 0);
+            if (!_encoder.encode(packet, pid, out)) return;
+        }
     }
 }
 

@@ -73,6 +73,7 @@ private:
     std::optional<Progress> _progress;
     unsigned int _insertedLength = 0;
     Buffer _media;
+    std::vector<unsigned int> _blockLengths;  ///< Of those in `_media`.
     Buffer _payload{65536};
 };
 

@@ -184,6 +184,19 @@ TEST_F(TransportService, AClientSeesFfmpegsPicturesAndItsAnnotation) {
     EXPECT_EQ(text, "a lorry");
 }
 
+TEST_F(TransportService, AClientSeesAnyNumberOfAnnotations) {
+    ASSERT_NO_FATAL_FAILURE(serve(annotating));
+    Buffer payload;
+    Annotation annotation(0, 2, &payload, "me", {}, 0);
+    for (int size = 1; size <= 100'000; size += 5000) {
+        SampleAnnotationUtilities::setText(&annotation, std::string(size % 20'000, 'x'));
+        ASSERT_TRUE(host.annotations.create(annotation, archive.getID(), 0, ""));
+    }
+    ASSERT_TRUE(conduit.acquireArchive(archive, TCP, 4096, true, 0));
+    playToTheEnd();
+    EXPECT_EQ(viewer.annotations.size(), 20u);
+}
+
 TEST_F(TransportService, AnAnnotatedStreamTurnsAtItsEnd) {
     ASSERT_NO_FATAL_FAILURE(serve(annotating));
     ASSERT_TRUE(conduit.acquireArchive(archive, TCP, 4096, true, 0));
