@@ -1,5 +1,9 @@
 #include "core/src/strell/database/Sql.h"
 
+#include <algorithm>
+
+#include "core/src/strell/query/SqlText.h"
+
 namespace quarnel::strell {
 
 Rows run(DataSource& dataSource, unsigned int connectionNumber, const std::string& sql,
@@ -45,6 +49,22 @@ Condition whereAction(DataSource& dataSource, const ArchiveID& archiveID,
     condition.sql += " AND ACTION_NUMBER = ?";
     condition.values.push_back(toValue(action.getNumber()));
     return condition;
+}
+
+bool removeRows(const std::function<Rows(const std::string& sql, const Values& values)>& execute,
+                const std::string& table, const ArchiveID& archiveID,
+                const std::vector<unsigned int>& numbers) {
+    for (auto begin = numbers.begin(); begin != numbers.end();) {
+        const auto end = begin + std::min(kPortion, numbers.end() - begin);
+        std::vector<std::string> portion;
+        for (; begin != end; ++begin) portion.push_back(std::to_string(static_cast<int>(*begin)));
+        if (!execute("DELETE FROM " + table + " WHERE ARCHIVE_ID = ? AND ACTION_NUMBER IN (" +
+                         join(portion, ", ") + ')',
+                     {toValue(archiveID)})) {
+            return false;
+        }
+    }
+    return true;
 }
 
 std::string shiftStatement(DataSource& dataSource, const std::string& table) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstddef>
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -20,6 +22,9 @@ struct RowsDeleter {
     void operator()(ResultSet* rows) const { dataSource->deallocate(rows); }
 };
 using Rows = std::unique_ptr<ResultSet, RowsDeleter>;
+
+/// Every database takes as many rows in one statement.
+inline constexpr std::ptrdiff_t kPortion = 400;
 
 /// Runs a statement once.
 Rows run(DataSource& dataSource, unsigned int connectionNumber, const std::string& sql,
@@ -78,6 +83,11 @@ Condition whereAnnotation(DataSource& dataSource, const ArchiveID& archiveID,
 /// the offsets was cut short; `offset` counts only for an action that has none.
 Condition whereAction(DataSource& dataSource, const ArchiveID& archiveID,
                       const AnnotationAction& action, unsigned long long offset);
+
+/// Deletes an archive's rows by their action numbers, many at a time.
+bool removeRows(const std::function<Rows(const std::string& sql, const Values& values)>& execute,
+                const std::string& table, const ArchiveID& archiveID,
+                const std::vector<unsigned int>& numbers);
 
 /// Moves an archive's rows back, but not below 0; the values are those of `shiftValues`.
 std::string shiftStatement(DataSource& dataSource, const std::string& table);

@@ -47,8 +47,14 @@ public:
                         unsigned long long previousOffset,
                         AnnotationPayloadArchive* payloadArchive);
 
-    /// Runs `changes`, which call the four operations above, as one transaction: when they are
-    /// false, none of them takes effect. Other threads can load archives meanwhile.
+    /// Does `remove` for many actions at once.
+    bool removeAll(const ArchiveID& archiveID, const std::list<AnnotationAction*>& actions,
+                   AnnotationPayloadArchive* payloadArchive);
+    /// Rewrites actions that have numbers. Their payloads stay.
+    bool updateAll(const ArchiveID& archiveID, const std::vector<const AnnotationAction*>& actions);
+
+    /// Runs `changes`, which call the operations above, as one transaction: when they are false,
+    /// none of them takes effect. Other threads can load archives meanwhile.
     bool transact(const std::function<bool()>& changes);
 
 private:

@@ -58,6 +58,9 @@ public:
     /// it has filled. The base leaves all to `read`.
     virtual void readAll(std::list<AnnotationAction*>& actions, const ArchiveID& archiveID,
                          unsigned int connectionNumber);
+    /// Likewise with `remove`.
+    virtual void removeAll(std::list<AnnotationAction*>& actions, const ArchiveID& archiveID,
+                           unsigned int connectionNumber);
 
 protected:
     DataSource* _dataSource;

@@ -32,6 +32,8 @@ public:
                       unsigned int connectionNumber) override;
     void readAll(std::list<AnnotationAction*>& actions, const ArchiveID& archiveID,
                  unsigned int connectionNumber) override;
+    void removeAll(std::list<AnnotationAction*>& actions, const ArchiveID& archiveID,
+                   unsigned int connectionNumber) override;
 
 private:
     struct Format;

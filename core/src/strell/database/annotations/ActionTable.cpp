@@ -23,6 +23,17 @@ Values valuesOf(const AnnotationAction& action) {
             toValue(annotation.getSource())};
 }
 
+/// In SQL, where bound numbers would take most of the time. The rest goes to `bound`.
+std::string toRow(const Values& values, Values& bound) {
+    std::vector<std::string> fields;
+    for (const auto& value : values) {
+        const auto* number = std::get_if<long long>(&value);
+        fields.push_back(number ? std::to_string(*number) : "?");
+        if (!number) bound.push_back(value);
+    }
+    return " (" + join(fields, ", ") + ')';
+}
+
 AnnotationAction::Owner readAction(const ResultSet& row) {
     long long number = 0, event = 0, offset = 0, id = 0, type = 0, x = 0, y = 0, source = 0;
     std::string author;
@@ -98,10 +109,13 @@ std::optional<AnnotationAction::Owner> ActionTable::find(const ArchiveID& archiv
     return std::move(candidates->front());
 }
 
+std::string ActionTable::insertStatement() const {
+    return "INSERT INTO " + _name + " (ARCHIVE_ID, " + join(columns(), ", ") + ") VALUES";
+}
+
 bool ActionTable::insert(const ArchiveID& archiveID, AnnotationAction& action) {
     if (!fitsColumn(action)) return false;
-    const std::string sql = "INSERT INTO " + _name + " (ARCHIVE_ID, " + join(columns(), ", ") +
-                            ") VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)";
+    const std::string sql = insertStatement() + " (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)";
     const auto nextNumber = [&] { return next("ACTION_NUMBER", archiveID); };
     // A row that is refused gets another try only when another store has taken its number.
     std::optional<unsigned int> refused;
@@ -127,6 +141,31 @@ bool ActionTable::remove(const ArchiveID& archiveID, const AnnotationAction& act
     const Condition where =
         whereAction(_connection.dataSource(), archiveID, action, action.getOffset());
     return _connection.execute("DELETE FROM " + _name + where.sql, where.values) != nullptr;
+}
+
+bool ActionTable::updateAll(const ArchiveID& archiveID,
+                            const std::vector<const AnnotationAction*>& actions) {
+    std::vector<unsigned int> numbers;
+    for (const AnnotationAction* action : actions) numbers.push_back(action->getNumber());
+    if (!std::ranges::all_of(actions, [](auto* action) { return fitsColumn(*action); }) ||
+        !removeAll(archiveID, numbers)) {
+        return false;
+    }
+    for (auto begin = actions.begin(); begin != actions.end();) {
+        const auto end = begin + std::min(kPortion, actions.end() - begin);
+        std::vector<std::string> rows;
+        Values texts;
+        for (; begin != end; ++begin) {
+            rows.push_back(toRow(Values{toValue(archiveID)} + valuesOf(**begin), texts));
+        }
+        if (!_connection.execute(insertStatement() + join(rows, ", "), texts)) return false;
+    }
+    return true;
+}
+
+bool ActionTable::removeAll(const ArchiveID& archiveID, const std::vector<unsigned int>& numbers) {
+    const auto execute = std::bind_front(&StoreConnection::execute, &_connection);
+    return removeRows(execute, _name, archiveID, numbers);
 }
 
 bool ActionTable::shift(const ArchiveID& archiveID, unsigned long long amount) {

@@ -35,6 +35,9 @@ public:
     bool update(const ArchiveID& archiveID, const AnnotationAction& action,
                 unsigned long long previousOffset);
     bool remove(const ArchiveID& archiveID, const AnnotationAction& action);
+    /// Each concerns rows that have numbers.
+    bool updateAll(const ArchiveID& archiveID, const std::vector<const AnnotationAction*>& actions);
+    bool removeAll(const ArchiveID& archiveID, const std::vector<unsigned int>& numbers);
     bool shift(const ArchiveID& archiveID, unsigned long long amount);
 
 private:
@@ -42,6 +45,7 @@ private:
     std::optional<unsigned int> next(const std::string& column, const ArchiveID& archiveID);
     std::optional<Actions> select(const Condition& where);
     std::vector<std::string> columns() const;
+    std::string insertStatement() const;
 
     StoreConnection _connection;
     std::string _name;

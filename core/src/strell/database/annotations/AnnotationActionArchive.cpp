@@ -11,7 +11,7 @@ namespace quarnel::strell {
 
 namespace {
 
-constexpr std::ptrdiff_t kPortion = 5000;
+constexpr std::ptrdiff_t kPayloadPortion = 5000;
 
 /// Always false.
 bool failToLoad(const std::string& message) {
@@ -82,7 +82,7 @@ bool AnnotationActionArchive::loadPayloads(ActionTable& table, const ArchiveID& 
     std::set<const AnnotationAction*> leftOut;
     for (auto begin = unread.begin(); begin != unread.end();) {
         // In portions, between which others can use the payload store.
-        const auto end = begin + std::min(kPortion, unread.end() - begin);
+        const auto end = begin + std::min(kPayloadPortion, unread.end() - begin);
         std::list<AnnotationAction*> portion(begin, end);
         begin = end;
         std::unique_lock lock(_payloadMutex);
@@ -148,10 +148,6 @@ bool AnnotationActionArchive::update(const ArchiveID& archiveID, AnnotationActio
 
     const std::lock_guard lock(_writeMutex);
     const std::lock_guard payloadLock(_payloadMutex);
-    const bool keepsPayload = hasPayloadRow(*action) && !carriesPayload(*action);
-    if (keepsPayload && action->getNumber() != 0) {
-        return _table->update(archiveID, *action, previousOffset);
-    }
     const auto found =
         _table->find(archiveID, *action, previousOffset, ActionTable::Match::AnyEvent);
     if (!found) return false;
@@ -210,6 +206,40 @@ bool AnnotationActionArchive::removeAction(const ArchiveID& archiveID, Annotatio
     if (!_table->remove(archiveID, action)) return false;
     return !payloadArchive || !hasPayloadRow(action) ||
            payloadArchive->remove(&action, archiveID, _table->connection().number());
+}
+
+bool AnnotationActionArchive::removeAll(const ArchiveID& archiveID,
+                                        const std::list<AnnotationAction*>& actions,
+                                        AnnotationPayloadArchive* payloadArchive) {
+    const std::lock_guard lock(_writeMutex);
+    bool allRemoved = true;
+    std::vector<unsigned int> numbers;
+    std::list<AnnotationAction*> payloads;
+    for (AnnotationAction* action : actions) {
+        if (!_table || action->getNumber() == 0) {
+            allRemoved &= remove(archiveID, action, payloadArchive);
+            continue;
+        }
+        numbers.push_back(action->getNumber());
+        if (payloadArchive && hasPayloadRow(*action)) payloads.push_back(action);
+    }
+    if (numbers.empty()) return allRemoved;
+    if (!_table->removeAll(archiveID, numbers)) return false;
+    if (payloads.empty()) return allRemoved;
+
+    const std::lock_guard payloadLock(_payloadMutex);
+    const unsigned int connection = _table->connection().number();
+    payloadArchive->removeAll(payloads, archiveID, connection);
+    for (AnnotationAction* action : payloads) {
+        allRemoved &= payloadArchive->remove(action, archiveID, connection);
+    }
+    return allRemoved;
+}
+
+bool AnnotationActionArchive::updateAll(const ArchiveID& archiveID,
+                                        const std::vector<const AnnotationAction*>& actions) {
+    const std::lock_guard lock(_writeMutex);
+    return actions.empty() || (_table && _table->updateAll(archiveID, actions));
 }
 
 bool AnnotationActionArchive::adjust(const ArchiveID& archiveID, unsigned long long amount,

@@ -55,4 +55,7 @@ AnnotationPayloadArchive::PresenceEnum AnnotationPayloadArchive::find(
 void AnnotationPayloadArchive::readAll(std::list<AnnotationAction*>&, const ArchiveID&,
                                        unsigned int) {}
 
+void AnnotationPayloadArchive::removeAll(std::list<AnnotationAction*>&, const ArchiveID&,
+                                         unsigned int) {}
+
 }  // namespace quarnel::strell

@@ -1,6 +1,7 @@
 #include "core/src/strell/database/annotations/ArchiveAnnotations.h"
 
 #include <algorithm>
+#include <iterator>
 #include <list>
 
 #include "quarnel/base/Logger.h"
@@ -79,14 +80,14 @@ bool ArchiveAnnotations::add(AnnotationAction::EventEnum event, Offset offset,
 }
 
 bool ArchiveAnnotations::remove(const AnnotationLog::Keys& keys) {
-    bool allRemoved = true;
-    for (const auto& key : keys) {
-        allRemoved &= _table.remove(_archiveID, _log.take(key).get(), _payloadStore());
-    }
+    std::list<AnnotationAction*> actions;
+    for (const auto& key : keys) actions.push_back(_log.take(key).release());
+    const bool allRemoved = _table.removeAll(_archiveID, actions, _payloadStore());
+    AnnotationAction::deallocate(actions);
     return allRemoved;
 }
 
-bool ArchiveAnnotations::restartAt(Offset cut, unsigned int id) {
+bool ArchiveAnnotations::restartAt(Offset cut, unsigned int id, Rewrite& rewrite) {
     auto keys = _log.historyOf(id);
     if (auto state = _log.stateOf(id, cut); state && state->getOffset() < cut) {
         const AnnotationLog::Key creation = _log.lifetimeOf(id)->creation;
@@ -94,32 +95,35 @@ bool ArchiveAnnotations::restartAt(Offset cut, unsigned int id) {
         state->setEventID(AnnotationAction::CREATE);
         state->setOffset(cut);
 
-        // Without a payload the stored one stays, which saves its store most of the work.
         const bool isModified = std::ranges::any_of(keys, [&](const auto& key) {
             return _log.offsetOf(key) <= cut &&
                    _log.at(key).getEventID() == AnnotationAction::MODIFY;
         });
-        Annotation content = *state->getAnnotation();
-        if (!isModified) content.setPayload(nullptr);
-        AnnotationAction row = *state;
-        row.setAnnotation(&content);
-        if (!_table.update(_archiveID, &row, previousOffset, _payloadStore())) return false;
+        if (!isModified && state->getNumber() != 0) {
+            rewrite.restarted.push_back(state.get());
+        } else if (!_table.update(_archiveID, state.get(), previousOffset, _payloadStore())) {
+            return false;
+        }
         _log.take(creation);
         _log.add(std::move(state));
         std::erase(keys, creation);
     }
-    std::erase_if(keys, [&](const auto& key) { return _log.offsetOf(key) >= cut; });
-    return remove(keys);
+    std::ranges::copy_if(keys, std::back_inserter(rewrite.past),
+                         [&](const auto& key) { return _log.offsetOf(key) < cut; });
+    return true;
 }
 
 bool ArchiveAnnotations::cutFront(Offset length, const Cancellation& isCancelled) {
     const Offset lastOffset = _log.lastOffset().value_or(0);
     const auto shiftTable = [&] { return _table.adjust(_archiveID, length, _payloadStore()); };
     const bool isDone = _table.transact([&] {
+        Rewrite rewrite;
         const auto restart = [&](unsigned int id) {
-            return !isCancelled() && restartAt(length, id);
+            return !isCancelled() && restartAt(length, id, rewrite);
         };
-        return std::ranges::all_of(_log.changedWithin(length), restart) && shiftTable();
+        return std::ranges::all_of(_log.changedWithin(length), restart) &&
+               _table.updateAll(_archiveID, rewrite.restarted) && remove(rewrite.past) &&
+               shiftTable();
     });
     if (isDone) {
         _log.shift(length);

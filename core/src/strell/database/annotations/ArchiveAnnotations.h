@@ -3,6 +3,7 @@
 #include <functional>
 #include <mutex>
 #include <string>
+#include <vector>
 
 #include "core/src/strell/database/annotations/AnnotationLog.h"
 #include "core/src/strell/database/archives/PendingCuts.h"
@@ -49,13 +50,19 @@ public:
         Offset length, const Cancellation& isCancelled = [] { return false; });
 
 private:
+    struct Rewrite {
+        std::vector<const AnnotationAction*> restarted;  ///< In the log, with their payloads as is.
+        AnnotationLog::Keys past;                        ///< To be removed.
+    };
+
     bool load();
     bool hasFollowed(const PendingCuts::Cut& cut) const;
     /// Whether the actions have moved since the last one lay there.
     bool hasMovedFrom(Offset lastOffset) const;
     bool isAllowed(AnnotationAction::EventEnum event, Offset offset, unsigned int id) const;
-    /// Replaces what happened to an annotation before `cut` by a `CREATE` there, if it is live.
-    bool restartAt(Offset cut, unsigned int id);
+    /// Replaces what happened to an annotation before `cut` by a `CREATE` there, if it is live. The
+    /// rows in `rewrite` are left to be written together.
+    bool restartAt(Offset cut, unsigned int id, Rewrite& rewrite);
 
     const ArchiveID _archiveID;
     AnnotationActionArchive& _table;

@@ -231,4 +231,22 @@ void SampleAnnotationPayloadArchive::readAll(std::list<AnnotationAction*>& actio
     }
 }
 
+void SampleAnnotationPayloadArchive::removeAll(std::list<AnnotationAction*>& actions,
+                                               const ArchiveID& archiveID,
+                                               unsigned int connectionNumber) {
+    const auto execute = [&](const std::string& sql, const Values& values) {
+        return run(*_dataSource, connectionNumber, sql, values);
+    };
+    for (const Kind& kind : _kinds) {
+        const auto isMeant = [&](const AnnotationAction* action) {
+            return action->getNumber() != 0 && kindOf(action) == &kind;
+        };
+        std::vector<unsigned int> numbers;
+        for (const AnnotationAction* action : actions) {
+            if (isMeant(action)) numbers.push_back(action->getNumber());
+        }
+        if (removeRows(execute, kind.table, archiveID, numbers)) actions.remove_if(isMeant);
+    }
+}
+
 }  // namespace quarnel::strell::tools
