@@ -110,7 +110,7 @@ void AnnotationManager::forget(const ArchiveID& archiveID) {
     lock.unlock();
     if (forgotten.empty()) return;
     const std::lock_guard archiveLock(forgotten.mapped()->mutex());
-    forgotten.mapped()->cuts().clear();
+    forgotten.mapped()->retire();
 }
 
 bool AnnotationManager::refreshAnnotationActions(const ArchiveID& archiveID) {
@@ -301,7 +301,8 @@ bool AnnotationManager::cutArchive(
     const auto& background = static_cast<const Background&>(*_background);
     _background->post([annotations, &background] {
         const std::lock_guard archiveLock(annotations->mutex());
-        if (!annotations->makeReady([&] { return background.isStopping(); })) {
+        if (annotations->cuts().next() &&
+            !annotations->makeReady([&] { return background.isStopping(); })) {
             fail("handleArchiveSliceRemoval",
                  "A slice was removed, but the archive's annotations could not follow yet.");
         }

@@ -29,8 +29,13 @@ bool ArchiveAnnotations::load() {
     return _isLoaded;
 }
 
+void ArchiveAnnotations::retire() {
+    _isRetired = true;
+    _cuts.clear();
+}
+
 bool ArchiveAnnotations::makeReady(const Cancellation& isCancelled) {
-    if (!_isLoaded && !load()) return false;
+    if (_isRetired || (!_isLoaded && !load())) return false;
     while (const auto cut = _cuts.next()) {
         if (!hasFollowed(*cut)) {
             _cuts.noteLastOffset(_log.lastOffset().value_or(0));

@@ -36,6 +36,8 @@ public:
     /// when `isCancelled`, that is left to the next call.
     bool makeReady(const Cancellation& isCancelled = [] { return false; });
     void unload() { _isLoaded = false; }
+    /// The archive is gone: nothing makes its annotations ready again.
+    void retire();
     const AnnotationLog& log() const { return _log; }
 
     unsigned int takeNextAnnotationID() { return _nextAnnotationID++; }
@@ -70,6 +72,7 @@ private:
     PendingCuts _cuts;
 
     std::mutex _mutex;
+    bool _isRetired = false;
     bool _isLoaded = false;
     unsigned int _nextAnnotationID = 0;
     AnnotationLog _log;

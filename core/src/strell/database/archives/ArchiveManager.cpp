@@ -344,11 +344,14 @@ bool ArchiveManager::removeArchive(Archive& archive) {
             "database and is no longer managed by the ArchiveManager.  The Archive's SlicedFile "
             "needs to be manually removed.");
     }
-    removeArchiveData(information);
     lock.unlock();
 
+    // Nobody annotates the archive from here on.
     if (auto* annotations = _server->getAnnotationManager())
         annotations->forget(information.getID());
+    lock.lock();
+    removeArchiveData(information);
+    lock.unlock();
     log(kMethod, "Archive with filename " + information.getFilename() + " removed.");
     return true;
 }

@@ -340,6 +340,21 @@ TEST_P(Store, ThreadsShareIt) {
         "15|15");
 }
 
+TEST_P(Store, NothingIsLeftOfAnArchiveThatIsAnnotatedAsItGoes) {
+    for (int round = 0; round < 10; ++round) {
+        Archive own;
+        const ArchiveID ownID = store->record(own);
+        Buffer payload;
+        Annotation annotation(0, TestStore::kBinary, &payload, "", {}, 0);
+        ASSERT_TRUE(store->annotations.create(annotation, ownID, 0, ""));
+        auto annotating = std::async(std::launch::async, [&] {
+            while (store->annotations.move(ownID, 0, annotation.getID(), {})) continue;
+        });
+        EXPECT_TRUE(store->archives.removeArchive(own));
+    }
+    EXPECT_EQ(database.shell("SELECT COUNT(*) FROM AnnotationAction"), "0");
+}
+
 TEST_P(Store, AnotherStoreMayTakeANumberFirst) {
     struct Overtaken : ODBCDataSource {
         ResultSet* execute(ErrorEnum& error, unsigned int connection, const std::string& sql,
