@@ -45,6 +45,7 @@ bool IsIdrWithParameterSets(std::span<const std::uint8_t> data) {
 bool VVeskPictureReader::Initialize() {
     if (!m_Decoder.initialize()) return false;
     m_Decoder.setFrameReorderingEnabled(true);
+    m_Decoder.setMultipleThreadsEnabled(false);  // or it would overlook damage amid B pictures
     return true;
 }
 

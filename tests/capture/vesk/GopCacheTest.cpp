@@ -101,15 +101,19 @@ TEST_F(GopCache, ABrokenStreamCostsNothingBeforeItOrFromTheNextGroupOn) {
 }
 
 TEST_F(GopCache, GivesNoPictureWithDamageInItOrBehindIt) {
-    Make();
-    m_Bytes[(OffsetOf(14) + OffsetOf(15)) / 2] ^= 0x55;
-    writeFile(m_Path, m_Bytes);
-    VVeskGopCacheQuarnel cache(m_Path);
-    for (int step = 0; step < 2 * static_cast<int>(kRecords); ++step) {
-        // Forwards, and then by jumps.
-        const int position = step < static_cast<int>(kRecords) ? step : step * 23 % kRecords;
-        const bool isLost = position >= 14 && position < 20;
-        EXPECT_EQ(PositionShown(cache.GotoFrame(position)), isLost ? -1 : position);
+    const std::tuple<std::string, int, int, int> cases[] = {
+        {"", 14, 14, 20}, {kOpenGroups, 1, 1, 12}, {kOpenGroups, 25, 25, 36}};
+    for (const auto& [fields, damaged, firstLost, firstShown] : cases) {
+        Make(fields);
+        m_Bytes[(OffsetOf(damaged) + OffsetOf(damaged + 1)) / 2] ^= 0x55;
+        writeFile(m_Path, m_Bytes);
+        VVeskGopCacheQuarnel cache(m_Path);
+        for (int step = 0; step < 2 * static_cast<int>(kRecords); ++step) {
+            // Forwards, and then by jumps.
+            const int position = step < static_cast<int>(kRecords) ? step : step * 23 % kRecords;
+            const bool isLost = position >= firstLost && position < firstShown;
+            EXPECT_EQ(PositionShown(cache.GotoFrame(position)), isLost ? -1 : position);
+        }
     }
 }
 
