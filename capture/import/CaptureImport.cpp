@@ -112,24 +112,6 @@ std::uint32_t StopFrameNumber(const VVeskCaptureFileHeader& header) {
     return header.m_LastGuaranteedFrameNumber;
 }
 
-/// Damage at the start can move `index` on.
-std::optional<int> ReadCounterFrom(VVeskGopCacheQuarnel& cache, int& index,
-                                   const VCaptureFile& file) {
-    const int start = index;
-    const auto number =
-        DataManagerUtils::ReadCounterFrom(cache, file.m_BurnInX, file.m_BurnInY, index);
-    if (!number) {
-        VANTRACE_DEBUG("Fenra", "No frame found at %d.", start);
-        Fail("%s | Unable to decode the first frame of the take in [%s]", file.m_Name);
-        return std::nullopt;
-    }
-    VANTRACE_DEBUG("Fenra", "%s | Burn-in number for channel[%d] = %d", kTitle, file.m_Channel,
-                   *number);
-    if (*number >= 0) return number;
-    Fail("%s | Unable to read the burn-in number in [%s]", file.m_Name);
-    return std::nullopt;
-}
-
 /// Finds the frames that are missing in the file, and those that are missing at its end. A longer
 /// channel makes the take go on beyond this one's own end, so it looks at all of the file.
 void FindLosses(VCaptureFile& file, VVeskGopCacheQuarnel& cache) {
@@ -156,7 +138,8 @@ void FindLosses(VCaptureFile& file, VVeskGopCacheQuarnel& cache) {
     }
 }
 
-/// Finds where in the file the take begins, and how long it is.
+/// Finds where in the file the take begins, and how long it is. A file without any whole picture
+/// keeps a picture count of 0: the other cameras can do without it.
 bool LocateTake(VCaptureFile& file) {
     const std::int64_t first = file.m_Header.m_FirstFrameNumber;
     const std::int64_t start = file.m_Header.m_StartCaptureFrameNumber;
@@ -168,8 +151,17 @@ bool LocateTake(VCaptureFile& file) {
 
     VVeskGopCacheQuarnel cache(file.m_Name);
     auto index = static_cast<int>(start - first);
-    const auto counter = ReadCounterFrom(cache, index, file);
-    if (!counter) return false;
+    file.m_StartOffset = index;
+    // Damage at the start moves `index` on.
+    const auto counter =
+        DataManagerUtils::ReadCounterFrom(cache, file.m_BurnInX, file.m_BurnInY, index);
+    if (!counter) {
+        VANTRACE_DEBUG("Fenra", "No frame found at %d.", index);
+        return index >= 0 || Fail("%s | [%s] lacks the start of the take.", file.m_Name);
+    }
+    VANTRACE_DEBUG("Fenra", "%s | Burn-in number for channel[%d] = %d", kTitle, file.m_Channel,
+                   *counter);
+    if (*counter < 0) return Fail("%s | Unable to read the burn-in number in [%s]", file.m_Name);
 
     // The picture at a frame's record may be early or late; its counter tells by how much.
     const std::int64_t number = first + index;
@@ -193,6 +185,11 @@ bool LocateTake(VCaptureFile& file) {
 }
 
 void WarnOfLosses(const VCaptureFile& file, const std::string& camera, std::size_t frameCount) {
+    if (file.m_PictureCount == 0) {
+        VANTRACE_WARN("Fenra", "%s | Camera [%s] has no pictures: none in [%s] can be decoded.",
+                      kTitle, camera, file.m_Name);
+        return;
+    }
     if (!file.m_Drops.empty()) {
         VANTRACE_WARN("Fenra",
                       "%s | Camera [%s] dropped [%d] frames, the first of them frame [%d].", kTitle,
@@ -260,6 +257,12 @@ bool DataManagerImport::ImportVeskFiles(const std::vector<std::string>& names,
     if (!AreOfOneTake(files) || !IsRecorderSupported(files.front())) return false;
     std::ranges::for_each(files, WarnOfEarlyStart);
     if (!std::ranges::all_of(files, LocateTake)) return false;
+    const auto hasPictures = [](const VCaptureFile& file) { return file.m_PictureCount > 0; };
+    const auto located = std::ranges::find_if(files, hasPictures);
+    if (located == files.end()) {
+        return Fail("%s | Unable to decode the first frame of the take in [%s]",
+                    files.front().m_Name);
+    }
 
     const VScopedCompoundEdit edit(m_Database, "Import vesk files");
     AddTake(m_Database, files);
@@ -267,7 +270,7 @@ bool DataManagerImport::ImportVeskFiles(const std::vector<std::string>& names,
     VTimecodeData& timecode = m_Database->m_TimecodeData.front();
     const VCaptureFile& first = files.front();
     if (DataManagerUtils::ReadTimecodeData(first.m_Properties, first.m_FirstFrame, timecode)) {
-        timecode.BurnInFrame0 = first.m_FirstCounter;
+        timecode.BurnInFrame0 = located->m_FirstCounter;
     }
     ImportBlobParameters(first.m_Properties);
     return true;

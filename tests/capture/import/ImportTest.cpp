@@ -275,6 +275,24 @@ TEST_F(Import, ADamagedStartCostsOnlyItsOwnGroup) {
     }
 }
 
+TEST_F(Import, GoesOnWithoutACameraWhosePicturesAreAllDamaged) {
+    const TNames files = Make({R"("channel": 0)", R"("channel": 1)"});
+    Bytes damaged = readFile(files[0]);
+    constexpr std::uint8_t kPacketStart[] = {0x47, 0x10, 0x11};
+    for (std::ranges::subrange rest(damaged);
+         rest = {std::ranges::search(rest, kPacketStart).begin(), damaged.end()}, !rest.empty();) {
+        rest.front() = 0;
+    }
+    writeFile(files[0], damaged);
+
+    EXPECT_FALSE(ImportAligned({files[0]}));
+    ASSERT_TRUE(ImportAligned(files));
+    EXPECT_THAT(Warnings(), ElementsAre(HasSubstr(".channel.0] has no pictures: none in")));
+    EXPECT_EQ(Counters(0), std::vector(10, -1));
+    EXPECT_EQ(Counters(1), Counting(1000, 10));
+    EXPECT_EQ(m_Manager.BurnInFromIndex(3), 1003);
+}
+
 TEST_F(Import, GoesByALaterCounterWhereDamageBlursTheFirst) {
     const TNames files = Make({R"("lock_pin": 5)"}, R"("size": [176, 48], "frames": 20)");
     Bytes damaged = readFile(files[0]);
