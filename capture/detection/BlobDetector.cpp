@@ -102,6 +102,10 @@ bool VBlobDetector::Detect(tmv_progress progress) {
     for (const FrameId frame : frames) {
         for (const SensorId sensor : sensors) results.push_back({frame, sensor});
     }
+    if (results.empty()) {
+        VANTRACE_ERROR("Fenra", "%s | The project has no takes.", kProgressMessage);
+        return false;
+    }
     VRun run(*this, progress);
     const std::size_t batchSize = kFramesPerBatch * sensors.size();
     for (std::size_t done = 0; done < results.size() && !run.HasStopped(); done += batchSize) {

@@ -185,6 +185,7 @@ class ImportedProject(harness.TestCase):
         os.rename(self.capture, moved)
         self.addCleanup(os.rename, moved, self.capture)
         self.assertFails("There are no pictures", self.project.detect_blobs)
+        self.assertFails("has no takes", FenraProcess().detect_blobs)
 
     def test_progress_is_printed(self):
         bar, percentage = r"\n\[ {50}\]\r\[-+\]\n", r"\n\n\r0%(\r\d+%)*\r100%\r    \r"
