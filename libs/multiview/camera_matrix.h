@@ -20,12 +20,12 @@ tmv_camera camera_matrix_compose(const tnl_matrix_3x3& M, const tnl_vector_3& t)
 /// matrix of rank below 3.
 tnl_vector_4 tmv_P_centre(const tmv_camera& P);
 
-/// The squared image distance between the projection of `X` and the observation `x`.
 /// From coordinates about the camera's centre to those of the world. Where the world's origin is
 /// far away, what is calculated about the centre keeps its digits. The identity for a camera at
 /// infinity.
 tnl_matrix_4x4 camera_local_to_world(const tmv_camera& P);
 
+/// The squared image distance between the projection of `X` and the observation `x`.
 double camera_reprojection_distance2(const tmv_camera& P, const tnl_vector_4& X,
                                      const tnl_vector_3& x);
 
