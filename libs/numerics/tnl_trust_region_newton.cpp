@@ -166,7 +166,7 @@ bool tnl_trust_region_newton::finish(tnl_newton_status reason) {
 }
 
 bool tnl_trust_region_newton::finish_if_done(const tnl_vector& accepted_step, bool settled) {
-    if (trust_radius <= kNegligible) return finish(tnl_no_progress);
+    if (trust_radius <= kNegligible) return finish(settled ? tnl_converged_ftol : tnl_no_progress);
     if (settled && accepted_step.cwiseAbs().maxCoeff() < xtol) return finish(tnl_converged_xtol);
     if (settled && ftol > 0 && f_start - f < ftol) return finish(tnl_converged_ftol);
     if (newton_steps > max_iterations) return finish(tnl_max_iterations);

@@ -215,6 +215,16 @@ TEST(TrustRegion, GoesOnWhileShortStepsLowerTheCost) {
     EXPECT_NE(minimiser.status, tnl_no_progress);
 }
 
+TEST(TrustRegion, ConvergesThoughTheLastStepGainsLessThanPromised) {
+    Barrier cost;
+    cost.unit = 1e-8;
+    cost.offset = 1e8;
+    tnl_trust_region_newton minimiser;
+    tnl_vector x = tnl_vector::Constant(1, 1.6 * cost.unit);
+    EXPECT_TRUE(minimiser.step(cost, x));
+    EXPECT_EQ(minimiser.status, tnl_converged_ftol);
+}
+
 template <class Stopwatch>
 void expectStretchesToAddUp() {
     Stopwatch timer(true);
