@@ -47,11 +47,8 @@ public:
 
     /// Writes the result only if there is a finite one.
     bool Run(const TRigidBlocks& blocks) {
-        const tbl_t origin = NearbyOrigin();
         try {
-            Move(-origin);
             Solve(blocks);
-            Move(origin);
         } catch (const std::exception&) {
             return false;
         }
@@ -109,21 +106,6 @@ private:
         if (cameras.size() < minViews) return false;
         m_Tracks.add_track(positions, cameras);
         return true;
-    }
-
-    /// Coordinates keep the most digits near the origin. Whole metres change nothing for a take
-    /// that is near it already.
-    tbl_t NearbyOrigin() const {
-        constexpr double kMetre = 1000;
-        tbl_t sum = tbl_t::Zero();
-        for (const tbl_X& point : m_FreePoints) sum += point.head<3>();
-        return kMetre * (sum / (kMetre * m_FreePoints.size())).array().round();
-    }
-
-    void Move(const tbl_t& shift) {
-        for (tbl_t& centre : m_Centres) centre += shift;
-        for (tbl_X& point : m_FixedPoints) point.head<3>() += shift;
-        for (tbl_X& point : m_FreePoints) point.head<3>() += shift;
     }
 
     std::unique_ptr<tbl_parameter_group<tbl_Rt>> MakePoseGroup(const TRigidBlocks& blocks) const {

@@ -110,10 +110,11 @@ tbl_group_Rt_rigid_blocks::tbl_group_Rt_rigid_blocks(const std::vector<tbl_R>& r
             _cameras[member].block = block;
         }
     }
-    // A turn about a distant point would be almost a shift.
+    // A turn about a distant origin would be almost a shift.
+    constexpr double kDistant = 10;
     const tnl_matrix_3x4 normalising = tbl_normalising_transform(centres);
     _scale = normalising(0, 0);
-    _pivot = -normalising.col(3) / _scale;
+    if (normalising.col(3).norm() > kDistant) _pivot = -normalising.col(3) / _scale;
 }
 
 std::vector<int> tbl_group_Rt_rigid_blocks::shared_block_sizes() const {

@@ -83,10 +83,10 @@ private:
     tnl_vector_3 _offset;
 };
 
-/// Poses that move together. Each block is a rigid motion of the world, a rotation increment about
-/// the mean of all centres and then a translation in the units of `tbl_group_Rt`, that carries its
-/// cameras along. A camera in no block stays; one listed in
-/// several goes with the last.
+/// Poses that move together. Each block is a rigid motion of the world, a rotation increment and
+/// then a translation in the units of `tbl_group_Rt`, that carries its cameras along. It turns
+/// about the origin or, far from there, about the mean of all centres. A camera in no block stays;
+/// one listed in several goes with the last.
 class tbl_group_Rt_rigid_blocks : public tbl_parameter_group<tbl_Rt> {
 public:
     tbl_group_Rt_rigid_blocks(const std::vector<tbl_R>& rotations,
@@ -121,5 +121,5 @@ private:
     std::vector<tbl_R> _block_rotations;
     tnl_vector _parameters;
     double _scale;
-    tnl_vector_3 _pivot;
+    tnl_vector_3 _pivot = tnl_vector_3::Zero();
 };
