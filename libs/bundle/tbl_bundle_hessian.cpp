@@ -3,6 +3,18 @@
 #include "libs/numerics/tnl_implicit_operators.h"
 #include "libs/numerics/tnl_pseudo_inverse.h"
 
+namespace {
+
+/// The parameters of one block, such as those of a lens, can differ in unit by many powers of ten.
+/// Scaling the strong ones down keeps the weak ones from counting as zero.
+void invert_block(const tnl_matrix& block, Eigen::Ref<tnl_matrix> inverse) {
+    const tnl_vector scale = (1 + block.diagonal().array().sqrt()).inverse();
+    tnl_symmetric_pseudo_inverse(scale.asDiagonal() * block * scale.asDiagonal(), inverse);
+    inverse = scale.asDiagonal() * inverse * scale.asDiagonal();
+}
+
+}  // namespace
+
 void tbl_bundle_hessian::set_reprojection_term(const tnl_implicit_matrix<double>& H,
                                                const tbl_diagonal_blocks& blocks,
                                                solver solve_term) {
@@ -69,8 +81,7 @@ void tbl_bundle_hessian::refresh_diagonal() {
     for (int i = 0; i < count; ++i) {
         const int size = static_cast<int>(_blocks[i].rows());
         _diagonal->set_block(_blocks[i], i);
-        tnl_symmetric_pseudo_inverse(_blocks[i],
-                                     _inverse_diagonal->reserve_block(size, size, i, i));
+        invert_block(_blocks[i], _inverse_diagonal->reserve_block(size, size, i, i));
     }
     _diagonal->finalise();
     _inverse_diagonal->finalise();

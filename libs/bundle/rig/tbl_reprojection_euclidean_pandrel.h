@@ -15,6 +15,8 @@ public:
     tbl_reprojection_euclidean_pandrel(tbl_scene_euclidean_pandrel* scene,
                                        const tbl_track_set* tracks);
 
+    tnl_step_metric step_metric() const override { return tnl_step_metric::block_diagonal; }
+
     // The reports read the last evaluation and multiply each camera's figures by its scale.
     // They throw tnl_exception when a scale is missing.
 

@@ -81,6 +81,20 @@ TEST(Bundler, ReachesTheSameCostInAnyUnitAndAnywhere) {
     }
 }
 
+TEST(Bundler, CalibratesRadialDistortion) {
+    const RigScene rig({.k1 = 2e-7, .freeLenses = true, .freeRadial = 2});
+    RigAdjustment adjustment(rig);
+    for (tbl_lens_pandrel_K& lens : adjustment.lenses) {
+        lens.set_lens_parameters(tnl_vector_fixed<5>(
+            RigScene::kFocalLength, RigScene::kPrincipalPoint, RigScene::kPrincipalPoint, 0, 0));
+    }
+    while (!adjustment.bundler.iterate()) {
+    }
+    EXPECT_EQ(adjustment.bundler.status(), tbl_bundler::converged);
+    EXPECT_LT(adjustment.term.rms(), 1e-5);
+    EXPECT_NEAR(adjustment.lenses.front().k1(), rig.options.k1, 1e-12);
+}
+
 TEST(Bundler, ReachesTheMinimumWherePointsHaveOnlyOutliers) {
     RigScene rig({.noise = 0.3});
     tbl_track_set pairs;

@@ -24,8 +24,8 @@ std::vector<tbl_lens_model*> makeLenses(std::deque<tbl_lens_pandrel_K>& storage,
                                RigScene::kPrincipalPoint, RigScene::kPrincipalPoint});
     std::vector<tbl_lens_model*> lenses;
     for (int camera = 0; camera < RigScene::kCameras; ++camera) {
-        lenses.push_back(
-            &storage.emplace_back(K, options.k1, 0.0, !options.freeLenses, 0, true, true));
+        lenses.push_back(&storage.emplace_back(K, options.k1, 0.0, !options.freeLenses,
+                                               options.freeRadial, true, true));
     }
     return lenses;
 }
@@ -88,7 +88,7 @@ RigScene::RigScene(const RigOptions& chosen) : options(chosen) {
     }
 }
 
-RigAdjustment::RigAdjustment(const RigScene& start, tnl_step_metric metric)
+RigAdjustment::RigAdjustment(const RigScene& start, std::optional<tnl_step_metric> metric)
     : lensGroup(makeLenses(lenses, start.options)),
       poseGroup(makePoses(start)),
       fixedPoints({start.points.begin(), start.points.begin() + RigScene::kFixedPoints}),

@@ -2,6 +2,7 @@
 
 #include <deque>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "libs/bundle/rig/tbl_lens_pandrel.h"
@@ -16,6 +17,7 @@ struct RigOptions {
     double k1 = 0;
     bool rigidPairs = false;  ///< The cameras move as two blocks of two.
     bool freeLenses = false;
+    int freeRadial = 0;  ///< Coefficients of a free lens that are free, too.
     double threshold = 0;
 };
 
@@ -38,8 +40,7 @@ struct RigScene {
 
 /// Everything that the bundler needs to adjust a RigScene.
 struct RigAdjustment {
-    explicit RigAdjustment(const RigScene& start,
-                           tnl_step_metric metric = tnl_step_metric::euclidean);
+    explicit RigAdjustment(const RigScene& start, std::optional<tnl_step_metric> metric = {});
 
     std::deque<tbl_lens_pandrel_K> lenses;
     tbl_group_lens lensGroup;
