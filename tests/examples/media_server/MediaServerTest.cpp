@@ -70,7 +70,8 @@ TEST_F(MediaServer, KeepsARecordingAndItsAnnotationAcrossAKill) {
         if (signal == SIGKILL) {
             ASSERT_TRUE(recordFeed(client, feedPort, archive));
             ASSERT_NO_FATAL_FAILURE(feed());
-            ASSERT_TRUE(client.attach(&conduit) && annotate(conduit, archive, 1000, "white truck"));
+            ASSERT_TRUE(client.attach(&conduit) &&
+                        annotate(conduit, archive, 1000, 5000, "white truck"));
         } else {
             ASSERT_TRUE(conduit.acquireArchive(archive, TCP, 4096, false, 0) &&
                         conduit.startMediaAcquisition());
@@ -90,10 +91,17 @@ TEST_F(MediaServer, TheGuidesRecorderKeepsTheLastSlices) {
             return MPEG2TSSchema::allocateServerConfiguration(
                 new RollingRecorder(*server, 3 * kDatagram, 2));
         }
-    } schema(nullptr);
+    };
+    std::optional<RollingSchema> schema;
     ArchiveServer server(folder.path());
-    ASSERT_NO_FATAL_FAILURE(connect(server.start(schema, kLoopback, 0, folder.path())));
+    ASSERT_NO_FATAL_FAILURE(
+        connect(server.start(schema.emplace(server.getPayloads()), kLoopback, 0, folder.path())));
     ASSERT_TRUE(recordFeed(client, feedPort, archive));
+    ASSERT_NO_FATAL_FAILURE(feed());
+    Player player;
+    ClientConfiguration configuration("video", &player, {}, {});
+    ClientConduit conduit(&configuration);
+    ASSERT_TRUE(client.attach(&conduit) && annotate(conduit, archive, 100, 200, "white truck"));
     ASSERT_NO_FATAL_FAILURE(feed());
 
     SlicedFile file;
