@@ -197,7 +197,7 @@ void UASDatalinkMetadata::getExperimentalLocalSetKey(unsigned char key[16]) {
 }
 
 bool UASDatalinkMetadata::clear(unsigned int tag) {
-    if (tag < CHECKSUM || tag > MIIS_CORE_IDENTIFIER) return false;
+    if (!Definition::kFormat.items.find(tag)) return false;
     clearItem(tag);
     return true;
 }
