@@ -51,7 +51,7 @@ void serve(const fs::path& home, const std::string& address, unsigned short port
 
 int main(int argc, char** argv) {
     unsigned short port = kDefaultPort;
-    if (argc < 2 || argc > 4 || (argc > 2 && !parsePort(port, argv[2]))) {
+    if (argc < 2 || argc > 4 || argv[1][0] == '-' || (argc > 2 && !parsePort(port, argv[2]))) {
         std::cerr << "usage: media_server DIR [PORT [ADDRESS]]\n"
                      "The port is 7000 unless given; 0 picks a free one. There is no login, so it\n"
                      "listens on 127.0.0.1 unless given an address: 0.0.0.0 stands for all.\n";

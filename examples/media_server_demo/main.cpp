@@ -150,7 +150,7 @@ bool roundTrip(const fs::path& file) {
 }  // namespace
 
 int main(int argc, char** argv) {
-    if (argc != 2) {
+    if (argc != 2 || argv[1][0] == '-') {
         std::cerr << "usage: media_server_demo FILE\n";
         return 2;
     }
