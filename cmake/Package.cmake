@@ -12,5 +12,5 @@ set_property(TARGET quarnelcore APPEND PROPERTY LINK_DEPENDS ${export_map})
 install(DIRECTORY ${PROJECT_SOURCE_DIR}/core/include/ TYPE INCLUDE)
 install(EXPORT QuarnelTargets NAMESPACE Quarnel:: FILE QuarnelConfig.cmake
     DESTINATION ${package_folder})
-write_basic_package_version_file(QuarnelConfigVersion.cmake COMPATIBILITY SameMinorVersion)
+write_basic_package_version_file(QuarnelConfigVersion.cmake COMPATIBILITY SameMajorVersion)
 install(FILES ${PROJECT_BINARY_DIR}/QuarnelConfigVersion.cmake DESTINATION ${package_folder})
