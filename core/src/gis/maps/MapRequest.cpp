@@ -22,6 +22,14 @@ bool isWholeJPEG(const Buffer& data) {
     return file.find("\xFF\xD9", file.rfind("\xFF\xDA")) != std::string::npos;
 }
 
+/// By its first byte: servers name one format in several ways, or send another than they say.
+MapClient::ImageFormatEnum findFormat(const Buffer& data) {
+    std::string start;
+    data.peek(start, 1);
+    if (start == "\xFF") return MapClient::JPEG;
+    return start == "G" ? MapClient::GIF : MapClient::PNG;
+}
+
 bool readFormat(Image& image, Buffer& data, MapClient::ImageFormatEnum format) {
     const auto check = [](bool decoded, const char* message) {
         if (!decoded) Logger::log(kClassName, "readImage", message);
@@ -96,16 +104,10 @@ void MapRequest::finished() {
 // ---- The answer ----
 
 bool MapRequest::responseReceived(Buffer& body, const Headers& headers) {
-    if (Request::responseReceived(body, headers)) readImage(body, getReceivedFormat());
+    if (Request::responseReceived(body, headers)) readImage(body, findFormat(body));
     const bool succeeded = getStatus() == SUCCEEDED;
     finished();
     return succeeded;
-}
-
-MapClient::ImageFormatEnum MapRequest::getReceivedFormat() const {
-    if (usesJPEG() && _contentSubtype == "jpeg") return MapClient::JPEG;
-    const bool isGIF = _client->getFormat() == MapClient::GIF && _contentSubtype == "gif";
-    return isGIF ? MapClient::GIF : MapClient::PNG;
 }
 
 bool MapRequest::readImage(Buffer& data, MapClient::ImageFormatEnum format) {

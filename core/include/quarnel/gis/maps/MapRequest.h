@@ -75,7 +75,6 @@ protected:
 
 private:
     bool usesJPEG() const { return _client->getFormat() == MapClient::JPEG; }
-    MapClient::ImageFormatEnum getReceivedFormat() const;
 
     MD5Generator::Hash _hash;
     bool _fromCache = false;

@@ -167,6 +167,7 @@ TEST_F(Maps, DecodesEachFormat) {
     test::runPython("tests/core/src/gis/maps/reference.py", {"gif", folder.path()});
     const std::tuple<MapClient::ImageFormatEnum, std::string, std::string, std::string> cases[] = {
         {MapClient::JPEG, "jpg-baseline", "image/jpeg", pictureFile(MapClient::JPEG)},
+        {MapClient::JPEG, "jpg-baseline", "image/jpg;charset=UTF-8", pictureFile(MapClient::JPEG)},
         {MapClient::JPEG, "jpg-baseline", "image/png", pictureFile()},
         {MapClient::PNG32, "png32", "image/png", pictureFile()},
         {MapClient::GIF, "gif", "image/gif", test::readText(folder / "0.gif")}};
@@ -179,8 +180,8 @@ TEST_F(Maps, DecodesEachFormat) {
         EXPECT_EQ(client.getMapTile(&image, tile), MapClient::SUCCESS) << type;
         EXPECT_THAT(server.requests().back(), HasSubstr("&format=" + word + " "));
     }
-    EXPECT_EQ(server.requests().size(), 4u);
-    EXPECT_THAT(cacheFiles(), testing::Contains(testing::EndsWith(".jpeg")).Times(2));
+    EXPECT_EQ(server.requests().size(), 5u);
+    EXPECT_THAT(cacheFiles(), testing::Contains(testing::EndsWith(".jpeg")).Times(3));
 }
 
 TEST_F(Maps, ReadsPillowsGIFsAndSurvivesDamagedOnes) {
