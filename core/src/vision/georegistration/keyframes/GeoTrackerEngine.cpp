@@ -16,6 +16,7 @@ constexpr double kQuietTime = 10;
 constexpr double kLongestTiePointInterval = 10;
 constexpr double kTracksBeforeWindow = 10;
 constexpr double kBetweenComparisons = 0.25;
+constexpr double kLongestLookAhead = 10;
 
 constexpr double kLeastGroundHeight = 1;
 
@@ -269,7 +270,7 @@ void GeoTrackerEngine::finalise(Frame& frame) {
     if (!hadTiePoints_) {
         const double delay = settings_.outputDelayFraction * settings_.windowSize;
         compareWithReceived(frame.frameIndex / settings_.frameRate +
-                            std::min(delay / 2, Levelling::kHalfWidth));
+                            std::min(delay / 2, kLongestLookAhead));
     }
     correct(frame, optimalCorrection_, true);
     if (corners_->update(frame.outputMetadata)) corners_->get(frame.outputMetadata);

@@ -1,41 +1,94 @@
 #include "core/src/vision/georegistration/keyframes/Levelling.h"
 
+#include <Eigen/Cholesky>
 #include <algorithm>
 #include <cmath>
 
 #include "libs/numerics/rotations/RotationRepresentations.h"
 
 namespace quarnel::vision {
+namespace {
+
+constexpr int kSecondsKept = 60;
+/// For how many seconds a tilt may hold, from one that swings to one that stays.
+constexpr double kTimescales[] = {4, 8, 16, 32, 64, 128};
+/// In square radians. Differences that sum up to less than 0.1 degrees tell no timescale.
+constexpr double kLeastSquares = 3e-6;
+
+struct Curve {
+    Eigen::MatrixX3d values;
+    double logLikelihood;
+};
+
+/// The likeliest curve through noisy values, whose slope changes at random: the less, the longer
+/// the timescale. A weight is 0 where a value is missing.
+Curve fitCurve(const Eigen::MatrixX3d& values, const Eigen::VectorXd& weights, double timescale) {
+    const double bend = std::pow(timescale, 3), slope = std::pow(timescale, 2);
+    const Eigen::Index size = values.rows();
+    Eigen::MatrixXd normal = weights.asDiagonal();
+    normal.topLeftCorner<2, 2>() += slope * Eigen::Matrix2d{{1, -1}, {-1, 1}};
+    const Eigen::Vector3d difference(1, -2, 1);
+    for (Eigen::Index i = 0; i + 2 < size; ++i)
+        normal.block<3, 3>(i, i) += bend * difference * difference.transpose();
+
+    const Eigen::LDLT<Eigen::MatrixXd> solver(normal);
+    const Eigen::MatrixX3d weighted = weights.asDiagonal() * values;
+    const Eigen::MatrixX3d curve = solver.solve(weighted);
+    const double squares = weighted.cwiseProduct(values - curve).sum() + kLeastSquares;
+    const double logDeterminant =
+        solver.vectorD().array().log().sum() - (size - 2) * std::log(bend) - std::log(slope);
+    return {curve, -1.5 * (logDeterminant + weights.sum() * std::log(squares))};
+}
+
+}  // namespace
 
 void Levelling::add(double seconds, const tnl_matrix_3x3& registered,
                     const tnl_matrix_3x3& received) {
-    differences_.push_back({seconds, TwistVectorFromR3x3(registered.transpose() * received)});
-    while (differences_.front().seconds < seconds - 2 * kHalfWidth) differences_.pop_front();
+    const int second = static_cast<int>(std::lround(seconds));
+    if (differences_.empty() || differences_.back().second != second)
+        differences_.push_back({second, 0, tnl_vector_3::Zero()});
+    Difference& latest = differences_.back();
+    const tnl_vector_3 turn = TwistVectorFromR3x3(registered.transpose() * received);
+    latest.turn += (turn - latest.turn) / ++latest.count;
+
+    while (differences_.front().second <= second - kSecondsKept) differences_.pop_front();
+    followTrend();
+}
+
+// How long the tilt holds is not known, so each timescale counts by its likelihood.
+void Levelling::followTrend() {
+    const int first = differences_.front().second;
+    const int size = differences_.back().second - first + 1;
+    trend_.assign(size, differences_.front().turn);
+    if (size == 1) return;
+
+    Eigen::MatrixX3d turns = Eigen::MatrixX3d::Zero(size, 3);
+    Eigen::VectorXd weights = Eigen::VectorXd::Zero(size);
+    for (const Difference& difference : differences_) {
+        turns.row(difference.second - first) = difference.turn.transpose();
+        weights[difference.second - first] = 1;
+    }
+    std::vector<Curve> curves;
+    for (const double timescale : kTimescales)
+        curves.push_back(fitCurve(turns, weights, timescale));
+
+    const double best = std::ranges::max(curves, {}, &Curve::logLikelihood).logLikelihood;
+    Eigen::MatrixX3d sum = Eigen::MatrixX3d::Zero(size, 3);
+    double shares = 0;
+    for (const Curve& curve : curves) {
+        const double share = std::exp(curve.logLikelihood - best);
+        sum += share * curve.values;
+        shares += share;
+    }
+    for (int i = 0; i < size; ++i) trend_[i] = sum.row(i).transpose() / shares;
 }
 
 tnl_matrix_3x3 Levelling::turnAt(double seconds) const {
-    double weights = 0, meanTime = 0, spread = 0;
-    tnl_vector_3 mean = tnl_vector_3::Zero(), trend = tnl_vector_3::Zero();
-    double first = kHalfWidth, last = -kHalfWidth;
-    for (const Difference& difference : differences_) {
-        const double time = difference.seconds - seconds;
-        if (std::abs(time) >= kHalfWidth) continue;
-        const double weight = 1 - std::pow(time / kHalfWidth, 2);
-        first = std::min(first, time);
-        last = std::max(last, time);
-
-        // One sample at a time, so that nothing is subtracted from what is nearly equal.
-        weights += weight;
-        const double step = time - meanTime;
-        const tnl_vector_3 change = difference.turn - mean;
-        meanTime += weight / weights * step;
-        mean += weight / weights * change;
-        spread += weight * step * (time - meanTime);
-        trend += weight * (time - meanTime) * change;
-    }
-    if (weights == 0) return tnl_matrix_3x3::Identity();
-    if (spread > 0) mean += trend / spread * (std::clamp(0.0, first, last) - meanTime);
-    return R3x3FromTwistVector(mean);
+    if (trend_.empty()) return tnl_matrix_3x3::Identity();
+    const double last = trend_.size() - 1;
+    const double place = std::clamp(seconds - differences_.front().second, 0.0, last);
+    const tnl_vector_3 &before = trend_[std::floor(place)], &after = trend_[std::ceil(place)];
+    return R3x3FromTwistVector(before + (place - std::floor(place)) * (after - before));
 }
 
 }  // namespace quarnel::vision

@@ -1,0 +1,43 @@
+#include "core/src/vision/georegistration/keyframes/Levelling.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+#include <numbers>
+#include <random>
+
+#include "libs/numerics/rotations/RotationRepresentations.h"
+
+namespace quarnel::vision {
+namespace {
+
+constexpr double kDegree = std::numbers::pi / 180;
+
+/// The RMS error over five minutes of one record a second, each known five seconds ahead. In
+/// degrees.
+double errorOf(double noiseSigma, const std::function<double(double)>& tilt) {
+    std::minstd_rand random(1);
+    std::normal_distribution<double> noise(0, noiseSigma);
+    Levelling levelling;
+    double squares = 0;
+    int count = 0;
+    for (int second = 0; second < 300; ++second) {
+        const tnl_vector_3 turn(tilt(second) + noise(random), noise(random), noise(random));
+        levelling.add(second, tnl_matrix_3x3::Identity(), R3x3FromTwistVector(kDegree * turn));
+        if (second < 20) continue;
+        const double time = second - 5.5;
+        const tnl_vector_3 found = TwistVectorFromR3x3(levelling.turnAt(time)) / kDegree;
+        squares += (found - tnl_vector_3(tilt(time), 0, 0)).squaredNorm();
+        ++count;
+    }
+    return std::sqrt(squares / count);
+}
+
+TEST(LevellingTest, AveragesForAsLongAsTheTiltHolds) {
+    EXPECT_LT(errorOf(0.5, [](double) { return 1; }), 0.2);
+    EXPECT_LT(errorOf(0.1, [](double seconds) { return 3 * std::sin(seconds / 10); }), 0.2);
+}
+
+}  // namespace
+}  // namespace quarnel::vision
