@@ -214,8 +214,8 @@ void GeoTrackerEngine::correct(Frame& frame, Correction& correction, bool isFina
     frame.registered = !frame.skipped && registerCamera(frame.frameIndex, *received, camera);
     if (frame.registered) {
         DecomposedP solved = CameraUtils::DecomposeP(camera);
-        if (isFinal && !hadTiePoints_) {
-            solved.R *= levelling_.turnAt(frame.frameIndex / settings_.frameRate);
+        if (isFinal) {
+            level(solved.R, frame.frameIndex / settings_.frameRate);
             camera = CameraUtils::ComposeP(solved.K, solved.R, solved.C);
         }
         correction.learn(*received, solved);
@@ -248,6 +248,16 @@ bool GeoTrackerEngine::registerCamera(int frameIndex, const DecomposedP& receive
     return false;
 }
 
+// Tie points hold the structure level for a while, and tell the bias of the received angles.
+void GeoTrackerEngine::level(tnl_matrix_3x3& registered, double time) {
+    const tnl_matrix_3x3 received = registered * levelling_.turnAt(time);
+    if (usedTiePoints_ && time - lastTieTime_ <= kLongestTiePointInterval) {
+        receivedBias_ = received * registered.transpose();
+    } else {
+        registered = receivedBias_.transpose() * received;
+    }
+}
+
 // Goes ahead of the output, so that a frame is levelled by what comes after it too.
 void GeoTrackerEngine::compareWithReceived(double until) {
     for (const Frame& frame : frameQueue_) {
@@ -267,11 +277,9 @@ void GeoTrackerEngine::compareWithReceived(double until) {
 void GeoTrackerEngine::finalise(Frame& frame) {
     if (std::exchange(frame.finalised, true)) return;
     smooth(frame);
-    if (!hadTiePoints_) {
-        const double delay = settings_.outputDelayFraction * settings_.windowSize;
-        compareWithReceived(frame.frameIndex / settings_.frameRate +
-                            std::min(delay / 2, kLongestLookAhead));
-    }
+    const double delay = settings_.outputDelayFraction * settings_.windowSize;
+    compareWithReceived(frame.frameIndex / settings_.frameRate +
+                        std::min(delay / 2, kLongestLookAhead));
     correct(frame, optimalCorrection_, true);
     if (corners_->update(frame.outputMetadata)) corners_->get(frame.outputMetadata);
     health_.raise(HealthRecord::kNormal);

@@ -123,6 +123,7 @@ private:
     std::optional<DecomposedP> cameraOf(const gis::CameraMetadata& md) const;
     void correct(Frame& frame, Correction& correction, bool isFinal);
     bool registerCamera(int frameIndex, const DecomposedP& received, tmv_camera& solved);
+    void level(tnl_matrix_3x3& registered, double time);
     void compareWithReceived(double until);
     void finalise(Frame& frame);
     void advanceOutput(int lastIndex, bool deliver);
@@ -169,9 +170,9 @@ private:
     double runStartTime_ = 0;  ///< Of the frame that booted.
     std::deque<double> runLengths_;
     bool usedTiePoints_ = false;
-    bool hadTiePoints_ = false;  ///< They level the run better than the received angles could.
     Levelling levelling_;
-    double nextComparison_ = 0;     ///< In seconds, by the frame rate.
+    tnl_matrix_3x3 receivedBias_ = tnl_matrix_3x3::Identity();  ///< In the camera's axes.
+    double nextComparison_ = 0;                                 ///< In seconds, by the frame rate.
     bool outputOutsideRun_ = true;  ///< No frame of this run has reached the output yet.
     Correction lowLagCorrection_, optimalCorrection_;
 };

@@ -169,8 +169,10 @@ bool GeoTrackerEngine::optimise() {
 
     sfm_.pruneLandmarks(kMinKeysOfLandmark);
     const bool mostFit = sfm_.getStatistics().ratio >= kMinInlierRatio;
-    if (mostFit) usedTiePoints_ = withTiePoints;
-    hadTiePoints_ |= usedTiePoints_;
+    if (mostFit) {
+        if (withTiePoints && !usedTiePoints_) levelling_ = {};  // They have moved the structure.
+        usedTiePoints_ = withTiePoints;
+    }
     return mostFit;
 }
 
@@ -249,8 +251,9 @@ void GeoTrackerEngine::restartBooting() {
     runStart_ = kNoFrame;
     lowLagCorrection_ = optimalCorrection_ = {};
     outputOutsideRun_ = true;
-    usedTiePoints_ = hadTiePoints_ = false;
+    usedTiePoints_ = false;
     levelling_ = {};
+    receivedBias_.setIdentity();
     nextComparison_ = 0;
     sfm_.clearStructure();
     state_ = kBooting;

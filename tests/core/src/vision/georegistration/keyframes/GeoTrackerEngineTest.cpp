@@ -160,13 +160,16 @@ TEST_F(GeoTrackerEngineTest, TimestampsThatLeapOrFallDoNotHoldThePosition) {
     }
 }
 
+struct RaisedHills : gis::Hills {
+    double metres = 80;
+    bool getElevation(double& elevation, double latitude, double longitude, bool) override {
+        elevation = at(latitude, longitude) + metres;
+        return true;
+    }
+};
+
 TEST_F(GeoTrackerEngineTest, TerrainThatIsOffLeavesTheAnglesAlone) {
-    struct RaisedHills : gis::Hills {
-        bool getElevation(double& elevation, double latitude, double longitude, bool) override {
-            elevation = at(latitude, longitude) + 80;
-            return true;
-        }
-    } raised;
+    RaisedHills raised;
     geodesy.setDigitalElevationModel(&raised);
     std::minstd_rand random(1);
     fly(200, [&](int, Pose& pose) {
@@ -177,6 +180,25 @@ TEST_F(GeoTrackerEngineTest, TerrainThatIsOffLeavesTheAnglesAlone) {
     });
     for (const Result& result : optimal) {
         ASSERT_TRUE(result.quality & GeoTrackerEngine::kRegistered);
+        const Pose truth = poseAt(result.frame), pose = Pose::of(result.metadata);
+        EXPECT_NEAR(pose.azimuth, truth.azimuth, 0.3) << result.frame;
+        EXPECT_NEAR(pose.elevation, truth.elevation, 0.3) << result.frame;
+    }
+}
+
+TEST_F(GeoTrackerEngineTest, WhatTiePointsToldOfTheAnglesOutlastsThem) {
+    RaisedHills raised;
+    raised.metres = 20;
+    geodesy.setDigitalElevationModel(&raised);
+    settings.windowSize = 30;
+    fly(500, [&](int frame, Pose& pose) {
+        pose.azimuth += 1;
+        pose.elevation += 1;
+        if (frame % 10 == 0 && frame < 100) addTiePoints(frame);
+        return true;
+    });
+    for (const Result& result : optimal) {
+        if (result.frame < 50) continue;
         const Pose truth = poseAt(result.frame), pose = Pose::of(result.metadata);
         EXPECT_NEAR(pose.azimuth, truth.azimuth, 0.3) << result.frame;
         EXPECT_NEAR(pose.elevation, truth.elevation, 0.3) << result.frame;
