@@ -5,6 +5,7 @@ that it sends to FOLDER/sent. A request's header steers it:
 
     X-Framing: chunked | close         how the response travels
     X-Fault: NAME [COUNT]              spoils the first COUNT POSTs, or all
+    X-Lose: NAME N [ANYTHING]          spoils the Nth answer under this value, once it counts as sent
     X-Budget: BYTES                    ends the channel's responses for good after so many
     X-Damage: SEED                     overwrites a few bytes of some data-bins
 """
@@ -17,7 +18,7 @@ import struct
 import sys
 import threading
 import time
-from collections import deque
+from collections import Counter, deque
 from http.server import BaseHTTPRequestHandler
 from pathlib import Path
 
@@ -27,6 +28,7 @@ from databins import MAIN_HEADER, METADATA, PRECINCT, TILE_HEADER, Target
 WINDOW_DONE, BYTE_LIMIT = 2, 4
 LETTERS = {PRECINCT: "P", TILE_HEADER: "H", METADATA: "M"}
 channels = {}
+losses = Counter()
 channel_numbers = itertools.count(1)
 
 
@@ -153,7 +155,32 @@ class Handler(BaseHTTPRequestHandler):
         seed = self.headers["X-Damage"]
         body = channel.respond(int(query["len"]), int(self.headers.get("X-Budget", 1 << 60)),
                                seed and random.Random(f"{seed} {channel.sent}"))
-        self.deliver(channel, headers | channel.fields, body)
+        if not self.lose(channel, body):
+            self.deliver(channel, headers | channel.fields, body)
+
+    def lose(self, channel, body):
+        value = self.headers.get("X-Lose", "")
+        losses[value] += 1
+        fault, number = (value.split() + ["", "0"])[:2]
+        if losses[value] != int(number):
+            return False
+        page = b"<html><body>Gateway time-out</body></html>"
+        if fault == "late":
+            self.rfile.read()
+        elif fault == "cut":
+            self.wfile.write(b"HTTP/1.1 200 OK\r\nContent-Length: %d\r\n\r\n" % len(body))
+            self.wfile.write(body[:len(body) // 2])
+            if channel.auxiliary:
+                channel.auxiliary.shutdown(socket.SHUT_RDWR)
+        elif fault in ("200", "504"):
+            self.wfile.write(b"HTTP/1.1 %s X\r\nContent-Length: %d\r\n\r\n%s"
+                             % (fault.encode(), len(page), page))
+        self.close_connection = fault in ("late", "cut", "close", "hangup")
+        if fault != "hangup":
+            return True
+        # The end of the connection travels with the end of the answer.
+        self.connection.setsockopt(socket.IPPROTO_TCP, socket.TCP_CORK, 1)
+        return False
 
     def deliver(self, channel, headers, body):
         framing = self.headers["X-Framing"]
@@ -172,7 +199,9 @@ class Handler(BaseHTTPRequestHandler):
         self.end_headers()
         if channel.transport == "http":
             self.wfile.write(body)
-        else:
+        if self.close_connection:
+            self.connection.shutdown(socket.SHUT_WR)
+        if channel.transport != "http":
             self.send_chunks(channel, body)
 
     def send_chunks(self, channel, body):
@@ -205,15 +234,9 @@ class Handler(BaseHTTPRequestHandler):
             self.deliver(channel, {}, b"\x40\x03\x00\x00")
         elif fault == "endless":
             self.deliver(channel, {}, message((PRECINCT, 1), PRECINCT, 1 << 31, b"x", False) + b"\0\4\0")
-        elif fault == "cut":
-            channel.plan(query)
-            lost = channel.respond(int(query["len"]), 1 << 60, None)
-            self.wfile.write(b"HTTP/1.1 200 OK\r\nContent-Length: %d\r\n\r\n" % len(lost))
-            if channel.transport != "http":
-                channel.auxiliary.shutdown(socket.SHUT_RDWR)
         elif fault == "forget":
             del channels[channel.id]
-        self.close_connection = fault in ("stall", "close", "cut", "forget")
+        self.close_connection = fault in ("stall", "close", "forget")
         return True
 
 

@@ -101,8 +101,7 @@ bool Session::newChannel(unsigned int connectTimeout) {
 
     const Channel& channel = grant->channel;
     if (channel.auxiliary && !_transport.openAuxiliary(channel)) return false;
-    if (!_transport.receiveData(response, channel)) return false;
-    handleMessages(response.body);
+    if (!receiveGreeting(response, channel)) return false;
     const bool elsewhere = channel.host != _target.host || channel.port != _target.port;
     if (elsewhere && _transport.hasSocket() &&
         !_transport.open(channel.host, channel.port, _transport.timeout()))
@@ -111,13 +110,18 @@ bool Session::newChannel(unsigned int connectTimeout) {
     _channel = channel;
     _codeStream = grant->codeStream;
     _pendingModel.reset();
-    _dataLost = false;
+    _answerOwed = false;
     return true;
+}
+
+bool Session::receiveGreeting(Response& response, const Channel& channel) {
+    return _transport.receiveData(response, channel) &&
+           (response.body.getLength() == 0 || handleMessages(response.body));
 }
 
 bool Session::reconnect() {
     if (!hasChannel()) return false;
-    if ((!_dataLost && reconnectExisting()) || newChannel(_transport.timeout())) return true;
+    if ((!_answerOwed && reconnectExisting()) || newChannel(_transport.timeout())) return true;
     closeChannel();
     return false;
 }
@@ -128,13 +132,11 @@ bool Session::reconnectExisting() {
                                 "\r\nCache-control: no-cache\r\n" + endOfHead();
     Response response;
     _transport.close();
-    if (!_transport.open(_channel.host, _channel.port, _transport.timeout()) ||
-        !_transport.sendRequest(response, request) ||
-        (_channel.auxiliary && !_transport.openAuxiliary(_channel)) ||
-        !_transport.receiveData(response, _channel))
-        return false;
-    handleMessages(response.body);
-    return true;
+    if (!_transport.open(_channel.host, _channel.port, _transport.timeout())) return false;
+    _answerOwed = !_transport.sendRequest(response, request) ||
+                  (_channel.auxiliary && !_transport.openAuxiliary(_channel)) ||
+                  !receiveGreeting(response, _channel);
+    return !_answerOwed;
 }
 
 void Session::closeChannel() {
@@ -158,6 +160,7 @@ void Session::close() {
 
 bool Session::post(Response& response, const std::string& fields, unsigned int byteLimit,
                    bool withModel) {
+    if (_answerOwed && !reconnect()) return false;
     return postOnce(response, fields, byteLimit, withModel) ||
            (!isConnected() && reconnect() && postOnce(response, fields, byteLimit, withModel));
 }
@@ -172,10 +175,9 @@ bool Session::postOnce(Response& response, const std::string& fields, unsigned i
         " HTTP/1.1\r\nContent-type: application/x-www-form-urlencoded\r\nContent-length: " +
         std::to_string(body.size()) + "\r\nHost: " + _channel.host +
         "\r\nCache-control: no-cache\r\n" + endOfHead();
-    if (!_transport.exchange(response, head + body, _channel)) {
-        _dataLost |= response.brokenOff;
-        return false;
-    }
+    if (!_transport.prepare(_channel)) return false;
+    _answerOwed = true;
+    if (!_transport.exchange(response, head + body, _channel)) return false;
     if (withModel) _pendingModel->erase(0, model.size() + 1);
     return true;
 }
@@ -186,10 +188,15 @@ std::string Session::getModel() {
 }
 
 std::optional<unsigned int> Session::handleMessages(Buffer& body) {
-    for (Message message; message.read(body); _cache->update(message)) {
-        if (message.isEndOfRequest()) return message.getReasonCode();
+    const unsigned int start = body.getReadOffset();
+    Message last;
+    while (!last.isEndOfRequest()) {
+        if (!last.read(body)) return std::nullopt;
     }
-    return std::nullopt;
+    body.seek(start);
+    for (Message message; message.read(body) && !message.isEndOfRequest();) _cache->update(message);
+    _answerOwed = false;
+    return last.getReasonCode();
 }
 
 }  // namespace quarnel::protocols::jpip

@@ -27,7 +27,7 @@ public:
 
     bool open(const Target& target, Cache& cache, unsigned int connectTimeout);
     void close();
-    /// Rejoins the channel, unless it has lost data, or else opens a new one.
+    /// Rejoins the channel, unless it owes an answer, or else opens a new one.
     bool reconnect();
     bool hasChannel() const { return _channel.isOpen(); }
     bool isConnected() const { return _transport.isOpen(); }
@@ -35,14 +35,18 @@ public:
     const Cache& cache() const { return *_cache; }
 
     /// One exchange, which is tried once more if it loses the connection. With `withModel` it
-    /// carries the next piece of the cache model that the channel has not been told yet.
+    /// carries the next piece of the cache model that the channel has not been told yet. Follow it
+    /// with `handleMessages`, or the answer counts as lost.
     bool post(Response& response, const std::string& fields, unsigned int byteLimit,
               bool withModel);
-    /// Feeds the cache. The reason why the response ends, or nothing when it breaks off.
+    /// Feeds the cache. The reason why the response ends; nothing, with the cache untouched, when
+    /// it does not read to its end.
     std::optional<unsigned int> handleMessages(Buffer& body);
 
 private:
     bool newChannel(unsigned int connectTimeout);
+    /// For the answer to a request that asks for no data, though it may bring some.
+    bool receiveGreeting(Response& response, const Channel& channel);
     bool reconnectExisting();
     void closeChannel();
     bool postOnce(Response& response, const std::string& fields, unsigned int byteLimit,
@@ -59,8 +63,9 @@ private:
     Cache* _cache = nullptr;
     /// What is still to be told; nothing until the cache has been asked.
     std::optional<std::string> _pendingModel;
-    /// The server counts data as delivered that never came, and will not repeat it on this channel.
-    bool _dataLost = false;
+    /// A request went out whose answer has not been read whole. The server may count that as
+    /// delivered, and never repeat it on this channel.
+    bool _answerOwed = false;
     mutable std::mutex _headerItemsMutex;
     std::string _headerItems;
 };

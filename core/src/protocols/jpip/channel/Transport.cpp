@@ -71,18 +71,19 @@ http::ResponseReader Transport::makeReader(Socket& socket) {
     return {socket, _timeout, [this] { return Clock::now() > _deadline.load(); }};
 }
 
+bool Transport::prepare(const Channel& channel) {
+    if (_main.hasPeerClosed() || _auxiliary.hasPeerClosed()) return lose();
+    return hasSocket() || (_open && open(channel.host, channel.port, _timeout) &&
+                           (!channel.auxiliary || openAuxiliary(channel)));
+}
+
 bool Transport::exchange(Response& response, const std::string& request, const Channel& channel) {
-    if (!hasSocket()) {
-        if (!_open || !open(channel.host, channel.port, _timeout)) return false;
-        if (channel.auxiliary && !openAuxiliary(channel)) return false;
-    }
     return sendRequest(response, request) && receiveData(response, channel);
 }
 
 bool Transport::sendRequest(Response& response, const std::string& request) {
     response.headers.clear();
     response.body.clear();
-    response.brokenOff = false;
     _reader.emplace(makeReader(_main));
     int code = 0;
     if (http::sendAll(_main, request, _timeout) != http::Request::NONE ||
@@ -100,7 +101,6 @@ bool Transport::sendRequest(Response& response, const std::string& request) {
 bool Transport::receiveData(Response& response, const Channel& channel) {
     const bool received =
         channel.auxiliary ? receiveDataHTTPTCP(response.body) || lose() : receiveDataHTTP(response);
-    response.brokenOff = !received;
     obeyConnectionField(response);
     return received;
 }

@@ -24,7 +24,6 @@ struct Channel {
 struct Response {
     std::vector<http::HeaderItem> headers;
     Buffer body{20000};
-    bool brokenOff = false;  ///< The head came, but not the whole body.
 };
 
 /// Carries requests and responses over a channel's sockets (ISO/IEC 15444-9 Annexes F and G). A
@@ -46,6 +45,9 @@ public:
     bool isOpen() const { return _open; }
     bool hasSocket() const { return _main.isValid(); }
 
+    /// Reopens sockets that the server has closed in good order. False, with nothing sent, when one
+    /// was closed while idle.
+    bool prepare(const Channel& channel);
     /// `sendRequest`, and then `receiveData`.
     bool exchange(Response& response, const std::string& request, const Channel& channel);
     /// Sends, and reads the head of the response. False unless its status is 200 or 202.

@@ -127,28 +127,54 @@ TEST_F(Sessions, ALostConnectionIsMadeAgain) {
     const Picture expected = reference(name);
     int faults = 0;
     for (const auto transport : {Client::TRANSPORT_HTTP, Client::TRANSPORT_HTTP_TCP}) {
-        for (const std::string fault : {"close", "forget"}) {
-            SCOPED_TRACE(fault);
-            Client client;
-            client.setHTTPHeaderItems({"X-Fault: " + fault + " " + std::to_string(++faults)});
-            ASSERT_TRUE(connect(client, name, transport));
-            expectImage(client, expected);
-        }
+        Client client;
+        client.setHTTPHeaderItems({"X-Lose: hangup 2 " + std::to_string(transport)});
+        ASSERT_TRUE(connect(client, name, transport));
+        expectImage(client, expected);
+        client.setHTTPHeaderItems({"X-Fault: forget " + std::to_string(++faults)});
+        expectImage(client, expected);
     }
     const std::string requests = readText(path("requests"));
     EXPECT_THAT(requests, HasSubstr("GET /jpip?stream=0&len=2000&cid=C1 HTTP/1.1\r\nHost: "
                                     "127.0.0.1\r\nCache-control: no-cache\r\n"));
-    EXPECT_THAT(requests, HasSubstr("cclose=C6"));
+    EXPECT_THAT(requests, HasSubstr("cclose=C4"));
 }
 
-TEST_F(Sessions, WhatABrokenResponseHeldIsFetchedAgain) {
-    const std::string name = publish("");
-    int faults = 0;
+TEST_F(Sessions, AnAnswerLostAtAnyStepLeavesNoHole) {
+    const std::string name = publish("-c [64,64] -n 3 -r 8", ".jp2");
+    const Picture expected = reference(name);
+    std::optional<codecs::Bytes> metadata;
+    const auto browse = [&](Client& client, Client::TransportProtocolEnum transport) {
+        const auto insist = [](const auto& step) { return step() || step() || step(); };
+        ASSERT_TRUE(insist([&] { return connect(client, name, transport); }));
+        ASSERT_TRUE(insist([&] { return client.requestMainHeader(); }));
+        for (const Size& region : {Size(100, 100), kWhole}) {
+            ASSERT_TRUE(
+                insist([&] { return fetch(client, kWhole, region) == Client::STATUS_COMPLETE; }));
+            Image image;
+            ASSERT_TRUE(client.getImage(image, 0));
+            EXPECT_EQ(Picture(image).differenceFrom(expected, {}, region == kWhole ? 0 : 16), 0);
+        }
+        ASSERT_TRUE(insist([&] {
+            return client.requestAllMetadata() && await(client) == Client::STATUS_COMPLETE;
+        }));
+        Buffer boxes;
+        EXPECT_TRUE(client.getMetadata(boxes));
+        if (!metadata) metadata = codecs::storedBytes(boxes);
+        EXPECT_EQ(codecs::storedBytes(boxes), *metadata);
+    };
     for (const auto transport : {Client::TRANSPORT_HTTP, Client::TRANSPORT_HTTP_TCP}) {
-        Client client;
-        ASSERT_TRUE(connect(client, name, transport) && client.requestMainHeader());
-        client.setHTTPHeaderItems({"X-Fault: cut " + std::to_string(++faults)});
-        expectImage(client, reference(name));
+        for (const std::string fault : {"late", "close", "cut", "200", "504"}) {
+            const bool waits = fault == "late" || (fault == "200" && transport != 0);
+            for (int answer = 1; answer <= 6; ++answer) {
+                const std::string loss = fault + " " + std::to_string(answer);
+                SCOPED_TRACE(loss + " " + std::to_string(transport));
+                Client client;
+                client.setDataTimeout(waits ? 250 : 20000);
+                client.setHTTPHeaderItems({"X-Lose: " + loss + " " + std::to_string(transport)});
+                browse(client, transport);
+            }
+        }
     }
 }
 
