@@ -50,9 +50,7 @@ bool Client::disconnect() {
 
 bool Client::setViewWindow(const Size& frame, const Size& region,
                            const Point<unsigned int>& offset) {
-    if (!_cache || !_connection.setViewWindow(frame, region, offset)) return false;
-    _requested = {frame, region, offset};
-    return true;
+    return _cache && _connection.setViewWindow(frame, region, offset);
 }
 
 bool Client::requestAllMetadata() {
@@ -99,6 +97,11 @@ bool Client::getImage(Image& image, unsigned int layers, const Size& frame, cons
 bool Client::getImage(Image& image, unsigned int layers, const Size& frame, const Size& region,
                       const Point<unsigned int>& offset, ComponentConverter& converter) {
     return _decoder && _decoder->decode(image, layers, frame, {frame, region, offset}, converter);
+}
+
+void Client::setRequested(const ViewWindow& window) {
+    _requested = window;
+    setGranted(window);
 }
 
 ViewWindow Client::getGranted() const {

@@ -67,7 +67,7 @@ public:
     /// Why the last response ended (ISO/IEC 15444-9 D.3).
     unsigned int getReasonCode() const { return _connection.getReasonCode(); }
 
-    /// The view window as the server granted it.
+    /// The view window as the server granted it, and until it answers, as it was requested.
     Size getFullSize() const { return getGranted().frame; }
     Size getRegionSize() const { return getGranted().region; }
     Point<unsigned int> getRegionOffset() const { return getGranted().offset; }
@@ -98,6 +98,7 @@ public:
 private:
     friend class Connection;
 
+    void setRequested(const ViewWindow& window);
     ViewWindow getGranted() const;
     void setGranted(const ViewWindow& window);
     void statusUpdated(StatusEnum status);

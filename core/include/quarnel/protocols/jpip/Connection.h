@@ -68,7 +68,7 @@ private:
 
     bool start(ModeEnum mode);
     Progress handleResponse(Response& response);
-    void grantViewWindow(const Response& response, bool first);
+    void grantViewWindow(const Response& response);
 
     Client* _client = nullptr;
     const std::unique_ptr<Session> _session;

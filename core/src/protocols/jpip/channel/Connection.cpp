@@ -124,6 +124,7 @@ bool Connection::requestAllMetadata() {
 
 bool Connection::start(ModeEnum mode) {
     if (isActive() || !(isConnected() || _session->reconnect())) return false;
+    if (mode == MODE_VIEW_WINDOW) _client->setRequested(_window);
     _mode = mode;
     _aborted = false;
     _client->statusUpdated(Client::STATUS_IN_PROGRESS);
@@ -137,20 +138,20 @@ void Connection::run() {
     Response response;
     RepetitionWatch watch;
     Progress progress = Progress::kUnfinished;
-    for (bool first = true; progress == Progress::kUnfinished && !_aborted; first = false) {
+    while (progress == Progress::kUnfinished && !_aborted) {
         progress = Progress::kFailed;
         if (!_session->post(response, fields, kRequestByteLimit, true) ||
             watch.isStuck(response.body))
             break;
-        if (_mode == MODE_VIEW_WINDOW) grantViewWindow(response, first);
+        if (_mode == MODE_VIEW_WINDOW) grantViewWindow(response);
         progress = handleResponse(response);
     }
     const Client::StatusEnum shortfall = _aborted ? Client::STATUS_ABORTED : Client::STATUS_FAILED;
     _client->statusUpdated(progress == Progress::kFinished ? Client::STATUS_COMPLETE : shortfall);
 }
 
-void Connection::grantViewWindow(const Response& response, bool first) {
-    ViewWindow granted = first ? _window : _client->getGranted();
+void Connection::grantViewWindow(const Response& response) {
+    ViewWindow granted = _client->getGranted();
     for (const auto& [name, value] : response.headers) {
         if (name == "jpip-fsiz") splitValue(granted.frame, value);
         if (name == "jpip-rsiz") splitValue(granted.region, value);

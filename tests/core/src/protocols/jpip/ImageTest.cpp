@@ -93,6 +93,18 @@ TEST_F(Images, FollowTheFrameThatTheServerGrants) {
     EXPECT_FALSE(client.getImage(image, 0, {0, 5}, {1, 1}, {}));
 }
 
+TEST_F(Images, HaveTheSizeOfTheirWindowBeforeTheServerAnswers) {
+    const std::string name = publish("");
+    Client client;
+    Image image;
+    ASSERT_TRUE(connect(client, name));
+    ASSERT_EQ(fetch(client, kWhole, kWhole), Client::STATUS_COMPLETE);
+    client.setHTTPHeaderItems({"X-Fault: error"});
+    ASSERT_EQ(fetch(client, {38, 28}, {38, 28}), Client::STATUS_FAILED);
+    ASSERT_TRUE(client.getImage(image, 0));
+    EXPECT_EQ(image.getSize(), Size(38, 28));
+}
+
 TEST_F(Images, SubsampledComponentsComeAtTheirOwnSizeOrNotAtAll) {
     writeFile(path("planes.raw"), randomBytes(3 * 64 * 48, 1));
     const std::string alike = publish("-s 2,2 -n 3");
