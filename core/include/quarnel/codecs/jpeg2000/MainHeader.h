@@ -11,7 +11,7 @@ class QUARNEL_API MainHeader : public Header {
 public:
     void clear() override;
     /// Reads until the bytes end or are no marker, or four bytes into the first tile-part. COD must
-    /// come before COC and QCD, and QCD before QCC. Unknown segments are skipped.
+    /// come before COC, and QCD before QCC. Unknown segments are skipped.
     bool read(Buffer& buffer);
 
     unsigned short getCapabilities() const { return _image.capabilities; }
