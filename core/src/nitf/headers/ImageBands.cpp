@@ -75,6 +75,10 @@ void ImageSubheader::setBands(const std::string& representation,
     setNumberOfBands(static_cast<unsigned int>(bands.size()));
     for (unsigned int band = 0; band < bands.size(); ++band) {
         setBandRepresentation(band, bands[band]);
+        // A look-up table would colour pixels that it was not made for.
+        _bands[band].fields.store(NLUTS, 0);
+        _bands[band].fields.store(NELUT, 0);
+        _bands[band].tables.clear();
     }
     resize();
 }

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "core/src/image/Planes.h"
 #include "core/src/image/files/Jpeg.h"
+#include "core/src/image/files/Jpeg2000Screening.h"
 #include "core/src/nitf/segments/ImageDecoding.h"
 #include "libs/bytes/ByteReader.h"
 
@@ -68,6 +70,25 @@ std::optional<Size> matchingCodestreamSize(const ImageSubheader& subheader, Byte
     return Size(right - left, bottom - top);
 }
 
+/// Takes the three components of a bare codestream, which come as RGB, for the luma and chroma that
+/// the subheader's bands are; in the usual order unless it names another.
+bool splitYCbCr(Image& image, const ImageSubheader& subheader) {
+    Image samples;
+    if (!image.copy(samples) ||
+        !image.setParameters(samples.getSize(), Image::YUV444, Image::TOP_LEFT))
+        return false;
+    std::vector<unsigned int> order = bandsNamed(subheader, {"Y", "Cb", "Cr"});
+    if (order.empty()) order = {0, 1, 2};
+    for (unsigned int plane = 0; plane < order.size(); ++plane) {
+        for (unsigned int y = 0; y < image.getHeight(); ++y) {
+            const std::uint8_t* in = planes::row(samples, y) + order[plane];
+            std::uint8_t* out = planes::row(image, y, plane);
+            for (unsigned int x = 0; x < image.getWidth(); ++x) out[x] = in[3 * x];
+        }
+    }
+    return true;
+}
+
 }  // namespace
 
 // MIL-STD-2500C, table A-3(A).
@@ -105,10 +126,12 @@ bool decodeJpeg2000(Image& image, const ImageSubheader& subheader, ByteSpan bloc
     const std::optional<Size> size = matchingCodestreamSize(subheader, block);
     Buffer stream(1 << 16);
     if (!size || !codecs::appendBytes(stream, block)) return false;
-    // A bare codestream does not tell the decoder that it holds luma and chroma.
-    const bool isYCbCr = representationOf(subheader) == "YCbCr601";
+    const bool isYCbCr =
+        representationOf(subheader) == "YCbCr601" && subheader.getNumberOfBands() == 3;
+    const bool isBare = imagefiles::isRawCodestream(block);
     return decodeSignificant(image, subheader, *size, [&](Image& target) {
-        return target.readJPEG2000(stream, stream.getLength()) && (!isYCbCr || target.isYUV());
+        return target.readJPEG2000(stream, stream.getLength()) &&
+               (!isYCbCr || target.isYUV() || (isBare && splitYCbCr(target, subheader)));
     });
 }
 

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <initializer_list>
 #include <string>
+#include <vector>
 
 #include "core/src/codecs/stream/BufferBytes.h"
 #include "quarnel/base/StringUtilities.h"
@@ -22,6 +24,11 @@ bool holdsOnlySamples(const ImageSubheader& subheader, ByteSpan data);
 /// The data from the block's start on; empty when the mask table is damaged or leaves the block
 /// out.
 ByteSpan blockBehindMask(ByteSpan data);
+
+/// For each colour in turn, the band that IREPBAND gives its name, and then the remaining bands.
+/// Empty unless every colour has one.
+std::vector<unsigned int> bandsNamed(const ImageSubheader& subheader,
+                                     std::initializer_list<const char*> colors);
 
 /// NCOLS and NROWS.
 inline Size significantSize(const ImageSubheader& subheader) {

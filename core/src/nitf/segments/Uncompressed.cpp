@@ -54,21 +54,6 @@ bool isComplete(const ImageSubheader& subheader, ByteSpan block) {
     return holdsOnlySamples(subheader, block);
 }
 
-/// The bands named red, green and blue, then the remaining one; empty unless all three are named.
-BandOrder namedOrder(const ImageSubheader& subheader) {
-    BandOrder order(subheader.getNumberOfBands());
-    std::iota(order.begin(), order.end(), 0);
-    auto next = order.begin();
-    for (const char* color : {"R", "G", "B"}) {
-        const auto found = std::find_if(next, order.end(), [&](unsigned int band) {
-            return StringUtilities::trimRight(subheader.getBandRepresentation(band)) == color;
-        });
-        if (found == order.end()) return {};
-        std::iter_swap(next++, found);
-    }
-    return order;
-}
-
 /// Empty for bands that make no picture.
 BandOrder bandOrder(const ImageSubheader& subheader) {
     const std::string representation = representationOf(subheader);
@@ -76,7 +61,7 @@ BandOrder bandOrder(const ImageSubheader& subheader) {
     if (representation == "MONO" && bands == 1) return {0};
     if ((representation != "RGB" && representation != "MULTI") || (bands != 3 && bands != 4))
         return {};
-    const BandOrder named = namedOrder(subheader);
+    const BandOrder named = bandsNamed(subheader, {"R", "G", "B"});
     if (!named.empty() || bands == 4) return named;
     // Three bands without colours are taken to go by rising wavelength, unless the first is red.
     const bool redIsFirst = StringUtilities::trimRight(subheader.getBandRepresentation(0)) == "R";
@@ -144,6 +129,20 @@ Image::ColorSpaceEnum colorSpaceOf(const BandOrder& order) {
 }
 
 }  // namespace
+
+BandOrder bandsNamed(const ImageSubheader& subheader, std::initializer_list<const char*> colors) {
+    BandOrder order(subheader.getNumberOfBands());
+    std::iota(order.begin(), order.end(), 0);
+    auto next = order.begin();
+    for (const char* color : colors) {
+        const auto found = std::find_if(next, order.end(), [&](unsigned int band) {
+            return StringUtilities::trimRight(subheader.getBandRepresentation(band)) == color;
+        });
+        if (found == order.end()) return {};
+        std::iter_swap(next++, found);
+    }
+    return order;
+}
 
 bool holdsOnlySamples(const ImageSubheader& subheader, ByteSpan data) {
     return data.size() == blockLength(subheader);

@@ -157,6 +157,34 @@ TEST(ImageSegments, WeReadGdalsPalette) {
     EXPECT_EQ((Bytes{tables[1], tables[entries + 1], tables[2 * entries + 1]}), (Bytes{4, 5, 6}));
     EXPECT_EQ(bytesOf(file), test::readText(folder / "palette.ntf"));
     EXPECT_EQ(decoded(file), Bytes());
+
+    NITF grey;
+    ASSERT_TRUE(grey.insert(Picture::noise(Size(5, 4), Image::GREYSCALE), subheader) &&
+                grey.write(folder / "grey.ntf"));
+    EXPECT_THAT(test::run({"gdalinfo", folder / "grey.ntf"}),
+                testing::Not(testing::HasSubstr("Color Table")));
+}
+
+TEST(ImageSegments, ABareCodestreamHasTheColoursOfItsSubheader) {
+    const test::TemporaryDirectory folder;
+    const Bytes planes = test::randomBytes(3 * 16 * 12, 1);
+    test::writeFile(folder / "planes.raw", planes);
+    test::run(test::words("opj_compress -n 2 -mct 0 -F 16,12,3,8,u -i " + (folder / "planes.raw") +
+                          " -o " + (folder / "planes.j2k")));
+    const auto plane = [&](int index) {
+        return Bytes(planes.begin() + index * 192, planes.begin() + (index + 1) * 192);
+    };
+    ImageSubheader subheader = layout(16, 12, "RGB");
+    subheader.setImageRepresentation("YCbCr601");
+    subheader.setImageCompression("C8");
+    for (const std::vector<std::string>& names :
+         {std::vector<std::string>{"Y", "Cb", "Cr"}, {"Cr", "Cb", "Y"}}) {
+        for (unsigned int band = 0; band < 3; ++band)
+            subheader.setBandRepresentation(band, names[band]);
+        const bool lumaFirst = names[0] == "Y";
+        EXPECT_EQ(decoded(subheader, test::readFile(folder / "planes.j2k")),
+                  joined(joined(plane(lumaFirst ? 0 : 2), plane(1)), plane(lumaFirst ? 2 : 0)));
+    }
 }
 
 TEST(ImageSegments, BandsFollowTheirModeAndNames) {
