@@ -28,7 +28,7 @@ struct Field {
     long long maximum = 0;
     std::string_view choices;
     Parser::Validator validator = nullptr;
-    /// What a file may hold; anything when empty.
+    /// What a file may hold; anything when empty. A choice may be blank in any case.
     std::string_view readable;
     std::string_view initial;
     /// Without it, a short text cannot be written.

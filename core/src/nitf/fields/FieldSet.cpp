@@ -26,7 +26,9 @@ bool isInRange(const Field& field, long long value) {
 
 bool isReadable(const Field& field, std::string_view text) {
     if (field.kind == Kind::Count) return validate(std::string(text), Parser::isBCS_N_POS_INT);
-    return field.readable.empty() || isListed(text, field.readable);
+    // Writers leave a choice blank that they have no use for.
+    const bool isBlank = field.kind == Kind::Choice && text.find_first_not_of(' ') == text.npos;
+    return isBlank || field.readable.empty() || isListed(text, field.readable);
 }
 
 }  // namespace

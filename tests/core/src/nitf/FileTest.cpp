@@ -241,6 +241,18 @@ TEST(File, OneBadFieldIsRefused) {
     EXPECT_TRUE(readBytes(file, replaced(bytes, "STA0", "UC20")));
 }
 
+TEST(File, BlankChoicesAreReadAndKept) {
+    const std::string bytes = bytesOf(completeFile());
+    const std::pair<const char*, const char*> fields[] = {
+        {"0000000000C0000000000", "0000000000 0000000000"}, {"STA0", "   0"}};
+    for (const auto& [filled, blank] : fields) {
+        const std::string changed = replaced(bytes, filled, blank);
+        NITF file;
+        EXPECT_TRUE(readBytes(file, changed)) << filled;
+        EXPECT_EQ(bytesOf(file), changed);
+    }
+}
+
 TEST(File, WhatSurvivesDamageCanBeDecodedAndWritten) {
     const std::string bytes = bytesOf(completeFile());
     test::Mutator mutator(11);
