@@ -94,7 +94,8 @@ constexpr Field number(unsigned int width, long long minimum, long long maximum)
     return {Field::Kind::Number, width, minimum, maximum};
 }
 
-/// A number on which the layout of the rest depends, so that a file must hold digits there.
+/// A number on which the layout of the rest depends, so that a file must hold digits there,
+/// or blanks for 0 where the range begins there.
 constexpr Field count(unsigned int width, long long minimum, long long maximum) {
     return {Field::Kind::Count, width, minimum, maximum};
 }

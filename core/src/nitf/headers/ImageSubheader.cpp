@@ -82,7 +82,7 @@ constinit const FieldRow ImageSubheader::BAND_FIELDS[] = {
     {IFC, exactly(1).initially("N")},
     {IMFLT, exactly(3).paddedWith(' ')},
     {NLUTS, count(1, 0, 4)},
-    {NELUT, count(5, 1, 65536).unless(NLUTS, "0")},
+    {NELUT, count(5, 1, 65536).whenAtLeast(NLUTS, "1")},
 };
 
 ImageSubheader::Band::Band() : fields(BAND_FIELDS) {}

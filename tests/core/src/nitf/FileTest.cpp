@@ -241,10 +241,13 @@ TEST(File, OneBadFieldIsRefused) {
     EXPECT_TRUE(readBytes(file, replaced(bytes, "STA0", "UC20")));
 }
 
-TEST(File, BlankChoicesAreReadAndKept) {
+TEST(File, BlankChoicesAndCountsAreReadAndKept) {
     const std::string bytes = bytesOf(completeFile());
     const std::pair<const char*, const char*> fields[] = {
-        {"0000000000C0000000000", "0000000000 0000000000"}, {"STA0", "   0"}};
+        {"0000000000C0000000000", "0000000000 0000000000"},
+        {"STA0", "   0"},
+        {"0C3", " C3"},
+        {"N   0", "N    "}};
     for (const auto& [filled, blank] : fields) {
         const std::string changed = replaced(bytes, filled, blank);
         NITF file;
