@@ -3,7 +3,7 @@
 It prints its port, and appends every request to FOLDER/requests and the name of every data-bin
 that it sends to FOLDER/sent. A request's header steers it:
 
-    X-Framing: chunked | close         how the response travels
+    X-Framing: chunked | close | 1.0   how the response travels
     X-Fault: NAME [COUNT]              spoils the first COUNT POSTs, or all
     X-Lose: NAME N [ANYTHING]          spoils the Nth answer under this value, once it counts as sent
     X-Budget: BYTES                    ends the channel's responses for good after so many
@@ -193,6 +193,8 @@ class Handler(BaseHTTPRequestHandler):
                 headers["Content-Length"] = len(body)
         if framing == "close":
             headers["Connection"] = "close"
+        if framing == "1.0":
+            self.protocol_version, self.close_connection = "HTTP/1.0", True
         self.send_response(200)
         for name, value in headers.items():
             self.send_header(name, value)

@@ -38,6 +38,7 @@ bool ResponseReader::readStatusLine(int& code) {
         const auto number = text::parseInteger<int>(text::cut(line, ' ').after);
         if (!number) return fail(Request::INVALID_RESPONSE_FORMAT);
         code = *number;
+        _isVersion10 = text::contains(line, "HTTP/1.0");
     } while (isInterim(code));
     return true;
 }
@@ -56,6 +57,15 @@ bool ResponseReader::readResponseHeader(std::vector<HeaderItem>& items) {
         if (found) items.push_back({normalized(name), std::string(text::trim(value))});
     }
     return false;
+}
+
+bool ResponseReader::endsConnection(const std::vector<HeaderItem>& items) const {
+    const auto says = [&](std::string_view option) {
+        return std::any_of(items.begin(), items.end(), [&](const HeaderItem& item) {
+            return item.name == "connection" && normalized(item.value) == option;
+        });
+    };
+    return says("close") || (_isVersion10 && !says("keep-alive"));
 }
 
 bool ResponseReader::readResponseBody(Buffer& body, const Request::Headers& headers) {

@@ -33,6 +33,8 @@ public:
     bool readChunkedBody(Buffer& body);
     bool readFixedBody(Buffer& body, std::size_t length);
 
+    /// Whether the server closes the connection after this response (RFC 9112, section 9.3).
+    bool endsConnection(const std::vector<HeaderItem>& items) const;
     Request::ErrorEnum error() const { return _error; }
 
 private:
@@ -53,6 +55,7 @@ private:
     std::string_view _unread;
     std::size_t _lineAllowance = 0;
     bool _closedByPeer = false;
+    bool _isVersion10 = false;
     Request::ErrorEnum _error = Request::NONE;
 };
 

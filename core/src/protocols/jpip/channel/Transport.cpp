@@ -106,11 +106,9 @@ bool Transport::receiveData(Response& response, const Channel& channel) {
 }
 
 void Transport::obeyConnectionField(const Response& response) {
-    for (const auto& item : response.headers) {
-        if (!says(item, "connection", "close")) continue;
-        _main.close();
-        _auxiliary.close();
-    }
+    if (!_reader->endsConnection(response.headers)) return;
+    _main.close();
+    _auxiliary.close();
 }
 
 bool Transport::receiveDataHTTP(Response& response) {

@@ -54,7 +54,7 @@ TEST_F(Sessions, EveryTransportAndFramingBringsTheImageWhileItIsDecoded) {
     const std::string name = publish("-c [64,64] -n 3 -r 10,1");
     const Picture expected = reference(name);
     for (const auto transport : {Client::TRANSPORT_HTTP, Client::TRANSPORT_HTTP_TCP}) {
-        for (const std::string framing : {"length", "chunked", "close"}) {
+        for (const std::string framing : {"length", "chunked", "close", "1.0"}) {
             SCOPED_TRACE(framing + std::to_string(transport));
             Client client;
             Recorder recorder;
