@@ -27,7 +27,7 @@ constexpr std::chrono::seconds kDuration{10};
 std::size_t watch(unsigned short port, rtp::Receiver& receiver, std::latch& ready) {
     const std::string url = "rtsp://127.0.0.1/clip.ts";
     rtsp::Client client;
-    rtsp::Client::Status status;
+    rtsp::Client::StatusLine status;
     rtsp::Client::Headers headers;
     std::string session, destination;
     unsigned short clientPort = receiver.getRTPPort();

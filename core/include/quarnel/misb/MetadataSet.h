@@ -43,10 +43,10 @@ protected:
         const Lock lock(_mutex);
         return _values.get(tag, value);
     }
-    template <class Status>
-    Status measure(unsigned int tag, double& value) const {
+    template <class Result>
+    Result measure(unsigned int tag, double& value) const {
         const Lock lock(_mutex);
-        return static_cast<Status>(_values.measure(tag, value));
+        return static_cast<Result>(_values.measure(tag, value));
     }
     template <class T>
     bool set(unsigned int tag, const T& value) {

@@ -8,7 +8,7 @@ struct Header {
     enum Verdict { Complete, Incomplete, Refused };
 
     Verdict verdict;
-    Kind kind = Kind::None;
+    Kind kind = Kind::Invalid;
     std::size_t size = 0;  ///< Of key and length; if refused, the bytes to skip.
     std::size_t valueLength = 0;
 };
@@ -16,7 +16,7 @@ struct Header {
 Header readHeader(ByteSpan data, std::uint32_t maximumLength) {
     if (data.size() < kKeyLength) return {Header::Incomplete};
     const Kind kind = classify(data.data());
-    if (kind == Kind::None) return {Header::Refused, kind, 1};
+    if (kind == Kind::Invalid) return {Header::Refused, kind, 1};
     if (kind == Kind::Label) return {Header::Complete, kind, kKeyLength};
 
     bytes::ByteReader reader(data);

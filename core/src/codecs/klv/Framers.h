@@ -9,7 +9,7 @@ namespace quarnel::codecs::klv {
 
 /// A complete item in a framer's memory, until its next `read`.
 struct Packet {
-    Kind kind = Kind::None;
+    Kind kind = Kind::Invalid;
     const std::uint8_t* key = nullptr;
     ByteSpan value;
 };

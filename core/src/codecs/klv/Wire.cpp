@@ -13,20 +13,20 @@ Kind classifyGroup(std::uint8_t registry) {
     if ((registry & 0x87) == 0x03) return Kind::LocalSet;
     if ((registry & ~kLengthCodingBits) == 0x02) return Kind::GlobalSet;
     if ((registry & ~kLengthCodingBits) == 0x04) return Kind::VariableLengthPack;
-    return Kind::None;
+    return Kind::Invalid;
 }
 
 }  // namespace
 
 Kind classify(const unsigned char* key) {
-    if (!hasKeyPrefix(key)) return Kind::None;
+    if (!hasKeyPrefix(key)) return Kind::Invalid;
     switch (key[4]) {
         case 0x01: return Kind::DataItem;
         case 0x02: return classifyGroup(key[5]);
         case 0x04: return Kind::Label;
         case 0x03:
         case 0x05: return Kind::Other;
-        default: return Kind::None;
+        default: return Kind::Invalid;
     }
 }
 

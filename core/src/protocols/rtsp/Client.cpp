@@ -29,14 +29,14 @@ class ReplyReader {
 public:
     explicit ReplyReader(TextChannel& channel) : _channel(channel) {}
 
-    bool read(Client::Status& status, Client::Headers& headers, Buffer& body) {
+    bool read(Client::StatusLine& status, Client::Headers& headers, Buffer& body) {
         headers.clear();
         body.clear();
         return readStatus(status) && readHeaders(headers) && readBody(body, headers);
     }
 
 private:
-    bool readStatus(Client::Status& status) {
+    bool readStatus(Client::StatusLine& status) {
         while (const auto line = nextLine()) {
             if (!text::contains(*line, "RTSP")) continue;
             const auto [code, reason, found] = text::cut(text::cut(*line, ' ').after, ' ');
@@ -112,7 +112,7 @@ bool Client::open(const std::string& host, unsigned short port, unsigned int mil
     return isOpen();
 }
 
-bool Client::options(const std::string& url, std::list<std::string>& methods, Status& status,
+bool Client::options(const std::string& url, std::list<std::string>& methods, StatusLine& status,
                      Headers& headers) {
     methods.clear();
     Buffer body;
@@ -123,14 +123,14 @@ bool Client::options(const std::string& url, std::list<std::string>& methods, St
     return true;
 }
 
-bool Client::describe(const std::string& url, Status& status, Headers& headers, Buffer& body) {
+bool Client::describe(const std::string& url, StatusLine& status, Headers& headers, Buffer& body) {
     return sendCommand(status, headers, body, "DESCRIBE", url);
 }
 
 bool Client::setup(const std::string& url, bool multicast, std::string& session,
                    std::string& destination, unsigned short& clientRTPPort,
                    unsigned short& clientRTCPPort, unsigned short& serverRTPPort,
-                   unsigned short& serverRTCPPort, std::uint64_t& ssrc, Status& status,
+                   unsigned short& serverRTCPPort, std::uint64_t& ssrc, StatusLine& status,
                    Headers& headers) {
     const std::string delivery = multicast
                                      ? "multicast"
@@ -161,7 +161,7 @@ bool Client::setup(const std::string& url, bool multicast, std::string& session,
 
 bool Client::setup(const std::string& url, bool multicast, std::string& session,
                    std::string& destination, unsigned short& clientPort, std::uint64_t& ssrc,
-                   Status& status, Headers& headers) {
+                   StatusLine& status, Headers& headers) {
     unsigned short clientRTCPPort = clientPort + 1;
     unsigned short serverRTPPort, serverRTCPPort;
     return setup(url, multicast, session, destination, clientPort, clientRTCPPort, serverRTPPort,
@@ -169,30 +169,31 @@ bool Client::setup(const std::string& url, bool multicast, std::string& session,
 }
 
 bool Client::play(const std::string& url, const std::string& session, const std::string& range,
-                  Status& status, Headers& headers) {
+                  StatusLine& status, Headers& headers) {
     return control("PLAY", url, session, range, status, headers);
 }
 
 bool Client::pause(const std::string& url, const std::string& session, const std::string& range,
-                   Status& status, Headers& headers) {
+                   StatusLine& status, Headers& headers) {
     return control("PAUSE", url, session, range, status, headers);
 }
 
-bool Client::teardown(const std::string& url, const std::string& session, Status& status,
+bool Client::teardown(const std::string& url, const std::string& session, StatusLine& status,
                       Headers& headers) {
     return control("TEARDOWN", url, session, {}, status, headers);
 }
 
 bool Client::control(const std::string& method, const std::string& url, const std::string& session,
-                     const std::string& range, Status& status, Headers& headers) {
+                     const std::string& range, StatusLine& status, Headers& headers) {
     std::list<std::string> lines = {"Session: " + session};
     if (!range.empty()) lines.push_back("Range: " + range);
     Buffer body;
     return sendCommand(status, headers, body, method, url, lines);
 }
 
-bool Client::sendCommand(Status& status, Headers& headers, Buffer& body, const std::string& method,
-                         const std::string& url, const std::list<std::string>& lines) {
+bool Client::sendCommand(StatusLine& status, Headers& headers, Buffer& body,
+                         const std::string& method, const std::string& url,
+                         const std::list<std::string>& lines) {
     status = {};
     headers.clear();
     body.clear();

@@ -15,7 +15,7 @@ using Key = std::array<std::uint8_t, 16>;
 
 /// What bytes 5 and 6 of a key make of an item.
 enum class Kind {
-    None,
+    Invalid,
     Other,
     DataItem,
     Label,

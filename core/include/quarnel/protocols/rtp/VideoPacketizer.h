@@ -18,7 +18,7 @@ public:
 
     ~VideoPacketizer() override;
 
-    bool isInitialized() const override { return _source != Source::None; }
+    bool isInitialized() const override { return _source != Source::Missing; }
     bool initialize(Buffer& start, std::uint16_t sequenceNumber) override;
     bool initialize(const std::string& filename, bool sliced,
                     std::uint16_t sequenceNumber) override;
@@ -54,7 +54,7 @@ protected:
     std::uint32_t _timestamp = 0;
 
 private:
-    enum class Source { None, Buffer, File };
+    enum class Source { Missing, Buffer, File };
 
     struct GivenTimestamp {
         std::uint32_t value;
@@ -74,7 +74,7 @@ private:
 
     std::uint32_t _ssrc;
     std::uint8_t _payloadType;
-    Source _source = Source::None;
+    Source _source = Source::Missing;
     bool _enabled = false;
     bool _flushed = false;
     bool _awaitsAccessPoint = true;

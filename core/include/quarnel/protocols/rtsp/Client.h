@@ -26,7 +26,7 @@ public:
     static constexpr unsigned int MAXIMUM_HEADER_LINES = 256;
 
     /// The code, 0 without a reply, and its reason.
-    using Status = std::pair<unsigned int, std::string>;
+    using StatusLine = std::pair<unsigned int, std::string>;
     /// By their names as received; of a repeated header, the last.
     using Headers = std::map<std::string, std::string>;
 
@@ -46,36 +46,36 @@ public:
     /// The longest single wait of a request; 20 seconds at first.
     void setTimeout(unsigned int milliseconds) { _timeout = milliseconds; }
 
-    bool options(const std::string& url, std::list<std::string>& methods, Status& status,
+    bool options(const std::string& url, std::list<std::string>& methods, StatusLine& status,
                  Headers& headers);
-    bool describe(const std::string& url, Status& status, Headers& headers, Buffer& body);
+    bool describe(const std::string& url, StatusLine& status, Headers& headers, Buffer& body);
 
     /// Starts a session. The client ports are proposed and then set to those agreed or, for
     /// multicast, to those of the group `destination`. Server ports and SSRC are 0 when not told.
     bool setup(const std::string& url, bool multicast, std::string& session,
                std::string& destination, unsigned short& clientRTPPort,
                unsigned short& clientRTCPPort, unsigned short& serverRTPPort,
-               unsigned short& serverRTCPPort, std::uint64_t& ssrc, Status& status,
+               unsigned short& serverRTCPPort, std::uint64_t& ssrc, StatusLine& status,
                Headers& headers);
     /// The same, with RTCP on the port after `clientPort`.
     bool setup(const std::string& url, bool multicast, std::string& session,
                std::string& destination, unsigned short& clientPort, std::uint64_t& ssrc,
-               Status& status, Headers& headers);
+               StatusLine& status, Headers& headers);
 
     /// `range` is a text such as "npt=10-", or empty.
     bool play(const std::string& url, const std::string& session, const std::string& range,
-              Status& status, Headers& headers);
+              StatusLine& status, Headers& headers);
     bool pause(const std::string& url, const std::string& session, const std::string& range,
-               Status& status, Headers& headers);
-    bool teardown(const std::string& url, const std::string& session, Status& status,
+               StatusLine& status, Headers& headers);
+    bool teardown(const std::string& url, const std::string& session, StatusLine& status,
                   Headers& headers);
 
 private:
     /// `lines` are the headers that follow CSeq.
-    bool sendCommand(Status& status, Headers& headers, Buffer& body, const std::string& method,
+    bool sendCommand(StatusLine& status, Headers& headers, Buffer& body, const std::string& method,
                      const std::string& url, const std::list<std::string>& lines = {});
     bool control(const std::string& method, const std::string& url, const std::string& session,
-                 const std::string& range, Status& status, Headers& headers);
+                 const std::string& range, StatusLine& status, Headers& headers);
 
     bool _initialized = false;
     unsigned int _sequenceNumber = 0;

@@ -50,7 +50,7 @@ struct ScriptedClient : testing::Test {
 
     Socket listener, peer;
     Client client;
-    Client::Status status;
+    Client::StatusLine status;
     Client::Headers headers;
     std::string session, destination;
     unsigned short rtp = 0, rtcp = 0, serverRTP = 0, serverRTCP = 0;

@@ -55,7 +55,7 @@ struct Viewer {
     rtp::Receiver receiver;
     std::vector<sdp::MediaDescription> media;
     std::string session;
-    Client::Status status;
+    Client::StatusLine status;
     Client::Headers headers;
 };
 
