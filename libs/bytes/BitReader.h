@@ -55,11 +55,6 @@ public:
         return high << low | read(low);
     }
 
-    /// Reads 1 to 32 bits of two's complement.
-    std::int32_t readSigned(unsigned count) {
-        return static_cast<std::int32_t>(signExtend(read(count), count));
-    }
-
     bool flag() { return read(1) != 0; }
 
     /// An unsigned Exp-Golomb code (ITU-T H.264, 9.1). One beyond 32 bits fails the reader.

@@ -26,7 +26,6 @@ public:
     ~Connection();
 
     void* getDisplay() const { return _display; }
-    bool hasServer() const { return _server != nullptr; }
     const std::string& getServerName() const { return _serverName; }
 
     /// False when there is no such window.

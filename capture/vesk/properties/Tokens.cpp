@@ -77,7 +77,3 @@ std::string ToToken(std::string_view text) {
     }
     return token;
 }
-
-std::ostream& WriteToken(std::ostream& out, std::string_view text) {
-    return out << ToToken(text);
-}

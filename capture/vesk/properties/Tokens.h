@@ -54,4 +54,3 @@ VTokenInputStream& operator>>(VTokenInputStream& in, boost::asio::ip::address& a
 
 /// The token that reads back as `text`.
 std::string ToToken(std::string_view text);
-std::ostream& WriteToken(std::ostream& out, std::string_view text);

@@ -127,13 +127,6 @@ bool inPlace(Image& image, Operation operation) {
     return operation(result) && result.copy(image);
 }
 
-/// Makes `view` wrap a region of a packed or grey image. The caller keeps the image's constness.
-inline bool wrapRegion(Image& view, const Image& image, const Rectangle& region) {
-    return view.assignReference(const_cast<unsigned char*>(at(image, region.getX(), region.getY())),
-                                region.getSize(), image.getColorSpace(), image.getStride(),
-                                image.getOrigin());
-}
-
 inline constexpr double kLumaWeights[3] = {0.299, 0.587, 0.114};
 
 /// Grey weights must not be negative, NaN, or more than 1 in all.

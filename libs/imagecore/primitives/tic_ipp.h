@@ -4,9 +4,9 @@
 
 #include "libs/imagecore/tic_image_base.h"
 
-// The pixel primitives: operations on bare rows of pixels, given as a pointer, a step in bytes and
-// the size of a region. Each answers a status, negative when it has refused. This header has what
-// they share; the others of this folder list them by family.
+// The pixel primitives. Each answers a status, negative when it has refused. This header has what
+// they share, and the others of this folder list them by family. `tic_ipp_entries.h` has them once
+// more for bare rows of pixels, given as a pointer, a step in bytes and the size of a region.
 
 enum tic_ipp_status : int {
     tic_ipp_ok = 0,
@@ -71,9 +71,7 @@ private:
     std::vector<std::uint8_t> m_bytes;
 };
 
-// A primitive is one operation on images, for all pixel types, behind one of the argument lists
-// below. Arguments after the region's size go to the operation as they are. `T` and `N` are the
-// element type and the elements per pixel.
+// A primitive is one operation on images, for all pixel types.
 namespace tic_ipp {
 
 using image = tic_image_base;
@@ -83,52 +81,6 @@ template <int N, class T>
 image region(const T* data, int step, tic_ipp_size size) {
     return image::borrow(data, size.width, size.height, step, N);
 }
-
-template <auto Operation, class T, int N = 1, class To = T, int ToN = N>
-struct unary {
-    int operator()(const T* src, int src_step, To* dst, int dst_step, tic_ipp_size size,
-                   auto... more) const {
-        return Operation(region<N>(src, src_step, size), region<ToN>(dst, dst_step, size), more...);
-    }
-};
-
-template <auto Operation, class T, int N = 1>
-struct unary_in_place {
-    int operator()(T* src_dst, int step, tic_ipp_size size, auto... more) const {
-        return unary<Operation, T, N>()(src_dst, step, src_dst, step, size, more...);
-    }
-};
-
-template <auto Operation, class T, int N = 1, class To = T>
-struct binary {
-    int operator()(const T* src1, int step1, const T* src2, int step2, To* dst, int dst_step,
-                   tic_ipp_size size, auto... more) const {
-        return Operation(region<N>(src1, step1, size), region<N>(src2, step2, size),
-                         region<N>(dst, dst_step, size), more...);
-    }
-};
-
-/// The destination is also the second source.
-template <auto Operation, class T, int N = 1>
-struct binary_in_place {
-    int operator()(const T* src, int src_step, T* src_dst, int step, tic_ipp_size size,
-                   auto... more) const {
-        return binary<Operation, T, N>()(src, src_step, src_dst, step, src_dst, step, size,
-                                         more...);
-    }
-};
-
-/// One image, which is read or, if `T` is not const, changed.
-template <auto Operation, class T, int N = 1>
-struct single {
-    int operator()(T* data, int step, tic_ipp_size size, auto... more) const {
-        return Operation(region<N>(data, step, size), more...);
-    }
-};
-
-/// A value for each channel, given as a number if there is one and else as an array.
-template <class T, int N>
-using pixel_argument = std::conditional_t<N == 1, T, const T*>;
 
 struct pixel {
     template <class T>
@@ -141,13 +93,6 @@ struct pixel {
 
     double values[3] = {};
     bool is_null = false;
-};
-
-template <auto Operation, class T, int N = 1>
-struct with_constant {
-    int operator()(pixel_argument<T, N> value, T* data, int step, tic_ipp_size size) const {
-        return Operation(pixel(value), region<N>(data, step, size));
-    }
 };
 
 }  // namespace tic_ipp

@@ -22,43 +22,6 @@ int yuv_to_rgb(const image& y, const image& u, const image& v, const image& dst)
 
 }  // namespace tic_ipp
 
-inline constexpr tic_ipp::unary<tic_ipp::convert, std::uint8_t, 1, float> tic_ipp_convert_8u32f_C1R;
-inline constexpr tic_ipp::unary<tic_ipp::convert, std::uint8_t, 3, float> tic_ipp_convert_8u32f_C3R;
-inline constexpr tic_ipp::unary<tic_ipp::convert, std::uint16_t, 1, float>
-    tic_ipp_convert_16u32f_C1R;
-inline constexpr tic_ipp::unary<tic_ipp::convert, float, 1, std::uint16_t>
-    tic_ipp_convert_32f16u_C1R;
-inline constexpr tic_ipp::unary<tic_ipp::convert, std::uint8_t, 1, std::int16_t>
-    tic_ipp_convert_8u16s_C1R;
-inline constexpr tic_ipp::unary<tic_ipp::convert, std::uint8_t, 3, std::int16_t>
-    tic_ipp_convert_8u16s_C3R;
-inline constexpr tic_ipp::unary<tic_ipp::convert, std::int16_t, 1, std::uint8_t>
-    tic_ipp_convert_16s8u_C1R;
-inline constexpr tic_ipp::unary<tic_ipp::convert, std::int16_t, 3, std::uint8_t>
-    tic_ipp_convert_16s8u_C3R;
-inline constexpr tic_ipp::unary<tic_ipp::truncate, float, 1, std::uint8_t>
-    tic_ipp_convert_32f8u_C1R;
-inline constexpr tic_ipp::unary<tic_ipp::truncate, float, 3, std::uint8_t>
-    tic_ipp_convert_32f8u_C3R;
-inline constexpr tic_ipp::unary<tic_ipp::scale, std::uint8_t, 1, float> tic_ipp_scale_8u32f_C1R;
-inline constexpr tic_ipp::unary<tic_ipp::scale, std::uint8_t, 3, float> tic_ipp_scale_8u32f_C3R;
-inline constexpr tic_ipp::unary<tic_ipp::scale, float, 1, std::uint8_t> tic_ipp_scale_32f8u_C1R;
-inline constexpr tic_ipp::unary<tic_ipp::scale, float, 3, std::uint8_t> tic_ipp_scale_32f8u_C3R;
-inline constexpr tic_ipp::unary<tic_ipp::duplicate, std::uint8_t, 1, std::uint8_t, 3>
-    tic_ipp_dup_8u_C1C3R;
-
-inline constexpr tic_ipp::unary<tic_ipp::rgb_to_gray, std::uint8_t, 3, std::uint8_t, 1>
-    tic_ipp_rgb_to_gray_8u_C3C1R;
-inline constexpr tic_ipp::unary<tic_ipp::rgb_to_gray, std::uint8_t, 4, std::uint8_t, 1>
-    tic_ipp_rgb_to_gray_8u_AC4C1R;
-inline constexpr tic_ipp::unary<tic_ipp::rgb_to_gray, float, 3, float, 1>
-    tic_ipp_rgb_to_gray_32f_C3C1R;
-inline constexpr tic_ipp::unary<tic_ipp::rgb_to_gray, float, 4, float, 1>
-    tic_ipp_rgb_to_gray_32f_AC4C1R;
-inline constexpr tic_ipp::unary<tic_ipp::rgb_to_hsv, std::uint8_t, 3> tic_ipp_rgb_to_hsv_8u_C3R;
-inline constexpr tic_ipp::unary<tic_ipp::hsv_to_rgb, std::uint8_t, 3> tic_ipp_hsv_to_rgb_8u_C3R;
-inline constexpr tic_ipp::from_planes<tic_ipp::yuv_to_rgb, std::uint8_t, 3>
-    tic_ipp_yuv_to_rgb_8u_P3C3R;
 int tic_ipp_rgb_to_yuv_8u_C3P3R(const std::uint8_t* src, int src_step, std::uint8_t* const dst[3],
                                 int dst_step, tic_ipp_size size);
 

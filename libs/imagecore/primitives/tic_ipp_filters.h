@@ -34,56 +34,7 @@ int min_eigen_val(const image& src, const image& dst, int kernel, int aperture, 
 int pyr_down(const image& src, const image& dst);
 int pyr_up(const image& src, const image& dst);
 
-/// The destination has half the source's size, rounded up.
-template <class T, int N = 1>
-struct reduction {
-    int operator()(const T* src, int src_step, T* dst, int dst_step, tic_ipp_size src_size) const {
-        const tic_ipp_size half((src_size.width + 1) / 2, (src_size.height + 1) / 2);
-        return pyr_down(region<N>(src, src_step, src_size), region<N>(dst, dst_step, half));
-    }
-};
-
-template <class T, int N = 1>
-struct expansion {
-    int operator()(const T* src, int src_step, T* dst, int dst_step, tic_ipp_size src_size) const {
-        const tic_ipp_size twice(2 * src_size.width, 2 * src_size.height);
-        return pyr_up(region<N>(src, src_step, src_size), region<N>(dst, dst_step, twice));
-    }
-};
-
 }  // namespace tic_ipp
 
-inline constexpr tic_ipp::unary<tic_ipp::dilate3x3, std::uint8_t> tic_ipp_dilate3x3_8u_C1R;
-inline constexpr tic_ipp::unary<tic_ipp::dilate3x3, std::uint8_t, 3> tic_ipp_dilate3x3_8u_C3R;
-inline constexpr tic_ipp::unary_in_place<tic_ipp::dilate3x3, std::uint8_t>
-    tic_ipp_dilate3x3_8u_C1IR;
-inline constexpr tic_ipp::unary_in_place<tic_ipp::dilate3x3, std::uint8_t, 3>
-    tic_ipp_dilate3x3_8u_C3IR;
-inline constexpr tic_ipp::unary_in_place<tic_ipp::dilate3x3, float> tic_ipp_dilate3x3_32f_C1IR;
-inline constexpr tic_ipp::unary<tic_ipp::erode3x3, std::uint8_t> tic_ipp_erode3x3_8u_C1R;
-inline constexpr tic_ipp::unary<tic_ipp::erode3x3, std::uint8_t, 3> tic_ipp_erode3x3_8u_C3R;
-inline constexpr tic_ipp::unary_in_place<tic_ipp::erode3x3, std::uint8_t> tic_ipp_erode3x3_8u_C1IR;
-inline constexpr tic_ipp::unary_in_place<tic_ipp::erode3x3, std::uint8_t, 3>
-    tic_ipp_erode3x3_8u_C3IR;
-inline constexpr tic_ipp::unary_in_place<tic_ipp::erode3x3, float> tic_ipp_erode3x3_32f_C1IR;
-
-inline constexpr tic_ipp::unary<tic_ipp::sobel_vert, std::uint8_t, 1, std::int16_t>
-    tic_ipp_filter_sobel_vert_8u16s_C1R;
-inline constexpr tic_ipp::unary<tic_ipp::sobel_vert, float> tic_ipp_filter_sobel_vert_32f_C1R;
-inline constexpr tic_ipp::unary<tic_ipp::sobel_horiz, std::uint8_t, 1, std::int16_t>
-    tic_ipp_filter_sobel_horiz_8u16s_C1R;
-inline constexpr tic_ipp::unary<tic_ipp::sobel_horiz, float> tic_ipp_filter_sobel_horiz_32f_C1R;
-inline constexpr tic_ipp::unary<tic_ipp::min_eigen_val, std::uint8_t, 1, float>
-    tic_ipp_min_eigen_val_8u32f_C1R;
-inline constexpr tic_ipp::unary<tic_ipp::min_eigen_val, float> tic_ipp_min_eigen_val_32f_C1R;
 int tic_ipp_conv_valid_32f_C1R(const float* src1, int step1, tic_ipp_size size1, const float* src2,
                                int step2, tic_ipp_size size2, float* dst, int dst_step);
-
-inline constexpr tic_ipp::reduction<std::uint8_t> tic_ipp_pyr_down_gauss5x5_8u_C1R;
-inline constexpr tic_ipp::reduction<std::uint8_t, 3> tic_ipp_pyr_down_gauss5x5_8u_C3R;
-inline constexpr tic_ipp::reduction<float> tic_ipp_pyr_down_gauss5x5_32f_C1R;
-inline constexpr tic_ipp::reduction<float, 3> tic_ipp_pyr_down_gauss5x5_32f_C3R;
-inline constexpr tic_ipp::expansion<std::uint8_t> tic_ipp_pyr_up_gauss5x5_8u_C1R;
-inline constexpr tic_ipp::expansion<std::uint8_t, 3> tic_ipp_pyr_up_gauss5x5_8u_C3R;
-inline constexpr tic_ipp::expansion<float> tic_ipp_pyr_up_gauss5x5_32f_C1R;
-inline constexpr tic_ipp::expansion<float, 3> tic_ipp_pyr_up_gauss5x5_32f_C3R;

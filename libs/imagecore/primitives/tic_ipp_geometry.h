@@ -34,47 +34,4 @@ int warp_perspective(const image& src, const tic_ipp_rect& src_rect, const image
                      const tic_ipp_rect& dst_rect, const double coefficients[3][3],
                      int interpolation);
 
-template <auto Operation, class T, int N = 1>
-struct resizing {
-    int operator()(const T* src, tic_ipp_size src_size, int src_step, tic_ipp_rect src_rect, T* dst,
-                   int dst_step, tic_ipp_size dst_size, auto... more) const {
-        return Operation(region<N>(src, src_step, src_size), src_rect,
-                         region<N>(dst, dst_step, dst_size), more...);
-    }
-};
-
-/// `dst` is the first pixel of an image that holds `dst_rect`.
-template <auto Operation, class T, int N = 1>
-struct warping {
-    int operator()(const T* src, tic_ipp_size src_size, int src_step, tic_ipp_rect src_rect, T* dst,
-                   int dst_step, tic_ipp_rect dst_rect, auto... more) const {
-        const tic_rectangle<int> reach = corners_of(dst_rect);
-        return Operation(region<N>(src, src_step, src_size), src_rect,
-                         region<N>(dst, dst_step, {reach.x1, reach.y1}), dst_rect, more...);
-    }
-};
-
 }  // namespace tic_ipp
-
-inline constexpr tic_ipp::resizing<tic_ipp::resize, std::uint8_t> tic_ipp_resize_8u_C1R;
-inline constexpr tic_ipp::resizing<tic_ipp::resize, std::uint8_t, 3> tic_ipp_resize_8u_C3R;
-inline constexpr tic_ipp::resizing<tic_ipp::resize, float> tic_ipp_resize_32f_C1R;
-inline constexpr tic_ipp::resizing<tic_ipp::resize_center, std::uint8_t>
-    tic_ipp_resize_center_8u_C1R;
-inline constexpr tic_ipp::resizing<tic_ipp::resize_center, std::uint8_t, 3>
-    tic_ipp_resize_center_8u_C3R;
-inline constexpr tic_ipp::resizing<tic_ipp::resize_center, float> tic_ipp_resize_center_32f_C1R;
-inline constexpr tic_ipp::warping<tic_ipp::rotate, std::uint8_t> tic_ipp_rotate_8u_C1R;
-inline constexpr tic_ipp::warping<tic_ipp::rotate, std::uint8_t, 3> tic_ipp_rotate_8u_C3R;
-inline constexpr tic_ipp::warping<tic_ipp::rotate, float> tic_ipp_rotate_32f_C1R;
-inline constexpr tic_ipp::warping<tic_ipp::warp_affine, std::uint8_t> tic_ipp_warp_affine_8u_C1R;
-inline constexpr tic_ipp::warping<tic_ipp::warp_affine, std::uint8_t, 3> tic_ipp_warp_affine_8u_C3R;
-inline constexpr tic_ipp::warping<tic_ipp::warp_affine, float> tic_ipp_warp_affine_32f_C1R;
-inline constexpr tic_ipp::warping<tic_ipp::warp_perspective, std::uint8_t>
-    tic_ipp_warp_perspective_8u_C1R;
-inline constexpr tic_ipp::warping<tic_ipp::warp_perspective, std::uint8_t, 3>
-    tic_ipp_warp_perspective_8u_C3R;
-inline constexpr tic_ipp::warping<tic_ipp::warp_perspective, float>
-    tic_ipp_warp_perspective_32f_C1R;
-inline constexpr tic_ipp::warping<tic_ipp::warp_perspective, std::uint16_t>
-    tic_ipp_warp_perspective_16u_C1R;

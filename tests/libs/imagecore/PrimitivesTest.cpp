@@ -1,8 +1,4 @@
-#include "libs/imagecore/primitives/tic_ipp_arithmetic.h"
-#include "libs/imagecore/primitives/tic_ipp_convert.h"
-#include "libs/imagecore/primitives/tic_ipp_filters.h"
-#include "libs/imagecore/primitives/tic_ipp_geometry.h"
-#include "libs/imagecore/primitives/tic_ipp_statistics.h"
+#include "libs/imagecore/primitives/tic_ipp_entries.h"
 #include "tests/libs/imagecore/Fixtures.h"
 
 namespace {

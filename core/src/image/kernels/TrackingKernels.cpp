@@ -4,7 +4,7 @@
 
 #include "core/src/image/PlaneViews.h"
 #include "core/src/image/kernels/Geometry.h"
-#include "libs/imagecore/primitives/tic_ipp_filters.h"
+#include "libs/imagecore/primitives/tic_ipp_entries.h"
 #include "libs/imagecore/pyramid/tic_decimate.h"
 #include "libs/imagecore/registration/tic_multiscale_lucas_kanade_ipp.h"
 
