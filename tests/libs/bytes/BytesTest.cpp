@@ -27,7 +27,8 @@ void expectRecord(std::string_view hex) {
     EXPECT_EQ(reader.f64(), 1.0);
     EXPECT_EQ(reader.signedOf(2), -3);
     EXPECT_EQ(reader.text(2), "ab");
-    EXPECT_TRUE(reader.ok() && reader.atEnd());
+    EXPECT_TRUE(reader.ok());
+    EXPECT_TRUE(reader.atEnd());
 }
 
 TEST(Bytes, BothOrders) {

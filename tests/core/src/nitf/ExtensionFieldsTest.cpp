@@ -20,8 +20,10 @@ Fields throughFile(const Extension& extension, Extension& readBack) {
 
     Buffer data;
     TaggedRecordExtension plain("");
-    EXPECT_TRUE(readBytes(file, bytesOf(file)) && file.get(subheader, data, 0) &&
-                subheader.getExtendedSubheaderData(plain, 0) && readBack.set(plain));
+    EXPECT_TRUE(readBytes(file, bytesOf(file)));
+    EXPECT_TRUE(file.get(subheader, data, 0));
+    EXPECT_TRUE(subheader.getExtendedSubheaderData(plain, 0));
+    EXPECT_TRUE(readBack.set(plain));
     EXPECT_EQ(dataOf(readBack), dataOf(extension));
 
     const std::string prefix = StringUtilities::trim(Extension::IDENTIFIER) + '.';
@@ -57,26 +59,30 @@ TEST(ExtensionFields, AIMIDB) {
 TEST(ExtensionFields, HISTOA) {
     HISTOA history = filled<HISTOA>();
     const std::string first(80, 'a'), second(80, 'b');
-    ASSERT_TRUE(history.addImageProcessingComment(first) &&
-                history.addImageProcessingComment(second));
+    ASSERT_TRUE(history.addImageProcessingComment(first));
+    ASSERT_TRUE(history.addImageProcessingComment(second));
     expectEveryField(history, {{"NIPCOM", "2"}, {"IPCOM", first + ',' + second}});
 }
 
 TEST(ExtensionFields, SENSRB) {
     SENSRBPointSet set;
     SENSRBPoint6D& point = set.getPoints().emplace_back();
-    ASSERT_TRUE(set.setType("Image Center             ") && point.setRow("00000012") &&
-                point.setColumn("00000034") && point.setLatitude("+45.123456") &&
-                point.setLongitude("-122.654321") && point.setElevation("+123.4") &&
-                point.setRange("01500.25"));
+    ASSERT_TRUE(set.setType("Image Center             "));
+    ASSERT_TRUE(point.setRow("00000012"));
+    ASSERT_TRUE(point.setColumn("00000034"));
+    ASSERT_TRUE(point.setLatitude("+45.123456"));
+    ASSERT_TRUE(point.setLongitude("-122.654321"));
+    ASSERT_TRUE(point.setElevation("+123.4"));
+    ASSERT_TRUE(point.setRange("01500.25"));
     SENSRBAdditionalParameter parameter;
     ASSERT_TRUE(parameter.setName("gain                     "));
     parameter.setSize(3);
     parameter.getValues() = {"1.5", "low"};
     SENSRB sensor = filled<SENSRB>();
-    ASSERT_TRUE(sensor.setPointSetCount(1) && sensor.setPointSet(set, 0) &&
-                sensor.setAdditionalParameterCount(1) &&
-                sensor.setAdditionalParameter(parameter, 0));
+    ASSERT_TRUE(sensor.setPointSetCount(1));
+    ASSERT_TRUE(sensor.setPointSet(set, 0));
+    ASSERT_TRUE(sensor.setAdditionalParameterCount(1));
+    ASSERT_TRUE(sensor.setAdditionalParameter(parameter, 0));
     expectEveryField(sensor, {{"POINT_SET_DATA", "01"},
                               {"POINT_SET_TYPE_MM", "Image Center"},
                               {"POINT_COUNT_MM", "002"},
@@ -95,8 +101,11 @@ TEST(ExtensionFields, SENSRB) {
 
 TEST(ExtensionFields, BLOCKA) {
     BLOCKA block, readBack;
-    ASSERT_TRUE(block.setBlockInstance(7) && block.setNGray(123) && block.setLLines(4567) &&
-                block.setLayoverAngle(359) && block.setShadowAngle(400));
+    ASSERT_TRUE(block.setBlockInstance(7));
+    ASSERT_TRUE(block.setNGray(123));
+    ASSERT_TRUE(block.setLLines(4567));
+    ASSERT_TRUE(block.setLayoverAngle(359));
+    ASSERT_TRUE(block.setShadowAngle(400));
     block.setFRLCLocation({45.5, -122.25});
     block.setLRLCLocation({-5.5, 7.25, 100});
     block.setLRFCLocation({-0.1234567, 180});
@@ -120,7 +129,8 @@ TEST(ExtensionFields, ICHIPB) {
     chip.setNonLinearTransformFlag(false);
     chip.setAnamorphicCorrection(true);
     chip.setFullImageSize(Size(640, 480));
-    ASSERT_TRUE(chip.setScaleFactor(2.5) && chip.setScanBlockNumber(99));
+    ASSERT_TRUE(chip.setScaleFactor(2.5));
+    ASSERT_TRUE(chip.setScanBlockNumber(99));
     Fields expected{{"XFRM_FLAG", "00"},   {"SCALE_FACTOR", "0002.50000"}, {"ANAMRPH_CORR", "01"},
                     {"SCANBLK_NUM", "99"}, {"FI_ROW", "00000480"},         {"FI_COL", "00000640"}};
     const std::string corners[] = {"11", "12", "21", "22"};

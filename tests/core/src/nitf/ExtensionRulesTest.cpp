@@ -101,7 +101,8 @@ TEST_F(ExtensionRules, BlockCornersComeInTwoForms) {
 TEST_F(ExtensionRules, HistoryFlagsGovernTheirFields) {
     HISTOA history = filled<HISTOA>();
     EXPECT_EQ(history.getDataLength(), 164U);
-    EXPECT_TRUE(history.setImageRotation("1") && history.setDynamicRangeAdjustment("2"));
+    EXPECT_TRUE(history.setImageRotation("1"));
+    EXPECT_TRUE(history.setDynamicRangeAdjustment("2"));
     EXPECT_EQ(history.getAngleOfRotation(), "271.2500");
     EXPECT_EQ(history.getDataLength(), 152U);
 
@@ -109,7 +110,10 @@ TEST_F(ExtensionRules, HistoryFlagsGovernTheirFields) {
     EXPECT_EQ(history.getDynamicRangeAdjustment(), "2");
     EXPECT_TRUE(history.setDraMultiplier("001.000"));
     EXPECT_EQ(history.getDataLength(), 0U);  // The subtractor is missing.
-    EXPECT_TRUE(history.setDynamicRangeAdjustment("0") && history.setDynamicRangeAdjustment("1"));
+    {
+        EXPECT_TRUE(history.setDynamicRangeAdjustment("0"));
+        EXPECT_TRUE(history.setDynamicRangeAdjustment("1"));
+    }
     EXPECT_EQ(history.getDraMultiplier() + history.getDraSubtractor(), "000.000+0000");
 }
 
@@ -118,7 +122,8 @@ TEST_F(ExtensionRules, HistoryHasOneEventAndNineComments) {
     const std::string record = dataOf(history);
     for (int i = 0; i < 10; ++i)
         EXPECT_EQ(history.addImageProcessingComment(std::string(80, 'c')), i < 9);
-    EXPECT_TRUE(history.setNumberOfImageProcessingComments("1") && history.isValid());
+    EXPECT_TRUE(history.setNumberOfImageProcessingComments("1"));
+    EXPECT_TRUE(history.isValid());
     EXPECT_TRUE(history.setNumberOfImageProcessingComments("2"));
     EXPECT_FALSE(history.isValid());
 
@@ -128,7 +133,8 @@ TEST_F(ExtensionRules, HistoryHasOneEventAndNineComments) {
 
 TEST_F(ExtensionRules, ReleasabilityLists) {
     RELCCA release;
-    ASSERT_TRUE(release.setCoalitionNations("NOR") && release.setOrganizationReleaseList("AB"));
+    ASSERT_TRUE(release.setCoalitionNations("NOR"));
+    ASSERT_TRUE(release.setOrganizationReleaseList("AB"));
     EXPECT_EQ(dataOf(release), "--------" + std::string(24, '0') + "0002AB");
     ASSERT_TRUE(release.setCoalitionIdentification("X"));
     const std::string record = "--------" + std::string(16, '0') + "0001X0003NOR00000002AB";
@@ -186,11 +192,13 @@ TEST_F(ExtensionRules, SensorModulesAndLimits) {
         EXPECT_FALSE(parse(sensor, record)) << record;
     }
     ASSERT_TRUE(parse(sensor, shortest));
-    EXPECT_TRUE(sensor.setPointSetCount(21) && sensor.isValid());  // 106 + 21 x 79 = 1765
+    EXPECT_TRUE(sensor.setPointSetCount(21));
+    EXPECT_TRUE(sensor.isValid());  // 106 + 21 x 79 = 1765
     EXPECT_TRUE(sensor.setPointSetCount(22));
     EXPECT_FALSE(sensor.isValid());
     EXPECT_FALSE(sensor.setPointSetCount(100) || sensor.setAdditionalParameterCount(1000));
-    EXPECT_TRUE(sensor.setPointSetCount(0) && sensor.setAdditionalParameterCount(1));
+    EXPECT_TRUE(sensor.setPointSetCount(0));
+    EXPECT_TRUE(sensor.setAdditionalParameterCount(1));
     EXPECT_FALSE(sensor.isValid());
 }
 

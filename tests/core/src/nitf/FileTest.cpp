@@ -26,35 +26,52 @@ bool insertSamples(NITF& file, const ImageSubheader& subheader, const std::strin
 
 FileHeader describedHeader() {
     FileHeader header;
-    EXPECT_TRUE(header.setComplexityLevel(5) && header.setOriginatingStationID("STATION") &&
-                header.setFileDateAndTime("20240229235958") && header.setFileTitle("A title") &&
-                header.setFileCopyNumber(2) && header.setFileNumberOfCopies(13) &&
-                header.setFileBackgroundColor(0, 128, 255) && header.setOriginatorsName("Kari") &&
-                header.setOriginatorsPhoneNumber("555 0100"));
-    EXPECT_TRUE(
-        header.setSecurityClassification("R") && header.setSecurityClassificationSystem("NO") &&
-        header.setCodewords("words") && header.setControlAndHandling("CH") &&
-        header.setReleasingInstructions("release") && header.setDeclassificationType("O") &&
-        header.setDeclassificationDate("20300101") && header.setDeclassificationExemption("X1") &&
-        header.setDowngrade("C") && header.setDowngradeDate("20290101") &&
-        header.setClassificationText("text") && header.setClassificationAuthorityType("D") &&
-        header.setClassificationAuthority("authority") && header.setClassificationReason("G") &&
-        header.setSecuritySourceDate("20200101") && header.setSecurityControlNumber("control"));
+    EXPECT_TRUE(header.setComplexityLevel(5));
+    EXPECT_TRUE(header.setOriginatingStationID("STATION"));
+    EXPECT_TRUE(header.setFileDateAndTime("20240229235958"));
+    EXPECT_TRUE(header.setFileTitle("A title"));
+    EXPECT_TRUE(header.setFileCopyNumber(2));
+    EXPECT_TRUE(header.setFileNumberOfCopies(13));
+    EXPECT_TRUE(header.setFileBackgroundColor(0, 128, 255));
+    EXPECT_TRUE(header.setOriginatorsName("Kari"));
+    EXPECT_TRUE(header.setOriginatorsPhoneNumber("555 0100"));
+    EXPECT_TRUE(header.setSecurityClassification("R"));
+    EXPECT_TRUE(header.setSecurityClassificationSystem("NO"));
+    EXPECT_TRUE(header.setCodewords("words"));
+    EXPECT_TRUE(header.setControlAndHandling("CH"));
+    EXPECT_TRUE(header.setReleasingInstructions("release"));
+    EXPECT_TRUE(header.setDeclassificationType("O"));
+    EXPECT_TRUE(header.setDeclassificationDate("20300101"));
+    EXPECT_TRUE(header.setDeclassificationExemption("X1"));
+    EXPECT_TRUE(header.setDowngrade("C"));
+    EXPECT_TRUE(header.setDowngradeDate("20290101"));
+    EXPECT_TRUE(header.setClassificationText("text"));
+    EXPECT_TRUE(header.setClassificationAuthorityType("D"));
+    EXPECT_TRUE(header.setClassificationAuthority("authority"));
+    EXPECT_TRUE(header.setClassificationReason("G"));
+    EXPECT_TRUE(header.setSecuritySourceDate("20200101"));
+    EXPECT_TRUE(header.setSecurityControlNumber("control"));
     return header;
 }
 
 ImageSubheader describedImage() {
     ImageSubheader image;
-    EXPECT_TRUE(image.setImageID1("one") && image.setImageID2("two") &&
-                image.setImageDateAndTime("20240101120000") &&
-                image.setTargetID("12345678901234567") && image.setImageSource("source") &&
-                image.setImageCategory("EO") && image.setImageCoordinateSystem("G") &&
-                image.setImageGeographicLocation(
-                    ImageSubheader::convert(12.5, -77.25), ImageSubheader::convert(10.999999, 0),
-                    ImageSubheader::convert(-0.5, 0.25), ImageSubheader::convert(-1, -100)) &&
-                image.setNumberOfImageComments(1) && image.setImageComment(0, "a comment") &&
-                image.setDisplayLevel(3) && image.setAttachmentLevel(2) &&
-                image.setImageLocation(-12, 345) && image.setImageMagnification("/2"));
+    EXPECT_TRUE(image.setImageID1("one"));
+    EXPECT_TRUE(image.setImageID2("two"));
+    EXPECT_TRUE(image.setImageDateAndTime("20240101120000"));
+    EXPECT_TRUE(image.setTargetID("12345678901234567"));
+    EXPECT_TRUE(image.setImageSource("source"));
+    EXPECT_TRUE(image.setImageCategory("EO"));
+    EXPECT_TRUE(image.setImageCoordinateSystem("G"));
+    EXPECT_TRUE(image.setImageGeographicLocation(
+        ImageSubheader::convert(12.5, -77.25), ImageSubheader::convert(10.999999, 0),
+        ImageSubheader::convert(-0.5, 0.25), ImageSubheader::convert(-1, -100)));
+    EXPECT_TRUE(image.setNumberOfImageComments(1));
+    EXPECT_TRUE(image.setImageComment(0, "a comment"));
+    EXPECT_TRUE(image.setDisplayLevel(3));
+    EXPECT_TRUE(image.setAttachmentLevel(2));
+    EXPECT_TRUE(image.setImageLocation(-12, 345));
+    EXPECT_TRUE(image.setImageMagnification("/2"));
     return image;
 }
 
@@ -75,22 +92,28 @@ NITF completeFile() {
                               graphic.insert(&extension), text.insert(&extension)}) {
         EXPECT_EQ(status, Header::STATUS_OK);
     }
-    EXPECT_TRUE(graphic.setGraphicLocation(-9999, 99999) && text.setTextID("NOTE") &&
-                text.setTextDateAndTime("20240101120001") && text.setTextTitle("Title") &&
-                image.setExtendedSubheaderOverflow(2) &&
-                overflowing.setUniqueDESTypeIdentifier("TRE_OVERFLOW") &&
-                overflowing.setOverflowed("IXSHD", 1) && data.setUniqueDESTypeIdentifier("OURS") &&
-                data.setDataFieldDefinitionVersion(7) &&
-                data.setUserDefinedSubheaderFields(kData, 2) &&
-                reserved.setUserDefinedSubheaderFields(kData, 3));
+    EXPECT_TRUE(graphic.setGraphicLocation(-9999, 99999));
+    EXPECT_TRUE(text.setTextID("NOTE"));
+    EXPECT_TRUE(text.setTextDateAndTime("20240101120001"));
+    EXPECT_TRUE(text.setTextTitle("Title"));
+    EXPECT_TRUE(image.setExtendedSubheaderOverflow(2));
+    EXPECT_TRUE(overflowing.setUniqueDESTypeIdentifier("TRE_OVERFLOW"));
+    EXPECT_TRUE(overflowing.setOverflowed("IXSHD", 1));
+    EXPECT_TRUE(data.setUniqueDESTypeIdentifier("OURS"));
+    EXPECT_TRUE(data.setDataFieldDefinitionVersion(7));
+    EXPECT_TRUE(data.setUserDefinedSubheaderFields(kData, 2));
+    EXPECT_TRUE(reserved.setUserDefinedSubheaderFields(kData, 3));
 
     NITF file(header);
     const auto picture = test::Picture::noise(Size(5, 3), Image::RGB24);
-    EXPECT_TRUE(file.insert(&overflow, reserved) && file.insert(kData, 4, data) &&
-                file.insert(&overflow, overflowing) && file.insert("Some text", text) &&
-                file.insert(kData, 4, graphic) && file.insert(picture, image) &&
-                file.insert(picture, ImageSubheader(), Image::QUALITY_HIGH) &&
-                file.insert(kData, 0, reserved));
+    EXPECT_TRUE(file.insert(&overflow, reserved));
+    EXPECT_TRUE(file.insert(kData, 4, data));
+    EXPECT_TRUE(file.insert(&overflow, overflowing));
+    EXPECT_TRUE(file.insert("Some text", text));
+    EXPECT_TRUE(file.insert(kData, 4, graphic));
+    EXPECT_TRUE(file.insert(picture, image));
+    EXPECT_TRUE(file.insert(picture, ImageSubheader(), Image::QUALITY_HIGH));
+    EXPECT_TRUE(file.insert(kData, 0, reserved));
     return file;
 }
 
@@ -163,8 +186,9 @@ TEST(File, ReadingAndWritingGivesTheSameBytes) {
     GraphicSubheader graphic;
     DataExtensionSegmentSubheader overflowing;
     ReservedExtensionSegmentSubheader reserved;
-    ASSERT_TRUE(file.get(graphic, buffer, 0) && file.get(overflowing, buffer, 1) &&
-                file.get(reserved, buffer, 1));
+    ASSERT_TRUE(file.get(graphic, buffer, 0));
+    ASSERT_TRUE(file.get(overflowing, buffer, 1));
+    ASSERT_TRUE(file.get(reserved, buffer, 1));
     EXPECT_EQ(drain(buffer), std::string("DATASPILL 00002xyTAG   00003a\0b", 31));
     EXPECT_EQ(graphic.getGraphicLocation(), "-999999999");
     EXPECT_EQ(overflowing.getOverflowedHeaderType(), "IXSHD ");
@@ -189,8 +213,8 @@ TEST(File, AStreamedHeaderIsCompletedFromTheLastSegment) {
         DataExtensionSegmentSubheader subheader;
         subheader.setUniqueDESTypeIdentifier("STREAMING_FILE_HEADER");
         NITF file;
-        EXPECT_TRUE(file.insert(picture, ImageSubheader()) &&
-                    file.insert(reinterpret_cast<const unsigned char*>(data.data()), data.size(),
+        EXPECT_TRUE(file.insert(picture, ImageSubheader()));
+        EXPECT_TRUE(file.insert(reinterpret_cast<const unsigned char*>(data.data()), data.size(),
                                 subheader));
         return bytesOf(file);
     };
@@ -202,13 +226,15 @@ TEST(File, AStreamedHeaderIsCompletedFromTheLastSegment) {
     NITF file;
     ImageSubheader subheader;
     Image image;
-    ASSERT_TRUE(file.read(folder / "streamed.ntf") && file.get(subheader, image, 0));
+    ASSERT_TRUE(file.read(folder / "streamed.ntf"));
+    ASSERT_TRUE(file.get(subheader, image, 0));
     EXPECT_EQ(test::pixelsOf(image), gdalPixels(folder / "streamed.ntf"));
     EXPECT_EQ(file.getFileHeader().getFileLength(), bytes.size());
     EXPECT_EQ(bytesOf(file), bytes);
 
     NITF longer = file;
-    ASSERT_TRUE(longer.insert("more", TextSubheader()) && file.removeDataExtensionSegment(0));
+    ASSERT_TRUE(longer.insert("more", TextSubheader()));
+    ASSERT_TRUE(file.removeDataExtensionSegment(0));
     for (const NITF& edited : {longer, file}) {
         const std::string written = bytesOf(edited);
         EXPECT_EQ(std::stoull(written.substr(342, 12)), written.size());
@@ -285,10 +311,11 @@ TEST(File, NewHeadersHaveTheirDefaults) {
                 testing::AllOf(testing::Ge(before), testing::Le(std::time(nullptr))));
     EXPECT_EQ(bytesOf(file).substr(342), "000000000388000388" + std::string(28, '0'));
 
-    ASSERT_TRUE(insertSamples(file, ImageSubheader(), "") && file.insert("", TextSubheader()) &&
-                file.insert(kData, 0, GraphicSubheader()) &&
-                file.insert(kData, 0, DataExtensionSegmentSubheader()) &&
-                file.insert(kData, 0, ReservedExtensionSegmentSubheader()));
+    ASSERT_TRUE(insertSamples(file, ImageSubheader(), ""));
+    ASSERT_TRUE(file.insert("", TextSubheader()));
+    ASSERT_TRUE(file.insert(kData, 0, GraphicSubheader()));
+    ASSERT_TRUE(file.insert(kData, 0, DataExtensionSegmentSubheader()));
+    ASSERT_TRUE(file.insert(kData, 0, ReservedExtensionSegmentSubheader()));
     EXPECT_EQ(file.getFileHeader().getImageSubheaderLength(0), 465U);
     EXPECT_EQ(file.getFileHeader().getTextSubheaderLength(0), 282U);
     const std::string security = 'U' + std::string(166, ' ');
@@ -344,10 +371,11 @@ TEST(File, WhatDoesNotFitIsRefused) {
     const std::string bytes = bytesOf(file);
 
     ImageSubheader cornerless, shortTable;
-    ASSERT_TRUE(cornerless.setImageCoordinateSystem("G") && shortTable.setBandNumberOfLUTS(0, 1) &&
-                shortTable.setBandNumberOfLUTEntries(0, 2) &&
-                shortTable.setBandDataOfTheLUT(0, {1, 2}) &&
-                shortTable.setBandNumberOfLUTEntries(0, 3));
+    ASSERT_TRUE(cornerless.setImageCoordinateSystem("G"));
+    ASSERT_TRUE(shortTable.setBandNumberOfLUTS(0, 1));
+    ASSERT_TRUE(shortTable.setBandNumberOfLUTEntries(0, 2));
+    ASSERT_TRUE(shortTable.setBandDataOfTheLUT(0, {1, 2}));
+    ASSERT_TRUE(shortTable.setBandNumberOfLUTEntries(0, 3));
     const std::vector<TaggedRecordExtension> halfValid{plainExtension("A", "a"),
                                                        TaggedRecordExtension("B")};
     Buffer samples;
@@ -370,7 +398,8 @@ TEST(File, RemovingKeepsTheTablesInStepAndLeavesCopiesAlone) {
     EXPECT_FALSE(file.removeTextSegment(2) || file.removeImageSegment(0));
     TextSubheader subheader;
     std::string text;
-    EXPECT_TRUE(readBytes(file, bytesOf(file)) && file.get(subheader, text, 1));
+    EXPECT_TRUE(readBytes(file, bytesOf(file)));
+    EXPECT_TRUE(file.get(subheader, text, 1));
     EXPECT_EQ(text, "ccc");
     EXPECT_TRUE(copy.get(subheader, text, 1));
     EXPECT_EQ(text, "bb");
@@ -420,10 +449,12 @@ TEST(File, AFullDiskLeavesTheFileThatIsEdited) {
 TEST(File, BothFormsOfTheImageSubheaderAreReadAndKept) {
     // Masked with three tables of two entries: here even the two forms' lengths are equal.
     ImageSubheader subheader;
-    ASSERT_TRUE(subheader.setImageCompression("NM") && subheader.setCompressionRateCode("RATE") &&
-                subheader.setNumberOfBands(1) && subheader.setBandNumberOfLUTS(0, 3) &&
-                subheader.setBandNumberOfLUTEntries(0, 2) &&
-                subheader.setBandDataOfTheLUT(0, {'r', 'R'}));
+    ASSERT_TRUE(subheader.setImageCompression("NM"));
+    ASSERT_TRUE(subheader.setCompressionRateCode("RATE"));
+    ASSERT_TRUE(subheader.setNumberOfBands(1));
+    ASSERT_TRUE(subheader.setBandNumberOfLUTS(0, 3));
+    ASSERT_TRUE(subheader.setBandNumberOfLUTEntries(0, 2));
+    ASSERT_TRUE(subheader.setBandDataOfTheLUT(0, {'r', 'R'}));
     NITF file;
     ASSERT_TRUE(insertSamples(file, subheader, "samples"));
     const std::string own = bytesOf(file);
@@ -432,11 +463,13 @@ TEST(File, BothFormsOfTheImageSubheaderAreReadAndKept) {
 
     for (const auto& [bytes, tables] : {std::pair(own, "rR"), std::pair(standard, "rRgGbB")}) {
         Buffer samples;
-        ASSERT_TRUE(readBytes(file, bytes) && file.get(subheader, samples, 0));
+        ASSERT_TRUE(readBytes(file, bytes));
+        ASSERT_TRUE(file.get(subheader, samples, 0));
         EXPECT_THAT(subheader.getBandDataOfTheLUT(0),
                     testing::ElementsAreArray(std::string(tables)));
         EXPECT_EQ(bytesOf(file), bytes);
-        ASSERT_TRUE(file.removeImageSegment(0) && file.insert(samples, subheader));
+        ASSERT_TRUE(file.removeImageSegment(0));
+        ASSERT_TRUE(file.insert(samples, subheader));
         EXPECT_EQ(bytesOf(file), bytes);
     }
 }

@@ -85,11 +85,12 @@ TEST(ImageSegments, RowsAreStoredFromTheTop) {
 
 TEST(ImageSegments, GdalReadsOurJpeg) {
     Image color, grey;
-    ASSERT_TRUE(color.readJPEG(kPhotograph) && color.toGreyscale(grey));
+    ASSERT_TRUE(color.readJPEG(kPhotograph));
+    ASSERT_TRUE(color.toGreyscale(grey));
     NITF file;
-    ASSERT_TRUE(file.insert(color, ImageSubheader(), Image::QUALITY_VERY_HIGH) &&
-                file.insert(grey, ImageSubheader(), Image::QUALITY_BEST) &&
-                file.insert(kPhotograph, ImageSubheader()));
+    ASSERT_TRUE(file.insert(color, ImageSubheader(), Image::QUALITY_VERY_HIGH));
+    ASSERT_TRUE(file.insert(grey, ImageSubheader(), Image::QUALITY_BEST));
+    ASSERT_TRUE(file.insert(kPhotograph, ImageSubheader()));
     EXPECT_LE(test::largestDifference(decoded(file, 1), pixelsOf(grey)), 2);
     EXPECT_TRUE(decoded(file, 2) == pixelsOf(color));
     const test::TemporaryDirectory folder;
@@ -149,7 +150,8 @@ TEST(ImageSegments, WeReadGdalsPalette) {
     NITF file;
     ImageSubheader subheader;
     Buffer indices;
-    ASSERT_TRUE(file.read(folder / "palette.ntf") && file.get(subheader, indices, 0));
+    ASSERT_TRUE(file.read(folder / "palette.ntf"));
+    ASSERT_TRUE(file.get(subheader, indices, 0));
     EXPECT_EQ(indices.getLength(), 20U);
     const Bytes tables = subheader.getBandDataOfTheLUT(0);
     const std::size_t entries = subheader.getBandNumberOfLUTEntries(0);
@@ -159,8 +161,8 @@ TEST(ImageSegments, WeReadGdalsPalette) {
     EXPECT_EQ(decoded(file), Bytes());
 
     NITF grey;
-    ASSERT_TRUE(grey.insert(Picture::noise(Size(5, 4), Image::GREYSCALE), subheader) &&
-                grey.write(folder / "grey.ntf"));
+    ASSERT_TRUE(grey.insert(Picture::noise(Size(5, 4), Image::GREYSCALE), subheader));
+    ASSERT_TRUE(grey.write(folder / "grey.ntf"));
     EXPECT_THAT(test::run({"gdalinfo", folder / "grey.ntf"}),
                 testing::Not(testing::HasSubstr("Color Table")));
 }

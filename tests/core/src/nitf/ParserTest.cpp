@@ -96,7 +96,8 @@ TEST(Parser, MovesOnlyFieldsThatFit) {
     EXPECT_FALSE(Parser::serialize(1234, 99999, 3, next, count));
     EXPECT_FALSE(Parser::serialize(8, 7, 3, next, count));
     EXPECT_FALSE(Parser::serialize("a", next, 2, count));
-    EXPECT_TRUE(Parser::serialize(7, 7, 3, next, count) && Parser::serialize("ab", next, 2, count));
+    EXPECT_TRUE(Parser::serialize(7, 7, 3, next, count));
+    EXPECT_TRUE(Parser::serialize("ab", next, 2, count));
     EXPECT_EQ(area, "007ab.");
 
     next = start(area);

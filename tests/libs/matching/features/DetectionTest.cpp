@@ -175,7 +175,8 @@ TEST_F(DescriptorBuilderRawTest, NormalisesByClippingAndBuildsOnlyOnce) {
     RecordedFailures failures;
     features->resize(3);
     builder.build(pyramid, {2, 0, 7}, features);
-    EXPECT_TRUE(features->hasDescriptors(2) && !features->hasDescriptors(1));
+    ASSERT_TRUE(features->hasDescriptors(2));
+    EXPECT_FALSE(features->hasDescriptors(1));
     EXPECT_EQ(failures.expressions.front(), "featureSet->numDescriptorsForFeature(idx) == 0");
     EXPECT_EQ(failures.expressions.back(), "idx < size()");
 }

@@ -162,7 +162,9 @@ TEST(RANSACHomography, SeparatesOutliersAndAllowsCoarseFeaturesMore) {
     EXPECT_NEAR(ransac.bestScore(), std::sqrt((39 * 5.991 + 4) / 96), 0.01);
     std::vector<bool> mask;
     ransac.getInlierMask(mask);
-    EXPECT_TRUE(mask.size() == 100 && mask[60] && !mask[61]);
+    ASSERT_EQ(mask.size(), 100u);
+    ASSERT_TRUE(mask[60]);
+    EXPECT_FALSE(mask[61]);
 }
 
 TEST(RANSACHomography, TakesNoMirrorImage) {

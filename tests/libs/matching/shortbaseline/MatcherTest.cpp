@@ -87,7 +87,8 @@ TEST(ShortBaselineMatcher, SearchesAroundThePredictionAndAlongEpipolarLines) {
     tnl_vector_2 inA, inB;
     matcher.predictAtoB(1, 2, inB.x(), inB.y());
     matcher.predictBtoA(1, 2, inA.x(), inA.y());
-    EXPECT_TRUE(inB == tnl_vector_2(61, 2) && inA == tnl_vector_2(-59, 2));
+    EXPECT_EQ(inB, tnl_vector_2(61, 2));
+    EXPECT_EQ(inA, tnl_vector_2(-59, 2));
     EXPECT_EQ(matched(ShortBaselineMatcher::Homography).size(), 3u);
 
     matcher.setFundamental(tnl_matrix_3x3{{0, 0, 0}, {0, 0, -1}, {0, 1, 1}}, 1);  // yB = yA + 1
@@ -166,7 +167,8 @@ TEST(ShortBaselineMatcher, RegistersPhotographsWithinHalfAPixel) {
         EXPECT_GT(matcher.getMatches()->numMatches(), matcher.statistics().descriptorMatches + 30);
         std::set<int> inA, inB;
         for (const auto& [a, b] : pairsOf(matcher)) {
-            EXPECT_TRUE(inA.insert(a).second && inB.insert(b).second);
+            EXPECT_TRUE(inA.insert(a).second);
+            EXPECT_TRUE(inB.insert(b).second);
         }
 
         RANSACHomography ransac;

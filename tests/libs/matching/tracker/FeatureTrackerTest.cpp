@@ -285,7 +285,10 @@ TEST_F(FeatureTrackerTest, KeepsToMaskAndRegionAtWhateverLevel) {
     tracker.setRegion({0, 0, 1000, 220});
     EXPECT_EQ(film(2), "Bs");
     for (const TrackPoint& point : pointsOn(0)) {
-        EXPECT_TRUE(point.x >= 118 && point.x < kWidth - 32 && point.y >= 32 && point.y < 220);
+        EXPECT_GE(point.x, 118);
+        EXPECT_TRUE(point.x < kWidth - 32);
+        EXPECT_GE(point.y, 32);
+        EXPECT_TRUE(point.y < 220);
     }
 
     tracker.reset();

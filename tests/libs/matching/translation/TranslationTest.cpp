@@ -116,7 +116,8 @@ TEST(CoarseTranslationEstimator, FindsKnownShifts) {
 
             double weak, strong;
             estimator.getPeakCurvatures(weak, strong);
-            EXPECT_TRUE(0 < weak && weak < strong);
+            EXPECT_TRUE(0 < weak);
+            EXPECT_TRUE(weak < strong);
             const auto map = estimator.getScoreMap();
             const bool highestWins = type == Estimator::ECrossCorr;
             EXPECT_EQ(estimator.getBestScore(), highestWins ? map.maxCoeff() : map.minCoeff());

@@ -47,7 +47,8 @@ TEST(Msac, FindsAHomographyAmongFortyPercentOutliers) {
 
         const tmv_msac_H before = msac;
         msac.run();
-        EXPECT_TRUE(msac.model() == before.model() && msac.inliers() == before.inliers());
+        EXPECT_EQ(msac.model(), before.model());
+        EXPECT_EQ(msac.inliers(), before.inliers());
     }
 }
 
@@ -207,7 +208,8 @@ TEST(Resection, FailsWithoutEnoughOrWithoutACandidate) {
     ASSERT_TRUE(ransac.run());
     ransac.setCorrespondences(s.x1, std::vector(10, s.X[0]), std::vector(10, 1.0));
     EXPECT_FALSE(ransac.run());
-    EXPECT_TRUE(ransac.getCamera().isZero() && ransac.getInlierCount() == 0);
+    EXPECT_TRUE(ransac.getCamera().isZero());
+    EXPECT_EQ(ransac.getInlierCount(), 0);
 
     ransac.setCorrespondences(s.x1, s.X, {});
     EXPECT_FALSE(ransac.run());

@@ -183,7 +183,8 @@ TEST(Polygons, KeepTheirOrderAndKnowTheirSides) {
     const Polygon square{{0, 0}, {1, 0}, {1, 1}, {0, 1}};
     Polygon clockwise = square, result;
     EXPECT_EQ(MakeClockwise(clockwise), 1);
-    EXPECT_TRUE(IsClockwise(clockwise) && IsClockwiseAtCorner(clockwise));
+    EXPECT_TRUE(IsClockwise(clockwise));
+    EXPECT_TRUE(IsClockwiseAtCorner(clockwise));
     EXPECT_TRUE(IsCounterClockwiseAtCorner(Polygon{{0, 0}, {0, 0}, {1, 0}, {1, 1}}));
     EXPECT_TRUE(Clip(clockwise, square, result));
     EXPECT_EQ(result, (Polygon{{0, 1}, {0, 0}, {1, 0}, {1, 1}}));
@@ -295,7 +296,8 @@ TEST(DivisionModel, MapsBothWaysWithinItsRange) {
     EXPECT_FALSE(lens.undistort(80, 7, x, y));
     lens.set(0, 0, -1, 100, 50, 100, 50);
     EXPECT_FALSE(lens.distort(0, 100, x, y));
-    EXPECT_TRUE(x == -1 && y == -1);
+    EXPECT_EQ(x, -1);
+    EXPECT_EQ(y, -1);
 }
 
 }  // namespace

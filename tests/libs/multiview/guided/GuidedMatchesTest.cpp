@@ -40,7 +40,8 @@ TEST(PointGrid, MissesNoPointWithinItsRadius) {
 
 TEST(MatchSet, StaysOneToOne) {
     tmv_match_set set;
-    EXPECT_TRUE(set.insert(5, 0, 3, false) && set.insert(1, 1, 4, false));
+    EXPECT_TRUE(set.insert(5, 0, 3, false));
+    EXPECT_TRUE(set.insert(1, 1, 4, false));
     EXPECT_FALSE(set.insert(5, 1, 3, false));
     EXPECT_TRUE(set.insert(5, 1, 2, false));
     EXPECT_TRUE(set.insert(1, 0, 9, false));

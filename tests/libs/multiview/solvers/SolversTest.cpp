@@ -297,7 +297,9 @@ TEST(KnownCentre, GivesRotationAndFocalLength) {
     tnl_matrix_3x3 afterOneRound = half;
     R = ResectioningUtils::RotationFromCentre(many.x1, many.X, half, many.C);
     ResectioningUtils::RefineFocalLength(many.x1, many.X, R, many.C, afterOneRound);
-    EXPECT_TRUE(450 < afterOneRound(0, 0) && afterOneRound(0, 0) < K(0, 0) && K(0, 0) < 900);
+    EXPECT_TRUE(450 < afterOneRound(0, 0));
+    EXPECT_TRUE(afterOneRound(0, 0) < K(0, 0));
+    EXPECT_TRUE(K(0, 0) < 900);
 
     K = half;
     EXPECT_FALSE(ResectioningUtils::FocalLengthFromTwoPoints(

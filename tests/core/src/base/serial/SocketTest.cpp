@@ -39,10 +39,11 @@ const std::string kLoopback = "127.0.0.1";
 struct Connection : testing::Test {
     void SetUp() override {
         Socket listener;
-        ASSERT_TRUE(listener.create(Socket::TYPE_TCP) && listener.bind(kLoopback, 0) &&
-                    listener.listen(1));
-        ASSERT_TRUE(client.create(Socket::TYPE_TCP) &&
-                    client.connect(kLoopback, listener.getPort()));
+        ASSERT_TRUE(listener.create(Socket::TYPE_TCP));
+        ASSERT_TRUE(listener.bind(kLoopback, 0));
+        ASSERT_TRUE(listener.listen(1));
+        ASSERT_TRUE(client.create(Socket::TYPE_TCP));
+        ASSERT_TRUE(client.connect(kLoopback, listener.getPort()));
         ASSERT_TRUE(listener.accept(&server));
         ASSERT_EQ(server.getPeerPort(), client.getPort());
     }
@@ -53,7 +54,8 @@ struct Connection : testing::Test {
 
 TEST_F(Connection, ATimeOutIsAFailureButWouldBlockIsNot) {
     unsigned char byte = 0;
-    ASSERT_TRUE(client.setReceiveTimeout(5) && client.setSendTimeout(5));
+    ASSERT_TRUE(client.setReceiveTimeout(5));
+    ASSERT_TRUE(client.setSendTimeout(5));
     ASSERT_EQ(client.receive(&byte, 1), -1);
     EXPECT_FALSE(SocketDeserializer(&client).deserialize(byte));
 
@@ -72,8 +74,9 @@ TEST(Socket, DatagramsFollowANameThatMoves) {
     ASSERT_TRUE(sender.create(Socket::TYPE_UDP));
     for (const char* address : {"127.0.0.1", "127.0.0.2"}) {
         Socket receiver;
-        ASSERT_TRUE(receiver.create(Socket::TYPE_UDP) && receiver.bind(address, 0) &&
-                    receiver.setReceiveTimeout(2000));
+        ASSERT_TRUE(receiver.create(Socket::TYPE_UDP));
+        ASSERT_TRUE(receiver.bind(address, 0));
+        ASSERT_TRUE(receiver.setReceiveTimeout(2000));
         addressOfMovingHost = address;
         unsigned char byte = 7;
         ASSERT_EQ(sender.sendTo(&byte, 1, std::string(kMovingHost), receiver.getPort()), 1);
@@ -142,7 +145,8 @@ TEST_F(Connection, APeerClosingInMidRecordFailsTheRead) {
 }
 
 TEST_F(Connection, AFailedFlushDoesNotRepeatBytes) {
-    ASSERT_TRUE(client.setBlocking(false) && client.setSendBufferSize(4096));
+    ASSERT_TRUE(client.setBlocking(false));
+    ASSERT_TRUE(client.setSendBufferSize(4096));
     SocketSerializer out(&client, 20);
     unsigned int count = 0;
     do {
@@ -173,8 +177,9 @@ TEST_F(Connection, WaitingEndsWithPatienceOrShutdown) {
 TEST(Socket, SendsABufferAsOneDatagramABlock) {
     Socket receiver;
     Socket sender;
-    ASSERT_TRUE(receiver.create(Socket::TYPE_UDP) && receiver.bind(kLoopback, 0) &&
-                sender.create(Socket::TYPE_UDP));
+    ASSERT_TRUE(receiver.create(Socket::TYPE_UDP));
+    ASSERT_TRUE(receiver.bind(kLoopback, 0));
+    ASSERT_TRUE(sender.create(Socket::TYPE_UDP));
     unsigned char data[600] = {};
     Buffer buffer;
     buffer.write(data, sizeof data);
@@ -205,7 +210,8 @@ TEST(Socket, OptionsReadBackAsTheyWereSet) {
     EXPECT_FALSE(socket.create(Socket::TYPE_UDP));
     const auto expectKept = [&](Socket::OptionEnum option, auto value) {
         decltype(value) found{};
-        EXPECT_TRUE(socket.setOption(option, &value) && socket.getOption(option, &found));
+        EXPECT_TRUE(socket.setOption(option, &value));
+        EXPECT_TRUE(socket.getOption(option, &found));
         EXPECT_EQ(found, value) << option;
     };
     expectKept(Socket::OPTION_BROADCAST, true);

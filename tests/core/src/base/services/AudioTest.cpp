@@ -41,7 +41,10 @@ TEST(Audio, CopyReplacesFormatAndSamples) {
     Audio source(Audio::ENCODING_PCM, 1, 8000, 8, false), copy;
     Buffer bytes;
     bytes.write(std::string("abc"));
-    EXPECT_TRUE(source.write(bytes) && source.copy(copy) && source.copy(copy) && copy.copy(copy));
+    EXPECT_TRUE(source.write(bytes));
+    EXPECT_TRUE(source.copy(copy));
+    EXPECT_TRUE(source.copy(copy));
+    EXPECT_TRUE(copy.copy(copy));
     EXPECT_EQ(bytes.getLength(), 0u);
     EXPECT_EQ(copy.getLength(), 3u);
     EXPECT_EQ(copy.getSampleRate(), 8000u);

@@ -54,7 +54,9 @@ TEST(FileUtilities, ListsAndTotalsWithoutFollowingLinks) {
     for (const FileInformation& entry : entries) order += entry.getFilename() + ' ';
     EXPECT_EQ(order, ".loop x b C ");
     const FileInformation& link = entries.front();
-    EXPECT_TRUE(link.isDirectory() && link.isSymbolicLink() && link.isHidden());
+    EXPECT_TRUE(link.isDirectory());
+    EXPECT_TRUE(link.isSymbolicLink());
+    EXPECT_TRUE(link.isHidden());
     entries.sort(FileInformation::compareModificationTime);
     EXPECT_EQ(entries.front().getModificationTime(), Timestamp(2000, 2, 29, 0, 0, 0, 500'000'000));
 
@@ -102,7 +104,8 @@ TEST(MemoryUtilities, ReflectsAndAligns) {
     EXPECT_EQ(MemoryUtilities::allocateAlignedMemory(8, 3), nullptr);
     for (const unsigned int alignment : {1, 4096}) {
         void* const memory = MemoryUtilities::allocateAlignedMemory(5, alignment);
-        EXPECT_TRUE(memory && reinterpret_cast<std::uintptr_t>(memory) % alignment == 0);
+        EXPECT_TRUE(memory);
+        EXPECT_EQ(reinterpret_cast<std::uintptr_t>(memory) % alignment, 0);
         MemoryUtilities::deallocateAlignedMemory(memory);
     }
 }
@@ -120,8 +123,10 @@ TEST(RandomDevice, GeneratesOnlyWhileBound) {
     RandomDevice device;
     unsigned long long first = 0, second = 0;
     EXPECT_FALSE(device.generate(first));
-    EXPECT_TRUE(device.initialize("") && device.initialize(device.getDeviceName()));
-    EXPECT_TRUE(device.generate(first) && device.generate(second));
+    EXPECT_TRUE(device.initialize(""));
+    EXPECT_TRUE(device.initialize(device.getDeviceName()));
+    EXPECT_TRUE(device.generate(first));
+    EXPECT_TRUE(device.generate(second));
     EXPECT_NE(first >> 8, second >> 8);
     EXPECT_FALSE(device.initialize("unknown") || device.generate(first));
 }

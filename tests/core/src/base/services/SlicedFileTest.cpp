@@ -83,7 +83,8 @@ TEST_P(EitherLayout, CutsSlicesAndContinues) {
     EXPECT_FALSE(file.open(name, SlicedFile::WRITE, true, 0));
 
     ASSERT_TRUE(file.open(name, SlicedFile::WRITE, true, 3));
-    EXPECT_TRUE(write(file, "ghij") && file.flush());
+    EXPECT_TRUE(write(file, "ghij"));
+    EXPECT_TRUE(file.flush());
     EXPECT_FALSE(file.newSlice());
     EXPECT_EQ(file.getLength(), 10u);
     EXPECT_EQ(file.getCurrentSliceNumber(), 3u);
@@ -184,7 +185,8 @@ TEST_P(EitherLayout, SlowReaderLogsThatItSkips) {
     SlicedFile reader;
     ASSERT_TRUE(reader.open(name, SlicedFile::READ));
     for (int count = 0; count < 3; ++count) {
-        ASSERT_TRUE(file.open(name, SlicedFile::READ) && file.remove(0));
+        ASSERT_TRUE(file.open(name, SlicedFile::READ));
+        ASSERT_TRUE(file.remove(0));
     }
     EXPECT_EQ(read(reader, 99), "abcdefjklmno");
     EXPECT_THAT(log.str(), HasSubstr("were removed unread."));
@@ -193,17 +195,23 @@ TEST_P(EitherLayout, SlowReaderLogsThatItSkips) {
 TEST_P(EitherLayout, RemovalKeepsTheRest) {
     append(name, "abcdefghij", 3);
     unsigned long long length = 0;
-    EXPECT_TRUE(file.open(name, SlicedFile::READ) && file.remove(length, 1));
+    EXPECT_TRUE(file.open(name, SlicedFile::READ));
+    EXPECT_TRUE(file.remove(length, 1));
     EXPECT_EQ(length, 3u);
-    EXPECT_TRUE(file.open(name, SlicedFile::WRITE) && file.remove(0));
+    EXPECT_TRUE(file.open(name, SlicedFile::WRITE));
+    EXPECT_TRUE(file.remove(0));
     EXPECT_THAT(slicesOf(name), ElementsAre("ghi", "j"));
-    EXPECT_TRUE(file.open(name, SlicedFile::READ) && !file.remove(2));
-    EXPECT_TRUE(file.open(name, SlicedFile::READ) && file.remove(1));
-    EXPECT_TRUE(file.open(name, SlicedFile::READ) && !file.remove(0));
+    EXPECT_TRUE(file.open(name, SlicedFile::READ));
+    EXPECT_FALSE(file.remove(2));
+    EXPECT_TRUE(file.open(name, SlicedFile::READ));
+    EXPECT_TRUE(file.remove(1));
+    EXPECT_TRUE(file.open(name, SlicedFile::READ));
+    EXPECT_FALSE(file.remove(0));
 
     // The slice that is now last had its length recorded, and grows again.
     append(name, "XY", 10);
-    ASSERT_TRUE(file.open(name, SlicedFile::READ) && file.seek(-3, SlicedFile::END));
+    ASSERT_TRUE(file.open(name, SlicedFile::READ));
+    ASSERT_TRUE(file.seek(-3, SlicedFile::END));
     EXPECT_EQ(read(file, 9), "iXY");
     EXPECT_TRUE(file.remove());
     EXPECT_TRUE(fs::is_empty("v1.0"));
@@ -212,7 +220,8 @@ TEST_P(EitherLayout, RemovalKeepsTheRest) {
 TEST_P(EitherLayout, BeginsWithTheSecondSliceWhenTheFirstIsMissing) {
     append(name, "abcdefg", 3);
     std::list<std::string> paths;
-    ASSERT_TRUE(SlicedFile::getFilenames(paths, name) && fs::remove(paths.front()));
+    ASSERT_TRUE(SlicedFile::getFilenames(paths, name));
+    ASSERT_TRUE(fs::remove(paths.front()));
     append(name, "hij", 3);
     ASSERT_TRUE(file.open(name, SlicedFile::READ));
     EXPECT_EQ(file.getLength(), 7u);
@@ -252,7 +261,9 @@ TEST_F(SlicedFileTest, WritesTheMasterFormat) {
     SlicedFile early;
     ASSERT_TRUE(early.open("m.xml", SlicedFile::READ));
     EXPECT_FALSE(write(file, "x"));
-    EXPECT_TRUE(file.newSlice("a.dat") && write(file, "12345") && file.newSlice("b.dat"));
+    EXPECT_TRUE(file.newSlice("a.dat"));
+    EXPECT_TRUE(write(file, "12345"));
+    EXPECT_TRUE(file.newSlice("b.dat"));
     EXPECT_FALSE(file.newSlice("a.dat"));
     EXPECT_FALSE(file.newSlice("c\n<Slice>victim"));
     EXPECT_EQ(readText("m.xml"),
@@ -262,7 +273,8 @@ TEST_F(SlicedFileTest, WritesTheMasterFormat) {
 
     // The writer goes on in the master file that the removal put in place.
     EXPECT_TRUE(early.remove(0));
-    EXPECT_TRUE(write(file, "6") && file.newSlice("c.dat"));
+    EXPECT_TRUE(write(file, "6"));
+    EXPECT_TRUE(file.newSlice("c.dat"));
     EXPECT_THAT(slicesOf("m.xml"), ElementsAre("6", ""));
 }
 
@@ -301,8 +313,10 @@ TEST_F(SlicedFileTest, ReportsAFullDisk) {
 
 TEST_F(SlicedFileTest, MovesWithoutLoss) {
     ASSERT_TRUE(file.open("m.xml", "dat"));
-    ASSERT_TRUE(file.newSlice("a/x.dat") && write(file, "1"));
-    ASSERT_TRUE(file.newSlice("a/b/x.dat") && write(file, "2"));
+    ASSERT_TRUE(file.newSlice("a/x.dat"));
+    ASSERT_TRUE(write(file, "1"));
+    ASSERT_TRUE(file.newSlice("a/b/x.dat"));
+    ASSERT_TRUE(write(file, "2"));
     EXPECT_FALSE(file.move("n.txt", "d"));
     EXPECT_THAT(log.str(), HasSubstr("does not have an xml extension: txt"));
 
@@ -322,7 +336,10 @@ TEST_F(SlicedFileTest, MovesWithoutLoss) {
 
     EXPECT_TRUE(file.move("new/./n.xml", "e"));
     EXPECT_TRUE(file.move("new/n.xml", "e"));
-    EXPECT_TRUE(write(file, "3") && file.newSlice() && write(file, "4") && file.flush());
+    EXPECT_TRUE(write(file, "3"));
+    EXPECT_TRUE(file.newSlice());
+    EXPECT_TRUE(write(file, "4"));
+    EXPECT_TRUE(file.flush());
     EXPECT_THAT(slicesOf("new/n.xml"), ElementsAre("1", "23", "4"));
     EXPECT_FALSE(fs::exists("e"));
 }

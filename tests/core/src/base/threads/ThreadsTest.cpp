@@ -55,7 +55,8 @@ TEST(Semaphore, CountsWithinItsLimits) {
     {
         SemaphoreLock lock(semaphore, false);
         EXPECT_TRUE(lock.unlock());
-        EXPECT_TRUE(lock.pulse(0) && lock.lock(0));
+        EXPECT_TRUE(lock.pulse(0));
+        EXPECT_TRUE(lock.lock(0));
         EXPECT_FALSE(semaphore.lock(0));
         EXPECT_FALSE(SemaphoreLock(semaphore, false).lock(5));
     }
@@ -98,7 +99,8 @@ TEST(Thread, IsActiveWhileItRunsAndCanRunAgain) {
         EXPECT_FALSE(thread.start(0, 0));
         unsigned long id = 0;
         unsigned int reported = 0;
-        EXPECT_TRUE(thread.getThreadID(id) && thread.getPriority(reported));
+        EXPECT_TRUE(thread.getThreadID(id));
+        EXPECT_TRUE(thread.getPriority(reported));
         EXPECT_EQ(reported, priority == 0 ? 4 : priority);
         EXPECT_TRUE(priority != 1 || getpriority(PRIO_PROCESS, id) == 19);
         thread.release.unlock();
@@ -125,7 +127,8 @@ TEST(ThreadPool, RunsEveryTaskOnceWhileItIsResized) {
     waitFor([&] { return pool.isIdle(); });
     for (const Task& task : tasks) ASSERT_EQ(task.runs, 1);
     waitFor([&] { return pool.getActiveThreadCount() == 0; });
-    EXPECT_TRUE(pool.stop() && pool.isStopped());
+    EXPECT_TRUE(pool.stop());
+    EXPECT_TRUE(pool.isStopped());
 }
 
 TEST(ThreadPool, GrowsForABurstAndShrinksOnRequest) {
@@ -150,7 +153,9 @@ TEST(ThreadPool, QueuesBehindABusyWorker) {
         gate.occupy(pool);
         EXPECT_FALSE(pool.isIdle());
         EXPECT_FALSE(pool.add(&a, false));
-        EXPECT_TRUE(pool.addWhenEmptyQueue(&a, 0) && pool.add(&b, true) && pool.add(&c, true));
+        EXPECT_TRUE(pool.addWhenEmptyQueue(&a, 0));
+        EXPECT_TRUE(pool.add(&b, true));
+        EXPECT_TRUE(pool.add(&c, true));
         EXPECT_FALSE(pool.addWhenEmptyQueue(&a, 5));
         EXPECT_TRUE(pool.remove(&b));
         EXPECT_FALSE(pool.remove(&gate));

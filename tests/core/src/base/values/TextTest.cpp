@@ -43,12 +43,15 @@ for length in range(1, len(data) + 1):
         MD5Generator().generate(std::string(part.begin(), part.end()), found);
         EXPECT_EQ(found, md5);
         Bytes decoded;
-        EXPECT_TRUE(Convert::convertBase64ToBinary(decoded, base64) && decoded == part);
+        EXPECT_TRUE(Convert::convertBase64ToBinary(decoded, base64));
+        EXPECT_EQ(decoded, part);
 
         Buffer buffer(23);
         EXPECT_TRUE(Convert::convertHexadecimalToBinary(buffer, hexadecimal));
-        EXPECT_TRUE(Convert::convertBinaryToBase64(found, buffer, "|") && found == base64);
-        EXPECT_TRUE(Convert::convertBinaryToHexadecimal(found, buffer) && found == hexadecimal);
+        EXPECT_TRUE(Convert::convertBinaryToBase64(found, buffer, "|"));
+        EXPECT_EQ(found, base64);
+        EXPECT_TRUE(Convert::convertBinaryToHexadecimal(found, buffer));
+        EXPECT_EQ(found, hexadecimal);
         EXPECT_EQ(crc.generate(buffer, 1000, ~0u, ~0u), checksum);
         EXPECT_EQ(buffer.getLength(), 0u);
         buffer.reset();

@@ -120,7 +120,9 @@ print(space.version, uuid.uuid5(space, "cam\u00e9ra 7"), end="")
 
 TEST(Rectangle, HasHalfOpenEdges) {
     const Rectangle box(0, 0, Size(10, 5));
-    EXPECT_TRUE(box.contains(Point(9, 4)) && box.contains(Point(-0.5, 4.9)) && box.contains(box));
+    EXPECT_TRUE(box.contains(Point(9, 4)));
+    EXPECT_TRUE(box.contains(Point(-0.5, 4.9)));
+    EXPECT_TRUE(box.contains(box));
     EXPECT_FALSE(box.contains(Point(10, 4)) || box.contains(Point<double>(NAN, 1e300)));
     const Rectangle touching(10, 0, Size(5, 7));
     EXPECT_EQ(box.intersection(touching), Rectangle());

@@ -35,8 +35,8 @@ test::Clip makeClip(const char* format, const char* video, int bFrames = 0) {
 
 std::string storeSliced(const test::TemporaryDirectory& folder, const Bytes& bytes) {
     SlicedFile file;
-    EXPECT_TRUE(file.open(folder / "clip.ts", SlicedFile::WRITE, true, 30011) &&
-                file.write(bytes.data(), bytes.size()));
+    EXPECT_TRUE(file.open(folder / "clip.ts", SlicedFile::WRITE, true, 30011));
+    EXPECT_TRUE(file.write(bytes.data(), bytes.size()));
     return folder / "clip.ts";
 }
 
@@ -234,14 +234,18 @@ TEST(VideoUtilities, TimeCodesLeadToTheGroupAtOrBeforeTheTarget) {
             EXPECT_TRUE(indexer.getTimeCodeOffset(offset, time, 4.3, estimate) && time == 4)
                 << time;
         }
-        EXPECT_TRUE(indexer.getTimeCodeOffset(offset, time, 99) && time == 9.6);
+        EXPECT_TRUE(indexer.getTimeCodeOffset(offset, time, 99));
+        EXPECT_EQ(time, 9.6);
         unsigned int bitRate;
         ASSERT_TRUE(indexer.getAverageBitRate(bitRate, 0, 0));
         EXPECT_NEAR(bitRate, clip.bytes().size() * 0.8, bitRate * 0.05);
 
         indexer.addDiscontinuity(100, offset);
         indexer.abort();  // concerns only a running scan
-        EXPECT_TRUE(indexer.getDuration(time) && time == 109.6);
+        {
+            EXPECT_TRUE(indexer.getDuration(time));
+            EXPECT_EQ(time, 109.6);
+        }
     }
 }
 
@@ -254,7 +258,8 @@ TEST(VideoUtilities, ReadsAndWritesTheStoredMpeg2Index) {
     mpeg2::VideoUtilities indexer;
     ASSERT_TRUE(restore(indexer, form));
     EXPECT_EQ(serialForm(indexer), form);
-    EXPECT_TRUE(indexer.getFilename() == "a" && indexer.isSlicedFile());
+    EXPECT_EQ(indexer.getFilename(), "a");
+    EXPECT_TRUE(indexer.isSlicedFile());
     EXPECT_EQ(indexer.getFrameRate(), 25);
     EXPECT_EQ(indexer.getCodingType(), mpeg2::VideoUtilities::IPB);
     EXPECT_EQ(indexer.getSize(), Size(176, 144));
@@ -301,8 +306,9 @@ TEST(VideoUtilities, OneMpeg2PictureIsEnough) {
 TEST(VideoUtilities, H264StatesItsRateAndMpeg2NeedsOne) {
     h264::VideoUtilities avc;
     double rate;
-    EXPECT_TRUE(avc.initialize(makeClip("h264", "libx264").path(), false) &&
-                avc.getFrameRate(rate) && rate == 25);
+    EXPECT_TRUE(avc.initialize(makeClip("h264", "libx264").path(), false));
+    EXPECT_TRUE(avc.getFrameRate(rate));
+    EXPECT_EQ(rate, 25);
 
     Bytes bytes = makeClip("mpeg2video", "mpeg2video").bytes();
     bytes[7] &= 0xF0;
@@ -325,8 +331,8 @@ TEST(SystemUtilities, TimesAndOffsetsEqualFfprobes) {
             ASSERT_TRUE(file.getPTSOffset(offset, pts, *packets[i].pts + 100));
             EXPECT_EQ(std::pair(offset, pts), (std::pair<std::uint64_t, std::uint64_t>(
                                                   *packets[i].position, *packets[i].pts)));
-            EXPECT_TRUE(file.getPTS(pts, offset, offset, REVERSE) &&
-                        pts == std::uint64_t(*packets[i - 1].pts));
+            ASSERT_TRUE(file.getPTS(pts, offset, offset, REVERSE));
+            EXPECT_EQ(pts, std::uint64_t(*packets[i - 1].pts));
         }
         double seconds;
         file.addDiscontinuity(90000, *packets.back().position);

@@ -61,13 +61,17 @@ TEST(Box, ReadsAndWritesAFileOfOpenJPEG) {
     FileTypeBox type;
     JP2HeaderBox header;
     Buffer written;
-    for (Box* box : std::initializer_list<Box*>{&signature, &type, &header, &codeStream})
-        ASSERT_TRUE(box->read(file, file.getLength()) && box->write(written));
+    for (Box* box : std::initializer_list<Box*>{&signature, &type, &header, &codeStream}) {
+        ASSERT_TRUE(box->read(file, file.getLength()));
+        ASSERT_TRUE(box->write(written));
+    }
     EXPECT_EQ(takeUnreadBytes(written), bytes);
     EXPECT_EQ(type.getBrand(), Box::makeType("jp2 "));
     ImageHeaderBox image;
     ColorSpecificationBox colour;
-    ASSERT_TRUE(header.get(image) && header.get(colour, 0) && colour.getMethodData(written));
+    ASSERT_TRUE(header.get(image));
+    ASSERT_TRUE(header.get(colour, 0));
+    ASSERT_TRUE(colour.getMethodData(written));
     EXPECT_EQ(tuple(image.getImageAreaWidth(), image.getImageAreaHeight(),
                     image.getNumberOfComponents(), image.getComponentsBitDepth()),
               tuple(100, 70, 3, 8));
@@ -90,9 +94,13 @@ TEST(JP2HeaderBox, HandsOutItsMembers) {
     CaptureResolutionBox capture;
     DefaultDisplayResolutionBox display;
     Buffer entries;
-    ASSERT_TRUE(header.get(bits) && header.get(palette) && header.get(mapping) &&
-                header.get(channels) && header.get(resolution) && resolution.get(capture) &&
-                palette.getPalette(entries));
+    ASSERT_TRUE(header.get(bits));
+    ASSERT_TRUE(header.get(palette));
+    ASSERT_TRUE(header.get(mapping));
+    ASSERT_TRUE(header.get(channels));
+    ASSERT_TRUE(header.get(resolution));
+    ASSERT_TRUE(resolution.get(capture));
+    ASSERT_TRUE(palette.getPalette(entries));
     EXPECT_EQ(tuple(bits.getBitDepth(1), bits.isSigned(1), bits.getBitDepth(2)),
               tuple(12, true, 0));
     EXPECT_EQ(takeUnreadBytes(entries), fromHex("010203 040506"));
@@ -126,7 +134,10 @@ TEST(FileBoxes, GiveTheirFields) {
         "uinf", "0000001A 756C7374 0001" + kUUID + "0000000E 75726C20 01 000002 6100");
     UUIDListBox list;
     URLBox url;
-    ASSERT_TRUE(info.get(list) && info.get(url) && list.getUUID(uuid, 0) && !list.getUUID(uuid, 1));
+    ASSERT_TRUE(info.get(list));
+    ASSERT_TRUE(info.get(url));
+    ASSERT_TRUE(list.getUUID(uuid, 0));
+    ASSERT_FALSE(list.getUUID(uuid, 1));
     EXPECT_EQ(tuple(url.getVersion(), url.getFlags(), url.getURL()),
               tuple(1, 2, std::string("a", 2)));
 
@@ -138,8 +149,8 @@ TEST(FileBoxes, GiveTheirFields) {
     EXPECT_EQ(tuple(placeholder.getEquivilantBinID(), placeholder.getCodeStreamID(),
                     placeholder.getNumberOfCodeStreams()),
               tuple(2, 3, 4));
-    ASSERT_TRUE(placeholder.getOriginalBoxHeader(bytes) &&
-                parse<UUIDBox>("uuid", kUUID + "AA").getUUIDData(bytes));
+    ASSERT_TRUE(placeholder.getOriginalBoxHeader(bytes));
+    ASSERT_TRUE(parse<UUIDBox>("uuid", kUUID + "AA").getUUIDData(bytes));
     EXPECT_EQ(takeUnreadBytes(bytes), fromHex("00000001 61736F63 0000000000000020 AA"));
 }
 

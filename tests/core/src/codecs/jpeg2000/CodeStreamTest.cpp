@@ -86,14 +86,16 @@ TEST(Headers, EqualWhatOpenJPEGDumps) {
         TilePartHeader tile;
         ASSERT_TRUE(main.read(input));
         for (const std::string& part : describe(main)) EXPECT_THAT(dump, HasSubstr(part));
-        ASSERT_TRUE(input.seek(4, false) && tile.read(input, main));
+        ASSERT_TRUE(input.seek(4, false));
+        ASSERT_TRUE(tile.read(input, main));
         EXPECT_EQ(tile.getUpperLeftCoordinate(), main.getOriginOffset());
     }
 }
 
 TEST(Headers, TheQuantizationMayComeBeforeTheCodingStyle) {
     MainHeader usual, reversed;
-    ASSERT_TRUE(read(usual, kMain) && read(reversed, kSIZ + kQCD + kCOD));
+    ASSERT_TRUE(read(usual, kMain));
+    ASSERT_TRUE(read(reversed, kSIZ + kQCD + kCOD));
     EXPECT_EQ(describe(reversed), describe(usual));
 }
 
@@ -123,7 +125,8 @@ TEST(Headers, OverridesAndRegionsReachTheTilePastUnknownSegments) {
                                    "FF5F 0009 00 01 0005 03 FF 04  FF55 0006 00 00 0102  FF55 0006 "
                                    "01 00 0304  FF64 0006 0001 4869"));
     Buffer stored;
-    ASSERT_TRUE(main.getTLM(stored) && main.getComment(stored));
+    ASSERT_TRUE(main.getTLM(stored));
+    ASSERT_TRUE(main.getComment(stored));
     EXPECT_EQ(takeUnreadBytes(stored), test::fromHex("0006 00 00 0102 0006 01 00 0304 4869"));
     unsigned int change[5];
     Header::ProgressionOrderEnum order;
@@ -132,8 +135,10 @@ TEST(Headers, OverridesAndRegionsReachTheTilePastUnknownSegments) {
     EXPECT_THAT(change, ElementsAre(1, 2, 0, 3, 5));
     EXPECT_EQ(order, Header::CPRL);
 
-    ASSERT_TRUE(read(tile, main, kSOT + "FF71 0003 00 FF93") && tile.hasRGN(1) && !tile.hasRGN(0) &&
-                !tile.hasPOC());
+    ASSERT_TRUE(read(tile, main, kSOT + "FF71 0003 00 FF93"));
+    ASSERT_TRUE(tile.hasRGN(1));
+    ASSERT_FALSE(tile.hasRGN(0));
+    ASSERT_FALSE(tile.hasPOC());
     EXPECT_EQ(tile.getRegionOfInterestParameter(1), 7);
     EXPECT_EQ(tile.getCodingStyle(1), Header::STYLE_SOP | Header::STYLE_EPH);
     EXPECT_EQ(tile.getPrecinctSize(1, 2), Size(32768, 32768));
@@ -143,15 +148,17 @@ TEST(Headers, OverridesAndRegionsReachTheTilePastUnknownSegments) {
     EXPECT_FALSE(Precinct(main, tile, 0, 1, 0).isValid());  // HH has no step size
 
     Input later(kSecondSOT + "FF58 0004 00 01 FF93");
-    ASSERT_TRUE(read(tile, main, kSOT + kCOD + "FF93") && tile.read(later, main, tile) &&
-                tile.hasPLT());
+    ASSERT_TRUE(read(tile, main, kSOT + kCOD + "FF93"));
+    ASSERT_TRUE(tile.read(later, main, tile));
+    ASSERT_TRUE(tile.hasPLT());
     EXPECT_EQ(tile.getNumberOfResolutions(1), 2u);
 }
 
 TEST(TileGeometry, FollowsOddOrigins) {
     MainHeader main;
     TilePartHeader tile;
-    ASSERT_TRUE(read(main, kMain) && read(tile, main, kSOT + "FF93"));
+    ASSERT_TRUE(read(main, kMain));
+    ASSERT_TRUE(read(tile, main, kSOT + "FF93"));
     EXPECT_EQ(main.getResolutionSize(1, 0), Size(3, 3));
     EXPECT_EQ(areaOf(tile, 1), (Area{2, 0, 5, 5}));
     EXPECT_EQ(areaOf(tile, 0, 0, tile.LL), (Area{2, 0, 5, 3}));
@@ -167,11 +174,16 @@ TEST(PacketBits, SkipStuffingAndShareTheRootOfATree) {
     BitBuffer bits;
     TagTree tree;
     unsigned int value = 0;
-    ASSERT_TRUE(bits.open(&input) && bits.read(value, 15) && tree.initialize({2, 1}));
+    ASSERT_TRUE(bits.open(&input));
+    ASSERT_TRUE(bits.read(value, 15));
+    ASSERT_TRUE(tree.initialize({2, 1}));
     EXPECT_EQ(value, 0x7FFFu);
-    EXPECT_TRUE(tree.getValue(value, 0, 1, bits) && value == 0);
-    EXPECT_TRUE(tree.getValue(value, 1, 1, bits) && value == TagTree::UNKNOWN);
-    EXPECT_TRUE(tree.getValue(value, 1, 2, bits) && value == 1);
+    EXPECT_TRUE(tree.getValue(value, 0, 1, bits));
+    EXPECT_EQ(value, 0);
+    EXPECT_TRUE(tree.getValue(value, 1, 1, bits));
+    EXPECT_EQ(value, TagTree::UNKNOWN);
+    EXPECT_TRUE(tree.getValue(value, 1, 2, bits));
+    EXPECT_EQ(value, 1);
     EXPECT_FALSE(tree.getValue(value, 2, 1, bits));
     EXPECT_TRUE(bits.read(value, 5));
     EXPECT_FALSE(bits.close());
@@ -180,13 +192,15 @@ TEST(PacketBits, SkipStuffingAndShareTheRootOfATree) {
 TEST(Precinct, RefusesImpossibleLengthsAndBitPlanes) {
     MainHeader main;
     TilePartHeader tile;
-    ASSERT_TRUE(read(main, kMain) && read(tile, main, kSOT + "FF5E 0005 00 00 40 FF93"));
+    ASSERT_TRUE(read(main, kMain));
+    ASSERT_TRUE(read(tile, main, kSOT + "FF5E 0005 00 00 40 FF93"));
     Precinct precinct(main, tile, 0, 0, 0);
     Input endlessLblock("EF FF7F FF7F FF7F 00000000 00000000"),
         sound("FF91 0004 0000 E1 FF92 AA  00 FF92  00 FF92");
     EXPECT_FALSE(precinct.read(endlessLblock));
     precinct.reset();
-    EXPECT_TRUE(precinct.read(sound) && precinct.read(sound));
+    EXPECT_TRUE(precinct.read(sound));
+    EXPECT_TRUE(precinct.read(sound));
     EXPECT_FALSE(precinct.read(sound));
     EXPECT_EQ(sound.getLength(), 3u);
     EXPECT_FALSE(precinct.decode());  // a shift of 64 planes

@@ -79,8 +79,10 @@ TEST(Decoder, InReverseLosesNoDataItemAtTheStartOfTheStream) {
     const Bytes split = fromHex(key("0101") + "0a 00112233445566778899");
     Decoder decoder;
     decoder.setDirection(Decoder::REVERSE);
-    EXPECT_TRUE(decoder.read(&split[20], 7) && decoder.decode() == Decoder::NONE);
-    EXPECT_TRUE(decoder.read(&split[0], 20) && decoder.decode() == Decoder::DATA_ITEM);
+    EXPECT_TRUE(decoder.read(&split[20], 7));
+    EXPECT_EQ(decoder.decode(), Decoder::NONE);
+    EXPECT_TRUE(decoder.read(&split[0], 20));
+    EXPECT_EQ(decoder.decode(), Decoder::DATA_ITEM);
 
     const Bytes stream = fromHex("ff" + kDataItem + kDataItem + key("020b") + "03 0101aa");
     for (std::size_t chunk = 1; chunk <= stream.size(); ++chunk) {
@@ -112,12 +114,14 @@ TEST(Decoder, HoldsAnItemUntilItIsFetched) {
     const auto size = static_cast<unsigned int>(stream.size());
     Decoder decoder;
     EXPECT_FALSE(decoder.setMaximumLength(0x80000000));
-    ASSERT_TRUE(decoder.setMaximumLength(0x7FFFFFFF) && decoder.read(stream.data(), size));
+    ASSERT_TRUE(decoder.setMaximumLength(0x7FFFFFFF));
+    ASSERT_TRUE(decoder.read(stream.data(), size));
     ASSERT_EQ(decoder.decode(), Decoder::LOCAL_SET);
     DataItem item;
     LocalSet set;
     EXPECT_FALSE(decoder.read(stream.data(), size) || decoder.getDataItem(item));
-    EXPECT_TRUE(decoder.getLocalSet(set) && decoder.read(stream.data(), size));
+    EXPECT_TRUE(decoder.getLocalSet(set));
+    EXPECT_TRUE(decoder.read(stream.data(), size));
     EXPECT_EQ(toHex(set.getBytes()), "0101aa");
 }
 

@@ -69,7 +69,8 @@ protected:
     /// The metadata of `pose` with its ground points, and without some fields.
     CameraMetadata observed(const Pose& pose, const std::vector<CameraMetadata::FieldEnum>& lost) {
         CameraMetadata metadata = pose.metadata();
-        EXPECT_TRUE(footprint.update(metadata) && footprint.get(metadata));
+        EXPECT_TRUE(footprint.update(metadata));
+        EXPECT_TRUE(footprint.get(metadata));
         for (const auto field : lost) metadata.clear(field);
         return metadata;
     }
@@ -131,8 +132,9 @@ TEST_F(Footprint, ReportsWhatCannotBeSeen) {
     ASSERT_TRUE(footprint.calculateFieldOfViewContraction(horizontal, vertical, 5));
     metadata.setFOVHorizontal(horizontal);
     metadata.setFOVVertical(vertical);
-    ASSERT_TRUE(footprint.update(metadata) && footprint.getLookdownAngle(left, UPPER_LEFT) &&
-                footprint.getLookdownAngle(right, UPPER_RIGHT));
+    ASSERT_TRUE(footprint.update(metadata));
+    ASSERT_TRUE(footprint.getLookdownAngle(left, UPPER_LEFT));
+    ASSERT_TRUE(footprint.getLookdownAngle(right, UPPER_RIGHT));
     EXPECT_NEAR(std::min(left, right), 5, 1e-3);
 }
 
@@ -153,7 +155,8 @@ TEST_F(Footprint, FollowsTheFrameCenterOrTheCorners) {
     footprint.setMode(FourCorners::FRAME_CENTER);
     metadata.setImageCenter({45.01, 7, 800});
     double altitude = 0;
-    ASSERT_TRUE(footprint.update(metadata) && footprint.getAltitude(altitude, LOWER_LEFT));
+    ASSERT_TRUE(footprint.update(metadata));
+    ASSERT_TRUE(footprint.getAltitude(altitude, LOWER_LEFT));
     EXPECT_NEAR(altitude, 800, 0.1);
 }
 
@@ -200,7 +203,8 @@ TEST_F(Footprint, RepairsAnglesAndFieldsOfView) {
         ASSERT_TRUE(footprint.repairMetadata(metadata, givenAspect, false));
         expectPose(metadata, pose);
         double horizontal = 0, vertical = 0;
-        ASSERT_TRUE(metadata.getFOVHorizontal(horizontal) && metadata.getFOVVertical(vertical));
+        ASSERT_TRUE(metadata.getFOVHorizontal(horizontal));
+        ASSERT_TRUE(metadata.getFOVVertical(vertical));
         EXPECT_NEAR(horizontal, 20, 0.05);
         EXPECT_NEAR(vertical, 14, 0.05);
     }
@@ -227,7 +231,8 @@ TEST_F(Footprint, RepairsFromGroundPointsInAnotherDatumOrWithoutHeights) {
     metadata.getImageCenter(center);
     metadata.setImageCenter({center.getLatitude(), center.getLongitude()});
     metadata.clear(CAMERA_ROLL_ANGLE);
-    ASSERT_TRUE(footprint.repairMetadata(metadata, 1, true) && metadata.getImageLowerLeft(corner));
+    ASSERT_TRUE(footprint.repairMetadata(metadata, 1, true));
+    ASSERT_TRUE(metadata.getImageLowerLeft(corner));
     EXPECT_EQ(corner.getAltitude(), Hills::at(center.getLatitude(), center.getLongitude()));
 }
 
@@ -253,7 +258,8 @@ TEST_F(Footprint, CameraMetadataComposesRotations) {
     CameraMetadata metadata = Pose{-360, 190, 540}.metadata();
     expectPose(metadata, {360, -170, -180});
     metadata.setCameraRotationFromRelativeAngles(30, 0, 0, 90, 0, 0);
-    ASSERT_TRUE(metadata.shiftFieldOfView(0.5, 0) && metadata.shiftFieldOfView(0, 0.5));
+    ASSERT_TRUE(metadata.shiftFieldOfView(0.5, 0));
+    ASSERT_TRUE(metadata.shiftFieldOfView(0, 0.5));
     expectPose(metadata, {130, 7, 0});
 
     Vector3d relative;

@@ -78,7 +78,8 @@ TEST(Coordinates, KeepTheValidPartsOfTheirInput) {
 
     UTMCoordinate utm;
     EXPECT_FALSE(utm.set(33, 'n', 500'000, NAN));
-    EXPECT_TRUE(utm.isZoneSet() && utm.isEastingSet());
+    EXPECT_TRUE(utm.isZoneSet());
+    EXPECT_TRUE(utm.isEastingSet());
     EXPECT_FALSE(utm.isHemisphereSet() || utm.isNorthingSet());
 }
 

@@ -195,7 +195,8 @@ TEST_F(Maps, ReadsPillowsGIFsAndSurvivesDamagedOnes) {
     for (const std::string name : {"0", "1", "2"}) {
         file = test::readFile(folder / (name + ".gif"));
         Image expected;
-        ASSERT_TRUE(read(file) && expected.readPNG(folder / (name + ".png")));
+        ASSERT_TRUE(read(file));
+        ASSERT_TRUE(expected.readPNG(folder / (name + ".png")));
         EXPECT_TRUE(contentsOf(image) == contentsOf(expected)) << name;
     }
     EXPECT_FALSE(read({file.begin(), file.end() - 9}));
@@ -235,7 +236,8 @@ TEST_F(Maps, RefusesBadQueriesWithoutAsking) {
               MapClient::FAILURE);
     EXPECT_FALSE(client.initialize("/dev/null/cache", Server::kHost, "", server.port()));
     EXPECT_EQ(client.requestMapTile(&image, kTile), MapClient::NOT_INITIALIZED);
-    EXPECT_TRUE(server.requests().empty() && heard.calls().empty());
+    EXPECT_TRUE(server.requests().empty());
+    EXPECT_TRUE(heard.calls().empty());
     EXPECT_TRUE(client.removeListener(&heard));
     EXPECT_FALSE(client.removeListener(&heard));
 }

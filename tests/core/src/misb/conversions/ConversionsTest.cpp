@@ -86,7 +86,8 @@ TEST(Conversions, TheSetsExchangeCornersTimesAndSecurity) {
     datalink.setEventStartTimeUTC(86'400'000'000);
 
     PredatorMetadata predator;
-    ASSERT_TRUE(datalink.convert(predator) && predator.convert(back));
+    ASSERT_TRUE(datalink.convert(predator));
+    ASSERT_TRUE(predator.convert(back));
     EXPECT_EQ(read(predator, &PredatorMetadata::getEventStartDateTime), "19700102T000000");
     EXPECT_EQ(read(back, &Datalink::getEventStartTimeUTC), 86'400'000'000u);
     double offset = 0;
@@ -106,8 +107,9 @@ TEST(Conversions, PredatorPanAndTiltGiveTheSameCameraAsItsOwnAngles) {
     predator.setObliquityAngle(215);
     Datalink datalink;
     Camera direct, indirect;
-    ASSERT_TRUE(predator.convert(direct) && predator.convert(datalink) &&
-                datalink.convert(indirect));
+    ASSERT_TRUE(predator.convert(direct));
+    ASSERT_TRUE(predator.convert(datalink));
+    ASSERT_TRUE(datalink.convert(indirect));
     expectSameAngles(direct, indirect, 0.006);  // one step of the heading
 }
 
@@ -148,8 +150,8 @@ void expectEvents(const std::string& flowTag) {
 
     Buffer buffer;
     std::string xml;
-    ASSERT_TRUE(codecs::cot::Encoder().encode(platform, buffer) &&
-                codecs::cot::Encoder().encode(target, buffer));
+    ASSERT_TRUE(codecs::cot::Encoder().encode(platform, buffer));
+    ASSERT_TRUE(codecs::cot::Encoder().encode(target, buffer));
     buffer.read(xml, buffer.getLength());
     EXPECT_THAT(xml, testing::AllOf(HasSubstr(flowTag), HasSubstr("model=\"EO\""),
                                     HasSubstr("relation=\"p-p\"")));
@@ -173,8 +175,10 @@ TEST(Geopositioning, AgreesWithCartConvertAndRefusesAFlippedBit) {
 
     GeopositioningMetadata sent, received;
     klv::LocalSet set;
-    ASSERT_TRUE(sent.update(camera, {1280, 720}, &geodesy) && sent.encode(set));
-    ASSERT_TRUE(received.update(set) && received.convert(back, &geodesy));
+    ASSERT_TRUE(sent.update(camera, {1280, 720}, &geodesy));
+    ASSERT_TRUE(sent.encode(set));
+    ASSERT_TRUE(received.update(set));
+    ASSERT_TRUE(received.convert(back, &geodesy));
 
     double x = 0, y = 0, z = 0;
     std::istringstream(test::run({"CartConvert"}, "-16.5 179.99 3000")) >> x >> y >> z;
@@ -217,11 +221,13 @@ TEST(PredatorConversions, TakeOneSampleWhileAnotherThreadUpdates) {
         Camera camera;
         Datalink datalink;
         double horizontal = 0, vertical = 0;
-        ASSERT_TRUE(set.convert(camera) && camera.getFOVHorizontal(horizontal) &&
-                    camera.getFOVVertical(vertical));
+        ASSERT_TRUE(set.convert(camera));
+        ASSERT_TRUE(camera.getFOVHorizontal(horizontal));
+        ASSERT_TRUE(camera.getFOVVertical(vertical));
         ASSERT_EQ(horizontal, vertical);
-        ASSERT_TRUE(set.convert(datalink) && datalink.getSensorHorizontalFieldOfView(horizontal) &&
-                    datalink.getSensorVerticalFieldOfView(vertical));
+        ASSERT_TRUE(set.convert(datalink));
+        ASSERT_TRUE(datalink.getSensorHorizontalFieldOfView(horizontal));
+        ASSERT_TRUE(datalink.getSensorVerticalFieldOfView(vertical));
         ASSERT_EQ(horizontal, vertical);
         changes += std::exchange(last, horizontal) != horizontal;
     }

@@ -306,7 +306,8 @@ TEST(TruncationPack, GrowsOnlyAtItsEnd) {
     PlatformVelocity pack;
     EXPECT_FALSE(pack.setVersion(1));
     EXPECT_FALSE(pack.setVelocityX(0));
-    ASSERT_TRUE(pack.setTimestamp(9) && pack.setVersion(1));
+    ASSERT_TRUE(pack.setTimestamp(9));
+    ASSERT_TRUE(pack.setVersion(1));
     EXPECT_FALSE(pack.setVelocityY(0));
     EXPECT_FALSE(pack.setVelocityX(NAN));
     EXPECT_FALSE(pack.setVelocity(0, 900.1, 0));
@@ -324,7 +325,8 @@ TEST(TruncationPack, KeepsAnyReceivedLength) {
     PlatformVelocity pack;
     double value = 0;
     ASSERT_TRUE(pack.update(packOf<PlatformVelocity>(fromHex("0000000000000000 0001 C800 38"))));
-    EXPECT_TRUE(pack.getVelocityX(value) && std::isinf(value));
+    EXPECT_TRUE(pack.getVelocityX(value));
+    EXPECT_TRUE(std::isinf(value));
     EXPECT_FALSE(pack.getVelocityY(value));
     EXPECT_FALSE(pack.setVelocityY(0));
 
@@ -338,12 +340,15 @@ TEST(TruncationPack, KeepsItsConventions) {
     PlatformOrientationRate rate;
     ASSERT_TRUE(rate.update(packOf<PlatformOrientationRate>(test::Bytes(22))));
     EXPECT_TRUE(rate.setRho(-1, 0, 1));
-    EXPECT_TRUE(rate.getRhoPitchRateRollRate(value) && value == -1);
-    EXPECT_TRUE(rate.getRhoHeadingRatePitchRate(value) && value == 1);
+    EXPECT_TRUE(rate.getRhoPitchRateRollRate(value));
+    EXPECT_EQ(value, -1);
+    EXPECT_TRUE(rate.getRhoHeadingRatePitchRate(value));
+    EXPECT_EQ(value, 1);
 
     PlatformOrientation orientation;
     ASSERT_TRUE(orientation.update(packOf<PlatformOrientation>(test::Bytes(10))));
-    EXPECT_TRUE(orientation.setHeading(2) && orientation.getHeading(value));
+    EXPECT_TRUE(orientation.setHeading(2));
+    EXPECT_TRUE(orientation.getHeading(value));
     EXPECT_EQ(value, 0x1p31 * 9.3132257462e-10);
 }
 
@@ -374,11 +379,14 @@ TEST(ImageSize, ChangesForm) {
 
 TEST(Correlations, MergeCoefficientsAndReplaceTheRest) {
     ExternalParametersCorrelation sent, held;
-    ASSERT_TRUE(sent.setCorrelationCoefficient(0, 1) && sent.setVersion(3));
-    ASSERT_TRUE(held.setCorrelationCoefficient(1, 200) && held.setTimestamp(5));
+    ASSERT_TRUE(sent.setCorrelationCoefficient(0, 1));
+    ASSERT_TRUE(sent.setVersion(3));
+    ASSERT_TRUE(held.setCorrelationCoefficient(1, 200));
+    ASSERT_TRUE(held.setTimestamp(5));
     EXPECT_FALSE(held.setCorrelationCoefficient(1.5, 200));
     klv::LocalSet set;
-    ASSERT_TRUE(sent.encode(set) && held.update(set));
+    ASSERT_TRUE(sent.encode(set));
+    ASSERT_TRUE(held.update(set));
     EXPECT_EQ(wireOf<klv::LocalSet>(held), fromHex("817E 02 0003  01 02 4000  8148 02 8000"));
     EXPECT_FALSE(InternalParametersCorrelation().update(set));
 }
@@ -397,7 +405,8 @@ TEST(Metadata, RoutesEachKeyToItsItem) {
         ASSERT_TRUE(carrier.set(key, fromHex("01024000")));
         EXPECT_EQ(metadata.update(carrier), type);
         decltype(carrier) again;
-        ASSERT_TRUE(metadata.copy(twin) && twin.encode(again, type));
+        ASSERT_TRUE(metadata.copy(twin));
+        ASSERT_TRUE(twin.encode(again, type));
         EXPECT_EQ(klv::makePacket(again.getKey(), again.getBytes()),
                   klv::makePacket(key, carrier.getBytes()));
         EXPECT_FALSE(metadata.encode(otherForm, type));
@@ -419,9 +428,11 @@ TEST(Metadata, RoutesEachKeyToItsItem) {
     metadata.clear(Metadata::GPS_DOP);
     metadata.clear(static_cast<Metadata::TypeEnum>(19));
     ASSERT_TRUE(metadata.copy(twin));
-    EXPECT_TRUE(twin.getImageSize(size) && size.isDeprecated());
+    EXPECT_TRUE(twin.getImageSize(size));
+    EXPECT_TRUE(size.isDeprecated());
     EXPECT_FALSE(twin.getGPSDOP(dilution));
-    EXPECT_TRUE(twin.setGPSDOP(dilution) && twin.getGPSDOP(dilution));
+    EXPECT_TRUE(twin.setGPSDOP(dilution));
+    EXPECT_TRUE(twin.getGPSDOP(dilution));
 }
 
 }  // namespace

@@ -61,7 +61,9 @@ public:
     void verify(const std::map<unsigned int, std::string>& names = {}) {
         Set twin, decoded;
         Carrier carrier;
-        ASSERT_TRUE(set.copy(twin) && twin.encode(carrier) && decoded.update(carrier));
+        ASSERT_TRUE(set.copy(twin));
+        ASSERT_TRUE(twin.encode(carrier));
+        ASSERT_TRUE(decoded.update(carrier));
         const std::string packet =
             test::toHex(klv::makePacket(carrier.getKey(), carrier.getBytes()));
         std::istringstream lines(test::runPython("tests/support/klv_reader.py", {}, packet));

@@ -74,7 +74,8 @@ TEST(UASDatalink, ReadsThePublishedValuesForAnyChunkingInEitherDirection) {
                 for (klv::LocalSet found; decoder.decode() != klv::Decoder::NONE; ++count) {
                     Datalink datalink;
                     double heading = 0, latitude = 0, altitude = 0;
-                    ASSERT_TRUE(decoder.getLocalSet(found) && datalink.update(found));
+                    ASSERT_TRUE(decoder.getLocalSet(found));
+                    ASSERT_TRUE(datalink.update(found));
                     datalink.getPlatformHeadingAngle(heading);
                     datalink.getSensorLatitude(latitude);
                     datalink.getSensorTrueAltitude(altitude);
@@ -99,7 +100,8 @@ TEST(UASDatalink, CodesLimitsAndReservedValues) {
     EXPECT_EQ(encoded(set), "0502ffff01025255");
 
     double value = 7;
-    EXPECT_TRUE(set.setPlatformPitchAngle(25) && set.setSensorLatitude(NAN));
+    EXPECT_TRUE(set.setPlatformPitchAngle(25));
+    EXPECT_TRUE(set.setSensorLatitude(NAN));
     EXPECT_EQ(set.getPlatformPitchAngle(value), Datalink::OUT_OF_RANGE);
     EXPECT_EQ(set.getSensorLatitude(value), Datalink::ERROR_INDICATOR);
     EXPECT_EQ(value, 7);
@@ -162,9 +164,11 @@ TEST(UASDatalink, NestsTheHorizonAndTheCoreIdentifier) {
     core.setWindowID(id);
 
     Datalink set;
-    ASSERT_TRUE(set.setImageHorizonPixelPack(horizon) && set.setMIISCoreIdentifier(core));
+    ASSERT_TRUE(set.setImageHorizonPixelPack(horizon));
+    ASSERT_TRUE(set.setMIISCoreIdentifier(core));
     EXPECT_TRUE(encoded(set).starts_with("510c00243800800000007fffffff5e23814864001122"));
-    ASSERT_TRUE(set.getImageHorizonPixelPack(horizonBack) && set.getMIISCoreIdentifier(coreBack));
+    ASSERT_TRUE(set.getImageHorizonPixelPack(horizonBack));
+    ASSERT_TRUE(set.getMIISCoreIdentifier(coreBack));
     double degrees = 0;
     EXPECT_EQ(horizonBack.getStartLatitude(degrees), ImageHorizonPixels::OUT_OF_RANGE);
     EXPECT_EQ(horizonBack.getEndLatitude(degrees), ImageHorizonPixels::NOT_SET);
@@ -198,9 +202,11 @@ TEST(Predator, CarriesSecurityInEitherFormAndReadsEitherFloatWidth) {
         PredatorMetadata sent, received;
         SecurityMetadata back;
         klv::UniversalSet set;
-        ASSERT_TRUE(sent.setSecurityMetadata(security, asUniversalSet) && sent.encode(set));
+        ASSERT_TRUE(sent.setSecurityMetadata(security, asUniversalSet));
+        ASSERT_TRUE(sent.encode(set));
         set.add(fromHex("060E2B34010101010701020103020000").data(), fromHex("41C40000"));
-        ASSERT_TRUE(received.update(set) && received.getSecurityMetadata(back));
+        ASSERT_TRUE(received.update(set));
+        ASSERT_TRUE(received.getSecurityMetadata(back));
         EXPECT_EQ(encoded(back), "010102");
         double latitude = 0;
         received.getFrameCenterLatitude(latitude);
@@ -232,20 +238,26 @@ TEST(PredatorESD, ParsesARecordSplitAtAnyByte) {
         std::string text;
         PredatorESD::SecurityClassificationEnum level{};
         EXPECT_FALSE(esd.getSensorRelativeAzimuthAngle(number) || esd.getLaserPRFCode(code));
-        EXPECT_TRUE(esd.getSecurityClassification(level) && level == PredatorESD::CLASSIFICATION_S);
+        EXPECT_TRUE(esd.getSecurityClassification(level));
+        EXPECT_EQ(level, PredatorESD::CLASSIFICATION_S);
 
         PredatorMetadata set;
         set.update(esd);
         EXPECT_FALSE(set.getSlantRange(number));
         EXPECT_TRUE(set.getFrameCenterLongitude(number));
         EXPECT_DOUBLE_EQ(number, -(118 + 12 / 60.0 + 34.5 / 3600));
-        EXPECT_TRUE(set.getTargetWidth(number) && number == 150 * 0.304801);
-        EXPECT_TRUE(set.getAngleToNorth(number) && number == 5);
-        EXPECT_TRUE(set.getObliquityAngle(number) && number == 210);
-        EXPECT_TRUE(set.getCornerLatitude(number, PredatorMetadata::CORNER_POINT_1) &&
-                    number == -1.5);
-        EXPECT_TRUE(set.getEpisodeNumber(text) && text == "A12");
-        EXPECT_TRUE(set.getStartDateTime(text) && text == "20120531T101500");
+        EXPECT_TRUE(set.getTargetWidth(number));
+        EXPECT_EQ(number, 150 * 0.304801);
+        EXPECT_TRUE(set.getAngleToNorth(number));
+        EXPECT_EQ(number, 5);
+        EXPECT_TRUE(set.getObliquityAngle(number));
+        EXPECT_EQ(number, 210);
+        EXPECT_TRUE(set.getCornerLatitude(number, PredatorMetadata::CORNER_POINT_1));
+        EXPECT_EQ(number, -1.5);
+        EXPECT_TRUE(set.getEpisodeNumber(text));
+        EXPECT_EQ(text, "A12");
+        EXPECT_TRUE(set.getStartDateTime(text));
+        EXPECT_EQ(text, "20120531T101500");
     }
     PredatorESD esd;
     test::Mutator mutator(3);
@@ -259,7 +271,8 @@ TEST(PredatorESD, AStrayControlByteTakesNothingFromTheNextBuffer) {
     PredatorESD esd;
     double width = 0;
     feed(esd, "\x91");
-    EXPECT_TRUE(feed(esd, "Tw150\x80\x80") && esd.getTargetWidth(width));
+    EXPECT_TRUE(feed(esd, "Tw150\x80\x80"));
+    EXPECT_TRUE(esd.getTargetWidth(width));
 }
 
 TEST(MetadataSet, ClearsNestedValuesThroughTheBase) {
@@ -276,7 +289,8 @@ TEST(PredatorESD, ATimeAloneFindsTheLastDate) {
     PredatorESD esd;
     Timestamp time;
     EXPECT_FALSE(feed(esd, "Cd20120531\x80\x80"));
-    ASSERT_TRUE(feed(esd, "Ct101500\x80\x80") && esd.getCollectionTimestamp(time));
+    ASSERT_TRUE(feed(esd, "Ct101500\x80\x80"));
+    ASSERT_TRUE(esd.getCollectionTimestamp(time));
     EXPECT_EQ(time, Timestamp(2012, 5, 31, 10, 15, 0, 0));
 }
 
@@ -315,7 +329,8 @@ TEST(Annotation, WritesOnlyWhatItsEventCarries) {
     unsigned short count = 0;
     ASSERT_TRUE(AnnotationMetadata::encode(order, lines, samples, 720, 1280));
     EXPECT_FALSE(AnnotationMetadata::getActiveLinesPerFrame(samples, count));
-    EXPECT_TRUE(AnnotationMetadata::getActiveLinesPerFrame(lines, count) && count == 720);
+    EXPECT_TRUE(AnnotationMetadata::getActiveLinesPerFrame(lines, count));
+    EXPECT_EQ(count, 720);
 }
 
 TEST(Geopositioning, APackBelongsToTheItemsBeforeIt) {
@@ -324,10 +339,11 @@ TEST(Geopositioning, APackBelongsToTheItemsBeforeIt) {
     ASSERT_TRUE(set.update(localSet<Geo>(value)));
     double number = 0;
     EXPECT_FALSE(set.getStandardDeviation(number, Geo::SENSOR_ABSOLUTE_HEADING_RATE));
-    EXPECT_TRUE(set.getStandardDeviation(number, Geo::SENSOR_ABSOLUTE_ROLL_RATE) && number == 2);
+    EXPECT_TRUE(set.getStandardDeviation(number, Geo::SENSOR_ABSOLUTE_ROLL_RATE));
+    EXPECT_EQ(number, 2);
     EXPECT_TRUE(set.getCorrelationCoefficient(number, Geo::SENSOR_ABSOLUTE_ROLL_RATE,
-                                              Geo::SENSOR_ABSOLUTE_PITCH_RATE) &&
-                number == 0.5);
+                                              Geo::SENSOR_ABSOLUTE_PITCH_RATE));
+    EXPECT_EQ(number, 0.5);
     EXPECT_TRUE(encoded(set).starts_with("0b0240000c0240002009022a80010002006000"));
 
     set.setSkewnessAffineParameter(0);
@@ -344,7 +360,8 @@ TEST(Geopositioning, APackBelongsToTheItemsBeforeIt) {
 
 TEST(StdDevCorrCoef, WritesPresentPairsAndRefusesSizesBeyondItsBytes) {
     StdDevCorrCoef matrix;
-    ASSERT_TRUE(matrix.set(3, 2, 2, true) && matrix.setCorrelationCoefficient(1.0, 2, 0));
+    ASSERT_TRUE(matrix.set(3, 2, 2, true));
+    ASSERT_TRUE(matrix.setCorrelationCoefficient(1.0, 2, 0));
     EXPECT_EQ(encoded<klv::FixedLengthPack>(matrix), "032a400000000000008000");
     for (const char* value :
          {"83FF7F 07 0000", "8FFFFFFF7F 2A", "03 2A 60 000000000000 8000", "03"}) {
@@ -362,7 +379,8 @@ TEST(Utilities, MapsSpecialValuesAndComputesTheCatalogueCrc) {
     double value = 0;
     Utilities::imapbFwd(wire.data(), 2, -INFINITY, 1, 0, 0);
     EXPECT_EQ(toHex(wire), "e800");
-    EXPECT_TRUE(Utilities::imapbRev(value, wire.data(), 2, 1, 0, 0) && value == -INFINITY);
+    EXPECT_TRUE(Utilities::imapbRev(value, wire.data(), 2, 1, 0, 0));
+    EXPECT_EQ(value, -INFINITY);
     Utilities::imapbFwd(wire.data(), 2, 0.5, 0x1p14, -1, 0);
     EXPECT_EQ(toHex(wire), "6000");
     Buffer digits;
@@ -417,9 +435,11 @@ TEST(MotionImageryIdentifier, JoinsAndSplitsItsEightyCharacters) {
 
     identifier.clear();
     Timestamp produced;
-    ASSERT_TRUE(identifier.update(text) && identifier.getProductionDateTime(produced));
+    ASSERT_TRUE(identifier.update(text));
+    ASSERT_TRUE(identifier.getProductionDateTime(produced));
     EXPECT_EQ(produced, time);
-    EXPECT_TRUE(identifier.getMotionImageryStreamID(back) && back == id);
+    EXPECT_TRUE(identifier.getMotionImageryStreamID(back));
+    EXPECT_EQ(back, id);
     text[30] = 'g';
     EXPECT_FALSE(identifier.update(text));
 }

@@ -170,14 +170,22 @@ void describe(TargetPack& target) {
     VChip chip;
     Buffer file;
     file.write(std::string(200, 'f'));
-    ASSERT_TRUE(mask.setPolygon({1, 300, 70000}) && mask.setBitMask({{5, 200}, {900, 3}}));
-    ASSERT_TRUE(object.setOntologyURI("ontology") && object.setClassName("truck"));
-    ASSERT_TRUE(feature.setSchemaURI("schema") && feature.setFeature("wheels"));
-    ASSERT_TRUE(chip.setImageURI("chip") && chip.setEncodedImage(file, VChip::PNG));
-    ASSERT_TRUE(target.setTargetIDNumber(200) && target.setWAMIFPAIndex(2, 3));
-    ASSERT_TRUE(target.setTargetLocation(kPlace) && target.setTargetBoundary({kCorner, kPlace}));
-    ASSERT_TRUE(target.setVMask(mask) && target.setVObject(object) && target.setVFeature(feature) &&
-                target.setVChip(chip));
+    ASSERT_TRUE(mask.setPolygon({1, 300, 70000}));
+    ASSERT_TRUE(mask.setBitMask({{5, 200}, {900, 3}}));
+    ASSERT_TRUE(object.setOntologyURI("ontology"));
+    ASSERT_TRUE(object.setClassName("truck"));
+    ASSERT_TRUE(feature.setSchemaURI("schema"));
+    ASSERT_TRUE(feature.setFeature("wheels"));
+    ASSERT_TRUE(chip.setImageURI("chip"));
+    ASSERT_TRUE(chip.setEncodedImage(file, VChip::PNG));
+    ASSERT_TRUE(target.setTargetIDNumber(200));
+    ASSERT_TRUE(target.setWAMIFPAIndex(2, 3));
+    ASSERT_TRUE(target.setTargetLocation(kPlace));
+    ASSERT_TRUE(target.setTargetBoundary({kCorner, kPlace}));
+    ASSERT_TRUE(target.setVMask(mask));
+    ASSERT_TRUE(target.setVObject(object));
+    ASSERT_TRUE(target.setVFeature(feature));
+    ASSERT_TRUE(target.setVChip(chip));
 }
 
 void expectDescription(const Findings& found, const std::string& location,
@@ -231,14 +239,19 @@ void expectRebuilt(const klv::LocalSet& valid, unsigned int (Set::*count)() cons
 
 TEST(EveryItem, NestedInVMTIData) {
     VTracker tracker;
-    ASSERT_TRUE(tracker.setBoundingBox({kPlace}) && tracker.setLocus({kCorner, kCorner, kPlace}));
-    ASSERT_TRUE(tracker.setVelocity(kVelocity) && tracker.setAcceleration(kAcceleration));
+    ASSERT_TRUE(tracker.setBoundingBox({kPlace}));
+    ASSERT_TRUE(tracker.setLocus({kCorner, kCorner, kPlace}));
+    ASSERT_TRUE(tracker.setVelocity(kVelocity));
+    ASSERT_TRUE(tracker.setAcceleration(kAcceleration));
     VTarget target;
     VMTIData data;
-    ASSERT_TRUE(target.setTargetIDNumber(1) && data.addVTarget(target));
+    ASSERT_TRUE(target.setTargetIDNumber(1));
+    ASSERT_TRUE(data.addVTarget(target));
     describe(target);
     klv::LocalSet set;
-    ASSERT_TRUE(target.setVTracker(tracker) && data.addVTarget(target) && data.encode(set));
+    ASSERT_TRUE(target.setVTracker(tracker));
+    ASSERT_TRUE(data.addVTarget(target));
+    ASSERT_TRUE(data.encode(set));
 
     const Findings found(set);
     expectDescription(found, "17", "18", "21");
@@ -256,12 +269,16 @@ TEST(EveryItem, NestedInVTrack) {
     VTrack track;
     UUID id, receivedId;
     ASSERT_TRUE(id.set("30313233-3435-3637-3839-616263646566"));
-    ASSERT_TRUE(track.setTrackID(id) && track.setTrackBoundingBox({kCorner, kPlace}));
-    ASSERT_TRUE(item.setTargetIDNumber(1) && track.addVTrackItem(item));
+    ASSERT_TRUE(track.setTrackID(id));
+    ASSERT_TRUE(track.setTrackBoundingBox({kCorner, kPlace}));
+    ASSERT_TRUE(item.setTargetIDNumber(1));
+    ASSERT_TRUE(track.addVTrackItem(item));
     describe(item);
-    ASSERT_TRUE(item.setVelocity(kVelocity) && item.setAcceleration(kAcceleration));
+    ASSERT_TRUE(item.setVelocity(kVelocity));
+    ASSERT_TRUE(item.setAcceleration(kAcceleration));
     klv::LocalSet set;
-    ASSERT_TRUE(track.addVTrackItem(item) && track.encode(set));
+    ASSERT_TRUE(track.addVTrackItem(item));
+    ASSERT_TRUE(track.encode(set));
 
     const Findings found(set);
     expectDescription(found, "13", "14", "17");
@@ -271,7 +288,9 @@ TEST(EveryItem, NestedInVTrack) {
     found.expectPack("101.1.16", kAcceleration);
     expectRebuilt(set, &VTrack::getNumberOfVTrackItems, &VTrack::getVTrackItem,
                   &VTrack::addVTrackItem);
-    EXPECT_TRUE(track.update(set) && track.getTrackID(receivedId) && receivedId == id);
+    EXPECT_TRUE(track.update(set));
+    EXPECT_TRUE(track.getTrackID(receivedId));
+    EXPECT_EQ(receivedId, id);
 }
 
 }  // namespace

@@ -85,9 +85,11 @@ TEST(KinematicPack, AnIncompleteLocationFailsEveryContainer) {
     VTracker boundary, locus;
     VTrack track;
     VTarget target;
-    ASSERT_TRUE(boundary.setBoundingBox(places) && locus.setLocus(places) &&
-                track.setTrackBoundingBox(places));
-    ASSERT_TRUE(target.setTargetIDNumber(1) && target.setTargetBoundary(places));
+    ASSERT_TRUE(boundary.setBoundingBox(places));
+    ASSERT_TRUE(locus.setLocus(places));
+    ASSERT_TRUE(track.setTrackBoundingBox(places));
+    ASSERT_TRUE(target.setTargetIDNumber(1));
+    ASSERT_TRUE(target.setTargetBoundary(places));
     EXPECT_FALSE(wireOf(boundary) || wireOf(locus) || wireOf(track) || wireOf(target));
 }
 
@@ -104,7 +106,8 @@ TEST(SeriesSet, KeepsWhatPrecedesAnIllFormedEntry) {
         EXPECT_FALSE(receive(data, std::string("04 01 09") + series));
         EXPECT_EQ(data.getNumberOfVTargets(), 1u);
         EXPECT_FALSE(data.getVTarget(target, 1));
-        ASSERT_TRUE(data.getVTarget(target, 0) && data.addVTarget(target));
+        ASSERT_TRUE(data.getVTarget(target, 0));
+        ASSERT_TRUE(data.addVTarget(target));
         EXPECT_EQ(wireOf(data, true), fromHex("04 01 09  65 04 0105 0105"));
         EXPECT_FALSE(data.update(klv::LocalSet()));
         EXPECT_EQ(data.getNumberOfVTargets(), 0u);
@@ -119,21 +122,26 @@ TEST(VMTIData, ReadsAnyWidthUpToTheLimitAndWritesTheShortest) {
                  data.setVMTISensorVerticalFOV(180.0001) ||
                  data.setVMTISystemName(std::string(128, 'x')));
     std::string name;
-    EXPECT_TRUE(data.setVMTISystemName("x") && data.setVMTISystemName(""));
+    EXPECT_TRUE(data.setVMTISystemName("x"));
+    EXPECT_TRUE(data.setVMTISystemName(""));
     EXPECT_FALSE(data.getVMTISystemName(name));
 }
 
 TEST(VMTIData, TravelsInsideTheUASDatalinkSet) {
     VMTIData data;
     VTarget target;
-    ASSERT_TRUE(target.setTargetIDNumber(5) && data.addVTarget(target) && data.setFrameWidth(640));
+    ASSERT_TRUE(target.setTargetIDNumber(5));
+    ASSERT_TRUE(data.addVTarget(target));
+    ASSERT_TRUE(data.setFrameWidth(640));
     for (const bool isEmbedded : {true, false}) {
         UASDatalinkMetadata sent, received;
         VMTIData found;
         klv::LocalSet set;
         EXPECT_FALSE(received.getVMTILocalDataSet(found));
-        ASSERT_TRUE(sent.setVMTILocalDataSet(data, isEmbedded) && sent.encode(set));
-        ASSERT_TRUE(received.update(set) && received.getVMTILocalDataSet(found));
+        ASSERT_TRUE(sent.setVMTILocalDataSet(data, isEmbedded));
+        ASSERT_TRUE(sent.encode(set));
+        ASSERT_TRUE(received.update(set));
+        ASSERT_TRUE(received.getVMTILocalDataSet(found));
         unsigned short checksum = 0;
         EXPECT_EQ(found.getChecksum(checksum), !isEmbedded);
         EXPECT_EQ(wireOf(found, true), fromHex("08 02 0280  65 02 0105"));
@@ -172,7 +180,8 @@ TEST(TargetPack, EncodesOnlyIdentifiersThatCanBeRead) {
     VTarget target;
     VTrackItem item;
     EXPECT_FALSE(wireOf(target));
-    ASSERT_TRUE(target.setTargetIDNumber(1 << 24) && item.setTargetIDNumber(1 << 24));
+    ASSERT_TRUE(target.setTargetIDNumber(1 << 24));
+    ASSERT_TRUE(item.setTargetIDNumber(1 << 24));
     EXPECT_FALSE(wireOf(target) || wireOf(item) || VMTIData().addVTarget(target));
 }
 
@@ -184,7 +193,8 @@ TEST(VTarget, KeepsTheErrorCodeOfOffsetsApart) {
     EXPECT_EQ(degrees, 7);
     EXPECT_FALSE(target.setTargetLocationLatitudeOffset(-19.21) ||
                  target.setTargetLocationLatitudeOffset(NAN));
-    ASSERT_TRUE(target.setTargetLocationLatitudeOffset(-1e-9) && target.setTargetElevation(0));
+    ASSERT_TRUE(target.setTargetLocationLatitudeOffset(-1e-9));
+    ASSERT_TRUE(target.setTargetElevation(0));
     EXPECT_EQ(wireOf(target), fromHex("05 0A 01 00  0C 02 0B94"));
 }
 
@@ -195,7 +205,8 @@ TEST(VTracker, SkipsIllFormedItemsAndCountsItsOwnLocus) {
     EXPECT_FALSE(tracker.update(klv::LocalSet()) || tracker.setConfidence(101) ||
                  tracker.setDetectionStatus(VTracker::UNKNOWN));
     auto status = VTracker::ACTIVE;
-    EXPECT_TRUE(tracker.getDetectionStatus(status) && status == VTracker::UNKNOWN);
+    EXPECT_TRUE(tracker.getDetectionStatus(status));
+    EXPECT_EQ(status, VTracker::UNKNOWN);
     EXPECT_EQ(wireOf(tracker), fromHex("02 01 07  08 01 02  09 02 0000"));
     ASSERT_TRUE(tracker.setLocus({}));
     EXPECT_EQ(wireOf(tracker), fromHex("02 01 07"));
@@ -204,7 +215,9 @@ TEST(VTracker, SkipsIllFormedItemsAndCountsItsOwnLocus) {
 TEST(VObject, IsReplacedOnlyByASetOfItsOwnKey) {
     VObject object;
     klv::LocalSet set;
-    ASSERT_TRUE(object.setClassName("b") && object.encode(set) && object.setOntologyURI("a"));
+    ASSERT_TRUE(object.setClassName("b"));
+    ASSERT_TRUE(object.encode(set));
+    ASSERT_TRUE(object.setOntologyURI("a"));
     EXPECT_FALSE(object.update(klv::LocalSet()));
     EXPECT_EQ(wireOf(object), fromHex("01 01 61  02 01 62"));
     EXPECT_TRUE(object.update(set));
@@ -235,8 +248,12 @@ TEST(VMask, ConvertsToAndFromRasters) {
         vision::Mask whole, part;
         Rectangle region;
         VMask::Runs found;
-        ASSERT_TRUE(mask.setBitMask(runs) && whole.setSize(frame) && mask.getBitMask(whole));
-        EXPECT_TRUE(traced.setBitMask(whole) && traced.getBitMask(found) && found == runs);
+        ASSERT_TRUE(mask.setBitMask(runs));
+        ASSERT_TRUE(whole.setSize(frame));
+        ASSERT_TRUE(mask.getBitMask(whole));
+        EXPECT_TRUE(traced.setBitMask(whole));
+        EXPECT_TRUE(traced.getBitMask(found));
+        EXPECT_EQ(found, runs);
         ASSERT_TRUE(mask.getBitMask(part, region, frame));
         ASSERT_EQ(region, bounds);
         for (unsigned int y = 0; y < part.getHeight(); ++y) {
@@ -254,9 +271,11 @@ TEST(VMask, RefusesRunsThatLeaveTheFrame) {
         VMask mask;
         vision::Mask raster;
         Rectangle region;
-        ASSERT_TRUE(mask.setBitMask({{1, 1}, outlier}) && raster.setSize(100, 50));
+        ASSERT_TRUE(mask.setBitMask({{1, 1}, outlier}));
+        ASSERT_TRUE(raster.setSize(100, 50));
         EXPECT_FALSE(mask.getBitMask(raster));
-        EXPECT_TRUE(raster.getValue(0, 0) && !raster.getValue(99, 49));
+        EXPECT_TRUE(raster.getValue(0, 0));
+        EXPECT_FALSE(raster.getValue(99, 49));
         EXPECT_FALSE(mask.getBitMaskROI(region, raster.getSize()));
     }
 }
@@ -271,7 +290,8 @@ TEST(VChip, ConvertsItsPictureOnDemand) {
     ASSERT_TRUE(sent.setImage(picture));
     EXPECT_FALSE(sent.encode(set, Image::QUALITY_BEST)) << "it has no type";
     sent.setImageType("png");
-    ASSERT_TRUE(sent.encode(set, Image::QUALITY_BEST) && received.update(set));
+    ASSERT_TRUE(sent.encode(set, Image::QUALITY_BEST));
+    ASSERT_TRUE(received.update(set));
 
     received.clear(VChip::IMAGE_TYPE);
     unsigned char grey = 0;
@@ -281,10 +301,12 @@ TEST(VChip, ConvertsItsPictureOnDemand) {
 
     received.setImageType(VChip::JPEG);
     Buffer file;
-    ASSERT_TRUE(received.encode(set, Image::QUALITY_LOW) && received.getEncodedImage(file));
+    ASSERT_TRUE(received.encode(set, Image::QUALITY_LOW));
+    ASSERT_TRUE(received.getEncodedImage(file));
     EXPECT_TRUE(
         std::ranges::equal(codecs::storedBytes(file), set.getBytes().last(file.getLength())));
-    EXPECT_TRUE(found.readJPEG(file, file.getLength()) && found.getSize() == picture.getSize());
+    EXPECT_TRUE(found.readJPEG(file, file.getLength()));
+    EXPECT_EQ(found.getSize(), picture.getSize());
 }
 
 TEST(VChip, PassesOnAFileThatItCannotDecode) {

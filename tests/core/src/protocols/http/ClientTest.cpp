@@ -190,7 +190,8 @@ TEST_F(HTTP, RefusesWhatItCannotSend) {
 
 TEST_F(HTTP, ReportsARefusedConnection) {
     Socket deaf;
-    ASSERT_TRUE(deaf.create(Socket::TYPE_TCP) && deaf.bind(Server::kHost, 0));
+    ASSERT_TRUE(deaf.create(Socket::TYPE_TCP));
+    ASSERT_TRUE(deaf.bind(Server::kHost, 0));
     Probe waiting(deaf.getPort()), blocking(deaf.getPort());
     EXPECT_FALSE(client.addRequest(&waiting, false));
     EXPECT_EQ(waiting.getErrorText(), "SOCKET_ERROR_NUMBER: " + std::to_string(ECONNREFUSED));
@@ -217,7 +218,8 @@ TEST_F(HTTP, StopsAndStartsAgain) {
     EXPECT_FALSE(client.addRequest(&refused, false));
     EXPECT_EQ(refused.getMessage(), "HTTP Client thread pool is not running");
     fetch(synchronous, Server::sending(kTwoChunks));
-    ASSERT_TRUE(client.start(1, 1) && client.addRequest(&later, false));
+    ASSERT_TRUE(client.start(1, 1));
+    ASSERT_TRUE(client.addRequest(&later, false));
     ASSERT_TRUE(eventually([&] { return later.isFinished(); }));
     EXPECT_EQ(later.body, "Wikipedia");
 
@@ -236,7 +238,8 @@ TEST_F(HTTP, ARequestIsNotFinishedWhileItsTaskUsesIt) {
     Probe probe(server.port());
     watcher.probe = &probe;
     server.setScript(Server::sending(kTwoChunks));
-    ASSERT_TRUE(watcher.start(1, 1) && watcher.addRequest(&probe, true));
+    ASSERT_TRUE(watcher.start(1, 1));
+    ASSERT_TRUE(watcher.addRequest(&probe, true));
     EXPECT_FALSE(watcher.wasFinished);
     EXPECT_TRUE(probe.isFinished());
 }
@@ -245,9 +248,12 @@ TEST_F(HTTP, ATaskThatRunsAgainReconnects) {
     server.setScript(Server::sending(kOk + "Connection: Close\r\n\r\nbody"));
     Probe probe(server.port());
     ConnectionTask task(nullptr);
-    ASSERT_TRUE(task.initialize(&probe, 10000) && task.isConnected());
+    ASSERT_TRUE(task.initialize(&probe, 10000));
+    ASSERT_TRUE(task.isConnected());
     task.run();
-    EXPECT_TRUE(task.isFinished() && !task.isConnected() && task.isConnectionCloseRequested());
+    EXPECT_TRUE(task.isFinished());
+    EXPECT_FALSE(task.isConnected());
+    EXPECT_TRUE(task.isConnectionCloseRequested());
     task.run();
     EXPECT_EQ(server.requests().size(), 2u);
     EXPECT_EQ(probe.body, "body");

@@ -64,7 +64,8 @@ TEST(Message, InheritsClassAndCodeStreamAndRefusesNonsense) {
     EXPECT_EQ(std::tuple(message.getBinID(), message.getClassID(), message.getCodeStreamIndex(),
                          message.containsLastByte()),
               std::tuple(1921, 1, 5, true));
-    ASSERT_TRUE(message.read(buffer) && message.isEndOfRequest());
+    ASSERT_TRUE(message.read(buffer));
+    ASSERT_TRUE(message.isEndOfRequest());
 
     for (const char* bad : {"", "10 00 00", "40 03 00 00", "20 00 02 AA", "20 9080808000 00",
                             "A0 FFFFFFFFFFFFFFFFFF7F 00 00", "00 01 8FFFFFFF7F"}) {
@@ -81,16 +82,15 @@ TEST(Cache, JoinsRangesInAnyOrder) {
     ASSERT_TRUE(feed(cache, fromHex("37 06 02 0607  27 03 02 0304")));
     EXPECT_TRUE(cache.hasPrecinctDataBin(7, 0));
     EXPECT_FALSE(cache.getPrecinctDataBin(data, 7, 0));
-    ASSERT_TRUE(feed(cache, fromHex("27 00 04 00010203  27 01 01 01  52 02 01 01 BB")) &&
-                cache.getPrecinctDataBin(data, 7, 0));
+    ASSERT_TRUE(feed(cache, fromHex("27 00 04 00010203 27 01 01 01 52 02 01 01 BB")));
+    ASSERT_TRUE(cache.getPrecinctDataBin(data, 7, 0));
     EXPECT_EQ(hexOf(data), "0001020304");
     EXPECT_FALSE(cache.hasTileHeaderDataBin(2, 0));
     EXPECT_EQ(cache.getModel(0), "");
 
     ASSERT_TRUE(
-        feed(cache,
-             fromHex("27 05 01 05  42 02 00 01 AA  50 08 00 00  51 04 00 00  50 06 00 00")) &&
-        cache.getPrecinctDataBin(data, 7, 0));
+        feed(cache, fromHex("27 05 01 05 42 02 00 01 AA 50 08 00 00 51 04 00 00 50 06 00 00")));
+    ASSERT_TRUE(cache.getPrecinctDataBin(data, 7, 0));
     EXPECT_EQ(hexOf(data), "0001020304050607");
     EXPECT_EQ(cache.getModel(0), "Hm,H2,P7,T1,M0");
     EXPECT_EQ(cache.getModel(1), "M0");
@@ -113,7 +113,8 @@ TEST(Cache, HasItsSerialFormAndSavesNoHugeGap) {
     EXPECT_EQ(save(cache), saved);
     ASSERT_TRUE(feed(cache, fromHex("37 8F80808000 01 CC")));
     EXPECT_EQ(save(cache), saved);
-    ASSERT_TRUE(load(loaded, saved) && feed(loaded, fromHex("27 01 01 00  37 03 00")));
+    ASSERT_TRUE(load(loaded, saved));
+    ASSERT_TRUE(feed(loaded, fromHex("27 01 01 00 37 03 00")));
     EXPECT_EQ(loaded.getModel(0), "P7");
 
     test::Mutator mutator(1);

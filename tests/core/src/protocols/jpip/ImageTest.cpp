@@ -117,7 +117,8 @@ TEST_F(Images, SubsampledComponentsComeAtTheirOwnSizeOrNotAtAll) {
     ASSERT_TRUE(client.getImage(image, 0));
     EXPECT_EQ(Picture(image).pixels, reference(alike).pixels);
 
-    ASSERT_TRUE(client.disconnect() && connect(client, unlike));
+    ASSERT_TRUE(client.disconnect());
+    ASSERT_TRUE(connect(client, unlike));
     ASSERT_EQ(fetch(client, {64, 48}, {64, 48}), Client::STATUS_COMPLETE);
     EXPECT_FALSE(client.getImage(image, 0));
 }
@@ -151,7 +152,8 @@ TEST_F(Images, WhatWouldComeOutWrongIsRefused) {
         insertIntoMainHeader(path(name), segment);
         Client client;
         Image image;
-        ASSERT_TRUE(connect(client, name) && client.requestMainHeader());
+        ASSERT_TRUE(connect(client, name));
+        ASSERT_TRUE(client.requestMainHeader());
         EXPECT_FALSE(client.getImage(image, 0, {151, 109}, {151, 109}, {})) << segment;
     }
 }
@@ -199,7 +201,8 @@ TEST_F(Images, APartialCacheGivesAValidFileAndLaterTheWholeImage) {
             client.setHTTPHeaderItems({std::string("X-Budget: ") + budget});
             ASSERT_EQ(fetch(client, kWhole, kWhole), Client::STATUS_COMPLETE);
             Buffer file;
-            ASSERT_TRUE(client.getJPEG2000(file) && client.getImage(image, 1));
+            ASSERT_TRUE(client.getJPEG2000(file));
+            ASSERT_TRUE(client.getImage(image, 1));
             writeFile(path("rebuilt.j2k"), codecs::takeUnreadBytes(file));
             const Picture rebuilt = reference("rebuilt.j2k");
             ASSERT_EQ(rebuilt.size, kWhole);

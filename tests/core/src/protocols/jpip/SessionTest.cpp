@@ -26,8 +26,9 @@ struct Recorder : protocols::jpip::StatusListener {
 TEST_F(Sessions, RequestsHaveTheirExactTexts) {
     Client client;
     ASSERT_TRUE(client.setHTTPHeaderItems({"A: b"}));
-    ASSERT_TRUE(connect(client, publish("-r 50")) && client.requestMainHeader() &&
-                client.requestMainHeader());
+    ASSERT_TRUE(connect(client, publish("-r 50")));
+    ASSERT_TRUE(client.requestMainHeader());
+    ASSERT_TRUE(client.requestMainHeader());
     ASSERT_EQ(fetch(client, kWhole, {30, 20}, {271, 2}), Client::STATUS_COMPLETE);
     EXPECT_EQ(client.getReasonCode(), 2u);
     ASSERT_TRUE(client.requestAllMetadata());
@@ -61,8 +62,8 @@ TEST_F(Sessions, EveryTransportAndFramingBringsTheImageWhileItIsDecoded) {
             client.add(&recorder);
             client.add(&recorder);
             client.setHTTPHeaderItems({"X-Framing: " + framing});
-            ASSERT_TRUE(connect(client, name, transport) &&
-                        client.setViewWindow(kWhole, kWhole, {}));
+            ASSERT_TRUE(connect(client, name, transport));
+            ASSERT_TRUE(client.setViewWindow(kWhole, kWhole, {}));
             for (Image image; client.isActive(); client.getImage(image, 0))
                 EXPECT_TRUE(client.isConnected());
             EXPECT_THAT(recorder.statuses,
@@ -85,7 +86,8 @@ TEST_F(Sessions, NoCompleteBinOfASavedCacheIsSentAgain) {
     Buffer saved;
     BufferSerializer serializer(&saved);
     BufferDeserializer deserializer(&saved);
-    ASSERT_TRUE(first.serialize(serializer) && second.deserialize(deserializer));
+    ASSERT_TRUE(first.serialize(serializer));
+    ASSERT_TRUE(second.deserialize(deserializer));
     const std::string held = "," + first.getModel(0) + ",";
     EXPECT_GT(held.size(), 500u);
 
@@ -96,8 +98,8 @@ TEST_F(Sessions, NoCompleteBinOfASavedCacheIsSentAgain) {
     for (const std::string& bin : words(readText(path("sent"))))
         EXPECT_EQ(held.find("," + bin + ","), std::string::npos) << bin;
 
-    ASSERT_TRUE(client.disconnect() &&
-                connect(client, publish(""), Client::TRANSPORT_HTTP, &second));
+    ASSERT_TRUE(client.disconnect());
+    ASSERT_TRUE(connect(client, publish(""), Client::TRANSPORT_HTTP, &second));
     EXPECT_EQ(second.getModel(0), "");
 }
 
@@ -107,7 +109,8 @@ TEST_F(Sessions, ALongModelGoesOutInPieces) {
     Client client;
     ASSERT_TRUE(connect(client, name, Client::TRANSPORT_HTTP, &cache));
     fetch(client, kWhole, kWhole);
-    ASSERT_TRUE(client.disconnect() && connect(client, name, Client::TRANSPORT_HTTP, &cache));
+    ASSERT_TRUE(client.disconnect());
+    ASSERT_TRUE(connect(client, name, Client::TRANSPORT_HTTP, &cache));
     std::filesystem::remove(path("requests"));
     std::string told;
     for (int request = 0; request < 5; ++request) fetch(client, kWhole, {1, 1});
@@ -240,7 +243,8 @@ TEST_F(Sessions, BadCallsAreRefused) {
                  client.requestMainHeader() || client.getImage(image, 0) ||
                  client.getJPEG2000(buffer) || client.getTilePartHeader(tile, 0));
 
-    ASSERT_TRUE(connect(client, name) && client.requestMainHeader());
+    ASSERT_TRUE(connect(client, name));
+    ASSERT_TRUE(client.requestMainHeader());
     EXPECT_FALSE(connect(client, name));
     EXPECT_TRUE(client.getTilePartHeader(tile, 3));
     EXPECT_FALSE(client.getTilePartHeader(tile, 4));

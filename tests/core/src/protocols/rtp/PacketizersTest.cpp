@@ -112,7 +112,8 @@ TEST(H264VideoPacketizer, AnnouncesTheParameterSetsThatFFmpegWould) {
     open(packetizer, clip);
     sdp::SessionDescription session;
     std::string text;
-    ASSERT_TRUE(packetizer.generateSessionDescription(session) && session.write(text));
+    ASSERT_TRUE(packetizer.generateSessionDescription(session));
+    ASSERT_TRUE(session.write(text));
 
     const std::string theirs = run(words("ffmpeg -nostdin -v error -i " + clip.path() +
                                          " -c copy -frames:v 0 -f rtp rtp://127.0.0.1:9"));
@@ -274,7 +275,8 @@ TEST(MPEG2TSPacketizer, SendsOnlyTheEnabledOfTwoVideos) {
     const Clip clip({.options = "-map 0:v -map 0:v -c:v:1 mpeg2video"});
     MPEG2TSPacketizer packetizer(1);
     std::list<std::string> names;
-    ASSERT_TRUE(packetizer.initialize(clip.path(), false, 0) && packetizer.getStreams(names));
+    ASSERT_TRUE(packetizer.initialize(clip.path(), false, 0));
+    ASSERT_TRUE(packetizer.getStreams(names));
     EXPECT_THAT(names, ElementsAre("quarnel1", "quarnel2"));
 
     packetizer.enableStream("quarnel2");
@@ -296,8 +298,8 @@ TEST(MPEG2TSPacketizer, StartsAtTheLastKeyPictureWhenNoneFollows) {
             packetizer.setElementaryStreamMode(elementary);
             open(packetizer, clip);
             std::uint64_t early, late;
-            ASSERT_TRUE(packetizer.getStartTimeOffset(early, 0.6) &&
-                        packetizer.getStartTimeOffset(late, 1.1));
+            ASSERT_TRUE(packetizer.getStartTimeOffset(early, 0.6));
+            ASSERT_TRUE(packetizer.getStartTimeOffset(late, 1.1));
             EXPECT_LT(early, lastKey);
             EXPECT_EQ(late, lastKey) << encoder;
         }

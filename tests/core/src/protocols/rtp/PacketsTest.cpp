@@ -109,7 +109,8 @@ TEST(RTCP, ACompoundPacketArrivesInPartsAndIsAnswered) {
     datagram.write(fromHex("80cd0000").data(), 4);  // Of an unknown type.
     Compound sent;
     sent.write(datagram);
-    ASSERT_TRUE(sender.send(datagram) && receiver.read());
+    ASSERT_TRUE(sender.send(datagram));
+    ASSERT_TRUE(receiver.read());
 
     SRPacket sr;
     RRPacket rr;
@@ -129,7 +130,8 @@ TEST(RTCP, ACompoundPacketArrivesInPartsAndIsAnswered) {
 
     EXPECT_FALSE(receiver.send(rr));
     receiver.setRTCPDestination(kLoopback, peer.getRTCPPort());
-    ASSERT_TRUE(receiver.send(rr) && peer.read());
+    ASSERT_TRUE(receiver.send(rr));
+    ASSERT_TRUE(peer.read());
     EXPECT_EQ(peer.decode(), Receiver::PACKET_TYPE_RR);
 }
 

@@ -75,7 +75,8 @@ void expectToRebuild(ClipRecipe recipe) {
     }
     std::vector<sdp::MediaDescription> media;
     Processor processor;
-    ASSERT_TRUE(session.getMediaDescriptions(media) && processor.initialize(media[0]));
+    ASSERT_TRUE(session.getMediaDescriptions(media));
+    ASSERT_TRUE(processor.initialize(media[0]));
     const Clip rebuilt(depacketize(processor, relay(disordered)));
     EXPECT_EQ(frameHashes(rebuilt.path()), frameHashes(clip.path()));
 

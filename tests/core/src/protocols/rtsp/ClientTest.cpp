@@ -22,7 +22,8 @@ TEST(Client, PlaysFromGStreamer) {
     EXPECT_THAT(methods, testing::Contains("PLAY"));
 
     rtp::H264VideoProcessor processor;
-    ASSERT_TRUE(processor.initialize(viewer.media.at(0)) && viewer.play("npt=0-"));
+    ASSERT_TRUE(processor.initialize(viewer.media.at(0)));
+    ASSERT_TRUE(viewer.play("npt=0-"));
     const Clip received(depacketize(processor, viewer.receivePictures(30)));
     EXPECT_EQ(frameHashes(received.path()), frameHashes(clip.path()));
     EXPECT_TRUE(viewer.teardown());
@@ -31,14 +32,17 @@ TEST(Client, PlaysFromGStreamer) {
 /// A client whose peer says what it is told to.
 struct ScriptedClient : testing::Test {
     void SetUp() override {
-        ASSERT_TRUE(listener.create(Socket::TYPE_TCP) && listener.bind(kLoopback, 0) &&
-                    listener.listen(1) && client.initialize());
+        ASSERT_TRUE(listener.create(Socket::TYPE_TCP));
+        ASSERT_TRUE(listener.bind(kLoopback, 0));
+        ASSERT_TRUE(listener.listen(1));
+        ASSERT_TRUE(client.initialize());
     }
 
     /// Connects anew, to a peer that sends `reply` and nothing more.
     void expect(const std::string& reply) {
         peer.close();
-        ASSERT_TRUE(client.open(kLoopback, listener.getPort(), 10'000) && listener.accept(&peer));
+        ASSERT_TRUE(client.open(kLoopback, listener.getPort(), 10'000));
+        ASSERT_TRUE(listener.accept(&peer));
         peer.send(reinterpret_cast<const unsigned char*>(reply.data()), reply.size());
         client.setTimeout(0);
     }

@@ -29,7 +29,8 @@ const ClipRecipe kMPEG2 = {.format = "mpeg2video", .video = "mpeg2video"};
 class RawClient {
 public:
     explicit RawClient(unsigned short port) {
-        EXPECT_TRUE(_socket.create(Socket::TYPE_TCP) && _socket.connect(kLoopback, port));
+        EXPECT_TRUE(_socket.create(Socket::TYPE_TCP));
+        EXPECT_TRUE(_socket.connect(kLoopback, port));
     }
 
     void send(const std::string& text) {
@@ -60,8 +61,9 @@ struct ServerTest : testing::Test {
         FileUtilities::createDirectory(base);
         server.setBaseMediaDirectory(base);
         server.setMulticastAddress(kLoopback);
-        ASSERT_TRUE(server.initialize() && server.start(0, kLoopback) &&
-                    server.getServerPort(port));
+        ASSERT_TRUE(server.initialize());
+        ASSERT_TRUE(server.start(0, kLoopback));
+        ASSERT_TRUE(server.getServerPort(port));
     }
 
     /// Serves a clip under the name "clip", and gives its path.
@@ -165,7 +167,8 @@ TEST_F(ServerTest, PausesWithoutLossAndSeeksAlsoAfterTheEnd) {
     const Bytes file = readFile(serve(recipe));
     Viewer viewer(port, "clip");
     rtp::MPEG2VideoProcessor processor;
-    ASSERT_TRUE(processor.initialize(viewer.media.at(0)) && viewer.play());
+    ASSERT_TRUE(processor.initialize(viewer.media.at(0)));
+    ASSERT_TRUE(viewer.play());
 
     MediaPackets packets = viewer.receivePictures(3);
     ASSERT_TRUE(viewer.pause());
@@ -207,7 +210,8 @@ TEST_F(ServerTest, FollowsASlicedFileAsItGrows) {
     const Bytes clip = Clip(kMPEG2).bytes();
     SlicedFile file;
     ASSERT_TRUE(file.open(base + "/live.mpg", SlicedFile::WRITE, true, 20'000));
-    ASSERT_TRUE(file.write(clip.data(), clip.size()) && file.flush());
+    ASSERT_TRUE(file.write(clip.data(), clip.size()));
+    ASSERT_TRUE(file.flush());
 
     Viewer viewer(port, "live/live-0.mpg");
     ASSERT_TRUE(viewer.play("npt=0.8-"));
@@ -217,7 +221,8 @@ TEST_F(ServerTest, FollowsASlicedFileAsItGrows) {
     viewer.receiveRest();
     EXPECT_LT(std::clock() - before, CLOCKS_PER_SEC / 20) << "it spins at the end of the file";
 
-    ASSERT_TRUE(file.write(clip.data(), clip.size()) && file.flush());
+    ASSERT_TRUE(file.write(clip.data(), clip.size()));
+    ASSERT_TRUE(file.flush());
     EXPECT_EQ(viewer.receivePictures(2).back().timestamp, 0u);
 }
 
@@ -291,7 +296,8 @@ TEST_F(ServerTest, FinishesThePictureInWhichAPlayerJumps) {
     Viewer viewer(port, "clip");
     ASSERT_TRUE(viewer.play());
     MediaPackets packets = receiveUntil(viewer.receiver, std::not_fn(&MediaPackets::empty));
-    ASSERT_TRUE(viewer.pause() && viewer.play("npt=0.8-"));
+    ASSERT_TRUE(viewer.pause());
+    ASSERT_TRUE(viewer.play("npt=0.8-"));
     std::ranges::copy(viewer.receivePictures(2), std::back_inserter(packets));
     std::size_t begin = 0;
     for (std::size_t i = 1; i < packets.size(); ++i) {
@@ -313,7 +319,8 @@ TEST_F(ServerTest, PortsWrapToTheirStart) {
 
 TEST_F(ServerTest, PassesOverPortsThatOtherProgramsHold) {
     Socket other;
-    ASSERT_TRUE(other.create(Socket::TYPE_UDP) && other.bind(0));
+    ASSERT_TRUE(other.create(Socket::TYPE_UDP));
+    ASSERT_TRUE(other.bind(0));
     const unsigned short pair = other.getPort() & ~1;
     ASSERT_TRUE(server.setServerRTPStartPort(pair));
     serve(kMPEG2);

@@ -16,10 +16,10 @@ struct Viewer {
         client.initialize();
         Buffer body;
         sdp::SessionDescription description;
-        EXPECT_TRUE(client.open(test::kLoopback, port, 10'000) &&
-                    client.describe(url, status, headers, body) &&
-                    description.read(body, body.getLength()) &&
-                    description.getMediaDescriptions(media));
+        EXPECT_TRUE(client.open(test::kLoopback, port, 10'000));
+        EXPECT_TRUE(client.describe(url, status, headers, body));
+        EXPECT_TRUE(description.read(body, body.getLength()));
+        EXPECT_TRUE(description.getMediaDescriptions(media));
 
         std::string destination;
         unsigned short rtp = receiver.getRTPPort(), rtcp = receiver.getRTCPPort(), serverPort;

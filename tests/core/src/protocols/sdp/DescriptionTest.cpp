@@ -29,7 +29,8 @@ TEST(SessionDescription, ReadsTypedValuesAndWritesTheSameText) {
 
     std::vector<TimeDescription> schedule;
     std::list<std::vector<std::uint64_t>> repeats;
-    ASSERT_TRUE(session.getTimeDescriptions(schedule) && schedule[0].getRepeatTimes(repeats));
+    ASSERT_TRUE(session.getTimeDescriptions(schedule));
+    ASSERT_TRUE(schedule[0].getRepeatTimes(repeats));
     EXPECT_THAT(repeats, ElementsAre(ElementsAre(604800, 3600, 0, 90000)));
     EXPECT_EQ(TimeDescription::convert(2873397496).getString(), "1991-01-20 21:58:16");
     EXPECT_EQ(TimeDescription::convert(0).getString(), "1970-01-01 00:00:00");
@@ -37,7 +38,8 @@ TEST(SessionDescription, ReadsTypedValuesAndWritesTheSameText) {
     std::vector<MediaDescription> media;
     std::vector<std::string> formats;
     std::list<std::string> attributes;
-    ASSERT_TRUE(session.getMediaDescriptions(media) && media.size() == 2);
+    ASSERT_TRUE(session.getMediaDescriptions(media));
+    ASSERT_EQ(media.size(), 2u);
     EXPECT_TRUE(media[0].getFormat(formats));
     EXPECT_THAT(formats, ElementsAre("0", "8"));
     EXPECT_FALSE(media[0].getAttributes(attributes));
@@ -73,7 +75,8 @@ TEST(SessionDescription, WhatItWritesOfDamagedTextReadsBackTheSame) {
         session.read(std::string(damaged.begin(), damaged.end()));
         std::string first, second;
         if (!session.write(first)) continue;
-        EXPECT_TRUE(session.read(first) && session.write(second));
+        EXPECT_TRUE(session.read(first));
+        EXPECT_TRUE(session.write(second));
         EXPECT_EQ(first, second);
     }
 }

@@ -74,17 +74,21 @@ TEST_F(ScriptedServer, Requests) {
     ASSERT_TRUE(client.getSupportedServices(services));
     EXPECT_THAT(services, ElementsAre("a", "b"));
     std::list<ServerUDPMediaSourceInformation> sources(1);
-    EXPECT_TRUE(client.query(sources) && sources.empty());
+    EXPECT_TRUE(client.query(sources));
+    EXPECT_TRUE(sources.empty());
 
     std::list<ArchiveInformation> archives;
     ASSERT_TRUE(client.query(archives));
     EXPECT_EQ(archives.back().getID(), ArchiveID(8));
-    EXPECT_TRUE(client.query(archives, "truck", true) && archives.size() == 1);
+    EXPECT_TRUE(client.query(archives, "truck", true));
+    EXPECT_EQ(archives.size(), 1u);
     ArchiveInformation archive(ArchiveID(7), "", "", "", 0);
-    EXPECT_TRUE(client.query(archive) && archive.getFilename() == "seven");
+    EXPECT_TRUE(client.query(archive));
+    EXPECT_EQ(archive.getFilename(), "seven");
     EXPECT_TRUE(client.query(archive, 3));
     unsigned int serverConduit = 0;
-    EXPECT_TRUE(client.query(serverConduit, 7) && serverConduit == 3);
+    EXPECT_TRUE(client.query(serverConduit, 7));
+    EXPECT_EQ(serverConduit, 3);
 
     std::list<AnnotationAction> actions;
     ASSERT_TRUE(client.query(actions, 7));
@@ -103,7 +107,8 @@ TEST_F(ScriptedServer, Requests) {
     EXPECT_EQ(std::unique_ptr<Buffer>(rows.front().getData())->getLength(), 4U);
 
     std::string value;
-    EXPECT_TRUE(client.getServerProperty("site", value) && value == "north");
+    EXPECT_TRUE(client.getServerProperty("site", value));
+    EXPECT_EQ(value, "north");
     EXPECT_FALSE(client.getServerProperty("none", value));
 }
 
@@ -116,17 +121,21 @@ TEST_F(ScriptedServer, Administration) {
     bool acquiring = false;
     unsigned long long offset = 0;
     ASSERT_TRUE(foreign->getInformation(type, acquiring, offset));
-    EXPECT_TRUE(type == ServerConduit::IMPORT_SOURCE && acquiring && offset == 900);
+    EXPECT_EQ(type, ServerConduit::IMPORT_SOURCE);
+    EXPECT_TRUE(acquiring);
+    EXPECT_EQ(offset, 900);
     EXPECT_FALSE(foreign->startMediaAcquisition());
 
     ServerConduitManager recorder;
     unsigned long long length = 0;
     ASSERT_TRUE(client.attach(recorder, "plain"));
-    EXPECT_TRUE(recorder.import("far.ts", true, length) && length == 1ULL << 33);
+    EXPECT_TRUE(recorder.import("far.ts", true, length));
+    EXPECT_EQ(length, 1ULL << 33);
     const ServerUDPMediaSourceInformation listed(1, "plain", {}, "239.1.2.3", 5000, true);
     EXPECT_TRUE(recorder.setSharedMediaSource(listed, 1316, 65536));
     EXPECT_TRUE(recorder.setSharedMediaSource(kFeed, kRecord, 1316, 65536));
-    EXPECT_TRUE(recorder.startMediaAcquisition() && recorder.stopMediaAcquisition());
+    EXPECT_TRUE(recorder.startMediaAcquisition());
+    EXPECT_TRUE(recorder.stopMediaAcquisition());
     EXPECT_TRUE(client.detach(recorder.getNumber()));
 
     std::list<ChannelManager*> channels;
@@ -139,29 +148,45 @@ TEST_F(ScriptedServer, Administration) {
     unsigned char timeToLive = 0;
     ASSERT_TRUE(fixed->getInformation(hasDestination, archive, address, targetPort, delivering,
                                       offset, ended, looping, payloadLength, timeToLive));
-    EXPECT_TRUE(hasDestination && delivering && !ended && looping);
-    EXPECT_TRUE(targetPort == 6000 && offset == 77 && payloadLength == 1316 && timeToLive == 9);
+    EXPECT_TRUE(hasDestination);
+    EXPECT_TRUE(delivering);
+    EXPECT_FALSE(ended);
+    EXPECT_TRUE(looping);
+    EXPECT_EQ(targetPort, 6000);
+    EXPECT_EQ(offset, 77);
+    EXPECT_EQ(payloadLength, 1316);
+    EXPECT_EQ(timeToLive, 9);
     EXPECT_FALSE(fixed->setLoopingEnabled(true));
 
     ChannelManager channel;
     ASSERT_TRUE(client.attach(channel));
     EXPECT_FALSE(channel.setMediaDestination(kRecord, "127.0.0.1", 6000, 0, 9));
     EXPECT_TRUE(channel.setMediaDestination(kRecord, "127.0.0.1", 6000, 1316, 9));
-    EXPECT_TRUE(channel.setLoopingEnabled(true) && channel.startMediaDelivery());
-    EXPECT_TRUE(channel.stopMediaDelivery() && client.detachChannel(channel.getNumber()));
+    EXPECT_TRUE(channel.setLoopingEnabled(true));
+    EXPECT_TRUE(channel.startMediaDelivery());
+    EXPECT_TRUE(channel.stopMediaDelivery());
+    EXPECT_TRUE(client.detachChannel(channel.getNumber()));
 
-    EXPECT_TRUE(client.load("schema.so") && client.removeArchive(7));
+    EXPECT_TRUE(client.load("schema.so"));
+    EXPECT_TRUE(client.removeArchive(7));
     EXPECT_TRUE(client.updateArchiveDescription(7, "truck"));
     std::list<std::string> schemas;
-    EXPECT_TRUE(client.getLoadedSchemas(schemas) && schemas.front() == "plain");
+    ASSERT_TRUE(client.getLoadedSchemas(schemas));
+    EXPECT_EQ(schemas.front(), "plain");
     std::string text;
     unsigned long long total = 0, used = 0, free = 0;
     ASSERT_TRUE(client.getDiskInformation(text, total, used, free));
-    EXPECT_TRUE(text == "/disk" && total == 10 && used == 6 && free == 4);
+    EXPECT_EQ(text, "/disk");
+    EXPECT_EQ(total, 10);
+    EXPECT_EQ(used, 6);
+    EXPECT_EQ(free, 4);
     std::list<ClientInformation> clients;
-    EXPECT_TRUE(client.getConnectedClients(clients) && clients.front().getHostname() == "here");
-    EXPECT_TRUE(client.detectSchema(text, "far.ts", false, 1000, 2000) && text == "a");
-    EXPECT_TRUE(client.detectSchema(text, kFeed, 1000, 2000) && text == "b");
+    ASSERT_TRUE(client.getConnectedClients(clients));
+    EXPECT_EQ(clients.front().getHostname(), "here");
+    EXPECT_TRUE(client.detectSchema(text, "far.ts", false, 1000, 2000));
+    EXPECT_EQ(text, "a");
+    EXPECT_TRUE(client.detectSchema(text, kFeed, 1000, 2000));
+    EXPECT_EQ(text, "b");
 }
 
 TEST_F(ScriptedServer, OffersLocalFilesToTheServerAlone) {
@@ -176,7 +201,8 @@ TEST_F(ScriptedServer, OffersLocalFilesToTheServerAlone) {
     ServerConduitManager recorder;
     unsigned long long length = 0;
     ASSERT_TRUE(client.attach(recorder, "plain"));
-    EXPECT_TRUE(recorder.import(folder / "file", false, 0, 3000, length) && length == 11);
+    EXPECT_TRUE(recorder.import(folder / "file", false, 0, 3000, length));
+    EXPECT_EQ(length, 11);
     EXPECT_TRUE(recorder.startMediaAcquisition());
     std::list<std::string> services;
     EXPECT_TRUE(client.getSupportedServices(services));
@@ -188,15 +214,20 @@ TEST_F(ScriptedServer, PlaysAnnotatesAndReversesOverTCP) {
     EXPECT_FALSE(conduit.acquireArchive(kRecord, UDP, 2000, false, 0));
     // The reply names another host, where nothing listens.
     ASSERT_TRUE(conduit.acquireArchive(kRecord, TCP, 2000, false, 0));
-    ASSERT_TRUE(conduit.setPlaybackSpeed(SPEED_4X) && conduit.startMediaAcquisition());
+    ASSERT_TRUE(conduit.setPlaybackSpeed(SPEED_4X));
+    ASSERT_TRUE(conduit.startMediaAcquisition());
     bool supported = false;
-    EXPECT_TRUE(conduit.getAnnotationSupported(supported) && supported);
+    EXPECT_TRUE(conduit.getAnnotationSupported(supported));
+    EXPECT_TRUE(supported);
     ASSERT_TRUE(events.sees(Event::MEDIA_HANDLING_ERROR));
     ASSERT_TRUE(eventually([&] { return viewer.offset() == 107; }));
     EXPECT_TRUE(conduit.isAcquiringMedia());
 
-    EXPECT_TRUE(conduit.create(&note, "extra") && note.getID() == 42);
-    EXPECT_TRUE(conduit.move(&note, 200) && conduit.modify(&note) && conduit.clear(&note, 300));
+    EXPECT_TRUE(conduit.create(&note, "extra"));
+    EXPECT_EQ(note.getID(), 42);
+    EXPECT_TRUE(conduit.move(&note, 200));
+    EXPECT_TRUE(conduit.modify(&note));
+    EXPECT_TRUE(conduit.clear(&note, 300));
 
     ASSERT_TRUE(conduit.setMediaAcquisitionDirection(MediaSource::REVERSE));
     EXPECT_FALSE(conduit.clear(&note));
@@ -329,7 +360,8 @@ TEST_F(ScriptedServer, StoppingInsideAReverseBlockIsNoError) {
     connect("half_a_block");
     ASSERT_TRUE(conduit.acquireArchive(kRecord, TCP, 2000, false, 0));
     ASSERT_TRUE(conduit.setMediaAcquisitionDirection(MediaSource::REVERSE));
-    ASSERT_TRUE(conduit.startMediaAcquisition() && conduit.stopMediaAcquisition());
+    ASSERT_TRUE(conduit.startMediaAcquisition());
+    ASSERT_TRUE(conduit.stopMediaAcquisition());
     EXPECT_EQ(viewer.play(), bytesOf("whole"));
     ASSERT_TRUE(events.sees(Event::END_OF_MEDIA));
     EXPECT_EQ(events.entries().size(), 1U);
@@ -371,8 +403,9 @@ protected:
     using Question = std::function<bool(ServerManager&)>;
 
     void SetUp() override {
-        ASSERT_TRUE(_door.create(Socket::TYPE_TCP) && _door.bind("127.0.0.1", 0) &&
-                    _door.listen(1));
+        ASSERT_TRUE(_door.create(Socket::TYPE_TCP));
+        ASSERT_TRUE(_door.bind("127.0.0.1", 0));
+        ASSERT_TRUE(_door.listen(1));
     }
 
     bool ask(const Question& question, const Bytes& answer) {

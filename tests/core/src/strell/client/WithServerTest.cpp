@@ -87,11 +87,13 @@ TEST_F(WithServer, ImportsAnnotatesPlaysBackAndRemoves) {
     ASSERT_TRUE(client.detachServerConduit(recorder.getNumber()));
 
     std::list<ArchiveInformation> archives;
-    ASSERT_TRUE(client.query(archives) && archives.size() == 1);
+    ASSERT_TRUE(client.query(archives));
+    ASSERT_EQ(archives.size(), 1u);
     const ArchiveInformation archive = archives.front();
     ASSERT_TRUE(conduit.acquireArchive(archive, TCP, 16384, false, 0));
     ASSERT_TRUE(SampleAnnotationUtilities::setText(&note, "white truck"));
-    EXPECT_TRUE(conduit.create(&note, 1000, "") && conduit.move(&note, 2000));
+    EXPECT_TRUE(conduit.create(&note, 1000, ""));
+    EXPECT_TRUE(conduit.move(&note, 2000));
     EXPECT_EQ(viewer.play(), bytes);
     EXPECT_TRUE(events.sees(Event::END_OF_MEDIA));
     EXPECT_TRUE(conduit.clear(&note));
@@ -118,10 +120,13 @@ TEST_F(WithServer, ImportsAnnotatesPlaysBackAndRemoves) {
 
 TEST_F(WithServer, PassesOverDeliveryPortsThatOtherProgramsUse) {
     Socket other;
-    ASSERT_TRUE(other.create(Socket::TYPE_TCP) && other.bind("127.0.0.1", 0) && other.listen(1));
+    ASSERT_TRUE(other.create(Socket::TYPE_TCP));
+    ASSERT_TRUE(other.bind("127.0.0.1", 0));
+    ASSERT_TRUE(other.listen(1));
     const unsigned short first = other.getPort();
-    ASSERT_TRUE(host.server.stop() && host.server.setArchiveDeliveryPortRange(first, first + 9) &&
-                host.server.start(0));
+    ASSERT_TRUE(host.server.stop());
+    ASSERT_TRUE(host.server.setArchiveDeliveryPortRange(first, first + 9));
+    ASSERT_TRUE(host.server.start(0));
     ASSERT_EQ(client.connect("127.0.0.1", host.server.getPort(), 5000), Client::CONNECTED);
     ASSERT_TRUE(conduit.acquireArchive(archiveFrom(0), TCP, 16384, false, 0));
     EXPECT_EQ(viewer.play(), bytes);
@@ -198,7 +203,8 @@ TEST_F(WithServer, PlaysOverUDPAndAgreesOnTheOffset) {
 }
 
 TEST_F(WithServer, ImportsAndDeliversAtASecondAddress) {
-    ASSERT_TRUE(client.disconnect() && host.server.stop());
+    ASSERT_TRUE(client.disconnect());
+    ASSERT_TRUE(host.server.stop());
     host.server.setNetworkInterface("127.0.1.1");
     ASSERT_TRUE(host.server.start(0));
     ASSERT_EQ(client.connect("127.0.1.1", host.server.getPort(), 0), Client::CONNECTED);
@@ -206,9 +212,10 @@ TEST_F(WithServer, ImportsAndDeliversAtASecondAddress) {
     ServerConduitManager recorder;
     unsigned long long length = 0;
     ArchiveInformation archive;
-    ASSERT_TRUE(client.attach(recorder, "plain") &&
-                recorder.import(folder / "media", false, 0, 5000, length) &&
-                recorder.startMediaAcquisition() && client.query(archive, recorder.getNumber()));
+    ASSERT_TRUE(client.attach(recorder, "plain"));
+    ASSERT_TRUE(recorder.import(folder / "media", false, 0, 5000, length));
+    ASSERT_TRUE(recorder.startMediaAcquisition());
+    ASSERT_TRUE(client.query(archive, recorder.getNumber()));
     ASSERT_TRUE(eventually([&] { return recorded(recorder) == bytes.size(); }));
     archive.setOffset(440'000);
     ASSERT_TRUE(conduit.acquireArchive(archive, UDP, 1000, true, 0));
@@ -223,7 +230,8 @@ TEST_F(WithServer, RecordsLiveUDPWhileItIsWatched) {
     ASSERT_TRUE(recorder.startMediaAcquisition());
     EXPECT_TRUE(events.sees(Event::SERVER_UDP_MEDIA_SOURCE_ADDED));
     std::list<ServerUDPMediaSourceInformation> feeds;
-    ASSERT_TRUE(client.query(feeds) && feeds.size() == 1);
+    ASSERT_TRUE(client.query(feeds));
+    ASSERT_EQ(feeds.size(), 1u);
     ArchiveInformation archive;
     ASSERT_TRUE(client.query(archive, recorder.getNumber()));
 

@@ -72,12 +72,22 @@ TEST_P(Odbc, AResultKeepsItsConnectionAndScrolls) {
     ASSERT_TRUE(rows);
     EXPECT_EQ(rows->getNumberOfRows(), 3u);
     int n = 0;
-    EXPECT_TRUE(rows->getInt(0, n) && n == 10);
-    EXPECT_TRUE(rows->fetchAbsolute(2) && rows->fetchPrevious() && rows->getInt(0, n) && n == 20);
+    EXPECT_TRUE(rows->getInt(0, n));
+    EXPECT_EQ(n, 10);
+    ASSERT_TRUE(rows->fetchAbsolute(2));
+    ASSERT_TRUE(rows->fetchPrevious());
+    EXPECT_TRUE(rows->getInt(0, n));
+    EXPECT_EQ(n, 20);
     EXPECT_EQ(rows->getRowIndex(), 1u);
-    EXPECT_TRUE(rows->fetchRelative(-1) && rows->getInt(0, n) && n == 10);
-    EXPECT_TRUE(rows->fetchLast() && rows->getRowIndex() == 2 && !rows->fetchNext());
-    EXPECT_TRUE(rows->fetchPrevious() && rows->getInt(0, n) && n == 30);
+    ASSERT_TRUE(rows->fetchRelative(-1));
+    EXPECT_TRUE(rows->getInt(0, n));
+    EXPECT_EQ(n, 10);
+    ASSERT_TRUE(rows->fetchLast());
+    EXPECT_EQ(rows->getRowIndex(), 2);
+    EXPECT_FALSE(rows->fetchNext());
+    ASSERT_TRUE(rows->fetchPrevious());
+    EXPECT_TRUE(rows->getInt(0, n));
+    EXPECT_EQ(n, 30);
     EXPECT_FALSE(rows->getInt(1, n));
 
     EXPECT_FALSE(select("SELECT 1"));
@@ -110,10 +120,13 @@ TEST_P(Odbc, RowArraysAndNullsReachTheDatabase) {
                                    Statement::TYPE_DOUBLE, Statement::TYPE_TIMESTAMP},
                                   3));
     const Timestamp time(2013, 3, 5, 7, 8, 9, 0);
-    ASSERT_TRUE(insert.prepare() && insert.setBigInt(0, 0, 1LL << 40) &&
-                insert.setString(0, 1, "it's") && insert.setTimestamp(0, 3, time) &&
-                insert.setBigInt(2, 0, -3) && insert.setString(2, 1, "z") &&
-                insert.setDouble(2, 2, 1.5));
+    ASSERT_TRUE(insert.prepare());
+    ASSERT_TRUE(insert.setBigInt(0, 0, 1LL << 40));
+    ASSERT_TRUE(insert.setString(0, 1, "it's"));
+    ASSERT_TRUE(insert.setTimestamp(0, 3, time));
+    ASSERT_TRUE(insert.setBigInt(2, 0, -3));
+    ASSERT_TRUE(insert.setString(2, 1, "z"));
+    ASSERT_TRUE(insert.setDouble(2, 2, 1.5));
     EXPECT_FALSE(insert.setInt(0, 0, 1));
     EXPECT_FALSE(insert.setBigInt(3, 0, 1));
     EXPECT_FALSE(insert.setString(1, 1, std::string(4001, 'x')));
@@ -127,8 +140,12 @@ TEST_P(Odbc, RowArraysAndNullsReachTheDatabase) {
     Timestamp read;
     double number = 1;
     bool isNull = false;
-    ASSERT_TRUE(rows && rows->getTimestamp(0, read) && rows->getDouble(number, isNull, 1));
-    EXPECT_TRUE(read == time && isNull && number == 0);
+    ASSERT_TRUE(rows);
+    ASSERT_TRUE(rows->getTimestamp(0, read));
+    ASSERT_TRUE(rows->getDouble(number, isNull, 1));
+    EXPECT_EQ(read, time);
+    EXPECT_TRUE(isNull);
+    EXPECT_EQ(number, 0);
 }
 
 TEST_P(OdbcText, LongValuesComeBackWhole) {
@@ -145,8 +162,10 @@ TEST_P(OdbcText, LongValuesComeBackWhole) {
                                   {Statement::TYPE_VARCHAR, Statement::TYPE_VARBINARY,
                                    Statement::TYPE_WVARCHAR, Statement::TYPE_GUID},
                                   1, connection));
-    ASSERT_TRUE(insert.setString(0, 0, text) && insert.setBinary(0, 1, bytes) &&
-                insert.setWString(0, 2, wide) && insert.setUUID(0, 3, uuid));
+    ASSERT_TRUE(insert.setString(0, 0, text));
+    ASSERT_TRUE(insert.setBinary(0, 1, bytes));
+    ASSERT_TRUE(insert.setWString(0, 2, wide));
+    ASSERT_TRUE(insert.setUUID(0, 3, uuid));
     ASSERT_TRUE(Rows(source.execute(error, insert)));
     EXPECT_EQ(database.shell("SELECT length(s), length(b), w, u FROM t"),
               "10000|10000|\u00e9t\u00e9 \u20ac|" + uuid.toString());
@@ -157,10 +176,15 @@ TEST_P(OdbcText, LongValuesComeBackWhole) {
     std::wstring readWide;
     UUID readUuid;
     bool isNull = false;
-    EXPECT_TRUE(rows->getString(0, readText) && rows->getString(0, readText) && readText == text);
-    EXPECT_TRUE(rows->getBinary(readBytes, isNull, 1) && readBytes == bytes);
-    EXPECT_TRUE(rows->getWString(readWide, isNull, 2) && readWide == wide);
-    EXPECT_TRUE(rows->getUUID(readUuid, isNull, 3) && readUuid == uuid);
+    ASSERT_TRUE(rows->getString(0, readText));
+    EXPECT_TRUE(rows->getString(0, readText));
+    EXPECT_EQ(readText, text);
+    EXPECT_TRUE(rows->getBinary(readBytes, isNull, 1));
+    EXPECT_EQ(readBytes, bytes);
+    EXPECT_TRUE(rows->getWString(readWide, isNull, 2));
+    EXPECT_EQ(readWide, wide);
+    EXPECT_TRUE(rows->getUUID(readUuid, isNull, 3));
+    EXPECT_EQ(readUuid, uuid);
 }
 
 TEST_P(Odbc, SmallTypesMeetTheirGetters) {
@@ -173,12 +197,15 @@ TEST_P(Odbc, SmallTypesMeetTheirGetters) {
                           {Statement::TYPE_BIT, Statement::TYPE_SMALLINT, Statement::TYPE_INTEGER,
                            Statement::TYPE_REAL, Statement::TYPE_TIMESTAMP},
                           1));
-    ASSERT_TRUE(insert.setBool(0, 0, true) && insert.setShort(0, 1, -300) &&
-                insert.setInt(0, 2, INT_MIN) && insert.setDouble(0, 3, 1.5) &&
-                insert.setTimestamp(0, 4, "2013-03-05T07:08:09.250"));
+    ASSERT_TRUE(insert.setBool(0, 0, true));
+    ASSERT_TRUE(insert.setShort(0, 1, -300));
+    ASSERT_TRUE(insert.setInt(0, 2, INT_MIN));
+    ASSERT_TRUE(insert.setDouble(0, 3, 1.5));
+    ASSERT_TRUE(insert.setTimestamp(0, 4, "2013-03-05T07:08:09.250"));
     ASSERT_TRUE(Rows(source.execute(error, insert)));
     insert.clearParameterValues();
-    ASSERT_TRUE(insert.setBool(0, 0, false) && Rows(source.execute(error, insert)));
+    ASSERT_TRUE(insert.setBool(0, 0, false));
+    ASSERT_TRUE(Rows(source.execute(error, insert)));
 
     const Rows rows = select("SELECT b, h, i, r, d, w, c FROM t ORDER BY b DESC");
     bool flag = false;
@@ -188,20 +215,30 @@ TEST_P(Odbc, SmallTypesMeetTheirGetters) {
     double real = 0;
     Timestamp time;
     char letter = 0;
-    EXPECT_TRUE(rows->getBool(0, flag) && flag);
-    EXPECT_TRUE(rows->getShort(1, small) && small == -300);
-    EXPECT_TRUE(rows->getLong(2, number) && number == INT_MIN);
+    EXPECT_TRUE(rows->getBool(0, flag));
+    EXPECT_TRUE(flag);
+    EXPECT_TRUE(rows->getShort(1, small));
+    EXPECT_EQ(small, -300);
+    EXPECT_TRUE(rows->getLong(2, number));
+    EXPECT_EQ(number, INT_MIN);
     EXPECT_FALSE(rows->getBigInt(2, big));
-    EXPECT_TRUE(rows->getDouble(3, real) && real == 1.5);
-    EXPECT_TRUE(rows->getTimestamp(4, time) && time == Timestamp(2013, 3, 5, 0, 0, 0, 0));
-    EXPECT_TRUE(rows->getTimestamp(5, time) && time == Timestamp(2013, 3, 5, 7, 8, 9, 250'000'000));
-    EXPECT_TRUE(rows->getChar(6, letter) && letter == 'x');
+    EXPECT_TRUE(rows->getDouble(3, real));
+    EXPECT_EQ(real, 1.5);
+    EXPECT_TRUE(rows->getTimestamp(4, time));
+    EXPECT_EQ(time, Timestamp(2013, 3, 5, 0, 0, 0, 0));
+    EXPECT_TRUE(rows->getTimestamp(5, time));
+    EXPECT_EQ(time, Timestamp(2013, 3, 5, 7, 8, 9, 250'000'000));
+    EXPECT_TRUE(rows->getChar(6, letter));
+    EXPECT_EQ(letter, 'x');
 
     ASSERT_TRUE(rows->fetchNext());
     bool isNull = false;
-    EXPECT_TRUE(rows->getBool(0, flag) && !flag);
-    EXPECT_TRUE(rows->getBigInt(big, isNull, 5) && isNull);
-    EXPECT_TRUE(!rows->getLong(2, number) && number == 0);
+    EXPECT_TRUE(rows->getBool(0, flag));
+    EXPECT_FALSE(flag);
+    EXPECT_TRUE(rows->getBigInt(big, isNull, 5));
+    EXPECT_TRUE(isNull);
+    EXPECT_FALSE(rows->getLong(2, number));
+    EXPECT_EQ(number, 0);
 }
 
 TEST_P(OdbcText, APreparedStatementTakesValuesOfAnyLengthInTurn) {
@@ -219,8 +256,9 @@ TEST_P(OdbcText, APreparedStatementTakesValuesOfAnyLengthInTurn) {
     };
     const std::vector<int> lengths = {5, 70'000, 0, 4000, 4001, 9};
     for (int n = 0; const int length : lengths) {
-        ASSERT_TRUE(insert.setInt(0, 0, n++) && insert.setWString(0, 1, textOf(length)) &&
-                    insert.setBinary(0, 2, randomBytes(length, 1)));
+        ASSERT_TRUE(insert.setInt(0, 0, n++));
+        ASSERT_TRUE(insert.setWString(0, 1, textOf(length)));
+        ASSERT_TRUE(insert.setBinary(0, 2, randomBytes(length, 1)));
         ASSERT_TRUE(Rows(source.execute(error, insert))) << length;
     }
     EXPECT_EQ(database.shell("SELECT length(w), length(b) FROM t ORDER BY n"),
@@ -245,8 +283,8 @@ TEST_P(OdbcText, ARowArrayCountsWideTextInCharacters) {
     Statement insert(source);
     ASSERT_TRUE(insert.initialize("INSERT INTO t VALUES (?)", {Statement::TYPE_WVARCHAR}, 2));
     EXPECT_FALSE(insert.setWString(0, 0, std::wstring(4001, L'a')));
-    ASSERT_TRUE(insert.setWString(0, 0, std::wstring(4000, L'\u20ac')) &&
-                insert.setWString(1, 0, L"\u00e9"));
+    ASSERT_TRUE(insert.setWString(0, 0, std::wstring(4000, L'\u20ac')));
+    ASSERT_TRUE(insert.setWString(1, 0, L"\u00e9"));
     ASSERT_TRUE(Rows(source.execute(error, insert)));
     EXPECT_EQ(database.shell("SELECT length(w) FROM t ORDER BY 1"), "1\n4000");
 }
@@ -266,7 +304,9 @@ TEST_P(Odbc, ARowThatFailsEndsItsArray) {
     Statement insert(source);
     ASSERT_TRUE(insert.initialize("INSERT INTO t VALUES (?)", {Statement::TYPE_INTEGER}, 1));
     ASSERT_TRUE(insert.changeMaximumNumberOfRows(3));
-    ASSERT_TRUE(insert.setInt(0, 0, 1) && insert.setInt(1, 0, 1) && insert.setInt(2, 0, 2));
+    ASSERT_TRUE(insert.setInt(0, 0, 1));
+    ASSERT_TRUE(insert.setInt(1, 0, 1));
+    ASSERT_TRUE(insert.setInt(2, 0, 2));
     std::vector<ODBCDataSource::RowStatusEnum> statuses;
     EXPECT_FALSE(source.execute(error, statuses, insert));
     EXPECT_EQ(database.shell("SELECT n FROM t"), "1");
@@ -276,7 +316,8 @@ TEST_P(Odbc, ARowThatFailsEndsItsArray) {
                                                   Source::ROW_UNUSED}));
 
     insert.clearParameterValues();
-    ASSERT_TRUE(insert.setInt(0, 0, 7) && Rows(source.execute(error, statuses, insert)));
+    ASSERT_TRUE(insert.setInt(0, 0, 7));
+    ASSERT_TRUE(Rows(source.execute(error, statuses, insert)));
     EXPECT_EQ(statuses, std::vector{ODBCDataSource::ROW_SUCCEEDED});
     EXPECT_EQ(database.shell("SELECT n FROM t WHERE n > 2"), "7");
 }
@@ -288,14 +329,16 @@ void expectGeometry(const ResultSet& row,
                     bool (ResultSet::*fromBytes)(Class&, bool&, unsigned int) const) {
     Class ofText, ofBytes;
     bool isNull = true;
-    EXPECT_TRUE((row.*fromText)(ofText, isNull, 0) && (row.*fromBytes)(ofBytes, isNull, 1));
+    ASSERT_TRUE((row.*fromText)(ofText, isNull, 0));
+    EXPECT_TRUE((row.*fromBytes)(ofBytes, isNull, 1));
     const std::unique_ptr<gis::Geometry> madeOfText(row.createGeometryFromWKT(isNull, 0));
     const std::unique_ptr<gis::Geometry> madeOfBytes(row.createGeometryFromWKB(isNull, 1));
     Bytes stored, exported;
     ASSERT_TRUE(row.getBinary(stored, isNull, 1));
     for (const Class* geometry : {&ofText, &ofBytes, dynamic_cast<Class*>(madeOfText.get()),
                                   dynamic_cast<Class*>(madeOfBytes.get())}) {
-        ASSERT_TRUE(geometry && geometry->exportToWKB(exported, MemoryUtilities::ENDIAN_LITTLE));
+        ASSERT_TRUE(geometry);
+        ASSERT_TRUE(geometry->exportToWKB(exported, MemoryUtilities::ENDIAN_LITTLE));
         EXPECT_EQ(toHex(exported), toHex(stored));
     }
 }
@@ -340,23 +383,31 @@ TEST_P(Odbc, TextAndBytesBecomeGeometry) {
     bool isNull = false;
     gis::Point none;
     EXPECT_FALSE(rows->createGeometryFromWKT(isNull, 0) || rows->createGeometryFromWKB(isNull, 1));
-    EXPECT_TRUE(rows->fetchNext() && rows->getPointFromWKB(none, isNull, 1) && isNull);
+    ASSERT_TRUE(rows->fetchNext());
+    EXPECT_TRUE(rows->getPointFromWKB(none, isNull, 1));
+    EXPECT_TRUE(isNull);
 }
 
 TEST_P(Odbc, TheCursorLibraryScrolls) {
     database.shell(
         "CREATE TABLE t (n INTEGER, s VARCHAR(9)); INSERT INTO t VALUES (10, 'a'), (20, 'b');");
     source.reset();
-    ASSERT_TRUE(source.setUseCursorsLibrary(true) &&
-                source.initialize(database.connectionString(), true) && source.connect(connection));
+    ASSERT_TRUE(source.setUseCursorsLibrary(true));
+    ASSERT_TRUE(source.initialize(database.connectionString(), true));
+    ASSERT_TRUE(source.connect(connection));
     EXPECT_FALSE(source.setUseCursorsLibrary(false));
     const Rows rows = select("SELECT n, s FROM t ORDER BY n");
     int n = 0;
     std::string s;
     ASSERT_TRUE(rows);
-    EXPECT_TRUE(rows->fetchLast() && rows->getInt(0, n) && n == 20);
-    EXPECT_TRUE(rows->fetchFirst() && rows->getInt(0, n) && n == 10);
-    EXPECT_TRUE(rows->getString(1, s) && s == "a");
+    ASSERT_TRUE(rows->fetchLast());
+    EXPECT_TRUE(rows->getInt(0, n));
+    EXPECT_EQ(n, 20);
+    ASSERT_TRUE(rows->fetchFirst());
+    EXPECT_TRUE(rows->getInt(0, n));
+    EXPECT_EQ(n, 10);
+    EXPECT_TRUE(rows->getString(1, s));
+    EXPECT_EQ(s, "a");
 }
 
 TEST_P(Odbc, ABuiltQueryFindsWhatHandWrittenSqlDoes) {
@@ -435,7 +486,8 @@ TEST_P(OdbcServer, IsReachedByItsDataSourceNameAndNeverLogsThePassword) {
     database.dropConnections();  // A pool must not hand out the one that `initialize` tried.
     unsigned int number = 0;
     std::string name;
-    EXPECT_TRUE(named.connect(number) && Rows(named.execute(number, "SELECT * FROM Archive")));
+    EXPECT_TRUE(named.connect(number));
+    EXPECT_TRUE(Rows(named.execute(number, "SELECT * FROM Archive")));
     EXPECT_TRUE(named.getInformation(number, ODBCDataSource::DBMS_NAME, name));
     EXPECT_EQ(name, "PostgreSQL");
     unsetenv("ODBCINI");
@@ -445,8 +497,10 @@ TEST_P(OdbcServer, GivesSeveralResultsOfOneText) {
     ODBCResultSet* rows = source.execute(error, connection, "SELECT 1; SELECT 'a', 2",
                                          ODBCDataSource::FORWARD_ONLY, ODBCDataSource::READ_ONLY);
     int n = 0;
-    ASSERT_TRUE(rows && source.moreResults(error, rows));
-    EXPECT_TRUE(rows->getInt(1, n) && n == 2);
+    ASSERT_TRUE(rows);
+    ASSERT_TRUE(source.moreResults(error, rows));
+    EXPECT_TRUE(rows->getInt(1, n));
+    EXPECT_EQ(n, 2);
     EXPECT_FALSE(source.moreResults(error, rows));
     EXPECT_TRUE(select("SELECT 1")) << "the connection is free again";
 }

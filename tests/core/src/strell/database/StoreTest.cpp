@@ -194,7 +194,8 @@ TEST_P(Store, AnnotationsSurviveRestartsAndTheLossOfASlice) {
     Offset removed = 0;
     ASSERT_TRUE(archive.write(slice.data(), slice.size()));
     EXPECT_FALSE(store->archives.removeArchiveSlice(removed, archive));
-    ASSERT_TRUE(archive.newSlice() && store->archives.removeArchiveSlice(removed, archive));
+    ASSERT_TRUE(archive.newSlice());
+    ASSERT_TRUE(store->archives.removeArchiveSlice(removed, archive));
     ASSERT_EQ(removed, slice.size());
     expectModel(removed);
     restart();
@@ -207,7 +208,8 @@ TEST_P(Store, ADroppedSliceDoesNotWaitForTheDatabase) {
     const ArchiveID otherID = store->record(other);
     EXPECT_TRUE(store->annotations.refreshAnnotationActions(otherID));
     const Bytes slice(100);
-    ASSERT_TRUE(archive.write(slice.data(), slice.size()) && archive.newSlice());
+    ASSERT_TRUE(archive.write(slice.data(), slice.size()));
+    ASSERT_TRUE(archive.newSlice());
 
     DataSource& source = database.dataSource();
     unsigned int writer = 0;
@@ -224,7 +226,8 @@ TEST_P(Store, ADroppedSliceDoesNotWaitForTheDatabase) {
     expectModel(removed);
 
     // What the database refuses is made up for, even by the next server.
-    ASSERT_TRUE(archive.write(slice.data(), 5) && archive.newSlice());
+    ASSERT_TRUE(archive.write(slice.data(), 5));
+    ASSERT_TRUE(archive.newSlice());
     database.shell("ALTER TABLE AnnotationText RENAME TO Away");
     Offset more = 0;
     EXPECT_TRUE(store->archives.removeArchiveSlice(more, archive));
@@ -294,8 +297,8 @@ TEST_P(Store, AnUpdateMayChangeTheEvent) {
     Buffer payload;
     Annotation annotation(0, TestStore::kText, &payload, "", {}, 0);
     Payloads::setText(&annotation, "first");
-    ASSERT_TRUE(store->annotations.create(annotation, id, 5, "") &&
-                store->annotations.move(id, 6, annotation.getID(), {}));
+    ASSERT_TRUE(store->annotations.create(annotation, id, 5, ""));
+    ASSERT_TRUE(store->annotations.move(id, 6, annotation.getID(), {}));
     const auto update = [&](Action::EventEnum event) {
         Action action(event, 6, &annotation);
         EXPECT_TRUE(store->actions.update(id, &action, 6, &store->payloads));
@@ -419,14 +422,17 @@ TEST(ArchiveFile, MovesWithItsSlicesAndGoesOnRecording) {
     const Bytes bytes = randomBytes(100, 1);
     Archive archive;
     archive.initialize({{}, home / "a.xml", "", "", 0}, "ts", "first.ts");
-    ASSERT_TRUE(archive.open() && archive.write(bytes.data(), 100) && archive.newSlice("next.ts"));
+    ASSERT_TRUE(archive.open());
+    ASSERT_TRUE(archive.write(bytes.data(), 100));
+    ASSERT_TRUE(archive.newSlice("next.ts"));
     ASSERT_TRUE(archive.move(elsewhere / "b.xml", "slices"));
     ASSERT_TRUE(archive.write(bytes.data(), 20));
     archive.close();
 
     ArchiveInformation information;
     unsigned long long length = 0;
-    EXPECT_TRUE(archive.getArchiveInformation(information) && archive.getLength(length));
+    EXPECT_TRUE(archive.getArchiveInformation(information));
+    EXPECT_TRUE(archive.getLength(length));
     EXPECT_EQ(information.getFilename(), elsewhere / "b.xml");
     EXPECT_EQ(length, 120u);
     EXPECT_EQ(readFile(elsewhere / "slices/first.ts"), bytes);

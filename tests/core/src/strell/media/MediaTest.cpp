@@ -254,7 +254,8 @@ TEST_F(Tcp, TurningDiscardsTheOldDirectionAndAcknowledges) {
 TEST_F(Tcp, ASourcePortServesTheNextConnectionToo) {
     TCPMediaSource source(kLoopback, listener.getPort());
     Socket probe;
-    ASSERT_TRUE(probe.create(Socket::TYPE_TCP) && probe.bind(kLoopback, 0));
+    ASSERT_TRUE(probe.create(Socket::TYPE_TCP));
+    ASSERT_TRUE(probe.bind(kLoopback, 0));
     source.setSourcePort(probe.getPort());
     probe.close();
     for (int round = 0; round < 2; ++round) {

@@ -153,7 +153,8 @@ TEST_F(Annotating, EachPIDGetsTheAnnotationsAndTheVideoStaysTheSame) {
             const auto packets = probePackets(sent.path(), stream);
             ASSERT_EQ(packets.size(), 3u);
             EXPECT_EQ(packets[1].size, 60000u);
-            EXPECT_TRUE(packets[0].pts && !packets[1].pts);
+            ASSERT_TRUE(packets[0].pts);
+            EXPECT_FALSE(packets[1].pts);
         }
     }
 }

@@ -63,7 +63,9 @@ template <class MediaType>
 class ReadyMadeSchema : public testing::Test {
 protected:
     void SetUp() override {
-        ASSERT_TRUE(server.load(&schema) && server.support(service) && client.initialize());
+        ASSERT_TRUE(server.load(&schema));
+        ASSERT_TRUE(server.support(service));
+        ASSERT_TRUE(client.initialize());
         ASSERT_EQ(client.connect("127.0.0.1", server.getPort(), 0), Client::CONNECTED);
     }
 
@@ -76,16 +78,16 @@ protected:
     void import(const Clip& clip, ArchiveInformation& archive) {
         ServerConduitManager recorder;
         unsigned long long length = 0;
-        ASSERT_TRUE(client.attach(recorder, kService) &&
-                    recorder.import(clip.path(), false, 0, 5000, length) &&
-                    recorder.startMediaAcquisition());
+        ASSERT_TRUE(client.attach(recorder, kService));
+        ASSERT_TRUE(recorder.import(clip.path(), false, 0, 5000, length));
+        ASSERT_TRUE(recorder.startMediaAcquisition());
         ASSERT_TRUE(eventually([&] {
             auto source = ServerConduit::NO_SOURCE;
             bool acquiring = true;
             return recorder.getInformation(source, acquiring, length) && !acquiring;
         }));
-        ASSERT_TRUE(client.query(archive, recorder.getNumber()) &&
-                    client.detachServerConduit(recorder.getNumber()));
+        ASSERT_TRUE(client.query(archive, recorder.getNumber()));
+        ASSERT_TRUE(client.detachServerConduit(recorder.getNumber()));
     }
 
     MediaType schema;
@@ -110,9 +112,9 @@ TYPED_TEST(ReadyMadeSchema, RecordsAndPlaysBackFfmpegsPictures) {
     const std::unique_ptr<ClientConfiguration> configuration(
         this->schema.allocateClientConfiguration(&handler, {&listener}));
     ClientConduit conduit(configuration.get());
-    ASSERT_TRUE(this->client.attach(&conduit) &&
-                conduit.acquireArchive(archive, TCP, 4096, true, 0) &&
-                conduit.startMediaAcquisition());
+    ASSERT_TRUE(this->client.attach(&conduit));
+    ASSERT_TRUE(conduit.acquireArchive(archive, TCP, 4096, true, 0));
+    ASSERT_TRUE(conduit.startMediaAcquisition());
     ASSERT_TRUE(eventually([&] { return listener.ended.load(); }));
     expectSamePictures(handler.pixels, decodeVideo(clip.path()));
 }

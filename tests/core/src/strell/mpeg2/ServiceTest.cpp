@@ -129,8 +129,9 @@ protected:
         {
             ServerConduit importer(recording);
             unsigned long long length = 0;
-            ASSERT_TRUE(server.attach(&importer) && importer.import(clip.path(), false, length) &&
-                        importer.startMediaAcquisition());
+            ASSERT_TRUE(server.attach(&importer));
+            ASSERT_TRUE(importer.import(clip.path(), false, length));
+            ASSERT_TRUE(importer.startMediaAcquisition());
             ASSERT_TRUE(eventually([&] { return !importer.isAcquiringMedia(); }));
         }
         schema.deallocateServerConfiguration(recording);
@@ -138,7 +139,8 @@ protected:
         std::list<ArchiveInformation> archives;
         ASSERT_TRUE(client.initialize());
         ASSERT_EQ(client.connect("127.0.0.1", server.getPort(), 0), Client::CONNECTED);
-        ASSERT_TRUE(client.attach(&conduit) && client.query(archives));
+        ASSERT_TRUE(client.attach(&conduit));
+        ASSERT_TRUE(client.query(archives));
         archive = archives.back();
     }
 
@@ -213,7 +215,8 @@ TEST_F(TransportService, AnAnnotatedStreamTurnsAtItsEnd) {
 }
 
 TEST_F(TransportService, ACopyOfAControlIsDetached) {
-    ASSERT_TRUE(client.initialize() && client.attach(&conduit));
+    ASSERT_TRUE(client.initialize());
+    ASSERT_TRUE(client.attach(&conduit));
     EXPECT_FALSE(MPEG2TSControl(control).isAttached());
     EXPECT_FALSE(MPEG2TSTranscoderControl(transcoder).isAttached());
     control = MPEG2TSControl();
@@ -266,11 +269,12 @@ TEST_F(TransportService, TheControlFindsPacketsOfARecordingAsItGrows) {
     MPEG2TSServerMediaHandler handler;
     ServerConfiguration recording(kService, &handler);
     ServerConduit recorder(&recording);
-    ASSERT_TRUE(server.attach(&recorder) && recorder.setSharedMediaSource(&feed, true, 2048) &&
-                recorder.startMediaAcquisition());
+    ASSERT_TRUE(server.attach(&recorder));
+    ASSERT_TRUE(recorder.setSharedMediaSource(&feed, true, 2048));
+    ASSERT_TRUE(recorder.startMediaAcquisition());
     UDPMediaDestination camera("127.0.0.1", feed.getPort());
-    ASSERT_TRUE(camera.open() &&
-                conduit.setSharedMediaSource(&watched, recorder.getNumber(), 2048));
+    ASSERT_TRUE(camera.open());
+    ASSERT_TRUE(conduit.setSharedMediaSource(&watched, recorder.getNumber(), 2048));
 
     const Bytes stream = clip.bytes();
     const auto packets = probePackets(clip.path());
@@ -299,7 +303,8 @@ TEST_F(TransportService, ALoopingChannelDecodesInFfmpeg) {
     receiver.setReceiveBufferLength(1 << 20);
     Channel channel;
     channel.setLoopingEnabled(true);
-    ASSERT_TRUE(receiver.open() && server.attach(&channel));
+    ASSERT_TRUE(receiver.open());
+    ASSERT_TRUE(server.attach(&channel));
     ASSERT_TRUE(channel.setMediaDestination(archive, "127.0.0.1", receiver.getPort(), 1316, 1));
     ASSERT_TRUE(channel.startMediaDelivery());
 

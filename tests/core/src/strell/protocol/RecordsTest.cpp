@@ -67,7 +67,9 @@ TEST(Records, SkipAPayloadThatHasNoBufferAndSurviveDamage) {
     EXPECT_FALSE(in.deserialize(event));
     EXPECT_TRUE(in.deserializeAll(reply, result, command));
     handler.updateList(wire);
-    EXPECT_TRUE(event.getID() == 0 && command.getID() == 9 && list.size() == 1);
+    EXPECT_EQ(event.getID(), 0);
+    EXPECT_EQ(command.getID(), 9);
+    EXPECT_EQ(list.size(), 1u);
 
     writeAll();
     const Bytes valid = take(wire);

@@ -22,7 +22,8 @@ using namespace test;
 TEST(ThreadMessageQueue, KeepsOrderWithinItsBound) {
     ThreadMessageQueue<int> queue(2);
     int first = 0, second = 0, third = 0;
-    EXPECT_TRUE(queue.push(&first) && queue.push(&second));
+    EXPECT_TRUE(queue.push(&first));
+    EXPECT_TRUE(queue.push(&second));
     EXPECT_FALSE(queue.push(&third));
     ThreadMessageQueue<int>::Element element = queue.pop();
     EXPECT_EQ(element.message.get(), &first);
@@ -92,7 +93,8 @@ protected:
 
 TEST_F(LiveBuffer, IsReadAcrossSlicesAndLeavesASlicedFile) {
     buffer.setDeleteFilesOnStop(false);
-    ASSERT_TRUE(buffer.start(folder / "all.xml", "one", &source) && buffer.open(reader));
+    ASSERT_TRUE(buffer.start(folder / "all.xml", "one", &source));
+    ASSERT_TRUE(buffer.open(reader));
     EXPECT_EQ(read(10), "");
     feed("abcd");
     EXPECT_FALSE(buffer.newSlice("one"));
@@ -115,7 +117,8 @@ TEST_F(LiveBuffer, IsReadAcrossSlicesAndLeavesASlicedFile) {
 }
 
 TEST_F(LiveBuffer, MovesAReaderOffTheSliceThatTheRingDrops) {
-    ASSERT_TRUE(buffer.start(folder / "ring", "", ".dat", 1, 1, &source) && buffer.open(reader));
+    ASSERT_TRUE(buffer.start(folder / "ring", "", ".dat", 1, 1, &source));
+    ASSERT_TRUE(buffer.open(reader));
     EXPECT_FALSE(buffer.newSlice("named"));
     for (const char* slice : {"aa", "bbb", "cccc"}) {
         Thread::sleep(1001);
@@ -132,7 +135,8 @@ TEST_F(LiveBuffer, MovesAReaderOffTheSliceThatTheRingDrops) {
 
 TEST_F(LiveBuffer, StopsAndTellsItsReadersWhenAWriteFails) {
     ASSERT_EQ(symlink("/dev/full", (folder / "full").c_str()), 0);
-    ASSERT_TRUE(buffer.start(folder / "all.xml", "one", &source) && buffer.open(reader));
+    ASSERT_TRUE(buffer.start(folder / "all.xml", "one", &source));
+    ASSERT_TRUE(buffer.open(reader));
     feed("kept");
     ASSERT_TRUE(buffer.newSlice("full"));
     feed("lost");
@@ -157,8 +161,9 @@ TEST(ImportDeliveryThread, SendsItsFileToTheServerAlone) {
 
     const auto fetchFrom = [&](const char* address) {
         Socket socket;
-        EXPECT_TRUE(socket.create(Socket::TYPE_TCP) && socket.bind(address, 0) &&
-                    socket.connect("127.0.0.1", sender.getPort()));
+        EXPECT_TRUE(socket.create(Socket::TYPE_TCP));
+        EXPECT_TRUE(socket.bind(address, 0));
+        EXPECT_TRUE(socket.connect("127.0.0.1", sender.getPort()));
         Bytes all;
         unsigned char block[4096];
         for (int count = 0; (count = socket.receive(block, sizeof block)) > 0;) {

@@ -102,7 +102,8 @@ protected:
 TEST_F(Conduit, OffersTheRestAgainAndTurnsWhereTheHandlerStands) {
     FileMediaDestination copy(folder / "copy");
     handler.stopAfter = 3000;
-    ASSERT_TRUE(conduit.addMediaDestination(&copy) && conduit.setMediaSource(&source, 777));
+    ASSERT_TRUE(conduit.addMediaDestination(&copy));
+    ASSERT_TRUE(conduit.setMediaSource(&source, 777));
     acquire();
     ASSERT_TRUE(conduit.removeMediaDestination(&copy));
     const Bytes start(media.begin(), media.begin() + 3000);
@@ -142,7 +143,8 @@ TEST_F(Conduit, KeepsItsRecordingWhenAnotherArchiveIsRefused) {
     ServerMediaHandler rivalHandler(nullptr, "dat", 0);
     ServerConfiguration rivalConfiguration(TestServer::kService, &rivalHandler);
     ServerConduit rival(&rivalConfiguration);
-    ASSERT_TRUE(host.server.attach(&rival) && conduit.setMediaSource(&source, true, 777));
+    ASSERT_TRUE(host.server.attach(&rival));
+    ASSERT_TRUE(conduit.setMediaSource(&source, true, 777));
     ArchiveInformation recorded = archives().front();
 
     FileMediaSource other(folder / "media", 0);
@@ -171,7 +173,8 @@ TEST_F(Conduit, TakesAWholeDatagramBesideWhatTheHandlerLeft) {
     constexpr unsigned int kDatagram = 250;
     UDPMediaSource feed(0, false, "", 0);
     feed.setNetworkInterface("127.0.0.1");
-    ASSERT_TRUE(conduit.setMediaSource(&feed, kDatagram) && conduit.startMediaAcquisition());
+    ASSERT_TRUE(conduit.setMediaSource(&feed, kDatagram));
+    ASSERT_TRUE(conduit.startMediaAcquisition());
 
     Socket sender;
     sender.create(Socket::TYPE_UDP);
@@ -244,7 +247,8 @@ TEST_F(Conduit, GoesOnWithoutTheHalfBlockWhenOldSlicesMadeTheRoom) {
         return recorder.startMediaAcquisition() &&
                eventually([&] { return !recorder.isAcquiringMedia(); });
     };
-    ASSERT_TRUE(host.server.attach(&recorder) && recorder.setMediaSource(&source, true, 777));
+    ASSERT_TRUE(host.server.attach(&recorder));
+    ASSERT_TRUE(recorder.setMediaSource(&source, true, 777));
     ASSERT_TRUE(record());
 
     std::list<std::string> slices;
@@ -284,7 +288,8 @@ TEST_F(Conduit, GoesOnReceivingWhileItsHandlerWaits) {
     feed.setNetworkInterface("127.0.0.1");
     ServerConfiguration stalled(TestServer::kService, &stalling);
     ServerConduit recorder(&stalled);
-    ASSERT_TRUE(host.server.attach(&recorder) && recorder.setMediaSource(&feed, true, 2000));
+    ASSERT_TRUE(host.server.attach(&recorder));
+    ASSERT_TRUE(recorder.setMediaSource(&feed, true, 2000));
 
     std::unique_lock lock(stalling.gate);
     ASSERT_TRUE(recorder.startMediaAcquisition());

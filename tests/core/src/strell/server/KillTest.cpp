@@ -56,7 +56,8 @@ TEST(KilledServer, ComesBackWholeAfterEveryStep) {
 
         TestServer host(database.dataSource(), folder.path());
         std::list<ArchiveInformation> archives;
-        ASSERT_TRUE(host.server.getArchives(archives) && !archives.empty());
+        ASSERT_TRUE(host.server.getArchives(archives));
+        ASSERT_FALSE(archives.empty());
         ASSERT_EQ(archives.front().getID(), ArchiveID(1));
         for (const ArchiveInformation& archive : archives) {
             const Bytes played = play(host, archive);

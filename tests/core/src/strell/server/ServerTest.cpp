@@ -25,20 +25,24 @@ protected:
 
 TEST_F(BareServer, StartsAgainAfterAFailureAndAfterAStop) {
     Socket squatter;
-    ASSERT_TRUE(squatter.create(Socket::TYPE_TCP) && squatter.bind("127.0.0.1", 0) &&
-                squatter.listen(1));
+    ASSERT_TRUE(squatter.create(Socket::TYPE_TCP));
+    ASSERT_TRUE(squatter.bind("127.0.0.1", 0));
+    ASSERT_TRUE(squatter.listen(1));
     EXPECT_FALSE(Server().start(0));
     EXPECT_FALSE(server.start(squatter.getPort()));
     EXPECT_FALSE(server.stop());
 
     Channel channel;
     ServerAPI api;
-    ASSERT_TRUE(server.start(0) && server.attach(&channel) && server.attach(&api));
+    ASSERT_TRUE(server.start(0));
+    ASSERT_TRUE(server.attach(&channel));
+    ASSERT_TRUE(server.attach(&api));
     EXPECT_FALSE(server.start());
     EXPECT_FALSE(server.setArchiveDeliveryPortRange(6000, 6001));
     EXPECT_TRUE(server.addProperty("a", "1"));
     EXPECT_FALSE(server.addProperty("a", "2") || server.setProperty("A", "2"));
-    ASSERT_TRUE(server.stop() && server.start());
+    ASSERT_TRUE(server.stop());
+    ASSERT_TRUE(server.start());
 
     EXPECT_EQ(channel.getServer(), nullptr);
     EXPECT_EQ(server.getServerAPI(0), nullptr);
@@ -57,14 +61,16 @@ TEST_F(BareServer, NeverListensBeyondItsInterface) {
 TEST_F(BareServer, GivesNoNumberTwice) {
     ServerConfiguration configuration("plain", nullptr);
     ServerConduit first(&configuration), second(&configuration), stranger(&configuration);
-    ASSERT_TRUE(server.attach(&first) && server.attach(&second));
+    ASSERT_TRUE(server.attach(&first));
+    ASSERT_TRUE(server.attach(&second));
     EXPECT_FALSE(server.attach(&first));
     EXPECT_FALSE(server.detach(&stranger)) << "though it too answers to number 0";
     {
         ServerConduit passing(&configuration);
         ASSERT_TRUE(server.attach(&passing));
     }
-    ASSERT_TRUE(server.detach(1U) && server.attach(&second));
+    ASSERT_TRUE(server.detach(1U));
+    ASSERT_TRUE(server.attach(&second));
 
     std::list<unsigned int> numbers{7};
     EXPECT_TRUE(server.getAttachedConduitNumbers(numbers));
@@ -74,7 +80,8 @@ TEST_F(BareServer, GivesNoNumberTwice) {
 
 TEST_F(BareServer, LoadsPluginsAndAsksSchemasInTheirOrder) {
     test::PlainSchema other("other"), prefix("plug"), twin("other");
-    ASSERT_TRUE(server.load(&other) && server.load(&prefix));
+    ASSERT_TRUE(server.load(&other));
+    ASSERT_TRUE(server.load(&prefix));
     EXPECT_FALSE(server.load(&twin));
     EXPECT_FALSE(server.load("libm.so.6") || server.load("libmissing.so"));
     ASSERT_TRUE(server.load(test::buildPath("tests/libtest_schema_plugin.so")));

@@ -136,7 +136,8 @@ TEST_F(Wire, RefusesHostileCommandsAndStillStops) {
     ServerConfiguration configuration(TestServer::kService, &handler);
     ServerConduit conduit(&configuration);
     Channel channel;
-    ASSERT_TRUE(server.attach(&conduit) && server.attach(&channel));
+    ASSERT_TRUE(server.attach(&conduit));
+    ASSERT_TRUE(server.attach(&channel));
     server.setPluginDirectory(buildPath("tests"));
 
     Process attacker(scenario("hostile", port(), folder.path(), buildPath("tests")));

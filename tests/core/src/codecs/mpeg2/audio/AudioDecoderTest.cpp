@@ -239,7 +239,8 @@ TEST(MpegAudio, NeedsInitialisingAndForgetsOnReset) {
     AudioDecoder decoder;
     Audio audio;
     EXPECT_FALSE(decoder.read(stream.data(), stream.size()));
-    ASSERT_TRUE(decoder.initialize() && decoder.read(stream.data(), stream.size()));
+    ASSERT_TRUE(decoder.initialize());
+    ASSERT_TRUE(decoder.read(stream.data(), stream.size()));
     ASSERT_TRUE(decoder.decode(audio));
     EXPECT_EQ(audio.getNumberOfChannels(), 1u);
     EXPECT_EQ(audio.getSampleRate(), 16000u);
@@ -264,16 +265,20 @@ TEST(BitBuffers, ReadAcrossBytesAndRoundTheRing) {
     const Bytes data = test::fromHex("AB CD 12 34");
     unsigned short value = 0;
     BitBuffer bits(data.data(), 2);
-    EXPECT_TRUE(bits.read(value, 12) && value == 0xABC);
+    EXPECT_TRUE(bits.read(value, 12));
+    EXPECT_EQ(value, 0xABC);
     EXPECT_FALSE(bits.read(value, 5) || bits.moveReadOffset(13, false));
-    EXPECT_TRUE(BitBuffer(bits).read(value, 4) && value == 0xD);
+    EXPECT_TRUE(BitBuffer(bits).read(value, 4));
+    EXPECT_EQ(value, 0xD);
 
     CircularBitBuffer ring(data.data(), 4);
     ring.clear();
     ASSERT_TRUE(ring.append(data.data(), 3));
     EXPECT_FALSE(ring.append(data.data(), 2));
-    ASSERT_TRUE(ring.moveReadOffset(20, true) && ring.append(data.data(), 2));
-    EXPECT_TRUE(ring.read(value, 16) && value == 0x2ABC);
+    ASSERT_TRUE(ring.moveReadOffset(20, true));
+    ASSERT_TRUE(ring.append(data.data(), 2));
+    EXPECT_TRUE(ring.read(value, 16));
+    EXPECT_EQ(value, 0x2ABC);
     EXPECT_FALSE(ring.read(value, 5));
 }
 

@@ -63,7 +63,8 @@ TEST(ProgramStream, FfmpegReadsOurStreamWithPicturesThatMustBeSplit) {
         Filled payload(*takeBytes(video, picture.size));
         PESPacket packet(&payload, kVideo, true, *picture.pts, false, 0);
         ASSERT_TRUE(encoder.encodePackHeader(out, (*picture.pts - 9000) << 9, 50000, 2));
-        ASSERT_TRUE(encoder.encode(mapOfOneStream(), out) && encoder.encode(packet, out));
+        ASSERT_TRUE(encoder.encode(mapOfOneStream(), out));
+        ASSERT_TRUE(encoder.encode(packet, out));
     }
     encoder.endStream(out);
     const test::Clip ours(storedBytes(out));

@@ -19,7 +19,8 @@ constexpr unsigned short kMapPID = 0x1000;
 Bytes passThrough(Slicer& slicer, ByteSpan stream) {
     Filled input(stream);
     Buffer out;
-    EXPECT_TRUE(slicer.initialize(0) && slicer.read(input));
+    EXPECT_TRUE(slicer.initialize(0));
+    EXPECT_TRUE(slicer.read(input));
     slicer.write(out);
     return storedBytes(out);
 }
@@ -68,7 +69,8 @@ TEST(Slicer, RefusesTooLittleRoomWithoutLoss) {
     Slicer slicer;
     Buffer out;
     EXPECT_EQ(slicer.write(out), Slicer::NOT_INITIALIZED);
-    ASSERT_TRUE(slicer.initialize(0) && slicer.read(stream.data(), stream.size()));
+    ASSERT_TRUE(slicer.initialize(0));
+    ASSERT_TRUE(slicer.read(stream.data(), stream.size()));
     unsigned char little[400];
     unsigned int length;
     EXPECT_EQ(slicer.write(little, sizeof little, length), Slicer::INVALID_ARGUMENTS);

@@ -67,7 +67,8 @@ TEST(PESPacket, ReadsEachKindOfHeaderByteByByte) {
 TEST(PESPacket, BuildsHeadersWhoseLengthNeverWraps) {
     Filled payload(Bytes(65535 - 13));
     PESPacket packet(&payload, 0xBD, true, 0x1'FFFF'FFFF, true, 1);
-    EXPECT_TRUE(packet.setDataAlignmentIndicator(true) && packet.setPESScramblingControl(2));
+    EXPECT_TRUE(packet.setDataAlignmentIndicator(true));
+    EXPECT_TRUE(packet.setPESScramblingControl(2));
     EXPECT_EQ(toHex(packet.getHeaderBytes()), "000001bdffffa4c00a3fffffffff1100010003");
 
     Filled header(packet.getHeaderBytes());
@@ -81,18 +82,22 @@ TEST(PESPacket, BuildsHeadersWhoseLengthNeverWraps) {
     appendBytes(payload, Bytes(2));
     EXPECT_FALSE(PESPacket(&payload, 0xBD, true, 0, true, 0).isValid());
     const PESPacket video(&payload, 0xE0, true, 0, true, 0);
-    EXPECT_TRUE(video.isValid() && video.isUnbounded());
+    EXPECT_TRUE(video.isValid());
+    EXPECT_TRUE(video.isUnbounded());
 }
 
 TEST(AdaptationField, WritesAndReadsEveryItem) {
     AdaptationField field;
     Filled data("aabbcc dd ee");
     field.setDiscontinuityIndicator(true);
-    EXPECT_TRUE(field.setProgramClockReference(1, 1) &&
-                field.setProgramClockReference(0x1'FFFF'FFFF, 299));
-    EXPECT_TRUE(field.setOriginalProgramClockReference(2, 3) && field.setSpliceCountdown(0xFE));
-    EXPECT_TRUE(field.setTransportPrivateData(data, 3) && field.setTransportPrivateData(data, 1));
-    EXPECT_TRUE(field.setAdaptationFieldExtension(data, 1) && field.setPaddingLength(2));
+    EXPECT_TRUE(field.setProgramClockReference(1, 1));
+    EXPECT_TRUE(field.setProgramClockReference(0x1'FFFF'FFFF, 299));
+    EXPECT_TRUE(field.setOriginalProgramClockReference(2, 3));
+    EXPECT_TRUE(field.setSpliceCountdown(0xFE));
+    EXPECT_TRUE(field.setTransportPrivateData(data, 3));
+    EXPECT_TRUE(field.setTransportPrivateData(data, 1));
+    EXPECT_TRUE(field.setAdaptationFieldExtension(data, 1));
+    EXPECT_TRUE(field.setPaddingLength(2));
     EXPECT_FALSE(field.setPaddingLength(164) || field.setPaddingLength(0xFFFFFFFF));
     Bytes wire;
     field.write(wire);
@@ -115,7 +120,9 @@ TEST(Tables, AnAssociationTableIsReadSectionBySection) {
     EXPECT_EQ(readSealed(table, first), COMPLETE);
     EXPECT_FALSE(table.isComplete());
     EXPECT_EQ(readSealed(table, second), COMPLETE);
-    EXPECT_TRUE(table.isComplete() && table.isNetwork(0x10) && table.isPSI(0x100));
+    EXPECT_TRUE(table.isComplete());
+    EXPECT_TRUE(table.isNetwork(0x10));
+    EXPECT_TRUE(table.isPSI(0x100));
     EXPECT_EQ(readSealed(table, fromHex("00 b00d 0008 c3 00 01 0000e010")), MALFORMED);
 
     Bytes wire;
@@ -126,7 +133,8 @@ TEST(Tables, AnAssociationTableIsReadSectionBySection) {
     EXPECT_EQ(table.read(input), MALFORMED);
 
     EXPECT_EQ(readSealed(table, fromHex("00 b00d 0007 c5 00 00 0001e200")), COMPLETE);
-    EXPECT_TRUE(table.isComplete() && !table.isPSI(0x100));
+    EXPECT_TRUE(table.isComplete());
+    EXPECT_FALSE(table.isPSI(0x100));
 }
 
 TEST(Tables, AMapTableRefusesLoopsThatDoNotFit) {
@@ -161,8 +169,8 @@ TEST(Descriptors, OnlySetValidates) {
     EXPECT_EQ(written(registration), "0500");
 
     MetadataSTDDescriptor model;
-    EXPECT_TRUE(model.setMetadataOutputLeakRate(0x123456) &&
-                model.setMetadataBufferSize(0x1400001));
+    EXPECT_TRUE(model.setMetadataOutputLeakRate(0x123456));
+    EXPECT_TRUE(model.setMetadataBufferSize(0x1400001));
     EXPECT_EQ(written(model), "2709c00000c00001d23456");
     EXPECT_TRUE(model.getMetadataOutputLeakRate(identifier));
     EXPECT_EQ(identifier, 0x123456u);
@@ -173,17 +181,21 @@ TEST(Descriptors, MetadataFieldsComeAndGoWithTheirFlags) {
     Filled data("aabbcc dd ee");
     EXPECT_EQ(written(metadata), "2605000000000f");
     EXPECT_FALSE(metadata.setDecoderConfig(data, 3) || metadata.setMetadataFormat(0xFF));
-    EXPECT_TRUE(metadata.setDecoderConfigFlags(9) && metadata.setDecoderConfig(data, 3));
-    EXPECT_TRUE(metadata.setDSMCCFlag(true) && metadata.setServiceIdentificationRecord(data, 1));
-    EXPECT_TRUE(metadata.setMetadataApplicationFormatIdentifier(1) &&
-                metadata.setPrivateData(data, 1));
-    EXPECT_TRUE(metadata.setMetadataFormatIdentifier(0x4B4C5641) &&
-                metadata.setMetadataServiceID(9));
+    EXPECT_TRUE(metadata.setDecoderConfigFlags(9));
+    EXPECT_TRUE(metadata.setDecoderConfig(data, 3));
+    EXPECT_TRUE(metadata.setDSMCCFlag(true));
+    EXPECT_TRUE(metadata.setServiceIdentificationRecord(data, 1));
+    EXPECT_TRUE(metadata.setMetadataApplicationFormatIdentifier(1));
+    EXPECT_TRUE(metadata.setPrivateData(data, 1));
+    EXPECT_TRUE(metadata.setMetadataFormatIdentifier(0x4B4C5641));
+    EXPECT_TRUE(metadata.setMetadataServiceID(9));
     const std::string full = written(metadata);
     EXPECT_EQ(fromHex(full), fromHex("2614 ffff00000001 ff4b4c5641 09 3f 01dd 03aabbcc ee"));
 
-    EXPECT_TRUE(metadata.setDecoderConfigFlags(4) && metadata.setDSMCCFlag(false));
-    EXPECT_TRUE(metadata.setMetadataApplicationFormat(0x0102) && metadata.setMetadataFormat(3));
+    EXPECT_TRUE(metadata.setDecoderConfigFlags(4));
+    EXPECT_TRUE(metadata.setDSMCCFlag(false));
+    EXPECT_TRUE(metadata.setMetadataApplicationFormat(0x0102));
+    EXPECT_TRUE(metadata.setMetadataFormat(3));
     Filled large(Bytes(250));
     EXPECT_FALSE(metadata.getDecoderConfig(data) || metadata.setPrivateData(large, 250));
     EXPECT_EQ(written(metadata), "2607010203098f00ee");
@@ -200,7 +212,8 @@ TEST(MetadataAccessUnitCell, TakesOneCellAtATime) {
     Filled cells("0102df0002aabb 0103c0000a 0000");
     MetadataAccessUnitCell cell;
     ASSERT_TRUE(cell.read(cells));
-    EXPECT_TRUE(cell.getRandomAccessIndicator() && !cell.getDecoderConfigFlag());
+    EXPECT_TRUE(cell.getRandomAccessIndicator());
+    EXPECT_FALSE(cell.getDecoderConfigFlag());
     cell.setCellFragmentIndication(5);
     EXPECT_EQ(written(cell), "01025f0002aabb");
     EXPECT_FALSE(cell.read(cells));

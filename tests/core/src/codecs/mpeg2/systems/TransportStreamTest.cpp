@@ -30,7 +30,8 @@ struct Multiplex {
         ProgramAssociationTable programs;
         programs.setTransportStreamID(7);
         programs.addSection(0, {{0, 0x10}, {1, kMapPID}});
-        EXPECT_TRUE(encoder.encode(programs, out) && encoder.encode(map, kMapPID, out));
+        EXPECT_TRUE(encoder.encode(programs, out));
+        EXPECT_TRUE(encoder.encode(map, kMapPID, out));
     }
 
     void add(int pid, std::uint8_t streamID, ByteSpan bytes, std::uint64_t pts,
@@ -163,12 +164,13 @@ TEST(TransportStream, ReportsTablesAndFieldsBeforePayloads) {
 
     unsigned short programNumber = 0;
     std::list<Descriptor> descriptors;
-    ASSERT_TRUE(decoder.getProgramNumber(programNumber, kMapPID) &&
-                decoder.get(map, programNumber));
+    ASSERT_TRUE(decoder.getProgramNumber(programNumber, kMapPID));
+    ASSERT_TRUE(decoder.get(map, programNumber));
     ASSERT_TRUE(map.getElementaryStreamInformation(descriptors, kOtherPID));
     EXPECT_TRUE(RegistrationDescriptor().set(descriptors.front()));
     field.reset();
-    EXPECT_TRUE(decoder.get(field, kOtherPID) && field.getRandomAccessIndicator());
+    EXPECT_TRUE(decoder.get(field, kOtherPID));
+    EXPECT_TRUE(field.getRandomAccessIndicator());
 
     decoder.reset();
     PESPacket* held = nullptr;
@@ -271,7 +273,8 @@ TEST(TransportStream, ASupplyGivesUpUnfinishedPacketsAtItsLimit) {
     unsigned short pid = 0;
     std::uint64_t offset = 0;
     const PESPacket* packet = supply.decode(decoder, pid, offset);
-    EXPECT_TRUE(packet && packet->getPayload()->getLength() == 700);
+    ASSERT_TRUE(packet);
+    EXPECT_EQ(packet->getPayload()->getLength(), 700);
     EXPECT_EQ(supply.size(), 512u);
 }
 

@@ -95,8 +95,9 @@ TEST(VideoInterface, ReportsHeadersAndCropsToTheDisplayExtension) {
 
     VideoDecoder decoder;
     Image image(Image::YUV444, Image::TOP_LEFT);
-    ASSERT_TRUE(decoder.initialize() && decoder.read(stream.data(), stream.size()) &&
-                decoder.decode(image));
+    ASSERT_TRUE(decoder.initialize());
+    ASSERT_TRUE(decoder.read(stream.data(), stream.size()));
+    ASSERT_TRUE(decoder.decode(image));
     EXPECT_EQ(image.getSize(), Size(80, 70));
     EXPECT_EQ(image.getColorSpace(), Image::YUV420);
 
@@ -105,9 +106,13 @@ TEST(VideoInterface, ReportsHeadersAndCropsToTheDisplayExtension) {
     Picture shown, decoded;
     double period = 0, ratio = 0;
     unsigned byteRate = 0;
-    ASSERT_TRUE(decoder.getSequence(sequence) && decoder.getGOP(gop) && decoder.getPicture(shown) &&
-                decoder.getDecodePicture(decoded) && decoder.getFramePeriod(period) &&
-                decoder.getAspectRatio(ratio) && decoder.getByteRate(byteRate));
+    ASSERT_TRUE(decoder.getSequence(sequence));
+    ASSERT_TRUE(decoder.getGOP(gop));
+    ASSERT_TRUE(decoder.getPicture(shown));
+    ASSERT_TRUE(decoder.getDecodePicture(decoded));
+    ASSERT_TRUE(decoder.getFramePeriod(period));
+    ASSERT_TRUE(decoder.getAspectRatio(ratio));
+    ASSERT_TRUE(decoder.getByteRate(byteRate));
     EXPECT_DOUBLE_EQ(period, 1001.0 / 30);
     EXPECT_DOUBLE_EQ(ratio, 16.0 / 9);
     EXPECT_EQ(byteRate, 100'000u);
@@ -139,8 +144,10 @@ TEST(VideoInterface, CopesWithAnOddSizeAnEmptyDisplayAndAHugeRate) {
     VideoDecoder decoder;
     Image image(Image::YUV420, Image::TOP_LEFT);
     unsigned byteRate = 0;
-    ASSERT_TRUE(decoder.initialize() && decoder.read(stream.data(), stream.size()) &&
-                decoder.decode(image) && decoder.getByteRate(byteRate));
+    ASSERT_TRUE(decoder.initialize());
+    ASSERT_TRUE(decoder.read(stream.data(), stream.size()));
+    ASSERT_TRUE(decoder.decode(image));
+    ASSERT_TRUE(decoder.getByteRate(byteRate));
     EXPECT_EQ(image.getSize(), Size(92, 72));
     EXPECT_EQ(byteRate, std::numeric_limits<unsigned>::max());
 }

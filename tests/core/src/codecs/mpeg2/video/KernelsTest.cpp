@@ -65,7 +65,8 @@ Block transformWith(IDCT& idct, const Block& coefficients) {
     below.fill(255);
     idct.transformCopy(first.data(), above.data(), 8);
     idct.transformAdd(64, second.data(), below.data(), 8);
-    EXPECT_TRUE(first == Coefficients{} && second == Coefficients{});
+    EXPECT_EQ(first, Coefficients{});
+    EXPECT_EQ(second, Coefficients{});
     Block samples;
     for (int i = 0; i < 64; ++i) samples[i] = above[i] + below[i] - 255;
     return samples;

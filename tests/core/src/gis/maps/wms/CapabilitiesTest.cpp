@@ -83,7 +83,9 @@ TEST_F(Capabilities, ReadsALayerAsItIsWritten) {
     EXPECT_EQ(hint.getElements().at(0).getName(), "xlink:inner");
 
     const WMSLayer& deep = layer.getSubLayers().at(0).getSubLayers().at(0);
-    EXPECT_TRUE(deep.getName() == "deep" && deep.getCRSList().empty() && !deep.isQueryable());
+    EXPECT_EQ(deep.getName(), "deep");
+    EXPECT_TRUE(deep.getCRSList().empty());
+    EXPECT_FALSE(deep.isQueryable());
     EXPECT_THAT(position(deep.getGeoBoundingBox().first), Pair(1, -180));
     EXPECT_FALSE(deep.getGeoBoundingBox().second.isLatitudeSet());
 }
@@ -96,14 +98,20 @@ TEST_F(Capabilities, ReadsTheRecordsOfALayer) {
     EXPECT_THAT((std::vector{box.getMinX(), box.getMinY(), box.getMaxX(), box.getMaxY(),
                              box.getResX(), box.getResY()}),
                 ElementsAre(1000, 2, 3.5, 0, 5, 6));
-    EXPECT_TRUE(box.getCRS() == "c" && old.isInitialized() && old.getCRS().empty());
+    EXPECT_EQ(box.getCRS(), "c");
+    EXPECT_TRUE(old.isInitialized());
+    EXPECT_TRUE(old.getCRS().empty());
 
     const WMSDimension &time = layer.getDimensions().at(0), &bare = layer.getDimensions().at(1);
     EXPECT_EQ(time.getName() + time.getUnits() + time.getUnitSymbol() + time.getDefault() +
                   time.getExtent(),
               "timeusd1/2");
-    EXPECT_TRUE(time.isMultipleValues() && time.isNearestValues() && !time.isCurrent());
-    EXPECT_TRUE(time.isInitialized() && !bare.isInitialized() && bare.getName() == "old");
+    EXPECT_TRUE(time.isMultipleValues());
+    EXPECT_TRUE(time.isNearestValues());
+    EXPECT_FALSE(time.isCurrent());
+    EXPECT_TRUE(time.isInitialized());
+    EXPECT_FALSE(bare.isInitialized());
+    EXPECT_EQ(bare.getName(), "old");
 
     const WMSURL& logo = layer.getAttribution().getLogoURL();
     EXPECT_EQ(std::tuple(logo.getWidth(), logo.getHeight(), logo.getFormat(),

@@ -223,7 +223,8 @@ TEST(OCRConverter, AFailingScriptCostsOnlyItsItem) {
 
     double number = 0;
     std::string text;
-    EXPECT_TRUE(uas.getSlantRange(number) == UASDatalinkMetadata::VALID && number > 12);
+    EXPECT_EQ(uas.getSlantRange(number), UASDatalinkMetadata::VALID);
+    EXPECT_TRUE(number > 12);
     EXPECT_NE(uas.getTargetWidth(number), UASDatalinkMetadata::VALID);
     EXPECT_NE(uas.getSensorLatitude(number), UASDatalinkMetadata::VALID);
     EXPECT_TRUE(uas.getPlatformTailNumber(text));
