@@ -54,7 +54,8 @@ bool WriteFile(VC3DSource& source, const std::string& fileName) {
     try {
         quarnel::files::replaceFile(fileName, write);
         return true;
-    } catch (const std::system_error&) {
+    } catch (const std::system_error& error) {
+        VANTRACE_ERROR("Fenra", "%s | %s", kTitle, error.what());
         return false;
     }
 }

@@ -1,3 +1,7 @@
+#include <cerrno>
+#include <fstream>
+#include <system_error>
+
 #include "capture/project/PropertyManager.h"
 #include "capture/store/Detections.h"
 #include "capture/store/ProjectFile.h"
@@ -6,6 +10,12 @@ namespace Fenra::Store {
 namespace {
 
 using TChanges = std::vector<std::function<void()>>;
+
+std::string WhyUnreadable(const std::string& fileName) {
+    errno = 0;
+    std::ifstream(fileName).get();
+    return errno ? std::generic_category().message(errno) : "It is not an intact HDF5 file";
+}
 
 VVersion ReadProjectVersion(const VFile& file) {
     const std::optional<int> major = file.ReadIntAttribute("/Global", "Version.Major");
@@ -163,6 +173,7 @@ bool load_project_file(const std::shared_ptr<Fenra::VDatabase>& database,
         file.emplace(fileName);
     } catch (const VStoreError&) {
         VANTRACE_ERROR("Fenra", "Failed to read file [%s].", fileName);
+        VANTRACE_ERROR("Fenra", "%s.", WhyUnreadable(fileName));
         return false;
     }
 

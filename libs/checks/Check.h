@@ -7,7 +7,7 @@
 /// The handler may also throw, so a check has no place in a destructor or a noexcept function.
 #define QUARNEL_CHECK(...) QUARNEL_CHECK_AS((__VA_ARGS__), #__VA_ARGS__)
 
-/// The same, reported in the words of `text`.
+/// The same in the words of `text`, which hosts may look for; it can name what is called otherwise.
 #define QUARNEL_CHECK_AS(condition, text) \
     ::quarnel::checks::check(static_cast<bool>(condition), text, __FILE__, __LINE__)
 
