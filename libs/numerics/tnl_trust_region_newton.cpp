@@ -10,11 +10,15 @@
 namespace {
 
 constexpr double kNegligible = 1e-8;
-/// A share of the cost below this is not worth a step, and may be no more than its rounding.
+/// A share of the cost below this is not worth a step.
 constexpr double kSettled = 1e-8;
+/// Where no step lowers the cost, a promised share below this is lost in its rounding.
+constexpr double kRounding = 1e-6;
 /// A cost below this share of the first one is a perfect fit but for rounding.
 constexpr double kPerfect = 1e-16;
 constexpr double kCurvatureStep = 1e-5;
+/// How many trust radii the inner solve looks ahead.
+constexpr double kOutlook = 10;
 
 /// A step to subtract from the parameters, and what its model promises.
 struct proposal {
@@ -50,6 +54,14 @@ double inner_product(tnl_hessian_impl<double>& H, const tnl_vector& u, const tnl
     return u.dot(scaled);
 }
 
+/// In the block-diagonal metric, the length of the step that minimises the model of each block by
+/// itself. It has the unit of the cost's root, so no constant could stand in for it.
+double length_of_block_steps(tnl_hessian_impl<double>& H, const tnl_vector& g) {
+    tnl_vector step(g.size());
+    H.precondition(g, step);
+    return std::sqrt(g.dot(step));
+}
+
 /// The model on the Newton direction `s` and the part of the gradient that is orthogonal to it.
 subspace_model plane_model(tnl_hessian_impl<double>& H, const tnl_vector& g, const tnl_vector& s,
                            tnl_step_metric metric) {
@@ -77,13 +89,20 @@ subspace_model plane_model(tnl_hessian_impl<double>& H, const tnl_vector& g, con
     return model;
 }
 
-subspace_model gradient_model(tnl_cost_function<double>& cost, const tnl_vector& x,
+/// How far to go along a direction to measure the cost's curvature: not so far that the cost would
+/// change by more than a ten-thousandth, as it does where a parameter's unit is large.
+double curvature_step(double f, double length, tnl_step_metric metric) {
+    if (metric == tnl_step_metric::euclidean || !(f > 0)) return kCurvatureStep;
+    return std::min(kCurvatureStep, 0.01 * std::sqrt(f) / length);
+}
+
+subspace_model gradient_model(tnl_cost_function<double>& cost, const tnl_vector& x, double f,
                               tnl_hessian_impl<double>& H, const tnl_vector& g,
                               double gradient_norm, tnl_step_metric metric) {
     const tnl_vector direction = g / gradient_norm;
-    const double curvature = cost.curvature_along(x, direction, kCurvatureStep);
     const double squared_length = inner_product(H, direction, direction, metric);
     const double length = squared_length > 0 ? std::sqrt(squared_length) : 1.0;
+    const double curvature = cost.curvature_along(x, direction, curvature_step(f, length, metric));
     return {direction / length, tnl_matrix::Constant(1, 1, curvature / (length * length)),
             tnl_vector::Constant(1, gradient_norm / length)};
 }
@@ -121,6 +140,9 @@ bool tnl_trust_region_newton::step(tnl_cost_function<double>& cost, tnl_vector& 
         return finish(tnl_converged_gtol);
     }
     tnl_require(H && g.allFinite());
+    if (newton_steps == 1 && metric == tnl_step_metric::block_diagonal) {
+        trust_radius = std::max(trust_radius, length_of_block_steps(*H, g));
+    }
 
     const int patience = _solved_outright ? std::min(pcg_patience, 0) : pcg_patience;
     const tnl_pcg_result newton = tnl_pcg_solve(
@@ -128,17 +150,23 @@ bool tnl_trust_region_newton::step(tnl_cost_function<double>& cost, tnl_vector& 
     _solved_outright = newton.solved_outright;
     pcg_iterations += newton.iterations;
     const subspace_model plane = plane_model(*H, g, newton.solution, metric);
-    const subspace_model line = gradient_model(cost, x, *H, g, gradient_norm, metric);
+    const subspace_model line = gradient_model(cost, x, f_start, *H, g, gradient_norm, metric);
 
-    const auto best_within_radius = [&] {
-        return more_promising(plane.propose(trust_radius), line.propose(trust_radius));
+    const auto best_within = [&](double radius) {
+        return more_promising(plane.propose(radius), line.propose(radius));
     };
-    proposal trial = best_within_radius();
     // At a minimum, even a step that nothing holds back promises next to nothing.
-    const bool settled = (!trial.on_boundary && trial.decrease <= kSettled * f_start) ||
-                         f_start <= kPerfect * _first_f;
+    const proposal farthest = best_within(kOutlook * trust_radius);
+    const auto promises_at_most = [&](double share) {
+        return (!farthest.on_boundary && farthest.decrease <= share * f_start) ||
+               f_start <= kPerfect * _first_f;
+    };
+    const bool settled = promises_at_most(kSettled);
+    const tnl_newton_status stuck =
+        promises_at_most(kRounding) ? tnl_converged_ftol : tnl_no_progress;
 
-    for (;; trial = best_within_radius()) {
+    while (true) {
+        const proposal trial = best_within(trust_radius);
         ++tr_iterations;
         const tnl_vector moved = x - trial.step;
         double f_trial = 0.0;
@@ -152,11 +180,10 @@ bool tnl_trust_region_newton::step(tnl_cost_function<double>& cost, tnl_vector& 
             x = moved;
             f = f_trial;
             step_norm = trial.step.norm();
+            if (trust_radius <= kNegligible) return finish(stuck);
             return finish_if_done(trial.step, settled);
         }
-        if (settled || trust_radius <= kNegligible) {
-            return finish(settled ? tnl_converged_ftol : tnl_no_progress);
-        }
+        if (settled || trust_radius <= kNegligible) return finish(stuck);
     }
 }
 
@@ -166,7 +193,6 @@ bool tnl_trust_region_newton::finish(tnl_newton_status reason) {
 }
 
 bool tnl_trust_region_newton::finish_if_done(const tnl_vector& accepted_step, bool settled) {
-    if (trust_radius <= kNegligible) return finish(settled ? tnl_converged_ftol : tnl_no_progress);
     if (settled && accepted_step.cwiseAbs().maxCoeff() < xtol) return finish(tnl_converged_xtol);
     if (settled && ftol > 0 && f_start - f < ftol) return finish(tnl_converged_ftol);
     if (newton_steps > max_iterations) return finish(tnl_max_iterations);

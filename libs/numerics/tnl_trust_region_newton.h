@@ -38,7 +38,7 @@ public:
     /// An inner solve that takes more iterations than this is done outright where the Hessian
     /// offers that, and the next is then so from its start. -1 is never.
     int pcg_patience = -1;
-    double trust_radius = 1.0;
+    double trust_radius = 1.0;  ///< The block-diagonal metric may start with a longer one.
 
     // The last step.
     tnl_newton_status status = tnl_unfinished;

@@ -67,7 +67,7 @@ TEST(Bundler, ReachesTheSameCostInAnyUnitAndAnywhere) {
         while (!local.bundler.iterate()) {
         }
         for (const double unit : {1e-3, 1.0, 1e3}) {
-            for (const tnl_vector_3& origin : {tnl_vector_3(0, 0, 0), tnl_vector_3(4e7, 5e8, 0)}) {
+            for (const tnl_vector_3& origin : {tnl_vector_3(0, 0, 0), tnl_vector_3(4e8, 5e9, 0)}) {
                 RigScene moved = start;
                 for (tbl_t& centre : moved.centres) centre = unit * (centre + origin);
                 for (tbl_X& X : moved.points) X.head<3>() = unit * (X.head<3>() + origin);
@@ -81,18 +81,29 @@ TEST(Bundler, ReachesTheSameCostInAnyUnitAndAnywhere) {
     }
 }
 
-TEST(Bundler, CalibratesRadialDistortion) {
-    const RigScene rig({.k1 = 2e-7, .freeLenses = true, .freeRadial = 2});
+TEST(Bundler, NeedsFewSteps) {
+    const RigScene rig({.noise = 0.2});
     RigAdjustment adjustment(rig);
-    for (tbl_lens_pandrel_K& lens : adjustment.lenses) {
-        lens.set_lens_parameters(tnl_vector_fixed<5>(
-            RigScene::kFocalLength, RigScene::kPrincipalPoint, RigScene::kPrincipalPoint, 0, 0));
-    }
     while (!adjustment.bundler.iterate()) {
     }
-    EXPECT_EQ(adjustment.bundler.status(), tbl_bundler::converged);
-    EXPECT_LT(adjustment.term.rms(), 1e-5);
-    EXPECT_NEAR(adjustment.lenses.front().k1(), rig.options.k1, 1e-12);
+    EXPECT_LE(adjustment.bundler.minimiser().newton_steps, 5);
+}
+
+TEST(Bundler, CalibratesRadialDistortion) {
+    for (const double noise : {0.0, 0.2}) {
+        const RigScene rig({.noise = noise, .k1 = 2e-7, .freeLenses = true, .freeRadial = 2});
+        RigAdjustment adjustment(rig);
+        for (tbl_lens_pandrel_K& lens : adjustment.lenses) {
+            lens.set_lens_parameters(tnl_vector_fixed<5>(RigScene::kFocalLength,
+                                                         RigScene::kPrincipalPoint,
+                                                         RigScene::kPrincipalPoint, 0, 0));
+        }
+        while (!adjustment.bundler.iterate()) {
+        }
+        EXPECT_EQ(adjustment.bundler.status(), tbl_bundler::converged);
+        EXPECT_LT(adjustment.term.rms(), 1e-5 + noise * std::sqrt(2));
+        EXPECT_NEAR(adjustment.lenses.front().k1(), rig.options.k1, 1e-12 + 1e-7 * noise);
+    }
 }
 
 TEST(Bundler, ReachesTheMinimumWherePointsHaveOnlyOutliers) {

@@ -215,6 +215,22 @@ TEST(TrustRegion, GoesOnWhileShortStepsLowerTheCost) {
     EXPECT_NE(minimiser.status, tnl_no_progress);
 }
 
+TEST(TrustRegion, ConvergesWhereTheGainIsLostInTheCostsRounding) {
+    struct CoarseBarrier : Barrier {
+        void compute_f(const tnl_vector& x, double& f) override {
+            Barrier::compute_f(x, f);
+            f = static_cast<float>(f);
+        }
+    } cost;
+    for (const double radius : {1.0, 1e-4}) {
+        tnl_trust_region_newton minimiser;
+        minimiser.trust_radius = radius;
+        tnl_vector x = tnl_vector::Constant(1, 1 + 3e-4);
+        EXPECT_TRUE(minimiser.step(cost, x));
+        EXPECT_EQ(minimiser.status, tnl_converged_ftol);
+    }
+}
+
 TEST(TrustRegion, ConvergesThoughTheLastStepGainsLessThanPromised) {
     Barrier cost;
     cost.unit = 1e-8;
