@@ -1,9 +1,7 @@
 #include "core/src/vision/features/corners/AdaptiveSuppression.h"
 
 #include <algorithm>
-#include <functional>
-
-#include "libs/imagecore/features/tic_suppression.h"
+#include <tuple>
 
 namespace quarnel::vision {
 namespace {
@@ -14,24 +12,138 @@ constexpr double kClearlyStronger = 1.2;
 constexpr double kReach = 10000;
 constexpr double kCellShareOfWidth = 0.05;
 
+/// The greatest strengths of ever larger squares, so that a search passes over weak areas at once.
+class StrengthPyramid {
+public:
+    explicit StrengthPyramid(const cv::Mat_<float>& strengths)
+        : _cellSide(1 + static_cast<int>(kCellShareOfWidth * strengths.cols)) {
+        _levels.push_back(strengths);
+        while (_levels.back().total() > 1) _levels.push_back(halve(_levels.back()));
+    }
+
+    /// The squared distance to the nearest pixel that suppresses one of this strength, among the
+    /// grid cell of (x, y) and the eight around that. Any distance will do once it is `enough`.
+    double distanceToStronger(int x, int y, double strength, double enough) const {
+        const cv::Point cell(x / _cellSide, y / _cellSide);
+        Search search{{x, y},
+                      kClearlyStronger * strength,
+                      {(cell - cv::Point(1, 1)) * _cellSide, cv::Size(3, 3) * _cellSide},
+                      std::min(enough, kReach - 1),
+                      kReach};
+        const int top = static_cast<int>(_levels.size()) - 1;
+        const int start = std::min(kCloseBy, top);
+        visit(search, start, x >> start, y >> start);
+        visit(search, top, 0, 0);
+        return search.nearest;
+    }
+
+private:
+    /// The level of the square that is searched first, since it mostly holds enough.
+    static constexpr int kCloseBy = 2;
+
+    struct Search {
+        cv::Point from;
+        double bar;
+        cv::Rect area;
+        double enough;
+        double nearest;
+    };
+
+    static cv::Mat_<float> halve(const cv::Mat_<float>& fine) {
+        cv::Mat_<float> coarse((fine.rows + 1) / 2, (fine.cols + 1) / 2, kNoCandidate);
+        for (int y = 0; y < fine.rows; ++y) {
+            for (int x = 0; x < fine.cols; ++x) {
+                float& greatest = coarse(y / 2, x / 2);
+                greatest = std::max(greatest, fine(y, x));
+            }
+        }
+        return coarse;
+    }
+
+    void visit(Search& search, int level, int x, int y) const {
+        if (search.nearest <= search.enough) return;
+        const cv::Mat_<float>& strengths = _levels[level];
+        if (x >= strengths.cols || y >= strengths.rows || strengths(y, x) <= search.bar) return;
+        const int side = 1 << level;
+        const cv::Rect square = cv::Rect(x * side, y * side, side, side) & search.area;
+        if (square.empty()) return;
+        const double dx = search.from.x - std::clamp(search.from.x, square.x, square.br().x - 1);
+        const double dy = search.from.y - std::clamp(search.from.y, square.y, square.br().y - 1);
+        const double distance = dx * dx + dy * dy;
+        if (distance >= search.nearest) return;
+        if (level == 0) {
+            search.nearest = distance;
+            return;
+        }
+        // The quarter that is nearest comes first, since what is found there rules out others.
+        const int right = search.from.x >= x * side + side / 2;
+        const int lower = search.from.y >= y * side + side / 2;
+        for (const auto& [i, j] : {std::pair(0, 0), {1, 0}, {0, 1}, {1, 1}}) {
+            visit(search, level - 1, 2 * x + (right ^ i), 2 * y + (lower ^ j));
+        }
+    }
+
+    int _cellSide;
+    std::vector<cv::Mat_<float>> _levels;
+};
+
+std::tuple<double, int, int> order(const CornerCandidate& c) {
+    return {-c.value, c.y, c.x};
+}
+
+/// Keeps the best candidates of a long row.
+class Ranking {
+public:
+    explicit Ranking(std::size_t count) : _count(count) {}
+
+    /// What a candidate must exceed to be kept.
+    double bar() const { return _bar; }
+
+    void add(const CornerCandidate& candidate) {
+        _candidates.push_back(candidate);
+        if (_candidates.size() >= 2 * _count + kSlack) prune();
+    }
+
+    std::vector<CornerCandidate> finish() {
+        prune();
+        std::ranges::sort(_candidates, {}, order);
+        return std::move(_candidates);
+    }
+
+private:
+    static constexpr std::size_t kSlack = 1000;
+
+    void prune() {
+        if (_candidates.size() <= _count) return;
+        const auto last = _candidates.begin() + _count - 1;
+        std::ranges::nth_element(_candidates, last, {}, order);
+        _bar = last->value;
+        _candidates.resize(_count);
+    }
+
+    std::size_t _count;
+    std::vector<CornerCandidate> _candidates;
+    double _bar = -1;
+};
+
 }  // namespace
 
-std::vector<CornerCandidate> rankByIsolation(const std::vector<CornerCandidate>& candidates,
-                                             const Size& regionSize) {
-    const int side = 1 + static_cast<int>(kCellShareOfWidth * regionSize.getWidth());
-    std::vector<tic_rival> rivals;
-    for (const auto& [value, x, y] : candidates) {
-        rivals.push_back({x, y, x / side, y / side, value, kClearlyStronger * value});
+std::vector<CornerCandidate> findMostIsolated(const cv::Mat_<float>& strengths, std::size_t count) {
+    if (count == 0 || strengths.empty()) return {};
+    const StrengthPyramid pyramid(strengths);
+    Ranking ranking(count);
+    for (int y = 0; y < strengths.rows; ++y) {
+        for (int x = 0; x < strengths.cols; ++x) {
+            const double strength = strengths(y, x);
+            if (strength == kNoCandidate) continue;
+            const double distance = pyramid.distanceToStronger(x, y, strength, ranking.bar());
+            // A candidate that nothing suppresses is ranked by its strength.
+            const double value =
+                distance < kReach ? distance : kReach * kClearlyStronger * strength;
+            if (value > ranking.bar()) ranking.add({value, x, y});
+        }
     }
-    const std::vector<double> distances = tic_suppression_distances(rivals, kReach);
-
-    // A candidate that nothing suppresses is ranked by its strength.
-    std::vector<CornerCandidate> ranked = candidates;
-    for (std::size_t i = 0; i < ranked.size(); ++i) {
-        ranked[i].value = distances[i] < kReach ? distances[i] : kReach * rivals[i].bar;
-    }
-    std::ranges::stable_sort(ranked, std::greater(), &CornerCandidate::value);
-    return ranked;
+    return ranking.finish();
 }
 
 }  // namespace quarnel::vision

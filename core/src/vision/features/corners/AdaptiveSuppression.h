@@ -1,8 +1,7 @@
 #pragma once
 
+#include <opencv2/core.hpp>
 #include <vector>
-
-#include "quarnel/base/Size.h"
 
 namespace quarnel::vision {
 
@@ -13,9 +12,11 @@ struct CornerCandidate {
     int y;
 };
 
-/// Orders the candidates of a region by how far each is from a clearly stronger one, farthest
-/// first and otherwise as given. The values become those squared distances.
-std::vector<CornerCandidate> rankByIsolation(const std::vector<CornerCandidate>& candidates,
-                                             const Size& regionSize);
+/// A strength for pixels that are no candidates.
+inline constexpr float kNoCandidate = -1;
+
+/// The `count` pixels of a region that lie farthest from a clearly stronger one, farthest first and
+/// otherwise row by row. Their values are those squared distances.
+std::vector<CornerCandidate> findMostIsolated(const cv::Mat_<float>& strengths, std::size_t count);
 
 }  // namespace quarnel::vision

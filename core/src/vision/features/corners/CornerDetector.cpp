@@ -64,23 +64,22 @@ Candidates scan(const Rectangle& region, const Mask* mask, const Size& window, Q
     return candidates;
 }
 
-/// The pixels that nothing within the minimum distance, along both axes, exceeds.
-Candidates findLocalMaxima(const cv::Mat_<float>& response, const Rectangle& region,
-                           const Mask* mask, const Request& request) {
+/// The strengths of the pixels that nothing within the minimum distance, along both axes, exceeds.
+cv::Mat_<float> findLocalMaxima(const cv::Mat_<float>& response, const Rectangle& region,
+                                const Mask* mask, const Request& request) {
     const int radius = std::max(truncateTo<int>(request.minimumDistance), 0);
     const auto within = [&](cv::Size limit) {
         return cv::Size(std::min(radius, limit.width), std::min(radius, limit.height));
     };
-    cv::Mat_<float> largest;
-    cv::dilate(response, largest, boxAround(within(response.size())));
+    cv::Mat_<float> maxima;
+    cv::dilate(response, maxima, boxAround(within(response.size())));
     const Clearance clearance(mask, region, within(halfOf(request.window)));
-
-    Candidates maxima;
     for (int y = 0; y < response.rows; ++y) {
         for (int x = 0; x < response.cols; ++x) {
             const float value = response(y, x);
-            if (value == largest(y, x) && value >= request.threshold && clearance.isClear(x, y)) {
-                maxima.push_back({value, x, y});
+            if (value != maxima(y, x) || !(value >= request.threshold) ||
+                !clearance.isClear(x, y)) {
+                maxima(y, x) = kNoCandidate;
             }
         }
     }
@@ -95,9 +94,9 @@ Feature toFeature(const Candidates& ranked, std::size_t rank, const Rectangle& r
 std::list<Feature> adaptiveNMS(const cv::Mat_<float>& response, const Rectangle& region,
                                const Mask* mask, const Request& request) {
     const Candidates ranked =
-        rankByIsolation(findLocalMaxima(response, region, mask, request), region.getSize());
+        findMostIsolated(findLocalMaxima(response, region, mask, request), request.count);
     std::list<Feature> corners;
-    for (std::size_t i = 0; i < std::min<std::size_t>(request.count, ranked.size()); ++i) {
+    for (std::size_t i = 0; i < ranked.size(); ++i) {
         corners.push_back(toFeature(ranked, i, region, request.window));
     }
     return corners;

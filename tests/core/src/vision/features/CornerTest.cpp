@@ -81,12 +81,46 @@ TEST_F(Corners, KeepTheirDistanceAndTheirRanks) {
 }
 
 TEST(AdaptiveSuppression, RanksByTheDistanceToAClearlyStrongerCandidate) {
-    const auto ranked =
-        rankByIsolation({{4, 10, 10}, {5, 13, 10}, {4.5, 13, 12}, {1, 150, 90}}, Size(200, 100));
+    cv::Mat_<float> strengths(100, 200, kNoCandidate);
+    strengths(10, 10) = 4;
+    strengths(10, 13) = 5;
+    strengths(12, 13) = 4.5;
+    strengths(90, 150) = 1;
+    const auto ranked = findMostIsolated(strengths, 9);
+    ASSERT_EQ(ranked.size(), 4U);
     const double expected[][2] = {{13, 60000}, {13, 54000}, {150, 12000}, {10, 9}};
     for (int i = 0; i < 4; ++i) {
         EXPECT_EQ(ranked[i].x, expected[i][0]);
         EXPECT_DOUBLE_EQ(ranked[i].value, expected[i][1]);
+    }
+}
+
+TEST(AdaptiveSuppression, AgreesWithComparingEveryPairOfPixels) {
+    cv::Mat_<float> strengths(40, 90);
+    cv::RNG(5).fill(strengths, cv::RNG::UNIFORM, 0, 9);
+    const int side = 1 + 90 / 20;
+    std::vector<std::tuple<double, int, int>> expected;
+    for (int y = 0; y < strengths.rows; ++y) {
+        for (int x = 0; x < strengths.cols; ++x) {
+            double value = 12000.0 * strengths(y, x);
+            for (int v = std::max(y / side - 1, 0) * side;
+                 v < std::min((y / side + 2) * side, strengths.rows); ++v) {
+                for (int u = std::max(x / side - 1, 0) * side;
+                     u < std::min((x / side + 2) * side, strengths.cols); ++u) {
+                    if (strengths(v, u) <= 1.2 * strengths(y, x)) continue;
+                    value = std::min<double>(value, std::pow(u - x, 2) + std::pow(v - y, 2));
+                }
+            }
+            expected.emplace_back(-value, y, x);
+        }
+    }
+    std::ranges::sort(expected);
+    for (const std::size_t count : {20, 2000}) {
+        const auto ranked = findMostIsolated(strengths, count);
+        ASSERT_EQ(ranked.size(), count);
+        for (std::size_t i = 0; i < count; ++i) {
+            EXPECT_EQ(std::tuple(-ranked[i].value, ranked[i].y, ranked[i].x), expected[i]);
+        }
     }
 }
 
