@@ -116,7 +116,11 @@ std::shared_ptr<const PictureInfo> MPEG4Syntax::latestInfo() const {
 
 CodecContext MPEG4Syntax::makeDecoder(bool reorder) const {
     CodecContext decoder = makeContext(avcodec_find_decoder(AV_CODEC_ID_MPEG4));
-    if (decoder && !reorder) decoder->flags |= AV_CODEC_FLAG_LOW_DELAY;
+    if (!decoder) return nullptr;
+    if (!reorder) decoder->flags |= AV_CODEC_FLAG_LOW_DELAY;
+    // Encoders of this codec keep to BT.601 at any size, and hardly one writes a colour
+    // description.
+    decoder->colorspace = AVCOL_SPC_SMPTE170M;
     return decoder;
 }
 

@@ -1,5 +1,6 @@
 #include "quarnel/thirdparty/mainconcept/mpeg4/VideoEncoder.h"
 
+#include "libs/bytes/BitWriter.h"
 #include "plugins/libav/encoding/MPEGEncoding.h"
 #include "plugins/support/AspectRatios.h"
 
@@ -13,6 +14,32 @@ constexpr int kFinestTimeResolution = 65535;
 /// profile_and_level_indication (ISO/IEC 14496-2 table G-1) of each video type.
 constexpr std::uint8_t kIndications[] = {0x08, 0x09, 0x01, 0x02, 0x03, 0x04, 0x05,
                                          0xF0, 0xF1, 0xF2, 0xF3, 0xF4, 0xF5};
+
+/// Says in the visual object header that the samples are those of BT.601, which libavcodec leaves
+/// out: without it, players take high definition for BT.709 (ISO/IEC 14496-2, 6.2.2).
+void declareColors(plugins::Bytes& picture) {
+    constexpr std::uint8_t kVisualObjectCode = 0xB5;
+    constexpr std::size_t kBytesBefore = plugins::kStartCodeLength + 2;  // code, version, priority
+    constexpr int kVideoObject = 1, kUnspecified = 2, kBT601 = 6, kUnspecifiedFormat = 5;
+    const auto header =
+        plugins::findUnit(picture, [](std::uint8_t code) { return code == kVisualObjectCode; });
+    if (!header) return;
+
+    plugins::Bytes signal;
+    bytes::BitWriter(signal)
+        .write(4, kVideoObject)
+        .flag(true)  // video_signal_type
+        .write(3, kUnspecifiedFormat)
+        .flag(false)  // video_range
+        .flag(true)   // colour_description
+        .write(8, kUnspecified)
+        .write(8, kUnspecified)
+        .write(8, kBT601)
+        .flag(false)
+        .alignToByte(true);
+    const auto old = picture.begin() + *header + kBytesBefore;
+    picture.insert(picture.erase(old), signal.begin(), signal.end());
+}
 
 class MPEG4Encoding : public plugins::MPEGEncoding {
 public:
@@ -28,6 +55,7 @@ private:
     }
 
     void edit(plugins::Bytes& picture, plugins::ByteSpan) override {
+        declareColors(picture);
         constexpr std::uint8_t kStuffingStartCode[] = {0, 0, 1, 0xC3};
         const std::size_t stuffing = stuffingAfter(picture.size());
         if (stuffing < sizeof kStuffingStartCode) return;

@@ -26,8 +26,9 @@ void writeStartCode(Bytes& stream, std::uint8_t code) {
     stream.push_back(code);
 }
 
-/// A sequence header without its start code, and its extension (6.2.2.1 and 6.2.2.3). What says
-/// nothing about the samples has any allowed value. `low_delay` has each picture given out at once.
+/// A sequence header without its start code, and its extensions (6.2.2.1, 6.2.2.3 and 6.2.2.4).
+/// What says nothing about the samples has any allowed value. `low_delay` has each picture given
+/// out at once.
 void writeSequence(Bytes& stream, const Sequence& sequence) {
     constexpr int kSquareSamples = 1, k25Hz = 3;
     const unsigned int width = sequence.getPictureWidth();
@@ -56,6 +57,21 @@ void writeSequence(Bytes& stream, const Sequence& sequence) {
         .write(8, 0)   // vbv_buffer_size_extension
         .flag(true)    // low_delay
         .write(7, 0);  // frame_rate_extension
+
+    if (!sequence.getColorDescriptionFlag()) return;
+    constexpr int kSequenceDisplayExtension = 2, kUnspecifiedFormat = 5;
+    writeStartCode(stream, kExtensionCode);
+    bytes::BitWriter(stream)
+        .write(4, kSequenceDisplayExtension)
+        .write(3, kUnspecifiedFormat)
+        .flag(true)  // colour_description
+        .write(8, sequence.getColorPrimaries())
+        .write(8, sequence.getTransferCharacteristics())
+        .write(8, sequence.getMatrixCoefficients())
+        .write(14, width)
+        .flag(true)  // marker_bit
+        .write(14, height)
+        .alignToByte();
 }
 
 /// A picture header without its start code, and its extensions (6.2.3, 6.2.3.1 and 6.2.3.2).

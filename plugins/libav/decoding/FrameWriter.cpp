@@ -2,6 +2,7 @@
 
 extern "C" {
 #include <libavutil/imgutils.h>
+#include <libavutil/pixdesc.h>
 #include <libswscale/swscale.h>
 }
 
@@ -18,13 +19,12 @@ AVPixelFormat layoutOf(const AVFrame& frame) {
     }
 }
 
-/// Whether the frame is what an `Image` means by `YUV420`.
-bool isStudioYUV420(const AVFrame& frame) {
-    const bool bt601 = frame.colorspace == AVCOL_SPC_UNSPECIFIED ||
-                       frame.colorspace == AVCOL_SPC_BT470BG ||
-                       frame.colorspace == AVCOL_SPC_SMPTE170M;
-    return frame.format == AV_PIX_FMT_YUV420P && frame.color_range != AVCOL_RANGE_JPEG && bt601 &&
-           frame.width % 2 == 0 && frame.height % 2 == 0;
+/// Of RGB frames, what libswscale makes of them.
+yuv::Coding codingOf(const AVFrame& frame) {
+    if (av_pix_fmt_desc_get(layoutOf(frame))->flags & AV_PIX_FMT_FLAG_RGB) return {};
+    const bool isFullRange =
+        frame.color_range == AVCOL_RANGE_JPEG || layoutOf(frame) != frame.format;
+    return yuv::Coding::of(frame.colorspace, isFullRange, frame.width, frame.height);
 }
 
 void copyPlanes(const AVFrame& frame, Image& image) {
@@ -36,6 +36,18 @@ void copyPlanes(const AVFrame& frame, Image& image) {
     }
 }
 
+void convertPlanes(const AVFrame& frame, const yuv::Coding& coding, Image& image) {
+    yuv::Planes<const std::uint8_t> from;
+    yuv::Planes<std::uint8_t> to;
+    for (int plane = 0; plane < 3; ++plane) {
+        from.first[plane] = frame.data[plane];
+        from.strides[plane] = frame.linesize[plane];
+        to.first[plane] = image.getBaseAddress(plane);
+        to.strides[plane] = image.getStride(plane);
+    }
+    yuv::StudioConverter(coding).convert(from, to, frame.width, frame.height, {1, 1});
+}
+
 }  // namespace
 
 void FrameWriter::ScalerDeleter::operator()(SwsContext* scaler) const {
@@ -43,35 +55,39 @@ void FrameWriter::ScalerDeleter::operator()(SwsContext* scaler) const {
 }
 
 bool FrameWriter::write(const AVFrame& frame, Image& image) {
-    const bool yuv = image.isYUV();
+    const bool wantsYUV = image.isYUV();
     const Size size(frame.width, frame.height);
-    if (!image.setParameters(size, yuv ? Image::YUV420 : Image::BGR24, Image::TOP_LEFT)) {
+    if (!image.setParameters(size, wantsYUV ? Image::YUV420 : Image::BGR24, Image::TOP_LEFT)) {
         return false;
     }
-    if (!yuv && isStudioYUV420(frame)) {
+    const yuv::Coding coding = codingOf(frame);
+    const bool isYUV420 = layoutOf(frame) == AV_PIX_FMT_YUV420P;
+    if (wantsYUV) {
+        if (!isYUV420 && !convert(frame, coding, AV_PIX_FMT_YUV420P)) return false;
+        const AVFrame& samples = isYUV420 ? frame : *_converted;
+        coding.isStudio601() ? copyPlanes(samples, image) : convertPlanes(samples, coding, image);
+        return true;
+    }
+    if (isYUV420 && coding.isStudio601() && frame.width % 2 == 0 && frame.height % 2 == 0) {
         Image view;
         return wrapYUV420(frame, size, view) && view.convert(image, Image::BGR24);
     }
-
-    const AVPixelFormat wanted = yuv ? AV_PIX_FMT_YUV420P : AV_PIX_FMT_BGR24;
-    const bool suits = layoutOf(frame) == wanted;
-    if (!suits && !convert(frame, wanted)) return false;
-    copyPlanes(suits ? frame : *_converted, image);
+    if (!convert(frame, coding, AV_PIX_FMT_BGR24)) return false;
+    copyPlanes(*_converted, image);
     return true;
 }
 
-bool FrameWriter::convert(const AVFrame& frame, AVPixelFormat format) {
+bool FrameWriter::convert(const AVFrame& frame, const yuv::Coding& coding, AVPixelFormat format) {
     const int width = frame.width;
     const int height = frame.height;
     _scaler.reset(sws_getCachedContext(_scaler.release(), width, height, layoutOf(frame), width,
                                        height, format, SWS_BICUBIC, nullptr, nullptr, nullptr));
     if (!_scaler) return false;
-    if (format == AV_PIX_FMT_BGR24) {
-        constexpr int kUnity = 1 << 16;
-        const int* matrix = sws_getCoefficients(frame.colorspace);
-        sws_setColorspaceDetails(_scaler.get(), matrix, frame.color_range == AVCOL_RANGE_JPEG,
-                                 matrix, 1, 0, kUnity, kUnity);
-    }
+    constexpr int kUnity = 1 << 16;
+    const int* matrix = sws_getCoefficients(coding.matrix);
+    const bool keepsRange = format != AV_PIX_FMT_BGR24;
+    sws_setColorspaceDetails(_scaler.get(), matrix, coding.isFullRange, matrix,
+                             keepsRange ? coding.isFullRange : 1, 0, kUnity, kUnity);
     if (!_converted || _converted->width != width || _converted->height != height ||
         _converted->format != format) {
         _converted = makeFrame(format, width, height);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "libs/yuv/StudioConverter.h"
 #include "plugins/libav/Libav.h"
 #include "quarnel/image/Image.h"
 
@@ -7,11 +8,10 @@ struct SwsContext;
 
 namespace quarnel::plugins {
 
-/// Brings decoded frames of any sampling and depth into images.
+/// Brings decoded frames of any sampling, depth and coding of colours into images.
 class FrameWriter {
 public:
-    /// Gives `YUV420` to an image in a YUV colour space, and `BGR24` to any other. YUV samples keep
-    /// the stream's range and matrix; `BGR24` honours both.
+    /// Gives `YUV420` to an image in a YUV colour space, and `BGR24` to any other.
     bool write(const AVFrame& frame, Image& image);
 
 private:
@@ -19,8 +19,8 @@ private:
         void operator()(SwsContext* scaler) const;
     };
 
-    /// Into `_converted`, as libswscale may write past the end of a row.
-    bool convert(const AVFrame& frame, AVPixelFormat format);
+    /// Into `_converted`, as libswscale may write past the end of a row. YUV keeps its coding.
+    bool convert(const AVFrame& frame, const yuv::Coding& coding, AVPixelFormat format);
 
     std::unique_ptr<SwsContext, ScalerDeleter> _scaler;
     Frame _converted;

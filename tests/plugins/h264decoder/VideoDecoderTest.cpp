@@ -337,17 +337,55 @@ TEST(H264Decoder, SkipsFramesInBothDirections) {
     EXPECT_THAT(skipped, ElementsAre(true, false, true));
 }
 
-TEST(H264Decoder, ConvertsOtherSamplingsAndColours) {
-    for (const char* options : {"-pix_fmt yuv420p", "-pix_fmt yuv422p", "-pix_fmt yuv444p",
-                                "-pix_fmt yuv420p10le", "-colorspace bt709"}) {
-        SCOPED_TRACE(options);
-        const Stream stream(options);
-        VideoDecoder decoder;
-        EXPECT_GE(worstPSNR(play(decoder, stream.bytes), stream.pictures), 45);
-        EXPECT_GE(worstPSNR(play(decoder, stream.bytes, 1000, Image::RGBA32),
-                            referencePictures(stream.clip, kPixels * 3, "bgr24")),
-                  35);
+/// What `YUV420` pictures look like.
+Pictures inColor(Pictures pictures) {
+    for (Bytes& samples : pictures) {
+        unsigned char* planes[] = {&samples[0], &samples[kPixels], &samples[kPixels * 5 / 4]};
+        Image yuv, bgr;
+        EXPECT_TRUE(yuv.assignReference(planes, {176, 144}, Image::YUV420, Image::TOP_LEFT, 3) &&
+                    yuv.convert(bgr, Image::BGR24));
+        samples = packedPixels(bgr);
     }
+    return pictures;
+}
+
+TEST(H264Decoder, GivesTheColoursOfEverySamplingMatrixAndRange) {
+    for (const char* options :
+         {"-pix_fmt yuv420p", "-pix_fmt yuv422p", "-pix_fmt yuv444p", "-pix_fmt yuv420p10le",
+          "-pix_fmt gray", "-colorspace bt709", "-color_range pc",
+          "-colorspace bt2020nc -color_range pc -pix_fmt yuv422p"}) {
+        SCOPED_TRACE(options);
+        const Stream stream(std::string("-vf boxblur=5 ") + options);
+        const Pictures expected = referencePictures(stream.clip, kPixels * 3, "bgr24");
+        VideoDecoder decoder;
+        EXPECT_GE(worstPSNR(inColor(play(decoder, stream.bytes)), expected), 35);
+        EXPECT_GE(worstPSNR(play(decoder, stream.bytes, 1000, Image::RGBA32), expected), 35);
+    }
+}
+
+TEST(H264Decoder, TakesHighDefinitionForBT709AndFollowsAChange) {
+    const auto encode = [](const std::string& matrix) {
+        return Clip({.format = "h264",
+                     .width = 1280,
+                     .height = 64,
+                     .frames = 3,
+                     .options = "-colorspace " + matrix})
+            .bytes();
+    };
+    const auto decode = [](const Bytes& stream) {
+        VideoDecoder decoder;
+        return play(decoder, stream);
+    };
+    const Bytes unnamed = encode("unknown"), bt601 = encode("smpte170m");
+    Pictures expected = decode(unnamed);
+    EXPECT_TRUE(expected == decode(encode("bt709")));
+
+    const Pictures others = decode(bt601);
+    EXPECT_FALSE(expected == others);
+    expected.insert(expected.end(), others.begin(), others.end());
+    Bytes joined = unnamed;
+    joined.insert(joined.end(), bt601.begin(), bt601.end());
+    EXPECT_TRUE(decode(joined) == expected);
 }
 
 TEST(H264Decoder, ReportsTheHeadersThatFfmpegTraces) {

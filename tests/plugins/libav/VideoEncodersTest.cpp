@@ -289,9 +289,11 @@ TEST(MPEG4Encoder, WritesTheStreamThatWasAskedFor) {
     EXPECT_FALSE(encoder.setAspectRatioCode(6));
     encoder.setPixelAspectRatio({7, 5});
     ASSERT_TRUE(encoder.initialize(MPEG4::ADVANCED_SIMPLE_L4, kSize, 6, 2, kRate, 2 * kRate, 25));
-    checkStream(
-        encoder, "IBBPBBIBBPBBI",
-        {{"profile", "Advanced Simple Profile"}, {"level", "4"}, {"sample_aspect_ratio", "7:5"}});
+    checkStream(encoder, "IBBPBBIBBPBBI",
+                {{"profile", "Advanced Simple Profile"},
+                 {"level", "4"},
+                 {"sample_aspect_ratio", "7:5"},
+                 {"color_space", "smpte170m"}});
 
     ASSERT_TRUE(encoder.initialize(MPEG4::SIMPLE_L3, kSize, 4, 2, kRate, 25));
     const double bits =

@@ -88,6 +88,7 @@ protected:
 TEST_F(MPEG2SurfaceDecoder, GivesThePicturesOfTheSoftwareDecoder) {
     const Bytes streams[] = {
         encode(),
+        encode("-colorspace bt709"),
         encode("-flags +ildct+ilme -alternate_scan 1 -non_linear_quant 1 -intra_vlc 1 -dc 10 -qmax "
                "28"),
         encode("-s 174x130 -inter_matrix " +

@@ -14,7 +14,12 @@ Size visibleSize(const Sequence& sequence) {
                 visible(sequence.getDisplayHeight(), sequence.getPictureHeight()));
 }
 
-bool presentPlanes(const Frame& frame, const Sequence& sequence, Image& image) {
+/// The chroma of a field picture belongs to that field's lines alone.
+bool isInFields(const Frame& frame, const Raster& raster) {
+    return frame.picture.getStructure() != Picture::STRUCTURE_FRAME && raster.height % 32 == 0;
+}
+
+bool presentPlanes(const Planes& planes, const Sequence& sequence, Image& image) {
     constexpr Image::ColorSpaceEnum kSpaces[] = {Image::YUV420, Image::YUV422, Image::YUV444};
     const Raster raster = Raster::ofFrames(sequence);
     const unsigned lumaStride = raster.lumaStride, chromaStride = raster.chromaStride;
@@ -24,7 +29,7 @@ bool presentPlanes(const Frame& frame, const Sequence& sequence, Image& image) {
     const Size visible = visibleSize(sequence);
     const Size size(visible.getWidth() + (visible.getWidth() & raster.chromaShiftX),
                     visible.getHeight() + (visible.getHeight() & raster.chromaShiftY));
-    return image.assignReference(frame.planes.data(), size,
+    return image.assignReference(planes.data(), size,
                                  kSpaces[sequence.getChromaFormat() - Sequence::CHROMA_420],
                                  strides, Image::TOP_LEFT, 3);
 }
@@ -45,11 +50,35 @@ bool FramePresenter::capture(const Image& image) {
 }
 
 bool FramePresenter::present(const Frame& frame, const Sequence& sequence, Image& image) {
-    return Image::isYUV(_colorSpace) ? presentPlanes(frame, sequence, image)
-                                     : presentConverted(frame, sequence, image);
+    const Planes planes = studioPlanes(frame, Raster::ofFrames(sequence));
+    if (!planes[0]) return false;
+    return Image::isYUV(_colorSpace) ? presentPlanes(planes, sequence, image)
+                                     : presentConverted(frame, planes, sequence, image);
 }
 
-bool FramePresenter::presentConverted(const Frame& frame, const Sequence& sequence, Image& image) {
+Planes FramePresenter::studioPlanes(const Frame& frame, const Raster& raster) {
+    if (frame.coding.isStudio601()) return frame.planes;
+    ZeroedMemory& samples = _studio[frame.index];
+    if (samples.size() != raster.size()) samples = ZeroedMemory(raster.size());
+    if (!samples.data()) return {};
+
+    const Planes planes = raster.planesAt(samples.data());
+    const yuv::StudioConverter converter(frame.coding);
+    const bool inFields = isInFields(frame, raster);
+    const Raster lines = inFields ? raster.ofFields() : raster;
+    const std::array<std::ptrdiff_t, 3> strides = {lines.lumaStride, lines.chromaStride,
+                                                   lines.chromaStride};
+    for (int parity = 0; parity < (inFields ? 2 : 1); ++parity) {
+        const Planes from = raster.field(frame.planes, parity);
+        converter.convert({{from[0], from[1], from[2]}, strides},
+                          {raster.field(planes, parity), strides}, lines.width, lines.height,
+                          {lines.chromaShiftX, lines.chromaShiftY});
+    }
+    return planes;
+}
+
+bool FramePresenter::presentConverted(const Frame& frame, const Planes& planes,
+                                      const Sequence& sequence, Image& image) {
     const Raster raster = Raster::ofFrames(sequence);
     _converter->configure(raster.width, raster.height, sequence.getChromaFormat(), 0);
     ZeroedMemory& pixels = _converted[frame.index];
@@ -57,14 +86,12 @@ bool FramePresenter::presentConverted(const Frame& frame, const Sequence& sequen
         pixels = ZeroedMemory(_converter->getBufferSize(0));
     if (!pixels.data()) return false;
 
-    // The chroma of a field picture belongs to that field's lines alone.
-    const bool byFields =
-        frame.picture.getStructure() != Picture::STRUCTURE_FRAME && raster.height % 32 == 0;
-    const Raster lines = byFields ? raster.ofFields() : raster;
-    for (int parity = 0; parity < (byFields ? 2 : 1); ++parity) {
-        _converter->startFrame(pixels.data(), byFields ? 1 : 2, parity == 0);
+    const bool inFields = isInFields(frame, raster);
+    const Raster lines = inFields ? raster.ofFields() : raster;
+    for (int parity = 0; parity < (inFields ? 2 : 1); ++parity) {
+        _converter->startFrame(pixels.data(), inFields ? 1 : 2, parity == 0);
         for (int y = 0; y < lines.height; y += 16) {
-            _converter->convertRow(lines.at(raster.field(frame.planes, parity), 0, y).data(), y);
+            _converter->convertRow(lines.at(raster.field(planes, parity), 0, y).data(), y);
         }
     }
     return image.assignReference(pixels.data(), visibleSize(sequence), _colorSpace,

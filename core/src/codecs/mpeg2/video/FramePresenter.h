@@ -8,8 +8,9 @@
 
 namespace quarnel::codecs::mpeg2 {
 
-/// Makes images refer to decoded frames: to their own planes for YUV, else to a converted copy.
-/// Converting here, and not while decoding, spares the frames that are skipped.
+/// Makes images refer to decoded frames: to their own planes where these are what a YUV image
+/// holds, else to a converted copy. Converting here, and not while decoding, spares the frames that
+/// are skipped.
 class FramePresenter {
 public:
     /// Takes the colour space to deliver from the first image after a `reset`. False when memory
@@ -21,11 +22,15 @@ public:
     bool present(const Frame& frame, const Sequence& sequence, Image& image);
 
 private:
-    bool presentConverted(const Frame& frame, const Sequence& sequence, Image& image);
+    /// The frame's samples as images hold them; null when memory is short.
+    Planes studioPlanes(const Frame& frame, const Raster& raster);
+    bool presentConverted(const Frame& frame, const Planes& planes, const Sequence& sequence,
+                          Image& image);
 
     bool _captured = false;
     Image::ColorSpaceEnum _colorSpace = Image::YUV420;
     std::unique_ptr<YUVToRGBConverter> _converter;
+    std::array<ZeroedMemory, FrameStore::kFrameCount> _studio;
     std::array<ZeroedMemory, FrameStore::kFrameCount> _converted;
 };
 

@@ -32,6 +32,11 @@ struct Raster {
         return {width, height / 2, chromaShiftX, chromaShiftY, 2 * lumaStride, 2 * chromaStride};
     }
 
+    /// A frame in this raster whose planes follow each other.
+    Planes planesAt(std::uint8_t* start) const {
+        return {start, start + lumaSize(), start + lumaSize() + chromaSize()};
+    }
+
     /// Field 0 (top) or 1 (bottom) of a frame in this raster.
     Planes field(const Planes& frame, int parity) const {
         return {frame[0] + parity * lumaStride, frame[1] + parity * chromaStride,
@@ -46,6 +51,7 @@ struct Raster {
 
     std::size_t lumaSize() const { return std::size_t(lumaStride) * height; }
     std::size_t chromaSize() const { return std::size_t(chromaStride) * (height >> chromaShiftY); }
+    std::size_t size() const { return lumaSize() + 2 * chromaSize(); }
 
     bool operator==(const Raster&) const = default;
 };

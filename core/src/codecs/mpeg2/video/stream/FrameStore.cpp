@@ -3,6 +3,16 @@
 #include <utility>
 
 namespace quarnel::codecs::mpeg2 {
+namespace {
+
+/// MPEG-1 knows only BT.601, and neither standard the full range.
+yuv::Coding codingOf(const Sequence& sequence) {
+    if (!sequence.isMPEG2()) return {};
+    return yuv::Coding::of(sequence.getMatrixCoefficients(), false, sequence.getPictureWidth(),
+                           sequence.getPictureHeight());
+}
+
+}  // namespace
 
 FrameStore::FrameStore() {
     for (unsigned index = 0; index < kFrameCount; ++index) _frames[index].index = index;
@@ -26,6 +36,7 @@ bool FrameStore::startFrame(const Sequence& sequence, const Picture& picture) {
 
     if (_targetIsReference) _target = std::exchange(_older, std::exchange(_newest, _target));
     _targetIsReference = picture.getCodingType() != Picture::CODING_B;
+    _target->coding = codingOf(sequence);
     _target->picture = picture;
     _target->timestamp.reset();
     _target->userData.clear();
@@ -49,10 +60,9 @@ bool FrameStore::allocate(const Raster& raster) {
     reset();
     for (Frame& frame : _frames) {
         ZeroedMemory& memory = _memory[frame.index];
-        memory = ZeroedMemory(raster.lumaSize() + 2 * raster.chromaSize());
+        memory = ZeroedMemory(raster.size());
         if (!memory.data()) return false;
-        std::uint8_t* chroma = memory.data() + raster.lumaSize();
-        frame.planes = {memory.data(), chroma, chroma + raster.chromaSize()};
+        frame.planes = raster.planesAt(memory.data());
     }
     _raster = raster;
     return true;

@@ -6,6 +6,7 @@
 #include "core/src/codecs/mpeg2/video/slices/Raster.h"
 #include "core/src/codecs/mpeg2/video/stream/ZeroedMemory.h"
 #include "core/src/codecs/stream/BufferBytes.h"
+#include "libs/yuv/StudioConverter.h"
 #include "quarnel/codecs/mpeg2/video/Picture.h"
 
 namespace quarnel::codecs::mpeg2 {
@@ -14,6 +15,7 @@ namespace quarnel::codecs::mpeg2 {
 struct Frame {
     unsigned index = 0;
     Planes planes{};
+    yuv::Coding coding;
     Picture picture;  ///< Of the frame, or of its first field.
     std::optional<std::uint64_t> timestamp;
     Bytes userData;

@@ -11,6 +11,7 @@
 #include "tests/support/Mutator.h"
 #include "tests/support/Process.h"
 #include "tests/support/media/Clip.h"
+#include "tests/support/media/Probe.h"
 #include "tests/support/media/RandomStream.h"
 
 namespace quarnel::test {
@@ -67,8 +68,9 @@ TEST(VideoDecoding, MatchesFfmpegOnItsStreams) {
 
 TEST(VideoDecoding, MatchesFfmpegAtUnusualSizes) {
     expectLikeFfmpeg(encodeScene("-bf 2", 90, 70));
-    expectLikeFfmpeg(encodeScene("-bf 2 -frames:v 5", 16, 2900));
-    expectLikeFfmpeg(encodeScene("-bf 2 -frames:v 5 -vf drawbox=t=fill:x=16", 4112, 16));
+    const std::string bt601 = "-bf 2 -frames:v 5 -colorspace smpte170m ";
+    expectLikeFfmpeg(encodeScene(bt601, 16, 2900));
+    expectLikeFfmpeg(encodeScene(bt601 + "-vf drawbox=t=fill:x=16", 4112, 16));
 }
 
 TEST(VideoDecoding, MatchesFfmpegOnDualPrime) {
@@ -213,6 +215,26 @@ TEST(VideoDecoding, FollowsAChangeOfChromaFormatOrSize) {
         ASSERT_EQ(frames.size(), 40u);
         EXPECT_EQ(Frames(frames.begin(), frames.begin() + 20), decodeAll(first));
         EXPECT_EQ(Frames(frames.begin() + 20, frames.end()), decodeAll(second));
+    }
+}
+
+TEST(VideoDecoding, GivesTheColoursThatTheStreamDescribes) {
+    const Bytes stream = joined(withoutEndCode(encodeScene("-bf 2 -colorspace bt709")),
+                                encodeScene("-bf 2 -colorspace smpte170m"));
+    const Bytes expected = decodeVideo(Clip(stream).path(), "bgr24");
+    for (const auto colorSpace : {Image::YUV420, Image::BGR24}) {
+        VideoDecoder decoder;
+        Image image(colorSpace, Image::TOP_LEFT), colors;
+        Bytes shown;
+        feed(decoder, stream, 997, [&] {
+            while (decoder.decode(image) && image.convert(colors, Image::BGR24)) {
+                shown = joined(std::move(shown), samplesOf(colors));
+            }
+        });
+        ASSERT_EQ(shown.size(), expected.size());
+        double difference = 0;
+        for (std::size_t i = 0; i < shown.size(); ++i) difference += abs(shown[i] - expected[i]);
+        EXPECT_LT(difference / shown.size(), 1.5) << colorSpace;
     }
 }
 
