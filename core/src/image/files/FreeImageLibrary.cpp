@@ -4,20 +4,33 @@
 
 #include <atomic>
 #include <mutex>
+#include <string_view>
 
 namespace quarnel::imagefiles {
 namespace {
 
 thread_local int scopesOnThisThread = 0;
+thread_local unsigned int errorsOnThisThread = 0;
 std::mutex scopesMutex;
 int scopes = 0;
+
+/// Whether a message means that pixels are lost. Some errors are only about FreeImage, which asks
+/// for tags that libtiff does not know; and a fax that breaks off is worth no more than a warning.
+bool tellsOfDamage(bool isError, const char* module, std::string_view format) {
+    if (!isError) return format.starts_with("Premature EOF");
+    return !module || std::string_view(module) != "TIFFFieldWithTag";
+}
 
 /// Stands in for one of libtiff's handlers, and passes on what other threads have to say.
 template <TIFFErrorHandler (*install)(TIFFErrorHandler)>
 struct Filter {
     static void handle(const char* module, const char* format, va_list arguments) {
         const TIFFErrorHandler handler = hosts;
-        if (handler && scopesOnThisThread == 0) handler(module, format, arguments);
+        if (scopesOnThisThread == 0) {
+            if (handler) handler(module, format, arguments);
+        } else if (tellsOfDamage(install == TIFFSetErrorHandler, module, format)) {
+            ++errorsOnThisThread;
+        }
     }
 
     static void insert() {
@@ -48,7 +61,7 @@ FreeImageBitmap withByteSamples(FreeImageBitmap bitmap) {
     }
 }
 
-QuietTiffScope::QuietTiffScope() {
+QuietTiffScope::QuietTiffScope() : _errorsBefore(errorsOnThisThread) {
     ++scopesOnThisThread;
     const std::lock_guard lock(scopesMutex);
     if (scopes++ > 0) return;
@@ -62,6 +75,10 @@ QuietTiffScope::~QuietTiffScope() {
     if (--scopes > 0) return;
     Filter<TIFFSetErrorHandler>::remove();
     Filter<TIFFSetWarningHandler>::remove();
+}
+
+bool QuietTiffScope::hasSeenError() const {
+    return errorsOnThisThread != _errorsBefore;
 }
 
 }  // namespace quarnel::imagefiles

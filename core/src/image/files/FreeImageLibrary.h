@@ -9,14 +9,19 @@ namespace quarnel::imagefiles {
 /// Starts FreeImage, once for the process. Safe from any thread.
 void initializeFreeImage();
 
-/// While it lives, libtiff says nothing about this thread's work: Debian's FreeImage makes it print
-/// some sixty complaints about every sound file. The host's handlers still serve other threads.
+/// While it lives, libtiff prints nothing about this thread's work: Debian's FreeImage makes it
+/// complain some sixty times about every sound file. The host's handlers still serve other threads.
 class QuietTiffScope {
 public:
     QuietTiffScope();
     ~QuietTiffScope();
+    /// Whether libtiff has found a real error meanwhile. FreeImage gives a picture all the same.
+    bool hasSeenError() const;
     QuietTiffScope(const QuietTiffScope&) = delete;
     QuietTiffScope& operator=(const QuietTiffScope&) = delete;
+
+private:
+    unsigned int _errorsBefore;
 };
 
 struct FreeImageDeleter {

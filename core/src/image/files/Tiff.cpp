@@ -31,7 +31,9 @@ bool isTiff(ByteSpan file) {
 }
 
 FreeImageBitmap load(ByteSpan file) {
-    return FreeImageBitmap(FreeImage_LoadFromMemory(FIF_TIFF, openForReading(file).get()));
+    const QuietTiffScope quiet;
+    FreeImageBitmap bitmap(FreeImage_LoadFromMemory(FIF_TIFF, openForReading(file).get()));
+    return quiet.hasSeenError() ? nullptr : std::move(bitmap);
 }
 
 /// FreeImage would look through the whole alpha channel again for each row that it converts.

@@ -9,8 +9,10 @@
 namespace quarnel::imagefiles {
 namespace {
 
-/// Enough for deflated one-bit pixels, and for a blank fax-coded page.
-constexpr PixelBudget kBudget{1 << 25, 8 * 1032};
+/// A blank page that is coded as a fax takes next to nothing.
+constexpr std::uint64_t kPixelsOfPage = 1 << 25;
+/// Deflate expands a byte into at most 1032 (RFC 1951: 258 bytes for two bits).
+constexpr std::uint64_t kMaxExpansion = 1032;
 
 struct ColorModel {
     std::uint16_t photometric;
@@ -75,9 +77,12 @@ bool hasLoadableLayout(TIFF* tiff) {
 }
 
 bool hasPlausibleSize(TIFF* tiff, std::size_t fileLength) {
+    const std::uint64_t bits = field<std::uint16_t>(tiff, TIFFTAG_SAMPLESPERPIXEL) *
+                               field<std::uint16_t>(tiff, TIFFTAG_BITSPERSAMPLE);
+    const PixelBudget budget{kPixelsOfPage, kMaxExpansion * 8 / std::max<std::uint64_t>(bits, 1)};
     const auto fits = [&](ttag_t width, ttag_t height) {
-        return kBudget.allows(field<std::uint32_t>(tiff, width), field<std::uint32_t>(tiff, height),
-                              fileLength);
+        return budget.allows(field<std::uint32_t>(tiff, width), field<std::uint32_t>(tiff, height),
+                             fileLength);
     };
     return fits(TIFFTAG_IMAGEWIDTH, TIFFTAG_IMAGELENGTH) &&
            fits(TIFFTAG_TILEWIDTH, TIFFTAG_TILELENGTH);

@@ -10,6 +10,7 @@
 
 #include "core/src/codecs/stream/BufferBytes.h"
 #include "core/src/image/files/Jpeg2000Screening.h"
+#include "core/src/image/files/TiffScreening.h"
 #include "libs/bytes/ByteWriter.h"
 #include "quarnel/base/Buffer.h"
 #include "quarnel/image/JPEG2000CompressionParameters.h"
@@ -265,6 +266,19 @@ TEST_F(ImageFiles, EveryTiffCompressionIsReadable) {
     }
 }
 
+TEST_F(ImageFiles, ATiffWithADamagedStripIsRefused) {
+    constexpr std::size_t kFirstStrip = 8;
+    const Picture source = Picture::noise({40, 400}, Image::RGB24);
+    Image image;
+    for (const auto compression : {Image::LZW, Image::DEFLATE, Image::JPEG}) {
+        ASSERT_TRUE(source.writeTIFF(_folder / "a.tif", compression));
+        Bytes file = readFile(_folder / "a.tif");
+        EXPECT_TRUE(kTiff.read(image, file)) << compression;
+        file[kFirstStrip] ^= 0x80;
+        EXPECT_FALSE(kTiff.read(image, file)) << compression;
+    }
+}
+
 TEST_F(ImageFiles, AnOpaqueTiffOfManyRowsIsReadInLinearTime) {
     const Picture source({8, 200'000}, Image::BGRA32, {1, 2, 3, 255});
     Image image;
@@ -304,6 +318,8 @@ Bytes tiffWith(std::map<std::uint16_t, std::uint16_t> fields) {
 
 TEST_F(ImageFiles, UnsafeTiffLayoutsAreRefused) {
     enum : std::uint16_t {
+        kWidth = 256,
+        kLength = 257,
         kBits = 258,
         kPhotometric = 262,
         kSamples = 277,
@@ -325,6 +341,11 @@ TEST_F(ImageFiles, UnsafeTiffLayoutsAreRefused) {
     for (const auto& [name, file] : files) {
         EXPECT_FALSE(kTiff.read(image, file)) << name;
     }
+
+    // What its bytes can hold depends on the bits of a pixel.
+    EXPECT_TRUE(
+        imagefiles::isLoadableTiff(tiffWith({{kWidth, 8000}, {kLength, 8000}, {kBits, 1}})));
+    EXPECT_FALSE(imagefiles::isLoadableTiff(tiffWith({{kWidth, 8000}, {kLength, 8000}})));
 }
 
 TEST_F(ImageFiles, Jpeg2000TilesAndPrecinctsNeedBytesInTheFile) {

@@ -16,14 +16,17 @@ void log(const char* method, const std::string& message) {
 }
 
 FreeImageBitmap loadPixels(const std::string& path) {
-    const QuietTiffScope quiet;
     const std::optional<ImageHeader> header = loadImageHeader(path);
     if (!header) return nullptr;
     if (header->lacksPixels) {
         log("load", "Not a complete picture : " + path);
         return nullptr;
     }
-    return FreeImageBitmap(FreeImage_Load(getFormatOfName(path), path.c_str(), 0));
+    const QuietTiffScope quiet;
+    FreeImageBitmap bitmap(FreeImage_Load(getFormatOfName(path), path.c_str(), 0));
+    if (!quiet.hasSeenError()) return bitmap;
+    log("load", "Damaged picture : " + path);
+    return nullptr;
 }
 
 void swapRedAndBlue(std::uint8_t* row, int width) {
