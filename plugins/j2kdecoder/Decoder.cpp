@@ -4,6 +4,11 @@
 #include "plugins/support/Bytes.h"
 
 namespace quarnel::thirdparty::mainconcept::jpeg2000 {
+namespace {
+
+constexpr std::uint8_t kMarkerPrefix = 0xFF;
+
+}  // namespace
 
 bool Decoder::initialize() {
     _initialized = true;
@@ -27,8 +32,10 @@ bool Decoder::decode(Image& image, const unsigned char* data, unsigned int lengt
     if (!plugins::writeBytes(stream, {data, length}) || !decoded.readJPEG2000(stream, length)) {
         return false;
     }
-    return decoded.isYUV() ? plugins::convertSYCC(decoded, image)
-                           : decoded.convert(image, Image::BGR24);
+    // A file says that its samples are sYCC. A codestream alone is one of video.
+    const bool isFile = data[0] != kMarkerPrefix;
+    return decoded.isYUV() && isFile ? plugins::convertSYCC(decoded, image)
+                                     : decoded.convert(image, Image::BGR24);
 }
 
 }  // namespace quarnel::thirdparty::mainconcept::jpeg2000

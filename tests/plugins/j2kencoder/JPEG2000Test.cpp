@@ -109,6 +109,20 @@ TEST(JPEG2000VideoDecoder, FindsItsFramesAndDecodesThemExactly) {
     }
 }
 
+TEST(JPEG2000VideoDecoder, GivesTheColoursOfSubsampledVideo) {
+    for (const std::string format : {"yuv420p", "yuv422p"}) {
+        const Clip clip({.format = "image2pipe",
+                         .video = "libopenjpeg",
+                         .frames = 2,
+                         .options = "-format j2k -pix_fmt " + format});
+        VideoDecoder decoder;
+        EXPECT_GE(
+            worstPSNR(play(decoder, clip.bytes()), referencePictures(clip, 176 * 144 * 3, "bgr24")),
+            35)
+            << format;
+    }
+}
+
 TEST(JPEG2000VideoDecoder, DamagedFramesDoNotHideThoseBehind) {
     const Clip clip = losslessCodestreams();
     Bytes stream = clip.bytes();

@@ -16,8 +16,9 @@ namespace {
 using namespace imagefiles;
 using Components = std::span<const opj_image_comp_t>;
 
-/// A blank picture of any size takes a hundred bytes, so a large one is allowed in any case.
-constexpr PixelBudget kBudget{1 << 26, 8192};
+/// A blank picture of any size takes a hundred bytes, but as much memory and time as any other. So
+/// only one as large as video can be is allowed in any case.
+constexpr PixelBudget kBudget{4096 * 2160, 8192};
 
 bytes::ByteReader& readerOf(void* user) {
     return *static_cast<bytes::ByteReader*>(user);
@@ -84,6 +85,13 @@ bool haveSameGrid(const opj_image_comp_t& first, const opj_image_comp_t& second)
     return first.dx == second.dx && first.dy == second.dy;
 }
 
+/// A codestream names no colours, but only colour differences are ever smaller than their picture.
+bool holdsDifferences(const opj_image_t& picture) {
+    return picture.color_space == OPJ_CLRSPC_SYCC ||
+           (picture.color_space == OPJ_CLRSPC_UNSPECIFIED &&
+            !haveSameGrid(picture.comps[0], picture.comps[1]));
+}
+
 /// The colour space that takes the three colour components; nothing where only the first can be
 /// used.
 std::optional<Image::ColorSpaceEnum> fullColorSpace(const opj_image_t& picture) {
@@ -93,7 +101,7 @@ std::optional<Image::ColorSpaceEnum> fullColorSpace(const opj_image_t& picture) 
     }
     const opj_image_comp_t& first = picture.comps[0];
     const opj_image_comp_t& second = picture.comps[1];
-    if (picture.color_space != OPJ_CLRSPC_SYCC) {
+    if (!holdsDifferences(picture)) {
         const bool samePrecision = first.prec == second.prec && first.prec == picture.comps[2].prec;
         return samePrecision && haveSameGrid(first, second) ? std::optional(Image::RGB24)
                                                             : std::nullopt;

@@ -369,6 +369,25 @@ TEST_F(ImageFiles, Jpeg2000TilesAndPrecinctsNeedBytesInTheFile) {
     }
 }
 
+TEST_F(ImageFiles, ABlankJpeg2000PictureIsNoLargerThanVideo) {
+    Settings settings;
+    ASSERT_TRUE(settings.setFormat(Settings::FORMAT_J2K));
+    Buffer buffer;
+    ASSERT_TRUE(Picture({256, 256}, Image::RGB24, {128}).writeJPEG2000(buffer, settings));
+    Bytes file = codecs::storedBytes(buffer);
+    const auto claim = [&](std::uint32_t width, std::uint32_t height) {
+        bytes::ByteWriter writer(file);
+        for (const std::size_t corner : {8, 24}) {  // of the picture, and of its only tile
+            writer.patch(corner, width);
+            writer.patch(corner + 4, height);
+        }
+        Image image;
+        return kJpeg2000.read(image, file);
+    };
+    EXPECT_TRUE(claim(1920, 1080));
+    EXPECT_FALSE(claim(8192, 8192));
+}
+
 TEST_F(ImageFiles, SurviveDamage) {
     testing::internal::CaptureStderr();  // the libraries complain there
     Mutator mutator(3);
