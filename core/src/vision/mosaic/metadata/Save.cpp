@@ -20,8 +20,12 @@ std::string exact(double value) {
     return formatText("%.20g", value);
 }
 
+std::string rounded(double value) {
+    return std::isfinite(value) ? formatText("%.11f", value) : exact(value);
+}
+
 std::string triple(const tnl_vector_3& v) {
-    return formatText("%.11f %.11f %.11f", v.x(), v.y(), v.z());
+    return rounded(v.x()) + ' ' + rounded(v.y()) + ' ' + rounded(v.z());
 }
 
 }  // namespace
@@ -133,9 +137,9 @@ private:
         if (_forms & TAIT_BRYAN_ANGLES) {
             const TaitBryanAngles angles = toAngles(rotation);
             open("TaitBryanAngles");
-            value("yaw", formatText("%.11f", angles.yaw));
-            value("pitch", formatText("%.11f", angles.pitch));
-            value("roll", formatText("%.11f", angles.roll));
+            value("yaw", rounded(angles.yaw));
+            value("pitch", rounded(angles.pitch));
+            value("roll", rounded(angles.roll));
             close();
         }
     }

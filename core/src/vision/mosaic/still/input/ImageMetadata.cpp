@@ -17,8 +17,11 @@ namespace quarnel::vision::sim {
 namespace {
 
 class ErrorHandler final : public Metadata::IErrorHandler {
+public:
     void warning(const char* message) override { log(std::string("Warning: ") + message); }
     void error(const char* message) override { log(std::string("Error: ") + message); }
+
+private:
     static void log(const std::string& text) { Logger::log("ImageMetadata", "readXML", text); }
 };
 
@@ -36,12 +39,12 @@ void setFieldOfView(ImageMetadata& record, double widthDegrees, double heightDeg
 
 // The sidecar
 
-/// The rotation from Earth-centred axes to east, north and up.
-tnl_matrix_3x3 getRotationECEFtoENU(const gis::GeoCoordinate& place, const gis::Geodesy* geodesy) {
+/// The rotation from east, north and up to Earth-centred axes.
+tnl_matrix_3x3 getRotationENUtoECEF(const gis::GeoCoordinate& place, const gis::Geodesy* geodesy) {
     Matrix<double> transform;
     const bool found = geodesy
-                           ? geodesy->getTransformECEFtoENU(transform, place, gis::Geodesy::GEOID)
-                           : gis::Geodesy::getTransformECEFtoEllipsoidENU(transform, place);
+                           ? geodesy->getTransformENUtoECEF(transform, place, gis::Geodesy::GEOID)
+                           : gis::Geodesy::getTransformEllipsoidENUtoECEF(transform, place);
     tnl_matrix_3x3 rotation = tnl_not_a_number<tnl_matrix_3x3>();
     for (int i = 0; found && i < 9; ++i) rotation(i / 3, i % 3) = transform(i / 3, i % 3);
     return rotation;
@@ -53,7 +56,7 @@ void setOrientation(ImageMetadata& record, const Metadata::IOrientation& orienta
     if (orientation.getRefFrame() != Metadata::IOrientation::LOCAL) {
         const gis::GeoCoordinate place(record.latitude, record.longitude, record.altitude);
         q = Metadata::fromDirectionCosines(Metadata::toDirectionCosines(q) *
-                                           getRotationECEFtoENU(place, geodesy));
+                                           getRotationENUtoECEF(place, geodesy));
     }
     if (std::isfinite(q.a + q.b + q.c + q.d)) record.orientation = {q.a, q.b, q.c, q.d};
 }
@@ -180,6 +183,12 @@ bool ImageMetadata::readXML(const std::string& path, const gis::Geodesy* geodesy
 
     const Metadata::IImageDimensions* dimensions = image.getImageDimensions();
     if (!dimensions || dimensions->getWidth() <= 0 || dimensions->getHeight() <= 0) return false;
+    const std::optional<ImageHeader> header = loadImageHeader(path);
+    if (header &&
+        (header->width != dimensions->getWidth() || header->height != dimensions->getHeight())) {
+        handler.error((sidecar + " describes a picture of another size").c_str());
+        return false;
+    }
     width = dimensions->getWidth();
     height = dimensions->getHeight();
 

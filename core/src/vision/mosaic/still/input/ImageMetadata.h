@@ -24,7 +24,8 @@ struct ImageMetadata {
     double latitude = kUnknown;
     double longitude = kUnknown;
     double altitude = kUnknown;
-    /// A unit quaternion: w, x, y, z.
+    /// A unit quaternion: w, x, y, z. The transpose of its rotation matrix takes east, north and up
+    /// to the camera's axes: right, down and forwards.
     std::array<double, 4> orientation{kUnknown, kUnknown, kUnknown, kUnknown};
 
     bool hasDimensions() const { return width != kUnknown && height != kUnknown; }
@@ -43,6 +44,7 @@ struct ImageMetadata {
 
     // The sources. Each overwrites the values that it finds.
 
+    /// Refuses a document for a picture of another size.
     bool readXML(const std::string& path, const gis::Geodesy* geodesy);
     bool readEXIF(const std::string& path);
     /// Needs the dimensions.

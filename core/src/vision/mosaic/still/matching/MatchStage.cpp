@@ -2,6 +2,7 @@
 
 #include <Eigen/LU>
 #include <algorithm>
+#include <iterator>
 #include <optional>
 #include <set>
 
@@ -173,7 +174,12 @@ Result smartMatchPairs(MosaicJob& job, std::vector<ImagePair>& pairs) {
     StageLog{job.context, "smartMatchPairs"}.info(
         "Analyzing image set connectivity (GPS-guided algo)");
     if (!job.area || !job.area->isInitialized()) return Facade::GPS_PAIRING_FAILED;
-    pairs = listNeighbourPairs(findFootprintCentres(job.results.images.records, *job.area));
+    // How far a tilted view looks depends on the ground's height, which may be unknown. So those
+    // taken side by side count as neighbours too.
+    const std::vector<ImageMetadata>& records = job.results.images.records;
+    std::ranges::set_union(listNeighbourPairs(findFootprintCentres(records, *job.area)),
+                           listNeighbourPairs(findCameraPlaces(records, job.getGeodesy())),
+                           std::back_inserter(pairs));
     job.context.setProgress(1);
     return Facade::SUCCESS;
 }

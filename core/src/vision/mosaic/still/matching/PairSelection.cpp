@@ -3,6 +3,7 @@
 #include <Eigen/Geometry>
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <numbers>
 #include <set>
 
@@ -19,34 +20,39 @@ constexpr double kEdgeLimitFactor = 3 * 1.48;
 /// Of the median. Evenly spaced images have no deviation, and must keep their edges.
 constexpr double kLeastDeviation = 0.1;
 
-/// In radians.
-struct Attitude {
-    double heading, pitch, roll;
-};
-
-Attitude findAttitude(const ImageMetadata& record, const LocalFrame& frame) {
-    const auto [w, x, y, z] = record.orientation;
-    const tnl_matrix_3x3 A = Eigen::Quaterniond(w, x, y, z).toRotationMatrix().transpose() *
-                             frame.getTransformToECEF().topLeftCorner<3, 3>();
-    const double pitch = std::asin(std::clamp(A(1, 2), -1.0, 1.0));
-    if (std::cos(pitch) < 1e-8) return {0, pitch, std::atan2(A(2, 0), A(0, 0))};
-    return {std::atan2(A(1, 0), A(1, 1)), pitch, std::atan2(-A(0, 2), A(2, 2))};
-}
-
 /// The point below the camera, unless it is known to have looked at another.
 gis::GeoCoordinate findFootprintCentre(const ImageMetadata& record, gis::FourCorners& area) {
     constexpr double kDegrees = 180 / std::numbers::pi;
     const gis::GeoCoordinate camera = *getPosition(record);
     gis::GeoCoordinate centre = camera;
     if (record.hasOrientation()) {
-        const auto [heading, pitch, roll] = findAttitude(record, {camera, area.getGeodesy()});
-        const bool seesGround =
-            area.update(camera, heading * kDegrees, pitch * kDegrees, roll * kDegrees, 0, 0, 0,
-                        kAssumedFieldOfView, kAssumedFieldOfView, gis::Geodesy::GEOID) &&
-            area.getLocation(centre, gis::FourCorners::CENTER);
+        const auto [w, x, y, z] = record.orientation;
+        const tnl_vector_3 axis = Eigen::Quaterniond(w, x, y, z) * tnl_vector_3::UnitZ();
+        const double heading = std::atan2(axis.x(), axis.y()) * kDegrees;
+        const double pitch = std::asin(std::clamp(axis.z(), -1.0, 1.0)) * kDegrees;
+        const bool seesGround = area.update(camera, heading, pitch, 0, 0, 0, 0, kAssumedFieldOfView,
+                                            kAssumedFieldOfView, gis::Geodesy::GEOID) &&
+                                area.getLocation(centre, gis::FourCorners::CENTER);
         if (!seesGround) centre = camera;
     }
     return {centre.getLatitude(), centre.getLongitude(), 0};
+}
+
+/// Where `getPlace` puts the images that have a position.
+std::vector<std::optional<tnl_vector_2>> locate(
+    std::span<const ImageMetadata> records, const gis::Geodesy* geodesy,
+    const std::function<gis::GeoCoordinate(const ImageMetadata&)>& getPlace) {
+    std::vector<gis::GeoCoordinate> places;
+    for (const ImageMetadata& record : records) {
+        if (record.hasPosition()) places.push_back(getPlace(record));
+    }
+    std::vector<std::optional<tnl_vector_2>> located(records.size());
+    if (places.empty()) return located;
+    const LocalFrame frame = LocalFrame::centredOn(places, geodesy);
+    for (std::size_t i = 0, next = 0; i < records.size(); ++i) {
+        if (records[i].hasPosition()) located[i] = frame.toENU(places[next++]).head<2>();
+    }
+    return located;
 }
 
 /// Images that were taken at about one place. The first member stands for them all.
@@ -132,19 +138,15 @@ std::vector<ImagePair> listNeighbourPairs(std::span<const std::optional<tnl_vect
     return {pairs.begin(), pairs.end()};
 }
 
+std::vector<std::optional<tnl_vector_2>> findCameraPlaces(std::span<const ImageMetadata> records,
+                                                          const gis::Geodesy* geodesy) {
+    return locate(records, geodesy, [](const auto& record) { return *getPosition(record); });
+}
+
 std::vector<std::optional<tnl_vector_2>> findFootprintCentres(
     std::span<const ImageMetadata> records, gis::FourCorners area) {
-    std::vector<gis::GeoCoordinate> places;
-    for (const ImageMetadata& record : records) {
-        if (record.hasPosition()) places.push_back(findFootprintCentre(record, area));
-    }
-    std::vector<std::optional<tnl_vector_2>> centres(records.size());
-    if (places.empty()) return centres;
-    const LocalFrame frame = LocalFrame::centredOn(places, area.getGeodesy());
-    for (std::size_t i = 0, next = 0; i < records.size(); ++i) {
-        if (records[i].hasPosition()) centres[i] = frame.toENU(places[next++]).head<2>();
-    }
-    return centres;
+    return locate(records, area.getGeodesy(),
+                  [&](const auto& record) { return findFootprintCentre(record, area); });
 }
 
 }  // namespace quarnel::vision::sim

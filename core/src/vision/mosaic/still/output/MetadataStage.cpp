@@ -37,16 +37,21 @@ void describeLens(Metadata::IImage& image, const ImageMetadata& record, double r
     }
 }
 
-/// From Earth-centred axes to the camera's: right, down and forwards.
-tnl_matrix_3x3 getRotation(const tnl_matrix_3x4& camera, const tnl_matrix_4x4& toECEF) {
+struct CameraFactors {
+    tnl_matrix_3x3 intrinsics;
+    /// To the camera's axes: right, down and forwards.
+    tnl_matrix_3x3 rotation;
+};
+
+CameraFactors factorise(const tnl_matrix_3x4& camera) {
     tnl_matrix_3x4 directions = tnl_matrix_3x4::Zero();
-    directions.leftCols<3>() = (camera * toECEF.inverse()).leftCols<3>();
+    directions.leftCols<3>() = camera.leftCols<3>();
     // Only with this sign do both focal lengths come out positive.
     if (directions.leftCols<3>().determinant() < 0) directions = -directions;
     tnl_matrix_3x3 intrinsics;
     tnl_matrix_3x4 pose;
     camera_matrix_decompose_KRt(directions, intrinsics, pose, true);
-    return pose.leftCols<3>();
+    return {intrinsics, pose.leftCols<3>()};
 }
 
 void describePose(Metadata::IPose& pose, const tnl_matrix_3x4& camera,
@@ -56,7 +61,7 @@ void describePose(Metadata::IPose& pose, const tnl_matrix_3x4& camera,
         {centre.getLatitude(), centre.getLongitude(), centre.getAltitude()});
     pose.getOrientation()->setRefFrame(Metadata::IOrientation::GLOBAL);
     pose.getOrientation()->setQuaternion(
-        Metadata::fromDirectionCosines(getRotation(camera, geometry.toECEF)));
+        Metadata::fromDirectionCosines(factorise(camera * geometry.toECEF.inverse()).rotation));
 }
 
 /// Leaves out a corner for which the lens has no solution.
@@ -83,13 +88,19 @@ void describeCorners(Metadata::IFourCorners& corners, const ImageMetadata& recor
 std::shared_ptr<Metadata::IMetadata> describeImage(const ImageSet& images, const Cluster& cluster,
                                                    std::size_t member,
                                                    const gis::Geodesy* geodesy) {
-    const ImageMetadata& record = images.records[cluster.images[member]];
     const std::filesystem::path path = images.paths[cluster.images[member]];
+    const tnl_matrix_3x4& camera = cluster.geometry.cameras[member];
+    ImageMetadata record = images.records[cluster.images[member]];
+    if (cluster.orthorectified) {
+        // A setting may have replaced the tags' focal length, or an adjustment changed it.
+        const tnl_matrix_3x3 intrinsics = factorise(camera).intrinsics;
+        record.focalLengthX = intrinsics(0, 0);
+        record.focalLengthY = intrinsics(1, 1);
+    }
     const auto document = Metadata::createMetadata();
     Metadata::IImage& image = *document->getImage(path.filename().string());
     describeLens(image, record, cluster.geometry.radialCoefficient);
     if (cluster.georegistered) {
-        const tnl_matrix_3x4& camera = cluster.geometry.cameras[member];
         describePose(*image.getSensorPose(), camera, cluster.geometry, geodesy);
         describeCorners(*image.getGeoRegistration()->getFourCorners(), record, camera,
                         cluster.geometry, geodesy);

@@ -180,7 +180,12 @@ TEST_F(MetadataTest, EveryFormOfARotationAgreesWithSciPyAndReadsBack) {
     }
     EXPECT_NEAR(toAngles(fromAngles({30, 90, 20})).roll, 50, 1e-9);
     EXPECT_NEAR(toAngles(fromAngles({30, -90, 20})).roll, -10, 1e-9);
-    EXPECT_TRUE(std::isnan(fromImaginaryPart({0.6, 0.6, 0.6}).a));
+    const Quaternion damaged = fromImaginaryPart({0.6, 0.6, 0.6});
+    EXPECT_TRUE(std::isnan(damaged.a));
+    const auto document = createMetadata();
+    document->getImage("a")->getSensorPose()->getOrientation()->setQuaternion(damaged);
+    for (const int form : {QUATERNION, ROTATION_MATRIX, TAIT_BRYAN_ANGLES})
+        EXPECT_TRUE(load(save(document, form))) << errors;
 }
 
 TEST_F(MetadataTest, ReadsEarthCentredLocationsBehindAnyProlog) {

@@ -5,6 +5,7 @@
 #include <sstream>
 #include <thread>
 
+#include "core/src/vision/mosaic/metadata/Metadata.h"
 #include "quarnel/base/Assert.h"
 #include "quarnel/base/LogWriter.h"
 #include "quarnel/base/Logger.h"
@@ -12,6 +13,7 @@
 #include "quarnel/gis/FourCorners.h"
 #include "quarnel/vision/StillImageMosaickerListener.h"
 #include "tests/support/Files.h"
+#include "tests/support/Process.h"
 #include "tests/support/TemporaryDirectory.h"
 #include "tests/support/photos/Photographs.h"
 #include "tests/support/survey/Survey.h"
@@ -230,6 +232,39 @@ TEST_F(StillMosaicker, NewImagesJoinThoseInTheCache) {
     ASSERT_EQ(runAll(), Mosaicker::SUCCESS);
     mosaicker.setImageList(paths);
     EXPECT_EQ(runAll(), Mosaicker::SUCCESS);
+}
+
+TEST_F(StillMosaicker, ASurveysOwnDocumentsServeInPlaceOfItsTags) {
+    const auto getCorners = [&] {
+        std::vector<tnl_vector_2> corners;
+        for (const std::string& image : mosaicker.getImageList()) {
+            const std::string name = fs::path(image).stem().string() + ".xml";
+            const auto document = Metadata::loadMetadata((folder / "xml/" + name).c_str());
+            if (!document) continue;
+            auto& ground = *document->getImage(0)->getGeoRegistration()->getFourCorners();
+            for (const Metadata::ILocation* corner : {ground.getTopLeft(), ground.getBottomRight()})
+                corners.push_back(
+                    survey().groundPixelAt(corner->getLatitude(), corner->getLongitude()));
+        }
+        return corners;
+    };
+    mosaicker.enableGeoregistration(true);
+    // The tags' focal length is not to be needed.
+    mosaicker.setFixedFieldOfView(2 * std::atan(400 / survey().focalLength) * 180 / M_PI);
+    ASSERT_EQ(runAll(), Mosaicker::SUCCESS);
+    const std::vector<tnl_vector_2> corners = getCorners();
+    ASSERT_EQ(corners.size(), 24U);
+
+    fs::copy(sharedFolder() / "views", folder / "bare");
+    test::run({"exiftool", "-q", "-all=", "-overwrite_original", folder / "bare"});
+    fs::copy(folder / "xml", folder / "bare");
+    fs::remove_all(folder / "xml");
+    mosaicker.setImageList(Mosaicker::findImages(folder / "bare", true));
+    mosaicker.setFixedFieldOfView(0);
+    ASSERT_EQ(runAll(), Mosaicker::SUCCESS);
+    const std::vector<tnl_vector_2> again = getCorners();
+    ASSERT_EQ(again.size(), corners.size());
+    for (std::size_t i = 0; i < corners.size(); ++i) EXPECT_LT((again[i] - corners[i]).norm(), 1);
 }
 
 TEST_F(StillMosaicker, WorkUnderWayRefusesMoreAndCanBeAbortedAmidItsJobs) {

@@ -127,18 +127,27 @@ TEST_F(ImageInputTest, ASidecarOverridesTheImageAndItsCachedRecord) {
 
     const auto document = Metadata::createMetadata();
     Metadata::IImage& image = *document->getImage("a.png");
-    image.getImageDimensions()->setWidth(101);
-    image.getImageDimensions()->setHeight(60);
+    image.getImageDimensions()->setWidth(41);
+    image.getImageDimensions()->setHeight(30);
     image.getFieldOfView()->setWidthDegrees(90);
     image.getFieldOfView()->setHeightDegrees(90);
     image.getSensorPose()->getLocation()->setCoordinates({0, 0, 9});
     image.getSensorPose()->getOrientation();
     Metadata::saveMetadata((folder / "a.xml").c_str(), document);
     ASSERT_TRUE(getImageMetadata(record, path, cache, nullptr));
-    EXPECT_DOUBLE_EQ(record.focalLengthX, 50);
+    EXPECT_EQ(record.altitude, 70);  // the document is for a picture of another size
+
+    image.getImageDimensions()->setWidth(40);
+    Metadata::saveMetadata((folder / "a.xml").c_str(), document);
+    ASSERT_TRUE(getImageMetadata(record, path, cache, nullptr));
+    EXPECT_DOUBLE_EQ(record.focalLengthX, 20);
     EXPECT_EQ(record.altitude, 9);
-    // There east is Y, north is Z and up is X: a third of a turn about the diagonal.
-    EXPECT_THAT(record.orientation, testing::Each(testing::DoubleNear(0.5, 1e-9)));
+    // The camera's right, down and forwards are X, Y and Z, and there those are up, east and north:
+    // a third of a turn about the diagonal.
+    EXPECT_THAT(record.orientation, ElementsAre(testing::DoubleNear(0.5, 1e-9),
+                                                testing::DoubleNear(-0.5, 1e-9),
+                                                testing::DoubleNear(-0.5, 1e-9),
+                                                testing::DoubleNear(-0.5, 1e-9)));
 }
 
 TEST_F(ImageInputTest, SpreadsRepeatedPositionsPastImagesWithoutOne) {

@@ -53,11 +53,8 @@ TEST(PairSelection, CentresFollowTheViewAndCrossTheAntimeridian) {
     records[1].longitude = -179.9999;
     records[1].altitude = -20;
     records[2].reset();
-    // The y axis looks north, 45 degrees down.
-    const tnl_matrix_3x3 toECEF =
-        LocalFrame(*getPosition(records[3]), nullptr).getTransformToECEF().topLeftCorner<3, 3>();
-    const Eigen::Quaterniond q(
-        toECEF * Eigen::AngleAxisd(-std::numbers::pi / 4, tnl_vector_3::UnitX()).matrix());
+    // North, 45 degrees down.
+    const Eigen::Quaterniond q(Eigen::AngleAxisd(-std::numbers::pi * 3 / 4, tnl_vector_3::UnitX()));
     records[3].orientation = {q.w(), q.x(), q.y(), q.z()};
 
     gis::FourCorners area;
