@@ -15,6 +15,11 @@ namespace {
 // In metres.
 constexpr double kInlierDistance = 25;
 constexpr double kPriorTolerance = 10;
+/// Fixes a moment apart differ by as much though the camera stands still.
+constexpr double kLeastFixError = 1;
+
+/// How many times wider than their errors the fixes must be spread, to tell a mosaic's scale.
+constexpr double kLeastSpread = 5;
 
 /// An image with a position.
 struct Fix {
@@ -61,12 +66,17 @@ Placement fitToPositions(const ClusterGeometry& geometry, std::span<const Fix> f
     const tnl_matrix_3x3 S = estimator.model() * A;
     const double scale = std::hypot(S(0, 0), S(0, 1));
     std::vector<Fix> inliers;
-    double lift = 0;
+    std::vector<tnl_vector_2> fitted;
+    double lift = 0, variance = 0;
     for (std::size_t i = 0; i < fixes.size(); ++i) {
         if (!estimator.inliers()[i]) continue;
         inliers.push_back(fixes[i]);
+        fitted.push_back(tmv_transfer(S, centres[i]));
         lift += (fixes[i].enu.z() - scale * centreAt(fixes[i]).z()) / estimator.inlier_count();
+        variance += (fitted.back() - positions[i]).squaredNorm() / estimator.inlier_count();
     }
+    const double error = std::max(std::sqrt(variance), kLeastFixError);
+    tnl_require(tmv_spread_of(fitted).radius > kLeastSpread * error);
     return {tnl_matrix_4x4{{S(0, 0), S(0, 1), 0, S(0, 2)},
                            {S(1, 0), S(1, 1), 0, S(1, 2)},
                            {0, 0, scale, lift},

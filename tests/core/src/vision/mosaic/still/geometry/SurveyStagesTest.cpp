@@ -167,11 +167,24 @@ TEST_F(SurveyStages, MissingAndWildPositionsDoNotMoveTheMosaic) {
         EXPECT_EQ(context.infos.find("with GPS prior") != std::string::npos, withPrior);
     }
 
-    for (std::size_t i = 1; i < records.size(); ++i) records[i] = records[3];
+    // A receiver that gave one fix, or about the same one all the time.
+    for (const double step : {0.0, 1e-7, 1e-6}) {
+        for (std::size_t i = 1; i < records.size(); ++i) {
+            records[i] = records[0];
+            records[i].latitude += step * static_cast<double>(i * 5 % 7);
+            records[i].longitude += step * static_cast<double>(i * 3 % 5);
+        }
+        context.problems.clear();
+        georegister();
+        EXPECT_TRUE(cluster().orthorectified && !cluster().georegistered) << step;
+        EXPECT_THAT(context.problems, HasSubstr("Georegistration failed!")) << step;
+    }
+    const ImageMetadata unplaced{records[0].width, records[0].height, records[0].focalLengthX,
+                                 records[0].focalLengthY};
+    for (std::size_t i = 1; i < records.size(); ++i) records[i] = unplaced;
     georegister();
-    EXPECT_TRUE(cluster().orthorectified && !cluster().georegistered);
-    EXPECT_THAT(context.problems, HasSubstr("Georegistration failed!"));
-    records[0] = records[3];
+    EXPECT_FALSE(cluster().georegistered);
+    records[0] = unplaced;
     EXPECT_EQ(georegisterMosaics(job), Facade::NO_GPS_METADATA);
 }
 
