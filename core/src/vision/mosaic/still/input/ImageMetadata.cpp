@@ -64,11 +64,12 @@ void setOrientation(ImageMetadata& record, const Metadata::IOrientation& orienta
 // EXIF
 
 bool readFocalLength(ImageMetadata& record, const ImageTagReader& main) {
-    constexpr double kFilmWidth = 36;  // millimetres
+    constexpr double kFilmLength = 36;  // millimetres, along the longer side of the picture
     constexpr int kInches = 2;
     const ImageTagReader tags = main.getDirectory(Tag::ExifDirectory);
     if (const int equivalent = tags.getShort(Tag::FocalLengthIn35mmFilm).value_or(0)) {
-        record.focalLengthX = record.focalLengthY = record.width / kFilmWidth * equivalent;
+        record.focalLengthX = record.focalLengthY =
+            std::max(record.width, record.height) / kFilmLength * equivalent;
         return true;
     }
 

@@ -88,11 +88,12 @@ TEST_F(ImageInputTest, ReadsExifTags) {
     ImageTagReader(loadImageHeader(jpeg)->tags).getDirectory(Tag::GPSDirectory).dump(keys);
     EXPECT_THAT(keys.str(), HasSubstr("1\n2\n3\n4\n6\n"));
 
-    const std::string tiff = folder / "a.tif";
-    ASSERT_TRUE(writeGeoTIFF(tiff, tic_grey_image(640, 480), std::nullopt));  // little-endian
+    const std::string tiff = folder / "a.tif";  // little-endian, and upright
+    ASSERT_TRUE(writeGeoTIFF(tiff, tic_grey_image(480, 640), std::nullopt));
     run(words("exiftool -tagsFromFile " + jpeg + " -exif:all " + tiff));
     ImageMetadata copy;
     EXPECT_TRUE(copy.read(tiff, nullptr));
+    EXPECT_DOUBLE_EQ(copy.focalLengthX, 480);
     EXPECT_NEAR(copy.latitude, record.latitude, 1e-9);
 
     const std::string plane =
