@@ -5,6 +5,7 @@
 
 #include "core/src/base/text/Format.h"
 #include "core/src/vision/mosaic/still/geometry/ClusterGraph.h"
+#include "core/src/vision/mosaic/still/geometry/ClusterLoop.h"
 #include "libs/bundle/factorisation/tbl_camera_factors.h"
 #include "libs/bundle/tbl_bundler.h"
 #include "libs/bundle/tbl_lens_pinhole.h"
@@ -163,7 +164,7 @@ private:
 };
 
 tbl_track_set makeTracks(const MosaicJob& job, const Cluster& cluster) {
-    std::vector<MatchedPair> pairs = getClusterPairs(cluster, job.results.acceptedPairs);
+    std::vector<MatchedPair> pairs = getCorrectedPairs(job, cluster);
     const std::size_t share = std::max(kTiePointBudget / pairs.size(), kFewestTiePointsOfAPair);
     for (MatchedPair& pair : pairs) {
         pair.firstPoints.resize(std::min(pair.firstPoints.size(), share));

@@ -2,8 +2,29 @@
 
 #include "core/src/base/text/Format.h"
 #include "core/src/vision/mosaic/still/geometry/ClusterGraph.h"
+#include "core/src/vision/mosaic/still/job/LocalFrame.h"
+#include "libs/multiview/tmv_radial_div_uu.h"
+#include "quarnel/gis/Geodesy.h"
 
 namespace quarnel::vision::sim {
+namespace {
+
+std::string describeImage(const MosaicJob& job, int image) {
+    const ImageMetadata& record = job.results.images.records[image];
+    double ellipsoidHeight = record.altitude;
+    if (const auto place = getPosition(record); place && job.getGeodesy())
+        ellipsoidHeight = job.getGeodesy()->getEllipsoidHeight(*place, gis::Geodesy::GEOID);
+    return formatText("%s@%.8f/%.8f/%.2f/%.2f/%g/%g,",
+                      job.results.keys[image].featureSet.text.c_str(), record.latitude,
+                      record.longitude, record.altitude, ellipsoidHeight, record.focalLengthX,
+                      record.focalLengthY);
+}
+
+std::string_view bytesOf(const std::vector<tnl_vector_2>& points) {
+    return {reinterpret_cast<const char*>(points.data()), points.size() * sizeof(tnl_vector_2)};
+}
+
+}  // namespace
 
 void forEachCluster(MosaicJob& job, const StageLog& log,
                     const std::function<void(Cluster&)>& body) {
@@ -18,18 +39,29 @@ void forEachCluster(MosaicJob& job, const StageLog& log,
 
 MosaicCache::Hash makeClusterKey(const MosaicJob& job, const Cluster& cluster, const char* name,
                                  const std::string& settings) {
-    std::string text = formatText("%s(%s,", name, settings.c_str());
-    for (const int image : cluster.images) {
-        const ImageMetadata& record = job.results.images.records[image];
-        text += formatText("%s@%.8f/%.8f/%.2f/%g,", job.results.keys[image].featureSet.text.c_str(),
-                           record.latitude, record.longitude, record.altitude, record.focalLengthX);
-    }
-    text += formatText(") Radial(%g,%d) Pairs(", job.settings.fixedRadialCoefficient,
-                       job.settings.optimizeRadialCoefficient);
+    // The first image stands for the camera of all, whether or not it belongs to the cluster.
+    std::string text = formatText("%s(%s,", name, settings.c_str()) + describeImage(job, 0);
+    for (const int image : cluster.images) text += describeImage(job, image);
+    text += formatText(") Radial(%g,%d) From(%s) Pairs(", job.settings.fixedRadialCoefficient,
+                       job.settings.optimizeRadialCoefficient, cluster.geometryKey.c_str());
     for (const MatchedPair& pair : getClusterPairs(cluster, job.results.acceptedPairs)) {
         text += formatText("%d-%d,", pair.first, pair.second);
+        text.append(bytesOf(pair.firstPoints)).append(bytesOf(pair.secondPoints));
     }
     return MosaicCache::hashKey(job.versioned(text + ")"));
+}
+
+std::vector<MatchedPair> getCorrectedPairs(const MosaicJob& job, const Cluster& cluster) {
+    std::vector<MatchedPair> pairs = getClusterPairs(cluster, job.results.acceptedPairs);
+    const double width = job.getFirstRecord().width, height = job.getFirstRecord().height;
+    tmv_radial_div_uu lens;
+    lens.set(width / 2, height / 2, job.settings.fixedRadialCoefficient, width, height, width,
+             height);
+    for (MatchedPair& pair : pairs) {
+        for (tnl_vector_2& point : pair.firstPoints) lens.undistort_point(point, point);
+        for (tnl_vector_2& point : pair.secondPoints) lens.undistort_point(point, point);
+    }
+    return pairs;
 }
 
 std::string describeCameraSettings(const MosaicSettings& settings, double radialCoefficient) {

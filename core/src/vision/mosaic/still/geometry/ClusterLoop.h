@@ -11,8 +11,12 @@ namespace quarnel::vision::sim {
 /// Logs each cluster, calls `body` for it and reports the progress, until the job is aborted.
 void forEachCluster(MosaicJob& job, const StageLog& log, const std::function<void(Cluster&)>& body);
 
-/// The cache key "`name`(`settings`,...)" of a cluster's geometry. It changes with the images,
-/// their metadata, the pairs that join them and the radial settings.
+/// The pairs within a cluster, with their tie points corrected by the fixed radial coefficient.
+std::vector<MatchedPair> getCorrectedPairs(const MosaicJob& job, const Cluster& cluster);
+
+/// The cache key "`name`(`settings`,...)" of the geometry that a stage makes of a cluster. Besides
+/// the stage's own settings it has all that any of them works from: the geometry so far, the tie
+/// points, the radial settings, and the images' metadata under the job's geodesy.
 MosaicCache::Hash makeClusterKey(const MosaicJob& job, const Cluster& cluster, const char* name,
                                  const std::string& settings);
 

@@ -141,6 +141,7 @@ void georegisterCluster(const MosaicJob& job, const StageLog& log, Cluster& clus
         job.cache.saveGeometry(key, geometry);
         cluster.geometry = std::move(geometry);
     }
+    cluster.geometryKey = key.text;
     cluster.orthorectified = cluster.georegistered = true;
 }
 

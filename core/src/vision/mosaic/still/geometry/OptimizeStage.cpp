@@ -75,7 +75,7 @@ std::vector<tnl_matrix_3x3> alignCluster(MosaicJob& job, const StageLog& log,
                                          const Cluster& cluster) {
     const tnl_matrix_3x3 N = makeNormalisingTransform(job.getFirstRecord());
     std::vector<PairTransform> transforms;
-    for (const MatchedPair& pair : getClusterPairs(cluster, job.results.acceptedPairs)) {
+    for (const MatchedPair& pair : getCorrectedPairs(job, cluster)) {
         transforms.push_back(
             {pair.first, pair.second, N * estimatePairRigidTransform(pair) * N.inverse()});
     }
@@ -118,6 +118,7 @@ void optimizeCluster(MosaicJob& job, const StageLog& log, Cluster& cluster) {
     }
     cluster.geometry.cameras = toCameras(homographies);
     cluster.geometry.radialCoefficient = k;
+    cluster.geometryKey = key.text;
     cluster.homographies = std::move(homographies);
 }
 

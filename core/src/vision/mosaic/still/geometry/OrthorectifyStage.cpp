@@ -54,6 +54,7 @@ void orthorectifyCluster(const MosaicJob& job, const StageLog& log, Cluster& clu
         job.cache.saveGeometry(key, geometry);
         cluster.geometry = std::move(geometry);
     }
+    cluster.geometryKey = key.text;
     cluster.orthorectified = true;
     cluster.georegistered = false;
 }

@@ -14,8 +14,8 @@ namespace quarnel::vision::sim {
 /// Two indices into the image set.
 using ImagePair = std::pair<int, int>;
 
-/// Two images that overlap. Their tie points are in pixels, corrected by the fixed radial
-/// coefficient; the most useful come first.
+/// Two images that overlap. Their tie points are in pixels, as the camera saw them; the most useful
+/// come first.
 struct MatchedPair {
     int first = 0;
     int second = 0;

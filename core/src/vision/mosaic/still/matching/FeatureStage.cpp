@@ -7,7 +7,6 @@
 
 #include "core/src/base/text/Format.h"
 #include "core/src/vision/mosaic/still/files/ImageFile.h"
-#include "core/src/vision/mosaic/still/matching/MatchKernels.h"
 #include "libs/imagecore/features/tic_corner_detector.h"
 #include "libs/imagecore/features/tic_descriptors.h"
 #include "libs/imagecore/ops/tic_convert.h"
@@ -197,10 +196,6 @@ Result detectFeatures(MosaicJob& job) {
 FeatureList loadFeatures(const MosaicJob& job, int image) {
     FeatureList features;
     job.cache.loadFeatureSet(job.results.keys[image].featureSet, features);
-    if (const double k = job.settings.fixedRadialCoefficient; k != 0) {
-        const ImageMetadata& record = job.results.images.records[image];
-        correctRadialDistortion(features, record.width, record.height, 1, k);
-    }
     return features;
 }
 

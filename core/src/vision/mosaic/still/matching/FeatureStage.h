@@ -23,7 +23,7 @@ tic_grey_image stretchTo8Bits(const tic_ushort_image& image);
 /// of every image in the cache, and their keys in the results.
 Result detectFeatures(MosaicJob& job);
 
-/// An image's features, corrected by the fixed radial coefficient; none if it could not be read.
+/// An image's features; none if it could not be read.
 FeatureList loadFeatures(const MosaicJob& job, int image);
 
 }  // namespace quarnel::vision::sim

@@ -92,13 +92,18 @@ private:
         const std::vector<Match> unguided = matchUnguided();
         if (std::ssize(unguided) < kFewestUnguidedMatches) return {};
         const int width = _job.getFirstRecord().width, height = _job.getFirstRecord().height;
+        FeatureList a = _a, b = _b;
+        if (const double k = _job.settings.fixedRadialCoefficient; k != 0) {
+            for (FeatureList* features : {&a, &b})
+                correctRadialDistortion(*features, width, height, 1, k);
+        }
         const double threshold = kThresholdInWidths * width;
-        auto [H, inliers] = fitPairHomography(_a, _b, unguided, threshold);
+        auto [H, inliers] = fitPairHomography(a, b, unguided, threshold);
         if (std::ssize(inliers) < kFewestInliers) return {};
 
-        const std::vector<Match> guided = matchFeaturesGuided(_a, _b, H, threshold);
-        const int inOverlap = std::min(countFeaturesInOverlap(_a, H, width, height),
-                                       countFeaturesInOverlap(_b, H.inverse(), width, height));
+        const std::vector<Match> guided = matchFeaturesGuided(a, b, H, threshold);
+        const int inOverlap = std::min(countFeaturesInOverlap(a, H, width, height),
+                                       countFeaturesInOverlap(b, H.inverse(), width, height));
         if (inOverlap == 0 || std::ssize(guided) < kFewestInliers) return {};
         return {chooseKeptMatches(guided), static_cast<double>(guided.size()) / inOverlap};
     }

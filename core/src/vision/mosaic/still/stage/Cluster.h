@@ -1,5 +1,6 @@
 #pragma once
 
+#include <string>
 #include <vector>
 
 #include "libs/numerics/tnl_matrix.h"
@@ -26,6 +27,8 @@ struct Cluster {
     /// From mosaic pixels to image pixels.
     std::vector<tnl_matrix_3x3> homographies;
     ClusterGeometry geometry;
+    /// Stands for all that the geometry was made from.
+    std::string geometryKey;
     /// Multiplicative; empty unless they were balanced.
     std::vector<double> gains;
     bool orthorectified = false;

@@ -15,6 +15,7 @@
 #include "core/src/vision/mosaic/still/matching/FeatureStage.h"
 #include "core/src/vision/mosaic/still/matching/MatchStage.h"
 #include "libs/multiview/tmv_homogeneous.h"
+#include "tests/core/src/gis/geodesy/Scene.h"
 #include "tests/support/TemporaryDirectory.h"
 #include "tests/support/survey/Survey.h"
 #include "tests/support/survey/TestStageContext.h"
@@ -130,6 +131,25 @@ TEST_F(SurveyStages, AFixedCoefficientIsPartOfTheResult) {
         EXPECT_NEAR(cluster().geometry.radialCoefficient, optimize ? kRadial : fixed,
                     optimize ? 0.005 : 0);
     }
+
+    settings.fixedRadialCoefficient = 0;
+    match();
+    settings.fixedRadialCoefficient = kRadial;  // a setting counts from the next stage
+    for (const auto stage : {optimizeClusters, orthorectifyMosaics, georegisterMosaics})
+        ASSERT_EQ(stage(job), 0);
+    EXPECT_EQ(cluster().geometry.radialCoefficient, kRadial);
+    EXPECT_LT(measureWorstError(), 3);
+}
+
+TEST_F(SurveyStages, TheCacheTellsGeoidsApart) {
+    gis::Geodesy geodesy;
+    ASSERT_TRUE(geodesy.initialize(gis::kGeoidFolder, nullptr) & gis::Geodesy::USING_GEOID);
+    georegister();
+    const tnl_vector_3 onEllipsoid = cluster().geometry.toECEF.col(3).head<3>();
+    area.initialize(&geodesy);
+    georegister();
+    const tnl_vector_3 onGeoid = cluster().geometry.toECEF.col(3).head<3>();
+    EXPECT_NEAR((onGeoid - onEllipsoid).norm(), 29, 3);
 }
 
 TEST_F(SurveyStages, AWrongFocalLengthCanBeFixedOrOptimised) {
