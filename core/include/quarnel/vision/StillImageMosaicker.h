@@ -43,6 +43,7 @@ public:
         FOCAL_LENGTH_NOT_CONSTANT = 17,
         NO_GPS_METADATA = 18,
         HASH_FAILED = 19,
+        WORK_ABORTED = 20,
     };
 
     enum RenderTypeEnum : int {

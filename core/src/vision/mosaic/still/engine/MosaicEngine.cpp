@@ -183,7 +183,7 @@ void MosaicEngine::run() {
     if (_isWholeRun) notify(&Listener::started);
     for (const Stage stage : _stages) {
         beginStage(stage);
-        if (!endStage(stage, isAborted() ? Facade::SUCCESS : runGuarded(stage))) break;
+        if (!endStage(stage, isAborted() ? Facade::WORK_ABORTED : runGuarded(stage))) break;
     }
     if (_isWholeRun) notify(&Listener::finished, getReport().result);
 }
@@ -215,6 +215,7 @@ Result MosaicEngine::runGuarded(Stage stage) {
 Result MosaicEngine::runBody(Stage stage) {
     const MosaicSettings settings = getSettings();
     MosaicJob job{settings, _results, _cache, *this, _area};
+    if (stage > OPTIMIZE_CLUSTERS && _results.clusters.empty()) return Facade::NO_CLUSTERS;
     switch (stage) {
         case READ_IMAGES:
             _results = {};
@@ -246,7 +247,7 @@ bool MosaicEngine::endStage(Stage stage, Result result) {
     {
         const std::lock_guard lock(_mutex);
         _report.status = status;
-        _report.result = status == Facade::ABORTED ? Facade::SUCCESS : result;
+        _report.result = status == Facade::ABORTED ? Facade::WORK_ABORTED : result;
         _report.clusterCount = static_cast<int>(_results.clusters.size());
     }
     notify(&Listener::finishedStage, stage);

@@ -154,14 +154,13 @@ TEST_F(StillMosaicker, EachPairMatchingTypeGivesOneClusterWithoutTheStranger) {
 TEST_F(StillMosaicker, SingleStagesGoOnFromEachOtherAndFailCleanlyWithoutTheirInput) {
     for (const auto start :
          {&Mosaicker::detectFeatures, &Mosaicker::matchPairs, &Mosaicker::optimizeClusters,
-          &Mosaicker::orthorectifyMosaics, &Mosaicker::georegisterMosaics}) {
+          &Mosaicker::balanceGains, &Mosaicker::orthorectifyMosaics, &Mosaicker::georegisterMosaics,
+          &Mosaicker::renderMosaics, &Mosaicker::writeMetadata}) {
         EXPECT_EQ(runAlone(start), Mosaicker::FAILED);
     }
-    for (const auto start :
-         {&Mosaicker::balanceGains, &Mosaicker::renderMosaics, &Mosaicker::writeMetadata,
-          &Mosaicker::readImages, &Mosaicker::detectFeatures, &Mosaicker::matchPairs,
-          &Mosaicker::optimizeClusters, &Mosaicker::georegisterMosaics,
-          &Mosaicker::renderMosaics}) {
+    for (const auto start : {&Mosaicker::readImages, &Mosaicker::detectFeatures,
+                             &Mosaicker::matchPairs, &Mosaicker::optimizeClusters,
+                             &Mosaicker::georegisterMosaics, &Mosaicker::renderMosaics}) {
         EXPECT_EQ(runAlone(start), Mosaicker::SUCCEEDED) << mosaicker.getCurrentStage();
     }
     EXPECT_EQ(mosaicker.getStageCount(), 1);
@@ -214,7 +213,7 @@ TEST_F(StillMosaicker, AbortReturnsInEveryStageAndLeavesASoundCache) {
         EXPECT_EQ(recorder.ended, recorder.begun);
         EXPECT_EQ(recorder.ended.back(), stage);
 
-        runAll();
+        EXPECT_EQ(runAll(), Mosaicker::WORK_ABORTED);
         EXPECT_EQ(mosaicker.getStatus(), Mosaicker::ABORTED);
         EXPECT_EQ(recorder.ended.back(), Mosaicker::READ_IMAGES);
         mosaicker.reset();
