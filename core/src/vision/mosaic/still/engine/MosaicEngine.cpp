@@ -48,6 +48,14 @@ RenderSettings getRenderSettings(const MosaicSettings& settings) {
             settings.autoLevelAdjustment, settings.writeOrthoImages};
 }
 
+/// Rendering takes thumbnails and histograms from the cache.
+void restoreClusterEntries(const MosaicJob& job) {
+    for (const Cluster& cluster : job.results.clusters) {
+        job.context.forEach(cluster.images.size(),
+                            [&](std::size_t i) { restoreEntries(job, cluster.images[i]); });
+    }
+}
+
 /// The result of a stage that has broken down.
 Result getBreakdownResult(Facade::StageEnum stage) {
     switch (stage) {
@@ -95,11 +103,14 @@ MosaicSettings MosaicEngine::getSettings() const {
 }
 
 void MosaicEngine::setSettings(const MosaicSettings& settings) {
-    const MosaicSettings before = getSettings();
-    if (settings.cacheFolder != before.cacheFolder) _cache.setFolder(settings.cacheFolder);
-    if (settings.logLevels != before.logLevels) AssertHandler::setLevels(settings.logLevels);
+    if (settings.logLevels != getSettings().logLevels) AssertHandler::setLevels(settings.logLevels);
     const std::lock_guard lock(_mutex);
     _settings = settings;
+}
+
+MosaicCache& MosaicEngine::getCache() {
+    if (!isActive()) _cache.setFolder(getSettings().cacheFolder);
+    return _cache;
 }
 
 bool MosaicEngine::add(Listener* listener) {
@@ -203,6 +214,8 @@ Result MosaicEngine::runGuarded(Stage stage) {
     Result result = getBreakdownResult(stage);
     try {
         return runBody(stage);
+    } catch (const StageFailure& failure) {
+        result = failure.result;
     } catch (const std::bad_alloc&) {
         result = Facade::OUT_OF_MEMORY;
     } catch (const std::exception& exception) {
@@ -215,6 +228,7 @@ Result MosaicEngine::runGuarded(Stage stage) {
 Result MosaicEngine::runBody(Stage stage) {
     const MosaicSettings settings = getSettings();
     MosaicJob job{settings, _results, _cache, *this, _area};
+    _cache.setFolder(settings.cacheFolder);
     if (stage > OPTIMIZE_CLUSTERS && _results.clusters.empty()) return Facade::NO_CLUSTERS;
     switch (stage) {
         case READ_IMAGES:
@@ -228,6 +242,8 @@ Result MosaicEngine::runBody(Stage stage) {
         case ORTHORECTIFY_MOSAICS: return orthorectifyMosaics(job);
         case GEOREGISTER_MOSAICS: return georegisterMosaics(job);
         case RENDER_MOSAICS:
+            if (settings.renderType == Facade::PREVIEW || settings.autoLevelAdjustment)
+                restoreClusterEntries(job);
             return renderMosaics(_results.images, _results.keys, _results.clusters,
                                  getRenderSettings(settings), _cache, getGeodesy(), *this);
         case WRITE_METADATA:

@@ -47,7 +47,8 @@ public:
     void abort();
 
     Report getReport() const;
-    MosaicCache& getCache() { return _cache; }
+    /// In the folder that the work under way uses, or else that the next will use.
+    MosaicCache& getCache();
     const gis::Geodesy* getGeodesy() const { return _area ? _area->getGeodesy() : nullptr; }
 
 private:

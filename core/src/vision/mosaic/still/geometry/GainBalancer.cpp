@@ -5,6 +5,7 @@
 
 #include "core/src/vision/mosaic/still/geometry/ClusterGraph.h"
 #include "core/src/vision/mosaic/still/geometry/ClusterLoop.h"
+#include "core/src/vision/mosaic/still/matching/FeatureStage.h"
 #include "libs/bundle/tbl_block_matrix.h"
 #include "libs/multiview/tmv_homogeneous.h"
 #include "libs/numerics/tnl_implicit_operators.h"
@@ -39,9 +40,8 @@ bool isWellInside(const tic_grey_image& image, const tnl_vector_2& p) {
 /// A pair that cannot be measured counts as equally bright.
 GainBalancer::PairRatio measurePair(const MosaicJob& job, const Cluster& cluster,
                                     const MatchedPair& pair) {
-    tic_grey_image a, b;
-    job.cache.loadThumbnail(job.results.keys[cluster.images[pair.first]].thumbnail, a);
-    job.cache.loadThumbnail(job.results.keys[cluster.images[pair.second]].thumbnail, b);
+    const tic_grey_image a = loadThumbnail(job, cluster.images[pair.first]),
+                         b = loadThumbnail(job, cluster.images[pair.second]);
     const double s = static_cast<double>(a.width()) / job.getFirstRecord().width;
     const tnl_matrix_3x3 H = tnl_vector_3(s, s, 1).asDiagonal() * estimatePairHomography(pair) *
                              tnl_vector_3(1, 1, s).asDiagonal();

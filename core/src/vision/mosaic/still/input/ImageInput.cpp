@@ -29,9 +29,10 @@ bool entryExists(const std::string& path) {
 
 /// Changes with the image and with its sidecar.
 MosaicCache::Hash metadataKey(const std::string& path) {
-    const MosaicCache::Hash image = MosaicCache::hashImageKey("ImageMetadata(" + path + ")", path);
-    const std::string sidecar = getSidecarPath(path);
-    return entryExists(sidecar) ? MosaicCache::hashImageKey(image.text, sidecar) : image;
+    const auto image =
+        MosaicCache::hashImageKey("ImageMetadata(" + path + ")", files::version(path));
+    const auto sidecar = files::version(getSidecarPath(path));
+    return sidecar ? MosaicCache::hashImageKey("Sidecar(" + image.text + ")", sidecar) : image;
 }
 
 /// The first of the sizes that most images have.
@@ -53,6 +54,7 @@ ImageSet keepCommonestSize(const ImageSet& images, const StageLog& log) {
         if (record.width == width && record.height == height) {
             kept.paths.push_back(images.paths[i]);
             kept.records.push_back(record);
+            kept.versions.push_back(images.versions[i]);
         } else {
             log.error(formatText("Leaving out the image %s : it has %i x %i pixels, not %i x %i",
                                  images.paths[i].c_str(), record.width, record.height, width,
@@ -139,6 +141,7 @@ Result readImages(ImageSet& images, const std::vector<std::string>& paths, Mosai
             log.error(" File missing : " + path);
             return Facade::FILE_MISSING;
         }
+        const std::optional<files::Version> version = files::version(path);
         const MosaicCache::Hash key = metadataKey(path);
         ImageMetadata record;
         if (!cache.loadImageMetadata(key, record)) {
@@ -150,6 +153,7 @@ Result readImages(ImageSet& images, const std::vector<std::string>& paths, Mosai
         if (record.hasDimensions()) {
             readable.paths.push_back(path);
             readable.records.push_back(record);
+            readable.versions.push_back(version);
         } else {
             log.error("Failed to determine dimensions of the image " + path);
         }

@@ -2,8 +2,11 @@
 
 #include <algorithm>
 #include <array>
+#include <optional>
 #include <string>
 #include <vector>
+
+#include "core/src/base/files/File.h"
 
 namespace quarnel::gis {
 class Geodesy;
@@ -61,6 +64,11 @@ struct ImageSet {
     std::vector<std::string> paths;
     /// One for each path.
     std::vector<ImageMetadata> records;
+    /// The files that the records were read from.
+    std::vector<std::optional<files::Version>> versions;
+
+    /// False once a file is gone, or another has taken its place.
+    bool isUnchanged(int image) const { return files::version(paths[image]) == versions[image]; }
 };
 
 }  // namespace quarnel::vision::sim

@@ -1,10 +1,7 @@
 #include "core/src/vision/mosaic/still/input/MosaicCache.h"
 
-#include <sys/stat.h>
-
 #include <filesystem>
 
-#include "core/src/base/files/File.h"
 #include "core/src/base/text/Format.h"
 #include "core/src/vision/mosaic/still/files/ImageFile.h"
 #include "core/src/vision/mosaic/still/files/PngWriter.h"
@@ -66,11 +63,11 @@ MosaicCache::Hash MosaicCache::hashKey(const std::string& text) {
     return hash;
 }
 
-MosaicCache::Hash MosaicCache::hashImageKey(const std::string& text, const std::string& path) {
-    struct stat file;
-    if (::stat(path.c_str(), &file) != 0) return hashKey(text);
-    return hashKey(text + formatText(" File(%ld,%ld.%09ld)", file.st_size, file.st_mtim.tv_sec,
-                                     file.st_mtim.tv_nsec));
+MosaicCache::Hash MosaicCache::hashImageKey(const std::string& text,
+                                            const std::optional<files::Version>& file) {
+    if (!file) return hashKey(text);
+    return hashKey(text + formatText(" File(%llu,%lld.%09lld)", file->length, file->seconds,
+                                     file->nanoseconds));
 }
 
 std::string MosaicCache::describeMask(const tic_grey_image& mask) {
@@ -90,10 +87,11 @@ bool MosaicCache::load(const std::string& name, const FileOperation& read) const
     return FileUtilities::fileExists(_folder + name) && read(_folder + name);
 }
 
-void MosaicCache::save(const std::string& name, const FileOperation& write) {
+bool MosaicCache::save(const std::string& name, const FileOperation& write) {
     const auto lock = holdFolder();
+    if (!_folder.empty()) files::createDirectories(_folder);  // somebody may have deleted it
     files::Replacement entry(_folder + name);
-    if (entry.isOpen() && write(entry.stagedPath())) entry.commit();
+    return entry.isOpen() && write(entry.stagedPath()) && entry.commit();
 }
 
 std::string MosaicCache::loadText(const std::string& name) const {
@@ -101,8 +99,8 @@ std::string MosaicCache::loadText(const std::string& name) const {
     return files::readAll(_folder + name).value_or("");
 }
 
-void MosaicCache::saveText(const std::string& name, const std::string& text) {
-    save(name, [&](const std::string& path) { return files::writeAll(path, text); });
+bool MosaicCache::saveText(const std::string& name, const std::string& text) {
+    return save(name, [&](const std::string& path) { return files::writeAll(path, text); });
 }
 
 bool MosaicCache::exists(const Hash& key) const {
@@ -120,16 +118,18 @@ bool MosaicCache::loadFeatureSet(const Hash& key, std::vector<tic_feature>& feat
     return true;
 }
 
-void MosaicCache::saveFeatureSet(const Hash& key, const std::vector<tic_feature>& features) {
-    save(key.text, [&](const std::string& path) { return tic_write_feature_file(path, features); });
+bool MosaicCache::saveFeatureSet(const Hash& key, const std::vector<tic_feature>& features) {
+    return save(key.text,
+                [&](const std::string& path) { return tic_write_feature_file(path, features); });
 }
 
 bool MosaicCache::loadThumbnail(const Hash& key, tic_grey_image& thumbnail) const {
     return load(thumbnailName(key), [&](const auto& path) { return readPNG(path, thumbnail); });
 }
 
-void MosaicCache::saveThumbnail(const Hash& key, const tic_grey_image& thumbnail) {
-    save(thumbnailName(key), [&](const std::string& path) { return writePNG(path, thumbnail); });
+bool MosaicCache::saveThumbnail(const Hash& key, const tic_grey_image& thumbnail) {
+    return save(thumbnailName(key),
+                [&](const std::string& path) { return writePNG(path, thumbnail); });
 }
 
 bool MosaicCache::getThumbnailPath(const Hash& key, std::string& path) const {

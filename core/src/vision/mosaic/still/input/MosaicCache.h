@@ -32,7 +32,7 @@ struct ImageKeys {
 ///
 /// An entry appears whole or not at all. A load is false, and leaves its outputs alone, when the
 /// entry is missing or malformed; whether its counts and indices suit the job is for the caller to
-/// check. A save that fails leaves no entry.
+/// check. A save that fails leaves no entry; those that nothing could replace say so.
 class MosaicCache {
 public:
     using Hash = MD5Generator::Hash;
@@ -48,8 +48,8 @@ public:
     bool clear();
 
     static Hash hashKey(const std::string& text);
-    /// For an entry made from the file at `path`: its size and time are part of the key.
-    static Hash hashImageKey(const std::string& text, const std::string& path);
+    /// For an entry made from a file, whose size and time are part of the key.
+    static Hash hashImageKey(const std::string& text, const std::optional<files::Version>& file);
     /// A text that stands for the mask in a key; empty for an empty mask.
     static std::string describeMask(const tic_grey_image& mask);
 
@@ -60,15 +60,15 @@ public:
     void saveImageMetadata(const Hash& key, const ImageMetadata& record);
 
     bool loadFeatureSet(const Hash& key, std::vector<tic_feature>& features) const;
-    void saveFeatureSet(const Hash& key, const std::vector<tic_feature>& features);
+    bool saveFeatureSet(const Hash& key, const std::vector<tic_feature>& features);
 
     bool loadThumbnail(const Hash& key, tic_grey_image& thumbnail) const;
-    void saveThumbnail(const Hash& key, const tic_grey_image& thumbnail);
+    bool saveThumbnail(const Hash& key, const tic_grey_image& thumbnail);
     bool getThumbnailPath(const Hash& key, std::string& path) const;
 
     /// Three of 256 bins.
     bool loadHistograms(const Hash& key, std::vector<tic_histogram>& histograms) const;
-    void saveHistograms(const Hash& key, const std::vector<tic_histogram>& histograms);
+    bool saveHistograms(const Hash& key, const std::vector<tic_histogram>& histograms);
 
     bool loadMatches(const Hash& key, std::vector<Match>& matches, double& score) const;
     void saveMatches(const Hash& key, const std::vector<Match>& matches, double score);
@@ -97,9 +97,9 @@ private:
     /// Not for a thread that holds it already.
     std::shared_lock<std::shared_mutex> holdFolder() const;
     bool load(const std::string& name, const FileOperation& read) const;
-    void save(const std::string& name, const FileOperation& write);
+    bool save(const std::string& name, const FileOperation& write);
     std::string loadText(const std::string& name) const;
-    void saveText(const std::string& name, const std::string& text);
+    bool saveText(const std::string& name, const std::string& text);
 
     /// Shared by loads and saves; held alone to change or clear the folder.
     mutable std::shared_mutex _folderMutex;

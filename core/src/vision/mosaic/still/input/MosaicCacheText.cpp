@@ -103,13 +103,13 @@ bool MosaicCache::loadHistograms(const Hash& key, std::vector<tic_histogram>& hi
     return true;
 }
 
-void MosaicCache::saveHistograms(const Hash& key, const std::vector<tic_histogram>& histograms) {
+bool MosaicCache::saveHistograms(const Hash& key, const std::vector<tic_histogram>& histograms) {
     std::string text;
     for (const tic_histogram& histogram : histograms) {
         for (const int count : histogram) text += std::to_string(count) + ' ';
         text += '\n';
     }
-    saveText(key.text, text);
+    return saveText(key.text, text);
 }
 
 bool MosaicCache::loadMatches(const Hash& key, std::vector<Match>& matches, double& score) const {

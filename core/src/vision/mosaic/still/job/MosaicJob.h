@@ -28,6 +28,8 @@ struct MosaicResults {
     ImageSet images;
     /// One for each image.
     std::vector<ImageKeys> keys;
+    /// That the features were found under.
+    tic_grey_image imageMask;
     std::vector<MatchedPair> acceptedPairs;
     std::vector<Cluster> clusters;
 };

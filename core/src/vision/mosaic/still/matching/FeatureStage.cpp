@@ -20,12 +20,14 @@ constexpr float kCornersPerPixel = 0.001F;
 constexpr int kFewestCorners = 1500;
 constexpr int kOrientationRadius = 15;
 constexpr int kHistogramWidth = 512;
+constexpr int kHistogramBins = 256;
 
-enum class Outcome { Cached, Detected, Unreadable, Unsupported, Unsaved };
+enum class Outcome { Kept, Unreadable, Unsupported };
 
 /// What the detection takes from a picture.
 struct Samples {
     tic_grey_image grey;
+    /// All zeros for deep pictures, whose levels are never adjusted.
     std::vector<tic_histogram> histograms;
 };
 
@@ -58,7 +60,8 @@ std::optional<Samples> takeSamples(const ImageFile& file) {
             return Samples{tic_to_uchar1(colour), tic_histogram_8u_C3(small, boundsOf(small))};
         }
         case PixelFormat::Grey16:
-            return Samples{stretchTo8Bits(viewOf<tic_ushort_image>(file)), {}};
+            return Samples{stretchTo8Bits(viewOf<tic_ushort_image>(file)),
+                           {3, tic_histogram(kHistogramBins)}};
         default: return {};
     }
 }
@@ -85,20 +88,28 @@ void applyMask(const tic_grey_image& mask, std::vector<tic_keypoint>& corners) {
 bool isCached(const MosaicCache& cache, const ImageKeys& keys) {
     FeatureList features;
     tic_grey_image thumbnail;
+    std::vector<tic_histogram> histograms;
     return cache.loadFeatureSet(keys.featureSet, features) &&
-           cache.loadThumbnail(keys.thumbnail, thumbnail);
+           cache.loadThumbnail(keys.thumbnail, thumbnail) &&
+           cache.loadHistograms(keys.histograms, histograms);
 }
 
-Outcome detectInImage(const MosaicJob& job, const std::string& path, const ImageKeys& keys,
-                      const LevelRange& levels) {
+Outcome detectInImage(const MosaicJob& job, int image) {
+    const std::string& path = job.results.images.paths[image];
+    const ImageKeys& keys = job.results.keys[image];
     if (isCached(job.cache, keys)) {
         StageLog{job.context, "detectFeaturesThread"}.info(path + " (cached)");
-        return Outcome::Cached;
+        return Outcome::Kept;
     }
     const StageLog log{job.context, "run", "MosaicEngine::DetectFeaturesJob"};
     ImageFile file;
-    if (!file.load(path)) {
-        log.info("Failed to load image " + path);
+    const bool isLoaded = file.load(path);
+    if (!job.results.images.isUnchanged(image)) {
+        log.error("The image " + path + " has changed since its size and position were read");
+        throw StageFailure(Facade::FILE_MISSING);
+    }
+    if (!isLoaded) {
+        log.error("Failed to load image " + path);
         return Outcome::Unreadable;
     }
     const std::optional<Samples> samples = takeSamples(file);
@@ -107,34 +118,35 @@ Outcome detectInImage(const MosaicJob& job, const std::string& path, const Image
         return Outcome::Unsupported;
     }
 
+    const LevelRange levels(job.getFirstRecord().width);
     const tic_grey_pyramid pyramid = tic_make_dyadic_pyramid(samples->grey, levels.last + 2);
     std::vector<tic_keypoint> corners = detectCorners(pyramid, levels.last);
     const std::size_t detected = corners.size();
-    applyMask(job.settings.imageMask, corners);
+    applyMask(job.results.imageMask, corners);
     tic_assign_orientations(pyramid, kOrientationRadius, corners);
     FeatureList features;
     tic_describe_keypoints(pyramid, corners, features);
 
-    // The features come last: where they are, the rest is too.
-    job.cache.saveThumbnail(keys.thumbnail, pyramid[levels.last + 1]);
-    if (!samples->histograms.empty())
-        job.cache.saveHistograms(keys.histograms, samples->histograms);
-    job.cache.saveFeatureSet(keys.featureSet, features);
-    if (!job.cache.exists(keys.featureSet)) {
+    if (!job.cache.saveThumbnail(keys.thumbnail, pyramid[levels.last + 1]) ||
+        !job.cache.saveHistograms(keys.histograms, samples->histograms) ||
+        !job.cache.saveFeatureSet(keys.featureSet, features)) {
         log.error("Failed to write to the cache folder " + job.cache.getFolder());
-        return Outcome::Unsaved;
+        throw StageFailure(Facade::INVALID_OUTPUT_FOLDER);
     }
     log.info(formatText("Image %s : %zu %zu %zu features", path.c_str(), detected, corners.size(),
                         features.size()));
-    return Outcome::Detected;
+    return Outcome::Kept;
 }
 
-std::vector<ImageKeys> makeKeys(const MosaicJob& job, const LevelRange& levels) {
+std::vector<ImageKeys> makeKeys(const MosaicJob& job) {
+    const LevelRange levels(job.getFirstRecord().width);
     const std::string mask = MosaicCache::describeMask(job.settings.imageMask);
+    const ImageSet& images = job.results.images;
     std::vector<ImageKeys> keys;
-    for (const std::string& path : job.results.images.paths) {
+    for (std::size_t i = 0; i < images.paths.size(); ++i) {
+        const std::string& path = images.paths[i];
         const auto hash = [&](const std::string& text) {
-            return MosaicCache::hashImageKey(job.versioned(text), path);
+            return MosaicCache::hashImageKey(job.versioned(text), images.versions[i]);
         };
         keys.push_back(
             {hash(formatText("FeatureSet(%s,%i,%i)", path.c_str(), levels.first, levels.last) +
@@ -179,24 +191,34 @@ Result detectFeatures(MosaicJob& job) {
         return Facade::NO_IMAGES;
     }
 
-    const LevelRange levels(job.getFirstRecord().width);
-    job.results = {job.results.images, makeKeys(job, levels), {}, {}};
+    job.results = {job.results.images, makeKeys(job), job.settings.imageMask, {}, {}};
     std::vector<Outcome> outcomes(paths.size());
     job.context.runJobs(paths.size(), [&](std::size_t i) {
-        outcomes[i] = detectInImage(job, paths[i], job.results.keys[i], levels);
+        outcomes[i] = detectInImage(job, static_cast<int>(i));
+        if (outcomes[i] != Outcome::Kept) job.results.keys[i] = {};
     });
-
-    // Later stages know only what the cache holds, and would leave such images out.
-    if (std::ranges::count(outcomes, Outcome::Unsaved) > 0) return Facade::INVALID_OUTPUT_FOLDER;
     const bool noneSupported =
         std::ranges::count(outcomes, Outcome::Unsupported) == std::ssize(paths);
     return noneSupported ? Facade::UNSUPPORTED_IMAGE_FORMAT : Facade::SUCCESS;
 }
 
+void restoreEntries(const MosaicJob& job, int image) {
+    if (detectInImage(job, image) != Outcome::Kept) throw StageFailure(Facade::FILE_MISSING);
+}
+
 FeatureList loadFeatures(const MosaicJob& job, int image) {
+    const MosaicCache::Hash& key = job.results.keys[image].featureSet;
     FeatureList features;
-    job.cache.loadFeatureSet(job.results.keys[image].featureSet, features);
+    while (!key.text.empty() && !job.cache.loadFeatureSet(key, features))
+        restoreEntries(job, image);
     return features;
+}
+
+tic_grey_image loadThumbnail(const MosaicJob& job, int image) {
+    tic_grey_image thumbnail;
+    while (!job.cache.loadThumbnail(job.results.keys[image].thumbnail, thumbnail))
+        restoreEntries(job, image);
+    return thumbnail;
 }
 
 }  // namespace quarnel::vision::sim

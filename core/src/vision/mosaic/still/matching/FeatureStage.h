@@ -20,10 +20,16 @@ struct LevelRange {
 tic_grey_image stretchTo8Bits(const tic_ushort_image& image);
 
 /// The body of the stage `DETECT_FEATURES`. It leaves the features, a thumbnail and the histograms
-/// of every image in the cache, and their keys in the results.
+/// of every image in the cache, and their keys in the results. An image that cannot be decoded is
+/// logged, and has no keys. Throws StageFailure when an image has changed since it was read, or the
+/// cache cannot be written.
 Result detectFeatures(MosaicJob& job);
 
-/// An image's features; none if it could not be read.
+// These detect again what has left the cache since, and throw StageFailure when that fails.
+
+/// None for an image without keys.
 FeatureList loadFeatures(const MosaicJob& job, int image);
+tic_grey_image loadThumbnail(const MosaicJob& job, int image);
+void restoreEntries(const MosaicJob& job, int image);
 
 }  // namespace quarnel::vision::sim

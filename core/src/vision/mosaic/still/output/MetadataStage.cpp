@@ -116,7 +116,7 @@ Result writeMetadata(const ImageSet& images, std::span<const Cluster> clusters,
     const StageLog log{context, "writeMetadataThread"};
     log.info("Writing per-frame metadata XML");
     if (xmlFolder.empty() || !files::createDirectories(xmlFolder)) {
-        log.error("Invalid output folder");
+        log.error("Invalid output folder " + xmlFolder);
         return Facade::INVALID_OUTPUT_FOLDER;
     }
     context.setProgress(0);

@@ -75,6 +75,27 @@ struct RenderStage {
         }
     }
 
+    /// What went in the meantime is missing from its mosaic, and what was replaced shows other
+    /// ground.
+    void checkSources(std::span<const Cluster> clusters) {
+        const bool usesThumbnails = settings.renderType == Facade::PREVIEW;
+        const bool usesPictures = !usesThumbnails || settings.writeOrthoImages;
+        for (const Cluster& cluster : clusters) {
+            for (const int image : cluster.images) {
+                tic_grey_image thumbnail;
+                if ((!usesPictures || images.isUnchanged(image)) &&
+                    (!usesThumbnails || cache.loadThumbnail(keys[image].thumbnail, thumbnail)))
+                    continue;
+                reportLost(image);
+            }
+        }
+    }
+
+    void reportLost(int image) {
+        log.error("The image " + images.paths[image] + " or its cache entry went while in use");
+        result = Facade::FILE_MISSING;
+    }
+
     void write(const RenderJob& job, Facade::RenderTypeEnum type, const std::string& name) {
         const std::string path = settings.mosaicFolder + '/' + name;
         const std::unique_ptr<RenderTarget> target = makeTarget(type, context);
@@ -95,7 +116,7 @@ struct RenderStage {
         return views;
     }
 
-    /// Leaves out the images that have none.
+    /// Leaves out the images that have lost theirs.
     std::vector<RenderJob::View> toThumbnails(const std::vector<RenderJob::View>& views,
                                               const Cluster& cluster) const {
         std::vector<RenderJob::View> thumbnails;
@@ -111,11 +132,14 @@ struct RenderStage {
         return thumbnails;
     }
 
-    std::vector<tic_lut> getLevelCurves(const Cluster& cluster) const {
+    std::vector<tic_lut> getLevelCurves(const Cluster& cluster) {
         std::vector sums(3, std::vector<double>(256));
         for (const int image : cluster.images) {
             std::vector<tic_histogram> histograms;
-            if (!cache.loadHistograms(keys[image].histograms, histograms)) continue;
+            if (!cache.loadHistograms(keys[image].histograms, histograms)) {
+                reportLost(image);
+                continue;
+            }
             for (std::size_t c = 0; c < sums.size(); ++c) {
                 std::ranges::transform(sums[c], histograms[c], sums[c].begin(), std::plus());
             }
@@ -136,7 +160,7 @@ Result renderMosaics(const ImageSet& images, std::span<const ImageKeys> keys,
     RenderStage stage{images, keys, settings, cache, geodesy, context};
     stage.log.info("Rendering mosaics");
     if (settings.mosaicFolder.empty() || !files::createDirectories(settings.mosaicFolder)) {
-        stage.log.error("Invalid mosaic folder");
+        stage.log.error("Invalid mosaic folder " + settings.mosaicFolder);
         return Facade::INVALID_MOSAIC_FOLDER;
     }
     const auto isLaidOut = [](const Cluster& cluster) {
@@ -148,6 +172,7 @@ Result renderMosaics(const ImageSet& images, std::span<const ImageKeys> keys,
     for (std::size_t index = 0; index < clusters.size() && !context.isAborted(); ++index) {
         stage.renderCluster(clusters[index], index);
     }
+    stage.checkSources(clusters);
     return stage.result;
 }
 

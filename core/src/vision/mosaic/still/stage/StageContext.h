@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <functional>
+#include <stdexcept>
 #include <string>
 
 #include "quarnel/vision/StillImageMosaicker.h"
@@ -9,6 +10,12 @@
 namespace quarnel::vision::sim {
 
 using Result = StillImageMosaicker::ResultEnum;
+
+/// Thrown, after a log line, by what cannot return the result that ends the stage.
+struct StageFailure : std::runtime_error {
+    explicit StageFailure(Result reason) : std::runtime_error("the stage failed"), result(reason) {}
+    Result result;
+};
 
 /// What the body of a stage needs of the engine that runs it. The engine begins and ends the
 /// stage. A body that finds it aborted returns early, and its result then means nothing.

@@ -233,6 +233,43 @@ TEST_F(StillMosaicker, NewImagesJoinThoseInTheCache) {
     EXPECT_EQ(runAll(), Mosaicker::SUCCESS);
 }
 
+TEST_F(StillMosaicker, WhatLeavesTheCacheIsMadeAgainWhileThePictureIsThere) {
+    const test::TemporaryDirectory copies;
+    fs::copy(sharedFolder() / "views", copies / "views");
+    const std::vector<std::string> paths = Mosaicker::findImages(copies / "views", true);
+    mosaicker.setImageList(paths);
+    mosaicker.enableGainsBalancing(true);
+    mosaicker.setRenderType(Mosaicker::PREVIEW);
+    mosaicker.setCacheFolder(folder / "cache");
+    const auto disturb = [&](int stage, const std::function<void()>& action) {
+        recorder.onProgress = [&, stage, action, isFirst = true](double) mutable {
+            if (recorder.begun.back() == stage && std::exchange(isFirst, false)) action();
+        };
+        return runAll();
+    };
+    const std::pair<int, std::function<void()>> cases[] = {
+        {Mosaicker::ANALYZE_CONNECTIVITY, [&] { mosaicker.clearCache(); }},
+        {Mosaicker::MATCH_PAIRS, [&] { mosaicker.setCacheFolder(folder / "other"); }},
+        {Mosaicker::BALANCE_GAINS, [&] { fs::remove_all(folder / "other"); }},
+    };
+    for (const auto& [stage, action] : cases) {
+        fs::remove_all(folder / "xml");
+        ASSERT_EQ(disturb(stage, action), Mosaicker::SUCCESS) << stage;
+        EXPECT_EQ(filesIn(folder / "xml", ".xml").size(), 12U) << stage;
+    }
+
+    mosaicker.setRenderType(Mosaicker::SIMPLE_KML);
+    const auto replace = [&] {
+        fs::copy(paths[0], paths[7], fs::copy_options::overwrite_existing);
+    };
+    EXPECT_EQ(disturb(Mosaicker::OPTIMIZE_CLUSTERS, replace), Mosaicker::FILE_MISSING);
+    const auto losePicture = [&] {
+        mosaicker.clearCache();
+        fs::remove(paths[7]);
+    };
+    EXPECT_EQ(disturb(Mosaicker::ANALYZE_CONNECTIVITY, losePicture), Mosaicker::FILE_MISSING);
+}
+
 TEST_F(StillMosaicker, ASurveysOwnDocumentsServeInPlaceOfItsTags) {
     const auto getCorners = [&] {
         std::vector<tnl_vector_2> corners;

@@ -263,6 +263,12 @@ TEST_F(SurveyStages, AMaskRemovesFeaturesThatAreAlreadyCached) {
     EXPECT_GT(countOnTheLeft(), 100);
     settings.imageMask = tic_grey_image(400, 600);
     EXPECT_EQ(countOnTheLeft(), 0);
+
+    // What is made again is the same, whatever the setting is by then.
+    const std::size_t count = loadFeatures(job, 0).size();
+    settings.imageMask = {};
+    cache.clear();
+    EXPECT_EQ(loadFeatures(job, 0).size(), count);
 }
 
 }  // namespace

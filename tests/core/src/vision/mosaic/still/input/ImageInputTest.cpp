@@ -145,10 +145,9 @@ TEST_F(ImageInputTest, ASidecarOverridesTheImageAndItsCachedRecord) {
     EXPECT_EQ(record.altitude, 9);
     // The camera's right, down and forwards are X, Y and Z, and there those are up, east and north:
     // a third of a turn about the diagonal.
-    EXPECT_THAT(record.orientation, ElementsAre(testing::DoubleNear(0.5, 1e-9),
-                                                testing::DoubleNear(-0.5, 1e-9),
-                                                testing::DoubleNear(-0.5, 1e-9),
-                                                testing::DoubleNear(-0.5, 1e-9)));
+    EXPECT_THAT(record.orientation,
+                ElementsAre(testing::DoubleNear(0.5, 1e-9), testing::DoubleNear(-0.5, 1e-9),
+                            testing::DoubleNear(-0.5, 1e-9), testing::DoubleNear(-0.5, 1e-9)));
 }
 
 TEST_F(ImageInputTest, SpreadsRepeatedPositionsPastImagesWithoutOne) {

@@ -128,7 +128,7 @@ TEST_F(MosaicCacheTest, KeysChangeWithTheImageAndTheMask) {
         writeText(path, contents);
         fs::last_write_time(path, fs::file_time_type::clock::from_sys(
                                       std::chrono::sys_seconds(std::chrono::seconds(seconds))));
-        return MosaicCache::hashImageKey("k", path).text;
+        return MosaicCache::hashImageKey("k", files::version(path)).text;
     };
     EXPECT_EQ(keyOf("a", 100), keyOf("a", 100));
     EXPECT_NE(keyOf("a", 100), keyOf("ab", 100));

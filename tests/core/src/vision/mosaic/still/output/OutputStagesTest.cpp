@@ -98,16 +98,14 @@ TEST_F(OutputStagesTest, ThreadsDoNotChangeThePixelsNorLevelsTheTransparency) {
     EXPECT_NEAR(scoreMosaic(survey, {mosaic}).coverage, coverage, 1e-4);
 }
 
-TEST_F(OutputStagesTest, APreviewUsesTheThumbnailsThatThereAreAndOrthoImagesTheOriginals) {
+TEST_F(OutputStagesTest, APreviewUsesThumbnailsAndOrthoImagesTheOriginals) {
     fly(3, 1);
-    for (const int i : {1, 2}) {
-        tic_grey_image thumbnail(240, 176);
-        thumbnail.fill(100);
-        cache.saveThumbnail(keys[i].thumbnail, thumbnail);
-    }
+    tic_grey_image thumbnail(240, 176);
+    thumbnail.fill(100);
+    for (const int i : {1, 2}) cache.saveThumbnail(keys[i].thumbnail, thumbnail);
     clusters[0].gains[1] = clusters[0].gains[2] = 1.2;
     settings = {folder / "out", Facade::PREVIEW, 1, false, true};
-    ASSERT_EQ(render(), Facade::SUCCESS);
+    EXPECT_EQ(render(), Facade::FILE_MISSING);
     ImageFile file;
     tic_grey_image preview;
     ASSERT_TRUE(file.load(folder / "out/Preview_000.tif"));
