@@ -20,7 +20,7 @@ namespace {
 using tic_ipp::mat;
 
 constexpr double kDegree = std::numbers::pi / 180;
-constexpr int kEquivalentFocalLength = 30;  // millimetres, on film that is 36 wide
+constexpr int kEquivalentFocalLength = 30;  // millimetres, on film that is 36 long
 
 /// Of latitude and of longitude, from the WGS 84 radii of curvature.
 tnl_vector_2 metresPerDegree() {
@@ -175,7 +175,7 @@ Survey renderSurvey(const std::string& folder, const SurveyOptions& options) {
     FreeImage_Initialise();
     cv::RNG random(options.seed);
     Survey survey;
-    survey.focalLength = options.width * kEquivalentFocalLength / 36.0;
+    survey.focalLength = std::max(options.width, options.height) * kEquivalentFocalLength / 36.0;
     survey.metresPerGroundPixel =
         Survey::kFlyingHeight / survey.focalLength * options.magnification;
 
