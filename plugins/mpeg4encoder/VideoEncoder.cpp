@@ -1,5 +1,8 @@
 #include "quarnel/thirdparty/mainconcept/mpeg4/VideoEncoder.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "libs/bytes/BitWriter.h"
 #include "plugins/libav/encoding/MPEGEncoding.h"
 #include "plugins/support/AspectRatios.h"
@@ -54,16 +57,20 @@ private:
         return MPEGEncoding::configure(context);
     }
 
+    /// The stuffing goes before the next picture. Behind its own, parsers would take its start code
+    /// for the next picture's first, and give that the wrong timestamp.
     void edit(plugins::Bytes& picture, plugins::ByteSpan) override {
         declareColors(picture);
         constexpr std::uint8_t kStuffingStartCode[] = {0, 0, 1, 0xC3};
-        const std::size_t stuffing = stuffingAfter(picture.size());
-        if (stuffing < sizeof kStuffingStartCode) return;
-        plugins::append(picture, kStuffingStartCode);
-        picture.insert(picture.end(), stuffing - sizeof kStuffingStartCode, 0xFF);
+        const std::size_t length = std::exchange(_stuffing, stuffingAfter(picture.size()));
+        if (length < sizeof kStuffingStartCode) return;
+        plugins::Bytes stuffing(length, 0xFF);
+        std::ranges::copy(kStuffingStartCode, stuffing.begin());
+        picture.insert(picture.begin(), stuffing.begin(), stuffing.end());
     }
 
     std::uint8_t _indication;
+    std::size_t _stuffing = 0;  ///< The bytes due after the last picture.
 };
 
 }  // namespace

@@ -2,6 +2,10 @@
 
 #include <algorithm>
 
+#include "quarnel/codecs/mpeg2/systems/PESPacket.h"
+#include "quarnel/codecs/mpeg2/systems/ProgramAssociationTable.h"
+#include "quarnel/codecs/mpeg2/systems/ProgramMapTable.h"
+#include "quarnel/codecs/mpeg2/systems/TransportStreamEncoder.h"
 #include "quarnel/thirdparty/mainconcept/h264/VideoDecoder.h"
 #include "quarnel/thirdparty/mainconcept/h264/VideoEncoder.h"
 #include "quarnel/thirdparty/mainconcept/mpeg2/VideoEncoder.h"
@@ -284,6 +288,64 @@ TEST(MPEG2Encoder, UserDataStaysWithItsPicture) {
     EXPECT_EQ(frameHashes(Clip(Bytes(stream.begin(), stream.end())).path()).size(), 7u);
 }
 
+TEST(VideoEncoders, KeepTheirTimesInATransportStream) {
+    constexpr unsigned short kPID = 0x100;
+    constexpr std::uint64_t kTicks = 3600;
+    const auto expectTimes = [](codecs::VideoEncoder& encoder, unsigned char streamType) {
+        codecs::mpeg2::ProgramAssociationTable association;
+        association.setTransportStreamID(1);
+        association.addSection(0, {{1, 0x1000}});
+        codecs::mpeg2::ProgramMapTable program;
+        program.setProgramNumber(1);
+        program.setPCRPID(kPID);
+        program.addElementaryStream(kPID, streamType, {});
+        codecs::mpeg2::TransportStreamEncoder multiplexer;
+        Buffer stream;
+        ASSERT_TRUE(multiplexer.initialize() && multiplexer.encode(association, stream) &&
+                    multiplexer.encode(program, 0x1000, stream));
+
+        Image image;
+        std::vector<std::string> expected;
+        for (int index = 1; index <= 20; ++index) {
+            paintScene(image, kSize, index, Image::YUV420);
+            EXPECT_TRUE(encoder.encode(image, index * kTicks));
+            expected.push_back(std::to_string(index * kTicks));
+        }
+        encoder.finish();
+        Buffer picture;
+        std::uint64_t pts = 0;
+        for (bool valid = false; encoder.write(picture, pts, valid); picture.clear()) {
+            codecs::mpeg2::PESPacket packet(&picture, 0xE0, true, pts, false, 0);
+            EXPECT_TRUE(multiplexer.encode(packet, kPID, stream));
+        }
+        std::vector<std::string> times;
+        for (const ProbeRecord& frame : probe(Clip(unreadBytes(stream)).path(), "frame"))
+            times.push_back(frame.at("pts"));
+        EXPECT_EQ(times, expected);
+        encoder.reset();
+    };
+    for (const unsigned int bPictures : {0, 2}) {
+        for (const unsigned int highestRate : {kRate, 2 * kRate}) {  // constant and variable
+            SCOPED_TRACE(testing::Message() << bPictures << ", " << highestRate);
+            H264 h264;
+            MPEG2 mpeg2;
+            MPEG4 mpeg4;
+            ASSERT_TRUE(h264.initialize(H264::PROFILE_MAIN, 31, 7, bPictures + 1, kSize, 25, kRate,
+                                        highestRate));
+            expectTimes(h264, 0x1B);
+            ASSERT_TRUE(mpeg2.initialize(MPEG2::PROFILE_MAIN, MPEG2::LEVEL_MAIN, 25,
+                                         MPEG2::FORMAT_PAL, kSize, 7, bPictures + 1, kRate,
+                                         highestRate, highestRate == kRate ? kRate : 0));
+            expectTimes(mpeg2, 0x02);
+            ASSERT_TRUE(highestRate == kRate ? mpeg4.initialize(MPEG4::ADVANCED_SIMPLE_L4, kSize, 7,
+                                                                bPictures, kRate, 25)
+                                             : mpeg4.initialize(MPEG4::ADVANCED_SIMPLE_L4, kSize, 7,
+                                                                bPictures, kRate, highestRate, 25));
+            expectTimes(mpeg4, 0x10);
+        }
+    }
+}
+
 TEST(MPEG4Encoder, WritesTheStreamThatWasAskedFor) {
     MPEG4 encoder;
     EXPECT_FALSE(encoder.setAspectRatioCode(6));
@@ -296,9 +358,11 @@ TEST(MPEG4Encoder, WritesTheStreamThatWasAskedFor) {
                  {"color_space", "smpte170m"}});
 
     ASSERT_TRUE(encoder.initialize(MPEG4::SIMPLE_L3, kSize, 4, 2, kRate, 25));
+    std::string types;
+    while (types.size() < 100) types += "IPPP";
     const double bits =
-        checkStream(encoder, "IPPPIP", {{"profile", "Simple Profile"}, {"level", "3"}});
-    EXPECT_NEAR(bits * 25, kRate, 1000);
+        checkStream(encoder, types, {{"profile", "Simple Profile"}, {"level", "3"}});
+    EXPECT_NEAR(bits * 25, kRate, kRate / 100);  // nothing is stuffed behind the last picture
 
     EXPECT_FALSE(encoder.initialize(MPEG4::SIMPLE_L3, Size(1921, 1080), 25) ||
                  encoder.initialize(MPEG4::SIMPLE_L3, kSize, 0) ||
