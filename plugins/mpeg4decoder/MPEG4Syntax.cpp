@@ -16,6 +16,10 @@ constexpr std::uint8_t kLastLayerCode = 0x2F;
 constexpr std::uint8_t kVOPCode = 0xB6;
 constexpr std::uint8_t kStuffingCode = 0xC3;
 
+// Table 6-20.
+constexpr int kIntraVOP = 0;
+constexpr int kBidirectionalVOP = 2;
+
 constexpr unsigned int kExtendedPAR = 15;
 constexpr unsigned int kRectangularShape = 0;
 constexpr unsigned int kVBVParameterBits = 79;
@@ -57,15 +61,35 @@ void MPEG4Syntax::push(const Unit& unit, Pictures& complete) {
     const std::uint8_t code = unit.payload().front();
     const ByteSpan header = unit.payload().subspan(1);
 
-    if (isLayerCode(code)) _layer = readLayer(header);
+    if (isLayerCode(code)) {
+        _layer = readLayer(header);
+        _layerHeaders.reset();
+    }
+    if (code == kVOPCode && !_layerHeaders) _layerHeaders = std::make_shared<Bytes>(_headers);
     if (_headers.size() > kLongestCodedPicture) _headers.clear();
     append(_headers, unit.bytes);
     if (code != kVOPCode) return;
 
     Bytes bytes = std::exchange(_headers, {});
     if (!_layer) return;
-    complete.push_back(
-        {std::move(bytes), unit.offset, std::make_shared<PictureInfo>(readVOP(header))});
+    const auto info = std::make_shared<PictureInfo>(readVOP(header));
+    complete.push_back({.bytes = std::move(bytes),
+                        .offset = unit.offset,
+                        .info = info,
+                        .dependence = followReferences(info->codingType, unit.offset)});
+}
+
+// A B-VOP may lean on the two references before it in the stream, so that an I-VOP serves as a
+// beginning for those behind the next reference only.
+Dependence MPEG4Syntax::followReferences(int codingType, std::uint64_t offset) {
+    const bool isIntra = codingType == kIntraVOP;
+    const bool isReference = codingType != kBidirectionalVOP;
+    if (isReference) _settledEntry = _lastIntra;
+    if (isIntra) _lastIntra = offset;
+    return {.earliest = isIntra ? offset : _settledEntry,
+            .earliestForLater = _settledEntry,
+            .isReference = isReference,
+            .parameterSets = _layerHeaders};
 }
 
 // VideoObjectLayer() of clause 6.2.3, as far as the size.

@@ -24,9 +24,13 @@ private:
 
     static std::optional<Layer> readLayer(ByteSpan header);
     PictureInfo readVOP(ByteSpan header);
+    Dependence followReferences(int codingType, std::uint64_t offset);
 
     std::optional<Layer> _layer;
-    Bytes _headers;  ///< Units that go with the next VOP.
+    Bytes _headers;                              ///< Units that go with the next VOP.
+    std::shared_ptr<const Bytes> _layerHeaders;  ///< Those of the layer. Null when outdated.
+    std::optional<std::uint64_t> _lastIntra;
+    std::optional<std::uint64_t> _settledEntry;  ///< The I-VOP that serves all later VOPs.
     std::optional<int> _lastTick;
     std::optional<double> _shortestPeriod;
 };

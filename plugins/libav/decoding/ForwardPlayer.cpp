@@ -63,8 +63,7 @@ void ForwardPlayer::decode(CodedPicture coded) {
     _history.trimFor(coded);
     if (!prepareDecoder()) return;
 
-    const bool lacksReferences =
-        coded.dependence && coded.dependence->earliest < _firstOffset.value_or(coded.offset);
+    const bool lacksReferences = coded.dependence.earliest < _firstOffset.value_or(coded.offset);
     const DecodedPicture picture{
         .info = coded.info, .timestamp = takeTimestamp(coded.offset), .hasErrors = lacksReferences};
     send(coded, _pictures->expect(picture, coded.displayRank));
@@ -75,7 +74,7 @@ void ForwardPlayer::decode(CodedPicture coded) {
 /// The MPEG-4 decoder forgets the picture that it holds back when the next has another size.
 void ForwardPlayer::noticeNewSize(const CodedPicture& coded) {
     const bool isNew = std::exchange(_size, coded.info->size) != coded.info->size;
-    if (isNew && !coded.dependence) drain();
+    if (isNew) drain();
 }
 
 /// A decoder that holds nothing back drops a picture that is due before one that it has given.
@@ -121,12 +120,12 @@ std::optional<std::uint64_t> ForwardPlayer::takeTimestamp(std::uint64_t offset) 
 void ForwardPlayer::send(const CodedPicture& coded, std::int64_t number) {
     const bool isFirst = !_firstOffset;
     if (isFirst) _firstOffset = coded.offset;
-    if (!isFirst || !coded.dependence) return sendPacket(coded.bytes, number);
+    if (!isFirst) return sendPacket(coded.bytes, number);
 
-    Bytes withSets = *coded.dependence->parameterSets;
+    Bytes withSets = *coded.dependence.parameterSets;
     plugins::append(withSets, coded.bytes);
     // The concealed picture of a first attempt stands in for the references of the second.
-    if (coded.dependence->hidesMissingReferences) sendPacket(withSets, AV_NOPTS_VALUE);
+    if (coded.dependence.hidesMissingReferences) sendPacket(withSets, AV_NOPTS_VALUE);
     sendPacket(withSets, number);
 }
 

@@ -10,12 +10,12 @@ class ReferenceHistory {
 public:
     /// Forgets what neither `next` nor a later picture needs.
     void trimFor(const CodedPicture& next) {
-        const auto needed = next.dependence ? next.dependence->earliestForLater : std::nullopt;
+        const auto needed = next.dependence.earliestForLater;
         while (!_pictures.empty() && needed > _pictures.front().offset) dropOldest();
     }
 
     void add(CodedPicture picture) {
-        if (!picture.dependence || !picture.dependence->isReference) return;
+        if (!picture.dependence.isReference) return;
         _bytes += weightOf(picture);
         _pictures.push_back(std::move(picture));
         while (_bytes > kMostBytes || _pictures.size() > kMostPictures) dropOldest();
@@ -28,7 +28,7 @@ private:
     static constexpr std::size_t kMostPictures = 2048;
 
     static std::size_t weightOf(const CodedPicture& picture) {
-        return picture.bytes.size() + picture.dependence->parameterSets->size();
+        return picture.bytes.size() + picture.dependence.parameterSets->size();
     }
 
     void dropOldest() {

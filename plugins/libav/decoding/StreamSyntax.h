@@ -56,8 +56,7 @@ struct CodedPicture {
     /// Grows in display order. Where a codec tells it, a picture that cannot be decoded is
     /// replaced instead of dropped.
     std::optional<std::int64_t> displayRank;
-    /// Where a codec tells it, decoding goes on after a flush as if there had been none.
-    std::optional<Dependence> dependence = {};
+    Dependence dependence;
 };
 
 /// What a unit means to reverse play.

@@ -86,6 +86,28 @@ TEST(MPEG4Decoder, TimestampsAndTypesFollowTheirPictures) {
     EXPECT_EQ(shownBy(decoder), expected);
 }
 
+TEST(MPEG4Decoder, GoesOnAfterAFlushAtAnyPicture) {
+    const Clip clip(kRecipe);
+    const Bytes bytes = clip.bytes();
+    const auto units = probePackets(clip.path());
+    VideoDecoder undisturbed;
+    const Pictures expected = play(undisturbed, bytes);
+    // The last round flushes after every picture.
+    for (std::size_t flushed = 0; flushed <= units.size(); ++flushed) {
+        VideoDecoder decoder;
+        decoder.initialize();
+        Pictures pictures;
+        const auto check = [&] { EXPECT_FALSE(decoder.frameHasErrors()); };
+        for (std::size_t i = 0; i < units.size(); ++i) {
+            decoder.read(&bytes[*units[i].position], units[i].size);
+            takePictures(decoder, pictures, Image::YUV420, check);
+            if (i == flushed || flushed == units.size() || i + 1 == units.size()) decoder.flush();
+            takePictures(decoder, pictures, Image::YUV420, check);
+        }
+        EXPECT_TRUE(std::ranges::is_permutation(pictures, expected)) << "after " << flushed;
+    }
+}
+
 TEST(MPEG4Decoder, KeepsEveryPictureWhereTheSizeChanges) {
     const Clip small(kRecipe);
     const Clip smaller({.format = "m4v", .video = "mpeg4", .width = 96, .height = 64});

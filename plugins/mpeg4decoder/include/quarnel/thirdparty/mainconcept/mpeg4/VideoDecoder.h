@@ -5,7 +5,7 @@
 
 namespace quarnel::thirdparty::mainconcept::mpeg4 {
 
-/// Decodes rectangular MPEG-4 Visual (ISO/IEC 14496-2). After a `flush` it goes on at an I-VOP.
+/// Decodes rectangular MPEG-4 Visual (ISO/IEC 14496-2).
 ///
 /// Where the stream declares no fixed rate, the frame period is the shortest seen between two VOPs.
 class QUARNEL_API VideoDecoder : public StreamDecoder {
