@@ -25,7 +25,24 @@ std::string format(double value, int precision, std::ios::fmtflags flags = {}) {
 int readNanoseconds(const std::string& text) {
     constexpr int kUnits[] = {1, 100'000'000, 10'000'000, 1'000'000, 100'000, 10'000, 1'000, 100};
     const std::size_t digits = std::min(text.find_first_not_of("0123456789"), text.size());
-    return ConversionUtilities::toInt(text) * (digits < std::size(kUnits) ? kUnits[digits] : 1);
+    return ConversionUtilities::toInt(text.substr(0, 9)) *
+           (digits < std::size(kUnits) ? kUnits[digits] : 1);
+}
+
+/// Takes the zone off the end of a time: "+02:00", "+0200" or "+02". Returns the seconds by which
+/// it is ahead of UTC.
+long long takeZone(std::string& text) {
+    const std::size_t sign = text.find_first_of("+-", text.find(':'));  // not those of the date
+    if (sign == text.npos) return 0;
+    const std::string zone = text.substr(sign + 1);
+    const std::size_t hourEnd = std::min({zone.find(':'), zone.size(), std::size_t{2}});
+    const std::size_t minuteStart = std::min(zone.find_first_not_of(':', hourEnd), zone.size());
+    const long long minutes = 60 * ConversionUtilities::toInt(zone.substr(0, hourEnd)) +
+                              ConversionUtilities::toInt(zone.substr(minuteStart));
+    const long long ahead = 60 * minutes;
+    const bool isWest = text[sign] == '-';
+    text.erase(sign);
+    return isWest ? -ahead : ahead;
 }
 
 }  // namespace
@@ -50,8 +67,9 @@ double readNumber(const std::string& text) {
     return strtod_l(text.c_str(), nullptr, classic);
 }
 
-Timestamp readTime(const std::string& text, Timestamp time) {
-    constexpr const char* kSeparators = "-T:.Z";
+Timestamp readTime(std::string text, Timestamp time) {
+    constexpr const char* kSeparators = "-Tt :.,Zz";
+    const long long secondsAhead = takeZone(text);
     std::size_t position = 0;
     for (const auto set :
          {&Timestamp::setYear, &Timestamp::setMonth, &Timestamp::setDay, &Timestamp::setHour,
@@ -62,6 +80,11 @@ Timestamp readTime(const std::string& text, Timestamp time) {
         const std::string piece = text.substr(start, position - start);
         (time.*set)(set == &Timestamp::setNanosecond ? readNanoseconds(piece)
                                                      : ConversionUtilities::toInt(piece));
+    }
+    if (secondsAhead != 0 && time.getPOSIXTime() > 0) {
+        const unsigned int nanosecond = time.getNanosecond();
+        time.setPOSIXTime(time.getPOSIXTime() - secondsAhead);
+        time.setNanosecond(nanosecond);
     }
     return time;
 }

@@ -19,8 +19,9 @@ std::string writeTime(const Timestamp& time);
 
 /// The number that the text begins with; 0 when there is none.
 double readNumber(const std::string& text);
-/// Fields that the text lacks keep their values in `time`. The digits after the point are a
+/// In UTC, which is also meant where the text names no zone. Fields that the text lacks keep their
+/// values in `time`. The digits after the point are a
 /// fraction of a second, except that eight are a count of nanoseconds.
-Timestamp readTime(const std::string& text, Timestamp time = {});
+Timestamp readTime(std::string text, Timestamp time = {});
 
 }  // namespace quarnel::codecs::cot

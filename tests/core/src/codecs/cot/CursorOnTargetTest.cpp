@@ -182,6 +182,27 @@ TEST(CursorOnTarget, DecodingMergesAndKeepsUnknownDetails) {
                     R"(<n:other xmlns:n="urn:n" a="1"/></detail></event>)"));
 }
 
+TEST(CursorOnTarget, TimesAreReadInAnyZone) {
+    const std::pair<const char*, Timestamp> kTimes[] = {
+        {"2013-05-06T07:08:09Z", {2013, 5, 6, 7, 8, 9, 0}},
+        {"2013-05-06T07:08:09", {2013, 5, 6, 7, 8, 9, 0}},
+        {"2013-05-06T07:08:09+02:00", {2013, 5, 6, 5, 8, 9, 0}},
+        {"2013-05-06T07:08:09.5+0200", {2013, 5, 6, 5, 8, 9, 500'000'000}},
+        {"2013-12-31T22:08:09.123456-0330", {2014, 1, 1, 1, 38, 9, 123'456'000}},
+        {"2013-03-01 00:08:09.123456789+05", {2013, 2, 28, 19, 8, 9, 123'456'789}},
+        {"2013-05-06T07:08:09-00:00", {2013, 5, 6, 7, 8, 9, 0}},
+    };
+    for (const auto& [text, expected] : kTimes) {
+        Decoder decoder;
+        Event event;
+        read(decoder, "<?xml version='1.0'?><event time='" + std::string(text) + "'></event>");
+        ASSERT_TRUE(decoder.decode(event));
+        Timestamp time;
+        event.getCreationTime(time);
+        EXPECT_EQ(time, expected) << text;
+    }
+}
+
 TEST(CursorOnTarget, BadDocumentsAreDroppedAndTheNextOneIsRead) {
     const test::TemporaryDirectory folder;
     test::writeText(folder / "secret", "secret");
