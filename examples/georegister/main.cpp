@@ -21,10 +21,11 @@ using vision::MetadataOptimizer;
 
 namespace {
 
-constexpr const char* kUsage = "usage: georegister FILE [--dted DIR] [--geoid DIR]";
+constexpr const char* kUsage = "usage: georegister FILE [--klv PID] [--dted DIR] [--geoid DIR]";
 
 struct Options {
     std::string input;
+    std::string metadataPID;
     std::string terrainFolder;
     std::string geoidFolder = "/usr/local/share/geotranz/data";  // as scripts/install-deps has it
 };
@@ -34,7 +35,7 @@ class Georegistration {
 public:
     explicit Georegistration(const Options& options)
         : _input(options.input),
-          _program(findProgram(_input)),
+          _program(findProgram(_input, options.metadataPID)),
           _clock(_input, _program),
           _ground(options.geoidFolder, options.terrainFolder) {}
 
@@ -52,6 +53,8 @@ public:
         require(_frames > 0, _input, "no frame could be decoded");
         require(_optimizer.isInitialized(), _input, "no frame has a camera pose");
         require(std::cout.flush().good(), "standard output", "cannot be written");
+        if (const std::string others = metadata.describeOthers(); !others.empty())
+            std::cerr << "georegister: " << others << '\n';
         std::cerr << _registered << " of " << _frames << " frames registered\n";
     }
 
@@ -113,7 +116,9 @@ private:
 int main(int argc, char** argv) {
     Options options;
     if (!readArguments({argv + 1, argv + argc}, options.input,
-                       {{"--dted", &options.terrainFolder}, {"--geoid", &options.geoidFolder}})) {
+                       {{"--klv", &options.metadataPID},
+                        {"--dted", &options.terrainFolder},
+                        {"--geoid", &options.geoidFolder}})) {
         std::cerr << kUsage << '\n';
         return 2;
     }

@@ -1,6 +1,7 @@
 #include "Footprints.h"
 
 #include <algorithm>
+#include <iostream>
 #include <optional>
 
 #include "FrameReader.h"
@@ -49,6 +50,8 @@ std::map<std::uint64_t, Sighting> pairWithFrames(const std::string& path, const 
             camera->getTimestamp(sighting.microseconds);
         }
     }
+    if (const std::string others = metadata.describeOthers(); !others.empty())
+        std::cerr << "mosaic_video: " << others << '\n';
     return sightings;
 }
 

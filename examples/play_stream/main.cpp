@@ -26,8 +26,10 @@ constexpr int kDecimals = 5;  // a metre
 /// The frames of a file, from the first one on, each with its caption.
 class Player {
 public:
-    explicit Player(const std::string& path)
-        : _program(findProgram(path)), _frames(path, _program), _metadata(path, _program) {
+    Player(const std::string& path, const std::string& metadataPID)
+        : _program(findProgram(path, metadataPID)),
+          _frames(path, _program),
+          _metadata(path, _program) {
         require(_frames.next(), path, "no frame could be decoded");
         _frames.decoder().getAspectRatio(_aspectRatio);
     }
@@ -43,6 +45,7 @@ public:
     }
 
     void draw(Screen& screen) { screen.draw(_frames.image(), caption()); }
+    std::string describeOtherSensors() const { return _metadata.describeOthers(); }
 
 private:
     std::string caption() {
@@ -86,20 +89,23 @@ void saveLastFrame(Player& player, const std::string& path) {
 }  // namespace
 
 int main(int argc, char** argv) {
-    std::string file, picture;
-    if (!readArguments({argv + 1, argv + argc}, file, {{"--png", &picture}})) {
-        std::cerr << "usage: play_stream FILE [--png OUT]\n";
+    std::string file, metadataPID, picture;
+    if (!readArguments({argv + 1, argv + argc}, file,
+                       {{"--klv", &metadataPID}, {"--png", &picture}})) {
+        std::cerr << "usage: play_stream FILE [--klv PID] [--png OUT]\n";
         return 2;
     }
     try {
         checkInput(file);
         if (!picture.empty()) createOutput(picture, file);
-        Player player(file);
+        Player player(file, metadataPID);
         if (picture.empty()) {
             play(player, file);
         } else {
             saveLastFrame(player, picture);
         }
+        if (const std::string others = player.describeOtherSensors(); !others.empty())
+            std::cerr << "play_stream: " << others << '\n';
     } catch (const std::exception& error) {
         std::cerr << "play_stream: " << error.what() << '\n';
         return 1;

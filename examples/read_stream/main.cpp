@@ -25,18 +25,19 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr const char* kUsage = "usage: read_stream FILE [--raw OUT] [--png DIR]";
+constexpr const char* kUsage = "usage: read_stream FILE [--klv PID] [--raw OUT] [--png DIR]";
 constexpr int kFramesBetweenReports = 10;
 
 struct Options {
     std::string input;
+    std::string metadataPID;
     std::string rawFile;
     std::string pictureDirectory;
 };
 
 void readStream(const Options& options) {
     checkInput(options.input);
-    const Program program = findProgram(options.input);
+    const Program program = findProgram(options.input, options.metadataPID);
     FrameReader frames(options.input, program);
     MetadataTrack metadata(options.input, program);
 
@@ -63,6 +64,8 @@ void readStream(const Options& options) {
     }
     if (pictures) pictures->finish();
     require(number > 0, options.input, "no frame could be decoded");
+    if (const std::string others = metadata.describeOthers(); !others.empty())
+        std::cerr << "read_stream: " << others << '\n';
     require(std::cout.flush().good(), "standard output", "cannot be written");
 }
 
@@ -71,7 +74,9 @@ void readStream(const Options& options) {
 int main(int argc, char** argv) {
     Options options;
     if (!readArguments({argv + 1, argv + argc}, options.input,
-                       {{"--raw", &options.rawFile}, {"--png", &options.pictureDirectory}})) {
+                       {{"--klv", &options.metadataPID},
+                        {"--raw", &options.rawFile},
+                        {"--png", &options.pictureDirectory}})) {
         std::cerr << kUsage << '\n';
         return 2;
     }

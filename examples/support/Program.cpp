@@ -3,6 +3,7 @@
 #include <quarnel/codecs/mpeg2/systems/ProgramAssociationTable.h>
 #include <quarnel/codecs/mpeg2/systems/ProgramMapTable.h>
 
+#include <cstdlib>
 #include <list>
 #include <stdexcept>
 #include <string_view>
@@ -57,9 +58,15 @@ std::optional<Program> lookUp(const TransportStreamDecoder& tables, unsigned sho
     return std::nullopt;
 }
 
-}  // namespace
+unsigned short parsePID(const std::string& text) {
+    constexpr unsigned long kHighestPID = 0x1FFF;
+    char* end = nullptr;
+    const unsigned long pid = std::strtoul(text.c_str(), &end, 0);  // decimal or 0x...
+    if (*end != 0 || pid > kHighestPID) throw std::runtime_error(text + ": not a PID");
+    return pid;
+}
 
-Program findProgram(const std::string& path) {
+Program findVideo(const std::string& path) {
     TransportFile file(path);
     std::optional<Program> guess;  // for a file whose tables are lost
     bool hasPackets = false;
@@ -75,4 +82,12 @@ Program findProgram(const std::string& path) {
     if (guess) return *guess;
     throw std::runtime_error(path + (hasPackets ? ": holds no MPEG-2 or H.264 video"
                                                 : ": not an MPEG transport stream"));
+}
+
+}  // namespace
+
+Program findProgram(const std::string& path, const std::string& metadataPID) {
+    Program program = findVideo(path);
+    if (!metadataPID.empty()) program.metadataPID = parsePID(metadataPID);
+    return program;
 }

@@ -12,9 +12,14 @@ struct Program {
     Codec codec = Codec::MPEG2;
     /// Only given when the file has other programs, whose metadata is not this video's.
     std::optional<std::set<unsigned short>> pids = {};
+    /// The sensor that was asked for, if any.
+    std::optional<unsigned short> metadataPID = {};
 
-    bool includes(unsigned short pid) const { return !pids || pids->contains(pid); }
+    bool includes(unsigned short pid) const {
+        return !pids || pids->contains(pid) || pid == metadataPID;
+    }
 };
 
 /// The program of the earliest MPEG-2 or H.264 video in a file. Throws when there is none.
-Program findProgram(const std::string& path);
+/// `metadataPID` is what the user has asked for, as text, or empty.
+Program findProgram(const std::string& path, const std::string& metadataPID = {});

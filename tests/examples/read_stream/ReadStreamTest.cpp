@@ -50,8 +50,9 @@ ClipRecipe withBPictures(const std::string& video, int frames, const std::string
             .options = options};
 }
 
-void addKlv(const Clip& clip, const std::string& style, int lead) {
-    runPython("tests/examples/read_stream/add_klv.py", {clip.path(), style, std::to_string(lead)});
+void addKlv(const Clip& clip, const std::string& style, int lead, int sensor = 0) {
+    runPython("tests/examples/read_stream/add_klv.py",
+              {clip.path(), style, std::to_string(lead), std::to_string(sensor)});
 }
 
 /// add_klv.py stamps each set with the PTS of its frame.
@@ -123,6 +124,27 @@ TEST(ReadStream, KeepsPairingWhereTheClockWrapsOrStartsAnew) {
         std::ranges::copy(recording.bytes(), std::back_inserter(joined));
     }
     expectPaired(Clip(joined).path(), 100);
+}
+
+TEST(ReadStream, GoesByOneOfSeveralSensors) {
+    Bytes joined;
+    for (const int first : {3, 1}) {  // the second recording has its metadata on other PIDs
+        const Clip recording(
+            withBPictures("mpeg2video", 50, first == 1 ? "-output_ts_offset 300" : ""));
+        addKlv(recording, "cells", 2, first);
+        addKlv(recording, "bare", 0, first + 1);
+        std::ranges::copy(recording.bytes(), std::back_inserter(joined));
+    }
+    const Clip clip(joined);
+    const ProcessResult result = readStream({clip.path()});
+    Numbers sensors(50, 3.0);
+    sensors.resize(100, 1.0);
+    EXPECT_EQ(column(result.output, "frame['time_us'] - frame['pts']"), sensors);
+    EXPECT_THAT(result.errors, testing::HasSubstr("other sensors, on PID 498 500"));
+
+    const Clip single(Bytes(joined.begin(), joined.begin() + joined.size() / 2));
+    const std::string chosen = readStream({single.path(), "--klv", "0x1F4"}).output;
+    EXPECT_EQ(column(chosen, "frame['time_us'] - frame['pts'] - 4").at(20), 0);
 }
 
 TEST(ReadStream, FindsTheSyntheticFlightWhereItsCameraLooks) {

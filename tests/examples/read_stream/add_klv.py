@@ -1,9 +1,10 @@
 """Adds UAS Datalink sets to a transport stream that ffmpeg made, without any code of the SDK.
 
-usage: add_klv.py FILE STYLE LEAD
+usage: add_klv.py FILE STYLE LEAD [SENSOR]
 
 One set is made for each video packet. Its time stamp is that packet's PTS, so a reader's output
-shows which set it has paired with a frame. The set goes LEAD video packets before its own.
+shows which set it has paired with a frame. The set goes LEAD video packets before its own. Each
+SENSOR, a number, has a PID of its own, and that number is added to its time stamps.
 """
 
 import struct
@@ -62,7 +63,8 @@ STYLES = {
 }
 
 
-def main(path, style, lead):
+def main(path, style, lead, sensor="0"):
+    header = [struct.pack(">BH", 0x47, 0x4000 | pid) for pid in (KLV_PID, KLV_PID + int(sensor))]
     with open(path, "rb") as file:
         packets = list(iter(lambda: file.read(PACKET), b""))
     pictures = [(index, pts) for index, pts in enumerate(map(video_pts, packets)) if pts is not None]
@@ -70,7 +72,8 @@ def main(path, style, lead):
     for number, (_, pts) in reversed(list(enumerate(pictures))):
         slot = max(number - int(lead), 0)
         index = pictures[slot][0] if slot < len(pictures) else -1
-        packets[index] = STYLES[style](datalink_set(pts), pts) + packets[index]
+        klv = STYLES[style](datalink_set(pts + int(sensor)), pts).replace(*header)
+        packets[index] = klv + packets[index]
     with open(path, "wb") as file:
         file.write(b"".join(packets))
 
