@@ -4,6 +4,11 @@
 #include "core/src/gis/geodesy/Earth.h"
 
 namespace quarnel::gis {
+namespace {
+
+constexpr double kSteepestTerrain = 3;  // 72 degrees
+
+}  // namespace
 
 FourCorners::RaySearch::RaySearch(const FourCorners& footprint, const Point<double>& ray)
     : _settings(footprint._settings),
@@ -25,6 +30,7 @@ FourCorners::PositionStruct FourCorners::RaySearch::run() {
 bool FourCorners::RaySearch::search() {
     const double down = _ray.getZ();
     if (!(down > _camera.horizonSine)) return false;
+    if (_earth.usingDEM()) return findFirstSlope();
 
     if (down >= _settings.shallowSine) {
         _current = probe(std::min(_camera.heightAboveGround / down, _settings.slantRange));
@@ -35,14 +41,26 @@ bool FourCorners::RaySearch::search() {
     return result == SEARCH_NOT_FOUND ? converge() : result == SEARCH_FOUND;
 }
 
+// The searches below may step over a hill. This marches in steps so short that no slope is passed,
+// but for the tip of a crest in which the ray stays for less than the bracket.
+bool FourCorners::RaySearch::findFirstSlope() {
+    const double rate = closingRate(std::max(_settings.linearSlope, kSteepestTerrain));
+    while (_current.range < _settings.slantRange) {
+        const double safeStep = _current.height / rate;
+        const double rest = _settings.slantRange - _current.range;
+        if (!advance(std::min(std::max(safeStep, _settings.bracket), rest))) return false;
+        if (_current.height <= _settings.precision) return binarySearch();
+    }
+    return false;
+}
+
 // Marches in steps so short that terrain rising at the steepest expected slope is not passed.
 FourCorners::RaySearch::AlgorithmResultEnum FourCorners::RaySearch::linearSearch() {
     if (_settings.linearRange <= _settings.linearStep) return SEARCH_NOT_FOUND;
-    const double down = _ray.getZ();
-    const double closingRate = std::sqrt(1 - down * down) * _settings.linearSlope + down;
-    const auto safeStep = [&] { return _current.height / closingRate + _settings.linearStep; };
+    const double rate = closingRate(_settings.linearSlope);
+    const auto safeStep = [&] { return _current.height / rate + _settings.linearStep; };
 
-    double step = safeStep() + std::max((_current.height - _settings.elevation) * down, 0.0);
+    double step = safeStep() + std::max((_current.height - _settings.elevation) * _ray.getZ(), 0.0);
     for (; _current.range + step < _settings.linearRange; step = safeStep()) {
         if (!advance(step)) return SEARCH_FAILED;
         if (std::abs(_current.height) <= _settings.precision) return SEARCH_FOUND;
@@ -91,6 +109,11 @@ bool FourCorners::RaySearch::binarySearch() {
 bool FourCorners::RaySearch::searchWholeRange() {
     _current = cameraProbe();
     return advance(_settings.slantRange) && _current.height < 0 && binarySearch();
+}
+
+double FourCorners::RaySearch::closingRate(double slope) const {
+    const double down = _ray.getZ();
+    return std::sqrt(1 - down * down) * slope + down;
 }
 
 FourCorners::RaySearch::Probe FourCorners::RaySearch::probe(double range) const {

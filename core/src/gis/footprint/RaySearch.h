@@ -23,11 +23,14 @@ private:
     };
 
     bool search();
+    bool findFirstSlope();
     AlgorithmResultEnum linearSearch();
     bool converge();
     bool binarySearch();
     bool searchWholeRange();
 
+    /// By how much the ray nears ground that rises at `slope`, for each metre.
+    double closingRate(double slope) const;
     Probe probe(double range) const;
     Probe cameraProbe() const;
     /// False when the height jumps in a way that no real terrain does.

@@ -117,6 +117,34 @@ TEST_F(Footprint, AgreesWithARayMarch) {
     }
 }
 
+/// Parallel ridges a kilometre apart, whose sides rise at 60 degrees.
+struct Ridges : Hills {
+    bool getElevation(double& elevation, double latitude, double, bool) override {
+        constexpr double kRidgesInDegree = 111.1;
+        const double phase = latitude * kRidgesInDegree - std::floor(latitude * kRidgesInDegree);
+        elevation = 500 * std::sqrt(3) * 2 * std::abs(phase - 0.5);
+        return true;
+    }
+};
+
+TEST_F(Footprint, EndsAtTheFirstSlopeInTheWay) {
+    Ridges ridges;
+    geodesy.setDigitalElevationModel(&ridges);
+    for (double down = 9; down < 90; down += 4) {
+        const Pose pose{180, -down, 0};
+        double found = 0, range = 0;
+        ASSERT_TRUE(footprint.update(pose.metadata()) && footprint.getSlantRange(found, CENTER));
+        for (double ground = 0, height = 1; height > ground; ++range) {
+            const Point<double> ray(-range * std::cos(toRadians(down)), 0,
+                                    range * std::sin(toRadians(down)));
+            const GeoCoordinate point = Geodesy::convertNEDtoEllipsoidGeodetic(pose.location, ray);
+            ridges.getElevation(ground, point.getLatitude(), 0, false);
+            height = point.getAltitude();
+        }
+        EXPECT_NEAR(found, range, 3) << down;
+    }
+}
+
 TEST_F(Footprint, ReportsWhatCannotBeSeen) {
     EXPECT_FALSE(FourCorners().update(Pose{0, -90, 0}.metadata()));
     EXPECT_FALSE(footprint.update(Pose{0, -90, 0, {45, 7, 100}}.metadata()));
