@@ -15,7 +15,7 @@ namespace quarnel::codecs {
 /// Turns a video elementary stream into images.
 ///
 /// After `initialize`, `read` a chunk and call `decode` until it returns false; then `read` the
-/// next. At the end of the stream, `flush` and `decode` the remaining pictures.
+/// next. Once the input has ended, `decode` the remaining pictures.
 class QUARNEL_API VideoDecoder {
 public:
     using DirectionEnum = codecs::DirectionEnum;
@@ -28,7 +28,7 @@ public:
     /// Takes `length` bytes out of `data`. Chunks may be cut anywhere.
     virtual bool read(Buffer& data, unsigned int length) = 0;
     virtual bool read(const unsigned char* data, unsigned int length) = 0;
-    /// Marks the end of the input.
+    /// Ends the input. `mpeg2::VideoDecoder` takes a sequence end code (00 00 01 B7) for that.
     virtual bool flush() = 0;
     /// Delivers the next picture; false when more input is needed.
     virtual bool decode(Image& image) = 0;
