@@ -143,13 +143,13 @@ public:
     /// The longest step towards the ground.
     double getMaximumSlantStep() const { return _settings.slantStep; }
     void setMaximumSlantStep(double metres);
-    /// How far a shallow ray is marched, so as not to step over a hill.
+    /// How far a shallow ray is marched; over terrain, every ray is, up to the maximum slant range.
     double getMaximumLinearSearchSlantRange() const { return _settings.linearRange; }
     void setMaximumLinearSearchSlantRange(double metres);
-    /// The shortest step of that march.
+    /// The shortest step of that march; over terrain, it is the bracket below.
     double getMinimumLinearSearchSlantStep() const { return _settings.linearStep; }
     void setMinimumLinearSearchSlantStep(double metres);
-    /// The steepest terrain that the march allows for.
+    /// The steepest slope that the march allows for; over terrain, at least 3.
     double getMaximumLinearSearchSlopeGradient() const { return _settings.linearSlope; }
     void setMaximumLinearSearchSlopeGradient(double gradient);
     /// A crossing of the ground within a step this short is interpolated.
