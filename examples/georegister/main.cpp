@@ -53,8 +53,8 @@ public:
         require(_frames > 0, _input, "no frame could be decoded");
         require(_optimizer.isInitialized(), _input, "no frame has a camera pose");
         require(std::cout.flush().good(), "standard output", "cannot be written");
-        if (const std::string others = metadata.describeOthers(); !others.empty())
-            std::cerr << "georegister: " << others << '\n';
+        warn("georegister", metadata.describeOthers());
+        warn("georegister", frames.describeRest());
         std::cerr << _registered << " of " << _frames << " frames registered\n";
     }
 

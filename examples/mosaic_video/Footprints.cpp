@@ -1,11 +1,11 @@
 #include "Footprints.h"
 
 #include <algorithm>
-#include <iostream>
 #include <optional>
 
 #include "FrameReader.h"
 #include "MetadataTrack.h"
+#include "Require.h"
 
 using quarnel::gis::CameraMetadata;
 using quarnel::gis::GeoCoordinate;
@@ -50,8 +50,7 @@ std::map<std::uint64_t, Sighting> pairWithFrames(const std::string& path, const 
             camera->getTimestamp(sighting.microseconds);
         }
     }
-    if (const std::string others = metadata.describeOthers(); !others.empty())
-        std::cerr << "mosaic_video: " << others << '\n';
+    warn("mosaic_video", metadata.describeOthers());
     return sightings;
 }
 

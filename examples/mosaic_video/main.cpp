@@ -132,6 +132,11 @@ void makeMosaics(const std::string& input, Mosaics& mosaics) {
         result = addUnplaced(mosaicker, mosaics);
         if (mosaics.size() > placed) observer.warn("the metadata does not place all of the video");
     }
+    Image image;
+    std::uint64_t timestamp = 0;
+    const double afterEnd = source.getDurationSeconds() + 1;
+    if (source.getImageAtTime(image, timestamp, afterEnd) == MPEG2TSVideoSource::UNSUPPORTED_STREAM)
+        observer.warn("the file goes on with video of another codec or PID, which was not read");
     require(result == BatchVideoMosaicker::SUCCESS, input, observer.explain(result).c_str());
     require(!mosaics.empty(), input, "its frames fit no plane");
 }

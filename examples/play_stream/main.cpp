@@ -36,6 +36,7 @@ public:
 
     bool next() { return _frames.next(); }
     const FrameReader& frames() const { return _frames; }
+    const MetadataTrack& metadata() const { return _metadata; }
     double aspectRatio() const { return _aspectRatio; }
     /// With square pixels.
     Size size() const {
@@ -45,7 +46,6 @@ public:
     }
 
     void draw(Screen& screen) { screen.draw(_frames.image(), caption()); }
-    std::string describeOtherSensors() const { return _metadata.describeOthers(); }
 
 private:
     std::string caption() {
@@ -104,8 +104,8 @@ int main(int argc, char** argv) {
         } else {
             saveLastFrame(player, picture);
         }
-        if (const std::string others = player.describeOtherSensors(); !others.empty())
-            std::cerr << "play_stream: " << others << '\n';
+        warn("play_stream", player.metadata().describeOthers());
+        warn("play_stream", player.frames().describeRest());
     } catch (const std::exception& error) {
         std::cerr << "play_stream: " << error.what() << '\n';
         return 1;

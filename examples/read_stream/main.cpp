@@ -64,8 +64,8 @@ void readStream(const Options& options) {
     }
     if (pictures) pictures->finish();
     require(number > 0, options.input, "no frame could be decoded");
-    if (const std::string others = metadata.describeOthers(); !others.empty())
-        std::cerr << "read_stream: " << others << '\n';
+    warn("read_stream", metadata.describeOthers());
+    warn("read_stream", frames.describeRest());
     require(std::cout.flush().good(), "standard output", "cannot be written");
 }
 

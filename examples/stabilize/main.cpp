@@ -43,6 +43,7 @@ void stabilize(const std::string& input, const std::string& output) {
     }
     writer.finish();
     require(file.flush().good(), output, "cannot be written");
+    warn("stabilize", frames.describeRest());
     std::cout << count << " frames, " << unchanged << " of them left as they were\n";
 }
 

@@ -3,6 +3,7 @@
 #include <quarnel/codecs/mpeg2/video/VideoDecoder.h>
 #include <quarnel/thirdparty/mainconcept/h264/VideoDecoder.h>
 
+#include <algorithm>
 #include <cmath>
 #include <stdexcept>
 
@@ -47,13 +48,29 @@ bool FrameReader::next() {
 bool FrameReader::feed() {
     if (_drained) return false;
     while (const auto packet = _file.next()) {
-        if (packet->pid != _program.videoPID) continue;
+        if (packet->pid != _program.videoPID) {
+            if (packet->pes->isVideo()) _otherVideos.try_emplace(packet->pid, packet->offset);
+            continue;
+        }
+        const auto codec = packet->pts() ? codecOfPayload(packet->payload()) : std::nullopt;
+        if (codec.value_or(_program.codec) != _program.codec) {
+            _goesOnElsewhere = true;
+            break;
+        }
         announce(*packet);
         _decoder->read(packet->payload(), packet->payload().getLength());
         return true;
     }
     drain();
     return true;
+}
+
+std::string FrameReader::describeRest() const {
+    const bool isReplaced = std::ranges::any_of(_otherVideos, [this](const auto& video) {
+        return !_recentPackets.empty() && video.second > _recentPackets.rbegin()->first;
+    });
+    if (!_drained || !(_goesOnElsewhere || isReplaced)) return {};
+    return "the file goes on with video of another codec or PID, which was not read";
 }
 
 // A decoder carries any number along with a picture. Given the packet's offset for a timestamp, it

@@ -22,6 +22,9 @@ public:
 
     const quarnel::Image& image() const { return _image; }
     const Place& place() const { return _place; }
+    /// At the end, says if the file goes on with a video that was not read, as where recordings
+    /// were joined that differ in codec or PID. Empty otherwise.
+    std::string describeRest() const;
     /// Knows the frame period and the aspect ratio, once there is a frame.
     const quarnel::codecs::VideoDecoder& decoder() const { return *_decoder; }
 
@@ -37,6 +40,8 @@ private:
     std::unique_ptr<quarnel::codecs::VideoDecoder> _decoder;
     bool _started = false;
     bool _drained = false;
+    bool _goesOnElsewhere = false;
+    std::map<unsigned short, std::uint64_t> _otherVideos;  ///< Their first offsets, by PID.
 
     std::map<std::uint64_t, Place> _recentPackets;  ///< By offset.
     quarnel::Image _image{quarnel::Image::YUV420, quarnel::Image::TOP_LEFT};

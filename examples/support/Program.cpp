@@ -25,15 +25,6 @@ std::optional<Codec> codecOfStreamType(unsigned char type) {
     return std::nullopt;
 }
 
-/// Recognises a packet that opens with a sequence header or an access unit delimiter.
-std::optional<Codec> codecOfPayload(const quarnel::Buffer& payload) {
-    std::string start;
-    payload.peek(start, 5);
-    if (start.starts_with("\0\0\1\xB3"sv)) return Codec::MPEG2;
-    if (start == "\0\0\0\1\x09"sv) return Codec::H264;
-    return std::nullopt;
-}
-
 /// The program in which the tables list `pid` as a video that can be played.
 std::optional<Program> lookUp(const TransportStreamDecoder& tables, unsigned short pid) {
     ProgramAssociationTable association;
@@ -85,6 +76,14 @@ Program findVideo(const std::string& path) {
 }
 
 }  // namespace
+
+std::optional<Codec> codecOfPayload(const quarnel::Buffer& payload) {
+    std::string start;
+    payload.peek(start, 5);
+    if (start.starts_with("\0\0\1\xB3"sv)) return Codec::MPEG2;
+    if (start == "\0\0\0\1\x09"sv) return Codec::H264;
+    return std::nullopt;
+}
 
 Program findProgram(const std::string& path, const std::string& metadataPID) {
     Program program = findVideo(path);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <quarnel/base/Buffer.h>
+
 #include <optional>
 #include <set>
 #include <string>
@@ -19,6 +21,9 @@ struct Program {
         return !pids || pids->contains(pid) || pid == metadataPID;
     }
 };
+
+/// Recognises a packet that opens with a sequence header or an access unit delimiter.
+std::optional<Codec> codecOfPayload(const quarnel::Buffer& payload);
 
 /// The program of the earliest MPEG-2 or H.264 video in a file. Throws when there is none.
 /// `metadataPID` is what the user has asked for, as text, or empty.

@@ -1,12 +1,17 @@
 #include "Require.h"
 
 #include <filesystem>
+#include <iostream>
 #include <stdexcept>
 
 namespace fs = std::filesystem;
 
 void require(bool condition, const std::string& subject, const char* complaint) {
     if (!condition) throw std::runtime_error(subject + ": " + complaint);
+}
+
+void warn(const std::string& program, const std::string& warning) {
+    if (!warning.empty()) std::cerr << program << ": " << warning << '\n';
 }
 
 void checkInput(const std::string& path) {

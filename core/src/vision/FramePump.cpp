@@ -7,9 +7,8 @@ namespace quarnel::vision {
 using enum VideoSource::StatusEnum;
 using std::chrono::steady_clock;
 
-FramePump::FramePump(const VideoTimes& times, unsigned char streamType,
-                     codecs::VideoDecoder& decoder)
-    : _times(times), _streamType(streamType), _decoder(decoder) {
+FramePump::FramePump(const VideoTimes& times, codecs::VideoDecoder& decoder)
+    : _times(times), _decoder(decoder) {
     restart({});
 }
 
@@ -23,6 +22,8 @@ void FramePump::restart(ByteRange range) {
     _start = range.start;
     _end = range.end;
     _isDrained = false;
+    _endStatus = END_OF_STREAM;
+    _codec = codecs::CodecGuard(_times.codec());
     _knownEnd = _times.fileSize();
     _growthTime.reset();
     _packets.emplace(_times.packets(range.start, codecs::DirectionEnum::FORWARD));
@@ -69,7 +70,7 @@ FramePump::StatusEnum FramePump::decode(Image& image) {
 }
 
 FramePump::StatusEnum FramePump::feed() {
-    if (_isDrained) return END_OF_STREAM;
+    if (_isDrained) return _endStatus;
 
     const codecs::mpeg2::PESPacket* packet = _packets->next();
     if (!packet) {
@@ -83,8 +84,10 @@ FramePump::StatusEnum FramePump::feed() {
 
     // Only a packet with a time is known to begin a picture: stopping at another would cut one.
     const bool beginsPicture = packet && packet->hasPresentationTimestamp();
-    if (!packet || (beginsPicture && _packets->offset() >= _end)) {
+    const bool isOfOtherCodec = packet && !_codec.admits(*packet->getPayload());
+    if (!packet || isOfOtherCodec || (beginsPicture && _packets->offset() >= _end)) {
         _isDrained = true;
+        if (isOfOtherCodec || (!packet && _times.isReplaced())) _endStatus = UNSUPPORTED_STREAM;
         return drain() ? SUCCESS : DECODE_ERROR;
     }
 
@@ -104,7 +107,7 @@ bool FramePump::isGrowing() {
 // An MPEG-2 decoder keeps its last pictures until the sequence ends, and few files end theirs.
 bool FramePump::drain() {
     constexpr unsigned char kSequenceEndCode[] = {0, 0, 1, 0xB7};
-    return _streamType == MPEG2TSVideoSource::MPEG2
+    return _times.codec() == codecs::VideoCodec::MPEG2
                ? _decoder.read(kSequenceEndCode, sizeof kSequenceEndCode)
                : _decoder.flush();
 }

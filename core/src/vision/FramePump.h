@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <optional>
 
+#include "core/src/codecs/stream/CodecGuard.h"
 #include "core/src/vision/VideoTimes.h"
 #include "quarnel/codecs/VideoDecoder.h"
 #include "quarnel/image/Image.h"
@@ -11,13 +12,14 @@
 
 namespace quarnel::vision {
 
-/// Runs the packets of one video stream through a decoder, and drains that at their end.
+/// Runs the packets of one video stream through a decoder, and drains that at their end. Where the
+/// file goes on in another codec or on another PID, that end is an `UNSUPPORTED_STREAM`.
 class FramePump {
 public:
     using StatusEnum = VideoSource::StatusEnum;
 
     /// Stands at the start of the input. The times and the decoder are borrowed.
-    FramePump(const VideoTimes& times, unsigned char streamType, codecs::VideoDecoder& decoder);
+    FramePump(const VideoTimes& times, codecs::VideoDecoder& decoder);
 
     /// Forgets all that was read, and goes on with the pictures that begin in `range`. The decoder
     /// keeps its number of frames to skip.
@@ -33,7 +35,8 @@ public:
     std::optional<std::uint64_t> timestamp() const { return _timestamp; }
     /// Whether the file has grown since its last frames were taken from the decoder.
     bool hasEndedEarly() {
-        return _isDrained && !_waiting && _end == codecs::kEndOfFile && _packets->next();
+        return _isDrained && _endStatus == StatusEnum::END_OF_STREAM && !_waiting &&
+               _end == codecs::kEndOfFile && _packets->next();
     }
     /// Whether it has read through that byte since the last restart, and can go on.
     bool hasPassed(std::uint64_t offset) const {
@@ -48,10 +51,11 @@ private:
     bool drain();
 
     const VideoTimes& _times;
-    unsigned char _streamType;
     codecs::VideoDecoder& _decoder;
     std::optional<codecs::PacketReader> _packets;  ///< Never empty.
     bool _isDrained = false;
+    StatusEnum _endStatus = StatusEnum::END_OF_STREAM;
+    codecs::CodecGuard _codec;
     std::uint64_t _start = 0;
     std::uint64_t _end = codecs::kEndOfFile;
     std::uint64_t _knownEnd = 0;                                       ///< Of the file.

@@ -80,7 +80,7 @@ class OpenFile {
 public:
     OpenFile(StreamSurvey survey, codecs::VideoDecoder& decoder, AccessPointCache& accessPoints)
         : _survey(std::move(survey)),
-          _frames(_survey.times(), _survey.video().type, decoder),
+          _frames(_survey.times(), decoder),
           _accessPoints(accessPoints) {}
 
     const StreamSurvey& survey() const { return _survey; }

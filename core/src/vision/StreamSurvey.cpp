@@ -60,7 +60,9 @@ StreamSurvey::StatusEnum StreamSurvey::findVideo(const std::string& fileName, bo
     _video = *video;
     _fileName = fileName;
     _sliced = sliced;
-    _times = VideoTimes::of(codecs::ByteSource::open(fileName, sliced), _video.pid);
+    _times = VideoTimes::of(codecs::ByteSource::open(fileName, sliced), _video.pid,
+                            _video.type == MPEG2TSVideoSource::H264 ? codecs::VideoCodec::H264
+                                                                    : codecs::VideoCodec::MPEG2);
     return _times ? VideoSource::SUCCESS : VideoSource::ERROR_OCCURRED;
 }
 

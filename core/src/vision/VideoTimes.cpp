@@ -13,16 +13,43 @@ constexpr std::uint64_t kPacketLength = 188;
 }  // namespace
 
 std::optional<VideoTimes> VideoTimes::of(std::shared_ptr<codecs::ByteSource> input,
-                                         unsigned short pid) {
+                                         unsigned short pid, codecs::VideoCodec codec) {
     VideoTimes times;
     times._input = std::move(input);
     times._pid = pid;
+    times._codec = codec;
+    times._end = times.findOtherCodec();
     times._first = kClockPeriod / 2;  // which leaves every time as it is
     const auto first = times.find(0, FORWARD);
     if (!first) return std::nullopt;
     times._first = first->time;
     times._last = times.find(codecs::kEndOfFile, REVERSE).value_or(*first).time;
     return times;
+}
+
+/// The end of the file, or else where the recording of another codec begins in which it ends.
+std::uint64_t VideoTimes::findOtherCodec() const {
+    constexpr std::uint64_t kLongestGroup = 8 << 20;
+    const auto isOther = [this](std::uint64_t from, codecs::DirectionEnum direction) {
+        codecs::PacketReader reader = packets(from, direction);
+        while (const codecs::mpeg2::PESPacket* packet = reader.next(kLongestGroup)) {
+            if (const auto codec = codecs::findCodec(*packet->getPayload())) return codec != _codec;
+        }
+        return false;
+    };
+    if (!isOther(codecs::kEndOfFile, REVERSE)) return codecs::kEndOfFile;
+
+    std::uint64_t low = 0;
+    for (std::uint64_t high = _input->size(); high - low > kPacketLength;) {
+        const std::uint64_t middle = low + (high - low) / 2;
+        (isOther(middle, FORWARD) ? high : low) = middle;
+    }
+    codecs::PacketReader reader = packets(low, FORWARD);
+    while (const codecs::mpeg2::PESPacket* packet = reader.next()) {
+        const auto codec = codecs::findCodec(*packet->getPayload());
+        if (codec && codec != _codec) return reader.offset();
+    }
+    return codecs::kEndOfFile;
 }
 
 std::uint64_t VideoTimes::unwrap(std::uint64_t pts) const {
@@ -34,7 +61,21 @@ std::uint64_t VideoTimes::unwrap(std::uint64_t pts) const {
 
 codecs::PacketReader VideoTimes::packets(std::uint64_t from,
                                          codecs::DirectionEnum direction) const {
-    return {_input, {codecs::mpeg2::SystemUtilities::TRANSPORT_STREAM, _pid}, from, direction};
+    return {_input,
+            {codecs::mpeg2::SystemUtilities::TRANSPORT_STREAM, _pid},
+            std::min(from, _end),
+            direction};
+}
+
+bool VideoTimes::isReplaced() const {
+    constexpr std::uint64_t kNearby = 4 << 20;
+    constexpr auto kContainer = codecs::mpeg2::SystemUtilities::TRANSPORT_STREAM;
+    const auto last = find(codecs::kEndOfFile, REVERSE);
+    if (!last) return false;
+    codecs::PacketReader after(_input, {kContainer, {}}, last->offset + kPacketLength, FORWARD);
+    if (!after.next() || after.pid() == _pid) return false;
+    codecs::PacketReader before(_input, {kContainer, after.pid()}, last->offset, REVERSE);
+    return !before.next(kNearby);
 }
 
 auto VideoTimes::find(std::uint64_t from, codecs::DirectionEnum direction) const
@@ -45,6 +86,7 @@ auto VideoTimes::find(std::uint64_t from, codecs::DirectionEnum direction) const
 
 auto VideoTimes::next(codecs::PacketReader& reader) const -> std::optional<Packet> {
     while (const codecs::mpeg2::PESPacket* packet = reader.next()) {
+        if (reader.offset() >= _end) break;
         if (!packet->hasPresentationTimestamp()) continue;
         return Packet{unwrap(packet->getPresentationTimestamp()), reader.offset()};
     }
@@ -77,7 +119,7 @@ auto VideoTimes::locate(std::uint64_t time, ByteRange range) -> std::optional<Pa
 /// A packet that is not after `time` while the next one is; failing that, the first.
 auto VideoTimes::bisect(std::uint64_t time, ByteRange range) const -> std::optional<Packet> {
     std::optional<Packet> low = find(range.start, FORWARD);
-    std::uint64_t high = std::min(range.end, _input->size());
+    std::uint64_t high = std::min(range.end, fileSize());
     while (low && low->offset + kPacketLength < high) {
         const std::uint64_t steps = (high - low->offset) / kPacketLength / 2;
         const std::uint64_t middle =

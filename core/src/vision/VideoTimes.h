@@ -1,11 +1,13 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <memory>
 #include <optional>
 #include <vector>
 
 #include "core/src/codecs/files/PacketReader.h"
+#include "core/src/codecs/stream/CodecGuard.h"
 
 namespace quarnel::vision {
 
@@ -20,7 +22,8 @@ struct ByteRange {
 };
 
 /// The times of one video stream of a transport stream, and where they lie. They are the stream's
-/// own, but go on counting where its 33-bit clock wraps.
+/// own, but go on counting where its 33-bit clock wraps. A recording of another codec that was
+/// joined on at the end is left out.
 class VideoTimes {
 public:
     struct Packet {
@@ -32,17 +35,22 @@ public:
 
     /// Nothing when no packet has a time.
     static std::optional<VideoTimes> of(std::shared_ptr<codecs::ByteSource> input,
-                                        unsigned short pid);
+                                        unsigned short pid, codecs::VideoCodec codec);
+
+    codecs::VideoCodec codec() const { return _codec; }
 
     /// In file order. `last` may be the lower where recordings were joined.
     std::uint64_t first() const { return _first; }
     std::uint64_t last() const { return _last; }
     std::uint64_t unwrap(std::uint64_t pts) const;
 
-    std::uint64_t fileSize() const { return _input->size(); }
+    std::uint64_t fileSize() const { return std::min(_input->size(), _end); }
     codecs::PacketReader packets(std::uint64_t from, codecs::DirectionEnum direction) const;
     /// The next packet with a time.
     std::optional<Packet> find(std::uint64_t from, codecs::DirectionEnum direction) const;
+
+    /// Whether the file goes on with a video on another PID, which did not run beside this one.
+    bool isReplaced() const;
 
     /// A packet near the picture that is shown at `time`, or else soonest after it; nothing when
     /// there is none. For a time that bisection does not find, the whole file is read, once.
@@ -57,12 +65,15 @@ private:
     };
 
     VideoTimes() = default;
+    std::uint64_t findOtherCodec() const;
     std::optional<Packet> next(codecs::PacketReader& reader) const;
     std::optional<Packet> bisect(std::uint64_t time, ByteRange range) const;
     const std::vector<Run>& runs();
 
     std::shared_ptr<codecs::ByteSource> _input;
     unsigned short _pid = 0;
+    codecs::VideoCodec _codec = {};
+    std::uint64_t _end = codecs::kEndOfFile;  ///< Or where another codec begins.
     std::uint64_t _first = 0;
     std::uint64_t _last = 0;
     std::vector<Run> _runs;

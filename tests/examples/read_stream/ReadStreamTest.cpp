@@ -126,6 +126,18 @@ TEST(ReadStream, KeepsPairingWhereTheClockWrapsOrStartsAnew) {
     expectPaired(Clip(joined).path(), 100);
 }
 
+TEST(ReadStream, StopsWhereTheCodecOrThePIDChanges) {
+    const Clip first(withBPictures("mpeg2video", 40));
+    for (const Clip& second : {Clip(withBPictures("libx264", 40)),
+                               Clip(withBPictures("mpeg2video", 40, "-mpegts_start_pid 0x200"))}) {
+        Bytes joined = first.bytes();
+        std::ranges::copy(second.bytes(), std::back_inserter(joined));
+        const ProcessResult result = readStream({Clip(joined).path()});
+        EXPECT_EQ(column(result.output, "frame['pts']"), timesOfFFprobe(first.path()));
+        EXPECT_THAT(result.errors, testing::HasSubstr("goes on with video of another codec"));
+    }
+}
+
 TEST(ReadStream, GoesByOneOfSeveralSensors) {
     Bytes joined;
     for (const int first : {3, 1}) {  // the second recording has its metadata on other PIDs

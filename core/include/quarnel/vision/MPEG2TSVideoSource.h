@@ -14,7 +14,8 @@ class VideoDecoder;
 namespace quarnel::vision {
 
 /// The frames of an MPEG-2 transport stream file: those of the last video stream of the first
-/// program that has one. For one thread at a time.
+/// program that has one. Where a recording of another codec or on another PID was joined on, they
+/// end in an `UNSUPPORTED_STREAM`. For one thread at a time.
 ///
 /// Timestamps are the stream's own, at 90 kHz; they go on counting past a wrap of its 33-bit clock,
 /// and seconds count from the first of them. The colour space of `image` chooses the output as the

@@ -21,7 +21,7 @@ public:
         ERROR_OCCURRED = 1,  ///< An internal step failed, such as analysing the stream.
         NOT_INITIALIZED = 2,
         FILE_ERROR = 3,
-        UNSUPPORTED_STREAM = 4,  ///< The input holds no video of a supported kind.
+        UNSUPPORTED_STREAM = 4,  ///< No video of a supported kind, here or at all.
         MEMORY_ERROR = 5,
         ALREADY_INITIALIZED = 6,
         DECODER_NOT_FOUND = 7,

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "core/src/codecs/mpeg2/systems/transport/PacketSupply.h"
+#include "core/src/codecs/stream/CodecGuard.h"
 #include "quarnel/codecs/mpeg2/systems/TransportStreamDecoder.h"
 #include "quarnel/codecs/mpeg2/systems/TransportStreamEncoder.h"
 
@@ -97,6 +98,7 @@ private:
     Status transcodeVideo(Buffer& out, const PESPacket& packet, unsigned short pid) {
         Buffer& payload = *packet.getPayload();
         if (payload.getLength() == 0) return SUCCESS;
+        if (!_codec.admits(payload)) return VIDEO_TRANSCODER_ERROR;
         _videoPID = pid;
         _videoStreamID = packet.getStreamID();
         const auto status =
@@ -132,6 +134,7 @@ private:
     PacketSupply _pool;
     TransportStreamDecoder _demultiplexer;
     TransportStreamEncoder _multiplexer;
+    CodecGuard _codec;
     RateMeter _meter;
     unsigned short _videoPID = 0;
     unsigned char _videoStreamID = 0;

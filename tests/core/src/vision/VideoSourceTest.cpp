@@ -49,13 +49,13 @@ struct Player {
         return {timestamp, std::hash<std::string>()(luma)};
     }
 
-    Frames readToEnd() {
+    Frames readToEnd(VideoSource::StatusEnum expectedEnd = END_OF_STREAM) {
         Frames frames;
         VideoSource::StatusEnum status;
         while ((status = source.getNextImage(image, timestamp, 0)) == SUCCESS) {
             frames.push_back(frame());
         }
-        EXPECT_EQ(status, END_OF_STREAM);
+        EXPECT_EQ(status, expectedEnd);
         return frames;
     }
 
@@ -283,6 +283,29 @@ TEST(VideoSource, ReadsAndSeeksInJoinedRecordings) {
     EXPECT_EQ(player.readToEnd(), Frames(all.begin() + 10, all.end()));
     ASSERT_EQ(player.source.setBounds(std::uint64_t{0}, std::uint64_t{0}), SUCCESS);
     expectSeeksToGive(all, player);
+}
+
+TEST(VideoSource, StopsWhereARecordingOfAnotherKindWasJoinedOn) {
+    const Clip mpeg2({.video = "mpeg2video", .frames = 90, .bFrames = 2});
+    const Clip h264({.frames = 150, .bFrames = 2});
+    const Clip otherPID({.frames = 150, .options = "-mpegts_start_pid 0x200"});
+    for (const auto& [first, second] :
+         {std::pair(&mpeg2, &h264), {&h264, &mpeg2}, {&h264, &otherPID}}) {
+        Player alone(first->path());
+        ASSERT_EQ(alone.source.initialize(), SUCCESS);
+        const Frames expected = alone.readToEnd();
+
+        test::Bytes bytes = first->bytes();
+        std::ranges::copy(second->bytes(), std::back_inserter(bytes));
+        const Clip joined(bytes);
+        Player player(joined.path());
+        ASSERT_EQ(player.source.initialize(), SUCCESS);
+        EXPECT_DOUBLE_EQ(player.source.getDurationSeconds(), alone.source.getDurationSeconds());
+        EXPECT_EQ(player.readToEnd(UNSUPPORTED_STREAM), expected);
+        EXPECT_EQ(player.source.getImageAtTime(player.image, player.timestamp, 100),
+                  UNSUPPORTED_STREAM);
+        expectSeeksToGive(expected, player);
+    }
 }
 
 TEST(VideoSource, FollowsARecordingThatLosesItsOldestSlices) {

@@ -13,13 +13,18 @@
 #include "quarnel/strell/client/ClientMediaHandler.h"
 #include "quarnel/strell/tools/MediaHandlerBufferThread.h"
 
+namespace quarnel::codecs {
+class CodecGuard;
+}
+
 namespace quarnel::strell::tools {
 
 class FramePeriodMeter;
 
 /// What the client handlers of transport and program streams have in common: they decode the video
 /// into an image and the audio into samples, pace the pictures, and tell the media listeners of
-/// each. Audio is decoded only forwards at normal speed.
+/// each. Audio is decoded only forwards at normal speed. Video that goes on in another codec, as
+/// where recordings were joined, is passed over with a line in the log.
 ///
 /// A source that keeps its own pace is decoded on the buffer thread, any other on the conduit's.
 /// The listeners and the hooks run on that thread, and cannot steer the conduit. The timing
@@ -142,6 +147,8 @@ private:
     ClockTrigger _clock{0, true};
     bool _resetPending = false;
     std::optional<std::uint64_t> _imagePTS;
+    const std::unique_ptr<codecs::CodecGuard> _codec;
+    bool _wasAdmitted = true;
     const std::unique_ptr<FramePeriodMeter> _periodMeter;
 };
 

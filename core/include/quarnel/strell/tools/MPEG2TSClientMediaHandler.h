@@ -59,6 +59,7 @@ private:
     bool decodeMedia() override;
     void resetDemultiplexers() override;
     void handlePacket(codecs::mpeg2::PESPacket& packet, unsigned short pid);
+    void handleMap(codecs::mpeg2::ProgramMapTable& table);
 
     const std::unique_ptr<Streams> _streams;
     std::list<unsigned short> _otherPIDs;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "core/src/codecs/stream/CodecGuard.h"
 #include "core/src/codecs/transcoding/EndOfVideo.h"
 #include "core/src/strell/mpeg2/client/Pacing.h"
 #include "quarnel/base/Buffer.h"
@@ -38,6 +39,7 @@ MPEG2ClientMediaHandler::MPEG2ClientMediaHandler(const char* className,
       _audio(audio),
       _imageIndex(imageIndex),
       _audioIndex(audioIndex),
+      _codec(std::make_unique<codecs::CodecGuard>()),
       _periodMeter(std::make_unique<FramePeriodMeter>()) {}
 
 MPEG2ClientMediaHandler::~MPEG2ClientMediaHandler() = default;
@@ -52,6 +54,7 @@ bool MPEG2ClientMediaHandler::fail(const char* method, const char* reason) const
 bool MPEG2ClientMediaHandler::setVideoDecoder(codecs::VideoDecoder* decoder) {
     if (!prepare(decoder)) return fail("setVideoDecoder", kVideoFailure);
     _videoDecoder = decoder;
+    *_codec = codecs::CodecGuard();
     return true;
 }
 
@@ -91,6 +94,7 @@ bool MPEG2ClientMediaHandler::mediaSourceSet(bool managesTiming) {
     exitThread();
     _sourceManagesTiming = managesTiming;
     _speed = SPEED_1X;
+    *_codec = codecs::CodecGuard();
     _clock.setPeriod(0);
     restart(MediaSource::FORWARD);
     if (_audioDecoder) _audioDecoder->reset();
@@ -164,7 +168,11 @@ void MPEG2ClientMediaHandler::finish() {
 
 bool MPEG2ClientMediaHandler::playVideo(codecs::mpeg2::PESPacket& packet) {
     Buffer& payload = *packet.getPayload();
-    const bool accepted = _videoDecoder->read(payload, payload.getLength());
+    const bool isAdmitted = _codec->admits(payload);
+    if (std::exchange(_wasAdmitted, isAdmitted) && !isAdmitted) {
+        Logger::log(_className, "playVideo", "The video goes on in another codec.");
+    }
+    const bool accepted = isAdmitted && _videoDecoder->read(payload, payload.getLength());
     if (accepted) {
         if (packet.hasPresentationTimestamp()) stamp(packet.getPresentationTimestamp());
         showPictures();

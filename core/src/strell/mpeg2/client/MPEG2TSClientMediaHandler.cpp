@@ -47,7 +47,7 @@ MPEG2TSClientMediaHandler::MPEG2TSClientMediaHandler(codecs::VideoDecoder* video
       _streams(std::make_unique<Streams>(TransportReader::Receivers{
           .packet = [this](PESPacket& packet, unsigned short pid) { handlePacket(packet, pid); },
           .associations = [this](auto& table) { onProgramAssociationTable(table); },
-          .map = [this](auto& table) { onProgramMapTable(table); }})) {}
+          .map = [this](auto& table) { handleMap(table); }})) {}
 
 MPEG2TSClientMediaHandler::~MPEG2TSClientMediaHandler() {
     exitThread();
@@ -110,6 +110,12 @@ bool MPEG2TSClientMediaHandler::decodeMedia() {
 void MPEG2TSClientMediaHandler::resetDemultiplexers() {
     _streams->forward.reset();
     _streams->reverse.reset();
+}
+
+void MPEG2TSClientMediaHandler::handleMap(ProgramMapTable& table) {
+    _streams->video.follow(table);
+    _streams->audio.follow(table);
+    onProgramMapTable(table);
 }
 
 void MPEG2TSClientMediaHandler::handlePacket(PESPacket& packet, unsigned short pid) {

@@ -2,6 +2,8 @@
 
 #include <atomic>
 
+#include "quarnel/codecs/mpeg2/systems/ProgramMapTable.h"
+
 namespace quarnel::strell::tools {
 
 /// The PID of the stream that is played or timed: a given one, or else the first of the right kind.
@@ -22,6 +24,19 @@ public:
         if (_detects) _pid = kUnknown;
     }
 
+    /// Lets go of a detected stream when its program lists it no more, as where another recording
+    /// was joined on.
+    void follow(const codecs::mpeg2::ProgramMapTable& program) {
+        unsigned short pid = 0;
+        unsigned char type = 0;
+        if (!get(pid) || !program.getCurrentNextIndicator()) return;
+        if (program.getElementaryStreamType(type, pid)) {
+            _program = program.getProgramNumber();
+        } else if (_program == program.getProgramNumber()) {
+            forgetDetected();
+        }
+    }
+
     bool get(unsigned short& pid) const {
         const int chosen = _pid;
         if (chosen != kUnknown) pid = static_cast<unsigned short>(chosen);
@@ -39,6 +54,7 @@ private:
 
     std::atomic<bool> _detects = true;
     std::atomic<int> _pid = kUnknown;
+    int _program = kUnknown;
 };
 
 }  // namespace quarnel::strell::tools

@@ -29,6 +29,11 @@ struct MPEG2TSMediaProcessor::Parts {
         rate.addPacket(packet, video.claims(pid, packet.isVideo()));
     }
 
+    void handleMap(codecs::mpeg2::ProgramMapTable& table) {
+        video.follow(table);
+        annotations.updatePMT(decoder);
+    }
+
     AnnotationMultiplexer annotations;
     ByteRateEstimator rate;
     StreamChoice video;
@@ -37,7 +42,7 @@ struct MPEG2TSMediaProcessor::Parts {
     TransportReader reader{decoder,
                            {.packet = std::bind_front(&Parts::handlePacket, this),
                             .associations = [this](auto&) { annotations.updatePMT(decoder); },
-                            .map = [this](auto&) { annotations.updatePMT(decoder); }}};
+                            .map = std::bind_front(&Parts::handleMap, this)}};
 };
 
 MPEG2TSMediaProcessor::MPEG2TSMediaProcessor(AnnotationDeliverer* deliverer,

@@ -75,8 +75,10 @@ void MPEG2TSTranscoderMediaProcessor::processMedia(const unsigned char* data, un
     if (status == codecs::mpeg2::TransportStreamTranscoder::SUCCESS) {
         _transcoder.getByteRate(mediaByteRate);
     } else if (!std::exchange(_hasReportedFailure, true)) {
-        Logger::log("MPEG2TSTranscoderMediaProcessor", "processMedia",
-                    "The video could not be transcoded. Does the encoder take this picture size?");
+        Logger::log(
+            "MPEG2TSTranscoderMediaProcessor", "processMedia",
+            "The video could not be transcoded. Does the encoder take this picture size, and "
+            "has the codec stayed the same?");
     }
 }
 

@@ -175,5 +175,15 @@ TEST_F(Transcoding, InputThatWaitsAtTheFlushIsNotLost) {
     }
 }
 
+TEST_F(Transcoding, RefusesVideoOfAnotherCodec) {
+    TransportStreamTranscoder transcoder(&video);
+    ASSERT_TRUE(transcoder.initialize());
+    const Bytes first = test::Clip({.video = "mpeg2video"}).bytes();
+    const Bytes second = test::Clip(test::ClipRecipe()).bytes();
+    EXPECT_EQ(transcoder.transcode(out, first.data(), first.size()), transcoder.SUCCESS);
+    EXPECT_EQ(transcoder.transcode(out, second.data(), second.size()),
+              transcoder.VIDEO_TRANSCODER_ERROR);
+}
+
 }  // namespace
 }  // namespace quarnel::codecs::mpeg2

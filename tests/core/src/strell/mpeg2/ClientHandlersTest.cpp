@@ -1,8 +1,10 @@
 #include <gmock/gmock.h>
 
 #include <future>
+#include <sstream>
 
 #include "core/src/strell/mpeg2/client/Pacing.h"
+#include "quarnel/base/Logger.h"
 #include "quarnel/strell/tools/MPEG2PSClientMediaHandler.h"
 #include "quarnel/strell/tools/MPEG2TSClientMediaHandler.h"
 #include "tests/core/src/strell/mpeg2/Viewing.h"
@@ -63,6 +65,28 @@ TYPED_TEST(ClientHandler, GivesFfmpegsPicturesWithAndWithoutTheBufferThread) {
         expectSamePictures(viewer.pixels, reference);
         EXPECT_NEAR(viewer.sounds, audioFrames, 1);
     }
+}
+
+TEST(TransportClientHandler, FollowsJoinedRecordingsToAnotherPIDButNotToAnotherCodec) {
+    const Clip first(mpeg2Recipe());
+    const Clip otherPID({.video = "mpeg2video", .options = "-mpegts_start_pid 0x200"});
+    const Clip otherCodec({.options = "-mpegts_start_pid 0x200"});
+    Bytes joined;
+    Bytes expected;
+    for (const Clip* clip : {&first, &otherPID, &otherCodec}) {
+        std::ranges::copy(clip->bytes(), std::back_inserter(joined));
+        if (clip != &otherCodec)
+            std::ranges::copy(decodeVideo(clip->path()), std::back_inserter(expected));
+    }
+    std::ostringstream log;
+    Logger::setStream(&log);
+    Viewer<MPEG2TSClientMediaHandler> viewer;
+    viewer.initialize();
+    viewer.mediaSourceSet(false);
+    play(viewer, joined);
+    Logger::setStream(nullptr);
+    expectSamePictures(viewer.pixels, expected);
+    EXPECT_THAT(log.str(), testing::HasSubstr("another codec"));
 }
 
 TYPED_TEST(ClientHandler, ReverseShowsTheKeyPicturesLastFirstWithoutSound) {

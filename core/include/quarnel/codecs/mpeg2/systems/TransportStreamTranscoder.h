@@ -8,7 +8,7 @@ namespace quarnel::codecs::mpeg2 {
 
 /// Encodes the video of a transport stream anew, and passes its other PES packets on. Every stream
 /// keeps its PID. The output holds nothing else: tables and clock references are the caller's.
-/// The input must have only one video stream.
+/// The input must have only one video stream, and keep to its codec.
 class QUARNEL_API TransportStreamTranscoder {
 public:
     enum TranscodeStatusEnum {

@@ -129,7 +129,9 @@ bool Slicer::endsSlice(Packet packet) const {
 }
 
 void Slicer::process(Packet packet, Bytes& out) {
-    if (_program.packets.empty()) return learnTables(packet);
+    const bool hasTables = !_program.packets.empty();
+    learnTables(packet);  // again and again: those of a recording that was joined on may differ
+    if (!hasTables) return;
     if (_startPending && !isRandomAccessPoint(packet)) return;
     _startPending = false;
 
@@ -162,7 +164,10 @@ void Slicer::learnTables(Packet packet) {
         if (ProgramAssociationTable table; _tableDecoder.get(table))
             handleProgramAssociationTable(table);
     } else if (_tableDecoder.getProgramNumber(number, _program.pid)) {
-        if (ProgramMapTable table; _tableDecoder.get(table, number)) handleProgramMapTable(table);
+        ProgramMapTable table;
+        const bool isKnown = _tableDecoder.get(table, number);
+        if (isKnown && (table.getCurrentNextIndicator() || _program.packets.empty()))
+            handleProgramMapTable(table);
     }
 }
 
@@ -177,6 +182,7 @@ bool Slicer::handleProgramAssociationTable(const ProgramAssociationTable& table)
 bool Slicer::handleProgramMapTable(const ProgramMapTable& table) {
     std::list<unsigned short> pids;
     if (!table.getElementaryStreamPIDs(pids)) return false;
+    _videoPID.reset();
     for (const unsigned short pid : pids) {
         unsigned char type = 0;
         table.getElementaryStreamType(type, pid);

@@ -64,6 +64,22 @@ TEST(Slicer, EachSliceDecodesAloneAndTheFramesAddUp) {
     }
 }
 
+TEST(Slicer, TakesTheTablesOfARecordingThatWasJoinedOn) {
+    Bytes joined;
+    std::vector<std::string> expected;
+    for (const char* video : {"mpeg2video", "libx264"}) {
+        const std::string pid = video == std::string("libx264") ? "0x200" : "0x100";
+        const test::Clip clip({.video = video, .options = "-mpegts_start_pid " + pid});
+        std::ranges::copy(clip.bytes(), std::back_inserter(joined));
+        std::ranges::copy(test::frameHashes(clip.path()), std::back_inserter(expected));
+    }
+    std::vector<std::string> frames;
+    for (const Bytes& bytes : slice(joined, 1, 1000)) {
+        std::ranges::copy(test::frameHashes(test::Clip(bytes).path()), std::back_inserter(frames));
+    }
+    EXPECT_EQ(frames, expected);
+}
+
 TEST(Slicer, RefusesTooLittleRoomWithoutLoss) {
     const Bytes stream = test::Clip(test::ClipRecipe()).bytes();
     Slicer slicer;

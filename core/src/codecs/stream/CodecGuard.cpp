@@ -1,0 +1,37 @@
+#include "core/src/codecs/stream/CodecGuard.h"
+
+#include <string>
+
+#include "core/src/codecs/stream/StartCodes.h"
+
+namespace quarnel::codecs {
+
+std::optional<VideoCodec> findCodec(const Buffer& payload) {
+    constexpr std::size_t kLongestDelimiter = 12;  // with the start codes around it
+    std::string start;
+    payload.peek(start, kLongestDelimiter);
+    const ByteSpan bytes(reinterpret_cast<const std::uint8_t*>(start.data()), start.size());
+    const auto prefix = findStartCode(bytes);
+    if (!prefix || *prefix > 1 || *prefix + kStartCodeLength == bytes.size()) return std::nullopt;
+
+    const ByteSpan unit = bytes.subspan(*prefix + kStartCodeLength);
+    const bool isDelimiter = findStartCode(unit).has_value();  // an MPEG-2 slice is not as short
+    switch (unit[0]) {
+        case 0xB3: return VideoCodec::MPEG2;
+        case 0xB0: return VideoCodec::MPEG4;
+        case 0x09: return isDelimiter ? std::optional(VideoCodec::H264) : std::nullopt;
+        case 0x46: return isDelimiter ? std::optional(VideoCodec::HEVC) : std::nullopt;
+        default: return std::nullopt;
+    }
+}
+
+bool CodecGuard::admits(const Buffer& payload) {
+    const auto codec = findCodec(payload);
+    if (!codec) return _admits;
+    if (!_codec) _codec = codec;
+    // In MPEG-4 the code of an MPEG-2 sequence begins a group of pictures.
+    const bool isGroup = codec == VideoCodec::MPEG2 && _codec == VideoCodec::MPEG4;
+    return _admits = codec == _codec || isGroup;
+}
+
+}  // namespace quarnel::codecs
