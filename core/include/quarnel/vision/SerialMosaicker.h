@@ -138,9 +138,11 @@ public:
     bool setRecenteringTolerance(double tolerance);
     double getRecenteringTolerance() const { return _recenteringTolerance; }
 
-    /// For the feature method; see `FeatureDetector::detectCorners`.
+    /// For the feature method: how many corners are sought in each frame.
     bool setFeatureCount(unsigned int count);
     unsigned int getFeatureCount() const { return _featureCount; }
+    /// How strong they should be, as in `FeatureDetector::detectCorners`. Where a frame has too few
+    /// such corners, as over lawn or at dusk, its strongest serve.
     bool setFeatureThreshold(double threshold);
     double getFeatureThreshold() const { return _featureThreshold; }
 

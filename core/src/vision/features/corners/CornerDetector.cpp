@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
+#include <limits>
 #include <opencv2/imgproc.hpp>
 #include <tuple>
 
@@ -64,6 +66,20 @@ Candidates scan(const Rectangle& region, const Mask* mask, const Size& window, Q
     return candidates;
 }
 
+/// Drops the maxima below the threshold, but leaves the strongest `count`.
+void dropWeak(cv::Mat_<float>& maxima, const Request& request) {
+    std::vector<float> strengths;
+    std::copy_if(maxima.begin(), maxima.end(), std::back_inserter(strengths),
+                 [](float value) { return value != kNoCandidate; });
+    if (strengths.size() <= request.count) return;
+    const auto next = strengths.begin() + request.count;
+    std::ranges::nth_element(strengths, next, std::greater());
+    const double least = std::min<double>(request.threshold, *next);
+    for (float& value : maxima) {
+        if (value < least) value = kNoCandidate;
+    }
+}
+
 /// The strengths of the pixels that nothing within the minimum distance, along both axes, exceeds.
 cv::Mat_<float> findLocalMaxima(const cv::Mat_<float>& response, const Rectangle& region,
                                 const Mask* mask, const Request& request) {
@@ -74,15 +90,16 @@ cv::Mat_<float> findLocalMaxima(const cv::Mat_<float>& response, const Rectangle
     cv::Mat_<float> maxima;
     cv::dilate(response, maxima, boxAround(within(response.size())));
     const Clearance clearance(mask, region, within(halfOf(request.window)));
+    const double least = request.fillsCount ? std::numeric_limits<float>::min() : request.threshold;
     for (int y = 0; y < response.rows; ++y) {
         for (int x = 0; x < response.cols; ++x) {
             const float value = response(y, x);
-            if (value != maxima(y, x) || !(value >= request.threshold) ||
-                !clearance.isClear(x, y)) {
+            if (value != maxima(y, x) || !(value >= least) || !clearance.isClear(x, y)) {
                 maxima(y, x) = kNoCandidate;
             }
         }
     }
+    if (request.fillsCount) dropWeak(maxima, request);
     return maxima;
 }
 

@@ -19,6 +19,9 @@ public:
         double minimumDistance;
         double threshold;
         bool adaptive;
+        /// With `adaptive`: where fewer than `count` corners reach the threshold, the strongest
+        /// serve, however dull the image.
+        bool fillsCount = false;
     };
 
     bool detect(std::list<Feature>& features, const Image& image, const Rectangle& region,

@@ -70,10 +70,6 @@ void keepMarked(std::list<Feature>& features, const std::vector<bool>& marks) {
 
 }  // namespace
 
-bool FrameRegistrar::initializeFeatureMethod() {
-    return _detector.initialize();
-}
-
 bool FrameRegistrar::initializeDirectMethod(SerialMosaicker::MotionModelEnum model) {
     constexpr KLTTracker::MotionModelEnum kModels[] = {KLTTracker::TRANSLATION, KLTTracker::RIGID,
                                                        KLTTracker::AFFINE};
@@ -105,14 +101,18 @@ void FrameRegistrar::advance() {
 }
 
 bool FrameRegistrar::detectFeatures(const Mask* mask, unsigned int count, double threshold) {
+    const CornerDetector::Request request{.window = Size(kCornerWindow, kCornerWindow),
+                                          .count = count,
+                                          .minimumDistance = kCornerDistance,
+                                          .threshold = threshold,
+                                          .adaptive = true,
+                                          .fillsCount = true};
     std::list<Feature> corners;
-    const auto detect = [&](const auto&... where) {
-        return _detector.detectCorners(corners, _current.pyramid, where...,
-                                       Size(kCornerWindow, kCornerWindow), count, kCornerDistance,
-                                       threshold, /*adaptive*/ true, /*haarDescriptor*/ true);
-    };
-    const bool detected = mask ? detect(_current.region, *mask) : detect(_current.region);
-    if (!detected || corners.size() < kLeastFeatures) return false;
+    if (!_detector.detect(corners, _current.pyramid, _current.region, mask, request,
+                          /*haarDescriptor*/ true) ||
+        corners.size() < kLeastFeatures) {
+        return false;
+    }
     _current.features.assign(std::move_iterator(corners.begin()),
                              std::move_iterator(corners.end()));
     _detectedCount = corners.size();

@@ -3,7 +3,7 @@
 #include <list>
 #include <vector>
 
-#include "quarnel/vision/FeatureDetector.h"
+#include "core/src/vision/features/corners/CornerDetector.h"
 #include "quarnel/vision/ImageCorrelator.h"
 #include "quarnel/vision/KLTTracker.h"
 #include "quarnel/vision/SerialMosaicker.h"
@@ -14,7 +14,6 @@ namespace quarnel::vision::serial {
 /// frame to the previous; a mask may be null.
 class FrameRegistrar {
 public:
-    bool initializeFeatureMethod();
     bool initializeDirectMethod(SerialMosaicker::MotionModelEnum model);
     void reset();
 
@@ -52,7 +51,7 @@ private:
     View _previous;
     View _current;
 
-    FeatureDetector _detector;
+    CornerDetector _detector;
     std::size_t _detectedCount = 0;
     std::list<Feature> _previousInliers;
     std::list<Feature> _currentInliers;

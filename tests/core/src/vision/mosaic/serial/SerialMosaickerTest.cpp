@@ -146,6 +146,22 @@ TEST_F(Pan, BothMethodsRebuildThePhotograph) {
     EXPECT_TRUE(previous.empty() && current.empty());
 }
 
+TEST_F(Pan, TheDullestGroundHasCornersEnough) {
+    initialize(true, {});
+    const auto dull = [&](int index) {
+        const GreyFrame clear = frame(index);
+        return GreyFrame(kFrameSize, [&](int x, int y) {
+            return 60 + clear.getBaseAddress()[y * clear.getStride() + x] / 10;
+        });
+    };
+    ASSERT_EQ(mosaicker.addImage(step, dull(0)), SUCCESS);
+    for (int i = 1; i < kFrames; ++i) {
+        ASSERT_EQ(mosaicker.addImage(step, dull(i)), SUCCESS);
+        const tnl_matrix_3x3 truth = frameToPhoto(i - 1).inverse() * frameToPhoto(i);
+        EXPECT_LT(test::cornerError(step, test::toHomography(truth), kFrame), 2);
+    }
+}
+
 TEST_F(Pan, TheDirectMethodFindsLongJumpsInFramesOfAnySize) {
     for (const Size& size : {kFrameSize, Size(333, 251), Size(131, 99)}) {
         const auto cut = [&](int left, int top) {
