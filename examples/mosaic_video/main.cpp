@@ -108,7 +108,8 @@ bool showsAll(const Mosaics& mosaics, const vision::VideoSource& source) {
     return ticks > 0 && ticks / kTicksPerSecond > source.getDurationSeconds() - kSecondsLostAtEnds;
 }
 
-void makeMosaics(const std::string& input, Mosaics& mosaics) {
+/// False if part of the video could not be read, and is missing from them.
+bool makeMosaics(const std::string& input, Mosaics& mosaics) {
     const Footprints footprints = readFootprints(input, findProgram(input));
 
     codecs::mpeg2::VideoDecoder mpeg2;
@@ -125,11 +126,17 @@ void makeMosaics(const std::string& input, Mosaics& mosaics) {
             "its video cannot be read");
     setFootprints(mosaicker, footprints);
 
-    auto result = mosaicker.runAll(mosaics, 0, 0, false);
-    const std::size_t placed = mosaics.size();
-    if (result == BatchVideoMosaicker::SUCCESS && !footprints.empty() &&
-        !showsAll(mosaics, source)) {
-        result = addUnplaced(mosaicker, mosaics);
+    bool isWhole = true;
+    const auto check = [&](BatchVideoMosaicker::ResultEnum result) {
+        const bool isPartial = result == BatchVideoMosaicker::FILE_ERROR;
+        require(result == BatchVideoMosaicker::SUCCESS || isPartial, input,
+                observer.explain(result).c_str());
+        isWhole &= !isPartial;
+    };
+    check(mosaicker.runAll(mosaics, 0, 0, false));
+    if (const std::size_t placed = mosaics.size();
+        !footprints.empty() && !showsAll(mosaics, source)) {
+        check(addUnplaced(mosaicker, mosaics));
         if (mosaics.size() > placed) observer.warn("the metadata does not place all of the video");
     }
     Image image;
@@ -137,18 +144,19 @@ void makeMosaics(const std::string& input, Mosaics& mosaics) {
     const double afterEnd = source.getDurationSeconds() + 1;
     if (source.getImageAtTime(image, timestamp, afterEnd) == MPEG2TSVideoSource::UNSUPPORTED_STREAM)
         observer.warn("the file goes on with video of another codec or PID, which was not read");
-    require(result == BatchVideoMosaicker::SUCCESS, input, observer.explain(result).c_str());
     require(!mosaics.empty(), input, "its frames fit no plane");
+    return isWhole;
 }
 
 void mosaicVideo(const std::string& input, const std::filesystem::path& directory) {
     checkInput(input);
     std::filesystem::create_directories(directory);
     Mosaics mosaics;
-    makeMosaics(input, mosaics);
+    const bool isWhole = makeMosaics(input, mosaics);
     for (std::size_t i = 0; i < mosaics.size(); ++i) {
         std::cout << saveMosaic(*mosaics[i], directory / ("mosaic_" + std::to_string(i))) << '\n';
     }
+    require(isWhole, input, "part of it could not be read, and is missing from the mosaics");
 }
 
 }  // namespace

@@ -37,7 +37,7 @@ public:
         ABORTED = 2,
         NOT_INITIALIZED = 3,
         ALREADY_INITIALIZED = 6,
-        FILE_ERROR = 7,
+        FILE_ERROR = 7,  ///< Also from a stage that has finished, but could not read all frames.
         UNSUPPORTED_STREAM = 8,
         OUTPUT_FILE_ERROR = 9,
         MEMORY_ERROR = 10,

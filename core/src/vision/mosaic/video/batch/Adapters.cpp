@@ -7,7 +7,6 @@
 #include "quarnel/base/Logger.h"
 #include "quarnel/vision/BatchVideoMosaickerListener.h"
 #include "quarnel/vision/Mosaic.h"
-#include "quarnel/vision/VideoSource.h"
 
 namespace quarnel::vision::BatchVideoMosaickerSupplement {
 namespace {
@@ -83,7 +82,10 @@ bool TarrowMovieSource::getImageAtTime(double seconds, IImageWrapper*& image, Ti
     return handOut(_source.getImageAtTime(_frame.getImage(), timestamp, seconds), image);
 }
 
-bool TarrowMovieSource::handOut(int status, IImageWrapper*& image) {
+bool TarrowMovieSource::handOut(VideoSource::StatusEnum status, IImageWrapper*& image) {
+    const bool isOutside =
+        status == VideoSource::END_OF_STREAM || status == VideoSource::INVALID_ARGUMENT;
+    _hasFailed |= status != VideoSource::SUCCESS && !isOutside;
     if (status != VideoSource::SUCCESS || !_frame.getData()) return false;
     TarrowImageWrapper* frame = &_frame;
     if (frame->getImage().getColorSpace() != colorSpaceOf(*frame)) {

@@ -1,12 +1,14 @@
 #pragma once
 
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "core/src/base/files/File.h"
 #include "core/src/vision/mosaic/video/interfaces/Algorithms.h"
 #include "quarnel/image/Image.h"
 #include "quarnel/vision/BatchVideoMosaicker.h"
+#include "quarnel/vision/VideoSource.h"
 
 // The interfaces of the movie-to-mosaic library, over the SDK's types.
 namespace quarnel::vision::BatchVideoMosaickerSupplement {
@@ -46,11 +48,15 @@ public:
     bool getImageAtTime(double seconds, Tarrow::IImageWrapper*& image,
                         Tarrow::Ticks& timestamp) override;
 
+    /// Whether a read has failed, other than at the end of the video, since this was last asked.
+    bool takeFailure() { return std::exchange(_hasFailed, false); }
+
 private:
-    bool handOut(int status, Tarrow::IImageWrapper*& image);
+    bool handOut(VideoSource::StatusEnum status, Tarrow::IImageWrapper*& image);
 
     VideoSource& _source;
     int _skip = 0;
+    bool _hasFailed = false;
     TarrowImageWrapper _frame;
     TarrowImageWrapper _converted;
     TarrowImageWrapper _upright;

@@ -75,8 +75,10 @@ bool BatchVideoMosaicker::Stages::takeMask(const Tarrow::IImageWrapper& mask) {
 
 ResultEnum BatchVideoMosaicker::Stages::runAll(std::vector<Mosaic*>& mosaics, double startTime,
                                                double endTime, bool skipLoopClosure) {
-    ResultEnum result = SUCCESS;
+    ResultEnum result = SUCCESS, reading = SUCCESS;
     const auto goesOn = [&] {
+        // What could be read makes a mosaic all the same.
+        if (result == FILE_ERROR) reading = std::exchange(result, SUCCESS);
         if (result == SUCCESS && _abortSwitch.isRequested()) result = ABORTED;
         return result == SUCCESS;
     };
@@ -84,7 +86,7 @@ ResultEnum BatchVideoMosaicker::Stages::runAll(std::vector<Mosaic*>& mosaics, do
     if (goesOn()) result = trackMotion(startTime, endTime, false);
     if (goesOn() && !skipLoopClosure) result = matchKeyFrames(false);
     if (goesOn()) result = renderMosaics(mosaics);
-    return result;
+    return result == SUCCESS ? reading : result;
 }
 
 ResultEnum BatchVideoMosaicker::Stages::detectActiveArea(bool save) {
@@ -211,7 +213,10 @@ void BatchVideoMosaicker::Stages::configure(Tarrow::IMatchingAlgo& algorithm) {
 
 ResultEnum BatchVideoMosaicker::Stages::run(Tarrow::IAlgoBase& algorithm, const Failure& failure,
                                             int pass, int passCount) {
-    if (pass == 0) _progress.setPassCount(passCount);
+    if (pass == 0) {
+        _progress.setPassCount(passCount);
+        _movie->takeFailure();
+    }
     algorithm.setLogCallback(&_log);
     algorithm.setProgressCallback(&_progress);
     const AbortSwitch::Connection connection(_abortSwitch, algorithm);
@@ -224,7 +229,8 @@ ResultEnum BatchVideoMosaicker::Stages::run(Tarrow::IAlgoBase& algorithm, const 
 
 ResultEnum BatchVideoMosaicker::Stages::finishStage() {
     if (_listener) _listener->finishedStage();
-    return SUCCESS;
+    if (!_movie->takeFailure()) return SUCCESS;
+    return report(FILE_ERROR, "ERROR: Part of the video could not be read");
 }
 
 ResultEnum BatchVideoMosaicker::Stages::report(ResultEnum result, const std::string& text) {

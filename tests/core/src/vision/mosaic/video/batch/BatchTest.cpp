@@ -86,6 +86,21 @@ TEST_F(Batch, AGivenAreaTakesThePlaceOfDetection) {
     EXPECT_EQ(session.ending, MOTION_TRACKING_ERROR);
 }
 
+TEST_F(Batch, AVideoThatBreaksOffMakesAMosaicButNoSuccess) {
+    struct BadDisk : Pan {
+        using Pan::Pan;
+        StatusEnum getNextImage(Image& image, std::uint64_t& timestamp, int skip) override {
+            const StatusEnum status = Pan::getNextImage(image, timestamp, skip);
+            return timestamp > timestampOf(6) ? FILE_ERROR : status;
+        }
+    } disk(10, Pan::straight(16));
+    Session partial(disk, folder.path());
+    EXPECT_EQ(partial.run(), FILE_ERROR);
+    EXPECT_THAT(partial.lines, Contains("ERROR: Part of the video could not be read"));
+    ASSERT_EQ(partial.mosaics.size(), 1U);
+    EXPECT_EQ(partial.mosaics[0]->getEndTimestamp(), Pan::timestampOf(6));
+}
+
 TEST_F(Batch, SavedStagesGiveTheSameRasterAndNumPyReadsThem) {
     saveAllStages();
     ASSERT_EQ(session.render(), SUCCESS);
