@@ -65,19 +65,22 @@ private:
         return ESuccess;
     }
 
-    /// False when aborted.
+    /// A second apart when the movie's length is not known. False when aborted.
     bool sample(Survey& survey) {
         log() << "Sampling " << m_sampleCount << " frames\n";
         const double duration = m_movieSource->getDurationSeconds();
         const double count = m_sampleCount;
+        Ticks last = 0;
         progress(0);
         for (int i = 0; i < m_sampleCount; ++i) {
             if (takeAbort()) return false;
             IImageWrapper* image = nullptr;
             Ticks timestamp = 0;
-            const double seconds = (i + 1) * duration / (count + 2);
+            const double seconds = duration > 0 ? (i + 1) * duration / (count + 2) : i;
             if (!m_movieSource->getImageAtTime(seconds, image, timestamp)) continue;
-            survey.add(*image);
+            // In a frame that counts twice, the scene looks as fixed as an overlay.
+            if (i == 0 || timestamp != last) survey.add(*image);
+            last = timestamp;
             progress(i / count);
         }
         progress(1);

@@ -76,6 +76,20 @@ TEST(OverlayDetector, FindsBordersAndMarks) {
     EXPECT_THAT(recorder.lines, Contains(HasSubstr("Not enough images")));
 }
 
+TEST(OverlayDetector, CountsNoFrameTwice) {
+    for (const auto& [frames, duration] : {std::pair(230, 0.0), {230, 23.0}, {15, 1.5}}) {
+        Pan pan(frames, Pan::loop(60));
+        pan.duration = duration;
+        TarrowMovieSource movie(pan);
+        const Owned<IOverlayDetector> detector(createOverlayDetector());
+        detector->setMovieSource(&movie);
+        ASSERT_EQ(detector->run(), ESuccess);
+        const tic_grey_image mask = borrowPixels(*detector->getMask());
+        EXPECT_EQ(mask.empty(), frames == 15);
+        for (int x = 20; x < 300 && !mask.empty(); ++x) ASSERT_EQ(mask(x, 100), 255) << x;
+    }
+}
+
 TEST(MotionTracker, TakesKeyFramesByOverlapAndAtTheEnd) {
     Pan pan(21, Pan::straight(8));
     const VTrackingData pairs = track(pan);

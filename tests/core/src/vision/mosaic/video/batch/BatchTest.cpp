@@ -18,9 +18,17 @@ using vision::VideoSource;
 
 class Batch : public testing::Test {
 protected:
+    /// From a longer pan, since a mask takes 20 frames.
+    Session::ResultEnum saveActiveArea() {
+        pan.frames = 28;
+        const auto result = session.detectActiveArea(true);
+        pan.frames = 10;
+        return result;
+    }
+
     void saveAllStages() {
         ASSERT_EQ(session.setMetadata(&footprints, true), SUCCESS);
-        ASSERT_EQ(session.detectActiveArea(true), SUCCESS);
+        ASSERT_EQ(saveActiveArea(), SUCCESS);
         ASSERT_EQ(session.trackMotion(0, 0, true), SUCCESS);
         ASSERT_EQ(session.matchKeyFrames(true), SUCCESS);
     }
@@ -165,7 +173,7 @@ TEST_F(Batch, ASaveThatFailsLeavesTheOldFile) {
     const rlimit small{50, usual.rlim_max};
     setrlimit(RLIMIT_FSIZE, &small);
     const auto metadata = session.setMetadata(&footprints, true);
-    const auto area = session.detectActiveArea(true);
+    const auto area = saveActiveArea();
     const auto tracking = session.trackMotion(0, 0.4, true);
     const auto matching = session.matchKeyFrames(true);
     setrlimit(RLIMIT_FSIZE, &usual);
