@@ -121,7 +121,11 @@ public:
     StatusEnum read(Image& image, std::uint64_t& timestamp, Predicate isWanted) {
         const bool isCallersMemory = image.isReferenceAssigned();
         const auto next = [&] {
-            return isCallersMemory ? _frames.fill(image) : _frames.next(image);
+            const std::uint64_t before = _frames.timestamp().value_or(0);
+            const StatusEnum status = isCallersMemory ? _frames.fill(image) : _frames.next(image);
+            const auto now = _frames.timestamp();
+            if (now && *now + kReorderingReach < before) _survey.times().noteJoin();
+            return status;
         };
         if (const auto last = _frames.timestamp(); last && _frames.hasEndedEarly()) {
             // The decoder no longer holds what the next frames lean on.
@@ -152,7 +156,7 @@ public:
         const auto arrives = [&] {
             return readOn() == SUCCESS && timestamp - target < kReorderingReach;
         };
-        const bool mayCut = !noSkipping.wasSkipping();
+        const bool mayCut = !noSkipping.wasSkipping() && !_survey.times().hasJoins();
         if (mayCut && takeShortCut(target) && arrives()) return SUCCESS;
 
         // However long a group of pictures is, going on in it is shorter than beginning it again.

@@ -36,6 +36,7 @@ public:
 
     VideoStream video() const { return _video; }
     const VideoTimes& times() const { return *_times; }
+    VideoTimes& times() { return *_times; }
     /// 0 when the stream does not tell.
     unsigned int ticksPerFrame() const { return _ticksPerFrame; }
 

@@ -55,6 +55,10 @@ public:
     /// A packet near the picture that is shown at `time`, or else soonest after it; nothing when
     /// there is none. For a time that bisection does not find, the whole file is read, once.
     std::optional<Packet> locate(std::uint64_t time, ByteRange range);
+    /// Has `locate` choose the first of several joined recordings that hold a time. Bisection would
+    /// not notice the others.
+    void noteJoin() { runs(); }
+    bool hasJoins() const { return _runs.size() > 1; }
 
 private:
     /// A stretch through which the times rise.

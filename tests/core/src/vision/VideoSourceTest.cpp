@@ -308,6 +308,20 @@ TEST(VideoSource, StopsWhereARecordingOfAnotherKindWasJoinedOn) {
     }
 }
 
+TEST(VideoSource, SeeksInTheFirstOfTwoRecordingsWhoseTimesOverlap) {
+    test::Bytes bytes;
+    for (const std::string options : {"-output_ts_offset 10", "-output_ts_offset 7 -vf negate"}) {
+        const test::Bytes recording = Clip({.frames = 150, .options = options}).bytes();
+        bytes.insert(bytes.end(), recording.begin(), recording.end());
+    }
+    const Clip clip(bytes);
+    Player player(clip.path());
+    ASSERT_EQ(player.source.initialize(), SUCCESS);
+    const Frames all = player.readToEnd();
+    ASSERT_EQ(all.size(), 300u);
+    expectSeeksToGive(Frames(all.begin(), all.begin() + 150), player);
+}
+
 TEST(VideoSource, FollowsARecordingThatLosesItsOldestSlices) {
     constexpr std::size_t kSlices = 20;
     const Clip clip({.width = 64, .height = 48, .frames = 300});
