@@ -1,3 +1,5 @@
+#include <map>
+
 #include "core/src/vision/mosaic/video/layout/GraphUtils.h"
 #include "core/src/vision/mosaic/video/layout/LayoutGeometry.h"
 #include "core/src/vision/mosaic/video/tracking/VMatchingAlgo.h"
@@ -9,6 +11,7 @@ namespace {
 // In seconds.
 constexpr double kLongestGap = 1.0;
 constexpr double kLongestInterval = 5.0;
+constexpr double kNotableGap = 0.5;
 
 /// Reads the frames that can be told apart by their timestamps, in order.
 class FrameCursor {
@@ -28,12 +31,6 @@ public:
             m_outOfOrder += timestamp != 0;
         }
         return false;
-    }
-
-    /// Has `next` go on after an earlier frame.
-    void goBackTo(Ticks earlier) {
-        Ticks timestamp = 0;
-        if (m_source.getImageAtTimestamp(earlier, m_image, timestamp)) m_timestamp = earlier;
     }
 
     const IImageWrapper& image() const { return *m_image; }
@@ -76,9 +73,7 @@ public:
           m_leastOverlap(leastOverlap),
           m_output(output) {}
 
-    /// When the track has been lost for too long, gives the time of its last good frame: a new
-    /// segment should begin right after that.
-    std::optional<Ticks> add(const PreparedFrame& frame) {
+    void add(const PreparedFrame& frame) {
         if (m_state == EState::NoFrame) {
             beginSegment(frame);
         } else if (const auto step = m_matching.MatchFrames(
@@ -88,12 +83,10 @@ public:
             beginSegment(frame);
         } else {
             closeInterval();
-            if (secondsBetween(m_previous, frame) > kLongestGap) {
-                m_state = EState::NoFrame;
-                return m_previous.timestamp;
-            }
+            m_lost.push_back(frame);
+            const bool isTooLong = secondsBetween(m_previous, frame) > kLongestGap;
+            if (isTooLong || m_state == EState::NoFrame) beginAnew();
         }
-        return std::nullopt;
     }
 
     /// Makes the last good frame a key frame. The chain of steps has drifted, so it only serves as
@@ -118,6 +111,12 @@ private:
         return ticksBetween(from.timestamp, to.timestamp) / m_ticksPerSecond;
     }
 
+    /// Right after the last good frame.
+    void beginAnew() {
+        m_state = EState::NoFrame;
+        for (const PreparedFrame& frame : std::exchange(m_lost, {})) add(frame);
+    }
+
     void beginSegment(const PreparedFrame& frame) {
         m_state = EState::FirstFrame;
         m_keyFrame = m_previous = frame;
@@ -127,11 +126,20 @@ private:
     void advance(const PreparedFrame& frame, const Homography& step) {
         m_state = EState::Tracking;
         m_previous = frame;
+        m_lost.clear();
         m_accumulated = normalised(step * m_accumulated);
         if (secondsBetween(m_keyFrame, frame) > kLongestInterval ||
-            FrameOverlap(m_accumulated, m_matching.ScaledActiveArea()) < m_leastOverlap) {
+            likeness(m_accumulated) < m_leastOverlap) {
             closeInterval();
         }
+    }
+
+    /// The overlap with the key frame, less what a change of scale takes: a zoom loses no ground,
+    /// but makes frames just as hard to match.
+    double likeness(const Homography& H) const {
+        const FrameRect area = m_matching.ScaledActiveArea();
+        const double growth = MappedArea(H, area) / areaOf(area);
+        return FrameOverlap(H, area) * std::min(growth, 1 / growth);
     }
 
     const MatchingBase& m_matching;
@@ -141,8 +149,9 @@ private:
 
     EState m_state = EState::NoFrame;
     PreparedFrame m_keyFrame;
-    PreparedFrame m_previous;  ///< The last good frame.
-    Homography m_accumulated;  ///< From the key frame to that one.
+    PreparedFrame m_previous;           ///< The last good frame.
+    std::vector<PreparedFrame> m_lost;  ///< Those since.
+    Homography m_accumulated;           ///< From the key frame to that one.
 };
 
 class VMotionTracker final : public VMatchingAlgo<IMotionTracker> {
@@ -203,7 +212,7 @@ private:
             if (sizeOf(frames.image()) == m_matching.FrameSize()) {
                 PreparedFrame frame;
                 m_matching.PrepareFrame(frames.timestamp(), frames.image(), frame);
-                if (const auto lastGood = chain.add(frame)) frames.goBackTo(*lastGood);
+                chain.add(frame);
             } else {
                 ++passedOver;
             }
@@ -212,6 +221,7 @@ private:
             if (takeAbort()) return EAborted;
         } while (frames.next());
         chain.closeInterval();
+        m_lastTimestamp = frames.timestamp();
 
         if (passedOver > 0) log() << "Left out " << passedOver << " frames of another size\n";
         if (frames.outOfOrder() > 0) {
@@ -232,10 +242,27 @@ private:
     void logSegments(float seconds) {
         log() << "Tracked " << BuildMatchGraph(m_trackingData).GetVertexCount() << " key frames in "
               << seconds << "s\n";
+        std::map<Ticks, Ticks> stretches;
         for (const MatchGraph& segment : SplitIntoSegments(m_trackingData)) {
             const auto [first, last] = std::ranges::minmax(segment.GetTimestamps());
             log() << "Segment " << timeOf(first) << "s - " << timeOf(last) << " ("
                   << segment.GetVertexCount() << " key frames)\n";
+            stretches[first] = last;
+        }
+        logGaps(stretches);
+    }
+
+    /// Names what lies between the segments, or before or after them.
+    void logGaps(std::map<Ticks, Ticks> stretches) {
+        if (stretches.empty()) return;
+        stretches[m_lastTimestamp] = m_lastTimestamp;
+        Ticks end = m_firstTimestamp;
+        for (const auto& [first, last] : stretches) {
+            if (first > end && timeOf(first) - timeOf(end) > kNotableGap) {
+                log() << "Left out " << timeOf(end) << "s - " << timeOf(first)
+                      << "s, where no frames match\n";
+            }
+            end = std::max(end, last);
         }
     }
 
@@ -244,6 +271,7 @@ private:
     unsigned int m_frameStep = 5;
     double m_overlapFrac = 0.8;
     Ticks m_firstTimestamp = 0;
+    Ticks m_lastTimestamp = 0;
     VTrackingData m_trackingData;
 };
 

@@ -110,6 +110,26 @@ TEST(MotionTracker, TakesAKeyFrameAfterFiveSecondsOfASteadyView) {
                 ElementsAre(ElementsAre(0, 55, 65)));
 }
 
+TEST(MotionTracker, FollowsAZoom) {
+    for (const double rate : {1.03, 1 / 1.03}) {
+        Pan pan(40, Pan::straight(0));
+        pan.retouch = [&](int frame, Image& image) {
+            const double scale = std::pow(rate, frame) * (rate > 1 ? 0.5 : 1.6);
+            for (int y = 0; y < Pan::kHeight; ++y) {
+                for (int x = 0; x < Pan::kWidth; ++x) {
+                    const auto* pixel = &pan.photograph(400 + static_cast<int>((x - 160) / scale),
+                                                        320 + static_cast<int>((y - 120) / scale));
+                    image.setRGB(x, y, pixel[0], pixel[1], pixel[2]);
+                }
+            }
+        };
+        const auto segments = keyFrames(track(pan));
+        ASSERT_EQ(segments.size(), 1U);
+        EXPECT_EQ(segments[0].front(), 0);
+        EXPECT_EQ(segments[0].back(), 39);
+    }
+}
+
 TEST(MotionTracker, BridgesAShortGapAndBeginsAnewAfterACut) {
     Pan pan(30, [](int frame) { return frame < 12 ? std::pair(frame, 0) : std::pair(450, 380); });
     pan.retouch = [](int frame, Image& image) {
