@@ -12,10 +12,6 @@ using quarnel::gis::GeoCoordinate;
 
 namespace {
 
-/// How far the first footprint reaches back, and the last forward. Key frames beyond them would be
-/// left out.
-constexpr std::uint64_t kReachAtEnds = kTicksPerSecond;
-
 /// What a frame was told, and when that was measured.
 struct Sighting {
     Corners corners;
@@ -66,11 +62,5 @@ Footprints readFootprints(const std::string& path, const Program& program) {
         if (!previous || !sighting.repeats(*previous)) footprints[time] = sighting.corners;
         previous = sighting;
     }
-    if (footprints.size() < 2) return {};
-
-    const auto [firstTime, first] = *footprints.begin();
-    const auto [lastTime, last] = *footprints.rbegin();
-    footprints[firstTime - std::min(firstTime, kReachAtEnds)] = first;
-    footprints[lastTime + kReachAtEnds] = last;
     return footprints;
 }

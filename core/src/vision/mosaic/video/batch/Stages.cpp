@@ -21,6 +21,9 @@ struct BatchVideoMosaicker::Stages::Failure {
 
 namespace {
 
+/// In seconds. An aircraft that turns is some 10 metres off the line across it.
+constexpr std::uint64_t kLongestMetadataGap = 5;
+
 /// Takes over what a factory or a `clone` has given.
 template <class T>
 Owned<T> own(T* object) {
@@ -162,6 +165,7 @@ ResultEnum BatchVideoMosaicker::Stages::layOut(LayoutSet& layouts) {
         auto fit = own(Tarrow::createLayoutAlgoGeoregistered());
         fit->setFittingCoefficient(_settings.fittingCoefficient);
         fit->setMetadataDB(&*_metadata);
+        fit->setLongestGap(kLongestMetadataGap * _movie->getTimestampTicksPerSecond());
         algorithm = std::move(fit);
     } else {
         algorithm = own(Tarrow::createLayoutAlgoPlanar());

@@ -96,6 +96,10 @@ public:
     virtual void setMetadataDB(const IMetadataDB* database) = 0;
     /// From 0, which trusts the metadata alone, to just under 1, which trusts the registrations.
     virtual void setFittingCoefficient(double coefficient) = 0;
+    /// Corners are interpolated between records that are at most so far apart, which is for ever by
+    /// default. Key frames that lie so close to a record, but not between two, are placed by their
+    /// registrations. The others are left out.
+    virtual void setLongestGap(Ticks gap) = 0;
 };
 
 /// Blends the frames of a layout, tile by tile.

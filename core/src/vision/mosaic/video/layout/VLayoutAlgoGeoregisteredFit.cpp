@@ -1,5 +1,8 @@
+#include <Eigen/LU>
 #include <cmath>
+#include <limits>
 #include <optional>
+#include <utility>
 
 #include "core/src/vision/mosaic/video/layout/CornerTrack.h"
 #include "core/src/vision/mosaic/video/layout/GeoregisteredFit.h"
@@ -13,6 +16,8 @@ namespace {
 using quarnel::gis::GeoCoordinate;
 using quarnel::gis::Geodesy;
 using Samples = std::vector<FrameCornerRecord>;
+/// By vertex: from the pixels of a frame to metres east and south.
+using Seeds = std::vector<std::optional<Homography>>;
 
 /// The same meridian, as the number that is nearest to `reference`.
 double unwrapLongitude(double longitude, double reference) {
@@ -74,6 +79,41 @@ std::optional<Homography> seedFrom(const CornerTrack& track, Ticks timestamp,
     return tmv_H_from_matches(from, to, H) ? std::optional(H) : std::nullopt;
 }
 
+/// How far it is from a time to the records around it.
+struct Surroundings {
+    Ticks toEarlier = kNever;
+    Ticks toLater = kNever;
+
+    Surroundings(const CornerTrack& track, Ticks timestamp) {
+        const auto later =
+            std::ranges::lower_bound(track, timestamp, isEarlier, &CornerTrackEntry::timestamp);
+        if (later != track.end()) toLater = later->timestamp - timestamp;
+        if (later != track.begin()) toEarlier = timestamp - std::prev(later)->timestamp;
+        if (toLater == 0) toEarlier = 0;
+    }
+    bool areWithin(Ticks gap) const { return toEarlier <= gap && toLater <= gap - toEarlier; }
+    bool reachWithin(Ticks gap) const { return std::min(toEarlier, toLater) <= gap; }
+
+    static constexpr Ticks kNever = std::numeric_limits<Ticks>::max();
+};
+
+/// Places vertices by their neighbours, as far as `mayPlace` allows.
+void spreadSeeds(const MatchGraph& segment, const std::vector<bool>& mayPlace, Seeds& seeds) {
+    for (bool hasSpread = true; std::exchange(hasSpread, false);) {
+        for (int edge = 0; edge < segment.GetEdgeCount(); ++edge) {
+            int a = 0, b = 0;
+            Homography aToB;
+            segment.GetEdge(edge, a, b, aToB);
+            const int next = seeds[a] ? b : a;
+            if (seeds[a].has_value() == seeds[b].has_value() || !mayPlace[next]) continue;
+            const Homography H =
+                seeds[a] ? Homography(*seeds[a] * aToB.inverse()) : Homography(*seeds[b] * aToB);
+            seeds[next] = normalised(H);
+            hasSpread = true;
+        }
+    }
+}
+
 /// The edges whose two ends are in a list. `listIndex` is negative for a vertex that is not.
 std::vector<MeasuredPair> measuredPairs(const MatchGraph& segment,
                                         const std::vector<int>& listIndex) {
@@ -107,8 +147,11 @@ public:
     void setFittingCoefficient(double coefficient) override {
         m_fittingCoefficient = coefficient >= 1 ? 0.999 : coefficient >= 0 ? coefficient : 0;
     }
+    void setLongestGap(Ticks gap) override { m_longestGap = gap; }
 
 private:
+    static constexpr Ticks kNoLimit = std::numeric_limits<std::int64_t>::max();
+
     const char* findMissingInput() const override {
         if (const char* complaint = VLayoutAlgo::findMissingInput()) return complaint;
         return m_metadataDB ? nullptr : "ERROR: No metadata DB";
@@ -124,15 +167,28 @@ private:
         CornerTrack track;
         BuildCornerTracks(origin.getLatitude(), origin.getLongitude(), samples, track);
 
-        PlacedFrames frames;
-        std::vector<int> listIndex;
+        Seeds seeds;
+        std::vector<bool> isNear;
         for (const Ticks timestamp : segment.GetTimestamps()) {
             if (takeAbort()) return EAborted;
-            const auto seed = seedFrom(track, timestamp, frameRect());
-            listIndex.push_back(seed ? static_cast<int>(frames.timestamps.size()) : -1);
-            if (seed) frames.add(timestamp, *seed);
+            const Surroundings records(track, timestamp);
+            seeds.push_back(records.areWithin(m_longestGap)
+                                ? seedFrom(track, timestamp, frameRect())
+                                : std::nullopt);
+            isNear.push_back(m_longestGap != kNoLimit && records.reachWithin(m_longestGap));
+        }
+        spreadSeeds(segment, isNear, seeds);
+
+        PlacedFrames frames;
+        std::vector<int> listIndex;
+        for (int vertex = 0; vertex < segment.GetVertexCount(); ++vertex) {
+            listIndex.push_back(seeds[vertex] ? static_cast<int>(frames.timestamps.size()) : -1);
+            if (seeds[vertex]) frames.add(segment.GetVertexTimestamp(vertex), *seeds[vertex]);
         }
         if (frames.timestamps.size() < 2) return passOver(index);
+        if (const auto left = seeds.size() - frames.timestamps.size(); left > 0) {
+            log() << "Left out " << left << " key frames, which no metadata is near\n";
+        }
 
         FitKeyFrameHomographies(frames.homographies, measuredPairs(segment, listIndex), frameRect(),
                                 m_fittingCoefficient);
@@ -162,6 +218,7 @@ private:
 
     const IMetadataDB* m_metadataDB = nullptr;
     double m_fittingCoefficient = 0.99;
+    Ticks m_longestGap = kNoLimit;
 };
 
 }  // namespace

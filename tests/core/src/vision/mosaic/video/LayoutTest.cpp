@@ -222,6 +222,18 @@ TEST_P(GeoregisteredLayout, LeavesOutKeyFramesBeyondTheCompleteSamples) {
     EXPECT_THAT(layoutOf(*algorithm, 0).GetTimestamps(), ElementsAre(1100, 1200, 1300));
 }
 
+TEST_P(GeoregisteredLayout, PlacesKeyFramesInAPauseByTheirNeighbours) {
+    for (const Ticks time : {1000, 1050, 1400}) addSample(time);
+    algorithm->setLongestGap(60);
+    ASSERT_EQ(run(), ESuccess);
+    EXPECT_THAT(recorder.lines, Contains(HasSubstr("Left out 2 key frames")));
+    const VLayout& layout = layoutOf(*algorithm, 0);
+    EXPECT_THAT(layout.GetTimestamps(), ElementsAre(1000, 1100, 1400));
+    const Homographies& placed = layout.GetHomographies();
+    const tnl_vector_2 step = mapPoint(placed[1], {0, 0}) - mapPoint(placed[0], {0, 0});
+    EXPECT_NEAR(step.x(), 60, 0.5);  // degrees are not equally long both ways
+}
+
 INSTANTIATE_TEST_SUITE_P(AlsoAtTheAntimeridian, GeoregisteredLayout, testing::Values(20, 179.998));
 
 }  // namespace
