@@ -1,5 +1,6 @@
 #include <Eigen/LU>
 
+#include "core/src/vision/mosaic/video/layout/GeoregisteredFit.h"
 #include "core/src/vision/mosaic/video/layout/Straightening.h"
 #include "core/src/vision/mosaic/video/layout/VLayoutAlgo.h"
 
@@ -93,16 +94,32 @@ public:
     VLayoutAlgoPlanar() : VLayoutAlgo("LayoutAlgoPlanar: ") {}
 
 private:
+    /// The chains from the first frame have drifted apart where they meet again. This fits all
+    /// registrations at once, and holds on to the chains just enough to keep the mosaic in place.
+    void spreadDrift(const MatchGraph& segment, Homographies& intoFirst) const {
+        constexpr double kTrustInRegistrations = 0.9999;
+        if (segment.GetEdgeCount() < segment.GetVertexCount()) return;  // no loop is closed
+        std::vector<MeasuredPair> pairs(segment.GetEdgeCount());
+        for (int i = 0; i < segment.GetEdgeCount(); ++i) {
+            segment.GetEdge(i, pairs[i].a, pairs[i].b, pairs[i].aToB);
+        }
+        FitKeyFrameHomographies(intoFirst, pairs, frameRect(), kTrustInRegistrations);
+    }
+
     EResult layOut(const MatchGraph& segment, int /*index*/, int /*count*/) override {
         PlacedFrames frames{segment.GetTimestamps()};
         segment.ChainHomographies(frames.homographies, 0);
+        if (!crossesHorizon(frames)) spreadDrift(segment, frames.homographies);
+        std::size_t left = frames.timestamps.size();
         for (PlacedFrames& group : splitByViewingDirection(frames, activeArea())) {
             if (takeAbort()) return EAborted;
             RectifyByVirtualRotation(frameRect(), group.homographies);
             if (crossesHorizon(group)) continue;
             MinimiseMosaicHeight(frameRect(), group.homographies);
             m_layoutSet.add(makeLayout(group));
+            left -= group.timestamps.size();
         }
+        if (left > 0) log() << "Left out " << left << " key frames, which fit no plane\n";
         return ESuccess;
     }
 };

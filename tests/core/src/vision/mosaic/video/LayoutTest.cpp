@@ -1,4 +1,5 @@
 #include <Eigen/LU>
+#include <map>
 #include <random>
 
 #include "core/src/vision/mosaic/video/layout/GeoregisteredFit.h"
@@ -80,6 +81,36 @@ TEST(PlanarLayout, TurnsADiagonalStripOnItsSide) {
     int width = 0, height = 0;
     layoutOf(*algorithm, 0).getSize(width, height);
     EXPECT_NEAR(height, (kRect.width() + kRect.height()) / std::numbers::sqrt2, 2);
+}
+
+TEST(PlanarLayout, SpreadsTheDriftRoundALoop) {
+    constexpr int kFrames = 24;
+    constexpr double kDrift = 1.5;
+    const auto place = [](int frame) {
+        const double angle = 2 * std::numbers::pi * frame / kFrames;
+        return translation(300 * std::cos(angle), 300 * std::sin(angle));
+    };
+    VTrackingData pairs;
+    for (int i = 0; i < kFrames; ++i) {
+        pairs.add(100 + i, 100 + (i + 1) % kFrames,
+                  translation(kDrift, 0) * place(i + 1).inverse() * place(i));
+    }
+    const Owned<ILayoutAlgoPlanar> algorithm(createLayoutAlgoPlanar());
+    algorithm->setTrackingData(&pairs);
+    algorithm->setActiveArea(kArea);
+    ASSERT_EQ(algorithm->run(), ESuccess);
+
+    const VLayout& layout = layoutOf(*algorithm, 0);
+    std::map<Ticks, Homography> placed;
+    for (int i = 0; i < kFrames; ++i) {
+        placed[layout.GetTimestamps()[i]] = layout.GetHomographies()[i];
+    }
+    for (const auto& [a, b, H] : pairs.getEntries()) {
+        const tnl_vector_2 centre(160, 120);
+        const tnl_vector_2 apart =
+            mapPoint(placed[b], mapPoint(H, centre)) - mapPoint(placed[a], centre);
+        EXPECT_LT(apart.norm(), 3 * kDrift) << a;
+    }
 }
 
 /// Forty oblique frames along a line or round a circle, registered exactly.
