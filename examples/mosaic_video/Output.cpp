@@ -2,15 +2,25 @@
 
 #include <algorithm>
 #include <cmath>
-#include <filesystem>
-#include <fstream>
 #include <iomanip>
 
 #include "Require.h"
 
 using namespace quarnel;
+namespace fs = std::filesystem;
 
 namespace {
+
+/// But not what has been changed since.
+void removeListed(const fs::path& folder, const fs::path& listName) {
+    std::error_code none;
+    const auto end = fs::last_write_time(listName, none);
+    std::ifstream list(listName);
+    for (std::string name; std::getline(list, name);) {
+        const fs::path file = folder / fs::path(name).filename();
+        if (fs::last_write_time(file, none) <= end && !none) fs::remove(file, none);
+    }
+}
 
 // The bounding box runs between the centres of the outermost pixels, and a world file gives the
 // centre of the first.
@@ -33,20 +43,26 @@ void writeWorldFile(const vision::Mosaic& mosaic, const std::string& path) {
 
 }  // namespace
 
-std::string saveMosaic(vision::Mosaic& mosaic, const std::string& stem) {
-    const std::string picture = stem + ".png", worldFile = stem + ".pgw";
+OutputFolder::OutputFolder(const fs::path& folder) : _folder(folder) {
+    const fs::path listName = folder / ".mosaic_video";
+    removeListed(folder, listName);
+    _list.open(listName);
+}
+
+std::string OutputFolder::save(vision::Mosaic& mosaic) {
+    const std::string stem = "mosaic_" + std::to_string(_count++);
+    const std::string picture = _folder / (stem + ".png"), worldFile = _folder / (stem + ".pgw");
     Image view;
     require(view.assignReference(mosaic.getBaseAddress(), mosaic.getSize(), mosaic.getColorSpace(),
                                  mosaic.getStride(), mosaic.getOrigin()) &&
                 view.writePNG(picture),
             picture, "cannot be written");
-
-    const std::string description = picture + ": " + std::to_string(mosaic.getWidth()) + " x " +
-                                    std::to_string(mosaic.getHeight());
-    if (!mosaic.hasBoundingBox()) {
-        std::filesystem::remove(worldFile);  // one from an earlier run would misplace the picture
-        return description;
+    if (mosaic.hasBoundingBox()) {
+        writeWorldFile(mosaic, worldFile);
+    } else {
+        fs::remove(worldFile);  // any that is there would misplace the picture
     }
-    writeWorldFile(mosaic, worldFile);
-    return description + ", georegistered";
+    _list << stem << ".png\n" << stem << ".pgw\n" << std::flush;
+    return picture + ": " + std::to_string(mosaic.getWidth()) + " x " +
+           std::to_string(mosaic.getHeight()) + (mosaic.hasBoundingBox() ? ", georegistered" : "");
 }

@@ -2,8 +2,22 @@
 
 #include <quarnel/vision/Mosaic.h>
 
+#include <filesystem>
+#include <fstream>
 #include <string>
 
-/// Writes `stem`.png, and for a georegistered mosaic the world file `stem`.pgw, in degrees of
-/// WGS 84. Returns a line that describes them, and throws when they cannot be written.
-std::string saveMosaic(quarnel::vision::Mosaic& mosaic, const std::string& stem);
+/// Writes the mosaics of one run into a folder, as `mosaic_0.png` and so on. What the last run
+/// wrote there goes first: the hidden file `.mosaic_video` lists it.
+class OutputFolder {
+public:
+    explicit OutputFolder(const std::filesystem::path& folder);
+
+    /// A georegistered mosaic also gets a world file, in degrees of WGS 84. Returns a line that
+    /// describes them, and throws when they cannot be written.
+    std::string save(quarnel::vision::Mosaic& mosaic);
+
+private:
+    std::filesystem::path _folder;
+    std::ofstream _list;
+    int _count = 0;
+};

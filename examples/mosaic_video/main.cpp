@@ -153,9 +153,8 @@ void mosaicVideo(const std::string& input, const std::filesystem::path& director
     std::filesystem::create_directories(directory);
     Mosaics mosaics;
     const bool isWhole = makeMosaics(input, mosaics);
-    for (std::size_t i = 0; i < mosaics.size(); ++i) {
-        std::cout << saveMosaic(*mosaics[i], directory / ("mosaic_" + std::to_string(i))) << '\n';
-    }
+    OutputFolder output(directory);
+    for (vision::Mosaic* mosaic : mosaics) std::cout << output.save(*mosaic) << '\n';
     require(isWhole, input, "part of it could not be read, and is missing from the mosaics");
 }
 

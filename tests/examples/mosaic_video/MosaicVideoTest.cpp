@@ -32,34 +32,27 @@ TEST(MosaicVideo, PutsTheSyntheticFlightWhereItsFieldsAre) {
     EXPECT_FALSE(std::filesystem::exists(folder / "out/mosaic_0.pgw"));
 }
 
-/// Drops the KLV from all but the first `length` bytes of a transport stream.
-std::string withKlvEndingAt(const std::string& stream, std::size_t length) {
-    constexpr std::size_t kPacket = 188;
-    const auto pidAt = [&](std::size_t at) {
-        return (stream[at + 1] & 0x1F) << 8 | (stream[at + 2] & 0xFF);
-    };
-    const int klv = pidAt(stream.find("\x06\x0E\x2B\x34") / kPacket * kPacket);
-    std::string result;
-    for (std::size_t at = 0; at < stream.size(); at += kPacket) {
-        if (at < length || pidAt(at) != klv) result.append(stream, at, kPacket);
-    }
-    return result;
-}
-
 TEST(MosaicVideo, ShowsWhatTheMetadataDoesNotPlace) {
     const TemporaryDirectory folder;
-    const std::string flight = folder / "flight.ts";
+    const std::string flight = folder / "flight.ts", slow = folder / "slow.ts";
     run({buildPath("bin/make_flight"), flight});
-    const std::string whole = readText(flight);
-    writeText(flight, withKlvEndingAt(whole, whole.size() / 2));
+    // The video goes on for twelve seconds after the KLV.
+    run({"ffmpeg", "-v", "error", "-i", flight, "-map", "0:v", "-map", "0:d", "-c:d", "copy", "-vf",
+         "setpts=5*PTS", "-q:v", "2", slow});
 
     const ProcessResult result =
-        Process({buildPath("bin/mosaic_video"), flight, folder.path()}).wait();
+        Process({buildPath("bin/mosaic_video"), slow, folder.path()}).wait();
     EXPECT_EQ(result.status, 0);
     EXPECT_THAT(result.errors, HasSubstr("does not place all"));
     EXPECT_TRUE(std::filesystem::exists(folder / "mosaic_0.pgw"));
     EXPECT_TRUE(std::filesystem::exists(folder / "mosaic_1.png"));
     EXPECT_FALSE(std::filesystem::exists(folder / "mosaic_1.pgw"));
+
+    // The next run takes the place of this one, and of nothing else.
+    writeText(folder / "mosaic_2.png", "mine");
+    run({buildPath("bin/mosaic_video"), flight, folder.path()});
+    EXPECT_FALSE(std::filesystem::exists(folder / "mosaic_1.png"));
+    EXPECT_EQ(readText(folder / "mosaic_2.png"), "mine");
 }
 
 TEST(MosaicVideo, SaysWhyThereIsNoMosaic) {

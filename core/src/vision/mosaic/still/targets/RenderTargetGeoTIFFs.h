@@ -12,7 +12,7 @@ public:
         : RenderTarget(std::move(forEach)) {}
 
     bool writeTile(const tic_image_base& tile, int x, int y) override;
-    bool finish() override { return true; }
+    bool finish() override;
 };
 
 }  // namespace quarnel::vision::sim
