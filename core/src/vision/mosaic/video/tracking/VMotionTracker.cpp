@@ -206,9 +206,11 @@ private:
 
         KeyFrameChain chain(m_matching, ticksPerSecond(), m_overlapFrac, m_trackingData);
         int passedOver = 0;
+        m_timestamps.clear();
         do {
             const double time = timeOf(frames.timestamp());
             if (m_endTime != 0 && time > m_endTime) break;
+            m_timestamps.push_back(frames.timestamp());
             if (sizeOf(frames.image()) == m_matching.FrameSize()) {
                 PreparedFrame frame;
                 m_matching.PrepareFrame(frames.timestamp(), frames.image(), frame);
@@ -221,7 +223,6 @@ private:
             if (takeAbort()) return EAborted;
         } while (frames.next());
         chain.closeInterval();
-        m_lastTimestamp = frames.timestamp();
 
         if (passedOver > 0) log() << "Left out " << passedOver << " frames of another size\n";
         if (frames.outOfOrder() > 0) {
@@ -252,15 +253,17 @@ private:
         logGaps(stretches);
     }
 
-    /// Names what lies between the segments, or before or after them.
+    /// Names the frames between the segments, and before and after them, unless they are few.
     void logGaps(std::map<Ticks, Ticks> stretches) {
         if (stretches.empty()) return;
-        stretches[m_lastTimestamp] = m_lastTimestamp;
+        stretches[std::numeric_limits<Ticks>::max()];
         Ticks end = m_firstTimestamp;
         for (const auto& [first, last] : stretches) {
-            if (first > end && timeOf(first) - timeOf(end) > kNotableGap) {
-                log() << "Left out " << timeOf(end) << "s - " << timeOf(first)
-                      << "s, where no frames match\n";
+            const auto from = std::ranges::upper_bound(m_timestamps, end);
+            const auto to = std::ranges::lower_bound(m_timestamps, first);
+            if (from < to && timeOf(*std::prev(to)) - timeOf(end) > kNotableGap) {
+                log() << "Left out " << to - from << " frames after " << timeOf(end)
+                      << "s, which match no others\n";
             }
             end = std::max(end, last);
         }
@@ -271,7 +274,7 @@ private:
     unsigned int m_frameStep = 5;
     double m_overlapFrac = 0.8;
     Ticks m_firstTimestamp = 0;
-    Ticks m_lastTimestamp = 0;
+    std::vector<Ticks> m_timestamps;  ///< Of the frames in the last run, which rise.
     VTrackingData m_trackingData;
 };
 

@@ -139,6 +139,22 @@ TEST(MotionTracker, BridgesAShortGapAndBeginsAnewAfterACut) {
     EXPECT_THAT(keyFrames(track(pan)), ElementsAre(ElementsAre(0, 3, 11), ElementsAre(12, 29)));
 }
 
+TEST(MotionTracker, NamesTheFramesThatNoOthersMatch) {
+    Pan pan(40, Pan::straight(8));
+    pan.retouch = [](int frame, Image& image) {
+        if (frame >= 10 && frame < 25) fill(image, {0, 0, Pan::kWidth, Pan::kHeight}, 128);
+    };
+    TarrowMovieSource movie(pan);
+    Recorder recorder;
+    const Owned<IMotionTracker> tracker(createMotionTracker());
+    tracker->setMovieSource(&movie);
+    tracker->setActiveArea(kArea);
+    tracker->setFrameStep(1);
+    ASSERT_EQ(recorder.run(*tracker), ESuccess);
+    EXPECT_EQ(recorder.lines.back(),
+              "MotionTracker: Left out 15 frames after 0.9s, which match no others");
+}
+
 TEST(MotionTracker, PassesOverADamagedTimestampButFollowsALeap) {
     Pan pan(12, Pan::straight(1));
     const auto keyFramesWith = [&](int first, int last, int shift) {
