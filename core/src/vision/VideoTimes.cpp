@@ -10,6 +10,20 @@ using enum codecs::DirectionEnum;
 constexpr std::uint64_t kClockPeriod = std::uint64_t{1} << 33;
 constexpr std::uint64_t kPacketLength = 188;
 
+/// Whether the times fall between some of a few packets throughout the file.
+bool fallSomewhere(const VideoTimes& times) {
+    constexpr std::uint64_t kProbes = 32;
+    const std::uint64_t step = times.fileSize() / kPacketLength / kProbes * kPacketLength;
+    std::uint64_t latest = 0;
+    for (std::uint64_t i = 0; i < kProbes; ++i) {
+        const auto packet = times.find(i * step, FORWARD);
+        if (!packet) break;
+        if (packet->time + kReorderingReach < latest) return true;
+        latest = std::max(latest, packet->time);
+    }
+    return false;
+}
+
 }  // namespace
 
 std::optional<VideoTimes> VideoTimes::of(std::shared_ptr<codecs::ByteSource> input,
@@ -24,6 +38,7 @@ std::optional<VideoTimes> VideoTimes::of(std::shared_ptr<codecs::ByteSource> inp
     if (!first) return std::nullopt;
     times._first = first->time;
     times._last = times.find(codecs::kEndOfFile, REVERSE).value_or(*first).time;
+    if (fallSomewhere(times)) times.noteJoin();
     return times;
 }
 

@@ -319,7 +319,12 @@ TEST(VideoSource, SeeksInTheFirstOfTwoRecordingsWhoseTimesOverlap) {
     ASSERT_EQ(player.source.initialize(), SUCCESS);
     const Frames all = player.readToEnd();
     ASSERT_EQ(all.size(), 300u);
-    expectSeeksToGive(Frames(all.begin(), all.begin() + 150), player);
+    const Frames first(all.begin(), all.begin() + 150);
+    expectSeeksToGive(first, player);
+
+    Player unread(clip.path());
+    ASSERT_EQ(unread.source.initialize(), SUCCESS);
+    expectSeeksToGive(first, unread);
 }
 
 TEST(VideoSource, FollowsARecordingThatLosesItsOldestSlices) {
