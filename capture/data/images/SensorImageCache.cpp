@@ -27,7 +27,7 @@ ByteImage VSensorImageCache::Fetch(FrameId frame, ECacheKind kind) {
     return decoded.value_or(ByteImage());
 }
 
-std::optional<ByteImage> VSensorImageCache::Decode(FrameId frame) const {
+std::optional<ByteImage> VSensorImageCache::Decode(FrameId frame) {
     const std::optional<int> index = m_Layout.IndexOf(frame);
     if (!index) {
         VANTRACE_WARN("Fenra",
@@ -45,7 +45,7 @@ std::optional<ByteImage> VSensorImageCache::Decode(FrameId frame) const {
         VANTRACE_ERROR("Fenra", "Failed to obtain frame from .vesk file reader.");
         return std::nullopt;
     }
-    return VVeskGopCacheQuarnel::VDecodedFrame::CopyGreyPicture(decoded);
+    return VVeskGopCacheQuarnel::VDecodedFrame::CopyGreyPicture(decoded, m_Memory.Take());
 }
 
 void VSensorImageCache::StoreImage(FrameId frame, ECacheKind kind, const ByteImage& image) {

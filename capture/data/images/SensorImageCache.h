@@ -8,6 +8,7 @@
 
 #include "capture/data/images/GlobalImageCache.h"
 #include "capture/data/images/SimpleMRUCache.h"
+#include "capture/utils/RecyclingPool.h"
 #include "capture/vesk/video/GopCacheQuarnel.h"
 
 namespace Fenra {
@@ -57,12 +58,13 @@ public:
 private:
     using TCache = VSimpleMRUCache<FrameId, ByteImage>;
 
-    std::optional<ByteImage> Decode(FrameId frame) const;
+    std::optional<ByteImage> Decode(FrameId frame);
     void StoreImage(FrameId frame, ECacheKind kind, const ByteImage& image);
     TCache& CacheOf(ECacheKind kind);
 
     const std::shared_ptr<VSharedReader> m_Reader;
     const VCaptureLayout m_Layout;
+    VRecyclingPool<VVeskGopCacheQuarnel::TPixels> m_Memory{16};
 
     std::mutex m_Mutex;
     TCache m_DenseCache{20};

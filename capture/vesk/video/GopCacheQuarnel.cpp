@@ -57,13 +57,15 @@ ByteImage VDecodedFrame::GetGreyView(const std::shared_ptr<VDecodedFrame>& frame
                               image.getStride(), image.getBytesPerPixel(), frame);
 }
 
-ByteImage VDecodedFrame::CopyGreyPicture(const std::shared_ptr<VDecodedFrame>& frame) {
+ByteImage VDecodedFrame::CopyGreyPicture(const std::shared_ptr<VDecodedFrame>& frame,
+                                         std::shared_ptr<TPixels> memory) {
     const ByteImage view = GetGreyView(frame);
     if (view.x_step() != 3) return view.clone();
 
-    const std::shared_ptr<std::uint8_t[]> pixels(new std::uint8_t[view.size()]);
+    if (!memory) memory = std::make_shared<TPixels>();
+    memory->resize(view.size());
     auto grey =
-        ByteImage::strided(view.width(), view.height(), pixels.get(), view.width(), 1, pixels);
+        ByteImage::strided(view.width(), view.height(), memory->data(), view.width(), 1, memory);
     for (int row = 0; row < view.height(); ++row) {
         VideoDecoding::CopyFirstOfThree(view.row(row), grey.row(row), view.width());
     }

@@ -20,6 +20,8 @@ class VVeskPictureReader;
 /// For one thread at a time. The frames that it hands out may go to any thread, and outlive it.
 class VVeskGopCacheQuarnel {
 public:
+    using TPixels = std::vector<std::uint8_t>;
+
     struct VDecodedFrame {
         VVeskFrameHeader m_Header;
         quarnel::Image m_Image;  ///< `BGR24`, top row first.
@@ -31,8 +33,9 @@ public:
         /// monochrome, so this is the grey picture.
         static ByteImage GetGreyView(const std::shared_ptr<VDecodedFrame>& frame);
 
-        /// The same pixels in a contiguous picture of their own.
-        static ByteImage CopyGreyPicture(const std::shared_ptr<VDecodedFrame>& frame);
+        /// The same pixels in a contiguous picture of their own, for which `memory` serves again.
+        static ByteImage CopyGreyPicture(const std::shared_ptr<VDecodedFrame>& frame,
+                                         std::shared_ptr<TPixels> memory = nullptr);
     };
 
     /// A picture lies this many records after the one that bears its frame number.

@@ -56,7 +56,11 @@ bool VVeskPictureReader::IsSelfContained(const VVeskRecordPlace& place) {
 
 void VVeskPictureReader::Restart(const VVeskRecordPlace& start, std::uint32_t groupStart,
                                  bool lacksReferences) {
-    m_Decoder.reset();
+    // A new decoder would have to get its memory afresh, which costs more than decoding a group.
+    if (m_HeldBack > 0 || !IsSelfContained(start)) {
+        m_Decoder.reset();
+        m_HeldBack = 0;
+    }
     m_NextRecord = start;
     m_GroupStart = groupStart;
     m_Records.clear();
@@ -97,10 +101,14 @@ auto VVeskPictureReader::ReadGroup(std::uint32_t end) -> std::optional<std::vect
 
 auto VVeskPictureReader::NextPicture(std::uint32_t groupEnd) -> std::optional<VPicture> {
     const auto frame = m_Pool.Take();
+    quarnel::Image& image = frame->m_Image;
+    image.releaseReference();  // Its last holder may have turned it to other uses.
+    image.setColorSpace(quarnel::Image::BGR24);
     while (true) {
-        if (m_Decoder.decode(frame->m_Image)) {
+        if (m_Decoder.decode(image)) {
             std::uint64_t position = 0;
             if (!m_Decoder.getImageTimestamp(position)) continue;
+            --m_HeldBack;
             const auto record = m_Records.find(static_cast<std::uint32_t>(position));
             if (record != m_Records.end()) record->second.m_IsIntact = !m_Decoder.frameHasErrors();
             return VPicture{static_cast<std::uint32_t>(position), frame};
@@ -123,6 +131,7 @@ bool VVeskPictureReader::FeedRecord() {
         if (ReadCodedData(*header)) {
             m_Decoder.setImageTimestamp(m_NextRecord.m_Position);
             m_Decoder.read(m_CodedData.data(), m_CodedData.size());
+            ++m_HeldBack;
         }
     }
     m_NextRecord.StepOver(*header);

@@ -4,24 +4,27 @@
 #include <optional>
 #include <vector>
 
-#include "capture/vesk/video/FramePool.h"
+#include "capture/utils/RecyclingPool.h"
+#include "capture/vesk/video/GopCacheQuarnel.h"
 #include "capture/vesk/video/RecordIndex.h"
 #include "quarnel/thirdparty/mainconcept/h264/VideoDecoder.h"
 
 /// Decodes the records of a borrowed file in order, a group at a time.
 ///
-/// The decoder holds pictures back, to reorder them and to work on several at once. So a group's
-/// last pictures are drawn out by feeding the next group's first records, not by flushing: that
-/// keeps its threads busy, and keeps the reference pictures that an open group needs.
+/// The decoder may hold pictures back to reorder them. So a group's last pictures are drawn out by
+/// feeding the next group's first records, not by flushing: that keeps the reference pictures that
+/// an open group needs.
 class VVeskPictureReader {
 public:
+    using VDecodedFrame = VVeskGopCacheQuarnel::VDecodedFrame;
+
     struct VPicture {
         std::uint32_t m_Position;  ///< Of the record that coded it.
-        std::shared_ptr<VVeskFramePool::VDecodedFrame> m_Frame;
+        std::shared_ptr<VDecodedFrame> m_Frame;
     };
 
     VVeskPictureReader(const VFileDescriptor& file, std::uint64_t groupByteLimit)
-        : m_File(file), m_GroupByteLimit(groupByteLimit) {}
+        : m_File(file), m_GroupByteLimit(groupByteLimit), m_Pool(kPoolCapacity) {}
 
     bool Initialize();
 
@@ -41,6 +44,9 @@ public:
     std::optional<std::vector<VPicture>> ReadGroup(std::uint32_t end);
 
 private:
+    /// Enough for a group of two seconds.
+    static constexpr std::size_t kPoolCapacity = 64;
+
     struct VRecord {
         std::uint32_t m_FrameType = 0;
         bool m_IsIntact = false;  ///< Its picture has come out, without errors.
@@ -55,11 +61,12 @@ private:
     const VFileDescriptor& m_File;
     const std::uint64_t m_GroupByteLimit;
     quarnel::thirdparty::mainconcept::h264::VideoDecoder m_Decoder;
-    VVeskFramePool m_Pool;
+    VRecyclingPool<VDecodedFrame> m_Pool;
     std::vector<std::uint8_t> m_CodedData;
 
     VVeskRecordPlace m_NextRecord;
     std::uint32_t m_GroupStart = 0;
+    std::uint32_t m_HeldBack = 0;                ///< Records whose pictures have not come out.
     std::map<std::uint32_t, VRecord> m_Records;  ///< Those fed and not judged yet, by position.
     /// The last two references that were judged; a B picture is shown between them.
     bool m_IsLastDamaged = false;
