@@ -150,10 +150,6 @@ std::size_t DecisionTree::FindLeaf(std::span<const float> sample) const {
     return index;
 }
 
-std::span<const float> DecisionTree::Probabilities(std::span<const float> sample) const {
-    return std::span(m_Probabilities).subspan(FindLeaf(sample) * m_ClassCount, m_ClassCount);
-}
-
 std::uint64_t DecisionTree::Predict(std::span<const float> sample,
                                     std::span<float> probabilities) const {
     const std::size_t leaf = FindLeaf(sample);
@@ -169,14 +165,46 @@ bool RandomForest::Read(std::istream& stream) {
         !ReadCount(stream, "features", featureCount) || treeCount == 0) {
         return false;
     }
-    std::vector<DecisionTree> trees;
-    while (trees.size() < treeCount) {
-        if (!trees.emplace_back().Read(stream, classCount, featureCount)) return false;
+    RandomForest forest;
+    for (DecisionTree tree; forest.m_Roots.size() < treeCount; forest.Add(tree)) {
+        if (!tree.Read(stream, classCount, featureCount)) return false;
     }
-    m_Trees = std::move(trees);
-    m_ClassCount = classCount;
-    m_FeatureNumber = featureCount;
+    forest.m_ClassCount = classCount;
+    forest.m_FeatureNumber = featureCount;
+    *this = std::move(forest);
     return true;
+}
+
+void RandomForest::Add(const DecisionTree& tree) {
+    const auto root = static_cast<std::uint32_t>(m_Junctions.size());
+    m_Roots.push_back(root);
+    for (const DecisionTreeNode& node : tree.GetNodes()) {
+        const auto self = static_cast<std::uint32_t>(m_Junctions.size());
+        if (node.left == DecisionTreeNode::kLeaf) {
+            m_Junctions.push_back({0, 0, {self, self}});
+        } else {
+            m_Junctions.push_back(
+                {node.feature, node.threshold, {root + node.left, root + node.right}});
+        }
+    }
+    m_Probabilities.insert(m_Probabilities.end(), tree.GetProbabilities().begin(),
+                           tree.GetProbabilities().end());
+}
+
+/// Moves each place from a tree's root to the sample's leaf. In step, and without branches to
+/// guess, the processor waits for the nodes of all trees at once.
+void RandomForest::FindLeaves(std::span<const float> sample,
+                              std::span<std::uint32_t> places) const {
+    if (sample.empty()) return;  // Then every root is a leaf.
+    for (std::uint32_t moves = 1; moves != 0;) {
+        moves = 0;
+        for (std::uint32_t& place : places) {
+            const Junction& at = m_Junctions[place];
+            const std::uint32_t next = at.next[!(at.threshold > sample[at.feature])];
+            moves |= next ^ place;
+            place = next;
+        }
+    }
 }
 
 void RandomForest::Apply(std::span<const float> i_Sample, std::vector<float>& probabilities) const {
@@ -184,11 +212,19 @@ void RandomForest::Apply(std::span<const float> i_Sample, std::vector<float>& pr
     if (!VANTRACE_CHECK(i_Sample.size() == m_FeatureNumber) && i_Sample.size() < m_FeatureNumber) {
         return;
     }
-    for (const DecisionTree& tree : m_Trees) {
-        const std::span<const float> leaf = tree.Probabilities(i_Sample);
-        for (std::size_t c = 0; c < m_ClassCount; ++c) probabilities[c] += leaf[c];
+    std::array<std::uint32_t, 16> room;
+    for (std::span<const std::uint32_t> roots(m_Roots); !roots.empty();) {
+        const auto leaves = std::span(room).first(std::min(room.size(), roots.size()));
+        std::copy_n(roots.begin(), leaves.size(), leaves.begin());
+        roots = roots.subspan(leaves.size());
+        FindLeaves(i_Sample, leaves);
+        for (std::size_t c = 0; c < m_ClassCount; ++c) {
+            float sum = probabilities[c];
+            for (const std::size_t leaf : leaves) sum += m_Probabilities[leaf * m_ClassCount + c];
+            probabilities[c] = sum;
+        }
     }
-    for (float& probability : probabilities) probability *= 1.0f / m_Trees.size();
+    for (float& probability : probabilities) probability *= 1.0f / m_Roots.size();
 }
 
 }  // namespace Blob

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <iosfwd>
@@ -29,8 +30,10 @@ public:
     /// be at least as long as the counts that the tree was read with.
     std::uint64_t Predict(std::span<const float> sample, std::span<float> probabilities) const;
 
-    /// The class probabilities of the sample's leaf.
-    std::span<const float> Probabilities(std::span<const float> sample) const;
+    std::span<const DecisionTreeNode> GetNodes() const { return m_Nodes; }
+
+    /// `classCount` for each node. Only those of leaves count.
+    std::span<const float> GetProbabilities() const { return m_Probabilities; }
 
 private:
     std::size_t FindLeaf(std::span<const float> sample) const;
@@ -39,7 +42,7 @@ private:
 
     std::size_t m_ClassCount = 0;
     std::vector<DecisionTreeNode> m_Nodes;
-    std::vector<float> m_Probabilities;  ///< `m_ClassCount` for each node.
+    std::vector<float> m_Probabilities;
     std::vector<std::size_t> m_Classes;
 };
 
@@ -55,7 +58,7 @@ public:
     /// boost::bad_lexical_cast. Either way the forest stays as it was.
     bool Read(std::istream& stream);
 
-    bool IsEmpty() const { return m_Trees.empty(); }
+    bool IsEmpty() const { return m_Roots.empty(); }
     std::uint64_t GetFeatureNumber() const { return m_FeatureNumber; }
 
     /// Replaces `probabilities` by each class's mean over the trees. A sample of the wrong length
@@ -63,7 +66,19 @@ public:
     void Apply(std::span<const float> i_Sample, std::vector<float>& probabilities) const;
 
 private:
-    std::vector<DecisionTree> m_Trees;
+    /// A place to walk from without a branch. A leaf leads to itself.
+    struct Junction {
+        std::int32_t feature;
+        float threshold;
+        std::array<std::uint32_t, 2> next;
+    };
+
+    void Add(const DecisionTree& tree);
+    void FindLeaves(std::span<const float> sample, std::span<std::uint32_t> places) const;
+
+    std::vector<Junction> m_Junctions;   ///< Of all trees, one after the other.
+    std::vector<std::uint32_t> m_Roots;  ///< Among the junctions.
+    std::vector<float> m_Probabilities;  ///< `m_ClassCount` for each junction.
     std::size_t m_ClassCount = 0;
     std::uint64_t m_FeatureNumber = 0;
 };
