@@ -43,7 +43,6 @@ def process(capture_files, rom, folder):
     require(project.import_vesk_files(capture_files))
     for name, value in SETTINGS.items():  # after the import, which brings the recorder's
         require(project.set_property(name, value))
-    require(project.detect_blobs())
     require(project.initialize_from_ROM(rom, 0, 0, False))
     require(project.track())
     require(project.export_c3d(folder / "take.c3d", False, True))  # no brim, with timecode

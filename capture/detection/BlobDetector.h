@@ -3,7 +3,7 @@
 #include <memory>
 #include <vector>
 
-#include "capture/detection/BlobDetectorHelper.h"
+#include "capture/detection/BlobDetectorThreadPool.h"
 #include "capture/project/Keys.h"
 #include "libs/multiview/progress/tmv_progress.h"
 
@@ -27,15 +27,12 @@ public:
     bool Detect(tmv_progress progress = {});
 
 private:
-    class VRun;
+    bool DetectAndAdd(tmv_progress& progress);
 
     std::shared_ptr<VDataManager> m_DataManager;
     std::vector<FrameId> m_Frames;
     std::vector<SensorId> m_Sensors;
-    VBlobDetectorParameters m_Params;
-
-    /// The forest's models are loaded once and serve every thread.
-    std::shared_ptr<VBlobDetectorHelper> m_SharedHelper;
+    VBlobDetectorThreadPool m_Threads;
 };
 
 /// Drops the blobs that repeat a detection of the image: those whose distance from it and whose

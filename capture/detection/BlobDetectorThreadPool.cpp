@@ -11,6 +11,7 @@ VBlobDetectorThreadPool::VBlobDetectorThreadPool(std::shared_ptr<VDataManager> d
                                                  int threadCount)
     : m_DataManager(std::move(dataManager)) {
     SetThreadCount(threadCount);
+    ReadParameters();
 }
 
 void VBlobDetectorThreadPool::SetThreadCount(int threadCount) {
@@ -19,48 +20,70 @@ void VBlobDetectorThreadPool::SetThreadCount(int threadCount) {
     m_Helpers.clear();
 }
 
+bool VBlobDetectorThreadPool::ReadParameters() {
+    const std::lock_guard lock(m_HelperMutex);
+    return VBlobDetectorHelper::RefreshFromProperties(m_DataManager->GetPropertyManager(),
+                                                      m_Params);
+}
+
 bool VBlobDetectorThreadPool::DetectFrames() {
-    if (!VBlobDetectorHelper::RefreshFromProperties(m_DataManager->GetPropertyManager(),
-                                                    m_Params)) {
+    if (!ReadParameters()) {
         VANTRACE_ERROR("Fenra", "Could not read detector params from properties");
         return false;
     }
-    m_WorkList.clear();
+    std::vector<std::pair<TImageId, std::future<TResult>>> results;
     for (const SensorId sensor : m_Sensors) {
         for (const FrameId frame : m_Frames) {
-            m_WorkList.push_back({frame, sensor, m_DataManager->GetImage(frame, sensor)});
+            results.emplace_back(
+                TImageId{frame, sensor},
+                Detect(m_DataManager->GetImage(frame, sensor), m_Sensors.size() * m_Frames.size()));
         }
     }
-    for (std::size_t index = 0; index < m_WorkList.size(); ++index) {
-        m_Pool->Post([this, index] { m_WorkList[index].Succeeded = DetectTask(index); });
+    bool succeeded = true;
+    for (auto& [image, result] : results) {
+        TResult blobs = result.get();
+        succeeded &= blobs.has_value();
+        if (blobs) AddNewBlobs(image, std::move(*blobs));
     }
-    m_Pool->WaitUntilIdle();
-
-    for (VWorkItem& item : m_WorkList) {
-        RemoveDuplicateDetections(m_DataManager, item.Frame, item.Sensor,
-                                  m_Params.DuplicateDistanceRatio, m_Params.DuplicateSizeRatio,
-                                  item.Blobs);
-        m_DataManager->AddDetections(item.Frame, item.Sensor, item.Blobs);
-    }
-    return std::ranges::all_of(m_WorkList, &VWorkItem::Succeeded);
+    return succeeded;
 }
 
-bool VBlobDetectorThreadPool::DetectTask(std::size_t index) try {
-    const Blob::ThreadShare share(std::min(Blob::AvailableThreads(), m_ThreadCount),
-                                  m_WorkList.size());
-    return HelperOfThisThread().Detect(m_WorkList[index].Image, m_WorkList[index].Blobs);
+auto VBlobDetectorThreadPool::Detect(ByteImage image, std::size_t sideBySide)
+    -> std::future<TResult> {
+    const auto task = std::make_shared<std::packaged_task<TResult()>>(
+        [this, image = std::move(image), sideBySide] { return DetectTask(image, sideBySide); });
+    m_Pool->Post([task] { (*task)(); });
+    return task->get_future();
+}
+
+auto VBlobDetectorThreadPool::DetectTask(const ByteImage& image, std::size_t sideBySide) -> TResult
+    try {
+    const Blob::ThreadShare share(std::min(Blob::AvailableThreads(), m_ThreadCount), sideBySide);
+    std::vector<VBlob_V3> blobs;
+    return HelperOfThisThread().Detect(image, blobs) ? TResult(std::move(blobs)) : std::nullopt;
 } catch (const std::exception& error) {
     VANTRACE_ERROR("Fenra", "Blob detection failed: %s", error.what());
-    return false;
+    return std::nullopt;
 }
 
+/// Sets a helper up at its first use. One serves all threads, but for the multi-stage detector,
+/// which cannot be shared.
 VBlobDetectorHelper& VBlobDetectorThreadPool::HelperOfThisThread() {
-    std::unique_lock lock(m_HelperMutex);
-    const auto [entry, isNew] = m_Helpers.try_emplace(std::this_thread::get_id());
-    VBlobDetectorHelper& helper = entry->second;
-    lock.unlock();
-    if (isNew) helper.SetParameters(m_Params);
-    return helper;
+    const std::lock_guard lock(m_HelperMutex);
+    const bool isShared = m_Params.DetectorType != EBlobDetectorTor;
+    auto& helper = m_Helpers[isShared ? std::thread::id() : std::this_thread::get_id()];
+    if (!helper) {
+        auto made = std::make_unique<VBlobDetectorHelper>();
+        made->SetParameters(m_Params);
+        helper = std::move(made);
+    }
+    return *helper;
+}
+
+void VBlobDetectorThreadPool::AddNewBlobs(const TImageId& image, std::vector<VBlob_V3> blobs) {
+    RemoveDuplicateDetections(m_DataManager, image.Frame, image.Sensor,
+                              m_Params.DuplicateDistanceRatio, m_Params.DuplicateSizeRatio, blobs);
+    m_DataManager->AddDetections(image.Frame, image.Sensor, blobs);
 }
 
 }  // namespace Fenra

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <future>
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <thread>
 #include <vector>
 
@@ -15,12 +17,15 @@ namespace Fenra {
 class VDataManager;
 
 /// Detects the markers in a few images at a time, as a tracker needs them, on threads that stay
-/// between calls. One thread at a time may use it, and only that thread touches the project.
+/// between calls. Only the thread that calls it touches the project.
 class VBlobDetectorThreadPool {
 public:
+    /// Nothing when detection failed.
+    using TResult = std::optional<std::vector<VBlob_V3>>;
+
     VBlobDetectorThreadPool(std::shared_ptr<VDataManager> dataManager, int threadCount);
 
-    /// Replaces the threads. Each keeps the settings that the project had at its first image, so
+    /// Replaces the threads. They keep the settings that the project had at their first image, so
     /// this is also how changed settings take effect.
     void SetThreadCount(int threadCount);
 
@@ -32,25 +37,24 @@ public:
     /// the others get their blobs all the same.
     bool DetectFrames();
 
-private:
-    struct VWorkItem {
-        FrameId Frame;
-        SensorId Sensor;
-        ByteImage Image;
-        std::vector<VBlob_V3> Blobs;
-        bool Succeeded = false;
-    };
+    /// Leaves the markers in a picture to the threads, which `sideBySide` such pictures share. A
+    /// failure is logged. Any thread may call this, and the project is not touched.
+    std::future<TResult> Detect(ByteImage image, std::size_t sideBySide);
 
-    bool DetectTask(std::size_t index);
+    /// Adds the blobs that the image does not have yet.
+    void AddNewBlobs(const TImageId& image, std::vector<VBlob_V3> blobs);
+
+private:
+    TResult DetectTask(const ByteImage& image, std::size_t sideBySide);
+    bool ReadParameters();
     VBlobDetectorHelper& HelperOfThisThread();
 
     std::shared_ptr<VDataManager> m_DataManager;
     std::vector<FrameId> m_Frames;
     std::vector<SensorId> m_Sensors;
+    std::mutex m_HelperMutex;  ///< For the next two.
     VBlobDetectorParameters m_Params;
-    std::vector<VWorkItem> m_WorkList;
-    std::mutex m_HelperMutex;
-    std::map<std::thread::id, VBlobDetectorHelper> m_Helpers;
+    std::map<std::thread::id, std::unique_ptr<VBlobDetectorHelper>> m_Helpers;
     std::size_t m_ThreadCount = 1;
     std::unique_ptr<UtilsThreading::VThreadPool> m_Pool;  ///< Last, so that its threads end first.
 };

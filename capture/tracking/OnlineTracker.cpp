@@ -4,9 +4,8 @@
 #include <span>
 
 #include "capture/data/DataManager.h"
-#include "capture/detection/BlobDetectorThreadPool.h"
+#include "capture/detection/ImageFeed.h"
 #include "capture/tracking/FrameTracker.h"
-#include "capture/tracking/ImageFeed.h"
 #include "libs/diagnostics/Log.h"
 #include "libs/numerics/timing/tsl_timer.h"
 
@@ -59,14 +58,6 @@ int DetectorThreads(const VDataManager& project) {
     int threads = 0;
     project.GetPropertyManager()->GetValue("Internal.Cores", threads, /*fallback=*/8);
     return std::max(threads, 1);
-}
-
-std::vector<SensorId> SensorsWithPixels(const TSensorImages& images) {
-    std::vector<SensorId> sensors;
-    for (const auto& [sensor, image] : images) {
-        if (!image.empty()) sensors.push_back(sensor);
-    }
-    return sensors;
 }
 
 /// Looks no further than to the first picture.
@@ -189,8 +180,14 @@ bool VOnlineTracker::TrackForwards(tmv_progress progress, const VTrackingPass& p
     m_TPSPredictor->StartPass(remember);
     m_BlobMatcher->StartPass(remember);
     m_OutlierRejection->StartPass(remember);
-    VImageFeed feed(*m_DataManager, std::span(pass.m_Frames).subspan(begin - 1, end - begin + 1));
-    TSensorImages images = feed.Next();
+    const auto frames = std::span(pass.m_Frames).subspan(begin - 1, end - begin + 1);
+    const auto lacksBlobs = [&](std::size_t position, SensorId sensor) {
+        const bool isTracked = position > 0;  // The first is where this pass starts from.
+        return isTracked && !HasDetectorOutput(*m_DataManager, frames[position], sensor);
+    };
+    VImageFeed feed(*m_DataManager, frames, m_DataManager->GetSensorIds(), *m_BlobDetector,
+                    lacksBlobs);
+    std::optional<TSensorImages> images = TakeImages(feed, frames.front());
     for (std::size_t index = begin; index < end; ++index) {
         if (progress.is_cancelled()) return false;
         const FrameId frame = pass.m_Frames[index];
@@ -199,40 +196,33 @@ bool VOnlineTracker::TrackForwards(tmv_progress progress, const VTrackingPass& p
                                          m_DataManager->FrameIndexFromId(frame).value_or(0),
                                          pass.m_IsSecondPass ? "<-" : "->"));
 
-        const TSensorImages previous = std::exchange(images, feed.Next());
+        const auto previous = std::exchange(images, TakeImages(feed, frame));
+        if (!images) return false;
         if (!pass.m_IsSecondPass) {
-            for (const auto& [sensor, image] : images) {
+            for (const auto& [sensor, image] : *images) {
                 m_Pictures.Count({frame, sensor}, image.empty());
             }
         }
-        DetectMissingBlobs(SensorsWithPixels(images), pass.m_Frames, index);
         VFrameTracker tracker(m_DataManager, *m_BlobMatcher, *m_TPSPredictor, *m_OutlierRejection,
-                              pass, index, images, previous);
+                              pass, index, *images, *previous);
         if (!tracker.Run()) return false;
         ++m_NumFramesTracked;
     }
     return true;
 }
 
-void VOnlineTracker::DetectMissingBlobs(const std::vector<SensorId>& sensorsWithImages,
-                                        const std::vector<FrameId>& frames, std::size_t index) {
-    const auto undetected = [this](std::vector<SensorId> sensors, FrameId frame) {
-        std::erase_if(sensors,
-                      [&](SensorId s) { return HasDetectorOutput(*m_DataManager, frame, s); });
-        return sensors;
-    };
-    const std::vector<SensorId> sensors = undetected(sensorsWithImages, frames[index]);
-    if (sensors.empty()) return;
-
-    // Taking the next frame along keeps more of the detector's threads busy.
-    std::vector<FrameId> batch{frames[index]};
-    if (index + 1 < frames.size() &&
-        undetected(m_DataManager->GetSensorIds(), frames[index + 1]) == sensors) {
-        batch.push_back(frames[index + 1]);
+/// The pictures of the feed's next frame, whose new blobs go into the project. Nothing when the
+/// detection failed.
+std::optional<TSensorImages> VOnlineTracker::TakeImages(VImageFeed& feed, FrameId frame) {
+    TSensorImages images;
+    for (VFedImage& picture : feed.Next()) {
+        if (picture.HasFailed) return std::nullopt;
+        if (!picture.Blobs.empty()) {
+            m_BlobDetector->AddNewBlobs({frame, picture.Sensor}, std::move(picture.Blobs));
+        }
+        images[picture.Sensor] = std::move(picture.Image);
     }
-    m_BlobDetector->SetFrames(batch);
-    m_BlobDetector->SetSensors(sensors);
-    m_BlobDetector->DetectFrames();
+    return images;
 }
 
 }  // namespace Fenra

@@ -7,6 +7,7 @@
 #include "capture/data/images/MissingPictures.h"
 #include "capture/project/Keys.h"
 #include "capture/tracking/TrackingParameters.h"
+#include "capture/tracking/matching/BlobMatcher.h"
 #include "libs/multiview/progress/tmv_progress.h"
 
 namespace Fenra {
@@ -14,6 +15,7 @@ namespace Fenra {
 class VBlobDetectorThreadPool;
 class VBlobMatcher;
 class VDataManager;
+class VImageFeed;
 class VOutlierRejection;
 class VTPSPredictor;
 struct VTrackingPass;
@@ -42,8 +44,8 @@ public:
     /// points from face points alone, for when the face has moved against the head bar.
     ///
     /// False, with a line in the log, for frames outside the take, more than four sensors, no
-    /// points, no pictures or a missing camera pose; false too when cancelled. Frames already
-    /// tracked stay tracked.
+    /// points, no pictures, a missing camera pose or a failed detection; false too when cancelled.
+    /// Frames already tracked stay tracked.
     bool Track(tmv_progress i_Progress, int i_StartFrameIndex, int i_NumFrames,
                const std::vector<PointId>& i_Points = {}, int i_Direction = ETrackForwards,
                std::optional<FrameId> i_SourceFrame = {}, bool i_SameGroupOnly = false,
@@ -59,8 +61,7 @@ private:
     /// One pass, over the positions from `begin` up to `end` of its frames.
     bool TrackForwards(tmv_progress progress, const VTrackingPass& pass, std::size_t begin,
                        std::size_t end);
-    void DetectMissingBlobs(const std::vector<SensorId>& sensorsWithImages,
-                            const std::vector<FrameId>& frames, std::size_t index);
+    std::optional<TSensorImages> TakeImages(VImageFeed& feed, FrameId frame);
 
     std::shared_ptr<VDataManager> m_DataManager;
     VTrackingParameters m_Parameters;

@@ -93,6 +93,14 @@ TEST_F(OnlineTracker, DetectsOnDemand) {
     EXPECT_TRUE(project->GetDetectionList(Frame(4), Sensor(0)).empty());
 }
 
+TEST_F(OnlineTracker, FailsWhereItCannotDetect) {
+    Detect(1, 2);
+    EXPECT_FALSE(Tracker().Track({}, 1, 3)) << "there are no models";
+    EXPECT_THAT(log.texts(), Contains(HasSubstr("Failed to open detector file")));
+    EXPECT_EQ(LinkCount(0, 2), 4);
+    EXPECT_EQ(LinkCount(0, 3), 0);
+}
+
 TEST_F(OnlineTracker, StartsFromASourceFrame) {
     Detect(4, 4);
     VOnlineTracker tracker(project, /*i_ForROMInitialisation=*/true);
