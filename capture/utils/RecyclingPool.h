@@ -16,7 +16,7 @@ public:
         : m_Shelf(std::make_shared<VShelf>()), m_Capacity(capacity) {}
 
     /// The object is as its last holder left it.
-    std::shared_ptr<T> Take() {
+    std::shared_ptr<T> Take() const {
         const auto putBack = [weak = std::weak_ptr(m_Shelf), capacity = m_Capacity](T* released) {
             std::unique_ptr<T> object(released);
             if (const auto shelf = weak.lock()) shelf->PutBack(std::move(object), capacity);

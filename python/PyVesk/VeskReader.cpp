@@ -50,7 +50,7 @@ std::optional<VVeskFrameHeader> VeskReader::get_frame(int frameIndex) const {
 std::optional<ByteImage> VeskReader::get_image(int frameIndex) const {
     const auto frame = Decode(frameIndex);
     if (!frame) return std::nullopt;
-    return VDecodedFrame::CopyGreyPicture(frame);
+    return VDecodedFrame::CopyGreyPicture(frame, m_Memory.Take());
 }
 
 std::optional<int> VeskReader::read_burn_in(int frameIndex) const {

@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 
+#include "capture/utils/RecyclingPool.h"
 #include "capture/vesk/CaptureHeader.h"
 #include "capture/vesk/video/GopCacheQuarnel.h"
 
@@ -44,6 +45,7 @@ private:
     bool FindBurnIn(int& x, int& y) const;
 
     std::unique_ptr<VFenraQuarnelCache> m_Cache;
+    VRecyclingPool<VFenraQuarnelCache::TPixels> m_Memory{4};
     VFileDescriptor m_Fd;
     VVeskCaptureFileHeader m_Header;
     VVeskProperties m_Properties;
