@@ -45,7 +45,8 @@ VFrameTracker::VFrameTracker(const std::shared_ptr<VDataManager>& dataManager,
       m_PreviousFrame(pass.m_Frames.at(index - 1)),
       m_Sensors(dataManager->GetSensorIds()),
       m_Images(images),
-      m_PreviousImages(previousImages) {}
+      m_PreviousImages(previousImages),
+      m_IsAdjusted(pass.m_IsSecondPass) {}
 
 bool VFrameTracker::Run() {
     CarryHeadBarOntoMissingImages();
@@ -65,6 +66,7 @@ bool VFrameTracker::Run() {
         PredictMissingPoints();
     }
     if (m_Parameters.AllowSingleSensorTracking) TrackOnSingleSensors();
+    Bundle();
     RemoveDanglingDetections();
     return true;
 }
@@ -115,7 +117,7 @@ void VFrameTracker::TrackByVelocity() {
         const bool isFitted = m_Pass.m_SameGroupOnly && FollowExpression();
         TrackStep(isFitted ? m_Parameters.TPSPredictionDistance : m_Parameters.TrackingDistance,
                   ETwoSensors);
-        Bundler::BundleFrameRigid(m_Project, m_Frame);
+        if (!m_IsAdjusted) Bundler::BundleFrameRigid(m_Project, m_Frame);
     }
     VANTRACE_DEBUG(kLog, "Predictions after step 1 : %d", m_Predictions.size());
 }
@@ -247,8 +249,10 @@ int VFrameTracker::TrackStep(double searchDistance, EViews views) {
                                   .m_RemoveOutliers3D = m_Parameters.RemoveOutliers3D,
                                   .m_Threshold3D = m_Parameters.OutlierRemovalThreshold3D,
                                   .m_SameGroupOnly = m_Pass.m_SameGroupOnly};
-        gained -= m_OutlierRejection.RejectOutliers(accepted, m_Pass.m_Frames, m_Index, tests,
-                                                    m_TracksAdded);
+        const int removed = m_OutlierRejection.RejectOutliers(accepted, m_Pass.m_Frames, m_Index,
+                                                              tests, m_TracksAdded);
+        if (removed > 0) m_IsAdjusted = false;
+        gained -= removed;
     }
     std::erase_if(m_Predictions, [this](const auto& entry) { return IsFinished(entry.first); });
     return gained;
@@ -289,6 +293,7 @@ void VFrameTracker::AddTrack(PointId point, SensorId sensor, Point2DIndex detect
     VANTRACE_DEBUG(kLog, "Adding track for frame [%d], Point [%d], Sensor [%d], PointIndex2D [%d]",
                    m_Frame, point, sensor, detection);
     m_Project->SetTrackData(point, m_Frame, sensor, detection);
+    m_IsAdjusted = false;
     m_TracksAdded[point][sensor] = detection;
 }
 
@@ -347,6 +352,7 @@ void VFrameTracker::ReplacePredictedDetections() {
             if (!replacement.IsValid()) continue;
             spare.erase(replacement);
             m_Project->EditTrackData(point, m_Frame, sensor, replacement);
+            m_IsAdjusted = false;
             Regenerate(point, tolerance);
             m_Project->RemoveDetections(m_Frame, sensor, {linked});
         }
@@ -381,10 +387,11 @@ int VFrameTracker::Regenerate(PointId point, std::optional<double> singleViewTol
 }
 
 void VFrameTracker::Bundle() {
-    if (m_Pass.m_TrackSubset) return;
+    if (m_Pass.m_TrackSubset || m_IsAdjusted) return;
     if (!Bundler::BundleFrameUnconstrained(m_Project, m_Frame)) {
         Bundler::BundleFrameRigid(m_Project, m_Frame);
     }
+    m_IsAdjusted = true;
 }
 
 }  // namespace Fenra

@@ -63,6 +63,7 @@ private:
 
     /// With a tolerance, one view is enough. Returns the links lost to that tolerance.
     int Regenerate(PointId point, std::optional<double> singleViewTolerance);
+    /// Adjusts the cameras and points, unless nothing has changed since that was last done.
     void Bundle();
 
     const std::shared_ptr<VDataManager>& m_Project;
@@ -80,6 +81,7 @@ private:
 
     TPredictions m_Predictions;  ///< Of the points that are still looked for.
     TFrameLinks m_TracksAdded;
+    bool m_IsAdjusted;  ///< By the frame's present links. Each pass leaves a frame so.
 };
 
 }  // namespace Fenra
