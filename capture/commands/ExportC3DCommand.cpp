@@ -18,6 +18,15 @@ struct VNullProgressCallback : IProgressCallback {
     bool Progress(std::uint32_t) override { return true; }
 };
 
+std::string KnownFrameRates() {
+    std::string list;
+    for (int rate = EFenraFrameRate23_97; rate <= EFenraFrameRate60; ++rate) {
+        if (!list.empty()) list += ", ";
+        list += Vantrace::Format("%.5g", FrameRateToFps(static_cast<EFenraFrameRate>(rate)));
+    }
+    return list;
+}
+
 /// Whether there is anything to export. Frames without any position are warned of.
 bool HasPositions(VC3DSource& source) {
     VC3DSource::Frame first = 0, last = 0;
@@ -76,6 +85,8 @@ bool ExportC3D(const std::shared_ptr<VDataManager>& project, const std::string& 
                        "%s | Could not determine the correct frame rate. "
                        "Check that .vesk files can be found.",
                        kTitle);
+        VANTRACE_ERROR("Fenra", "%s | A take can be exported at these rates: %s.", kTitle,
+                       KnownFrameRates());
         return false;
     }
     VANTRACE_DEBUG("Fenra", "%s | Frame rate [%s] [%d].", kTitle, FrameRateToName(rate),

@@ -157,6 +157,15 @@ class ImportedProject(harness.TestCase):
         self.assertFails("no points to export", self.project.export_c3d, export, False, True)
         self.assertFalse(export.exists())
 
+    def test_an_export_names_the_rates_that_it_knows(self):
+        capture = str(self.folder / "120.vesk")
+        take = Take(frames=1, size=(176, 48), properties={"system.framerate": "120"})
+        write_capture(capture, take, lambda _: np.full((48, 176), 128, np.uint8))
+        project = FenraProcess()
+        self.assertTrue(project.import_vesk_files([capture]))
+        rates = "23.976, 24, 25, 29.97, 30, 47.952, 48, 50, 59.94, 60"
+        self.assertFails(rates, project.export_c3d, self.folder / "120.c3d", False, True)
+
     def test_a_second_take_is_warned_of(self):
         self.project.initialize_default_calibration_brim()
         with harness.captured(harness.STDERR) as log:
