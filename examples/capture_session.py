@@ -32,7 +32,6 @@ SETTINGS = {
     "BlobParameters.BlackMinRadius": 3,
     "BlobParameters.BlackMaxRadius": 10,
     "BlobParameters.BlackThreshold": 0.5,
-    "TrackingParameters.TrackingDistance": 15,
     "TrackingParameters.TPSPredictionDistance": 10,
 }
 

@@ -13,6 +13,7 @@ import capture_session
 import h5py
 import numpy as np
 from c3d_reader import C3D
+from capture_file import Take, write_capture
 from head_rig import Rig
 from numpy.testing import assert_allclose
 from PyFenraExport import FenraExport
@@ -67,6 +68,20 @@ class Session(harness.TestCase):
         errors = np.linalg.norm(errors, axis=1)
         self.assertGreaterEqual(np.isfinite(errors).mean(), 0.99)
         self.assertLessEqual(np.sqrt(np.nanmean(errors**2)), 0.3)
+
+    def test_a_face_that_moves_fast_is_followed(self):
+        folder, moments = self.folder / "fast", range(0, 18, 3)
+        folder.mkdir()
+        for camera in self.rig.cameras:
+            take = Take(channel=camera.channel, frames=len(moments), qp=20)
+            pictures = [self.rig.render(camera, moment)[0] for moment in moments]
+            write_capture(folder / f"{camera.channel}.vesk", take, pictures.__getitem__)
+        capture_session.process(sorted(folder.glob("*.vesk")), self.rom, folder)
+
+        c3d = C3D(folder / "take.c3d")
+        exported = c3d.points[:, [c3d.labels().index(f"Face:{name}") for name in self.names]]
+        errors = exported - [self.rig.positions(moment) for moment in moments]
+        self.assertLessEqual(np.linalg.norm(errors, axis=2).max(), 3)
 
     def test_markers_are_linked_to_their_own_detections(self):
         points, right = self.result.brim_points() + self.result.face_points(), []
