@@ -9,6 +9,7 @@
 #include "capture/commands/InitializeFromROMCommand.h"
 #include "capture/commands/LoadROMCommand.h"
 #include "capture/data/DataManager.h"
+#include "capture/detection/BlobDetectorParameters.h"
 #include "capture/import/DataManagerImport.h"
 #include "capture/store/ProjectFile.h"
 #include "tests/support/Mutator.h"
@@ -175,6 +176,7 @@ class RangeOfMotion : public Commands {
 protected:
     void SetUp() override {
         makeCaptureFiles({{folder / "take.vesk", R"("frames": 2)"}});
+        UseEmbeddedBlobModels(*project->GetPropertyManager());
         const auto rom = NewProject();
         rom->GetDatabase()->GetSensors().next_key = 7;  // Sensors are matched by name.
         for (const auto& each : {rom, project}) {
