@@ -67,15 +67,14 @@ void MPEG4Syntax::push(const Unit& unit, Pictures& complete) {
     }
     if (code == kVOPCode && !_layerHeaders) _layerHeaders = std::make_shared<Bytes>(_headers);
     if (_headers.size() > kLongestCodedPicture) _headers.clear();
-    append(_headers, unit.bytes);
-    if (code != kVOPCode) return;
+    if (code != kVOPCode) return append(_headers, unit.bytes);
 
-    Bytes bytes = std::exchange(_headers, {});
-    if (!_layer) return;
-    const auto info = std::make_shared<PictureInfo>(readVOP(header));
-    complete.push_back({.bytes = std::move(bytes),
+    const auto info = _layer ? readVOP(header) : std::nullopt;
+    if (!info) return;
+    append(_headers, unit.bytes);
+    complete.push_back({.bytes = std::exchange(_headers, {}),
                         .offset = unit.offset,
-                        .info = info,
+                        .info = std::make_shared<PictureInfo>(*info),
                         .dependence = followReferences(info->codingType, unit.offset)});
 }
 
@@ -116,8 +115,8 @@ std::optional<MPEG4Syntax::Layer> MPEG4Syntax::readLayer(ByteSpan header) {
     return layer;
 }
 
-// VideoObjectPlane() of clause 6.2.5, as far as its time within the second.
-PictureInfo MPEG4Syntax::readVOP(ByteSpan header) {
+// VideoObjectPlane() of clause 6.2.5, as far as vop_coded.
+std::optional<PictureInfo> MPEG4Syntax::readVOP(ByteSpan header) {
     bytes::BitReader bits(header);
     PictureInfo info = _layer->info;
     info.codingType = bits.read(2);
@@ -125,6 +124,7 @@ PictureInfo MPEG4Syntax::readVOP(ByteSpan header) {
     while (bits.flag()) sameSecond = false;  // modulo_time_base
 
     const int tick = readBehindMarker(bits, bitsOfTick(_layer->ticksPerSecond));
+    if (!readBehindMarker(bits, 1)) return std::nullopt;
     const std::optional<int> lastTick = std::exchange(_lastTick, tick);
     if (sameSecond && lastTick && tick != *lastTick) {
         const double period = 1000.0 * std::abs(tick - *lastTick) / _layer->ticksPerSecond;

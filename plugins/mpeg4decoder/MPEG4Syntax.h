@@ -23,7 +23,8 @@ private:
     };
 
     static std::optional<Layer> readLayer(ByteSpan header);
-    PictureInfo readVOP(ByteSpan header);
+    /// Nothing when the VOP is not coded, which only fills the place of another.
+    std::optional<PictureInfo> readVOP(ByteSpan header);
     Dependence followReferences(int codingType, std::uint64_t offset);
 
     std::optional<Layer> _layer;

@@ -86,8 +86,15 @@ TEST(MPEG4Decoder, TimestampsAndTypesFollowTheirPictures) {
     EXPECT_EQ(shownBy(decoder), expected);
 }
 
-TEST(MPEG4Decoder, GoesOnAfterAFlushAtAnyPicture) {
-    const Clip clip(kRecipe);
+class FlushedMPEG4 : public testing::TestWithParam<std::string> {};
+
+// Xvid fills the places of B-VOPs that it sends early with VOPs that are not coded.
+INSTANTIATE_TEST_SUITE_P(Encoders, FlushedMPEG4, testing::Values("mpeg4", "libxvid"));
+
+TEST_P(FlushedMPEG4, GoesOnAtAnyPicture) {
+    ClipRecipe recipe = kRecipe;
+    recipe.video = GetParam();
+    const Clip clip(recipe);
     const Bytes bytes = clip.bytes();
     const auto units = probePackets(clip.path());
     VideoDecoder undisturbed;
