@@ -1,5 +1,6 @@
 #include "plugins/libav/decoding/ForwardPlayer.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace quarnel::plugins {
@@ -37,17 +38,26 @@ bool ForwardPlayer::advance() {
         decode(std::move(_coded.front()));
         _coded.pop_front();
     } else if (const auto unit = _splitter.next(_flushing)) {
+        noticeCut(*unit);
         _syntax->push(*unit, _coded);
     } else if (_flushing) {
         _syntax->finish(_coded);
         if (_coded.empty()) {
             drain();
             _flushing = false;
+            _flushedOffset = _splitter.endOffset();
         }
     } else {
         return false;
     }
     return true;
+}
+
+/// The rest of a unit that was flushed in its middle is passed over, up to the next start code.
+void ForwardPlayer::noticeCut(const Unit& unit) {
+    constexpr std::uint64_t kZeroByte = 1;  // which may come before a start code
+    const auto flushed = std::exchange(_flushedOffset, std::nullopt);
+    if (flushed && unit.offset > *flushed + kZeroByte) _wholeFrom = unit.offset;
 }
 
 void ForwardPlayer::decode(CodedPicture coded) {
@@ -63,7 +73,8 @@ void ForwardPlayer::decode(CodedPicture coded) {
     _history.trimFor(coded);
     if (!prepareDecoder()) return;
 
-    const bool lacksReferences = coded.dependence.earliest < _firstOffset.value_or(coded.offset);
+    const bool lacksReferences =
+        coded.dependence.earliest < std::max(_firstOffset.value_or(coded.offset), _wholeFrom);
     const DecodedPicture picture{
         .info = coded.info, .timestamp = takeTimestamp(coded.offset), .hasErrors = lacksReferences};
     send(coded, _pictures->expect(picture, coded.displayRank));

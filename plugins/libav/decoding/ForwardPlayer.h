@@ -38,6 +38,7 @@ public:
 
 private:
     bool advance();
+    void noticeCut(const Unit& unit);
     void decode(CodedPicture coded);
     void noticeNewSize(const CodedPicture& coded);
     void noticeReordering(const CodedPicture& coded);
@@ -53,6 +54,8 @@ private:
     const DecoderOptions& _wantedOptions;
     DecoderOptions _options;  ///< As they were at the first picture.
     bool _flushing = false;
+    std::optional<std::uint64_t> _flushedOffset;  ///< Until a unit has come since.
+    std::uint64_t _wholeFrom = 0;                 ///< Behind the last picture that a flush has cut.
 
     CodecContext _decoder;
     bool _decoderReorders = true;

@@ -115,6 +115,33 @@ TEST_P(FlushedMPEG4, GoesOnAtAnyPicture) {
     }
 }
 
+TEST(MPEG4Decoder, FlagsWhatLeansOnAPictureThatAFlushHasCut) {
+    const Clip clip(kRecipe);
+    const Bytes bytes = clip.bytes();
+    VideoDecoder undisturbed;
+    const Pictures expected = play(undisturbed, bytes);
+    VideoDecoder decoder;
+    decoder.initialize();
+    Pictures whole;
+    Pictures taken;
+    const auto take = [&] {
+        takePictures(decoder, taken, Image::YUV420, [&] {
+            if (!decoder.frameHasErrors()) whole.push_back(taken.back());
+        });
+    };
+    const ProbedPacket cut = probePackets(clip.path())[10];  // the P-VOP behind the second I-VOP
+    const std::size_t middle = *cut.position + cut.size / 2;
+    for (const auto& [start, end] : {std::pair(std::size_t{0}, middle), {middle, bytes.size()}}) {
+        decoder.read(&bytes[start], end - start);
+        take();
+        decoder.flush();
+        take();
+    }
+    EXPECT_EQ(taken.size(), expected.size());
+    EXPECT_GT(whole.size(), 15u);
+    for (const auto& picture : whole) EXPECT_TRUE(std::ranges::count(expected, picture));
+}
+
 TEST(MPEG4Decoder, KeepsEveryPictureWhereTheSizeChanges) {
     const Clip small(kRecipe);
     const Clip smaller({.format = "m4v", .video = "mpeg4", .width = 96, .height = 64});
