@@ -70,7 +70,11 @@ FramePump::StatusEnum FramePump::decode(Image& image) {
 }
 
 FramePump::StatusEnum FramePump::feed() {
-    if (_isDrained) return _endStatus;
+    if (_isDrained) {
+        const bool isEndOfFile = _endStatus == END_OF_STREAM && _end == codecs::kEndOfFile;
+        if (isEndOfFile && _times.isReplaced()) _endStatus = UNSUPPORTED_STREAM;
+        return _endStatus;
+    }
 
     const codecs::mpeg2::PESPacket* packet = _packets->next();
     if (!packet) {
@@ -87,7 +91,7 @@ FramePump::StatusEnum FramePump::feed() {
     const bool isOfOtherCodec = packet && !_codec.admits(*packet->getPayload());
     if (!packet || isOfOtherCodec || (beginsPicture && _packets->offset() >= _end)) {
         _isDrained = true;
-        if (isOfOtherCodec || (!packet && _times.isReplaced())) _endStatus = UNSUPPORTED_STREAM;
+        if (isOfOtherCodec) _endStatus = UNSUPPORTED_STREAM;
         return drain() ? SUCCESS : DECODE_ERROR;
     }
 

@@ -38,6 +38,8 @@ public:
         return _isDrained && _endStatus == StatusEnum::END_OF_STREAM && !_waiting &&
                _end == codecs::kEndOfFile && _packets->next();
     }
+    /// Of the packet that was read last.
+    std::uint64_t offset() const { return _packets->offset(); }
     /// Whether it has read through that byte since the last restart, and can go on.
     bool hasPassed(std::uint64_t offset) const {
         return !_isDrained && _start <= offset && offset <= _packets->offset();

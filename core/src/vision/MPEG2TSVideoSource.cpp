@@ -129,7 +129,10 @@ public:
         };
         if (const auto last = _frames.timestamp(); last && _frames.hasEndedEarly()) {
             // The decoder no longer holds what the next frames lean on.
-            _frames.restart(findRange(*last));
+            const auto near = _survey.times().find(_frames.offset(), REVERSE);
+            const std::uint64_t entry =
+                near ? _survey.findEntry(*last, *near, _accessPoints) : _frames.offset();
+            _frames.restart({entry, _bounds.bytes.end});
             _leadIn = {0, *last + 1};
         }
         bool hasDecoded = false;
@@ -198,12 +201,13 @@ private:
 
     bool isPastEnd() const { return _bounds.endsBefore(_frames.timestamp().value_or(0)); }
 
-    /// The first other frame ends the lead-in: lower times after it are a later recording's.
+    /// Its last frame, or the first other one, ends the lead-in: lower times after that are a later
+    /// recording's.
     bool leadsIn() {
         const auto time = _frames.timestamp();
-        if (time >= _leadIn.from && time < _leadIn.before) return true;
-        if (time) _leadIn = {};
-        return false;
+        const bool doesLeadIn = time >= _leadIn.from && time < _leadIn.before;
+        if (time && (!doesLeadIn || *time + 1 == _leadIn.before)) _leadIn = {};
+        return doesLeadIn;
     }
 
     StreamSurvey _survey;

@@ -94,9 +94,12 @@ bool StreamSurvey::examineVideo() {
 std::optional<std::uint64_t> StreamSurvey::findEntry(std::uint64_t target, ByteRange range,
                                                      AccessPointCache& cache) {
     const auto near = _times->locate(target, range);
-    if (!near) return std::nullopt;
+    return near ? std::optional(findEntry(target, *near, cache)) : std::nullopt;
+}
 
-    VideoTimes::Packet later = *near;
+std::uint64_t StreamSurvey::findEntry(std::uint64_t target, VideoTimes::Packet near,
+                                      AccessPointCache& cache) {
+    VideoTimes::Packet later = near;
     std::uint64_t offset = 0;
     while (_indexer->getPreviousAccessPoint(offset, later.offset) && offset < later.offset) {
         const auto accessPoint = _times->find(offset, FORWARD);

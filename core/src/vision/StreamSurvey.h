@@ -45,6 +45,8 @@ public:
     /// is added to `cache`.
     std::optional<std::uint64_t> findEntry(std::uint64_t target, ByteRange range,
                                            AccessPointCache& cache);
+    /// The same with a packet near that frame.
+    std::uint64_t findEntry(std::uint64_t target, VideoTimes::Packet near, AccessPointCache& cache);
 
 private:
     std::optional<std::uint64_t> rightFrom(VideoTimes::Packet accessPoint) const;

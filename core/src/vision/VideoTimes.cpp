@@ -21,7 +21,7 @@ bool fallSomewhere(const VideoTimes& times) {
         if (packet->time + kReorderingReach < latest) return true;
         latest = std::max(latest, packet->time);
     }
-    return false;
+    return times.last() + kReorderingReach < latest;
 }
 
 }  // namespace
@@ -40,6 +40,10 @@ std::optional<VideoTimes> VideoTimes::of(std::shared_ptr<codecs::ByteSource> inp
     times._last = times.find(codecs::kEndOfFile, REVERSE).value_or(*first).time;
     if (fallSomewhere(times)) times.noteJoin();
     return times;
+}
+
+void VideoTimes::noteJoin() {
+    for (const Run& run : runs()) _last = std::max(_last, run.latest);
 }
 
 /// The end of the file, or else where the recording of another codec begins in which it ends.

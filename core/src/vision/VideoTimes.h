@@ -39,7 +39,7 @@ public:
 
     codecs::VideoCodec codec() const { return _codec; }
 
-    /// In file order. `last` may be the lower where recordings were joined.
+    /// Of the first packet, and of the last one or, in joined recordings, the latest.
     std::uint64_t first() const { return _first; }
     std::uint64_t last() const { return _last; }
     std::uint64_t unwrap(std::uint64_t pts) const;
@@ -57,7 +57,7 @@ public:
     std::optional<Packet> locate(std::uint64_t time, ByteRange range);
     /// Has `locate` choose the first of several joined recordings that hold a time. Bisection would
     /// not notice the others.
-    void noteJoin() { runs(); }
+    void noteJoin();
     bool hasJoins() const { return _runs.size() > 1; }
 
 private:

@@ -23,6 +23,7 @@ public:
         _file.read(reinterpret_cast<char*>(bytes.data()), length);
         bytes.resize(_file.gcount());
         _position = offset + bytes.size();
+        _size = std::max(_size, _position);  // which grows while the file is being recorded
         return bytes;
     }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <fstream>
 #include <functional>
 
 #include "quarnel/base/SlicedFile.h"
@@ -320,11 +321,40 @@ TEST(VideoSource, SeeksInTheFirstOfTwoRecordingsWhoseTimesOverlap) {
     const Frames all = player.readToEnd();
     ASSERT_EQ(all.size(), 300u);
     const Frames first(all.begin(), all.begin() + 150);
+    EXPECT_NEAR(player.source.getDurationSeconds(), 149 / 25.0, 0.001);
     expectSeeksToGive(first, player);
 
     Player unread(clip.path());
     ASSERT_EQ(unread.source.initialize(), SUCCESS);
     expectSeeksToGive(first, unread);
+}
+
+TEST(VideoSource, FollowsAFileToWhichRecordingsAreAppended) {
+    const auto append = [](const Clip& clip, const Clip& next) {
+        const test::Bytes bytes = next.bytes();
+        std::ofstream(clip.path(), std::ios::binary | std::ios::app)
+            .write(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+    };
+    const Clip clip({.frames = 100, .bFrames = 2});
+    const Clip earlier({.frames = 100, .bFrames = 2, .options = "-vf negate"});  // the same times
+    Player alone(earlier.path());
+    ASSERT_EQ(alone.source.initialize(), SUCCESS);
+    const Frames expected = alone.readToEnd();
+
+    Player player(clip.path());
+    ASSERT_EQ(player.source.initialize(), SUCCESS);
+    const Frames first = player.readToEnd();
+    append(clip, earlier);
+    const Frames second = player.readToEnd();  // the last may wait, since the file is growing
+    ASSERT_GT(second.size(), 80u);
+    EXPECT_EQ(second, Frames(expected.begin(), expected.begin() + second.size()));
+    expectSeeksToGive(first, player);
+
+    Player fresh(clip.path());
+    ASSERT_EQ(fresh.source.initialize(), SUCCESS);
+    EXPECT_EQ(fresh.readToEnd().size(), 200u);
+    append(clip, Clip({.options = "-mpegts_start_pid 0x200"}));
+    EXPECT_TRUE(fresh.readToEnd(UNSUPPORTED_STREAM).empty());
 }
 
 TEST(VideoSource, FollowsARecordingThatLosesItsOldestSlices) {
