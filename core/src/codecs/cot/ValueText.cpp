@@ -23,10 +23,11 @@ std::string format(double value, int precision, std::ios::fmtflags flags = {}) {
 /// leading zeros, which has eight digits for a tenth of all times, and clocks that give eight are
 /// rare.
 int readNanoseconds(const std::string& text) {
-    constexpr int kUnits[] = {1, 100'000'000, 10'000'000, 1'000'000, 100'000, 10'000, 1'000, 100};
+    constexpr int kUnits[] = {1,      100'000'000, 10'000'000, 1'000'000, 100'000,
+                              10'000, 1'000,       100,        10};
     const std::size_t digits = std::min(text.find_first_not_of("0123456789"), text.size());
-    return ConversionUtilities::toInt(text.substr(0, 9)) *
-           (digits < std::size(kUnits) ? kUnits[digits] : 1);
+    const bool isCount = digits >= std::size(kUnits) || (digits == 8 && text[0] != '0');
+    return ConversionUtilities::toInt(text.substr(0, 9)) * (isCount ? 1 : kUnits[digits]);
 }
 
 /// Takes the zone off the end of a time: "+02:00", "+0200" or "+02". Returns the seconds by which

@@ -20,8 +20,8 @@ std::string writeTime(const Timestamp& time);
 /// The number that the text begins with; 0 when there is none.
 double readNumber(const std::string& text);
 /// In UTC, which is also meant where the text names no zone. Fields that the text lacks keep their
-/// values in `time`. The digits after the point are a
-/// fraction of a second, except that eight are a count of nanoseconds.
+/// values in `time`. The digits after the point are a fraction of a second, except that eight
+/// without a leading zero are a count of nanoseconds.
 Timestamp readTime(std::string text, Timestamp time = {});
 
 }  // namespace quarnel::codecs::cot
