@@ -1,10 +1,23 @@
 #include "core/src/codecs/stream/CodecGuard.h"
 
+#include <algorithm>
 #include <string>
 
 #include "core/src/codecs/stream/StartCodes.h"
 
 namespace quarnel::codecs {
+namespace {
+
+/// Some cameras leave the delimiters out. An MPEG-2 slice may have the same code, but hardly such
+/// bytes behind it.
+bool isH264Sequence(ByteSpan unit) {
+    constexpr std::uint8_t kProfiles[] = {66, 77, 88, 100, 110, 122, 244};
+    constexpr std::uint8_t kLowestLevel = 9, kHighestLevel = 62;
+    return unit.size() > 3 && std::ranges::count(kProfiles, unit[1]) && (unit[2] & 3) == 0 &&
+           unit[3] >= kLowestLevel && unit[3] <= kHighestLevel;
+}
+
+}  // namespace
 
 std::optional<VideoCodec> findCodec(const Buffer& payload) {
     constexpr std::size_t kLongestDelimiter = 12;  // with the start codes around it
@@ -19,6 +32,8 @@ std::optional<VideoCodec> findCodec(const Buffer& payload) {
     switch (unit[0]) {
         case 0xB3: return VideoCodec::MPEG2;
         case 0xB0: return VideoCodec::MPEG4;
+        case 0x27:
+        case 0x67: return isH264Sequence(unit) ? std::optional(VideoCodec::H264) : std::nullopt;
         case 0x09: return isDelimiter ? std::optional(VideoCodec::H264) : std::nullopt;
         case 0x46: return isDelimiter ? std::optional(VideoCodec::HEVC) : std::nullopt;
         default: return std::nullopt;
