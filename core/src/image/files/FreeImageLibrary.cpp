@@ -15,10 +15,11 @@ std::mutex scopesMutex;
 int scopes = 0;
 
 /// Whether a message means that pixels are lost. Some errors are only about FreeImage, which asks
-/// for tags that libtiff does not know; and a fax that breaks off is worth no more than a warning.
-bool tellsOfDamage(bool isError, const char* module, std::string_view format) {
-    if (!isError) return format.starts_with("Premature EOF");
-    return !module || std::string_view(module) != "TIFFFieldWithTag";
+/// for tags that libtiff does not know. And these decoders only warn of rows that they cannot
+/// follow.
+bool tellsOfDamage(bool isError, std::string_view module) {
+    if (isError) return module != "TIFFFieldWithTag";
+    return module.starts_with("Fax") || module == "PackBitsDecode" || module == "JPEGLib";
 }
 
 /// Stands in for one of libtiff's handlers, and passes on what other threads have to say.
@@ -28,7 +29,7 @@ struct Filter {
         const TIFFErrorHandler handler = hosts;
         if (scopesOnThisThread == 0) {
             if (handler) handler(module, format, arguments);
-        } else if (tellsOfDamage(install == TIFFSetErrorHandler, module, format)) {
+        } else if (tellsOfDamage(install == TIFFSetErrorHandler, module ? module : "")) {
             ++errorsOnThisThread;
         }
     }

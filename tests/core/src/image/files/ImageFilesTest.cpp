@@ -178,6 +178,7 @@ TEST_F(ImageFiles, ReadsWhatPillowWrites) {
         {kPng, "clear.png", Image::RGBA32},     {kTiff, "rgb.tif", Image::BGR24},
         {kTiff, "alpha.tif", Image::BGRA32},    {kTiff, "grey.tif", Image::BGR24},
         {kTiff, "palette.tif", Image::BGR24},   {kJpeg2000, "rgb.jp2", Image::RGB24},
+        {kTiff, "fax.tif", Image::BGR24},       {kTiff, "runs.tif", Image::BGR24},
         {kJpeg2000, "grey.j2k", Image::RGB24},  {kJpeg, "rgb.jpg", Image::RGB24},
         {kJpeg2000, "alpha.jp2", Image::RGB24}, {kJpeg, "cmyk.jpg", Image::RGB24},
     };
@@ -269,13 +270,16 @@ TEST_F(ImageFiles, EveryTiffCompressionIsReadable) {
 TEST_F(ImageFiles, ATiffWithADamagedStripIsRefused) {
     constexpr std::size_t kFirstStrip = 8;
     const Picture source = Picture::noise({40, 400}, Image::RGB24);
-    Image image;
-    for (const auto compression : {Image::LZW, Image::DEFLATE, Image::JPEG}) {
-        ASSERT_TRUE(source.writeTIFF(_folder / "a.tif", compression));
-        Bytes file = readFile(_folder / "a.tif");
-        EXPECT_TRUE(kTiff.read(image, file)) << compression;
-        file[kFirstStrip] ^= 0x80;
-        EXPECT_FALSE(kTiff.read(image, file)) << compression;
+    runPython(kPillow, {"make", _folder.path()});
+    ASSERT_TRUE(source.writeTIFF(_folder / "lzw.tif", Image::LZW));
+    ASSERT_TRUE(source.writeTIFF(_folder / "deflate.tif", Image::DEFLATE));
+    ASSERT_TRUE(source.writeTIFF(_folder / "jpeg.tif", Image::JPEG));
+    for (const std::string name : {"lzw", "deflate", "jpeg", "fax", "runs"}) {
+        Bytes file = readFile(_folder / (name + ".tif"));
+        Image image;
+        EXPECT_TRUE(kTiff.read(image, file)) << name;
+        file[kFirstStrip] ^= 0x81;
+        EXPECT_FALSE(kTiff.read(image, file)) << name;
     }
 }
 

@@ -49,6 +49,8 @@ def make(folder):
         "alpha.tif": (alpha, {}),
         "grey.tif": (grey, {}),
         "palette.tif": (palette, {}),
+        "fax.tif": (grey.convert("1"), {"compression": "group3"}),
+        "runs.tif": (grey.convert("1"), {"compression": "packbits"}),
         "rgb.jp2": (rgb, {}),
         "grey.j2k": (grey, {}),
         "rgb.jpg": (rgb, {"progressive": True}),
