@@ -17,8 +17,8 @@ using namespace imagefiles;
 using Components = std::span<const opj_image_comp_t>;
 
 /// A blank picture of any size takes a hundred bytes, but as much memory and time as any other. So
-/// only one as large as video can be is allowed in any case.
-constexpr PixelBudget kBudget{4096 * 2160, 8192};
+/// only one of an ordinary size, such as a night photograph, is allowed in any case.
+constexpr PixelBudget kBudget{1 << 25, 8192};
 
 bytes::ByteReader& readerOf(void* user) {
     return *static_cast<bytes::ByteReader*>(user);

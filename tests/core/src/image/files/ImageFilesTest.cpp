@@ -373,7 +373,7 @@ TEST_F(ImageFiles, Jpeg2000TilesAndPrecinctsNeedBytesInTheFile) {
     }
 }
 
-TEST_F(ImageFiles, ABlankJpeg2000PictureIsNoLargerThanVideo) {
+TEST_F(ImageFiles, ABlankJpeg2000PictureIsNoLargerThanPhotographs) {
     Settings settings;
     ASSERT_TRUE(settings.setFormat(Settings::FORMAT_J2K));
     Buffer buffer;
@@ -388,7 +388,7 @@ TEST_F(ImageFiles, ABlankJpeg2000PictureIsNoLargerThanVideo) {
         Image image;
         return kJpeg2000.read(image, file);
     };
-    EXPECT_TRUE(claim(1920, 1080));
+    EXPECT_TRUE(claim(6000, 4000));
     EXPECT_FALSE(claim(8192, 8192));
 }
 
