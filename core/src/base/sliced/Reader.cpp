@@ -70,9 +70,8 @@ int Reader::read(unsigned char* data, int length) {
 
 Reader::OpenSlice Reader::openNext() {
     for (;;) {
-        follow();
         OpenSlice next = openSlice(nextNumber());
-        // A removal in the meantime may have put another one there.
+        // A removal since the list was last read may have put another one there.
         follow();
         if (_slices.identity(nextNumber()) != next.identity) continue;
 
@@ -85,14 +84,11 @@ Reader::OpenSlice Reader::openNext() {
 }
 
 Reader::OpenSlice Reader::openSlice(unsigned int number) const {
-    for (;;) {
-        OpenSlice slice{_slices.identity(number), _slices.identity(0),
-                        _slices.identity(number + 1)};
-        const std::string path = _slices.path(number);
-        // Only a regular file: a pipe that a master file names would block for ever.
-        if (files::length(path)) slice.file = files::open(path, "r");
-        if (_slices.identity(number) == slice.identity) return slice;
-    }
+    const std::string path = _slices.path(number);
+    // Only a regular file: a pipe that a master file names would block for ever.
+    files::File file = files::length(path) ? files::open(path, "r") : nullptr;
+    return {_slices.identity(number, file), _slices.identity(0), _slices.identity(number + 1),
+            std::move(file)};
 }
 
 void Reader::take(OpenSlice open, Slice slice) {
@@ -107,11 +103,14 @@ void Reader::take(OpenSlice open, Slice slice) {
 int Reader::readSlice(unsigned char* data, int length) {
     std::clearerr(_open.file.get());
     // Through the stream's buffer, a long read takes two system calls unless it is aligned.
-    if (length >= kLongRead && ::pread(::fileno(_open.file.get()), data, length,
-                                       static_cast<off_t>(_sliceOffset)) == length) {
-        _sliceOffset += length;
-        _isStreamBehind = true;
-        return length;
+    if (length >= kLongRead) {
+        const auto count =
+            ::pread(::fileno(_open.file.get()), data, length, static_cast<off_t>(_sliceOffset));
+        if (count >= 0) {
+            _sliceOffset += count;
+            _isStreamBehind = true;
+            return static_cast<int>(count);
+        }
     }
     if (_isStreamBehind && !moveWithinSlice(_sliceOffset)) return 0;
     const std::size_t count = std::fread(data, 1, length, _open.file.get());

@@ -9,6 +9,19 @@
 
 namespace quarnel::sliced {
 
+namespace {
+
+/// Of a numbered slice: the file at `path` or, when that is empty, the open one.
+std::string identityOf(int descriptor, const char* path) {
+    // A new file may get the inode of a removed one, but not its time of birth.
+    struct statx status;
+    if (::statx(descriptor, path, AT_EMPTY_PATH, STATX_INO | STATX_BTIME, &status) != 0) return {};
+    return std::to_string(status.stx_ino) + ' ' + std::to_string(status.stx_btime.tv_sec) + ' ' +
+           std::to_string(status.stx_btime.tv_nsec);
+}
+
+}  // namespace
+
 void SliceList::refresh() {
     if (!_layout.master) {
         _firstNumber = 0;
@@ -54,13 +67,13 @@ std::optional<unsigned long long> SliceList::size(unsigned int number) const {
 }
 
 std::string SliceList::identity(unsigned int number) const {
-    if (_layout.master) return contains(number) ? _entries[number].name : std::string();
-    // A new file may get the inode of a removed one, but not its time of birth.
-    struct statx status;
-    const std::string file = path(number);
-    if (::statx(AT_FDCWD, file.c_str(), 0, STATX_INO | STATX_BTIME, &status) != 0) return {};
-    return std::to_string(status.stx_ino) + ' ' + std::to_string(status.stx_btime.tv_sec) + ' ' +
-           std::to_string(status.stx_btime.tv_nsec);
+    if (!_layout.master) return identityOf(AT_FDCWD, path(number).c_str());
+    return contains(number) ? _entries[number].name : std::string();
+}
+
+std::string SliceList::identity(unsigned int number, const files::File& file) const {
+    if (_layout.master) return identity(number);
+    return file ? identityOf(::fileno(file.get()), "") : std::string();
 }
 
 std::vector<unsigned long long> SliceList::sizes() const {

@@ -36,6 +36,8 @@ public:
     std::optional<unsigned long long> size(unsigned int number) const;
     /// What tells a slice from all others, wherever removals have moved it; empty without one.
     std::string identity(unsigned int number) const;
+    /// That of the slice which `file` was opened as.
+    std::string identity(unsigned int number, const files::File& file) const;
     /// The sizes from slice 0 up to the first that is not known.
     std::vector<unsigned long long> sizes() const;
 
