@@ -26,6 +26,27 @@ void destroy(Annotation* annotation) {
     delete annotation;
 }
 
+/// Appends the actions of a block. False when it ends early; those before that are good.
+bool readActions(Buffer& media, std::vector<AnnotationAction::Owner>& actions) {
+    BufferDeserializer in(&media);
+    unsigned int count = 0;
+    if (!in.deserialize(count)) return fail("Length deserialization failed.");
+
+    for (; count > 0; --count) {
+        unsigned char event = 0;
+        if (!in.deserialize(event)) return fail("Event ID deserialization failed.");
+
+        AnnotationAction::Owner received(
+            new AnnotationAction(AnnotationAction::EventEnum{event}, 0, new Annotation));
+        received->getAnnotation()->setPayload(new Buffer);
+        if (!in.deserialize(*received->getAnnotation())) {
+            return fail("Annotation deserialization failed.");
+        }
+        actions.push_back(std::move(received));
+    }
+    return true;
+}
+
 /// `received` is left with the old payload.
 void takeContent(Annotation& listed, Annotation& received) {
     Buffer* const oldPayload = listed.getPayload();
@@ -59,28 +80,36 @@ void AnnotationHandler::updateList(Buffer& media) {
 
 /// Whether another one follows.
 bool AnnotationHandler::readBlock(Buffer& media) {
-    BufferDeserializer in(&media);
-    unsigned int count = 0;
-    if (!in.deserialize(count)) return fail("Length deserialization failed.");
-
-    for (; count > 0; --count) {
-        unsigned char event = 0;
-        if (!in.deserialize(event)) return fail("Event ID deserialization failed.");
-
-        AnnotationAction::Owner received(
-            new AnnotationAction(AnnotationAction::EventEnum{event}, 0, new Annotation));
-        received->getAnnotation()->setPayload(new Buffer);
-        if (!in.deserialize(*received->getAnnotation())) {
-            return fail("Annotation deserialization failed.");
-        }
-        apply(std::move(received));
+    Received actions;
+    const bool isWhole = readActions(media, actions);
+    Positions positions = locate(actions);
+    for (auto& action : actions) {
+        List::iterator& position = positions.at(action->getAnnotation()->getID());
+        apply(std::move(action), position);
     }
-    return media.getLength() > 0;
+    return isWhole && media.getLength() > 0;
 }
 
-void AnnotationHandler::apply(AnnotationAction::Owner received) {
+/// Looks through the list, which the application may have changed since, once for a whole block.
+AnnotationHandler::Positions AnnotationHandler::locate(const Received& actions) const {
+    Positions positions;
+    for (const auto& action : actions) {
+        positions.emplace(action->getAnnotation()->getID(), _annotations->end());
+    }
+    std::size_t missing = positions.size();
+    for (auto listed = _annotations->begin(); missing > 0 && listed != _annotations->end();
+         ++listed) {
+        if (!*listed) continue;
+        const auto wanted = positions.find((*listed)->getID());
+        if (wanted == positions.end() || wanted->second != _annotations->end()) continue;
+        wanted->second = listed;
+        --missing;
+    }
+    return positions;
+}
+
+void AnnotationHandler::apply(AnnotationAction::Owner received, List::iterator& position) {
     Annotation& annotation = *received->getAnnotation();
-    const auto position = findAnnotation(annotation.getID());
     Annotation* const listed = position == _annotations->end() ? nullptr : *position;
 
     switch (received->getEventID()) {
@@ -89,7 +118,7 @@ void AnnotationHandler::apply(AnnotationAction::Owner received) {
             if (listed) {
                 takeContent(*listed, annotation);
             } else if (!isCleared(annotation.getID())) {
-                _annotations->push_back(&annotation);
+                position = _annotations->insert(_annotations->end(), &annotation);
                 received->setAnnotation(nullptr);
             }
             break;
@@ -104,6 +133,7 @@ void AnnotationHandler::apply(AnnotationAction::Owner received) {
         case AnnotationAction::CLEAR:
             if (!listed) break;
             _annotations->erase(position);
+            position = _annotations->end();
             destroy(listed);
             break;
         default: log("update", "Received unknown annotation event.");

@@ -2,6 +2,8 @@
 
 #include <list>
 #include <mutex>
+#include <unordered_map>
+#include <vector>
 
 #include "quarnel/Export.h"
 #include "quarnel/base/Semaphore.h"
@@ -42,9 +44,14 @@ protected:
     bool isCleared(unsigned int annotationID) const;
 
 private:
+    using Received = std::vector<AnnotationAction::Owner>;
+    /// Where the annotations of a block are in the list; its end stands for those that are not.
+    using Positions = std::unordered_map<unsigned int, List::iterator>;
+
     bool readBlock(Buffer& media);
+    Positions locate(const Received& actions) const;
     /// Keeps `received` with its payload, or frees them.
-    void apply(AnnotationAction::Owner received);
+    void apply(AnnotationAction::Owner received, List::iterator& position);
     std::list<unsigned int> getCleared() const;
 
     Semaphore* _listSemaphore;
