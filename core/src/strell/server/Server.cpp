@@ -46,8 +46,10 @@ bool Server::start() {
 }
 
 bool Server::stop() {
+    AnnotationManager* const manager = _core->annotationManager;
+    if (manager) rest(*manager);
     const bool stopped = _core->stop();
-    if (AnnotationManager* manager = _core->annotationManager; stopped && manager) rest(*manager);
+    if (manager) adopt(*manager);
     return stopped;
 }
 

@@ -1,9 +1,11 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <list>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -57,6 +59,14 @@ public:
     /// none of them takes effect. Other threads can load archives meanwhile.
     bool transact(const std::function<bool()>& changes);
 
+    /// Both give nothing on failure. The last offset of an archive without actions is 0.
+    std::optional<unsigned long long> getLastOffset(const ArchiveID& archiveID);
+    std::optional<bool> hasActionAt(const ArchiveID& archiveID, unsigned long long offset);
+
+    /// While it rests, `initialize` fails, also where it has already begun.
+    void setResting(bool isResting) { _isResting = isResting; }
+    bool isResting() const { return _isResting; }
+
 private:
     enum class PayloadLoad { Loaded, LeftOut, Failed };
 
@@ -72,6 +82,7 @@ private:
                       AnnotationPayloadArchive* payloadArchive);
 
     const std::string _tableName;
+    std::atomic<bool> _isResting = false;
     std::recursive_mutex _writeMutex;     ///< Also held through a transaction.
     std::mutex _payloadMutex;             ///< Taken last, for as long as a payload store is used.
     std::unique_ptr<ActionTable> _table;  ///< Null without a data source or a valid name.

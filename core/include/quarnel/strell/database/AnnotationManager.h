@@ -118,15 +118,21 @@ private:
     void advance(Cursor& cursor, const ArchiveID& archiveID, unsigned long long offset,
                  MediaSource::DirectionEnum direction, Actions& actions, Actions* statuses);
     /// Runs `removeFirstSlice`, which gives the slice's length, and has the annotations follow as
-    /// `handleArchiveSliceRemoval` does, but in the background or when they are next used.
+    /// `handleArchiveSliceRemoval` does, but the tables in the background.
     bool cutArchive(const ArchiveInformation& archive,
                     const std::function<bool(unsigned long long&)>& removeFirstSlice);
-    /// Ends the work in the background. What is left of it is done when it is next needed.
+    /// Has the tables follow the loss of slices in the background.
+    void followCuts(const std::shared_ptr<ArchiveAnnotations>& archive);
+    /// Ends the loading of archives and the work in the background, until `setServer` is called
+    /// again. What is left of it is done when it is next needed.
     void rest();
     /// Drops an archive that is gone from memory.
     void forget(const ArchiveID& archiveID);
 
     bool isReady(const char* method) const;
+    /// Runs `look` on the archive's log; false when it cannot be loaded.
+    template <class Look>
+    bool view(const ArchiveID& archiveID, Look look);
     /// Runs `work` on the archive's annotations under their lock; false when they cannot be loaded.
     template <class Work>
     bool withArchive(const ArchiveID& archiveID, Work work);

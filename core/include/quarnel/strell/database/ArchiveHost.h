@@ -41,7 +41,7 @@ public:
 protected:
     /// Makes this the server of `manager`, which can do nothing before.
     void adopt(AnnotationManager& manager);
-    /// Has it do nothing on its own until the host calls it again.
+    /// Has it load nothing, and do nothing on its own, until it is adopted again.
     static void rest(AnnotationManager& manager);
 };
 

@@ -64,41 +64,62 @@ std::vector<std::string> ActionTable::columns() const {
             "SOURCE"};
 }
 
-std::optional<unsigned int> ActionTable::next(const std::string& column,
+std::optional<long long> ActionTable::highest(const std::string& column,
                                               const ArchiveID& archiveID) {
     const Rows rows = _connection.execute(
         "SELECT MAX(" + column + ") FROM " + _name + " WHERE ARCHIVE_ID = ?", {toValue(archiveID)});
     long long highest = 0;
     if (!rows || !readValues(*rows, highest)) return std::nullopt;
-    return std::max(highest, 0LL) + 1;
+    return std::max(highest, 0LL);
+}
+
+std::optional<unsigned int> ActionTable::next(const std::string& column,
+                                              const ArchiveID& archiveID) {
+    const auto last = highest(column, archiveID);
+    return last ? std::optional<unsigned int>(*last + 1) : std::nullopt;
 }
 
 std::optional<unsigned int> ActionTable::nextAnnotationID(const ArchiveID& archiveID) {
     return next("ANNOTATION_ID", archiveID);
 }
 
-std::optional<ActionTable::Actions> ActionTable::select(const Condition& where) {
+std::optional<unsigned long long> ActionTable::lastOffset(const ArchiveID& archiveID) {
+    return highest(offsetColumn(_connection.dataSource()), archiveID);
+}
+
+std::optional<bool> ActionTable::hasActionAt(const ArchiveID& archiveID,
+                                             unsigned long long offset) {
+    const Rows rows =
+        _connection.execute("SELECT ACTION_NUMBER FROM " + _name + " WHERE ARCHIVE_ID = ? AND " +
+                                offsetColumn(_connection.dataSource()) + " = ?",
+                            {toValue(archiveID), toValue(offset)});
+    return rows ? std::optional(!rows->isEmpty()) : std::nullopt;
+}
+
+std::optional<ActionTable::Actions> ActionTable::select(const Condition& where,
+                                                        const std::atomic<bool>& isCancelled) {
     const Rows rows = _connection.execute(
         "SELECT " + join(columns(), ", ") + " FROM " + _name + where.sql + " ORDER BY " +
             offsetColumn(_connection.dataSource()) + ", ACTION_NUMBER",
         where.values);
     Actions actions;
     const auto append = [&](const ResultSet& row) {
-        return actions.emplace_back(readAction(row)) != nullptr;
+        return !isCancelled && actions.emplace_back(readAction(row)) != nullptr;
     };
     if (!rows || !forEachRow(*rows, append)) return std::nullopt;
     return actions;
 }
 
-std::optional<ActionTable::Actions> ActionTable::selectAll(const ArchiveID& archiveID) {
-    return select({" WHERE ARCHIVE_ID = ?", {toValue(archiveID)}});
+std::optional<ActionTable::Actions> ActionTable::selectAll(const ArchiveID& archiveID,
+                                                           const std::atomic<bool>& isCancelled) {
+    return select({" WHERE ARCHIVE_ID = ?", {toValue(archiveID)}}, isCancelled);
 }
 
 std::optional<AnnotationAction::Owner> ActionTable::find(const ArchiveID& archiveID,
                                                          const AnnotationAction& action,
                                                          unsigned long long offset, Match match) {
     const auto where = action.getNumber() == 0 ? whereAnnotation : whereAction;
-    auto candidates = select(where(_connection.dataSource(), archiveID, action, offset));
+    auto candidates = select(where(_connection.dataSource(), archiveID, action, offset), false);
     if (!candidates) return std::nullopt;
     for (auto& stored : *candidates) {
         if (action.getNumber() != 0 || stored->getEventID() == action.getEventID()) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <optional>
 #include <string>
 #include <vector>
@@ -22,8 +23,12 @@ public:
     StoreConnection& connection() { return _connection; }
 
     std::optional<unsigned int> nextAnnotationID(const ArchiveID& archiveID);
-    /// In the order of offset and number, without payloads.
-    std::optional<Actions> selectAll(const ArchiveID& archiveID);
+    /// 0 for an archive without actions.
+    std::optional<unsigned long long> lastOffset(const ArchiveID& archiveID);
+    std::optional<bool> hasActionAt(const ArchiveID& archiveID, unsigned long long offset);
+    /// In the order of offset and number, without payloads. Nothing when `isCancelled`.
+    std::optional<Actions> selectAll(const ArchiveID& archiveID,
+                                     const std::atomic<bool>& isCancelled);
     /// The row that `action` stands for at `offset`; null when there is none, nothing on failure.
     std::optional<AnnotationAction::Owner> find(const ArchiveID& archiveID,
                                                 const AnnotationAction& action,
@@ -41,9 +46,10 @@ public:
     bool shift(const ArchiveID& archiveID, unsigned long long amount);
 
 private:
-    /// One more than the column's highest value in the archive, and at least 1.
+    /// The column's highest value in the archive, and at least 0.
+    std::optional<long long> highest(const std::string& column, const ArchiveID& archiveID);
     std::optional<unsigned int> next(const std::string& column, const ArchiveID& archiveID);
-    std::optional<Actions> select(const Condition& where);
+    std::optional<Actions> select(const Condition& where, const std::atomic<bool>& isCancelled);
     std::vector<std::string> columns() const;
     std::string insertStatement() const;
 

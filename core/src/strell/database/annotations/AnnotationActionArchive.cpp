@@ -50,13 +50,14 @@ bool AnnotationActionArchive::initialize(const ArchiveID& archiveID, unsigned in
     if (!isPlainIdentifier(_tableName)) return failToLoad("Invalid table name.");
     if (!_table) return failToLoad("Data source is NULL.");
     if (!actions.empty()) return failToLoad("AnnotationAction list must be initially empty.");
+    if (_isResting) return failToLoad("The server is stopping.");
 
     // With a connection of its own, a long history holds up nobody else.
     ActionTable table(_table->connection().dataSource(), _tableName);
     if (!table.connection().connect()) return failToLoad("Unable to connect to the data source.");
     const auto next = table.nextAnnotationID(archiveID);
     if (!next) return failToLoad("Failed to get next annotation action number.");
-    auto stored = table.selectAll(archiveID);
+    auto stored = table.selectAll(archiveID, _isResting);
     if (!stored) return failToLoad("Query failed.");
 
     if (payloadArchive && !loadPayloads(table, archiveID, *stored, *payloadArchive)) {
@@ -81,6 +82,7 @@ bool AnnotationActionArchive::loadPayloads(ActionTable& table, const ArchiveID& 
 
     std::set<const AnnotationAction*> leftOut;
     for (auto begin = unread.begin(); begin != unread.end();) {
+        if (_isResting) return false;
         // In portions, between which others can use the payload store.
         const auto end = begin + std::min(kPayloadPortion, unread.end() - begin);
         std::list<AnnotationAction*> portion(begin, end);
@@ -89,6 +91,7 @@ bool AnnotationActionArchive::loadPayloads(ActionTable& table, const ArchiveID& 
         payloadArchive.readAll(portion, archiveID, table.connection().number());
         lock.unlock();
         for (AnnotationAction* action : portion) {
+            if (_isResting) return false;
             const PayloadLoad outcome = loadPayload(table, archiveID, *action, payloadArchive);
             if (outcome == PayloadLoad::Failed) return false;
             if (outcome == PayloadLoad::LeftOut) leftOut.insert(action);
@@ -251,6 +254,18 @@ bool AnnotationActionArchive::adjust(const ArchiveID& archiveID, unsigned long l
     const std::lock_guard payloadLock(_payloadMutex);
     return !payloadArchive ||
            payloadArchive->adjust(archiveID, amount, _table->connection().number());
+}
+
+std::optional<unsigned long long> AnnotationActionArchive::getLastOffset(
+    const ArchiveID& archiveID) {
+    const std::lock_guard lock(_writeMutex);
+    return _table ? _table->lastOffset(archiveID) : std::nullopt;
+}
+
+std::optional<bool> AnnotationActionArchive::hasActionAt(const ArchiveID& archiveID,
+                                                         unsigned long long offset) {
+    const std::lock_guard lock(_writeMutex);
+    return _table ? _table->hasActionAt(archiveID, offset) : std::nullopt;
 }
 
 bool AnnotationActionArchive::transact(const std::function<bool()>& changes) {

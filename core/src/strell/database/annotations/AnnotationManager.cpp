@@ -1,6 +1,8 @@
 #include "quarnel/strell/database/AnnotationManager.h"
 
 #include <algorithm>
+#include <chrono>
+#include <thread>
 
 #include "core/src/strell/database/annotations/AnnotationRequest.h"
 #include "core/src/strell/database/annotations/ArchiveAnnotations.h"
@@ -13,6 +15,9 @@
 namespace quarnel::strell {
 
 namespace {
+
+/// While the database refuses to follow the loss of a slice.
+constexpr std::chrono::seconds kRetryInterval{1};
 
 /// Always false.
 bool fail(const char* method, const char* message) {
@@ -29,7 +34,6 @@ bool isSame(const AnnotationAction& logged, const AnnotationAction& wanted) {
 class Background : public Worker {
 public:
     ~Background() override { stop(); }
-    using Worker::isStopping;
 
 private:
     Rest step() override { return kIdle; }
@@ -49,10 +53,15 @@ void ArchiveHost::rest(AnnotationManager& manager) {
 AnnotationManager::AnnotationManager(AnnotationActionArchive* actionArchive)
     : _actionArchive(actionArchive) {}
 
-AnnotationManager::~AnnotationManager() = default;
+AnnotationManager::~AnnotationManager() {
+    if (!_background) return;
+    rest();
+    _actionArchive->setResting(false);
+}
 
 void AnnotationManager::setServer(ArchiveHost* server) {
     _server = server;
+    if (_actionArchive) _actionArchive->setResting(false);
 }
 
 AnnotationPayloadArchive* AnnotationManager::getAnnotationPayloadArchive(
@@ -95,10 +104,19 @@ std::shared_ptr<ArchiveAnnotations> AnnotationManager::getArchive(
     return annotations;
 }
 
+template <class Look>
+bool AnnotationManager::view(const ArchiveID& archiveID, Look look) {
+    const auto archive = getArchive(archiveID);
+    if (!archive) return false;
+    followCuts(archive);
+    return archive->view(look);
+}
+
 template <class Work>
 bool AnnotationManager::withArchive(const ArchiveID& archiveID, Work work) {
     const auto archive = getArchive(archiveID);
     if (!archive) return false;
+    followCuts(archive);
     const std::lock_guard lock(archive->mutex());
     return archive->makeReady() && work(*archive);
 }
@@ -118,7 +136,7 @@ bool AnnotationManager::refreshAnnotationActions(const ArchiveID& archiveID) {
     const auto archive = getArchive(archiveID);
     if (!archive) return false;
     const std::lock_guard lock(archive->mutex());
-    archive->unload();
+    archive->doubt();
     return archive->makeReady();
 }
 
@@ -195,8 +213,7 @@ void AnnotationManager::advance(Cursor& cursor, const ArchiveID& archiveID,
                                 unsigned long long offset, MediaSource::DirectionEnum direction,
                                 Actions& actions, Actions* statuses) {
     if (!isReady("query")) return;
-    withArchive(archiveID, [&](const ArchiveAnnotations& archive) {
-        const AnnotationLog& log = archive.log();
+    view(archiveID, [&](const AnnotationLog& log) {
         const bool isForward = direction == MediaSource::FORWARD;
 
         // An annotation's answer changes only when it is edited or one of its actions is crossed.
@@ -218,8 +235,8 @@ void AnnotationManager::advance(Cursor& cursor, const ArchiveID& archiveID,
 bool AnnotationManager::query(const ArchiveID& archiveID, unsigned long long from,
                               unsigned long long to, Actions& actions, bool reverse) {
     if (to < from || !actions.empty() || !isReady("query")) return false;
-    return withArchive(archiveID, [&](const ArchiveAnnotations& archive) {
-        if (from < to) replay::range(archive.log(), from, to - 1, reverse, actions);
+    return view(archiveID, [&](const AnnotationLog& log) {
+        if (from < to) replay::range(log, from, to - 1, reverse, actions);
         return true;
     });
 }
@@ -227,16 +244,16 @@ bool AnnotationManager::query(const ArchiveID& archiveID, unsigned long long fro
 bool AnnotationManager::getStatus(const ArchiveID& archiveID, unsigned long long offset,
                                   Actions& statuses, bool clearedOnly) {
     if (!statuses.empty() || !isReady("getStatus")) return false;
-    return withArchive(archiveID, [&](const ArchiveAnnotations& archive) {
-        replay::states(archive.log(), offset, clearedOnly, statuses);
+    return view(archiveID, [&](const AnnotationLog& log) {
+        replay::states(log, offset, clearedOnly, statuses);
         return true;
     });
 }
 
 bool AnnotationManager::getAnnotationActions(const ArchiveID& archiveID, Actions& actions) {
     if (!actions.empty() || !isReady("getAnnotationActions")) return false;
-    return withArchive(archiveID, [&](const ArchiveAnnotations& archive) {
-        replay::range(archive.log(), 0, AnnotationLog::kEnd, false, actions);
+    return view(archiveID, [&](const AnnotationLog& log) {
+        replay::range(log, 0, AnnotationLog::kEnd, false, actions);
         return true;
     });
 }
@@ -246,14 +263,16 @@ bool AnnotationManager::getAnnotationActions(const ArchiveID& archiveID, Actions
 bool AnnotationManager::removeAnnotationActions(const ArchiveID& archiveID) {
     if (!isReady("removeAnnotationActions")) return false;
     return withArchive(archiveID, [](ArchiveAnnotations& archive) {
-        return archive.remove(archive.log().between(0, AnnotationLog::kEnd));
+        return archive.remove(
+            [](const AnnotationLog& log) { return log.between(0, AnnotationLog::kEnd); });
     });
 }
 
 bool AnnotationManager::removeAnnotation(const ArchiveID& archiveID, unsigned int annotationID) {
     if (!isReady("removeAnnotation")) return false;
     return withArchive(archiveID, [&](ArchiveAnnotations& archive) {
-        return archive.remove(archive.log().historyOf(annotationID));
+        return archive.remove(
+            [&](const AnnotationLog& log) { return log.historyOf(annotationID); });
     });
 }
 
@@ -266,10 +285,16 @@ bool AnnotationManager::removeAnnotationAction(const ArchiveID& archiveID,
     if (action.getEventID() == AnnotationAction::CREATE) return removeAnnotation(archiveID, id);
 
     return withArchive(archiveID, [&](ArchiveAnnotations& archive) {
-        for (const auto& key : archive.log().historyOf(id)) {
-            if (isSame(archive.log().at(key), action)) return archive.remove({key});
-        }
-        return fail(kMethod, "AnnotationAction not found.");
+        bool isFound = false;
+        const auto choose = [&](const AnnotationLog& log) {
+            auto keys = log.historyOf(id);
+            std::erase_if(keys, [&](const auto& key) { return !isSame(log.at(key), action); });
+            isFound = !keys.empty();
+            keys.resize(isFound ? 1 : 0);
+            return keys;
+        };
+        const bool isRemoved = archive.remove(choose);
+        return isFound ? isRemoved : fail(kMethod, "AnnotationAction not found.");
     });
 }
 
@@ -277,8 +302,10 @@ bool AnnotationManager::handleArchiveSliceRemoval(const ArchiveID& archiveID,
                                                   unsigned long long length) {
     if (!isReady("handleSliceRemoval")) return false;
     if (length == 0 || !getArchive(archiveID)) return true;
-    return withArchive(archiveID,
-                       [&](ArchiveAnnotations& archive) { return archive.cutFront(length); });
+    return withArchive(archiveID, [&](ArchiveAnnotations& archive) {
+        archive.cuts().add(length);
+        return archive.catchUp();
+    });
 }
 
 bool AnnotationManager::cutArchive(
@@ -292,26 +319,33 @@ bool AnnotationManager::cutArchive(
     const auto annotations = getArchive(archive);
     lock.unlock();
     if (!annotations->cuts().add(removeFirstSlice)) return false;
+    followCuts(annotations);
+    return true;
+}
 
-    lock.lock();
+void AnnotationManager::followCuts(const std::shared_ptr<ArchiveAnnotations>& archive) {
+    if (!archive->cuts().get(0)) return;
+    const std::lock_guard lock(_mutex);
+    if (_actionArchive->isResting() || !archive->waitingTask.expired()) return;
     if (!_background) {
         _background = std::make_unique<Background>();
         _background->start();
     }
-    const auto& background = static_cast<const Background&>(*_background);
-    _background->post([annotations, &background] {
-        const std::lock_guard archiveLock(annotations->mutex());
-        if (annotations->cuts().next() &&
-            !annotations->makeReady([&] { return background.isStopping(); })) {
+    auto waiting = std::make_shared<int>();
+    archive->waitingTask = waiting;
+    _background->post([this, archive, waiting]() mutable {
+        waiting.reset();
+        if (!archive->catchUpInSteps()) {
             fail("handleArchiveSliceRemoval",
                  "A slice was removed, but the archive's annotations could not follow yet.");
+            if (!_actionArchive->isResting()) std::this_thread::sleep_for(kRetryInterval);
         }
     });
-    return true;
 }
 
 void AnnotationManager::rest() {
     std::unique_lock lock(_mutex);
+    if (_actionArchive) _actionArchive->setResting(true);
     const auto background = std::move(_background);
     lock.unlock();
 }

@@ -1,14 +1,18 @@
 #include "core/src/strell/database/annotations/ArchiveAnnotations.h"
 
 #include <algorithm>
+#include <chrono>
 #include <iterator>
-#include <list>
+#include <thread>
 
 #include "quarnel/base/Logger.h"
 
 namespace quarnel::strell {
 
 namespace {
+
+/// Those who annotate the archive wait for as many.
+constexpr std::ptrdiff_t kRestartsAtOnce = 100;
 
 /// Always false.
 bool failToCut(const char* message) {
@@ -18,45 +22,53 @@ bool failToCut(const char* message) {
 
 }  // namespace
 
+// Loading
+
 bool ArchiveAnnotations::load() {
     std::list<AnnotationAction*> actions;
-    _isLoaded = _table.initialize(_archiveID, _nextAnnotationID, actions, _payloadStore());
-    _log = AnnotationLog();
+    if (!_table.initialize(_archiveID, _nextAnnotationID, actions, _payloadStore())) return false;
+    AnnotationLog log;
     for (AnnotationAction* loaded : actions) {
         AnnotationAction::Owner action(loaded);
-        if (action && action->getAnnotation()) _log.add(std::move(action));
+        if (action && action->getAnnotation()) log.add(std::move(action));
     }
-    return _isLoaded;
-}
+    const bool isCutDone = hasTableFollowed();
 
-void ArchiveAnnotations::retire() {
-    _isRetired = true;
-    _cuts.clear();
-}
-
-bool ArchiveAnnotations::makeReady(const Cancellation& isCancelled) {
-    if (_isRetired || (!_isLoaded && !load())) return false;
-    while (const auto cut = _cuts.next()) {
-        if (!hasFollowed(*cut)) {
-            _cuts.noteLastOffset(_log.lastOffset().value_or(0));
-            // A failure may concern the payloads alone.
-            if (!cutFront(cut->length, isCancelled) && !(_isLoaded && hasFollowed(*_cuts.next()))) {
-                unload();
-                return false;
-            }
-        }
-        _cuts.finish();
-    }
+    const std::lock_guard lock(_logMutex);
+    if (isCutDone) _cuts.finish();
+    _isLoaded = true;
+    _isInDoubt = false;
+    _log = std::move(log);
+    _arrears.clear();
     return true;
 }
 
-bool ArchiveAnnotations::hasFollowed(const PendingCuts::Cut& cut) const {
-    return cut.lastOffset && hasMovedFrom(*cut.lastOffset);
+bool ArchiveAnnotations::makeReady() {
+    if (_isRetired) return false;
+    return (_isLoaded && !_isInDoubt) || load();
 }
 
-bool ArchiveAnnotations::hasMovedFrom(Offset lastOffset) const {
-    return lastOffset == 0 || _log.between(lastOffset, lastOffset).empty();
+void ArchiveAnnotations::retire() {
+    const std::lock_guard lock(_logMutex);
+    _isRetired = true;
+    _cuts.clear();
+    _arrears.clear();
 }
+
+bool ArchiveAnnotations::view(const std::function<bool(const AnnotationLog&)>& look) {
+    std::unique_lock logLock(_logMutex);
+    if (!_isLoaded) {
+        logLock.unlock();
+        const std::lock_guard lock(_mutex);
+        if (!makeReady()) return false;
+        logLock.lock();
+    }
+    if (_isRetired) return false;
+    followInLog();
+    return look(_log);
+}
+
+// Changing
 
 bool ArchiveAnnotations::isAllowed(AnnotationAction::EventEnum event, Offset offset,
                                    unsigned int id) const {
@@ -70,8 +82,16 @@ bool ArchiveAnnotations::isAllowed(AnnotationAction::EventEnum event, Offset off
 
 bool ArchiveAnnotations::add(AnnotationAction::EventEnum event, Offset offset,
                              const Annotation& annotation, const std::string& payloadText) {
+    std::unique_lock logLock(_logMutex);
+    followInLog();
     if (!isAllowed(event, offset, annotation.getID())) return false;
-    auto action = AnnotationAction::make(event, offset, annotation);
+    // The table has yet to move this action too.
+    Offset tableOffset = offset;
+    for (const Arrear& arrear : _arrears) tableOffset += arrear.length;
+    const std::size_t followedCuts = _arrears.size();
+    logLock.unlock();
+
+    auto action = AnnotationAction::make(event, tableOffset, annotation);
     if (!action) return false;
 
     // Without a buffer there would be no payload row, and the action would not load again.
@@ -80,70 +100,153 @@ bool ArchiveAnnotations::add(AnnotationAction::EventEnum event, Offset offset,
     if (hasContent && !stored.getPayload()) stored.setPayload(new Buffer);
 
     if (!_table.insert(_archiveID, action.get(), _payloadStore(), payloadText)) return false;
+    logLock.lock();
+    // The log may have followed another cut since.
+    for (auto cut = std::next(_arrears.begin(), followedCuts); cut != _arrears.end(); ++cut) {
+        offset -= std::min(offset, cut->length);
+    }
+    action->setOffset(offset);
     _log.add(std::move(action));
     return true;
 }
 
-bool ArchiveAnnotations::remove(const AnnotationLog::Keys& keys) {
+bool ArchiveAnnotations::remove(const std::function<Keys(const AnnotationLog&)>& choose) {
+    std::unique_lock logLock(_logMutex, std::defer_lock);
+    for (;;) {
+        if (!catchUp()) return false;
+        logLock.lock();
+        if (_arrears.empty()) break;
+        logLock.unlock();
+    }
     std::list<AnnotationAction*> actions;
-    for (const auto& key : keys) actions.push_back(_log.take(key).release());
+    for (const auto& key : choose(_log)) actions.push_back(_log.take(key).release());
+    logLock.unlock();
     const bool allRemoved = _table.removeAll(_archiveID, actions, _payloadStore());
     AnnotationAction::deallocate(actions);
     return allRemoved;
 }
 
-bool ArchiveAnnotations::restartAt(Offset cut, unsigned int id, Rewrite& rewrite) {
+// Following the loss of slices
+
+void ArchiveAnnotations::followInLog() {
+    while (const auto cut = _cuts.get(_arrears.size())) {
+        Arrear& arrear = _arrears.emplace_back(Arrear{cut->length, {}});
+        for (const unsigned int id : _log.changedWithin(cut->length)) {
+            arrear.restarts.push_back(restartAt(cut->length, id));
+        }
+        _log.shift(cut->length);
+    }
+}
+
+/// Replaces what happened to an annotation before `cut` by a `CREATE` there, if it is live.
+ArchiveAnnotations::Restart ArchiveAnnotations::restartAt(Offset cut, unsigned int id) {
+    Restart restart;
     auto keys = _log.historyOf(id);
     if (auto state = _log.stateOf(id, cut); state && state->getOffset() < cut) {
         const AnnotationLog::Key creation = _log.lifetimeOf(id)->creation;
-        const Offset previousOffset = state->getOffset();
-        state->setEventID(AnnotationAction::CREATE);
-        state->setOffset(cut);
-
+        restart.previousOffset = state->getOffset();
         const bool isModified = std::ranges::any_of(keys, [&](const auto& key) {
             return _log.offsetOf(key) <= cut &&
                    _log.at(key).getEventID() == AnnotationAction::MODIFY;
         });
-        if (!isModified && state->getNumber() != 0) {
-            rewrite.restarted.push_back(state.get());
-        } else if (!_table.update(_archiveID, state.get(), previousOffset, _payloadStore())) {
-            return false;
-        }
+        restart.hasNewPayload = isModified || creation.number == 0;
+        state->setEventID(AnnotationAction::CREATE);
+        restart.creation = state->clone();
+        // Until the table is shifted, an action lies where its payload does.
+        if (restart.hasNewPayload) restart.creation->setOffset(cut);
+        state->setOffset(cut);
         _log.take(creation);
         _log.add(std::move(state));
         std::erase(keys, creation);
     }
-    std::ranges::copy_if(keys, std::back_inserter(rewrite.past),
-                         [&](const auto& key) { return _log.offsetOf(key) < cut; });
+    for (const auto& key : keys) {
+        if (_log.offsetOf(key) < cut) restart.past.push_back(_log.take(key));
+    }
+    return restart;
+}
+
+ArchiveAnnotations::Arrear* ArchiveAnnotations::nextArrear() {
+    const std::lock_guard lock(_logMutex);
+    followInLog();
+    return _arrears.empty() ? nullptr : &_arrears.front();
+}
+
+bool ArchiveAnnotations::catchUp() {
+    while (Arrear* const arrear = nextArrear()) {
+        if (!reduce(*arrear)) return false;
+    }
     return true;
 }
 
-bool ArchiveAnnotations::cutFront(Offset length, const Cancellation& isCancelled) {
-    const Offset lastOffset = _log.lastOffset().value_or(0);
-    const auto shiftTable = [&] { return _table.adjust(_archiveID, length, _payloadStore()); };
-    const bool isDone = _table.transact([&] {
-        Rewrite rewrite;
-        const auto restart = [&](unsigned int id) {
-            return !isCancelled() && restartAt(length, id, rewrite);
-        };
-        return std::ranges::all_of(_log.changedWithin(length), restart) &&
-               _table.updateAll(_archiveID, rewrite.restarted) && remove(rewrite.past) &&
-               shiftTable();
-    });
-    if (isDone) {
-        _log.shift(length);
+bool ArchiveAnnotations::catchUpInSteps() {
+    for (;;) {
+        std::unique_lock lock(_mutex);
+        const auto begin = std::chrono::steady_clock::now();
+        if (!makeReady()) return false;
+        Arrear* const arrear = nextArrear();
+        if (!arrear) return true;
+        if (!reduce(*arrear)) return false;
+        lock.unlock();
+        std::this_thread::sleep_for(std::chrono::steady_clock::now() - begin);
+    }
+}
+
+bool ArchiveAnnotations::reduce(Arrear& arrear) {
+    if (_table.isResting()) return false;
+    const Offset length = arrear.length;
+    const bool isLast = arrear.restarts.empty();
+    const auto portion =
+        arrear.restarts.end() - std::min(kRestartsAtOnce, std::ssize(arrear.restarts));
+    // Until the last step, a killed server leaves a table that describes the rest as well as
+    // before.
+    if (_table.transact([&] {
+            return isLast ? shiftTable(length) : write({portion, arrear.restarts.end()});
+        })) {
+        arrear.restarts.erase(portion, arrear.restarts.end());
+        if (!isLast) return true;
+        const std::lock_guard lock(_logMutex);
+        _arrears.pop_front();
+        _cuts.finish();
         return true;
     }
-    if (isCancelled()) {
-        unload();
-        return false;
-    }
     failToCut("Failed to update AnnotationAction");
-    // The connection may have been lost when all was done.
-    if (!load() || hasMovedFrom(lastOffset)) return _isLoaded;
-    // Annotations keep their history in the lost part, all of which then lies at offset 0.
-    const bool isShifted = shiftTable() || failToCut("Failed to adjust AnnotationAction offsets.");
+
+    // The connection may have been lost when all was done, or a payload store refuse its part.
+    // Annotations may keep their history in the lost part, all of which then lies at offset 0.
+    _isInDoubt = true;
+    const bool isShifted = hasTableFollowed() || shiftTable(length) || hasTableFollowed() ||
+                           failToCut("Failed to adjust AnnotationAction offsets.");
     return load() && isShifted;
+}
+
+bool ArchiveAnnotations::write(std::span<const Restart> restarts) {
+    std::vector<const AnnotationAction*> changed;
+    std::list<AnnotationAction*> past;
+    for (const Restart& restart : restarts) {
+        for (const auto& action : restart.past) past.push_back(action.get());
+        AnnotationAction* const creation = restart.creation.get();
+        if (!creation) continue;
+        if (!restart.hasNewPayload) {
+            changed.push_back(creation);
+        } else if (!_table.update(_archiveID, creation, restart.previousOffset, _payloadStore())) {
+            return false;
+        }
+    }
+    return _table.updateAll(_archiveID, changed) &&
+           _table.removeAll(_archiveID, past, _payloadStore());
+}
+
+bool ArchiveAnnotations::shiftTable(Offset length) {
+    const auto lastOffset = _table.getLastOffset(_archiveID);
+    if (!lastOffset) return false;
+    _cuts.noteLastOffset(*lastOffset);
+    return _table.adjust(_archiveID, length, _payloadStore());
+}
+
+bool ArchiveAnnotations::hasTableFollowed() {
+    const auto cut = _cuts.get(0);
+    if (!cut || !cut->lastOffset) return false;
+    return *cut->lastOffset == 0 || _table.hasActionAt(_archiveID, *cut->lastOffset) == false;
 }
 
 }  // namespace quarnel::strell

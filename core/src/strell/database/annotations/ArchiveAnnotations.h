@@ -1,7 +1,10 @@
 #pragma once
 
 #include <functional>
+#include <list>
+#include <memory>
 #include <mutex>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -13,12 +16,14 @@
 namespace quarnel::strell {
 
 /// The annotations of one archive: a log in memory whose changes are written to the action table.
+/// When the archive has lost its first slice, the log follows at once, and the table in short
+/// steps.
 class ArchiveAnnotations {
 public:
     using Offset = AnnotationLog::Offset;
+    using Keys = AnnotationLog::Keys;
     /// Gives the payload store, or null, each time that it is needed.
     using PayloadStoreFinder = std::function<AnnotationPayloadArchive*()>;
-    using Cancellation = std::function<bool()>;
 
     ArchiveAnnotations(const ArchiveInformation& archive, AnnotationActionArchive& table,
                        PayloadStoreFinder payloadStore)
@@ -29,42 +34,64 @@ public:
 
     /// Needs no lock, and never waits for one.
     PendingCuts& cuts() { return _cuts; }
+    /// Runs `look` on the log, without a lock of the caller's. It waits for the database only until
+    /// the annotations are loaded; false when they cannot be.
+    bool view(const std::function<bool(const AnnotationLog&)>& look);
+    /// Has the table follow the cuts, and leaves time for others in between.
+    bool catchUpInSteps();
+    /// Lives until a task that will call it begins; for the `AnnotationManager`.
+    std::weak_ptr<int> waitingTask;
 
-    /// For all that follows, which needs the annotations to be ready.
+    /// For all that follows; held while the database works.
     std::mutex& mutex() { return _mutex; }
-    /// Loads the annotations if they are not, and has them follow the cuts. After a failure, or
-    /// when `isCancelled`, that is left to the next call.
-    bool makeReady(const Cancellation& isCancelled = [] { return false; });
-    void unload() { _isLoaded = false; }
+    /// Loads the annotations if they are not.
+    bool makeReady();
+    /// Has `makeReady` load them anew.
+    void doubt() { _isInDoubt = true; }
     /// The archive is gone: nothing makes its annotations ready again.
     void retire();
-    const AnnotationLog& log() const { return _log; }
+
+    // These need the annotations to be ready.
 
     unsigned int takeNextAnnotationID() { return _nextAnnotationID++; }
     /// Stores a copy of `annotation`. All but a `CREATE` must lie in its lifetime.
     bool add(AnnotationAction::EventEnum event, Offset offset, const Annotation& annotation,
              const std::string& payloadText = "");
     /// The actions leave the log whatever the table says; false when it refused any.
-    bool remove(const AnnotationLog::Keys& keys);
-    /// Makes the log and the table describe an archive that has lost its first `length` bytes.
-    /// After a failure the log is as the table.
-    bool cutFront(
-        Offset length, const Cancellation& isCancelled = [] { return false; });
+    bool remove(const std::function<Keys(const AnnotationLog&)>& choose);
+    /// Has the table follow the cuts. What fails is tried again the next time.
+    bool catchUp();
 
 private:
-    struct Rewrite {
-        std::vector<const AnnotationAction*> restarted;  ///< In the log, with their payloads as is.
-        AnnotationLog::Keys past;                        ///< To be removed.
+    /// An annotation that something happened to in a slice that is gone. The offsets are the
+    /// table's.
+    struct Restart {
+        AnnotationAction::Owner creation;  ///< With its state at the cut; null if it has ended.
+        Offset previousOffset = 0;         ///< Of `creation`.
+        bool hasNewPayload = false;        ///< Which is then written with it.
+        std::vector<AnnotationAction::Owner> past;  ///< To be removed.
+    };
+    /// What the table has yet to do for a cut that the log has followed.
+    struct Arrear {
+        Offset length;
+        std::vector<Restart> restarts;
     };
 
     bool load();
-    bool hasFollowed(const PendingCuts::Cut& cut) const;
-    /// Whether the actions have moved since the last one lay there.
-    bool hasMovedFrom(Offset lastOffset) const;
     bool isAllowed(AnnotationAction::EventEnum event, Offset offset, unsigned int id) const;
-    /// Replaces what happened to an annotation before `cut` by a `CREATE` there, if it is live. The
-    /// rows in `rewrite` are left to be written together.
-    bool restartAt(Offset cut, unsigned int id, Rewrite& rewrite);
+
+    /// Has the log follow the cuts, under its lock.
+    void followInLog();
+    Restart restartAt(Offset cut, unsigned int id);
+
+    /// The next thing that the table has to follow, or null.
+    Arrear* nextArrear();
+    /// Writes a portion of it.
+    bool reduce(Arrear& arrear);
+    bool write(std::span<const Restart> restarts);
+    bool shiftTable(Offset length);
+    /// Whether the table has moved for the next cut; a kill or a failure may hide that.
+    bool hasTableFollowed();
 
     const ArchiveID _archiveID;
     AnnotationActionArchive& _table;
@@ -72,10 +99,16 @@ private:
     PendingCuts _cuts;
 
     std::mutex _mutex;
+    unsigned int _nextAnnotationID = 0;
+    bool _isInDoubt = false;  ///< The table may hold something else than the log.
+
+    /// Taken last and never held while the database works. It guards all that follows, whose
+    /// changes need both locks, but for those of `followInLog`.
+    std::mutex _logMutex;
     bool _isRetired = false;
     bool _isLoaded = false;
-    unsigned int _nextAnnotationID = 0;
     AnnotationLog _log;
+    std::list<Arrear> _arrears;  ///< One for each of the first cuts.
 };
 
 }  // namespace quarnel::strell

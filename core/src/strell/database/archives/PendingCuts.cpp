@@ -80,9 +80,14 @@ bool PendingCuts::add(const RemoveSlice& removeFirstSlice) {
     return isGone;
 }
 
-std::optional<PendingCuts::Cut> PendingCuts::next() const {
+void PendingCuts::add(unsigned long long length) {
     const std::lock_guard lock(_mutex);
-    return _cuts.empty() ? std::nullopt : std::optional(_cuts.front());
+    write(_cuts.emplace_back(Cut{"", length}));
+}
+
+std::optional<PendingCuts::Cut> PendingCuts::get(std::size_t index) const {
+    const std::lock_guard lock(_mutex);
+    return index < _cuts.size() ? std::optional(*std::next(_cuts.begin(), index)) : std::nullopt;
 }
 
 void PendingCuts::noteLastOffset(unsigned long long offset) {

@@ -28,8 +28,11 @@ public:
 
     /// Adds the first slice, unless its removal fails. On a full disk it goes without a note.
     bool add(const RemoveSlice& removeFirstSlice);
+    /// Adds bytes that somebody else has removed.
+    void add(unsigned long long length);
 
-    std::optional<Cut> next() const;
+    /// Counts from the next one that the annotations have to follow.
+    std::optional<Cut> get(std::size_t index) const;
     void noteLastOffset(unsigned long long offset);
     /// Done with the next one.
     void finish();

@@ -219,10 +219,17 @@ TEST_P(Store, ADroppedSliceDoesNotWaitForTheDatabase) {
     ASSERT_TRUE(isSQLite || strell::run(source, writer, "LOCK TABLE AnnotationAction", {}));
     Offset removed = 0;
     EXPECT_TRUE(store->archives.removeArchiveSlice(removed, archive));
+    // Who annotates waits for it, but not those who watch.
+    auto annotating = std::async(std::launch::async, [&] {
+        Annotation annotation(0, TestStore::kBinary, nullptr, "", {}, 0);
+        return store->annotations.create(annotation, otherID, 1, "");
+    });
+    expectModel(removed);
     AnnotationManager::Actions none;
     EXPECT_TRUE(store->annotations.getStatus(otherID, 0, none, false));
     strell::run(source, writer, "COMMIT", {});
     source.disconnect(writer);
+    EXPECT_TRUE(annotating.get());
     expectModel(removed);
 
     // What the database refuses is made up for, even by the next server.
@@ -231,12 +238,35 @@ TEST_P(Store, ADroppedSliceDoesNotWaitForTheDatabase) {
     database.shell("ALTER TABLE AnnotationText RENAME TO Away");
     Offset more = 0;
     EXPECT_TRUE(store->archives.removeArchiveSlice(more, archive));
-    EXPECT_FALSE(store->annotations.getStatus(id, 0, none, false));
+    expectModel(removed + more);
     restart();
     database.shell("ALTER TABLE Away RENAME TO AnnotationText");
     expectModel(removed + more);
     restart();
     expectModel(removed + more);
+}
+
+TEST_P(Store, AnotherServerFinishesWhatOneLeftOfADroppedSlice) {
+    for (int note = 0; note < 120; ++note) {
+        act(note % 90, Action::CREATE);
+        act(99, note % 2 ? Action::MOVE : Action::MODIFY);
+    }
+    const Bytes slice(100);
+    Offset removed = 0;
+    for (int drop = 0; drop < 2; ++drop) {
+        ASSERT_TRUE(archive.write(slice.data(), drop == 0 ? 100 : 5));
+        ASSERT_TRUE(archive.newSlice());
+        Offset length = 0;
+        ASSERT_TRUE(store->archives.removeArchiveSlice(length, archive));
+        removed += length;
+        Annotation late(0, TestStore::kBinary, nullptr, "", {}, 0);
+        ASSERT_TRUE(store->annotations.create(late, id, 1000, ""));
+        restart();
+        for (const Offset offset : {105, 500}) {
+            EXPECT_TRUE(status(offset - removed) == model.at(offset)) << "at " << offset;
+        }
+        EXPECT_EQ(status(1000).size(), model.at(1000).size() + 1 + drop);
+    }
 }
 
 TEST_P(Store, OnlyAnActionWhosePayloadIsGoneIsDeleted) {
