@@ -1,6 +1,9 @@
 #include <Eigen/LU>
+#include <limits>
+#include <utility>
 
 #include "core/src/vision/mosaic/video/layout/GeoregisteredFit.h"
+#include "core/src/vision/mosaic/video/layout/LayoutGeometry.h"
 #include "core/src/vision/mosaic/video/layout/Straightening.h"
 #include "core/src/vision/mosaic/video/layout/VLayoutAlgo.h"
 
@@ -94,16 +97,34 @@ public:
     VLayoutAlgoPlanar() : VLayoutAlgo("LayoutAlgoPlanar: ") {}
 
 private:
+    /// Between where frames are placed and where the registrations say: the mean squared
+    /// distance of their corners.
+    double disagreement(const Homographies& placed, const std::vector<MeasuredPair>& pairs) const {
+        double sum = 0;
+        for (const auto& [a, b, aToB] : pairs) {
+            const auto is = MappedFrame(placed[a], frameRect()).corners();
+            const auto shouldBe = MappedFrame(placed[b] * aToB, frameRect()).corners();
+            for (std::size_t i = 0; i < is.size(); ++i) sum += (is[i] - shouldBe[i]).squaredNorm();
+        }
+        return sum / (4 * pairs.size());
+    }
+
     /// The chains from the first frame have drifted apart where they meet again. This fits all
     /// registrations at once, and holds on to the chains just enough to keep the mosaic in place.
     void spreadDrift(const MatchGraph& segment, Homographies& intoFirst) const {
         constexpr double kTrustInRegistrations = 0.9999;
+        constexpr double kTolerable = 1;                                // square pixels
         if (segment.GetEdgeCount() < segment.GetVertexCount()) return;  // no loop is closed
         std::vector<MeasuredPair> pairs(segment.GetEdgeCount());
         for (int i = 0; i < segment.GetEdgeCount(); ++i) {
             segment.GetEdge(i, pairs[i].a, pairs[i].b, pairs[i].aToB);
         }
-        FitKeyFrameHomographies(intoFirst, pairs, frameRect(), kTrustInRegistrations);
+        // One fit does not carry a correction through thousands of frames.
+        double before = std::numeric_limits<double>::infinity(), now = before;
+        do {
+            FitKeyFrameHomographies(intoFirst, pairs, frameRect(), kTrustInRegistrations);
+            before = std::exchange(now, disagreement(intoFirst, pairs));
+        } while (now > kTolerable && now < before / 2);
     }
 
     EResult layOut(const MatchGraph& segment, int /*index*/, int /*count*/) override {

@@ -113,6 +113,55 @@ TEST(PlanarLayout, SpreadsTheDriftRoundALoop) {
     }
 }
 
+TEST(PlanarLayout, ALongSurveyMeetsItself) {
+    constexpr int kStrips = 14, kLength = 80;
+    std::mt19937 random(1);
+    std::normal_distribution<double> noise(0, 1.2);
+    Homographies truth;
+    for (int strip = 0; strip < kStrips; ++strip) {
+        for (int i = 0; i < kLength; ++i) {
+            truth.push_back(strip % 2
+                                ? scaleAndShift(-1, 320 + 64 * (kLength - 1 - i), 240 + 150 * strip)
+                                : scaleAndShift(1, 64 * i, 150 * strip));
+        }
+    }
+    VTrackingData pairs;
+    const auto measure = [&](int a, int b) {
+        const Homography aToB = truth[b].inverse() * truth[a];
+        std::vector<tnl_vector_3> from, to;
+        for (const tnl_vector_2& p : MappedFrame(translation(0, 0), kRect).corners()) {
+            from.push_back(tmv_homogenize(p));
+            to.push_back(aToB * tnl_vector_3(p.x() + noise(random), p.y() + noise(random), 1));
+        }
+        Homography measured;
+        tmv_H_from_matches(from, to, measured);
+        pairs.add(100 + a, 100 + b, measured);
+    };
+    for (int i = 1; i < std::ssize(truth); ++i) {
+        measure(i - 1, i);
+        if (i >= kLength && i % 10 == 0) measure(i / kLength * kLength * 2 - 1 - i, i);
+    }
+    const Owned<ILayoutAlgoPlanar> algorithm(createLayoutAlgoPlanar());
+    algorithm->setTrackingData(&pairs);
+    algorithm->setActiveArea(kArea);
+    ASSERT_EQ(algorithm->run(), ESuccess);
+
+    const VLayout& layout = layoutOf(*algorithm, 0);
+    std::map<Ticks, Homography> placed;
+    for (std::size_t i = 0; i < layout.GetTimestamps().size(); ++i) {
+        placed[layout.GetTimestamps()[i]] = layout.GetHomographies()[i];
+    }
+    ASSERT_EQ(placed.size(), truth.size());
+    double furthest = 0;
+    for (const auto& [a, b, H] : pairs.getEntries()) {
+        const tnl_vector_2 centre(160, 120);
+        const tnl_vector_2 apart =
+            mapPoint(placed[b], mapPoint(H, centre)) - mapPoint(placed[a], centre);
+        furthest = std::max(furthest, apart.norm());
+    }
+    EXPECT_LT(furthest, 4);  // 9 after a single fit
+}
+
 /// Forty oblique frames along a line or round a circle, registered exactly.
 struct Flight {
     static constexpr int kFrames = 40;
