@@ -15,6 +15,9 @@ constexpr unsigned int kCornerWindow = 5;
 constexpr double kCornerDistance = 5;
 constexpr std::size_t kLeastFeatures = 5;
 constexpr std::size_t kLeastInliers = 10;
+/// Of the matches. Where fewer agree, as over lawn that the coder has blurred, they mostly do so by
+/// chance, and the frame's corners may be 20 pixels off.
+constexpr double kLeastInlierShare = 1.0 / 3;
 constexpr float kLeastSimilarity = -0.25F;
 constexpr float kLeastCorrelation = 0.1F;
 constexpr int kFinestTrackedLevel = 2;
@@ -86,6 +89,7 @@ void FrameRegistrar::reset() {
     _previous = {};
     _current = {};
     _detectedCount = 0;
+    _matchCount = 0;
     _previousInliers.clear();
     _currentInliers.clear();
 }
@@ -130,6 +134,7 @@ bool FrameRegistrar::matchFeatures(Homography& map) {
         _currentInliers.push_back(outlineOf(_current.features[match.first]));
         _previousInliers.push_back(outlineOf(_previous.features[match.second]));
     }
+    _matchCount = _currentInliers.size();
 
     tmv_msac_H estimator;
     estimator.set_correspondences(pointsOf(_currentInliers), pointsOf(_previousInliers));
@@ -189,7 +194,8 @@ bool FrameRegistrar::findShift(Homography& shift, const Rectangle& pattern) {
 }
 
 bool FrameRegistrar::hasEnoughInliers() const {
-    return _currentInliers.size() >= kLeastInliers;
+    return _currentInliers.size() >= kLeastInliers &&
+           _currentInliers.size() >= kLeastInlierShare * _matchCount;
 }
 
 bool FrameRegistrar::isWellCorrelated() const {

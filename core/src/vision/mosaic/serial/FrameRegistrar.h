@@ -53,6 +53,7 @@ private:
 
     CornerDetector _detector;
     std::size_t _detectedCount = 0;
+    std::size_t _matchCount = 0;
     std::list<Feature> _previousInliers;
     std::list<Feature> _currentInliers;
 

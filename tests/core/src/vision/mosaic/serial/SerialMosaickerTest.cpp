@@ -5,6 +5,7 @@
 #include <Eigen/LU>
 #include <climits>
 #include <cmath>
+#include <random>
 
 #include "quarnel/gis/GISUtilities.h"
 #include "tests/support/frames/Frames.h"
@@ -144,6 +145,21 @@ TEST_F(Pan, BothMethodsRebuildThePhotograph) {
     std::list<Feature> previous, current;
     mosaicker.getFeatures(previous, current);
     EXPECT_TRUE(previous.empty() && current.empty());
+}
+
+TEST_F(Pan, RejectsFramesWhoseMatchesAgreeByChance) {
+    ASSERT_EQ(mosaicker.initialize({}, false, 0.5, 1, /*distortionTolerance*/ 0), SUCCESS);
+    std::mt19937 random(1);
+    const auto noisy = [&](int index) {
+        const GreyFrame clear = frame(index);
+        return GreyFrame(kFrameSize, [&](int x, int y) {
+            return 60 + clear.getBaseAddress()[y * clear.getStride() + x] / 16 + random() % 10;
+        });
+    };
+    ASSERT_EQ(mosaicker.addImage(step, noisy(0)), SUCCESS);
+    for (int i = 1; i < 6; ++i) {
+        EXPECT_EQ(mosaicker.addImage(step, noisy(i)), REGISTRATION_FAILURE) << i;
+    }
 }
 
 TEST_F(Pan, TheDullestGroundHasCornersEnough) {
