@@ -15,12 +15,15 @@ namespace {
 
 constexpr double kGroupingRadius = 5;
 constexpr double kAssumedFieldOfView = 45;
+/// In degrees. A view that is tilted less shows the ground below its camera. That is then taken for
+/// its centre, as the true one depends on the ground's height, which is unknown.
+constexpr double kLeastTilt = kAssumedFieldOfView / 2;
 /// Three standard deviations, in median absolute deviations.
 constexpr double kEdgeLimitFactor = 3 * 1.48;
 /// Of the median. Evenly spaced images have no deviation, and must keep their edges.
 constexpr double kLeastDeviation = 0.1;
 
-/// The point below the camera, unless it is known to have looked at another.
+/// The point below the camera, unless it is known to have looked past that point.
 gis::GeoCoordinate findFootprintCentre(const ImageMetadata& record, gis::FourCorners& area) {
     constexpr double kDegrees = 180 / std::numbers::pi;
     const gis::GeoCoordinate camera = *getPosition(record);
@@ -30,7 +33,8 @@ gis::GeoCoordinate findFootprintCentre(const ImageMetadata& record, gis::FourCor
         const tnl_vector_3 axis = Eigen::Quaterniond(w, x, y, z) * tnl_vector_3::UnitZ();
         const double heading = std::atan2(axis.x(), axis.y()) * kDegrees;
         const double pitch = std::asin(std::clamp(axis.z(), -1.0, 1.0)) * kDegrees;
-        const bool seesGround = area.update(camera, heading, pitch, 0, 0, 0, 0, kAssumedFieldOfView,
+        const bool seesGround = pitch > kLeastTilt - 90 &&
+                                area.update(camera, heading, pitch, 0, 0, 0, 0, kAssumedFieldOfView,
                                             kAssumedFieldOfView, gis::Geodesy::GEOID) &&
                                 area.getLocation(centre, gis::FourCorners::CENTER);
         if (!seesGround) centre = camera;

@@ -49,13 +49,16 @@ TEST(PairSelection, AnEvenGridKeepsItsEdgesAndAStrayImageGetsNone) {
 }
 
 TEST(PairSelection, CentresFollowTheViewAndCrossTheAntimeridian) {
-    std::vector<ImageMetadata> records(4, {.latitude = 0, .longitude = 179.9999, .altitude = 100});
+    std::vector<ImageMetadata> records(5, {.latitude = 0, .longitude = 179.9999, .altitude = 100});
     records[1].longitude = -179.9999;
     records[1].altitude = -20;
     records[2].reset();
-    // North, 45 degrees down.
-    const Eigen::Quaterniond q(Eigen::AngleAxisd(-std::numbers::pi * 3 / 4, tnl_vector_3::UnitX()));
-    records[3].orientation = {q.w(), q.x(), q.y(), q.z()};
+    // North, 45 degrees down; then so steeply that it sees the ground below.
+    for (const auto& [record, degrees] : {std::pair{3, 45}, {4, 80}}) {
+        const Eigen::Quaterniond q(
+            Eigen::AngleAxisd(-std::numbers::pi * (90 + degrees) / 180, tnl_vector_3::UnitX()));
+        records[record].orientation = {q.w(), q.x(), q.y(), q.z()};
+    }
 
     gis::FourCorners area;
     area.initialize(nullptr);
@@ -63,6 +66,7 @@ TEST(PairSelection, CentresFollowTheViewAndCrossTheAntimeridian) {
     EXPECT_LT((*centres[1] - *centres[0] - tnl_vector_2(22.26, 0)).norm(), 0.01);
     EXPECT_FALSE(centres[2]);
     EXPECT_LT((*centres[3] - *centres[0] - tnl_vector_2(0, 100)).norm(), 0.5);
+    EXPECT_EQ(*centres[4], *centres[0]);
 }
 
 }  // namespace
