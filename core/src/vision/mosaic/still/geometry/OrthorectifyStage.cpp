@@ -12,22 +12,33 @@
 namespace quarnel::vision::sim {
 namespace {
 
+/// The record that stands for the camera of a cluster.
+const ImageMetadata& getCameraRecord(const MosaicJob& job, const Cluster& cluster) {
+    const std::vector<ImageMetadata>& records = job.results.images.records;
+    const auto found = std::ranges::find_if(
+        cluster.images, [&](int image) { return records[image].hasFocalLength(); });
+    return found == cluster.images.end() ? job.getFirstRecord() : records[*found];
+}
+
+/// Clusters may differ, as they do in the documents of a survey whose focal length was optimised.
 Result checkFocalLengths(const MosaicJob& job, const StageLog& log) {
     if (job.settings.fixedFieldOfView > 0) return Facade::SUCCESS;
-    const ImageMetadata& first = job.getFirstRecord();
-    if (!first.hasFocalLength()) {
+    if (!job.getFirstRecord().hasFocalLength()) {
         log.warning("Cannot orthorectify : no field-of-view meta-data");
         return Facade::NO_FIELD_OF_VIEW;
     }
-    // Images read from the cache have six digits of it, and new ones all.
-    const double rounding = 1e-5 * first.focalLengthX;
-    const auto differs = [&](const ImageMetadata& record) {
-        return record.hasFocalLength() &&
-               std::abs(record.focalLengthX - first.focalLengthX) > rounding;
-    };
-    if (std::ranges::any_of(job.results.images.records, differs)) {
-        log.error("Only constant focal length image sets are supported!");
-        return Facade::FOCAL_LENGTH_NOT_CONSTANT;
+    for (const Cluster& cluster : job.results.clusters) {
+        const double common = getCameraRecord(job, cluster).focalLengthX;
+        const auto differs = [&](int image) {
+            const ImageMetadata& record = job.results.images.records[image];
+            // Images read from the cache have six digits of it, and new ones all.
+            return record.hasFocalLength() &&
+                   std::abs(record.focalLengthX - common) > 1e-5 * common;
+        };
+        if (std::ranges::any_of(cluster.images, differs)) {
+            log.error("Only constant focal length image sets are supported!");
+            return Facade::FOCAL_LENGTH_NOT_CONSTANT;
+        }
     }
     return Facade::SUCCESS;
 }
@@ -45,7 +56,7 @@ void orthorectifyCluster(const MosaicJob& job, const StageLog& log, Cluster& clu
                                     describeCameraSettings(job.settings, k));
     if (!loadClusterGeometry(job.cache, key, cluster)) {
         const tnl_matrix_3x3 K =
-            makeCalibration(job.getFirstRecord(), job.settings.fixedFieldOfView);
+            makeCalibration(getCameraRecord(job, cluster), job.settings.fixedFieldOfView);
         ClusterGeometry geometry{initialOrthoCameras(K, cluster.homographies), {0, 0, 1, 0}, k};
         tnl_require(!geometry.cameras.empty());
         for (tnl_matrix_3x4& P : geometry.cameras) P = K * P;

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <Eigen/Geometry>
 #include <Eigen/LU>
 #include <filesystem>
 #include <random>
@@ -171,6 +172,22 @@ TEST_F(SurveyStages, AWrongFocalLengthCanBeFixedOrOptimised) {
     settings.fixedFieldOfView = 2 * std::atan(400 / survey().focalLength) * 180 / M_PI;
     georegister();
     EXPECT_LT(measureWorstError(), 3);
+}
+
+TEST_F(SurveyStages, ClustersMayDifferInFocalLength) {
+    match();
+    std::erase_if(results.acceptedPairs,
+                  [](const MatchedPair& pair) { return pair.first / 4 != pair.second / 4; });
+    for (int i = 4; i < 12; ++i) results.images.records[i].focalLengthX *= i < 8 ? 1.01 : 1.1;
+    ASSERT_EQ(optimizeClusters(job), 0);
+    ASSERT_EQ(results.clusters.size(), 3U);
+    ASSERT_EQ(orthorectifyMosaics(job), 0);
+    for (const Cluster& cluster : results.clusters) {
+        const tnl_matrix_3x3 M = cluster.geometry.cameras[0].leftCols<3>();
+        const tnl_vector_3 axis = M.row(2).transpose().normalized(), x = M.row(0).transpose();
+        EXPECT_NEAR(x.cross(axis).norm() / M.row(2).norm(),
+                    results.images.records[cluster.images[0]].focalLengthX, 1);
+    }
 }
 
 TEST_F(SurveyStages, MissingAndWildPositionsDoNotMoveTheMosaic) {
