@@ -69,7 +69,7 @@ Result getBreakdownResult(Facade::StageEnum stage) {
 
 }  // namespace
 
-MosaicEngine::MosaicEngine(const std::vector<std::string>& paths) : _paths(paths) {
+MosaicEngine::MosaicEngine() {
     AssertHandler::setLevels(_settings.logLevels);
     AssertHandler::install();
 }
@@ -129,12 +129,12 @@ bool MosaicEngine::remove(Listener* listener) {
 
 Result MosaicEngine::runAll() {
     if (!isInitialized()) return Facade::NOT_INITIALIZED;
-    if (_paths.empty()) return Facade::NO_IMAGES;
+    if (getSettings().imageList.empty()) return Facade::NO_IMAGES;
     return launch(listStages(getSettings()), true) ? Facade::SUCCESS : Facade::THREAD_START_FAILED;
 }
 
 bool MosaicEngine::runAlone(Stage stage) {
-    if (stage == READ_IMAGES && _paths.empty()) return false;
+    if (stage == READ_IMAGES && getSettings().imageList.empty()) return false;
     if (stage == ANALYZE_CONNECTIVITY) return launch({stage, MATCH_PAIRS}, false);
     return launch({stage}, false);
 }
@@ -233,7 +233,7 @@ Result MosaicEngine::runBody(Stage stage) {
     switch (stage) {
         case READ_IMAGES:
             _results = {};
-            return readImages(_results.images, _paths, _cache, getGeodesy(), *this);
+            return readImages(_results.images, settings.imageList, _cache, getGeodesy(), *this);
         case DETECT_FEATURES: return detectFeatures(job);
         case ANALYZE_CONNECTIVITY: return choosePairs(job, _candidatePairs);
         case MATCH_PAIRS: return matchSpecifiedPairs(job, _candidatePairs);

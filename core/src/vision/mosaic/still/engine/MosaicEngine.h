@@ -28,8 +28,7 @@ public:
         int clusterCount = 0;
     };
 
-    /// Borrows the list, and reads it in the stage `READ_IMAGES`.
-    explicit MosaicEngine(const std::vector<std::string>& paths);
+    MosaicEngine();
     ~MosaicEngine() override;
 
     Result initialize(const gis::FourCorners* area);
@@ -75,7 +74,6 @@ private:
     void forEach(std::size_t count, const LoopBody& body) override { _jobs.run(count, body); }
     void runJobs(std::size_t count, const LoopBody& body) override;
 
-    const std::vector<std::string>& _paths;
     const gis::FourCorners* _area = nullptr;
     MosaicCache _cache;
     std::atomic<bool> _isAborted = false;

@@ -5,11 +5,11 @@ namespace quarnel::vision {
 using sim::MosaicSettings;
 
 void StillImageMosaicker::setImageList(const std::vector<std::string>& paths) {
-    _state->paths = paths;
+    _state->set(&MosaicSettings::imageList, paths);
 }
 
 const std::vector<std::string>& StillImageMosaicker::getImageList() const {
-    return _state->paths;
+    return _state->settings.imageList;
 }
 
 void StillImageMosaicker::setImageMask(const Mask& mask) {

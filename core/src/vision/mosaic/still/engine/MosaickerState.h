@@ -8,7 +8,6 @@
 namespace quarnel::vision {
 
 struct StillImageMosaicker::State {
-    std::vector<std::string> paths;
     /// Never null. A mask cannot be assigned.
     std::unique_ptr<Mask> mask = std::make_unique<Mask>();
     /// As the application has made them, which it may do before there is an engine.

@@ -13,7 +13,7 @@ StillImageMosaicker::~StillImageMosaicker() {
 
 StillImageMosaicker::ResultEnum StillImageMosaicker::initialize(gis::FourCorners* area) try {
     if (isInitialized()) return SUCCESS;
-    if (!_state->engine) _state->engine = std::make_unique<sim::MosaicEngine>(_state->paths);
+    if (!_state->engine) _state->engine = std::make_unique<sim::MosaicEngine>();
     _state->engine->setSettings(_state->settings);
     return _state->engine->initialize(area);
 } catch (const std::bad_alloc&) {

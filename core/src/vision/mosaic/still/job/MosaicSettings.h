@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "libs/imagecore/tic_image.h"
 #include "quarnel/vision/StillImageMosaicker.h"
@@ -19,6 +20,7 @@ struct LogLevels {
 
 /// The settings of `StillImageMosaicker`, which says what they mean.
 struct MosaicSettings {
+    std::vector<std::string> imageList;
     std::string version;
     std::string mosaicFolder;
     std::string cacheFolder;

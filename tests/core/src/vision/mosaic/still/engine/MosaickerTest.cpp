@@ -270,6 +270,19 @@ TEST_F(StillMosaicker, WhatLeavesTheCacheIsMadeAgainWhileThePictureIsThere) {
     EXPECT_EQ(disturb(Mosaicker::ANALYZE_CONNECTIVITY, losePicture), Mosaicker::FILE_MISSING);
 }
 
+TEST_F(StillMosaicker, ANewImageListWaitsForTheNextRun) {
+    const std::vector<std::string> paths = survey().paths();
+    recorder.onProgress = [&](double fraction) {
+        if (recorder.begun.back() == Mosaicker::READ_IMAGES && fraction > 0)
+            mosaicker.setImageList({paths.begin(), paths.begin() + 3});
+    };
+    for (const std::size_t count : {12U, 3U}) {
+        fs::remove_all(folder / "xml");
+        ASSERT_EQ(runAll(), Mosaicker::SUCCESS);
+        EXPECT_EQ(filesIn(folder / "xml", ".xml").size(), count);
+    }
+}
+
 TEST_F(StillMosaicker, ASurveysOwnDocumentsServeInPlaceOfItsTags) {
     const auto getCorners = [&] {
         std::vector<tnl_vector_2> corners;
