@@ -42,10 +42,12 @@ protected:
 
 private:
     static void* entry(void* startRecord);
+    void join();
 
     std::atomic<bool> _active = false;
     std::atomic<unsigned long> _id = 0;
     std::atomic<unsigned int> _priority = 0;
+    unsigned long _handle = 0;  ///< Of a thread that nobody has joined yet.
 };
 
 /// Names a thread of this process for debuggers and profilers, which see the first 15 characters.

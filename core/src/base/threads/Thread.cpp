@@ -9,6 +9,7 @@
 #include <fstream>
 #include <string>
 #include <thread>
+#include <utility>
 
 #include "quarnel/base/Semaphore.h"
 
@@ -34,16 +35,16 @@ void applyPriority(unsigned int priority) {
     }
 }
 
-bool createDetached(void* (*entry)(void*), void* argument, std::size_t stackSize) {
+/// Returns the thread's handle, or 0.
+pthread_t create(void* (*entry)(void*), void* argument, std::size_t stackSize) {
     pthread_attr_t attributes;
-    if (pthread_attr_init(&attributes) != 0) return false;
-    pthread_attr_setdetachstate(&attributes, PTHREAD_CREATE_DETACHED);
+    if (pthread_attr_init(&attributes) != 0) return 0;
     if (stackSize > 0)
         pthread_attr_setstacksize(&attributes, std::max(stackSize, kMinimumStackSize));
-    pthread_t handle;
+    pthread_t handle = 0;
     const bool created = pthread_create(&handle, &attributes, entry, argument) == 0;
     pthread_attr_destroy(&attributes);
-    return created;
+    return created ? handle : 0;
 }
 
 }  // namespace
@@ -57,12 +58,22 @@ void Thread::sleep(unsigned int milliseconds) {
     std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
 }
 
-Thread::~Thread() = default;
+Thread::~Thread() {
+    join();
+}
+
+/// After `run`, a thread still frees what libraries keep for it. Were the process to end meanwhile,
+/// they would be gone, and it could crash.
+void Thread::join() {
+    if (_handle != 0) pthread_join(std::exchange(_handle, 0), nullptr);
+}
 
 bool Thread::start(unsigned int priority, unsigned int stackSize) {
     if (_active || priority > getMaximumPriority()) return false;
+    join();
     StartRecord record{*this, priority};
-    return createDetached(entry, &record, stackSize) && record.started.lock();
+    _handle = create(entry, &record, stackSize);
+    return _handle != 0 && record.started.lock();
 }
 
 void* Thread::entry(void* startRecord) {

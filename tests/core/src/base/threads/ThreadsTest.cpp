@@ -109,6 +109,26 @@ TEST(Thread, IsActiveWhileItRunsAndCanRunAgain) {
     }
 }
 
+TEST(Thread, HasEndedForTheSystemTooWhenItsObjectGoes) {
+    static std::atomic<bool> cleaned;
+    cleaned = false;
+    struct SlowToClean {
+        ~SlowToClean() {
+            Thread::sleep(50);
+            cleaned = true;
+        }
+    };
+    struct Worker : Thread {
+        void run() override { thread_local const SlowToClean local; }
+    };
+    {
+        Worker worker;
+        ASSERT_TRUE(worker.start());
+        worker.waitUntilInactive();
+    }
+    EXPECT_TRUE(cleaned);
+}
+
 TEST(ThreadPool, RunsEveryTaskOnceWhileItIsResized) {
     std::vector<Task> tasks(4000);
     ThreadPool pool;
