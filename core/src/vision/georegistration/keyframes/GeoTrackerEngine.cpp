@@ -258,6 +258,13 @@ void GeoTrackerEngine::level(tnl_matrix_3x3& registered, double time) {
     }
 }
 
+// An adjustment turns the structure. What was compared ahead of the output would level it wrongly.
+void GeoTrackerEngine::compareAgain() {
+    if (framesPastOutput_ == frameQueue_.size()) return;
+    const double time = frameQueue_[framesPastOutput_].frameIndex / settings_.frameRate;
+    if (time < nextComparison_) nextComparison_ = levelling_.discardFrom(time);
+}
+
 // Goes ahead of the output, so that a frame is levelled by what comes after it too.
 void GeoTrackerEngine::compareWithReceived(double until) {
     for (const Frame& frame : frameQueue_) {
@@ -279,7 +286,7 @@ void GeoTrackerEngine::finalise(Frame& frame) {
     smooth(frame);
     const double delay = settings_.outputDelayFraction * settings_.windowSize;
     compareWithReceived(frame.frameIndex / settings_.frameRate +
-                        std::min(delay / 2, kLongestLookAhead));
+                        std::min(delay, kLongestLookAhead));
     correct(frame, optimalCorrection_, true);
     if (corners_->update(frame.outputMetadata)) corners_->get(frame.outputMetadata);
     health_.raise(HealthRecord::kNormal);

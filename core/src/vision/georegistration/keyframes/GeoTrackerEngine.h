@@ -124,6 +124,7 @@ private:
     void correct(Frame& frame, Correction& correction, bool isFinal);
     bool registerCamera(int frameIndex, const DecomposedP& received, tmv_camera& solved);
     void level(tnl_matrix_3x3& registered, double time);
+    void compareAgain();
     void compareWithReceived(double until);
     void finalise(Frame& frame);
     void advanceOutput(int lastIndex, bool deliver);

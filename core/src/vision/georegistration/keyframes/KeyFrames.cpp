@@ -172,6 +172,7 @@ bool GeoTrackerEngine::optimise() {
     if (mostFit) {
         if (withTiePoints && !usedTiePoints_) levelling_ = {};  // They have moved the structure.
         usedTiePoints_ = withTiePoints;
+        compareAgain();
     }
     return mostFit;
 }

@@ -55,6 +55,13 @@ void Levelling::add(double seconds, const tnl_matrix_3x3& registered,
     followTrend();
 }
 
+double Levelling::discardFrom(double seconds) {
+    const int second = static_cast<int>(std::lround(seconds));
+    while (!differences_.empty() && differences_.back().second >= second) differences_.pop_back();
+    if (differences_.empty()) trend_.clear();
+    return second - 0.5;
+}
+
 // How long the tilt holds is not known, so each timescale counts by its likelihood.
 void Levelling::followTrend() {
     const int first = differences_.front().second;

@@ -16,6 +16,9 @@ class Levelling {
 public:
     /// Rotations from the world to the camera. Times must rise.
     void add(double seconds, const tnl_matrix_3x3& registered, const tnl_matrix_3x3& received);
+    /// Forgets the seconds from this one on, so that they can be added anew. Returns where the
+    /// first of them begins.
+    double discardFrom(double seconds);
 
     /// The turn of the world that levels a registered rotation R to R * turn: the trend of the
     /// differences at that time, or none when there are none.

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <cmath>
 #include <functional>
 #include <random>
 
@@ -184,6 +185,17 @@ TEST_F(GeoTrackerEngineTest, TerrainThatIsOffLeavesTheAnglesAlone) {
         EXPECT_NEAR(pose.azimuth, truth.azimuth, 0.3) << result.frame;
         EXPECT_NEAR(pose.elevation, truth.elevation, 0.3) << result.frame;
     }
+}
+
+TEST_F(GeoTrackerEngineTest, IsLevelledByTheStructureAsLastAdjusted) {
+    RaisedHills raised;
+    geodesy.setDigitalElevationModel(&raised);
+    settings.windowSize = 20;
+    fly(500, [](int, Pose&) { return true; });
+    double squares = 0;
+    for (const Result& result : optimal)
+        squares += std::pow(Pose::of(result.metadata).azimuth - 90, 2);
+    EXPECT_LT(std::sqrt(squares / optimal.size()), 0.04);
 }
 
 TEST_F(GeoTrackerEngineTest, WhatTiePointsToldOfTheAnglesOutlastsThem) {

@@ -39,5 +39,13 @@ TEST(LevellingTest, AveragesForAsLongAsTheTiltHolds) {
     EXPECT_LT(errorOf(0.1, [](double seconds) { return 3 * std::sin(seconds / 10); }), 0.2);
 }
 
+TEST(LevellingTest, LevelsNothingOnceAllIsDiscarded) {
+    Levelling levelling;
+    levelling.add(7, tnl_matrix_3x3::Identity(), R3x3FromTwistVector(tnl_vector_3(0.1, 0, 0)));
+    EXPECT_FALSE(levelling.turnAt(7).isIdentity());
+    EXPECT_EQ(levelling.discardFrom(7.2), 6.5);
+    EXPECT_TRUE(levelling.turnAt(7).isIdentity());
+}
+
 }  // namespace
 }  // namespace quarnel::vision
