@@ -45,7 +45,7 @@ public:
         double azimuthSigma = 2, elevationSigma = 2, rollSigma = 10;
         /// Terrain is off as a whole, not landmark by landmark, so a small value would outvote the
         /// angles.
-        double heightPriorSigma = 50;
+        double heightPriorSigma = 200;
         bool estimateAngleBias = true;
 
         /// Takes ground within a metre of sea level for missing terrain, and skips the frame.
