@@ -38,7 +38,7 @@ public:
     double getPositionScore() const { return _scores.position; }
     /// 0.5 to 1: the agreement with the direction of travel.
     double getHeadingScore() const { return _scores.heading; }
-    /// From 0 to 1: the likeness to the last frame and to the first one, averaged.
+    /// From 0 to 1: how much shows the object and not the ground, compared with the last frames.
     double getCorrelationScore() const { return _scores.correlation; }
     /// 0.75 if correlating backwards led elsewhere, otherwise 1.
     double getFBScore() const { return _scores.forwardBackward; }

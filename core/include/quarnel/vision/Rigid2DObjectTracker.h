@@ -11,7 +11,7 @@
 namespace quarnel::vision {
 
 /// Follows `Rigid2DObject`s by correlating their last look around a predicted position, and places
-/// them by their first one. For one thread at a time.
+/// them by their first one where the ground has changed. For one thread at a time.
 class QUARNEL_API Rigid2DObjectTracker {
 public:
     /// Restores the default settings.
@@ -19,7 +19,8 @@ public:
     bool isInitialized() const { return _initialized; }
     void reset() { _initialized = false; }
 
-    /// From 0 to 1, at first 0.56. Below it an object coasts on its prediction.
+    /// From 0 to 1, at first 0.56. Below it an object coasts on its prediction. To be found again,
+    /// it must reach the middle between that and 1.
     void setConfidenceThreshold(double threshold);
     double getConfidenceThreshold() const { return _settings.confidenceThreshold; }
 

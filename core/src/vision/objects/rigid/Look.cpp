@@ -3,48 +3,46 @@
 #include <Eigen/Dense>
 #include <algorithm>
 #include <cmath>
-#include <optional>
+#include <opencv2/imgproc.hpp>
 
-#include "core/src/image/Planes.h"
-#include "core/src/vision/objects/Plane.h"
+#include "core/src/image/PlaneViews.h"
+#include "core/src/vision/objects/rigid/Samples.h"
 
 namespace quarnel::vision {
 namespace {
 
-using objects::Vector;
+using namespace objects;
 
-/// Larger objects are sampled more coarsely.
-constexpr double kMostPixels = 1600;
-/// A pixel's squared error matters up to this share of the contrast: more just says that it
-/// differs.
-constexpr double kTolerance = 0.5;
-/// The error that a corner of the region starts with, as a share of the contrast, and for how many
-/// frames it stands.
-constexpr double kInitialDoubt = 4;
-constexpr double kInitialFrames = 10;
+/// The side of a square as large as the largest pictures of objects.
+constexpr double kSide = 36;
+/// Squared grey levels, which the noise in a plain object stays below.
+constexpr double kNoise = 150;
+/// What a pixel that differs from the object takes from the evidence.
+constexpr double kPenalty = 0.3;
+/// With less, an object that has never moved is taken to stand.
+constexpr double kLeastEvidence = 0.02;
+/// The share of the usual evidence that leaves no doubt.
+constexpr double kOrdinary = 0.8;
+constexpr double kInitialEvidence = 0.05;
+constexpr double kLeastWeight = 0.02;
+constexpr int kMostSeen = 15;
 
-/// Around a start, in pixels.
-constexpr int kSearchRadius = 3;
-constexpr int kMostSteps = 15;
-// What may change in one frame: shares of the shorter side and of the size, and radians.
-constexpr double kMostShift = 0.6;
+/// How many pixels the first, coarse search looks at.
+constexpr std::size_t kCoarse = 150;
+constexpr double kLeastReach = 3;
+/// In radians: what is tried to each side.
+constexpr double kTurn = 0.2;
+constexpr int kMostSteps = 12;
+// What may change in one frame: the share of the size, and radians.
 constexpr double kMostGrowth = 0.03;
-constexpr double kMostTurn = 0.3;
+constexpr double kMostTurn = 0.5;
 
-/// Bilinear; nothing outside the frame. Whole coordinates are the corners of pixels.
-std::optional<double> greyAt(const Image& frame, const Vector& position) {
-    const double x = position.getX() - 0.5;
-    const double y = position.getY() - 0.5;
-    if (!(x >= 0 && y >= 0 && x < frame.getWidth() - 1.0 && y < frame.getHeight() - 1.0)) {
-        return std::nullopt;
-    }
-    const auto left = static_cast<unsigned int>(x);
-    const auto top = static_cast<unsigned int>(y);
-    const unsigned char* upper = planes::at(frame, left, top);
-    const unsigned char* lower = upper + frame.getStride();
-    const double u = x - left;
-    const double v = y - top;
-    return (upper[0] * (1 - u) + upper[1] * u) * (1 - v) + (lower[0] * (1 - u) + lower[1] * u) * v;
+/// Leaves at least a row and a column of the object.
+int shrinkageFor(const Size& size) {
+    const double width = size.getWidth();
+    const double height = size.getHeight();
+    const double shrinkage = std::ceil(std::sqrt(width * height) / kSide);
+    return truncateTo<int>(std::max(1.0, std::min({shrinkage, width, height})));
 }
 
 /// Maps points of the look into the frame.
@@ -56,7 +54,7 @@ public:
           _sin(std::sin(pose.angle) * pose.scale) {}
 
     Vector operator()(double x, double y) const {
-        return _centre + Vector(_cos * x - _sin * y, _sin * x + _cos * y);
+        return {_centre.getX() + _cos * x - _sin * y, _centre.getY() + _sin * x + _cos * y};
     }
 
 private:
@@ -67,134 +65,204 @@ private:
 
 }  // namespace
 
+Look::Look(const Look& other)
+    : _shrinkage(other._shrinkage),
+      _pixels(other._pixels),
+      _size(other._size),
+      _tolerance(other._tolerance),
+      _ground(other._ground),
+      _pose(other._pose),
+      _turn(other._turn),
+      _hasMoved(other._hasMoved),
+      _evidence(other._evidence),
+      _usualEvidence(other._usualEvidence) {}
+
 Look::Look(const Image& frame, const Rectangle& region, const Vector& centre)
-    : _reach(kMostShift * std::min(region.getWidth(), region.getHeight())), _pose{centre} {
-    const double width = region.getWidth();
-    const double height = region.getHeight();
-    const double step = std::max(1.0, std::sqrt(width * height / kMostPixels));
+    : _shrinkage(shrinkageFor(region.getSize())), _usualEvidence(kInitialEvidence) {
+    shrink(frame);
+    _pose.centre = centre * (1.0 / _shrinkage);
+    const double width = region.getWidth() / static_cast<double>(_shrinkage);
+    const double height = region.getHeight() / static_cast<double>(_shrinkage);
+    _size = Size(std::ceil(width), std::ceil(height));
+    _ground.emplace(_frame, around(_pose));
     double sum = 0;
     double squares = 0;
-    for (double y = (step - height) / 2; y < height / 2; y += step) {
-        for (double x = (step - width) / 2; x < width / 2; x += step) {
+    for (double y = (1 - height) / 2; y < height / 2; ++y) {
+        for (double x = (1 - width) / 2; x < width / 2; ++x) {
             const auto grey = [&](double dx, double dy) {
-                return greyAt(frame, centre + Vector(x + dx, y + dy));
+                return greyAt(_frame, _pose.centre + Vector(x + dx, y + dy));
             };
-            const auto middle = grey(0, 0);
-            const auto left = grey(-1, 0), right = grey(1, 0), up = grey(0, -1), down = grey(0, 1);
-            if (!middle || !left || !right || !up || !down) continue;
-            const double eccentricity =
-                2 * (x * x / (width * width) + y * y / (height * height));  // 1 in the corners
-            _pixels.push_back({x, y, *middle, (*right - *left) / 2, (*down - *up) / 2,
-                               kInitialDoubt * eccentricity});
-            sum += *middle;
-            squares += *middle * *middle;
+            const double middle = grey(0, 0);
+            const double left = grey(-1, 0), right = grey(1, 0), up = grey(0, -1),
+                         down = grey(0, 1);
+            if (std::min({middle, left, right, up, down}) < 0) continue;
+            // Until it can be told, the pixels around the middle belong to the object.
+            const double eccentricity = 4 * (x * x / (width * width) + y * y / (height * height));
+            _pixels.push_back({x, y, middle, (right - left) / 2, (down - up) / 2,
+                               std::clamp(1.2 - eccentricity, 0.05, 1.0)});
+            sum += middle;
+            squares += middle * middle;
         }
     }
     if (_pixels.empty()) return;
     const double mean = sum / _pixels.size();
-    _contrast = squares / _pixels.size() - mean * mean;
-    for (Pixel& pixel : _pixels) pixel.error *= _contrast;
+    _tolerance = std::max(kNoise, 0.5 * (squares / _pixels.size() - mean * mean));
 }
 
-double Look::mostError() const {
-    return kTolerance * _contrast;
+void Look::shrink(const Image& frame) {
+    const int width = frame.getWidth() / _shrinkage;
+    const int height = frame.getHeight() / _shrinkage;
+    _frame.setParameters(Size(width, height), Image::GREYSCALE, frame.getOrigin());
+    cv::Mat small = planes::view(_frame);
+    const cv::Rect whole(0, 0, width * _shrinkage, height * _shrinkage);
+    cv::resize(planes::view(frame)(whole), small, small.size(), 0, 0, cv::INTER_AREA);
 }
 
-double Look::weightOf(const Pixel& pixel) const {
-    return std::max(0.0, 1 - pixel.error / mostError());
+/// What holds the object's box, which turns with it.
+Rectangle Look::around(const Pose& pose) const {
+    const double c = std::abs(std::cos(pose.angle));
+    const double s = std::abs(std::sin(pose.angle));
+    const double width = _size.getWidth();
+    const double height = _size.getHeight();
+    return centredOn(pose.centre,
+                     Size(std::ceil(width * c + height * s), std::ceil(width * s + height * c)));
 }
 
-double Look::errorOf(const Pixel& pixel, double grey, const Pose& pose) {
-    const double error = grey / pose.light - pixel.grey;
-    return error * error;
-}
-
-Look::Pose Look::find(const Image& frame, std::initializer_list<Vector> starts) const {
-    Pose best{*starts.begin()};
+Look::Found Look::find(const Image& frame, std::initializer_list<Vector> starts, double reach) {
+    shrink(frame);
+    _ground->follow(_frame, around(_pose));
+    Pose pose;
+    Match best{-1};
     for (const Vector& start : starts) {
-        const Pose pose = find(frame, start);
-        if (pose.agreement > best.agreement) best = pose;
-    }
-    return best;
-}
-
-Look::Pose Look::find(const Image& frame, const Vector& start) const {
-    Pose best = _pose;
-    best.centre = start;
-    best.agreement = 0;
-    for (int y = -kSearchRadius; y <= kSearchRadius; ++y) {
-        for (int x = -kSearchRadius; x <= kSearchRadius; ++x) {
-            Pose pose = _pose;
-            pose.centre = start + Vector(x, y);
-            pose.angle += _turn;
-            pose.agreement = agreementAt(frame, pose);
-            if (pose.agreement > best.agreement) best = pose;
+        const Pose candidate =
+            search(start * (1.0 / _shrinkage), std::max(kLeastReach, reach / _shrinkage));
+        const Match there = match(candidate);
+        if (there.evidence > best.evidence) {
+            pose = candidate;
+            best = there;
         }
     }
-    const auto isPlausible = [&](const Pose& pose) {
-        return (pose.centre - start).getLength() <= _reach &&
-               std::abs(pose.angle - _pose.angle) <= kMostTurn &&
-               std::abs(pose.scale / _pose.scale - 1) <= kMostGrowth;
+    _evidence = best.evidence;
+    const bool stands = !_hasMoved && _evidence < kLeastEvidence;
+    if (stands) {
+        pose = _pose;
+        pose.centre = _pose.centre + _ground->motion();
+    }
+    pose.centre = pose.centre * _shrinkage;
+    if (stands) return {pose, 1, 1};
+    return {pose, best.likeness, std::clamp(_evidence / (kOrdinary * _usualEvidence), 0.0, 1.0)};
+}
+
+void Look::learn(const Pose& found) {
+    Pose pose = found;
+    pose.centre = pose.centre * (1.0 / _shrinkage);
+    weigh(pose);
+    _turn = (_turn + pose.angle - _pose.angle) / 2;
+    _pose = pose;
+    _ground->update(_frame, around(pose));
+    // It falls slowly, or an object that is slowly covered would seem to be all there.
+    _usualEvidence += (_evidence - _usualEvidence) * (_evidence > _usualEvidence ? 0.3 : 0.03);
+}
+
+Look::Match Look::match(const Pose& pose, std::size_t stride) const {
+    const Placement place(pose);
+    double weights = 0, changed = 0, alike = 0, different = 0;
+    for (std::size_t i = 0; i < _pixels.size(); i += stride) {
+        const Pixel& pixel = _pixels[i];
+        if (pixel.weight < kLeastWeight) continue;
+        const Vector at = place(pixel.x, pixel.y);
+        const double grey = greyAt(_frame, at);
+        weights += pixel.weight;
+        if (grey < 0) {
+            different += pixel.weight;
+            continue;
+        }
+        const double error = grey - pixel.grey * pose.light;
+        const double difference = std::min(1.0, error * error / _tolerance);
+        const double change = _ground->changeAt(at, grey);
+        changed += pixel.weight * change;
+        alike += pixel.weight * change * (1 - difference);
+        different += pixel.weight * difference;
+    }
+    if (weights == 0) return {};
+    return {(alike - kPenalty * different) / weights, changed > 0 ? alike / changed : 0};
+}
+
+Look::Pose Look::search(const Vector& start, double reach) const {
+    Pose best = _pose;
+    best.centre = start;
+    best.angle += _turn;
+    const std::size_t stride = std::max<std::size_t>(1, _pixels.size() / kCoarse) | 1;
+    double most = -1;
+    const auto scan = [&](const Pose& around, double radius, double step) {
+        for (double y = -radius; y <= radius; y += step) {
+            for (double x = -radius; x <= radius; x += step) {
+                Pose pose = around;
+                pose.centre = around.centre + Vector(x, y);
+                const double score = match(pose, stride).evidence;
+                if (score > most) {
+                    most = score;
+                    best = pose;
+                }
+            }
+        }
     };
+    const Pose first = best;
+    scan(first, reach, std::max(1.0, reach / 8));
+    for (const double turn : {-kTurn, kTurn}) {
+        Pose turned = best;
+        turned.angle = first.angle + turn;
+        scan(turned, 1, 1);
+    }
+    most = match(best).evidence;
     for (int i = 0; i < kMostSteps; ++i) {
-        const Pose refined = refine(frame, best);
-        if (!isPlausible(refined) || refined.agreement <= best.agreement) break;
+        const Pose refined = refine(best);
+        if (std::abs(refined.angle - _pose.angle) > kMostTurn ||
+            std::abs(refined.scale / _pose.scale - 1) > kMostGrowth) {
+            break;
+        }
+        const double score = match(refined).evidence;
+        if (score <= most) break;
+        most = score;
         best = refined;
     }
+    // The outline tells what the slopes inside a plain object do not.
+    for (const double step : {0.5, 0.25}) {
+        const Pose middle = best;
+        for (const Vector& way :
+             {Vector(step, 0), Vector(-step, 0), Vector(0, step), Vector(0, -step)}) {
+            Pose pose = middle;
+            pose.centre = middle.centre + way;
+            const double score = match(pose).evidence;
+            if (score > most) {
+                most = score;
+                best = pose;
+            }
+        }
+    }
     return best;
-}
-
-/// What is outside the frame counts as different.
-double Look::agreementAt(const Image& frame, const Pose& pose) const {
-    const Placement place(pose);
-    double weights = 0;
-    double errors = 0;
-    for (const Pixel& pixel : _pixels) {
-        const double weight = weightOf(pixel);
-        if (weight == 0) continue;
-        const auto grey = greyAt(frame, place(pixel.x, pixel.y));
-        weights += weight;
-        errors += weight * (grey ? std::min(1.0, errorOf(pixel, *grey, pose) / mostError()) : 1);
-    }
-    return weights > 0 ? 1 - errors / weights : 0;
-}
-
-double Look::correlate(const Image& frame, const Pose& pose) const {
-    const Placement place(pose);
-    Eigen::Matrix3d sums = Eigen::Matrix3d::Zero();
-    for (const Pixel& pixel : _pixels) {
-        const double weight = weightOf(pixel);
-        if (weight == 0) continue;
-        const auto grey = greyAt(frame, place(pixel.x, pixel.y));
-        if (!grey) continue;
-        const Eigen::Vector3d values(1, pixel.grey, *grey);
-        sums += weight * values * values.transpose();
-    }
-    const auto covariance = [&](int a, int b) {
-        return sums(a, b) * sums(0, 0) - sums(0, a) * sums(0, b);
-    };
-    const double variances = covariance(1, 1) * covariance(2, 2);
-    return variances > 0 ? std::clamp(covariance(1, 2) / std::sqrt(variances), 0.0, 1.0) : 0;
 }
 
 /// The unknowns are the shift, turn and growth, which the look's slopes tell, and the light.
-Look::Pose Look::refine(const Image& frame, Pose pose) const {
+Look::Pose Look::refine(Pose pose) const {
     using Unknowns = Eigen::Matrix<double, 5, 1>;
-    Eigen::Matrix<double, 5, 5> hessian = Eigen::Matrix<double, 5, 5>::Zero();
+    Eigen::Matrix<double, 5, 5> hessian = Eigen::Matrix<double, 5, 5>::Identity() * 1e-3;
     Unknowns gradient = Unknowns::Zero();
     const Placement place(pose);
     for (const Pixel& pixel : _pixels) {
-        const double weight = weightOf(pixel);
+        if (pixel.weight < kLeastWeight) continue;
+        const Vector at = place(pixel.x, pixel.y);
+        const double grey = greyAt(_frame, at);
+        const double error = grey / pose.light - pixel.grey;
+        if (grey < 0 || error * error > _tolerance) continue;
+        const double weight = pixel.weight * _ground->changeAt(at, grey);
         if (weight == 0) continue;
-        const auto grey = greyAt(frame, place(pixel.x, pixel.y));
-        if (!grey || errorOf(pixel, *grey, pose) > mostError()) continue;
         Unknowns slopes;
         slopes << pixel.slopeX, pixel.slopeY, pixel.x * pixel.slopeY - pixel.y * pixel.slopeX,
             pixel.x * pixel.slopeX + pixel.y * pixel.slopeY, pixel.grey;
         hessian.noalias() += weight * slopes * slopes.transpose();
-        gradient += weight * (*grey / pose.light - pixel.grey) * slopes;
+        gradient += weight * error * slopes;
     }
-    // These change slowly, and little of a small object tells them.
     hessian(2, 2) *= 1.1;
     hessian(3, 3) *= 20;
     hessian(4, 4) *= 1.1;
@@ -203,19 +271,22 @@ Look::Pose Look::refine(const Image& frame, Pose pose) const {
     pose.angle -= step[2];
     pose.scale *= 1 - std::clamp(step[3], -0.1, 0.1);
     pose.light *= 1 + std::clamp(step[4], -0.1, 0.1);
-    pose.agreement = agreementAt(frame, pose);
     return pose;
 }
 
-void Look::learn(const Image& frame, const Pose& pose) {
-    _turn = (_turn + pose.angle - _pose.angle) / 2;
-    _pose = pose;
-    ++_frames;
+/// Where the ground is known, what has changed and looks like the object belongs to it.
+void Look::weigh(const Pose& pose) {
     const Placement place(pose);
     for (Pixel& pixel : _pixels) {
-        if (const auto grey = greyAt(frame, place(pixel.x, pixel.y))) {
-            pixel.error += (errorOf(pixel, *grey, pose) - pixel.error) / (kInitialFrames + _frames);
-        }
+        const Vector at = place(pixel.x, pixel.y);
+        const double grey = greyAt(_frame, at);
+        if (grey < 0 || !_ground->isKnownAt(at)) continue;
+        _hasMoved = true;
+        const double error = grey - pixel.grey * pose.light;
+        const double evidence =
+            _ground->changeAt(at, grey) * (1 - std::min(1.0, error * error / _tolerance));
+        pixel.seen = std::min(pixel.seen + 1, kMostSeen);
+        pixel.weight += (evidence - pixel.weight) / (pixel.seen + 1);
     }
 }
 

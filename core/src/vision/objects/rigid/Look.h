@@ -1,8 +1,11 @@
 #pragma once
 
+#include <cstddef>
 #include <initializer_list>
+#include <optional>
 #include <vector>
 
+#include "core/src/vision/objects/rigid/Ground.h"
 #include "quarnel/base/Point.h"
 #include "quarnel/base/Rectangle.h"
 #include "quarnel/image/Image.h"
@@ -12,51 +15,68 @@ namespace quarnel::vision {
 /// What a rigid object looks like, however it turns.
 ///
 /// Its first picture is kept for good, since one that is renewed in every frame adds up their
-/// errors. A box holds ground too, so each pixel counts by how well it has gone along so far; at
-/// first, those around the middle do.
+/// errors. Only what differs from the ground speaks for the object, so that neither the ground in
+/// its box nor a similar piece of ground is taken for it. Large objects are looked at in smaller
+/// pictures of the frames, which are `GREYSCALE`.
 class Look {
 public:
     struct Pose {
         Point<double> centre;
         double angle = 0;  ///< In radians, since the first picture.
         double scale = 1;
-        double light = 1;      ///< The brightness, relative to the first picture's.
-        double agreement = 0;  ///< From 0 to 1, where nothing differs.
+        double light = 1;  ///< The brightness, relative to the first picture's.
     };
 
-    /// Frames are `GREYSCALE`.
-    Look(const Image& frame, const Rectangle& region, const Point<double>& centre);
+    struct Found {
+        Pose pose;
+        double likeness = 0;  ///< From 0 to 1: how much of what is new there suits the object.
+        double presence = 0;  ///< From 0 to 1: the evidence, compared with the last frames'.
+    };
 
-    /// Searches the few pixels around each of `starts`. The agreement is 0 if nothing is there.
-    Pose find(const Image& frame, std::initializer_list<Point<double>> starts) const;
-    /// From 0 to 1: unlike the agreement, it is low where both are plain.
-    double correlate(const Image& frame, const Pose& pose) const;
-    /// Takes the object to be at `pose`.
-    void learn(const Image& frame, const Pose& pose);
+    Look(const Image& frame, const Rectangle& region, const Point<double>& centre);
+    Look(const Look& other);
+
+    /// Searches `reach` pixels around each of `starts`. One call for each frame.
+    Found find(const Image& frame, std::initializer_list<Point<double>> starts, double reach);
+    /// Takes the object to be at `pose` in that frame.
+    void learn(const Pose& pose);
 
 private:
     struct Pixel {
         double x, y;  ///< From the centre.
         double grey;
         double slopeX, slopeY;
-        double error;  ///< The average square of what the frames differed by.
+        double weight;  ///< From 0 to 1: how surely it belongs to the object.
+        int seen = 0;   ///< In how many frames that could be told.
     };
 
-    double mostError() const;
-    double weightOf(const Pixel& pixel) const;
-    /// Squared, where the frame shows `grey`.
-    static double errorOf(const Pixel& pixel, double grey, const Pose& pose);
-    Pose find(const Image& frame, const Point<double>& start) const;
-    double agreementAt(const Image& frame, const Pose& pose) const;
-    /// Takes one Gauss-Newton step.
-    Pose refine(const Image& frame, Pose pose) const;
+    struct Match {
+        double evidence = 0;  ///< Up to 1; below 0 if more speaks against the object.
+        double likeness = 0;
+    };
 
+    // From here on, all is in pixels of `_frame`.
+
+    void shrink(const Image& frame);
+    Rectangle around(const Pose& pose) const;
+    Pose search(const Point<double>& start, double reach) const;
+    /// Takes one Gauss-Newton step.
+    Pose refine(Pose pose) const;
+    /// Looks at each `stride`th pixel.
+    Match match(const Pose& pose, std::size_t stride = 1) const;
+    void weigh(const Pose& pose);
+
+    int _shrinkage;
+    Image _frame;
     std::vector<Pixel> _pixels;
-    double _contrast = 0;  ///< The variance of the grey levels.
-    double _reach = 0;
+    Size _size;
+    double _tolerance = 0;  ///< Squared grey levels; more just says that a pixel differs.
+    std::optional<Ground> _ground;
     Pose _pose;
-    double _turn = 0;          ///< In a frame, averaged over the last few.
-    unsigned int _frames = 0;  ///< That were learnt from.
+    double _turn = 0;  ///< In a frame, averaged over the last few.
+    bool _hasMoved = false;
+    double _evidence = 0;  ///< In the last frame.
+    double _usualEvidence;
 };
 
 }  // namespace quarnel::vision

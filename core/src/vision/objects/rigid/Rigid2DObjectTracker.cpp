@@ -16,6 +16,11 @@ namespace {
 
 /// The side of the search for an object whose speed is unknown, in object sizes.
 constexpr double kBlindSearch = 16;
+// Around the places where it may be, in shares of the shorter side.
+constexpr double kReach = 0.08;
+constexpr double kBlindReach = 0.6;
+/// It leaves no doubt.
+constexpr double kOrdinaryLikeness = 0.8;
 
 Rectangle around(const Vector& centre, double width, double height) {
     return {truncateTo<int>(centre.getX() - width / 2), truncateTo<int>(centre.getY() - height / 2),
@@ -69,8 +74,6 @@ bool Rigid2DObjectTracker::trackInGrey(Rigid2DObject& object, const Image& frame
     object.predict(deltaT);
     if (!object._template.captured) {
         if (!_previousFrame.copy(object._templateImage)) return false;
-        object._look = std::make_unique<Look>(_previousFrame, object._template.region,
-                                              object._template.anchor);
         object._template.captured = true;
     }
 
@@ -85,21 +88,27 @@ bool Rigid2DObjectTracker::trackInGrey(Rigid2DObject& object, const Image& frame
 
     const std::optional<Candidate> peak = choosePeak(object, frame, search);
     if (!peak) return false;
-    // The template finds the object again, and its lasting look says exactly where. Any plain spot
-    // may agree with a plain object, so one of them must correlate too: the template fails where
-    // the ground in the box changes or the object turns fast, and the look where the object is
-    // plain.
-    const Look::Pose pose = object._look->find(frame, {peak->position, object._expectedPosition});
+    if (!object._look) {
+        object._look = std::make_unique<Look>(object._templateImage, object._template.region,
+                                              object._template.anchor);
+    }
+    // The template finds the object again, and its lasting look says exactly where.
+    const double side = std::min(object._region.getWidth(), object._region.getHeight());
+    const bool isSpeedKnown = object._course.searchingCount == 0 && object._course.moveCount > 2;
+    const double reach = (isSpeedKnown ? kReach : kBlindReach) * side;
+    const Look::Found found =
+        object._look->find(frame, {object._expectedPosition, peak->position}, reach);
     Rigid2DObject::Scores& scores = object._scores;
-    scores = assess(object, pose.centre, object._look->correlate(frame, pose), search).scores;
-    scores.correlation =
-        std::sqrt(std::max(scores.correlation, peak->scores.correlation) * pose.agreement);
+    scores = assess(object, found.pose.centre, found.presence, search).scores;
     scores.forwardBackward = peak->scores.forwardBackward;
-    scores.tracking = pose.agreement;
+    scores.tracking = std::min(1.0, found.likeness / kOrdinaryLikeness);
     object._trackConfidence = scores.product();
-    if (object._trackConfidence >= _settings.confidenceThreshold && pose.agreement > 0) {
-        object._look->learn(frame, pose);
-        return accept(object, frame, pose.centre);
+    // Of many places that are searched for a lost object, one may look like it by chance.
+    const double least = object._course.searchingCount > 0 ? (1 + _settings.confidenceThreshold) / 2
+                                                           : _settings.confidenceThreshold;
+    if (object._trackConfidence >= least) {
+        object._look->learn(found.pose);
+        return accept(object, frame, found.pose.centre);
     }
     object.movePosition(object._expectedPosition, /*measured=*/false);
     object._bestPosition = peak->position;

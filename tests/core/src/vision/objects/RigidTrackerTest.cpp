@@ -95,6 +95,39 @@ TEST_F(RigidTrackerTest, HoldsATurningCarByItsWindowsWhereTheRoofIsPlain) {
     }
 }
 
+TEST_F(RigidTrackerTest, NeverTakesTheGroundForASlantingVehicle) {
+    const Size size(24, 10);
+    for (const double speed : {0.5, 1.5, 4.0}) {
+        for (const double heading : {0.4, 0.8, 2.2}) {
+            const Vector ahead(std::cos(heading), std::sin(heading));
+            const auto centre = [&](int frame) {
+                return Vector(200, 150) + ahead * (speed * (frame - 15));
+            };
+            const Image& ground = scene.ground();
+            const auto drawn = [&](int frame) {
+                return GreyFrame(ground.getSize(), [&](int x, int y) -> double {
+                    const Vector offset = Vector(x + 0.5, y + 0.5) - centre(frame);
+                    const double along = offset.dot(ahead);
+                    const double across = offset.dot(Vector(-ahead.getY(), ahead.getX()));
+                    if (std::abs(along) > 12 || std::abs(across) > 5) {
+                        return *planes::at(ground, x, y);
+                    }
+                    return along > 7 && along < 10 ? 50 : 140;
+                });
+            };
+            ASSERT_TRUE(tracker.initialize(drawn(0)));
+            ASSERT_TRUE(object.initialize(
+                SpriteScene::regionAt(centre(0), heading * 180 / std::numbers::pi, size), 1));
+            for (int i = 1; i <= 40; ++i) {
+                ASSERT_TRUE(tracker.track(object, drawn(i), 1));
+                const double error = (object.getPosition() - centre(i)).getLength();
+                EXPECT_TRUE(object.getSearchingCount() > 0 || error < size.getHeight())
+                    << speed << " px a frame at " << heading << ", frame " << i << ": " << error;
+            }
+        }
+    }
+}
+
 TEST_F(RigidTrackerTest, CoastsOverAGapInAGrowingRegion) {
     const auto path = [](int frame) { return Vector(60 + 4 * frame, 150); };
     start(path(0));
