@@ -116,7 +116,7 @@ void VFrameTracker::TrackByVelocity() {
     if (!m_Pass.m_TrackSubset && !m_Pass.m_IsSecondPass) {
         const bool isFitted = m_Pass.m_SameGroupOnly && FollowExpression();
         TrackStep(isFitted ? m_Parameters.TPSPredictionDistance : m_Parameters.TrackingDistance,
-                  ETwoSensors);
+                  ETwoSensors, /*mayHaveStopped=*/!isFitted);
         if (!m_IsAdjusted) Bundler::BundleFrameRigid(m_Project, m_Frame);
     }
     VANTRACE_DEBUG(kLog, "Predictions after step 1 : %d", m_Predictions.size());
@@ -226,7 +226,7 @@ void VFrameTracker::PredictMissingPoints() {
     }
 }
 
-int VFrameTracker::TrackStep(double searchDistance, EViews views) {
+int VFrameTracker::TrackStep(double searchDistance, EViews views, bool mayHaveStopped) {
     if (m_Predictions.empty()) return 0;
 
     const VMatchSettings settings{
@@ -235,6 +235,7 @@ int VFrameTracker::TrackStep(double searchDistance, EViews views) {
         .m_PatchMatchThreshold = m_Parameters.PatchMatchThreshold,
         .m_BlobSizeDifferenceThreshold = m_Parameters.BlobSizeDifferenceThreshold,
         .m_PatchMatchSize = ToPixel(m_Parameters.PatchMatchSize),
+        .m_MayHaveStopped = mayHaveStopped,
         .m_Force = m_Parameters.TryAndForceTrackingResult};
     std::vector<VMatchCandidate> matches;
     m_BlobMatcher.Match(m_Predictions, m_Pass.m_Frames, m_Index, m_Images, m_PreviousImages,

@@ -50,7 +50,7 @@ private:
     void PredictMissingPoints();
 
     /// Matches, links, bundles and rejects outliers. Returns how many links that gained.
-    int TrackStep(double searchDistance, EViews views);
+    int TrackStep(double searchDistance, EViews views, bool mayHaveStopped = false);
     int AddMatches(const std::vector<VMatchCandidate>& matches, EViews views,
                    std::vector<PointId>& accepted);
     void AddTrack(PointId point, SensorId sensor, Point2DIndex detection);

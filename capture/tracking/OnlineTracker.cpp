@@ -1,6 +1,8 @@
 #include "capture/tracking/OnlineTracker.h"
 
 #include <algorithm>
+#include <limits>
+#include <ranges>
 #include <span>
 
 #include "capture/data/DataManager.h"
@@ -76,6 +78,38 @@ bool HasDetectorOutput(const VDataManager& project, FrameId frame, SensorId sens
     return std::ranges::any_of(project.GetDetectionList(frame, sensor), &VBlob_V3::IsDetected);
 }
 
+/// How far each face point is from its nearest neighbour.
+std::map<PointId, double> DistancesToNeighbours(const VDataManager& project, FrameId frame) {
+    std::map<PointId, VPoint3DData> points;
+    project.GetPoints3DForFrame(GlobalStructureId, frame, points, /*withHeadBar=*/false);
+    std::map<PointId, double> distances;
+    for (const auto& [point, data] : points) {
+        double nearest = std::numeric_limits<double>::infinity();
+        for (const auto& [other, otherData] : points) {
+            if (other != point) nearest = std::min(nearest, Distance(data.Point, otherData.Point));
+        }
+        distances[point] = nearest;
+    }
+    return distances;
+}
+
+/// Skin does not shrink to half its width, so markers that close up so far are confused.
+void WarnOfConfusedMarkers(const VDataManager& project, FrameId reference, const auto& frames) {
+    const std::map<PointId, double> usual = DistancesToNeighbours(project, reference);
+    for (const FrameId frame : frames) {
+        const auto closedUp = [&](const auto& entry) {
+            const auto found = usual.find(entry.first);
+            return found != usual.end() && entry.second < found->second / 2;
+        };
+        if (std::ranges::count_if(DistancesToNeighbours(project, frame), closedUp) < 2) continue;
+        VANTRACE_WARN("Fenra",
+                      "Tracking | Markers were taken for their neighbours, first at frame [%d]. "
+                      "If the face moves fast, raise TrackingParameters.TrackingDistance.",
+                      project.FrameIndexFromId(frame).value_or(0));
+        return;
+    }
+}
+
 }  // namespace
 
 VOnlineTracker::VOnlineTracker(const std::shared_ptr<VDataManager>& i_DataManager,
@@ -137,6 +171,8 @@ bool VOnlineTracker::Track(tmv_progress i_Progress, int i_StartFrameIndex, int i
         pass.m_IsSecondPass = true;
         isComplete =
             TrackForwards(i_Progress.sub_progress(kShareOfFirstPass, 1), pass, 1, end - begin);
+        WarnOfConfusedMarkers(*m_DataManager, reference,
+                              std::span(pass.m_Frames).first(end - begin) | std::views::reverse);
     }
 
     m_Pictures.Report(*m_DataManager, "Tracking");

@@ -11,8 +11,8 @@ class VPropertyManager;
 /// The properties of the group "TrackingParameters", with their defaults.
 struct VTrackingParameters {
     // How far from a prediction a detection may lie, in pixels.
-    std::uint32_t TrackingDistance = 35;             ///< From where steady motion leads.
-    std::uint32_t TPSPredictionDistance = 15;        ///< From where the neighbours' motion leads.
+    std::uint32_t TrackingDistance = 35;       ///< From the last place, or where motion leads.
+    std::uint32_t TPSPredictionDistance = 15;  ///< From where the neighbours' motion leads.
     std::uint32_t SingleSensorTrackingDistance = 5;  ///< When one sensor alone sees the point.
     std::uint32_t HeadBarTrackingDistance = 15;
 

@@ -6,6 +6,7 @@ import os
 import shutil
 import threading
 import unittest
+from unittest import mock
 
 import harness  # sets the path for the imports below
 
@@ -69,19 +70,31 @@ class Session(harness.TestCase):
         self.assertGreaterEqual(np.isfinite(errors).mean(), 0.99)
         self.assertLessEqual(np.sqrt(np.nanmean(errors**2)), 0.3)
 
-    def test_a_face_that_moves_fast_is_followed(self):
-        folder, moments = self.folder / "fast", range(0, 18, 3)
+    def test_a_face_that_moves_fast_is_followed_or_a_warning_tells(self):
+        """It turns back between two pictures, from where dots lead further than they then move."""
+        folder, moments = self.folder / "fast", range(0, 24, 4)
         folder.mkdir()
         for camera in self.rig.cameras:
             take = Take(channel=camera.channel, frames=len(moments), qp=20)
             pictures = [self.rig.render(camera, moment)[0] for moment in moments]
             write_capture(folder / f"{camera.channel}.vesk", take, pictures.__getitem__)
-        capture_session.process(sorted(folder.glob("*.vesk")), self.rom, folder)
 
-        c3d = C3D(folder / "take.c3d")
-        exported = c3d.points[:, [c3d.labels().index(f"Face:{name}") for name in self.names]]
-        errors = exported - [self.rig.positions(moment) for moment in moments]
-        self.assertLessEqual(np.linalg.norm(errors, axis=2).max(), 3)
+        def track(**settings):
+            with harness.captured(harness.STDERR) as log, mock.patch.dict(
+                capture_session.SETTINGS, settings
+            ):
+                capture_session.process(sorted(folder.glob("*.vesk")), self.rom, folder)
+            c3d = C3D(folder / "take.c3d")
+            exported = c3d.points[:, [c3d.labels().index(f"Face:{name}") for name in self.names]]
+            errors = exported - [self.rig.positions(moment) for moment in moments]
+            return np.linalg.norm(errors, axis=2).max(), "taken for their neighbours" in log.text
+
+        error, is_warned = track()
+        self.assertLessEqual(error, 3)
+        self.assertFalse(is_warned)
+        error, is_warned = track(**{"TrackingParameters.TrackingDistance": 15})
+        self.assertGreater(error, 3)
+        self.assertTrue(is_warned)
 
     def test_markers_are_linked_to_their_own_detections(self):
         points, right = self.result.brim_points() + self.result.face_points(), []

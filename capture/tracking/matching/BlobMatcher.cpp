@@ -33,7 +33,8 @@ VAcceptanceCriteria CriteriaFor(const VMatchSettings& settings, double distance)
         .m_MinAppearance = static_cast<float>(settings.m_PatchMatchThreshold - (force ? 0.2 : 0)),
         .m_MaxSizeDifference =
             static_cast<float>(force ? 1 : settings.m_BlobSizeDifferenceThreshold),
-        .m_PatchMargin = settings.m_PatchMatchSize};
+        .m_PatchMargin = settings.m_PatchMatchSize,
+        .m_MayHaveStopped = settings.m_MayHaveStopped};
 }
 
 TCandidateList ToCandidateList(const TAcceptedDetections& accepted) {

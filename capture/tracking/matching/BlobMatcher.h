@@ -21,6 +21,7 @@ struct VMatchSettings {
     double m_PatchMatchThreshold = 0;
     double m_BlobSizeDifferenceThreshold = 0;
     int m_PatchMatchSize = 0;
+    bool m_MayHaveStopped = false;  ///< Looks as far around where a point was, too.
 
     /// Doubles the search distance, loosens every test and always tries patch matching.
     bool m_Force = false;

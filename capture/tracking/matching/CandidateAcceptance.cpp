@@ -43,8 +43,12 @@ struct VWantedMarker {
 
     std::optional<float> DistanceCost(Point2DIndex key, const VBlob_V3& candidate) const {
         const float limit = m_Criteria.m_MaxDistance;
-        const auto distance =
-            static_cast<float>(std::sqrt(SquaredDistance(m_Expected, candidate.GetCentreD())));
+        const TVector2 place = candidate.GetCentreD();
+        double squared = SquaredDistance(m_Expected, place);
+        if (m_Criteria.m_MayHaveStopped) {
+            squared = std::min(squared, SquaredDistance(m_Exemplar.GetCentreD(), place));
+        }
+        const auto distance = static_cast<float>(std::sqrt(squared));
         if (distance <= limit)
             return limit > 0 ? distance / limit * m_Criteria.m_DistanceWeight : 0;
         VANTRACE_DEBUG(kLog, "reject candidate detection [%d] : distance [%f] (max.=%f)", key,

@@ -18,6 +18,7 @@ struct VAcceptanceCriteria {
     float m_MaxSizeDifference = 1;  ///< As `AreBlobSizesCompatible` measures it.
     std::size_t m_MaxAccepted = 100;
     int m_PatchMargin = 0;
+    bool m_MayHaveStopped = false;  ///< The distance may be from the exemplar's place instead.
     bool m_UseDistance = true;
     bool m_UseAppearance = true;
     bool m_UseSize = true;
