@@ -1,5 +1,6 @@
 #include "quarnel/thirdparty/mainconcept/mpeg4/AACDecoder.h"
 
+#include "libs/checks/Guarded.h"
 #include "plugins/aacdecoder/AACStream.h"
 
 namespace quarnel::thirdparty::mainconcept::mpeg4 {
@@ -30,7 +31,7 @@ bool AACDecoder::read(Buffer& data, unsigned int length) {
 
 bool AACDecoder::read(const unsigned char* data, unsigned int length) {
     if (_inputPending || !data) return false;
-    _inputPending = plugins::unlessOutOfMemory([&] {
+    _inputPending = checks::guarded([&] {
         _input.assign(data, data + length);
         return true;
     });
@@ -40,7 +41,7 @@ bool AACDecoder::read(const unsigned char* data, unsigned int length) {
 
 bool AACDecoder::decode(Audio& audio) {
     if (!_initialized || !_inputPending) return false;
-    _inputPending = plugins::unlessOutOfMemory([&] {
+    _inputPending = checks::guarded([&] {
         if (!_stream) {
             AACStream::Options options = {mostChannels(_downmixing), _heDecoding};
             if (!_usesHeaders) options.raw = {_objectType == AAC_MAIN, _sampleRate, _channels};

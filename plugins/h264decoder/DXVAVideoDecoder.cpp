@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "libs/checks/Guarded.h"
 #include "plugins/support/Bytes.h"
 #include "plugins/surfaces/ProcessorDevice.h"
 #include "plugins/surfaces/SurfaceImage.h"
@@ -24,7 +25,7 @@ bool DXVAVideoDecoder::checkCapabilities(const display::Device* device) {
 // The only device without a display is the processor, which is near every window.
 bool DXVAVideoDecoder::initialize(const display::WindowHandle& window) {
     if (!window) return initialize(nullptr);
-    return plugins::unlessOutOfMemory([&] {
+    return checks::guarded([&] {
         auto manager = std::make_unique<display::DeviceManager>();
         manager->resetDevice(std::make_shared<plugins::ProcessorDevice>());
         const bool initialized = initialize(manager.get());

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "libs/checks/Guarded.h"
 #include "plugins/h264decoder/H264Syntax.h"
 #include "plugins/h264decoder/SurfacePool.h"
 #include "plugins/libav/decoding/Playback.h"
@@ -74,7 +75,7 @@ bool VideoDecoder::reverseDecode(Image* image, std::shared_ptr<display::Surface>
 bool VideoDecoder::deliver(Image* image, std::shared_ptr<display::Surface>* surface) {
     if (image) return playback().deliver(*image);
     if (playback().skipping.currentSkipped) return true;
-    const bool delivered = plugins::unlessOutOfMemory([&] {
+    const bool delivered = checks::guarded([&] {
         const AVFrame& frame = *playback().current().frame;
         auto target = _surfaces->make(Size(frame.width, frame.height));
         if (!target || !fill(*target)) return false;
@@ -101,7 +102,7 @@ void VideoDecoder::releaseD3DSurface(const std::shared_ptr<display::Surface>& su
 }
 
 bool VideoDecoder::stepWithMessages() {
-    return playback().step() && plugins::unlessOutOfMemory([this] {
+    return playback().step() && checks::guarded([this] {
                const auto info = infoOf(playback());
                _messages.assign(info->messages.begin(), info->messages.end());
                return true;

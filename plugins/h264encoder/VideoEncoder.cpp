@@ -4,6 +4,7 @@
 #include <climits>
 #include <cmath>
 
+#include "libs/checks/Guarded.h"
 #include "plugins/h264encoder/H264Encoding.h"
 #include "plugins/support/AspectRatios.h"
 
@@ -133,8 +134,7 @@ bool VideoEncoder::putWithMessage(const Image& image, std::optional<std::uint64_
     if (message.getType() != kRegisteredUserData && message.getType() != kUnregisteredUserData) {
         return false;
     }
-    return plugins::unlessOutOfMemory(
-        [&] { return put(image, timestamp, H264Encoding::makeUnit(message)); });
+    return checks::guarded([&] { return put(image, timestamp, H264Encoding::makeUnit(message)); });
 }
 
 bool VideoEncoder::setAspectRatioCode(unsigned int code) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "libs/checks/Guarded.h"
 #include "plugins/support/Bytes.h"
 
 namespace quarnel::thirdparty::mainconcept::jpeg2000 {
@@ -24,7 +25,7 @@ bool VideoDecoder::read(const unsigned char* data, unsigned int length) {
     _state.input.erase(_state.input.begin(), _state.input.begin() + used);
     _state.searchFrom -= used;
     if (_state.frameStart) _state.frameStart = 0;
-    return plugins::unlessOutOfMemory([&] {
+    return checks::guarded([&] {
         plugins::append(_state.input, {data, length});
         return true;
     });

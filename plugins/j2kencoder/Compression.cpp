@@ -2,6 +2,8 @@
 
 #include <openjpeg.h>
 
+#include "libs/checks/Guarded.h"
+
 #include <algorithm>
 #include <array>
 #include <bit>
@@ -29,7 +31,7 @@ struct Sink {
 
     static OPJ_SIZE_T write(void* data, OPJ_SIZE_T length, void* user) {
         Sink& sink = *static_cast<Sink*>(user);
-        const bool hasRoom = plugins::unlessOutOfMemory([&] {
+        const bool hasRoom = checks::guarded([&] {
             sink.bytes.resize(std::max(sink.bytes.size(), sink.position + length));
             return true;
         });

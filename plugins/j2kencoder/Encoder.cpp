@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "libs/checks/Guarded.h"
 #include "plugins/j2kencoder/Compression.h"
 
 namespace quarnel::thirdparty::mainconcept::jpeg2000 {
@@ -53,7 +54,7 @@ bool Encoder::encode(Buffer& out, const Image& image) {
     if (!_initialized || image.getSize() != _size || !image.getBaseAddress()) return false;
     const bool suits = image.getColorSpace() == _colorSpace;
     if (!suits && !image.convert(_staging, _colorSpace)) return false;
-    return plugins::unlessOutOfMemory([&] {
+    return checks::guarded([&] {
         const plugins::Bytes stream = compress(suits ? image : _staging, *this);
         return !stream.empty() && plugins::writeBytes(out, stream);
     });

@@ -1,5 +1,6 @@
 #include "quarnel/thirdparty/mainconcept/mpeg2/VideoEncoder.h"
 
+#include "libs/checks/Guarded.h"
 #include "plugins/mpeg2encoder/MPEG2Encoding.h"
 
 namespace quarnel::thirdparty::mainconcept::mpeg2 {
@@ -114,7 +115,7 @@ bool VideoEncoder::encode(const Image& image, const Buffer& userData) {
 
 bool VideoEncoder::putWithUserData(const Image& image, std::optional<std::uint64_t> timestamp,
                                    const Buffer& userData) {
-    return plugins::unlessOutOfMemory([&] {
+    return checks::guarded([&] {
         const plugins::Bytes unit = MPEG2Encoding::makeUnit(plugins::storedBytes(userData));
         return !unit.empty() && put(image, timestamp, unit);
     });

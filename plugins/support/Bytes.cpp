@@ -3,11 +3,13 @@
 #include <algorithm>
 #include <cstring>
 
+#include "libs/checks/Guarded.h"
+
 namespace quarnel::plugins {
 
 std::optional<Bytes> takeBytes(Buffer& source, std::size_t count) {
     if (source.getLength() < count) return std::nullopt;
-    return unlessOutOfMemory([&] {
+    return checks::guarded([&] {
         Bytes bytes(count);
         if (count > 0) source.read(bytes.data(), count);
         return std::optional(std::move(bytes));

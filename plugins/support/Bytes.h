@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <new>
 #include <optional>
 #include <span>
 #include <vector>
@@ -30,15 +29,5 @@ bool writeBytes(Buffer& out, ByteSpan bytes);
 
 /// The position of the first `pattern` at or after `from`.
 std::optional<std::size_t> find(ByteSpan bytes, ByteSpan pattern, std::size_t from = 0);
-
-/// Runs `work`, for an interface that reports a lack of memory as failure instead of throwing.
-template <class Work>
-auto unlessOutOfMemory(Work work) -> decltype(work()) {
-    try {
-        return work();
-    } catch (const std::bad_alloc&) {
-        return {};
-    }
-}
 
 }  // namespace quarnel::plugins

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "libs/bytes/BitWriter.h"
+#include "libs/checks/Guarded.h"
 #include "plugins/surfaces/SurfaceImage.h"
 
 namespace quarnel::plugins {
@@ -134,7 +135,7 @@ bool MPEG2ProcessorDecoder::decode(const MPEG2CodedPicture& picture) {
     const bool startsFrame = isFrame || !picture.isSecondField;
     if (!startsFrame && !_awaitsSecondField) return false;
 
-    return unlessOutOfMemory([&] {
+    return checks::guarded([&] {
         _stream.clear();
         const bool isInterrupted = startsFrame && _awaitsSecondField;
         if (!_decoder.isInitialized() || isInterrupted) writeStartCode(_stream, kSequenceCode);

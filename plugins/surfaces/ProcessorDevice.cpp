@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <new>
 
+#include "libs/checks/Guarded.h"
 #include "plugins/support/Bytes.h"
 #include "plugins/surfaces/MPEG2ProcessorDecoder.h"
 
@@ -90,7 +91,7 @@ std::unique_ptr<Surface> ProcessorDevice::createSurface(const Size& size,
     if (!fits(size.getWidth()) || !fits(size.getHeight()) || layout.bitsPerPixel == 0) {
         return nullptr;
     }
-    return unlessOutOfMemory([&]() -> std::unique_ptr<Surface> {
+    return checks::guarded([&]() -> std::unique_ptr<Surface> {
         return std::make_unique<MemorySurface>(size, format, layout);
     });
 }
@@ -102,7 +103,7 @@ std::unique_ptr<display::MPEG2SurfaceDecoder> ProcessorDevice::createMPEG2Decode
                kLargestDecodedSide;
     };
     if (std::ranges::any_of(surfaces, isTooLarge)) return nullptr;
-    return unlessOutOfMemory([&]() -> std::unique_ptr<display::MPEG2SurfaceDecoder> {
+    return checks::guarded([&]() -> std::unique_ptr<display::MPEG2SurfaceDecoder> {
         return std::make_unique<MPEG2ProcessorDecoder>(surfaces);
     });
 }

@@ -5,6 +5,8 @@
 
 #include "core/src/image/PlaneViews.h"
 
+#include "libs/checks/Guarded.h"
+
 namespace quarnel {
 namespace {
 
@@ -160,7 +162,7 @@ bool Image::copyChannel(Image& destination, const Image& source, ChannelEnum cha
         planes::isEmpty(region.getSize()) || !planes::contains(source, region)) {
         return false;
     }
-    return planes::attempt([&] {
+    return checks::guarded([&] {
         const cv::Rect box = planes::toRect(region);
         cv::mixChannels(planes::view(source)(box), planes::view(destination)(box), {*from, *to});
     });

@@ -6,6 +6,8 @@
 
 #include "core/src/image/PlaneViews.h"
 
+#include "libs/checks/Guarded.h"
+
 namespace quarnel {
 namespace {
 
@@ -84,7 +86,7 @@ bool morph(Image& image, const Size& window, const Rectangle& region, cv::MorphT
         Size(size.getWidth() + window.getWidth() - 1, size.getHeight() + window.getHeight() - 1));
     // Pixels around the region count only if all of them exist.
     const int isolation = planes::contains(image, neighbourhood) ? 0 : cv::BORDER_ISOLATED;
-    return planes::attempt([&] {
+    return checks::guarded([&] {
         const cv::Mat pixels = planes::view(image)(planes::toRect(region));
         cv::Mat result;
         cv::morphologyEx(pixels, result, operation,
@@ -122,7 +124,7 @@ bool Image::filter(Image& destination, const Matrix<double>& kernel) const {
     if (!direct && !planes::shapeLike(work.workImage, *this)) {
         return false;
     }
-    return planes::attempt([&] {
+    return checks::guarded([&] {
         const cv::Mat from = planes::view(*this);
         const cv::Mat to = planes::view(destination);
         const cv::Mat filtered = direct ? to : planes::view(work.workImage);
@@ -139,11 +141,8 @@ bool Image::filter(Image& destination, const Matrix<double>& kernel) const {
 
 bool Image::applyGaussianFilter(Image& destination, double sigma, unsigned int size) const {
     Matrix<double> kernel;
-    try {
-        return kernel.setToGaussianFilter(sigma, size) && filter(destination, kernel);
-    } catch (const std::bad_alloc&) {
-        return false;
-    }
+    return checks::guarded(
+        [&] { return kernel.setToGaussianFilter(sigma, size) && filter(destination, kernel); });
 }
 
 bool Image::applyLaplacianFilter(Image& destination) const {

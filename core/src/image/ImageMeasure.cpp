@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <array>
-#include <new>
 
 #include "core/src/image/ImageSupplement.h"
 #include "core/src/image/Planes.h"
+#include "libs/checks/Guarded.h"
 
 namespace quarnel {
 namespace {
@@ -48,11 +48,8 @@ const Image* withGreyPlane(const Image& image, Image& converted) {
 
 template <typename T>
 bool shapeMatrix(Matrix<T>& matrix, const Image& image) {
-    try {
-        return matrix.setParameters(image.getHeight(), image.getWidth(), Matrix<T>::REAL);
-    } catch (const std::bad_alloc&) {
-        return false;
-    }
+    return checks::guarded(
+        [&] { return matrix.setParameters(image.getHeight(), image.getWidth(), Matrix<T>::REAL); });
 }
 
 template <typename T>
@@ -112,12 +109,10 @@ bool Image::fft(Matrix<double>& spectrum) const {
         Image colors;
         return convert(colors, RGB24) && colors.fft(spectrum);
     }
-    try {
+    return checks::guarded([&] {
         Matrix<double>& levels = supplement().fftInput;
         return toMatrix(levels) && levels.fft(spectrum);
-    } catch (const std::bad_alloc&) {
-        return false;
-    }
+    });
 }
 
 bool Image::toMatrix(Matrix<double>& matrix) const {

@@ -8,6 +8,7 @@
 #include <optional>
 
 #include "core/src/image/PlaneViews.h"
+#include "libs/checks/Guarded.h"
 #include "quarnel/image/Homography.h"
 #include "quarnel/image/ImageUtilities.h"
 
@@ -166,7 +167,7 @@ bool Image::scale(Image& destination, double factorX, double factorY) const {
     const bool hasChroma = planes::width(*this, 1) > 0 && planes::height(*this, 1) > 0;
     return hasChroma && !planes::isEmpty(size) &&
            planes::shape(destination, size, _colorSpace, _origin) &&
-           planes::attempt([&] { resizePlanes(destination, *this, x->factor, y->factor); });
+           checks::guarded([&] { resizePlanes(destination, *this, x->factor, y->factor); });
 }
 
 bool Image::alphaBlend(Image& destination, const Image& other, const Rectangle& region,

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <exception>
 #include <opencv2/core.hpp>
 
 #include "core/src/image/ImageSupplement.h"
@@ -27,17 +26,6 @@ inline void copyColors(const cv::Mat& source, cv::Mat destination) {
         cv::mixChannels(source, destination, {0, 0, 1, 1, 2, 2});
     } else {
         source.copyTo(destination);
-    }
-}
-
-/// Runs OpenCV calls, which report a lack of memory or an excessive size by throwing.
-template <typename Work>
-bool attempt(Work work) {
-    try {
-        work();
-        return true;
-    } catch (const std::exception&) {
-        return false;
     }
 }
 

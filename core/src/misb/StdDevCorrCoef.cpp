@@ -1,9 +1,9 @@
 #include "quarnel/misb/StdDevCorrCoef.h"
 
 #include <algorithm>
-#include <new>
 
 #include "core/src/misb/items/Format.h"
+#include "libs/checks/Guarded.h"
 
 namespace quarnel::misb {
 namespace {
@@ -124,16 +124,14 @@ bool StdDevCorrCoef::set(unsigned int size, unsigned char parseControl) {
     const Lock lock(_mutex);
     _contents = {};
     if (size > kLargestSize) return false;
-    try {
+    return checks::guarded([&] {
         Contents contents{size, parseControl};
         contents.bitVector.resize(contents.bitVectorLength());
         contents.deviations.resize(size * contents.deviationLength());
         contents.coefficients.resize(contents.pairCount() * contents.coefficientLength());
         _contents = std::move(contents);
         return true;
-    } catch (const std::bad_alloc&) {
-        return false;
-    }
+    });
 }
 
 bool StdDevCorrCoef::set(unsigned int size, unsigned char deviationLength,

@@ -1,10 +1,12 @@
 #include "plugins/libav/decoding/Playback.h"
 
+#include "libs/checks/Guarded.h"
+
 namespace quarnel::plugins {
 
 template <class Work>
 bool Playback::resetUnless(Work work) {
-    const bool succeeded = unlessOutOfMemory(work);
+    const bool succeeded = checks::guarded(work);
     if (!succeeded) reset();
     return succeeded;
 }

@@ -2,11 +2,10 @@
 
 #include <algorithm>
 
+#include "libs/checks/Guarded.h"
 #include "plugins/libav/encoding/Encoding.h"
 
 namespace quarnel::thirdparty::mainconcept {
-
-using plugins::unlessOutOfMemory;
 
 StreamEncoder::StreamEncoder(unsigned int highestLevel)
     : _output(std::make_unique<plugins::OutputQueue>()), _highestLevel(highestLevel) {}
@@ -26,7 +25,7 @@ bool StreamEncoder::start(std::unique_ptr<plugins::Encoding> encoding) {
         output->push(std::move(picture));
         if (listener) listener->frameEncoded();
     };
-    if (!unlessOutOfMemory([&] { return encoding->open(_multipleThreads, deliver); })) return false;
+    if (!checks::guarded([&] { return encoding->open(_multipleThreads, deliver); })) return false;
     _encoding = std::move(encoding);
     _initialized = true;
     return true;
@@ -34,7 +33,7 @@ bool StreamEncoder::start(std::unique_ptr<plugins::Encoding> encoding) {
 
 bool StreamEncoder::put(const Image& image, std::optional<std::uint64_t> timestamp,
                         std::span<const std::uint8_t> insert) {
-    return _encoding && unlessOutOfMemory([&] { return _encoding->put(image, timestamp, insert); });
+    return _encoding && checks::guarded([&] { return _encoding->put(image, timestamp, insert); });
 }
 
 bool StreamEncoder::encode(const Image& image, std::uint64_t timestamp) {
@@ -48,7 +47,7 @@ bool StreamEncoder::encode(const Image& image) {
 bool StreamEncoder::finish() {
     if (!_initialized) return false;
     const auto encoding = std::move(_encoding);
-    return !encoding || unlessOutOfMemory([&] { return encoding->finish(); });
+    return !encoding || checks::guarded([&] { return encoding->finish(); });
 }
 
 bool StreamEncoder::write(Buffer& out, std::uint64_t& timestamp, bool& timestampValid) {

@@ -1,9 +1,8 @@
 #include "quarnel/gis/TiledElevationModel.h"
 
-#include <new>
-
 #include "core/src/gis/coordinates/Angles.h"
 #include "core/src/gis/elevation/TileMosaic.h"
+#include "libs/checks/Guarded.h"
 
 namespace quarnel::gis {
 
@@ -74,11 +73,7 @@ bool TiledElevationModel::readGrid(ElevationGrid& grid, const GeoBox& box, bool 
         const std::lock_guard lock(_tileMutex);
         return _initialized ? getTile(latitude, longitude) : nullptr;
     };
-    try {
-        return readMosaic(grid, box, open, nullAsZero);
-    } catch (const std::bad_alloc&) {
-        return false;
-    }
+    return checks::guarded([&] { return readMosaic(grid, box, open, nullAsZero); });
 }
 
 std::shared_ptr<const TileStruct> TiledElevationModel::getLatestTile() const {

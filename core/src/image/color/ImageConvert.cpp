@@ -7,6 +7,7 @@
 #include "core/src/image/PlaneViews.h"
 #include "core/src/image/color/ExactConversion.h"
 #include "core/src/image/color/YuvRows.h"
+#include "libs/checks/Guarded.h"
 #include "quarnel/image/ImageUtilities.h"
 
 namespace quarnel {
@@ -99,7 +100,7 @@ void repack(Image& destination, const Image& source) {
 /// Into a destination that has its shape already, and another colour space than the source.
 bool convertPixels(Image& destination, const Image& source) {
     if (source.isRGB() && destination.isRGB()) {
-        return planes::attempt([&] { repack(destination, source); });
+        return checks::guarded([&] { repack(destination, source); });
     }
     if (planes::isPackedColor(source) || planes::isPackedColor(destination)) {
         const Image& yuv = source.isYUV() ? source : destination;

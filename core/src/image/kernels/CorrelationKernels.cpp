@@ -8,6 +8,7 @@
 #include "core/src/image/PlaneViews.h"
 #include "core/src/image/kernels/Geometry.h"
 #include "core/src/image/matrix/Elements.h"
+#include "libs/checks/Guarded.h"
 
 namespace quarnel {
 namespace {
@@ -152,7 +153,7 @@ KernelStatus CorrelationKernels::correlate(Matrix<float>& scores, const Image& s
         return KernelStatus::Unsupported;
     }
     bool scored = false;
-    planes::attempt([&] {
+    checks::guarded([&] {
         const cv::Mat search = planes::view(searchImage)(planes::toRect(searchRegion));
         const cv::Mat pattern = planes::view(templateImage)(planes::toRect(templateRegion));
         scored = scorePlacements(scores, pad(search, pattern.size(), method->shape), pattern,

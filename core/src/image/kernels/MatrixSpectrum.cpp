@@ -7,6 +7,7 @@
 #include "core/src/image/PlaneViews.h"
 #include "core/src/image/kernels/MatrixViews.h"
 #include "core/src/image/matrix/Elements.h"
+#include "libs/checks/Guarded.h"
 
 namespace quarnel {
 namespace {
@@ -27,7 +28,7 @@ bool transformPadded(Matrix<T>& out, const Matrix<T>& in, bool inverse) {
     elements::forEach(in, [&](unsigned int row, unsigned int column) {
         padded.setValue(row, column, in(row, column), in.getImaginaryValue(row, column));
     });
-    return out.setParameters(rows, columns, Matrix<T>::COMPLEX) && planes::attempt([&] {
+    return out.setParameters(rows, columns, Matrix<T>::COMPLEX) && checks::guarded([&] {
                cv::dft(elements::view(padded), elements::view(out),
                        inverse ? cv::DFT_INVERSE | cv::DFT_SCALE : cv::DFT_COMPLEX_OUTPUT);
            });
@@ -64,7 +65,7 @@ template <typename T>
 bool Matrix<T>::filter(Matrix& out, const Matrix& kernel) const {
     if (kernel._rows % 2 == 0 || kernel._columns % 2 == 0 || elements::isEmpty(*this)) return false;
     return elements::throughTemporary(out, [&](Matrix& result) {
-        return result.setParameters(_rows, _columns, REAL) && planes::attempt([&] {
+        return result.setParameters(_rows, _columns, REAL) && checks::guarded([&] {
                    cv::filter2D(isReal() ? elements::view(*this) : elements::valuesOf(*this),
                                 elements::view(result), -1, elements::toCorrelationKernel(kernel),
                                 {-1, -1}, 0, cv::BORDER_REPLICATE);

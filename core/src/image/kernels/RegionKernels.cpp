@@ -7,6 +7,7 @@
 #include "core/src/image/PlaneViews.h"
 #include "core/src/image/kernels/Geometry.h"
 #include "core/src/image/matrix/Truncate.h"
+#include "libs/checks/Guarded.h"
 
 namespace quarnel {
 namespace {
@@ -105,7 +106,7 @@ bool RegionKernels::copyRegion(Image& destination, const Rectangle& destinationR
         (space == Image::YUV422 || !suitsAsMask(*mask, maskRegion, sourceRegion.getSize()))) {
         return false;
     }
-    return planes::attempt([&] {
+    return checks::guarded([&] {
         for (unsigned int plane = 0; plane < source.getNumberOfPlanes(); ++plane) {
             if (planes::isEmpty(inPlane(sourceRegion, source, plane).getSize())) continue;
             cv::Mat from = viewOf(source, sourceRegion, plane);
@@ -186,7 +187,7 @@ bool RegionKernels::getRegionMeans(double means[3], const Image& image, const Re
         planes::isEmpty(inPlane(region, image, 1).getSize())) {
         return false;
     }
-    return planes::attempt([&] {
+    return checks::guarded([&] {
         for (unsigned int plane = 0; plane < image.getNumberOfPlanes(); ++plane) {
             const cv::Scalar channels = cv::mean(viewOf(image, region, plane));
             std::copy_n(channels.val, planes::isPackedColor(image) ? 3 : 1, means + plane);
@@ -200,7 +201,7 @@ KernelStatus RegionKernels::labelMarkers(Image& image, int& labelCount, const Re
     }
     constexpr int kLastLabel = 254;
     bool labelled = false;
-    planes::attempt([&] {
+    checks::guarded([&] {
         const cv::Mat pixels = viewOf(image, region);
         cv::Mat labels;
         const int count = cv::connectedComponents(pixels, labels, 8, CV_32S, cv::CCL_WU) - 1;

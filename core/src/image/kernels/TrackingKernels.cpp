@@ -4,6 +4,7 @@
 
 #include "core/src/image/PlaneViews.h"
 #include "core/src/image/kernels/Geometry.h"
+#include "libs/checks/Guarded.h"
 #include "libs/imagecore/primitives/tic_ipp_entries.h"
 #include "libs/imagecore/pyramid/tic_decimate.h"
 #include "libs/imagecore/registration/tic_multiscale_lucas_kanade_ipp.h"
@@ -34,7 +35,7 @@ bool reduceLevels(Levels& levels) {
         Image& smaller = *levels[i];
         const Size half((larger.getWidth() + 1) / 2, (larger.getHeight() + 1) / 2);
         if (!smaller.setParameters(half, larger.getColorSpace(), larger.getOrigin()) ||
-            !planes::attempt(
+            !checks::guarded(
                 [&] { tic_reduce(geometry::pixelsOf(larger), geometry::pixelsOf(smaller)); })) {
             return false;
         }
@@ -142,7 +143,7 @@ bool TrackingKernels::trackFeatures(std::list<vision::Feature>& features,
     tracker.set_max_iterations(cv::saturate_cast<int>(maximumIterations));
     tracker.set_threshold(static_cast<float>(minimumDisplacement));
     const tnl_vector_2 shift(offset ? offset->getX() : 0, offset ? offset->getY() : 0);
-    return planes::attempt([&] {
+    return checks::guarded([&] {
         Points starts;
         Points guesses;
         for (const vision::Feature& feature : features) {

@@ -7,6 +7,7 @@
 #include "core/src/image/matrix/Elements.h"
 #include "core/src/image/matrix/Truncate.h"
 #include "core/src/image/utilities/Pixels.h"
+#include "libs/checks/Guarded.h"
 #include "quarnel/image/ImageUtilities.h"
 
 namespace quarnel {
@@ -23,7 +24,7 @@ bool morph(Image& destination, const Image& source, const Size& window, const Re
         !destination.setParameters(source.getSize(), Image::GREYSCALE, Image::TOP_LEFT)) {
         return false;
     }
-    return planes::isEmpty(region.getSize()) || planes::attempt([&] {
+    return planes::isEmpty(region.getSize()) || checks::guarded([&] {
                constexpr int kHighestUnset = 126;
                const cv::Size extent(oddExtent(window.getWidth(), source.getWidth()),
                                      oddExtent(window.getHeight(), source.getHeight()));
@@ -39,7 +40,7 @@ bool morph(Image& destination, const Image& source, const Size& window, const Re
 bool ImageUtilities::filter(Image& destination, const Image& source, const Matrix<double>& kernel) {
     if (elements::isEmpty(kernel) || !destination.setSize(source.getSize())) return false;
     const Rectangle whole = planes::bounds(source);
-    return planes::isEmpty(source) || planes::attempt([&] {
+    return planes::isEmpty(source) || checks::guarded([&] {
                cv::Mat_<cv::Vec3d> colours(planes::toRect(whole).size());
                pixels::forEach(whole, [&](int x, int y) {
                    const pixels::Rgba pixel = pixels::read(source, x, y);

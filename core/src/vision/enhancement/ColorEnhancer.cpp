@@ -5,7 +5,7 @@
 #include <numeric>
 
 #include "core/src/vision/enhancement/ColorEnhancerSupplement.h"
-#include "core/src/vision/features/Guarded.h"
+#include "libs/checks/Guarded.h"
 
 namespace quarnel::vision {
 namespace {
@@ -102,7 +102,7 @@ bool ColorEnhancer::enhance(Image& output, Rectangle region, const Image& input,
     const Image& frame = input.isYUV() ? _converted : input;
     if (!prepareOutput(output, frame, region)) return false;
 
-    return guarded([&] {
+    return checks::guarded([&] {
         const bool histogramsFit = _histograms.size() == colorChannels(frame.getBytesPerPixel()) &&
                                    _measuredRedOffset == frame.getRedOffset() &&
                                    _measuredSize == frame.getSize() &&

@@ -5,6 +5,7 @@
 
 #include "core/src/image/PlaneViews.h"
 #include "core/src/vision/enhancement/Frames.h"
+#include "libs/checks/Guarded.h"
 
 namespace quarnel::vision {
 namespace {
@@ -70,7 +71,7 @@ bool Debander::deband(Image& output, const Image& input, const Rectangle& region
 
     if (input.isYUV() && !input.convert(_converted, Image::BGR24)) return false;
     const Image& frame = input.isYUV() ? _converted : input;
-    return prepareOutput(output, frame, area) && planes::attempt([&] {
+    return prepareOutput(output, frame, area) && checks::guarded([&] {
                const Levels means = roundedMeans(frame, area);
                std::vector<Sum> sums((std::size_t{area.getWidth()} + 1) * frame.getBytesPerPixel());
                withPixelWidth(frame, [&](auto bytes) {

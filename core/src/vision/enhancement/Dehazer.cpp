@@ -4,7 +4,7 @@
 
 #include "core/src/image/Planes.h"
 #include "core/src/vision/enhancement/DehazerSupplement.h"
-#include "core/src/vision/features/Guarded.h"
+#include "libs/checks/Guarded.h"
 
 namespace quarnel::vision {
 namespace {
@@ -69,7 +69,7 @@ bool Dehazer::dehaze(Image& output, const Image& input, bool update) {
     if (!planes::contains(frame, *_region)) return false;
     if (_hasMask && _mask.getSize() != frame.getSize()) return false;
 
-    return guarded([&] {
+    return checks::guarded([&] {
         const DehazerSupplement pixels(frame, *_region, _hasMask ? &_mask : nullptr);
         const Layout layout{frame.getSize(), *_region, frame.getRedOffset()};
         if ((update || _estimatedFor != layout) && !calculateTransmissivity(pixels, layout)) {

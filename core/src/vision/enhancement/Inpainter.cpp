@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "core/src/image/PlaneViews.h"
+#include "libs/checks/Guarded.h"
 
 namespace quarnel::vision {
 
@@ -100,7 +101,7 @@ bool Inpainter::initialize(const Mask& mask, const Rectangle& region, float radi
         !(radius >= 1)) {
         return false;
     }
-    return planes::attempt([&] {
+    return checks::guarded([&] {
         _supplement = std::make_unique<InpainterSupplement>(
             planes::view(mask.getImage())(planes::toRect(region)), radius, algorithm);
     });
@@ -118,7 +119,7 @@ bool Inpainter::inpaint(Image& output, const Image& input, const Rectangle& regi
     if (input.isYUV() && !input.convert(_converted, Image::RGB24)) return false;
     const Image& frame = input.isYUV() ? _converted : input;
     return frame.copy(output) &&
-           planes::attempt([&] { _supplement->inpaint(planes::view(output)(area)); });
+           checks::guarded([&] { _supplement->inpaint(planes::view(output)(area)); });
 }
 
 }  // namespace quarnel::vision

@@ -1,10 +1,10 @@
 #include "quarnel/vision/FeatureDetector.h"
 
 #include "core/src/image/Planes.h"
-#include "core/src/vision/features/Guarded.h"
 #include "core/src/vision/features/blobs/BlobDetector.h"
 #include "core/src/vision/features/corners/CornerDetector.h"
 #include "core/src/vision/features/corners/GradientField.h"
+#include "libs/checks/Guarded.h"
 
 namespace quarnel::vision {
 
@@ -17,7 +17,7 @@ FeatureDetector::FeatureDetector() = default;
 FeatureDetector::~FeatureDetector() = default;
 
 bool FeatureDetector::initialize() {
-    return guarded([&] {
+    return checks::guarded([&] {
         if (!_workspace) _workspace = std::make_unique<Workspace>();
         return true;
     });

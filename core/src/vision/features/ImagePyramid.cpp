@@ -5,7 +5,7 @@
 
 #include "core/src/image/ImageSupplement.h"
 #include "core/src/image/matrix/Truncate.h"
-#include "core/src/vision/features/Guarded.h"
+#include "libs/checks/Guarded.h"
 
 namespace quarnel::vision {
 namespace {
@@ -30,7 +30,8 @@ bool ImagePyramid::buildGaussianPyramid(const Image& image, unsigned int levels)
         Image snapshot;
         return image.copy(snapshot) && buildGaussianPyramid(snapshot, levels);
     }
-    if (!guarded([&] { return ImageSupplement::buildGaussianLevels(_levels, image, levels); })) {
+    if (!checks::guarded(
+            [&] { return ImageSupplement::buildGaussianLevels(_levels, image, levels); })) {
         return false;
     }
     _scaleFactor = 0.5;
@@ -62,7 +63,7 @@ void ImagePyramid::setNumberOfLevels(unsigned int count) {
 }
 
 bool ImagePyramid::reach(unsigned int level) {
-    return guarded([&] {
+    return checks::guarded([&] {
         _levels.resize(std::max(_levels.size(), std::size_t{level} + 1));
         return true;
     });
@@ -93,7 +94,7 @@ void ImagePyramid::setImage(Image* image, unsigned int level) {
 }
 
 bool ImagePyramid::setImage(const Image& image, unsigned int level) {
-    return reach(level) && guarded([&] {
+    return reach(level) && checks::guarded([&] {
                if (!_levels[level]) _levels[level] = std::make_unique<Image>();
                return image.copy(*_levels[level]);
            });

@@ -1,6 +1,6 @@
 #include "quarnel/vision/ocr/ConstantRecognizer.h"
 
-#include <new>
+#include "libs/checks/Guarded.h"
 
 namespace quarnel::vision::ocr {
 
@@ -13,11 +13,7 @@ std::string ConstantRecognizer::recognize(const Character&, const Image&) {
 }
 
 std::unique_ptr<Recognizer> ConstantRecognizer::clone() const {
-    try {
-        return std::make_unique<ConstantRecognizer>(*this);
-    } catch (const std::bad_alloc&) {
-        return nullptr;
-    }
+    return checks::guarded([&] { return std::make_unique<ConstantRecognizer>(*this); });
 }
 
 }  // namespace quarnel::vision::ocr

@@ -6,6 +6,7 @@
 
 #include "core/src/vision/ocr/Elements.h"
 #include "core/src/vision/ocr/ItemLayout.h"
+#include "libs/checks/Guarded.h"
 #include "quarnel/base/StringUtilities.h"
 
 namespace quarnel::vision::ocr {
@@ -101,7 +102,7 @@ bool Item::recognize(std::string& text, const Image& frame, bool replaceFailedCh
                      Character::LastTexts& lastTexts) const {
     text.clear();
     if (_subitems.empty()) return true;
-    try {
+    return checks::guarded([&] {
         const auto length =
             _layout->field ? std::optional(_layout->measureField(frame)) : std::nullopt;
         std::list<std::string> texts;
@@ -113,9 +114,7 @@ bool Item::recognize(std::string& text, const Image& frame, bool replaceFailedCh
         }
         text = join(_layout->format, texts);
         return true;
-    } catch (const std::exception&) {
-        return false;
-    }
+    });
 }
 
 }  // namespace quarnel::vision::ocr

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstdint>
-#include <new>
 #include <optional>
 #include <span>
 #include <utility>
@@ -10,6 +9,7 @@
 #include "core/src/base/files/File.h"
 #include "core/src/vision/ocr/PCAModel.h"
 #include "core/src/vision/ocr/TextPixels.h"
+#include "libs/checks/Guarded.h"
 #include "quarnel/base/Buffer.h"
 #include "quarnel/image/Image.h"
 #include "quarnel/vision/ocr/Character.h"
@@ -149,11 +149,7 @@ std::string PCARecognizer::recognize(const Character& character, const Image& fr
 }
 
 std::unique_ptr<Recognizer> PCARecognizer::clone() const {
-    try {
-        return std::unique_ptr<Recognizer>(new PCARecognizer(*this));
-    } catch (const std::bad_alloc&) {
-        return nullptr;
-    }
+    return checks::guarded([&] { return std::unique_ptr<Recognizer>(new PCARecognizer(*this)); });
 }
 
 void PCARecognizer::setSearchRadius(unsigned int radius) {

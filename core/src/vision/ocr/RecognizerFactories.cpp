@@ -4,6 +4,7 @@
 #include <tuple>
 
 #include "core/src/vision/ocr/Elements.h"
+#include "libs/checks/Guarded.h"
 #include "quarnel/base/Buffer.h"
 #include "quarnel/base/ConversionUtilities.h"
 #include "quarnel/base/FileUtilities.h"
@@ -50,12 +51,10 @@ std::string findModelFile(const std::string& name, const std::string& directory)
 template <class... Shape>
 std::unique_ptr<PCARecognizer> makeRecognizer(Buffer& embedded, const std::string& path,
                                               Shape... shape) {
-    try {
+    return checks::guarded([&] {
         return embedded.getLength() != 0 ? std::make_unique<PCARecognizer>(shape..., embedded)
                                          : std::make_unique<PCARecognizer>(shape..., path);
-    } catch (const std::exception&) {
-        return nullptr;
-    }
+    });
 }
 
 std::unique_ptr<PCARecognizer> makeOlderRecognizer(Buffer& embedded, const std::string& path,

@@ -5,10 +5,10 @@
 
 #include "core/src/image/Planes.h"
 #include "core/src/image/matrix/Truncate.h"
-#include "core/src/vision/features/Guarded.h"
 #include "core/src/vision/stabilization/FillCanvas.h"
 #include "core/src/vision/stabilization/MotionEstimator.h"
 #include "core/src/vision/stabilization/PathFilter.h"
+#include "libs/checks/Guarded.h"
 
 namespace quarnel::vision {
 
@@ -191,7 +191,8 @@ auto Stabilizer::stabilize(Image& output, Homography& correction, const Image& i
 }
 
 auto Stabilizer::process(Image* output, const Image& input) -> ResultEnum {
-    const ResultEnum result = guarded([&] { return runSteps(output, input); }, TRACKING_FAILED);
+    const ResultEnum result =
+        checks::guarded([&] { return runSteps(output, input); }, TRACKING_FAILED);
     if (result != SUCCESS) {
         clearHistory();
         if (output && output != &input) input.copy(*output);

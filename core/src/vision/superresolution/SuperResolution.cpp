@@ -4,8 +4,8 @@
 #include <utility>
 
 #include "core/src/image/Planes.h"
-#include "core/src/vision/features/Guarded.h"
 #include "core/src/vision/superresolution/SuperResolutionSupplement.h"
+#include "libs/checks/Guarded.h"
 #include "quarnel/base/Thread.h"
 #include "quarnel/vision/SuperResolutionListener.h"
 
@@ -92,7 +92,7 @@ SuperResolution::~SuperResolution() {
 }
 
 bool SuperResolution::initialize() {
-    return isInitialized() || guarded([&] {
+    return isInitialized() || checks::guarded([&] {
                _supplement = std::make_unique<SuperResolutionSupplement>();
                return setColorEnhancementEnabled(true);
            });
@@ -191,7 +191,7 @@ SuperResolution::ResultEnum SuperResolution::run(SuperResolutionRequest request,
 bool SuperResolution::getResult(Image& output, bool deblur, bool enhanceColors) {
     if (!isInitialized() || !_runLock.tryLock()) return false;
     const bool done =
-        guarded([&] { return _supplement->getResult(output, deblur, enhanceColors); });
+        checks::guarded([&] { return _supplement->getResult(output, deblur, enhanceColors); });
     _runLock.unlock();
     return done;
 }

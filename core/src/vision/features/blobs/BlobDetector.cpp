@@ -1,6 +1,6 @@
 #include "core/src/vision/features/blobs/BlobDetector.h"
 
-#include "core/src/vision/features/Guarded.h"
+#include "libs/checks/Guarded.h"
 #include "quarnel/vision/FeatureDetector.h"
 
 namespace quarnel::vision {
@@ -14,7 +14,7 @@ constexpr double kDefaultRange = 20;
 
 bool BlobDetector::detect(std::list<Feature>& features, const Image& image, const Rectangle& region,
                           const Mask* mask, double& threshold, const Request& request) {
-    return guarded([&] {
+    return checks::guarded([&] {
         const Rectangle clipped = region.intersection(planes::bounds(image));
         if (!fitScaleSpace(clipped.getSize()) || !setImage(image, clipped, mask)) return false;
         _scaleSpace.calculateHessianResponseMaps(clipped, _grey, mask ? &_excluded : nullptr);

@@ -9,10 +9,10 @@
 
 #include "core/src/image/PlaneViews.h"
 #include "core/src/image/matrix/Truncate.h"
-#include "core/src/vision/features/Guarded.h"
 #include "core/src/vision/features/corners/AdaptiveSuppression.h"
 #include "core/src/vision/features/corners/GradientField.h"
 #include "core/src/vision/features/corners/HaarDescriptor.h"
+#include "libs/checks/Guarded.h"
 
 namespace quarnel::vision {
 namespace {
@@ -213,7 +213,7 @@ bool CornerDetector::detect(std::list<Feature>& features, const Image& image,
                             const Rectangle& region, const Mask* mask, const Request& request) {
     if (mask && mask->getSize() != image.getSize()) return false;
     features.clear();
-    return guarded([&] {
+    return checks::guarded([&] {
         Rectangle clipped = region.intersection(planes::bounds(image));
         if (computeResponse(image, clipped, request.window)) {
             const cv::Mat_<float> response(clipped.getHeight(), clipped.getWidth(),
@@ -251,7 +251,7 @@ bool CornerDetector::detectOnLevel(std::list<Feature>& corners, const Image& lev
 bool CornerDetector::detect(std::list<Feature>& features, const ImagePyramid& pyramid,
                             const Rectangle& region, const Mask* mask, const Request& request,
                             bool haarDescriptor) {
-    return guarded([&] {
+    return checks::guarded([&] {
         Mask smallerMask;
         Request levelRequest = request;
         for (unsigned int level = 0; level < pyramid.getNumberOfLevels(); ++level) {

@@ -6,8 +6,8 @@
 
 #include "core/src/image/Planes.h"
 #include "core/src/vision/features/Gradients.h"
-#include "core/src/vision/features/Guarded.h"
 #include "core/src/vision/features/Histogram.h"
+#include "libs/checks/Guarded.h"
 
 namespace quarnel::vision {
 namespace {
@@ -70,7 +70,7 @@ double gradientEnergyPercentile(const Image& image, Rectangle region, const Mask
         if (mask && !planes::contains(mask->getImage(), region)) return 0.0;
         return percentile(collectEnergies(field, region, mask), percent);
     };
-    return percent >= 0 && percent <= 100 ? guarded(calculate, 0.0) : 0;
+    return percent >= 0 && percent <= 100 ? checks::guarded(calculate, 0.0) : 0;
 }
 
 }  // namespace quarnel::vision

@@ -4,8 +4,8 @@
 
 #include "core/src/image/Planes.h"
 #include "core/src/vision/features/Gradients.h"
-#include "core/src/vision/features/Guarded.h"
 #include "core/src/vision/features/edges/EdgeMap.h"
+#include "libs/checks/Guarded.h"
 
 namespace quarnel::vision {
 namespace {
@@ -50,7 +50,7 @@ bool EdgeDetector::detect(std::list<std::list<Point<double>>>& edges, const Imag
     clipped.setSize(roundDownToEven(clipped.getSize()));
     if (std::min(clipped.getWidth(), clipped.getHeight()) < _minimumEdgeLength) return false;
 
-    return guarded([&] {
+    return checks::guarded([&] {
         Matrix<double> grey;
         if (!toGreyMatrix(grey, image, clipped) || !smooth(grey, _sigma) ||
             !applySobel(_gradientX, _gradientY, grey)) {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "core/src/vision/features/Guarded.h"
+#include "libs/checks/Guarded.h"
 
 namespace quarnel::vision {
 namespace {
@@ -92,7 +92,7 @@ bool LineDetector::detect(std::list<LineStruct>& lines,
                           const std::list<std::list<Point<double>>>& edges,
                           unsigned int minimumLength, double minimumDeviation) const {
     lines.clear();
-    return guarded([&] {
+    return checks::guarded([&] {
         for (const auto& edge : edges) {
             if (edge.empty()) continue;
             const Points points(edge.begin(), edge.end());

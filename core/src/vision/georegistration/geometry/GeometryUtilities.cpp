@@ -5,9 +5,9 @@
 #include <cmath>
 
 #include "core/src/gis/fixed/QuarnelCompatVNL.h"
-#include "core/src/vision/features/Guarded.h"
 #include "core/src/vision/georegistration/geometry/Propagation.h"
 #include "libs/checks/Check.h"
+#include "libs/checks/Guarded.h"
 #include "libs/multiview/geometry/CameraUtils.h"
 #include "libs/multiview/geometry/ConditioningUtils.h"
 #include "libs/multiview/geometry/TriangulationUtils.h"
@@ -35,7 +35,7 @@ enum CameraState { kTwist = 3, kFoVRadians = 6 };
 /// Runs `work`, in which a failed check of the numeric libraries means unusable input.
 template <class Work>
 bool quietly(Work work) {
-    return guarded([&] {
+    return checks::guarded([&] {
         const checks::ScopedFailureHandler handler(
             [](const char* expression, const char*, int) { throw std::domain_error(expression); });
         return work();
@@ -208,7 +208,7 @@ bool GeometryUtilities::getCameraMatrixFromMetadata(Matrix<double>& cameraMatrix
     camera.getFOVVertical(fields.vertical);
     intrinsic = CameraUtils::KFromFOV(fields.horizontal, fields.vertical, imageSize.getWidth(),
                                       imageSize.getHeight());
-    return guarded([&] { return assign(cameraMatrix, intrinsic * extrinsic); });
+    return checks::guarded([&] { return assign(cameraMatrix, intrinsic * extrinsic); });
 }
 
 bool GeometryUtilities::singleViewDEMIntersect(GeoCoordinate& point, Matrix<double>& covariance,

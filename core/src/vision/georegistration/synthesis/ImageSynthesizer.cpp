@@ -1,7 +1,7 @@
 #include "quarnel/vision/ImageSynthesizer.h"
 
-#include "core/src/vision/features/Guarded.h"
 #include "core/src/vision/georegistration/synthesis/TerrainRenderer.h"
+#include "libs/checks/Guarded.h"
 
 namespace quarnel::vision {
 
@@ -11,7 +11,7 @@ ImageSynthesizer::~ImageSynthesizer() = default;
 bool ImageSynthesizer::initialize(gis::MapClient* mapClient, gis::Geodesy* geodesy) {
     if (isInitialized()) return true;
     if (!mapClient || !mapClient->isInitialized() || !geodesy) return false;
-    return guarded([&] {
+    return checks::guarded([&] {
         _renderer = std::make_unique<TerrainRenderer>(*mapClient, *geodesy);
         synchronizeAllSettings();
         return true;
@@ -29,13 +29,13 @@ void ImageSynthesizer::reset() {
 ImageSynthesizer::ResultEnum ImageSynthesizer::synthesize(Image& image, const Size& size,
                                                           const gis::CameraMetadata& camera) {
     if (!_renderer) return NOT_READY;
-    return guarded([&] { return _renderer->synthesize(image, size, camera); }, IMAGE_ERROR);
+    return checks::guarded([&] { return _renderer->synthesize(image, size, camera); }, IMAGE_ERROR);
 }
 
 ImageSynthesizer::ResultEnum ImageSynthesizer::synthesize(gis::CameraMetadata& camera, Image& image,
                                                           const Size& size) {
     if (!_renderer) return NOT_READY;
-    return guarded([&] { return _renderer->synthesize(camera, image, size); }, IMAGE_ERROR);
+    return checks::guarded([&] { return _renderer->synthesize(camera, image, size); }, IMAGE_ERROR);
 }
 
 void ImageSynthesizer::setGrayScale(bool grayScale) {

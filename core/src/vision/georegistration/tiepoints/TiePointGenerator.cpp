@@ -3,8 +3,8 @@
 #include <Eigen/Geometry>
 #include <cmath>
 
-#include "core/src/vision/features/Guarded.h"
 #include "core/src/vision/georegistration/tiepoints/TiePointEngine.h"
+#include "libs/checks/Guarded.h"
 #include "quarnel/base/Rectangle.h"
 #include "quarnel/gis/FourCorners.h"
 #include "quarnel/gis/maps/MapClient.h"
@@ -88,7 +88,7 @@ bool TiePointGenerator::initialize(gis::MapClient* mapClient, gis::Geodesy* geod
     if (!mapClient || !mapClient->isInitialized() || !geodesy || !geodesy->usingGeoid()) {
         return false;
     }
-    return guarded([&] {
+    return checks::guarded([&] {
         if (!_engine) _engine = std::make_unique<TiePointEngine>();
         _synthesizer.initialize(mapClient, geodesy);
         _synthesizer.setGrayScale(true);
@@ -99,12 +99,12 @@ bool TiePointGenerator::initialize(gis::MapClient* mapClient, gis::Geodesy* geod
 
 TiePointGenerator::ResultEnum TiePointGenerator::registerImage(const Image& frame,
                                                                const CameraMetadata& metadata) {
-    return guarded([&] { return registerImage(nullptr, frame, metadata); }, FAILURE);
+    return checks::guarded([&] { return registerImage(nullptr, frame, metadata); }, FAILURE);
 }
 
 TiePointGenerator::ResultEnum TiePointGenerator::registerImage(Image& overlay, const Image& frame,
                                                                const CameraMetadata& metadata) {
-    return guarded([&] { return registerImage(&overlay, frame, metadata); }, FAILURE);
+    return checks::guarded([&] { return registerImage(&overlay, frame, metadata); }, FAILURE);
 }
 
 TiePointGenerator::ResultEnum TiePointGenerator::registerImage(Image* overlay, const Image& frame,

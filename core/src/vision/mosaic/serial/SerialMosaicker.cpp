@@ -1,8 +1,8 @@
 #include "quarnel/vision/SerialMosaicker.h"
 
-#include "core/src/vision/features/Guarded.h"
 #include "core/src/vision/mosaic/serial/Distortion.h"
 #include "core/src/vision/mosaic/serial/State.h"
+#include "libs/checks/Guarded.h"
 
 namespace quarnel::vision {
 namespace {
@@ -60,7 +60,7 @@ ResultEnum SerialMosaicker::addImage(Homography& toPrevious, const Image& frame,
     if (masked && mask.getSize() != frame.getSize()) return MASK_SIZE_MISMATCH;
     const bool located = _useMetadata && metadata.areFourCornersSet(/*includeCenter*/ false);
     Frame added{&frame, roi, masked ? &mask : nullptr, located ? &metadata : nullptr};
-    return guarded([&] { return addFrame(toPrevious, added); }, PROCESSING_FAILURE);
+    return checks::guarded([&] { return addFrame(toPrevious, added); }, PROCESSING_FAILURE);
 }
 
 ResultEnum SerialMosaicker::addFrame(Homography& toPrevious, Frame& frame) {

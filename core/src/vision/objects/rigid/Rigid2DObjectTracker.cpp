@@ -4,9 +4,9 @@
 #include <cmath>
 
 #include "core/src/image/Planes.h"
-#include "core/src/vision/features/Guarded.h"
 #include "core/src/vision/objects/Plane.h"
 #include "core/src/vision/objects/rigid/Look.h"
+#include "libs/checks/Guarded.h"
 
 namespace quarnel::vision {
 
@@ -43,12 +43,13 @@ void Rigid2DObjectTracker::setConfidenceThreshold(double threshold) {
 
 bool Rigid2DObjectTracker::track(Rigid2DObject& object, const Image& frame, double deltaT) {
     if (!_initialized || !object.isInitialized()) return false;
-    return deltaT == 0 || guarded([&] { return track(std::list{&object}, frame, deltaT); });
+    return deltaT == 0 || checks::guarded([&] { return track(std::list{&object}, frame, deltaT); });
 }
 
 bool Rigid2DObjectTracker::track(const std::list<Rigid2DObject*>& objects, const Image& frame,
                                  double deltaT) {
-    return guarded([&] { return track(objects, frame, std::list(objects.size(), deltaT)); });
+    return checks::guarded(
+        [&] { return track(objects, frame, std::list(objects.size(), deltaT)); });
 }
 
 bool Rigid2DObjectTracker::track(const std::list<Rigid2DObject*>& objects, const Image& frame,
@@ -57,7 +58,7 @@ bool Rigid2DObjectTracker::track(const std::list<Rigid2DObject*>& objects, const
         !frame.convert(_frame, Image::GREYSCALE)) {
         return false;
     }
-    const bool tracked = guarded([&] {
+    const bool tracked = checks::guarded([&] {
         auto deltaT = deltaTs.begin();
         for (Rigid2DObject* object : objects) {
             if (object && !trackInGrey(*object, _frame, *deltaT)) return false;

@@ -1,9 +1,9 @@
 #include "quarnel/vision/MotionSegmenter.h"
 
 #include "core/src/image/Planes.h"
-#include "core/src/vision/features/Guarded.h"
 #include "core/src/vision/objects/scene/BackgroundModel.h"
 #include "core/src/vision/objects/scene/ShiftMeter.h"
+#include "libs/checks/Guarded.h"
 
 namespace quarnel::vision {
 
@@ -48,7 +48,7 @@ bool MotionSegmenter::initialize(const Image& first, bool movingCamera, unsigned
                                  double threshold) {
     reset();
     if (historyLength < 2 || !(threshold >= 0) || planes::isEmpty(first)) return false;
-    return guarded([&] {
+    return checks::guarded([&] {
         auto grey = std::make_unique<Image>();
         if (!first.toGreyscale(*grey)) return false;
 
@@ -69,11 +69,11 @@ void MotionSegmenter::reset() {
 }
 
 bool MotionSegmenter::update(Mask& mask, const Image& frame) {
-    return _state && guarded([&] { return _state->update(&mask, frame); });
+    return _state && checks::guarded([&] { return _state->update(&mask, frame); });
 }
 
 bool MotionSegmenter::update(const Image& frame) {
-    return _state && guarded([&] { return _state->update(nullptr, frame); });
+    return _state && checks::guarded([&] { return _state->update(nullptr, frame); });
 }
 
 }  // namespace quarnel::vision

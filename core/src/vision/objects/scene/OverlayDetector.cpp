@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "core/src/image/Planes.h"
-#include "core/src/vision/features/Guarded.h"
+#include "libs/checks/Guarded.h"
 
 namespace quarnel::vision {
 namespace {
@@ -78,7 +78,7 @@ void OverlayDetector::reset() {
 bool OverlayDetector::addImage(const Image& frame) {
     if (!_initialized || _frameCount == kMostFrames || planes::isEmpty(frame)) return false;
     if (_frameCount > 0 && frame.getSize() != _size) return false;
-    return guarded([&] {
+    return checks::guarded([&] {
         if (_colors.empty()) _colors = {WHITE, BLACK};
         if (_frameCount == 0) {
             startRun(frame);
@@ -142,7 +142,7 @@ bool OverlayDetector::detect(Mask& mask, const Rectangle& region) const {
         return false;
     }
     mask.clear();
-    return guarded([&] {
+    return checks::guarded([&] {
         if (!planes::isEmpty(region.getSize())) markOverlays(mask, region);
         return mask.getImage().dilate(Size(DILATE_KERNEL_SIZE, DILATE_KERNEL_SIZE));
     });

@@ -6,9 +6,9 @@
 #include <cmath>
 #include <optional>
 
-#include "core/src/vision/features/Guarded.h"
 #include "core/src/vision/objects/Plane.h"
 #include "core/src/vision/objects/textured/FrameDifference.h"
+#include "libs/checks/Guarded.h"
 
 namespace quarnel::vision {
 
@@ -59,17 +59,17 @@ void ObjectTracker::reset() {
 }
 
 bool ObjectTracker::track(TexturedObject& object, const Image& frame, unsigned int framesSkipped) {
-    return guarded([&] { return track(std::list{&object}, frame, framesSkipped); });
+    return checks::guarded([&] { return track(std::list{&object}, frame, framesSkipped); });
 }
 
 bool ObjectTracker::track(const std::list<TexturedObject*>& objects, const Image& frame,
                           unsigned int framesSkipped) {
-    return guarded([&] { return track(objects, frame, std::list{framesSkipped}); });
+    return checks::guarded([&] { return track(objects, frame, std::list{framesSkipped}); });
 }
 
 bool ObjectTracker::track(const std::list<TexturedObject*>& objects, const Image& frame,
                           std::list<unsigned int> framesSkipped) {
-    return _initialized && !objects.empty() && guarded([&] {
+    return _initialized && !objects.empty() && checks::guarded([&] {
                if (!update(objects, frame)) return false;
                unsigned int skipped = 0;
                for (TexturedObject* object : objects) {

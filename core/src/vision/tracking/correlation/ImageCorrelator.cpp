@@ -8,8 +8,8 @@
 #include "core/src/image/Planes.h"
 #include "core/src/image/matrix/Elements.h"
 #include "core/src/image/matrix/Truncate.h"
-#include "core/src/vision/features/Guarded.h"
 #include "core/src/vision/tracking/correlation/ScoreMap.h"
+#include "libs/checks/Guarded.h"
 
 namespace quarnel::vision {
 namespace {
@@ -64,7 +64,7 @@ Rectangle atLevel(const Rectangle& region, const ImagePyramid& pyramid, unsigned
 
 template <typename Find>
 bool deliver(std::vector<Homography>& translations, std::vector<float>& scores, Find find) {
-    return guarded([&] {
+    return checks::guarded([&] {
         const auto results = find();
         translations.resize(results.size());
         scores.resize(results.size());
@@ -238,7 +238,7 @@ ImageCorrelator::ResultEnum ImageCorrelator::correlate(const ImagePyramid& templ
             }
         }
     };
-    const ResultEnum outcome = guarded(descend, CORRELATION_FAILED);
+    const ResultEnum outcome = checks::guarded(descend, CORRELATION_FAILED);
     return outcome == SUCCESS ? SUCCESS : fail(outcome);
 }
 

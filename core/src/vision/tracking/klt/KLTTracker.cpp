@@ -5,9 +5,9 @@
 
 #include "core/src/image/Planes.h"
 #include "core/src/image/matrix/Elements.h"
-#include "core/src/vision/features/Guarded.h"
 #include "core/src/vision/tracking/klt/KLTTrackerSupplement.h"
 #include "core/src/vision/tracking/klt/LevelAlignment.h"
+#include "libs/checks/Guarded.h"
 
 namespace quarnel::vision {
 namespace {
@@ -46,7 +46,7 @@ bool KLTTracker::Side::setLevel(unsigned int level, const Image& image) {
 
 bool KLTTracker::Side::setImage(const Image& image) {
     size = image.getSize();
-    const bool stored = guarded([&] {
+    const bool stored = checks::guarded([&] {
         levels.resize(1);
         return setLevel(0, image);
     });
@@ -67,7 +67,7 @@ bool KLTTracker::Side::setPyramid(const ImagePyramid& pyramid, int minimumLevel,
         if (pyramid.getImage(image, 0)) size = image->getSize();
         return true;
     };
-    if (first >= end || end > pyramid.getNumberOfLevels() || !guarded(store)) {
+    if (first >= end || end > pyramid.getNumberOfLevels() || !checks::guarded(store)) {
         levels.clear();
         return false;
     }
@@ -311,7 +311,7 @@ KLTTracker::ResultEnum KLTTracker::track(Homography& result, const Homography& i
         result = estimate;
         return SUCCESS;
     };
-    return guarded(descend, ALLOCATION_FAILURE);
+    return checks::guarded(descend, ALLOCATION_FAILURE);
 }
 
 KLTTracker::ResultEnum KLTTracker::track(Homography& result, const Homography& initialEstimate,

@@ -6,6 +6,7 @@
 #include "core/src/image/PlaneViews.h"
 #include "core/src/image/kernels/MatrixViews.h"
 #include "core/src/image/matrix/Elements.h"
+#include "libs/checks/Guarded.h"
 
 namespace quarnel::vision {
 namespace {
@@ -21,7 +22,7 @@ bool sobel(Floats& destination, const Rectangle& destinationRegion, const Floats
     return destination.isReal() && source.isReal() &&
            destinationRegion.getSize() == sourceRegion.getSize() &&
            elements::contains(destination, destinationRegion) &&
-           elements::contains(source, sourceRegion) && planes::attempt([&] {
+           elements::contains(source, sourceRegion) && checks::guarded([&] {
                cv::Sobel(elements::view(source)(planes::toRect(sourceRegion)),
                          elements::view(destination)(planes::toRect(destinationRegion)), CV_32F,
                          xOrder, 1 - xOrder, 3, sign, 0, cv::BORDER_REPLICATE);
@@ -105,7 +106,7 @@ bool KLTTrackerSupplement::thresholdLTValGTVal(Floats& matrix, float low, float 
 }
 
 bool KLTTrackerSupplement::normL2(double& norm, const Floats& matrix) {
-    return matrix.isReal() && planes::attempt([&] { norm = cv::norm(elements::view(matrix)); });
+    return matrix.isReal() && checks::guarded([&] { norm = cv::norm(elements::view(matrix)); });
 }
 
 bool KLTTrackerSupplement::sobelVertical(Floats& destination, const Rectangle& destinationRegion,

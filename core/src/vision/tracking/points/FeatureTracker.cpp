@@ -2,8 +2,8 @@
 
 #include "core/src/image/ImageSupplement.h"
 #include "core/src/image/Planes.h"
-#include "core/src/vision/features/Guarded.h"
 #include "core/src/vision/tracking/points/TrackingEngine.h"
+#include "libs/checks/Guarded.h"
 
 namespace quarnel::vision {
 
@@ -16,7 +16,7 @@ bool FeatureTracker::initialize(const Image& frame, unsigned int maximumIteratio
     _maximumIterations = static_cast<int>(maximumIterations) > 0 ? maximumIterations : 0;
     _minimumDisplacement = minimumDisplacement;
     _maximumResidue = maximumResidue;
-    _initialized = guarded([&] {
+    _initialized = checks::guarded([&] {
         _engine = ImageSupplement::isOptimized() ? makeAcceleratedEngine() : makePortableEngine();
         return _engine->initialize(frame, levels);
     });
@@ -30,7 +30,8 @@ bool FeatureTracker::update(const Image& frame) {
 bool FeatureTracker::update(const Image& frame, const Rectangle& region) {
     using Update = TrackingEngine::Update;
     if (!_initialized) return false;
-    const Update outcome = guarded([&] { return _engine->update(frame, region); }, Update::Failed);
+    const Update outcome =
+        checks::guarded([&] { return _engine->update(frame, region); }, Update::Failed);
     if (outcome == Update::NeedsInitializing) reset();
     return outcome == Update::Done;
 }
@@ -57,7 +58,7 @@ bool FeatureTracker::track(Feature& feature, double& distance, const Point<doubl
 
 bool FeatureTracker::trackOne(Feature& feature, std::list<double>* distances,
                               const Point<double>& offset) {
-    return guarded([&] {
+    return checks::guarded([&] {
         std::list<Feature> features{feature};
         if (!trackList(features, distances, offset)) return false;
         feature = features.front();
@@ -69,7 +70,7 @@ bool FeatureTracker::trackList(std::list<Feature>& features, std::list<double>* 
                                const Point<double>& offset) {
     if (!_initialized || features.empty()) return _initialized;
     if (distances) distances->clear();
-    return guarded([&] {
+    return checks::guarded([&] {
         _engine->track(features, distances, offset,
                        {_maximumIterations, _minimumDisplacement, _maximumResidue});
         return true;

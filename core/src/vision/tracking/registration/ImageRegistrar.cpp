@@ -4,8 +4,8 @@
 #include <utility>
 
 #include "core/src/image/Planes.h"
-#include "core/src/vision/features/Guarded.h"
 #include "core/src/vision/tracking/registration/TransformFit.h"
+#include "libs/checks/Guarded.h"
 #include "quarnel/base/Semaphore.h"
 #include "quarnel/vision/FeatureDetector.h"
 
@@ -73,7 +73,7 @@ Displacement predictDisplacement(const Homography& h) {
 /// Runs a registration and hands its results, if any, to the caller's variables.
 template <typename Run>
 bool deliver(Homography& transform, double& medianError, Displacement& displacement, Run run) {
-    return guarded([&] {
+    return checks::guarded([&] {
         const std::optional<Registration> registration = run();
         if (!registration) return false;
         transform = registration->fit.transform;

@@ -1,11 +1,11 @@
 #include "quarnel/codecs/mpeg2/systems/TransportReverseStreamDecoder.h"
 
-#include <new>
 #include <utility>
 
 #include "core/src/codecs/mpeg2/systems/transport/BackwardQueue.h"
 #include "core/src/codecs/mpeg2/systems/transport/TransportState.h"
 #include "core/src/codecs/stream/ByteWindow.h"
+#include "libs/checks/Guarded.h"
 
 namespace quarnel::codecs::mpeg2 {
 
@@ -208,11 +208,7 @@ void TransportReverseStreamDecoder::reset() {
 }
 
 bool TransportReverseStreamDecoder::take(ByteSpan chunk) {
-    try {
-        return _reader->take(chunk);
-    } catch (const std::bad_alloc&) {
-        return false;
-    }
+    return checks::guarded([&] { return _reader->take(chunk); });
 }
 
 DecodeStatusEnum TransportReverseStreamDecoder::next(DecodedTypeEnum& type, unsigned short& pid,
