@@ -213,20 +213,22 @@ GeoTracker::Status GeoTracker::addTiePoints(const std::vector<gis::GeoCoordinate
     if (!std::ranges::all_of(ground, isPlace) || !std::ranges::all_of(image, isPixel))
         return FAILURE;
 
-    const ExceptionAssertHandler handler;
-    for (std::size_t i = 0; i < ground.size(); ++i) {
-        _engine.addTiePoint(frame->second, image[i].getX(), image[i].getY(),
-                            ground[i].getLatitude(), ground[i].getLongitude(),
-                            ground[i].getAltitude());
-    }
-    return SUCCESS;
+    const bool isDone = runGuarded([&] {
+        for (std::size_t i = 0; i < ground.size(); ++i) {
+            _engine.addTiePoint(frame->second, image[i].getX(), image[i].getY(),
+                                ground[i].getLatitude(), ground[i].getLongitude(),
+                                ground[i].getAltitude());
+        }
+    });
+    return isDone ? SUCCESS : FAILURE;
 }
 
 GeoTracker::Status GeoTracker::getLowLagMetadata(gis::CameraMetadata& metadata) {
     int frame = 0, quality = 0;
     if (!_engine.popLowLagMetadata(frame, metadata, quality)) return NO_METADATA;
-    const ExceptionAssertHandler handler;
-    if (_corners->update(metadata)) _corners->get(metadata);
+    runGuarded([&] {
+        if (_corners->update(metadata)) _corners->get(metadata);
+    });
     return SUCCESS;
 }
 
