@@ -33,3 +33,22 @@ void tic_deinterlace(const tic_grey_image& src, bool keep_even, tic_grey_image& 
     if (!keep_even) std::copy_n(dst.row(1), dst.width(), dst.row(0));
     if (last % 2 == first % 2) std::copy_n(dst.row(last - 1), dst.width(), dst.row(last));
 }
+
+bool tic_shows_two_fields(const tic_grey_image& frame) {
+    std::int64_t betweenFields = 0, withinField = 0;
+    for (int y = 2; y + 2 < frame.height(); ++y) {
+        const auto* above = frame.row(y - 1);
+        const auto* line = frame.row(y);
+        const auto* below = frame.row(y + 1);
+        const auto* farAbove = frame.row(y - 2);
+        const auto* farBelow = frame.row(y + 2);
+        int near = 0, far = 0;
+        for (int x = 0; x < frame.width(); ++x) {
+            near += std::abs(2 * line[x] - above[x] - below[x]);
+            far += std::abs(2 * line[x] - farAbove[x] - farBelow[x]);
+        }
+        betweenFields += near;
+        withinField += far;
+    }
+    return betweenFields > 1.05 * withinField;
+}

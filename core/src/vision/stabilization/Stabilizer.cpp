@@ -9,6 +9,7 @@
 #include "core/src/vision/stabilization/MotionEstimator.h"
 #include "core/src/vision/stabilization/PathFilter.h"
 #include "libs/checks/Guarded.h"
+#include "libs/imagecore/ops/tic_convert.h"
 
 namespace quarnel::vision {
 
@@ -60,6 +61,9 @@ struct Stabilizer::State {
     Image::OriginEnum origin = Image::TOP_LEFT;
     Size workingSize;
 
+    bool mayBeInterlaced = false;  ///< By the frames' size alone.
+    bool isInterlaced = false;     ///< Once a frame has shown it.
+
     bool started = false;
     MotionEstimator estimator;
     PathFilter path;
@@ -73,6 +77,13 @@ struct Stabilizer::State {
 
     double scaleX() const { return 1.0 * workingSize.getWidth() / frameSize.getWidth(); }
     double scaleY() const { return 1.0 * workingSize.getHeight() / frameSize.getHeight(); }
+
+    bool showsTwoFields(const Image& frame) {
+        if (!frame.toGreyscale(grey)) return false;
+        return tic_shows_two_fields({static_cast<int>(grey.getWidth()),
+                                     static_cast<int>(grey.getHeight()), grey.getBaseAddress(),
+                                     static_cast<int>(grey.getStride())});
+    }
 
     /// Null on failure. Colours are scaled first, so that fewer pixels are converted.
     const Image* makeWorkingImage(const Image& frame) {
@@ -136,6 +147,7 @@ void Stabilizer::setRegionOfInterest(const Rectangle& region) {
 
 void Stabilizer::setDeinterlace(bool enabled) {
     _deinterlace = enabled;
+    _state->mayBeInterlaced = false;
     clearHistory();
 }
 
@@ -205,7 +217,10 @@ auto Stabilizer::runSteps(Image* output, const Image& input) -> ResultEnum {
     if (!prepareFor(input)) return INVALID_IMAGE;
 
     const Image* source = &input;
-    if (_deinterlace) {
+    if (_state->mayBeInterlaced && !_state->isInterlaced) {
+        _state->isInterlaced = _state->showsTwoFields(input);
+    }
+    if (_deinterlace && (_state->isInterlaced || !_state->mayBeInterlaced)) {
         if (!input.copy(_state->source) || !_state->source.deinterlace()) return DEINTERLACE_FAILED;
         source = &_state->source;
     } else if (output == &input) {
@@ -228,13 +243,14 @@ bool Stabilizer::prepareFor(const Image& frame) {
         const double height = frame.getHeight();
         _region = truncated(0.15 * width, 0.15 * height, 0.7 * width, 0.7 * height);
     }
-    _deinterlace = _deinterlace || isBroadcastSize(state.frameSize);
+    if (!_deinterlace) _deinterlace = state.mayBeInterlaced = isBroadcastSize(state.frameSize);
     if (frame.getSize() == state.frameSize && frame.getColorSpace() == state.colorSpace &&
         frame.getOrigin() == state.origin) {
         return true;
     }
 
     state.frameSize = Size();
+    state.isInterlaced = false;
     if (_edgeMode == FILL && !state.canvas.shapeFor(frame)) return false;
     state.frameSize = frame.getSize();
     state.colorSpace = frame.getColorSpace();

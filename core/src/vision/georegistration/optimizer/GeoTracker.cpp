@@ -51,28 +51,6 @@ std::size_t queueCapacityFor(const GeoTracker::Settings& given) {
     return static_cast<std::size_t>(std::max(1.0, std::min(byMemory, byTime)));
 }
 
-/// Whether neighbouring lines differ more than lines of one field do. Those of a progressive
-/// picture differ half as much, those of mere noise equally, and those of an interlaced one that
-/// moves, more.
-bool showsTwoFields(const tic_grey_image& frame) {
-    std::int64_t betweenFields = 0, withinField = 0;
-    for (int y = 2; y + 2 < frame.height(); ++y) {
-        const auto* above = frame.row(y - 1);
-        const auto* line = frame.row(y);
-        const auto* below = frame.row(y + 1);
-        const auto* farAbove = frame.row(y - 2);
-        const auto* farBelow = frame.row(y + 2);
-        int near = 0, far = 0;
-        for (int x = 0; x < frame.width(); ++x) {
-            near += std::abs(2 * line[x] - above[x] - below[x]);
-            far += std::abs(2 * line[x] - farAbove[x] - farBelow[x]);
-        }
-        betweenFields += near;
-        withinField += far;
-    }
-    return betweenFields > 1.05 * withinField;
-}
-
 bool isPlace(const gis::GeoCoordinate& point) {
     double latitude = 0, longitude = 0;
     return point.get(latitude, longitude) && gis::isOnEarth(latitude, longitude) &&
@@ -149,7 +127,7 @@ bool GeoTracker::enqueue(const Image& image, std::uint64_t timestamp) {
                                          image.getOrigin()) &&
                     image.toGreyscale(view);
         if (!converted) return;
-        _isInterlaced = _isInterlaced || (_mayBeInterlaced && showsTwoFields(grey));
+        _isInterlaced = _isInterlaced || (_mayBeInterlaced && tic_shows_two_fields(grey));
         if (_isInterlaced) {
             tic_grey_image firstField;
             tic_deinterlace(grey, true, firstField);

@@ -213,6 +213,16 @@ TEST_F(StabilizerTest, FollowsChangesOfTheFramesShape) {
         ASSERT_EQ(stabilizer.stabilize(output, scene), SUCCESS);  // 640 x 480
         EXPECT_EQ(stabilizer.getDeinterlace(), isDeinterlaced);
     }
+    const Rectangle middle(100, 100, Size(400, 280));
+    EXPECT_EQ(meanDifference(output, scene, middle), 0) << "progressive frames keep their rows";
+
+    Image interlaced;
+    ASSERT_TRUE(scene.copy(interlaced));
+    for (int y = 0; y + 1 < 480; y += 2) {  // The odd field is 8 pixels further.
+        std::copy_n(planes::at(scene, 8, y + 1), 632, planes::at(interlaced, 0, y + 1));
+    }
+    ASSERT_EQ(stabilizer.stabilize(output, interlaced), SUCCESS);
+    EXPECT_GT(meanDifference(output, interlaced, middle), 3);
 }
 
 TEST_F(StabilizerTest, RefusesWhatItCannotUse) {

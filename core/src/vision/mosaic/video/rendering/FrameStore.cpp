@@ -1,6 +1,7 @@
 #include "core/src/vision/mosaic/video/rendering/FrameStore.h"
 
 #include "core/src/vision/mosaic/video/support/ServerSideImage.h"
+#include "libs/imagecore/ops/tic_convert.h"
 
 namespace Tarrow {
 
@@ -28,7 +29,8 @@ tic_colour_image FrameStore::read(Ticks timestamp) {
     Ticks found = 0;
     if (!m_source.getImageAtTimestamp(timestamp, image, found) || found != timestamp) return {};
     tic_colour_image frame = copyAsBGR(*image);
-    frame.deinterlace(true);
+    const tic_grey_image samples(3 * frame.width(), frame.height(), frame.data(), frame.stride());
+    if (tic_shows_two_fields(samples)) frame.deinterlace(true);
     return frame;
 }
 

@@ -8,8 +8,8 @@
 
 namespace Tarrow {
 
-/// Reads frames back from a movie, as deinterlaced BGR. Those that a later tile needs too are kept,
-/// as far as a fixed amount of memory goes.
+/// Reads frames back from a movie, as BGR, and interlaced ones as one field. Those that a later
+/// tile needs too are kept, as far as a fixed amount of memory goes.
 class FrameStore {
 public:
     explicit FrameStore(IMovieSource& source) : m_source(source) {}

@@ -65,8 +65,7 @@ protected:
     int abortingTile = 0;
 };
 
-// Deinterlacing alone takes the frames this far from the photograph.
-constexpr double kDifference = 3;
+constexpr double kDifference = 1;  // mean, in levels
 
 TEST_F(Renderer, ReproducesThePhotographFromAnyColourSpace) {
     ASSERT_EQ(run(), ESuccess);
@@ -88,17 +87,19 @@ TEST_F(Renderer, ReproducesThePhotographFromAnyColourSpace) {
     EXPECT_EQ(tiles[0](100, 100, 0), tiles[0](100, 100, 2));
 }
 
-TEST_F(Renderer, DrawsTheEvenFieldOnly) {
-    ASSERT_EQ(run(), ESuccess);
-    const tic_colour_image progressive = tiles.at(0);
-
-    pan.retouch = [](int, Image& image) {
-        for (int y = 1; y < Pan::kHeight - 4; y += 2) {  // the last rows are never rebuilt
-            std::fill_n(image.getBaseAddress() + y * image.getStride(), 3 * Pan::kWidth, 255);
-        }
-    };
-    ASSERT_EQ(run(), ESuccess);
-    EXPECT_TRUE(tiles.at(0).has_same_pixels(progressive));
+TEST_F(Renderer, DrawsTheEvenFieldOnlyOfInterlacedFrames) {
+    std::vector<tic_colour_image> drawn;
+    for (const int oddRows : {0, 255}) {
+        pan.retouch = [&](int, Image& image) {
+            for (int y = 1; y < Pan::kHeight - 4; y += 2) {  // the last rows are never rebuilt
+                std::fill_n(image.getBaseAddress() + y * image.getStride(), 3 * Pan::kWidth,
+                            oddRows);
+            }
+        };
+        ASSERT_EQ(run(), ESuccess);
+        drawn.push_back(tiles.at(0));
+    }
+    EXPECT_TRUE(drawn[0].has_same_pixels(drawn[1]));
 }
 
 TEST_F(Renderer, SmallTilesGiveTheSamePictureFromOneReading) {
