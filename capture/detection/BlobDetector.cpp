@@ -4,8 +4,8 @@
 #include "capture/data/images/MissingPictures.h"
 #include "capture/detection/ImageFeed.h"
 #include "capture/detection/common/DuplicateGrid.h"
-#include "capture/detection/common/ParallelFor.h"
 #include "libs/diagnostics/Log.h"
+#include "libs/parallel/ForEach.h"
 
 namespace Fenra {
 namespace {
@@ -20,7 +20,7 @@ Blob::Footprint FootprintOf(const VBlob_V3& blob) {
 
 VBlobDetector::VBlobDetector(std::shared_ptr<VDataManager> dataManager)
     : m_DataManager(dataManager),
-      m_Threads(std::move(dataManager), static_cast<int>(Blob::AvailableThreads())) {}
+      m_Threads(std::move(dataManager), static_cast<int>(quarnel::parallel::availableThreads())) {}
 
 bool VBlobDetector::Detect(tmv_progress progress) {
     progress.update(0.0, kProgressMessage);

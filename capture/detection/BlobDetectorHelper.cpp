@@ -4,13 +4,13 @@
 #include <opencv2/core.hpp>
 #include <sstream>
 
-#include "capture/detection/common/ParallelFor.h"
 #include "capture/detection/learned/EllipseFitterLearnedSearch.h"
 #include "capture/detection/learned/SKLearnDetector.h"
 #include "capture/detection/tor/tor_blob_detector.h"
 #include "capture/project/PropertyManager.h"
 #include "capture/resources/Resources.h"
 #include "libs/diagnostics/Log.h"
+#include "libs/parallel/ForEach.h"
 
 namespace Fenra {
 namespace {
@@ -215,7 +215,8 @@ std::vector<VBlob_V3> VBlobDetectorHelper::DetectWithRandomForest(const ByteImag
     const bool viewable = image.x_step() == 1 && image.y_step() >= image.width();
     ByteImage rows = viewable ? image : image.clone();
     const cv::Mat pixels(rows.height(), rows.width(), CV_8UC1, rows.row(0), rows.y_step());
-    const Blob::ThreadShare threads(m_Params.Parallelize ? Blob::AvailableThreads() : 1, 1);
+    const quarnel::parallel::ThreadShare threads(
+        m_Params.Parallelize ? quarnel::parallel::availableThreads() : 1, 1);
 
     std::vector<Blob::BlobCandidate> candidates;
     m_RandomForest->Detect(pixels, candidates, m_Params.Parallelize);

@@ -2,8 +2,8 @@
 
 #include "capture/data/DataManager.h"
 #include "capture/detection/BlobDetector.h"
-#include "capture/detection/common/ParallelFor.h"
 #include "libs/diagnostics/Log.h"
+#include "libs/parallel/ForEach.h"
 
 namespace Fenra {
 
@@ -58,7 +58,8 @@ auto VBlobDetectorThreadPool::Detect(ByteImage image, std::size_t sideBySide)
 
 auto VBlobDetectorThreadPool::DetectTask(const ByteImage& image, std::size_t sideBySide) -> TResult
     try {
-    const Blob::ThreadShare share(std::min(Blob::AvailableThreads(), m_ThreadCount), sideBySide);
+    const quarnel::parallel::ThreadShare share(
+        std::min(quarnel::parallel::availableThreads(), m_ThreadCount), sideBySide);
     std::vector<VBlob_V3> blobs;
     return HelperOfThisThread().Detect(image, blobs) ? TResult(std::move(blobs)) : std::nullopt;
 } catch (const std::exception& error) {

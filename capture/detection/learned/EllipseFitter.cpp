@@ -6,8 +6,8 @@
 #include <optional>
 
 #include "capture/detection/common/DuplicateGrid.h"
-#include "capture/detection/common/ParallelFor.h"
 #include "capture/detection/learned/RegionGrowth.h"
+#include "libs/parallel/ForEach.h"
 
 namespace Blob {
 namespace {
@@ -110,9 +110,9 @@ void FitEllipses(const cv::Mat& image, const std::vector<BlobCandidate>& candida
                  std::vector<FittedEllipse>& out, std::int32_t margin, bool parallel,
                  bool keepFailed) {
     out.assign(candidates.size(), {});
-    ParallelFor(candidates.size(), parallel, [&](std::size_t i, std::size_t) {
-        out[i] = FitCandidate(image, candidates[i], margin);
-    });
+    quarnel::parallel::forEach(
+        candidates.size(), parallel ? quarnel::parallel::availableThreads() : 1,
+        [&](std::size_t i) { out[i] = FitCandidate(image, candidates[i], margin); });
     if (!keepFailed) std::erase_if(out, [](const FittedEllipse& fit) { return fit.failed; });
 }
 

@@ -5,9 +5,9 @@
 #include <opencv2/core.hpp>
 
 #include "capture/detection/common/DuplicateGrid.h"
-#include "capture/detection/common/ParallelFor.h"
 #include "capture/detection/learned/Windows.h"
 #include "libs/diagnostics/Log.h"
+#include "libs/parallel/ForEach.h"
 
 namespace Blob {
 namespace {
@@ -66,8 +66,8 @@ struct VRandomForestInvoker {
 /// The accepted windows in the candidates' own order, which no split among threads can change.
 std::vector<BlobCandidate> ScanWindows(const VRandomForestInvoker& invoker, bool parallel) {
     std::vector<std::vector<BlobCandidate>> stripes(invoker.StripeCount());
-    ParallelFor(stripes.size(), parallel,
-                [&](std::size_t stripe, std::size_t) { invoker(stripe, stripes[stripe]); });
+    quarnel::parallel::forEach(stripes.size(), parallel ? quarnel::parallel::availableThreads() : 1,
+                               [&](std::size_t stripe) { invoker(stripe, stripes[stripe]); });
 
     std::vector<BlobCandidate> accepted;
     for (const auto& stripe : stripes)

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "core/src/base/threads/JobPool.h"
 #include "core/src/vision/superresolution/lorim/Deblur.h"
 #include "core/src/vision/superresolution/lorim/FrameWarper.h"
 #include "core/src/vision/superresolution/lorim/PhotoCorrection.h"
@@ -11,6 +10,7 @@
 #include "core/src/vision/superresolution/lorim/Resampler.h"
 #include "core/src/vision/superresolution/lorim/Tracker.h"
 #include "libs/imagecore/ops/tic_filter.h"
+#include "libs/parallel/ForEach.h"
 #include "quarnel/vision/ColorEnhancer.h"
 #include "quarnel/vision/SuperResolutionListener.h"
 
@@ -51,13 +51,6 @@ struct Track {
     std::size_t reference;  ///< Its position in the lists.
     int width, height;      ///< Of the region.
 };
-
-/// If no worker starts, the jobs run on this thread.
-void runParallelJobs(std::size_t count, unsigned int threads, const JobPool::Body& job) {
-    JobPool pool;
-    pool.start(static_cast<int>(std::min<std::size_t>(threads, count)));
-    pool.run(count, job);
-}
 
 std::size_t FindRefIdx(int number, const std::vector<int>& kept) {
     const auto found = std::ranges::find(kept, number);
@@ -108,7 +101,7 @@ std::vector<tic_colour_image> warpOntoRegion(const Track& track) {
 void ComputePhotoCorrection(Track& track, std::vector<tic_colour_image>& registered,
                             unsigned int threads) {
     const tic_colour_image reference = registered[track.reference].clone();
-    runParallelJobs(registered.size(), threads, [&](std::size_t i) {
+    parallel::forEach(registered.size(), threads, [&](std::size_t i) {
         PhotoCorrection correction;
         ChannelValues identityErrors, fitErrors;
         EstimatePhotoCorrection(reference, registered[i], correction, identityErrors, fitErrors);
@@ -122,7 +115,7 @@ std::vector<tnl_matrix_3x3> ComputeRefinedRegistration(const Track& track,
                                                        const tic_grey_image& model,
                                                        unsigned int threads) {
     std::vector<tnl_matrix_3x3> refined(track.chunks.size());
-    runParallelJobs(refined.size(), threads, [&](std::size_t i) {
+    parallel::forEach(refined.size(), threads, [&](std::size_t i) {
         tic_grey_image observed;
         FirstPlane(track.chunks[i], observed);
         RegistrationRefiner refiner;

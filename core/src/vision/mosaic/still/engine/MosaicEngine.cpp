@@ -84,7 +84,8 @@ Result MosaicEngine::initialize(const gis::FourCorners* area) {
     setDefaultFolders(settings);
     setSettings(settings);
     if (!area) return Facade::INVALID_AREA;
-    if (!_jobs.start(settings.numberOfThreads)) return Facade::THREAD_POOL_START_FAILED;
+    if (settings.numberOfThreads < 1) return Facade::THREAD_POOL_START_FAILED;
+    _threads = settings.numberOfThreads;
     _area = area;
     return Facade::SUCCESS;
 }
@@ -291,7 +292,8 @@ void MosaicEngine::setProgress(double progress) {
 
 void MosaicEngine::runJobs(std::size_t count, const LoopBody& body) {
     setProgress(0);
-    _jobs.run(count, body, [this](double done) { setProgress(done); });
+    parallel::forEach(count, _threads, body,
+                      {&_isAborted, [this](double done) { setProgress(done); }});
 }
 
 }  // namespace quarnel::vision::sim

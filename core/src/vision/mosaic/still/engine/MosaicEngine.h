@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
-#include "core/src/base/threads/JobPool.h"
 #include "core/src/vision/mosaic/still/job/MosaicJob.h"
+#include "libs/parallel/ForEach.h"
 #include "quarnel/base/Thread.h"
 #include "quarnel/vision/StillImageMosaickerListener.h"
 
@@ -70,8 +70,10 @@ private:
     void log(Severity severity, const std::string& className, const std::string& method,
              const std::string& message) const override;
     void setProgress(double progress) override;
-    int getNumberOfThreads() const override { return _jobs.getThreadCount(); }
-    void forEach(std::size_t count, const LoopBody& body) override { _jobs.run(count, body); }
+    int getNumberOfThreads() const override { return _threads; }
+    void forEach(std::size_t count, const LoopBody& body) override {
+        parallel::forEach(count, _threads, body, {&_isAborted});
+    }
     void runJobs(std::size_t count, const LoopBody& body) override;
 
     const gis::FourCorners* _area = nullptr;
@@ -79,7 +81,7 @@ private:
     std::atomic<bool> _isAborted = false;
     /// The last stage of a run has ended; the thread may still be telling the listeners.
     std::atomic<bool> _isEnding = false;
-    JobPool _jobs{_isAborted};
+    int _threads = 1;
 
     // The engine's thread owns these while it is active.
     std::vector<Stage> _stages;
