@@ -6,7 +6,7 @@
 #include <new>
 #include <optional>
 
-#include "core/src/codecs/files/Records.h"
+#include "core/src/codecs/mpeg2/systems/files/Records.h"
 #include "core/src/vision/FramePump.h"
 #include "core/src/vision/StreamSurvey.h"
 #include "quarnel/image/Image.h"

@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "core/src/codecs/files/StartCodeScanner.h"
+#include "core/src/codecs/mpeg2/systems/files/StartCodeScanner.h"
 
 namespace quarnel::vision {
 

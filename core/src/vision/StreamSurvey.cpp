@@ -2,7 +2,7 @@
 
 #include <list>
 
-#include "core/src/codecs/files/Records.h"
+#include "core/src/codecs/mpeg2/systems/files/Records.h"
 #include "core/src/vision/RecoveryPoint.h"
 #include "quarnel/codecs/h264/VideoUtilities.h"
 #include "quarnel/codecs/mpeg2/video/VideoUtilities.h"

@@ -6,7 +6,7 @@
 #include <optional>
 #include <vector>
 
-#include "core/src/codecs/files/PacketReader.h"
+#include "core/src/codecs/mpeg2/systems/files/PacketReader.h"
 #include "core/src/codecs/stream/CodecGuard.h"
 
 namespace quarnel::vision {

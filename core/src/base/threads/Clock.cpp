@@ -1,53 +1,23 @@
 #include "quarnel/base/Clock.h"
 
-#include <algorithm>
 #include <chrono>
-#include <cmath>
-#include <cstdint>
-#include <thread>
-
-#include "quarnel/base/ClockTrigger.h"
 
 namespace quarnel {
 
 namespace {
 
-using Milliseconds = std::chrono::duration<double, std::milli>;
-
-double now() {
-    static const auto start = std::chrono::steady_clock::now();
-    return Milliseconds(std::chrono::steady_clock::now() - start).count();
+std::chrono::milliseconds sinceStart() {
+    using std::chrono::steady_clock;
+    static const auto start = steady_clock::now();
+    return std::chrono::duration_cast<std::chrono::milliseconds>(steady_clock::now() - start);
 }
 
-[[maybe_unused]] const double kStartedAtLoad = now();
-
-void sleepUntil(double time) {
-    constexpr double kLongestSleep = 60'000;  // Keeps any period within the system's range.
-    for (double left = time - now(); left > 0; left = time - now()) {
-        std::this_thread::sleep_for(Milliseconds(std::min(left, kLongestSleep)));
-    }
-}
+[[maybe_unused]] const auto kStartedAtLoad = sinceStart();
 
 }  // namespace
 
 unsigned int Clock::getTicks() {
-    return static_cast<unsigned int>(static_cast<std::uint64_t>(now()));
-}
-
-void ClockTrigger::wait() {
-    if (!(_period > 0)) return;
-    if (_restart) {
-        _restart = false;
-        _lastTrigger = now();
-        return;
-    }
-    if (!_catchUp) _lastTrigger += std::trunc((now() - _lastTrigger) / _period) * _period;
-    _lastTrigger += _period;
-    sleepUntil(_lastTrigger);
-}
-
-double ClockTrigger::getPeriodsBehind() const {
-    return _period > 0 ? (now() - _lastTrigger) / _period : 0;
+    return static_cast<unsigned int>(sinceStart().count());
 }
 
 }  // namespace quarnel

@@ -7,13 +7,8 @@
 #include <algorithm>
 #include <bit>
 #include <cerrno>
-#include <ctime>
-
-#include "quarnel/base/SemaphoreLock.h"
-#include "quarnel/base/Thread.h"
 
 namespace quarnel {
-
 namespace {
 
 using State = std::atomic<std::uint64_t>;
@@ -86,22 +81,6 @@ bool Semaphore::unlock() {
     } while (!_state.compare_exchange_weak(seen, seen + 1, std::memory_order_release));
     if (seen >= kOneWaiter) syscall(SYS_futex, word, FUTEX_WAKE_PRIVATE, 1);
     return true;
-}
-
-bool SemaphoreLock::lock(unsigned int milliseconds) {
-    if (!_locked) _locked = milliseconds == 0 ? _semaphore.lock() : _semaphore.lock(milliseconds);
-    return _locked;
-}
-
-bool SemaphoreLock::unlock() {
-    if (_locked) _locked = !_semaphore.unlock();
-    return !_locked;
-}
-
-bool SemaphoreLock::pulse(unsigned int milliseconds) {
-    if (!unlock()) return true;
-    Thread::sleep(1);
-    return lock(milliseconds);
 }
 
 }  // namespace quarnel

@@ -1,7 +1,7 @@
 #include "core/src/protocols/rtsp/Media.h"
 
-#include "core/src/codecs/files/Signatures.h"
-#include "core/src/codecs/files/StartCodeScanner.h"
+#include "core/src/codecs/mpeg2/systems/files/Signatures.h"
+#include "core/src/codecs/mpeg2/systems/files/StartCodeScanner.h"
 #include "quarnel/codecs/h264/VideoUtilities.h"
 #include "quarnel/protocols/rtp/H264VideoPacketizer.h"
 #include "quarnel/protocols/rtp/MPEG2TSPacketizer.h"

@@ -186,21 +186,4 @@ bool Server::getAttachedServerAPINumbers(std::list<unsigned int>& numbers) {
     return _core->getNumbers<ServerAPI>("getAttachedServerAPINumbers", numbers);
 }
 
-ServerAPI::~ServerAPI() {
-    if (Server* server = _server) server->detach(this);
-}
-
-bool ServerAPI::attach(Server* server, unsigned int number) {
-    const std::lock_guard lock(_mutex);
-    if (_server) return ClassLog{"ServerAPI"}.fail("attach", "The ServerAPI already attached.");
-    _number = number;
-    _server = server;
-    return true;
-}
-
-void ServerAPI::detach() {
-    _number = 0;
-    _server = nullptr;
-}
-
 }  // namespace quarnel::strell

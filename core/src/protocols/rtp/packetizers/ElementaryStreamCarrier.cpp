@@ -1,6 +1,6 @@
 #include <utility>
 
-#include "core/src/codecs/files/PacketReader.h"
+#include "core/src/codecs/mpeg2/systems/files/PacketReader.h"
 #include "core/src/codecs/mpeg2/systems/transport/PacketSupply.h"
 #include "core/src/protocols/rtp/packetizers/MediaFile.h"
 #include "core/src/protocols/rtp/packetizers/TransportCarrier.h"

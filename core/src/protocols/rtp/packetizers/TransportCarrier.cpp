@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/src/codecs/files/StartCodeScanner.h"
+#include "core/src/codecs/mpeg2/systems/files/StartCodeScanner.h"
 #include "core/src/protocols/rtp/H264Units.h"
 #include "quarnel/protocols/rtp/MPEG2VideoPacketizer.h"
 

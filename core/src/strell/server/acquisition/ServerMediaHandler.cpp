@@ -91,13 +91,4 @@ void ServerMediaHandler::detach() {
     _conduit = nullptr;
 }
 
-bool ServerConfiguration::attach(ServerConduit* conduit) {
-    return !_handler || _handler->attach(conduit) ||
-           ClassLog{"ServerConfiguration"}.fail("attach", "Could not attach MediaHandler.");
-}
-
-void ServerConfiguration::detach() {
-    if (_handler) _handler->detach();
-}
-
 }  // namespace quarnel::strell

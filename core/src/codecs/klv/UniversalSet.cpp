@@ -1,0 +1,41 @@
+#include "quarnel/codecs/klv/UniversalSet.h"
+
+#include "core/src/codecs/klv/Fields.h"
+#include "core/src/codecs/klv/Wire.h"
+
+namespace quarnel::codecs::klv {
+
+std::optional<ByteSpan> UniversalSet::findItem(const Key& key) const {
+    for (const Entry& entry : _index) {
+        if (std::equal(key.begin(), key.end(), &_value[entry.start])) return valueOf(entry);
+    }
+    return std::nullopt;
+}
+
+bool UniversalSet::getItemByKey(const unsigned char key[16], Buffer& out) const {
+    const auto value = key ? findItem(toKey(key)) : std::nullopt;
+    return value && replaceContents(out, *value);
+}
+
+bool UniversalSet::getItemByIndex(unsigned int index, unsigned char key[16], Buffer& out) const {
+    if (!getMember(index, out)) return false;
+    std::copy_n(&_value[_index[index].start], kKeyLength, key);
+    return true;
+}
+
+UniversalSet::AddStatusEnum UniversalSet::add(const unsigned char* itemKey, View value) {
+    if (!itemKey) return INVALID_ARGUMENT;
+    if (!accepts(_key.data()) || !hasKeyPrefix(itemKey)) return INVALID_KEY;
+    return addMember(0, toKey(itemKey), value) ? SUCCESS : LENGTH_OUT_OF_RANGE;
+}
+
+UniversalSet::AddStatusEnum UniversalSet::add(const unsigned char* itemKey,
+                                              const unsigned char* value, unsigned int length) {
+    return value ? add(itemKey, View(value, length)) : INVALID_ARGUMENT;
+}
+
+UniversalSet::AddStatusEnum UniversalSet::add(const unsigned char* itemKey, const Buffer& value) {
+    return add(itemKey, storedBytes(value));
+}
+
+}  // namespace quarnel::codecs::klv

@@ -1,0 +1,70 @@
+#include "core/src/codecs/mpeg2/systems/files/PacketReader.h"
+
+#include "quarnel/codecs/mpeg2/systems/ProgramReverseStreamDecoder.h"
+#include "quarnel/codecs/mpeg2/systems/ProgramStreamDecoder.h"
+#include "quarnel/codecs/mpeg2/systems/TransportReverseStreamDecoder.h"
+#include "quarnel/codecs/mpeg2/systems/TransportStreamDecoder.h"
+
+namespace quarnel::codecs {
+namespace {
+
+using namespace mpeg2;
+
+template <class Forward, class Reverse, class Base>
+void start(std::unique_ptr<Base>& demultiplexer, DirectionEnum direction, std::uint64_t offset) {
+    if (direction == DirectionEnum::FORWARD) {
+        demultiplexer = std::make_unique<Forward>();
+    } else {
+        demultiplexer = std::make_unique<Reverse>();
+    }
+    demultiplexer->initialize();
+    demultiplexer->setBaseOffset(offset);
+}
+
+}  // namespace
+
+PacketReader::PacketReader(std::shared_ptr<ByteSource> source, Container container,
+                           std::uint64_t from, DirectionEnum direction)
+    : _chunks(std::move(source), from, direction), _pid(container.pid) {
+    if (container.type != SystemUtilities::TRANSPORT_STREAM) {
+        start<ProgramStreamDecoder, ProgramReverseStreamDecoder>(_program, direction,
+                                                                 _chunks.position());
+        return;
+    }
+    start<TransportStreamDecoder, TransportReverseStreamDecoder>(_transport, direction,
+                                                                 _chunks.position());
+    if (_pid) _transport->setSinglePID(*_pid);
+}
+
+const PESPacket* PacketReader::next(std::uint64_t limit) {
+    for (;;) {
+        if (const PESPacket* packet = _transport ? decodeTransport() : decodeProgram())
+            return packet;
+        if (_amount >= limit) return nullptr;
+        const Bytes bytes = _chunks.next().bytes;
+        _amount += bytes.size();
+        const auto feed = [&](auto& demultiplexer) {
+            return demultiplexer->read(bytes.data(), static_cast<unsigned int>(bytes.size()));
+        };
+        if (bytes.empty() || !(_transport ? feed(_transport) : feed(_program))) return nullptr;
+    }
+}
+
+const PESPacket* PacketReader::decodeTransport() {
+    unsigned short pid;
+    while (const PESPacket* packet = _pool.decode(*_transport, pid, _offset)) {
+        if (!_pid && packet->isVideo()) _pid = pid;
+        if (_pid == pid) return packet;
+    }
+    return nullptr;
+}
+
+const PESPacket* PacketReader::decodeProgram() {
+    PESPacket* packet;
+    while (_program->decode(packet, _offset) == DecodeStatusEnum::DECODED) {
+        if (packet->isVideo()) return packet;
+    }
+    return nullptr;
+}
+
+}  // namespace quarnel::codecs

@@ -1,0 +1,328 @@
+#include "quarnel/codecs/mpeg2/systems/SystemUtilities.h"
+
+#include "core/src/codecs/mpeg2/systems/files/PacketReader.h"
+#include "core/src/codecs/mpeg2/systems/files/Records.h"
+#include "core/src/codecs/mpeg2/systems/files/Signatures.h"
+#include "core/src/codecs/mpeg2/systems/files/SliceTable.h"
+#include "core/src/codecs/mpeg2/systems/files/TimeSearch.h"
+#include "quarnel/codecs/mpeg2/systems/ProgramStreamDecoder.h"
+#include "quarnel/codecs/mpeg2/systems/TransportStreamDecoder.h"
+
+namespace quarnel::codecs::mpeg2 {
+namespace {
+
+using enum DirectionEnum;
+
+constexpr double kTicksPerSecond = 90000;
+constexpr std::size_t kShortestFile = 2048;
+
+/// Reordered pictures put times out of order, so a search goes this many packets past its target.
+constexpr int kPacketsBeyondTarget = 16;
+/// Where the times jump, there may be no packet beyond the target.
+constexpr int kPacketsNearTarget = 128;
+constexpr std::uint64_t kLongestPacket = 16 << 20;
+
+/// A question reads no more than this in vain, as in a file whose video has ended or never began.
+constexpr std::uint64_t kLongestGap = 1 << 30;
+/// Tables come at least every second.
+constexpr std::uint64_t kLongestTableInterval = 64 << 20;
+
+/// Whether a demultiplexer gets anything out of the whole pieces among the bytes.
+bool demultiplexes(ByteSpan bytes, SystemUtilities::SystemTypeEnum type) {
+    const auto start = [&](auto& demultiplexer, std::size_t piece) {
+        const auto length = static_cast<unsigned int>(bytes.size() / piece * piece);
+        return demultiplexer.initialize() && demultiplexer.read(bytes.data(), length);
+    };
+    if (type == SystemUtilities::PROGRAM_STREAM) {
+        ProgramStreamDecoder demultiplexer;
+        PESPacket* packet;
+        return start(demultiplexer, 2048) &&
+               demultiplexer.decode(packet) == DecodeStatusEnum::DECODED;
+    }
+
+    PacketSupply pool;
+    TransportStreamDecoder demultiplexer;
+    if (!start(demultiplexer, 1880)) return false;
+    DecodedTypeEnum item;
+    unsigned short pid;
+    DecodeStatusEnum status;
+    while ((status = demultiplexer.decode(item, pid)) == DecodeStatusEnum::NEED_PACKET) {
+        pool.supply(demultiplexer);
+    }
+    return status == DecodeStatusEnum::DECODED;
+}
+
+std::vector<unsigned short> getListOfPrograms(const ProgramAssociationTable& table) {
+    std::vector<unsigned short> numbers;
+    std::list<unsigned char> sections;
+    if (table.isComplete()) table.getSectionNumbers(sections);
+    for (const unsigned char section : sections) {
+        ProgramAssociationTable::ProgramMap programs;
+        table.getProgramMap(programs, section);
+        for (const auto& [number, pid] : programs) {
+            if (number != 0) numbers.push_back(number);
+        }
+    }
+    return numbers;
+}
+
+/// Reads until it has the association table and the map of each program. False when a map is
+/// lacking.
+bool findPSITables(ChunkReader chunks, ProgramAssociationTable& association,
+                   std::map<unsigned int, ProgramMapTable>& programs) {
+    PacketSupply pool;
+    TransportStreamDecoder demultiplexer;
+    demultiplexer.initialize();
+    std::optional<std::vector<unsigned short>> missing;
+    const std::uint64_t start = chunks.position();
+    while (!missing || !missing->empty()) {
+        if (chunks.position() - start > kLongestTableInterval) return !missing;
+        const Bytes bytes = chunks.next().bytes;
+        if (bytes.empty() ||
+            !demultiplexer.read(bytes.data(), static_cast<unsigned int>(bytes.size())))
+            return !missing;
+        pool.drain(demultiplexer);
+        if (!missing && demultiplexer.get(association) && association.isComplete())
+            missing = getListOfPrograms(association);
+        if (!missing) continue;
+        std::erase_if(*missing, [&](unsigned short number) {
+            ProgramMapTable table;
+            if (!demultiplexer.get(table, number)) return false;
+            programs[number] = table;
+            return true;
+        });
+    }
+    return true;
+}
+
+}  // namespace
+
+/// Gives the adjusted times of a file's video packets.
+class SystemUtilities::TimeScanner {
+public:
+    TimeScanner(const SystemUtilities& file, std::uint64_t from, DirectionEnum direction)
+        : TimeScanner(file, ByteSource::open(file._filename, file._sliced), from, direction) {}
+    TimeScanner(const SystemUtilities& file, std::shared_ptr<ByteSource> source, std::uint64_t from,
+                DirectionEnum direction)
+        : _file(file),
+          _packets(std::move(source), {file._systemType, file._videoPID}, from, direction) {}
+
+    bool next(std::uint64_t& pts, std::uint64_t& offset, std::uint64_t longestGap = kLongestGap) {
+        const std::uint64_t limit = _packets.amount() + longestGap;
+        while (const PESPacket* packet = _packets.next(limit)) {
+            if (!packet->hasPresentationTimestamp()) continue;
+            offset = _packets.offset();
+            pts = packet->getPresentationTimestamp();
+            _file.adjustPTS(pts, offset);
+            return true;
+        }
+        return false;
+    }
+
+    std::uint64_t amountRead() const { return _packets.amount(); }
+
+private:
+    const SystemUtilities& _file;
+    PacketReader _packets;
+};
+
+bool SystemUtilities::detect(const Buffer& data, SystemTypeEnum& type) {
+    const Bytes bytes = storedBytes(data);
+    const std::optional<SystemTypeEnum> signature = findSignature(bytes);
+    if (!signature || !demultiplexes(bytes, *signature)) return false;
+    type = *signature;
+    return true;
+}
+
+bool SystemUtilities::detect(const Buffer& data, SystemTypeEnum& type,
+                             ProgramAssociationTable& table,
+                             std::map<unsigned int, ProgramMapTable*>& programs) {
+    if (!detect(data, type)) return false;
+    if (type == PROGRAM_STREAM) return true;
+    std::map<unsigned int, ProgramMapTable> found;
+    const bool isComplete =
+        findPSITables({ByteSource::of(storedBytes(data)), 0, FORWARD}, table, found);
+    for (const auto& [number, map] : found) programs[number] = new ProgramMapTable(map);
+    return isComplete;
+}
+
+bool SystemUtilities::initialize(const std::string& filename, bool sliced) {
+    if (_initialized) reset();
+    const std::shared_ptr<ByteSource> source = ByteSource::open(filename, sliced);
+    const std::optional<SystemTypeEnum> signature = findSignature(*source);
+    if (source->read(0, kShortestFile).size() < kShortestFile || !signature) return false;
+
+    SystemUtilities found = *this;
+    found._filename = filename;
+    found._sliced = sliced;
+    found._systemType = *signature;
+    found._initialized = true;
+    if (*signature == TRANSPORT_STREAM) {
+        PacketReader packets(source, {TRANSPORT_STREAM}, 0, FORWARD);
+        if (!packets.next(kLongestGap)) return false;
+        found._videoPID = *packets.pid();
+        findPSITables({source, 0, FORWARD}, found._association, found._programs);
+    }
+    if (!found.getPTS(found._firstPTS, found._firstOffset, 0, FORWARD)) return false;
+    *this = std::move(found);
+    return true;
+}
+
+bool SystemUtilities::getVideoPID(unsigned short& pid) const {
+    if (isTransportStream()) pid = _videoPID;
+    return isTransportStream();
+}
+
+bool SystemUtilities::setVideoPID(unsigned short pid) {
+    if (!isTransportStream()) return false;
+    _videoPID = pid;
+    return getPTS(_firstPTS, _firstOffset, 0, FORWARD);
+}
+
+bool SystemUtilities::getPAT(ProgramAssociationTable& table) const {
+    return _association.isValid() && _association.copy(table);
+}
+
+bool SystemUtilities::getPMT(ProgramMapTable& table, unsigned int programNumber) const {
+    const auto program = _programs.find(programNumber);
+    if (program == _programs.end()) return false;
+    table = program->second;
+    return true;
+}
+
+bool SystemUtilities::convert(double& seconds, std::uint64_t pts) const {
+    if (!_initialized || pts < _firstPTS) return false;
+    seconds = (pts - _firstPTS) / kTicksPerSecond;
+    return true;
+}
+
+bool SystemUtilities::convert(std::uint64_t& pts, double seconds) const {
+    if (!_initialized || !(seconds >= 0)) return false;
+    pts = _firstPTS + std::min(truncate<std::uint64_t>(seconds * kTicksPerSecond), ~_firstPTS);
+    return true;
+}
+
+void SystemUtilities::addDiscontinuity(std::int64_t delta, std::uint64_t offset) {
+    insertByOffset(_discontinuities, {delta, offset});
+}
+
+void SystemUtilities::adjustPTS(std::uint64_t& pts, std::uint64_t offset) const {
+    applyDiscontinuities(pts, offset, _discontinuities);
+}
+
+bool SystemUtilities::getDuration(double& seconds) const {
+    std::uint64_t pts, offset;
+    return getPTS(pts, offset, kEndOfFile, REVERSE) && pts > _firstPTS && convert(seconds, pts);
+}
+
+bool SystemUtilities::getAverageBitRate(unsigned int& bitsPerSecond, std::uint64_t start,
+                                        std::uint64_t end) const {
+    std::uint64_t startPTS = _firstPTS, startOffset = _firstOffset;
+    if (start > _firstOffset && !getPTS(startPTS, startOffset, start, FORWARD)) return false;
+
+    std::uint64_t endPTS, endOffset;
+    const bool hasEnd = (end != 0 && getPTS(endPTS, endOffset, end, FORWARD)) ||
+                        getPTS(endPTS, endOffset, kEndOfFile, REVERSE);
+    return hasEnd && startPTS < endPTS &&
+           computeBitRate(bitsPerSecond, startOffset, endOffset,
+                          (endPTS - startPTS) / kTicksPerSecond);
+}
+
+bool SystemUtilities::getPTSOffset(std::uint64_t& offset, std::uint64_t& pts,
+                                   std::uint64_t target) const {
+    unsigned int bitRate;
+    double seconds;
+    return getAverageBitRate(bitRate, 0, 0) && convert(seconds, target) &&
+           getPTSOffset(offset, pts, target, truncate<std::uint64_t>(bitRate * seconds / 8));
+}
+
+bool SystemUtilities::getPTSOffset(std::uint64_t& offset, std::uint64_t& pts, std::uint64_t target,
+                                   std::uint64_t start) const {
+    if (!_initialized) return false;
+    const std::shared_ptr<ByteSource> source =
+        _sliced ? std::make_shared<SliceTable>(_filename) : ByteSource::open(_filename, false);
+    std::uint64_t left = kLongestGap;
+    const auto probe = [&](std::uint64_t from) -> std::optional<TimeSearch::Packet> {
+        TimeScanner scanner(*this, source, from, FORWARD);
+        TimeSearch::Packet packet{};
+        const bool found = scanner.next(packet.pts, packet.offset, left);
+        left -= std::min(left, scanner.amountRead());
+        return found ? std::optional(packet) : std::nullopt;
+    };
+    const auto near =
+        TimeSearch(probe, source->size(), target).find(std::min(start, source->size()));
+    if (!near) return false;
+
+    std::optional<std::uint64_t> nearest;
+    std::uint64_t from = near->offset;
+    for (const DirectionEnum direction : {FORWARD, REVERSE}) {
+        TimeScanner scanner(*this, source, from, direction);
+        std::uint64_t time, place;
+        int beyond = 0;
+        for (int seen = 0; seen < kPacketsNearTarget && beyond < kPacketsBeyondTarget; ++seen) {
+            if (nearest == 0u) break;
+            if (!scanner.next(time, place)) {
+                from += kLongestPacket;  // Only the search backwards sees the last one of a file.
+                break;
+            }
+            from = place;
+            beyond += direction == FORWARD ? time > target : time < target;
+            const std::uint64_t distance = std::max(time, target) - std::min(time, target);
+            if (nearest && distance >= *nearest) continue;
+            nearest = distance;
+            pts = time;
+            offset = place;
+        }
+    }
+    return nearest.has_value();
+}
+
+bool SystemUtilities::getSecondsOffset(std::uint64_t& offset, double seconds) const {
+    std::uint64_t target, found;
+    return convert(target, seconds) && getPTSOffset(offset, found, target);
+}
+
+bool SystemUtilities::getSecondsOffset(std::uint64_t& offset, double seconds,
+                                       std::uint64_t start) const {
+    std::uint64_t target, found;
+    return convert(target, seconds) && getPTSOffset(offset, found, target, start);
+}
+
+bool SystemUtilities::getPTS(std::uint64_t& pts, std::uint64_t& offset, std::uint64_t start,
+                             DirectionEnum direction) const {
+    return _initialized && TimeScanner(*this, start, direction).next(pts, offset);
+}
+
+bool SystemUtilities::getSeconds(double& seconds, std::uint64_t& offset, std::uint64_t start,
+                                 DirectionEnum direction) const {
+    std::uint64_t pts;
+    return getPTS(pts, offset, start, direction) && convert(seconds, pts);
+}
+
+bool SystemUtilities::serialize(Serializer& serializer) const {
+    return _initialized &&
+           serializer.serializeAll(_filename, _sliced, static_cast<unsigned int>(_systemType),
+                                   _videoPID, _firstPTS, _firstOffset) &&
+           writeRecords(serializer, _discontinuities, &Discontinuity::delta,
+                        &Discontinuity::offset);
+}
+
+bool SystemUtilities::deserialize(Deserializer& deserializer) {
+    reset();
+    _initialized =
+        deserializer.deserializeAll(_filename, _sliced) && readEnum(deserializer, _systemType) &&
+        deserializer.deserializeAll(_videoPID, _firstPTS, _firstOffset) &&
+        readRecords(deserializer, _discontinuities, &Discontinuity::delta, &Discontinuity::offset);
+    if (!_initialized) reset();
+    return _initialized;
+}
+
+bool SystemUtilities::deserialize(Deserializer& deserializer, const std::string& filename,
+                                  bool sliced) {
+    if (!deserialize(deserializer)) return false;
+    _filename = filename;
+    _sliced = sliced;
+    return true;
+}
+
+}  // namespace quarnel::codecs::mpeg2

@@ -1,0 +1,261 @@
+#include <utility>
+
+#include "core/src/codecs/mpeg2/systems/files/Records.h"
+#include "core/src/codecs/mpeg2/systems/files/StartCodeScanner.h"
+#include "core/src/codecs/stream/GroupTimeCode.h"
+#include "libs/bytes/BitReader.h"
+#include "quarnel/codecs/mpeg2/video/VideoUtilities.h"
+
+namespace quarnel::codecs::mpeg2 {
+namespace {
+
+using enum DirectionEnum;
+
+// ISO/IEC 13818-2 tables 6-1, 6-2, 6-4, 6-12 and 6-14.
+constexpr std::uint8_t kPicture = 0x00;
+constexpr std::uint8_t kSequenceHeader = 0xB3;
+constexpr std::uint8_t kExtension = 0xB5;
+constexpr std::uint8_t kGroup = 0xB8;
+constexpr unsigned int kSequenceExtension = 1;
+constexpr unsigned int kPictureCodingExtension = 8;
+constexpr double kFrameRates[16] = {0,  24000 / 1001.0, 24, 25, 30000 / 1001.0, 30,
+                                    50, 60000 / 1001.0, 60};
+constexpr unsigned int kIntra = 1;
+constexpr unsigned int kBidirectional = 3;
+constexpr unsigned int kTopField = 1;
+constexpr unsigned int kFramePicture = 3;
+
+constexpr std::size_t kLookahead = 7;
+constexpr std::uint64_t kFormatReach = 10'857'640;
+constexpr unsigned int kFormatPictures = 31;
+
+bytes::BitReader fieldsOf(const StartCode& unit) {
+    return bytes::BitReader(unit.bytes.subspan(1));
+}
+
+/// Whether it is the coding extension of a frame or of a top field.
+bool beginsFrame(const StartCode& unit) {
+    bytes::BitReader bits = fieldsOf(unit);
+    if (unit.code() != kExtension || bits.read(4) != kPictureCodingExtension) return false;
+    bits.skip(18);
+    const unsigned int structure = bits.read(2);
+    return structure == kTopField || structure == kFramePicture;
+}
+
+}  // namespace
+
+// A strict search gives up at anything odd, where the other reads on.
+bool VideoUtilities::Format::find(StartCodeScanner scanner, bool strictly) {
+    bool hasSequence = false;
+    bool hasExtension = false;
+    unsigned int pictures = 0;
+    if (!strictly) scanner.stopAfter(kFormatReach);
+    while (const auto unit = scanner.next()) {
+        bytes::BitReader bits = fieldsOf(*unit);
+        if (unit->code() == kSequenceHeader && std::exchange(hasSequence, true)) {
+            if (hasExtension || strictly) return hasExtension;
+        } else if (unit->code() == kSequenceHeader) {
+            const unsigned int width = bits.read(12);
+            size = Size(width, bits.read(12));
+            frameRate = kFrameRates[bits.read(8) % 16];
+            if (frameRate == 0) return false;
+        } else if (unit->code() == kExtension && bits.read(4) == kSequenceExtension &&
+                   hasSequence) {
+            if (std::exchange(hasExtension, true)) continue;
+            bits.skip(11);
+            const unsigned int width = size.getWidth() | bits.read(2) << 12;
+            size = Size(width, size.getHeight() | bits.read(2) << 12);
+            bits.skip(22);
+            frameRate *= bits.read(2) + 1;
+            frameRate /= bits.read(5) + 1;
+        } else if (unit->code() == kPicture) {
+            const unsigned int type = bits.read(13) % 8;
+            if (type < kIntra || type > kBidirectional) {
+                if (strictly) return false;
+                continue;
+            }
+            codingType = std::max(codingType, static_cast<CodingTypeEnum>(type - kIntra));
+            const bool hasSeenEnough = ++pictures >= kFormatPictures || type == kBidirectional;
+            if (hasExtension && hasSeenEnough) return true;
+        }
+    }
+    return hasExtension && pictures > 0;
+}
+
+bool VideoUtilities::detect(const Buffer& data, bool& elementary, SystemTypeEnum& type) {
+    return Format().find(StartCodeScanner::detect(data, kLookahead, elementary, type), true);
+}
+
+// A sequence's first picture is displayed after as many B pictures as its temporal reference says.
+// Those lean on the sequence before, and at the start of the file are lost and not counted.
+bool VideoUtilities::getFrameOffset(std::uint64_t& offset, unsigned int& count,
+                                    unsigned int frame) {
+    if (!begin()) return false;
+    const auto after =
+        std::ranges::upper_bound(_frameIndex, frame, {}, &FrameIndexEntry::frameNumber);
+    bool hasPrevious = after != _frameIndex.begin();
+    FrameIndexEntry sequence = hasPrevious ? *std::prev(after) : FrameIndexEntry();
+
+    StartCodeScanner scanner = scan(sequence.sequenceOffset, FORWARD, kLookahead);
+    bool inSequence = false;
+    unsigned int number = sequence.frameNumber;
+    unsigned int temporalReference = 0;
+    unsigned int coded = 0;  // frames since the sequence header
+    while (const auto unit = scanner.next()) {
+        unsigned int& leading = sequence.firstTemporalReference;
+        if (unit->code() == kSequenceHeader && !std::exchange(inSequence, true)) {
+            sequence.sequenceOffset = unit->offset;
+        } else if (unit->code() == kSequenceHeader && unit->offset != sequence.sequenceOffset) {
+            sequence = {unit->offset, number, 0, sequence.sequenceOffset,
+                        coded - std::min(leading, coded)};
+            hasPrevious = true;
+            coded = 0;
+        } else if (unit->code() == kPicture) {
+            temporalReference = fieldsOf(*unit).read(10);
+        } else if (inSequence && beginsFrame(*unit)) {
+            if (++coded == 1) {
+                leading = temporalReference;
+                const unsigned int lastIndexed =
+                    _frameIndex.empty() ? 0 : _frameIndex.back().frameNumber;
+                if (number > lastIndexed && number - lastIndexed >= kIndexSpacing)
+                    _frameIndex.push_back(sequence);
+            }
+            const bool isLeading = coded <= leading;
+            if ((isLeading && !hasPrevious) || number++ != frame) continue;
+            offset = isLeading ? sequence.previousSequenceOffset : sequence.sequenceOffset;
+            count = isLeading ? sequence.previousFrameCount + coded : coded - leading;
+            return true;
+        }
+    }
+    return false;
+}
+
+void VideoUtilities::addDiscontinuity(double delta, std::uint64_t offset) {
+    insertByOffset(_discontinuities, {delta, offset});
+}
+
+void VideoUtilities::adjustTimeCode(double& timeCode, std::uint64_t offset) const {
+    applyDiscontinuities(timeCode, offset, _discontinuities);
+}
+
+bool VideoUtilities::getDuration(double& seconds) {
+    Group last;
+    if (!begin() || !findGroup(last, kEndOfFile, REVERSE) || !(last.timeCode > _start.timeCode))
+        return false;
+    seconds = last.timeCode - _start.timeCode;
+    return true;
+}
+
+bool VideoUtilities::getAverageBitRate(unsigned int& bitsPerSecond, std::uint64_t from,
+                                       std::uint64_t length) {
+    Group first = _start;
+    const bool isPastStart = from > _start.offset;
+    if (!begin() || (isPastStart && !findGroup(first, from, FORWARD))) return false;
+
+    Group last;
+    const std::uint64_t origin = isPastStart ? first.offset : from;
+    const std::uint64_t end = origin + std::min(length, kEndOfFile - origin);
+    const bool hasLast =
+        (length != 0 && findGroup(last, end, FORWARD)) || findGroup(last, kEndOfFile, REVERSE);
+    return hasLast &&
+           computeBitRate(bitsPerSecond, first.offset, last.offset, last.timeCode - first.timeCode);
+}
+
+bool VideoUtilities::getTimeCodeOffset(std::uint64_t& offset, double& timeCode, double target) {
+    unsigned int bitRate;
+    return target >= _start.timeCode && getAverageBitRate(bitRate, 0, 0) &&
+           getTimeCodeOffset(offset, timeCode, target,
+                             truncate<std::uint64_t>((target - _start.timeCode) * bitRate / 8));
+}
+
+bool VideoUtilities::getTimeCodeOffset(std::uint64_t& offset, double& timeCode, double target,
+                                       std::uint64_t estimate) {
+    if (!begin()) return false;
+    std::optional<Group> best;
+    Group group;
+    StartCodeScanner forwards = scan(estimate, FORWARD, kLookahead);
+    while ((!best || best->timeCode < target) && nextGroup(forwards, group)) {
+        if (best && group.timeCode > target) break;
+        best = group;
+    }
+
+    // From a group rather than from the estimate, across which a header may lie.
+    StartCodeScanner backwards = scan(best ? best->offset : kEndOfFile, REVERSE, kLookahead);
+    while ((!best || best->timeCode > target) && nextGroup(backwards, group)) best = group;
+
+    if (!best || isAborted()) return false;
+    offset = best->offset;
+    timeCode = best->timeCode;
+    return true;
+}
+
+bool VideoUtilities::getTimeCode(double& timeCode, std::uint64_t& offset, std::uint64_t from,
+                                 DirectionEnum direction) {
+    Group group;
+    if (!begin() || !findGroup(group, from, direction)) return false;
+    timeCode = group.timeCode;
+    offset = group.offset;
+    return true;
+}
+
+bool VideoUtilities::isAccessPoint(std::uint8_t code) const {
+    return code == kSequenceHeader;
+}
+
+bool VideoUtilities::examine() {
+    return _format.find(scan(0, FORWARD, kLookahead), false) && findGroup(_start, 0, FORWARD);
+}
+
+bool VideoUtilities::writeFindings(Serializer& serializer) const {
+    using Entry = FrameIndexEntry;
+    return serializer.serializeAll(_start.timeCode, _start.offset) &&
+           writeRecords(serializer, _discontinuities, &Discontinuity::delta,
+                        &Discontinuity::offset) &&
+           serializer.serializeAll(_format.frameRate, static_cast<unsigned int>(_format.codingType),
+                                   _format.size) &&
+           writeContainer(serializer) &&
+           writeRecords(serializer, _frameIndex, &Entry::sequenceOffset, &Entry::frameNumber,
+                        &Entry::firstTemporalReference, &Entry::previousSequenceOffset,
+                        &Entry::previousFrameCount);
+}
+
+bool VideoUtilities::readFindings(Deserializer& deserializer) {
+    using Entry = FrameIndexEntry;
+    return deserializer.deserializeAll(_start.timeCode, _start.offset) &&
+           readRecords(deserializer, _discontinuities, &Discontinuity::delta,
+                       &Discontinuity::offset) &&
+           deserializer.deserialize(_format.frameRate) &&
+           readEnum(deserializer, _format.codingType) && deserializer.deserialize(_format.size) &&
+           readContainer(deserializer) &&
+           readRecords(deserializer, _frameIndex, &Entry::sequenceOffset, &Entry::frameNumber,
+                       &Entry::firstTemporalReference, &Entry::previousSequenceOffset,
+                       &Entry::previousFrameCount);
+}
+
+void VideoUtilities::forgetFindings() {
+    _format = {};
+    _start = {};
+    _discontinuities.clear();
+    _frameIndex.clear();
+}
+
+bool VideoUtilities::nextGroup(StartCodeScanner& scanner, Group& group) const {
+    while (const auto unit = scanner.next()) {
+        if (unit->code() != kGroup) continue;
+        bytes::BitReader bits = fieldsOf(*unit);
+        const GroupTimeCode time(bits);
+        if (!bits.ok() || !time.marker || !time.isInRange()) continue;
+
+        group = {time.wholeSeconds() + time.pictures / _format.frameRate, unit->offset};
+        adjustTimeCode(group.timeCode, group.offset);
+        return true;
+    }
+    return false;
+}
+
+bool VideoUtilities::findGroup(Group& group, std::uint64_t from, DirectionEnum direction) {
+    StartCodeScanner scanner = scan(from, direction, kLookahead);
+    return nextGroup(scanner, group);
+}
+
+}  // namespace quarnel::codecs::mpeg2

@@ -1,0 +1,31 @@
+#include "quarnel/misb/vmti/VFeature.h"
+
+#include "core/src/misb/vmti/Members.h"
+#include "quarnel/misb/vmti/VObject.h"
+
+namespace quarnel::misb {
+
+using namespace items;
+
+struct VFeature::Definition {
+    static constexpr Item kItems[] = {{SCHEMA_URI, text()}, {FEATURE, text()}};
+
+    static constexpr Format kFormat{
+        .items = kItems,
+        .localKey = makeKey("06 0E 2B 34 02 03 01 01 0E 01 03 03 0A 00 00 00"),
+        .update = Format::Update::ReplacesIfAccepted,
+    };
+};
+
+VFeature::VFeature() : VMTISet(Definition::kFormat) {}
+
+void VFeature::getDefaultLocalSetKey(unsigned char key[16]) {
+    copyKey(Definition::kFormat.localKey, key);
+}
+
+bool VFeature::encode(klv::LocalSet& set) const {
+    const Lock lock(_mutex);
+    return set.set(_localKey) && writeItems(_values, std::tuple(), set);
+}
+
+}  // namespace quarnel::misb

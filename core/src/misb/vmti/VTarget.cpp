@@ -1,0 +1,112 @@
+#include "quarnel/misb/vmti/VTarget.h"
+
+#include <cmath>
+
+#include "core/src/misb/vmti/Members.h"
+#include "core/src/misb/vmti/PackItems.h"
+
+namespace quarnel::misb {
+
+using namespace items;
+
+namespace {
+
+// An offset is a sign and a magnitude. The sign alone stands for no value.
+constexpr Coding kOffset = compactInteger(3);
+constexpr std::uint32_t kOffsetSign = 0x800000;
+constexpr Coding kOffsetMagnitude =
+    unsignedLinear(3, {0, 19.2}, 436906.6145833333, 2.288818632223443e-6);
+
+constexpr Coding kElevation =
+    compact(unsignedLinear(2, {-900, 19000}, 3.29321608040201, 0.30365453574425877));
+
+}  // namespace
+
+struct VTarget::Definition {
+    // clang-format off
+    static constexpr Item kItems[] = {
+        {TARGET_ID_NUMBER,              objectIdentifier()},
+        {CENTROID_PIXEL_NUMBER,         kPixelNumber},
+        {TOP_LEFT_PIXEL_NUMBER,         kPixelNumber},
+        {BOTTOM_RIGHT_PIXEL_NUMBER,     kPixelNumber},
+        {PRIORITY,                      unsignedInteger(1)},
+        {CONFIDENCE,                    unsignedInteger(1)},
+        {HISTORY,                       compactInteger(2)},
+        {PERCENTAGE_OF_PIXELS,          kPercentage},
+        {COLOR,                         kColor},
+        {INTENSITY,                     kUpTo24Bits},
+        {LATITUDE_OFFSET,               kOffset},
+        {LONGITUDE_OFFSET,              kOffset},
+        {ELEVATION,                     kElevation},
+        {TOP_LEFT_LATITUDE_OFFSET,      kOffset},
+        {TOP_LEFT_LONGITUDE_OFFSET,     kOffset},
+        {BOTTOM_RIGHT_LATITUDE_OFFSET,  kOffset},
+        {BOTTOM_RIGHT_LONGITUDE_OFFSET, kOffset},
+        {LOCATION,                      structured()},
+        {BOUNDARY,                      structured()},
+        {CENTROID_PIXEL_ROW,            compactInteger(4)},
+        {CENTROID_PIXEL_COLUMN,         compactInteger(4)},
+        {WAMI_FPA_INDEX,                structured()},
+        {VMASK,                         structured()},
+        {VOBJECT,                       structured()},
+        {VFEATURE,                      structured()},
+        {VTRACKER,                      structured()},
+        {VCHIP,                         structured()},
+    };
+    // clang-format on
+
+    static constexpr Format kFormat{
+        .items = kItems,
+        .localKey = makeKey("06 0E 2B 34 02 05 01 01 0E 01 03 03 07 00 00 00"),
+    };
+    static constexpr Tags kTags = sharedTags<VTarget, Tags>();
+
+    static auto members(auto& pack) {
+        return std::tuple(Member{LOCATION, pack._location}, Member{BOUNDARY, pack._boundary},
+                          Member{WAMI_FPA_INDEX, pack._arrayIndex}, Member{VMASK, pack._mask},
+                          Member{VOBJECT, pack._object}, Member{VFEATURE, pack._feature},
+                          Member{VTRACKER, pack._tracker}, Member{VCHIP, pack._chip});
+    }
+};
+
+VTarget::VTarget() : TargetPack(Definition::kFormat, Definition::kTags) {}
+
+void VTarget::getDefaultPackKey(unsigned char key[16]) {
+    copyKey(Definition::kFormat.localKey, key);
+}
+
+bool VTarget::update(const klv::FixedLengthPack& pack) {
+    const Lock lock(_mutex);
+    return pack.getKey() == _localKey &&
+           readPack(_values, Definition::members(*this), pack.getBytes());
+}
+
+bool VTarget::encode(klv::FixedLengthPack& pack) const {
+    const Lock lock(_mutex);
+    const auto value = writePack(_values, Definition::members(*this));
+    return value && pack.set(_localKey, *value);
+}
+
+bool VTarget::copy(VTarget& target) const {
+    return copyTo(target, [&] {
+        copyMembers(_values, Definition::members(*this), Definition::members(target));
+    });
+}
+
+VTarget::StatusEnum VTarget::getOffset(LocalDataSetTagEnum tag, double& degrees) const {
+    std::uint32_t code = 0;
+    if (!get(tag, code)) return NOT_SET;
+    if (code == kOffsetSign) return ERROR_INDICATOR;
+    kOffsetMagnitude.decode(code & ~kOffsetSign, degrees);
+    if (code & kOffsetSign) degrees = -degrees;
+    return VALID;
+}
+
+bool VTarget::setOffset(LocalDataSetTagEnum tag, double degrees) {
+    const auto magnitude = kOffsetMagnitude.encode(std::abs(degrees));
+    if (!magnitude) return false;
+    const bool isNegative = degrees < 0 && *magnitude > 0;
+    return set(tag, isNegative ? *magnitude | kOffsetSign : *magnitude);
+}
+
+}  // namespace quarnel::misb

@@ -1,0 +1,41 @@
+#include "quarnel/strell/tools/MPEG2PSServerMediaHandler.h"
+
+#include "core/src/strell/tools/demultiplexing/TransportReader.h"
+#include "quarnel/base/Logger.h"
+
+namespace quarnel::strell::tools {
+
+using namespace codecs::mpeg2;
+
+// Program streams.
+
+bool MPEG2PSServerMediaHandler::initialize() {
+    if (_decoder.initialize()) return true;
+    Logger::log("MPEG2PSServerMediaHandler", "initialize",
+                "The program stream decoder failed to initialize.");
+    return false;
+}
+
+bool MPEG2PSServerMediaHandler::receiveMedia(const unsigned char* data, unsigned int length,
+                                             unsigned long long offset, unsigned int& lengthRead,
+                                             Archive* archive,
+                                             unsigned long long& offsetAdjustment) {
+    if (!ServerMediaHandler::receiveMedia(data, length, offset, lengthRead, archive,
+                                          offsetAdjustment)) {
+        return false;
+    }
+    if (_decoder.read(data, length)) {
+        PESPacket* packet = nullptr;
+        while (_decoder.decode(packet) == DecodeStatusEnum::DECODED) onPESPacket(packet);
+    }
+    return true;
+}
+
+bool MPEG2PSServerMediaHandler::mediaSourceSet(ArchiveInformation&, bool) {
+    _decoder.reset();
+    return true;
+}
+
+void MPEG2PSServerMediaHandler::onPESPacket(PESPacket*) {}
+
+}  // namespace quarnel::strell::tools

@@ -1,0 +1,73 @@
+#include "quarnel/strell/tools/MPEG2TSServerMediaHandler.h"
+
+#include <mutex>
+
+#include "core/src/strell/tools/demultiplexing/TransportReader.h"
+#include "core/src/strell/tools/server/PTSLookup.h"
+#include "quarnel/base/Logger.h"
+#include "quarnel/codecs/mpeg2/systems/TransportStreamDecoder.h"
+
+namespace quarnel::strell::tools {
+
+using namespace codecs::mpeg2;
+
+// Transport streams.
+
+struct MPEG2TSServerMediaHandler::Parts {
+    explicit Parts(TransportReader::Receivers receivers) : reader(decoder, std::move(receivers)) {}
+
+    TransportStreamDecoder decoder;
+    TransportReader reader;
+
+    std::mutex lookupMutex;  ///< Commands come on the threads of the clients.
+    PTSLookup lookup{"pts"};
+};
+
+MPEG2TSServerMediaHandler::MPEG2TSServerMediaHandler(DataSource* dataSource,
+                                                     const std::string& archiveExtension,
+                                                     unsigned int maximumSliceLength)
+    : ServerMediaHandler(dataSource, archiveExtension, maximumSliceLength),
+      _parts(std::make_unique<Parts>(TransportReader::Receivers{
+          .packet = [this](auto& packet, auto pid) { onPESPacket(&packet, pid, _lastOffset); },
+          .associations = [this](auto& table) { onProgramAssociationTable(table); },
+          .map = [this](auto& table) { onProgramMapTable(table); }})) {}
+
+MPEG2TSServerMediaHandler::~MPEG2TSServerMediaHandler() = default;
+
+void MPEG2TSServerMediaHandler::receiveCommand(Command& command) {
+    const std::lock_guard lock(_parts->lookupMutex);
+    _parts->lookup.answer(command, _lastOffset);
+}
+
+bool MPEG2TSServerMediaHandler::initialize() {
+    if (_parts->decoder.initialize()) return true;
+    Logger::log("MPEG2TSServerMediaHandler", "initialize",
+                "The transport stream decoder failed to initialize.");
+    return false;
+}
+
+bool MPEG2TSServerMediaHandler::receiveMedia(const unsigned char* data, unsigned int length,
+                                             unsigned long long offset, unsigned int& lengthRead,
+                                             Archive* archive,
+                                             unsigned long long& offsetAdjustment) {
+    _lastOffset = offset;
+    if (!ServerMediaHandler::receiveMedia(data, length, offset, lengthRead, archive,
+                                          offsetAdjustment)) {
+        return false;
+    }
+    return !_parts->reader.read(data, length) || _parts->reader.drain();
+}
+
+bool MPEG2TSServerMediaHandler::mediaSourceSet(ArchiveInformation& archive, bool) {
+    _parts->reader.reset();
+    const std::lock_guard lock(_parts->lookupMutex);
+    _parts->lookup.setArchive(archive.getFilename());
+    _lastOffset = 0;
+    return true;
+}
+
+void MPEG2TSServerMediaHandler::onPESPacket(PESPacket*, unsigned short, unsigned long long) {}
+void MPEG2TSServerMediaHandler::onProgramAssociationTable(ProgramAssociationTable&) {}
+void MPEG2TSServerMediaHandler::onProgramMapTable(ProgramMapTable&) {}
+
+}  // namespace quarnel::strell::tools

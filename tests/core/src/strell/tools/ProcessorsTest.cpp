@@ -1,0 +1,265 @@
+#include <gmock/gmock.h>
+
+#include "core/src/codecs/stream/BufferBytes.h"
+#include "core/src/strell/tools/server/ByteRateEstimator.h"
+#include "quarnel/base/Thread.h"
+#include "quarnel/strell/database/AnnotationDeliverer.h"
+#include "quarnel/strell/tools/MPEG2PSMediaProcessor.h"
+#include "quarnel/strell/tools/MPEG2PSServerMediaHandler.h"
+#include "quarnel/strell/tools/MPEG2TSMediaProcessor.h"
+#include "quarnel/strell/tools/MPEG2TSServerMediaHandler.h"
+#include "quarnel/strell/tools/SampleAnnotationUtilities.h"
+#include "quarnel/strell/tools/VideoDecoderMediaProcessorFactory.h"
+#include "tests/core/src/strell/tools/Viewing.h"
+#include "tests/support/Mutator.h"
+#include "tests/support/archive/TestStore.h"
+
+namespace quarnel::strell::tools {
+namespace {
+
+using namespace test;
+using enum MediaSource::DirectionEnum;
+
+struct Delivery {
+    Bytes bytes;
+    unsigned int byteRate = 0;
+    double seconds = 0;  ///< How long it takes at the rates that are given for its blocks.
+};
+
+/// Does what a delivery does with a buffer of `capacity` bytes, and fails where it would be stuck.
+Delivery deliver(MediaProcessor& processor, const Bytes& stream, std::size_t capacity,
+                 MediaSource::DirectionEnum direction = FORWARD, ArchiveInformation archive = {}) {
+    EXPECT_TRUE(processor.initialize());
+    processor.acquiredArchive(archive, TCP);
+    processor.mediaAcquisitionDirectionSet(direction);
+    processor.playbackSpeedSet(SPEED_2X);  // Keeps the wall clock out of the rate.
+    processor.mediaAcquisitionStarted();
+
+    const bool forward = direction == FORWARD;
+    Delivery delivery;
+    for (std::size_t done = 0;;) {
+        const std::size_t length = std::min(capacity, stream.size() - done);
+        const std::size_t first = forward ? done : stream.size() - done - length;
+        Buffer output;
+        unsigned int taken = 0;
+        processor.processMedia(stream.data() + first, length, forward ? first + length : first,
+                               taken, output, delivery.byteRate);
+        const Bytes sent = codecs::takeUnreadBytes(output);
+        if (delivery.byteRate != 0) delivery.seconds += 1.0 * sent.size() / delivery.byteRate;
+        delivery.bytes.insert(forward ? delivery.bytes.end() : delivery.bytes.begin(), sent.begin(),
+                              sent.end());
+        done += taken;
+        if (taken == 0 || taken > length) {
+            EXPECT_EQ(taken, 0u);
+            EXPECT_LT(length, 188u) << "stuck at " << done;
+            return delivery;
+        }
+    }
+}
+
+TEST(Processors, PassTheStreamOnAndEstimateItsRate) {
+    MPEG2TSMediaProcessor transport;
+    MPEG2PSMediaProcessor program;
+    for (const auto& [processor, format] :
+         std::map<MediaProcessor*, std::string>{{&transport, "mpegts"}, {&program, "vob"}}) {
+        const Clip clip({.format = format,
+                         .video = "mpeg2video",
+                         .frames = 50,
+                         .keyInterval = 1,
+                         .options = "-q:v 2"});
+        const Delivery delivery = deliver(*processor, clip.bytes(), 4000);
+        EXPECT_TRUE(delivery.bytes == clip.bytes()) << format;
+        const double rate = delivery.bytes.size() / 2.0;
+        EXPECT_NEAR(delivery.byteRate, rate, rate * 0.1) << format;
+    }
+}
+
+TEST(Processors, ATransportStreamBeginsWithItsFirstWholePacket) {
+    const Bytes stream = Clip(mpeg2Recipe()).bytes();
+    Bytes cut = fromHex("00 47 01 02");
+    cut.insert(cut.end(), stream.begin(), stream.end());
+    MPEG2TSMediaProcessor processor;
+    EXPECT_TRUE(deliver(processor, cut, 4000).bytes == stream);
+}
+
+TEST(ByteRateEstimator, FollowsTheStreamPastAWrapOrAShortLoopAndNeverOverflows) {
+    ByteRateEstimator estimator;
+    const auto addPictures = [&](std::uint64_t pts, int count, std::size_t length) {
+        for (; count > 0; --count, pts += 3600) {
+            Buffer payload;
+            codecs::appendBytes(payload, Bytes(length));
+            estimator.addPacket({&payload, 0xE0, true, pts, false, 0}, true);
+            estimator.addBlock(length);
+        }
+    };
+    estimator.setSpeed(SPEED_2X);
+    addPictures(8'000'000'000, 5, 1000);
+    EXPECT_EQ(estimator.byteRate(), 0u);
+    addPictures(8'000'018'000, 1, 1000);
+    EXPECT_EQ(estimator.byteRate(), 25000u * 4 / 5);
+    addPictures(8'000'021'600, 40, 1000);
+    addPictures(3600, 40, 3300);
+    EXPECT_EQ(estimator.byteRate(), 82500u * 32 / 33);
+    addPictures(3600, 40, 1000);
+    EXPECT_EQ(estimator.byteRate(), 25000u * 32 / 33);
+
+    // Three pictures are over after 40 ms, so the delivery is late from then on.
+    estimator.restart();
+    estimator.setSpeed(SPEED_1X);
+    addPictures(3600, 3, 1000);
+    Thread::sleep(50);
+    for (int block = 0; block < 40; ++block) estimator.addBlock(1);
+    EXPECT_EQ(estimator.byteRate(), static_cast<unsigned int>(INT_MAX));
+}
+
+class Annotating : public testing::Test {
+protected:
+    void annotate(unsigned long long offset, const std::string& text) {
+        Buffer payload;
+        Annotation annotation(0, TestStore::kText, &payload, "", {}, 0);
+        SampleAnnotationUtilities::setText(&annotation, text);
+        ASSERT_TRUE(store.annotations.create(annotation, information.getID(), offset, ""));
+    }
+
+    TemporaryDirectory folder;
+    TestDatabase database;
+    TestStore store{database, folder.path()};
+    Archive archive;
+    const ArchiveInformation information{store.record(archive), "", "", "", 0};
+    AnnotationDeliverer first{&store.annotations};
+    AnnotationDeliverer second{&store.annotations};
+    MPEG2TSMediaProcessor processor{{&first, &second}, {600, 601}};
+    const Clip clip{mpeg2Recipe()};
+};
+
+TEST_F(Annotating, EachPIDGetsTheAnnotationsAndTheVideoStaysTheSame) {
+    const std::string text = "begin" + std::string(150000, '-') + "end";
+    annotate(20000, text);
+    first.setMode(AnnotationDeliverer::RANGE_MODE);
+    second.setMode(AnnotationDeliverer::RANGE_MODE);
+
+    for (const auto direction : {FORWARD, REVERSE}) {
+        const Clip sent(deliver(processor, clip.bytes(), 4000, direction, information).bytes);
+        EXPECT_EQ(frameHashes(sent.path()), frameHashes(clip.path()));
+        if (direction == REVERSE) continue;
+
+        auto streams = probe(sent.path(), "stream", "d");
+        ASSERT_EQ(streams.size(), 2u);
+        EXPECT_EQ(streams[1]["id"], "0x259");
+        EXPECT_EQ(streams[1]["codec_tag_string"], "KLVA");
+        for (const char* stream : {"d:0", "d:1"}) {
+            const Bytes media = extractStream(sent.path(), stream);
+            EXPECT_NE(std::string(media.begin(), media.end()).find(text), std::string::npos);
+            const auto packets = probePackets(sent.path(), stream);
+            ASSERT_EQ(packets.size(), 3u);
+            EXPECT_EQ(packets[1].size, 60000u);
+            ASSERT_TRUE(packets[0].pts);
+            EXPECT_FALSE(packets[1].pts);
+        }
+    }
+}
+
+TEST_F(Annotating, TakesNoTimeFromTheVideo) {
+    MPEG2TSMediaProcessor plain;
+    const Delivery video = deliver(plain, clip.bytes(), 4000);
+    annotate(0, std::string(200'000, '-'));
+    const Delivery both = deliver(processor, clip.bytes(), 4000, FORWARD, information);
+    EXPECT_GT(both.bytes.size(), video.bytes.size() + 400'000);
+    EXPECT_NEAR(both.seconds, video.seconds, 0.1 * video.seconds);
+}
+
+TEST_F(Annotating, BlocksWithoutSyncAndDamagedStreamsMakeProgress) {
+    const Bytes noise(5000, 0x11);
+    for (const std::size_t capacity : {188, 376, 377, 1000}) {
+        const Bytes sent = deliver(processor, noise, capacity, FORWARD, information).bytes;
+        EXPECT_GT(sent.size(), noise.size() - 188);
+    }
+
+    annotate(0, "always");
+    Bytes valid = clip.bytes();
+    valid.resize(20000);
+    Mutator mutator(9);
+    for (int round = 0; round < 300; ++round) {
+        deliver(processor, mutator.mutate(valid), 188 + mutator.below(2000),
+                round % 2 ? REVERSE : FORWARD, information);
+    }
+}
+
+TEST(ServerHandler, ShowsThePacketsAndBoundsThoseLeftUnfinished) {
+    struct Counter : MPEG2TSServerMediaHandler {
+        void onPESPacket(codecs::mpeg2::PESPacket* packet, unsigned short,
+                         unsigned long long) override {
+            if (packet->isVideo()) videoBytes += packet->getPayload()->getLength();
+        }
+        std::size_t videoBytes = 0;
+    } handler;
+
+    Bytes stream;
+    for (unsigned int pid = 1000; pid < 3000; ++pid) {
+        Bytes packet = fromHex("47 4000 10 000001bd ffff 800000");
+        packet[1] |= pid >> 8;
+        packet[2] = pid & 0xFF;
+        packet.resize(188);
+        stream.insert(stream.end(), packet.begin(), packet.end());
+    }
+    const Clip clip(mpeg2Recipe());
+    std::ranges::copy(clip.bytes(), std::back_inserter(stream));
+
+    unsigned int taken = 0;
+    unsigned long long adjustment = 0;
+    ASSERT_TRUE(handler.initialize());
+    ASSERT_TRUE(handler.receiveMedia(stream.data(), stream.size(), 0, taken, nullptr, adjustment));
+    EXPECT_EQ(handler.videoBytes, extractStream(clip.path()).size());
+
+    Reply reply(nullptr);
+    Command command(7, Command::SERVER_MEDIA_HANDLER, &reply, nullptr);
+    handler.receiveCommand(command);
+    EXPECT_EQ(reply.getReturnStatusString(), "Unknown comand ID (7).");
+}
+
+TEST(ServerHandler, ShowsThePacketsOfAProgramStream) {
+    struct Gatherer : MPEG2PSServerMediaHandler {
+        void onPESPacket(codecs::mpeg2::PESPacket* packet) override {
+            if (packet->isVideo()) packet->getPayload()->read(video, UINT16_MAX);
+        }
+        Buffer video;
+    } handler;
+    const Clip clip(mpeg2Recipe("vob"));
+    const Bytes stream = clip.bytes();
+    ASSERT_TRUE(handler.initialize());
+    for (std::size_t at = 0; at < stream.size();) {
+        unsigned int taken = 0;
+        unsigned long long adjustment = 0;
+        ASSERT_TRUE(handler.receiveMedia(&stream[at],
+                                         std::min<std::size_t>(777, stream.size() - at), at, taken,
+                                         nullptr, adjustment));
+        at += taken;
+    }
+    EXPECT_TRUE(codecs::takeUnreadBytes(handler.video) == extractStream(clip.path()));
+}
+
+TEST(VideoDecoderMediaProcessor, ReportsTheDefaultRateUnlessItDetects) {
+    struct Factory : VideoDecoderMediaProcessorFactory {
+        explicit Factory(bool detects) : VideoDecoderMediaProcessorFactory(1234, detects) {}
+        codecs::VideoDecoder* allocateVideoDecoder() override {
+            return new codecs::mpeg2::VideoDecoder;
+        }
+        void deallocateVideoDecoder(codecs::VideoDecoder* decoder) override { delete decoder; }
+    };
+    const Bytes stream = Clip({.format = "mpeg2video",
+                               .video = "mpeg2video",
+                               .options = "-b:v 400k -maxrate 400k -bufsize 400k"})
+                             .bytes();
+    for (const bool detects : {false, true}) {
+        Factory factory(detects);
+        MediaProcessor* processor = factory.allocate();
+        Factory(detects).deallocate(processor);
+        const Delivery delivery = deliver(*processor, stream, 4000);
+        EXPECT_TRUE(delivery.bytes == stream);
+        EXPECT_EQ(delivery.byteRate, detects ? 50000u : 1234u);
+        factory.deallocate(processor);
+    }
+}
+
+}  // namespace
+}  // namespace quarnel::strell::tools
