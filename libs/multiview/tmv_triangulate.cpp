@@ -15,6 +15,11 @@ void triangulate_pair(tnl_vector_4& X, tmv_cameras cameras, tmv_observations obs
     tmv_triangulate_two_view_optimal(X, cameras[i], cameras[j], observations[i], observations[j]);
 }
 
+/// Where the equations are solved: far from the world's origin they would lose their digits.
+tnl_matrix_4x4 first_to_world(tmv_cameras cameras) {
+    return cameras.empty() ? tnl_matrix_4x4::Identity() : camera_local_to_world(cameras.front());
+}
+
 bool search_pairs(tnl_vector_4& X, tmv_cameras cameras, tmv_observations observations) {
     for (tmv_combination pair(tmv_view_count(cameras, observations), 2); !pair.done();
          pair.next()) {
@@ -28,18 +33,22 @@ bool search_pairs(tnl_vector_4& X, tmv_cameras cameras, tmv_observations observa
 
 tnl_matrix_fixed<2, 4> tmv_ray_planes(const tmv_camera& P, const tnl_vector_3& x) {
     tnl_matrix_fixed<2, 4> planes = x.z() * P.topRows<2>() - x.head<2>() * P.row(2);
-    planes.row(0).normalize();
-    planes.row(1).normalize();
+    for (auto plane : planes.rowwise()) {
+        const double length = plane.head<3>().norm();
+        if (length > 0) plane /= length;
+    }
     return planes;
 }
 
 void tmv_triangulate_linear(tnl_vector_4& X, tmv_cameras cameras, tmv_observations observations) {
+    const tnl_matrix_4x4 to_world = first_to_world(cameras);
     tnl_matrix_4x4 normal = tnl_matrix_4x4::Zero();
     for (int i = 0; i < tmv_view_count(cameras, observations); ++i) {
-        const auto planes = tmv_ray_planes(cameras[i], observations[i]);
+        const auto planes = tmv_ray_planes(cameras[i] * to_world, observations[i]);
         normal += planes.transpose() * planes;
     }
     X << tnl_solve_3x3(normal.topLeftCorner<3, 3>(), -normal.col(3).head<3>()), 1;
+    X = to_world * X;
 }
 
 void tmv_triangulate_two_view_linear(tnl_vector_4& X, const tmv_camera& P1, const tmv_camera& P2,
@@ -53,8 +62,7 @@ void tmv_triangulate_linear_svd(tnl_vector_4& X, tmv_cameras cameras,
     tnl_matrix planes(2 * n, 4);
     for (int i = 0; i < n; ++i)
         planes.middleRows<2>(2 * i) = tmv_ray_planes(cameras[i], observations[i]);
-    const tnl_matrix_4x4 to_world =
-        n > 0 ? camera_local_to_world(cameras[0]) : tnl_matrix_4x4::Identity();
+    const tnl_matrix_4x4 to_world = first_to_world(cameras);
     X = (to_world * tnl_svd<double>(planes * to_world).nullvector()).normalized();
 }
 

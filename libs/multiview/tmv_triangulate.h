@@ -6,7 +6,8 @@
 // A point from its observations. Its last coordinate is 1 unless said otherwise. Parallel rays give
 // non-finite coordinates; whatever decomposes a non-finite matrix throws tnl_exception.
 
-/// A view's linear equations: two planes, at unit length, that meet in the ray through `x`.
+/// A view's linear equations: two planes that meet in the ray through `x`. Their normals have unit
+/// length, so that equations weigh alike in any unit and about any origin.
 tnl_matrix_fixed<2, 4> tmv_ray_planes(const tmv_camera& P, const tnl_vector_3& x);
 
 /// The least-squares solution of the linear equations.

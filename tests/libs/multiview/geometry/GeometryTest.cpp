@@ -12,6 +12,7 @@
 #include "libs/multiview/geometry/TriangulationUtils.h"
 #include "libs/multiview/tmv_projective.h"
 #include "libs/multiview/tmv_radial_div_uu.h"
+#include "libs/multiview/tmv_triangulate.h"
 #include "libs/numerics/tnl_random.h"
 #include "tests/libs/checks/RecordedFailures.h"
 #include "tests/support/multiview/TwoViews.h"
@@ -115,6 +116,28 @@ TEST(Triangulation, EveryFormFindsTheTruePoints) {
         for (const tnl_vector_4& X : {two.at(i), three.at(i), optimal.at(i), many}) {
             EXPECT_LT(difference(X, tmv_homogenize(s.X[i])), 1e-9);
         }
+    }
+}
+
+TEST(Triangulation, GivesTheSamePointInAnyUnitAndAboutAnyOrigin) {
+    const TwoViews s(3, 1);
+    const tnl_vector_2 x0 = s.x0[0] + tnl_vector_2(0.4, -0.3), x1 = s.x1[0];
+    const auto triangulate = [&](double scale, const tnl_vector_3& origin) {
+        tnl_matrix_4x4 toLocal = tnl_matrix_4x4::Identity() / scale;
+        toLocal.col(3) << -origin, 1;
+        const std::array cameras{tmv_camera(s.P0 * toLocal), tmv_camera(s.P1 * toLocal)};
+        std::array<tnl_vector_4, 3> X;
+        TriangulateNView(X[0], ConditionerFromImage(1000, 750, 1), cameras, std::array{x0, x1});
+        X[1] = TriangulateOptimal2View(cameras[0], cameras[1], x0, x1);
+        tmv_triangulate_linear(X[2], cameras, std::array{tmv_homogenize(x0), tmv_homogenize(x1)});
+        for (tnl_vector_4& point : X) point = toLocal * point;
+        return X;
+    };
+    const auto expected = triangulate(1, {0, 0, 0});
+    const tnl_vector_3 earthCentred(4.1e6, 1.2e6, 4.7e6);
+    for (const double scale : {1e-3, 1.0, 1e3}) {
+        const auto X = triangulate(scale, earthCentred);
+        for (int form = 0; form < 3; ++form) EXPECT_LT(difference(X[form], expected[form]), 1e-5);
     }
 }
 
