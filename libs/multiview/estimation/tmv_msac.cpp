@@ -12,8 +12,6 @@ namespace {
 constexpr std::uint32_t kSeed = 35189;
 constexpr int kMostIterations = 10000;
 constexpr int kMostRefinements = 10;
-/// A best score below this cannot be improved.
-constexpr double kPerfectScore = 1e-12;
 
 }  // namespace
 
@@ -73,7 +71,7 @@ bool tmv_msac<Model>::accept_if_better(const Model& candidate) {
 
 template <class Model>
 bool tmv_msac<Model>::should_abandon(double sum, int count, int i, int n) const {
-    if (sum > _best.score || _best.score < kPerfectScore) return true;
+    if (sum >= _best.score) return true;
     if (!_bail_out || i % 10 != 0 || i < 30 || _inlier_fraction <= 0.2) return false;
 
     // Capel's test: the best model's count so far would be hypergeometric.

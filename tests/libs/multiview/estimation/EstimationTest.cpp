@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <cmath>
 #include <cstdlib>
 #include <numbers>
 #include <random>
@@ -84,6 +85,16 @@ TEST(Msac, BailingOutKeepsTheModelWhereMismatchesLieTogether) {
         for (int i = 0; i < 160; ++i) std::swap(m.second[i], m.second[(i * 61 + 7) % 160]);
         EXPECT_LT(m.cornerError(estimate(m, 2.3, true, true).model()), 1) << seed;
     }
+}
+
+TEST(Msac, FindsTheSameInliersInAnyUnit) {
+    PlanarMatches m(1, 300, kH, 0.5, 3);
+    const std::vector<bool> inPixels = estimate(m, 2.3).inliers();
+    const double unit = std::exp2(26);  // of the order of radians on the Earth
+    for (auto* points : {&m.first, &m.second}) {
+        for (tnl_vector_3& point : *points) point.z() *= unit;
+    }
+    EXPECT_EQ(estimate(m, 2.3 / unit / unit).inliers(), inPixels);
 }
 
 TEST(Msac, SamplersAndQuantiles) {
