@@ -32,10 +32,13 @@ constexpr std::size_t kCoarse = 150;
 constexpr double kLeastReach = 3;
 /// In radians: what is tried to each side.
 constexpr double kTurn = 0.2;
+/// That often for an object that has been out of sight, and once more for each `kTurnTime` frames.
+constexpr int kMostTurns = 4;
+constexpr int kTurnTime = 3;
 constexpr int kMostSteps = 12;
-// What may change in one frame: the share of the size, and radians.
+// What may change in one frame: the share of the size, and radians beyond what is tried.
 constexpr double kMostGrowth = 0.03;
-constexpr double kMostTurn = 0.5;
+constexpr double kMostTurn = 0.3;
 
 /// Leaves at least a row and a column of the object.
 int shrinkageFor(const Size& size) {
@@ -73,6 +76,7 @@ Look::Look(const Look& other)
       _ground(other._ground),
       _pose(other._pose),
       _turn(other._turn),
+      _missed(other._missed),
       _hasMoved(other._hasMoved),
       _evidence(other._evidence),
       _usualEvidence(other._usualEvidence) {}
@@ -128,7 +132,7 @@ Rectangle Look::around(const Pose& pose) const {
                      Size(std::ceil(width * c + height * s), std::ceil(width * s + height * c)));
 }
 
-Look::Found Look::find(const Image& frame, std::initializer_list<Vector> starts, double reach) {
+Look::Found Look::find(const Image& frame, const std::vector<Vector>& starts, double reach) {
     shrink(frame);
     _ground->follow(_frame, around(_pose));
     Pose pose;
@@ -143,13 +147,15 @@ Look::Found Look::find(const Image& frame, std::initializer_list<Vector> starts,
         }
     }
     _evidence = best.evidence;
-    const bool stands = !_hasMoved && _evidence < kLeastEvidence;
+    const bool stands = !_hasMoved && _missed == 0 && _evidence < kLeastEvidence;
+    ++_missed;
     if (stands) {
         pose = _pose;
         pose.centre = _pose.centre + _ground->motion();
+        best.likeness = 1 - match(pose).change;
     }
     pose.centre = pose.centre * _shrinkage;
-    if (stands) return {pose, 1, 1};
+    if (stands) return {pose, best.likeness, 1};
     return {pose, best.likeness, std::clamp(_evidence / (kOrdinary * _usualEvidence), 0.0, 1.0)};
 }
 
@@ -159,6 +165,7 @@ void Look::learn(const Pose& found) {
     weigh(pose);
     _turn = (_turn + pose.angle - _pose.angle) / 2;
     _pose = pose;
+    _missed = 0;
     _ground->update(_frame, around(pose));
     // It falls slowly, or an object that is slowly covered would seem to be all there.
     _usualEvidence += (_evidence - _usualEvidence) * (_evidence > _usualEvidence ? 0.3 : 0.03);
@@ -185,7 +192,8 @@ Look::Match Look::match(const Pose& pose, std::size_t stride) const {
         different += pixel.weight * difference;
     }
     if (weights == 0) return {};
-    return {(alike - kPenalty * different) / weights, changed > 0 ? alike / changed : 0};
+    return {(alike - kPenalty * different) / weights, changed > 0 ? alike / changed : 0,
+            changed / weights};
 }
 
 Look::Pose Look::search(const Vector& start, double reach) const {
@@ -208,16 +216,18 @@ Look::Pose Look::search(const Vector& start, double reach) const {
         }
     };
     const Pose first = best;
-    scan(first, reach, std::max(1.0, reach / 8));
-    for (const double turn : {-kTurn, kTurn}) {
+    const double side = std::min(_size.getWidth(), _size.getHeight());
+    scan(first, reach, std::max(1.0, std::min(reach / 8, side / 5)));
+    const int turns = std::min(kMostTurns, 1 + _missed / kTurnTime);
+    for (int i = -turns; i <= turns; ++i) {
         Pose turned = best;
-        turned.angle = first.angle + turn;
-        scan(turned, 1, 1);
+        turned.angle = first.angle + i * kTurn;
+        if (i != 0) scan(turned, 1, 1);
     }
     most = match(best).evidence;
     for (int i = 0; i < kMostSteps; ++i) {
         const Pose refined = refine(best);
-        if (std::abs(refined.angle - _pose.angle) > kMostTurn ||
+        if (std::abs(refined.angle - _pose.angle) > turns * kTurn + kMostTurn ||
             std::abs(refined.scale / _pose.scale - 1) > kMostGrowth) {
             break;
         }

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstddef>
-#include <initializer_list>
 #include <optional>
 #include <vector>
 
@@ -37,7 +36,7 @@ public:
     Look(const Look& other);
 
     /// Searches `reach` pixels around each of `starts`. One call for each frame.
-    Found find(const Image& frame, std::initializer_list<Point<double>> starts, double reach);
+    Found find(const Image& frame, const std::vector<Point<double>>& starts, double reach);
     /// Takes the object to be at `pose` in that frame.
     void learn(const Pose& pose);
 
@@ -53,6 +52,7 @@ private:
     struct Match {
         double evidence = 0;  ///< Up to 1; below 0 if more speaks against the object.
         double likeness = 0;
+        double change = 1;  ///< From 0 to 1: of the ground.
     };
 
     // From here on, all is in pixels of `_frame`.
@@ -74,6 +74,7 @@ private:
     std::optional<Ground> _ground;
     Pose _pose;
     double _turn = 0;  ///< In a frame, averaged over the last few.
+    int _missed = 0;   ///< The frames since it was last found.
     bool _hasMoved = false;
     double _evidence = 0;  ///< In the last frame.
     double _usualEvidence;

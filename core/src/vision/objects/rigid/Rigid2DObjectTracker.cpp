@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <vector>
 
 #include "core/src/image/Planes.h"
 #include "core/src/vision/objects/Plane.h"
@@ -19,6 +20,9 @@ constexpr double kBlindSearch = 16;
 // Around the places where it may be, in shares of the shorter side.
 constexpr double kReach = 0.08;
 constexpr double kBlindReach = 0.6;
+/// How much farther for each frame in which it was missed, and at the most.
+constexpr double kReachGrowth = 0.2;
+constexpr double kMostReach = 3;
 /// It leaves no doubt.
 constexpr double kOrdinaryLikeness = 0.8;
 
@@ -96,9 +100,18 @@ bool Rigid2DObjectTracker::trackInGrey(Rigid2DObject& object, const Image& frame
     // The template finds the object again, and its lasting look says exactly where.
     const double side = std::min(object._region.getWidth(), object._region.getHeight());
     const bool isSpeedKnown = object._course.searchingCount == 0 && object._course.moveCount > 2;
-    const double reach = (isSpeedKnown ? kReach : kBlindReach) * side;
-    const Look::Found found =
-        object._look->find(frame, {object._expectedPosition, peak->position}, reach);
+    const double blindReach =
+        std::min(kMostReach, kBlindReach * (1 + kReachGrowth * object._course.searchingCount));
+    const double reach = (isSpeedKnown ? kReach : blindReach) * side;
+    std::vector<Vector> starts{object._expectedPosition};
+    // It cannot have gone much farther than its speed allows.
+    const bool isSpeedUnknown = object._course.moveCount == object._course.searchingCount;
+    const double farthest =
+        2 * object._motionVector.getLength() * object._course.elapsedTime + kMostReach * side;
+    if (isSpeedUnknown || (peak->position - starts[0]).getLength() < farthest) {
+        starts.push_back(peak->position);
+    }
+    const Look::Found found = object._look->find(frame, starts, reach);
     Rigid2DObject::Scores& scores = object._scores;
     scores = assess(object, found.pose.centre, found.presence, search).scores;
     scores.forwardBackward = peak->scores.forwardBackward;

@@ -128,6 +128,45 @@ TEST_F(RigidTrackerTest, NeverTakesTheGroundForASlantingVehicle) {
     }
 }
 
+TEST_F(RigidTrackerTest, FindsAVehicleAgainThatTurnsUnderATree) {
+    const Size size(40, 20);
+    const Rectangle tree(170, 75, Size(60, 50));
+    const auto heading = [](int frame) { return 0.03 * (frame - 35); };
+    const auto centre = [&](int frame) {
+        return Vector(200 + 80 * std::sin(heading(frame)), 180 - 80 * std::cos(heading(frame)));
+    };
+    const GreyFrame leaves("grass.png");
+    const auto drawn = [&](int frame) -> const Image& {
+        scene.ground();
+        return scene.draw(centre(frame), heading(frame) * 180 / std::numbers::pi, size);
+    };
+    const auto covered = [&](int frame) {
+        const Image& open = drawn(frame);
+        return GreyFrame(open.getSize(), [&](int x, int y) -> double {
+            return tree.contains(Point<int>(x, y)) ? *planes::at(leaves, x, y) / 2.0
+                                                   : *planes::at(open, x, y);
+        });
+    };
+    ASSERT_TRUE(tracker.initialize(covered(0)));
+    ASSERT_TRUE(object.initialize(
+        SpriteScene::regionAt(centre(0), heading(0) * 180 / std::numbers::pi, size), 1));
+    unsigned int longest = 0;
+    for (int i = 1; i <= 75; ++i) {
+        ASSERT_TRUE(tracker.track(object, covered(i), 1));
+        longest = std::max(longest, object.getSearchingCount());
+        const double error = (object.getPosition() - centre(i)).getLength();
+        EXPECT_TRUE(object.getSearchingCount() > 0 || error < 10) << i << ": " << error;
+    }
+    EXPECT_GT(longest, 5U);
+    EXPECT_EQ(object.getSearchingCount(), 0U);
+}
+
+TEST_F(RigidTrackerTest, DoesNotTakeAVanishedObjectForAStandingOne) {
+    start({200, 150});
+    for (int i = 0; i < 20; ++i) ASSERT_TRUE(tracker.track(object, scene.ground(), 1));
+    EXPECT_GT(object.getSearchingCount(), 15U);
+}
+
 TEST_F(RigidTrackerTest, CoastsOverAGapInAGrowingRegion) {
     const auto path = [](int frame) { return Vector(60 + 4 * frame, 150); };
     start(path(0));
