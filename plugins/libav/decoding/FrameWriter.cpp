@@ -6,8 +6,12 @@ extern "C" {
 #include <libswscale/swscale.h>
 }
 
+#include <array>
+
 namespace quarnel::plugins {
 namespace {
+
+constexpr int kPixelsOfVector = 64;
 
 /// The layout of the samples, without the range that some format names imply.
 AVPixelFormat layoutOf(const AVFrame& frame) {
@@ -72,12 +76,27 @@ bool FrameWriter::write(const AVFrame& frame, Image& image) {
         Image view;
         return wrapYUV420(frame, size, view) && view.convert(image, Image::BGR24);
     }
+    // libswscale may write past the end of a row, unless that is a whole number of its vectors.
+    if (frame.width % kPixelsOfVector == 0) {
+        const std::array<std::uint8_t*, 4> planes{image.getBaseAddress()};
+        const std::array<int, 4> strides{static_cast<int>(image.getStride())};
+        return scale(frame, coding, AV_PIX_FMT_BGR24, planes.data(), strides.data());
+    }
     if (!convert(frame, coding, AV_PIX_FMT_BGR24)) return false;
     copyPlanes(*_converted, image);
     return true;
 }
 
 bool FrameWriter::convert(const AVFrame& frame, const yuv::Coding& coding, AVPixelFormat format) {
+    if (!_converted || _converted->width != frame.width || _converted->height != frame.height ||
+        _converted->format != format) {
+        _converted = makeFrame(format, frame.width, frame.height);
+    }
+    return scale(frame, coding, format, _converted->data, _converted->linesize);
+}
+
+bool FrameWriter::scale(const AVFrame& frame, const yuv::Coding& coding, AVPixelFormat format,
+                        std::uint8_t* const planes[], const int strides[]) {
     const int width = frame.width;
     const int height = frame.height;
     _scaler.reset(sws_getCachedContext(_scaler.release(), width, height, layoutOf(frame), width,
@@ -88,12 +107,8 @@ bool FrameWriter::convert(const AVFrame& frame, const yuv::Coding& coding, AVPix
     const bool keepsRange = format != AV_PIX_FMT_BGR24;
     sws_setColorspaceDetails(_scaler.get(), matrix, coding.isFullRange, matrix,
                              keepsRange ? coding.isFullRange : 1, 0, kUnity, kUnity);
-    if (!_converted || _converted->width != width || _converted->height != height ||
-        _converted->format != format) {
-        _converted = makeFrame(format, width, height);
-    }
-    return sws_scale(_scaler.get(), frame.data, frame.linesize, 0, height, _converted->data,
-                     _converted->linesize) == height;
+    return sws_scale(_scaler.get(), frame.data, frame.linesize, 0, height, planes, strides) ==
+           height;
 }
 
 }  // namespace quarnel::plugins

@@ -19,8 +19,10 @@ private:
         void operator()(SwsContext* scaler) const;
     };
 
-    /// Into `_converted`, as libswscale may write past the end of a row. YUV keeps its coding.
+    /// Into `_converted`. YUV keeps its coding.
     bool convert(const AVFrame& frame, const yuv::Coding& coding, AVPixelFormat format);
+    bool scale(const AVFrame& frame, const yuv::Coding& coding, AVPixelFormat format,
+               std::uint8_t* const planes[], const int strides[]);
 
     std::unique_ptr<SwsContext, ScalerDeleter> _scaler;
     Frame _converted;
