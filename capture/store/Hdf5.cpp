@@ -1,5 +1,6 @@
 #include "capture/store/Hdf5.h"
 
+#include <algorithm>
 #include <cstring>
 #include <memory_resource>
 
@@ -115,12 +116,16 @@ VFile::VFile(const std::string& fileName)
 
 VFile::~VFile() = default;
 
-std::vector<std::byte> VFile::GetImage() const {
+std::span<const std::byte> VFile::GetImage() {
     Check(H5Fflush(m_File, H5F_SCOPE_LOCAL));
     const ssize_t size = H5Fget_file_image(m_File, nullptr, 0);
     Check(size);
-    std::vector<std::byte> image(size);
-    Check(H5Fget_file_image(m_File, image.data(), image.size()));
+    void* handle = nullptr;  // Of a file in memory, it points to the address of the bytes.
+    Check(H5Fget_vfd_handle(m_File, H5P_DEFAULT, &handle));
+    const std::span image(*static_cast<std::byte**>(handle), size);
+
+    // HDF5 file format, "Disk Format: Level 0A": these bytes say that the file is still open.
+    std::ranges::fill(image.subspan(20, 4), std::byte{0});
     return image;
 }
 

@@ -60,8 +60,8 @@ public:
 
     std::size_t GetSize() const;
 
-    /// All bytes of a file in memory.
-    std::vector<std::byte> GetImage() const;
+    /// All bytes of a file in memory, until it changes or ends.
+    std::span<const std::byte> GetImage();
 
     bool Has(const std::string& path) const;
     void CreateGroup(const std::string& path);

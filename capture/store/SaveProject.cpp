@@ -39,10 +39,9 @@ void WriteVersion(const std::string& writtenBy, VFile& file) {
 }
 
 // The file is made in memory because HDF5 cannot close one that the disk has failed.
-std::vector<std::byte> Compose(const VDatabase& database, const VPropertyManager* properties,
-                               const ProjectRanges& ranges, const std::string& writtenBy,
-                               tmv_progress& progress) {
-    VFile file;
+void Compose(const VDatabase& database, const VPropertyManager* properties,
+             const ProjectRanges& ranges, const std::string& writtenBy, tmv_progress& progress,
+             VFile& file) {
     progress.update(0.0, "Save");
     ForEachPlainTable(database, [&](const auto& table, VVersion) { WriteTable(table, file); });
     WriteCaptureIds(database.GetImageFileSpecs(), file);
@@ -63,7 +62,6 @@ std::vector<std::byte> Compose(const VDatabase& database, const VPropertyManager
     WriteProperties(properties, file);
     WriteVersion(writtenBy, file);
     WriteVector(file, "HeadBarSVG", std::vector{database.m_HeadBarSVG});
-    return file.GetImage();
 }
 
 }  // namespace
@@ -75,8 +73,9 @@ bool save_project_file(const std::shared_ptr<Fenra::VDatabase>& database,
                        const std::string& writtenBy, tmv_progress progress) {
     using namespace Fenra::Store;
     try {
-        quarnel::files::replaceFile(
-            fileName, Compose(*database, properties.get(), ranges, writtenBy, progress));
+        VFile file;
+        Compose(*database, properties.get(), ranges, writtenBy, progress, file);
+        quarnel::files::replaceFile(fileName, file.GetImage());
         return true;
     } catch (const std::exception& error) {
         VANTRACE_ERROR("Fenra", "Failed to write file [%s]: %s", fileName, error.what());
