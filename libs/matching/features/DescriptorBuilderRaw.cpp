@@ -33,31 +33,32 @@ void DescriptorBuilderRaw::build(const tic_grey_pyramid& pyramid,
 
 void DescriptorBuilderRaw::build(const tic_grey_pyramid& pyramid, const std::vector<int>& indices,
                                  const FeatureSetPtr& featureSet) const {
-    if (!QUARNEL_CHECK(m_patchSize > 0 && m_patchSize <= kMaxPatchSize) ||
+    if (!QUARNEL_CHECK_AS(_patchSize > 0 && _patchSize <= kMaxPatchSize,
+                          "m_patchSize > 0 && m_patchSize <= kMaxPatchSize") ||
         !QUARNEL_CHECK(!pyramid.is_empty())) {
         return;
     }
-    featureSet->setDescriptorLength(m_patchSize * m_patchSize);
+    featureSet->setDescriptorLength(_patchSize * _patchSize);
     for (const int idx : indices) {
         QUARNEL_CHECK(featureSet->numDescriptorsForFeature(idx) == 0);
         std::uint8_t* patch = featureSet->setNumDescriptorsForFeature(idx, 1);
         if (!patch) continue;
         const FeaturePoint& feature = featureSet->feature(idx);
-        const int level = std::clamp(feature.level + m_levelOffset, 0, pyramid.n_levels() - 1);
+        const int level = std::clamp(feature.level + _levelOffset, 0, pyramid.n_levels() - 1);
         extract(pyramid[level], std::ldexp(feature.x, -level), std::ldexp(feature.y, -level),
                 patch);
-        if (m_normalise) normalisePatch(patch);
+        if (_normalise) normalisePatch(patch);
     }
 }
 
 void DescriptorBuilderRaw::extract(const tic_grey_image& image, float x, float y,
                                    std::uint8_t* patch) const {
-    const int half = m_patchSize / 2;
+    const int half = _patchSize / 2;
     const bool inside =
         x >= half && y >= half && x + half <= image.width() - 1 && y + half <= image.height() - 1;
     const auto start = [&](float centre) {
         const float first = std::max(centre - half, 0.0f);
-        return m_subpixel ? first : std::trunc(first + 0.5f);
+        return _subpixel ? first : std::trunc(first + 0.5f);
     };
     const float left = start(x), top = start(y);
     // A patch at the border leaves out the image's outermost pixels, and truncates its samples.
@@ -66,20 +67,20 @@ void DescriptorBuilderRaw::extract(const tic_grey_image& image, float x, float y
     };
     const float rounding = inside ? 0.5f : 0;
 
-    for (int v = 0; v < m_patchSize; ++v) {
-        for (int u = 0; u < m_patchSize; ++u) {
+    for (int v = 0; v < _patchSize; ++v) {
+        for (int u = 0; u < _patchSize; ++u) {
             const float sx = left + u, sy = top + v;
             if (!sampled(sx, image.width()) || !sampled(sy, image.height())) {
                 *patch++ = kUnsampled;
             } else {
-                *patch++ = m_subpixel ? bilinear(image, sx, sy) + rounding : image(sx, sy);
+                *patch++ = _subpixel ? bilinear(image, sx, sy) + rounding : image(sx, sy);
             }
         }
     }
 }
 
 void DescriptorBuilderRaw::normalisePatch(std::uint8_t* patch) const {
-    const int length = m_patchSize * m_patchSize;
+    const int length = _patchSize * _patchSize;
     if (length == 0) return;
     const int mean = (std::accumulate(patch, patch + length, 0) + length / 2) / length;
     std::transform(patch, patch + length, patch,

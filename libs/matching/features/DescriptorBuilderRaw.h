@@ -13,14 +13,14 @@ namespace Tessel {
 class DescriptorBuilderRaw {
 public:
     /// `ShortBaselineMatcher` needs a multiple of 4.
-    void setPatchSize(int size) { m_patchSize = size; }
-    void setNormalise(bool normalise) { m_normalise = normalise; }
+    void setPatchSize(int size) { _patchSize = size; }
+    void setNormalise(bool normalise) { _normalise = normalise; }
     /// Interpolates at the feature's position instead of taking the nearest pixels.
-    void setSubpixel(bool subpixel) { m_subpixel = subpixel; }
+    void setSubpixel(bool subpixel) { _subpixel = subpixel; }
     /// Has no effect.
-    void setSpareFlag(bool flag) { m_spareFlag = flag; }
+    void setSpareFlag(bool flag) { _spareFlag = flag; }
     /// Cuts the square from a level this much coarser than the feature's, if the pyramid has it.
-    void setLevelOffset(int levels) { m_levelOffset = levels; }
+    void setLevelOffset(int levels) { _levelOffset = levels; }
 
     /// Gives all features, or the listed ones, one descriptor. A feature that has one already
     /// keeps it, and goes to the assertion hook.
@@ -34,11 +34,11 @@ public:
 private:
     void extract(const tic_grey_image& image, float x, float y, std::uint8_t* patch) const;
 
-    int m_patchSize = 8;
-    bool m_normalise = true;
-    bool m_subpixel = false;
-    bool m_spareFlag = false;
-    int m_levelOffset = 0;
+    int _patchSize = 8;
+    bool _normalise = true;
+    bool _subpixel = false;
+    bool _spareFlag = false;
+    int _levelOffset = 0;
 };
 
 }  // namespace Tessel

@@ -32,22 +32,22 @@ Corner refineSubpixel(const tic_float_image& response, const tic_corner_candidat
 }  // namespace
 
 void FeatureDetectorShiTomasi::setFeatureCount(int count) {
-    m_featureCount = count;
-    m_density = 0;
+    _featureCount = count;
+    _density = 0;
 }
 
 void FeatureDetectorShiTomasi::setDensity(float density) {
-    m_density = density;
-    m_featureCount = 0;
+    _density = density;
+    _featureCount = 0;
 }
 
 void FeatureDetectorShiTomasi::setMask(const tic_grey_image& mask) {
-    m_mask.assign(mask.empty() ? 0 : 1, mask);
+    _mask.assign(mask.empty() ? 0 : 1, mask);
 }
 
 void FeatureDetectorShiTomasi::setMask(const tic_grey_pyramid& mask) {
-    m_mask.clear();
-    for (int level = 0; level < mask.n_levels(); ++level) m_mask.push_back(mask[level]);
+    _mask.clear();
+    for (int level = 0; level < mask.n_levels(); ++level) _mask.push_back(mask[level]);
 }
 
 void FeatureDetectorShiTomasi::detect(const tic_grey_image& image) {
@@ -69,52 +69,54 @@ void FeatureDetectorShiTomasi::detect(const tic_grey_pyramid& pyramid) {
 }
 
 void FeatureDetectorShiTomasi::startDetection(int levels) {
-    m_features = std::make_shared<FeatureSet>();
-    m_responses.resize(levels);
-    QUARNEL_CHECK(!(m_featureCount == 0 && m_density == 0));
+    _features = std::make_shared<FeatureSet>();
+    _responses.resize(levels);
+    QUARNEL_CHECK_AS(!(_featureCount == 0 && _density == 0),
+                     "!(m_featureCount == 0 && m_density == 0)");
 }
 
 Rectangle FeatureDetectorShiTomasi::regionOf(const tic_grey_image& image) const {
-    return m_region.valid && !m_region.is_empty() ? m_region : image.bounds();
+    return _region.valid && !_region.is_empty() ? _region : image.bounds();
 }
 
 Rectangle FeatureDetectorShiTomasi::withoutBorder(const Rectangle& region) const {
-    const Rectangle inner = region.grown(-m_border);
+    const Rectangle inner = region.grown(-_border);
     return Rectangle::from_corners(inner.x0, inner.y0, inner.x1, inner.y1);
 }
 
 int FeatureDetectorShiTomasi::targetFor(const Rectangle& region) const {
-    if (m_featureCount != 0) return m_featureCount;
-    return tic_truncate(region.width() * m_density * region.height());
+    if (_featureCount != 0) return _featureCount;
+    return tic_truncate(region.width() * _density * region.height());
 }
 
 void FeatureDetectorShiTomasi::detectLevel(const tic_grey_image& image, Rectangle region, int level,
                                            int target) {
     region = Rectangle::shared_area(region, image.bounds());
     if (!region.valid) return;
-    const bool masked = !m_mask.empty();
-    if (masked &&
-        !QUARNEL_CHECK(level < std::ssize(m_mask) && m_mask[level].bounds().contains(region))) {
+    const bool masked = !_mask.empty();
+    if (masked && !QUARNEL_CHECK_AS(
+                      level < std::ssize(_mask) && _mask[level].bounds().contains(region),
+                      "level < std::ssize(m_mask) && m_mask[level].bounds().contains(region)")) {
         return;
     }
 
-    tic_float_image& response = m_responses[level];
+    tic_float_image& response = _responses[level];
     response.resize(region.width(), region.height());
     const int status = tic_ipp::min_eigen_val(image.view(region), response, tic_ipp_kernel_sobel,
-                                              m_windowSize, m_windowSize);
+                                              _windowSize, _windowSize);
     if (!QUARNEL_CHECK(status == tic_ipp_ok)) return;
     std::vector<tic_corner_candidate> candidates;
-    tic_find_local_maxima(response, m_quality, 1, candidates);
+    tic_find_local_maxima(response, _quality, 1, candidates);
     std::erase_if(candidates, [&](const tic_corner_candidate& candidate) {
-        return masked && m_mask[level](region.x0 + candidate.x, region.y0 + candidate.y) != 255;
+        return masked && _mask[level](region.x0 + candidate.x, region.y0 + candidate.y) != 255;
     });
 
     for (const tic_corner_candidate& at :
          selectDistributed(candidates, region.width(), region.height(), target)) {
-        const Corner corner = m_subpixel ? refineSubpixel(response, at)
-                                         : Corner{float(at.x), float(at.y), at.response};
-        m_features->addFeature(FeaturePoint::onLevel(level, region.x0 + corner.x,
-                                                     region.y0 + corner.y, corner.response));
+        const Corner corner = _subpixel ? refineSubpixel(response, at)
+                                        : Corner{float(at.x), float(at.y), at.response};
+        _features->addFeature(FeaturePoint::onLevel(level, region.x0 + corner.x,
+                                                    region.y0 + corner.y, corner.response));
     }
 }
 

@@ -13,18 +13,18 @@ namespace Tessel {
 class FeatureDetectorShiTomasi {
 public:
     /// The response that a corner must exceed. It is absolute, whatever the image's contrast.
-    void setQuality(float quality) { m_quality = quality; }
+    void setQuality(float quality) { _quality = quality; }
     /// The wanted number is a count, or a number for each pixel of the region; the later call
     /// holds. A pyramid's levels share it, each taking half as many as the one below.
     void setFeatureCount(int count);
     void setDensity(float density);
-    void setSubpixel(bool refine) { m_subpixel = refine; }
-    void setWindow5x5() { m_windowSize = 5; }
-    void setWindow3x3() { m_windowSize = 3; }
+    void setSubpixel(bool refine) { _subpixel = refine; }
+    void setWindow5x5() { _windowSize = 5; }
+    void setWindow3x3() { _windowSize = 3; }
     /// In pixels of level 0. An invalid or empty region stands for the whole image.
-    void setRegion(const tic_rectangle<int>& region) { m_region = region; }
+    void setRegion(const tic_rectangle<int>& region) { _region = region; }
     /// The margin taken off the region, in pixels of each level.
-    void setBorder(int border) { m_border = border; }
+    void setBorder(int border) { _border = border; }
     /// Admits corners only where the mask is 255; an empty one admits all. Shares its pixels.
     /// A level that the mask does not cover goes to the assertion hook and gives no corners.
     void setMask(const tic_grey_image& mask);
@@ -33,7 +33,7 @@ public:
     void detect(const tic_grey_image& image);
     void detect(const tic_grey_pyramid& pyramid);
     /// Each detection makes a new set, level by level and cell by cell. Null before the first.
-    FeatureSetPtr features() const { return m_features; }
+    FeatureSetPtr features() const { return _features; }
 
 private:
     void startDetection(int levels);
@@ -42,16 +42,16 @@ private:
     int targetFor(const tic_rectangle<int>& region) const;
     void detectLevel(const tic_grey_image& image, tic_rectangle<int> region, int level, int target);
 
-    float m_quality = 0.1f;
-    int m_featureCount = 1000;
-    float m_density = 0;
-    bool m_subpixel = true;
-    int m_windowSize = 5;
-    tic_rectangle<int> m_region;
-    int m_border = 8;
-    std::vector<tic_grey_image> m_mask;  ///< By level.
-    FeatureSetPtr m_features;
-    std::vector<tic_float_image> m_responses;  ///< By level; kept only to be used again.
+    float _quality = 0.1f;
+    int _featureCount = 1000;
+    float _density = 0;
+    bool _subpixel = true;
+    int _windowSize = 5;
+    tic_rectangle<int> _region;
+    int _border = 8;
+    std::vector<tic_grey_image> _mask;  ///< By level.
+    FeatureSetPtr _features;
+    std::vector<tic_float_image> _responses;  ///< By level; kept only to be used again.
 };
 
 }  // namespace Tessel

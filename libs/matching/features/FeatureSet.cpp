@@ -18,36 +18,36 @@ bool FeatureSet::checkIndex(int idx) const {
 }
 
 void FeatureSet::widenLevelRange(int level) {
-    m_minLevel = std::min(m_minLevel, level);
-    m_maxLevel = std::max(m_maxLevel, level);
+    _minLevel = std::min(_minLevel, level);
+    _maxLevel = std::max(_maxLevel, level);
 }
 
 void FeatureSet::resize(int count) {
-    m_features.resize(std::max(count, 0));
-    m_featureData.resize(std::min(m_featureData.size(), m_features.size()));
-    m_blocks.resize(std::min(m_blocks.size(), m_features.size()));
+    _features.resize(std::max(count, 0));
+    _featureData.resize(std::min(_featureData.size(), _features.size()));
+    _blocks.resize(std::min(_blocks.size(), _features.size()));
 }
 
 void FeatureSet::addFeature(const FeaturePoint& point) {
     widenLevelRange(point.level);
-    m_features.push_back(point);
+    _features.push_back(point);
 }
 
 void FeatureSet::setFeature(int idx, const FeaturePoint& point) {
     if (!checkIndex(idx)) return;
     widenLevelRange(point.level);
-    m_features[idx] = point;
+    _features[idx] = point;
 }
 
 const FeaturePoint& FeatureSet::feature(int idx) const {
     static constexpr FeaturePoint kNone;
-    return checkIndex(idx) ? m_features[idx] : kNone;
+    return checkIndex(idx) ? _features[idx] : kNone;
 }
 
 void FeatureSet::featuresAtLevel(int level, std::vector<int>& indices) const {
     indices.clear();
     for (int idx = 0; idx < size(); ++idx) {
-        if (m_features[idx].level == level) indices.push_back(idx);
+        if (_features[idx].level == level) indices.push_back(idx);
     }
 }
 
@@ -58,19 +58,19 @@ void FeatureSet::featuresWithDescriptorsAtLevel(int level, std::vector<int>& ind
 
 void FeatureSet::scaleUp(int levels) {
     const float factor = std::ldexp(1.0f, levels);
-    for (FeaturePoint& point : m_features) {
+    for (FeaturePoint& point : _features) {
         point.level += levels;
         point.x *= factor;
         point.y *= factor;
         point.scale *= factor;
     }
-    m_minLevel += levels;
-    m_maxLevel += levels;
+    _minLevel += levels;
+    _maxLevel += levels;
 }
 
 void FeatureSet::scaleDown(int levels) {
     scaleUp(-levels);
-    QUARNEL_CHECK_AS(m_minLevel >= 0, "m_minLevel >= 0");
+    QUARNEL_CHECK_AS(_minLevel >= 0, "m_minLevel >= 0");
 }
 
 void FeatureSet::setFeatureData(int idx, const std::vector<std::uint32_t>& data) {
@@ -78,46 +78,46 @@ void FeatureSet::setFeatureData(int idx, const std::vector<std::uint32_t>& data)
 }
 
 std::vector<std::uint32_t>& FeatureSet::featureData(int idx) {
-    if (!checkIndex(idx)) return m_noData = {};
-    m_featureData.resize(size());
-    return m_featureData[idx];
+    if (!checkIndex(idx)) return _noData = {};
+    _featureData.resize(size());
+    return _featureData[idx];
 }
 
 bool FeatureSet::hasFeatureData(int idx) const {
-    return !m_featureData.empty() && checkIndex(idx) && idx < std::ssize(m_featureData) &&
-           !m_featureData[idx].empty();
+    return !_featureData.empty() && checkIndex(idx) && idx < std::ssize(_featureData) &&
+           !_featureData[idx].empty();
 }
 
 void FeatureSet::setDescriptorLength(int length) {
     if (!QUARNEL_CHECK_AS(length >= 0 && length <= kChunkSize,
                           "length >= 0 && length <= kChunkSize"))
         return;
-    m_descriptorLength = length;
-    m_descriptorStride = (length + 15) / 16 * 16;
+    _descriptorLength = length;
+    _descriptorStride = (length + 15) / 16 * 16;
 }
 
 std::uint8_t* FeatureSet::setNumDescriptorsForFeature(int idx, int count) {
-    const std::int64_t need = std::int64_t{count} * m_descriptorStride;
+    const std::int64_t need = std::int64_t{count} * _descriptorStride;
     if (!checkIndex(idx) || !QUARNEL_CHECK_AS(!hasDescriptors(idx), "m_descriptorPtrs[idx] == 0") ||
         !QUARNEL_CHECK_AS(count >= 0 && need <= kChunkSize, "count >= 0 && need <= kChunkSize")) {
         return nullptr;
     }
-    if (m_dataChunks.empty() || m_chunkUsed + need > kChunkSize) {
-        m_dataChunks.emplace_back();
-        m_chunkUsed = 0;
+    if (_dataChunks.empty() || _chunkUsed + need > kChunkSize) {
+        _dataChunks.emplace_back();
+        _chunkUsed = 0;
     }
-    m_blocks.resize(size());
-    m_blocks[idx] = {count, m_descriptorStride, int(m_dataChunks.size()) - 1, m_chunkUsed};
-    m_chunkUsed += need;
-    return m_dataChunks.back().bytes.data() + m_blocks[idx].offset;
+    _blocks.resize(size());
+    _blocks[idx] = {count, _descriptorStride, int(_dataChunks.size()) - 1, _chunkUsed};
+    _chunkUsed += need;
+    return _dataChunks.back().bytes.data() + _blocks[idx].offset;
 }
 
 int FeatureSet::numDescriptorsForFeature(int idx) const {
-    return checkIndex(idx) && idx < std::ssize(m_blocks) ? m_blocks[idx].count : 0;
+    return checkIndex(idx) && idx < std::ssize(_blocks) ? _blocks[idx].count : 0;
 }
 
 bool FeatureSet::hasDescriptors(int idx) const {
-    return !m_blocks.empty() && numDescriptorsForFeature(idx) != 0;
+    return !_blocks.empty() && numDescriptorsForFeature(idx) != 0;
 }
 
 const std::uint8_t* FeatureSet::descriptor(int idx, int descriptorIdx) const {
@@ -127,10 +127,10 @@ const std::uint8_t* FeatureSet::descriptor(int idx, int descriptorIdx) const {
         return nullptr;
     }
     // Storage reserved for a shorter descriptor length does not hold one of today's.
-    const Block& block = m_blocks[idx];
-    if (!QUARNEL_CHECK_AS(block.stride >= m_descriptorStride, "m_descriptorPtrs[idx] != 0"))
+    const Block& block = _blocks[idx];
+    if (!QUARNEL_CHECK_AS(block.stride >= _descriptorStride, "m_descriptorPtrs[idx] != 0"))
         return nullptr;
-    return m_dataChunks[block.chunk].bytes.data() + block.offset + descriptorIdx * block.stride;
+    return _dataChunks[block.chunk].bytes.data() + block.offset + descriptorIdx * block.stride;
 }
 
 std::uint8_t* FeatureSet::descriptor(int idx, int descriptorIdx) {

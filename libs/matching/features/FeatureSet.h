@@ -29,8 +29,8 @@ struct FeaturePoint {
 /// nothing and gives a default feature, an empty list, zero or null.
 class FeatureSet {
 public:
-    int size() const { return m_features.size(); }
-    bool isEmpty() const { return m_features.empty(); }
+    int size() const { return _features.size(); }
+    bool isEmpty() const { return _features.empty(); }
     /// Features that stay keep their descriptors and data; new ones have none.
     void resize(int count);
     void addFeature(const FeaturePoint& point);
@@ -39,8 +39,8 @@ public:
     std::unique_ptr<FeatureSet> clone() const { return std::make_unique<FeatureSet>(*this); }
 
     /// The range starts as 0 to 0 and only widens as features arrive.
-    int minLevel() const { return m_minLevel; }
-    int maxLevel() const { return m_maxLevel; }
+    int minLevel() const { return _minLevel; }
+    int maxLevel() const { return _maxLevel; }
     void featuresAtLevel(int level, std::vector<int>& indices) const;
     void featuresWithDescriptorsAtLevel(int level, std::vector<int>& indices) const;
     /// Refers the features to a pyramid whose level 0 is `levels` finer, or coarser.
@@ -54,7 +54,7 @@ public:
 
     /// In bytes. Set it before reserving descriptors.
     void setDescriptorLength(int length);
-    int descriptorLength() const { return m_descriptorLength; }
+    int descriptorLength() const { return _descriptorLength; }
     /// Reserves a feature's descriptors, once, and gives the first. They are zeroed, aligned to
     /// 16 bytes, never move, and may take 65,536 bytes together.
     std::uint8_t* setNumDescriptorsForFeature(int idx, int count);
@@ -80,17 +80,17 @@ private:
     bool checkIndex(int idx) const;
     void widenLevelRange(int level);
 
-    std::vector<FeaturePoint> m_features;
-    // These two grow on first use, so they may be shorter than `m_features`.
-    std::vector<std::vector<std::uint32_t>> m_featureData;
-    std::vector<Block> m_blocks;
-    std::vector<std::uint32_t> m_noData;  ///< Handed out for an index out of range.
-    std::deque<Chunk> m_dataChunks;
-    int m_chunkUsed = 0;
-    int m_descriptorLength = 0;
-    int m_descriptorStride = 0;
-    int m_minLevel = 0;
-    int m_maxLevel = 0;
+    std::vector<FeaturePoint> _features;
+    // These two grow on first use, so they may be shorter than `_features`.
+    std::vector<std::vector<std::uint32_t>> _featureData;
+    std::vector<Block> _blocks;
+    std::vector<std::uint32_t> _noData;  ///< Handed out for an index out of range.
+    std::deque<Chunk> _dataChunks;
+    int _chunkUsed = 0;
+    int _descriptorLength = 0;
+    int _descriptorStride = 0;
+    int _minLevel = 0;
+    int _maxLevel = 0;
 };
 
 using FeatureSetPtr = std::shared_ptr<FeatureSet>;

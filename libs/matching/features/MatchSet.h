@@ -32,27 +32,27 @@ class MatchSet {
 public:
     MatchSet() = default;
     MatchSet(FeatureSetPtr featuresA, FeatureSetPtr featuresB, std::vector<Match> matches = {})
-        : m_featuresA(std::move(featuresA)),
-          m_featuresB(std::move(featuresB)),
-          m_matches(std::move(matches)) {}
+        : _featuresA(std::move(featuresA)),
+          _featuresB(std::move(featuresB)),
+          _matches(std::move(matches)) {}
 
-    const FeatureSetPtr& featuresA() const { return m_featuresA; }
-    const FeatureSetPtr& featuresB() const { return m_featuresB; }
-    void setFeaturesA(FeatureSetPtr features) { m_featuresA = std::move(features); }
-    void setFeaturesB(FeatureSetPtr features) { m_featuresB = std::move(features); }
+    const FeatureSetPtr& featuresA() const { return _featuresA; }
+    const FeatureSetPtr& featuresB() const { return _featuresB; }
+    void setFeaturesA(FeatureSetPtr features) { _featuresA = std::move(features); }
+    void setFeaturesB(FeatureSetPtr features) { _featuresB = std::move(features); }
 
-    int numMatches() const { return m_matches.size(); }
+    int numMatches() const { return _matches.size(); }
     /// Unchecked.
-    const Match& match(int i) const { return m_matches[i]; }
-    void addMatch(const Match& match) { m_matches.push_back(match); }
-    void getMatches(std::vector<Match>& matches) const { matches = m_matches; }
-    void setMatches(std::vector<Match> matches) { m_matches = std::move(matches); }
+    const Match& match(int i) const { return _matches[i]; }
+    void addMatch(const Match& match) { _matches.push_back(match); }
+    void getMatches(std::vector<Match>& matches) const { matches = _matches; }
+    void setMatches(std::vector<Match> matches) { _matches = std::move(matches); }
 
 protected:
     /// One flag for each of `features`: whether some match names it as its `side`.
     std::vector<bool> matchedMask(const FeatureSetPtr& features, int Match::*side) const {
         std::vector<bool> mask(features ? features->size() : 0);
-        for (const Match& match : m_matches) {
+        for (const Match& match : _matches) {
             if (std::size_t(match.*side) < mask.size()) mask[match.*side] = true;
         }
         return mask;
@@ -68,9 +68,9 @@ protected:
     }
 
 private:
-    FeatureSetPtr m_featuresA;
-    FeatureSetPtr m_featuresB;
-    std::vector<Match> m_matches;
+    FeatureSetPtr _featuresA;
+    FeatureSetPtr _featuresB;
+    std::vector<Match> _matches;
 };
 
 /// One-to-one matches between the features of two images.
@@ -97,10 +97,10 @@ public:
     MatchSet3View(FeatureSetPtr featuresA, FeatureSetPtr featuresB, FeatureSetPtr featuresC,
                   std::vector<Match3View> matches = {})
         : MatchSet(std::move(featuresA), std::move(featuresB), std::move(matches)),
-          m_featuresC(std::move(featuresC)) {}
+          _featuresC(std::move(featuresC)) {}
 
-    const FeatureSetPtr& featuresC() const { return m_featuresC; }
-    void setFeaturesC(FeatureSetPtr features) { m_featuresC = std::move(features); }
+    const FeatureSetPtr& featuresC() const { return _featuresC; }
+    void setFeaturesC(FeatureSetPtr features) { _featuresC = std::move(features); }
 
     void getUnmatched(std::vector<int>& inA, std::vector<int>& inB, std::vector<int>& inC) const {
         inA = unmatched(featuresA(), &Match3View::idxA);
@@ -116,7 +116,7 @@ public:
     }
 
 private:
-    FeatureSetPtr m_featuresC;
+    FeatureSetPtr _featuresC;
 };
 
 using MatchSet2ViewPtr = std::shared_ptr<MatchSet2View>;

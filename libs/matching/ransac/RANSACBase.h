@@ -22,29 +22,27 @@ class RANSACBase {
 public:
     virtual ~RANSACBase() = default;
 
-    void setMatches(std::shared_ptr<const MatchSet2View> matches) {
-        m_matches = std::move(matches);
-    }
-    void setMaxIterations(int iterations) { m_maxIterations = iterations; }
+    void setMatches(std::shared_ptr<const MatchSet2View> matches) { _matches = std::move(matches); }
+    void setMaxIterations(int iterations) { _maxIterations = iterations; }
     /// The standard deviation of the positions, in pixels.
-    void setSigma(double sigma) { m_sigma = sigma; }
+    void setSigma(double sigma) { _sigma = sigma; }
     /// Runs this many times the iterations that find an all-inlier sample 999 times in 1000.
-    void setIterationFactor(double factor) { m_iterationFactor = factor; }
+    void setIterationFactor(double factor) { _iterationFactor = factor; }
 
     /// False when no inlier was found, as when there are no more matches
     /// than one sample takes. Having no match at all also goes to the assertion hook.
     bool run();
 
-    int numInliers() const { return m_inliers.size(); }
+    int numInliers() const { return _inliers.size(); }
     /// Ascending.
-    void getInliers(std::vector<int>& inliers) const { inliers = m_inliers; }
+    void getInliers(std::vector<int>& inliers) const { inliers = _inliers; }
     void getInlierMask(std::vector<bool>& mask) const;
     /// The root of the mean truncated squared error; the largest double when nothing was kept.
-    double bestScore() const { return m_bestScore; }
+    double bestScore() const { return _bestScore; }
     /// The squared error below which a match was an inlier.
-    double threshold() const { return m_threshold; }
-    int numIterations() const { return m_iteration; }
-    int numHypotheses() const { return m_numHypotheses; }
+    double threshold() const { return _threshold; }
+    int numIterations() const { return _iteration; }
+    int numHypotheses() const { return _numHypotheses; }
 
     virtual std::string modelName() const = 0;
 
@@ -57,7 +55,7 @@ protected:
     };
     using Points = std::vector<tnl_vector_2>;
 
-    explicit RANSACBase(int sampleSize) : m_sampleSize(sampleSize) {}
+    explicit RANSACBase(int sampleSize) : _sampleSize(sampleSize) {}
 
     /// Checks the model's own settings.
     virtual bool initialize() { return true; }
@@ -75,41 +73,41 @@ private:
     void drawSample(Points& a, Points& b);
     void updateIterationLimit();
 
-    const int m_sampleSize;
-    int m_maxIterations = 1000;
-    double m_sigma = 1.0;
-    double m_iterationFactor = 10.0;
-    std::shared_ptr<const MatchSet2View> m_matches;
-    std::minstd_rand0 m_random{1};
+    const int _sampleSize;
+    int _maxIterations = 1000;
+    double _sigma = 1.0;
+    double _iterationFactor = 10.0;
+    std::shared_ptr<const MatchSet2View> _matches;
+    std::minstd_rand0 _random{1};
 
-    std::vector<Pair> m_pairs;
-    std::vector<int> m_permutation;  ///< Begins with the current sample.
-    int m_iterationLimit = 0;
-    int m_iteration = 0;
-    int m_numHypotheses = 0;
-    double m_threshold = 0;
-    double m_bestScore = std::numeric_limits<double>::max();
-    std::vector<int> m_inliers;
+    std::vector<Pair> _pairs;
+    std::vector<int> _permutation;  ///< Begins with the current sample.
+    int _iterationLimit = 0;
+    int _iteration = 0;
+    int _numHypotheses = 0;
+    double _threshold = 0;
+    double _bestScore = std::numeric_limits<double>::max();
+    std::vector<int> _inliers;
 };
 
 template <class Error>
 bool RANSACBase::keepBest(const Error& error) {
-    ++m_numHypotheses;
-    const auto others = std::span(m_permutation).subspan(m_sampleSize);
-    const double costToBeat = others.size() * m_bestScore * m_bestScore;
+    ++_numHypotheses;
+    const auto others = std::span(_permutation).subspan(_sampleSize);
+    const double costToBeat = others.size() * _bestScore * _bestScore;
     double cost = 0;
     for (const int match : others) {
-        const double squared = error(m_pairs[match]);
-        cost += squared < m_threshold ? squared : m_threshold;
+        const double squared = error(_pairs[match]);
+        cost += squared < _threshold ? squared : _threshold;
         if (cost >= costToBeat) return false;
     }
     const double score = std::sqrt(cost / others.size());
-    if (!(score < m_bestScore)) return false;
+    if (!(score < _bestScore)) return false;
 
-    m_bestScore = score;
-    m_inliers.clear();
-    for (int match = 0; match < std::ssize(m_pairs); ++match) {
-        if (error(m_pairs[match]) < m_threshold) m_inliers.push_back(match);
+    _bestScore = score;
+    _inliers.clear();
+    for (int match = 0; match < std::ssize(_pairs); ++match) {
+        if (error(_pairs[match]) < _threshold) _inliers.push_back(match);
     }
     return true;
 }

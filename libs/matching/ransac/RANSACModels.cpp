@@ -28,7 +28,7 @@ void RANSACHomography::fitSample(const Points& a, const Points& b) {
 
     const MultiView::HomographyTransferDistance transfer(H);
     if (keepBest([&](const Pair& pair) { return pair.weight * transfer(pair.a, pair.b); })) {
-        m_bestHomography = H;
+        _bestHomography = H;
     }
 }
 
@@ -40,13 +40,13 @@ void RANSACEpipolar::fitSample(const Points& a, const Points& b) {
     for (const tnl_matrix_3x3& F : Epipolar7ptAlgo::ComputeF(a, b)) {
         const MultiView::EpipolarSampsonDistance sampson(F);
         if (keepBest([&](const Pair& pair) { return pair.weight * sampson(pair.a, pair.b); })) {
-            m_bestFundamental = F;
+            _bestFundamental = F;
         }
     }
 }
 
 bool RANSACLowParallax::initialize() {
-    return QUARNEL_CHECK(m_maxParallax > 0);
+    return QUARNEL_CHECK_AS(_maxParallax > 0, "m_maxParallax > 0");
 }
 
 void RANSACLowParallax::fitSample(const Points& a, const Points& b) {
@@ -55,12 +55,12 @@ void RANSACLowParallax::fitSample(const Points& a, const Points& b) {
     for (const tnl_matrix_3x3& F : Epipolar7ptAlgo::ComputeF(a, b)) {
         const MultiView::EpipolarSampsonDistance sampson(F);
         const auto error = [&](const Pair& pair) {
-            const bool near = transfer(pair.a, pair.b) < m_maxParallax * m_maxParallax;
+            const bool near = transfer(pair.a, pair.b) < _maxParallax * _maxParallax;
             return near ? pair.weight * sampson(pair.a, pair.b) : threshold();
         };
         if (keepBest(error)) {
-            m_bestFundamental = F;
-            m_bestHomography = H;
+            _bestFundamental = F;
+            _bestHomography = H;
         }
     }
 }

@@ -12,13 +12,13 @@ public:
     RANSACHomography() : RANSACBase(4) {}
 
     std::string modelName() const override { return "H"; }
-    tnl_matrix_3x3 bestHomography() const { return m_bestHomography; }
+    tnl_matrix_3x3 bestHomography() const { return _bestHomography; }
 
 private:
     double inlierThreshold(double sigma) const override;
     void fitSample(const Points& a, const Points& b) override;
 
-    tnl_matrix_3x3 m_bestHomography = tnl_matrix_3x3::Identity();
+    tnl_matrix_3x3 _bestHomography = tnl_matrix_3x3::Identity();
 };
 
 /// A fundamental matrix with bᵀ F a = 0, judged by the Sampson error.
@@ -27,13 +27,13 @@ public:
     RANSACEpipolar() : RANSACBase(7) {}
 
     std::string modelName() const override { return "F"; }
-    tnl_matrix_3x3 bestFundamental() const { return m_bestFundamental; }
+    tnl_matrix_3x3 bestFundamental() const { return _bestFundamental; }
 
 protected:
     double inlierThreshold(double sigma) const override;
     void fitSample(const Points& a, const Points& b) override;
 
-    tnl_matrix_3x3 m_bestFundamental = tnl_matrix_3x3::Zero();
+    tnl_matrix_3x3 _bestFundamental = tnl_matrix_3x3::Zero();
 };
 
 /// For views with little parallax, where epipolar geometry alone admits almost anything along the
@@ -41,17 +41,17 @@ protected:
 class RANSACLowParallax : public RANSACEpipolar {
 public:
     /// In pixels of level 0. It must be set, and positive, before `run`.
-    void setMaxParallax(double pixels) { m_maxParallax = pixels; }
+    void setMaxParallax(double pixels) { _maxParallax = pixels; }
 
     std::string modelName() const override { return "WeakF"; }
-    tnl_matrix_3x3 bestHomography() const { return m_bestHomography; }
+    tnl_matrix_3x3 bestHomography() const { return _bestHomography; }
 
 private:
     bool initialize() override;
     void fitSample(const Points& a, const Points& b) override;
 
-    double m_maxParallax = 0;
-    tnl_matrix_3x3 m_bestHomography = tnl_matrix_3x3::Identity();
+    double _maxParallax = 0;
+    tnl_matrix_3x3 _bestHomography = tnl_matrix_3x3::Identity();
 };
 
 }  // namespace Tessel

@@ -17,12 +17,12 @@ class LSQFunc : public tmv_H_cost_function<tmv_H_sampson_metric> {
 public:
     LSQFunc(tmv_homogeneous_points a, tmv_homogeneous_points b, std::span<const double> weights,
             const tmv_H_parameterization& parameterization)
-        : tmv_H_cost_function(a, b, parameterization), m_weights(weights) {}
+        : tmv_H_cost_function(a, b, parameterization), _weights(weights) {}
 
     void f(const tnl_vector& x, tnl_vector& residuals) override {
         tmv_H_cost_function::f(x, residuals);
-        for (std::size_t i = 0; i < m_weights.size(); ++i) {
-            residuals.segment<4>(4 * i) *= m_weights[i];
+        for (std::size_t i = 0; i < _weights.size(); ++i) {
+            residuals.segment<4>(4 * i) *= _weights[i];
         }
     }
 
@@ -33,7 +33,7 @@ public:
     }
 
 private:
-    std::span<const double> m_weights;
+    std::span<const double> _weights;
 };
 
 /// The translation that takes the points' mean to the origin.

@@ -105,7 +105,7 @@ void ShortBaselineMatcher::matchAndExtend(const tic_grey_pyramid& pyramidA,
                                           const FeatureSetPtr& featuresA,
                                           const FeatureSetPtr& featuresB) {
     match(featuresA, featuresB);
-    Statistics& stats = m_statistics;
+    Statistics& stats = _statistics;
     extend(pyramidA, pyramidB, featuresA, featuresB, AtoB, stats.extensionAtoB);
     extend(pyramidA, pyramidB, featuresA, featuresB, BtoA, stats.extensionBtoA);
 
@@ -129,15 +129,16 @@ void ShortBaselineMatcher::extend(const tic_grey_pyramid& pyramidA,
     const Timer timer(true);
     record = {};
     if (!QUARNEL_CHECK(!(fA->isEmpty() && fB->isEmpty())) ||
-        !QUARNEL_CHECK(m_matchSet && m_matchSet->featuresA() == fA &&
-                       m_matchSet->featuresB() == fB)) {
+        !QUARNEL_CHECK_AS(
+            _matchSet && _matchSet->featuresA() == fA && _matchSet->featuresB() == fB,
+            "m_matchSet && m_matchSet->featuresA() == fA && m_matchSet->featuresB() == fB")) {
         return;
     }
     const bool forward = direction == AtoB;
     const FeatureSet& source = forward ? *fA : *fB;
     const tic_grey_pyramid& targetPyramid = forward ? pyramidB : pyramidA;
     std::vector<bool> sourceMatched, targetMatched;
-    m_matchSet->getMatchedMasks(sourceMatched, targetMatched);
+    _matchSet->getMatchedMasks(sourceMatched, targetMatched);
     if (!forward) std::swap(sourceMatched, targetMatched);
 
     std::vector<Track> tracks;
@@ -202,15 +203,15 @@ bool ShortBaselineMatcher::acceptTrack(const Track& track, const FeaturePoint& s
     };
     if (!passes(track.found, rejections.lost)) return false;
     const bool returns =
-        passes(track.forwardBackwardError < m_maxForwardBackwardError, rejections.forwardBackward);
-    const bool looksAlike = passes(track.trackError < m_maxTrackError, rejections.trackError);
+        passes(track.forwardBackwardError < _maxForwardBackwardError, rejections.forwardBackward);
+    const bool looksAlike = passes(track.trackError < _maxTrackError, rejections.trackError);
     if (!returns || !looksAlike) return false;
 
     const tnl_vector_2 end(track.end.x * source.scale, track.end.y * source.scale);
     const tnl_vector_2 miss = (end - predict(source, direction)).cwiseAbs();
     const bool inRange = isClearOfBorder(end.x(), target.level_width(0)) &&
                          isClearOfBorder(end.y(), target.level_height(0)) &&
-                         miss.x() < m_searchRadiusX && miss.y() < m_searchRadiusY;
+                         miss.x() < _searchRadiusX && miss.y() < _searchRadiusY;
     return passes(inRange, rejections.outOfRange) &&
            passes(isEpipolarConsistent({source.x, source.y}, end, direction == BtoA, source.scale),
                   rejections.epipolar);
@@ -224,7 +225,7 @@ ShortBaselineMatcher::Links ShortBaselineMatcher::linkTracks(int firstLevel, int
     const auto addMatch = [&](const Track& track, int targetIndex) {
         Match2View match{track.sourceIndex, targetIndex, track.trackError};
         if (direction == BtoA) std::swap(match.idxA, match.idxB);
-        m_matchSet->addMatch(match);
+        _matchSet->addMatch(match);
     };
     const int sizeBefore = target.size();
     std::map<int, const Track*> bestTrackOfTarget;

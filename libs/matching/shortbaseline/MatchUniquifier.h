@@ -9,7 +9,7 @@ namespace Tessel {
 /// Reduces proposed matches to at most one for each feature of either set.
 class MatchUniquifier {
 public:
-    MatchUniquifier(int sizeA, int sizeB) : m_mapA(sizeA), m_mapB(sizeB) {}
+    MatchUniquifier(int sizeA, int sizeB) : _mapA(sizeA), _mapB(sizeB) {}
 
     /// Takes the match when it costs strictly less than each match that holds one of its
     /// features; those are dropped for good. An index out of range goes to the assertion hook.
@@ -25,8 +25,8 @@ private:
         float cost = 0;
     };
 
-    std::vector<Entry> m_mapA;
-    std::vector<Entry> m_mapB;
+    std::vector<Entry> _mapA;
+    std::vector<Entry> _mapB;
 };
 
 }  // namespace Tessel

@@ -33,15 +33,15 @@ PointGrid::PointGrid(std::vector<GridPoint> points) {
     const auto cellsAlong = [&](const Extent& extent) {
         return int(std::fmin(std::fmax(std::ceil(extent.size * cellsPerPixel), 1), count));
     };
-    m_x = {x.min, x.max, cellsPerPixel, cellsAlong(x)};
-    m_y = {y.min, y.max, cellsPerPixel, cellsAlong(y)};
+    _x = {x.min, x.max, cellsPerPixel, cellsAlong(x)};
+    _y = {y.min, y.max, cellsPerPixel, cellsAlong(y)};
 
-    m_cellStarts.resize(m_x.cells * m_y.cells + 1);
-    for (const GridPoint& point : points) ++m_cellStarts[cellOf(point) + 1];
-    std::partial_sum(m_cellStarts.begin(), m_cellStarts.end(), m_cellStarts.begin());
-    std::vector<int> next = m_cellStarts;
-    m_points.resize(points.size());
-    for (const GridPoint& point : points) m_points[next[cellOf(point)]++] = point;
+    _cellStarts.resize(_x.cells * _y.cells + 1);
+    for (const GridPoint& point : points) ++_cellStarts[cellOf(point) + 1];
+    std::partial_sum(_cellStarts.begin(), _cellStarts.end(), _cellStarts.begin());
+    std::vector<int> next = _cellStarts;
+    _points.resize(points.size());
+    for (const GridPoint& point : points) _points[next[cellOf(point)]++] = point;
 }
 
 int PointGrid::Axis::cellOf(float value) const {
@@ -50,7 +50,7 @@ int PointGrid::Axis::cellOf(float value) const {
 }
 
 int PointGrid::cellOf(const GridPoint& point) const {
-    return m_x.cellOf(point.x) + m_x.cells * m_y.cellOf(point.y);
+    return _x.cellOf(point.x) + _x.cells * _y.cellOf(point.y);
 }
 
 void PointGrid::query(float x0, float y0, float x1, float y1, std::vector<GridPoint>& found) const {
@@ -63,11 +63,11 @@ void PointGrid::query(float x0, float y0, float x1, float y1, std::vector<GridPo
 void PointGrid::queryCells(float x0, float y0, float x1, float y1,
                            std::vector<GridPoint>& found) const {
     found.clear();
-    if (m_points.empty() || !m_x.meets(x0, x1) || !m_y.meets(y0, y1)) return;
-    for (int row = m_y.cellOf(y0); row <= m_y.cellOf(y1); ++row) {
-        const int* starts = &m_cellStarts[row * m_x.cells];
-        found.insert(found.end(), m_points.begin() + starts[m_x.cellOf(x0)],
-                     m_points.begin() + starts[m_x.cellOf(x1) + 1]);
+    if (_points.empty() || !_x.meets(x0, x1) || !_y.meets(y0, y1)) return;
+    for (int row = _y.cellOf(y0); row <= _y.cellOf(y1); ++row) {
+        const int* starts = &_cellStarts[row * _x.cells];
+        found.insert(found.end(), _points.begin() + starts[_x.cellOf(x0)],
+                     _points.begin() + starts[_x.cellOf(x1) + 1]);
     }
 }
 

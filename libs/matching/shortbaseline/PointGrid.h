@@ -35,10 +35,10 @@ private:
 
     int cellOf(const GridPoint& point) const;
 
-    Axis m_x;
-    Axis m_y;
-    std::vector<int> m_cellStarts;  ///< Into `m_points`, row by row, with one more for the end.
-    std::vector<GridPoint> m_points;
+    Axis _x;
+    Axis _y;
+    std::vector<int> _cellStarts;  ///< Into `_points`, row by row, with one more for the end.
+    std::vector<GridPoint> _points;
 };
 
 }  // namespace Tessel

@@ -53,59 +53,59 @@ PointGrid gridOfDescribed(const FeatureSet& features, int level) {
 }  // namespace
 
 void ShortBaselineMatcher::setSearchRadius(int radiusX, int radiusY) {
-    m_searchRadiusX = radiusX;
-    m_searchRadiusY = radiusY;
+    _searchRadiusX = radiusX;
+    _searchRadiusY = radiusY;
 }
 
 void ShortBaselineMatcher::setTranslation(double tx, double ty) {
     setHomography(tnl_matrix_3x3{{1, 0, tx}, {0, 1, ty}, {0, 0, 1}});
-    m_prediction = Translation;
+    _prediction = Translation;
 }
 
 void ShortBaselineMatcher::setHomography(const tnl_matrix_3x3& H) {
-    m_prediction = Homography;
-    m_H = H;
-    m_Hinv = H.inverse();
+    _prediction = Homography;
+    _h = H;
+    _hinv = H.inverse();
 }
 
 void ShortBaselineMatcher::clearPrediction() {
-    m_prediction = NoPrediction;
-    m_H = m_Hinv = tnl_matrix_3x3::Identity();
+    _prediction = NoPrediction;
+    _h = _hinv = tnl_matrix_3x3::Identity();
 }
 
 void ShortBaselineMatcher::predictAtoB(double x, double y, double& xB, double& yB) const {
-    const tnl_vector_2 inB = tmv_transfer(m_H, tnl_vector_2(x, y));
+    const tnl_vector_2 inB = tmv_transfer(_h, tnl_vector_2(x, y));
     xB = inB.x();
     yB = inB.y();
 }
 
 void ShortBaselineMatcher::predictBtoA(double x, double y, double& xA, double& yA) const {
-    const tnl_vector_2 inA = tmv_transfer(m_Hinv, tnl_vector_2(x, y));
+    const tnl_vector_2 inA = tmv_transfer(_hinv, tnl_vector_2(x, y));
     xA = inA.x();
     yA = inA.y();
 }
 
 tnl_vector_2 ShortBaselineMatcher::predict(const FeaturePoint& feature, Direction direction) const {
-    return tmv_transfer(direction == AtoB ? m_H : m_Hinv, tnl_vector_2(feature.x, feature.y));
+    return tmv_transfer(direction == AtoB ? _h : _hinv, tnl_vector_2(feature.x, feature.y));
 }
 
 void ShortBaselineMatcher::setFundamental(const tnl_matrix_3x3& F, double threshold) {
-    m_epipolarMetric.emplace(F);
-    m_epipolarThreshold = threshold;
+    _epipolarMetric.emplace(F);
+    _epipolarThreshold = threshold;
 }
 
 bool ShortBaselineMatcher::isEpipolarConsistent(const tnl_vector_2& p, const tnl_vector_2& q,
                                                 bool backward, double scale) const {
-    if (!m_epipolarMetric) return true;
+    if (!_epipolarMetric) return true;
     const double error =
-        m_epipolarMetric->error(tmv_homogenize(backward ? q : p), tmv_homogenize(backward ? p : q));
-    return error < scale * scale * m_epipolarThreshold;
+        _epipolarMetric->error(tmv_homogenize(backward ? q : p), tmv_homogenize(backward ? p : q));
+    return error < scale * scale * _epipolarThreshold;
 }
 
 void ShortBaselineMatcher::match(const FeatureSetPtr& featuresA, const FeatureSetPtr& featuresB) {
     const Timer timer(true);
     const FeatureSet &A = *featuresA, &B = *featuresB;
-    Statistics& stats = m_statistics = {.featuresA = A.size(), .featuresB = B.size()};
+    Statistics& stats = _statistics = {.featuresA = A.size(), .featuresB = B.size()};
 
     MatchUniquifier uniquifier(A.size(), B.size());
     int rejectedForDifference = 0;
@@ -117,14 +117,14 @@ void ShortBaselineMatcher::match(const FeatureSetPtr& featuresA, const FeatureSe
     }
     std::vector<Match2View> matches;
     uniquifier.getMatches(matches);
-    m_matchSet = std::make_shared<MatchSet2View>(featuresA, featuresB, std::move(matches));
+    _matchSet = std::make_shared<MatchSet2View>(featuresA, featuresB, std::move(matches));
 
-    stats.matches = stats.descriptorMatches = m_matchSet->numMatches();
+    stats.matches = stats.descriptorMatches = _matchSet->numMatches();
     stats.percentMatched = percent(stats.matches, std::max(A.size(), B.size()));
     stats.percentDescriptorMatches = 100;
     stats.percentRejectedForDifference = percent(rejectedForDifference, stats.rejected);
     stats.percentRejectedForRatio = percent(stats.rejected - rejectedForDifference, stats.rejected);
-    stats.mode = m_epipolarMetric ? Epipolar : m_prediction;
+    stats.mode = _epipolarMetric ? Epipolar : _prediction;
     stats.milliseconds = timer.elapsed_ms();
 }
 
@@ -140,13 +140,13 @@ std::vector<Match2View> ShortBaselineMatcher::matchLevel(const FeatureSet& A, co
     for (const int index : described) {
         const FeaturePoint& a = A.feature(index);
         const tnl_vector_2 centre = predict(a, AtoB);
-        grid.query(centre.x() - m_searchRadiusX, centre.y() - m_searchRadiusY,
-                   centre.x() + m_searchRadiusX, centre.y() + m_searchRadiusY, candidates);
+        grid.query(centre.x() - _searchRadiusX, centre.y() - _searchRadiusY,
+                   centre.x() + _searchRadiusX, centre.y() + _searchRadiusY, candidates);
         std::erase_if(candidates, [&](const GridPoint& b) {
             return !isEpipolarConsistent({a.x, a.y}, {b.x, b.y}, false, a.scale);
         });
         if (candidates.empty()) {
-            ++m_statistics.withoutCandidate;
+            ++_statistics.withoutCandidate;
             continue;
         }
         QUARNEL_CHECK((descLen & 0x0F) == 0);
@@ -155,11 +155,11 @@ std::vector<Match2View> ShortBaselineMatcher::matchLevel(const FeatureSet& A, co
         const Nearest nearest = findNearest(A.descriptor(index, 0), B, candidates);
         const double meanDiff = double{nearest.difference} / descLen;
         const double ratio = double{nearest.difference} / nearest.secondDifference;
-        if (meanDiff < m_maxMeanAbsDiff && ratio < m_maxRatio) {
+        if (meanDiff < _maxMeanAbsDiff && ratio < _maxRatio) {
             proposals.push_back({index, nearest.index, float(meanDiff), float(ratio)});
         } else {
-            ++m_statistics.rejected;
-            rejectedForDifference += !(meanDiff < m_maxMeanAbsDiff);
+            ++_statistics.rejected;
+            rejectedForDifference += !(meanDiff < _maxMeanAbsDiff);
         }
     }
     return proposals;

@@ -73,9 +73,9 @@ public:
     /// Half the window's width and height.
     void setSearchRadius(int radiusX, int radiusY);
     /// A match's difference for each descriptor byte must be below this.
-    void setMaxMeanAbsDiff(double difference) { m_maxMeanAbsDiff = difference; }
+    void setMaxMeanAbsDiff(double difference) { _maxMeanAbsDiff = difference; }
     /// The best difference over the second best must be below this.
-    void setMaxRatio(double ratio) { m_maxRatio = ratio; }
+    void setMaxRatio(double ratio) { _maxRatio = ratio; }
 
     /// The prediction from A to B; each call replaces the last.
     void setTranslation(double tx, double ty);
@@ -87,7 +87,7 @@ public:
     /// Admits only pairs whose Sampson error under xBᵀ F xA = 0 is below `threshold` times the
     /// square of the feature's scale.
     void setFundamental(const tnl_matrix_3x3& F, double threshold);
-    void clearFundamental() { m_epipolarMetric.reset(); }
+    void clearFundamental() { _epipolarMetric.reset(); }
     /// `p` lies in A and `q` in B, or the reverse when `backward`. True without a matrix.
     bool isEpipolarConsistent(const tnl_vector_2& p, const tnl_vector_2& q, bool backward,
                               double scale) const;
@@ -99,8 +99,8 @@ public:
                         const FeatureSetPtr& featuresA, const FeatureSetPtr& featuresB);
 
     /// Each matching makes a new set, which shares the two feature sets. Null before the first.
-    MatchSet2ViewPtr getMatches() const { return m_matchSet; }
-    const Statistics& statistics() const { return m_statistics; }
+    MatchSet2ViewPtr getMatches() const { return _matchSet; }
+    const Statistics& statistics() const { return _statistics; }
 
     /// Follows one set's unmatched features into the other image, and matches each good track
     /// with the one free feature at its end, or with a new one if there is none. The sets must be
@@ -132,19 +132,19 @@ private:
                      FeatureSet& target, const std::vector<bool>& targetMatched,
                      Direction direction);
 
-    int m_searchRadiusX = 50;
-    int m_searchRadiusY = 50;
-    double m_maxMeanAbsDiff = 10.0;
-    double m_maxRatio = 0.75;
-    float m_maxForwardBackwardError = 1.0f;
-    float m_maxTrackError = 10.0f;
-    PredictionMode m_prediction = NoPrediction;
-    tnl_matrix_3x3 m_H = tnl_matrix_3x3::Identity();
-    tnl_matrix_3x3 m_Hinv = tnl_matrix_3x3::Identity();
-    std::optional<tmv_F_sampson_metric> m_epipolarMetric;
-    double m_epipolarThreshold = 0;
-    MatchSet2ViewPtr m_matchSet;
-    Statistics m_statistics;
+    int _searchRadiusX = 50;
+    int _searchRadiusY = 50;
+    double _maxMeanAbsDiff = 10.0;
+    double _maxRatio = 0.75;
+    float _maxForwardBackwardError = 1.0f;
+    float _maxTrackError = 10.0f;
+    PredictionMode _prediction = NoPrediction;
+    tnl_matrix_3x3 _h = tnl_matrix_3x3::Identity();
+    tnl_matrix_3x3 _hinv = tnl_matrix_3x3::Identity();
+    std::optional<tmv_F_sampson_metric> _epipolarMetric;
+    double _epipolarThreshold = 0;
+    MatchSet2ViewPtr _matchSet;
+    Statistics _statistics;
 };
 
 }  // namespace Tessel

@@ -55,50 +55,50 @@ bool FeatureTracker::initialize(const Params& params, TrackSet* tracks) {
         chosen.numLevels = 1 + halvingsUntilBelow(chosen.width, 176);
     }
     if (!tracks || !isUsable(chosen)) return false;
-    params_ = chosen;
-    tracks_ = tracks;
-    standbyTracks_.clear();
-    lastFrame_.reset();
-    pyramid_.clear();
+    _params = chosen;
+    _tracks = tracks;
+    _standbyTracks.clear();
+    _lastFrame.reset();
+    _pyramid.clear();
 
-    detector_.setQuality(params_.cornerQuality);
-    detector_.setDensity(params_.featureDensity);
-    detector_.setSubpixel(true);
-    detector_.setWindow5x5();
-    detector_.setBorder(0);
-    primary_->initialize(params_, *tracks_, detector_, lk_);
-    standby_->initialize(params_, standbyTracks_, detector_, lk_);
-    if (!hasFrameSize(mask_, params_)) mask_ = {};
+    _detector.setQuality(_params.cornerQuality);
+    _detector.setDensity(_params.featureDensity);
+    _detector.setSubpixel(true);
+    _detector.setWindow5x5();
+    _detector.setBorder(0);
+    _primary->initialize(_params, *_tracks, _detector, _lk);
+    _standby->initialize(_params, _standbyTracks, _detector, _lk);
+    if (!hasFrameSize(_mask, _params)) _mask = {};
     shareMask();
-    setRegion(defaultRegion(params_.width, params_.height));
+    setRegion(defaultRegion(_params.width, _params.height));
     return true;
 }
 
 void FeatureTracker::reset() {
-    primary_->reset();
+    _primary->reset();
     restartStandby();
-    lastFrame_.reset();
+    _lastFrame.reset();
     setMask({});
-    setRegion(defaultRegion(params_.width, params_.height));
+    setRegion(defaultRegion(_params.width, _params.height));
 }
 
 bool FeatureTracker::setMask(const tic_grey_image& mask) {
-    if (!mask.empty() && !hasFrameSize(mask, params_)) return false;
-    mask_ = mask.clone();
+    if (!mask.empty() && !hasFrameSize(mask, _params)) return false;
+    _mask = mask.clone();
     shareMask();
     return true;
 }
 
 void FeatureTracker::shareMask() {
-    const tic_grey_image shrunk = shrinkMask(mask_, params_.finestLevel);
-    for (TrackingPipeline& pipeline : pipelines_) pipeline.setUserMask(shrunk);
+    const tic_grey_image shrunk = shrinkMask(_mask, _params.finestLevel);
+    for (TrackingPipeline& pipeline : _pipelines) pipeline.setUserMask(shrunk);
 }
 
 void FeatureTracker::setRegion(const tic_rectangle<int>& region) {
     const auto inFrame =
-        tic_rectangle<int>::intersect(region, defaultRegion(params_.width, params_.height));
-    for (TrackingPipeline& pipeline : pipelines_) {
-        pipeline.setRegion(tic_dyadic_pyramid_convert_rect(0, inFrame, params_.finestLevel));
+        tic_rectangle<int>::intersect(region, defaultRegion(_params.width, _params.height));
+    for (TrackingPipeline& pipeline : _pipelines) {
+        pipeline.setRegion(tic_dyadic_pyramid_convert_rect(0, inFrame, _params.finestLevel));
     }
 }
 
@@ -108,13 +108,15 @@ tic_rectangle<int> FeatureTracker::defaultRegion(int width, int height) {
 }
 
 TrackingState FeatureTracker::processFrame(int frameIndex, const tic_grey_image& frame) {
-    if (!QUARNEL_CHECK(tracks_ != nullptr) || !QUARNEL_CHECK(hasFrameSize(frame, params_)) ||
-        !QUARNEL_CHECK(!lastFrame_ || frameIndex > *lastFrame_)) {
+    if (!QUARNEL_CHECK_AS(_tracks != nullptr, "tracks_ != nullptr") ||
+        !QUARNEL_CHECK_AS(hasFrameSize(frame, _params), "hasFrameSize(frame, params_)") ||
+        !QUARNEL_CHECK_AS(!_lastFrame || frameIndex > *_lastFrame,
+                          "!lastFrame_ || frameIndex > *lastFrame_")) {
         return SKIP;
     }
-    lastFrame_ = frameIndex;
+    _lastFrame = frameIndex;
     buildPyramid(frame);
-    const TrackingState state = primary_->step(frameIndex, pyramid_);
+    const TrackingState state = _primary->step(frameIndex, _pyramid);
     if (state == SKIP) {
         stepStandby(frameIndex);
     } else {
@@ -124,50 +126,50 @@ TrackingState FeatureTracker::processFrame(int frameIndex, const tic_grey_image&
 }
 
 void FeatureTracker::buildPyramid(const tic_grey_image& frame) {
-    if (params_.deinterlace) tic_deinterlace(frame, true, deinterlaced_);
-    tic_build_dyadic_pyramid(params_.deinterlace ? deinterlaced_ : frame, params_.numLevels,
-                             params_.finestLevel, pyramid_);
+    if (_params.deinterlace) tic_deinterlace(frame, true, _deinterlaced);
+    tic_build_dyadic_pyramid(_params.deinterlace ? _deinterlaced : frame, _params.numLevels,
+                             _params.finestLevel, _pyramid);
 }
 
 void FeatureTracker::stepStandby(int frameIndex) {
-    const TrackingState state = standby_->step(frameIndex, pyramid_);
+    const TrackingState state = _standby->step(frameIndex, _pyramid);
     if (state == BOOT) {
-        standbyTracks_.clear();
+        _standbyTracks.clear();
     } else if (state == SKIP) {
         restartStandby();
     } else if (state == TRAK &&
-               standby_->framesSinceReset() > params_.framesFor(params_.bootTime, 0.9999)) {
+               _standby->framesSinceReset() > _params.framesFor(_params.bootTime, 0.9999)) {
         mergeTrackSet();
-        std::swap(primary_, standby_);
-        primary_->setTrackSet(*tracks_);
-        standby_->setTrackSet(standbyTracks_);
+        std::swap(_primary, _standby);
+        _primary->setTrackSet(*_tracks);
+        _standby->setTrackSet(_standbyTracks);
         restartStandby();
     }
 }
 
 void FeatureTracker::restartStandby() {
-    standby_->reset();
-    standbyTracks_.clear();
+    _standby->reset();
+    _standbyTracks.clear();
 }
 
 void FeatureTracker::mergeTrackSet() {
     std::int32_t firstWritten, lastWritten;
-    tracks_->getFrameRange(firstWritten, lastWritten);
+    _tracks->getFrameRange(firstWritten, lastWritten);
     std::vector<std::int32_t> frames;
-    standbyTracks_.getFrames(frames);
+    _standbyTracks.getFrames(frames);
 
     std::map<std::uint32_t, std::uint32_t> handles;
     std::vector<TrackPoint> points;
     for (const std::int32_t frame : frames) {
         // The primary also writes the frames that it skips only for their lack of new corners.
         if (frame < lastWritten) continue;
-        standbyTracks_.getPoints(frame, 2, points);
+        _standbyTracks.getPoints(frame, 2, points);
         for (TrackPoint& point : points) {
             const auto [entry, isNew] = handles.try_emplace(point.id);
-            if (isNew) entry->second = tracks_->newHandle();
+            if (isNew) entry->second = _tracks->newHandle();
             point.id = entry->second;
         }
-        tracks_->push(frame, points);
+        _tracks->push(frame, points);
     }
 }
 

@@ -40,9 +40,9 @@ public:
     TrackingState processFrame(int frameIndex, const tic_grey_image& frame);
 
     /// With the levels that `initialize` chose.
-    const Params& params() const { return params_; }
+    const Params& params() const { return _params; }
     /// For its statistics.
-    const TrackingPipeline& primary() const { return *primary_; }
+    const TrackingPipeline& primary() const { return *_primary; }
 
 private:
     void buildPyramid(const tic_grey_image& frame);
@@ -51,18 +51,18 @@ private:
     void mergeTrackSet();
     void shareMask();
 
-    Params params_;
-    TrackSet* tracks_ = nullptr;
-    TrackSet standbyTracks_;
-    FeatureDetectorShiTomasi detector_;
-    tic_multiscale_lucas_kanade_ipp lk_;
-    TrackingPipeline pipelines_[2];
-    TrackingPipeline* primary_ = &pipelines_[0];
-    TrackingPipeline* standby_ = &pipelines_[1];
-    std::optional<int> lastFrame_;
-    tic_grey_image mask_;  ///< At full resolution, since a later `initialize` may track at another.
-    tic_grey_image deinterlaced_;
-    tic_grey_pyramid pyramid_;
+    Params _params;
+    TrackSet* _tracks = nullptr;
+    TrackSet _standbyTracks;
+    FeatureDetectorShiTomasi _detector;
+    tic_multiscale_lucas_kanade_ipp _lk;
+    TrackingPipeline _pipelines[2];
+    TrackingPipeline* _primary = &_pipelines[0];
+    TrackingPipeline* _standby = &_pipelines[1];
+    std::optional<int> _lastFrame;
+    tic_grey_image _mask;  ///< At full resolution, since a later `initialize` may track at another.
+    tic_grey_image _deinterlaced;
+    tic_grey_pyramid _pyramid;
 };
 
 }  // namespace Tessel

@@ -23,79 +23,79 @@ std::string describe(const char* format, auto value, auto limit) {
 }  // namespace
 
 void TrackingPipeline::measureKeyFrameChange() {
-    if (frameCount_ < 2) {
-        gap_ = 0;
-        decay_ = overlap_ = 1;
+    if (_frameCount < 2) {
+        _gap = 0;
+        _decay = _overlap = 1;
         return;
     }
-    stats_.gap = gap_ = curFrame_ - keyFrame_;
+    _stats.gap = _gap = _curFrame - _keyFrame;
 
     std::vector<std::uint32_t> keyIds;
     std::vector<TrackPoint> then, now;
-    tracks_->getIds(keyFrame_, 2, keyIds);
-    tracks_->getMatches(keyFrame_, curFrame_, 2, then, now);
-    if (!keyIds.empty()) decay_ = double(then.size()) / keyIds.size();
-    stats_.decay = decay_;
+    _tracks->getIds(_keyFrame, 2, keyIds);
+    _tracks->getMatches(_keyFrame, _curFrame, 2, then, now);
+    if (!keyIds.empty()) _decay = double(then.size()) / keyIds.size();
+    _stats.decay = _decay;
     if (then.size() < kMinTracksForOverlap) return;
 
     std::vector<tnl_vector_2> from, to;
     for (const TrackPoint& point : then) from.push_back(atLevel(point, 0));
     for (const TrackPoint& point : now) to.push_back(atLevel(point, 0));
-    stats_.overlap = overlap_ = MultiView::HomographyOverlap(
-        HomographyLinearAlgo::ComputeDLT(from, to), 0, 0, params_.width, params_.height);
+    _stats.overlap = _overlap = MultiView::HomographyOverlap(
+        HomographyLinearAlgo::ComputeDLT(from, to), 0, 0, _params.width, _params.height);
 }
 
 std::string TrackingPipeline::findKeyFrameCause() const {
-    const int maxGap = framesFor(params_.keyFrameMaxGap);
-    if (tracked_.empty()) return "no active tracks";
-    if (gap_ > maxGap) return describe("frame gap %i > %i", gap_, maxGap);
-    if (decay_ < params_.keyFrameMinDecay) {
-        return describe("track decay %.3f < %.3f", decay_, params_.keyFrameMinDecay);
+    const int maxGap = framesFor(_params.keyFrameMaxGap);
+    if (_tracked.empty()) return "no active tracks";
+    if (_gap > maxGap) return describe("frame gap %i > %i", _gap, maxGap);
+    if (_decay < _params.keyFrameMinDecay) {
+        return describe("track decay %.3f < %.3f", _decay, _params.keyFrameMinDecay);
     }
-    if (overlap_ < params_.keyFrameMinOverlap) {
-        return describe("overlap %.3f < %.3f", overlap_, params_.keyFrameMinOverlap);
+    if (_overlap < _params.keyFrameMinOverlap) {
+        return describe("overlap %.3f < %.3f", _overlap, _params.keyFrameMinOverlap);
     }
     return {};
 }
 
 void TrackingPipeline::updateKeyFrame() {
     const Timer timer(true);
-    keyFrameCause_ = findKeyFrameCause();
-    if (keyFrameCause_.empty()) return;
+    _keyFrameCause = findKeyFrameCause();
+    if (_keyFrameCause.empty()) return;
 
-    const tic_grey_image& image = curPyramid_[0];
-    const double byDensity = image.width() * params_.featureDensity * image.height();
-    const int wanted = std::fmax(std::fmin(byDensity, params_.maxFeatures), 0);
-    if (const int missing = wanted - std::ssize(tracked_); missing > 0) {
+    const tic_grey_image& image = _curPyramid[0];
+    const double byDensity = image.width() * _params.featureDensity * image.height();
+    const int wanted = std::fmax(std::fmin(byDensity, _params.maxFeatures), 0);
+    if (const int missing = wanted - std::ssize(_tracked); missing > 0) {
         buildFeatureMask();
-        detector_->setMask(featureMask_);
-        detector_->setRegion(region_);
-        detector_->setFeatureCount(missing);
-        detector_->detect(image);
-        const FeatureSetPtr corners = detector_->features();
+        _detector->setMask(_featureMask);
+        _detector->setRegion(_region);
+        _detector->setFeatureCount(missing);
+        _detector->detect(image);
+        const FeatureSetPtr corners = _detector->features();
         for (int i = 0; i < corners->size(); ++i) {
-            newPoints_.emplace_back(corners->feature(i).x, corners->feature(i).y);
+            _newPoints.emplace_back(corners->feature(i).x, corners->feature(i).y);
         }
-        stats_.added = corners->size();
-        stats_.addedFraction = double(stats_.added) / missing;
+        _stats.added = corners->size();
+        _stats.addedFraction = double(_stats.added) / missing;
     }
-    keyFrame_ = curFrame_;
-    stats_.msKeyFrame = timer.elapsed_ms();
+    _keyFrame = _curFrame;
+    _stats.msKeyFrame = timer.elapsed_ms();
 }
 
 void TrackingPipeline::buildFeatureMask() {
-    if (userMask_.empty()) {
-        featureMask_.resize(curPyramid_.level_width(0), curPyramid_.level_height(0));
-        featureMask_.fill(255);
+    if (_userMask.empty()) {
+        _featureMask.resize(_curPyramid.level_width(0), _curPyramid.level_height(0));
+        _featureMask.fill(255);
     } else {
-        userMask_.copy_to(featureMask_);
+        _userMask.copy_to(_featureMask);
     }
-    for (const Tracked& point : tracked_) {
+    for (const Tracked& point : _tracked) {
         const int x = point.cur.x() + 0.5, y = point.cur.y() + 0.5;
         const int x0 = std::max(x - kTrackClearance, 0), y0 = std::max(y - kTrackClearance, 0);
-        const int x1 = std::min(x + kTrackClearance + 1, featureMask_.width());
-        const int y1 = std::min(y + kTrackClearance + 1, featureMask_.height());
-        featureMask_.view_if_inside(x0, y0, x1 - x0, y1 - y0).fill(0);
+        const int x1 = std::min(x + kTrackClearance + 1, _featureMask.width());
+        const int y1 = std::min(y + kTrackClearance + 1, _featureMask.height());
+        _featureMask.view_if_inside(x0, y0, x1 - x0, y1 - y0).fill(0);
     }
 }
 

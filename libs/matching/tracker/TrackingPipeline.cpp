@@ -19,51 +19,51 @@ TrackPoint atFullResolution(std::uint32_t id, const tnl_vector_2& position, int 
 void TrackingPipeline::initialize(const TrackerParams& params, TrackSet& tracks,
                                   FeatureDetectorShiTomasi& detector,
                                   tic_multiscale_lucas_kanade_ipp& lk) {
-    params_ = params;
-    tracks_ = &tracks;
-    detector_ = &detector;
-    lk_ = &lk;
+    _params = params;
+    _tracks = &tracks;
+    _detector = &detector;
+    _lk = &lk;
     reset();
 }
 
 void TrackingPipeline::reset() {
-    frameCount_ = 0;
-    prevFrame_ = curFrame_ = -1;
-    prevPoints_.clear();
-    newPoints_.clear();
-    tracked_.clear();
-    correlator_.reset();
-    state_ = BOOT;
+    _frameCount = 0;
+    _prevFrame = _curFrame = -1;
+    _prevPoints.clear();
+    _newPoints.clear();
+    _tracked.clear();
+    _correlator.reset();
+    _state = BOOT;
 }
 
 TrackingState TrackingPipeline::step(int frameIndex, const tic_grey_pyramid& pyramid) {
     const Timer timer(true);
-    stats_ = {.frame = frameIndex};
-    keyFrameCause_.clear();
-    if (frameCount_ > 0 && std::int64_t{frameIndex} - prevFrame_ > framesFor(params_.maxFrameGap)) {
+    _stats = {.frame = frameIndex};
+    _keyFrameCause.clear();
+    if (_frameCount > 0 && std::int64_t{frameIndex} - _prevFrame > framesFor(_params.maxFrameGap)) {
         reset();
     }
-    curFrame_ = frameIndex;
-    pyramid.copy_to(curPyramid_);
+    _curFrame = frameIndex;
+    pyramid.copy_to(_curPyramid);
     const tnl_vector_2 shift = estimateShift();
 
     bool accepted = true;  // the first frame has nothing to be checked against
-    if (frameCount_ > 0) {
+    if (_frameCount > 0) {
         loadPreviousTracks();
         trackPoints(shift);
         accepted = verifyFrame();
     }
     if (accepted) acceptFrame();
-    advanceState(accepted && stats_.addedFraction > kMinAddedFraction);
-    stats_.msTotal = timer.elapsed_ms();
-    return state_;
+    advanceState(accepted && _stats.addedFraction > kMinAddedFraction);
+    _stats.msTotal = timer.elapsed_ms();
+    return _state;
 }
 
 bool TrackingPipeline::verifyFrame() {
-    const int count = tracked_.size();
-    const bool followed = count > params_.minTracks &&
-                          float(count) / (prevPoints_.size() + 1) > params_.minInlierFraction &&
-                          stats_.lkForwardBackward < params_.lkMaxForwardBackward;
+    const int count = _tracked.size();
+    const bool followed = count > _params.minTracks &&
+                          float(count) / (_prevPoints.size() + 1) > _params.minInlierFraction &&
+                          _stats.lkForwardBackward < _params.lkMaxForwardBackward;
     if (!followed || !checkShortBaseline()) return false;
     const bool consistent = checkLongBaseline();
     cullTracks();
@@ -74,44 +74,44 @@ void TrackingPipeline::acceptFrame() {
     commitTracks();
     measureKeyFrameChange();
     updateKeyFrame();
-    prevFrame_ = curFrame_;
-    std::swap(prevPyramid_, curPyramid_);
-    correlator_.swapImages();
+    _prevFrame = _curFrame;
+    std::swap(_prevPyramid, _curPyramid);
+    _correlator.swapImages();
 }
 
 void TrackingPipeline::cullTracks() {
-    const int minAge = framesFor(params_.cullMinAge);
-    const double survival = std::pow(0.5, 1.0 / framesFor(params_.trackHalfLife));
-    stats_.died = std::erase_if(tracked_, [&](const Tracked& point) {
-        const int length = point.id == TrackSet::kNoId ? 1 : tracks_->getTrackLength(point.id);
-        return length >= minAge && double(random_()) / random_.max() >= survival;
+    const int minAge = framesFor(_params.cullMinAge);
+    const double survival = std::pow(0.5, 1.0 / framesFor(_params.trackHalfLife));
+    _stats.died = std::erase_if(_tracked, [&](const Tracked& point) {
+        const int length = point.id == TrackSet::kNoId ? 1 : _tracks->getTrackLength(point.id);
+        return length >= minAge && double(_random()) / _random.max() >= survival;
     });
 }
 
 // A corner becomes a track with two points: where it was detected, and where it is now.
 void TrackingPipeline::commitTracks() {
     std::vector<TrackPoint> starts, points;
-    for (Tracked& point : tracked_) {
+    for (Tracked& point : _tracked) {
         if (point.id == TrackSet::kNoId) {
-            point.id = tracks_->newHandle();
-            starts.push_back(atFullResolution(point.id, point.prev, params_.finestLevel));
+            point.id = _tracks->newHandle();
+            starts.push_back(atFullResolution(point.id, point.prev, _params.finestLevel));
         }
-        points.push_back(atFullResolution(point.id, point.cur, params_.finestLevel));
+        points.push_back(atFullResolution(point.id, point.cur, _params.finestLevel));
     }
-    if (!starts.empty()) tracks_->push(prevFrame_, std::move(starts));
-    if (!points.empty()) tracks_->push(curFrame_, std::move(points));
-    newPoints_.clear();
-    stats_.active = tracked_.size();
+    if (!starts.empty()) _tracks->push(_prevFrame, std::move(starts));
+    if (!points.empty()) _tracks->push(_curFrame, std::move(points));
+    _newPoints.clear();
+    _stats.active = _tracked.size();
 }
 
 void TrackingPipeline::advanceState(bool good) {
-    ++frameCount_;
+    ++_frameCount;
     if (good) {
-        state_ = frameCount_ == 1 ? BOOT : frameCount_ == 2 ? STRT : TRAK;
-    } else if (frameCount_ < framesFor(params_.bootTime)) {
+        _state = _frameCount == 1 ? BOOT : _frameCount == 2 ? STRT : TRAK;
+    } else if (_frameCount < framesFor(_params.bootTime)) {
         reset();
     } else {
-        state_ = SKIP;
+        _state = SKIP;
     }
 }
 

@@ -23,11 +23,11 @@ public:
     void initialize(const TrackerParams& params, TrackSet& tracks,
                     FeatureDetectorShiTomasi& detector, tic_multiscale_lucas_kanade_ipp& lk);
     /// The new set must hold this pipeline's tracks on the last accepted frame.
-    void setTrackSet(TrackSet& tracks) { tracks_ = &tracks; }
+    void setTrackSet(TrackSet& tracks) { _tracks = &tracks; }
     /// Tracks end when they leave the region.
-    void setRegion(const tic_rectangle<int>& region) { region_ = region; }
+    void setRegion(const tic_rectangle<int>& region) { _region = region; }
     /// Corners are sought only where the mask is 255; everywhere when it is empty. Shares it.
-    void setUserMask(const tic_grey_image& mask) { userMask_ = mask; }
+    void setUserMask(const tic_grey_image& mask) { _userMask = mask; }
 
     /// Starts over with the next frame. The track set keeps what it has.
     void reset();
@@ -35,12 +35,12 @@ public:
     TrackingState step(int frameIndex, const tic_grey_pyramid& pyramid);
 
     /// Rejected frames included.
-    int framesSinceReset() const { return frameCount_; }
-    int framesFor(double seconds) const { return params_.framesFor(seconds); }
+    int framesSinceReset() const { return _frameCount; }
+    int framesFor(double seconds) const { return _params.framesFor(seconds); }
     /// Of the last step.
-    TrackingStats statistics() const { return stats_; }
+    TrackingStats statistics() const { return _stats; }
     /// Why the last step made a key frame; empty when it made none.
-    const std::string& keyFrameCause() const { return keyFrameCause_; }
+    const std::string& keyFrameCause() const { return _keyFrameCause; }
 
 private:
     /// A point followed from the last accepted frame into the current one.
@@ -77,32 +77,32 @@ private:
     void updateKeyFrame();
     void buildFeatureMask();
 
-    TrackerParams params_;
-    TrackSet* tracks_ = nullptr;
-    FeatureDetectorShiTomasi* detector_ = nullptr;
-    tic_multiscale_lucas_kanade_ipp* lk_ = nullptr;
-    ImageCorrelator correlator_;
-    std::mt19937 random_;
-    tic_rectangle<int> region_;
-    tic_grey_image userMask_;
-    tic_grey_image featureMask_;
+    TrackerParams _params;
+    TrackSet* _tracks = nullptr;
+    FeatureDetectorShiTomasi* _detector = nullptr;
+    tic_multiscale_lucas_kanade_ipp* _lk = nullptr;
+    ImageCorrelator _correlator;
+    std::mt19937 _random;
+    tic_rectangle<int> _region;
+    tic_grey_image _userMask;
+    tic_grey_image _featureMask;
 
-    int frameCount_ = 0;
-    int prevFrame_ = -1;  ///< The last accepted frame, once `frameCount_` is above 0.
-    int curFrame_ = -1;
-    tic_grey_pyramid prevPyramid_;
-    tic_grey_pyramid curPyramid_;
-    std::vector<TrackPoint> prevPoints_;   ///< The tracks on `prevFrame_`, by ascending id.
-    std::vector<tnl_vector_2> newPoints_;  ///< The corners detected on `prevFrame_`.
-    std::vector<Tracked> tracked_;         ///< In the order of the two lists above.
+    int _frameCount = 0;
+    int _prevFrame = -1;  ///< The last accepted frame, once `_frameCount` is above 0.
+    int _curFrame = -1;
+    tic_grey_pyramid _prevPyramid;
+    tic_grey_pyramid _curPyramid;
+    std::vector<TrackPoint> _prevPoints;   ///< The tracks on `_prevFrame`, by ascending id.
+    std::vector<tnl_vector_2> _newPoints;  ///< The corners detected on `_prevFrame`.
+    std::vector<Tracked> _tracked;         ///< In the order of the two lists above.
 
-    int keyFrame_ = -1;
-    int gap_ = 0;
-    double decay_ = 1;
-    double overlap_ = 1;
-    std::string keyFrameCause_;
-    TrackingStats stats_;
-    TrackingState state_ = BOOT;
+    int _keyFrame = -1;
+    int _gap = 0;
+    double _decay = 1;
+    double _overlap = 1;
+    std::string _keyFrameCause;
+    TrackingStats _stats;
+    TrackingState _state = BOOT;
 };
 
 }  // namespace Tessel

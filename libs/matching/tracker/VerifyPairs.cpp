@@ -26,74 +26,73 @@ FeatureSetPtr asFeatures(const Points& points) {
 class PairVerifier {
 public:
     PairVerifier(const Points& m0, const Points& m1, const TrackerParams& params)
-        : m_m0(m0), m_m1(m1), m_params(params) {}
+        : _m0(m0), _m1(m1), _params(params) {}
 
     std::vector<int> byHomography() {
         RANSACHomography ransac;
-        if (!findSupport(ransac, 4)) return m_inliers;
+        if (!findSupport(ransac, 4)) return _inliers;
         const MultiView::HomographyTransferDistance distance(
-            HomographyLinearAlgo::ComputeDLT(inliersOf(m_m0), inliersOf(m_m1)));
+            HomographyLinearAlgo::ComputeDLT(inliersOf(_m0), inliersOf(_m1)));
         return pairsBelow(distance,
-                          MultiView::HomographyInlierThreshold(kConfidence, m_params.ransacSigma));
+                          MultiView::HomographyInlierThreshold(kConfidence, _params.ransacSigma));
     }
 
     std::vector<int> byEpipolarGeometry() {
         RANSACEpipolar ransac;
-        return findSupport(ransac, 8) ? refitFundamental() : m_inliers;
+        return findSupport(ransac, 8) ? refitFundamental() : _inliers;
     }
 
     std::vector<int> byLowParallax(double maxParallax) {
         RANSACLowParallax ransac;
         ransac.setMaxParallax(maxParallax);
-        if (!findSupport(ransac, 8)) return m_inliers;
+        if (!findSupport(ransac, 8)) return _inliers;
         std::vector<int> pairs = refitFundamental();
         const tnl_matrix_3x3 H = ransac.bestHomography();
-        std::erase_if(pairs, [&](int i) {
-            return (m_m1[i] - tmv_transfer(H, m_m0[i])).norm() > maxParallax;
-        });
+        std::erase_if(
+            pairs, [&](int i) { return (_m1[i] - tmv_transfer(H, _m0[i])).norm() > maxParallax; });
         return pairs;
     }
 
 private:
-    /// Fills `m_inliers`. True when they are enough for a second fit.
+    /// Fills `_inliers`. True when they are enough for a second fit.
     bool findSupport(RANSACBase& ransac, int neededForFit) {
-        const auto matches = std::make_shared<MatchSet2View>(asFeatures(m_m0), asFeatures(m_m1));
-        for (int i = 0; i < std::ssize(m_m0); ++i) matches->addMatch({i, i});
+        const auto matches = std::make_shared<MatchSet2View>(asFeatures(_m0), asFeatures(_m1));
+        for (int i = 0; i < std::ssize(_m0); ++i) matches->addMatch({i, i});
         ransac.setMatches(matches);
-        ransac.setSigma(m_params.ransacSigma);
-        ransac.setMaxIterations(m_params.ransacMaxIterations);
-        ransac.setIterationFactor(m_params.ransacIterationFactor);
+        ransac.setSigma(_params.ransacSigma);
+        ransac.setMaxIterations(_params.ransacMaxIterations);
+        ransac.setIterationFactor(_params.ransacIterationFactor);
         ransac.run();
-        ransac.getInliers(m_inliers);
-        return ransac.numInliers() >= std::max(m_params.minTracks, neededForFit) &&
-               float(ransac.numInliers()) / m_m0.size() >= m_params.minInlierFraction;
+        ransac.getInliers(_inliers);
+        return ransac.numInliers() >= std::max(_params.minTracks, neededForFit) &&
+               float(ransac.numInliers()) / _m0.size() >= _params.minInlierFraction;
     }
 
     std::vector<int> refitFundamental() const {
         const MultiView::EpipolarSampsonDistance distance(
-            EpipolarLinearAlgo::ComputeF(inliersOf(m_m0), inliersOf(m_m1)));
+            EpipolarLinearAlgo::ComputeF(inliersOf(_m0), inliersOf(_m1)));
         return pairsBelow(distance,
-                          MultiView::EpipolarInlierThreshold(kConfidence, m_params.ransacSigma));
+                          MultiView::EpipolarInlierThreshold(kConfidence, _params.ransacSigma));
     }
 
     Points inliersOf(const Points& points) const {
         Points chosen;
-        for (const int i : m_inliers) chosen.push_back(points[i]);
+        for (const int i : _inliers) chosen.push_back(points[i]);
         return chosen;
     }
 
     std::vector<int> pairsBelow(const auto& distance, double threshold) const {
         std::vector<int> pairs;
-        for (int i = 0; i < std::ssize(m_m0); ++i) {
-            if (distance(m_m0[i], m_m1[i]) < threshold) pairs.push_back(i);
+        for (int i = 0; i < std::ssize(_m0); ++i) {
+            if (distance(_m0[i], _m1[i]) < threshold) pairs.push_back(i);
         }
         return pairs;
     }
 
-    const Points& m_m0;
-    const Points& m_m1;
-    const TrackerParams& m_params;
-    std::vector<int> m_inliers;
+    const Points& _m0;
+    const Points& _m1;
+    const TrackerParams& _params;
+    std::vector<int> _inliers;
 };
 
 }  // namespace

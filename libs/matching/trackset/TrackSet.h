@@ -126,14 +126,14 @@ private:
     };
     struct Track {
         TrackInfo info;
-        std::uint32_t handle = 0;  ///< Its key in `mapHandleToId_`; 0 when it has none.
+        std::uint32_t handle = 0;  ///< Its key in `_mapHandleToId`; 0 when it has none.
     };
     struct FileContents;
     using FrameIterator = std::deque<Frame>::const_iterator;
 
     // These are called with the mutex held.
     std::uint32_t canonicalId(std::uint32_t uid) const;
-    bool inActiveSet(std::uint32_t id) const { return activeSet_.contains(id); }
+    bool inActiveSet(std::uint32_t id) const { return _activeSet.contains(id); }
     TrackInfo trackInfo(std::uint32_t uid) const;
     FrameIterator firstFrameFrom(std::int32_t frmIdx) const;
     const Frame* findFrame(std::int32_t frmIdx) const;
@@ -143,13 +143,13 @@ private:
     void write(std::ostream& file) const;
     void adopt(FileContents& contents);
 
-    std::deque<Frame> frames_;  ///< By ascending index.
-    std::unordered_map<std::uint32_t, std::uint32_t> mapHandleToId_;
-    std::unordered_map<std::uint32_t, Track> activeSet_;
-    std::uint32_t nextHandle_ = kHandleBit;
-    std::uint32_t nextId_ = 0;
-    std::int32_t numFramesAdded_ = 0;
-    mutable std::recursive_mutex mutex_;
+    std::deque<Frame> _frames;  ///< By ascending index.
+    std::unordered_map<std::uint32_t, std::uint32_t> _mapHandleToId;
+    std::unordered_map<std::uint32_t, Track> _activeSet;
+    std::uint32_t _nextHandle = kHandleBit;
+    std::uint32_t _nextId = 0;
+    std::int32_t _numFramesAdded = 0;
+    mutable std::recursive_mutex _mutex;
 };
 
 }  // namespace Tessel

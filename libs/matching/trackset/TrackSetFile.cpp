@@ -103,7 +103,7 @@ struct TrackSet::FileContents {
 };
 
 bool TrackSet::save(const std::string& path) const {
-    const std::scoped_lock lock(mutex_);
+    const std::scoped_lock lock(_mutex);
     bool opened = false;
     try {
         quarnel::files::replaceFile(path, [&](std::ostream& file) {
@@ -126,19 +126,19 @@ void TrackSet::write(std::ostream& file) const {
 
     for (const std::int32_t field : {kVersion, first, last}) Write(file, field);
     writeArray(file, indices);
-    writeCount(file, frames_.size());
-    for (const Frame& frame : frames_) writeArray(file, frame.points);
-    writeCount(file, mapHandleToId_.size());
-    for (const auto& [handle, id] : mapHandleToId_) Write(file, HandleEntry{handle, id});
-    writeCount(file, activeSet_.size());
-    for (const auto& [id, track] : activeSet_) Write(file, TrackEntry{id, track.info});
-    Write(file, nextHandle_);
-    Write(file, nextId_);
-    Write(file, numFramesAdded_);
+    writeCount(file, _frames.size());
+    for (const Frame& frame : _frames) writeArray(file, frame.points);
+    writeCount(file, _mapHandleToId.size());
+    for (const auto& [handle, id] : _mapHandleToId) Write(file, HandleEntry{handle, id});
+    writeCount(file, _activeSet.size());
+    for (const auto& [id, track] : _activeSet) Write(file, TrackEntry{id, track.info});
+    Write(file, _nextHandle);
+    Write(file, _nextId);
+    Write(file, _numFramesAdded);
 }
 
 bool TrackSet::load(const std::string& path) {
-    const std::scoped_lock lock(mutex_);
+    const std::scoped_lock lock(_mutex);
     BinaryIO::InputStream file(path);
     FileContents contents;
     if (!contents.read(file) || !contents.isConsistent()) return false;
@@ -147,15 +147,15 @@ bool TrackSet::load(const std::string& path) {
 }
 
 void TrackSet::adopt(FileContents& contents) {
-    frames_ = std::move(contents.frames);
-    for (const auto& [id, info] : contents.tracks) activeSet_[id] = {info};
+    _frames = std::move(contents.frames);
+    for (const auto& [id, info] : contents.tracks) _activeSet[id] = {info};
     for (const auto& [handle, id] : contents.handles) {
-        mapHandleToId_[handle] = id;
-        if (inActiveSet(id)) activeSet_[id].handle = handle;
+        _mapHandleToId[handle] = id;
+        if (inActiveSet(id)) _activeSet[id].handle = handle;
     }
-    nextHandle_ = contents.nextHandle;
-    nextId_ = contents.nextId;
-    numFramesAdded_ = contents.numFramesAdded;
+    _nextHandle = contents.nextHandle;
+    _nextId = contents.nextId;
+    _numFramesAdded = contents.numFramesAdded;
 }
 
 }  // namespace Tessel

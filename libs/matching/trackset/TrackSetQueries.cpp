@@ -24,43 +24,43 @@ std::int32_t upperMedian(std::vector<std::int32_t>& values) {
 }  // namespace
 
 std::int32_t TrackSet::numFrames() const {
-    const std::scoped_lock lock(mutex_);
-    return frames_.size();
+    const std::scoped_lock lock(_mutex);
+    return _frames.size();
 }
 
 std::int32_t TrackSet::numTracks() const {
-    const std::scoped_lock lock(mutex_);
-    return activeSet_.size();
+    const std::scoped_lock lock(_mutex);
+    return _activeSet.size();
 }
 
 void TrackSet::getFrameRange(std::int32_t& first, std::int32_t& last) const {
-    const std::scoped_lock lock(mutex_);
-    first = frames_.empty() ? INT32_MAX : frames_.front().index;
-    last = frames_.empty() ? -INT32_MAX : frames_.back().index;
+    const std::scoped_lock lock(_mutex);
+    first = _frames.empty() ? INT32_MAX : _frames.front().index;
+    last = _frames.empty() ? -INT32_MAX : _frames.back().index;
 }
 
 void TrackSet::getFrames(std::vector<std::int32_t>& frames) const {
-    const std::scoped_lock lock(mutex_);
-    frames.resize(frames_.size());
-    std::ranges::transform(frames_, frames.begin(), &Frame::index);
+    const std::scoped_lock lock(_mutex);
+    frames.resize(_frames.size());
+    std::ranges::transform(_frames, frames.begin(), &Frame::index);
 }
 
 void TrackSet::getTrackIds(std::vector<std::uint32_t>& ids) const {
-    const std::scoped_lock lock(mutex_);
+    const std::scoped_lock lock(_mutex);
     ids.clear();
-    for (const auto& entry : activeSet_) ids.push_back(entry.first);
+    for (const auto& entry : _activeSet) ids.push_back(entry.first);
 }
 
 void TrackSet::getPoints(std::int32_t frmIdx, std::int32_t minLength,
                          std::vector<TrackPoint>& points) const {
-    const std::scoped_lock lock(mutex_);
+    const std::scoped_lock lock(_mutex);
     points.clear();
     const Frame* frame = findFrame(frmIdx);
     if (!frame) return;
     points.reserve(frame->points.size());
     std::ranges::copy_if(frame->points, std::back_inserter(points), [&](const TrackPoint& point) {
-        const auto track = activeSet_.find(point.id);
-        return track != activeSet_.end() && track->second.info.length >= minLength;
+        const auto track = _activeSet.find(point.id);
+        return track != _activeSet.end() && track->second.info.length >= minLength;
     });
 }
 
@@ -73,7 +73,7 @@ void TrackSet::getIds(std::int32_t frmIdx, std::int32_t minLength,
 
 void TrackSet::getMatches(std::int32_t frmA, std::int32_t frmB, std::int32_t minLength,
                           std::vector<TrackPoint>& a, std::vector<TrackPoint>& b) const {
-    const std::scoped_lock lock(mutex_);
+    const std::scoped_lock lock(_mutex);
     std::vector<TrackPoint> onA, onB;
     getPoints(frmA, minLength, onA);
     getPoints(frmB, minLength, onB);
@@ -93,7 +93,7 @@ void TrackSet::getCommonIds(std::int32_t frmA, std::int32_t frmB, std::int32_t m
 
 void TrackSet::getSharedIds(const std::vector<std::int32_t>& frames,
                             std::vector<std::uint32_t>& ids) const {
-    const std::scoped_lock lock(mutex_);
+    const std::scoped_lock lock(_mutex);
     std::unordered_map<std::uint32_t, int> sightings;
     std::vector<std::uint32_t> onFrame;
     ids.clear();
@@ -109,7 +109,7 @@ void TrackSet::getSharedIds(const std::vector<std::int32_t>& frames,
 
 void TrackSet::getPointsOfTracks(std::int32_t frmIdx, const std::vector<std::uint32_t>& uids,
                                  std::vector<TrackPoint>& points) const {
-    const std::scoped_lock lock(mutex_);
+    const std::scoped_lock lock(_mutex);
     points.resize(uids.size());
     const Frame* frame = findFrame(frmIdx);
     if (!frame) return;
@@ -131,19 +131,19 @@ void TrackSet::getPointsOfTracks(std::int32_t frmIdx, const std::vector<std::uin
 }
 
 bool TrackSet::isActive(std::uint32_t uid) const {
-    const std::scoped_lock lock(mutex_);
+    const std::scoped_lock lock(_mutex);
     return inActiveSet(canonicalId(uid));
 }
 
 void TrackSet::getTrackRange(std::uint32_t uid, std::int32_t& first, std::int32_t& last) const {
-    const std::scoped_lock lock(mutex_);
+    const std::scoped_lock lock(_mutex);
     const TrackInfo info = trackInfo(uid);
     first = info.first;
     last = info.last;
 }
 
 std::int32_t TrackSet::getTrackLength(std::uint32_t uid) const {
-    const std::scoped_lock lock(mutex_);
+    const std::scoped_lock lock(_mutex);
     return trackInfo(uid).length;
 }
 
@@ -155,11 +155,11 @@ void TrackSet::getTrack(std::uint32_t uid, std::vector<std::int32_t>& frames,
 void TrackSet::getTrackBetween(std::uint32_t uid, std::int32_t from, std::int32_t to,
                                std::vector<std::int32_t>& frames,
                                std::vector<TrackPoint>& points) const {
-    const std::scoped_lock lock(mutex_);
+    const std::scoped_lock lock(_mutex);
     const TrackInfo info = trackInfo(uid);
     std::vector<std::int32_t> spanned;
     for (auto frame = firstFrameFrom(std::max(from, info.first));
-         frame != frames_.end() && frame->index <= std::min(to, info.last); ++frame) {
+         frame != _frames.end() && frame->index <= std::min(to, info.last); ++frame) {
         spanned.push_back(frame->index);
     }
     getTrackOnFrames(uid, spanned, frames, points);
@@ -168,7 +168,7 @@ void TrackSet::getTrackBetween(std::uint32_t uid, std::int32_t from, std::int32_
 void TrackSet::getTrackOnFrames(std::uint32_t uid, const std::vector<std::int32_t>& frames,
                                 std::vector<std::int32_t>& foundFrames,
                                 std::vector<TrackPoint>& points) const {
-    const std::scoped_lock lock(mutex_);
+    const std::scoped_lock lock(_mutex);
     const std::uint32_t id = canonicalId(uid);
     foundFrames.clear();
     points.clear();
@@ -182,14 +182,14 @@ void TrackSet::getTrackOnFrames(std::uint32_t uid, const std::vector<std::int32_
 }
 
 TrackSetStats TrackSet::getStatistics() const {
-    const std::scoped_lock lock(mutex_);
+    const std::scoped_lock lock(_mutex);
     TrackSetStats stats{
-        .numFrames = numFrames(), .numFramesAdded = numFramesAdded_, .numTracks = numTracks()};
+        .numFrames = numFrames(), .numFramesAdded = _numFramesAdded, .numTracks = numTracks()};
     getFrameRange(stats.first, stats.last);
 
     std::vector<std::int32_t> lengths;
     double totalLength = 0, totalSpan = 0;
-    for (const auto& [id, track] : activeSet_) {
+    for (const auto& [id, track] : _activeSet) {
         lengths.push_back(track.info.length);
         totalLength += track.info.length;
         totalSpan += 1.0 + track.info.last - track.info.first;
@@ -199,11 +199,11 @@ TrackSetStats TrackSet::getStatistics() const {
 
     std::vector<std::int32_t> pointsPerFrame;
     std::vector<std::uint32_t> ids;
-    for (std::size_t i = 0; i < frames_.size(); ++i) {
-        getIds(frames_[i].index, INT32_MIN, ids);
+    for (std::size_t i = 0; i < _frames.size(); ++i) {
+        getIds(_frames[i].index, INT32_MIN, ids);
         pointsPerFrame.push_back(ids.size());
         if (i == 0) continue;
-        getCommonIds(frames_[i - 1].index, frames_[i].index, 2, ids);
+        getCommonIds(_frames[i - 1].index, _frames[i].index, 2, ids);
         stats.numBreaks += ids.empty();
     }
     stats.medianPointsPerFrame = upperMedian(pointsPerFrame);

@@ -23,76 +23,78 @@ double medianOfRowMedians(const tic_float_image& map) {
 
 void CoarseTranslationEstimator::setImages(const tic_grey_image& A, const tic_grey_image& B) {
     QUARNEL_CHECK((A.width() == B.width()) && (A.height() == B.height()));
-    m_imageA = A;
-    m_imageB = B;
+    _imageA = A;
+    _imageB = B;
 }
 
 void CoarseTranslationEstimator::setMask(const tic_grey_image& mask) {
-    QUARNEL_CHECK(m_scoreType != ECrossCorr);
-    m_mask = mask;
+    QUARNEL_CHECK_AS(_scoreType != ECrossCorr, "m_scoreType != ECrossCorr");
+    _mask = mask;
 }
 
 void CoarseTranslationEstimator::setSearchRange(int searchX, int searchY) {
-    m_searchX = std::max(searchX, 0);
-    m_searchY = std::max(searchY, 0);
+    _searchX = std::max(searchX, 0);
+    _searchY = std::max(searchY, 0);
 }
 
 void CoarseTranslationEstimator::estimate() {
-    m_peak = {};
-    m_scoresNegated = m_scoreType == EMeanAbsDiff || m_scoreType == ESqrDistance;
-    QUARNEL_CHECK(m_searchX > 0 || m_searchY > 0);
-    m_scoreMap.resize(2 * m_searchX + 1, 2 * m_searchY + 1);
-    m_scoreMap.fill(kUnscored);
+    _peak = {};
+    _scoresNegated = _scoreType == EMeanAbsDiff || _scoreType == ESqrDistance;
+    QUARNEL_CHECK_AS(_searchX > 0 || _searchY > 0, "m_searchX > 0 || m_searchY > 0");
+    _scoreMap.resize(2 * _searchX + 1, 2 * _searchY + 1);
+    _scoreMap.fill(kUnscored);
     fillScoreMap();
-    m_medianScore = medianOfRowMedians(m_scoreMap);
+    _medianScore = medianOfRowMedians(_scoreMap);
     findPeak();
 }
 
 void CoarseTranslationEstimator::fillScoreMap() {
-    if (!QUARNEL_CHECK(m_imageA.has_adjacent_pixels() && m_imageB.has_adjacent_pixels())) return;
-    if (m_scoreType != EMeanAbsDiff) {
+    if (!QUARNEL_CHECK_AS(_imageA.has_adjacent_pixels() && _imageB.has_adjacent_pixels(),
+                          "m_imageA.has_adjacent_pixels() && m_imageB.has_adjacent_pixels()"))
+        return;
+    if (_scoreType != EMeanAbsDiff) {
         const auto fill =
-            m_scoreType == ESqrDistance ? ScoreMaps::squaredDistance : ScoreMaps::crossCorrelation;
-        QUARNEL_CHECK_AS(fill(m_imageA, m_imageB, m_region, m_scoreMap), "status == ippStsNoErr");
+            _scoreType == ESqrDistance ? ScoreMaps::squaredDistance : ScoreMaps::crossCorrelation;
+        QUARNEL_CHECK_AS(fill(_imageA, _imageB, _region, _scoreMap), "status == ippStsNoErr");
         return;
     }
-    const bool maskFits = m_mask.has_adjacent_pixels() &&
-                          m_mask.bounds().contains(m_imageA.bounds()) &&
-                          m_mask.bounds().contains(m_imageB.bounds());
-    if (!QUARNEL_CHECK(m_mask.empty() || maskFits)) return;
-    ScoreMaps::normaliseBrightness(m_imageA, m_region, m_mask);
-    ScoreMaps::normaliseBrightness(m_imageB, m_region, m_mask);
-    ScoreMaps::meanAbsoluteDifference(m_imageA, m_imageB, m_region, m_mask, m_scoreMap);
+    const bool maskFits = _mask.has_adjacent_pixels() &&
+                          _mask.bounds().contains(_imageA.bounds()) &&
+                          _mask.bounds().contains(_imageB.bounds());
+    if (!QUARNEL_CHECK_AS(_mask.empty() || maskFits, "m_mask.empty() || maskFits")) return;
+    ScoreMaps::normaliseBrightness(_imageA, _region, _mask);
+    ScoreMaps::normaliseBrightness(_imageB, _region, _mask);
+    ScoreMaps::meanAbsoluteDifference(_imageA, _imageB, _region, _mask, _scoreMap);
 }
 
 void CoarseTranslationEstimator::findPeak() {
     std::vector<tic_corner_candidate> peaks;
-    tic_find_local_maxima(m_scoreMap, m_medianScore, 1, peaks);
+    tic_find_local_maxima(_scoreMap, _medianScore, 1, peaks);
     if (peaks.empty()) return;
     std::ranges::stable_sort(peaks, std::greater(), &tic_corner_candidate::response);
     const int u = peaks[0].x, v = peaks[0].y;
-    m_peak.bestScore = peaks[0].response;
-    m_peak.secondBestScore = peaks.size() > 1 ? peaks[1].response : 0;
-    m_peak.translation = tnl_vector_2(u - m_searchX, v - m_searchY);
-    m_peak.neighbourhood = tic_neighbourhood(m_scoreMap, u, v);
+    _peak.bestScore = peaks[0].response;
+    _peak.secondBestScore = peaks.size() > 1 ? peaks[1].response : 0;
+    _peak.translation = tnl_vector_2(u - _searchX, v - _searchY);
+    _peak.neighbourhood = tic_neighbourhood(_scoreMap, u, v);
 
     double dx, dy, value, smaller, larger;
-    if (tic_fit_quadratic_peak(m_peak.neighbourhood, dx, dy, value, smaller, larger, true)) {
-        m_peak.translation += tnl_vector_2(dx, dy);
-        m_peak.curvatureWeak = -larger;
-        m_peak.curvatureStrong = -smaller;
+    if (tic_fit_quadratic_peak(_peak.neighbourhood, dx, dy, value, smaller, larger, true)) {
+        _peak.translation += tnl_vector_2(dx, dy);
+        _peak.curvatureWeak = -larger;
+        _peak.curvatureStrong = -smaller;
     }
 }
 
 void CoarseTranslationEstimator::getPeakCurvatures(double& weak, double& strong) const {
-    weak = m_peak.curvatureWeak;
-    strong = m_peak.curvatureStrong;
+    weak = _peak.curvatureWeak;
+    strong = _peak.curvatureStrong;
 }
 
 CoarseTranslationEstimator::ScoreMap CoarseTranslationEstimator::getScoreMap() const {
-    ScoreMap map(m_scoreMap.height(), m_scoreMap.width());
-    for (int v = 0; v < m_scoreMap.height(); ++v) {
-        for (int u = 0; u < m_scoreMap.width(); ++u) map(v, u) = sign() * m_scoreMap(u, v);
+    ScoreMap map(_scoreMap.height(), _scoreMap.width());
+    for (int v = 0; v < _scoreMap.height(); ++v) {
+        for (int u = 0; u < _scoreMap.width(); ++u) map(v, u) = sign() * _scoreMap(u, v);
     }
     return map;
 }

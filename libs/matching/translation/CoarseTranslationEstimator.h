@@ -24,12 +24,12 @@ public:
         ECrossCorr = 2,
     };
 
-    void setScoreType(ScoreType type) { m_scoreType = type; }
+    void setScoreType(ScoreType type) { _scoreType = type; }
     /// Shares the pixels of two images of one size.
     void setImages(const tic_grey_image& A, const tic_grey_image& B);
     /// Of the images' size; zero marks the pixels to leave out. Set the score type first.
     void setMask(const tic_grey_image& mask);
-    void setRegion(const tic_rectangle<int>& region) { m_region = region; }
+    void setRegion(const tic_rectangle<int>& region) { _region = region; }
     /// A peak needs two cells around it, so shifts are found up to the range less two.
     void setSearchRange(int searchX, int searchY);
 
@@ -37,15 +37,15 @@ public:
     /// settings, which also go to the assertion hook.
     void estimate();
 
-    tnl_vector_2 getTranslation() const { return m_peak.translation; }
-    double getBestScore() const { return sign() * m_peak.bestScore; }
+    tnl_vector_2 getTranslation() const { return _peak.translation; }
+    double getBestScore() const { return sign() * _peak.bestScore; }
     /// 0 when there is only one peak.
-    double getSecondBestScore() const { return sign() * m_peak.secondBestScore; }
-    double getMedianScore() const { return sign() * m_medianScore; }
+    double getSecondBestScore() const { return sign() * _peak.secondBestScore; }
+    double getMedianScore() const { return sign() * _medianScore; }
     /// Both are positive for a sharp peak, and 0 when no quadratic fits; the translation is then
     /// whole.
     void getPeakCurvatures(double& weak, double& strong) const;
-    tnl_matrix_3x3 getPeakNeighbourhood() const { return sign() * m_peak.neighbourhood; }
+    tnl_matrix_3x3 getPeakNeighbourhood() const { return sign() * _peak.neighbourhood; }
     /// Entry (searchY + ty, searchX + tx) scores the shift (tx, ty). A shift that cannot be scored
     /// has the worst score there is: 65535 in magnitude.
     ScoreMap getScoreMap() const;
@@ -61,22 +61,22 @@ private:
     };
 
     /// From the members' scores, in which higher is always better, to those reported.
-    float sign() const { return m_scoresNegated ? -1 : 1; }
+    float sign() const { return _scoresNegated ? -1 : 1; }
     void fillScoreMap();
     void findPeak();
 
-    tic_grey_image m_imageA;
-    tic_grey_image m_imageB;
-    tic_grey_image m_mask;
-    tic_rectangle<int> m_region;
-    int m_searchX = 0;
-    int m_searchY = 0;
-    ScoreType m_scoreType = ECrossCorr;
+    tic_grey_image _imageA;
+    tic_grey_image _imageB;
+    tic_grey_image _mask;
+    tic_rectangle<int> _region;
+    int _searchX = 0;
+    int _searchY = 0;
+    ScoreType _scoreType = ECrossCorr;
 
-    tic_float_image m_scoreMap;
-    bool m_scoresNegated = false;
-    double m_medianScore = 0;
-    Peak m_peak;
+    tic_float_image _scoreMap;
+    bool _scoresNegated = false;
+    double _medianScore = 0;
+    Peak _peak;
 };
 
 /// Σ(a[i] - b[i])² over `n` bytes, modulo 2³².

@@ -94,11 +94,11 @@ void fftShift(tic_float_image& surface) {
 class ImageCorrelator::Transforms {
 public:
     Transforms(int width, int height)
-        : m_forward(cv::hal::DFT2D::create(width, height, CV_32F, 1, 1, 0)),
-          m_inverse(cv::hal::DFT2D::create(width, height, CV_32F, 1, 1, CV_HAL_DFT_INVERSE)) {}
+        : _forward(cv::hal::DFT2D::create(width, height, CV_32F, 1, 1, 0)),
+          _inverse(cv::hal::DFT2D::create(width, height, CV_32F, 1, 1, CV_HAL_DFT_INVERSE)) {}
 
-    void forward(const tic_float_image& from, tic_float_image& to) { run(*m_forward, from, to); }
-    void inverse(const tic_float_image& from, tic_float_image& to) { run(*m_inverse, from, to); }
+    void forward(const tic_float_image& from, tic_float_image& to) { run(*_forward, from, to); }
+    void inverse(const tic_float_image& from, tic_float_image& to) { run(*_inverse, from, to); }
 
 private:
     static void run(cv::hal::DFT2D& plan, const tic_float_image& from, tic_float_image& to) {
@@ -106,80 +106,84 @@ private:
         plan.apply(from.address(0, 0), from.stride(), to.address(0, 0), to.stride());
     }
 
-    cv::Ptr<cv::hal::DFT2D> m_forward;
-    cv::Ptr<cv::hal::DFT2D> m_inverse;
+    cv::Ptr<cv::hal::DFT2D> _forward;
+    cv::Ptr<cv::hal::DFT2D> _inverse;
 };
 
 ImageCorrelator::ImageCorrelator() = default;
 ImageCorrelator::~ImageCorrelator() = default;
 
 void ImageCorrelator::reset() {
-    for (tic_float_image* image : {&m_work, &m_surface, &dft_[0], &dft_[1]}) image->release();
-    m_result = {};
+    for (tic_float_image* image : {&_work, &_surface, &_dft[0], &_dft[1]}) image->release();
+    _result = {};
 }
 
 void ImageCorrelator::setImage(int slot, const tic_grey_image& image) {
-    if (image.empty()) return dft_[slot].release();
-    m_imageWidth = image.width();
-    m_imageHeight = image.height();
-    const int W = paddedSize(m_imageWidth), H = paddedSize(m_imageHeight);
-    if (m_work.width() != W || m_work.height() != H) {
-        m_work.resize(W, H);
-        m_transforms = std::make_unique<Transforms>(W, H);
+    if (image.empty()) return _dft[slot].release();
+    _imageWidth = image.width();
+    _imageHeight = image.height();
+    const int W = paddedSize(_imageWidth), H = paddedSize(_imageHeight);
+    if (_work.width() != W || _work.height() != H) {
+        _work.resize(W, H);
+        _transforms = std::make_unique<Transforms>(W, H);
     }
-    placeWindowed(image, m_work);
-    m_transforms->forward(m_work, dft_[slot]);
-    whiten(dft_[slot]);
+    placeWindowed(image, _work);
+    _transforms->forward(_work, _dft[slot]);
+    whiten(_dft[slot]);
 }
 
 void ImageCorrelator::correlate() {
-    m_result = {};
-    if (dft_[0].empty() || dft_[1].empty()) return;
-    const bool sameWidth = QUARNEL_CHECK(dft_[0].width() == dft_[1].width());
-    if (!QUARNEL_CHECK(dft_[0].height() == dft_[1].height()) || !sameWidth) return;
+    _result = {};
+    if (_dft[0].empty() || _dft[1].empty()) return;
+    const bool sameWidth =
+        QUARNEL_CHECK_AS(_dft[0].width() == _dft[1].width(), "dft_[0].width() == dft_[1].width()");
+    if (!QUARNEL_CHECK_AS(_dft[0].height() == _dft[1].height(),
+                          "dft_[0].height() == dft_[1].height()") ||
+        !sameWidth)
+        return;
 
-    cv::Mat product = tic_ipp::mat(m_work);
-    cv::mulSpectrums(tic_ipp::mat(dft_[1]), tic_ipp::mat(dft_[0]), product, 0, true);
-    m_transforms->inverse(m_work, m_surface);
-    fftShift(m_surface);
+    cv::Mat product = tic_ipp::mat(_work);
+    cv::mulSpectrums(tic_ipp::mat(_dft[1]), tic_ipp::mat(_dft[0]), product, 0, true);
+    _transforms->inverse(_work, _surface);
+    fftShift(_surface);
     findPeaks();
 }
 
 void ImageCorrelator::findPeaks() {
-    const int W = m_surface.width(), H = m_surface.height();
-    const auto window = tic_rectangle<int>::from_size(
-        (W - m_imageWidth) / 2, (H - m_imageHeight) / 2, m_imageWidth, m_imageHeight);
+    const int W = _surface.width(), H = _surface.height();
+    const auto window = tic_rectangle<int>::from_size((W - _imageWidth) / 2, (H - _imageHeight) / 2,
+                                                      _imageWidth, _imageHeight);
     double highest;
     cv::Point peak;
-    cv::minMaxLoc(tic_ipp::mat(m_surface.view(window)), nullptr, &highest, nullptr, &peak);
+    cv::minMaxLoc(tic_ipp::mat(_surface.view(window)), nullptr, &highest, nullptr, &peak);
     if (!(highest > 0)) return;
     peak += cv::Point(window.x0, window.y0);
-    m_result.peak = highest;
+    _result.peak = highest;
 
     double dx = 0, dy = 0;
-    if (m_surface.bounds().grown(-1).contains(peak.x, peak.y)) {
-        tic_fit_quadratic_peak(tic_neighbourhood(m_surface, peak.x, peak.y), dx, dy, false);
+    if (_surface.bounds().grown(-1).contains(peak.x, peak.y)) {
+        tic_fit_quadratic_peak(tic_neighbourhood(_surface, peak.x, peak.y), dx, dy, false);
     }
-    m_result.dx = peak.x + dx - W / 2;
-    m_result.dy = peak.y + dy - H / 2;
+    _result.dx = peak.x + dx - W / 2;
+    _result.dy = peak.y + dy - H / 2;
 
     std::vector<tic_corner_candidate> maxima;
-    tic_find_local_maxima(m_surface, kMinRival * m_result.peak, 1, window, maxima);
+    tic_find_local_maxima(_surface, kMinRival * _result.peak, 1, window, maxima);
     for (const tic_corner_candidate& rival : maxima) {
-        if (rival.response < m_result.peak) {
-            m_result.secondPeak = std::max(m_result.secondPeak, rival.response);
+        if (rival.response < _result.peak) {
+            _result.secondPeak = std::max(_result.secondPeak, rival.response);
         }
     }
 }
 
 void ImageCorrelator::getShift(float& dx, float& dy) const {
-    dx = m_result.dx;
-    dy = m_result.dy;
+    dx = _result.dx;
+    dy = _result.dy;
 }
 
 void ImageCorrelator::getPeaks(float& best, float& second) const {
-    best = m_result.peak;
-    second = m_result.secondPeak;
+    best = _result.peak;
+    second = _result.secondPeak;
 }
 
 }  // namespace Tessel

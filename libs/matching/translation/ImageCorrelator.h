@@ -18,7 +18,7 @@ public:
     /// The outer tenth of each side is not looked at.
     void setReference(const tic_grey_image& image) { setImage(0, image); }
     void setCurrent(const tic_grey_image& image) { setImage(1, image); }
-    void swapImages() { std::swap(dft_[0], dft_[1]); }
+    void swapImages() { std::swap(_dft[0], _dft[1]); }
 
     /// Shifts of up to half the image are found. All results are 0 when an image is missing, and
     /// when the two differ so much in size that it goes to the assertion hook.
@@ -42,13 +42,13 @@ private:
     void setImage(int slot, const tic_grey_image& image);
     void findPeaks();
 
-    int m_imageWidth = 0;
-    int m_imageHeight = 0;
-    std::unique_ptr<Transforms> m_transforms;  ///< Planned for the padded size.
-    tic_float_image m_work;
-    tic_float_image m_surface;
-    tic_float_image dft_[2];  ///< The whitened spectra of the reference and the current image.
-    Result m_result;
+    int _imageWidth = 0;
+    int _imageHeight = 0;
+    std::unique_ptr<Transforms> _transforms;  ///< Planned for the padded size.
+    tic_float_image _work;
+    tic_float_image _surface;
+    tic_float_image _dft[2];  ///< The whitened spectra of the reference and the current image.
+    Result _result;
 };
 
 }  // namespace Tessel

@@ -17,20 +17,21 @@ bool Covers(const tic_colour_image& chunk, const tnl_vector_2& point) {
 }  // namespace
 
 std::vector<int> FrameWarper::Warp(std::vector<tic_colour_image>& warped) const {
-    warped.assign(m_Chunks.size(), {});
+    warped.assign(_chunks.size(), {});
     std::vector<int> missed;
-    if (!QUARNEL_CHECK(m_Homographies.size() == m_Chunks.size())) return missed;
+    if (!QUARNEL_CHECK_AS(_homographies.size() == _chunks.size(),
+                          "m_Homographies.size() == m_Chunks.size()"))
+        return missed;
 
-    const tnl_vector_2 centre(m_Width / 2, m_Height / 2);
-    for (int i = 0; i < std::ssize(m_Chunks); ++i) {
-        const tnl_matrix_3x3 toRegion = m_Homographies[i].inverse();
-        if (!toRegion.allFinite() ||
-            !Covers(m_Chunks[i], tmv_transfer(m_Homographies[i], centre))) {
+    const tnl_vector_2 centre(_width / 2, _height / 2);
+    for (int i = 0; i < std::ssize(_chunks); ++i) {
+        const tnl_matrix_3x3 toRegion = _homographies[i].inverse();
+        if (!toRegion.allFinite() || !Covers(_chunks[i], tmv_transfer(_homographies[i], centre))) {
             missed.push_back(i);
             continue;
         }
-        warped[i].resize(m_Width, m_Height);
-        tic_warp_projective_8u_C3(m_Chunks[i], m_Chunks[i].bounds(), warped[i], warped[i].bounds(),
+        warped[i].resize(_width, _height);
+        tic_warp_projective_8u_C3(_chunks[i], _chunks[i].bounds(), warped[i], warped[i].bounds(),
                                   tic_motion_model_projective(toRegion), tic_cubic);
     }
     return missed;

@@ -11,21 +11,21 @@ class FrameWarper {
 public:
     /// Of the region.
     void SetSize(int width, int height) {
-        m_Width = width;
-        m_Height = height;
+        _width = width;
+        _height = height;
     }
-    void SetHomographies(const std::vector<tnl_matrix_3x3>& maps) { m_Homographies = maps; }
-    void SetChunks(const std::vector<tic_colour_image>& chunks) { m_Chunks = chunks; }
+    void SetHomographies(const std::vector<tnl_matrix_3x3>& maps) { _homographies = maps; }
+    void SetChunks(const std::vector<tic_colour_image>& chunks) { _chunks = chunks; }
 
     /// Makes an image of each chunk, black where the chunk does not reach. Returns the positions of
     /// the chunks that miss the region's centre; their images are empty.
     std::vector<int> Warp(std::vector<tic_colour_image>& warped) const;
 
 private:
-    int m_Width = 0;
-    int m_Height = 0;
-    std::vector<tnl_matrix_3x3> m_Homographies;
-    std::vector<tic_colour_image> m_Chunks;
+    int _width = 0;
+    int _height = 0;
+    std::vector<tnl_matrix_3x3> _homographies;
+    std::vector<tic_colour_image> _chunks;
 };
 
 }  // namespace Lorim

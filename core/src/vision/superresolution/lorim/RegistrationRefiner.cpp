@@ -40,39 +40,41 @@ tnl_matrix_fixed<2, 3> SolveStep(const std::vector<int>& xs, const std::vector<i
 }  // namespace
 
 void RegistrationRefiner::Refine() {
-    m_InitialRms = m_FinalRms = m_InlierPercent = 0;
-    if (!QUARNEL_CHECK(m_Mask.empty() || m_Mask.bounds() == m_Observed.bounds())) return;
+    _initialRms = _finalRms = _inlierPercent = 0;
+    if (!QUARNEL_CHECK_AS(_mask.empty() || _mask.bounds() == _observed.bounds(),
+                          "m_Mask.empty() || m_Mask.bounds() == m_Observed.bounds()"))
+        return;
     std::vector<int> xs, ys;
-    SampleLocations(InnerBox(m_Model), ClosedBox::Of(m_Observed), m_P, m_FieldMode, xs, ys);
-    if (!m_Mask.empty()) KeepUsableLocations(m_Mask, xs, ys);
-    if (xs.empty() || m_Model.empty()) return;
+    SampleLocations(InnerBox(_model), ClosedBox::Of(_observed), _p, _fieldMode, xs, ys);
+    if (!_mask.empty()) KeepUsableLocations(_mask, xs, ys);
+    if (xs.empty() || _model.empty()) return;
 
-    const tnl_vector model = ModelValues(m_Model);
-    const tnl_vector observed = ObservedValues(m_Observed, xs, ys);
+    const tnl_vector model = ModelValues(_model);
+    const tnl_vector observed = ObservedValues(_observed, xs, ys);
     std::vector<double> X, Y;
     SparseMatrixRowStorage sampling;
     tnl_vector residuals(observed.size());
     const auto measure = [&] {
-        MapLocations(m_P, xs, ys, X, Y);
-        BicubicSamplingMatrix(m_Model.width(), m_Model.height(), X, Y, sampling);
+        MapLocations(_p, xs, ys, X, Y);
+        BicubicSamplingMatrix(_model.width(), _model.height(), X, Y, sampling);
         sampling.mult(model, residuals);
         residuals = observed - residuals;
-        return 255 * std::sqrt(residuals.array().abs().min(m_OutlierThreshold).square().mean());
+        return 255 * std::sqrt(residuals.array().abs().min(_outlierThreshold).square().mean());
     };
 
-    m_FinalRms = m_InitialRms = measure();
+    _finalRms = _initialRms = measure();
     tnl_matrix gradients;
     for (int step = 0; step < kSteps; ++step) {
-        BicubicGradients(m_Model.width(), m_Model.height(), model, X, Y, gradients);
-        tnl_matrix_3x3 toModel = m_P.inverse();
-        toModel.topRows<2>() += SolveStep(xs, ys, gradients, residuals, m_OutlierThreshold);
+        BicubicGradients(_model.width(), _model.height(), model, X, Y, gradients);
+        tnl_matrix_3x3 toModel = _p.inverse();
+        toModel.topRows<2>() += SolveStep(xs, ys, gradients, residuals, _outlierThreshold);
         const tnl_matrix_3x3 refined = toModel.inverse();
         if (!refined.allFinite()) break;
-        m_P = refined;
-        m_FinalRms = measure();
+        _p = refined;
+        _finalRms = measure();
     }
-    m_InlierPercent =
-        100.0 * (residuals.array().abs() < m_OutlierThreshold).count() / residuals.size();
+    _inlierPercent =
+        100.0 * (residuals.array().abs() < _outlierThreshold).count() / residuals.size();
 }
 
 }  // namespace Lorim

@@ -17,15 +17,15 @@ public:
 
     void SetChunks(const std::vector<tic_colour_image>& chunks, const std::vector<int>& fieldModes);
     /// None, or one for each chunk.
-    void SetMasks(const std::vector<tic_grey_image>& masks) { m_Masks = masks; }
+    void SetMasks(const std::vector<tic_grey_image>& masks) { _masks = masks; }
     /// From the grid to each chunk.
-    void SetHomographies(const std::vector<tnl_matrix_3x3>& maps) { m_Homographies = maps; }
+    void SetHomographies(const std::vector<tnl_matrix_3x3>& maps) { _homographies = maps; }
     void SetSize(int width, int height);
-    void SetSmoothness(double smoothness) { m_Smoothness = smoothness; }
+    void SetSmoothness(double smoothness) { _smoothness = smoothness; }
     /// Of the grid's size. Without one the search starts from grey, and there are no outliers.
     void SetInitialEstimate(const tic_colour_image& estimate);
     /// Pixels that differ more from the initial estimate, on the scale from 0 to 1, do not count.
-    void SetOutlierThreshold(double threshold) { m_OutlierThreshold = threshold; }
+    void SetOutlierThreshold(double threshold) { _outlierThreshold = threshold; }
 
     void Resample(tic_grey_image& plane) const;
 
@@ -35,15 +35,15 @@ private:
     bool IsConsistent() const;
     void AddObservations(System& system, std::size_t chunk) const;
 
-    std::vector<int> m_FieldModes;
-    std::vector<tic_colour_image> m_Chunks;
-    std::vector<tic_grey_image> m_Masks;
-    std::vector<tnl_matrix_3x3> m_Homographies;
-    int m_W = 0;
-    int m_H = 0;
-    tic_grey_image m_SR;
-    double m_Smoothness = 0;
-    double m_OutlierThreshold = 0;
+    std::vector<int> _fieldModes;
+    std::vector<tic_colour_image> _chunks;
+    std::vector<tic_grey_image> _masks;
+    std::vector<tnl_matrix_3x3> _homographies;
+    int _w = 0;
+    int _h = 0;
+    tic_grey_image _superResolved;
+    double _smoothness = 0;
+    double _outlierThreshold = 0;
 };
 
 }  // namespace Lorim

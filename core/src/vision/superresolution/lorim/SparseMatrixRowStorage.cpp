@@ -19,33 +19,33 @@ void WithRowLength(int length, auto work) {
 }  // namespace
 
 void SparseMatrixRowStorage::SetSize(int rows, int cols, int perRow) {
-    m_Columns.resize(static_cast<std::size_t>(rows) * perRow);
-    m_Values.resize(m_Columns.size());
-    m_Rows = rows;
-    m_Cols = cols;
-    m_PerRow = perRow;
+    _columns.resize(static_cast<std::size_t>(rows) * perRow);
+    _values.resize(_columns.size());
+    _rows = rows;
+    _cols = cols;
+    _perRow = perRow;
 }
 
 void SparseMatrixRowStorage::SetRow(int row, std::span<const int> columns,
                                     std::span<const double> values) {
-    const std::ptrdiff_t first = std::ptrdiff_t{row} * m_PerRow;
-    std::ranges::copy(columns, m_Columns.begin() + first);
-    std::ranges::copy(values, m_Values.begin() + first);
+    const std::ptrdiff_t first = std::ptrdiff_t{row} * _perRow;
+    std::ranges::copy(columns, _columns.begin() + first);
+    std::ranges::copy(values, _values.begin() + first);
 }
 
 tnl_vector SparseMatrixRowStorage::ColumnNorms() const {
-    tnl_vector squares = tnl_vector::Zero(m_Cols);
-    for (std::size_t k = 0; k < m_Values.size(); ++k) {
-        squares[m_Columns[k]] += m_Values[k] * m_Values[k];
+    tnl_vector squares = tnl_vector::Zero(_cols);
+    for (std::size_t k = 0; k < _values.size(); ++k) {
+        squares[_columns[k]] += _values[k] * _values[k];
     }
     return squares.cwiseSqrt();
 }
 
 void SparseMatrixRowStorage::do_mult(tnl_const_vector_view x, tnl_vector_view y) const {
-    WithRowLength(m_PerRow, [&](auto length) {
-        const int* column = m_Columns.data();
-        const double* value = m_Values.data();
-        for (int row = 0; row < m_Rows; ++row, column += length, value += length) {
+    WithRowLength(_perRow, [&](auto length) {
+        const int* column = _columns.data();
+        const double* value = _values.data();
+        for (int row = 0; row < _rows; ++row, column += length, value += length) {
             double sum = 0;
             for (int k = 0; k < length; ++k) sum += value[k] * x[column[k]];
             y[row] = sum;
@@ -55,10 +55,10 @@ void SparseMatrixRowStorage::do_mult(tnl_const_vector_view x, tnl_vector_view y)
 
 void SparseMatrixRowStorage::do_transpose_mult(tnl_const_vector_view x, tnl_vector_view y) const {
     y.setZero();
-    WithRowLength(m_PerRow, [&](auto length) {
-        const int* column = m_Columns.data();
-        const double* value = m_Values.data();
-        for (int row = 0; row < m_Rows; ++row, column += length, value += length) {
+    WithRowLength(_perRow, [&](auto length) {
+        const int* column = _columns.data();
+        const double* value = _values.data();
+        for (int row = 0; row < _rows; ++row, column += length, value += length) {
             const double factor = x[row];
             for (int k = 0; k < length; ++k) y[column[k]] += value[k] * factor;
         }

@@ -13,8 +13,8 @@ public:
     SparseMatrixRowStorage() = default;
     SparseMatrixRowStorage(int rows, int cols, int perRow) { SetSize(rows, cols, perRow); }
 
-    int rows() const override { return m_Rows; }
-    int cols() const override { return m_Cols; }
+    int rows() const override { return _rows; }
+    int cols() const override { return _cols; }
 
     /// The stored entries keep their places in memory; new ones are 0.
     void SetSize(int rows, int cols, int perRow);
@@ -27,11 +27,11 @@ private:
     void do_mult(tnl_const_vector_view x, tnl_vector_view y) const override;
     void do_transpose_mult(tnl_const_vector_view x, tnl_vector_view y) const override;
 
-    int m_Rows = 0;
-    int m_Cols = 0;
-    int m_PerRow = 0;
-    std::vector<int> m_Columns;
-    std::vector<double> m_Values;
+    int _rows = 0;
+    int _cols = 0;
+    int _perRow = 0;
+    std::vector<int> _columns;
+    std::vector<double> _values;
 };
 
 }  // namespace Lorim

@@ -36,42 +36,44 @@ tic_grey_pyramid UsablePyramid(const tic_grey_image& mask) {
 }  // namespace
 
 void Tracker::SetImageSize(int width, int height, bool interlaced) {
-    m_Width = width;
-    m_Height = height;
-    m_Interlaced = interlaced;
+    _width = width;
+    _height = height;
+    _interlaced = interlaced;
 }
 
 void Tracker::SetROI(int x, int y, int width, int height) {
-    m_ROI = Box::from_corners(x, y, x + width, y + height);
+    _roi = Box::from_corners(x, y, x + width, y + height);
 }
 
 std::vector<tic_grey_image> Tracker::GetMaskChunks() const {
-    return m_Mask ? Collect(&KeptFrame::maskChunk) : std::vector<tic_grey_image>();
+    return _mask ? Collect(&KeptFrame::maskChunk) : std::vector<tic_grey_image>();
 }
 
 bool Tracker::Track() {
-    m_Kept.clear();
-    if (!QUARNEL_CHECK(m_Images.size()) || !QUARNEL_CHECK(m_Ref != -1) ||
-        !QUARNEL_CHECK_AS(m_Ref >= 0 && m_Ref < std::ssize(m_Images), "m_Ref < m_Images.size()") ||
-        !QUARNEL_CHECK(m_Width && m_Height) || !IsInsideFrame(ChunkBox(m_ROI))) {
+    _kept.clear();
+    if (!QUARNEL_CHECK_AS(_images.size(), "m_Images.size()") ||
+        !QUARNEL_CHECK_AS(_ref != -1, "m_Ref != -1") ||
+        !QUARNEL_CHECK_AS(_ref >= 0 && _ref < std::ssize(_images), "m_Ref < m_Images.size()") ||
+        !QUARNEL_CHECK_AS(_width && _height, "m_Width && m_Height") ||
+        !IsInsideFrame(ChunkBox(_roi))) {
         return false;
     }
-    const int number = m_Interlaced ? 2 * m_Ref : m_Ref;
+    const int number = _interlaced ? 2 * _ref : _ref;
     const tic_colour_image field = Field(number);
-    const View reference = MakeView(field, ChunkBox(m_ROI));
-    m_Kept.push_back(Cut(number, field, m_ROI, Translation(m_ROI.x0, m_ROI.y0)));
+    const View reference = MakeView(field, ChunkBox(_roi));
+    _kept.push_back(Cut(number, field, _roi, Translation(_roi.x0, _roi.y0)));
     Follow(reference, number, -1);
     Follow(reference, number, +1);
     return true;
 }
 
 void Tracker::Follow(const View& reference, int number, int step) {
-    const int count = static_cast<int>(m_Images.size()) * (m_Interlaced ? 2 : 1);
+    const int count = static_cast<int>(_images.size()) * (_interlaced ? 2 : 1);
     View previous = reference;
-    Box region = m_ROI;
-    tnl_matrix_3x3 regionToFrame = Translation(m_ROI.x0, m_ROI.y0);
+    Box region = _roi;
+    tnl_matrix_3x3 regionToFrame = Translation(_roi.x0, _roi.y0);
     for (number += step; number >= 0 && number < count; number += step) {
-        const Box search = region.grown(m_Margin);
+        const Box search = region.grown(_margin);
         if (!IsInsideFrame(search)) return;
         const tic_colour_image field = Field(number);
         const View current = MakeView(field, search);
@@ -82,8 +84,8 @@ void Tracker::Follow(const View& reference, int number, int step) {
         region = RegionAt(regionToFrame);
         // An alignment that has left what it was shown rests on nothing.
         if (!search.contains(region)) return;
-        m_Kept.insert(step < 0 ? m_Kept.begin() : m_Kept.end(),
-                      Cut(number, field, region, regionToFrame));
+        _kept.insert(step < 0 ? _kept.begin() : _kept.end(),
+                     Cut(number, field, region, regionToFrame));
         previous = current;
     }
 }
@@ -104,9 +106,9 @@ std::optional<tnl_matrix_3x3> Tracker::Register(const View& reference, const Vie
         return std::nullopt;
     }
     const tic_rectangle<double> match = matcher.get_matched_rect();
-    const tnl_matrix_3x3 motion = Translation(match.x0 - m_Margin, match.y0 - m_Margin);
+    const tnl_matrix_3x3 motion = Translation(match.x0 - _margin, match.y0 - _margin);
 
-    const Box pattern = reference.Local(m_ROI);
+    const Box pattern = reference.Local(_roi);
     tic_multiscale_image_aligner aligner;
     aligner.set_template(reference.pixels, pattern);
     aligner.set_mask(reference.usable, pattern);
@@ -123,34 +125,34 @@ std::optional<tnl_matrix_3x3> Tracker::Register(const View& reference, const Vie
 
 /// A box of the region's size around its mapped centre.
 Tracker::Box Tracker::RegionAt(const tnl_matrix_3x3& regionToFrame) const {
-    const tnl_vector_2 half(m_ROI.width() * 0.5, m_ROI.height() * 0.5);
+    const tnl_vector_2 half(_roi.width() * 0.5, _roi.height() * 0.5);
     const tnl_vector_2 corner = tmv_transfer(regionToFrame, half) - half;
-    return Box::from_size(std::min(tic_truncate(corner.x() + 0.5), m_Width),
-                          std::min(tic_truncate(corner.y() + 0.5), m_Height), m_ROI.width(),
-                          m_ROI.height());
+    return Box::from_size(std::min(tic_truncate(corner.x() + 0.5), _width),
+                          std::min(tic_truncate(corner.y() + 0.5), _height), _roi.width(),
+                          _roi.height());
 }
 
 /// Chunks of interlaced frames start on an even row, so that their fields are the frame's.
 Tracker::Box Tracker::ChunkBox(const Box& region) const {
-    const Box box = region.grown(m_Margin);
-    const int lift = m_Interlaced ? box.y0 & 1 : 0;
+    const Box box = region.grown(_margin);
+    const int lift = _interlaced ? box.y0 & 1 : 0;
     return {box.x0, box.y0 - lift, box.x1, box.y1 - lift};
 }
 
 bool Tracker::IsInsideFrame(const Box& box) const {
-    return box.x0 >= 0 && box.y0 >= 0 && box.x1 < m_Width && box.y1 < m_Height;
+    return box.x0 >= 0 && box.y0 >= 0 && box.x1 < _width && box.y1 < _height;
 }
 
 tic_colour_image Tracker::Field(int number) const {
-    if (!m_Interlaced) return m_Images[number];
-    tic_colour_image field = m_Images[number / 2].clone();
+    if (!_interlaced) return _images[number];
+    tic_colour_image field = _images[number / 2].clone();
     field.deinterlace(/*keep_even*/ number % 2 == 1);
     return field;
 }
 
 Tracker::View Tracker::MakeView(const tic_colour_image& field, const Box& box) const {
     return {box, tic_make_dyadic_pyramid(tic_to_float(tic_to_uchar1(field.view(box))), kLevels),
-            m_Mask ? UsablePyramid(m_Mask->view(box)) : tic_grey_pyramid()};
+            _mask ? UsablePyramid(_mask->view(box)) : tic_grey_pyramid()};
 }
 
 Tracker::Box Tracker::View::Local(const Box& inFrame) const {
@@ -167,9 +169,9 @@ Tracker::KeptFrame Tracker::Cut(int number, const tic_colour_image& field, const
         tic_copy_rect_clipped(source, box.x0, box.y0, box.width(), box.height(), chunk, 0, 0);
     };
     KeptFrame frame{number, AllRows, Translation(-box.x0, -box.y0) * regionToFrame};
-    if (m_Interlaced) frame.fieldMode = number % 2 == 0 ? OddRows : EvenRows;
+    if (_interlaced) frame.fieldMode = number % 2 == 0 ? OddRows : EvenRows;
     cut(field, frame.chunk, 128);
-    if (m_Mask) cut(*m_Mask, frame.maskChunk, 0);
+    if (_mask) cut(*_mask, frame.maskChunk, 0);
     return frame;
 }
 

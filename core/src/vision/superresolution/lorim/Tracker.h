@@ -20,11 +20,11 @@ public:
     std::string getName() const override { return "Tracker"; }
 
     /// The pixels are shared, and only read.
-    void SetImages(const std::vector<tic_colour_image>& images) { m_Images = images; }
+    void SetImages(const std::vector<tic_colour_image>& images) { _images = images; }
     void SetImageSize(int width, int height, bool interlaced);
-    void SetReference(int position) { m_Ref = position; }
+    void SetReference(int position) { _ref = position; }
     void SetROI(int x, int y, int width, int height);
-    void SetMask(const tic_grey_image& mask) { m_Mask = mask; }
+    void SetMask(const tic_grey_image& mask) { _mask = mask; }
 
     /// False, with no results, when the region and its margin leave the reference frame.
     bool Track();
@@ -76,20 +76,20 @@ private:
     template <class T>
     std::vector<T> Collect(T KeptFrame::*member) const {
         std::vector<T> values;
-        for (const KeptFrame& frame : m_Kept) values.push_back(frame.*member);
+        for (const KeptFrame& frame : _kept) values.push_back(frame.*member);
         return values;
     }
 
-    static constexpr int m_Margin = 64;
+    static constexpr int _margin = 64;
 
-    std::vector<tic_colour_image> m_Images;
-    std::optional<tic_grey_image> m_Mask;
-    int m_Ref = -1;
-    Box m_ROI;
-    int m_Width = 0;
-    int m_Height = 0;
-    bool m_Interlaced = false;
-    std::deque<KeptFrame> m_Kept;
+    std::vector<tic_colour_image> _images;
+    std::optional<tic_grey_image> _mask;
+    int _ref = -1;
+    Box _roi;
+    int _width = 0;
+    int _height = 0;
+    bool _interlaced = false;
+    std::deque<KeptFrame> _kept;
 };
 
 }  // namespace Lorim
