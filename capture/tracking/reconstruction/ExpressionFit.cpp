@@ -155,56 +155,77 @@ double Spacing(Eigen::MatrixXd squaredDistances) {
 }
 
 /// Scales the rows and columns so that each sums up to one, less what is left to having no partner.
-void ShareOut(Eigen::MatrixXd& likelihoods) {
+void ShareOut(Eigen::MatrixXd& likelihoods, double noPartner) {
     constexpr int kRounds = 20;
-    constexpr double kNoPartner = 0.01;
     Eigen::ArrayXd rows = Eigen::ArrayXd::Ones(likelihoods.rows());
     Eigen::ArrayXd columns = Eigen::ArrayXd::Ones(likelihoods.cols());
     for (int round = 0; round < kRounds; ++round) {
-        rows = ((likelihoods * columns.matrix()).array() + kNoPartner).inverse();
-        columns = ((likelihoods.transpose() * rows.matrix()).array() + kNoPartner).inverse();
+        rows = ((likelihoods * columns.matrix()).array() + noPartner).inverse();
+        columns = ((likelihoods.transpose() * rows.matrix()).array() + noPartner).inverse();
     }
     likelihoods = rows.matrix().asDiagonal() * likelihoods * columns.matrix().asDiagonal();
 }
 
-}  // namespace
+struct VBend {
+    Eigen::MatrixXd m_Face;
+    double m_Cost;  ///< Of the markers that lie on no place, and of bending.
+};
 
-// Registration with soft assignments, which harden as the search narrows (Chui and Rangarajan,
-// 2003), by the smooth displacements of coherent point drift (Myronenko and Song, 2010).
-std::vector<TVector3> BendOnto(const std::vector<TVector3>& i_Face,
-                               const std::vector<TVector3>& i_Places) {
+/// Registration with soft assignments, which harden as the search narrows (Chui and Rangarajan,
+/// 2003), by the smooth displacements of coherent point drift (Myronenko and Song, 2010).
+///
+/// `noPartner` is the likelihood that a marker is hidden, where that of a place right there is 1.
+VBend Bend(const Eigen::MatrixXd& face, const Eigen::MatrixXd& places, double noPartner) {
     // In units of the spacing.
-    constexpr double kReach = 1.5;  // of one marker's pull on its neighbours
+    constexpr double kReach = 2;  // of one marker's pull on its neighbours
     constexpr double kFirstWidth = 0.8, kLastWidth = 0.1, kNarrowing = 0.93;
     constexpr double kStiffness = 2;
-    constexpr int kStepsPerWidth = 2;
-    if (i_Face.size() < 2 || i_Places.empty()) return i_Face;
+    constexpr int kStepsPerWidth = 5;
+    constexpr double kCostOfBending = 0.5;
 
-    const Eigen::MatrixXd face = ToColumns(i_Face), places = ToColumns(i_Places);
     const Eigen::MatrixXd apart = SquaredDistances(face, face);
     const double squaredSpacing = std::pow(Spacing(apart), 2);
-    if (squaredSpacing == 0) return i_Face;
     const Eigen::MatrixXd pull = (apart / (-2 * kReach * kReach * squaredSpacing)).array().exp();
 
-    Eigen::MatrixXd bent = face;
+    Eigen::MatrixXd bent = face, forces;
     for (double width = kFirstWidth; width > kLastWidth; width *= kNarrowing) {
         for (int step = 0; step < kStepsPerWidth; ++step) {
             Eigen::MatrixXd shares =
                 (SquaredDistances(bent, places) / (-2 * width * width * squaredSpacing))
                     .array()
                     .exp();
-            ShareOut(shares);
+            ShareOut(shares, noPartner);
             const Eigen::VectorXd weights = shares.rowwise().sum();
             Eigen::MatrixXd system = weights.asDiagonal() * pull;
             system.diagonal().array() += kStiffness * width * width;
             const Eigen::MatrixXd wanted =
                 shares * places.transpose() - weights.asDiagonal() * face.transpose();
-            bent = face + (pull * system.partialPivLu().solve(wanted)).transpose();
+            forces = system.partialPivLu().solve(wanted);
+            bent = face + (pull * forces).transpose();
         }
     }
+    const Eigen::ArrayXd misses = SquaredDistances(bent, places).rowwise().minCoeff();
+    const double bending = forces.cwiseProduct(pull * forces).sum();
+    return {bent, (misses / (kOnPlace * kOnPlace * squaredSpacing)).min(1).sum() +
+                      kCostOfBending * bending / squaredSpacing};
+}
+
+}  // namespace
+
+std::vector<TVector3> BendOnto(const std::vector<TVector3>& i_Face,
+                               const std::vector<TVector3>& i_Places) {
+    // Who expects no hidden markers follows the greatest changes, but pulls the neighbours of a
+    // hidden region into it.
+    constexpr double kAllInSight = 0.01, kManyHidden = 1;
+    const Eigen::MatrixXd face = ToColumns(i_Face), places = ToColumns(i_Places);
+    if (i_Face.size() < 2 || i_Places.empty() || Spacing(SquaredDistances(face, face)) == 0) {
+        return i_Face;
+    }
+    const VBend bend = std::min(Bend(face, places, kAllInSight), Bend(face, places, kManyHidden),
+                                [](const VBend& a, const VBend& b) { return a.m_Cost < b.m_Cost; });
     std::vector<TVector3> result;
-    for (Eigen::Index i = 0; i < bent.cols(); ++i) {
-        result.push_back(ToArray(Eigen::Vector3d(bent.col(i))));
+    for (Eigen::Index i = 0; i < bend.m_Face.cols(); ++i) {
+        result.push_back(ToArray(Eigen::Vector3d(bend.m_Face.col(i))));
     }
     return result;
 }
