@@ -17,8 +17,6 @@ namespace {
 
 constexpr const char* kTitle = "ImportVeskFiles";
 constexpr std::uint64_t kOldestBundleVersion = 201210171306;
-constexpr std::uint32_t kImageWidth = 1280;
-constexpr std::uint32_t kImageHeight = 720;
 
 struct VCaptureFile {
     std::string m_Name;
@@ -26,6 +24,9 @@ struct VCaptureFile {
     VVeskFrameHeader m_FirstFrame;
     TVeskPropertyMap m_Properties;
     int m_Channel = 0;
+    /// Of the pictures. The recorder's usual size where none can be decoded.
+    std::uint32_t m_Width = 1280;
+    std::uint32_t m_Height = 720;
     int m_BurnInX = 0;
     int m_BurnInY = 0;
     /// The burnt-in counter's value in the take's first picture, and its growth in each further
@@ -162,6 +163,9 @@ bool LocateTake(VCaptureFile& file) {
     VANTRACE_DEBUG("Fenra", "%s | Burn-in number for channel[%d] = %d", kTitle, file.m_Channel,
                    *counter);
     if (*counter < 0) return Fail("%s | Unable to read the burn-in number in [%s]", file.m_Name);
+    const auto picture = cache.GotoFrameWithOffset(index);
+    file.m_Width = picture->m_Image.getWidth();
+    file.m_Height = picture->m_Image.getHeight();
 
     // The picture at a frame's record may be early or late; its counter tells by how much.
     const std::int64_t number = first + index;
@@ -231,7 +235,7 @@ void AddTake(const std::shared_ptr<VDatabase>& database, std::vector<VCaptureFil
         VANTRACE_INFO("Fenra", "%s | Add sequence [%s], multifile [%d], offset [%d]", kTitle,
                       file->m_Name, 0, file->m_StartOffset);
         const VSensorData sensor =
-            DescribeSensor(file->m_FirstFrame, file->m_Channel, kImageWidth, kImageHeight);
+            DescribeSensor(file->m_FirstFrame, file->m_Channel, file->m_Width, file->m_Height);
         const SensorId id = AddCaptureSensor(*database, sensor, file->m_Name, file->m_StartOffset);
         if (!file->m_Drops.empty()) database->GetImageSequenceDrops().add(id, file->m_Drops);
         WarnOfLosses(*file, sensor.Name, frameCount);

@@ -137,11 +137,15 @@ TEST_F(Import, TakesTheLongestChannelAndTheFirstFilesSettings) {
     const TNames files = Make({R"("frames": 8, "properties": {"blob_detection.black_thresh": 0.25,
         "blob_detection.black_blobs": "false", "blob_detection.white_blobs": 1,
         "blob_detection.s1_grey_threshold": "7.0", "blob_detection.s2_pass_percentage": 90})",
-                               R"("frames": 11, "channel": 1, "jam_sync": [1, 1, 1, 1])"});
+                               R"("frames": 11, "channel": 1, "jam_sync": [1, 1, 1, 1],
+        "size": [192, 64])"});
     m_Manager.GetPropertyManager()->SetValue("BlobParameters.BlackThreshold", 0.5);
     ASSERT_TRUE(ImportAligned({files[0], files[1], files[0]}));
     EXPECT_EQ(m_Manager.GetSensorCount(), 2u);
     EXPECT_EQ(Counters(1), Counting(1000, 11));
+    const std::vector<VDatabase::VSensorData> sensors = m_Database->GetSensors().values();
+    EXPECT_EQ(std::pair(sensors[0].Width, sensors[0].Height), std::pair(176u, 48u));
+    EXPECT_EQ(std::pair(sensors[1].Width, sensors[1].Height), std::pair(192u, 64u));
     EXPECT_EQ(m_Recorded.at("this_capture.channel_number"), "0");
     EXPECT_EQ(m_Database->m_TimecodeData.at(0).JamsyncTimecodeMinutes, 20);
 
