@@ -183,7 +183,17 @@ bool PyFenraBase::set_property(const std::string& name, const TPropertyCandidate
         VANTRACE_ERROR("Fenra", "Property [%s] cannot take that value.", name);
         return false;
     }
-    return properties.SetValue(name, *converted);
+    if (!properties.SetValue(name, *converted)) return false;
+    VProperty changed;
+    properties.GetProperty(name, changed);
+    if (name.starts_with("BlobParameters.") && changed.Value != property.Value &&
+        !m_DataManager->GetDatabase()->GetDetections().empty()) {
+        VANTRACE_WARN("Fenra",
+                      "[%s] leaves the markers alone that have been found already. detect_blobs "
+                      "adds those that it finds now.",
+                      name);
+    }
+    return true;
 }
 
 VPropertyManager::TValueList PyFenraBase::get_properties() const {

@@ -96,6 +96,14 @@ class Session(harness.TestCase):
         self.assertGreater(error, 3)
         self.assertTrue(is_warned)
 
+    def test_a_detector_setting_that_comes_too_late_warns(self):
+        project = FenraProcess()
+        self.assertTrue(project.open(self.folder / "take.fenra"))
+        for radius, is_warned in ((3, False), (4, True)):  # 3 is the take's own
+            with harness.captured(harness.STDERR) as log:
+                self.assertTrue(project.set_property("BlobParameters.BlackMinRadius", radius))
+            self.assertEqual("detect_blobs adds" in log.text, is_warned)
+
     def test_markers_are_linked_to_their_own_detections(self):
         points, right = self.result.brim_points() + self.result.face_points(), []
         brim = np.array([self.result.point_position(p, 0) for p in self.result.brim_points()])
