@@ -8,6 +8,7 @@
 #include "capture/data/DataManager.h"
 #include "capture/detection/ImageFeed.h"
 #include "capture/tracking/FrameTracker.h"
+#include "capture/tracking/reconstruction/ExpressionFit.h"
 #include "libs/diagnostics/Log.h"
 #include "libs/numerics/timing/tsl_timer.h"
 
@@ -78,30 +79,44 @@ bool HasDetectorOutput(const VDataManager& project, FrameId frame, SensorId sens
     return std::ranges::any_of(project.GetDetectionList(frame, sensor), &VBlob_V3::IsDetected);
 }
 
-/// How far each face point is from its nearest neighbour.
-std::map<PointId, double> DistancesToNeighbours(const VDataManager& project, FrameId frame) {
+/// The median distance of a face point from its nearest neighbour.
+double SpacingOfMarkers(const VDataManager& project, FrameId frame) {
     std::map<PointId, VPoint3DData> points;
     project.GetPoints3DForFrame(GlobalStructureId, frame, points, /*withHeadBar=*/false);
-    std::map<PointId, double> distances;
+    std::vector<double> distances;
     for (const auto& [point, data] : points) {
         double nearest = std::numeric_limits<double>::infinity();
         for (const auto& [other, otherData] : points) {
             if (other != point) nearest = std::min(nearest, Distance(data.Point, otherData.Point));
         }
-        distances[point] = nearest;
+        distances.push_back(nearest);
     }
-    return distances;
+    if (distances.empty()) return 0;
+    std::ranges::nth_element(distances, distances.begin() + distances.size() / 2);
+    return distances[distances.size() / 2];
 }
 
-/// Skin does not shrink to half its width, so markers that close up so far are confused.
+/// How many face points have no detection although there is a free one close by.
+std::ptrdiff_t CountAstray(const VDataManager& project, FrameId frame, double spacing) {
+    std::map<PointId, VPoint3DData> points;
+    project.GetPoints3DForFrame(GlobalStructureId, frame, points, /*withHeadBar=*/false);
+    std::vector<TVector3> lost;
+    for (const auto& [point, data] : points) {
+        if (data.Type == kPredictedPointType) lost.push_back(data.Point);
+    }
+    if (lost.empty()) return 0;
+    const std::vector<TVector3> free = FindPlaces(project, frame, lost, /*i_OnlyFree=*/true);
+    return std::ranges::count_if(lost, [&](const TVector3& point) {
+        return std::ranges::any_of(
+            free, [&](const TVector3& place) { return Distance(point, place) < spacing; });
+    });
+}
+
+/// Where markers are taken for their neighbours, those at the edge lose theirs.
 void WarnOfConfusedMarkers(const VDataManager& project, FrameId reference, const auto& frames) {
-    const std::map<PointId, double> usual = DistancesToNeighbours(project, reference);
+    const double spacing = SpacingOfMarkers(project, reference);
     for (const FrameId frame : frames) {
-        const auto closedUp = [&](const auto& entry) {
-            const auto found = usual.find(entry.first);
-            return found != usual.end() && entry.second < found->second / 2;
-        };
-        if (std::ranges::count_if(DistancesToNeighbours(project, frame), closedUp) < 2) continue;
+        if (CountAstray(project, frame, spacing) < 2) continue;
         VANTRACE_WARN("Fenra",
                       "Tracking | Markers were taken for their neighbours, first at frame [%d]. "
                       "If the face moves fast, raise TrackingParameters.TrackingDistance.",

@@ -92,9 +92,10 @@ class Session(harness.TestCase):
         error, is_warned = track()
         self.assertLessEqual(error, 3)
         self.assertFalse(is_warned)
-        error, is_warned = track(**{"TrackingParameters.TrackingDistance": 15})
-        self.assertGreater(error, 3)
-        self.assertTrue(is_warned)
+        for distance in (15, 25):
+            error, is_warned = track(**{"TrackingParameters.TrackingDistance": distance})
+            self.assertGreater(error, 3)
+            self.assertTrue(is_warned)
 
     def test_a_detector_setting_that_comes_too_late_warns(self):
         project = FenraProcess()

@@ -49,7 +49,7 @@ struct VPlace {
     double m_Error = 0;
 };
 
-std::vector<VView> ReadViews(const VDataManager& project, FrameId frame) {
+std::vector<VView> ReadViews(const VDataManager& project, FrameId frame, bool onlyFree) {
     std::vector<VView> views;
     for (const SensorId sensor : project.GetSensorIds()) {
         TMatrix3x4 camera;
@@ -59,7 +59,9 @@ std::vector<VView> ReadViews(const VDataManager& project, FrameId frame) {
             continue;
         }
         VView view{AsEigen(camera), {}};
-        for (const VBlob_V3& blob : project.GetDetectionList(frame, sensor)) {
+        TDetectionMap blobs = project.GetDetectionsForImage(frame, sensor);
+        if (onlyFree) project.GetUntrackedDetections(frame, sensor, blobs);
+        for (const auto& [index, blob] : blobs) {
             Eigen::Vector2d& pixel = view.m_Pixels.emplace_back();
             lens.Correct(blob.x, blob.y, pixel.x(), pixel.y());
         }
@@ -230,10 +232,8 @@ std::vector<TVector3> BendOnto(const std::vector<TVector3>& i_Face,
     return result;
 }
 
-std::optional<std::vector<TVector3>> FitExpression(const VDataManager& i_Project, FrameId i_Frame,
-                                                   const std::vector<TVector3>& i_Face) {
-    const Eigen::MatrixXd face = ToColumns(i_Face);
-    if (face.cols() < 2 || !face.allFinite()) return std::nullopt;
+std::vector<TVector3> FindPlaces(const VDataManager& i_Project, FrameId i_Frame,
+                                 const std::vector<TVector3>& i_Face, bool i_OnlyFree) {
     std::vector<TVector3> headBar;
     for (const auto& row : i_Project.GetDatabase()->GetHeadBarPoints().rows) {
         headBar.push_back(row.value);
@@ -242,8 +242,15 @@ std::optional<std::vector<TVector3>> FitExpression(const VDataManager& i_Project
         return DistanceToNearest(i_Face, place) < kFurthestMove &&
                DistanceToNearest(headBar, place) > kHeadBarRadius;
     };
+    return ChoosePlaces(ListPlaces(ReadViews(i_Project, i_Frame, i_OnlyFree), isOnFace));
+}
+
+std::optional<std::vector<TVector3>> FitExpression(const VDataManager& i_Project, FrameId i_Frame,
+                                                   const std::vector<TVector3>& i_Face) {
+    const Eigen::MatrixXd face = ToColumns(i_Face);
+    if (face.cols() < 2 || !face.allFinite()) return std::nullopt;
     const std::vector<TVector3> places =
-        ChoosePlaces(ListPlaces(ReadViews(i_Project, i_Frame), isOnFace));
+        FindPlaces(i_Project, i_Frame, i_Face, /*i_OnlyFree=*/false);
     std::vector<TVector3> bent = BendOnto(i_Face, places);
 
     const double tolerance = kOnPlace * Spacing(SquaredDistances(face, face));

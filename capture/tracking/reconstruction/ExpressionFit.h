@@ -7,6 +7,11 @@
 
 namespace Fenra {
 
+/// Where around `i_Face` at least two cameras agree on a detection of `i_Frame`. With `i_OnlyFree`
+/// only detections count that no point is linked to.
+std::vector<TVector3> FindPlaces(const VDataManager& i_Project, FrameId i_Frame,
+                                 const std::vector<TVector3>& i_Face, bool i_OnlyFree);
+
 /// Where a face's markers are once its expression has changed, even by more than their spacing.
 ///
 /// All markers are assigned together: a smooth bend of `i_Face` lays it onto the places where at
