@@ -71,6 +71,19 @@ bool VFrameTracker::Run() {
     return true;
 }
 
+void VFrameTracker::TakeBackFace() {
+    const VScopedCompoundEdit edit(m_Project, "Internal : Take back the face");
+    for (const PointId point : m_Pass.m_Points) {
+        if (m_Project->IsHeadBarPoint(point)) continue;
+        for (const auto& [sensor, detection] : m_TracksAdded[point]) {
+            m_Project->RemoveTrackData(point, sensor, m_Frame);
+        }
+        if (m_Project->GetTrackDataListForPointAtFrame(m_Frame, point).empty()) {
+            m_Project->RemovePoint3D(GlobalStructureId, m_Frame, point);
+        }
+    }
+}
+
 void VFrameTracker::CarryHeadBarOntoMissingImages() {
     for (const auto& [sensor, image] : m_Images) {
         if (!image.empty()) continue;

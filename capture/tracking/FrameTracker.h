@@ -31,6 +31,9 @@ public:
     /// False when the previous frame lacks a camera pose.
     bool Run();
 
+    /// Undoes what `Run` did to the face's points. Links that they had before stay.
+    void TakeBackFace();
+
 private:
     enum EViews { ETwoSensors, ESingleSensor };
 

@@ -96,27 +96,29 @@ double SpacingOfMarkers(const VDataManager& project, FrameId frame) {
     return distances[distances.size() / 2];
 }
 
-/// How many face points have no detection although there is a free one close by.
-std::ptrdiff_t CountAstray(const VDataManager& project, FrameId frame, double spacing) {
+/// Where markers are taken for their neighbours, those at the edge lose theirs: they have no
+/// detection, although there is a free one close by.
+bool AreMarkersConfused(const VDataManager& project, FrameId frame, double spacing) {
+    constexpr int kFewest = 2;  // A pupil can pass for one that is hidden.
     std::map<PointId, VPoint3DData> points;
     project.GetPoints3DForFrame(GlobalStructureId, frame, points, /*withHeadBar=*/false);
     std::vector<TVector3> lost;
     for (const auto& [point, data] : points) {
         if (data.Type == kPredictedPointType) lost.push_back(data.Point);
     }
-    if (lost.empty()) return 0;
+    if (lost.size() < kFewest) return false;
     const std::vector<TVector3> free = FindPlaces(project, frame, lost, /*i_OnlyFree=*/true);
-    return std::ranges::count_if(lost, [&](const TVector3& point) {
+    const auto hasFreePlace = [&](const TVector3& point) {
         return std::ranges::any_of(
             free, [&](const TVector3& place) { return Distance(point, place) < spacing; });
-    });
+    };
+    return std::ranges::count_if(lost, hasFreePlace) >= kFewest;
 }
 
-/// Where markers are taken for their neighbours, those at the edge lose theirs.
 void WarnOfConfusedMarkers(const VDataManager& project, FrameId reference, const auto& frames) {
     const double spacing = SpacingOfMarkers(project, reference);
     for (const FrameId frame : frames) {
-        if (CountAstray(project, frame, spacing) < 2) continue;
+        if (!AreMarkersConfused(project, frame, spacing)) continue;
         VANTRACE_WARN("Fenra",
                       "Tracking | Markers were taken for their neighbours, first at frame [%d]. "
                       "If the face moves fast, raise TrackingParameters.TrackingDistance.",
@@ -239,6 +241,7 @@ bool VOnlineTracker::TrackForwards(tmv_progress progress, const VTrackingPass& p
     VImageFeed feed(*m_DataManager, frames, m_DataManager->GetSensorIds(), *m_BlobDetector,
                     lacksBlobs);
     std::optional<TSensorImages> images = TakeImages(feed, frames.front());
+    const double spacing = SpacingOfMarkers(*m_DataManager, frames.front());
     for (std::size_t index = begin; index < end; ++index) {
         if (progress.is_cancelled()) return false;
         const FrameId frame = pass.m_Frames[index];
@@ -257,6 +260,15 @@ bool VOnlineTracker::TrackForwards(tmv_progress progress, const VTrackingPass& p
         VFrameTracker tracker(m_DataManager, *m_BlobMatcher, *m_TPSPredictor, *m_OutlierRejection,
                               pass, index, *images, *previous);
         if (!tracker.Run()) return false;
+        const bool mayRetry = !pass.m_IsSecondPass && !pass.m_TrackSubset && !pass.m_SameGroupOnly;
+        if (mayRetry && AreMarkersConfused(*m_DataManager, frame, spacing)) {
+            tracker.TakeBackFace();
+            VTrackingPass wholeFace = pass;
+            wholeFace.m_SameGroupOnly = true;
+            VFrameTracker again(m_DataManager, *m_BlobMatcher, *m_TPSPredictor, *m_OutlierRejection,
+                                wholeFace, index, *images, *previous);
+            if (!again.Run()) return false;
+        }
         ++m_NumFramesTracked;
     }
     return true;

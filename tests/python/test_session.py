@@ -70,7 +70,7 @@ class Session(harness.TestCase):
         self.assertGreaterEqual(np.isfinite(errors).mean(), 0.99)
         self.assertLessEqual(np.sqrt(np.nanmean(errors**2)), 0.3)
 
-    def test_a_face_that_moves_fast_is_followed_or_a_warning_tells(self):
+    def test_a_face_that_moves_fast_is_followed(self):
         """It turns back between two pictures, from where dots lead further than they then move."""
         folder, moments = self.folder / "fast", range(0, 24, 4)
         folder.mkdir()
@@ -79,23 +79,16 @@ class Session(harness.TestCase):
             pictures = [self.rig.render(camera, moment)[0] for moment in moments]
             write_capture(folder / f"{camera.channel}.vesk", take, pictures.__getitem__)
 
-        def track(**settings):
+        for distance in (35, 25):  # the default; and less than the dots move
             with harness.captured(harness.STDERR) as log, mock.patch.dict(
-                capture_session.SETTINGS, settings
+                capture_session.SETTINGS, {"TrackingParameters.TrackingDistance": distance}
             ):
                 capture_session.process(sorted(folder.glob("*.vesk")), self.rom, folder)
             c3d = C3D(folder / "take.c3d")
             exported = c3d.points[:, [c3d.labels().index(f"Face:{name}") for name in self.names]]
             errors = exported - [self.rig.positions(moment) for moment in moments]
-            return np.linalg.norm(errors, axis=2).max(), "taken for their neighbours" in log.text
-
-        error, is_warned = track()
-        self.assertLessEqual(error, 3)
-        self.assertFalse(is_warned)
-        for distance in (15, 25):
-            error, is_warned = track(**{"TrackingParameters.TrackingDistance": distance})
-            self.assertGreater(error, 3)
-            self.assertTrue(is_warned)
+            self.assertLessEqual(np.linalg.norm(errors, axis=2).max(), 3)
+            self.assertNotIn("taken for their neighbours", log.text)
 
     def test_a_detector_setting_that_comes_too_late_warns(self):
         project = FenraProcess()
