@@ -23,9 +23,8 @@ void tic_split_channels(const tic_colour_image& src, tic_grey_image& first, tic_
 void tic_merge_channels(const tic_grey_image& first, const tic_grey_image& second,
                         const tic_grey_image& third, tic_colour_image& dst);
 
-/// Whether neighbouring rows differ more than rows of one field do. Those of a progressive picture
-/// differ half as much, those of mere noise equally, and those of an interlaced one that moves,
-/// more.
+/// Whether the rows of a frame come in turn from two pictures, between which the view has moved by
+/// a pixel or more. Stripes, noise and fixed text do not count as motion.
 bool tic_shows_two_fields(const tic_grey_image& frame);
 
 /// Copies one field, and rebuilds every row of the other from its neighbours.

@@ -1,3 +1,7 @@
+#include <Eigen/Cholesky>
+#include <algorithm>
+#include <array>
+
 #include "libs/imagecore/ops/Operands.h"
 #include "libs/imagecore/ops/tic_convert.h"
 #include "libs/imagecore/primitives/tic_ipp_arithmetic.h"
@@ -13,6 +17,68 @@ void interpolate_rows(const tic_image_base& image, int first, int count) {
                                       count, 2 * image.stride());
     };
     tic_ipp_check(tic_ipp::add_scaled(field(first - 1), field(first + 1), field(first), 1));
+}
+
+// Fields are compared by their differences along the rows, which horizontal stripes do not have.
+
+/// Whether neighbouring rows differ more than those of one field do, as after a fast motion. Those
+/// of a progressive picture differ half as much, and those of mere noise equally.
+bool rows_alternate(const tic_grey_image& frame) {
+    std::int64_t between_fields = 0, within_field = 0;
+    for (int y = 2; y + 2 < frame.height(); ++y) {
+        const std::uint8_t* rows[5];
+        for (int i = 0; i < 5; ++i) rows[i] = frame.row(y - 2 + i);
+        int near = 0, far = 0;
+        for (int x = 0; x + 2 < frame.width(); ++x) {
+            const auto slope = [x](const std::uint8_t* row) { return row[x + 2] - row[x]; };
+            const int here = 2 * slope(rows[2]);
+            near += std::abs(here - slope(rows[1]) - slope(rows[3]));
+            far += std::abs(here - slope(rows[0]) - slope(rows[4]));
+        }
+        between_fields += near;
+        within_field += far;
+    }
+    return between_fields > 1.05 * within_field;
+}
+
+/// How many pixels one field has moved against the other, where that is a few at most: a step of
+/// Lucas and Kanade's method in each ninth of the frame, and the median of their lengths.
+double field_motion(const tic_grey_image& frame) {
+    constexpr int kParts = 3;
+    constexpr double kFaint = 4;  // the squared steepness of what may be mere traces of coding
+    const int width = frame.width() / 2 - 1, height = frame.height() / 4 - 1;
+    if (width < 3 * kParts || height < 3 * kParts) return 0;
+
+    // Of two columns by four rows. Both fields are centred on the same row.
+    Eigen::ArrayXXf mean(width, height), change(width, height);
+    for (int y = 0; y < height; ++y) {
+        const std::uint8_t* rows[5];
+        for (int i = 0; i < 5; ++i) rows[i] = frame.row(4 * y + i);
+        for (int x = 0; x < width; ++x) {
+            const auto slope = [x](const std::uint8_t* row) { return row[2 * x + 2] - row[2 * x]; };
+            const int even = slope(rows[0]) + 2 * slope(rows[2]) + slope(rows[4]);
+            const int odd = 2 * (slope(rows[1]) + slope(rows[3]));
+            mean(x, y) = even + odd;
+            change(x, y) = 2 * (odd - even);
+        }
+    }
+
+    std::array<double, kParts * kParts> lengths;
+    for (int part = 0; part < kParts * kParts; ++part) {
+        const int w = width / kParts - 2, h = height / kParts - 2;
+        const int x = part % kParts * (w + 2) + 1, y = part / kParts * (h + 2) + 1;
+        // By pixels of the frame.
+        const auto along = (mean.block(x + 1, y, w, h) - mean.block(x - 1, y, w, h)) / 4;
+        const auto down = (mean.block(x, y + 1, w, h) - mean.block(x, y - 1, w, h)) / 8;
+        const auto moved = change.block(x, y, w, h);
+        const double shared = (along * down).sum();
+        const Eigen::Matrix2d normal{{(along.square() + kFaint).sum(), shared},
+                                     {shared, (down.square() + kFaint).sum()}};
+        const Eigen::Vector2d side((along * moved).sum(), (down * moved).sum());
+        lengths[part] = normal.ldlt().solve(side).norm();
+    }
+    std::ranges::nth_element(lengths, lengths.begin() + lengths.size() / 2);
+    return lengths[lengths.size() / 2];
 }
 
 }  // namespace
@@ -35,20 +101,6 @@ void tic_deinterlace(const tic_grey_image& src, bool keep_even, tic_grey_image& 
 }
 
 bool tic_shows_two_fields(const tic_grey_image& frame) {
-    std::int64_t betweenFields = 0, withinField = 0;
-    for (int y = 2; y + 2 < frame.height(); ++y) {
-        const auto* above = frame.row(y - 1);
-        const auto* line = frame.row(y);
-        const auto* below = frame.row(y + 1);
-        const auto* farAbove = frame.row(y - 2);
-        const auto* farBelow = frame.row(y + 2);
-        int near = 0, far = 0;
-        for (int x = 0; x < frame.width(); ++x) {
-            near += std::abs(2 * line[x] - above[x] - below[x]);
-            far += std::abs(2 * line[x] - farAbove[x] - farBelow[x]);
-        }
-        betweenFields += near;
-        withinField += far;
-    }
-    return betweenFields > 1.05 * withinField;
+    constexpr double kLeastMotion = 0.6;  // Less harms a picture less than the loss of a field.
+    return rows_alternate(frame) || field_motion(frame) > kLeastMotion;
 }

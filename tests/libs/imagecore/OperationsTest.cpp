@@ -1,3 +1,5 @@
+#include <random>
+
 #include "libs/imagecore/ops/tic_accumulators.h"
 #include "libs/imagecore/ops/tic_convert.h"
 #include "libs/imagecore/ops/tic_crop.h"
@@ -164,6 +166,31 @@ TEST(Deinterlacing, TheCopyHoldsNothingOfTheOtherField) {
     EXPECT_THAT(elements(field), Each(200));
     frame.deinterlace(true);
     EXPECT_THAT(elements(frame), ElementsAre(0, 5, 10, 16, 21, 26, 30, 230, 40, 240));
+}
+
+TEST(Deinterlacing, IsForFramesWhoseFieldsHaveMovedApart) {
+    const tic_grey_image scene = greyPhotograph("graf1.png");
+    // The odd rows come from a picture that is `right` and `down` pixels away.
+    const auto showsTwoFields = [&](int right, int down, int stripes, int noise) {
+        std::minstd_rand random(1);
+        tic_grey_image frame(640, 480);
+        for (int y = 0; y < frame.height(); ++y) {
+            const int dx = y % 2 * right, dy = y % 2 * down;
+            for (int x = 0; x < frame.width(); ++x) {
+                const int light = scene(80 + x + dx, 80 + y + dy) + (y + dy) % 2 * stripes;
+                frame(x, y) = std::clamp<int>(light + random() % (noise + 1), 0, 255);
+            }
+        }
+        return tic_shows_two_fields(frame);
+    };
+    for (const auto& [stripes, noise] : {std::pair(0, 0), {60, 0}, {0, 30}}) {
+        EXPECT_FALSE(showsTwoFields(0, 0, stripes, noise));
+        for (const auto& [right, down] : {std::pair(1, 0), {0, 1}, {-1, -2}, {4, 1}, {15, 0}}) {
+            EXPECT_TRUE(showsTwoFields(right, down, stripes, noise))
+                << right << ' ' << down << ' ' << stripes << ' ' << noise;
+        }
+    }
+    EXPECT_FALSE(tic_shows_two_fields(scene.view(0, 0, 5, 5)));
 }
 
 TEST(Crops, StayInsideBothImages) {

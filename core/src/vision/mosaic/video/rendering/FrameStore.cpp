@@ -29,8 +29,9 @@ tic_colour_image FrameStore::read(Ticks timestamp) {
     Ticks found = 0;
     if (!m_source.getImageAtTimestamp(timestamp, image, found) || found != timestamp) return {};
     tic_colour_image frame = copyAsBGR(*image);
-    const tic_grey_image samples(3 * frame.width(), frame.height(), frame.data(), frame.stride());
-    if (tic_shows_two_fields(samples)) frame.deinterlace(true);
+    tic_grey_image grey;
+    copyAsGrey(*image, grey);
+    if (tic_shows_two_fields(grey)) frame.deinterlace(true);
     return frame;
 }
 
