@@ -13,6 +13,10 @@ constexpr double kLongestGap = 1.0;
 constexpr double kLongestInterval = 5.0;
 constexpr double kNotableGap = 0.5;
 
+/// How far a step from frame to frame may err, in pixels at the working resolution. Over sharp
+/// pictures it is less than 0.6, and up to 4 where compression or noise hide the ground.
+constexpr double kStepError = 0.8;
+
 /// Reads the frames that can be told apart by their timestamps, in order.
 class FrameCursor {
 public:
@@ -98,11 +102,21 @@ public:
             m_state = EState::NoFrame;
             return;
         }
+        // The steps' errors add up like a random walk.
+        const double difference = largestShift(*H, m_accumulated);
+        if (difference > kStepError * std::sqrt(m_steps)) {
+            m_doubts.emplace(difference * m_matching.Scale(), m_keyFrame.timestamp);
+        }
         m_output.add(m_keyFrame.timestamp, m_previous.timestamp,
                      normalised(rescaled(*H, m_matching.Scale())));
         m_keyFrame = m_previous;
         m_accumulated.setIdentity();
+        m_steps = 0;
     }
+
+    /// The key frames whose match with the next one is contradicted by the frames between them, by
+    /// the pixels at stake.
+    const std::multimap<double, Ticks>& doubts() const { return m_doubts; }
 
 private:
     enum class EState { NoFrame, FirstFrame, Tracking };
@@ -121,6 +135,7 @@ private:
         m_state = EState::FirstFrame;
         m_keyFrame = m_previous = frame;
         m_accumulated.setIdentity();
+        m_steps = 0;
     }
 
     void advance(const PreparedFrame& frame, const Homography& step) {
@@ -128,6 +143,7 @@ private:
         m_previous = frame;
         m_lost.clear();
         m_accumulated = normalised(step * m_accumulated);
+        ++m_steps;
         if (secondsBetween(m_keyFrame, frame) > kLongestInterval ||
             likeness(m_accumulated) < m_leastOverlap) {
             closeInterval();
@@ -142,16 +158,27 @@ private:
         return FrameOverlap(H, area) * std::min(growth, 1 / growth);
     }
 
+    /// Between where two maps take a corner of the active area.
+    double largestShift(const Homography& one, const Homography& other) const {
+        const auto a = MappedFrame(one, m_matching.ScaledActiveArea()).corners();
+        const auto b = MappedFrame(other, m_matching.ScaledActiveArea()).corners();
+        double largest = 0;
+        for (int i = 0; i < std::ssize(a); ++i) largest = std::max(largest, (a[i] - b[i]).norm());
+        return largest;
+    }
+
     const MatchingBase& m_matching;
     double m_ticksPerSecond;
     double m_leastOverlap;
     VTrackingData& m_output;
+    std::multimap<double, Ticks> m_doubts;
 
     EState m_state = EState::NoFrame;
     PreparedFrame m_keyFrame;
     PreparedFrame m_previous;           ///< The last good frame.
     std::vector<PreparedFrame> m_lost;  ///< Those since.
     Homography m_accumulated;           ///< From the key frame to that one.
+    int m_steps = 0;                    ///< In `m_accumulated`.
 };
 
 class VMotionTracker final : public VMatchingAlgo<IMotionTracker> {
@@ -227,6 +254,12 @@ private:
         if (passedOver > 0) log() << "Left out " << passedOver << " frames of another size\n";
         if (frames.outOfOrder() > 0) {
             log() << "Left out " << frames.outOfOrder() << " frames with timestamps out of order\n";
+        }
+        if (!chain.doubts().empty()) {
+            const auto& [pixels, keyFrame] = *chain.doubts().rbegin();
+            log() << "Uncertain: key frames that show too little detail (" << chain.doubts().size()
+                  << "). The one at " << timeOf(keyFrame) << "s may lie " << std::lround(pixels)
+                  << " pixels off\n";
         }
         return ESuccess;
     }

@@ -1,5 +1,6 @@
 #include <Eigen/LU>
 #include <filesystem>
+#include <random>
 
 #include "core/src/vision/mosaic/video/layout/GraphUtils.h"
 #include "core/src/vision/mosaic/video/support/ServerSideImage.h"
@@ -153,6 +154,31 @@ TEST(MotionTracker, NamesTheFramesThatNoOthersMatch) {
     ASSERT_EQ(recorder.run(*tracker), ESuccess);
     EXPECT_EQ(recorder.lines.back(),
               "MotionTracker: Left out 15 frames after 0.9s, which match no others");
+}
+
+TEST(MotionTracker, SaysWhereTooLittleDetailMisleadsIt) {
+    for (const bool isDark : {false, true}) {
+        Pan pan(60, Pan::straight(2));
+        std::minstd_rand random(1);
+        pan.retouch = [&](int, Image& image) {
+            if (!isDark) return;
+            for (int y = 0; y < Pan::kHeight; ++y) {
+                std::uint8_t* row = image.getBaseAddress() + y * image.getStride();
+                for (int i = 0; i < 3 * Pan::kWidth; ++i) row[i] = row[i] / 20 + random() % 11;
+            }
+        };
+        TarrowMovieSource movie(pan);
+        Recorder recorder;
+        const Owned<IMotionTracker> tracker(createMotionTracker());
+        tracker->setMovieSource(&movie);
+        tracker->setActiveArea(kArea);
+        tracker->setFrameStep(1);
+        ASSERT_EQ(recorder.run(*tracker), ESuccess);
+        const auto isWarning = [](const std::string& line) {
+            return line.find("Uncertain") != line.npos;
+        };
+        EXPECT_EQ(std::ranges::any_of(recorder.lines, isWarning), isDark);
+    }
 }
 
 TEST(MotionTracker, PassesOverADamagedTimestampButFollowsALeap) {
