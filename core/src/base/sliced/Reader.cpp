@@ -31,14 +31,14 @@ void Reader::follow() {
     _slices.refresh();
     if (!_open.file || (!_isRemoved && _slices.identity(_slice.number) == _open.identity)) return;
 
+    const std::string previousFirst = std::exchange(_identityOfFirst, _slices.identity(0));
     unsigned int end = _slice.number + 1 + kStepsUp;
     while (end > 0 && _slices.identity(end - 1) != _open.identity) --end;
     _isRemoved = end == 0;
     if (!_isRemoved) {
         _slice.number = end - 1;
-        _open.identityOfFirst = _slices.identity(0);
         _open.identityOfNext = _slices.identity(end);
-    } else if (_slices.identity(0) != _open.identityOfFirst) {
+    } else if (_identityOfFirst != previousFirst) {
         _slice.number = 0;  // The oldest go first, so all before it have gone too.
     }
     _slice.start = 0;
@@ -55,13 +55,13 @@ int Reader::read(unsigned char* data, int length) {
     }
     int total = readSlice(data, length);
     while (total < length && !std::ferror(_open.file.get())) {
-        if (!_next.file) _next = openNext();
-        if (!_next.file) break;
-        // The writer may have added to this slice just before it started the next.
-        total += readSlice(data + total, length - total);
-        if (total == length || std::ferror(_open.file.get())) break;
-
-        follow();
+        if (!_next.file) {
+            _next = openNext();
+            if (!_next.file) break;
+            // The writer may have added to this slice just before it started the next.
+            total += readSlice(data + total, length - total);
+            if (total == length || std::ferror(_open.file.get())) break;
+        }
         take(std::exchange(_next, {}), {nextNumber(), offset()});
         total += readSlice(data + total, length - total);
     }
@@ -87,8 +87,7 @@ Reader::OpenSlice Reader::openSlice(unsigned int number) const {
     const std::string path = _slices.path(number);
     // Only a regular file: a pipe that a master file names would block for ever.
     files::File file = files::length(path) ? files::open(path, "r") : nullptr;
-    return {_slices.identity(number, file), _slices.identity(0), _slices.identity(number + 1),
-            std::move(file)};
+    return {_slices.identity(number, file), _slices.identity(number + 1), std::move(file)};
 }
 
 void Reader::take(OpenSlice open, Slice slice) {
@@ -183,6 +182,7 @@ bool Reader::walkBackward(Slice from, Offset distance, Boundary boundary) {
 }
 
 bool Reader::enter(Slice slice, Offset position) {
+    _identityOfFirst = _slices.identity(0);
     take(openSlice(slice.number), slice);
     return _open.file && moveWithinSlice(position);
 }

@@ -37,9 +37,7 @@ private:
     };
     struct OpenSlice {
         std::string identity;
-        /// Those of slice 0 and of the slice after this one, when this one was last found.
-        std::string identityOfFirst;
-        std::string identityOfNext;
+        std::string identityOfNext;  ///< Of the slice after this one, when this one was last found.
         files::File file = nullptr;  ///< Null when there is no such slice.
     };
     /// Which slice gets a position that lies between two.
@@ -58,6 +56,7 @@ private:
     SliceList _slices;
     OpenSlice _open;
     OpenSlice _next;  ///< Held early, since a player that began with the oldest slice stays there.
+    std::string _identityOfFirst;  ///< Of slice 0, when `_open` was last looked for.
     bool _isRemoved = false;  ///< `_open` is no longer listed, and `_slice` is the one after it.
     Slice _slice;
     Offset _sliceOffset = 0;
