@@ -5,6 +5,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 
 #include "quarnel/Export.h"
@@ -136,6 +137,10 @@ private:
     /// Runs `work` on the archive's annotations under their lock; false when they cannot be loaded.
     template <class Work>
     bool withArchive(const ArchiveID& archiveID, Work work);
+    /// Gives the annotation's ID; nothing when it fails.
+    std::optional<unsigned int> add(const ArchiveID& archiveID, AnnotationAction::EventEnum event,
+                                    unsigned long long offset, const Annotation& annotation,
+                                    const std::string& payloadText = "");
     /// Null when there is no such archive. Its annotations may not be loaded yet.
     std::shared_ptr<ArchiveAnnotations> getArchive(const ArchiveID& archiveID);
     std::shared_ptr<ArchiveAnnotations> getArchive(const ArchiveInformation& archive);

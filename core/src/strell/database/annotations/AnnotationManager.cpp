@@ -142,39 +142,46 @@ bool AnnotationManager::refreshAnnotationActions(const ArchiveID& archiveID) {
 
 // Adding
 
-bool AnnotationManager::create(Annotation& annotation, const ArchiveID& archiveID,
-                               unsigned long long offset, const std::string& payloadText) {
-    return withArchive(archiveID, [&](ArchiveAnnotations& archive) {
-        Annotation numbered = annotation;
-        numbered.setID(archive.takeNextAnnotationID());
-        if (!archive.add(AnnotationAction::CREATE, offset, numbered, payloadText)) return false;
-        annotation.setID(numbered.getID());
+std::optional<unsigned int> AnnotationManager::add(const ArchiveID& archiveID,
+                                                   AnnotationAction::EventEnum event,
+                                                   unsigned long long offset,
+                                                   const Annotation& annotation,
+                                                   const std::string& payloadText) {
+    const auto archive = getArchive(archiveID);
+    if (!archive) return std::nullopt;
+    // Slices may go while this waits for the archive's annotations.
+    const auto start = archive->cuts().start();
+    const auto position = start + std::min(offset, AnnotationLog::kEnd - start);
+    std::optional<unsigned int> id;
+    withArchive(archiveID, [&](ArchiveAnnotations& ready) {
+        id = ready.add(event, position, annotation, payloadText);
         return true;
     });
+    return id;
+}
+
+bool AnnotationManager::create(Annotation& annotation, const ArchiveID& archiveID,
+                               unsigned long long offset, const std::string& payloadText) {
+    const auto id = add(archiveID, AnnotationAction::CREATE, offset, annotation, payloadText);
+    if (id) annotation.setID(*id);
+    return id.has_value();
 }
 
 bool AnnotationManager::move(const ArchiveID& archiveID, unsigned long long offset,
                              unsigned int annotationID, const Point<int>& position) {
-    return withArchive(archiveID, [&](ArchiveAnnotations& archive) {
-        return archive.add(AnnotationAction::MOVE, offset,
-                           Annotation(annotationID, 0, nullptr, "", position, 0));
-    });
+    const Annotation moved(annotationID, 0, nullptr, "", position, 0);
+    return add(archiveID, AnnotationAction::MOVE, offset, moved).has_value();
 }
 
 bool AnnotationManager::modify(const ArchiveID& archiveID, unsigned long long offset,
                                const Annotation& annotation, const std::string& payloadText) {
-    return withArchive(archiveID, [&](ArchiveAnnotations& archive) {
-        return archive.add(AnnotationAction::MODIFY, offset, annotation, payloadText);
-    });
+    return add(archiveID, AnnotationAction::MODIFY, offset, annotation, payloadText).has_value();
 }
 
 bool AnnotationManager::clear(const Annotation& annotation, const ArchiveID& archiveID,
                               unsigned long long offset) {
-    return withArchive(archiveID, [&](ArchiveAnnotations& archive) {
-        return archive.add(
-            AnnotationAction::CLEAR, offset,
-            Annotation(annotation.getID(), 0, nullptr, annotation.getAuthor(), {}, 0));
-    });
+    const Annotation cleared(annotation.getID(), 0, nullptr, annotation.getAuthor(), {}, 0);
+    return add(archiveID, AnnotationAction::CLEAR, offset, cleared).has_value();
 }
 
 bool AnnotationManager::handleCommand(Command& command) {
@@ -189,14 +196,9 @@ bool AnnotationManager::handleCommand(Command& command) {
 
     AnnotationRequest request;
     if (!request.read(*command.getPayload(), *_server)) return false;
-    const bool isDone =
-        request.event == AnnotationAction::CREATE
-            ? create(request.annotation, request.archiveID, request.offset, request.payloadText)
-            : withArchive(request.archiveID, [&](ArchiveAnnotations& archive) {
-                  return archive.add(request.event, request.offset, request.annotation);
-              });
-    return isDone &&
-           BufferSerializer(command.getReply()->getPayload()).serialize(request.annotation.getID());
+    const auto id = add(request.archiveID, request.event, request.offset, request.annotation,
+                        request.payloadText);
+    return id && BufferSerializer(command.getReply()->getPayload()).serialize(*id);
 }
 
 // Replaying

@@ -80,34 +80,34 @@ bool ArchiveAnnotations::isAllowed(AnnotationAction::EventEnum event, Offset off
     return event == AnnotationAction::CLEAR ? offset <= end : offset < end;
 }
 
-bool ArchiveAnnotations::add(AnnotationAction::EventEnum event, Offset offset,
-                             const Annotation& annotation, const std::string& payloadText) {
+std::optional<unsigned int> ArchiveAnnotations::add(AnnotationAction::EventEnum event,
+                                                    Offset position, const Annotation& annotation,
+                                                    const std::string& payloadText) {
+    const auto offsetAfter = [&](std::size_t cuts) {
+        return position - std::min(position, _cuts.startAfter(cuts));
+    };
     std::unique_lock logLock(_logMutex);
     followInLog();
-    if (!isAllowed(event, offset, annotation.getID())) return false;
-    // The table has yet to move this action too.
-    Offset tableOffset = offset;
-    for (const Arrear& arrear : _arrears) tableOffset += arrear.length;
-    const std::size_t followedCuts = _arrears.size();
+    if (!isAllowed(event, offsetAfter(_arrears.size()), annotation.getID())) return std::nullopt;
     logLock.unlock();
 
-    auto action = AnnotationAction::make(event, tableOffset, annotation);
-    if (!action) return false;
+    // The table has yet to move this action too.
+    auto action = AnnotationAction::make(event, offsetAfter(0), annotation);
+    if (!action) return std::nullopt;
 
     // Without a buffer there would be no payload row, and the action would not load again.
     Annotation& stored = *action->getAnnotation();
+    if (event == AnnotationAction::CREATE) stored.setID(_nextAnnotationID++);
+    const unsigned int id = stored.getID();
     const bool hasContent = event == AnnotationAction::CREATE || event == AnnotationAction::MODIFY;
     if (hasContent && !stored.getPayload()) stored.setPayload(new Buffer);
 
-    if (!_table.insert(_archiveID, action.get(), _payloadStore(), payloadText)) return false;
+    if (!_table.insert(_archiveID, action.get(), _payloadStore(), payloadText)) return std::nullopt;
     logLock.lock();
     // The log may have followed another cut since.
-    for (auto cut = std::next(_arrears.begin(), followedCuts); cut != _arrears.end(); ++cut) {
-        offset -= std::min(offset, cut->length);
-    }
-    action->setOffset(offset);
+    action->setOffset(offsetAfter(_arrears.size()));
     _log.add(std::move(action));
-    return true;
+    return id;
 }
 
 bool ArchiveAnnotations::remove(const std::function<Keys(const AnnotationLog&)>& choose) {
@@ -143,21 +143,19 @@ ArchiveAnnotations::Restart ArchiveAnnotations::restartAt(Offset cut, unsigned i
     Restart restart;
     auto keys = _log.historyOf(id);
     if (auto state = _log.stateOf(id, cut); state && state->getOffset() < cut) {
-        const AnnotationLog::Key creation = _log.lifetimeOf(id)->creation;
-        restart.previousOffset = state->getOffset();
-        const bool isModified = std::ranges::any_of(keys, [&](const auto& key) {
-            return _log.offsetOf(key) <= cut &&
-                   _log.at(key).getEventID() == AnnotationAction::MODIFY;
-        });
-        restart.hasNewPayload = isModified || creation.number == 0;
+        AnnotationLog::Key content = _log.lifetimeOf(id)->creation;
+        for (const auto& key : keys) {
+            const bool isModify = _log.at(key).getEventID() == AnnotationAction::MODIFY;
+            if (isModify && _log.offsetOf(key) <= cut) content = std::max(content, key);
+        }
         state->setEventID(AnnotationAction::CREATE);
+        state->setNumber(content.number);
+        state->setOffset(_log.offsetOf(content));
         restart.creation = state->clone();
-        // Until the table is shifted, an action lies where its payload does.
-        if (restart.hasNewPayload) restart.creation->setOffset(cut);
         state->setOffset(cut);
-        _log.take(creation);
+        _log.take(content);
         _log.add(std::move(state));
-        std::erase(keys, creation);
+        std::erase(keys, content);
     }
     for (const auto& key : keys) {
         if (_log.offsetOf(key) < cut) restart.past.push_back(_log.take(key));
@@ -197,43 +195,46 @@ bool ArchiveAnnotations::reduce(Arrear& arrear) {
     const bool isLast = arrear.restarts.empty();
     const auto portion =
         arrear.restarts.end() - std::min(kRestartsAtOnce, std::ssize(arrear.restarts));
+    const std::span<const Restart> restarts(portion, arrear.restarts.end());
+    const auto shift = [&] { return shiftTable(length); };
+    const auto writeWith = [&](AnnotationPayloadArchive* payloadStore) {
+        return _table.transact([&] { return write(restarts, payloadStore); });
+    };
     // Until the last step, a killed server leaves a table that describes the rest as well as
-    // before.
-    if (_table.transact([&] {
-            return isLast ? shiftTable(length) : write({portion, arrear.restarts.end()});
-        })) {
-        arrear.restarts.erase(portion, arrear.restarts.end());
-        if (!isLast) return true;
-        const std::lock_guard lock(_logMutex);
-        _arrears.pop_front();
-        _cuts.finish();
-        return true;
+    // before. When a step fails, the connection may have been lost after all was done, or a payload
+    // store refuse its part, which then stays behind.
+    const bool isDone =
+        isLast ? _table.transact(shift) || hasTableFollowed() || shift() || hasTableFollowed()
+               : writeWith(_payloadStore()) || writeWith(nullptr);
+    if (!isDone) {
+        _isInDoubt = true;
+        return failToCut(isLast ? "Failed to adjust AnnotationAction offsets."
+                                : "Failed to update AnnotationAction");
     }
-    failToCut("Failed to update AnnotationAction");
-
-    // The connection may have been lost when all was done, or a payload store refuse its part.
-    // Annotations may keep their history in the lost part, all of which then lies at offset 0.
-    _isInDoubt = true;
-    const bool isShifted = hasTableFollowed() || shiftTable(length) || hasTableFollowed() ||
-                           failToCut("Failed to adjust AnnotationAction offsets.");
-    return load() && isShifted;
+    arrear.restarts.erase(portion, arrear.restarts.end());
+    if (!isLast) return true;
+    const std::lock_guard lock(_logMutex);
+    _arrears.pop_front();
+    _cuts.finish();
+    return true;
 }
 
-bool ArchiveAnnotations::write(std::span<const Restart> restarts) {
+bool ArchiveAnnotations::write(std::span<const Restart> restarts,
+                               AnnotationPayloadArchive* payloadStore) {
     std::vector<const AnnotationAction*> changed;
     std::list<AnnotationAction*> past;
     for (const Restart& restart : restarts) {
         for (const auto& action : restart.past) past.push_back(action.get());
         AnnotationAction* const creation = restart.creation.get();
         if (!creation) continue;
-        if (!restart.hasNewPayload) {
+        if (creation->getNumber() != 0) {
             changed.push_back(creation);
-        } else if (!_table.update(_archiveID, creation, restart.previousOffset, _payloadStore())) {
+        } else if (!_table.update(_archiveID, creation, creation->getOffset(), payloadStore)) {
             return false;
         }
     }
     return _table.updateAll(_archiveID, changed) &&
-           _table.removeAll(_archiveID, past, _payloadStore());
+           _table.removeAll(_archiveID, past, payloadStore);
 }
 
 bool ArchiveAnnotations::shiftTable(Offset length) {

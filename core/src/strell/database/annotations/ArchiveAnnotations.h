@@ -53,10 +53,11 @@ public:
 
     // These need the annotations to be ready.
 
-    unsigned int takeNextAnnotationID() { return _nextAnnotationID++; }
-    /// Stores a copy of `annotation`. All but a `CREATE` must lie in its lifetime.
-    bool add(AnnotationAction::EventEnum event, Offset offset, const Annotation& annotation,
-             const std::string& payloadText = "");
+    /// Stores a copy of `annotation` and gives its ID, which is a new one for a `CREATE`. All
+    /// others must lie in its lifetime. `position` is an offset at any time, plus `cuts().start()`
+    /// then.
+    std::optional<unsigned int> add(AnnotationAction::EventEnum event, Offset position,
+                                    const Annotation& annotation, const std::string& payloadText);
     /// The actions leave the log whatever the table says; false when it refused any.
     bool remove(const std::function<Keys(const AnnotationLog&)>& choose);
     /// Has the table follow the cuts. What fails is tried again the next time.
@@ -66,9 +67,9 @@ private:
     /// An annotation that something happened to in a slice that is gone. The offsets are the
     /// table's.
     struct Restart {
-        AnnotationAction::Owner creation;  ///< With its state at the cut; null if it has ended.
-        Offset previousOffset = 0;         ///< Of `creation`.
-        bool hasNewPayload = false;        ///< Which is then written with it.
+        /// With its state at the cut, in place of the action that has its payload; null if it has
+        /// ended.
+        AnnotationAction::Owner creation;
         std::vector<AnnotationAction::Owner> past;  ///< To be removed.
     };
     /// What the table has yet to do for a cut that the log has followed.
@@ -88,7 +89,7 @@ private:
     Arrear* nextArrear();
     /// Writes a portion of it.
     bool reduce(Arrear& arrear);
-    bool write(std::span<const Restart> restarts);
+    bool write(std::span<const Restart> restarts, AnnotationPayloadArchive* payloadStore);
     bool shiftTable(Offset length);
     /// Whether the table has moved for the next cut; a kill or a failure may hide that.
     bool hasTableFollowed();

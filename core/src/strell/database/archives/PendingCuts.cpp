@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <ranges>
 #include <sstream>
 
 #include "core/src/base/files/File.h"
@@ -90,6 +91,13 @@ std::optional<PendingCuts::Cut> PendingCuts::get(std::size_t index) const {
     return index < _cuts.size() ? std::optional(*std::next(_cuts.begin(), index)) : std::nullopt;
 }
 
+unsigned long long PendingCuts::startAfter(std::size_t cuts) const {
+    const std::lock_guard lock(_mutex);
+    unsigned long long start = _finishedLength;
+    for (const Cut& cut : _cuts | std::views::take(cuts)) start += cut.length;
+    return start;
+}
+
 void PendingCuts::noteLastOffset(unsigned long long offset) {
     const std::lock_guard lock(_mutex);
     _cuts.front().lastOffset = offset;
@@ -99,6 +107,7 @@ void PendingCuts::noteLastOffset(unsigned long long offset) {
 void PendingCuts::finish() {
     const std::lock_guard lock(_mutex);
     const std::string slice = _cuts.front().slice;
+    _finishedLength += _cuts.front().length;
     _cuts.pop_front();
     strike(slice);
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <limits>
 #include <list>
 #include <mutex>
 #include <optional>
@@ -33,6 +34,10 @@ public:
 
     /// Counts from the next one that the annotations have to follow.
     std::optional<Cut> get(std::size_t index) const;
+    /// Where the archive begins once that many have been followed, or all of them. It counts from
+    /// a byte that stays the same.
+    unsigned long long startAfter(std::size_t cuts) const;
+    unsigned long long start() const { return startAfter(std::numeric_limits<std::size_t>::max()); }
     void noteLastOffset(unsigned long long offset);
     /// Done with the next one.
     void finish();
@@ -47,6 +52,7 @@ private:
     const std::string _path;
     mutable std::mutex _mutex;
     std::list<Cut> _cuts;
+    unsigned long long _finishedLength = 0;
     bool _isAdding = false;
 };
 

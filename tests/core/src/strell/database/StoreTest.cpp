@@ -269,6 +269,51 @@ TEST_P(Store, AnotherServerFinishesWhatOneLeftOfADroppedSlice) {
     }
 }
 
+TEST_P(Store, AnAnnotationKeepsItsPlaceWhenASliceGoesWhileItWaits) {
+    struct SlowStore : TestStore {
+        using TestStore::TestStore;
+        bool getServiceStorage(ServiceStorage& storage, const std::string& serviceID) override {
+            if (whileLoading) std::exchange(whileLoading, nullptr)();
+            return TestStore::getServiceStorage(storage, serviceID);
+        }
+        std::function<void()> whileLoading;
+    } slow(database, home.path());
+    const Bytes slice(100);
+    ASSERT_TRUE(archive.write(slice.data(), slice.size()) && archive.newSlice());
+    slow.whileLoading = [&] {
+        Offset removed = 0;
+        EXPECT_TRUE(slow.archives.removeArchiveSlice(removed, archive));
+    };
+    Annotation annotation(0, TestStore::kBinary, nullptr, "", {}, 0);
+    ASSERT_TRUE(slow.annotations.create(annotation, id, 150, ""));
+    EXPECT_FALSE(slow.whileLoading);
+    AnnotationManager::Actions actions;
+    ASSERT_TRUE(slow.annotations.getAnnotationActions(id, actions) && actions.size() == 1);
+    EXPECT_EQ(actions.front()->getOffset(), 50u);
+    Action::deallocate(actions);
+}
+
+TEST_P(Store, ADropKeepsTheStateThoughPayloadsCannotFollow) {
+    Buffer payload;
+    Annotation annotation(0, TestStore::kText, &payload, "", {}, 0);
+    ASSERT_TRUE(Payloads::setText(&annotation, "truck") &&
+                store->annotations.create(annotation, id, 10, "") &&
+                store->annotations.modify(id, 20, annotation, "") &&
+                store->annotations.move(id, 90, annotation.getID(), {1, 0}) &&
+                store->annotations.move(id, 50, annotation.getID(), {2, 0}));
+    const Scene before = status(100);
+    const Bytes slice(100);
+    ASSERT_TRUE(archive.write(slice.data(), slice.size()) && archive.newSlice());
+
+    database.shell("ALTER TABLE AnnotationText RENAME TO Away");
+    Offset removed = 0;
+    EXPECT_TRUE(store->archives.removeArchiveSlice(removed, archive));
+    store->annotations.removeAnnotation(id, 99);  // Waits for the tables.
+    database.shell("ALTER TABLE Away RENAME TO AnnotationText");
+    restart();
+    EXPECT_EQ(status(0), before);
+}
+
 TEST_P(Store, OnlyAnActionWhosePayloadIsGoneIsDeleted) {
     Buffer payload;
     Annotation annotation(0, TestStore::kText, &payload, "", {}, 0);
