@@ -23,8 +23,20 @@ Reader::Offset presentLength(const files::File& file) {
 }  // namespace
 
 bool Reader::open() {
-    const bool awaitsFirstSlice = _slices.isListed() && !_slices.contains(0);
-    return awaitsFirstSlice || enter({}, 0);
+    return lookForSlices([&] {
+        const bool awaitsFirstSlice = _slices.isListed() && !_slices.contains(0);
+        return awaitsFirstSlice || enter({}, 0);
+    });
+}
+
+bool Reader::lookForSlices(const std::function<bool()>& look) {
+    // A numbered slice that becomes the first may have been seen before it moved.
+    const auto first = [&] { return _slices.path(0) + _slices.identity(0); };
+    for (std::string before = first();; before = first()) {
+        if (look()) return true;
+        _slices.refresh();
+        if (first() == before) return false;
+    }
 }
 
 void Reader::follow() {
@@ -117,21 +129,35 @@ int Reader::readSlice(unsigned char* data, int length) {
     return static_cast<int>(count);
 }
 
+Reader::Offset Reader::length() {
+    follow();
+    std::vector<Offset> sizes;
+    lookForSlices([&] {
+        sizes = _slices.sizes();
+        return !sizes.empty();
+    });
+    return std::reduce(sizes.begin(), sizes.end());
+}
+
 bool Reader::seekFromBegin(Offset distance) {
     _slices.refresh();
-    if (!_slices.contains(0)) return _slices.isReadable() && distance == 0;
-    return walkForward({}, distance, Boundary::Later);
+    return lookForSlices([&] {
+        if (!_slices.contains(0)) return _slices.isReadable() && distance == 0;
+        return walkForward({}, distance, Boundary::Later);
+    });
 }
 
 bool Reader::seekFromEnd(Offset distance) {
     _slices.refresh();
-    const std::vector<Offset> sizes = _slices.sizes();
-    if (!_slices.isReadable() || sizes.size() < _slices.entries().size()) return false;
-    if (sizes.empty()) return _slices.isListed() && distance == 0;
+    return lookForSlices([&] {
+        const std::vector<Offset> sizes = _slices.sizes();
+        if (!_slices.isReadable() || sizes.size() < _slices.entries().size()) return false;
+        if (sizes.empty()) return _slices.isListed() && distance == 0;
 
-    const Slice pastLast{static_cast<unsigned int>(sizes.size()),
-                         std::reduce(sizes.begin(), sizes.end())};
-    return walkBackward(pastLast, distance, Boundary::Later);
+        const Slice pastLast{static_cast<unsigned int>(sizes.size()),
+                             std::reduce(sizes.begin(), sizes.end())};
+        return walkBackward(pastLast, distance, Boundary::Later);
+    });
 }
 
 bool Reader::seekForward(Offset distance) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "core/src/base/files/File.h"
 #include "core/src/base/sliced/SliceList.h"
 
@@ -21,10 +23,10 @@ public:
     bool seekForward(Offset distance);
     bool seekBackward(Offset distance);
 
-    /// Takes up what has been added and removed since, on which these queries and the offset of
-    /// the present slice depend.
+    /// Of the whole file.
+    Offset length();
+    /// Takes up what has been added and removed since, on which these queries depend.
     void follow();
-    const SliceList& slices() const { return _slices; }
     Offset offset() const { return _slice.start + (_isRemoved ? 0 : _sliceOffset); }
     Offset sliceOffset() const { return _sliceOffset; }
     unsigned int sliceNumber() const { return _slice.number; }
@@ -50,6 +52,8 @@ private:
     void take(OpenSlice open, Slice slice);
     bool enter(Slice slice, Offset position);
     bool moveWithinSlice(Offset position);
+    /// Runs `look` until it succeeds or no first slice has gone meanwhile.
+    bool lookForSlices(const std::function<bool()>& look);
     bool walkForward(Slice from, Offset distance, Boundary boundary);
     bool walkBackward(Slice from, Offset distance, Boundary boundary);
 

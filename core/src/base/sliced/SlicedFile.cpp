@@ -1,6 +1,5 @@
 #include "quarnel/base/SlicedFile.h"
 
-#include <numeric>
 #include <ostream>
 
 #include "core/src/base/sliced/Maintenance.h"
@@ -120,10 +119,8 @@ unsigned long long SlicedFile::getOffset() const {
 }
 
 unsigned long long SlicedFile::getLength() const {
-    if (!_reader) return _writer ? _writer->length() : 0;
-    _reader->follow();
-    const auto sizes = _reader->slices().sizes();
-    return std::reduce(sizes.begin(), sizes.end());
+    if (_reader) return _reader->length();
+    return _writer ? _writer->length() : 0;
 }
 
 unsigned long long SlicedFile::getCurrentSliceOffset() const {

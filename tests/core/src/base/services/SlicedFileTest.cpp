@@ -10,6 +10,7 @@
 #include <filesystem>
 #include <sstream>
 
+#include "core/src/base/sliced/Reader.h"
 #include "quarnel/base/Logger.h"
 #include "tests/support/Mutator.h"
 #include "tests/support/TemporaryDirectory.h"
@@ -178,6 +179,15 @@ TEST_P(EitherLayout, ReaderMissesNothingWhileOldSlicesAreRemoved) {
     EXPECT_TRUE(reader.seek(-10, SlicedFile::CURRENT));
     EXPECT_EQ(read(reader, 99), data.substr(received.size() - 10));
     EXPECT_EQ(log.str(), "");
+}
+
+TEST_P(EitherLayout, OpensThoughTheFirstSliceHasJustGone) {
+    append(name, "abcdefg", 3);
+    const auto layout = sliced::Layout::of(name);
+    sliced::Reader reader(layout);
+    ASSERT_TRUE(file.open(name, SlicedFile::READ) && file.remove(0));
+    EXPECT_TRUE(reader.open());
+    EXPECT_EQ(reader.length(), 4u);
 }
 
 TEST_P(EitherLayout, SlowReaderLogsThatItSkips) {
