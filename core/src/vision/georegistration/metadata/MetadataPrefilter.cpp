@@ -24,6 +24,9 @@ constexpr double kLocationWindow = 1.5;
 constexpr double kAttitudeWindow = 0.5;
 constexpr double kLongestStep = 0.05;
 
+/// Sensors give a new value within so many seconds. One that repeats for longer stands still.
+constexpr double kLongestHold = 2.5;
+
 constexpr double kJumpDegrees = 0.1;
 /// Makes a degree comparable with metres of altitude.
 constexpr double kUnitsPerDegree = 100'000;
@@ -43,9 +46,16 @@ bool areNear(const tnl_vector_3& a, const tnl_vector_3& b) {
 }
 
 template <class Value>
-bool isNews(const Series<Value>& series, const Sample<Value>& sample) {
-    return series.empty() ||
-           (sample.time > series.back().time && sample.value != series.back().value);
+bool repeats(const Series<Value>& series, const Value& value) {
+    return !series.empty() && value == series.back().value;
+}
+
+/// A record that repeats as a whole may be an old one that is held, and tells nothing.
+template <class Value>
+bool isNews(const Series<Value>& series, const Sample<Value>& sample, bool isWholeRepeated) {
+    if (series.empty()) return true;
+    const double seconds = secondsBetween(series.back().time, sample.time);
+    return repeats(series, sample.value) ? !isWholeRepeated && seconds > kLongestHold : seconds > 0;
 }
 
 /// A value, and the seconds from the requested time to its own.
@@ -181,16 +191,18 @@ void MetadataPrefilter::push(const gis::CameraMetadata& md) {
     md.getFOVVertical(fov[1]);
     if (fov_.empty() || time > fov_.back().time) fov_.push_back({time, fov});
 
-    gis::GeoCoordinate location;
-    md.getCameraLocation(location);
-    pushLocation({time, {location.getLatitude(), location.getLongitude(), location.getAltitude()}});
+    gis::GeoCoordinate place;
+    md.getCameraLocation(place);
+    const tnl_vector_3 location(place.getLatitude(), place.getLongitude(), place.getAltitude());
+    tnl_matrix_3x3 attitude;
+    convertToVnlMatrixFixed(attitude, gis::getAttitude(md));
 
-    Sample<tnl_matrix_3x3> attitude{time, tnl_matrix_3x3::Identity()};
-    convertToVnlMatrixFixed(attitude.value, gis::getAttitude(md));
-    if (isNews(rot_, attitude)) rot_.push_back(attitude);
+    const bool isWholeRepeated = repeats(loc_, location) && repeats(rot_, attitude);
+    pushLocation({time, location}, isWholeRepeated);
+    if (isNews(rot_, {time, attitude}, isWholeRepeated)) rot_.push_back({time, attitude});
 }
 
-void MetadataPrefilter::pushLocation(const Sample<tnl_vector_3>& sample) {
+void MetadataPrefilter::pushLocation(const Sample<tnl_vector_3>& sample, bool isWholeRepeated) {
     if (loc_.empty() || areNear(sample.value, loc_.back().value)) {
         jump_.reset();
     } else if (!jump_ || !areNear(sample.value, jump_->value)) {
@@ -203,7 +215,7 @@ void MetadataPrefilter::pushLocation(const Sample<tnl_vector_3>& sample) {
         loc_.push_back(*jump_);
         jump_.reset();
     }
-    if (isNews(loc_, sample)) loc_.push_back(sample);
+    if (isNews(loc_, sample, isWholeRepeated)) loc_.push_back(sample);
 }
 
 bool MetadataPrefilter::canAnswer(std::uint64_t time) const {

@@ -20,8 +20,9 @@ public:
     bool isEmpty() const { return fov_.empty(); }
 
     /// Needs a timestamp, a whole pose and the datum of the records before it. What is not later
-    /// than the last sample is dropped, as is a location or an attitude that repeats it. A location
-    /// that jumps by 0.1 degrees is held back until a later one bears it out.
+    /// than the last sample is dropped, as is a location or an attitude that repeats it, until it
+    /// has stood still for 2.5 s. A location that jumps by 0.1 degrees is held back until a later
+    /// one bears it out.
     void push(const gis::CameraMetadata& md);
     /// On failure `out` holds only the timestamp.
     bool getSample(std::uint64_t time, gis::CameraMetadata& out) const;
@@ -38,7 +39,7 @@ public:
     using Series = std::deque<Sample<Value>>;
 
 private:
-    void pushLocation(const Sample<tnl_vector_3>& sample);
+    void pushLocation(const Sample<tnl_vector_3>& sample, bool isWholeRepeated);
     bool canAnswer(std::uint64_t time) const;
 
     bool clampRequests_ = false;

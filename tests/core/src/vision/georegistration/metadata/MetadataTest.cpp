@@ -152,6 +152,13 @@ TEST_F(PrefilterTest, AHoverOutlastsTheDiscardingAndKeepsItsDatum) {
     EXPECT_EQ(md.getSensorVerticalDatum(), Geodesy::ELLIPSOID);
 }
 
+TEST_F(PrefilterTest, AnAttitudeThatStoodStillDoesNotCreepTowardsTheNextTurn) {
+    fly(0, 40, [](double t) {
+        return Pose{.latitude = 46 + 1e-4 * t, .azimuth = 90 + 30 * std::max(t - 30, 0.0)};
+    });
+    for (const double t : {10, 20, 27}) EXPECT_NEAR(at(t).azimuth, 90, 1e-6) << t;
+}
+
 TEST_F(PrefilterTest, WithoutClampingAnswersOnlyWithinTheSamples) {
     test::RecordedFailures failures;
     gis::CameraMetadata md = Pose{}.record();
