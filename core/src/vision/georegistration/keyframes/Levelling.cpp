@@ -15,6 +15,8 @@ constexpr double kTimescales[] = {4, 8, 16, 32, 64, 128};
 /// In square radians. Differences that sum up to less than 0.1 degrees tell no timescale.
 constexpr double kLeastSquares = 3e-6;
 
+constexpr int kRounds = 5;
+
 struct Curve {
     Eigen::MatrixX3d values;
     double logLikelihood;
@@ -40,6 +42,29 @@ Curve fitCurve(const Eigen::MatrixX3d& values, const Eigen::VectorXd& weights, d
     return {curve, -1.5 * (logDeterminant + weights.sum() * std::log(squares))};
 }
 
+/// How long the tilt holds is not known, so the curve of each timescale counts by its likelihood.
+Eigen::MatrixX3d fitLikelyCurves(const Eigen::MatrixX3d& values, const Eigen::VectorXd& weights) {
+    std::vector<Curve> curves;
+    for (const double timescale : kTimescales)
+        curves.push_back(fitCurve(values, weights, timescale));
+
+    const double best = std::ranges::max(curves, {}, &Curve::logLikelihood).logLikelihood;
+    Eigen::MatrixX3d sum = Eigen::MatrixX3d::Zero(values.rows(), 3);
+    double shares = 0;
+    for (const Curve& curve : curves) {
+        const double share = std::exp(curve.logLikelihood - best);
+        sum += share * curve.values;
+        shares += share;
+    }
+    return sum / shares;
+}
+
+double medianOf(std::vector<double> values) {
+    const auto middle = values.begin() + values.size() / 2;
+    std::ranges::nth_element(values, middle);
+    return *middle;
+}
+
 }  // namespace
 
 void Levelling::add(double seconds, const tnl_matrix_3x3& registered,
@@ -52,46 +77,42 @@ void Levelling::add(double seconds, const tnl_matrix_3x3& registered,
     latest.turn += (turn - latest.turn) / ++latest.count;
 
     while (differences_.front().second <= second - kSecondsKept) differences_.pop_front();
-    followTrend();
+    trend_.clear();
 }
 
 double Levelling::discardFrom(double seconds) {
     const int second = static_cast<int>(std::lround(seconds));
     while (!differences_.empty() && differences_.back().second >= second) differences_.pop_back();
-    if (differences_.empty()) trend_.clear();
+    trend_.clear();
     return second - 0.5;
 }
 
-// How long the tilt holds is not known, so each timescale counts by its likelihood.
+// A difference far off the trend counts little: in quick turns and in damaged records, the received
+// angles are off by much more than their usual noise.
 void Levelling::followTrend() {
     const int first = differences_.front().second;
     const int size = differences_.back().second - first + 1;
-    trend_.assign(size, differences_.front().turn);
-    if (size == 1) return;
-
-    Eigen::MatrixX3d turns = Eigen::MatrixX3d::Zero(size, 3);
+    Eigen::MatrixX3d turns = Eigen::MatrixX3d::Zero(size, 3), trend;
     Eigen::VectorXd weights = Eigen::VectorXd::Zero(size);
     for (const Difference& difference : differences_) {
         turns.row(difference.second - first) = difference.turn.transpose();
         weights[difference.second - first] = 1;
     }
-    std::vector<Curve> curves;
-    for (const double timescale : kTimescales)
-        curves.push_back(fitCurve(turns, weights, timescale));
-
-    const double best = std::ranges::max(curves, {}, &Curve::logLikelihood).logLikelihood;
-    Eigen::MatrixX3d sum = Eigen::MatrixX3d::Zero(size, 3);
-    double shares = 0;
-    for (const Curve& curve : curves) {
-        const double share = std::exp(curve.logLikelihood - best);
-        sum += share * curve.values;
-        shares += share;
+    for (int round = 0; round < kRounds; ++round) {
+        trend = size == 1 ? turns : fitLikelyCurves(turns, weights);
+        std::vector<double> squares;
+        for (const Difference& difference : differences_)
+            squares.push_back((turns - trend).row(difference.second - first).squaredNorm());
+        const double usual = medianOf(squares) + kLeastSquares / squares.size();
+        for (std::size_t i = 0; i < squares.size(); ++i)
+            weights[differences_[i].second - first] = 2 * usual / (usual + squares[i]);
     }
-    for (int i = 0; i < size; ++i) trend_[i] = sum.row(i).transpose() / shares;
+    for (int i = 0; i < size; ++i) trend_.push_back(trend.row(i).transpose());
 }
 
-tnl_matrix_3x3 Levelling::turnAt(double seconds) const {
-    if (trend_.empty()) return tnl_matrix_3x3::Identity();
+tnl_matrix_3x3 Levelling::turnAt(double seconds) {
+    if (differences_.empty()) return tnl_matrix_3x3::Identity();
+    if (trend_.empty()) followTrend();
     const double last = trend_.size() - 1;
     const double place = std::clamp(seconds - differences_.front().second, 0.0, last);
     const tnl_vector_3 &before = trend_[std::floor(place)], &after = trend_[std::ceil(place)];

@@ -22,7 +22,7 @@ public:
 
     /// The turn of the world that levels a registered rotation R to R * turn: the trend of the
     /// differences at that time, or none when there are none.
-    tnl_matrix_3x3 turnAt(double seconds) const;
+    tnl_matrix_3x3 turnAt(double seconds);
 
 private:
     /// What was added within half a second of a whole one.
@@ -34,7 +34,7 @@ private:
     void followTrend();
 
     std::deque<Difference> differences_;
-    std::vector<tnl_vector_3> trend_;  ///< For each second from the first difference on.
+    std::vector<tnl_vector_3> trend_;  ///< For each second of the differences; empty until needed.
 };
 
 }  // namespace quarnel::vision

@@ -39,6 +39,11 @@ TEST(LevellingTest, AveragesForAsLongAsTheTiltHolds) {
     EXPECT_LT(errorOf(0.1, [](double seconds) { return 3 * std::sin(seconds / 10); }), 0.2);
 }
 
+TEST(LevellingTest, PassesOverWhatIsFarOff) {
+    const auto tilt = [](double seconds) { return std::fmod(seconds, 20) == 10 ? 10.0 : 1.0; };
+    EXPECT_LT(errorOf(0.1, tilt), 0.1);
+}
+
 TEST(LevellingTest, LevelsNothingOnceAllIsDiscarded) {
     Levelling levelling;
     levelling.add(7, tnl_matrix_3x3::Identity(), R3x3FromTwistVector(tnl_vector_3(0.1, 0, 0)));
