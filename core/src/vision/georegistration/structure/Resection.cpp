@@ -7,6 +7,7 @@
 #include "core/src/vision/georegistration/structure/SFMEngine.h"
 #include "libs/multiview/estimation/ResectionRANSAC.h"
 #include "libs/multiview/geometry/CameraUtils.h"
+#include "quarnel/gis/DigitalElevationModel.h"
 
 namespace quarnel::vision {
 namespace {
@@ -26,6 +27,22 @@ void setKnownParts(ResectionRANSAC& ransac, const tmv_camera& camera, int parts,
 
 }  // namespace
 
+// Terrain and positions are off as a whole. New landmarks that lay lower or higher than those
+// around them would outvote these when frames are registered.
+double SFMEngine::medianHeightOverTerrain() const {
+    if (landmarks_.empty()) return 0;
+    std::vector<double> heights;
+    for (const Landmark& landmark : landmarks_) {
+        const gis::GeoCoordinate place = settings_.geodesy->convertECEFtoGeodetic(
+            toPoint(landmark.position), gis::Geodesy::GEOID);
+        heights.push_back(place.getAltitude() -
+                          settings_.geodesy->getDigitalElevationModel()->getElevation(place, true));
+    }
+    const auto middle = heights.begin() + heights.size() / 2;
+    std::ranges::nth_element(heights, middle);
+    return *middle;
+}
+
 void SFMEngine::seedLandmarksFromGround(int id) {
     resetStatistics();
     const int index = findKeyIndex(id);
@@ -35,20 +52,28 @@ void SFMEngine::seedLandmarksFromGround(int id) {
     GeodesyUtils(settings_.geodesy)
         .cameraToMetadata(settings_.imageWidth, settings_.imageHeight, keys_[index].camera,
                           metadata);
+    // Lowers the camera instead of raising the terrain.
+    const double raised = medianHeightOverTerrain();
+    gis::GeoCoordinate location;
+    metadata.getCameraLocation(location);
+    location.setAltitude(location.getAltitude() - raised);
+    metadata.setCameraLocation(location);
     std::vector<Tessel::TrackPoint> points = getFramePoints(id);
     if (points.empty() || !footprint_.update(metadata)) return;
 
     std::erase_if(points, [this](const Tessel::TrackPoint& point) {
         return std::ranges::binary_search(landmarks_, point.id, {}, &Landmark::id);
     });
-    createLandmarksFromGround(points);
+    createLandmarksFromGround(points, raised);
 }
 
-void SFMEngine::createLandmarksFromGround(const std::vector<Tessel::TrackPoint>& candidates) {
+void SFMEngine::createLandmarksFromGround(const std::vector<Tessel::TrackPoint>& candidates,
+                                          double raised) {
     const Size size(settings_.imageWidth, settings_.imageHeight);
     for (const Tessel::TrackPoint& point : candidates) {
         gis::GeoCoordinate ground;
         if (!footprint_.imageToGround(ground, size, Point<double>(point.x, point.y))) continue;
+        ground.setAltitude(ground.getAltitude() + raised);
         const Point<double> position =
             settings_.geodesy->convertGeodeticToECEF(ground, footprint_.getVerticalDatum());
         landmarks_.push_back({point.id, toVector(position)});

@@ -163,7 +163,9 @@ private:
     std::vector<Match> matchLandmarksToFramePoints(const Inliers& inliers, int id) const;
 
     // Resection.cpp
-    void createLandmarksFromGround(const std::vector<Tessel::TrackPoint>& candidates);
+    double medianHeightOverTerrain() const;
+    void createLandmarksFromGround(const std::vector<Tessel::TrackPoint>& candidates,
+                                   double raised);
     bool resect(Key& key);
     tnl_matrix_3x3 defaultIntrinsics() const;
 

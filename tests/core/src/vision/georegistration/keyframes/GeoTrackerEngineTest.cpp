@@ -161,14 +161,6 @@ TEST_F(GeoTrackerEngineTest, TimestampsThatLeapOrFallDoNotHoldThePosition) {
     }
 }
 
-struct RaisedHills : gis::Hills {
-    double metres = 80;
-    bool getElevation(double& elevation, double latitude, double longitude, bool) override {
-        elevation = at(latitude, longitude) + metres;
-        return true;
-    }
-};
-
 TEST_F(GeoTrackerEngineTest, TerrainThatIsOffLeavesTheAnglesAlone) {
     RaisedHills raised;
     geodesy.setDigitalElevationModel(&raised);

@@ -65,6 +65,24 @@ TEST_F(SFMEngineTest, SeedsOnlyWhatIsNewAndPrunesWhatOneKeyAloneSees) {
     EXPECT_LT(shared, seeded);
 }
 
+TEST_F(SFMEngineTest, SeedsAsHighOverTheTerrainAsTheLandmarksLie) {
+    RaisedHills terrain;
+    terrain.metres = 0;
+    geodesy.setDigitalElevationModel(&terrain);
+    sfm.setGeodesy(&geodesy);
+    addKey(0);
+    sfm.seedLandmarksFromGround(0);
+    addKey(20);
+    terrain.metres = 300;
+    sfm.seedLandmarksFromGround(20);
+    EXPECT_GT(sfm.getStatistics().count, 10);
+
+    tmv_camera camera;
+    sfm.setArbitraryCameraFixed(cameraOf(poseAt(10)), SFMEngine::kPosition);
+    ASSERT_TRUE(sfm.solveArbitraryCamera(10, camera));
+    EXPECT_EQ(sfm.getStatistics().ratio, 1);
+}
+
 TEST_F(SFMEngineTest, TiePointsPullTheStructureIntoPlaceAndGoWithTheirKey) {
     sfm.setPriorSigmas(0.5, {10, 10, 10});
     sfm.setHeightPriorSigma(5);

@@ -11,6 +11,14 @@
 
 namespace quarnel::vision {
 
+struct RaisedHills : gis::Hills {
+    double metres = 80;
+    bool getElevation(double& elevation, double latitude, double longitude, bool) override {
+        elevation = at(latitude, longitude) + metres;
+        return true;
+    }
+};
+
 /// Exact feature tracks of a lattice of points on hills, seen from an aircraft that flies north.
 class TrackedScene {
 public:
