@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <iostream>
+#include <regex>
 
 #include "Monitor.h"
 #include "quarnel/base/HardwareUtilities.h"
@@ -92,8 +93,9 @@ void moveTilesUp(const fs::path& folder, int mosaic) {
     char name[32];
     std::snprintf(name, sizeof name, "Mosaic_%03d", mosaic);
     const fs::path source = folder / "mosaics" / name;
+    const std::regex tileName("Tile_\\d+_\\d+\\.(tif|kml)");
     for (const fs::path& old : std::vector<fs::path>(fs::directory_iterator(folder), {})) {
-        if (old.filename().string().starts_with("Tile_")) fs::remove(old);
+        if (std::regex_match(old.filename().string(), tileName)) fs::remove(old);
     }
     for (const fs::path& tile : std::vector<fs::path>(fs::directory_iterator(source), {})) {
         fs::rename(tile, folder / tile.filename());

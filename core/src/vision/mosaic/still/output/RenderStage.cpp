@@ -6,6 +6,7 @@
 #include "core/src/base/files/File.h"
 #include "core/src/base/text/Format.h"
 #include "core/src/vision/mosaic/still/output/OutputNames.h"
+#include "core/src/vision/mosaic/still/output/RenderedFiles.h"
 #include "core/src/vision/mosaic/still/output/Renderer.h"
 #include "core/src/vision/mosaic/still/targets/RenderTargetGeoTIFFs.h"
 #include "core/src/vision/mosaic/still/targets/RenderTargetSimpleKML.h"
@@ -16,12 +17,14 @@ namespace {
 
 using Facade = StillImageMosaicker;
 
-std::unique_ptr<RenderTarget> makeTarget(Facade::RenderTypeEnum type, StageContext& context) {
+std::unique_ptr<RenderTarget> makeTarget(Facade::RenderTypeEnum type, StageContext& context,
+                                         RenderedFiles& files) {
     const auto forEach = std::bind_front(&StageContext::forEach, &context);
+    const auto notice = std::bind_front(&RenderedFiles::add, &files);
     switch (type) {
-        case Facade::SUPER_KML: return std::make_unique<RenderTargetSuperKML>(forEach);
-        case Facade::GEOTIFF_TILES: return std::make_unique<RenderTargetGeoTIFFs>(forEach);
-        default: return std::make_unique<RenderTargetSimpleKML>(forEach);
+        case Facade::SUPER_KML: return std::make_unique<RenderTargetSuperKML>(forEach, notice);
+        case Facade::GEOTIFF_TILES: return std::make_unique<RenderTargetGeoTIFFs>(forEach, notice);
+        default: return std::make_unique<RenderTargetSimpleKML>(forEach, notice);
     }
 }
 
@@ -35,6 +38,13 @@ tic_histogram narrow(const std::vector<double>& counts) {
     return histogram;
 }
 
+/// Two renderings of one survey show the same ground.
+std::string describeSurvey(std::span<const Cluster> clusters) {
+    std::string text;
+    for (const Cluster& cluster : clusters) text += cluster.geometryKey + ' ';
+    return MosaicCache::hashKey(text).text;
+}
+
 struct RenderStage {
     const ImageSet& images;
     std::span<const ImageKeys> keys;
@@ -42,7 +52,8 @@ struct RenderStage {
     const MosaicCache& cache;
     const gis::Geodesy* geodesy;
     StageContext& context;
-    StageLog log{context, "renderMosaicsThread"};
+    RenderedFiles& files;
+    StageLog log;
     OutputNames orthoNames{};
     Result result = Facade::SUCCESS;
 
@@ -98,7 +109,7 @@ struct RenderStage {
 
     void write(const RenderJob& job, Facade::RenderTypeEnum type, const std::string& name) {
         const std::string path = settings.mosaicFolder + '/' + name;
-        const std::unique_ptr<RenderTarget> target = makeTarget(type, context);
+        const std::unique_ptr<RenderTarget> target = makeTarget(type, context, files);
         target->setBasePath(path);
         const Result outcome = render(job, *target, context);
         if (outcome != Facade::SUCCESS) result = outcome;
@@ -157,10 +168,10 @@ struct RenderStage {
 Result renderMosaics(const ImageSet& images, std::span<const ImageKeys> keys,
                      std::span<const Cluster> clusters, const RenderSettings& settings,
                      const MosaicCache& cache, const gis::Geodesy* geodesy, StageContext& context) {
-    RenderStage stage{images, keys, settings, cache, geodesy, context};
-    stage.log.info("Rendering mosaics");
+    const StageLog log{context, "renderMosaicsThread"};
+    log.info("Rendering mosaics");
     if (settings.mosaicFolder.empty() || !files::createDirectories(settings.mosaicFolder)) {
-        stage.log.error("Invalid mosaic folder " + settings.mosaicFolder);
+        log.error("Invalid mosaic folder " + settings.mosaicFolder);
         return Facade::INVALID_MOSAIC_FOLDER;
     }
     const auto isLaidOut = [](const Cluster& cluster) {
@@ -169,11 +180,17 @@ Result renderMosaics(const ImageSet& images, std::span<const ImageKeys> keys,
     if (keys.size() != images.paths.size() || !std::ranges::all_of(clusters, isLaidOut)) {
         return Facade::NO_CLUSTERS;
     }
+    RenderedFiles files(settings.mosaicFolder,
+                        {describeSurvey(clusters), std::to_string(settings.renderType)});
+    RenderStage stage{images, keys, settings, cache, geodesy, context, files, log};
     for (std::size_t index = 0; index < clusters.size() && !context.isAborted(); ++index) {
         stage.renderCluster(clusters[index], index);
     }
     stage.checkSources(clusters);
-    return stage.result;
+    if (stage.result != Facade::SUCCESS || context.isAborted() || files.removeOutdated())
+        return stage.result;
+    log.error("Earlier mosaics stay in the folder " + settings.mosaicFolder);
+    return Facade::INVALID_MOSAIC_FOLDER;
 }
 
 }  // namespace quarnel::vision::sim

@@ -40,11 +40,10 @@ bool write(const std::string& path, const std::string& version, const std::strin
         path, declaration + "\n<kml xmlns=\"" + version + "\">\n" + lines + "</kml>\n");
 }
 
-bool writeGroundOverlay(const std::string& basePath, const std::string& name,
-                        const GeoExtent& extent) {
-    const std::string image = std::filesystem::path(basePath + ".tif").filename();
+bool writeGroundOverlay(const std::string& path, const std::string& name, const GeoExtent& extent) {
+    const std::string image = std::filesystem::path(path).replace_extension(".tif").filename();
     const std::string icon = element("Icon", href(image) + value("viewBoundScale", "0.75"));
-    return write(basePath + ".kml", kVersion22,
+    return write(path, kVersion22,
                  element("GroundOverlay",
                          value("name", "Ravell Mosaic " + name) + icon + box("LatLonBox", extent)));
 }

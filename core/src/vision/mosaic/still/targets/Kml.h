@@ -23,8 +23,7 @@ std::string box(const std::string& name, const GeoExtent& extent);
 /// Writes a document in the namespace `version` around `lines`.
 bool write(const std::string& path, const std::string& version, const std::string& lines);
 
-/// Writes `basePath`.kml, which lays `basePath`.tif on the ground.
-bool writeGroundOverlay(const std::string& basePath, const std::string& name,
-                        const GeoExtent& extent);
+/// Writes a document that lays the ".tif" of the same name on the ground.
+bool writeGroundOverlay(const std::string& path, const std::string& name, const GeoExtent& extent);
 
 }  // namespace quarnel::vision::sim::kml

@@ -14,6 +14,12 @@ inline constexpr int kMacroTileSize = 4096;
 /// all but `setBasePath` again for each mosaic. One that writes is false unless all was written.
 class RenderTarget {
 public:
+    /// Hears of each file before it is written, perhaps on several threads.
+    using FileNotice = std::function<void(const std::string& path)>;
+
+    explicit RenderTarget(
+        ParallelLoop forEach = runInOrder, FileNotice notice = [](const std::string&) {})
+        : _forEach(std::move(forEach)), _notice(std::move(notice)) {}
     virtual ~RenderTarget() = default;
 
     /// The path of the output without an extension. Forgets the size.
@@ -48,7 +54,11 @@ public:
     virtual bool finish() = 0;
 
 protected:
-    explicit RenderTarget(ParallelLoop forEach) : _forEach(std::move(forEach)) {}
+    /// Gives notice of a file that is about to be written.
+    const std::string& announce(const std::string& path) const {
+        _notice(path);
+        return path;
+    }
 
     /// Where `box` lies, in the pixels of the mosaic reduced to `width` x `height`. All 0 without
     /// an extent.
@@ -61,6 +71,7 @@ protected:
     }
 
     ParallelLoop _forEach;
+    FileNotice _notice;
     std::string _basePath;
     int _width = 0;
     int _height = 0;

@@ -8,11 +8,10 @@ namespace quarnel::vision::sim {
 /// the base path names. Without an extent their boxes are 0.
 class RenderTargetGeoTIFFs : public RenderTarget {
 public:
-    explicit RenderTargetGeoTIFFs(ParallelLoop forEach = runInOrder)
-        : RenderTarget(std::move(forEach)) {}
+    using RenderTarget::RenderTarget;
 
     bool writeTile(const tic_image_base& tile, int x, int y) override;
-    bool finish() override;
+    bool finish() override { return true; }
 };
 
 }  // namespace quarnel::vision::sim

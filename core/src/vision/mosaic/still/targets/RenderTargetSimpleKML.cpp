@@ -31,10 +31,11 @@ bool RenderTargetSimpleKML::writeTile(const tic_image_base& tile, int x, int y) 
 }
 
 bool RenderTargetSimpleKML::finish() {
-    const bool written = writeGeoTIFF(_basePath + ".tif", _mosaic, _extent,
+    const bool written = writeGeoTIFF(announce(_basePath + ".tif"), _mosaic, _extent,
                                       {.hidden = kKeyColour, .forEach = _forEach});
     _mosaic.release();
-    return written && (!_extent || kml::writeGroundOverlay(_basePath, _basePath, *_extent));
+    return written &&
+           (!_extent || kml::writeGroundOverlay(announce(_basePath + ".kml"), _basePath, *_extent));
 }
 
 }  // namespace quarnel::vision::sim

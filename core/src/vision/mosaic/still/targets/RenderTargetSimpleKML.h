@@ -8,8 +8,7 @@ namespace quarnel::vision::sim {
 /// that is a GeoTIFF, and has a ".kml" beside it.
 class RenderTargetSimpleKML : public RenderTarget {
 public:
-    explicit RenderTargetSimpleKML(ParallelLoop forEach = runInOrder)
-        : RenderTarget(std::move(forEach)) {}
+    using RenderTarget::RenderTarget;
 
     /// Refuses more than 2^31 pixels.
     bool allocate(int width, int height, PixelFormat format) override;

@@ -48,10 +48,6 @@ std::string networkLink(const std::string& region, const std::string& path) {
     return kml::element("NetworkLink", region + kml::element("Link", link));
 }
 
-bool writeDocument(const std::string& path, const std::string& lines) {
-    return kml::write(path + ".kml", kml::kVersion21, kml::element("Document", lines));
-}
-
 }  // namespace
 
 Box RenderTargetSuperKML::TileKey::pixels() const {
@@ -112,14 +108,18 @@ bool RenderTargetSuperKML::writeImages(const Tiles& tiles) const {
         tic_colour_image image = tiles[index].second.clone();
         cleanKeyColour(image, kKeyColour);
         const std::filesystem::path path = _basePath + tiles[index].first.path() + ".png";
-        written +=
-            files::createDirectories(path.parent_path()) && writeKeyedPNG(path, image, kKeyColour);
+        written += files::createDirectories(path.parent_path()) &&
+                   writeKeyedPNG(announce(path), image, kKeyColour);
     });
     return written == tiles.size();
 }
 
 GeoExtent RenderTargetSuperKML::locateTile(const TileKey& key) const {
     return locate(key.pixels(), _width >> key.level, _height >> key.level);
+}
+
+bool RenderTargetSuperKML::writeDocument(const std::string& path, const std::string& lines) const {
+    return kml::write(announce(path + ".kml"), kml::kVersion21, kml::element("Document", lines));
 }
 
 /// That of the tile, and then those of all below it.

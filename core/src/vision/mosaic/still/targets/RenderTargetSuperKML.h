@@ -14,8 +14,7 @@ namespace quarnel::vision::sim {
 /// base path plus ".kml".
 class RenderTargetSuperKML : public RenderTarget {
 public:
-    explicit RenderTargetSuperKML(ParallelLoop forEach = runInOrder)
-        : RenderTarget(std::move(forEach)) {}
+    using RenderTarget::RenderTarget;
 
     bool accepts(PixelFormat format) const override { return format == PixelFormat::Colour24; }
     bool allocate(int width, int height, PixelFormat format) override;
@@ -38,6 +37,7 @@ private:
     /// Takes a piece of one level that lies at (x, y). Returns the tiles that it covers whole.
     Tiles cut(const tic_colour_image& piece, int level, int x, int y);
     bool writeImages(const Tiles& tiles) const;
+    bool writeDocument(const std::string& path, const std::string& lines) const;
     bool writeDocuments(const TileKey& key) const;
     GeoExtent locateTile(const TileKey& key) const;
 

@@ -4,6 +4,7 @@
 
 #include <Eigen/Geometry>
 #include <filesystem>
+#include <set>
 
 #include "core/src/vision/mosaic/metadata/Metadata.h"
 #include "core/src/vision/mosaic/still/files/ImageFile.h"
@@ -113,6 +114,40 @@ TEST_F(OutputStagesTest, APreviewUsesThumbnailsAndOrthoImagesTheOriginals) {
     EXPECT_NEAR(preview.width(), 330, 40);
     EXPECT_EQ(preview(preview.width() / 2, preview.height() / 2), 121);
     EXPECT_GT(scoreMosaic(survey, {folder / "out/view_000.jpg.tif"}).correlation, 0.95);
+}
+
+TEST_F(OutputStagesTest, ARenderingReplacesAllThatNoLongerHoldsAndNothingElse) {
+    fly(2, 1);
+    clusters.push_back(clusters[0]);
+    const auto renderAs = [&](const std::string& survey, Facade::RenderTypeEnum type) {
+        for (Cluster& cluster : clusters) cluster.geometryKey = survey;
+        settings.renderType = type;
+        ASSERT_EQ(render(), Facade::SUCCESS) << context.problems;
+    };
+    const auto listFolder = [&] {
+        std::set<std::string> names;
+        for (const auto& entry : fs::recursive_directory_iterator(folder / "out")) {
+            if (entry.path().extension() == ".tif")
+                names.insert(fs::relative(entry.path(), folder / "out"));
+        }
+        return names;
+    };
+    renderAs("Texas", Facade::SIMPLE_KML);
+    renderAs("Texas", Facade::GEOTIFF_TILES);
+    writeText(folder / "out/Mosaic_001/Tile_07_00.tif", "mine");
+    EXPECT_THAT(listFolder(), testing::SizeIs(5));
+
+    clusters.pop_back();
+    context.checksBeforeAbort = 0;
+    renderAs("Minnesota", Facade::GEOTIFF_TILES);
+    EXPECT_THAT(listFolder(), testing::SizeIs(5));
+    context.checksBeforeAbort = 1L << 60;
+    writeText(folder / "out/Mosaic_001.tif", "mine since");
+    fs::last_write_time(folder / "out/Mosaic_001.tif",  // clocks of files tick slowly
+                        fs::file_time_type::clock::now() + std::chrono::seconds(1));
+    renderAs("Minnesota", Facade::GEOTIFF_TILES);
+    EXPECT_THAT(listFolder(), testing::ElementsAre("Mosaic_000/Tile_00_00.tif", "Mosaic_001.tif",
+                                                   "Mosaic_001/Tile_07_00.tif"));
 }
 
 TEST_F(OutputStagesTest, MetadataGivesEachCameraAndItsFootprint) {

@@ -69,13 +69,6 @@ TEST(RenderTarget, GeoTiffTilesMeetAndAreReadByGdal) {
 </GroundOverlay>
 </kml>
 )");
-
-    writeText(folder / "a/b/Tile_of_mine.tif", "");
-    ASSERT_TRUE(paint(target, folder / "a/b", 4000, 70));
-    EXPECT_TRUE(std::filesystem::exists(folder / "a/b/Tile_00_00.kml"));
-    EXPECT_TRUE(std::filesystem::exists(folder / "a/b/Tile_of_mine.tif"));
-    EXPECT_FALSE(std::filesystem::exists(folder / "a/b/Tile_01_00.tif"));
-    EXPECT_FALSE(std::filesystem::exists(folder / "a/b/Tile_01_00.kml"));
 }
 
 TEST(RenderTarget, TheSimpleTargetWritesOneFileAndAnOverlayOnlyWithAnExtent) {

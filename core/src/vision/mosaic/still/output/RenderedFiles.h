@@ -1,0 +1,45 @@
+#pragma once
+
+#include <map>
+#include <mutex>
+#include <string>
+
+#include "core/src/base/files/File.h"
+
+namespace quarnel::vision::sim {
+
+/// Keeps what earlier renderings left in a folder from passing for a part of the latest. The files
+/// that are ours stand in a list in that folder, ".mosaics", until somebody changes them.
+class RenderedFiles {
+public:
+    /// What a file shows, and in which form.
+    struct Origin {
+        std::string survey;
+        std::string form;
+    };
+
+    RenderedFiles(const std::string& folder, const Origin& origin);
+    ~RenderedFiles();
+
+    /// For any thread, before it writes the file.
+    void add(const std::string& path);
+
+    /// Ends the rendering: removes the files of other surveys, and those of this form that were not
+    /// written again. False if one of them stays.
+    bool removeOutdated();
+
+private:
+    using List = std::map<std::string, Origin>;
+
+    /// Leaves the list open for more.
+    bool save(const List& files);
+    bool append(const std::string& name, const Origin& origin);
+
+    std::string _folder;
+    Origin _origin;
+    List _earlier, _latest;
+    std::mutex _mutex;
+    files::File _list;
+};
+
+}  // namespace quarnel::vision::sim
