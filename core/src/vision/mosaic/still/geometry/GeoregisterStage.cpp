@@ -2,6 +2,7 @@
 
 #include <Eigen/LU>
 
+#include "core/src/base/text/Format.h"
 #include "core/src/vision/mosaic/still/geometry/Adjustment.h"
 #include "core/src/vision/mosaic/still/geometry/ClusterLoop.h"
 #include "core/src/vision/mosaic/still/job/LocalFrame.h"
@@ -118,6 +119,13 @@ ClusterGeometry georegister(const MosaicJob& job, const StageLog& log, const Clu
             adjustCameras(job, log, cluster, geometry, &prior);
             placement = fitToPositions(geometry, fixes);
         }
+    }
+    // Any two fixes agree on some place, so only further ones speak for it.
+    tnl_require(2 * placement.inliers.size() >= fixes.size() + 2);
+    if (placement.inliers.size() < fixes.size()) {
+        log.warning(formatText("Leaving out %zu of %zu GPS positions, which are over %g m off",
+                               fixes.size() - placement.inliers.size(), fixes.size(),
+                               kInlierDistance));
     }
     const tnl_matrix_4x4 fromENU = placement.toENU.inverse();
     for (tnl_matrix_3x4& P : geometry.cameras) P *= fromENU;

@@ -204,6 +204,12 @@ TEST_F(SurveyStages, MissingAndWildPositionsDoNotMoveTheMosaic) {
         EXPECT_EQ(context.infos.find("with GPS prior") != std::string::npos, withPrior);
     }
 
+    // The positions of other pictures, of which a few happen to agree.
+    const std::vector<ImageMetadata> placed = records;
+    for (std::size_t i = 0; i < records.size(); ++i) records[i] = placed[i * 5 % records.size()];
+    georegister();
+    EXPECT_FALSE(cluster().georegistered);
+
     // A receiver that gave one fix, or about the same one all the time.
     for (const double step : {0.0, 1e-7, 1e-6}) {
         for (std::size_t i = 1; i < records.size(); ++i) {
