@@ -3,6 +3,7 @@
 #include <Eigen/Geometry>
 #include <algorithm>
 #include <limits>
+#include <ranges>
 
 #include "core/src/base/text/Format.h"
 #include "core/src/vision/mosaic/still/geometry/Adjustment.h"
@@ -22,6 +23,9 @@ constexpr double kLargestScaleRatio = 1.5;
 /// In image widths. Tilt and relief explain less; this much, and a pair has matched things that
 /// only look alike.
 constexpr double kLargestMisclosure = 0.25;
+
+/// In image widths. A tilt of a few degrees moves a view as far from the place below its camera.
+constexpr double kPositionTolerance = 0.1;
 
 using Priors = std::vector<std::optional<tnl_vector_2>>;
 
@@ -69,6 +73,40 @@ double measureMisclosure(const PairTransform& pair, std::span<const tnl_matrix_3
     return error.col(2).norm() + kRadius * error.col(0).norm();
 }
 
+/// Compares how far apart a pair puts its cameras with how far apart their positions are.
+class PositionCheck {
+public:
+    PositionCheck(std::span<const PairTransform> pairs, const Priors& priors) : _priors(priors) {
+        std::vector<double> scales;
+        for (const PairTransform& pair : pairs) {
+            const double distance = getDistance(pair);
+            if (distance > 0) scales.push_back(getShift(pair) / distance);
+        }
+        if (scales.empty()) return;
+        const auto middle = scales.begin() + std::ssize(scales) / 2;
+        std::ranges::nth_element(scales, middle);
+        _scale = *middle;
+    }
+
+    /// The difference in image widths; 0 without positions.
+    double getError(const PairTransform& pair) const {
+        const double distance = getDistance(pair);
+        return distance > 0 ? std::abs(getShift(pair) - _scale * distance) : 0;
+    }
+
+private:
+    static double getShift(const PairTransform& pair) {
+        return pair.T.topRightCorner<2, 1>().norm();
+    }
+    double getDistance(const PairTransform& pair) const {
+        if (_priors.empty() || !_priors[pair.first] || !_priors[pair.second]) return 0;
+        return (*_priors[pair.first] - *_priors[pair.second]).norm();
+    }
+
+    const Priors& _priors;
+    double _scale = 0;
+};
+
 /// From the mosaic to normalised coordinates. The pairs that the others contradict are no longer
 /// accepted afterwards; as those lie on loops, the cluster stays whole.
 std::vector<tnl_matrix_3x3> alignCluster(MosaicJob& job, const StageLog& log,
@@ -80,14 +118,19 @@ std::vector<tnl_matrix_3x3> alignCluster(MosaicJob& job, const StageLog& log,
             {pair.first, pair.second, N * estimatePairRigidTransform(pair) * N.inverse()});
     }
     const Priors priors = findPriors(job, cluster);
+    const PositionCheck positions(transforms, priors);
     while (true) {
         const auto alignment = align(static_cast<int>(cluster.images.size()), transforms, priors);
         const auto misclosure = [&](const PairTransform& pair) {
             return measureMisclosure(pair, alignment);
         };
-        const auto worst = std::ranges::max_element(transforms, {}, misclosure);
-        if (!(misclosure(*worst) > kLargestMisclosure) || job.context.isAborted()) return alignment;
+        const double largest = std::ranges::max(transforms | std::views::transform(misclosure));
+        if (!(largest > kLargestMisclosure) || job.context.isAborted()) return alignment;
 
+        // A wrong pair bends those around it as much as itself. The positions tell them apart.
+        const auto worst = std::ranges::max_element(transforms, {}, [&](const PairTransform& pair) {
+            return misclosure(pair) * (kPositionTolerance + positions.getError(pair));
+        });
         const int first = cluster.images[worst->first], second = cluster.images[worst->second];
         log.info(
             formatText("Dropping the pair (%i, %i), which the others contradict", first, second));
@@ -173,6 +216,13 @@ Result optimizeClusters(MosaicJob& job) {
         }
     });
     std::erase_if(clusters, [](const Cluster& cluster) { return cluster.homographies.empty(); });
+    for (int image = 0; image < imageCount && !job.context.isAborted(); ++image) {
+        const auto hasImage = [&](const Cluster& cluster) {
+            return std::ranges::binary_search(cluster.images, image);
+        };
+        if (std::ranges::none_of(clusters, hasImage))
+            log.warning("The image " + job.results.images.paths[image] + " joins no mosaic");
+    }
     return clusters.empty() ? Facade::NO_CLUSTERS : Facade::SUCCESS;
 }
 

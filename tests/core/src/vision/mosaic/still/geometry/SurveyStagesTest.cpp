@@ -244,6 +244,24 @@ TEST_F(SurveyStages, APairThatTheOthersContradictIsDropped) {
     EXPECT_LT(measureWorstError(), 3);
 }
 
+TEST_F(SurveyStages, PositionsTellWhichPairsOnlyLookAlike) {
+    settings.pairMatchingType = Facade::SEQUENTIAL;
+    match();
+    // One pair joins the last image to its neighbours, and two that take it for the third image.
+    std::vector<MatchedPair>& pairs = results.acceptedPairs;
+    std::erase_if(pairs, [](const auto& pair) { return pair.second == 11 && pair.first != 10; });
+    for (MatchedPair pair : std::vector(pairs)) {
+        if (pair.second != 2) continue;
+        pair.second = 11;
+        pairs.push_back(pair);
+    }
+    for (const auto stage : {optimizeClusters, orthorectifyMosaics, georegisterMosaics})
+        ASSERT_EQ(stage(job), 0);
+    EXPECT_THAT(context.infos, Not(HasSubstr("Dropping the pair (10, 11)")));
+    EXPECT_EQ(context.problems, "");
+    EXPECT_LT(measureWorstError(), 5);
+}
+
 TEST_F(SurveyStages, TwoImagesAreAClusterOnlyWhenThereAreNoOthers) {
     results.images.paths.resize(2);
     results.images.records.resize(2);
