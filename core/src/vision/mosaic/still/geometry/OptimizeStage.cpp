@@ -216,6 +216,8 @@ Result optimizeClusters(MosaicJob& job) {
         }
     });
     std::erase_if(clusters, [](const Cluster& cluster) { return cluster.homographies.empty(); });
+    if (clusters.size() > 1)
+        log.warning(formatText("The images form %zu separate mosaics", clusters.size()));
     for (int image = 0; image < imageCount && !job.context.isAborted(); ++image) {
         const auto hasImage = [&](const Cluster& cluster) {
             return std::ranges::binary_search(cluster.images, image);

@@ -181,6 +181,7 @@ TEST_F(SurveyStages, ClustersMayDifferInFocalLength) {
     for (int i = 4; i < 12; ++i) results.images.records[i].focalLengthX *= i < 8 ? 1.01 : 1.1;
     ASSERT_EQ(optimizeClusters(job), 0);
     ASSERT_EQ(results.clusters.size(), 3U);
+    EXPECT_THAT(context.problems, HasSubstr("3 separate mosaics"));
     ASSERT_EQ(orthorectifyMosaics(job), 0);
     for (const Cluster& cluster : results.clusters) {
         const tnl_matrix_3x3 M = cluster.geometry.cameras[0].leftCols<3>();
