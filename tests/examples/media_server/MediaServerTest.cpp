@@ -2,10 +2,10 @@
 
 #include <filesystem>
 
-#include "Guide.h"
 #include "examples/media_server/VideoSchema.h"
 #include "examples/support/server/ArchiveServer.h"
 #include "quarnel/strell/client/ClientMediaHandler.h"
+#include "tests/docs/operating-a-server.h"
 #include "tests/support/Process.h"
 #include "tests/support/media/Clip.h"
 #include "tests/support/rtp/Loopback.h"
