@@ -19,7 +19,9 @@ namespace quarnel::gis {
 /// `isValid` or `areAllPositionsValid`. For one thread at a time.
 class QUARNEL_API FourCorners {
 public:
-    /// What `update` works from. Each mode falls back to the one before it.
+    /// What `update` works from. Each mode falls back to the one before it. Where the elevation
+    /// model has no terrain, or there is none, the ground is at sea level for `CAMERA_POSE`, and
+    /// level with the image centre, if that has an altitude, for `FRAME_CENTER`.
     enum ModeEnum : int {
         CAMERA_POSE = 0,
         FRAME_CENTER = 1,      ///< Points the camera at the metadata's image centre.

@@ -1,5 +1,6 @@
 // The members of FourCorners that compute a footprint.
 
+#include <algorithm>
 #include <optional>
 
 #include "core/src/gis/camera/Attitude.h"
@@ -7,6 +8,7 @@
 #include "core/src/gis/footprint/ImagePoints.h"
 #include "core/src/gis/footprint/RaySearch.h"
 #include "core/src/gis/geodesy/Earth.h"
+#include "quarnel/gis/DigitalElevationModel.h"
 
 namespace quarnel::gis {
 namespace {
@@ -37,6 +39,13 @@ Geodesy::VerticalDatumEnum effectiveDatum(const Geodesy& earth, Geodesy::Vertica
     if (datum == Geodesy::AGL && !earth.usingDEM()) datum = Geodesy::GEOID;
     if (datum == Geodesy::GEOID && !earth.usingGeoid()) datum = Geodesy::ELLIPSOID;
     return datum;
+}
+
+bool isTerrainKnown(const Geodesy& earth, const GeoCoordinate& point) {
+    DigitalElevationModel* terrain = earth.getDigitalElevationModel();
+    double elevation = 0;
+    return terrain &&
+           terrain->getElevation(elevation, point.getLatitude(), point.getLongitude(), true);
 }
 
 }  // namespace
@@ -151,21 +160,22 @@ bool FourCorners::setOrigin(const CameraMetadata& metadata) {
     return true;
 }
 
-// Puts the centre on the ground that the rays will meet: on the terrain, or else at height 0 with
-// the camera lowered to match. `adjustment` brings the results back to the centre's own altitude.
+// Puts the centre on the ground that the rays will meet: on the terrain, or where that is not known
+// at height 0 with the camera lowered to match. `adjustment` brings the results back to the
+// centre's own altitude.
 bool FourCorners::groundFrameCenter(CameraMetadata& metadata, double& adjustment) {
     GeoCoordinate center;
     metadata.getImageCenter(center);
     const bool hasAltitude = center.getAltitude(adjustment);
     center.setAltitude(0);
 
-    if (usingDigitalElevationModel()) {
-        if (!_geodesy->convertHeight(center, Geodesy::AGL, _datum)) return false;
-        if (hasAltitude) adjustment -= center.getAltitude();
-    } else if (hasAltitude) {
+    if (hasAltitude && _datum != Geodesy::AGL && !isTerrainKnown(earthOf(_geodesy), center)) {
         if (!_camera.origin.isAltitudeSet()) return false;
         _camera.origin.setAltitude(_camera.origin.getAltitude() - adjustment);
         metadata.getSensorVerticalDatum(_datum);
+    } else if (usingDigitalElevationModel()) {
+        if (!_geodesy->convertHeight(center, Geodesy::AGL, _datum)) return false;
+        if (hasAltitude) adjustment -= center.getAltitude();
     }
     metadata.setImageCenter(center);
     return true;
@@ -200,12 +210,11 @@ bool FourCorners::setCamera(const CameraMetadata& metadata) {
     _camera.ellipsoidOrigin = _camera.origin;
     _camera.ellipsoidOrigin.setAltitude(height);
     _camera.heightAboveGround = earth.getHeight(_camera.origin, _datum, Geodesy::AGL);
-    if (!(_camera.heightAboveGround > _settings.precision && height > _settings.precision)) {
-        return false;
-    }
+    if (!(_camera.heightAboveGround > _settings.precision)) return false;
 
+    // Over a coast that lies below the ellipsoid, a low camera does so too.
     const double radius = Geodesy::getNormal(_camera.origin.getLatitude());
-    const double horizonCosine = radius / (radius + height);
+    const double horizonCosine = radius / (radius + std::max(height, 0.0));
     _camera.horizonSine = std::sqrt(1 - horizonCosine * horizonCosine);
 
     double horizontalFOV = 0, verticalFOV = 0;

@@ -188,6 +188,27 @@ TEST_F(Footprint, FollowsTheFrameCenterOrTheCorners) {
     EXPECT_NEAR(altitude, 800, 0.1);
 }
 
+/// An elevation model without a tile for the place.
+struct Elsewhere : Hills {
+    bool getElevation(double&, double, double, bool) override { return false; }
+};
+
+TEST_F(Footprint, SeesTheGroundFromLowOverACoastBelowTheEllipsoid) {
+    Elsewhere elsewhere;
+    for (DigitalElevationModel* terrain : {static_cast<Elsewhere*>(nullptr), &elsewhere}) {
+        geodesy.initialize(kGeoidFolder, terrain);
+        for (const double ground : {0.0, 180.0}) {
+            CameraMetadata metadata = Pose{0, -90, 0, {25.76, -80.13, ground + 20}}.metadata();
+            metadata.setImageCenter({25.76, -80.13, ground});
+            footprint.setMode(FourCorners::FRAME_CENTER);
+            double top = 0;
+            ASSERT_TRUE(footprint.update(metadata));
+            ASSERT_TRUE(footprint.getEdgeLength(top, FourCorners::TOP));
+            EXPECT_NEAR(top, 2 * 20 * std::tan(toRadians(10)), 0.1) << ground;
+        }
+    }
+}
+
 TEST_F(Footprint, KeepsItsBearingStraightDown) {
     footprint.setMode(FourCorners::FRAME_CENTER);
     for (const Pose& pose : {Pose{30, -90, 0}, Pose{120, -89.5, -70}, Pose{120, -90.5, 10}}) {
