@@ -21,7 +21,7 @@ public:
     bool getTargetIDNumber(unsigned int& value) const { return get(_tags.identifier, value); }
     bool setTargetIDNumber(unsigned int value) { return set(_tags.identifier, value); }
 
-    /// Pixel numbers have 48 bits.
+    /// Pixel numbers have 48 bits, and count row by row from 1 at the top left.
     bool getTargetCentroidPixelNumber(unsigned long long& value) const {
         return get(_tags.centroid, value);
     }
