@@ -168,7 +168,8 @@ TEST_F(Commands, CalibrationsGoToSensorsByPosition) {
     EXPECT_EQ(project->GetCameraIntrinsics(SensorId(7)).FocalLength, 400);
     database.Undo();
     database.Undo();
-    EXPECT_TRUE(database.GetCameraIntrinsics().empty() && database.GetFrames().empty());
+    EXPECT_TRUE(database.GetCameraIntrinsics().empty());
+    EXPECT_TRUE(database.GetFrames().empty());
 }
 
 /// A one-camera ROM whose frame 1 has two brim points, a face point, labels and sticks.

@@ -60,7 +60,8 @@ TEST_F(X2DFile, WrittenInPythonReadsBack) {
         EXPECT_TRUE(reader.GetStartTimecode(start));
         EXPECT_EQ(start.ToString(true, true), "10:20:30:15(1) [PAL]");
 
-        ASSERT_TRUE(Read(102) && Read(101));
+        ASSERT_TRUE(Read(102));
+        ASSERT_TRUE(Read(101));
         const VCentroidData centroid{17500.25, 101, 2.5, 0.5};
         EXPECT_THAT(centroids.GetSetPtr(1)->Records(), ElementsAre(centroid, centroid));
         EXPECT_THAT(tracks.GetSetPtr(1)->Records(), ElementsAre(VCentroidTrackData{~0ULL, 4, 1.5}));
@@ -69,7 +70,9 @@ TEST_F(X2DFile, WrittenInPythonReadsBack) {
         EXPECT_EQ(grey.GetFrameInfo(), 101);  // The first camera's, as the second has none.
         ASSERT_EQ(grey.Size(), 5u);
         for (const VGreyscaleBlobData& blob : grey.Records()) {
-            EXPECT_TRUE(blob.flag == 1 && blob.lineCount == 2 && !blob.lines[1].pixels);
+            EXPECT_EQ(blob.flag, 1);
+            EXPECT_EQ(blob.lineCount, 2);
+            EXPECT_FALSE(blob.lines[1].pixels);
             EXPECT_EQ(std::string(blob.lines[0].pixels, blob.lines[0].pixels + 3), "abc");
         }
 
@@ -140,7 +143,8 @@ TEST_F(X2DFile, RecordsAreWrittenAsTheyAreRead) {
 
 TEST_F(X2DFile, TracksEdgesBlobsAndTheIndexAreWrittenAsPythonPacksThem) {
     Make("3");
-    ASSERT_TRUE(reader.Open(path.c_str(), false) && Read(100));
+    ASSERT_TRUE(reader.Open(path.c_str(), false));
+    ASSERT_TRUE(Read(100));
     ofstream64 out;
     ASSERT_TRUE(out.open(folder / "records"));
     const auto write = [&](auto holder, auto& frame) {
@@ -175,9 +179,12 @@ TEST(FramePool, ReusesErasedSetsCleared) {
     VCentroidSet* second = frame.GetSetPtr(1);
     first->Set(nullptr, 3, 1.5, VStringStd("name"));
     frame.Erase(0);
-    EXPECT_TRUE(frame.GetSetPtr(0) == second && !frame.GetSetPtr(2));
+    EXPECT_EQ(frame.GetSetPtr(0), second);
+    EXPECT_FALSE(frame.GetSetPtr(2));
     frame.Resize(3);
-    EXPECT_TRUE(frame.GetSetPtr(2) == first && first->Size() == 0 && first->Name().empty());
+    EXPECT_EQ(frame.GetSetPtr(2), first);
+    EXPECT_EQ(first->Size(), 0);
+    EXPECT_TRUE(first->Name().empty());
 }
 
 TEST(ExchangeTimecode, CountsEveryFrameOfADay) {
@@ -192,7 +199,9 @@ TEST(ExchangeTimecode, CountsEveryFrameOfADay) {
     }
     const VTimecode last(0, 0, 59, 29, 0, false, VTimecode::ETimecodeNTSCDrop, 4, 0);
     EXPECT_EQ((last + 7).ToString(true, true), "00;01;00,02(3) [NTSC Drop]");
-    EXPECT_TRUE((last + 7) - last == 7 && last < last + 1 && !(last - 9000).IsValid());
+    EXPECT_EQ((last + 7) - last, 7);
+    EXPECT_TRUE(last < last + 1);
+    EXPECT_FALSE((last - 9000).IsValid());
     EXPECT_EQ(VTimecode().ToString(true, false), R"(??:??:??:??(??))");
 }
 

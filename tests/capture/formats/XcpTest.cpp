@@ -50,7 +50,9 @@ TEST_F(XcpFile, WrittenInPythonReadsBack) {
     EXPECT_THAT(grids[0],
                 FieldsAre("qv:-3", ElementsAre(0, 0), ElementsAre(5, 1), ElementsAre(0, 2, 3)));
     std::size_t index = 0;
-    EXPECT_TRUE(read_xcp_calibration(path, file) && file.FindIndex(-3, index) && index == 1);
+    EXPECT_TRUE(read_xcp_calibration(path, file));
+    EXPECT_TRUE(file.FindIndex(-3, index));
+    EXPECT_EQ(index, 1);
     EXPECT_THAT(Xcp::ParseThresholdRuns("r 70000 0"), ElementsAre(65535, 0, 4465));
     EXPECT_THAT(Xcp::ParseThresholdRuns("1 r x 0"), IsEmpty());
 }

@@ -478,7 +478,8 @@ TEST_F(Import, GoesByFrameNumbersWithoutLockPinsOrCounters) {
     EXPECT_EQ(Counters(0), Counting(999, 9));
 
     ASSERT_TRUE(ImportWithDrops(files));
-    EXPECT_FALSE(m_NoLockPins || m_UsedBurnIn);
+    EXPECT_FALSE(m_NoLockPins);
+    EXPECT_FALSE(m_UsedBurnIn);
     EXPECT_THAT(m_Log.texts(), Contains("Cannot automatically correct dropped frames!"));
 }
 

@@ -58,7 +58,8 @@ struct ProjectFile : Test {
 };
 
 TEST_F(ProjectFile, LoadsWhatH5pyWroteAndSavesWhatItExpects) {
-    ASSERT_TRUE(loadMade("15") && load());
+    ASSERT_TRUE(loadMade("15"));
+    ASSERT_TRUE(load());
     EXPECT_THAT(log.texts(), IsEmpty());
 
     // Loading and saving share their layouts, so each field is looked at from this side too.
@@ -105,7 +106,8 @@ TEST_F(ProjectFile, ConvertsVersionEleven) {
     EXPECT_THAT(log.texts(), SizeIs(1));
     EXPECT_EQ(blob(), (VBlob_V3{1, 2, 6, 8, 0.5, 0.75, 1, 2, 1}));
     EXPECT_EQ(database->GetImageFileSpecs().values().at(0).StartFrame, 10);
-    EXPECT_TRUE(ranges.ActiveRange && !ranges.ViewRange);
+    EXPECT_TRUE(ranges.ActiveRange);
+    EXPECT_FALSE(ranges.ViewRange);
 }
 
 TEST_F(ProjectFile, LogsWhatIsAbsentOrRepeatedAndGoesOn) {
@@ -117,7 +119,8 @@ TEST_F(ProjectFile, LogsWhatIsAbsentOrRepeatedAndGoesOn) {
 
     database->Clear();
     ASSERT_TRUE(load({.SkipTrackData = true, .SkipDetections = true}));
-    EXPECT_TRUE(database->GetTrackData().empty() && database->GetDetections().empty());
+    ASSERT_TRUE(database->GetTrackData().empty());
+    EXPECT_TRUE(database->GetDetections().empty());
 }
 
 TEST_F(ProjectFile, ADamagedFileChangesNothing) {
@@ -133,7 +136,8 @@ TEST_F(ProjectFile, MutatedFilesLoadOrChangeNothing) {
 #ifdef __SANITIZE_ADDRESS__
     const __lsan::ScopedDisabler leaks;  // HDF5 loses a few blocks over a damaged object header
 #endif
-    ASSERT_TRUE(loadMade("15") && save(path));
+    ASSERT_TRUE(loadMade("15"));
+    ASSERT_TRUE(save(path));
     const Bytes valid = readFile(path);
     Mutator mutator(12);
     for (int round = 0; round < 150; ++round) {
@@ -144,7 +148,8 @@ TEST_F(ProjectFile, MutatedFilesLoadOrChangeNothing) {
 }
 
 TEST_F(ProjectFile, RefusesTheDamageThatHdf5WouldCrashOn) {
-    ASSERT_TRUE(loadMade("15") && save(path));
+    ASSERT_TRUE(loadMade("15"));
+    ASSERT_TRUE(save(path));
     const std::string valid = readText(path);
     const std::size_t heap = valid.find("GCOL");
     // A sensor's name is a length, the heap's address and an index; then comes its aspect ratio.
@@ -169,7 +174,8 @@ TEST_F(ProjectFile, TextsOfEveryLengthFillManyHeapsAndComeBack) {
     }
     database->m_HeadBarSVG.assign(300'000, 'y');
     const auto saved = std::exchange(database, std::make_shared<VDatabase>());
-    ASSERT_TRUE(save_project_file(saved, properties, path, "", {}) && load());
+    ASSERT_TRUE(save_project_file(saved, properties, path, "", {}));
+    ASSERT_TRUE(load());
     EXPECT_TRUE(database->GetStructures().values() == saved->GetStructures().values());
     EXPECT_TRUE(database->m_HeadBarSVG == saved->m_HeadBarSVG);
 }
@@ -198,7 +204,8 @@ TEST_F(ProjectFile, AFailedSaveLeavesTheOldFile) {
     EXPECT_EQ(std::ranges::distance(std::filesystem::directory_iterator(folder / "")), 1);
     EXPECT_FALSE(save(folder / "absent/take.fenra"));
     EXPECT_FALSE(save(folder / ""));
-    EXPECT_TRUE(save(path) && load());
+    EXPECT_TRUE(save(path));
+    EXPECT_TRUE(load());
 }
 
 TEST_F(ProjectFile, CanBeReadBeforeItsSaverLetsGoOfIt) {
@@ -220,7 +227,8 @@ TEST_F(ProjectFile, SavesThroughLinksAlsoWhereTheyLeadToNothingYet) {
     fs::create_symlink("take.fenra", folder / "link");
     for (int time = 0; time < 2; ++time) {
         ASSERT_TRUE(save(folder / "link"));
-        EXPECT_TRUE(fs::is_symlink(folder / "link") && fs::is_symlink(path));
+        EXPECT_TRUE(fs::is_symlink(folder / "link"));
+        EXPECT_TRUE(fs::is_symlink(path));
         EXPECT_TRUE(fs::is_regular_file(folder / "disk/take.fenra"));
     }
     EXPECT_TRUE(load());

@@ -23,7 +23,10 @@ struct CaptureFiles : Test {
 TEST_F(CaptureFiles, ReachPastFourGiBAndStopAtTheEnd) {
     constexpr std::int64_t kFar = 5LL << 30;
     ofstream64 out;
-    ASSERT_TRUE(out.open(path) && out.Seek(kFar) && out.Write("tail", 4) && out.close());
+    ASSERT_TRUE(out.open(path));
+    ASSERT_TRUE(out.Seek(kFar));
+    ASSERT_TRUE(out.Write("tail", 4));
+    ASSERT_TRUE(out.close());
 
     char bytes[11] = {};
     std::uint64_t done = 0;
@@ -35,7 +38,8 @@ TEST_F(CaptureFiles, ReachPastFourGiBAndStopAtTheEnd) {
     EXPECT_EQ(FileSeek64(-5, 0, SEEK_SET), -5);
 
     VMemoryMappedFileReadOnly mapped(1, 2);
-    ASSERT_TRUE(mapped.OpenFile(path) && mapped.Seek(kFar + 1));
+    ASSERT_TRUE(mapped.OpenFile(path));
+    ASSERT_TRUE(mapped.Seek(kFar + 1));
     EXPECT_EQ(std::string(bytes, mapped.Read(10, bytes)), "ail");
     EXPECT_TRUE(mapped.IsEndOfFile());
 
@@ -46,7 +50,8 @@ TEST_F(CaptureFiles, ReachPastFourGiBAndStopAtTheEnd) {
     EXPECT_EQ(std::string(bytes, 2), "il");
     in.clear();
     in.Seek(kFar + 4);
-    EXPECT_TRUE(in.good() && in.IsEndOfFile());
+    EXPECT_TRUE(in.good());
+    EXPECT_TRUE(in.IsEndOfFile());
     in.Seek(kFar + 5);
     EXPECT_FALSE(in.good());
 }
@@ -54,19 +59,26 @@ TEST_F(CaptureFiles, ReachPastFourGiBAndStopAtTheEnd) {
 TEST_F(CaptureFiles, CrossBufferAndWindowBorders) {
     Bytes content = randomBytes(3 * kMiB + 5, 2);
     ofstream64 out;
-    ASSERT_TRUE(out.open(path) && out.Write(content.data(), content.size()));
+    ASSERT_TRUE(out.open(path));
+    ASSERT_TRUE(out.Write(content.data(), content.size()));
     content[7] = 'x';
-    ASSERT_TRUE(out.Seek(7) && out.Write("x", 1) && out.Tell() == 8 && out.close());
+    ASSERT_TRUE(out.Seek(7));
+    ASSERT_TRUE(out.Write("x", 1));
+    ASSERT_EQ(out.Tell(), 8);
+    ASSERT_TRUE(out.close());
     EXPECT_TRUE(readFile(path) == content);
 
     Bytes streamed(content.size()), windowed(content.size());
     ifstream64 in;
-    EXPECT_TRUE(in.open(path) && in.Read(streamed.data(), streamed.size()) && streamed == content);
+    EXPECT_TRUE(in.open(path));
+    EXPECT_TRUE(in.Read(streamed.data(), streamed.size()));
+    EXPECT_EQ(streamed, content);
 
     LogCapture log(Zelm::ILogCategorised::Debug);
     VMemoryMappedFileReadOnly mapped(1, 2);
     ASSERT_TRUE(mapped.Open(path));
-    EXPECT_TRUE(mapped.Read(9 * kMiB, windowed.data()) == content.size() && windowed == content);
+    EXPECT_EQ(mapped.Read(9 * kMiB, windowed.data()), content.size());
+    EXPECT_EQ(windowed, content);
     for (const std::size_t position : {2 * kMiB, 0 * kMiB, 2 * kMiB}) {  // kept, evicted, kept
         mapped.Seek(position);
         mapped.Read(1, windowed.data());
@@ -113,7 +125,8 @@ TEST_F(CaptureFiles, AreMovedListedAndValidated) {
     EXPECT_THAT(files, ElementsAre(kept, "kept"));
 
     std::string valid;
-    EXPECT_TRUE(ValidatePath("/takes\\day 1", valid) && valid == "/takes/day 1");
+    EXPECT_TRUE(ValidatePath("/takes\\day 1", valid));
+    EXPECT_EQ(valid, "/takes/day 1");
     for (const char* bad : {"", "takes", "/a//b", "/a?"}) EXPECT_FALSE(ValidatePath(bad, valid));
 }
 

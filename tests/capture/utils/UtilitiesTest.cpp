@@ -60,7 +60,9 @@ TEST(Numbers, TakeOnlyWholeDecimalTextsAndTheSpecialSpellings) {
         EXPECT_TRUE(!StringToDouble(text, value) && value == 0.5) << text;
     }
     float single = 0;
-    EXPECT_TRUE(StringToFloat("1.#IND", single) && std::isnan(single) && std::signbit(single));
+    EXPECT_TRUE(StringToFloat("1.#IND", single));
+    EXPECT_TRUE(std::isnan(single));
+    EXPECT_TRUE(std::signbit(single));
 }
 
 TEST(Utf8, ReplacesInvalidSequencesAsPythonDoes) {
@@ -81,7 +83,8 @@ TEST(Utf8, RespectsBufferAndRecordSizes) {
     EXPECT_THAT(record, ElementsAre(2, 0, 0, 0, '\xC3', '\xA9'));
     std::wstring text;
     EXPECT_FALSE(ReadUtf8Record(record.data(), 5, text));
-    EXPECT_TRUE(ReadUtf8Record(record.data(), 6, text) && text == L"é");
+    EXPECT_TRUE(ReadUtf8Record(record.data(), 6, text));
+    EXPECT_EQ(text, L"é");
 }
 
 TEST(String, CopiesThroughTheInterface) {

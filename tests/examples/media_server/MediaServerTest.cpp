@@ -27,14 +27,16 @@ struct Player : ClientMediaHandler {
 
 struct MediaServer : testing::Test {
     void connect(unsigned short port) {
-        ASSERT_TRUE(client.initialize() && client.disconnect());
+        ASSERT_TRUE(client.initialize());
+        ASSERT_TRUE(client.disconnect());
         ASSERT_EQ(client.connect(kLoopback, port, 0), Client::CONNECTED);
     }
 
     /// Sends the clip in datagrams of 940 bytes, each once the one before has been recorded.
     void feed() {
         std::list<ServerConduitManager*> conduits;
-        ASSERT_TRUE(client.getServerConduitManagers(conduits) && conduits.size() == 1);
+        ASSERT_TRUE(client.getServerConduitManagers(conduits));
+        ASSERT_EQ(conduits.size(), 1u);
         const std::unique_ptr<ServerConduitManager> recorder(conduits.front());
         Socket camera;
         camera.create(Socket::TYPE_UDP);
@@ -44,11 +46,13 @@ struct MediaServer : testing::Test {
         for (std::size_t at = 0; at + kDatagram <= clip.size(); at += kDatagram) {
             camera.sendTo(&clip[at], kDatagram, kLoopback, feedPort);
             for (const auto before = offset; offset == before; Thread::sleep(1)) {
-                ASSERT_TRUE(recorder->getInformation(type, acquiring, offset) && acquiring);
+                ASSERT_TRUE(recorder->getInformation(type, acquiring, offset));
+                ASSERT_TRUE(acquiring);
             }
         }
         unsigned long long length = 0;
-        ASSERT_TRUE(client.query(archive) && archive.getLength(length));
+        ASSERT_TRUE(client.query(archive));
+        ASSERT_TRUE(archive.getLength(length));
         EXPECT_EQ(length, offset);
     }
 
@@ -70,11 +74,11 @@ TEST_F(MediaServer, KeepsARecordingAndItsAnnotationAcrossAKill) {
         if (signal == SIGKILL) {
             ASSERT_TRUE(recordFeed(client, feedPort, archive));
             ASSERT_NO_FATAL_FAILURE(feed());
-            ASSERT_TRUE(client.attach(&conduit) &&
-                        annotate(conduit, archive, 1000, 5000, "white truck"));
+            ASSERT_TRUE(client.attach(&conduit));
+            ASSERT_TRUE(annotate(conduit, archive, 1000, 5000, "white truck"));
         } else {
-            ASSERT_TRUE(conduit.acquireArchive(archive, TCP, 4096, false, 0) &&
-                        conduit.startMediaAcquisition());
+            ASSERT_TRUE(conduit.acquireArchive(archive, TCP, 4096, false, 0));
+            ASSERT_TRUE(conduit.startMediaAcquisition());
             while (conduit.isAcquiringMedia()) Thread::sleep(5);
             EXPECT_THAT(player.played, HasSubstr("white truck"));
         }
@@ -101,7 +105,8 @@ TEST_F(MediaServer, TheGuidesRecorderKeepsTheLastSlices) {
     Player player;
     ClientConfiguration configuration("video", &player, {}, {});
     ClientConduit conduit(&configuration);
-    ASSERT_TRUE(client.attach(&conduit) && annotate(conduit, archive, 100, 200, "white truck"));
+    ASSERT_TRUE(client.attach(&conduit));
+    ASSERT_TRUE(annotate(conduit, archive, 100, 200, "white truck"));
     ASSERT_NO_FATAL_FAILURE(feed());
 
     SlicedFile file;

@@ -19,8 +19,10 @@ TEST(ReadNitf, ListsEverythingAndSavesWhatDecodes) {
     plain.insert(&extension, ImageSubheader::EXTENDED_SUBHEADER_DATA);
     note.setTextTitle("red\x1B[31m");
     NITF file;
-    ASSERT_TRUE(file.insert(data, undecodable) && file.insert(picture, plain) &&
-                file.insert("text", note) && file.write(folder / "in.ntf"));
+    ASSERT_TRUE(file.insert(data, undecodable));
+    ASSERT_TRUE(file.insert(picture, plain));
+    ASSERT_TRUE(file.insert("text", note));
+    ASSERT_TRUE(file.write(folder / "in.ntf"));
 
     const std::string listing =
         test::run({test::buildPath("bin/read_nitf"), folder / "in.ntf", "--png", folder / "out"});

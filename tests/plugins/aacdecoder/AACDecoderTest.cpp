@@ -89,7 +89,8 @@ TEST(AACDecoder, TakesSettingsUntilTheFirstDecode) {
     const Bytes stream = makeClip(2).bytes();
     AACDecoder decoder;
     Audio audio;
-    ASSERT_TRUE(decoder.initialize() && decoder.read(stream.data(), stream.size()));
+    ASSERT_TRUE(decoder.initialize());
+    ASSERT_TRUE(decoder.read(stream.data(), stream.size()));
     decoder.setDownmixing(AACDecoder::DOWNMIX_MONO);
     ASSERT_TRUE(decoder.decode(audio));
     EXPECT_EQ(audio.getNumberOfChannels(), 1u);

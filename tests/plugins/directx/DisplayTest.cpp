@@ -78,7 +78,8 @@ TEST(DirectXDisplay, TakesAnyStride) {
     EXPECT_EQ(largestDifference(canvas.capture(), picture), 0);
 
     ASSERT_TRUE(canvas.display.captureBackBuffer(captured, Picture::YUV444));
-    ASSERT_TRUE(captured.isYUV() && captured.convert(colors, Picture::RGB24));
+    ASSERT_TRUE(captured.isYUV());
+    ASSERT_TRUE(captured.convert(colors, Picture::RGB24));
     EXPECT_LE(largestDifference(colors, picture), 2);
 }
 

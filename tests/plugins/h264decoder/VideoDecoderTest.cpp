@@ -342,8 +342,8 @@ Pictures inColor(Pictures pictures) {
     for (Bytes& samples : pictures) {
         unsigned char* planes[] = {&samples[0], &samples[kPixels], &samples[kPixels * 5 / 4]};
         Image yuv, bgr;
-        EXPECT_TRUE(yuv.assignReference(planes, {176, 144}, Image::YUV420, Image::TOP_LEFT, 3) &&
-                    yuv.convert(bgr, Image::BGR24));
+        EXPECT_TRUE(yuv.assignReference(planes, {176, 144}, Image::YUV420, Image::TOP_LEFT, 3));
+        EXPECT_TRUE(yuv.convert(bgr, Image::BGR24));
         samples = packedPixels(bgr);
     }
     return pictures;
@@ -418,7 +418,8 @@ TEST(H264Decoder, ReportsTheHeadersThatFfmpegTraces) {
     EXPECT_TRUE(decoder.getAspectRatio(value));
     EXPECT_DOUBLE_EQ(value, 176.0 / 144 * 4 / 3);
     decoder.reset();
-    EXPECT_FALSE(decoder.getFramePeriod(value) || decoder.getSequenceParameterSet().isValid());
+    EXPECT_FALSE(decoder.getFramePeriod(value));
+    EXPECT_FALSE(decoder.getSequenceParameterSet().isValid());
 }
 
 TEST(H264Decoder, TakesTurnsAndStartsAtTheFirstUsableSequence) {
@@ -426,11 +427,14 @@ TEST(H264Decoder, TakesTurnsAndStartsAtTheFirstUsableSequence) {
     VideoDecoder decoder;
     Buffer buffer;
     buffer.write(stream.bytes.data(), 100);
-    EXPECT_FALSE(decoder.read(buffer, 10) || decoder.flush());
+    EXPECT_FALSE(decoder.read(buffer, 10));
+    EXPECT_FALSE(decoder.flush());
     decoder.initialize();
-    EXPECT_FALSE(decoder.read(buffer, 101) || decoder.read(nullptr, 1));
+    EXPECT_FALSE(decoder.read(buffer, 101));
+    EXPECT_FALSE(decoder.read(nullptr, 1));
     EXPECT_TRUE(decoder.read(buffer, 10));
-    EXPECT_FALSE(decoder.read(buffer, 10) || decoder.flush());
+    EXPECT_FALSE(decoder.read(buffer, 10));
+    EXPECT_FALSE(decoder.flush());
     EXPECT_EQ(buffer.getLength(), 90u);
 
     decoder.reset();

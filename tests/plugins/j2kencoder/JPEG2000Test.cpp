@@ -51,7 +51,8 @@ TEST(JPEG2000Encoder, WritesTheStructureThatWasAskedForWithoutLoss) {
     Decoder decoder;
     Image image;
     EXPECT_FALSE(decoder.decode(image, bytes.data(), bytes.size()));
-    ASSERT_TRUE(decoder.initialize() && decoder.decode(image, bytes.data(), bytes.size()));
+    ASSERT_TRUE(decoder.initialize());
+    ASSERT_TRUE(decoder.decode(image, bytes.data(), bytes.size()));
     EXPECT_TRUE(packedPixels(image) == scenePixels(Image::BGR24));
 }
 
@@ -68,7 +69,8 @@ TEST(JPEG2000Encoder, KeepsToItsRateAndItsLimits) {
     Image image;
     Buffer out;
     paintScene(image, Size(161, 120), 0, Image::BGR32);
-    EXPECT_FALSE(encoder.encode(out, image) || encoder.initialize(kSize, Image::BGR32));
+    EXPECT_FALSE(encoder.encode(out, image));
+    EXPECT_FALSE(encoder.initialize(kSize, Image::BGR32));
 
     paintScene(image, Size(3, 1), 0, Image::BGR24);
     const auto works = [&](const Size& block, const Size& precinct, unsigned int levels,
@@ -79,10 +81,12 @@ TEST(JPEG2000Encoder, KeepsToItsRateAndItsLimits) {
                encoder.encode(out, image);
     };
     EXPECT_TRUE(works({6, 6}, {15, 15}, 6, {100}));
-    EXPECT_FALSE(works({4, 6}, {15, 15}, 3, {5}) || works({6, 6}, {15, 8}, 3, {5}) ||
-                 works({6, 6}, {7, 7}, 7, {5}) || works({6, 6}, {7, 7}, 3, {0}) ||
-                 works({6, 6}, {7, 7}, 3, {100.5}) ||
-                 works({6, 6}, {7, 7}, 3, {1, 2, 3, 4, 5, 6, 7}));
+    EXPECT_FALSE(works({4, 6}, {15, 15}, 3, {5}));
+    EXPECT_FALSE(works({6, 6}, {15, 8}, 3, {5}));
+    EXPECT_FALSE(works({6, 6}, {7, 7}, 7, {5}));
+    EXPECT_FALSE(works({6, 6}, {7, 7}, 3, {0}));
+    EXPECT_FALSE(works({6, 6}, {7, 7}, 3, {100.5}));
+    EXPECT_FALSE(works({6, 6}, {7, 7}, 3, {1, 2, 3, 4, 5, 6, 7}));
 }
 
 Clip losslessCodestreams() {
@@ -151,7 +155,8 @@ TEST(JPEG2000Decoder, GivesFullRangeColoursAndScalesShortSamples) {
     const auto decode = [&](const Bytes& file) {
         Decoder decoder;
         Image image;
-        EXPECT_TRUE(decoder.initialize() && decoder.decode(image, file.data(), file.size()));
+        EXPECT_TRUE(decoder.initialize());
+        EXPECT_TRUE(decoder.decode(image, file.data(), file.size()));
         return packedPixels(image);
     };
 

@@ -33,7 +33,8 @@ Bytes unreadBytes(Buffer& buffer) {
 
 Bytes finishStream(codecs::VideoEncoder& encoder) {
     Buffer out;
-    EXPECT_TRUE(encoder.finish() && encoder.write(out));
+    EXPECT_TRUE(encoder.finish());
+    EXPECT_TRUE(encoder.write(out));
     return unreadBytes(out);
 }
 
@@ -107,8 +108,9 @@ TEST(H264Encoder, OpensEveryPresetAndRefusesBadSettings) {
     EXPECT_FALSE(encoder.initialize(H264::PROFILE_MAIN, 35, 7, 3, kSize, 25, kRate));
     ASSERT_TRUE(encoder.initialize());
     EXPECT_EQ(encoder.getVideoSize(), Size(1920, 1080));
-    EXPECT_FALSE(encoder.initialize() || encoder.setAspectRatioCode(2) ||
-                 encoder.setPerformanceLevel(1));
+    EXPECT_FALSE(encoder.initialize());
+    EXPECT_FALSE(encoder.setAspectRatioCode(2));
+    EXPECT_FALSE(encoder.setPerformanceLevel(1));
 }
 
 TEST(H264Encoder, MessagesComeBackWithTheirFrames) {
@@ -204,14 +206,16 @@ TEST(VideoEncoders, TakeEveryColourSpaceOriginAndLargerImages) {
             for (const unsigned int scale : {1, 2}) {
                 paintScene(image, Size(96 * scale, 64 * scale), space, Image::ColorSpaceEnum(space),
                            origin);
-                EXPECT_TRUE(decimating.encode(image) && cropping.encode(image));
+                EXPECT_TRUE(decimating.encode(image));
+                EXPECT_TRUE(cropping.encode(image));
                 decimated.push_back(expected(image, scale));
                 cropped.push_back(expected(image, 1));
             }
         }
     }
     paintScene(image, Size(95, 64), 0, Image::BGR24);
-    EXPECT_FALSE(decimating.encode(image) || cropping.encode(image));
+    EXPECT_FALSE(decimating.encode(image));
+    EXPECT_FALSE(cropping.encode(image));
     EXPECT_GE(
         worstPSNR(referencePictures(Clip(finishStream(decimating)), kPictureBytes), decimated), 33);
     EXPECT_GE(worstPSNR(referencePictures(Clip(finishStream(cropping)), kPictureBytes), cropped),
@@ -252,10 +256,14 @@ TEST(MPEG2Encoder, ChecksItsLimits) {
                                   MPEG2::FORMAT_NTSC, size, n, m, 4 * kRate) &&
                encoder.encode(image) && !finishStream(encoder).empty();
     };
-    EXPECT_TRUE(opens({16, 16}, 1, 1, 60) && opens({17, 19}, 128, 8, 1));
-    EXPECT_FALSE(opens({15, 480}, 15, 3, 25) || opens(kSize, 0, 1, 25) ||
-                 opens(kSize, 129, 1, 25) || opens(kSize, 15, 9, 25) || opens(kSize, 15, 3, 0) ||
-                 opens(kSize, 15, 3, 60.5));
+    EXPECT_TRUE(opens({16, 16}, 1, 1, 60));
+    EXPECT_TRUE(opens({17, 19}, 128, 8, 1));
+    EXPECT_FALSE(opens({15, 480}, 15, 3, 25));
+    EXPECT_FALSE(opens(kSize, 0, 1, 25));
+    EXPECT_FALSE(opens(kSize, 129, 1, 25));
+    EXPECT_FALSE(opens(kSize, 15, 9, 25));
+    EXPECT_FALSE(opens(kSize, 15, 3, 0));
+    EXPECT_FALSE(opens(kSize, 15, 3, 60.5));
 }
 
 TEST(MPEG2Encoder, UserDataStaysWithItsPicture) {
@@ -301,8 +309,9 @@ TEST(VideoEncoders, KeepTheirTimesInATransportStream) {
         program.addElementaryStream(kPID, streamType, {});
         codecs::mpeg2::TransportStreamEncoder multiplexer;
         Buffer stream;
-        ASSERT_TRUE(multiplexer.initialize() && multiplexer.encode(association, stream) &&
-                    multiplexer.encode(program, 0x1000, stream));
+        ASSERT_TRUE(multiplexer.initialize());
+        ASSERT_TRUE(multiplexer.encode(association, stream));
+        ASSERT_TRUE(multiplexer.encode(program, 0x1000, stream));
 
         Image image;
         std::vector<std::string> expected;
@@ -364,10 +373,10 @@ TEST(MPEG4Encoder, WritesTheStreamThatWasAskedFor) {
         checkStream(encoder, types, {{"profile", "Simple Profile"}, {"level", "3"}});
     EXPECT_NEAR(bits * 25, kRate, kRate / 100);  // nothing is stuffed behind the last picture
 
-    EXPECT_FALSE(encoder.initialize(MPEG4::SIMPLE_L3, Size(1921, 1080), 25) ||
-                 encoder.initialize(MPEG4::SIMPLE_L3, kSize, 0) ||
-                 encoder.initialize(MPEG4::SIMPLE_L3, kSize, 0, 0, kRate, 25) ||
-                 encoder.initialize(MPEG4::SIMPLE_L3, kSize, 15, 4, kRate, 25));
+    EXPECT_FALSE(encoder.initialize(MPEG4::SIMPLE_L3, Size(1921, 1080), 25));
+    EXPECT_FALSE(encoder.initialize(MPEG4::SIMPLE_L3, kSize, 0));
+    EXPECT_FALSE(encoder.initialize(MPEG4::SIMPLE_L3, kSize, 0, 0, kRate, 25));
+    EXPECT_FALSE(encoder.initialize(MPEG4::SIMPLE_L3, kSize, 15, 4, kRate, 25));
     // A transcoder that starts again does so like this, and keeps to the rate that was asked for.
     ASSERT_TRUE(encoder.initialize());
     EXPECT_EQ(encoder.getGroupLength(), 4u);

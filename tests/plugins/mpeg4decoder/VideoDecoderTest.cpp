@@ -29,7 +29,8 @@ TEST(MPEG4Decoder, AgreesWithFfmpegInBothDirections) {
 
         double value = 0;
         Size size;
-        EXPECT_TRUE(decoder.getFrameSize(size) && size == Size(176, 144));
+        EXPECT_TRUE(decoder.getFrameSize(size));
+        EXPECT_EQ(size, Size(176, 144));
         EXPECT_TRUE(decoder.getAspectRatio(value));
         EXPECT_DOUBLE_EQ(value, 176.0 / 144 * 10 / 11);
         EXPECT_TRUE(decoder.getFramePeriod(value));

@@ -57,7 +57,8 @@ TEST(Surfaces, HoldPlanesThatAnImageCanWrap) {
     {
         const display::SurfaceLock lock(*surface);
         Image samples;
-        ASSERT_TRUE(plugins::wrapYV12(lock, size, samples) && scene.copy(samples));
+        ASSERT_TRUE(plugins::wrapYV12(lock, size, samples));
+        ASSERT_TRUE(scene.copy(samples));
     }
     ASSERT_TRUE(plugins::copySurface(copied, surface.get()));
     EXPECT_EQ(packedPixels(copied), packedPixels(scene));

@@ -267,7 +267,8 @@ TEST(VideoUtilities, ReadsAndWritesTheStoredMpeg2Index) {
     indexer.adjustTimeCode(timeCode, 0x1000);
     EXPECT_EQ(timeCode, 3601);
 
-    EXPECT_FALSE(restore(indexer, {form.begin(), form.end() - 1}) || indexer.isInitialized());
+    EXPECT_FALSE(restore(indexer, {form.begin(), form.end() - 1}));
+    EXPECT_FALSE(indexer.isInitialized());
 }
 
 TEST(VideoUtilities, EachDetectsItsOwnCodec) {

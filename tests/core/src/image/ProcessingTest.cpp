@@ -216,7 +216,8 @@ TEST(ImageMeasure, MatricesAreExactInDoubleAndWholeInFloat) {
     const Picture red({2, 1}, Image::BGRA32, {0, 0, 255, 40});
     Matrix<double> exact;
     Matrix<float> whole;
-    ASSERT_TRUE(red.toMatrix(exact) && red.toMatrix(whole));
+    ASSERT_TRUE(red.toMatrix(exact));
+    ASSERT_TRUE(red.toMatrix(whole));
     EXPECT_DOUBLE_EQ(exact(0, 1), 76.245);
     EXPECT_EQ(whole(0, 1), 76);
     ASSERT_TRUE(red.toMatrix(whole, Image::ALPHA));

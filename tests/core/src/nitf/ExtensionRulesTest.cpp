@@ -196,7 +196,8 @@ TEST_F(ExtensionRules, SensorModulesAndLimits) {
     EXPECT_TRUE(sensor.isValid());  // 106 + 21 x 79 = 1765
     EXPECT_TRUE(sensor.setPointSetCount(22));
     EXPECT_FALSE(sensor.isValid());
-    EXPECT_FALSE(sensor.setPointSetCount(100) || sensor.setAdditionalParameterCount(1000));
+    EXPECT_FALSE(sensor.setPointSetCount(100));
+    EXPECT_FALSE(sensor.setAdditionalParameterCount(1000));
     EXPECT_TRUE(sensor.setPointSetCount(0));
     EXPECT_TRUE(sensor.setAdditionalParameterCount(1));
     EXPECT_FALSE(sensor.isValid());

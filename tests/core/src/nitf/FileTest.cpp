@@ -330,16 +330,23 @@ TEST(File, SettersRefuseAndKeepTheOldValue) {
     FileHeader header;
     ImageSubheader image;
     DataExtensionSegmentSubheader data;
-    EXPECT_FALSE(header.setSecurityClassification("") || header.setSecurityClassification("TS") ||
-                 header.setDowngrade("U") || header.setDowngradeDate("2020010") ||
-                 header.setOriginatingStationID("") || header.setFileTitle(std::string(81, 't')) ||
-                 header.setComplexityLevel(100) || header.setUserDefinedOverflow(1000));
-    EXPECT_FALSE(image.setImageRepresentation("MONO    ") || image.setImageLocation(1, -10000) ||
-                 image.setImageComment(9, "") || image.setBandRepresentation(3, "M") ||
-                 image.setImageGeographicLocation(std::string(15, '1'), "", "", "") ||
-                 image.setNumberOfBands(0));
-    EXPECT_FALSE(data.setOverflowed("TXSH", 1) || data.setOverflowed("TXSHD", 1000) ||
-                 data.isOverflow());
+    EXPECT_FALSE(header.setSecurityClassification(""));
+    EXPECT_FALSE(header.setSecurityClassification("TS"));
+    EXPECT_FALSE(header.setDowngrade("U"));
+    EXPECT_FALSE(header.setDowngradeDate("2020010"));
+    EXPECT_FALSE(header.setOriginatingStationID(""));
+    EXPECT_FALSE(header.setFileTitle(std::string(81, 't')));
+    EXPECT_FALSE(header.setComplexityLevel(100));
+    EXPECT_FALSE(header.setUserDefinedOverflow(1000));
+    EXPECT_FALSE(image.setImageRepresentation("MONO "));
+    EXPECT_FALSE(image.setImageLocation(1, -10000));
+    EXPECT_FALSE(image.setImageComment(9, ""));
+    EXPECT_FALSE(image.setBandRepresentation(3, "M"));
+    EXPECT_FALSE(image.setImageGeographicLocation(std::string(15, '1'), "", "", ""));
+    EXPECT_FALSE(image.setNumberOfBands(0));
+    EXPECT_FALSE(data.setOverflowed("TXSH", 1));
+    EXPECT_FALSE(data.setOverflowed("TXSHD", 1000));
+    EXPECT_FALSE(data.isOverflow());
     EXPECT_EQ(header.getComplexityLevel(), 3U);
     EXPECT_EQ(image.getImageLocation() + image.getImageGeographicLocation(), "0000000000");
 }
@@ -395,7 +402,8 @@ TEST(File, RemovingKeepsTheTablesInStepAndLeavesCopiesAlone) {
     for (const char* text : {"a", "bb", "ccc"}) ASSERT_TRUE(file.insert(text, TextSubheader()));
     const NITF copy = file;
     EXPECT_TRUE(file.removeTextSegment(1));
-    EXPECT_FALSE(file.removeTextSegment(2) || file.removeImageSegment(0));
+    EXPECT_FALSE(file.removeTextSegment(2));
+    EXPECT_FALSE(file.removeImageSegment(0));
     TextSubheader subheader;
     std::string text;
     EXPECT_TRUE(readBytes(file, bytesOf(file)));

@@ -79,8 +79,8 @@ TEST(ImageSegments, RowsAreStoredFromTheTop) {
     NITF file;
     ASSERT_TRUE(file.insert(picture, ImageSubheader()));
     EXPECT_EQ(decoded(file), (Bytes{3, 4, 1, 2}));
-    EXPECT_FALSE(file.insert(Image(), ImageSubheader()) ||
-                 file.insert(Image(), ImageSubheader(), Image::QUALITY_LOW));
+    EXPECT_FALSE(file.insert(Image(), ImageSubheader()));
+    EXPECT_FALSE(file.insert(Image(), ImageSubheader(), Image::QUALITY_LOW));
 }
 
 TEST(ImageSegments, GdalReadsOurJpeg) {
@@ -109,8 +109,8 @@ TEST(ImageSegments, GdalReadsOurJpeg) {
     EXPECT_EQ(test::toHex(Bytes(start.begin(), start.end())),
               "ffd8ffe600194e4954460002005000010001010800010002080101"
               "0000ffdb");
-    EXPECT_FALSE(file.insert(folder / "ours.ntf", ImageSubheader()) ||
-                 file.insert(folder / "missing.jpg", ImageSubheader()));
+    EXPECT_FALSE(file.insert(folder / "ours.ntf", ImageSubheader()));
+    EXPECT_FALSE(file.insert(folder / "missing.jpg", ImageSubheader()));
 }
 
 TEST(ImageSegments, WeReadGdalsFiles) {

@@ -21,7 +21,8 @@ TEST(Mosaic, CopyCarriesEverythingWhileScaleAndClearTouchOnlyTheRaster) {
     for (const Mosaic* each : {&mosaic, &copy}) {
         EXPECT_EQ(each->getStartTimestamp(), 10u);
         EXPECT_EQ(each->getEndTimestamp(), 20u);
-        EXPECT_TRUE(each->hasBoundingBox() && each->getBoundingBox().isImageUpperLeftSet());
+        ASSERT_TRUE(each->hasBoundingBox());
+        EXPECT_TRUE(each->getBoundingBox().isImageUpperLeftSet());
     }
 
     Mosaic half(1, 2);
@@ -32,7 +33,8 @@ TEST(Mosaic, CopyCarriesEverythingWhileScaleAndClearTouchOnlyTheRaster) {
 
     mosaic.clearBoundingBox();
     ASSERT_TRUE(mosaic.copy(copy));
-    EXPECT_FALSE(copy.hasBoundingBox() || copy.getBoundingBox().isImageUpperLeftSet());
+    EXPECT_FALSE(copy.hasBoundingBox());
+    EXPECT_FALSE(copy.getBoundingBox().isImageUpperLeftSet());
 }
 
 }  // namespace

@@ -46,7 +46,8 @@ TEST(FeatureSet, DescriptorsStayWithTheirFeatures) {
 TEST(FeatureSet, MisuseIsReportedAndTouchesNothing) {
     RecordedFailures failures;
     FeatureSet features;
-    EXPECT_FALSE(features.hasDescriptors(0) || features.hasFeatureData(0));
+    EXPECT_FALSE(features.hasDescriptors(0));
+    EXPECT_FALSE(features.hasFeatureData(0));
     EXPECT_THAT(failures.expressions, IsEmpty());
 
     features.resize(2);

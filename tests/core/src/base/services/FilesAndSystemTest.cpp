@@ -89,7 +89,9 @@ TEST(FileUtilities, KnowsAbsolutePaths) {
 
 TEST(Library, HoldsOneLibraryAtATime) {
     Library library;
-    EXPECT_FALSE(library.load("") || library.load("libmissing.so") || library.unload());
+    EXPECT_FALSE(library.load(""));
+    EXPECT_FALSE(library.load("libmissing.so"));
+    EXPECT_FALSE(library.unload());
     ASSERT_TRUE(library.load("libm.so.6"));
     EXPECT_FALSE(library.load("libc.so.6"));
     EXPECT_EQ(reinterpret_cast<double (*)(double)>(library.getMethod("sqrt"))(9), 3);
@@ -128,7 +130,8 @@ TEST(RandomDevice, GeneratesOnlyWhileBound) {
     EXPECT_TRUE(device.generate(first));
     EXPECT_TRUE(device.generate(second));
     EXPECT_NE(first >> 8, second >> 8);
-    EXPECT_FALSE(device.initialize("unknown") || device.generate(first));
+    EXPECT_FALSE(device.initialize("unknown"));
+    EXPECT_FALSE(device.generate(first));
 }
 
 }  // namespace

@@ -185,7 +185,8 @@ TEST_P(EitherLayout, OpensThoughTheFirstSliceHasJustGone) {
     append(name, "abcdefg", 3);
     const auto layout = sliced::Layout::of(name);
     sliced::Reader reader(layout);
-    ASSERT_TRUE(file.open(name, SlicedFile::READ) && file.remove(0));
+    ASSERT_TRUE(file.open(name, SlicedFile::READ));
+    ASSERT_TRUE(file.remove(0));
     EXPECT_TRUE(reader.open());
     EXPECT_EQ(reader.length(), 4u);
 }
@@ -342,7 +343,8 @@ TEST_F(SlicedFileTest, MovesWithoutLoss) {
     ASSERT_TRUE(file.move("new/n.xml", "d"));
     EXPECT_EQ(readText("new/n.xml"),
               "<Slice length=\"1\">d/x.dat</Slice>\n<Slice>d/x-0.dat</Slice>\n");
-    EXPECT_FALSE(fs::exists("m.xml") || fs::exists("a"));
+    EXPECT_FALSE(fs::exists("m.xml"));
+    EXPECT_FALSE(fs::exists("a"));
 
     EXPECT_TRUE(file.move("new/./n.xml", "e"));
     EXPECT_TRUE(file.move("new/n.xml", "e"));

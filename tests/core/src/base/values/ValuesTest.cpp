@@ -123,7 +123,8 @@ TEST(Rectangle, HasHalfOpenEdges) {
     EXPECT_TRUE(box.contains(Point(9, 4)));
     EXPECT_TRUE(box.contains(Point(-0.5, 4.9)));
     EXPECT_TRUE(box.contains(box));
-    EXPECT_FALSE(box.contains(Point(10, 4)) || box.contains(Point<double>(NAN, 1e300)));
+    EXPECT_FALSE(box.contains(Point(10, 4)));
+    EXPECT_FALSE(box.contains(Point<double>(NAN, 1e300)));
     const Rectangle touching(10, 0, Size(5, 7));
     EXPECT_EQ(box.intersection(touching), Rectangle());
     EXPECT_EQ(box.intersection({6, 3, Size(-1U, 1)}), Rectangle());

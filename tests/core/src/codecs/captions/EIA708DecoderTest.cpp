@@ -27,7 +27,8 @@ TEST(EIA708Decoder, CollectsTheEnabledFieldsWhereverTheDataIsCut) {
         decoder.setEnabled(FIELD_2, cut % 2 == 0);
         Buffer data;
         appendBytes(data, kUserData);
-        ASSERT_TRUE(decoder.read(data, cut) && decoder.read(data, 1000));
+        ASSERT_TRUE(decoder.read(data, cut));
+        ASSERT_TRUE(decoder.read(data, 1000));
         decoder.setEnabled(FIELD_2, true);
         EXPECT_EQ(pairsOf(decoder, FIELD_1), "942c");
         EXPECT_EQ(pairsOf(decoder, FIELD_1), "");

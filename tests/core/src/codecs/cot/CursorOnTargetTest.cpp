@@ -58,48 +58,95 @@ Event fullEvent() {
                           Timestamp(987, 1, 2, 3, 4, 5, 0), "m-g", 38.8976763, -77.123456789012,
                           12.5, 9999999, 0.25, 3.14, Event::SIMULATION, "1-r-c", "open"));
     Link link;
-    EXPECT_TRUE(link.setRelation("p-p") && link.setUID("u") && link.setType("t") &&
-                link.setURL("l") && link.setRemarks("r") && link.setMIME("m") &&
-                link.setVersion(2) && event.add(link));
+    EXPECT_TRUE(link.setRelation("p-p"));
+    EXPECT_TRUE(link.setUID("u"));
+    EXPECT_TRUE(link.setType("t"));
+    EXPECT_TRUE(link.setURL("l"));
+    EXPECT_TRUE(link.setRemarks("r"));
+    EXPECT_TRUE(link.setMIME("m"));
+    EXPECT_TRUE(link.setVersion(2));
+    EXPECT_TRUE(event.add(link));
     Sensor sensor;
-    EXPECT_TRUE(sensor.setAzimuth(1) && sensor.setElevation(-90) && sensor.setRoll(180) &&
-                sensor.setHorizontalFieldOfView(4) && sensor.setVerticalFieldOfView(5) &&
-                sensor.setNorth(6) && sensor.setRange(7) && sensor.setType("t") &&
-                sensor.setModel("m") && sensor.setVersion(2) && event.add(sensor));
+    EXPECT_TRUE(sensor.setAzimuth(1));
+    EXPECT_TRUE(sensor.setElevation(-90));
+    EXPECT_TRUE(sensor.setRoll(180));
+    EXPECT_TRUE(sensor.setHorizontalFieldOfView(4));
+    EXPECT_TRUE(sensor.setVerticalFieldOfView(5));
+    EXPECT_TRUE(sensor.setNorth(6));
+    EXPECT_TRUE(sensor.setRange(7));
+    EXPECT_TRUE(sensor.setType("t"));
+    EXPECT_TRUE(sensor.setModel("m"));
+    EXPECT_TRUE(sensor.setVersion(2));
+    EXPECT_TRUE(event.add(sensor));
     Track track;
-    EXPECT_TRUE(track.setCourse(1) && track.setSpeed(2) && track.setSlope(3) &&
-                track.setECourse(4) && track.setESpeed(5) && track.setESlope(6) &&
-                track.setVersion(0.5) && event.add(track));
+    EXPECT_TRUE(track.setCourse(1));
+    EXPECT_TRUE(track.setSpeed(2));
+    EXPECT_TRUE(track.setSlope(3));
+    EXPECT_TRUE(track.setECourse(4));
+    EXPECT_TRUE(track.setESpeed(5));
+    EXPECT_TRUE(track.setESlope(6));
+    EXPECT_TRUE(track.setVersion(0.5));
+    EXPECT_TRUE(event.add(track));
     Remarks remarks;
-    EXPECT_TRUE(remarks.setSource("s") && remarks.setTime(kTime) && remarks.setTo("t") &&
-                remarks.setVersion(1) && remarks.setRemark("a < b 🛩") && event.add(remarks));
+    EXPECT_TRUE(remarks.setSource("s"));
+    EXPECT_TRUE(remarks.setTime(kTime));
+    EXPECT_TRUE(remarks.setTo("t"));
+    EXPECT_TRUE(remarks.setVersion(1));
+    EXPECT_TRUE(remarks.setRemark("a < b 🛩"));
+    EXPECT_TRUE(event.add(remarks));
     Image image;
-    EXPECT_TRUE(image.setMIME("m") && image.setMIMECSV("c") && image.setType("t") &&
-                image.setSource("s") && image.setURL("u") && image.setReason("r") &&
-                image.setQuality("q") && image.setGeoregistered(true) && image.setAnalysis(false) &&
-                image.setResolution(0.5) && image.setFieldOfView(1) && image.setNorth(2) &&
-                image.setSize(4000000000) && image.setWidth(4) && image.setHeight(5) &&
-                image.setBands(-6) && image.setVersion(1) && image.setImage("QUJD") &&
-                event.add(image));
+    EXPECT_TRUE(image.setMIME("m"));
+    EXPECT_TRUE(image.setMIMECSV("c"));
+    EXPECT_TRUE(image.setType("t"));
+    EXPECT_TRUE(image.setSource("s"));
+    EXPECT_TRUE(image.setURL("u"));
+    EXPECT_TRUE(image.setReason("r"));
+    EXPECT_TRUE(image.setQuality("q"));
+    EXPECT_TRUE(image.setGeoregistered(true));
+    EXPECT_TRUE(image.setAnalysis(false));
+    EXPECT_TRUE(image.setResolution(0.5));
+    EXPECT_TRUE(image.setFieldOfView(1));
+    EXPECT_TRUE(image.setNorth(2));
+    EXPECT_TRUE(image.setSize(4000000000));
+    EXPECT_TRUE(image.setWidth(4));
+    EXPECT_TRUE(image.setHeight(5));
+    EXPECT_TRUE(image.setBands(-6));
+    EXPECT_TRUE(image.setVersion(1));
+    EXPECT_TRUE(image.setImage("QUJD"));
+    EXPECT_TRUE(event.add(image));
     UID uid;
-    EXPECT_TRUE(uid.addAttribute("tadilj", "old") && uid.addAttribute("tadilj", "7") &&
-                uid.setVersion(1) && event.add(uid));
+    EXPECT_TRUE(uid.addAttribute("tadilj", "old"));
+    EXPECT_TRUE(uid.addAttribute("tadilj", "7"));
+    EXPECT_TRUE(uid.setVersion(1));
+    EXPECT_TRUE(event.add(uid));
     FlowTags tags;
-    EXPECT_TRUE(tags.addAttribute("EG0601.1CoT", kTime) && tags.setVersion(1) && event.add(tags));
+    EXPECT_TRUE(tags.addAttribute("EG0601.1CoT", kTime));
+    EXPECT_TRUE(tags.setVersion(1));
+    EXPECT_TRUE(event.add(tags));
     Spatial spatial;
-    EXPECT_TRUE(spatial.addSpin(720, 0) && spatial.addAttitude(1, 2, 3, 4, 5, 6) &&
-                spatial.setVersion(1) && event.add(spatial));
+    EXPECT_TRUE(spatial.addSpin(720, 0));
+    EXPECT_TRUE(spatial.addAttitude(1, 2, 3, 4, 5, 6));
+    EXPECT_TRUE(spatial.setVersion(1));
+    EXPECT_TRUE(event.add(spatial));
 
     Shape shape;
     Ellipse ellipse;
-    EXPECT_TRUE(ellipse.setMajor(100) && ellipse.setMinor(50) && ellipse.setAngle(-30) &&
-                ellipse.setLevel(1) && ellipse.setExtrude(2) && shape.add(ellipse));
+    EXPECT_TRUE(ellipse.setMajor(100));
+    EXPECT_TRUE(ellipse.setMinor(50));
+    EXPECT_TRUE(ellipse.setAngle(-30));
+    EXPECT_TRUE(ellipse.setLevel(1));
+    EXPECT_TRUE(ellipse.setExtrude(2));
+    EXPECT_TRUE(shape.add(ellipse));
     Polyline line;
-    EXPECT_TRUE(line.addVertex(90, -180) && line.addVertex(1, 2, 3) && line.setLevel(4) &&
-                shape.add(line));
+    EXPECT_TRUE(line.addVertex(90, -180));
+    EXPECT_TRUE(line.addVertex(1, 2, 3));
+    EXPECT_TRUE(line.setLevel(4));
+    EXPECT_TRUE(shape.add(line));
     DXF drawing;
-    EXPECT_TRUE(drawing.setLevel(3) && shape.add(drawing) && shape.setVersion(1) &&
-                event.add(shape));
+    EXPECT_TRUE(drawing.setLevel(3));
+    EXPECT_TRUE(shape.add(drawing));
+    EXPECT_TRUE(shape.setVersion(1));
+    EXPECT_TRUE(event.add(shape));
     return event;
 }
 
@@ -329,22 +376,33 @@ TEST(CursorOnTargetDetails, ReadingMergesAndSkipsWhatIsOutOfBounds) {
 TEST(CursorOnTargetDetails, GettersKnowWhatIsSet) {
     double value = -1;
     Sensor sensor;
-    EXPECT_FALSE(sensor.setAzimuth(NAN) || sensor.getAzimuth(value));
-    EXPECT_TRUE(sensor.setAzimuth(359.5) && sensor.getAzimuth(value) && value == 359.5);
-    EXPECT_TRUE(sensor.clear() && !sensor.getAzimuth(value));
+    EXPECT_FALSE(sensor.setAzimuth(NAN));
+    EXPECT_FALSE(sensor.getAzimuth(value));
+    EXPECT_TRUE(sensor.setAzimuth(359.5));
+    EXPECT_TRUE(sensor.getAzimuth(value));
+    EXPECT_EQ(value, 359.5);
+    EXPECT_TRUE(sensor.clear());
+    EXPECT_FALSE(sensor.getAzimuth(value));
 
     Spatial spatial;
     ASSERT_TRUE(spatial.addAttitude(1, 2, NAN, Spatial::NO_ERROR_ESTIMATE, 5));
-    EXPECT_TRUE(spatial.getAttitudeEPitch(value, 0) && value == 5);
-    EXPECT_FALSE(spatial.getAttitudeYaw(value, 0) || spatial.getAttitudeRoll(value, 1));
-    EXPECT_TRUE(spatial.clear() && spatial.getNumberOfAttitudes() == 0);
+    EXPECT_TRUE(spatial.getAttitudeEPitch(value, 0));
+    EXPECT_EQ(value, 5);
+    EXPECT_FALSE(spatial.getAttitudeYaw(value, 0));
+    EXPECT_FALSE(spatial.getAttitudeRoll(value, 1));
+    EXPECT_TRUE(spatial.clear());
+    EXPECT_EQ(spatial.getNumberOfAttitudes(), 0);
 
     Event event = fullEvent();
     std::string name;
-    EXPECT_TRUE(event.removeDetail(0) && event.getDetailName(name, 0) && name == "sensor");
+    EXPECT_TRUE(event.removeDetail(0));
+    EXPECT_TRUE(event.getDetailName(name, 0));
+    EXPECT_EQ(name, "sensor");
     EXPECT_FALSE(event.set("t", "u", kTime, kTime, kTime, "h", 10, 200, 1, 1, 1));
-    EXPECT_TRUE(event.getLatitude(value) && value == 10 && event.getHeightRange(value) &&
-                value == 0.25);
+    EXPECT_TRUE(event.getLatitude(value));
+    EXPECT_EQ(value, 10);
+    EXPECT_TRUE(event.getHeightRange(value));
+    EXPECT_EQ(value, 0.25);
 }
 
 TEST(CursorOnTargetDetails, AFrameTravelsAsJpeg) {
@@ -352,7 +410,8 @@ TEST(CursorOnTargetDetails, AFrameTravelsAsJpeg) {
     const test::Bytes planes(32 * 16 * 3 / 2, 128);
     ASSERT_TRUE(frame.readYU12(planes.data(), 32, Size(32, 16)));
     Image sent, received;
-    ASSERT_TRUE(sent.setImage(frame) && read(received, written(sent)));
+    ASSERT_TRUE(sent.setImage(frame));
+    ASSERT_TRUE(read(received, written(sent)));
 
     quarnel::Image decoded;
     ASSERT_TRUE(received.getImage(decoded));

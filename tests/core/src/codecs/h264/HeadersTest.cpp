@@ -198,7 +198,8 @@ TEST(H264Headers, ReadTheRarerSyntax) {
     SequenceParameterSet sps;
     ASSERT_TRUE(sps.read(spsBits.data(), spsBits.size()));
     EXPECT_EQ(sps.getScalingList().at(0), Bytes(16, 10));
-    EXPECT_TRUE(sps.getSeqScalingListPresentFlag().at(1) && sps.getScalingList().at(1).empty());
+    ASSERT_TRUE(sps.getSeqScalingListPresentFlag().at(1));
+    EXPECT_TRUE(sps.getScalingList().at(1).empty());
     EXPECT_THAT(sps.getOffsetForRefFrame(), ElementsAre(1, -2));
     EXPECT_EQ(sps.getFrameSize(), Size(176, 288));
 

@@ -76,7 +76,9 @@ TEST(Box, ReadsAndWritesAFileOfOpenJPEG) {
                     image.getNumberOfComponents(), image.getComponentsBitDepth()),
               tuple(100, 70, 3, 8));
     EXPECT_EQ(takeUnreadBytes(written), fromHex("00000010"));  // sRGB
-    EXPECT_FALSE(colour.read(image) || colour.isValid() || header.get(colour, 1));
+    EXPECT_FALSE(colour.read(image));
+    EXPECT_FALSE(colour.isValid());
+    EXPECT_FALSE(header.get(colour, 1));
 }
 
 TEST(JP2HeaderBox, HandsOutItsMembers) {
@@ -110,8 +112,8 @@ TEST(JP2HeaderBox, HandsOutItsMembers) {
               tuple(3, 4, 5));
     EXPECT_DOUBLE_EQ(capture.getVerticalResolution(), 30000);
     EXPECT_DOUBLE_EQ(capture.getHorizontalResolution(), 10);
-    EXPECT_FALSE(resolution.get(display) ||
-                 parse<JP2HeaderBox>("jp2h", kImageAndColour).get(palette));
+    EXPECT_FALSE(resolution.get(display));
+    EXPECT_FALSE(parse<JP2HeaderBox>("jp2h", kImageAndColour).get(palette));
     EXPECT_FALSE(parse<JP2HeaderBox>("jp2h", kImageAndColour + "00000008 786D6C20").isValid());
 }
 

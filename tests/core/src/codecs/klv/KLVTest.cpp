@@ -119,7 +119,8 @@ TEST(Decoder, HoldsAnItemUntilItIsFetched) {
     ASSERT_EQ(decoder.decode(), Decoder::LOCAL_SET);
     DataItem item;
     LocalSet set;
-    EXPECT_FALSE(decoder.read(stream.data(), size) || decoder.getDataItem(item));
+    EXPECT_FALSE(decoder.read(stream.data(), size));
+    EXPECT_FALSE(decoder.getDataItem(item));
     EXPECT_TRUE(decoder.getLocalSet(set));
     EXPECT_TRUE(decoder.read(stream.data(), size));
     EXPECT_EQ(toHex(set.getBytes()), "0101aa");

@@ -102,11 +102,14 @@ TEST_F(Transcoding, ATransportStreamKeepsItsTimesAndItsMetadata) {
     ProgramMapTable program;
     Buffer input, descriptor, none;
     descriptor.write(std::string("\x05\x04KLVA"));
-    ASSERT_TRUE(association.setTransportStreamID(1) && association.addSection(0, {{1, 0x1000}}));
-    ASSERT_TRUE(program.setProgramNumber(1) && program.addElementaryStream(kVideoPID, 0x1B, none) &&
-                program.addElementaryStream(kMetadataPID, 0x06, descriptor));
-    ASSERT_TRUE(multiplexer.initialize() && multiplexer.encode(association, out) &&
-                multiplexer.encode(program, 0x1000, out));
+    ASSERT_TRUE(association.setTransportStreamID(1));
+    ASSERT_TRUE(association.addSection(0, {{1, 0x1000}}));
+    ASSERT_TRUE(program.setProgramNumber(1));
+    ASSERT_TRUE(program.addElementaryStream(kVideoPID, 0x1B, none));
+    ASSERT_TRUE(program.addElementaryStream(kMetadataPID, 0x06, descriptor));
+    ASSERT_TRUE(multiplexer.initialize());
+    ASSERT_TRUE(multiplexer.encode(association, out));
+    ASSERT_TRUE(multiplexer.encode(program, 0x1000, out));
 
     TransportStreamTranscoder transcoder(&video);
     ASSERT_TRUE(transcoder.initialize());

@@ -133,7 +133,8 @@ TEST_F(Footprint, EndsAtTheFirstSlopeInTheWay) {
     for (double down = 9; down < 90; down += 4) {
         const Pose pose{180, -down, 0};
         double found = 0, range = 0;
-        ASSERT_TRUE(footprint.update(pose.metadata()) && footprint.getSlantRange(found, CENTER));
+        ASSERT_TRUE(footprint.update(pose.metadata()));
+        ASSERT_TRUE(footprint.getSlantRange(found, CENTER));
         for (double ground = 0, height = 1; height > ground; ++range) {
             const Point<double> ray(-range * std::cos(toRadians(down)), 0,
                                     range * std::sin(toRadians(down)));
@@ -150,7 +151,8 @@ TEST_F(Footprint, ReportsWhatCannotBeSeen) {
     EXPECT_FALSE(footprint.update(Pose{0, -90, 0, {45, 7, 100}}.metadata()));
     for (const Pose& pose : {Pose{0, 0, 0}, Pose{0, -2, 0}, Pose{NAN, NAN, 0}}) {
         ASSERT_TRUE(footprint.update(pose.metadata()));
-        EXPECT_FALSE(footprint.isValid(CENTER) || footprint.isValid(FourCorners::TOP));
+        EXPECT_FALSE(footprint.isValid(CENTER));
+        EXPECT_FALSE(footprint.isValid(FourCorners::TOP));
     }
 
     CameraMetadata metadata = observed({0, -8, 10}, {});

@@ -80,7 +80,8 @@ TEST(Coordinates, KeepTheValidPartsOfTheirInput) {
     EXPECT_FALSE(utm.set(33, 'n', 500'000, NAN));
     EXPECT_TRUE(utm.isZoneSet());
     EXPECT_TRUE(utm.isEastingSet());
-    EXPECT_FALSE(utm.isHemisphereSet() || utm.isNorthingSet());
+    EXPECT_FALSE(utm.isHemisphereSet());
+    EXPECT_FALSE(utm.isNorthingSet());
 }
 
 TEST(Coordinates, ParseMgrs) {

@@ -82,7 +82,8 @@ TEST_F(Geometries, EveryFormAgreesWithGdal) {
         for (const char* source : {"our text", "our big-endian binary"}) {
             SCOPED_TRACE(text + " from " + source);
             std::string big, little, gdalText;
-            ASSERT_TRUE(gdal >> big >> little && std::getline(gdal, gdalText));
+            ASSERT_TRUE(gdal >> big >> little);
+            ASSERT_TRUE(std::getline(gdal, gdalText));
             EXPECT_EQ(test::toHex(binaryOf(*ours)), little);
             EXPECT_EQ(ours->getWKBSize(), little.size() / 2);
             for (const std::string& binary : {big, little}) {
@@ -173,8 +174,9 @@ TEST_F(Geometries, ABufferYieldsOneGeometryAfterAnother) {
     LineString line;
     for (int i = 0; i < 300; ++i) line.addPoint({i / 7.0, 1, 2});
     Buffer buffer;
-    ASSERT_TRUE(line.exportToWKT(buffer, 17, true) && line.exportToWKB(buffer, kBig) &&
-                Point(3, 4).exportToWKT(buffer, 6, true));
+    ASSERT_TRUE(line.exportToWKT(buffer, 17, true));
+    ASSERT_TRUE(line.exportToWKB(buffer, kBig));
+    ASSERT_TRUE(Point(3, 4).exportToWKT(buffer, 6, true));
 
     LineString first, second;
     Point third;
@@ -221,7 +223,9 @@ TEST_F(Geometries, RingsMustBeClosedAndAlike) {
     EXPECT_FALSE(ring.addPoint({1, 1}));
     Polygon polygon;
     EXPECT_FALSE(polygon.setExteriorRing(ring));
-    ASSERT_TRUE(ring.closeRing() && ring.closeRing() && polygon.setExteriorRing(ring));
+    ASSERT_TRUE(ring.closeRing());
+    ASSERT_TRUE(ring.closeRing());
+    ASSERT_TRUE(polygon.setExteriorRing(ring));
     EXPECT_EQ(ring.getLength(), 10);
     EXPECT_EQ(polygon.getGeometryType(), POLYGON_Z);
     ring.flattenTo2D();
@@ -263,7 +267,8 @@ TEST_F(Geometries, ACollectionCountsOverallAndByKind) {
     EXPECT_EQ(collection.getDimension(), 2);
     EXPECT_THROW(collection.getGeometry(2), std::out_of_range);
     Point point;
-    EXPECT_FALSE(collection.getPoint(point, 0) || collection.getGeometry(point, 0));
+    EXPECT_FALSE(collection.getPoint(point, 0));
+    EXPECT_FALSE(collection.getGeometry(point, 0));
     ASSERT_TRUE(collection.getGeometryCollection(collection, 0));
     EXPECT_EQ(textOf(collection), "GEOMETRYCOLLECTION(POINT(1 2),POLYGON EMPTY,POINT(3 4))");
 }

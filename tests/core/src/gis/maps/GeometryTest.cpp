@@ -52,12 +52,15 @@ TEST_F(Geometry, TagsAndTileSizes) {
     EXPECT_EQ(TileTag(0, 0, 30).getLevel(), 21u);
     EXPECT_TRUE(TileTag().isValid());
     EXPECT_TRUE(TileTag(-3, 2, 2).isValid());
-    EXPECT_FALSE(TileTag(4, 0, 2).isValid() || TileTag(0, INT_MIN, 2).isValid());
-    EXPECT_FALSE(isValidTile({1, 0, 1}) || isValidTile({}));
+    EXPECT_FALSE(TileTag(4, 0, 2).isValid());
+    EXPECT_FALSE(TileTag(0, INT_MIN, 2).isValid());
+    EXPECT_FALSE(isValidTile({1, 0, 1}));
+    EXPECT_FALSE(isValidTile({}));
     EXPECT_TRUE(TileTag(-1, 5, 9) < TileTag(0, -5, 3));
     EXPECT_TRUE(TileTag(0, -5, 9) < TileTag(0, 0, 3));
 
-    EXPECT_FALSE(setTileSize(577) || setTileSize(255));
+    EXPECT_FALSE(setTileSize(577));
+    EXPECT_FALSE(setTileSize(255));
     EXPECT_TRUE(setTileSize(576));
     EXPECT_TRUE(setTileSize(512));
     EXPECT_DOUBLE_EQ(getCenter(TileTag(0, 0, 2)).getLongitude(), 90);

@@ -94,7 +94,8 @@ Bytes toBytes(std::string_view text) {
 /// The picture the right way up, in the given colour space.
 Bytes upright(const Image& image, Image::ColorSpaceEnum space = Image::RGBA32) {
     Image result;
-    EXPECT_TRUE(image.convert(result, space) && result.moveOrigin(result, Image::TOP_LEFT));
+    EXPECT_TRUE(image.convert(result, space));
+    EXPECT_TRUE(result.moveOrigin(result, Image::TOP_LEFT));
     return pixelsOf(result);
 }
 
@@ -230,8 +231,10 @@ TEST_F(ImageFiles, JpegMatchesTheReferenceDecoder) {
 TEST_F(ImageFiles, ReadersTakeOnlyTheirOwnBytes) {
     const Picture source = Picture::noise({5, 3}, Image::RGB24);
     Buffer buffer;
-    ASSERT_TRUE(source.writeBitmap(buffer) && source.writePNG(buffer) &&
-                kJpeg.writeBuffer(source, buffer) && source.writeBitmap(buffer));
+    ASSERT_TRUE(source.writeBitmap(buffer));
+    ASSERT_TRUE(source.writePNG(buffer));
+    ASSERT_TRUE(kJpeg.writeBuffer(source, buffer));
+    ASSERT_TRUE(source.writeBitmap(buffer));
     Image image;
     EXPECT_FALSE(image.readTIFF(buffer));
     EXPECT_TRUE(image.readBitmap(buffer));
@@ -355,8 +358,9 @@ TEST_F(ImageFiles, UnsafeTiffLayoutsAreRefused) {
 TEST_F(ImageFiles, Jpeg2000TilesAndPrecinctsNeedBytesInTheFile) {
     for (const Settings::FormatEnum format : {Settings::FORMAT_JP2, Settings::FORMAT_J2K}) {
         Settings settings;
-        ASSERT_TRUE(settings.setFormat(format) && settings.setNumberOfResolutions(1) &&
-                    settings.setProfile(Settings::PROFILE_CINEMA_2K_24));
+        ASSERT_TRUE(settings.setFormat(format));
+        ASSERT_TRUE(settings.setNumberOfResolutions(1));
+        ASSERT_TRUE(settings.setProfile(Settings::PROFILE_CINEMA_2K_24));
         Buffer buffer;
         ASSERT_TRUE(Picture({255, 255}, Image::RGB24, {128}).writeJPEG2000(buffer, settings));
         const Bytes valid = codecs::storedBytes(buffer);
@@ -409,13 +413,17 @@ TEST_F(ImageFiles, SurviveDamage) {
 
 TEST_F(ImageFiles, Jpeg2000SettingsReachTheCodestream) {
     Settings settings;
-    ASSERT_TRUE(settings.setFormat(Settings::FORMAT_J2K) && settings.setTileSize({32, 32}) &&
-                settings.setCodeBlockSize({16, 8}) && settings.setNumberOfResolutions(3) &&
-                settings.setProgressionOrder(Settings::RPCL) &&
-                settings.setCompressionRatios({20, 1}) && settings.setImageOffset({3, 5}) &&
-                settings.setSOPEnabled(true) && settings.setEPHEnabled(true) &&
-                settings.setModeSwitchEnabled(Settings::VERTICALLY_CAUSAL, true) &&
-                settings.setComment("harbour"));
+    ASSERT_TRUE(settings.setFormat(Settings::FORMAT_J2K));
+    ASSERT_TRUE(settings.setTileSize({32, 32}));
+    ASSERT_TRUE(settings.setCodeBlockSize({16, 8}));
+    ASSERT_TRUE(settings.setNumberOfResolutions(3));
+    ASSERT_TRUE(settings.setProgressionOrder(Settings::RPCL));
+    ASSERT_TRUE(settings.setCompressionRatios({20, 1}));
+    ASSERT_TRUE(settings.setImageOffset({3, 5}));
+    ASSERT_TRUE(settings.setSOPEnabled(true));
+    ASSERT_TRUE(settings.setEPHEnabled(true));
+    ASSERT_TRUE(settings.setModeSwitchEnabled(Settings::VERTICALLY_CAUSAL, true));
+    ASSERT_TRUE(settings.setComment("harbour"));
     const Picture source = Picture::noise({71, 45}, Image::RGB24);
     const std::string path = _folder / "a.j2k";
     ASSERT_TRUE(source.writeJPEG2000(path, settings));
@@ -433,8 +441,9 @@ TEST_F(ImageFiles, Jpeg2000SettingsReachTheCodestream) {
     ASSERT_TRUE(image.readJPEG2000(path, 1, 0));
     EXPECT_EQ(image.getSize(), Size(36, 23));
 
-    ASSERT_TRUE(settings.setSubsamplingX(2) && source.writeJPEG2000(path, settings) &&
-                image.readJPEG2000(path));
+    ASSERT_TRUE(settings.setSubsamplingX(2));
+    ASSERT_TRUE(source.writeJPEG2000(path, settings));
+    ASSERT_TRUE(image.readJPEG2000(path));
     EXPECT_EQ(pixelsOf(image), pixelsOf(source));
     ASSERT_TRUE(settings.setTilesOffset({4, 5}));
     EXPECT_FALSE(source.writeJPEG2000(path, settings));
@@ -483,8 +492,8 @@ TEST_F(ImageFiles, Jpeg2000LayersReachTheirPsnr) {
     const Picture source = Picture::noise({128, 96}, Image::RGB24);
     const Bytes original = pixelsOf(source);
     Settings settings;
-    ASSERT_TRUE(settings.setPSNRValues(decibels) &&
-                source.writeJPEG2000(_folder / "a.jp2", settings));
+    ASSERT_TRUE(settings.setPSNRValues(decibels));
+    ASSERT_TRUE(source.writeJPEG2000(_folder / "a.jp2", settings));
     for (unsigned int layer = 0; layer < decibels.size(); ++layer) {
         Image image;
         ASSERT_TRUE(image.readJPEG2000(_folder / "a.jp2", 0, layer + 1));
@@ -498,8 +507,9 @@ TEST_F(ImageFiles, Jpeg2000LayersReachTheirPsnr) {
 TEST_F(ImageFiles, Jpeg2000CinemaProfiles) {
     const std::string path = _folder / "a.j2k";
     Settings settings;
-    ASSERT_TRUE(settings.setFormat(Settings::FORMAT_J2K) && settings.setNumberOfResolutions(8) &&
-                settings.setProfile(Settings::PROFILE_CINEMA_2K_48));
+    ASSERT_TRUE(settings.setFormat(Settings::FORMAT_J2K));
+    ASSERT_TRUE(settings.setNumberOfResolutions(8));
+    ASSERT_TRUE(settings.setProfile(Settings::PROFILE_CINEMA_2K_48));
     ASSERT_TRUE(Picture({2048, 1080}, Image::GREYSCALE, {90}).writeJPEG2000(path, settings));
     EXPECT_EQ(readFile(path)[7], 3);
     EXPECT_THAT(run({"opj_dump", "-i", path}),
@@ -544,8 +554,9 @@ TEST(JPEG2000CompressionParameters, RefusesWhatDoesNotFit) {
 
     settings.setProfile(Settings::PROFILE_CINEMA_2K_24);
     EXPECT_FALSE(settings.getCompressionRatiosEnabled());
-    EXPECT_FALSE(settings.setROI(0, 1) || settings.setTileSize({8, 8}) ||
-                 settings.setDWT97Enabled(false));
+    EXPECT_FALSE(settings.setROI(0, 1));
+    EXPECT_FALSE(settings.setTileSize({8, 8}));
+    EXPECT_FALSE(settings.setDWT97Enabled(false));
     settings.reset();
     EXPECT_TRUE(settings.setProgressionOrder(Settings::ProgressionOrderEnum{7}));
     Buffer buffer;
@@ -592,7 +603,8 @@ TEST_F(ImageFiles, SuccessiveImagesAreTakenOneAtATime) {
         for (const Bytes& file : files) {
             Image alone, inRow;
             const unsigned int before = buffer.getLength();
-            ASSERT_TRUE(format->read(alone, file) && format->readBuffer(inRow, buffer));
+            ASSERT_TRUE(format->read(alone, file));
+            ASSERT_TRUE(format->readBuffer(inRow, buffer));
             EXPECT_EQ(before - buffer.getLength(), file.size());
             EXPECT_TRUE(pixelsOf(inRow) == pixelsOf(alone));
         }
@@ -621,7 +633,8 @@ TEST_F(ImageFiles, ReadingAnImageCostsTheSameWhateverFollowsIt) {
 TEST_F(ImageFiles, AFailedJpeg2000IsConsumed) {
     Buffer buffer;
     codecs::appendBytes(buffer, Bytes(100, 7));
-    EXPECT_FALSE(Image().readJPEG2000(buffer, 60) || Image().readJPEG2000(buffer, 41));
+    EXPECT_FALSE(Image().readJPEG2000(buffer, 60));
+    EXPECT_FALSE(Image().readJPEG2000(buffer, 41));
     EXPECT_EQ(buffer.getLength(), 40u);
 }
 

@@ -77,7 +77,8 @@ TEST(RegionKernels, LabelAreasThatTouchAtCornersAsOne) {
 TEST(CorrelationKernels, ScoresEqualTheirDefinitions) {
     const Doubles search = randomMatrix(8, 10), pattern = randomMatrix(3, 4);
     Image searchImage, patternImage;
-    ASSERT_TRUE(search.toImage(searchImage, true) && pattern.toImage(patternImage, true));
+    ASSERT_TRUE(search.toImage(searchImage, true));
+    ASSERT_TRUE(pattern.toImage(patternImage, true));
     const std::string energy = " / np.sqrt((w * w).sum() * (p * p).sum())";
     const std::pair<Correlation, std::string> cases[] = {
         {Correlation::SquaredDistanceFull, "'full', lambda w, p: ((w - p) ** 2).sum()" + energy},
@@ -150,7 +151,8 @@ TEST(TrackingKernels, RecoverASubpixelShiftAndLoseWhatIsOutside) {
         features.pop_front();
         distances.pop_front();
     }
-    EXPECT_FALSE(features.front().isTracked() || features.back().isTracked());
+    EXPECT_FALSE(features.front().isTracked());
+    EXPECT_FALSE(features.back().isTracked());
     EXPECT_THAT(distances, ElementsAre(-1, -1));
 }
 

@@ -75,7 +75,8 @@ TEST(ImageUtilities, FilterEqualsSciPy) {
     const Doubles values = randomMatrix(7, 9);
     const Doubles kernel = matrixOf({{0.5, -0.75, 0}, {0, 1, 0.25}, {0.25, 0, 0}});
     Image image;
-    ASSERT_TRUE(values.toImage(image, true) && ImageUtilities::filter(image, image, kernel));
+    ASSERT_TRUE(values.toImage(image, true));
+    ASSERT_TRUE(ImageUtilities::filter(image, image, kernel));
     Floats result;
     ASSERT_TRUE(ImageUtilities::toMatrix(result, image));
     EXPECT_TRUE(isNear(

@@ -46,7 +46,8 @@ TEST(MatrixSpectrum, FiltersEqualSciPy) {
     ASSERT_TRUE(values.filter(result, kernel));
     EXPECT_TRUE(isNear(
         result, numpy("scipy.ndimage.convolve(a, b, mode='nearest')", values, kernel), 1e-6));
-    ASSERT_TRUE(kernel.setToGaussianFilter(1.5, 7) && values.filter(result, kernel));
+    ASSERT_TRUE(kernel.setToGaussianFilter(1.5, 7));
+    ASSERT_TRUE(values.filter(result, kernel));
     EXPECT_TRUE(isNear(
         result, numpy("scipy.ndimage.gaussian_filter(a, 1.5, mode='nearest', truncate=2)", values),
         1e-9));

@@ -108,8 +108,10 @@ TEST(Matrix, ReducesRegions) {
     EXPECT_EQ(matrix.sumColumn(1), -3);
     EXPECT_EQ(matrix.sumRegion({-1, 1, Size(3, 9)}), -1);
     double value = 0;
-    EXPECT_TRUE(matrix.getMaximum(value, {0, 0, Size(2, 2)}) && value == 4);
-    EXPECT_TRUE(matrix.getMinimum(value, {2, 1, Size(1, 1)}) && value == 1e300);
+    EXPECT_TRUE(matrix.getMaximum(value, {0, 0, Size(2, 2)}));
+    EXPECT_EQ(value, 4);
+    EXPECT_TRUE(matrix.getMinimum(value, {2, 1, Size(1, 1)}));
+    EXPECT_EQ(value, 1e300);
     EXPECT_FALSE(matrix.getMinimum(value, {1, 0, Size(3, 1)}));
     EXPECT_EQ(matrixOf<float>({{3e38F, 3e38F}}).sum(), std::numeric_limits<float>::max());
 }
@@ -125,7 +127,8 @@ TEST(Matrix, InverseAndDeterminantEqualNumPy) {
 
     const Doubles singular = matrixOf({{1, 2}, {2, 4}});
     EXPECT_FALSE(singular.invert(inverse, 0));
-    EXPECT_TRUE(singular.determinant(determinant) && determinant == 0);
+    EXPECT_TRUE(singular.determinant(determinant));
+    EXPECT_EQ(determinant, 0);
     EXPECT_FALSE(randomMatrix(2, 3).determinant(determinant));
 
     Floats tooLarge;

@@ -200,7 +200,8 @@ TEST(Geopositioning, AgreesWithCartConvertAndRefusesAFlippedBit) {
     std::vector<std::uint8_t> flipped(set.getBytes().begin(), set.getBytes().end());
     flipped[4] ^= 0x10;
     set.set(set.getKey(), flipped);
-    EXPECT_FALSE(received.update(set) || received.getSensorECEFPositionX(x));
+    EXPECT_FALSE(received.update(set));
+    EXPECT_FALSE(received.getSensorECEFPositionX(x));
 }
 
 TEST(PredatorConversions, TakeOneSampleWhileAnotherThreadUpdates) {

@@ -94,8 +94,11 @@ TEST(UASDatalink, CodesLimitsAndReservedValues) {
     set.setChecksum(0x1234);
     EXPECT_EQ(encoded(set), "01024c51");
     EXPECT_TRUE(set.setPlatformHeadingAngle(360));
-    EXPECT_FALSE(set.setPlatformHeadingAngle(361) || set.setPlatformHeadingAngle(NAN));
-    EXPECT_FALSE(set.setMissionID("") || set.setTargetTrackGateWidth(512) || set.clear(95));
+    EXPECT_FALSE(set.setPlatformHeadingAngle(361));
+    EXPECT_FALSE(set.setPlatformHeadingAngle(NAN));
+    EXPECT_FALSE(set.setMissionID(""));
+    EXPECT_FALSE(set.setTargetTrackGateWidth(512));
+    EXPECT_FALSE(set.clear(95));
     EXPECT_FALSE(set.setOffsetCornerLatitude(static_cast<Datalink::CornerPointEnum>(4), 0));
     EXPECT_EQ(encoded(set), "0502ffff01025255");
 
@@ -237,7 +240,8 @@ TEST(PredatorESD, ParsesARecordSplitAtAnyByte) {
         unsigned int code = 0;
         std::string text;
         PredatorESD::SecurityClassificationEnum level{};
-        EXPECT_FALSE(esd.getSensorRelativeAzimuthAngle(number) || esd.getLaserPRFCode(code));
+        EXPECT_FALSE(esd.getSensorRelativeAzimuthAngle(number));
+        EXPECT_FALSE(esd.getLaserPRFCode(code));
         EXPECT_TRUE(esd.getSecurityClassification(level));
         EXPECT_EQ(level, PredatorESD::CLASSIFICATION_S);
 

@@ -90,7 +90,10 @@ TEST(KinematicPack, AnIncompleteLocationFailsEveryContainer) {
     ASSERT_TRUE(track.setTrackBoundingBox(places));
     ASSERT_TRUE(target.setTargetIDNumber(1));
     ASSERT_TRUE(target.setTargetBoundary(places));
-    EXPECT_FALSE(wireOf(boundary) || wireOf(locus) || wireOf(track) || wireOf(target));
+    EXPECT_FALSE(wireOf(boundary));
+    EXPECT_FALSE(wireOf(locus));
+    EXPECT_FALSE(wireOf(track));
+    EXPECT_FALSE(wireOf(target));
 }
 
 TEST(SeriesSet, EmptySetsHoldOnlyTheirChecksum) {
@@ -118,9 +121,10 @@ TEST(VMTIData, ReadsAnyWidthUpToTheLimitAndWritesTheShortest) {
     VMTIData data;
     ASSERT_TRUE(receive(data, "02 08 0000000000000100  04 00  07 04 00000001  08 03 000005"));
     EXPECT_EQ(wireOf(data, true), fromHex("02 02 0100  04 01 00  08 01 05"));
-    EXPECT_FALSE(data.setFrameWidth(0) || data.setFrameWidth(1 << 24) ||
-                 data.setVMTISensorVerticalFOV(180.0001) ||
-                 data.setVMTISystemName(std::string(128, 'x')));
+    EXPECT_FALSE(data.setFrameWidth(0));
+    EXPECT_FALSE(data.setFrameWidth(1 << 24));
+    EXPECT_FALSE(data.setVMTISensorVerticalFOV(180.0001));
+    EXPECT_FALSE(data.setVMTISystemName(std::string(128, 'x')));
     std::string name;
     EXPECT_TRUE(data.setVMTISystemName("x"));
     EXPECT_TRUE(data.setVMTISystemName(""));
@@ -182,7 +186,9 @@ TEST(TargetPack, EncodesOnlyIdentifiersThatCanBeRead) {
     EXPECT_FALSE(wireOf(target));
     ASSERT_TRUE(target.setTargetIDNumber(1 << 24));
     ASSERT_TRUE(item.setTargetIDNumber(1 << 24));
-    EXPECT_FALSE(wireOf(target) || wireOf(item) || VMTIData().addVTarget(target));
+    EXPECT_FALSE(wireOf(target));
+    EXPECT_FALSE(wireOf(item));
+    EXPECT_FALSE(VMTIData().addVTarget(target));
 }
 
 TEST(VTarget, KeepsTheErrorCodeOfOffsetsApart) {
@@ -191,8 +197,8 @@ TEST(VTarget, KeepsTheErrorCodeOfOffsetsApart) {
     ASSERT_TRUE(receive(target, "05 0A 03 800000"));
     EXPECT_EQ(target.getTargetLocationLatitudeOffset(degrees), VTarget::ERROR_INDICATOR);
     EXPECT_EQ(degrees, 7);
-    EXPECT_FALSE(target.setTargetLocationLatitudeOffset(-19.21) ||
-                 target.setTargetLocationLatitudeOffset(NAN));
+    EXPECT_FALSE(target.setTargetLocationLatitudeOffset(-19.21));
+    EXPECT_FALSE(target.setTargetLocationLatitudeOffset(NAN));
     ASSERT_TRUE(target.setTargetLocationLatitudeOffset(-1e-9));
     ASSERT_TRUE(target.setTargetElevation(0));
     EXPECT_EQ(wireOf(target), fromHex("05 0A 01 00  0C 02 0B94"));
@@ -202,8 +208,9 @@ TEST(VTracker, SkipsIllFormedItemsAndCountsItsOwnLocus) {
     VTracker tracker;
     ASSERT_TRUE(receive(
         tracker, "01 09 000000000000000001  02 01 07  05 01 17  08 01 05  09 02 0000  0A 01 00"));
-    EXPECT_FALSE(tracker.update(klv::LocalSet()) || tracker.setConfidence(101) ||
-                 tracker.setDetectionStatus(VTracker::UNKNOWN));
+    EXPECT_FALSE(tracker.update(klv::LocalSet()));
+    EXPECT_FALSE(tracker.setConfidence(101));
+    EXPECT_FALSE(tracker.setDetectionStatus(VTracker::UNKNOWN));
     auto status = VTracker::ACTIVE;
     EXPECT_TRUE(tracker.getDetectionStatus(status));
     EXPECT_EQ(status, VTracker::UNKNOWN);
@@ -314,7 +321,8 @@ TEST(VChip, PassesOnAFileThatItCannotDecode) {
     Image image;
     const char* const kWire = "02 01 75  01 04 4A504547  03 02 FFD8";  // its type is "JPEG"
     ASSERT_TRUE(receive(chip, kWire));
-    EXPECT_FALSE(chip.getImage(image) || chip.setImage(image));
+    EXPECT_FALSE(chip.getImage(image));
+    EXPECT_FALSE(chip.setImage(image));
     chip.setImageType(VChip::PNG);
     EXPECT_EQ(wireOf(chip, Image::QUALITY_BEST), fromHex(kWire));
     ASSERT_TRUE(receive(chip, "03 00"));

@@ -209,9 +209,11 @@ TEST_F(Sessions, DisconnectEndsATrickleAndAbortARequest) {
     ASSERT_TRUE(client.setViewWindow(kWhole, kWhole, {}));
     ASSERT_TRUE(
         eventually([&] { return readText(path("requests")).find("POST") != std::string::npos; }));
-    EXPECT_FALSE(client.requestAllMetadata() || client.requestMainHeader());
+    EXPECT_FALSE(client.requestAllMetadata());
+    EXPECT_FALSE(client.requestMainHeader());
     EXPECT_TRUE(client.disconnect());
-    EXPECT_FALSE(client.isActive() || client.isConnected());
+    EXPECT_FALSE(client.isActive());
+    EXPECT_FALSE(client.isConnected());
     EXPECT_EQ(client.getStatus(), Client::STATUS_ABORTED);
 
     struct Aborter : protocols::jpip::StatusListener {
@@ -239,18 +241,21 @@ TEST_F(Sessions, BadCallsAreRefused) {
     EXPECT_FALSE(connect(client, name + "\r\nX: y"));
     EXPECT_FALSE(client.setHTTPHeaderItems({"A: b\r\n\r\nGET /"}));
     EXPECT_FALSE(std::filesystem::exists(path("requests")));
-    EXPECT_FALSE(client.setViewWindow(kWhole, kWhole, {}) || client.requestAllMetadata() ||
-                 client.requestMainHeader() || client.getImage(image, 0) ||
-                 client.getJPEG2000(buffer) || client.getTilePartHeader(tile, 0));
+    EXPECT_FALSE(client.setViewWindow(kWhole, kWhole, {}));
+    EXPECT_FALSE(client.requestAllMetadata());
+    EXPECT_FALSE(client.requestMainHeader());
+    EXPECT_FALSE(client.getImage(image, 0));
+    EXPECT_FALSE(client.getJPEG2000(buffer));
+    EXPECT_FALSE(client.getTilePartHeader(tile, 0));
 
     ASSERT_TRUE(connect(client, name));
     ASSERT_TRUE(client.requestMainHeader());
     EXPECT_FALSE(connect(client, name));
     EXPECT_TRUE(client.getTilePartHeader(tile, 3));
     EXPECT_FALSE(client.getTilePartHeader(tile, 4));
-    EXPECT_FALSE(client.setViewWindow(kWhole, {0, 5}, {}) ||
-                 client.setViewWindow(kWhole, {5, 5}, {297, 0}) ||
-                 client.setViewWindow(kWhole, {5, 5}, {0, ~0u}));
+    EXPECT_FALSE(client.setViewWindow(kWhole, {0, 5}, {}));
+    EXPECT_FALSE(client.setViewWindow(kWhole, {5, 5}, {297, 0}));
+    EXPECT_FALSE(client.setViewWindow(kWhole, {5, 5}, {0, ~0u}));
 }
 
 TEST(Channels, OpenOnlyOnASoundGrant) {

@@ -382,7 +382,8 @@ TEST_P(Odbc, TextAndBytesBecomeGeometry) {
 
     bool isNull = false;
     gis::Point none;
-    EXPECT_FALSE(rows->createGeometryFromWKT(isNull, 0) || rows->createGeometryFromWKB(isNull, 1));
+    ASSERT_FALSE(rows->createGeometryFromWKT(isNull, 0));
+    EXPECT_FALSE(rows->createGeometryFromWKB(isNull, 1));
     ASSERT_TRUE(rows->fetchNext());
     EXPECT_TRUE(rows->getPointFromWKB(none, isNull, 1));
     EXPECT_TRUE(isNull);

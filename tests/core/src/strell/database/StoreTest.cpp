@@ -279,7 +279,8 @@ TEST_P(Store, AnAnnotationKeepsItsPlaceWhenASliceGoesWhileItWaits) {
         std::function<void()> whileLoading;
     } slow(database, home.path());
     const Bytes slice(100);
-    ASSERT_TRUE(archive.write(slice.data(), slice.size()) && archive.newSlice());
+    ASSERT_TRUE(archive.write(slice.data(), slice.size()));
+    ASSERT_TRUE(archive.newSlice());
     slow.whileLoading = [&] {
         Offset removed = 0;
         EXPECT_TRUE(slow.archives.removeArchiveSlice(removed, archive));
@@ -288,7 +289,8 @@ TEST_P(Store, AnAnnotationKeepsItsPlaceWhenASliceGoesWhileItWaits) {
     ASSERT_TRUE(slow.annotations.create(annotation, id, 150, ""));
     EXPECT_FALSE(slow.whileLoading);
     AnnotationManager::Actions actions;
-    ASSERT_TRUE(slow.annotations.getAnnotationActions(id, actions) && actions.size() == 1);
+    ASSERT_TRUE(slow.annotations.getAnnotationActions(id, actions));
+    ASSERT_EQ(actions.size(), 1u);
     EXPECT_EQ(actions.front()->getOffset(), 50u);
     Action::deallocate(actions);
 }
@@ -296,14 +298,15 @@ TEST_P(Store, AnAnnotationKeepsItsPlaceWhenASliceGoesWhileItWaits) {
 TEST_P(Store, ADropKeepsTheStateThoughPayloadsCannotFollow) {
     Buffer payload;
     Annotation annotation(0, TestStore::kText, &payload, "", {}, 0);
-    ASSERT_TRUE(Payloads::setText(&annotation, "truck") &&
-                store->annotations.create(annotation, id, 10, "") &&
-                store->annotations.modify(id, 20, annotation, "") &&
-                store->annotations.move(id, 90, annotation.getID(), {1, 0}) &&
-                store->annotations.move(id, 50, annotation.getID(), {2, 0}));
+    ASSERT_TRUE(Payloads::setText(&annotation, "truck"));
+    ASSERT_TRUE(store->annotations.create(annotation, id, 10, ""));
+    ASSERT_TRUE(store->annotations.modify(id, 20, annotation, ""));
+    ASSERT_TRUE(store->annotations.move(id, 90, annotation.getID(), {1, 0}));
+    ASSERT_TRUE(store->annotations.move(id, 50, annotation.getID(), {2, 0}));
     const Scene before = status(100);
     const Bytes slice(100);
-    ASSERT_TRUE(archive.write(slice.data(), slice.size()) && archive.newSlice());
+    ASSERT_TRUE(archive.write(slice.data(), slice.size()));
+    ASSERT_TRUE(archive.newSlice());
 
     database.shell("ALTER TABLE AnnotationText RENAME TO Away");
     Offset removed = 0;

@@ -105,7 +105,8 @@ TEST_F(LiveBuffer, IsReadAcrossSlicesAndLeavesASlicedFile) {
     EXPECT_EQ(read(6), "abcdef");
     EXPECT_EQ(read(-4), "cdef");
     EXPECT_EQ(read(-4), "ab");
-    EXPECT_FALSE(buffer.seek(-1, MediaBuffer::CURRENT, reader) || buffer.seek(9, reader));
+    EXPECT_FALSE(buffer.seek(-1, MediaBuffer::CURRENT, reader));
+    EXPECT_FALSE(buffer.seek(9, reader));
     ASSERT_TRUE(buffer.seek(-3, MediaBuffer::END, reader));
     EXPECT_EQ(read(10), "fgh");
     EXPECT_EQ(read(10), "");

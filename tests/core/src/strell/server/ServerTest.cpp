@@ -40,7 +40,8 @@ TEST_F(BareServer, StartsAgainAfterAFailureAndAfterAStop) {
     EXPECT_FALSE(server.start());
     EXPECT_FALSE(server.setArchiveDeliveryPortRange(6000, 6001));
     EXPECT_TRUE(server.addProperty("a", "1"));
-    EXPECT_FALSE(server.addProperty("a", "2") || server.setProperty("A", "2"));
+    EXPECT_FALSE(server.addProperty("a", "2"));
+    EXPECT_FALSE(server.setProperty("A", "2"));
     ASSERT_TRUE(server.stop());
     ASSERT_TRUE(server.start());
 
@@ -83,7 +84,8 @@ TEST_F(BareServer, LoadsPluginsAndAsksSchemasInTheirOrder) {
     ASSERT_TRUE(server.load(&other));
     ASSERT_TRUE(server.load(&prefix));
     EXPECT_FALSE(server.load(&twin));
-    EXPECT_FALSE(server.load("libm.so.6") || server.load("libmissing.so"));
+    EXPECT_FALSE(server.load("libm.so.6"));
+    EXPECT_FALSE(server.load("libmissing.so"));
     ASSERT_TRUE(server.load(test::buildPath("tests/libtest_schema_plugin.so")));
 
     std::list<std::string> services{"stale"};

@@ -47,7 +47,8 @@ TEST_F(Dehazing, HalvesTheErrorOfHazeWhereEveryRowHasSomethingDark) {
          {std::pair("astronaut.png", 0.5), {"building.jpg", 0.5}, {"baboon.jpg", 0.75}}) {
         const Photo clear(name);
         const Hazy hazy(name);
-        ASSERT_TRUE(dehazer.setROI(planes::bounds(hazy)) && dehazer.dehaze(output, hazy, true));
+        ASSERT_TRUE(dehazer.setROI(planes::bounds(hazy)));
+        ASSERT_TRUE(dehazer.dehaze(output, hazy, true));
         const double before = rmsDifference(hazy, clear), after = rmsDifference(output, clear);
         RecordProperty(name, std::to_string(before) + " to " + std::to_string(after));
         EXPECT_LT(after, before * share) << name;
@@ -63,7 +64,8 @@ TEST_F(Dehazing, EqualsNumPyInsideTheRegionAndCopiesTheRest) {
     const Rectangle region(30, 50, {400, 300});
     Hazy withAlpha("aero1.jpg", Image::BGRA32);
     const Bytes expected = byNumPy("dehaze", withAlpha, region);
-    ASSERT_TRUE(dehazer.setROI(region) && dehazer.dehaze(withAlpha, withAlpha, true));
+    ASSERT_TRUE(dehazer.setROI(region));
+    ASSERT_TRUE(dehazer.dehaze(withAlpha, withAlpha, true));
     EXPECT_LE(largestDifference(pixelsOf(withAlpha), expected), 1);
 }
 
@@ -71,17 +73,20 @@ TEST_F(Dehazing, AMaskHidesPixelsFromEveryStep) {
     Hazy frame("aero1.jpg", Image::RGBA32);
     frame.clear({0, 0, {100, 480}});
     Image expected;
-    ASSERT_TRUE(dehazer.setROI({100, 0, {540, 480}}) && dehazer.dehaze(expected, frame, true));
+    ASSERT_TRUE(dehazer.setROI({100, 0, {540, 480}}));
+    ASSERT_TRUE(dehazer.dehaze(expected, frame, true));
 
     Mask mask;
     ASSERT_TRUE(mask.setSize(frame.getSize()));
     for (unsigned int y = 0; y < 480; ++y) std::fill_n(planes::row(mask.getImage(), y), 100, 128);
-    ASSERT_TRUE(dehazer.setROI(planes::bounds(frame)) && dehazer.setMask(mask));
+    ASSERT_TRUE(dehazer.setROI(planes::bounds(frame)));
+    ASSERT_TRUE(dehazer.setMask(mask));
     ASSERT_TRUE(dehazer.dehaze(output, frame, true));
     EXPECT_TRUE(samePixels(output, expected));
 
     mask.clear();
-    ASSERT_TRUE(dehazer.setMask(mask) && dehazer.dehaze(output, frame, true));
+    ASSERT_TRUE(dehazer.setMask(mask));
+    ASSERT_TRUE(dehazer.dehaze(output, frame, true));
     EXPECT_TRUE(samePixels(output, frame));
 }
 
@@ -89,8 +94,10 @@ TEST_F(Dehazing, KeepsItsEstimateOnlyForFramesOfTheSameKind) {
     const Hazy first("aero1.jpg"), second("aero3.jpg"), larger("building.jpg");
     const Rectangle usual(10, 10, {300, 300});
     const auto reuses = [&](const Image& next, const Rectangle& region) {
-        EXPECT_TRUE(dehazer.setROI(usual) && dehazer.dehaze(output, first, true));
-        EXPECT_TRUE(dehazer.setROI(region) && dehazer.dehaze(output, next, false));
+        EXPECT_TRUE(dehazer.setROI(usual));
+        EXPECT_TRUE(dehazer.dehaze(output, first, true));
+        EXPECT_TRUE(dehazer.setROI(region));
+        EXPECT_TRUE(dehazer.dehaze(output, next, false));
         const Bytes kept = pixelsOf(output);
         EXPECT_TRUE(dehazer.dehaze(output, next, true));
         return kept != pixelsOf(output);
@@ -110,7 +117,8 @@ TEST_F(Dehazing, RefusesWhatDoesNotFitUntilReset) {
     EXPECT_EQ(output.getColorSpace(), Image::RGB24);
 
     Mask mask;
-    ASSERT_TRUE(mask.setSize(40, 11) && dehazer.setMask(mask));
+    ASSERT_TRUE(mask.setSize(40, 11));
+    ASSERT_TRUE(dehazer.setMask(mask));
     EXPECT_FALSE(dehazer.dehaze(output, frame, true));
     dehazer.reset();
     ASSERT_TRUE(dehazer.setROI({1, 0, {40, 10}}));

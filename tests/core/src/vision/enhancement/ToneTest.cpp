@@ -63,7 +63,8 @@ TEST_F(ColorEnhancement, KeepsHistogramsOnlyForFramesOfTheSameKind) {
     const Photo grey("aero3.jpg", Image::GREYSCALE), swapped("aero3.jpg", Image::BGR24);
     const Rectangle usual(10, 10, {300, 300});
     const auto reuses = [&](const Image& before, const Image& next, const Rectangle& measured) {
-        EXPECT_TRUE(enhance(before, true, usual) && enhance(next, false, measured));
+        EXPECT_TRUE(enhance(before, true, usual));
+        EXPECT_TRUE(enhance(next, false, measured));
         const Bytes kept = pixelsOf(output);
         EXPECT_TRUE(enhance(next, true, measured));
         return kept != pixelsOf(output);

@@ -165,8 +165,10 @@ TEST_F(Blobs, DescriptorLayoutIsColumnsFirstAndSplitsOnRunningSums) {
     EXPECT_EQ(blobs.front().getOrientation(), 0);
 
     constexpr int kLeftBelow = 6, kRightAbove = 9;
-    EXPECT_TRUE(plain[4 * kLeftBelow] > 0 && plain[4 * kLeftBelow + 1] < 0);
-    EXPECT_TRUE(plain[4 * kRightAbove] < 0 && plain[4 * kRightAbove + 1] > 0);
+    ASSERT_TRUE(plain[4 * kLeftBelow] > 0);
+    EXPECT_TRUE(plain[4 * kLeftBelow + 1] < 0);
+    ASSERT_TRUE(plain[4 * kRightAbove] < 0);
+    EXPECT_TRUE(plain[4 * kRightAbove + 1] > 0);
     for (int i = 0; i < 64; ++i) {
         const int first = i / 4 * 8 + i % 4;
         EXPECT_NEAR(extended[first] + extended[first + 4], plain[i], 1e-12);
@@ -199,9 +201,11 @@ TEST_F(Blobs, NothingOutsideTheRegionOrFromAnEarlierFrameMatters) {
     const GreyFrame photo("aero1.jpg");
     const Rectangle region(200, 150, {150, 120});
     Image part;
-    ASSERT_TRUE(photo.clip(part, region) && detect(part, {0, 0, region.getSize()}));
+    ASSERT_TRUE(photo.clip(part, region));
+    ASSERT_TRUE(detect(part, {0, 0, region.getSize()}));
     const Features alone = blobs;
-    ASSERT_TRUE(detect(photo, photo.bounds(), 0, 1) && detect(photo, region));
+    ASSERT_TRUE(detect(photo, photo.bounds(), 0, 1));
+    ASSERT_TRUE(detect(photo, region));
     ASSERT_GT(alone.size(), 20U);
     EXPECT_TRUE(std::ranges::equal(blobs, alone, [](const Feature& a, const Feature& b) {
         return std::abs(a.getU() - 200 - b.getU()) < 1e-9 && a.getValue() == b.getValue() &&

@@ -41,7 +41,8 @@ TEST(ImagePyramid, HoldsCopiesAndEmptyLevels) {
 
     ImagePyramid copy;
     Image image;
-    ASSERT_TRUE(pyramid.copy(copy) && copy.copy(copy));
+    ASSERT_TRUE(pyramid.copy(copy));
+    ASSERT_TRUE(copy.copy(copy));
     EXPECT_EQ(copy.getNumberOfLevels(), 3U);
     EXPECT_EQ(copy.getScaleFactor(), 0.5);
     for (unsigned int level : {0, 2, 3}) EXPECT_FALSE(copy.getImageCopy(image, level));

@@ -27,7 +27,8 @@ TEST(TrackedObject, TakesAnOutlineOrARectangle) {
     ASSERT_TRUE(object.initialize(Rectangle(4, 6, Size(10, 20)), 7));
     EXPECT_EQ(object.getVertices(), (Points{{4, 6}, {13, 6}, {13, 25}, {4, 25}}));
     object.reset();
-    EXPECT_FALSE(object.isInitialized() || object.isTracked());
+    EXPECT_FALSE(object.isInitialized());
+    EXPECT_FALSE(object.isTracked());
     EXPECT_EQ(object.getID(), 7U);
 }
 
@@ -58,7 +59,8 @@ struct MatrixFilter {
 
 TEST(KalmanFilters, EqualTheMatrixForm) {
     Velocity1DKalmanFilter line(3, 10);
-    EXPECT_FALSE(line.updateState(1) || line.updatePositionMeasurement(1, 1));
+    EXPECT_FALSE(line.updateState(1));
+    EXPECT_FALSE(line.updatePositionMeasurement(1, 1));
     line.initialize(100, 0, 0, 0.1);
     EXPECT_TRUE(line.updatePositionMeasurement(5, 0));  // Two certainties: the first stands.
     MatrixFilter expectedLine{{100, 0}, Eigen::Vector2d(0, 0.1).asDiagonal()};

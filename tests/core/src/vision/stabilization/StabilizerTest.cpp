@@ -237,9 +237,10 @@ TEST_F(StabilizerTest, RefusesWhatItCannotUse) {
             EXPECT_EQ(output.getSize(), size);
         }
     }
-    EXPECT_FALSE(stabilizer.setMaximumCorrection(0.04) || stabilizer.setCropMargin(0.26) ||
-                 stabilizer.setStabilizationStrength(NAN) ||
-                 stabilizer.setSceneChangeThreshold(-1));
+    EXPECT_FALSE(stabilizer.setMaximumCorrection(0.04));
+    EXPECT_FALSE(stabilizer.setCropMargin(0.26));
+    EXPECT_FALSE(stabilizer.setStabilizationStrength(NAN));
+    EXPECT_FALSE(stabilizer.setSceneChangeThreshold(-1));
     EXPECT_EQ(stabilizer.getStabilizationStrength(), 0.9);
 }
 

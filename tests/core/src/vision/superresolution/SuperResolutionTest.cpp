@@ -108,7 +108,8 @@ TEST_F(SuperResolving, SixteenAliasedFramesBeatBicubicByADecibelInRed) {
         const Scene scene(photograph, blur);
         frames.clear();
         film(scene, 16, 7);
-        ASSERT_TRUE(resolver.setDeblurRadius(blur) && resolver.setSmoothness(smoothness));
+        ASSERT_TRUE(resolver.setDeblurRadius(blur));
+        ASSERT_TRUE(resolver.setSmoothness(smoothness));
         ASSERT_EQ(enhance(), SUCCESS);
         ASSERT_EQ(output.getSize(), Size(200, 192));
         const double red = redPsnr(scene) - psnr(bicubic(), scene, 0);
@@ -196,7 +197,8 @@ TEST_F(SuperResolving, TheResultCanBeFetchedWithOtherSettings) {
     EXPECT_FALSE(resolver.getResult(soft, false, false));
     ASSERT_TRUE(resolver.setColorEnhancementEnabled(true));
     ASSERT_EQ(enhance(), SUCCESS);
-    ASSERT_TRUE(resolver.getResult(soft, false, false) && resolver.getResult(sharp, true, false));
+    ASSERT_TRUE(resolver.getResult(soft, false, false));
+    ASSERT_TRUE(resolver.getResult(sharp, true, false));
     EXPECT_FALSE(pixelsOf(soft) == pixelsOf(sharp));
     for (int channel : {1, 2}) {
         cv::Mat change;
@@ -206,11 +208,12 @@ TEST_F(SuperResolving, TheResultCanBeFetchedWithOtherSettings) {
 
     ColorEnhancer enhancer;
     const Rectangle whole = planes::bounds(sharp);
-    ASSERT_TRUE(enhancer.initialize() &&
-                enhancer.enhance(other, whole, sharp, whole, 0.01, 0.99, 0.5, true));
+    ASSERT_TRUE(enhancer.initialize());
+    ASSERT_TRUE(enhancer.enhance(other, whole, sharp, whole, 0.01, 0.99, 0.5, true));
     EXPECT_TRUE(pixelsOf(other) == pixelsOf(output));
 
-    ASSERT_TRUE(resolver.setDeblurRadius(2) && resolver.getResult(other, true, false));
+    ASSERT_TRUE(resolver.setDeblurRadius(2));
+    ASSERT_TRUE(resolver.getResult(other, true, false));
     EXPECT_FALSE(pixelsOf(other) == pixelsOf(sharp));
 
     reference = 5;
@@ -299,15 +302,19 @@ TEST_F(SuperResolving, ChecksItsArguments) {
 TEST(SuperResolutionSettings, NeedInitialisingAndKeepToTheirRanges) {
     SuperResolution resolver;
     EXPECT_EQ(resolver.enhance(nullptr, {}, 0, {}, false, false, nullptr), NOT_INITIALIZED);
-    EXPECT_FALSE(resolver.setSmoothness(1) || resolver.setColorEnhancementEnabled(true));
+    EXPECT_FALSE(resolver.setSmoothness(1));
+    EXPECT_FALSE(resolver.setColorEnhancementEnabled(true));
     EXPECT_EQ(resolver.getDeblurRadius(), 0);
 
     ASSERT_TRUE(resolver.initialize());
     EXPECT_TRUE(resolver.getColorEnhancementEnabled());
-    EXPECT_TRUE(resolver.setSmoothness(0.1) && resolver.setSmoothness(10) &&
-                resolver.setDeblurRadius(2.5) && resolver.setMaximumNumberOfThreads(0));
-    EXPECT_FALSE(resolver.setSmoothness(10.0001) || resolver.setSmoothness(NAN) ||
-                 resolver.setDeblurRadius(0.49));
+    EXPECT_TRUE(resolver.setSmoothness(0.1));
+    EXPECT_TRUE(resolver.setSmoothness(10));
+    EXPECT_TRUE(resolver.setDeblurRadius(2.5));
+    EXPECT_TRUE(resolver.setMaximumNumberOfThreads(0));
+    EXPECT_FALSE(resolver.setSmoothness(10.0001));
+    EXPECT_FALSE(resolver.setSmoothness(NAN));
+    EXPECT_FALSE(resolver.setDeblurRadius(0.49));
     EXPECT_EQ(resolver.getSmoothness(), 10);
     EXPECT_EQ(resolver.getDeblurRadius(), 2.5);
     EXPECT_EQ(resolver.getMaximumNumberOfThreads(), 1U);

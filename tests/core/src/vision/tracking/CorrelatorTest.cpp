@@ -137,7 +137,8 @@ TEST_F(Correlator, FlatWindowsScoreZeroAndFailuresLeaveNoScores) {
     }
     EXPECT_EQ(correlator.correlate(flat, pattern, colour), C::INVALID_IMAGE);
     EXPECT_FALSE(correlator.getBestResult(result, score));
-    EXPECT_TRUE(correlator.getBestResults(results, scores, 5, 3) && results.empty());
+    EXPECT_TRUE(correlator.getBestResults(results, scores, 5, 3));
+    EXPECT_TRUE(results.empty());
     EXPECT_EQ(correlator.correlate(flat, pattern, flat, {0, 0, {19, 30}}), C::INVALID_ROI);
     EXPECT_EQ(correlator.correlate(flat, pattern, flat, {1, 0, {30, 30}}), C::INVALID_ROI);
     correlator.setMetric(C::MetricEnum(3));

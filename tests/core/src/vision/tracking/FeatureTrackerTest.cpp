@@ -17,8 +17,8 @@ constexpr TrackingEngine::Limits kLimits{20, 0.01, 25};
 Features findCorners(const Image& image, const Rectangle& region) {
     FeatureDetector detector;
     Features corners;
-    EXPECT_TRUE(detector.initialize() &&
-                detector.detectCorners(corners, image, region, {5, 5}, 60, 10, 0.5, true));
+    EXPECT_TRUE(detector.initialize());
+    EXPECT_TRUE(detector.detectCorners(corners, image, region, {5, 5}, 60, 10, 0.5, true));
     for (Feature& corner : corners)
         corner.setSize(corner.getID() % 2 ? Size(13, 13) : Size(15, 15));
     return corners;
@@ -119,7 +119,8 @@ TEST(FeatureTracker, TracksOnlyWhileInitialised) {
     Feature feature = corner;
     double distance = 99;
     FeatureTracker tracker;
-    EXPECT_FALSE(tracker.update(photo) || tracker.track(feature, distance));
+    EXPECT_FALSE(tracker.update(photo));
+    EXPECT_FALSE(tracker.track(feature, distance));
     ASSERT_TRUE(tracker.initialize(photo, ~0U, 0.01, 20, 3));
     EXPECT_EQ(tracker.getMaximumIterations(), 0U);
     tracker.setMaximumIterations(20);
@@ -127,10 +128,14 @@ TEST(FeatureTracker, TracksOnlyWhileInitialised) {
     ASSERT_TRUE(tracker.update(GreyFrame(photo, test::motionOf(photo, 0, 1, 5.5, 3))));
     ASSERT_TRUE(tracker.track(feature, distance));
     EXPECT_LT((feature.getPosition() - corner.getPosition() - Point(5.5, 3.0)).getLength(), 0.2);
-    EXPECT_TRUE(feature.isTracked() && distance >= 0 && distance < 0.1);
+    EXPECT_TRUE(feature.isTracked());
+    EXPECT_GE(distance, 0);
+    EXPECT_TRUE(distance < 0.1);
 
-    ASSERT_TRUE(tracker.update(GreyFrame({8, 8}, std::plus())) && tracker.track(feature, distance));
-    EXPECT_TRUE(!feature.isTracked() && distance == -1);
+    ASSERT_TRUE(tracker.update(GreyFrame({8, 8}, std::plus())));
+    ASSERT_TRUE(tracker.track(feature, distance));
+    EXPECT_FALSE(feature.isTracked());
+    EXPECT_EQ(distance, -1);
     tracker.reset();
     EXPECT_FALSE(tracker.track(feature));
 }

@@ -61,7 +61,8 @@ TEST_F(KLT, AMaskHidesWhatMovesOtherwiseAlsoWithoutLevelZero) {
     Mask ofImage, ofRegion, wrong;
     ofImage.setSize(photo.getSize());
     ofImage.clear({0, 0, {330, 480}});
-    ASSERT_TRUE(ofImage.clip(ofRegion, region) && wrong.setSize(50, 50));
+    ASSERT_TRUE(ofImage.clip(ofRegion, region));
+    ASSERT_TRUE(wrong.setSize(50, 50));
 
     ASSERT_TRUE(tracker.setPyramidLevels(1, 3));
     ASSERT_EQ(align(target), KLTTracker::SUCCESS);
@@ -89,8 +90,8 @@ TEST_F(KLT, TheOutlierThresholdLimitsErrorsAndThePriorLimitsMotion) {
     ASSERT_EQ(align(target), KLTTracker::SUCCESS);
     Matrix<float> residual;
     float least = 0;
-    ASSERT_TRUE(tracker.getResidual(residual) &&
-                residual.getMinimum(least, {0, 0, region.getSize()}));
+    ASSERT_TRUE(tracker.getResidual(residual));
+    ASSERT_TRUE(residual.getMinimum(least, {0, 0, region.getSize()}));
     EXPECT_FLOAT_EQ(least, -0.2F);
 
     const Homography start = test::motionOf(photo, 0, 1, 2, 1);
@@ -142,23 +143,29 @@ TEST_F(KLT, GivesItsImagesBack) {
     flipped.setOrigin(Image::BOTTOM_LEFT);
     ImagePyramid pyramid;
     Image image;
-    ASSERT_TRUE(tracker.setTargetPyramid(pyramidOf(flipped, 2)) && tracker.getTargetImage(image));
+    ASSERT_TRUE(tracker.setTargetPyramid(pyramidOf(flipped, 2)));
+    ASSERT_TRUE(tracker.getTargetImage(image));
     EXPECT_EQ(image.getOrigin(), Image::BOTTOM_LEFT);
     for (int i = 0; i < 256; ++i) {
         EXPECT_EQ(image.getBaseAddress()[i / 16 * image.getStride() + i % 16], i);
     }
-    ASSERT_TRUE(tracker.getTargetPyramid(pyramid) && pyramid.getImageCopy(image, 1));
+    ASSERT_TRUE(tracker.getTargetPyramid(pyramid));
+    ASSERT_TRUE(pyramid.getImageCopy(image, 1));
     EXPECT_EQ(image.getSize(), Size(8, 8));
-    EXPECT_FALSE(tracker.setTargetPyramid(pyramidOf(flipped, 3)) || tracker.getTargetImage(image));
+    EXPECT_FALSE(tracker.setTargetPyramid(pyramidOf(flipped, 3)));
+    EXPECT_FALSE(tracker.getTargetImage(image));
 }
 
 TEST(KLTTrackerSupplement, CombinesRamps) {
     using S = KLTTrackerSupplement;
     Matrix<float> x, y, product, block;
-    ASSERT_TRUE(x.setDimensions(4, 5) && y.setDimensions(4, 5));
-    ASSERT_TRUE(S::imageRamp(x, 1, 1, true, false) && S::imageRamp(y, 0, 2, false, true));
-    ASSERT_TRUE(S::imageMultiply(product, x, y) && S::addProduct(product, x, x) &&
-                S::imageMultiply(product, y));
+    ASSERT_TRUE(x.setDimensions(4, 5));
+    ASSERT_TRUE(y.setDimensions(4, 5));
+    ASSERT_TRUE(S::imageRamp(x, 1, 1, true, false));
+    ASSERT_TRUE(S::imageRamp(y, 0, 2, false, true));
+    ASSERT_TRUE(S::imageMultiply(product, x, y));
+    ASSERT_TRUE(S::addProduct(product, x, x));
+    ASSERT_TRUE(S::imageMultiply(product, y));
     EXPECT_EQ(product(3, 1), (2 * 6 + 2 * 2) * 6);
     ASSERT_TRUE(S::imageMultiply(block, x, y, {2, 1}, {3, 0}, {0, 2}));
     EXPECT_EQ(block(0, 1), 5 * 4);

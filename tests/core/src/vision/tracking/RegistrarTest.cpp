@@ -98,8 +98,8 @@ TEST_F(Registrar, TriesAWiderSearchAfterAPoorFit) {
     registrar.setSearchRadius(50);
     ASSERT_TRUE(registrar.registerImages(result, photo, moved, R::SIMILARITY));
     ASSERT_GT(errorAgainst(motion), 10) << "only the bands are within reach";
-    ASSERT_TRUE(registrar.setReference(photo) &&
-                registrar.registerImage(result, moved, R::SIMILARITY));
+    ASSERT_TRUE(registrar.setReference(photo));
+    ASSERT_TRUE(registrar.registerImage(result, moved, R::SIMILARITY));
     EXPECT_LT(errorAgainst(motion), 1.5);
 }
 
@@ -206,7 +206,8 @@ TEST_F(Registrar, AnAbortEndsTheFitAndLastsUntilInitialize) {
         EXPECT_FALSE(registrar.registerFeatures(result, reference, current, R::PROJECTIVE));
     }
     EXPECT_FALSE(registrar.registerImage(result, photo, R::SIMILARITY));
-    ASSERT_TRUE(registrar.initialize() && registrar.setReference(photo));
+    ASSERT_TRUE(registrar.initialize());
+    ASSERT_TRUE(registrar.setReference(photo));
     EXPECT_TRUE(registrar.registerImage(result, photo, R::SIMILARITY));
 }
 

@@ -267,7 +267,8 @@ TEST(BitBuffers, ReadAcrossBytesAndRoundTheRing) {
     BitBuffer bits(data.data(), 2);
     EXPECT_TRUE(bits.read(value, 12));
     EXPECT_EQ(value, 0xABC);
-    EXPECT_FALSE(bits.read(value, 5) || bits.moveReadOffset(13, false));
+    EXPECT_FALSE(bits.read(value, 5));
+    EXPECT_FALSE(bits.moveReadOffset(13, false));
     EXPECT_TRUE(BitBuffer(bits).read(value, 4));
     EXPECT_EQ(value, 0xD);
 

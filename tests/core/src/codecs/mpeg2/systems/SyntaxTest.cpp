@@ -77,7 +77,8 @@ TEST(PESPacket, BuildsHeadersWhoseLengthNeverWraps) {
     ASSERT_TRUE(copy.setHeader(&header));
     EXPECT_EQ(copy.getPresentationTimestamp(), 0x1'FFFF'FFFFu);
     Filled tooShortForItsTime("000001bd 0009 808002 0000");
-    EXPECT_FALSE(copy.setHeader(&tooShortForItsTime) || copy.isValid());
+    EXPECT_FALSE(copy.setHeader(&tooShortForItsTime));
+    EXPECT_FALSE(copy.isValid());
 
     appendBytes(payload, Bytes(2));
     EXPECT_FALSE(PESPacket(&payload, 0xBD, true, 0, true, 0).isValid());
@@ -98,7 +99,8 @@ TEST(AdaptationField, WritesAndReadsEveryItem) {
     EXPECT_TRUE(field.setTransportPrivateData(data, 1));
     EXPECT_TRUE(field.setAdaptationFieldExtension(data, 1));
     EXPECT_TRUE(field.setPaddingLength(2));
-    EXPECT_FALSE(field.setPaddingLength(164) || field.setPaddingLength(0xFFFFFFFF));
+    EXPECT_FALSE(field.setPaddingLength(164));
+    EXPECT_FALSE(field.setPaddingLength(0xFFFFFFFF));
     Bytes wire;
     field.write(wire);
     EXPECT_EQ(wire, fromHex("14 9f ffffffffff2b 000000017e03 fe 01dd 01ee ffff"));
@@ -157,7 +159,8 @@ TEST(Descriptors, OnlySetValidates) {
     Filled data("0102 aabb");
     EXPECT_TRUE(registration.setAdditionalIdentificationInfo(data, 2));
     EXPECT_TRUE(registration.setFormatIdentifier(0x4B4C5641));
-    EXPECT_FALSE(registration.set(5, data, 2) || registration.set(5, data, 4));
+    EXPECT_FALSE(registration.set(5, data, 2));
+    EXPECT_FALSE(registration.set(5, data, 4));
     EXPECT_FALSE(registration.set(MetadataDescriptor()));
     EXPECT_EQ(written(registration), "05064b4c56410102");
     EXPECT_EQ(data.getLength(), 2u);
@@ -165,7 +168,8 @@ TEST(Descriptors, OnlySetValidates) {
     Filled loop("0500 0a05 010203");
     std::uint32_t identifier = 0;
     EXPECT_TRUE(registration.read(loop));
-    EXPECT_FALSE(registration.getFormatIdentifier(identifier) || registration.read(loop));
+    EXPECT_FALSE(registration.getFormatIdentifier(identifier));
+    EXPECT_FALSE(registration.read(loop));
     EXPECT_EQ(written(registration), "0500");
 
     MetadataSTDDescriptor model;
@@ -180,7 +184,8 @@ TEST(Descriptors, MetadataFieldsComeAndGoWithTheirFlags) {
     MetadataDescriptor metadata;
     Filled data("aabbcc dd ee");
     EXPECT_EQ(written(metadata), "2605000000000f");
-    EXPECT_FALSE(metadata.setDecoderConfig(data, 3) || metadata.setMetadataFormat(0xFF));
+    EXPECT_FALSE(metadata.setDecoderConfig(data, 3));
+    EXPECT_FALSE(metadata.setMetadataFormat(0xFF));
     EXPECT_TRUE(metadata.setDecoderConfigFlags(9));
     EXPECT_TRUE(metadata.setDecoderConfig(data, 3));
     EXPECT_TRUE(metadata.setDSMCCFlag(true));
@@ -197,7 +202,8 @@ TEST(Descriptors, MetadataFieldsComeAndGoWithTheirFlags) {
     EXPECT_TRUE(metadata.setMetadataApplicationFormat(0x0102));
     EXPECT_TRUE(metadata.setMetadataFormat(3));
     Filled large(Bytes(250));
-    EXPECT_FALSE(metadata.getDecoderConfig(data) || metadata.setPrivateData(large, 250));
+    EXPECT_FALSE(metadata.getDecoderConfig(data));
+    EXPECT_FALSE(metadata.setPrivateData(large, 250));
     EXPECT_EQ(written(metadata), "2607010203098f00ee");
 
     test::Mutator mutator(7);

@@ -174,8 +174,9 @@ TEST(TransportStream, ReportsTablesAndFieldsBeforePayloads) {
 
     decoder.reset();
     PESPacket* held = nullptr;
-    EXPECT_FALSE(decoder.get(map, 1) || decoder.get(field, kOtherPID) ||
-                 decoder.get(held, kOtherPID));
+    EXPECT_FALSE(decoder.get(map, 1));
+    EXPECT_FALSE(decoder.get(field, kOtherPID));
+    EXPECT_FALSE(decoder.get(held, kOtherPID));
     EXPECT_TRUE(decoder.remove(&packet));
 }
 

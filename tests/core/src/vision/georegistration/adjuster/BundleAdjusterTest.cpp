@@ -127,7 +127,8 @@ TEST_F(BundleAdjusterTest, WhatTakesPartInNoTermStaysWhereItIs) {
         adjuster.getCameras(camerasAfter);
         adjuster.getPoints(pointsAfter, isInlier);
         EXPECT_TRUE(CameraUtils::DecomposeP(camerasAfter[0]).K.isApprox(intrinsics(1100), 1e-6));
-        EXPECT_TRUE(camerasAfter[1].isApprox(cameras[1]) && pointsAfter[2].isApprox(points[2]));
+        ASSERT_TRUE(camerasAfter[1].isApprox(cameras[1]));
+        EXPECT_TRUE(pointsAfter[2].isApprox(points[2]));
         EXPECT_EQ(adjuster.getReport().inlierFraction, 1);
     }
     adjuster.clear();

@@ -86,7 +86,8 @@ TEST_F(Geometry, IntersectionSpreadsAsASimulationDoes) {
             ASSERT_TRUE(intersect(camera, method));
             expectLike(simulated);
             const Matrix<double> first = covariance;
-            EXPECT_TRUE(intersect(camera, method) && covariance(0, 1) == first(0, 1));
+            EXPECT_TRUE(intersect(camera, method));
+            EXPECT_EQ(covariance(0, 1), first(0, 1));
         }
     }
 }
@@ -174,9 +175,11 @@ TEST_F(Geometry, FitsTheFootprintToTiePoints) {
             return Utilities::estimateImageToGroundHomography(map, camera, pixels, ground, &geodesy,
                                                               size);
         };
-        EXPECT_TRUE(fit(Size()) && !camera.isImageCenterSet());
+        EXPECT_TRUE(fit(Size()));
+        EXPECT_FALSE(camera.isImageCenterSet());
         EXPECT_NEAR((map * Point<double>(0, 0)).getX(), longitude, 1e-9);
-        ASSERT_TRUE(fit(kSize) && camera.areFourCornersSet(true));
+        ASSERT_TRUE(fit(kSize));
+        ASSERT_TRUE(camera.areFourCornersSet(true));
         camera.getImageLowerRight(point);
         EXPECT_NEAR(point.getLatitude(), groundAt(640, 480).getLatitude(), 1e-9);
         EXPECT_NEAR(point.getLongitude(), groundAt(640, 480).getLongitude(), 1e-9);

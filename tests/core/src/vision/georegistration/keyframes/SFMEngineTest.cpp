@@ -94,7 +94,8 @@ TEST_F(SFMEngineTest, TiePointsPullTheStructureIntoPlaceAndGoWithTheirKey) {
     }
     for (const auto& [pixel, ground] : sightings[10])
         sfm.addTiePoint(10, pixel, earthCentred(ground));
-    ASSERT_TRUE(sfm.bundleAdjust() && sfm.bundleAdjust());
+    ASSERT_TRUE(sfm.bundleAdjust());
+    ASSERT_TRUE(sfm.bundleAdjust());
     sfm.getKeyCameras(ids, cameras);
     ASSERT_THAT(ids, ElementsAre(0, 10, 20));
     EXPECT_LT(errorOf(cameras[0], 0), 0.3);

@@ -33,8 +33,9 @@ TEST_F(GeodesyUtilsTest, CamerasAgreeWithFootprintsAndComeBackInEveryDatum) {
 
         gis::FourCorners footprint;
         gis::GeoCoordinate ground;
-        ASSERT_TRUE(footprint.initialize(&geodesy) && footprint.update(md) &&
-                    footprint.imageToGround(ground, {640, 360}, Point<double>(100, 300)));
+        ASSERT_TRUE(footprint.initialize(&geodesy));
+        ASSERT_TRUE(footprint.update(md));
+        ASSERT_TRUE(footprint.imageToGround(ground, {640, 360}, Point<double>(100, 300)));
         const auto X = geodesy.convertGeodeticToECEF(ground, footprint.getVerticalDatum());
         EXPECT_LT((tmv_project(K * P, toVector(X)) - tnl_vector_2(100, 300)).norm(), 0.1);
 
@@ -72,7 +73,8 @@ TEST_F(GeodesyUtilsTest, CovarianceIsReorderedConvertedAndMadeSymmetric) {
         {4, 0.1, 0, 0}, {0.1 + 1e-16, 1, 0.3, 0}, {0, 0.3, 2, 0}, {0, 0, 0, 3}};
     gis::CameraMetadata md;
     Matrix<double> stored;
-    ASSERT_TRUE(GeodesyUtils::setAngleCovariance(covariance, md) && md.getCameraCovariance(stored));
+    ASSERT_TRUE(GeodesyUtils::setAngleCovariance(covariance, md));
+    ASSERT_TRUE(md.getCameraCovariance(stored));
     EXPECT_EQ(stored(3, 3), 4);
     EXPECT_NEAR(stored(3, 5), 5.72958, 1e-5);
     EXPECT_NEAR(stored(4, 4), 2 * 3282.8063, 1e-3);
@@ -164,10 +166,13 @@ TEST_F(PrefilterTest, WithoutClampingAnswersOnlyWithinTheSamples) {
     gis::CameraMetadata md = Pose{}.record();
     filter.setClampRequests(false);
     EXPECT_FALSE(filter.getSample(0, md));
-    EXPECT_TRUE(md.isTimestampSet() && !md.isCameraLocationSet());
+    EXPECT_TRUE(md.isTimestampSet());
+    EXPECT_FALSE(md.isCameraLocationSet());
     fly(1, 2, [](double t) { return Pose{.altitude = t, .azimuth = t}; });
-    EXPECT_TRUE(filter.getSample(1'000'000, md) && filter.getSample(1'900'000, md));
-    EXPECT_FALSE(filter.getSample(999'999, md) || filter.getSample(1'900'001, md));
+    EXPECT_TRUE(filter.getSample(1'000'000, md));
+    EXPECT_TRUE(filter.getSample(1'900'000, md));
+    EXPECT_FALSE(filter.getSample(999'999, md));
+    EXPECT_FALSE(filter.getSample(1'900'001, md));
     EXPECT_THAT(failures.expressions, ElementsAre(HasSubstr("No samples"), HasSubstr("prior to")));
 }
 

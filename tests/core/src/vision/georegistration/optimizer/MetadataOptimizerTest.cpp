@@ -56,7 +56,8 @@ struct FlightTest : testing::Test {
             ASSERT_EQ(optimizer.getOptimalMetadata(best, isRegistered), SUCCESS);
             for (const gis::CameraMetadata& camera : {quick, best}) {
                 std::uint64_t time = 0;
-                ASSERT_TRUE(camera.getTimestamp(time) && camera.areFourCornersSet(true));
+                ASSERT_TRUE(camera.getTimestamp(time));
+                ASSERT_TRUE(camera.areFourCornersSet(true));
                 ASSERT_EQ(time, expected);
             }
             lowLagAttitudes.push_back(test::attitudeOf(quick));
@@ -274,7 +275,8 @@ TEST_F(MetadataOptimizerTest, TracksNothingOutsideItsMask) {
     optimizer.addMetadata(Pose{}.record());
     addImages(0, 5);
     EXPECT_EQ(flushed(), std::vector(5, false));
-    EXPECT_TRUE(optimizer.getMask(inUse) && inUse.getSize() == size);
+    EXPECT_TRUE(optimizer.getMask(inUse));
+    EXPECT_EQ(inUse.getSize(), size);
 }
 
 TEST_F(MetadataOptimizerTest, MasksTheOverlayThatItFinds) {
@@ -294,7 +296,8 @@ TEST_F(MetadataOptimizerTest, MasksTheOverlayThatItFinds) {
     EXPECT_FALSE(optimizer.getMask(mask));
     EXPECT_EQ(addImages(435, 440, true), SUCCESS);
     ASSERT_TRUE(optimizer.getMask(mask));
-    EXPECT_TRUE(!mask.getValue(10, 100) && mask.getValue(100, 100));
+    EXPECT_FALSE(mask.getValue(10, 100));
+    EXPECT_TRUE(mask.getValue(100, 100));
     EXPECT_EQ(flushed(), std::vector(20, true));
 }
 

@@ -116,7 +116,8 @@ TEST_F(Synthesizer, KeepsOnlyTheTilesOfTheLastView) {
     EXPECT_EQ(fetched(), 0);
     camera.position.y() += 150;
     const int some = fetched();
-    EXPECT_TRUE(some > 0 && some < all);
+    EXPECT_TRUE(some > 0);
+    EXPECT_TRUE(some < all);
     camera.position.y() -= 150;
     EXPECT_GT(fetched(), 0);
     synthesizer.setGrayScale(false);

@@ -130,8 +130,8 @@ TEST_F(TiePoints, AppliesBiasesAndTakesAnyLayoutOfFrameAndReference) {
     errors.setRollBias(70);
     generator.setCameraErrors(errors);
     Image colour, bottomUp, overlay;
-    ASSERT_TRUE(frame().convert(colour, Image::BGR24) &&
-                colour.moveOrigin(bottomUp, Image::BOTTOM_LEFT));
+    ASSERT_TRUE(frame().convert(colour, Image::BGR24));
+    ASSERT_TRUE(colour.moveOrigin(bottomUp, Image::BOTTOM_LEFT));
     ASSERT_EQ(generator.registerImage(overlay, bottomUp, believed.metadata(terrain)), SUCCESS);
     EXPECT_LT(tiePointError(), 3);
 

@@ -82,7 +82,8 @@ TEST(Distortion, JudgesSidesDiagonalsAndArea) {
 
 struct BlendedCanvas : testing::Test {
     BlendedCanvas() {
-        EXPECT_TRUE(canvas.allocate({100, 60}, 1) && canvas.allocateWeights());
+        EXPECT_TRUE(canvas.allocate({100, 60}, 1));
+        EXPECT_TRUE(canvas.allocateWeights());
         canvas.centerOn({20, 20});
         canvas.clearBuffers(background);
     }
@@ -102,7 +103,8 @@ struct BlendedCanvas : testing::Test {
 };
 
 TEST_F(BlendedCanvas, KeepsEachPixelFromTheNearestFrameCentre) {
-    ASSERT_TRUE(canvas.blend(strokeOf(dark, 0)) && canvas.blend(strokeOf(light, 0)));
+    ASSERT_TRUE(canvas.blend(strokeOf(dark, 0)));
+    ASSERT_TRUE(canvas.blend(strokeOf(light, 0)));
     EXPECT_EQ(greyAt(50), 100);
     ASSERT_TRUE(canvas.blend(strokeOf(light, 20.5)));
     EXPECT_EQ(greyAt(59), 100);
@@ -112,7 +114,8 @@ TEST_F(BlendedCanvas, KeepsEachPixelFromTheNearestFrameCentre) {
 }
 
 TEST_F(BlendedCanvas, ScrollsByMoreThanItsWidth) {
-    ASSERT_TRUE(canvas.follow(strokeOf(dark, 0), background) && canvas.blend(strokeOf(dark, 0)));
+    ASSERT_TRUE(canvas.follow(strokeOf(dark, 0), background));
+    ASSERT_TRUE(canvas.blend(strokeOf(dark, 0)));
     for (int i = 0; i < 120; ++i) ASSERT_TRUE(canvas.follow(strokeOf(light, 1000), background));
     EXPECT_EQ(greyAt(50), 64);
     ASSERT_TRUE(canvas.blend(strokeOf(light, 1000)));

@@ -144,7 +144,8 @@ TEST_F(Pan, BothMethodsRebuildThePhotograph) {
     }
     std::list<Feature> previous, current;
     mosaicker.getFeatures(previous, current);
-    EXPECT_TRUE(previous.empty() && current.empty());
+    EXPECT_TRUE(previous.empty());
+    EXPECT_TRUE(current.empty());
 }
 
 TEST_F(Pan, RejectsFramesWhoseMatchesAgreeByChance) {
@@ -207,7 +208,8 @@ TEST_F(Pan, RecentresOnTheFrameThatLeavesTheCanvasAndGoesOnDirectly) {
 
     std::list<Feature> previous, current;
     mosaicker.getFeatures(previous, current);
-    ASSERT_TRUE(current.size() > 50 && current.size() == previous.size());
+    ASSERT_TRUE(current.size() > 50);
+    ASSERT_EQ(current.size(), previous.size());
     EXPECT_LT((step * current.back().getPosition() - previous.back().getPosition()).getLength(), 5);
 
     // The canvas centres on the first direct frame; the rest of the mosaic moves along with it.
@@ -286,8 +288,8 @@ TEST_F(Pan, ARejectedFrameLosesNothing) {
 
         // Another colour space and row order, which must not cost the canvas.
         Image colour, bottomUp;
-        ASSERT_TRUE(frame(1).convert(colour, Image::RGB24) &&
-                    colour.moveOrigin(bottomUp, Image::BOTTOM_LEFT));
+        ASSERT_TRUE(frame(1).convert(colour, Image::RGB24));
+        ASSERT_TRUE(colour.moveOrigin(bottomUp, Image::BOTTOM_LEFT));
         EXPECT_EQ(mosaicker.addImage(step, bottomUp), SUCCESS);
         const Likeness both =
             likenessAround(0, features ? tnl_vector_2(140, 130) : findFirstFrame());
@@ -329,7 +331,9 @@ TEST_F(Pan, DrawsEveryNthFrameOrNone) {
         add(i);
         drawn.push_back(likenessAround(0, {140, 130}).drawn);
     }
-    EXPECT_TRUE(drawn[0] == 320 * 240 && drawn[2] == drawn[0] && drawn[3] > drawn[0]);
+    EXPECT_EQ(drawn[0], 320 * 240);
+    EXPECT_EQ(drawn[2], drawn[0]);
+    EXPECT_TRUE(drawn[3] > drawn[0]);
 
     ASSERT_TRUE(mosaicker.setRenderPeriod(0));
     EXPECT_FALSE(mosaicker.setRenderPeriod(1));
@@ -347,15 +351,18 @@ TEST_F(Pan, DrawsEveryNthFrameOrNone) {
 
 TEST_F(Pan, RefusesSettingsThatDoNotApply) {
     EXPECT_EQ(mosaicker.addImage(step, frame(0)), NOT_INITIALIZED);
-    EXPECT_FALSE(mosaicker.setFeatureCount(9) || mosaicker.switchToDirectMethod({}));
+    EXPECT_FALSE(mosaicker.setFeatureCount(9));
+    EXPECT_FALSE(mosaicker.switchToDirectMethod({}));
     EXPECT_EQ(mosaicker.initialize({9, 9}, true, 1.1, 1, 0), INVALID_PARAMETER);
     EXPECT_EQ(mosaicker.initialize({9, 9}, SerialMosaicker::RIGID, -1, 0), INVALID_PARAMETER);
     EXPECT_EQ(mosaicker.initialize({0, 9}, true, 1, 1, 0), ALLOCATION_FAILURE);
 
     ASSERT_EQ(mosaicker.initialize({}, true, 0.5, 1, 0.2), SUCCESS);
-    EXPECT_FALSE(mosaicker.setRecenteringTolerance(0.3) || mosaicker.setMotionModel({}) ||
-                 mosaicker.setBackgroundColor({}) || mosaicker.setFeatureThreshold(-1) ||
-                 mosaicker.switchToDirectMethod(static_cast<SerialMosaicker::MotionModelEnum>(3)));
+    EXPECT_FALSE(mosaicker.setRecenteringTolerance(0.3));
+    EXPECT_FALSE(mosaicker.setMotionModel({}));
+    EXPECT_FALSE(mosaicker.setBackgroundColor({}));
+    EXPECT_FALSE(mosaicker.setFeatureThreshold(-1));
+    EXPECT_FALSE(mosaicker.switchToDirectMethod(static_cast<SerialMosaicker::MotionModelEnum>(3)));
     const GreyFrame other("graf1.png");
     add(0);
     for (const auto& [count, result] : {std::pair(100, REGISTRATION_FAILURE_LOW_FEATURE_COUNT),
@@ -366,8 +373,9 @@ TEST_F(Pan, RefusesSettingsThatDoNotApply) {
     }
 
     ASSERT_TRUE(mosaicker.switchToDirectMethod(SerialMosaicker::TRANSLATION));
-    EXPECT_FALSE(mosaicker.useMetadata(true) || mosaicker.setMetadataRemapPeriod(2) ||
-                 mosaicker.setFeatureCount(9));
+    EXPECT_FALSE(mosaicker.useMetadata(true));
+    EXPECT_FALSE(mosaicker.setMetadataRemapPeriod(2));
+    EXPECT_FALSE(mosaicker.setFeatureCount(9));
     ASSERT_EQ(mosaicker.addImage(step, frame(1)), SUCCESS);
     EXPECT_EQ(step(0, 1), 0);
 }

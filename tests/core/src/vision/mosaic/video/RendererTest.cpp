@@ -51,7 +51,8 @@ protected:
     void convertFrames(Image::ColorSpaceEnum space, Image::OriginEnum origin = Image::TOP_LEFT) {
         pan.retouch = [=](int, Image& image) {
             Image converted;
-            ASSERT_TRUE(image.convert(converted, space) && converted.moveOrigin(image, origin));
+            ASSERT_TRUE(image.convert(converted, space));
+            ASSERT_TRUE(converted.moveOrigin(image, origin));
         };
     }
 

@@ -58,7 +58,8 @@ TEST(TarrowMetadataDB, FindsTheRecordAtOrAfterATime) {
         EXPECT_EQ(database.findIndex(time, index), expected >= 0);
         EXPECT_EQ(index, expected) << time;
     }
-    EXPECT_FALSE(database.getCornerRecord(-1) || database.getCornerRecord(2));
+    EXPECT_FALSE(database.getCornerRecord(-1));
+    EXPECT_FALSE(database.getCornerRecord(2));
 }
 
 TEST(TarrowMovieSource, StepsOverFrames) {

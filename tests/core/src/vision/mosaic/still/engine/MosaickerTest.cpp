@@ -398,8 +398,10 @@ TEST(StillMosaickerSetUp, GoesFromNoEngineOverFailuresToAnIdleOne) {
     EXPECT_EQ(mosaicker.getResult(), Mosaicker::NOT_INITIALIZED);
     EXPECT_EQ(mosaicker.getStageCount(), -1);
     EXPECT_EQ(mosaicker.getClusterCount(), -1);
-    EXPECT_FALSE(mosaicker.add(&recorder) || mosaicker.detectFeatures() || mosaicker.clearCache() ||
-                 mosaicker.filterImageList(chosen, survey().paths(), middle, 1000));
+    EXPECT_FALSE(mosaicker.add(&recorder));
+    EXPECT_FALSE(mosaicker.detectFeatures());
+    EXPECT_FALSE(mosaicker.clearCache());
+    EXPECT_FALSE(mosaicker.filterImageList(chosen, survey().paths(), middle, 1000));
 
     mosaicker.setCacheFolder(folder / "cache");
     EXPECT_EQ(mosaicker.initialize(nullptr), Mosaicker::INVALID_AREA);
@@ -412,10 +414,13 @@ TEST(StillMosaickerSetUp, GoesFromNoEngineOverFailuresToAnIdleOne) {
     EXPECT_EQ(mosaicker.initialize(nullptr), Mosaicker::SUCCESS);
 
     EXPECT_EQ(mosaicker.runAll(), Mosaicker::NO_IMAGES);
-    EXPECT_FALSE(mosaicker.readImages() || mosaicker.add(nullptr));
-    EXPECT_TRUE(mosaicker.add(&recorder) && mosaicker.add(&recorder));
-    EXPECT_TRUE(mosaicker.remove(&recorder) && mosaicker.remove(&recorder) &&
-                !mosaicker.remove(&recorder));
+    EXPECT_FALSE(mosaicker.readImages());
+    EXPECT_FALSE(mosaicker.add(nullptr));
+    EXPECT_TRUE(mosaicker.add(&recorder));
+    EXPECT_TRUE(mosaicker.add(&recorder));
+    EXPECT_TRUE(mosaicker.remove(&recorder));
+    EXPECT_TRUE(mosaicker.remove(&recorder));
+    EXPECT_FALSE(mosaicker.remove(&recorder));
 
     EXPECT_TRUE(mosaicker.filterImageList(chosen, survey().paths(), {{46, -92}, {47, -93}}));
     EXPECT_EQ(chosen, Mosaicker::findImages(sharedFolder() / "views", true));

@@ -52,34 +52,39 @@ TEST_F(MosaicCacheTest, KeepsEachKindOfEntryAndMissesThoseThatAreDamaged) {
     std::vector<tic_feature> features(3), foundFeatures;
     features[1].x = 2.5;
     cache.saveFeatureSet(key, features);
-    EXPECT_TRUE(cache.loadFeatureSet(key, foundFeatures) && foundFeatures == features);
+    EXPECT_TRUE(cache.loadFeatureSet(key, foundFeatures));
+    EXPECT_EQ(foundFeatures, features);
     expectSoundOnlyWhole([&] { return cache.loadFeatureSet(key, foundFeatures); });
 
     tic_grey_image thumbnail = greyPhotograph("aero1.jpg").view(9, 9, 31, 20), foundThumbnail;
     cache.saveThumbnail(key, thumbnail);
-    EXPECT_TRUE(cache.loadThumbnail(key, foundThumbnail) &&
-                foundThumbnail.has_same_pixels(thumbnail));
+    EXPECT_TRUE(cache.loadThumbnail(key, foundThumbnail));
+    EXPECT_TRUE(foundThumbnail.has_same_pixels(thumbnail));
     expectSoundOnlyWhole([&] { return cache.loadThumbnail(key, foundThumbnail); }, ".png");
 
     std::vector<tic_histogram> histograms(3, tic_histogram(256, 4)), foundHistograms;
     histograms[2][255] = 99;
     cache.saveHistograms(key, histograms);
-    EXPECT_TRUE(cache.loadHistograms(key, foundHistograms) && foundHistograms == histograms);
+    EXPECT_TRUE(cache.loadHistograms(key, foundHistograms));
+    EXPECT_EQ(foundHistograms, histograms);
     expectSoundOnlyWhole([&] { return cache.loadHistograms(key, foundHistograms); });
 
     std::vector<Match> matches{{1, 20}, {300, 4}}, foundMatches;
     double number = 0;
     cache.saveMatches(key, matches, 0.75);
     EXPECT_EQ(readText(entry), "0.75 2\n1 20\n300 4\n");
-    EXPECT_TRUE(cache.loadMatches(key, foundMatches, number) && foundMatches == matches);
+    EXPECT_TRUE(cache.loadMatches(key, foundMatches, number));
+    EXPECT_EQ(foundMatches, matches);
     expectSoundOnlyWhole([&] { return cache.loadMatches(key, foundMatches, number); });
     writeText(entry, "0.75\n1 20\n300 4\n");  // as earlier versions wrote it
-    EXPECT_TRUE(cache.loadMatches(key, foundMatches, number) && foundMatches == matches);
+    EXPECT_TRUE(cache.loadMatches(key, foundMatches, number));
+    EXPECT_EQ(foundMatches, matches);
 
     std::vector<tnl_matrix_3x3> maps{tnl_matrix_3x3{{1, 2, 3}, {4, 5, 6}, {7e-9, 8, 9}}}, foundMaps;
     cache.saveClusterHomographies(key, maps, -0.05);
     EXPECT_EQ(readText(entry), "1\n1 2 3 4 5 6 7e-09 8 9 \n-0.05\n");
-    EXPECT_TRUE(cache.loadClusterHomographies(key, foundMaps, number) && foundMaps == maps);
+    EXPECT_TRUE(cache.loadClusterHomographies(key, foundMaps, number));
+    EXPECT_EQ(foundMaps, maps);
     expectSoundOnlyWhole([&] { return cache.loadClusterHomographies(key, foundMaps, number); });
 
     ClusterGeometry geometry{
@@ -105,7 +110,8 @@ TEST_F(MosaicCacheTest, AReaderNeverSeesHalfAnEntry) {
     do {
         std::vector<Match> found;
         double score = 0;
-        ASSERT_TRUE(cache.loadMatches(key, found, score) && found == matches);
+        ASSERT_TRUE(cache.loadMatches(key, found, score));
+        ASSERT_EQ(found, matches);
     } while (writer.wait_for(std::chrono::seconds(0)) != std::future_status::ready);
 }
 

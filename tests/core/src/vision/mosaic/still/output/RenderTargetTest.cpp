@@ -87,7 +87,8 @@ TEST(RenderTarget, TheSimpleTargetWritesOneFileAndAnOverlayOnlyWithAnExtent) {
     EXPECT_FALSE(target.allocate(3, 2, PixelFormat::Colour48));
     ASSERT_TRUE(target.allocate(3, 2, PixelFormat::Grey16));
     EXPECT_FALSE(target.writeTile(tic_grey_image(3, 2), 0, 0));
-    ASSERT_TRUE(target.writeTile(deep, 0, 0) && target.finish());
+    ASSERT_TRUE(target.writeTile(deep, 0, 0));
+    ASSERT_TRUE(target.finish());
     EXPECT_EQ(pixelOf(folder / "deep.tif", 2, 1), "300 ");
     EXPECT_THAT(run({"gdalinfo", folder / "deep.tif"}), Not(HasSubstr("EPSG")));
     EXPECT_FALSE(std::filesystem::exists(folder / "deep.kml"));

@@ -38,7 +38,8 @@ void encode(Pan& pan, const std::string& path) {
 
 void expectLikeThePhotograph(const vision::Mosaic& mosaic, const std::string& path) {
     Image image;
-    ASSERT_TRUE(mosaic.getImage(image) && image.writePNG(path));
+    ASSERT_TRUE(mosaic.getImage(image));
+    ASSERT_TRUE(image.writePNG(path));
     double correlation = 0, coverage = 0;
     std::istringstream(runPython("tests/core/src/vision/mosaic/video/batch/correlate.py",
                                  {path, photographPath("graf1.png")})) >>
