@@ -15,6 +15,12 @@ tnl_matrix_3x3 tmv_conditioning_2d(tmv_homogeneous_points points);
 bool tmv_H_from_matches(tmv_homogeneous_points points1, tmv_homogeneous_points points2,
                         tnl_matrix_3x3& H);
 
+/// How far `H`, fitted to these matches, may misplace the images of `places`: the standard
+/// deviation of the worst, as the scatter of the matches and their distance from it let one expect.
+/// Infinite where they do not determine `H`.
+double tmv_H_uncertainty(tmv_homogeneous_points points1, tmv_homogeneous_points points2,
+                         const tnl_matrix_3x3& H, tmv_points_2d places);
+
 /// [a b tx; -b a ty; 0 0 1], from two pairs or more, by total least squares.
 bool tmv_S_from_matches(tmv_homogeneous_points points1, tmv_homogeneous_points points2,
                         tnl_matrix_3x3& S);

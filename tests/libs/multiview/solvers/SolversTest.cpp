@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <Eigen/LU>
+#include <random>
 
 #include "libs/multiview/geometry/CameraUtils.h"
 #include "libs/multiview/solvers/CameraPose3ptAlgo.h"
@@ -248,6 +249,36 @@ TEST(Homography, TheFitToNoisyPointsIsTheNullVectorOfAllEquations) {
     ASSERT_TRUE(tmv_H_from_matches(m.first, m.second, H));
     const tnl_vector h = NullVector(A);
     EXPECT_LT(differenceUpToScale(T2 * H * T1.inverse(), tnl_matrix_3x3::Map(h.data())), 1e-12);
+}
+
+TEST(Homography, TheUncertaintyIsTheScatterOfFitsToNoisyPoints) {
+    const tnl_vector_2 places[] = {{0, 0}, {900, 700}};
+    std::mt19937 random(1);
+    std::normal_distribution<double> noise(0, 0.7);
+    std::vector<tnl_vector_3> first;
+    for (int i = 0; i < 60; ++i) first.emplace_back(random() % 400, random() % 300, 1);
+    double squaredErrors = 0, variances = 0;
+    for (unsigned scene = 0; scene < kScenes; ++scene) {
+        std::vector<tnl_vector_3> second;
+        for (const tnl_vector_3& x : first) {
+            const tnl_vector_2 y = tmv_transfer(kH, x.head<2>());
+            second.emplace_back(y.x() + noise(random), y.y() + noise(random), 1);
+        }
+        tnl_matrix_3x3 H;
+        ASSERT_TRUE(tmv_H_from_matches(first, second, H));
+        squaredErrors += (tmv_transfer(H, places[1]) - tmv_transfer(kH, places[1])).squaredNorm();
+        variances += std::pow(tmv_H_uncertainty(first, second, H, places), 2);
+    }
+    EXPECT_NEAR(std::sqrt(variances / squaredErrors), 1, 0.1);
+
+    for (tnl_vector_3& x : first) x.y() = 40 + noise(random);  // all but in line
+    std::vector<tnl_vector_3> second = first;
+    for (tnl_vector_3& x : second) x.x() += noise(random);
+    EXPECT_GT(tmv_H_uncertainty(first, second, kIdentity, places), 100);
+    for (const int count : {4, 20}) {
+        first.assign(count, {1, 2, 1});
+        EXPECT_EQ(tmv_H_uncertainty(first, first, kIdentity, places), HUGE_VAL);
+    }
 }
 
 TEST(Similarity, IsTheTotalLeastSquaresFit) {

@@ -15,9 +15,9 @@ constexpr unsigned int kCornerWindow = 5;
 constexpr double kCornerDistance = 5;
 constexpr std::size_t kLeastFeatures = 5;
 constexpr std::size_t kLeastInliers = 10;
-/// Of the matches. Where fewer agree, as over lawn that the coder has blurred, they mostly do so by
-/// chance, and the frame's corners may be 20 pixels off.
-constexpr double kLeastInlierShare = 1.0 / 3;
+/// Of where the frame's corners lie, in pixels. Sharp frames have 0.3; beyond 2, as over lawn at
+/// dusk, corners were up to 20 pixels off, and matches may agree by chance.
+constexpr double kMostUncertainty = 2;
 constexpr float kLeastSimilarity = -0.25F;
 constexpr float kLeastCorrelation = 0.1F;
 constexpr int kFinestTrackedLevel = 2;
@@ -89,7 +89,6 @@ void FrameRegistrar::reset() {
     _previous = {};
     _current = {};
     _detectedCount = 0;
-    _matchCount = 0;
     _previousInliers.clear();
     _currentInliers.clear();
 }
@@ -134,7 +133,6 @@ bool FrameRegistrar::matchFeatures(Homography& map) {
         _currentInliers.push_back(outlineOf(_current.features[match.first]));
         _previousInliers.push_back(outlineOf(_previous.features[match.second]));
     }
-    _matchCount = _currentInliers.size();
 
     tmv_msac_H estimator;
     estimator.set_correspondences(pointsOf(_currentInliers), pointsOf(_previousInliers));
@@ -145,9 +143,16 @@ bool FrameRegistrar::matchFeatures(Homography& map) {
     keepMarked(_currentInliers, estimator.inliers());
     keepMarked(_previousInliers, estimator.inliers());
 
+    const std::vector<tnl_vector_3> from = pointsOf(_currentInliers);
+    const std::vector<tnl_vector_3> to = pointsOf(_previousInliers);
     tnl_matrix_3x3 fit;
-    return tmv_H_from_matches(pointsOf(_currentInliers), pointsOf(_previousInliers), fit) &&
-           map.setRealValues(fit.data(), 3, 3, Homography::ROW_MAJOR);
+    if (!tmv_H_from_matches(from, to, fit)) return false;
+    std::vector<tnl_vector_2> corners;
+    for (const Point<double>& corner : Homography() * _current.region) {
+        corners.emplace_back(corner.getX(), corner.getY());
+    }
+    _uncertainty = tmv_H_uncertainty(from, to, fit, corners);
+    return map.setRealValues(fit.data(), 3, 3, Homography::ROW_MAJOR);
 }
 
 bool FrameRegistrar::alignDirectly(Homography& map, const Mask* mask) {
@@ -193,9 +198,8 @@ bool FrameRegistrar::findShift(Homography& shift, const Rectangle& pattern) {
                                  window) == ImageCorrelator::SUCCESS;
 }
 
-bool FrameRegistrar::hasEnoughInliers() const {
-    return _currentInliers.size() >= kLeastInliers &&
-           _currentInliers.size() >= kLeastInlierShare * _matchCount;
+bool FrameRegistrar::isWellMatched() const {
+    return _currentInliers.size() >= kLeastInliers && _uncertainty <= kMostUncertainty;
 }
 
 bool FrameRegistrar::isWellCorrelated() const {

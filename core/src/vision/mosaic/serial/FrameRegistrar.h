@@ -32,7 +32,7 @@ public:
     bool alignDirectly(Homography& map, const Mask* mask);
 
     /// Whether the map that each found can be relied on.
-    bool hasEnoughInliers() const;
+    bool isWellMatched() const;
     bool isWellCorrelated() const;
 
     const std::list<Feature>& previousInliers() const { return _previousInliers; }
@@ -53,9 +53,9 @@ private:
 
     CornerDetector _detector;
     std::size_t _detectedCount = 0;
-    std::size_t _matchCount = 0;
     std::list<Feature> _previousInliers;
     std::list<Feature> _currentInliers;
+    double _uncertainty = 0;
 
     ImageCorrelator _correlator;
     KLTTracker _tracker;

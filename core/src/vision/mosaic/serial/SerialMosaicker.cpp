@@ -116,7 +116,7 @@ ResultEnum SerialMosaicker::registerImage(Homography& toPrevious, const Frame& f
     if (!found) toPrevious.setToIdentity();
     const bool reliable =
         found && !serial::isTooDistorted(toPrevious, frame.region, _distortionTolerance) &&
-        (_featureMethod ? registrar.hasEnoughInliers() : registrar.isWellCorrelated());
+        (_featureMethod ? registrar.isWellMatched() : registrar.isWellCorrelated());
     return reliable ? SUCCESS : getErrorCode();
 }
 

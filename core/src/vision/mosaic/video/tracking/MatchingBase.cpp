@@ -4,6 +4,7 @@
 #include <boost/regex.hpp>
 #include <filesystem>
 
+#include "core/src/vision/mosaic/video/layout/LayoutGeometry.h"
 #include "core/src/vision/mosaic/video/support/ServerSideImage.h"
 #include "libs/imagecore/ops/tic_tone.h"
 #include "libs/imagecore/pyramid/tic_decimate.h"
@@ -15,6 +16,7 @@
 #include "libs/matching/ransac/RefineHomography.h"
 #include "libs/matching/shortbaseline/ShortBaselineMatcher.h"
 #include "libs/matching/translation/CoarseTranslationEstimator.h"
+#include "libs/multiview/solvers/tmv_linear_fit.h"
 
 namespace Tarrow {
 namespace {
@@ -55,8 +57,20 @@ Tessel::ShortBaselineMatcher makeMatcher(const tic_grey_image& image,
     return matcher;
 }
 
-std::optional<Homography> fitHomography(const Tessel::MatchSet2ViewPtr& matches,
-                                        double leastInlierShare) {
+double uncertaintyOf(const Homography& H, const Tessel::MatchSet2View& matches,
+                     const std::vector<int>& inliers, const FrameRect& area) {
+    std::vector<tnl_vector_3> a, b;
+    for (const int index : inliers) {
+        const Tessel::FeaturePoint& from = matches.featuresA()->feature(matches.match(index).idxA);
+        const Tessel::FeaturePoint& to = matches.featuresB()->feature(matches.match(index).idxB);
+        a.emplace_back(from.x, from.y, 1);
+        b.emplace_back(to.x, to.y, 1);
+    }
+    return tmv_H_uncertainty(a, b, H, MappedFrame(Homography::Identity(), area).corners());
+}
+
+std::optional<Registration> fitHomography(const Tessel::MatchSet2ViewPtr& matches,
+                                          double leastInlierShare, const FrameRect& area) {
     Tessel::RANSACHomography ransac;
     ransac.setSigma(1.0);
     ransac.setIterationFactor(10.0);
@@ -69,7 +83,8 @@ std::optional<Homography> fitHomography(const Tessel::MatchSet2ViewPtr& matches,
     Homography H = ransac.bestHomography();
     double rms = 0;
     Tessel::RefineHomography(*matches, inliers, H, rms);
-    return normalised(H.determinant() < 0 ? Homography(-H) : H);
+    return Registration{normalised(H.determinant() < 0 ? Homography(-H) : H),
+                        uncertaintyOf(H, *matches, inliers, area)};
 }
 
 }  // namespace
@@ -189,8 +204,8 @@ std::optional<Homography> MatchingBase::EstimateShift(const PreparedFrame& a,
     return scaleAndShift(1, -std::ldexp(t.x(), top), -std::ldexp(t.y(), top));
 }
 
-std::optional<Homography> MatchingBase::MatchFrames(const PreparedFrame& a, const PreparedFrame& b,
-                                                    const std::optional<Homography>& guess) const {
+std::optional<Registration> MatchingBase::MatchFrames(
+    const PreparedFrame& a, const PreparedFrame& b, const std::optional<Homography>& guess) const {
     const double leastCount = featureCount * matchFrac;
     const int fewest = std::min(a.features->size(), b.features->size());
     if (fewest == 0 || fewest < leastCount) return std::nullopt;
@@ -198,7 +213,8 @@ std::optional<Homography> MatchingBase::MatchFrames(const PreparedFrame& a, cons
     Tessel::ShortBaselineMatcher matcher = makeMatcher(a.pyramid[0], guess);
     matcher.matchAndExtend(a.pyramid, b.pyramid, a.features->clone(), b.features->clone());
     if (matcher.getMatches()->numMatches() < leastCount) return std::nullopt;
-    return fitHomography(matcher.getMatches(), guess ? inlierFrac : inlierFrac / 2);
+    return fitHomography(matcher.getMatches(), guess ? inlierFrac : inlierFrac / 2,
+                         ScaledActiveArea());
 }
 
 void ClearDirectory(const std::string& directory, const std::string& pattern) {

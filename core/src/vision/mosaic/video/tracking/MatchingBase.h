@@ -17,6 +17,13 @@ struct PreparedFrame {
     Tessel::FeatureSetPtr features;
 };
 
+/// From one prepared frame to another.
+struct Registration {
+    Homography H;
+    /// The standard deviation of where it takes the corners of the active area.
+    double uncertainty = 0;
+};
+
 /// Prepares frames, and registers pairs of them.
 ///
 /// The working resolution is the full one divided by `Scale`. Homographies between prepared frames
@@ -47,8 +54,8 @@ public:
     /// brightness of those levels.
     std::optional<Homography> EstimateShift(const PreparedFrame& a, const PreparedFrame& b) const;
     /// From `a` to `b`, if enough of their corners agree. A guess narrows the search.
-    std::optional<Homography> MatchFrames(const PreparedFrame& a, const PreparedFrame& b,
-                                          const std::optional<Homography>& guess) const;
+    std::optional<Registration> MatchFrames(const PreparedFrame& a, const PreparedFrame& b,
+                                            const std::optional<Homography>& guess) const;
 
 private:
     bool isWide() const;

@@ -148,7 +148,7 @@ private:
         if (!y) return std::nullopt;
         const auto residual = m_matching.MatchFrames(*x, m_matching.WarpFrame(*y, predicted), {});
         if (!residual) return std::nullopt;
-        return normalised(predicted.inverse() * rescaled(*residual, m_matching.Scale()));
+        return normalised(predicted.inverse() * rescaled(residual->H, m_matching.Scale()));
     }
 
     VTrackingData m_trackingData;

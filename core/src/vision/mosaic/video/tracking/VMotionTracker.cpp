@@ -13,9 +13,11 @@ constexpr double kLongestGap = 1.0;
 constexpr double kLongestInterval = 5.0;
 constexpr double kNotableGap = 0.5;
 
-/// How far a step from frame to frame may err, in pixels at the working resolution. Over sharp
-/// pictures it is less than 0.6, and up to 4 where compression or noise hide the ground.
-constexpr double kStepError = 0.8;
+/// Of where a key frame's corners lie on the one before, in pixels. Sharp pictures mostly have less
+/// than 1.
+constexpr double kNotableUncertainty = 1.5;
+/// Four of five key frames err by less than so many times their uncertainty.
+constexpr double kErrorPerUncertainty = 3.5;
 
 /// Reads the frames that can be told apart by their timestamps, in order.
 class FrameCursor {
@@ -82,7 +84,7 @@ public:
             beginSegment(frame);
         } else if (const auto step = m_matching.MatchFrames(
                        m_previous, frame, m_matching.EstimateShift(m_previous, frame))) {
-            advance(frame, *step);
+            advance(frame, step->H);
         } else if (m_state == EState::FirstFrame) {
             beginSegment(frame);
         } else {
@@ -97,25 +99,22 @@ public:
     /// the guess for a direct match; the segment ends if that fails.
     void closeInterval() {
         if (m_state != EState::Tracking || m_keyFrame.timestamp == m_previous.timestamp) return;
-        const auto H = m_matching.MatchFrames(m_keyFrame, m_previous, m_accumulated);
-        if (!H) {
+        const auto match = m_matching.MatchFrames(m_keyFrame, m_previous, m_accumulated);
+        if (!match) {
             m_state = EState::NoFrame;
             return;
         }
-        // The steps' errors add up like a random walk.
-        const double difference = largestShift(*H, m_accumulated);
-        if (difference > kStepError * std::sqrt(m_steps)) {
-            m_doubts.emplace(difference * m_matching.Scale(), m_keyFrame.timestamp);
+        const double uncertainty = match->uncertainty * m_matching.Scale();
+        if (uncertainty > kNotableUncertainty) {
+            m_doubts.emplace(uncertainty, m_previous.timestamp);
         }
         m_output.add(m_keyFrame.timestamp, m_previous.timestamp,
-                     normalised(rescaled(*H, m_matching.Scale())));
+                     normalised(rescaled(match->H, m_matching.Scale())));
         m_keyFrame = m_previous;
         m_accumulated.setIdentity();
-        m_steps = 0;
     }
 
-    /// The key frames whose match with the next one is contradicted by the frames between them, by
-    /// the pixels at stake.
+    /// The key frames whose place on the one before is uncertain, by that uncertainty in pixels.
     const std::multimap<double, Ticks>& doubts() const { return m_doubts; }
 
 private:
@@ -135,7 +134,6 @@ private:
         m_state = EState::FirstFrame;
         m_keyFrame = m_previous = frame;
         m_accumulated.setIdentity();
-        m_steps = 0;
     }
 
     void advance(const PreparedFrame& frame, const Homography& step) {
@@ -143,7 +141,6 @@ private:
         m_previous = frame;
         m_lost.clear();
         m_accumulated = normalised(step * m_accumulated);
-        ++m_steps;
         if (secondsBetween(m_keyFrame, frame) > kLongestInterval ||
             likeness(m_accumulated) < m_leastOverlap) {
             closeInterval();
@@ -158,15 +155,6 @@ private:
         return FrameOverlap(H, area) * std::min(growth, 1 / growth);
     }
 
-    /// Between where two maps take a corner of the active area.
-    double largestShift(const Homography& one, const Homography& other) const {
-        const auto a = MappedFrame(one, m_matching.ScaledActiveArea()).corners();
-        const auto b = MappedFrame(other, m_matching.ScaledActiveArea()).corners();
-        double largest = 0;
-        for (int i = 0; i < std::ssize(a); ++i) largest = std::max(largest, (a[i] - b[i]).norm());
-        return largest;
-    }
-
     const MatchingBase& m_matching;
     double m_ticksPerSecond;
     double m_leastOverlap;
@@ -178,7 +166,6 @@ private:
     PreparedFrame m_previous;           ///< The last good frame.
     std::vector<PreparedFrame> m_lost;  ///< Those since.
     Homography m_accumulated;           ///< From the key frame to that one.
-    int m_steps = 0;                    ///< In `m_accumulated`.
 };
 
 class VMotionTracker final : public VMatchingAlgo<IMotionTracker> {
@@ -256,10 +243,10 @@ private:
             log() << "Left out " << frames.outOfOrder() << " frames with timestamps out of order\n";
         }
         if (!chain.doubts().empty()) {
-            const auto& [pixels, keyFrame] = *chain.doubts().rbegin();
+            const auto& [uncertainty, keyFrame] = *chain.doubts().rbegin();
             log() << "Uncertain: key frames that show too little detail (" << chain.doubts().size()
-                  << "). The one at " << timeOf(keyFrame) << "s may lie " << std::lround(pixels)
-                  << " pixels off\n";
+                  << "). The one at " << timeOf(keyFrame) << "s may lie "
+                  << std::lround(kErrorPerUncertainty * uncertainty) << " pixels off\n";
         }
         return ESuccess;
     }
