@@ -6,12 +6,12 @@ namespace quarnel::test {
 
 using namespace strell;
 
-TestStore::TestStore(TestDatabase& database, const std::string& home, ArchiveID::TypeEnum idType)
-    : payloads(&database.dataSource(), kBinary, kText, kSymbol, "AnnotationBinary",
-               "AnnotationText", "AnnotationSymbol"),
-      actions(&database.dataSource(), "AnnotationAction") {
+TestStore::TestStore(DataSource& dataSource, const std::string& home, ArchiveID::TypeEnum idType)
+    : payloads(&dataSource, kBinary, kText, kSymbol, "AnnotationBinary", "AnnotationText",
+               "AnnotationSymbol"),
+      actions(&dataSource, "AnnotationAction") {
     adopt(annotations);
-    if (!archives.initialize(home, &database.dataSource(), "Archive", idType)) {
+    if (!archives.initialize(home, &dataSource, "Archive", idType)) {
         throw std::runtime_error("cannot initialize the archive manager");
     }
 }

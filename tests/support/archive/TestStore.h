@@ -18,6 +18,10 @@ public:
     static constexpr char kService[] = "test";
 
     TestStore(TestDatabase& database, const std::string& home,
+              strell::ArchiveID::TypeEnum idType = strell::ArchiveID::NUMERIC_ID)
+        : TestStore(database.dataSource(), home, idType) {}
+    /// Through a connection to the `TestDatabase` of the caller's own.
+    TestStore(DataSource& dataSource, const std::string& home,
               strell::ArchiveID::TypeEnum idType = strell::ArchiveID::NUMERIC_ID);
 
     /// Opens `archive` as a new one with a master file and one empty slice.

@@ -32,10 +32,11 @@ bool ArchiveAnnotations::load() {
         AnnotationAction::Owner action(loaded);
         if (action && action->getAnnotation()) log.add(std::move(action));
     }
-    const bool isCutDone = hasTableFollowed();
+    const auto isCutDone = hasTableFollowed();
+    if (!isCutDone) return false;
 
     const std::lock_guard lock(_logMutex);
-    if (isCutDone) _cuts.finish();
+    if (*isCutDone) _cuts.finish();
     _isLoaded = true;
     _isInDoubt = false;
     _log = std::move(log);
@@ -191,32 +192,33 @@ bool ArchiveAnnotations::catchUpInSteps() {
 
 bool ArchiveAnnotations::reduce(Arrear& arrear) {
     if (_table.isResting()) return false;
-    const Offset length = arrear.length;
-    const bool isLast = arrear.restarts.empty();
-    const auto portion =
-        arrear.restarts.end() - std::min(kRestartsAtOnce, std::ssize(arrear.restarts));
-    const std::span<const Restart> restarts(portion, arrear.restarts.end());
-    const auto shift = [&] { return shiftTable(length); };
-    const auto writeWith = [&](AnnotationPayloadArchive* payloadStore) {
-        return _table.transact([&] { return write(restarts, payloadStore); });
-    };
     // Until the last step, a killed server leaves a table that describes the rest as well as
-    // before. When a step fails, the connection may have been lost after all was done, or a payload
-    // store refuse its part, which then stays behind.
-    const bool isDone =
-        isLast ? _table.transact(shift) || hasTableFollowed() || shift() || hasTableFollowed()
-               : writeWith(_payloadStore()) || writeWith(nullptr);
-    if (!isDone) {
+    // before.
+    const bool isLast = arrear.restarts.empty();
+    if (!(isLast ? moveTable(arrear.length) : writePortion(arrear.restarts))) {
         _isInDoubt = true;
         return failToCut(isLast ? "Failed to adjust AnnotationAction offsets."
                                 : "Failed to update AnnotationAction");
     }
-    arrear.restarts.erase(portion, arrear.restarts.end());
     if (!isLast) return true;
     const std::lock_guard lock(_logMutex);
     _arrears.pop_front();
     _cuts.finish();
     return true;
+}
+
+bool ArchiveAnnotations::writePortion(std::vector<Restart>& restarts) {
+    const auto begin = restarts.end() - std::min(kRestartsAtOnce, std::ssize(restarts));
+    const auto writeWith = [&](AnnotationPayloadArchive* payloadStore) {
+        return _table.transact([&] { return write({begin, restarts.end()}, payloadStore); });
+    };
+    const auto isConnected = [&] { return _table.getLastOffset(_archiveID).has_value(); };
+    // After a lost connection, another try does no harm, even if all was done. What a payload store
+    // refuses to remove stays behind.
+    const bool isDone = writeWith(_payloadStore()) ||
+                        (isConnected() && (writeWith(_payloadStore()) || writeWith(nullptr)));
+    if (isDone) restarts.erase(begin, restarts.end());
+    return isDone;
 }
 
 bool ArchiveAnnotations::write(std::span<const Restart> restarts,
@@ -237,17 +239,25 @@ bool ArchiveAnnotations::write(std::span<const Restart> restarts,
            _table.removeAll(_archiveID, past, payloadStore);
 }
 
-bool ArchiveAnnotations::shiftTable(Offset length) {
-    const auto lastOffset = _table.getLastOffset(_archiveID);
-    if (!lastOffset) return false;
-    _cuts.noteLastOffset(*lastOffset);
-    return _table.adjust(_archiveID, length, _payloadStore());
+bool ArchiveAnnotations::moveTable(Offset length) {
+    const auto move = [&] {
+        const auto isDone = hasTableFollowed();
+        if (!isDone || *isDone) return isDone.has_value();
+        const auto lastOffset = _table.getLastOffset(_archiveID);
+        if (!lastOffset) return false;
+        _cuts.noteLastOffset(*lastOffset);
+        return _table.adjust(_archiveID, length, _payloadStore());
+    };
+    // A payload store may refuse its part, without which its rows are still found.
+    return _table.transact(move) || move() || hasTableFollowed() == true;
 }
 
-bool ArchiveAnnotations::hasTableFollowed() {
+std::optional<bool> ArchiveAnnotations::hasTableFollowed() {
     const auto cut = _cuts.get(0);
     if (!cut || !cut->lastOffset) return false;
-    return *cut->lastOffset == 0 || _table.hasActionAt(_archiveID, *cut->lastOffset) == false;
+    if (*cut->lastOffset == 0) return true;
+    const auto isUnmoved = _table.hasActionAt(_archiveID, *cut->lastOffset);
+    return isUnmoved ? std::optional(!*isUnmoved) : std::nullopt;
 }
 
 }  // namespace quarnel::strell

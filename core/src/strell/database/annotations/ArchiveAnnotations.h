@@ -4,6 +4,7 @@
 #include <list>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -87,12 +88,16 @@ private:
 
     /// The next thing that the table has to follow, or null.
     Arrear* nextArrear();
-    /// Writes a portion of it.
+    /// Does a step of it.
     bool reduce(Arrear& arrear);
+    /// Takes what it has written off the list.
+    bool writePortion(std::vector<Restart>& restarts);
     bool write(std::span<const Restart> restarts, AnnotationPayloadArchive* payloadStore);
-    bool shiftTable(Offset length);
-    /// Whether the table has moved for the next cut; a kill or a failure may hide that.
-    bool hasTableFollowed();
+    /// For the next cut, and once only.
+    bool moveTable(Offset length);
+    /// Whether it has moved already, which a kill or a failure may hide; nothing when the database
+    /// does not answer.
+    std::optional<bool> hasTableFollowed();
 
     const ArchiveID _archiveID;
     AnnotationActionArchive& _table;

@@ -11,6 +11,7 @@
 #include "quarnel/base/BufferDeserializer.h"
 #include "quarnel/base/BufferSerializer.h"
 #include "quarnel/base/FileUtilities.h"
+#include "quarnel/base/Thread.h"
 #include "quarnel/strell/database/AnnotationDeliverer.h"
 #include "quarnel/strell/protocol/AnnotationHandler.h"
 #include "quarnel/strell/tools/SampleAnnotationUtilities.h"
@@ -541,6 +542,50 @@ TEST_P(LostConnection, IsMadeAnewAndLosesNothing) {
     database.dropConnections();
     EXPECT_TRUE(store->annotations.refreshAnnotationActions(id));
     expectModel();
+}
+
+TEST_P(LostConnection, LeavesTheTablesAsTheyShouldBeAfterADrop) {
+    /// Loses the answer to one statement, and with it the connection.
+    struct LosingSource : ODBCDataSource {
+        explicit LosingSource(TestDatabase& database) : database(database) {
+            EXPECT_TRUE(initialize(database.connectionString(), false));
+        }
+        bool connect(unsigned int& number) override {
+            return !std::exchange(refusesNext, false) && ODBCDataSource::connect(number);
+        }
+        ResultSet* execute(ErrorEnum& error, unsigned int number, const std::string& sql,
+                           const std::vector<Value>& values) override {
+            ResultSet* result = ODBCDataSource::execute(error, number, sql, values);
+            if (lost.empty() || !sql.starts_with(lost)) return result;
+            refusesNext = lost == "COMMIT";
+            lost.clear();
+            DataSource::deallocate(result);
+            database.dropConnections();
+            error = CONNECTION_FAILURE;
+            return nullptr;
+        }
+        TestDatabase& database;
+        std::string lost;
+        bool refusesNext = false;
+    } source(database);
+    TestStore losing(source, home.path());
+    Buffer payload;
+    Annotation early(0, TestStore::kBinary, &payload, "", {}, 0), late = early;
+    ASSERT_TRUE(losing.annotations.create(early, id, 10, "") &&
+                losing.annotations.clear(early, id, 50) &&
+                losing.annotations.create(late, id, 250, ""));
+
+    const Bytes slice(100);
+    for (const char* lost : {"DELETE FROM AnnotationBinary", "COMMIT"}) {
+        ASSERT_TRUE(archive.write(slice.data(), slice.size()) && archive.newSlice());
+        source.lost = lost;
+        Offset removed = 0;
+        EXPECT_TRUE(losing.archives.removeArchiveSlice(removed, archive));
+        while (!losing.annotations.removeAnnotation(id, 99)) Thread::sleep(1);
+        EXPECT_EQ(source.lost, "");
+    }
+    EXPECT_EQ(database.shell(R"(SELECT "offset" FROM AnnotationAction)"), "50");
+    EXPECT_EQ(database.shell(R"(SELECT "offset" FROM AnnotationBinary)"), "50");
 }
 
 using Delivery = Store;
