@@ -20,6 +20,8 @@ constexpr int kFlipped = 200;
 /// the picture's mean change add up to so many times its own change, and this much more.
 constexpr double kStillness = 3;
 constexpr double kContrast = 15;
+/// In grey levels. Compression takes as much as 15 from thin strokes.
+constexpr int kColorTolerance = 55;
 
 Color colorAt(const Image& image, unsigned int x, unsigned int y) {
     unsigned char red = 0;
@@ -121,14 +123,14 @@ void OverlayDetector::continueRun(const Image& frame) {
 }
 
 bool OverlayDetector::isOverlayColor(const Color& color) const {
-    const auto isNear = [&](int seen, int sought, int tolerance) {
-        return seen >= sought + std::min(_brightnessOffset, 0) - tolerance &&
-               seen <= sought + std::max(_brightnessOffset, 0) + tolerance;
+    const auto isNear = [&](int seen, int sought) {
+        return seen >= sought + std::min(_brightnessOffset, 0) - kColorTolerance &&
+               seen <= sought + std::max(_brightnessOffset, 0) + kColorTolerance;
     };
     return std::ranges::any_of(_colors, [&](const Color& overlay) {
-        return isNear(color.getRed(), overlay.getRed(), 45) &&
-               isNear(color.getGreen(), overlay.getGreen(), 45) &&
-               isNear(color.getBlue(), overlay.getBlue(), 55);
+        return isNear(color.getRed(), overlay.getRed()) &&
+               isNear(color.getGreen(), overlay.getGreen()) &&
+               isNear(color.getBlue(), overlay.getBlue());
     });
 }
 

@@ -156,7 +156,7 @@ TEST_F(OverlayDetectorTest, FindsBlackAndWhiteInkWhateverTheLight) {
     for (const auto& [contrast, darkest] : {std::pair(0.4, 0), {1, 0}, {0.5, 120}, {0.25, 190}}) {
         gain = contrast;
         lift = darkest;
-        for (const int ink : {16, 200, 255}) {
+        for (const int ink : {16, 185, 255}) {  // Compressed strokes of 200 are that dark.
             detector.reset();
             for (int i = 0; i < 10; ++i) {
                 ASSERT_TRUE(detector.addImage(frame(i, Color(ink, ink, ink), Image::GREYSCALE)));
