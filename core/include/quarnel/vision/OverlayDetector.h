@@ -16,8 +16,9 @@ namespace quarnel::vision {
 /// at a time.
 ///
 /// An overlay stays steady and near an overlay colour, and stands out from the scene. So the scene
-/// should move throughout the run: details of a still one pass for overlays. The masks are **true
-/// on overlays**: reverse them for the classes that take a mask of the pixels to use.
+/// should move throughout the run: details of a still one pass for overlays, up to all of it. The
+/// masks are **true on overlays**: reverse them for the classes that take a mask of the pixels to
+/// use.
 class QUARNEL_API OverlayDetector {
 public:
     /// The overlay colours unless others are set.
@@ -33,6 +34,9 @@ public:
     /// does.
     void setOverlayColors(const std::list<Color>& colors) { _colors = colors; }
     bool addImage(const Image& frame);
+    /// Whether the scene has moved enough in this run to be told from overlays. Without that, do
+    /// not rely on the mask.
+    bool hasSceneMoved() const;
 
     /// The mask has the frames' size, and takes in 4 pixels around each overlay.
     bool detect(Mask& mask) const;
@@ -61,6 +65,9 @@ private:
     void startRun(const Image& frame);
     void continueRun(const Image& frame);
     bool isOverlayColor(const Color& color) const;
+    const Statistics& pixelAt(int x, int y) const {
+        return _pixels[std::size_t{_size.getWidth()} * y + x];
+    }
     void markOverlays(Mask& mask, const Rectangle& region) const;
 
     bool _initialized = false;

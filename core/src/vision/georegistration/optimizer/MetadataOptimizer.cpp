@@ -1,11 +1,29 @@
 #include "quarnel/vision/MetadataOptimizer.h"
 
+#include <algorithm>
+
 #include "core/src/vision/georegistration/optimizer/GeoTracker.h"
 #include "quarnel/vision/OverlayDetector.h"
 
 namespace quarnel::vision {
 
 using Status = MetadataOptimizer::StatusEnum;
+
+namespace {
+
+/// Symbols cover less of a picture. Where more of a still one passes for them, it is the scene.
+constexpr double kMostOverlay = 0.25;
+
+double shareOf(const Mask& mask) {
+    double marked = 0;
+    for (unsigned int y = 0; y < mask.getHeight(); ++y) {
+        const unsigned char* row = mask.getBaseAddress() + y * mask.getStride();
+        marked += std::count(row, row + mask.getWidth(), 255);
+    }
+    return marked / mask.getWidth() / mask.getHeight();
+}
+
+}  // namespace
 
 MetadataOptimizer::MetadataOptimizer() {
     reset();
@@ -73,13 +91,21 @@ Status MetadataOptimizer::addImage(const Image& image, std::uint64_t timestamp, 
     return _geoTracker->addImage(image, timestamp, status, wait);
 }
 
+// The search goes on until the scene has moved: before, its own details may be taken for overlays.
 bool MetadataOptimizer::sampleOverlay(const Image& image) {
     if (!_overlayDetector->addImage(image)) return false;
     if (++_overlaySamples < OVERLAY_DETECTION_FRAMES) return true;
 
     Mask mask;
     if (!_overlayDetector->detect(mask)) return false;
-    _overlayDetector.reset();
+    const bool isFinal = _overlayDetector->hasSceneMoved();
+    _overlayDetector->reset();
+    _overlaySamples = 0;
+    if (isFinal) {
+        _overlayDetector.reset();
+    } else if (shareOf(mask) > kMostOverlay) {
+        return true;
+    }
     mask.reverse();
     return _geoTracker->setMask(mask);
 }

@@ -43,6 +43,12 @@ unsigned char greyAt(const Image& image, unsigned int x, unsigned int y) {
     return (299 * color.getRed() + 587 * color.getGreen() + 114 * color.getBlue()) / 1000;
 }
 
+int medianOf(std::vector<int> values) {
+    const auto middle = values.begin() + values.size() / 2;
+    std::ranges::nth_element(values, middle);
+    return *middle;
+}
+
 /// The first and the last of `count` lines that lie inside the margins.
 template <typename IsBright>
 std::pair<int, int> findInside(int count, int padding, IsBright isBright) {
@@ -151,34 +157,49 @@ bool OverlayDetector::detect(Mask& mask, const Rectangle& region) const {
 }
 
 void OverlayDetector::markOverlays(Mask& mask, const Rectangle& region) const {
-    const auto at = [&](int x, int y) -> const Statistics& {
-        return _pixels[std::size_t{_size.getWidth()} * y + x];
-    };
     const int frames = _frameCount;
     const int votes = frames - 1;  // The first frame casts none.
     std::vector<int> means;
     double change = 0;
     for (int y = region.getY(); y < region.getTop(); ++y) {
         for (int x = region.getX(); x < region.getRight(); ++x) {
-            means.push_back(at(x, y).sum / frames);
-            change += at(x, y).change;
+            means.push_back(pixelAt(x, y).sum / frames);
+            change += pixelAt(x, y).change;
         }
     }
     change /= means.size();
-    const auto median = means.begin() + means.size() / 2;
-    std::nth_element(means.begin(), median, means.end());
+    const int median = medianOf(std::move(means));
 
     const int needed = static_cast<int>(votes * NEEDED_VOTES + 0.5);
     for (int y = region.getY(); y < region.getTop(); ++y) {
         for (int x = region.getX(); x < region.getRight(); ++x) {
             // In the night, on snow and in shadow, the scene has an overlay's colour as well.
-            const Statistics& pixel = at(x, y);
-            const int contrast = std::abs(pixel.sum / frames - *median);
+            const Statistics& pixel = pixelAt(x, y);
+            const int contrast = std::abs(pixel.sum / frames - median);
             const bool standsOut =
                 contrast + (change - kStillness * pixel.change) / votes >= kContrast;
             mask.setValue(x, y, standsOut && pixel.hits >= needed);
         }
     }
+}
+
+// Where it has, most pixels differ more from frame to frame than their means do from each other.
+bool OverlayDetector::hasSceneMoved() const {
+    Rectangle inside;
+    if (!detectMargins(inside)) return false;
+    return checks::guarded([&] {
+        const int frames = _frameCount;
+        std::vector<int> means, changes;
+        for (int y = inside.getY(); y < inside.getTop(); ++y) {
+            for (int x = inside.getX(); x < inside.getRight(); ++x) {
+                means.push_back(pixelAt(x, y).sum / frames);
+                changes.push_back(pixelAt(x, y).change);
+            }
+        }
+        const int median = medianOf(means);
+        for (int& mean : means) mean = std::abs(mean - median);
+        return medianOf(std::move(changes)) > (frames - 1) * medianOf(std::move(means));
+    });
 }
 
 bool OverlayDetector::detectMargins(Rectangle& inside) const {

@@ -144,6 +144,7 @@ TEST_F(OverlayDetectorTest, MasksACaptionInsideTheMargins) {
         EXPECT_EQ(countTrue(mask, caption), 120 * 14);
         EXPECT_LT(countTrue(mask, kFrame), 2 * 120 * 14);
     }
+    EXPECT_TRUE(detector.hasSceneMoved());
     EXPECT_FALSE(detector.detect(mask, {1, 0, Size(400, 300)}));
     EXPECT_FALSE(detector.detect(mask, {-1, 0, Size(10, 10)}));
     EXPECT_FALSE(detector.addImage(GreyFrame(Size(4, 4), std::plus())));
@@ -181,6 +182,17 @@ TEST_F(OverlayDetectorTest, LooksOnlyForTheGivenColours) {
     EXPECT_EQ(countTrue(mask, caption), 120 * 14);
     ASSERT_TRUE(detector.detect(mask, run));
     EXPECT_LT(countTrue(mask, caption), 120 * 14 / 10);
+}
+
+TEST_F(OverlayDetectorTest, TellsWhenTheSceneHasHardlyMoved) {
+    detector.initialize();
+    EXPECT_FALSE(detector.hasSceneMoved());
+    for (int i = 0; i < 20; ++i) {
+        const Image& moment =
+            i % 10 == 0 ? frame(i, OverlayDetector::WHITE, Image::GREYSCALE) : converted;
+        ASSERT_TRUE(detector.addImage(moment));
+    }
+    EXPECT_FALSE(detector.hasSceneMoved());
 }
 
 TEST_F(OverlayDetectorTest, ARunEndsAt255Frames) {
