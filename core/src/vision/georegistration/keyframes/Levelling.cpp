@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/src/vision/georegistration/metadata/RobustWeights.h"
 #include "libs/numerics/rotations/RotationRepresentations.h"
 
 namespace quarnel::vision {
@@ -14,8 +15,6 @@ constexpr int kSecondsKept = 60;
 constexpr double kTimescales[] = {4, 8, 16, 32, 64, 128};
 /// In square radians. Differences that sum up to less than 0.1 degrees tell no timescale.
 constexpr double kLeastSquares = 3e-6;
-
-constexpr int kRounds = 5;
 
 struct Curve {
     Eigen::MatrixX3d values;
@@ -59,12 +58,6 @@ Eigen::MatrixX3d fitLikelyCurves(const Eigen::MatrixX3d& values, const Eigen::Ve
     return sum / shares;
 }
 
-double medianOf(std::vector<double> values) {
-    const auto middle = values.begin() + values.size() / 2;
-    std::ranges::nth_element(values, middle);
-    return *middle;
-}
-
 }  // namespace
 
 void Levelling::add(double seconds, const tnl_matrix_3x3& registered,
@@ -98,14 +91,14 @@ void Levelling::followTrend() {
         turns.row(difference.second - first) = difference.turn.transpose();
         weights[difference.second - first] = 1;
     }
-    for (int round = 0; round < kRounds; ++round) {
+    for (int round = 0; round < kRobustRounds; ++round) {
         trend = size == 1 ? turns : fitLikelyCurves(turns, weights);
-        std::vector<double> squares;
-        for (const Difference& difference : differences_)
-            squares.push_back((turns - trend).row(difference.second - first).squaredNorm());
-        const double usual = medianOf(squares) + kLeastSquares / squares.size();
-        for (std::size_t i = 0; i < squares.size(); ++i)
-            weights[differences_[i].second - first] = 2 * usual / (usual + squares[i]);
+        Eigen::VectorXd squares(differences_.size());
+        for (Eigen::Index i = 0; i < squares.size(); ++i)
+            squares[i] = (turns - trend).row(differences_[i].second - first).squaredNorm();
+        const Eigen::VectorXd known = robustWeights(squares, kLeastSquares / squares.size());
+        for (Eigen::Index i = 0; i < squares.size(); ++i)
+            weights[differences_[i].second - first] = known[i];
     }
     for (int i = 0; i < size; ++i) trend_.push_back(trend.row(i).transpose());
 }

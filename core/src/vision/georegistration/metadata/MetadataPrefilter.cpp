@@ -8,6 +8,7 @@
 #include "core/src/gis/camera/Attitude.h"
 #include "core/src/gis/coordinates/Angles.h"
 #include "core/src/gis/fixed/QuarnelCompatVNL.h"
+#include "core/src/vision/georegistration/metadata/RobustWeights.h"
 #include "libs/checks/Check.h"
 #include "libs/numerics/rotations/RotationRepresentations.h"
 
@@ -23,6 +24,9 @@ using Series = MetadataPrefilter::Series<Value>;
 constexpr double kLocationWindow = 1.5;
 constexpr double kAttitudeWindow = 0.5;
 constexpr double kLongestStep = 0.05;
+
+/// Exact records are not told apart by their rounding errors.
+constexpr double kLeastSquare = 1e-12;
 
 /// Sensors give a new value within so many seconds. One that repeats for longer stands still.
 constexpr double kLongestHold = 2.5;
@@ -81,17 +85,27 @@ std::vector<Offset> fillGaps(const std::vector<Offset>& samples, double halfWidt
     return track;
 }
 
-/// The least-squares parabola at the requested time.
+/// The parabola through the track, at the requested time. Points far off it, as those of a damaged
+/// record, count little.
 tnl_vector_3 fitAt(const std::vector<Offset>& samples, double halfWidth) {
     const std::vector<Offset> track = fillGaps(samples, halfWidth);
-    tnl_matrix_3x3 moments = tnl_matrix_3x3::Zero(), sums = tnl_matrix_3x3::Zero();
-    for (const auto& [seconds, value] : track) {
-        const double x = seconds / halfWidth;
-        const tnl_vector_3 powers(1, x, x * x);
-        moments += powers * powers.transpose();
-        sums += powers * value.transpose();
+    const Eigen::Index size = track.size();
+    Eigen::MatrixX3d powers(size, 3), values(size, 3);
+    for (Eigen::Index i = 0; i < size; ++i) {
+        const double x = track[i].seconds / halfWidth;
+        powers.row(i) << 1, x, x * x;
+        values.row(i) = track[i].value.transpose();
     }
-    return moments.completeOrthogonalDecomposition().solve(sums).row(0);
+    Eigen::VectorXd weights = Eigen::VectorXd::Ones(size);
+    tnl_matrix_3x3 parabola;
+    for (int round = 0; round < kRobustRounds; ++round) {
+        const Eigen::MatrixX3d weighted = weights.asDiagonal() * powers;
+        parabola = tnl_matrix_3x3(powers.transpose() * weighted)
+                       .completeOrthogonalDecomposition()
+                       .solve(weighted.transpose() * values);
+        weights = robustWeights((values - powers * parabola).rowwise().squaredNorm(), kLeastSquare);
+    }
+    return parabola.row(0);
 }
 
 /// The samples within `halfWidth` seconds of `time`, and one more on each side.

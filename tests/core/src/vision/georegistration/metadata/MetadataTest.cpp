@@ -131,6 +131,18 @@ TEST_F(PrefilterTest, FollowsTurnsAndStops) {
     }
 }
 
+TEST_F(PrefilterTest, ADamagedRecordHardlyCounts) {
+    fly(0, 20, [](double t) {
+        Pose pose{.latitude = 46 + 1e-4 * t, .azimuth = 90 + 5 * t};
+        if (t == 10) pose.latitude += 2e-4, pose.azimuth += 10;
+        return pose;
+    });
+    for (const double t : {9.5, 9.9, 10.0, 10.05, 11.0}) {
+        EXPECT_NEAR(at(t).latitude, 46 + 1e-4 * t, 1e-6) << t;
+        EXPECT_NEAR(at(t).azimuth, 90 + 5 * t, 0.1) << t;
+    }
+}
+
 TEST_F(PrefilterTest, DropsAHeldOutlierButFollowsARealJump) {
     fly(0, 30, [](double t) {
         if (t >= 5 && t < 5.5) return Pose{.latitude = 0};
