@@ -68,7 +68,8 @@ private:
         double total = 0;
     };
 
-    bool trackInGrey(Rigid2DObject& object, const Image& frame, double deltaT);
+    /// In `_frame`.
+    bool trackOne(Rigid2DObject& object, double deltaT);
     static Search planSearch(const Rigid2DObject& object, double deltaT);
     static bool accept(Rigid2DObject& object, const Image& frame, const Point<double>& position);
 
@@ -81,8 +82,9 @@ private:
 
     bool _initialized = false;
     Settings _settings;
-    Image _previousFrame;  ///< Grey, like `_frame`.
+    Image _previousFrame;  ///< `RGB24`, like `_frame`.
     Image _frame;
+    Image _greyFrame;
     ImageCorrelator _correlator;
 };
 

@@ -2,10 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
-#include <initializer_list>
+#include <optional>
 #include <vector>
-
-#include "core/src/vision/objects/rigid/Samples.h"
 
 namespace quarnel::vision {
 
@@ -26,9 +24,17 @@ constexpr int kMostSteps = 8;
 
 struct Sample {
     Vector position;
-    double grey;
-    Vector slope;
+    Colour colour;
+    Colour slopeX, slopeY;
 };
+
+std::optional<Sample> sampleAt(const Image& frame, const Vector& at) {
+    const Vector right(1, 0), down(0, 1);
+    if (!isInFrame(frame, at - right - down) || !isInFrame(frame, at + right + down)) return {};
+    return Sample{at, colourAt(frame, at),
+                  (colourAt(frame, at + right) - colourAt(frame, at - right)) / 2,
+                  (colourAt(frame, at + down) - colourAt(frame, at - down)) / 2};
+}
 
 /// Takes them from a picture of the ground that has moved by `shift` since.
 std::vector<Sample> surroundings(const Image& frame, const Rectangle& object, const Vector& shift) {
@@ -45,12 +51,7 @@ std::vector<Sample> surroundings(const Image& frame, const Rectangle& object, co
             if (std::abs(x) < width / 2 + 2 && std::abs(y) < height / 2 + 2) continue;
             const Vector at(std::floor(middle.getX() + x) + 0.5,
                             std::floor(middle.getY() + y) + 0.5);
-            const double left = greyAt(frame, at - Vector(1, 0)),
-                         right = greyAt(frame, at + Vector(1, 0));
-            const double up = greyAt(frame, at - Vector(0, 1)),
-                         down = greyAt(frame, at + Vector(0, 1));
-            if (std::min({left, right, up, down}) < 0) continue;
-            samples.push_back({at, greyAt(frame, at), {(right - left) / 2, (down - up) / 2}});
+            if (const auto sample = sampleAt(frame, at)) samples.push_back(*sample);
         }
     }
     return samples;
@@ -59,8 +60,10 @@ std::vector<Sample> surroundings(const Image& frame, const Rectangle& object, co
 double errorOf(const std::vector<Sample>& samples, const Image& frame, const Vector& motion) {
     double sum = 0;
     for (const Sample& sample : samples) {
-        const double grey = greyAt(frame, sample.position + motion);
-        sum += grey < 0 ? kChange : std::min(kChange, (grey - sample.grey) * (grey - sample.grey));
+        const Vector at = sample.position + motion;
+        sum += isInFrame(frame, at)
+                   ? std::min(kChange, squared(colourAt(frame, at) - sample.colour))
+                   : kChange;
     }
     return sum;
 }
@@ -98,16 +101,15 @@ void Ground::follow(const Image& frame, const Rectangle& object) {
     for (int i = 0; i < kMostSteps; ++i) {
         double xx = 1e-6, xy = 0, yy = 1e-6, xe = 0, ye = 0;
         for (const Sample& sample : samples) {
-            const double grey = greyAt(frame, sample.position + best);
-            const double error = grey - sample.grey;
-            if (grey < 0 || error * error > kChange) continue;
-            const double x = sample.slope.getX();
-            const double y = sample.slope.getY();
-            xx += x * x;
-            xy += x * y;
-            yy += y * y;
-            xe += x * error;
-            ye += y * error;
+            const Vector at = sample.position + best;
+            if (!isInFrame(frame, at)) continue;
+            const Colour error = colourAt(frame, at) - sample.colour;
+            if (squared(error) > kChange) continue;
+            xx += sample.slopeX.square().sum();
+            xy += (sample.slopeX * sample.slopeY).sum();
+            yy += sample.slopeY.square().sum();
+            xe += (sample.slopeX * error).sum();
+            ye += (sample.slopeY * error).sum();
         }
         const double determinant = xx * yy - xy * xy;
         if (determinant < 1e-3 * xx * yy) break;
@@ -122,18 +124,21 @@ void Ground::update(const Image& frame, const Rectangle& object) {
     Rectangle hidden = object;
     hidden.grow(2);
     hidden = hidden.intersection(planes::bounds(frame));
-    std::vector<unsigned char> below;
+    std::vector<Colour> below;
     for (int y = hidden.getY(); y < hidden.getTop(); ++y) {
         for (int x = hidden.getX(); x < hidden.getRight(); ++x) {
-            const double grey = greyAt(_picture, Vector(x + 0.5, y + 0.5) - _shift);
-            below.push_back(grey < 0 ? *planes::at(frame, x, y) : std::lround(grey));
+            const Vector at(x + 0.5, y + 0.5);
+            below.push_back(isInFrame(_picture, at - _shift) ? colourAt(_picture, at - _shift)
+                                                             : colourAt(frame, at));
         }
     }
     frame.copy(_picture);
-    auto grey = below.begin();
+    auto colour = below.begin();
     for (int y = hidden.getY(); y < hidden.getTop(); ++y) {
-        for (int x = hidden.getX(); x < hidden.getRight(); ++x)
-            *planes::at(_picture, x, y) = *grey++;
+        for (int x = hidden.getX(); x < hidden.getRight(); ++x) {
+            unsigned char* pixel = planes::at(_picture, x, y);
+            for (const double value : *colour++) *pixel++ = std::lround(value);
+        }
     }
     _unknown.setPoint(
         {_unknown.getX() + toPixel(_shift.getX()), _unknown.getY() + toPixel(_shift.getY())});
@@ -141,10 +146,13 @@ void Ground::update(const Image& frame, const Rectangle& object) {
     _shift = {};
 }
 
-double Ground::changeAt(const Vector& position, double grey) const {
-    const double before = greyAt(_picture, position - _shift);
-    if (before < 0) return 1;
-    return std::min(1.0, (grey - before) * (grey - before) / kChange);
+auto Ground::compare(const Vector& position, const Colour& shown, const Colour& expected) const
+    -> Difference {
+    const Vector at = position - _shift;
+    if (!isInFrame(_picture, at)) return {};
+    const Colour ground = colourAt(_picture, at);
+    return {std::min(1.0, squared(shown - ground) / kChange),
+            isKnownAt(position) ? squared(expected - ground) : 0};
 }
 
 bool Ground::isKnownAt(const Vector& position) const {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/src/vision/objects/rigid/Samples.h"
 #include "quarnel/base/Point.h"
 #include "quarnel/base/Rectangle.h"
 #include "quarnel/image/Image.h"
@@ -7,7 +8,7 @@
 namespace quarnel::vision {
 
 /// The ground around a moving object as it looks without the object, which is what tells the two
-/// apart: where the object is, the ground has changed. Frames are `GREYSCALE`.
+/// apart: where the object is, the ground has changed. Frames are `RGB24`.
 class Ground {
 public:
     Ground(const Image& frame, const Rectangle& object);
@@ -18,8 +19,13 @@ public:
     /// Takes the ground from `frame`, except below `object`.
     void update(const Image& frame, const Rectangle& object);
 
-    /// From 0 to 1, for a frame that shows `grey` at `position`.
-    double changeAt(const Point<double>& position, double grey) const;
+    struct Difference {
+        double change = 1;    ///< From 0 to 1: of what the frame shows.
+        double contrast = 0;  ///< Of what it might show, in squared grey levels, where known.
+    };
+    /// Compares two colours with the ground at `position`.
+    Difference compare(const Point<double>& position, const objects::Colour& shown,
+                       const objects::Colour& expected) const;
     /// False where only the first frame has been seen, with the object on it.
     bool isKnownAt(const Point<double>& position) const;
     /// Of the ground, in the last frame.

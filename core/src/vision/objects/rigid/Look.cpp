@@ -17,6 +17,8 @@ using namespace objects;
 constexpr double kSide = 36;
 /// Squared grey levels, which the noise in a plain object stays below.
 constexpr double kNoise = 150;
+/// Of the squared contrast with the ground: compression blurs the one into the other.
+constexpr double kContrastShare = 0.25;
 /// What a pixel that differs from the object takes from the evidence.
 constexpr double kPenalty = 0.3;
 /// With less, an object that has never moved is taken to stand.
@@ -24,6 +26,9 @@ constexpr double kLeastEvidence = 0.02;
 /// The share of the usual evidence that leaves no doubt.
 constexpr double kOrdinary = 0.8;
 constexpr double kInitialEvidence = 0.05;
+/// In pixels from the box to the ground that is looked at there.
+constexpr double kMargin = 2.5;
+constexpr double kMostChangeAround = 0.5;
 constexpr double kLeastWeight = 0.02;
 constexpr int kMostSeen = 15;
 
@@ -89,37 +94,40 @@ Look::Look(const Image& frame, const Rectangle& region, const Vector& centre)
     const double height = region.getHeight() / static_cast<double>(_shrinkage);
     _size = Size(std::ceil(width), std::ceil(height));
     _ground.emplace(_frame, around(_pose));
-    double sum = 0;
-    double squares = 0;
+    Colour sum = Colour::Zero();
+    double variance = 0;
     for (double y = (1 - height) / 2; y < height / 2; ++y) {
         for (double x = (1 - width) / 2; x < width / 2; ++x) {
-            const auto grey = [&](double dx, double dy) {
-                return greyAt(_frame, _pose.centre + Vector(x + dx, y + dy));
-            };
-            const double middle = grey(0, 0);
-            const double left = grey(-1, 0), right = grey(1, 0), up = grey(0, -1),
-                         down = grey(0, 1);
-            if (std::min({middle, left, right, up, down}) < 0) continue;
+            const Vector at = _pose.centre + Vector(x, y);
+            const Vector right(1, 0), down(0, 1);
+            if (!isInFrame(_frame, at - right - down) || !isInFrame(_frame, at + right + down)) {
+                continue;
+            }
+            const Colour colour = colourAt(_frame, at);
             // Until it can be told, the pixels around the middle belong to the object.
             const double eccentricity = 4 * (x * x / (width * width) + y * y / (height * height));
-            _pixels.push_back({x, y, middle, (right - left) / 2, (down - up) / 2,
+            _pixels.push_back({x, y, colour,
+                               (colourAt(_frame, at + right) - colourAt(_frame, at - right)) / 2,
+                               (colourAt(_frame, at + down) - colourAt(_frame, at - down)) / 2,
                                std::clamp(1.2 - eccentricity, 0.05, 1.0)});
-            sum += middle;
-            squares += middle * middle;
+            sum += colour;
         }
     }
     if (_pixels.empty()) return;
-    const double mean = sum / _pixels.size();
-    _tolerance = std::max(kNoise, 0.5 * (squares / _pixels.size() - mean * mean));
+    const Colour mean = sum / _pixels.size();
+    for (const Pixel& pixel : _pixels) variance += squared(pixel.colour - mean) / _pixels.size();
+    _tolerance = std::max(kNoise, 0.5 * variance);
 }
 
 void Look::shrink(const Image& frame) {
     const int width = frame.getWidth() / _shrinkage;
     const int height = frame.getHeight() / _shrinkage;
-    _frame.setParameters(Size(width, height), Image::GREYSCALE, frame.getOrigin());
+    _frame.setParameters(Size(width, height), Image::RGB24, frame.getOrigin());
     cv::Mat small = planes::view(_frame);
     const cv::Rect whole(0, 0, width * _shrinkage, height * _shrinkage);
     cv::resize(planes::view(frame)(whole), small, small.size(), 0, 0, cv::INTER_AREA);
+    // Coded video is sharp in some frames only.
+    cv::GaussianBlur(small, small, cv::Size(3, 3), 0);
 }
 
 /// What holds the object's box, which turns with it.
@@ -146,6 +154,8 @@ Look::Found Look::find(const Image& frame, const std::vector<Vector>& starts, do
             best = there;
         }
     }
+    // What is found again ends where it used to, and is not a piece of something larger.
+    if (_missed > 0 && changeAround(pose) > kMostChangeAround) best = {};
     _evidence = best.evidence;
     const bool stands = !_hasMoved && _missed == 0 && _evidence < kLeastEvidence;
     ++_missed;
@@ -171,29 +181,60 @@ void Look::learn(const Pose& found) {
     _usualEvidence += (_evidence - _usualEvidence) * (_evidence > _usualEvidence ? 0.3 : 0.03);
 }
 
+auto Look::sightOf(const Pixel& pixel, const Vector& at, double light) const
+    -> std::optional<Sight> {
+    if (!isInFrame(_frame, at)) return std::nullopt;
+    const Colour shown = colourAt(_frame, at);
+    const Colour expected = pixel.colour * light;
+    const auto [change, contrast] = _ground->compare(at, shown, expected);
+    const double tolerance = std::max(_tolerance, kContrastShare * contrast);
+    return Sight{(shown - expected) / light, std::min(1.0, squared(shown - expected) / tolerance),
+                 change};
+}
+
 Look::Match Look::match(const Pose& pose, std::size_t stride) const {
     const Placement place(pose);
     double weights = 0, changed = 0, alike = 0, different = 0;
     for (std::size_t i = 0; i < _pixels.size(); i += stride) {
         const Pixel& pixel = _pixels[i];
         if (pixel.weight < kLeastWeight) continue;
-        const Vector at = place(pixel.x, pixel.y);
-        const double grey = greyAt(_frame, at);
         weights += pixel.weight;
-        if (grey < 0) {
+        const auto sight = sightOf(pixel, place(pixel.x, pixel.y), pose.light);
+        if (!sight) {
             different += pixel.weight;
             continue;
         }
-        const double error = grey - pixel.grey * pose.light;
-        const double difference = std::min(1.0, error * error / _tolerance);
-        const double change = _ground->changeAt(at, grey);
-        changed += pixel.weight * change;
-        alike += pixel.weight * change * (1 - difference);
-        different += pixel.weight * difference;
+        changed += pixel.weight * sight->change;
+        alike += pixel.weight * sight->change * (1 - sight->difference);
+        different += pixel.weight * sight->difference;
     }
     if (weights == 0) return {};
     return {(alike - kPenalty * different) / weights, changed > 0 ? alike / changed : 0,
             changed / weights};
+}
+
+double Look::changeAround(const Pose& pose) const {
+    const Placement place(pose);
+    const double right = _size.getWidth() / 2.0 + kMargin;
+    const double down = _size.getHeight() / 2.0 + kMargin;
+    double change = 0;
+    int count = 0;
+    const auto add = [&](double x, double y) {
+        const Vector at = place(x, y);
+        if (!isInFrame(_frame, at)) return;
+        const Colour shown = colourAt(_frame, at);
+        change += _ground->compare(at, shown, shown).change;
+        ++count;
+    };
+    for (double x = -right; x <= right; ++x) {
+        add(x, -down);
+        add(x, down);
+    }
+    for (double y = -down; y <= down; ++y) {
+        add(-right, y);
+        add(right, y);
+    }
+    return count > 0 ? change / count : 0;
 }
 
 Look::Pose Look::search(const Vector& start, double reach) const {
@@ -261,17 +302,16 @@ Look::Pose Look::refine(Pose pose) const {
     const Placement place(pose);
     for (const Pixel& pixel : _pixels) {
         if (pixel.weight < kLeastWeight) continue;
-        const Vector at = place(pixel.x, pixel.y);
-        const double grey = greyAt(_frame, at);
-        const double error = grey / pose.light - pixel.grey;
-        if (grey < 0 || error * error > _tolerance) continue;
-        const double weight = pixel.weight * _ground->changeAt(at, grey);
+        const auto sight = sightOf(pixel, place(pixel.x, pixel.y), pose.light);
+        if (!sight || sight->difference == 1) continue;
+        const double weight = pixel.weight * sight->change / sight->error.size();
         if (weight == 0) continue;
-        Unknowns slopes;
-        slopes << pixel.slopeX, pixel.slopeY, pixel.x * pixel.slopeY - pixel.y * pixel.slopeX,
-            pixel.x * pixel.slopeX + pixel.y * pixel.slopeY, pixel.grey;
+        Eigen::Matrix<double, 5, 3> slopes;
+        slopes << pixel.slopeX.transpose(), pixel.slopeY.transpose(),
+            (pixel.x * pixel.slopeY - pixel.y * pixel.slopeX).transpose(),
+            (pixel.x * pixel.slopeX + pixel.y * pixel.slopeY).transpose(), pixel.colour.transpose();
         hessian.noalias() += weight * slopes * slopes.transpose();
-        gradient += weight * error * slopes;
+        gradient.noalias() += weight * slopes * sight->error.matrix();
     }
     hessian(2, 2) *= 1.1;
     hessian(3, 3) *= 20;
@@ -289,12 +329,10 @@ void Look::weigh(const Pose& pose) {
     const Placement place(pose);
     for (Pixel& pixel : _pixels) {
         const Vector at = place(pixel.x, pixel.y);
-        const double grey = greyAt(_frame, at);
-        if (grey < 0 || !_ground->isKnownAt(at)) continue;
+        const auto sight = sightOf(pixel, at, pose.light);
+        if (!sight || !_ground->isKnownAt(at)) continue;
         _hasMoved = true;
-        const double error = grey - pixel.grey * pose.light;
-        const double evidence =
-            _ground->changeAt(at, grey) * (1 - std::min(1.0, error * error / _tolerance));
+        const double evidence = sight->change * (1 - sight->difference);
         pixel.seen = std::min(pixel.seen + 1, kMostSeen);
         pixel.weight += (evidence - pixel.weight) / (pixel.seen + 1);
     }

@@ -16,7 +16,7 @@ namespace quarnel::vision {
 /// Its first picture is kept for good, since one that is renewed in every frame adds up their
 /// errors. Only what differs from the ground speaks for the object, so that neither the ground in
 /// its box nor a similar piece of ground is taken for it. Large objects are looked at in smaller
-/// pictures of the frames, which are `GREYSCALE`.
+/// pictures of the frames, which are `RGB24`.
 class Look {
 public:
     struct Pose {
@@ -43,10 +43,16 @@ public:
 private:
     struct Pixel {
         double x, y;  ///< From the centre.
-        double grey;
-        double slopeX, slopeY;
+        objects::Colour colour;
+        objects::Colour slopeX, slopeY;
         double weight;  ///< From 0 to 1: how surely it belongs to the object.
         int seen = 0;   ///< In how many frames that could be told.
+    };
+
+    struct Sight {
+        objects::Colour error;  ///< Relative to the pixel's own light.
+        double difference;      ///< From 0 to 1: from the pixel.
+        double change;          ///< From 0 to 1: from the ground.
     };
 
     struct Match {
@@ -64,6 +70,10 @@ private:
     Pose refine(Pose pose) const;
     /// Looks at each `stride`th pixel.
     Match match(const Pose& pose, std::size_t stride = 1) const;
+    /// What the frame shows where it should show `pixel`. Nothing outside the frame.
+    std::optional<Sight> sightOf(const Pixel& pixel, const Point<double>& at, double light) const;
+    /// From 0 to 1: of the ground right next to the object's box.
+    double changeAround(const Pose& pose) const;
     void weigh(const Pose& pose);
 
     int _shrinkage;

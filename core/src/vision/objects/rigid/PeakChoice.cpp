@@ -30,7 +30,8 @@ Vector shiftOf(const Homography& translation) {
 
 }  // namespace
 
-/// The total is 0 if no peak scores more. Nothing if the correlation fails.
+/// The expected position if no peak scores, as for an object as bright as the ground. Nothing if
+/// the correlation fails.
 auto Rigid2DObjectTracker::choosePeak(Rigid2DObject& object, const Image& frame,
                                       const Search& search) -> std::optional<Candidate> {
     const Rectangle& pattern = object._template.region;
@@ -45,7 +46,7 @@ auto Rigid2DObjectTracker::choosePeak(Rigid2DObject& object, const Image& frame,
         return std::nullopt;
     }
 
-    Candidate best;
+    Candidate best{object._expectedPosition, {.forwardBackward = 1}};
     double bestRejected = 0;
     object._rejectedPosition = {-1, -1};
     for (std::size_t i = 0; i < peaks.size(); ++i) {

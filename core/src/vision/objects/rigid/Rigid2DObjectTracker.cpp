@@ -36,7 +36,7 @@ Rectangle around(const Vector& centre, double width, double height) {
 bool Rigid2DObjectTracker::initialize(const Image& firstFrame) {
     _initialized =
         _correlator.initialize(ImageCorrelator::CORRELATION_COEFFICIENT, ImageCorrelator::SAME) &&
-        !planes::isEmpty(firstFrame) && firstFrame.convert(_previousFrame, Image::GREYSCALE);
+        !planes::isEmpty(firstFrame) && firstFrame.convert(_previousFrame, Image::RGB24);
     if (_initialized) _settings = {};
     return _initialized;
 }
@@ -59,13 +59,13 @@ bool Rigid2DObjectTracker::track(const std::list<Rigid2DObject*>& objects, const
 bool Rigid2DObjectTracker::track(const std::list<Rigid2DObject*>& objects, const Image& frame,
                                  const std::list<double>& deltaTs) {
     if (!_initialized || objects.size() != deltaTs.size() || planes::isEmpty(frame) ||
-        !frame.convert(_frame, Image::GREYSCALE)) {
+        !frame.convert(_frame, Image::RGB24) || !_frame.convert(_greyFrame, Image::GREYSCALE)) {
         return false;
     }
     const bool tracked = checks::guarded([&] {
         auto deltaT = deltaTs.begin();
         for (Rigid2DObject* object : objects) {
-            if (object && !trackInGrey(*object, _frame, *deltaT)) return false;
+            if (object && !trackOne(*object, *deltaT)) return false;
             ++deltaT;
         }
         return true;
@@ -73,17 +73,19 @@ bool Rigid2DObjectTracker::track(const std::list<Rigid2DObject*>& objects, const
     return _frame.copy(_previousFrame) && tracked;
 }
 
-bool Rigid2DObjectTracker::trackInGrey(Rigid2DObject& object, const Image& frame, double deltaT) {
+bool Rigid2DObjectTracker::trackOne(Rigid2DObject& object, double deltaT) {
     if (!object.isInitialized() || !std::isfinite(deltaT)) return false;
     if (deltaT == 0) return true;
     object.predict(deltaT);
     if (!object._template.captured) {
-        if (!_previousFrame.copy(object._templateImage)) return false;
+        if (!_previousFrame.convert(object._templateImage, Image::GREYSCALE)) return false;
+        object._look = std::make_unique<Look>(_previousFrame, object._template.region,
+                                              object._template.anchor);
         object._template.captured = true;
     }
 
     const Search search = planSearch(object, deltaT);
-    object._searchRegion = search.region.intersection(planes::bounds(frame));
+    object._searchRegion = search.region.intersection(planes::bounds(_frame));
     if (object._searchRegion.getWidth() < object._template.region.getWidth() ||
         object._searchRegion.getHeight() < object._template.region.getHeight()) {
         object._trackConfidence = 0;
@@ -91,12 +93,8 @@ bool Rigid2DObjectTracker::trackInGrey(Rigid2DObject& object, const Image& frame
         return true;
     }
 
-    const std::optional<Candidate> peak = choosePeak(object, frame, search);
+    const std::optional<Candidate> peak = choosePeak(object, _greyFrame, search);
     if (!peak) return false;
-    if (!object._look) {
-        object._look = std::make_unique<Look>(object._templateImage, object._template.region,
-                                              object._template.anchor);
-    }
     // The template finds the object again, and its lasting look says exactly where.
     const double side = std::min(object._region.getWidth(), object._region.getHeight());
     const bool isSpeedKnown = object._course.searchingCount == 0 && object._course.moveCount > 2;
@@ -111,7 +109,7 @@ bool Rigid2DObjectTracker::trackInGrey(Rigid2DObject& object, const Image& frame
     if (isSpeedUnknown || (peak->position - starts[0]).getLength() < farthest) {
         starts.push_back(peak->position);
     }
-    const Look::Found found = object._look->find(frame, starts, reach);
+    const Look::Found found = object._look->find(_frame, starts, reach);
     Rigid2DObject::Scores& scores = object._scores;
     scores = assess(object, found.pose.centre, found.presence, search).scores;
     scores.forwardBackward = peak->scores.forwardBackward;
@@ -122,7 +120,7 @@ bool Rigid2DObjectTracker::trackInGrey(Rigid2DObject& object, const Image& frame
                                                            : _settings.confidenceThreshold;
     if (object._trackConfidence >= least) {
         object._look->learn(found.pose);
-        return accept(object, frame, found.pose.centre);
+        return accept(object, _greyFrame, found.pose.centre);
     }
     object.movePosition(object._expectedPosition, /*measured=*/false);
     object._bestPosition = peak->position;

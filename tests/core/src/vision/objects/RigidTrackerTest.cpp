@@ -95,6 +95,36 @@ TEST_F(RigidTrackerTest, HoldsATurningCarByItsWindowsWhereTheRoofIsPlain) {
     }
 }
 
+TEST_F(RigidTrackerTest, FollowsARedCarAsBrightAsTheGround) {
+    const auto centre = [](int frame) { return Vector(60 + 2 * frame, 60 + 0.5 * frame); };
+    Image image(Image::RGB24, Image::TOP_LEFT);
+    const auto drawn = [&](int frame) -> const Image& {
+        image.setSize(Size(200, 120));
+        for (int y = 0; y < 120; ++y) {
+            for (int x = 0; x < 200; ++x) {
+                const Vector offset = Vector(x + 0.5, y + 0.5) - centre(frame);
+                const bool isCar = std::abs(offset.getX()) < 12 && std::abs(offset.getY()) < 6;
+                const int grass = std::lround(110 + 5 * std::sin(x * 0.7) * std::cos(y * 0.9));
+                if (!isCar) {
+                    image.setRGB(x, y, 90, grass + 15, 70);
+                } else if (offset.getX() > 3 && offset.getX() < 7) {
+                    image.setRGB(x, y, 60, 135, 110);
+                } else {
+                    image.setRGB(x, y, 170, 82, 110);
+                }
+            }
+        }
+        return image;
+    };
+    ASSERT_TRUE(tracker.initialize(drawn(0)));
+    ASSERT_TRUE(object.initialize(Rectangle(48, 54, Size(24, 12)), 1));
+    for (int i = 1; i <= 50; ++i) {
+        ASSERT_TRUE(tracker.track(object, drawn(i), 1));
+        ASSERT_EQ(object.getSearchingCount(), 0U) << i;
+        ASSERT_LT((object.getPosition() - centre(i)).getLength(), 1.5) << i;
+    }
+}
+
 TEST_F(RigidTrackerTest, NeverTakesTheGroundForASlantingVehicle) {
     const Size size(24, 10);
     for (const double speed : {0.5, 1.5, 4.0}) {
