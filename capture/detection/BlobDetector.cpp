@@ -1,5 +1,7 @@
 #include "capture/detection/BlobDetector.h"
 
+#include <algorithm>
+
 #include "capture/data/DataManager.h"
 #include "capture/data/images/MissingPictures.h"
 #include "capture/detection/ImageFeed.h"
@@ -51,6 +53,12 @@ bool VBlobDetector::DetectAndAdd(tmv_progress& progress) {
         }
     }
     if (!pictures.Report(*m_DataManager, kProgressMessage)) return false;
+    if (std::ranges::all_of(found, [](const auto& image) { return image.second.empty(); })) {
+        VANTRACE_ERROR("Fenra",
+                       "%s | The pictures show no markers. Do the BlobParameters suit them?",
+                       kProgressMessage);
+        return false;
+    }
 
     const VScopedCompoundEdit edit(m_DataManager, "Detect blobs");
     for (auto& [image, blobs] : found) m_Threads.AddNewBlobs(image, std::move(blobs));

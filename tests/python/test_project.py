@@ -9,7 +9,7 @@ from concurrent.futures import ThreadPoolExecutor
 
 import harness
 import numpy as np
-from capture_file import Take, write_capture
+from capture_file import Take, moving_pattern, write_capture
 from PyFenraProcess import FenraProcess
 
 DISTANCE = "TrackingParameters.TrackingDistance"
@@ -85,9 +85,10 @@ class ImportedProject(harness.TestCase):
         super().setUpClass()
         # Two pictures for each timecode label.
         properties = {"system.framerate": "59.94"}
-        take = Take(frames=4, timing=(27_000_000, 450_450), properties=properties)
+        markers, timing = [(640, 360)], (27_000_000, 450_450)
+        take = Take(frames=4, timing=timing, properties=properties, markers=markers)
         cls.capture = str(cls.folder / "take.vesk")
-        write_capture(cls.capture, take, lambda _: np.full((720, 1280), 128, np.uint8))
+        write_capture(cls.capture, take, moving_pattern(take))
 
     def setUp(self):
         self.project = FenraProcess()

@@ -129,6 +129,14 @@ TEST_F(Detection, MissingPicturesAreToldOnceForEachCameraAndFailIfAllAreMissing)
     EXPECT_THAT(log.texts().back(), HasSubstr("There are no pictures."));
 }
 
+TEST_F(Detection, PicturesWithoutMarkersFailTheRun) {
+    manager->SetImage({Frame(1), kLeft}, DiscScene({10, 10, 64, 64, 0, 0}).image);
+    VBlobDetector detector(manager);
+    detector.SetFrames({Frame(1)});
+    EXPECT_FALSE(detector.Detect());
+    EXPECT_THAT(log.texts().back(), HasSubstr("The pictures show no markers."));
+}
+
 TEST_F(Detection, CancelledAndFailedRunsAddNothing) {
     struct : tmv_progress_gui {
         bool is_cancelled() override { return true; }

@@ -74,6 +74,7 @@ class Take:
     group_size: int = 10
     b_frames: int = 0  # With these the groups are open.
     qp: int = 10
+    markers: tuple = ()  # Where the test pattern shows black dots, as x and y.
     video_path: str = None  # Also keeps the bare H.264 stream.
 
     @property
@@ -114,13 +115,16 @@ def write_capture(path, take, render):
 
 
 def moving_pattern(take):
-    """A renderer of fine texture that drifts, and differs from channel to channel."""
+    """A renderer of fine texture that drifts behind the markers, and differs between channels."""
     width, height = take.size
     y, x = np.mgrid[:height, :width]
     waves = 128 + 60 * np.sin(x / 23 + take.channel) + 50 * np.cos(y / 17 + x / 91)
     grain = np.random.default_rng(take.channel).integers(-6, 7, waves.shape)
     texture = (waves + grain).astype(np.uint8)
-    return lambda index: np.roll(texture, 3 * index, axis=1)
+    is_free = np.ones(waves.shape, bool)
+    for column, row in take.markers:
+        is_free &= np.hypot(x - column, y - row) > 7
+    return lambda index: np.roll(texture, 3 * index, axis=1) * is_free
 
 
 def _with_counter(picture, take, index):
