@@ -197,17 +197,43 @@ bool TrackOnto(const std::shared_ptr<VDataManager>& project, FrameId source, int
                          /*i_SameGroupOnly=*/true);
 }
 
-/// Face points that no camera has found stay out of the rest of the take.
-void WarnOfLostPoints(const VDataManager& project, int frameIndex) {
+/// Points that no camera has found stay out of the rest of the take.
+bool HaveFoundPoints(const VDataManager& project, int frameIndex, MotionGroupId group,
+                     const char* kind) {
+    constexpr double kLeastShare = 0.1;  // Pupils and nostrils can pass for a few of them.
     const FrameId frame = project.FrameIdFromIndex(frameIndex);
-    std::vector<PointId> lost = project.GetPointsOfMotionGroup(FaceMotionGroupId);
-    const std::size_t count = lost.size();
-    std::erase_if(lost, [&](PointId point) {
+    const std::vector<PointId> points = project.GetPointsOfMotionGroup(group);
+    const std::size_t found = std::ranges::count_if(points, [&](PointId point) {
         return !project.GetTrackDataListForPointAtFrame(frame, point).empty();
     });
-    if (lost.empty()) return;
-    VANTRACE_WARN("Fenra", "%s | [%d] of [%d] face points were not found in frame [%d].", kTitle,
-                  lost.size(), count, frameIndex);
+    if (found < kLeastShare * points.size()) {
+        VANTRACE_ERROR(
+            "Fenra",
+            "%s | Only [%d] of [%d] %s points were found in frame [%d]. Does it show the "
+            "markers of the ROM, and was the ROM calibrated for these cameras?",
+            kTitle, found, points.size(), kind, frameIndex);
+        return false;
+    }
+    if (found < points.size()) {
+        VANTRACE_WARN("Fenra", "%s | [%d] of [%d] %s points were not found in frame [%d].", kTitle,
+                      points.size() - found, points.size(), kind, frameIndex);
+    }
+    return true;
+}
+
+/// The brim holds the cameras in place: one that does not see it can have a wrong pose, which moves
+/// all dots of the face.
+void WarnOfLooseCameras(const VDataManager& project, int frameIndex) {
+    const std::vector<PointId> brim = project.GetPointsOfMotionGroup(BrimMotionGroupId);
+    const FrameId frame = project.FrameIdFromIndex(frameIndex);
+    for (const SensorId sensor : project.GetSensorIds()) {
+        const auto isFound = [&](PointId p) { return project.HasTrackData(p, frame, sensor); };
+        if (brim.empty() || std::ranges::any_of(brim, isFound)) continue;
+        VANTRACE_WARN("Fenra",
+                      "%s | Camera [%s] does not see the brim in frame [%d] where its calibration "
+                      "has it. Does the XCP file list the cameras in the order of their channels?",
+                      kTitle, project.GetSensorName(sensor), frameIndex);
+    }
 }
 
 }  // namespace
@@ -223,13 +249,16 @@ bool InitializeFromROM(const std::shared_ptr<VDataManager>& project, tmv_progres
     TSensorMap sensors;
     if (!MatchSensorsByName(rom, *project, sensors)) return false;
 
-    const bool isTracked = project->GetDatabase()->TryCompound("Setup", [&] {
+    const bool isStarted = project->GetDatabase()->TryCompound("Setup", [&] {
         VTemporaryFrame frame(*project, rom, rom.FrameIdFromIndex(romFrameIndex), sensors);
         return frame.CopyFromROM(brimOnly) &&
-               TrackOnto(project, frame.GetId(), sequenceFrameIndex, progress.sub_progress(0, 1));
+               TrackOnto(project, frame.GetId(), sequenceFrameIndex, progress.sub_progress(0, 1)) &&
+               HaveFoundPoints(*project, sequenceFrameIndex, BrimMotionGroupId, "brim") &&
+               (brimOnly ||
+                HaveFoundPoints(*project, sequenceFrameIndex, FaceMotionGroupId, "face"));
     });
-    if (isTracked) WarnOfLostPoints(*project, sequenceFrameIndex);
-    return isTracked;
+    if (isStarted) WarnOfLooseCameras(*project, sequenceFrameIndex);
+    return isStarted;
 }
 
 bool InitializeFromROM(const std::shared_ptr<VDataManager>& project, tmv_progress_gui* progressSink,

@@ -172,36 +172,57 @@ TEST_F(Commands, CalibrationsGoToSensorsByPosition) {
     EXPECT_TRUE(database.GetFrames().empty());
 }
 
-/// A one-camera ROM whose frame 1 has two brim points, a face point, labels and sticks.
+/// A ROM whose frame 1 has two brim points, a face point, labels and sticks. Two cameras, 10 mm
+/// apart, look at them from 90 mm away.
 class RangeOfMotion : public Commands {
 protected:
     void SetUp() override {
-        makeCaptureFiles({{folder / "take.vesk", R"("frames": 2)"}});
+        makeCaptureFiles({{left, R"("frames": 2, "markers": [[640, 360], [730, 360], [640, 450]])"},
+                          {right, R"("frames": 2, "markers": [[540, 360], [630, 360], [540, 450]],
+                                     "channel": 1)"}});
         UseEmbeddedBlobModels(*project->GetPropertyManager());
         const auto rom = NewProject();
         rom->GetDatabase()->GetSensors().next_key = 7;  // Sensors are matched by name.
-        for (const auto& each : {rom, project}) {
-            bool flag = false;
-            TVeskPropertyMap recorded;
-            ASSERT_TRUE(DataManagerImport(each->GetDatabase(), each->GetAppData())
-                            .ImportVeskFiles({folder / "take.vesk"}, {}, flag, flag, recorded));
-        }
-        ASSERT_TRUE(ImportXCP(rom, Write("<Cameras>" + Camera(900) + "</Cameras>")));
+        for (const auto& each : {rom, project}) Import(*each, {left, right});
+        ASSERT_TRUE(ImportXCP(rom, Write("<Cameras>" + CameraAt(0) + CameraAt(10) + "</Cameras>")));
         const PointId face = rom->AddPoint();
-        const PointId left = rom->AddHeadBarPoint({0, 0, 90}, {});
-        const PointId right = rom->AddHeadBarPoint({9, 0, 90}, {});
+        const PointId brimLeft = rom->AddHeadBarPoint({0, 0, 90}, {});
+        const PointId brimRight = rom->AddHeadBarPoint({9, 0, 90}, {});
         const FrameId solved = rom->FrameIdFromIndex(1);
         rom->AddPoint3D(GlobalStructureId, solved, face, {.Point = {0, 9, 90}});
-        const Point2DIndex blob = rom->AddDetection(solved, SensorId(7), {.x = 640, .y = 360});
-        rom->SetTrackData(face, solved, SensorId(7), blob);
-        rom->SetPointName(right, "Right");
+        for (const auto& [sensor, x] : {std::pair(SensorId(7), 640.f), {SensorId(8), 540.f}}) {
+            const auto link = [&](PointId point, VBlob_V3 blob) {
+                blob.width = blob.height = 7;
+                rom->SetTrackData(point, solved, sensor, rom->AddDetection(solved, sensor, blob));
+            };
+            link(face, {.x = x, .y = 450});
+            link(brimLeft, {.x = x, .y = 360});
+            link(brimRight, {.x = x + 90, .y = 360});
+        }
+        rom->SetPointName(brimRight, "Right");
         rom->SetPointName(face, "Nose");
-        rom->GetDatabase()->GetSticks().add_next({left, right});
-        rom->GetDatabase()->GetSticks().add_next({left, face});
+        rom->GetDatabase()->GetSticks().add_next({brimLeft, brimRight});
+        rom->GetDatabase()->GetSticks().add_next({brimLeft, face});
         ASSERT_TRUE(save_project_file(rom->GetDatabase(), rom->GetPropertyManager(), folder / "rom",
                                       "a test", {}));
     }
 
+    static void Import(VDataManager& into, const std::vector<std::string>& files) {
+        bool flag = false;
+        TVeskPropertyMap recorded;
+        ASSERT_TRUE(DataManagerImport(into.GetDatabase(), into.GetAppData())
+                        .ImportVeskFiles(files, {}, flag, flag, recorded));
+    }
+
+    static std::string CameraAt(int x) {
+        return "<Camera DEVICEID='1'><KeyFrames><KeyFrame FOCAL_LENGTH='900' PRINCIPAL_POINT='640 "
+               "360' POSITION='" +
+               std::to_string(x) +
+               " 0 0' ORIENTATION='0 0 0 1' PANDREL_RADIAL='0 0' "
+               "IMAGE_ERROR='0'/></KeyFrames></Camera>";
+    }
+
+    const std::string left = folder / "left.vesk", right = folder / "right.vesk";
     tmv_progress_gui silent;
 };
 
@@ -220,16 +241,15 @@ TEST_F(RangeOfMotion, IsCopiedInOneUndoStepOrNotAtAll) {
     EXPECT_TRUE(database.redo_stack().empty());
     EXPECT_TRUE(project->GetImage(temporary, SensorId(0)).empty());
 
-    bool wasLinked = false;
+    std::size_t linked = 0;
     database.GetTrackData().post_change.Add([&](auto&&...) {
         const FrameId source = project->GetAllFrameIds().back();
-        wasLinked |= project->GetDetectionList(source, SensorId(0)).size() == 1 &&
-                     project->GetTrackDataListForImage(source, SensorId(0)).size() == 1;
+        linked = std::max(linked, project->GetTrackDataListForImage(source, SensorId(0)).size());
     });
     for (const bool brimOnly : {false, true}) {
-        wasLinked = false;
+        linked = 0;
         ASSERT_TRUE(InitializeFromROM(project, &silent, brimOnly));  // from the proposed frame
-        EXPECT_EQ(wasLinked, !brimOnly);
+        EXPECT_EQ(linked, brimOnly ? 2u : 3u);
         EXPECT_EQ(project->GetPointCount(), brimOnly ? 2u : 3u);
         EXPECT_EQ(database.GetPointLabels().size(), brimOnly ? 1u : 2u);
         EXPECT_EQ(database.GetSticks().size(), brimOnly ? 1u : 2u);
@@ -238,6 +258,21 @@ TEST_F(RangeOfMotion, IsCopiedInOneUndoStepOrNotAtAll) {
         EXPECT_EQ(project->GetAllFrameIds(), project->GetFrameIds());
         database.Undo();
         EXPECT_EQ(database.undo_stack().size(), history);
+    }
+
+    for (const auto& [firstHiddenRow, message] :
+         {std::pair(410, "Only [0] of [1] face points"), {0, "Only [0] of [2] brim points"}}) {
+        for (const SensorId sensor : project->GetSensorIds()) {
+            const TImageId image{project->FrameIdFromIndex(0), sensor};
+            ByteImage picture = project->GetImage(image.Frame, sensor).clone();
+            for (int y = firstHiddenRow; y < picture.height(); ++y) {
+                std::fill_n(picture.row(y), picture.width(), 128);
+            }
+            project->SetImage(image, picture);
+        }
+        EXPECT_FALSE(InitializeFromROM(project, &silent, false));
+        ExpectLogged(message);
+        EXPECT_EQ(project->GetPointCount(), 0u);
     }
 
     EXPECT_FALSE(LoadROM(project, folder / "missing", &silent));
