@@ -15,7 +15,7 @@ import h5py
 import numpy as np
 from c3d_reader import C3D
 from capture_file import Take, write_capture
-from head_rig import Rig
+from head_rig import MIDLINE, Rig
 from numpy.testing import assert_allclose
 from PyFenraExport import FenraExport
 from PyFenraProcess import FenraProcess
@@ -84,11 +84,24 @@ class Session(harness.TestCase):
                 capture_session.SETTINGS, {"TrackingParameters.TrackingDistance": distance}
             ):
                 capture_session.process(sorted(folder.glob("*.vesk")), self.rom, folder)
-            c3d = C3D(folder / "take.c3d")
-            exported = c3d.points[:, [c3d.labels().index(f"Face:{name}") for name in self.names]]
-            errors = exported - [self.rig.positions(moment) for moment in moments]
-            self.assertLessEqual(np.linalg.norm(errors, axis=2).max(), 3)
+            self.assertLessEqual(self.largest_error(folder, map(self.rig.positions, moments)), 3)
             self.assertNotIn("taken for their neighbours", log.text)
+
+    def largest_error(self, folder, truth):
+        c3d = C3D(folder / "take.c3d")
+        exported = c3d.points[:, [c3d.labels().index(f"Face:{name}") for name in self.names]]
+        return np.linalg.norm(exported - list(truth), axis=2).max()
+
+    def test_dots_are_told_apart_from_further_away(self):
+        """One camera then sees the next dot, at a slant, within reach of one that it has missed."""
+        folder, rig = self.folder / "far", Rig()
+        folder.mkdir()
+        for camera in rig.cameras:
+            camera.position += (camera.position - [MIDLINE, -180, 0]) / 2
+        with mock.patch.dict(capture_session.SETTINGS, {"BlobParameters.BlackMinRadius": 2}):
+            rom = capture_session.record_rom(rig, folder)
+            capture_session.process(rig.record(folder, "take", frames=1), rom, folder)
+        self.assertLessEqual(self.largest_error(folder, [rig.positions(0)]), 1)
 
     def test_a_detector_setting_that_comes_too_late_warns(self):
         project = FenraProcess()
