@@ -187,8 +187,8 @@ Result renderMosaics(const ImageSet& images, std::span<const ImageKeys> keys,
         stage.renderCluster(clusters[index], index);
     }
     stage.checkSources(clusters);
-    if (stage.result != Facade::SUCCESS || context.isAborted() || files.removeOutdated())
-        return stage.result;
+    const bool hasSucceeded = stage.result == Facade::SUCCESS && !context.isAborted();
+    if (files.finish(hasSucceeded) || !hasSucceeded) return stage.result;
     log.error("Earlier mosaics stay in the folder " + settings.mosaicFolder);
     return Facade::INVALID_MOSAIC_FOLDER;
 }

@@ -4,6 +4,8 @@
 #include <filesystem>
 #include <fstream>
 
+#include "core/src/base/text/Format.h"
+
 namespace quarnel::vision::sim {
 namespace {
 
@@ -30,39 +32,44 @@ bool removeFile(const std::string& folder, const fs::path& name) {
 
 RenderedFiles::RenderedFiles(const std::string& folder, const Origin& origin)
     : _folder(folder), _origin(origin) {
-    std::error_code absent;
-    const auto listed = fs::last_write_time(folder + kListName, absent);
     std::ifstream list(folder + kListName);
+    const auto read = [&](std::string& field) -> bool { return !!std::getline(list, field, '\0'); };
     std::string name;
-    for (Origin from; std::getline(list, from.survey, '\0') &&
-                      std::getline(list, from.form, '\0') && std::getline(list, name, '\0');) {
-        const auto written = fs::last_write_time(fs::path(folder) / name, absent);
-        if (!absent && written <= listed && isInside(name)) _earlier[name] = from;
+    for (Entry entry; read(entry.origin.survey) && read(entry.origin.form) && read(entry.version) &&
+                      read(name);) {
+        const std::string version = getVersion(name);
+        // A rendering that was killed has left no versions.
+        const bool isUnchanged = entry.version.empty() || entry.version == version;
+        if (!version.empty() && isUnchanged && isInside(name)) _earlier[name] = entry;
     }
     save(_earlier);
-}
-
-RenderedFiles::~RenderedFiles() {
-    std::error_code ignored;  // a file that is newer than the list would not count as ours
-    fs::last_write_time(_folder + kListName, fs::file_time_type::clock::now(), ignored);
 }
 
 void RenderedFiles::add(const std::string& path) {
     const std::string name = path.substr(_folder.size() + 1);
     const std::lock_guard lock(_mutex);
-    _latest[name] = _origin;
-    append(name, _origin);
+    append(name, _latest[name] = {_origin, {}});
 }
 
-bool RenderedFiles::removeOutdated() {
+bool RenderedFiles::finish(bool hasSucceeded) {
     bool isClean = true;
-    for (const auto& [name, origin] : _earlier) {
-        const bool isOutdated = origin.survey != _origin.survey || origin.form == _origin.form;
+    for (const auto& [name, entry] : _earlier) {
+        const bool isOutdated = hasSucceeded && (entry.origin.survey != _origin.survey ||
+                                                 entry.origin.form == _origin.form);
         if (_latest.contains(name) || (isOutdated && removeFile(_folder, name))) continue;
-        _latest[name] = origin;
+        _latest[name] = entry;
         isClean &= !isOutdated;
     }
+    for (auto& [name, entry] : _latest) {
+        if (entry.version.empty()) entry.version = getVersion(name);
+    }
     return save(_latest) && isClean;
+}
+
+std::string RenderedFiles::getVersion(const std::string& name) const {
+    const auto version = files::version(_folder + '/' + name);
+    if (!version) return {};
+    return formatText("%llu,%lld.%09lld", version->length, version->seconds, version->nanoseconds);
 }
 
 bool RenderedFiles::save(const List& files) {
@@ -71,9 +78,11 @@ bool RenderedFiles::save(const List& files) {
                                [&](const auto& file) { return append(file.first, file.second); });
 }
 
-bool RenderedFiles::append(const std::string& name, const Origin& origin) {
-    const std::string entry = origin.survey + '\0' + origin.form + '\0' + name + '\0';
-    return _list && files::write(_list, entry) && std::fflush(_list.get()) == 0;
+bool RenderedFiles::append(const std::string& name, const Entry& entry) {
+    std::string text;
+    for (const std::string& field : {entry.origin.survey, entry.origin.form, entry.version, name})
+        text += field + '\0';
+    return _list && files::write(_list, text) && std::fflush(_list.get()) == 0;
 }
 
 }  // namespace quarnel::vision::sim

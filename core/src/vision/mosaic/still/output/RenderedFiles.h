@@ -9,7 +9,8 @@
 namespace quarnel::vision::sim {
 
 /// Keeps what earlier renderings left in a folder from passing for a part of the latest. The files
-/// that are ours stand in a list in that folder, ".mosaics", until somebody changes them.
+/// that are ours stand in a list in that folder, ".mosaics", until somebody changes or replaces
+/// them.
 class RenderedFiles {
 public:
     /// What a file shows, and in which form.
@@ -19,21 +20,26 @@ public:
     };
 
     RenderedFiles(const std::string& folder, const Origin& origin);
-    ~RenderedFiles();
 
     /// For any thread, before it writes the file.
     void add(const std::string& path);
 
-    /// Ends the rendering: removes the files of other surveys, and those of this form that were not
-    /// written again. False if one of them stays.
-    bool removeOutdated();
+    /// Ends the rendering. If that has succeeded, the files of other surveys go, and those of this
+    /// form that were not written again. False if one of them stays.
+    bool finish(bool hasSucceeded);
 
 private:
-    using List = std::map<std::string, Origin>;
+    struct Entry {
+        Origin origin;
+        /// Empty while the file is being written.
+        std::string version;
+    };
+    using List = std::map<std::string, Entry>;
 
+    std::string getVersion(const std::string& name) const;
     /// Leaves the list open for more.
     bool save(const List& files);
-    bool append(const std::string& name, const Origin& origin);
+    bool append(const std::string& name, const Entry& entry);
 
     std::string _folder;
     Origin _origin;

@@ -142,9 +142,10 @@ TEST_F(OutputStagesTest, ARenderingReplacesAllThatNoLongerHoldsAndNothingElse) {
     renderAs("Minnesota", Facade::GEOTIFF_TILES);
     EXPECT_THAT(listFolder(), testing::SizeIs(5));
     context.checksBeforeAbort = 1L << 60;
-    writeText(folder / "out/Mosaic_001.tif", "mine since");
-    fs::last_write_time(folder / "out/Mosaic_001.tif",  // clocks of files tick slowly
-                        fs::file_time_type::clock::now() + std::chrono::seconds(1));
+    writeText(folder / "mine.tif", "older than the mosaics");
+    fs::last_write_time(folder / "mine.tif",
+                        fs::file_time_type::clock::now() - std::chrono::hours(24));
+    fs::rename(folder / "mine.tif", folder / "out/Mosaic_001.tif");
     renderAs("Minnesota", Facade::GEOTIFF_TILES);
     EXPECT_THAT(listFolder(), testing::ElementsAre("Mosaic_000/Tile_00_00.tif", "Mosaic_001.tif",
                                                    "Mosaic_001/Tile_07_00.tif"));
