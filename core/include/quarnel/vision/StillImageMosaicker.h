@@ -74,7 +74,9 @@ public:
     /// Which pairs of images are tried.
     enum PairMatchingEnum : int {
         EXHAUSTIVE = 0,
-        GPS_GUIDED = 1,  ///< Neighbours on the ground; an image without a position, with all.
+        /// Neighbours on the ground; an image without a position, with all. Where some do not
+        /// match, also those that overlap by what their neighbours show.
+        GPS_GUIDED = 1,
         SEQUENTIAL = 2,  ///< Neighbours in the list.
     };
 

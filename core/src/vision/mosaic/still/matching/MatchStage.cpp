@@ -205,20 +205,26 @@ Result choosePairs(MosaicJob& job, std::vector<ImagePair>& pairs) {
 
 Result matchSpecifiedPairs(MosaicJob& job, const std::vector<ImagePair>& pairs) {
     if (pairs.empty()) return Facade::SUCCESS;
-    std::vector<std::optional<MatchedPair>> outcomes(pairs.size());
-    job.context.runJobs(pairs.size(),
-                        [&](std::size_t i) { outcomes[i] = PairMatcher(job, pairs[i]).match(); });
-    if (job.context.isAborted()) return Facade::SUCCESS;
-
     std::vector<MatchedPair>& accepted = job.results.acceptedPairs;
-    for (std::optional<MatchedPair>& outcome : outcomes) {
-        if (outcome) accepted.push_back(std::move(*outcome));
+    std::set<ImagePair> tried;
+    for (std::vector<ImagePair> next = pairs; !next.empty();) {
+        std::vector<std::optional<MatchedPair>> outcomes(next.size());
+        job.context.runJobs(
+            next.size(), [&](std::size_t i) { outcomes[i] = PairMatcher(job, next[i]).match(); });
+        if (job.context.isAborted()) return Facade::SUCCESS;
+        for (std::optional<MatchedPair>& outcome : outcomes) {
+            if (outcome) accepted.push_back(std::move(*outcome));
+        }
+        tried.insert(next.begin(), next.end());
+        next.clear();
+        if (job.settings.pairMatchingType == Facade::GPS_GUIDED)
+            next = listMissedPairs(accepted, tried, job.getFirstRecord());
     }
     const StageLog log{job.context, "matchSpecifiedPairs"};
     log.info(formatText("Connectivity graph has %zu nodes, %zu edges.", job.results.keys.size(),
                         accepted.size()));
     log.info(formatText("Successfully matched %zu image pairs out of %zu tried", accepted.size(),
-                        pairs.size()));
+                        tried.size()));
     return Facade::SUCCESS;
 }
 

@@ -4,11 +4,13 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <map>
 #include <numbers>
-#include <set>
 
 #include "core/src/vision/mosaic/still/job/LocalFrame.h"
 #include "core/src/vision/mosaic/still/matching/Delaunay.h"
+#include "libs/multiview/solvers/tmv_linear_fit.h"
+#include "libs/multiview/tmv_homogeneous.h"
 
 namespace quarnel::vision::sim {
 namespace {
@@ -22,6 +24,9 @@ constexpr double kLeastTilt = kAssumedFieldOfView / 2;
 constexpr double kEdgeLimitFactor = 3 * 1.48;
 /// Of the median. Evenly spaced images have no deviation, and must keep their edges.
 constexpr double kLeastDeviation = 0.1;
+
+/// The share of an image that must lie in another.
+constexpr double kLeastOverlap = 0.25;
 
 /// The point below the camera, unless it is known to have looked past that point.
 gis::GeoCoordinate findFootprintCentre(const ImageMetadata& record, gis::FourCorners& area) {
@@ -102,6 +107,23 @@ std::set<std::pair<int, int>> findShortEdges(std::span<const tnl_vector_2> point
     return edges;
 }
 
+std::vector<tnl_vector_3> homogenize(tmv_points_2d points) {
+    return tmv_transform_points(tnl_matrix_3x3::Identity(), points);
+}
+
+/// The share of an image that `H` takes into another, by a grid of points.
+double measureOverlap(const tnl_matrix_3x3& H, const ImageMetadata& camera) {
+    constexpr int kSide = 8;
+    int inside = 0;
+    for (int i = 0; i < kSide * kSide; ++i) {
+        const tnl_vector_2 point((i % kSide + 0.5) / kSide * camera.width,
+                                 (i / kSide + 0.5) / kSide * camera.height);
+        const tnl_vector_2 p = tmv_transfer(H, point);
+        inside += 0 < p.x() && p.x() < camera.width && 0 < p.y() && p.y() < camera.height;
+    }
+    return 1.0 * inside / (kSide * kSide);
+}
+
 }  // namespace
 
 std::vector<ImagePair> listSequentialPairs(int imageCount, unsigned int gapTolerance) {
@@ -140,6 +162,36 @@ std::vector<ImagePair> listNeighbourPairs(std::span<const std::optional<tnl_vect
     }
     join(unplaced, all);
     return {pairs.begin(), pairs.end()};
+}
+
+std::vector<ImagePair> listMissedPairs(std::span<const MatchedPair> matched,
+                                       const std::set<ImagePair>& tried,
+                                       const ImageMetadata& camera) {
+    std::map<int, std::vector<std::pair<int, tnl_matrix_3x3>>> neighbours;
+    std::set<ImagePair> wrong = tried;
+    for (const MatchedPair& pair : matched) {
+        wrong.erase({pair.first, pair.second});
+        tnl_matrix_3x3 H;
+        if (!tmv_H_from_matches(homogenize(pair.firstPoints), homogenize(pair.secondPoints), H))
+            continue;
+        neighbours[pair.first].emplace_back(pair.second, H);
+        neighbours[pair.second].emplace_back(pair.first, H.inverse());
+    }
+    std::set<int> misplaced;
+    for (const auto& [first, second] : wrong) misplaced.insert({first, second});
+
+    std::set<ImagePair> missed;
+    for (const auto& [middle, others] : neighbours) {
+        for (const auto& [a, toA] : others) {
+            for (const auto& [b, toB] : others) {
+                if (a < b && (misplaced.contains(a) || misplaced.contains(b)) &&
+                    !tried.contains({a, b}) &&
+                    measureOverlap(toB * toA.inverse(), camera) >= kLeastOverlap)
+                    missed.emplace(a, b);
+            }
+        }
+    }
+    return {missed.begin(), missed.end()};
 }
 
 std::vector<std::optional<tnl_vector_2>> findCameraPlaces(std::span<const ImageMetadata> records,

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <set>
 #include <span>
 #include <vector>
 
@@ -15,6 +16,12 @@ std::vector<ImagePair> listSequentialPairs(int imageCount, unsigned int gapToler
 /// Images whose centres, in metres, are neighbours. One without a centre could be anywhere, so it
 /// is paired with all.
 std::vector<ImagePair> listNeighbourPairs(std::span<const std::optional<tnl_vector_2>> centres);
+
+/// Images that overlap, going by a third that matches both, though their positions did not say so.
+/// Only those count that were `tried` with a wrong one: they did not look where they seemed to.
+std::vector<ImagePair> listMissedPairs(std::span<const MatchedPair> matched,
+                                       const std::set<ImagePair>& tried,
+                                       const ImageMetadata& camera);
 
 // East and north of each camera, and of where it looked; nothing for an image without a position.
 

@@ -36,6 +36,24 @@ TEST(PairSelection, NeighboursAreFoundWithoutATriangle) {
     for (const auto& [centres, pairs] : cases) EXPECT_EQ(listNeighbourPairs(centres), pairs);
 }
 
+TEST(PairSelection, ViewsThatLookAsideAreFoundThroughTheirNeighbours) {
+    const auto match = [](int first, int second, double shift) {  // both see 100 x 100 pixels
+        MatchedPair pair{first, second, {{10, 10}, {90, 10}, {90, 90}, {10, 90}}, {}};
+        for (const tnl_vector_2& point : pair.firstPoints)
+            pair.secondPoints.emplace_back(point.x() - shift, point.y());
+        return pair;
+    };
+    const std::vector matched{match(0, 1, 30), match(1, 2, 30), match(2, 3, 30)};
+    const ImageMetadata camera{.width = 100, .height = 100};
+    const std::set<ImagePair> right{{0, 1}, {1, 2}, {2, 3}};
+    std::set<ImagePair> tried = right;
+    EXPECT_EQ(listMissedPairs(matched, tried, camera), Pairs{});
+    tried.emplace(0, 4);
+    EXPECT_EQ(listMissedPairs(matched, tried, camera), (Pairs{{0, 2}}));
+    tried.emplace(0, 2);
+    EXPECT_EQ(listMissedPairs(matched, tried, camera), (Pairs{}));
+}
+
 TEST(PairSelection, AnEvenGridKeepsItsEdgesAndAStrayImageGetsNone) {
     Centres centres;
     for (int i = 0; i < 25; ++i) centres.push_back(at(20 * (i % 5), 20 * (i / 5)));
