@@ -22,6 +22,10 @@ const ImageMetadata& getCameraRecord(const MosaicJob& job, const Cluster& cluste
 
 /// Clusters may differ, as they do in the documents of a survey whose focal length was optimised.
 Result checkFocalLengths(const MosaicJob& job, const StageLog& log) {
+    if (job.settings.fixedFieldOfView >= 180) {
+        log.error("No camera has a field of view of 180 degrees or more");
+        return Facade::NO_FIELD_OF_VIEW;
+    }
     if (job.settings.fixedFieldOfView > 0) return Facade::SUCCESS;
     if (!job.getFirstRecord().hasFocalLength()) {
         log.warning("Cannot orthorectify : no field-of-view meta-data");

@@ -1,7 +1,7 @@
 #include "core/src/vision/mosaic/still/matching/FeatureStage.h"
 
 #include <algorithm>
-
+#include <cmath>
 #include <numeric>
 #include <optional>
 
@@ -85,19 +85,29 @@ void applyMask(const tic_grey_image& mask, std::vector<tic_keypoint>& corners) {
     });
 }
 
-bool isCached(const MosaicCache& cache, const ImageKeys& keys) {
+/// False also for one that somebody has resized, with all the pictures below some folder.
+bool loadCachedThumbnail(const MosaicJob& job, int image, tic_grey_image& thumbnail) {
+    const ImageMetadata& record = job.getFirstRecord();
+    const double reduction = 2 << LevelRange(record.width).last;
+    return job.cache.loadThumbnail(job.results.keys[image].thumbnail, thumbnail) &&
+           thumbnail.width() == std::ceil(record.width / reduction) &&
+           thumbnail.height() == std::ceil(record.height / reduction);
+}
+
+bool isCached(const MosaicJob& job, int image) {
+    const ImageKeys& keys = job.results.keys[image];
     FeatureList features;
     tic_grey_image thumbnail;
     std::vector<tic_histogram> histograms;
-    return cache.loadFeatureSet(keys.featureSet, features) &&
-           cache.loadThumbnail(keys.thumbnail, thumbnail) &&
-           cache.loadHistograms(keys.histograms, histograms);
+    return job.cache.loadFeatureSet(keys.featureSet, features) &&
+           loadCachedThumbnail(job, image, thumbnail) &&
+           job.cache.loadHistograms(keys.histograms, histograms);
 }
 
 Outcome detectInImage(const MosaicJob& job, int image) {
     const std::string& path = job.results.images.paths[image];
     const ImageKeys& keys = job.results.keys[image];
-    if (isCached(job.cache, keys)) {
+    if (isCached(job, image)) {
         StageLog{job.context, "detectFeaturesThread"}.info(path + " (cached)");
         return Outcome::Kept;
     }
@@ -216,8 +226,7 @@ FeatureList loadFeatures(const MosaicJob& job, int image) {
 
 tic_grey_image loadThumbnail(const MosaicJob& job, int image) {
     tic_grey_image thumbnail;
-    while (!job.cache.loadThumbnail(job.results.keys[image].thumbnail, thumbnail))
-        restoreEntries(job, image);
+    while (!loadCachedThumbnail(job, image, thumbnail)) restoreEntries(job, image);
     return thumbnail;
 }
 

@@ -105,6 +105,13 @@ TEST_F(SurveyStages, FindTheLensTheCamerasAndTheGains) {
     EXPECT_LT(std::ranges::max(balanced) / std::ranges::min(balanced), 1.03);
 }
 
+TEST_F(SurveyStages, ThumbnailsThatSomebodyHasResizedAreMadeAgain) {
+    match();
+    const tic_grey_image thumbnail = loadThumbnail(job, 3);
+    ASSERT_TRUE(cache.saveThumbnail(results.keys[3].thumbnail, thumbnail.view(0, 0, 90, 70)));
+    EXPECT_TRUE(loadThumbnail(job, 3).has_same_pixels(thumbnail));
+}
+
 TEST_F(SurveyStages, VagueTiePointsInAStripDoNotBendTheLens) {
     match();
     std::mt19937 random(1);
@@ -169,6 +176,8 @@ TEST_F(SurveyStages, AWrongFocalLengthCanBeFixedOrOptimised) {
     results.images.records[0].focalLengthX = ImageMetadata::kUnknown;
     EXPECT_EQ(orthorectifyMosaics(job), Facade::NO_FIELD_OF_VIEW);
     settings.optimizeFocalLength = false;
+    settings.fixedFieldOfView = 200;
+    EXPECT_EQ(orthorectifyMosaics(job), Facade::NO_FIELD_OF_VIEW);
     settings.fixedFieldOfView = 2 * std::atan(400 / survey().focalLength) * 180 / M_PI;
     georegister();
     EXPECT_LT(measureWorstError(), 3);
