@@ -1,5 +1,6 @@
 #include "core/src/vision/mosaic/still/input/ImageInput.h"
 
+#include <cmath>
 #include <filesystem>
 #include <map>
 
@@ -72,7 +73,8 @@ bool isSamePlace(const ImageMetadata& a, const ImageMetadata& b) {
 void placeAlong(ImageMetadata& record, const ImageMetadata& from, const ImageMetadata& to,
                 double fraction) {
     record.latitude = from.latitude + (to.latitude - from.latitude) * fraction;
-    record.longitude = from.longitude + (to.longitude - from.longitude) * fraction;
+    const double east = std::remainder(to.longitude - from.longitude, 360);  // over 180 degrees too
+    record.longitude = std::remainder(from.longitude + east * fraction, 360);
 }
 
 void spreadRepeatedPositions(std::vector<ImageMetadata>& records) {
@@ -183,11 +185,14 @@ bool getImageMetadata(ImageMetadata& record, const std::string& path, MosaicCach
 bool filterImageList(std::vector<std::string>& output, const std::vector<std::string>& input,
                      const gis::GeoCoordinate& southEast, const gis::GeoCoordinate& northWest,
                      MosaicCache& cache, const gis::Geodesy* geodesy) {
+    const auto fromWestSide = [&](double longitude) {  // in degrees, over the antimeridian too
+        const double degrees = longitude - northWest.getLongitude();
+        return degrees < -180 ? degrees + 360 : degrees;
+    };
     return filter(output, input, cache, geodesy, [&](const ImageMetadata& image) {
         return southEast.getLatitude() <= image.latitude &&
-               image.latitude <= northWest.getLatitude() &&
-               northWest.getLongitude() <= image.longitude &&
-               image.longitude <= southEast.getLongitude();
+               image.latitude <= northWest.getLatitude() && 0 <= fromWestSide(image.longitude) &&
+               fromWestSide(image.longitude) <= fromWestSide(southEast.getLongitude());
     });
 }
 

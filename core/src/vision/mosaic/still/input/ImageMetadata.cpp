@@ -221,7 +221,10 @@ bool ImageMetadata::readEXIF(const std::string& path) {
     readAngle(longitude, gps, Tag::GPSLongitude, Tag::GPSLongitudeRef, 'W');
     // What a receiver writes before its first fix.
     if (latitude == 0 && longitude == 0) latitude = longitude = kUnknown;
-    altitude = gps.getRational(Tag::GPSAltitude).value_or(altitude);
+    if (const std::optional<double> height = gps.getRational(Tag::GPSAltitude)) {
+        // An odd reference means below the sea, or below the ellipsoid.
+        altitude = gps.getByte(Tag::GPSAltitudeRef).value_or(0) % 2 == 1 ? -*height : *height;
+    }
     return foundFocalLength && hasPosition();
 }
 

@@ -9,7 +9,14 @@
 namespace quarnel::vision::sim {
 namespace {
 
-enum FieldType : std::uint32_t { kAscii = 2, kShort = 3, kLong = 4, kRational = 5, kOffset = 13 };
+enum FieldType : std::uint32_t {
+    kByte = 1,
+    kAscii = 2,
+    kShort = 3,
+    kLong = 4,
+    kRational = 5,
+    kOffset = 13
+};
 
 constexpr std::size_t kEntryLength = 12;
 
@@ -78,6 +85,10 @@ std::optional<std::string> ImageTagReader::getString(Tag tag) const {
 
 std::optional<char> ImageTagReader::getChar(Tag tag) const {
     return firstOf(getString(tag).value_or(""));
+}
+
+std::optional<int> ImageTagReader::getByte(Tag tag) const {
+    return firstOf(getNumbers(tag, kByte, 1));
 }
 
 std::optional<int> ImageTagReader::getShort(Tag tag) const {

@@ -15,6 +15,7 @@ enum class Tag : std::uint16_t {
     GPSLatitude = 2,
     GPSLongitudeRef = 3,
     GPSLongitude = 4,
+    GPSAltitudeRef = 5,
     GPSAltitude = 6,
     ResolutionUnit = 0x0128,
     ExifDirectory = 0x8769,
@@ -37,6 +38,7 @@ public:
 
     std::optional<std::string> getString(Tag tag) const;
     std::optional<char> getChar(Tag tag) const;
+    std::optional<int> getByte(Tag tag) const;
     std::optional<int> getShort(Tag tag) const;
     std::optional<double> getRational(Tag tag) const;
     /// 0 / 0, which cameras write for a value they lack, ends the list, as any division by 0 does.

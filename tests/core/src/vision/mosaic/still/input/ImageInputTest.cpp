@@ -78,15 +78,16 @@ TEST_F(ImageInputTest, ZerosFromAReceiverWithoutAFixAreNoPosition) {
 TEST_F(ImageInputTest, ReadsExifTags) {
     ImageMetadata record = readTagged(
         "-FocalLengthIn35mmFormat=27 -GPSLatitude=12.3456789 -GPSLatitudeRef=S "
-        "-GPSLongitude=98.7654321 -GPSLongitudeRef=W -GPSAltitude=123.5",
+        "-GPSLongitude=98.7654321 -GPSLongitudeRef=W -GPSAltitude=123.5 "
+        "-GPSAltitudeRef#=1",
         true);
     EXPECT_DOUBLE_EQ(record.focalLengthY, 480);
     EXPECT_NEAR(record.latitude, -12.3456789, 1e-9);
     EXPECT_NEAR(record.longitude, -98.7654321, 1e-9);
-    EXPECT_EQ(record.altitude, 123.5);
+    EXPECT_EQ(record.altitude, -123.5);
     std::ostringstream keys;
     ImageTagReader(loadImageHeader(jpeg)->tags).getDirectory(Tag::GPSDirectory).dump(keys);
-    EXPECT_THAT(keys.str(), HasSubstr("1\n2\n3\n4\n6\n"));
+    EXPECT_THAT(keys.str(), HasSubstr("1\n2\n3\n4\n5\n6\n"));
 
     const std::string tiff = folder / "a.tif";  // little-endian, and upright
     ASSERT_TRUE(writeGeoTIFF(tiff, tic_grey_image(480, 640), std::nullopt));
@@ -189,6 +190,16 @@ TEST_F(ImageInputTest, FiltersByAreaAndByDistance) {
     EXPECT_TRUE(filterImageList(chosen, paths, {-2, 2}, {1, -2}, cache, nullptr));
     EXPECT_TRUE(filterImageList(chosen, paths, {1.02, 2}, 1110.0, cache, nullptr));
     EXPECT_THAT(chosen, ElementsAre(paths[0], paths[1]));
+}
+
+TEST_F(ImageInputTest, KnowsThatTheAntimeridianIsNoEdge) {
+    const std::vector paths{at("a.png", -17, 179.5), at("b.png", -17, 179.5),
+                            at("c.png", -17, -179.5), at("d.png", -17, 170)};
+    ASSERT_EQ(read(paths), StillImageMosaicker::SUCCESS);
+    EXPECT_DOUBLE_EQ(std::abs(images.records[1].longitude), 180);
+    std::vector<std::string> chosen;
+    EXPECT_TRUE(filterImageList(chosen, paths, {-18, -179}, {-16, 179}, cache, nullptr));
+    EXPECT_THAT(chosen, ElementsAre(paths[0], paths[1], paths[2]));
 }
 
 }  // namespace
