@@ -58,8 +58,8 @@ public:
 
     // ---- Frames ----
     // A failure clears the history and copies the input to the output, which may be the input
-    // itself. A correction is in working pixels, about the working image's centre: in a frame that is
-    // n times as wide, the shift is n times as long. The crop margin's zoom comes after it.
+    // itself. A correction is in working pixels, about the working image's centre: in a frame that
+    // is n times as wide, the shift is n times as long. The crop margin's zoom comes after it.
 
     ResultEnum stabilize(Image& output, const Image& input);
     /// Draws nothing. A failure leaves `correction` as it was.

@@ -170,10 +170,10 @@ void BundleAdjuster::setCameras(const std::vector<tmv_camera>& P,
                                 const std::vector<State>& isFixed) {
     const std::size_t N = P.size();
     if (!QUARNEL_CHECK(isFixed.size() == N)) return;
-    problem_.cameras.clear();
+    _problem.cameras.clear();
     for (std::size_t n = 0; n < N; ++n) {
         const auto [K, R, C] = CameraUtils::DecomposeP(P[n]);
-        problem_.cameras.push_back({K(0, 0),
+        _problem.cameras.push_back({K(0, 0),
                                     K(1, 1),
                                     K(0, 2),
                                     K(1, 2),
@@ -188,9 +188,9 @@ void BundleAdjuster::setPoints(const std::vector<tnl_vector_3>& X,
                                const std::vector<State>& isFixed) {
     const std::size_t N = X.size();
     if (!QUARNEL_CHECK(isFixed.size() == N)) return;
-    problem_.points.clear();
+    _problem.points.clear();
     for (std::size_t n = 0; n < N; ++n) {
-        problem_.points.push_back({toArray(X[n]), isFixed[n] == kFixed});
+        _problem.points.push_back({toArray(X[n]), isFixed[n] == kFixed});
     }
 }
 
@@ -199,9 +199,9 @@ void BundleAdjuster::setFocalPriors(const std::vector<int>& camIdx,
                                     const std::vector<double>& sigma, bool useRobustLoss) {
     const std::size_t N = camIdx.size();
     if (!QUARNEL_CHECK(N == meanFx.size()) || !QUARNEL_CHECK(N == sigma.size())) return;
-    problem_.focalPriors.clear();
+    _problem.focalPriors.clear();
     for (std::size_t n = 0; n < N; ++n) {
-        problem_.focalPriors.push_back({camIdx[n], meanFx[n], sigma[n], useRobustLoss});
+        _problem.focalPriors.push_back({camIdx[n], meanFx[n], sigma[n], useRobustLoss});
     }
 }
 
@@ -211,9 +211,9 @@ void BundleAdjuster::setAnglePriors(const std::vector<int>& camIdx,
                                     bool useRobustLoss) {
     const std::size_t N = camIdx.size();
     if (!QUARNEL_CHECK(N == mean.size()) || !QUARNEL_CHECK(N == sigma_AzElRo.size())) return;
-    problem_.anglePriors.clear();
+    _problem.anglePriors.clear();
     for (std::size_t n = 0; n < N; ++n) {
-        problem_.anglePriors.push_back(
+        _problem.anglePriors.push_back(
             {camIdx[n], toQuaternion(mean[n]), toArray(sigma_AzElRo[n]), useRobustLoss});
     }
 }
@@ -222,9 +222,9 @@ void BundleAdjuster::setHeightPriors(const std::vector<int>& ptIdx, const std::v
                                      const std::vector<double>& sigma, bool useRobustLoss) {
     const std::size_t N = ptIdx.size();
     if (!QUARNEL_CHECK(N == mean.size()) || !QUARNEL_CHECK(N == sigma.size())) return;
-    problem_.heightPriors.clear();
+    _problem.heightPriors.clear();
     for (std::size_t n = 0; n < N; ++n) {
-        problem_.heightPriors.push_back({ptIdx[n], mean[n], sigma[n], useRobustLoss});
+        _problem.heightPriors.push_back({ptIdx[n], mean[n], sigma[n], useRobustLoss});
     }
 }
 
@@ -236,32 +236,32 @@ void BundleAdjuster::setTiePoints(const std::vector<int>& camIdx,
         return;
     }
     for (const int camera : camIdx) {
-        if (!QUARNEL_CHECK_AS(isIndexOf(camera, problem_.cameras), "camIdx[n] < K_.size()")) return;
+        if (!QUARNEL_CHECK_AS(isIndexOf(camera, _problem.cameras), "camIdx[n] < K_.size()")) return;
     }
-    problem_.tiePoints.clear();
-    problem_.tieObservations.clear();
+    _problem.tiePoints.clear();
+    _problem.tieObservations.clear();
     for (int n = 0; n < std::ssize(X); ++n) {
-        problem_.tiePoints.push_back({toArray(X[n]), true});
-        problem_.tieObservations.push_back(observe(camIdx[n], n, xy[n], sigma, useRobustLoss));
+        _problem.tiePoints.push_back({toArray(X[n]), true});
+        _problem.tieObservations.push_back(observe(camIdx[n], n, xy[n], sigma, useRobustLoss));
     }
 }
 
 void BundleAdjuster::addObservation(int camIdx, int ptIdx, const tnl_vector_2& xy, double sigma,
                                     bool useRobustLoss) {
-    if (QUARNEL_CHECK_AS(isIndexOf(camIdx, problem_.cameras), "camIdx < K_.size()") &&
-        QUARNEL_CHECK_AS(isIndexOf(ptIdx, problem_.points), "ptIdx < X_.size()")) {
-        problem_.observations.push_back(observe(camIdx, ptIdx, xy, sigma, useRobustLoss));
+    if (QUARNEL_CHECK_AS(isIndexOf(camIdx, _problem.cameras), "camIdx < K_.size()") &&
+        QUARNEL_CHECK_AS(isIndexOf(ptIdx, _problem.points), "ptIdx < X_.size()")) {
+        _problem.observations.push_back(observe(camIdx, ptIdx, xy, sigma, useRobustLoss));
     }
 }
 
 BundleProblem::Observation BundleAdjuster::observe(int camIdx, int ptIdx, const tnl_vector_2& xy,
                                                    double sigma, bool useRobustLoss) const {
-    const auto& camera = problem_.cameras[camIdx];
+    const auto& camera = _problem.cameras[camIdx];
     return {camIdx, ptIdx, xy.x() - camera.cx, xy.y() - camera.cy, sigma, useRobustLoss};
 }
 
 bool BundleAdjuster::hasValidTerms() const {
-    const BundleProblem& p = problem_;
+    const BundleProblem& p = _problem;
     return QUARNEL_CHECK(areInRange(p.observations, p.cameras, p.points)) &&
            QUARNEL_CHECK(areInRange(p.tieObservations, p.cameras, p.tiePoints)) &&
            QUARNEL_CHECK_AS(areOnVariables(p.focalPriors, p.cameras),
@@ -277,27 +277,27 @@ bool BundleAdjuster::hasValidTerms() const {
 
 bool BundleAdjuster::solve() {
     const Timer timer(true);
-    report_ = {};
+    _report = {};
     if (!hasValidTerms()) return false;
 
-    const Fit before(problem_);
-    const bool solved = minimiseNormalised(problem_, report_);
-    const Fit after(problem_);
-    reportFits(before, after, report_);
+    const Fit before(_problem);
+    const bool solved = minimiseNormalised(_problem, _report);
+    const Fit after(_problem);
+    reportFits(before, after, _report);
 
-    isInlierPt_.clear();
-    for (int n = 0; n < std::ssize(problem_.points); ++n) {
-        isInlierPt_.push_back(problem_.points[n].isFixed || after.explains(n));
-        report_.numInlierPoints += isInlierPt_.back();
+    _isInlierPt.clear();
+    for (int n = 0; n < std::ssize(_problem.points); ++n) {
+        _isInlierPt.push_back(_problem.points[n].isFixed || after.explains(n));
+        _report.numInlierPoints += _isInlierPt.back();
     }
-    report_.inlierFraction = report_.numInlierPoints / std::max(1.0, 1.0 * isInlierPt_.size());
-    report_.totalTimeMs = timer.elapsed_ms();
+    _report.inlierFraction = _report.numInlierPoints / std::max(1.0, 1.0 * _isInlierPt.size());
+    _report.totalTimeMs = timer.elapsed_ms();
     return solved;
 }
 
 void BundleAdjuster::getCameras(std::vector<tmv_camera>& P) const {
     P.clear();
-    for (const auto& camera : problem_.cameras) {
+    for (const auto& camera : _problem.cameras) {
         const double s = camera.focalScale[0];
         const tnl_matrix_3x3 K{
             {s * camera.fx, 0, camera.cx}, {0, s * camera.fy, camera.cy}, {0, 0, 1}};
@@ -308,8 +308,8 @@ void BundleAdjuster::getCameras(std::vector<tmv_camera>& P) const {
 
 void BundleAdjuster::getPoints(std::vector<tnl_vector_3>& X, std::vector<bool>& isInlier) const {
     X.clear();
-    for (const auto& point : problem_.points) X.push_back(fromArray(point.position));
-    isInlier = isInlierPt_;
+    for (const auto& point : _problem.points) X.push_back(fromArray(point.position));
+    isInlier = _isInlierPt;
 }
 
 }  // namespace quarnel::vision

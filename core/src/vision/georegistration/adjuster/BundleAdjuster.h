@@ -31,7 +31,7 @@ public:
     void setAnglePriors(const std::vector<int>& camIdx, const std::vector<tnl_matrix_3x3>& mean,
                         const std::vector<tnl_vector_3>& sigma_AzElRo, bool useRobustLoss);
     /// Lets all the angle priors be off by one and the same turn of the world.
-    void setEstimateAngleBias(bool estimate) { problem_.estimateAngleBias = estimate; }
+    void setEstimateAngleBias(bool estimate) { _problem.estimateAngleBias = estimate; }
     /// Of the third coordinate.
     void setHeightPriors(const std::vector<int>& ptIdx, const std::vector<double>& mean,
                          const std::vector<double>& sigma, bool useRobustLoss);
@@ -46,7 +46,7 @@ public:
     /// no usable solution is found. What takes part in no term stays where it is.
     bool solve();
 
-    const BundleAdjusterReport& getReport() const { return report_; }
+    const BundleAdjusterReport& getReport() const { return _report; }
     void getCameras(std::vector<tmv_camera>& P) const;
     /// An inlier is fixed, or has all its observations within three standard deviations.
     void getPoints(std::vector<tnl_vector_3>& X, std::vector<bool>& isInlier) const;
@@ -56,9 +56,9 @@ private:
                                                double sigma, bool useRobustLoss) const;
     bool hasValidTerms() const;
 
-    Halvor::BundleProblem problem_;
-    std::vector<bool> isInlierPt_;
-    BundleAdjusterReport report_;
+    Halvor::BundleProblem _problem;
+    std::vector<bool> _isInlierPt;
+    BundleAdjusterReport _report;
 };
 
 }  // namespace quarnel::vision

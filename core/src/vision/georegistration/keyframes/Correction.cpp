@@ -3,13 +3,13 @@
 namespace quarnel::vision {
 
 void Correction::learn(const DecomposedP& received, const DecomposedP& registered) {
-    focalScale_ = registered.K(0, 0) / received.K(0, 0);
-    rotationOffset_ = registered.R * received.R.transpose();
+    _focalScale = registered.K(0, 0) / received.K(0, 0);
+    _rotationOffset = registered.R * received.R.transpose();
 }
 
 tmv_camera Correction::predict(DecomposedP received) const {
-    received.K.diagonal().head<2>() *= focalScale_;
-    return CameraUtils::ComposeP(received.K, rotationOffset_ * received.R, received.C);
+    received.K.diagonal().head<2>() *= _focalScale;
+    return CameraUtils::ComposeP(received.K, _rotationOffset * received.R, received.C);
 }
 
 }  // namespace quarnel::vision

@@ -12,8 +12,8 @@ public:
     tmv_camera predict(DecomposedP received) const;
 
 private:
-    double focalScale_ = 1;
-    tnl_matrix_3x3 rotationOffset_ = tnl_matrix_3x3::Identity();
+    double _focalScale = 1;
+    tnl_matrix_3x3 _rotationOffset = tnl_matrix_3x3::Identity();
 };
 
 }  // namespace quarnel::vision

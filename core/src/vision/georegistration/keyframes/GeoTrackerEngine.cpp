@@ -55,62 +55,62 @@ bool GeoTrackerEngine::initialize(const Settings& settings, gis::FourCorners* co
         return false;
     }
     *this = {};
-    settings_ = settings;
-    corners_ = corners;
-    trackSet_ = trackSet;
-    health_ = HealthRecord(settings.framesIn(kQuietTime));
-    prefilter_.setClampRequests(true);
+    _settings = settings;
+    _corners = corners;
+    _trackSet = trackSet;
+    _health = HealthRecord(settings.framesIn(kQuietTime));
+    _prefilter.setClampRequests(true);
 
-    sfm_.setImageSize(settings.frameWidth, settings.frameHeight, 0);
-    sfm_.setTrackSet(trackSet);
-    sfm_.setGeodesy(corners->getGeodesy());
-    sfm_.setFeatureNoiseSigma(settings.featureNoiseSigma);
-    sfm_.setTiePointImageSigma(settings.tiePointImageSigma);
-    sfm_.setHeightPriorSigma(settings.heightPriorSigma);
-    sfm_.setEstimateAngleBias(settings.estimateAngleBias);
+    _sfm.setImageSize(settings.frameWidth, settings.frameHeight, 0);
+    _sfm.setTrackSet(trackSet);
+    _sfm.setGeodesy(corners->getGeodesy());
+    _sfm.setFeatureNoiseSigma(settings.featureNoiseSigma);
+    _sfm.setTiePointImageSigma(settings.tiePointImageSigma);
+    _sfm.setHeightPriorSigma(settings.heightPriorSigma);
+    _sfm.setEstimateAngleBias(settings.estimateAngleBias);
     return true;
 }
 
 void GeoTrackerEngine::addFrame(int frameIndex, const gis::CameraMetadata& md) {
-    health_.setFrame(frameIndex);
+    _health.setFrame(frameIndex);
     if (breaksTime(md)) restartPrefilter();
-    if (md.isCameraPoseSet()) prefilter_.push(md);
+    if (md.isCameraPoseSet()) _prefilter.push(md);
 
     Frame frame{frameIndex, md, md};
     frame.skipped = !isUsable(frame);
-    if (!frame.skipped && state_ == kTracking) track(frame);
-    if (!frame.skipped && state_ == kBooting) boot(frame);
-    if (health_.isReportDue()) health_.buildReport();
-    if (runStart_ == kNoFrame) runStart_ = frameIndex;
+    if (!frame.skipped && _state == kTracking) track(frame);
+    if (!frame.skipped && _state == kBooting) boot(frame);
+    if (_health.isReportDue()) _health.buildReport();
+    if (_runStart == kNoFrame) _runStart = frameIndex;
 
-    correct(frame, lowLagCorrection_, false);
-    if (settings_.lowLagOutput) {
-        lowLagQueue_.push_back({frameIndex, frame.outputMetadata, frame.quality()});
+    correct(frame, _lowLagCorrection, false);
+    if (_settings.lowLagOutput) {
+        _lowLagQueue.push_back({frameIndex, frame.outputMetadata, frame.quality()});
     }
-    frameQueue_.push_back(std::move(frame));
+    _frameQueue.push_back(std::move(frame));
 
-    const int delay = settings_.framesIn(settings_.outputDelayFraction * settings_.windowSize);
-    advanceOutput(frameIndex - delay, settings_.optimalOutput);
-    outputOutsideRun_ =
-        framesPastOutput_ == 0 || frameQueue_[framesPastOutput_ - 1].frameIndex < runStart_;
+    const int delay = _settings.framesIn(_settings.outputDelayFraction * _settings.windowSize);
+    advanceOutput(frameIndex - delay, _settings.optimalOutput);
+    _outputOutsideRun =
+        _framesPastOutput == 0 || _frameQueue[_framesPastOutput - 1].frameIndex < _runStart;
     trimWindow();
 }
 
 void GeoTrackerEngine::addTiePoint(int frameIndex, double x, double y, double latitude,
                                    double longitude, double altitude) {
-    if (!frameQueue_.empty() && frameIndex < runStart_) {
-        health_.raise(HealthRecord::kLateTiePoints);
+    if (!_frameQueue.empty() && frameIndex < _runStart) {
+        _health.raise(HealthRecord::kLateTiePoints);
         return;
     }
-    const Point<double> ground = corners_->getGeodesy()->convertGeodeticToECEF(
+    const Point<double> ground = _corners->getGeodesy()->convertGeodeticToECEF(
         {latitude, longitude, altitude}, gis::Geodesy::GEOID);
-    tiePointQueue_.push_back({frameIndex, {x, y}, toVector(ground)});
+    _tiePointQueue.push_back({frameIndex, {x, y}, toVector(ground)});
 
-    const double time = frameIndex / settings_.frameRate;
-    if (time - lastTieTime_ > kLongestTiePointInterval) {
-        health_.raise(HealthRecord::kLargeTiePointInterval);
+    const double time = frameIndex / _settings.frameRate;
+    if (time - _lastTieTime > kLongestTiePointInterval) {
+        _health.raise(HealthRecord::kLargeTiePointInterval);
     }
-    lastTieTime_ = std::max(lastTieTime_, time);
+    _lastTieTime = std::max(_lastTieTime, time);
 }
 
 void GeoTrackerEngine::flush() {
@@ -120,12 +120,12 @@ void GeoTrackerEngine::flush() {
 
 bool GeoTrackerEngine::popLowLagMetadata(int& frameIndex, gis::CameraMetadata& metadata,
                                          int& quality) {
-    return pop(lowLagQueue_, frameIndex, metadata, quality);
+    return pop(_lowLagQueue, frameIndex, metadata, quality);
 }
 
 bool GeoTrackerEngine::popOptimalMetadata(int& frameIndex, gis::CameraMetadata& metadata,
                                           int& quality) {
-    return pop(optimalQueue_, frameIndex, metadata, quality);
+    return pop(_optimalQueue, frameIndex, metadata, quality);
 }
 
 bool GeoTrackerEngine::pop(std::deque<Output>& queue, int& frameIndex,
@@ -139,30 +139,30 @@ bool GeoTrackerEngine::pop(std::deque<Output>& queue, int& frameIndex,
 }
 
 bool GeoTrackerEngine::breaksTime(const gis::CameraMetadata& md) const {
-    if (frameQueue_.empty()) return false;
-    const std::uint64_t before = timestampOf(frameQueue_.back().metadata), now = timestampOf(md);
-    return now < before || (now - before) / 1e6 > settings_.windowSize;
+    if (_frameQueue.empty()) return false;
+    const std::uint64_t before = timestampOf(_frameQueue.back().metadata), now = timestampOf(md);
+    return now < before || (now - before) / 1e6 > _settings.windowSize;
 }
 
 // The prefilter takes only rising times, and would hold its last sample for all later frames.
 void GeoTrackerEngine::restartPrefilter() {
-    for (Frame& frame : frameQueue_) {
+    for (Frame& frame : _frameQueue) {
         if (!frame.finalised) smooth(frame);
         frame.beforeTimeBreak = true;
     }
-    prefilter_.clear();
+    _prefilter.clear();
 }
 
 void GeoTrackerEngine::smooth(Frame& frame) const {
-    if (frame.beforeTimeBreak || prefilter_.isEmpty()) return;
-    prefilter_.getSample(timestampOf(frame.metadata), frame.metadata);
+    if (frame.beforeTimeBreak || _prefilter.isEmpty()) return;
+    _prefilter.getSample(timestampOf(frame.metadata), frame.metadata);
 }
 
 // Makes all the tests, so that the health record holds each reason.
 bool GeoTrackerEngine::isUsable(const Frame& frame) {
     bool usable = true;
     const auto require = [&](bool holds, HealthRecord::Condition otherwise) {
-        if (!holds) health_.raise(otherwise);
+        if (!holds) _health.raise(otherwise);
         usable &= holds;
         return holds;
     };
@@ -170,23 +170,23 @@ bool GeoTrackerEngine::isUsable(const Frame& frame) {
     const gis::CameraMetadata& md = frame.metadata;
     if (require(md.isCameraPoseSet(), HealthRecord::kMissingMetadata)) {
         const double depression =
-            GeodesyUtils(corners_->getGeodesy())
-                .getMinCornerDepression(settings_.frameWidth, settings_.frameHeight, md);
-        require(depression >= settings_.minDepressionAngle, HealthRecord::kShallowDepression);
-        require(!settings_.checkGroundHeight || !hasSuspiciousHeight(md),
+            GeodesyUtils(_corners->getGeodesy())
+                .getMinCornerDepression(_settings.frameWidth, _settings.frameHeight, md);
+        require(depression >= _settings.minDepressionAngle, HealthRecord::kShallowDepression);
+        require(!_settings.checkGroundHeight || !hasSuspiciousHeight(md),
                 HealthRecord::kSuspiciousHeights);
     }
     std::vector<std::uint32_t> tracks;
-    trackSet_->getIds(frame.frameIndex, SFMEngine::kMinTrackLength, tracks);
+    _trackSet->getIds(frame.frameIndex, SFMEngine::kMinTrackLength, tracks);
     require(!tracks.empty(), HealthRecord::kBrokenTracks);
     return usable;
 }
 
 bool GeoTrackerEngine::hasSuspiciousHeight(const gis::CameraMetadata& md) {
     gis::GeoCoordinate centre;
-    if (!corners_->update(md) || !corners_->getLocation(centre, gis::FourCorners::CENTER))
+    if (!_corners->update(md) || !_corners->getLocation(centre, gis::FourCorners::CENTER))
         return false;
-    const double height = corners_->getGeodesy()->getHeight(centre, corners_->getVerticalDatum(),
+    const double height = _corners->getGeodesy()->getHeight(centre, _corners->getVerticalDatum(),
                                                             gis::Geodesy::GEOID);
     return !centre.isAltitudeSet() || std::abs(height) < kLeastGroundHeight;
 }
@@ -195,8 +195,8 @@ std::optional<DecomposedP> GeoTrackerEngine::cameraOf(const gis::CameraMetadata&
     tnl_matrix_3x3 K;
     tmv_camera pose;
     if (!md.isCameraPoseSet() ||
-        !GeodesyUtils(corners_->getGeodesy())
-             .metadataToCamera(settings_.frameWidth, settings_.frameHeight, md, K, pose)) {
+        !GeodesyUtils(_corners->getGeodesy())
+             .metadataToCamera(_settings.frameWidth, _settings.frameHeight, md, K, pose)) {
         return std::nullopt;
     }
     const tnl_matrix_3x3 R = pose.leftCols<3>();
@@ -215,107 +215,107 @@ void GeoTrackerEngine::correct(Frame& frame, Correction& correction, bool isFina
     if (frame.registered) {
         DecomposedP solved = CameraUtils::DecomposeP(camera);
         if (isFinal) {
-            level(solved.R, frame.frameIndex / settings_.frameRate);
+            level(solved.R, frame.frameIndex / _settings.frameRate);
             camera = CameraUtils::ComposeP(solved.K, solved.R, solved.C);
         }
         correction.learn(*received, solved);
     } else {
         camera = correction.predict(*received);
     }
-    GeodesyUtils(corners_->getGeodesy())
-        .cameraToMetadata(settings_.frameWidth, settings_.frameHeight, camera,
+    GeodesyUtils(_corners->getGeodesy())
+        .cameraToMetadata(_settings.frameWidth, _settings.frameHeight, camera,
                           frame.outputMetadata);
 
     tnl_matrix_4x4 covariance;
-    frame.hasCovariance = frame.registered && isFinal && usedTiePoints_ &&
-                          sfm_.computeArbitraryCameraCovariance(
-                              settings_.tiePointImageSigma, settings_.horizontalSigma,
-                              settings_.verticalSigma, covariance) &&
+    frame.hasCovariance = frame.registered && isFinal && _usedTiePoints &&
+                          _sfm.computeArbitraryCameraCovariance(
+                              _settings.tiePointImageSigma, _settings.horizontalSigma,
+                              _settings.verticalSigma, covariance) &&
                           GeodesyUtils::setAngleCovariance(covariance, frame.outputMetadata);
 }
 
 bool GeoTrackerEngine::registerCamera(int frameIndex, const DecomposedP& received,
                                       tmv_camera& solved) {
     const tmv_camera P = CameraUtils::ComposeP(received.K, received.R, received.C);
-    sfm_.setArbitraryCameraFixed(P, SFMEngine::kPosition);
-    sfm_.setArbitraryCameraPrior(P, SFMEngine::kIntrinsics);
-    if (!sfm_.hasLandmarks() || !sfm_.solveArbitraryCamera(frameIndex, solved)) {
-        health_.raise(HealthRecord::kTooFewLandmarks);
+    _sfm.setArbitraryCameraFixed(P, SFMEngine::kPosition);
+    _sfm.setArbitraryCameraPrior(P, SFMEngine::kIntrinsics);
+    if (!_sfm.hasLandmarks() || !_sfm.solveArbitraryCamera(frameIndex, solved)) {
+        _health.raise(HealthRecord::kTooFewLandmarks);
         return false;
     }
     if (isResectionSound()) return true;
-    health_.raise(HealthRecord::kResectionError);
+    _health.raise(HealthRecord::kResectionError);
     return false;
 }
 
 // Tie points hold the structure level for a while, and tell the bias of the received angles.
 void GeoTrackerEngine::level(tnl_matrix_3x3& registered, double time) {
-    const tnl_matrix_3x3 received = registered * levelling_.turnAt(time);
-    if (usedTiePoints_ && time - lastTieTime_ <= kLongestTiePointInterval) {
-        receivedBias_ = received * registered.transpose();
+    const tnl_matrix_3x3 received = registered * _levelling.turnAt(time);
+    if (_usedTiePoints && time - _lastTieTime <= kLongestTiePointInterval) {
+        _receivedBias = received * registered.transpose();
     } else {
-        registered = receivedBias_.transpose() * received;
+        registered = _receivedBias.transpose() * received;
     }
 }
 
 // An adjustment turns the structure. What was compared ahead of the output would level it wrongly.
 void GeoTrackerEngine::compareAgain() {
-    if (framesPastOutput_ == frameQueue_.size()) return;
-    const double time = frameQueue_[framesPastOutput_].frameIndex / settings_.frameRate;
-    if (time < nextComparison_) nextComparison_ = levelling_.discardFrom(time);
+    if (_framesPastOutput == _frameQueue.size()) return;
+    const double time = _frameQueue[_framesPastOutput].frameIndex / _settings.frameRate;
+    if (time < _nextComparison) _nextComparison = _levelling.discardFrom(time);
 }
 
 // Goes ahead of the output, so that a frame is levelled by what comes after it too.
 void GeoTrackerEngine::compareWithReceived(double until) {
-    for (const Frame& frame : frameQueue_) {
-        const double time = frame.frameIndex / settings_.frameRate;
+    for (const Frame& frame : _frameQueue) {
+        const double time = frame.frameIndex / _settings.frameRate;
         if (time > until) break;
-        if (!frame.inRun || frame.skipped || time < nextComparison_) continue;
-        nextComparison_ = time + kBetweenComparisons;
+        if (!frame.inRun || frame.skipped || time < _nextComparison) continue;
+        _nextComparison = time + kBetweenComparisons;
 
         Frame smoothed = frame;
         smooth(smoothed);
         const std::optional<DecomposedP> received = cameraOf(smoothed.metadata);
         if (tmv_camera camera; received && registerCamera(frame.frameIndex, *received, camera))
-            levelling_.add(time, CameraUtils::DecomposeP(camera).R, received->R);
+            _levelling.add(time, CameraUtils::DecomposeP(camera).R, received->R);
     }
 }
 
 void GeoTrackerEngine::finalise(Frame& frame) {
     if (std::exchange(frame.finalised, true)) return;
     smooth(frame);
-    const double delay = settings_.outputDelayFraction * settings_.windowSize;
-    compareWithReceived(frame.frameIndex / settings_.frameRate +
+    const double delay = _settings.outputDelayFraction * _settings.windowSize;
+    compareWithReceived(frame.frameIndex / _settings.frameRate +
                         std::min(delay, kLongestLookAhead));
-    correct(frame, optimalCorrection_, true);
-    if (corners_->update(frame.outputMetadata)) corners_->get(frame.outputMetadata);
-    health_.raise(HealthRecord::kNormal);
+    correct(frame, _optimalCorrection, true);
+    if (_corners->update(frame.outputMetadata)) _corners->get(frame.outputMetadata);
+    _health.raise(HealthRecord::kNormal);
 }
 
 void GeoTrackerEngine::advanceOutput(int lastIndex, bool deliver) {
-    for (; framesPastOutput_ < frameQueue_.size(); ++framesPastOutput_) {
-        Frame& frame = frameQueue_[framesPastOutput_];
+    for (; _framesPastOutput < _frameQueue.size(); ++_framesPastOutput) {
+        Frame& frame = _frameQueue[_framesPastOutput];
         if (frame.frameIndex > lastIndex) break;
         if (!deliver) continue;
         finalise(frame);
-        optimalQueue_.push_back({frame.frameIndex, frame.outputMetadata, frame.quality()});
+        _optimalQueue.push_back({frame.frameIndex, frame.outputMetadata, frame.quality()});
     }
 }
 
 void GeoTrackerEngine::trimWindow() {
     const double cutOff =
-        std::trunc(frameQueue_.back().frameIndex - settings_.windowSize * settings_.frameRate);
-    for (; frameQueue_.front().frameIndex < cutOff; frameQueue_.pop_front(), --framesPastOutput_) {
-        const Frame& frame = frameQueue_.front();
-        if (frame.isKeyOfRun()) sfm_.removeKey(frame.frameIndex);
-        if (!frame.beforeTimeBreak) prefilter_.discardBefore(timestampOf(frame.metadata));
+        std::trunc(_frameQueue.back().frameIndex - _settings.windowSize * _settings.frameRate);
+    for (; _frameQueue.front().frameIndex < cutOff; _frameQueue.pop_front(), --_framesPastOutput) {
+        const Frame& frame = _frameQueue.front();
+        if (frame.isKeyOfRun()) _sfm.removeKey(frame.frameIndex);
+        if (!frame.beforeTimeBreak) _prefilter.discardBefore(timestampOf(frame.metadata));
     }
 
-    const int oldest = frameQueue_.front().frameIndex;
-    runStart_ = std::max(runStart_, oldest);
-    std::erase_if(tiePointQueue_, [&](const TiePoint& tie) { return tie.frameIndex < oldest; });
-    if (const int first = oldest - settings_.framesIn(kTracksBeforeWindow); first > 0) {
-        trackSet_->purgeBefore(first);
+    const int oldest = _frameQueue.front().frameIndex;
+    _runStart = std::max(_runStart, oldest);
+    std::erase_if(_tiePointQueue, [&](const TiePoint& tie) { return tie.frameIndex < oldest; });
+    if (const int first = oldest - _settings.framesIn(kTracksBeforeWindow); first > 0) {
+        _trackSet->purgeBefore(first);
     }
 }
 

@@ -81,7 +81,7 @@ public:
     /// Each output gives each frame once, in order. False when none is waiting.
     bool popLowLagMetadata(int& frameIndex, gis::CameraMetadata& metadata, int& quality);
     bool popOptimalMetadata(int& frameIndex, gis::CameraMetadata& metadata, int& quality);
-    bool getHealthReport(std::vector<std::string>& texts) { return health_.getReport(texts); }
+    bool getHealthReport(std::vector<std::string>& texts) { return _health.getReport(texts); }
 
 private:
     enum State { kBooting, kTracking };
@@ -153,29 +153,29 @@ private:
     void endRun();
     void restartBooting();
 
-    Settings settings_;
-    gis::FourCorners* corners_ = nullptr;
-    Tessel::TrackSet* trackSet_ = nullptr;
-    SFMEngine sfm_;
-    MetadataPrefilter prefilter_;
-    HealthRecord health_;
+    Settings _settings;
+    gis::FourCorners* _corners = nullptr;
+    Tessel::TrackSet* _trackSet = nullptr;
+    SFMEngine _sfm;
+    MetadataPrefilter _prefilter;
+    HealthRecord _health;
 
-    std::deque<Frame> frameQueue_;
-    std::size_t framesPastOutput_ = 0;  ///< At the front of `frameQueue_`.
-    std::deque<Output> lowLagQueue_, optimalQueue_;
-    std::vector<TiePoint> tiePointQueue_;
-    double lastTieTime_ = 0;
+    std::deque<Frame> _frameQueue;
+    std::size_t _framesPastOutput = 0;  ///< At the front of `_frameQueue`.
+    std::deque<Output> _lowLagQueue, _optimalQueue;
+    std::vector<TiePoint> _tiePointQueue;
+    double _lastTieTime = 0;
 
-    State state_ = kBooting;
-    int runStart_ = kNoFrame;  ///< The first frame since the last restart that is in the window.
-    double runStartTime_ = 0;  ///< Of the frame that booted.
-    std::deque<double> runLengths_;
-    bool usedTiePoints_ = false;
-    Levelling levelling_;
-    tnl_matrix_3x3 receivedBias_ = tnl_matrix_3x3::Identity();  ///< In the camera's axes.
-    double nextComparison_ = 0;                                 ///< In seconds, by the frame rate.
-    bool outputOutsideRun_ = true;  ///< No frame of this run has reached the output yet.
-    Correction lowLagCorrection_, optimalCorrection_;
+    State _state = kBooting;
+    int _runStart = kNoFrame;  ///< The first frame since the last restart that is in the window.
+    double _runStartTime = 0;  ///< Of the frame that booted.
+    std::deque<double> _runLengths;
+    bool _usedTiePoints = false;
+    Levelling _levelling;
+    tnl_matrix_3x3 _receivedBias = tnl_matrix_3x3::Identity();  ///< In the camera's axes.
+    double _nextComparison = 0;                                 ///< In seconds, by the frame rate.
+    bool _outputOutsideRun = true;  ///< No frame of this run has reached the output yet.
+    Correction _lowLagCorrection, _optimalCorrection;
 };
 
 }  // namespace quarnel::vision

@@ -29,34 +29,34 @@ constexpr const char* kTexts[HealthRecord::kConditionCount] = {
 }  // namespace
 
 void HealthRecord::raise(Condition condition) {
-    int& stamp = statusFrames_[condition];
-    if (stamp == kNever || stamp < currentFrame_ - quietFrames_) {
-        stamp = currentFrame_;
-        unreported_.set(condition);
+    int& stamp = _statusFrames[condition];
+    if (stamp == kNever || stamp < _currentFrame - _quietFrames) {
+        stamp = _currentFrame;
+        _unreported.set(condition);
     }
     if (condition != kNormal) {
-        statusFrames_[kNormal] = kNever;
-        unreported_.reset(kNormal);
+        _statusFrames[kNormal] = kNever;
+        _unreported.reset(kNormal);
     }
 }
 
 bool HealthRecord::isReportDue() const {
-    return currentFrame_ - kFramesBetweenReports > lastReportFrame_;
+    return _currentFrame - kFramesBetweenReports > _lastReportFrame;
 }
 
 void HealthRecord::buildReport() {
-    if (lastReportFrame_ != currentFrame_) statusReport_.reset();
-    statusReport_ |= std::exchange(unreported_, {});
-    lastReportFrame_ = currentFrame_;
-    isNew_ = true;
+    if (_lastReportFrame != _currentFrame) _statusReport.reset();
+    _statusReport |= std::exchange(_unreported, {});
+    _lastReportFrame = _currentFrame;
+    _isNew = true;
 }
 
 bool HealthRecord::getReport(std::vector<std::string>& texts) {
     texts.clear();
     for (int condition = 0; condition < kConditionCount; ++condition) {
-        if (statusReport_[condition]) texts.push_back(kTexts[condition]);
+        if (_statusReport[condition]) texts.push_back(kTexts[condition]);
     }
-    return std::exchange(isNew_, false);
+    return std::exchange(_isNew, false);
 }
 
 }  // namespace quarnel::vision

@@ -31,12 +31,12 @@ public:
     };
 
     /// A lasting condition is reported again only after `quietFrames`.
-    explicit HealthRecord(int quietFrames = 0) : quietFrames_(quietFrames) {
-        statusFrames_.fill(kNever);
+    explicit HealthRecord(int quietFrames = 0) : _quietFrames(quietFrames) {
+        _statusFrames.fill(kNever);
     }
 
     /// The frame at which what follows takes place.
-    void setFrame(int index) { currentFrame_ = index; }
+    void setFrame(int index) { _currentFrame = index; }
     /// Any trouble cancels `kNormal`.
     void raise(Condition condition);
 
@@ -49,12 +49,12 @@ public:
 private:
     static constexpr int kNever = -1;
 
-    int quietFrames_;
-    int currentFrame_ = 0;
-    std::array<int, kConditionCount> statusFrames_;
-    int lastReportFrame_ = kNever;
-    std::bitset<kConditionCount> unreported_, statusReport_;
-    bool isNew_ = false;
+    int _quietFrames;
+    int _currentFrame = 0;
+    std::array<int, kConditionCount> _statusFrames;
+    int _lastReportFrame = kNever;
+    std::bitset<kConditionCount> _unreported, _statusReport;
+    bool _isNew = false;
 };
 
 }  // namespace quarnel::vision

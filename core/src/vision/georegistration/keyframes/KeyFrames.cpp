@@ -44,17 +44,17 @@ std::vector<tnl_vector_2> positionsOf(const std::vector<Tessel::TrackPoint>& poi
 }  // namespace
 
 void GeoTrackerEngine::boot(Frame& frame) {
-    sfm_.setKeyCamera(frame.frameIndex, addKey(frame));
+    _sfm.setKeyCamera(frame.frameIndex, addKey(frame));
     if (!seedLandmarks(frame.frameIndex)) {
-        sfm_.clearStructure();
+        _sfm.clearStructure();
         frame.skipped = true;
-        health_.raise(HealthRecord::kNoGroundIntersection);
+        _health.raise(HealthRecord::kNoGroundIntersection);
         return;
     }
     frame.keyFrame = true;
-    state_ = kTracking;
-    runStartTime_ = frame.frameIndex / settings_.frameRate;
-    health_.buildReport();
+    _state = kTracking;
+    _runStartTime = frame.frameIndex / _settings.frameRate;
+    _health.buildReport();
 }
 
 void GeoTrackerEngine::track(const Frame& frame) {
@@ -62,20 +62,20 @@ void GeoTrackerEngine::track(const Frame& frame) {
     if (keys.empty()) return endRun();
 
     const int lastKey = keys.back()->frameIndex;
-    const double keyGap = (frame.frameIndex - lastKey) / settings_.frameRate;
-    if (keyGap <= settings_.maxKeyGap && sharesEnough(lastKey, frame.frameIndex)) return;
+    const double keyGap = (frame.frameIndex - lastKey) / _settings.frameRate;
+    if (keyGap <= _settings.maxKeyGap && sharesEnough(lastKey, frame.frameIndex)) return;
 
     Frame* candidate = findCandidate();
-    const bool goesOn = candidate && keyGap >= settings_.minKeyGap && makeKeyFrame(*candidate) &&
+    const bool goesOn = candidate && keyGap >= _settings.minKeyGap && makeKeyFrame(*candidate) &&
                         attachTiePoints() && optimiseOrUndo() &&
                         seedLandmarks(candidate->frameIndex);
     if (!goesOn) endRun();
-    health_.buildReport();
+    _health.buildReport();
 }
 
 std::vector<GeoTrackerEngine::Frame*> GeoTrackerEngine::keyFrames() {
     std::vector<Frame*> keys;
-    for (Frame& frame : frameQueue_) {
+    for (Frame& frame : _frameQueue) {
         if (frame.isKeyOfRun()) keys.push_back(&frame);
     }
     return keys;
@@ -83,38 +83,38 @@ std::vector<GeoTrackerEngine::Frame*> GeoTrackerEngine::keyFrames() {
 
 bool GeoTrackerEngine::sharesEnough(int lastKey, int frameIndex) const {
     std::vector<Tessel::TrackPoint> before, now;
-    trackSet_->getMatches(lastKey, frameIndex, SFMEngine::kMinTrackLength, before, now);
-    return std::ssize(now) >= settings_.minSharedTracks &&
-           estimateOverlap(settings_.frameWidth, settings_.frameHeight, positionsOf(before),
-                           positionsOf(now)) >= settings_.minOverlap;
+    _trackSet->getMatches(lastKey, frameIndex, SFMEngine::kMinTrackLength, before, now);
+    return std::ssize(now) >= _settings.minSharedTracks &&
+           estimateOverlap(_settings.frameWidth, _settings.frameHeight, positionsOf(before),
+                           positionsOf(now)) >= _settings.minOverlap;
 }
 
 // The newest registered frame of the run, unless that is a key frame already.
 GeoTrackerEngine::Frame* GeoTrackerEngine::findCandidate() {
-    const auto found = std::find_if(frameQueue_.rbegin(), frameQueue_.rend(),
+    const auto found = std::find_if(_frameQueue.rbegin(), _frameQueue.rend(),
                                     [](const Frame& f) { return f.registered || !f.inRun; });
-    return found != frameQueue_.rend() && found->inRun && !found->keyFrame ? &*found : nullptr;
+    return found != _frameQueue.rend() && found->inRun && !found->keyFrame ? &*found : nullptr;
 }
 
 // Returns the camera of the frame's metadata.
 tmv_camera GeoTrackerEngine::addKey(const Frame& frame) {
     const auto [K, R, C] = cameraOf(frame.metadata).value();
     const tmv_camera P = CameraUtils::ComposeP(K, R, C);
-    sfm_.addKey(frame.frameIndex);
-    sfm_.setKeyFixedCamera(frame.frameIndex, P, SFMEngine::kPosition);
-    sfm_.setKeyPriorCamera(frame.frameIndex, P, SFMEngine::kIntrinsics | SFMEngine::kRotation);
+    _sfm.addKey(frame.frameIndex);
+    _sfm.setKeyFixedCamera(frame.frameIndex, P, SFMEngine::kPosition);
+    _sfm.setKeyPriorCamera(frame.frameIndex, P, SFMEngine::kIntrinsics | SFMEngine::kRotation);
     return P;
 }
 
 bool GeoTrackerEngine::makeKeyFrame(Frame& frame) {
     if (!frame.metadata.isCameraPoseSet()) return false;
     addKey(frame);
-    frame.keyFrame = sfm_.resectKey(frame.frameIndex) && isResectionSound();
+    frame.keyFrame = _sfm.resectKey(frame.frameIndex) && isResectionSound();
     return frame.keyFrame;
 }
 
 bool GeoTrackerEngine::isResectionSound() const {
-    const SFMEngine::Statistics& inliers = sfm_.getStatistics();
+    const SFMEngine::Statistics& inliers = _sfm.getStatistics();
     return inliers.count >= kMinInliers && inliers.ratio >= kMinInlierRatio;
 }
 
@@ -125,53 +125,53 @@ bool GeoTrackerEngine::attachTiePoints() {
 
     bool sound = true;
     std::vector<TiePoint> waiting;
-    for (const TiePoint& tie : tiePointQueue_) {
+    for (const TiePoint& tie : _tiePointQueue) {
         if (!sound || tie.frameIndex > last) {
             waiting.push_back(tie);
         } else if (tie.frameIndex >= first) {
             sound = attach(tie);
         }
     }
-    tiePointQueue_ = std::move(waiting);
+    _tiePointQueue = std::move(waiting);
     return sound;
 }
 
 bool GeoTrackerEngine::attach(const TiePoint& tie) {
-    Frame& frame = *std::ranges::lower_bound(frameQueue_, tie.frameIndex, {}, &Frame::frameIndex);
+    Frame& frame = *std::ranges::lower_bound(_frameQueue, tie.frameIndex, {}, &Frame::frameIndex);
     if (frame.frameIndex != tie.frameIndex || !(frame.keyFrame || makeKeyFrame(frame)))
         return false;
-    sfm_.addTiePoint(tie.frameIndex, tie.pixel, tie.ground);
+    _sfm.addTiePoint(tie.frameIndex, tie.pixel, tie.ground);
     frame.hasTiePoints = true;
     return true;
 }
 
 // The frames that wait for the output must not be registered against a structure that was refused.
 bool GeoTrackerEngine::optimiseOrUndo() {
-    SFMEngine before = sfm_;
+    SFMEngine before = _sfm;
     if (optimise()) return true;
-    sfm_ = std::move(before);
+    _sfm = std::move(before);
     return false;
 }
 
 bool GeoTrackerEngine::optimise() {
     const std::vector<Frame*> keys = keyFrames();
     const bool withTiePoints = std::ranges::any_of(keys, &Frame::hasTiePoints);
-    if (!withTiePoints) health_.raise(HealthRecord::kNoTiePoints);
+    if (!withTiePoints) _health.raise(HealthRecord::kNoTiePoints);
     smoothKeys(keys);
     // The structure must not slide away from under the frames that have been delivered.
-    if (!withTiePoints && !outputOutsideRun_) holdFirstKey();
+    if (!withTiePoints && !_outputOutsideRun) holdFirstKey();
     setPriorSigmas(keys, withTiePoints);
 
-    if (!sfm_.bundleAdjust()) return false;
+    if (!_sfm.bundleAdjust()) return false;
     // The first tie points move the landmarks far, to where the terrain has other heights.
-    if (withTiePoints && !usedTiePoints_ && !sfm_.bundleAdjust()) return false;
+    if (withTiePoints && !_usedTiePoints && !_sfm.bundleAdjust()) return false;
     if (!isAdjustmentSound()) return false;
 
-    sfm_.pruneLandmarks(kMinKeysOfLandmark);
-    const bool mostFit = sfm_.getStatistics().ratio >= kMinInlierRatio;
+    _sfm.pruneLandmarks(kMinKeysOfLandmark);
+    const bool mostFit = _sfm.getStatistics().ratio >= kMinInlierRatio;
     if (mostFit) {
-        if (withTiePoints && !usedTiePoints_) levelling_ = {};  // They have moved the structure.
-        usedTiePoints_ = withTiePoints;
+        if (withTiePoints && !_usedTiePoints) _levelling = {};  // They have moved the structure.
+        _usedTiePoints = withTiePoints;
         compareAgain();
     }
     return mostFit;
@@ -184,9 +184,9 @@ void GeoTrackerEngine::setPriorSigmas(const std::vector<Frame*>& keys, bool with
     const auto [narrowest, widest] = std::ranges::minmax(fieldsOfView);
     const bool zooms = 2 * (widest - narrowest) / (widest + narrowest) > kLeastZoom;
 
-    const tnl_vector_3 angles(settings_.azimuthSigma, settings_.elevationSigma,
-                              settings_.rollSigma);
-    sfm_.setPriorSigmas((withTiePoints || zooms ? kLoosePrior : 1) * settings_.scaleFactorSigma,
+    const tnl_vector_3 angles(_settings.azimuthSigma, _settings.elevationSigma,
+                              _settings.rollSigma);
+    _sfm.setPriorSigmas((withTiePoints || zooms ? kLoosePrior : 1) * _settings.scaleFactorSigma,
                         (withTiePoints ? kLoosePrior : 1) * angles);
 }
 
@@ -194,33 +194,33 @@ void GeoTrackerEngine::setPriorSigmas(const std::vector<Frame*>& keys, bool with
 void GeoTrackerEngine::smoothKeys(const std::vector<Frame*>& keys) {
     std::vector<int> ids;
     std::vector<tmv_camera> cameras;
-    sfm_.getKeyCameras(ids, cameras);
+    _sfm.getKeyCameras(ids, cameras);
     for (std::size_t i = 0; i < keys.size(); ++i) {
         Frame key = *keys[i];
         if (!key.finalised) smooth(key);
         const auto [K, R, C] = cameraOf(key.metadata).value();
         const tmv_camera received = CameraUtils::ComposeP(K, R, C);
         const DecomposedP solved = CameraUtils::DecomposeP(cameras[i]);
-        sfm_.setKeyFixedCamera(ids[i], received, SFMEngine::kPosition);
-        sfm_.setKeyPriorCamera(ids[i], received, SFMEngine::kIntrinsics | SFMEngine::kRotation);
-        sfm_.setKeyCamera(ids[i], CameraUtils::ComposeP(solved.K, solved.R, C));
+        _sfm.setKeyFixedCamera(ids[i], received, SFMEngine::kPosition);
+        _sfm.setKeyPriorCamera(ids[i], received, SFMEngine::kIntrinsics | SFMEngine::kRotation);
+        _sfm.setKeyCamera(ids[i], CameraUtils::ComposeP(solved.K, solved.R, C));
     }
 }
 
 void GeoTrackerEngine::holdFirstKey() {
     std::vector<int> ids;
     std::vector<tmv_camera> cameras;
-    sfm_.getKeyCameras(ids, cameras);
-    sfm_.setKeyFixedCamera(ids.front(), cameras.front(), SFMEngine::kWholeCamera);
-    sfm_.setKeyPriorCamera(ids.front(), cameras.front(), 0);
+    _sfm.getKeyCameras(ids, cameras);
+    _sfm.setKeyFixedCamera(ids.front(), cameras.front(), SFMEngine::kWholeCamera);
+    _sfm.setKeyPriorCamera(ids.front(), cameras.front(), 0);
 }
 
 bool GeoTrackerEngine::isAdjustmentSound() {
-    const SFMEngine::AdjustmentSummary& summary = sfm_.getAdjustmentSummary();
+    const SFMEngine::AdjustmentSummary& summary = _sfm.getAdjustmentSummary();
     if (summary.rmsObservations > kLargestObservationRms) return false;
     for (const auto& [rms, largest, condition] : kAdjustmentLimits) {
         if (summary.*rms <= largest) continue;
-        health_.raise(condition);
+        _health.raise(condition);
         return false;
     }
     return true;
@@ -228,36 +228,36 @@ bool GeoTrackerEngine::isAdjustmentSound() {
 
 // True when the rays of all the new tracks meet the ground.
 bool GeoTrackerEngine::seedLandmarks(int frameIndex) {
-    sfm_.seedLandmarksFromGround(frameIndex);
-    return sfm_.getStatistics().ratio >= 1;
+    _sfm.seedLandmarksFromGround(frameIndex);
+    return _sfm.getStatistics().ratio >= 1;
 }
 
 // The frames that wait for the output are finalised while there is still a structure.
 void GeoTrackerEngine::endRun() {
-    for (Frame& frame : frameQueue_) {
-        if (outputOutsideRun_ && !frame.finalised) frame.registered = false;
-        if (settings_.optimalOutput) finalise(frame);
+    for (Frame& frame : _frameQueue) {
+        if (_outputOutsideRun && !frame.finalised) frame.registered = false;
+        if (_settings.optimalOutput) finalise(frame);
         frame.finalised = true;
     }
     restartBooting();
 }
 
 void GeoTrackerEngine::restartBooting() {
-    if (!frameQueue_.empty()) {
-        runLengths_.push_back(frameQueue_.back().frameIndex / settings_.frameRate - runStartTime_);
-        if (runLengths_.size() > kRunsRemembered) runLengths_.pop_front();
-        if (std::ranges::max(runLengths_) < kLongRun) health_.raise(HealthRecord::kFrequentBreaks);
+    if (!_frameQueue.empty()) {
+        _runLengths.push_back(_frameQueue.back().frameIndex / _settings.frameRate - _runStartTime);
+        if (_runLengths.size() > kRunsRemembered) _runLengths.pop_front();
+        if (std::ranges::max(_runLengths) < kLongRun) _health.raise(HealthRecord::kFrequentBreaks);
     }
-    for (Frame& frame : frameQueue_) frame.inRun = false;
-    runStart_ = kNoFrame;
-    lowLagCorrection_ = optimalCorrection_ = {};
-    outputOutsideRun_ = true;
-    usedTiePoints_ = false;
-    levelling_ = {};
-    receivedBias_.setIdentity();
-    nextComparison_ = 0;
-    sfm_.clearStructure();
-    state_ = kBooting;
+    for (Frame& frame : _frameQueue) frame.inRun = false;
+    _runStart = kNoFrame;
+    _lowLagCorrection = _optimalCorrection = {};
+    _outputOutsideRun = true;
+    _usedTiePoints = false;
+    _levelling = {};
+    _receivedBias.setIdentity();
+    _nextComparison = 0;
+    _sfm.clearStructure();
+    _state = kBooting;
 }
 
 }  // namespace quarnel::vision

@@ -63,52 +63,52 @@ Eigen::MatrixX3d fitLikelyCurves(const Eigen::MatrixX3d& values, const Eigen::Ve
 void Levelling::add(double seconds, const tnl_matrix_3x3& registered,
                     const tnl_matrix_3x3& received) {
     const int second = static_cast<int>(std::lround(seconds));
-    if (differences_.empty() || differences_.back().second != second)
-        differences_.push_back({second, 0, tnl_vector_3::Zero()});
-    Difference& latest = differences_.back();
+    if (_differences.empty() || _differences.back().second != second)
+        _differences.push_back({second, 0, tnl_vector_3::Zero()});
+    Difference& latest = _differences.back();
     const tnl_vector_3 turn = TwistVectorFromR3x3(registered.transpose() * received);
     latest.turn += (turn - latest.turn) / ++latest.count;
 
-    while (differences_.front().second <= second - kSecondsKept) differences_.pop_front();
-    trend_.clear();
+    while (_differences.front().second <= second - kSecondsKept) _differences.pop_front();
+    _trend.clear();
 }
 
 double Levelling::discardFrom(double seconds) {
     const int second = static_cast<int>(std::lround(seconds));
-    while (!differences_.empty() && differences_.back().second >= second) differences_.pop_back();
-    trend_.clear();
+    while (!_differences.empty() && _differences.back().second >= second) _differences.pop_back();
+    _trend.clear();
     return second - 0.5;
 }
 
 // A difference far off the trend counts little: in quick turns and in damaged records, the received
 // angles are off by much more than their usual noise.
 void Levelling::followTrend() {
-    const int first = differences_.front().second;
-    const int size = differences_.back().second - first + 1;
+    const int first = _differences.front().second;
+    const int size = _differences.back().second - first + 1;
     Eigen::MatrixX3d turns = Eigen::MatrixX3d::Zero(size, 3), trend;
     Eigen::VectorXd weights = Eigen::VectorXd::Zero(size);
-    for (const Difference& difference : differences_) {
+    for (const Difference& difference : _differences) {
         turns.row(difference.second - first) = difference.turn.transpose();
         weights[difference.second - first] = 1;
     }
     for (int round = 0; round < kRobustRounds; ++round) {
         trend = size == 1 ? turns : fitLikelyCurves(turns, weights);
-        Eigen::VectorXd squares(differences_.size());
+        Eigen::VectorXd squares(_differences.size());
         for (Eigen::Index i = 0; i < squares.size(); ++i)
-            squares[i] = (turns - trend).row(differences_[i].second - first).squaredNorm();
+            squares[i] = (turns - trend).row(_differences[i].second - first).squaredNorm();
         const Eigen::VectorXd known = robustWeights(squares, kLeastSquares / squares.size());
         for (Eigen::Index i = 0; i < squares.size(); ++i)
-            weights[differences_[i].second - first] = known[i];
+            weights[_differences[i].second - first] = known[i];
     }
-    for (int i = 0; i < size; ++i) trend_.push_back(trend.row(i).transpose());
+    for (int i = 0; i < size; ++i) _trend.push_back(trend.row(i).transpose());
 }
 
 tnl_matrix_3x3 Levelling::turnAt(double seconds) {
-    if (differences_.empty()) return tnl_matrix_3x3::Identity();
-    if (trend_.empty()) followTrend();
-    const double last = trend_.size() - 1;
-    const double place = std::clamp(seconds - differences_.front().second, 0.0, last);
-    const tnl_vector_3 &before = trend_[std::floor(place)], &after = trend_[std::ceil(place)];
+    if (_differences.empty()) return tnl_matrix_3x3::Identity();
+    if (_trend.empty()) followTrend();
+    const double last = _trend.size() - 1;
+    const double place = std::clamp(seconds - _differences.front().second, 0.0, last);
+    const tnl_vector_3 &before = _trend[std::floor(place)], &after = _trend[std::ceil(place)];
     return R3x3FromTwistVector(before + (place - std::floor(place)) * (after - before));
 }
 

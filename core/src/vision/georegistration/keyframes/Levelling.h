@@ -33,8 +33,8 @@ private:
     };
     void followTrend();
 
-    std::deque<Difference> differences_;
-    std::vector<tnl_vector_3> trend_;  ///< For each second of the differences; empty until needed.
+    std::deque<Difference> _differences;
+    std::vector<tnl_vector_3> _trend;  ///< For each second of the differences; empty until needed.
 };
 
 }  // namespace quarnel::vision

@@ -14,26 +14,26 @@ namespace quarnel::vision {
 tnl_matrix_4x4 GeodesyUtils::makeENUtoECEF(const gis::GeoCoordinate& origin,
                                            gis::Geodesy::VerticalDatumEnum datum) const {
     tnl_matrix_4x4 transform = tnl_matrix_4x4::Identity();
-    return getTransformENUtoECEFFixed(transform, geodesy_, origin, datum);
+    return getTransformENUtoECEFFixed(transform, _geodesy, origin, datum);
 }
 
 tnl_matrix_4x4 GeodesyUtils::makeECEFtoENU(const gis::GeoCoordinate& origin,
                                            gis::Geodesy::VerticalDatumEnum datum) const {
     tnl_matrix_4x4 transform = tnl_matrix_4x4::Identity();
-    return getTransformECEFtoENUFixed(transform, geodesy_, origin, datum);
+    return getTransformECEFtoENUFixed(transform, _geodesy, origin, datum);
 }
 
 bool GeodesyUtils::metadataToCamera(int width, int height, const gis::CameraMetadata& md,
                                     tnl_matrix_3x3& K, tmv_camera& P) const {
     return QUARNEL_CHECK(md.isFOVVerticalSet()) &&
-           getCameraMatricesFixed(geodesy_, Size(width, height), md, K, P);
+           getCameraMatricesFixed(_geodesy, Size(width, height), md, K, P);
 }
 
 void GeodesyUtils::cameraToMetadata(int width, int height, const tmv_camera& P,
                                     gis::CameraMetadata& md) const {
     const auto [K, R, C] = CameraUtils::DecomposeP(P);
     const auto datum = md.getSensorVerticalDatum();
-    const gis::GeoCoordinate location = geodesy_->convertECEFtoGeodetic(toPoint(C), datum);
+    const gis::GeoCoordinate location = _geodesy->convertECEFtoGeodetic(toPoint(C), datum);
     md.setCameraLocation(location);
 
     double horizontal = 0, vertical = 0;

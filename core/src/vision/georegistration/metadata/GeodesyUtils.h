@@ -21,7 +21,7 @@ inline Point<double> toPoint(const tnl_vector_3& vector) {
 class GeodesyUtils {
 public:
     /// Borrows `geodesy`.
-    explicit GeodesyUtils(const gis::Geodesy* geodesy) : geodesy_(geodesy) {}
+    explicit GeodesyUtils(const gis::Geodesy* geodesy) : _geodesy(geodesy) {}
 
     tnl_matrix_4x4 makeENUtoECEF(const gis::GeoCoordinate& origin,
                                  gis::Geodesy::VerticalDatumEnum datum) const;
@@ -45,7 +45,7 @@ public:
     static bool setAngleCovariance(const tnl_matrix_4x4& covariance, gis::CameraMetadata& md);
 
 private:
-    const gis::Geodesy* geodesy_;
+    const gis::Geodesy* _geodesy;
 };
 
 }  // namespace quarnel::vision

@@ -180,10 +180,10 @@ Value valueAt(const Series<Value>& series, std::uint64_t time,
 }  // namespace
 
 void MetadataPrefilter::clear() {
-    fov_.clear();
-    loc_.clear();
-    rot_.clear();
-    jump_.reset();
+    _fov.clear();
+    _loc.clear();
+    _rot.clear();
+    _jump.reset();
 }
 
 void MetadataPrefilter::push(const gis::CameraMetadata& md) {
@@ -194,8 +194,9 @@ void MetadataPrefilter::push(const gis::CameraMetadata& md) {
         !QUARNEL_CHECK(md.isCameraRollAngleSet())) {
         return;
     }
-    if (fov_.empty()) heightDatum_ = md.getSensorVerticalDatum();
-    QUARNEL_CHECK(md.getSensorVerticalDatum() == heightDatum_);
+    if (_fov.empty()) _heightDatum = md.getSensorVerticalDatum();
+    QUARNEL_CHECK_AS(md.getSensorVerticalDatum() == _heightDatum,
+                     "md.getSensorVerticalDatum() == heightDatum_");
 
     std::uint64_t time = 0;
     md.getTimestamp(time);
@@ -203,7 +204,7 @@ void MetadataPrefilter::push(const gis::CameraMetadata& md) {
     tnl_vector_2 fov = tnl_vector_2::Zero();
     md.getFOVHorizontal(fov[0]);
     md.getFOVVertical(fov[1]);
-    if (fov_.empty() || time > fov_.back().time) fov_.push_back({time, fov});
+    if (_fov.empty() || time > _fov.back().time) _fov.push_back({time, fov});
 
     gis::GeoCoordinate place;
     md.getCameraLocation(place);
@@ -211,35 +212,35 @@ void MetadataPrefilter::push(const gis::CameraMetadata& md) {
     tnl_matrix_3x3 attitude;
     convertToVnlMatrixFixed(attitude, gis::getAttitude(md));
 
-    const bool isWholeRepeated = repeats(loc_, location) && repeats(rot_, attitude);
+    const bool isWholeRepeated = repeats(_loc, location) && repeats(_rot, attitude);
     pushLocation({time, location}, isWholeRepeated);
-    if (isNews(rot_, {time, attitude}, isWholeRepeated)) rot_.push_back({time, attitude});
+    if (isNews(_rot, {time, attitude}, isWholeRepeated)) _rot.push_back({time, attitude});
 }
 
 void MetadataPrefilter::pushLocation(const Sample<tnl_vector_3>& sample, bool isWholeRepeated) {
-    if (loc_.empty() || areNear(sample.value, loc_.back().value)) {
-        jump_.reset();
-    } else if (!jump_ || !areNear(sample.value, jump_->value)) {
-        if (sample.time > loc_.back().time) jump_ = sample;
+    if (_loc.empty() || areNear(sample.value, _loc.back().value)) {
+        _jump.reset();
+    } else if (!_jump || !areNear(sample.value, _jump->value)) {
+        if (sample.time > _loc.back().time) _jump = sample;
         return;
-    } else if (sample.value == jump_->value &&
-               secondsBetween(jump_->time, sample.time) < kLocationWindow) {
+    } else if (sample.value == _jump->value &&
+               secondsBetween(_jump->time, sample.time) < kLocationWindow) {
         return;  // One damaged record serves several frames, and does not bear itself out.
     } else {
-        loc_.push_back(*jump_);
-        jump_.reset();
+        _loc.push_back(*_jump);
+        _jump.reset();
     }
-    if (isNews(loc_, sample, isWholeRepeated)) loc_.push_back(sample);
+    if (isNews(_loc, sample, isWholeRepeated)) _loc.push_back(sample);
 }
 
 bool MetadataPrefilter::canAnswer(std::uint64_t time) const {
-    const auto all = [&](auto holds) { return holds(fov_) && holds(loc_) && holds(rot_); };
+    const auto all = [&](auto holds) { return holds(_fov) && holds(_loc) && holds(_rot); };
     const auto hasSamples = [](const auto& series) { return !series.empty(); };
     const auto hasBegun = [&](const auto& series) { return time >= series.front().time; };
     const auto lasts = [&](const auto& s) { return s.size() >= 2 && time <= s.back().time; };
 
     if (!QUARNEL_CHECK_AS(all(hasSamples), "!\"No samples have been pushed\"")) return false;
-    if (clampRequests_) return true;
+    if (_clampRequests) return true;
     return QUARNEL_CHECK_AS(all(hasBegun),
                             "!\"Requested interpolated sample prior to first metadata sample\"") &&
            all(lasts);
@@ -250,13 +251,13 @@ bool MetadataPrefilter::getSample(std::uint64_t time, gis::CameraMetadata& out) 
     out.setTimestamp(time);
     if (!canAnswer(time)) return false;
 
-    const tnl_vector_2 fov = valueAt(fov_, time, interpolate);
-    const tnl_vector_3 location = valueAt(loc_, time, fitLocation);
-    const tnl_matrix_3x3 attitude = valueAt(rot_, time, fitAttitude);
+    const tnl_vector_2 fov = valueAt(_fov, time, interpolate);
+    const tnl_vector_3 location = valueAt(_loc, time, fitLocation);
+    const tnl_matrix_3x3 attitude = valueAt(_rot, time, fitAttitude);
     out.setFOVHorizontal(fov[0]);
     out.setFOVVertical(fov[1]);
     out.setCameraLocation({std::clamp(location[0], -90.0, 90.0), location[1], location[2]});
-    out.setSensorVerticalDatum(heightDatum_);
+    out.setSensorVerticalDatum(_heightDatum);
     return gis::setAttitude(out, convertFromVnlMatrixFixed(attitude));
 }
 
@@ -264,9 +265,9 @@ void MetadataPrefilter::discardBefore(std::uint64_t time) {
     const auto discard = [time](auto& series) {
         while (series.size() > 1 && series.front().time < time) series.pop_front();
     };
-    discard(fov_);
-    discard(loc_);
-    discard(rot_);
+    discard(_fov);
+    discard(_loc);
+    discard(_rot);
 }
 
 }  // namespace quarnel::vision

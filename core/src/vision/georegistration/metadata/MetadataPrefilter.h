@@ -15,9 +15,9 @@ namespace quarnel::vision {
 class MetadataPrefilter {
 public:
     /// Whether a time outside the samples gets the nearest of them. By default it gets nothing.
-    void setClampRequests(bool clamp) { clampRequests_ = clamp; }
+    void setClampRequests(bool clamp) { _clampRequests = clamp; }
     void clear();
-    bool isEmpty() const { return fov_.empty(); }
+    bool isEmpty() const { return _fov.empty(); }
 
     /// Needs a timestamp, a whole pose and the datum of the records before it. What is not later
     /// than the last sample is dropped, as is a location or an attitude that repeats it, until it
@@ -42,12 +42,12 @@ private:
     void pushLocation(const Sample<tnl_vector_3>& sample, bool isWholeRepeated);
     bool canAnswer(std::uint64_t time) const;
 
-    bool clampRequests_ = false;
-    Series<tnl_vector_2> fov_;    ///< Horizontal and vertical.
-    Series<tnl_vector_3> loc_;    ///< Latitude, longitude and altitude.
-    Series<tnl_matrix_3x3> rot_;  ///< From the camera to north-east-down.
-    std::optional<Sample<tnl_vector_3>> jump_;
-    gis::Geodesy::VerticalDatumEnum heightDatum_ = gis::Geodesy::GEOID;
+    bool _clampRequests = false;
+    Series<tnl_vector_2> _fov;    ///< Horizontal and vertical.
+    Series<tnl_vector_3> _loc;    ///< Latitude, longitude and altitude.
+    Series<tnl_matrix_3x3> _rot;  ///< From the camera to north-east-down.
+    std::optional<Sample<tnl_vector_3>> _jump;
+    gis::Geodesy::VerticalDatumEnum _heightDatum = gis::Geodesy::GEOID;
 };
 
 }  // namespace quarnel::vision

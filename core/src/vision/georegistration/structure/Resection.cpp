@@ -30,13 +30,13 @@ void setKnownParts(ResectionRANSAC& ransac, const tmv_camera& camera, int parts,
 // Terrain and positions are off as a whole. New landmarks that lay lower or higher than those
 // around them would outvote these when frames are registered.
 double SFMEngine::medianHeightOverTerrain() const {
-    if (landmarks_.empty()) return 0;
+    if (_landmarks.empty()) return 0;
     std::vector<double> heights;
-    for (const Landmark& landmark : landmarks_) {
-        const gis::GeoCoordinate place = settings_.geodesy->convertECEFtoGeodetic(
+    for (const Landmark& landmark : _landmarks) {
+        const gis::GeoCoordinate place = _settings.geodesy->convertECEFtoGeodetic(
             toPoint(landmark.position), gis::Geodesy::GEOID);
         heights.push_back(place.getAltitude() -
-                          settings_.geodesy->getDigitalElevationModel()->getElevation(place, true));
+                          _settings.geodesy->getDigitalElevationModel()->getElevation(place, true));
     }
     const auto middle = heights.begin() + heights.size() / 2;
     std::ranges::nth_element(heights, middle);
@@ -49,8 +49,8 @@ void SFMEngine::seedLandmarksFromGround(int id) {
     if (!sfm::isSensible(usingECEF()) || index < 0) return;
 
     gis::CameraMetadata metadata;
-    GeodesyUtils(settings_.geodesy)
-        .cameraToMetadata(settings_.imageWidth, settings_.imageHeight, keys_[index].camera,
+    GeodesyUtils(_settings.geodesy)
+        .cameraToMetadata(_settings.imageWidth, _settings.imageHeight, _keys[index].camera,
                           metadata);
     // Lowers the camera instead of raising the terrain.
     const double raised = medianHeightOverTerrain();
@@ -59,28 +59,28 @@ void SFMEngine::seedLandmarksFromGround(int id) {
     location.setAltitude(location.getAltitude() - raised);
     metadata.setCameraLocation(location);
     std::vector<Tessel::TrackPoint> points = getFramePoints(id);
-    if (points.empty() || !footprint_.update(metadata)) return;
+    if (points.empty() || !_footprint.update(metadata)) return;
 
     std::erase_if(points, [this](const Tessel::TrackPoint& point) {
-        return std::ranges::binary_search(landmarks_, point.id, {}, &Landmark::id);
+        return std::ranges::binary_search(_landmarks, point.id, {}, &Landmark::id);
     });
     createLandmarksFromGround(points, raised);
 }
 
 void SFMEngine::createLandmarksFromGround(const std::vector<Tessel::TrackPoint>& candidates,
                                           double raised) {
-    const Size size(settings_.imageWidth, settings_.imageHeight);
+    const Size size(_settings.imageWidth, _settings.imageHeight);
     for (const Tessel::TrackPoint& point : candidates) {
         gis::GeoCoordinate ground;
-        if (!footprint_.imageToGround(ground, size, Point<double>(point.x, point.y))) continue;
+        if (!_footprint.imageToGround(ground, size, Point<double>(point.x, point.y))) continue;
         ground.setAltitude(ground.getAltitude() + raised);
         const Point<double> position =
-            settings_.geodesy->convertGeodeticToECEF(ground, footprint_.getVerticalDatum());
-        landmarks_.push_back({point.id, toVector(position)});
-        ++statistics_.count;
+            _settings.geodesy->convertGeodeticToECEF(ground, _footprint.getVerticalDatum());
+        _landmarks.push_back({point.id, toVector(position)});
+        ++_statistics.count;
     }
-    std::ranges::sort(landmarks_, {}, &Landmark::id);
-    statistics_.ratio = candidates.empty() ? 1 : double(statistics_.count) / candidates.size();
+    std::ranges::sort(_landmarks, {}, &Landmark::id);
+    _statistics.ratio = candidates.empty() ? 1 : double(_statistics.count) / candidates.size();
 }
 
 bool SFMEngine::resectKey(int id) {
@@ -89,23 +89,23 @@ bool SFMEngine::resectKey(int id) {
 }
 
 bool SFMEngine::solveArbitraryCamera(int id, tmv_camera& camera) {
-    if (!sfm::isSensible(arbCamera_.hasDistinctParts())) return false;
-    arbCamera_.id = id;
-    const bool solved = resect(arbCamera_);
-    camera = arbCamera_.camera;
+    if (!sfm::isSensible(_arbCamera.hasDistinctParts())) return false;
+    _arbCamera.id = id;
+    const bool solved = resect(_arbCamera);
+    camera = _arbCamera.camera;
     return solved;
 }
 
 tnl_matrix_3x3 SFMEngine::defaultIntrinsics() const {
-    const double width = settings_.imageWidth, height = settings_.imageHeight;
-    const double fy = kDefaultFocalLength * height * settings_.displayAspect / width;
+    const double width = _settings.imageWidth, height = _settings.imageHeight;
+    const double fy = kDefaultFocalLength * height * _settings.displayAspect / width;
     return tnl_matrix_3x3{{kDefaultFocalLength, 0, width / 2}, {0, fy, height / 2}, {0, 0, 1}};
 }
 
 bool SFMEngine::resect(Key& key) {
-    if (!QUARNEL_CHECK(landmarks_.size() != 0) ||
-        !QUARNEL_CHECK_AS(settings_.featureNoiseSigma > 0, "featureNoiseSigma_ > 0") ||
-        !QUARNEL_CHECK_AS(tiePoints_.empty() || settings_.tiePointImageSigma > 0,
+    if (!QUARNEL_CHECK_AS(_landmarks.size() != 0, "landmarks_.size() != 0") ||
+        !QUARNEL_CHECK_AS(_settings.featureNoiseSigma > 0, "featureNoiseSigma_ > 0") ||
+        !QUARNEL_CHECK_AS(_tiePoints.empty() || _settings.tiePointImageSigma > 0,
                           "tiePoints_.empty() || tiePointImageSigma_ > 0")) {
         return false;
     }
@@ -133,12 +133,12 @@ bool SFMEngine::resect(Key& key) {
     key.camera = ransac.getCamera();
     std::vector<int> inliers;
     ransac.getInliers(inliers);
-    resectionInliers_ = {};
+    _resectionInliers = {};
     for (const int i : inliers) {
-        resectionInliers_.image.push_back(all.image[i]);
-        resectionInliers_.world.push_back(all.world[i]);
+        _resectionInliers.image.push_back(all.image[i]);
+        _resectionInliers.world.push_back(all.world[i]);
     }
-    statistics_ = {ransac.getInlierCount(), ransac.getInlierFraction(), ransac.getResidual()};
+    _statistics = {ransac.getInlierCount(), ransac.getInlierFraction(), ransac.getResidual()};
     return true;
 }
 

@@ -9,48 +9,48 @@
 namespace quarnel::vision {
 
 void SFMEngine::reset() {
-    settings_ = {};
+    _settings = {};
     clearStructure();
 }
 
 void SFMEngine::clearStructure() {
-    keys_.clear();
-    landmarks_.clear();
-    tiePoints_.clear();
+    _keys.clear();
+    _landmarks.clear();
+    _tiePoints.clear();
 }
 
 void SFMEngine::setImageSize(int width, int height, double displayAspect) {
-    settings_.imageWidth = width;
-    settings_.imageHeight = height;
-    settings_.displayAspect = displayAspect;
+    _settings.imageWidth = width;
+    _settings.imageHeight = height;
+    _settings.displayAspect = displayAspect;
 }
 
 bool SFMEngine::setGeodesy(const gis::Geodesy* geodesy) {
     if (!sfm::isSensible(geodesy && geodesy->usingDEM())) return false;
-    settings_.geodesy = geodesy;
-    return footprint_.initialize(geodesy);
+    _settings.geodesy = geodesy;
+    return _footprint.initialize(geodesy);
 }
 
 void SFMEngine::setPriorSigmas(double focalSigmaFraction, const tnl_vector_3& angleSigmasDegrees) {
-    settings_.focalSigmaFraction = focalSigmaFraction;
-    settings_.angleSigmas = angleSigmasDegrees * gis::toRadians(1);
-    settings_.usePriors = true;
+    _settings.focalSigmaFraction = focalSigmaFraction;
+    _settings.angleSigmas = angleSigmasDegrees * gis::toRadians(1);
+    _settings.usePriors = true;
 }
 
 void SFMEngine::setHeightPriorSigma(double sigma) {
-    settings_.heightPriorSigma = sigma;
-    settings_.useHeightPriors = true;
+    _settings.heightPriorSigma = sigma;
+    _settings.useHeightPriors = true;
 }
 
 void SFMEngine::addKey(int id) {
     if (!sfm::isSensible(findKeyIndex(id) < 0)) return;
-    keys_.insert(std::ranges::lower_bound(keys_, id, {}, &Key::id), {.id = id});
+    _keys.insert(std::ranges::lower_bound(_keys, id, {}, &Key::id), {.id = id});
 }
 
 void SFMEngine::removeKey(int id) {
     if (!findKey(id)) return;
-    std::erase_if(keys_, [id](const Key& key) { return key.id == id; });
-    std::erase_if(tiePoints_, [id](const TiePoint& tie) { return tie.keyId == id; });
+    std::erase_if(_keys, [id](const Key& key) { return key.id == id; });
+    std::erase_if(_tiePoints, [id](const TiePoint& tie) { return tie.keyId == id; });
 }
 
 void SFMEngine::setKeyFixedCamera(int id, const tmv_camera& camera, int parts) {
@@ -73,62 +73,62 @@ void SFMEngine::setKeyCamera(int id, const tmv_camera& camera) {
 
 void SFMEngine::addTiePoint(int keyId, const tnl_vector_2& imagePoint,
                             const tnl_vector_3& worldPoint) {
-    if (findKey(keyId)) tiePoints_.push_back({keyId, imagePoint, worldPoint});
+    if (findKey(keyId)) _tiePoints.push_back({keyId, imagePoint, worldPoint});
 }
 
 void SFMEngine::getKeyCameras(std::vector<int>& ids, std::vector<tmv_camera>& cameras) const {
     ids = getKeyIds();
     cameras.clear();
-    for (const Key& key : keys_) cameras.push_back(key.camera);
+    for (const Key& key : _keys) cameras.push_back(key.camera);
 }
 
 void SFMEngine::setArbitraryCameraFixed(const tmv_camera& camera, int parts) {
-    arbCamera_.fixedCamera = camera;
-    arbCamera_.fixedPartFlags = parts;
+    _arbCamera.fixedCamera = camera;
+    _arbCamera.fixedPartFlags = parts;
 }
 
 void SFMEngine::setArbitraryCameraPrior(const tmv_camera& camera, int parts) {
-    arbCamera_.priorCamera = camera;
-    arbCamera_.priorPartFlags = parts;
+    _arbCamera.priorCamera = camera;
+    _arbCamera.priorPartFlags = parts;
 }
 
 void SFMEngine::resetStatistics() {
-    statistics_ = {};
-    adjustmentSummary_ = {};
+    _statistics = {};
+    _adjustmentSummary = {};
 }
 
 int SFMEngine::findKeyIndex(int id) const {
-    const auto key = std::ranges::lower_bound(keys_, id, {}, &Key::id);
-    return key != keys_.end() && key->id == id ? static_cast<int>(key - keys_.begin()) : -1;
+    const auto key = std::ranges::lower_bound(_keys, id, {}, &Key::id);
+    return key != _keys.end() && key->id == id ? static_cast<int>(key - _keys.begin()) : -1;
 }
 
 // Reports a key that is missing.
 SFMEngine::Key* SFMEngine::findKey(int id) {
     const int index = findKeyIndex(id);
-    return sfm::isSensible(index >= 0) ? &keys_[index] : nullptr;
+    return sfm::isSensible(index >= 0) ? &_keys[index] : nullptr;
 }
 
 std::vector<int> SFMEngine::getKeyIds() const {
     std::vector<int> ids;
-    for (const Key& key : keys_) ids.push_back(key.id);
+    for (const Key& key : _keys) ids.push_back(key.id);
     return ids;
 }
 
 double SFMEngine::sigmaAt(int level) const {
-    return std::ldexp(settings_.featureNoiseSigma, level);
+    return std::ldexp(_settings.featureNoiseSigma, level);
 }
 
 // In one query, since the tracker may change the set between two.
 std::vector<Tessel::TrackPoint> SFMEngine::getFramePoints(int id) const {
     std::vector<Tessel::TrackPoint> points;
-    if (sfm::isSensible(settings_.trackSet))
-        settings_.trackSet->getPoints(id, kMinTrackLength, points);
+    if (sfm::isSensible(_settings.trackSet))
+        _settings.trackSet->getPoints(id, kMinTrackLength, points);
     return points;
 }
 
 SFMEngine::Inliers SFMEngine::collectInlierLandmarks() const {
     Inliers inliers;
-    for (const Landmark& landmark : landmarks_) {
+    for (const Landmark& landmark : _landmarks) {
         if (!landmark.isInlier) continue;
         inliers.ids.push_back(landmark.id);
         inliers.positions.push_back(landmark.position);

@@ -52,14 +52,14 @@ public:
     /// `displayAspect` matters only for a camera of which no intrinsics are known.
     void setImageSize(int width, int height, double displayAspect);
     /// Both are borrowed. The geodesy must have an elevation model.
-    void setTrackSet(const Tessel::TrackSet* trackSet) { settings_.trackSet = trackSet; }
+    void setTrackSet(const Tessel::TrackSet* trackSet) { _settings.trackSet = trackSet; }
     bool setGeodesy(const gis::Geodesy* geodesy);
     /// In pixels; that of a feature doubles with each pyramid level.
-    void setFeatureNoiseSigma(double sigma) { settings_.featureNoiseSigma = sigma; }
-    void setTiePointImageSigma(double sigma) { settings_.tiePointImageSigma = sigma; }
+    void setFeatureNoiseSigma(double sigma) { _settings.featureNoiseSigma = sigma; }
+    void setTiePointImageSigma(double sigma) { _settings.tiePointImageSigma = sigma; }
     /// Switches the keys' priors on. The angles are azimuth, elevation and roll.
     void setPriorSigmas(double focalSigmaFraction, const tnl_vector_3& angleSigmasDegrees);
-    void setEstimateAngleBias(bool estimate) { settings_.estimateAngleBias = estimate; }
+    void setEstimateAngleBias(bool estimate) { _settings.estimateAngleBias = estimate; }
     /// Draws the landmarks towards the terrain. In metres.
     void setHeightPriorSigma(double sigma);
 
@@ -80,7 +80,7 @@ public:
     /// Gives a landmark to each track on a key that lacks one. The statistics' ratio is the share
     /// of those whose ray met the ground: 1 when none lacked one, 0 for a key without tracks.
     void seedLandmarksFromGround(int id);
-    bool hasLandmarks() const { return !landmarks_.empty(); }
+    bool hasLandmarks() const { return !_landmarks.empty(); }
     /// Finds a key's camera from 25 landmarks or more. The statistics are those of the inliers.
     bool resectKey(int id);
     /// Moves the keys' cameras, but not their positions, and the landmarks that fit them. False,
@@ -102,8 +102,8 @@ public:
     bool computeArbitraryCameraCovariance(double imageSigma, double horizontalSigma,
                                           double verticalSigma, tnl_matrix_4x4& covariance) const;
 
-    const Statistics& getStatistics() const { return statistics_; }
-    const AdjustmentSummary& getAdjustmentSummary() const { return adjustmentSummary_; }
+    const Statistics& getStatistics() const { return _statistics; }
+    const AdjustmentSummary& getAdjustmentSummary() const { return _adjustmentSummary; }
 
 private:
     struct Settings {
@@ -152,7 +152,7 @@ private:
     };
     class LocalFrame;
 
-    bool usingECEF() const { return settings_.geodesy != nullptr; }
+    bool usingECEF() const { return _settings.geodesy != nullptr; }
     void resetStatistics();
     int findKeyIndex(int id) const;
     Key* findKey(int id);
@@ -179,16 +179,16 @@ private:
     bool setUpObservations(const Inliers& inliers);
     void takeAdjustment(const LocalFrame& frame);
 
-    Settings settings_;
-    std::vector<Key> keys_;            ///< By ascending id.
-    std::vector<Landmark> landmarks_;  ///< By ascending id.
-    std::vector<TiePoint> tiePoints_;
-    Key arbCamera_;
-    Correspondences resectionInliers_;
-    gis::FourCorners footprint_;
-    BundleAdjuster adjuster_;
-    Statistics statistics_;
-    AdjustmentSummary adjustmentSummary_;
+    Settings _settings;
+    std::vector<Key> _keys;            ///< By ascending id.
+    std::vector<Landmark> _landmarks;  ///< By ascending id.
+    std::vector<TiePoint> _tiePoints;
+    Key _arbCamera;
+    Correspondences _resectionInliers;
+    gis::FourCorners _footprint;
+    BundleAdjuster _adjuster;
+    Statistics _statistics;
+    AdjustmentSummary _adjustmentSummary;
 };
 
 }  // namespace quarnel::vision

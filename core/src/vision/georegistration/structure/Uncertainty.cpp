@@ -41,17 +41,19 @@ double rmsResidual(const tmv_camera& P, tmv_points_2d image, tmv_points_3d world
 bool SFMEngine::computeArbitraryCameraCovariance(double imageSigma, double horizontalSigma,
                                                  double verticalSigma,
                                                  tnl_matrix_4x4& covariance) const {
-    const auto& [image, world] = resectionInliers_;
+    const auto& [image, world] = _resectionInliers;
     if (!QUARNEL_CHECK_AS(usingECEF(), "usingECEF_") ||
-        !QUARNEL_CHECK(arbCamera_.fixedPartFlags == kPosition) || image.empty()) {
+        !QUARNEL_CHECK_AS(_arbCamera.fixedPartFlags == kPosition,
+                          "arbCamera_.fixedPartFlags == kPosition") ||
+        image.empty()) {
         return false;
     }
 
-    const DecomposedP nominal = CameraUtils::DecomposeP(arbCamera_.camera);
+    const DecomposedP nominal = CameraUtils::DecomposeP(_arbCamera.camera);
     const auto place = gis::Geodesy::convertECEFtoEllipsoidGeodetic(toPoint(nominal.C));
     const tnl_matrix_4x4 enu =
-        GeodesyUtils(settings_.geodesy).makeENUtoECEF(place, gis::Geodesy::ELLIPSOID);
-    const double pixels = rmsResidual(arbCamera_.camera, image, world) + imageSigma;
+        GeodesyUtils(_settings.geodesy).makeENUtoECEF(place, gis::Geodesy::ELLIPSOID);
+    const double pixels = rmsResidual(_arbCamera.camera, image, world) + imageSigma;
     const Disturbance deviations[kErrorSources] = {
         {.image = {pixels, 0}},
         {.image = {0, pixels}},
@@ -61,7 +63,7 @@ bool SFMEngine::computeArbitraryCameraCovariance(double imageSigma, double horiz
     };
     const auto fieldOfView = [this](const tnl_matrix_3x3& K) {
         double horizontal = 0, vertical = 0;
-        CameraUtils::FOVFromK(K, settings_.imageWidth, settings_.imageHeight, horizontal, vertical);
+        CameraUtils::FOVFromK(K, _settings.imageWidth, _settings.imageHeight, horizontal, vertical);
         return horizontal;
     };
 

@@ -48,23 +48,23 @@ public:
 
     void clear() { *this = {}; }
 
-    Ticks getTimestamp() const { return m_timestamp; }
-    void setTimestamp(Ticks timestamp) { m_timestamp = timestamp; }
+    Ticks getTimestamp() const { return _timestamp; }
+    void setTimestamp(Ticks timestamp) { _timestamp = timestamp; }
 
     void setCorner(ECorner corner, double latitude, double longitude) {
-        m_corners[corner] = {true, latitude, longitude};
+        _corners[corner] = {true, latitude, longitude};
     }
     /// False, with nothing written, unless the corner is set.
     bool getCorner(ECorner corner, double& latitude, double& longitude) const {
-        if (!m_corners[corner].isSet) return false;
-        latitude = m_corners[corner].latitude;
-        longitude = m_corners[corner].longitude;
+        if (!_corners[corner].isSet) return false;
+        latitude = _corners[corner].latitude;
+        longitude = _corners[corner].longitude;
         return true;
     }
 
     int countCorners() const {
         int count = 0;
-        for (const Corner& corner : m_corners) count += corner.isSet;
+        for (const Corner& corner : _corners) count += corner.isSet;
         return count;
     }
 
@@ -75,8 +75,8 @@ private:
         double longitude = 0;
     };
 
-    Ticks m_timestamp = 0;
-    std::array<Corner, 4> m_corners = {};
+    Ticks _timestamp = 0;
+    std::array<Corner, 4> _corners = {};
 };
 
 }  // namespace Tarrow

@@ -39,34 +39,34 @@ class CostFunction {
 public:
     CostFunction(const Homographies& seeds, const std::vector<MeasuredPair>& pairs,
                  const FrameRect& area, double fittingCoefficient)
-        : m_frameNormalizer(
+        : _frameNormalizer(
               scaleAndShift(area.width(), (area.x0 + area.x1) / 2.0, (area.y0 + area.y1) / 2.0)),
-          m_fittingCoefficient(fittingCoefficient) {
-        const Homography& U = m_frameNormalizer;
+          _fittingCoefficient(fittingCoefficient) {
+        const Homography& U = _frameNormalizer;
         // With a unit far from the frames' size, normalising X would hide its scale from the cost.
         const double groundUnit = area.width() * MeanScale(area, seeds);
         for (const Homography& H : seeds) {
             const Homography Q = H * U;
             const Homography D = scaleAndShift(groundUnit, Q(0, 2) / Q(2, 2), Q(1, 2) / Q(2, 2));
-            m_normalizers.push_back(D);
-            m_targets.push_back(signNormalised(D.inverse() * Q));
+            _normalizers.push_back(D);
+            _targets.push_back(signNormalised(D.inverse() * Q));
         }
         for (const auto& [a, b, aToB] : pairs) {
-            m_pairs.push_back({a, b, m_normalizers[b].inverse() * m_normalizers[a],
-                               signNormalised(U.inverse() * aToB * U)});
+            _pairs.push_back({a, b, _normalizers[b].inverse() * _normalizers[a],
+                              signNormalised(U.inverse() * aToB * U)});
         }
     }
 
-    const Homographies& targets() const { return m_targets; }
+    const Homographies& targets() const { return _targets; }
 
     Homography toGround(const Homography& X, int frame) const {
-        return normalised(m_normalizers[frame] * X * m_frameNormalizer.inverse());
+        return normalised(_normalizers[frame] * X * _frameNormalizer.inverse());
     }
 
     /// At normalised unknowns. Adds the derivatives to `gradient`, unless that is null.
     double EvaluateObjective(const Homographies& X, Homographies* gradient) const {
-        return metadataTerm(X, 1 - m_fittingCoefficient, gradient) +
-               matchTerm(X, m_fittingCoefficient, gradient);
+        return metadataTerm(X, 1 - _fittingCoefficient, gradient) +
+               matchTerm(X, _fittingCoefficient, gradient);
     }
 
 private:
@@ -82,7 +82,7 @@ private:
         const Homography squaredWeights{{1, 1, 0.0625}, {1, 1, 0.0625}, {1, 1, 1}};
         double sum = 0;
         for (std::size_t k = 0; k < X.size(); ++k) {
-            const Homography error = X[k] - m_targets[k];
+            const Homography error = X[k] - _targets[k];
             const Homography weighted = squaredWeights.cwiseProduct(error);
             sum += weighted.cwiseProduct(error).sum();
             if (gradient) (*gradient)[k] += tangential(2 * weight * weighted, X[k]);
@@ -92,7 +92,7 @@ private:
 
     double matchTerm(const Homographies& X, double weight, Homographies* gradient) const {
         double sum = 0;
-        for (const auto& [a, b, groundAToB, measured] : m_pairs) {
+        for (const auto& [a, b, groundAToB, measured] : _pairs) {
             const Homography inverseB = X[b].inverse();
             const Homography left = inverseB * groundAToB;
             const Homography product = left * X[a];
@@ -107,11 +107,11 @@ private:
         return weight * sum;
     }
 
-    Homography m_frameNormalizer;
-    Homographies m_normalizers;
-    Homographies m_targets;
-    std::vector<Pair> m_pairs;
-    double m_fittingCoefficient;
+    Homography _frameNormalizer;
+    Homographies _normalizers;
+    Homographies _targets;
+    std::vector<Pair> _pairs;
+    double _fittingCoefficient;
 };
 
 /// Walks downhill from 0 in growing steps until `f` rises, and has Brent's method search there.

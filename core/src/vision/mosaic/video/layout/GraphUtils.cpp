@@ -27,59 +27,59 @@ Adjacency adjacencyOf(int vertexCount, const auto& edges) {
 
 template <class Visit>
 struct TreeEdgeVisitor : boost::default_bfs_visitor {
-    explicit TreeEdgeVisitor(Visit visit) : m_visit(visit) {}
+    explicit TreeEdgeVisitor(Visit visit) : _visit(visit) {}
 
     void tree_edge(Adjacency::edge_descriptor edge, const Adjacency& graph) {
-        m_visit(boost::source(edge, graph), boost::target(edge, graph), graph[edge]);
+        _visit(boost::source(edge, graph), boost::target(edge, graph), graph[edge]);
     }
 
-    Visit m_visit;
+    Visit _visit;
 };
 
 }  // namespace
 
 int MatchGraph::AddVertex(Ticks timestamp) {
-    const auto [entry, isNew] = m_vertexOfTimestamp.try_emplace(timestamp, GetVertexCount());
-    if (isNew) m_vertices.push_back(timestamp);
+    const auto [entry, isNew] = _vertexOfTimestamp.try_emplace(timestamp, GetVertexCount());
+    if (isNew) _vertices.push_back(timestamp);
     return entry->second;
 }
 
 void MatchGraph::AddEdge(Ticks t1, Ticks t2, const Homography& H) {
     if (isEarlier(t1, t2)) {
-        m_edges.push_back({AddVertex(t1), AddVertex(t2), H, H.inverse()});
+        _edges.push_back({AddVertex(t1), AddVertex(t2), H, H.inverse()});
     } else {
-        m_edges.push_back({AddVertex(t2), AddVertex(t1), H.inverse(), H});
+        _edges.push_back({AddVertex(t2), AddVertex(t1), H.inverse(), H});
     }
 }
 
 void MatchGraph::GetEdge(int N, int& a, int& b, Homography& aToB) const {
     if (!QUARNEL_CHECK_AS(N >= 0 && N < GetEdgeCount(), "N < m_edgeMap.size()")) return;
-    const Edge& edge = m_edges[N];
+    const Edge& edge = _edges[N];
     a = edge.earlier;
     b = edge.later;
     aToB = a == b ? edge.backward : edge.forward;
 }
 
 void MatchGraph::SplitConnectedComponents(std::vector<MatchGraph>& components) const {
-    std::vector<int> component(m_vertices.size());
+    std::vector<int> component(_vertices.size());
     components.resize(
-        boost::connected_components(adjacencyOf(GetVertexCount(), m_edges), component.data()));
-    for (const auto& [v1, v2, forward, backward] : m_edges) {
+        boost::connected_components(adjacencyOf(GetVertexCount(), _edges), component.data()));
+    for (const auto& [v1, v2, forward, backward] : _edges) {
         QUARNEL_CHECK(component[v1] == component[v2]);
-        components[component[v1]].AddEdge(m_vertices[v1], m_vertices[v2], forward);
+        components[component[v1]].AddEdge(_vertices[v1], _vertices[v2], forward);
     }
 }
 
 template <class Visit>
 void MatchGraph::walkFrom(int root, Visit visit) const {
     const TreeEdgeVisitor visitor(
-        [&](int from, int to, int edge) { visit(from, to, m_edges[edge]); });
-    const Adjacency graph = adjacencyOf(GetVertexCount(), m_edges);
+        [&](int from, int to, int edge) { visit(from, to, _edges[edge]); });
+    const Adjacency graph = adjacencyOf(GetVertexCount(), _edges);
     boost::breadth_first_search(graph, root, boost::visitor(visitor));
 }
 
 void MatchGraph::ChainHomographies(Homographies& intoRoot, int root) const {
-    intoRoot.resize(m_vertices.size(), Homography::Zero());
+    intoRoot.resize(_vertices.size(), Homography::Zero());
     intoRoot.at(root).setIdentity();
     walkFrom(root, [&](int from, int to, const Edge& edge) {
         const Homography& back = from == edge.earlier ? edge.backward : edge.forward;
@@ -89,7 +89,7 @@ void MatchGraph::ChainHomographies(Homographies& intoRoot, int root) const {
 
 void MatchGraph::ComputeOverlapDistances(std::vector<double>& distances,
                                          const FrameRect& activeArea, int root) const {
-    distances.resize(m_vertices.size());
+    distances.resize(_vertices.size());
     distances.at(root) = 0;
     walkFrom(root, [&](int from, int to, const Edge& edge) {
         distances[to] = distances[from] + 1 - FrameOverlap(edge.forward, activeArea);

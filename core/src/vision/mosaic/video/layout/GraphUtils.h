@@ -11,10 +11,10 @@ namespace Tarrow {
 /// the order in which they were added.
 class MatchGraph {
 public:
-    int GetVertexCount() const { return static_cast<int>(m_vertices.size()); }
-    int GetEdgeCount() const { return static_cast<int>(m_edges.size()); }
-    Ticks GetVertexTimestamp(int vertex) const { return m_vertices.at(vertex); }
-    const std::vector<Ticks>& GetTimestamps() const { return m_vertices; }
+    int GetVertexCount() const { return static_cast<int>(_vertices.size()); }
+    int GetEdgeCount() const { return static_cast<int>(_edges.size()); }
+    Ticks GetVertexTimestamp(int vertex) const { return _vertices.at(vertex); }
+    const std::vector<Ticks>& GetTimestamps() const { return _vertices; }
 
     /// The vertex of that time, which is new unless there is one.
     int AddVertex(Ticks timestamp);
@@ -46,9 +46,9 @@ private:
     template <class Visit>
     void walkFrom(int root, Visit visit) const;
 
-    std::vector<Ticks> m_vertices;
-    std::vector<Edge> m_edges;
-    std::map<Ticks, int> m_vertexOfTimestamp;
+    std::vector<Ticks> _vertices;
+    std::vector<Edge> _edges;
+    std::map<Ticks, int> _vertexOfTimestamp;
 };
 
 MatchGraph BuildMatchGraph(const VTrackingData& data);

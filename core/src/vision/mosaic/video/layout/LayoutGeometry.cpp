@@ -19,25 +19,25 @@ double coveredShare(const MappedFrame& image, const FrameRect& rect) {
 }  // namespace
 
 MappedFrame::MappedFrame(const Homography& H, const FrameRect& rect)
-    : m_corners{H * tnl_vector_3(rect.x0, rect.y0, 1), H * tnl_vector_3(rect.x1, rect.y0, 1),
-                H * tnl_vector_3(rect.x1, rect.y1, 1), H * tnl_vector_3(rect.x0, rect.y1, 1)},
-      m_origin(H.col(2)) {}
+    : _corners{H * tnl_vector_3(rect.x0, rect.y0, 1), H * tnl_vector_3(rect.x1, rect.y0, 1),
+               H * tnl_vector_3(rect.x1, rect.y1, 1), H * tnl_vector_3(rect.x0, rect.y1, 1)},
+      _origin(H.col(2)) {}
 
 MappedFrame MappedFrame::mappedBy(const Homography& M) const {
     MappedFrame result;
-    for (std::size_t i = 0; i < m_corners.size(); ++i) result.m_corners[i] = M * m_corners[i];
-    result.m_origin = M * m_origin;
+    for (std::size_t i = 0; i < _corners.size(); ++i) result._corners[i] = M * _corners[i];
+    result._origin = M * _origin;
     return result;
 }
 
 bool MappedFrame::crossesHorizon() const {
-    const double sign = m_origin.z() < 0 ? -1 : 1;
-    return !std::ranges::all_of(m_corners, [&](const auto& p) { return sign * p.z() >= 0; });
+    const double sign = _origin.z() < 0 ? -1 : 1;
+    return !std::ranges::all_of(_corners, [&](const auto& p) { return sign * p.z() >= 0; });
 }
 
 std::array<tnl_vector_2, 4> MappedFrame::corners() const {
     std::array<tnl_vector_2, 4> points;
-    std::ranges::transform(m_corners, points.begin(),
+    std::ranges::transform(_corners, points.begin(),
                            [](const tnl_vector_3& p) { return tmv_dehomogenize(p); });
     return points;
 }

@@ -30,9 +30,9 @@ public:
 private:
     MappedFrame() = default;
 
-    std::array<tnl_vector_3, 4> m_corners;
+    std::array<tnl_vector_3, 4> _corners;
     /// Of the pixel (0, 0), which decides which side of the horizon is the near one.
-    tnl_vector_3 m_origin;
+    tnl_vector_3 _origin;
 };
 
 /// Whether the line at infinity separates a corner from the pixel (0, 0). True for NaN.

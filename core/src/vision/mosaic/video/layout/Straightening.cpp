@@ -9,37 +9,37 @@ namespace {
 /// Finds, among the maps that it is offered, the first that distorts a set of frames least.
 class DistortionSearch {
 public:
-    DistortionSearch(const FrameRect& rect, const Homographies& set) : m_area(areaOf(rect)) {
-        for (const Homography& H : set) m_frames.emplace_back(H, rect);
+    DistortionSearch(const FrameRect& rect, const Homographies& set) : _area(areaOf(rect)) {
+        for (const Homography& H : set) _frames.emplace_back(H, rect);
     }
 
     /// True when `M` is the best so far. A worse one is given up as soon as that shows.
     bool offer(const Homography& M) {
         double sum = 0;
-        for (const MappedFrame& frame : m_frames) {
+        for (const MappedFrame& frame : _frames) {
             const MappedFrame mapped = frame.mappedBy(M);
             if (mapped.crossesHorizon()) return false;
-            const double ratio = mapped.area() / m_area;
+            const double ratio = mapped.area() / _area;
             const double excess = std::max(ratio, 1 / ratio) - 1;
             sum += excess * excess;
-            if (!(sum < m_bestSum)) return false;
+            if (!(sum < _bestSum)) return false;
         }
-        if (m_frames.empty()) return false;
-        m_bestSum = sum;
-        m_best = M;
+        if (_frames.empty()) return false;
+        _bestSum = sum;
+        _best = M;
         return true;
     }
 
-    bool hasFound() const { return m_bestSum < kInfiniteCost; }
-    double bestCost() const { return hasFound() ? m_bestSum / m_frames.size() : kInfiniteCost; }
+    bool hasFound() const { return _bestSum < kInfiniteCost; }
+    double bestCost() const { return hasFound() ? _bestSum / _frames.size() : kInfiniteCost; }
     /// The identity until one is found.
-    const Homography& best() const { return m_best; }
+    const Homography& best() const { return _best; }
 
 private:
-    double m_area;
-    std::vector<MappedFrame> m_frames;
-    double m_bestSum = kInfiniteCost;
-    Homography m_best = Homography::Identity();
+    double _area;
+    std::vector<MappedFrame> _frames;
+    double _bestSum = kInfiniteCost;
+    Homography _best = Homography::Identity();
 };
 
 tnl_matrix_3x3 aboutVertical(double angle) {

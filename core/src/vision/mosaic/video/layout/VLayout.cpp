@@ -8,39 +8,39 @@
 namespace Tarrow {
 
 void VLayout::getTimeRange(Ticks& first, Ticks& last) const {
-    if (m_timestamps.empty()) return;
-    first = std::ranges::min(m_timestamps, isEarlier);
-    last = std::ranges::max(m_timestamps, isEarlier);
+    if (_timestamps.empty()) return;
+    first = std::ranges::min(_timestamps, isEarlier);
+    last = std::ranges::max(_timestamps, isEarlier);
 }
 
 void VLayout::getSize(int& width, int& height) const {
-    width = m_mosaicWidth;
-    height = m_mosaicHeight;
+    width = _mosaicWidth;
+    height = _mosaicHeight;
 }
 
 void VLayout::SetMosaicSize(int width, int height) {
-    m_mosaicWidth = width;
-    m_mosaicHeight = height;
+    _mosaicWidth = width;
+    _mosaicHeight = height;
 }
 
 void VLayout::AddFrame(Ticks timestamp, const Homography& frameToMosaic) {
-    m_timestamps.push_back(timestamp);
-    m_homographies.push_back(frameToMosaic);
+    _timestamps.push_back(timestamp);
+    _homographies.push_back(frameToMosaic);
 }
 
 void VLayout::SetGeoExtent(const GeoBounds& extent) {
-    m_geoExtent = extent;
-    m_georegistered = true;
+    _geoExtent = extent;
+    _georegistered = true;
 }
 
 void VLayout::GetGroundSize(double& eastWest, double& northSouth) const {
-    eastWest = m_groundSize[0];
-    northSouth = m_groundSize[1];
+    eastWest = _groundSize[0];
+    northSouth = _groundSize[1];
 }
 
 const ILayout* VLayoutSet::getLayout(int N) const {
     if (!QUARNEL_CHECK_AS(N >= 0 && N < getCount(), "N < (int)m_layouts.size()")) return nullptr;
-    return &m_layouts[N];
+    return &_layouts[N];
 }
 
 ILayoutSet* VLayoutSet::clone() const {

@@ -22,29 +22,29 @@ struct PlacedFrames {
 template <class Interface>
 class VLayoutAlgo : public VAlgorithm<Interface> {
 public:
-    void setTrackingData(const ITrackingData* data) final { m_trackingData.assign(data); }
-    void setActiveArea(const AreaRect& area) final { m_activeArea = area; }
-    const ILayoutSet* getLayoutSet() const final { return &m_layoutSet; }
+    void setTrackingData(const ITrackingData* data) final { _trackingData.assign(data); }
+    void setActiveArea(const AreaRect& area) final { _activeArea = area; }
+    const ILayoutSet* getLayoutSet() const final { return &_layoutSet; }
 
 protected:
     using VAlgorithm<Interface>::VAlgorithm;
 
     /// The line to log for the first input that is missing; null when all are there.
     virtual const char* findMissingInput() const {
-        if (m_trackingData.getCount() == 0) return "ERROR: No tracking data";
-        return m_activeArea.isSet() ? nullptr : "ERROR: No active area specified";
+        if (_trackingData.getCount() == 0) return "ERROR: No tracking data";
+        return _activeArea.isSet() ? nullptr : "ERROR: No active area specified";
     }
 
     /// Adds the layouts of one connected group of key frames, which is number `index` of `count`.
     virtual EResult layOut(const MatchGraph& segment, int index, int count) = 0;
 
-    const AreaRect& activeArea() const { return m_activeArea; }
-    FrameRect frameRect() const { return toFrameRect(m_activeArea); }
+    const AreaRect& activeArea() const { return _activeArea; }
+    FrameRect frameRect() const { return toFrameRect(_activeArea); }
 
     VLayout makeLayout(const PlacedFrames& frames) const {
         const Box box = MosaicBoundingBox(frameRect(), frames.homographies);
         VLayout layout;
-        layout.SetActiveArea(m_activeArea);
+        layout.SetActiveArea(_activeArea);
         layout.SetMosaicSize(tic_truncate(box.width()), tic_truncate(box.height()));
         for (std::size_t i = 0; i < frames.timestamps.size(); ++i) {
             layout.AddFrame(frames.timestamps[i], frames.homographies[i]);
@@ -58,7 +58,7 @@ protected:
         });
     }
 
-    VLayoutSet m_layoutSet;
+    VLayoutSet _layoutSet;
 
 private:
     EResult execute() final {
@@ -66,19 +66,19 @@ private:
         this->progress(0);
         if (this->takeAbort()) return EAborted;
 
-        const std::vector<MatchGraph> segments = SplitIntoSegments(m_trackingData);
+        const std::vector<MatchGraph> segments = SplitIntoSegments(_trackingData);
         const int count = static_cast<int>(segments.size());
         for (int i = 0; i < count; ++i) {
             if (const EResult result = layOut(segments[i], i, count)) return result;
         }
         this->progress(1);
-        this->log() << count << " connected groups yielded " << m_layoutSet.getCount()
+        this->log() << count << " connected groups yielded " << _layoutSet.getCount()
                     << " renderable layouts\n";
         return ESuccess;
     }
 
-    VTrackingData m_trackingData;
-    AreaRect m_activeArea;
+    VTrackingData _trackingData;
+    AreaRect _activeArea;
 };
 
 }  // namespace Tarrow

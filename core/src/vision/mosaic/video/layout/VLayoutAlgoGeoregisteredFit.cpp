@@ -143,23 +143,23 @@ class VLayoutAlgoGeoregisteredFit final : public VLayoutAlgo<ILayoutAlgoGeoregis
 public:
     VLayoutAlgoGeoregisteredFit() : VLayoutAlgo("LayoutAlgoGeoregisteredFit: ") {}
 
-    void setMetadataDB(const IMetadataDB* database) override { m_metadataDB = database; }
+    void setMetadataDB(const IMetadataDB* database) override { _metadataDB = database; }
     void setFittingCoefficient(double coefficient) override {
-        m_fittingCoefficient = coefficient >= 1 ? 0.999 : coefficient >= 0 ? coefficient : 0;
+        _fittingCoefficient = coefficient >= 1 ? 0.999 : coefficient >= 0 ? coefficient : 0;
     }
-    void setLongestGap(Ticks gap) override { m_longestGap = gap; }
+    void setLongestGap(Ticks gap) override { _longestGap = gap; }
 
 private:
     static constexpr Ticks kNoLimit = std::numeric_limits<std::int64_t>::max();
 
     const char* findMissingInput() const override {
         if (const char* complaint = VLayoutAlgo::findMissingInput()) return complaint;
-        return m_metadataDB ? nullptr : "ERROR: No metadata DB";
+        return _metadataDB ? nullptr : "ERROR: No metadata DB";
     }
 
     EResult layOut(const MatchGraph& segment, int index, int count) override {
         const auto [first, last] = std::ranges::minmax(segment.GetTimestamps(), isEarlier);
-        const Samples samples = gatherSamples(*m_metadataDB, first, last);
+        const Samples samples = gatherSamples(*_metadataDB, first, last);
         if (takeAbort()) return EAborted;
         if (samples.size() < 2) return passOver(index);
 
@@ -172,10 +172,9 @@ private:
         for (const Ticks timestamp : segment.GetTimestamps()) {
             if (takeAbort()) return EAborted;
             const Surroundings records(track, timestamp);
-            seeds.push_back(records.areWithin(m_longestGap)
-                                ? seedFrom(track, timestamp, frameRect())
-                                : std::nullopt);
-            isNear.push_back(m_longestGap != kNoLimit && records.reachWithin(m_longestGap));
+            seeds.push_back(records.areWithin(_longestGap) ? seedFrom(track, timestamp, frameRect())
+                                                           : std::nullopt);
+            isNear.push_back(_longestGap != kNoLimit && records.reachWithin(_longestGap));
         }
         spreadSeeds(segment, isNear, seeds);
 
@@ -191,7 +190,7 @@ private:
         }
 
         FitKeyFrameHomographies(frames.homographies, measuredPairs(segment, listIndex), frameRect(),
-                                m_fittingCoefficient);
+                                _fittingCoefficient);
         if (takeAbort()) return EAborted;
         if (addLayout(std::move(frames), origin)) progress(static_cast<double>(index) / count);
         return ESuccess;
@@ -212,13 +211,13 @@ private:
         VLayout layout = makeLayout(onGround);
         layout.SetGeoExtent(extentOf(ground, origin));
         layout.SetGroundSize(ground.width(), ground.height());
-        m_layoutSet.add(std::move(layout));
+        _layoutSet.add(std::move(layout));
         return true;
     }
 
-    const IMetadataDB* m_metadataDB = nullptr;
-    double m_fittingCoefficient = 0.99;
-    Ticks m_longestGap = kNoLimit;
+    const IMetadataDB* _metadataDB = nullptr;
+    double _fittingCoefficient = 0.99;
+    Ticks _longestGap = kNoLimit;
 };
 
 }  // namespace

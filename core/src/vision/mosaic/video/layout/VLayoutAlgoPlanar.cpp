@@ -137,7 +137,7 @@ private:
             RectifyByVirtualRotation(frameRect(), group.homographies);
             if (crossesHorizon(group)) continue;
             MinimiseMosaicHeight(frameRect(), group.homographies);
-            m_layoutSet.add(makeLayout(group));
+            _layoutSet.add(makeLayout(group));
             left -= group.timestamps.size();
         }
         if (left > 0) log() << "Left out " << left << " key frames, which fit no plane\n";

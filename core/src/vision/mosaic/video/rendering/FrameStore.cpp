@@ -8,18 +8,18 @@ namespace Tarrow {
 tic_colour_image FrameStore::get(Ticks timestamp, bool neededAgain) {
     constexpr std::size_t kBudget = 128 << 20;
     tic_colour_image frame;
-    if (const auto kept = m_kept.extract(timestamp)) {
+    if (const auto kept = _kept.extract(timestamp)) {
         frame = kept.mapped();
-        m_keptBytes -= frame.size();
-    } else if (!m_unreadable.contains(timestamp)) {
+        _keptBytes -= frame.size();
+    } else if (!_unreadable.contains(timestamp)) {
         frame = read(timestamp);
     }
 
     if (frame.empty()) {
-        m_unreadable.insert(timestamp);
-    } else if (neededAgain && m_keptBytes + frame.size() <= kBudget) {
-        m_kept[timestamp] = frame;
-        m_keptBytes += frame.size();
+        _unreadable.insert(timestamp);
+    } else if (neededAgain && _keptBytes + frame.size() <= kBudget) {
+        _kept[timestamp] = frame;
+        _keptBytes += frame.size();
     }
     return frame;
 }
@@ -27,7 +27,7 @@ tic_colour_image FrameStore::get(Ticks timestamp, bool neededAgain) {
 tic_colour_image FrameStore::read(Ticks timestamp) {
     IImageWrapper* image = nullptr;
     Ticks found = 0;
-    if (!m_source.getImageAtTimestamp(timestamp, image, found) || found != timestamp) return {};
+    if (!_source.getImageAtTimestamp(timestamp, image, found) || found != timestamp) return {};
     tic_colour_image frame = copyAsBGR(*image);
     tic_grey_image grey;
     copyAsGrey(*image, grey);

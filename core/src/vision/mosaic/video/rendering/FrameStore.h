@@ -12,7 +12,7 @@ namespace Tarrow {
 /// tile needs too are kept, as far as a fixed amount of memory goes.
 class FrameStore {
 public:
-    explicit FrameStore(IMovieSource& source) : m_source(source) {}
+    explicit FrameStore(IMovieSource& source) : _source(source) {}
 
     /// Empty for a frame that cannot be read at that very time.
     tic_colour_image get(Ticks timestamp, bool neededAgain);
@@ -20,10 +20,10 @@ public:
 private:
     tic_colour_image read(Ticks timestamp);
 
-    IMovieSource& m_source;
-    std::map<Ticks, tic_colour_image> m_kept;
-    std::size_t m_keptBytes = 0;
-    std::set<Ticks> m_unreadable;
+    IMovieSource& _source;
+    std::map<Ticks, tic_colour_image> _kept;
+    std::size_t _keptBytes = 0;
+    std::set<Ticks> _unreadable;
 };
 
 }  // namespace Tarrow

@@ -40,28 +40,28 @@ tic_rectangle<int> FootprintInTile(const Box& tile, const Homography& frameToMos
 }
 
 TileCompositor::TileCompositor(const Box& tile, const FrameRect& activeArea)
-    : m_box(tile),
-      m_activeArea(activeArea),
-      m_tile(pixelsOf(tile).width(), pixelsOf(tile).height()),
-      m_blender(m_tile) {}
+    : _box(tile),
+      _activeArea(activeArea),
+      _tile(pixelsOf(tile).width(), pixelsOf(tile).height()),
+      _blender(_tile) {}
 
 void TileCompositor::add(const tic_colour_image& frame, const tic_grey_image& weights,
                          const Homography& frameToMosaic) {
-    const Homography H = intoTile(m_box, frameToMosaic);
+    const Homography H = intoTile(_box, frameToMosaic);
     imagecore::Projection projection;
     Homography::Map(projection.data()) = H / H(2, 2);
-    m_bands = blending::splitBands(frame, kBandLevels, std::move(m_bands));
-    const imagecore::WarpResult result = m_blender.add(
-        m_bands, weights, m_activeArea, FootprintInTile(m_box, frameToMosaic, m_activeArea),
-        projection, imagecore::Interpolation::Linear);
+    _bands = blending::splitBands(frame, kBandLevels, std::move(_bands));
+    const imagecore::WarpResult result = _blender.add(
+        _bands, weights, _activeArea, FootprintInTile(_box, frameToMosaic, _activeArea), projection,
+        imagecore::Interpolation::Linear);
     if (result != imagecore::WarpResult::Done) {
         throw tic_ipp_exception("error : a frame cannot be warped into the mosaic");
     }
 }
 
 const tic_colour_image& TileCompositor::finish() {
-    m_blender.compose(m_tile.bounds());
-    return m_tile;
+    _blender.compose(_tile.bounds());
+    return _tile;
 }
 
 }  // namespace Tarrow

@@ -25,11 +25,11 @@ public:
     const tic_colour_image& finish();
 
 private:
-    Box m_box;
-    FrameRect m_activeArea;
-    tic_colour_image m_tile;
-    quarnel::vision::mosaic::TwoBandBlender<tic_colour_image> m_blender;
-    quarnel::vision::mosaic::Bands<tic_colour_image> m_bands;  ///< Kept for their memory.
+    Box _box;
+    FrameRect _activeArea;
+    tic_colour_image _tile;
+    quarnel::vision::mosaic::TwoBandBlender<tic_colour_image> _blender;
+    quarnel::vision::mosaic::Bands<tic_colour_image> _bands;  ///< Kept for their memory.
 };
 
 }  // namespace Tarrow

@@ -46,27 +46,27 @@ class VMosaicRenderer final : public VAlgorithm<IMosaicRenderer> {
 public:
     VMosaicRenderer() : VAlgorithm("MosaicRenderer: ") {}
 
-    void setMovieSource(IMovieSource* source) override { m_movieSource = source; }
+    void setMovieSource(IMovieSource* source) override { _movieSource = source; }
     void setLayout(const ILayout* given) override {
         const auto* layout = dynamic_cast<const VLayout*>(given);
-        m_layout = QUARNEL_CHECK(layout) ? *layout : VLayout();
+        _layout = QUARNEL_CHECK(layout) ? *layout : VLayout();
     }
     void setMask(const IImageWrapper* mask) override {
-        if (mask) copyAsGrey(*mask, m_mask);
+        if (mask) copyAsGrey(*mask, _mask);
     }
-    void setScaleFactor(double scale) override { m_scale = scale; }
-    void setMaximumTileArea(double area) override { m_maximumTileArea = area; }
-    void setRenderCallback(IRenderCallback* callback) override { m_renderCallback = callback; }
+    void setScaleFactor(double scale) override { _scale = scale; }
+    void setMaximumTileArea(double area) override { _maximumTileArea = area; }
+    void setRenderCallback(IRenderCallback* callback) override { _renderCallback = callback; }
 
 private:
     EResult execute() override {
-        if (!m_movieSource) return fail("ERROR: No movie source set");
-        if (!m_renderCallback) return fail("ERROR: No render callback set");
-        if (m_layout.getFrameCount() == 0) return fail("Error: Layout is empty or not set");
-        if (!(m_maximumTileArea > 0)) return fail("ERROR: The maximum tile area is not positive");
+        if (!_movieSource) return fail("ERROR: No movie source set");
+        if (!_renderCallback) return fail("ERROR: No render callback set");
+        if (_layout.getFrameCount() == 0) return fail("Error: Layout is empty or not set");
+        if (!(_maximumTileArea > 0)) return fail("ERROR: The maximum tile area is not positive");
         if (takeAbort()) return EAborted;
 
-        const Plan plan(m_layout, m_scale, m_maximumTileArea * 1e6);
+        const Plan plan(_layout, _scale, _maximumTileArea * 1e6);
         if (plan.tiles.empty()) return fail("ERROR: The mosaic is too large for its tiles");
         logSummary(plan);
         progress(0);
@@ -74,13 +74,13 @@ private:
     }
 
     EResult render(const Plan& plan) {
-        FrameStore frames(*m_movieSource);
+        FrameStore frames(*_movieSource);
         const tic_rectangle<int> frame = firstReadableFrame(frames).bounds();
         if (frame.is_empty()) return fail("ERROR: No frame of the layout can be read");
-        if (!m_mask.empty() && !m_mask.bounds().contains(frame)) {
+        if (!_mask.empty() && !_mask.bounds().contains(frame)) {
             return fail("ERROR: The mask is smaller than the frames");
         }
-        const tic_grey_image weights = FrameWeights({frame.width(), frame.height()}, m_mask);
+        const tic_grey_image weights = FrameWeights({frame.width(), frame.height()}, _mask);
 
         for (int tile = 0; tile < plan.tileCount(); ++tile) {
             if (takeAbort()) return EAborted;
@@ -92,7 +92,7 @@ private:
     }
 
     tic_colour_image firstReadableFrame(FrameStore& frames) const {
-        for (const Ticks timestamp : m_layout.GetTimestamps()) {
+        for (const Ticks timestamp : _layout.GetTimestamps()) {
             const tic_colour_image frame = frames.get(timestamp, true);
             if (!frame.empty()) return frame;
         }
@@ -102,12 +102,12 @@ private:
     tic_colour_image composite(const Plan& plan, int tile, FrameStore& frames,
                                const tic_grey_image& weights) {
         const auto report = [&](double share) { progress((tile + share) / plan.tileCount()); };
-        const int count = m_layout.getFrameCount();
+        const int count = _layout.getFrameCount();
         TileCompositor compositor(plan.tiles[tile], plan.activeArea);
         for (int i = 0; i < count; ++i) {
             if (!plan.reaches(i, tile)) continue;
             const tic_colour_image frame =
-                frames.get(m_layout.GetTimestamps()[i], plan.reachesBeyond(i, tile));
+                frames.get(_layout.GetTimestamps()[i], plan.reachesBeyond(i, tile));
             if (frame.empty()) {
                 log() << "ERROR: Movie seek failed\n";
             } else if (frame.ipp_size() != weights.ipp_size()) {
@@ -124,30 +124,30 @@ private:
 
     void deliver(const Plan& plan, int tile, const tic_colour_image& pixels) const {
         const ServerSideImage image(pixels);
-        if (m_layout.isGeoregistered()) {
-            m_renderCallback->georegisteredTileRendered(
+        if (_layout.isGeoregistered()) {
+            _renderCallback->georegisteredTileRendered(
                 tile + 1, plan.tileCount(), &image,
-                TileExtent(plan.tiles[tile], plan.box, m_layout.getGeoBounds()));
+                TileExtent(plan.tiles[tile], plan.box, _layout.getGeoBounds()));
         } else {
-            m_renderCallback->tileRendered(tile + 1, plan.tileCount(), &image);
+            _renderCallback->tileRendered(tile + 1, plan.tileCount(), &image);
         }
     }
 
     void logSummary(const Plan& plan) {
         Ticks first = 0, last = 0;
         int width = 0, height = 0;
-        m_layout.getTimeRange(first, last);
-        m_layout.getSize(width, height);
+        _layout.getTimeRange(first, last);
+        _layout.getSize(width, height);
         log() << quarnel::formatText(
             "Images %3d, duration %5.2fs, native (%4dx%4d), render (%4dx%4d), %2d tiles",
-            m_layout.getFrameCount(),
-            static_cast<double>(last - first) / m_movieSource->getTimestampTicksPerSecond(), width,
+            _layout.getFrameCount(),
+            static_cast<double>(last - first) / _movieSource->getTimestampTicksPerSecond(), width,
             height, tic_truncate(plan.box.width()), tic_truncate(plan.box.height()),
             plan.tileCount());
-        if (m_layout.isGeoregistered()) {
-            const GeoBounds geo = m_layout.getGeoBounds();
+        if (_layout.isGeoregistered()) {
+            const GeoBounds geo = _layout.getGeoBounds();
             double eastWest = 0, northSouth = 0;
-            m_layout.GetGroundSize(eastWest, northSouth);
+            _layout.GetGroundSize(eastWest, northSouth);
             log() << quarnel::formatText(", geo [%.5f %.5f %.5f %.5f] %im x %im", geo.west,
                                          geo.east, geo.north, geo.south, tic_truncate(eastWest),
                                          tic_truncate(northSouth));
@@ -155,12 +155,12 @@ private:
         log() << '\n';
     }
 
-    IMovieSource* m_movieSource = nullptr;
-    double m_scale = 1.0;
-    double m_maximumTileArea = 10.0;
-    tic_grey_image m_mask;
-    VLayout m_layout;
-    IRenderCallback* m_renderCallback = nullptr;
+    IMovieSource* _movieSource = nullptr;
+    double _scale = 1.0;
+    double _maximumTileArea = 10.0;
+    tic_grey_image _mask;
+    VLayout _layout;
+    IRenderCallback* _renderCallback = nullptr;
 };
 
 }  // namespace

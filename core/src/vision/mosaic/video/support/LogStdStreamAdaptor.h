@@ -21,11 +21,11 @@ protected:
     int_type overflow(int_type character) override;
 
 private:
-    std::ostream& m_stream;
-    std::streambuf* m_previousBuffer;
-    ILogCallback* m_callback;
-    std::size_t m_prefixLength;
-    std::string m_line;
+    std::ostream& _stream;
+    std::streambuf* _previousBuffer;
+    ILogCallback* _callback;
+    std::size_t _prefixLength;
+    std::string _line;
 };
 
 }  // namespace Tarrow

@@ -9,21 +9,21 @@ class MixinProgress {
 public:
     virtual ~MixinProgress() = default;
 
-    virtual void setProgressCallback(IProgressCallback* callback) { m_callback = callback; }
+    virtual void setProgressCallback(IProgressCallback* callback) { _callback = callback; }
 
     virtual void message(const char* text) {
-        if (m_callback) m_callback->message(text);
+        if (_callback) _callback->message(text);
     }
 
     virtual void progress(double fraction) {
-        if (!m_callback || fraction == m_lastFraction) return;
-        m_lastFraction = fraction;
-        m_callback->progress(fraction);
+        if (!_callback || fraction == _lastFraction) return;
+        _lastFraction = fraction;
+        _callback->progress(fraction);
     }
 
 private:
-    IProgressCallback* m_callback = nullptr;
-    double m_lastFraction = 1.0;
+    IProgressCallback* _callback = nullptr;
+    double _lastFraction = 1.0;
 };
 
 }  // namespace Tarrow

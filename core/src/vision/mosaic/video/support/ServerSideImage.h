@@ -10,20 +10,20 @@ class ServerSideImage final : public IImageWrapper {
 public:
     /// Empty and grey.
     ServerSideImage() = default;
-    explicit ServerSideImage(const tic_grey_image& image) : m_image(image) {}
+    explicit ServerSideImage(const tic_grey_image& image) : _image(image) {}
     explicit ServerSideImage(const tic_colour_image& image, EFormat format = EFormatBGR)
-        : m_image(image), m_format(format) {}
+        : _image(image), _format(format) {}
 
-    int getWidth() const override { return m_image.width(); }
-    int getHeight() const override { return m_image.height(); }
-    int getFormat() const override { return m_format; }
-    int getStride() const override { return m_image.stride(); }
-    const std::uint8_t* getData() const override { return m_image.address(0, 0); }
+    int getWidth() const override { return _image.width(); }
+    int getHeight() const override { return _image.height(); }
+    int getFormat() const override { return _format; }
+    int getStride() const override { return _image.stride(); }
+    const std::uint8_t* getData() const override { return _image.address(0, 0); }
     void release() override { delete this; }
 
 private:
-    tic_image_base m_image;
-    EFormat m_format = EFormatLum;
+    tic_image_base _image;
+    EFormat _format = EFormatLum;
 };
 
 inline tic_ipp_size sizeOf(const IImageWrapper& image) {

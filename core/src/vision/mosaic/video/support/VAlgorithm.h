@@ -14,40 +14,40 @@ namespace Tarrow {
 template <class Interface>
 class VAlgorithm : public Interface, public MixinProgress {
 public:
-    void setLogCallback(ILogCallback* callback) final { m_logCallback = callback; }
+    void setLogCallback(ILogCallback* callback) final { _logCallback = callback; }
     void setProgressCallback(IProgressCallback* callback) final {
         MixinProgress::setProgressCallback(callback);
     }
     void release() final { delete this; }
-    void abort() final { m_abort = true; }
+    void abort() final { _abort = true; }
 
     int run() final {
-        const LogStdStreamAdaptor adaptor(m_log, m_logCallback, m_logPrefix);
+        const LogStdStreamAdaptor adaptor(_log, _logCallback, _logPrefix);
         return execute();
     }
 
 protected:
-    explicit VAlgorithm(const char* logPrefix) : m_logPrefix(logPrefix) {
-        m_log.imbue(std::locale::classic());
+    explicit VAlgorithm(const char* logPrefix) : _logPrefix(logPrefix) {
+        _log.imbue(std::locale::classic());
     }
 
     virtual EResult execute() = 0;
 
     /// Whether an abort was asked for. Each request is told once.
-    bool takeAbort() { return m_abort.exchange(false); }
+    bool takeAbort() { return _abort.exchange(false); }
     /// Reaches the callback during `execute`.
-    std::ostream& log() { return m_log; }
+    std::ostream& log() { return _log; }
 
     EResult fail(const char* line) {
-        m_log << line << '\n';
+        _log << line << '\n';
         return EFailure;
     }
 
 private:
-    const char* m_logPrefix;
-    ILogCallback* m_logCallback = nullptr;
-    std::ostream m_log{nullptr};
-    std::atomic<bool> m_abort = false;
+    const char* _logPrefix;
+    ILogCallback* _logCallback = nullptr;
+    std::ostream _log{nullptr};
+    std::atomic<bool> _abort = false;
 };
 
 }  // namespace Tarrow

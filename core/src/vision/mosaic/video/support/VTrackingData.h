@@ -27,20 +27,20 @@ public:
     }
 
     void add(Ticks first, Ticks second, const Homography& H) {
-        m_entries.push_back({first, second, H});
+        _entries.push_back({first, second, H});
     }
-    int getCount() const { return static_cast<int>(m_entries.size()); }
+    int getCount() const { return static_cast<int>(_entries.size()); }
     /// Throws std::out_of_range when there is no such entry.
     void get(int index, Ticks& first, Ticks& second, Homography& H) const {
-        const Entry& entry = m_entries.at(index);
+        const Entry& entry = _entries.at(index);
         first = entry.first;
         second = entry.second;
         H = entry.firstToSecond;
     }
-    const std::vector<Entry>& getEntries() const { return m_entries; }
+    const std::vector<Entry>& getEntries() const { return _entries; }
 
 private:
-    std::vector<Entry> m_entries;
+    std::vector<Entry> _entries;
 };
 
 }  // namespace Tarrow

@@ -13,15 +13,15 @@ class KeyFrameCache {
 public:
     /// Both are borrowed. The first frame that is read starts `matching`.
     KeyFrameCache(IMovieSource& source, MatchingBase& matching)
-        : m_source(source), m_matching(matching) {}
+        : _source(source), _matching(matching) {}
 
     /// Nothing for a frame that cannot be read at that very time, or is not of the first's size.
     std::optional<PreparedFrame> get(Ticks timestamp);
 
     bool isFull() const;
-    void clear() { m_entries.clear(); }
+    void clear() { _entries.clear(); }
     /// Whether a frame was refused because the mask does not cover it.
-    bool isMaskTooSmall() const { return m_maskTooSmall; }
+    bool isMaskTooSmall() const { return _maskTooSmall; }
 
 private:
     struct Entry {
@@ -31,12 +31,12 @@ private:
 
     std::optional<PreparedFrame> read(Ticks timestamp);
 
-    IMovieSource& m_source;
-    MatchingBase& m_matching;
-    bool m_started = false;
-    bool m_maskTooSmall = false;
-    std::map<Ticks, Entry> m_entries;
-    std::uint64_t m_uses = 0;
+    IMovieSource& _source;
+    MatchingBase& _matching;
+    bool _started = false;
+    bool _maskTooSmall = false;
+    std::map<Ticks, Entry> _entries;
+    std::uint64_t _uses = 0;
 };
 
 }  // namespace Tarrow

@@ -92,14 +92,14 @@ std::optional<Registration> fitHomography(const Tessel::MatchSet2ViewPtr& matche
 bool MatchingBase::Start(tic_ipp_size frameSize) {
     const auto frame = FrameRect::from_size(0, 0, frameSize.width, frameSize.height);
     if (!overlayMask.empty() && !overlayMask.bounds().contains(frame)) return false;
-    m_frameSize = frameSize;
-    m_scale = std::ldexp(1.0, workingLevel());
+    _frameSize = frameSize;
+    _scale = std::ldexp(1.0, workingLevel());
     BuildMaskPyramid();
     return true;
 }
 
 bool MatchingBase::isWide() const {
-    return m_frameSize.width > kStandardWidth;
+    return _frameSize.width > kStandardWidth;
 }
 
 int MatchingBase::levelCount() const {
@@ -107,19 +107,19 @@ int MatchingBase::levelCount() const {
 }
 
 FrameRect MatchingBase::ScaledActiveArea() const {
-    const auto scaled = [&](int v) { return static_cast<int>(v / m_scale); };
+    const auto scaled = [&](int v) { return static_cast<int>(v / _scale); };
     return FrameRect::from_corners(scaled(activeArea.x0), scaled(activeArea.y0),
                                    scaled(activeArea.x1), scaled(activeArea.y1));
 }
 
 void MatchingBase::BuildMaskPyramid() {
-    m_maskPyramid.clear();
+    _maskPyramid.clear();
     if (overlayMask.empty()) return;
-    m_maskPyramid =
-        tic_make_dyadic_pyramid(overlayMask.view(0, 0, m_frameSize.width, m_frameSize.height),
+    _maskPyramid =
+        tic_make_dyadic_pyramid(overlayMask.view(0, 0, _frameSize.width, _frameSize.height),
                                 workingLevel() + levelCount(), workingLevel());
-    for (int level = 1; level < m_maskPyramid.n_levels(); ++level) {
-        tic_grey_image& mask = m_maskPyramid[level];
+    for (int level = 1; level < _maskPyramid.n_levels(); ++level) {
+        tic_grey_image& mask = _maskPyramid[level];
         for (int y = 0; y < mask.height(); ++y) {
             std::replace_if(
                 mask.row(y), mask.row(y) + mask.width(), [](int v) { return v != 255; }, 0);
@@ -134,10 +134,10 @@ void MatchingBase::stretchContrast(tic_grey_image& image) const {
 }
 
 void MatchingBase::PrepareFrame(Ticks timestamp, const IImageWrapper& image, PreparedFrame& frame) {
-    copyAsGrey(image, m_workImage);
-    if (!isWide()) m_workImage.deinterlace(true);
+    copyAsGrey(image, _workImage);
+    if (!isWide()) _workImage.deinterlace(true);
     tic_grey_image decimated;
-    tic_decimate(m_workImage, workingLevel(), decimated);
+    tic_decimate(_workImage, workingLevel(), decimated);
     stretchContrast(decimated);
 
     frame.timestamp = timestamp;
@@ -146,7 +146,7 @@ void MatchingBase::PrepareFrame(Ticks timestamp, const IImageWrapper& image, Pre
     Tessel::FeatureDetectorShiTomasi detector;
     detector.setFeatureCount(std::max(featureCount, 1));
     detector.setRegion(ScaledActiveArea());
-    if (!m_maskPyramid.is_empty()) detector.setMask(m_maskPyramid);
+    if (!_maskPyramid.is_empty()) detector.setMask(_maskPyramid);
     detector.detect(frame.pyramid);
     frame.features = detector.features();
     describe(frame);
@@ -158,12 +158,12 @@ PreparedFrame MatchingBase::WarpFrame(const PreparedFrame& frame, const Homograp
                          {source.level_width(0), source.level_height(0), source.n_levels()},
                          std::make_shared<Tessel::FeatureSet>()};
     for (int i = 0; i < source.n_levels(); ++i) {
-        const tic_motion_model_projective model(rescaled(H, 1 / std::ldexp(m_scale, i)));
+        const tic_motion_model_projective model(rescaled(H, 1 / std::ldexp(_scale, i)));
         tic_warp_projective_8u_C1(source[i], source[i].bounds(), warped.pyramid[i],
                                   source[i].bounds(), model, tic_linear);
     }
 
-    const Homography working = rescaled(H, 1 / m_scale);
+    const Homography working = rescaled(H, 1 / _scale);
     const FrameRect area = ScaledActiveArea();
     for (int i = 0; i < frame.features->size(); ++i) {
         const Tessel::FeaturePoint& feature = frame.features->feature(i);
@@ -190,7 +190,7 @@ std::optional<Homography> MatchingBase::EstimateShift(const PreparedFrame& a,
     Tessel::CoarseTranslationEstimator estimator;
     estimator.setScoreType(Tessel::CoarseTranslationEstimator::EMeanAbsDiff);
     estimator.setImages(a.pyramid[top], b.pyramid[top]);
-    if (!m_maskPyramid.is_empty()) estimator.setMask(m_maskPyramid[top]);
+    if (!_maskPyramid.is_empty()) estimator.setMask(_maskPyramid[top]);
     estimator.setRegion(region);
     estimator.setSearchRange(static_cast<int>(reachX), static_cast<int>(reachY));
     estimator.estimate();

@@ -42,8 +42,8 @@ public:
     /// mask does not cover frames of that size.
     bool Start(tic_ipp_size frameSize);
     /// As given to `Start`. Frames of another size must not be prepared.
-    tic_ipp_size FrameSize() const { return m_frameSize; }
-    double Scale() const { return m_scale; }
+    tic_ipp_size FrameSize() const { return _frameSize; }
+    double Scale() const { return _scale; }
     FrameRect ScaledActiveArea() const;
 
     void PrepareFrame(Ticks timestamp, const IImageWrapper& image, PreparedFrame& frame);
@@ -64,10 +64,10 @@ private:
     void BuildMaskPyramid();
     void stretchContrast(tic_grey_image& image) const;
 
-    tic_ipp_size m_frameSize;
-    double m_scale = 1;
-    tic_grey_pyramid m_maskPyramid;
-    tic_grey_image m_workImage;
+    tic_ipp_size _frameSize;
+    double _scale = 1;
+    tic_grey_pyramid _maskPyramid;
+    tic_grey_image _workImage;
 };
 
 /// Deletes the files whose whole name matches a regular expression.

@@ -53,8 +53,8 @@ class VKeyFrameMatcher final : public VMatchingAlgo<IKeyFrameMatcher> {
 public:
     VKeyFrameMatcher() : VMatchingAlgo("KeyFrameMatcher: ") {}
 
-    void setTrackingData(const ITrackingData* data) override { m_trackingData.assign(data); }
-    const ITrackingData* getMatchingData() const override { return &m_matchingData; }
+    void setTrackingData(const ITrackingData* data) override { _trackingData.assign(data); }
+    const ITrackingData* getMatchingData() const override { return &_matchingData; }
 
 private:
     /// What one run remembers.
@@ -67,7 +67,7 @@ private:
     };
 
     EResult execute() override {
-        if (m_trackingData.getCount() == 0) return fail("ERROR: No tracking data");
+        if (_trackingData.getCount() == 0) return fail("ERROR: No tracking data");
         if (const char* complaint = findMissingInput()) return fail(complaint);
         log() << "Overlay mask : ";
         logMaskAndArea();
@@ -75,9 +75,9 @@ private:
         progress(0);
         if (takeAbort()) return EAborted;
 
-        m_matchingData = m_trackingData;
-        std::vector<MatchGraph> segments = SplitIntoSegments(m_trackingData);
-        Search search{{*m_movieSource, m_matching}};
+        _matchingData = _trackingData;
+        std::vector<MatchGraph> segments = SplitIntoSegments(_trackingData);
+        Search search{{*_movieSource, _matching}};
         for (std::size_t k = 0; k < segments.size(); ++k) {
             if (const EResult result = closeLoops(segments[k], search)) return result;
             progress(static_cast<double>(k + 1) / segments.size());
@@ -108,7 +108,7 @@ private:
         std::set<Ticks> wanted;
         for (int home = 0; home < segment.GetVertexCount(); ++home) {
             if (takeAbort()) return EAborted;
-            if (findCandidates(segment, home, m_matching.activeArea).empty()) continue;
+            if (findCandidates(segment, home, _matching.activeArea).empty()) continue;
             wanted.insert(segment.GetVertexTimestamp(home));
         }
         frames.clear();
@@ -124,7 +124,7 @@ private:
         if (takeAbort()) return EAborted;
         const Ticks from = segment.GetVertexTimestamp(home);
         for (const auto& [node, _, predicted] :
-             findCandidates(segment, home, m_matching.activeArea)) {
+             findCandidates(segment, home, _matching.activeArea)) {
             if (takeAbort()) return EAborted;
             const auto [attempt, isFirst] = search.failed.try_emplace({home, node}, predicted);
             if (!isFirst && std::exchange(attempt->second, predicted) == predicted) continue;
@@ -132,7 +132,7 @@ private:
             const Ticks to = segment.GetVertexTimestamp(node);
             if (const auto H = match(from, to, predicted, search.frames)) {
                 segment.AddEdge(from, to, *H);
-                m_matchingData.add(from, to, *H);
+                _matchingData.add(from, to, *H);
                 search.added.emplace_back(home, node);
                 break;
             }
@@ -146,13 +146,13 @@ private:
         const auto x = frames.get(from);
         const auto y = x ? frames.get(to) : std::nullopt;
         if (!y) return std::nullopt;
-        const auto residual = m_matching.MatchFrames(*x, m_matching.WarpFrame(*y, predicted), {});
+        const auto residual = _matching.MatchFrames(*x, _matching.WarpFrame(*y, predicted), {});
         if (!residual) return std::nullopt;
-        return normalised(predicted.inverse() * rescaled(residual->H, m_matching.Scale()));
+        return normalised(predicted.inverse() * rescaled(residual->H, _matching.Scale()));
     }
 
-    VTrackingData m_trackingData;
-    VTrackingData m_matchingData;
+    VTrackingData _trackingData;
+    VTrackingData _matchingData;
 };
 
 }  // namespace

@@ -13,21 +13,21 @@ namespace Tarrow {
 template <class Interface>
 class VMatchingAlgo : public VAlgorithm<Interface> {
 public:
-    void setMovieSource(IMovieSource* source) final { m_movieSource = source; }
-    void setActiveArea(const AreaRect& area) final { m_matching.activeArea = toFrameRect(area); }
+    void setMovieSource(IMovieSource* source) final { _movieSource = source; }
+    void setActiveArea(const AreaRect& area) final { _matching.activeArea = toFrameRect(area); }
     void setMask(const IImageWrapper* mask) final {
-        if (mask) copyAsGrey(*mask, m_matching.overlayMask);
+        if (mask) copyAsGrey(*mask, _matching.overlayMask);
     }
     void setFeatureCount(unsigned int count) final {
-        m_matching.featureCount = std::min(count, kMostFeatures);
+        _matching.featureCount = std::min(count, kMostFeatures);
     }
     void setMinimumPyramidLevel(unsigned int level) final {
-        m_matching.minPyrLevel = std::min(level, kCoarsestLevel);
+        _matching.minPyrLevel = std::min(level, kCoarsestLevel);
     }
-    void setMatchFraction(double fraction) final { m_matching.matchFrac = fraction; }
-    void setInlierFraction(double fraction) final { m_matching.inlierFrac = fraction; }
+    void setMatchFraction(double fraction) final { _matching.matchFrac = fraction; }
+    void setInlierFraction(double fraction) final { _matching.inlierFrac = fraction; }
     void setDebugDirectory(const char* directory) final {
-        m_debugDirectory = directory ? directory : "";
+        _debugDirectory = directory ? directory : "";
     }
 
 protected:
@@ -37,31 +37,31 @@ protected:
 
     /// The line to log for the first input that is missing; null when all are there.
     const char* findMissingInput() const {
-        if (!m_movieSource) return "ERROR: No movie source";
-        return m_matching.activeArea.is_empty() ? "ERROR: No active area specified" : nullptr;
+        if (!_movieSource) return "ERROR: No movie source";
+        return _matching.activeArea.is_empty() ? "ERROR: No active area specified" : nullptr;
     }
 
     /// Ends a line that has just named the mask.
     void logMaskAndArea() {
-        const FrameRect& area = m_matching.activeArea;
-        this->log() << (m_matching.overlayMask.empty() ? "no" : "yes")
+        const FrameRect& area = _matching.activeArea;
+        this->log() << (_matching.overlayMask.empty() ? "no" : "yes")
                     << ", active area : " << area.x0 << ',' << area.y0 << ',' << area.x1 << ','
                     << area.y1 << '\n';
     }
 
     void clearDebugDirectory() const {
-        if (!m_debugDirectory.empty()) ClearDirectory(m_debugDirectory, R"(.+\.(jpg|png|dat|txt))");
+        if (!_debugDirectory.empty()) ClearDirectory(_debugDirectory, R"(.+\.(jpg|png|dat|txt))");
     }
 
-    IMovieSource* m_movieSource = nullptr;
-    MatchingBase m_matching;
+    IMovieSource* _movieSource = nullptr;
+    MatchingBase _matching;
 
 private:
     // No frame has more pixels, or any left at a coarser level.
     static constexpr unsigned int kMostFeatures = 1 << 30;
     static constexpr unsigned int kCoarsestLevel = 16;
 
-    std::string m_debugDirectory;
+    std::string _debugDirectory;
 };
 
 }  // namespace Tarrow

@@ -23,50 +23,50 @@ constexpr double kErrorPerUncertainty = 3.5;
 class FrameCursor {
 public:
     explicit FrameCursor(IMovieSource& source)
-        : m_source(source), m_leastLeap(kLongestGap * source.getTimestampTicksPerSecond()) {}
+        : _source(source), _leastLeap(kLongestGap * source.getTimestampTicksPerSecond()) {}
 
     bool startAt(double seconds) {
         Ticks timestamp = 0;
-        return m_source.getImageAtTime(seconds, m_image, timestamp) && (take(timestamp) || next());
+        return _source.getImageAtTime(seconds, _image, timestamp) && (take(timestamp) || next());
     }
 
     /// Passes over frames that have no time, or none later than the last, or a doubtful one.
     bool next() {
-        for (Ticks timestamp = 0; m_source.getNextImage(m_image, timestamp);) {
+        for (Ticks timestamp = 0; _source.getNextImage(_image, timestamp);) {
             if (take(timestamp)) return true;
-            m_outOfOrder += timestamp != 0;
+            _outOfOrder += timestamp != 0;
         }
         return false;
     }
 
-    const IImageWrapper& image() const { return *m_image; }
-    Ticks timestamp() const { return m_timestamp; }
+    const IImageWrapper& image() const { return *_image; }
+    Ticks timestamp() const { return _timestamp; }
     /// How many frames `next` has passed over although they had a time.
-    int outOfOrder() const { return m_outOfOrder; }
+    int outOfOrder() const { return _outOfOrder; }
 
 private:
     /// A leap ahead counts only when the next frame confirms it. A single damaged timestamp would
     /// otherwise put all that follows into the past.
     bool take(Ticks timestamp) {
-        if (timestamp <= m_timestamp) return false;
-        const double step = m_timestamp ? timestamp - m_timestamp : kUnknownStep;
-        m_doubting = !m_doubting && step > std::max(m_leastLeap, kLeapInSteps * m_lastStep);
-        if (m_doubting) return false;
-        m_timestamp = timestamp;
-        m_lastStep = step;
+        if (timestamp <= _timestamp) return false;
+        const double step = _timestamp ? timestamp - _timestamp : kUnknownStep;
+        _doubting = !_doubting && step > std::max(_leastLeap, kLeapInSteps * _lastStep);
+        if (_doubting) return false;
+        _timestamp = timestamp;
+        _lastStep = step;
         return true;
     }
 
     static constexpr double kUnknownStep = std::numeric_limits<double>::infinity();
     static constexpr double kLeapInSteps = 4;
 
-    IMovieSource& m_source;
-    IImageWrapper* m_image = nullptr;
-    Ticks m_timestamp = 0;
-    double m_leastLeap;
-    double m_lastStep = kUnknownStep;
-    bool m_doubting = false;
-    int m_outOfOrder = 0;
+    IMovieSource& _source;
+    IImageWrapper* _image = nullptr;
+    Ticks _timestamp = 0;
+    double _leastLeap;
+    double _lastStep = kUnknownStep;
+    bool _doubting = false;
+    int _outOfOrder = 0;
 };
 
 /// Follows the motion from frame to frame, and records it from key frame to key frame.
@@ -74,75 +74,75 @@ class KeyFrameChain {
 public:
     KeyFrameChain(const MatchingBase& matching, double ticksPerSecond, double leastOverlap,
                   VTrackingData& output)
-        : m_matching(matching),
-          m_ticksPerSecond(ticksPerSecond),
-          m_leastOverlap(leastOverlap),
-          m_output(output) {}
+        : _matching(matching),
+          _ticksPerSecond(ticksPerSecond),
+          _leastOverlap(leastOverlap),
+          _output(output) {}
 
     void add(const PreparedFrame& frame) {
-        if (m_state == EState::NoFrame) {
+        if (_state == EState::NoFrame) {
             beginSegment(frame);
-        } else if (const auto step = m_matching.MatchFrames(
-                       m_previous, frame, m_matching.EstimateShift(m_previous, frame))) {
+        } else if (const auto step = _matching.MatchFrames(
+                       _previous, frame, _matching.EstimateShift(_previous, frame))) {
             advance(frame, step->H);
-        } else if (m_state == EState::FirstFrame) {
+        } else if (_state == EState::FirstFrame) {
             beginSegment(frame);
         } else {
             closeInterval();
-            m_lost.push_back(frame);
-            const bool isTooLong = secondsBetween(m_previous, frame) > kLongestGap;
-            if (isTooLong || m_state == EState::NoFrame) beginAnew();
+            _lost.push_back(frame);
+            const bool isTooLong = secondsBetween(_previous, frame) > kLongestGap;
+            if (isTooLong || _state == EState::NoFrame) beginAnew();
         }
     }
 
     /// Makes the last good frame a key frame. The chain of steps has drifted, so it only serves as
     /// the guess for a direct match; the segment ends if that fails.
     void closeInterval() {
-        if (m_state != EState::Tracking || m_keyFrame.timestamp == m_previous.timestamp) return;
-        const auto match = m_matching.MatchFrames(m_keyFrame, m_previous, m_accumulated);
+        if (_state != EState::Tracking || _keyFrame.timestamp == _previous.timestamp) return;
+        const auto match = _matching.MatchFrames(_keyFrame, _previous, _accumulated);
         if (!match) {
-            m_state = EState::NoFrame;
+            _state = EState::NoFrame;
             return;
         }
-        const double uncertainty = match->uncertainty * m_matching.Scale();
+        const double uncertainty = match->uncertainty * _matching.Scale();
         if (uncertainty > kNotableUncertainty) {
-            m_doubts.emplace(uncertainty, m_previous.timestamp);
+            _doubts.emplace(uncertainty, _previous.timestamp);
         }
-        m_output.add(m_keyFrame.timestamp, m_previous.timestamp,
-                     normalised(rescaled(match->H, m_matching.Scale())));
-        m_keyFrame = m_previous;
-        m_accumulated.setIdentity();
+        _output.add(_keyFrame.timestamp, _previous.timestamp,
+                    normalised(rescaled(match->H, _matching.Scale())));
+        _keyFrame = _previous;
+        _accumulated.setIdentity();
     }
 
     /// The key frames whose place on the one before is uncertain, by that uncertainty in pixels.
-    const std::multimap<double, Ticks>& doubts() const { return m_doubts; }
+    const std::multimap<double, Ticks>& doubts() const { return _doubts; }
 
 private:
     enum class EState { NoFrame, FirstFrame, Tracking };
 
     double secondsBetween(const PreparedFrame& from, const PreparedFrame& to) const {
-        return ticksBetween(from.timestamp, to.timestamp) / m_ticksPerSecond;
+        return ticksBetween(from.timestamp, to.timestamp) / _ticksPerSecond;
     }
 
     /// Right after the last good frame.
     void beginAnew() {
-        m_state = EState::NoFrame;
-        for (const PreparedFrame& frame : std::exchange(m_lost, {})) add(frame);
+        _state = EState::NoFrame;
+        for (const PreparedFrame& frame : std::exchange(_lost, {})) add(frame);
     }
 
     void beginSegment(const PreparedFrame& frame) {
-        m_state = EState::FirstFrame;
-        m_keyFrame = m_previous = frame;
-        m_accumulated.setIdentity();
+        _state = EState::FirstFrame;
+        _keyFrame = _previous = frame;
+        _accumulated.setIdentity();
     }
 
     void advance(const PreparedFrame& frame, const Homography& step) {
-        m_state = EState::Tracking;
-        m_previous = frame;
-        m_lost.clear();
-        m_accumulated = normalised(step * m_accumulated);
-        if (secondsBetween(m_keyFrame, frame) > kLongestInterval ||
-            likeness(m_accumulated) < m_leastOverlap) {
+        _state = EState::Tracking;
+        _previous = frame;
+        _lost.clear();
+        _accumulated = normalised(step * _accumulated);
+        if (secondsBetween(_keyFrame, frame) > kLongestInterval ||
+            likeness(_accumulated) < _leastOverlap) {
             closeInterval();
         }
     }
@@ -150,22 +150,22 @@ private:
     /// The overlap with the key frame, less what a change of scale takes: a zoom loses no ground,
     /// but makes frames just as hard to match.
     double likeness(const Homography& H) const {
-        const FrameRect area = m_matching.ScaledActiveArea();
+        const FrameRect area = _matching.ScaledActiveArea();
         const double growth = MappedArea(H, area) / areaOf(area);
         return FrameOverlap(H, area) * std::min(growth, 1 / growth);
     }
 
-    const MatchingBase& m_matching;
-    double m_ticksPerSecond;
-    double m_leastOverlap;
-    VTrackingData& m_output;
-    std::multimap<double, Ticks> m_doubts;
+    const MatchingBase& _matching;
+    double _ticksPerSecond;
+    double _leastOverlap;
+    VTrackingData& _output;
+    std::multimap<double, Ticks> _doubts;
 
-    EState m_state = EState::NoFrame;
-    PreparedFrame m_keyFrame;
-    PreparedFrame m_previous;           ///< The last good frame.
-    std::vector<PreparedFrame> m_lost;  ///< Those since.
-    Homography m_accumulated;           ///< From the key frame to that one.
+    EState _state = EState::NoFrame;
+    PreparedFrame _keyFrame;
+    PreparedFrame _previous;           ///< The last good frame.
+    std::vector<PreparedFrame> _lost;  ///< Those since.
+    Homography _accumulated;           ///< From the key frame to that one.
 };
 
 class VMotionTracker final : public VMatchingAlgo<IMotionTracker> {
@@ -173,17 +173,17 @@ public:
     VMotionTracker() : VMatchingAlgo("MotionTracker: ") {}
 
     void setTimeRange(double start, double end) override {
-        m_startTime = start;
-        m_endTime = end;
+        _startTime = start;
+        _endTime = end;
     }
-    void setOverlapFraction(double fraction) override { m_overlapFrac = fraction; }
-    void setFrameStep(unsigned int step) override { m_frameStep = step; }
-    const ITrackingData* getTrackingData() const override { return &m_trackingData; }
+    void setOverlapFraction(double fraction) override { _overlapFrac = fraction; }
+    void setFrameStep(unsigned int step) override { _frameStep = step; }
+    const ITrackingData* getTrackingData() const override { return &_trackingData; }
 
 private:
     EResult execute() override {
         if (const char* complaint = findMissingInput()) return fail(complaint);
-        m_movieSource->setFrameStep(m_frameStep);
+        _movieSource->setFrameStep(_frameStep);
         const double end = endOfRange();
         logSettings(end);
         clearDebugDirectory();
@@ -203,37 +203,36 @@ private:
         const auto limit = [](double seconds) {
             return seconds != 0 ? seconds : std::numeric_limits<double>::infinity();
         };
-        return std::min(limit(m_movieSource->getDurationSeconds()), limit(m_endTime));
+        return std::min(limit(_movieSource->getDurationSeconds()), limit(_endTime));
     }
 
-    double ticksPerSecond() const { return m_movieSource->getTimestampTicksPerSecond(); }
+    double ticksPerSecond() const { return _movieSource->getTimestampTicksPerSecond(); }
     double timeOf(Ticks timestamp) const {
-        return ticksBetween(m_firstTimestamp, timestamp) / ticksPerSecond() + m_startTime;
+        return ticksBetween(_firstTimestamp, timestamp) / ticksPerSecond() + _startTime;
     }
 
     EResult track(double end) {
         if (takeAbort()) return EAborted;
-        FrameCursor frames(*m_movieSource);
-        if (!frames.startAt(m_startTime)) return ESuccess;
-        if (!m_matching.Start(sizeOf(frames.image()))) return fail(kMaskTooSmall);
-        m_firstTimestamp = frames.timestamp();
+        FrameCursor frames(*_movieSource);
+        if (!frames.startAt(_startTime)) return ESuccess;
+        if (!_matching.Start(sizeOf(frames.image()))) return fail(kMaskTooSmall);
+        _firstTimestamp = frames.timestamp();
 
-        KeyFrameChain chain(m_matching, ticksPerSecond(), m_overlapFrac, m_trackingData);
+        KeyFrameChain chain(_matching, ticksPerSecond(), _overlapFrac, _trackingData);
         int passedOver = 0;
-        m_timestamps.clear();
+        _timestamps.clear();
         do {
             const double time = timeOf(frames.timestamp());
-            if (m_endTime != 0 && time > m_endTime) break;
-            m_timestamps.push_back(frames.timestamp());
-            if (sizeOf(frames.image()) == m_matching.FrameSize()) {
+            if (_endTime != 0 && time > _endTime) break;
+            _timestamps.push_back(frames.timestamp());
+            if (sizeOf(frames.image()) == _matching.FrameSize()) {
                 PreparedFrame frame;
-                m_matching.PrepareFrame(frames.timestamp(), frames.image(), frame);
+                _matching.PrepareFrame(frames.timestamp(), frames.image(), frame);
                 chain.add(frame);
             } else {
                 ++passedOver;
             }
-            if (time > m_startTime && time < end)
-                progress((time - m_startTime) / (end - m_startTime));
+            if (time > _startTime && time < end) progress((time - _startTime) / (end - _startTime));
             if (takeAbort()) return EAborted;
         } while (frames.next());
         chain.closeInterval();
@@ -252,19 +251,19 @@ private:
     }
 
     void logSettings(double end) {
-        log() << "Tracking range " << m_startTime << "s to " << end << "s, overlay mask : ";
+        log() << "Tracking range " << _startTime << "s to " << end << "s, overlay mask : ";
         logMaskAndArea();
-        log() << "Parameters: featureCount " << m_matching.featureCount << ", minPyrLevel "
-              << m_matching.minPyrLevel << ", matchFrac " << m_matching.matchFrac << ", inlierFrac "
-              << m_matching.inlierFrac << ", overlapFrac " << m_overlapFrac << ", frameSkip "
-              << m_frameStep << '\n';
+        log() << "Parameters: featureCount " << _matching.featureCount << ", minPyrLevel "
+              << _matching.minPyrLevel << ", matchFrac " << _matching.matchFrac << ", inlierFrac "
+              << _matching.inlierFrac << ", overlapFrac " << _overlapFrac << ", frameSkip "
+              << _frameStep << '\n';
     }
 
     void logSegments(float seconds) {
-        log() << "Tracked " << BuildMatchGraph(m_trackingData).GetVertexCount() << " key frames in "
+        log() << "Tracked " << BuildMatchGraph(_trackingData).GetVertexCount() << " key frames in "
               << seconds << "s\n";
         std::map<Ticks, Ticks> stretches;
-        for (const MatchGraph& segment : SplitIntoSegments(m_trackingData)) {
+        for (const MatchGraph& segment : SplitIntoSegments(_trackingData)) {
             const auto [first, last] = std::ranges::minmax(segment.GetTimestamps());
             log() << "Segment " << timeOf(first) << "s - " << timeOf(last) << " ("
                   << segment.GetVertexCount() << " key frames)\n";
@@ -277,10 +276,10 @@ private:
     void logGaps(std::map<Ticks, Ticks> stretches) {
         if (stretches.empty()) return;
         stretches[std::numeric_limits<Ticks>::max()];
-        Ticks end = m_firstTimestamp;
+        Ticks end = _firstTimestamp;
         for (const auto& [first, last] : stretches) {
-            const auto from = std::ranges::upper_bound(m_timestamps, end);
-            const auto to = std::ranges::lower_bound(m_timestamps, first);
+            const auto from = std::ranges::upper_bound(_timestamps, end);
+            const auto to = std::ranges::lower_bound(_timestamps, first);
             if (from < to && timeOf(*std::prev(to)) - timeOf(end) > kNotableGap) {
                 log() << "Left out " << to - from << " frames after " << timeOf(end)
                       << "s, which match no others\n";
@@ -289,13 +288,13 @@ private:
         }
     }
 
-    double m_startTime = 0;
-    double m_endTime = 0;
-    unsigned int m_frameStep = 5;
-    double m_overlapFrac = 0.8;
-    Ticks m_firstTimestamp = 0;
-    std::vector<Ticks> m_timestamps;  ///< Of the frames in the last run, which rise.
-    VTrackingData m_trackingData;
+    double _startTime = 0;
+    double _endTime = 0;
+    unsigned int _frameStep = 5;
+    double _overlapFrac = 0.8;
+    Ticks _firstTimestamp = 0;
+    std::vector<Ticks> _timestamps;  ///< Of the frames in the last run, which rise.
+    VTrackingData _trackingData;
 };
 
 }  // namespace

@@ -43,41 +43,40 @@ class VOverlayDetector final : public VAlgorithm<IOverlayDetector> {
 public:
     VOverlayDetector() : VAlgorithm("OverlayDetector: ") {}
 
-    void setMovieSource(IMovieSource* source) override { m_movieSource = source; }
-    void setSampleCount(int count) override { m_sampleCount = count; }
-    const IImageWrapper* getMask() const override { return &m_mask; }
+    void setMovieSource(IMovieSource* source) override { _movieSource = source; }
+    void setSampleCount(int count) override { _sampleCount = count; }
+    const IImageWrapper* getMask() const override { return &_mask; }
     AreaRect getActiveArea() const override {
-        return {double(m_area.x0), double(m_area.y0), double(m_area.width()),
-                double(m_area.height())};
+        return {double(_area.x0), double(_area.y0), double(_area.width()), double(_area.height())};
     }
 
 private:
     EResult execute() override {
-        if (!m_movieSource) return fail("ERROR: No movie source");
+        if (!_movieSource) return fail("ERROR: No movie source");
         Survey survey;
         if (!sample(survey)) return EAborted;
 
         const FrameRect half = survey.brightest.active_area();
         findMask(survey, half);
-        m_area = {2 * half.x0, 2 * half.y0, 2 * half.x1, 2 * half.y1};
-        log() << "Active Area (" << m_area.x0 << ',' << m_area.y0 << ")->(" << m_area.x1 << ','
-              << m_area.y1 << ")\n";
+        _area = {2 * half.x0, 2 * half.y0, 2 * half.x1, 2 * half.y1};
+        log() << "Active Area (" << _area.x0 << ',' << _area.y0 << ")->(" << _area.x1 << ','
+              << _area.y1 << ")\n";
         return ESuccess;
     }
 
     /// A second apart when the movie's length is not known. False when aborted.
     bool sample(Survey& survey) {
-        log() << "Sampling " << m_sampleCount << " frames\n";
-        const double duration = m_movieSource->getDurationSeconds();
-        const double count = m_sampleCount;
+        log() << "Sampling " << _sampleCount << " frames\n";
+        const double duration = _movieSource->getDurationSeconds();
+        const double count = _sampleCount;
         Ticks last = 0;
         progress(0);
-        for (int i = 0; i < m_sampleCount; ++i) {
+        for (int i = 0; i < _sampleCount; ++i) {
             if (takeAbort()) return false;
             IImageWrapper* image = nullptr;
             Ticks timestamp = 0;
             const double seconds = duration > 0 ? (i + 1) * duration / (count + 2) : i;
-            if (!m_movieSource->getImageAtTime(seconds, image, timestamp)) continue;
+            if (!_movieSource->getImageAtTime(seconds, image, timestamp)) continue;
             // In a frame that counts twice, the scene looks as fixed as an overlay.
             if (i == 0 || timestamp != last) survey.add(*image);
             last = timestamp;
@@ -88,7 +87,7 @@ private:
     }
 
     void findMask(const Survey& survey, const FrameRect& area) {
-        m_mask = {};
+        _mask = {};
         tic_grey_image mask;
         if (!survey.overlays.mask(mask)) {
             log() << "Not enough images to detect a mask. A mask will not be used.\n";
@@ -97,13 +96,13 @@ private:
         const FrameRect shrunk = area.grown(-2);
         const auto inner = FrameRect::from_corners(shrunk.x0, shrunk.y0, shrunk.x1, shrunk.y1);
         tic_clear_border(mask, inner.x0, inner.y0, inner.x1, inner.y1);
-        m_mask = ServerSideImage(enlarged(mask, survey.frame.ipp_size()));
+        _mask = ServerSideImage(enlarged(mask, survey.frame.ipp_size()));
     }
 
-    IMovieSource* m_movieSource = nullptr;
-    int m_sampleCount = 50;
-    FrameRect m_area;
-    ServerSideImage m_mask;
+    IMovieSource* _movieSource = nullptr;
+    int _sampleCount = 50;
+    FrameRect _area;
+    ServerSideImage _mask;
 };
 
 }  // namespace
