@@ -48,13 +48,6 @@ public:
         return value;
     }
 
-    /// Reads 0 to 64 bits.
-    std::uint64_t read64(unsigned count) {
-        const unsigned low = std::min(count, 32u);
-        const std::uint64_t high = read(count - low);
-        return high << low | read(low);
-    }
-
     bool flag() { return read(1) != 0; }
 
     /// An unsigned Exp-Golomb code (ITU-T H.264, 9.1). One beyond 32 bits fails the reader.

@@ -7,7 +7,7 @@
 #include "libs/imagecore/tic_image.h"
 #include "libs/imagecore/tic_rectangle.h"
 
-/// "tip_rectangle [x0..x1) [y0..y1)", the form in which these operations' ranges are logged.
+/// "tip_rectangle [x0..x1) [y0..y1)", for messages.
 std::string tip_to_string(const tic_rectangle<int>& rect);
 
 /// Low-level operations on grey images. They keep no state, so threads may share

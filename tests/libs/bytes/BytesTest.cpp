@@ -67,12 +67,12 @@ TEST(Bits, AgreeWithBitByBitReadingUpToAndPastTheEnd) {
         for (std::size_t position = 0; position <= 8 * size;) {
             ASSERT_TRUE(reader.ok());
             ASSERT_EQ(reader.remaining(), 8 * size - position);
-            const auto count = static_cast<unsigned>(random.below(65));
+            const auto count = static_cast<unsigned>(random.below(33));
             const std::uint64_t expected = bitsAt(data, position, count);
             if (random.below(4) == 0) {
                 reader.skip(count);
             } else {
-                ASSERT_EQ(reader.read64(count), expected);
+                ASSERT_EQ(reader.read(count), expected);
             }
             writer.write(count, expected);
             position += count;

@@ -1,17 +1,15 @@
 #include "quarnel/base/Buffer.h"
 
 #include <algorithm>
-#include <climits>
 #include <cstring>
 #include <new>
 
+#include "core/src/base/serial/Transfer.h"
 #include "quarnel/base/Socket.h"
 
 namespace quarnel {
 
 namespace {
-
-constexpr unsigned int kLargestTransfer = INT_MAX;
 
 auto intoMemory(unsigned char* target) {
     return [target](const unsigned char* piece, unsigned int length) mutable {

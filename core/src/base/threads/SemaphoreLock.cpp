@@ -1,9 +1,5 @@
 #include "quarnel/base/SemaphoreLock.h"
 
-#include <linux/futex.h>
-#include <sys/syscall.h>
-#include <unistd.h>
-
 #include "quarnel/base/Thread.h"
 
 namespace quarnel {

@@ -1,8 +1,5 @@
 #include "core/src/codecs/klv/Wire.h"
 
-#include "quarnel/codecs/klv/Encoder.h"
-#include "quarnel/codecs/klv/Label.h"
-
 namespace quarnel::codecs::klv {
 namespace {
 
@@ -48,14 +45,6 @@ Bytes makePacket(const Key& key, ByteSpan value) {
     appendBerLength(packet, static_cast<std::uint32_t>(value.size()));
     bytes::ByteWriter(packet).bytes(value);
     return packet;
-}
-
-bool Encoder::encode(const Item& item, Buffer& output) const {
-    return appendBytes(output, makePacket(item.getKey(), item.getBytes()));
-}
-
-bool Encoder::encode(const Label& label, Buffer& output) const {
-    return appendBytes(output, label.getKey());
 }
 
 }  // namespace quarnel::codecs::klv

@@ -2,7 +2,6 @@
 
 #include "core/src/codecs/klv/Wire.h"
 #include "quarnel/base/CRCGenerator.h"
-#include "quarnel/misb/Utilities.h"
 
 namespace quarnel::misb {
 namespace items {
@@ -56,11 +55,5 @@ bool Checksum::appendTo(klv::LocalSet& set) const {
 }
 
 }  // namespace items
-
-unsigned short Utilities::generateCRC16CCITT(Buffer& data, unsigned int length) {
-    const auto taken = codecs::takeBytes(data, std::min(length, data.getLength()));
-    return static_cast<unsigned short>(
-        items::crc16(taken ? codecs::ByteSpan(*taken) : codecs::ByteSpan()));
-}
 
 }  // namespace quarnel::misb

@@ -7,9 +7,7 @@
 
 #include "core/src/misb/vmti/Members.h"
 
-namespace quarnel::misb {
-
-using namespace items;
+namespace quarnel::misb::items {
 
 // A pack is its identifier, which has no tag, and then items with one-byte tags and BER lengths.
 constexpr unsigned int kIdentifier = 0;
@@ -86,4 +84,4 @@ constexpr Tags sharedTags() {
     };
 }
 
-}  // namespace quarnel::misb
+}  // namespace quarnel::misb::items

@@ -1,10 +1,14 @@
 #include "quarnel/protocols/rtp/MPEG2VideoProcessor.h"
 
 #include "core/src/protocols/rtp/Bytes.h"
-#include "core/src/protocols/rtp/depacketizers/MPEGStartCodes.h"
 
 namespace quarnel::protocols::rtp {
 namespace {
+
+// Start codes, with their prefix.
+constexpr std::uint32_t kPicture = 0x100;
+constexpr std::uint32_t kSequenceHeader = 0x1B3;
+constexpr std::uint32_t kGroupOfPictures = 0x1B8;
 
 // Fields of the video-specific header (RFC 2250 section 3.4).
 constexpr std::uint32_t kHasExtension = 0x0400'0000;

@@ -2,9 +2,15 @@
 
 #include "core/src/protocols/rtp/Bytes.h"
 #include "core/src/protocols/rtp/depacketizers/FormatParameters.h"
-#include "core/src/protocols/rtp/depacketizers/MPEGStartCodes.h"
 
 namespace quarnel::protocols::rtp {
+namespace {
+
+// Start codes, with their prefix.
+constexpr std::uint32_t kGroupOfVOPs = 0x1B3;
+constexpr std::uint32_t kVOP = 0x1B6;
+
+}  // namespace
 
 bool MPEG4VideoProcessor::initialize(unsigned int clockRate, const Buffer& configuration) {
     start(clockRate);

@@ -42,14 +42,6 @@ private:
 
 }  // namespace
 
-void ArchiveHost::adopt(AnnotationManager& manager) {
-    manager.setServer(this);
-}
-
-void ArchiveHost::rest(AnnotationManager& manager) {
-    manager.rest();
-}
-
 AnnotationManager::AnnotationManager(AnnotationActionArchive* actionArchive)
     : _actionArchive(actionArchive) {}
 

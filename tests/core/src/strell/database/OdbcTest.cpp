@@ -270,10 +270,12 @@ TEST_P(OdbcText, APreparedStatementTakesValuesOfAnyLengthInTurn) {
         std::wstring text;
         Bytes bytes;
         bool isNull = true;
-        EXPECT_TRUE(rows->getWString(text, isNull, 0) && !isNull && text == textOf(length))
-            << length << ' ' << text.size();
-        EXPECT_TRUE(rows->getBinary(bytes, isNull, 1) && !isNull && bytes == randomBytes(length, 1))
-            << length << ' ' << bytes.size();
+        EXPECT_TRUE(rows->getWString(text, isNull, 0));
+        EXPECT_FALSE(isNull);
+        EXPECT_TRUE(text == textOf(length)) << length << ' ' << text.size();
+        EXPECT_TRUE(rows->getBinary(bytes, isNull, 1));
+        EXPECT_FALSE(isNull);
+        EXPECT_TRUE(bytes == randomBytes(length, 1)) << length << ' ' << bytes.size();
         rows->fetchNext();
     }
 }
@@ -295,8 +297,10 @@ TEST_P(OdbcText, TextLongerThanItsDescriptionIsNotCut) {
         select("SELECT CAST('" + text + "' AS VARCHAR), CAST('\u20ac\u20ac' AS VARCHAR(2))");
     std::string read;
     ASSERT_TRUE(rows);
-    EXPECT_TRUE(rows->getString(0, read) && read == text) << read.size();
-    EXPECT_TRUE(rows->getString(1, read) && read == "\u20ac\u20ac") << read;
+    EXPECT_TRUE(rows->getString(0, read));
+    EXPECT_TRUE(read == text) << read.size();
+    EXPECT_TRUE(rows->getString(1, read));
+    EXPECT_EQ(read, "\u20ac\u20ac");
 }
 
 TEST_P(Odbc, ARowThatFailsEndsItsArray) {

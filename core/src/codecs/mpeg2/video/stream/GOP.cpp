@@ -1,6 +1,5 @@
 #include "quarnel/codecs/mpeg2/video/GOP.h"
 
-#include "core/src/codecs/mpeg2/video/slices/QuantizerMatrices.h"
 #include "core/src/codecs/stream/GroupTimeCode.h"
 #include "libs/bytes/BitReader.h"
 

@@ -1,6 +1,5 @@
 #include "quarnel/codecs/mpeg2/video/Picture.h"
 
-#include "core/src/codecs/mpeg2/video/slices/QuantizerMatrices.h"
 #include "core/src/codecs/mpeg2/video/stream/HeaderBits.h"
 #include "core/src/codecs/stream/GroupTimeCode.h"
 #include "libs/bytes/BitReader.h"

@@ -1,10 +1,10 @@
 // The state of a Geodesy, and its conversions between vertical datums.
 
+#include "quarnel/gis/Geodesy.h"
 #include "core/src/gis/geodesy/GeoidGrid.h"
 #include "quarnel/base/FileUtilities.h"
 #include "quarnel/base/Logger.h"
 #include "quarnel/gis/DigitalElevationModel.h"
-#include "quarnel/gis/Geodesy.h"
 
 namespace quarnel::gis {
 namespace {
