@@ -1,6 +1,7 @@
 #pragma once
 
 #include <exception>
+#include <new>
 #include <type_traits>
 
 namespace quarnel::checks {
@@ -11,6 +12,18 @@ template <typename Work, typename Result>
 Result guarded(Work work, Result failure) {
     try {
         return work();
+    } catch (const std::exception&) {
+        return failure;
+    }
+}
+
+/// The same, telling a lack of memory from other failures.
+template <typename Work, typename Result>
+Result guarded(Work work, Result outOfMemory, Result failure) {
+    try {
+        return work();
+    } catch (const std::bad_alloc&) {
+        return outOfMemory;
     } catch (const std::exception&) {
         return failure;
     }

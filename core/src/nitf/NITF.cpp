@@ -9,6 +9,7 @@
 #include "core/src/nitf/extensions/Framing.h"
 #include "core/src/nitf/segments/ImageSegment.h"
 #include "core/src/nitf/segments/StreamedHeader.h"
+#include "libs/checks/Guarded.h"
 #include "quarnel/base/BufferSerializer.h"
 #include "quarnel/base/FileSerializer.h"
 
@@ -269,16 +270,17 @@ bool NITF::write(Buffer& out) {
     return write(serializer);
 }
 
-bool NITF::write(Serializer& out) try {
-    FieldWriter header;
-    _header.write(header);
-    return header.ok() &&
-           _segments->streamedHeader.value_or(Payload(header.record())).writeTo(out) &&
-           forEachKind([&](auto, auto& list) {
-               return std::ranges::all_of(list, [&](auto& segment) { return segment.write(out); });
-           });
-} catch (const std::bad_alloc&) {
-    return false;
+bool NITF::write(Serializer& out) {
+    return checks::guarded([&] {
+        FieldWriter header;
+        _header.write(header);
+        return header.ok() &&
+               _segments->streamedHeader.value_or(Payload(header.record())).writeTo(out) &&
+               forEachKind([&](auto, auto& list) {
+                   return std::ranges::all_of(list,
+                                              [&](auto& segment) { return segment.write(out); });
+               });
+    });
 }
 
 bool NITF::read(const std::string& fileName) {

@@ -9,6 +9,7 @@
 #include "core/src/codecs/mpeg2/systems/files/Records.h"
 #include "core/src/vision/FramePump.h"
 #include "core/src/vision/StreamSurvey.h"
+#include "libs/checks/Guarded.h"
 #include "quarnel/image/Image.h"
 
 namespace quarnel::vision {
@@ -44,17 +45,6 @@ bool takeOwnership(Image& image) {
     return view.assignReference(planes, image.getSize(), image.getColorSpace(), strides,
                                 image.getOrigin(), image.getNumberOfPlanes()) &&
            image.releaseReference() && view.copy(image);
-}
-
-template <class Operation>
-StatusEnum withoutThrowing(Operation operation) {
-    try {
-        return operation();
-    } catch (const std::bad_alloc&) {
-        return MEMORY_ERROR;
-    } catch (const std::exception&) {
-        return ERROR_OCCURRED;
-    }
 }
 
 /// Has a decoder give every frame for as long as this lives.
@@ -228,7 +218,9 @@ struct MPEG2TSVideoSource::State {
 
     template <class Operation>
     StatusEnum withFile(Operation operation) {
-        return file ? withoutThrowing([&] { return operation(*file); }) : NOT_INITIALIZED;
+        return file
+                   ? checks::guarded([&] { return operation(*file); }, MEMORY_ERROR, ERROR_OCCURRED)
+                   : NOT_INITIALIZED;
     }
 };
 
@@ -243,22 +235,25 @@ void MPEG2TSVideoSource::addDecoder(codecs::VideoDecoder& decoder, VideoTypeEnum
 
 StatusEnum MPEG2TSVideoSource::initialize() {
     if (isInitialized()) return ALREADY_INITIALIZED;
-    return withoutThrowing([&state = *_state] {
-        if (!codecs::ByteSource::open(state.fileName, state.sliced)->isOpen()) return FILE_ERROR;
+    return checks::guarded(
+        [&state = *_state] {
+            if (!codecs::ByteSource::open(state.fileName, state.sliced)->isOpen())
+                return FILE_ERROR;
 
-        StreamSurvey survey;
-        const StatusEnum status = survey.findVideo(state.fileName, state.sliced);
-        if (status != SUCCESS) return status;
+            StreamSurvey survey;
+            const StatusEnum status = survey.findVideo(state.fileName, state.sliced);
+            if (status != SUCCESS) return status;
 
-        const auto added = state.decoders.find(survey.video().type);
-        if (added == state.decoders.end()) return DECODER_NOT_FOUND;
-        codecs::VideoDecoder& decoder = *added->second;
-        if (!decoder.initialize()) return DECODE_ERROR;
-        if (!survey.examineVideo()) return ERROR_OCCURRED;
+            const auto added = state.decoders.find(survey.video().type);
+            if (added == state.decoders.end()) return DECODER_NOT_FOUND;
+            codecs::VideoDecoder& decoder = *added->second;
+            if (!decoder.initialize()) return DECODE_ERROR;
+            if (!survey.examineVideo()) return ERROR_OCCURRED;
 
-        state.file.emplace(std::move(survey), decoder, state.accessPoints);
-        return SUCCESS;
-    });
+            state.file.emplace(std::move(survey), decoder, state.accessPoints);
+            return SUCCESS;
+        },
+        MEMORY_ERROR, ERROR_OCCURRED);
 }
 
 void MPEG2TSVideoSource::reset() {

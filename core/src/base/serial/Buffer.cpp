@@ -5,6 +5,7 @@
 #include <new>
 
 #include "core/src/base/serial/Transfer.h"
+#include "libs/checks/Guarded.h"
 #include "quarnel/base/Socket.h"
 
 namespace quarnel {
@@ -147,13 +148,15 @@ int Buffer::peek(std::string& destination, unsigned int length) const {
 }
 
 int Buffer::transferToString(Position& position, std::string& destination,
-                             unsigned int length) const try {
-    destination.clear();
-    destination.resize(std::min({length, getLength(), kLargestTransfer}));
-    return transfer(position, length,
-                    intoMemory(reinterpret_cast<unsigned char*>(destination.data())));
-} catch (const std::bad_alloc&) {
-    return -1;
+                             unsigned int length) const {
+    return checks::guarded(
+        [&]() -> int {
+            destination.clear();
+            destination.resize(std::min({length, getLength(), kLargestTransfer}));
+            return transfer(position, length,
+                            intoMemory(reinterpret_cast<unsigned char*>(destination.data())));
+        },
+        -1);
 }
 
 std::span<const unsigned char> Buffer::peekContiguous() const {

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <new>
 
+#include "libs/checks/Guarded.h"
 #include "quarnel/base/Buffer.h"
 
 namespace quarnel {
@@ -12,20 +13,20 @@ constexpr std::size_t kSpareBytes = 16 * 1024 * 1024;
 
 }  // namespace
 
-bool Buffer::Blocks::append() try {
-    if (_size == _ring.size()) growRing();
-    Block& block = _ring[slot(_size)];
-    if (_spare.empty()) {
-        block.reset(new (std::nothrow) unsigned char[_blockLength]);
-        if (!block) return false;
-    } else {
-        block = std::move(_spare.back());
-        _spare.pop_back();
-    }
-    ++_size;
-    return true;
-} catch (const std::bad_alloc&) {
-    return false;
+bool Buffer::Blocks::append() {
+    return checks::guarded([&] {
+        if (_size == _ring.size()) growRing();
+        Block& block = _ring[slot(_size)];
+        if (_spare.empty()) {
+            block.reset(new (std::nothrow) unsigned char[_blockLength]);
+            if (!block) return false;
+        } else {
+            block = std::move(_spare.back());
+            _spare.pop_back();
+        }
+        ++_size;
+        return true;
+    });
 }
 
 void Buffer::Blocks::dropFirst(unsigned int count) {

@@ -5,6 +5,7 @@
 
 #include "core/src/base/serial/Transfer.h"
 #include "libs/bytes/Endian.h"
+#include "libs/checks/Guarded.h"
 
 namespace quarnel {
 namespace {
@@ -19,20 +20,20 @@ bool readNumber(Deserializer& deserializer, T& value) {
 
 /// Grows by no more than has already arrived, so that a false length cannot claim much memory.
 template <class Container>
-bool readGrowing(Deserializer& deserializer, Container& result, unsigned int length) try {
-    constexpr unsigned int kFirstStep = 64 * 1024;
-    Container arrived;
-    for (unsigned int size = 0; size < length;) {
-        const unsigned int step = std::min(length - size, std::max(size, kFirstStep));
-        arrived.resize(size + step);
-        auto* const tail = reinterpret_cast<unsigned char*>(arrived.data()) + size;
-        if (!deserializer.deserialize(tail, step)) return false;
-        size += step;
-    }
-    result = std::move(arrived);
-    return true;
-} catch (const std::bad_alloc&) {
-    return false;
+bool readGrowing(Deserializer& deserializer, Container& result, unsigned int length) {
+    return checks::guarded([&] {
+        constexpr unsigned int kFirstStep = 64 * 1024;
+        Container arrived;
+        for (unsigned int size = 0; size < length;) {
+            const unsigned int step = std::min(length - size, std::max(size, kFirstStep));
+            arrived.resize(size + step);
+            auto* const tail = reinterpret_cast<unsigned char*>(arrived.data()) + size;
+            if (!deserializer.deserialize(tail, step)) return false;
+            size += step;
+        }
+        result = std::move(arrived);
+        return true;
+    });
 }
 
 }  // namespace

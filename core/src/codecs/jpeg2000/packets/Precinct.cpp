@@ -7,6 +7,7 @@
 #include "core/src/codecs/jpeg2000/Geometry.h"
 #include "core/src/codecs/jpeg2000/blocks/BlockDecoder.h"
 #include "core/src/codecs/jpeg2000/headers/Markers.h"
+#include "libs/checks/Guarded.h"
 
 namespace quarnel::codecs::jpeg2000 {
 
@@ -85,15 +86,15 @@ void Precinct::reset() {
     for (Subband& subband : _subbands) subband.blocks.clear();
 }
 
-bool Precinct::read(Buffer& packets) try {
-    if (!isValid() || _decoded || _interrupted || _layersRead == _layers) return false;
-    _interrupted = true;
-    if (!readPacket(packets)) return false;
-    _interrupted = false;
-    ++_layersRead;
-    return true;
-} catch (const std::bad_alloc&) {
-    return false;
+bool Precinct::read(Buffer& packets) {
+    return checks::guarded([&] {
+        if (!isValid() || _decoded || _interrupted || _layersRead == _layers) return false;
+        _interrupted = true;
+        if (!readPacket(packets)) return false;
+        _interrupted = false;
+        ++_layersRead;
+        return true;
+    });
 }
 
 bool Precinct::readPacket(Buffer& packets) {
@@ -136,23 +137,23 @@ bool Precinct::readMarker(Buffer& packets, unsigned char code) {
     return packets.seek(code == Header::SOP ? 6 : 2, true);
 }
 
-bool Precinct::decode() try {
-    if (_decoded || !isValid()) return _decoded;
-    _interrupted = true;
-    BlockDecoder decoder;
-    for (Subband& subband : _subbands) {
-        for (CodeBlock& block : subband.blocks) {
-            if (!block.decode(decoder, _blockStyle, _roiShift, subband.type)) return false;
+bool Precinct::decode() {
+    return checks::guarded([&] {
+        if (_decoded || !isValid()) return _decoded;
+        _interrupted = true;
+        BlockDecoder decoder;
+        for (Subband& subband : _subbands) {
+            for (CodeBlock& block : subband.blocks) {
+                if (!block.decode(decoder, _blockStyle, _roiShift, subband.type)) return false;
+            }
+            std::erase_if(subband.blocks,
+                          [](const CodeBlock& block) { return block._coefficients.empty(); });
+            subband.blocks.shrink_to_fit();
+            subband.inclusion.reset();
+            subband.zeroPlanes.reset();
         }
-        std::erase_if(subband.blocks,
-                      [](const CodeBlock& block) { return block._coefficients.empty(); });
-        subband.blocks.shrink_to_fit();
-        subband.inclusion.reset();
-        subband.zeroPlanes.reset();
-    }
-    return _decoded = true;
-} catch (const std::bad_alloc&) {
-    return false;
+        return _decoded = true;
+    });
 }
 
 bool Precinct::write(int* samples, unsigned int stride, const Point<int>& upperLeft,

@@ -1,21 +1,12 @@
 #include "quarnel/codecs/mpeg2/video/VideoDecoder.h"
 
-#include <new>
-
 #include "core/src/codecs/mpeg2/video/Playback.h"
+#include "libs/checks/Guarded.h"
 
 namespace quarnel::codecs::mpeg2 {
 namespace {
 
 using Event = ForwardPlayback::Event;
-
-/// Turns a lack of memory into a failure, as no exception may leave the library.
-template <class Work>
-bool succeeds(Work work) try {
-    return work();
-} catch (const std::bad_alloc&) {
-    return false;
-}
 
 template <class Component>
 std::unique_ptr<Component> own(Component* allocated) {
@@ -86,7 +77,7 @@ bool VideoDecoder::isInitialized() const {
 }
 
 bool VideoDecoder::initialize() {
-    return isInitialized() || succeeds([this] {
+    return isInitialized() || checks::guarded([this] {
                _self->parts.emplace(_self->options, *_self);
                reset();
                return true;
@@ -110,7 +101,7 @@ void VideoDecoder::reset() {
 bool VideoDecoder::read(Buffer& data, unsigned int length) {
     if (!isInitialized() || length == 0 || length > data.getLength()) return false;
     _self->hasRead = true;
-    return succeeds([&] {
+    return checks::guarded([&] {
         if (_self->isReverse()) {
             const auto chunk = takeBytes(data, length);
             return chunk && _self->parts->reverse.read(*chunk);
@@ -123,7 +114,7 @@ bool VideoDecoder::read(Buffer& data, unsigned int length) {
 bool VideoDecoder::read(const unsigned char* data, unsigned int length) {
     if (!isInitialized() || !data || length == 0) return false;
     _self->hasRead = true;
-    return succeeds([&] {
+    return checks::guarded([&] {
         if (_self->isReverse()) return _self->parts->reverse.read({data, length});
         _self->parts->parser.setInput({data, length});
         return true;
@@ -174,7 +165,7 @@ bool VideoDecoder::forwardDecode(Image* image, unsigned int* index) {
     if (!_self->hasRead) return false;
     Components& parts = *_self->parts;
     if (image && !parts.presenter.capture(*image)) return false;
-    return succeeds([&] {
+    return checks::guarded([&] {
         while (parts.forward.advance() == Event::Frame) {
             const Frame& frame = *_self->shownFrame();
             _self->timestamp = frame.timestamp;
@@ -194,7 +185,7 @@ bool VideoDecoder::forwardDecode(Image* image, unsigned int* index) {
 
 bool VideoDecoder::reverseDecode(Image* image, unsigned int* index) {
     setDecodeUserDataEnabled(false);
-    return _self->hasRead && succeeds([&] {
+    return _self->hasRead && checks::guarded([&] {
                return _self->parts->reverse.decode(image, index, _self->scanInReverse,
                                                    _self->skipping);
            });

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/src/gis/maps/wms/Reading.h"
+#include "libs/checks/Guarded.h"
 #include "quarnel/base/ConfigurationFile.h"
 
 namespace quarnel::gis {
@@ -33,25 +34,26 @@ void WMSCapabilities::reset() {
     *this = WMSCapabilities();
 }
 
-bool WMSCapabilities::initialize(const unsigned char* data, unsigned int length) try {
-    reset();
-    ConfigurationFile document;
-    if (!document.read(data, length)) return false;
-    const Element root = document.getRootElement();
-    if (root.getName() != CAPABILITIES_ELEMENT && root.getName() != WMT_MS_CAPABILITIES_ELEMENT) {
-        return false;
-    }
-    _version.clear();
-    readAttribute(root, VERSION_ATTRIBUTE, _version);
-    readAttribute(root, UPDATE_SEQUENCE_ATTRIBUTE, _updateSequence);
-    for (const Element& section : root.getChildren()) {
-        if (section.getName() == SERVICE_ELEMENT && !readServiceElement(section)) return false;
-        if (section.getName() == CAPABILITY_ELEMENT && !readCapabilityElement(section))
+bool WMSCapabilities::initialize(const unsigned char* data, unsigned int length) {
+    return checks::guarded([&] {
+        reset();
+        ConfigurationFile document;
+        if (!document.read(data, length)) return false;
+        const Element root = document.getRootElement();
+        if (root.getName() != CAPABILITIES_ELEMENT &&
+            root.getName() != WMT_MS_CAPABILITIES_ELEMENT) {
             return false;
-    }
-    return _initialized = true;
-} catch (const std::bad_alloc&) {
-    return false;
+        }
+        _version.clear();
+        readAttribute(root, VERSION_ATTRIBUTE, _version);
+        readAttribute(root, UPDATE_SEQUENCE_ATTRIBUTE, _updateSequence);
+        for (const Element& section : root.getChildren()) {
+            if (section.getName() == SERVICE_ELEMENT && !readServiceElement(section)) return false;
+            if (section.getName() == CAPABILITY_ELEMENT && !readCapabilityElement(section))
+                return false;
+        }
+        return _initialized = true;
+    });
 }
 
 bool WMSCapabilities::readServiceElement(const Element& element) {

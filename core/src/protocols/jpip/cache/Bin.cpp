@@ -5,6 +5,7 @@
 #include <new>
 
 #include "core/src/codecs/stream/BufferBytes.h"
+#include "libs/checks/Guarded.h"
 #include "quarnel/base/Deserializer.h"
 #include "quarnel/base/Serializer.h"
 
@@ -40,19 +41,20 @@ unsigned int Bin::getLength() const {
     return _ranges.empty() ? 0 : endOf(*_ranges.rbegin());
 }
 
-bool Bin::update(const Message& message) try {
-    if (!message.isValid() || message.isEndOfRequest() || message.getBinID() != _id ||
-        getTypeOfClass(message.getClassID()) != _type)
-        return false;
-    const std::size_t end = std::size_t{message.getMessageOffset()} + message.getMessageLength();
-    if (end > (isComplete() ? getLength() : UINT_MAX)) return false;
-    Bytes bytes(message.getMessageLength());
-    message.getData(bytes.data());
-    add(message.getMessageOffset(), std::move(bytes));
-    _lastByte |= message.containsLastByte();
-    return true;
-} catch (const std::bad_alloc&) {
-    return false;
+bool Bin::update(const Message& message) {
+    return checks::guarded([&] {
+        if (!message.isValid() || message.isEndOfRequest() || message.getBinID() != _id ||
+            getTypeOfClass(message.getClassID()) != _type)
+            return false;
+        const std::size_t end =
+            std::size_t{message.getMessageOffset()} + message.getMessageLength();
+        if (end > (isComplete() ? getLength() : UINT_MAX)) return false;
+        Bytes bytes(message.getMessageLength());
+        message.getData(bytes.data());
+        add(message.getMessageOffset(), std::move(bytes));
+        _lastByte |= message.containsLastByte();
+        return true;
+    });
 }
 
 /// Grows the range that reaches `offset`, or starts one, and joins it with those that it then

@@ -10,6 +10,7 @@
 #include "core/src/protocols/jpip/imagery/Metadata.h"
 #include "libs/bytes/ByteReader.h"
 #include "libs/bytes/ByteWriter.h"
+#include "libs/checks/Guarded.h"
 #include "quarnel/codecs/jpeg2000/Box.h"
 #include "quarnel/codecs/jpeg2000/Precinct.h"
 
@@ -178,17 +179,17 @@ private:
 
 }  // namespace
 
-bool rebuildFile(Buffer& file, const Cache& cache, unsigned int codeStream) try {
-    const unsigned int lengthBefore = file.getLength();
-    if (rebuildMetadata(file, cache) && file.getLength() > lengthBefore) {
-        Bytes header;  // of a box that runs to the end of the file
-        ByteWriter(header).u32(0).u32(Box::makeType("jp2c"));
-        if (!codecs::appendBytes(file, header)) return false;
-    }
-    const CachedCodeStream source(cache, codeStream);
-    return CodeStreamBuilder(file, source).write();
-} catch (const std::bad_alloc&) {
-    return false;
+bool rebuildFile(Buffer& file, const Cache& cache, unsigned int codeStream) {
+    return checks::guarded([&] {
+        const unsigned int lengthBefore = file.getLength();
+        if (rebuildMetadata(file, cache) && file.getLength() > lengthBefore) {
+            Bytes header;  // of a box that runs to the end of the file
+            ByteWriter(header).u32(0).u32(Box::makeType("jp2c"));
+            if (!codecs::appendBytes(file, header)) return false;
+        }
+        const CachedCodeStream source(cache, codeStream);
+        return CodeStreamBuilder(file, source).write();
+    });
 }
 
 }  // namespace quarnel::protocols::jpip

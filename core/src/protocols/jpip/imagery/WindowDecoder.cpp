@@ -4,6 +4,7 @@
 #include <new>
 
 #include "core/src/codecs/jpeg2000/transforms/Transforms.h"
+#include "libs/checks/Guarded.h"
 
 namespace quarnel::protocols::jpip {
 
@@ -57,19 +58,19 @@ const MainHeader* WindowDecoder::mainHeader() {
 }
 
 bool WindowDecoder::decode(Image& image, unsigned int layers, const Size& fullSize,
-                           const ViewWindow& view, ComponentConverter& converter) try {
-    const auto window = mainHeader() ? locateWindow(_main, fullSize, view) : std::nullopt;
-    if (!window || !isAffordable(_main, window->samples)) return false;
-    std::vector<Plane> planes(_main.getNumberOfComponents());
-    const std::int64_t across = tileCells(_main, imageArea(_main)).width();
-    for (std::int64_t row = window->tiles.y0; row < window->tiles.y1; ++row) {
-        for (std::int64_t column = window->tiles.x0; column < window->tiles.x1; ++column) {
-            if (!decodeTile(planes, row * across + column, layers, *window)) return false;
+                           const ViewWindow& view, ComponentConverter& converter) {
+    return checks::guarded([&] {
+        const auto window = mainHeader() ? locateWindow(_main, fullSize, view) : std::nullopt;
+        if (!window || !isAffordable(_main, window->samples)) return false;
+        std::vector<Plane> planes(_main.getNumberOfComponents());
+        const std::int64_t across = tileCells(_main, imageArea(_main)).width();
+        for (std::int64_t row = window->tiles.y0; row < window->tiles.y1; ++row) {
+            for (std::int64_t column = window->tiles.x0; column < window->tiles.x1; ++column) {
+                if (!decodeTile(planes, row * across + column, layers, *window)) return false;
+            }
         }
-    }
-    return writeImage(image, planes, window->samples, converter);
-} catch (const std::bad_alloc&) {
-    return false;
+        return writeImage(image, planes, window->samples, converter);
+    });
 }
 
 bool WindowDecoder::decodeTile(std::vector<Plane>& planes, unsigned int tile, unsigned int layers,

@@ -2,6 +2,7 @@
 
 #include "core/src/vision/mosaic/still/engine/MosaickerState.h"
 #include "core/src/vision/mosaic/still/input/ImageInput.h"
+#include "libs/checks/Guarded.h"
 
 namespace quarnel::vision {
 
@@ -11,13 +12,15 @@ StillImageMosaicker::~StillImageMosaicker() {
     abort();  // while the listeners can still ask about the work
 }
 
-StillImageMosaicker::ResultEnum StillImageMosaicker::initialize(gis::FourCorners* area) try {
-    if (isInitialized()) return SUCCESS;
-    if (!_state->engine) _state->engine = std::make_unique<sim::MosaicEngine>();
-    _state->engine->setSettings(_state->settings);
-    return _state->engine->initialize(area);
-} catch (const std::bad_alloc&) {
-    return OUT_OF_MEMORY;
+StillImageMosaicker::ResultEnum StillImageMosaicker::initialize(gis::FourCorners* area) {
+    return checks::guarded(
+        [&]() -> StillImageMosaicker::ResultEnum {
+            if (isInitialized()) return SUCCESS;
+            if (!_state->engine) _state->engine = std::make_unique<sim::MosaicEngine>();
+            _state->engine->setSettings(_state->settings);
+            return _state->engine->initialize(area);
+        },
+        OUT_OF_MEMORY);
 }
 
 bool StillImageMosaicker::isInitialized() const {

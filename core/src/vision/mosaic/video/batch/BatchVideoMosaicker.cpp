@@ -3,6 +3,7 @@
 #include <functional>
 
 #include "core/src/vision/mosaic/video/batch/Stages.h"
+#include "libs/checks/Guarded.h"
 #include "quarnel/base/FileUtilities.h"
 #include "quarnel/vision/BatchVideoMosaickerListener.h"
 #include "quarnel/vision/VideoSource.h"
@@ -19,17 +20,6 @@ constexpr const char* kROIFile = "roi.bin";
 constexpr const char* kMaskFile = "mask.bin";
 constexpr const char* kTrackingFile = "trackingData.bin";
 constexpr const char* kMatchingFile = "matchingData.bin";
-
-template <class Work>
-ResultEnum withoutThrowing(Work work) {
-    try {
-        return work();
-    } catch (const std::bad_alloc&) {
-        return MEMORY_ERROR;
-    } catch (...) {
-        return ERROR_OCCURRED;
-    }
-}
 
 ResultEnum toResult(VideoSource::StatusEnum status) {
     switch (status) {
@@ -59,7 +49,8 @@ BatchVideoMosaicker::Settings::Settings()
 
 template <class Work>
 ResultEnum BatchVideoMosaicker::withStages(Work work) const {
-    return _stages ? withoutThrowing([&] { return work(*_stages); }) : NOT_INITIALIZED;
+    return _stages ? checks::guarded([&] { return work(*_stages); }, MEMORY_ERROR, ERROR_OCCURRED)
+                   : NOT_INITIALIZED;
 }
 
 template <class Work>
@@ -74,10 +65,12 @@ BatchVideoMosaicker::~BatchVideoMosaicker() = default;
 
 ResultEnum BatchVideoMosaicker::initialize() {
     if (isInitialized()) return ALREADY_INITIALIZED;
-    return withoutThrowing([&] {
-        _stages = std::make_unique<Stages>(_settings, *_abortSwitch);
-        return SUCCESS;
-    });
+    return checks::guarded(
+        [&] {
+            _stages = std::make_unique<Stages>(_settings, *_abortSwitch);
+            return SUCCESS;
+        },
+        MEMORY_ERROR, ERROR_OCCURRED);
 }
 
 void BatchVideoMosaicker::reset() {
@@ -136,10 +129,12 @@ ResultEnum BatchVideoMosaicker::getMask(Mask& mask) const {
 ResultEnum BatchVideoMosaicker::runAll(std::vector<Mosaic*>& mosaics, double startTime,
                                        double endTime, bool skipLoopClosure) {
     return runAbortable([&](Stages& stages) {
-        const ResultEnum result = withoutThrowing([&] {
-            if (stages.getListener()) stages.getListener()->started();
-            return stages.runAll(mosaics, startTime, endTime, skipLoopClosure);
-        });
+        const ResultEnum result = checks::guarded(
+            [&] {
+                if (stages.getListener()) stages.getListener()->started();
+                return stages.runAll(mosaics, startTime, endTime, skipLoopClosure);
+            },
+            MEMORY_ERROR, ERROR_OCCURRED);
         if (stages.getListener()) stages.getListener()->finished(result);
         return result;
     });
