@@ -1,9 +1,13 @@
+#include <iostream>
+
 #include "capture/data/CaptureFileInfo.h"
 #include "capture/data/CapturePaths.h"
+#include "capture/data/CounterReader.h"
 #include "capture/data/DataManager.h"
 #include "capture/vesk/BurnIn.h"
 #include "capture/vesk/properties/Property.h"
 #include "libs/diagnostics/Log.h"
+#include "libs/multiview/progress/tmv_progress.h"
 
 namespace Fenra {
 namespace {
@@ -64,6 +68,45 @@ bool DataManagerUtils::ReadBurnInPosition(const TPropertyTexts& properties, int 
     GetTextProperty(properties, "system.bundle.version", bundleVersion);
     x = CorrectBurnInColumn(x, bundleVersion);
     return y != kNoPosition;
+}
+
+bool DataManagerUtils::CheckFrameDrops(VVeskGopCacheQuarnel& cache, int burnInX, int burnInY,
+                                       int frameCount, int firstFrame, std::set<int>& dropped,
+                                       tmv_progress_base& progress) {
+    dropped.clear();
+    const VCounterReader counter(cache, burnInX, burnInY);
+    auto frame = cache.GotoFrameWithOffset(0);
+    if (!frame) return false;
+    const VVeskFrameHeader& header = frame->m_Header;
+    const std::optional<int> start = counter.Read(frame);
+    const int increment =
+        start ? header.GetCounterStep(header.m_FrameNumber, *start) : header.GetCounterStep();
+    std::cerr << "Increment = " << increment << std::endl;
+
+    std::int64_t timeline = firstFrame;
+    std::optional<int> previous;
+    for (int done = 0; done < frameCount; ++done, ++timeline) {
+        progress.update(1.0 / frameCount * done, "Checking for frame drops");
+        frame = cache.GotoFrameWithOffset(firstFrame + done);
+        if (!frame) return false;
+
+        const std::optional<int> number = counter.Read(frame);
+        if (number && previous && *number - *previous != increment) {
+            const double duration = static_cast<double>(*number - *previous) / increment;
+            std::cout << "POTENTIAL DROP!  Frame " << firstFrame + done << ", Duration " << duration
+                      << std::endl;
+            const auto missing = static_cast<int>(duration - 1);
+            if (std::ssize(dropped) + missing > VCounterReader::kMaximumDrops) {
+                VANTRACE_ERROR("Fenra", "The burnt-in frame number jumps from %d to %d.", *previous,
+                               *number);
+                return false;
+            }
+            for (int i = 0; i < missing; ++i) dropped.insert(static_cast<int>(timeline + i));
+            timeline += missing;
+        }
+        previous = number;
+    }
+    return true;
 }
 
 void DataManagerUtils::ResolveImageFilePaths(const std::shared_ptr<VDatabase>& database,

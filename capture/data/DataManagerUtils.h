@@ -93,23 +93,6 @@ public:
                                 int frameCount, int firstFrame, std::set<int>& dropped,
                                 tmv_progress_base& progress);
 
-    /// As above, but silent and quick: it reads few pictures where no frame is missing. A gap amid
-    /// unreadable numbers is listed at their end. Had none been dropped, `firstFrame` would show
-    /// `firstNumber`, and each later frame `step` more. `lastFrame` moves back to the last that
-    /// shows a clear number. Nothing when there is none, or the number leaps.
-    static std::optional<std::set<int>> FindFrameDrops(VVeskGopCacheQuarnel& cache, int burnInX,
-                                                       int burnInY, int firstFrame, int firstNumber,
-                                                       int step, int& lastFrame);
-
-    /// Moves `frame` on to the first that shows a clear number, and reads that. Negative when soon
-    /// none can be read; nothing without any picture.
-    static std::optional<int> ReadCounterFrom(VVeskGopCacheQuarnel& cache, int burnInX, int burnInY,
-                                              int& frame);
-
-    /// The first frame, at most `reach` from `guess`, whose burnt-in number has reached `number`.
-    static int FindCounter(VVeskGopCacheQuarnel& cache, int burnInX, int burnInY, int number,
-                           int guess, int reach);
-
     /// Points each camera to its capture file as `FindCapture` finds it, and warns where it does
     /// not. One undo step.
     static void ResolveImageFilePaths(const std::shared_ptr<VDatabase>& database,

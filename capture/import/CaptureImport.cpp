@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "capture/data/CounterReader.h"
 #include "capture/data/DataManagerUtils.h"
 #include "capture/import/CaptureRows.h"
 #include "capture/import/DataManagerImport.h"
@@ -115,14 +116,13 @@ std::uint32_t StopFrameNumber(const VVeskCaptureFileHeader& header) {
 
 /// Finds the frames that are missing in the file, and those that are missing at its end. A longer
 /// channel makes the take go on beyond this one's own end, so it looks at all of the file.
-void FindLosses(VCaptureFile& file, VVeskGopCacheQuarnel& cache) {
+void FindLosses(VCaptureFile& file, VVeskGopCacheQuarnel& cache, const VCounterReader& counter) {
     const auto records = static_cast<int>(cache.GetNumberOfFrames());
     const bool isLastWhole = cache.GotoFrame(records - 1) != nullptr;
     const int last = records - 1 - !isLastWhole - VVeskGopCacheQuarnel::kPictureDelay;
     int lastRead = last;
     const auto drops =
-        DataManagerUtils::FindFrameDrops(cache, file.m_BurnInX, file.m_BurnInY, file.m_StartOffset,
-                                         file.m_FirstCounter, file.m_CounterStep, lastRead);
+        counter.FindDrops(file.m_StartOffset, file.m_FirstCounter, file.m_CounterStep, lastRead);
     if (drops) file.m_Drops = *drops;
     const auto frameOf = [&](int index) {
         return std::max(index - file.m_StartOffset, 0) + file.m_Drops.size();
@@ -154,37 +154,36 @@ bool LocateTake(VCaptureFile& file) {
     auto index = static_cast<int>(start - first);
     file.m_StartOffset = index;
     // Damage at the start moves `index` on.
-    const auto counter =
-        DataManagerUtils::ReadCounterFrom(cache, file.m_BurnInX, file.m_BurnInY, index);
-    if (!counter) {
+    const VCounterReader counter(cache, file.m_BurnInX, file.m_BurnInY);
+    const std::optional<int> read = counter.ReadFrom(index);
+    if (!read) {
         VANTRACE_DEBUG("Fenra", "No frame found at %d.", index);
         return index >= 0 || Fail("%s | [%s] lacks the start of the take.", file.m_Name);
     }
     VANTRACE_DEBUG("Fenra", "%s | Burn-in number for channel[%d] = %d", kTitle, file.m_Channel,
-                   *counter);
-    if (*counter < 0) return Fail("%s | Unable to read the burn-in number in [%s]", file.m_Name);
+                   *read);
+    if (*read < 0) return Fail("%s | Unable to read the burn-in number in [%s]", file.m_Name);
     const auto picture = cache.GotoFrameWithOffset(index);
     file.m_Width = picture->m_Image.getWidth();
     file.m_Height = picture->m_Image.getHeight();
 
     // The picture at a frame's record may be early or late; its counter tells by how much.
     const std::int64_t number = first + index;
-    file.m_CounterStep = file.m_FirstFrame.GetCounterStep(number, *counter);
+    file.m_CounterStep = file.m_FirstFrame.GetCounterStep(number, *read);
     file.m_FirstCounter = static_cast<int>(start * file.m_CounterStep);
-    const std::int64_t lag = number - *counter / file.m_CounterStep;
+    const std::int64_t lag = number - *read / file.m_CounterStep;
     const std::int64_t offset = start - first + lag;
     const std::int64_t position = offset + VVeskGopCacheQuarnel::kPictureDelay;
     const std::int64_t records = cache.GetNumberOfFrames();
     if (position < 0 || position >= records || stop - first >= records) {
         return Fail("%s | The capture (%d to %d, burn-in number %d) lies outside the file [%s]",
-                    start, stop, *counter, file.m_Name);
+                    start, stop, *read, file.m_Name);
     }
     // Frames that were dropped in between put that off the mark.
-    file.m_StartOffset =
-        DataManagerUtils::FindCounter(cache, file.m_BurnInX, file.m_BurnInY, file.m_FirstCounter,
-                                      static_cast<int>(offset), static_cast<int>(std::abs(lag)));
+    file.m_StartOffset = counter.Find(file.m_FirstCounter, static_cast<int>(offset),
+                                      static_cast<int>(std::abs(lag)));
     file.m_PictureCount = stop - start + 1;
-    FindLosses(file, cache);
+    FindLosses(file, cache, counter);
     return true;
 }
 

@@ -4,6 +4,7 @@
 #include <ranges>
 #include <set>
 
+#include "capture/data/CounterReader.h"
 #include "capture/data/DataManagerUtils.h"
 #include "capture/import/CaptureRows.h"
 #include "capture/import/DataManagerImport.h"
@@ -52,6 +53,7 @@ struct VChannelFile {
     int m_StartOffset = 0;
     std::set<int> m_Drops;
 
+    VCounterReader GetCounter() const { return {*m_Cache, m_BurnInX, m_BurnInY}; }
     /// The burnt-in number at the take's start, in frames.
     int GetInstant() const { return m_BurnInNumber / m_CounterStep; }
     bool HasLockPins() const { return m_StartLockPin != 0 || m_StopLockPin != 0; }
@@ -177,9 +179,7 @@ bool ReadPosition(VChannelFile& file) {
 
 bool ReadCounter(VChannelFile& file) {
     int frame = file.m_Start;
-    const int number =
-        DataManagerUtils::ReadCounterFrom(*file.m_Cache, file.m_BurnInX, file.m_BurnInY, frame)
-            .value_or(-1);
+    const int number = file.GetCounter().ReadFrom(frame).value_or(-1);
     const VVeskFrameHeader& header = file.m_StartFrame->m_Header;
     file.m_CounterStep = header.GetCounterStep(header.m_FrameNumber, number);
     file.m_BurnInNumber = number - (frame - file.m_Start) * file.m_CounterStep;
@@ -197,9 +197,7 @@ void AlignByCounters(TFiles& files) {
         const int late = start - file.GetInstant();
         file.m_FirstNumber = start * file.m_CounterStep;
         // Frames that were dropped in between bring the instant nearer.
-        const int found =
-            DataManagerUtils::FindCounter(*file.m_Cache, file.m_BurnInX, file.m_BurnInY,
-                                          file.m_FirstNumber, file.m_Start + late, late);
+        const int found = file.GetCounter().Find(file.m_FirstNumber, file.m_Start + late, late);
         file.m_StartOffset = found - file.m_Start;
     }
 }
@@ -228,9 +226,8 @@ void FindDrops(TFiles& files, tmv_progress progress) {
                       "sequence [%s]",
                       file.m_Name);
         int lastRead = file.m_Stop;
-        const auto drops = DataManagerUtils::FindFrameDrops(
-            *file.m_Cache, file.m_BurnInX, file.m_BurnInY, file.m_Start + file.m_StartOffset,
-            file.m_FirstNumber, file.m_CounterStep, lastRead);
+        const auto drops = file.GetCounter().FindDrops(
+            file.m_Start + file.m_StartOffset, file.m_FirstNumber, file.m_CounterStep, lastRead);
         if (drops) {
             file.m_Drops = *drops;
         } else {

@@ -84,7 +84,7 @@ StartCodeScanner VideoFileIndexer::scan(std::uint64_t from, DirectionEnum direct
     };
     return {ByteSource::open(_filename, _sliced),
             container,
-            {from, direction, lookahead, hasLongStartCodes(), proceed}};
+            {from, direction, lookahead, hasLongStartCodes(), BUFFER_LENGTH, proceed}};
 }
 
 bool VideoFileIndexer::writeContainer(Serializer& serializer) const {

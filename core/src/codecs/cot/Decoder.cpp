@@ -3,6 +3,7 @@
 #include "core/src/codecs/cot/BufferText.h"
 #include "core/src/codecs/cot/ValueText.h"
 #include "core/src/codecs/cot/Xml.h"
+#include "libs/checks/Guarded.h"
 
 namespace quarnel::codecs::cot {
 namespace {
@@ -70,6 +71,18 @@ std::optional<XmlElement> parseOrRecover(std::string_view document) {
     return lastStart == 0 ? std::nullopt : parseWithinLimits(document.substr(lastStart));
 }
 
+bool readEvent(std::string_view document, Event& event) {
+    const std::optional<XmlElement> root = parseOrRecover(document);
+    if (!root || root->getName() != "event") return false;
+
+    readHeader(*root, event);
+    for (const XmlElement& child : root->getChildren()) {
+        if (child.getName() == "point") readPoint(child, event);
+        if (child.getName() == "detail") readDetails(child, event);
+    }
+    return true;
+}
+
 /// The first place where `tag` may yet begin, once more is appended to a text that lacks it.
 std::size_t earliestStart(std::string_view tag, std::string_view text) {
     return text.size() - std::min(text.size(), tag.size() - 1);
@@ -79,29 +92,23 @@ std::size_t earliestStart(std::string_view tag, std::string_view text) {
 
 bool Decoder::read(const unsigned char* data, unsigned int length) {
     if (!data || !makeRoom(length)) return false;
-    _input.append(reinterpret_cast<const char*>(data), length);
-    return true;
+    return checks::guarded([&] { _input.append(reinterpret_cast<const char*>(data), length); });
 }
 
 bool Decoder::read(Buffer& data, unsigned int length) {
     length = std::min(length, data.getLength());
-    std::string text;
-    if (!makeRoom(length) || data.read(text, length) < 0) return false;
-    _input += text;
-    return true;
+    if (!makeRoom(length)) return false;
+    return checks::guarded([&] {
+        std::string text;
+        if (data.read(text, length) < 0) return false;
+        _input += text;
+        return true;
+    });
 }
 
 bool Decoder::decode(Event& event) {
     const std::optional<std::string_view> document = takeDocument();
-    const std::optional<XmlElement> root = document ? parseOrRecover(*document) : std::nullopt;
-    if (!root || root->getName() != "event") return false;
-
-    readHeader(*root, event);
-    for (const XmlElement& child : root->getChildren()) {
-        if (child.getName() == "point") readPoint(child, event);
-        if (child.getName() == "detail") readDetails(child, event);
-    }
-    return true;
+    return document && checks::guarded([&] { return readEvent(*document, event); });
 }
 
 void Decoder::reset() {

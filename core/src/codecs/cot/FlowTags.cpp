@@ -1,7 +1,7 @@
 #include "quarnel/codecs/cot/FlowTags.h"
 
 #include "core/src/codecs/cot/AttributeRule.h"
-#include "core/src/codecs/cot/Fields.h"
+#include "core/src/codecs/cot/Getters.h"
 #include "core/src/codecs/cot/ValueText.h"
 
 namespace quarnel::codecs::cot {

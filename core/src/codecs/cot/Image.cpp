@@ -1,7 +1,7 @@
 #include "quarnel/codecs/cot/Image.h"
 
 #include "core/src/codecs/cot/AttributeRule.h"
-#include "core/src/codecs/cot/Fields.h"
+#include "core/src/codecs/cot/Getters.h"
 #include "quarnel/base/ConversionUtilities.h"
 
 namespace quarnel::codecs::cot {

@@ -1,7 +1,7 @@
 #include "quarnel/codecs/cot/Remarks.h"
 
 #include "core/src/codecs/cot/AttributeRule.h"
-#include "core/src/codecs/cot/Fields.h"
+#include "core/src/codecs/cot/Getters.h"
 
 namespace quarnel::codecs::cot {
 namespace {

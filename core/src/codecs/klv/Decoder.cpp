@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "core/src/codecs/klv/Framers.h"
+#include "libs/checks/Guarded.h"
 
 namespace quarnel::codecs::klv {
 
@@ -56,8 +57,10 @@ bool Decoder::setMaximumLength(unsigned int length) {
 
 bool Decoder::read(const unsigned char* data, unsigned int length) {
     if (!data || !_state->takes(length)) return false;
-    if (_state->direction == FORWARD) return _state->forward.read({data, length});
-    return _state->reverse.read({data, length}, _state->maximumLength);
+    return checks::guarded([&] {
+        if (_state->direction == FORWARD) return _state->forward.read({data, length});
+        return _state->reverse.read({data, length}, _state->maximumLength);
+    });
 }
 
 bool Decoder::read(Buffer& data, unsigned int length) {

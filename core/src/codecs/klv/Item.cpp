@@ -1,6 +1,6 @@
 #include "quarnel/codecs/klv/Item.h"
 
-#include "core/src/codecs/klv/Fields.h"
+#include "core/src/codecs/klv/SetLayout.h"
 #include "core/src/codecs/klv/Wire.h"
 #include "quarnel/codecs/klv/FixedLengthPack.h"
 #include "quarnel/codecs/klv/GlobalSet.h"

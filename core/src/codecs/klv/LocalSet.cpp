@@ -1,6 +1,6 @@
 #include "quarnel/codecs/klv/LocalSet.h"
 
-#include "core/src/codecs/klv/Fields.h"
+#include "core/src/codecs/klv/SetLayout.h"
 #include "core/src/codecs/klv/Wire.h"
 
 namespace quarnel::codecs::klv {

@@ -1,7 +1,7 @@
 #include "quarnel/gis/GeoCoordinate.h"
 
 #include "core/src/gis/coordinates/Angles.h"
-#include "core/src/gis/coordinates/Fields.h"
+#include "core/src/gis/coordinates/CopyIf.h"
 
 namespace quarnel::gis {
 

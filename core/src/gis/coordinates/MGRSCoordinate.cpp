@@ -2,7 +2,7 @@
 
 #include <string_view>
 
-#include "core/src/gis/coordinates/Fields.h"
+#include "core/src/gis/coordinates/CopyIf.h"
 
 namespace quarnel::gis {
 namespace {

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "core/src/codecs/stream/StartCodes.h"
-#include "quarnel/codecs/VideoFileIndexer.h"
 
 namespace quarnel::codecs {
 
@@ -14,8 +13,7 @@ StartCodeScanner::StartCodeScanner(std::shared_ptr<ByteSource> source,
         _packets =
             std::make_unique<PacketReader>(source, *container, _options.from, _options.direction);
     } else {
-        _elementary.emplace(source, _options.from, _options.direction,
-                            VideoFileIndexer::BUFFER_LENGTH);
+        _elementary.emplace(source, _options.from, _options.direction, _options.step);
     }
 }
 

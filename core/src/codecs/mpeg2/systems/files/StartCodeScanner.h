@@ -25,6 +25,8 @@ public:
         std::size_t lookahead = 1;
         /// In an elementary stream, count a zero byte before a start code as part of it.
         bool longStartCodes = false;
+        /// The step in which an elementary stream is read.
+        std::size_t step = 2048;
         /// Hears the offset of each chunk, and ends the scan by answering false.
         std::function<bool(std::uint64_t)> proceed = {};
     };
