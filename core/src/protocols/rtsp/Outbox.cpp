@@ -18,47 +18,53 @@ void Outbox::restart() {
 }
 
 void Outbox::clear() {
-    _count = _sent = 0;
+    _held.clear();
+    _sent = 0;
     _isClosed = false;
 }
 
 Outbox::Item& Outbox::prepare() {
-    Item& item = _count < _items.size() ? _items[_count] : _items.emplace_back();
-    item.packet = rtp::RTPPacket(&item.payload);
-    return item;
+    _item.packet = rtp::RTPPacket(&_item.payload);
+    return _item;
 }
 
 void Outbox::add() {
-    _end = std::max(_begin, _pacer.advance(_items[_count++].packet.getTimestamp()));
+    Buffer bytes(2048);
+    _item.packet.write(bytes);
+    const std::uint32_t timestamp = _item.packet.getTimestamp();
+    _held.push_back({codecs::takeUnreadBytes(bytes), timestamp, _item.stream});
+    _end = std::max(_begin, _pacer.advance(timestamp));
     if (_end > _begin) _spread = std::min(_end - _begin, kLongestSpread);
-    _isClosed = _end > _begin || _count >= kMostPackets;
+    _isClosed = _end > _begin || _held.size() >= kMostPackets;
 }
 
 Pacer::Ticks Outbox::getDueTime() const {
     if (isGathering()) return _begin;
-    return _begin + _spread * static_cast<std::int64_t>(_sent) / static_cast<std::int64_t>(_count);
+    return _begin + _spread * static_cast<std::int64_t>(_sent) / std::ssize(_held);
 }
 
 std::size_t Outbox::countUnfinished() const {
-    const auto nextToLeave = _items.begin() + static_cast<std::ptrdiff_t>(_sent);
-    for (std::size_t end = _count; end > _sent; --end) {
-        const Item& last = _items[end - 1];
-        const auto isOfSamePicture = [&](const Item& item) {
-            return item.packet.getTimestamp() == last.packet.getTimestamp() &&
-                   item.stream == last.stream;
+    const auto nextToLeave = _held.begin() + static_cast<std::ptrdiff_t>(_sent);
+    for (std::size_t end = _held.size(); end > _sent; --end) {
+        const Held& last = _held[end - 1];
+        const auto isOfSamePicture = [&](const Held& held) {
+            return held.timestamp == last.timestamp && held.stream == last.stream;
         };
-        if (std::any_of(_items.begin(), nextToLeave, isOfSamePicture)) return end - _sent;
+        if (std::any_of(_held.begin(), nextToLeave, isOfSamePicture)) return end - _sent;
     }
     return 0;
 }
 
 Outbox::Item& Outbox::take() {
-    Item& item = _items[_sent++];
+    Held& held = _held[_sent++];
+    const rtp::Bytes bytes = std::move(held.packet);
+    _item.packet.read(bytes.data(), static_cast<unsigned int>(bytes.size()));
+    _item.stream = held.stream;
     if (isEmpty()) {
         clear();
         _begin = _end;
     }
-    return item;
+    return _item;
 }
 
 }  // namespace quarnel::protocols::rtsp

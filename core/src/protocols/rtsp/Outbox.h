@@ -4,6 +4,7 @@
 #include <deque>
 #include <string>
 
+#include "core/src/protocols/rtp/Bytes.h"
 #include "core/src/protocols/rtsp/Pacer.h"
 #include "quarnel/protocols/rtp/RTPPacket.h"
 
@@ -11,7 +12,8 @@ namespace quarnel::protocols::rtsp {
 
 /// Says when each packet of a session leaves. It gathers packets up to the first with a later time
 /// than any before, and spreads them evenly over the period that this closes: a picture's, or that
-/// of several if they are reordered. In one burst they would overflow a player's socket.
+/// of several if they are reordered. In one burst they would overflow a player's socket. What it
+/// holds takes no more memory than the packets' bytes, and only until they leave.
 class Outbox {
 public:
     struct Item {
@@ -23,7 +25,7 @@ public:
     /// Makes the times count from the next packet on. Those that are held leave with that one.
     void restart();
     void clear();
-    bool isEmpty() const { return _sent == _count; }
+    bool isEmpty() const { return _sent == _held.size(); }
     bool isGathering() const { return !_isClosed; }
 
     /// While gathering: the item to fill, which `add` then takes in.
@@ -40,8 +42,14 @@ public:
     Item& take();
 
 private:
-    std::deque<Item> _items;  ///< Kept for their buffers; the first `_count` are in use.
-    std::size_t _count = 0;
+    struct Held {
+        rtp::Bytes packet;  ///< Empty once it has left.
+        std::uint32_t timestamp;
+        std::string stream;
+    };
+
+    Item _item;  ///< That which `prepare` or `take` has lent.
+    std::deque<Held> _held;
     std::size_t _sent = 0;
     bool _isClosed = false;
 

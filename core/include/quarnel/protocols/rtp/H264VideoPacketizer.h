@@ -40,14 +40,14 @@ private:
 
     bool findParameterSets(Buffer& start);
     bool generateNextTimestamp(const UnitQueue& units);
-    /// True after the unit's last fragment.
-    bool writeFragment(std::vector<std::uint8_t>& out, std::span<const std::uint8_t> unit);
+    void writeFragment(std::vector<std::uint8_t>& out, const UnitQueue& units) const;
 
     std::string _formatParameters;
     std::unique_ptr<H264Timeline> _timeline;
     bool _needsTimestamp = true;
     std::size_t _unitsWithoutSlice = 0;  ///< At the front of the queue, as far as it was searched.
-    std::size_t _fragmentOffset = 0;
+    /// Of the unit at the front of the queue, the first pieces of which may have left.
+    std::vector<std::uint8_t> _unitStart;
 };
 
 }  // namespace quarnel::protocols::rtp

@@ -6,7 +6,6 @@
 #include "core/src/protocols/rtp/H264Units.h"
 #include "core/src/protocols/rtp/packetizers/Output.h"
 #include "quarnel/codecs/h264/SliceHeader.h"
-#include "quarnel/protocols/rtp/H264VideoPacketizer.h"
 
 namespace quarnel::protocols::rtp {
 
@@ -29,9 +28,8 @@ std::optional<H264Timeline::Picture> H264Timeline::parseSliceHeader(ByteSpan sli
     if (!isIDR && type != NALU::NON_IDR_SLICE && type != NALU::SLICE_PARTITION_A) return {};
 
     // A header that is cut short keeps its first elements, and only those are wanted.
-    constexpr std::size_t kWanted = 1 + H264VideoPacketizer::SLICE_HEADER_SIZE_GUESS * 3 / 2;
     NALU start;
-    start.set(slice.data(), std::min(slice.size(), kWanted), false);
+    start.set(slice.data(), std::min(slice.size(), kSliceStartLength), false);
     codecs::h264::SliceHeader header;
     header.read(start, _sequence, _pictureSet);
     if (header.getPicParameterSetID() != _pictureSet.getPicParameterSetID()) {

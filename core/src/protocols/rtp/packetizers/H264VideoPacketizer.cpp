@@ -68,8 +68,9 @@ struct ParameterSets {
 }  // namespace
 
 H264VideoPacketizer::H264VideoPacketizer(std::uint32_t ssrc)
-    : VideoPacketizer(ssrc, PAYLOAD_TYPE_H264,
-                      std::make_unique<UnitQueue>(UnitQueue::Syntax::H264)) {}
+    : VideoPacketizer(
+          ssrc, PAYLOAD_TYPE_H264,
+          std::make_unique<UnitQueue>(UnitQueue::Syntax::H264, MAXIMUM_FRAGMENTATION_SIZE)) {}
 
 H264VideoPacketizer::~H264VideoPacketizer() = default;
 
@@ -140,7 +141,6 @@ void H264VideoPacketizer::reset() {
     if (_timeline) _timeline->restart();
     _needsTimestamp = true;
     _unitsWithoutSlice = 0;
-    _fragmentOffset = 0;
 }
 
 bool H264VideoPacketizer::isAccessPoint(ByteSpan unit) const {
@@ -150,25 +150,29 @@ bool H264VideoPacketizer::isAccessPoint(ByteSpan unit) const {
 bool H264VideoPacketizer::makePayload(Payload& payload, UnitQueue& units) {
     if (hasFile() && _needsTimestamp && !generateNextTimestamp(units)) return false;
 
-    const ByteSpan unit = units[0];
-    payload.holdsSlice = nal::isSlice(unit);
-    bool isComplete = true;
-    if (unit.size() <= MAXIMUM_FRAGMENTATION_SIZE) {
-        ByteWriter(payload.bytes).bytes(unit);
+    if (units.startsUnit(0)) {
+        const ByteSpan unit = units[0];
+        _unitStart = toBytes(unit.first(std::min(unit.size(), H264Timeline::kSliceStartLength)));
+    }
+    payload.holdsSlice = nal::isSlice(_unitStart);
+    if (units.startsUnit(0) && units.endsUnit(0)) {
+        ByteWriter(payload.bytes).bytes(units[0]);
     } else {
-        isComplete = writeFragment(payload.bytes, unit);
+        writeFragment(payload.bytes, units);
     }
-    if (isComplete) {
-        payload.endsPicture = units.size() == 1 || _timeline->isAccessUnitFinished(unit, units[1]);
-        units.pop();
-    }
+    payload.endsPicture =
+        units.endsUnit(0) &&
+        (units.size() == 1 || _timeline->isAccessUnitFinished(_unitStart, units[1]));
+    units.pop();
     _needsTimestamp = payload.endsPicture;
     return true;
 }
 
 bool H264VideoPacketizer::generateNextTimestamp(const UnitQueue& units) {
     std::size_t& index = _unitsWithoutSlice;
-    while (index < units.size() && !nal::isSlice(units[index])) ++index;
+    while (index < units.size() && !(units.startsUnit(index) && nal::isSlice(units[index]))) {
+        ++index;
+    }
     if (index < units.size()) {
         // A picture that has no time of its own shares that of the one before.
         _timestamp = _timeline->advance(units[index]).value_or(_timestamp);
@@ -180,18 +184,13 @@ bool H264VideoPacketizer::generateNextTimestamp(const UnitQueue& units) {
 }
 
 // RFC 6184 section 5.8. The two bytes that lead each fragment stand for the unit's header.
-bool H264VideoPacketizer::writeFragment(Bytes& out, ByteSpan unit) {
-    const std::size_t begin = std::max<std::size_t>(_fragmentOffset, 1);
-    const std::size_t end = std::min(_fragmentOffset + MAXIMUM_FRAGMENTATION_SIZE, unit.size());
-    const bool isFirst = _fragmentOffset == 0;
-    const bool isLast = end == unit.size();
+void H264VideoPacketizer::writeFragment(Bytes& out, const UnitQueue& units) const {
+    const bool isFirst = units.startsUnit(0);
     ByteWriter(out)
-        .u8((unit[0] & nal::kReferenceBits) | FU_A_TYPE)
-        .u8(nal::typeOf(unit) | (isFirst ? nal::kFirstFragment : 0) |
-            (isLast ? nal::kLastFragment : 0))
-        .bytes(unit.subspan(begin, end - begin));
-    _fragmentOffset = isLast ? 0 : end;
-    return isLast;
+        .u8((_unitStart[0] & nal::kReferenceBits) | FU_A_TYPE)
+        .u8(nal::typeOf(_unitStart) | (isFirst ? nal::kFirstFragment : 0) |
+            (units.endsUnit(0) ? nal::kLastFragment : 0))
+        .bytes(units[0].subspan(isFirst));
 }
 
 }  // namespace quarnel::protocols::rtp

@@ -1,5 +1,7 @@
 #include "core/src/protocols/rtp/packetizers/UnitQueue.h"
 
+#include <utility>
+
 #include "core/src/codecs/stream/StartCodes.h"
 
 namespace quarnel::protocols::rtp {
@@ -41,7 +43,7 @@ void UnitQueue::cut() {
         const auto found = codecs::findZeroPair(bytes, _searched - _windowBegin, lowest, 1);
         if (!found) {
             _searched = inputEnd() - (kStartCodeLength - 1);
-            return;
+            return cutPieces(_searched);
         }
         _searched = _windowBegin + *found;
         closeUnit(_searched);
@@ -52,9 +54,21 @@ void UnitQueue::cut() {
 }
 
 void UnitQueue::closeUnit(std::uint64_t end) {
+    cutPieces(end);
     const std::size_t shortest = _syntax == Syntax::H264 ? 1 : kStartCodeLength + 1;
-    if (_openUnit && end - *_openUnit >= shortest) _units.push_back({*_openUnit, end});
+    if (_openUnit && end - *_openUnit >= shortest) {
+        _units.push_back({*_openUnit, end, _isOpenUnitWhole, true});
+    }
     _openUnit.reset();
+    _isOpenUnitWhole = true;
+}
+
+void UnitQueue::cutPieces(std::uint64_t reach) {
+    while (_openUnit && reach > *_openUnit && reach - *_openUnit > _longestPiece) {
+        const std::uint64_t end = *_openUnit + _longestPiece;
+        _units.push_back({*_openUnit, end, std::exchange(_isOpenUnitWhole, false), false});
+        _openUnit = end;
+    }
 }
 
 }  // namespace quarnel::protocols::rtp

@@ -65,7 +65,7 @@ bool VideoPacketizer::hasUnitToSend() {
     UnitQueue& units = *_units;
     if (_flushed) units.finish();
     while (_awaitsAccessPoint && !units.empty()) {
-        _awaitsAccessPoint = !isAccessPoint(units[0]);
+        _awaitsAccessPoint = !units.startsUnit(0) || !isAccessPoint(units[0]);
         _pictureBegin = units.position();
         if (_awaitsAccessPoint) units.pop();
     }

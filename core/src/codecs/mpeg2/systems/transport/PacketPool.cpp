@@ -42,14 +42,14 @@ void PacketPool::removeAll() {
 }
 
 PESPacket* PacketPool::claim(std::uint16_t pid) {
-    Slots::iterator& slot = _assemblies[pid];
-    if (slot == _assembling.end()) {
+    std::optional<Slots::iterator>& slot = _assemblies[pid];
+    if (!slot) {
         if (_free.empty()) return nullptr;
         slot = _free.begin();
-        slot->pid = pid;
-        _assembling.splice(_assembling.end(), _free, slot);
+        (*slot)->pid = pid;
+        _assembling.splice(_assembling.end(), _free, *slot);
     }
-    return slot->packet;
+    return (*slot)->packet;
 }
 
 void PacketPool::complete(std::uint16_t pid) {
@@ -57,7 +57,7 @@ void PacketPool::complete(std::uint16_t pid) {
 }
 
 void PacketPool::abandon(std::uint16_t pid) {
-    _assemblies[pid]->packet->reset();
+    (*_assemblies[pid])->packet->reset();
     endAssembly(pid, _free);
 }
 
@@ -70,7 +70,7 @@ bool PacketPool::move(const PESPacket* packet, Slots& destination) {
     for (Slots* slots : {&_complete, &_assembling, &_free}) {
         const auto slot = std::ranges::find(*slots, packet, &Slot::packet);
         if (slot == slots->end()) continue;
-        if (slots == &_assembling) _assemblies[slot->pid] = _assembling.end();
+        if (slots == &_assembling) _assemblies[slot->pid].reset();
         destination.splice(destination.end(), *slots, slot);
         return true;
     }
@@ -78,8 +78,9 @@ bool PacketPool::move(const PESPacket* packet, Slots& destination) {
 }
 
 void PacketPool::endAssembly(std::uint16_t pid, Slots& destination) {
-    destination.splice(destination.end(), _assembling, _assemblies[pid]);
-    _assemblies[pid] = _assembling.end();
+    std::optional<Slots::iterator>& slot = _assemblies[pid];
+    destination.splice(destination.end(), _assembling, *slot);
+    slot.reset();
 }
 
 }  // namespace quarnel::codecs::mpeg2

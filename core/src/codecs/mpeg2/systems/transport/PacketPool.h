@@ -1,9 +1,9 @@
 #pragma once
 
 #include <list>
-#include <vector>
+#include <optional>
 
-#include "core/src/codecs/mpeg2/systems/transport/TransportPacket.h"
+#include "core/src/codecs/mpeg2/systems/transport/PIDTable.h"
 #include "quarnel/codecs/mpeg2/systems/PESPacket.h"
 
 namespace quarnel::codecs::mpeg2 {
@@ -42,8 +42,7 @@ private:
     Slots _free;
     Slots _assembling;
     Slots _complete;
-    /// By PID; `_assembling.end()` for none.
-    std::vector<Slots::iterator> _assemblies{kPIDCount, _assembling.end()};
+    PIDTable<std::optional<Slots::iterator>> _assemblies;
 };
 
 }  // namespace quarnel::codecs::mpeg2

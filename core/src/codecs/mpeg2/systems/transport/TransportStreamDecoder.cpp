@@ -1,7 +1,5 @@
 #include "quarnel/codecs/mpeg2/systems/TransportStreamDecoder.h"
 
-#include <array>
-
 #include "core/src/codecs/mpeg2/systems/transport/TransportState.h"
 #include "core/src/codecs/stream/ByteWindow.h"
 
@@ -91,8 +89,9 @@ private:
     }
 
     Channel& channelOf(std::uint16_t pid) {
-        if (!_channels[pid]) _channels[pid] = std::make_unique<Channel>();
-        return *_channels[pid];
+        std::unique_ptr<Channel>& channel = _channels[pid];
+        if (!channel) channel = std::make_unique<Channel>();
+        return *channel;
     }
 
     std::optional<DecodedTypeEnum> readTables(TransportPacket packet, Channel& channel) {
@@ -140,7 +139,7 @@ private:
     ByteWindow _input;
     bool _synchronized = false;
     bool _fieldReported = false;  ///< For the packet at the front of the input.
-    std::array<std::unique_ptr<Channel>, kPIDCount> _channels;
+    PIDTable<std::unique_ptr<Channel>> _channels;
 };
 
 TransportStreamDecoder::TransportStreamDecoder() : _reader(std::make_unique<Reader>(state())) {}
