@@ -161,8 +161,8 @@ std::string SendThread::describeStreams(std::optional<double> start) {
 }
 
 void SendThread::seek(double seconds) {
-    std::uint64_t offset;
-    if (!_media.packetizer->getStartTimeOffset(offset, seconds)) return;
+    std::uint64_t offset = 0;
+    if (seconds != 0 && !_media.packetizer->getStartTimeOffset(offset, seconds)) return;
     _media.file.seek(offset);
     _media.packetizer->reset();
     _outbox.clear();

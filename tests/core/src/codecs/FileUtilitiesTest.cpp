@@ -382,6 +382,32 @@ TEST(SystemUtilities, FindsPicturesOfOnePacketFromAnyStart) {
                             "fffffffffffffffe 0000000000000007"));
 }
 
+TEST(SystemUtilities, CountsSecondsAcrossTheWrapOfTheClock) {
+    constexpr std::uint64_t kPictures = 20, kPeriod = 3600, kRange = std::uint64_t{1} << 33;
+    mpeg2::TransportStreamEncoder multiplexer;
+    Buffer stream, payload;
+    std::vector<std::uint64_t> offsets;
+    for (std::uint64_t picture = 0; picture < kPictures; ++picture) {
+        const std::uint64_t pts = (kRange - 7 * kPeriod + picture * kPeriod) % kRange;
+        mpeg2::PESPacket packet(&payload, 0xE0, true, pts, false, 0);
+        multiplexer.insertNullPackets(stream, 2);
+        offsets.push_back(stream.getLength());
+        multiplexer.encode(packet, 0x100, stream);
+    }
+    const test::Clip clip(storedBytes(stream));
+    SystemUtilities file;
+    ASSERT_TRUE(file.initialize(clip.path(), false));
+
+    double seconds = 0;
+    EXPECT_TRUE(file.getDuration(seconds));
+    EXPECT_NEAR(seconds, 0.04 * (kPictures - 1), 1e-9);
+    for (std::uint64_t picture = 0; picture < kPictures; ++picture) {
+        std::uint64_t offset = 0;
+        ASSERT_TRUE(file.getSecondsOffset(offset, 0.04 * picture + 0.001));
+        EXPECT_EQ(offset, offsets[picture]);
+    }
+}
+
 TEST(TimeSearch, FindsATimeInADayOfRunsByLookingAtFewPackets) {
     // 150 GB of pictures at 25 a second. Every hour the encoder starts anew, at another time.
     constexpr std::uint64_t kLength = 200'000, kPeriod = 3600, kPictures = 750'000, kHour = 90'000;

@@ -16,8 +16,8 @@ namespace quarnel::codecs::mpeg2 {
 /// presentation times (PTS, in 90 kHz ticks) of its video packets. Each question opens the file
 /// anew, reads only as much as it needs, and is false before `initialize`.
 ///
-/// Offsets are those at which a PES packet begins. Times are not unwrapped at 2^33: see
-/// `addDiscontinuity`. For one thread at a time.
+/// Offsets are those at which a PES packet begins. A PTS starts again at 0 after 2^33 ticks, and is
+/// given as it stands; seconds go on. For one thread at a time.
 class QUARNEL_API SystemUtilities : public Serial {
 public:
     enum SystemTypeEnum : unsigned int { TRANSPORT_STREAM = 0, PROGRAM_STREAM = 1 };

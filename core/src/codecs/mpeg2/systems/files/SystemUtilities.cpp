@@ -14,6 +14,8 @@ namespace {
 using enum DirectionEnum;
 
 constexpr double kTicksPerSecond = 90000;
+/// After 26.5 hours a PTS starts again at 0.
+constexpr std::uint64_t kClockRange = std::uint64_t{1} << 33;
 constexpr std::size_t kShortestFile = 2048;
 
 /// Reordered pictures put times out of order, so a search goes this many packets past its target.
@@ -26,6 +28,22 @@ constexpr std::uint64_t kLongestPacket = 16 << 20;
 constexpr std::uint64_t kLongestGap = 1 << 30;
 /// Tables come at least every second.
 constexpr std::uint64_t kLongestTableInterval = 64 << 20;
+
+/// How far `to` is from `from`, by the shorter way round the clock. Negative when it comes before.
+std::int64_t distanceBetween(std::uint64_t from, std::uint64_t to) {
+    const auto ticks = static_cast<std::int64_t>(to - from);
+    constexpr auto kRange = static_cast<std::int64_t>(kClockRange);
+    if (std::max(from, to) >= kClockRange || std::abs(ticks) <= kRange / 2) return ticks;
+    return ticks < 0 ? ticks + kRange : ticks - kRange;
+}
+
+/// The ticks from one time to a later one, which may be more than half the clock's range if it has
+/// not wrapped in between. Nothing when `to` is the earlier one.
+std::optional<std::uint64_t> ticksUntil(std::uint64_t from, std::uint64_t to) {
+    if (to >= from) return to - from;
+    const std::int64_t ticks = distanceBetween(from, to);
+    return ticks > 0 ? std::optional<std::uint64_t>(ticks) : std::nullopt;
+}
 
 /// Whether a demultiplexer gets anything out of the whole pieces among the bytes.
 bool demultiplexes(ByteSpan bytes, SystemUtilities::SystemTypeEnum type) {
@@ -191,14 +209,17 @@ bool SystemUtilities::getPMT(ProgramMapTable& table, unsigned int programNumber)
 }
 
 bool SystemUtilities::convert(double& seconds, std::uint64_t pts) const {
-    if (!_initialized || pts < _firstPTS) return false;
-    seconds = (pts - _firstPTS) / kTicksPerSecond;
+    const auto ticks = ticksUntil(_firstPTS, pts);
+    if (!_initialized || !ticks) return false;
+    seconds = *ticks / kTicksPerSecond;
     return true;
 }
 
 bool SystemUtilities::convert(std::uint64_t& pts, double seconds) const {
     if (!_initialized || !(seconds >= 0)) return false;
     pts = _firstPTS + std::min(truncate<std::uint64_t>(seconds * kTicksPerSecond), ~_firstPTS);
+    // A caller that has registered discontinuities has made the times go on beyond the wrap.
+    if (_discontinuities.empty() && pts / kClockRange == 1) pts -= kClockRange;
     return true;
 }
 
@@ -212,7 +233,7 @@ void SystemUtilities::adjustPTS(std::uint64_t& pts, std::uint64_t offset) const 
 
 bool SystemUtilities::getDuration(double& seconds) const {
     std::uint64_t pts, offset;
-    return getPTS(pts, offset, kEndOfFile, REVERSE) && pts > _firstPTS && convert(seconds, pts);
+    return getPTS(pts, offset, kEndOfFile, REVERSE) && pts != _firstPTS && convert(seconds, pts);
 }
 
 bool SystemUtilities::getAverageBitRate(unsigned int& bitsPerSecond, std::uint64_t start,
@@ -223,9 +244,9 @@ bool SystemUtilities::getAverageBitRate(unsigned int& bitsPerSecond, std::uint64
     std::uint64_t endPTS, endOffset;
     const bool hasEnd = (end != 0 && getPTS(endPTS, endOffset, end, FORWARD)) ||
                         getPTS(endPTS, endOffset, kEndOfFile, REVERSE);
-    return hasEnd && startPTS < endPTS &&
-           computeBitRate(bitsPerSecond, startOffset, endOffset,
-                          (endPTS - startPTS) / kTicksPerSecond);
+    const auto ticks = hasEnd ? ticksUntil(startPTS, endPTS) : std::nullopt;
+    return ticks > 0u &&
+           computeBitRate(bitsPerSecond, startOffset, endOffset, *ticks / kTicksPerSecond);
 }
 
 bool SystemUtilities::getPTSOffset(std::uint64_t& offset, std::uint64_t& pts,
@@ -266,8 +287,9 @@ bool SystemUtilities::getPTSOffset(std::uint64_t& offset, std::uint64_t& pts, st
                 break;
             }
             from = place;
-            beyond += direction == FORWARD ? time > target : time < target;
-            const std::uint64_t distance = std::max(time, target) - std::min(time, target);
+            const std::int64_t ticks = distanceBetween(target, time);
+            beyond += direction == FORWARD ? ticks > 0 : ticks < 0;
+            const std::uint64_t distance = std::abs(ticks);
             if (nearest && distance >= *nearest) continue;
             nearest = distance;
             pts = time;
