@@ -149,8 +149,10 @@ Reply ConnectionThread::control(const Request& request, const Target& target) {
     if (session->getPath() != target.fullPath) return {Reply::kNotFound};
 
     if (request.method == "PLAY") {
-        const auto [range, rtpInfo] = session->play(request.last("range").value_or(""));
-        return {Reply::kOK, {{"Session", name}, {"Range", range}, {"RTP-Info", rtpInfo}}};
+        const auto playback = session->play(request.last("range").value_or(""));
+        if (!playback) return aboutSession(Reply::kInvalidRange, name);
+        return {Reply::kOK,
+                {{"Session", name}, {"Range", playback->range}, {"RTP-Info", playback->rtpInfo}}};
     }
     if (request.method == "PAUSE") {
         session->pause();

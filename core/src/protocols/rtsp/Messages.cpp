@@ -19,6 +19,7 @@ const char* reasonOf(Reply::Status status) {
         case Reply::kUnsupportedMediaType: return "Unsupported Media Type";
         case Reply::kSessionNotFound: return "Session Not Found";
         case Reply::kNotValidInThisState: return "Method Not Valid In This State";
+        case Reply::kInvalidRange: return "Invalid Range";
         case Reply::kOnlyAggregateAllowed: return "Only Aggregate Operation Allowed";
         case Reply::kInternalError: break;
     }

@@ -35,6 +35,7 @@ struct Reply {
         kUnsupportedMediaType = 415,
         kSessionNotFound = 454,
         kNotValidInThisState = 455,
+        kInvalidRange = 457,
         kOnlyAggregateAllowed = 460,
         kInternalError = 500,
     };

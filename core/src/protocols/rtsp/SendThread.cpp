@@ -121,17 +121,21 @@ std::optional<std::string> SendThread::openMulticast(rtp::Sender& sender,
            (hops == 0 ? "" : ";ttl=" + std::to_string(hops));
 }
 
-SendThread::Playback SendThread::play(std::string_view header) {
+std::optional<SendThread::Playback> SendThread::play(std::string_view header) {
     const std::lock_guard lock(_lock);
     Playback playback;
     if (header.empty()) {
         playback.rtpInfo = describeStreams(std::nullopt);
     } else {
         const Range range(header, _duration);
+        std::uint64_t offset = 0;
+        if (range.start != 0 && !_media.packetizer->getStartTimeOffset(offset, range.start)) {
+            return std::nullopt;
+        }
         // A player would join half a picture to the one after the jump.
         for (std::size_t left = _outbox.countUnfinished(); left > 0; --left) send();
         playback = {range.format(), describeStreams(range.start)};
-        seek(range.start);
+        seek(offset);
     }
     _state = State::Playing;
     _playStart = _due = Clock::now();
@@ -160,9 +164,7 @@ std::string SendThread::describeStreams(std::optional<double> start) {
     return entries;
 }
 
-void SendThread::seek(double seconds) {
-    std::uint64_t offset = 0;
-    if (seconds != 0 && !_media.packetizer->getStartTimeOffset(offset, seconds)) return;
+void SendThread::seek(std::uint64_t offset) {
     _media.file.seek(offset);
     _media.packetizer->reset();
     _outbox.clear();

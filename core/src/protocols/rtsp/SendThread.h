@@ -32,8 +32,8 @@ public:
     std::optional<std::string> setup(const std::string& peerAddress, std::string stream,
                                      std::string_view transport);
     /// Goes on from the start of `range` or, if that is empty, from where it is. An end is not
-    /// observed.
-    Playback play(std::string_view range);
+    /// observed. Nothing changes, and nothing is given, when the media cannot start there.
+    std::optional<Playback> play(std::string_view range);
     void pause();
 
     State getState();
@@ -52,7 +52,7 @@ private:
     void run() override;
     void gather();
     void send();
-    void seek(double seconds);
+    void seek(std::uint64_t offset);
     void readMore();
 
     const std::string _name;

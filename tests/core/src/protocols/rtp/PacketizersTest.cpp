@@ -142,6 +142,24 @@ TEST(H264VideoPacketizer, FragmentsAbove1400BytesAndSkipsEmptyUnits) {
                 ElementsAre("1400 55", "1401 86", "3 46", "1401 85", "1402 05", "3 45 M"));
 }
 
+TEST(H264VideoPacketizer, SendsALongUnitWhileItComes) {
+    H264VideoPacketizer packetizer(1);
+    open(packetizer, Clip({.format = "h264", .video = "libx264", .frames = 1}));
+    Buffer payload;
+    RTPPacket packet(&payload);
+    std::string name;
+    int packets = 0;
+    const auto sendWith = [&](const Bytes& input) {
+        EXPECT_TRUE(packetizer.read(input.data(), input.size()));
+        while (packetizer.packetize(packet, name) == MediaPacketizer::PACKET_READY) ++packets;
+    };
+    sendWith(makeStream({{"0000000167", 20}, {"0000000165888400", 1000}}));
+    const std::size_t before = ::mallinfo2().uordblks;
+    for (int chunk = 0; chunk < 1000; ++chunk) sendWith(Bytes(14000, 0x55));
+    EXPECT_GE(packets, 9998);
+    EXPECT_LT(::mallinfo2().uordblks, before + 100'000);
+}
+
 TEST(H264Timeline, AFieldLiesHalfAFrameAfterTheOneBefore) {
     codecs::h264::SequenceParameterSet interlaced;
     interlaced.setFrameMBSOnlyFlag(false);

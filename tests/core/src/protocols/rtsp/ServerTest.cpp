@@ -190,6 +190,16 @@ TEST_F(ServerTest, PausesWithoutLossAndSeeksAlsoAfterTheEnd) {
     EXPECT_EQ(tail, Bytes(file.end() - tail.size(), file.end()));
 }
 
+TEST_F(ServerTest, PlaysAgainWhatCannotBeSoughtInOnlyFromItsStart) {
+    serve({.format = "h264", .video = "libx264", .frames = 5});
+    Viewer viewer(port, "clip");
+    ASSERT_TRUE(viewer.play("npt=0-"));
+    const MediaPackets first = viewer.receivePictures(5);
+    EXPECT_FALSE(viewer.play("npt=0.1-"));
+    ASSERT_TRUE(viewer.play("npt=0-"));
+    EXPECT_EQ(viewer.receivePictures(5).size(), first.size());
+}
+
 TEST_F(ServerTest, HoldsLittleOfAFileForEachClient) {
     const std::string path = serve(kMPEG2);
     const Bytes clip = readFile(path);
