@@ -41,7 +41,7 @@ public:
     bool start(unsigned short port);
     /// Runs without clients, for channels and server APIs.
     bool start();
-    /// Tells the clients, gives them a second to leave, and detaches all conduits, channels
+    /// Tells the clients, gives them up to 20 seconds to leave, and detaches all conduits, channels
     /// and server APIs. Schemas, services and properties stay for the next start. Waits for the
     /// media and command handlers, so it is not for them to call.
     bool stop();

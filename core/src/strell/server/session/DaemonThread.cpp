@@ -14,7 +14,7 @@ constexpr unsigned int kBacklog = 1024;
 constexpr std::size_t kMaximumSessions = 4096;
 constexpr unsigned int kAcceptPollMilliseconds = 50;
 constexpr unsigned int kFarewellPollMilliseconds = 5;
-constexpr std::chrono::seconds kFarewellPatience{1};
+constexpr std::chrono::seconds kFarewellPatience{20};
 constexpr std::chrono::seconds kDiskCheckPeriod{30};
 constexpr double kAlarmingDiskUse = 0.95;
 
