@@ -75,7 +75,7 @@ public:
     enum PairMatchingEnum : int {
         EXHAUSTIVE = 0,
         /// Neighbours on the ground; an image without a position, with all. Where some do not
-        /// match, also those that overlap by what their neighbours show.
+        /// match, or images stay apart, also others that may overlap.
         GPS_GUIDED = 1,
         SEQUENTIAL = 2,  ///< Neighbours in the list.
     };
@@ -196,8 +196,8 @@ public:
     void enableFocalLengthOptimization(bool enable);
     bool isFocalLengthOptimizationEnabled() const;
 
-    /// A point at r image widths from the centre is seen at r / (1 + k r^2). Where k is optimised,
-    /// this is its start.
+    /// A point at r image widths from the centre is seen at r / (1 + k r^2), unless k is optimised
+    /// from here. Above 0.64 no ray reaches the corners of a 4:3 image: `NO_FIELD_OF_VIEW`.
     void setFixedRadialCoefficient(double k);
     double getFixedRadialCoefficient() const;
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/src/base/text/Format.h"
 #include "core/src/vision/mosaic/still/engine/AssertHandler.h"
 #include "core/src/vision/mosaic/still/geometry/GainBalancer.h"
 #include "core/src/vision/mosaic/still/geometry/GeoregisterStage.h"
@@ -10,6 +11,7 @@
 #include "core/src/vision/mosaic/still/input/ImageInput.h"
 #include "core/src/vision/mosaic/still/matching/FeatureStage.h"
 #include "core/src/vision/mosaic/still/matching/MatchStage.h"
+#include "core/src/vision/mosaic/still/output/Ground.h"
 #include "core/src/vision/mosaic/still/output/MetadataStage.h"
 #include "core/src/vision/mosaic/still/output/RenderStage.h"
 #include "quarnel/base/Logger.h"
@@ -231,6 +233,7 @@ Result MosaicEngine::runBody(Stage stage) {
     MosaicJob job{settings, _results, _cache, *this, _area};
     _cache.setFolder(settings.cacheFolder);
     if (stage > OPTIMIZE_CLUSTERS && _results.clusters.empty()) return Facade::NO_CLUSTERS;
+    if (stage > READ_IMAGES && !checkLens(settings)) return Facade::NO_FIELD_OF_VIEW;
     switch (stage) {
         case READ_IMAGES:
             _results = {};
@@ -253,6 +256,17 @@ Result MosaicEngine::runBody(Stage stage) {
         case NO_STAGE: break;
     }
     return Facade::SUCCESS;
+}
+
+bool MosaicEngine::checkLens(const MosaicSettings& settings) const {
+    if (_results.images.records.empty()) return true;
+    const ImageMetadata& camera = _results.images.records.front();
+    const double k = settings.fixedRadialCoefficient;
+    if (lensCoversImage(camera.width, camera.height, k)) return true;
+    StageLog{*this, "run"}.error(
+        formatText("No lens with a radial coefficient of %g sees the corners of %i x %i pixels", k,
+                   camera.width, camera.height));
+    return false;
 }
 
 bool MosaicEngine::endStage(Stage stage, Result result) {

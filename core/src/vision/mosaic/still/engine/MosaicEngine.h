@@ -61,6 +61,7 @@ private:
     void beginStage(Stage stage);
     Result runGuarded(Stage stage);
     Result runBody(Stage stage);
+    bool checkLens(const MosaicSettings& settings) const;
     /// True when the run goes on.
     bool endStage(Stage stage, Result result);
     template <class... Arguments>

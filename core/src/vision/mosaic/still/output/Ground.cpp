@@ -8,6 +8,11 @@ tmv_radial_div_uu makeLens(int width, int height, double radialCoefficient) {
     return lens;
 }
 
+bool lensCoversImage(int width, int height, double radialCoefficient) {
+    double x = 0, y = 0;
+    return makeLens(width, height, radialCoefficient).undistort(0, 0, x, y);
+}
+
 tnl_matrix_fixed<4, 3> makePlaneMatrix(const tnl_vector_4& plane) {
     tnl_matrix_fixed<4, 3> matrix = tnl_matrix_fixed<4, 3>::Identity();
     if (plane.head<3>().norm() == 0) return matrix;

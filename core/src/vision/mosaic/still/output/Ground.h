@@ -10,6 +10,9 @@ namespace quarnel::vision::sim {
 /// The lens of a cluster, for images of that size.
 tmv_radial_div_uu makeLens(int width, int height, double radialCoefficient);
 
+/// False for a coefficient so large that no ray reaches the corners of such an image.
+bool lensCoversImage(int width, int height, double radialCoefficient);
+
 /// Takes (x, y, 1) to the point of `plane` above it; for a plane without a normal, to the point at
 /// infinity in that direction.
 tnl_matrix_fixed<4, 3> makePlaneMatrix(const tnl_vector_4& plane);

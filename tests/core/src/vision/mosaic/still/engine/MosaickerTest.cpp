@@ -180,6 +180,10 @@ TEST_F(StillMosaicker, AFailedStageEndsTheRun) {
     EXPECT_EQ(mosaicker.getStatus(), Mosaicker::FAILED);
     EXPECT_THAT(recorder.ended, ElementsAre(1, 2, 3, 4, 5, 9));
 
+    mosaicker.setFixedRadialCoefficient(5);
+    EXPECT_EQ(runAll(), Mosaicker::NO_FIELD_OF_VIEW);
+    mosaicker.setFixedRadialCoefficient(0);
+
     mosaicker.setMinimumMatchesFraction(1);
     EXPECT_EQ(runAll(), Mosaicker::NO_CLUSTERS);
     area = {};

@@ -5,6 +5,7 @@
 #include <Eigen/LU>
 
 #include "core/src/vision/mosaic/still/files/PngWriter.h"
+#include "core/src/vision/mosaic/still/output/Ground.h"
 #include "tests/support/TemporaryDirectory.h"
 #include "tests/support/photos/Photographs.h"
 #include "tests/support/survey/TestStageContext.h"
@@ -115,6 +116,18 @@ TEST_F(RendererTest, LeavesOutImagesThatDoNotFit) {
     for (const int view : {0, 2, 3}) {
         EXPECT_THAT(context.problems, HasSubstr("Leaving out the image " + job.views[view].path));
     }
+}
+
+TEST_F(RendererTest, TellsWhenTheLensDoesNotReachTheCorners) {
+    add(flat(100), tnl_matrix_3x3::Identity());
+    for (const auto& [k, reaches] : {std::pair{-5.0, true}, {0.79, true}, {0.81, false}}) {
+        cluster.geometry.radialCoefficient = k;
+        context.problems.clear();
+        EXPECT_EQ(run(), Facade::SUCCESS);
+        EXPECT_EQ(context.problems.empty(), reaches) << k << context.problems;
+        EXPECT_EQ(lensCoversImage(64, 32, k), reaches);
+    }
+    EXPECT_FALSE(lensCoversImage(32, 64, 0.3));
 }
 
 TEST_F(RendererTest, RefusesAMosaicWithoutPixelsOrWithTooMany) {
