@@ -10,6 +10,7 @@
 #include "core/src/vision/mosaic/still/geometry/ClusterGraph.h"
 #include "core/src/vision/mosaic/still/geometry/ClusterLoop.h"
 #include "core/src/vision/mosaic/still/geometry/GlobalAlignment.h"
+#include "core/src/vision/mosaic/still/geometry/PositionCheck.h"
 #include "core/src/vision/mosaic/still/job/LocalFrame.h"
 #include "libs/multiview/tmv_homogeneous.h"
 #include "libs/numerics/tnl_exception.h"
@@ -27,13 +28,11 @@ constexpr double kLargestMisclosure = 0.25;
 /// In image widths. A tilt of a few degrees moves a view as far from the place below its camera.
 constexpr double kPositionTolerance = 0.1;
 
-using Priors = std::vector<std::optional<tnl_vector_2>>;
-
 /// The cameras' positions at a spread of 1; none unless there is a spread.
-Priors findPriors(const MosaicJob& job, const Cluster& cluster) {
+CameraPlaces findPriors(const MosaicJob& job, const Cluster& cluster) {
     if (!job.getFirstRecord().hasPosition()) return {};
     const LocalFrame frame(*getPosition(job.getFirstRecord()), job.getGeodesy());
-    Priors priors;
+    CameraPlaces priors;
     std::vector<tnl_vector_2> known;
     for (const int image : cluster.images) {
         priors.emplace_back();
@@ -58,7 +57,7 @@ bool haveSimilarScales(const std::vector<tnl_matrix_3x3>& similarities) {
 }
 
 std::vector<tnl_matrix_3x3> align(int imageCount, std::span<const PairTransform> transforms,
-                                  const Priors& priors) {
+                                  const CameraPlaces& priors) {
     std::vector<tnl_matrix_3x3> similarities;
     if (!priors.empty()) similarities = GlobalAlignment::alignWithPositions(transforms, priors);
     if (priors.empty() || !haveSimilarScales(similarities))
@@ -73,40 +72,6 @@ double measureMisclosure(const PairTransform& pair, std::span<const tnl_matrix_3
     return error.col(2).norm() + kRadius * error.col(0).norm();
 }
 
-/// Compares how far apart a pair puts its cameras with how far apart their positions are.
-class PositionCheck {
-public:
-    PositionCheck(std::span<const PairTransform> pairs, const Priors& priors) : _priors(priors) {
-        std::vector<double> scales;
-        for (const PairTransform& pair : pairs) {
-            const double distance = getDistance(pair);
-            if (distance > 0) scales.push_back(getShift(pair) / distance);
-        }
-        if (scales.empty()) return;
-        const auto middle = scales.begin() + std::ssize(scales) / 2;
-        std::ranges::nth_element(scales, middle);
-        _scale = *middle;
-    }
-
-    /// The difference in image widths; 0 without positions.
-    double getError(const PairTransform& pair) const {
-        const double distance = getDistance(pair);
-        return distance > 0 ? std::abs(getShift(pair) - _scale * distance) : 0;
-    }
-
-private:
-    static double getShift(const PairTransform& pair) {
-        return pair.T.topRightCorner<2, 1>().norm();
-    }
-    double getDistance(const PairTransform& pair) const {
-        if (_priors.empty() || !_priors[pair.first] || !_priors[pair.second]) return 0;
-        return (*_priors[pair.first] - *_priors[pair.second]).norm();
-    }
-
-    const Priors& _priors;
-    double _scale = 0;
-};
-
 /// From the mosaic to normalised coordinates. The pairs that the others contradict are no longer
 /// accepted afterwards; as those lie on loops, the cluster stays whole.
 std::vector<tnl_matrix_3x3> alignCluster(MosaicJob& job, const StageLog& log,
@@ -117,19 +82,20 @@ std::vector<tnl_matrix_3x3> alignCluster(MosaicJob& job, const StageLog& log,
         transforms.push_back(
             {pair.first, pair.second, N * estimatePairRigidTransform(pair) * N.inverse()});
     }
-    const Priors priors = findPriors(job, cluster);
-    const PositionCheck positions(transforms, priors);
+    const PositionCheck positions(transforms, findPriors(job, cluster));
     while (true) {
-        const auto alignment = align(static_cast<int>(cluster.images.size()), transforms, priors);
+        const auto alignment =
+            align(static_cast<int>(cluster.images.size()), transforms, positions.getSoundPlaces());
         const auto misclosure = [&](const PairTransform& pair) {
             return measureMisclosure(pair, alignment);
         };
         const double largest = std::ranges::max(transforms | std::views::transform(misclosure));
         if (!(largest > kLargestMisclosure) || job.context.isAborted()) return alignment;
 
-        // A wrong pair bends those around it as much as itself. The positions tell them apart.
+        // A wrong pair bends those around it as much as itself, and several bend them more. So the
+        // positions, which tell them apart, count twice.
         const auto worst = std::ranges::max_element(transforms, {}, [&](const PairTransform& pair) {
-            return misclosure(pair) * (kPositionTolerance + positions.getError(pair));
+            return misclosure(pair) * std::pow(kPositionTolerance + positions.getError(pair), 2);
         });
         const int first = cluster.images[worst->first], second = cluster.images[worst->second];
         log.info(
