@@ -1,8 +1,8 @@
 #include "core/src/vision/mosaic/still/geometry/ClusterGraph.h"
 
 #include <algorithm>
-#include <numeric>
 
+#include "core/src/vision/mosaic/still/matching/PairSelection.h"
 #include "libs/multiview/estimation/tmv_fit_H_sampson.h"
 #include "libs/multiview/solvers/tmv_linear_fit.h"
 #include "libs/tracks/tft_track_set.h"
@@ -27,21 +27,10 @@ tft_track_set::point_list toTrackPoints(tmv_points_2d points, const tnl_matrix_3
 
 std::vector<Cluster> extractClusters(int imageCount, std::span<const MatchedPair> pairs,
                                      int minimumSize) {
-    // Disjoint sets, each rooted in its first image.
-    std::vector<int> parents(imageCount);
-    std::iota(parents.begin(), parents.end(), 0);
-    const auto rootOf = [&](int image) {
-        while (parents[image] != image) image = parents[image] = parents[parents[image]];
-        return image;
-    };
-    for (const MatchedPair& pair : pairs) {
-        const auto [low, high] = std::minmax({rootOf(pair.first), rootOf(pair.second)});
-        parents[high] = low;
-    }
-
+    const std::vector<int> firstConnected = findFirstConnected(imageCount, pairs);
     std::vector<Cluster> clusters(imageCount);
     for (int image = 0; image < imageCount; ++image)
-        clusters[rootOf(image)].images.push_back(image);
+        clusters[firstConnected[image]].images.push_back(image);
     std::erase_if(clusters, [&](const Cluster& c) { return std::ssize(c.images) < minimumSize; });
     return clusters;
 }

@@ -5,6 +5,7 @@
 #include <iterator>
 #include <optional>
 #include <set>
+#include <utility>
 
 #include "core/src/base/text/Format.h"
 #include "core/src/vision/mosaic/still/matching/FeatureStage.h"
@@ -179,14 +180,29 @@ Result smartMatchPairs(MosaicJob& job, std::vector<ImagePair>& pairs) {
     StageLog{job.context, "smartMatchPairs"}.info(
         "Analyzing image set connectivity (GPS-guided algo)");
     if (!job.area || !job.area->isInitialized()) return Facade::GPS_PAIRING_FAILED;
-    // How far a tilted view looks depends on the ground's height, which may be unknown. So those
-    // taken side by side count as neighbours too.
     const std::vector<ImageMetadata>& records = job.results.images.records;
-    std::ranges::set_union(listNeighbourPairs(findFootprintCentres(records, *job.area)),
-                           listNeighbourPairs(findCameraPlaces(records, job.getGeodesy())),
-                           std::back_inserter(pairs));
+    pairs = listNeighbourPairs(findCameraPlaces(records, job.getGeodesy()));
+    // How far a tilted view looks depends on the height of the ground.
+    if (job.area->usingDigitalElevationModel()) {
+        const std::vector<ImagePair> beside = std::exchange(pairs, {});
+        std::ranges::set_union(beside, listNeighbourPairs(findFootprintCentres(records, *job.area)),
+                               std::back_inserter(pairs));
+    }
     job.context.setProgress(1);
     return Facade::SUCCESS;
+}
+
+/// What wrong positions and tilted views have hidden from `listNeighbourPairs`. The search goes on
+/// from its matches first, and ends when it has about doubled the number of pairs.
+std::vector<ImagePair> listFurtherPairs(const MosaicJob& job, const std::set<ImagePair>& tried,
+                                        std::size_t neighbourCount) {
+    const std::vector<MatchedPair>& accepted = job.results.acceptedPairs;
+    std::vector<ImagePair> pairs = listMissedPairs(accepted, tried, job.getFirstRecord());
+    if (!pairs.empty()) return pairs;
+    const int imageCount = static_cast<int>(job.results.keys.size());
+    return listBridgingPairs(findFirstConnected(imageCount, accepted), tried,
+                             job.settings.sequentialGapTolerance,
+                             std::max(2 * neighbourCount, tried.size()) - tried.size());
 }
 
 }  // namespace
@@ -218,7 +234,7 @@ Result matchSpecifiedPairs(MosaicJob& job, const std::vector<ImagePair>& pairs) 
         tried.insert(next.begin(), next.end());
         next.clear();
         if (job.settings.pairMatchingType == Facade::GPS_GUIDED)
-            next = listMissedPairs(accepted, tried, job.getFirstRecord());
+            next = listFurtherPairs(job, tried, pairs.size());
     }
     const StageLog log{job.context, "matchSpecifiedPairs"};
     log.info(formatText("Connectivity graph has %zu nodes, %zu edges.", job.results.keys.size(),

@@ -4,8 +4,11 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <iterator>
 #include <map>
 #include <numbers>
+#include <numeric>
+#include <random>
 
 #include "core/src/vision/mosaic/still/job/LocalFrame.h"
 #include "core/src/vision/mosaic/still/matching/Delaunay.h"
@@ -134,6 +137,42 @@ std::vector<ImagePair> listSequentialPairs(int imageCount, unsigned int gapToler
             pairs.emplace_back(first, second);
         }
     }
+    return pairs;
+}
+
+std::vector<int> findFirstConnected(int imageCount, std::span<const MatchedPair> matched) {
+    // Disjoint sets, each rooted in its first image.
+    std::vector<int> parents(imageCount);
+    std::iota(parents.begin(), parents.end(), 0);
+    const auto rootOf = [&](int image) {
+        while (parents[image] != image) image = parents[image] = parents[parents[image]];
+        return image;
+    };
+    for (const MatchedPair& pair : matched) {
+        const auto [low, high] = std::minmax({rootOf(pair.first), rootOf(pair.second)});
+        parents[high] = low;
+    }
+    std::vector<int> roots(imageCount);
+    std::ranges::generate(roots, [&, image = 0]() mutable { return rootOf(image++); });
+    return roots;
+}
+
+std::vector<ImagePair> listBridgingPairs(std::span<const int> firstConnected,
+                                         const std::set<ImagePair>& tried,
+                                         unsigned int gapTolerance, std::size_t most) {
+    const int imageCount = static_cast<int>(firstConnected.size());
+    const auto listUpTo = [&](unsigned int gap) {
+        std::vector<ImagePair> pairs = listSequentialPairs(imageCount, gap);
+        std::erase_if(pairs, [&](const ImagePair& pair) {
+            return firstConnected[pair.first] == firstConnected[pair.second] ||
+                   tried.contains(pair);
+        });
+        return pairs;
+    };
+    std::vector<ImagePair> pairs = listUpTo(gapTolerance);
+    if (pairs.empty() && most > 0)
+        std::ranges::sample(listUpTo(imageCount), std::back_inserter(pairs),
+                            static_cast<std::ptrdiff_t>(most), std::mt19937());
     return pairs;
 }
 

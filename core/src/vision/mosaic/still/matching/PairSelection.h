@@ -13,6 +13,15 @@ namespace quarnel::vision::sim {
 /// Each image with the next one, and with `gapTolerance` more.
 std::vector<ImagePair> listSequentialPairs(int imageCount, unsigned int gapTolerance);
 
+/// For each image, the first one that `matched` pairs connect it to.
+std::vector<int> findFirstConnected(int imageCount, std::span<const MatchedPair> matched);
+
+/// Untried pairs that would connect images which are not connected yet: neighbours in the list, or
+/// when there are none, `most` of the others, chosen at random.
+std::vector<ImagePair> listBridgingPairs(std::span<const int> firstConnected,
+                                         const std::set<ImagePair>& tried,
+                                         unsigned int gapTolerance, std::size_t most);
+
 /// Images whose centres, in metres, are neighbours. One without a centre could be anywhere, so it
 /// is paired with all.
 std::vector<ImagePair> listNeighbourPairs(std::span<const std::optional<tnl_vector_2>> centres);

@@ -241,6 +241,28 @@ TEST_F(SurveyStages, MissingAndWildPositionsDoNotMoveTheMosaic) {
     EXPECT_EQ(georegisterMosaics(job), Facade::NO_GPS_METADATA);
 }
 
+TEST_F(SurveyStages, AnImageWithAWildPositionJoinsTheOthersByItsPairs) {
+    results.images.records[5].latitude += 0.02;
+    georegister();
+    EXPECT_EQ(cluster().images.size(), 12U);
+    EXPECT_THAT(context.infos, Not(HasSubstr("Dropping")));
+    EXPECT_THAT(context.problems, HasSubstr("Leaving out 1 of 12 GPS positions"));
+    EXPECT_LT(measureWorstError(), 3);
+}
+
+TEST_F(SurveyStages, TiltsDoNotChangeThePairsWhileTheGroundsHeightIsUnknown) {
+    std::vector<ImagePair> pairs, tilted;
+    ASSERT_EQ(detectFeatures(job), 0);
+    ASSERT_EQ(choosePairs(job, pairs), 0);
+    for (std::size_t i = 0; i < results.images.records.size(); ++i) {
+        const double degrees = 145 + static_cast<double>(i * 5 % 7);
+        const Eigen::Quaterniond q(Eigen::AngleAxisd(-degrees * M_PI / 180, tnl_vector_3::UnitX()));
+        results.images.records[i].orientation = {q.w(), q.x(), q.y(), q.z()};
+    }
+    ASSERT_EQ(choosePairs(job, tilted), 0);
+    EXPECT_EQ(tilted, pairs);
+}
+
 TEST_F(SurveyStages, APairThatTheOthersContradictIsDropped) {
     match();
     const std::size_t count = results.acceptedPairs.size();

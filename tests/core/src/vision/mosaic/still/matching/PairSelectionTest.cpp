@@ -54,6 +54,18 @@ TEST(PairSelection, ViewsThatLookAsideAreFoundThroughTheirNeighbours) {
     EXPECT_EQ(listMissedPairs(matched, tried, camera), (Pairs{}));
 }
 
+TEST(PairSelection, SeparateImagesAreTriedWithTheirNeighboursInTheListAndThenWithOthers) {
+    const std::vector<MatchedPair> matched{{3, 1, {}, {}}, {3, 4, {}, {}}};
+    const std::vector<int> connected = findFirstConnected(5, matched);
+    EXPECT_EQ(connected, (std::vector{0, 1, 2, 1, 1}));
+    const Pairs neighbours{{0, 1}, {1, 2}, {2, 3}}, others{{0, 2}, {0, 3}, {0, 4}, {2, 4}};
+    EXPECT_EQ(listBridgingPairs(connected, {}, 0, 10), neighbours);
+    const std::set<ImagePair> tried(neighbours.begin(), neighbours.end());
+    EXPECT_EQ(listBridgingPairs(connected, tried, 0, 10), others);
+    EXPECT_EQ(listBridgingPairs(connected, tried, 0, 2).size(), 2U);
+    EXPECT_EQ(listBridgingPairs(connected, tried, 0, 0), Pairs{});
+}
+
 TEST(PairSelection, AnEvenGridKeepsItsEdgesAndAStrayImageGetsNone) {
     Centres centres;
     for (int i = 0; i < 25; ++i) centres.push_back(at(20 * (i % 5), 20 * (i / 5)));
