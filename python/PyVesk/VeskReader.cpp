@@ -22,6 +22,7 @@ bool VeskReader::open(const std::string& fileName, bool patchUp) {
     m_Header = {};
     m_Properties.RemoveProperties({"*"});
     m_Cache = std::make_unique<VFenraQuarnelCache>(fileName);
+    m_Cache->SetReadAheadEnabled(true);
     m_Fd = VFileDescriptor(FileOpen64(fileName.c_str(), O_RDONLY));
     return VeskCaptureHeader::ReadCaptureFileHeader(m_Fd.Get(), m_Header, &m_Properties, patchUp,
                                                     /*verbose=*/true) == 0;

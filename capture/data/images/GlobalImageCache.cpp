@@ -34,7 +34,9 @@ std::shared_ptr<VSharedReader> MakeReader(const VDataManagerBase& project, Senso
                                           const std::string& projectFilePath) {
     const VImageFileSpec* file = FindValue(project.GetDatabase()->GetImageFileSpecs(), sensor);
     const auto path = file ? CapturePaths::FindCapture(*file, projectFilePath) : std::nullopt;
-    return path ? std::make_shared<VSharedReader>(*path) : nullptr;
+    if (!path) return nullptr;
+    const bool isAlone = project.GetSensorIds().size() == 1;  // Several keep the cores busy.
+    return std::make_shared<VSharedReader>(*path, /*readsAhead=*/isAlone);
 }
 
 ECacheKind FrameWideKind(bool sparse) {

@@ -10,7 +10,7 @@ namespace Fenra {
 
 VSharedReader::TFrame VSharedReader::Decode(int fileFrame) {
     const std::lock_guard lock(m_Mutex);
-    if (!m_Decoder) m_Decoder.emplace(m_Path);
+    if (!m_Decoder) m_Decoder.emplace(m_Path).SetReadAheadEnabled(m_ReadsAhead);
     return m_Decoder->GotoFrameWithOffset(fileFrame);
 }
 

@@ -18,13 +18,15 @@ class VSharedReader {
 public:
     using TFrame = std::shared_ptr<VVeskGopCacheQuarnel::VDecodedFrame>;
 
-    explicit VSharedReader(std::string path) : m_Path(std::move(path)) {}
+    VSharedReader(std::string path, bool readsAhead)
+        : m_Path(std::move(path)), m_ReadsAhead(readsAhead) {}
 
     /// Null when the frame cannot be decoded.
     TFrame Decode(int fileFrame);
 
 private:
     const std::string m_Path;
+    const bool m_ReadsAhead;
     std::mutex m_Mutex;
     std::optional<VVeskGopCacheQuarnel> m_Decoder;
 };

@@ -8,6 +8,7 @@
 #include "capture/vesk/video/GreyPixels.h"
 #include "capture/vesk/video/PictureReader.h"
 #include "libs/diagnostics/Log.h"
+#include "libs/parallel/ForEach.h"
 
 using VDecodedFrame = VVeskGopCacheQuarnel::VDecodedFrame;
 
@@ -15,6 +16,8 @@ namespace {
 
 /// In a row. A hostile file can make each of them costly.
 constexpr int kMostDamagedGroups = 32;
+/// Holds 48 pictures of 1280 by 720.
+constexpr std::uint64_t kMostBytesAhead = 128 << 20;
 
 /// Logs a failure for the developer and for the user. Always false.
 bool Fail(const std::string& detail, const std::string& error) {
@@ -90,16 +93,23 @@ bool VVeskGopCacheQuarnel::Open(const std::string& fileName, std::uint64_t group
         return Fail("Failed to read capture header");
     }
     m_Index.emplace(m_File, header);
-    if (!CreateReader(groupByteLimit) || !FindPicture(0)) {
+    if (!CreateReaders(fileName, groupByteLimit) || !FindPicture(0)) {
         return Fail("Failed to go to frame 0 VeskFilename=" + fileName,
                     "Failed to go to frame 0 " + fileName);
     }
     return true;
 }
 
-bool VVeskGopCacheQuarnel::CreateReader(std::uint64_t groupByteLimit) {
-    m_Reader = std::make_unique<VVeskPictureReader>(m_File, groupByteLimit);
-    return m_Reader->Initialize() || Fail("The H.264 decoder's initialize() returned false");
+bool VVeskGopCacheQuarnel::CreateReaders(const std::string& fileName,
+                                         std::uint64_t groupByteLimit) {
+    for (auto* reader : {&m_Reader, &m_ReaderAhead}) {
+        *reader = std::make_unique<VVeskPictureReader>(
+            VFileDescriptor(FileOpen64(fileName.c_str(), O_RDONLY)), groupByteLimit);
+        if (!(*reader)->Initialize()) {
+            return Fail("The H.264 decoder's initialize() returned false");
+        }
+    }
+    return true;
 }
 
 std::shared_ptr<VDecodedFrame> VVeskGopCacheQuarnel::GotoFrame(std::uint32_t position) {
@@ -107,7 +117,7 @@ std::shared_ptr<VDecodedFrame> VVeskGopCacheQuarnel::GotoFrame(std::uint32_t pos
         VANTRACE_INFO("FenraQuarnel", "GotoFrame() failed FrameNumber=%d", position);
         return nullptr;
     }
-    return m_CurrentGop[position - m_CurrentGopFirst];
+    return m_CurrentGop.m_Frames[position - m_CurrentGop.m_First];
 }
 
 std::shared_ptr<VDecodedFrame> VVeskGopCacheQuarnel::GotoFrameWithOffset(int index) {
@@ -118,9 +128,10 @@ std::optional<std::uint32_t> VVeskGopCacheQuarnel::FindPicture(std::uint32_t pos
     std::optional<std::uint32_t> start = m_Failed ? std::nullopt : std::optional(position);
     for (int tries = 0; start && tries < kMostDamagedGroups; ++tries) {
         if (LoadGroupOf(*start)) {
-            const auto begin = m_CurrentGop.begin() + (*start - m_CurrentGopFirst);
-            const auto found = std::find_if(begin, m_CurrentGop.end(), std::identity());
-            if (found != m_CurrentGop.end()) return *start + (found - begin);
+            const auto& frames = m_CurrentGop.m_Frames;
+            const auto begin = frames.begin() + (*start - m_CurrentGop.m_First);
+            const auto found = std::find_if(begin, frames.end(), std::identity());
+            if (found != frames.end()) return *start + (found - begin);
         }
         start = m_Index->FindNextGroup(*start);
     }
@@ -132,15 +143,40 @@ std::uint32_t VVeskGopCacheQuarnel::GetNumberOfFrames() const {
 }
 
 bool VVeskGopCacheQuarnel::LoadGroupOf(std::uint32_t position) {
-    if (position >= m_CurrentGopFirst && position - m_CurrentGopFirst < m_CurrentGop.size()) {
+    if (m_CurrentGop.Contains(position)) return true;
+    if (m_NextGop.Contains(position)) {
+        m_CurrentGop = std::exchange(m_NextGop, {});
         return true;
     }
     const auto group = m_Index->FindGroupOf(position);
     if (!group) return false;
 
-    m_CurrentGop.clear();
+    const bool isReadInOrder = group->m_Start.m_Position == m_CurrentGop.GetEnd();
+    m_CurrentGop = m_NextGop = {};
     if (!m_Reader->StandsAt(group->m_Start.m_Position)) RestartReaderFor(*group);
-    return DecodeGroup(*group);
+    const auto next = isReadInOrder ? FindGroupToReadAhead(group->GetEnd()) : std::nullopt;
+    quarnel::parallel::forEach(next ? 2 : 1, 2, [&](std::size_t index) {
+        if (index == 0) {
+            m_CurrentGop = DecodeGroup(*m_Reader, *group);
+        } else {
+            m_NextGop = DecodeGroup(*m_ReaderAhead, *next);
+        }
+    });
+    return m_CurrentGop.Contains(position);
+}
+
+/// The group that begins at `position`, if it can be decoded without those before it.
+auto VVeskGopCacheQuarnel::FindGroupToReadAhead(std::uint32_t position)
+    -> std::optional<VVeskRecordIndex::VGroup> {
+    if (!m_ReadAheadEnabled) return std::nullopt;
+    auto group = m_Index->FindGroupOf(position);
+    if (!group || group->m_Start.m_Position != position) return std::nullopt;
+    const VVeskFrameHeader& header = group->m_Headers.front();
+    const std::uint64_t bytes = 3 * std::uint64_t{header.m_SizeX} * header.m_SizeY;
+    if (bytes * group->m_Headers.size() > kMostBytesAhead) return std::nullopt;
+    if (!m_ReaderAhead->IsSelfContained(group->m_Start)) return std::nullopt;
+    m_ReaderAhead->Restart(group->m_Start, position, /*lacksReferences=*/false);
+    return group;
 }
 
 void VVeskGopCacheQuarnel::RestartReaderFor(const VVeskRecordIndex::VGroup& group) {
@@ -159,24 +195,26 @@ void VVeskGopCacheQuarnel::RestartReaderFor(const VVeskRecordIndex::VGroup& grou
     m_Reader->Restart(start, group.m_Start.m_Position, lacksReferences);
 }
 
-bool VVeskGopCacheQuarnel::DecodeGroup(const VVeskRecordIndex::VGroup& group) {
-    const auto pictures = m_Reader->ReadGroup(group.GetEnd());
-    if (!pictures) return false;
+/// Empty when the group is too damaged.
+auto VVeskGopCacheQuarnel::DecodeGroup(VVeskPictureReader& reader,
+                                       const VVeskRecordIndex::VGroup& group) -> VGop {
+    const auto pictures = reader.ReadGroup(group.GetEnd());
+    if (!pictures) return {};
 
     // Pictures fill the slots in display order. A record that gave none keeps its slot empty, or
     // every later picture would pass for its predecessor.
-    m_CurrentGopFirst = group.m_Start.m_Position;
+    VGop gop{group.m_Start.m_Position};
     const std::vector<std::uint32_t> displayOrder = DisplayOrder(group.m_Headers);
     std::set<std::uint32_t> slots;
     for (const auto& picture : *pictures) {
-        slots.insert(displayOrder[picture.m_Position - m_CurrentGopFirst]);
+        slots.insert(displayOrder[picture.m_Position - gop.m_First]);
     }
 
-    m_CurrentGop.resize(group.m_Headers.size());
+    gop.m_Frames.resize(group.m_Headers.size());
     auto picture = pictures->begin();
     for (const std::uint32_t slot : slots) {
-        m_CurrentGop[slot] = picture++->m_Frame;
-        m_CurrentGop[slot]->m_Header = group.m_Headers[slot];
+        gop.m_Frames[slot] = picture++->m_Frame;
+        gop.m_Frames[slot]->m_Header = group.m_Headers[slot];
     }
-    return true;
+    return gop;
 }

@@ -15,7 +15,7 @@
 class VVeskPictureReader;
 
 /// Random access to the pictures of one capture file. It decodes a whole group of pictures at a
-/// time and keeps the latest; reading on from there never restarts the decoder.
+/// time and keeps the latest.
 ///
 /// For one thread at a time. The frames that it hands out may go to any thread, and outlive it.
 class VVeskGopCacheQuarnel {
@@ -68,23 +68,40 @@ public:
     /// Whether a jump to a group that may depend on the one before decodes that first. On at first.
     void SetPreGopEnabled(bool enabled) { m_PreGopEnabled = enabled; }
 
+    /// Whether to decode two groups side by side while they are read in order. Off at first. It
+    /// takes a second thread, and memory for a second group.
+    void SetReadAheadEnabled(bool enabled) { m_ReadAheadEnabled = enabled; }
+
     /// Counts the frame headers in the file.
     std::uint32_t GetNumberOfFrames() const;
 
 private:
+    struct VGop {
+        std::uint32_t m_First = 0;
+        /// A slot is null if the decoder gave no picture for it.
+        std::vector<std::shared_ptr<VDecodedFrame>> m_Frames;
+
+        std::uint32_t GetEnd() const { return m_First + m_Frames.size(); }
+        bool Contains(std::uint32_t position) const {
+            return position >= m_First && position < GetEnd();
+        }
+    };
+
     bool Open(const std::string& fileName, std::uint64_t groupByteLimit);
     bool LoadGroupOf(std::uint32_t position);
-    bool CreateReader(std::uint64_t groupByteLimit);
+    bool CreateReaders(const std::string& fileName, std::uint64_t groupByteLimit);
     void RestartReaderFor(const VVeskRecordIndex::VGroup& group);
-    bool DecodeGroup(const VVeskRecordIndex::VGroup& group);
+    std::optional<VVeskRecordIndex::VGroup> FindGroupToReadAhead(std::uint32_t position);
+    static VGop DecodeGroup(VVeskPictureReader& reader, const VVeskRecordIndex::VGroup& group);
 
     VFileDescriptor m_File;
     std::optional<VVeskRecordIndex> m_Index;
     std::unique_ptr<VVeskPictureReader> m_Reader;
-    std::uint32_t m_CurrentGopFirst = 0;
-    /// A slot is null if the decoder gave no picture for it.
-    std::vector<std::shared_ptr<VDecodedFrame>> m_CurrentGop;
+    std::unique_ptr<VVeskPictureReader> m_ReaderAhead;
+    VGop m_CurrentGop;
+    VGop m_NextGop;  ///< Empty unless it was read ahead.
     bool m_PreGopEnabled = true;
+    bool m_ReadAheadEnabled = false;
     bool m_Failed = false;
 };
 

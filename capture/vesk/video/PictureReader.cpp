@@ -114,11 +114,17 @@ auto VVeskPictureReader::NextPicture(std::uint32_t groupEnd) -> std::optional<VP
             return VPicture{static_cast<std::uint32_t>(position), frame};
         }
         if (m_Drained) return std::nullopt;
-        if (m_NextRecord.m_Position >= groupEnd + kLongestReadAhead || !FeedRecord()) {
+        if (HasFedEnough(groupEnd) || !FeedRecord()) {
             m_Decoder.flush();
             m_Drained = true;
         }
     }
+}
+
+/// Whether no further record can bring out a picture of the group.
+bool VVeskPictureReader::HasFedEnough(std::uint32_t groupEnd) {
+    const std::uint32_t next = m_NextRecord.m_Position;
+    return next == groupEnd ? IsSelfContained(m_NextRecord) : next >= groupEnd + kLongestReadAhead;
 }
 
 bool VVeskPictureReader::FeedRecord() {

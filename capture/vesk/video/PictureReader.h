@@ -9,11 +9,11 @@
 #include "capture/vesk/video/RecordIndex.h"
 #include "quarnel/thirdparty/mainconcept/h264/VideoDecoder.h"
 
-/// Decodes the records of a borrowed file in order, a group at a time.
+/// Decodes the records of a capture file in order, a group at a time.
 ///
-/// The decoder may hold pictures back to reorder them. So a group's last pictures are drawn out by
-/// feeding the next group's first records, not by flushing: that keeps the reference pictures that
-/// an open group needs.
+/// The decoder may hold pictures back to reorder them. Before an open group, which needs the
+/// reference pictures, a group's last ones are drawn out by feeding the next group's first records;
+/// otherwise by flushing.
 class VVeskPictureReader {
 public:
     using VDecodedFrame = VVeskGopCacheQuarnel::VDecodedFrame;
@@ -23,8 +23,8 @@ public:
         std::shared_ptr<VDecodedFrame> m_Frame;
     };
 
-    VVeskPictureReader(const VFileDescriptor& file, std::uint64_t groupByteLimit)
-        : m_File(file), m_GroupByteLimit(groupByteLimit), m_Pool(kPoolCapacity) {}
+    VVeskPictureReader(VFileDescriptor file, std::uint64_t groupByteLimit)
+        : m_File(std::move(file)), m_GroupByteLimit(groupByteLimit), m_Pool(kPoolCapacity) {}
 
     bool Initialize();
 
@@ -53,12 +53,13 @@ private:
     };
 
     std::optional<VPicture> NextPicture(std::uint32_t groupEnd);
+    bool HasFedEnough(std::uint32_t groupEnd);
     bool FeedRecord();
     bool ReadCodedData(const VVeskFrameHeader& header);
     void RemoveDamaged(std::vector<VPicture>& pictures, std::uint32_t end);
     bool JudgeNext(const VRecord& record);
 
-    const VFileDescriptor& m_File;
+    const VFileDescriptor m_File;
     const std::uint64_t m_GroupByteLimit;
     quarnel::thirdparty::mainconcept::h264::VideoDecoder m_Decoder;
     VRecyclingPool<VDecodedFrame> m_Pool;

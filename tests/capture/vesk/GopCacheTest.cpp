@@ -117,6 +117,25 @@ TEST_F(GopCache, GivesNoPictureWithDamageInItOrBehindIt) {
     }
 }
 
+TEST_F(GopCache, ReadingAheadChangesNoResult) {
+    for (const char* coding : {"", kOpenGroups}) {
+        Make(coding);
+        m_Bytes[(OffsetOf(14) + OffsetOf(15)) / 2] ^= 0x55;
+        m_Bytes[OffsetOf(33)] ^= 1;
+        writeFile(m_Path, m_Bytes);
+        VVeskGopCacheQuarnel plain(m_Path);
+        VVeskGopCacheQuarnel ahead(m_Path);
+        ahead.SetReadAheadEnabled(true);
+        for (std::uint32_t step = 0; step < 3 * kRecords; ++step) {
+            // On from the beginning, from 20 and from 40.
+            const std::uint32_t position = (step + step / kRecords * 20) % kRecords;
+            EXPECT_EQ(PositionShown(ahead.GotoFrame(position)),
+                      PositionShown(plain.GotoFrame(position)))
+                << "step " << step;
+        }
+    }
+}
+
 TEST_F(GopCache, ABrokenStreamSparesAnOpenGroupThatFollows) {
     Make(kOpenGroups);
     m_Bytes[OffsetOf(25) + sizeof(VVeskFrameHeader)] = 0;
