@@ -1,6 +1,6 @@
 #include "capture/store/Hdf5.h"
 
-#include <algorithm>
+#include <cstdlib>
 #include <cstring>
 #include <memory_resource>
 
@@ -16,10 +16,26 @@ VHandle SpaceOf(hsize_t count) {
     return VHandle(H5Screate_simple(1, &count, nullptr));
 }
 
-VHandle CreateInMemory() {
+/// The file's memory is left in `memory` when HDF5 closes the file.
+VHandle CreateInMemory(TFileMemory& memory) {
     constexpr std::size_t kGrowth = 4 << 20;
+    H5FD_file_image_callbacks_t owner{};
+    owner.udata = &memory;
+    owner.udata_copy = [](void* data) { return data; };
+    owner.udata_free = [](void*) -> herr_t { return 0; };
+    owner.image_realloc = [](void* bytes, std::size_t size, H5FD_file_image_op_t, void*) {
+        return std::realloc(bytes, size);
+    };
+    owner.image_free = [](void* bytes, H5FD_file_image_op_t, void* data) -> herr_t {
+        static_cast<TFileMemory*>(data)->reset(static_cast<std::byte*>(bytes));
+        return 0;
+    };
+
     const VHandle access(H5Pcreate(H5P_FILE_ACCESS));
     Check(H5Pset_fapl_core(access, kGrowth, false));
+    Check(H5Pset_file_image_callbacks(access, &owner));
+    // What every version of HDF5 can read, also when a newer one would write it otherwise.
+    Check(H5Pset_libver_bounds(access, H5F_LIBVER_EARLIEST, H5F_LIBVER_LATEST));
     // The driver would read a file of this name, so it is one that cannot exist.
     return VHandle(H5Fcreate("/dev/null/project", H5F_ACC_TRUNC, H5P_DEFAULT, access));
 }
@@ -107,7 +123,7 @@ VFile::VSession::~VSession() {
     H5Eset_auto2(H5E_DEFAULT, m_ErrorPrinter, m_ErrorPrinterData);
 }
 
-VFile::VFile() : m_File(CreateInMemory()), m_Access(ConfinedAccess()) {}
+VFile::VFile() : m_File(CreateInMemory(m_Memory)), m_Access(ConfinedAccess()) {}
 
 VFile::VFile(const std::string& fileName)
     : m_File(H5Fopen(fileName.c_str(), H5F_ACC_RDONLY, H5P_DEFAULT)),
@@ -116,17 +132,13 @@ VFile::VFile(const std::string& fileName)
 
 VFile::~VFile() = default;
 
-std::span<const std::byte> VFile::GetImage() {
+VFileImage VFile::Close() {
     Check(H5Fflush(m_File, H5F_SCOPE_LOCAL));
     const ssize_t size = H5Fget_file_image(m_File, nullptr, 0);
     Check(size);
-    void* handle = nullptr;  // Of a file in memory, it points to the address of the bytes.
-    Check(H5Fget_vfd_handle(m_File, H5P_DEFAULT, &handle));
-    const std::span image(*static_cast<std::byte**>(handle), size);
-
-    // HDF5 file format, "Disk Format: Level 0A": these bytes say that the file is still open.
-    std::ranges::fill(image.subspan(20, 4), std::byte{0});
-    return image;
+    { const VHandle closed = std::move(m_File); }
+    if (!m_Memory) throw VStoreError("HDF5 could not close a file");
+    return {std::move(m_Memory), static_cast<std::size_t>(size)};
 }
 
 std::size_t VFile::GetSize() const {

@@ -3,6 +3,7 @@
 #include <hdf5.h>
 
 #include <cstddef>
+#include <cstdlib>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -47,6 +48,23 @@ struct VElements {
     std::vector<std::byte> m_Bytes;
 };
 
+struct VFree {
+    void operator()(void* memory) const { std::free(memory); }
+};
+using TFileMemory = std::unique_ptr<std::byte, VFree>;
+
+/// All bytes of a file that was made in memory.
+class VFileImage {
+public:
+    VFileImage(TFileMemory memory, std::size_t size) : m_Memory(std::move(memory)), m_Size(size) {}
+
+    std::span<const std::byte> GetBytes() const { return {m_Memory.get(), m_Size}; }
+
+private:
+    TFileMemory m_Memory;
+    std::size_t m_Size;
+};
+
 class VScreening;
 
 /// An open file. While it lives no other thread can open one, and HDF5 prints no errors.
@@ -60,8 +78,8 @@ public:
 
     std::size_t GetSize() const;
 
-    /// All bytes of a file in memory, until it changes or ends.
-    std::span<const std::byte> GetImage();
+    /// Ends a file in memory, which cannot be used any more.
+    VFileImage Close();
 
     bool Has(const std::string& path) const;
     void CreateGroup(const std::string& path);
@@ -99,6 +117,7 @@ private:
                                  hid_t type) const;
 
     VSession m_Session;
+    TFileMemory m_Memory;  ///< Of a file in memory, once it is closed.
     VHandle m_File;
     VHandle m_Access;
     std::unique_ptr<VScreening> m_Screening;  ///< Of an existing file.

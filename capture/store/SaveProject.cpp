@@ -38,10 +38,12 @@ void WriteVersion(const std::string& writtenBy, VFile& file) {
     file.WriteAttribute("/Global", "WrittenBy", writtenBy);
 }
 
-// The file is made in memory because HDF5 cannot close one that the disk has failed.
-void Compose(const VDatabase& database, const VPropertyManager* properties,
-             const ProjectRanges& ranges, const std::string& writtenBy, tmv_progress& progress,
-             VFile& file) {
+// The file is made in memory because HDF5 cannot close one that the disk has failed, and so that
+// other threads need not wait for the disk.
+VFileImage Compose(const VDatabase& database, const VPropertyManager* properties,
+                   const ProjectRanges& ranges, const std::string& writtenBy,
+                   tmv_progress& progress) {
+    VFile file;
     progress.update(0.0, "Save");
     ForEachPlainTable(database, [&](const auto& table, VVersion) { WriteTable(table, file); });
     WriteCaptureIds(database.GetImageFileSpecs(), file);
@@ -62,6 +64,7 @@ void Compose(const VDatabase& database, const VPropertyManager* properties,
     WriteProperties(properties, file);
     WriteVersion(writtenBy, file);
     WriteVector(file, "HeadBarSVG", std::vector{database.m_HeadBarSVG});
+    return file.Close();
 }
 
 }  // namespace
@@ -73,9 +76,8 @@ bool save_project_file(const std::shared_ptr<Fenra::VDatabase>& database,
                        const std::string& writtenBy, tmv_progress progress) {
     using namespace Fenra::Store;
     try {
-        VFile file;
-        Compose(*database, properties.get(), ranges, writtenBy, progress, file);
-        quarnel::files::replaceFile(fileName, file.GetImage());
+        const VFileImage file = Compose(*database, properties.get(), ranges, writtenBy, progress);
+        quarnel::files::replaceFile(fileName, file.GetBytes());
         return true;
     } catch (const std::exception& error) {
         VANTRACE_ERROR("Fenra", "Failed to write file [%s]: %s", fileName, error.what());

@@ -89,6 +89,14 @@ TEST_F(ProjectFile, LoadsWhatH5pyWroteAndSavesWhatItExpects) {
     EXPECT_THAT(ofImage, ElementsAre(Pair(Point2DIndex(5), blob())));
 }
 
+TEST_F(ProjectFile, SavesForAllWhatWasWrittenForNewReadersOnly) {
+    ASSERT_TRUE(loadMade("15", "latest"));
+    EXPECT_EQ(readText(path)[8], 3);  // the version of the superblock
+    ASSERT_TRUE(save(path));
+    EXPECT_EQ(readText(path)[8], 0);
+    script({"check", path});
+}
+
 TEST_F(ProjectFile, ConvertsTheOldestVersion) {
     ASSERT_TRUE(loadMade("2"));
     EXPECT_THAT(log.texts(),

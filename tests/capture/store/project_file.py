@@ -199,5 +199,6 @@ def check(file):
 
 
 command, path, *arguments = sys.argv[1:]
-with h5py.File(path, "w" if command == "write" else "r") as opened:
+version = "latest" if "latest" in arguments else "earliest"
+with h5py.File(path, "w" if command == "write" else "r", libver=version) as opened:
     globals()[command](opened, *arguments)
