@@ -23,9 +23,9 @@ bool ImportCalibrationBrimSVGText(const std::shared_ptr<VDataManager>& project,
 
     TDrawingPoints centres;
     if (!HeadbarPointsFromSVG(text, centres)) return false;
-    project->GetDatabase()->m_HeadBarSVG = text;
 
     const VScopedCompoundEdit edit(project, "Initialize Default Calibration Brim V2.0");
+    project->GetDatabase()->SetHeadBarSVG(text);
     for (const auto& [x, y] : centres) {
         project->AddHeadBarPoint({x / kUnitsPerMillimetre, -y / kUnitsPerMillimetre, 0}, kGreen);
     }

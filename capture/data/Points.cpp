@@ -45,6 +45,7 @@ std::vector<PointId> VDataManager::GetPointsOfMotionGroup(MotionGroupId group) c
     for (const auto& row : RowsWith<tdb::data>(m_Database->GetPoints(), group)) {
         points.push_back(row.key);
     }
+    std::ranges::sort(points);  // A point that came back by an undo stands last in the table.
     return points;
 }
 

@@ -269,12 +269,12 @@ bool DataManagerImport::ImportVeskFiles(const std::vector<std::string>& names,
 
     const VScopedCompoundEdit edit(m_Database, "Import vesk files");
     AddTake(m_Database, files);
-    m_Database->m_TimecodeData.resize(1);
-    VTimecodeData& timecode = m_Database->m_TimecodeData.front();
+    VTimecodeData timecode;
     const VCaptureFile& first = files.front();
     if (DataManagerUtils::ReadTimecodeData(first.m_Properties, first.m_FirstFrame, timecode)) {
         timecode.BurnInFrame0 = located->m_FirstCounter;
     }
+    m_Database->SetTimecodeData(timecode);
     ImportBlobParameters(first.m_Properties);
     return true;
 }

@@ -290,7 +290,7 @@ bool DataManagerImport::ImportVeskFiles(const std::vector<std::string>& names,
     AddSequence(m_Database, frameCount, "add sequence");
     for (const VChannelFile* file : InChannelOrder(files)) AddSensor(*m_Database, *file);
     if (usedBurnInNumbers && !forceBurnInLocation) StorePositionsInProject(files, *m_AppData);
-    m_Database->m_TimecodeData = {timecode};
+    m_Database->SetTimecodeData(timecode);
     ImportBlobParameters(names.front());
     progress.update(1.0);
     return true;

@@ -5,6 +5,28 @@
 #include "libs/diagnostics/Log.h"
 
 namespace Fenra {
+namespace {
+
+/// The step by which a value beside the tables takes another's place.
+template <class T>
+class VExchange : public tdb_edit {
+public:
+    VExchange(std::string name, T& place, T value)
+        : m_Name(std::move(name)), m_Place(place), m_Other(std::move(value)) {
+        redo();
+    }
+
+    void undo() override { std::swap(m_Place, m_Other); }
+    void redo() override { std::swap(m_Place, m_Other); }
+    std::string name() const override { return m_Name; }
+
+private:
+    const std::string m_Name;
+    T& m_Place;
+    T m_Other;
+};
+
+}  // namespace
 
 VDatabase::VDatabase() {
     SetImpl(std::make_shared<VImpl>(), true);
@@ -83,6 +105,16 @@ bool VDatabase::TryCompound(const std::string& name, const std::function<bool()>
     attempt([&] { EndCompound(name); });
     if (firstFailure) std::rethrow_exception(firstFailure);
     return isDone;
+}
+
+void VDatabase::SetTimecodeData(const VTimecodeData& timecode) {
+    using TRecords = std::vector<VTimecodeData>;
+    add_edit(
+        std::make_shared<VExchange<TRecords>>("Set timecode", m_TimecodeData, TRecords{timecode}));
+}
+
+void VDatabase::SetHeadBarSVG(const std::string& text) {
+    add_edit(std::make_shared<VExchange<std::string>>("Set brim drawing", m_HeadBarSVG, text));
 }
 
 void VDatabase::Clear() {

@@ -121,6 +121,10 @@ public:
     /// Writes the undo stack to the standard error stream.
     void DumpHistory() const;
 
+    /// Change what lies beside the tables, as steps of the history.
+    void SetTimecodeData(const VTimecodeData& timecode);
+    void SetHeadBarSVG(const std::string& text);
+
     /// Empties the tables, the history, the timecode record and the head-bar SVG.
     void Clear();
 

@@ -124,11 +124,14 @@ TEST_F(Commands, EachBrimTemplateIsOneUndoStep) {
         int property = 0;
         project->GetPropertyManager()->GetValue("HeadBar.NumPointsContourBrim", property);
         EXPECT_EQ(property, contourPoints);
+        if (initialize == InitializeDefaultHeadbar) {
+            EXPECT_THAT(database.m_HeadBarSVG, HasSubstr("(EDIT) DOTS"));
+        }
 
         database.Undo();
         EXPECT_EQ(project->GetPointCount(), 0u);
+        EXPECT_EQ(database.m_HeadBarSVG, "");
     }
-    EXPECT_THAT(database.m_HeadBarSVG, HasSubstr("(EDIT) DOTS"));
 }
 
 std::string Camera(int focalLength) {

@@ -134,6 +134,11 @@ TEST_F(Project, APointsTracksInAFrameAreThoseThatAWalkFinds) {
 TEST_F(Project, PointsGetGroupsColoursAndUniqueNames) {
     const PointId first = manager->AddPoint();
     const PointId second = manager->AddPoint();
+    {
+        const VScopedCompoundEdit edit(manager, "Remove a point");
+        manager->GetDatabase()->GetPoints().remove(first);
+    }
+    manager->GetDatabase()->Undo();
     EXPECT_THAT(manager->GetPointsOfMotionGroup(FaceMotionGroupId), ElementsAre(first, second));
     EXPECT_EQ(manager->GetMotionGroupName(FaceMotionGroupId), "Face");
     EXPECT_EQ(std::ranges::max(manager->GetPointColour(first)), 1.0);

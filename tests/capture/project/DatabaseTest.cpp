@@ -275,6 +275,24 @@ TEST_F(Database, ARemovedPointLeavesItsLabelToAFreshOne) {
                 ElementsAre(std::pair(PointId(1), "brow"), std::pair(PointId(2), "chin")));
 }
 
+TEST_F(Database, WhatLiesBesideTheTablesIsUndoneWithThem) {
+    for (const int start : {1000, 5000}) {  // two imports
+        db.StartCompound("import");
+        db.SetTimecodeData({.StartCaptureFrameNumber = static_cast<unsigned>(start)});
+        db.SetHeadBarSVG(std::to_string(start));
+        db.EndCompound("import");
+    }
+    db.Undo();
+    EXPECT_EQ(db.m_TimecodeData.at(0).StartCaptureFrameNumber, 1000u);
+    EXPECT_EQ(db.m_HeadBarSVG, "1000");
+    db.Undo();
+    EXPECT_THAT(db.m_TimecodeData, IsEmpty());
+    db.Redo();
+    db.Redo();
+    EXPECT_EQ(db.m_TimecodeData.at(0).StartCaptureFrameNumber, 5000u);
+    EXPECT_EQ(db.m_HeadBarSVG, "5000");
+}
+
 TEST_F(Database, ClearLeavesNothingToRedo) {
     db.GetFrames().add();
     db.GetFrames().add();
