@@ -1,6 +1,8 @@
 #include "capture/detection/BlobDetector.h"
 
 #include <algorithm>
+#include <map>
+#include <ranges>
 
 #include "capture/data/DataManager.h"
 #include "capture/data/images/MissingPictures.h"
@@ -14,8 +16,28 @@ namespace {
 
 constexpr char kProgressMessage[] = "Detecting blobs";
 
+using TFoundBlobs = std::vector<std::pair<TImageId, std::vector<VBlob_V3>>>;
+
 Blob::Footprint FootprintOf(const VBlob_V3& blob) {
     return {blob.x, blob.y, std::max(blob.width, blob.height)};
+}
+
+/// False, with an error, where no camera shows any marker. Warns of single ones.
+bool HaveMarkers(const VDataManager& project, const TFoundBlobs& found) {
+    std::map<SensorId, std::size_t> counts;
+    for (const auto& [image, blobs] : found) counts[image.Sensor] += blobs.size();
+    const auto hasNone = [](const auto& count) { return count.second == 0; };
+    if (std::ranges::all_of(counts, hasNone)) {
+        VANTRACE_ERROR("Fenra",
+                       "%s | The pictures show no markers. Do the BlobParameters suit them?",
+                       kProgressMessage);
+        return false;
+    }
+    for (const auto& [sensor, count] : counts | std::views::filter(hasNone)) {
+        VANTRACE_WARN("Fenra", "%s | The pictures of camera [%s] show no markers. Is it covered?",
+                      kProgressMessage, project.GetSensorName(sensor));
+    }
+    return true;
 }
 
 }  // namespace
@@ -39,7 +61,7 @@ bool VBlobDetector::DetectAndAdd(tmv_progress& progress) {
         return false;
     }
 
-    std::vector<std::pair<TImageId, std::vector<VBlob_V3>>> found;
+    TFoundBlobs found;
     VMissingPictures pictures;
     VImageFeed feed(*m_DataManager, frames, sensors, m_Threads, [](auto...) { return true; });
     for (std::size_t index = 0; index < frames.size(); ++index) {
@@ -49,14 +71,11 @@ bool VBlobDetector::DetectAndAdd(tmv_progress& progress) {
             if (picture.HasFailed) return false;
             const TImageId image{frames[index], picture.Sensor};
             pictures.Count(image, picture.Image.empty());
+            if (picture.Image.empty()) continue;
             found.emplace_back(image, std::move(picture.Blobs));
         }
     }
-    if (!pictures.Report(*m_DataManager, kProgressMessage)) return false;
-    if (std::ranges::all_of(found, [](const auto& image) { return image.second.empty(); })) {
-        VANTRACE_ERROR("Fenra",
-                       "%s | The pictures show no markers. Do the BlobParameters suit them?",
-                       kProgressMessage);
+    if (!pictures.Report(*m_DataManager, kProgressMessage) || !HaveMarkers(*m_DataManager, found)) {
         return false;
     }
 

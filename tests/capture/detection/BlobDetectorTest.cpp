@@ -129,12 +129,18 @@ TEST_F(Detection, MissingPicturesAreToldOnceForEachCameraAndFailIfAllAreMissing)
     EXPECT_THAT(log.texts().back(), HasSubstr("There are no pictures."));
 }
 
-TEST_F(Detection, PicturesWithoutMarkersFailTheRun) {
-    manager->SetImage({Frame(1), kLeft}, DiscScene({10, 10, 64, 64, 0, 0}).image);
+TEST_F(Detection, PicturesWithoutMarkersFailTheRunOrNameTheirCamera) {
+    const ByteImage covered = DiscScene({10, 10, 64, 64, 0, 0}).image;
+    manager->SetImage({Frame(1), kLeft}, covered);
     VBlobDetector detector(manager);
     detector.SetFrames({Frame(1)});
     EXPECT_FALSE(detector.Detect());
     EXPECT_THAT(log.texts().back(), HasSubstr("The pictures show no markers."));
+
+    manager->SetImage({Frame(0), kRight}, covered);
+    detector.SetFrames({Frame(0)});
+    EXPECT_TRUE(detector.Detect());
+    EXPECT_THAT(log.texts().back(), HasSubstr("camera [other] show no markers."));
 }
 
 TEST_F(Detection, CancelledAndFailedRunsAddNothing) {
