@@ -1,8 +1,11 @@
 #include "capture/tracking/reconstruction/OutlierRejection.h"
 
+#include <Eigen/Dense>
 #include <algorithm>
+#include <limits>
 
 #include "capture/data/DataManager.h"
+#include "capture/project/EigenViews.h"
 #include "capture/tracking/reconstruction/RegeneratePoints3D.h"
 #include "libs/diagnostics/Log.h"
 
@@ -10,6 +13,66 @@ namespace Fenra {
 namespace {
 
 constexpr char kLog[] = "Fenra.OutlierRejection";
+
+/// Where one camera sees a point, without distortion.
+struct VSight {
+    SensorId m_Sensor;
+    Eigen::Matrix<double, 3, 4> m_Camera;
+    Eigen::Vector2d m_Pixel;
+
+    double DistanceTo(const Eigen::Vector3d& position) const {
+        return ((m_Camera * position.homogeneous()).hnormalized() - m_Pixel).norm();
+    }
+};
+
+std::vector<VSight> GetSights(const VDataManager& project, const TSensorLenses& lenses,
+                              PointId point, FrameId frame) {
+    std::vector<VSight> sights;
+    for (const auto& [sensor, lens] : lenses) {
+        TVector2 seen;
+        TMatrix3x4 camera;
+        if (!project.GetTrackedPosition2D(point, sensor, frame, seen) ||
+            !project.GetCameraAt(sensor, frame, GlobalStructureId, camera)) {
+            continue;
+        }
+        VSight& sight = sights.emplace_back(sensor, AsEigen(camera));
+        lens.Correct(seen[0], seen[1], sight.m_Pixel.x(), sight.m_Pixel.y());
+    }
+    return sights;
+}
+
+/// The position on which all sights but one agree best.
+Eigen::Vector3d PositionWithout(const VSight& excluded, const std::vector<VSight>& sights) {
+    Eigen::Matrix<double, Eigen::Dynamic, 4> rows(2 * (sights.size() - 1), 4);
+    Eigen::Index row = 0;
+    for (const VSight& sight : sights) {
+        if (&sight == &excluded) continue;
+        rows.middleRows<2>(row) =
+            sight.m_Pixel * sight.m_Camera.row(2) - sight.m_Camera.topRows<2>();
+        row += 2;
+    }
+    return rows.leftCols<3>().colPivHouseholderQr().solve(-rows.col(3));
+}
+
+/// The sight without which the others agree best, if it is further than `limit` from where they
+/// have the point. Itself it pulls the point to where none of them is that far off.
+std::optional<SensorId> FindContradiction(const std::vector<VSight>& sights, double limit) {
+    if (sights.size() < 3) return std::nullopt;
+    std::optional<SensorId> odd;
+    double leastError = std::numeric_limits<double>::infinity();
+    for (const VSight& candidate : sights) {
+        const Eigen::Vector3d position = PositionWithout(candidate, sights);
+        double error = 0;
+        for (const VSight& other : sights) {
+            if (&other != &candidate) error = std::max(error, other.DistanceTo(position));
+        }
+        if (error >= leastError) continue;
+        leastError = error;
+        odd.reset();
+        if (candidate.DistanceTo(position) > limit) odd = candidate.m_Sensor;
+    }
+    return odd;
+}
 
 }  // namespace
 
@@ -103,9 +166,18 @@ bool VOutlierRejection::FindOutlierDetection(
     }
 
     if (worstResidual2 == 0) return false;
-    if (i_Tests.m_RemoveOutliers2D &&
-        worstResidual2 > i_Tests.m_Threshold2D * i_Tests.m_Threshold2D) {
-        return true;
+    if (i_Tests.m_RemoveOutliers2D) {
+        constexpr double kLeastShare = 0.25;  // of its error that a wrong link shows itself
+        const double worst = std::sqrt(worstResidual2), limit = i_Tests.m_Threshold2D;
+        if (worst > kLeastShare * limit) {
+            const auto odd =
+                FindContradiction(GetSights(project, m_RadialDistortions, i_Point, frame), limit);
+            if (odd && i_AddedLinks.contains(*odd)) {
+                o_SensorId = *odd;
+                return true;
+            }
+        }
+        if (worst > limit) return true;
     }
     return i_Tests.m_RemoveOutliers3D &&
            DefiesNeighbours(i_Point, position, i_LocalFrameOrdering, i_FrameLocalIndex, i_Tests);

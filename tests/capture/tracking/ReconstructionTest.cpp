@@ -267,6 +267,14 @@ TEST_F(Reconstruction, RejectsOutliers) {
     EXPECT_EQ(Reject(3), 2);
     EXPECT_FALSE(project->HasPoint3D(GlobalStructureId, Frame(1), Point(3)));
 
+    // It pulls the position so far that no camera is 5 pixels off.
+    KeepViews(4, 3);
+    MoveDetection(4, 2, 6);
+    std::size_t removed = 0;
+    RegeneratePoints3D(project).RegeneratePoint(GlobalStructureId, Frame(1), Point(4), removed);
+    EXPECT_EQ(Reject(4), 1);
+    EXPECT_FALSE(project->HasTrackData(Point(4), Frame(1), Sensor(2)));
+
     // It reprojects well, but its neighbours say that it cannot have come this far.
     TVector3 before = face.position(25, 0);
     before[2] += 8;
