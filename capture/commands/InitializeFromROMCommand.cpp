@@ -5,6 +5,7 @@
 #include "capture/commands/LoadROMCommand.h"
 #include "capture/data/DataManager.h"
 #include "capture/tracking/OnlineTracker.h"
+#include "capture/tracking/reconstruction/Geometry.h"
 #include "libs/diagnostics/Log.h"
 
 namespace Fenra {
@@ -221,19 +222,40 @@ bool HaveFoundPoints(const VDataManager& project, int frameIndex, MotionGroupId 
     return true;
 }
 
-/// The brim holds the cameras in place: one that does not see it can have a wrong pose, which moves
-/// all dots of the face.
-void WarnOfLooseCameras(const VDataManager& project, int frameIndex) {
-    const std::vector<PointId> brim = project.GetPointsOfMotionGroup(BrimMotionGroupId);
+/// The cameras stay where they were calibrated, but for a few tenths of a millimetre. One that has
+/// left its place was not held there by the brim, and an XCP file that lists the cameras in another
+/// order displaces at least two. The others can do without a single one, as after a knock.
+bool AreCamerasInPlace(const VDataManager& project, int frameIndex, const VDataManager& rom,
+                       int romFrameIndex, const TSensorMap& sensors) {
+    constexpr double kFurthest = 10;  // millimetres
     const FrameId frame = project.FrameIdFromIndex(frameIndex);
-    for (const SensorId sensor : project.GetSensorIds()) {
-        const auto isFound = [&](PointId p) { return project.HasTrackData(p, frame, sensor); };
-        if (brim.empty() || std::ranges::any_of(brim, isFound)) continue;
-        VANTRACE_WARN("Fenra",
-                      "%s | Camera [%s] does not see the brim in frame [%d] where its calibration "
-                      "has it. Does the XCP file list the cameras in the order of their channels?",
-                      kTitle, project.GetSensorName(sensor), frameIndex);
+    const std::vector<PointId> brim = project.GetPointsOfMotionGroup(BrimMotionGroupId);
+    int displaced = 0;
+    for (const auto& [theirs, ours] : sensors) {
+        if (project.GetImage(frame, ours).empty()) continue;  // The tracker has told.
+        VCameraPose calibrated, found;
+        rom.FindCameraPose(theirs, GlobalStructureId, rom.FrameIdFromIndex(romFrameIndex),
+                           calibrated.R, calibrated.t);
+        project.FindCameraPose(ours, GlobalStructureId, frame, found.R, found.t);
+        const auto isFound = [&, sensor = ours](PointId point) {
+            return project.HasTrackData(point, frame, sensor);
+        };
+        if (Distance(calibrated.t, found.t) > kFurthest) {
+            ++displaced;
+            VANTRACE_WARN("Fenra",
+                          "%s | Camera [%s] is not where its calibration has it in frame [%d].",
+                          kTitle, project.GetSensorName(ours), frameIndex);
+        } else if (std::ranges::none_of(brim, isFound)) {
+            VANTRACE_WARN("Fenra", "%s | Camera [%s] does not see the brim in frame [%d].", kTitle,
+                          project.GetSensorName(ours), frameIndex);
+        }
     }
+    if (displaced < 2) return true;
+    VANTRACE_ERROR("Fenra",
+                   "%s | [%d] cameras are not where the ROM has them. Does its XCP file list the "
+                   "cameras in the order of their channels?",
+                   kTitle, displaced);
+    return false;
 }
 
 }  // namespace
@@ -249,16 +271,15 @@ bool InitializeFromROM(const std::shared_ptr<VDataManager>& project, tmv_progres
     TSensorMap sensors;
     if (!MatchSensorsByName(rom, *project, sensors)) return false;
 
-    const bool isStarted = project->GetDatabase()->TryCompound("Setup", [&] {
+    return project->GetDatabase()->TryCompound("Setup", [&] {
         VTemporaryFrame frame(*project, rom, rom.FrameIdFromIndex(romFrameIndex), sensors);
         return frame.CopyFromROM(brimOnly) &&
                TrackOnto(project, frame.GetId(), sequenceFrameIndex, progress.sub_progress(0, 1)) &&
                HaveFoundPoints(*project, sequenceFrameIndex, BrimMotionGroupId, "brim") &&
                (brimOnly ||
-                HaveFoundPoints(*project, sequenceFrameIndex, FaceMotionGroupId, "face"));
+                HaveFoundPoints(*project, sequenceFrameIndex, FaceMotionGroupId, "face")) &&
+               AreCamerasInPlace(*project, sequenceFrameIndex, rom, romFrameIndex, sensors);
     });
-    if (isStarted) WarnOfLooseCameras(*project, sequenceFrameIndex);
-    return isStarted;
 }
 
 bool InitializeFromROM(const std::shared_ptr<VDataManager>& project, tmv_progress_gui* progressSink,

@@ -250,6 +250,20 @@ assert project.export_c3d(sys.argv[1] + "/again.c3d", False, True)
         self.assertFails("solved cameras", project.initialize_from_ROM, copy, 0, 0, False)
         self.assertEqual(project.points(), [])
 
+    def test_a_rig_file_with_swapped_cameras_is_refused(self):
+        """The brim's dots are found by the other two, and the face's come out 6 mm off."""
+        swapped, rig = self.folder / "swapped.fenra", Rig()
+        rig.cameras[2:] = reversed(rig.cameras[2:])
+        rig.write_calibration(self.folder / "swapped.xcp")
+        captures = sorted(self.folder.glob("rom_*.vesk"))
+        dots = self.rig.labelled_dots()
+        write_rom(swapped, captures, self.folder / "swapped.xcp", dots, capture_session.SETTINGS)
+        project = self.imported(self.captures)
+        for name, value in capture_session.SETTINGS.items():
+            self.assertTrue(project.set_property(name, value))
+        self.assertFails("in the order of", project.initialize_from_ROM, swapped, 0, 0, False)
+        self.assertEqual(project.points(), [])
+
     def test_a_second_thread_waits_for_the_project(self):
         project = self.imported(self.captures)
         worker = threading.Thread(target=project.detect_blobs, args=([0], 0, 1))
