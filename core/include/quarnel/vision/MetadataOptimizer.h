@@ -22,7 +22,8 @@ class OverlayDetector;
 
 /// Corrects the attitude and the fields of view in a flight's metadata by what its video shows of
 /// the terrain. The camera's position is trusted, but for noise: optimal metadata have it smoothed.
-/// Without tie points their attitude keeps the average of the received one.
+/// Between records, and for 2.5 s after the last one, the platform is taken to fly on. Without tie
+/// points their attitude keeps the average of the received one.
 ///
 /// Each frame comes out twice, under its timestamp: almost at once as low-lag metadata, and after
 /// the output delay as optimal metadata. Both queue up until they are read. Timestamps are in
@@ -86,7 +87,7 @@ public:
     /// Drops all work, and restores the settings but for the flag of the camera errors.
     void reset();
 
-    /// A record holds from its timestamp until the next one's. All must have one vertical datum.
+    /// By the clock of the images; one record a second will do. All must have one vertical datum.
     StatusEnum addMetadata(const gis::CameraMetadata& metadata);
     /// Copies the image, upright whatever its origin, and works on one earlier frame; with
     /// `wait`, on the one before it. Blocks while tracking is far behind. Images before the first
@@ -103,7 +104,8 @@ public:
 
     /// The oldest record that waits, with its footprint where the camera sees the ground.
     StatusEnum getLowLagMetadata(gis::CameraMetadata& metadata);
-    /// A frame that is not `registered` has smoothed metadata with the last correction applied.
+    /// A frame that is not `registered` has smoothed metadata with the last correction applied, or
+    /// lies more than 1.25 s from any record, or 0.5 s beyond the last: its position is a guess.
     /// With tie points, a registered one has a covariance.
     StatusEnum getOptimalMetadata(gis::CameraMetadata& metadata, bool& registered);
 

@@ -43,7 +43,7 @@ int GeoTrackerEngine::Settings::framesIn(double seconds) const {
 }
 
 int GeoTrackerEngine::Frame::quality() const {
-    if (!registered) return kPredicted;
+    if (!registered || !isLocated) return kPredicted;
     return kRegistered | keyFrame * kKeyFrame | hasTiePoints * kTiePoints |
            hasCovariance * kCovariance;
 }
@@ -61,29 +61,30 @@ bool GeoTrackerEngine::initialize(const Settings& settings, gis::FourCorners* co
     _health = HealthRecord(settings.framesIn(kQuietTime));
     _prefilter.setClampRequests(true);
 
-    _sfm.setImageSize(settings.frameWidth, settings.frameHeight, 0);
-    _sfm.setTrackSet(trackSet);
-    _sfm.setGeodesy(corners->getGeodesy());
-    _sfm.setFeatureNoiseSigma(settings.featureNoiseSigma);
-    _sfm.setTiePointImageSigma(settings.tiePointImageSigma);
-    _sfm.setHeightPriorSigma(settings.heightPriorSigma);
-    _sfm.setEstimateAngleBias(settings.estimateAngleBias);
+    startRun();
     return true;
 }
 
-void GeoTrackerEngine::addFrame(int frameIndex, const gis::CameraMetadata& md) {
+void GeoTrackerEngine::addFrame(int frameIndex, std::uint64_t time,
+                                const gis::CameraMetadata& record) {
     _health.setFrame(frameIndex);
-    if (breaksTime(md)) restartPrefilter();
-    if (md.isCameraPoseSet()) _prefilter.push(md);
-
-    Frame frame{frameIndex, md, md};
+    if (breaksTime(time)) restartPrefilter();
+    const std::uint64_t recorded = timestampOf(record);
+    const bool isCurrent = recorded <= time && (time - recorded) / 1e6 <= _settings.windowSize;
+    Frame frame{frameIndex, record};
+    if (record.isCameraPoseSet() && isCurrent) {
+        _prefilter.push(record);
+        _prefilter.moveOn(frame.metadata, time);
+    }
+    frame.metadata.setTimestamp(time);
     frame.skipped = !isUsable(frame);
     if (!frame.skipped && _state == kTracking) track(frame);
     if (!frame.skipped && _state == kBooting) boot(frame);
     if (_health.isReportDue()) _health.buildReport();
     if (_runStart == kNoFrame) _runStart = frameIndex;
 
-    correct(frame, _lowLagCorrection, false);
+    frame.run = _run;
+    correct(frame, _run->lowLagCorrection, false);
     if (_settings.lowLagOutput) {
         _lowLagQueue.push_back({frameIndex, frame.outputMetadata, frame.quality()});
     }
@@ -138,9 +139,9 @@ bool GeoTrackerEngine::pop(std::deque<Output>& queue, int& frameIndex,
     return true;
 }
 
-bool GeoTrackerEngine::breaksTime(const gis::CameraMetadata& md) const {
+bool GeoTrackerEngine::breaksTime(std::uint64_t now) const {
     if (_frameQueue.empty()) return false;
-    const std::uint64_t before = timestampOf(_frameQueue.back().metadata), now = timestampOf(md);
+    const std::uint64_t before = timestampOf(_frameQueue.back().metadata);
     return now < before || (now - before) / 1e6 > _settings.windowSize;
 }
 
@@ -154,8 +155,10 @@ void GeoTrackerEngine::restartPrefilter() {
 }
 
 void GeoTrackerEngine::smooth(Frame& frame) const {
-    if (frame.beforeTimeBreak || _prefilter.isEmpty()) return;
-    _prefilter.getSample(timestampOf(frame.metadata), frame.metadata);
+    if (frame.beforeTimeBreak) return;
+    const std::uint64_t time = timestampOf(frame.metadata);
+    frame.isLocated = _prefilter.knowsLocation(time);
+    if (!_prefilter.isEmpty()) _prefilter.getSample(time, frame.metadata);
 }
 
 // Makes all the tests, so that the health record holds each reason.
@@ -211,11 +214,11 @@ void GeoTrackerEngine::correct(Frame& frame, Correction& correction, bool isFina
     if (!received) return;
 
     tmv_camera camera;
-    frame.registered = !frame.skipped && registerCamera(frame.frameIndex, *received, camera);
+    frame.registered = !frame.skipped && registerCamera(frame, *received, camera);
     if (frame.registered) {
         DecomposedP solved = CameraUtils::DecomposeP(camera);
         if (isFinal) {
-            level(solved.R, frame.frameIndex / _settings.frameRate);
+            level(solved.R, *frame.run, frame.frameIndex / _settings.frameRate);
             camera = CameraUtils::ComposeP(solved.K, solved.R, solved.C);
         }
         correction.learn(*received, solved);
@@ -227,34 +230,35 @@ void GeoTrackerEngine::correct(Frame& frame, Correction& correction, bool isFina
                           frame.outputMetadata);
 
     tnl_matrix_4x4 covariance;
-    frame.hasCovariance = frame.registered && isFinal && _usedTiePoints &&
-                          _sfm.computeArbitraryCameraCovariance(
+    frame.hasCovariance = frame.registered && isFinal && frame.run->usedTiePoints &&
+                          frame.run->sfm.computeArbitraryCameraCovariance(
                               _settings.tiePointImageSigma, _settings.horizontalSigma,
                               _settings.verticalSigma, covariance) &&
                           GeodesyUtils::setAngleCovariance(covariance, frame.outputMetadata);
 }
 
-bool GeoTrackerEngine::registerCamera(int frameIndex, const DecomposedP& received,
+bool GeoTrackerEngine::registerCamera(const Frame& frame, const DecomposedP& received,
                                       tmv_camera& solved) {
+    SFMEngine& sfm = frame.run->sfm;
     const tmv_camera P = CameraUtils::ComposeP(received.K, received.R, received.C);
-    _sfm.setArbitraryCameraFixed(P, SFMEngine::kPosition);
-    _sfm.setArbitraryCameraPrior(P, SFMEngine::kIntrinsics);
-    if (!_sfm.hasLandmarks() || !_sfm.solveArbitraryCamera(frameIndex, solved)) {
+    sfm.setArbitraryCameraFixed(P, SFMEngine::kPosition);
+    sfm.setArbitraryCameraPrior(P, SFMEngine::kIntrinsics);
+    if (!sfm.hasLandmarks() || !sfm.solveArbitraryCamera(frame.frameIndex, solved)) {
         _health.raise(HealthRecord::kTooFewLandmarks);
         return false;
     }
-    if (isResectionSound()) return true;
+    if (isResectionSound(sfm)) return true;
     _health.raise(HealthRecord::kResectionError);
     return false;
 }
 
 // Tie points hold the structure level for a while, and tell the bias of the received angles.
-void GeoTrackerEngine::level(tnl_matrix_3x3& registered, double time) {
-    const tnl_matrix_3x3 received = registered * _levelling.turnAt(time);
-    if (_usedTiePoints && time - _lastTieTime <= kLongestTiePointInterval) {
-        _receivedBias = received * registered.transpose();
+void GeoTrackerEngine::level(tnl_matrix_3x3& registered, Run& run, double time) const {
+    const tnl_matrix_3x3 received = registered * run.levelling.turnAt(time);
+    if (run.usedTiePoints && time - _lastTieTime <= kLongestTiePointInterval) {
+        run.receivedBias = received * registered.transpose();
     } else {
-        registered = _receivedBias.transpose() * received;
+        registered = run.receivedBias.transpose() * received;
     }
 }
 
@@ -262,22 +266,23 @@ void GeoTrackerEngine::level(tnl_matrix_3x3& registered, double time) {
 void GeoTrackerEngine::compareAgain() {
     if (_framesPastOutput == _frameQueue.size()) return;
     const double time = _frameQueue[_framesPastOutput].frameIndex / _settings.frameRate;
-    if (time < _nextComparison) _nextComparison = _levelling.discardFrom(time);
+    if (time < _run->nextComparison) _run->nextComparison = _run->levelling.discardFrom(time);
 }
 
 // Goes ahead of the output, so that a frame is levelled by what comes after it too.
-void GeoTrackerEngine::compareWithReceived(double until) {
+void GeoTrackerEngine::compareWithReceived(Run& run, double until) {
     for (const Frame& frame : _frameQueue) {
         const double time = frame.frameIndex / _settings.frameRate;
         if (time > until) break;
-        if (!frame.inRun || frame.skipped || time < _nextComparison) continue;
-        _nextComparison = time + kBetweenComparisons;
+        if (frame.run.get() != &run || frame.skipped || time < run.nextComparison) continue;
+        run.nextComparison = time + kBetweenComparisons;
 
         Frame smoothed = frame;
         smooth(smoothed);
+        if (!smoothed.isLocated) continue;
         const std::optional<DecomposedP> received = cameraOf(smoothed.metadata);
-        if (tmv_camera camera; received && registerCamera(frame.frameIndex, *received, camera))
-            _levelling.add(time, CameraUtils::DecomposeP(camera).R, received->R);
+        if (tmv_camera camera; received && registerCamera(frame, *received, camera))
+            run.levelling.add(time, CameraUtils::DecomposeP(camera).R, received->R);
     }
 }
 
@@ -285,9 +290,9 @@ void GeoTrackerEngine::finalise(Frame& frame) {
     if (std::exchange(frame.finalised, true)) return;
     smooth(frame);
     const double delay = _settings.outputDelayFraction * _settings.windowSize;
-    compareWithReceived(frame.frameIndex / _settings.frameRate +
-                        std::min(delay, kLongestLookAhead));
-    correct(frame, _optimalCorrection, true);
+    compareWithReceived(
+        *frame.run, frame.frameIndex / _settings.frameRate + std::min(delay, kLongestLookAhead));
+    correct(frame, frame.run->optimalCorrection, true);
     if (_corners->update(frame.outputMetadata)) _corners->get(frame.outputMetadata);
     _health.raise(HealthRecord::kNormal);
 }
@@ -307,7 +312,7 @@ void GeoTrackerEngine::trimWindow() {
         std::trunc(_frameQueue.back().frameIndex - _settings.windowSize * _settings.frameRate);
     for (; _frameQueue.front().frameIndex < cutOff; _frameQueue.pop_front(), --_framesPastOutput) {
         const Frame& frame = _frameQueue.front();
-        if (frame.isKeyOfRun()) _sfm.removeKey(frame.frameIndex);
+        if (frame.keyFrame && frame.run == _run) _run->sfm.removeKey(frame.frameIndex);
         if (!frame.beforeTimeBreak) _prefilter.discardBefore(timestampOf(frame.metadata));
     }
 

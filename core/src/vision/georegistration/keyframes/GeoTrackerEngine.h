@@ -2,6 +2,7 @@
 
 #include <deque>
 #include <limits>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -69,9 +70,10 @@ public:
     bool initialize(const Settings& settings, gis::FourCorners* corners,
                     Tessel::TrackSet* trackSet);
 
-    /// Indices must rise, but may leave gaps. `md` carries the frame's timestamp; nothing is
-    /// smoothed across one that falls, or that leaps by more than the window.
-    void addFrame(int frameIndex, const gis::CameraMetadata& md);
+    /// Indices must rise, but may leave gaps. `time` is the frame's timestamp; nothing is smoothed
+    /// across one that falls, or that leaps by more than the window. `record` is the metadata in
+    /// force, under its own timestamp.
+    void addFrame(int frameIndex, std::uint64_t time, const gis::CameraMetadata& record);
     /// The altitude is above the geoid. It is used when the next key frame is made.
     void addTiePoint(int frameIndex, double x, double y, double latitude, double longitude,
                      double altitude);
@@ -87,11 +89,22 @@ private:
     enum State { kBooting, kTracking };
     static constexpr int kNoFrame = std::numeric_limits<int>::max();
 
+    /// Frames that share one structure. It lasts until they have all been delivered.
+    struct Run {
+        SFMEngine sfm;
+        bool usedTiePoints = false;
+        Levelling levelling;
+        /// In the camera's axes.
+        tnl_matrix_3x3 receivedBias = tnl_matrix_3x3::Identity();
+        double nextComparison = 0;  ///< In seconds, by the frame rate.
+        Correction lowLagCorrection, optimalCorrection;
+    };
     struct Frame {
         int frameIndex;
         gis::CameraMetadata metadata;  ///< As received, until it is smoothed.
         gis::CameraMetadata outputMetadata;
-        bool inRun = true;
+        std::shared_ptr<Run> run;
+        bool isLocated = true;         ///< Records near it tell the camera's place.
         bool skipped = false;          ///< It cannot serve the structure.
         bool beforeTimeBreak = false;  ///< It is smoothed, and the prefilter has forgotten it.
         bool registered = false;
@@ -100,7 +113,6 @@ private:
         bool keyFrame = false;
         bool hasTiePoints = false;
 
-        bool isKeyOfRun() const { return inRun && keyFrame; }
         int quality() const;
     };
     struct Output {
@@ -115,17 +127,17 @@ private:
     };
 
     // GeoTrackerEngine.cpp: the passage of frames through the window.
-    bool breaksTime(const gis::CameraMetadata& md) const;
+    bool breaksTime(std::uint64_t now) const;
     void restartPrefilter();
     void smooth(Frame& frame) const;
     bool isUsable(const Frame& frame);
     bool hasSuspiciousHeight(const gis::CameraMetadata& md);
     std::optional<DecomposedP> cameraOf(const gis::CameraMetadata& md) const;
     void correct(Frame& frame, Correction& correction, bool isFinal);
-    bool registerCamera(int frameIndex, const DecomposedP& received, tmv_camera& solved);
-    void level(tnl_matrix_3x3& registered, double time);
+    bool registerCamera(const Frame& frame, const DecomposedP& received, tmv_camera& solved);
+    void level(tnl_matrix_3x3& registered, Run& run, double time) const;
     void compareAgain();
-    void compareWithReceived(double until);
+    void compareWithReceived(Run& run, double until);
     void finalise(Frame& frame);
     void advanceOutput(int lastIndex, bool deliver);
     void trimWindow();
@@ -140,7 +152,7 @@ private:
     Frame* findCandidate();
     tmv_camera addKey(const Frame& frame);
     bool makeKeyFrame(Frame& frame);
-    bool isResectionSound() const;
+    static bool isResectionSound(const SFMEngine& sfm);
     bool attachTiePoints();
     bool attach(const TiePoint& tie);
     bool optimiseOrUndo();
@@ -152,11 +164,11 @@ private:
     bool seedLandmarks(int frameIndex);
     void endRun();
     void restartBooting();
+    void startRun();
 
     Settings _settings;
     gis::FourCorners* _corners = nullptr;
     Tessel::TrackSet* _trackSet = nullptr;
-    SFMEngine _sfm;
     MetadataPrefilter _prefilter;
     HealthRecord _health;
 
@@ -170,12 +182,8 @@ private:
     int _runStart = kNoFrame;  ///< The first frame since the last restart that is in the window.
     double _runStartTime = 0;  ///< Of the frame that booted.
     std::deque<double> _runLengths;
-    bool _usedTiePoints = false;
-    Levelling _levelling;
-    tnl_matrix_3x3 _receivedBias = tnl_matrix_3x3::Identity();  ///< In the camera's axes.
-    double _nextComparison = 0;                                 ///< In seconds, by the frame rate.
+    std::shared_ptr<Run> _run;      ///< The one that goes on.
     bool _outputOutsideRun = true;  ///< No frame of this run has reached the output yet.
-    Correction _lowLagCorrection, _optimalCorrection;
 };
 
 }  // namespace quarnel::vision

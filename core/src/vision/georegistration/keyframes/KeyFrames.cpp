@@ -44,9 +44,9 @@ std::vector<tnl_vector_2> positionsOf(const std::vector<Tessel::TrackPoint>& poi
 }  // namespace
 
 void GeoTrackerEngine::boot(Frame& frame) {
-    _sfm.setKeyCamera(frame.frameIndex, addKey(frame));
+    _run->sfm.setKeyCamera(frame.frameIndex, addKey(frame));
     if (!seedLandmarks(frame.frameIndex)) {
-        _sfm.clearStructure();
+        _run->sfm.clearStructure();
         frame.skipped = true;
         _health.raise(HealthRecord::kNoGroundIntersection);
         return;
@@ -76,7 +76,7 @@ void GeoTrackerEngine::track(const Frame& frame) {
 std::vector<GeoTrackerEngine::Frame*> GeoTrackerEngine::keyFrames() {
     std::vector<Frame*> keys;
     for (Frame& frame : _frameQueue) {
-        if (frame.isKeyOfRun()) keys.push_back(&frame);
+        if (frame.keyFrame && frame.run == _run) keys.push_back(&frame);
     }
     return keys;
 }
@@ -92,29 +92,30 @@ bool GeoTrackerEngine::sharesEnough(int lastKey, int frameIndex) const {
 // The newest registered frame of the run, unless that is a key frame already.
 GeoTrackerEngine::Frame* GeoTrackerEngine::findCandidate() {
     const auto found = std::find_if(_frameQueue.rbegin(), _frameQueue.rend(),
-                                    [](const Frame& f) { return f.registered || !f.inRun; });
-    return found != _frameQueue.rend() && found->inRun && !found->keyFrame ? &*found : nullptr;
+                                    [&](const Frame& f) { return f.registered || f.run != _run; });
+    return found != _frameQueue.rend() && found->run == _run && !found->keyFrame ? &*found
+                                                                                 : nullptr;
 }
 
 // Returns the camera of the frame's metadata.
 tmv_camera GeoTrackerEngine::addKey(const Frame& frame) {
     const auto [K, R, C] = cameraOf(frame.metadata).value();
     const tmv_camera P = CameraUtils::ComposeP(K, R, C);
-    _sfm.addKey(frame.frameIndex);
-    _sfm.setKeyFixedCamera(frame.frameIndex, P, SFMEngine::kPosition);
-    _sfm.setKeyPriorCamera(frame.frameIndex, P, SFMEngine::kIntrinsics | SFMEngine::kRotation);
+    _run->sfm.addKey(frame.frameIndex);
+    _run->sfm.setKeyFixedCamera(frame.frameIndex, P, SFMEngine::kPosition);
+    _run->sfm.setKeyPriorCamera(frame.frameIndex, P, SFMEngine::kIntrinsics | SFMEngine::kRotation);
     return P;
 }
 
 bool GeoTrackerEngine::makeKeyFrame(Frame& frame) {
     if (!frame.metadata.isCameraPoseSet()) return false;
     addKey(frame);
-    frame.keyFrame = _sfm.resectKey(frame.frameIndex) && isResectionSound();
+    frame.keyFrame = _run->sfm.resectKey(frame.frameIndex) && isResectionSound(_run->sfm);
     return frame.keyFrame;
 }
 
-bool GeoTrackerEngine::isResectionSound() const {
-    const SFMEngine::Statistics& inliers = _sfm.getStatistics();
+bool GeoTrackerEngine::isResectionSound(const SFMEngine& sfm) {
+    const SFMEngine::Statistics& inliers = sfm.getStatistics();
     return inliers.count >= kMinInliers && inliers.ratio >= kMinInlierRatio;
 }
 
@@ -140,16 +141,16 @@ bool GeoTrackerEngine::attach(const TiePoint& tie) {
     Frame& frame = *std::ranges::lower_bound(_frameQueue, tie.frameIndex, {}, &Frame::frameIndex);
     if (frame.frameIndex != tie.frameIndex || !(frame.keyFrame || makeKeyFrame(frame)))
         return false;
-    _sfm.addTiePoint(tie.frameIndex, tie.pixel, tie.ground);
+    _run->sfm.addTiePoint(tie.frameIndex, tie.pixel, tie.ground);
     frame.hasTiePoints = true;
     return true;
 }
 
 // The frames that wait for the output must not be registered against a structure that was refused.
 bool GeoTrackerEngine::optimiseOrUndo() {
-    SFMEngine before = _sfm;
+    SFMEngine before = _run->sfm;
     if (optimise()) return true;
-    _sfm = std::move(before);
+    _run->sfm = std::move(before);
     return false;
 }
 
@@ -162,16 +163,17 @@ bool GeoTrackerEngine::optimise() {
     if (!withTiePoints && !_outputOutsideRun) holdFirstKey();
     setPriorSigmas(keys, withTiePoints);
 
-    if (!_sfm.bundleAdjust()) return false;
+    if (!_run->sfm.bundleAdjust()) return false;
     // The first tie points move the landmarks far, to where the terrain has other heights.
-    if (withTiePoints && !_usedTiePoints && !_sfm.bundleAdjust()) return false;
+    if (withTiePoints && !_run->usedTiePoints && !_run->sfm.bundleAdjust()) return false;
     if (!isAdjustmentSound()) return false;
 
-    _sfm.pruneLandmarks(kMinKeysOfLandmark);
-    const bool mostFit = _sfm.getStatistics().ratio >= kMinInlierRatio;
+    _run->sfm.pruneLandmarks(kMinKeysOfLandmark);
+    const bool mostFit = _run->sfm.getStatistics().ratio >= kMinInlierRatio;
     if (mostFit) {
-        if (withTiePoints && !_usedTiePoints) _levelling = {};  // They have moved the structure.
-        _usedTiePoints = withTiePoints;
+        if (withTiePoints && !_run->usedTiePoints)
+            _run->levelling = {};  // They have moved the structure.
+        _run->usedTiePoints = withTiePoints;
         compareAgain();
     }
     return mostFit;
@@ -186,37 +188,39 @@ void GeoTrackerEngine::setPriorSigmas(const std::vector<Frame*>& keys, bool with
 
     const tnl_vector_3 angles(_settings.azimuthSigma, _settings.elevationSigma,
                               _settings.rollSigma);
-    _sfm.setPriorSigmas((withTiePoints || zooms ? kLoosePrior : 1) * _settings.scaleFactorSigma,
-                        (withTiePoints ? kLoosePrior : 1) * angles);
+    _run->sfm.setPriorSigmas(
+        (withTiePoints || zooms ? kLoosePrior : 1) * _settings.scaleFactorSigma,
+        (withTiePoints ? kLoosePrior : 1) * angles);
 }
 
 // A key's own record is as noisy as any. Those around it, which come later, tell where it was.
 void GeoTrackerEngine::smoothKeys(const std::vector<Frame*>& keys) {
     std::vector<int> ids;
     std::vector<tmv_camera> cameras;
-    _sfm.getKeyCameras(ids, cameras);
+    _run->sfm.getKeyCameras(ids, cameras);
     for (std::size_t i = 0; i < keys.size(); ++i) {
         Frame key = *keys[i];
         if (!key.finalised) smooth(key);
         const auto [K, R, C] = cameraOf(key.metadata).value();
         const tmv_camera received = CameraUtils::ComposeP(K, R, C);
         const DecomposedP solved = CameraUtils::DecomposeP(cameras[i]);
-        _sfm.setKeyFixedCamera(ids[i], received, SFMEngine::kPosition);
-        _sfm.setKeyPriorCamera(ids[i], received, SFMEngine::kIntrinsics | SFMEngine::kRotation);
-        _sfm.setKeyCamera(ids[i], CameraUtils::ComposeP(solved.K, solved.R, C));
+        _run->sfm.setKeyFixedCamera(ids[i], received, SFMEngine::kPosition);
+        _run->sfm.setKeyPriorCamera(ids[i], received,
+                                    SFMEngine::kIntrinsics | SFMEngine::kRotation);
+        _run->sfm.setKeyCamera(ids[i], CameraUtils::ComposeP(solved.K, solved.R, C));
     }
 }
 
 void GeoTrackerEngine::holdFirstKey() {
     std::vector<int> ids;
     std::vector<tmv_camera> cameras;
-    _sfm.getKeyCameras(ids, cameras);
-    _sfm.setKeyFixedCamera(ids.front(), cameras.front(), SFMEngine::kWholeCamera);
-    _sfm.setKeyPriorCamera(ids.front(), cameras.front(), 0);
+    _run->sfm.getKeyCameras(ids, cameras);
+    _run->sfm.setKeyFixedCamera(ids.front(), cameras.front(), SFMEngine::kWholeCamera);
+    _run->sfm.setKeyPriorCamera(ids.front(), cameras.front(), 0);
 }
 
 bool GeoTrackerEngine::isAdjustmentSound() {
-    const SFMEngine::AdjustmentSummary& summary = _sfm.getAdjustmentSummary();
+    const SFMEngine::AdjustmentSummary& summary = _run->sfm.getAdjustmentSummary();
     if (summary.rmsObservations > kLargestObservationRms) return false;
     for (const auto& [rms, largest, condition] : kAdjustmentLimits) {
         if (summary.*rms <= largest) continue;
@@ -228,15 +232,16 @@ bool GeoTrackerEngine::isAdjustmentSound() {
 
 // True when the rays of all the new tracks meet the ground.
 bool GeoTrackerEngine::seedLandmarks(int frameIndex) {
-    _sfm.seedLandmarksFromGround(frameIndex);
-    return _sfm.getStatistics().ratio >= 1;
+    _run->sfm.seedLandmarksFromGround(frameIndex);
+    return _run->sfm.getStatistics().ratio >= 1;
 }
 
-// The frames that wait for the output are finalised while there is still a structure.
+// For the optimal output, frames wait for the records that come after them. Without it they are
+// done.
 void GeoTrackerEngine::endRun() {
     for (Frame& frame : _frameQueue) {
+        if (_settings.optimalOutput) break;
         if (_outputOutsideRun && !frame.finalised) frame.registered = false;
-        if (_settings.optimalOutput) finalise(frame);
         frame.finalised = true;
     }
     restartBooting();
@@ -248,16 +253,21 @@ void GeoTrackerEngine::restartBooting() {
         if (_runLengths.size() > kRunsRemembered) _runLengths.pop_front();
         if (std::ranges::max(_runLengths) < kLongRun) _health.raise(HealthRecord::kFrequentBreaks);
     }
-    for (Frame& frame : _frameQueue) frame.inRun = false;
     _runStart = kNoFrame;
-    _lowLagCorrection = _optimalCorrection = {};
     _outputOutsideRun = true;
-    _usedTiePoints = false;
-    _levelling = {};
-    _receivedBias.setIdentity();
-    _nextComparison = 0;
-    _sfm.clearStructure();
     _state = kBooting;
+    startRun();
+}
+
+void GeoTrackerEngine::startRun() {
+    _run = std::make_shared<Run>();
+    _run->sfm.setImageSize(_settings.frameWidth, _settings.frameHeight, 0);
+    _run->sfm.setTrackSet(_trackSet);
+    _run->sfm.setGeodesy(_corners->getGeodesy());
+    _run->sfm.setFeatureNoiseSigma(_settings.featureNoiseSigma);
+    _run->sfm.setTiePointImageSigma(_settings.tiePointImageSigma);
+    _run->sfm.setHeightPriorSigma(_settings.heightPriorSigma);
+    _run->sfm.setEstimateAngleBias(_settings.estimateAngleBias);
 }
 
 }  // namespace quarnel::vision

@@ -25,6 +25,16 @@ constexpr double kLocationWindow = 1.5;
 constexpr double kAttitudeWindow = 0.5;
 constexpr double kLongestStep = 0.05;
 
+// A platform is taken to go straight on from the last second of its samples, for so many seconds.
+constexpr double kCourseWindow = 1;
+constexpr double kLongestCourse = 2.5;
+/// A location that repeats for longer than it took to change before, by this factor, stands still.
+constexpr double kStandstill = 1.5;
+
+// How far from a record a location is known. At 3 m/s2, one metre is missed.
+constexpr double kLongestBetween = 1.25;
+constexpr double kLongestBeyond = 0.5;
+
 /// Exact records are not told apart by their rounding errors.
 constexpr double kLeastSquare = 1e-12;
 
@@ -43,6 +53,24 @@ double secondsBetween(std::uint64_t from, std::uint64_t to) {
 /// The shorter way round the Earth.
 tnl_vector_3 locationDifference(const tnl_vector_3& to, const tnl_vector_3& from) {
     return {to[0] - from[0], gis::wrapTo180(to[1] - from[1]), to[2] - from[2]};
+}
+
+tnl_vector_3 locationOf(const gis::CameraMetadata& md) {
+    gis::GeoCoordinate place;
+    md.getCameraLocation(place);
+    return {place.getLatitude(), place.getLongitude(), place.getAltitude()};
+}
+
+tnl_matrix_3x3 attitudeOf(const gis::CameraMetadata& md) {
+    tnl_matrix_3x3 attitude;
+    convertToVnlMatrixFixed(attitude, gis::getAttitude(md));
+    return attitude;
+}
+
+bool setPose(gis::CameraMetadata& md, const tnl_vector_3& location,
+             const tnl_matrix_3x3& attitude) {
+    md.setCameraLocation({std::clamp(location[0], -90.0, 90.0), location[1], location[2]});
+    return gis::setAttitude(md, convertFromVnlMatrixFixed(attitude));
 }
 
 bool areNear(const tnl_vector_3& a, const tnl_vector_3& b) {
@@ -68,59 +96,103 @@ struct Offset {
     tnl_vector_3 value;
 };
 
+/// The slope at a sample, by the parabola through it and the nearest samples that lie `reach`
+/// seconds away. It is never so steep that the track would overshoot a stop.
+tnl_vector_3 slopeAt(const std::vector<Offset>& samples, std::size_t i, double reach) {
+    std::size_t before = i, after = i;
+    while (before > 0 && samples[i].seconds - samples[before].seconds < reach) --before;
+    while (after + 1 < samples.size() && samples[after].seconds - samples[i].seconds < reach)
+        ++after;
+    const auto slope = [&](std::size_t from, std::size_t to) -> tnl_vector_3 {
+        return (samples[to].value - samples[from].value) /
+               (samples[to].seconds - samples[from].seconds);
+    };
+    if (before == i || after == i) return slope(before, after);
+    const tnl_vector_3 arriving = slope(before, i), leaving = slope(i, after);
+    const double share = (samples[i].seconds - samples[before].seconds) /
+                         (samples[after].seconds - samples[before].seconds);
+    const tnl_vector_3 mean = (1 - share) * arriving + share * leaving;
+    const double steepest = 3 * std::min(arriving.norm(), leaving.norm());
+    return mean.norm() > steepest ? steepest * mean.normalized() : mean;
+}
+
 /// The track from sample to sample, cut to the window. A stop or rare samples leave gaps, whose
 /// middle a fit to the samples alone would miss.
 std::vector<Offset> fillGaps(const std::vector<Offset>& samples, double halfWidth) {
     std::vector<Offset> track{samples.front()};
     for (std::size_t i = 1; i < samples.size(); ++i) {
         const Offset &from = samples[i - 1], &to = samples[i];
-        const int steps = std::max(1.0, std::ceil((to.seconds - from.seconds) / kLongestStep));
+        const double seconds = to.seconds - from.seconds;
+        const tnl_vector_3 change = to.value - from.value;
+        const double reach = std::min(seconds, kCourseWindow);
+        const tnl_vector_3 leaving = seconds * slopeAt(samples, i - 1, reach) - change;
+        const tnl_vector_3 arriving = seconds * slopeAt(samples, i, reach) - change;
+        const int steps = std::max(1.0, std::ceil(seconds / kLongestStep));
         for (int step = 1; step <= steps; ++step) {
-            const double share = double(step) / steps;
-            track.push_back({std::lerp(from.seconds, to.seconds, share),
-                             from.value + share * (to.value - from.value)});
+            const double share = double(step) / steps, rest = 1 - share;
+            track.push_back(
+                {std::lerp(from.seconds, to.seconds, share),
+                 from.value + share * change + share * rest * (rest * leaving - share * arriving)});
         }
     }
     std::erase_if(track, [&](const Offset& o) { return std::abs(o.seconds) > halfWidth; });
     return track;
 }
 
-/// The parabola through the track, at the requested time. Points far off it, as those of a damaged
-/// record, count little.
-tnl_vector_3 fitAt(const std::vector<Offset>& samples, double halfWidth) {
-    const std::vector<Offset> track = fillGaps(samples, halfWidth);
+/// The curve through the track, with its value, slope and bend at 0 for rows. Points far off it, as
+/// those of a damaged record, count little.
+tnl_matrix_3x3 fitCurve(const std::vector<Offset>& track, double halfWidth, int terms) {
     const Eigen::Index size = track.size();
-    Eigen::MatrixX3d powers(size, 3), values(size, 3);
+    Eigen::MatrixXd powers(size, terms);
+    Eigen::MatrixX3d values(size, 3);
     for (Eigen::Index i = 0; i < size; ++i) {
-        const double x = track[i].seconds / halfWidth;
-        powers.row(i) << 1, x, x * x;
+        for (int power = 0; power < terms; ++power)
+            powers(i, power) = std::pow(track[i].seconds / halfWidth, power);
         values.row(i) = track[i].value.transpose();
     }
     Eigen::VectorXd weights = Eigen::VectorXd::Ones(size);
-    tnl_matrix_3x3 parabola;
+    Eigen::MatrixXd curve;
     for (int round = 0; round < kRobustRounds; ++round) {
-        const Eigen::MatrixX3d weighted = weights.asDiagonal() * powers;
-        parabola = tnl_matrix_3x3(powers.transpose() * weighted)
-                       .completeOrthogonalDecomposition()
-                       .solve(weighted.transpose() * values);
-        weights = robustWeights((values - powers * parabola).rowwise().squaredNorm(), kLeastSquare);
+        const Eigen::MatrixXd weighted = weights.asDiagonal() * powers;
+        curve = (powers.transpose() * weighted)
+                    .completeOrthogonalDecomposition()
+                    .solve(weighted.transpose() * values);
+        weights = robustWeights((values - powers * curve).rowwise().squaredNorm(), kLeastSquare);
     }
-    return parabola.row(0);
+    tnl_matrix_3x3 rows = tnl_matrix_3x3::Zero();
+    rows.topRows(terms) = curve;
+    return rows;
 }
 
-/// The samples within `halfWidth` seconds of `time`, and one more on each side.
+/// At the requested time, by a parabola.
+tnl_vector_3 fitAt(const std::vector<Offset>& samples, double halfWidth) {
+    return fitCurve(fillGaps(samples, halfWidth), halfWidth, 3).row(0);
+}
+
+/// What is gained in so many seconds beyond the samples, by a straight line.
+tnl_vector_3 gainBeyond(const std::vector<Offset>& samples, double seconds) {
+    if (seconds == 0) return tnl_vector_3::Zero();
+    const double capped = std::clamp(seconds, -kLongestCourse, kLongestCourse);
+    return capped / kCourseWindow *
+           fitCurve(fillGaps(samples, kCourseWindow), kCourseWindow, 2).row(1);
+}
+
+/// The samples within `halfWidth` seconds of `time`, the next on each side, and those that tell the
+/// slopes there.
 template <class Value>
 std::vector<Sample<Value>> findWindow(const Series<Value>& series, std::uint64_t time,
                                       double halfWidth) {
-    const auto firstFrom = [&](double seconds) {
-        return std::partition_point(series.begin(), series.end(), [&](const auto& sample) {
-            return secondsBetween(time, sample.time) < seconds;
-        });
+    const auto secondsTo = [&](const auto& sample) { return secondsBetween(time, sample.time); };
+    const auto lastUntil = [&](double seconds) {
+        const auto after = std::ranges::upper_bound(series, seconds, {}, secondsTo);
+        return after == series.begin() ? after : after - 1;
     };
-    auto begin = firstFrom(-halfWidth), end = firstFrom(halfWidth);
-    if (begin != series.begin()) --begin;
-    if (end != series.end()) ++end;
-    return {begin, end};
+    const auto firstFrom = [&](double seconds) {
+        const auto from = std::ranges::lower_bound(series, seconds, {}, secondsTo);
+        return from == series.end() ? from - 1 : from;
+    };
+    return {lastUntil(secondsTo(*lastUntil(-halfWidth)) - kCourseWindow),
+            firstFrom(secondsTo(*firstFrom(halfWidth)) + kCourseWindow) + 1};
 }
 
 template <class Value>
@@ -131,6 +203,7 @@ const Value& nearestValue(const std::vector<Sample<Value>>& window, std::uint64_
 
 tnl_vector_2 interpolate(const Series<tnl_vector_2>& series, std::uint64_t time) {
     const auto after = std::ranges::upper_bound(series, time, {}, &Sample<tnl_vector_2>::time);
+    if (after == series.begin()) return series.front().value;
     if (after == series.end()) return series.back().value;
     const auto before = after - 1;
     const double g = secondsBetween(time, after->time) / secondsBetween(before->time, after->time);
@@ -138,7 +211,7 @@ tnl_vector_2 interpolate(const Series<tnl_vector_2>& series, std::uint64_t time)
 }
 
 /// Only the samples on the requested time's side of any impossibly fast move count.
-tnl_vector_3 fitLocation(const Series<tnl_vector_3>& series, std::uint64_t time) {
+tnl_vector_3 fitLocation(const Series<tnl_vector_3>& series, std::uint64_t time, double beyond) {
     const tnl_vector_3 units(kUnitsPerDegree, kUnitsPerDegree, 1);
     const auto window = findWindow(series, time, kLocationWindow);
     const tnl_vector_3& reference = nearestValue(window, time);
@@ -154,10 +227,12 @@ tnl_vector_3 fitLocation(const Series<tnl_vector_3>& series, std::uint64_t time)
         }
         kept.push_back(offset);
     }
-    return reference + fitAt(kept, kLocationWindow).cwiseQuotient(units);
+    const tnl_vector_3 place = fitAt(kept, kLocationWindow) + gainBeyond(kept, beyond);
+    return reference + place.cwiseQuotient(units);
 }
 
-tnl_matrix_3x3 fitAttitude(const Series<tnl_matrix_3x3>& series, std::uint64_t time) {
+tnl_matrix_3x3 fitAttitude(const Series<tnl_matrix_3x3>& series, std::uint64_t time,
+                           double beyond) {
     const auto window = findWindow(series, time, kAttitudeWindow);
     const tnl_matrix_3x3& reference = nearestValue(window, time);
 
@@ -166,15 +241,22 @@ tnl_matrix_3x3 fitAttitude(const Series<tnl_matrix_3x3>& series, std::uint64_t t
         turns.push_back({secondsBetween(time, sample.time),
                          TwistVectorFromR3x3(reference.transpose() * sample.value)});
     }
-    return reference * R3x3FromTwistVector(fitAt(turns, kAttitudeWindow));
+    return reference *
+           R3x3FromTwistVector(fitAt(turns, kAttitudeWindow) + gainBeyond(turns, beyond));
 }
 
+/// Beyond the samples, the value goes on as in the last second, unless the latest records, which
+/// end at `recorded`, show that it stands still.
 template <class Value>
-Value valueAt(const Series<Value>& series, std::uint64_t time,
-              Value (*between)(const Series<Value>&, std::uint64_t)) {
-    if (series.size() == 1 || time < series.front().time) return series.front().value;
-    if (time > series.back().time) return series.back().value;
-    return between(series, time);
+Value valueAt(const Series<Value>& series, std::uint64_t time, std::uint64_t recorded,
+              Value (*fit)(const Series<Value>&, std::uint64_t, double)) {
+    if (series.size() == 1) return series.front().value;
+    const std::uint64_t last = series.back().time, before = series[series.size() - 2].time;
+    const bool hasStopped =
+        secondsBetween(last, recorded) > kStandstill * secondsBetween(before, last);
+    if (time > last && hasStopped) return series.back().value;
+    const std::uint64_t within = std::clamp(time, series.front().time, last);
+    return fit(series, within, secondsBetween(within, time));
 }
 
 }  // namespace
@@ -206,12 +288,8 @@ void MetadataPrefilter::push(const gis::CameraMetadata& md) {
     md.getFOVVertical(fov[1]);
     if (_fov.empty() || time > _fov.back().time) _fov.push_back({time, fov});
 
-    gis::GeoCoordinate place;
-    md.getCameraLocation(place);
-    const tnl_vector_3 location(place.getLatitude(), place.getLongitude(), place.getAltitude());
-    tnl_matrix_3x3 attitude;
-    convertToVnlMatrixFixed(attitude, gis::getAttitude(md));
-
+    const tnl_vector_3 location = locationOf(md);
+    const tnl_matrix_3x3 attitude = attitudeOf(md);
     const bool isWholeRepeated = repeats(_loc, location) && repeats(_rot, attitude);
     pushLocation({time, location}, isWholeRepeated);
     if (isNews(_rot, {time, attitude}, isWholeRepeated)) _rot.push_back({time, attitude});
@@ -246,24 +324,46 @@ bool MetadataPrefilter::canAnswer(std::uint64_t time) const {
            all(lasts);
 }
 
+tnl_vector_3 MetadataPrefilter::locationAt(std::uint64_t time) const {
+    return valueAt(_loc, time, _fov.back().time, fitLocation);
+}
+
+tnl_matrix_3x3 MetadataPrefilter::attitudeAt(std::uint64_t time) const {
+    return valueAt(_rot, time, _fov.back().time, fitAttitude);
+}
+
+void MetadataPrefilter::moveOn(gis::CameraMetadata& record, std::uint64_t time) const {
+    std::uint64_t recorded = 0;
+    record.getTimestamp(recorded);
+    record.setTimestamp(time);
+    if (isEmpty() || recorded == time) return;
+    setPose(record, locationOf(record) + locationDifference(locationAt(time), locationAt(recorded)),
+            attitudeOf(record) * attitudeAt(recorded).transpose() * attitudeAt(time));
+}
+
+bool MetadataPrefilter::knowsLocation(std::uint64_t time) const {
+    const auto after = std::ranges::lower_bound(_fov, time, {}, &Sample<tnl_vector_2>::time);
+    const bool isBetween = after != _fov.begin() && after != _fov.end();
+    const double longest = isBetween ? kLongestBetween : kLongestBeyond;
+    return (after != _fov.end() && secondsBetween(time, after->time) <= longest) ||
+           (after != _fov.begin() && secondsBetween((after - 1)->time, time) <= longest);
+}
+
 bool MetadataPrefilter::getSample(std::uint64_t time, gis::CameraMetadata& out) const {
     out.clear();
     out.setTimestamp(time);
     if (!canAnswer(time)) return false;
 
-    const tnl_vector_2 fov = valueAt(_fov, time, interpolate);
-    const tnl_vector_3 location = valueAt(_loc, time, fitLocation);
-    const tnl_matrix_3x3 attitude = valueAt(_rot, time, fitAttitude);
+    const tnl_vector_2 fov = interpolate(_fov, time);
     out.setFOVHorizontal(fov[0]);
     out.setFOVVertical(fov[1]);
-    out.setCameraLocation({std::clamp(location[0], -90.0, 90.0), location[1], location[2]});
     out.setSensorVerticalDatum(_heightDatum);
-    return gis::setAttitude(out, convertFromVnlMatrixFixed(attitude));
+    return setPose(out, locationAt(time), attitudeAt(time));
 }
 
 void MetadataPrefilter::discardBefore(std::uint64_t time) {
     const auto discard = [time](auto& series) {
-        while (series.size() > 1 && series.front().time < time) series.pop_front();
+        while (series.size() > 1 && series[1].time < time) series.pop_front();
     };
     discard(_fov);
     discard(_loc);

@@ -11,10 +11,11 @@ namespace quarnel::vision {
 
 /// Keeps a platform's metadata, and gives it smoothed for any time: the fields of view by linear
 /// interpolation, the location and the attitude by a parabola through what lies within 1.5 s and
-/// 0.5 s. Times are in microseconds.
+/// 0.5 s. Between samples further apart they follow a curve. Times are in microseconds.
 class MetadataPrefilter {
 public:
-    /// Whether a time outside the samples gets the nearest of them. By default it gets nothing.
+    /// Whether a time outside the samples gets the nearest of them, and the location that a
+    /// straight course of up to 2.5 s leads to. By default it gets nothing.
     void setClampRequests(bool clamp) { _clampRequests = clamp; }
     void clear();
     bool isEmpty() const { return _fov.empty(); }
@@ -26,7 +27,12 @@ public:
     void push(const gis::CameraMetadata& md);
     /// On failure `out` holds only the timestamp.
     bool getSample(std::uint64_t time, gis::CameraMetadata& out) const;
-    /// The newest sample of each kind stays: it holds for as long as nothing changes.
+    /// Gives `record` that time, and moves it by what the pose has changed since its own.
+    void moveOn(gis::CameraMetadata& record, std::uint64_t time) const;
+    /// Whether there is a record within 0.5 s of `time`, or within 1.25 s where it lies between
+    /// two. Further away, the sample's location is a guess.
+    bool knowsLocation(std::uint64_t time) const;
+    /// The last sample before `time` stays, and serves what follows it.
     void discardBefore(std::uint64_t time);
 
     template <class Value>
@@ -41,6 +47,8 @@ public:
 private:
     void pushLocation(const Sample<tnl_vector_3>& sample, bool isWholeRepeated);
     bool canAnswer(std::uint64_t time) const;
+    tnl_vector_3 locationAt(std::uint64_t time) const;
+    tnl_matrix_3x3 attitudeAt(std::uint64_t time) const;
 
     bool _clampRequests = false;
     Series<tnl_vector_2> _fov;    ///< Horizontal and vertical.

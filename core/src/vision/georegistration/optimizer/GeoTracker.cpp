@@ -142,20 +142,18 @@ bool GeoTracker::enqueue(const Image& image, std::uint64_t timestamp) {
 }
 
 void GeoTracker::process(int frame) {
-    const gis::CameraMetadata metadata = takeMetadataAt(_timestamps[frame - _firstFrame]);
-    _failed = !runGuarded([&] { _engine.addFrame(frame, metadata); });
+    const std::uint64_t time = _timestamps[frame - _firstFrame];
+    const gis::CameraMetadata& metadata = findMetadataAt(time);
+    _failed = !runGuarded([&] { _engine.addFrame(frame, time, metadata); });
     forgetOldTimestamps(frame);
 }
 
 // The newest record that is not later, or else the oldest. Those before it are dropped.
-gis::CameraMetadata GeoTracker::takeMetadataAt(std::uint64_t timestamp) {
+const gis::CameraMetadata& GeoTracker::findMetadataAt(std::uint64_t timestamp) {
     auto inForce = _metadataByTime.upper_bound(timestamp);
     if (inForce != _metadataByTime.begin()) --inForce;
     _metadataByTime.erase(_metadataByTime.begin(), inForce);
-
-    gis::CameraMetadata metadata = inForce->second;
-    metadata.setTimestamp(timestamp);
-    return metadata;
+    return inForce->second;
 }
 
 void GeoTracker::forgetOldTimestamps(int frame) {

@@ -46,7 +46,7 @@ private:
     int nextFrame() const { return _firstFrame + static_cast<int>(_timestamps.size()); }
     bool enqueue(const Image& image, std::uint64_t timestamp);
     void process(int frame);
-    gis::CameraMetadata takeMetadataAt(std::uint64_t timestamp);
+    const gis::CameraMetadata& findMetadataAt(std::uint64_t timestamp);
     void forgetOldTimestamps(int frame);
     std::string takeStatusText();
 

@@ -46,7 +46,8 @@ struct GeoTrackerEngineTest : testing::Test, TrackedScene {
             Pose pose = poseAt(frame);
             const bool arrives = received(frame, pose);
             sightings = film(frame + 1);
-            if (arrives) engine.addFrame(frame, pose.record());
+            if (frame % framesPerRecord == 0) record = pose.record();
+            if (arrives) engine.addFrame(frame, std::llround(pose.seconds * 1e6), record);
             collect();
         }
         beforeFlush = static_cast<int>(optimal.size());
@@ -84,6 +85,8 @@ struct GeoTrackerEngineTest : testing::Test, TrackedScene {
     GeoTrackerEngine::Settings settings{
         .frameWidth = kWidth, .frameHeight = kHeight, .frameRate = kFrameRate, .windowSize = 10};
     GeoTrackerEngine engine;
+    int framesPerRecord = 1;
+    gis::CameraMetadata record;
     std::vector<Sighting> sightings;  ///< Of the frame that comes next.
     std::vector<Result> lowLag, optimal;
     int beforeFlush = 0;
@@ -143,6 +146,24 @@ TEST_F(GeoTrackerEngineTest, ACutStartsANewRun) {
     EXPECT_THAT(framesOf(optimal, GeoTrackerEngine::kPredicted), ElementsAre(31));
     EXPECT_THAT(framesOf(lowLag, GeoTrackerEngine::kKeyFrame), ElementsAre(0, 32));
     EXPECT_THAT(health, Contains("Frequent tracking breaks"));
+}
+
+TEST_F(GeoTrackerEngineTest, FliesOnBetweenRareRecordsAndThroughACut) {
+    framesPerRecord = 10;
+    fly(128, [&](int frame, Pose&) {
+        if (frame == 67) cut();
+        return true;
+    });
+    for (const Result& result : optimal) {
+        const bool isCut = result.frame == 68, isAfterRecords = result.frame > 122;
+        EXPECT_EQ(result.quality == GeoTrackerEngine::kPredicted, isCut || isAfterRecords)
+            << result.frame;
+        EXPECT_NEAR(Pose::of(result.metadata).latitude, poseAt(result.frame).latitude, 1e-7);
+    }
+    for (const Result& result : lowLag) {  // All but the first, when no course is known
+        if (result.frame < 10) continue;
+        EXPECT_NEAR(Pose::of(result.metadata).latitude, poseAt(result.frame).latitude, 1e-7);
+    }
 }
 
 TEST_F(GeoTrackerEngineTest, TimestampsThatLeapOrFallDoNotHoldThePosition) {

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <numbers>
+
 #include "core/src/vision/georegistration/metadata/GeodesyUtils.h"
 #include "core/src/vision/georegistration/metadata/MetadataPrefilter.h"
 #include "libs/multiview/tmv_homogeneous.h"
@@ -115,7 +117,6 @@ TEST_F(PrefilterTest, SmoothsAcrossNorthAndTheAntimeridian) {
     EXPECT_NEAR(pose.altitude, 1052.5, 0.1);
     EXPECT_NEAR(pose.azimuth, 0.5, 0.05);
     EXPECT_NEAR(pose.horizontalFOV, 20 + (5.2 * 5.2 + 5.3 * 5.3) / 2, 1e-9);
-    EXPECT_NEAR(at(99).altitude, 1102, 1e-9);
 }
 
 TEST_F(PrefilterTest, FollowsTurnsAndStops) {
@@ -129,6 +130,31 @@ TEST_F(PrefilterTest, FollowsTurnsAndStops) {
     for (double t = 2; t < 28; t += 0.35) {
         EXPECT_NEAR((at(t).latitude - 46) / kMetre, metresAt(t), 0.15) << t;
     }
+}
+
+TEST_F(PrefilterTest, FollowsACircleThroughRareRecordsAndALittleBeyondThem) {
+    const auto poseAt = [](double t) {
+        return Pose{.seconds = t,
+                    .latitude = 1e-3 * std::sin(t / 10),
+                    .longitude = 1e-3 * std::cos(t / 10),
+                    .azimuth = 90 - 18 / std::numbers::pi * t};
+    };
+    for (int t = 0; t <= 40; t += 2) filter.push(poseAt(t).record());
+    for (double t = 2; t < 40.5; t += 0.3) {
+        EXPECT_NEAR(at(t).latitude, poseAt(t).latitude, t < 38 ? 1e-6 : 1e-5) << t;
+        EXPECT_NEAR(at(t).longitude, poseAt(t).longitude, t < 38 ? 1e-6 : 1e-5) << t;
+        EXPECT_NEAR(std::remainder(at(t).azimuth - poseAt(t).azimuth, 360), 0, 0.01) << t;
+        EXPECT_TRUE(filter.knowsLocation(std::llround(t * 1e6))) << t;
+    }
+    EXPECT_FALSE(filter.knowsLocation(40'600'000));
+    filter.push(poseAt(50).record());
+    for (const double t : {41.0, 45.0, 49.0})
+        EXPECT_EQ(filter.knowsLocation(std::llround(t * 1e6)), t != 45) << t;
+}
+
+TEST_F(PrefilterTest, StandsStillBeyondRecordsThatRepeat) {
+    fly(0, 10, [](double t) { return Pose{.latitude = 46 + 1e-4 * std::min(t, 9.0)}; });
+    EXPECT_EQ(at(11).latitude, 46 + 1e-4 * 9);
 }
 
 TEST_F(PrefilterTest, ADamagedRecordHardlyCounts) {

@@ -245,7 +245,7 @@ TEST_F(MetadataOptimizerTest, RefusesBadInputAndGoesOn) {
     for (const Pose& bad : {Pose{.altitude = NAN}, Pose{.roll = NAN}, Pose{.verticalFOV = 0}}) {
         EXPECT_EQ(optimizer.addMetadata(bad.record()), INCOMPLETE_METADATA);
     }
-    EXPECT_EQ(optimizer.optimize(result, 1, image, Pose{.seconds = 5}.record()), PENDING);
+    EXPECT_EQ(optimizer.optimize(result, 1, image, Pose{}.record()), PENDING);
     EXPECT_EQ(optimizer.addImage(Image(), 2, text, true), INVALID_IMAGE);
     EXPECT_EQ(optimizer.addTiePoints(ground, {}, 1), FAILURE);
     EXPECT_EQ(optimizer.addTiePoints(ground, {{NAN, 1}}, 1), FAILURE);
