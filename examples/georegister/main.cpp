@@ -64,7 +64,9 @@ private:
         _lines.add(describeFrame(_frames, place.pts, image.getSize(), received) +
                        (received ? describeAttitude(*received) : ""),
                    timestamp);
-        if (received) addMetadata(*received, image.getSize(), timestamp);
+        // The optimizer holds a record itself, and has the camera fly on until the next one.
+        if (received && received != _inForce) addMetadata(*received, image.getSize(), timestamp);
+        _inForce = received;
         if (!_optimizer.isInitialized()) return _lines.flush();
 
         std::string news;
@@ -106,6 +108,7 @@ private:
     FrameClock _clock;
     Ground _ground;
     MetadataOptimizer _optimizer;
+    const gis::CameraMetadata* _inForce = nullptr;
     Lines _lines{std::cout};
     std::uint64_t _frames = 0, _registered = 0;
     std::string _lastNews;

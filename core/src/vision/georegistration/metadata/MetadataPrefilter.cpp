@@ -336,9 +336,14 @@ void MetadataPrefilter::moveOn(gis::CameraMetadata& record, std::uint64_t time) 
     std::uint64_t recorded = 0;
     record.getTimestamp(recorded);
     record.setTimestamp(time);
+    const tnl_vector_3 location = locationOf(record);
+    const tnl_matrix_3x3 attitude = attitudeOf(record);
+    // An old record that is held may have been stamped anew.
+    if (repeats(_loc, location) && repeats(_rot, attitude))
+        recorded = std::max(_loc.back().time, _rot.back().time);
     if (isEmpty() || recorded == time) return;
-    setPose(record, locationOf(record) + locationDifference(locationAt(time), locationAt(recorded)),
-            attitudeOf(record) * attitudeAt(recorded).transpose() * attitudeAt(time));
+    setPose(record, location + locationDifference(locationAt(time), locationAt(recorded)),
+            attitude * attitudeAt(recorded).transpose() * attitudeAt(time));
 }
 
 bool MetadataPrefilter::knowsLocation(std::uint64_t time) const {

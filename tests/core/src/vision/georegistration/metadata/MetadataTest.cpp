@@ -152,6 +152,21 @@ TEST_F(PrefilterTest, FollowsACircleThroughRareRecordsAndALittleBeyondThem) {
         EXPECT_EQ(filter.knowsLocation(std::llround(t * 1e6)), t != 45) << t;
 }
 
+TEST_F(PrefilterTest, MovesARecordOnThatIsHeldUnderNewTimes) {
+    for (int tenth = 0; tenth < 48; ++tenth) {
+        const double recorded = tenth / 10;
+        gis::CameraMetadata md = Pose{.seconds = tenth / 10.0,
+                                      .latitude = 46 + 1e-4 * recorded,
+                                      .azimuth = 355 + 5 * recorded}
+                                     .record();
+        filter.push(md);
+        filter.moveOn(md, 100'000 * tenth);
+        if (tenth < 10) continue;
+        EXPECT_NEAR(Pose::of(md).latitude, 46 + 1e-5 * tenth, 1e-9) << tenth;
+        EXPECT_NEAR(std::remainder(Pose::of(md).azimuth - 355 - 0.5 * tenth, 360), 0, 1e-6);
+    }
+}
+
 TEST_F(PrefilterTest, StandsStillBeyondRecordsThatRepeat) {
     fly(0, 10, [](double t) { return Pose{.latitude = 46 + 1e-4 * std::min(t, 9.0)}; });
     EXPECT_EQ(at(11).latitude, 46 + 1e-4 * 9);
