@@ -105,8 +105,8 @@ public:
     /// The oldest record that waits, with its footprint where the camera sees the ground.
     StatusEnum getLowLagMetadata(gis::CameraMetadata& metadata);
     /// A frame that is not `registered` has smoothed metadata with the last correction applied, or
-    /// lies more than 1.25 s from any record, or 0.5 s beyond the last: its position is a guess.
-    /// With tie points, a registered one has a covariance.
+    /// lies more than 0.5 s from any record, and not between two that are at most 2.5 s apart:
+    /// there its position is a guess. With tie points, a registered one has a covariance.
     StatusEnum getOptimalMetadata(gis::CameraMetadata& metadata, bool& registered);
 
     /// `addImage` without waiting, and then `getLowLagMetadata`, which is of an earlier frame.

@@ -3,6 +3,7 @@
 #include <Eigen/QR>
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <vector>
 
 #include "core/src/gis/camera/Attitude.h"
@@ -31,8 +32,9 @@ constexpr double kLongestCourse = 2.5;
 /// A location that repeats for longer than it took to change before, by this factor, stands still.
 constexpr double kStandstill = 1.5;
 
-// How far from a record a location is known. At 3 m/s2, one metre is missed.
-constexpr double kLongestBetween = 1.25;
+// A location is known between records so far apart, and so far from any. There a platform that
+// turns or brakes at 3 m/s2 is missed by a metre.
+constexpr double kLongestBetween = 2.5;
 constexpr double kLongestBeyond = 0.5;
 
 /// Exact records are not told apart by their rounding errors.
@@ -348,10 +350,11 @@ void MetadataPrefilter::moveOn(gis::CameraMetadata& record, std::uint64_t time) 
 
 bool MetadataPrefilter::knowsLocation(std::uint64_t time) const {
     const auto after = std::ranges::lower_bound(_fov, time, {}, &Sample<tnl_vector_2>::time);
-    const bool isBetween = after != _fov.begin() && after != _fov.end();
-    const double longest = isBetween ? kLongestBetween : kLongestBeyond;
-    return (after != _fov.end() && secondsBetween(time, after->time) <= longest) ||
-           (after != _fov.begin() && secondsBetween((after - 1)->time, time) <= longest);
+    const double infinite = std::numeric_limits<double>::infinity();
+    const double toNext = after == _fov.end() ? infinite : secondsBetween(time, after->time);
+    const double sinceLast =
+        after == _fov.begin() ? infinite : secondsBetween((after - 1)->time, time);
+    return std::min(sinceLast, toNext) <= kLongestBeyond || sinceLast + toNext <= kLongestBetween;
 }
 
 bool MetadataPrefilter::getSample(std::uint64_t time, gis::CameraMetadata& out) const {

@@ -29,8 +29,8 @@ public:
     bool getSample(std::uint64_t time, gis::CameraMetadata& out) const;
     /// Gives `record` that time, and moves it by what the pose has changed since its own.
     void moveOn(gis::CameraMetadata& record, std::uint64_t time) const;
-    /// Whether there is a record within 0.5 s of `time`, or within 1.25 s where it lies between
-    /// two. Further away, the sample's location is a guess.
+    /// Whether `time` is within 0.5 s of a record, or between two that are at most 2.5 s apart.
+    /// Elsewhere the sample's location is a guess.
     bool knowsLocation(std::uint64_t time) const;
     /// The last sample before `time` stays, and serves what follows it.
     void discardBefore(std::uint64_t time);

@@ -148,7 +148,7 @@ TEST_F(PrefilterTest, FollowsACircleThroughRareRecordsAndALittleBeyondThem) {
     }
     EXPECT_FALSE(filter.knowsLocation(40'600'000));
     filter.push(poseAt(50).record());
-    for (const double t : {41.0, 45.0, 49.0})
+    for (const double t : {40.4, 45.0, 49.6})
         EXPECT_EQ(filter.knowsLocation(std::llround(t * 1e6)), t != 45) << t;
 }
 
