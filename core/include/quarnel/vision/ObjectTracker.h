@@ -15,7 +15,8 @@ namespace quarnel::vision {
 
 namespace objects {
 struct Contour;
-}
+struct Placement;
+}  // namespace objects
 
 /// Follows `TexturedObject`s through a video by their blobs, corners and outlines. For one thread
 /// at a time.
@@ -43,7 +44,7 @@ public:
     static constexpr double CORNER_TRACKER_RESIDUE = 100.0;
     static constexpr unsigned int FEATURE_TRACKER_LEVELS = 3;
     static constexpr unsigned int FEATURE_TRACKER_MAXIMUM_ITERATIONS = 20;
-    static constexpr double FEATURE_TRACKER_MINIMUM_DISPLACEMENT = 0.3;
+    static constexpr double FEATURE_TRACKER_MINIMUM_DISPLACEMENT = 0.03;
     static constexpr unsigned int MAXIMUM_CORNER_FEATURES = 25;
     static constexpr double STRAY_CORNERS_ROI_EXTENSION = 0.1;
 
@@ -103,13 +104,21 @@ private:
     void updateDifference(const Rectangle& region);
     void detectBlobs(const Image& frame, const Rectangle& region);
     const Image& currentFrame() const { return _frames[_current]; }
+    const Image& previousFrame() const { return _frames[1 - _current]; }
 
     // ---- For each object: finding it ----
 
     void track(TexturedObject& object);
     void locate(TexturedObject& object);
     void matchBlobs(TexturedObject& object) const;
+    /// Takes offsets from the object's last position to where the ground there is now.
+    objects::Placement followGround(const TexturedObject& object);
     void trackCorners(TexturedObject& object);
+    /// Adds what is found around `start`, from each corner's last place, to its candidates.
+    void searchCorners(std::list<TexturedObject::PointStruct>& corners, const Point<double>& start,
+                       unsigned int window, double angle);
+    /// Adds the corners around the object that look like its own.
+    void recogniseCorners(TexturedObject& object);
     void followHypothesis(TexturedObject& object);
     static void forkHypothesis(TexturedObject& object);
     static bool correctByContour(TexturedObject& object, const objects::Contour& contour,

@@ -6,6 +6,7 @@
 
 #include "quarnel/Export.h"
 #include "quarnel/image/Feature.h"
+#include "quarnel/image/Image.h"
 #include "quarnel/vision/TrackedObject.h"
 #include "quarnel/vision/Velocity1DKalmanFilter.h"
 
@@ -13,7 +14,8 @@ namespace quarnel::vision {
 
 namespace objects {
 struct GeometryMatch;
-}
+struct Placement;
+}  // namespace objects
 
 /// An object that `ObjectTracker` follows by the blobs and corners on it.
 ///
@@ -47,10 +49,12 @@ public:
         double weight = 0;
         double missCount = 0;
         double matchCount = 0;
+        Point<double> ground;   ///< Where the ground now is on which it was learnt.
+        bool isProven = false;  ///< It has left that ground, and so belongs to the object.
     };
 
     static constexpr double AVERAGE_CONTOUR_AREA = 0.2;
-    static constexpr double CONTOUR_CENTROID_WEIGHT = 0.5;
+    static constexpr double CONTOUR_CENTROID_WEIGHT = 0;
     /// A blob is forgotten when its misses exceed its matches by this factor.
     static constexpr double EXPIRE_FEATURE_RATIO = 2.0;
     /// The displacements that the motion vector averages.
@@ -142,11 +146,19 @@ private:
     // ---- Moving ----
 
     bool updateState(unsigned int framesSkipped);
+    // `ground` takes offsets from the last position to where the ground there is in `frame`.
+
+    void predict(const objects::Placement& ground);
     /// Chooses among the points' candidates.
-    StatusEnum determineNewPosition();
-    double minimumScore(bool reacquiring) const;
+    StatusEnum determineNewPosition(const objects::Placement& ground, const Image& frame);
     /// Gives the position's uncertainty.
-    double findGeometryMatch(double rotationLimit, double scaleLimit, double minimumScore);
+    double findGeometryMatch(const objects::Placement& ground, const Image& frame);
+    objects::GeometryMatch matchPoints(const std::vector<PointStruct*>& points,
+                                       const objects::Placement& ground, const Image& frame) const;
+    double minimumScore(bool reacquiring) const;
+    void rememberView(const Image& frame);
+    /// Up to 1: of the region to what is remembered.
+    double likenessAt(const objects::Placement& placement, const Image& frame) const;
     void adoptPairs(const objects::GeometryMatch& match);
     void agePoints();
     void recordDisplacement(const Point<double>& displacement);
@@ -168,6 +180,11 @@ private:
     Velocity1DKalmanFilter _xFilter{POSITION_PROCESS_NOISE, VELOCITY_PROCESS_NOISE};
     Velocity1DKalmanFilter _yFilter{POSITION_PROCESS_NOISE, VELOCITY_PROCESS_NOISE};
     std::list<Point<double>> _displacements;
+    Point<double> _groundMotion;  ///< In the last frame.
+    Point<double> _ownMotion;     ///< Relative to the ground, averaged over the last frames.
+    double _turn = 0;             ///< In the last frame, in radians.
+    double _angle = 0;            ///< By which it has turned since it was first seen.
+    std::vector<double> _view;    ///< Of the region, from when it last stood still.
     double _positionUncertainty = 0;
 
     /// As a share of the region's area.

@@ -17,6 +17,9 @@ constexpr double kAgreementDistance = 1;
 /// The matches after which a point has twice its weight.
 constexpr double kTranslationMaturity = 15;
 constexpr double kSimilarityMaturity = 25;
+/// In square pixels: keeps few or close points from turning or scaling an object.
+constexpr double kStiffness = 100;
+constexpr int kRefinements = 3;
 /// How far the growth of two features may differ on one object.
 constexpr double kGrowthRatio = 1.5;
 
@@ -81,19 +84,44 @@ void keepBetter(GeometryMatch& best, GeometryMatch match) {
     }
 }
 
-GeometryMatch gatherAround(const Pair& seed, Points points) {
-    const double weight = weightOf(seed, kTranslationMaturity);
-    GeometryMatch match{{seed}, weight, std::min(1 / weight, 3.0), translationOf(seed)};
+void gather(GeometryMatch& match, Points points, double reach = kAgreementDistance) {
+    const TexturePoint* const seed = match.pairs.empty() ? nullptr : match.pairs.front().point;
     for (TexturePoint* point : points) {
-        if (point == seed.point) continue;
+        if (point == seed) continue;
         const Nearest nearest = nearestCandidate(point, match, [](const Pair&) { return true; });
         const double distance = std::sqrt(nearest.squaredDistance);
-        if (distance > kAgreementDistance) continue;
+        if (distance > reach) continue;
         match.pairs.push_back(nearest.pair);
         match.spread += distance;
         match.score += weightOf(nearest.pair, kTranslationMaturity) * std::min(0.5 / distance, 1.5);
     }
+}
+
+GeometryMatch gatherAround(const Pair& seed, Points points) {
+    const double weight = weightOf(seed, kTranslationMaturity);
+    GeometryMatch match{{seed}, weight, std::min(1 / weight, 3.0), translationOf(seed)};
+    gather(match, points);
     return match;
+}
+
+/// Brings the points nearest to their candidates.
+Placement fit(const std::vector<Pair>& pairs) {
+    Vector from, to;
+    for (const Pair& pair : pairs) {
+        from = from + pair.point->offset * (1.0 / pairs.size());
+        to = to + positionOf(pair) * (1.0 / pairs.size());
+    }
+    double along = kStiffness, across = 0, extent = kStiffness;
+    for (const Pair& pair : pairs) {
+        const Vector offset = pair.point->offset - from;
+        const Vector position = positionOf(pair) - to;
+        along += offset.dot(position);
+        across += position.cross(offset).getZ();
+        extent += offset.dot(offset);
+    }
+    Placement placement{{}, std::atan2(across, along), std::hypot(along, across) / extent};
+    placement.centre = to - placement(from);
+    return placement;
 }
 
 double scaleChangeOf(const Placement& placement) {
@@ -145,12 +173,21 @@ Vector Placement::operator()(const Vector& offset) const {
                            along * offset.getY() - across * offset.getX());
 }
 
+GeometryMatch matchAt(const Placement& placement, Points points, double reach) {
+    GeometryMatch match{{}, 0, 0, placement};
+    gather(match, points, reach);
+    return match;
+}
+
 GeometryMatch matchTranslation(Points points) {
     GeometryMatch best;
     for (TexturePoint* point : points) {
         for (const TexturePoint& candidate : point->candidates | std::views::take(kDepth)) {
             keepBetter(best, gatherAround({point, &candidate}, points));
         }
+    }
+    for (int i = 0; i < kRefinements && best.pairs.size() > 1; ++i) {
+        best = matchAt(fit(best.pairs), points);
     }
     return best;
 }

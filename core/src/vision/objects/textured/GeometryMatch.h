@@ -44,7 +44,11 @@ struct SimilarityLimits {
     double pointError;
 };
 
-/// Tries the placement that each candidate implies.
+/// The points that have a candidate within `reach` pixels of where `placement` puts them.
+GeometryMatch matchAt(const Placement& placement, std::span<TexturePoint* const> points,
+                      double reach = 1);
+/// Tries the placement that each candidate implies, and then lets those that agree turn and scale
+/// the best.
 GeometryMatch matchTranslation(std::span<TexturePoint* const> points);
 /// Tries the placement that each two candidates imply. Failing that, gives the candidate with the
 /// least error, without a score.

@@ -14,6 +14,8 @@ namespace {
 
 constexpr unsigned int kCornerSide = ObjectTracker::CORNER_FEATURE_SIZE;
 constexpr unsigned int kFirstManualID = 1000;
+/// In an object's region, most of which may be the ground's.
+constexpr unsigned int kMostCorners = 4 * ObjectTracker::MAXIMUM_CORNER_FEATURES;
 
 /// A cross of patches over the middle third of an object, which hold it where no detector fires.
 std::list<Feature> manualCorners(const TexturedObject& object, const Size& frame) {
@@ -57,17 +59,18 @@ void ObjectTracker::setPointStatuses(TexturedObject& object, const Contour& cont
 void ObjectTracker::learn(TexturedObject& object, const Contour& contour, double fraction,
                           const Vector& centre) {
     std::list<Feature> corners;
-    _featureDetector.detectCorners(
-        corners, currentFrame(), object._region, Size(kCornerSide, kCornerSide),
-        MAXIMUM_CORNER_FEATURES, FEATURE_SEPARATION, CORNER_FEATURE_THRESHOLD, /*adaptive=*/false);
-    corners = contour.filter(std::move(corners), fraction);
+    _featureDetector.detectCorners(corners, currentFrame(), object._region,
+                                   Size(kCornerSide, kCornerSide), kMostCorners, FEATURE_SEPARATION,
+                                   CORNER_FEATURE_THRESHOLD, /*adaptive=*/false);
     std::list<Feature> blobs;
     if (object.isTracked()) blobs = contour.filter(_blobs, fraction);
     if (!object._textureInitialized) return learnFirstTexture(object, blobs, corners);
 
     const auto addSome = [&](const std::list<Feature>& features, unsigned int type) {
-        auto room =
-            std::max(1U, truncateTo<unsigned int>(areaOf(object._region) / NEW_FEATURES_DIVISOR));
+        // The ground's corners are many, but soon forgotten.
+        auto room = type == kCorner ? MAXIMUM_CORNER_FEATURES
+                                    : std::max(1U, truncateTo<unsigned int>(areaOf(object._region) /
+                                                                            NEW_FEATURES_DIVISOR));
         for (const Feature& feature : features) {
             if (object.isTooCloseRelative(feature.getPosition() - centre, FEATURE_SEPARATION, type,
                                           type == kBlob ? feature.getScale() : -1)) {

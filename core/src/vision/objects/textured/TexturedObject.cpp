@@ -4,7 +4,7 @@
 #include <cmath>
 #include <numeric>
 
-#include "core/src/vision/objects/textured/GeometryMatch.h"
+#include "core/src/vision/objects/textured/View.h"
 
 namespace quarnel::vision {
 
@@ -13,6 +13,27 @@ using namespace objects;
 namespace {
 
 constexpr double kInitialVelocityVariance = 0.1;
+/// Of a point at the region's border.
+constexpr double kLeastWeight = 0.5;
+/// Even large objects may have few corners.
+constexpr double kMostNeeded = 3;
+/// In pixels: a point that has moved farther on the ground is no part of it.
+constexpr double kToldApart = 2;
+constexpr int kViewSide = 16;
+/// In pixels a frame.
+constexpr double kStandstill = 0.3;
+constexpr double kMotionGain = 0.2;
+/// The points that must agree, at least: while the object is tracked, and to find it again, when
+/// they must also be a share of its corners.
+constexpr std::size_t kFewestTracked = 2;
+constexpr std::size_t kFewestFound = 3;
+constexpr std::size_t kFoundDivisor = 5;
+/// Of the region's views, for a place that points speak for, and on its own.
+constexpr double kLeastLikeness = 0.6;
+constexpr double kSureLikeness = 0.75;
+constexpr double kGroundShare = 0.85;
+/// How much of a point's new place on the object is believed at once.
+constexpr double kYield = 0.1;
 /// The misses that a blob survives before it is confirmed.
 constexpr double kProbationMisses = 10;
 
@@ -26,13 +47,23 @@ double centrality(double offset, unsigned int extent) {
     return std::min(1.0, 2 - 4 * std::abs(offset) / extent);
 }
 
+bool isApart(const Vector& a, const Vector& b, double distance = kToldApart) {
+    return squaredDistance(a, b) > distance * distance;
+}
+
+/// Blobs are placed too roughly to tell.
+bool hasLeftGround(const TexturePoint& point) {
+    return point.feature.getType() == kCorner &&
+           isApart(point.candidates.front().feature.getPosition(), point.ground);
+}
+
 bool isMatched(const TexturePoint& point) {
     return point.status == TexturePoint::MATCHED || point.status == TexturePoint::TRACKED_CORNER;
 }
 
 /// For a point that was just missed.
 bool hasExpired(const TexturePoint& point) {
-    if (point.feature.getType() == kCorner) return true;
+    if (point.feature.getType() == kCorner && !point.isProven) return true;
     if (point.matchCount < TexturedObject::NEW_FEATURE_MATCH_COUNT) {
         return point.missCount > kProbationMisses;
     }
@@ -60,6 +91,9 @@ void TexturedObject::reset() {
     _xFilter.reset();
     _yFilter.reset();
     _displacements.clear();
+    _groundMotion = _ownMotion = {};
+    _turn = _angle = 0;
+    _view.clear();
     _positionUncertainty = 0;
 }
 
@@ -79,7 +113,7 @@ double TexturedObject::getMinimumFeatureMatchScore() const {
 
 double TexturedObject::minimumScore(bool reacquiring) const {
     if (_settings.minimumFeatureMatchScore >= 0) return _settings.minimumFeatureMatchScore;
-    return std::max(areaOf(_region) / MINIMUM_MATCH_COUNT_DIVISOR,
+    return std::max(std::min(areaOf(_region) / MINIMUM_MATCH_COUNT_DIVISOR, kMostNeeded),
                     reacquiring ? MINIMUM_REACQUIRE_MATCH_COUNT : MINIMUM_MATCH_COUNT);
 }
 
@@ -112,8 +146,9 @@ TexturePoint& TexturedObject::addPoint(const Feature& feature, const Vector& cen
     PointStruct& point = (feature.getType() == kBlob ? _blobPoints : _cornerPoints).emplace_back();
     point.feature = point.matchedFeature = feature;
     point.offset = feature.getPosition() - centre;
-    point.weight = centrality(point.offset.getX(), _region.getWidth()) *
-                   centrality(point.offset.getY(), _region.getHeight());
+    point.ground = feature.getPosition();
+    point.weight = std::max(kLeastWeight, centrality(point.offset.getX(), _region.getWidth()) *
+                                              centrality(point.offset.getY(), _region.getHeight()));
     return point;
 }
 
@@ -153,17 +188,37 @@ bool TexturedObject::updateState(unsigned int framesSkipped) {
     return _xFilter.updateState(steps) && _yFilter.updateState(steps);
 }
 
-auto TexturedObject::determineNewPosition() -> StatusEnum {
+/// Carries all that is known of the object into a new frame, before that is searched.
+void TexturedObject::predict(const Placement& ground) {
+    _groundMotion = ground.centre - _position;
+    _angle += _turn;
+    const Placement turn{{}, _turn};
+    for (auto* points : {&_blobPoints, &_cornerPoints}) {
+        for (PointStruct& point : *points) {
+            point.ground = ground(point.ground - _position);
+            point.offset = turn(point.offset);
+        }
+    }
+}
+
+auto TexturedObject::determineNewPosition(const Placement& ground, const Image& frame)
+    -> StatusEnum {
     if (!_initialized) return NOT_INITIALIZED;
     const Vector before = _position;
-    const double leeway = 1 + 0.1 * _searchingCount;
-    _positionUncertainty = findGeometryMatch(ROTATION_LIMIT * leeway, SCALE_LIMIT * leeway,
-                                             minimumScore(!isTracked()));
+    _positionUncertainty = findGeometryMatch(ground, frame);
     if (_status != HYPOTHESIS) agePoints();
 
     if (!isTracked()) {
         ++_searchingCount;
-    } else if (_searchingCount != 0) {
+        return _status;
+    }
+    _ownMotion = _ownMotion * (1 - kMotionGain) + (_position - ground.centre) * kMotionGain;
+    if (_ownMotion.getLength() >= kStandstill) {
+        _view.clear();
+    } else if (_view.empty()) {
+        rememberView(frame);
+    }
+    if (_searchingCount != 0) {
         _searchingCount = 0;  // The jump to where it was found again is no motion.
     } else {
         recordDisplacement(_position - before);
@@ -171,32 +226,77 @@ auto TexturedObject::determineNewPosition() -> StatusEnum {
     return _status;
 }
 
-double TexturedObject::findGeometryMatch(double rotationLimit, double scaleLimit,
-                                         double minimumScore) {
+void TexturedObject::rememberView(const Image& frame) {
+    _view = viewOf(frame, {_position, _angle}, _region.getSize(), kViewSide);
+}
+
+double TexturedObject::likenessAt(const Placement& placement, const Image& frame) const {
+    if (_view.empty()) return 0;
+    const std::vector<double> view =
+        viewOf(frame, {placement.centre, _angle + placement.angle}, _region.getSize(), kViewSide);
+    return std::inner_product(view.begin(), view.end(), _view.begin(), 0.0);
+}
+
+/// What moves is followed by the points that have left the ground on which they were learnt. What
+/// stands still goes with the ground, as long as it looks the same.
+GeometryMatch TexturedObject::matchPoints(const std::vector<PointStruct*>& points,
+                                          const Placement& ground, const Image& frame) const {
+    const bool isProven = std::ranges::any_of(points, &PointStruct::isProven);
+    std::vector<PointStruct*> own;
+    std::ranges::copy_if(points, std::back_inserter(own), [&](const PointStruct* point) {
+        return point->isProven || (isTracked() ? hasLeftGround(*point) : !isProven);
+    });
+    const double leeway = 1 + 0.1 * _searchingCount;
+    const GeometryMatch match =
+        _settings.useSimilarityTransform
+            ? matchSimilarity(own, {ROTATION_LIMIT * leeway, SCALE_LIMIT * leeway,
+                                    _settings.maximumFeatureMatchError})
+            : matchTranslation(own);
+
+    const std::size_t corners = std::ranges::count_if(_cornerPoints, &PointStruct::isProven);
+    const std::size_t fewest =
+        isTracked() ? kFewestTracked : std::max(kFewestFound, corners / kFoundDivisor);
+    const bool isEnough = match.pairs.size() >= fewest;
+    if (isProven && isEnough && match.score >= minimumScore(!isTracked())) {
+        return matchAt(match.placement, points);
+    }
+
+    const Placement still{ground.centre, ground.angle - _turn};
+    const double likenessThere = isEnough && !isProven ? likenessAt(match.placement, frame) : 0;
+    const double likenessHere = isTracked() ? likenessAt(still, frame) : 0;
+    // The ground in the region speaks for the old place, but corners do not drift far together.
+    const bool isLeap = isApart(match.placement.centre, ground.centre, 2 * kToldApart);
+    if (likenessThere > (isTracked() ? kLeastLikeness : kSureLikeness) &&
+        likenessThere > likenessHere * (isLeap ? kGroundShare : 1)) {
+        return matchAt(match.placement, points);
+    }
+    return likenessHere > kSureLikeness ? matchAt(still, points, kToldApart) : GeometryMatch();
+}
+
+double TexturedObject::findGeometryMatch(const Placement& ground, const Image& frame) {
     std::vector<PointStruct*> points;
     for (auto* list : {&_blobPoints, &_cornerPoints}) {
         for (PointStruct& point : *list) {
             if (point.status != PointStruct::UNMATCHED) points.push_back(&point);
         }
     }
-    const GeometryMatch match = _settings.useSimilarityTransform
-                                    ? matchSimilarity(points, {rotationLimit, scaleLimit,
-                                                               _settings.maximumFeatureMatchError})
-                                    : matchTranslation(points);
+    const GeometryMatch match = matchPoints(points, ground, frame);
     for (PointStruct* point : points) point->status = PointStruct::UNMATCHED;
 
     const std::size_t count = match.pairs.size();
     double uncertainty = count ? match.spread * POSITION_ERROR_MULTIPLIER / count : match.spread;
-    if (match.score < minimumScore || (_status == HYPOTHESIS && count < 2)) {
+    if (match.score < minimumScore(!isTracked()) || (_status == HYPOTHESIS && count < 2)) {
         uncertainty *= UNTRACKED_POSITION_ERROR_MULTIPLIER;
         if (isTracked()) _status = SEARCHING;
         updatePosition();
     } else {
         _status = TRACKED;
         if (count > 0) updatePosition(match.placement.centre, uncertainty);
-        if (count >= 2 && _settings.useSimilarityTransform) {
-            for (PointStruct& blob : _blobPoints) {
-                blob.offset = match.placement(blob.offset) - _position;
+        _turn += match.placement.angle;
+        _angle += match.placement.angle;
+        for (auto* list : {&_blobPoints, &_cornerPoints}) {
+            for (PointStruct& point : *list) {
+                point.offset = match.placement(point.offset) - match.placement.centre;
             }
         }
     }
@@ -205,29 +305,35 @@ double TexturedObject::findGeometryMatch(double rotationLimit, double scaleLimit
 }
 
 void TexturedObject::adoptPairs(const GeometryMatch& match) {
+    if (!isTracked()) return;
     for (const auto& [point, candidate] : match.pairs) {
-        if (isTracked() || point->feature.getType() == kCorner) {
-            point->offset = candidate->feature.getPosition() - _position;
+        const Vector seen = candidate->feature.getPosition();
+        if (isApart(seen, point->ground)) {
+            point->isProven = true;
+            point->weight = 1;
+            point->offset = point->offset * (1 - kYield) + (seen - _position) * kYield;
         }
         if (candidate->status == PointStruct::TRACKED_CORNER) {
             point->status = PointStruct::TRACKED_CORNER;
         } else {
-            point->status = isTracked() ? PointStruct::MATCHED : PointStruct::SUSPECT;
+            point->status = PointStruct::MATCHED;
         }
         point->matchedFeature = candidate->feature;
     }
 }
 
 void TexturedObject::agePoints() {
+    if (!isTracked()) return;  // They all help to find it again.
     for (auto* points : {&_blobPoints, &_cornerPoints}) {
         for (PointStruct& point : *points) {
-            if (!isMatched(point)) {
+            if (isMatched(point)) {
+                ++point.matchCount;
+                point.missCount = 0;
+                point.feature = point.matchedFeature;
+            } else {
                 ++point.missCount;
-                continue;
+                point.feature.setPosition(_position + point.offset);
             }
-            point.matchCount += isTracked() ? 1 : UNTRACKED_MATCH_INCREMEMT;
-            if (isTracked()) point.missCount = 0;
-            point.feature = point.matchedFeature;
         }
         points->remove_if([](const auto& point) { return !isMatched(point) && hasExpired(point); });
     }

@@ -1,0 +1,98 @@
+#include "core/src/vision/objects/textured/View.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "core/src/image/Planes.h"
+
+namespace quarnel::vision::objects {
+namespace {
+
+/// Of a corner's patch, in pixels.
+constexpr int kPatchSide = 9;
+/// Of the likeness over a pixel to each side, below which it has no clear peak.
+constexpr double kLeastCurvature = 0.05;
+/// Views that differ by more may show what hides the corner.
+constexpr double kClearView = 0.5;
+constexpr double kRenewal = 0.05;
+
+double greyAt(const Image& frame, const Vector& position) {
+    const auto grey = [&](int x, int y) -> double {
+        return planes::row(
+            frame, std::clamp<int>(
+                       y, 0, frame.getHeight() - 1))[std::clamp<int>(x, 0, frame.getWidth() - 1)];
+    };
+    const int x = truncateTo<int>(std::floor(position.getX()));
+    const int y = truncateTo<int>(std::floor(position.getY()));
+    const double right = position.getX() - x;
+    return std::lerp(std::lerp(grey(x, y), grey(x + 1, y), right),
+                     std::lerp(grey(x, y + 1), grey(x + 1, y + 1), right), position.getY() - y);
+}
+
+}  // namespace
+
+std::vector<double> viewOf(const Image& frame, const Placement& placement, const Size& size,
+                           int side) {
+    std::vector<double> view;
+    std::vector<double> weights;
+    double sum = 0;
+    double total = 0;
+    for (int row = 0; row < side; ++row) {
+        for (int column = 0; column < side; ++column) {
+            const double x = (column + 0.5) / side - 0.5;
+            const double y = (row + 0.5) / side - 0.5;
+            view.push_back(greyAt(frame, placement({x * size.getWidth(), y * size.getHeight()})));
+            weights.push_back((1 - 4 * x * x) * (1 - 4 * y * y));
+            sum += view.back() * weights.back();
+            total += weights.back();
+        }
+    }
+    double square = 0;
+    for (std::size_t i = 0; i < view.size(); ++i) {
+        view[i] = (view[i] - sum / total) * std::sqrt(weights[i]);
+        square += view[i] * view[i];
+    }
+    if (square > 0) {
+        for (double& value : view) value /= std::sqrt(square);
+    }
+    return view;
+}
+
+void describe(Feature& corner, const Image& frame, double angle) {
+    corner.setDescriptor(
+        viewOf(frame, {corner.getPosition(), angle}, Size(kPatchSide, kPatchSide), kPatchSide));
+}
+
+double settle(Feature& corner, const std::vector<double>& remembered, const Image& frame,
+              double angle) {
+    const auto likeness = [&](const Vector& shift) {
+        const std::vector<double> view = viewOf(frame, {corner.getPosition() + shift, angle},
+                                                Size(kPatchSide, kPatchSide), kPatchSide);
+        return std::inner_product(view.begin(), view.end(), remembered.begin(), 0.0);
+    };
+    const double middle = likeness({});
+    const auto peakAlong = [&](const Vector& step) {
+        const double before = likeness(step * -1);
+        const double after = likeness(step);
+        const double curvature = before - 2 * middle + after;
+        if (curvature > -kLeastCurvature) return Vector();
+        return step * std::clamp((before - after) / (2 * curvature), -1.0, 1.0);
+    };
+    corner.setPosition(corner.getPosition() + peakAlong({1, 0}) + peakAlong({0, 1}));
+    describe(corner, frame, angle);
+
+    Feature memory;
+    memory.setDescriptor(remembered);
+    const double difference = memory.getDescriptorDistance(corner);
+    std::vector<double> look = remembered;
+    if (difference < kClearView) {
+        for (std::size_t i = 0; i < look.size(); ++i) {
+            look[i] = std::lerp(look[i], corner.getDescriptor()[i], kRenewal);
+        }
+    }
+    corner.setDescriptor(std::move(look));
+    return difference;
+}
+
+}  // namespace quarnel::vision::objects
