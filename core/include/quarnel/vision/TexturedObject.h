@@ -96,10 +96,11 @@ public:
     void setMaximumFeatureMatchError(double pixels);
     double getMaximumFeatureMatchError() const { return _settings.maximumFeatureMatchError; }
     /// The total weight of the points that must agree on a position. Until it is set, it follows
-    /// the region's area.
+    /// the region's area, up to 3.
     void setMinimumFeatureMatchScore(double score);
     double getMinimumFeatureMatchScore() const;
     /// From 0 to 1: how strongly the position is drawn to the centroid of the object's outline.
+    /// Suits objects on plain ground, for the ground's edges count as outline too.
     void setContourCentroidWeight(double weight);
     double getContourCentroidWeight() const { return _settings.contourCentroidWeight; }
     /// For how long a lost object is also sought by its old blobs, in case it has since taken hold

@@ -28,6 +28,8 @@ constexpr double kMotionGain = 0.2;
 constexpr std::size_t kFewestTracked = 2;
 constexpr std::size_t kFewestFound = 3;
 constexpr std::size_t kFoundDivisor = 5;
+/// Of the region's shorter side, for neighbouring corners are found together by mistake.
+constexpr double kLeastSpan = 0.5;
 /// Of the region's views, for a place that points speak for, and on its own.
 constexpr double kLeastLikeness = 0.6;
 constexpr double kSureLikeness = 0.75;
@@ -55,6 +57,15 @@ bool isApart(const Vector& a, const Vector& b, double distance = kToldApart) {
 bool hasLeftGround(const TexturePoint& point) {
     return point.feature.getType() == kCorner &&
            isApart(point.candidates.front().feature.getPosition(), point.ground);
+}
+
+/// How far apart the points of a match lie on the object.
+double spanOf(const GeometryMatch& match) {
+    double span = 0;
+    for (const GeometryMatch::Pair& pair : match.pairs) {
+        span = std::max(span, squaredDistance(pair.point->offset, match.pairs[0].point->offset));
+    }
+    return std::sqrt(span);
 }
 
 bool isMatched(const TexturePoint& point) {
@@ -256,7 +267,8 @@ GeometryMatch TexturedObject::matchPoints(const std::vector<PointStruct*>& point
     const std::size_t corners = std::ranges::count_if(_cornerPoints, &PointStruct::isProven);
     const std::size_t fewest =
         isTracked() ? kFewestTracked : std::max(kFewestFound, corners / kFoundDivisor);
-    const bool isEnough = match.pairs.size() >= fewest;
+    const double span = std::min(_region.getWidth(), _region.getHeight()) * kLeastSpan;
+    const bool isEnough = match.pairs.size() >= fewest && (isTracked() || spanOf(match) >= span);
     if (isProven && isEnough && match.score >= minimumScore(!isTracked())) {
         return matchAt(match.placement, points);
     }

@@ -17,17 +17,19 @@ constexpr double kLeastCurvature = 0.05;
 constexpr double kClearView = 0.5;
 constexpr double kRenewal = 0.05;
 
+/// Outside the frame its border goes on.
 double greyAt(const Image& frame, const Vector& position) {
-    const auto grey = [&](int x, int y) -> double {
-        return planes::row(
-            frame, std::clamp<int>(
-                       y, 0, frame.getHeight() - 1))[std::clamp<int>(x, 0, frame.getWidth() - 1)];
-    };
-    const int x = truncateTo<int>(std::floor(position.getX()));
-    const int y = truncateTo<int>(std::floor(position.getY()));
-    const double right = position.getX() - x;
-    return std::lerp(std::lerp(grey(x, y), grey(x + 1, y), right),
-                     std::lerp(grey(x, y + 1), grey(x + 1, y + 1), right), position.getY() - y);
+    const int right = frame.getWidth() - 1;
+    const int top = frame.getHeight() - 1;
+    const double u = std::clamp<double>(position.getX(), 0, right);
+    const double v = std::clamp<double>(position.getY(), 0, top);
+    const int x = truncateTo<int>(u);
+    const int y = truncateTo<int>(v);
+    const unsigned char* row = planes::row(frame, y);
+    const unsigned char* next = planes::row(frame, std::min(y + 1, top));
+    const int after = std::min(x + 1, right);
+    return std::lerp(std::lerp(row[x], row[after], u - x), std::lerp(next[x], next[after], u - x),
+                     v - y);
 }
 
 }  // namespace

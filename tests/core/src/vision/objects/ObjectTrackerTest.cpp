@@ -86,7 +86,7 @@ TEST_F(ObjectTrackerTest, RejectsACornerThatCannotBeTrackedBack) {
     EXPECT_FALSE(object.isTracked());
 }
 
-TEST_F(ObjectTrackerTest, AHypothesisTakesTheObjectBackFromWhatHidIt) {
+TEST_F(ObjectTrackerTest, DoesNotGoAlongWithWhatHidTheObject) {
     const auto errorWith = [&](unsigned int occlusionFrames) {
         const Point<double> home(200, 150);
         start(home);
@@ -98,7 +98,27 @@ TEST_F(ObjectTrackerTest, AHypothesisTakesTheObjectBackFromWhatHidIt) {
         return errorAfter(scene.with(home), home);
     };
     EXPECT_LT(errorWith(45), 5);
-    EXPECT_GT(errorWith(0), 20);
+    EXPECT_LT(errorWith(0), 5);
+}
+
+TEST_F(ObjectTrackerTest, TellsASlantingVehicleFromTheGroundInItsBox) {
+    const Size size(48, 20);
+    for (const double degrees : {0.0, 35.0, 135.0}) {
+        // It stands, and then drives off.
+        const auto path = [](int i) { return Point<double>(80 + 2.5 * std::max(0, i - 10), 150); };
+        scene.ground();
+        ASSERT_TRUE(tracker.initialize(scene.draw(path(0), degrees, size), false, false));
+        ASSERT_TRUE(object.initialize(SpriteScene::regionAt(path(0), degrees, size), 1));
+        double error = 0;
+        for (int i = 0; i < 100; ++i) {
+            scene.ground();
+            error = errorAfter(scene.draw(path(i), degrees, size), path(i));
+        }
+        EXPECT_TRUE(object.isTracked()) << degrees;
+        EXPECT_LT(error, 2) << degrees;
+        errorAfter(scene.ground(), {});
+        EXPECT_FALSE(object.isTracked()) << degrees;
+    }
 }
 
 TEST_F(ObjectTrackerTest, TracksTheOthersWhenOneObjectIsUnusable) {

@@ -35,10 +35,10 @@ TEST(GeometryMatch, AgreementOutweighsALoneStrongPoint) {
     TexturePoint& exact = texture.add({5, 0}, {55, 50}, 3);
     GeometryMatch match = matchTranslation(texture.points);
     EXPECT_EQ(match.placement.centre, Vector(50, 50));
-    EXPECT_EQ(match.score, 2 + 2 * 1.5);
+    EXPECT_EQ(match.score, (2 + 2) * 1.5);
 
     exact.status = TexturePoint::SUSPECT;
-    EXPECT_EQ(matchTranslation(texture.points).score, 1 + 2 * 1.5);
+    EXPECT_EQ(matchTranslation(texture.points).score, (2 + 1) * 1.5);
 
     // One blob cannot serve two points, but corners do not compete.
     exact.candidates.front().feature.setID(2);
