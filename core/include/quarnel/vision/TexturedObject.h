@@ -45,7 +45,7 @@ public:
         std::list<PointStruct> candidates;  ///< The least error first.
         Point<double> offset;               ///< From the object's centre.
         StatusEnum status = NEW;
-        double error = 0;  ///< A candidate's descriptor difference or tracking residue.
+        double error = 0;  ///< A candidate's descriptor difference.
         double weight = 0;
         double missCount = 0;
         double matchCount = 0;
