@@ -35,8 +35,7 @@ std::map<std::uint64_t, Sighting> pairWithFrames(const std::string& path, const 
     std::optional<std::uint64_t> clockAtZero;
     while (const auto packet = file.next()) {
         if (packet->pid != program.videoPID) continue;
-        timeline.follow(*packet);
-        const Place place{packet->offset, packet->pts(), timeline.timeOf(packet->pts())};
+        const Place place{packet->offset, packet->pts(), timeline.follow(*packet)};
         if (!place.time) continue;
         if (!clockAtZero) clockAtZero = *place.pts - *place.time;
 

@@ -10,6 +10,7 @@
 #include <ostream>
 
 #include "Multiplexer.h"
+#include "Timeline.h"
 
 /// Encodes frames as a transport stream of MPEG-2 video. Throws when the encoder fails.
 class VideoWriter {
@@ -31,6 +32,7 @@ private:
     quarnel::Image _scaled;
     std::int64_t _period;
     std::optional<std::int64_t> _lastTime;
+    std::int64_t _lastStep = Timeline::kReach;  ///< Between the last two frames.
     std::uint64_t _lastPTS;
     /// With B pictures, each picture is decoded when the frame before its turn is shown.
     std::deque<std::uint64_t> _decodingTimes;

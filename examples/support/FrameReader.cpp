@@ -80,8 +80,7 @@ void FrameReader::announce(const Packet& packet) {
         !_recentPackets.empty() && _recentPackets.rbegin()->first == packet.offset;
     if (isFragment) return;
 
-    _timeline.follow(packet);
-    _recentPackets[packet.offset] = {packet.offset, packet.pts(), _timeline.timeOf(packet.pts())};
+    _recentPackets[packet.offset] = {packet.offset, packet.pts(), _timeline.follow(packet)};
     if (_recentPackets.size() > kPacketsRemembered) _recentPackets.erase(_recentPackets.begin());
     _decoder->setImageTimestamp(packet.offset);
 }

@@ -17,16 +17,21 @@ public:
     /// A timestamp further than this from the video around it is damaged, or of another clock.
     static constexpr std::int64_t kReach = 60 * kTicksPerSecond;
 
-    /// To be called with each video packet, in file order.
-    void follow(const Packet& video) {
-        if (!video.pts()) return;
+    /// To be called with each video packet, in file order. Returns when its picture is shown.
+    std::optional<std::int64_t> follow(const Packet& video) {
+        if (!video.pts()) return std::nullopt;
         const std::uint64_t stamp =
             video.pes->hasDecodingTimestamp() ? video.pes->getDecodingTimestamp() : *video.pts();
         if (_stamp) {
             const std::int64_t step = ticksTo(stamp);
             _now += step < -kLargestStepBack ? kGapAtJoin : step;
+            _step = std::abs(step);
         }
         _stamp = stamp;
+        // In slow video, that may be minutes after the picture is decoded.
+        const std::int64_t delay = ticksTo(*video.pts());
+        if (std::abs(delay) > std::max(kReach, kMostReordered * _step)) return std::nullopt;
+        return _now + delay;
     }
 
     /// The time of the video packet that was followed last.
@@ -46,6 +51,8 @@ public:
 private:
     /// B pictures step back a little where a stream has no decoding timestamps.
     static constexpr std::int64_t kLargestStepBack = kTicksPerSecond / 2;
+    /// How many pictures one may wait for (ITU-T H.264, A.3.1).
+    static constexpr std::int64_t kMostReordered = 16;
     /// Keeps the times of two recordings apart.
     static constexpr std::int64_t kGapAtJoin = 2 * kReach;
 
@@ -57,6 +64,7 @@ private:
 
     std::optional<std::uint64_t> _stamp;
     std::int64_t _now = 0;
+    std::int64_t _step = kReach;  ///< Between the last two packets.
 };
 
 /// Where a frame or a metadata set stands in the stream.

@@ -47,13 +47,20 @@ TEST(StabilizeExample, KeepsThePaceAndShapeOfJoinedRecordings) {
 }
 
 TEST(StabilizeExample, KeepsThePaceOfSlowVideo) {
-    const Clip clip({.frames = 8, .frameRate = 1, .options = "-bsf:v setts=ts=TS*5"});
-    const TemporaryDirectory folder;
-    const ProcessResult result = stabilize(clip.path(), folder / "out.ts");
-    ASSERT_EQ(result.status, 0) << result.errors;
-    const auto frames = probe(folder / "out.ts", "frame", "v:0");
-    ASSERT_EQ(frames.size(), 8U);
-    EXPECT_EQ(std::stol(frames[7].at("pts")) - std::stol(frames[0].at("pts")), 7 * 5 * 90000);
+    for (const int seconds : {5, 20, 100}) {
+        const std::string factor = std::to_string(seconds);
+        const Clip clip({.frames = 8,
+                         .frameRate = 1,
+                         .bFrames = 2,
+                         .options = "-bsf:v setts=pts=PTS*" + factor + ":dts=DTS*" + factor});
+        const TemporaryDirectory folder;
+        const ProcessResult result = stabilize(clip.path(), folder / "out.ts");
+        ASSERT_EQ(result.status, 0) << result.errors;
+        const auto frames = probe(folder / "out.ts", "frame", "v:0");
+        ASSERT_EQ(frames.size(), 8U);
+        EXPECT_EQ(std::stol(frames[7].at("pts")) - std::stol(frames[0].at("pts")),
+                  7 * seconds * 90000);
+    }
 }
 
 TEST(StabilizeExample, FailsWithoutLosingAnything) {
