@@ -27,5 +27,17 @@ void tic_merge_channels(const tic_grey_image& first, const tic_grey_image& secon
 /// a pixel or more. Stripes, noise and fixed text do not count as motion.
 bool tic_shows_two_fields(const tic_grey_image& frame);
 
+/// Finds out whether a video is interlaced. Once many frames have shown a single picture, it looks
+/// at a band of each further one, which moves down from frame to frame.
+class tic_interlace_detector {
+public:
+    /// Whether this frame, the next of the video, or one before it shows two fields.
+    bool add(const tic_grey_image& frame);
+
+private:
+    bool m_interlaced = false;
+    int m_progressive = 0;  ///< How many frames have shown a single picture.
+};
+
 /// Copies one field, and rebuilds every row of the other from its neighbours.
 void tic_deinterlace(const tic_grey_image& src, bool keep_even, tic_grey_image& dst);

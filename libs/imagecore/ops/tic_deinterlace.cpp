@@ -104,3 +104,17 @@ bool tic_shows_two_fields(const tic_grey_image& frame) {
     constexpr double kLeastMotion = 0.6;  // Less harms a picture less than the loss of a field.
     return rows_alternate(frame) || field_motion(frame) > kLeastMotion;
 }
+
+bool tic_interlace_detector::add(const tic_grey_image& frame) {
+    constexpr int kSeenInFull = 50;
+    constexpr int kLeastRows = 64, kMostBands = 8;
+    if (m_interlaced) return true;
+    const int bands = std::clamp(frame.height() / kLeastRows, 1, kMostBands);
+    const int rows = frame.height() / bands;
+    const int first = m_progressive % bands * rows;
+    m_interlaced = (m_progressive < kSeenInFull ||
+                    tic_shows_two_fields(frame.view(0, first, frame.width(), rows))) &&
+                   tic_shows_two_fields(frame);
+    ++m_progressive;
+    return m_interlaced;
+}

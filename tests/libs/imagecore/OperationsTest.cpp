@@ -193,6 +193,18 @@ TEST(Deinterlacing, IsForFramesWhoseFieldsHaveMovedApart) {
     EXPECT_FALSE(tic_shows_two_fields(scene.view(0, 0, 5, 5)));
 }
 
+TEST(Deinterlacing, IsNoticedWhereverAVideoBeginsToNeedIt) {
+    const tic_grey_image scene = greyPhotograph("graf1.png").view(0, 0, 640, 480);
+    tic_grey_image combed = scene.clone();
+    for (int y = 1; y < 480; y += 2) std::copy_n(scene.row(y) + 6, 600, combed.row(y));
+    tic_interlace_detector detector;
+    for (int i = 0; i < 100; ++i) ASSERT_FALSE(detector.add(scene));
+    int unnoticed = 0;
+    while (unnoticed < 8 && !detector.add(combed)) ++unnoticed;
+    EXPECT_LT(unnoticed, 8);
+    EXPECT_TRUE(detector.add(scene));
+}
+
 TEST(Crops, StayInsideBothImages) {
     const auto image = imageOf(3, {1, 2, 3, 4, 5, 6});
     EXPECT_THAT(elements(tic_crop(image, 1, 0, 2, 2)), ElementsAre(2, 3, 5, 6));

@@ -63,6 +63,7 @@ struct Stabilizer::State {
 
     bool mayBeInterlaced = false;  ///< By the frames' size alone.
     bool isInterlaced = false;     ///< Once a frame has shown it.
+    tic_interlace_detector interlaceDetector;
 
     bool started = false;
     MotionEstimator estimator;
@@ -78,11 +79,11 @@ struct Stabilizer::State {
     double scaleX() const { return 1.0 * workingSize.getWidth() / frameSize.getWidth(); }
     double scaleY() const { return 1.0 * workingSize.getHeight() / frameSize.getHeight(); }
 
-    bool showsTwoFields(const Image& frame) {
+    bool detectInterlacing(const Image& frame) {
         if (!frame.toGreyscale(grey)) return false;
-        return tic_shows_two_fields({static_cast<int>(grey.getWidth()),
-                                     static_cast<int>(grey.getHeight()), grey.getBaseAddress(),
-                                     static_cast<int>(grey.getStride())});
+        return interlaceDetector.add({static_cast<int>(grey.getWidth()),
+                                      static_cast<int>(grey.getHeight()), grey.getBaseAddress(),
+                                      static_cast<int>(grey.getStride())});
     }
 
     /// Null on failure. Colours are scaled first, so that fewer pixels are converted.
@@ -218,7 +219,7 @@ auto Stabilizer::runSteps(Image* output, const Image& input) -> ResultEnum {
 
     const Image* source = &input;
     if (_state->mayBeInterlaced && !_state->isInterlaced) {
-        _state->isInterlaced = _state->showsTwoFields(input);
+        _state->isInterlaced = _state->detectInterlacing(input);
     }
     if (_deinterlace && (_state->isInterlaced || !_state->mayBeInterlaced)) {
         if (!input.copy(_state->source) || !_state->source.deinterlace()) return DEINTERLACE_FAILED;
@@ -251,6 +252,7 @@ bool Stabilizer::prepareFor(const Image& frame) {
 
     state.frameSize = Size();
     state.isInterlaced = false;
+    state.interlaceDetector = {};
     if (_edgeMode == FILL && !state.canvas.shapeFor(frame)) return false;
     state.frameSize = frame.getSize();
     state.colorSpace = frame.getColorSpace();

@@ -5,7 +5,6 @@
 
 #include "core/src/gis/coordinates/Angles.h"
 #include "core/src/vision/georegistration/optimizer/ExceptionAssertHandler.h"
-#include "libs/imagecore/ops/tic_convert.h"
 
 namespace quarnel::vision {
 namespace {
@@ -127,8 +126,7 @@ bool GeoTracker::enqueue(const Image& image, std::uint64_t timestamp) {
                                          image.getOrigin()) &&
                     image.toGreyscale(view);
         if (!converted) return;
-        _isInterlaced = _isInterlaced || (_mayBeInterlaced && tic_shows_two_fields(grey));
-        if (_isInterlaced) {
+        if (_mayBeInterlaced && _interlaceDetector.add(grey)) {
             tic_grey_image firstField;
             tic_deinterlace(grey, true, firstField);
             grey = std::move(firstField);

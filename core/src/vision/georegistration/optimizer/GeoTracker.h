@@ -5,6 +5,7 @@
 
 #include "core/src/vision/georegistration/keyframes/GeoTrackerEngine.h"
 #include "core/src/vision/georegistration/optimizer/TrackingThread.h"
+#include "libs/imagecore/ops/tic_convert.h"
 #include "quarnel/vision/MetadataOptimizer.h"
 
 namespace quarnel::vision {
@@ -55,7 +56,7 @@ private:
     bool _failed = false;
     Size _frameSize;
     bool _mayBeInterlaced = false;
-    bool _isInterlaced = false;  ///< Once a frame has shown it.
+    tic_interlace_detector _interlaceDetector;
     Mask _mask;
     gis::FourCorners* _corners = nullptr;
 

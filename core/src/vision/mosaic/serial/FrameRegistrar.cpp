@@ -2,7 +2,10 @@
 
 #include <cmath>
 #include <numeric>
+#include <opencv2/imgproc.hpp>
 
+#include "core/src/image/PlaneViews.h"
+#include "core/src/vision/mosaic/PictureAlignment.h"
 #include "libs/multiview/estimation/tmv_chi2_quantile.h"
 #include "libs/multiview/estimation/tmv_msac.h"
 #include "libs/multiview/guided/tmv_guided_matches.h"
@@ -15,12 +18,16 @@ constexpr unsigned int kCornerWindow = 5;
 constexpr double kCornerDistance = 5;
 constexpr std::size_t kLeastFeatures = 5;
 constexpr std::size_t kLeastInliers = 10;
-/// Of where the frame's corners lie, in pixels. Sharp frames have 0.3; beyond 2, as over lawn at
-/// dusk, corners were up to 20 pixels off, and matches may agree by chance.
-constexpr double kMostUncertainty = 2;
+/// Of where the frame's corners lie, in pixels. Sharp frames have 0.1, and err by 0.3; at 0.8, four
+/// of five err by less than 3.
+constexpr double kMostUncertainty = 0.8;
+/// The same, by the corners alone. With more they may agree by chance, far from the truth.
+constexpr double kMostRoughness = 3;
 constexpr float kLeastSimilarity = -0.25F;
 constexpr float kLeastCorrelation = 0.1F;
 constexpr int kFinestTrackedLevel = 2;
+/// The level that places a frame is the finest that is no wider.
+constexpr unsigned int kRefinedWidth = 480;
 
 // As shares of the frame's width, and of the region's.
 constexpr double kSearchRadius = 0.2;
@@ -122,7 +129,7 @@ bool FrameRegistrar::detectFeatures(const Mask* mask, unsigned int count, double
     return true;
 }
 
-bool FrameRegistrar::matchFeatures(Homography& map) {
+bool FrameRegistrar::matchFeatures(Homography& map, const Mask* mask) {
     const FeatureDescriptorSimilarity similarity(_current.features, _previous.features);
     const auto radius = static_cast<float>(std::round(kSearchRadius * _current.width));
     _currentInliers.clear();
@@ -151,8 +158,38 @@ bool FrameRegistrar::matchFeatures(Homography& map) {
     for (const Point<double>& corner : Homography() * _current.region) {
         corners.emplace_back(corner.getX(), corner.getY());
     }
-    _uncertainty = tmv_H_uncertainty(from, to, fit, corners);
-    return map.setRealValues(fit.data(), 3, 3, Homography::ROW_MAJOR);
+    return tmv_H_uncertainty(from, to, fit, corners) <= kMostRoughness &&
+           map.setRealValues(fit.data(), 3, 3, Homography::ROW_MAJOR) && refine(map, mask);
+}
+
+/// Corners alone are too few, and too often moved by compression, to place a whole frame.
+bool FrameRegistrar::refine(Homography& map, const Mask* mask) {
+    unsigned int level = 0;
+    while (level + 1 < SerialMosaicker::PYRAMID_LEVELS && _current.width >> level > kRefinedWidth) {
+        ++level;
+    }
+    const Image *current = nullptr, *previous = nullptr;
+    if (!_current.pyramid.getImage(current, level) ||
+        !_previous.pyramid.getImage(previous, level) || current->getSize() != previous->getSize()) {
+        return false;
+    }
+    Rectangle region;
+    _current.pyramid.rescale(region, _current.region, level, 0);
+    cv::Mat usable;
+    if (mask)
+        cv::resize(planes::view(mask->getImage()), usable, planes::view(*current).size(), 0, 0,
+                   cv::INTER_AREA);
+
+    Homography scaled;
+    _current.pyramid.rescale(scaled, map, level, 0);
+    tnl_matrix_3x3 start;
+    for (int i = 0; i < 9; ++i) start(i / 3, i % 3) = scaled(i / 3, i % 3);
+    const auto [H, uncertainty] = mosaic::alignPictures(
+        planes::view(*current), planes::view(*previous), start, planes::toRect(region), usable);
+    _uncertainty = std::ldexp(uncertainty, static_cast<int>(level));
+    if (!scaled.setRealValues(H.data(), 3, 3, Homography::ROW_MAJOR)) return false;
+    _current.pyramid.rescale(map, scaled, 0, level);
+    return true;
 }
 
 bool FrameRegistrar::alignDirectly(Homography& map, const Mask* mask) {

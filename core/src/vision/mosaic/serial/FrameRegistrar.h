@@ -27,8 +27,8 @@ public:
     bool detectFeatures(const Mask* mask, unsigned int count, double threshold);
     std::size_t detectedCount() const { return _detectedCount; }
 
-    /// False, with `map` in any state, if none is found.
-    bool matchFeatures(Homography& map);
+    // False, with `map` in any state, if none is found.
+    bool matchFeatures(Homography& map, const Mask* mask);
     bool alignDirectly(Homography& map, const Mask* mask);
 
     /// Whether the map that each found can be relied on.
@@ -46,6 +46,7 @@ private:
         std::vector<Feature> features;
     };
 
+    bool refine(Homography& map, const Mask* mask);
     bool findShift(Homography& shift, const Rectangle& pattern);
 
     View _previous;

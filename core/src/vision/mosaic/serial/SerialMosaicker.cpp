@@ -111,7 +111,7 @@ bool SerialMosaicker::prepare(Frame& frame) {
 
 ResultEnum SerialMosaicker::registerImage(Homography& toPrevious, const Frame& frame) {
     serial::FrameRegistrar& registrar = _state->registrar;
-    const bool found = _featureMethod ? registrar.matchFeatures(toPrevious)
+    const bool found = _featureMethod ? registrar.matchFeatures(toPrevious, frame.mask)
                                       : registrar.alignDirectly(toPrevious, frame.mask);
     if (!found) toPrevious.setToIdentity();
     const bool reliable =

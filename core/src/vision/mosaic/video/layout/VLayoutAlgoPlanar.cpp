@@ -6,6 +6,7 @@
 #include "core/src/vision/mosaic/video/layout/LayoutGeometry.h"
 #include "core/src/vision/mosaic/video/layout/Straightening.h"
 #include "core/src/vision/mosaic/video/layout/VLayoutAlgo.h"
+#include "libs/multiview/solvers/tmv_linear_fit.h"
 
 namespace Tarrow {
 namespace {
@@ -97,40 +98,91 @@ public:
     VLayoutAlgoPlanar() : VLayoutAlgo("LayoutAlgoPlanar: ") {}
 
 private:
-    /// Between where frames are placed and where the registrations say: the mean squared
-    /// distance of their corners.
+    /// Between where frames are placed and where the registrations say: the largest squared
+    /// distance of a corner. A mean would hide the few that close a loop.
     double disagreement(const Homographies& placed, const std::vector<MeasuredPair>& pairs) const {
-        double sum = 0;
+        double worst = 0;
         for (const auto& [a, b, aToB] : pairs) {
             const auto is = MappedFrame(placed[a], frameRect()).corners();
             const auto shouldBe = MappedFrame(placed[b] * aToB, frameRect()).corners();
-            for (std::size_t i = 0; i < is.size(); ++i) sum += (is[i] - shouldBe[i]).squaredNorm();
+            for (std::size_t i = 0; i < is.size(); ++i) {
+                worst = std::max(worst, (is[i] - shouldBe[i]).squaredNorm());
+            }
         }
-        return sum / (4 * pairs.size());
+        return worst;
     }
 
     /// The chains from the first frame have drifted apart where they meet again. This fits all
     /// registrations at once, and holds on to the chains just enough to keep the mosaic in place.
-    void spreadDrift(const MatchGraph& segment, Homographies& intoFirst) const {
-        constexpr double kTrustInRegistrations = 0.9999;
+    void spreadDrift(const MatchGraph& segment, PlacedFrames& frames) const {
         constexpr double kTolerable = 1;                                // square pixels
         if (segment.GetEdgeCount() < segment.GetVertexCount()) return;  // no loop is closed
+        const std::vector<MeasuredPair> pairs = pairsOf(segment);
+        const bool isFromAbove = isSeenFromAbove(pairs);
+        if (isFromAbove) {
+            chainSimilarities(segment, pairs, frames.homographies);
+        } else if (crossesHorizon(frames)) {
+            return;
+        }
+        const double trustInRegistrations = isFromAbove ? 0.999 : 0.9999;
+        // One fit does not carry a correction through thousands of frames.
+        double before = std::numeric_limits<double>::infinity(), now = before;
+        do {
+            if (isFromAbove) {
+                for (Homography& H : frames.homographies) H = nearestSimilarity(H);
+            }
+            FitKeyFrameHomographies(frames.homographies, pairs, frameRect(), trustInRegistrations);
+            before = std::exchange(now, disagreement(frames.homographies, pairs));
+        } while (now > kTolerable && now < before / 2);
+    }
+
+    /// In chains of homographies, the errors of frames from above would grow into slants.
+    void chainSimilarities(const MatchGraph& segment, const std::vector<MeasuredPair>& pairs,
+                           Homographies& intoFirst) const {
+        MatchGraph similar;
+        for (const Ticks timestamp : segment.GetTimestamps()) similar.AddVertex(timestamp);
+        for (const auto& [a, b, aToB] : pairs) {
+            similar.AddEdge(segment.GetVertexTimestamp(a), segment.GetVertexTimestamp(b),
+                            nearestSimilarity(aToB));
+        }
+        similar.ChainHomographies(intoFirst, 0);
+    }
+
+    static std::vector<MeasuredPair> pairsOf(const MatchGraph& segment) {
         std::vector<MeasuredPair> pairs(segment.GetEdgeCount());
         for (int i = 0; i < segment.GetEdgeCount(); ++i) {
             segment.GetEdge(i, pairs[i].a, pairs[i].b, pairs[i].aToB);
         }
-        // One fit does not carry a correction through thousands of frames.
-        double before = std::numeric_limits<double>::infinity(), now = before;
-        do {
-            FitKeyFrameHomographies(intoFirst, pairs, frameRect(), kTrustInRegistrations);
-            before = std::exchange(now, disagreement(intoFirst, pairs));
-        } while (now > kTolerable && now < before / 2);
+        return pairs;
+    }
+
+    Homography nearestSimilarity(const Homography& H) const {
+        std::vector<tnl_vector_3> from, to;
+        for (const auto& p : MappedFrame(Homography::Identity(), frameRect()).corners()) {
+            from.push_back(tmv_homogenize(p));
+            to.push_back(tmv_homogenize(tmv_transfer(H, p)));
+        }
+        Homography similarity = H;
+        tmv_S_from_matches(from, to, similarity);
+        return normalised(similarity);
+    }
+
+    /// Such frames differ by similarities, but for the sway of the camera.
+    bool isSeenFromAbove(const std::vector<MeasuredPair>& pairs) const {
+        constexpr double kMostSway = 0.02;  // of the frame's width
+        double sum = 0;
+        for (const auto& [a, b, aToB] : pairs) {
+            const auto is = MappedFrame(aToB, frameRect()).corners();
+            const auto similar = MappedFrame(nearestSimilarity(aToB), frameRect()).corners();
+            for (std::size_t i = 0; i < is.size(); ++i) sum += (is[i] - similar[i]).squaredNorm();
+        }
+        return std::sqrt(sum / (4 * pairs.size())) < kMostSway * frameRect().width();
     }
 
     EResult layOut(const MatchGraph& segment, int /*index*/, int /*count*/) override {
         PlacedFrames frames{segment.GetTimestamps()};
         segment.ChainHomographies(frames.homographies, 0);
-        if (!crossesHorizon(frames)) spreadDrift(segment, frames.homographies);
+        spreadDrift(segment, frames);
         std::size_t left = frames.timestamps.size();
         for (PlacedFrames& group : splitByViewingDirection(frames, activeArea())) {
             if (takeAbort()) return EAborted;

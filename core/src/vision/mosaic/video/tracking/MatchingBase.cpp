@@ -4,9 +4,11 @@
 #include <boost/regex.hpp>
 #include <filesystem>
 
+#include "core/src/vision/mosaic/PictureAlignment.h"
 #include "core/src/vision/mosaic/video/layout/LayoutGeometry.h"
 #include "core/src/vision/mosaic/video/support/ServerSideImage.h"
 #include "libs/imagecore/ops/tic_tone.h"
+#include "libs/imagecore/primitives/Views.h"
 #include "libs/imagecore/pyramid/tic_decimate.h"
 #include "libs/imagecore/pyramid/tic_level_conversions.h"
 #include "libs/imagecore/warp/tic_warp.h"
@@ -213,8 +215,17 @@ std::optional<Registration> MatchingBase::MatchFrames(
     Tessel::ShortBaselineMatcher matcher = makeMatcher(a.pyramid[0], guess);
     matcher.matchAndExtend(a.pyramid, b.pyramid, a.features->clone(), b.features->clone());
     if (matcher.getMatches()->numMatches() < leastCount) return std::nullopt;
-    return fitHomography(matcher.getMatches(), guess ? inlierFrac : inlierFrac / 2,
-                         ScaledActiveArea());
+    const FrameRect area = ScaledActiveArea();
+    const auto start =
+        fitHomography(matcher.getMatches(), guess ? inlierFrac : inlierFrac / 2, area);
+    // Where corners say too little, the pictures may come to rest anywhere.
+    constexpr double kMostRoughness = 1.5;
+    if (!start || !(start->uncertainty <= kMostRoughness)) return start;
+    const auto [H, uncertainty] = quarnel::vision::mosaic::alignPictures(
+        tic_ipp::mat(a.pyramid[0]), tic_ipp::mat(b.pyramid[0]), start->H,
+        cv::Rect(area.x0, area.y0, area.width(), area.height()),
+        _maskPyramid.is_empty() ? cv::Mat() : tic_ipp::mat(_maskPyramid[0]));
+    return std::isfinite(uncertainty) ? Registration{normalised(H), uncertainty} : start;
 }
 
 void ClearDirectory(const std::string& directory, const std::string& pattern) {

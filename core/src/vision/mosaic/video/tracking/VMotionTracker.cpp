@@ -13,11 +13,10 @@ constexpr double kLongestGap = 1.0;
 constexpr double kLongestInterval = 5.0;
 constexpr double kNotableGap = 0.5;
 
-/// Of where a key frame's corners lie on the one before, in pixels. Sharp pictures mostly have less
-/// than 1.
-constexpr double kNotableUncertainty = 1.5;
+/// Of where a key frame's corners lie on the one before, in pixels. Sharp pictures have 0.1 to 0.3.
+constexpr double kNotableUncertainty = 0.6;
 /// Four of five key frames err by less than so many times their uncertainty.
-constexpr double kErrorPerUncertainty = 3.5;
+constexpr double kErrorPerUncertainty = 5;
 
 /// Reads the frames that can be told apart by their timestamps, in order.
 class FrameCursor {

@@ -139,7 +139,7 @@ TEST(PlanarLayout, ALongSurveyMeetsItself) {
     };
     for (int i = 1; i < std::ssize(truth); ++i) {
         measure(i - 1, i);
-        if (i >= kLength && i % 10 == 0) measure(i / kLength * kLength * 2 - 1 - i, i);
+        if (i >= kLength && i % 40 == 0) measure(i / kLength * kLength * 2 - 1 - i, i);
     }
     const Owned<ILayoutAlgoPlanar> algorithm(createLayoutAlgoPlanar());
     algorithm->setTrackingData(&pairs);
@@ -160,6 +160,17 @@ TEST(PlanarLayout, ALongSurveyMeetsItself) {
         furthest = std::max(furthest, apart.norm());
     }
     EXPECT_LT(furthest, 4);  // 9 after a single fit
+
+    double gap = 0;  // between neighbouring strips, halfway between their registrations
+    for (int i = kLength + 20; i < std::ssize(truth); i += 40) {
+        const int across = i / kLength * kLength * 2 - 1 - i;
+        const tnl_vector_2 centre(160, 120);
+        const tnl_vector_2 there = mapPoint(truth[across].inverse() * truth[i], centre);
+        gap = std::max(
+            gap,
+            (mapPoint(placed[100 + i], centre) - mapPoint(placed[100 + across], there)).norm());
+    }
+    EXPECT_LT(gap, 180);  // 254 where slants may grow
 }
 
 /// Forty oblique frames along a line or round a circle, registered exactly.

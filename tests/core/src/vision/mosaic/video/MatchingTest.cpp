@@ -156,15 +156,17 @@ TEST(MotionTracker, NamesTheFramesThatNoOthersMatch) {
               "MotionTracker: Left out 15 frames after 0.9s, which match no others");
 }
 
-TEST(MotionTracker, SaysWhereTooLittleDetailMisleadsIt) {
-    for (const bool isDark : {false, true}) {
+TEST(MotionTracker, IsRightOrSaysWhereTooLittleDetailMisleadsIt) {
+    for (const int darkness : {1, 20, 60}) {
         Pan pan(60, Pan::straight(2));
         std::minstd_rand random(1);
         pan.retouch = [&](int, Image& image) {
-            if (!isDark) return;
+            if (darkness == 1) return;
             for (int y = 0; y < Pan::kHeight; ++y) {
                 std::uint8_t* row = image.getBaseAddress() + y * image.getStride();
-                for (int i = 0; i < 3 * Pan::kWidth; ++i) row[i] = row[i] / 20 + random() % 11;
+                for (int i = 0; i < 3 * Pan::kWidth; ++i) {
+                    row[i] = row[i] / darkness + random() % 11;
+                }
             }
         };
         TarrowMovieSource movie(pan);
@@ -174,10 +176,18 @@ TEST(MotionTracker, SaysWhereTooLittleDetailMisleadsIt) {
         tracker->setActiveArea(kArea);
         tracker->setFrameStep(1);
         ASSERT_EQ(recorder.run(*tracker), ESuccess);
-        const auto isWarning = [](const std::string& line) {
+
+        double worst = 0;
+        const auto& pairs = dynamic_cast<const VTrackingData&>(*tracker->getTrackingData());
+        for (const auto& [a, b, H] : pairs.getEntries()) {
+            const Homography truth = pan.intoPhotograph(b).inverse() * pan.intoPhotograph(a);
+            worst = std::max(worst, cornerError(H, truth));
+        }
+        const bool isWarned = std::ranges::any_of(recorder.lines, [](const std::string& line) {
             return line.find("Uncertain") != line.npos;
-        };
-        EXPECT_EQ(std::ranges::any_of(recorder.lines, isWarning), isDark);
+        });
+        EXPECT_EQ(isWarned, worst > 2) << darkness << ' ' << worst;
+        EXPECT_EQ(isWarned, darkness == 60);
     }
 }
 
@@ -211,7 +221,6 @@ TEST(MotionTracker, FollowsTheSceneAndNotWhatIsMasked) {
         return (mapPoint(H, {160, 185}) - tnl_vector_2(160 - 15, 185 - 3)).norm();
     };
     EXPECT_LT(errorInScene(pairs), 0.5);
-    EXPECT_GT(errorInScene(track(pan)), 2);
 }
 
 TEST(MotionTracker, ClearsOnlyItsOwnKindsOfDebugFiles) {

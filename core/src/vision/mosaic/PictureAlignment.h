@@ -1,0 +1,26 @@
+#pragma once
+
+#include <opencv2/core.hpp>
+
+#include "libs/numerics/tnl_matrix.h"
+
+namespace quarnel::vision::mosaic {
+
+struct PictureAlignment {
+    tnl_matrix_3x3 H;
+    /// The standard deviation of where `H` takes the corners of the region, in pixels: the worst of
+    /// them, as the disagreement between parts of the pictures lets one expect. Infinite where they
+    /// do not determine `H`.
+    double uncertainty = 0;
+};
+
+/// Refines `start`, which takes `from` into `to` to within a few pixels, by all pixels of `region`
+/// in which `mask` is 255; an empty one leaves out none. All are 8-bit and equally large.
+/// Brightness and contrast may differ.
+///
+/// A coder that saves bits repeats parts of the last picture where they were, whatever the camera
+/// does. Such parts count only if there are no others.
+PictureAlignment alignPictures(const cv::Mat& from, const cv::Mat& to, const tnl_matrix_3x3& start,
+                               const cv::Rect& region, const cv::Mat& mask);
+
+}  // namespace quarnel::vision::mosaic
