@@ -72,8 +72,11 @@ private:
     struct Course {
         unsigned int moveCount = 0;
         unsigned int searchingCount = 0;
-        Point<double> lastMeasured;
-        double elapsedTime = 0;  ///< Since that measurement.
+        Point<double> lastMeasured;  ///< Carried along with the ground since.
+        double elapsedTime = 0;      ///< Since that measurement.
+        Point<double> groundMotion;  ///< Since that measurement.
+        Point<double> velocity;      ///< Relative to the ground.
+        Point<double> correction;    ///< The sum of the offsets given since the last frame.
     };
 
     /// Where the object is in `_templateImage`.
@@ -84,6 +87,9 @@ private:
         Point<double> correction;  ///< The sum of the offsets given since.
     };
 
+    /// Unless the caller has said how the camera moved.
+    void moveWithGround(const Point<double>& motion);
+    void shift(const Point<double>& offset);
     /// Lets time pass, and sets what is expected.
     void predict(double deltaT);
     void movePosition(const Point<double>& position, bool measured);
@@ -93,7 +99,7 @@ private:
     Course _course;
     const std::unique_ptr<Position2DKalmanFilter> _filter;
     Template _template;
-    Image _templateImage;
+    std::shared_ptr<const Image> _templateImage;
     std::unique_ptr<Look> _look;
 
     Point<double> _expectedPosition;

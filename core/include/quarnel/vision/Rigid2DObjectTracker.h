@@ -1,6 +1,7 @@
 #pragma once
 
 #include <list>
+#include <memory>
 #include <optional>
 
 #include "quarnel/Export.h"
@@ -19,8 +20,8 @@ public:
     bool isInitialized() const { return _initialized; }
     void reset() { _initialized = false; }
 
-    /// From 0 to 1, at first 0.56. Below it an object coasts on its prediction. To be found again,
-    /// it must reach the middle between that and 1.
+    /// From 0 to 1, at first 0.56. Below it an object coasts on its prediction. The longer it is
+    /// lost, the more it takes to find it again, up to the middle between the threshold and 1.
     void setConfidenceThreshold(double threshold);
     double getConfidenceThreshold() const { return _settings.confidenceThreshold; }
 
@@ -71,7 +72,8 @@ private:
     /// In `_frame`.
     bool trackOne(Rigid2DObject& object, double deltaT);
     static Search planSearch(const Rigid2DObject& object, double deltaT);
-    static bool accept(Rigid2DObject& object, const Image& frame, const Point<double>& position);
+    void place(Rigid2DObject& object, const Candidate& peak, const Search& search) const;
+    void accept(Rigid2DObject& object, const Point<double>& position) const;
 
     std::optional<Candidate> choosePeak(Rigid2DObject& object, const Image& frame,
                                         const Search& search);
@@ -82,9 +84,9 @@ private:
 
     bool _initialized = false;
     Settings _settings;
-    Image _previousFrame;  ///< `RGB24`, like `_frame`.
-    Image _frame;
-    Image _greyFrame;
+    std::shared_ptr<const Image> _previousFrame;  ///< `RGB24`, like `_frame`.
+    std::shared_ptr<const Image> _frame;
+    std::shared_ptr<const Image> _greyFrame;
     ImageCorrelator _correlator;
 };
 

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
-#include <optional>
+#include <utility>
 #include <vector>
+
+#include "core/src/vision/objects/Plane.h"
 
 namespace quarnel::vision {
 
@@ -12,153 +14,241 @@ using namespace objects;
 namespace {
 
 /// Squared grey levels: a difference of more is a change, whatever the noise.
-constexpr double kChange = 200;
+constexpr float kChange = 200;
+/// The least change where the ground has not been seen without the object.
+constexpr float kUnseenChange = 0.1;
 constexpr double kMostSamples = 400;
 /// Of that, the average that suggests a jerk of the camera.
 constexpr double kJerk = 0.05;
 /// In pixels, for a jerk.
-constexpr int kReach = 3;
+constexpr int kReach = 8;
+/// The share of the samples that a jerk is sought with.
+constexpr std::size_t kCoarse = 4;
 /// What a shift must gain over none, so that still ground stays still.
 constexpr double kLeastGain = 0.02;
 constexpr int kMostSteps = 8;
+/// How fast the picture follows what it shows, and what is new there, such as the object's shadow.
+constexpr float kRenewal = 0.5;
+constexpr float kSlowRenewal = 0.05;
+/// Unlike any colour.
+const Colour kNothing(-1000, -1000, -1000, 0);
+
+/// How much of the ground around the object is remembered.
+int marginOf(const Rectangle& object) {
+    return std::max(12U, std::min(object.getWidth(), object.getHeight()));
+}
+
+/// Holds what lies at `area` after a shift.
+Rectangle shifted(const Rectangle& area, const Vector& shift) {
+    Rectangle result(truncateTo<int>(std::floor(area.getX() + shift.getX())),
+                     truncateTo<int>(std::floor(area.getY() + shift.getY())), area.getSize());
+    result.grow(2);
+    return result;
+}
 
 struct Sample {
-    Vector position;
+    double x, y;
     Colour colour;
     Colour slopeX, slopeY;
 };
 
-std::optional<Sample> sampleAt(const Image& frame, const Vector& at) {
-    const Vector right(1, 0), down(0, 1);
-    if (!isInFrame(frame, at - right - down) || !isInFrame(frame, at + right + down)) return {};
-    return Sample{at, colourAt(frame, at),
-                  (colourAt(frame, at + right) - colourAt(frame, at - right)) / 2,
-                  (colourAt(frame, at + down) - colourAt(frame, at - down)) / 2};
-}
-
-/// Takes them from a picture of the ground that has moved by `shift` since.
-std::vector<Sample> surroundings(const Image& frame, const Rectangle& object, const Vector& shift) {
-    const double width = object.getWidth();
-    const double height = object.getHeight();
-    const double margin = std::max(6.0, std::min(width, height) / 2);
-    const Vector middle = centreOf(object) - shift;
-    const double step = std::max(
-        1.0,
-        std::sqrt(((width + 4 * margin) * (height + 4 * margin) - width * height) / kMostSamples));
+/// Takes them around the object.
+std::vector<Sample> surroundings(const View& picture, const Rectangle& object) {
+    const Rectangle& area = picture.area();
+    const double count = areaOf(area) - areaOf(object);
+    const int step = std::max(1, static_cast<int>(std::sqrt(count / kMostSamples)));
     std::vector<Sample> samples;
-    for (double y = -height / 2 - 2 * margin; y <= height / 2 + 2 * margin; y += step) {
-        for (double x = -width / 2 - 2 * margin; x <= width / 2 + 2 * margin; x += step) {
-            if (std::abs(x) < width / 2 + 2 && std::abs(y) < height / 2 + 2) continue;
-            const Vector at(std::floor(middle.getX() + x) + 0.5,
-                            std::floor(middle.getY() + y) + 0.5);
-            if (const auto sample = sampleAt(frame, at)) samples.push_back(*sample);
+    for (int y = area.getY() + 1; y < area.getTop() - 1; y += step) {
+        for (int x = area.getX() + 1; x < area.getRight() - 1; x += step) {
+            if (object.contains(Point<int>(x, y)) || picture.pixel(x, y)[3] == 0) continue;
+            samples.push_back({x + 0.5, y + 0.5, picture.pixel(x, y),
+                               (picture.pixel(x + 1, y) - picture.pixel(x - 1, y)) / 2,
+                               (picture.pixel(x, y + 1) - picture.pixel(x, y - 1)) / 2});
         }
     }
     return samples;
 }
 
-double errorOf(const std::vector<Sample>& samples, const Image& frame, const Vector& motion) {
+double errorOf(const std::vector<Sample>& samples, const View& frame, const Vector& shift,
+               std::size_t stride = 1) {
     double sum = 0;
-    for (const Sample& sample : samples) {
-        const Vector at = sample.position + motion;
-        sum += isInFrame(frame, at)
-                   ? std::min(kChange, squared(colourAt(frame, at) - sample.colour))
-                   : kChange;
+    for (std::size_t i = 0; i < samples.size(); i += stride) {
+        const double x = samples[i].x + shift.getX();
+        const double y = samples[i].y + shift.getY();
+        sum += frame.contains(x, y) ? std::min(kChange, squared(frame(x, y) - samples[i].colour))
+                                    : kChange;
     }
     return sum;
 }
 
+/// The median of how much brighter the frame is.
+double lightOf(const std::vector<Sample>& samples, const View& frame, const Vector& shift) {
+    std::vector<float> ratios;
+    for (const Sample& sample : samples) {
+        const double x = sample.x + shift.getX();
+        const double y = sample.y + shift.getY();
+        const float before = sample.colour.head<3>().sum();
+        if (!frame.contains(x, y) || before < 30) continue;
+        ratios.push_back(frame(x, y).head<3>().sum() / before);
+    }
+    if (ratios.empty()) return 1;
+    const auto middle = ratios.begin() + ratios.size() / 2;
+    std::nth_element(ratios.begin(), middle, ratios.end());
+    return std::clamp(*middle, 0.5F, 2.0F);
+}
+
 }  // namespace
 
-Ground::Ground(const Image& frame, const Rectangle& object) : _unknown(object) {
-    _unknown.grow(2);
-    frame.copy(_picture);
+Ground::Ground(std::shared_ptr<const Image> frame, const Rectangle& object, int shrinkage)
+    : _shrinkage(shrinkage), _object(object), _frame(std::move(frame)) {
+    _object.grow(2);
+    Rectangle area = _object;
+    area.grow(marginOf(object));
+    _picture = pictureOf(area);
+    for (int y = _object.getY(); y < _object.getTop(); ++y) {
+        for (int x = _object.getX(); x < _object.getRight(); ++x) _picture.pixel(x, y)[3] = 0;
+    }
 }
 
-Ground::Ground(const Ground& other)
-    : _shift(other._shift), _motion(other._motion), _unknown(other._unknown) {
-    other._picture.copy(_picture);
-}
+Vector Ground::follow(const Image& frame, const Vector& hint) {
+    std::vector<Sample> samples = surroundings(_picture, _object);
+    const Vector before = _shift;
+    Rectangle area = shifted(_picture.area(), before);
+    for (const Vector& motion : {_motion, hint}) {
+        area = area.union_(shifted(_picture.area(), before + motion));
+    }
+    area.grow(kReach);
+    const View shown = View::of(frame, area, _shrinkage);
+    _light = lightOf(samples, shown, before + _motion);
+    for (Sample& sample : samples) {
+        sample.colour *= _light;
+        sample.slopeX *= _light;
+        sample.slopeY *= _light;
+    }
 
-void Ground::follow(const Image& frame, const Rectangle& object) {
-    const std::vector<Sample> samples = surroundings(_picture, object, _shift);
-    Vector best = _shift;
-    double least = errorOf(samples, frame, best) * (1 - kLeastGain);
-    const auto consider = [&](const Vector& motion) {
-        const double error = errorOf(samples, frame, motion);
+    Vector best = before;
+    double least = errorOf(samples, shown, best) * (1 - kLeastGain);
+    const auto consider = [&](const Vector& shift) {
+        const double error = errorOf(samples, shown, shift);
         if (error >= least) return false;
         least = error;
-        best = motion;
+        best = shift;
         return true;
     };
-    consider(_shift + _motion);
-    const Vector start = best;
+    consider(before + _motion);
+    consider(before + hint);
     if (least > kJerk * kChange * samples.size()) {
+        const Vector start = best;
+        Vector jerk = best;
+        double leastCoarse = errorOf(samples, shown, best, kCoarse);
         for (int y = -kReach; y <= kReach; ++y) {
-            for (int x = -kReach; x <= kReach; ++x) consider(start + Vector(x, y));
+            for (int x = -kReach; x <= kReach; ++x) {
+                const double error = errorOf(samples, shown, start + Vector(x, y), kCoarse);
+                if (error >= leastCoarse) continue;
+                leastCoarse = error;
+                jerk = start + Vector(x, y);
+            }
         }
+        consider(jerk);
     }
     for (int i = 0; i < kMostSteps; ++i) {
         double xx = 1e-6, xy = 0, yy = 1e-6, xe = 0, ye = 0;
         for (const Sample& sample : samples) {
-            const Vector at = sample.position + best;
-            if (!isInFrame(frame, at)) continue;
-            const Colour error = colourAt(frame, at) - sample.colour;
+            const double x = sample.x + best.getX();
+            const double y = sample.y + best.getY();
+            if (!shown.contains(x, y)) continue;
+            const Colour error = shown(x, y) - sample.colour;
             if (squared(error) > kChange) continue;
-            xx += sample.slopeX.square().sum();
-            xy += (sample.slopeX * sample.slopeY).sum();
-            yy += sample.slopeY.square().sum();
-            xe += (sample.slopeX * error).sum();
-            ye += (sample.slopeY * error).sum();
+            xx += sample.slopeX.head<3>().square().sum();
+            xy += (sample.slopeX * sample.slopeY).head<3>().sum();
+            yy += sample.slopeY.head<3>().square().sum();
+            xe += (sample.slopeX * error).head<3>().sum();
+            ye += (sample.slopeY * error).head<3>().sum();
         }
         const double determinant = xx * yy - xy * xy;
         if (determinant < 1e-3 * xx * yy) break;
         const Vector step((yy * xe - xy * ye) / determinant, (xx * ye - xy * xe) / determinant);
         if (step.getLength() > 2 || !consider(best - step)) break;
     }
-    _motion = best - _shift;
     _shift = best;
+    _motion = best - before;
+    return _motion;
 }
 
-void Ground::update(const Image& frame, const Rectangle& object) {
-    Rectangle hidden = object;
-    hidden.grow(2);
-    hidden = hidden.intersection(planes::bounds(frame));
-    std::vector<Colour> below;
-    for (int y = hidden.getY(); y < hidden.getTop(); ++y) {
-        for (int x = hidden.getX(); x < hidden.getRight(); ++x) {
-            const Vector at(x + 0.5, y + 0.5);
-            below.push_back(isInFrame(_picture, at - _shift) ? colourAt(_picture, at - _shift)
-                                                             : colourAt(frame, at));
+/// The picture, continued by the last frame that was learnt.
+View Ground::pictureOf(const Rectangle& area) const {
+    View picture(area);
+    const Rectangle& known = _picture.area();
+    const bool isWhole = area.intersection(known) == area;
+    const View frame = isWhole ? View() : View::of(*_frame, shifted(area, _frameShift), _shrinkage);
+    for (int y = area.getY(); y < area.getTop(); ++y) {
+        for (int x = area.getX(); x < area.getRight(); ++x) {
+            Colour& pixel = picture.pixel(x, y);
+            if (x >= known.getX() && x < known.getRight() && y >= known.getY() &&
+                y < known.getTop()) {
+                pixel = _picture.pixel(x, y);
+                continue;
+            }
+            const double u = x + 0.5 + _frameShift.getX();
+            const double v = y + 0.5 + _frameShift.getY();
+            pixel = frame.contains(u, v) ? frame(u, v) : kNothing;
+            pixel[3] = pixel[0] >= 0;
         }
     }
-    frame.copy(_picture);
-    auto colour = below.begin();
-    for (int y = hidden.getY(); y < hidden.getTop(); ++y) {
-        for (int x = hidden.getX(); x < hidden.getRight(); ++x) {
-            unsigned char* pixel = planes::at(_picture, x, y);
-            for (const double value : *colour++) *pixel++ = std::lround(value);
+    return picture;
+}
+
+View Ground::compare(const Image& frame, const Rectangle& area) const {
+    View shown = View::of(frame, area, _shrinkage);
+    const Rectangle& visible = shown.area();
+    const View ground = pictureOf(shifted(visible, _shift * -1));
+    const auto light = static_cast<float>(_light);
+    for (int y = visible.getY(); y < visible.getTop(); ++y) {
+        for (int x = visible.getX(); x < visible.getRight(); ++x) {
+            Colour& pixel = shown.pixel(x, y);
+            const Colour below = ground(x + 0.5 - _shift.getX(), y + 0.5 - _shift.getY());
+            pixel[3] = std::clamp(squared(pixel - below * light) / kChange,
+                                  kUnseenChange * (1 - below[3]), 1.0F);
         }
     }
-    _unknown.setPoint(
-        {_unknown.getX() + toPixel(_shift.getX()), _unknown.getY() + toPixel(_shift.getY())});
-    _unknown = _unknown.intersection(hidden);
-    _shift = {};
+    return shown;
 }
 
-auto Ground::compare(const Vector& position, const Colour& shown, const Colour& expected) const
-    -> Difference {
-    const Vector at = position - _shift;
-    if (!isInFrame(_picture, at)) return {};
-    const Colour ground = colourAt(_picture, at);
-    return {std::min(1.0, squared(shown - ground) / kChange),
-            isKnownAt(position) ? squared(expected - ground) : 0};
+bool Ground::isKnownAt(double x, double y) const {
+    const int column = truncateTo<int>(std::floor(x - _shift.getX()));
+    const int row = truncateTo<int>(std::floor(y - _shift.getY()));
+    return !_picture.area().contains(Point<int>(column, row)) || _picture.pixel(column, row)[3] > 0;
 }
 
-bool Ground::isKnownAt(const Vector& position) const {
-    const Vector at = position - _shift;
-    return at.getX() < _unknown.getX() || at.getY() < _unknown.getY() ||
-           at.getX() >= _unknown.getRight() || at.getY() >= _unknown.getTop();
+void Ground::learn(std::shared_ptr<const Image> frame, const Rectangle& object) {
+    _object = shifted(object, _shift * -1);
+    Rectangle area = _object;
+    area.grow(marginOf(object));
+    View picture = pictureOf(area);
+    const View shown = View::of(*frame, shifted(area, _shift), _shrinkage);
+    double known = 0;
+    for (int y = area.getY(); y < area.getTop(); ++y) {
+        for (int x = area.getX(); x < area.getRight(); ++x) {
+            Colour& pixel = picture.pixel(x, y);
+            pixel.head<3>() *= _light;
+            if (_object.contains(Point<int>(x, y))) {
+                known += pixel[3];
+                continue;
+            }
+            const double u = x + 0.5 + _shift.getX();
+            const double v = y + 0.5 + _shift.getY();
+            if (!shown.contains(u, v)) continue;
+            Colour now = shown(u, v);
+            now[3] = 1;
+            const bool isNew = squared(now - pixel) > kChange;
+            pixel += (now - pixel) * (pixel[3] == 0 ? 1 : isNew ? kSlowRenewal : kRenewal);
+        }
+    }
+    _known = known / areaOf(_object);
+    _picture = std::move(picture);
+    _frame = std::move(frame);
+    _frameShift = _shift;
+    _light = 1;
 }
 
 }  // namespace quarnel::vision

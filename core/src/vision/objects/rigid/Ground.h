@@ -1,6 +1,8 @@
 #pragma once
 
-#include "core/src/vision/objects/rigid/Samples.h"
+#include <memory>
+
+#include "core/src/vision/objects/rigid/View.h"
 #include "quarnel/base/Point.h"
 #include "quarnel/base/Rectangle.h"
 #include "quarnel/image/Image.h"
@@ -8,34 +10,42 @@
 namespace quarnel::vision {
 
 /// The ground around a moving object as it looks without the object, which is what tells the two
-/// apart: where the object is, the ground has changed. Frames are `RGB24`.
+/// apart: where the object is, the ground has changed. Frames are `RGB24`, and all coordinates
+/// those of frames that are `shrinkage` times smaller.
 class Ground {
 public:
-    Ground(const Image& frame, const Rectangle& object);
-    Ground(const Ground& other);
+    Ground(std::shared_ptr<const Image> frame, const Rectangle& object, int shrinkage);
 
-    /// Finds the ground in `frame` by what surrounds `object`.
-    void follow(const Image& frame, const Rectangle& object);
-    /// Takes the ground from `frame`, except below `object`.
-    void update(const Image& frame, const Rectangle& object);
+    /// Finds the ground in the next frame, by what surrounds the object's last place. `hint` is a
+    /// motion that it may have made. Returns its motion since the last frame.
+    Point<double> follow(const Image& frame, const Point<double>& hint);
+    /// How much brighter it is than when `learn` was called.
+    double light() const { return _light; }
 
-    struct Difference {
-        double change = 1;    ///< From 0 to 1: of what the frame shows.
-        double contrast = 0;  ///< Of what it might show, in squared grey levels, where known.
-    };
-    /// Compares two colours with the ground at `position`.
-    Difference compare(const Point<double>& position, const objects::Colour& shown,
-                       const objects::Colour& expected) const;
-    /// False where only the first frame has been seen, with the object on it.
-    bool isKnownAt(const Point<double>& position) const;
-    /// Of the ground, in the last frame.
-    Point<double> motion() const { return _motion; }
+    /// What `frame` shows. The fourth value says from 0 to 1 how far that differs from the ground,
+    /// and a little where the ground has not been seen without the object.
+    objects::View compare(const Image& frame, const Rectangle& area) const;
+    /// Takes the ground from the frame, except below `object`.
+    void learn(std::shared_ptr<const Image> frame, const Rectangle& object);
+    /// Whether what lies there in the frame has been seen without the object.
+    bool isKnownAt(double x, double y) const;
+    /// From 0 to 1: how much of what lies below the object has.
+    double known() const { return _known; }
 
 private:
-    Image _picture;
-    Point<double> _shift;   ///< Of the picture, to where the ground is now.
-    Point<double> _motion;  ///< In the last frame.
-    Rectangle _unknown;     ///< In the picture.
+    objects::View pictureOf(const Rectangle& area) const;
+
+    int _shrinkage;
+    // The picture stays where it began, for moving it in each frame would blur it. Its fourth value
+    // is 1 where the ground has been seen without the object.
+    objects::View _picture;
+    Rectangle _object;      ///< In the picture.
+    Point<double> _shift;   ///< From the picture to the latest frame.
+    Point<double> _motion;  ///< In that frame.
+    double _light = 1;
+    double _known = 0;
+    std::shared_ptr<const Image> _frame;  ///< The last that was learnt: the ground farther away.
+    Point<double> _frameShift;
 };
 
 }  // namespace quarnel::vision

@@ -39,7 +39,7 @@ auto Rigid2DObjectTracker::choosePeak(Rigid2DObject& object, const Image& frame,
         toPixel(std::min(pattern.getWidth(), pattern.getHeight()) * PEAK_OVERLAP_ALLOWANCE);
     std::vector<Homography> peaks;
     std::vector<float> correlations;
-    if (_correlator.correlate(object._templateImage, pattern, frame, object._searchRegion) !=
+    if (_correlator.correlate(*object._templateImage, pattern, frame, object._searchRegion) !=
             ImageCorrelator::SUCCESS ||
         !_correlator.getBestResults(peaks, correlations, MAXIMUM_CANDIDATES, separation) ||
         peaks.empty()) {
@@ -73,7 +73,7 @@ auto Rigid2DObjectTracker::assess(const Rigid2DObject& object, const Vector& pos
     const double distance = std::sqrt(squaredDistance(object._expectedPosition, position) /
                                       diagonal.dot(diagonal) / 15);
     const double angle =
-        absoluteAngle(object._motionVector, position - object._course.lastMeasured);
+        absoluteAngle(object._course.velocity, position - object._course.lastMeasured);
     const double turn = search.headingTolerance >= 0.01 ? angle / search.headingTolerance / 4 : 0;
 
     const Rigid2DObject::Scores scores{
@@ -103,7 +103,7 @@ double Rigid2DObjectTracker::forwardBackwardError(const Rigid2DObject& object, c
 
     Homography back;
     float score = 0;
-    if (_correlator.correlate(back, score, frame, patch, object._templateImage,
+    if (_correlator.correlate(back, score, frame, patch, *object._templateImage,
                               window.intersection(planes::bounds(frame))) !=
         ImageCorrelator::SUCCESS) {
         return 0;

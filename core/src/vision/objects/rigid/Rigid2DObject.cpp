@@ -15,10 +15,9 @@ Rigid2DObject::Rigid2DObject(const Rigid2DObject& other)
       _scores(other._scores),
       _course(other._course),
       _filter(std::make_unique<Position2DKalmanFilter>(*other._filter)),
-      _template(other._template) {
-    if (other._look) _look = std::make_unique<Look>(*other._look);
-    if (_template.captured) _template.captured = other._templateImage.copy(_templateImage);
-}
+      _template(other._template),
+      _templateImage(other._templateImage),
+      _look(other._look ? std::make_unique<Look>(*other._look) : nullptr) {}
 
 Rigid2DObject::~Rigid2DObject() = default;
 
@@ -40,6 +39,19 @@ void Rigid2DObject::reset() {
 }
 
 void Rigid2DObject::correctPosition(const Vector& offset) {
+    _course.correction = _course.correction + offset;
+    shift(offset);
+}
+
+void Rigid2DObject::moveWithGround(const Vector& motion) {
+    if (_course.correction == Vector()) {
+        shift(motion);
+        _course.groundMotion = _course.groundMotion + motion;
+    }
+    _course.correction = {};
+}
+
+void Rigid2DObject::shift(const Vector& offset) {
     _position = _position + offset;
     _course.lastMeasured = _course.lastMeasured + offset;
     _template.correction = _template.correction + offset;
@@ -56,14 +68,16 @@ void Rigid2DObject::predict(double deltaT) {
     _filter->setDeltaT(_course.elapsedTime);
     // The filter starts at rest, and would take several frames to learn the speed.
     const bool isMeasuredOnce = _course.moveCount == _course.searchingCount + 1;
-    if (isMeasuredOnce) _filter->setVelocity(_motionVector);
+    if (isMeasuredOnce) _filter->setVelocity(_course.velocity);
     _expectedPosition = _filter->predictedPosition();
     _expectedVelocity = _filter->getVelocity();
 }
 
 void Rigid2DObject::movePosition(const Vector& position, bool measured) {
     if (measured) {
-        _motionVector = (position - _course.lastMeasured) * (1 / _course.elapsedTime);
+        _course.velocity = (position - _course.lastMeasured) * (1 / _course.elapsedTime);
+        _motionVector = _course.velocity + _course.groundMotion * (1 / _course.elapsedTime);
+        _course.groundMotion = {};
         _filter->update(position);
         _course.lastMeasured = position;
         _course.elapsedTime = 0;

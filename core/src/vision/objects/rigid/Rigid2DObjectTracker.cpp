@@ -23,8 +23,18 @@ constexpr double kBlindReach = 0.6;
 /// How much farther for each frame in which it was missed, and at the most.
 constexpr double kReachGrowth = 0.2;
 constexpr double kMostReach = 3;
-/// It leaves no doubt.
-constexpr double kOrdinaryLikeness = 0.8;
+/// How far it may leave its way, as a share of that.
+constexpr double kVeer = 0.3;
+/// How far the confidence that is asked for rises to 1 in each frame without the object, and at the
+/// most.
+constexpr double kStrictness = 0.1;
+constexpr double kMostStrictness = 0.5;
+
+/// Nothing if it fails.
+std::shared_ptr<const Image> converted(const Image& frame, Image::ColorSpaceEnum space) {
+    const auto copy = std::make_shared<Image>();
+    return !planes::isEmpty(frame) && frame.convert(*copy, space) ? copy : nullptr;
+}
 
 Rectangle around(const Vector& centre, double width, double height) {
     return {truncateTo<int>(centre.getX() - width / 2), truncateTo<int>(centre.getY() - height / 2),
@@ -34,9 +44,10 @@ Rectangle around(const Vector& centre, double width, double height) {
 }  // namespace
 
 bool Rigid2DObjectTracker::initialize(const Image& firstFrame) {
+    _previousFrame = converted(firstFrame, Image::RGB24);
     _initialized =
         _correlator.initialize(ImageCorrelator::CORRELATION_COEFFICIENT, ImageCorrelator::SAME) &&
-        !planes::isEmpty(firstFrame) && firstFrame.convert(_previousFrame, Image::RGB24);
+        _previousFrame;
     if (_initialized) _settings = {};
     return _initialized;
 }
@@ -58,10 +69,10 @@ bool Rigid2DObjectTracker::track(const std::list<Rigid2DObject*>& objects, const
 
 bool Rigid2DObjectTracker::track(const std::list<Rigid2DObject*>& objects, const Image& frame,
                                  const std::list<double>& deltaTs) {
-    if (!_initialized || objects.size() != deltaTs.size() || planes::isEmpty(frame) ||
-        !frame.convert(_frame, Image::RGB24) || !_frame.convert(_greyFrame, Image::GREYSCALE)) {
-        return false;
-    }
+    if (!_initialized || objects.size() != deltaTs.size()) return false;
+    _frame = converted(frame, Image::RGB24);
+    _greyFrame = _frame ? converted(*_frame, Image::GREYSCALE) : nullptr;
+    if (!_greyFrame) return false;
     const bool tracked = checks::guarded([&] {
         auto deltaT = deltaTs.begin();
         for (Rigid2DObject* object : objects) {
@@ -70,22 +81,25 @@ bool Rigid2DObjectTracker::track(const std::list<Rigid2DObject*>& objects, const
         }
         return true;
     });
-    return _frame.copy(_previousFrame) && tracked;
+    _previousFrame = _frame;
+    return tracked;
 }
 
 bool Rigid2DObjectTracker::trackOne(Rigid2DObject& object, double deltaT) {
     if (!object.isInitialized() || !std::isfinite(deltaT)) return false;
     if (deltaT == 0) return true;
-    object.predict(deltaT);
     if (!object._template.captured) {
-        if (!_previousFrame.convert(object._templateImage, Image::GREYSCALE)) return false;
+        object._templateImage = converted(*_previousFrame, Image::GREYSCALE);
+        if (!object._templateImage) return false;
         object._look = std::make_unique<Look>(_previousFrame, object._template.region,
                                               object._template.anchor);
         object._template.captured = true;
     }
+    object.moveWithGround(object._look->follow(_frame, object._course.correction));
+    object.predict(deltaT);
 
     const Search search = planSearch(object, deltaT);
-    object._searchRegion = search.region.intersection(planes::bounds(_frame));
+    object._searchRegion = search.region.intersection(planes::bounds(*_frame));
     if (object._searchRegion.getWidth() < object._template.region.getWidth() ||
         object._searchRegion.getHeight() < object._template.region.getHeight()) {
         object._trackConfidence = 0;
@@ -93,38 +107,45 @@ bool Rigid2DObjectTracker::trackOne(Rigid2DObject& object, double deltaT) {
         return true;
     }
 
-    const std::optional<Candidate> peak = choosePeak(object, _greyFrame, search);
+    const std::optional<Candidate> peak = choosePeak(object, *_greyFrame, search);
     if (!peak) return false;
-    // The template finds the object again, and its lasting look says exactly where.
+    place(object, *peak, search);
+    return true;
+}
+
+/// The template finds the object again, and its lasting look says exactly where.
+void Rigid2DObjectTracker::place(Rigid2DObject& object, const Candidate& peak,
+                                 const Search& search) const {
+    const Rigid2DObject::Course& course = object._course;
     const double side = std::min(object._region.getWidth(), object._region.getHeight());
-    const bool isSpeedKnown = object._course.searchingCount == 0 && object._course.moveCount > 2;
     const double blindReach =
-        std::min(kMostReach, kBlindReach * (1 + kReachGrowth * object._course.searchingCount));
-    const double reach = (isSpeedKnown ? kReach : blindReach) * side;
+        side * std::min(kMostReach, kBlindReach * (1 + kReachGrowth * course.searchingCount));
+    const bool isSpeedKnown = course.searchingCount == 0 && course.moveCount > 2;
     std::vector<Vector> starts{object._expectedPosition};
     // It cannot have gone much farther than its speed allows.
-    const bool isSpeedUnknown = object._course.moveCount == object._course.searchingCount;
     const double farthest =
-        2 * object._motionVector.getLength() * object._course.elapsedTime + kMostReach * side;
-    if (isSpeedUnknown || (peak->position - starts[0]).getLength() < farthest) {
-        starts.push_back(peak->position);
+        kVeer * course.velocity.getLength() * course.elapsedTime + 1.5 * blindReach;
+    const bool hasSpeed = course.moveCount > course.searchingCount;
+    if (!hasSpeed || (peak.position - starts[0]).getLength() < farthest) {
+        starts.push_back(peak.position);
     }
-    const Look::Found found = object._look->find(_frame, starts, reach);
+    const Look::Found found = object._look->find(starts, isSpeedKnown ? kReach * side : blindReach);
+
     Rigid2DObject::Scores& scores = object._scores;
     scores = assess(object, found.pose.centre, found.presence, search).scores;
-    scores.forwardBackward = peak->scores.forwardBackward;
-    scores.tracking = std::min(1.0, found.likeness / kOrdinaryLikeness);
+    scores.forwardBackward = peak.scores.forwardBackward;
+    scores.tracking = found.likeness;
     object._trackConfidence = scores.product();
     // Of many places that are searched for a lost object, one may look like it by chance.
-    const double least = object._course.searchingCount > 0 ? (1 + _settings.confidenceThreshold) / 2
-                                                           : _settings.confidenceThreshold;
+    const double least = std::lerp(_settings.confidenceThreshold, 1.0,
+                                   std::min(kMostStrictness, kStrictness * course.searchingCount));
     if (object._trackConfidence >= least) {
         object._look->learn(found.pose);
-        return accept(object, _greyFrame, found.pose.centre);
+        accept(object, found.pose.centre);
+    } else {
+        object.movePosition(object._expectedPosition, /*measured=*/false);
+        object._bestPosition = peak.position;
     }
-    object.movePosition(object._expectedPosition, /*measured=*/false);
-    object._bestPosition = peak->position;
-    return true;
 }
 
 auto Rigid2DObjectTracker::planSearch(const Rigid2DObject& object, double deltaT) -> Search {
@@ -134,7 +155,7 @@ auto Rigid2DObjectTracker::planSearch(const Rigid2DObject& object, double deltaT
         const double side = kBlindSearch * std::max(width, height);
         return {around(object._expectedPosition, side, side), 0};
     }
-    const Vector& velocity = object._motionVector;
+    const Vector& velocity = object._course.velocity;
     const double doubt = 1 + 0.5 * object._course.searchingCount;
     return {
         around(object._expectedPosition, (std::abs(velocity.getX()) * deltaT + 1.5 * width) * doubt,
@@ -142,12 +163,11 @@ auto Rigid2DObjectTracker::planSearch(const Rigid2DObject& object, double deltaT
         8 / velocity.getLength() * doubt};
 }
 
-bool Rigid2DObjectTracker::accept(Rigid2DObject& object, const Image& frame,
-                                  const Vector& position) {
+void Rigid2DObjectTracker::accept(Rigid2DObject& object, const Vector& position) const {
     object.movePosition(position, /*measured=*/true);
-    if (!planes::contains(frame, object._region)) return true;
+    if (!planes::contains(*_greyFrame, object._region)) return;
     object.anchorTemplate();
-    return frame.copy(object._templateImage);
+    object._templateImage = _greyFrame;
 }
 
 }  // namespace quarnel::vision

@@ -214,6 +214,19 @@ TEST_F(RigidTrackerTest, CoastsOverAGapInAGrowingRegion) {
     EXPECT_EQ(object.getSearchingCount(), 0U);
 }
 
+TEST_F(RigidTrackerTest, CoastsWithTheGroundUnderAPanningCamera) {
+    const auto pan = [](int frame) { return frame * frame / 2; };
+    start({250, 150});
+    for (int i = 1; i <= 10; ++i) {
+        const Image& ground = scene.ground(100 + pan(i), 100);
+        const Vector truth(250 - pan(i), 150);
+        const bool isHidden = i > 3 && i < 8;
+        ASSERT_TRUE(tracker.track(object, isHidden ? ground : scene.draw(truth), 1));
+        EXPECT_EQ(object.getSearchingCount() > 0, isHidden) << i;
+        EXPECT_LT((object.getPosition() - truth).getLength(), 2) << i;
+    }
+}
+
 TEST_F(RigidTrackerTest, DoubtsATwinThatWasThereBefore) {
     const Vector home(100, 150);
     const Vector twin(160, 150);
