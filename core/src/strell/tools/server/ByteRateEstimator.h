@@ -1,61 +1,65 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <optional>
-#include <vector>
 
+#include "core/src/codecs/stream/MediaClock.h"
 #include "quarnel/codecs/mpeg2/systems/PESPacket.h"
 #include "quarnel/strell/protocol/Playback.h"
 
 namespace quarnel::strell::tools {
 
-/// Estimates the rate at which an MPEG-2 stream is to be delivered, from the payload between its
-/// latest pictures. The estimate errs on the low side, and is raised while the delivery lags behind
-/// the pictures' times.
+/// Says how fast to deliver each block of an MPEG-2 stream, so that it has gone out when the latest
+/// picture in it is due. All bytes count, also those of sound, metadata and stuffing.
 class ByteRateEstimator {
 public:
+    using Clock = std::chrono::steady_clock;
+
     /// Takes every PES packet; only those of the video that is `timed` tell the time.
     void addPacket(const codecs::mpeg2::PESPacket& packet, bool timed);
     /// Follows the packets of each block.
-    void addBlock(unsigned int length);
+    void addBlock(unsigned int length, Clock::time_point now = Clock::now());
 
-    /// In bytes per second; 0 while unknown.
-    unsigned int byteRate() const { return _rate.value_or(0); }
+    // In bytes per second of media; 0 while unknown.
+
+    /// For the block that was added last.
+    unsigned int blockRate() const { return _blockRate; }
+    /// Of the last seconds.
+    unsigned int byteRate() const;
     /// Of the last picture; 0 before the first.
     std::uint64_t lastPTS() const { return _run.lastPTS; }
 
-    /// After a pause or a turn. The rate stays until there is a new one.
+    /// After a pause or a turn. The rates stay until there are new ones.
     void restart() { _run = {}; }
-    void setSpeed(PlaybackSpeedEnum speed);
+    void setSpeed(PlaybackSpeedEnum speed, Clock::time_point now = Clock::now());
 
 private:
-    struct Sample {
-        std::uint64_t pts;
-        std::uint64_t bytes;
-    };
+    using Seconds = std::chrono::duration<double>;
 
-    /// A picture, and the clock's ticks when it was delivered.
+    /// A moment, and how much of the run was to have been delivered by then.
     struct Reference {
-        std::uint64_t pts;
-        unsigned int ticks;
+        Clock::time_point moment;
+        Seconds position;
     };
 
-    /// What is measured over one unbroken stretch of delivery.
+    /// One unbroken stretch of delivery. Its times are those of the media.
     struct Run {
         std::uint64_t lastPTS = 0;
-        std::uint64_t bytesSincePTS = 0;
-        std::uint64_t totalBytes = 0;
-        std::uint64_t payloadBytes = 0;
-        std::vector<Sample> samples;
+        codecs::MediaClock clock;
+        Seconds latestPicture{};
+        Seconds reached{};      ///< The latest picture when a block was added.
+        double bytesSince = 0;  ///< Those that came after it.
+        Seconds allotted{};     ///< The time given to all blocks so far.
         std::optional<Reference> reference;
     };
 
-    void beginPicture(std::uint64_t pts);
-    void estimate();
-    void catchUp();
+    void measure(double bytes, Seconds time);
 
     Run _run;
-    std::optional<unsigned int> _rate;
+    double _recentBytes = 0;
+    Seconds _recentTime{};
+    unsigned int _blockRate = 0;
     PlaybackSpeedEnum _speed = SPEED_1X;
 };
 

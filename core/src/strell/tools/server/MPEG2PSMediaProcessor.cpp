@@ -24,7 +24,8 @@ void MPEG2PSMediaProcessor::processMedia(const unsigned char* data, unsigned int
     if (_direction == MediaSource::FORWARD) updateState(data, length);
     output.write(data, length);
     lengthRead = length;
-    mediaByteRate = _rate->byteRate();
+    const bool forward = _direction == MediaSource::FORWARD;
+    mediaByteRate = forward ? _rate->blockRate() : _rate->byteRate();
 }
 
 void MPEG2PSMediaProcessor::updateState(const unsigned char* data, unsigned int length) {

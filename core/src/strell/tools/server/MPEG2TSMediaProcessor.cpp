@@ -102,7 +102,8 @@ void MPEG2TSMediaProcessor::processMedia(const unsigned char* data, unsigned int
     // The annotations go out beside the media, and take no time from it.
     const unsigned int sent = output.getLength() - lengthBefore;
     const unsigned int media = sent - _parts->annotations.getInsertedLength();
-    const double pace = media == 0 ? rate : static_cast<double>(rate) * sent / media;
+    const double mediaPace = forward ? _parts->rate.blockRate() : rate;
+    const double pace = media == 0 ? mediaPace : mediaPace * sent / media;
     mediaByteRate = static_cast<unsigned int>(std::min<double>(pace, INT_MAX));
 }
 

@@ -20,6 +20,12 @@ namespace {
 using namespace test;
 using enum MediaSource::DirectionEnum;
 
+/// Puts the pictures so far apart that a busy machine never delivers them late.
+ClipRecipe slowed(ClipRecipe recipe) {
+    recipe.options += " -bsf:v setts=pts=PTS*20:dts=DTS*20";
+    return recipe;
+}
+
 struct Delivery {
     Bytes bytes;
     unsigned int byteRate = 0;
@@ -32,7 +38,6 @@ Delivery deliver(MediaProcessor& processor, const Bytes& stream, std::size_t cap
     EXPECT_TRUE(processor.initialize());
     processor.acquiredArchive(archive, TCP);
     processor.mediaAcquisitionDirectionSet(direction);
-    processor.playbackSpeedSet(SPEED_2X);  // Keeps the wall clock out of the rate.
     processor.mediaAcquisitionStarted();
 
     const bool forward = direction == FORWARD;
@@ -62,15 +67,14 @@ TEST(Processors, PassTheStreamOnAndEstimateItsRate) {
     MPEG2PSMediaProcessor program;
     for (const auto& [processor, format] :
          std::map<MediaProcessor*, std::string>{{&transport, "mpegts"}, {&program, "vob"}}) {
-        const Clip clip({.format = format,
-                         .video = "mpeg2video",
-                         .frames = 50,
-                         .keyInterval = 1,
-                         .options = "-q:v 2"});
+        const Clip clip(slowed({.format = format,
+                                .video = "mpeg2video",
+                                .frames = 50,
+                                .keyInterval = 1,
+                                .options = "-q:v 2"}));
         const Delivery delivery = deliver(*processor, clip.bytes(), 4000);
         EXPECT_TRUE(delivery.bytes == clip.bytes()) << format;
-        const double rate = delivery.bytes.size() / 2.0;
-        EXPECT_NEAR(delivery.byteRate, rate, rate * 0.1) << format;
+        EXPECT_NEAR(delivery.seconds, 40, 4) << format;
     }
 }
 
@@ -82,34 +86,51 @@ TEST(Processors, ATransportStreamBeginsWithItsFirstWholePacket) {
     EXPECT_TRUE(deliver(processor, cut, 4000).bytes == stream);
 }
 
-TEST(ByteRateEstimator, FollowsTheStreamPastAWrapOrAShortLoopAndNeverOverflows) {
-    ByteRateEstimator estimator;
-    const auto addPictures = [&](std::uint64_t pts, int count, std::size_t length) {
-        for (; count > 0; --count, pts += 3600) {
-            Buffer payload;
-            codecs::appendBytes(payload, Bytes(length));
-            estimator.addPacket({&payload, 0xE0, true, pts, false, 0}, true);
-            estimator.addBlock(length);
-        }
-    };
-    estimator.setSpeed(SPEED_2X);
-    addPictures(8'000'000'000, 5, 1000);
-    EXPECT_EQ(estimator.byteRate(), 0u);
-    addPictures(8'000'018'000, 1, 1000);
-    EXPECT_EQ(estimator.byteRate(), 25000u * 4 / 5);
-    addPictures(8'000'021'600, 40, 1000);
-    addPictures(3600, 40, 3300);
-    EXPECT_EQ(estimator.byteRate(), 82500u * 32 / 33);
-    addPictures(3600, 40, 1000);
-    EXPECT_EQ(estimator.byteRate(), 25000u * 32 / 33);
+/// How long the deliveries of a camera's pictures take, each sent in blocks of 1000 bytes.
+struct PacedDelivery {
+    using Clock = ByteRateEstimator::Clock;
 
-    // Three pictures are over after 40 ms, so the delivery is late from then on.
-    estimator.restart();
-    estimator.setSpeed(SPEED_1X);
-    addPictures(3600, 3, 1000);
-    Thread::sleep(50);
-    for (int block = 0; block < 40; ++block) estimator.addBlock(1);
-    EXPECT_EQ(estimator.byteRate(), static_cast<unsigned int>(INT_MAX));
+    void send(std::uint64_t pts, unsigned int period, int pictures, std::size_t length) {
+        for (; pictures > 0; --pictures, pts += period) {
+            Buffer payload;
+            codecs::appendBytes(payload, Bytes(1));
+            estimator.addPacket({&payload, 0xE0, true, pts % (1ull << 33), false, 0}, true);
+            for (std::size_t sent = 0; sent < length; sent += 1000) {
+                estimator.addBlock(1000, now);
+                const double rate = estimator.blockRate() ? estimator.blockRate() : 1e9;
+                now += std::chrono::nanoseconds(static_cast<std::int64_t>(1e12 / rate));
+            }
+        }
+    }
+    double seconds() const { return std::chrono::duration<double>(now - start).count(); }
+
+    ByteRateEstimator estimator;
+    const Clock::time_point start = Clock::now();
+    Clock::time_point now = start;
+};
+
+TEST(ByteRateEstimator, KeepsTheTimeOfAnyStream) {
+    const struct {
+        unsigned int period;
+        int pictures;
+        std::size_t length;
+    } cases[] = {{90000, 20, 2000}, {90000, 20, 500'000}, {3600, 500, 1000}, {750, 2400, 20'000}};
+    for (const auto& [period, pictures, length] : cases) {
+        PacedDelivery delivery;
+        delivery.send(900, period, pictures, length);
+        EXPECT_NEAR(delivery.seconds(), 20, 1) << period << ' ' << length;
+    }
+}
+
+TEST(ByteRateEstimator, KeepsTheTimePastAWrapAJumpAndADelay) {
+    PacedDelivery delivery;
+    delivery.send((1ull << 33) - 90000, 3600, 250, 5000);
+    delivery.send(1'000'000'000, 3600, 250, 1000);
+    delivery.send(3600, 3600, 250, 50'000);
+    EXPECT_NEAR(delivery.seconds(), 30, 1.5);
+    delivery.now += std::chrono::seconds(5);
+    delivery.send(3600 * 251, 3600, 250, 50'000);
+    EXPECT_NEAR(delivery.seconds(), 40, 1.5);
 }
 
 class Annotating : public testing::Test {
@@ -160,10 +181,11 @@ TEST_F(Annotating, EachPIDGetsTheAnnotationsAndTheVideoStaysTheSame) {
 }
 
 TEST_F(Annotating, TakesNoTimeFromTheVideo) {
+    const Bytes stream = Clip(slowed(mpeg2Recipe())).bytes();
     MPEG2TSMediaProcessor plain;
-    const Delivery video = deliver(plain, clip.bytes(), 4000);
+    const Delivery video = deliver(plain, stream, 4000);
     annotate(0, std::string(200'000, '-'));
-    const Delivery both = deliver(processor, clip.bytes(), 4000, FORWARD, information);
+    const Delivery both = deliver(processor, stream, 4000, FORWARD, information);
     EXPECT_GT(both.bytes.size(), video.bytes.size() + 400'000);
     EXPECT_NEAR(both.seconds, video.seconds, 0.1 * video.seconds);
 }
