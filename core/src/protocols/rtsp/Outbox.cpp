@@ -7,12 +7,12 @@ namespace {
 
 constexpr std::size_t kMostPackets = 2048;
 /// A longer period is a gap in the media, which must not hold back the picture before it.
-constexpr Pacer::Ticks kLongestSpread = std::chrono::milliseconds(250);
+constexpr Outbox::Ticks kLongestSpread = std::chrono::milliseconds(250);
 
 }  // namespace
 
 void Outbox::restart() {
-    _pacer = {};
+    _clocks.clear();
     _begin = _end = {};
     _isClosed = false;
 }
@@ -33,12 +33,14 @@ void Outbox::add() {
     _item.packet.write(bytes);
     const std::uint32_t timestamp = _item.packet.getTimestamp();
     _held.push_back({codecs::takeUnreadBytes(bytes), timestamp, _item.stream});
-    _end = std::max(_begin, _pacer.advance(timestamp));
+    // A stream that begins later begins then.
+    auto& clock = _clocks.try_emplace(_item.stream, _end).first->second;
+    _end = std::max(_begin, clock.advance(timestamp));
     if (_end > _begin) _spread = std::min(_end - _begin, kLongestSpread);
     _isClosed = _end > _begin || _held.size() >= kMostPackets;
 }
 
-Pacer::Ticks Outbox::getDueTime() const {
+Outbox::Ticks Outbox::getDueTime() const {
     if (isGathering()) return _begin;
     return _begin + _spread * static_cast<std::int64_t>(_sent) / std::ssize(_held);
 }

@@ -2,10 +2,11 @@
 
 #include <chrono>
 #include <deque>
+#include <map>
 #include <string>
 
+#include "core/src/codecs/stream/MediaClock.h"
 #include "core/src/protocols/rtp/Bytes.h"
-#include "core/src/protocols/rtsp/Pacer.h"
 #include "quarnel/protocols/rtp/RTPPacket.h"
 
 namespace quarnel::protocols::rtsp {
@@ -16,6 +17,8 @@ namespace quarnel::protocols::rtsp {
 /// holds takes no more memory than the packets' bytes, and only until they leave.
 class Outbox {
 public:
+    using Ticks = codecs::MediaClock::Ticks;
+
     struct Item {
         Buffer payload{2048};
         rtp::RTPPacket packet{&payload};
@@ -35,7 +38,7 @@ public:
     void close() { _isClosed = true; }
 
     /// When the next packet is due or, while gathering, the period begins.
-    Pacer::Ticks getDueTime() const;
+    Ticks getDueTime() const;
     /// How many packets are still to leave for each picture to be whole of which some have left.
     std::size_t countUnfinished() const;
     /// After the gathering: the next packet, valid until `prepare`.
@@ -53,10 +56,10 @@ private:
     std::size_t _sent = 0;
     bool _isClosed = false;
 
-    Pacer _pacer;
-    Pacer::Ticks _begin{0};
-    Pacer::Ticks _end{0};
-    Pacer::Ticks _spread{0};  ///< That of the last period, where the end of this one is unknown.
+    std::map<std::string, codecs::MediaClock> _clocks;  ///< Each programme may have its own.
+    Ticks _begin{0};
+    Ticks _end{0};
+    Ticks _spread{0};  ///< That of the last period, where the end of this one is unknown.
 };
 
 }  // namespace quarnel::protocols::rtsp
