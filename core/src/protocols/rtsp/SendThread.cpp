@@ -17,14 +17,25 @@ constexpr auto kShortestSleep = 5ms;
 /// How many pairs of ports are tried: other programs may hold some.
 constexpr int kPortAttempts = 32;
 
+/// The media may end a little after the duration that is described: that is rounded off, and does
+/// not count the last picture.
+constexpr double kBeyondDuration = 1;
+
+/// "12.5", or "0:00:12.5".
+double parseTime(std::string_view time) {
+    double seconds = 0;
+    for (const auto part : text::split(time, ':')) seconds = seconds * 60 + text::toDouble(part);
+    return seconds;
+}
+
 /// A range of normal play time (RFC 2326 section 3.6), in seconds.
 struct Range {
     Range(std::string_view header, double duration) {
         const auto [from, to, found] =
             text::cut(text::findParameter(header, "npt").value_or(""), '-');
-        if (found) start = text::toDouble(from);
+        if (found) start = parseTime(from);
         if (!to.empty()) {
-            end = std::clamp(text::toDouble(to), 0.0, duration);
+            end = std::clamp(parseTime(to), 0.0, duration);
             start = std::min(start, *end);
         }
     }
@@ -64,7 +75,6 @@ bool SendThread::open(const std::string& path) {
     std::list<std::string> names;
     _media.packetizer->getStreams(names);
     for (const std::string& name : names) _streams[name] = nullptr;
-    _duration = _media.packetizer->getDuration();
     return true;
 }
 
@@ -127,9 +137,12 @@ std::optional<SendThread::Playback> SendThread::play(std::string_view header) {
     if (header.empty()) {
         playback.rtpInfo = describeStreams(std::nullopt);
     } else {
-        const Range range(header, _duration);
+        const double duration = _media.packetizer->getDuration();  // The file may have grown.
+        const Range range(header, duration);
         std::uint64_t offset = 0;
-        if (range.start != 0 && !_media.packetizer->getStartTimeOffset(offset, range.start)) {
+        const bool isBeyondEnd = duration > 0 && range.start > duration + kBeyondDuration;
+        if (isBeyondEnd ||
+            (range.start != 0 && !_media.packetizer->getStartTimeOffset(offset, range.start))) {
             return std::nullopt;
         }
         // A player would join half a picture to the one after the jump.

@@ -59,7 +59,6 @@ private:
     const std::string _localAddress;
     Server& _server;
     std::string _path;
-    double _duration = 0;
 
     std::mutex _lock;  ///< Guards all that follows.
     std::condition_variable _changed;
