@@ -23,13 +23,8 @@ bool detectSlicedFile(std::string& filename) {
         return SlicedFile::getFilenames(slices, filename) && !slices.empty();
     }
 
-    // Any other ending would change the directory's name, and so lead into another directory.
-    constexpr std::size_t kExtensionLength = 4;
     const std::size_t dot = filename.find_last_of("./\\");
-    if (dot == std::string::npos || filename[dot] != '.' ||
-        filename.size() - dot != kExtensionLength) {
-        return false;
-    }
+    if (dot == std::string::npos || filename[dot] != '.') return false;
     const std::string extension = filename.substr(dot);
     const std::string directory = filename.substr(0, filename.rfind('/'));
     const std::string parent = directory.substr(directory.find_last_of("/\\") + 1);

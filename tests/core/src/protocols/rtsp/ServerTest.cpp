@@ -219,11 +219,11 @@ TEST_F(ServerTest, FollowsASlicedFileAsItGrows) {
     start();
     const Bytes clip = Clip(kMPEG2).bytes();
     SlicedFile file;
-    ASSERT_TRUE(file.open(base + "/live.mpg", SlicedFile::WRITE, true, 20'000));
+    ASSERT_TRUE(file.open(base + "/live.ts", SlicedFile::WRITE, true, 20'000));
     ASSERT_TRUE(file.write(clip.data(), clip.size()));
     ASSERT_TRUE(file.flush());
 
-    Viewer viewer(port, "live/live-0.mpg");
+    Viewer viewer(port, "live/live-0.ts");
     ASSERT_TRUE(viewer.play("npt=0.8-"));
     viewer.receivePictures(9);
     viewer.receiveRest();
