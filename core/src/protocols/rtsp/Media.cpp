@@ -91,7 +91,11 @@ Reply::Status Media::open(const std::string& path, Server& server) {
 
     unsigned short sequenceNumber;
     if (!server.random(sequenceNumber)) return Reply::kInternalError;
-    return packetizer->initialize(filename, sliced, sequenceNumber) ? Reply::kOK : Reply::kNotFound;
+    if (!packetizer->initialize(filename, sliced, sequenceNumber)) return Reply::kNotFound;
+    // A transport stream may hold only video of a kind that is not sent by itself.
+    std::list<std::string> streams;
+    packetizer->getStreams(streams);
+    return streams.empty() ? Reply::kUnsupportedMediaType : Reply::kOK;
 }
 
 }  // namespace quarnel::protocols::rtsp

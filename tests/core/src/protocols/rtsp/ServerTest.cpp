@@ -353,6 +353,7 @@ TEST_F(ServerTest, AnswersWithTheStatusOfEachCase) {
     serve(kMPEG2);
     writeText(base + "/notes", "no video");
     writeFile(base + "/program", Clip({.format = "vob", .video = "mpeg2video"}).bytes());
+    writeFile(base + "/mpeg4", Clip({.format = "mpegts", .video = "mpeg4"}).bytes());
 
     RawClient client(port);
     const std::string unicast = "Transport: RTP/AVP;unicast;destination=192.0.2.1;client_port=8-9";
@@ -371,6 +372,7 @@ TEST_F(ServerTest, AnswersWithTheStatusOfEachCase) {
         {"DESCRIBE", "missing", "X: y", " 404 "},
         {"DESCRIBE", "notes", "X: y", " 415 "},
         {"DESCRIBE", "program", "X: y", " 415 "},
+        {"DESCRIBE", "mpeg4", "X: y", " 415 "},
         {"SETUP", "clip", "X: y", " 404 "},
         {"SETUP", "clip/other", unicast, " 404 "},
         {"SETUP", "clip", "Transport: RTP/AVP/TCP;unicast;interleaved=0-1", " 404 "},
