@@ -3,6 +3,7 @@
 #include <Eigen/Geometry>
 
 #include "core/src/vision/mosaic/still/targets/RenderTarget.h"
+#include "libs/imagecore/ops/tic_convert.h"
 
 namespace quarnel::vision::sim {
 namespace {
@@ -40,6 +41,24 @@ void applyGain(Image& image, double gain) {
     } else if constexpr (kHasByteSamples<Image>) {
         tic_apply_lut_8u_C1(table, image, image, image.bounds());
     }
+}
+
+/// Grey pictures and coloured ones make one mosaic. Empty if the picture has samples of another
+/// depth.
+template <class Image>
+Image takePixels(const ImageFile& file) {
+    Image pixels;
+    file.getView(pixels);
+    if constexpr (kIsColour<Image>) {
+        tic_grey_image grey;
+        file.getView(grey);
+        if (!grey.empty()) tic_merge_channels(grey, grey, grey, pixels);
+    } else if constexpr (kHasByteSamples<Image>) {
+        tic_colour_image colour;
+        file.getView(colour);
+        if (!colour.empty()) pixels = tic_to_uchar1(colour);
+    }
+    return pixels;
 }
 
 /// Only where `coverage` is not 0, or the key colour would be lost.
@@ -163,10 +182,10 @@ void TileRenderer<Image>::load(Source& source, const mosaic::Bands<Image>& spare
     if (source.bands || _context.isAborted()) return;
     ImageFile file;
     Image pixels;
-    if (file.load(source.image->path)) file.getView(pixels);
+    if (file.load(source.image->path)) pixels = takePixels<Image>(file);
     if (pixels.ipp_size() != _distanceMask.ipp_size()) {
         _log.error("Leaving out the image " + source.image->path +
-                   " : it is unreadable, or of another size or format");
+                   " : it is unreadable, or of another size or depth");
         source.tiles.clear();
         return;
     }

@@ -46,7 +46,7 @@ public:
     TileRenderer(const MosaicPlan& plan, StageContext& context);
 
     /// Pixels that no image covers are 0, or `kKeyColour`. An image that cannot be read, or is of
-    /// another size or type, is left out with a log line. Incomplete if the job was aborted.
+    /// another size or depth, is left out with a log line. Incomplete if the job was aborted.
     Image renderTile(int index);
 
 private:

@@ -6,6 +6,8 @@
 
 #include "core/src/vision/mosaic/still/files/PngWriter.h"
 #include "core/src/vision/mosaic/still/output/Ground.h"
+#include "libs/imagecore/ops/tic_convert.h"
+#include "quarnel/image/Image.h"
 #include "tests/support/TemporaryDirectory.h"
 #include "tests/support/photos/Photographs.h"
 #include "tests/support/survey/TestStageContext.h"
@@ -116,6 +118,26 @@ TEST_F(RendererTest, LeavesOutImagesThatDoNotFit) {
     for (const int view : {0, 2, 3}) {
         EXPECT_THAT(context.problems, HasSubstr("Leaving out the image " + job.views[view].path));
     }
+}
+
+TEST_F(RendererTest, ShowsGreyAndColouredImagesTogether) {
+    add(flat(50), translation(0, 0));
+    add(flat(0), translation(64, 0));
+    Image coloured;
+    coloured.setParameters({64, 32}, Image::RGB24, Image::TOP_LEFT);
+    std::fill_n(coloured.getBaseAddress(), coloured.getStride() * 32, 90);
+    job.views[1].path = folder / "coloured.jpg";
+    ASSERT_TRUE(coloured.writeJPEG(job.views[1].path, Image::QUALITY_BEST));
+    for (const bool isColoured : {false, true}) {
+        ASSERT_EQ(run(), Facade::SUCCESS);
+        const tic_image_base& tile = target.tiles.at(0);
+        ASSERT_EQ(tile.is_colour(), isColoured);
+        const tic_grey_image grey = isColoured ? tic_to_uchar1(tile) : tic_grey_image(tile);
+        EXPECT_EQ(grey(20, 20), 51);
+        EXPECT_EQ(grey(grey.width() - 20, 20), 91);
+        std::ranges::reverse(job.views);
+    }
+    EXPECT_EQ(context.problems, "");
 }
 
 TEST_F(RendererTest, TellsWhenTheLensDoesNotReachTheCorners) {
