@@ -1,6 +1,7 @@
 #include "core/src/vision/mosaic/still/geometry/GeoregisterStage.h"
 
 #include <Eigen/LU>
+#include <algorithm>
 
 #include "core/src/base/text/Format.h"
 #include "core/src/vision/mosaic/still/geometry/Adjustment.h"
@@ -19,6 +20,10 @@ constexpr double kPriorTolerance = 10;
 /// Fixes a moment apart differ by as much though the camera stands still.
 constexpr double kLeastFixError = 1;
 
+/// How many times the median error a fix may err, if that is less. In a small survey, a wrong one
+/// is not far off.
+constexpr double kInlierErrors = 4;
+
 /// How many times wider than their errors the fixes must be spread, to tell a mosaic's scale.
 constexpr double kLeastSpread = 5;
 
@@ -33,6 +38,12 @@ tnl_vector_3 centreOf(const tnl_matrix_3x4& camera) {
     return tmv_dehomogenize(tmv_P_centre(camera));
 }
 
+double median(std::vector<double> values) {
+    const auto middle = values.begin() + std::ssize(values) / 2;
+    std::ranges::nth_element(values, middle);
+    return *middle;
+}
+
 /// Takes points without offset and of spread 1 to where `points` are.
 tnl_matrix_3x3 describeSpread(tmv_points_2d points) {
     const auto [centroid, radius] = tmv_spread_of(points);
@@ -43,11 +54,14 @@ tnl_matrix_3x3 describeSpread(tmv_points_2d points) {
 struct Placement {
     /// A similarity from the cluster's frame to the local one, which keeps the vertical.
     tnl_matrix_4x4 toENU;
-    /// The fixes that agree with it.
+    /// The fixes that agree with it. The others are more than `reach` metres off.
     std::vector<Fix> inliers;
+    double reach;
 };
 
-Placement fitToPositions(const ClusterGeometry& geometry, std::span<const Fix> fixes) {
+/// Calls itself with a shorter `reach`, in metres, while most fixes agree better.
+Placement fitToPositions(const ClusterGeometry& geometry, std::span<const Fix> fixes,
+                         double reach = kInlierDistance) {
     const auto centreAt = [&](const Fix& fix) { return centreOf(geometry.cameras[fix.place]); };
     std::vector<tnl_vector_2> centres, positions;
     for (const Fix& fix : fixes) {
@@ -59,12 +73,20 @@ Placement fitToPositions(const ClusterGeometry& geometry, std::span<const Fix> f
     tmv_msac_S estimator;
     estimator.set_correspondences(tmv_transform_points(A, centres),
                                   tmv_transform_points(tnl_matrix_3x3::Identity(), positions));
-    estimator.set_threshold(kInlierDistance * kInlierDistance);
+    // It counts half of a squared distance, so inliers are up to 1.4 times as far off.
+    estimator.set_threshold(reach * reach);
     estimator.set_refine(true);
     estimator.run();
     tnl_require(estimator.inlier_count() >= 2);
 
     const tnl_matrix_3x3 S = estimator.model() * A;
+    std::vector<double> errors;
+    for (std::size_t i = 0; i < fixes.size(); ++i)
+        errors.push_back((tmv_transfer(S, centres[i]) - positions[i]).norm());
+    const double usualError = std::max(median(errors), kLeastFixError);
+    if (kInlierErrors * usualError < reach)
+        return fitToPositions(geometry, fixes, kInlierErrors * usualError);
+
     const double scale = std::hypot(S(0, 0), S(0, 1));
     std::vector<Fix> inliers;
     std::vector<tnl_vector_2> fitted;
@@ -74,7 +96,7 @@ Placement fitToPositions(const ClusterGeometry& geometry, std::span<const Fix> f
         inliers.push_back(fixes[i]);
         fitted.push_back(tmv_transfer(S, centres[i]));
         lift += (fixes[i].enu.z() - scale * centreAt(fixes[i]).z()) / estimator.inlier_count();
-        variance += (fitted.back() - positions[i]).squaredNorm() / estimator.inlier_count();
+        variance += errors[i] * errors[i] / estimator.inlier_count();
     }
     const double error = std::max(std::sqrt(variance), kLeastFixError);
     tnl_require(tmv_spread_of(fitted).radius > kLeastSpread * error);
@@ -82,7 +104,7 @@ Placement fitToPositions(const ClusterGeometry& geometry, std::span<const Fix> f
                            {S(1, 0), S(1, 1), 0, S(1, 2)},
                            {0, 0, scale, lift},
                            {0, 0, 0, 1}},
-            inliers};
+            inliers, reach};
 }
 
 /// A camera without a fix is believed to be where it is.
@@ -123,9 +145,9 @@ ClusterGeometry georegister(const MosaicJob& job, const StageLog& log, const Clu
     // Any two fixes agree on some place, so only further ones speak for it.
     tnl_require(2 * placement.inliers.size() >= fixes.size() + 2);
     if (placement.inliers.size() < fixes.size()) {
-        log.warning(formatText("Leaving out %zu of %zu GPS positions, which are over %g m off",
+        log.warning(formatText("Leaving out %zu of %zu GPS positions, which are over %.0f m off",
                                fixes.size() - placement.inliers.size(), fixes.size(),
-                               kInlierDistance));
+                               placement.reach));
     }
     const tnl_matrix_4x4 fromENU = placement.toENU.inverse();
     for (tnl_matrix_3x4& P : geometry.cameras) P *= fromENU;

@@ -241,13 +241,18 @@ TEST_F(SurveyStages, MissingAndWildPositionsDoNotMoveTheMosaic) {
     EXPECT_EQ(georegisterMosaics(job), Facade::NO_GPS_METADATA);
 }
 
-TEST_F(SurveyStages, AnImageWithAWildPositionJoinsTheOthersByItsPairs) {
-    results.images.records[5].latitude += 0.02;
-    georegister();
-    EXPECT_EQ(cluster().images.size(), 12U);
-    EXPECT_THAT(context.infos, Not(HasSubstr("Dropping")));
-    EXPECT_THAT(context.problems, HasSubstr("Leaving out 1 of 12 GPS positions"));
-    EXPECT_LT(measureWorstError(), 3);
+TEST_F(SurveyStages, AnImageWithAWrongPositionJoinsTheOthersByItsPairs) {
+    const double latitude = results.images.records[5].latitude;
+    for (const double degreesOff : {0.02, 0.00015}) {  // 2 km, and 17 m
+        SCOPED_TRACE(degreesOff);
+        context.problems.clear();
+        results.images.records[5].latitude = latitude + degreesOff;
+        georegister();
+        EXPECT_EQ(cluster().images.size(), 12U);
+        EXPECT_THAT(context.infos, Not(HasSubstr("Dropping")));
+        EXPECT_THAT(context.problems, HasSubstr("Leaving out 1 of 12 GPS positions"));
+        EXPECT_LT(measureWorstError(), 3);
+    }
 }
 
 TEST_F(SurveyStages, TiltsDoNotChangeThePairsWhileTheGroundsHeightIsUnknown) {
