@@ -3,32 +3,30 @@
 #include <algorithm>
 #include <thread>
 
-#include "Timeline.h"
-
 namespace {
 
+using Clock = std::chrono::steady_clock;
 using Milliseconds = std::chrono::duration<double, std::milli>;
 
-constexpr Milliseconds kLongestPause{1000};
+constexpr std::chrono::seconds kLongestDelay{1};
+/// Between two looks at what the user does.
+constexpr std::chrono::milliseconds kNap{50};
 constexpr double kDefaultPeriod = 40;
 
 }  // namespace
 
-void Pace::waitFor(const FrameReader& frames) {
-    const std::optional<std::int64_t> time = frames.place().time;
-    Milliseconds step(time && _lastTime ? (*time - *_lastTime) * 1000.0 / kTicksPerSecond : 0);
-    _lastTime = time;
-
-    // Recordings that were joined leave a gap in the timestamps.
-    if (step <= Milliseconds::zero() || step > kLongestPause) {
-        double period = kDefaultPeriod;
-        frames.decoder().getFramePeriod(period);
-        step = Milliseconds(period);
+bool Pace::waitFor(const FrameReader& frames, Window& window) {
+    double milliseconds = kDefaultPeriod;
+    frames.decoder().getFramePeriod(milliseconds);
+    if (const auto step = _steps.stepTo(frames.place().time)) {
+        milliseconds = *step * 1000.0 / kTicksPerSecond;
     }
-    using Clock = std::chrono::steady_clock;
-    _due += std::chrono::duration_cast<Clock::duration>(step);
+    _due += std::chrono::duration_cast<Clock::duration>(Milliseconds(milliseconds));
     // A player that was stopped for long goes on from there, and does not race.
-    _due =
-        std::max(_due, Clock::now() - std::chrono::duration_cast<Clock::duration>(kLongestPause));
-    std::this_thread::sleep_until(_due);
+    _due = std::max(_due, Clock::now() - kLongestDelay);
+    while (Clock::now() < _due) {
+        if (!window.update()) return false;
+        std::this_thread::sleep_until(std::min(_due, Clock::now() + kNap));
+    }
+    return true;
 }

@@ -1,18 +1,19 @@
 #pragma once
 
 #include <chrono>
-#include <cstdint>
-#include <optional>
 
 #include "FrameReader.h"
+#include "FrameSteps.h"
+#include "Window.h"
 
 /// Holds each frame back until its time has come.
 class Pace {
 public:
-    /// To be called with each frame. One that is late does not wait.
-    void waitFor(const FrameReader& frames);
+    /// To be called with each frame. One that is late does not wait. False once the window is
+    /// closed.
+    bool waitFor(const FrameReader& frames, Window& window);
 
 private:
     std::chrono::steady_clock::time_point _due = std::chrono::steady_clock::now();
-    std::optional<std::int64_t> _lastTime;  ///< On the `Timeline`.
+    FrameSteps _steps{kTicksPerSecond};
 };

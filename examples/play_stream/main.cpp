@@ -73,7 +73,7 @@ void play(Player& player, const std::string& title) {
     do {
         screen.setSize(window.size());
         player.draw(screen);
-        pace.waitFor(player.frames());
+        if (!pace.waitFor(player.frames(), window)) return;
         screen.show();
     } while (window.update() && player.next());
 }

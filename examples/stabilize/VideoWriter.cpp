@@ -12,8 +12,6 @@ namespace {
 
 constexpr unsigned int kGroupLength = 15;
 constexpr unsigned int kAnchorSpacing = 3;
-/// In steps as long as the one before it; what is longer is a break.
-constexpr std::int64_t kLongestPause = 4;
 constexpr double kBitsPerPixel = 0.3;
 /// What the main profile allows at the high level.
 constexpr double kHighestBitRate = 80e6;
@@ -51,13 +49,7 @@ VideoWriter::VideoWriter(std::ostream& out, const Size& size, const codecs::Vide
 }
 
 void VideoWriter::add(const Image& frame, std::optional<std::int64_t> time) {
-    const std::int64_t step = time && _lastTime ? *time - *_lastTime : 0;
-    _lastTime = time;
-    // A timeline puts more than its reach between joined recordings. The frames of slow video may
-    // be as far apart, but all of them.
-    const bool isBreak = step > std::max(Timeline::kReach, kLongestPause * _lastStep);
-    if (step > 0) _lastStep = step;
-    _lastPTS += step > 0 && !isBreak ? step : _period;
+    _lastPTS += _steps.stepTo(time).value_or(_period);
     _decodingTimes.push_back(_lastPTS);
 
     const Size size = _encoder.getImageSize();

@@ -9,8 +9,8 @@
 #include <optional>
 #include <ostream>
 
+#include "FrameSteps.h"
 #include "Multiplexer.h"
-#include "Timeline.h"
 
 /// Encodes frames as a transport stream of MPEG-2 video. Throws when the encoder fails.
 class VideoWriter {
@@ -31,8 +31,7 @@ private:
     quarnel::thirdparty::mainconcept::mpeg2::VideoEncoder _encoder;
     quarnel::Image _scaled;
     std::int64_t _period;
-    std::optional<std::int64_t> _lastTime;
-    std::int64_t _lastStep = Timeline::kReach;  ///< Between the last two frames.
+    FrameSteps _steps{Timeline::kReach};
     std::uint64_t _lastPTS;
     /// With B pictures, each picture is decoded when the frame before its turn is shown.
     std::deque<std::uint64_t> _decodingTimes;

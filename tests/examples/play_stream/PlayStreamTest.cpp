@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstring>
 #include <iomanip>
 #include <sstream>
@@ -61,6 +62,13 @@ TEST(PlayStream, PlaysInAWindow) {
     {
         const Screen screen;
         run({kProgram, clip.path()});
+    }
+    {
+        const Clip slow({.video = "mpeg2video", .frames = 4, .options = "-bsf:v setts=ts=TS*75/2"});
+        const Screen screen;
+        const auto start = std::chrono::steady_clock::now();
+        run({kProgram, slow.path()});
+        EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(4500));
     }
     const ProcessResult blind = Process({"env", "-u", "DISPLAY", kProgram, clip.path()}).wait();
     EXPECT_EQ(blind.status, 1);
