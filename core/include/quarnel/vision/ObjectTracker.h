@@ -38,7 +38,7 @@ public:
     // ---- Corners ----
     static constexpr double CORNER_FB_ERROR = 1.0;
     static constexpr unsigned int CORNER_FEATURE_SIZE = 5;
-    static constexpr double CORNER_FEATURE_THRESHOLD = 1.0;
+    static constexpr double CORNER_FEATURE_THRESHOLD = 0.1;
     static constexpr double CORNER_FEATURE_WEIGHT = 1.0;
     static constexpr double CORNER_RESIDUE_WEIGHT_DIVISOR = 3.0;
     static constexpr double CORNER_TRACKER_RESIDUE = 100.0;

@@ -34,7 +34,6 @@ constexpr unsigned int kMostCornersSeen = 2000;
 constexpr double kSeenSeparation = 3;
 constexpr std::size_t kMostGroundCorners = 40;
 constexpr std::size_t kFewestGroundCorners = 4;
-constexpr double kGroundThreshold = 0.1;
 
 bool looksAlike(const Feature& remembered, const Feature& blob) {
     const double ratio = remembered.getScale() / blob.getScale();
@@ -118,7 +117,7 @@ Placement ObjectTracker::followGround(const TexturedObject& object) {
         corners, previousFrame(),
         surroundingsOf(object._region).intersection(planes::bounds(previousFrame())),
         Size(CORNER_FEATURE_SIZE, CORNER_FEATURE_SIZE), 2.5 * kMostGroundCorners,
-        FEATURE_SEPARATION, kGroundThreshold, /*adaptive=*/true);
+        FEATURE_SEPARATION, CORNER_FEATURE_THRESHOLD, /*adaptive=*/true);
     corners.remove_if(
         [&](const Feature& corner) { return object._region.contains(corner.getPosition()); });
     if (corners.size() > kMostGroundCorners) corners.resize(kMostGroundCorners);

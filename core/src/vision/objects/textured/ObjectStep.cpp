@@ -36,15 +36,16 @@ void ObjectTracker::track(TexturedObject& object) {
                              /*minorEdges=*/false);
     }
     const Vector motion = object.isTracked() ? object._motionVector : Vector();
-    if (const auto contour = getContour(edges, object._region, motion)) {
-        const bool isValid = correctByContour(object, *contour, previousPosition);
-        const double fraction = isValid ? FEATURE_FRACTION_WITHIN_CONTOUR : 0.5;
+    const auto contour = getContour(edges, object._region, motion);
+    double fraction = 0.5;
+    if (contour) {
+        if (correctByContour(object, *contour, previousPosition)) {
+            fraction = FEATURE_FRACTION_WITHIN_CONTOUR;
+        }
         setPointStatuses(object, *contour, fraction);
-        learn(object, *contour, fraction, located);
-    } else if (!object._textureInitialized) {
-        learnManualCornersAlone(object);
-        object.adjustPosition(located);
     }
+    // Haze or darkness may leave corners, but no outline.
+    learn(object, contour.value_or(Contour()), fraction, located);
     for (TexturePoint& corner : object._cornerPoints) {
         if (corner.feature.getDescriptor().empty()) {
             describe(corner.feature, currentFrame(), object._angle);

@@ -24,10 +24,10 @@ constexpr int kViewSide = 16;
 constexpr double kStandstill = 0.3;
 constexpr double kMotionGain = 0.2;
 /// The points that must agree, at least: while the object is tracked, and to find it again, when
-/// they must also be a share of its corners.
+/// they must also be a share of its own.
 constexpr std::size_t kFewestTracked = 2;
-constexpr std::size_t kFewestFound = 3;
-constexpr std::size_t kFoundDivisor = 5;
+constexpr std::size_t kFewestFound = 4;
+constexpr std::size_t kFoundDivisor = 4;
 /// Of the region's shorter side, for neighbouring corners are found together by mistake.
 constexpr double kLeastSpan = 0.5;
 /// Of the region's views, for a place that points speak for, and on its own.
@@ -264,9 +264,11 @@ GeometryMatch TexturedObject::matchPoints(const std::vector<PointStruct*>& point
                                     _settings.maximumFeatureMatchError})
             : matchTranslation(own);
 
-    const std::size_t corners = std::ranges::count_if(_cornerPoints, &PointStruct::isProven);
-    const std::size_t fewest =
-        isTracked() ? kFewestTracked : std::max(kFewestFound, corners / kFoundDivisor);
+    const std::size_t proven = std::ranges::count_if(_cornerPoints, &PointStruct::isProven) +
+                               std::ranges::count_if(_blobPoints, &PointStruct::isProven);
+    std::size_t fewest =
+        isTracked() ? kFewestTracked : std::max(kFewestFound, proven / kFoundDivisor);
+    if (_settings.useSimilarityTransform) ++fewest;  // Some turn and scale suit any two points.
     const double span = std::min(_region.getWidth(), _region.getHeight()) * kLeastSpan;
     const bool isEnough = match.pairs.size() >= fewest && (isTracked() || spanOf(match) >= span);
     if (isProven && isEnough && match.score >= minimumScore(!isTracked())) {

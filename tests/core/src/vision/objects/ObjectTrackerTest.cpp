@@ -101,6 +101,21 @@ TEST_F(ObjectTrackerTest, DoesNotGoAlongWithWhatHidTheObject) {
     EXPECT_LT(errorWith(0), 5);
 }
 
+TEST_F(ObjectTrackerTest, SeesThroughHaze) {
+    const auto hazy = [this](const Point<double>& centre) {
+        const Image& clear = scene.with(centre, 35);
+        return test::GreyFrame(clear.getSize(),
+                               [&](int x, int y) { return 150 + *planes::at(clear, x, y) / 7; });
+    };
+    const auto path = [](int i) { return Point<double>(80 + 2.5 * i, 150); };
+    ASSERT_TRUE(tracker.initialize(hazy(path(0)), false, false));
+    ASSERT_TRUE(object.initialize(SpriteScene::regionAt(path(0), 35), 1));
+    double error = 0;
+    for (int i = 0; i < 60; ++i) error = errorAfter(hazy(path(i)), path(i));
+    EXPECT_TRUE(object.isTracked());
+    EXPECT_LT(error, 2);
+}
+
 TEST_F(ObjectTrackerTest, TellsASlantingVehicleFromTheGroundInItsBox) {
     const Size size(48, 20);
     for (const double degrees : {0.0, 35.0, 135.0}) {
