@@ -43,26 +43,38 @@ void writeWorldFile(const vision::Mosaic& mosaic, const std::string& path) {
 
 }  // namespace
 
-OutputFolder::OutputFolder(const fs::path& folder) : _folder(folder) {
+OutputFolder::OutputFolder(const fs::path& folder)
+    : _folder(folder), _unfinished(folder / ".mosaic_video.part") {
     const fs::path listName = folder / ".mosaic_video";
     removeListed(folder, listName);
     _list.open(listName);
 }
 
+OutputFolder::~OutputFolder() {
+    std::error_code none;
+    fs::remove(_unfinished, none);
+}
+
+void OutputFolder::finish(const fs::path& file) {
+    _list << file.filename().string() << '\n' << std::flush;
+    require(_list.good(), _folder / ".mosaic_video", "cannot be written");
+    fs::rename(_unfinished, file);
+}
+
 std::string OutputFolder::save(vision::Mosaic& mosaic) {
     const std::string stem = "mosaic_" + std::to_string(_count++);
     const std::string picture = _folder / (stem + ".png"), worldFile = _folder / (stem + ".pgw");
+    fs::remove(worldFile);  // any that is there would misplace the picture
     Image view;
     require(view.assignReference(mosaic.getBaseAddress(), mosaic.getSize(), mosaic.getColorSpace(),
                                  mosaic.getStride(), mosaic.getOrigin()) &&
-                view.writePNG(picture),
+                view.writePNG(_unfinished),
             picture, "cannot be written");
+    finish(picture);
     if (mosaic.hasBoundingBox()) {
-        writeWorldFile(mosaic, worldFile);
-    } else {
-        fs::remove(worldFile);  // any that is there would misplace the picture
+        writeWorldFile(mosaic, _unfinished);
+        finish(worldFile);
     }
-    _list << stem << ".png\n" << stem << ".pgw\n" << std::flush;
     return picture + ": " + std::to_string(mosaic.getWidth()) + " x " +
            std::to_string(mosaic.getHeight()) + (mosaic.hasBoundingBox() ? ", georegistered" : "");
 }

@@ -53,6 +53,11 @@ TEST(MosaicVideo, ShowsWhatTheMetadataDoesNotPlace) {
     run({buildPath("bin/mosaic_video"), flight, folder.path()});
     EXPECT_FALSE(std::filesystem::exists(folder / "mosaic_1.png"));
     EXPECT_EQ(readText(folder / "mosaic_2.png"), "mine");
+
+    // A full disk leaves no damaged pictures.
+    const std::string command = "trap '' XFSZ; ulimit -f 8; exec " + buildPath("bin/mosaic_video");
+    EXPECT_NE(Process({"sh", "-c", command + ' ' + flight + ' ' + folder.path()}).wait().status, 0);
+    EXPECT_FALSE(std::filesystem::exists(folder / "mosaic_0.png"));
 }
 
 TEST(MosaicVideo, SaysWhyThereIsNoMosaic) {

@@ -75,7 +75,10 @@ bool TarrowMovieSource::getNextImage(IImageWrapper*& image, Ticks& timestamp) {
 
 bool TarrowMovieSource::getImageAtTimestamp(const Ticks& wanted, IImageWrapper*& image,
                                             Ticks& timestamp) {
-    return handOut(_source.getImageAtTimestamp(_frame.getImage(), timestamp, wanted), image);
+    const auto status = _source.getImageAtTimestamp(_frame.getImage(), timestamp, wanted);
+    // Only frames that have been seen are asked for by their timestamps.
+    _hasFailed |= status != VideoSource::SUCCESS || timestamp != wanted;
+    return handOut(status, image);
 }
 
 bool TarrowMovieSource::getImageAtTime(double seconds, IImageWrapper*& image, Ticks& timestamp) {

@@ -48,7 +48,8 @@ public:
     bool getImageAtTime(double seconds, Tarrow::IImageWrapper*& image,
                         Tarrow::Ticks& timestamp) override;
 
-    /// Whether a read has failed, other than at the end of the video, since this was last asked.
+    /// Whether a read has failed, other than at the end of the video, or a frame was not found
+    /// again, since this was last asked.
     bool takeFailure() { return std::exchange(_hasFailed, false); }
 
 private:

@@ -192,7 +192,12 @@ private:
         FitKeyFrameHomographies(frames.homographies, measuredPairs(segment, listIndex), frameRect(),
                                 _fittingCoefficient);
         if (takeAbort()) return EAborted;
-        if (addLayout(std::move(frames), origin)) progress(static_cast<double>(index) / count);
+        const std::size_t placed = frames.timestamps.size();
+        if (addLayout(std::move(frames), origin)) {
+            progress(static_cast<double>(index) / count);
+        } else {
+            log() << "Left out " << placed << " key frames, which fit no plane\n";
+        }
         return ESuccess;
     }
 

@@ -23,9 +23,10 @@ bool KeyFrameCache::isFull() const {
     constexpr double kBudget = 128 << 20;
     constexpr double kBytesPerFeature = 200;
     const auto [width, height] = _matching.FrameSize();
-    const double pyramid = 4.0 / 3 * width * height / (_matching.Scale() * _matching.Scale());
+    const double area = double(width) * height / (_matching.Scale() * _matching.Scale());
+    const double detail = 4 * area, pyramid = 4.0 / 3 * area;
     const double features = kBytesPerFeature * std::min<double>(_matching.featureCount, pyramid);
-    return _entries.size() * (pyramid + features) >= kBudget;
+    return _entries.size() * (detail + pyramid + features) >= kBudget;
 }
 
 std::optional<PreparedFrame> KeyFrameCache::read(Ticks timestamp) {

@@ -3,6 +3,7 @@
 #include <Eigen/LU>
 #include <boost/regex.hpp>
 #include <filesystem>
+#include <opencv2/imgproc.hpp>
 
 #include "core/src/vision/mosaic/PictureAlignment.h"
 #include "core/src/vision/mosaic/video/layout/LayoutGeometry.h"
@@ -35,6 +36,10 @@ void describe(const PreparedFrame& frame) {
     builder.setSubpixel(true);
     builder.setLevelOffset(1);
     builder.build(frame.pyramid, frame.features);
+}
+
+FrameRect enlarged(const FrameRect& rect, int factor) {
+    return {factor * rect.x0, factor * rect.y0, factor * rect.x1, factor * rect.y1};
 }
 
 /// The middle three quarters in each direction.
@@ -129,8 +134,9 @@ void MatchingBase::BuildMaskPyramid() {
     }
 }
 
-void MatchingBase::stretchContrast(tic_grey_image& image) const {
-    const FrameRect outer = FrameRect::shared_area(ScaledActiveArea(), image.bounds());
+void MatchingBase::stretchContrast(tic_grey_image& image, int finer) const {
+    const FrameRect outer =
+        FrameRect::shared_area(enlarged(ScaledActiveArea(), finer), image.bounds());
     const FrameRect inner = middleOf(outer);
     if (!inner.is_empty()) tic_auto_levels_8u(image, image, inner, outer, 0.005F, 0.995F, 0.5F);
 }
@@ -138,8 +144,11 @@ void MatchingBase::stretchContrast(tic_grey_image& image) const {
 void MatchingBase::PrepareFrame(Ticks timestamp, const IImageWrapper& image, PreparedFrame& frame) {
     copyAsGrey(image, _workImage);
     if (!isWide()) _workImage.deinterlace(true);
+    frame.detail = {};
     tic_grey_image decimated;
-    tic_decimate(_workImage, workingLevel(), decimated);
+    tic_decimate(_workImage, workingLevel() - (detailFactor() - 1), frame.detail);
+    tic_decimate(frame.detail, detailFactor() - 1, decimated);
+    stretchContrast(frame.detail, detailFactor());
     stretchContrast(decimated);
 
     frame.timestamp = timestamp;
@@ -157,6 +166,7 @@ void MatchingBase::PrepareFrame(Ticks timestamp, const IImageWrapper& image, Pre
 PreparedFrame MatchingBase::WarpFrame(const PreparedFrame& frame, const Homography& H) const {
     const tic_grey_pyramid& source = frame.pyramid;
     PreparedFrame warped{frame.timestamp,
+                         {},
                          {source.level_width(0), source.level_height(0), source.n_levels()},
                          std::make_shared<Tessel::FeatureSet>()};
     for (int i = 0; i < source.n_levels(); ++i) {
@@ -215,17 +225,35 @@ std::optional<Registration> MatchingBase::MatchFrames(
     Tessel::ShortBaselineMatcher matcher = makeMatcher(a.pyramid[0], guess);
     matcher.matchAndExtend(a.pyramid, b.pyramid, a.features->clone(), b.features->clone());
     if (matcher.getMatches()->numMatches() < leastCount) return std::nullopt;
-    const FrameRect area = ScaledActiveArea();
-    const auto start =
-        fitHomography(matcher.getMatches(), guess ? inlierFrac : inlierFrac / 2, area);
+    const auto start = fitHomography(matcher.getMatches(), guess ? inlierFrac : inlierFrac / 2,
+                                     ScaledActiveArea());
     // Where corners say too little, the pictures may come to rest anywhere.
     constexpr double kMostRoughness = 1.5;
     if (!start || !(start->uncertainty <= kMostRoughness)) return start;
+    const Registration aligned = align(a.pyramid[0], b.pyramid[0], start->H);
+    return std::isfinite(aligned.uncertainty) ? aligned : start;
+}
+
+Registration MatchingBase::Refine(const PreparedFrame& a, const PreparedFrame& b,
+                                  const Registration& start) const {
+    const Registration rough = align(a.pyramid[0], b.pyramid[0], start.H);
+    if (!std::isfinite(rough.uncertainty)) return start;
+    const Registration fine = align(a.detail, b.detail, rough.H, detailFactor());
+    return fine.uncertainty < start.uncertainty ? fine : start;
+}
+
+Registration MatchingBase::align(const tic_grey_image& a, const tic_grey_image& b,
+                                 const Homography& start, int finer) const {
+    const FrameRect area = enlarged(ScaledActiveArea(), finer);
+    cv::Mat mask;
+    if (!_maskPyramid.is_empty()) {
+        cv::resize(tic_ipp::mat(_maskPyramid[0]), mask, {a.width(), a.height()}, 0, 0,
+                   cv::INTER_NEAREST);
+    }
     const auto [H, uncertainty] = quarnel::vision::mosaic::alignPictures(
-        tic_ipp::mat(a.pyramid[0]), tic_ipp::mat(b.pyramid[0]), start->H,
-        cv::Rect(area.x0, area.y0, area.width(), area.height()),
-        _maskPyramid.is_empty() ? cv::Mat() : tic_ipp::mat(_maskPyramid[0]));
-    return std::isfinite(uncertainty) ? Registration{normalised(H), uncertainty} : start;
+        tic_ipp::mat(a), tic_ipp::mat(b), rescaled(start, finer),
+        cv::Rect(area.x0, area.y0, area.width(), area.height()), mask);
+    return {normalised(rescaled(H, 1.0 / finer)), uncertainty / finer};
 }
 
 void ClearDirectory(const std::string& directory, const std::string& pattern) {

@@ -13,6 +13,7 @@ namespace Tarrow {
 /// A frame at the working resolution, with its corners. Copies share both.
 struct PreparedFrame {
     Ticks timestamp = 0;
+    tic_grey_image detail;  ///< At twice that resolution, if there is so much.
     tic_grey_pyramid pyramid;
     Tessel::FeatureSetPtr features;
 };
@@ -56,13 +57,24 @@ public:
     /// From `a` to `b`, if enough of their corners agree. A guess narrows the search.
     std::optional<Registration> MatchFrames(const PreparedFrame& a, const PreparedFrame& b,
                                             const std::optional<Homography>& guess) const;
+    /// A registration from `a` to `b` by all pixels, down to the detail. Gives `start` where they
+    /// are less certain.
+    Registration Refine(const PreparedFrame& a, const PreparedFrame& b,
+                        const Registration& start) const;
 
 private:
     bool isWide() const;
     int workingLevel() const { return minPyrLevel + isWide(); }
+    /// The resolution of the detail over the working one.
+    int detailFactor() const { return workingLevel() > 0 ? 2 : 1; }
     int levelCount() const;
     void BuildMaskPyramid();
-    void stretchContrast(tic_grey_image& image) const;
+    /// `finer` is the image's resolution over the working one.
+    void stretchContrast(tic_grey_image& image, int finer = 1) const;
+    /// By all pixels, from a `start` that is good to a few. The uncertainty is infinite where they
+    /// do not tell.
+    Registration align(const tic_grey_image& a, const tic_grey_image& b, const Homography& start,
+                       int finer = 1) const;
 
     tic_ipp_size _frameSize;
     double _scale = 1;

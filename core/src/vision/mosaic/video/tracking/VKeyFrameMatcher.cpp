@@ -140,6 +140,9 @@ private:
         return ESuccess;
     }
 
+    /// In pixels. A less certain pair would pull good ones apart.
+    static constexpr double kMostUncertainty = 1;
+
     /// `predicted` maps the other way than the result, from `to` into `from`.
     std::optional<Homography> match(Ticks from, Ticks to, const Homography& predicted,
                                     KeyFrameCache& frames) const {
@@ -148,7 +151,10 @@ private:
         if (!y) return std::nullopt;
         const auto residual = _matching.MatchFrames(*x, _matching.WarpFrame(*y, predicted), {});
         if (!residual) return std::nullopt;
-        return normalised(predicted.inverse() * rescaled(residual->H, _matching.Scale()));
+        const Homography H = rescaled(predicted, 1 / _matching.Scale()).inverse() * residual->H;
+        const Registration refined = _matching.Refine(*x, *y, {H, residual->uncertainty});
+        if (!(refined.uncertainty * _matching.Scale() <= kMostUncertainty)) return std::nullopt;
+        return normalised(rescaled(refined.H, _matching.Scale()));
     }
 
     VTrackingData _trackingData;

@@ -103,12 +103,14 @@ public:
             _state = EState::NoFrame;
             return;
         }
+        const Registration refined = _matching.Refine(_keyFrame, _previous, *match);
+        // Not the refined one's: at dusk, the detail is noise.
         const double uncertainty = match->uncertainty * _matching.Scale();
         if (uncertainty > kNotableUncertainty) {
             _doubts.emplace(uncertainty, _previous.timestamp);
         }
         _output.add(_keyFrame.timestamp, _previous.timestamp,
-                    normalised(rescaled(match->H, _matching.Scale())));
+                    normalised(rescaled(refined.H, _matching.Scale())));
         _keyFrame = _previous;
         _accumulated.setIdentity();
     }

@@ -255,7 +255,7 @@ TEST(KeyFrameMatcher, CorrectsDriftAndReadsEachFrameOnce) {
     VTrackingData added;
     for (const auto& [a, b, H] : std::span(all).subspan(drifting.getCount())) added.add(a, b, H);
     ASSERT_GE(added.getCount(), 2);
-    EXPECT_LT(worstError(added, pan), 3);  // a lap drifts by 14 pixels
+    EXPECT_LT(worstError(added, pan), 0.5);  // a lap drifts by 14 pixels
 
     const ServerSideImage small(tic_grey_image(100, 100));
     matcher->setMask(&small);

@@ -109,6 +109,17 @@ TEST_F(Batch, AVideoThatBreaksOffMakesAMosaicButNoSuccess) {
     EXPECT_EQ(partial.mosaics[0]->getEndTimestamp(), Pan::timestampOf(6));
 }
 
+TEST_F(Batch, FramesThatAreGoneAfterTrackingAreAFailure) {
+    pan.path = Pan::loop(30);
+    pan.frames = 40;
+    session.setROI(Rectangle(0, 0, Size(Pan::kWidth, Pan::kHeight)));
+    ASSERT_EQ(session.trackMotion(0, 0, false), SUCCESS);
+    pan.frames = 20;
+    EXPECT_EQ(session.matchKeyFrames(false), FILE_ERROR);
+    EXPECT_EQ(session.render(), FILE_ERROR);
+    EXPECT_EQ(session.mosaics.size(), 1U);
+}
+
 TEST_F(Batch, SavedStagesGiveTheSameRasterAndNumPyReadsThem) {
     saveAllStages();
     ASSERT_EQ(session.render(), SUCCESS);
@@ -229,7 +240,8 @@ TEST_F(Batch, SurvivesDamagedFiles) {
             if (round % 6 == 5) session.setMetadata(nullptr, false);
             writeFile(folder / name, mutator.mutate(valid));
             (session.*load)();
-            EXPECT_THAT(session.render(), testing::AnyOf(SUCCESS, LAYOUT_ERROR, RENDERING_ERROR));
+            EXPECT_THAT(session.render(),
+                        testing::AnyOf(SUCCESS, FILE_ERROR, LAYOUT_ERROR, RENDERING_ERROR));
             session.setMetadata(&footprints, false);
         }
         writeFile(folder / name, valid);
