@@ -2,6 +2,7 @@
 
 #include <boost/lexical_cast/bad_lexical_cast.hpp>
 #include <opencv2/core.hpp>
+#include <span>
 #include <sstream>
 
 #include "capture/detection/learned/EllipseFitterLearnedSearch.h"
@@ -59,6 +60,30 @@ std::unique_ptr<Blob::VEllipseFitterLearnedSearch> LoadLocalizers(const std::str
     if (localizer->ReadModels(black, white)) return localizer;
     VANTRACE_ERROR("Fenra", "Malformed blob localizer file [%s] or [%s]", blackPath, whitePath);
     return nullptr;
+}
+
+/// The least grey level of the brightest hundredth, which holds more than a few glints.
+int FindBrightness(const cv::Mat& pixels) {
+    std::array<std::size_t, 256> counts{};
+    for (int y = 0; y < pixels.rows; ++y) {
+        for (const std::uint8_t pixel : std::span(pixels.ptr(y), pixels.cols)) ++counts[pixel];
+    }
+    int level = 255;
+    std::size_t brighter = counts[level];
+    while (level > 0 && 100 * brighter < pixels.total()) brighter += counts[--level];
+    return level;
+}
+
+/// The forests and the fit know grey levels as they are under full light. With much less, markers
+/// stand out by too few of them.
+cv::Mat BrightenIfDark(const cv::Mat& pixels) {
+    constexpr int kBrightEnough = 128;
+    constexpr int kNothingButNoise = 16;
+    const int brightness = FindBrightness(pixels);
+    if (brightness < kNothingButNoise || brightness >= kBrightEnough) return pixels;
+    cv::Mat brightened;
+    pixels.convertTo(brightened, CV_8U, static_cast<double>(kBrightEnough) / brightness);
+    return brightened;
 }
 
 std::int32_t WindowSide(double radius) {
@@ -214,7 +239,8 @@ std::vector<VBlob_V3> VBlobDetectorHelper::DetectWithRandomForest(const ByteImag
     // A matrix can view any rows that run forwards and do not overlap.
     const bool viewable = image.x_step() == 1 && image.y_step() >= image.width();
     ByteImage rows = viewable ? image : image.clone();
-    const cv::Mat pixels(rows.height(), rows.width(), CV_8UC1, rows.row(0), rows.y_step());
+    const cv::Mat pixels = BrightenIfDark(
+        cv::Mat(rows.height(), rows.width(), CV_8UC1, rows.row(0), rows.y_step()));
     const quarnel::parallel::ThreadShare threads(
         m_Params.Parallelize ? quarnel::parallel::availableThreads() : 1, 1);
 

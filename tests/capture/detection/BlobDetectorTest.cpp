@@ -82,6 +82,14 @@ TEST_F(Detection, SmallestMarkersNeedALowerRadiusLimit) {
     EXPECT_THAT(close.errorsOf(Detect(close.image)), AllOf(SizeIs(64), Each(Lt(0.2))));
 }
 
+TEST_F(Detection, FindsMarkersInLittleLight) {
+    ByteImage dark = scene.image.clone();
+    for (int y = 0; y < dark.height(); ++y) {
+        for (int x = 0; x < dark.width(); ++x) dark(x, y) /= 8;
+    }
+    EXPECT_THAT(scene.errorsOf(Detect(dark)), AllOf(SizeIs(24), Each(Lt(0.3))));
+}
+
 // A project switches the elongated fitters on, which see a disc of this size two levels up as well.
 TEST_F(Detection, MultiStageDetectorFindsEachDiscOnceWithAProjectsSettings) {
     Set("UseTorDetector", true);
