@@ -239,8 +239,8 @@ std::vector<VBlob_V3> VBlobDetectorHelper::DetectWithRandomForest(const ByteImag
     // A matrix can view any rows that run forwards and do not overlap.
     const bool viewable = image.x_step() == 1 && image.y_step() >= image.width();
     ByteImage rows = viewable ? image : image.clone();
-    const cv::Mat pixels = BrightenIfDark(
-        cv::Mat(rows.height(), rows.width(), CV_8UC1, rows.row(0), rows.y_step()));
+    const cv::Mat pixels =
+        BrightenIfDark(cv::Mat(rows.height(), rows.width(), CV_8UC1, rows.row(0), rows.y_step()));
     const quarnel::parallel::ThreadShare threads(
         m_Params.Parallelize ? quarnel::parallel::availableThreads() : 1, 1);
 

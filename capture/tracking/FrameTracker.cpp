@@ -1,6 +1,9 @@
 #include "capture/tracking/FrameTracker.h"
 
+#include <algorithm>
+#include <iterator>
 #include <limits>
+#include <utility>
 
 #include "capture/data/DataManager.h"
 #include "capture/tracking/patch/Pixels.h"
@@ -46,6 +49,7 @@ VFrameTracker::VFrameTracker(const std::shared_ptr<VDataManager>& dataManager,
       m_Sensors(dataManager->GetSensorIds()),
       m_Images(images),
       m_PreviousImages(previousImages),
+      m_HeadBarDistance(pass.m_Parameters.HeadBarTrackingDistance),
       m_IsAdjusted(pass.m_IsSecondPass) {}
 
 bool VFrameTracker::Run() {
@@ -127,12 +131,28 @@ void VFrameTracker::TrackByVelocity() {
         if (const auto predicted = PredictPoint(point)) m_Predictions[point] = *predicted;
     }
     if (!m_Pass.m_TrackSubset && !m_Pass.m_IsSecondPass) {
+        if (m_Pass.m_SameGroupOnly) FollowHeadBar();
         const bool isFitted = m_Pass.m_SameGroupOnly && FollowExpression();
         TrackStep(isFitted ? m_Parameters.TPSPredictionDistance : m_Parameters.TrackingDistance,
                   ETwoSensors, /*mayHaveStopped=*/!isFitted);
         if (!m_IsAdjusted) Bundler::BundleFrameRigid(m_Project, m_Frame);
     }
     VANTRACE_DEBUG(kLog, "Predictions after step 1 : %d", m_Predictions.size());
+}
+
+void VFrameTracker::FollowHeadBar() {
+    TPredictions face = std::exchange(m_Predictions, {});
+    const auto isHeadBar = [&](const auto& entry) {
+        return m_Project->IsHeadBarPoint(entry.first);
+    };
+    std::ranges::copy_if(face, std::inserter(m_Predictions, m_Predictions.end()), isHeadBar);
+    std::erase_if(face, isHeadBar);
+    for (const int reach : {1, 2}) {  // A camera that was knocked shows it further away.
+        m_HeadBarDistance = reach * static_cast<double>(m_Parameters.HeadBarTrackingDistance);
+        while (TrackStep(m_Parameters.TrackingDistance, ETwoSensors) > 0) Bundle();
+    }
+    m_HeadBarDistance = m_Parameters.HeadBarTrackingDistance;
+    m_Predictions.merge(face);
 }
 
 bool VFrameTracker::FollowExpression() {
@@ -244,7 +264,7 @@ int VFrameTracker::TrackStep(double searchDistance, EViews views, bool mayHaveSt
 
     const VMatchSettings settings{
         .m_SearchDistance = searchDistance,
-        .m_HeadBarTrackingDistance = static_cast<double>(m_Parameters.HeadBarTrackingDistance),
+        .m_HeadBarTrackingDistance = m_HeadBarDistance,
         .m_PatchMatchThreshold = m_Parameters.PatchMatchThreshold,
         .m_BlobSizeDifferenceThreshold = m_Parameters.BlobSizeDifferenceThreshold,
         .m_PatchMatchSize = ToPixel(m_Parameters.PatchMatchSize),
@@ -402,10 +422,19 @@ int VFrameTracker::Regenerate(PointId point, std::optional<double> singleViewTol
 
 void VFrameTracker::Bundle() {
     if (m_Pass.m_TrackSubset || m_IsAdjusted) return;
-    if (!Bundler::BundleFrameUnconstrained(m_Project, m_Frame)) {
+    if (!HasFace()) {
+        Bundler::BundleCamerasOnHeadBar(m_Project, m_Frame);
+    } else if (!Bundler::BundleFrameUnconstrained(m_Project, m_Frame)) {
         Bundler::BundleFrameRigid(m_Project, m_Frame);
     }
     m_IsAdjusted = true;
+}
+
+bool VFrameTracker::HasFace() const {
+    return std::ranges::any_of(m_Pass.m_Points, [&](PointId point) {
+        return !m_Project->IsHeadBarPoint(point) &&
+               m_Project->HasPoint3D(GlobalStructureId, m_Frame, point);
+    });
 }
 
 }  // namespace Fenra

@@ -40,6 +40,8 @@ private:
     void CarryHeadBarOntoMissingImages();
     bool CopyCameraPoses();
     void TrackByVelocity();
+    /// Finds the head bar, and by it the cameras, before the face is looked for.
+    void FollowHeadBar();
     /// Moves the predictions of the face's points into the frame's expression, if that is found.
     bool FollowExpression();
     void TrackByNeighbours();
@@ -68,6 +70,7 @@ private:
     int Regenerate(PointId point, std::optional<double> singleViewTolerance);
     /// Adjusts the cameras and points, unless nothing has changed since that was last done.
     void Bundle();
+    bool HasFace() const;
 
     const std::shared_ptr<VDataManager>& m_Project;
     VBlobMatcher& m_BlobMatcher;
@@ -81,6 +84,8 @@ private:
     const std::vector<SensorId> m_Sensors;
     const TSensorImages& m_Images;
     const TSensorImages& m_PreviousImages;
+
+    double m_HeadBarDistance;  ///< Within which its points are looked for, in pixels.
 
     TPredictions m_Predictions;  ///< Of the points that are still looked for.
     TFrameLinks m_TracksAdded;

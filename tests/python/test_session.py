@@ -103,6 +103,15 @@ class Session(harness.TestCase):
             capture_session.process(rig.record(folder, "take", frames=1), rom, folder)
         self.assertLessEqual(self.largest_error(folder, [rig.positions(0)]), 1)
 
+    def test_a_camera_that_was_knocked_is_found_by_the_brim(self):
+        folder, rig = self.folder / "knocked", Rig()
+        folder.mkdir()
+        camera, turn = rig.cameras[1], Rotation.from_euler("y", -1, degrees=True)
+        camera.position = camera.position + [2, -2, 1]
+        camera.rotation = turn.as_matrix() @ camera.rotation
+        capture_session.process(rig.record(folder, "take", frames=1), self.rom, folder)
+        self.assertLessEqual(self.largest_error(folder, [rig.positions(0)]), 0.5)
+
     def test_a_detector_setting_that_comes_too_late_warns(self):
         project = FenraProcess()
         self.assertTrue(project.open(self.folder / "take.fenra"))

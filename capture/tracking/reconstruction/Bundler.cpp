@@ -30,13 +30,19 @@ public:
 
     /// Takes the cameras, then the points that at least `minViews` of them see.
     bool Load(const std::vector<SensorId>& sensors, std::size_t minViews) {
-        if (!std::ranges::all_of(sensors, [this](SensorId s) { return AddCamera(s); }))
-            return false;
-        AddPoints(minViews);
+        if (!LoadWithoutFace(sensors, minViews)) return false;
+        AddFacePoints(minViews);
         if (m_FacePoints.empty()) {
             VANTRACE_ERROR("Fenra", "Cannot run bundle adjustment with no face points.");
         }
         return !m_FacePoints.empty();
+    }
+
+    bool LoadWithoutFace(const std::vector<SensorId>& sensors, std::size_t minViews) {
+        if (!std::ranges::all_of(sensors, [this](SensorId s) { return AddCamera(s); }))
+            return false;
+        AddHeadBarPoints(minViews);
+        return true;
     }
 
     bool EveryCameraSeesAPoint() const {
@@ -78,12 +84,15 @@ private:
         return true;
     }
 
-    void AddPoints(std::size_t minViews) {
+    void AddHeadBarPoints(std::size_t minViews) {
         for (const PointId point : m_Project.GetHeadBarPointIds()) {
             if (!AddTrack(point, minViews)) continue;
             const auto [x, y, z] = m_Project.GetHeadBarPointPosition(point);
             m_FixedPoints.emplace_back(x, y, z, 1);
         }
+    }
+
+    void AddFacePoints(std::size_t minViews) {
         std::map<PointId, VPoint3DData> face;
         m_Project.GetPoints3DForFrame(m_Structure, m_Frame, face, /*withHeadBar=*/false);
         for (const auto& [point, data] : face) {
@@ -234,6 +243,21 @@ bool BundleFrameUnconstrained(const std::shared_ptr<VDataManager>& i_DataManager
 bool BundleFrameRigid(const std::shared_ptr<VDataManager>& i_DataManager, FrameId i_Frame) {
     return BundleFrame(*i_DataManager, i_Frame, /*minViews=*/1,
                        BlocksOfRig(i_DataManager->GetSensorCount()));
+}
+
+bool BundleCamerasOnHeadBar(const std::shared_ptr<VDataManager>& i_DataManager, FrameId i_Frame) {
+    constexpr int kFewestPoints = 6;
+    const std::vector<PointId> headBar = i_DataManager->GetHeadBarPointIds();
+    std::vector<SensorId> sensors = i_DataManager->GetSensorIds();
+    std::erase_if(sensors, [&](SensorId sensor) {
+        const auto isSeen = [&](PointId point) {
+            return i_DataManager->HasTrackData(point, i_Frame, sensor);
+        };
+        return std::ranges::count_if(headBar, isSeen) < kFewestPoints;
+    });
+    if (sensors.empty()) return false;
+    VAdjustment adjustment(*i_DataManager, GlobalStructureId, i_Frame);
+    return adjustment.LoadWithoutFace(sensors, /*minViews=*/1) && adjustment.Run({});
 }
 
 bool BundleCaddyUnconstrained(const std::shared_ptr<VDataManager>& i_DataManager, FrameId i_Frame,

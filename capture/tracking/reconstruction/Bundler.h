@@ -22,6 +22,10 @@ bool BundleFrameUnconstrained(const std::shared_ptr<VDataManager>& i_DataManager
 /// Moves four cameras as two rigid pairs, and any other number as one body. All need a pose.
 bool BundleFrameRigid(const std::shared_ptr<VDataManager>& i_DataManager, FrameId i_Frame);
 
+/// Moves each camera of the global structure that sees enough of the head bar to where that has it,
+/// whatever the face shows. False, without a word, where none does.
+bool BundleCamerasOnHeadBar(const std::shared_ptr<VDataManager>& i_DataManager, FrameId i_Frame);
+
 /// Moves each camera of a caddy on its own, within the caddy's structure.
 bool BundleCaddyUnconstrained(const std::shared_ptr<VDataManager>& i_DataManager, FrameId i_Frame,
                               StructureId i_Caddy);
