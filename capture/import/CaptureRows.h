@@ -9,6 +9,7 @@
 
 #include "capture/project/Database.h"
 #include "capture/vesk/records/FrameHeader.h"
+#include "libs/diagnostics/Log.h"
 
 namespace Fenra {
 
@@ -25,11 +26,18 @@ VSensorData DescribeSensor(const VVeskFrameHeader& frame, std::int64_t channel, 
 SensorId AddCaptureSensor(VDatabase& database, const VSensorData& sensor, const std::string& file,
                           int startFrame);
 
-/// By ascending `m_Channel`. Of two files of one channel, only the later is listed.
+/// By ascending `m_Channel`. Of two files of one channel, only the later is listed, with a warning.
 template <class File>
 std::vector<const File*> InChannelOrder(const std::vector<File>& files) {
     std::map<std::int64_t, const File*> byChannel;
-    for (const File& file : files) byChannel[file.m_Channel] = &file;
+    for (const File& file : files) {
+        const File*& listed = byChannel[file.m_Channel];
+        if (listed) {
+            VANTRACE_WARN("Fenra", "[%s] is left out, for [%s] is of the same camera.",
+                          listed->m_Name, file.m_Name);
+        }
+        listed = &file;
+    }
     std::vector<const File*> ordered;
     for (const auto& [channel, file] : byChannel) ordered.push_back(file);
     return ordered;

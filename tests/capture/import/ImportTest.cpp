@@ -142,6 +142,7 @@ TEST_F(Import, TakesTheLongestChannelAndTheFirstFilesSettings) {
     m_Manager.GetPropertyManager()->SetValue("BlobParameters.BlackThreshold", 0.5);
     ASSERT_TRUE(ImportAligned({files[0], files[1], files[0]}));
     EXPECT_EQ(m_Manager.GetSensorCount(), 2u);
+    EXPECT_THAT(Warnings(), Contains(HasSubstr("of the same camera")));
     EXPECT_EQ(Counters(1), Counting(1000, 11));
     const std::vector<VDatabase::VSensorData> sensors = m_Database->GetSensors().values();
     EXPECT_EQ(std::pair(sensors[0].Width, sensors[0].Height), std::pair(176u, 48u));
