@@ -64,13 +64,16 @@ std::unique_ptr<Blob::VEllipseFitterLearnedSearch> LoadLocalizers(const std::str
 
 /// The least grey level of the brightest hundredth, which holds more than a few glints.
 int FindBrightness(const cv::Mat& pixels) {
+    constexpr int kRowStep = 8;  // The rows between are like these.
     std::array<std::size_t, 256> counts{};
-    for (int y = 0; y < pixels.rows; ++y) {
+    std::size_t total = 0;
+    for (int y = 0; y < pixels.rows; y += kRowStep) {
         for (const std::uint8_t pixel : std::span(pixels.ptr(y), pixels.cols)) ++counts[pixel];
+        total += pixels.cols;
     }
     int level = 255;
     std::size_t brighter = counts[level];
-    while (level > 0 && 100 * brighter < pixels.total()) brighter += counts[--level];
+    while (level > 0 && 100 * brighter < total) brighter += counts[--level];
     return level;
 }
 
