@@ -8,6 +8,9 @@ namespace Tessel {
 
 /// Follows corners through a video and writes them into a `TrackSet`. For one thread.
 ///
+/// Corners that stand still while the scene moves on, as those of burned-in symbols, are dropped,
+/// and not sought again for some seconds.
+///
 /// When the scene is lost, the primary pipeline goes on looking for it while a standby starts
 /// afresh on the same frames. Once the standby has tracked for longer than `bootTime`, its tracks
 /// are copied into the track set, back to its first frame, and it takes over.

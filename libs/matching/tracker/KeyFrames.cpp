@@ -90,8 +90,14 @@ void TrackingPipeline::buildFeatureMask() {
     } else {
         _userMask.copy_to(_featureMask);
     }
-    for (const Tracked& point : _tracked) {
-        const int x = point.cur.x() + 0.5, y = point.cur.y() + 0.5;
+    const int oldest = _curFrame - framesFor(_params.cullMinAge);
+    while (!_burnedIn.empty() && _burnedIn.front().frame < oldest) _burnedIn.pop_front();
+
+    std::vector<tnl_vector_2> taken;
+    for (const Tracked& point : _tracked) taken.push_back(point.cur);
+    for (const BurnedIn& point : _burnedIn) taken.push_back(point.position);
+    for (const tnl_vector_2& point : taken) {
+        const int x = point.x() + 0.5, y = point.y() + 0.5;
         const int x0 = std::max(x - kTrackClearance, 0), y0 = std::max(y - kTrackClearance, 0);
         const int x1 = std::min(x + kTrackClearance + 1, _featureMask.width());
         const int y1 = std::min(y + kTrackClearance + 1, _featureMask.height());

@@ -64,7 +64,9 @@ bool TrackingPipeline::verifyFrame() {
     const bool followed = count > _params.minTracks &&
                           float(count) / (_prevPoints.size() + 1) > _params.minInlierFraction &&
                           _stats.lkForwardBackward < _params.lkMaxForwardBackward;
-    if (!followed || !checkShortBaseline()) return false;
+    if (!followed) return false;
+    dropBurnedIn();
+    if (!checkShortBaseline()) return false;
     const bool consistent = checkLongBaseline();
     cullTracks();
     return consistent;

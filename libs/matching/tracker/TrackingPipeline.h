@@ -1,5 +1,6 @@
 #pragma once
 
+#include <deque>
 #include <random>
 #include <string>
 #include <vector>
@@ -26,8 +27,12 @@ public:
     void setTrackSet(TrackSet& tracks) { _tracks = &tracks; }
     /// Tracks end when they leave the region.
     void setRegion(const tic_rectangle<int>& region) { _region = region; }
-    /// Corners are sought only where the mask is 255; everywhere when it is empty. Shares it.
-    void setUserMask(const tic_grey_image& mask) { _userMask = mask; }
+    /// Corners are sought only where the mask is 255; everywhere when it is empty. Shares it, and
+    /// forgets the symbols that have been found.
+    void setUserMask(const tic_grey_image& mask) {
+        _userMask = mask;
+        _burnedIn.clear();
+    }
 
     /// Starts over with the next frame. The track set keeps what it has.
     void reset();
@@ -50,6 +55,12 @@ private:
         tnl_vector_2 cur;
     };
 
+    /// A point of a symbol that is drawn over the video.
+    struct BurnedIn {
+        int frame;  ///< On which it was last found out.
+        tnl_vector_2 position;
+    };
+
     static tnl_vector_2 atLevel(const TrackPoint& point, int level) {
         return std::ldexp(1.0, -level) * tnl_vector_2(point.x, point.y);
     }
@@ -68,6 +79,8 @@ private:
     void trackBackward(const std::vector<float>& forwardResiduals);
 
     // Verification.cpp
+    void dropBurnedIn();
+    void dropStandingStill(const std::vector<const tnl_vector_2*>& earlier);
     bool checkShortBaseline();
     bool checkLongBaseline();
 
@@ -95,6 +108,7 @@ private:
     std::vector<TrackPoint> _prevPoints;   ///< The tracks on `_prevFrame`, by ascending id.
     std::vector<tnl_vector_2> _newPoints;  ///< The corners detected on `_prevFrame`.
     std::vector<Tracked> _tracked;         ///< In the order of the two lists above.
+    std::deque<BurnedIn> _burnedIn;
 
     int _keyFrame = -1;
     int _gap = 0;

@@ -9,6 +9,64 @@
 
 namespace Tessel {
 
+namespace {
+
+/// The scene moves when this part of the points does. Fewer may be on vehicles.
+constexpr double kMovingFraction = 0.25;
+constexpr double kLeastSceneMove = 1.5;
+/// A symbol's point moves by less than this part of the scene's move, or than its own jitter.
+constexpr double kStillFraction = 0.1;
+constexpr double kJitter = 0.3;
+
+}  // namespace
+
+// Symbols have the strongest corners of many a video, and would outvote the ground. The slower the
+// scene moves, the later it shows that they do not.
+void TrackingPipeline::dropBurnedIn() {
+    std::vector<const tnl_vector_2*> earlier;
+    for (const Tracked& point : _tracked) earlier.push_back(&point.prev);
+    dropStandingStill(earlier);
+
+    for (const float seconds : {_params.bootTime, _params.keyFrameMaxGap}) {
+        std::vector<TrackPoint> past;
+        _tracks->getPoints(_curFrame - framesFor(seconds), 2, past);
+        std::vector<tnl_vector_2> positions;
+        for (const TrackPoint& point : past) positions.push_back(atLevel(point, point.level));
+
+        earlier.clear();
+        for (const Tracked& point : _tracked) {
+            const auto then = std::ranges::lower_bound(past, point.id, {}, &TrackPoint::id);
+            const bool isOld = then != past.end() && then->id == point.id;
+            earlier.push_back(isOld ? &positions[then - past.begin()] : nullptr);
+        }
+        dropStandingStill(earlier);
+    }
+}
+
+// Judges the points of which an earlier position is known. The ground's own points stand still
+// where the camera turns about them, but hardly any others do.
+void TrackingPipeline::dropStandingStill(const std::vector<const tnl_vector_2*>& earlier) {
+    std::vector<double> moves;
+    for (std::size_t i = 0; i < earlier.size(); ++i) {
+        if (earlier[i]) moves.push_back((_tracked[i].cur - *earlier[i]).norm());
+    }
+    if (moves.empty()) return;
+    const auto sceneMove = moves.begin() + std::size_t(moves.size() * (1 - kMovingFraction));
+    std::ranges::nth_element(moves, sceneMove);
+    if (*sceneMove < kLeastSceneMove) return;
+
+    const double still = std::max(kStillFraction * *sceneMove, kJitter);
+    std::vector<Tracked> moving;
+    for (std::size_t i = 0; i < earlier.size(); ++i) {
+        if (earlier[i] && (_tracked[i].cur - *earlier[i]).norm() < still) {
+            _burnedIn.push_back({_curFrame, _tracked[i].cur});
+        } else {
+            moving.push_back(_tracked[i]);
+        }
+    }
+    _tracked = std::move(moving);
+}
+
 bool TrackingPipeline::checkShortBaseline() {
     const Timer timer(true);
     std::vector<tnl_vector_2> earlier, later;

@@ -40,9 +40,9 @@ protected:
         return image;
     }
 
-    /// The first view, in which what `part` shows has moved to the right.
-    tic_grey_image stillButFor(const tic_rectangle<int>& part, double pixels) {
-        const tic_grey_image image = view(cameraAt(0));
+    /// The first view, in which what `part` shows has moved to the right, or more than the `rest`.
+    tic_grey_image stillButFor(const tic_rectangle<int>& part, double pixels, double rest = 0) {
+        const tic_grey_image image = view(translation(rest, 0) * cameraAt(0));
         tic_grey_image patch = image.view(part);
         view(translation(pixels, 0) * cameraAt(0)).view(part).copy_to(patch);
         return image;
@@ -182,7 +182,7 @@ TEST_F(FeatureTrackerTest, ParallaxIsAllowedOnlyAcrossASkippedFrame) {
         start();
         for (int i = 0; i < 10; ++i) show(stillButFor(ridge, 0));
         std::string states;
-        for (int i = 0; i < 2; ++i) states += show(stillButFor(ridge, 6));
+        for (int i = 0; i < 2; ++i) states += show(stillButFor(ridge, 12, 6));
         EXPECT_EQ(states, expected);
     }
 }
@@ -211,6 +211,29 @@ TEST_F(FeatureTrackerTest, TheLongBaselineDropsWhatCreeps) {
     }
     EXPECT_GT(onVehicle(9), 3);
     EXPECT_EQ(onVehicle(10), 0);
+}
+
+TEST_F(FeatureTrackerTest, DropsSymbolsThatAreBurnedInAsSoonAsTheSceneMoves) {
+    for (const int speed : {1, 3}) {
+        tracks.clear();
+        next = 0;
+        start();
+        const auto isBurnedIn = [](int x, int y) { return y < 160 && x % 24 < 12 && y % 24 < 12; };
+        while (next < 60) {
+            tic_grey_image image = view(translation(-20 - speed * next, -120));
+            for (int y = 0; y < kHeight; ++y) {
+                for (int x = 0; x < kWidth; ++x)
+                    if (isBurnedIn(x, y)) image(x, y) = 16;
+            }
+            show(image);
+        }
+        std::vector<TrackPoint> before, after;
+        tracks.getMatches(next - 11, next - 1, 2, before, after);
+        int held = 0;
+        for (std::size_t i = 0; i < after.size(); ++i) held += before[i].x - after[i].x < 5 * speed;
+        EXPECT_GT(after.size(), 50u);
+        EXPECT_LT(held, after.size() / 10.0) << speed;
+    }
 }
 
 TEST_F(FeatureTrackerTest, ALongBaselineWithoutInliersRejectsTheFrame) {
