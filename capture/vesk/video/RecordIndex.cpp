@@ -1,6 +1,7 @@
 #include "capture/vesk/video/RecordIndex.h"
 
 #include <limits>
+#include <utility>
 
 #include "capture/vesk/CaptureHeader.h"
 
@@ -30,21 +31,21 @@ VVeskRecordIndex::VVeskRecordIndex(const VFileDescriptor& file,
 std::optional<VVeskRecordIndex::VGroup> VVeskRecordIndex::FindGroupOf(std::uint32_t position) {
     VGroup group{KnownStartUpTo(position)};
     VVeskRecordPlace place = group.m_Start;
-    while (const auto header = ReadHeader(place)) {
+    auto header = ReadHeader(place);
+    for (; header; header = ReadHeader(place)) {
         if (header->m_FrameType == EVeskFrameTypeI) {
             m_IFrameNumber2FileOffset.emplace(place.m_Position, place.m_Offset);
-            if (place.m_Position > position) {
-                // It is shown after its B pictures, so without them its place is unknown.
-                const bool isCutShort = place.m_Position > group.GetEnd();
-                if (isCutShort && HasBPictures(place)) DropLastReference(group.m_Headers);
-                break;
-            }
+            if (place.m_Position > position) break;
             group = {place};
         }
         m_HasBPictures |= header->m_FrameType == EVeskFrameTypeB;
         group.m_Headers.push_back(*header);
         place.StepOver(*header);
     }
+    // The last reference is shown after its B pictures, so without them its place is unknown.
+    const bool isCutShort = header ? place.m_Position > group.GetEnd()
+                                   : std::cmp_less(place.m_Offset, m_File.GetSize());
+    if (isCutShort && HasBPictures(place)) DropLastReference(group.m_Headers);
     if (position >= group.GetEnd()) return std::nullopt;
     return group;
 }

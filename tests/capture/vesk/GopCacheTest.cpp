@@ -175,6 +175,19 @@ TEST_F(GopCache, ShowsNoPictureWhoseNeighboursWereLost) {
     }
 }
 
+TEST_F(GopCache, ShowsNoPictureOutOfPlaceWhereTheFileIsCutOff) {
+    Make(kOpenGroups);
+    // From record 13 on, the file holds the pictures 15, 13, 14, 18, 16, 17 and so on.
+    for (const auto& [lastIntact, shown] : {std::pair{13, 13}, {15, 13}, {16, 16}}) {
+        writeFile(m_Path, Bytes(m_Bytes.begin(), m_Bytes.begin() + OffsetOf(lastIntact + 1) + 99));
+        VVeskGopCacheQuarnel cache(m_Path);
+        for (int position = 10; position < 20; ++position) {
+            EXPECT_EQ(PositionShown(cache.GotoFrame(position)), position < shown ? position : -1)
+                << "up to record " << lastIntact;
+        }
+    }
+}
+
 TEST_F(GopCache, ALostPictureDoesNotShiftTheOthers) {
     Make();
     m_Bytes[OffsetOf(14) + offsetof(VVeskFrameHeader, m_H264Pid)] ^= 1;
