@@ -198,7 +198,7 @@ void VVeskGopCacheQuarnel::RestartReaderFor(const VVeskRecordIndex::VGroup& grou
 /// Empty when the group is too damaged.
 auto VVeskGopCacheQuarnel::DecodeGroup(VVeskPictureReader& reader,
                                        const VVeskRecordIndex::VGroup& group) -> VGop {
-    const auto pictures = reader.ReadGroup(group.GetEnd());
+    const auto pictures = reader.ReadGroup(group.m_Start, group.GetEnd());
     if (!pictures) return {};
 
     // Pictures fill the slots in display order. A record that gave none keeps its slot empty, or

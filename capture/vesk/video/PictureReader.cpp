@@ -57,9 +57,10 @@ bool VVeskPictureReader::IsSelfContained(const VVeskRecordPlace& place) {
 void VVeskPictureReader::Restart(const VVeskRecordPlace& start, std::uint32_t groupStart,
                                  bool lacksReferences) {
     // A new decoder would have to get its memory afresh, which costs more than decoding a group.
-    if (m_HeldBack > 0 || !IsSelfContained(start)) {
+    if (m_HasMetDamage || m_HeldBack > 0 || !IsSelfContained(start)) {
         m_Decoder.reset();
         m_HeldBack = 0;
+        m_HasMetDamage = false;
     }
     m_NextRecord = start;
     m_GroupStart = groupStart;
@@ -70,7 +71,8 @@ void VVeskPictureReader::Restart(const VVeskRecordPlace& start, std::uint32_t gr
     m_Drained = false;
 }
 
-auto VVeskPictureReader::ReadGroup(std::uint32_t end) -> std::optional<std::vector<VPicture>> {
+auto VVeskPictureReader::ReadGroup(const VVeskRecordPlace& start, std::uint32_t end)
+    -> std::optional<std::vector<VPicture>> {
     std::vector<VPicture> pictures;
     std::uint64_t bytes = 0;
     while (pictures.size() < end - m_GroupStart && bytes <= m_GroupByteLimit) {
@@ -79,7 +81,11 @@ auto VVeskPictureReader::ReadGroup(std::uint32_t end) -> std::optional<std::vect
             m_Early = std::move(picture);
             break;
         }
-        if (picture->m_Position < m_GroupStart) continue;
+        if (picture->m_Position < m_GroupStart) {
+            // Damaged references are worse than none.
+            if (m_HasMetDamage) Restart(start, start.m_Position, /*lacksReferences=*/true);
+            continue;
+        }
         const quarnel::Image& image = picture->m_Frame->m_Image;
         bytes += std::uint64_t{image.getStride()} * image.getHeight();
         pictures.push_back(std::move(*picture));
@@ -109,8 +115,10 @@ auto VVeskPictureReader::NextPicture(std::uint32_t groupEnd) -> std::optional<VP
             std::uint64_t position = 0;
             if (!m_Decoder.getImageTimestamp(position)) continue;
             --m_HeldBack;
+            const bool isIntact = !m_Decoder.frameHasErrors();
+            m_HasMetDamage |= !isIntact;
             const auto record = m_Records.find(static_cast<std::uint32_t>(position));
-            if (record != m_Records.end()) record->second.m_IsIntact = !m_Decoder.frameHasErrors();
+            if (record != m_Records.end()) record->second.m_IsIntact = isIntact;
             return VPicture{static_cast<std::uint32_t>(position), frame};
         }
         if (m_Drained) return std::nullopt;

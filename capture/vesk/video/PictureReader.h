@@ -31,17 +31,20 @@ public:
     /// Whether the record needs nothing from those before it, not even parameter sets.
     bool IsSelfContained(const VVeskRecordPlace& place);
 
-    /// Whether the next group to be read is the one that begins at `position`.
-    bool StandsAt(std::uint32_t position) const { return !m_Drained && m_GroupStart == position; }
+    /// Whether the group that begins at `position` can be read without a restart.
+    bool StandsAt(std::uint32_t position) const {
+        return !m_Drained && !m_HasMetDamage && m_GroupStart == position;
+    }
 
     /// Starts afresh at `start`. Records before `groupStart` serve only as references. With
     /// `lacksReferences`, others from before `start` are needed but cannot be had.
     void Restart(const VVeskRecordPlace& start, std::uint32_t groupStart, bool lacksReferences);
 
-    /// The pictures of the records before `end`, in display order, without those that are damaged
-    /// or refer to damage. Nothing when a record's header cannot be read, or the pictures exceed
-    /// the limit.
-    std::optional<std::vector<VPicture>> ReadGroup(std::uint32_t end);
+    /// The pictures of the group's records, from `start` up to `end`, in display order, without
+    /// those that are damaged or refer to damage. Nothing when a record's header cannot be read, or
+    /// the pictures exceed the limit.
+    std::optional<std::vector<VPicture>> ReadGroup(const VVeskRecordPlace& start,
+                                                   std::uint32_t end);
 
 private:
     /// Enough for a group of two seconds.
@@ -67,7 +70,10 @@ private:
 
     VVeskRecordPlace m_NextRecord;
     std::uint32_t m_GroupStart = 0;
-    std::uint32_t m_HeldBack = 0;                ///< Records whose pictures have not come out.
+    std::uint32_t m_HeldBack = 0;  ///< Records whose pictures have not come out.
+    /// The decoder has, since it was reset. In simply coded video (CAVLC), that can spoil what
+    /// follows, however intact it is.
+    bool m_HasMetDamage = false;
     std::map<std::uint32_t, VRecord> m_Records;  ///< Those fed and not judged yet, by position.
     /// The last two references that were judged; a B picture is shown between them.
     bool m_IsLastDamaged = false;

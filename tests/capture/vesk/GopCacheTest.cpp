@@ -117,6 +117,24 @@ TEST_F(GopCache, GivesNoPictureWithDamageInItOrBehindIt) {
     }
 }
 
+TEST_F(GopCache, DamageDoesNotSpoilTheGroupsThatFollow) {
+    const std::pair<std::string, int> cases[] = {{"", 29}, {kOpenGroups, 21}};
+    for (const auto& [fields, lastOfGroup] : cases) {
+        Make(R"(, "cabac": false)" + fields);
+        VVeskGopCacheQuarnel intact(m_Path);
+        const std::size_t begin = OffsetOf(lastOfGroup);
+        m_Bytes[begin + (OffsetOf(lastOfGroup + 1) - begin) * 7 / 8] ^= 0xFF;
+        const std::string damagedPath = m_Folder / "damaged.vesk";
+        writeFile(damagedPath, m_Bytes);
+        VVeskGopCacheQuarnel cache(damagedPath);
+        for (const int position : {lastOfGroup - 5, lastOfGroup + 5}) {
+            const ByteImage expected = VDecodedFrame::GetGreyView(intact.GotoFrame(position));
+            const ByteImage shown = VDecodedFrame::GetGreyView(cache.GotoFrame(position));
+            EXPECT_TRUE(shown.has_same_pixels(expected)) << position;
+        }
+    }
+}
+
 TEST_F(GopCache, ReadingAheadChangesNoResult) {
     for (const char* coding : {"", kOpenGroups}) {
         Make(coding);

@@ -74,6 +74,7 @@ class Take:
     group_size: int = 10
     b_frames: int = 0  # With these the groups are open.
     qp: int = 10
+    cabac: bool = True  # Or else the simpler entropy coding.
     markers: tuple = ()  # Where the test pattern shows black dots, as x and y.
     video_path: str = None  # Also keeps the bare H.264 stream.
 
@@ -142,6 +143,7 @@ def _encode(pictures, take):
     options = (
         f"keyint={take.group_size}:min-keyint={take.group_size}:scenecut=0:repeat-headers=1:aud=1"
         f":bframes={take.b_frames}:b-adapt=0:b-pyramid=none:open-gop={int(take.b_frames > 0)}"
+        f":cabac={int(take.cabac)}"
     )
     command = (
         f"ffmpeg -v error -f rawvideo -pix_fmt gray -s {width}x{height} -r 30 -i - -c:v libx264"
