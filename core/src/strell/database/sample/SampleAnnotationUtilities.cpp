@@ -19,8 +19,9 @@ namespace quarnel::strell::tools {
 namespace {
 
 constexpr unsigned int kMaximumResults = 100;
-/// A server takes 4,096 comparisons in one query.
-constexpr std::size_t kMaximumSymbols = 4000;
+/// In one query. A server takes 4,096 comparisons, but SQLite's driver copies long texts many
+/// times.
+constexpr std::size_t kMaximumSymbols = 1000;
 
 Buffer* payloadOf(Annotation* annotation) {
     return annotation ? annotation->getPayload() : nullptr;
