@@ -369,6 +369,9 @@ TEST(SystemUtilities, FindsPicturesOfOnePacketFromAnyStart) {
             EXPECT_EQ(offset, picture * kSpacing + 2 * 188) << start;
         }
     }
+    bool isInterrupted = false;
+    const auto interrupt = [&] { return std::exchange(isInterrupted, true); };
+    EXPECT_FALSE(file.getPTSOffset(offset, pts, 0, kPictures * kSpacing, interrupt));
     for (const std::uint64_t end : {0, 5000}) {
         unsigned int bitRate = 0;
         EXPECT_TRUE(file.getAverageBitRate(bitRate, 1000, end));

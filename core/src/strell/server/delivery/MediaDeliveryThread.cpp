@@ -41,7 +41,6 @@ Outcome MediaDeliveryThread::create(std::unique_ptr<MediaDeliveryThread>& thread
     if (!processor->initialize()) {
         return failure("Media processor intitialization failed for service " + serviceID + ".");
     }
-    processor->setProperties(owner.conduitNumber, owner.sendToClient);
     thread.reset(new MediaDeliveryThread(core, processor, std::move(owner)));
     if (thread->start(0, processor->getMediaDeliveryThreadStackSize())) return true;
     thread.reset();
@@ -53,7 +52,10 @@ MediaDeliveryThread::MediaDeliveryThread(ServerCore& core, Processor processor, 
       _processor(std::move(processor)),
       _owner(std::move(owner)),
       _maximumByteRate(core.maximumByteRate),
-      _processed(kOutputBlockLength) {}
+      _processed(kOutputBlockLength) {
+    _processor->setProperties(_owner.conduitNumber, _owner.sendToClient,
+                              [this] { return isStopping(); });
+}
 
 MediaDeliveryThread::~MediaDeliveryThread() {
     stop();

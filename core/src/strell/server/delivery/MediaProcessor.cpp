@@ -29,9 +29,11 @@ bool MediaProcessor::sendEvent(Event& event) {
 }
 
 void MediaProcessor::setProperties(unsigned int conduitNumber,
-                                   std::function<void(Event&)> sendToClient) {
+                                   std::function<void(Event&)> sendToClient,
+                                   std::function<bool()> isEnding) {
     _conduitNumber = conduitNumber;
     _sendToClient = std::move(sendToClient);
+    _isEnding = std::move(isEnding);
 }
 
 }  // namespace quarnel::strell

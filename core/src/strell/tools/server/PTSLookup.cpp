@@ -16,17 +16,18 @@ void PTSLookup::setArchive(const std::string& filename) {
     _utilities.reset();
 }
 
-void PTSLookup::answer(Command& command, unsigned long long start) {
+void PTSLookup::answer(Command& command, unsigned long long start,
+                       const std::function<bool()>& isInterrupted) {
     Reply* reply = command.getReply();
     if (!reply) return;
     // Peers know the text by this spelling.
     conclude(*reply, command.getID() == GET_PTS_OFFSET
-                         ? handleGetPTSOffset(command, start)
+                         ? handleGetPTSOffset(command, start, isInterrupted)
                          : "Unknown comand ID (" + std::to_string(command.getID()) + ").");
 }
 
-std::optional<std::string> PTSLookup::handleGetPTSOffset(Command& command,
-                                                         unsigned long long start) {
+std::optional<std::string> PTSLookup::handleGetPTSOffset(
+    Command& command, unsigned long long start, const std::function<bool()>& isInterrupted) {
     if (!_utilities.isInitialized() && !_utilities.initialize(_filename, true)) {
         return "System utilities failed to initialize.";
     }
@@ -38,7 +39,7 @@ std::optional<std::string> PTSLookup::handleGetPTSOffset(Command& command,
 
     std::uint64_t offset = 0;
     std::uint64_t found = 0;
-    if (!_utilities.getPTSOffset(offset, found, pts, start)) {
+    if (!_utilities.getPTSOffset(offset, found, pts, start, isInterrupted)) {
         return std::string("Failed to get PTS offset for ") + _ptsLabel + " = " +
                std::to_string(pts) + " and start offset = " + std::to_string(start) + ".";
     }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 
@@ -18,11 +19,13 @@ public:
     explicit PTSLookup(const char* ptsLabel) : _ptsLabel(ptsLabel) {}
 
     void setArchive(const std::string& filename);
-    /// The search begins at the byte offset `start`.
-    void answer(Command& command, unsigned long long start);
+    /// The search begins at the byte offset `start`, and fails once `isInterrupted`.
+    void answer(Command& command, unsigned long long start,
+                const std::function<bool()>& isInterrupted = nullptr);
 
 private:
-    std::optional<std::string> handleGetPTSOffset(Command& command, unsigned long long start);
+    std::optional<std::string> handleGetPTSOffset(Command& command, unsigned long long start,
+                                                  const std::function<bool()>& isInterrupted);
 
     const char* _ptsLabel;
     std::string _filename;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <string>
 #include <vector>
@@ -62,10 +63,12 @@ public:
                            std::uint64_t end) const;
 
     /// The video packet nearest in time to `target`, sought around `start` or an estimate of it,
-    /// and then in the whole file. False also where the times jump too often to look everywhere.
+    /// and then in the whole file. False also where the times jump too often to look everywhere,
+    /// and soon after `isInterrupted` has become true.
     bool getPTSOffset(std::uint64_t& offset, std::uint64_t& pts, std::uint64_t target) const;
     bool getPTSOffset(std::uint64_t& offset, std::uint64_t& pts, std::uint64_t target,
-                      std::uint64_t start) const;
+                      std::uint64_t start,
+                      const std::function<bool()>& isInterrupted = nullptr) const;
     bool getSecondsOffset(std::uint64_t& offset, double seconds) const;
     bool getSecondsOffset(std::uint64_t& offset, double seconds, std::uint64_t start) const;
 

@@ -258,12 +258,14 @@ bool SystemUtilities::getPTSOffset(std::uint64_t& offset, std::uint64_t& pts,
 }
 
 bool SystemUtilities::getPTSOffset(std::uint64_t& offset, std::uint64_t& pts, std::uint64_t target,
-                                   std::uint64_t start) const {
+                                   std::uint64_t start,
+                                   const std::function<bool()>& isInterrupted) const {
     if (!_initialized) return false;
     const std::shared_ptr<ByteSource> source =
         _sliced ? std::make_shared<SliceTable>(_filename) : ByteSource::open(_filename, false);
     std::uint64_t left = kLongestGap;
     const auto probe = [&](std::uint64_t from) -> std::optional<TimeSearch::Packet> {
+        if (isInterrupted && isInterrupted()) return std::nullopt;
         TimeScanner scanner(*this, source, from, FORWARD);
         TimeSearch::Packet packet{};
         const bool found = scanner.next(packet.pts, packet.offset, left);
@@ -272,7 +274,7 @@ bool SystemUtilities::getPTSOffset(std::uint64_t& offset, std::uint64_t& pts, st
     };
     const auto near =
         TimeSearch(probe, source->size(), target).find(std::min(start, source->size()));
-    if (!near) return false;
+    if (!near || (isInterrupted && isInterrupted())) return false;
 
     std::optional<std::uint64_t> nearest;
     std::uint64_t from = near->offset;
