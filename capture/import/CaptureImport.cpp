@@ -172,7 +172,13 @@ bool LocateTake(VCaptureFile& file) {
     file.m_CounterStep = file.m_FirstFrame.GetCounterStep(number, *read);
     file.m_FirstCounter = static_cast<int>(start * file.m_CounterStep);
     const std::int64_t lag = number - *read / file.m_CounterStep;
-    const std::int64_t offset = start - first + lag;
+    std::int64_t offset = start - first + lag;
+    // Frames that were dropped at the start can put it before the file's first picture.
+    constexpr int kFirstPicture = -VVeskGopCacheQuarnel::kPictureDelay;
+    if (offset < kFirstPicture &&
+        counter.Read(kFirstPicture).value_or(file.m_FirstCounter) < file.m_FirstCounter) {
+        offset = kFirstPicture;
+    }
     const std::int64_t position = offset + VVeskGopCacheQuarnel::kPictureDelay;
     const std::int64_t records = cache.GetNumberOfFrames();
     if (position < 0 || position >= records || stop - first >= records) {

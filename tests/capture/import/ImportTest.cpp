@@ -346,6 +346,15 @@ TEST_F(Import, FramesDroppedAtTheStartShiftNothing) {
     }
 }
 
+TEST_F(Import, MoreFramesMayBeDroppedAtTheStartThanTheFileHasBeforeIt) {
+    const TNames files = Make({R"("channel": 0)", R"("channel": 1, "dropped": [0, 1, 2, 3, 4, 5])"},
+                              R"("size": [176, 48], "frames": 12)");
+    ASSERT_TRUE(ImportAligned(files));
+    std::vector<int> counters = Counting(1000, 12);
+    std::fill_n(counters.begin(), 6, -1);
+    EXPECT_EQ(Counters(1), counters);
+}
+
 TEST_F(Import, SaysWhereAChannelEndsBeforeTheOthers) {
     const TNames files =
         Make({R"("channel": 0)", R"("channel": 1)"}, R"("size": [176, 48], "frames": 40)");
