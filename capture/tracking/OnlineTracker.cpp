@@ -79,6 +79,28 @@ bool HasDetectorOutput(const VDataManager& project, FrameId frame, SensorId sens
     return std::ranges::any_of(project.GetDetectionList(frame, sensor), &VBlob_V3::IsDetected);
 }
 
+/// False, with an error, where no frame shows any marker. Warns of single ones.
+bool HaveMarkers(const VDataManager& project, std::span<const FrameId> frames) {
+    std::vector<FrameId> blank;
+    std::ranges::copy_if(frames, std::back_inserter(blank), [&](FrameId frame) {
+        return std::ranges::none_of(project.GetSensorIds(), [&](SensorId sensor) {
+            return HasDetectorOutput(project, frame, sensor);
+        });
+    });
+    if (blank.empty()) return true;
+    if (blank.size() == frames.size()) {
+        VANTRACE_ERROR("Fenra",
+                       "Tracking | The pictures show no markers. Do the BlobParameters suit them?");
+        return false;
+    }
+    VANTRACE_WARN("Fenra",
+                  "Tracking | No camera shows markers in [%d] of [%d] frames, first in frame [%d]. "
+                  "Positions are guessed there.",
+                  blank.size(), frames.size(),
+                  project.FrameIndexFromId(std::ranges::min(blank)).value_or(0));
+    return true;
+}
+
 /// The median distance of a face point from its nearest neighbour.
 double SpacingOfMarkers(const VDataManager& project, FrameId frame) {
     std::map<PointId, VPoint3DData> points;
@@ -190,6 +212,9 @@ bool VOnlineTracker::Track(tmv_progress i_Progress, int i_StartFrameIndex, int i
             TrackForwards(i_Progress.sub_progress(kShareOfFirstPass, 1), pass, 1, end - begin);
         WarnOfConfusedMarkers(*m_DataManager, reference,
                               std::span(pass.m_Frames).first(end - begin) | std::views::reverse);
+    }
+    if (isComplete && !i_SourceFrame) {  // Who starts from a ROM counts the markers.
+        isComplete = HaveMarkers(*m_DataManager, std::span(pass.m_Frames).first(end - begin));
     }
 
     m_Pictures.Report(*m_DataManager, "Tracking");
