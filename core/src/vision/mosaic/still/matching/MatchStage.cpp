@@ -236,6 +236,10 @@ Result matchSpecifiedPairs(MosaicJob& job, const std::vector<ImagePair>& pairs) 
         if (job.settings.pairMatchingType == Facade::GPS_GUIDED)
             next = listFurtherPairs(job, tried, pairs.size());
     }
+    // The tracks depend on the order of the pairs, so that must not depend on which were tried
+    // first.
+    std::ranges::sort(accepted, {},
+                      [](const MatchedPair& pair) { return ImagePair(pair.first, pair.second); });
     const StageLog log{job.context, "matchSpecifiedPairs"};
     log.info(formatText("Connectivity graph has %zu nodes, %zu edges.", job.results.keys.size(),
                         accepted.size()));

@@ -241,6 +241,20 @@ TEST_F(SurveyStages, MissingAndWildPositionsDoNotMoveTheMosaic) {
     EXPECT_EQ(georegisterMosaics(job), Facade::NO_GPS_METADATA);
 }
 
+TEST_F(SurveyStages, TheCamerasDoNotDependOnWhichPairsWereTriedFirst) {
+    const auto findCameras = [&](bool isReversed) {
+        std::vector<ImagePair> pairs;
+        EXPECT_EQ(choosePairs(job, pairs), 0);
+        if (isReversed) std::ranges::reverse(pairs);
+        EXPECT_EQ(matchSpecifiedPairs(job, pairs), 0);
+        EXPECT_EQ(optimizeClusters(job), 0);
+        return cluster().homographies;
+    };
+    match();
+    const auto cameras = findCameras(false);
+    EXPECT_EQ(findCameras(true), cameras);
+}
+
 TEST_F(SurveyStages, AnImageWithAWrongPositionJoinsTheOthersByItsPairs) {
     const double latitude = results.images.records[5].latitude;
     for (const double degreesOff : {0.02, 0.00015}) {  // 2 km, and 17 m
