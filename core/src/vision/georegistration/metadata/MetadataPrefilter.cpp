@@ -48,6 +48,8 @@ constexpr double kJumpDegrees = 0.1;
 constexpr double kUnitsPerDegree = 100'000;
 constexpr double kFastestUnitsPerSecond = 1000;
 
+const tnl_vector_3 kUnits(kUnitsPerDegree, kUnitsPerDegree, 1);
+
 double secondsBetween(std::uint64_t from, std::uint64_t to) {
     return to >= from ? (to - from) / 1e6 : (from - to) / -1e6;
 }
@@ -213,15 +215,14 @@ tnl_vector_2 interpolate(const Series<tnl_vector_2>& series, std::uint64_t time)
 }
 
 /// Only the samples on the requested time's side of any impossibly fast move count.
-tnl_vector_3 fitLocation(const Series<tnl_vector_3>& series, std::uint64_t time, double beyond) {
-    const tnl_vector_3 units(kUnitsPerDegree, kUnitsPerDegree, 1);
-    const auto window = findWindow(series, time, kLocationWindow);
+tnl_vector_3 fitLocation(const std::vector<Sample<tnl_vector_3>>& window, std::uint64_t time,
+                         double beyond) {
     const tnl_vector_3& reference = nearestValue(window, time);
 
     std::vector<Offset> kept;
     for (const auto& sample : window) {
         const Offset offset{secondsBetween(time, sample.time),
-                            locationDifference(sample.value, reference).cwiseProduct(units)};
+                            locationDifference(sample.value, reference).cwiseProduct(kUnits)};
         if (!kept.empty() && (offset.value - kept.back().value).norm() >
                                  kFastestUnitsPerSecond * (offset.seconds - kept.back().seconds)) {
             if (sample.time > time) break;
@@ -230,7 +231,7 @@ tnl_vector_3 fitLocation(const Series<tnl_vector_3>& series, std::uint64_t time,
         kept.push_back(offset);
     }
     const tnl_vector_3 place = fitAt(kept, kLocationWindow) + gainBeyond(kept, beyond);
-    return reference + place.cwiseQuotient(units);
+    return reference + place.cwiseQuotient(kUnits);
 }
 
 tnl_matrix_3x3 fitAttitude(const Series<tnl_matrix_3x3>& series, std::uint64_t time,
@@ -247,16 +248,19 @@ tnl_matrix_3x3 fitAttitude(const Series<tnl_matrix_3x3>& series, std::uint64_t t
            R3x3FromTwistVector(fitAt(turns, kAttitudeWindow) + gainBeyond(turns, beyond));
 }
 
-/// Beyond the samples, the value goes on as in the last second, unless the latest records, which
-/// end at `recorded`, show that it stands still.
+/// Whether the latest records, which end at `recorded`, show that the last value stands still.
 template <class Value>
-Value valueAt(const Series<Value>& series, std::uint64_t time, std::uint64_t recorded,
-              Value (*fit)(const Series<Value>&, std::uint64_t, double)) {
-    if (series.size() == 1) return series.front().value;
-    const std::uint64_t last = series.back().time, before = series[series.size() - 2].time;
-    const bool hasStopped =
-        secondsBetween(last, recorded) > kStandstill * secondsBetween(before, last);
-    if (time > last && hasStopped) return series.back().value;
+bool hasStopped(const Series<Value>& news, std::uint64_t recorded) {
+    if (news.size() < 2) return true;
+    const std::uint64_t last = news.back().time, before = news[news.size() - 2].time;
+    return secondsBetween(last, recorded) > kStandstill * secondsBetween(before, last);
+}
+
+/// Beyond the samples, the value goes on as in the last second, unless it has stopped.
+template <class Value, class Fit>
+Value valueAt(const Series<Value>& series, std::uint64_t time, bool stopped, const Fit& fit) {
+    const std::uint64_t last = series.back().time;
+    if (series.size() == 1 || (time > last && stopped)) return series.back().value;
     const std::uint64_t within = std::clamp(time, series.front().time, last);
     return fit(series, within, secondsBetween(within, time));
 }
@@ -266,6 +270,8 @@ Value valueAt(const Series<Value>& series, std::uint64_t time, std::uint64_t rec
 void MetadataPrefilter::clear() {
     _fov.clear();
     _loc.clear();
+    _everyLoc.clear();
+    for (SteppedValue& axis : _steps) axis.clear();
     _rot.clear();
     _jump.reset();
 }
@@ -293,6 +299,7 @@ void MetadataPrefilter::push(const gis::CameraMetadata& md) {
     const tnl_vector_3 location = locationOf(md);
     const tnl_matrix_3x3 attitude = attitudeOf(md);
     const bool isWholeRepeated = repeats(_loc, location) && repeats(_rot, attitude);
+    if (!repeats(_rot, attitude)) _turned = time;
     pushLocation({time, location}, isWholeRepeated);
     if (isNews(_rot, {time, attitude}, isWholeRepeated)) _rot.push_back({time, attitude});
 }
@@ -307,8 +314,20 @@ void MetadataPrefilter::pushLocation(const Sample<tnl_vector_3>& sample, bool is
                secondsBetween(_jump->time, sample.time) < kLocationWindow) {
         return;  // One damaged record serves several frames, and does not bear itself out.
     } else {
-        _loc.push_back(*_jump);
+        keepLocation(*_jump, false);
         _jump.reset();
+    }
+    keepLocation(sample, isWholeRepeated);
+}
+
+void MetadataPrefilter::keepLocation(const Sample<tnl_vector_3>& sample, bool isWholeRepeated) {
+    if (!repeats(_loc, sample.value)) _moved = sample.time;
+    // Where the attitude stayed while the location changed, it does not tell what is held.
+    const bool isHeld = isWholeRepeated && _turned >= _moved;
+    if (!isHeld && (_everyLoc.empty() || sample.time > _everyLoc.back().time)) {
+        _everyLoc.push_back(sample);
+        for (int axis = 0; axis < 3; ++axis)
+            _steps[axis].push(sample.time, sample.value[axis] * kUnits[axis]);
     }
     if (isNews(_loc, sample, isWholeRepeated)) _loc.push_back(sample);
 }
@@ -327,11 +346,20 @@ bool MetadataPrefilter::canAnswer(std::uint64_t time) const {
 }
 
 tnl_vector_3 MetadataPrefilter::locationAt(std::uint64_t time) const {
-    return valueAt(_loc, time, _fov.back().time, fitLocation);
+    const bool isRounded = std::ranges::all_of(_steps, &SteppedValue::isRounded);
+    const auto fit = [&](const auto& series, std::uint64_t within, double beyond) {
+        auto window = findWindow(series, within, kLocationWindow);
+        for (int axis = 0; isRounded && axis < 3; ++axis) {
+            for (auto& sample : window)
+                sample.value[axis] = _steps[axis].valueAt(sample.time) / kUnits[axis];
+        }
+        return fitLocation(window, within, beyond);
+    };
+    return valueAt(isRounded ? _everyLoc : _loc, time, hasStopped(_loc, _fov.back().time), fit);
 }
 
 tnl_matrix_3x3 MetadataPrefilter::attitudeAt(std::uint64_t time) const {
-    return valueAt(_rot, time, _fov.back().time, fitAttitude);
+    return valueAt(_rot, time, hasStopped(_rot, _fov.back().time), fitAttitude);
 }
 
 void MetadataPrefilter::moveOn(gis::CameraMetadata& record, std::uint64_t time) const {
@@ -375,6 +403,8 @@ void MetadataPrefilter::discardBefore(std::uint64_t time) {
     };
     discard(_fov);
     discard(_loc);
+    discard(_everyLoc);
+    for (SteppedValue& axis : _steps) axis.discardBefore(time);
     discard(_rot);
 }
 

@@ -1,9 +1,11 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <deque>
 #include <optional>
 
+#include "core/src/vision/georegistration/metadata/SteppedValue.h"
 #include "libs/numerics/tnl_matrix.h"
 #include "quarnel/gis/CameraMetadata.h"
 
@@ -11,7 +13,8 @@ namespace quarnel::vision {
 
 /// Keeps a platform's metadata, and gives it smoothed for any time: the fields of view by linear
 /// interpolation, the location and the attitude by a parabola through what lies within 1.5 s and
-/// 0.5 s. Between samples further apart they follow a curve. Times are in microseconds.
+/// 0.5 s. Between samples further apart they follow a curve. Locations that come in steps, as
+/// rounded ones do, are taken to have changed steadily. Times are in microseconds.
 class MetadataPrefilter {
 public:
     /// Whether a time outside the samples gets the nearest of them, and the location that a
@@ -46,14 +49,19 @@ public:
 
 private:
     void pushLocation(const Sample<tnl_vector_3>& sample, bool isWholeRepeated);
+    void keepLocation(const Sample<tnl_vector_3>& sample, bool isWholeRepeated);
     bool canAnswer(std::uint64_t time) const;
     tnl_vector_3 locationAt(std::uint64_t time) const;
     tnl_matrix_3x3 attitudeAt(std::uint64_t time) const;
 
     bool _clampRequests = false;
-    Series<tnl_vector_2> _fov;    ///< Horizontal and vertical.
-    Series<tnl_vector_3> _loc;    ///< Latitude, longitude and altitude.
-    Series<tnl_matrix_3x3> _rot;  ///< From the camera to north-east-down.
+    Series<tnl_vector_2> _fov;  ///< Horizontal and vertical.
+    Series<tnl_vector_3> _loc;  ///< Latitude, longitude and altitude.
+    /// All locations but those of records that are held.
+    Series<tnl_vector_3> _everyLoc;
+    std::array<SteppedValue, 3> _steps;     ///< Its axes, in metres or nearly so.
+    std::uint64_t _moved = 0, _turned = 0;  ///< When location and attitude changed last.
+    Series<tnl_matrix_3x3> _rot;            ///< From the camera to north-east-down.
     std::optional<Sample<tnl_vector_3>> _jump;
     gis::Geodesy::VerticalDatumEnum _heightDatum = gis::Geodesy::GEOID;
 };

@@ -167,6 +167,16 @@ TEST_F(PrefilterTest, MovesARecordOnThatIsHeldUnderNewTimes) {
     }
 }
 
+TEST_F(PrefilterTest, FliesOnBetweenRoundedLocations) {
+    constexpr double kStep = 1e-4;
+    const auto latitudeAt = [](double t) { return 46 + 0.3 * kStep * t; };
+    fly(0, 40, [&](double t) {
+        return Pose{.latitude = std::round(latitudeAt(t) / kStep) * kStep, .azimuth = 90 + t};
+    });
+    for (double t = 8; t < 32; t += 0.7)
+        EXPECT_NEAR(at(t).latitude, latitudeAt(t), 0.05 * kStep) << t;
+}
+
 TEST_F(PrefilterTest, StandsStillBeyondRecordsThatRepeat) {
     fly(0, 10, [](double t) { return Pose{.latitude = 46 + 1e-4 * std::min(t, 9.0)}; });
     EXPECT_EQ(at(11).latitude, 46 + 1e-4 * 9);
