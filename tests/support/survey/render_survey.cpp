@@ -7,7 +7,7 @@
 #include "tests/support/survey/Survey.h"
 
 int main(int argc, char** argv) try {
-    if (argc != 2 && argc != 4) {
+    if ((argc != 2 && argc != 4) || argv[1][0] == '-') {
         std::cerr << "usage: render_survey FOLDER [COLUMNS ROWS]\n";
         return 2;
     }
