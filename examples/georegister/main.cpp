@@ -72,8 +72,9 @@ private:
         std::string news;
         const auto status = _optimizer.addImage(image, timestamp, news, true);
         require(status != MetadataOptimizer::FAILURE, _input, "the optimizer has failed");
-        if (!news.empty() && news != _lastNews)
+        if (!news.empty() && news != _lastNews) {
             std::cerr << "frame " << _frames << ": " << news << '\n';
+        }
         if (!news.empty()) _lastNews = news;
     }
 

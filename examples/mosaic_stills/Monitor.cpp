@@ -53,8 +53,9 @@ void Monitor::progress(double fraction) {
 void Monitor::write(const std::string& /*className*/, const std::string& method,
                     const std::string& message, unsigned int level) {
     const std::lock_guard lock(_mutex);
-    if (level < kInfoLevel)
+    if (level < kInfoLevel) {
         std::fprintf(stderr, "%s%s\n", _onTerminal ? kClearLine : "", message.c_str());
+    }
     // The log is the only place where the mosaicker tells the size of a cluster.
     int size = 0;
     if (method == "renderMosaicsThread" &&

@@ -60,8 +60,9 @@ std::string describe(Mosaicker::ResultEnum result) {
 /// `runAll` would do, but for pictures without GPS or focal length, which still make a mosaic.
 void runStages(Mosaicker& mosaicker, Monitor& monitor) {
     const auto attempt = [&](bool (Mosaicker::*start)()) {
-        if (!(mosaicker.*start)())
+        if (!(mosaicker.*start)()) {
             throw std::runtime_error(describe(Mosaicker::THREAD_START_FAILED));
+        }
         monitor.waitForStage();
         const bool hasSecondStage = start == &Mosaicker::matchPairs;
         if (hasSecondStage && mosaicker.getResult() == Mosaicker::SUCCESS) monitor.waitForStage();

@@ -143,8 +143,10 @@ bool makeMosaics(const std::string& input, Mosaics& mosaics) {
     Image image;
     std::uint64_t timestamp = 0;
     const double afterEnd = source.getDurationSeconds() + 1;
-    if (source.getImageAtTime(image, timestamp, afterEnd) == MPEG2TSVideoSource::UNSUPPORTED_STREAM)
+    if (source.getImageAtTime(image, timestamp, afterEnd) ==
+        MPEG2TSVideoSource::UNSUPPORTED_STREAM) {
         observer.warn("the file goes on with video of another codec or PID, which was not read");
+    }
     require(!mosaics.empty(), input, "its frames fit no plane");
     return isWhole;
 }

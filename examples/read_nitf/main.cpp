@@ -54,8 +54,9 @@ std::string save(const Image& image, const std::string& directory, unsigned int 
 
 void run(const Options& options) {
     nitf::NITF file;
-    if (!file.read(options.input))
+    if (!file.read(options.input)) {
         throw std::runtime_error(options.input + ": " + diagnose(options.input));
+    }
     const bool saves = !options.pictureDirectory.empty();
     if (saves) std::filesystem::create_directories(options.pictureDirectory);
 
@@ -67,8 +68,9 @@ void run(const Options& options) {
         const bool decodes = file.get(subheader, image, index);
         listImage(subheader, index, header.getImageLength(index));
         std::string outcome = decodes ? "decodes" : "does not decode";
-        if (decodes && saves)
+        if (decodes && saves) {
             outcome += ", saved as " + save(image, options.pictureDirectory, index);
+        }
         std::cout << "  image " << index << ' ' << outcome << '\n';
     }
     listOtherSegments(file);

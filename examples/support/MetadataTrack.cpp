@@ -80,8 +80,9 @@ void MetadataTrack::readPacket() {
         Sensor& sensor = _sensors[packet->pid];
         sensor.stream.read(*packet);
         while (auto report = sensor.stream.next()) {
-            if (sensor.arrivals.size() < kMostReports)
+            if (sensor.arrivals.size() < kMostReports) {
                 sensor.arrivals.push_back(std::move(*report));
+            }
         }
     }
 }

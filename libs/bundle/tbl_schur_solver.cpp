@@ -56,8 +56,9 @@ void tbl_schur_solver::choose_points() {
     const auto is_taken = [&](const block* b) { return taken[b->block_row]; };
     for (const int column : order) {
         const auto& blocks = columns[column].blocks;
-        if (_J.col_sizes()[column] > kLargestPoint || std::ranges::any_of(blocks, is_taken))
+        if (_J.col_sizes()[column] > kLargestPoint || std::ranges::any_of(blocks, is_taken)) {
             continue;
+        }
         for (const block* b : blocks) taken[b->block_row] = true;
         _reduced_offsets[column] = -1;
     }

@@ -105,8 +105,9 @@ void tic_image_base::copy_pixels(tic_image_base& dst) const {
     const int run = has_adjacent_pixels() ? m_width : 1;
     const std::size_t bytes = static_cast<std::size_t>(run) * dst.m_pixel_step;
     for (int y = 0; y < m_height; ++y) {
-        for (int x = 0; x < m_width; x += run)
+        for (int x = 0; x < m_width; x += run) {
             std::memmove(dst.address(x, y), address(x, y), bytes);
+        }
     }
 }
 

@@ -60,8 +60,9 @@ void tmv_triangulate_linear_svd(tnl_vector_4& X, tmv_cameras cameras,
                                 tmv_observations observations) {
     const int n = tmv_view_count(cameras, observations);
     tnl_matrix planes(2 * n, 4);
-    for (int i = 0; i < n; ++i)
+    for (int i = 0; i < n; ++i) {
         planes.middleRows<2>(2 * i) = tmv_ray_planes(cameras[i], observations[i]);
+    }
     const tnl_matrix_4x4 to_world = first_to_world(cameras);
     X = (to_world * tnl_svd<double>(planes * to_world).nullvector()).normalized();
 }

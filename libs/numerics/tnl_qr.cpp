@@ -24,8 +24,9 @@ tnl_qr::tnl_qr(tnl_const_matrix_view A) : _factors(A), _scalars(std::min(A.rows(
 bool tnl_qr::has_independent_columns() const {
     const double rounding = 8 * std::numeric_limits<double>::epsilon() * std::sqrt(_factors.rows());
     for (Eigen::Index k = 0; k < _factors.cols(); ++k) {
-        if (!(std::abs(_factors(k, k)) > rounding * _factors.col(k).head(k + 1).norm()))
+        if (!(std::abs(_factors(k, k)) > rounding * _factors.col(k).head(k + 1).norm())) {
             return false;
+        }
     }
     return true;
 }

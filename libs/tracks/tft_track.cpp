@@ -114,8 +114,9 @@ bool tft_track::merge(const tft_track& other, tft_track& out) const {
             continue;
         }
         tft_span open = merged._runs.back().frames();
-        if (!append_span(open, merged._runs.back().points, next.frames(), next.points))
+        if (!append_span(open, merged._runs.back().points, next.frames(), next.points)) {
             return false;
+        }
     }
     for (const run& r : merged._runs) merged._n_points += static_cast<int>(r.points.size());
     out = std::move(merged);

@@ -14,8 +14,9 @@ constexpr int kMostChannels = 16;
 /// Gives the decoder the AudioSpecificConfig() of ISO/IEC 14496-3 clause 1.6.2.1.
 bool describe(AVCodecContext& decoder, const AACStream::RawFormat& format) {
     const auto rate = std::ranges::find(kAACSampleRates, format.sampleRate);
-    if (rate == std::end(kAACSampleRates) || format.channels == 7 || format.channels > 8)
+    if (rate == std::end(kAACSampleRates) || format.channels == 7 || format.channels > 8) {
         return false;
+    }
     if (format.channels == 0) {  // libavcodec then takes the layout from the blocks
         decoder.sample_rate = static_cast<int>(format.sampleRate);
         return true;

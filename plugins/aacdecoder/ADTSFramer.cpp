@@ -22,8 +22,9 @@ std::optional<Header> readHeader(ByteSpan bytes) {
     const unsigned int rateIndex = bits.read(4);
     bits.skip(1 + 3 + 4);
     const std::size_t length = bits.read(13);
-    if (layer != 0 || rateIndex >= std::size(kAACSampleRates) || length <= kHeaderLength)
+    if (layer != 0 || rateIndex >= std::size(kAACSampleRates) || length <= kHeaderLength) {
         return std::nullopt;
+    }
     return Header{kAACSampleRates[rateIndex], length};
 }
 

@@ -142,9 +142,7 @@ FrameIntervals Camera::intervals(const FrameFormat& format) const {
             add(answer.stepwise.max);
         }
     }
-    if (intervals.isEmpty()) {
-        add({static_cast<std::uint32_t>(interval()), kIntervalsPerSecond});
-    }
+    if (intervals.isEmpty()) add({static_cast<std::uint32_t>(interval()), kIntervalsPerSecond});
     return intervals;
 }
 

@@ -61,8 +61,9 @@ bool DXVAVideoDecoder::decode(SharedSurface& surface) {
 
 DXVAVideoDecoder::DecodedTypeEnum DXVAVideoDecoder::decode(SharedSurface& surface,
                                                            SEIMessage& message) {
-    if (getDirection() == codecs::DirectionEnum::REVERSE)
+    if (getDirection() == codecs::DirectionEnum::REVERSE) {
         return decode(surface) ? DECODED_IMAGE : DECODED_NONE;
+    }
     return validateDevice() ? forwardDecode(nullptr, &message, &surface) : DECODED_NONE;
 }
 

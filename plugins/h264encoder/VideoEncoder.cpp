@@ -86,8 +86,9 @@ bool VideoEncoder::initialize(ProfileEnum profile, unsigned int level, unsigned 
 }
 
 bool VideoEncoder::initializeExplicitly(const Settings& settings) {
-    if (settings.profile > PROFILE_HIGH || settings.reorderingDelay > kMostBPictures + 1)
+    if (settings.profile > PROFILE_HIGH || settings.reorderingDelay > kMostBPictures + 1) {
         return false;
+    }
     if (!settings.constantBitRate && settings.maximumBitRate < settings.bitRate) return false;
     if (!open(settings)) return false;
     _usesVideoType = false;

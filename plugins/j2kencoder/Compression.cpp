@@ -127,8 +127,9 @@ plugins::Bytes compress(const Image& image, const Encoder& settings) {
         !opj_setup_encoder(codec.get(), &parameters, components.get())) {
         return {};
     }
-    if (settings.getMultipleThreadsEnabled())
+    if (settings.getMultipleThreadsEnabled()) {
         opj_codec_set_threads(codec.get(), opj_get_num_cpus());
+    }
 
     const bool written = opj_start_compress(codec.get(), components.get(), stream.get()) &&
                          opj_encode(codec.get(), stream.get()) &&

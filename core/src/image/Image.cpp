@@ -38,9 +38,7 @@ Image::Image(ColorSpaceEnum colorSpace, OriginEnum origin)
 Image::~Image() = default;
 
 const unsigned char* Image::getEndAddress(unsigned int plane) const {
-    if (plane >= _numberOfPlanes || getBytesPerPixel() == 0) {
-        return nullptr;
-    }
+    if (plane >= _numberOfPlanes || getBytesPerPixel() == 0) return nullptr;
     const std::size_t bytes = std::size_t{_planes[plane].stride} * _height;
     return _planes[plane].base + (bytes >> planes::subsampling(_colorSpace, plane).y);
 }
@@ -108,9 +106,7 @@ bool Image::assignReference(unsigned char* const* planes, const Size& size,
         return false;
     }
     for (unsigned int plane = 0; plane < count; ++plane) {
-        if (!planes[plane] || strides[plane] < minimumStride(size, colorSpace, plane)) {
-            return false;
-        }
+        if (!planes[plane] || strides[plane] < minimumStride(size, colorSpace, plane)) return false;
     }
     deallocate();
     for (unsigned int plane = 0; plane < count; ++plane) {
@@ -126,18 +122,14 @@ bool Image::assignReference(unsigned char* const* planes, const Size& size,
 }
 
 bool Image::releaseReference() {
-    if (!_referenceAssigned) {
-        return false;
-    }
+    if (!_referenceAssigned) return false;
     deallocate();
     return true;
 }
 
 bool Image::allocate(const Size& size, ColorSpaceEnum colorSpace) {
     deallocate();
-    if (!planes::isEmpty(size) && !allocatePlanes(size, colorSpace)) {
-        return false;
-    }
+    if (!planes::isEmpty(size) && !allocatePlanes(size, colorSpace)) return false;
     _width = size.getWidth();
     _height = size.getHeight();
     return true;
@@ -162,9 +154,7 @@ bool Image::allocatePlanes(const Size& size, ColorSpaceEnum colorSpace) {
     std::size_t room = total + kRowAlignment;
     _storage.reset(new (std::nothrow) unsigned char[room]);
     void* first = _storage.get();
-    if (!first) {
-        return false;
-    }
+    if (!first) return false;
     preferHugePages(first, room);
     std::align(kRowAlignment, total, first, room);
     for (unsigned int plane = 0; plane < count; ++plane) {
@@ -184,9 +174,7 @@ void Image::deallocate() {
 }
 
 ImageSupplement& Image::supplement() const {
-    if (!_supplement) {
-        _supplement = std::make_unique<ImageSupplement>();
-    }
+    if (!_supplement) _supplement = std::make_unique<ImageSupplement>();
     return *_supplement;
 }
 

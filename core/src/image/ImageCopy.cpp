@@ -25,9 +25,7 @@ void writeRow(Image& destination, unsigned int y, const unsigned char* pixels, u
 
 /// Where `channel` lies in a pixel of the image.
 std::optional<int> channelOffset(const Image& image, Image::ChannelEnum channel) {
-    if (image.getColorSpace() == Image::GREYSCALE) {
-        return 0;
-    }
+    if (image.getColorSpace() == Image::GREYSCALE) return 0;
     if (!planes::isPackedColor(image) ||
         channel > (image.hasAlpha() ? Image::ALPHA : Image::BLUE)) {
         return std::nullopt;
@@ -47,9 +45,7 @@ std::pair<unsigned int, unsigned int> visibleSpan(std::int64_t start, unsigned i
 }  // namespace
 
 bool Image::copy(Image& destination) const {
-    if (!planes::shapeLike(destination, *this)) {
-        return false;
-    }
+    if (!planes::shapeLike(destination, *this)) return false;
     if (&destination != this && !planes::isEmpty(*this)) {
         for (unsigned int plane = 0; plane < _numberOfPlanes; ++plane) {
             planes::copyPlane(destination, *this, plane);
@@ -77,15 +73,11 @@ bool Image::clip(Image& destination, unsigned int x, unsigned int y, const Size&
 }
 
 bool Image::clip(Image& destination, const Rectangle& region) const {
-    if (!planes::contains(*this, region) || planes::isEmpty(region.getSize())) {
-        return false;
-    }
+    if (!planes::contains(*this, region) || planes::isEmpty(region.getSize())) return false;
     if (&destination == this) {
         return planes::inPlace(destination, [&](Image& result) { return clip(result, region); });
     }
-    if (!planes::shape(destination, region.getSize(), _colorSpace, _origin)) {
-        return false;
-    }
+    if (!planes::shape(destination, region.getSize(), _colorSpace, _origin)) return false;
     for (unsigned int plane = 0; plane < _numberOfPlanes; ++plane) {
         // A shared sample takes the chroma of its last pixel, and so an odd corner rounds up.
         const planes::Subsampling shift = planes::subsampling(_colorSpace, plane);
@@ -103,16 +95,12 @@ bool Image::clip(Image& destination, const Rectangle& region) const {
 }
 
 bool Image::moveOrigin(Image& destination, OriginEnum origin) const {
-    if (origin == _origin) {
-        return copy(destination);
-    }
+    if (origin == _origin) return copy(destination);
     if (&destination == this) {
         return planes::inPlace(destination,
                                [&](Image& result) { return moveOrigin(result, origin); });
     }
-    if (!planes::shape(destination, getSize(), _colorSpace, origin)) {
-        return false;
-    }
+    if (!planes::shape(destination, getSize(), _colorSpace, origin)) return false;
     for (unsigned int plane = 0; plane < _numberOfPlanes && !planes::isEmpty(*this); ++plane) {
         const unsigned int height = planes::height(*this, plane);
         for (unsigned int y = 0; y < height; ++y) {
@@ -129,9 +117,7 @@ void Image::clear() {
 void Image::clear(Rectangle region) {
     const auto [left, right] = visibleSpan(region.getX(), region.getSize().getWidth(), _width);
     const auto [top, bottom] = visibleSpan(region.getY(), region.getSize().getHeight(), _height);
-    if (left == right || top == bottom) {
-        return;
-    }
+    if (left == right || top == bottom) return;
     for (unsigned int plane = 0; plane < _numberOfPlanes; ++plane) {
         const planes::Subsampling shift = planes::subsampling(_colorSpace, plane);
         const unsigned int first = left >> shift.x;

@@ -24,9 +24,7 @@ public:
     }
 
     void outline(const std::vector<Corner>& corners) {
-        if (planes::isEmpty(_image)) {
-            return;
-        }
+        if (planes::isEmpty(_image)) return;
         for (std::size_t i = 0; i < corners.size(); ++i) {
             segment(corners[i], corners[(i + 1) % corners.size()]);
         }
@@ -38,9 +36,7 @@ private:
         const std::int64_t dx = to.x - from.x;
         const std::int64_t dy = to.y - from.y;
         const std::int64_t steps = std::max(std::abs(dx), std::abs(dy));
-        if (steps == 0) {
-            return;
-        }
+        if (steps == 0) return;
         const bool flat = std::abs(dx) > std::abs(dy);
         const bool steep = std::abs(dx) < std::abs(dy);
         const auto [first, end] = flat ? stepsInSight(from.x, dx, _image.getWidth())
@@ -85,9 +81,7 @@ private:
     }
 
     void plot(const Corner& at, bool withChroma) {
-        if (at.x < 0 || at.y < 0 || at.x >= _image.getWidth() || at.y >= _image.getHeight()) {
-            return;
-        }
+        if (at.x < 0 || at.y < 0 || at.x >= _image.getWidth() || at.y >= _image.getHeight()) return;
         const auto x = static_cast<unsigned int>(at.x);
         const auto y = static_cast<unsigned int>(at.y);
         if (_image.isRGB()) {
@@ -114,9 +108,7 @@ private:
 void Image::draw(const std::list<Point<int>>& points, unsigned int thickness, unsigned char r,
                  unsigned char g, unsigned char b, unsigned char a) {
     std::vector<Corner> corners;
-    for (const Point<int>& point : points) {
-        corners.push_back({point.getX(), point.getY()});
-    }
+    for (const Point<int>& point : points) corners.push_back({point.getX(), point.getY()});
     Pen(*this, thickness, Color(r, g, b, a)).outline(corners);
 }
 

@@ -66,8 +66,9 @@ void maskPlane(Image& destination, const Image& source, const Image& mask, unsig
         for (std::size_t x = 0; x < width; ++x) {
             // All of it, since the paint has no alpha.
             std::memmove(out + x * Bytes, in + x * Bytes, Bytes);
-            if (keep[x] == 0)
+            if (keep[x] == 0) {
                 std::memcpy(out + x * Bytes, paint.data(), std::min(Bytes, paint.size()));
+            }
         }
     }
 }
@@ -116,26 +117,18 @@ bool Image::filter(Image& destination, const Matrix<double>& kernel) const {
         Image colors;
         return convert(colors, RGB24) && colors.filter(destination, kernel);
     }
-    if (!destination.setParameters(getSize(), _colorSpace, _origin)) {
-        return false;
-    }
+    if (!destination.setParameters(getSize(), _colorSpace, _origin)) return false;
     ImageSupplement& work = supplement();
     const bool direct = getBytesPerPixel() != 4 && destination.getBaseAddress() != getBaseAddress();
-    if (!direct && !planes::shapeLike(work.workImage, *this)) {
-        return false;
-    }
+    if (!direct && !planes::shapeLike(work.workImage, *this)) return false;
     return checks::guarded([&] {
         const cv::Mat from = planes::view(*this);
         const cv::Mat to = planes::view(destination);
         const cv::Mat filtered = direct ? to : planes::view(work.workImage);
         cv::filter2D(from, filtered, CV_8U, flipKernel(work.filterKernel, kernel), {-1, -1}, 0,
                      cv::BORDER_REPLICATE);
-        if (!direct) {
-            planes::copyColors(filtered, to);
-        }
-        if (hasAlpha()) {
-            cv::mixChannels(from, to, {3, 3});
-        }
+        if (!direct) planes::copyColors(filtered, to);
+        if (hasAlpha()) cv::mixChannels(from, to, {3, 3});
     });
 }
 
@@ -158,16 +151,12 @@ bool Image::applyVerticalSobelFilter(Image& destination) const {
 }
 
 bool Image::mask(Image& destination, const Image& mask, const Color& color) const {
-    if (mask.getSize() != getSize() || !canMask(*this, mask)) {
-        return false;
-    }
+    if (mask.getSize() != getSize() || !canMask(*this, mask)) return false;
     if (&destination == &mask) {
         return planes::inPlace(destination,
                                [&](Image& result) { return this->mask(result, mask, color); });
     }
-    if (!planes::shapeLike(destination, *this)) {
-        return false;
-    }
+    if (!planes::shapeLike(destination, *this)) return false;
     const unsigned int bytes = getBytesPerPixel();
     const auto apply = bytes == 1 ? maskPlane<1> : bytes == 3 ? maskPlane<3> : maskPlane<4>;
     for (unsigned int plane = 0; plane < _numberOfPlanes && !planes::isEmpty(*this); ++plane) {
@@ -207,9 +196,7 @@ bool Image::erode(const Size& window, const Rectangle& region) {
 }
 
 bool Image::deinterlace() {
-    if (_width == 0 || _height < 6) {
-        return false;
-    }
+    if (_width == 0 || _height < 6) return false;
     // The chroma rows of 4:2:0 belong to both fields.
     const unsigned int planeCount = _colorSpace == YUV420 ? 1 : _numberOfPlanes;
     for (unsigned int plane = 0; plane < planeCount; ++plane) {

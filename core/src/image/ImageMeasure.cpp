@@ -37,12 +37,8 @@ void forEachColor(const Image& image, Visit visit) {
 
 /// `image` itself where its first plane holds grey levels, else `converted`; null on failure.
 const Image* withGreyPlane(const Image& image, Image& converted) {
-    if (planes::isEmpty(image)) {
-        return nullptr;
-    }
-    if (!planes::isPackedColor(image)) {
-        return &image;
-    }
+    if (planes::isEmpty(image)) return nullptr;
+    if (!planes::isPackedColor(image)) return &image;
     return image.toGreyscale(converted) ? &converted : nullptr;
 }
 
@@ -54,9 +50,7 @@ bool shapeMatrix(Matrix<T>& matrix, const Image& image) {
 
 template <typename T>
 bool copyFirstPlane(Matrix<T>& matrix, const Image& image) {
-    if (!shapeMatrix(matrix, image)) {
-        return false;
-    }
+    if (!shapeMatrix(matrix, image)) return false;
     for (unsigned int y = 0; y < image.getHeight() && image.getWidth() > 0; ++y) {
         std::copy_n(planes::row(image, y), image.getWidth(), matrix.getRowAddress(y));
     }
@@ -87,9 +81,7 @@ bool Image::getCentroid(Point<unsigned int>& centroid) const {
 bool Image::getNormalizedLuminosityHistogram(double histogram[256]) const {
     Image converted;
     const Image* grey = withGreyPlane(*this, converted);
-    if (!grey || !histogram) {
-        return false;
-    }
+    if (!grey || !histogram) return false;
     std::array<std::size_t, 256> counts{};
     for (unsigned int y = 0; y < _height; ++y) {
         std::for_each_n(planes::row(*grey, y), _width,
@@ -102,9 +94,7 @@ bool Image::getNormalizedLuminosityHistogram(double histogram[256]) const {
 }
 
 bool Image::fft(Matrix<double>& spectrum) const {
-    if (planes::isEmpty(*this)) {
-        return false;
-    }
+    if (planes::isEmpty(*this)) return false;
     if (isYUV()) {
         Image colors;
         return convert(colors, RGB24) && colors.fft(spectrum);
@@ -120,15 +110,9 @@ bool Image::toMatrix(Matrix<double>& matrix) const {
 }
 
 bool Image::toMatrix(Matrix<double>& matrix, const double weights[3]) const {
-    if (!planes::areValidWeights(weights)) {
-        return false;
-    }
-    if (_colorSpace == GREYSCALE) {
-        return copyFirstPlane(matrix, *this);
-    }
-    if (!shapeMatrix(matrix, *this)) {
-        return false;
-    }
+    if (!planes::areValidWeights(weights)) return false;
+    if (_colorSpace == GREYSCALE) return copyFirstPlane(matrix, *this);
+    if (!shapeMatrix(matrix, *this)) return false;
     forEachColor(*this, [&matrix, red = weights[0], green = weights[1], blue = weights[2]](
                             unsigned int x, unsigned int y, int r, int g, int b) {
         matrix.getRowAddress(y)[x] = red * r + green * g + blue * b;
@@ -157,9 +141,7 @@ bool Image::toMatrix(Matrix<float>& matrix, ChannelEnum channel) const {
 bool Image::toSummedAreaTable(Matrix<double>& table) const {
     Image converted;
     const Image* grey = withGreyPlane(*this, converted);
-    if (!grey || !shapeMatrix(table, *this)) {
-        return false;
-    }
+    if (!grey || !shapeMatrix(table, *this)) return false;
     for (unsigned int y = 0; y < _height; ++y) {
         const unsigned char* levels = planes::row(*grey, y);
         const double* above = y > 0 ? table.getRowAddress(y - 1) : nullptr;

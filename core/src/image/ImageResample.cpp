@@ -17,9 +17,7 @@ namespace {
 
 ImageSupplement::WarpMode classify(const vision::Homography& h) {
     using Mode = ImageSupplement::WarpMode;
-    if (h(2, 0) != 0 || h(2, 1) != 0 || h(2, 2) != 1) {
-        return Mode::Perspective;
-    }
+    if (h(2, 0) != 0 || h(2, 1) != 0 || h(2, 2) != 1) return Mode::Perspective;
     // A mirror image is no resize: it would come out a pixel off.
     const bool isResize = h(0, 1) == 0 && h(1, 0) == 0 && h(0, 0) > 0 && h(1, 1) > 0;
     return isResize ? Mode::ScaleAndShift : Mode::Affine;
@@ -33,9 +31,7 @@ struct Axis {
     /// Nothing for a factor that is not positive, or that gives too many pixels.
     static std::optional<Axis> scaled(unsigned int sourceLength, double factor) {
         const double length = sourceLength * factor + 0.5;
-        if (!(factor > 0 && length < std::numeric_limits<int>::max())) {
-            return std::nullopt;
-        }
+        if (!(factor > 0 && length < std::numeric_limits<int>::max())) return std::nullopt;
         return Axis{static_cast<unsigned int>(length), factor};
     }
 
@@ -102,9 +98,7 @@ bool Image::insert(Image& destination, const Rectangle& destinationRegion,
         return copy(before) &&
                before.insert(destination, destinationRegion, sourceRegion, transform, clearFirst);
     }
-    if (clearFirst) {
-        destination.clear(destinationRegion);
-    }
+    if (clearFirst) destination.clear(destinationRegion);
     return ImageSupplement::insert(destination, destinationRegion, *this, sourceRegion,
                                    transform) == KernelStatus::Ok;
 }
@@ -112,9 +106,7 @@ bool Image::insert(Image& destination, const Rectangle& destinationRegion,
 bool Image::insert(Image& destination, const Rectangle& destinationRegion,
                    const Rectangle& sourceRegion, const Matrix<double>& transform,
                    bool clearFirst) const {
-    if (transform.getNumberOfRows() < 2 || transform.getNumberOfColumns() < 3) {
-        return false;
-    }
+    if (transform.getNumberOfRows() < 2 || transform.getNumberOfColumns() < 3) return false;
     vision::Homography homography;
     homography.setValues(transform);
     return insert(destination, destinationRegion, sourceRegion, homography, clearFirst);
@@ -146,23 +138,15 @@ bool Image::scale(Image& destination, double factor) const {
 bool Image::scale(Image& destination, double factorX, double factorY) const {
     std::optional<Axis> x = Axis::scaled(_width, factorX);
     std::optional<Axis> y = Axis::scaled(_height, factorY);
-    if (!x || !y || planes::isEmpty(*this)) {
-        return false;
-    }
-    if (Size(x->length, y->length) == getSize()) {
-        return copy(destination);
-    }
+    if (!x || !y || planes::isEmpty(*this)) return false;
+    if (Size(x->length, y->length) == getSize()) return copy(destination);
     if (&destination == this) {
         return planes::inPlace(destination,
                                [&](Image& result) { return scale(result, factorX, factorY); });
     }
     const planes::Subsampling chromaShift = planes::subsampling(_colorSpace, 1);
-    if (chromaShift.x != 0) {
-        x->makeEven(_width);
-    }
-    if (chromaShift.y != 0) {
-        y->makeEven(_height);
-    }
+    if (chromaShift.x != 0) x->makeEven(_width);
+    if (chromaShift.y != 0) y->makeEven(_height);
     const Size size(x->length, y->length);
     const bool hasChroma = planes::width(*this, 1) > 0 && planes::height(*this, 1) > 0;
     return hasChroma && !planes::isEmpty(size) &&

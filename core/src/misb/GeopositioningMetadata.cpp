@@ -135,8 +135,9 @@ void GeopositioningMetadata::readUncertainty(ByteSpan value,
                                              std::span<const unsigned int> precedingTags) {
     StdDevCorrCoef pack;
     if (!decodeNested<klv::FixedLengthPack>(value, pack) ||
-        pack.getMatrixSize() > precedingTags.size())
+        pack.getMatrixSize() > precedingTags.size()) {
         return;
+    }
     const auto tags = precedingTags.last(pack.getMatrixSize());
     const unsigned int deviationLength = pack.getParseControlByte() >> 4 & 7;
     const bool hasCoefficients = (pack.getParseControlByte() & 7) != 0;
@@ -150,8 +151,9 @@ void GeopositioningMetadata::readUncertainty(ByteSpan value,
             storeDeviation(number, tags[row]);
         }
         for (unsigned int column = row + 1; hasCoefficients && column < tags.size(); ++column) {
-            if (pack.getCorrelationCoefficient(number, row, column))
+            if (pack.getCorrelationCoefficient(number, row, column)) {
                 storeCoefficient(number, tags[row], tags[column]);
+            }
         }
     }
 }
@@ -183,8 +185,9 @@ bool GeopositioningMetadata::writeUncertainty(klv::LocalSet& set) const {
         pack.setStandardDeviation(*coding->encode(_deviations.at(tags[row])), row);
         for (unsigned int column = row + 1; column < tags.size(); ++column) {
             const auto found = _coefficients.find({tags[row], tags[column]});
-            if (found != _coefficients.end())
+            if (found != _coefficients.end()) {
                 pack.setCorrelationCoefficient(found->second, row, column);
+            }
         }
     }
     const auto value = encodeNested<klv::FixedLengthPack>(pack);

@@ -38,8 +38,9 @@ bool ImageHorizonPixels::update(const klv::FixedLengthPack& pack) {
     _values.clear();
     if (pack.getKey() != _localKey || pack.getLength() > kLongestValue) return false;
     bytes::ByteReader reader(pack.getBytes());
-    for (const Item& item : Definition::kItems)
+    for (const Item& item : Definition::kItems) {
         _values.read(item.tag, reader.bytes(item.coding.width));
+    }
     return true;
 }
 

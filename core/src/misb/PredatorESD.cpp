@@ -213,15 +213,18 @@ void PredatorESD::parse(string_view record) {
         if (range.contains(static_cast<double>(text.size()))) fields[code] = text;
     }
     for (const auto& [code, degreeDigits] : kAnglesAndDegreeDigits) {
-        if (const auto angle = readAngle(valueOf(record, code), degreeDigits))
+        if (const auto angle = readAngle(valueOf(record, code), degreeDigits)) {
             fields[code] = *angle;
+        }
     }
 
     const auto sensor = readNumber<unsigned int>(valueOf(record, "Sn"));
-    if (sensor && *sensor < std::size(kSensorNames))
+    if (sensor && *sensor < std::size(kSensorNames)) {
         fields["Sn"] = std::string(kSensorNames[*sensor]);
-    if (const auto level = readClassification(readText(valueOf(record, "Cl"))))
+    }
+    if (const auto level = readClassification(readText(valueOf(record, "Cl")))) {
         fields["Cl"] = *level;
+    }
     const std::string viewName = readText(valueOf(record, "Vn"));
     const auto view = viewName.size() == 2 ? readDigits(viewName, 2) : std::nullopt;
     if (view && *view < FIELD_OF_VIEW_NAME_UNKNOWN) fields["Vn"] = *view;
@@ -238,8 +241,9 @@ void PredatorESD::parseTimestamp(string_view record, string_view dateCode, strin
     }
     const auto date = _state.lastDates.find(dateCode);
     if (date == _state.lastDates.end()) return;
-    if (const auto time = readTime(valueOf(record, timeCode), date->second))
+    if (const auto time = readTime(valueOf(record, timeCode), date->second)) {
         _state.fields[dateCode] = *time;
+    }
 }
 
 }  // namespace quarnel::misb

@@ -86,10 +86,12 @@ bool PredatorMetadata::update(const PredatorESD& esd) {
         PredatorESD::SAR_POINT_3};
     for (unsigned int corner = 0; corner < std::size(kPointOfCorner); ++corner) {
         double degrees = 0;
-        if (esd.getSARLatitude(kPointOfCorner[corner], degrees))
+        if (esd.getSARLatitude(kPointOfCorner[corner], degrees)) {
             _values.set(CORNER_LATITUDE_POINT_1 + corner, degrees);
-        if (esd.getSARLongitude(kPointOfCorner[corner], degrees))
+        }
+        if (esd.getSARLongitude(kPointOfCorner[corner], degrees)) {
             _values.set(CORNER_LONGITUDE_POINT_1 + corner, degrees);
+        }
     }
     return true;
 }

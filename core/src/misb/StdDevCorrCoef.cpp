@@ -102,8 +102,9 @@ bool StdDevCorrCoef::encode(klv::FixedLengthPack& pack) const {
     writer.u8(_contents.parseControl).bytes(_contents.bitVector).bytes(_contents.deviations);
     const std::size_t length = _contents.coefficientLength();
     for (std::size_t pair = 0; _contents.hasPlaceFor(pair); ++pair) {
-        if (_contents.isPresent(pair))
+        if (_contents.isPresent(pair)) {
             writer.bytes({&_contents.coefficients[pair * length], length});
+        }
     }
     return pack.set(_key, value);
 }

@@ -67,8 +67,9 @@ double tbl_rigid_fit(tnl_vector_3& t, tnl_matrix_3x3& R, tbl_point_span from, tb
     t = to_centre - R * from_centre;
 
     double squares = 0;
-    for (std::size_t i = 0; i < from.size(); ++i)
+    for (std::size_t i = 0; i < from.size(); ++i) {
         squares += (R * from[i] + t - to[i]).squaredNorm();
+    }
     return std::sqrt(squares / static_cast<double>(from.size()));
 }
 

@@ -58,8 +58,9 @@ void tic_describe_keypoints(const tic_grey_pyramid& pyramid,
         const std::size_t first = features.size();
         for (tic_keypoint keypoint : keypoints) {
             if (keypoint.level != level ||
-                !LogPolarHistogram::fits(pyramid[level], keypoint.level_x, keypoint.level_y))
+                !LogPolarHistogram::fits(pyramid[level], keypoint.level_x, keypoint.level_y)) {
                 continue;
+            }
             keypoint.n_orientations = std::clamp(keypoint.n_orientations, 0, tic_max_orientations);
             features.push_back({keypoint});
         }

@@ -35,8 +35,9 @@ void write_feature(LittleEndianWriter& writer, const tic_feature& feature) {
 bool read_feature(LittleEndianReader& reader, tic_feature& feature) {
     for (double* field : {&feature.x, &feature.y, &feature.scale}) *field = reader.f64();
     feature.level = reader.i32();
-    for (double* field : {&feature.level_x, &feature.level_y, &feature.response})
+    for (double* field : {&feature.level_x, &feature.level_y, &feature.response}) {
         *field = reader.f64();
+    }
     feature.n_orientations = reader.i32();
     if (!has_possible_count(feature)) return false;
     for (int k = 0; k < feature.n_orientations; ++k) feature.orientations[k] = reader.f64();

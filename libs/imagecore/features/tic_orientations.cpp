@@ -26,8 +26,9 @@ float after(const Histogram& bins, int j) {
 Histogram smoothed(Histogram bins) {
     for (int pass = 0; pass < 6; ++pass) {
         const Histogram old = bins;
-        for (int j = 0; j < kBins; ++j)
+        for (int j = 0; j < kBins; ++j) {
             bins[j] = 0.25F * (before(old, j) + after(old, j)) + 0.5F * old[j];
+        }
     }
     return bins;
 }
@@ -40,8 +41,9 @@ void take_peaks(const Histogram& bins, tic_keypoint& keypoint) {
         if (bins[j] < least || bins[j] <= left || bins[j] <= right) continue;
         const float offset = 0.5F * (left - right) / ((left - bins[j]) + (right - bins[j]));
         const float angle = (j + offset) * kRadiansPerBin - kPi;
-        if (count < tic_max_orientations)
+        if (count < tic_max_orientations) {
             keypoint.orientations[count] = angle < -kPi ? angle + 2 * kPi : angle;
+        }
         ++count;
     }
     const bool is_clear = count >= 1 && count <= tic_max_orientations;
@@ -65,8 +67,9 @@ public:
 
     void assign(const tic_grey_image& image, tic_keypoint& keypoint) {
         if (!cut_patch(image, static_cast<float>(keypoint.level_x),
-                       static_cast<float>(keypoint.level_y)))
+                       static_cast<float>(keypoint.level_y))) {
             return;
+        }
         _gradients.compute();
         take_peaks(smoothed(count_directions()), keypoint);
     }

@@ -132,8 +132,9 @@ bool tic_fit_quadratic_peak(const tnl_matrix_3x3& values, double& dx, double& dy
 tnl_matrix_3x3 tic_neighbourhood(const tic_float_image& image, int x, int y) {
     tnl_matrix_3x3 values;
     for (int row = 0; row < 3; ++row) {
-        for (int column = 0; column < 3; ++column)
+        for (int column = 0; column < 3; ++column) {
             values(row, column) = image(x + column - 1, y + row - 1);
+        }
     }
     return values;
 }

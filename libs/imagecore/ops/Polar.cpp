@@ -39,10 +39,12 @@ void convert_all(const float* dx, const float* dy, float* magnitude, float* angl
     const hn::ScalableTag<float> wide;
     const int lanes = static_cast<int>(hn::Lanes(wide));
     int i = 0;
-    for (; i + lanes <= count; i += lanes)
+    for (; i + lanes <= count; i += lanes) {
         convert_lanes(wide, dx + i, dy + i, magnitude + i, angle + i);
-    for (; i < count; ++i)
+    }
+    for (; i < count; ++i) {
         convert_lanes(hn::CappedTag<float, 1>(), dx + i, dy + i, magnitude + i, angle + i);
+    }
 }
 
 }  // namespace tic_detail::HWY_NAMESPACE

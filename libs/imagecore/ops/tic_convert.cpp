@@ -110,8 +110,9 @@ bool tic_crop_to_float(const tic_grey_image& src, const tic_rectangle<int>& rect
 
 void tic_split_channels(const tic_colour_image& src, tic_grey_image& first, tic_grey_image& second,
                         tic_grey_image& third) {
-    for (tic_grey_image* plane : {&first, &second, &third})
+    for (tic_grey_image* plane : {&first, &second, &third}) {
         plane->resize(src.width(), src.height());
+    }
     check_unless_empty(tic_ipp::split_planes(src, first, second, third));
 }
 

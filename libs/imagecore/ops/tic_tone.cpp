@@ -46,8 +46,9 @@ void look_up(const std::array<std::span<const std::uint8_t>, std::size_t{planes}
         const T* from = src.row(y);
         std::uint8_t* to = dst.row(y);
         for (int x = rect.x0, end = rect.x1; x < end; ++x) {
-            for (int c = 0; c < planes; ++c)
+            for (int c = 0; c < planes; ++c) {
                 to[x * dst_step + c] = tables[c][from[x * src_step + c]];
+            }
         }
     }
 }
@@ -80,8 +81,9 @@ double gamma_for(double mean, float target) {
 
 tic_lut tic_gain_offset_lut(double gain, double offset) {
     tic_lut table(kLevels);
-    for (int v = 0; v < kLevels; ++v)
+    for (int v = 0; v < kLevels; ++v) {
         table[v] = std::clamp(tic_truncate(v * gain + 0.5 + offset), 0, 255);
+    }
     return table;
 }
 
@@ -100,8 +102,9 @@ tic_lut tic_auto_levels_lut(float low_fraction, float high_fraction, float targe
     }
 
     double moment = 0;
-    for (int level = 0; level < kLevels; ++level)
+    for (int level = 0; level < kLevels; ++level) {
         moment += static_cast<double>(level) * bins[level];
+    }
     const double range = high - low;
     const double gamma =
         total > 0 ? gamma_for((tic_truncate(moment / total) - low) / range, target) : 1;

@@ -38,8 +38,9 @@ int sobel(const image& src, const image& dst, int x_order, int y_order, double f
 
 int conv_valid(const image& a, const image& b, const image& dst) {
     const bool first_larger = a.width() >= b.width() && a.height() >= b.height();
-    if (!first_larger && (b.width() < a.width() || b.height() < a.height()))
+    if (!first_larger && (b.width() < a.width() || b.height() < a.height())) {
         return tic_ipp_bad_size;
+    }
     return attempt({a, b, dst}, [&] {
         cv::Mat kernel, filtered;
         cv::flip(mat(first_larger ? b : a), kernel, -1);

@@ -19,11 +19,14 @@ std::vector<cv::Mat> with_margins(const tic_grey_pyramid& pyramid, int top_level
 }
 
 int validate_levels(const tic_grey_pyramid& first, const tic_grey_pyramid& second, int top_level) {
-    if (top_level < 0 || top_level >= std::min(first.n_levels(), second.n_levels()))
+    if (top_level < 0 || top_level >= std::min(first.n_levels(), second.n_levels())) {
         return tic_ipp_bad_size;
+    }
     for (int i = 0; i <= top_level; ++i) {
-        if (const int status = std::min(tic_ipp::validate(first[i]), tic_ipp::validate(second[i])))
+        if (const int status =
+                std::min(tic_ipp::validate(first[i]), tic_ipp::validate(second[i]))) {
             return status;
+        }
         if (first[i].ipp_size() != second[i].ipp_size()) return tic_ipp_bad_size;
     }
     return tic_ipp_ok;

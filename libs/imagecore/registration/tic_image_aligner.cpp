@@ -139,8 +139,9 @@ bool tic_image_aligner::compute_error(const tic_rectangle<int>& area,
 
 tnl_vector tic_image_aligner::solve_step(const tic_float_image& error) const {
     tnl_vector gradient(steepest_descent.size());
-    for (int k = 0; k < gradient.size(); ++k)
+    for (int k = 0; k < gradient.size(); ++k) {
         gradient[k] = dot(steepest_descent[k], error) / kSobelGain;
+    }
     return -(inverse_normal_matrix * gradient);
 }
 
@@ -178,8 +179,9 @@ bool tic_multiscale_image_aligner::align_level(int level) {
     };
     const bool is_masked = !mask_pyramid.is_empty();
     if (!has_level(template_pyramid) || !has_level(image_pyramid) ||
-        (is_masked && !has_level(mask_pyramid)))
+        (is_masked && !has_level(mask_pyramid))) {
         return false;
+    }
 
     tic_image_aligner aligner;
     aligner.set_template(template_pyramid[level], on_level(template_rect));

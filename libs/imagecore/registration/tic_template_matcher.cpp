@@ -110,10 +110,12 @@ tic_template_matcher tic_multiscale_template_matcher::matcher_for(
         level_of(template_pyramid, level),
         tic_dyadic_pyramid_covering_rect(tic_rectangle_to_double(template_rect), level));
     matcher.set_search(level_of(search_pyramid, level), area);
-    if (!template_mask_pyramid.is_empty())
+    if (!template_mask_pyramid.is_empty()) {
         matcher.set_template_mask(level_of(template_mask_pyramid, level));
-    if (!search_mask_pyramid.is_empty())
+    }
+    if (!search_mask_pyramid.is_empty()) {
         matcher.set_search_mask(level_of(search_mask_pyramid, level));
+    }
     return matcher;
 }
 

@@ -90,8 +90,9 @@ bool FeatureSet::hasFeatureData(int idx) const {
 
 void FeatureSet::setDescriptorLength(int length) {
     if (!QUARNEL_CHECK_AS(length >= 0 && length <= kChunkSize,
-                          "length >= 0 && length <= kChunkSize"))
+                          "length >= 0 && length <= kChunkSize")) {
         return;
+    }
     _descriptorLength = length;
     _descriptorStride = (length + 15) / 16 * 16;
 }
@@ -128,8 +129,9 @@ const std::uint8_t* FeatureSet::descriptor(int idx, int descriptorIdx) const {
     }
     // Storage reserved for a shorter descriptor length does not hold one of today's.
     const Block& block = _blocks[idx];
-    if (!QUARNEL_CHECK_AS(block.stride >= _descriptorStride, "m_descriptorPtrs[idx] != 0"))
+    if (!QUARNEL_CHECK_AS(block.stride >= _descriptorStride, "m_descriptorPtrs[idx] != 0")) {
         return nullptr;
+    }
     return _dataChunks[block.chunk].bytes.data() + block.offset + descriptorIdx * block.stride;
 }
 

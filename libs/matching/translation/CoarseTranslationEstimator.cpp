@@ -50,8 +50,9 @@ void CoarseTranslationEstimator::estimate() {
 
 void CoarseTranslationEstimator::fillScoreMap() {
     if (!QUARNEL_CHECK_AS(_imageA.has_adjacent_pixels() && _imageB.has_adjacent_pixels(),
-                          "m_imageA.has_adjacent_pixels() && m_imageB.has_adjacent_pixels()"))
+                          "m_imageA.has_adjacent_pixels() && m_imageB.has_adjacent_pixels()")) {
         return;
+    }
     if (_scoreType != EMeanAbsDiff) {
         const auto fill =
             _scoreType == ESqrDistance ? ScoreMaps::squaredDistance : ScoreMaps::crossCorrelation;

@@ -139,8 +139,9 @@ void ImageCorrelator::correlate() {
         QUARNEL_CHECK_AS(_dft[0].width() == _dft[1].width(), "dft_[0].width() == dft_[1].width()");
     if (!QUARNEL_CHECK_AS(_dft[0].height() == _dft[1].height(),
                           "dft_[0].height() == dft_[1].height()") ||
-        !sameWidth)
+        !sameWidth) {
         return;
+    }
 
     cv::Mat product = tic_ipp::mat(_work);
     cv::mulSpectrums(tic_ipp::mat(_dft[1]), tic_ipp::mat(_dft[0]), product, 0, true);

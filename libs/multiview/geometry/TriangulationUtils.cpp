@@ -91,8 +91,9 @@ void Triangulate3ViewPoints(const tnl_matrix_3x3& C, const tmv_camera& P1, const
                             const tmv_camera& P3, tmv_points_2d points1, tmv_points_2d points2,
                             tmv_points_2d points3, std::vector<tnl_vector_4>& results) {
     results.clear();
-    if (!QUARNEL_CHECK(points2.size() >= points1.size() && points3.size() >= points1.size()))
+    if (!QUARNEL_CHECK(points2.size() >= points1.size() && points3.size() >= points1.size())) {
         return;
+    }
     for (std::size_t i = 0; i < points1.size(); ++i) {
         results.push_back(Triangulate3View(C, P1, P2, P3, points1[i], points2[i], points3[i]));
     }

@@ -15,8 +15,9 @@ std::optional<tmv_match> match_of(const std::map<int, tmv_match>& matches, int i
 bool tmv_match_set::insert(int i, int j, float score, bool higher_is_better) {
     const std::optional<tmv_match> rivals[] = {match_of(_by_first, i), match_of(_by_second, j)};
     for (const auto& rival : rivals) {
-        if (rival && !(higher_is_better ? score > rival->score : score < rival->score))
+        if (rival && !(higher_is_better ? score > rival->score : score < rival->score)) {
             return false;
+        }
     }
     for (const auto& rival : rivals) {
         if (!rival) continue;

@@ -109,8 +109,9 @@ bool ComputePoses(tmv_points_2d xIdeal, tmv_points_3d X, std::vector<tmv_camera>
     if (!system) return false;
     const double spurious = system->real.cwiseAbs().minCoeff();
     for (int j = 0; j < 5; ++j) {
-        if (std::abs(system->real[j]) <= spurious || std::abs(system->imaginary[j]) >= 1e-8)
+        if (std::abs(system->real[j]) <= spurious || std::abs(system->imaginary[j]) >= 1e-8) {
             continue;
+        }
         const int realPart = system->imaginary[j] < 0 ? j - 1 : j;
         const auto depths =
             Polished(Depths(system->real[j], system->vectors.col(realPart)), rays, squaredSides);

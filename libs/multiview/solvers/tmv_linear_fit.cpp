@@ -46,8 +46,10 @@ tnl_matrix_3x3 tmv_conditioning_2d(tmv_homogeneous_points points) {
 
 bool tmv_H_from_matches(tmv_homogeneous_points points1, tmv_homogeneous_points points2,
                         tnl_matrix_3x3& H) {
-    if (points1.size() != points2.size() || !has_four_places(points1) || !has_four_places(points2))
+    if (points1.size() != points2.size() || !has_four_places(points1) ||
+        !has_four_places(points2)) {
         return false;
+    }
     const tnl_matrix_3x3 T1 = tmv_conditioning_2d(points1), T2 = tmv_conditioning_2d(points2);
     if (!(T1(2, 2) > 0 && T2(2, 2) > 0)) return false;
 

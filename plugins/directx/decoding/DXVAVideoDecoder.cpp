@@ -149,8 +149,9 @@ bool DXVAVideoDecoder::decode(SharedSurface& surface) {
 
 DXVAVideoDecoder::DecodedTypeEnum DXVAVideoDecoder::decode(SharedSurface& surface,
                                                            Buffer& userData) {
-    if (getDirection() == DirectionEnum::REVERSE)
+    if (getDirection() == DirectionEnum::REVERSE) {
         return decode(surface) ? DECODED_IMAGE : DECODED_NONE;
+    }
 
     setDecodeUserDataEnabled(true);
     setDecodeImagesEnabled(true);
@@ -159,8 +160,9 @@ DXVAVideoDecoder::DecodedTypeEnum DXVAVideoDecoder::decode(SharedSurface& surfac
         const bool countsAsImage = !lastFrameSkipped() || returnsOnSkippedFrames();
         SharedSurface shown = surfaceToShow(index);
         if (countsAsImage) surface = std::move(shown);
-        if (getPictureUserData(userData))
+        if (getPictureUserData(userData)) {
             return countsAsImage ? DECODED_IMAGE_AND_USER_DATA : DECODED_USER_DATA;
+        }
         if (countsAsImage) return DECODED_IMAGE;
     }
     return getUserData(userData) ? DECODED_USER_DATA : DECODED_NONE;

@@ -53,8 +53,9 @@ void samplePlane(const Image& source, Image& destination, unsigned int plane,
             continue;
         }
         for (const unsigned int column : columns) {
-            for (std::size_t byte = 0; byte < pixelBytes; ++byte)
+            for (std::size_t byte = 0; byte < pixelBytes; ++byte) {
                 *out++ = in[column * pixelBytes + byte];
+            }
         }
     }
 }
@@ -62,8 +63,9 @@ void samplePlane(const Image& source, Image& destination, unsigned int plane,
 }  // namespace
 
 AVFrame* FramePreparer::prepare(const Image& image) {
-    if (image.getWidth() < _size.getWidth() || image.getHeight() < _size.getHeight())
+    if (image.getWidth() < _size.getWidth() || image.getHeight() < _size.getHeight()) {
         return nullptr;
+    }
     Image view;
     if (!image.getBaseAddress() || !wrapWritableFrame(view)) return nullptr;
     if (image.isYUV()) {
@@ -73,8 +75,9 @@ AVFrame* FramePreparer::prepare(const Image& image) {
 
     const bool suits = image.getSize() == evenSize() && image.getOrigin() == Image::TOP_LEFT;
     if (!suits) {
-        if (!_staging.setParameters(evenSize(), image.getColorSpace(), Image::TOP_LEFT))
+        if (!_staging.setParameters(evenSize(), image.getColorSpace(), Image::TOP_LEFT)) {
             return nullptr;
+        }
         sample(image, _staging);
     }
     return (suits ? image : _staging).convert(view, Image::YUV420) ? _frame.get() : nullptr;

@@ -53,8 +53,9 @@ bool CRCGenerator::initialize(unsigned int polynomial, bool reflectIn, bool refl
 
     _polynomial = polynomial;
     Tables& tables = *_tables;
-    for (std::uint32_t byte = 0; byte < 256; ++byte)
+    for (std::uint32_t byte = 0; byte < 256; ++byte) {
         tables[0][byte] = shiftOutByte(byte << 24, polynomial);
+    }
     for (std::size_t k = 1; k < tables.size(); ++k) {
         std::ranges::transform(tables[k - 1], tables[k].begin(),
                                [&](std::uint32_t crc) { return crc << 8 ^ tables[0][crc >> 24]; });
@@ -72,8 +73,9 @@ std::uint32_t CRCGenerator::update(std::uint32_t crc, const unsigned char* data,
         crc = 0;
         for (std::size_t k = 0; k < 8; ++k) crc ^= tables[k][word >> (8 * k) & 0xFF];
     }
-    for (; length > 0; ++data, --length)
+    for (; length > 0; ++data, --length) {
         crc = crc << 8 ^ tables[0][crc >> 24 ^ inputByte(*data, _reflectIn)];
+    }
     return crc;
 }
 
@@ -96,8 +98,9 @@ unsigned int CRCGenerator::generate(const unsigned char* data, unsigned int leng
                                     unsigned int polynomial, bool reflectIn, bool reflectOut) {
     if (!data && length > 0) return 0;
     std::uint32_t crc = initial;
-    for (unsigned int i = 0; i < length; ++i)
+    for (unsigned int i = 0; i < length; ++i) {
         crc = shiftOutByte(crc ^ inputByte(data[i], reflectIn) << 24, polynomial);
+    }
     return finish(crc, reflectOut, finalXor);
 }
 

@@ -35,8 +35,9 @@ constexpr Round kRounds[] = {
 const std::array<std::uint32_t, 64>& sines() {
     static const auto table = [] {
         std::array<std::uint32_t, 64> values{};
-        for (std::size_t i = 0; i < values.size(); ++i)
+        for (std::size_t i = 0; i < values.size(); ++i) {
             values[i] = static_cast<std::uint32_t>(0x1p32 * std::abs(std::sin(i + 1.0)));
+        }
         return values;
     }();
     return table;
@@ -99,8 +100,9 @@ bool MD5Generator::generate(const std::string& text, Hash& hash) {
         next += kBlockLength;
     }
     finalize(state, next, text.size());
-    for (std::size_t i = 0; i < state.size(); ++i)
+    for (std::size_t i = 0; i < state.size(); ++i) {
         bytes::store<std::uint32_t, std::endian::little>(&hash.bytes[4 * i], state[i]);
+    }
     hash.updateString();
     return true;
 }

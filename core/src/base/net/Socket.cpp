@@ -159,8 +159,9 @@ bool Socket::connect(const std::string& host, unsigned short port) {
     const auto found = isValid() ? lookUp(host) : std::nullopt;
     if (!found) return false;
     sockaddr_in peer = makeEndpoint(*found, port);
-    if (uninterrupted([&] { return ::connect(_handle, generic(peer), sizeof peer); }) == 0)
+    if (uninterrupted([&] { return ::connect(_handle, generic(peer), sizeof peer); }) == 0) {
         return true;
+    }
     // On a blocking socket, "in progress" means that the send time-out has passed.
     return errno == EINPROGRESS && !isBlocking(_handle);
 }

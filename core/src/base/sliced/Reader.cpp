@@ -185,9 +185,7 @@ bool Reader::walkForward(Slice from, Offset distance, Boundary boundary) {
         if (distance < *size || (distance == *size && boundary == Boundary::Earlier)) {
             return enter(slice, distance);
         }
-        if (!_slices.contains(slice.number + 1)) {
-            return enter(slice, *size) && distance == *size;
-        }
+        if (!_slices.contains(slice.number + 1)) return enter(slice, *size) && distance == *size;
         distance -= *size;
         slice.start += *size;
     }

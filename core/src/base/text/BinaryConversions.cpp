@@ -57,8 +57,9 @@ bool ConversionUtilities::convertBinaryToBase64(std::string& out, const Bytes& i
         const std::size_t count = std::min<std::size_t>(3, in.size() - start);
         unsigned int group = 0;
         for (std::size_t i = 0; i < count; ++i) group |= in[start + i] << (16 - 8 * i);
-        for (std::size_t i = 0; i < 4; ++i)
+        for (std::size_t i = 0; i < 4; ++i) {
             out += i <= count ? kBase64Alphabet[group >> (18 - 6 * i) & 63] : kPad;
+        }
     }
     return true;
 }
@@ -80,8 +81,9 @@ bool ConversionUtilities::convertBase64ToBinary(Bytes& out, const std::string& t
         group = group << 6 | static_cast<unsigned int>(value);
         pads += character == kPad;
         if (++characters < 4) continue;
-        for (int i = 0; i < 3 - pads; ++i)
+        for (int i = 0; i < 3 - pads; ++i) {
             out.push_back(static_cast<unsigned char>(group >> (16 - 8 * i)));
+        }
         characters = pads = 0;
     }
     return true;

@@ -9,8 +9,9 @@ namespace {
 /// Replaces the letters of the alphabet that starts at `from` by those of the one at `to`.
 std::string mapLetters(std::string text, char from, char to) {
     for (char& character : text) {
-        if (character >= from && character < from + 26)
+        if (character >= from && character < from + 26) {
             character = static_cast<char>(character - from + to);
+        }
     }
     return text;
 }

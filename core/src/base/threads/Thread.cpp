@@ -39,8 +39,9 @@ void applyPriority(unsigned int priority) {
 pthread_t create(void* (*entry)(void*), void* argument, std::size_t stackSize) {
     pthread_attr_t attributes;
     if (pthread_attr_init(&attributes) != 0) return 0;
-    if (stackSize > 0)
+    if (stackSize > 0) {
         pthread_attr_setstacksize(&attributes, std::max(stackSize, kMinimumStackSize));
+    }
     pthread_t handle = 0;
     const bool created = pthread_create(&handle, &attributes, entry, argument) == 0;
     pthread_attr_destroy(&attributes);

@@ -93,8 +93,9 @@ struct ThreadPool::State {
     bool enqueueWhenEmpty(Lock lock, ThreadTask* task, Wait wait) {
         if (!running || !task) return false;
         const auto wasStopped = [this, before = stops] { return stops != before; };
-        if (!wait(lock, [&] { return tasks.empty() || wasStopped(); }) || wasStopped())
+        if (!wait(lock, [&] { return tasks.empty() || wasStopped(); }) || wasStopped()) {
             return false;
+        }
         enqueue(task);
         return true;
     }

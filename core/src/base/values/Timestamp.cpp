@@ -129,16 +129,18 @@ void Timestamp::setGPSTime(unsigned int week, unsigned int secondOfWeek, unsigne
     if (useGivenLeapSeconds) return setPOSIXTime(time - leapSeconds);
     // The table goes by UTC, and GPS time enters a month some seconds earlier: hence two steps.
     setPOSIXTime(time);
-    for (int step = 0; step < 2; ++step)
+    for (int step = 0; step < 2; ++step) {
         setPOSIXTime(time - getGPSLeapSeconds(getYear(), getMonth()));
+    }
 }
 
 std::string Timestamp::format(const char* layout, bool withNanoseconds) const {
     char text[80];  // Room for seven fields of ten digits.
     const int length = std::snprintf(text, sizeof text, layout, getYear(), getMonth(), getDay(),
                                      getHour(), getMinute(), getSecond());
-    if (withNanoseconds)
+    if (withNanoseconds) {
         std::snprintf(text + length, sizeof text - length, ".%09u", getNanosecond());
+    }
     return text;
 }
 
@@ -179,8 +181,9 @@ bool Timestamp::serialize(Serializer& serializer) const {
 bool Timestamp::deserialize(Deserializer& deserializer) {
     Fields fields{};
     auto& [year, month, day, hour, minute, second, nanosecond] = fields;
-    if (!deserializer.deserializeAll(year, month, day, hour, minute, second, nanosecond))
+    if (!deserializer.deserializeAll(year, month, day, hour, minute, second, nanosecond)) {
         return false;
+    }
     _fields = fields;
     return true;
 }

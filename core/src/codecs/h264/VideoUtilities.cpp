@@ -74,8 +74,9 @@ private:
     }
 
     std::optional<SliceHeader> readSlice(const NALU& unit) const {
-        if (unit.getType() < NALU::NON_IDR_SLICE || unit.getType() > NALU::IDR_SLICE)
+        if (unit.getType() < NALU::NON_IDR_SLICE || unit.getType() > NALU::IDR_SLICE) {
             return std::nullopt;
+        }
         for (const auto& [id, set] : _pictureSets) {
             if (SliceHeader slice; slice.read(unit, _sequence, set)) return slice;
         }
@@ -156,12 +157,14 @@ bool VideoUtilities::getFrameOffset(std::uint64_t& offset, unsigned int& count,
         const NALU unit = toUnit(*found);
         if (isAccessPoint(found->code())) {
             // Of several in one PES packet, a decoder that is sent there meets the first.
-            if (!counter.readSequence(unit) || (access && access->offset == found->offset))
+            if (!counter.readSequence(unit) || (access && access->offset == found->offset)) {
                 continue;
+            }
             access = {found->offset, number};
             const unsigned int lastIndexed = _index.empty() ? 0 : _index.back().picture;
-            if (number > lastIndexed && number - lastIndexed >= kIndexSpacing)
+            if (number > lastIndexed && number - lastIndexed >= kIndexSpacing) {
                 _index.push_back(*access);
+            }
         } else if (counter.counts(unit) && number++ == picture) {
             offset = access->offset;
             count = number - access->picture;

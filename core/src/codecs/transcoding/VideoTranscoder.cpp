@@ -143,8 +143,9 @@ bool VideoTranscoder::resizeImage() {
         !_resized.setParameters(_size, _decoded.getColorSpace(), _decoded.getOrigin())) {
         return false;
     }
-    for (unsigned int plane = 0; plane < _decoded.getNumberOfPlanes(); ++plane)
+    for (unsigned int plane = 0; plane < _decoded.getNumberOfPlanes(); ++plane) {
         resizePlane(_decoded, _resized, plane);
+    }
     return true;
 }
 

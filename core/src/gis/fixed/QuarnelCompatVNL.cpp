@@ -52,8 +52,9 @@ bool getCameraMatricesFixed(const gis::Geodesy* geodesy, const Size& imageSize,
     gis::GeoCoordinate location;
     metadata.getCameraLocation(location);
     Matrix<double> transform;
-    if (!geodesy->getTransformECEFtoNED(transform, location, metadata.getSensorVerticalDatum()))
+    if (!geodesy->getTransformECEFtoNED(transform, location, metadata.getSensorVerticalDatum())) {
         return false;
+    }
 
     double horizontalFOV = 0, verticalFOV = 0;
     metadata.getFOVHorizontal(horizontalFOV);

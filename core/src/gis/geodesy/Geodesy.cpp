@@ -63,10 +63,12 @@ bool Geodesy::shiftHeight(double& height, double latitude, double longitude, Ver
         if (from == AGL) height += terrain->getElevation(latitude, longitude, true);
         if (to == AGL) height -= terrain->getElevation(latitude, longitude, true);
     }
-    if (_geoid && from == ELLIPSOID)
+    if (_geoid && from == ELLIPSOID) {
         return _geoid->convertToGeoidHeight(height, latitude, longitude);
-    if (_geoid && to == ELLIPSOID)
+    }
+    if (_geoid && to == ELLIPSOID) {
         return _geoid->convertToEllipsoidHeight(height, latitude, longitude);
+    }
     return true;
 }
 

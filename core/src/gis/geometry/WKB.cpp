@@ -38,8 +38,9 @@ private:
 
     void writeContent(const LineString& line) {
         writeNumber(line.getNumberOfPoints());
-        for (unsigned int i = 0; i < line.getNumberOfPoints(); ++i)
+        for (unsigned int i = 0; i < line.getNumberOfPoints(); ++i) {
             writeContent(part(line, line[i]));
+        }
     }
 
     void writeContent(const Polygon& polygon) {

@@ -97,9 +97,7 @@ void expandChroma(Image& destination, const Image& source, unsigned int plane,
             std::memmove(out, in, width);
             continue;
         }
-        for (std::size_t x = 0; x < covered / 2; ++x) {
-            out[2 * x] = out[2 * x + 1] = in[x];
-        }
+        for (std::size_t x = 0; x < covered / 2; ++x) out[2 * x] = out[2 * x + 1] = in[x];
         out[width - 1] = out[covered - 1];
     }
 }
@@ -122,9 +120,7 @@ void resampleChroma(Image& destination, const Image& source) {
 }  // namespace
 
 void convertExactly(Image& destination, const Image& source) {
-    if (planes::isEmpty(source)) {
-        return;
-    }
+    if (planes::isEmpty(source)) return;
     if (source.isYUV()) {
         destination.isYUV() ? resampleChroma(destination, source)
                             : convertFromYUV(destination, source);

@@ -57,21 +57,15 @@ void convertToYUV(Image& destination, const Image& source) {
 /// The OpenCV conversion that writes all of the destination's bytes as they should be, if any does.
 std::optional<cv::ColorConversionCodes> wholePixelConversion(const Image& destination,
                                                              const Image& source) {
-    if (planes::hasFiller(destination)) {
-        return std::nullopt;
-    }
+    if (planes::hasFiller(destination)) return std::nullopt;
     const bool swap = source.getRedOffset() != destination.getRedOffset();
     switch (source.getBytesPerPixel()) {
         case 1: return destination.hasAlpha() ? cv::COLOR_GRAY2BGRA : cv::COLOR_GRAY2BGR;
         case 3:
-            if (!destination.hasAlpha()) {
-                return cv::COLOR_BGR2RGB;
-            }
+            if (!destination.hasAlpha()) return cv::COLOR_BGR2RGB;
             return swap ? cv::COLOR_BGR2RGBA : cv::COLOR_BGR2BGRA;
         default:
-            if (!destination.hasAlpha()) {
-                return swap ? cv::COLOR_BGRA2RGB : cv::COLOR_BGRA2BGR;
-            }
+            if (!destination.hasAlpha()) return swap ? cv::COLOR_BGRA2RGB : cv::COLOR_BGRA2BGR;
             return source.hasAlpha() ? std::optional(cv::COLOR_BGRA2RGBA) : std::nullopt;
     }
 }
@@ -92,9 +86,7 @@ void repack(Image& destination, const Image& source) {
             destination.getGreenOffset(), source.getBlueOffset(),     destination.getBlueOffset()};
         cv::mixChannels(from, to, std::vector<int>(moves.begin(), moves.end()));
     }
-    if (destination.hasAlpha()) {
-        cv::bitwise_or(to, cv::Scalar(0, 0, 0, 255), to);
-    }
+    if (destination.hasAlpha()) cv::bitwise_or(to, cv::Scalar(0, 0, 0, 255), to);
 }
 
 /// Into a destination that has its shape already, and another colour space than the source.
@@ -104,9 +96,7 @@ bool convertPixels(Image& destination, const Image& source) {
     }
     if (planes::isPackedColor(source) || planes::isPackedColor(destination)) {
         const Image& yuv = source.isYUV() ? source : destination;
-        if (!hasUsableStrides(yuv)) {
-            return false;
-        }
+        if (!hasUsableStrides(yuv)) return false;
         if (planes::hasWholeChroma(yuv.getSize(), yuv.getColorSpace())) {
             source.isYUV() ? convertFromYUV(destination, source)
                            : convertToYUV(destination, source);
@@ -120,22 +110,14 @@ bool convertPixels(Image& destination, const Image& source) {
 }  // namespace
 
 bool Image::convert(Image& destination, ColorSpaceEnum colorSpace) const {
-    if (colorSpace == _colorSpace) {
-        return copy(destination);
-    }
-    if (colorSpace == GREYSCALE) {
-        return toGreyscale(destination);
-    }
+    if (colorSpace == _colorSpace) return copy(destination);
+    if (colorSpace == GREYSCALE) return toGreyscale(destination);
     if (&destination == this) {
         return planes::inPlace(destination,
                                [&](Image& result) { return convert(result, colorSpace); });
     }
-    if (!planes::shape(destination, getSize(), colorSpace, _origin)) {
-        return false;
-    }
-    if (planes::isEmpty(*this)) {
-        return true;
-    }
+    if (!planes::shape(destination, getSize(), colorSpace, _origin)) return false;
+    if (planes::isEmpty(*this)) return true;
     if (_colorSpace == YUV422 && planes::hasFiller(destination)) {
         // By way of three bytes, which leaves the fourth to the caller.
         Image colors;
@@ -146,9 +128,7 @@ bool Image::convert(Image& destination, ColorSpaceEnum colorSpace) const {
 }
 
 bool Image::toGreyscale(Image& destination) const {
-    if (!isYUV()) {
-        return toGreyscale(destination, planes::kLumaWeights);
-    }
+    if (!isYUV()) return toGreyscale(destination, planes::kLumaWeights);
     if (_numberOfPlanes == 0 || !planes::shape(destination, getSize(), GREYSCALE, _origin)) {
         return false;
     }
@@ -157,25 +137,15 @@ bool Image::toGreyscale(Image& destination) const {
 }
 
 bool Image::toGreyscale(Image& destination, const double weights[3]) const {
-    if (!planes::areValidWeights(weights)) {
-        return false;
-    }
-    if (_colorSpace == GREYSCALE) {
-        return copy(destination);
-    }
+    if (!planes::areValidWeights(weights)) return false;
+    if (_colorSpace == GREYSCALE) return copy(destination);
     if (&destination == this) {
         return planes::inPlace(destination,
                                [&](Image& result) { return toGreyscale(result, weights); });
     }
-    if (!planes::shape(destination, getSize(), GREYSCALE, _origin)) {
-        return false;
-    }
-    if (planes::isEmpty(*this)) {
-        return true;
-    }
-    if (_colorSpace == YUV444) {
-        return ImageUtilities::toGreyscale(destination, *this, weights);
-    }
+    if (!planes::shape(destination, getSize(), GREYSCALE, _origin)) return false;
+    if (planes::isEmpty(*this)) return true;
+    if (_colorSpace == YUV444) return ImageUtilities::toGreyscale(destination, *this, weights);
     return ImageSupplement::convertToWeightedGrey(destination.getBaseAddress(),
                                                   destination.getStride(), *this, weights);
 }

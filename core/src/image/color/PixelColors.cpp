@@ -31,9 +31,7 @@ struct UnitColor {
     double chroma() const { return highest() - lowest(); }
 
     double hue() const {
-        if (chroma() == 0) {
-            return 0;
-        }
+        if (chroma() == 0) return 0;
         const double sector = highest() == r   ? (g - b) / chroma()
                               : highest() == g ? (b - r) / chroma() + 2
                                                : (r - g) / chroma() + 4;
@@ -47,9 +45,7 @@ struct UnitColor {
 /// Red, green and blue above the colour's lowest component; none for a hue outside 0 to 360.
 std::array<double, 3> pureHue(double hue, double chroma) {
     const double sector = hue == 360 ? 0 : hue * kSectorsPerDegree;
-    if (!(sector >= 0 && sector < 6)) {
-        return {};
-    }
+    if (!(sector >= 0 && sector < 6)) return {};
     const double middle = chroma * (1 - std::abs(sector - 2 * std::floor(sector / 2) - 1));
     const std::array<double, 3> sectors[] = {{chroma, middle, 0}, {middle, chroma, 0},
                                              {0, chroma, middle}, {0, middle, chroma},

@@ -208,14 +208,10 @@ class PaddedTail {
 public:
     PaddedTail(Row<Byte, PairBytes> row, size_t start, size_t pixels)
         : _tail(row.first + row.bytes(start)), _length(row.bytes(pixels)) {
-        if constexpr (std::is_const_v<Byte>) {
-            std::memcpy(_block, _tail, _length);
-        }
+        if constexpr (std::is_const_v<Byte>) std::memcpy(_block, _tail, _length);
     }
     ~PaddedTail() {
-        if constexpr (!std::is_const_v<Byte>) {
-            std::memcpy(_tail, _block, _length);
-        }
+        if constexpr (!std::is_const_v<Byte>) std::memcpy(_tail, _block, _length);
     }
     Byte* block() { return _block; }
 
@@ -228,12 +224,8 @@ private:
 template <auto Kernel, typename... Rows>
 HWY_INLINE void forEachBlock(size_t width, Rows... rows) {
     size_t x = 0;
-    for (; x + kBlock <= width; x += kBlock) {
-        Kernel((rows.first + rows.bytes(x))...);
-    }
-    if (x < width) {
-        Kernel(PaddedTail(rows, x, width - x).block()...);
-    }
+    for (; x + kBlock <= width; x += kBlock) Kernel((rows.first + rows.bytes(x))...);
+    if (x < width) Kernel(PaddedTail(rows, x, width - x).block()...);
 }
 
 /// The row conversions for one pixel layout.

@@ -56,9 +56,7 @@ std::optional<Header> readHeader(bytes::LittleEndianReader& reader) {
 std::optional<std::uint64_t> measure(ByteSpan start) {
     bytes::LittleEndianReader reader(start);
     const std::optional<Header> header = readHeader(reader);
-    if (!header) {
-        return 0;
-    }
+    if (!header) return 0;
     const unsigned int bytesPerPixel = Image::getBytesPerPixel(header->colorSpace);
     return header->pixelOffset +
            storedRowLength(header->size.getWidth(), bytesPerPixel) * header->size.getHeight();
@@ -67,9 +65,7 @@ std::optional<std::uint64_t> measure(ByteSpan start) {
 bool decode(Image& image, bytes::ByteReader& input) {
     bytes::LittleEndianReader reader(input.rest());
     const std::optional<Header> header = readHeader(reader);
-    if (!header || !reader.seek(header->pixelOffset)) {
-        return false;
-    }
+    if (!header || !reader.seek(header->pixelOffset)) return false;
     const std::uint64_t rowLength =
         storedRowLength(header->size.getWidth(), Image::getBytesPerPixel(header->colorSpace));
     if (rowLength * header->size.getHeight() > reader.remaining() ||
@@ -85,15 +81,11 @@ bool decode(Image& image, bytes::ByteReader& input) {
 
 bool encode(Bytes& out, const Image& source) {
     const SourceRows rows(source, source.getBytesPerPixel() == 4 ? Image::BGRA32 : Image::BGR24);
-    if (!rows) {
-        return false;
-    }
+    if (!rows) return false;
     const Image& image = rows.image();
     const std::uint64_t rowLength = storedRowLength(image.getWidth(), image.getBytesPerPixel());
     const std::uint64_t fileLength = kHeadersLength + rowLength * image.getHeight();
-    if (fileLength > UINT32_MAX) {
-        return false;
-    }
+    if (fileLength > UINT32_MAX) return false;
     const auto height = static_cast<std::int32_t>(image.getHeight());
 
     out.reserve(fileLength);

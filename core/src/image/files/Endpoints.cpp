@@ -42,9 +42,7 @@ bool decodeFrom(const std::string& fileName, const Decoder& decode) {
     return checks::guarded([&] {
         std::ifstream file(fileName, std::ios::binary | std::ios::ate);
         const std::streamoff length = file.tellg();
-        if (length <= 0 || length > UINT_MAX) {
-            return false;
-        }
+        if (length <= 0 || length > UINT_MAX) return false;
         Bytes data(static_cast<std::size_t>(length));
         bytes::ByteReader reader(data);
         return file.seekg(0).read(reinterpret_cast<char*>(data.data()), length) && decode(reader);
@@ -61,9 +59,7 @@ bool encodeInto(Buffer& buffer, const Encoder& encode) {
 bool encodeInto(const std::string& fileName, const Encoder& encode) {
     return checks::guarded([&] {
         Bytes data;
-        if (!encode(data)) {
-            return false;
-        }
+        if (!encode(data)) return false;
         std::ofstream file(fileName, std::ios::binary);
         file.write(reinterpret_cast<const char*>(data.data()), std::ssize(data));
         file.close();
@@ -80,9 +76,7 @@ bool append(Bytes& out, const void* data, std::size_t length) noexcept {
 }
 
 SourceRows::SourceRows(const Image& image, Image::ColorSpaceEnum colorSpace) {
-    if (planes::isEmpty(image)) {
-        return;
-    }
+    if (planes::isEmpty(image)) return;
     if (image.getColorSpace() == colorSpace) {
         _image = &image;
     } else if (image.convert(_converted, colorSpace)) {

@@ -15,9 +15,7 @@ bool isCodeBlockSide(unsigned int samples) {
 
 template <typename T>
 bool JPEG2000CompressionParameters::change(T& setting, T value, bool valid) {
-    if (!valid || _profile != PROFILE_NONE) {
-        return false;
-    }
+    if (!valid || _profile != PROFILE_NONE) return false;
     setting = std::move(value);
     return true;
 }
@@ -62,9 +60,7 @@ bool JPEG2000CompressionParameters::setEPHEnabled(bool enabled) {
 }
 
 bool JPEG2000CompressionParameters::setModeSwitchEnabled(ModeSwitchEnum modeSwitch, bool enabled) {
-    if (modeSwitch >= _modeSwitches.size()) {
-        return false;
-    }
+    if (modeSwitch >= _modeSwitches.size()) return false;
     _modeSwitches[modeSwitch] = enabled;
     return true;
 }

@@ -52,9 +52,7 @@ public:
     ~JpegReader() { jpeg_destroy_decompress(&_codec); }
 
     bool readHeader(ByteSpan stream) {
-        if (setjmp(_trap.target) != 0) {
-            return false;
-        }
+        if (setjmp(_trap.target) != 0) return false;
         jpeg_create_decompress(&_codec);
         jpeg_mem_src(&_codec, stream.data(), stream.size());
         jpeg_read_header(&_codec, TRUE);
@@ -75,12 +73,8 @@ public:
     bool wasCutOff() const { return _trap.passedEnd && _trap.lackedData; }
 
     bool read(Image& image, bytes::ByteReader& input) {
-        if (!readHeader(input.rest())) {
-            return false;
-        }
-        if (setjmp(_trap.target) != 0) {
-            return false;
-        }
+        if (!readHeader(input.rest())) return false;
+        if (setjmp(_trap.target) != 0) return false;
         if (!kBudget.allows(_codec.image_width, _codec.image_height, input.remaining())) {
             return false;
         }
@@ -123,21 +117,15 @@ std::optional<std::uint64_t> measure(ByteSpan start) {
     constexpr std::uint8_t kFirstSegment = 0xC0;
     constexpr std::uint8_t kStartOfImage = 0xD8;
     bytes::ByteReader reader(start);
-    if (reader.u16() != (0xFF00 | kStartOfImage)) {
-        return 0;
-    }
+    if (reader.u16() != (0xFF00 | kStartOfImage)) return 0;
     while (reader.ok()) {
         reader.skip(std::ranges::find(reader.rest(), 0xFF) - reader.rest().begin());
         std::uint8_t code = 0xFF;
         while (code == 0xFF) code = reader.u8();
-        if (code == JPEG_EOI) {
-            return reader.position();
-        }
+        if (code == JPEG_EOI) return reader.position();
         const bool standsAlone =
             code < kFirstSegment || (code >= JPEG_RST0 && code <= kStartOfImage);
-        if (!standsAlone) {
-            reader.skip(std::max<std::size_t>(reader.u16(), 2) - 2);
-        }
+        if (!standsAlone) reader.skip(std::max<std::size_t>(reader.u16(), 2) - 2);
     }
     return std::nullopt;
 }
@@ -161,9 +149,7 @@ private:
 
     static void flush(j_compress_ptr codec, std::size_t length) {
         auto& self = *static_cast<Destination*>(codec->dest);
-        if (!append(self._out, self._chunk, length)) {
-            ERREXIT(codec, JERR_FILE_WRITE);
-        }
+        if (!append(self._out, self._chunk, length)) ERREXIT(codec, JERR_FILE_WRITE);
         self.next_output_byte = self._chunk;
         self.free_in_buffer = kChunkLength;
     }
@@ -179,9 +165,7 @@ public:
 
     bool write(const SourceRows& rows, int quality,
                const std::optional<JpegApplication>& application) {
-        if (setjmp(_trap.target) != 0) {
-            return false;
-        }
+        if (setjmp(_trap.target) != 0) return false;
         jpeg_create_compress(&_codec);
         _codec.dest = &_destination;
         _codec.image_width = rows.image().getWidth();
@@ -190,9 +174,7 @@ public:
         _codec.in_color_space = _codec.input_components == 1 ? JCS_GRAYSCALE : JCS_RGB;
         jpeg_set_defaults(&_codec);
         jpeg_set_quality(&_codec, quality, TRUE);
-        if (application) {
-            _codec.write_JFIF_header = FALSE;
-        }
+        if (application) _codec.write_JFIF_header = FALSE;
         jpeg_start_compress(&_codec, TRUE);
         if (application) {
             jpeg_write_marker(&_codec, JPEG_APP0 + application->number, application->data.data(),

@@ -68,9 +68,7 @@ openjpeg::Picture decompress(bytes::ByteReader input, unsigned int reduce, unsig
     const openjpeg::Codec codec(
         opj_create_decompress(isRawCodestream(input.rest()) ? OPJ_CODEC_J2K : OPJ_CODEC_JP2));
     const openjpeg::Stream stream = openStream(input);
-    if (!codec || !stream || !opj_setup_decoder(codec.get(), &parameters)) {
-        return nullptr;
-    }
+    if (!codec || !stream || !opj_setup_decoder(codec.get(), &parameters)) return nullptr;
     opj_image_t* header = nullptr;
     const bool hasHeader = opj_read_header(stream.get(), codec.get(), &header);
     openjpeg::Picture picture(header);
@@ -108,9 +106,7 @@ std::optional<Image::ColorSpaceEnum> fullColorSpace(const opj_image_t& picture) 
     }
     for (const Image::ColorSpaceEnum space : {Image::YUV444, Image::YUV422, Image::YUV420}) {
         const planes::Subsampling shift = planes::subsampling(space, 1);
-        if (second.dx == first.dx << shift.x && second.dy == first.dy << shift.y) {
-            return space;
-        }
+        if (second.dx == first.dx << shift.x && second.dy == first.dy << shift.y) return space;
     }
     return std::nullopt;
 }
@@ -150,9 +146,7 @@ bool storeComponent(Image& image, unsigned int plane, unsigned int offset,
 bool decode(Image& image, ByteSpan file, unsigned int reduce, unsigned int layers) {
     const openjpeg::Picture picture =
         hasPlausibleStructure(file) ? decompress(bytes::ByteReader(file), reduce, layers) : nullptr;
-    if (!picture || picture->numcomps == 0) {
-        return false;
-    }
+    if (!picture || picture->numcomps == 0) return false;
     const Size size(picture->comps[0].w, picture->comps[0].h);
     const std::optional<Image::ColorSpaceEnum> fullColor = fullColorSpace(*picture);
     if (planes::isEmpty(size) ||
@@ -174,9 +168,7 @@ bool decode(Image& image, ByteSpan file, unsigned int reduce, unsigned int layer
 bool Image::readJPEG2000(Buffer& buffer, unsigned int length, unsigned int reduce,
                          unsigned int layers) {
     constexpr unsigned int kShortestFile = 4;
-    if (length < kShortestFile || length > buffer.getLength()) {
-        return false;
-    }
+    if (length < kShortestFile || length > buffer.getLength()) return false;
     const unsigned int end = buffer.getReadOffset() + length;
     const bool decoded = decodeFrom(
         buffer,

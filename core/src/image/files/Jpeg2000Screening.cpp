@@ -35,9 +35,7 @@ Box readBox(ByteReader& reader) {
     const std::size_t start = reader.position();
     std::uint64_t length = reader.u32();
     const std::string_view type = reader.text(4);
-    if (length == 1) {
-        length = reader.u64();
-    }
+    if (length == 1) length = reader.u64();
     const std::uint64_t header = reader.position() - start;
     const std::uint64_t wanted = length < header ? reader.remaining() : length - header;
     return {type, reader.sub(std::min<std::uint64_t>(wanted, reader.remaining()))};
@@ -53,16 +51,12 @@ bool isWidePalette(Box box) {
 ByteSpan findCodestream(ByteSpan file) {
     for (ByteReader reader(file); !reader.atEnd();) {
         Box box = readBox(reader);
-        if (box.type == "jp2c") {
-            return file.subspan(reader.position() - box.contents.size());
-        }
+        if (box.type == "jp2c") return file.subspan(reader.position() - box.contents.size());
         bool wide = isWidePalette(box);
         while (box.type == "jp2h" && !box.contents.atEnd()) {
             wide |= isWidePalette(readBox(box.contents));
         }
-        if (wide) {
-            break;
-        }
+        if (wide) break;
     }
     return {};
 }
@@ -91,9 +85,7 @@ struct Tiling {
 
 /// About how many precincts a COD or COC segment gives one component of a tile.
 double countPrecincts(Marker marker, ByteReader segment, const Tiling& tiling) {
-    if (marker == kComponentCodingStyle) {
-        segment.skip(tiling.components <= 256 ? 1 : 2);
-    }
+    if (marker == kComponentCodingStyle) segment.skip(tiling.components <= 256 ? 1 : 2);
     const bool precinctsDefined = segment.u8() & 1;
     if (marker == kCodingStyle) {
         segment.skip(4);  // the progression, the layers and the colour transform
@@ -110,26 +102,18 @@ double countPrecincts(Marker marker, ByteReader segment, const Tiling& tiling) {
 
 bool isPlausibleCodestream(ByteSpan codestream) {
     ByteReader reader(codestream);
-    if (reader.u16() != kStartOfCodestream || reader.u16() != kImageAndTileSize) {
-        return false;
-    }
+    if (reader.u16() != kStartOfCodestream || reader.u16() != kImageAndTileSize) return false;
     const double packets = kSparePackets + static_cast<double>(codestream.size());
     const Tiling tiling(readSegment(reader));
-    if (tiling.tiles * tiling.components > packets) {
-        return false;
-    }
+    if (tiling.tiles * tiling.components > packets) return false;
     std::size_t tilePartEnd = 0;
     while (!reader.atEnd()) {
         const std::size_t start = reader.position();
         const auto marker = Marker{reader.u16()};
-        if (marker == kEndOfCodestream) {
-            break;
-        }
+        if (marker == kEndOfCodestream) break;
         if (marker == kStartOfData) {
             // A length of 0 means that the tile-part is the last.
-            if (tilePartEnd < reader.position() || !reader.seek(tilePartEnd)) {
-                break;
-            }
+            if (tilePartEnd < reader.position() || !reader.seek(tilePartEnd)) break;
             continue;
         }
         ByteReader segment = readSegment(reader);

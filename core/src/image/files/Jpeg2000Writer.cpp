@@ -104,9 +104,7 @@ openjpeg::Picture makePicture(const SourceRows& rows, const Settings& settings) 
     layout.prec = kPrecision;
     std::array layouts{layout, layout, layout};
     openjpeg::Picture picture(opj_image_create(kComponents, layouts.data(), OPJ_CLRSPC_SRGB));
-    if (!picture) {
-        return nullptr;
-    }
+    if (!picture) return nullptr;
     picture->x0 = settings.getImageOffset().getX();
     picture->y0 = settings.getImageOffset().getY();
     picture->x1 = static_cast<OPJ_UINT32>(gridEnd(picture->x0, layout.w, layout.dx));
@@ -139,9 +137,7 @@ struct Axis {
                 return divideUp(std::max(tile, imageOffset), subsampling << reduction) ==
                        divideUp(std::min(tile + step, end), subsampling << reduction);
             };
-            while (count > 1 && isEmptyAt(count - 1)) {
-                --count;
-            }
+            while (count > 1 && isEmptyAt(count - 1)) --count;
         }
         return count;
     }
@@ -254,9 +250,7 @@ bool compress(Bytes& out, opj_image_t* picture, opj_cparameters_t& parameters,
     Output output{out};
     const openjpeg::Codec codec(opj_create_compress(format));
     const openjpeg::Stream stream(opj_stream_create(openjpeg::kStreamBufferLength, OPJ_FALSE));
-    if (!picture || !codec || !stream) {
-        return false;
-    }
+    if (!picture || !codec || !stream) return false;
     opj_stream_set_user_data(stream.get(), &output, nullptr);
     opj_stream_set_write_function(stream.get(), Output::write);
     opj_stream_set_skip_function(stream.get(), Output::skip);
@@ -269,9 +263,7 @@ bool compress(Bytes& out, opj_image_t* picture, opj_cparameters_t& parameters,
 bool encode(Bytes& out, const Image& image, const Settings& settings) {
     const Size size = image.getSize();
     const SourceRows rows(image, Image::RGB24);
-    if (!rows || !isCodable(settings, size)) {
-        return false;
-    }
+    if (!rows || !isCodable(settings, size)) return false;
     opj_cparameters_t parameters;
     opj_set_default_encoder_parameters(&parameters);
     setGeometry(parameters, settings, size);
@@ -288,9 +280,7 @@ bool encode(Bytes& out, const Image& image, const Settings& settings) {
 
     const OPJ_CODEC_FORMAT format =
         settings.getFormat() == Settings::FORMAT_JP2 ? OPJ_CODEC_JP2 : OPJ_CODEC_J2K;
-    if (!compress(out, makePicture(rows, settings).get(), parameters, format)) {
-        return false;
-    }
+    if (!compress(out, makePicture(rows, settings).get(), parameters, format)) return false;
     const bool isCinemaFrame = cinema && size == Size(cinema->width, cinema->height);
     return !isCinemaFrame || declareCapabilities(out, cinema->capabilities);
 }

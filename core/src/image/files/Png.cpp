@@ -29,12 +29,8 @@ public:
     ~PngReader() { png_destroy_read_struct(&_png, &_info, nullptr); }
 
     bool read(Image& image, bytes::ByteReader& input) {
-        if (!_info) {
-            return false;
-        }
-        if (setjmp(png_jmpbuf(_png)) != 0) {
-            return false;
-        }
+        if (!_info) return false;
+        if (setjmp(png_jmpbuf(_png)) != 0) return false;
         png_set_read_fn(_png, &input, readBytes);
         png_read_info(_png, _info);
         const unsigned int width = png_get_image_width(_png, _info);
@@ -63,9 +59,7 @@ private:
     static void readBytes(png_structp png, png_bytep data, std::size_t length) {
         auto& input = *static_cast<bytes::ByteReader*>(png_get_io_ptr(png));
         std::ranges::copy(input.bytes(length), data);
-        if (!input.ok()) {
-            png_error(png, "Read Error");
-        }
+        if (!input.ok()) png_error(png, "Read Error");
     }
 
     /// Asks for 8-bit samples, and says what they will be.
@@ -91,17 +85,13 @@ private:
 std::optional<std::uint64_t> measure(ByteSpan start) {
     constexpr std::size_t kSignatureLength = 8;
     constexpr std::size_t kChecksumLength = 4;
-    if (png_sig_cmp(start.data(), 0, kSignatureLength) != 0) {
-        return 0;
-    }
+    if (png_sig_cmp(start.data(), 0, kSignatureLength) != 0) return 0;
     bytes::ByteReader reader(start);
     reader.skip(kSignatureLength);
     while (reader.ok()) {
         const std::size_t length = reader.u32();
         const bool isLast = reader.text(4) == "IEND";
-        if (reader.skip(length + kChecksumLength) && isLast) {
-            return reader.position();
-        }
+        if (reader.skip(length + kChecksumLength) && isLast) return reader.position();
     }
     return std::nullopt;
 }
@@ -111,26 +101,16 @@ public:
     ~PngWriter() { png_destroy_write_struct(&_png, &_info); }
 
     bool write(Bytes& out, const SourceRows& rows) {
-        if (!_info) {
-            return false;
-        }
-        if (setjmp(png_jmpbuf(_png)) != 0) {
-            return false;
-        }
+        if (!_info) return false;
+        if (setjmp(png_jmpbuf(_png)) != 0) return false;
         const Image& image = rows.image();
         png_set_write_fn(_png, &out, writeBytes, [](png_structp) {});
         png_set_IHDR(_png, _info, image.getWidth(), image.getHeight(), 8, colorType(image),
                      PNG_INTERLACE_NONE, PNG_COMPRESSION_TYPE_BASE, PNG_FILTER_TYPE_BASE);
         png_write_info(_png, _info);
-        if (planes::hasFiller(image)) {
-            png_set_filler(_png, 0, PNG_FILLER_AFTER);
-        }
-        if (image.getRedOffset() != 0) {
-            png_set_bgr(_png);
-        }
-        for (unsigned int y = 0; y < image.getHeight(); ++y) {
-            png_write_row(_png, rows.fromTop(y));
-        }
+        if (planes::hasFiller(image)) png_set_filler(_png, 0, PNG_FILLER_AFTER);
+        if (image.getRedOffset() != 0) png_set_bgr(_png);
+        for (unsigned int y = 0; y < image.getHeight(); ++y) png_write_row(_png, rows.fromTop(y));
         png_write_end(_png, _info);
         return true;
     }
@@ -143,9 +123,7 @@ private:
     }
 
     static int colorType(const Image& image) {
-        if (image.getColorSpace() == Image::GREYSCALE) {
-            return PNG_COLOR_TYPE_GRAY;
-        }
+        if (image.getColorSpace() == Image::GREYSCALE) return PNG_COLOR_TYPE_GRAY;
         return image.hasAlpha() ? PNG_COLOR_TYPE_RGB_ALPHA : PNG_COLOR_TYPE_RGB;
     }
 

@@ -24,9 +24,7 @@ const unsigned char* readPlane(Image& image, unsigned int plane, const unsigned 
         if constexpr (Step == 1) {
             std::memmove(out, rows, width);
         } else {
-            for (std::size_t x = 0; x < width; ++x) {
-                out[x] = rows[x * Step + offset];
-            }
+            for (std::size_t x = 0; x < width; ++x) out[x] = rows[x * Step + offset];
         }
     }
     return rows;
@@ -34,9 +32,7 @@ const unsigned char* readPlane(Image& image, unsigned int plane, const unsigned 
 
 bool readPlanar(Image& image, const unsigned char* data, unsigned int stride, const Size& size,
                 unsigned int firstChroma, unsigned int secondChroma) {
-    if (!shapeForFrame(image, data, stride, size, Image::YUV420)) {
-        return false;
-    }
+    if (!shapeForFrame(image, data, stride, size, Image::YUV420)) return false;
     data = readPlane<1>(image, 0, data, stride);
     data = readPlane<1>(image, firstChroma, data, stride / 2);
     readPlane<1>(image, secondChroma, data, stride / 2);
@@ -45,9 +41,7 @@ bool readPlanar(Image& image, const unsigned char* data, unsigned int stride, co
 
 bool readPacked(Image& image, const unsigned char* data, unsigned int stride, const Size& size,
                 std::size_t lumaOffset, std::size_t chromaOffset) {
-    if (!shapeForFrame(image, data, stride, size, Image::YUV422)) {
-        return false;
-    }
+    if (!shapeForFrame(image, data, stride, size, Image::YUV422)) return false;
     readPlane<2>(image, 0, data, stride, lumaOffset);
     readPlane<4>(image, 1, data, stride, chromaOffset);
     readPlane<4>(image, 2, data, stride, chromaOffset + 2);
@@ -65,9 +59,7 @@ bool Image::readYV12(const unsigned char* data, unsigned int stride, const Size&
 }
 
 bool Image::readNV12(const unsigned char* data, unsigned int stride, const Size& size) {
-    if (!shapeForFrame(*this, data, stride, size, YUV420)) {
-        return false;
-    }
+    if (!shapeForFrame(*this, data, stride, size, YUV420)) return false;
     const unsigned char* chromaRows = readPlane<1>(*this, 0, data, stride);
     readPlane<2>(*this, 1, chromaRows, stride, 0);
     readPlane<2>(*this, 2, chromaRows, stride, 1);

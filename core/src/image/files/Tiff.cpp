@@ -46,13 +46,9 @@ FreeImageBitmap withoutOpaqueAlpha(FreeImageBitmap bitmap) {
 bool decode(Image& image, bytes::ByteReader& input) {
     const QuietTiffScope quiet;
     const ByteSpan file = input.bytes(input.remaining());
-    if (!isTiff(file) || !isLoadableTiff(file)) {
-        return false;
-    }
+    if (!isTiff(file) || !isLoadableTiff(file)) return false;
     const FreeImageBitmap bitmap = withoutOpaqueAlpha(withByteSamples(load(file)));
-    if (!bitmap) {
-        return false;
-    }
+    if (!bitmap) return false;
     const Size size(FreeImage_GetWidth(bitmap.get()), FreeImage_GetHeight(bitmap.get()));
     const bool hasAlpha = FreeImage_GetColorType(bitmap.get()) == FIC_RGBALPHA;
     if (!image.setParameters(size, hasAlpha ? Image::BGRA32 : Image::BGR24, Image::TOP_LEFT) ||
@@ -70,16 +66,12 @@ FreeImageBitmap toBitmap(const Image& source) {
     const SourceRows rows(source, grey                             ? Image::GREYSCALE
                                   : source.getBytesPerPixel() == 4 ? Image::BGRA32
                                                                    : Image::BGR24);
-    if (!rows) {
-        return nullptr;
-    }
+    if (!rows) return nullptr;
     const Image& image = rows.image();
     const auto height = static_cast<int>(image.getHeight());
     FreeImageBitmap bitmap(FreeImage_Allocate(static_cast<int>(image.getWidth()), height,
                                               static_cast<int>(8 * image.getBytesPerPixel())));
-    if (!bitmap) {
-        return nullptr;
-    }
+    if (!bitmap) return nullptr;
     FreeImage_SetTransparent(bitmap.get(), source.hasAlpha());
     for (int y = 0; y < height; ++y) {  // FreeImage counts its lines from the bottom
         std::copy_n(rows.fromTop(static_cast<unsigned int>(y)), planes::rowLength(image),
@@ -128,9 +120,7 @@ struct MemoryFile {
 };
 
 bool encode(Bytes& out, const Image& image, Image::TIFFCompressionEnum compression) {
-    if (compression >= std::size(kSaveFlags)) {
-        return false;
-    }
+    if (compression >= std::size(kSaveFlags)) return false;
     initializeFreeImage();
     const QuietTiffScope quiet;
     const FreeImageBitmap bitmap = toBitmap(image);

@@ -111,9 +111,7 @@ std::uint64_t mostBytesOf(TIFF* tiff, std::uint32_t index) {
 bool isLoadableTiff(ByteSpan file) {
     Input input{file};
     const auto tiff = open(input);
-    if (!tiff) {
-        return false;
-    }
+    if (!tiff) return false;
     // A picture's first sub-directory is loaded with it, as its thumbnail, and so on down.
     constexpr int kDeepestThumbnail = 3;
     for (int depth = 0; depth <= kDeepestThumbnail; ++depth) {
@@ -122,12 +120,8 @@ bool isLoadableTiff(ByteSpan file) {
         }
         std::uint16_t count = 0;
         const toff_t* offsets = nullptr;
-        if (!TIFFGetField(tiff.get(), TIFFTAG_SUBIFD, &count, &offsets) || count == 0) {
-            return true;
-        }
-        if (!TIFFSetSubDirectory(tiff.get(), offsets[0])) {
-            return false;
-        }
+        if (!TIFFGetField(tiff.get(), TIFFTAG_SUBIFD, &count, &offsets) || count == 0) return true;
+        if (!TIFFSetSubDirectory(tiff.get(), offsets[0])) return false;
     }
     return false;
 }

@@ -40,8 +40,9 @@ bool readNumber(unsigned int& number, const ConfigurationFileElement& element, c
 bool readSize(Size& size, const ConfigurationFileElement& element) {
     unsigned int width = 0;
     unsigned int height = 0;
-    if (!readNumber(width, element, "width") || !readNumber(height, element, "height"))
+    if (!readNumber(width, element, "width") || !readNumber(height, element, "height")) {
         return false;
+    }
     size.set(width, height);
     return true;
 }

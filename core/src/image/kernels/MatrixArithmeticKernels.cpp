@@ -56,8 +56,9 @@ template <typename Combine, typename... Windows>
 KernelStatus combineReal(const Window& out, Combine combine, const Windows&... operands) {
     const Size size = out.region.getSize();
     if (!out.fits(size) || !(operands.fits(size) && ...)) return KernelStatus::SizeMismatch;
-    if (!out.matrix.isReal() || !(operands.matrix.isReal() && ...))
+    if (!out.matrix.isReal() || !(operands.matrix.isReal() && ...)) {
         return KernelStatus::Unsupported;
+    }
     combineElements<float>(out, combine, operands...);
     return KernelStatus::Ok;
 }
@@ -206,9 +207,10 @@ KernelStatus MatrixKernels::divideInPlace(Floats& destination, const Rectangle& 
 KernelStatus MatrixKernels::threshold(Floats& matrix, const Rectangle& region, float limit,
                                       bool upper) {
     const Window out{matrix, region};
-    if (upper)
+    if (upper) {
         return combineReal(
             out, [=](float value) { return std::min(value, limit); }, out);
+    }
     return combineReal(
         out, [=](float value) { return std::max(value, limit); }, out);
 }

@@ -167,8 +167,9 @@ bool TrackingKernels::trackFeatures(std::list<vision::Feature>& features,
 bool TrackingKernels::computeMinEigenValues(float* output, const Image& image,
                                             const Rectangle& region, int apertureSize,
                                             int averagingWindow) {
-    if (image.getColorSpace() != Image::GREYSCALE || !geometry::isWindowOf(image, region))
+    if (image.getColorSpace() != Image::GREYSCALE || !geometry::isWindowOf(image, region)) {
         return false;
+    }
     const auto window = tic_grey_image(geometry::pixelsOf(image)).view(geometry::toBox(region));
     return tic_ipp_min_eigen_val_8u32f_C1R(window.row(0), window.stride(), output,
                                            window.width() * sizeof(float), window.ipp_size(),

@@ -77,8 +77,9 @@ bool ImageUtilities::toGreyscale(Image& destination, const Image& source, const 
 }
 
 bool ImageUtilities::getLuminosityHistogram(int* counters, const Image& image) {
-    if (!counters || image.getColorSpace() != Image::GREYSCALE || !pixels::exist(image))
+    if (!counters || image.getColorSpace() != Image::GREYSCALE || !pixels::exist(image)) {
         return false;
+    }
     std::fill_n(counters, 256, 0);
     for (unsigned int y = 0; y < image.getHeight(); ++y) {
         std::for_each_n(planes::row(image, y), image.getWidth(),
@@ -93,8 +94,9 @@ bool ImageUtilities::mean(double* means, const Image& image, const Rectangle& re
         return false;
     }
     if (image.isRGB()) return RegionKernels::getRegionMeans(means, image, region);
-    for (unsigned int plane = 0; plane < 3; ++plane)
+    for (unsigned int plane = 0; plane < 3; ++plane) {
         means[plane] = meanOfPlane(image, plane, region);
+    }
     return true;
 }
 

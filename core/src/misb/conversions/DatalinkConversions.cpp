@@ -82,8 +82,9 @@ std::array<Position, kCornerCount> cornersOf(const Datalink& set, Predicate isUs
 void storeOffsets(Datalink& set, Datalink::CornerPointEnum corner, const Position& point,
                   const Position& center) {
     if (point.latitude) set.setOffsetCornerLatitude(corner, *point.latitude - *center.latitude);
-    if (point.longitude)
+    if (point.longitude) {
         set.setOffsetCornerLongitude(corner, wrapLongitude(*point.longitude - *center.longitude));
+    }
 }
 
 bool hasAnyOffset(const Datalink& set) {
@@ -96,8 +97,9 @@ bool hasAnyOffset(const Datalink& set) {
 
 void storeCorners(Datalink& set, const Camera& camera, const Position& center) {
     if (center.isComplete()) {
-        for (const auto corner : kCorners)
+        for (const auto corner : kCorners) {
             storeOffsets(set, corner, cornerOf(camera, corner), center);
+        }
     }
     if (hasAnyOffset(set)) return;
     for (const auto corner : kCorners) {
@@ -109,12 +111,14 @@ void storeCorners(Datalink& set, const Camera& camera, const Position& center) {
 
 bool storeSensorAngles(Datalink& set, const Camera& camera) {
     double azimuth = 0, elevation = 0, roll = 0;
-    if (!camera.getCameraAzimuthAngle(azimuth) || !camera.getCameraElevationAngle(elevation))
+    if (!camera.getCameraAzimuthAngle(azimuth) || !camera.getCameraElevationAngle(elevation)) {
         return true;
+    }
     const double heading = valueOf(set, &Datalink::getPlatformHeadingAngle).value_or(0);
     const Angle pitch = pitchOf(set), bank = rollOf(set);
-    if (pitch.status == Datalink::OUT_OF_RANGE || bank.status == Datalink::OUT_OF_RANGE)
+    if (pitch.status == Datalink::OUT_OF_RANGE || bank.status == Datalink::OUT_OF_RANGE) {
         return false;
+    }
 
     const auto store = [&] {
         return set.setSensorRelativeAzimuthAngle(azimuth) &&
@@ -233,16 +237,18 @@ bool UASDatalinkMetadata::calculateFourCorners(gis::FourCorners& footprint, bool
     if (!convert(camera) || !footprint.update(camera)) return false;
     if (!writeBack) return true;
 
-    for (unsigned int tag = FRAME_CENTER_LATITUDE; tag <= OFFSET_CORNER_LONGITUDE_4; ++tag)
+    for (unsigned int tag = FRAME_CENTER_LATITUDE; tag <= OFFSET_CORNER_LONGITUDE_4; ++tag) {
         clearItem(tag);
+    }
     const Position center = positionOf(footprint, gis::FourCorners::CENTER);
     Handover to(*this);
     to.give(center.latitude, &Datalink::setFrameCenterLatitude);
     to.give(center.longitude, &Datalink::setFrameCenterLongitude);
     to.give(center.altitude, &Datalink::setFrameCenterElevation);
     if (!center.isComplete()) return true;
-    for (const auto corner : kCorners)
+    for (const auto corner : kCorners) {
         storeOffsets(*this, corner, positionOf(footprint, corner + 1), center);
+    }
     return true;
 }
 

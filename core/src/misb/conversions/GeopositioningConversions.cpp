@@ -133,8 +133,9 @@ bool GeopositioningMetadata::update(const gis::CameraMetadata& camera, const Siz
     }
     const bool hasSize = imageSize.getWidth() != 0 && imageSize.getHeight() != 0;
     const double focalLength = hasSize ? storeOptics(*this, camera, imageSize) : 0;
-    if (Matrix<double> covariance; camera.getCameraCovariance(covariance))
+    if (Matrix<double> covariance; camera.getCameraCovariance(covariance)) {
         storeCovariance(*this, covariance, focalLength);
+    }
     return true;
 }
 
@@ -153,8 +154,9 @@ bool GeopositioningMetadata::convert(gis::CameraMetadata& camera,
         camera.setSensorVerticalDatum(gis::Geodesy::GEOID);
     }
     double focalLength = 0, planeWidth = 0;
-    if (getCalibratedEffectiveFocalLength(focalLength))
+    if (getCalibratedEffectiveFocalLength(focalLength)) {
         planeWidth = giveFieldsOfView(camera, *this, focalLength);
+    }
     giveCovariance(camera, *this, focalLength, planeWidth);
     return true;
 }

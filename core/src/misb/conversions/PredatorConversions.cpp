@@ -116,10 +116,12 @@ void storeCorner(Datalink& set, Datalink::CornerPointEnum corner, const Position
         if (point.latitude) set.setCornerLatitudeFull(corner, *point.latitude);
         if (point.longitude) set.setCornerLongitudeFull(corner, *point.longitude);
     }
-    if (center.latitude && point.latitude)
+    if (center.latitude && point.latitude) {
         set.setOffsetCornerLatitude(corner, *point.latitude - *center.latitude);
-    if (center.longitude && point.longitude)
+    }
+    if (center.longitude && point.longitude) {
         set.setOffsetCornerLongitude(corner, wrapLongitude(*point.longitude - *center.longitude));
+    }
 }
 
 }  // namespace
@@ -183,8 +185,9 @@ bool PredatorMetadata::convert(gis::CameraMetadata& camera) const {
     double angle = 0;
     if (set.getAngleToNorth(angle)) camera.setCameraAzimuthAngle(angle - 90);
     if (set.getObliquityAngle(angle)) camera.setCameraElevationAngle(180 - angle);
-    if (set.getSensorRollAngle(angle) || set.calculateSensorRollAngle(angle))
+    if (set.getSensorRollAngle(angle) || set.calculateSensorRollAngle(angle)) {
         camera.setCameraRollAngle(angle);
+    }
     return to.allAccepted();
 }
 
@@ -194,8 +197,9 @@ bool PredatorMetadata::convert(UASDatalinkMetadata& datalink) const {
     Handover to(datalink);
     to.pass(set, &Predator::getUserDefinedTimeStamp, &Datalink::setUNIXTimestamp);
     to.pass(set, &Predator::getEpisodeNumber, &Datalink::setMissionID);
-    if (const auto heading = valueOf(set, &Predator::getPlatformHeadingAngle))
+    if (const auto heading = valueOf(set, &Predator::getPlatformHeadingAngle)) {
         to.note(datalink.setPlatformHeadingAngle(toCompass(*heading)));
+    }
     to.pass(set, &Predator::getPlatformPitchAngle, &Datalink::setPlatformPitchAngle);
     to.pass(set, &Predator::getPlatformRollAngle, &Datalink::setPlatformRollAngle);
     to.pass(set, &Predator::getDeviceDesignation, &Datalink::setPlatformDesignation);

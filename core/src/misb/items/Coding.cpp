@@ -33,8 +33,9 @@ std::uint64_t truncate(double number) {
 
 double unmap(std::uint8_t firstByte, std::uint64_t code, double scale, double minimum,
              double offset) {
-    if (firstByte >= kFirstSpecialByte)
+    if (firstByte >= kFirstSpecialByte) {
         return std::bit_cast<double>(kSpecialValues[firstByte >> 3 & 7]);
+    }
     return (static_cast<double>(code) - offset) * scale + minimum;
 }
 
@@ -67,8 +68,9 @@ namespace items {
 std::optional<std::uint64_t> Coding::encode(double value) const {
     const bool hasReservedCode = reserved != Reading::Valid;
     if (!range.admits(value)) return hasReservedCode ? std::optional(reservedCode()) : std::nullopt;
-    if (wire == Wire::Float && width == 4)
+    if (wire == Wire::Float && width == 4) {
         return std::bit_cast<std::uint32_t>(static_cast<float>(value));
+    }
     if (wire == Wire::Float || wire == Wire::AnyFloat) return std::bit_cast<std::uint64_t>(value);
 
     double code = (value - origin) * toCode;

@@ -160,8 +160,9 @@ bool Values::read(unsigned int tag, View wire) {
     if (!item) return false;
     const Coding& coding = item->coding;
     if (coding.skipsEmpty && wire.empty()) return false;
-    if (coding.wire == Wire::Bytes)
+    if (coding.wire == Wire::Bytes) {
         return coding.checksReceived ? set(tag, wire) : storeBytes(tag, wire);
+    }
 
     const auto received = readCode(coding, wire);
     if (!received || (!coding.names.empty() && !findName(coding, *received))) return false;

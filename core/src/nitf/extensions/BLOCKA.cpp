@@ -19,8 +19,9 @@ std::optional<double> readSexagesimal(FieldReader& in, std::string_view hemisphe
     const std::uint64_t degrees = in.count(degreesWidth);
     const std::uint64_t minutes = in.count(2);
     const double seconds = parseDecimal(in.text(5)).value_or(-1);
-    if (hemisphere > 1 || degrees >= limit || minutes >= 60 || seconds < 0 || seconds >= 60)
+    if (hemisphere > 1 || degrees >= limit || minutes >= 60 || seconds < 0 || seconds >= 60) {
         return std::nullopt;
+    }
     return (hemisphere == 0 ? 1 : -1) * (degrees + minutes / 60.0 + seconds / 3600);
 }
 
@@ -36,8 +37,9 @@ bool parseLocation(gis::GeoCoordinate& location, const std::string& text) {
 }
 
 std::string formatLocation(const gis::GeoCoordinate& location) {
-    if (!location.isLatitudeSet() || !location.isLongitudeSet())
+    if (!location.isLatitudeSet() || !location.isLongitudeSet()) {
         return std::string(kLocationWidth, ' ');
+    }
     return formatFixed(location.getLatitude(), 10, 6, true) +
            formatFixed(location.getLongitude(), 11, 6, true);
 }
@@ -72,8 +74,9 @@ unsigned int BLOCKA::getAngle(FieldEnum id) const {
 
 void BLOCKA::format(FieldWriter& out) const {
     _fields.write(out, BLOCK_INSTANCE, RESERVED_1);
-    for (const gis::GeoCoordinate& corner : _corners)
+    for (const gis::GeoCoordinate& corner : _corners) {
         out.text(formatLocation(corner), kLocationWidth);
+    }
     _fields.write(out, RESERVED_2, RESERVED_2);
 }
 
@@ -81,15 +84,17 @@ bool BLOCKA::parse(FieldReader& in) {
     BLOCKA read;
     if (!read._fields.read(in)) return false;
     for (unsigned int corner = 0; corner < _corners.size(); ++corner) {
-        if (!parseLocation(read._corners[corner], read._fields.getBytes(FRLC + corner)))
+        if (!parseLocation(read._corners[corner], read._fields.getBytes(FRLC + corner))) {
             return false;
+        }
     }
     for (const FieldEnum id : {LAYOVER_ANGLE, SHADOW_ANGLE}) {
         const std::string& text = read._fields.getBytes(id);
         if (text != kNoAngle && !validate(text, Parser::isBCS_N_POS_INT_Sign)) return false;
     }
-    for (const FieldEnum id : {BLOCK_INSTANCE, N_GRAY, L_LINES})
+    for (const FieldEnum id : {BLOCK_INSTANCE, N_GRAY, L_LINES}) {
         _fields.store(id, read._fields.getBytes(id));
+    }
     for (const FieldEnum id : {LAYOVER_ANGLE, SHADOW_ANGLE}) setAngle(id, read.getAngle(id));
     _corners = read._corners;
     return true;

@@ -97,8 +97,9 @@ bool HISTOA::setDependent(FieldEnum id, const std::string& text) {
 }
 
 bool HISTOA::setNumberOfProcessingEvents(const std::string& text) {
-    if (_fields.accepts(NUMBER_OF_PROCESSING_EVENTS, text))
+    if (_fields.accepts(NUMBER_OF_PROCESSING_EVENTS, text)) {
         return _fields.set(NUMBER_OF_PROCESSING_EVENTS, text);
+    }
     _fields.store(NUMBER_OF_PROCESSING_EVENTS, 1);
     return false;
 }
@@ -114,8 +115,9 @@ bool HISTOA::agreesWithComments() const {
 
 bool HISTOA::setNumberOfImageProcessingComments(const std::string& text) {
     if (text.size() != NIPCOM_LENGTH || !validate(text, Parser::isBCS_N_POS_INT) ||
-        !agreesWithComments())
+        !agreesWithComments()) {
         return false;
+    }
     _comments.resize(text[0] - '0');
     return _fields.set(NUMBER_OF_IMAGE_PROCESSING_COMMENTS, text);
 }
@@ -149,8 +151,9 @@ bool HISTOA::parse(FieldReader& in) {
     valid &= _fields.read(in, PROCESSING_DATE_AND_TIME, NUMBER_OF_IMAGE_PROCESSING_COMMENTS);
     if (hasCommentCount()) {
         _comments.resize(_fields.getNumber(NUMBER_OF_IMAGE_PROCESSING_COMMENTS));
-        for (std::string& comment : _comments)
+        for (std::string& comment : _comments) {
             valid &= in.field(comment, IPCOM_LENGTH, Parser::isBCS_A);
+        }
     }
     return _fields.read(in, INPUT_BIT_DEPTH, OUTPUT_BANDWIDTH_COMPRESSION) && valid;
 }

@@ -27,9 +27,10 @@ bool isInRange(const Field& field, long long value) {
 bool isReadable(const Field& field, std::string_view text) {
     const bool isBlank = text.find_first_not_of(' ') == text.npos;
     // Some writers leave a count of 0 blank, and a choice that they have no use for.
-    if (field.kind == Kind::Count)
+    if (field.kind == Kind::Count) {
         return (isBlank && field.minimum == 0) ||
                validate(std::string(text), Parser::isBCS_N_POS_INT);
+    }
     return (isBlank && field.kind == Kind::Choice) || field.readable.empty() ||
            isListed(text, field.readable);
 }

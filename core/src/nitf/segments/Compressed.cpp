@@ -75,8 +75,9 @@ std::optional<Size> matchingCodestreamSize(const ImageSubheader& subheader, Byte
 bool splitYCbCr(Image& image, const ImageSubheader& subheader) {
     Image samples;
     if (!image.copy(samples) ||
-        !image.setParameters(samples.getSize(), Image::YUV444, Image::TOP_LEFT))
+        !image.setParameters(samples.getSize(), Image::YUV444, Image::TOP_LEFT)) {
         return false;
+    }
     std::vector<unsigned int> order = bandsNamed(subheader, {"Y", "Cb", "Cr"});
     if (order.empty()) order = {0, 1, 2};
     for (unsigned int plane = 0; plane < order.size(); ++plane) {

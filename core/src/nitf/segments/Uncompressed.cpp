@@ -59,8 +59,9 @@ BandOrder bandOrder(const ImageSubheader& subheader) {
     const std::string representation = representationOf(subheader);
     const unsigned int bands = subheader.getNumberOfBands();
     if (representation == "MONO" && bands == 1) return {0};
-    if ((representation != "RGB" && representation != "MULTI") || (bands != 3 && bands != 4))
+    if ((representation != "RGB" && representation != "MULTI") || (bands != 3 && bands != 4)) {
         return {};
+    }
     const BandOrder named = bandsNamed(subheader, {"R", "G", "B"});
     if (!named.empty() || bands == 4) return named;
     // Three bands without colours are taken to go by rising wavelength, unless the first is red.
@@ -101,8 +102,9 @@ void gatherRows(Image& image, const std::uint8_t* samples, Layout layout, const 
         std::uint8_t* out = planes::row(image, y);
         for (std::size_t x = 0; x < width; ++x) {
 #pragma GCC unroll 4
-            for (std::size_t i = 0; i < Bands; ++i)
+            for (std::size_t i = 0; i < Bands; ++i) {
                 *out++ = reduce(in + x * layout.column + offsets[i]);
+            }
         }
     }
 }

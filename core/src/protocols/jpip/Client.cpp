@@ -28,8 +28,9 @@ bool Client::connect(const std::string& host, const std::string& target, unsigne
 
     if (!cache) _ownCache = std::make_unique<Cache>();
     _cache = cache ? cache : _ownCache.get();
-    if (!_cache->isInitialized() || _cache->getHost() != host || _cache->getTarget() != target)
+    if (!_cache->isInitialized() || _cache->getHost() != host || _cache->getTarget() != target) {
         _cache->initialize(host, target);
+    }
     const char* name = transport == TRANSPORT_HTTP ? Connection::HTTP : Connection::HTTP_TCP;
     if (!_connection.connect(host, target, port, codeStream, name, connectTimeout, _cache)) {
         disconnect();

@@ -6,8 +6,9 @@
 namespace quarnel::codecs::jpeg2000 {
 
 bool BitsPerComponentBox::update() {
-    if (!beginUpdate("bpcc") || contents().empty() || contents().size() > kMaximumComponents)
+    if (!beginUpdate("bpcc") || contents().empty() || contents().size() > kMaximumComponents) {
         return false;
+    }
     _fields.bits = toBytes(contents());
     return true;
 }

@@ -16,10 +16,12 @@ bool ReaderRequirementsBox::update() {
     const unsigned char width = reader.u8();
     if (!std::has_single_bit(width) || width > 8) return false;
     _fields = {width, reader.unsignedOf(width), reader.unsignedOf(width)};
-    for (int left = reader.u16(); left > 0 && reader.ok(); --left)
+    for (int left = reader.u16(); left > 0 && reader.ok(); --left) {
         _fields.standard.push_back({reader.u16(), reader.unsignedOf(width)});
-    for (int left = reader.u16(); left > 0 && reader.ok(); --left)
+    }
+    for (int left = reader.u16(); left > 0 && reader.ok(); --left) {
         _fields.vendor.push_back({readUUID(reader), reader.unsignedOf(width)});
+    }
     return reader.ok();
 }
 

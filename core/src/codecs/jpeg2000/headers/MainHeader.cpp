@@ -29,8 +29,9 @@ bool MainHeader::read(Buffer& buffer) {
     clear();
     unsigned char code = 0;
     if (!getCode(code, buffer) || code != SOC || !getCode(code, buffer) || code != SIZ ||
-        !readSIZ(buffer))
+        !readSIZ(buffer)) {
         return false;
+    }
 
     std::bitset<256> seen;
     while (getCode(code, buffer)) {
@@ -78,8 +79,9 @@ bool MainHeader::readSIZ(Buffer& buffer) {
     if (!isSoundAxis(image.grid.getWidth(), image.offset.getX(), image.tileSize.getWidth(),
                      image.tileOffset.getX()) ||
         !isSoundAxis(image.grid.getHeight(), image.offset.getY(), image.tileSize.getHeight(),
-                     image.tileOffset.getY()))
+                     image.tileOffset.getY())) {
         return false;
+    }
 
     const unsigned int components = reader.u16();
     if (reader.remaining() != 3 * components) return false;

@@ -97,8 +97,9 @@ bool Header::readCOD(Buffer& buffer, unsigned int components) {
     const unsigned char componentTransform = reader.u8();
     CodingStyleStruct coding;
     if (order > CPRL || layers == 0 || componentTransform > 1 ||
-        !read(coding, reader.rest(), style))
+        !read(coding, reader.rest(), style)) {
         return false;
+    }
     _coding.order = static_cast<ProgressionOrderEnum>(order);
     _coding.layers = layers;
     _coding.componentTransform = componentTransform;
@@ -183,8 +184,9 @@ bool Header::readPOC(Buffer& buffer, unsigned int components) {
         const bool resolutions = change.firstResolution < change.endResolution &&
                                  change.endResolution <= kMaximumLevels + 1;
         if (!reader.ok() || !resolutions || isReserved ||
-            change.firstComponent >= change.endComponent || change.order > CPRL)
+            change.firstComponent >= change.endComponent || change.order > CPRL) {
             return false;
+        }
     }
     _changes = std::move(changes);
     return true;

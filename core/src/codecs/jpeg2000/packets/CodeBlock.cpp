@@ -34,8 +34,9 @@ bool CodeBlock::readHeader(BitBuffer& bits, unsigned char style, unsigned int la
         if (!inclusion.getValue(firstLayer, index, layer + 1, bits)) return false;
         if (firstLayer > layer) return true;
         if (!zeroPlanes.getValue(missing, index, kMaximumZeroPlanes + 1, bits) ||
-            missing > kMaximumZeroPlanes)
+            missing > kMaximumZeroPlanes) {
             return false;
+        }
         _bitPlanes = subbandPlanes - static_cast<int>(missing);
     } else {
         unsigned char included = 0;
@@ -64,8 +65,9 @@ bool CodeBlock::getCodingPasses(unsigned int& passes, BitBuffer& bits) {
 }
 
 bool CodeBlock::readSegmentLengths(BitBuffer& bits, unsigned char style, unsigned int passes) {
-    if (_segments.empty() || _segments.back().passes == _segments.back().maximumPasses)
+    if (_segments.empty() || _segments.back().passes == _segments.back().maximumPasses) {
         newSegment(style);
+    }
     for (;; newSegment(style)) {
         Segment& segment = _segments.back();
         segment.newPasses = std::min(segment.maximumPasses - segment.passes, passes);
@@ -110,8 +112,9 @@ bool CodeBlock::decode(BlockDecoder& decoder, unsigned char style, unsigned char
                        TilePartHeader::SubBandEnum orientation) {
     if (_data.empty()) return true;
     const Size size = Area::between(_upperLeft, _lowerRight).size();
-    if (!decoder.begin(_coefficients, size, _bitPlanes + roiShift, orientation, style))
+    if (!decoder.begin(_coefficients, size, _bitPlanes + roiShift, orientation, style)) {
         return false;
+    }
     std::span<const unsigned char> data = _data;
     for (const Segment& segment : _segments) {
         decoder.decodeSegment(data.first(segment.length), segment.passes);

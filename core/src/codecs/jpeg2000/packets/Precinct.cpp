@@ -122,8 +122,9 @@ bool Precinct::readPacketHeader(Buffer& packets, bool& empty) {
         for (unsigned int index = 0; index < subband.blocks.size(); ++index) {
             if (!subband.blocks[index].readHeader(bits, _blockStyle, _layersRead, index,
                                                   subband.bitPlanes, subband.inclusion,
-                                                  subband.zeroPlanes))
+                                                  subband.zeroPlanes)) {
                 return false;
+            }
         }
     }
     return bits.close();
@@ -160,8 +161,9 @@ bool Precinct::write(int* samples, unsigned int stride, const Point<int>& upperL
                      const Point<int>& lowerRight, const Size& lowerSize,
                      const TilePartHeader& tile) const {
     if (!_decoded || !samples || upperLeft.getX() < 0 || upperLeft.getY() < 0 ||
-        tile.getTileNumber() != _tile)
+        tile.getTileNumber() != _tile) {
         return false;
+    }
     const Area level = Area::between(upperLeft, lowerRight).reduced(_levels - _resolution);
     for (const Subband& subband : _subbands) {
         const Area region = _resolution == 0 ? level : level.subband(subband.type);

@@ -247,8 +247,9 @@ void inverseWavelet(std::vector<int>& samples, std::vector<int>& scratch,
         HWY_DYNAMIC_DISPATCH(synthesizeLevel)
         (scratch.data(), samples.data(), stride, level, transform == Header::REVERSIBLE_5_3);
         if (&level == &levels.back()) break;
-        for (std::int64_t y = 0; y < level.height(); ++y)
+        for (std::int64_t y = 0; y < level.height(); ++y) {
             std::copy_n(&scratch[y * stride], level.width(), &samples[y * stride]);
+        }
     }
     samples.swap(scratch);
 }

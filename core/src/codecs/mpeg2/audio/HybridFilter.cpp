@@ -94,8 +94,9 @@ void HybridFilter::transform(const Granule& granule, Spectrum& lines, Slots& slo
     // All subbands are transformed side by side.
     Slots bySubband;
     for (std::size_t subband = 0; subband < kSubbands; ++subband) {
-        for (std::size_t i = 0; i < kSlots; ++i)
+        for (std::size_t i = 0; i < kSlots; ++i) {
             bySubband[i][subband] = lines[subband * kSlots + i];
+        }
     }
     std::array<SubbandSamples, kSpan> span;
     combineRows(transformOf(granule.blockType).data(), bySubband, span);

@@ -120,8 +120,9 @@ private:
             for (; subband < end; ++subband) {
                 unsigned int value = 0;
                 for (unsigned int channel = 0; channel < _channels; ++channel) {
-                    if (hasOwnSamples(subband, channel))
+                    if (hasOwnSamples(subband, channel)) {
                         value = _bits.read(std::countr_zero(steps.size()));
+                    }
                     _bands[subband][channel].steps = steps[value];
                 }
             }

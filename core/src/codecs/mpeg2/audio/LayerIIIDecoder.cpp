@@ -23,8 +23,9 @@ struct LayerIIIDecoder::SideInformation {
             granuleCount = 2;
             mainDataBegin = bits.read(9);
             bits.skip(channels == 1 ? 5 : 3);  // private
-            for (unsigned int channel = 0; channel < channels; ++channel)
+            for (unsigned int channel = 0; channel < channels; ++channel) {
                 scfsi[channel] = bits.read(4);
+            }
         }
         for (unsigned int index = 0; index < granuleCount; ++index) {
             for (Granule& granule : std::span(granules[index], channels)) {

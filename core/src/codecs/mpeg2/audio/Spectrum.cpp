@@ -71,8 +71,9 @@ BandSet findSilentTop(const Granule& granule, const Spectrum& lines) {
         const ScaleFactorBand& band = granule.bands[index];
         const std::bitset<kShortWindows> windows = band.isLong() ? 0b111 : 1 << band.window;
         const auto values = std::span(lines).subspan(band.start, band.width);
-        if (std::ranges::any_of(values, [](double value) { return value != 0; }))
+        if (std::ranges::any_of(values, [](double value) { return value != 0; })) {
             sounding |= windows;
+        }
         silent[index] = (sounding & windows).none();
     }
     return silent;

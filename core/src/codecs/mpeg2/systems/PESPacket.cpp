@@ -46,8 +46,9 @@ std::size_t findMPEG1Times(ByteSpan header) {
 
 /// The header's length as far as its first bytes tell it. It is whole when this is its size.
 std::size_t knownHeaderLength(ByteSpan header) {
-    if (header.size() < kUnitPrefixLength || !hasOptionalHeader(header[3]))
+    if (header.size() < kUnitPrefixLength || !hasOptionalHeader(header[3])) {
         return kUnitPrefixLength;
+    }
     if (header.size() == kFlagsIndex) return kFlagsIndex + 1;
     if (isMPEG2(header)) {
         return kFixedHeaderLength +
@@ -206,8 +207,9 @@ bool PESPacket::setHeader(Buffer* header) {
     if (hasOptionalHeader(given[3])) {
         if (!isMPEG2(given)) return false;
         const unsigned flags = given[kTimeFlagsIndex] >> 6;
-        if (given[kDataLengthIndex] < lengthOfTimes(flags == DTSOnly ? BothTimes : flags))
+        if (given[kDataLengthIndex] < lengthOfTimes(flags == DTSOnly ? BothTimes : flags)) {
             return false;
+        }
     }
 
     _headerLength = knownHeaderLength(given);

@@ -82,8 +82,9 @@ bool FramePresenter::presentConverted(const Frame& frame, const Planes& planes,
     const Raster raster = Raster::ofFrames(sequence);
     _converter->configure(raster.width, raster.height, sequence.getChromaFormat(), 0);
     ZeroedMemory& pixels = _converted[frame.index];
-    if (pixels.size() != _converter->getBufferSize(0))
+    if (pixels.size() != _converter->getBufferSize(0)) {
         pixels = ZeroedMemory(_converter->getBufferSize(0));
+    }
     if (!pixels.data()) return false;
 
     const bool inFields = isInFields(frame, raster);

@@ -25,8 +25,10 @@ ForwardPlayback::Event ForwardPlayback::advance() {
         const StreamParser::StateEnum state = _parser.parse();
         if (state == StreamParser::STATE_NEED_DATA) return Event::NeedData;
         if (!_parser.userData().empty()) return Event::UserData;
-        if (state != StreamParser::STATE_PICTURE_DONE && state != StreamParser::STATE_SEQUENCE_END)
+        if (state != StreamParser::STATE_PICTURE_DONE &&
+            state != StreamParser::STATE_SEQUENCE_END) {
             continue;
+        }
 
         const Frame* frame = _parser.frames().showing();
         if (!frame || !_parser.sequence()) continue;
@@ -120,8 +122,9 @@ bool ReversePlayback::keep(const Frame& frame, bool withImage) {
         kept.image = std::move(_spareImages.back());
         _spareImages.pop_back();
         Image view;
-        if (!_presenter.present(frame, kept.headers.sequence, view) || !view.copy(*kept.image))
+        if (!_presenter.present(frame, kept.headers.sequence, view) || !view.copy(*kept.image)) {
             return false;
+        }
     }
     _frames.push_back(std::move(kept));
     return true;

@@ -37,8 +37,9 @@ bool ReverseGroups::prepend(ByteSpan chunk) {
         searchEnd = *start;
         const ByteSpan unit = _uncut.bytes().subspan(*start);
         if (unit.size() == kStartCodeLength) continue;
-        if (unit[kStartCodeLength] != kSequenceCode && unit[kStartCodeLength] != kPictureCode)
+        if (unit[kStartCodeLength] != kSequenceCode && unit[kStartCodeLength] != kPictureCode) {
             continue;
+        }
         _units.push_front({toBytes(unit), _unitCount++});
         _uncut.dropBack(unit.size());
     }

@@ -140,8 +140,9 @@ VideoDecoder::DecodedTypeEnum VideoDecoder::decode(Image& image, Buffer& userDat
 
     while (forwardDecode(&image, nullptr)) {
         const bool countsAsImage = !_self->lastFrameSkipped || _self->returnOnSkippedFrames;
-        if (getPictureUserData(userData))
+        if (getPictureUserData(userData)) {
             return countsAsImage ? DECODED_IMAGE_AND_USER_DATA : DECODED_USER_DATA;
+        }
         if (countsAsImage) return DECODED_IMAGE;
     }
     return getUserData(userData) ? DECODED_USER_DATA : DECODED_NONE;
@@ -170,8 +171,9 @@ bool VideoDecoder::forwardDecode(Image* image, unsigned int* index) {
             const Frame& frame = *_self->shownFrame();
             _self->timestamp = frame.timestamp;
             const bool skipped = _self->skipping.skipsNext();
-            if (skipped && !_self->options.decodeUserData && !_self->returnOnSkippedFrames)
+            if (skipped && !_self->options.decodeUserData && !_self->returnOnSkippedFrames) {
                 continue;
+            }
 
             _self->lastFrameSkipped = skipped;
             if (skipped) return true;
@@ -234,8 +236,9 @@ bool VideoDecoder::getGOP(GOP& gop) const {
 }
 
 bool VideoDecoder::getPicture(Picture& picture) const {
-    if (!_self->isReverse())
+    if (!_self->isReverse()) {
         return _self->shownFrame() && copyIfAny(&_self->shownFrame()->picture, picture);
+    }
     const auto* headers = _self->reverseHeaders();
     return headers && copyIfAny(&headers->picture, picture);
 }

@@ -117,8 +117,9 @@ bool VideoUtilities::getFrameOffset(std::uint64_t& offset, unsigned int& count,
                 leading = temporalReference;
                 const unsigned int lastIndexed =
                     _frameIndex.empty() ? 0 : _frameIndex.back().frameNumber;
-                if (number > lastIndexed && number - lastIndexed >= kIndexSpacing)
+                if (number > lastIndexed && number - lastIndexed >= kIndexSpacing) {
                     _frameIndex.push_back(sequence);
+                }
             }
             const bool isLeading = coded <= leading;
             if ((isLeading && !hasPrevious) || number++ != frame) continue;
@@ -140,8 +141,9 @@ void VideoUtilities::adjustTimeCode(double& timeCode, std::uint64_t offset) cons
 
 bool VideoUtilities::getDuration(double& seconds) {
     Group last;
-    if (!begin() || !findGroup(last, kEndOfFile, REVERSE) || !(last.timeCode > _start.timeCode))
+    if (!begin() || !findGroup(last, kEndOfFile, REVERSE) || !(last.timeCode > _start.timeCode)) {
         return false;
+    }
     seconds = last.timeCode - _start.timeCode;
     return true;
 }

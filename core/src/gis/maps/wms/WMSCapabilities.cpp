@@ -49,8 +49,9 @@ bool WMSCapabilities::initialize(const unsigned char* data, unsigned int length)
         readAttribute(root, UPDATE_SEQUENCE_ATTRIBUTE, _updateSequence);
         for (const Element& section : root.getChildren()) {
             if (section.getName() == SERVICE_ELEMENT && !readServiceElement(section)) return false;
-            if (section.getName() == CAPABILITY_ELEMENT && !readCapabilityElement(section))
+            if (section.getName() == CAPABILITY_ELEMENT && !readCapabilityElement(section)) {
                 return false;
+            }
         }
         return _initialized = true;
     });

@@ -44,8 +44,9 @@ unsigned int Bin::getLength() const {
 bool Bin::update(const Message& message) {
     return checks::guarded([&] {
         if (!message.isValid() || message.isEndOfRequest() || message.getBinID() != _id ||
-            getTypeOfClass(message.getClassID()) != _type)
+            getTypeOfClass(message.getClassID()) != _type) {
             return false;
+        }
         const std::size_t end =
             std::size_t{message.getMessageOffset()} + message.getMessageLength();
         if (end > (isComplete() ? getLength() : UINT_MAX)) return false;
@@ -133,8 +134,9 @@ bool Bin::deserializeRanges(Deserializer& deserializer, const Bytes& data) {
     if (!deserializer.deserialize(count)) return false;
     for (unsigned int offset = 0, length = 0; count > 0; --count) {
         if (!deserializer.deserializeAll(offset, length) || offset < getLength() ||
-            std::size_t{offset} + length > data.size())
+            std::size_t{offset} + length > data.size()) {
             return false;
+        }
         add(offset, codecs::toBytes(std::span(data).subspan(offset, length)));
     }
     return getLength() == data.size();

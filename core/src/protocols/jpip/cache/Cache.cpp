@@ -58,8 +58,9 @@ void Cache::reset() {
 
 bool Cache::update(const Message& message) {
     const std::lock_guard lock(_mutex);
-    if (Bin::getTypeOfClass(message.getClassID()) == Bin::METADATA)
+    if (Bin::getTypeOfClass(message.getClassID()) == Bin::METADATA) {
         return updateBins(_contents.metadata, Bin::METADATA, message);
+    }
     const auto [entry, isNew] = _contents.codeStreams.try_emplace(message.getCodeStreamIndex());
     const bool taken = entry->second.update(message);
     if (isNew && !taken) _contents.codeStreams.erase(entry);
@@ -133,8 +134,9 @@ bool Cache::serialize(Serializer& serializer) const {
     const std::lock_guard lock(_mutex);
     const auto& [initialized, host, target, codeStreams, metadata] = _contents;
     if (!initialized ||
-        !serializer.serializeAll(host, target, static_cast<unsigned int>(codeStreams.size())))
+        !serializer.serializeAll(host, target, static_cast<unsigned int>(codeStreams.size()))) {
         return false;
+    }
     for (const auto& [index, bins] : codeStreams) {
         if (!serializer.serializeAll(index, bins)) return false;
     }
@@ -147,8 +149,10 @@ bool Cache::deserialize(Deserializer& deserializer) {
     unsigned int count = 0;
     if (!deserializer.deserializeAll(read.host, read.target, count)) return false;
     for (unsigned int index = 0; count > 0; --count) {
-        if (!deserializer.deserialize(index) || !read.codeStreams[index].deserialize(deserializer))
+        if (!deserializer.deserialize(index) ||
+            !read.codeStreams[index].deserialize(deserializer)) {
             return false;
+        }
     }
     if (!deserializeBins(deserializer, read.metadata, Bin::METADATA)) return false;
     replace(std::move(read));

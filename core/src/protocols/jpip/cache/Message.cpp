@@ -37,8 +37,10 @@ bool Message::read(Buffer& buffer) {
         next._codeStream = _codeStream;
     }
     unsigned int length = 0;
-    if (!(first == 0 ? next.readEndHeader(buffer, length) : next.readHeader(buffer, first, length)))
+    if (!(first == 0 ? next.readEndHeader(buffer, length)
+                     : next.readHeader(buffer, first, length))) {
         return false;
+    }
     auto body = codecs::takeBytes(buffer, length);
     if (!body) return false;
     next._body = std::move(*body);

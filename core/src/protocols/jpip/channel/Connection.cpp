@@ -45,8 +45,9 @@ std::string joinValue(unsigned int first, unsigned int second) {
 template <class Pair>
 void splitValue(Pair& pair, std::string_view value) {
     const auto [first, second, found] = text::cut(value, ',');
-    if (!second.empty())
+    if (!second.empty()) {
         pair = {text::toInteger<unsigned int>(first), text::toInteger<unsigned int>(second)};
+    }
 }
 
 std::string fieldsOf(const ViewWindow& window) {
@@ -112,8 +113,9 @@ bool Connection::setHTTPHeaderItems(const std::list<std::string>& items) {
 bool Connection::setViewWindow(const Size& frame, const Size& region,
                                const Point<unsigned int>& offset) {
     if (isActive() || !fits(offset.getX(), region.getWidth(), frame.getWidth()) ||
-        !fits(offset.getY(), region.getHeight(), frame.getHeight()))
+        !fits(offset.getY(), region.getHeight(), frame.getHeight())) {
         return false;
+    }
     _window = {frame, region, offset};
     return start(MODE_VIEW_WINDOW);
 }
@@ -141,8 +143,9 @@ void Connection::run() {
     while (progress == Progress::kUnfinished && !_aborted) {
         progress = Progress::kFailed;
         if (!_session->post(response, fields, kRequestByteLimit, true) ||
-            watch.isStuck(response.body))
+            watch.isStuck(response.body)) {
             break;
+        }
         if (_mode == MODE_VIEW_WINDOW) grantViewWindow(response);
         progress = handleResponse(response);
     }
@@ -176,8 +179,9 @@ bool Connection::requestMainHeader() {
     RepetitionWatch watch;
     for (unsigned int count = 0; count < kMaximumMainHeaderExchanges; ++count) {
         if (!_session->post(response, fieldsOf({}), kMainHeaderByteLimit, false) ||
-            watch.isStuck(response.body))
+            watch.isStuck(response.body)) {
             break;
+        }
         const Progress progress = handleResponse(response);
         if (_session->cache().hasMainHeaderDataBin(getCodeStreamIndex())) return true;
         if (progress != Progress::kUnfinished) break;

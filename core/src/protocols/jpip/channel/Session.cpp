@@ -49,8 +49,9 @@ std::optional<Grant> readGrant(const Response& response, const Session::Target& 
     Channel& channel = grant.channel;
     channel.auxiliary = grant.transport == Connection::HTTP_TCP;
     if (grant.targetID == "0" || !channel.isOpen() || !isKnownTransport(grant.transport) ||
-        http::hasControlCharacters(channel.id + channel.host + channel.path))
+        http::hasControlCharacters(channel.id + channel.host + channel.path)) {
         return std::nullopt;
+    }
     return grant;
 }
 
@@ -79,8 +80,9 @@ std::string Session::channelFields(unsigned int byteLimit) const {
 
 bool Session::open(const Target& target, Cache& cache, unsigned int connectTimeout) {
     if (!isKnownTransport(target.transport) ||
-        http::hasControlCharacters(target.host + target.path))
+        http::hasControlCharacters(target.host + target.path)) {
         return false;
+    }
     _target = target;
     _cache = &cache;
     return newChannel(connectTimeout);
@@ -94,8 +96,9 @@ bool Session::newChannel(unsigned int connectTimeout) {
     Response response;
     _transport.close();
     if (!_transport.open(_target.host, _target.port, connectTimeout) ||
-        !_transport.sendRequest(response, request))
+        !_transport.sendRequest(response, request)) {
         return false;
+    }
     const auto grant = readGrant(response, _target);
     if (!grant) return false;
 
@@ -104,8 +107,9 @@ bool Session::newChannel(unsigned int connectTimeout) {
     if (!receiveGreeting(response, channel)) return false;
     const bool elsewhere = channel.host != _target.host || channel.port != _target.port;
     if (elsewhere && _transport.hasSocket() &&
-        !_transport.open(channel.host, channel.port, _transport.timeout()))
+        !_transport.open(channel.host, channel.port, _transport.timeout())) {
         return false;
+    }
 
     _channel = channel;
     _codeStream = grant->codeStream;

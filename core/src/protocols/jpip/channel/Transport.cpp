@@ -39,8 +39,9 @@ bool Transport::connect(Socket& socket, const std::string& host, unsigned short 
     int errorNumber = 0;
     socket.close();
     if (!socket.create(Socket::TYPE_TCP) ||
-        http::connectSocket(socket, host, port, timeout, errorNumber) != http::Request::NONE)
+        http::connectSocket(socket, host, port, timeout, errorNumber) != http::Request::NONE) {
         return lose();
+    }
     socket.setNoDelay(true);
     socket.setSendTimeout(_timeout);
     return true;
@@ -88,8 +89,9 @@ bool Transport::sendRequest(Response& response, const std::string& request) {
     int code = 0;
     if (http::sendAll(_main, request, _timeout) != http::Request::NONE ||
         !_reader->readStatusLine(code) || code == http::kNotFound ||
-        code == http::kServiceUnavailable || !_reader->readResponseHeader(response.headers))
+        code == http::kServiceUnavailable || !_reader->readResponseHeader(response.headers)) {
         return lose();
+    }
     if (code == http::kOk || code == http::kAccepted) return true;
 
     // The explanation must not be taken for the start of the next response.
@@ -113,12 +115,14 @@ void Transport::obeyConnectionField(const Response& response) {
 
 bool Transport::receiveDataHTTP(Response& response) {
     for (const auto& item : response.headers) {
-        if (says(item, "transfer-encoding", "chunked"))
+        if (says(item, "transfer-encoding", "chunked")) {
             return _reader->readChunkedBody(response.body) || lose();
-        if (item.name == "content-length")
+        }
+        if (item.name == "content-length") {
             return _reader->readFixedBody(response.body,
                                           text::toInteger<std::size_t>(item.value)) ||
                    lose();
+        }
     }
     return false;
 }
@@ -135,8 +139,10 @@ bool Transport::receiveDataHTTPTCP(Buffer& body) {
             bytes::ByteReader(reinterpret_cast<const std::uint8_t*>(header.data()), 2).u16();
         const unsigned int scanned = body.getReadOffset();
         body.reset();  // The reader's limit counts unread bytes.
-        if (length < kChunkHeaderLength || !reader.readFixedBody(body, length - kChunkHeaderLength))
+        if (length < kChunkHeaderLength ||
+            !reader.readFixedBody(body, length - kChunkHeaderLength)) {
             return false;
+        }
         body.seek(scanned);
         if (http::sendAll(_auxiliary, header, _timeout) != http::Request::NONE) return false;
     } while (!skipToEnd(body, message));

@@ -54,8 +54,9 @@ PrecinctIDs::PrecinctIDs(const MainHeader& main, const TilePartHeader& tile, uns
     const std::uint64_t tiles = main.getNumberOfTiles();
     _step = main.getNumberOfComponents() * tiles;
     _first = tile.getTileNumber() + component * tiles;
-    for (unsigned int lower = 0; lower < resolution; ++lower)
+    for (unsigned int lower = 0; lower < resolution; ++lower) {
         _first += precinctCells(tile, component, lower).count() * _step;
+    }
 }
 
 }  // namespace quarnel::protocols::jpip

@@ -41,10 +41,12 @@ bool ComponentConverter::convert(Image& image, const Size& size,
     const std::size_t count = components.size(), width = size.getWidth(), height = size.getHeight();
     if (count == 0 || isSigned.size() != count || precisions.size() != count || width == 0 ||
         height == 0 || std::ranges::count(components, nullptr) > 0 ||
-        std::ranges::count(precisions, 0u) > 0)
+        std::ranges::count(precisions, 0u) > 0) {
         return false;
-    if (!image.setParameters(size, Image::RGB24, Image::TOP_LEFT) || !image.getBaseAddress())
+    }
+    if (!image.setParameters(size, Image::RGB24, Image::TOP_LEFT) || !image.getBaseAddress()) {
         return false;
+    }
 
     const auto channel = [&](std::size_t colour) {
         const std::size_t component = count < 3 ? 0 : colour;

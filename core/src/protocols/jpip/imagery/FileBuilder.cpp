@@ -43,13 +43,16 @@ std::optional<Bytes> modifyHeader(const Bytes& segments) {
         }
         const std::size_t length = reader.u16();
         Bytes fields = codecs::toBytes(reader.bytes(length - 2));
-        if (!reader.ok() || (code == Header::COD && (length < 12 || length > 45)))
+        if (!reader.ok() || (code == Header::COD && (length < 12 || length > 45))) {
             return std::nullopt;
+        }
         if (code == Header::TLM || code == Header::PLM || code == Header::PLT ||
-            code == Header::POC)
+            code == Header::POC) {
             continue;
-        if (code == Header::COD && fields[kOrderInCOD] < Header::RPCL)
+        }
+        if (code == Header::COD && fields[kOrderInCOD] < Header::RPCL) {
             fields[kOrderInCOD] = Header::RPCL;
+        }
         ByteWriter(modified).u8(kMarkerPrefix).u8(code).u16(length).bytes(fields);
     }
     return modified;
@@ -75,8 +78,9 @@ public:
     bool write() {
         const auto header = modifyHeader(_source.mainHeader());
         if (!header || !readMainHeader(_main, *header) || _main.hasPPM() ||
-            !codecs::appendBytes(_out, *header))
+            !codecs::appendBytes(_out, *header)) {
             return false;
+        }
         for (unsigned int tile = 0; tile < _main.getNumberOfTiles(); ++tile) {
             if (!writeTile(tile)) return false;
         }
@@ -87,8 +91,9 @@ private:
     bool writeTile(unsigned int index) {
         const auto segments = modifyHeader(_source.tileHeader(index));
         if (!segments || !readTileHeader(_tile, *segments, _main, index) || _tile.hasPPT() ||
-            !writePrecinctBins())
+            !writePrecinctBins()) {
             return false;
+        }
         const std::size_t length = frameTileHeader(*segments, index).size() + _packets.size();
         const bool last = index + 1 == _main.getNumberOfTiles();
         return length <= INT_MAX &&
@@ -149,8 +154,9 @@ private:
             }
         }
         static constexpr std::uint8_t kEmpty[] = {0, kMarkerPrefix, Header::EPH};
-        for (; layer < _tile.getNumberOfLayers(); ++layer)
+        for (; layer < _tile.getNumberOfLayers(); ++layer) {
             writePacket(std::span(kEmpty).first(style & Header::STYLE_EPH ? 3 : 1), style);
+        }
         return true;
     }
 
@@ -161,8 +167,9 @@ private:
         if (style & Header::STYLE_SOP) {
             writer.u8(kMarkerPrefix).u8(Header::SOP).u16(kSOPLength - 2).u16(_packetNumber++);
             if (packet.size() > kSOPLength && packet[0] == kMarkerPrefix &&
-                packet[1] == Header::SOP)
+                packet[1] == Header::SOP) {
                 packet = packet.subspan(kSOPLength);
+            }
         }
         writer.bytes(packet);
     }

@@ -51,13 +51,15 @@ private:
                  : placeholder.getEquivilantBoxHeader(whole);
         unsigned int type = 0;
         if (!Box::getType(type, whole) || type == kCodeStream || ++_uses[id] > kMaximumUsesOfBin ||
-            !_cache.getMetadataBin(bin, id))
+            !_cache.getMetadataBin(bin, id)) {
             return false;
+        }
 
         if (Box::isSuperBox(type)) {
             for (Box inner; Box::getType(type, bin);) {
-                if (!inner.read(bin, bin.getLength()) || !append(whole, inner, depth + 1))
+                if (!inner.read(bin, bin.getLength()) || !append(whole, inner, depth + 1)) {
                     return false;
+                }
             }
         } else if (!bin.copy(whole)) {
             return false;

@@ -35,8 +35,9 @@ bool isDecodable(const MainHeader& main, const TilePartHeader& tile, unsigned in
             tile.getQuantizationExponents(component).size() <= 3 * (levels - reduction) ||
             tile.getCodeBlockStyle(component) & kOtherBlockCoders ||
             depthOf(main, component) > kMaximumDepth ||
-            precinctCells(tile, component, levels - reduction).count() > UINT_MAX)
+            precinctCells(tile, component, levels - reduction).count() > UINT_MAX) {
             return false;
+        }
     }
     return !hasComponentTransform(main, tile) || (tile.getTransform(1) == tile.getTransform(0) &&
                                                   tile.getTransform(2) == tile.getTransform(0));
@@ -77,11 +78,13 @@ bool WindowDecoder::decodeTile(std::vector<Plane>& planes, unsigned int tile, un
                                const WindowGeometry& window) {
     TileJob job{.kept = _tiles[tile], .reduction = window.reduction};
     // A tile's header may arrive after precincts, and change how they read.
-    if (Bytes bin = _source.tileHeader(tile); bin != job.kept.headerBin)
+    if (Bytes bin = _source.tileHeader(tile); bin != job.kept.headerBin) {
         job.kept = {std::move(bin)};
+    }
     if (!readTileHeader(job.header, job.kept.headerBin, _main, tile) ||
-        !isDecodable(_main, job.header, job.reduction))
+        !isDecodable(_main, job.header, job.reduction)) {
         return false;
+    }
     job.layers = std::min(layers == 0 ? UINT_MAX : layers, job.header.getNumberOfLayers());
     job.share = shareOfTile(window, _main, job.header);
     const Area stored = job.share.reduced(job.reduction);
@@ -135,16 +138,19 @@ const Precinct* WindowDecoder::getPrecinct(const TileJob& job, unsigned int comp
     if (found != precincts.end()) {
         // Only the absurd counts of a damaged header can give two precincts one identifier.
         const Precinct& precinct = found->second.precinct;
-        if (precinct.getComponent() != component || precinct.getResolution() != resolution)
+        if (precinct.getComponent() != component || precinct.getResolution() != resolution) {
             return nullptr;
-        if (found->second.layers == job.layers && precinct.getLayersRead() == job.layers)
+        }
+        if (found->second.layers == job.layers && precinct.getLayersRead() == job.layers) {
             return &precinct;
+        }
     }
     if (!_source.precinct(_packets, id)) return nullptr;
-    if (found == precincts.end())
+    if (found == precincts.end()) {
         found =
             precincts.emplace(id, KeptPrecinct{{_main, job.header, component, resolution, number}})
                 .first;
+    }
 
     auto& [precinct, layers, binLength] = found->second;
     if (layers != job.layers || binLength != _packets.getLength()) {

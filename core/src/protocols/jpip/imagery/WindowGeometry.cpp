@@ -47,8 +47,9 @@ Area enlarged(const Area& area, std::int64_t x, std::int64_t y) {
 
 unsigned int mostLevels(const Header& header, unsigned int components) {
     unsigned int levels = 0;
-    for (unsigned int c = 0; c < components; ++c)
+    for (unsigned int c = 0; c < components; ++c) {
         levels = std::max(levels, header.getNumberOfDecompositionLevels(c));
+    }
     return levels;
 }
 
@@ -60,8 +61,9 @@ std::optional<WindowGeometry> locateWindow(const MainHeader& main, const Size& f
     const auto& [frame, region, offset] = window;
     const Area image = imageArea(main);
     if (fullWidth == 0 || fullHeight == 0 || frame.getWidth() == 0 || frame.getHeight() == 0 ||
-        std::max(image.x1, image.y1) > INT_MAX)
+        std::max(image.x1, image.y1) > INT_MAX) {
         return std::nullopt;
+    }
     const Point<unsigned int> separation = main.getComponentSeparation(0);
     for (unsigned int component = 1; component < main.getNumberOfComponents(); ++component) {
         if (main.getComponentSeparation(component) != separation) return std::nullopt;
@@ -71,8 +73,9 @@ std::optional<WindowGeometry> locateWindow(const MainHeader& main, const Size& f
     Area level = image;
     const unsigned int levels = mostLevels(main, main.getNumberOfComponents());
     for (; reduction < levels && level.width() > fullWidth && level.height() > fullHeight;
-         ++reduction)
+         ++reduction) {
         level = level.reduced(1);
+    }
 
     const Span x =
         carry(Span{offset.getX(), region.getWidth()}.rescaled(fullWidth, frame.getWidth()),

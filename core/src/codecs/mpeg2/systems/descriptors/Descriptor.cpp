@@ -44,8 +44,9 @@ bool Descriptor::validate(unsigned char, const Buffer&, unsigned char) const {
 
 bool Descriptor::install(unsigned char tag, Bytes body) {
     Buffer data;
-    if (body.size() > 255 || !appendBytes(data, body) || !validate(tag, data, body.size()))
+    if (body.size() > 255 || !appendBytes(data, body) || !validate(tag, data, body.size())) {
         return false;
+    }
     _tag = tag;
     _body = std::move(body);
     return true;

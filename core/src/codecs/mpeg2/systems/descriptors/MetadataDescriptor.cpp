@@ -49,8 +49,9 @@ Values getValues(ByteSpan body) {
 
     Values values;
     values.applicationFormat = in.u16();
-    if (values.applicationFormat == kIdentifiedApplicationFormat)
+    if (values.applicationFormat == kIdentifiedApplicationFormat) {
         values.applicationFormatIdentifier = in.u32();
+    }
     values.format = in.u8();
     if (values.format == kIdentifiedFormat) values.formatIdentifier = in.u32();
     values.serviceID = in.u8();
@@ -73,8 +74,9 @@ Bytes buildBody(Values& values) {
     };
 
     out.u16(*values.applicationFormat);
-    if (values.applicationFormat == kIdentifiedApplicationFormat)
+    if (values.applicationFormat == kIdentifiedApplicationFormat) {
         out.u32(*values.applicationFormatIdentifier);
+    }
     out.u8(*values.format);
     if (values.format == kIdentifiedFormat) out.u32(*values.formatIdentifier);
     out.u8(*values.serviceID);

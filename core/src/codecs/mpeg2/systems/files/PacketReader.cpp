@@ -38,8 +38,9 @@ PacketReader::PacketReader(std::shared_ptr<ByteSource> source, Container contain
 
 const PESPacket* PacketReader::next(std::uint64_t limit) {
     for (;;) {
-        if (const PESPacket* packet = _transport ? decodeTransport() : decodeProgram())
+        if (const PESPacket* packet = _transport ? decodeTransport() : decodeProgram()) {
             return packet;
+        }
         if (_amount >= limit) return nullptr;
         const Bytes bytes = _chunks.next().bytes;
         _amount += bytes.size();

@@ -17,8 +17,9 @@ bool isTransportStream(ByteSpan bytes) {
     for (std::size_t phase = 0; phase < TransportPacket::kSize; ++phase) {
         std::size_t run = 0;
         while (run < kSyncRun &&
-               bytes[phase + run * TransportPacket::kSize] == TransportPacket::kSyncByte)
+               bytes[phase + run * TransportPacket::kSize] == TransportPacket::kSyncByte) {
             ++run;
+        }
         if (run == kSyncRun) return true;
     }
     return false;
@@ -65,8 +66,9 @@ bool isProgramStream(ByteSpan bytes) {
 std::optional<mpeg2::SystemUtilities::SystemTypeEnum> findSignature(ByteSpan start) {
     if (start.size() < kSyncRun * TransportPacket::kSize) return std::nullopt;
     if (isTransportStream(start)) return mpeg2::SystemUtilities::TRANSPORT_STREAM;
-    if (isProgramStream(start.first(std::min(start.size(), kSignatureReach))))
+    if (isProgramStream(start.first(std::min(start.size(), kSignatureReach)))) {
         return mpeg2::SystemUtilities::PROGRAM_STREAM;
+    }
     return std::nullopt;
 }
 

@@ -102,8 +102,9 @@ void StartCodeScanner::dropFront(std::size_t count) {
 }
 
 std::uint64_t StartCodeScanner::offsetAt(std::size_t position) const {
-    if (_elementary && _options.longStartCodes && position > 0 && _window[position - 1] == 0)
+    if (_elementary && _options.longStartCodes && position > 0 && _window[position - 1] == 0) {
         --position;
+    }
     const Mark& mark = *std::prev(std::ranges::upper_bound(_marks, position, {}, &Mark::position));
     return _elementary ? mark.offset + (position - mark.position) : mark.offset;
 }

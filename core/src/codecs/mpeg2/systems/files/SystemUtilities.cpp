@@ -97,11 +97,13 @@ bool findPSITables(ChunkReader chunks, ProgramAssociationTable& association,
         if (chunks.position() - start > kLongestTableInterval) return !missing;
         const Bytes bytes = chunks.next().bytes;
         if (bytes.empty() ||
-            !demultiplexer.read(bytes.data(), static_cast<unsigned int>(bytes.size())))
+            !demultiplexer.read(bytes.data(), static_cast<unsigned int>(bytes.size()))) {
             return !missing;
+        }
         pool.drain(demultiplexer);
-        if (!missing && demultiplexer.get(association) && association.isComplete())
+        if (!missing && demultiplexer.get(association) && association.isComplete()) {
             missing = getListOfPrograms(association);
+        }
         if (!missing) continue;
         std::erase_if(*missing, [&](unsigned short number) {
             ProgramMapTable table;

@@ -43,8 +43,9 @@ bool ProgramStreamDecoder::seekPacket() {
             return true;
         }
         if (streamID == kProgramStreamMap &&
-            state().readMap(rest) == ReadStatusEnum::NEED_MORE_DATA)
+            state().readMap(rest) == ReadStatusEnum::NEED_MORE_DATA) {
             break;
+        }
         advance(std::max(input.size() - rest.size(), kStartCodeLength));
     }
     return false;

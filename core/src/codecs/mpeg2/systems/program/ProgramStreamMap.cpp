@@ -47,8 +47,9 @@ bool ProgramStreamMap::copy(ProgramStreamMap& target) const {
 ReadStatusEnum ProgramStreamMap::read(ByteSpan& input) {
     if (input.size() < kUnitPrefixLength) return ReadStatusEnum::NEED_MORE_DATA;
     bytes::ByteReader unit(input);
-    if (unit.u24() != kStartCodePrefix || unit.u8() != kProgramStreamMap)
+    if (unit.u24() != kStartCodePrefix || unit.u8() != kProgramStreamMap) {
         return ReadStatusEnum::MALFORMED;
+    }
     const std::size_t length = unit.u16();
     if (length < kFrameLength || length > kMaxMapLength) return ReadStatusEnum::MALFORMED;
     if (length > unit.remaining()) return ReadStatusEnum::NEED_MORE_DATA;
@@ -64,8 +65,9 @@ ReadStatusEnum ProgramStreamMap::read(ByteSpan& input) {
         map._streams.push_back({entries.u8(), entries.u8(), toBytes(entries.bytes(entries.u16()))});
     }
     const ByteSpan whole = input.first(kUnitPrefixLength + length);
-    if (!hasMarker || !entries.ok() || !in.atEnd() || !endsInItsChecksum(whole))
+    if (!hasMarker || !entries.ok() || !in.atEnd() || !endsInItsChecksum(whole)) {
         return ReadStatusEnum::MALFORMED;
+    }
 
     *this = std::move(map);
     input = input.subspan(whole.size());

@@ -86,8 +86,9 @@ ReadStatusEnum ProgramAssociationTable::read(ByteSpan& input) {
         programs[programNumber] = in.u16() & kPIDMask;
     }
     const bool isForeign = !_sections.empty() && section.owner != _transportStreamID;
-    if (!in.ok() || isForeign || !addSection(section.number, programs))
+    if (!in.ok() || isForeign || !addSection(section.number, programs)) {
         return ReadStatusEnum::MALFORMED;
+    }
 
     std::erase_if(_sections, [&](const Section& old) { return old.number > section.lastNumber; });
     _transportStreamID = section.owner;

@@ -116,8 +116,9 @@ ReadStatusEnum ProgramMapTable::read(ByteSpan& input) {
         const std::uint16_t pid = in.u16() & kPIDMask;
         table._streams[pid] = {type, readLoop(in)};
     }
-    if (!in.ok() || section.lastNumber != 0 || !table.setProgramNumber(section.owner))
+    if (!in.ok() || section.lastNumber != 0 || !table.setProgramNumber(section.owner)) {
         return ReadStatusEnum::MALFORMED;
+    }
 
     *this = std::move(table);
     input = rest;

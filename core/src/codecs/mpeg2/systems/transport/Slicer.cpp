@@ -23,8 +23,9 @@ std::optional<unsigned short> findMapPID(const ProgramAssociationTable& table) {
     for (const unsigned char section : sections) {
         ProgramAssociationTable::ProgramMap programs;
         table.getProgramMap(programs, section);
-        if (const auto first = programs.upper_bound(0); first != programs.end())
+        if (const auto first = programs.upper_bound(0); first != programs.end()) {
             return first->second;
+        }
     }
     return std::nullopt;
 }
@@ -53,8 +54,9 @@ bool Slicer::initialize(std::uint64_t sliceLength, const ProgramAssociationTable
 
 bool Slicer::read(const unsigned char* data, unsigned int length) {
     if (!_initialized || !data) return false;
-    if (_position >= _input.size() / 2)
+    if (_position >= _input.size() / 2) {
         _input.erase(_input.begin(), _input.begin() + std::exchange(_position, 0));
+    }
     _input.insert(_input.end(), data, data + length);
     return true;
 }
@@ -94,8 +96,9 @@ Slicer::StatusEnum Slicer::write(Bytes& out, std::size_t room) {
     if (!_program.packets.empty() && !_videoPID) return UNSUPPORTED_VIDEO;
 
     for (bool inStep = synchronize(); inStep && _input.size() - _position >= kPacketSize;) {
-        if (out.size() + getRoomNeeded() > room)
+        if (out.size() + getRoomNeeded() > room) {
             return out.empty() ? INVALID_ARGUMENTS : NEED_MORE_DATA;
+        }
         const Packet packet(&_input[_position], kPacketSize);
         const bool isSound = TransportPacket(packet).hasSyncByte();
         if (isSound && endsSlice(packet)) {
@@ -161,13 +164,15 @@ void Slicer::learnTables(Packet packet) {
     _tableDecoder.decode(none, number);
 
     if (pid == _association.pid) {
-        if (ProgramAssociationTable table; _tableDecoder.get(table))
+        if (ProgramAssociationTable table; _tableDecoder.get(table)) {
             handleProgramAssociationTable(table);
+        }
     } else if (_tableDecoder.getProgramNumber(number, _program.pid)) {
         ProgramMapTable table;
         const bool isKnown = _tableDecoder.get(table, number);
-        if (isKnown && (table.getCurrentNextIndicator() || _program.packets.empty()))
+        if (isKnown && (table.getCurrentNextIndicator() || _program.packets.empty())) {
             handleProgramMapTable(table);
+        }
     }
 }
 

@@ -52,8 +52,9 @@ void MotionPredictor::startPicture(const Picture& picture, const PictureFrames& 
     _isFrame = picture.getStructure() == Picture::STRUCTURE_FRAME;
     _parity = picture.getStructure() == Picture::STRUCTURE_BOTTOM_FIELD;
     _topFieldFirst = picture.getTopFieldFirstFlag();
-    for (int parity : {0, 1})
+    for (int parity : {0, 1}) {
         _fields[parity] = {raster.ofFields(), raster.field(frames.current, parity)};
+    }
     _picture = _isFrame ? Target{raster, frames.current} : _fields[_parity];
 
     for (int index : {0, 1}) {
@@ -137,8 +138,9 @@ void MotionPredictor::readConcealmentVector(SliceBits& bits) {
 void MotionPredictor::predictCoded(SliceBits& bits, unsigned directions, MotionType type,
                                    Position at) {
     if (directions & kForward) predictDirection(bits, _directions[0], type, at, false);
-    if (directions & kBackward)
+    if (directions & kBackward) {
         predictDirection(bits, _directions[1], type, at, directions & kForward);
+    }
 }
 
 void MotionPredictor::predictSkipped(unsigned directions, Position at, int count) {
