@@ -2,7 +2,6 @@
 
 #include <filesystem>
 #include <fstream>
-#include <new>
 #include <tuple>
 
 #include "core/src/base/files/File.h"
@@ -57,12 +56,12 @@ struct NITF::Segments {
 
     /// Gives a segment's subheader, and the answer of `use` for the segment.
     template <class Record, class Use>
-    bool get(decltype(Record::subheader)& subheader, unsigned int index, Use use) try {
+    bool get(decltype(Record::subheader)& subheader, unsigned int index, Use use) {
         if (index >= of<Record>().size()) return false;
-        subheader = of<Record>()[index].subheader;
-        return use(of<Record>()[index]);
-    } catch (const std::bad_alloc&) {
-        return false;
+        return checks::guarded([&] {
+            subheader = of<Record>()[index].subheader;
+            return use(of<Record>()[index]);
+        });
     }
 
     template <class SubheaderType>
@@ -106,20 +105,20 @@ bool NITF::forEachKind(Visitor visit) {
 // ---- Adding and removing ----
 
 template <class Maker>
-bool NITF::add(FileHeader::KindEnum kind, Maker make) try {
-    auto segment = make();
-    const auto subheaderLength = segment ? segment->getSubheaderLength() : std::nullopt;
-    if (!subheaderLength) return false;
-    auto& list = _segments->of<typename decltype(segment)::value_type>();
-    list.push_back(std::move(*segment));
-    if (!_header.insertSegmentInformation(kind, *subheaderLength, list.back().data.size())) {
-        list.pop_back();
-        return false;
-    }
-    _segments->streamedHeader.reset();
-    return true;
-} catch (const std::bad_alloc&) {
-    return false;
+bool NITF::add(FileHeader::KindEnum kind, Maker make) {
+    return checks::guarded([&] {
+        auto segment = make();
+        const auto subheaderLength = segment ? segment->getSubheaderLength() : std::nullopt;
+        if (!subheaderLength) return false;
+        auto& list = _segments->of<typename decltype(segment)::value_type>();
+        list.push_back(std::move(*segment));
+        if (!_header.insertSegmentInformation(kind, *subheaderLength, list.back().data.size())) {
+            list.pop_back();
+            return false;
+        }
+        _segments->streamedHeader.reset();
+        return true;
+    });
 }
 
 template <class Fill>
@@ -296,10 +295,7 @@ bool NITF::read(Buffer& in) {
 bool NITF::read(Source& source) {
     *_segments = {};
     _header = FileHeader();
-    try {
-        if (readHeader(source) && readSegments(source)) return true;
-    } catch (const std::bad_alloc&) {
-    }
+    if (checks::guarded([&] { return readHeader(source) && readSegments(source); })) return true;
     *_segments = {};
     _header.clearSegments();
     return false;

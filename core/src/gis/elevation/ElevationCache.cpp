@@ -1,8 +1,7 @@
 #include "core/src/gis/elevation/ElevationCache.h"
 
-#include <new>
-
 #include "core/src/gis/coordinates/Angles.h"
+#include "libs/checks/Guarded.h"
 
 namespace quarnel::gis {
 namespace {
@@ -92,13 +91,8 @@ bool ElevationCache::load(DigitalElevationModel& model, double latitude, double 
     }
     if (!isOnEarth(latitude, longitude)) return false;
 
-    bool loaded = false;
-    try {
-        loaded = cover(model, latitude, longitude, radius);
-    } catch (const std::bad_alloc&) {
-        // The tiles can still answer.
-    }
-    if (!loaded) _grid = {};
+    // Without the memory for it, the tiles can still answer.
+    if (!checks::guarded([&] { return cover(model, latitude, longitude, radius); })) _grid = {};
     _lastLatitude = latitude;
     _lastLongitude = longitude;
     _lastLoadCovered = withinCache(latitude, longitude);

@@ -4,6 +4,7 @@
 
 #include "core/src/gis/geometry/WKB.h"
 #include "core/src/gis/geometry/WKT.h"
+#include "libs/checks/Guarded.h"
 #include "quarnel/base/Logger.h"
 
 namespace quarnel::gis {
@@ -121,11 +122,7 @@ bool Geometry::getGeometryTypeFromWKB(GeometryTypeEnum& type, const unsigned cha
 Geometry::~Geometry() = default;
 
 Geometry* Geometry::clone() const {
-    try {
-        return duplicate(*this).release();
-    } catch (const std::bad_alloc&) {
-        return nullptr;
-    }
+    return checks::guarded([this] { return duplicate(*this).release(); });
 }
 
 bool Geometry::copy(Geometry& target) const {
@@ -214,12 +211,7 @@ bool Geometry::exportToWKB(std::vector<unsigned char>& data, EndianEnum endian) 
 
 bool Geometry::exportToWKT(std::string& text, unsigned int precision, bool iso) const {
     if (!initialized) return false;
-    try {
-        text = writeWKT(*this, precision, iso);
-        return true;
-    } catch (const std::bad_alloc&) {
-        return false;
-    }
+    return checks::guarded([&] { text = writeWKT(*this, precision, iso); });
 }
 
 bool Geometry::exportToWKT(Buffer& buffer, unsigned int precision, bool iso) const {
