@@ -29,10 +29,12 @@ int main() {
     };
     const auto throughMemory = [&] {
         for (int round = 0; round < kRounds; ++round) {
-            for (unsigned int i = 0; i < pieces; ++i)
+            for (unsigned int i = 0; i < pieces; ++i) {
                 std::memcpy(&flat[i * length], packet.data(), length);
-            for (unsigned int i = 0; i < pieces; ++i)
+            }
+            for (unsigned int i = 0; i < pieces; ++i) {
                 std::memcpy(packet.data(), &flat[i * length], length);
+            }
             bench::keep(packet);
         }
     };

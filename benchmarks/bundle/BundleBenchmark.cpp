@@ -53,8 +53,9 @@ double adjustWithCeres(const RigScene& rig, double target) {
                                      new PinholeResidual{seen.position}),
                                  nullptr, poses[seen.camera].data(), points[seen.track].data());
     }
-    for (int i = 0; i < RigScene::kFixedPoints; ++i)
+    for (int i = 0; i < RigScene::kFixedPoints; ++i) {
         problem.SetParameterBlockConstant(points[i].data());
+    }
 
     return quarnel::bench::solveToCost(problem, ceres::DENSE_SCHUR, target);
 }

@@ -52,8 +52,9 @@ int main() {
     const strell::ArchiveInformation archive = host.import(folder / "media");
 
     std::deque<test::Player> players;
-    for (int i = 0; i < kClients; ++i)
+    for (int i = 0; i < kClients; ++i) {
         players.emplace_back(host.server.getPort(), archive, 65536, true);
+    }
     std::vector<std::size_t> received(kClients);
     {
         std::vector<std::jthread> threads;

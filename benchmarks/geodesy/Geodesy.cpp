@@ -18,8 +18,9 @@ int main() {
     for (auto& point : points) point.set(45 + unit(random), 7 + unit(random), 500 * unit(random));
 
     const auto ours = [&] {
-        for (const auto& point : points)
+        for (const auto& point : points) {
             bench::keep(gis::Geodesy::convertEllipsoidGeodeticToENU(origin, point));
+        }
     };
     const auto peer = [&] {
         const GeographicLib::LocalCartesian frame(origin.getLatitude(), origin.getLongitude(),

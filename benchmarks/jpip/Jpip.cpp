@@ -68,8 +68,9 @@ void decodeWithOpenJPEG(const std::string& path) {
 
 bench::Timing best(const std::function<double()>& ours, const std::function<double()>& peer) {
     bench::Timing timing{ours(), peer()};
-    for (int round = 1; round < kRounds; ++round)
+    for (int round = 1; round < kRounds; ++round) {
         timing = {std::min(timing.ours, ours()), std::min(timing.peer, peer())};
+    }
     return timing;
 }
 

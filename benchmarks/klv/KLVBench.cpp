@@ -37,11 +37,13 @@ void decode(int count) {
         decoder.read(packet.data(), static_cast<unsigned int>(packet.size()));
         while (decoder.decode() != klv::Decoder::NONE) {
             datalink.clear();
-            if (decoder.getLocalSet(set) && datalink.update(set))
+            if (decoder.getLocalSet(set) && datalink.update(set)) {
                 datalink.getSensorLatitude(latitude);
+            }
         }
-        if (latitude == 0 || set.getNumberOfItems() != kItems)
+        if (latitude == 0 || set.getNumberOfItems() != kItems) {
             throw std::runtime_error("not decoded");
+        }
     }
 }
 

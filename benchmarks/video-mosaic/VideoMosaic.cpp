@@ -50,8 +50,9 @@ bench::Usage mosaic(const std::string& lap, int laps) {
                lap, "-c", "copy", clip});
     const bench::Usage usage =
         bench::measure({test::buildPath("bin/mosaic_video"), clip, folder.path()});
-    if (std::filesystem::exists(folder / "mosaic_1.png"))
+    if (std::filesystem::exists(folder / "mosaic_1.png")) {
         throw std::runtime_error("track was lost");
+    }
     return usage;
 }
 

@@ -115,8 +115,9 @@ void DataManagerUtils::ResolveImageFilePaths(const std::shared_ptr<VDatabase>& d
     for (const SensorId sensor : database->GetSensors().keys()) {
         VImageFileSpec file;
         if (!database->GetImageFileSpecs().get(sensor, file)) continue;
-        if (file.MultiFile)
+        if (file.MultiFile) {
             VANTRACE_WARN("Fenra", "Multi-file sequences are not currently supported.");
+        }
         if (!IsExistingFile(file.FileSpec)) {
             VANTRACE_WARN("Fenra", "File [%s] does not exist. Searching in local directories",
                           file.FileSpec);

@@ -90,8 +90,9 @@ struct VSequence {
     template <class TList>
     static void Pack(const TList& list, std::byte* bytes, TSequenceStorage& storage) {
         std::vector<int>& numbers = storage.emplace_back();
-        for (const auto& item : list)
+        for (const auto& item : list) {
             numbers.push_back(static_cast<int>(static_cast<std::uint64_t>(item)));
+        }
         Put(hvl_t{numbers.size(), numbers.data()}, bytes);
     }
 
@@ -160,8 +161,9 @@ public:
     VHandle Type() const {
         VHandle type(H5Tcreate(H5T_COMPOUND, m_Size));
         ForEach([&](const auto& member) {
-            if (member.m_Name)
+            if (member.m_Name) {
                 Check(H5Tinsert(type, member.m_Name, member.m_Offset, member.m_Coding.Type()));
+            }
         });
         return type;
     }

@@ -21,8 +21,9 @@ template <class T>
 VElements Pack(std::span<const T> values, TSequenceStorage& storage) {
     constexpr std::size_t kSize = kLayout<T>.Size();
     VElements elements{kLayout<T>.Type(), std::vector<std::byte>(values.size() * kSize)};
-    for (std::size_t i = 0; i < values.size(); ++i)
+    for (std::size_t i = 0; i < values.size(); ++i) {
         kLayout<T>.Pack(values[i], &elements.m_Bytes[i * kSize], storage);
+    }
     return elements;
 }
 

@@ -44,11 +44,13 @@ TDetections ReadDetectionsPerFrame(const VFile& file, auto convert) {
     if (!Offers(file, "/Temporal/Frames")) return all;
     std::set<FrameId> done;
     for (const FrameId frame : ReadVector<FrameId>(file, "/Temporal/Frames")) {
-        if (done.insert(frame).second)
+        if (done.insert(frame).second) {
             Append<TBlob>(all, file, FrameGroup(frame) + "/Detections", convert);
+        }
         // Frames could all name one large table, or tables that were never written.
-        if (all.m_Keys.size() > file.GetSize())
+        if (all.m_Keys.size() > file.GetSize()) {
             throw VStoreError("More detections than the file can hold");
+        }
     }
     return all;
 }

@@ -166,8 +166,9 @@ void VFile::Write(const std::string& path, const VElements& elements) {
         const VHandle dataset(H5Dcreate2(m_File, path.c_str(), type,
                                          SpaceOf(bytes.size() / H5Tget_size(type)), H5P_DEFAULT,
                                          H5P_DEFAULT, H5P_DEFAULT));
-        if (!bytes.empty())
+        if (!bytes.empty()) {
             Check(H5Dwrite(dataset, type, H5S_ALL, H5S_ALL, H5P_DEFAULT, bytes.data()));
+        }
     });
 }
 
@@ -189,8 +190,9 @@ void VFile::Read(const std::string& path, const VElements& blank,
 
         const std::size_t size = blank.m_Bytes.size();
         std::vector<std::byte> bytes(count * size);
-        for (hssize_t i = 0; i < count; ++i)
+        for (hssize_t i = 0; i < count; ++i) {
             std::memcpy(&bytes[i * size], blank.m_Bytes.data(), size);
+        }
         VReadArena arena(GetSize());
         Check(H5Dread(dataset, blank.m_Type, H5S_ALL, H5S_ALL, arena.GetTransferList(),
                       bytes.data()));
@@ -211,8 +213,9 @@ void VFile::WriteAttribute(const std::string& group, const std::string& name,
 template <class T>
 std::vector<T> VFile::ReadAttribute(const std::string& group, const std::string& name,
                                     hid_t type) const {
-    if (!Has(group) || H5Aexists_by_name(m_File, group.c_str(), name.c_str(), m_Access) == 0)
+    if (!Has(group) || H5Aexists_by_name(m_File, group.c_str(), name.c_str(), m_Access) == 0) {
         return {};
+    }
     const VHandle attribute(
         H5Aopen_by_name(m_File, group.c_str(), name.c_str(), H5P_DEFAULT, m_Access));
     const auto count =

@@ -120,8 +120,9 @@ private:
         m_Changes.push_back(
             [&table = m_Database->GetPointLabels(), labels = WithoutRepeats(*stored)] {
                 table.clear();
-                for (std::size_t i = 0; i < labels.m_Keys.size(); ++i)
+                for (std::size_t i = 0; i < labels.m_Keys.size(); ++i) {
                     table.push_back(labels.m_Keys[i], labels.m_Values[i]);
+                }
             });
     }
 

@@ -111,8 +111,9 @@ std::vector<VProbe> ExamineType(hid_t type) {
         case H5T_ENUM: Require(ExamineItems(type) == H5Tget_size(type)); break;
         case H5T_VLEN: probes.push_back({ReferenceType(), ExamineItems(type)}); break;
         case H5T_STRING:
-            if (H5Tis_variable_str(type) > 0)
+            if (H5Tis_variable_str(type) > 0) {
                 probes.push_back({ReferenceType(), ExamineItems(type)});
+            }
             break;
         default: break;  // Nothing else converts to what a project holds.
     }

@@ -160,8 +160,9 @@ bool CheckSubject(const VSubject& i_rSubject) {
     }
     const auto& segments = i_rSubject.m_Segments;
     for (std::size_t index = 0; index < segments.size(); ++index) {
-        if (!CheckJoint(segments[index].m_Joint) || !CheckPlaceInTree(segments, index))
+        if (!CheckJoint(segments[index].m_Joint) || !CheckPlaceInTree(segments, index)) {
             return false;
+        }
     }
     return true;
 }

@@ -77,8 +77,9 @@ private:
     /// The first part of a long key is a frame, and does not count.
     static std::size_t place(const tdb_record_form& form, const std::uint64_t* key) {
         std::uint64_t hash = form.value_words;
-        for (std::size_t i = form.key_words > 1; i < form.key_words; ++i)
+        for (std::size_t i = form.key_words > 1; i < form.key_words; ++i) {
             hash = 389 * hash + key[i];
+        }
         return hash % row_count;
     }
 

@@ -31,8 +31,9 @@ Process::Process(const Arguments& arguments, std::string_view input) {
                                      0600);
 
     std::vector<char*> argv;
-    for (const std::string& argument : arguments)
+    for (const std::string& argument : arguments) {
         argv.push_back(const_cast<char*>(argument.c_str()));
+    }
     argv.push_back(nullptr);
     const int error = posix_spawnp(&_id, argv[0], &actions, nullptr, argv.data(), environ);
     posix_spawn_file_actions_destroy(&actions);

@@ -208,8 +208,9 @@ void VEllipseFitterLearnedSearchImpl::Fit(const cv::Mat& image,
 
 bool VEllipseFitterLearnedSearch::ReadModels(std::istream& blackModel, std::istream& whiteModel) {
     VEllipseFitterLearnedSearch loaded = *this;
-    if (!loaded.m_Black.ReadModel(blackModel) || !loaded.m_White.ReadModel(whiteModel))
+    if (!loaded.m_Black.ReadModel(blackModel) || !loaded.m_White.ReadModel(whiteModel)) {
         return false;
+    }
     *this = loaded;
     return true;
 }

@@ -131,8 +131,9 @@ bool DecisionTree::IsTree(std::size_t featureCount) const {
     std::vector<bool> hasParent(m_Nodes.size());
     for (const DecisionTreeNode& node : m_Nodes) {
         if (node.left == DecisionTreeNode::kLeaf) continue;
-        if (node.feature < 0 || static_cast<std::size_t>(node.feature) >= featureCount)
+        if (node.feature < 0 || static_cast<std::size_t>(node.feature) >= featureCount) {
             return false;
+        }
         for (const std::int32_t child : {node.left, node.right}) {
             if (child <= 0 || child >= std::ssize(m_Nodes) || hasParent[child]) return false;
             hasParent[child] = true;

@@ -70,8 +70,9 @@ std::vector<BlobCandidate> ScanWindows(const VRandomForestInvoker& invoker, bool
                                [&](std::size_t stripe) { invoker(stripe, stripes[stripe]); });
 
     std::vector<BlobCandidate> accepted;
-    for (const auto& stripe : stripes)
+    for (const auto& stripe : stripes) {
         accepted.insert(accepted.end(), stripe.begin(), stripe.end());
+    }
     std::sort(accepted.begin(), accepted.end());
     accepted.erase(std::unique(accepted.begin(), accepted.end()), accepted.end());
     return accepted;

@@ -57,8 +57,10 @@ extern "C" [[gnu::visibility("default")]] int find_markers(
     std::ifstream localizers[2] = {std::ifstream(localizerPath), std::ifstream(localizerPath)};
     Blob::VSKLearnDetector detector;
     Blob::VEllipseFitterLearnedSearch fitter;
-    if (!detector.Load(forests[0], forests[1]) || !fitter.ReadModels(localizers[0], localizers[1]))
+    if (!detector.Load(forests[0], forests[1]) ||
+        !fitter.ReadModels(localizers[0], localizers[1])) {
         return -1;
+    }
     detector.m_DetectWhite = false;
     fitter.SetFitsSmallMarkers(minRadius < 4, false);
     detector.m_BlackThreshold = threshold;

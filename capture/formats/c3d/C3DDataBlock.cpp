@@ -21,8 +21,9 @@ void VC3DDataBlock::AddPoint(bool isPresent, const VC3DPosition& position, doubl
         for (const double value : {0.0, 0.0, 0.0, kMissing}) AddValue(value);
         return;
     }
-    for (const double coordinate : position)
+    for (const double coordinate : position) {
         AddValue(m_FloatingPoint ? coordinate : coordinate * m_Multiplier);
+    }
     // The byte above the residual would tell which cameras saw the point.
     AddValue(Truncate(std::abs(m_Multiplier) * residual) & 0xFF);
 }

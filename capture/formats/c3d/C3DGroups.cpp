@@ -229,8 +229,9 @@ struct VBuilder {
         const auto& plates = m_Layout.m_ForcePlates;
         std::vector<float> corners, origins;
         for (const VC3DForcePlate& plate : plates) {
-            for (const auto& corner : plate.m_Corners)
+            for (const auto& corner : plate.m_Corners) {
                 corners.insert(corners.end(), corner.begin(), corner.end());
+            }
             origins.insert(origins.end(), plate.m_Origin.begin(), plate.m_Origin.end());
         }
         std::vector<int> channels(6 * plates.size());

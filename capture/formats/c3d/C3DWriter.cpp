@@ -69,8 +69,9 @@ double ChooseIntegerScale(VC3DSource& source) {
 bool WantsPrefixes(VC3DSource& source, int mode) {
     if (mode == EC3DPrefixNever || mode == EC3DPrefixAlways) return mode == EC3DPrefixAlways;
     int listed = 0;
-    for (Index subject = 0; subject < source.GetSubjectCount(); ++subject)
+    for (Index subject = 0; subject < source.GetSubjectCount(); ++subject) {
         listed += !source.IsSubjectUnlisted(subject);
+    }
     return listed > 1;
 }
 

@@ -81,8 +81,9 @@ bool VPRMStore::FitsFormat() const {
 }
 
 EPRMResult VPRMStore::Write(std::ostream& out, int blockCount) const {
-    if (blockCount < GetBlockCount() || blockCount > UINT8_MAX || !FitsFormat())
+    if (blockCount < GetBlockCount() || blockCount > UINT8_MAX || !FitsFormat()) {
         return EPRMDoesNotFit;
+    }
     out.put(1).put(kC3DKey).put(blockCount).put(kProcessorBase + m_ProcessorType);
     for (const VPRMGroup& group : m_Groups) group.Write(out, m_ProcessorType);
     const std::string zeros(blockCount * kC3DBlockSize - GetSectionSize() + 1, '\0');
@@ -139,8 +140,9 @@ EPRMResult VPRMStore::ReadSectionHeader(std::istream& in, Header& header) {
     };
     if (!readAt(0) || header[1] != kC3DKey || header[0] == 0) return EPRMNotC3D;
     m_FirstParameterBlock = header[0] - 1;
-    if (!readAt(m_FirstParameterBlock) || !IsC3DProcessor(header[3] - kProcessorBase))
+    if (!readAt(m_FirstParameterBlock) || !IsC3DProcessor(header[3] - kProcessorBase)) {
         return EPRMNotC3D;
+    }
     m_ProcessorType = header[3] - kProcessorBase;
     return EPRMOk;
 }
@@ -164,8 +166,9 @@ EPRMResult VPRMStore::ReadRecords(std::istream& in) try {
         }
     }
     for (VPRMParameter& parameter : parameters) {
-        if (VPRMGroup* group = FindGroup(parameter.m_GroupId))
+        if (VPRMGroup* group = FindGroup(parameter.m_GroupId)) {
             group->AddParameter(std::move(parameter));
+        }
     }
     return EPRMOk;
 } catch (const std::bad_alloc&) {

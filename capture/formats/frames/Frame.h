@@ -79,8 +79,9 @@ public:
 
     /// Empties every set and keeps their number.
     void ClearSets() {
-        for (std::uint32_t camera = 0; camera < m_Count; ++camera)
+        for (std::uint32_t camera = 0; camera < m_Count; ++camera) {
             m_Pool[camera]->ClearForNextFrame();
+        }
     }
 
 private:

@@ -207,8 +207,9 @@ std::ostream& operator<<(std::ostream& out, const VTimecode& timecode) {
                                                   static_cast<std::uint32_t>(timecode.m_Standard),
                                                   timecode.m_SubframesPerFrame};
     std::string text;
-    for (const std::uint32_t number : numbers)
+    for (const std::uint32_t number : numbers) {
         text += (text.empty() ? "" : " ") + std::to_string(number);
+    }
     return out << text;
 }
 

@@ -118,8 +118,9 @@ std::uint32_t VEdgeDatum::Read(X2D::VFile& file, const VDataFields& fields) {
 }
 
 void VEdgeDatum::Write(ofstream64& out, const VDataFields&) const {
-    for (const auto word : {m_Source->word0, m_Source->word1, m_Source->word2})
+    for (const auto word : {m_Source->word0, m_Source->word1, m_Source->word2}) {
         X2D::Write(out, word);
+    }
 }
 
 VDataFormatInfo VGreyscaleBlobDatum::Describe() {
@@ -156,8 +157,9 @@ void VGreyscaleBlobDatum::ReadLines(X2D::VFile& file) {
     }
 
     const std::uint8_t* pixels = m_Pixels.data();
-    for (VGreyscaleBlobLine& line : m_Lines)
+    for (VGreyscaleBlobLine& line : m_Lines) {
         line.pixels = std::exchange(pixels, pixels + line.length);
+    }
 }
 
 void VGreyscaleBlobDatum::Write(ofstream64& out, const VDataFields&) const {

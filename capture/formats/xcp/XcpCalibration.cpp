@@ -112,8 +112,9 @@ bool read_xcp_calibration(const std::string& path, XcpCalibration& result) {
 
     std::string text(size, '\0');
     VXmlDocument document;
-    if (FileRead64(file.Get(), text.data(), size) != 0 || !document.Parse(std::move(text)))
+    if (FileRead64(file.Get(), text.data(), size) != 0 || !document.Parse(std::move(text))) {
         return false;
+    }
     const Node* cameras = document.Find("Cameras");
     if (!cameras) return false;
     for (const Node* node = cameras->first_node("Camera"); node;

@@ -57,8 +57,9 @@ TEST_F(RecordedProject, ReadsHeadersAndBurnInPositions) {
 
 TEST_F(RecordedProject, MovedFilesAreFoundBesideTheProjectWhicheverSeparatorWasStored) {
     const quarnel::test::TemporaryDirectory folder;
-    for (const char* name : {"p.fenra", "a.vesk", "b.vesk"})
+    for (const char* name : {"p.fenra", "a.vesk", "b.vesk"}) {
         quarnel::test::writeText(folder / name, "");
+    }
     auto& files = database->GetImageFileSpecs();
     files.edit(kLeft, {"D:\\takes\\a.vesk", false, 3});
     files.edit(kRight, {"/gone/b.vesk", false, 8});

@@ -99,8 +99,9 @@ TEST_F(RecordedProject, TheCacheFollowsEditsUndoAndNewTables) {
 
     const auto tables = std::make_shared<VDatabase::VImpl>();
     const TChangeCounts counts = manager->GetAllChangeCounts();
-    for (std::size_t i = 0; i < counts.size(); ++i)
+    for (std::size_t i = 0; i < counts.size(); ++i) {
         tables->ListTables()[i]->change_count = counts[i];
+    }
     database->SetImpl(tables, false);
     EXPECT_EQ(shown(), -1);
 }

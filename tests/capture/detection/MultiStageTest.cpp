@@ -58,8 +58,9 @@ TEST(MultiStage, BlobThatCannotBeMeasuredIsCulledOrKeepsItsRingsAxes) {
     }
     // Specks that halving hides exhaust the labels of the finer level.
     for (const auto& [x, y] :
-         {std::pair{15, 15}, {25, 14}, {13, 18}, {13, 23}, {27, 16}, {16, 27}, {26, 26}})
+         {std::pair{15, 15}, {25, 14}, {13, 18}, {13, 23}, {27, 16}, {16, 27}, {26, 26}}) {
         image(x, y) = 90;
+    }
     tor_blob_detector detector({}, 1);
     EXPECT_THAT(compute(detector, image), IsEmpty());
     detector.set_params({.disable_cull = true});

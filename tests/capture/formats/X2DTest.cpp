@@ -193,8 +193,9 @@ TEST(ExchangeTimecode, CountsEveryFrameOfADay) {
         VTimecode timecode(0, 0, 0, 0, 0, false, VTimecode::ETimecodeStandard(standard), 1, 0);
         std::uint32_t frame = 0, count = 0;
         while (timecode.FromSubframeCount(frame) && timecode.ToSubframeCount(count) &&
-               count == frame)
+               count == frame) {
             ++frame;
+        }
         EXPECT_EQ(frame, framesPerDay[standard]);
     }
     const VTimecode last(0, 0, 59, 29, 0, false, VTimecode::ETimecodeNTSCDrop, 4, 0);

@@ -35,8 +35,9 @@ Numbers column(const std::string& json, const std::string& expression) {
 
 Numbers timesOfFFprobe(const std::string& path) {
     Numbers times;
-    for (const auto& frame : probe(path, "frame", "v:0"))
+    for (const auto& frame : probe(path, "frame", "v:0")) {
         times.push_back(std::stod(frame.at("pts")));
+    }
     return times;
 }
 
@@ -209,8 +210,9 @@ TEST(ReadStream, GivesWhatADamagedFileStillHolds) {
 
         Bytes withoutTables = clip.bytes();
         for (std::size_t at = 0; at < withoutTables.size(); at += 188) {
-            if (withoutTables[at + 1] == 0x40 && withoutTables[at + 2] == 0)
+            if (withoutTables[at + 1] == 0x40 && withoutTables[at + 2] == 0) {
                 withoutTables[at + 2] = 9;
+            }
         }
         expectPaired(Clip(withoutTables).path(), 40);
 

@@ -18,8 +18,9 @@ using Candidate = tic_corner_candidate;
 std::vector<tic_feature> describe(const tic_grey_image& image, const tnl_matrix& places) {
     const tic_grey_pyramid pyramid = tic_make_dyadic_pyramid(image, 1);
     std::vector<tic_keypoint> keypoints;
-    for (const auto& place : places.rowwise())
+    for (const auto& place : places.rowwise()) {
         keypoints.push_back({.level_x = place[0], .level_y = place[1]});
+    }
     std::vector<tic_feature> features;
     tic_assign_orientations(pyramid, 15, keypoints);
     tic_describe_keypoints(pyramid, keypoints, features);

@@ -69,8 +69,9 @@ TEST(Image, MisuseThrowsAndChangesNothing) {
     EXPECT_THROW(owned.resize(-1, 2), tic_exception);
     EXPECT_EQ(owned.width(), 2);
 
-    for (const int format : {tic_alt_colour, tic_grey, tic_colour_padded})
+    for (const int format : {tic_alt_colour, tic_grey, tic_colour_padded}) {
         owned.reformat(tic_image_base(format));
+    }
     EXPECT_EQ(tic_colour_image(owned).format(), tic_alt_colour);
 }
 

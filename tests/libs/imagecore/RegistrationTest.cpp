@@ -32,8 +32,9 @@ protected:
     static double cornerError(const tnl_matrix_3x3& a, const tnl_matrix_3x3& b) {
         double largest = 0;
         for (const int x : {kBox.x0, kBox.x1}) {
-            for (const int y : {kBox.y0, kBox.y1})
+            for (const int y : {kBox.y0, kBox.y1}) {
                 largest = std::max(largest, (mapPoint(a, {x, y}) - mapPoint(b, {x, y})).norm());
+            }
         }
         return largest;
     }
@@ -49,8 +50,9 @@ TEST_F(Registration, LucasKanadeFollowsAShift) {
     std::vector<tic_keypoint> corners;
     detector.detect(image.view(kBox), corners);
     std::vector<tnl_vector_2> points, guesses, ends;
-    for (const tic_keypoint& corner : corners)
+    for (const tic_keypoint& corner : corners) {
         points.emplace_back(corner.x + kBox.x0, corner.y + kBox.y0);
+    }
     ASSERT_GE(points.size(), 20U);
 
     tic_multiscale_lucas_kanade_ipp tracker;
@@ -66,8 +68,9 @@ TEST_F(Registration, LucasKanadeFollowsAShift) {
             tic_make_dyadic_pyramid(warped(image, translation(shift.x(), shift.y())), 3));
         tracker.track(points, guesses, ends, found, errors);
         EXPECT_THAT(found, Each(true));
-        for (std::size_t i = 0; i < points.size(); ++i)
+        for (std::size_t i = 0; i < points.size(); ++i) {
             EXPECT_LT((ends[i] - points[i] - shift).norm(), 0.1) << i;
+        }
     }
 
     tracker.track({}, {}, ends, found, errors);

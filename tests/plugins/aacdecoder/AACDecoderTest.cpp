@@ -57,8 +57,9 @@ TEST(AACDecoder, AgreesWithFaadBehindNoiseAndInAnyChunks) {
         EXPECT_EQ(audio.getSampleRate(), 48000u);
         constexpr std::size_t kFirstFrame = 2 * 1024;  // which faad leaves out
         ASSERT_EQ(ours.size(), kFirstFrame + expected.size());
-        for (std::size_t i = 0; i < expected.size(); ++i)
+        for (std::size_t i = 0; i < expected.size(); ++i) {
             ASSERT_NEAR(ours[kFirstFrame + i], expected[i], 1);
+        }
     }
 }
 

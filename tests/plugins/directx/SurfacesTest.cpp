@@ -57,8 +57,9 @@ TEST(DirectXSurfaces, AreDrawnCopiedAndRead) {
         for (unsigned int i = 0; i < pitch * size.getHeight() * 3 / 2; ++i) {
             const bool isChroma = i >= pitch * size.getHeight();
             if (isChroma &&
-                (format != SurfaceFormatEnum::YV12 && format != SurfaceFormatEnum::NV12))
+                (format != SurfaceFormatEnum::YV12 && format != SurfaceFormatEnum::NV12)) {
                 break;
+            }
             samples[i] = static_cast<unsigned char>(40 + i * 7 % 180);
         }
         surface->unlock();

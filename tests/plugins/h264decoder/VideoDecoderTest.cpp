@@ -116,8 +116,9 @@ TEST(H264Decoder, GoesOnAfterAFlushAtAnyPicture) {
             for (std::size_t i = 0; i < units.size(); ++i) {
                 decoder.read(&stream.bytes[*units[i].position], units[i].size);
                 takePictures(decoder, pictures, Image::YUV420, check);
-                if (i == flushed || flushed == units.size() || i + 1 == units.size())
+                if (i == flushed || flushed == units.size() || i + 1 == units.size()) {
                     decoder.flush();
+                }
                 takePictures(decoder, pictures, Image::YUV420, check);
             }
             EXPECT_TRUE(std::ranges::is_permutation(pictures, stream.pictures))

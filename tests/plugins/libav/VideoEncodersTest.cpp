@@ -328,8 +328,9 @@ TEST(VideoEncoders, KeepTheirTimesInATransportStream) {
             EXPECT_TRUE(multiplexer.encode(packet, kPID, stream));
         }
         std::vector<std::string> times;
-        for (const ProbeRecord& frame : probe(Clip(unreadBytes(stream)).path(), "frame"))
+        for (const ProbeRecord& frame : probe(Clip(unreadBytes(stream)).path(), "frame")) {
             times.push_back(frame.at("pts"));
+        }
         EXPECT_EQ(times, expected);
         encoder.reset();
     };

@@ -31,8 +31,9 @@ TEST(Surfaces, GiveTheirPicturesAsImages) {
         {
             const display::SurfaceLock lock(*surface);
             std::fill_n(lock.data(), 2 * lock.pitch(), 0);
-            if (expected.format == SurfaceFormatEnum::NV12)
+            if (expected.format == SurfaceFormatEnum::NV12) {
                 std::fill_n(lock.data() + 2 * lock.pitch(), 2, 7);
+            }
             std::ranges::copy(expected.firstRow, lock.data());
         }
         Image image;

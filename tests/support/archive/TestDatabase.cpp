@@ -19,8 +19,9 @@ class PostgresServer {
 public:
     PostgresServer() : _process(start()) {
         std::string marker;
-        while (marker != "ready")
+        while (marker != "ready") {
             std::istringstream(_process.readLine()) >> marker >> user >> password;
+        }
     }
     ~PostgresServer() {
         std::remove(keepAliveFile().c_str());

@@ -36,8 +36,9 @@ int largestDifference(const ByteImage& a, const ByteImage& b) {
     if (a.width() != b.width() || a.height() != b.height()) return 256;
     int largest = 0;
     for (int y = 0; y < a.height(); ++y) {
-        for (int x = 0; x < a.width(); ++x)
+        for (int x = 0; x < a.width(); ++x) {
             largest = std::max(largest, std::abs(a(x, y) - b(x, y)));
+        }
     }
     return largest;
 }

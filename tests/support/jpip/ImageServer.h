@@ -37,8 +37,9 @@ public:
     /// Requests a window, and waits for the outcome.
     static Client::StatusEnum fetch(Client& client, const Size& frame, const Size& region,
                                     const Point<unsigned int>& offset = {}) {
-        if (!client.setViewWindow(frame, region, offset))
+        if (!client.setViewWindow(frame, region, offset)) {
             throw std::runtime_error("request refused");
+        }
         return await(client);
     }
 

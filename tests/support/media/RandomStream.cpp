@@ -61,8 +61,9 @@ private:
             for (int i = 0; i < 64; ++i) _bits.write(8, 8 + _random.below(40));
         }
         const int rows = _recipe.fieldPictures ? kRows / 2 : kRows;
-        for (int row = 0; row < rows; ++row)
+        for (int row = 0; row < rows; ++row) {
             slice(type, row, row < kBorder || row >= rows - kBorder);
+        }
     }
 
     void slice(Type type, int row, bool onBorder) {

@@ -27,8 +27,9 @@ std::vector<tnl_matrix> reference(const std::string& function,
 }
 
 double difference(const tnl_matrix& a, const tnl_matrix& b) {
-    if (a.rows() != b.rows() || a.cols() != b.cols())
+    if (a.rows() != b.rows() || a.cols() != b.cols()) {
         return std::numeric_limits<double>::infinity();
+    }
     return (a - b).cwiseAbs().maxCoeff<Eigen::PropagateNaN>();
 }
 

@@ -9,8 +9,9 @@ inline bool waitUntilReady(Socket& socket, Socket::SelectEnum direction, unsigne
     constexpr unsigned int kRound = 250;  // So that a socket closed by its owner is noticed.
     for (;;) {
         const auto status = socket.select(direction, patience > 0 ? patience : kRound);
-        if (status != Socket::SELECT_STATUS_TIMEOUT || patience > 0)
+        if (status != Socket::SELECT_STATUS_TIMEOUT || patience > 0) {
             return status == Socket::SELECT_STATUS_READY;
+        }
     }
 }
 

@@ -14,8 +14,9 @@ tnl_matrix_fixed<Order, Order>& convertToVnlMatrixFixed(tnl_matrix_fixed<Order, 
                                                         const Matrix<double>& source) {
     if (source.getNumberOfRows() != Order || source.getNumberOfColumns() != Order) return fixed;
     for (unsigned int row = 0; row < Order; ++row) {
-        for (unsigned int column = 0; column < Order; ++column)
+        for (unsigned int column = 0; column < Order; ++column) {
             fixed(row, column) = source(row, column);
+        }
     }
     return fixed;
 }

@@ -43,8 +43,9 @@ bool isLeftOut(const Values& values, const Members& members, unsigned int tag) {
 
 template <class Members>
 std::optional<Bytes> writePack(const Values& values, const Members& members) {
-    if (!values.has(kIdentifier) || values.code(kIdentifier) > kLargestIdentifier)
+    if (!values.has(kIdentifier) || values.code(kIdentifier) > kLargestIdentifier) {
         return std::nullopt;
+    }
     Bytes value;
     values.write(kIdentifier, value);
     for (const Item& item : values.format().items) {

@@ -114,8 +114,9 @@ bool Client::query(unsigned int& serverConduitNumber, unsigned int archiveNumber
 
 bool Client::query(std::list<AnnotationAction>& actions, const ArchiveID& archive) {
     if (!isReady("query")) return false;
-    if (!actions.empty())
+    if (!actions.empty()) {
         return kQueryLog.fail("The AnnotationAction list is not initially empty.");
+    }
     Request request(Command::QUERY_ANNOTATION_ACTIONS, archive);
     if (!ask("query", request, kNoResults)) return false;
     if (request.readEach([&] { return readAction(request, actions); })) return true;

@@ -32,8 +32,9 @@ std::vector<Record> readRecords(SQLHANDLE handle, SQLSMALLINT handleType, const 
             handleType, handle, number, reinterpret_cast<SQLCHAR*>(state.data()), &nativeError,
             reinterpret_cast<SQLCHAR*>(message.data()), message.size() - 1, &length);
         if (result == SQL_INVALID_HANDLE) Logger::log("ODBC", method, "Invalid handle.");
-        if (result == SQL_ERROR)
+        if (result == SQL_ERROR) {
             Logger::log("ODBC", "logDiagnosticRecord", "SQLGetDiagRec failed.");
+        }
         if (!succeeded(result)) break;
         records.push_back({number, state.data(), message.data()});
     }

@@ -149,8 +149,9 @@ bool ODBCDataSource::initialize(std::unique_ptr<odbc::Environment> environment,
 
 void ODBCDataSource::identifyDBMS(const odbc::Connection& connection) {
     const auto name = connection.getInformation(SQL_DBMS_NAME);
-    if (!name)
+    if (!name) {
         return odbc::logDiagnosticRecord(connection.handle(), SQL_HANDLE_DBC, "identifyDBMS");
+    }
     _dbmsType = dbmsNamed(*name);
     _dbmsVersion = connection.getInformation(SQL_DBMS_VER).value_or("");
 }

@@ -272,11 +272,13 @@ bool ODBCStatement::setTimestamp(unsigned int row, unsigned short column, const 
 
 bool ODBCStatement::setTimestamp(unsigned int row, unsigned short column,
                                  const std::string& value) {
-    if (value.size() > TIMESTAMP_STRING_BUFFER_SIZE)
+    if (value.size() > TIMESTAMP_STRING_BUFFER_SIZE) {
         return refuse("setTimestamp", kTimestampTooLong);
+    }
     std::string text = value;
-    if (const auto separator = text.find('T'); separator != std::string::npos)
+    if (const auto separator = text.find('T'); separator != std::string::npos) {
         text[separator] = ' ';
+    }
     return setVariable({"setTimestamp", row, column}, SQL_C_CHAR, std::as_bytes(std::span(text)));
 }
 

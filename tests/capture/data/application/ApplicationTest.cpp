@@ -104,13 +104,15 @@ TEST(Random, ListsEqualSingleDraws) {
     EXPECT_EQ(RandomInt(listed, 5, 5), 5);
     std::vector<int> ints;
     std::vector<float> floats;
-    for (const int value : RandomInts(listed, ints, -2, 2, 7))
+    for (const int value : RandomInts(listed, ints, -2, 2, 7)) {
         EXPECT_EQ(value, RandomInt(single, -2, 2));
+    }
     for (const float value : RandomNormalFloats(listed, floats, 10, 2, 7)) {
         EXPECT_EQ(value, RandomNormalFloat(single, 10, 2));
     }
-    for (const float value : RandomUnitFloats(listed, floats, 3))
+    for (const float value : RandomUnitFloats(listed, floats, 3)) {
         EXPECT_EQ(value, RandomUnitFloat(single));
+    }
     EXPECT_EQ(floats.size(), 3u);
     EXPECT_EQ(listed, single);
 }

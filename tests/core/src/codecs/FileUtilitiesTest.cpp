@@ -50,10 +50,12 @@ Offsets keyFrameOffsets(const test::Clip& clip) {
 
 Offsets accessPoints(VideoFileIndexer& indexer) {
     Offsets forwards, backwards;
-    for (std::uint64_t at, from = 0; indexer.getNextAccessPoint(at, from); from = at + 1)
+    for (std::uint64_t at, from = 0; indexer.getNextAccessPoint(at, from); from = at + 1) {
         forwards.push_back(at);
-    for (std::uint64_t at = kEndOfFile; indexer.getPreviousAccessPoint(at, at);)
+    }
+    for (std::uint64_t at = kEndOfFile; indexer.getPreviousAccessPoint(at, at);) {
         backwards.insert(backwards.begin(), at);
+    }
     EXPECT_EQ(backwards, forwards);
     return forwards;
 }
@@ -106,8 +108,9 @@ TEST(StartCodeScanner, FindsEveryStartCodeAcrossChunks) {
         StartCodeScanner scanner(ByteSource::of(bytes), std::nullopt,
                                  {direction == FORWARD ? 0 : kEndOfFile, direction, 3, true});
         Offsets found;
-        while (const auto unit = scanner.next())
+        while (const auto unit = scanner.next()) {
             found.push_back(unit->code() == 0x67 ? unit->offset : 1);
+        }
         if (direction == REVERSE) std::ranges::reverse(found);
         EXPECT_EQ(found, expected);
     }
@@ -140,8 +143,9 @@ TEST(VideoUtilities, H264FramesAreWhereItSays) {
 }
 
 TEST(VideoUtilities, H264FramesAreFoundInBothContainers) {
-    for (const char* format : {"mpegts", "vob"})
+    for (const char* format : {"mpegts", "vob"}) {
         expectFramesWhereSaid<h264::VideoUtilities>(makeClip(format, "libx264"));
+    }
 }
 
 /// The headers of an H.264 stream, written by hand as ffmpeg codes no field pictures. Each field
@@ -460,8 +464,9 @@ TEST(FileUtilities, SurviveDamagedFilesAndRecords) {
                 std::uint64_t offset = 0;
                 unsigned int count;
                 indexer.getPreviousAccessPoint(offset, kEndOfFile);
-                if (restore(indexer, mutator.mutate(serialForm(indexer))))
+                if (restore(indexer, mutator.mutate(serialForm(indexer)))) {
                     indexer.getFrameOffset(offset, count, 25);
+                }
                 EXPECT_LE(offset, damaged.bytes().size());
             };
             exercise(h264::VideoUtilities());

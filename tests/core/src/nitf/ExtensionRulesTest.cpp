@@ -120,8 +120,9 @@ TEST_F(ExtensionRules, HistoryFlagsGovernTheirFields) {
 TEST_F(ExtensionRules, HistoryHasOneEventAndNineComments) {
     HISTOA history = filled<HISTOA>();
     const std::string record = dataOf(history);
-    for (int i = 0; i < 10; ++i)
+    for (int i = 0; i < 10; ++i) {
         EXPECT_EQ(history.addImageProcessingComment(std::string(80, 'c')), i < 9);
+    }
     EXPECT_TRUE(history.setNumberOfImageProcessingComments("1"));
     EXPECT_TRUE(history.isValid());
     EXPECT_TRUE(history.setNumberOfImageProcessingComments("2"));

@@ -240,8 +240,9 @@ TEST(File, AStreamedHeaderIsCompletedFromTheLastSegment) {
         EXPECT_EQ(std::stoull(written.substr(342, 12)), written.size());
     }
     EXPECT_TRUE(readBytes(file, bytes));
-    for (std::size_t length = 0; length < bytes.size(); ++length)
+    for (std::size_t length = 0; length < bytes.size(); ++length) {
         ASSERT_FALSE(readBytes(file, bytes.substr(0, length))) << length;
+    }
     EXPECT_FALSE(readBytes(file, replaced(bytes, "0000417\n", "0000416\n")));
 }
 
@@ -260,8 +261,9 @@ TEST(File, OneBadFieldIsRefused) {
                                                           {"0002DA", "-002DA"},
                                                           {"0002DA", "0001DA"}};
     NITF file;
-    for (const auto& [sound, faulty] : faults)
+    for (const auto& [sound, faulty] : faults) {
         EXPECT_FALSE(readBytes(file, replaced(bytes, sound, faulty))) << faulty;
+    }
     EXPECT_FALSE(readBytes(file, std::string(bytes).replace(360, 3, "-02")));
     EXPECT_FALSE(readBytes(file, std::string(bytes).replace(369, 10, "9999999999")));
     EXPECT_TRUE(readBytes(file, replaced(bytes, "STA0", "UC20")));
@@ -372,8 +374,9 @@ TEST(File, ExtensionAreasKeepTheirLengthAndLimit) {
 
 TEST(File, WhatDoesNotFitIsRefused) {
     NITF file;
-    for (int i = 0; i < 999; ++i)
+    for (int i = 0; i < 999; ++i) {
         ASSERT_TRUE(file.insert(kData, 0, ReservedExtensionSegmentSubheader()));
+    }
     ASSERT_TRUE(file.insert(std::string(99999, 't'), TextSubheader()));
     const std::string bytes = bytesOf(file);
 

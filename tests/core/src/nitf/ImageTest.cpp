@@ -46,8 +46,9 @@ ImageSubheader layout(unsigned int width, unsigned int height, const std::string
     subheader.setNumberOfPixelsPerBlockVertical(height);
     subheader.setImageRepresentation(bands.size() == 1 ? "MONO" : "MULTI");
     subheader.setNumberOfBands(bands.size());
-    for (unsigned int band = 0; band < bands.size(); ++band)
+    for (unsigned int band = 0; band < bands.size(); ++band) {
         subheader.setBandRepresentation(band, bands.substr(band, 1));
+    }
     return subheader;
 }
 
@@ -63,8 +64,9 @@ TEST(ImageSegments, GdalAndWeReadEveryColourSpace) {
 
         Bytes expected = picture.isYUV() ? converted(picture, Image::RGB24) : pixelsOf(picture);
         for (std::size_t i = 0; picture.getRedOffset() != 0 && i < expected.size();
-             i += picture.getBytesPerPixel())
+             i += picture.getBytesPerPixel()) {
             std::swap(expected[i], expected[i + 2]);
+        }
         EXPECT_EQ(decoded(file, space), expected) << space;
     }
     const test::TemporaryDirectory folder;
@@ -181,8 +183,9 @@ TEST(ImageSegments, ABareCodestreamHasTheColoursOfItsSubheader) {
     subheader.setImageCompression("C8");
     for (const std::vector<std::string>& names :
          {std::vector<std::string>{"Y", "Cb", "Cr"}, {"Cr", "Cb", "Y"}}) {
-        for (unsigned int band = 0; band < 3; ++band)
+        for (unsigned int band = 0; band < 3; ++band) {
             subheader.setBandRepresentation(band, names[band]);
+        }
         const bool lumaFirst = names[0] == "Y";
         EXPECT_EQ(decoded(subheader, test::readFile(folder / "planes.j2k")),
                   joined(joined(plane(lumaFirst ? 0 : 2), plane(1)), plane(lumaFirst ? 2 : 0)));

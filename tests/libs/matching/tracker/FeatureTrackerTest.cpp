@@ -222,8 +222,9 @@ TEST_F(FeatureTrackerTest, DropsSymbolsThatAreBurnedInAsSoonAsTheSceneMoves) {
         while (next < 60) {
             tic_grey_image image = view(translation(-20 - speed * next, -120));
             for (int y = 0; y < kHeight; ++y) {
-                for (int x = 0; x < kWidth; ++x)
+                for (int x = 0; x < kWidth; ++x) {
                     if (isBurnedIn(x, y)) image(x, y) = 16;
+                }
             }
             show(image);
         }
@@ -329,8 +330,9 @@ TEST_F(FeatureTrackerTest, DeinterlacingIgnoresTheSecondField) {
     start();
     for (int frame = 0; frame < 4; ++frame) {
         tic_grey_image image = view(cameraAt(frame));
-        for (int y = 1; y < kHeight; y += 2)
+        for (int y = 1; y < kHeight; y += 2) {
             std::generate_n(image.row(y), kWidth, std::ref(random));
+        }
         EXPECT_EQ(show(image), std::string(1, "BsTT"[frame]));
     }
     EXPECT_LT(errorBetween(2, 3), 0.3);

@@ -75,8 +75,9 @@ TEST(Msac, StopsWhenItShould) {
 
     const std::pair<double, int> cases[] = {
         {1, 1}, {0.5, 71}, {0.1, 10000}, {1e-6, 10000}, {0, 10000}};
-    for (const auto& [w, samples] : cases)
+    for (const auto& [w, samples] : cases) {
         EXPECT_EQ(tmv_msac_required_iterations(w, 4, 0.99), samples);
+    }
 }
 
 TEST(Msac, BailingOutKeepsTheModelWhereMismatchesLieTogether) {
@@ -135,8 +136,9 @@ TEST(Sampson, RefinementReachesTheLeastError) {
 
     const auto cost = [&](const tnl_matrix_3x3& M) {
         double sum = 0;
-        for (int i = 0; i < 100; ++i)
+        for (int i = 0; i < 100; ++i) {
             sum += tmv_H_sampson_metric(M).error(noisy.first[i], noisy.second[i]);
+        }
         return sum;
     };
     ASSERT_TRUE(tmv_fit_H_sampson(noisy.first, noisy.second, H));

@@ -30,8 +30,9 @@ TEST(Samplers, FollowTheirSequences) {
 
     tnl_index_sampler sampler;
     std::minstd_rand0 standard;
-    for (int i = 0; i < 100; ++i)
+    for (int i = 0; i < 100; ++i) {
         EXPECT_EQ(sampler.next(i, 1000), i + (standard() - 1) % (1000 - i));
+    }
 }
 
 TEST(Rotations, AgreeWithSciPy) {

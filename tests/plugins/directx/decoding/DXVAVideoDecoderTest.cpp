@@ -156,8 +156,9 @@ TEST_F(MPEG2SurfaceDecoder, ShowsNoOldPictureForALastFieldWithoutItsPartner) {
     const auto take = [&](int count) {
         constexpr std::uint8_t kPicture[] = {0, 0, 1, 0};
         auto end = fields.begin();
-        for (int found = 0; found <= count; ++found)
+        for (int found = 0; found <= count; ++found) {
             end = std::search(end + 1, fields.end(), kPicture, std::end(kPicture));
+        }
         return Bytes(fields.begin(), end);
     };
     Bytes damaged = take(6);
@@ -165,8 +166,9 @@ TEST_F(MPEG2SurfaceDecoder, ShowsNoOldPictureForALastFieldWithoutItsPartner) {
     for (const Bytes& last : {take(5), damaged}) {
         // In groups of three references, each frame replaces the one of the same number.
         Bytes stream = take(6);
-        for (const Bytes& more : {last, Bytes(kSequenceEnd, std::end(kSequenceEnd))})
+        for (const Bytes& more : {last, Bytes(kSequenceEnd, std::end(kSequenceEnd))}) {
             stream.insert(stream.end(), more.begin(), more.end());
+        }
         _decoder.reset();
         const Pictures pictures = play(_decoder, stream);
         ASSERT_GE(pictures.size(), 5u);
@@ -179,8 +181,9 @@ TEST_F(MPEG2SurfaceDecoder, ShowsFramesWhenAllIntraFramesAreSkipped) {
     const Bytes stream = encode();
     VideoDecoder software;
     software.initialize();
-    for (VideoDecoder* decoder : {&software, static_cast<VideoDecoder*>(&_decoder)})
+    for (VideoDecoder* decoder : {&software, static_cast<VideoDecoder*>(&_decoder)}) {
         decoder->setFramesToSkip(2);
+    }
     const Pictures expected = play(software, stream);
     EXPECT_EQ(expected.size(), 10u);
     EXPECT_TRUE(play(_decoder, stream) == expected);
@@ -190,8 +193,9 @@ TEST_F(MPEG2SurfaceDecoder, ShowsFramesWhenAllIntraFramesAreSkipped) {
     _decoder.setReturnOnSkippedFrames(true);
     const Pictures reported = play(_decoder, stream);
     ASSERT_EQ(reported.size(), 30u);
-    for (std::size_t i = 0; i < reported.size(); ++i)
+    for (std::size_t i = 0; i < reported.size(); ++i) {
         EXPECT_TRUE(reported[i] == (i % 3 == 2 ? expected[i / 3] : Bytes())) << i;
+    }
 }
 
 TEST_F(MPEG2SurfaceDecoder, FollowsAVisibleSizeThatChangesWithinTheSameMacroblocks) {

@@ -41,8 +41,9 @@ constexpr unsigned int significanceContext(unsigned int significant, unsigned in
 inline constexpr auto kSignificanceContexts = [] {
     std::array<std::array<std::uint8_t, kNeighbourhood + 1>, 4> table{};
     for (unsigned int orientation = 0; orientation < 4; ++orientation) {
-        for (unsigned int i = 0; i <= kNeighbourhood; ++i)
+        for (unsigned int i = 0; i <= kNeighbourhood; ++i) {
             table[orientation][i] = significanceContext(i, orientation);
+        }
     }
     return table;
 }();

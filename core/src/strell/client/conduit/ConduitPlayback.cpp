@@ -72,8 +72,9 @@ bool ClientConduit::setMediaAcquisitionDirection(MediaSource::DirectionEnum dire
     std::optional<unsigned long long> turningPoint;
     if (_sourceType == SERVER_ARCHIVE) {
         // The server has run ahead of us, and must turn where we are.
-        if (unsigned long long offset = 0; getOffset(offset, false) != FAILED)
+        if (unsigned long long offset = 0; getOffset(offset, false) != FAILED) {
             turningPoint = offset;
+        }
         if (!turnDelivery(direction, turningPoint)) return false;
     }
     if (!_thread->setDirection(direction, turningPoint)) return false;

@@ -129,8 +129,9 @@ AnnotationActionArchive::PayloadLoad AnnotationActionArchive::loadPayload(
 bool AnnotationActionArchive::insert(const ArchiveID& archiveID, AnnotationAction* action,
                                      AnnotationPayloadArchive* payloadArchive,
                                      const std::string& text) {
-    if (!_table || !isComplete(action) || (carriesPayload(*action) && !payloadArchive))
+    if (!_table || !isComplete(action) || (carriesPayload(*action) && !payloadArchive)) {
         return false;
+    }
 
     const std::lock_guard lock(_writeMutex);
     const std::lock_guard payloadLock(_payloadMutex);
@@ -146,8 +147,9 @@ bool AnnotationActionArchive::insert(const ArchiveID& archiveID, AnnotationActio
 bool AnnotationActionArchive::update(const ArchiveID& archiveID, AnnotationAction* action,
                                      unsigned long long previousOffset,
                                      AnnotationPayloadArchive* payloadArchive) {
-    if (!_table || !isComplete(action) || (carriesPayload(*action) && !payloadArchive))
+    if (!_table || !isComplete(action) || (carriesPayload(*action) && !payloadArchive)) {
         return false;
+    }
 
     const std::lock_guard lock(_writeMutex);
     const std::lock_guard payloadLock(_payloadMutex);

@@ -139,8 +139,9 @@ void AnnotationDeliverer::getMedia(unsigned long long from, unsigned long long t
 
 void AnnotationDeliverer::getMedia(unsigned long long offset, bool clearedOnly, Buffer& media) {
     Answer answer;
-    if (_manager && _archiveID)
+    if (_manager && _archiveID) {
         _manager->getStatus(*_archiveID, offset, answer.actions, clearedOnly);
+    }
     encodeBlocks(answer.actions, media);
 }
 

@@ -79,8 +79,9 @@ bool ArchiveManager::initialize(const std::string& archivesHome, DataSource* dat
     auto connection = std::make_unique<StoreConnection>(*dataSource, "ArchiveManager");
     if (!connection->connect()) return fail("initialize", "Failed to connect to data source.");
     FileUtilities::createDirectory(_archivesHome);
-    if (!isHomeWritable())
+    if (!isHomeWritable()) {
         return fail("initialize", "Unable to create file in " + _archivesHome + '.');
+    }
 
     _connection = std::move(connection);
     std::list<ArchiveInformation> archives;
@@ -347,8 +348,9 @@ bool ArchiveManager::removeArchive(Archive& archive) {
     lock.unlock();
 
     // Nobody annotates the archive from here on.
-    if (auto* annotations = _server->getAnnotationManager())
+    if (auto* annotations = _server->getAnnotationManager()) {
         annotations->forget(information.getID());
+    }
     lock.lock();
     removeArchiveData(information);
     lock.unlock();

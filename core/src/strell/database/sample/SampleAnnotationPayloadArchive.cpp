@@ -26,8 +26,9 @@ std::optional<Values> binaryToColumns(Annotation* annotation) {
     Buffer data;
     std::string base64;
     if (!Payloads::getBinary(annotation, data)) return std::nullopt;
-    if (data.getLength() > 0 && !ConversionUtilities::convertBinaryToBase64(base64, data))
+    if (data.getLength() > 0 && !ConversionUtilities::convertBinaryToBase64(base64, data)) {
         return {};
+    }
     return Values{base64};
 }
 

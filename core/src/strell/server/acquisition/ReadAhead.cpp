@@ -57,8 +57,9 @@ MediaSource::StatusEnum ReadAhead::acquire(unsigned char* buffer, unsigned int l
                                            unsigned int& acquired, bool) {
     acquired = 0;
     std::unique_lock lock(_mutex);
-    if (!_changed.wait_for(lock, kPatience, [this] { return !_datagrams.empty(); }))
+    if (!_changed.wait_for(lock, kPatience, [this] { return !_datagrams.empty(); })) {
         return _verdict;
+    }
     if (_datagrams.front().size() > length) return FAILURE;
 
     acquired = static_cast<unsigned int>(_datagrams.front().size());

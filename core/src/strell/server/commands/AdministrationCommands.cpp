@@ -28,8 +28,9 @@ Outcome handleLoadSchema(const Context& context) {
     std::string name;
     if (!context.request.read(name)) return false;
     const auto path = context.core.reach.findPlugin(name);
-    if (!path)
+    if (!path) {
         return kServerLog.fail("load", "A client named no library of the plug-in directory.");
+    }
     return context.core.server.load(*path);
 }
 

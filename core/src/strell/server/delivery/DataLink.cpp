@@ -40,8 +40,10 @@ Outcome DataLink::listen(DeliveryPorts& ports, const std::string& localAddress) 
 bool DataLink::accept(const std::string& peerAddress, const std::function<bool()>& isCancelled) {
     const auto deadline = std::chrono::steady_clock::now() + kAcceptPatience;
     while (!_socket.isValid() && !isCancelled() && std::chrono::steady_clock::now() < deadline) {
-        if (_listener.select(Socket::SELECT_READ, kPollMilliseconds) != Socket::SELECT_STATUS_READY)
+        if (_listener.select(Socket::SELECT_READ, kPollMilliseconds) !=
+            Socket::SELECT_STATUS_READY) {
             continue;
+        }
         if (!_listener.accept(&_socket)) break;
         std::string caller;
         if (!_socket.getPeerAddress(caller) || caller != peerAddress) _socket.close();

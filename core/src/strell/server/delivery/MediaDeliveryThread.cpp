@@ -71,8 +71,9 @@ Outcome MediaDeliveryThread::acquireArchive(const Order& order) {
     }
     if (Allowance* allowance = _owner.payloadAllowance) {
         _buffers = allowance->claim(order.payloadLength);
-        if (!_buffers)
+        if (!_buffers) {
             return failure("The payload lengths of the client's deliveries are too large.");
+        }
     }
     if (!_input.resize(order.payloadLength * (isUdp ? kDatagramsPerRead : 1))) {
         return failure("Memory allocation error.");

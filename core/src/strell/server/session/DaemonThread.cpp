@@ -32,8 +32,9 @@ DaemonThread::~DaemonThread() {
 }
 
 bool DaemonThread::listen(unsigned short port) {
-    if (!_listener.create(Socket::TYPE_TCP))
+    if (!_listener.create(Socket::TYPE_TCP)) {
         return fail("Unable to create socket for connections.");
+    }
     _listener.setReuseAddress(true);
 
     const std::string interface = _core.reach.getNetworkInterface();

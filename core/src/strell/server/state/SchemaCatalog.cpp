@@ -37,8 +37,9 @@ void readSample(Buffer& sample, MediaSource& source, const SchemaCatalog::Sample
             count > block.size() || sample.write(block.data(), count) < 0) {
             return;
         }
-        if (floor<seconds>(steady_clock::now() - start) >= milliseconds(limits.milliseconds))
+        if (floor<seconds>(steady_clock::now() - start) >= milliseconds(limits.milliseconds)) {
             return;
+        }
     }
 }
 

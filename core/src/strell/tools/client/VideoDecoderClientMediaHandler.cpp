@@ -68,8 +68,9 @@ void VideoDecoderClientMediaHandler::showPictures() {
         updateTiming();
         const bool restarted = std::exchange(_restart, false);
         if (restarted) _clock.reset();
-        if (_settings.timingEnabled)
+        if (_settings.timingEnabled) {
             awaitPicture(_clock, *_settings.decoder, _direction, restarted);
+        }
         onNewImage();
     }
 }

@@ -122,8 +122,9 @@ TEST(Buffer, SteadyUseKeepsItsBlocks) {
     std::vector<Bytes> rivals;  // These would take over any block that was freed.
     for (int round = 0; round < 200; ++round) {
         append(buffer, data);
-        for (; buffer.getLength() > 0; buffer.seek(1, true))
+        for (; buffer.getLength() > 0; buffer.seek(1, true)) {
             addresses.insert(buffer.peekContiguous().data());
+        }
         buffer.clearReadBytes();
         rivals.emplace_back(64);
     }

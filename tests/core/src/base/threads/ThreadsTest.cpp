@@ -136,8 +136,9 @@ TEST(ThreadPool, RunsEveryTaskOnceWhileItIsResized) {
     ASSERT_TRUE(pool.start(0, 4));
     {
         const std::jthread paced([&] {
-            for (std::size_t i = 0; i < tasks.size(); i += 2)
+            for (std::size_t i = 0; i < tasks.size(); i += 2) {
                 EXPECT_TRUE(pool.addWhenEmptyQueue(&tasks[i]));
+            }
         });
         for (std::size_t i = 1; i < tasks.size(); i += 2) {
             EXPECT_TRUE(pool.add(&tasks[i], true));

@@ -42,14 +42,16 @@ std::string describeComponent(const MainHeader& main, unsigned int c) {
          << main.getCodeBlockExponents(c).getY() << "cblksty=" << std::showbase << std::hex
          << +main.getCodeBlockStyle(c) << std::dec << "qmfbid=" << main.getTransform(c)
          << "preccintsize(w,h)=";
-    for (unsigned int r = 0; r < main.getNumberOfResolutions(c); ++r)
+    for (unsigned int r = 0; r < main.getNumberOfResolutions(c); ++r) {
         text << '(' << main.getPrecinctExponents(c, r).getX() << ','
              << main.getPrecinctExponents(c, r).getY() << ')';
+    }
     text << "qntsty=" << +main.getQuantizationStyle(c)
          << "numgbits=" << +main.getQuantizationGuardBits(c) << "stepsizes(m,e)=";
-    for (std::size_t i = 0; i < main.getQuantizationExponents(c).size(); ++i)
+    for (std::size_t i = 0; i < main.getQuantizationExponents(c).size(); ++i) {
         text << '(' << main.getQuantizationMantissas(c)[i] << ','
              << main.getQuantizationExponents(c)[i] << ')';
+    }
     text << "roishift=" << +main.getRegionOfInterestParameter(c) << '}';
     return text.str();
 }
@@ -107,14 +109,16 @@ TEST(Headers, BreakingARuleFailsThem) {
          {kSIZ + kCOD, kSIZ + kQCD, kMain + kCOD, kMain + kQCD, kMain + crg + crg,
           kMain + "FF53 0009 02 00 00 04 04 00 01", kMain + "FF53 0009 00 00 00 05 04 00 01",
           kMain + "FF53 000B 00 01 01 04 04 00 01 11 10", kMain + "FF5D 0005 00 43 40",
-          kMain + "FF5F 0009 01 00 0001 01 02 00", kMain + "FF70 0009 00"})
+          kMain + "FF5F 0009 01 00 0001 01 02 00", kMain + "FF70 0009 00"}) {
         EXPECT_FALSE(read(main, bad)) << bad;
+    }
     ASSERT_TRUE(read(main, kMain));
     for (const std::string& bad :
          {kSOT, kSecondSOT + kCOD + "FF93", kSOT + kQCD + kQCD + "FF93", kSOT + crg + "FF93",
           std::string("FF90 000A 0000 0000000C 00 01 FF93"),
-          std::string("FF90 000A 0001 00000000 00 01 FF93")})
+          std::string("FF90 000A 0001 00000000 00 01 FF93")}) {
         EXPECT_FALSE(read(tile, main, bad)) << bad;
+    }
 }
 
 TEST(Headers, OverridesAndRegionsReachTheTilePastUnknownSegments) {

@@ -26,8 +26,9 @@ Bytes bytesOf(Buffer& buffer) {
 
 std::multiset<std::int64_t> timesOf(const test::Clip& clip) {
     std::multiset<std::int64_t> times;
-    for (const auto& packet : test::probePackets(clip.path()))
+    for (const auto& packet : test::probePackets(clip.path())) {
         times.insert(packet.pts.value_or(-1));
+    }
     return times;
 }
 
@@ -172,8 +173,9 @@ TEST_F(Transcoding, InputThatWaitsAtTheFlushIsNotLost) {
 
         int pictures = 0;
         std::uint64_t timestamp;
-        for (bool isTimed; converter.write(out, timestamp, isTimed) == VideoTranscoder::SUCCESS;)
+        for (bool isTimed; converter.write(out, timestamp, isTimed) == VideoTranscoder::SUCCESS;) {
             ++pictures;
+        }
         EXPECT_EQ(pictures, recipe.frames);
     }
 }

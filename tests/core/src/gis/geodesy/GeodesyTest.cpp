@@ -61,8 +61,9 @@ std::vector<GeoCoordinate> places() {
                                    {0, 0, 0},   {0, 90, 0},   {89.9999, 5, 20'000}, {61, 5, 0}};
     std::mt19937 random(4);
     std::uniform_real_distribution<double> unit(-1, 1);
-    while (all.size() < 300)
+    while (all.size() < 300) {
         all.push_back({90 * unit(random), 180 * unit(random), 9000 + 9400 * unit(random)});
+    }
     return all;
 }
 
@@ -185,8 +186,9 @@ TEST(Geodesy, FailuresAreLoggedAndGiveNothing) {
     test::Mutator mutator(3);
     for (int round = 0; round < 3000; ++round) {
         std::string text = round % 2 ? "18SUJ2347806483" : "ZGC12345678";
-        for (int i = 0; i < 2; ++i)
+        for (int i = 0; i < 2; ++i) {
             text[mutator.below(text.size())] = "0169AIMXZaz "[mutator.below(12)];
+        }
         const test::Bytes valid(text.begin(), text.end());
         const test::Bytes damaged = round % 3 ? valid : mutator.mutate(valid);
         const MGRSCoordinate mgrs(std::string(damaged.begin(), damaged.end()));

@@ -60,8 +60,9 @@ std::vector<std::string> samples() {
     for (const std::string& pattern : patterns) {
         for (const auto& [suffix, more] : variants) {
             std::string& text = texts.emplace_back();
-            for (const char c : pattern)
+            for (const char c : pattern) {
                 text += c == '#' ? suffix : c == '@' ? more : std::string(1, c);
+            }
             texts.push_back(text.substr(0, text.find('(')) + " EMPTY");
         }
     }

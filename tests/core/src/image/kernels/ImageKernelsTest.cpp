@@ -135,8 +135,9 @@ Picture texture(double xShift, double yShift) {
 
 TEST(TrackingKernels, RecoverASubpixelShiftAndLoseWhatIsOutside) {
     std::list<vision::Feature> features;
-    for (double u : {40.0, 80.5, 120.0, -500.0, double{NAN}})
+    for (double u : {40.0, 80.5, 120.0, -500.0, double{NAN}}) {
         features.emplace_back(u, 60, Size(15, 15));
+    }
     std::list<double> distances;
     TrackingContext context;
     ASSERT_TRUE(Kernels::initializeTrackingPyramids(texture(0, 0), 3, context));

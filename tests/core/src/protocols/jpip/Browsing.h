@@ -29,8 +29,9 @@ struct Picture {
         text >> width >> height;
         size = {width, height};
         const std::size_t copies = file[1] == '5' ? 3 : 1;
-        for (const char sample : file.substr(file.size() - 3 * width * height / copies))
+        for (const char sample : file.substr(file.size() - 3 * width * height / copies)) {
             pixels.insert(pixels.end(), copies, sample);
+        }
     }
 
     /// The largest difference from the part of `whole` at `offset`, apart from a margin.

@@ -94,8 +94,9 @@ TEST(Cache, JoinsRangesInAnyOrder) {
     EXPECT_EQ(hexOf(data), "0001020304050607");
     EXPECT_EQ(cache.getModel(0), "Hm,H2,P7,T1,M0");
     EXPECT_EQ(cache.getModel(1), "M0");
-    for (const char* refused : {"27 08 01 08", "21 8FFFFFFF7F 01 00", "51 06 00 00", "00 01 00"})
+    for (const char* refused : {"27 08 01 08", "21 8FFFFFFF7F 01 00", "51 06 00 00", "00 01 00"}) {
         EXPECT_FALSE(feed(cache, fromHex(refused))) << refused;
+    }
     const Cache copy = cache;
     cache.clear(0);
     EXPECT_EQ(cache.getModel(0), "M0");

@@ -31,12 +31,14 @@ TEST_F(Images, EqualOpenJPEGsAtEveryResolutionAndLayer) {
         const std::string name = publish(options + " -r 40,10,1");
         Client client;
         ASSERT_TRUE(connect(client, name));
-        for (const int reduction : {3, 1, 0})
+        for (const int reduction : {3, 1, 0}) {
             expectImage(client, reference(name, "-r " + std::to_string(reduction)),
                         toleranceFor(options));
-        for (const int layers : {1, 2, 9})
+        }
+        for (const int layers : {1, 2, 9}) {
             expectImage(client, reference(name, "-l " + std::to_string(layers)),
                         toleranceFor(options), layers);
+        }
     }
 }
 
@@ -229,8 +231,9 @@ TEST_F(Images, DamagedBinsDoNoHarm) {
         // A sound header of a huge image is only slow.
         if (client.getMainHeader(main) &&
             std::max({main.getReferenceGridSize().getWidth(),
-                      main.getReferenceGridSize().getHeight(), main.getNumberOfLayers()}) > 1000)
+                      main.getReferenceGridSize().getHeight(), main.getNumberOfLayers()}) > 1000) {
             continue;
+        }
         Image image;
         Buffer file;
         decoded += client.getImage(image, 0);

@@ -64,8 +64,9 @@ TEST_F(Sessions, EveryTransportAndFramingBringsTheImageWhileItIsDecoded) {
             client.setHTTPHeaderItems({"X-Framing: " + framing});
             ASSERT_TRUE(connect(client, name, transport));
             ASSERT_TRUE(client.setViewWindow(kWhole, kWhole, {}));
-            for (Image image; client.isActive(); client.getImage(image, 0))
+            for (Image image; client.isActive(); client.getImage(image, 0)) {
                 EXPECT_TRUE(client.isConnected());
+            }
             EXPECT_THAT(recorder.statuses,
                         ElementsAre(Client::STATUS_IN_PROGRESS, Client::STATUS_COMPLETE));
             client.remove(&recorder);
@@ -95,8 +96,9 @@ TEST_F(Sessions, NoCompleteBinOfASavedCacheIsSentAgain) {
     client.setHTTPHeaderItems({});
     ASSERT_TRUE(connect(client, name, Client::TRANSPORT_HTTP, &second));
     expectImage(client, reference(name));
-    for (const std::string& bin : words(readText(path("sent"))))
+    for (const std::string& bin : words(readText(path("sent")))) {
         EXPECT_EQ(held.find("," + bin + ","), std::string::npos) << bin;
+    }
 
     ASSERT_TRUE(client.disconnect());
     ASSERT_TRUE(connect(client, publish(""), Client::TRANSPORT_HTTP, &second));

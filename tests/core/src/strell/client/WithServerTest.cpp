@@ -294,8 +294,9 @@ TEST_F(WithServer, SurvivesTheServerStoppingUnderManyCallers) {
     };
     ASSERT_TRUE(conduit.acquireArchive(archive, TCP, 4000, true, 0));
     std::vector<std::future<void>> callers;
-    for (int count = 0; count < 4; ++count)
+    for (int count = 0; count < 4; ++count) {
         callers.push_back(std::async(std::launch::async, churn));
+    }
     EXPECT_TRUE(eventually([&] { return rounds >= 12; }));
 
     EXPECT_TRUE(host.server.stop());

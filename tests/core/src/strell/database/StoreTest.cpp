@@ -89,8 +89,9 @@ protected:
         const Bytes bytes = randomBytes(random() % 3 * 5000, random());
         if (annotation.getType() == TestStore::kBinary) payload.write(bytes.data(), bytes.size());
         if (annotation.getType() == TestStore::kText) Payloads::setText(&annotation, toHex(bytes));
-        if (annotation.getType() == TestStore::kSymbol)
+        if (annotation.getType() == TestStore::kSymbol) {
             Payloads::setSymbol(&annotation, random(), 6, 4);
+        }
 
         AnnotationManager& manager = store->annotations;
         const bool isDone = event == Action::CREATE ? manager.create(annotation, id, offset, "")
@@ -614,8 +615,9 @@ TEST_P(Delivery, KeepsAClientsListCurrentInBothDirections) {
     };
     const auto scene = [&] {
         Scene shown;
-        for (const Annotation* annotation : list)
+        for (const Annotation* annotation : list) {
             shown[annotation->getID()] = describe(*annotation);
+        }
         return shown;
     };
 

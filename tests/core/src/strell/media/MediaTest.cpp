@@ -276,8 +276,9 @@ TEST_F(Tcp, DamagedChunksEndInAVerdict) {
         send(damaged);
         peer.close();
         std::size_t calls = 0;
-        while (acquire(source, 8).status == MediaSource::SUCCESS)
+        while (acquire(source, 8).status == MediaSource::SUCCESS) {
             ASSERT_LE(++calls, damaged.size());
+        }
     }
 }
 
@@ -304,8 +305,9 @@ TEST_F(Tcp, AStalledPeerHoldsNeitherTheWriterNorAnyBytes) {
     EXPECT_FALSE(TCPMediaDestination(destination).isOpen());
     peer.close();
     unsigned int written = 0;
-    while (destination.write(media.data(), 9, written, false) == MediaDestination::SUCCESS)
+    while (destination.write(media.data(), 9, written, false) == MediaDestination::SUCCESS) {
         continue;
+    }
     EXPECT_FALSE(destination.isOpen());
 }
 
@@ -459,8 +461,9 @@ TEST(UDPSynchronizer, FindsTheNewestWindowWithThreeSignaturesInOrder) {
     UDPSynchronizer server;
     const auto find = [&](std::initializer_list<unsigned int> signatures) {
         Buffer data;
-        for (const unsigned int signature : signatures)
+        for (const unsigned int signature : signatures) {
             BufferSerializer(&data).serialize(signature);
+        }
         unsigned long long offset = 0;
         return server.getOffset(data, offset) ? offset : 0;
     };

@@ -258,8 +258,9 @@ TEST_F(Conduit, GoesOnWithoutTheHalfBlockWhenOldSlicesMadeTheRoom) {
     ASSERT_TRUE(SlicedFile::getFilenames(slices, archives().front().getFilename()));
     Bytes kept;
     for (const std::string& slice : slices) {
-        if (FileUtilities::fileExists(slice))
+        if (FileUtilities::fileExists(slice)) {
             std::ranges::copy(readFile(slice), back_inserter(kept));
+        }
     }
     EXPECT_EQ(kept, Bytes(media.begin() + 1000, media.begin() + 10'000));
 }

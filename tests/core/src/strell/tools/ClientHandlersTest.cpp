@@ -75,8 +75,9 @@ TEST(TransportClientHandler, FollowsJoinedRecordingsToAnotherPIDButNotToAnotherC
     Bytes expected;
     for (const Clip* clip : {&first, &otherPID, &otherCodec}) {
         std::ranges::copy(clip->bytes(), std::back_inserter(joined));
-        if (clip != &otherCodec)
+        if (clip != &otherCodec) {
             std::ranges::copy(decodeVideo(clip->path()), std::back_inserter(expected));
+        }
     }
     std::ostringstream log;
     Logger::setStream(&log);
@@ -169,8 +170,9 @@ TEST(TransportClientHandler, RoutesEachPIDToOneHook) {
     EXPECT_EQ(router.videoBytes, extractStream(clip.path(), "v:2").size());
 
     std::vector<std::uint64_t> times;
-    for (const ProbedPacket& packet : probePackets(clip.path(), "v:2"))
+    for (const ProbedPacket& packet : probePackets(clip.path(), "v:2")) {
         times.push_back(*packet.pts);
+    }
     std::ranges::sort(times);
     EXPECT_EQ(router.times, times);
 }

@@ -209,8 +209,9 @@ TEST(MpegAudio, AStraySyncByteBetweenFramesLosesNeither) {
     const Bytes intact = encode(kTwolame + "-s 48000 -b 192");
     Bytes stream = intact;
     stream.insert(stream.begin() + 10 * kFrameLength, 0xFF);
-    for (const std::size_t chunk : {10 * kFrameLength + 4, 1 << 20})
+    for (const std::size_t chunk : {10 * kFrameLength + 4, 1 << 20}) {
         EXPECT_TRUE(decode(stream, chunk) == decode(intact)) << chunk;
+    }
 }
 
 TEST(MpegAudio, FindsFramesAfterJunkAndAcrossAChangeOfLayer) {

@@ -74,8 +74,9 @@ Deliveries demultiplex(ProgramDemultiplexer& decoder, ByteSpan stream, std::size
 
 Bytes joinPayloads(const std::vector<Delivery>& deliveries) {
     Bytes joined;
-    for (const Delivery& each : deliveries)
+    for (const Delivery& each : deliveries) {
         joined.insert(joined.end(), each.payload.begin(), each.payload.end());
+    }
     return joined;
 }
 

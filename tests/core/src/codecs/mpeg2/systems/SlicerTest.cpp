@@ -98,8 +98,9 @@ TEST(Slicer, GivesWholePacketsForDamagedInput) {
     const Bytes valid = test::Clip({.width = 64, .height = 48}).bytes();
     test::Mutator mutator(143);
     for (int round = 0; round < 200; ++round) {
-        for (const Bytes& bytes : slice(mutator.mutate(valid), 2000, 1000))
+        for (const Bytes& bytes : slice(mutator.mutate(valid), 2000, 1000)) {
             EXPECT_EQ(bytes.size() % kPacket, 0u);
+        }
     }
 }
 

@@ -118,8 +118,9 @@ TEST(TransportStream, FfmpegReadsOurMultiplexOfVideoAndKLV) {
 
 TEST(TransportStream, StuffsAndCountsPackets) {
     Multiplex multiplex;
-    for (const std::size_t size : {184, 183, 185})
+    for (const std::size_t size : {184, 183, 185}) {
         multiplex.add(kOtherPID, 0xBD, Bytes(size - 14), 0);
+    }
     AdaptationField empty;
     multiplex.encoder.encode(empty, kOtherPID, multiplex.out);
     const Bytes stream = multiplex.bytes();

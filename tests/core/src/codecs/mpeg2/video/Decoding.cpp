@@ -78,8 +78,9 @@ Frames decodeAll(std::span<const std::uint8_t> stream) {
 std::vector<std::size_t> findCodes(const Bytes& stream, std::uint8_t code) {
     std::vector<std::size_t> positions;
     for (std::size_t i = 0; i + 3 < stream.size(); ++i) {
-        if (!stream[i] && !stream[i + 1] && stream[i + 2] == 1 && stream[i + 3] == code)
+        if (!stream[i] && !stream[i + 1] && stream[i + 2] == 1 && stream[i + 3] == code) {
             positions.push_back(i);
+        }
     }
     return positions;
 }

@@ -333,8 +333,9 @@ TEST(VideoDecoding, SurvivesDamage) {
         Bytes stream = streams[round % 2];
         // Random coding extensions reach field pictures, every motion type and the longest vectors.
         for (const std::size_t at : findCodes(stream, 0xB5)) {
-            if (round % 3 == 0 && stream[at + 4] >> 4 == 8)
+            if (round % 3 == 0 && stream[at + 4] >> 4 == 8) {
                 stream[at + 5 + mutator.below(3)] = mutator.below(256);
+            }
         }
         VideoDecoder decoder;
         decoder.setDirection(round % 5 ? DirectionEnum::FORWARD : DirectionEnum::REVERSE);

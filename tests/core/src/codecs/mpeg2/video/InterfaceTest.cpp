@@ -169,8 +169,9 @@ TEST(VideoInterface, EachPictureKeepsItsTimestamp) {
         for (std::size_t picture = 0; picture + 1 < cuts.size(); ++picture) {
             decoder.setImageTimestamp(picture);
             decoder.read(&stream[cuts[picture]], cuts[picture + 1] - cuts[picture]);
-            while (decoder.decode(image))
+            while (decoder.decode(image)) {
                 EXPECT_TRUE(decoder.getImageTimestamp(timestamps.emplace_back()));
+            }
         }
         EXPECT_EQ(timestamps, expected);
     }

@@ -193,8 +193,9 @@ TEST(VideoKernels, ConversionIsExactInEveryLayout) {
     ASSERT_EQ(toRGB(145, 54, 34), (std::array{0, 255, 1}));
     onEveryTarget([] {
         for (unsigned space = Image::RGB24; space <= Image::GREYSCALE; ++space) {
-            for (const int format : {1, 2, 3})
+            for (const int format : {1, 2, 3}) {
                 expectConversion(Image::ColorSpaceEnum(space), format);
+            }
         }
     });
 }
