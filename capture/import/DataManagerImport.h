@@ -28,8 +28,8 @@ public:
                          bool& usedBurnInNumbers, bool& lockpinsAllZero,
                          TVeskPropertyMap& firstFileProperties);
 
-    /// As above, but it also finds the frames dropped by each channel whose lock pin changes, and
-    /// the sequence is as long as the shortest channel. Without lock pins or readable counters the
+    /// As above, but it looks for dropped frames only in channels whose lock pin changes, and the
+    /// sequence is as long as the shortest channel. Without lock pins or readable counters the
     /// channels are taken to be aligned already. It can be cancelled.
     ///
     /// `forceBurnInLocation` takes the counters' positions from the project's "FrameCountBurnIn"

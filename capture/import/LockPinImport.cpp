@@ -1,4 +1,4 @@
-// The import that aligns channels with each other and finds the frames that they dropped.
+// The import that asks the recorder's lock pins which channels have dropped frames.
 
 #include <algorithm>
 #include <ranges>
