@@ -29,6 +29,10 @@ struct Routing {
         record._header.number = number;
     }
 
+    static void setAbandonment(Command& command, std::function<bool()> isAbandoned) {
+        command._isAbandoned = std::move(isAbandoned);
+    }
+
     static void setID(Event& event, unsigned int id) { event._header.id = id; }
     static void setType(Event& event, Event::TypeEnum type) { event._header.type = type; }
     static void setServiceID(Event& event, const std::string& serviceID) {

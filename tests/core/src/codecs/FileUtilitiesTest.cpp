@@ -376,6 +376,8 @@ TEST(SystemUtilities, FindsPicturesOfOnePacketFromAnyStart) {
     bool isInterrupted = false;
     const auto interrupt = [&] { return std::exchange(isInterrupted, true); };
     EXPECT_FALSE(file.getPTSOffset(offset, pts, 0, kPictures * kSpacing, interrupt));
+    isInterrupted = false;
+    EXPECT_FALSE(SystemUtilities().initialize(file.getFilename(), false, interrupt));
     for (const std::uint64_t end : {0, 5000}) {
         unsigned int bitRate = 0;
         EXPECT_TRUE(file.getAverageBitRate(bitRate, 1000, end));

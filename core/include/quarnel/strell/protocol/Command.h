@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "quarnel/Export.h"
 #include "quarnel/base/Buffer.h"
 #include "quarnel/base/Serial.h"
@@ -103,6 +105,9 @@ public:
     /// What the reply message names the command by.
     unsigned int getNumber() const { return _header.number; }
     Buffer* getPayload() const { return _payload; }
+    /// Whether the client has left, and awaits no reply. Long commands ask that now and then, and
+    /// fail: until they end, neither can the client's session nor the server.
+    bool isAbandoned() const { return _isAbandoned && _isAbandoned(); }
 
     /// The reply is no part of the serial form.
     bool serialize(Serializer& serializer) const override;
@@ -125,6 +130,7 @@ private:
     Header _header;
     Reply* _reply;
     Buffer* _payload;
+    std::function<bool()> _isAbandoned;
 };
 
 }  // namespace quarnel::strell

@@ -52,19 +52,15 @@ public:
 protected:
     /// Sends a copy to this delivery's client alone; false when there is no client.
     bool sendEvent(Event& event);
-    /// Whether the delivery waits for this object, to end. Long commands ask, and then fail.
-    bool isEnding() const { return _isEnding && _isEnding(); }
 
 private:
     friend class MediaDeliveryThread;
 
-    void setProperties(unsigned int conduitNumber, std::function<void(Event&)> sendToClient,
-                       std::function<bool()> isEnding);
+    void setProperties(unsigned int conduitNumber, std::function<void(Event&)> sendToClient);
 
     std::vector<AnnotationDeliverer*> _deliverers;
     unsigned int _conduitNumber = 0;
     std::function<void(Event&)> _sendToClient;
-    std::function<bool()> _isEnding;
 };
 
 }  // namespace quarnel::strell

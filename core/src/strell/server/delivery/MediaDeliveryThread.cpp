@@ -53,8 +53,7 @@ MediaDeliveryThread::MediaDeliveryThread(ServerCore& core, Processor processor, 
       _owner(std::move(owner)),
       _maximumByteRate(core.maximumByteRate),
       _processed(kOutputBlockLength) {
-    _processor->setProperties(_owner.conduitNumber, _owner.sendToClient,
-                              [this] { return isStopping(); });
+    _processor->setProperties(_owner.conduitNumber, _owner.sendToClient);
 }
 
 MediaDeliveryThread::~MediaDeliveryThread() {

@@ -29,11 +29,9 @@ bool MediaProcessor::sendEvent(Event& event) {
 }
 
 void MediaProcessor::setProperties(unsigned int conduitNumber,
-                                   std::function<void(Event&)> sendToClient,
-                                   std::function<bool()> isEnding) {
+                                   std::function<void(Event&)> sendToClient) {
     _conduitNumber = conduitNumber;
     _sendToClient = std::move(sendToClient);
-    _isEnding = std::move(isEnding);
 }
 
 }  // namespace quarnel::strell

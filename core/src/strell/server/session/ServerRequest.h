@@ -6,6 +6,7 @@
 
 #include "core/src/strell/protocol/Lists.h"
 #include "core/src/strell/protocol/Outcome.h"
+#include "core/src/strell/protocol/Routing.h"
 #include "core/src/strell/server/session/ServerSendThread.h"
 #include "quarnel/base/BufferDeserializer.h"
 #include "quarnel/base/BufferSerializer.h"
@@ -16,7 +17,9 @@ namespace quarnel::strell {
 /// dropped unanswered fails. It may outlive its session, and its answer then goes nowhere.
 class ServerRequest {
 public:
-    explicit ServerRequest(std::shared_ptr<ServerSendThread> sender) : _sender(std::move(sender)) {}
+    explicit ServerRequest(std::shared_ptr<ServerSendThread> sender) : _sender(std::move(sender)) {
+        Routing::setAbandonment(_command, [this] { return !_sender || _sender->isAbandoned(); });
+    }
     ~ServerRequest() { sendReply(); }
 
     Command& command() { return _command; }

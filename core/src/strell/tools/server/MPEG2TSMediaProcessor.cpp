@@ -65,7 +65,7 @@ void MPEG2TSMediaProcessor::disableVideoAutodetection(unsigned short pid) {
 }
 
 void MPEG2TSMediaProcessor::receiveCommand(Command& command) {
-    _parts->lookup.answer(command, _offset, [this] { return isEnding(); });
+    _parts->lookup.answer(command, _offset);
 }
 
 bool MPEG2TSMediaProcessor::initialize() {

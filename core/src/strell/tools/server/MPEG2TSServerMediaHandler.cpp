@@ -19,8 +19,8 @@ struct MPEG2TSServerMediaHandler::Parts {
     TransportStreamDecoder decoder;
     TransportReader reader;
 
-    std::mutex lookupMutex;  ///< Commands come on the threads of the clients.
-    PTSLookup lookup{"pts"};
+    std::mutex filenameMutex;  ///< Commands come on the threads of the clients.
+    std::string filename;
 };
 
 MPEG2TSServerMediaHandler::MPEG2TSServerMediaHandler(DataSource* dataSource,
@@ -35,8 +35,12 @@ MPEG2TSServerMediaHandler::MPEG2TSServerMediaHandler(DataSource* dataSource,
 MPEG2TSServerMediaHandler::~MPEG2TSServerMediaHandler() = default;
 
 void MPEG2TSServerMediaHandler::receiveCommand(Command& command) {
-    const std::lock_guard lock(_parts->lookupMutex);
-    _parts->lookup.answer(command, _lastOffset);
+    PTSLookup lookup("pts");
+    {
+        const std::lock_guard lock(_parts->filenameMutex);
+        lookup.setArchive(_parts->filename);
+    }
+    lookup.answer(command, _lastOffset);  // Meanwhile the conduit may be given another source.
 }
 
 bool MPEG2TSServerMediaHandler::initialize() {
@@ -60,8 +64,8 @@ bool MPEG2TSServerMediaHandler::receiveMedia(const unsigned char* data, unsigned
 
 bool MPEG2TSServerMediaHandler::mediaSourceSet(ArchiveInformation& archive, bool) {
     _parts->reader.reset();
-    const std::lock_guard lock(_parts->lookupMutex);
-    _parts->lookup.setArchive(archive.getFilename());
+    const std::lock_guard lock(_parts->filenameMutex);
+    _parts->filename = archive.getFilename();
     _lastOffset = 0;
     return true;
 }

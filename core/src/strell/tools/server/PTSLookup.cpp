@@ -16,19 +16,19 @@ void PTSLookup::setArchive(const std::string& filename) {
     _utilities.reset();
 }
 
-void PTSLookup::answer(Command& command, unsigned long long start,
-                       const std::function<bool()>& isInterrupted) {
+void PTSLookup::answer(Command& command, unsigned long long start) {
     Reply* reply = command.getReply();
     if (!reply) return;
     // Peers know the text by this spelling.
     conclude(*reply, command.getID() == GET_PTS_OFFSET
-                         ? handleGetPTSOffset(command, start, isInterrupted)
+                         ? handleGetPTSOffset(command, start)
                          : "Unknown comand ID (" + std::to_string(command.getID()) + ").");
 }
 
-std::optional<std::string> PTSLookup::handleGetPTSOffset(
-    Command& command, unsigned long long start, const std::function<bool()>& isInterrupted) {
-    if (!_utilities.isInitialized() && !_utilities.initialize(_filename, true)) {
+std::optional<std::string> PTSLookup::handleGetPTSOffset(Command& command,
+                                                         unsigned long long start) {
+    const auto isInterrupted = [&] { return command.isAbandoned(); };
+    if (!_utilities.isInitialized() && !_utilities.initialize(_filename, true, isInterrupted)) {
         return "System utilities failed to initialize.";
     }
     if (!command.getPayload()) return "Command payload is NULL.";

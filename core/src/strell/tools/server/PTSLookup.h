@@ -1,6 +1,5 @@
 #pragma once
 
-#include <functional>
 #include <optional>
 #include <string>
 
@@ -19,13 +18,11 @@ public:
     explicit PTSLookup(const char* ptsLabel) : _ptsLabel(ptsLabel) {}
 
     void setArchive(const std::string& filename);
-    /// The search begins at the byte offset `start`, and fails once `isInterrupted`.
-    void answer(Command& command, unsigned long long start,
-                const std::function<bool()>& isInterrupted = nullptr);
+    /// The search begins at the byte offset `start`, and fails once the command is abandoned.
+    void answer(Command& command, unsigned long long start);
 
 private:
-    std::optional<std::string> handleGetPTSOffset(Command& command, unsigned long long start,
-                                                  const std::function<bool()>& isInterrupted);
+    std::optional<std::string> handleGetPTSOffset(Command& command, unsigned long long start);
 
     const char* _ptsLabel;
     std::string _filename;

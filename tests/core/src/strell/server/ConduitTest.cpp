@@ -4,6 +4,7 @@
 #include <csignal>
 #include <sstream>
 
+#include "quarnel/base/BufferSerializer.h"
 #include "quarnel/base/FileUtilities.h"
 #include "quarnel/base/Logger.h"
 #include "quarnel/base/Socket.h"
@@ -40,6 +41,10 @@ struct PacketHandler : ServerMediaHandler {
         reverse = to == MediaSource::REVERSE;
         seen.clear();
     }
+    void receiveCommand(Command& command) override {
+        isAnswering = true;
+        sawClientLeave = eventually([&] { return command.isAbandoned(); });
+    }
     void mediaAcquisitionStopped() override {
         if (getConduit()) getConduit()->stopMediaAcquisition();  // Must not wait for itself.
     }
@@ -47,6 +52,8 @@ struct PacketHandler : ServerMediaHandler {
     unsigned int packetLength = 100;
     std::size_t stopAfter = -1;
     bool reverse = false;
+    std::atomic<bool> isAnswering = false;
+    std::atomic<bool> sawClientLeave = false;
     Bytes seen;
 };
 
@@ -263,6 +270,22 @@ TEST_F(Conduit, GoesOnWithoutTheHalfBlockWhenOldSlicesMadeTheRoom) {
         }
     }
     EXPECT_EQ(kept, Bytes(media.begin() + 1000, media.begin() + 10'000));
+}
+
+TEST_F(Conduit, TellsItsHandlerWhenTheClientOfACommandHasLeft) {
+    Buffer message;
+    const Command question(0, Command::SERVER_MEDIA_HANDLER, nullptr, nullptr, conduit.getNumber());
+    ASSERT_TRUE(BufferSerializer(&message).serialize(question));
+    Bytes bytes(message.getLength());
+    message.read(bytes.data(), message.getLength());
+    Socket client;
+    client.create(Socket::TYPE_TCP);
+    ASSERT_TRUE(client.connect("127.0.0.1", host.server.getPort()));
+    ASSERT_EQ(client.send(bytes.data(), bytes.size()), static_cast<int>(bytes.size()));
+    ASSERT_TRUE(eventually([&] { return handler.isAnswering.load(); }));
+    EXPECT_FALSE(handler.sawClientLeave);
+    client.close();
+    EXPECT_TRUE(eventually([&] { return handler.sawClientLeave.load(); }));
 }
 
 TEST_F(Conduit, GoesOnReceivingWhileItsHandlerWaits) {

@@ -32,8 +32,10 @@ public:
     static bool detect(const Buffer& data, SystemTypeEnum& type, ProgramAssociationTable& table,
                        std::map<unsigned int, ProgramMapTable*>& programs);
 
-    /// `sliced` says that the name is that of a `SlicedFile`. False without timed video.
-    bool initialize(const std::string& filename, bool sliced);
+    /// `sliced` says that the name is that of a `SlicedFile`. False without timed video, and soon
+    /// after `isInterrupted` has become true.
+    bool initialize(const std::string& filename, bool sliced,
+                    const std::function<bool()>& isInterrupted = nullptr);
     bool isInitialized() const { return _initialized; }
     void reset() { *this = SystemUtilities(); }
 

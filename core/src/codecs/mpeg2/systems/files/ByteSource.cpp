@@ -70,6 +70,22 @@ private:
     Bytes _bytes;
 };
 
+class InterruptibleSource final : public ByteSource {
+public:
+    InterruptibleSource(std::shared_ptr<ByteSource> source, std::function<bool()> isInterrupted)
+        : _source(std::move(source)), _isInterrupted(std::move(isInterrupted)) {}
+
+    bool isOpen() const override { return _source->isOpen(); }
+    std::uint64_t size() const override { return _source->size(); }
+    Bytes read(std::uint64_t offset, std::size_t length) override {
+        return _isInterrupted() ? Bytes() : _source->read(offset, length);
+    }
+
+private:
+    const std::shared_ptr<ByteSource> _source;
+    const std::function<bool()> _isInterrupted;
+};
+
 }  // namespace
 
 std::shared_ptr<ByteSource> ByteSource::open(const std::string& filename, bool sliced) {
@@ -79,6 +95,12 @@ std::shared_ptr<ByteSource> ByteSource::open(const std::string& filename, bool s
 
 std::shared_ptr<ByteSource> ByteSource::of(Bytes bytes) {
     return std::make_shared<MemorySource>(std::move(bytes));
+}
+
+std::shared_ptr<ByteSource> ByteSource::interruptible(std::shared_ptr<ByteSource> source,
+                                                      const std::function<bool()>& isInterrupted) {
+    if (!isInterrupted) return source;
+    return std::make_shared<InterruptibleSource>(std::move(source), isInterrupted);
 }
 
 ChunkReader::ChunkReader(std::shared_ptr<ByteSource> source, std::uint64_t from,

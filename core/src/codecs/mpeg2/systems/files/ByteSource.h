@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -17,6 +18,9 @@ public:
     /// A file that cannot be opened is empty.
     static std::shared_ptr<ByteSource> open(const std::string& filename, bool sliced);
     static std::shared_ptr<ByteSource> of(Bytes bytes);
+    /// `source`, which gives no more bytes once `isInterrupted`, if there is such a function.
+    static std::shared_ptr<ByteSource> interruptible(std::shared_ptr<ByteSource> source,
+                                                     const std::function<bool()>& isInterrupted);
 
     virtual ~ByteSource() = default;
     virtual bool isOpen() const = 0;

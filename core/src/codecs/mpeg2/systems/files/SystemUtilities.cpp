@@ -166,9 +166,11 @@ bool SystemUtilities::detect(const Buffer& data, SystemTypeEnum& type,
     return isComplete;
 }
 
-bool SystemUtilities::initialize(const std::string& filename, bool sliced) {
+bool SystemUtilities::initialize(const std::string& filename, bool sliced,
+                                 const std::function<bool()>& isInterrupted) {
     if (_initialized) reset();
-    const std::shared_ptr<ByteSource> source = ByteSource::open(filename, sliced);
+    const auto source =
+        ByteSource::interruptible(ByteSource::open(filename, sliced), isInterrupted);
     const std::optional<SystemTypeEnum> signature = findSignature(*source);
     if (source->read(0, kShortestFile).size() < kShortestFile || !signature) return false;
 
@@ -183,7 +185,9 @@ bool SystemUtilities::initialize(const std::string& filename, bool sliced) {
         found._videoPID = *packets.pid();
         findPSITables({source, 0, FORWARD}, found._association, found._programs);
     }
-    if (!found.getPTS(found._firstPTS, found._firstOffset, 0, FORWARD)) return false;
+    TimeScanner scanner(found, source, 0, FORWARD);
+    if (!scanner.next(found._firstPTS, found._firstOffset)) return false;
+    if (isInterrupted && isInterrupted()) return false;  // It may have lost the tables.
     *this = std::move(found);
     return true;
 }
@@ -263,11 +267,11 @@ bool SystemUtilities::getPTSOffset(std::uint64_t& offset, std::uint64_t& pts, st
                                    std::uint64_t start,
                                    const std::function<bool()>& isInterrupted) const {
     if (!_initialized) return false;
-    const std::shared_ptr<ByteSource> source =
-        _sliced ? std::make_shared<SliceTable>(_filename) : ByteSource::open(_filename, false);
+    const auto source = ByteSource::interruptible(
+        _sliced ? std::make_shared<SliceTable>(_filename) : ByteSource::open(_filename, false),
+        isInterrupted);
     std::uint64_t left = kLongestGap;
     const auto probe = [&](std::uint64_t from) -> std::optional<TimeSearch::Packet> {
-        if (isInterrupted && isInterrupted()) return std::nullopt;
         TimeScanner scanner(*this, source, from, FORWARD);
         TimeSearch::Packet packet{};
         const bool found = scanner.next(packet.pts, packet.offset, left);
@@ -276,7 +280,7 @@ bool SystemUtilities::getPTSOffset(std::uint64_t& offset, std::uint64_t& pts, st
     };
     const auto near =
         TimeSearch(probe, source->size(), target).find(std::min(start, source->size()));
-    if (!near || (isInterrupted && isInterrupted())) return false;
+    if (!near) return false;
 
     std::optional<std::uint64_t> nearest;
     std::uint64_t from = near->offset;
@@ -300,7 +304,7 @@ bool SystemUtilities::getPTSOffset(std::uint64_t& offset, std::uint64_t& pts, st
             offset = place;
         }
     }
-    return nearest.has_value();
+    return nearest && !(isInterrupted && isInterrupted());
 }
 
 bool SystemUtilities::getSecondsOffset(std::uint64_t& offset, double seconds) const {
