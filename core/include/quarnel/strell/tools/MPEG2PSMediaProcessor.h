@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "quarnel/Export.h"
+#include "quarnel/codecs/mpeg2/systems/ProgramReverseStreamDecoder.h"
 #include "quarnel/codecs/mpeg2/systems/ProgramStreamDecoder.h"
 #include "quarnel/strell/server/MediaProcessor.h"
 
@@ -32,6 +33,7 @@ private:
     void updateState(const unsigned char* data, unsigned int length);
 
     codecs::mpeg2::ProgramStreamDecoder _decoder;
+    codecs::mpeg2::ProgramReverseStreamDecoder _reverseDecoder;
     const std::unique_ptr<ByteRateEstimator> _rate;
     MediaSource::DirectionEnum _direction = MediaSource::FORWARD;
 };

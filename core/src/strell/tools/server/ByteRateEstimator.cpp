@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <climits>
+#include <utility>
 
 namespace quarnel::strell::tools {
 
@@ -22,8 +23,18 @@ unsigned int toRate(double bytes, Seconds time) {
 
 void ByteRateEstimator::addPacket(const codecs::mpeg2::PESPacket& packet, bool timed) {
     if (!timed || !packet.hasPresentationTimestamp()) return;
-    _run.lastPTS = packet.getPresentationTimestamp();
-    _run.latestPicture = _run.clock.advance(static_cast<std::uint32_t>(_run.lastPTS));
+    if (!std::exchange(_hasVideo, true)) restart();  // The other clock is not that of the pictures.
+    setTime(packet.getPresentationTimestamp());
+}
+
+void ByteRateEstimator::addClock(std::uint64_t ticks) {
+    if (!_hasVideo) setTime(ticks);
+}
+
+void ByteRateEstimator::setTime(std::uint64_t ticks) {
+    _run.lastPTS = ticks;
+    _run.latestPicture =
+        _run.clock.advance(static_cast<std::uint32_t>(_isReverse ? -ticks : ticks));
 }
 
 void ByteRateEstimator::addBlock(unsigned int length, Clock::time_point now) {

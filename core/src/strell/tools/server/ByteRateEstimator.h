@@ -6,6 +6,7 @@
 
 #include "core/src/codecs/stream/MediaClock.h"
 #include "quarnel/codecs/mpeg2/systems/PESPacket.h"
+#include "quarnel/strell/protocol/MediaSource.h"
 #include "quarnel/strell/protocol/Playback.h"
 
 namespace quarnel::strell::tools {
@@ -18,6 +19,9 @@ public:
 
     /// Takes every PES packet; only those of the video that is `timed` tell the time.
     void addPacket(const codecs::mpeg2::PESPacket& packet, bool timed);
+    /// Takes another clock of the stream, which tells the time until there is video.
+    void addClock(std::uint64_t ticks);
+    bool hasVideo() const { return _hasVideo; }
     /// Follows the packets of each block.
     void addBlock(unsigned int length, Clock::time_point now = Clock::now());
 
@@ -27,11 +31,16 @@ public:
     unsigned int blockRate() const { return _blockRate; }
     /// Of the last seconds.
     unsigned int byteRate() const;
-    /// Of the last picture; 0 before the first.
+    /// Of the last picture, or by the other clock; 0 before the first.
     std::uint64_t lastPTS() const { return _run.lastPTS; }
 
-    /// After a pause or a turn. The rates stay until there are new ones.
+    /// After a pause. The rates stay until there are new ones.
     void restart() { _run = {}; }
+    /// In reverse, the packets and blocks come from the last to the first.
+    void turn(MediaSource::DirectionEnum direction) {
+        _isReverse = direction == MediaSource::REVERSE;
+        restart();
+    }
     void setSpeed(PlaybackSpeedEnum speed, Clock::time_point now = Clock::now());
 
 private:
@@ -56,7 +65,11 @@ private:
 
     void measure(double bytes, Seconds time);
 
+    void setTime(std::uint64_t ticks);
+
     Run _run;
+    bool _hasVideo = false;
+    bool _isReverse = false;
     double _recentBytes = 0;
     Seconds _recentTime{};
     unsigned int _blockRate = 0;

@@ -12,7 +12,7 @@ MPEG2PSMediaProcessor::MPEG2PSMediaProcessor() : _rate(std::make_unique<ByteRate
 MPEG2PSMediaProcessor::~MPEG2PSMediaProcessor() = default;
 
 bool MPEG2PSMediaProcessor::initialize() {
-    if (_decoder.initialize()) return true;
+    if (_decoder.initialize() && _reverseDecoder.initialize()) return true;
     Logger::log("MPEG2PSMediaProcessor", "initialize",
                 "The program stream decoder failed to initialize.");
     return false;
@@ -21,18 +21,22 @@ bool MPEG2PSMediaProcessor::initialize() {
 void MPEG2PSMediaProcessor::processMedia(const unsigned char* data, unsigned int length,
                                          unsigned long long /*offset*/, unsigned int& lengthRead,
                                          Buffer& output, unsigned int& mediaByteRate) {
-    if (_direction == MediaSource::FORWARD) updateState(data, length);
+    updateState(data, length);
     output.write(data, length);
     lengthRead = length;
-    const bool forward = _direction == MediaSource::FORWARD;
-    mediaByteRate = forward ? _rate->blockRate() : _rate->byteRate();
+    mediaByteRate = _rate->blockRate();
 }
 
 void MPEG2PSMediaProcessor::updateState(const unsigned char* data, unsigned int length) {
-    if (_decoder.read(data, length)) {
+    codecs::mpeg2::ProgramDemultiplexer& forward = _decoder;
+    auto& decoder = _direction == MediaSource::FORWARD ? forward : _reverseDecoder;
+    if (decoder.read(data, length)) {
         codecs::mpeg2::PESPacket* packet = nullptr;
-        while (_decoder.decode(packet) == codecs::mpeg2::DecodeStatusEnum::DECODED) {
+        while (decoder.decode(packet) == codecs::mpeg2::DecodeStatusEnum::DECODED) {
             _rate->addPacket(*packet, packet->isVideo());
+            if (packet->hasPresentationTimestamp()) {
+                _rate->addClock(packet->getPresentationTimestamp());
+            }
         }
     }
     _rate->addBlock(length);
@@ -45,7 +49,10 @@ void MPEG2PSMediaProcessor::acquiredArchive(ArchiveInformation&, ArchiveDelivery
 }
 
 void MPEG2PSMediaProcessor::mediaAcquisitionDirectionSet(MediaSource::DirectionEnum direction) {
-    if (std::exchange(_direction, direction) != direction) _rate->restart();
+    if (std::exchange(_direction, direction) == direction) return;
+    _rate->turn(direction);
+    _decoder.reset();
+    _reverseDecoder.reset();
 }
 
 void MPEG2PSMediaProcessor::playbackSpeedSet(PlaybackSpeedEnum speed) {

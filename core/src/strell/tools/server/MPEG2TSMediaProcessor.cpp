@@ -4,12 +4,14 @@
 #include <climits>
 #include <utility>
 
+#include "core/src/codecs/mpeg2/systems/transport/TransportPacket.h"
 #include "core/src/strell/tools/demultiplexing/StreamChoice.h"
 #include "core/src/strell/tools/demultiplexing/TransportReader.h"
 #include "core/src/strell/tools/server/AnnotationMultiplexer.h"
 #include "core/src/strell/tools/server/ByteRateEstimator.h"
 #include "core/src/strell/tools/server/PTSLookup.h"
 #include "quarnel/base/Logger.h"
+#include "quarnel/codecs/mpeg2/systems/TransportReverseStreamDecoder.h"
 #include "quarnel/codecs/mpeg2/systems/TransportStreamDecoder.h"
 
 namespace quarnel::strell::tools {
@@ -34,15 +36,43 @@ struct MPEG2TSMediaProcessor::Parts {
         annotations.updatePMT(decoder);
     }
 
+    /// Metadata or sound alone are timed by the clock reference that was sent last.
+    void handleClock(codecs::ByteSpan block, MediaSource::DirectionEnum direction) {
+        using namespace codecs::mpeg2;
+        constexpr std::size_t kSize = TransportPacket::kSize;
+        std::optional<std::uint64_t> last;
+        for (auto at = synchronize(block, 0); at && *at + kSize <= block.size(); *at += kSize) {
+            const TransportPacket packet(block.subspan(*at).first<kSize>());
+            AdaptationField field;
+            std::uint64_t ticks = 0;
+            unsigned short extension = 0;
+            if (!packet.hasSyncByte() || !packet.hasAdaptationField() ||
+                field.read(packet.afterHeader()) != ReadStatusEnum::COMPLETE ||
+                !field.getProgramClockReference(ticks, extension)) {
+                continue;
+            }
+            if (clockPID.value_or(packet.pid()) != packet.pid()) continue;
+            clockPID = packet.pid();
+            if (direction == MediaSource::FORWARD || !last) last = ticks;
+        }
+        if (last) rate.addClock(*last);
+    }
+
     AnnotationMultiplexer annotations;
     ByteRateEstimator rate;
     StreamChoice video;
+    std::optional<unsigned short> clockPID;
     PTSLookup lookup{"PTS"};
     codecs::mpeg2::TransportStreamDecoder decoder;
+    codecs::mpeg2::TransportReverseStreamDecoder reverseDecoder;
     TransportReader reader{decoder,
                            {.packet = std::bind_front(&Parts::handlePacket, this),
                             .associations = [this](auto&) { annotations.updatePMT(decoder); },
                             .map = std::bind_front(&Parts::handleMap, this)}};
+    TransportReader reverseReader{reverseDecoder,
+                                  {.packet = std::bind_front(&Parts::handlePacket, this),
+                                   .associations = [](auto&) {},
+                                   .map = [this](auto& table) { video.follow(table); }}};
 };
 
 MPEG2TSMediaProcessor::MPEG2TSMediaProcessor(AnnotationDeliverer* deliverer,
@@ -70,7 +100,7 @@ void MPEG2TSMediaProcessor::receiveCommand(Command& command) {
 
 bool MPEG2TSMediaProcessor::initialize() {
     if (_initialized) return true;
-    const auto failure = _parts->decoder.initialize()
+    const auto failure = _parts->decoder.initialize() && _parts->reverseDecoder.initialize()
                              ? _parts->annotations.initialize()
                              : "The transport stream decoder failed to initialize.";
     if (failure) Logger::log(kClassName, "initialize", *failure);
@@ -82,7 +112,7 @@ void MPEG2TSMediaProcessor::processMedia(const unsigned char* data, unsigned int
                                          unsigned long long offset, unsigned int& lengthRead,
                                          Buffer& output, unsigned int& mediaByteRate) {
     const bool forward = _direction == MediaSource::FORWARD;
-    if (forward && length > _carried) updateState(data + _carried, length - _carried);
+    if (length > _carried) updateState(forward ? data + _carried : data, length - _carried);
     _offset = offset;
     const unsigned int rate = _parts->rate.byteRate();
     const unsigned int lengthBefore = output.getLength();
@@ -102,15 +132,18 @@ void MPEG2TSMediaProcessor::processMedia(const unsigned char* data, unsigned int
     // The annotations go out beside the media, and take no time from it.
     const unsigned int sent = output.getLength() - lengthBefore;
     const unsigned int media = sent - _parts->annotations.getInsertedLength();
-    const double mediaPace = forward ? _parts->rate.blockRate() : rate;
+    const double mediaPace = _parts->rate.blockRate();
     const double pace = media == 0 ? mediaPace : mediaPace * sent / media;
     mediaByteRate = static_cast<unsigned int>(std::min<double>(pace, INT_MAX));
 }
 
 void MPEG2TSMediaProcessor::updateState(const unsigned char* data, unsigned int length) {
-    if (_parts->reader.read(data, length) && !_parts->reader.drain()) {
+    const bool forward = _direction == MediaSource::FORWARD;
+    TransportReader& reader = forward ? _parts->reader : _parts->reverseReader;
+    if (reader.read(data, length) && !reader.drain()) {
         return Logger::log(kClassName, "updateState", "Memory allocation error.");
     }
+    if (!_parts->rate.hasVideo()) _parts->handleClock({data, length}, _direction);
     _parts->rate.addBlock(length);
 }
 
@@ -120,7 +153,9 @@ void MPEG2TSMediaProcessor::acquiredArchive(ArchiveInformation& archive,
     _parts->lookup.setArchive(archive.getFilename());
     _parts->rate = {};
     _parts->video.forgetDetected();
+    _parts->clockPID.reset();
     _parts->reader.reset();
+    _parts->reverseReader.reset();
     _direction = MediaSource::FORWARD;
     _offset = archive.getOffset();
     _carried = 0;
@@ -130,8 +165,9 @@ void MPEG2TSMediaProcessor::acquiredArchive(ArchiveInformation& archive,
 void MPEG2TSMediaProcessor::mediaAcquisitionDirectionSet(MediaSource::DirectionEnum direction) {
     if (std::exchange(_direction, direction) == direction) return;
     _parts->annotations.turn();
-    _parts->rate.restart();
+    _parts->rate.turn(direction);
     _parts->reader.reset();
+    _parts->reverseReader.reset();
     _carried = 0;
 }
 

@@ -20,9 +20,9 @@ namespace {
 using namespace test;
 using enum MediaSource::DirectionEnum;
 
-/// Puts the pictures so far apart that a busy machine never delivers them late.
+/// Puts the packets so far apart that a busy machine never delivers them late.
 ClipRecipe slowed(ClipRecipe recipe) {
-    recipe.options += " -bsf:v setts=pts=PTS*20:dts=DTS*20";
+    recipe.options += " -bsf setts=pts=PTS*20:dts=DTS*20";
     return recipe;
 }
 
@@ -63,18 +63,23 @@ Delivery deliver(MediaProcessor& processor, const Bytes& stream, std::size_t cap
 }
 
 TEST(Processors, PassTheStreamOnAndEstimateItsRate) {
-    MPEG2TSMediaProcessor transport;
-    MPEG2PSMediaProcessor program;
-    for (const auto& [processor, format] :
-         std::map<MediaProcessor*, std::string>{{&transport, "mpegts"}, {&program, "vob"}}) {
-        const Clip clip(slowed({.format = format,
-                                .video = "mpeg2video",
-                                .frames = 50,
-                                .keyInterval = 1,
-                                .options = "-q:v 2"}));
-        const Delivery delivery = deliver(*processor, clip.bytes(), 4000);
-        EXPECT_TRUE(delivery.bytes == clip.bytes()) << format;
-        EXPECT_NEAR(delivery.seconds, 40, 4) << format;
+    const ClipRecipe video{
+        .video = "mpeg2video", .frames = 50, .keyInterval = 1, .options = "-q:v 2"};
+    const ClipRecipe sound{.video = "", .audio = "mp2", .frames = 50};
+    for (ClipRecipe recipe : {video, sound}) {
+        for (const std::string format : {"mpegts", "vob"}) {
+            recipe.format = format;
+            const Clip clip(slowed(recipe));
+            for (const auto direction : {FORWARD, REVERSE}) {
+                MPEG2TSMediaProcessor transport;
+                MPEG2PSMediaProcessor program;
+                MediaProcessor& processor =
+                    format == "vob" ? static_cast<MediaProcessor&>(program) : transport;
+                const Delivery delivery = deliver(processor, clip.bytes(), 4000, direction);
+                EXPECT_TRUE(delivery.bytes == clip.bytes()) << format;
+                EXPECT_NEAR(delivery.seconds, 40, 4) << format << recipe.audio << direction;
+            }
+        }
     }
 }
 
