@@ -81,9 +81,16 @@ std::unique_ptr<rtp::MediaPacketizer> createPacketizer(const std::string& filena
 }  // namespace
 
 Reply::Status Media::open(const std::string& path, Server& server) {
-    std::string filename = server.getBaseMediaDirectory() + '/' + path;
-    const bool sliced = detectSlicedFile(filename);
-    if (!file.open(filename, sliced)) {
+    std::string filename;
+    bool sliced = false;
+    const auto openFile = [&](const std::string& name) {
+        filename = server.getBaseMediaDirectory() + '/' + name;
+        sliced = detectSlicedFile(filename);
+        return file.open(filename, sliced);
+    };
+    // A file may also have been given a name with a "%20" of its own.
+    const auto plainName = unescapePath(path);
+    if (!openFile(path) && (!plainName || !openFile(*plainName))) {
         return sliced ? Reply::kUnsupportedMediaType : Reply::kNotFound;
     }
     packetizer = createPacketizer(filename, sliced, server);

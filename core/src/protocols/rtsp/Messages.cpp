@@ -1,6 +1,7 @@
 #include "core/src/protocols/rtsp/Messages.h"
 
 #include <algorithm>
+#include <charconv>
 #include <ctime>
 #include <iomanip>
 #include <sstream>
@@ -95,6 +96,22 @@ std::optional<Target> parseURL(std::string_view url) {
     const std::size_t slash = path.rfind('/');
     if (slash == std::string::npos) return Target{path, path, {}};
     return Target{path, path.substr(0, slash), path.substr(slash + 1)};
+}
+
+std::optional<std::string> unescapePath(std::string_view path) {
+    std::string plain;
+    for (; !path.empty(); path.remove_prefix(1)) {
+        const char* const digits = path.data() + 1;
+        unsigned char byte = 0;
+        if (path[0] == '%' && path.size() > 2 &&
+            std::from_chars(digits, digits + 2, byte, 16).ptr == digits + 2) {
+            plain += static_cast<char>(byte);
+            path.remove_prefix(2);
+        } else {
+            plain += path[0];
+        }
+    }
+    return mayLeaveBase('/' + plain) ? std::nullopt : std::optional(plain);
 }
 
 }  // namespace quarnel::protocols::rtsp

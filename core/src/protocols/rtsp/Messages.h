@@ -58,4 +58,8 @@ struct Target {
 /// Nothing for a URL without a path, or with one that could leave the base directory.
 std::optional<Target> parseURL(std::string_view url);
 
+/// A path of which players have escaped spaces or letters as "%20" (RFC 3986 clause 2.1). Nothing
+/// for one that could leave the base directory.
+std::optional<std::string> unescapePath(std::string_view path);
+
 }  // namespace quarnel::protocols::rtsp

@@ -353,6 +353,7 @@ TEST_F(ServerTest, AnswersWithTheStatusOfEachCase) {
     serve(kMPEG2);
     writeText(base + "/notes", "no video");
     writeFile(base + "/program", Clip({.format = "vob", .video = "mpeg2video"}).bytes());
+    writeFile(base + "/Köln 1", Clip({.format = "mpegts"}).bytes());
     writeFile(base + "/mpeg4", Clip({.format = "mpegts", .video = "mpeg4"}).bytes());
 
     RawClient client(port);
@@ -373,6 +374,8 @@ TEST_F(ServerTest, AnswersWithTheStatusOfEachCase) {
         {"DESCRIBE", "notes", "X: y", " 415 "},
         {"DESCRIBE", "program", "X: y", " 415 "},
         {"DESCRIBE", "mpeg4", "X: y", " 415 "},
+        {"DESCRIBE", "K%C3%B6ln%201", "X: y", " 200 "},
+        {"DESCRIBE", "x/%2e%2E/clip", "X: y", " 404 "},
         {"SETUP", "clip", "X: y", " 404 "},
         {"SETUP", "clip/other", unicast, " 404 "},
         {"SETUP", "clip", "Transport: RTP/AVP/TCP;unicast;interleaved=0-1", " 404 "},
