@@ -353,6 +353,22 @@ TEST(SystemUtilities, TimesAndOffsetsEqualFfprobes) {
     }
 }
 
+TEST(SystemUtilities, FindsTimesOfSoundWhereThereIsNoVideo) {
+    const test::Clip clip({.video = "", .audio = "mp2", .frames = 100});
+    SystemUtilities file;
+    EXPECT_FALSE(file.initialize(clip.path(), false));
+    ASSERT_TRUE(file.initializeAnyStream(clip.path(), false));
+    const auto packets = test::probePackets(clip.path(), "a:0");
+    ASSERT_FALSE(packets.empty());
+    for (const auto& packet : packets) {
+        if (!packet.pts || !packet.position) continue;
+        std::uint64_t offset, pts;
+        ASSERT_TRUE(file.getPTSOffset(offset, pts, *packet.pts + 100));
+        EXPECT_EQ(std::pair(offset, pts),
+                  (std::pair<std::uint64_t, std::uint64_t>(*packet.position, *packet.pts)));
+    }
+}
+
 TEST(SystemUtilities, FindsPicturesOfOnePacketFromAnyStart) {
     constexpr std::uint64_t kPictures = 20, kSpacing = 3 * 188, kPeriod = 3600;
     mpeg2::TransportStreamEncoder multiplexer;

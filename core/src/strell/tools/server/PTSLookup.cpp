@@ -28,7 +28,8 @@ void PTSLookup::answer(Command& command, unsigned long long start) {
 std::optional<std::string> PTSLookup::handleGetPTSOffset(Command& command,
                                                          unsigned long long start) {
     const auto isInterrupted = [&] { return command.isAbandoned(); };
-    if (!_utilities.isInitialized() && !_utilities.initialize(_filename, true, isInterrupted)) {
+    if (!_utilities.isInitialized() &&
+        !_utilities.initializeAnyStream(_filename, true, isInterrupted)) {
         return "System utilities failed to initialize.";
     }
     if (!command.getPayload()) return "Command payload is NULL.";

@@ -36,6 +36,10 @@ public:
     /// after `isInterrupted` has become true.
     bool initialize(const std::string& filename, bool sliced,
                     const std::function<bool()>& isInterrupted = nullptr);
+    /// The same, but where a transport stream does not soon have video, its first other stream with
+    /// times, such as sound or metadata, stands for that in all that follows.
+    bool initializeAnyStream(const std::string& filename, bool sliced,
+                             const std::function<bool()>& isInterrupted = nullptr);
     bool isInitialized() const { return _initialized; }
     void reset() { *this = SystemUtilities(); }
 
@@ -93,6 +97,8 @@ private:
     };
     class TimeScanner;
 
+    bool initialize(const std::string& filename, bool sliced,
+                    const std::function<bool()>& isInterrupted, bool needsVideo);
     bool isTransportStream() const { return _initialized && _systemType == TRANSPORT_STREAM; }
 
     bool _initialized = false;

@@ -28,6 +28,8 @@ constexpr std::uint64_t kLongestPacket = 16 << 20;
 constexpr std::uint64_t kLongestGap = 1 << 30;
 /// Tables come at least every second.
 constexpr std::uint64_t kLongestTableInterval = 64 << 20;
+/// Pictures come as often, unless there is no video.
+constexpr std::uint64_t kLongestPictureInterval = kLongestTableInterval;
 
 /// How far `to` is from `from`, by the shorter way round the clock. Negative when it comes before.
 std::int64_t distanceBetween(std::uint64_t from, std::uint64_t to) {
@@ -115,6 +117,26 @@ bool findPSITables(ChunkReader chunks, ProgramAssociationTable& association,
     return true;
 }
 
+/// The first stream of any kind with times.
+std::optional<unsigned short> findTimedStream(ChunkReader chunks) {
+    PacketSupply pool;
+    TransportStreamDecoder demultiplexer;
+    demultiplexer.initialize();
+    while (chunks.position() <= kLongestPictureInterval) {
+        const Bytes bytes = chunks.next().bytes;
+        if (bytes.empty() ||
+            !demultiplexer.read(bytes.data(), static_cast<unsigned int>(bytes.size()))) {
+            break;
+        }
+        unsigned short pid;
+        std::uint64_t offset;
+        while (const PESPacket* packet = pool.decode(demultiplexer, pid, offset)) {
+            if (packet->hasPresentationTimestamp()) return pid;
+        }
+    }
+    return std::nullopt;
+}
+
 }  // namespace
 
 /// Gives the adjusted times of a file's video packets.
@@ -168,6 +190,16 @@ bool SystemUtilities::detect(const Buffer& data, SystemTypeEnum& type,
 
 bool SystemUtilities::initialize(const std::string& filename, bool sliced,
                                  const std::function<bool()>& isInterrupted) {
+    return initialize(filename, sliced, isInterrupted, true);
+}
+
+bool SystemUtilities::initializeAnyStream(const std::string& filename, bool sliced,
+                                          const std::function<bool()>& isInterrupted) {
+    return initialize(filename, sliced, isInterrupted, false);
+}
+
+bool SystemUtilities::initialize(const std::string& filename, bool sliced,
+                                 const std::function<bool()>& isInterrupted, bool needsVideo) {
     if (_initialized) reset();
     const auto source =
         ByteSource::interruptible(ByteSource::open(filename, sliced), isInterrupted);
@@ -181,8 +213,11 @@ bool SystemUtilities::initialize(const std::string& filename, bool sliced,
     found._initialized = true;
     if (*signature == TRANSPORT_STREAM) {
         PacketReader packets(source, {TRANSPORT_STREAM}, 0, FORWARD);
-        if (!packets.next(kLongestGap)) return false;
-        found._videoPID = *packets.pid();
+        const bool hasVideo = packets.next(needsVideo ? kLongestGap : kLongestPictureInterval);
+        const auto pid =
+            hasVideo || needsVideo ? packets.pid() : findTimedStream({source, 0, FORWARD});
+        if (!pid) return false;
+        found._videoPID = *pid;
         findPSITables({source, 0, FORWARD}, found._association, found._programs);
     }
     TimeScanner scanner(found, source, 0, FORWARD);
