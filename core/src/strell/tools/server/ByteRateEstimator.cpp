@@ -12,8 +12,6 @@ using Seconds = std::chrono::duration<double>;
 
 constexpr Seconds kRecent{2};
 constexpr double kCatchUpFactor = 4;
-/// After a quiet scene, the recent rate says little about the next picture.
-constexpr double kLeastCatchUpRate = 500'000;
 
 unsigned int toRate(double bytes, Seconds time) {
     return static_cast<unsigned int>(std::clamp<double>(bytes / time.count(), 1, INT_MAX));
@@ -43,17 +41,25 @@ void ByteRateEstimator::addBlock(unsigned int length, Clock::time_point now) {
 
     _run.bytesSince += length;
     if (_run.latestPicture > _run.reached) {
-        measure(_run.bytesSince, _run.latestPicture - _run.reached);
+        const Seconds step = _run.latestPicture - _run.reached;
+        measure(_run.bytesSince, step);
+        _run.period = _run.step > Seconds::zero() ? std::min(_run.step, step) : step;
+        _run.step = step;
         _run.reached = _run.latestPicture;
         _run.bytesSince = 0;
     }
-    const double rate = byteRate();
-    if (rate == 0) return;
+    if (byteRate() == 0) return;
+    // After a quiet scene, the recent rate says little about the picture that is now under way, but
+    // the next one will not keep it waiting.
+    const double underWay = std::max<double>(_run.bytesSince, length);
+    const bool hasPeriod = _run.period > Seconds::zero();
+    const double rate =
+        std::max<double>(byteRate(), hasPeriod ? underWay / _run.period.count() : 0);
 
     const auto [moment, position] = *_run.reference;
     const Seconds begin = std::max(_run.allotted, position + Seconds(now - moment) * (1 << _speed));
     const Seconds end = _run.reached + Seconds(_run.bytesSince / rate);
-    const Seconds shortest(length / std::max(rate * kCatchUpFactor, kLeastCatchUpRate));
+    const Seconds shortest(length / (rate * kCatchUpFactor));
     const Seconds duration = std::max(end - begin, shortest);
     _run.allotted = begin + duration;
     _blockRate = toRate(length, duration);

@@ -58,6 +58,8 @@ private:
         codecs::MediaClock clock;
         Seconds latestPicture{};
         Seconds reached{};      ///< The latest picture when a block was added.
+        Seconds step{};         ///< How long after the one before that was due.
+        Seconds period{};       ///< The shorter of the last two steps.
         double bytesSince = 0;  ///< Those that came after it.
         Seconds allotted{};     ///< The time given to all blocks so far.
         std::optional<Reference> reference;

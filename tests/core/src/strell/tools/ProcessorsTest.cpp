@@ -127,6 +127,13 @@ TEST(ByteRateEstimator, KeepsTheTimeOfAnyStream) {
     }
 }
 
+TEST(ByteRateEstimator, KeepsTheTimeWhereAQuietSceneEnds) {
+    PacedDelivery delivery;
+    delivery.send(3600, 3600, 250, 1000);
+    delivery.send(3600 * 251, 3600, 25, 500'000);
+    EXPECT_NEAR(delivery.seconds(), 11, 0.5);
+}
+
 TEST(ByteRateEstimator, KeepsTheTimePastAWrapAJumpAndADelay) {
     PacedDelivery delivery;
     delivery.send((1ull << 33) - 90000, 3600, 250, 5000);
