@@ -18,6 +18,7 @@ namespace Fenra::Bundler {
 namespace {
 
 constexpr int kMaxIterations = 500;
+constexpr int kFewestPoints = 6;  // Fewer do not tell where a camera is.
 
 /// Groups of cameras, by index, that move as one body. Without any, each camera moves freely.
 using TRigidBlocks = std::vector<std::vector<int>>;
@@ -199,9 +200,9 @@ bool BundleFrame(VDataManager& project, FrameId frame, std::size_t minViews,
     std::erase_if(sensors,
                   [&](SensorId s) { return !project.HasCameraPose(s, GlobalStructureId, frame); });
 
-    if (blocks.empty()) {  // One camera without a picture must not stop the others.
+    if (blocks.empty()) {  // One camera that is covered must not stop the others.
         std::erase_if(sensors, [&](SensorId s) {
-            return project.GetTrackDataListForImage(frame, s).empty();
+            return std::ssize(project.GetTrackDataListForImage(frame, s)) < kFewestPoints;
         });
     }
 
@@ -246,7 +247,6 @@ bool BundleFrameRigid(const std::shared_ptr<VDataManager>& i_DataManager, FrameI
 }
 
 bool BundleCamerasOnHeadBar(const std::shared_ptr<VDataManager>& i_DataManager, FrameId i_Frame) {
-    constexpr int kFewestPoints = 6;
     const std::vector<PointId> headBar = i_DataManager->GetHeadBarPointIds();
     std::vector<SensorId> sensors = i_DataManager->GetSensorIds();
     std::erase_if(sensors, [&](SensorId sensor) {

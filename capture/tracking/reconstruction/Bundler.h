@@ -16,7 +16,7 @@ class VDataManager;
 namespace Bundler {
 
 /// Moves each camera of the global structure on its own, by the points that two cameras see. One
-/// without any track in the frame, as when its picture is missing, keeps its pose.
+/// that sees too few of them, as when it is covered, keeps its pose.
 bool BundleFrameUnconstrained(const std::shared_ptr<VDataManager>& i_DataManager, FrameId i_Frame);
 
 /// Moves four cameras as two rigid pairs, and any other number as one body. All need a pose.

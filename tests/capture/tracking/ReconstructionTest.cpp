@@ -225,16 +225,22 @@ TEST_F(Reconstruction, BundlesARigFarFromTheOriginToo) {
     EXPECT_LT(Distance(pose.t, farOff(face.view(1, 1).pose.t)), 1e-3);
 }
 
-TEST_F(Reconstruction, BundlesTheOtherCamerasWhenOneSeesNothing) {
-    for (const PointId point : project->GetTrackedPointIdsForImage(Frame(1), Sensor(3))) {
-        project->RemoveTrackData(point, Sensor(3), Frame(1));
+TEST_F(Reconstruction, BundlesTheOtherCamerasWhenOneSeesHardlyAnything) {
+    std::vector<PointId> points = project->GetTrackedPointIdsForImage(Frame(1), Sensor(3));
+    MoveDetection(0, 3, 9);
+    for (const std::size_t left : {1, 0}) {
+        for (; points.size() > left; points.pop_back()) {
+            project->RemoveTrackData(points.back(), Sensor(3), Frame(1));
+        }
+        VCameraPose pose = face.view(1, 1).pose;
+        pose.t[1] += 2;
+        project->SetCameraPose(Sensor(1), GlobalStructureId, Frame(1), pose.R, pose.t);
+        Displace(5, 1);
+        ASSERT_TRUE(Bundler::BundleFrameUnconstrained(project, Frame(1)));
+        EXPECT_LT(Error(5, 1), 1e-3);
+        project->FindCameraPose(Sensor(3), GlobalStructureId, Frame(1), pose.R, pose.t);
+        EXPECT_EQ(pose.t, face.view(3, 1).pose.t);
     }
-    VCameraPose pose = face.view(1, 1).pose;
-    pose.t[1] += 2;
-    project->SetCameraPose(Sensor(1), GlobalStructureId, Frame(1), pose.R, pose.t);
-    Displace(5, 1);
-    ASSERT_TRUE(Bundler::BundleFrameUnconstrained(project, Frame(1)));
-    EXPECT_LT(Error(5, 1), 1e-3);
 }
 
 TEST_F(Reconstruction, AFailedBundleWritesNothing) {
