@@ -422,8 +422,13 @@ int VFrameTracker::Regenerate(PointId point, std::optional<double> singleViewTol
 
 void VFrameTracker::Bundle() {
     if (m_Pass.m_TrackSubset || m_IsAdjusted) return;
+    const auto seesMarkers = [this](SensorId sensor) {
+        return !m_Project->GetTrackDataListForImage(m_Frame, sensor).empty();
+    };
     if (!HasFace()) {
         Bundler::BundleCamerasOnHeadBar(m_Project, m_Frame);
+    } else if (std::ranges::count_if(m_Sensors, seesMarkers) < 2) {
+        VANTRACE_DEBUG(kLog, "Nothing to adjust in frame [%d]", m_Frame);
     } else if (!Bundler::BundleFrameUnconstrained(m_Project, m_Frame)) {
         Bundler::BundleFrameRigid(m_Project, m_Frame);
     }

@@ -79,26 +79,50 @@ bool HasDetectorOutput(const VDataManager& project, FrameId frame, SensorId sens
     return std::ranges::any_of(project.GetDetectionList(frame, sensor), &VBlob_V3::IsDetected);
 }
 
-/// False, with an error, where no frame shows any marker. Warns of single ones.
+/// False, with an error, where no frame shows any marker.
 bool HaveMarkers(const VDataManager& project, std::span<const FrameId> frames) {
-    std::vector<FrameId> blank;
-    std::ranges::copy_if(frames, std::back_inserter(blank), [&](FrameId frame) {
-        return std::ranges::none_of(project.GetSensorIds(), [&](SensorId sensor) {
+    const bool haveSome = std::ranges::any_of(frames, [&](FrameId frame) {
+        return std::ranges::any_of(project.GetSensorIds(), [&](SensorId sensor) {
             return HasDetectorOutput(project, frame, sensor);
         });
     });
-    if (blank.empty()) return true;
-    if (blank.size() == frames.size()) {
+    if (!haveSome) {
         VANTRACE_ERROR("Fenra",
                        "Tracking | The pictures show no markers. Do the BlobParameters suit them?");
-        return false;
     }
-    VANTRACE_WARN("Fenra",
-                  "Tracking | No camera shows markers in [%d] of [%d] frames, first in frame [%d]. "
-                  "Positions are guessed there.",
-                  blank.size(), frames.size(),
-                  project.FrameIndexFromId(std::ranges::min(blank)).value_or(0));
-    return true;
+    return haveSome;
+}
+
+/// Warns of each camera that sees fewer of its markers than in its best frame, by its name and the
+/// first such frame.
+void WarnOfCoveredCameras(const VDataManager& project, const VMissingPictures& pictures,
+                          FrameId reference, std::span<const FrameId> frames) {
+    constexpr double kLeastShare = 0.875;  // A finger on a cheek hides less.
+    for (const SensorId sensor : project.GetSensorIds()) {
+        const auto countMarkers = [&](FrameId frame) {
+            return std::ranges::count_if(
+                project.GetTrackDataListForImage(frame, sensor), [&](const auto& link) {
+                    VBlob_V3 blob;
+                    return project.GetDetection(frame, sensor, link.second, blob) &&
+                           !blob.IsAppearancePredicted();
+                });
+        };
+        std::map<FrameId, std::ptrdiff_t> counts;
+        std::ptrdiff_t most = countMarkers(reference);
+        for (const FrameId frame : frames) {
+            if (pictures.IsMissing({frame, sensor})) continue;
+            most = std::max(most, counts[frame] = countMarkers(frame));
+        }
+        std::erase_if(counts, [&](const auto& entry) {
+            return entry.second > 0 && entry.second >= kLeastShare * most;
+        });
+        if (counts.empty()) continue;
+        VANTRACE_WARN("Fenra",
+                      "Tracking | Camera [%s] shows too few of its markers in [%d] of [%d] frames, "
+                      "first in frame [%d]. Is it covered or dark?",
+                      project.GetSensorName(sensor), counts.size(), frames.size(),
+                      project.FrameIndexFromId(counts.begin()->first).value_or(0));
+    }
 }
 
 /// The median distance of a face point from its nearest neighbour.
@@ -213,11 +237,12 @@ bool VOnlineTracker::Track(tmv_progress i_Progress, int i_StartFrameIndex, int i
         WarnOfConfusedMarkers(*m_DataManager, reference,
                               std::span(pass.m_Frames).first(end - begin) | std::views::reverse);
     }
-    if (isComplete && !i_SourceFrame) {  // Who starts from a ROM counts the markers.
-        isComplete = HaveMarkers(*m_DataManager, std::span(pass.m_Frames).first(end - begin));
-    }
-
     m_Pictures.Report(*m_DataManager, "Tracking");
+    if (isComplete && !i_SourceFrame) {  // Who starts from a ROM counts the markers.
+        const auto tracked = std::span(pass.m_Frames).first(end - begin);
+        isComplete = HaveMarkers(*m_DataManager, tracked);
+        if (isComplete) WarnOfCoveredCameras(*m_DataManager, m_Pictures, reference, tracked);
+    }
     const float seconds = timer.elapsed_s();
     VANTRACE_INFO("Fenra", "%s | Finished. Tracked [%d] frames in [%.2f] seconds @ %.1f FPS",
                   "Tracking", m_NumFramesTracked, seconds,

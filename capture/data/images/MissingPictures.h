@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <map>
+#include <set>
 
 #include "capture/project/Keys.h"
 
@@ -15,6 +16,8 @@ class VMissingPictures {
 public:
     void Count(const TImageId& image, bool isMissing);
 
+    bool IsMissing(const TImageId& image) const;
+
     /// Warns of each camera without all its pictures, by its name and the first frame. False, with
     /// an error instead, when there was no picture at all.
     bool Report(const VDataManager& project, const char* operation) const;
@@ -22,8 +25,7 @@ public:
 private:
     struct VCamera {
         std::size_t m_Wanted = 0;
-        std::size_t m_Missing = 0;
-        FrameId m_First;
+        std::set<FrameId> m_Missing;
     };
 
     std::map<SensorId, VCamera> m_Cameras;

@@ -182,16 +182,20 @@ TEST_F(OnlineTracker, GoesOnWithThreeSensorsAnEmptyImageAndNonsense) {
     EXPECT_EQ(CheckLinks(20, 3), 3) << "the second pass fills in the frame after the gap";
 }
 
-TEST_F(OnlineTracker, SaysWhereNoCameraShowsMarkers) {
+TEST_F(OnlineTracker, NamesTheCamerasThatStopShowingMarkers) {
     UseEmbeddedBlobModels(*project->GetPropertyManager());
     const ByteImage& picture = face.view(0, 0).image;
     const ByteImage dark(picture.width(), picture.height());
-    for (int camera = 0; camera < face.cameras; ++camera) {
-        for (const int frame : {2, 3}) project->SetImage({Frame(frame), Sensor(camera)}, dark);
+    for (const auto& [frame, cameras] : {std::pair(2, 3), {3, 3}, {4, 4}}) {
+        for (int camera = 0; camera < cameras; ++camera) {
+            project->SetImage({Frame(frame), Sensor(camera)}, dark);
+        }
     }
     EXPECT_TRUE(Tracker().Track({}, 1, 3));
-    EXPECT_THAT(log.texts(), Contains(HasSubstr("in [2] of [3] frames, first in frame [2].")));
-    EXPECT_FALSE(Tracker().Track({}, 3, 1));
+    EXPECT_THAT(log.texts(),
+                testing::ElementsAreArray(std::vector(
+                    3, HasSubstr("of its markers in [2] of [3] frames, first in frame [2]."))));
+    EXPECT_FALSE(Tracker().Track({}, 4, 1));
     EXPECT_THAT(log.texts(), Contains(HasSubstr("The pictures show no markers.")));
 }
 
