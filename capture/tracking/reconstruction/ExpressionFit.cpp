@@ -170,27 +170,29 @@ void ShareOut(Eigen::MatrixXd& likelihoods, double noPartner) {
 
 struct VBend {
     Eigen::MatrixXd m_Face;
-    double m_Cost;  ///< Of the markers that lie on no place, and of bending.
+    double m_NoPartner;
+    double m_Cost;  ///< Of markers that lie on no place, places without a marker, and bending.
 };
 
 /// Registration with soft assignments, which harden as the search narrows (Chui and Rangarajan,
 /// 2003), by the smooth displacements of coherent point drift (Myronenko and Song, 2010).
 ///
 /// `noPartner` is the likelihood that a marker is hidden, where that of a place right there is 1.
-VBend Bend(const Eigen::MatrixXd& face, const Eigen::MatrixXd& places, double noPartner) {
-    // In units of the spacing.
-    constexpr double kReach = 2;  // of one marker's pull on its neighbours
-    constexpr double kFirstWidth = 0.8, kLastWidth = 0.1, kNarrowing = 0.93;
+/// In units of the markers' spacing, `reach` is that of one marker's pull on its neighbours, and
+/// `firstWidth` that of the search at its start.
+VBend Bend(const Eigen::MatrixXd& face, const Eigen::MatrixXd& places, double noPartner,
+           double reach, double firstWidth) {
+    constexpr double kLastWidth = 0.1, kNarrowing = 0.93;
     constexpr double kStiffness = 2;
     constexpr int kStepsPerWidth = 5;
-    constexpr double kCostOfBending = 0.5;
+    constexpr double kCostOfBending = 0.3;
 
     const Eigen::MatrixXd apart = SquaredDistances(face, face);
     const double squaredSpacing = std::pow(Spacing(apart), 2);
-    const Eigen::MatrixXd pull = (apart / (-2 * kReach * kReach * squaredSpacing)).array().exp();
+    const Eigen::MatrixXd pull = (apart / (-2 * reach * reach * squaredSpacing)).array().exp();
 
     Eigen::MatrixXd bent = face, forces;
-    for (double width = kFirstWidth; width > kLastWidth; width *= kNarrowing) {
+    for (double width = firstWidth; width > kLastWidth; width *= kNarrowing) {
         for (int step = 0; step < kStepsPerWidth; ++step) {
             Eigen::MatrixXd shares =
                 (SquaredDistances(bent, places) / (-2 * width * width * squaredSpacing))
@@ -206,10 +208,14 @@ VBend Bend(const Eigen::MatrixXd& face, const Eigen::MatrixXd& places, double no
             bent = face + (pull * forces).transpose();
         }
     }
-    const Eigen::ArrayXd misses = SquaredDistances(bent, places).rowwise().minCoeff();
-    const double bending = forces.cwiseProduct(pull * forces).sum();
-    return {bent, (misses / (kOnPlace * kOnPlace * squaredSpacing)).min(1).sum() +
-                      kCostOfBending * bending / squaredSpacing};
+    const auto countMisses = [&](const Eigen::ArrayXd& squaredDistances) {
+        return (squaredDistances / (kOnPlace * kOnPlace * squaredSpacing)).min(1).sum();
+    };
+    const Eigen::MatrixXd misses = SquaredDistances(bent, places);
+    const double bending = forces.cwiseProduct(pull * forces).sum() / squaredSpacing;
+    return {bent, noPartner,
+            countMisses(misses.rowwise().minCoeff()) +
+                countMisses(misses.colwise().minCoeff().transpose()) + kCostOfBending * bending};
 }
 
 }  // namespace
@@ -218,13 +224,20 @@ std::vector<TVector3> BendOnto(const std::vector<TVector3>& i_Face,
                                const std::vector<TVector3>& i_Places) {
     // Who expects no hidden markers follows the greatest changes, but pulls the neighbours of a
     // hidden region into it.
-    constexpr double kAllInSight = 0.01, kManyHidden = 1;
+    constexpr double kAllInSight = 0.01, kSomeHidden = 0.1, kManyHidden = 1;
     const Eigen::MatrixXd face = ToColumns(i_Face), places = ToColumns(i_Places);
     if (i_Face.size() < 2 || i_Places.empty() || Spacing(SquaredDistances(face, face)) == 0) {
         return i_Face;
     }
-    const VBend bend = std::min(Bend(face, places, kAllInSight), Bend(face, places, kManyHidden),
-                                [](const VBend& a, const VBend& b) { return a.m_Cost < b.m_Cost; });
+    const auto bendWhole = [&](double noPartner) {
+        return Bend(face, places, noPartner, /*reach=*/2, /*firstWidth=*/0.8);
+    };
+    const VBend whole =
+        std::ranges::min({bendWhole(kAllInSight), bendWhole(kSomeHidden), bendWhole(kManyHidden)},
+                         {}, &VBend::m_Cost);
+    // Lips that part leave a dot or two behind, which a second, more supple bend takes along.
+    const VBend bend =
+        Bend(whole.m_Face, places, whole.m_NoPartner, /*reach=*/1.5, /*firstWidth=*/0.4);
     std::vector<TVector3> result;
     for (Eigen::Index i = 0; i < bend.m_Face.cols(); ++i) {
         result.push_back(ToArray(Eigen::Vector3d(bend.m_Face.col(i))));

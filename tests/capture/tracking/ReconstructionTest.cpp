@@ -46,13 +46,19 @@ TEST(ThinPlateSpline, CarriesAPointAlongWithFlatNeighbours) {
 }
 
 TEST(ExpressionFit, FollowsMarkersPastTheirNeighbours) {
-    for (const auto& [columnsInSight, opening] : {std::pair(10, 18.0), std::pair(9, 6.0)}) {
+    struct VCase {
+        int columnsInSight;
+        double opening, lips;  // over how many millimetres the jaw's drop begins at the mouth
+    };
+    for (const auto& [columnsInSight, opening, lips] :
+         {VCase{10, 18, 30}, VCase{9, 6, 30}, VCase{10, 24, 10}}) {
         std::vector<TVector3> face, expected, places{{35, 60, 4}};
         for (int row = 0; row < 12; ++row) {
             for (int column = 0; column < 10; ++column) {
                 const double jitter = std::sin(7.0 * row + 11.0 * column);
                 const double x = 10 * column + 5 * (row % 2) + jitter, y = 9 * row - jitter;
-                const double jaw = y < 50 ? 0 : opening * std::min((y - 50) / 30, 1.0);
+                const double reach = x > 20 && x < 75 ? lips : 30;
+                const double jaw = opening * std::clamp((y - 50) / reach, 0.0, 1.0);
                 face.push_back({x, y, -x * x / 150});
                 expected.push_back({x, y + jaw, face.back()[2] - jaw / 3});
                 const bool isHidden = (column == 3 && row == 4) || column >= columnsInSight;
@@ -61,7 +67,7 @@ TEST(ExpressionFit, FollowsMarkersPastTheirNeighbours) {
         }
         const std::vector<TVector3> bent = BendOnto(face, places);
         for (std::size_t i = 0; i < face.size(); ++i) {
-            EXPECT_LT(Distance(bent[i], expected[i]), 3) << columnsInSight << ": " << i;
+            EXPECT_LT(Distance(bent[i], expected[i]), 3) << opening << ": " << i;
         }
     }
 }
