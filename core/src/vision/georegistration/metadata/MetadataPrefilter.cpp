@@ -88,10 +88,11 @@ bool repeats(const Series<Value>& series, const Value& value) {
 
 /// A record that repeats as a whole may be an old one that is held, and tells nothing.
 template <class Value>
-bool isNews(const Series<Value>& series, const Sample<Value>& sample, bool isWholeRepeated) {
+bool isNews(const Series<Value>& series, const Sample<Value>& sample, bool isRepeated,
+            bool isWholeRepeated) {
     if (series.empty()) return true;
     const double seconds = secondsBetween(series.back().time, sample.time);
-    return repeats(series, sample.value) ? !isWholeRepeated && seconds > kLongestHold : seconds > 0;
+    return isRepeated ? !isWholeRepeated && seconds > kLongestHold : seconds > 0;
 }
 
 /// A value, and the seconds from the requested time to its own.
@@ -298,10 +299,11 @@ void MetadataPrefilter::push(const gis::CameraMetadata& md) {
 
     const tnl_vector_3 location = locationOf(md);
     const tnl_matrix_3x3 attitude = attitudeOf(md);
-    const bool isWholeRepeated = repeats(_loc, location) && repeats(_rot, attitude);
+    const bool isWholeRepeated = repeats(_everyLoc, location) && repeats(_rot, attitude);
     if (!repeats(_rot, attitude)) _turned = time;
     pushLocation({time, location}, isWholeRepeated);
-    if (isNews(_rot, {time, attitude}, isWholeRepeated)) _rot.push_back({time, attitude});
+    if (isNews(_rot, {time, attitude}, repeats(_rot, attitude), isWholeRepeated))
+        _rot.push_back({time, attitude});
 }
 
 void MetadataPrefilter::pushLocation(const Sample<tnl_vector_3>& sample, bool isWholeRepeated) {
@@ -321,7 +323,7 @@ void MetadataPrefilter::pushLocation(const Sample<tnl_vector_3>& sample, bool is
 }
 
 void MetadataPrefilter::keepLocation(const Sample<tnl_vector_3>& sample, bool isWholeRepeated) {
-    if (!repeats(_loc, sample.value)) _moved = sample.time;
+    if (!repeats(_everyLoc, sample.value)) _moved = sample.time;
     // Where the attitude stayed while the location changed, it does not tell what is held.
     const bool isHeld = isWholeRepeated && _turned >= _moved;
     if (!isHeld && (_everyLoc.empty() || sample.time > _everyLoc.back().time)) {
@@ -329,11 +331,31 @@ void MetadataPrefilter::keepLocation(const Sample<tnl_vector_3>& sample, bool is
         for (int axis = 0; axis < 3; ++axis)
             _steps[axis].push(sample.time, sample.value[axis] * kUnits[axis]);
     }
-    if (isNews(_loc, sample, isWholeRepeated)) _loc.push_back(sample);
+    // The altitude may have a sensor of its own.
+    const bool isRepeated = !_loc.empty() && sample.value.head<2>() == _loc.back().value.head<2>();
+    if (isNews(_loc, sample, isRepeated, isWholeRepeated)) _loc.push_back(sample);
+}
+
+// Latitude and longitude change in the same records where they are held between measurements, and
+// each in its own time where they are rounded. On a course along one of them the size of the steps
+// tells.
+bool MetadataPrefilter::holdsLocations() const {
+    if (!_steps[0].isRounded() || !_steps[1].isRounded()) return true;
+
+    double latitudes = 0, longitudes = 0, both = 0;
+    for (std::size_t i = 1; i < _everyLoc.size(); ++i) {
+        const tnl_vector_3 &before = _everyLoc[i - 1].value, &after = _everyLoc[i].value;
+        const bool latitude = before[0] != after[0], longitude = before[1] != after[1];
+        latitudes += latitude;
+        longitudes += longitude;
+        both += latitude && longitude;
+    }
+    const double byChance = latitudes * longitudes / _everyLoc.size();
+    return both > (byChance + std::min(latitudes, longitudes)) / 2;
 }
 
 bool MetadataPrefilter::canAnswer(std::uint64_t time) const {
-    const auto all = [&](auto holds) { return holds(_fov) && holds(_loc) && holds(_rot); };
+    const auto all = [&](auto holds) { return holds(_fov) && holds(_everyLoc) && holds(_rot); };
     const auto hasSamples = [](const auto& series) { return !series.empty(); };
     const auto hasBegun = [&](const auto& series) { return time >= series.front().time; };
     const auto lasts = [&](const auto& s) { return s.size() >= 2 && time <= s.back().time; };
@@ -346,16 +368,16 @@ bool MetadataPrefilter::canAnswer(std::uint64_t time) const {
 }
 
 tnl_vector_3 MetadataPrefilter::locationAt(std::uint64_t time) const {
-    const bool isRounded = std::ranges::all_of(_steps, &SteppedValue::isRounded);
+    const bool isHeld = holdsLocations();
     const auto fit = [&](const auto& series, std::uint64_t within, double beyond) {
         auto window = findWindow(series, within, kLocationWindow);
-        for (int axis = 0; isRounded && axis < 3; ++axis) {
+        for (int axis = 0; !isHeld && axis < 3; ++axis) {
             for (auto& sample : window)
                 sample.value[axis] = _steps[axis].valueAt(sample.time) / kUnits[axis];
         }
         return fitLocation(window, within, beyond);
     };
-    return valueAt(isRounded ? _everyLoc : _loc, time, hasStopped(_loc, _fov.back().time), fit);
+    return valueAt(isHeld ? _loc : _everyLoc, time, hasStopped(_loc, _fov.back().time), fit);
 }
 
 tnl_matrix_3x3 MetadataPrefilter::attitudeAt(std::uint64_t time) const {
@@ -368,11 +390,13 @@ void MetadataPrefilter::moveOn(gis::CameraMetadata& record, std::uint64_t time) 
     record.setTimestamp(time);
     const tnl_vector_3 location = locationOf(record);
     const tnl_matrix_3x3 attitude = attitudeOf(record);
-    // An old record that is held may have been stamped anew.
-    if (repeats(_loc, location) && repeats(_rot, attitude))
+    // An old record that is held may have been stamped anew, and so may an old location.
+    if (repeats(_everyLoc, location) && repeats(_rot, attitude))
         recorded = std::max(_loc.back().time, _rot.back().time);
-    if (isEmpty() || recorded == time) return;
-    setPose(record, location + locationDifference(locationAt(time), locationAt(recorded)),
+    const std::uint64_t located =
+        repeats(_everyLoc, location) && holdsLocations() ? _loc.back().time : recorded;
+    if (isEmpty() || std::min(located, recorded) == time) return;
+    setPose(record, location + locationDifference(locationAt(time), locationAt(located)),
             attitude * attitudeAt(recorded).transpose() * attitudeAt(time));
 }
 

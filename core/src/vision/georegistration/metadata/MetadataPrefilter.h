@@ -13,8 +13,9 @@ namespace quarnel::vision {
 
 /// Keeps a platform's metadata, and gives it smoothed for any time: the fields of view by linear
 /// interpolation, the location and the attitude by a parabola through what lies within 1.5 s and
-/// 0.5 s. Between samples further apart they follow a curve. Locations that come in steps, as
-/// rounded ones do, are taken to have changed steadily. Times are in microseconds.
+/// 0.5 s. Between samples further apart they follow a curve. Rounded locations are taken to have
+/// changed steadily, and repeated ones to hold for the first record that has them. Times are in
+/// microseconds.
 class MetadataPrefilter {
 public:
     /// Whether a time outside the samples gets the nearest of them, and the location that a
@@ -51,12 +52,15 @@ private:
     void pushLocation(const Sample<tnl_vector_3>& sample, bool isWholeRepeated);
     void keepLocation(const Sample<tnl_vector_3>& sample, bool isWholeRepeated);
     bool canAnswer(std::uint64_t time) const;
+    /// Whether a location that repeats is an old one, rather than a rounded one.
+    bool holdsLocations() const;
     tnl_vector_3 locationAt(std::uint64_t time) const;
     tnl_matrix_3x3 attitudeAt(std::uint64_t time) const;
 
     bool _clampRequests = false;
     Series<tnl_vector_2> _fov;  ///< Horizontal and vertical.
-    Series<tnl_vector_3> _loc;  ///< Latitude, longitude and altitude.
+    /// Latitude, longitude and altitude, where one of the first two is new.
+    Series<tnl_vector_3> _loc;
     /// All locations but those of records that are held.
     Series<tnl_vector_3> _everyLoc;
     std::array<SteppedValue, 3> _steps;     ///< Its axes, in metres or nearly so.

@@ -167,6 +167,26 @@ TEST_F(PrefilterTest, MovesARecordOnThatIsHeldUnderNewTimes) {
     }
 }
 
+TEST_F(PrefilterTest, FliesOnBetweenLocationsThatAreHeldForASecond) {
+    const auto poseAt = [](double t) {
+        const double measured = std::floor(t);
+        return Pose{.latitude = 46 + 1e-4 * measured,
+                    .longitude = 7 + 5e-5 * measured,
+                    .altitude = 500 + t,
+                    .azimuth = 90 + 3 * t};
+    };
+    fly(0, 40, poseAt);
+    for (double t = 8; t < 32; t += 0.7) {
+        EXPECT_NEAR(at(t).latitude, 46 + 1e-4 * t, 1e-8) << t;
+        EXPECT_NEAR(at(t).longitude, 7 + 5e-5 * t, 1e-8) << t;
+    }
+    Pose held = poseAt(39.9);
+    held.seconds = 39.9;
+    gis::CameraMetadata md = held.record();
+    filter.moveOn(md, 40'000'000);
+    EXPECT_NEAR(Pose::of(md).latitude, 46 + 1e-4 * 40, 1e-8);
+}
+
 TEST_F(PrefilterTest, FliesOnBetweenRoundedLocations) {
     constexpr double kStep = 1e-4;
     const auto latitudeAt = [](double t) { return 46 + 0.3 * kStep * t; };
