@@ -206,6 +206,20 @@ std::optional<DecomposedP> GeoTrackerEngine::cameraOf(const gis::CameraMetadata&
     return DecomposedP{K, R, -R.transpose() * pose.col(3)};
 }
 
+// Between rare records, frames are placed by guess. A structure that mostly rests on such frames
+// can be off by any angle.
+bool GeoTrackerEngine::restsOnRecords(const Run& run) const {
+    int known = 0, guessed = 0;
+    for (const Frame& frame : _frameQueue) {
+        if (frame.run.get() != &run) continue;
+        const bool isSmoothed = frame.finalised || frame.beforeTimeBreak;
+        const bool isLocated =
+            isSmoothed ? frame.isLocated : _prefilter.knowsLocation(timestampOf(frame.metadata));
+        ++(isLocated ? known : guessed);
+    }
+    return run.usedTiePoints || known > guessed;
+}
+
 // Registers the frame if it can, and otherwise applies the last correction to its metadata.
 void GeoTrackerEngine::correct(Frame& frame, Correction& correction, bool isFinal) {
     frame.outputMetadata = frame.metadata;
@@ -214,13 +228,15 @@ void GeoTrackerEngine::correct(Frame& frame, Correction& correction, bool isFina
     if (!received) return;
 
     tmv_camera camera;
-    frame.registered = !frame.skipped && registerCamera(frame, *received, camera);
+    const bool isFounded = !isFinal || restsOnRecords(*frame.run);
+    if (!isFounded) _health.raise(HealthRecord::kMissingMetadata);
+    frame.registered = !frame.skipped && isFounded && registerCamera(frame, *received, camera);
     if (frame.registered) {
         DecomposedP solved = CameraUtils::DecomposeP(camera);
-        if (isFinal) {
-            level(solved.R, *frame.run, frame.frameIndex / _settings.frameRate);
-            camera = CameraUtils::ComposeP(solved.K, solved.R, solved.C);
-        }
+        Run& run = *frame.run;
+        level(solved.R, run, isFinal ? run.levelling : run.keyLevelling,
+              frame.frameIndex / _settings.frameRate);
+        camera = CameraUtils::ComposeP(solved.K, solved.R, solved.C);
         correction.learn(*received, solved);
     } else {
         camera = correction.predict(*received);
@@ -253,8 +269,9 @@ bool GeoTrackerEngine::registerCamera(const Frame& frame, const DecomposedP& rec
 }
 
 // Tie points hold the structure level for a while, and tell the bias of the received angles.
-void GeoTrackerEngine::level(tnl_matrix_3x3& registered, Run& run, double time) const {
-    const tnl_matrix_3x3 received = registered * run.levelling.turnAt(time);
+void GeoTrackerEngine::level(tnl_matrix_3x3& registered, Run& run, Levelling& levelling,
+                             double time) const {
+    const tnl_matrix_3x3 received = registered * levelling.turnAt(time);
     if (run.usedTiePoints && time - _lastTieTime <= kLongestTiePointInterval) {
         run.receivedBias = received * registered.transpose();
     } else {

@@ -94,6 +94,7 @@ private:
         SFMEngine sfm;
         bool usedTiePoints = false;
         Levelling levelling;
+        Levelling keyLevelling;  ///< By the key frames alone, for the low-lag output.
         /// In the camera's axes.
         tnl_matrix_3x3 receivedBias = tnl_matrix_3x3::Identity();
         double nextComparison = 0;  ///< In seconds, by the frame rate.
@@ -133,9 +134,10 @@ private:
     bool isUsable(const Frame& frame);
     bool hasSuspiciousHeight(const gis::CameraMetadata& md);
     std::optional<DecomposedP> cameraOf(const gis::CameraMetadata& md) const;
+    bool restsOnRecords(const Run& run) const;
     void correct(Frame& frame, Correction& correction, bool isFinal);
     bool registerCamera(const Frame& frame, const DecomposedP& received, tmv_camera& solved);
-    void level(tnl_matrix_3x3& registered, Run& run, double time) const;
+    void level(tnl_matrix_3x3& registered, Run& run, Levelling& levelling, double time) const;
     void compareAgain();
     void compareWithReceived(Run& run, double until);
     void finalise(Frame& frame);
@@ -160,6 +162,7 @@ private:
     void setPriorSigmas(const std::vector<Frame*>& keys, bool withTiePoints);
     void smoothKeys(const std::vector<Frame*>& keys);
     void holdFirstKey();
+    void compareKeys(const std::vector<Frame*>& keys);
     bool isAdjustmentSound();
     bool seedLandmarks(int frameIndex);
     void endRun();

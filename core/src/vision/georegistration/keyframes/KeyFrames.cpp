@@ -175,6 +175,7 @@ bool GeoTrackerEngine::optimise() {
             _run->levelling = {};  // They have moved the structure.
         _run->usedTiePoints = withTiePoints;
         compareAgain();
+        compareKeys(keys);
     }
     return mostFit;
 }
@@ -217,6 +218,19 @@ void GeoTrackerEngine::holdFirstKey() {
     _run->sfm.getKeyCameras(ids, cameras);
     _run->sfm.setKeyFixedCamera(ids.front(), cameras.front(), SFMEngine::kWholeCamera);
     _run->sfm.setKeyPriorCamera(ids.front(), cameras.front(), 0);
+}
+
+void GeoTrackerEngine::compareKeys(const std::vector<Frame*>& keys) {
+    _run->keyLevelling = {};
+    std::vector<int> ids;
+    std::vector<tmv_camera> cameras;
+    _run->sfm.getKeyCameras(ids, cameras);
+    for (std::size_t i = 0; i < keys.size(); ++i) {
+        Frame key = *keys[i];
+        if (!key.finalised) smooth(key);
+        _run->keyLevelling.add(ids[i] / _settings.frameRate, CameraUtils::DecomposeP(cameras[i]).R,
+                               cameraOf(key.metadata).value().R);
+    }
 }
 
 bool GeoTrackerEngine::isAdjustmentSound() {

@@ -166,6 +166,21 @@ TEST_F(GeoTrackerEngineTest, FliesOnBetweenRareRecordsAndThroughACut) {
     }
 }
 
+TEST_F(GeoTrackerEngineTest, RecordsFiveSecondsApartRegisterNothingAndSmoothTheMetadata) {
+    framesPerRecord = 25;
+    fly(200, [](int, Pose& pose) {
+        pose.azimuth += pose.seconds;
+        return true;
+    });
+    EXPECT_THAT(framesOf(optimal, GeoTrackerEngine::kRegistered), ElementsAre());
+    for (const Result& result : optimal) {
+        if (result.frame > 175) break;
+        const Pose pose = Pose::of(result.metadata);
+        EXPECT_NEAR(pose.azimuth, 90 + pose.seconds, 0.3) << result.frame;
+    }
+    EXPECT_THAT(health, Contains("Skipping frames due to missing metadata fields"));
+}
+
 TEST_F(GeoTrackerEngineTest, TimestampsThatLeapOrFallDoNotHoldThePosition) {
     std::vector<double> times;
     fly(180, [&](int frame, Pose& pose) {
@@ -205,10 +220,14 @@ TEST_F(GeoTrackerEngineTest, IsLevelledByTheStructureAsLastAdjusted) {
     geodesy.setDigitalElevationModel(&raised);
     settings.windowSize = 20;
     fly(500, [](int, Pose&) { return true; });
-    double squares = 0;
-    for (const Result& result : optimal)
-        squares += std::pow(Pose::of(result.metadata).azimuth - 90, 2);
-    EXPECT_LT(std::sqrt(squares / optimal.size()), 0.04);
+    const auto rms = [](const std::vector<Result>& results) {
+        double squares = 0;
+        for (const Result& result : results)
+            squares += std::pow(Pose::of(result.metadata).azimuth - 90, 2);
+        return std::sqrt(squares / results.size());
+    };
+    EXPECT_LT(rms(optimal), 0.04);
+    EXPECT_LT(rms(lowLag), 0.5);
 }
 
 TEST_F(GeoTrackerEngineTest, WhatTiePointsToldOfTheAnglesOutlastsThem) {
@@ -222,6 +241,7 @@ TEST_F(GeoTrackerEngineTest, WhatTiePointsToldOfTheAnglesOutlastsThem) {
         if (frame % 10 == 0 && frame < 100) addTiePoints(frame);
         return true;
     });
+    optimal.insert(optimal.end(), lowLag.begin(), lowLag.end());
     for (const Result& result : optimal) {
         if (result.frame < 50) continue;
         const Pose truth = poseAt(result.frame), pose = Pose::of(result.metadata);
