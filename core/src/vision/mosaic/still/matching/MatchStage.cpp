@@ -17,7 +17,6 @@ namespace quarnel::vision::sim {
 namespace {
 
 constexpr double kDescriptorRatio = 0.75;
-constexpr int kFewestUnguidedMatches = 25;
 /// Any four matches fit a homography, and a few more do by chance.
 constexpr int kFewestInliers = 10;
 constexpr int kMostKeptMatches = 400;
@@ -52,7 +51,7 @@ public:
         const auto key = makePairKey(_job, "UnguidedMatches", _pair, kDescriptorRatio);
         if (const auto cached = load(key)) return cached->matches;
         const std::vector<Match> matches = matchFeaturesUnguided(_a, _b, kDescriptorRatio);
-        if (std::ssize(matches) >= kFewestUnguidedMatches) _job.cache.saveMatches(key, matches, 1);
+        if (std::ssize(matches) >= kFewestInliers) _job.cache.saveMatches(key, matches, 1);
         return matches;
     }
 
@@ -91,7 +90,7 @@ private:
 
     ScoredMatches matchGuided() const {
         const std::vector<Match> unguided = matchUnguided();
-        if (std::ssize(unguided) < kFewestUnguidedMatches) return {};
+        if (std::ssize(unguided) < kFewestInliers) return {};
         const int width = _job.getFirstRecord().width, height = _job.getFirstRecord().height;
         FeatureList a = _a, b = _b;
         if (const double k = _job.settings.fixedRadialCoefficient; k != 0) {
@@ -154,7 +153,7 @@ Result matchAllPairs(MosaicJob& job, std::vector<ImagePair>& pairs) {
 
     std::set<int> nodes;
     for (std::size_t i = 0; i < all.size(); ++i) {
-        if (counts[i] < kFewestUnguidedMatches) continue;
+        if (counts[i] < kFewestInliers) continue;
         pairs.push_back(all[i]);
         nodes.insert({all[i].first, all[i].second});
     }
@@ -193,16 +192,17 @@ Result smartMatchPairs(MosaicJob& job, std::vector<ImagePair>& pairs) {
 }
 
 /// What wrong positions and tilted views have hidden from `listNeighbourPairs`. The search goes on
-/// from its matches first, and ends when it has about doubled the number of pairs.
+/// from its matches first. It then tries at most `budget` others, which it reduces.
 std::vector<ImagePair> listFurtherPairs(const MosaicJob& job, const std::set<ImagePair>& tried,
-                                        std::size_t neighbourCount) {
+                                        std::size_t& budget) {
     const std::vector<MatchedPair>& accepted = job.results.acceptedPairs;
     std::vector<ImagePair> pairs = listMissedPairs(accepted, tried, job.getFirstRecord());
     if (!pairs.empty()) return pairs;
     const int imageCount = static_cast<int>(job.results.keys.size());
-    return listBridgingPairs(findFirstConnected(imageCount, accepted), tried,
-                             job.settings.sequentialGapTolerance,
-                             std::max(2 * neighbourCount, tried.size()) - tried.size());
+    pairs = listBridgingPairs(findFirstConnected(imageCount, accepted), tried,
+                              job.settings.sequentialGapTolerance, budget);
+    budget -= std::min(budget, pairs.size());
+    return pairs;
 }
 
 }  // namespace
@@ -223,6 +223,7 @@ Result matchSpecifiedPairs(MosaicJob& job, const std::vector<ImagePair>& pairs) 
     if (pairs.empty()) return Facade::SUCCESS;
     std::vector<MatchedPair>& accepted = job.results.acceptedPairs;
     std::set<ImagePair> tried;
+    std::size_t budget = pairs.size();
     for (std::vector<ImagePair> next = pairs; !next.empty();) {
         std::vector<std::optional<MatchedPair>> outcomes(next.size());
         job.context.runJobs(
@@ -234,7 +235,7 @@ Result matchSpecifiedPairs(MosaicJob& job, const std::vector<ImagePair>& pairs) 
         tried.insert(next.begin(), next.end());
         next.clear();
         if (job.settings.pairMatchingType == Facade::GPS_GUIDED)
-            next = listFurtherPairs(job, tried, pairs.size());
+            next = listFurtherPairs(job, tried, budget);
     }
     // The tracks depend on the order of the pairs, so that must not depend on which were tried
     // first.

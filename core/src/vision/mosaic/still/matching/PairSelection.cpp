@@ -29,7 +29,11 @@ constexpr double kEdgeLimitFactor = 3 * 1.48;
 constexpr double kLeastDeviation = 0.1;
 
 /// The share of an image that must lie in another.
-constexpr double kLeastOverlap = 0.25;
+constexpr double kLeastOverlap = 0.1;
+
+/// In image widths. Relief explains less, and pairs that disagree more have matched things that
+/// only look alike.
+constexpr double kLargestGap = 0.1;
 
 /// The point below the camera, unless it is known to have looked past that point.
 gis::GeoCoordinate findFootprintCentre(const ImageMetadata& record, gis::FourCorners& area) {
@@ -127,6 +131,13 @@ double measureOverlap(const tnl_matrix_3x3& H, const ImageMetadata& camera) {
     return 1.0 * inside / (kSide * kSide);
 }
 
+/// How far apart two homographies take the middle of an image, in image widths.
+double measureDistance(const tnl_matrix_3x3& some, const tnl_matrix_3x3& other,
+                       const ImageMetadata& camera) {
+    const tnl_vector_2 middle(camera.width / 2.0, camera.height / 2.0);
+    return (tmv_transfer(some, middle) - tmv_transfer(other, middle)).norm() / camera.width;
+}
+
 }  // namespace
 
 std::vector<ImagePair> listSequentialPairs(int imageCount, unsigned int gapTolerance) {
@@ -206,29 +217,35 @@ std::vector<ImagePair> listNeighbourPairs(std::span<const std::optional<tnl_vect
 std::vector<ImagePair> listMissedPairs(std::span<const MatchedPair> matched,
                                        const std::set<ImagePair>& tried,
                                        const ImageMetadata& camera) {
+    std::map<ImagePair, tnl_matrix_3x3> homographies;
     std::map<int, std::vector<std::pair<int, tnl_matrix_3x3>>> neighbours;
-    std::set<ImagePair> wrong = tried;
     for (const MatchedPair& pair : matched) {
-        wrong.erase({pair.first, pair.second});
         tnl_matrix_3x3 H;
         if (!tmv_H_from_matches(homogenize(pair.firstPoints), homogenize(pair.secondPoints), H))
             continue;
+        homographies[{pair.first, pair.second}] = H;
         neighbours[pair.first].emplace_back(pair.second, H);
         neighbours[pair.second].emplace_back(pair.first, H.inverse());
     }
-    std::set<int> misplaced;
-    for (const auto& [first, second] : wrong) misplaced.insert({first, second});
 
     std::set<ImagePair> missed;
-    for (const auto& [middle, others] : neighbours) {
-        for (const auto& [a, toA] : others) {
-            for (const auto& [b, toB] : others) {
-                if (a < b && (misplaced.contains(a) || misplaced.contains(b)) &&
-                    !tried.contains({a, b}) &&
-                    measureOverlap(toB * toA.inverse(), camera) >= kLeastOverlap)
-                    missed.emplace(a, b);
+    for (auto& [middle, others] : neighbours) {
+        std::ranges::sort(others, {}, [](const auto& other) { return other.first; });
+        std::vector<ImagePair> seen;
+        bool agrees = true;
+        for (auto a = others.begin(); a != others.end(); ++a) {
+            const tnl_matrix_3x3 fromA = a->second.inverse();
+            for (auto b = std::next(a); b != others.end(); ++b) {
+                const ImagePair pair(a->first, b->first);
+                const tnl_matrix_3x3 H = b->second * fromA;
+                if (const auto direct = homographies.find(pair); direct != homographies.end()) {
+                    agrees = agrees && measureDistance(H, direct->second, camera) < kLargestGap;
+                } else if (!tried.contains(pair) && measureOverlap(H, camera) >= kLeastOverlap) {
+                    seen.push_back(pair);
+                }
             }
         }
+        if (agrees) missed.insert(seen.begin(), seen.end());
     }
     return {missed.begin(), missed.end()};
 }

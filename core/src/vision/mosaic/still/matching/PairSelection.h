@@ -26,8 +26,9 @@ std::vector<ImagePair> listBridgingPairs(std::span<const int> firstConnected,
 /// is paired with all.
 std::vector<ImagePair> listNeighbourPairs(std::span<const std::optional<tnl_vector_2>> centres);
 
-/// Images that overlap, going by a third that matches both, though their positions did not say so.
-/// Only those count that were `tried` with a wrong one: they did not look where they seemed to.
+/// Untried images that overlap, going by a third that matches both. With them the pairs no longer
+/// depend on how exact the positions are. A third one does not count if its pairs contradict each
+/// other, as on ground that repeats itself.
 std::vector<ImagePair> listMissedPairs(std::span<const MatchedPair> matched,
                                        const std::set<ImagePair>& tried,
                                        const ImageMetadata& camera);

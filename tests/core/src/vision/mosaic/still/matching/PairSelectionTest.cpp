@@ -45,13 +45,12 @@ TEST(PairSelection, ViewsThatLookAsideAreFoundThroughTheirNeighbours) {
     };
     const std::vector matched{match(0, 1, 30), match(1, 2, 30), match(2, 3, 30)};
     const ImageMetadata camera{.width = 100, .height = 100};
-    const std::set<ImagePair> right{{0, 1}, {1, 2}, {2, 3}};
-    std::set<ImagePair> tried = right;
-    EXPECT_EQ(listMissedPairs(matched, tried, camera), Pairs{});
-    tried.emplace(0, 4);
-    EXPECT_EQ(listMissedPairs(matched, tried, camera), (Pairs{{0, 2}}));
-    tried.emplace(0, 2);
-    EXPECT_EQ(listMissedPairs(matched, tried, camera), (Pairs{}));
+    const std::set<ImagePair> tried{{0, 1}, {1, 2}, {2, 3}};
+    EXPECT_EQ(listMissedPairs(matched, tried, camera), (Pairs{{0, 2}, {1, 3}}));
+
+    std::vector repeating = matched;
+    repeating.push_back(match(0, 2, 10));
+    EXPECT_EQ(listMissedPairs(repeating, tried, camera), Pairs{});
 }
 
 TEST(PairSelection, SeparateImagesAreTriedWithTheirNeighboursInTheListAndThenWithOthers) {
