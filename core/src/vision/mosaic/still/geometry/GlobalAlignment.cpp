@@ -48,10 +48,11 @@ public:
         _rightSide.segment<4>(4 * _rows++) = value;
     }
 
-    /// M x(image) - x(other) = value.
-    void relate(const tnl_matrix_4x4& M, int image, int other, const tnl_vector_4& value) {
-        _A->add_block(-tnl_matrix_4x4::Identity(), _rows, other);
-        add(M, image, value);
+    /// weight (M x(image) - x(other)) = weight value.
+    void relate(const tnl_matrix_4x4& M, int image, int other, const tnl_vector_4& value,
+                double weight) {
+        _A->add_block(-weight * tnl_matrix_4x4::Identity(), _rows, other);
+        add(weight * M, image, weight * value);
     }
 
     std::vector<tnl_matrix_3x3> solve() {
@@ -80,11 +81,11 @@ private:
 
 std::vector<tnl_matrix_3x3> align(int imageCount, std::span<const PairTransform> pairs) {
     SimilaritySystem system(imageCount, pairs.size() + 1);
-    for (const auto& [first, second, T] : pairs) {
+    for (const auto& [first, second, T, weight] : pairs) {
         // S(second) = T S(first)
         const double c = T(0, 0), s = T(0, 1);
         system.relate(tnl_matrix_4x4{{c, -s, 0, 0}, {s, c, 0, 0}, {0, 0, c, s}, {0, 0, -s, c}},
-                      first, second, {0, 0, -T(0, 2), -T(1, 2)});
+                      first, second, {0, 0, -T(0, 2), -T(1, 2)}, weight);
     }
     const auto weight = static_cast<double>(pairs.size());
     system.add(weight * tnl_matrix_4x4::Identity(), 0, {weight, 0, 0, 0});
@@ -95,11 +96,11 @@ std::vector<tnl_matrix_3x3> alignWithPositions(
     std::span<const PairTransform> pairs, std::span<const std::optional<tnl_vector_2>> priors) {
     const int imageCount = static_cast<int>(priors.size());
     SimilaritySystem system(imageCount, pairs.size() + priors.size());
-    for (const auto& [first, second, T] : pairs) {
+    for (const auto& [first, second, T, weight] : pairs) {
         // Here a similarity maps its image into the frame: S(first) = S(second) T.
         const double c = T(0, 0), s = T(0, 1), x = T(0, 2), y = T(1, 2);
         system.relate(tnl_matrix_4x4{{c, -s, 0, 0}, {s, c, 0, 0}, {x, y, 1, 0}, {y, -x, 0, 1}},
-                      second, first, tnl_vector_4::Zero());
+                      second, first, tnl_vector_4::Zero(), weight);
     }
     for (int image = 0; image < imageCount; ++image) {
         const double weight = priors[image] ? kPriorWeight : 0;
@@ -120,9 +121,10 @@ std::vector<tnl_matrix_3x3> makeRigid(std::span<const PairTransform> pairs,
     // Only the translations count: they are the images' origins in the frame.
     const int imageCount = static_cast<int>(similarities.size());
     SimilaritySystem system(imageCount, pairs.size() + 1);
-    for (const auto& [first, second, T] : pairs) {
+    for (const auto& [first, second, T, weight] : pairs) {
         const tnl_vector_2 offset = rotationOf(second).transpose() * T.topRightCorner<2, 1>();
-        system.relate(tnl_matrix_4x4::Identity(), first, second, {0, 0, offset.x(), offset.y()});
+        system.relate(tnl_matrix_4x4::Identity(), first, second, {0, 0, offset.x(), offset.y()},
+                      weight);
     }
     system.add(tnl_matrix_4x4::Identity(), 0, tnl_vector_4::Zero());
 

@@ -15,6 +15,8 @@ struct PairTransform {
     int second;
     /// A similarity from the first image to the second.
     tnl_matrix_3x3 T;
+    /// Multiplies its errors, of which the sum of squares is made least.
+    double weight = 1;
 };
 
 namespace GlobalAlignment {

@@ -22,7 +22,7 @@ tnl_matrix_2x2 turnBetween(const tnl_vector_2& from, const tnl_vector_2& to) {
 PositionCheck::PositionCheck(std::span<const PairTransform> pairs, const CameraPlaces& places)
     : _places(places), _sightings(places.size()), _turns(places.size()) {
     std::vector<double> scales;
-    for (const auto& [first, second, T] : pairs) {
+    for (const auto& [first, second, T, weight] : pairs) {
         if (places.empty() || !places[first] || !places[second]) continue;
         const tnl_vector_2 shift = T.topRightCorner<2, 1>();
         _sightings[second].push_back({first, shift});

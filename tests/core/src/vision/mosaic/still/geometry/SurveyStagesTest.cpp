@@ -125,6 +125,8 @@ TEST_F(SurveyStages, VagueTiePointsInAStripDoNotBendTheLens) {
             pair.secondPoints.push_back(all.secondPoints[i] + tnl_vector_2(dx, dy));
         }
     }
+    std::erase_if(results.acceptedPairs,
+                  [](const MatchedPair& pair) { return pair.firstPoints.size() < 6; });
     settings.version = "vague";  // not to meet the other tests' results in the cache
     ASSERT_EQ(optimizeClusters(job), 0);
     EXPECT_LT(std::abs(cluster().geometry.radialCoefficient), 0.08);
@@ -255,6 +257,43 @@ TEST_F(SurveyStages, TheCamerasDoNotDependOnWhichPairsWereTriedFirst) {
     EXPECT_EQ(findCameras(true), cameras);
 }
 
+TEST_F(SurveyStages, ThePairsDoNotDependOnHowExactThePositionsAre) {
+    const auto findPairs = [&] {
+        match();
+        std::vector<ImagePair> pairs;
+        for (const MatchedPair& pair : results.acceptedPairs)
+            pairs.emplace_back(pair.first, pair.second);
+        return pairs;
+    };
+    const std::vector<ImagePair> pairs = findPairs();
+    for (std::size_t i = 0; i < results.images.records.size(); ++i) {
+        results.images.records[i].latitude += 2e-5 * static_cast<double>(i * 5 % 7);  // up to 13 m
+        results.images.records[i].longitude += 3e-5 * static_cast<double>(i * 3 % 5);
+    }
+    EXPECT_EQ(findPairs(), pairs);
+}
+
+TEST_F(SurveyStages, AFewMatchesJoinImagesIfAllAgree) {
+    results.images.paths.resize(3);
+    results.images.records.resize(3);
+    settings.imageMask = tic_grey_image(800, 600);
+    for (int y = 300; y < 333; ++y) std::fill_n(settings.imageMask.row(y), 800, 255);
+    match();
+    EXPECT_EQ(optimizeClusters(job), Facade::SUCCESS);
+}
+
+TEST_F(SurveyStages, GroundThatRepeatsItselfMisplacesNoImage) {
+    match();
+    std::vector<MatchedPair>& pairs = results.acceptedPairs;
+    for (std::size_t i = 0; i < pairs.size(); i += 3) {
+        for (tnl_vector_2& point : pairs[i].secondPoints) point.x() += 400;  // the next house
+    }
+    for (const auto stage : {optimizeClusters, orthorectifyMosaics, georegisterMosaics})
+        ASSERT_EQ(stage(job), 0);
+    EXPECT_EQ(cluster().images.size(), 12U);
+    EXPECT_LT(measureWorstError(), 3);
+}
+
 TEST_F(SurveyStages, AnImageWithAWrongPositionJoinsTheOthersByItsPairs) {
     const double latitude = results.images.records[5].latitude;
     for (const double degreesOff : {0.02, 0.00015}) {  // 2 km, and 17 m
@@ -309,7 +348,8 @@ TEST_F(SurveyStages, PositionsTellWhichPairsOnlyLookAlike) {
     for (const auto stage : {optimizeClusters, orthorectifyMosaics, georegisterMosaics})
         ASSERT_EQ(stage(job), 0);
     EXPECT_THAT(context.infos, Not(HasSubstr("Dropping the pair (10, 11)")));
-    EXPECT_EQ(context.problems, "");
+    EXPECT_THAT(context.problems,
+                testing::MatchesRegex("The image [^\n]*11.jpg may be misplaced.*\n"));
     EXPECT_LT(measureWorstError(), 5);
 }
 

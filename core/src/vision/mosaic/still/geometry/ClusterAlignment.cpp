@@ -1,0 +1,149 @@
+#include "core/src/vision/mosaic/still/geometry/ClusterAlignment.h"
+
+#include <Eigen/LU>
+#include <algorithm>
+#include <ranges>
+
+#include "core/src/base/text/Format.h"
+#include "core/src/vision/mosaic/still/geometry/Adjustment.h"
+#include "core/src/vision/mosaic/still/geometry/ClusterGraph.h"
+#include "core/src/vision/mosaic/still/geometry/ClusterLoop.h"
+#include "core/src/vision/mosaic/still/geometry/GlobalAlignment.h"
+#include "core/src/vision/mosaic/still/geometry/PositionCheck.h"
+#include "core/src/vision/mosaic/still/job/LocalFrame.h"
+#include "libs/multiview/tmv_homogeneous.h"
+
+namespace quarnel::vision::sim {
+namespace {
+
+/// An alignment whose images differ more in scale than this was misled by its positions.
+constexpr double kLargestScaleRatio = 1.5;
+
+/// In image widths. Tilt and relief explain less; this much, and a pair has matched things that
+/// only look alike.
+constexpr double kLargestMisclosure = 0.25;
+
+/// In image widths. A tilt of a few degrees moves a view as far from the place below its camera.
+constexpr double kPositionTolerance = 0.1;
+
+/// The cameras' positions at a spread of 1; none unless there is a spread.
+CameraPlaces findPriors(const MosaicJob& job, const Cluster& cluster) {
+    if (!job.getFirstRecord().hasPosition()) return {};
+    const LocalFrame frame(*getPosition(job.getFirstRecord()), job.getGeodesy());
+    CameraPlaces priors;
+    std::vector<tnl_vector_2> known;
+    for (const int image : cluster.images) {
+        priors.emplace_back();
+        if (const auto position = getPosition(job.results.images.records[image])) {
+            // East and south turn the same way as an image's x and y; east and north do not.
+            const tnl_vector_3 enu = frame.toENU(*position);
+            priors.back() = known.emplace_back(enu.x(), -enu.y());
+        }
+    }
+    const auto [centroid, radius] = tmv_spread_of(known);
+    if (!(radius > 0)) return {};
+    for (std::optional<tnl_vector_2>& prior : priors) {
+        if (prior) *prior = (*prior - centroid) / radius;
+    }
+    return priors;
+}
+
+bool haveSimilarScales(const std::vector<tnl_matrix_3x3>& similarities) {
+    const auto scaleOf = [](const tnl_matrix_3x3& S) { return std::hypot(S(0, 0), S(0, 1)); };
+    const auto [least, most] = std::ranges::minmax_element(similarities, {}, scaleOf);
+    return scaleOf(*most) < kLargestScaleRatio * scaleOf(*least);
+}
+
+std::vector<tnl_matrix_3x3> align(int imageCount, std::span<const PairTransform> transforms,
+                                  const CameraPlaces& priors) {
+    std::vector<tnl_matrix_3x3> similarities;
+    if (!priors.empty()) similarities = GlobalAlignment::alignWithPositions(transforms, priors);
+    if (priors.empty() || !haveSimilarScales(similarities))
+        similarities = GlobalAlignment::align(imageCount, transforms);
+    return GlobalAlignment::makeRigid(transforms, similarities);
+}
+
+/// How far an alignment moves the middle of a pair's first image from where the pair puts it.
+double measureMisclosure(const PairTransform& pair, std::span<const tnl_matrix_3x3> alignment) {
+    const tnl_matrix_3x3 error = alignment[pair.second] * alignment[pair.first].inverse() - pair.T;
+    constexpr double kRadius = 0.5;
+    return error.col(2).norm() + kRadius * error.col(0).norm();
+}
+
+std::vector<PairTransform> describePairs(const MosaicJob& job, const Cluster& cluster) {
+    const tnl_matrix_3x3 N = makeNormalisingTransform(job.getFirstRecord());
+    std::vector<PairTransform> transforms;
+    for (const MatchedPair& pair : getCorrectedPairs(job, cluster)) {
+        transforms.push_back(
+            {pair.first, pair.second, N * estimatePairRigidTransform(pair) * N.inverse()});
+    }
+    return transforms;
+}
+
+void dropPair(MosaicJob& job, const StageLog& log, const Cluster& cluster,
+              const PairTransform& dropped) {
+    const int first = cluster.images[dropped.first], second = cluster.images[dropped.second];
+    log.info(formatText("Dropping the pair (%i, %i), which the others contradict", first, second));
+    std::erase_if(job.results.acceptedPairs, [&](const MatchedPair& pair) {
+        return pair.first == first && pair.second == second;
+    });
+}
+
+}  // namespace
+
+void dropLookAlikes(MosaicJob& job, const StageLog& log, const Cluster& cluster) {
+    std::vector<PairTransform> transforms = describePairs(job, cluster);
+    const PositionCheck positions(transforms, findPriors(job, cluster));
+    std::vector<double> misclosures(transforms.size());
+    const auto measureAll = [&] {
+        const auto alignment =
+            align(static_cast<int>(cluster.images.size()), transforms, positions.getSoundPlaces());
+        std::ranges::transform(transforms, misclosures.begin(), [&](const PairTransform& pair) {
+            return measureMisclosure(pair, alignment);
+        });
+    };
+    measureAll();
+    if (!(std::ranges::max(misclosures) > kLargestMisclosure)) return;
+
+    const auto weigh = [](double error, double tolerance) {
+        constexpr double kLeastWeight = 0.01;  // keeps the cluster connected
+        return std::max(kLeastWeight, 1 / (1 + std::pow(error / tolerance, 2)));
+    };
+    std::vector<double> trust;
+    for (PairTransform& pair : transforms)
+        trust.push_back(pair.weight = weigh(positions.getError(pair), 2 * kPositionTolerance));
+    for (double tolerance = 2 * kLargestMisclosure;
+         tolerance > kLargestMisclosure / 2 && !job.context.isAborted(); tolerance /= 1.3) {
+        measureAll();
+        for (std::size_t i = 0; i < transforms.size(); ++i)
+            transforms[i].weight = trust[i] * weigh(misclosures[i], tolerance);
+    }
+    for (std::size_t i = 0; i < transforms.size(); ++i) {
+        if (misclosures[i] > kLargestMisclosure) dropPair(job, log, cluster, transforms[i]);
+    }
+}
+
+std::vector<tnl_matrix_3x3> alignCluster(MosaicJob& job, const StageLog& log,
+                                         const Cluster& cluster) {
+    std::vector<PairTransform> transforms = describePairs(job, cluster);
+    const PositionCheck positions(transforms, findPriors(job, cluster));
+    while (true) {
+        const auto alignment =
+            align(static_cast<int>(cluster.images.size()), transforms, positions.getSoundPlaces());
+        const auto misclosure = [&](const PairTransform& pair) {
+            return measureMisclosure(pair, alignment);
+        };
+        const double largest = std::ranges::max(transforms | std::views::transform(misclosure));
+        if (!(largest > kLargestMisclosure) || job.context.isAborted()) return alignment;
+
+        // A wrong pair bends those around it as much as itself, and several bend them more. So the
+        // positions, which tell them apart, count twice.
+        const auto worst = std::ranges::max_element(transforms, {}, [&](const PairTransform& pair) {
+            return misclosure(pair) * std::pow(kPositionTolerance + positions.getError(pair), 2);
+        });
+        dropPair(job, log, cluster, *worst);
+        transforms.erase(worst);
+    }
+}
+
+}  // namespace quarnel::vision::sim
