@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <climits>
+#include <functional>
+#include <numeric>
 
 #include "core/src/base/text/Format.h"
 #include "quarnel/base/Logger.h"
@@ -38,6 +40,21 @@ bool copyRows(const IImageWrapper& source, auto& destination) {
     return true;
 }
 
+constexpr const char* kUnreadable = "ERROR: Part of the video could not be read";
+constexpr const char* kOtherVideo = "ERROR: The video is not the one that was tracked";
+
+/// The grey or green values of pixels that are spread over the frame.
+std::array<std::uint8_t, 64> sample(const IImageWrapper& frame) {
+    const int channels = frame.getFormat() == IImageWrapper::EFormatLum ? 1 : 3;
+    std::array<std::uint8_t, 64> values;
+    for (int i = 0; i < std::ssize(values); ++i) {
+        const std::ptrdiff_t x = (i % 8 * 2 + 1) * frame.getWidth() / 16;
+        const std::ptrdiff_t y = (i / 8 * 2 + 1) * frame.getHeight() / 16;
+        values[i] = frame.getData()[y * frame.getStride() + channels * x + channels / 2];
+    }
+    return values;
+}
+
 void tell(BatchVideoMosaickerListener* listener, const std::string& text) {
     listener ? listener->message(text) : Logger::log(text);
 }
@@ -51,6 +68,25 @@ int TarrowImageWrapper::getFormat() const {
 
 bool copyToImage(const IImageWrapper& source, Image& destination) {
     return copyRows(source, destination);
+}
+
+void TrackedFrames::restart(bool recording) {
+    _samples.clear();
+    _recording = recording;
+}
+
+void TrackedFrames::add(Ticks timestamp, const IImageWrapper& frame) {
+    if (_recording) _samples.try_emplace(timestamp, sample(frame));
+}
+
+/// Half of the pixels suffice: decoding may have begun elsewhere, which changes damaged parts.
+bool TrackedFrames::match(Ticks timestamp, const IImageWrapper& frame) const {
+    const auto tracked = _samples.find(timestamp);
+    if (tracked == _samples.end()) return true;
+    const auto values = sample(frame);
+    const int same = std::inner_product(values.begin(), values.end(), tracked->second.begin(), 0,
+                                        std::plus(), std::equal_to());
+    return 2 * same >= std::ssize(values);
 }
 
 double TarrowMovieSource::getDurationSeconds() const {
@@ -70,25 +106,33 @@ int TarrowMovieSource::setFrameStep(unsigned int step) {
 }
 
 bool TarrowMovieSource::getNextImage(IImageWrapper*& image, Ticks& timestamp) {
-    return handOut(_source.getNextImage(_frame.getImage(), timestamp, _skip), image);
+    if (!handOut(_source.getNextImage(_frame.getImage(), timestamp, _skip), image)) return false;
+    if (_tracked) _tracked->add(timestamp, *image);
+    return true;
 }
 
 bool TarrowMovieSource::getImageAtTimestamp(const Ticks& wanted, IImageWrapper*& image,
                                             Ticks& timestamp) {
     const auto status = _source.getImageAtTimestamp(_frame.getImage(), timestamp, wanted);
     // Only frames that have been seen are asked for by their timestamps.
-    _hasFailed |= status != VideoSource::SUCCESS || timestamp != wanted;
-    return handOut(status, image);
+    if (status != VideoSource::SUCCESS || timestamp != wanted) _failure = kUnreadable;
+    if (!handOut(status, image)) return false;
+    if (!_tracked || timestamp != wanted || _tracked->match(timestamp, *image)) return true;
+    _failure = kOtherVideo;
+    return false;
 }
 
 bool TarrowMovieSource::getImageAtTime(double seconds, IImageWrapper*& image, Ticks& timestamp) {
-    return handOut(_source.getImageAtTime(_frame.getImage(), timestamp, seconds), image);
+    if (!handOut(_source.getImageAtTime(_frame.getImage(), timestamp, seconds), image))
+        return false;
+    if (_tracked) _tracked->add(timestamp, *image);
+    return true;
 }
 
 bool TarrowMovieSource::handOut(VideoSource::StatusEnum status, IImageWrapper*& image) {
     const bool isOutside =
         status == VideoSource::END_OF_STREAM || status == VideoSource::INVALID_ARGUMENT;
-    _hasFailed |= status != VideoSource::SUCCESS && !isOutside;
+    if (status != VideoSource::SUCCESS && !isOutside) _failure = kUnreadable;
     if (status != VideoSource::SUCCESS || !_frame.getData()) return false;
     TarrowImageWrapper* frame = &_frame;
     if (frame->getImage().getColorSpace() != colorSpaceOf(*frame)) {

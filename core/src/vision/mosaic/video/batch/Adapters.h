@@ -1,6 +1,8 @@
 #pragma once
 
+#include <array>
 #include <string>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -33,10 +35,29 @@ private:
 /// Copies the pixels, in the colour space that has their format.
 bool copyToImage(const Tarrow::IImageWrapper& source, Image& destination);
 
+/// Tells whether a frame that is fetched by its timestamp is the one that was tracked, by a few of
+/// its pixels.
+class TrackedFrames {
+public:
+    /// Forgets all frames, and takes in those that come from now on or not.
+    void restart(bool recording);
+    void stop() { _recording = false; }
+
+    void add(Tarrow::Ticks timestamp, const Tarrow::IImageWrapper& frame);
+    /// True also where no frame was tracked.
+    bool match(Tarrow::Ticks timestamp, const Tarrow::IImageWrapper& frame) const;
+
+private:
+    bool _recording = false;
+    std::unordered_map<Tarrow::Ticks, std::array<std::uint8_t, 64>> _samples;
+};
+
 /// Frames of any other colour space become `BGR24`, and those that are upside down are turned.
 class TarrowMovieSource final : public Tarrow::IMovieSource {
 public:
-    explicit TarrowMovieSource(VideoSource& source) : _source(source) {}
+    /// Both are borrowed. Without `tracked`, it is not checked what is fetched.
+    explicit TarrowMovieSource(VideoSource& source, TrackedFrames* tracked = nullptr)
+        : _source(source), _tracked(tracked) {}
 
     double getDurationSeconds() const override;
     unsigned int getTimestampTicksPerSecond() const override;
@@ -48,16 +69,17 @@ public:
     bool getImageAtTime(double seconds, Tarrow::IImageWrapper*& image,
                         Tarrow::Ticks& timestamp) override;
 
-    /// Whether a read has failed, other than at the end of the video, or a frame was not found
-    /// again, since this was last asked.
-    bool takeFailure() { return std::exchange(_hasFailed, false); }
+    /// Says how a read has failed, other than at the end of the video, or that a frame was not
+    /// found again, since this was last asked. Null for neither.
+    const char* takeFailure() { return std::exchange(_failure, nullptr); }
 
 private:
     bool handOut(VideoSource::StatusEnum status, Tarrow::IImageWrapper*& image);
 
     VideoSource& _source;
+    TrackedFrames* _tracked;
     int _skip = 0;
-    bool _hasFailed = false;
+    const char* _failure = nullptr;
     TarrowImageWrapper _frame;
     TarrowImageWrapper _converted;
     TarrowImageWrapper _upright;

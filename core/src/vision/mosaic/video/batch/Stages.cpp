@@ -119,7 +119,10 @@ ResultEnum BatchVideoMosaicker::Stages::trackMotion(double startTime, double end
     if (endTime > 0) tracker->setTimeRange(std::max(startTime, 0.0), endTime);
     tracker->setOverlapFraction(_settings.overlapFraction);
     tracker->setFrameStep(std::min(_settings.frameSkip, UINT_MAX - 1) + 1);
-    if (const ResultEnum result = run(*tracker, kFailure)) return result;
+    _tracked.restart(/*recording*/ true);
+    const ResultEnum result = run(*tracker, kFailure);
+    _tracked.stop();
+    if (result != SUCCESS) return result;
 
     _trackingData = own(tracker->getTrackingData()->clone());
     _matchingData.reset();
@@ -227,14 +230,16 @@ ResultEnum BatchVideoMosaicker::Stages::run(Tarrow::IAlgoBase& algorithm, const 
     switch (runCatchingImageErrors(algorithm)) {
         case Tarrow::ESuccess: return SUCCESS;
         case Tarrow::EAborted: return report(ABORTED, failure.abortText);
-        default: return report(failure.result, failure.errorText);
+        default:
+            if (const char* reason = _movie->takeFailure()) _log.log(reason);
+            return report(failure.result, failure.errorText);
     }
 }
 
 ResultEnum BatchVideoMosaicker::Stages::finishStage() {
     if (_listener) _listener->finishedStage();
-    if (!_movie->takeFailure()) return SUCCESS;
-    return report(FILE_ERROR, "ERROR: Part of the video could not be read");
+    const char* failure = _movie->takeFailure();
+    return failure ? report(FILE_ERROR, failure) : SUCCESS;
 }
 
 ResultEnum BatchVideoMosaicker::Stages::report(ResultEnum result, const std::string& text) {

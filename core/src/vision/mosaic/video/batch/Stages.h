@@ -14,7 +14,7 @@ public:
     Stages(const Settings& settings, AbortSwitch& abortSwitch)
         : _settings(settings), _abortSwitch(abortSwitch) {}
 
-    void setVideoSource(VideoSource& source) { _movie.emplace(source); }
+    void setVideoSource(VideoSource& source) { _movie.emplace(source, &_tracked); }
     void setListener(BatchVideoMosaickerListener* listener);
     BatchVideoMosaickerListener* getListener() const { return _listener; }
 
@@ -70,6 +70,7 @@ private:
     BatchVideoMosaickerSupplement::TarrowLogCallback _log;
     BatchVideoMosaickerSupplement::TarrowProgressCallback _progress;
 
+    BatchVideoMosaickerSupplement::TrackedFrames _tracked;  ///< Those of `_trackingData`.
     std::optional<BatchVideoMosaickerSupplement::TarrowMovieSource> _movie;
     std::optional<BatchVideoMosaickerSupplement::TarrowMetadataDB> _metadata;
     bool _areaGiven = false;

@@ -71,6 +71,7 @@ ResultEnum BatchVideoMosaicker::Stages::loadMask() {
 
 ResultEnum BatchVideoMosaicker::Stages::loadTrackingData() {
     const ResultEnum result = load(_trackingData, _settings.trackingFile, "tracking data");
+    if (result == SUCCESS) _tracked.restart(/*recording*/ false);
     if (result == SUCCESS && _matchingData && !extends(*_matchingData, *_trackingData)) {
         _matchingData.reset();
     }
@@ -78,7 +79,9 @@ ResultEnum BatchVideoMosaicker::Stages::loadTrackingData() {
 }
 
 ResultEnum BatchVideoMosaicker::Stages::loadMatchingData() {
-    return load(_matchingData, _settings.matchingFile, "matching data");
+    const ResultEnum result = load(_matchingData, _settings.matchingFile, "matching data");
+    if (result == SUCCESS) _tracked.restart(/*recording*/ false);
+    return result;
 }
 
 ResultEnum BatchVideoMosaicker::Stages::setMetadata(const MetadataList* metadata, bool save) {

@@ -120,6 +120,18 @@ TEST_F(Batch, FramesThatAreGoneAfterTrackingAreAFailure) {
     EXPECT_EQ(session.mosaics.size(), 1U);
 }
 
+TEST_F(Batch, AnotherVideoWithTheSameTimesIsNoSuccess) {
+    Pan again(10, pan.path), other(10, [](int frame) { return std::pair(16 * frame, 40); });
+    ASSERT_EQ(session.run(), SUCCESS);
+    ASSERT_EQ(session.setVideoSource(&other), SUCCESS);
+    EXPECT_NE(session.render(), SUCCESS);
+    EXPECT_THAT(session.lines, Contains("ERROR: The video is not the one that was tracked"));
+    ASSERT_EQ(session.setVideoSource(&again), SUCCESS);
+    EXPECT_EQ(session.render(), SUCCESS);
+    ASSERT_EQ(session.setVideoSource(&other), SUCCESS);
+    EXPECT_EQ(session.run(), SUCCESS);
+}
+
 TEST_F(Batch, SavedStagesGiveTheSameRasterAndNumPyReadsThem) {
     saveAllStages();
     ASSERT_EQ(session.render(), SUCCESS);
