@@ -12,6 +12,8 @@ namespace {
 
 constexpr double kUndetermined = std::numeric_limits<double>::infinity();
 
+constexpr double kSobelGain = 8;
+
 constexpr int kParameters = 8;
 using Vector = Eigen::Matrix<double, kParameters, 1>;
 using Square = Eigen::Matrix<double, kParameters, kParameters>;
@@ -35,7 +37,6 @@ class Aligner {
 public:
     Aligner(const cv::Mat& from, const cv::Mat& to, const cv::Mat& usable)
         : _reach(from.cols / 2.0), _usable(usable) {
-        constexpr double kSobelGain = 8;
         from.convertTo(_from, CV_32F);
         cv::GaussianBlur(_from, _from, {3, 3}, 0);
         cv::Sobel(_from, _alongX, CV_32F, 1, 0, 3, 1 / kSobelGain);
@@ -45,16 +46,16 @@ public:
     }
 
     /// `H` leads from pixels of the region into all of `to`.
-    double refine(tnl_matrix_3x3& H) {
+    PictureAlignment refine(tnl_matrix_3x3 H) {
         constexpr int kMostSteps = 8;
         constexpr double kSmallestStep = 0.02;
         for (int i = 0; i < kMostSteps; ++i) {
             compare(H);
-            if (!solve()) return kUndetermined;
+            if (!solve()) return {H, kUndetermined, kUndetermined};
             H *= motion(_step).inverse();
             if (_step.cwiseAbs().maxCoeff() < kSmallestStep) break;
         }
-        return uncertainty();
+        return {H, uncertainty(), residue()};
     }
 
 private:
@@ -185,6 +186,15 @@ private:
         return std::sqrt(worst * 2 * count / (2 * count - kParameters)) / likeness;
     }
 
+    double residue() const {
+        double slopes = 0, difference = 0;
+        for (const Block& block : _blocks) {
+            slopes += block.information.trace();
+            difference += block.difference;
+        }
+        return std::sqrt(difference / slopes);
+    }
+
     double _reach;
     cv::Mat _usable;
     cv::Mat _from, _alongX, _alongY;
@@ -202,20 +212,31 @@ cv::Mat findChanges(const cv::Mat& from, const cv::Mat& to) {
     return changed;
 }
 
+/// By how many grey levels neighbouring pixels differ.
+double steepness(const cv::Mat& image) {
+    cv::Mat alongX, alongY;
+    cv::Sobel(image, alongX, CV_32F, 1, 0, 3, 1 / kSobelGain);
+    cv::Sobel(image, alongY, CV_32F, 0, 1, 3, 1 / kSobelGain);
+    return std::sqrt((alongX.dot(alongX) + alongY.dot(alongY)) / image.size().area());
+}
+
 }  // namespace
 
 PictureAlignment alignPictures(const cv::Mat& from, const cv::Mat& to, const tnl_matrix_3x3& start,
                                const cv::Rect& region, const cv::Mat& mask) {
     const cv::Rect area = region & cv::Rect({}, from.size());
-    if (area.width < kBlock || area.height < kBlock) return {start, kUndetermined};
+    if (area.width < kBlock || area.height < kBlock) return {start, kUndetermined, kUndetermined};
     cv::Mat usable = findChanges(from, to)(area);
-    if (cv::countNonZero(usable) == 0) return {tnl_matrix_3x3::Identity(), 0};
+    constexpr double kLeastChange = 0.1;
+    if (cv::countNonZero(usable) < kLeastChange * area.area()) {
+        constexpr double kUncoded = 1.5;  // grey levels
+        return {tnl_matrix_3x3::Identity(), 0, kUncoded / steepness(from(area))};
+    }
     if (!mask.empty()) usable &= mask(area) == 255;
     usable.convertTo(usable, CV_32F, 1 / 255.0);
 
     const tnl_matrix_3x3 corner{{1, 0, double(area.x)}, {0, 1, double(area.y)}, {0, 0, 1}};
-    PictureAlignment result{start * corner};
-    result.uncertainty = Aligner(from(area), to, usable).refine(result.H);
+    PictureAlignment result = Aligner(from(area), to, usable).refine(start * corner);
     result.H *= corner.inverse();
     return result;
 }

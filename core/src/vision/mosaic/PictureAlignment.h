@@ -12,6 +12,9 @@ struct PictureAlignment {
     /// them, as the disagreement between parts of the pictures lets one expect. Infinite where they
     /// do not determine `H`.
     double uncertainty = 0;
+    /// What else the pictures differ in, as the shift in pixels that would cause it. Parts that a
+    /// coder has shifted or mixed all alike show only here.
+    double residue = 0;
 };
 
 /// Refines `start`, which takes `from` into `to` to within a few pixels, by all pixels of `region`
@@ -19,7 +22,7 @@ struct PictureAlignment {
 /// Brightness and contrast may differ.
 ///
 /// A coder that saves bits repeats parts of the last picture where they were, whatever the camera
-/// does. Such parts count only if there are no others.
+/// does. Such parts count only if there are hardly any others.
 PictureAlignment alignPictures(const cv::Mat& from, const cv::Mat& to, const tnl_matrix_3x3& start,
                                const cv::Rect& region, const cv::Mat& mask);
 

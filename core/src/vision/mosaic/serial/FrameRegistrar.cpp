@@ -21,6 +21,13 @@ constexpr std::size_t kLeastInliers = 10;
 /// Of where the frame's corners lie, in pixels. Sharp frames have 0.1, and err by 0.3; at 0.8, four
 /// of five err by less than 3.
 constexpr double kMostUncertainty = 0.8;
+/// The same, with what the frames differ in besides. Those that a coder has mixed from their
+/// neighbours have 2 and more; so has the first that is coded anew after many that were not.
+constexpr double kMostDoubt = 1.2;
+/// From where steady motion would take the corners, in pixels.
+constexpr double kMostDeviation = 2;
+/// The motion is the mean over so many steps.
+constexpr int kSteadySteps = 4;
 /// The same, by the corners alone. With more they may agree by chance, far from the truth.
 constexpr double kMostRoughness = 3;
 constexpr float kLeastSimilarity = -0.25F;
@@ -66,6 +73,16 @@ std::vector<tnl_vector_3> pointsOf(const std::list<Feature>& features) {
     return points;
 }
 
+tnl_matrix_3x3 toMatrix(const Homography& map) {
+    return tnl_matrix_3x3::NullaryExpr([&](int row, int column) { return map(row, column); });
+}
+
+Homography toHomography(const tnl_matrix_3x3& matrix) {
+    Homography map;
+    map.setRealValues(matrix.data(), 3, 3, Homography::ROW_MAJOR);
+    return map;
+}
+
 Feature outlineOf(const Feature& feature) {
     return {feature.getU(), feature.getV(), feature.getSize()};
 }
@@ -95,18 +112,27 @@ bool FrameRegistrar::initializeDirectMethod(SerialMosaicker::MotionModelEnum mod
 void FrameRegistrar::reset() {
     _previous = {};
     _current = {};
+    _motion.setZero();
+    _clearSteps = 0;
     _detectedCount = 0;
     _previousInliers.clear();
     _currentInliers.clear();
 }
 
 bool FrameRegistrar::setCurrent(const Image& grey, const Rectangle& region) {
+    ++_age;
     _current.width = grey.getWidth();
     _current.region = region;
     return _current.pyramid.buildGaussianPyramid(grey, SerialMosaicker::PYRAMID_LEVELS);
 }
 
-void FrameRegistrar::advance() {
+void FrameRegistrar::advance(const Homography& map) {
+    if (_previous.width != 0 && isClear()) {
+        const tnl_matrix_3x3 change = toMatrix(map) / map(2, 2) - tnl_matrix_3x3::Identity();
+        _clearSteps = std::min(_clearSteps + 1, kSteadySteps);
+        _motion += (change / _age - _motion) / _clearSteps;
+    }
+    _age = 0;
     std::swap(_previous, _current);
 }
 
@@ -130,6 +156,31 @@ bool FrameRegistrar::detectFeatures(const Mask* mask, unsigned int count, double
 }
 
 bool FrameRegistrar::matchFeatures(Homography& map, const Mask* mask) {
+    const bool found = matchCorners(map) && refine(map, mask);
+    _wellMatched =
+        (found && _currentInliers.size() >= kLeastInliers && isClear()) || follow(map, mask);
+    return found || _wellMatched;
+}
+
+bool FrameRegistrar::isClear() const {
+    return std::hypot(_uncertainty, _residue) <= kMostDoubt;
+}
+
+/// Where pictures leave a doubt, the camera's steady motion decides.
+bool FrameRegistrar::follow(Homography& map, const Mask* mask) {
+    if (_clearSteps == 0) return false;
+    const Homography expected = toHomography(tnl_matrix_3x3::Identity() + _age * _motion);
+    Homography followed = expected;
+    if (!refine(followed, mask) || !(_uncertainty <= kMostUncertainty)) return false;
+    const auto there = followed * _current.region, guess = expected * _current.region;
+    for (std::size_t i = 0; i < there.size(); ++i) {
+        if (!((there[i] - guess[i]).getLength() <= kMostDeviation)) return false;
+    }
+    map = followed;
+    return true;
+}
+
+bool FrameRegistrar::matchCorners(Homography& map) {
     const FeatureDescriptorSimilarity similarity(_current.features, _previous.features);
     const auto radius = static_cast<float>(std::round(kSearchRadius * _current.width));
     _currentInliers.clear();
@@ -159,7 +210,7 @@ bool FrameRegistrar::matchFeatures(Homography& map, const Mask* mask) {
         corners.emplace_back(corner.getX(), corner.getY());
     }
     return tmv_H_uncertainty(from, to, fit, corners) <= kMostRoughness &&
-           map.setRealValues(fit.data(), 3, 3, Homography::ROW_MAJOR) && refine(map, mask);
+           map.setRealValues(fit.data(), 3, 3, Homography::ROW_MAJOR);
 }
 
 /// Corners alone are too few, and too often moved by compression, to place a whole frame.
@@ -182,12 +233,12 @@ bool FrameRegistrar::refine(Homography& map, const Mask* mask) {
 
     Homography scaled;
     _current.pyramid.rescale(scaled, map, level, 0);
-    tnl_matrix_3x3 start;
-    for (int i = 0; i < 9; ++i) start(i / 3, i % 3) = scaled(i / 3, i % 3);
-    const auto [H, uncertainty] = mosaic::alignPictures(
-        planes::view(*current), planes::view(*previous), start, planes::toRect(region), usable);
+    const auto [H, uncertainty, residue] =
+        mosaic::alignPictures(planes::view(*current), planes::view(*previous), toMatrix(scaled),
+                              planes::toRect(region), usable);
     _uncertainty = std::ldexp(uncertainty, static_cast<int>(level));
-    if (!scaled.setRealValues(H.data(), 3, 3, Homography::ROW_MAJOR)) return false;
+    _residue = std::ldexp(residue, static_cast<int>(level));
+    scaled = toHomography(H);
     _current.pyramid.rescale(map, scaled, 0, level);
     return true;
 }
@@ -233,10 +284,6 @@ bool FrameRegistrar::findShift(Homography& shift, const Rectangle& pattern) {
     _correlator.setDomain(ImageCorrelator::VALID);
     return _correlator.correlate(shift, _correlation, _current.pyramid, visible, _previous.pyramid,
                                  window) == ImageCorrelator::SUCCESS;
-}
-
-bool FrameRegistrar::isWellMatched() const {
-    return _currentInliers.size() >= kLeastInliers && _uncertainty <= kMostUncertainty;
 }
 
 bool FrameRegistrar::isWellCorrelated() const {

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "core/src/vision/features/corners/CornerDetector.h"
+#include "libs/numerics/tnl_matrix.h"
 #include "quarnel/vision/ImageCorrelator.h"
 #include "quarnel/vision/KLTTracker.h"
 #include "quarnel/vision/SerialMosaicker.h"
@@ -19,8 +20,8 @@ public:
 
     bool setCurrent(const Image& grey, const Rectangle& region);
 
-    /// Makes the current frame the previous one.
-    void advance();
+    /// Makes the current frame the previous one, to which `map` leads from it.
+    void advance(const Homography& map);
     const Rectangle& previousRegion() const { return _previous.region; }
 
     /// In the current frame. False if there are too few to go on with.
@@ -32,7 +33,7 @@ public:
     bool alignDirectly(Homography& map, const Mask* mask);
 
     /// Whether the map that each found can be relied on.
-    bool isWellMatched() const;
+    bool isWellMatched() const { return _wellMatched; }
     bool isWellCorrelated() const;
 
     const std::list<Feature>& previousInliers() const { return _previousInliers; }
@@ -46,7 +47,10 @@ private:
         std::vector<Feature> features;
     };
 
+    bool isClear() const;
+    bool matchCorners(Homography& map);
     bool refine(Homography& map, const Mask* mask);
+    bool follow(Homography& map, const Mask* mask);
     bool findShift(Homography& shift, const Rectangle& pattern);
 
     View _previous;
@@ -56,7 +60,15 @@ private:
     std::size_t _detectedCount = 0;
     std::list<Feature> _previousInliers;
     std::list<Feature> _currentInliers;
+    // Of the last refined map, in pixels.
     double _uncertainty = 0;
+    double _residue = 0;
+    bool _wellMatched = false;
+
+    int _age = 0;  ///< The current frame's, in frames since the previous one.
+    int _clearSteps = 0;
+    /// What each frame adds to the map, by the steps that the pictures showed clearly.
+    tnl_matrix_3x3 _motion = tnl_matrix_3x3::Zero();
 
     ImageCorrelator _correlator;
     KLTTracker _tracker;

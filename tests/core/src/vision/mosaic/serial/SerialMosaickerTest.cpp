@@ -8,6 +8,7 @@
 #include <random>
 
 #include "quarnel/gis/GISUtilities.h"
+#include "tests/support/Process.h"
 #include "tests/support/frames/Frames.h"
 
 namespace quarnel::vision {
@@ -180,6 +181,47 @@ TEST_F(Pan, TheDullestGroundHasCornersEnough) {
         const tnl_matrix_3x3 truth = frameToPhoto(i - 1).inverse() * frameToPhoto(i);
         EXPECT_LT(test::cornerError(step, test::toHomography(truth), kFrame), 2);
     }
+}
+
+/// Strong compression mixes pictures of dull ground from the ones before and after, or lets the
+/// ground stand still in them, until a key picture shows it in its place.
+TEST(SerialMosaicker, FollowsDullGroundThroughStrongCompression) {
+    constexpr int kCount = 40;
+    const tic_grey_image ground = test::greyPhotograph("grass.png");
+    const auto left = [](int index) { return 4 * index; };
+    std::string video;
+    for (int i = 0; i < kCount; ++i) {
+        for (int y = 0; y < 240; ++y) {
+            for (int x = 0; x < 320; ++x) video += char(80 + ground(left(i) + x, i + y) / 4);
+        }
+    }
+    video =
+        test::run(test::words("ffmpeg -v error -f rawvideo -pix_fmt gray -s 320x240 -r 30 -i - "
+                              "-c:v libx264 -preset veryfast -threads 1 -crf 36 -g 15 -f h264 -"),
+                  video);
+    video =
+        test::run(test::words("ffmpeg -v error -f h264 -i - -pix_fmt gray -f rawvideo -"), video);
+
+    SerialMosaicker mosaicker;
+    ASSERT_EQ(mosaicker.initialize({}, false, 0.5, 1, 0.2), SUCCESS);
+    Homography step;
+    int last = 0, accepted = 0;
+    double worst = 0;
+    for (int i = 0; i < kCount; ++i) {
+        const GreyFrame frame(kFrameSize, [&](int x, int y) {
+            return static_cast<unsigned char>(video.at((i * 240 + y) * 320 + x));
+        });
+        if (mosaicker.addImage(step, frame) != SUCCESS) continue;
+        const tnl_matrix_3x3 truth = test::translation(left(i) - left(last), i - last);
+        if (i > 0)
+            worst = std::max(worst, test::cornerError(step, test::toHomography(truth), kFrame));
+        last = i;
+        ++accepted;
+    }
+    RecordProperty("worst", std::to_string(worst));
+    EXPECT_LT(worst, 2);
+    EXPECT_GT(accepted, kCount / 2);
+    EXPECT_GT(last, kCount - 5);
 }
 
 TEST_F(Pan, TheDirectMethodFindsLongJumpsInFramesOfAnySize) {
