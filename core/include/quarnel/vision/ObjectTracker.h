@@ -15,7 +15,7 @@ namespace quarnel::vision {
 
 namespace objects {
 struct Contour;
-struct Placement;
+struct Ground;
 }  // namespace objects
 
 /// Follows `TexturedObject`s through a video by their blobs, corners and outlines. For one thread
@@ -112,7 +112,7 @@ private:
     void locate(TexturedObject& object);
     void matchBlobs(TexturedObject& object) const;
     /// Takes offsets from the object's last position to where the ground there is now.
-    objects::Placement followGround(const TexturedObject& object);
+    objects::Ground followGround(const TexturedObject& object);
     void trackCorners(TexturedObject& object);
     /// Adds what is found around `start`, from each corner's last place, to its candidates.
     void searchCorners(std::list<TexturedObject::PointStruct>& corners, const Point<double>& start,

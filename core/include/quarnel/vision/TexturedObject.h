@@ -2,6 +2,7 @@
 
 #include <list>
 #include <memory>
+#include <optional>
 #include <set>
 
 #include "quarnel/Export.h"
@@ -14,6 +15,7 @@ namespace quarnel::vision {
 
 namespace objects {
 struct GeometryMatch;
+struct Ground;
 struct Placement;
 }  // namespace objects
 
@@ -49,8 +51,9 @@ public:
         double weight = 0;
         double missCount = 0;
         double matchCount = 0;
-        Point<double> ground;   ///< Where the ground now is on which it was learnt.
-        bool isProven = false;  ///< It has left that ground, and so belongs to the object.
+        Point<double> ground;       ///< Where the ground now is on which it was learnt.
+        double groundVariance = 0;  ///< Of a distance from there along one axis.
+        bool isProven = false;      ///< It has left that ground with the object.
     };
 
     static constexpr double AVERAGE_CONTOUR_AREA = 0.2;
@@ -96,7 +99,7 @@ public:
     void setMaximumFeatureMatchError(double pixels);
     double getMaximumFeatureMatchError() const { return _settings.maximumFeatureMatchError; }
     /// The total weight of the points that must agree on a position. Until it is set, it follows
-    /// the region's area, up to 3.
+    /// the region's area, up to 3, and binds only points that have moved with the object.
     void setMinimumFeatureMatchScore(double score);
     double getMinimumFeatureMatchScore() const;
     /// From 0 to 1: how strongly the position is drawn to the centroid of the object's outline.
@@ -149,15 +152,17 @@ private:
     bool updateState(unsigned int framesSkipped);
     // `ground` takes offsets from the last position to where the ground there is in `frame`.
 
-    void predict(const objects::Placement& ground);
+    void predict(const objects::Ground& ground);
     /// Chooses among the points' candidates.
     StatusEnum determineNewPosition(const objects::Placement& ground, const Image& frame);
     /// Gives the position's uncertainty.
     double findGeometryMatch(const objects::Placement& ground, const Image& frame);
-    objects::GeometryMatch matchPoints(const std::vector<PointStruct*>& points,
-                                       const objects::Placement& ground, const Image& frame) const;
+    std::optional<objects::GeometryMatch> matchPoints(const std::vector<PointStruct*>& points,
+                                                      const objects::Placement& ground,
+                                                      const Image& frame);
     double minimumScore(bool reacquiring) const;
     void rememberView(const Image& frame);
+    bool hasLeftView(const Point<double>& position) const;
     /// Up to 1: of the region to what is remembered.
     double likenessAt(const objects::Placement& placement, const Image& frame) const;
     void adoptPairs(const objects::GeometryMatch& match);
@@ -185,7 +190,8 @@ private:
     Point<double> _ownMotion;     ///< Relative to the ground, averaged over the last frames.
     double _turn = 0;             ///< In the last frame, in radians.
     double _angle = 0;            ///< By which it has turned since it was first seen.
-    std::vector<double> _view;    ///< Of the region, from when it last stood still.
+    std::vector<double> _view;    ///< Of the region, from when it last moved.
+    Point<double> _viewGround;
     double _positionUncertainty = 0;
 
     /// As a share of the region's area.

@@ -34,6 +34,9 @@ constexpr unsigned int kMostCornersSeen = 2000;
 constexpr double kSeenSeparation = 3;
 constexpr std::size_t kMostGroundCorners = 40;
 constexpr std::size_t kFewestGroundCorners = 4;
+/// Variances in square pixels. Still ground shows no errors in compressed video.
+constexpr double kLeastGroundVariance = 0.01;
+constexpr double kUnknownGround = 0.25;
 
 bool looksAlike(const Feature& remembered, const Feature& blob) {
     const double ratio = remembered.getScale() / blob.getScale();
@@ -111,7 +114,7 @@ void ObjectTracker::matchBlobs(TexturedObject& object) const {
     }
 }
 
-Placement ObjectTracker::followGround(const TexturedObject& object) {
+Ground ObjectTracker::followGround(const TexturedObject& object) {
     std::list<Feature> corners;
     _featureDetector.detectCorners(
         corners, previousFrame(),
@@ -145,8 +148,12 @@ Placement ObjectTracker::followGround(const TexturedObject& object) {
             }
         }
     }
-    if (best.pairs.size() >= kFewestGroundCorners) return best.placement;
-    return {object._position + object._groundMotion};
+    if (best.pairs.size() < kFewestGroundCorners) {
+        return {{object._position + object._groundMotion}, kUnknownGround, 0};
+    }
+    const double error = best.spread / best.pairs.size();
+    const double variance = std::max(error * error, kLeastGroundVariance);
+    return {best.placement, variance, variance / best.pairs.size()};
 }
 
 void ObjectTracker::trackCorners(TexturedObject& object) {

@@ -26,6 +26,13 @@ struct Placement {
     Vector operator()(const Vector& offset) const;
 };
 
+/// Where the ground below an object went in a frame.
+struct Ground {
+    Placement placement;
+    double variance;  ///< Of a corner's place along one axis, in square pixels.
+    double drift;     ///< By which that grows with each frame.
+};
+
 struct GeometryMatch {
     struct Pair {
         TexturePoint* point;

@@ -54,11 +54,11 @@ void ObjectTracker::track(TexturedObject& object) {
 }
 
 void ObjectTracker::locate(TexturedObject& object) {
-    const Placement ground = followGround(object);
+    const Ground ground = followGround(object);
     object.predict(ground);
     matchBlobs(object);
     trackCorners(object);
-    object.determineNewPosition(ground, currentFrame());
+    object.determineNewPosition(ground.placement, currentFrame());
 }
 
 void ObjectTracker::followHypothesis(TexturedObject& object) {

@@ -17,9 +17,15 @@ constexpr double kInitialVelocityVariance = 0.1;
 constexpr double kLeastWeight = 0.5;
 /// Even large objects may have few corners.
 constexpr double kMostNeeded = 3;
-/// In pixels: a point that has moved farther on the ground is no part of it.
-constexpr double kToldApart = 2;
+/// Squared distances are told apart that differ by this many variances: errors of two coordinates
+/// do so once in some 8000 times.
+constexpr double kCertain = 18;
+/// That a wrong candidate, which may be up to 12 pixels off, agrees with another by a pixel.
+constexpr double kChance = 1.0 / (12 * 12);
+constexpr double kMostMistakes = 1e-3;
 constexpr int kViewSide = 16;
+/// In pixels on the ground, after which the region is viewed anew.
+constexpr double kViewReach = 1.5;
 /// In pixels a frame.
 constexpr double kStandstill = 0.3;
 constexpr double kMotionGain = 0.2;
@@ -30,10 +36,11 @@ constexpr std::size_t kFewestFound = 4;
 constexpr std::size_t kFoundDivisor = 4;
 /// Of the region's shorter side, for neighbouring corners are found together by mistake.
 constexpr double kLeastSpan = 0.5;
-/// Of the region's views, for a place that points speak for, and on its own.
+/// Of the region's views, for a place that proven points speak for, for one where the object has
+/// stood, and for one where unproven points find it again.
 constexpr double kLeastLikeness = 0.6;
 constexpr double kSureLikeness = 0.75;
-constexpr double kGroundShare = 0.85;
+constexpr double kFoundLikeness = 0.9;
 /// How much of a point's new place on the object is believed at once.
 constexpr double kYield = 0.1;
 /// The misses that a blob survives before it is confirmed.
@@ -49,14 +56,27 @@ double centrality(double offset, unsigned int extent) {
     return std::min(1.0, 2 - 4 * std::abs(offset) / extent);
 }
 
-bool isApart(const Vector& a, const Vector& b, double distance = kToldApart) {
-    return squaredDistance(a, b) > distance * distance;
+/// How much better than on its ground a point at `position` fits a place at a `squaredError`.
+double evidenceAgainstGround(const TexturePoint& point, const Vector& position,
+                             double squaredError = 0) {
+    return (squaredDistance(position, point.ground) - squaredError) / point.groundVariance;
 }
 
 /// Blobs are placed too roughly to tell.
 bool hasLeftGround(const TexturePoint& point) {
     return point.feature.getType() == kCorner &&
-           isApart(point.candidates.front().feature.getPosition(), point.ground);
+           std::ranges::all_of(point.candidates, [&](const TexturePoint& candidate) {
+               return evidenceAgainstGround(point, candidate.feature.getPosition()) > kCertain;
+           });
+}
+
+/// Whether so many of `points` hardly agree by mistake.
+bool isNoAccident(const GeometryMatch& match, std::size_t points) {
+    double mistakes = points;
+    for (std::size_t i = 1; i < match.pairs.size(); ++i) {
+        mistakes *= kChance * (points - i) / i;
+    }
+    return match.pairs.size() > 1 && mistakes < kMostMistakes;
 }
 
 /// How far apart the points of a match lie on the object.
@@ -200,13 +220,16 @@ bool TexturedObject::updateState(unsigned int framesSkipped) {
 }
 
 /// Carries all that is known of the object into a new frame, before that is searched.
-void TexturedObject::predict(const Placement& ground) {
-    _groundMotion = ground.centre - _position;
+void TexturedObject::predict(const Ground& ground) {
+    _groundMotion = ground.placement.centre - _position;
     _angle += _turn;
+    _viewGround = ground.placement(_viewGround - _position);
     const Placement turn{{}, _turn};
     for (auto* points : {&_blobPoints, &_cornerPoints}) {
         for (PointStruct& point : *points) {
-            point.ground = ground(point.ground - _position);
+            point.ground = ground.placement(point.ground - _position);
+            point.groundVariance =
+                std::max(point.groundVariance, 2 * ground.variance) + ground.drift;
             point.offset = turn(point.offset);
         }
     }
@@ -224,11 +247,7 @@ auto TexturedObject::determineNewPosition(const Placement& ground, const Image& 
         return _status;
     }
     _ownMotion = _ownMotion * (1 - kMotionGain) + (_position - ground.centre) * kMotionGain;
-    if (_ownMotion.getLength() >= kStandstill) {
-        _view.clear();
-    } else if (_view.empty()) {
-        rememberView(frame);
-    }
+    if (hasLeftView(_position)) rememberView(frame);
     if (_searchingCount != 0) {
         _searchingCount = 0;  // The jump to where it was found again is no motion.
     } else {
@@ -239,6 +258,11 @@ auto TexturedObject::determineNewPosition(const Placement& ground, const Image& 
 
 void TexturedObject::rememberView(const Image& frame) {
     _view = viewOf(frame, {_position, _angle}, _region.getSize(), kViewSide);
+    _viewGround = _position;
+}
+
+bool TexturedObject::hasLeftView(const Vector& position) const {
+    return squaredDistance(position, _viewGround) > kViewReach * kViewReach;
 }
 
 double TexturedObject::likenessAt(const Placement& placement, const Image& frame) const {
@@ -250,8 +274,9 @@ double TexturedObject::likenessAt(const Placement& placement, const Image& frame
 
 /// What moves is followed by the points that have left the ground on which they were learnt. What
 /// stands still goes with the ground, as long as it looks the same.
-GeometryMatch TexturedObject::matchPoints(const std::vector<PointStruct*>& points,
-                                          const Placement& ground, const Image& frame) const {
+std::optional<GeometryMatch> TexturedObject::matchPoints(const std::vector<PointStruct*>& points,
+                                                         const Placement& ground,
+                                                         const Image& frame) {
     const bool isProven = std::ranges::any_of(points, &PointStruct::isProven);
     std::vector<PointStruct*> own;
     std::ranges::copy_if(points, std::back_inserter(own), [&](const PointStruct* point) {
@@ -272,19 +297,32 @@ GeometryMatch TexturedObject::matchPoints(const std::vector<PointStruct*>& point
     const double span = std::min(_region.getWidth(), _region.getHeight()) * kLeastSpan;
     const bool isEnough = match.pairs.size() >= fewest && (isTracked() || spanOf(match) >= span);
     if (isProven && isEnough && match.score >= minimumScore(!isTracked())) {
-        return matchAt(match.placement, points);
+        // On other ground, only the object itself still looks the same.
+        const bool hasMoved = isTracked() && hasLeftView(match.placement.centre);
+        if (likenessAt(match.placement, frame) > kLeastLikeness * (hasMoved ? 0.5 : 1)) {
+            return matchAt(match.placement, points);
+        }
+        // They have slid off the object.
+        for (const GeometryMatch::Pair& pair : match.pairs) pair.point->isProven = false;
+        return std::nullopt;
     }
 
+    const double likeness = isEnough && !isProven ? likenessAt(match.placement, frame) : 0;
+    if (!isTracked()) {
+        if (likeness > kFoundLikeness) return matchAt(match.placement, points);
+        return std::nullopt;
+    }
     const Placement still{ground.centre, ground.angle - _turn};
-    const double likenessThere = isEnough && !isProven ? likenessAt(match.placement, frame) : 0;
-    const double likenessHere = isTracked() ? likenessAt(still, frame) : 0;
-    // The ground in the region speaks for the old place, but corners do not drift far together.
-    const bool isLeap = isApart(match.placement.centre, ground.centre, 2 * kToldApart);
-    if (likenessThere > (isTracked() ? kLeastLikeness : kSureLikeness) &&
-        likenessThere > likenessHere * (isLeap ? kGroundShare : 1)) {
+    const double stillLikeness = likenessAt(still, frame);
+    if (!isProven &&
+        (isNoAccident(match, own.size()) || likeness > std::max(stillLikeness, kLeastLikeness))) {
         return matchAt(match.placement, points);
     }
-    return likenessHere > kSureLikeness ? matchAt(still, points, kToldApart) : GeometryMatch();
+    if (stillLikeness > kSureLikeness && _ownMotion.getLength() < kStandstill) {
+        // Each point goes its own way, until enough of them agree.
+        return matchAt(still, points, _region.getWidth() + _region.getHeight());
+    }
+    return std::nullopt;
 }
 
 double TexturedObject::findGeometryMatch(const Placement& ground, const Image& frame) {
@@ -294,18 +332,20 @@ double TexturedObject::findGeometryMatch(const Placement& ground, const Image& f
             if (point.status != PointStruct::UNMATCHED) points.push_back(&point);
         }
     }
-    const GeometryMatch match = matchPoints(points, ground, frame);
+    const std::optional<GeometryMatch> found = matchPoints(points, ground, frame);
+    const GeometryMatch match = found.value_or(GeometryMatch());
     for (PointStruct* point : points) point->status = PointStruct::UNMATCHED;
 
     const std::size_t count = match.pairs.size();
     double uncertainty = count ? match.spread * POSITION_ERROR_MULTIPLIER / count : match.spread;
-    if (match.score < minimumScore(!isTracked()) || (_status == HYPOTHESIS && count < 2)) {
+    if (!found || match.score < _settings.minimumFeatureMatchScore ||
+        (_status == HYPOTHESIS && count < 2)) {
         uncertainty *= UNTRACKED_POSITION_ERROR_MULTIPLIER;
         if (isTracked()) _status = SEARCHING;
         updatePosition();
     } else {
         _status = TRACKED;
-        if (count > 0) updatePosition(match.placement.centre, uncertainty);
+        updatePosition(match.placement.centre, uncertainty);
         _turn += match.placement.angle;
         _angle += match.placement.angle;
         for (auto* list : {&_blobPoints, &_cornerPoints}) {
@@ -322,8 +362,13 @@ void TexturedObject::adoptPairs(const GeometryMatch& match) {
     if (!isTracked()) return;
     for (const auto& [point, candidate] : match.pairs) {
         const Vector seen = candidate->feature.getPosition();
-        if (isApart(seen, point->ground)) {
+        const double error = squaredDistance(seen, _position + point->offset);
+        const double evidence = evidenceAgainstGround(*point, seen, error);
+        if (evidence < 0) point->isProven = false;  // It may have slid off the object.
+        if (evidence > kCertain) {
             point->isProven = true;
+            point->ground = seen;
+            point->groundVariance = 0;
             point->weight = 1;
             point->offset = point->offset * (1 - kYield) + (seen - _position) * kYield;
         }

@@ -38,13 +38,16 @@ std::vector<double> viewOf(const Image& frame, const Placement& placement, const
                            int side) {
     std::vector<double> view;
     std::vector<double> weights;
+    const Vector centre = placement({});
+    const Vector across = placement({size.getWidth() * 1.0, 0}) - centre;
+    const Vector down = placement({0, size.getHeight() * 1.0}) - centre;
     double sum = 0;
     double total = 0;
     for (int row = 0; row < side; ++row) {
         for (int column = 0; column < side; ++column) {
             const double x = (column + 0.5) / side - 0.5;
             const double y = (row + 0.5) / side - 0.5;
-            view.push_back(greyAt(frame, placement({x * size.getWidth(), y * size.getHeight()})));
+            view.push_back(greyAt(frame, centre + across * x + down * y));
             weights.push_back((1 - 4 * x * x) * (1 - 4 * y * y));
             sum += view.back() * weights.back();
             total += weights.back();

@@ -118,21 +118,26 @@ TEST_F(ObjectTrackerTest, SeesThroughHaze) {
 
 TEST_F(ObjectTrackerTest, TellsASlantingVehicleFromTheGroundInItsBox) {
     const Size size(48, 20);
-    for (const double degrees : {0.0, 35.0, 135.0}) {
-        // It stands, and then drives off.
-        const auto path = [](int i) { return Point<double>(80 + 2.5 * std::max(0, i - 10), 150); };
-        scene.ground();
-        ASSERT_TRUE(tracker.initialize(scene.draw(path(0), degrees, size), false, false));
-        ASSERT_TRUE(object.initialize(SpriteScene::regionAt(path(0), degrees, size), 1));
-        double error = 0;
-        for (int i = 0; i < 100; ++i) {
+    for (const double speed : {0.4, 1.0, 2.5}) {
+        for (const double degrees : {0.0, 35.0, 135.0}) {
+            SCOPED_TRACE(testing::Message() << speed << " pixels a frame, " << degrees);
+            // It stands, and then drives off.
+            const auto path = [&](int i) {
+                return Point<double>(80 + speed * std::max(0, i - 10), 150);
+            };
             scene.ground();
-            error = errorAfter(scene.draw(path(i), degrees, size), path(i));
+            ASSERT_TRUE(tracker.initialize(scene.draw(path(0), degrees, size), false, false));
+            ASSERT_TRUE(object.initialize(SpriteScene::regionAt(path(0), degrees, size), 1));
+            double error = 0;
+            for (int i = 0; i < 100; ++i) {
+                scene.ground();
+                error = errorAfter(scene.draw(path(i), degrees, size), path(i));
+            }
+            EXPECT_TRUE(object.isTracked());
+            EXPECT_LT(error, 2);
+            errorAfter(scene.ground(), {});
+            EXPECT_FALSE(object.isTracked());
         }
-        EXPECT_TRUE(object.isTracked()) << degrees;
-        EXPECT_LT(error, 2) << degrees;
-        errorAfter(scene.ground(), {});
-        EXPECT_FALSE(object.isTracked()) << degrees;
     }
 }
 
