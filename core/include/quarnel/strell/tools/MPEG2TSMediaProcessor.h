@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "quarnel/Export.h"
@@ -23,7 +24,8 @@ public:
                           const std::vector<unsigned short>& annotationPIDs);
     ~MPEG2TSMediaProcessor() override;
 
-    /// With autodetection, as at first, the first video stream sets the pace.
+    /// Where no program clock does, the pictures of this video set the pace: with autodetection, as
+    /// at first, those of the first one.
     void enableVideoAutodetection();
     void disableVideoAutodetection(unsigned short pid);
 
@@ -32,6 +34,7 @@ public:
     void processMedia(const unsigned char* data, unsigned int length, unsigned long long offset,
                       unsigned int& lengthRead, Buffer& output,
                       unsigned int& mediaByteRate) override;
+    void finishMedia(Buffer& output) override;
     unsigned int getMediaDeliveryThreadStackSize() override { return 65536; }
 
     void acquiredArchive(ArchiveInformation& archive,
@@ -46,13 +49,15 @@ protected:
 private:
     struct Parts;
 
-    void updateState(const unsigned char* data, unsigned int length);
+    void readTables(std::span<const unsigned char> bytes);
 
     const std::unique_ptr<Parts> _parts;
     bool _initialized = false;
     MediaSource::DirectionEnum _direction = MediaSource::FORWARD;
     unsigned long long _offset = 0;
     unsigned int _carried = 0;  ///< The bytes of the last block that will be offered again.
+    std::vector<unsigned char> _partOfPacket;  ///< Left over, as at the end of a cut file.
+    std::size_t _finished = 0;  ///< The bytes of that which have gone out all the same.
     bool _atStart = false;
 };
 

@@ -102,10 +102,10 @@ void AnnotationMultiplexer::updatePMT(const TransportDemultiplexer& tables) {
     }
 }
 
-std::size_t AnnotationMultiplexer::multiplex(ByteSpan block, std::size_t begin,
-                                             const Position& position, Buffer& out) {
+std::size_t AnnotationMultiplexer::multiplex(ByteSpan block, const Position& position,
+                                             Buffer& out) {
     const bool reverse = position.direction == MediaSource::REVERSE;
-    std::size_t at = begin;
+    std::size_t at = 0;
     std::size_t heldBack = 0;
     _insertedLength = 0;
     while (block.size() - at >= kPacketSize) {

@@ -41,10 +41,9 @@ public:
     /// Builds the map to be sent, as soon as `tables` holds the original.
     void updatePMT(const codecs::mpeg2::TransportDemultiplexer& tables);
 
-    /// Appends the block from `begin` on, with the annotations that are due. Returns how much of it
-    /// is used up; what is left is a part of a packet, at its end or, in reverse, at its start.
-    std::size_t multiplex(codecs::ByteSpan block, std::size_t begin, const Position& position,
-                          Buffer& out);
+    /// Appends the block, with the annotations that are due. Returns how much of it is used up;
+    /// what is left is a part of a packet, at its end or, in reverse, at its start.
+    std::size_t multiplex(codecs::ByteSpan block, const Position& position, Buffer& out);
     /// How many of the bytes appended last were annotations.
     unsigned int getInsertedLength() const { return _insertedLength; }
 

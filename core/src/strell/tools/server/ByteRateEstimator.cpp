@@ -29,14 +29,19 @@ void ByteRateEstimator::addClock(std::uint64_t ticks) {
     if (!_hasVideo) setTime(ticks);
 }
 
+void ByteRateEstimator::changeClock() {
+    _run.clock =
+        codecs::MediaClock(std::chrono::round<codecs::MediaClock::Ticks>(_run.latestPicture));
+}
+
 void ByteRateEstimator::setTime(std::uint64_t ticks) {
-    _run.lastPTS = ticks;
+    _run.isTimed = true;
     _run.latestPicture =
         _run.clock.advance(static_cast<std::uint32_t>(_isReverse ? -ticks : ticks));
 }
 
 void ByteRateEstimator::addBlock(unsigned int length, Clock::time_point now) {
-    if (_run.lastPTS == 0) return;
+    if (!_run.isTimed) return;
     if (!_run.reference) _run.reference = {now, Seconds::zero()};
 
     _run.bytesSince += length;

@@ -21,7 +21,12 @@ public:
     void addPacket(const codecs::mpeg2::PESPacket& packet, bool timed);
     /// Takes another clock of the stream, which tells the time until there is video.
     void addClock(std::uint64_t ticks);
-    bool hasVideo() const { return _hasVideo; }
+    /// The next time is that of another clock, and no later than the last.
+    void changeClock();
+    /// How much media has begun since the last block.
+    std::chrono::duration<double> timeSinceBlock() const {
+        return _run.latestPicture - _run.reached;
+    }
     /// Follows the packets of each block.
     void addBlock(unsigned int length, Clock::time_point now = Clock::now());
 
@@ -31,8 +36,6 @@ public:
     unsigned int blockRate() const { return _blockRate; }
     /// Of the last seconds.
     unsigned int byteRate() const;
-    /// Of the last picture, or by the other clock; 0 before the first.
-    std::uint64_t lastPTS() const { return _run.lastPTS; }
 
     /// After a pause. The rates stay until there are new ones.
     void restart() { _run = {}; }
@@ -54,7 +57,7 @@ private:
 
     /// One unbroken stretch of delivery. Its times are those of the media.
     struct Run {
-        std::uint64_t lastPTS = 0;
+        bool isTimed = false;
         codecs::MediaClock clock;
         Seconds latestPicture{};
         Seconds reached{};      ///< The latest picture when a block was added.

@@ -4,14 +4,13 @@
 #include <climits>
 #include <utility>
 
-#include "core/src/codecs/mpeg2/systems/transport/TransportPacket.h"
 #include "core/src/strell/tools/demultiplexing/StreamChoice.h"
 #include "core/src/strell/tools/demultiplexing/TransportReader.h"
 #include "core/src/strell/tools/server/AnnotationMultiplexer.h"
 #include "core/src/strell/tools/server/ByteRateEstimator.h"
 #include "core/src/strell/tools/server/PTSLookup.h"
+#include "core/src/strell/tools/server/TransportTimeline.h"
 #include "quarnel/base/Logger.h"
-#include "quarnel/codecs/mpeg2/systems/TransportReverseStreamDecoder.h"
 #include "quarnel/codecs/mpeg2/systems/TransportStreamDecoder.h"
 
 namespace quarnel::strell::tools {
@@ -27,52 +26,21 @@ struct MPEG2TSMediaProcessor::Parts {
           const std::vector<unsigned short>& pids)
         : annotations(deliverers, pids) {}
 
-    void handlePacket(codecs::mpeg2::PESPacket& packet, unsigned short pid) {
-        rate.addPacket(packet, video.claims(pid, packet.isVideo()));
-    }
-
     void handleMap(codecs::mpeg2::ProgramMapTable& table) {
         video.follow(table);
         annotations.updatePMT(decoder);
     }
 
-    /// Metadata or sound alone are timed by the clock reference that was sent last.
-    void handleClock(codecs::ByteSpan block, MediaSource::DirectionEnum direction) {
-        using namespace codecs::mpeg2;
-        constexpr std::size_t kSize = TransportPacket::kSize;
-        std::optional<std::uint64_t> last;
-        for (auto at = synchronize(block, 0); at && *at + kSize <= block.size(); *at += kSize) {
-            const TransportPacket packet(block.subspan(*at).first<kSize>());
-            AdaptationField field;
-            std::uint64_t ticks = 0;
-            unsigned short extension = 0;
-            if (!packet.hasSyncByte() || !packet.hasAdaptationField() ||
-                field.read(packet.afterHeader()) != ReadStatusEnum::COMPLETE ||
-                !field.getProgramClockReference(ticks, extension)) {
-                continue;
-            }
-            if (clockPID.value_or(packet.pid()) != packet.pid()) continue;
-            clockPID = packet.pid();
-            if (direction == MediaSource::FORWARD || !last) last = ticks;
-        }
-        if (last) rate.addClock(*last);
-    }
-
     AnnotationMultiplexer annotations;
     ByteRateEstimator rate;
     StreamChoice video;
-    std::optional<unsigned short> clockPID;
+    TransportTimeline timeline{rate, video};
     PTSLookup lookup{"PTS"};
     codecs::mpeg2::TransportStreamDecoder decoder;
-    codecs::mpeg2::TransportReverseStreamDecoder reverseDecoder;
     TransportReader reader{decoder,
-                           {.packet = std::bind_front(&Parts::handlePacket, this),
+                           {.packet = [](auto&, auto) {},
                             .associations = [this](auto&) { annotations.updatePMT(decoder); },
                             .map = std::bind_front(&Parts::handleMap, this)}};
-    TransportReader reverseReader{reverseDecoder,
-                                  {.packet = std::bind_front(&Parts::handlePacket, this),
-                                   .associations = [](auto&) {},
-                                   .map = [this](auto& table) { video.follow(table); }}};
 };
 
 MPEG2TSMediaProcessor::MPEG2TSMediaProcessor(AnnotationDeliverer* deliverer,
@@ -100,7 +68,7 @@ void MPEG2TSMediaProcessor::receiveCommand(Command& command) {
 
 bool MPEG2TSMediaProcessor::initialize() {
     if (_initialized) return true;
-    const auto failure = _parts->decoder.initialize() && _parts->reverseDecoder.initialize()
+    const auto failure = _parts->decoder.initialize()
                              ? _parts->annotations.initialize()
                              : "The transport stream decoder failed to initialize.";
     if (failure) Logger::log(kClassName, "initialize", *failure);
@@ -112,22 +80,30 @@ void MPEG2TSMediaProcessor::processMedia(const unsigned char* data, unsigned int
                                          unsigned long long offset, unsigned int& lengthRead,
                                          Buffer& output, unsigned int& mediaByteRate) {
     const bool forward = _direction == MediaSource::FORWARD;
-    if (length > _carried) updateState(forward ? data + _carried : data, length - _carried);
+    if (forward && length > _carried) readTables({data + _carried, length - _carried});
     _offset = offset;
-    const unsigned int rate = _parts->rate.byteRate();
-    const unsigned int lengthBefore = output.getLength();
 
     const codecs::ByteSpan block(data, length);
     const bool aligns = std::exchange(_atStart, false) && forward;
-    const std::size_t begin = aligns ? synchronize(block, 0).value_or(0) : 0;
+    const std::size_t begin = aligns ? synchronize(block, 0).value_or(0)
+                                     : std::min<std::size_t>(std::exchange(_finished, 0), length);
+    const std::size_t taken = _parts->timeline.takePiece(block.subspan(begin), _direction);
+    const std::size_t left = length - begin - taken;
+    const codecs::ByteSpan piece = forward ? block.subspan(begin, taken) : block.last(taken);
+    const unsigned int lengthBefore = output.getLength();
+    std::size_t used = taken;
     if (_parts->annotations.hasDeliverers()) {
-        lengthRead = static_cast<unsigned int>(_parts->annotations.multiplex(
-            block, begin, {offset, _direction, _parts->rate.lastPTS(), rate}, output));
+        used = _parts->annotations.multiplex(piece,
+                                             {forward ? offset - left : offset + left, _direction,
+                                              _parts->timeline.lastPTS(), _parts->rate.byteRate()},
+                                             output);
     } else {
-        codecs::appendBytes(output, block.subspan(begin));
-        lengthRead = length;
+        codecs::appendBytes(output, piece);
     }
+    lengthRead = static_cast<unsigned int>(begin + used);
     _carried = length - lengthRead;
+    const codecs::ByteSpan rest = block.subspan(forward ? lengthRead : length);
+    _partOfPacket.assign(rest.begin(), used == 0 ? rest.end() : rest.begin());
 
     // The annotations go out beside the media, and take no time from it.
     const unsigned int sent = output.getLength() - lengthBefore;
@@ -137,14 +113,17 @@ void MPEG2TSMediaProcessor::processMedia(const unsigned char* data, unsigned int
     mediaByteRate = static_cast<unsigned int>(std::min<double>(pace, INT_MAX));
 }
 
-void MPEG2TSMediaProcessor::updateState(const unsigned char* data, unsigned int length) {
-    const bool forward = _direction == MediaSource::FORWARD;
-    TransportReader& reader = forward ? _parts->reader : _parts->reverseReader;
-    if (reader.read(data, length) && !reader.drain()) {
-        return Logger::log(kClassName, "updateState", "Memory allocation error.");
+void MPEG2TSMediaProcessor::finishMedia(Buffer& output) {
+    codecs::appendBytes(output, _partOfPacket);
+    _finished = _partOfPacket.size();
+    _partOfPacket.clear();
+}
+
+void MPEG2TSMediaProcessor::readTables(std::span<const unsigned char> bytes) {
+    TransportReader& reader = _parts->reader;
+    if (reader.read(bytes.data(), static_cast<unsigned int>(bytes.size())) && !reader.drain()) {
+        Logger::log(kClassName, "readTables", "Memory allocation error.");
     }
-    if (!_parts->rate.hasVideo()) _parts->handleClock({data, length}, _direction);
-    _parts->rate.addBlock(length);
 }
 
 void MPEG2TSMediaProcessor::acquiredArchive(ArchiveInformation& archive,
@@ -153,12 +132,12 @@ void MPEG2TSMediaProcessor::acquiredArchive(ArchiveInformation& archive,
     _parts->lookup.setArchive(archive.getFilename());
     _parts->rate = {};
     _parts->video.forgetDetected();
-    _parts->clockPID.reset();
+    _parts->timeline.restart();
     _parts->reader.reset();
-    _parts->reverseReader.reset();
     _direction = MediaSource::FORWARD;
     _offset = archive.getOffset();
     _carried = 0;
+    _finished = 0;
     _atStart = true;
 }
 
@@ -166,9 +145,10 @@ void MPEG2TSMediaProcessor::mediaAcquisitionDirectionSet(MediaSource::DirectionE
     if (std::exchange(_direction, direction) == direction) return;
     _parts->annotations.turn();
     _parts->rate.turn(direction);
+    _parts->timeline.restart();
     _parts->reader.reset();
-    _parts->reverseReader.reset();
     _carried = 0;
+    _finished = 0;
 }
 
 void MPEG2TSMediaProcessor::playbackSpeedSet(PlaybackSpeedEnum speed) {
@@ -177,6 +157,7 @@ void MPEG2TSMediaProcessor::playbackSpeedSet(PlaybackSpeedEnum speed) {
 
 void MPEG2TSMediaProcessor::mediaAcquisitionStarted() {
     _parts->rate.restart();
+    _finished = 0;
 }
 
 }  // namespace quarnel::strell::tools

@@ -83,7 +83,7 @@ void MPEG2TSTranscoderMediaProcessor::processMedia(const unsigned char* data, un
 }
 
 void MPEG2TSTranscoderMediaProcessor::finishMedia(Buffer& output) {
-    if (!_transcoding) return;
+    if (!_transcoding) return MPEG2TSMediaProcessor::finishMedia(output);
     _transcoder.finish(output);
     _transcoder.reset();  // An archive that has grown goes on with its next key picture.
 }

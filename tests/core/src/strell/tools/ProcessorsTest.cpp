@@ -2,6 +2,7 @@
 
 #include "core/src/codecs/stream/BufferBytes.h"
 #include "core/src/strell/tools/server/ByteRateEstimator.h"
+#include "libs/bytes/Endian.h"
 #include "quarnel/base/Thread.h"
 #include "quarnel/strell/database/AnnotationDeliverer.h"
 #include "quarnel/strell/tools/MPEG2PSMediaProcessor.h"
@@ -79,6 +80,36 @@ TEST(Processors, PassTheStreamOnAndEstimateItsRate) {
                 EXPECT_TRUE(delivery.bytes == clip.bytes()) << format;
                 EXPECT_NEAR(delivery.seconds, 40, 4) << format << recipe.audio << direction;
             }
+        }
+    }
+}
+
+/// A clock that goes on for 20 s, and a camera that sends ten pictures a second in the first five.
+Bytes pausingCamera() {
+    Bytes stream;
+    const auto add = [&](Bytes packet) {
+        packet.resize(188, 0xFF);
+        stream.insert(stream.end(), packet.begin(), packet.end());
+    };
+    for (unsigned int tick = 0; tick < 200; ++tick) {
+        Bytes clock = fromHex("47 0100 20 b7 10 00000000 7e00");
+        bytes::store(&clock[6], 4500 * (tick + 1));  // Without the lowest of its 33 bits.
+        add(clock);
+        if (tick >= 50) continue;
+        add(fromHex("47 4101 10 000001e0 0000 800000"));
+        for (int part = 0; part < 100; ++part) add(fromHex("47 0101 10"));
+    }
+    return stream;
+}
+
+TEST(Processors, ATransportStreamKeepsTheTimeOfItsClock) {
+    const Bytes stream = pausingCamera();
+    for (const auto direction : {FORWARD, REVERSE}) {
+        for (const std::size_t capacity : {5000, 65536, 1 << 20}) {
+            MPEG2TSMediaProcessor processor;
+            const Delivery delivery = deliver(processor, stream, capacity, direction);
+            EXPECT_TRUE(delivery.bytes == stream);
+            EXPECT_NEAR(delivery.seconds, 20, 0.5) << capacity << direction;
         }
     }
 }
