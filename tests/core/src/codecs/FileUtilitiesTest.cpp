@@ -3,6 +3,7 @@
 #include "core/src/codecs/mpeg2/systems/files/StartCodeScanner.h"
 #include "core/src/codecs/mpeg2/systems/files/TimeSearch.h"
 #include "libs/bytes/BitWriter.h"
+#include "libs/bytes/Endian.h"
 #include "quarnel/base/BufferDeserializer.h"
 #include "quarnel/base/BufferSerializer.h"
 #include "quarnel/base/SlicedFile.h"
@@ -366,6 +367,35 @@ TEST(SystemUtilities, FindsTimesOfSoundWhereThereIsNoVideo) {
         ASSERT_TRUE(file.getPTSOffset(offset, pts, *packet.pts + 100));
         EXPECT_EQ(std::pair(offset, pts),
                   (std::pair<std::uint64_t, std::uint64_t>(*packet.position, *packet.pts)));
+    }
+}
+
+TEST(SystemUtilities, FindsTimesByTheClockWhereNoStreamHasAny) {
+    constexpr std::uint64_t kReferences = 3000, kSpacing = 4 * 188, kPeriod = 9000;
+    Bytes stream;
+    for (std::uint64_t index = 0; index < kReferences; ++index) {
+        Bytes packet = test::fromHex("47 0100 20 b7 10 00000000 7e00");
+        bytes::store(&packet[6], static_cast<std::uint32_t>(index * kPeriod / 2));
+        packet.resize(188, 0xFF);
+        stream.insert(stream.end(), packet.begin(), packet.end());
+        for (int part = 0; part < 3; ++part) {
+            packet = test::fromHex("47 4101 10 000001bd 0004 800000 01");  // Without a time.
+            packet.resize(188, 0xFF);
+            stream.insert(stream.end(), packet.begin(), packet.end());
+        }
+    }
+    const test::Clip clip(stream);
+    SystemUtilities file;
+    ASSERT_TRUE(file.initializeAnyStream(clip.path(), false));
+    double seconds = 0;
+    EXPECT_TRUE(file.getDuration(seconds));
+    EXPECT_DOUBLE_EQ(seconds, (kReferences - 1) * 0.1);
+    for (const std::uint64_t start : {0ul, 100'000ul, stream.size()}) {
+        for (std::uint64_t index = 0; index < kReferences; index += 7) {
+            std::uint64_t offset = 0, pts = 0;
+            ASSERT_TRUE(file.getPTSOffset(offset, pts, index * kPeriod + 100, start));
+            EXPECT_EQ(std::pair(offset, pts), std::pair(index * kSpacing, index * kPeriod));
+        }
     }
 }
 

@@ -37,7 +37,8 @@ public:
     bool initialize(const std::string& filename, bool sliced,
                     const std::function<bool()>& isInterrupted = nullptr);
     /// The same, but where a transport stream does not soon have video, its first other stream with
-    /// times, such as sound or metadata, stands for that in all that follows.
+    /// times, such as sound or metadata, stands for that in all that follows. Where none has times,
+    /// the program clock does, at the packets that carry it.
     bool initializeAnyStream(const std::string& filename, bool sliced,
                              const std::function<bool()>& isInterrupted = nullptr);
     bool isInitialized() const { return _initialized; }

@@ -1,5 +1,8 @@
 #include "quarnel/codecs/mpeg2/systems/SystemUtilities.h"
 
+#include <tuple>
+
+#include "core/src/codecs/mpeg2/systems/files/ClockReader.h"
 #include "core/src/codecs/mpeg2/systems/files/PacketReader.h"
 #include "core/src/codecs/mpeg2/systems/files/Records.h"
 #include "core/src/codecs/mpeg2/systems/files/Signatures.h"
@@ -30,6 +33,9 @@ constexpr std::uint64_t kLongestGap = 1 << 30;
 constexpr std::uint64_t kLongestTableInterval = 64 << 20;
 /// Pictures come as often, unless there is no video.
 constexpr std::uint64_t kLongestPictureInterval = kLongestTableInterval;
+
+/// Marks the PID, which has 13 bits, of a program clock that stands for the video.
+constexpr unsigned short kIsClock = 0x8000;
 
 /// How far `to` is from `from`, by the shorter way round the clock. Negative when it comes before.
 std::int64_t distanceBetween(std::uint64_t from, std::uint64_t to) {
@@ -117,8 +123,9 @@ bool findPSITables(ChunkReader chunks, ProgramAssociationTable& association,
     return true;
 }
 
-/// The first stream of any kind with times.
-std::optional<unsigned short> findTimedStream(ChunkReader chunks) {
+/// The first stream of any kind with times, or else the program clock.
+std::optional<unsigned short> findTimedStream(const std::shared_ptr<ByteSource>& source) {
+    ChunkReader chunks(source, 0, FORWARD);
     PacketSupply pool;
     TransportStreamDecoder demultiplexer;
     demultiplexer.initialize();
@@ -134,7 +141,8 @@ std::optional<unsigned short> findTimedStream(ChunkReader chunks) {
             if (packet->hasPresentationTimestamp()) return pid;
         }
     }
-    return std::nullopt;
+    const auto reference = ClockReader(source, {}, 0, FORWARD).next(kLongestPictureInterval);
+    return reference ? std::optional(reference->pid | kIsClock) : std::nullopt;
 }
 
 }  // namespace
@@ -146,26 +154,46 @@ public:
         : TimeScanner(file, ByteSource::open(file._filename, file._sliced), from, direction) {}
     TimeScanner(const SystemUtilities& file, std::shared_ptr<ByteSource> source, std::uint64_t from,
                 DirectionEnum direction)
-        : _file(file),
-          _packets(std::move(source), {file._systemType, file._videoPID}, from, direction) {}
-
-    bool next(std::uint64_t& pts, std::uint64_t& offset, std::uint64_t longestGap = kLongestGap) {
-        const std::uint64_t limit = _packets.amount() + longestGap;
-        while (const PESPacket* packet = _packets.next(limit)) {
-            if (!packet->hasPresentationTimestamp()) continue;
-            offset = _packets.offset();
-            pts = packet->getPresentationTimestamp();
-            _file.adjustPTS(pts, offset);
-            return true;
+        : _file(file) {
+        if (file._videoPID & kIsClock) {
+            const unsigned short pid = file._videoPID & ~kIsClock;
+            _clock.emplace(std::move(source), pid, from, direction);
+        } else {
+            const Container container{file._systemType, file._videoPID};
+            _packets.emplace(std::move(source), container, from, direction);
         }
-        return false;
     }
 
-    std::uint64_t amountRead() const { return _packets.amount(); }
+    bool next(std::uint64_t& pts, std::uint64_t& offset, std::uint64_t longestGap = kLongestGap) {
+        const std::uint64_t limit = amountRead() + longestGap;
+        if (!(_clock ? nextReference(pts, offset, limit) : nextPacket(pts, offset, limit))) {
+            return false;
+        }
+        _file.adjustPTS(pts, offset);
+        return true;
+    }
+
+    std::uint64_t amountRead() const { return _clock ? _clock->amount() : _packets->amount(); }
 
 private:
+    bool nextReference(std::uint64_t& pts, std::uint64_t& offset, std::uint64_t limit) {
+        const auto reference = _clock->next(limit);
+        if (reference) std::tie(pts, offset) = std::tie(reference->ticks, reference->offset);
+        return reference.has_value();
+    }
+
+    bool nextPacket(std::uint64_t& pts, std::uint64_t& offset, std::uint64_t limit) {
+        const PESPacket* packet = _packets->next(limit);
+        while (packet && !packet->hasPresentationTimestamp()) packet = _packets->next(limit);
+        if (!packet) return false;
+        offset = _packets->offset();
+        pts = packet->getPresentationTimestamp();
+        return true;
+    }
+
     const SystemUtilities& _file;
-    PacketReader _packets;
+    std::optional<ClockReader> _clock;  ///< Either this or the next.
+    std::optional<PacketReader> _packets;
 };
 
 bool SystemUtilities::detect(const Buffer& data, SystemTypeEnum& type) {
@@ -214,8 +242,7 @@ bool SystemUtilities::initialize(const std::string& filename, bool sliced,
     if (*signature == TRANSPORT_STREAM) {
         PacketReader packets(source, {TRANSPORT_STREAM}, 0, FORWARD);
         const bool hasVideo = packets.next(needsVideo ? kLongestGap : kLongestPictureInterval);
-        const auto pid =
-            hasVideo || needsVideo ? packets.pid() : findTimedStream({source, 0, FORWARD});
+        const auto pid = hasVideo || needsVideo ? packets.pid() : findTimedStream(source);
         if (!pid) return false;
         found._videoPID = *pid;
         findPSITables({source, 0, FORWARD}, found._association, found._programs);
@@ -228,8 +255,9 @@ bool SystemUtilities::initialize(const std::string& filename, bool sliced,
 }
 
 bool SystemUtilities::getVideoPID(unsigned short& pid) const {
-    if (isTransportStream()) pid = _videoPID;
-    return isTransportStream();
+    const bool hasPID = isTransportStream() && !(_videoPID & kIsClock);
+    if (hasPID) pid = _videoPID;
+    return hasPID;
 }
 
 bool SystemUtilities::setVideoPID(unsigned short pid) {

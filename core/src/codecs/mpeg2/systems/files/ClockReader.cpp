@@ -1,0 +1,78 @@
+#include "core/src/codecs/mpeg2/systems/files/ClockReader.h"
+
+#include "core/src/codecs/mpeg2/systems/transport/TransportPacket.h"
+#include "quarnel/codecs/mpeg2/systems/AdaptationField.h"
+
+namespace quarnel::codecs {
+namespace {
+
+using namespace mpeg2;
+
+constexpr std::size_t kPacketSize = TransportPacket::kSize;
+/// How far the packets are looked for on either side of a place.
+constexpr std::uint64_t kReach = 3 * kPacketSize;
+
+/// Where the packets begin: the first place at which three follow each other.
+std::size_t findPackets(ByteSpan bytes) {
+    const auto mayBegin = [&](std::size_t at) {
+        return at >= bytes.size() || bytes[at] == TransportPacket::kSyncByte;
+    };
+    std::size_t begin = 0;
+    while (
+        !(mayBegin(begin) && mayBegin(begin + kPacketSize) && mayBegin(begin + 2 * kPacketSize))) {
+        ++begin;
+    }
+    return begin;
+}
+
+/// Moves `from` to the edge of a packet, so that none is cut between two chunks.
+std::uint64_t align(ByteSource& source, std::uint64_t from, DirectionEnum direction) {
+    from = std::min(from, source.size());
+    const std::uint64_t begin = from - std::min(from, kReach);
+    const std::size_t phase = findPackets(source.read(begin, 2 * kReach));
+    const std::uint64_t beyond = (from - begin + kPacketSize - phase % kPacketSize) % kPacketSize;
+    if (direction == DirectionEnum::REVERSE || beyond == 0) return from - std::min(beyond, from);
+    return from + kPacketSize - beyond;
+}
+
+}  // namespace
+
+ClockReader::ClockReader(std::shared_ptr<ByteSource> source, std::optional<unsigned short> pid,
+                         std::uint64_t from, DirectionEnum direction)
+    : _pid(pid),
+      _direction(direction),
+      _chunks(source, align(*source, from, direction), direction, 88 * kPacketSize) {}
+
+std::optional<ClockReader::Reference> ClockReader::next(std::uint64_t limit) {
+    while (_found.empty()) {
+        if (_amount >= limit) return std::nullopt;
+        const Chunk chunk = _chunks.next();
+        if (chunk.bytes.empty()) return std::nullopt;
+        _amount += chunk.bytes.size();
+        scan(chunk);
+    }
+    const bool isForward = _direction == DirectionEnum::FORWARD;
+    const Reference reference = isForward ? _found.front() : _found.back();
+    isForward ? _found.pop_front() : _found.pop_back();
+    return reference;
+}
+
+void ClockReader::scan(const Chunk& chunk) {
+    const ByteSpan bytes = chunk.bytes;
+    for (std::size_t at = findPackets(bytes); at + kPacketSize <= bytes.size(); at += kPacketSize) {
+        const TransportPacket packet(bytes.subspan(at).first<kPacketSize>());
+        AdaptationField field;
+        std::uint64_t ticks = 0;
+        unsigned short extension = 0;
+        if (!packet.hasSyncByte() || !packet.hasAdaptationField() ||
+            _pid.value_or(packet.pid()) != packet.pid() ||
+            field.read(packet.afterHeader()) != ReadStatusEnum::COMPLETE ||
+            !field.getProgramClockReference(ticks, extension)) {
+            continue;
+        }
+        _pid = packet.pid();
+        _found.push_back({packet.pid(), ticks, chunk.offset + at});
+    }
+}
+
+}  // namespace quarnel::codecs
