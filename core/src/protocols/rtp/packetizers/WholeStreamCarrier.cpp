@@ -1,5 +1,5 @@
+#include "core/src/codecs/mpeg2/systems/transport/StreamClock.h"
 #include "core/src/protocols/rtp/packetizers/TransportCarrier.h"
-#include "quarnel/codecs/mpeg2/systems/AdaptationField.h"
 
 namespace quarnel::protocols::rtp {
 namespace {
@@ -10,7 +10,10 @@ using namespace codecs::mpeg2;
 class WholeStreamCarrier final : public TransportCarrier {
 public:
     WholeStreamCarrier(const ProgramMapTable& program, std::uint16_t sequenceNumber)
-        : _name(addStreamName()), _clockPID(program.getPCRPID()), _sequenceNumber(sequenceNumber) {
+        : _name(addStreamName()),
+          _clockPID(program.getPCRPID()),
+          _clock(_clockPID),
+          _sequenceNumber(sequenceNumber) {
         std::list<unsigned short> pids;
         program.getElementaryStreamPIDs(pids);
         for (const unsigned short pid : pids) {
@@ -32,7 +35,7 @@ public:
     Status packetize(RTPPacket& packet, std::string& stream, bool isFlushed) override {
         while (_pending.size() < kPayloadLength && synchronize(isFlushed)) {
             const ByteSpan transportPacket = input.bytes().first(kPacketLength);
-            readAdaptationField(transportPacket);
+            readTime(TransportPacket(transportPacket.first<kPacketLength>()));
             ByteWriter(_pending).bytes(transportPacket);
             input.dropFront(kPacketLength);
         }
@@ -48,6 +51,7 @@ public:
 
     void reset() override {
         _pending.clear();
+        _clock = StreamClock(_clockPID);
         _timestamp = 0;
         _isSynchronized = false;
     }
@@ -72,23 +76,24 @@ private:
         return false;
     }
 
-    void readAdaptationField(ByteSpan transportPacket) {
-        ByteReader in(transportPacket.subspan(1));
-        const unsigned int pid = in.u16() & 0x1FFF;
-        const bool hasField = in.u8() & 0x20;
-        if (pid != _clockPID || !hasField) return;
-
-        AdaptationField field;
-        std::uint64_t base;
-        unsigned short extension;
-        if (field.read(in.rest()) == ReadStatusEnum::COMPLETE &&
-            field.getProgramClockReference(base, extension)) {
-            _timestamp = static_cast<std::uint32_t>(base);
+    void readTime(const TransportPacket& packet) {
+        if (const auto time = _clock.addPacket(packet)) {
+            _timestamp = static_cast<std::uint32_t>(time->ticks);
+        }
+        const auto picture = PictureTime::read(packet);
+        if (!picture || !picture->isVideo || _videoPID.value_or(packet.pid()) != packet.pid()) {
+            return;
+        }
+        _videoPID = packet.pid();
+        if (const auto time = _clock.addPicture(packet.pid(), picture->pts)) {
+            _timestamp = static_cast<std::uint32_t>(time->ticks);
         }
     }
 
     std::string _name;
     unsigned short _clockPID;
+    StreamClock _clock;
+    std::optional<unsigned short> _videoPID;  ///< Whose pictures tell the time without a clock.
     std::uint16_t _sequenceNumber;
     std::uint32_t _timestamp = 0;
     bool _isSynchronized = false;

@@ -1,18 +1,14 @@
 #pragma once
 
-#include <chrono>
 #include <cstdint>
-#include <map>
-#include <optional>
 
-#include "core/src/codecs/mpeg2/systems/transport/TransportPacket.h"
+#include "core/src/codecs/mpeg2/systems/transport/StreamClock.h"
 #include "core/src/strell/tools/demultiplexing/StreamChoice.h"
 #include "core/src/strell/tools/server/ByteRateEstimator.h"
 
 namespace quarnel::strell::tools {
 
-/// Tells an estimator the time by the packets of a transport stream, in either direction. A program
-/// clock goes on when the camera pauses, and without one. Where none does, the pictures tell it.
+/// Tells an estimator the time by the packets of a transport stream, in either direction.
 class TransportTimeline {
 public:
     TransportTimeline(ByteRateEstimator& rate, StreamChoice& video) : _rate(rate), _video(video) {}
@@ -24,34 +20,17 @@ public:
     std::uint64_t lastPTS() const { return _lastPTS; }
     /// For another place in the stream.
     void restart() {
-        _clock.reset();
-        _rivals.clear();
-        _standing.reset();
+        _clock = codecs::mpeg2::StreamClock();
         _lastPTS = 0;
     }
 
 private:
-    struct Reading {
-        static constexpr unsigned int kPictures = 1 << 16;
-
-        bool operator==(const Reading&) const = default;
-        bool isPicture() const { return source & kPictures; }
-
-        unsigned int source;  ///< The PID, marked where the time is that of a picture.
-        std::uint64_t ticks;
-    };
-
-    void read(const codecs::mpeg2::TransportPacket& packet);
-    void add(const Reading& reading);
-    void follow(Reading reading);
-    std::uint64_t ticksBetween(std::uint64_t first, std::uint64_t second) const;
+    void read(const codecs::mpeg2::TransportPacket& packet, bool isReverse);
+    void tell(const std::optional<codecs::mpeg2::StreamClock::Time>& time);
 
     ByteRateEstimator& _rate;
     StreamChoice& _video;
-    bool _isReverse = false;
-    std::optional<Reading> _clock;                  ///< The last one of the clock that is followed.
-    std::map<unsigned int, std::uint64_t> _rivals;  ///< The first times of others since that.
-    std::optional<Reading> _standing;               ///< Of a clock that was given up.
+    codecs::mpeg2::StreamClock _clock;
     std::uint64_t _lastPTS = 0;
 };
 

@@ -1,0 +1,60 @@
+#pragma once
+
+#include <map>
+#include <optional>
+
+#include "core/src/codecs/mpeg2/systems/transport/TransportPacket.h"
+
+namespace quarnel::codecs::mpeg2 {
+
+/// The PTS and the kind of the PES packet that begins in a transport packet.
+struct PictureTime {
+    std::uint64_t pts;
+    bool isVideo;
+
+    static std::optional<PictureTime> read(const TransportPacket& packet);
+};
+
+/// Tells the time by the packets of a transport stream. A program clock goes on when the camera
+/// pauses, and without one. Where none does, as in a damaged stream, the pictures tell it.
+class StreamClock {
+public:
+    /// In ticks of 90 kHz.
+    struct Time {
+        std::uint64_t ticks;
+        /// There where the time has nothing to do with the last one, as after a change of clock:
+        /// since when this one has gone on.
+        std::optional<std::uint64_t> start;
+    };
+
+    /// Follows the clock on a given PID, or else the first.
+    explicit StreamClock(std::optional<std::uint16_t> pid = std::nullopt) {
+        if (pid) _last = Reading{*pid, 0};
+    }
+
+    /// Each gives the time where that is news. `isReverse` says that the last packets come first.
+    std::optional<Time> addPacket(const TransportPacket& packet, bool isReverse = false);
+    std::optional<Time> addPicture(std::uint16_t pid, std::uint64_t pts, bool isReverse = false) {
+        return add({kPictures | pid, pts}, isReverse);
+    }
+
+private:
+    static constexpr std::uint32_t kPictures = 1 << 16;
+
+    struct Reading {
+        bool operator==(const Reading&) const = default;
+        bool isPicture() const { return source & kPictures; }
+
+        std::uint32_t source;  ///< The PID, marked where the time is that of a picture.
+        std::uint64_t ticks;
+    };
+
+    std::optional<Time> add(const Reading& reading, bool isReverse);
+    Time follow(const Reading& reading, std::uint64_t start);
+
+    std::optional<Reading> _last;                    ///< Of the clock that is followed.
+    std::optional<Reading> _standing;                ///< The last one of a clock that was given up.
+    std::map<std::uint32_t, std::uint64_t> _rivals;  ///< The first times of others since `_last`.
+};
+
+}  // namespace quarnel::codecs::mpeg2
