@@ -4,6 +4,8 @@
 #include <filesystem>
 #include <span>
 
+#include "quarnel/base/Logger.h"
+
 namespace quarnel::strell {
 
 namespace {
@@ -59,6 +61,9 @@ Recording::~Recording() {
     const bool isEmpty = _archive.isOpen() && _archive.getLength(length) && length == 0;
     _archive.close();
     _claim.reset();
+    if (isEmpty && !_isNew) {
+        Logger::log("No media was recorded: " + _information.getFilename());
+    }
     if (_isNew || (isEmpty && !_keepsEmpty && _manager.getEmptyArchiveRemovalEnabled())) {
         _manager.removeArchive(_information);
     }

@@ -5,6 +5,7 @@
 
 #include "core/src/vision/georegistration/tiepoints/TiePointEngine.h"
 #include "libs/checks/Guarded.h"
+#include "quarnel/base/Logger.h"
 #include "quarnel/base/Rectangle.h"
 #include "quarnel/gis/FourCorners.h"
 #include "quarnel/gis/maps/MapClient.h"
@@ -86,6 +87,8 @@ TiePointGenerator::~TiePointGenerator() = default;
 bool TiePointGenerator::initialize(gis::MapClient* mapClient, gis::Geodesy* geodesy) {
     _initialized = _matched = false;
     if (!mapClient || !mapClient->isInitialized() || !geodesy || !geodesy->usingGeoid()) {
+        Logger::log("TiePointGenerator", "initialize",
+                    "It takes an initialized map client and a geodesy with a geoid.");
         return false;
     }
     return checks::guarded([&] {
