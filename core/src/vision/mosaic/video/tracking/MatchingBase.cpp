@@ -253,7 +253,7 @@ Registration MatchingBase::align(const tic_grey_image& a, const tic_grey_image& 
     const auto [H, uncertainty, residue] = quarnel::vision::mosaic::alignPictures(
         tic_ipp::mat(a), tic_ipp::mat(b), rescaled(start, finer),
         cv::Rect(area.x0, area.y0, area.width(), area.height()), mask);
-    return {normalised(rescaled(H, 1.0 / finer)), uncertainty / finer};
+    return {normalised(rescaled(H, 1.0 / finer)), uncertainty / finer, residue / finer};
 }
 
 void ClearDirectory(const std::string& directory, const std::string& pattern) {

@@ -23,6 +23,8 @@ struct Registration {
     Homography H;
     /// The standard deviation of where it takes the corners of the active area.
     double uncertainty = 0;
+    /// What else the frames differ in, as the shift that would cause it.
+    double residue = 0;
 };
 
 /// Prepares frames, and registers pairs of them.

@@ -1,4 +1,6 @@
+#include <Eigen/LU>
 #include <map>
+#include <ranges>
 
 #include "core/src/vision/mosaic/video/layout/GraphUtils.h"
 #include "core/src/vision/mosaic/video/layout/LayoutGeometry.h"
@@ -13,10 +15,12 @@ constexpr double kLongestGap = 1.0;
 constexpr double kLongestInterval = 5.0;
 constexpr double kNotableGap = 0.5;
 
-/// Of where a key frame's corners lie on the one before, in pixels. Sharp pictures have 0.1 to 0.3.
-constexpr double kNotableUncertainty = 0.6;
-/// Four of five key frames err by less than so many times their uncertainty.
-constexpr double kErrorPerUncertainty = 5;
+/// So many good frames may become the next key frame, unless they are further apart than that.
+constexpr std::size_t kMostChoices = 8;
+
+// Of where a key frame's corners lie on the one before, in pixels. Sharp pictures have up to 1.
+constexpr double kGoodError = 1.5;
+constexpr double kNotableError = 3;
 
 /// Reads the frames that can be told apart by their timestamps, in order.
 class FrameCursor {
@@ -94,32 +98,54 @@ public:
         }
     }
 
-    /// Makes the last good frame a key frame. The chain of steps has drifted, so it only serves as
-    /// the guess for a direct match; the segment ends if that fails.
+    /// Makes a key frame of the last good frame, or of one shortly before it that shows the ground
+    /// more truly: coders mix pictures from their neighbours, and spare bits at the end. The chain
+    /// of steps has drifted, so it only serves as the guess for a direct match; the segment ends if
+    /// that fails.
     void closeInterval() {
-        if (_state != EState::Tracking || _keyFrame.timestamp == _previous.timestamp) return;
-        const auto match = _matching.MatchFrames(_keyFrame, _previous, _accumulated);
-        if (!match) {
+        const std::vector<Sighting> choices = std::exchange(_choices, {});
+        if (choices.empty()) return;
+        const Sighting* chosen = nullptr;
+        Registration match;
+        double error = std::numeric_limits<double>::infinity();
+        for (const Sighting& choice : std::views::reverse(choices)) {
+            const auto found = _matching.MatchFrames(_keyFrame, choice.frame, choice.fromKeyFrame);
+            if (!found || !(likelyError(*found) < error)) continue;
+            chosen = &choice;
+            match = *found;
+            error = likelyError(match);
+            if (error <= kGoodError) break;
+        }
+        if (!chosen) {
             _state = EState::NoFrame;
             return;
         }
-        const Registration refined = _matching.Refine(_keyFrame, _previous, *match);
-        // Not the refined one's: at dusk, the detail is noise.
-        const double uncertainty = match->uncertainty * _matching.Scale();
-        if (uncertainty > kNotableUncertainty) {
-            _doubts.emplace(uncertainty, _previous.timestamp);
-        }
-        _output.add(_keyFrame.timestamp, _previous.timestamp,
+        if (error > kNotableError) _doubts.emplace(error, chosen->frame.timestamp);
+        const Registration refined = _matching.Refine(_keyFrame, chosen->frame, match);
+        _output.add(_keyFrame.timestamp, chosen->frame.timestamp,
                     normalised(rescaled(refined.H, _matching.Scale())));
-        _keyFrame = _previous;
-        _accumulated.setIdentity();
+        _keyFrame = chosen->frame;
+        _accumulated = normalised(_accumulated * chosen->fromKeyFrame.inverse());
     }
 
-    /// The key frames whose place on the one before is uncertain, by that uncertainty in pixels.
+    /// The key frames whose place on the one before is uncertain, by its likely error.
     const std::multimap<double, Ticks>& doubts() const { return _doubts; }
 
 private:
     enum class EState { NoFrame, FirstFrame, Tracking };
+
+    struct Sighting {
+        PreparedFrame frame;
+        Homography fromKeyFrame;
+    };
+
+    /// In pixels. Four of five key frames err by less. Not the refined one's: at dusk, the detail
+    /// is noise.
+    double likelyError(const Registration& match) const {
+        constexpr double kPerUncertainty = 5, kPerResidue = 1.8;
+        return _matching.Scale() *
+               std::max(kPerUncertainty * match.uncertainty, kPerResidue * match.residue);
+    }
 
     double secondsBetween(const PreparedFrame& from, const PreparedFrame& to) const {
         return ticksBetween(from.timestamp, to.timestamp) / _ticksPerSecond;
@@ -135,6 +161,7 @@ private:
         _state = EState::FirstFrame;
         _keyFrame = _previous = frame;
         _accumulated.setIdentity();
+        _choices.clear();
     }
 
     void advance(const PreparedFrame& frame, const Homography& step) {
@@ -142,6 +169,11 @@ private:
         _previous = frame;
         _lost.clear();
         _accumulated = normalised(step * _accumulated);
+        std::erase_if(_choices, [&](const Sighting& choice) {
+            return secondsBetween(choice.frame, frame) > kNotableGap;
+        });
+        if (_choices.size() == kMostChoices) _choices.erase(_choices.begin());
+        _choices.push_back({frame, _accumulated});
         if (secondsBetween(_keyFrame, frame) > kLongestInterval ||
             likeness(_accumulated) < _leastOverlap) {
             closeInterval();
@@ -167,6 +199,7 @@ private:
     PreparedFrame _previous;           ///< The last good frame.
     std::vector<PreparedFrame> _lost;  ///< Those since.
     Homography _accumulated;           ///< From the key frame to that one.
+    std::vector<Sighting> _choices;    ///< What may become the next key frame, in order.
 };
 
 class VMotionTracker final : public VMatchingAlgo<IMotionTracker> {
@@ -243,10 +276,10 @@ private:
             log() << "Left out " << frames.outOfOrder() << " frames with timestamps out of order\n";
         }
         if (!chain.doubts().empty()) {
-            const auto& [uncertainty, keyFrame] = *chain.doubts().rbegin();
+            const auto& [error, keyFrame] = *chain.doubts().rbegin();
             log() << "Uncertain: key frames that show too little detail (" << chain.doubts().size()
-                  << "). The one at " << timeOf(keyFrame) << "s may lie "
-                  << std::lround(kErrorPerUncertainty * uncertainty) << " pixels off\n";
+                  << "). The one at " << timeOf(keyFrame) << "s may lie " << std::lround(error)
+                  << " pixels off\n";
         }
         return ESuccess;
     }

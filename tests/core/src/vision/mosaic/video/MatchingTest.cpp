@@ -6,6 +6,7 @@
 #include "core/src/vision/mosaic/video/support/ServerSideImage.h"
 #include "tests/core/src/vision/mosaic/video/Fixtures.h"
 #include "tests/support/Files.h"
+#include "tests/support/Process.h"
 #include "tests/support/TemporaryDirectory.h"
 
 namespace Tarrow {
@@ -186,9 +187,41 @@ TEST(MotionTracker, IsRightOrSaysWhereTooLittleDetailMisleadsIt) {
         const bool isWarned = std::ranges::any_of(recorder.lines, [](const std::string& line) {
             return line.find("Uncertain") != line.npos;
         });
-        EXPECT_EQ(isWarned, worst > 2) << darkness << ' ' << worst;
+        EXPECT_TRUE(isWarned || worst < 2) << darkness << ' ' << worst;
         EXPECT_EQ(isWarned, darkness == 60);
     }
+}
+
+/// A coder that must save bits mixes some pictures of dull ground from their neighbours.
+TEST(MotionTracker, TakesNoMixedPictureForAKeyFrame) {
+    Pan pan(60, Pan::straight(3));
+    const tic_grey_image ground = greyPhotograph("grass.png");
+    std::string video;
+    for (int i = 0; i < pan.frames; ++i) {
+        const auto [left, top] = pan.path(i);
+        for (int y = 0; y < Pan::kHeight; ++y) {
+            for (int x = 0; x < Pan::kWidth; ++x) {
+                video += char(80 + ground(left + x, top - 200 + y) / 4);
+            }
+        }
+    }
+    video = run(words("ffmpeg -v error -f rawvideo -pix_fmt gray -s 320x240 -r 10 -i - "
+                      "-c:v libx264 -preset veryfast -threads 1 -crf 34 -f h264 -"),
+                video);
+    video = run(words("ffmpeg -v error -f h264 -i - -pix_fmt gray -f rawvideo -"), video);
+    pan.retouch = [&](int frame, Image& image) {
+        for (int y = 0; y < Pan::kHeight; ++y) {
+            for (int x = 0; x < Pan::kWidth; ++x) {
+                const auto grey = static_cast<std::uint8_t>(
+                    video.at((frame * Pan::kHeight + y) * Pan::kWidth + x));
+                image.setRGB(x, y, grey, grey, grey);
+            }
+        }
+    };
+    const VTrackingData pairs = track(pan);
+    EXPECT_EQ(keyFrames(pairs).size(), 1U);
+    EXPECT_GT(pairs.getCount(), 2U);
+    EXPECT_LT(worstError(pairs, pan), 1.5);
 }
 
 TEST(MotionTracker, PassesOverADamagedTimestampButFollowsALeap) {
@@ -216,11 +249,9 @@ TEST(MotionTracker, FollowsTheSceneAndNotWhatIsMasked) {
     usable.view(0, 130, 800, 170).fill(255);
     const ServerSideImage mask(usable);
     const VTrackingData pairs = track(pan, [&](auto& tracker) { tracker.setMask(&mask); });
-    const auto errorInScene = [](const VTrackingData& data) {
-        const Homography& H = data.getEntries().at(0).firstToSecond;
-        return (mapPoint(H, {160, 185}) - tnl_vector_2(160 - 15, 185 - 3)).norm();
-    };
-    EXPECT_LT(errorInScene(pairs), 0.5);
+    const auto& [first, second, H] = pairs.getEntries().at(0);
+    const Homography truth = pan.intoPhotograph(second).inverse() * pan.intoPhotograph(first);
+    EXPECT_LT((mapPoint(H, {160, 185}) - mapPoint(truth, {160, 185})).norm(), 0.5);
 }
 
 TEST(MotionTracker, ClearsOnlyItsOwnKindsOfDebugFiles) {
