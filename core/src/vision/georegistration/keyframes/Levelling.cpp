@@ -1,6 +1,7 @@
 #include "core/src/vision/georegistration/keyframes/Levelling.h"
 
 #include <Eigen/Cholesky>
+#include <Eigen/Geometry>
 #include <algorithm>
 #include <cmath>
 
@@ -58,24 +59,47 @@ Eigen::MatrixX3d fitLikelyCurves(const Eigen::MatrixX3d& values, const Eigen::Ve
     return sum / shares;
 }
 
+int nearestSecond(double seconds) {
+    return static_cast<int>(std::lround(seconds));
+}
+
+/// What lies within half a second of a whole one.
+struct Difference {
+    int second;
+    int count;
+    tnl_vector_3 turn;
+};
+
+std::vector<Difference> averageSeconds(const std::deque<AttitudePair>& pairs) {
+    const auto turns = turnsAfter(pairs, findLag(pairs));
+    std::vector<Difference> differences;
+    for (std::size_t i = 0; i < pairs.size(); ++i) {
+        if (!turns[i]) continue;
+        const int second = nearestSecond(pairs[i].seconds);
+        if (differences.empty() || differences.back().second != second)
+            differences.push_back({second, 0, tnl_vector_3::Zero()});
+        Difference& latest = differences.back();
+        // Between two attitudes, it is not quite a rotation.
+        const Eigen::Quaterniond turn = Eigen::Quaterniond(*turns[i]).normalized();
+        latest.turn +=
+            (TwistVectorFromR3x3(turn.toRotationMatrix()) - latest.turn) / ++latest.count;
+    }
+    return differences;
+}
+
 }  // namespace
 
 void Levelling::add(double seconds, const tnl_matrix_3x3& registered,
                     const tnl_matrix_3x3& received) {
-    const int second = static_cast<int>(std::lround(seconds));
-    if (_differences.empty() || _differences.back().second != second)
-        _differences.push_back({second, 0, tnl_vector_3::Zero()});
-    Difference& latest = _differences.back();
-    const tnl_vector_3 turn = TwistVectorFromR3x3(registered.transpose() * received);
-    latest.turn += (turn - latest.turn) / ++latest.count;
-
-    while (_differences.front().second <= second - kSecondsKept) _differences.pop_front();
+    _pairs.push_back({seconds, registered, received});
+    const int oldest = nearestSecond(seconds) - kSecondsKept;
+    while (nearestSecond(_pairs.front().seconds) <= oldest) _pairs.pop_front();
     _trend.clear();
 }
 
 double Levelling::discardFrom(double seconds) {
-    const int second = static_cast<int>(std::lround(seconds));
-    while (!_differences.empty() && _differences.back().second >= second) _differences.pop_back();
+    const int second = nearestSecond(seconds);
+    while (!_pairs.empty() && nearestSecond(_pairs.back().seconds) >= second) _pairs.pop_back();
     _trend.clear();
     return second - 0.5;
 }
@@ -83,31 +107,32 @@ double Levelling::discardFrom(double seconds) {
 // A difference far off the trend counts little: in quick turns and in damaged records, the received
 // angles are off by much more than their usual noise.
 void Levelling::followTrend() {
-    const int first = _differences.front().second;
-    const int size = _differences.back().second - first + 1;
+    const std::vector<Difference> differences = averageSeconds(_pairs);
+    _firstSecond = differences.front().second;
+    const int size = differences.back().second - _firstSecond + 1;
     Eigen::MatrixX3d turns = Eigen::MatrixX3d::Zero(size, 3), trend;
     Eigen::VectorXd weights = Eigen::VectorXd::Zero(size);
-    for (const Difference& difference : _differences) {
-        turns.row(difference.second - first) = difference.turn.transpose();
-        weights[difference.second - first] = 1;
+    for (const Difference& difference : differences) {
+        turns.row(difference.second - _firstSecond) = difference.turn.transpose();
+        weights[difference.second - _firstSecond] = 1;
     }
     for (int round = 0; round < kRobustRounds; ++round) {
         trend = size == 1 ? turns : fitLikelyCurves(turns, weights);
-        Eigen::VectorXd squares(_differences.size());
+        Eigen::VectorXd squares(differences.size());
         for (Eigen::Index i = 0; i < squares.size(); ++i)
-            squares[i] = (turns - trend).row(_differences[i].second - first).squaredNorm();
+            squares[i] = (turns - trend).row(differences[i].second - _firstSecond).squaredNorm();
         const Eigen::VectorXd known = robustWeights(squares, kLeastSquares / squares.size());
         for (Eigen::Index i = 0; i < squares.size(); ++i)
-            weights[_differences[i].second - first] = known[i];
+            weights[differences[i].second - _firstSecond] = known[i];
     }
     for (int i = 0; i < size; ++i) _trend.push_back(trend.row(i).transpose());
 }
 
 tnl_matrix_3x3 Levelling::turnAt(double seconds) {
-    if (_differences.empty()) return tnl_matrix_3x3::Identity();
+    if (_pairs.empty()) return tnl_matrix_3x3::Identity();
     if (_trend.empty()) followTrend();
     const double last = _trend.size() - 1;
-    const double place = std::clamp(seconds - _differences.front().second, 0.0, last);
+    const double place = std::clamp(seconds - _firstSecond, 0.0, last);
     const tnl_vector_3 &before = _trend[std::floor(place)], &after = _trend[std::ceil(place)];
     return R3x3FromTwistVector(before + (place - std::floor(place)) * (after - before));
 }

@@ -3,6 +3,7 @@
 #include <deque>
 #include <vector>
 
+#include "core/src/vision/georegistration/keyframes/AngleLag.h"
 #include "libs/numerics/tnl_matrix.h"
 
 namespace quarnel::vision {
@@ -11,7 +12,8 @@ namespace quarnel::vision {
 ///
 /// Landmarks steady the attitude, but errors in position and terrain tilt them as a whole. The
 /// received angles are noisy, but not tilted, so that their average tells the tilt. It averages for
-/// up to a minute, and only over as many seconds as the tilt shows itself to hold.
+/// up to a minute, and only over as many seconds as the tilt shows itself to hold. Received angles
+/// that show themselves to be late are compared with what was registered as much earlier.
 class Levelling {
 public:
     /// Rotations from the world to the camera. Times must rise.
@@ -25,16 +27,11 @@ public:
     tnl_matrix_3x3 turnAt(double seconds);
 
 private:
-    /// What was added within half a second of a whole one.
-    struct Difference {
-        int second;
-        int count;
-        tnl_vector_3 turn;
-    };
     void followTrend();
 
-    std::deque<Difference> _differences;
-    std::vector<tnl_vector_3> _trend;  ///< For each second of the differences; empty until needed.
+    std::deque<AttitudePair> _pairs;
+    int _firstSecond = 0;
+    std::vector<tnl_vector_3> _trend;  ///< For each second from then on; empty until needed.
 };
 
 }  // namespace quarnel::vision

@@ -44,6 +44,25 @@ TEST(LevellingTest, PassesOverWhatIsFarOff) {
     EXPECT_LT(errorOf(0.1, tilt), 0.1);
 }
 
+/// The degrees by which a tilt of one degree is missed, when the received angles of a camera that
+/// follows `pan` are late.
+double errorWhenLate(double lag, const std::function<double(double)>& pan) {
+    const auto attitudeAt = [&](double seconds) {
+        return R3x3FromTwistVector(tnl_vector_3(0, 0, pan(seconds)));
+    };
+    const tnl_matrix_3x3 tilt = R3x3FromTwistVector(tnl_vector_3(kDegree, 0, 0));
+    Levelling levelling;
+    for (double seconds = 0; seconds < 40; seconds += 0.25)
+        levelling.add(seconds, attitudeAt(seconds), attitudeAt(seconds - lag) * tilt);
+    return TwistVectorFromR3x3(tilt.transpose() * levelling.turnAt(30)).norm() / kDegree;
+}
+
+TEST(LevellingTest, KnowsHowLateTheAnglesAre) {
+    const auto pan = [](double seconds) { return std::sin(seconds / 3); };
+    EXPECT_LT(errorWhenLate(0.7, pan), 0.2);
+    EXPECT_LT(errorWhenLate(-0.3, pan), 0.2);
+}
+
 TEST(LevellingTest, LevelsNothingOnceAllIsDiscarded) {
     Levelling levelling;
     levelling.add(7, tnl_matrix_3x3::Identity(), R3x3FromTwistVector(tnl_vector_3(0.1, 0, 0)));
