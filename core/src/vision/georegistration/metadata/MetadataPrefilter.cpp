@@ -257,6 +257,13 @@ bool hasStopped(const Series<Value>& news, std::uint64_t recorded) {
     return secondsBetween(last, recorded) > kStandstill * secondsBetween(before, last);
 }
 
+/// Whether the last attitudes are near enough to tell how fast the camera turns. A gimbal that pans
+/// turns back within seconds.
+bool tellsRate(const Series<tnl_matrix_3x3>& news) {
+    return news.size() >= 2 &&
+           secondsBetween(news[news.size() - 2].time, news.back().time) <= kLongestBetween;
+}
+
 /// Beyond the samples, the value goes on as in the last second, unless it has stopped.
 template <class Value, class Fit>
 Value valueAt(const Series<Value>& series, std::uint64_t time, bool stopped, const Fit& fit) {
@@ -381,7 +388,8 @@ tnl_vector_3 MetadataPrefilter::locationAt(std::uint64_t time) const {
 }
 
 tnl_matrix_3x3 MetadataPrefilter::attitudeAt(std::uint64_t time) const {
-    return valueAt(_rot, time, hasStopped(_rot, _fov.back().time), fitAttitude);
+    const bool stays = hasStopped(_rot, _fov.back().time) || !tellsRate(_rot);
+    return valueAt(_rot, time, stays, fitAttitude);
 }
 
 void MetadataPrefilter::moveOn(gis::CameraMetadata& record, std::uint64_t time) const {

@@ -152,6 +152,16 @@ TEST_F(PrefilterTest, FollowsACircleThroughRareRecordsAndALittleBeyondThem) {
         EXPECT_EQ(filter.knowsLocation(std::llround(t * 1e6)), t != 45) << t;
 }
 
+TEST_F(PrefilterTest, TurnsOnBeyondRecordsOnlyWhereTheyTellHowFast) {
+    const auto panTo = [&](double seconds, double azimuth) {
+        filter.push(Pose{.seconds = seconds, .azimuth = azimuth}.record());
+    };
+    for (int second = 0; second <= 5; ++second) panTo(second, 90 + 4 * second);
+    EXPECT_NEAR(at(6).azimuth, 114, 0.1);
+    panTo(10, 130);
+    EXPECT_NEAR(at(12).azimuth, 130, 0.1);
+}
+
 TEST_F(PrefilterTest, MovesARecordOnThatIsHeldUnderNewTimes) {
     for (int tenth = 0; tenth < 48; ++tenth) {
         const double recorded = tenth / 10;
