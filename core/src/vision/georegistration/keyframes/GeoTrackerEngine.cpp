@@ -161,6 +161,16 @@ void GeoTrackerEngine::smooth(Frame& frame) const {
     if (!_prefilter.isEmpty()) _prefilter.getSample(time, frame.metadata);
 }
 
+// What was received `lag` seconds after the frame.
+tnl_matrix_3x3 GeoTrackerEngine::receivedAttitude(Frame frame, double lag) const {
+    if (lag != 0) {
+        const double time = timestampOf(frame.metadata) + lag * 1e6;
+        frame.metadata.setTimestamp(static_cast<std::uint64_t>(std::max(time, 0.0)));
+    }
+    if (lag != 0 || !frame.finalised) smooth(frame);
+    return cameraOf(frame.metadata).value().R;
+}
+
 // Makes all the tests, so that the health record holds each reason.
 bool GeoTrackerEngine::isUsable(const Frame& frame) {
     bool usable = true;

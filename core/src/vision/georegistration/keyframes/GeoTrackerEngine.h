@@ -131,6 +131,7 @@ private:
     bool breaksTime(std::uint64_t now) const;
     void restartPrefilter();
     void smooth(Frame& frame) const;
+    tnl_matrix_3x3 receivedAttitude(Frame frame, double lag) const;
     bool isUsable(const Frame& frame);
     bool hasSuspiciousHeight(const gis::CameraMetadata& md);
     std::optional<DecomposedP> cameraOf(const gis::CameraMetadata& md) const;

@@ -226,10 +226,8 @@ void GeoTrackerEngine::compareKeys(const std::vector<Frame*>& keys) {
     std::vector<tmv_camera> cameras;
     _run->sfm.getKeyCameras(ids, cameras);
     for (std::size_t i = 0; i < keys.size(); ++i) {
-        Frame key = *keys[i];
-        if (!key.finalised) smooth(key);
         _run->keyLevelling.add(ids[i] / _settings.frameRate, CameraUtils::DecomposeP(cameras[i]).R,
-                               cameraOf(key.metadata).value().R);
+                               receivedAttitude(*keys[i], _run->levelling.getLag()));
     }
 }
 

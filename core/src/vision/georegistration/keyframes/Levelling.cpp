@@ -70,8 +70,8 @@ struct Difference {
     tnl_vector_3 turn;
 };
 
-std::vector<Difference> averageSeconds(const std::deque<AttitudePair>& pairs) {
-    const auto turns = turnsAfter(pairs, findLag(pairs));
+std::vector<Difference> averageSeconds(const std::deque<AttitudePair>& pairs, double lag) {
+    const auto turns = turnsAfter(pairs, lag);
     std::vector<Difference> differences;
     for (std::size_t i = 0; i < pairs.size(); ++i) {
         if (!turns[i]) continue;
@@ -107,7 +107,8 @@ double Levelling::discardFrom(double seconds) {
 // A difference far off the trend counts little: in quick turns and in damaged records, the received
 // angles are off by much more than their usual noise.
 void Levelling::followTrend() {
-    const std::vector<Difference> differences = averageSeconds(_pairs);
+    _lag = findLag(_pairs);
+    const std::vector<Difference> differences = averageSeconds(_pairs, _lag);
     _firstSecond = differences.front().second;
     const int size = differences.back().second - _firstSecond + 1;
     Eigen::MatrixX3d turns = Eigen::MatrixX3d::Zero(size, 3), trend;

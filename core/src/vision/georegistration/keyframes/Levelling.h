@@ -25,11 +25,14 @@ public:
     /// The turn of the world that levels a registered rotation R to R * turn: the trend of the
     /// differences at that time, or none when there are none.
     tnl_matrix_3x3 turnAt(double seconds);
+    /// By how many seconds the received attitudes were late when a turn was last asked for.
+    double getLag() const { return _lag; }
 
 private:
     void followTrend();
 
     std::deque<AttitudePair> _pairs;
+    double _lag = 0;
     int _firstSecond = 0;
     std::vector<tnl_vector_3> _trend;  ///< For each second from then on; empty until needed.
 };

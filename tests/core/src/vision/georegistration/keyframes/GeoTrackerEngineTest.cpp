@@ -215,6 +215,19 @@ TEST_F(GeoTrackerEngineTest, TerrainThatIsOffLeavesTheAnglesAlone) {
     }
 }
 
+TEST_F(GeoTrackerEngineTest, BothOutputsMakeUpForLateAngles) {
+    fly(200, [](int frame, Pose& pose) {
+        pose.roll = poseAt(frame - 3).roll;  // by up to 0.2 degrees
+        return true;
+    });
+    double worst = 0;
+    for (int frame = 100; frame < 200; ++frame) {
+        for (const Result& result : {lowLag[frame], optimal[frame]})
+            worst = std::max(worst, std::abs(Pose::of(result.metadata).roll - poseAt(frame).roll));
+    }
+    EXPECT_LT(worst, 0.05);
+}
+
 TEST_F(GeoTrackerEngineTest, IsLevelledByTheStructureAsLastAdjusted) {
     RaisedHills raised;
     geodesy.setDigitalElevationModel(&raised);
