@@ -320,6 +320,7 @@ void GeoTrackerEngine::finalise(Frame& frame) {
     compareWithReceived(
         *frame.run, frame.frameIndex / _settings.frameRate + std::min(delay, kLongestLookAhead));
     correct(frame, frame.run->optimalCorrection, true);
+    if (frame.run->levelling.getLag() != 0) _health.raise(HealthRecord::kAngleDiscrepancy);
     if (_corners->update(frame.outputMetadata)) _corners->get(frame.outputMetadata);
     _health.raise(HealthRecord::kNormal);
 }

@@ -226,6 +226,7 @@ TEST_F(GeoTrackerEngineTest, BothOutputsMakeUpForLateAngles) {
             worst = std::max(worst, std::abs(Pose::of(result.metadata).roll - poseAt(frame).roll));
     }
     EXPECT_LT(worst, 0.05);
+    EXPECT_THAT(health, Contains("Large camera angle discrepancy compared to metadata"));
 }
 
 TEST_F(GeoTrackerEngineTest, IsLevelledByTheStructureAsLastAdjusted) {
