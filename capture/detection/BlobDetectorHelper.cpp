@@ -1,7 +1,9 @@
 #include "capture/detection/BlobDetectorHelper.h"
 
+#include <algorithm>
 #include <boost/lexical_cast/bad_lexical_cast.hpp>
 #include <opencv2/core.hpp>
+#include <opencv2/imgproc.hpp>
 #include <span>
 #include <sstream>
 
@@ -87,6 +89,34 @@ cv::Mat BrightenIfDark(const cv::Mat& pixels) {
     cv::Mat brightened;
     pixels.convertTo(brightened, CV_8U, static_cast<double>(kBrightEnough) / brightness);
     return brightened;
+}
+
+/// How many times as large a picture must be for its smallest markers to have the usual radius.
+/// Fits of smaller ones are up to twice as far off.
+double EnlargementFor(const VBlobDetectorParameters& parameters) {
+    constexpr double kGreatest = 3;
+    double radius = kLeastUsualRadius;
+    if (parameters.FindBlackBlobs) radius = std::min(radius, parameters.BlackMinRadius);
+    if (parameters.FindWhiteBlobs) radius = std::min(radius, parameters.WhiteMinRadius);
+    return kLeastUsualRadius / std::max(kLeastUsualRadius / kGreatest, radius);
+}
+
+cv::Mat Enlarge(const cv::Mat& pixels, double enlargement) {
+    if (enlargement == 1) return pixels;
+    cv::Mat enlarged;
+    cv::resize(pixels, enlarged, {}, enlargement, enlargement, cv::INTER_CUBIC);
+    return enlarged;
+}
+
+/// The fit in the picture itself, of one in its enlargement.
+Blob::FittedEllipse Reduce(Blob::FittedEllipse fit, double enlargement) {
+    for (float* const position : {&fit.x, &fit.y}) {
+        *position = static_cast<float>((*position + 0.5) / enlargement - 0.5);
+    }
+    for (float* const axis : {&fit.width, &fit.height}) {
+        *axis = static_cast<float>(*axis / enlargement);
+    }
+    return fit;
 }
 
 std::int32_t WindowSide(double radius) {
@@ -194,14 +224,15 @@ bool VBlobDetectorHelper::SetUpRandomForest() {
 
 void VBlobDetectorHelper::ApplyRandomForestParameters() {
     Blob::VSKLearnDetector& detector = *m_RandomForest;
+    const double enlargement = EnlargementFor(m_Params);
     detector.m_DetectBlack = m_Params.FindBlackBlobs;
     detector.m_DetectWhite = m_Params.FindWhiteBlobs;
     detector.m_BlackThreshold = m_Params.BlackThreshold;
     detector.m_WhiteThreshold = m_Params.WhiteThreshold;
-    detector.m_BlackMinWindow = WindowSide(m_Params.BlackMinRadius);
-    detector.m_BlackMaxWindow = WindowSide(m_Params.BlackMaxRadius);
-    detector.m_WhiteMinWindow = WindowSide(m_Params.WhiteMinRadius);
-    detector.m_WhiteMaxWindow = WindowSide(m_Params.WhiteMaxRadius);
+    detector.m_BlackMinWindow = WindowSide(enlargement * m_Params.BlackMinRadius);
+    detector.m_BlackMaxWindow = WindowSide(enlargement * m_Params.BlackMaxRadius);
+    detector.m_WhiteMinWindow = WindowSide(enlargement * m_Params.WhiteMinRadius);
+    detector.m_WhiteMaxWindow = WindowSide(enlargement * m_Params.WhiteMaxRadius);
     detector.SetParameters(m_Params.NmsDistanceRatio, m_Params.NmsSizeRatio, m_Params.ScaleFactor,
                            m_Params.ImageSampleStep);
     m_Localizer->SetFitsSmallMarkers(m_Params.BlackMinRadius < kLeastUsualRadius,
@@ -242,8 +273,10 @@ std::vector<VBlob_V3> VBlobDetectorHelper::DetectWithRandomForest(const ByteImag
     // A matrix can view any rows that run forwards and do not overlap.
     const bool viewable = image.x_step() == 1 && image.y_step() >= image.width();
     ByteImage rows = viewable ? image : image.clone();
-    const cv::Mat pixels =
-        BrightenIfDark(cv::Mat(rows.height(), rows.width(), CV_8UC1, rows.row(0), rows.y_step()));
+    const double enlargement = EnlargementFor(m_Params);
+    const cv::Mat pixels = Enlarge(
+        BrightenIfDark(cv::Mat(rows.height(), rows.width(), CV_8UC1, rows.row(0), rows.y_step())),
+        enlargement);
     const quarnel::parallel::ThreadShare threads(
         m_Params.Parallelize ? quarnel::parallel::availableThreads() : 1, 1);
 
@@ -260,7 +293,8 @@ std::vector<VBlob_V3> VBlobDetectorHelper::DetectWithRandomForest(const ByteImag
                                     m_Params.DuplicateSizeRatio);
 
     std::vector<VBlob_V3> blobs;
-    for (const Blob::FittedEllipse& fit : fits) {
+    for (const Blob::FittedEllipse& enlarged : fits) {
+        const Blob::FittedEllipse fit = Reduce(enlarged, enlargement);
         if (!HasWantedSize(fit, m_Params)) continue;
         blobs.push_back({fit.x, fit.y, fit.width, fit.height, fit.angle,
                          static_cast<float>(fit.score),

@@ -80,6 +80,10 @@ TEST_F(Detection, SmallestMarkersNeedALowerRadiusLimit) {
     EXPECT_THAT(small.errorsOf(Detect(coded)), AllOf(SizeIs(24), Each(Lt(0.3))));
     const DiscScene close({8, 8, 32, 32, 4.4, 5});
     EXPECT_THAT(close.errorsOf(Detect(close.image)), AllOf(SizeIs(64), Each(Lt(0.2))));
+
+    Set("BlackMinRadius", 1.5);  // as in a picture of half the size
+    const DiscScene tiny({8, 8, 24, 24, 2, 2.5});
+    EXPECT_THAT(tiny.errorsOf(Detect(tiny.image)), AllOf(SizeIs(64), Each(Lt(0.2))));
 }
 
 TEST_F(Detection, FindsMarkersInLittleLight) {
