@@ -93,25 +93,45 @@ bool HaveMarkers(const VDataManager& project, std::span<const FrameId> frames) {
     return haveSome;
 }
 
+/// Of the markers that a camera shows, those that the detector has found.
+std::ptrdiff_t CountDetected(const VDataManager& project, FrameId frame, SensorId sensor) {
+    return std::ranges::count_if(
+        project.GetTrackDataListForImage(frame, sensor), [&](const auto& link) {
+            VBlob_V3 blob;
+            return project.GetDetection(frame, sensor, link.second, blob) &&
+                   !blob.IsAppearancePredicted();
+        });
+}
+
+/// Those that are too small for the detector's settings are still followed by their looks, but not
+/// as exactly.
+void WarnOfMissedMarkers(const VDataManager& project, std::span<const FrameId> frames) {
+    constexpr double kLeastShare = 0.875;  // A detector with the right settings finds 0.95.
+    for (const SensorId sensor : project.GetSensorIds()) {
+        std::ptrdiff_t shown = 0, detected = 0;
+        for (const FrameId frame : frames) {
+            shown += std::ssize(project.GetTrackDataListForImage(frame, sensor));
+            detected += CountDetected(project, frame, sensor);
+        }
+        if (detected >= kLeastShare * shown) continue;
+        VANTRACE_WARN("Fenra",
+                      "Tracking | In camera [%s] only [%d] of [%d] markers were detected. Do the "
+                      "BlobParameters suit their size and light?",
+                      project.GetSensorName(sensor), detected, shown);
+    }
+}
+
 /// Warns of each camera that sees fewer of its markers than in its best frame, by its name and the
 /// first such frame.
 void WarnOfCoveredCameras(const VDataManager& project, const VMissingPictures& pictures,
                           FrameId reference, std::span<const FrameId> frames) {
     constexpr double kLeastShare = 0.875;  // A finger on a cheek hides less.
     for (const SensorId sensor : project.GetSensorIds()) {
-        const auto countMarkers = [&](FrameId frame) {
-            return std::ranges::count_if(
-                project.GetTrackDataListForImage(frame, sensor), [&](const auto& link) {
-                    VBlob_V3 blob;
-                    return project.GetDetection(frame, sensor, link.second, blob) &&
-                           !blob.IsAppearancePredicted();
-                });
-        };
         std::map<FrameId, std::ptrdiff_t> counts;
-        std::ptrdiff_t most = countMarkers(reference);
+        std::ptrdiff_t most = CountDetected(project, reference, sensor);
         for (const FrameId frame : frames) {
             if (pictures.IsMissing({frame, sensor})) continue;
-            most = std::max(most, counts[frame] = countMarkers(frame));
+            most = std::max(most, counts[frame] = CountDetected(project, frame, sensor));
         }
         std::erase_if(counts, [&](const auto& entry) {
             return entry.second > 0 && entry.second >= kLeastShare * most;
@@ -241,7 +261,10 @@ bool VOnlineTracker::Track(tmv_progress i_Progress, int i_StartFrameIndex, int i
     if (isComplete && !i_SourceFrame) {  // Who starts from a ROM counts the markers.
         const auto tracked = std::span(pass.m_Frames).first(end - begin);
         isComplete = HaveMarkers(*m_DataManager, tracked);
-        if (isComplete) WarnOfCoveredCameras(*m_DataManager, m_Pictures, reference, tracked);
+        if (isComplete) {
+            WarnOfCoveredCameras(*m_DataManager, m_Pictures, reference, tracked);
+            WarnOfMissedMarkers(*m_DataManager, tracked);
+        }
     }
     const float seconds = timer.elapsed_s();
     VANTRACE_INFO("Fenra", "%s | Finished. Tracked [%d] frames in [%.2f] seconds @ %.1f FPS",

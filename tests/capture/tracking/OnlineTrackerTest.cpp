@@ -199,6 +199,15 @@ TEST_F(OnlineTracker, NamesTheCamerasThatStopShowingMarkers) {
     EXPECT_THAT(log.texts(), Contains(HasSubstr("The pictures show no markers.")));
 }
 
+TEST_F(OnlineTracker, NamesTheCamerasInWhichTheDetectorMissesMarkers) {
+    Detect(1, 1);
+    for (int marker = 0; marker < face.markers; marker += 4) {
+        project->RemoveDetections(Frame(1), Sensor(2), {Point2DIndex(marker)});
+    }
+    EXPECT_TRUE(Tracker().Track({}, 1, 1));
+    EXPECT_THAT(log.texts(), Contains(HasSubstr("markers were detected. Do the BlobParameters")));
+}
+
 TEST_F(OnlineTracker, RefusesWhatItCannotTrack) {
     const auto before = project->GetAllChangeCounts();
     constexpr int kMost = std::numeric_limits<int>::max();
