@@ -1,6 +1,7 @@
 #include "core/src/vision/mosaic/still/geometry/Adjustment.h"
 
 #include <Eigen/LU>
+#include <algorithm>
 #include <memory>
 
 #include "core/src/base/text/Format.h"
@@ -20,8 +21,12 @@
 namespace quarnel::vision::sim {
 namespace {
 
-/// The error, in pixels, at which a track's weight has halved.
+/// The error at which a track's weight has halved: this many times the median one, so that wrong
+/// matches count for little, but at most `kRobustScale` pixels.
+constexpr double kRobustErrors = 3;
 constexpr double kRobustScale = 5;
+/// In pixels. No match is more exact.
+constexpr double kLeastRobustScale = 0.1;
 constexpr int kReweightingPeriod = 5;
 /// A step that lowers the cost by less than this share no longer moves a picture visibly.
 constexpr double kSettledDecrease = 1e-3;
@@ -58,11 +63,15 @@ public:
     void reweight() {
         double cost = 0;
         _term.robust_cost(cost);
+        std::vector<double> errors(_tracks.n_tracks());
         for (int track = 0; track < _tracks.n_tracks(); ++track) {
             tnl_vector_2 residual;
             _term.track_worst_inlier_residual(residual, track);
-            _tracks.set_track_weight(track, _variance / (residual.squaredNorm() + _variance));
+            errors[track] = residual.squaredNorm();
         }
+        const double variance = findRobustVariance(errors);
+        for (int track = 0; track < _tracks.n_tracks(); ++track)
+            _tracks.set_track_weight(track, variance / (errors[track] + variance));
         _term.update_weights();
     }
 
@@ -79,6 +88,13 @@ public:
     }
 
 private:
+    double findRobustVariance(std::vector<double> squaredErrors) const {
+        const auto middle = squaredErrors.begin() + std::ssize(squaredErrors) / 2;
+        std::ranges::nth_element(squaredErrors, middle);
+        return std::clamp(kRobustErrors * kRobustErrors * *middle,
+                          _variance * std::pow(kLeastRobustScale / kRobustScale, 2), _variance);
+    }
+
     bool step() {
         if (_bundler.iterate()) return true;
         const tnl_trust_region_newton& last = _bundler.minimiser();
