@@ -43,12 +43,15 @@ TEST(MosaicStills, AStripWiderThanATileShowsItsGround) {
 }
 
 TEST(MosaicStills, PositionsWithoutAFocalLengthStillPlaceTheMosaic) {
-    const TemporaryDirectory folder;
-    // Views straight down would not tell the focal length.
-    const Survey survey = renderSurvey(folder / "views", {.columns = 3, .rows = 2});
-    run({"exiftool", "-FocalLengthIn35mmFormat=", "-overwrite_original", folder / "views"});
-    EXPECT_THAT(mosaicStills(folder).errors, HasSubstr("Assuming a field of view"));
-    EXPECT_GT(scoreMosaic(survey, {folder / "out/Tile_00_00.tif"}).correlation, 0.9);
+    for (const unsigned int seed : {1, 3}) {
+        const TemporaryDirectory folder;
+        // Views straight down would not tell the focal length.
+        const Survey survey =
+            renderSurvey(folder / "views", {.columns = 3, .rows = 2, .tilt = 4, .seed = seed});
+        run({"exiftool", "-FocalLengthIn35mmFormat=", "-overwrite_original", folder / "views"});
+        EXPECT_THAT(mosaicStills(folder).errors, HasSubstr("Assuming a field of view"));
+        EXPECT_GT(scoreMosaic(survey, {folder / "out/Tile_00_00.tif"}).correlation, 0.94) << seed;
+    }
 }
 
 TEST(MosaicStills, PicturesWithoutTagsStillJoinAndOneAloneIsRefused) {

@@ -28,8 +28,9 @@ constexpr double kRobustScale = 5;
 /// In pixels. No match is more exact.
 constexpr double kLeastRobustScale = 0.1;
 constexpr int kReweightingPeriod = 5;
-/// A step that lowers the cost by less than this share no longer moves a picture visibly.
-constexpr double kSettledDecrease = 1e-3;
+/// A step that lowers the cost by less than this share no longer moves a picture visibly. A focal
+/// length that slight tilts tell goes a long way by small steps.
+constexpr double kSettledDecrease = 1e-5;
 
 /// A small cluster needs many tie points from each pair to be precise; a large one gets as many
 /// from its number of pairs.
