@@ -14,10 +14,10 @@ std::string describeImage(const MosaicJob& job, int image) {
     double ellipsoidHeight = record.altitude;
     if (const auto place = getPosition(record); place && job.getGeodesy())
         ellipsoidHeight = job.getGeodesy()->getEllipsoidHeight(*place, gis::Geodesy::GEOID);
-    return formatText("%s@%.8f/%.8f/%.2f/%.2f/%g/%g,",
+    return formatText("%s@%.8f/%.8f/%d/%.2f/%.2f/%g/%g,",
                       job.results.keys[image].featureSet.text.c_str(), record.latitude,
-                      record.longitude, record.altitude, ellipsoidHeight, record.focalLengthX,
-                      record.focalLengthY);
+                      record.longitude, record.repeatsPosition, record.altitude, ellipsoidHeight,
+                      record.focalLengthX, record.focalLengthY);
 }
 
 std::string_view bytesOf(const std::vector<tnl_vector_2>& points) {

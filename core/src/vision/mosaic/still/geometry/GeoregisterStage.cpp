@@ -122,7 +122,8 @@ ClusterGeometry georegister(const MosaicJob& job, const StageLog& log, const Clu
     std::vector<gis::GeoCoordinate> positions;
     std::vector<Fix> fixes;
     for (std::size_t place = 0; place < cluster.images.size(); ++place) {
-        if (const auto position = getPosition(job.results.images.records[cluster.images[place]])) {
+        const ImageMetadata& record = job.results.images.records[cluster.images[place]];
+        if (const auto position = getPosition(record); position && !record.repeatsPosition) {
             positions.push_back(*position);
             fixes.push_back({place, tnl_vector_3::Zero()});
         }

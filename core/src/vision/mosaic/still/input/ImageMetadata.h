@@ -30,6 +30,9 @@ struct ImageMetadata {
     /// A unit quaternion: w, x, y, z. The transpose of its rotation matrix takes east, north and up
     /// to the camera's axes: right, down and forwards.
     std::array<double, 4> orientation{kUnknown, kUnknown, kUnknown, kUnknown};
+    /// Whether the image came with the position of the one before it. Either the receiver was
+    /// slower than the camera, or the camera stood still.
+    bool repeatsPosition = false;
 
     bool hasDimensions() const { return width != kUnknown && height != kUnknown; }
     bool hasFocalLength() const { return focalLengthX != kUnknown && focalLengthY != kUnknown; }

@@ -73,7 +73,7 @@ protected:
             cluster().geometry.toECEF.inverse() * truth.getTransformToECEF();
         double worst = 0;
         for (std::size_t i = 0; i < cluster().images.size(); ++i) {
-            const test::SurveyView& view = survey().views[cluster().images[i]];
+            const test::SurveyView& view = survey().views[cluster().images[i] / copies];
             const tnl_vector_3 below(view.position.x() + 10, view.position.y() + 10, 0);
             const tnl_vector_2 found =
                 tmv_project(cluster().geometry.cameras[i] * fromTruth, below);
@@ -82,6 +82,7 @@ protected:
         return cluster().georegistered ? worst : 1e9;
     }
 
+    int copies = 1;  ///< Of each view, one after another in the list.
     MosaicSettings settings;
     MosaicResults results;
     MosaicCache cache;
@@ -241,6 +242,16 @@ TEST_F(SurveyStages, MissingAndWildPositionsDoNotMoveTheMosaic) {
     EXPECT_FALSE(cluster().georegistered);
     records[0] = unplaced;
     EXPECT_EQ(georegisterMosaics(job), Facade::NO_GPS_METADATA);
+}
+
+TEST_F(SurveyStages, SeveralExposuresFromEachPlaceDoNotMoveTheMosaic) {
+    copies = 2;
+    std::vector<std::string> paths;
+    for (const std::string& path : survey().paths()) paths.insert(paths.end(), copies, path);
+    ASSERT_EQ(readImages(results.images, paths, cache, nullptr, context), 0);
+    georegister();
+    EXPECT_EQ(cluster().images.size(), paths.size());
+    EXPECT_LT(measureWorstError(), 3);
 }
 
 TEST_F(SurveyStages, TheCamerasDoNotDependOnWhichPairsWereTriedFirst) {
