@@ -160,11 +160,13 @@ private:
     std::optional<objects::GeometryMatch> matchPoints(const std::vector<PointStruct*>& points,
                                                       const objects::Placement& ground,
                                                       const Image& frame);
+    objects::Placement findLook(const std::vector<PointStruct*>& points, const Image& frame) const;
     double minimumScore(bool reacquiring) const;
     void rememberView(const Image& frame);
     bool hasLeftView(const Point<double>& position) const;
     /// Up to 1: of the region to what is remembered.
-    double likenessAt(const objects::Placement& placement, const Image& frame) const;
+    double likenessAt(const objects::Placement& placement, const Image& frame,
+                      const std::vector<double>& remembered) const;
     void adoptPairs(const objects::GeometryMatch& match);
     void agePoints();
     void recordDisplacement(const Point<double>& displacement);
@@ -192,6 +194,7 @@ private:
     double _angle = 0;            ///< By which it has turned since it was first seen.
     std::vector<double> _view;    ///< Of the region, from when it last moved.
     Point<double> _viewGround;
+    std::vector<double> _look;  ///< The mean of its views on the ground that it crossed.
     double _positionUncertainty = 0;
 
     /// As a share of the region's area.

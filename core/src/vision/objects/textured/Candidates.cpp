@@ -97,12 +97,14 @@ Rectangle surroundingsOf(const Rectangle& region) {
 void ObjectTracker::matchBlobs(TexturedObject& object) const {
     const double reach = std::min(object._region.getWidth(), object._region.getHeight()) / 3.0;
     const double gate = object.isTracked() ? reach * reach : kUnlimitedGate;
+    const Rectangle region = getROI(object);  // The blobs are those of all objects.
     for (TexturePoint& point : object._blobPoints) {
         point.candidates.clear();
         const Vector expected = object._position + object._motionVector + point.offset;
         for (const Feature& blob : _blobs) {
             const double distance = squaredDistance(blob.getPosition(), expected);
             if (distance > gate || !looksAlike(point.feature, blob)) continue;
+            if (!object.isTracked() && !region.contains(blob.getPosition())) continue;
             const double error = point.feature.getDescriptorDifference(blob);
             if (!(error <= _maximumDescriptorDifference)) continue;
             const double likeness = object._status == TexturedObject::HYPOTHESIS

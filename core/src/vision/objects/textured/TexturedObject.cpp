@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <ranges>
 
 #include "core/src/vision/objects/textured/View.h"
 
@@ -36,11 +37,14 @@ constexpr std::size_t kFewestFound = 4;
 constexpr std::size_t kFoundDivisor = 4;
 /// Of the region's shorter side, for neighbouring corners are found together by mistake.
 constexpr double kLeastSpan = 0.5;
-/// Of the region's views, for a place that proven points speak for, for one where the object has
-/// stood, and for one where unproven points find it again.
+/// Of the region to what is remembered: where enough proven points put the object, where others do,
+/// where it surely is, and where unproven points find it again.
+constexpr double kLeastLook = 0.4;
 constexpr double kLeastLikeness = 0.6;
-constexpr double kSureLikeness = 0.75;
+constexpr double kSureLikeness = 0.8;
 constexpr double kFoundLikeness = 0.9;
+/// How much of a new view the object's look takes on, so that what hides it is not learnt.
+constexpr double kLookRenewal = 0.1;
 /// How much of a point's new place on the object is believed at once.
 constexpr double kYield = 0.1;
 /// The misses that a blob survives before it is confirmed.
@@ -125,6 +129,7 @@ void TexturedObject::reset() {
     _groundMotion = _ownMotion = {};
     _turn = _angle = 0;
     _view.clear();
+    _look.clear();
     _positionUncertainty = 0;
 }
 
@@ -222,6 +227,8 @@ bool TexturedObject::updateState(unsigned int framesSkipped) {
 /// Carries all that is known of the object into a new frame, before that is searched.
 void TexturedObject::predict(const Ground& ground) {
     _groundMotion = ground.placement.centre - _position;
+    // A lost object's last turn was measured while it vanished.
+    if (!isTracked()) _turn = ground.placement.angle;
     _angle += _turn;
     _viewGround = ground.placement(_viewGround - _position);
     const Placement turn{{}, _turn};
@@ -259,17 +266,37 @@ auto TexturedObject::determineNewPosition(const Placement& ground, const Image& 
 void TexturedObject::rememberView(const Image& frame) {
     _view = viewOf(frame, {_position, _angle}, _region.getSize(), kViewSide);
     _viewGround = _position;
+    if (_look.empty()) _look = _view;
+    renew(_look, _view, kLookRenewal);
 }
 
 bool TexturedObject::hasLeftView(const Vector& position) const {
     return squaredDistance(position, _viewGround) > kViewReach * kViewReach;
 }
 
-double TexturedObject::likenessAt(const Placement& placement, const Image& frame) const {
-    if (_view.empty()) return 0;
+double TexturedObject::likenessAt(const Placement& placement, const Image& frame,
+                                  const std::vector<double>& remembered) const {
+    if (remembered.empty()) return 0;
     const std::vector<double> view =
         viewOf(frame, {placement.centre, _angle + placement.angle}, _region.getSize(), kViewSide);
-    return std::inner_product(view.begin(), view.end(), _view.begin(), 0.0);
+    return std::inner_product(view.begin(), view.end(), remembered.begin(), 0.0);
+}
+
+/// Of the places that single points speak for, the one where the object looks most as it does.
+Placement TexturedObject::findLook(const std::vector<PointStruct*>& points,
+                                   const Image& frame) const {
+    Placement best;
+    double most = -1;
+    for (const PointStruct* point : points) {
+        for (const PointStruct& candidate : point->candidates | std::views::take(MATCH_DEPTH)) {
+            const Placement placement{candidate.feature.getPosition() - point->offset};
+            const double likeness = likenessAt(placement, frame, _look);
+            if (likeness <= most) continue;
+            best = placement;
+            most = likeness;
+        }
+    }
+    return best;
 }
 
 /// What moves is followed by the points that have left the ground on which they were learnt. What
@@ -296,24 +323,22 @@ std::optional<GeometryMatch> TexturedObject::matchPoints(const std::vector<Point
     if (_settings.useSimilarityTransform) ++fewest;  // Some turn and scale suit any two points.
     const double span = std::min(_region.getWidth(), _region.getHeight()) * kLeastSpan;
     const bool isEnough = match.pairs.size() >= fewest && (isTracked() || spanOf(match) >= span);
-    if (isProven && isEnough && match.score >= minimumScore(!isTracked())) {
-        // On other ground, only the object itself still looks the same.
-        const bool hasMoved = isTracked() && hasLeftView(match.placement.centre);
-        if (likenessAt(match.placement, frame) > kLeastLikeness * (hasMoved ? 0.5 : 1)) {
+    if (isProven) {
+        if (isEnough && match.score >= minimumScore(!isTracked()) &&
+            likenessAt(match.placement, frame, _look) > kLeastLook) {
             return matchAt(match.placement, points);
         }
-        // They have slid off the object.
-        for (const GeometryMatch::Pair& pair : match.pairs) pair.point->isProven = false;
-        return std::nullopt;
+        const Placement best = findLook(own, frame);
+        if (likenessAt(best, frame, _look) > kSureLikeness) return matchAt(best, points);
     }
 
-    const double likeness = isEnough && !isProven ? likenessAt(match.placement, frame) : 0;
+    const double likeness = isEnough && !isProven ? likenessAt(match.placement, frame, _view) : 0;
     if (!isTracked()) {
         if (likeness > kFoundLikeness) return matchAt(match.placement, points);
         return std::nullopt;
     }
     const Placement still{ground.centre, ground.angle - _turn};
-    const double stillLikeness = likenessAt(still, frame);
+    const double stillLikeness = likenessAt(still, frame, _view);
     if (!isProven &&
         (isNoAccident(match, own.size()) || likeness > std::max(stillLikeness, kLeastLikeness))) {
         return matchAt(match.placement, points);

@@ -32,6 +32,12 @@ double greyAt(const Image& frame, const Vector& position) {
                      v - y);
 }
 
+void normalise(std::vector<double>& view) {
+    const double square = std::inner_product(view.begin(), view.end(), view.begin(), 0.0);
+    if (square == 0) return;
+    for (double& value : view) value /= std::sqrt(square);
+}
+
 }  // namespace
 
 std::vector<double> viewOf(const Image& frame, const Placement& placement, const Size& size,
@@ -53,15 +59,18 @@ std::vector<double> viewOf(const Image& frame, const Placement& placement, const
             total += weights.back();
         }
     }
-    double square = 0;
     for (std::size_t i = 0; i < view.size(); ++i) {
         view[i] = (view[i] - sum / total) * std::sqrt(weights[i]);
-        square += view[i] * view[i];
     }
-    if (square > 0) {
-        for (double& value : view) value /= std::sqrt(square);
-    }
+    normalise(view);
     return view;
+}
+
+void renew(std::vector<double>& remembered, const std::vector<double>& view, double share) {
+    for (std::size_t i = 0; i < remembered.size(); ++i) {
+        remembered[i] = std::lerp(remembered[i], view[i], share);
+    }
+    normalise(remembered);
 }
 
 void describe(Feature& corner, const Image& frame, double angle) {

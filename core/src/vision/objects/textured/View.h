@@ -12,6 +12,9 @@ namespace quarnel::vision::objects {
 std::vector<double> viewOf(const Image& frame, const Placement& placement, const Size& size,
                            int side);
 
+/// Takes a `share` of a newer view into a remembered one.
+void renew(std::vector<double>& remembered, const std::vector<double>& view, double share);
+
 /// Gives a corner the view of its patch as its descriptor. `angle` is that of the object.
 void describe(Feature& corner, const Image& frame, double angle);
 

@@ -101,6 +101,29 @@ TEST_F(ObjectTrackerTest, DoesNotGoAlongWithWhatHidTheObject) {
     EXPECT_LT(errorWith(0), 5);
 }
 
+TEST_F(ObjectTrackerTest, FindsAnObjectAgainThatPassedBelowABridge) {
+    Image bridge;
+    scene.ground(200, 20).copy(bridge);
+    const auto path = [](int i) { return Point<double>(80 + 2.5 * i, 150); };
+    const auto view = [&](int i) {
+        const Image& open = scene.with(path(i));
+        return test::GreyFrame(open.getSize(), [&](int x, int y) {
+            return *planes::at(x >= 180 && x < 220 ? bridge : open, x, y);
+        });
+    };
+    ASSERT_TRUE(tracker.initialize(view(0), false, false));
+    ASSERT_TRUE(object.initialize(SpriteScene::regionAt(path(0)), 1));
+    bool wasLost = false;
+    double error = 0;
+    for (int i = 0; i < 95; ++i) {
+        error = errorAfter(view(i), path(i));
+        wasLost = wasLost || !object.isTracked();
+    }
+    EXPECT_TRUE(wasLost);
+    EXPECT_TRUE(object.isTracked());
+    EXPECT_LT(error, 2);
+}
+
 TEST_F(ObjectTrackerTest, SeesThroughHaze) {
     const auto hazy = [this](const Point<double>& centre) {
         const Image& clear = scene.with(centre, 35);
