@@ -79,6 +79,14 @@ private:
         Point<double> correction;    ///< The sum of the offsets given since the last frame.
     };
 
+    /// What may be the object again, after it was lost.
+    struct Sighting {
+        unsigned int count = 0;  ///< In how many frames, one after the other.
+        Point<double> first;     ///< Carried along with the ground since.
+        Point<double> expected;  ///< In the latest frame.
+        double elapsedTime = 0;  ///< Since the first.
+    };
+
     /// Where the object is in `_templateImage`.
     struct Template {
         bool captured = false;
@@ -97,6 +105,7 @@ private:
 
     Scores _scores;
     Course _course;
+    Sighting _sighting;
     const std::unique_ptr<Position2DKalmanFilter> _filter;
     Template _template;
     std::shared_ptr<const Image> _templateImage;

@@ -73,6 +73,7 @@ private:
     bool trackOne(Rigid2DObject& object, double deltaT);
     static Search planSearch(const Rigid2DObject& object, double deltaT);
     void place(Rigid2DObject& object, const Candidate& peak, const Search& search) const;
+    static bool isCertain(Rigid2DObject& object, const Point<double>& position);
     void accept(Rigid2DObject& object, const Point<double>& position) const;
 
     std::optional<Candidate> choosePeak(Rigid2DObject& object, const Image& frame,

@@ -35,7 +35,7 @@ const Colour kNothing(-1000, -1000, -1000, 0);
 
 /// How much of the ground around the object is remembered.
 int marginOf(const Rectangle& object) {
-    return std::max(12U, std::min(object.getWidth(), object.getHeight()));
+    return std::max(24U, 2 * std::min(object.getWidth(), object.getHeight()));
 }
 
 /// Holds what lies at `area` after a shift.

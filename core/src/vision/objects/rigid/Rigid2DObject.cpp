@@ -14,6 +14,7 @@ Rigid2DObject::Rigid2DObject(const Rigid2DObject& other)
     : TrackedObject(other),
       _scores(other._scores),
       _course(other._course),
+      _sighting(other._sighting),
       _filter(std::make_unique<Position2DKalmanFilter>(*other._filter)),
       _template(other._template),
       _templateImage(other._templateImage),
@@ -33,6 +34,7 @@ void Rigid2DObject::reset() {
     TrackedObject::reset();
     _scores.correlation = 1;
     _course = {};
+    _sighting = {};
     _template = {};
     _filter->reset();
     _look.reset();
@@ -54,6 +56,8 @@ void Rigid2DObject::moveWithGround(const Vector& motion) {
 void Rigid2DObject::shift(const Vector& offset) {
     _position = _position + offset;
     _course.lastMeasured = _course.lastMeasured + offset;
+    _sighting.first = _sighting.first + offset;
+    _sighting.expected = _sighting.expected + offset;
     _template.correction = _template.correction + offset;
     _filter->setPosition(_filter->getPosition() + offset);
     const auto shifted = [](double start, double by) {
@@ -65,12 +69,14 @@ void Rigid2DObject::shift(const Vector& offset) {
 
 void Rigid2DObject::predict(double deltaT) {
     _course.elapsedTime += deltaT;
+    _sighting.elapsedTime += deltaT;
     _filter->setDeltaT(_course.elapsedTime);
     // The filter starts at rest, and would take several frames to learn the speed.
     const bool isMeasuredOnce = _course.moveCount == _course.searchingCount + 1;
     if (isMeasuredOnce) _filter->setVelocity(_course.velocity);
     _expectedPosition = _filter->predictedPosition();
     _expectedVelocity = _filter->getVelocity();
+    _sighting.expected = _sighting.expected + _expectedVelocity * deltaT;
 }
 
 void Rigid2DObject::movePosition(const Vector& position, bool measured) {

@@ -30,10 +30,20 @@ constexpr double kVeer = 0.3;
 constexpr double kStrictness = 0.1;
 constexpr double kMostStrictness = 0.5;
 
+/// In how many frames a lost object is seen before it is reported, at the most.
+constexpr unsigned int kMostSightings = 4;
+// How far a lost object may have left its way: as a share of that, and of the shorter side.
+constexpr double kMostVeer = 0.7;
+constexpr double kMostDrift = 0.5;
+
 /// Nothing if it fails.
 std::shared_ptr<const Image> converted(const Image& frame, Image::ColorSpaceEnum space) {
     const auto copy = std::make_shared<Image>();
     return !planes::isEmpty(frame) && frame.convert(*copy, space) ? copy : nullptr;
+}
+
+double sideOf(const TrackedObject& object) {
+    return std::min(object.getRegion().getWidth(), object.getRegion().getHeight());
 }
 
 Rectangle around(const Vector& centre, double width, double height) {
@@ -117,7 +127,7 @@ bool Rigid2DObjectTracker::trackOne(Rigid2DObject& object, double deltaT) {
 void Rigid2DObjectTracker::place(Rigid2DObject& object, const Candidate& peak,
                                  const Search& search) const {
     const Rigid2DObject::Course& course = object._course;
-    const double side = std::min(object._region.getWidth(), object._region.getHeight());
+    const double side = sideOf(object);
     const double blindReach =
         side * std::min(kMostReach, kBlindReach * (1 + kReachGrowth * course.searchingCount));
     const bool isSpeedKnown = course.searchingCount == 0 && course.moveCount > 2;
@@ -129,6 +139,7 @@ void Rigid2DObjectTracker::place(Rigid2DObject& object, const Candidate& peak,
     if (!hasSpeed || (peak.position - starts[0]).getLength() < farthest) {
         starts.push_back(peak.position);
     }
+    if (object._sighting.count > 0) starts.push_back(object._sighting.expected);
     const Look::Found found = object._look->find(starts, isSpeedKnown ? kReach * side : blindReach);
 
     Rigid2DObject::Scores& scores = object._scores;
@@ -139,13 +150,37 @@ void Rigid2DObjectTracker::place(Rigid2DObject& object, const Candidate& peak,
     // Of many places that are searched for a lost object, one may look like it by chance.
     const double least = std::lerp(_settings.confidenceThreshold, 1.0,
                                    std::min(kMostStrictness, kStrictness * course.searchingCount));
-    if (object._trackConfidence >= least) {
+    const bool isSeen = object._trackConfidence >= least;
+    if (!isSeen) object._sighting = {};
+    if (isSeen && isCertain(object, found.pose.centre)) {
+        object._sighting = {};
         object._look->learn(found.pose);
         accept(object, found.pose.centre);
     } else {
         object.movePosition(object._expectedPosition, /*measured=*/false);
         object._bestPosition = peak.position;
     }
+}
+
+/// Something else may look like an object that was lost. It is taken for the object once it has
+/// been seen for as long as that was missed, and if it goes on as the object went.
+bool Rigid2DObjectTracker::isCertain(Rigid2DObject& object, const Vector& position) {
+    const Rigid2DObject::Course& course = object._course;
+    if (course.searchingCount == 0) return true;
+    const bool hasSpeed = course.moveCount > course.searchingCount;
+    const auto isOnItsWay = [&](const Vector& start, double time) {
+        const Vector way = object._expectedVelocity * time;
+        return !hasSpeed || (position - start - way).getLength() <=
+                                kMostVeer * way.getLength() + kMostDrift * sideOf(object);
+    };
+    Rigid2DObject::Sighting& sighting = object._sighting;
+    if (sighting.count == 0 || !isOnItsWay(sighting.first, sighting.elapsedTime)) {
+        sighting = {.first = position};
+    }
+    ++sighting.count;
+    sighting.expected = position;
+    return isOnItsWay(course.lastMeasured, course.elapsedTime) &&
+           (7 * sighting.count > course.searchingCount || sighting.count >= kMostSightings);
 }
 
 auto Rigid2DObjectTracker::planSearch(const Rigid2DObject& object, double deltaT) -> Search {

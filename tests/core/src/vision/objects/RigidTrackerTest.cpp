@@ -191,6 +191,33 @@ TEST_F(RigidTrackerTest, FindsAVehicleAgainThatTurnsUnderATree) {
     EXPECT_EQ(object.getSearchingCount(), 0U);
 }
 
+TEST_F(RigidTrackerTest, DoesNotTakeOncomingTrafficForACarThatStopsUnderATree) {
+    const Rectangle tree(180, 120, Size(50, 50));
+    const GreyFrame leaves("grass.png");
+    const auto car = [](int frame) { return Vector(std::min(60 + 3 * frame, 205), 145); };
+    const auto twin = [](int frame) { return Vector(430 - 3 * frame, 178); };
+    const Image& ground = scene.ground();
+    const auto drawn = [&](int frame) {
+        return GreyFrame(ground.getSize(), [&](int x, int y) -> double {
+            if (tree.contains(Point<int>(x, y))) return *planes::at(leaves, x, y) / 2.0;
+            for (const Vector& centre : {car(frame), twin(frame)}) {
+                const Vector offset = Vector(x + 0.5, y + 0.5) - centre;
+                if (std::abs(offset.getX()) > 12 || std::abs(offset.getY()) > 5) continue;
+                return std::abs(offset.getX()) < 4 ? 40 : 220;
+            }
+            return *planes::at(ground, x, y);
+        });
+    };
+    ASSERT_TRUE(tracker.initialize(drawn(0)));
+    ASSERT_TRUE(object.initialize(Rectangle(48, 140, Size(24, 10)), 1));
+    for (int i = 1; i <= 110; ++i) {
+        ASSERT_TRUE(tracker.track(object, drawn(i), 1));
+        const double error = (object.getPosition() - car(i)).getLength();
+        EXPECT_TRUE(object.getSearchingCount() > 0 || error < 10) << i << ": " << error;
+    }
+    EXPECT_GT(object.getSearchingCount(), 50U);
+}
+
 TEST_F(RigidTrackerTest, DoesNotTakeAVanishedObjectForAStandingOne) {
     start({200, 150});
     for (int i = 0; i < 20; ++i) ASSERT_TRUE(tracker.track(object, scene.ground(), 1));
