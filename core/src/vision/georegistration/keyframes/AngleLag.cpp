@@ -1,8 +1,8 @@
 #include "core/src/vision/georegistration/keyframes/AngleLag.h"
 
-#include <Eigen/Geometry>
-#include <algorithm>
 #include <cmath>
+
+#include "libs/numerics/tnl_median.h"
 
 namespace quarnel::vision {
 namespace {
@@ -62,14 +62,12 @@ std::vector<std::optional<tnl_matrix_3x3>> turnsAfter(const std::deque<AttitudeP
 
 double findLag(const std::deque<AttitudePair>& pairs) {
     const auto changes = changesAfter(pairs, 0);
-    std::vector<double> sorted;
+    std::vector<double> known;
     for (const auto& change : changes) {
-        if (change) sorted.push_back(*change);
+        if (change) known.push_back(*change);
     }
-    if (sorted.size() < kFewestChanges) return 0;
-    const auto middle = sorted.begin() + sorted.size() / 2;
-    std::ranges::nth_element(sorted, middle);
-    const double usual = *middle + kLeastSquare;
+    if (known.size() < kFewestChanges) return 0;
+    const double usual = tnl_median(known) + kLeastSquare;
 
     // By logarithms, so that a few damaged records do not decide.
     const auto gainOf = [&](double lag) {
@@ -79,7 +77,7 @@ double findLag(const std::deque<AttitudePair>& pairs) {
             if (changes[i] && changesThen[i])
                 gain += std::log((usual + *changes[i]) / (usual + *changesThen[i]));
         }
-        return gain / sorted.size();
+        return gain / known.size();
     };
     double lag = 0, best = 0;
     const auto search = [&](double from, double to, double step) {

@@ -1,12 +1,12 @@
 #include "core/src/vision/georegistration/keyframes/GeoTrackerUtils.h"
 
-#include <algorithm>
 #include <complex>
 #include <numeric>
 #include <vector>
 
 #include "libs/checks/Check.h"
 #include "libs/multiview/geometry/HomographyErrorMetrics.h"
+#include "libs/numerics/tnl_median.h"
 #include "libs/numerics/tnl_random.h"
 
 namespace quarnel::vision {
@@ -50,9 +50,7 @@ Similarity fitSimilarity(const std::vector<Pair>& pairs) {
 double medianError(const Similarity& model, const std::vector<Pair>& pairs) {
     std::vector<double> errors;
     for (const Pair& pair : pairs) errors.push_back(model.squaredError(pair));
-    const auto middle = errors.begin() + errors.size() / 2;
-    std::ranges::nth_element(errors, middle);
-    return *middle;
+    return tnl_median(errors);
 }
 
 /// By least median of squares, and then again to the better half of the pairs.

@@ -1,8 +1,9 @@
 #pragma once
 
 #include <Eigen/Core>
-#include <algorithm>
 #include <vector>
+
+#include "libs/numerics/tnl_median.h"
 
 namespace quarnel::vision {
 
@@ -12,10 +13,7 @@ inline constexpr int kRobustRounds = 5;
 /// The weights of values whose squared distances from a fit are given: 1 at the usual distance, and
 /// next to nothing far beyond it. `least` keeps the usual square from being 0.
 inline Eigen::VectorXd robustWeights(const Eigen::VectorXd& squares, double least) {
-    std::vector<double> sorted(squares.begin(), squares.end());
-    const auto middle = sorted.begin() + sorted.size() / 2;
-    std::ranges::nth_element(sorted, middle);
-    const double usual = *middle + least;
+    const double usual = tnl_median(std::vector(squares.begin(), squares.end())) + least;
     return 2 * usual / (usual + squares.array());
 }
 

@@ -7,6 +7,7 @@
 #include "core/src/vision/georegistration/structure/SFMEngine.h"
 #include "libs/multiview/estimation/ResectionRANSAC.h"
 #include "libs/multiview/geometry/CameraUtils.h"
+#include "libs/numerics/tnl_median.h"
 #include "quarnel/gis/DigitalElevationModel.h"
 
 namespace quarnel::vision {
@@ -38,9 +39,7 @@ double SFMEngine::medianHeightOverTerrain() const {
         heights.push_back(place.getAltitude() -
                           _settings.geodesy->getDigitalElevationModel()->getElevation(place, true));
     }
-    const auto middle = heights.begin() + heights.size() / 2;
-    std::ranges::nth_element(heights, middle);
-    return *middle;
+    return tnl_median(heights);
 }
 
 void SFMEngine::seedLandmarksFromGround(int id) {

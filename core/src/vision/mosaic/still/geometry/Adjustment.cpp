@@ -17,16 +17,17 @@
 #include "libs/bundle/views/tbl_reprojection_euclidean.h"
 #include "libs/bundle/views/tbl_reprojection_projective.h"
 #include "libs/multiview/tmv_projective.h"
+#include "libs/numerics/tnl_median.h"
 
 namespace quarnel::vision::sim {
 namespace {
 
-/// The error at which a track's weight has halved: this many times the median one, so that wrong
-/// matches count for little, but at most `kRobustScale` pixels.
-constexpr double kRobustErrors = 3;
+/// In pixels: the largest error at which a track's weight has halved, and the least, as no match is
+/// more exact.
 constexpr double kRobustScale = 5;
-/// In pixels. No match is more exact.
 constexpr double kLeastRobustScale = 0.1;
+/// Between them it is this many times the median error, so that wrong matches count for little.
+constexpr double kRobustErrors = 3;
 constexpr int kReweightingPeriod = 5;
 /// A step that lowers the cost by less than this share no longer moves a picture visibly. A focal
 /// length that slight tilts tell goes a long way by small steps.
@@ -89,11 +90,11 @@ public:
     }
 
 private:
-    double findRobustVariance(std::vector<double> squaredErrors) const {
-        const auto middle = squaredErrors.begin() + std::ssize(squaredErrors) / 2;
-        std::ranges::nth_element(squaredErrors, middle);
-        return std::clamp(kRobustErrors * kRobustErrors * *middle,
-                          _variance * std::pow(kLeastRobustScale / kRobustScale, 2), _variance);
+    /// The square of the error at which a track's weight has halved.
+    double findRobustVariance(const std::vector<double>& squaredErrors) const {
+        const double least = _variance * std::pow(kLeastRobustScale / kRobustScale, 2);
+        return std::clamp(kRobustErrors * kRobustErrors * tnl_median(squaredErrors), least,
+                          _variance);
     }
 
     bool step() {

@@ -10,6 +10,7 @@
 #include "libs/multiview/camera_matrix.h"
 #include "libs/multiview/estimation/tmv_msac.h"
 #include "libs/numerics/tnl_exception.h"
+#include "libs/numerics/tnl_median.h"
 
 namespace quarnel::vision::sim {
 namespace {
@@ -36,12 +37,6 @@ struct Fix {
 
 tnl_vector_3 centreOf(const tnl_matrix_3x4& camera) {
     return tmv_dehomogenize(tmv_P_centre(camera));
-}
-
-double median(std::vector<double> values) {
-    const auto middle = values.begin() + std::ssize(values) / 2;
-    std::ranges::nth_element(values, middle);
-    return *middle;
 }
 
 /// Takes points without offset and of spread 1 to where `points` are.
@@ -83,7 +78,7 @@ Placement fitToPositions(const ClusterGeometry& geometry, std::span<const Fix> f
     std::vector<double> errors;
     for (std::size_t i = 0; i < fixes.size(); ++i)
         errors.push_back((tmv_transfer(S, centres[i]) - positions[i]).norm());
-    const double usualError = std::max(median(errors), kLeastFixError);
+    const double usualError = std::max(tnl_median(errors), kLeastFixError);
     if (kInlierErrors * usualError < reach)
         return fitToPositions(geometry, fixes, kInlierErrors * usualError);
 

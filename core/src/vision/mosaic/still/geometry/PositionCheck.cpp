@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <limits>
 
+#include "libs/numerics/tnl_median.h"
+
 namespace quarnel::vision::sim {
 namespace {
 
@@ -34,9 +36,7 @@ PositionCheck::PositionCheck(std::span<const PairTransform> pairs, const CameraP
         _places = {};
         return;
     }
-    const auto middle = scales.begin() + std::ssize(scales) / 2;
-    std::ranges::nth_element(scales, middle);
-    _scale = *middle;
+    _scale = tnl_median(scales);
 
     const int count = static_cast<int>(places.size());
     for (int image = 0; image < count; ++image) _turns[image] = findTurn(image);
