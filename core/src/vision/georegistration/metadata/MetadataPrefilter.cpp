@@ -88,10 +88,10 @@ bool repeats(const Series<Value>& series, const Value& value) {
 
 /// A record that repeats as a whole may be an old one that is held, and tells nothing.
 template <class Value>
-bool isNews(const Series<Value>& series, const Sample<Value>& sample, bool isRepeated,
+bool isNews(const Series<Value>& series, std::uint64_t time, bool isRepeated,
             bool isWholeRepeated) {
     if (series.empty()) return true;
-    const double seconds = secondsBetween(series.back().time, sample.time);
+    const double seconds = secondsBetween(series.back().time, time);
     return isRepeated ? !isWholeRepeated && seconds > kLongestHold : seconds > 0;
 }
 
@@ -306,11 +306,11 @@ void MetadataPrefilter::push(const gis::CameraMetadata& md) {
 
     const tnl_vector_3 location = locationOf(md);
     const tnl_matrix_3x3 attitude = attitudeOf(md);
-    const bool isWholeRepeated = repeats(_everyLoc, location) && repeats(_rot, attitude);
-    if (!repeats(_rot, attitude)) _turned = time;
+    const bool isAttitudeRepeated = repeats(_rot, attitude);
+    const bool isWholeRepeated = isAttitudeRepeated && repeats(_everyLoc, location);
+    if (!isAttitudeRepeated) _turned = time;
     pushLocation({time, location}, isWholeRepeated);
-    if (isNews(_rot, {time, attitude}, repeats(_rot, attitude), isWholeRepeated))
-        _rot.push_back({time, attitude});
+    if (isNews(_rot, time, isAttitudeRepeated, isWholeRepeated)) _rot.push_back({time, attitude});
 }
 
 void MetadataPrefilter::pushLocation(const Sample<tnl_vector_3>& sample, bool isWholeRepeated) {
@@ -340,7 +340,7 @@ void MetadataPrefilter::keepLocation(const Sample<tnl_vector_3>& sample, bool is
     }
     // The altitude may have a sensor of its own.
     const bool isRepeated = !_loc.empty() && sample.value.head<2>() == _loc.back().value.head<2>();
-    if (isNews(_loc, sample, isRepeated, isWholeRepeated)) _loc.push_back(sample);
+    if (isNews(_loc, sample.time, isRepeated, isWholeRepeated)) _loc.push_back(sample);
 }
 
 // Latitude and longitude change in the same records where they are held between measurements, and
@@ -375,16 +375,16 @@ bool MetadataPrefilter::canAnswer(std::uint64_t time) const {
 }
 
 tnl_vector_3 MetadataPrefilter::locationAt(std::uint64_t time) const {
-    const bool isHeld = holdsLocations();
+    const bool isRounded = !holdsLocations();
     const auto fit = [&](const auto& series, std::uint64_t within, double beyond) {
         auto window = findWindow(series, within, kLocationWindow);
-        for (int axis = 0; !isHeld && axis < 3; ++axis) {
+        for (int axis = 0; isRounded && axis < 3; ++axis) {
             for (auto& sample : window)
                 sample.value[axis] = _steps[axis].valueAt(sample.time) / kUnits[axis];
         }
         return fitLocation(window, within, beyond);
     };
-    return valueAt(isHeld ? _loc : _everyLoc, time, hasStopped(_loc, _fov.back().time), fit);
+    return valueAt(isRounded ? _everyLoc : _loc, time, hasStopped(_loc, _fov.back().time), fit);
 }
 
 tnl_matrix_3x3 MetadataPrefilter::attitudeAt(std::uint64_t time) const {
@@ -399,10 +399,11 @@ void MetadataPrefilter::moveOn(gis::CameraMetadata& record, std::uint64_t time) 
     const tnl_vector_3 location = locationOf(record);
     const tnl_matrix_3x3 attitude = attitudeOf(record);
     // An old record that is held may have been stamped anew, and so may an old location.
-    if (repeats(_everyLoc, location) && repeats(_rot, attitude))
+    const bool isLocationRepeated = repeats(_everyLoc, location);
+    if (isLocationRepeated && repeats(_rot, attitude))
         recorded = std::max(_loc.back().time, _rot.back().time);
     const std::uint64_t located =
-        repeats(_everyLoc, location) && holdsLocations() ? _loc.back().time : recorded;
+        isLocationRepeated && holdsLocations() ? _loc.back().time : recorded;
     if (isEmpty() || std::min(located, recorded) == time) return;
     setPose(record, location + locationDifference(locationAt(time), locationAt(located)),
             attitude * attitudeAt(recorded).transpose() * attitudeAt(time));
