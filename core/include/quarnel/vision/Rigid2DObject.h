@@ -77,6 +77,9 @@ private:
         Point<double> groundMotion;  ///< Since that measurement.
         Point<double> velocity;      ///< Relative to the ground.
         Point<double> correction;    ///< The sum of the offsets given since the last frame.
+
+        /// Whether it has been found since the start, and so has a velocity.
+        bool wasMeasured() const { return moveCount > searchingCount; }
     };
 
     /// What may be the object again, after it was lost.

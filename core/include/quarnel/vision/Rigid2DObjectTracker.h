@@ -73,7 +73,10 @@ private:
     bool trackOne(Rigid2DObject& object, double deltaT);
     static Search planSearch(const Rigid2DObject& object, double deltaT);
     void place(Rigid2DObject& object, const Candidate& peak, const Search& search) const;
-    static bool isCertain(Rigid2DObject& object, const Point<double>& position);
+    static bool isOnItsWay(const Rigid2DObject& object, const Point<double>& from,
+                           const Point<double>& to, double time);
+    static void addSighting(Rigid2DObject& object, const Point<double>& position);
+    static bool isCertain(const Rigid2DObject& object);
     void accept(Rigid2DObject& object, const Point<double>& position) const;
 
     std::optional<Candidate> choosePeak(Rigid2DObject& object, const Image& frame,

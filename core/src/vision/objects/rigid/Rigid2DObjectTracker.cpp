@@ -30,9 +30,11 @@ constexpr double kVeer = 0.3;
 constexpr double kStrictness = 0.1;
 constexpr double kMostStrictness = 0.5;
 
-/// In how many frames a lost object is seen before it is reported, at the most.
+/// A lost object is reported once it was seen again: in another frame for each so many without it,
+/// up to a few.
+constexpr unsigned int kMissesPerSighting = 7;
 constexpr unsigned int kMostSightings = 4;
-// How far a lost object may have left its way: as a share of that, and of the shorter side.
+// How far it may have left its way meanwhile: as a share of that, and of the shorter side.
 constexpr double kMostVeer = 0.7;
 constexpr double kMostDrift = 0.5;
 
@@ -135,8 +137,7 @@ void Rigid2DObjectTracker::place(Rigid2DObject& object, const Candidate& peak,
     // It cannot have gone much farther than its speed allows.
     const double farthest =
         kVeer * course.velocity.getLength() * course.elapsedTime + 1.5 * blindReach;
-    const bool hasSpeed = course.moveCount > course.searchingCount;
-    if (!hasSpeed || (peak.position - starts[0]).getLength() < farthest) {
+    if (!course.wasMeasured() || (peak.position - starts[0]).getLength() < farthest) {
         starts.push_back(peak.position);
     }
     if (object._sighting.count > 0) starts.push_back(object._sighting.expected);
@@ -151,8 +152,12 @@ void Rigid2DObjectTracker::place(Rigid2DObject& object, const Candidate& peak,
     const double least = std::lerp(_settings.confidenceThreshold, 1.0,
                                    std::min(kMostStrictness, kStrictness * course.searchingCount));
     const bool isSeen = object._trackConfidence >= least;
-    if (!isSeen) object._sighting = {};
-    if (isSeen && isCertain(object, found.pose.centre)) {
+    if (isSeen) {
+        addSighting(object, found.pose.centre);
+    } else {
+        object._sighting = {};
+    }
+    if (isSeen && isCertain(object)) {
         object._sighting = {};
         object._look->learn(found.pose);
         accept(object, found.pose.centre);
@@ -162,31 +167,39 @@ void Rigid2DObjectTracker::place(Rigid2DObject& object, const Candidate& peak,
     }
 }
 
-/// Something else may look like an object that was lost. It is taken for the object once it has
-/// been seen for as long as that was missed, and if it goes on as the object went.
-bool Rigid2DObjectTracker::isCertain(Rigid2DObject& object, const Vector& position) {
-    const Rigid2DObject::Course& course = object._course;
-    if (course.searchingCount == 0) return true;
-    const bool hasSpeed = course.moveCount > course.searchingCount;
-    const auto isOnItsWay = [&](const Vector& start, double time) {
-        const Vector way = object._expectedVelocity * time;
-        return !hasSpeed || (position - start - way).getLength() <=
-                                kMostVeer * way.getLength() + kMostDrift * sideOf(object);
-    };
+/// Whether the object may have gone from one place to another in that time, by its speed so far.
+bool Rigid2DObjectTracker::isOnItsWay(const Rigid2DObject& object, const Vector& from,
+                                      const Vector& to, double time) {
+    if (!object._course.wasMeasured()) return true;
+    const Vector way = object._expectedVelocity * time;
+    return (to - from - way).getLength() <=
+           kMostVeer * way.getLength() + kMostDrift * sideOf(object);
+}
+
+void Rigid2DObjectTracker::addSighting(Rigid2DObject& object, const Vector& position) {
     Rigid2DObject::Sighting& sighting = object._sighting;
-    if (sighting.count == 0 || !isOnItsWay(sighting.first, sighting.elapsedTime)) {
+    if (sighting.count == 0 ||
+        !isOnItsWay(object, sighting.first, position, sighting.elapsedTime)) {
         sighting = {.first = position};
     }
     ++sighting.count;
     sighting.expected = position;
-    return isOnItsWay(course.lastMeasured, course.elapsedTime) &&
-           (7 * sighting.count > course.searchingCount || sighting.count >= kMostSightings);
+}
+
+/// Something else may look like an object that was lost, but hardly goes on as that went.
+bool Rigid2DObjectTracker::isCertain(const Rigid2DObject& object) {
+    const Rigid2DObject::Course& course = object._course;
+    if (course.searchingCount == 0) return true;
+    const unsigned int needed =
+        std::min(kMostSightings, 1 + course.searchingCount / kMissesPerSighting);
+    return object._sighting.count >= needed &&
+           isOnItsWay(object, course.lastMeasured, object._sighting.expected, course.elapsedTime);
 }
 
 auto Rigid2DObjectTracker::planSearch(const Rigid2DObject& object, double deltaT) -> Search {
     const double width = object._template.region.getWidth();
     const double height = object._template.region.getHeight();
-    if (object._course.moveCount == object._course.searchingCount) {
+    if (!object._course.wasMeasured()) {
         const double side = kBlindSearch * std::max(width, height);
         return {around(object._expectedPosition, side, side), 0};
     }
