@@ -111,7 +111,7 @@ private:
     void track(TexturedObject& object);
     void locate(TexturedObject& object);
     void matchBlobs(TexturedObject& object) const;
-    /// Takes offsets from the object's last position to where the ground there is now.
+    /// Its placement takes offsets from the object's last position to the ground there now.
     objects::Ground followGround(const TexturedObject& object);
     void trackCorners(TexturedObject& object);
     /// Adds what is found around `start`, from each corner's last place, to its candidates.

@@ -159,12 +159,19 @@ private:
     double findGeometryMatch(const objects::Placement& ground, const Image& frame);
     std::optional<objects::GeometryMatch> matchPoints(const std::vector<PointStruct*>& points,
                                                       const objects::Placement& ground,
-                                                      const Image& frame);
-    objects::Placement findLook(const std::vector<PointStruct*>& points, const Image& frame) const;
+                                                      const Image& frame) const;
+    std::optional<objects::Placement> placeByProven(const std::vector<PointStruct*>& points,
+                                                    const Image& frame) const;
+    std::optional<objects::Placement> placeByUnproven(const std::vector<PointStruct*>& points,
+                                                      const objects::Placement& still,
+                                                      const Image& frame) const;
+    objects::GeometryMatch findAgreement(const std::vector<PointStruct*>& points) const;
+    bool isEnough(const objects::GeometryMatch& match) const;
+    std::optional<objects::Placement> findLook(const std::vector<PointStruct*>& points,
+                                               const Image& frame) const;
     double minimumScore(bool reacquiring) const;
     void rememberView(const Image& frame);
-    bool hasLeftView(const Point<double>& position) const;
-    /// Up to 1: of the region to what is remembered.
+    /// Up to 1: of the region to what is `remembered` of it.
     double likenessAt(const objects::Placement& placement, const Image& frame,
                       const std::vector<double>& remembered) const;
     void adoptPairs(const objects::GeometryMatch& match);
@@ -193,8 +200,8 @@ private:
     double _turn = 0;             ///< In the last frame, in radians.
     double _angle = 0;            ///< By which it has turned since it was first seen.
     std::vector<double> _view;    ///< Of the region, from when it last moved.
-    Point<double> _viewGround;
-    std::vector<double> _look;  ///< The mean of its views on the ground that it crossed.
+    Point<double> _viewGround;    ///< Where the ground now is on which that was taken.
+    std::vector<double> _look;    ///< The mean of the views on the ground that it crossed.
     double _positionUncertainty = 0;
 
     /// As a share of the region's area.

@@ -12,8 +12,7 @@ using namespace objects;
 
 namespace {
 
-/// Both are squared distances in pixels.
-constexpr double kUnlimitedGate = 1e7;
+/// A squared distance in pixels.
 constexpr double kCornerCrowding = 22.5;
 
 /// How far the descriptors of a corner may differ where it was tracked to, and elsewhere.
@@ -34,9 +33,10 @@ constexpr unsigned int kMostCornersSeen = 2000;
 constexpr double kSeenSeparation = 3;
 constexpr std::size_t kMostGroundCorners = 40;
 constexpr std::size_t kFewestGroundCorners = 4;
-/// Variances in square pixels. Still ground shows no errors in compressed video.
+/// In square pixels. Compressed video repeats still ground, which then seems to have no errors.
 constexpr double kLeastGroundVariance = 0.01;
-constexpr double kUnknownGround = 0.25;
+/// The same, where the ground's motion is a guess.
+constexpr double kGuessedGroundVariance = 0.25;
 
 bool looksAlike(const Feature& remembered, const Feature& blob) {
     const double ratio = remembered.getScale() / blob.getScale();
@@ -96,15 +96,15 @@ Rectangle surroundingsOf(const Rectangle& region) {
 
 void ObjectTracker::matchBlobs(TexturedObject& object) const {
     const double reach = std::min(object._region.getWidth(), object._region.getHeight()) / 3.0;
-    const double gate = object.isTracked() ? reach * reach : kUnlimitedGate;
     const Rectangle region = getROI(object);  // The blobs are those of all objects.
     for (TexturePoint& point : object._blobPoints) {
         point.candidates.clear();
         const Vector expected = object._position + object._motionVector + point.offset;
         for (const Feature& blob : _blobs) {
             const double distance = squaredDistance(blob.getPosition(), expected);
-            if (distance > gate || !looksAlike(point.feature, blob)) continue;
-            if (!object.isTracked() && !region.contains(blob.getPosition())) continue;
+            const bool isInReach = object.isTracked() ? distance <= reach * reach
+                                                      : region.contains(blob.getPosition());
+            if (!isInReach || !looksAlike(point.feature, blob)) continue;
             const double error = point.feature.getDescriptorDifference(blob);
             if (!(error <= _maximumDescriptorDifference)) continue;
             const double likeness = object._status == TexturedObject::HYPOTHESIS
@@ -151,7 +151,7 @@ Ground ObjectTracker::followGround(const TexturedObject& object) {
         }
     }
     if (best.pairs.size() < kFewestGroundCorners) {
-        return {{object._position + object._groundMotion}, kUnknownGround, 0};
+        return {{object._position + object._groundMotion}, kGuessedGroundVariance, 0};
     }
     const double error = best.spread / best.pairs.size();
     const double variance = std::max(error * error, kLeastGroundVariance);

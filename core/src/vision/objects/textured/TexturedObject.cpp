@@ -18,12 +18,13 @@ constexpr double kInitialVelocityVariance = 0.1;
 constexpr double kLeastWeight = 0.5;
 /// Even large objects may have few corners.
 constexpr double kMostNeeded = 3;
-/// Squared distances are told apart that differ by this many variances: errors of two coordinates
+/// Squared distances are told apart that differ by this many variances. Errors in two coordinates
 /// do so once in some 8000 times.
 constexpr double kCertain = 18;
-/// That a wrong candidate, which may be up to 12 pixels off, agrees with another by a pixel.
-constexpr double kChance = 1.0 / (12 * 12);
-constexpr double kMostMistakes = 1e-3;
+/// How likely a wrong candidate, which may be up to 12 pixels off, agrees with another to a pixel.
+constexpr double kAgreementChance = 1.0 / (12 * 12);
+/// How many placements may be expected to fit as many points by chance.
+constexpr double kMostAccidents = 1e-3;
 constexpr int kViewSide = 16;
 /// In pixels on the ground, after which the region is viewed anew.
 constexpr double kViewReach = 1.5;
@@ -37,8 +38,8 @@ constexpr std::size_t kFewestFound = 4;
 constexpr std::size_t kFoundDivisor = 4;
 /// Of the region's shorter side, for neighbouring corners are found together by mistake.
 constexpr double kLeastSpan = 0.5;
-/// Of the region to what is remembered: where enough proven points put the object, where others do,
-/// where it surely is, and where unproven points find it again.
+/// How much the region must look like what is remembered of it: where enough proven points put the
+/// object, where others do, where single ones or the ground do, and where others find it again.
 constexpr double kLeastLook = 0.4;
 constexpr double kLeastLikeness = 0.6;
 constexpr double kSureLikeness = 0.8;
@@ -60,7 +61,8 @@ double centrality(double offset, unsigned int extent) {
     return std::min(1.0, 2 - 4 * std::abs(offset) / extent);
 }
 
-/// How much better than on its ground a point at `position` fits a place at a `squaredError`.
+/// By how many variances a point at `position` fits its place on the object, which is missed by
+/// `squaredError`, better than that on the ground.
 double evidenceAgainstGround(const TexturePoint& point, const Vector& position,
                              double squaredError = 0) {
     return (squaredDistance(position, point.ground) - squaredError) / point.groundVariance;
@@ -74,13 +76,13 @@ bool hasLeftGround(const TexturePoint& point) {
            });
 }
 
-/// Whether so many of `points` hardly agree by mistake.
+/// Whether so many of `points` hardly agree by chance.
 bool isNoAccident(const GeometryMatch& match, std::size_t points) {
-    double mistakes = points;
+    double accidents = points;
     for (std::size_t i = 1; i < match.pairs.size(); ++i) {
-        mistakes *= kChance * (points - i) / i;
+        accidents *= kAgreementChance * (points - i) / i;
     }
-    return match.pairs.size() > 1 && mistakes < kMostMistakes;
+    return match.pairs.size() > 1 && accidents < kMostAccidents;
 }
 
 /// How far apart the points of a match lie on the object.
@@ -254,7 +256,7 @@ auto TexturedObject::determineNewPosition(const Placement& ground, const Image& 
         return _status;
     }
     _ownMotion = _ownMotion * (1 - kMotionGain) + (_position - ground.centre) * kMotionGain;
-    if (hasLeftView(_position)) rememberView(frame);
+    if (squaredDistance(_position, _viewGround) > kViewReach * kViewReach) rememberView(frame);
     if (_searchingCount != 0) {
         _searchingCount = 0;  // The jump to where it was found again is no motion.
     } else {
@@ -270,10 +272,6 @@ void TexturedObject::rememberView(const Image& frame) {
     renew(_look, _view, kLookRenewal);
 }
 
-bool TexturedObject::hasLeftView(const Vector& position) const {
-    return squaredDistance(position, _viewGround) > kViewReach * kViewReach;
-}
-
 double TexturedObject::likenessAt(const Placement& placement, const Image& frame,
                                   const std::vector<double>& remembered) const {
     if (remembered.empty()) return 0;
@@ -282,11 +280,75 @@ double TexturedObject::likenessAt(const Placement& placement, const Image& frame
     return std::inner_product(view.begin(), view.end(), remembered.begin(), 0.0);
 }
 
+/// What moves is followed by the points that have left the ground on which they were learnt. What
+/// stands still goes with the ground, as long as it looks the same.
+std::optional<GeometryMatch> TexturedObject::matchPoints(const std::vector<PointStruct*>& points,
+                                                         const Placement& ground,
+                                                         const Image& frame) const {
+    const bool isProven = std::ranges::any_of(points, &PointStruct::isProven);
+    std::vector<PointStruct*> own;
+    std::ranges::copy_if(points, std::back_inserter(own), [&](const PointStruct* point) {
+        return point->isProven || (isTracked() ? hasLeftGround(*point) : !isProven);
+    });
+    const Placement still{ground.centre, ground.angle - _turn};
+    const std::optional<Placement> placement =
+        isProven ? placeByProven(own, frame) : placeByUnproven(own, still, frame);
+    if (placement) return matchAt(*placement, points);
+
+    if (isTracked() && _ownMotion.getLength() < kStandstill &&
+        likenessAt(still, frame, _view) > kSureLikeness) {
+        // Each point goes its own way, until enough of them agree.
+        return matchAt(still, points, _region.getWidth() + _region.getHeight());
+    }
+    return std::nullopt;
+}
+
+std::optional<Placement> TexturedObject::placeByProven(const std::vector<PointStruct*>& points,
+                                                       const Image& frame) const {
+    const GeometryMatch match = findAgreement(points);
+    if (isEnough(match) && match.score >= minimumScore(!isTracked()) &&
+        likenessAt(match.placement, frame, _look) > kLeastLook) {
+        return match.placement;
+    }
+    return findLook(points, frame);
+}
+
+/// `still` is where the object is if it goes with the ground.
+std::optional<Placement> TexturedObject::placeByUnproven(const std::vector<PointStruct*>& points,
+                                                         const Placement& still,
+                                                         const Image& frame) const {
+    const GeometryMatch match = findAgreement(points);
+    const double likeness = isEnough(match) ? likenessAt(match.placement, frame, _view) : 0;
+    bool isThere = likeness > kFoundLikeness;
+    if (isTracked()) {
+        isThere = isNoAccident(match, points.size()) ||
+                  (likeness > kLeastLikeness && likeness > likenessAt(still, frame, _view));
+    }
+    return isThere ? std::optional(match.placement) : std::nullopt;
+}
+
+GeometryMatch TexturedObject::findAgreement(const std::vector<PointStruct*>& points) const {
+    if (!_settings.useSimilarityTransform) return matchTranslation(points);
+    const double leeway = 1 + 0.1 * _searchingCount;
+    return matchSimilarity(points, {ROTATION_LIMIT * leeway, SCALE_LIMIT * leeway,
+                                    _settings.maximumFeatureMatchError});
+}
+
+bool TexturedObject::isEnough(const GeometryMatch& match) const {
+    // Some turn and scale suit any two points.
+    const std::size_t spare = _settings.useSimilarityTransform ? 1 : 0;
+    if (isTracked()) return match.pairs.size() >= kFewestTracked + spare;
+    const std::size_t proven = std::ranges::count_if(_cornerPoints, &PointStruct::isProven) +
+                               std::ranges::count_if(_blobPoints, &PointStruct::isProven);
+    return match.pairs.size() >= std::max(kFewestFound, proven / kFoundDivisor) + spare &&
+           spanOf(match) >= std::min(_region.getWidth(), _region.getHeight()) * kLeastSpan;
+}
+
 /// Of the places that single points speak for, the one where the object looks most as it does.
-Placement TexturedObject::findLook(const std::vector<PointStruct*>& points,
-                                   const Image& frame) const {
-    Placement best;
-    double most = -1;
+std::optional<Placement> TexturedObject::findLook(const std::vector<PointStruct*>& points,
+                                                  const Image& frame) const {
+    std::optional<Placement> best;
+    double most = kSureLikeness;
     for (const PointStruct* point : points) {
         for (const PointStruct& candidate : point->candidates | std::views::take(MATCH_DEPTH)) {
             const Placement placement{candidate.feature.getPosition() - point->offset};
@@ -297,57 +359,6 @@ Placement TexturedObject::findLook(const std::vector<PointStruct*>& points,
         }
     }
     return best;
-}
-
-/// What moves is followed by the points that have left the ground on which they were learnt. What
-/// stands still goes with the ground, as long as it looks the same.
-std::optional<GeometryMatch> TexturedObject::matchPoints(const std::vector<PointStruct*>& points,
-                                                         const Placement& ground,
-                                                         const Image& frame) {
-    const bool isProven = std::ranges::any_of(points, &PointStruct::isProven);
-    std::vector<PointStruct*> own;
-    std::ranges::copy_if(points, std::back_inserter(own), [&](const PointStruct* point) {
-        return point->isProven || (isTracked() ? hasLeftGround(*point) : !isProven);
-    });
-    const double leeway = 1 + 0.1 * _searchingCount;
-    const GeometryMatch match =
-        _settings.useSimilarityTransform
-            ? matchSimilarity(own, {ROTATION_LIMIT * leeway, SCALE_LIMIT * leeway,
-                                    _settings.maximumFeatureMatchError})
-            : matchTranslation(own);
-
-    const std::size_t proven = std::ranges::count_if(_cornerPoints, &PointStruct::isProven) +
-                               std::ranges::count_if(_blobPoints, &PointStruct::isProven);
-    std::size_t fewest =
-        isTracked() ? kFewestTracked : std::max(kFewestFound, proven / kFoundDivisor);
-    if (_settings.useSimilarityTransform) ++fewest;  // Some turn and scale suit any two points.
-    const double span = std::min(_region.getWidth(), _region.getHeight()) * kLeastSpan;
-    const bool isEnough = match.pairs.size() >= fewest && (isTracked() || spanOf(match) >= span);
-    if (isProven) {
-        if (isEnough && match.score >= minimumScore(!isTracked()) &&
-            likenessAt(match.placement, frame, _look) > kLeastLook) {
-            return matchAt(match.placement, points);
-        }
-        const Placement best = findLook(own, frame);
-        if (likenessAt(best, frame, _look) > kSureLikeness) return matchAt(best, points);
-    }
-
-    const double likeness = isEnough && !isProven ? likenessAt(match.placement, frame, _view) : 0;
-    if (!isTracked()) {
-        if (likeness > kFoundLikeness) return matchAt(match.placement, points);
-        return std::nullopt;
-    }
-    const Placement still{ground.centre, ground.angle - _turn};
-    const double stillLikeness = likenessAt(still, frame, _view);
-    if (!isProven &&
-        (isNoAccident(match, own.size()) || likeness > std::max(stillLikeness, kLeastLikeness))) {
-        return matchAt(match.placement, points);
-    }
-    if (stillLikeness > kSureLikeness && _ownMotion.getLength() < kStandstill) {
-        // Each point goes its own way, until enough of them agree.
-        return matchAt(still, points, _region.getWidth() + _region.getHeight());
-    }
-    return std::nullopt;
 }
 
 double TexturedObject::findGeometryMatch(const Placement& ground, const Image& frame) {

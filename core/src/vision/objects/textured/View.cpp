@@ -32,6 +32,12 @@ double greyAt(const Image& frame, const Vector& position) {
                      v - y);
 }
 
+void approach(std::vector<double>& remembered, const std::vector<double>& view, double share) {
+    for (std::size_t i = 0; i < remembered.size(); ++i) {
+        remembered[i] = std::lerp(remembered[i], view[i], share);
+    }
+}
+
 void normalise(std::vector<double>& view) {
     const double square = std::inner_product(view.begin(), view.end(), view.begin(), 0.0);
     if (square == 0) return;
@@ -67,9 +73,7 @@ std::vector<double> viewOf(const Image& frame, const Placement& placement, const
 }
 
 void renew(std::vector<double>& remembered, const std::vector<double>& view, double share) {
-    for (std::size_t i = 0; i < remembered.size(); ++i) {
-        remembered[i] = std::lerp(remembered[i], view[i], share);
-    }
+    approach(remembered, view, share);
     normalise(remembered);
 }
 
@@ -100,11 +104,7 @@ double settle(Feature& corner, const std::vector<double>& remembered, const Imag
     memory.setDescriptor(remembered);
     const double difference = memory.getDescriptorDistance(corner);
     std::vector<double> look = remembered;
-    if (difference < kClearView) {
-        for (std::size_t i = 0; i < look.size(); ++i) {
-            look[i] = std::lerp(look[i], corner.getDescriptor()[i], kRenewal);
-        }
-    }
+    if (difference < kClearView) approach(look, corner.getDescriptor(), kRenewal);
     corner.setDescriptor(std::move(look));
     return difference;
 }
