@@ -54,8 +54,9 @@ bool haveSimilarScales(const std::vector<tnl_matrix_3x3>& similarities) {
     return scaleOf(*most) < kLargestScaleRatio * scaleOf(*least);
 }
 
-std::vector<tnl_matrix_3x3> align(int imageCount, std::span<const PairTransform> transforms,
+std::vector<tnl_matrix_3x3> align(const Cluster& cluster, std::span<const PairTransform> transforms,
                                   const CameraPlaces& priors) {
+    const int imageCount = static_cast<int>(cluster.images.size());
     std::vector<tnl_matrix_3x3> similarities;
     if (!priors.empty()) similarities = GlobalAlignment::alignWithPositions(transforms, priors);
     if (priors.empty() || !haveSimilarScales(similarities))
@@ -68,6 +69,12 @@ double measureMisclosure(const PairTransform& pair, std::span<const tnl_matrix_3
     const tnl_matrix_3x3 error = alignment[pair.second] * alignment[pair.first].inverse() - pair.T;
     constexpr double kRadius = 0.5;
     return error.col(2).norm() + kRadius * error.col(0).norm();
+}
+
+/// How much a pair counts that errs by so much.
+double weigh(double error, double tolerance) {
+    constexpr double kLeastWeight = 0.01;  // keeps the cluster connected
+    return std::max(kLeastWeight, 1 / (1 + std::pow(error / tolerance, 2)));
 }
 
 std::vector<PairTransform> describePairs(const MosaicJob& job, const Cluster& cluster) {
@@ -96,8 +103,7 @@ void dropLookAlikes(MosaicJob& job, const StageLog& log, const Cluster& cluster)
     const PositionCheck positions(transforms, findPriors(job, cluster));
     std::vector<double> misclosures(transforms.size());
     const auto measureAll = [&] {
-        const auto alignment =
-            align(static_cast<int>(cluster.images.size()), transforms, positions.getSoundPlaces());
+        const auto alignment = align(cluster, transforms, positions.getSoundPlaces());
         std::ranges::transform(transforms, misclosures.begin(), [&](const PairTransform& pair) {
             return measureMisclosure(pair, alignment);
         });
@@ -105,15 +111,14 @@ void dropLookAlikes(MosaicJob& job, const StageLog& log, const Cluster& cluster)
     measureAll();
     if (!(std::ranges::max(misclosures) > kLargestMisclosure)) return;
 
-    const auto weigh = [](double error, double tolerance) {
-        constexpr double kLeastWeight = 0.01;  // keeps the cluster connected
-        return std::max(kLeastWeight, 1 / (1 + std::pow(error / tolerance, 2)));
-    };
     std::vector<double> trust;
-    for (PairTransform& pair : transforms)
-        trust.push_back(pair.weight = weigh(positions.getError(pair), 2 * kPositionTolerance));
+    for (PairTransform& pair : transforms) {
+        pair.weight = weigh(positions.getError(pair), 2 * kPositionTolerance);
+        trust.push_back(pair.weight);
+    }
+    constexpr double kTightening = 1.3;
     for (double tolerance = 2 * kLargestMisclosure;
-         tolerance > kLargestMisclosure / 2 && !job.context.isAborted(); tolerance /= 1.3) {
+         tolerance > kLargestMisclosure / 2 && !job.context.isAborted(); tolerance /= kTightening) {
         measureAll();
         for (std::size_t i = 0; i < transforms.size(); ++i)
             transforms[i].weight = trust[i] * weigh(misclosures[i], tolerance);
@@ -128,8 +133,7 @@ std::vector<tnl_matrix_3x3> alignCluster(MosaicJob& job, const StageLog& log,
     std::vector<PairTransform> transforms = describePairs(job, cluster);
     const PositionCheck positions(transforms, findPriors(job, cluster));
     while (true) {
-        const auto alignment =
-            align(static_cast<int>(cluster.images.size()), transforms, positions.getSoundPlaces());
+        const auto alignment = align(cluster, transforms, positions.getSoundPlaces());
         const auto misclosure = [&](const PairTransform& pair) {
             return measureMisclosure(pair, alignment);
         };

@@ -49,6 +49,23 @@ std::vector<int> countPairs(const MosaicJob& job) {
     return counts;
 }
 
+/// Names the images that are missing from the mosaics or may be misplaced, by how many pairs each
+/// was in at first.
+void warnOfImages(const MosaicJob& job, const StageLog& log, const std::vector<int>& matched) {
+    const std::vector<int> kept = countPairs(job);
+    for (int image = 0; image < std::ssize(matched); ++image) {
+        const auto hasImage = [&](const Cluster& cluster) {
+            return std::ranges::binary_search(cluster.images, image);
+        };
+        const std::string name = "The image " + job.results.images.paths[image];
+        if (std::ranges::none_of(job.results.clusters, hasImage)) {
+            log.warning(name + " joins no mosaic");
+        } else if (2 * kept[image] <= matched[image]) {
+            log.warning(name + " may be misplaced, as it matches several places that look alike");
+        }
+    }
+}
+
 /// The area of the box around an image's footprint.
 double measureFootprint(const tnl_matrix_3x3& imageToFrame, double width, double height) {
     Eigen::AlignedBox2d box;
@@ -113,18 +130,7 @@ Result optimizeClusters(MosaicJob& job) {
     std::erase_if(clusters, [](const Cluster& cluster) { return cluster.homographies.empty(); });
     if (clusters.size() > 1)
         log.warning(formatText("The images form %zu separate mosaics", clusters.size()));
-    const std::vector<int> kept = countPairs(job);
-    for (int image = 0; image < imageCount && !job.context.isAborted(); ++image) {
-        const auto hasImage = [&](const Cluster& cluster) {
-            return std::ranges::binary_search(cluster.images, image);
-        };
-        const std::string name = "The image " + job.results.images.paths[image];
-        if (std::ranges::none_of(clusters, hasImage)) {
-            log.warning(name + " joins no mosaic");
-        } else if (2 * kept[image] <= matched[image]) {
-            log.warning(name + " may be misplaced, as it matches several places that look alike");
-        }
-    }
+    if (!job.context.isAborted()) warnOfImages(job, log, matched);
     return clusters.empty() ? Facade::NO_CLUSTERS : Facade::SUCCESS;
 }
 

@@ -138,6 +138,44 @@ double measureDistance(const tnl_matrix_3x3& some, const tnl_matrix_3x3& other,
     return (tmv_transfer(some, middle) - tmv_transfer(other, middle)).norm() / camera.width;
 }
 
+/// The homographies from an image to those that match it.
+using Neighbours = std::map<int, tnl_matrix_3x3>;
+using PairHomographies = std::map<int, Neighbours>;
+
+PairHomographies fitHomographies(std::span<const MatchedPair> matched) {
+    PairHomographies matches;
+    for (const MatchedPair& pair : matched) {
+        tnl_matrix_3x3 H;
+        if (!tmv_H_from_matches(homogenize(pair.firstPoints), homogenize(pair.secondPoints), H))
+            continue;
+        matches[pair.first][pair.second] = H;
+        matches[pair.second][pair.first] = H.inverse();
+    }
+    return matches;
+}
+
+/// The unmatched pairs of an image's neighbours that overlap, going by that image. None if it
+/// contradicts those that match.
+std::vector<ImagePair> listOverlapsWithin(const Neighbours& neighbours,
+                                          const PairHomographies& matches,
+                                          const ImageMetadata& camera) {
+    std::vector<ImagePair> pairs;
+    for (auto a = neighbours.begin(); a != neighbours.end(); ++a) {
+        const Neighbours& ofA = matches.at(a->first);
+        const tnl_matrix_3x3 fromA = a->second.inverse();
+        for (auto b = std::next(a); b != neighbours.end(); ++b) {
+            const tnl_matrix_3x3 H = b->second * fromA;
+            if (const auto direct = ofA.find(b->first); direct == ofA.end()) {
+                if (measureOverlap(H, camera) >= kLeastOverlap)
+                    pairs.emplace_back(a->first, b->first);
+            } else if (!(measureDistance(H, direct->second, camera) < kLargestGap)) {
+                return {};
+            }
+        }
+    }
+    return pairs;
+}
+
 }  // namespace
 
 std::vector<ImagePair> listSequentialPairs(int imageCount, unsigned int gapTolerance) {
@@ -217,36 +255,13 @@ std::vector<ImagePair> listNeighbourPairs(std::span<const std::optional<tnl_vect
 std::vector<ImagePair> listMissedPairs(std::span<const MatchedPair> matched,
                                        const std::set<ImagePair>& tried,
                                        const ImageMetadata& camera) {
-    std::map<ImagePair, tnl_matrix_3x3> homographies;
-    std::map<int, std::vector<std::pair<int, tnl_matrix_3x3>>> neighbours;
-    for (const MatchedPair& pair : matched) {
-        tnl_matrix_3x3 H;
-        if (!tmv_H_from_matches(homogenize(pair.firstPoints), homogenize(pair.secondPoints), H))
-            continue;
-        homographies[{pair.first, pair.second}] = H;
-        neighbours[pair.first].emplace_back(pair.second, H);
-        neighbours[pair.second].emplace_back(pair.first, H.inverse());
-    }
-
+    const PairHomographies matches = fitHomographies(matched);
     std::set<ImagePair> missed;
-    for (auto& [middle, others] : neighbours) {
-        std::ranges::sort(others, {}, [](const auto& other) { return other.first; });
-        std::vector<ImagePair> seen;
-        bool agrees = true;
-        for (auto a = others.begin(); a != others.end(); ++a) {
-            const tnl_matrix_3x3 fromA = a->second.inverse();
-            for (auto b = std::next(a); b != others.end(); ++b) {
-                const ImagePair pair(a->first, b->first);
-                const tnl_matrix_3x3 H = b->second * fromA;
-                if (const auto direct = homographies.find(pair); direct != homographies.end()) {
-                    agrees = agrees && measureDistance(H, direct->second, camera) < kLargestGap;
-                } else if (!tried.contains(pair) && measureOverlap(H, camera) >= kLeastOverlap) {
-                    seen.push_back(pair);
-                }
-            }
-        }
-        if (agrees) missed.insert(seen.begin(), seen.end());
+    for (const auto& [image, others] : matches) {
+        const std::vector<ImagePair> pairs = listOverlapsWithin(others, matches, camera);
+        missed.insert(pairs.begin(), pairs.end());
     }
+    std::erase_if(missed, [&](const ImagePair& pair) { return tried.contains(pair); });
     return {missed.begin(), missed.end()};
 }
 
