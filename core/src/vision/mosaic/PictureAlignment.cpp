@@ -12,8 +12,6 @@ namespace {
 
 constexpr double kUndetermined = std::numeric_limits<double>::infinity();
 
-constexpr double kSobelGain = 8;
-
 constexpr int kParameters = 8;
 using Vector = Eigen::Matrix<double, kParameters, 1>;
 using Square = Eigen::Matrix<double, kParameters, kParameters>;
@@ -31,6 +29,13 @@ struct Block {
     double difference = 0;  ///< and that of their difference, which is as much for unlike ones.
 };
 
+/// By how many grey levels neighbouring pixels differ.
+void findSlopes(const cv::Mat& image, cv::Mat& alongX, cv::Mat& alongY) {
+    constexpr double kSobelGain = 8;
+    cv::Sobel(image, alongX, CV_32F, 1, 0, 3, 1 / kSobelGain);
+    cv::Sobel(image, alongY, CV_32F, 0, 1, 3, 1 / kSobelGain);
+}
+
 /// Gauss-Newton steps over the derivatives of one picture (Baker and Matthews, "Lucas-Kanade 20
 /// Years On"). Parameters are in pixels at the left and right edge of the region.
 class Aligner {
@@ -39,8 +44,7 @@ public:
         : _reach(from.cols / 2.0), _usable(usable) {
         from.convertTo(_from, CV_32F);
         cv::GaussianBlur(_from, _from, {3, 3}, 0);
-        cv::Sobel(_from, _alongX, CV_32F, 1, 0, 3, 1 / kSobelGain);
-        cv::Sobel(_from, _alongY, CV_32F, 0, 1, 3, 1 / kSobelGain);
+        findSlopes(_from, _alongX, _alongY);
         to.convertTo(_to, CV_32F);
         cv::GaussianBlur(_to, _to, {3, 3}, 0);
     }
@@ -212,12 +216,13 @@ cv::Mat findChanges(const cv::Mat& from, const cv::Mat& to) {
     return changed;
 }
 
-/// By how many grey levels neighbouring pixels differ.
-double steepness(const cv::Mat& image) {
+/// By how many pixels a picture may move before a coder takes notice.
+double hiddenShift(const cv::Mat& image) {
+    constexpr double kLeastCoded = 1.5;  // grey levels
     cv::Mat alongX, alongY;
-    cv::Sobel(image, alongX, CV_32F, 1, 0, 3, 1 / kSobelGain);
-    cv::Sobel(image, alongY, CV_32F, 0, 1, 3, 1 / kSobelGain);
-    return std::sqrt((alongX.dot(alongX) + alongY.dot(alongY)) / image.size().area());
+    findSlopes(image, alongX, alongY);
+    const double square = (alongX.dot(alongX) + alongY.dot(alongY)) / image.size().area();
+    return kLeastCoded / std::sqrt(square);
 }
 
 }  // namespace
@@ -228,10 +233,8 @@ PictureAlignment alignPictures(const cv::Mat& from, const cv::Mat& to, const tnl
     if (area.width < kBlock || area.height < kBlock) return {start, kUndetermined, kUndetermined};
     cv::Mat usable = findChanges(from, to)(area);
     constexpr double kLeastChange = 0.1;
-    if (cv::countNonZero(usable) < kLeastChange * area.area()) {
-        constexpr double kUncoded = 1.5;  // grey levels
-        return {tnl_matrix_3x3::Identity(), 0, kUncoded / steepness(from(area))};
-    }
+    if (cv::countNonZero(usable) < kLeastChange * area.area())
+        return {tnl_matrix_3x3::Identity(), 0, hiddenShift(from(area))};
     if (!mask.empty()) usable &= mask(area) == 255;
     usable.convertTo(usable, CV_32F, 1 / 255.0);
 

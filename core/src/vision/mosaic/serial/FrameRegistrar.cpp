@@ -18,18 +18,20 @@ constexpr unsigned int kCornerWindow = 5;
 constexpr double kCornerDistance = 5;
 constexpr std::size_t kLeastFeatures = 5;
 constexpr std::size_t kLeastInliers = 10;
-/// Of where the frame's corners lie, in pixels. Sharp frames have 0.1, and err by 0.3; at 0.8, four
-/// of five err by less than 3.
+
+// Of where the frame's corners lie, in pixels.
+/// By the features alone. With more they may agree by chance, far from the truth.
+constexpr double kMostRoughness = 3;
+/// By all pixels. Sharp frames have 0.1, and err by 0.3; at 0.8, four of five err by less than 3.
 constexpr double kMostUncertainty = 0.8;
-/// The same, with what the frames differ in besides. Those that a coder has mixed from their
-/// neighbours have 2 and more; so has the first that is coded anew after many that were not.
+/// With what the frames differ in besides. Those that a coder has mixed from their neighbours have
+/// 2 and more; so has the first that is coded anew after many that were not.
 constexpr double kMostDoubt = 1.2;
-/// From where steady motion would take the corners, in pixels.
+/// From where steady motion would take them.
 constexpr double kMostDeviation = 2;
+
 /// The motion is the mean over so many steps.
 constexpr int kSteadySteps = 4;
-/// The same, by the corners alone. With more they may agree by chance, far from the truth.
-constexpr double kMostRoughness = 3;
 constexpr float kLeastSimilarity = -0.25F;
 constexpr float kLeastCorrelation = 0.1F;
 constexpr int kFinestTrackedLevel = 2;
@@ -120,7 +122,7 @@ void FrameRegistrar::reset() {
 }
 
 bool FrameRegistrar::setCurrent(const Image& grey, const Rectangle& region) {
-    ++_age;
+    ++_gap;
     _current.width = grey.getWidth();
     _current.region = region;
     return _current.pyramid.buildGaussianPyramid(grey, SerialMosaicker::PYRAMID_LEVELS);
@@ -130,9 +132,9 @@ void FrameRegistrar::advance(const Homography& map) {
     if (_previous.width != 0 && isClear()) {
         const tnl_matrix_3x3 change = toMatrix(map) / map(2, 2) - tnl_matrix_3x3::Identity();
         _clearSteps = std::min(_clearSteps + 1, kSteadySteps);
-        _motion += (change / _age - _motion) / _clearSteps;
+        _motion += (change / _gap - _motion) / _clearSteps;
     }
-    _age = 0;
+    _gap = 0;
     std::swap(_previous, _current);
 }
 
@@ -157,8 +159,8 @@ bool FrameRegistrar::detectFeatures(const Mask* mask, unsigned int count, double
 
 bool FrameRegistrar::matchFeatures(Homography& map, const Mask* mask) {
     const bool found = matchCorners(map) && refine(map, mask);
-    _wellMatched =
-        (found && _currentInliers.size() >= kLeastInliers && isClear()) || follow(map, mask);
+    const bool isSure = found && _currentInliers.size() >= kLeastInliers && isClear();
+    _wellMatched = isSure || follow(map, mask);
     return found || _wellMatched;
 }
 
@@ -169,7 +171,7 @@ bool FrameRegistrar::isClear() const {
 /// Where pictures leave a doubt, the camera's steady motion decides.
 bool FrameRegistrar::follow(Homography& map, const Mask* mask) {
     if (_clearSteps == 0) return false;
-    const Homography expected = toHomography(tnl_matrix_3x3::Identity() + _age * _motion);
+    const Homography expected = toHomography(tnl_matrix_3x3::Identity() + _gap * _motion);
     Homography followed = expected;
     if (!refine(followed, mask) || !(_uncertainty <= kMostUncertainty)) return false;
     const auto there = followed * _current.region, guess = expected * _current.region;
@@ -209,8 +211,8 @@ bool FrameRegistrar::matchCorners(Homography& map) {
     for (const Point<double>& corner : Homography() * _current.region) {
         corners.emplace_back(corner.getX(), corner.getY());
     }
-    return tmv_H_uncertainty(from, to, fit, corners) <= kMostRoughness &&
-           map.setRealValues(fit.data(), 3, 3, Homography::ROW_MAJOR);
+    map = toHomography(fit);
+    return tmv_H_uncertainty(from, to, fit, corners) <= kMostRoughness;
 }
 
 /// Corners alone are too few, and too often moved by compression, to place a whole frame.
@@ -238,8 +240,7 @@ bool FrameRegistrar::refine(Homography& map, const Mask* mask) {
                               planes::toRect(region), usable);
     _uncertainty = std::ldexp(uncertainty, static_cast<int>(level));
     _residue = std::ldexp(residue, static_cast<int>(level));
-    scaled = toHomography(H);
-    _current.pyramid.rescale(map, scaled, 0, level);
+    _current.pyramid.rescale(map, toHomography(H), 0, level);
     return true;
 }
 

@@ -47,9 +47,10 @@ private:
         std::vector<Feature> features;
     };
 
-    bool isClear() const;
     bool matchCorners(Homography& map);
     bool refine(Homography& map, const Mask* mask);
+    /// Whether the pictures leave no doubt about the last refined map.
+    bool isClear() const;
     bool follow(Homography& map, const Mask* mask);
     bool findShift(Homography& shift, const Rectangle& pattern);
 
@@ -65,10 +66,10 @@ private:
     double _residue = 0;
     bool _wellMatched = false;
 
-    int _age = 0;  ///< The current frame's, in frames since the previous one.
-    int _clearSteps = 0;
-    /// What each frame adds to the map, by the steps that the pictures showed clearly.
+    int _gap = 0;  ///< In frames, from the previous one to the current.
+    /// What each frame adds to the map, by the last steps that the pictures showed clearly.
     tnl_matrix_3x3 _motion = tnl_matrix_3x3::Zero();
+    int _clearSteps = 0;  ///< How many those are.
 
     ImageCorrelator _correlator;
     KLTTracker _tracker;

@@ -20,6 +20,9 @@ using Tarrow::Ticks;
 /// By `IImageWrapper::EFormat`.
 constexpr Image::ColorSpaceEnum kColorSpaces[] = {Image::GREYSCALE, Image::RGB24, Image::BGR24};
 
+constexpr const char* kUnreadable = "ERROR: Part of the video could not be read";
+constexpr const char* kOtherVideo = "ERROR: The video is not the one that was tracked";
+
 Image::ColorSpaceEnum colorSpaceOf(const IImageWrapper& image) {
     return kColorSpaces[std::min<unsigned int>(image.getFormat(), IImageWrapper::EFormatBGR)];
 }
@@ -40,21 +43,6 @@ bool copyRows(const IImageWrapper& source, auto& destination) {
     return true;
 }
 
-constexpr const char* kUnreadable = "ERROR: Part of the video could not be read";
-constexpr const char* kOtherVideo = "ERROR: The video is not the one that was tracked";
-
-/// The grey or green values of pixels that are spread over the frame.
-std::array<std::uint8_t, 64> sample(const IImageWrapper& frame) {
-    const int channels = frame.getFormat() == IImageWrapper::EFormatLum ? 1 : 3;
-    std::array<std::uint8_t, 64> values;
-    for (int i = 0; i < std::ssize(values); ++i) {
-        const std::ptrdiff_t x = (i % 8 * 2 + 1) * frame.getWidth() / 16;
-        const std::ptrdiff_t y = (i / 8 * 2 + 1) * frame.getHeight() / 16;
-        values[i] = frame.getData()[y * frame.getStride() + channels * x + channels / 2];
-    }
-    return values;
-}
-
 void tell(BatchVideoMosaickerListener* listener, const std::string& text) {
     listener ? listener->message(text) : Logger::log(text);
 }
@@ -70,23 +58,34 @@ bool copyToImage(const IImageWrapper& source, Image& destination) {
     return copyRows(source, destination);
 }
 
-void TrackedFrames::restart(bool recording) {
+void TrackedFrames::record() {
     _samples.clear();
-    _recording = recording;
+    _isRecording = true;
 }
 
 void TrackedFrames::add(Ticks timestamp, const IImageWrapper& frame) {
-    if (_recording) _samples.try_emplace(timestamp, sample(frame));
+    if (_isRecording) _samples.try_emplace(timestamp, sampleOf(frame));
 }
 
 /// Half of the pixels suffice: decoding may have begun elsewhere, which changes damaged parts.
 bool TrackedFrames::match(Ticks timestamp, const IImageWrapper& frame) const {
     const auto tracked = _samples.find(timestamp);
     if (tracked == _samples.end()) return true;
-    const auto values = sample(frame);
-    const int same = std::inner_product(values.begin(), values.end(), tracked->second.begin(), 0,
+    const Sample sample = sampleOf(frame);
+    const int same = std::inner_product(sample.begin(), sample.end(), tracked->second.begin(), 0,
                                         std::plus(), std::equal_to());
-    return 2 * same >= std::ssize(values);
+    return 2 * same >= std::ssize(sample);
+}
+
+auto TrackedFrames::sampleOf(const IImageWrapper& frame) -> Sample {
+    const int channels = frame.getFormat() == IImageWrapper::EFormatLum ? 1 : 3;
+    Sample sample;
+    for (int i = 0; i < std::ssize(sample); ++i) {
+        const std::ptrdiff_t x = (2 * (i % kSide) + 1) * frame.getWidth() / (2 * kSide);
+        const std::ptrdiff_t y = (2 * (i / kSide) + 1) * frame.getHeight() / (2 * kSide);
+        sample[i] = frame.getData()[y * frame.getStride() + channels * x + channels / 2];
+    }
+    return sample;
 }
 
 double TarrowMovieSource::getDurationSeconds() const {
@@ -115,11 +114,12 @@ bool TarrowMovieSource::getImageAtTimestamp(const Ticks& wanted, IImageWrapper*&
                                             Ticks& timestamp) {
     const auto status = _source.getImageAtTimestamp(_frame.getImage(), timestamp, wanted);
     // Only frames that have been seen are asked for by their timestamps.
-    if (status != VideoSource::SUCCESS || timestamp != wanted) _failure = kUnreadable;
+    const bool isFound = status == VideoSource::SUCCESS && timestamp == wanted;
+    if (!isFound) _failure = kUnreadable;
     if (!handOut(status, image)) return false;
-    if (!_tracked || timestamp != wanted || _tracked->match(timestamp, *image)) return true;
-    _failure = kOtherVideo;
-    return false;
+    const bool isOther = isFound && _tracked && !_tracked->match(timestamp, *image);
+    if (isOther) _failure = kOtherVideo;
+    return !isOther;
 }
 
 bool TarrowMovieSource::getImageAtTime(double seconds, IImageWrapper*& image, Ticks& timestamp) {

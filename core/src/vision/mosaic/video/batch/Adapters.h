@@ -39,23 +39,29 @@ bool copyToImage(const Tarrow::IImageWrapper& source, Image& destination);
 /// its pixels.
 class TrackedFrames {
 public:
-    /// Forgets all frames, and takes in those that come from now on or not.
-    void restart(bool recording);
-    void stop() { _recording = false; }
+    /// Forgets all frames, and remembers those that are added until `stop`.
+    void record();
+    void stop() { _isRecording = false; }
+    void clear() { *this = {}; }
 
     void add(Tarrow::Ticks timestamp, const Tarrow::IImageWrapper& frame);
     /// True also where no frame was tracked.
     bool match(Tarrow::Ticks timestamp, const Tarrow::IImageWrapper& frame) const;
 
 private:
-    bool _recording = false;
-    std::unordered_map<Tarrow::Ticks, std::array<std::uint8_t, 64>> _samples;
+    /// The grey or green values of a grid of pixels.
+    static constexpr int kSide = 8;
+    using Sample = std::array<std::uint8_t, kSide * kSide>;
+    static Sample sampleOf(const Tarrow::IImageWrapper& frame);
+
+    bool _isRecording = false;
+    std::unordered_map<Tarrow::Ticks, Sample> _samples;
 };
 
 /// Frames of any other colour space become `BGR24`, and those that are upside down are turned.
 class TarrowMovieSource final : public Tarrow::IMovieSource {
 public:
-    /// Both are borrowed. Without `tracked`, it is not checked what is fetched.
+    /// Borrows both. Without `tracked`, any frame with the right timestamp will do.
     explicit TarrowMovieSource(VideoSource& source, TrackedFrames* tracked = nullptr)
         : _source(source), _tracked(tracked) {}
 
@@ -69,8 +75,8 @@ public:
     bool getImageAtTime(double seconds, Tarrow::IImageWrapper*& image,
                         Tarrow::Ticks& timestamp) override;
 
-    /// Says how a read has failed, other than at the end of the video, or that a frame was not
-    /// found again, since this was last asked. Null for neither.
+    /// Why a read has failed since this was last asked, or found another frame than it should. Null
+    /// if none has, but for those past the end of the video.
     const char* takeFailure() { return std::exchange(_failure, nullptr); }
 
 private:

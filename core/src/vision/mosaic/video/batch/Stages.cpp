@@ -119,7 +119,7 @@ ResultEnum BatchVideoMosaicker::Stages::trackMotion(double startTime, double end
     if (endTime > 0) tracker->setTimeRange(std::max(startTime, 0.0), endTime);
     tracker->setOverlapFraction(_settings.overlapFraction);
     tracker->setFrameStep(std::min(_settings.frameSkip, UINT_MAX - 1) + 1);
-    _tracked.restart(/*recording*/ true);
+    _tracked.record();
     const ResultEnum result = run(*tracker, kFailure);
     _tracked.stop();
     if (result != SUCCESS) return result;

@@ -71,7 +71,7 @@ ResultEnum BatchVideoMosaicker::Stages::loadMask() {
 
 ResultEnum BatchVideoMosaicker::Stages::loadTrackingData() {
     const ResultEnum result = load(_trackingData, _settings.trackingFile, "tracking data");
-    if (result == SUCCESS) _tracked.restart(/*recording*/ false);
+    if (result == SUCCESS) _tracked.clear();
     if (result == SUCCESS && _matchingData && !extends(*_matchingData, *_trackingData)) {
         _matchingData.reset();
     }
@@ -80,7 +80,7 @@ ResultEnum BatchVideoMosaicker::Stages::loadTrackingData() {
 
 ResultEnum BatchVideoMosaicker::Stages::loadMatchingData() {
     const ResultEnum result = load(_matchingData, _settings.matchingFile, "matching data");
-    if (result == SUCCESS) _tracked.restart(/*recording*/ false);
+    if (result == SUCCESS) _tracked.clear();
     return result;
 }
 

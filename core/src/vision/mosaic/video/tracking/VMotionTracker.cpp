@@ -15,7 +15,7 @@ constexpr double kLongestGap = 1.0;
 constexpr double kLongestInterval = 5.0;
 constexpr double kNotableGap = 0.5;
 
-/// So many good frames may become the next key frame, unless they are further apart than that.
+/// So many of the last good frames, over `kNotableGap` at most, may become the next key frame.
 constexpr std::size_t kMostChoices = 8;
 
 // Of where a key frame's corners lie on the one before, in pixels. Sharp pictures have up to 1.
@@ -98,29 +98,19 @@ public:
         }
     }
 
-    /// Makes a key frame of the last good frame, or of one shortly before it that shows the ground
-    /// more truly: coders mix pictures from their neighbours, and spare bits at the end. The chain
-    /// of steps has drifted, so it only serves as the guess for a direct match; the segment ends if
-    /// that fails.
+    /// Makes a key frame. The chain of steps has drifted, so it only serves as the guess for a
+    /// direct match; the segment ends if that fails.
     void closeInterval() {
         const std::vector<Sighting> choices = std::exchange(_choices, {});
         if (choices.empty()) return;
-        const Sighting* chosen = nullptr;
         Registration match;
-        double error = std::numeric_limits<double>::infinity();
-        for (const Sighting& choice : std::views::reverse(choices)) {
-            const auto found = _matching.MatchFrames(_keyFrame, choice.frame, choice.fromKeyFrame);
-            if (!found || !(likelyError(*found) < error)) continue;
-            chosen = &choice;
-            match = *found;
-            error = likelyError(match);
-            if (error <= kGoodError) break;
-        }
+        const Sighting* chosen = chooseKeyFrame(choices, match);
         if (!chosen) {
             _state = EState::NoFrame;
             return;
         }
-        if (error > kNotableError) _doubts.emplace(error, chosen->frame.timestamp);
+        if (const double error = likelyError(match); error > kNotableError)
+            _doubts.emplace(error, chosen->frame.timestamp);
         const Registration refined = _matching.Refine(_keyFrame, chosen->frame, match);
         _output.add(_keyFrame.timestamp, chosen->frame.timestamp,
                     normalised(rescaled(refined.H, _matching.Scale())));
@@ -139,7 +129,24 @@ private:
         Homography fromKeyFrame;
     };
 
-    /// In pixels. Four of five key frames err by less. Not the refined one's: at dusk, the detail
+    /// The last good frame, or one shortly before it that shows the ground more truly: coders mix
+    /// pictures from their neighbours, and spare bits at the end. Null if none matches.
+    const Sighting* chooseKeyFrame(const std::vector<Sighting>& choices,
+                                   Registration& match) const {
+        const Sighting* chosen = nullptr;
+        double leastError = std::numeric_limits<double>::infinity();
+        for (const Sighting& choice : std::views::reverse(choices)) {
+            const auto found = _matching.MatchFrames(_keyFrame, choice.frame, choice.fromKeyFrame);
+            if (!found || !(likelyError(*found) < leastError)) continue;
+            chosen = &choice;
+            match = *found;
+            leastError = likelyError(match);
+            if (leastError <= kGoodError) break;
+        }
+        return chosen;
+    }
+
+    /// In pixels. Four of five key frames err by less. Not for a refined match: at dusk, the detail
     /// is noise.
     double likelyError(const Registration& match) const {
         constexpr double kPerUncertainty = 5, kPerResidue = 1.8;
