@@ -7,6 +7,7 @@
 #include <numbers>
 
 #include "libs/imagecore/warp/Warp.h"
+#include "tests/support/Process.h"
 
 namespace quarnel::test {
 namespace {
@@ -97,6 +98,15 @@ tic_grey_image warped(const tic_grey_image& image, const tnl_matrix_3x3& map, in
 tic_colour_image warped(const tic_colour_image& image, const tnl_matrix_3x3& map, int width,
                         int height) {
     return warpWhole(image, map, width, height);
+}
+
+std::string compressed(std::string_view frames, int frameRate, const std::string& options) {
+    const std::string coded =
+        run(words("ffmpeg -v error -f rawvideo -pix_fmt gray -s 320x240 -r " +
+                  std::to_string(frameRate) + " -i - -c:v libx264 -preset veryfast -threads 1 " +
+                  options + " -f h264 -"),
+            frames);
+    return run(words("ffmpeg -v error -f h264 -i - -pix_fmt gray -f rawvideo -"), coded);
 }
 
 }  // namespace quarnel::test

@@ -32,4 +32,8 @@ tic_grey_image warped(const tic_grey_image& image, const tnl_matrix_3x3& map, in
 tic_colour_image warped(const tic_colour_image& image, const tnl_matrix_3x3& map, int width = 0,
                         int height = 0);
 
+/// What H.264 leaves of a video of grey frames of 320 x 240 pixels, which follow each other without
+/// gaps. The options are ffmpeg's for the encoder.
+std::string compressed(std::string_view frames, int frameRate, const std::string& options);
+
 }  // namespace quarnel::test

@@ -8,7 +8,6 @@
 #include <random>
 
 #include "quarnel/gis/GISUtilities.h"
-#include "tests/support/Process.h"
 #include "tests/support/frames/Frames.h"
 
 namespace quarnel::vision {
@@ -195,12 +194,7 @@ TEST(SerialMosaicker, FollowsDullGroundThroughStrongCompression) {
             for (int x = 0; x < 320; ++x) video += char(80 + ground(left(i) + x, i + y) / 4);
         }
     }
-    video =
-        test::run(test::words("ffmpeg -v error -f rawvideo -pix_fmt gray -s 320x240 -r 30 -i - "
-                              "-c:v libx264 -preset veryfast -threads 1 -crf 36 -g 15 -f h264 -"),
-                  video);
-    video =
-        test::run(test::words("ffmpeg -v error -f h264 -i - -pix_fmt gray -f rawvideo -"), video);
+    video = test::compressed(video, 30, "-crf 36 -g 15");
 
     SerialMosaicker mosaicker;
     ASSERT_EQ(mosaicker.initialize({}, false, 0.5, 1, 0.2), SUCCESS);

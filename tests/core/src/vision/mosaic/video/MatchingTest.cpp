@@ -6,7 +6,6 @@
 #include "core/src/vision/mosaic/video/support/ServerSideImage.h"
 #include "tests/core/src/vision/mosaic/video/Fixtures.h"
 #include "tests/support/Files.h"
-#include "tests/support/Process.h"
 #include "tests/support/TemporaryDirectory.h"
 
 namespace Tarrow {
@@ -205,10 +204,7 @@ TEST(MotionTracker, TakesNoMixedPictureForAKeyFrame) {
             }
         }
     }
-    video = run(words("ffmpeg -v error -f rawvideo -pix_fmt gray -s 320x240 -r 10 -i - "
-                      "-c:v libx264 -preset veryfast -threads 1 -crf 34 -f h264 -"),
-                video);
-    video = run(words("ffmpeg -v error -f h264 -i - -pix_fmt gray -f rawvideo -"), video);
+    video = compressed(video, 10, "-crf 34");
     pan.retouch = [&](int frame, Image& image) {
         for (int y = 0; y < Pan::kHeight; ++y) {
             for (int x = 0; x < Pan::kWidth; ++x) {
