@@ -372,17 +372,17 @@ TEST(SystemUtilities, FindsTimesOfSoundWhereThereIsNoVideo) {
 
 TEST(SystemUtilities, FindsTimesByTheClockWhereNoStreamHasAny) {
     constexpr std::uint64_t kReferences = 3000, kSpacing = 4 * 188, kPeriod = 9000;
+    const Bytes untimed = test::fromHex("47 4101 10 000001bd 0004 800000 01");
     Bytes stream;
-    for (std::uint64_t index = 0; index < kReferences; ++index) {
-        Bytes packet = test::fromHex("47 0100 20 b7 10 00000000 7e00");
-        bytes::store(&packet[6], static_cast<std::uint32_t>(index * kPeriod / 2));
+    const auto add = [&](Bytes packet) {
         packet.resize(188, 0xFF);
         stream.insert(stream.end(), packet.begin(), packet.end());
-        for (int part = 0; part < 3; ++part) {
-            packet = test::fromHex("47 4101 10 000001bd 0004 800000 01");  // Without a time.
-            packet.resize(188, 0xFF);
-            stream.insert(stream.end(), packet.begin(), packet.end());
-        }
+    };
+    for (std::uint64_t index = 0; index < kReferences; ++index) {
+        Bytes clock = test::fromHex("47 0100 20 b7 10 00000000 7e00");
+        bytes::store(&clock[6], static_cast<std::uint32_t>(index * kPeriod / 2));
+        add(clock);
+        for (int part = 0; part < 3; ++part) add(untimed);
     }
     const test::Clip clip(stream);
     SystemUtilities file;

@@ -24,8 +24,8 @@ public:
                           const std::vector<unsigned short>& annotationPIDs);
     ~MPEG2TSMediaProcessor() override;
 
-    /// Where no program clock does, the pictures of this video set the pace: with autodetection, as
-    /// at first, those of the first one.
+    /// Which video's pictures set the pace where no program clock does. With autodetection, as at
+    /// first, it is the first one.
     void enableVideoAutodetection();
     void disableVideoAutodetection(unsigned short pid);
 

@@ -77,17 +77,15 @@ private:
     }
 
     void readTime(const TransportPacket& packet) {
-        if (const auto time = _clock.addPacket(packet)) {
-            _timestamp = static_cast<std::uint32_t>(time->ticks);
-        }
+        setTime(_clock.addPacket(packet));
         const auto picture = PictureTime::read(packet);
-        if (!picture || !picture->isVideo || _videoPID.value_or(packet.pid()) != packet.pid()) {
-            return;
-        }
-        _videoPID = packet.pid();
-        if (const auto time = _clock.addPicture(packet.pid(), picture->pts)) {
-            _timestamp = static_cast<std::uint32_t>(time->ticks);
-        }
+        if (!picture || !picture->isVideo) return;
+        if (!_videoPID) _videoPID = packet.pid();
+        if (_videoPID == packet.pid()) setTime(_clock.addPicture(packet.pid(), picture->pts));
+    }
+
+    void setTime(const std::optional<StreamClock::Time>& time) {
+        if (time) _timestamp = static_cast<std::uint32_t>(time->ticks);
     }
 
     std::string _name;

@@ -19,25 +19,20 @@ unsigned int toRate(double bytes, Seconds time) {
 
 }  // namespace
 
-void ByteRateEstimator::addPacket(const codecs::mpeg2::PESPacket& packet, bool timed) {
-    if (!timed || !packet.hasPresentationTimestamp()) return;
-    if (!std::exchange(_hasVideo, true)) restart();  // The other clock is not that of the pictures.
-    setTime(packet.getPresentationTimestamp());
+void ByteRateEstimator::addTime(std::uint64_t ticks) {
+    _run.isTimed = true;
+    _run.latest = _run.clock.advance(static_cast<std::uint32_t>(_isReverse ? -ticks : ticks));
 }
 
-void ByteRateEstimator::addClock(std::uint64_t ticks) {
-    if (!_hasVideo) setTime(ticks);
+void ByteRateEstimator::addPacket(const codecs::mpeg2::PESPacket& packet) {
+    if (!packet.hasPresentationTimestamp() || (_hasVideo && !packet.isVideo())) return;
+    // The times so far were not those of pictures.
+    if (packet.isVideo() && !std::exchange(_hasVideo, true)) restart();
+    addTime(packet.getPresentationTimestamp());
 }
 
 void ByteRateEstimator::changeClock() {
-    _run.clock =
-        codecs::MediaClock(std::chrono::round<codecs::MediaClock::Ticks>(_run.latestPicture));
-}
-
-void ByteRateEstimator::setTime(std::uint64_t ticks) {
-    _run.isTimed = true;
-    _run.latestPicture =
-        _run.clock.advance(static_cast<std::uint32_t>(_isReverse ? -ticks : ticks));
+    _run.clock = codecs::MediaClock(std::chrono::round<codecs::MediaClock::Ticks>(_run.latest));
 }
 
 void ByteRateEstimator::addBlock(unsigned int length, Clock::time_point now) {
@@ -45,21 +40,12 @@ void ByteRateEstimator::addBlock(unsigned int length, Clock::time_point now) {
     if (!_run.reference) _run.reference = {now, Seconds::zero()};
 
     _run.bytesSince += length;
-    if (_run.latestPicture > _run.reached) {
-        const Seconds step = _run.latestPicture - _run.reached;
-        measure(_run.bytesSince, step);
-        _run.period = _run.step > Seconds::zero() ? std::min(_run.step, step) : step;
-        _run.step = step;
-        _run.reached = _run.latestPicture;
-        _run.bytesSince = 0;
-    }
+    if (_run.latest > _run.reached) reachLatest();
     if (byteRate() == 0) return;
     // After a quiet scene, the recent rate says little about the picture that is now under way, but
-    // the next one will not keep it waiting.
+    // that has to go out before the next one is due.
     const double underWay = std::max<double>(_run.bytesSince, length);
-    const bool hasPeriod = _run.period > Seconds::zero();
-    const double rate =
-        std::max<double>(byteRate(), hasPeriod ? underWay / _run.period.count() : 0);
+    const double rate = std::max<double>(byteRate(), underWay / _run.period.count());
 
     const auto [moment, position] = *_run.reference;
     const Seconds begin = std::max(_run.allotted, position + Seconds(now - moment) * (1 << _speed));
@@ -68,6 +54,15 @@ void ByteRateEstimator::addBlock(unsigned int length, Clock::time_point now) {
     const Seconds duration = std::max(end - begin, shortest);
     _run.allotted = begin + duration;
     _blockRate = toRate(length, duration);
+}
+
+void ByteRateEstimator::reachLatest() {
+    const Seconds step = _run.latest - _run.reached;
+    measure(_run.bytesSince, step);
+    _run.period = std::min(_run.step, step);
+    _run.step = step;
+    _run.reached = _run.latest;
+    _run.bytesSince = 0;
 }
 
 void ByteRateEstimator::measure(double bytes, Seconds time) {

@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <limits>
 #include <optional>
 
 #include "core/src/codecs/stream/MediaClock.h"
@@ -11,23 +12,21 @@
 
 namespace quarnel::strell::tools {
 
-/// Says how fast to deliver each block of an MPEG-2 stream, so that it has gone out when the latest
-/// picture in it is due. All bytes count, also those of sound, metadata and stuffing.
+/// Says how fast to deliver each block of an MPEG-2 stream, so that it has gone out by the latest
+/// time in it. All bytes count, also those of sound, metadata and stuffing.
 class ByteRateEstimator {
 public:
     using Clock = std::chrono::steady_clock;
 
-    /// Takes every PES packet; only those of the video that is `timed` tell the time.
-    void addPacket(const codecs::mpeg2::PESPacket& packet, bool timed);
-    /// Takes another clock of the stream, which tells the time until there is video.
-    void addClock(std::uint64_t ticks);
-    /// The next time is that of another clock, and no later than the last.
+    /// Takes the times of a stream by one clock of 90 kHz.
+    void addTime(std::uint64_t ticks);
+    /// Takes every PES packet instead. Until there is video, which then tells the time, all do.
+    void addPacket(const codecs::mpeg2::PESPacket& packet);
+    /// The next time is that of another clock, and means the latest one so far.
     void changeClock();
     /// How much media has begun since the last block.
-    std::chrono::duration<double> timeSinceBlock() const {
-        return _run.latestPicture - _run.reached;
-    }
-    /// Follows the packets of each block.
+    std::chrono::duration<double> timeSinceBlock() const { return _run.latest - _run.reached; }
+    /// Follows the times of each block.
     void addBlock(unsigned int length, Clock::time_point now = Clock::now());
 
     // In bytes per second of media; 0 while unknown.
@@ -48,6 +47,7 @@ public:
 
 private:
     using Seconds = std::chrono::duration<double>;
+    static constexpr Seconds kForever{std::numeric_limits<double>::infinity()};
 
     /// A moment, and how much of the run was to have been delivered by then.
     struct Reference {
@@ -59,18 +59,17 @@ private:
     struct Run {
         bool isTimed = false;
         codecs::MediaClock clock;
-        Seconds latestPicture{};
-        Seconds reached{};      ///< The latest picture when a block was added.
-        Seconds step{};         ///< How long after the one before that was due.
-        Seconds period{};       ///< The shorter of the last two steps.
-        double bytesSince = 0;  ///< Those that came after it.
-        Seconds allotted{};     ///< The time given to all blocks so far.
+        Seconds latest{};
+        Seconds reached{};          ///< The latest time when a block was added.
+        double bytesSince = 0;      ///< Those that came after it.
+        Seconds step = kForever;    ///< Between the last two times that were reached.
+        Seconds period = kForever;  ///< The shorter of the last two steps.
+        Seconds allotted{};         ///< The time given to all blocks so far.
         std::optional<Reference> reference;
     };
 
+    void reachLatest();
     void measure(double bytes, Seconds time);
-
-    void setTime(std::uint64_t ticks);
 
     Run _run;
     bool _hasVideo = false;

@@ -33,10 +33,7 @@ void MPEG2PSMediaProcessor::updateState(const unsigned char* data, unsigned int 
     if (decoder.read(data, length)) {
         codecs::mpeg2::PESPacket* packet = nullptr;
         while (decoder.decode(packet) == codecs::mpeg2::DecodeStatusEnum::DECODED) {
-            _rate->addPacket(*packet, packet->isVideo());
-            if (packet->hasPresentationTimestamp()) {
-                _rate->addClock(packet->getPresentationTimestamp());
-            }
+            _rate->addPacket(*packet);
         }
     }
     _rate->addBlock(length);

@@ -31,6 +31,26 @@ struct MPEG2TSMediaProcessor::Parts {
         annotations.updatePMT(decoder);
     }
 
+    /// Appends media that ends at `offset`, with the annotations that are due. Returns how much of
+    /// it is used up.
+    std::size_t send(codecs::ByteSpan media, unsigned long long offset,
+                     MediaSource::DirectionEnum direction, Buffer& output) {
+        if (!annotations.hasDeliverers()) {
+            codecs::appendBytes(output, media);
+            return media.size();
+        }
+        return annotations.multiplex(
+            media, {offset, direction, timeline.lastPTS(), rate.byteRate()}, output);
+    }
+
+    /// For the bytes that were sent last. The annotations among them take no time from the media.
+    unsigned int paceOf(unsigned int sent) const {
+        const unsigned int media = sent - annotations.getInsertedLength();
+        const double pace = rate.blockRate();
+        return static_cast<unsigned int>(
+            std::min<double>(media == 0 ? pace : pace * sent / media, INT_MAX));
+    }
+
     AnnotationMultiplexer annotations;
     ByteRateEstimator rate;
     StreamChoice video;
@@ -79,38 +99,24 @@ bool MPEG2TSMediaProcessor::initialize() {
 void MPEG2TSMediaProcessor::processMedia(const unsigned char* data, unsigned int length,
                                          unsigned long long offset, unsigned int& lengthRead,
                                          Buffer& output, unsigned int& mediaByteRate) {
+    const codecs::ByteSpan block(data, length);
     const bool forward = _direction == MediaSource::FORWARD;
-    if (forward && length > _carried) readTables({data + _carried, length - _carried});
+    if (forward && length > _carried) readTables(block.subspan(_carried));
     _offset = offset;
 
-    const codecs::ByteSpan block(data, length);
     const bool aligns = std::exchange(_atStart, false) && forward;
     const std::size_t begin = aligns ? synchronize(block, 0).value_or(0)
                                      : std::min<std::size_t>(std::exchange(_finished, 0), length);
     const std::size_t taken = _parts->timeline.takePiece(block.subspan(begin), _direction);
     const std::size_t left = length - begin - taken;
-    const codecs::ByteSpan piece = forward ? block.subspan(begin, taken) : block.last(taken);
     const unsigned int lengthBefore = output.getLength();
-    std::size_t used = taken;
-    if (_parts->annotations.hasDeliverers()) {
-        used = _parts->annotations.multiplex(piece,
-                                             {forward ? offset - left : offset + left, _direction,
-                                              _parts->timeline.lastPTS(), _parts->rate.byteRate()},
-                                             output);
-    } else {
-        codecs::appendBytes(output, piece);
-    }
+    const std::size_t used =
+        forward ? _parts->send(block.subspan(begin, taken), offset - left, _direction, output)
+                : _parts->send(block.last(taken), offset + left, _direction, output);
+    mediaByteRate = _parts->paceOf(output.getLength() - lengthBefore);
     lengthRead = static_cast<unsigned int>(begin + used);
     _carried = length - lengthRead;
-    const codecs::ByteSpan rest = block.subspan(forward ? lengthRead : length);
-    _partOfPacket.assign(rest.begin(), used == 0 ? rest.end() : rest.begin());
-
-    // The annotations go out beside the media, and take no time from it.
-    const unsigned int sent = output.getLength() - lengthBefore;
-    const unsigned int media = sent - _parts->annotations.getInsertedLength();
-    const double mediaPace = _parts->rate.blockRate();
-    const double pace = media == 0 ? mediaPace : mediaPace * sent / media;
-    mediaByteRate = static_cast<unsigned int>(std::min<double>(pace, INT_MAX));
+    _partOfPacket = forward && used == 0 ? codecs::toBytes(block.subspan(begin)) : codecs::Bytes();
 }
 
 void MPEG2TSMediaProcessor::finishMedia(Buffer& output) {

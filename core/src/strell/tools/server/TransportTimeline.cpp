@@ -29,9 +29,10 @@ std::size_t TransportTimeline::takePiece(ByteSpan block, MediaSource::DirectionE
         if (packet.hasSyncByte()) read(packet, isReverse);
         // The media before a time is due by then; in reverse, that from there on.
         const std::size_t due = isReverse ? size - at : at;
-        if (due == 0 || _rate.timeSinceBlock() < kMoment) continue;
-        length = due;
-        break;
+        if (due > 0 && _rate.timeSinceBlock() >= kMoment) {
+            length = due;
+            break;
+        }
     }
     if (length > 0) _rate.addBlock(static_cast<unsigned int>(length));
     return length;
@@ -49,9 +50,9 @@ void TransportTimeline::tell(const std::optional<StreamClock::Time>& time) {
     if (!time) return;
     if (time->start) {
         _rate.changeClock();
-        _rate.addClock(*time->start);
+        _rate.addTime(*time->start);
     }
-    _rate.addClock(time->ticks);
+    _rate.addTime(time->ticks);
 }
 
 }  // namespace quarnel::strell::tools

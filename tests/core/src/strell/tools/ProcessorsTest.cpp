@@ -130,7 +130,7 @@ struct PacedDelivery {
         for (; pictures > 0; --pictures, pts += period) {
             Buffer payload;
             codecs::appendBytes(payload, Bytes(1));
-            estimator.addPacket({&payload, 0xE0, true, pts % (1ull << 33), false, 0}, true);
+            estimator.addPacket({&payload, 0xE0, true, pts % (1ull << 33), false, 0});
             for (std::size_t sent = 0; sent < length; sent += 1000) {
                 estimator.addBlock(1000, now);
                 const double rate = estimator.blockRate() ? estimator.blockRate() : 1e9;

@@ -1,7 +1,6 @@
 #include "core/src/codecs/mpeg2/systems/files/ClockReader.h"
 
-#include "core/src/codecs/mpeg2/systems/transport/TransportPacket.h"
-#include "quarnel/codecs/mpeg2/systems/AdaptationField.h"
+#include "core/src/codecs/mpeg2/systems/transport/StreamClock.h"
 
 namespace quarnel::codecs {
 namespace {
@@ -18,8 +17,8 @@ std::size_t findPackets(ByteSpan bytes) {
         return at >= bytes.size() || bytes[at] == TransportPacket::kSyncByte;
     };
     std::size_t begin = 0;
-    while (
-        !(mayBegin(begin) && mayBegin(begin + kPacketSize) && mayBegin(begin + 2 * kPacketSize))) {
+    while (!mayBegin(begin) || !mayBegin(begin + kPacketSize) ||
+           !mayBegin(begin + 2 * kPacketSize)) {
         ++begin;
     }
     return begin;
@@ -51,9 +50,8 @@ std::optional<ClockReader::Reference> ClockReader::next(std::uint64_t limit) {
         _amount += chunk.bytes.size();
         scan(chunk);
     }
-    const bool isForward = _direction == DirectionEnum::FORWARD;
-    const Reference reference = isForward ? _found.front() : _found.back();
-    isForward ? _found.pop_front() : _found.pop_back();
+    const Reference reference = _found.front();
+    _found.pop_front();
     return reference;
 }
 
@@ -61,17 +59,12 @@ void ClockReader::scan(const Chunk& chunk) {
     const ByteSpan bytes = chunk.bytes;
     for (std::size_t at = findPackets(bytes); at + kPacketSize <= bytes.size(); at += kPacketSize) {
         const TransportPacket packet(bytes.subspan(at).first<kPacketSize>());
-        AdaptationField field;
-        std::uint64_t ticks = 0;
-        unsigned short extension = 0;
-        if (!packet.hasSyncByte() || !packet.hasAdaptationField() ||
-            _pid.value_or(packet.pid()) != packet.pid() ||
-            field.read(packet.afterHeader()) != ReadStatusEnum::COMPLETE ||
-            !field.getProgramClockReference(ticks, extension)) {
-            continue;
-        }
+        if (!packet.hasSyncByte() || _pid.value_or(packet.pid()) != packet.pid()) continue;
+        const auto ticks = readClockReference(packet);
+        if (!ticks) continue;
         _pid = packet.pid();
-        _found.push_back({packet.pid(), ticks, chunk.offset + at});
+        _found.insert(_direction == DirectionEnum::FORWARD ? _found.end() : _found.begin(),
+                      {packet.pid(), *ticks, chunk.offset + at});
     }
 }
 

@@ -32,7 +32,7 @@ private:
     const DirectionEnum _direction;
     ChunkReader _chunks;
     std::uint64_t _amount = 0;
-    std::deque<Reference> _found;
+    std::deque<Reference> _found;  ///< In the order in which they are given.
 };
 
 }  // namespace quarnel::codecs

@@ -1,7 +1,5 @@
 #include "quarnel/codecs/mpeg2/systems/SystemUtilities.h"
 
-#include <tuple>
-
 #include "core/src/codecs/mpeg2/systems/files/ClockReader.h"
 #include "core/src/codecs/mpeg2/systems/files/PacketReader.h"
 #include "core/src/codecs/mpeg2/systems/files/Records.h"
@@ -92,6 +90,13 @@ std::vector<unsigned short> getListOfPrograms(const ProgramAssociationTable& tab
     return numbers;
 }
 
+/// False at the end.
+bool readChunk(ChunkReader& chunks, TransportStreamDecoder& demultiplexer) {
+    const Bytes bytes = chunks.next().bytes;
+    return !bytes.empty() &&
+           demultiplexer.read(bytes.data(), static_cast<unsigned int>(bytes.size()));
+}
+
 /// Reads until it has the association table and the map of each program. False when a map is
 /// lacking.
 bool findPSITables(ChunkReader chunks, ProgramAssociationTable& association,
@@ -102,10 +107,8 @@ bool findPSITables(ChunkReader chunks, ProgramAssociationTable& association,
     std::optional<std::vector<unsigned short>> missing;
     const std::uint64_t start = chunks.position();
     while (!missing || !missing->empty()) {
-        if (chunks.position() - start > kLongestTableInterval) return !missing;
-        const Bytes bytes = chunks.next().bytes;
-        if (bytes.empty() ||
-            !demultiplexer.read(bytes.data(), static_cast<unsigned int>(bytes.size()))) {
+        if (chunks.position() - start > kLongestTableInterval ||
+            !readChunk(chunks, demultiplexer)) {
             return !missing;
         }
         pool.drain(demultiplexer);
@@ -123,18 +126,13 @@ bool findPSITables(ChunkReader chunks, ProgramAssociationTable& association,
     return true;
 }
 
-/// The first stream of any kind with times, or else the program clock.
+/// The PID of the first stream of any kind with times, or else that of the program clock, marked.
 std::optional<unsigned short> findTimedStream(const std::shared_ptr<ByteSource>& source) {
     ChunkReader chunks(source, 0, FORWARD);
     PacketSupply pool;
     TransportStreamDecoder demultiplexer;
     demultiplexer.initialize();
-    while (chunks.position() <= kLongestPictureInterval) {
-        const Bytes bytes = chunks.next().bytes;
-        if (bytes.empty() ||
-            !demultiplexer.read(bytes.data(), static_cast<unsigned int>(bytes.size()))) {
-            break;
-        }
+    while (chunks.position() <= kLongestPictureInterval && readChunk(chunks, demultiplexer)) {
         unsigned short pid;
         std::uint64_t offset;
         while (const PESPacket* packet = pool.decode(demultiplexer, pid, offset)) {
@@ -178,17 +176,20 @@ public:
 private:
     bool nextReference(std::uint64_t& pts, std::uint64_t& offset, std::uint64_t limit) {
         const auto reference = _clock->next(limit);
-        if (reference) std::tie(pts, offset) = std::tie(reference->ticks, reference->offset);
-        return reference.has_value();
+        if (!reference) return false;
+        pts = reference->ticks;
+        offset = reference->offset;
+        return true;
     }
 
     bool nextPacket(std::uint64_t& pts, std::uint64_t& offset, std::uint64_t limit) {
-        const PESPacket* packet = _packets->next(limit);
-        while (packet && !packet->hasPresentationTimestamp()) packet = _packets->next(limit);
-        if (!packet) return false;
-        offset = _packets->offset();
-        pts = packet->getPresentationTimestamp();
-        return true;
+        while (const PESPacket* packet = _packets->next(limit)) {
+            if (!packet->hasPresentationTimestamp()) continue;
+            pts = packet->getPresentationTimestamp();
+            offset = _packets->offset();
+            return true;
+        }
+        return false;
     }
 
     const SystemUtilities& _file;

@@ -2,6 +2,7 @@
 
 #include "core/src/codecs/mpeg2/systems/StreamIDs.h"
 #include "libs/bytes/ByteReader.h"
+#include "libs/bytes/Endian.h"
 #include "quarnel/codecs/mpeg2/systems/AdaptationField.h"
 #include "quarnel/codecs/mpeg2/systems/PESPacket.h"
 
@@ -9,15 +10,24 @@ namespace quarnel::codecs::mpeg2 {
 namespace {
 
 /// In ticks. A clock that has stood still while another went on for so long is given up.
-constexpr std::uint64_t kPatience = 2 * 90000;
-constexpr std::uint64_t kClockMask = (std::uint64_t{1} << 33) - 1;
+constexpr std::int64_t kPatience = 2 * 90000;
 
-/// More than half the clock's range when `second` comes before.
-std::uint64_t ticksBetween(std::uint64_t first, std::uint64_t second, bool isReverse) {
-    return (isReverse ? first - second : second - first) & kClockMask;
+/// By the shorter way round the clock of 33 bits. Negative when `second` comes before.
+std::int64_t ticksBetween(std::uint64_t first, std::uint64_t second, bool isReverse) {
+    return bytes::signExtend(isReverse ? first - second : second - first, 33);
 }
 
 }  // namespace
+
+std::optional<std::uint64_t> readClockReference(const TransportPacket& packet) {
+    AdaptationField field;
+    std::uint64_t base = 0;
+    unsigned short extension = 0;
+    const bool hasReference = packet.hasAdaptationField() &&
+                              field.read(packet.afterHeader()) == ReadStatusEnum::COMPLETE &&
+                              field.getProgramClockReference(base, extension);
+    return hasReference ? std::optional(base) : std::nullopt;
+}
 
 std::optional<PictureTime> PictureTime::read(const TransportPacket& packet) {
     if (!packet.startsUnit() || bytes::ByteReader(packet.payload()).u24() != kStartCodePrefix) {
@@ -32,32 +42,27 @@ std::optional<PictureTime> PictureTime::read(const TransportPacket& packet) {
 
 std::optional<StreamClock::Time> StreamClock::addPacket(const TransportPacket& packet,
                                                         bool isReverse) {
-    AdaptationField field;
-    std::uint64_t ticks = 0;
-    unsigned short extension = 0;
-    if (!packet.hasAdaptationField() ||
-        field.read(packet.afterHeader()) != ReadStatusEnum::COMPLETE ||
-        !field.getProgramClockReference(ticks, extension)) {
-        return std::nullopt;
-    }
-    return add({packet.pid(), ticks}, isReverse);
+    const auto ticks = readClockReference(packet);
+    return ticks ? add({packet.pid(), *ticks}, isReverse) : std::nullopt;
 }
 
 std::optional<StreamClock::Time> StreamClock::add(const Reading& reading, bool isReverse) {
-    const bool isBetter = _last && _last->isPicture() && !reading.isPicture();
-    if (!_last || (isBetter && reading != _standing)) return follow(reading, reading.ticks);
+    if (!_last) return follow(reading, reading.ticks);
+    // A program clock is better than pictures, unless it still stands.
+    const bool isBetter = _last->isPicture() && !reading.isPicture();
+    if (isBetter && reading != _standing) return follow(reading, reading.ticks);
     if (reading.source == _last->source) {
-        const std::uint64_t passed = ticksBetween(_last->ticks, reading.ticks, isReverse);
+        const std::int64_t passed = ticksBetween(_last->ticks, reading.ticks, isReverse);
         // Pictures are reordered; a clock is set back.
-        if (passed > kClockMask / 2 && !reading.isPicture()) return follow(reading, reading.ticks);
+        if (passed < 0 && !reading.isPicture()) return follow(reading, reading.ticks);
         if (passed != 0) _rivals.clear();
         _last = reading;
         return Time{reading.ticks, std::nullopt};
     }
     std::uint64_t& start = _rivals.try_emplace(reading.source, reading.ticks).first->second;
-    const std::uint64_t passed = ticksBetween(start, reading.ticks, isReverse);
-    if (passed > kClockMask / 2) start = reading.ticks;
-    if (passed > kClockMask / 2 || passed < kPatience) return std::nullopt;
+    const std::int64_t passed = ticksBetween(start, reading.ticks, isReverse);
+    if (passed < 0) start = reading.ticks;
+    if (passed < kPatience) return std::nullopt;
     _standing = _last;
     return follow(reading, start);
 }

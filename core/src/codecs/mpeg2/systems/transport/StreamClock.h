@@ -7,6 +7,9 @@
 
 namespace quarnel::codecs::mpeg2 {
 
+/// The base of the program clock reference in a transport packet.
+std::optional<std::uint64_t> readClockReference(const TransportPacket& packet);
+
 /// The PTS and the kind of the PES packet that begins in a transport packet.
 struct PictureTime {
     std::uint64_t pts;
