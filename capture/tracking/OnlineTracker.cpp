@@ -103,10 +103,10 @@ std::ptrdiff_t CountDetected(const VDataManager& project, FrameId frame, SensorI
         });
 }
 
-/// Those that are too small for the detector's settings are still followed by their looks, but not
-/// as exactly.
+/// Warns of each camera in which the detector missed many markers. Those are followed by their
+/// looks alone, and less exactly.
 void WarnOfMissedMarkers(const VDataManager& project, std::span<const FrameId> frames) {
-    constexpr double kLeastShare = 0.875;  // A detector with the right settings finds 0.95.
+    constexpr double kLeastShare = 0.875;  // With the right settings it finds 0.95.
     for (const SensorId sensor : project.GetSensorIds()) {
         std::ptrdiff_t shown = 0, detected = 0;
         for (const FrameId frame : frames) {
@@ -143,6 +143,15 @@ void WarnOfCoveredCameras(const VDataManager& project, const VMissingPictures& p
                       project.GetSensorName(sensor), counts.size(), frames.size(),
                       project.FrameIndexFromId(counts.begin()->first).value_or(0));
     }
+}
+
+/// False, with an error, where no frame shows any marker. Warns of cameras that show too few.
+bool CheckMarkers(const VDataManager& project, const VMissingPictures& pictures, FrameId reference,
+                  std::span<const FrameId> frames) {
+    if (!HaveMarkers(project, frames)) return false;
+    WarnOfCoveredCameras(project, pictures, reference, frames);
+    WarnOfMissedMarkers(project, frames);
+    return true;
 }
 
 /// The median distance of a face point from its nearest neighbour.
@@ -259,12 +268,8 @@ bool VOnlineTracker::Track(tmv_progress i_Progress, int i_StartFrameIndex, int i
     }
     m_Pictures.Report(*m_DataManager, "Tracking");
     if (isComplete && !i_SourceFrame) {  // Who starts from a ROM counts the markers.
-        const auto tracked = std::span(pass.m_Frames).first(end - begin);
-        isComplete = HaveMarkers(*m_DataManager, tracked);
-        if (isComplete) {
-            WarnOfCoveredCameras(*m_DataManager, m_Pictures, reference, tracked);
-            WarnOfMissedMarkers(*m_DataManager, tracked);
-        }
+        isComplete = CheckMarkers(*m_DataManager, m_Pictures, reference,
+                                  std::span(pass.m_Frames).first(end - begin));
     }
     const float seconds = timer.elapsed_s();
     VANTRACE_INFO("Fenra", "%s | Finished. Tracked [%d] frames in [%.2f] seconds @ %.1f FPS",

@@ -170,8 +170,8 @@ void ShareOut(Eigen::MatrixXd& likelihoods, double noPartner) {
 
 struct VBend {
     Eigen::MatrixXd m_Face;
-    double m_NoPartner;
-    double m_Cost;  ///< Of markers that lie on no place, places without a marker, and bending.
+    double m_NoPartner;  ///< With which it was found.
+    double m_Cost;       ///< Of markers that lie on no place, places without a marker, and bending.
 };
 
 /// Registration with soft assignments, which harden as the search narrows (Chui and Rangarajan,
@@ -208,14 +208,14 @@ VBend Bend(const Eigen::MatrixXd& face, const Eigen::MatrixXd& places, double no
             bent = face + (pull * forces).transpose();
         }
     }
-    const auto countMisses = [&](const Eigen::ArrayXd& squaredDistances) {
-        return (squaredDistances / (kOnPlace * kOnPlace * squaredSpacing)).min(1).sum();
+    const auto countMisses = [&](const Eigen::VectorXd& squaredDistances) {
+        return (squaredDistances.array() / (kOnPlace * kOnPlace * squaredSpacing)).min(1).sum();
     };
-    const Eigen::MatrixXd misses = SquaredDistances(bent, places);
+    const Eigen::MatrixXd distances = SquaredDistances(bent, places);
+    const double misses =
+        countMisses(distances.rowwise().minCoeff()) + countMisses(distances.colwise().minCoeff());
     const double bending = forces.cwiseProduct(pull * forces).sum() / squaredSpacing;
-    return {bent, noPartner,
-            countMisses(misses.rowwise().minCoeff()) +
-                countMisses(misses.colwise().minCoeff().transpose()) + kCostOfBending * bending};
+    return {bent, noPartner, misses + kCostOfBending * bending};
 }
 
 }  // namespace
