@@ -49,8 +49,9 @@ struct VWantedMarker {
             squared = std::min(squared, SquaredDistance(m_Exemplar.GetCentreD(), place));
         }
         const auto distance = static_cast<float>(std::sqrt(squared));
-        if (distance <= limit)
+        if (distance <= limit) {
             return limit > 0 ? distance / limit * m_Criteria.m_DistanceWeight : 0;
+        }
         VANTRACE_DEBUG(kLog, "reject candidate detection [%d] : distance [%f] (max.=%f)", key,
                        distance, limit);
         return std::nullopt;

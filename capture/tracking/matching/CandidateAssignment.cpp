@@ -54,8 +54,9 @@ std::vector<Point2DIndex> VCandidateAssignment::SolveSensor(SensorId sensor) con
     std::vector<Point2DIndex> chosen(m_Points.size());
     for (int row = 0; row < costs.rows(); ++row) {
         const int column = columnOfRow[row];
-        if (column != kUnassigned && costs(row, column) < kCostOfNone)
+        if (column != kUnassigned && costs(row, column) < kCostOfNone) {
             chosen[row] = columns[column];
+        }
     }
     return chosen;
 }

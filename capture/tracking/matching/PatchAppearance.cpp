@@ -118,8 +118,9 @@ void ToZeroMeanFloatImage(const ByteImage& i_Patch, tic_image<float>& o_Image) {
     o_Image = i_Patch.cast<float>();
     const std::span pixels(o_Image.row(0), o_Image.size());
     const double sum = std::accumulate(pixels.begin(), pixels.end(), 0.0);
-    for (float& pixel : pixels)
+    for (float& pixel : pixels) {
         pixel -= static_cast<float>(sum / static_cast<double>(pixels.size()));
+    }
 }
 
 float NormalisedCrossCorrelation(const float* i_Pixels, std::ptrdiff_t i_ColumnStep,

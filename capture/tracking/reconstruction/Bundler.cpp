@@ -40,8 +40,9 @@ public:
     }
 
     bool LoadWithoutFace(const std::vector<SensorId>& sensors, std::size_t minViews) {
-        if (!std::ranges::all_of(sensors, [this](SensorId s) { return AddCamera(s); }))
+        if (!std::ranges::all_of(sensors, [this](SensorId s) { return AddCamera(s); })) {
             return false;
+        }
         AddHeadBarPoints(minViews);
         return true;
     }

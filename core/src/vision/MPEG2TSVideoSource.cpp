@@ -237,8 +237,9 @@ StatusEnum MPEG2TSVideoSource::initialize() {
     if (isInitialized()) return ALREADY_INITIALIZED;
     return checks::guarded(
         [&state = *_state] {
-            if (!codecs::ByteSource::open(state.fileName, state.sliced)->isOpen())
+            if (!codecs::ByteSource::open(state.fileName, state.sliced)->isOpen()) {
                 return FILE_ERROR;
+            }
 
             StreamSurvey survey;
             const StatusEnum status = survey.findVideo(state.fileName, state.sliced);

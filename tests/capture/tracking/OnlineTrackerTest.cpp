@@ -15,8 +15,9 @@ using testing::HasSubstr;
 class OnlineTracker : public SolvedTake {
 protected:
     void Detect(int first, int last) {
-        for (int frame = first; frame <= last; ++frame)
+        for (int frame = first; frame <= last; ++frame) {
             face.detect(*project, frame, /*noise=*/0.1f);
+        }
     }
 
     VOnlineTracker Tracker() { return VOnlineTracker(project, /*i_ForROMInitialisation=*/false); }

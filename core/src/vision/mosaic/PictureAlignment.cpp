@@ -233,8 +233,9 @@ PictureAlignment alignPictures(const cv::Mat& from, const cv::Mat& to, const tnl
     if (area.width < kBlock || area.height < kBlock) return {start, kUndetermined, kUndetermined};
     cv::Mat usable = findChanges(from, to)(area);
     constexpr double kLeastChange = 0.1;
-    if (cv::countNonZero(usable) < kLeastChange * area.area())
+    if (cv::countNonZero(usable) < kLeastChange * area.area()) {
         return {tnl_matrix_3x3::Identity(), 0, hiddenShift(from(area))};
+    }
     if (!mask.empty()) usable &= mask(area) == 255;
     usable.convertTo(usable, CV_32F, 1 / 255.0);
 

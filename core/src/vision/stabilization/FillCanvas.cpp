@@ -71,8 +71,9 @@ bool FillCanvas::draw(Image& output, const Image& frame, const Homography& toVie
         const Homography carry =
             translation(viewX, viewY) * viewMotion * translation(-viewX, -viewY);
         for (const Rectangle& strip : stripsAround(drawn, frameToCanvas, whole.getSize())) {
-            if (!planes::isEmpty(strip.getSize()))
+            if (!planes::isEmpty(strip.getSize())) {
                 previous.insert(target, strip, whole, carry, false);
+            }
         }
     } else {
         // Both, or an earlier scene would creep in from the other's edge.

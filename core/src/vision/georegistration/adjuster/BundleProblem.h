@@ -63,10 +63,12 @@ struct BundleProblem {
                 ReprojectionError{seen.x, seen.y, seen.sigma, camera.fx, camera.fy, camera.centre},
                 camera.focalScale, camera.rotation, point.position);
         };
-        for (const auto& seen : observations)
+        for (const auto& seen : observations) {
             observe(TermKind::Observation, seen, points[seen.ptIdx]);
-        for (const auto& seen : tieObservations)
+        }
+        for (const auto& seen : tieObservations) {
             observe(TermKind::TiePoint, seen, tiePoints[seen.ptIdx]);
+        }
         for (const auto& [i, mean, sigma, robust] : focalPriors) {
             visit(TermKind::Focal, i, robust, FocalPrior{cameras[i].fx, mean, sigma},
                   cameras[i].focalScale);

@@ -74,8 +74,9 @@ double findLag(const std::deque<AttitudePair>& pairs) {
         const auto changesThen = changesAfter(pairs, lag);
         double gain = 0;
         for (std::size_t i = 0; i < changes.size(); ++i) {
-            if (changes[i] && changesThen[i])
+            if (changes[i] && changesThen[i]) {
                 gain += std::log((usual + *changes[i]) / (usual + *changesThen[i]));
+            }
         }
         return gain / known.size();
     };

@@ -197,8 +197,9 @@ bool GeoTrackerEngine::isUsable(const Frame& frame) {
 
 bool GeoTrackerEngine::hasSuspiciousHeight(const gis::CameraMetadata& md) {
     gis::GeoCoordinate centre;
-    if (!_corners->update(md) || !_corners->getLocation(centre, gis::FourCorners::CENTER))
+    if (!_corners->update(md) || !_corners->getLocation(centre, gis::FourCorners::CENTER)) {
         return false;
+    }
     const double height = _corners->getGeodesy()->getHeight(centre, _corners->getVerticalDatum(),
                                                             gis::Geodesy::GEOID);
     return !centre.isAltitudeSet() || std::abs(height) < kLeastGroundHeight;
@@ -308,8 +309,9 @@ void GeoTrackerEngine::compareWithReceived(Run& run, double until) {
         smooth(smoothed);
         if (!smoothed.isLocated) continue;
         const std::optional<DecomposedP> received = cameraOf(smoothed.metadata);
-        if (tmv_camera camera; received && registerCamera(frame, *received, camera))
+        if (tmv_camera camera; received && registerCamera(frame, *received, camera)) {
             run.levelling.add(time, CameraUtils::DecomposeP(camera).R, received->R);
+        }
     }
 }
 

@@ -139,8 +139,9 @@ bool GeoTrackerEngine::attachTiePoints() {
 
 bool GeoTrackerEngine::attach(const TiePoint& tie) {
     Frame& frame = *std::ranges::lower_bound(_frameQueue, tie.frameIndex, {}, &Frame::frameIndex);
-    if (frame.frameIndex != tie.frameIndex || !(frame.keyFrame || makeKeyFrame(frame)))
+    if (frame.frameIndex != tie.frameIndex || !(frame.keyFrame || makeKeyFrame(frame))) {
         return false;
+    }
     _run->sfm.addTiePoint(tie.frameIndex, tie.pixel, tie.ground);
     frame.hasTiePoints = true;
     return true;
@@ -171,8 +172,9 @@ bool GeoTrackerEngine::optimise() {
     _run->sfm.pruneLandmarks(kMinKeysOfLandmark);
     const bool mostFit = _run->sfm.getStatistics().ratio >= kMinInlierRatio;
     if (mostFit) {
-        if (withTiePoints && !_run->usedTiePoints)
+        if (withTiePoints && !_run->usedTiePoints) {
             _run->levelling = {};  // They have moved the structure.
+        }
         _run->usedTiePoints = withTiePoints;
         compareAgain();
         compareKeys(keys);
@@ -182,8 +184,9 @@ bool GeoTrackerEngine::optimise() {
 
 void GeoTrackerEngine::setPriorSigmas(const std::vector<Frame*>& keys, bool withTiePoints) {
     std::vector<double> fieldsOfView(keys.size());
-    for (std::size_t i = 0; i < keys.size(); ++i)
+    for (std::size_t i = 0; i < keys.size(); ++i) {
         keys[i]->metadata.getFOVHorizontal(fieldsOfView[i]);
+    }
     const auto [narrowest, widest] = std::ranges::minmax(fieldsOfView);
     const bool zooms = 2 * (widest - narrowest) / (widest + narrowest) > kLeastZoom;
 

@@ -30,8 +30,9 @@ Curve fitCurve(const Eigen::MatrixX3d& values, const Eigen::VectorXd& weights, d
     Eigen::MatrixXd normal = weights.asDiagonal();
     normal.topLeftCorner<2, 2>() += slope * Eigen::Matrix2d{{1, -1}, {-1, 1}};
     const Eigen::Vector3d difference(1, -2, 1);
-    for (Eigen::Index i = 0; i + 2 < size; ++i)
+    for (Eigen::Index i = 0; i + 2 < size; ++i) {
         normal.block<3, 3>(i, i) += bend * difference * difference.transpose();
+    }
 
     const Eigen::LDLT<Eigen::MatrixXd> solver(normal);
     const Eigen::MatrixX3d weighted = weights.asDiagonal() * values;
@@ -45,8 +46,9 @@ Curve fitCurve(const Eigen::MatrixX3d& values, const Eigen::VectorXd& weights, d
 /// How long the tilt holds is not known, so the curve of each timescale counts by its likelihood.
 Eigen::MatrixX3d fitLikelyCurves(const Eigen::MatrixX3d& values, const Eigen::VectorXd& weights) {
     std::vector<Curve> curves;
-    for (const double timescale : kTimescales)
+    for (const double timescale : kTimescales) {
         curves.push_back(fitCurve(values, weights, timescale));
+    }
 
     const double best = std::ranges::max(curves, {}, &Curve::logLikelihood).logLikelihood;
     Eigen::MatrixX3d sum = Eigen::MatrixX3d::Zero(values.rows(), 3);
@@ -76,8 +78,9 @@ std::vector<Difference> averageSeconds(const std::deque<AttitudePair>& pairs, do
     for (std::size_t i = 0; i < pairs.size(); ++i) {
         if (!turns[i]) continue;
         const int second = nearestSecond(pairs[i].seconds);
-        if (differences.empty() || differences.back().second != second)
+        if (differences.empty() || differences.back().second != second) {
             differences.push_back({second, 0, tnl_vector_3::Zero()});
+        }
         Difference& latest = differences.back();
         // Between two attitudes, it is not quite a rotation.
         const Eigen::Quaterniond turn = Eigen::Quaterniond(*turns[i]).normalized();
@@ -120,11 +123,13 @@ void Levelling::followTrend() {
     for (int round = 0; round < kRobustRounds; ++round) {
         trend = size == 1 ? turns : fitLikelyCurves(turns, weights);
         Eigen::VectorXd squares(differences.size());
-        for (Eigen::Index i = 0; i < squares.size(); ++i)
+        for (Eigen::Index i = 0; i < squares.size(); ++i) {
             squares[i] = (turns - trend).row(differences[i].second - _firstSecond).squaredNorm();
+        }
         const Eigen::VectorXd known = robustWeights(squares, kLeastSquares / squares.size());
-        for (Eigen::Index i = 0; i < squares.size(); ++i)
+        for (Eigen::Index i = 0; i < squares.size(); ++i) {
             weights[differences[i].second - _firstSecond] = known[i];
+        }
     }
     for (int i = 0; i < size; ++i) _trend.push_back(trend.row(i).transpose());
 }

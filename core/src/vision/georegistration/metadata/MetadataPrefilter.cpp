@@ -106,8 +106,9 @@ struct Offset {
 tnl_vector_3 slopeAt(const std::vector<Offset>& samples, std::size_t i, double reach) {
     std::size_t before = i, after = i;
     while (before > 0 && samples[i].seconds - samples[before].seconds < reach) --before;
-    while (after + 1 < samples.size() && samples[after].seconds - samples[i].seconds < reach)
+    while (after + 1 < samples.size() && samples[after].seconds - samples[i].seconds < reach) {
         ++after;
+    }
     const auto slope = [&](std::size_t from, std::size_t to) -> tnl_vector_3 {
         return (samples[to].value - samples[from].value) /
                (samples[to].seconds - samples[from].seconds);
@@ -151,8 +152,9 @@ tnl_matrix_3x3 fitCurve(const std::vector<Offset>& track, double halfWidth, int 
     Eigen::MatrixXd powers(size, terms);
     Eigen::MatrixX3d values(size, 3);
     for (Eigen::Index i = 0; i < size; ++i) {
-        for (int power = 0; power < terms; ++power)
+        for (int power = 0; power < terms; ++power) {
             powers(i, power) = std::pow(track[i].seconds / halfWidth, power);
+        }
         values.row(i) = track[i].value.transpose();
     }
     Eigen::VectorXd weights = Eigen::VectorXd::Ones(size);
@@ -335,8 +337,9 @@ void MetadataPrefilter::keepLocation(const Sample<tnl_vector_3>& sample, bool is
     const bool isHeld = isWholeRepeated && _turned >= _moved;
     if (!isHeld && (_everyLoc.empty() || sample.time > _everyLoc.back().time)) {
         _everyLoc.push_back(sample);
-        for (int axis = 0; axis < 3; ++axis)
+        for (int axis = 0; axis < 3; ++axis) {
             _steps[axis].push(sample.time, sample.value[axis] * kUnits[axis]);
+        }
     }
     // The altitude may have a sensor of its own.
     const bool isRepeated = !_loc.empty() && sample.value.head<2>() == _loc.back().value.head<2>();
@@ -379,8 +382,9 @@ tnl_vector_3 MetadataPrefilter::locationAt(std::uint64_t time) const {
     const auto fit = [&](const auto& series, std::uint64_t within, double beyond) {
         auto window = findWindow(series, within, kLocationWindow);
         for (int axis = 0; isRounded && axis < 3; ++axis) {
-            for (auto& sample : window)
+            for (auto& sample : window) {
                 sample.value[axis] = _steps[axis].valueAt(sample.time) / kUnits[axis];
+            }
         }
         return fitLocation(window, within, beyond);
     };
@@ -400,8 +404,9 @@ void MetadataPrefilter::moveOn(gis::CameraMetadata& record, std::uint64_t time) 
     const tnl_matrix_3x3 attitude = attitudeOf(record);
     // An old record that is held may have been stamped anew, and so may an old location.
     const bool isLocationRepeated = repeats(_everyLoc, location);
-    if (isLocationRepeated && repeats(_rot, attitude))
+    if (isLocationRepeated && repeats(_rot, attitude)) {
         recorded = std::max(_loc.back().time, _rot.back().time);
+    }
     const std::uint64_t located =
         isLocationRepeated && holdsLocations() ? _loc.back().time : recorded;
     if (isEmpty() || std::min(located, recorded) == time) return;

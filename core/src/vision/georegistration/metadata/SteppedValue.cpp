@@ -15,10 +15,11 @@ constexpr double kStepTolerance = 0.02;
 
 void SteppedValue::push(std::uint64_t time, double value) {
     if (!_steps.empty() && time <= _steps.back().last) return;
-    if (!_steps.empty() && value == _steps.back().value)
+    if (!_steps.empty() && value == _steps.back().value) {
         _steps.back().last = time;
-    else
+    } else {
         _steps.push_back({time, time, value});
+    }
 }
 
 bool SteppedValue::isRounded() const {

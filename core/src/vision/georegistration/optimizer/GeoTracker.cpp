@@ -184,8 +184,9 @@ GeoTracker::Status GeoTracker::addTiePoints(const std::vector<gis::GeoCoordinate
     if (ground.empty()) return SUCCESS;
     const auto frame = _timestampToFrame.find(timestamp);
     if (frame == _timestampToFrame.end()) return MISSING_TIMESTAMP;
-    if (!std::ranges::all_of(ground, isPlace) || !std::ranges::all_of(image, isPixel))
+    if (!std::ranges::all_of(ground, isPlace) || !std::ranges::all_of(image, isPixel)) {
         return FAILURE;
+    }
 
     const bool isDone = runGuarded([&] {
         for (std::size_t i = 0; i < ground.size(); ++i) {

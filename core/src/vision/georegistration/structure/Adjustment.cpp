@@ -156,8 +156,10 @@ void SFMEngine::setUpCameraPriors(const LocalFrame& frame) {
 }
 
 bool SFMEngine::setUpHeightPriors(const Inliers& inliers) {
-    if (!QUARNEL_CHECK_AS(usingECEF() && _settings.geodesy->usingDEM(), "!\"Require Geodesy/DEM\""))
+    if (!QUARNEL_CHECK_AS(usingECEF() && _settings.geodesy->usingDEM(),
+                          "!\"Require Geodesy/DEM\"")) {
         return false;
+    }
     std::vector<int> all(inliers.ids.size());
     std::iota(all.begin(), all.end(), 0);
     _adjuster.setHeightPriors(all, getLandmarkHeights(*_settings.geodesy, inliers.positions),

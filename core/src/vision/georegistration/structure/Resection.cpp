@@ -118,8 +118,9 @@ bool SFMEngine::resect(Key& key) {
         all.world.push_back(landmarks.positions[match.landmark]);
         sigmas.push_back(match.sigma);
     }
-    if (sigmas.size() < kMinMatches || !sfm::isHandled(!(key.fixedPartFlags & kRotation)))
+    if (sigmas.size() < kMinMatches || !sfm::isHandled(!(key.fixedPartFlags & kRotation))) {
         return false;
+    }
 
     ResectionRANSAC ransac;
     ransac.setCorrespondences(all.image, all.world, sigmas);

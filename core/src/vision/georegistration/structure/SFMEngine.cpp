@@ -121,8 +121,9 @@ double SFMEngine::sigmaAt(int level) const {
 // In one query, since the tracker may change the set between two.
 std::vector<Tessel::TrackPoint> SFMEngine::getFramePoints(int id) const {
     std::vector<Tessel::TrackPoint> points;
-    if (sfm::isSensible(_settings.trackSet))
+    if (sfm::isSensible(_settings.trackSet)) {
         _settings.trackSet->getPoints(id, kMinTrackLength, points);
+    }
     return points;
 }
 

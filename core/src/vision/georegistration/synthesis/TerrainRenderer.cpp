@@ -80,8 +80,9 @@ bool TerrainRenderer::updateFourCorners(const gis::CameraMetadata& camera) {
 
 bool TerrainRenderer::updateFourCornersNarrowing(gis::CameraMetadata& camera) {
     _footprint.reset();
-    if (!_footprint.update(camera))
+    if (!_footprint.update(camera)) {
         return failFootprint("Failed to calculate corner intersections");
+    }
     if (_footprint.areAllPositionsValid()) return true;
 
     double horizontal = 0, vertical = 0;

@@ -229,9 +229,10 @@ bool FrameRegistrar::refine(Homography& map, const Mask* mask) {
     Rectangle region;
     _current.pyramid.rescale(region, _current.region, level, 0);
     cv::Mat usable;
-    if (mask)
+    if (mask) {
         cv::resize(planes::view(mask->getImage()), usable, planes::view(*current).size(), 0, 0,
                    cv::INTER_AREA);
+    }
 
     Homography scaled;
     _current.pyramid.rescale(scaled, map, level, 0);

@@ -84,9 +84,10 @@ void ObjectTracker::learn(TexturedObject& object, const Contour& contour, double
     blobs.remove_if([&](const Feature& blob) { return matched.contains(blob.getID()); });
     addSome(blobs, kBlob);
     addSome(corners, kCorner);
-    if (object.isTracked())
+    if (object.isTracked()) {
         addManualCorners(object,
                          contour.filter(manualCorners(object, currentFrame().getSize()), fraction));
+    }
 }
 
 void ObjectTracker::learnFirstTexture(TexturedObject& object, const std::list<Feature>& blobs,

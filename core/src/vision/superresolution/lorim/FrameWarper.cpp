@@ -20,8 +20,9 @@ std::vector<int> FrameWarper::Warp(std::vector<tic_colour_image>& warped) const 
     warped.assign(_chunks.size(), {});
     std::vector<int> missed;
     if (!QUARNEL_CHECK_AS(_homographies.size() == _chunks.size(),
-                          "m_Homographies.size() == m_Chunks.size()"))
+                          "m_Homographies.size() == m_Chunks.size()")) {
         return missed;
+    }
 
     const tnl_vector_2 centre(_width / 2, _height / 2);
     for (int i = 0; i < std::ssize(_chunks); ++i) {

@@ -42,8 +42,9 @@ tnl_matrix_fixed<2, 3> SolveStep(const std::vector<int>& xs, const std::vector<i
 void RegistrationRefiner::Refine() {
     _initialRms = _finalRms = _inlierPercent = 0;
     if (!QUARNEL_CHECK_AS(_mask.empty() || _mask.bounds() == _observed.bounds(),
-                          "m_Mask.empty() || m_Mask.bounds() == m_Observed.bounds()"))
+                          "m_Mask.empty() || m_Mask.bounds() == m_Observed.bounds()")) {
         return;
+    }
     std::vector<int> xs, ys;
     SampleLocations(InnerBox(_model), ClosedBox::Of(_observed), _p, _fieldMode, xs, ys);
     if (!_mask.empty()) KeepUsableLocations(_mask, xs, ys);

@@ -80,8 +80,9 @@ void Resampler::AddObservations(System& system, std::size_t chunk) const {
     tic_grey_image observed;
     FirstPlane(_chunks[chunk], observed);
     tic_grey_image excluded(observed.width(), observed.height());
-    if (!_superResolved.empty())
+    if (!_superResolved.empty()) {
         MaskOutliers(_superResolved, observed, P, _outlierThreshold, excluded);
+    }
     if (!_masks.empty()) MergeMasks(excluded, _masks[chunk], excluded);
 
     std::vector<int> xs, ys;

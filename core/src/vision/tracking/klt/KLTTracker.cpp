@@ -253,8 +253,9 @@ KLTTracker::ResultEnum KLTTracker::validate(const Homography& initialEstimate) c
     }
     if (_template.scaleFactor != _target.scaleFactor) return INVALID_PYRAMID;
     for (unsigned int level = finestLevel(); level <= coarsestLevel(); ++level) {
-        if (!holds(_template.levels, level) || !holds(_target.levels, level))
+        if (!holds(_template.levels, level) || !holds(_target.levels, level)) {
             return INVALID_PYRAMID;
+        }
     }
     return isValidInitialEstimate(pattern, target, initialEstimate) ? SUCCESS
                                                                     : INVALID_INITIAL_ESTIMATE;

@@ -55,8 +55,9 @@ KLTTracker::ResultEnum LevelAlignment::run(Homography& estimate) {
         !elements::contains(*pattern.pixels, pattern.region)) {
         return KLTTracker::PROCESSING_FAILURE;
     }
-    if (!_residual.setToZeros(_height, _width) || !borrowImages())
+    if (!_residual.setToZeros(_height, _width) || !borrowImages()) {
         return KLTTracker::ALLOCATION_FAILURE;
+    }
     if (!computeSteepestDescentImages() || !computeHessian()) return KLTTracker::PROCESSING_FAILURE;
 
     // The warp takes positions relative to the template's centre to the target.

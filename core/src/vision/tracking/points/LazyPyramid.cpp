@@ -24,8 +24,9 @@ bool LazyPyramid::allocate(const Size& size, unsigned int levels) {
     _levels.assign(levels, {});
     for (unsigned int level = 0; level < levels; ++level) {
         for (Matrix<double>& cells : _levels[level].cells) {
-            if (!cells.setToZeros(size.getHeight() >> level, size.getWidth() >> level))
+            if (!cells.setToZeros(size.getHeight() >> level, size.getWidth() >> level)) {
                 return false;
+            }
         }
     }
     return true;

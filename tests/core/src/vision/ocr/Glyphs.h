@@ -36,8 +36,9 @@ inline const std::vector<std::vector<bool>>& glyphs() {
 template <class Number>
 void append(Bytes& bytes, Number number) {
     const auto bits = std::bit_cast<std::uint32_t>(number);
-    for (int shift = 0; shift < 32; shift += 8)
+    for (int shift = 0; shift < 32; shift += 8) {
         bytes.push_back(static_cast<std::uint8_t>(bits >> shift));
+    }
 }
 
 /// The header of a model of these classes, components, width and height.

@@ -19,8 +19,9 @@ Features findCorners(const Image& image, const Rectangle& region) {
     Features corners;
     EXPECT_TRUE(detector.initialize());
     EXPECT_TRUE(detector.detectCorners(corners, image, region, {5, 5}, 60, 10, 0.5, true));
-    for (Feature& corner : corners)
+    for (Feature& corner : corners) {
         corner.setSize(corner.getID() % 2 ? Size(13, 13) : Size(15, 15));
+    }
     return corners;
 }
 

@@ -29,8 +29,9 @@ std::vector<Facade::StageEnum> listStages(const MosaicSettings& settings) {
     std::vector stages{READ_IMAGES, DETECT_FEATURES, ANALYZE_CONNECTIVITY, MATCH_PAIRS,
                        OPTIMIZE_CLUSTERS};
     if (settings.balanceGains) stages.push_back(BALANCE_GAINS);
-    if (settings.georegister)
+    if (settings.georegister) {
         stages.insert(stages.end(), {ORTHORECTIFY_MOSAICS, GEOREGISTER_MOSAICS});
+    }
     if (settings.renderType != Facade::NO_RENDERING) stages.push_back(RENDER_MOSAICS);
     stages.push_back(WRITE_METADATA);
     return stages;
@@ -246,8 +247,9 @@ Result MosaicEngine::runBody(Stage stage) {
         case ORTHORECTIFY_MOSAICS: return orthorectifyMosaics(job);
         case GEOREGISTER_MOSAICS: return georegisterMosaics(job);
         case RENDER_MOSAICS:
-            if (settings.renderType == Facade::PREVIEW || settings.autoLevelAdjustment)
+            if (settings.renderType == Facade::PREVIEW || settings.autoLevelAdjustment) {
                 restoreClusterEntries(job);
+            }
             return renderMosaics(_results.images, _results.keys, _results.clusters,
                                  getRenderSettings(settings), _cache, getGeodesy(), *this);
         case WRITE_METADATA:

@@ -72,8 +72,9 @@ public:
             errors[track] = residual.squaredNorm();
         }
         const double variance = findRobustVariance(errors);
-        for (int track = 0; track < _tracks.n_tracks(); ++track)
+        for (int track = 0; track < _tracks.n_tracks(); ++track) {
             _tracks.set_track_weight(track, variance / (errors[track] + variance));
+        }
         _term.update_weights();
     }
 

@@ -59,8 +59,9 @@ std::vector<tnl_matrix_3x3> align(const Cluster& cluster, std::span<const PairTr
     const int imageCount = static_cast<int>(cluster.images.size());
     std::vector<tnl_matrix_3x3> similarities;
     if (!priors.empty()) similarities = GlobalAlignment::alignWithPositions(transforms, priors);
-    if (priors.empty() || !haveSimilarScales(similarities))
+    if (priors.empty() || !haveSimilarScales(similarities)) {
         similarities = GlobalAlignment::align(imageCount, transforms);
+    }
     return GlobalAlignment::makeRigid(transforms, similarities);
 }
 
@@ -120,8 +121,9 @@ void dropLookAlikes(MosaicJob& job, const StageLog& log, const Cluster& cluster)
     for (double tolerance = 2 * kLargestMisclosure;
          tolerance > kLargestMisclosure / 2 && !job.context.isAborted(); tolerance /= kTightening) {
         measureAll();
-        for (std::size_t i = 0; i < transforms.size(); ++i)
+        for (std::size_t i = 0; i < transforms.size(); ++i) {
             transforms[i].weight = trust[i] * weigh(misclosures[i], tolerance);
+        }
     }
     for (std::size_t i = 0; i < transforms.size(); ++i) {
         if (misclosures[i] > kLargestMisclosure) dropPair(job, log, cluster, transforms[i]);

@@ -29,8 +29,9 @@ std::vector<Cluster> extractClusters(int imageCount, std::span<const MatchedPair
                                      int minimumSize) {
     const std::vector<int> firstConnected = findFirstConnected(imageCount, pairs);
     std::vector<Cluster> clusters(imageCount);
-    for (int image = 0; image < imageCount; ++image)
+    for (int image = 0; image < imageCount; ++image) {
         clusters[firstConnected[image]].images.push_back(image);
+    }
     std::erase_if(clusters, [&](const Cluster& c) { return std::ssize(c.images) < minimumSize; });
     return clusters;
 }
@@ -45,8 +46,9 @@ std::vector<MatchedPair> getClusterPairs(const Cluster& cluster,
     std::vector<MatchedPair> within;
     for (const MatchedPair& pair : pairs) {
         const int first = placeOf(pair.first), second = placeOf(pair.second);
-        if (first >= 0 && second >= 0)
+        if (first >= 0 && second >= 0) {
             within.push_back({first, second, pair.firstPoints, pair.secondPoints});
+        }
     }
     return within;
 }

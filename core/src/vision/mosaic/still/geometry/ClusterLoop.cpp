@@ -12,8 +12,9 @@ namespace {
 std::string describeImage(const MosaicJob& job, int image) {
     const ImageMetadata& record = job.results.images.records[image];
     double ellipsoidHeight = record.altitude;
-    if (const auto place = getPosition(record); place && job.getGeodesy())
+    if (const auto place = getPosition(record); place && job.getGeodesy()) {
         ellipsoidHeight = job.getGeodesy()->getEllipsoidHeight(*place, gis::Geodesy::GEOID);
+    }
     return formatText("%s@%.8f/%.8f/%d/%.2f/%.2f/%g/%g,",
                       job.results.keys[image].featureSet.text.c_str(), record.latitude,
                       record.longitude, record.repeatsPosition, record.altitude, ellipsoidHeight,
@@ -72,8 +73,9 @@ std::string describeCameraSettings(const MosaicSettings& settings, double radial
 
 bool loadClusterGeometry(const MosaicCache& cache, const MosaicCache::Hash& key, Cluster& cluster) {
     ClusterGeometry geometry;
-    if (!cache.loadGeometry(key, geometry) || geometry.cameras.size() != cluster.images.size())
+    if (!cache.loadGeometry(key, geometry) || geometry.cameras.size() != cluster.images.size()) {
         return false;
+    }
     cluster.geometry = std::move(geometry);
     return true;
 }

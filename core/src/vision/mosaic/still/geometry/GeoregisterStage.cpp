@@ -76,11 +76,13 @@ Placement fitToPositions(const ClusterGeometry& geometry, std::span<const Fix> f
 
     const tnl_matrix_3x3 S = estimator.model() * A;
     std::vector<double> errors;
-    for (std::size_t i = 0; i < fixes.size(); ++i)
+    for (std::size_t i = 0; i < fixes.size(); ++i) {
         errors.push_back((tmv_transfer(S, centres[i]) - positions[i]).norm());
+    }
     const double usualError = std::max(tnl_median(errors), kLeastFixError);
-    if (kInlierErrors * usualError < reach)
+    if (kInlierErrors * usualError < reach) {
         return fitToPositions(geometry, fixes, kInlierErrors * usualError);
+    }
 
     const double scale = std::hypot(S(0, 0), S(0, 1));
     std::vector<Fix> inliers;
@@ -107,8 +109,9 @@ PositionPrior makePrior(const ClusterGeometry& geometry, const Placement& placem
     const tnl_matrix_4x4 fromENU = placement.toENU.inverse();
     PositionPrior prior{{}, kPriorTolerance * fromENU(2, 2)};
     for (const tnl_matrix_3x4& camera : geometry.cameras) prior.centres.push_back(centreOf(camera));
-    for (const Fix& fix : placement.inliers)
+    for (const Fix& fix : placement.inliers) {
         prior.centres[fix.place] = (fromENU * tmv_homogenize(fix.enu)).head<3>();
+    }
     return prior;
 }
 

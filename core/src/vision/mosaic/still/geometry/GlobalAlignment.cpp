@@ -20,8 +20,9 @@ public:
     explicit Precondition(const tbl_block_matrix& A) : _inverses(A.n_block_cols()) {
         tbl_diagonal_blocks blocks;
         A.jtwj_diagonal_blocks(tnl_vector::Ones(A.rows()), blocks);
-        for (int c = 0; c < std::ssize(blocks); ++c)
+        for (int c = 0; c < std::ssize(blocks); ++c) {
             _inverses.set_block(tnl_matrix_4x4(blocks[c]).inverse(), c);
+        }
         _inverses.finalise();
     }
 

@@ -85,8 +85,9 @@ int chooseReferenceFrame(std::vector<tnl_matrix_3x3>& homographies, double width
     double leastRatio = std::numeric_limits<double>::infinity();
     for (int candidate = 0; candidate < std::ssize(homographies); ++candidate) {
         std::vector<double> areas;
-        for (const tnl_matrix_3x3& G : inverses)
+        for (const tnl_matrix_3x3& G : inverses) {
             areas.push_back(measureFootprint(homographies[candidate] * G, width, height));
+        }
         const auto [smallest, largest] = std::ranges::minmax(areas);
         if (largest / smallest < leastRatio) {
             leastRatio = largest / smallest;
@@ -128,8 +129,9 @@ Result optimizeClusters(MosaicJob& job) {
         }
     });
     std::erase_if(clusters, [](const Cluster& cluster) { return cluster.homographies.empty(); });
-    if (clusters.size() > 1)
+    if (clusters.size() > 1) {
         log.warning(formatText("The images form %zu separate mosaics", clusters.size()));
+    }
     if (!job.context.isAborted()) warnOfImages(job, log, matched);
     return clusters.empty() ? Facade::NO_CLUSTERS : Facade::SUCCESS;
 }

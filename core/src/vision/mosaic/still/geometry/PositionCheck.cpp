@@ -58,8 +58,9 @@ tnl_matrix_2x2 PositionCheck::findTurn(int image) const {
     for (const Sighting& guide : sightings) {
         const tnl_matrix_2x2 turn = turnBetween(expect(guide), guide.offset);
         double error = 0;
-        for (const Sighting& sighting : sightings)
+        for (const Sighting& sighting : sightings) {
             error += std::min((turn * expect(sighting) - sighting.offset).norm(), kTolerance);
+        }
         if (error < leastError) {
             leastError = error;
             best = turn;

@@ -83,8 +83,9 @@ void spreadRepeatedPositions(std::vector<ImageMetadata>& records) {
         if (record.hasPosition()) track.push_back(&record);
     }
     const int count = static_cast<int>(track.size());
-    for (int i = 1; i < count; ++i)
+    for (int i = 1; i < count; ++i) {
         track[i]->repeatsPosition = isSamePlace(*track[i], *track[i - 1]);
+    }
     for (int last = 0, i = 1; i < count; ++i) {
         if (isSamePlace(*track[i], *track[last])) continue;
         for (int k = last + 1; k < i; ++k) {

@@ -67,8 +67,9 @@ Edges chain(std::span<const tnl_vector_2> points, const tnl_vector_2& direction)
     std::iota(order.begin(), order.end(), 0);
     std::ranges::sort(order, {}, [&](int i) { return direction.dot(points[i]); });
     Edges edges;
-    for (std::size_t i = 1; i < order.size(); ++i)
+    for (std::size_t i = 1; i < order.size(); ++i) {
         edges.insert(std::minmax({order[i - 1], order[i]}));
+    }
     return edges;
 }
 

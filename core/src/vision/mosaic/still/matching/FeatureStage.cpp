@@ -185,8 +185,9 @@ tic_grey_image stretchTo8Bits(const tic_ushort_image& image) {
     const int low = percentile(0.05), range = std::max(percentile(0.95) - low, 1);
 
     tic_lut table(cumulative.size());
-    for (int v = 0; v < std::ssize(table); ++v)
+    for (int v = 0; v < std::ssize(table); ++v) {
         table[v] = std::clamp((v - low) * 255 / range, 0, 255);
+    }
     tic_grey_image stretched(image.width(), image.height());
     tic_apply_lut_16u_to_8u(table, image, stretched, boundsOf(image));
     return stretched;
@@ -219,8 +220,9 @@ void restoreEntries(const MosaicJob& job, int image) {
 FeatureList loadFeatures(const MosaicJob& job, int image) {
     const MosaicCache::Hash& key = job.results.keys[image].featureSet;
     FeatureList features;
-    while (!key.text.empty() && !job.cache.loadFeatureSet(key, features))
+    while (!key.text.empty() && !job.cache.loadFeatureSet(key, features)) {
         restoreEntries(job, image);
+    }
     return features;
 }
 

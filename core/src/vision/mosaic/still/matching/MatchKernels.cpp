@@ -62,8 +62,9 @@ public:
 private:
     static std::vector<tic_space_buckets::point> toPoints(Features features) {
         std::vector<tic_space_buckets::point> points;
-        for (const tic_feature& feature : features)
+        for (const tic_feature& feature : features) {
             points.push_back(positionOf(feature).cast<float>());
+        }
         return points;
     }
 

@@ -65,8 +65,9 @@ public:
             guided = matchGuided();
             _job.cache.saveMatches(key, guided->matches, guided->score);
         }
-        if (guided->matches.empty() || !(guided->score > _job.settings.minimumMatchesFraction))
+        if (guided->matches.empty() || !(guided->score > _job.settings.minimumMatchesFraction)) {
             return {};
+        }
 
         MatchedPair matched{_pair.first, _pair.second, {}, {}};
         for (const auto& [i, k] : guided->matches) {
@@ -94,8 +95,9 @@ private:
         const int width = _job.getFirstRecord().width, height = _job.getFirstRecord().height;
         FeatureList a = _a, b = _b;
         if (const double k = _job.settings.fixedRadialCoefficient; k != 0) {
-            for (FeatureList* features : {&a, &b})
+            for (FeatureList* features : {&a, &b}) {
                 correctRadialDistortion(*features, width, height, 1, k);
+            }
         }
         const double threshold = kThresholdInWidths * width;
         auto [H, inliers] = fitPairHomography(a, b, unguided, threshold);
@@ -234,8 +236,9 @@ Result matchSpecifiedPairs(MosaicJob& job, const std::vector<ImagePair>& pairs) 
         }
         tried.insert(next.begin(), next.end());
         next.clear();
-        if (job.settings.pairMatchingType == Facade::GPS_GUIDED)
+        if (job.settings.pairMatchingType == Facade::GPS_GUIDED) {
             next = listFurtherPairs(job, tried, budget);
+        }
     }
     // The tracks depend on the order of the pairs, so that must not depend on which were tried
     // first.

@@ -82,8 +82,9 @@ std::vector<Group> groupByPlace(std::span<const std::optional<tnl_vector_2>> cen
         Group group;
         for (int i = seed; i < std::ssize(centres); ++i) {
             if (taken[i] || !centres[i] ||
-                !((*centres[i] - *centres[seed]).norm() < kGroupingRadius))
+                !((*centres[i] - *centres[seed]).norm() < kGroupingRadius)) {
                 continue;
+            }
             taken[i] = true;
             group.push_back(i);
         }
@@ -146,8 +147,9 @@ PairHomographies fitHomographies(std::span<const MatchedPair> matched) {
     PairHomographies matches;
     for (const MatchedPair& pair : matched) {
         tnl_matrix_3x3 H;
-        if (!tmv_H_from_matches(homogenize(pair.firstPoints), homogenize(pair.secondPoints), H))
+        if (!tmv_H_from_matches(homogenize(pair.firstPoints), homogenize(pair.secondPoints), H)) {
             continue;
+        }
         matches[pair.first][pair.second] = H;
         matches[pair.second][pair.first] = H.inverse();
     }
@@ -166,8 +168,9 @@ std::vector<ImagePair> listOverlapsWithin(const Neighbours& neighbours,
         for (auto b = std::next(a); b != neighbours.end(); ++b) {
             const tnl_matrix_3x3 H = b->second * fromA;
             if (const auto direct = ofA.find(b->first); direct == ofA.end()) {
-                if (measureOverlap(H, camera) >= kLeastOverlap)
+                if (measureOverlap(H, camera) >= kLeastOverlap) {
                     pairs.emplace_back(a->first, b->first);
+                }
             } else if (!(measureDistance(H, direct->second, camera) < kLargestGap)) {
                 return {};
             }
@@ -219,9 +222,10 @@ std::vector<ImagePair> listBridgingPairs(std::span<const int> firstConnected,
         return pairs;
     };
     std::vector<ImagePair> pairs = listUpTo(gapTolerance);
-    if (pairs.empty() && most > 0)
+    if (pairs.empty() && most > 0) {
         std::ranges::sample(listUpTo(imageCount), std::back_inserter(pairs),
                             static_cast<std::ptrdiff_t>(most), std::mt19937());
+    }
     return pairs;
 }
 

@@ -95,8 +95,9 @@ struct RenderStage {
             for (const int image : cluster.images) {
                 tic_grey_image thumbnail;
                 if ((!usesPictures || images.isUnchanged(image)) &&
-                    (!usesThumbnails || cache.loadThumbnail(keys[image].thumbnail, thumbnail)))
+                    (!usesThumbnails || cache.loadThumbnail(keys[image].thumbnail, thumbnail))) {
                     continue;
+                }
                 reportLost(image);
             }
         }

@@ -80,8 +80,9 @@ bool RenderedFiles::save(const List& files) {
 
 bool RenderedFiles::append(const std::string& name, const Entry& entry) {
     std::string text;
-    for (const std::string& field : {entry.origin.survey, entry.origin.form, entry.version, name})
+    for (const std::string& field : {entry.origin.survey, entry.origin.form, entry.version, name}) {
         text += field + '\0';
+    }
     return _list && files::write(_list, text) && std::fflush(_list.get()) == 0;
 }
 

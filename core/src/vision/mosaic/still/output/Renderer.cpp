@@ -63,8 +63,9 @@ private:
         const ClusterGeometry& geometry = _job.cluster.geometry;
         const tmv_radial_div_uu lens =
             makeLens(_plan.imageWidth, _plan.imageHeight, geometry.radialCoefficient);
-        if (!lensCoversImage(_plan.imageWidth, _plan.imageHeight, geometry.radialCoefficient))
+        if (!lensCoversImage(_plan.imageWidth, _plan.imageHeight, geometry.radialCoefficient)) {
             _log.warning("Leaving out the images' corners, which the lens model does not reach");
+        }
         for (const RenderJob::View& view : _job.views) {
             const tnl_matrix_3x3 toPlane =
                 (view.camera * makePlaneMatrix(geometry.plane)).inverse();

@@ -123,8 +123,9 @@ bool TarrowMovieSource::getImageAtTimestamp(const Ticks& wanted, IImageWrapper*&
 }
 
 bool TarrowMovieSource::getImageAtTime(double seconds, IImageWrapper*& image, Ticks& timestamp) {
-    if (!handOut(_source.getImageAtTime(_frame.getImage(), timestamp, seconds), image))
+    if (!handOut(_source.getImageAtTime(_frame.getImage(), timestamp, seconds), image)) {
         return false;
+    }
     if (_tracked) _tracked->add(timestamp, *image);
     return true;
 }

@@ -59,8 +59,9 @@ std::optional<FrameCornerRecord> parse(const std::string& line) {
     for (const auto corner : FrameCornerRecord::kCorners) {
         double latitude = 0, longitude = 0;
         if (!readField(fields, latitude) || !readField(fields, longitude)) return std::nullopt;
-        if (latitude != kUnset && longitude != kUnset)
+        if (latitude != kUnset && longitude != kUnset) {
             record.setCorner(corner, latitude, longitude);
+        }
     }
     return record;
 }

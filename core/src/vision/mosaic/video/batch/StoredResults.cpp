@@ -88,8 +88,9 @@ ResultEnum BatchVideoMosaicker::Stages::setMetadata(const MetadataList* metadata
     _metadata.reset();
     if (!metadata) return SUCCESS;
     TarrowMetadataDB database;
-    for (const auto& [camera, timestamp] : *metadata)
+    for (const auto& [camera, timestamp] : *metadata) {
         database.add(toCornerRecord(camera, timestamp));
+    }
     if (database.getCount() > 0) _metadata = std::move(database);
     if (!save) return SUCCESS;
 

@@ -109,8 +109,9 @@ public:
             _state = EState::NoFrame;
             return;
         }
-        if (const double error = likelyError(match); error > kNotableError)
+        if (const double error = likelyError(match); error > kNotableError) {
             _doubts.emplace(error, chosen->frame.timestamp);
+        }
         const Registration refined = _matching.Refine(_keyFrame, chosen->frame, match);
         _output.add(_keyFrame.timestamp, chosen->frame.timestamp,
                     normalised(rescaled(refined.H, _matching.Scale())));

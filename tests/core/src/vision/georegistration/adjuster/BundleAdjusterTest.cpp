@@ -53,8 +53,9 @@ TEST(BundleAdjusterPeerTest, ReachesTheCostOfSciPy) {
                 CameraUtils::ComposeP(intrinsics(focalLength), rotations.back(), centre));
         }
         std::vector<tnl_vector_3> points, tiePoints;
-        for (int n = 0; n < N; ++n)
+        for (int n = 0; n < N; ++n) {
             heights.push_back(points.emplace_back(read<tnl_vector_3>(in)).z());
+        }
 
         BundleAdjuster adjuster;
         adjuster.setCameras(cameras, std::vector(M, kVariable));

@@ -57,10 +57,12 @@ struct GeoTrackerEngineTest : testing::Test, TrackedScene {
     }
 
     void collect() {
-        for (Result r; engine.popLowLagMetadata(r.frame, r.metadata, r.quality);)
+        for (Result r; engine.popLowLagMetadata(r.frame, r.metadata, r.quality);) {
             lowLag.push_back(r);
-        for (Result r; engine.popOptimalMetadata(r.frame, r.metadata, r.quality);)
+        }
+        for (Result r; engine.popOptimalMetadata(r.frame, r.metadata, r.quality);) {
             optimal.push_back(r);
+        }
         if (std::vector<std::string> texts; engine.getHealthReport(texts)) {
             health.insert(health.end(), texts.begin(), texts.end());
         }
@@ -222,8 +224,9 @@ TEST_F(GeoTrackerEngineTest, BothOutputsMakeUpForLateAngles) {
     });
     double worst = 0;
     for (int frame = 100; frame < 200; ++frame) {
-        for (const Result& result : {lowLag[frame], optimal[frame]})
+        for (const Result& result : {lowLag[frame], optimal[frame]}) {
             worst = std::max(worst, std::abs(Pose::of(result.metadata).roll - poseAt(frame).roll));
+        }
     }
     EXPECT_LT(worst, 0.05);
     EXPECT_THAT(health, Contains("Large camera angle discrepancy compared to metadata"));
@@ -236,8 +239,9 @@ TEST_F(GeoTrackerEngineTest, IsLevelledByTheStructureAsLastAdjusted) {
     fly(500, [](int, Pose&) { return true; });
     const auto rms = [](const std::vector<Result>& results) {
         double squares = 0;
-        for (const Result& result : results)
+        for (const Result& result : results) {
             squares += std::pow(Pose::of(result.metadata).azimuth - 90, 2);
+        }
         return std::sqrt(squares / results.size());
     };
     EXPECT_LT(rms(optimal), 0.04);

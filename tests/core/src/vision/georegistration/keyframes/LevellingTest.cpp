@@ -52,8 +52,9 @@ double errorWhenLate(double lag, const std::function<double(double)>& pan) {
     };
     const tnl_matrix_3x3 tilt = R3x3FromTwistVector(tnl_vector_3(kDegree, 0, 0));
     Levelling levelling;
-    for (double seconds = 0; seconds < 40; seconds += 0.25)
+    for (double seconds = 0; seconds < 40; seconds += 0.25) {
         levelling.add(seconds, attitudeAt(seconds), attitudeAt(seconds - lag) * tilt);
+    }
     return TwistVectorFromR3x3(tilt.transpose() * levelling.turnAt(30)).norm() / kDegree;
 }
 

@@ -92,8 +92,9 @@ TEST_F(SFMEngineTest, TiePointsPullTheStructureIntoPlaceAndGoWithTheirKey) {
         addKey(frame, 1);
         ASSERT_TRUE(sfm.resectKey(frame));
     }
-    for (const auto& [pixel, ground] : sightings[10])
+    for (const auto& [pixel, ground] : sightings[10]) {
         sfm.addTiePoint(10, pixel, earthCentred(ground));
+    }
     ASSERT_TRUE(sfm.bundleAdjust());
     ASSERT_TRUE(sfm.bundleAdjust());
     sfm.getKeyCameras(ids, cameras);

@@ -148,8 +148,9 @@ TEST_F(PrefilterTest, FollowsACircleThroughRareRecordsAndALittleBeyondThem) {
     }
     EXPECT_FALSE(filter.knowsLocation(40'600'000));
     filter.push(poseAt(50).record());
-    for (const double t : {40.4, 45.0, 49.6})
+    for (const double t : {40.4, 45.0, 49.6}) {
         EXPECT_EQ(filter.knowsLocation(std::llround(t * 1e6)), t != 45) << t;
+    }
 }
 
 TEST_F(PrefilterTest, TurnsOnBeyondRecordsOnlyWhereTheyTellHowFast) {
@@ -203,8 +204,9 @@ TEST_F(PrefilterTest, FliesOnBetweenRoundedLocations) {
     fly(0, 40, [&](double t) {
         return Pose{.latitude = std::round(latitudeAt(t) / kStep) * kStep, .azimuth = 90 + t};
     });
-    for (double t = 8; t < 32; t += 0.7)
+    for (double t = 8; t < 32; t += 0.7) {
         EXPECT_NEAR(at(t).latitude, latitudeAt(t), 0.05 * kStep) << t;
+    }
 }
 
 TEST_F(PrefilterTest, StandsStillBeyondRecordsThatRepeat) {

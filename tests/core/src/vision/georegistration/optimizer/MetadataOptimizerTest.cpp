@@ -158,10 +158,12 @@ TEST_F(FlightTest, DoesNotDependOnHowFarTheTrackerIsAhead) {
         each.flush();
         gis::CameraMetadata camera;
         bool unused = false;
-        while (each.getLowLagMetadata(camera) == SUCCESS)
+        while (each.getLowLagMetadata(camera) == SUCCESS) {
             results[wait].push_back(test::attitudeOf(camera));
-        while (each.getOptimalMetadata(camera, unused) == SUCCESS)
+        }
+        while (each.getOptimalMetadata(camera, unused) == SUCCESS) {
             results[wait].push_back(test::attitudeOf(camera));
+        }
     }
     ASSERT_EQ(results[0].size(), 240);
     ASSERT_EQ(results[1].size(), 240);
@@ -194,8 +196,9 @@ struct MetadataOptimizerTest : testing::Test {
     std::vector<bool> flushed() {
         optimizer.flush();
         std::vector<bool> flags;
-        for (bool flag = false; optimizer.getOptimalMetadata(result, flag) == SUCCESS;)
+        for (bool flag = false; optimizer.getOptimalMetadata(result, flag) == SUCCESS;) {
             flags.push_back(flag);
+        }
         return flags;
     }
 

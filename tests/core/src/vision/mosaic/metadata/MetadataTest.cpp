@@ -184,8 +184,9 @@ TEST_F(MetadataTest, EveryFormOfARotationAgreesWithSciPyAndReadsBack) {
     EXPECT_TRUE(std::isnan(damaged.a));
     const auto document = createMetadata();
     document->getImage("a")->getSensorPose()->getOrientation()->setQuaternion(damaged);
-    for (const int form : {QUATERNION, ROTATION_MATRIX, TAIT_BRYAN_ANGLES})
+    for (const int form : {QUATERNION, ROTATION_MATRIX, TAIT_BRYAN_ANGLES}) {
         EXPECT_TRUE(load(save(document, form))) << errors;
+    }
 }
 
 TEST_F(MetadataTest, ReadsEarthCentredLocationsBehindAnyProlog) {

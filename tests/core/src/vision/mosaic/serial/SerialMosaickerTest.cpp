@@ -207,8 +207,9 @@ TEST(SerialMosaicker, FollowsDullGroundThroughStrongCompression) {
         });
         if (mosaicker.addImage(step, frame) != SUCCESS) continue;
         const tnl_matrix_3x3 truth = test::translation(left(i) - left(last), i - last);
-        if (i > 0)
+        if (i > 0) {
             worst = std::max(worst, test::cornerError(step, test::toHomography(truth), kFrame));
+        }
         last = i;
         ++accepted;
     }

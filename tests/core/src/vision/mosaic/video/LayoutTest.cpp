@@ -60,8 +60,9 @@ TEST(PlanarLayout, KeepsSegmentsApartAndSplitsAPanorama) {
     for (int i = 1; i < algorithm->getLayoutSet()->getCount(); ++i) {
         const VLayout& layout = layoutOf(*algorithm, i);
         EXPECT_LT(ScaleDistortionCost(0, 0, kRect.x1, kRect.y1, layout.GetHomographies()), 0.5);
-        for (const Ticks time : layout.GetTimestamps())
+        for (const Ticks time : layout.GetTimestamps()) {
             EXPECT_EQ(time, std::exchange(next, next + 100));
+        }
     }
     EXPECT_EQ(next, 1000 + 100 * panorama.size());
 }

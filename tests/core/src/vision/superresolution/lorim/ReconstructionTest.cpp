@@ -20,8 +20,9 @@ using namespace quarnel::test;
 std::string byNumPy(const std::string& arguments, const std::vector<tic_grey_image>& planes) {
     std::string input;
     for (const tic_grey_image& plane : planes) {
-        for (int y = 0; y < plane.height(); ++y)
+        for (int y = 0; y < plane.height(); ++y) {
             input.append(plane.row(y), plane.row(y) + plane.width());
+        }
     }
     return runPython("tests/core/src/vision/superresolution/lorim/reference.py", words(arguments),
                      input);

@@ -105,8 +105,9 @@ protected:
     Mosaicker::StatusEnum runAlone(bool (Mosaicker::*start)()) {
         EXPECT_TRUE((mosaicker.*start)());
         recorder.stageEnded.acquire();
-        if (start == &Mosaicker::matchPairs && mosaicker.getResult() == Mosaicker::SUCCESS)
+        if (start == &Mosaicker::matchPairs && mosaicker.getResult() == Mosaicker::SUCCESS) {
             recorder.stageEnded.acquire();
+        }
         return mosaicker.getStatus();
     }
 
@@ -277,8 +278,9 @@ TEST_F(StillMosaicker, WhatLeavesTheCacheIsMadeAgainWhileThePictureIsThere) {
 TEST_F(StillMosaicker, ANewImageListWaitsForTheNextRun) {
     const std::vector<std::string> paths = survey().paths();
     recorder.onProgress = [&](double fraction) {
-        if (recorder.begun.back() == Mosaicker::READ_IMAGES && fraction > 0)
+        if (recorder.begun.back() == Mosaicker::READ_IMAGES && fraction > 0) {
             mosaicker.setImageList({paths.begin(), paths.begin() + 3});
+        }
     };
     for (const std::size_t count : {12U, 3U}) {
         fs::remove_all(folder / "xml");
@@ -295,9 +297,11 @@ TEST_F(StillMosaicker, ASurveysOwnDocumentsServeInPlaceOfItsTags) {
             const auto document = Metadata::loadMetadata((folder / "xml/" + name).c_str());
             if (!document) continue;
             auto& ground = *document->getImage(0)->getGeoRegistration()->getFourCorners();
-            for (const Metadata::ILocation* corner : {ground.getTopLeft(), ground.getBottomRight()})
+            for (const Metadata::ILocation* corner :
+                 {ground.getTopLeft(), ground.getBottomRight()}) {
                 corners.push_back(
                     survey().groundPixelAt(corner->getLatitude(), corner->getLongitude()));
+            }
         }
         return corners;
     };
@@ -325,8 +329,9 @@ TEST_F(StillMosaicker, WorkUnderWayRefusesMoreAndCanBeAbortedAmidItsJobs) {
     std::binary_semaphore reached(0), resume(0);
     recorder.onProgress = [&, isFirst = true](double fraction) mutable {
         if (recorder.begun.back() != Mosaicker::DETECT_FEATURES || fraction == 0 ||
-            !std::exchange(isFirst, false))
+            !std::exchange(isFirst, false)) {
             return;
+        }
         reached.release();
         resume.acquire();
     };

@@ -16,8 +16,9 @@ TEST(PositionCheck, TellsWrongPositionsFromWrongPairs) {
     CameraPlaces places;
     for (int image = 0; image < 10; ++image) {
         places.emplace_back(50 * cameraOf(image).translation());
-        for (int other = image + 1; other < std::min(image + 4, 10); ++other)
+        for (int other = image + 1; other < std::min(image + 4, 10); ++other) {
             pairs.push_back({image, other, (cameraOf(other).inverse() * cameraOf(image)).matrix()});
+        }
     }
     places[4]->y() += 40;
     PairTransform wrong = pairs.back();
@@ -26,8 +27,9 @@ TEST(PositionCheck, TellsWrongPositionsFromWrongPairs) {
     pairs.push_back(wrong);
 
     const PositionCheck check(pairs, places);
-    for (int image = 0; image < 10; ++image)
+    for (int image = 0; image < 10; ++image) {
         EXPECT_EQ(check.getSoundPlaces()[image].has_value(), image != 4) << image;
+    }
     EXPECT_GT(check.getError(wrong), 0.5);
     pairs.pop_back();
     for (const PairTransform& pair : pairs) EXPECT_LT(check.getError(pair), 0.01);

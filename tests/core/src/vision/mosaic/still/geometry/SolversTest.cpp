@@ -57,8 +57,9 @@ TEST(GlobalAlignment, ImagesThatShrankAreRestored) {
     const std::vector shrunk{similarity(0, 1, {0, 0}), similarity(90, 0.5, {1, 1}),
                              similarity(90, 0.1, {9, 9})};
     const std::vector<tnl_matrix_3x3> rigid = GlobalAlignment::makeRigid(pairs, shrunk);
-    for (const auto& [first, second, T, weight] : pairs)
+    for (const auto& [first, second, T, weight] : pairs) {
         EXPECT_TRUE((T * rigid[first]).isApprox(rigid[second], 1e-5));
+    }
     EXPECT_NEAR(rigid[2].determinant(), 1, 1e-9);
 }
 

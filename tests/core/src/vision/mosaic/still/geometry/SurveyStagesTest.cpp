@@ -146,8 +146,9 @@ TEST_F(SurveyStages, AFixedCoefficientIsPartOfTheResult) {
     settings.fixedRadialCoefficient = 0;
     match();
     settings.fixedRadialCoefficient = kRadial;  // a setting counts from the next stage
-    for (const auto stage : {optimizeClusters, orthorectifyMosaics, georegisterMosaics})
+    for (const auto stage : {optimizeClusters, orthorectifyMosaics, georegisterMosaics}) {
         ASSERT_EQ(stage(job), 0);
+    }
     EXPECT_EQ(cluster().geometry.radialCoefficient, kRadial);
     EXPECT_LT(measureWorstError(), 3);
 }
@@ -164,8 +165,9 @@ TEST_F(SurveyStages, TheCacheTellsGeoidsApart) {
 }
 
 TEST_F(SurveyStages, AWrongFocalLengthCanBeFixedOrOptimised) {
-    for (ImageMetadata& record : results.images.records)
+    for (ImageMetadata& record : results.images.records) {
         record.focalLengthX = record.focalLengthY = 1.1 * survey().focalLength;
+    }
     georegister();
     EXPECT_GT(std::abs(cluster().geometry.plane[3] + test::Survey::kAltitude), 4);
     settings.optimizeFocalLength = true;
@@ -272,8 +274,9 @@ TEST_F(SurveyStages, ThePairsDoNotDependOnHowExactThePositionsAre) {
     const auto findPairs = [&] {
         match();
         std::vector<ImagePair> pairs;
-        for (const MatchedPair& pair : results.acceptedPairs)
+        for (const MatchedPair& pair : results.acceptedPairs) {
             pairs.emplace_back(pair.first, pair.second);
+        }
         return pairs;
     };
     const std::vector<ImagePair> pairs = findPairs();
@@ -299,8 +302,9 @@ TEST_F(SurveyStages, GroundThatRepeatsItselfMisplacesNoImage) {
     for (std::size_t i = 0; i < pairs.size(); i += 3) {
         for (tnl_vector_2& point : pairs[i].secondPoints) point.x() += 400;  // the next house
     }
-    for (const auto stage : {optimizeClusters, orthorectifyMosaics, georegisterMosaics})
+    for (const auto stage : {optimizeClusters, orthorectifyMosaics, georegisterMosaics}) {
         ASSERT_EQ(stage(job), 0);
+    }
     EXPECT_EQ(cluster().images.size(), 12U);
     EXPECT_LT(measureWorstError(), 3);
 }
@@ -338,8 +342,9 @@ TEST_F(SurveyStages, APairThatTheOthersContradictIsDropped) {
     MatchedPair lookAlike = results.acceptedPairs.front();
     lookAlike.second = 11;
     results.acceptedPairs.push_back(lookAlike);
-    for (const auto stage : {optimizeClusters, orthorectifyMosaics, georegisterMosaics})
+    for (const auto stage : {optimizeClusters, orthorectifyMosaics, georegisterMosaics}) {
         ASSERT_EQ(stage(job), 0);
+    }
     EXPECT_THAT(context.infos, HasSubstr("Dropping the pair (0, 11)"));
     EXPECT_EQ(results.acceptedPairs.size(), count);
     EXPECT_LT(measureWorstError(), 3);
@@ -356,8 +361,9 @@ TEST_F(SurveyStages, PositionsTellWhichPairsOnlyLookAlike) {
         pair.second = 11;
         pairs.push_back(pair);
     }
-    for (const auto stage : {optimizeClusters, orthorectifyMosaics, georegisterMosaics})
+    for (const auto stage : {optimizeClusters, orthorectifyMosaics, georegisterMosaics}) {
         ASSERT_EQ(stage(job), 0);
+    }
     EXPECT_THAT(context.infos, Not(HasSubstr("Dropping the pair (10, 11)")));
     EXPECT_THAT(context.problems,
                 testing::MatchesRegex("The image [^\n]*11.jpg may be misplaced.*\n"));

@@ -39,8 +39,9 @@ TEST(PairSelection, NeighboursAreFoundWithoutATriangle) {
 TEST(PairSelection, ViewsThatLookAsideAreFoundThroughTheirNeighbours) {
     const auto match = [](int first, int second, double shift) {  // both see 100 x 100 pixels
         MatchedPair pair{first, second, {{10, 10}, {90, 10}, {90, 90}, {10, 90}}, {}};
-        for (const tnl_vector_2& point : pair.firstPoints)
+        for (const tnl_vector_2& point : pair.firstPoints) {
             pair.secondPoints.emplace_back(point.x() - shift, point.y());
+        }
         return pair;
     };
     const std::vector matched{match(0, 1, 30), match(1, 2, 30), match(2, 3, 30)};

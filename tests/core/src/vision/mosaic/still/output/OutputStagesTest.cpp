@@ -127,8 +127,9 @@ TEST_F(OutputStagesTest, ARenderingReplacesAllThatNoLongerHoldsAndNothingElse) {
     const auto listFolder = [&] {
         std::set<std::string> names;
         for (const auto& entry : fs::recursive_directory_iterator(folder / "out")) {
-            if (entry.path().extension() == ".tif")
+            if (entry.path().extension() == ".tif") {
                 names.insert(fs::relative(entry.path(), folder / "out"));
+            }
         }
         return names;
     };
