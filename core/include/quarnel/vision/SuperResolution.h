@@ -19,7 +19,7 @@ struct SuperResolutionRequest;
 
 /// Makes a picture of a small region, at twice the resolution, from a short run of frames.
 ///
-/// The red channel is reconstructed and deblurred; green and blue are the enlarged median of the
+/// The brightness is reconstructed and deblurred; the colours are the enlarged median of the
 /// registered frames. Once initialised, the object may be used from any thread.
 class QUARNEL_API SuperResolution {
 public:

@@ -143,11 +143,14 @@ tic_colour_image doSuperResolution(Track& track, const Reporter& reporter) {
 
     reporter.begin(0.5);
     tic_colour_image picture = UpscaleBicubic(median, kFactor);
-    tic_grey_image red, green, blue;
-    SplitPlanes(picture, red, green, blue);
+    // Detail is in the luma. Chroma keeps the median.
+    ToLumaAndChroma(picture);
+    std::ranges::for_each(track.chunks, ToLumaAndChroma);
+    tic_grey_image luma, cr, cb;
+    SplitPlanes(picture, luma, cr, cb);
 
     reporter.begin(0.55);
-    const auto gridToChunks = ComputeRefinedRegistration(track, red, controls.maximumThreads);
+    const auto gridToChunks = ComputeRefinedRegistration(track, luma, controls.maximumThreads);
     reporter.begin(0.7);
 
     reporter.begin(0.75);
@@ -161,8 +164,8 @@ tic_colour_image doSuperResolution(Track& track, const Reporter& reporter) {
     resampler.SetOutlierThreshold(kOutlierThreshold);
 
     reporter.begin(0.77);
-    resampler.Resample(red);
-    MergePlanes(red, green, blue, picture);
+    resampler.Resample(luma);
+    MergePlanes(luma, cr, cb, picture);
     reporter.progress(0.95);
     return picture;
 }
@@ -211,20 +214,21 @@ SuperResolution::ResultEnum SuperResolutionSupplement::runSteps(
 
 bool SuperResolutionSupplement::getResult(Image& output, bool deblur, bool enhanceColors) const {
     return !_superResolved.empty() &&
-           deliver(output, deblur ? doDeblur() : _superResolved, enhanceColors);
+           deliver(output, deblur ? doDeblur() : _superResolved.clone(), enhanceColors);
 }
 
 tic_colour_image SuperResolutionSupplement::doDeblur() const {
-    tic_grey_image red, green, blue;
-    SplitPlanes(_superResolved, red, green, blue);
-    Deblur(controls.deblurRadius, controls.smoothness, red);
+    tic_grey_image luma, cr, cb;
+    SplitPlanes(_superResolved, luma, cr, cb);
+    Deblur(controls.deblurRadius, controls.smoothness, luma);
     tic_colour_image deblurred;
-    MergePlanes(red, green, blue, deblurred);
+    MergePlanes(luma, cr, cb, deblurred);
     return deblurred;
 }
 
 bool SuperResolutionSupplement::deliver(Image& output, tic_colour_image picture,
                                         bool enhanceColors) const {
+    ToColors(picture);
     const Rectangle whole(0, 0, Size(picture.width(), picture.height()));
     Image view;
     if (!view.assignReference(picture.data(), whole.getSize(), Image::RGB24, picture.stride(),

@@ -39,9 +39,10 @@ public:
 private:
     SuperResolution::ResultEnum runSteps(const SuperResolutionRequest& request);
     tic_colour_image doDeblur() const;
+    /// `picture` is luma and chroma, and nobody else's.
     bool deliver(Image& output, tic_colour_image picture, bool enhanceColors) const;
 
-    /// Before deblurring; empty unless the last run got that far.
+    /// In luma and chroma, before deblurring; empty unless the last run got that far.
     tic_colour_image _superResolved;
     Image::OriginEnum _origin = Image::TOP_LEFT;
 };

@@ -1,7 +1,10 @@
 #include "core/src/vision/superresolution/lorim/Planes.h"
 
+#include <opencv2/imgproc.hpp>
+
 #include "core/src/vision/superresolution/lorim/Conventions.h"
 #include "libs/imagecore/ops/tic_convert.h"
+#include "libs/imagecore/primitives/Views.h"
 #include "libs/imagecore/warp/tic_warp.h"
 
 namespace Lorim {
@@ -36,6 +39,16 @@ void MergePlanes(const tic_grey_image& first, const tic_grey_image& second,
 void FirstPlane(const tic_colour_image& image, tic_grey_image& plane) {
     tic_grey_image second, third;
     tic_split_channels(image, plane, second, third);
+}
+
+void ToLumaAndChroma(tic_colour_image& image) {
+    const cv::Mat pixels = tic_ipp::mat(image);
+    cv::cvtColor(pixels, pixels, cv::COLOR_RGB2YCrCb);
+}
+
+void ToColors(tic_colour_image& image) {
+    const cv::Mat pixels = tic_ipp::mat(image);
+    cv::cvtColor(pixels, pixels, cv::COLOR_YCrCb2RGB);
 }
 
 tic_colour_image UpscaleBicubic(const tic_colour_image& image, int factor) {

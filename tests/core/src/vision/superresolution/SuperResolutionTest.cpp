@@ -66,17 +66,12 @@ struct SuperResolving : testing::Test {
                                 listener);
     }
 
-    /// Of a picture of the region, in decibels: of one channel, or of all.
-    double psnr(const cv::Mat& picture, const Scene& scene, int channel = -1) const {
+    /// Of a picture of the region, in decibels.
+    double psnr(const cv::Mat& picture, const Scene& scene) const {
         const cv::Rect area = planes::toRect(region);
-        cv::Mat ours = picture, truth = tic_ipp::mat(scene.truth)({area.tl() * 2, area.br() * 2});
-        if (channel >= 0) {
-            cv::extractChannel(picture, ours, channel);
-            cv::extractChannel(truth.clone(), truth, channel);
-        }
-        return cv::PSNR(ours, truth);
+        return cv::PSNR(picture, tic_ipp::mat(scene.truth)({area.tl() * 2, area.br() * 2}));
     }
-    double redPsnr(const Scene& scene) const { return psnr(planes::view(output), scene, 0); }
+    double outputPsnr(const Scene& scene) const { return psnr(planes::view(output), scene); }
 
     /// OpenCV's enlargement of the reference, on the grid of the result.
     cv::Mat bicubic() const {
@@ -97,7 +92,7 @@ struct SuperResolving : testing::Test {
     SuperResolution resolver;
 };
 
-TEST_F(SuperResolving, SixteenAliasedFramesBeatBicubicByADecibelInRed) {
+TEST_F(SuperResolving, SixteenAliasedFramesBeatBicubicByADecibel) {
     const struct {
         const char* photograph;
         double blur;  ///< Of the lens, and so the radius to undo.
@@ -112,11 +107,9 @@ TEST_F(SuperResolving, SixteenAliasedFramesBeatBicubicByADecibelInRed) {
         ASSERT_TRUE(resolver.setSmoothness(smoothness));
         ASSERT_EQ(enhance(), SUCCESS);
         ASSERT_EQ(output.getSize(), Size(200, 192));
-        const double red = redPsnr(scene) - psnr(bicubic(), scene, 0);
-        const double all = psnr(planes::view(output), scene) - psnr(bicubic(), scene);
-        RecordProperty(photograph, "red " + std::to_string(red) + ", all " + std::to_string(all));
-        EXPECT_GE(red, 1) << photograph;
-        EXPECT_GE(all, -0.5) << photograph;
+        const double gain = outputPsnr(scene) - psnr(bicubic(), scene);
+        RecordProperty(photograph, std::to_string(gain));
+        EXPECT_GE(gain, 1) << photograph;
     }
 }
 
@@ -125,7 +118,7 @@ TEST_F(SuperResolving, ChangesOfBrightnessAndMaskedPixelsDoNotReachTheResult) {
     film(scene, 12, 5);
     region = {100, 72, {128, 96}};
     ASSERT_EQ(enhance(), SUCCESS);
-    const double clean = redPsnr(scene);
+    const double clean = outputPsnr(scene);
 
     // A cross-hair, burned in at one place while the scene moves.
     const cv::Rect line(131, 100, 1, 24);
@@ -137,7 +130,7 @@ TEST_F(SuperResolving, ChangesOfBrightnessAndMaskedPixelsDoNotReachTheResult) {
         pixels(line) = 0;
     }
     ASSERT_EQ(enhance(), SUCCESS);
-    EXPECT_GT(redPsnr(scene), clean - 0.5);
+    EXPECT_GT(outputPsnr(scene), clean - 0.5);
 }
 
 TEST_F(SuperResolving, FieldsCountAsFramesAndLandOnTheRegion) {
@@ -155,7 +148,7 @@ TEST_F(SuperResolving, FieldsCountAsFramesAndLandOnTheRegion) {
     for (int y : {84, 85}) {
         region.setY(y);
         ASSERT_EQ(enhance(), SUCCESS);
-        EXPECT_GT(redPsnr(scene), psnr(bicubic(), scene, 0)) << y;
+        EXPECT_GT(outputPsnr(scene), psnr(bicubic(), scene)) << y;
     }
 }
 
@@ -200,11 +193,6 @@ TEST_F(SuperResolving, TheResultCanBeFetchedWithOtherSettings) {
     ASSERT_TRUE(resolver.getResult(soft, false, false));
     ASSERT_TRUE(resolver.getResult(sharp, true, false));
     EXPECT_FALSE(pixelsOf(soft) == pixelsOf(sharp));
-    for (int channel : {1, 2}) {
-        cv::Mat change;
-        cv::extractChannel(planes::view(soft) != planes::view(sharp), change, channel);
-        EXPECT_EQ(cv::countNonZero(change), 0) << "only red is deblurred";
-    }
 
     ColorEnhancer enhancer;
     const Rectangle whole = planes::bounds(sharp);
