@@ -26,9 +26,22 @@ std::vector<bool> calculateRowMask(const std::vector<Levels>& minima, float frac
     return marks;
 }
 
-/// Two passes of a box that is a sixteenth of the column long.
-bool smooth(Matrix<float>& column) {
-    const unsigned int length = column.getNumberOfRows() / 16 | 1;
+/// The least of the shares within `reach` rows, but for the negative ones, which stand for none.
+std::vector<float> leastNearby(const std::vector<float>& shares, int reach) {
+    const int count = static_cast<int>(shares.size());
+    std::vector<float> least(shares.size(), -1);
+    for (int y = 0; y < count; ++y) {
+        for (int near = std::max(y - reach, 0); near <= std::min(y + reach, count - 1); ++near) {
+            if (shares[near] >= 0 && (least[y] < 0 || shares[near] < least[y])) {
+                least[y] = shares[near];
+            }
+        }
+    }
+    return least;
+}
+
+/// Two passes of a box.
+bool smooth(Matrix<float>& column, int length) {
     Matrix<float> box;
     if (!box.setDimensions(length, 1)) return false;
     box.setValues(1.0F / static_cast<float>(length));
@@ -82,19 +95,26 @@ bool Dehazer::dehaze(Image& output, const Image& input, bool update) {
 bool Dehazer::calculateTransmissivity(const DehazerSupplement& frame, const Layout& layout) {
     _estimatedFor.reset();
     const std::vector<Levels> minima = frame.calculateRowMinima();
-    _hazeColor = frame.calculateAverageHazeColor(calculateRowMask(minima, 0.9F));
+    _hazeColor = frame.calculateHazeColor(calculateRowMask(minima, 0.9F));
     std::ranges::replace(_hazeColor, 0.0F, 1.0F);
 
+    std::vector<float> hazeShares;
+    for (const Levels& least : minima) {
+        hazeShares.push_back(std::min(
+            {least[0] / _hazeColor[0], least[1] / _hazeColor[1], least[2] / _hazeColor[2]}));
+    }
+    // Haze changes slowly. So a row without anything dark is no hazier than those around it.
     const int rows = static_cast<int>(layout.size.getHeight());
+    const int reach = rows / 16 | 1;
+    hazeShares = leastNearby(hazeShares, reach);
+
     const int last = static_cast<int>(minima.size()) - 1;
     if (!_transmission.setDimensions(rows, 1)) return false;
     for (int y = 0; y < rows; ++y) {
-        const Levels& least = minima[std::clamp(y - layout.region.getY(), 0, last)];
-        const float dark = std::min(
-            {least[0] / _hazeColor[0], least[1] / _hazeColor[1], least[2] / _hazeColor[2]});
-        _transmission(y, 0) = dark >= 0 ? 1 - _attenuation * dark : _threshold;
+        const float share = hazeShares[std::clamp(y - layout.region.getY(), 0, last)];
+        _transmission(y, 0) = share >= 0 ? 1 - _attenuation * share : _threshold;
     }
-    if (!smooth(_transmission)) return false;
+    if (!smooth(_transmission, reach)) return false;
     for (int y = 0; y < rows; ++y) _transmission(y, 0) = std::max(_transmission(y, 0), _threshold);
     _estimatedFor = layout;
     return true;

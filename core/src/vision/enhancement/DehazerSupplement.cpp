@@ -10,6 +10,8 @@ namespace {
 using namespace enhancement;
 
 constexpr int kChannels = 3;
+/// Pixels by level.
+using Counts = std::array<std::uint64_t, 256>;
 
 /// A row has more pixels than there are levels, so a table is cheaper than arithmetic on each.
 LookupTable restoringTable(float haze, float gain) {
@@ -19,6 +21,13 @@ LookupTable restoringTable(float haze, float gain) {
         table[level] = std::clamp(static_cast<int>(restored + 0.5F), 0, 255);
     }
     return table;
+}
+
+/// The lowest of the top levels that it takes to hold more than `pixels`.
+int bottomOfBrightest(const Counts& counts, std::uint64_t pixels) {
+    int level = 255;
+    for (std::uint64_t held = counts[level]; held <= pixels; held += counts[level]) --level;
+    return level;
 }
 
 }  // namespace
@@ -51,21 +60,23 @@ std::vector<DehazerSupplement::Color> DehazerSupplement::calculateRowMinima() co
     return minima;
 }
 
-DehazerSupplement::Color DehazerSupplement::calculateAverageHazeColor(
+DehazerSupplement::Color DehazerSupplement::calculateHazeColor(
     const std::vector<bool>& rowMask) const {
-    std::uint64_t sums[kChannels] = {};
-    std::uint64_t count = 0;
+    Counts counts[kChannels] = {};
+    std::uint64_t pixels = 0;
     for (unsigned int y = 0; y < rowMask.size(); ++y) {
         if (!rowMask[y]) continue;
         const std::uint8_t* row = regionRow(_frame, _region, y);
         forEachPixel(y, [&](std::size_t i) {
-            for (int c = 0; c < kChannels; ++c) sums[c] += row[i + c];
-            ++count;
+            for (int c = 0; c < kChannels; ++c) ++counts[c][row[i + c]];
+            ++pixels;
         });
     }
-    Color mean;
-    for (int c = 0; c < kChannels; ++c) mean[c] = count > 0 ? 1.0 * sums[c] / count : 255;
-    return mean;
+    Color haze;
+    for (int c = 0; c < kChannels; ++c) {
+        haze[c] = pixels > 0 ? static_cast<float>(bottomOfBrightest(counts[c], pixels / 100)) : 255;
+    }
+    return haze;
 }
 
 bool DehazerSupplement::dehazeImage(Image& output, const Matrix<float>& transmission,

@@ -22,8 +22,9 @@ public:
 
     /// -1 for a row in which no pixel takes part.
     std::vector<Color> calculateRowMinima() const;
-    /// The mean of the marked rows; white if they have no pixel.
-    Color calculateAverageHazeColor(const std::vector<bool>& rowMask) const;
+    /// What all but the brightest hundredth of the marked rows stays below, since haze is brighter
+    /// than what is seen through it. White if the rows have no pixel.
+    Color calculateHazeColor(const std::vector<bool>& rowMask) const;
     /// `transmission` has a row for each of the frame's.
     bool dehazeImage(Image& output, const Matrix<float>& transmission, const Color& haze) const;
 

@@ -41,17 +41,17 @@ struct Dehazing : testing::Test {
     Image output;
 };
 
-TEST_F(Dehazing, HalvesTheErrorOfHazeWhereEveryRowHasSomethingDark) {
-    // The baboon has no black in most rows. It is still improved, but comes out too dark.
-    for (const auto& [name, share] :
-         {std::pair("astronaut.png", 0.5), {"building.jpg", 0.5}, {"baboon.jpg", 0.75}}) {
+TEST_F(Dehazing, ClearsHazeAndLeavesClearPicturesAlone) {
+    for (const char* name : {"astronaut.png", "building.jpg", "baboon.jpg"}) {
         const Photo clear(name);
         const Hazy hazy(name);
         ASSERT_TRUE(dehazer.setROI(planes::bounds(hazy)));
         ASSERT_TRUE(dehazer.dehaze(output, hazy, true));
         const double before = rmsDifference(hazy, clear), after = rmsDifference(output, clear);
         RecordProperty(name, std::to_string(before) + " to " + std::to_string(after));
-        EXPECT_LT(after, before * share) << name;
+        EXPECT_LT(after, before * 0.5) << name;
+        ASSERT_TRUE(dehazer.dehaze(output, clear, true));
+        EXPECT_LT(rmsDifference(output, clear), 1) << name;
     }
 }
 

@@ -38,10 +38,12 @@ def dehaze(frame, region):
     pixels = frame[region]
     minima = pixels.min(axis=1)
     dark = minima.min(axis=1)
-    haze = pixels[dark >= 0.9 * dark.max()].mean(axis=(0, 1))
-    rows = region[0]
-    clear = np.pad(1 - 0.9 * (minima / haze).min(axis=1), (rows.start, len(frame) - rows.stop), "edge")
-    box = len(frame) // 16 | 1
+    haziest = np.sort(pixels[dark >= 0.9 * dark.max()].reshape(-1, 3), axis=0)
+    haze = haziest[-1 - len(haziest) // 100].astype(float)
+    rows, box = region[0], len(frame) // 16 | 1
+    share = (minima / haze).min(axis=1)
+    share = np.array([share[max(y - box, 0):y + box + 1].min() for y in range(len(share))])
+    clear = np.pad(1 - 0.9 * share, (rows.start, len(frame) - rows.stop), "edge")
     for _ in range(2):
         clear = np.convolve(np.pad(clear, box // 2, "edge"), np.ones(box) / box, "valid")
     return (pixels - haze) / np.maximum(clear[rows], 0.15)[:, None, None] + haze
