@@ -63,6 +63,7 @@ public:
     bool setSmoothness(double smoothness);
     double getSmoothness() const;
     /// The sigma of the blur to undo, in pixels of the result: from 0.5 to 2.5, and 1.25 at first.
+    /// Less is undone where that much would make the edges ring.
     bool setDeblurRadius(double radius);
     double getDeblurRadius() const;
     /// Whether the output of the next runs goes through `ColorEnhancer`, as at first.

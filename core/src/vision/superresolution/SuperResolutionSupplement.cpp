@@ -220,7 +220,7 @@ bool SuperResolutionSupplement::getResult(Image& output, bool deblur, bool enhan
 tic_colour_image SuperResolutionSupplement::doDeblur() const {
     tic_grey_image luma, cr, cb;
     SplitPlanes(_superResolved, luma, cr, cb);
-    Deblur(controls.deblurRadius, controls.smoothness, luma);
+    DeblurWithoutRinging(controls.deblurRadius, controls.smoothness, luma);
     tic_colour_image deblurred;
     MergePlanes(luma, cr, cb, deblurred);
     return deblurred;

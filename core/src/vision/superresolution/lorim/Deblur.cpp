@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <numbers>
+#include <opencv2/imgproc.hpp>
 #include <vector>
 
 #include "libs/imagecore/ops/tic_convert.h"
@@ -70,6 +71,19 @@ void TaperEdges(cv::Mat1f& image, double sigma) {
     }
 }
 
+/// Undoing a blur steepens edges. Undoing more than there was drives the pixels beside them out of
+/// the range of their neighbours.
+bool Rings(const cv::Mat1b& blurred, const cv::Mat1b& sharpened) {
+    constexpr double kLargestShare = 0.35;
+    cv::Mat1b highest, lowest;
+    cv::dilate(blurred, highest, {});
+    cv::erode(blurred, lowest, {});
+    // These differences saturate at 0.
+    const double excess = cv::norm(sharpened - highest, cv::NORM_L2SQR) +
+                          cv::norm(lowest - sharpened, cv::NORM_L2SQR);
+    return excess > kLargestShare * cv::norm(sharpened, blurred, cv::NORM_L2SQR);
+}
+
 }  // namespace
 
 void Deblur(double radius, double smoothness, tic_grey_image& plane) {
@@ -82,6 +96,23 @@ void Deblur(double radius, double smoothness, tic_grey_image& plane) {
         return power != 0 ? blur / power : 0;
     }).copyTo(image);
     values.to_uchar(plane);
+}
+
+void DeblurWithoutRinging(double radius, double smoothness, tic_grey_image& plane) {
+    constexpr double kLeastRadius = 0.5;
+    constexpr double kStep = 0.9;
+    const cv::Mat1b blurred = tic_ipp::mat(plane);
+    // What `Deblur` does to the edges stays in a mirrored frame.
+    const int border = static_cast<int>(6 * radius + 1);
+    const cv::Rect inside({border, border}, blurred.size());
+    for (; radius >= kLeastRadius; radius *= kStep) {
+        tic_grey_image framed(blurred.cols + 2 * border, blurred.rows + 2 * border);
+        cv::copyMakeBorder(blurred, tic_ipp::mat(framed), border, border, border, border,
+                           cv::BORDER_REFLECT_101);
+        Deblur(radius, smoothness, framed);
+        const cv::Mat1b sharpened = tic_ipp::mat(framed)(inside);
+        if (!Rings(blurred, sharpened)) return sharpened.copyTo(blurred);
+    }
 }
 
 }  // namespace Lorim

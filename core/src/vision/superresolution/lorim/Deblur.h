@@ -8,4 +8,8 @@ namespace Lorim {
 /// the result's gradients against its fit, and so holds down noise and ringing.
 void Deblur(double radius, double smoothness, tic_grey_image& plane);
 
+/// The same with the largest radius, up to the given one, that does not make the edges ring. Leaves
+/// a plane that is sharp already.
+void DeblurWithoutRinging(double radius, double smoothness, tic_grey_image& plane);
+
 }  // namespace Lorim

@@ -95,21 +95,25 @@ struct SuperResolving : testing::Test {
 TEST_F(SuperResolving, SixteenAliasedFramesBeatBicubicByADecibel) {
     const struct {
         const char* photograph;
-        double blur;  ///< Of the lens, and so the radius to undo.
+        double blur;  ///< Of the lens.
+        double radius;
         double smoothness;
-    } cases[] = {{"aero1.jpg", 1.25, 1}, {"building.jpg", 1.25, 1}, {"astronaut.png", 0.5, 0.3}};
+    } cases[] = {{"aero1.jpg", 1.25, 1.25, 1},
+                 {"building.jpg", 1.25, 1.25, 1},
+                 {"astronaut.png", 0.5, 0.5, 0.3},
+                 {"aero1.jpg", 0.5, 1.25, 1},
+                 {"aero1.jpg", 0.5, 2.5, 1}};
     region = {80, 72, {100, 96}};
-    for (const auto& [photograph, blur, smoothness] : cases) {
+    for (const auto& [photograph, blur, radius, smoothness] : cases) {
         const Scene scene(photograph, blur);
         frames.clear();
         film(scene, 16, 7);
-        ASSERT_TRUE(resolver.setDeblurRadius(blur));
+        ASSERT_TRUE(resolver.setDeblurRadius(radius));
         ASSERT_TRUE(resolver.setSmoothness(smoothness));
         ASSERT_EQ(enhance(), SUCCESS);
         ASSERT_EQ(output.getSize(), Size(200, 192));
         const double gain = outputPsnr(scene) - psnr(bicubic(), scene);
-        RecordProperty(photograph, std::to_string(gain));
-        EXPECT_GE(gain, 1) << photograph;
+        EXPECT_GE(gain, 1) << photograph << ", blurred by " << blur;
     }
 }
 
