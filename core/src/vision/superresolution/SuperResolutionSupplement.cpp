@@ -1,6 +1,7 @@
 #include "core/src/vision/superresolution/SuperResolutionSupplement.h"
 
 #include <algorithm>
+#include <opencv2/imgproc.hpp>
 
 #include "core/src/vision/superresolution/lorim/Deblur.h"
 #include "core/src/vision/superresolution/lorim/FrameWarper.h"
@@ -10,6 +11,7 @@
 #include "core/src/vision/superresolution/lorim/Resampler.h"
 #include "core/src/vision/superresolution/lorim/Tracker.h"
 #include "libs/imagecore/ops/tic_filter.h"
+#include "libs/imagecore/primitives/Views.h"
 #include "libs/parallel/ForEach.h"
 #include "quarnel/vision/ColorEnhancer.h"
 #include "quarnel/vision/SuperResolutionListener.h"
@@ -110,6 +112,30 @@ void ComputePhotoCorrection(Track& track, std::vector<tic_colour_image>& registe
     });
 }
 
+/// The pixels of the region that the mask excludes in the reference frame.
+cv::Mat excludedInReference(const Track& track) {
+    if (track.maskChunks.empty()) return cv::Mat1b::zeros(track.height, track.width);
+    const tnl_matrix_3x3& toChunk = track.homographies[track.reference];  // only a shift
+    const cv::Point corner(static_cast<int>(toChunk(0, 2)), static_cast<int>(toChunk(1, 2)));
+    return tic_ipp::mat(track.maskChunks[track.reference])(
+        cv::Rect(corner, cv::Size(track.width, track.height)));
+}
+
+/// Puts what moves, and so is not in the median, where the reference frame shows it.
+void restoreMovingThings(tic_colour_image& median, const tic_colour_image& reference,
+                         const cv::Mat& excluded) {
+    constexpr double kLeastDifference = 20;
+    const cv::Mat still = tic_ipp::mat(median), shown = tic_ipp::mat(reference);
+    cv::Mat smoothStill, smoothShown, difference, moved;
+    cv::blur(still, smoothStill, {3, 3});  // noise alone is no motion
+    cv::blur(shown, smoothShown, {3, 3});
+    cv::absdiff(smoothStill, smoothShown, difference);
+    cv::reduce(difference.reshape(1, static_cast<int>(difference.total())), moved, 1,
+               cv::REDUCE_MAX);
+    cv::dilate(moved.reshape(1, still.rows) > kLeastDifference, moved, {});
+    shown.copyTo(still, moved & (excluded == 0));
+}
+
 /// The maps from the fine grid of `model` to the chunks.
 std::vector<tnl_matrix_3x3> ComputeRefinedRegistration(const Track& track,
                                                        const tic_grey_image& model,
@@ -140,6 +166,7 @@ tic_colour_image doSuperResolution(Track& track, const Reporter& reporter) {
     reporter.begin(0.4);
     tic_colour_image median;
     TemporalMedian(registered, median);
+    restoreMovingThings(median, registered[track.reference], excludedInReference(track));
 
     reporter.begin(0.5);
     tic_colour_image picture = UpscaleBicubic(median, kFactor);

@@ -137,6 +137,17 @@ TEST_F(SuperResolving, ChangesOfBrightnessAndMaskedPixelsDoNotReachTheResult) {
     EXPECT_GT(outputPsnr(scene), clean - 0.5);
 }
 
+TEST_F(SuperResolving, WhatMovesStaysWhereTheReferenceShowsIt) {
+    film(Scene("aero1.jpg"), 12, 5);
+    region = {100, 72, {128, 96}};
+    for (int i = 0; i < 12; ++i) {
+        planes::view(images[i])(cv::Rect(100 + 8 * i, 110, 20, 10)) = cv::Scalar(200, 30, 30);
+    }
+    ASSERT_EQ(enhance(), SUCCESS);
+    const cv::Mat car = planes::view(output)(cv::Rect(2 * 42, 2 * 40, 2 * 16, 2 * 6));
+    EXPECT_LT(cv::norm(cv::mean(car), cv::Scalar(200, 30, 30)), 5);
+}
+
 TEST_F(SuperResolving, FieldsCountAsFramesAndLandOnTheRegion) {
     const Scene scene("aero1.jpg");
     for (int i = 0; i < 4; ++i) {
