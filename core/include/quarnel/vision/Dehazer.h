@@ -22,7 +22,8 @@ public:
     bool isInitialized() const { return _initialized; }
 
     /// Limits the work to a region, which must not be empty or start at a negative position.
-    /// Without one, the first frame fixes it: all rows, less a twentieth of the width at each side.
+    /// Without one, whole frames are dehazed, but the haze is measured without a twentieth of the
+    /// width at each side, where analogue video has dark borders.
     bool setROI(const Rectangle& region);
     /// Limits the work to the pixels above 128 in a mask of the frames' size, which is copied.
     bool setMask(const Mask& mask);

@@ -11,10 +11,10 @@ namespace {
 
 using Levels = DehazerSupplement::Color;
 
-/// Leaves out the dark borders that analogue video has at its sides.
-Rectangle defaultRegion(const Image& frame) {
+/// Analogue video has dark borders at its sides.
+Rectangle withoutSides(const Image& frame) {
     const unsigned int margin = frame.getWidth() / 20;
-    return {static_cast<int>(margin), 0, Size(18 * margin, frame.getHeight())};
+    return {static_cast<int>(margin), 0, Size(frame.getWidth() - 2 * margin, frame.getHeight())};
 }
 
 /// Marks the rows whose darkest value reaches `fraction` of the highest such value.
@@ -78,17 +78,20 @@ bool Dehazer::dehaze(Image& output, const Image& input, bool update) {
     if (!isColor && !input.convert(_converted, Image::RGB24)) return false;
     const Image& frame = isColor ? input : _converted;
 
-    if (!_region && !setROI(defaultRegion(frame))) return false;
-    if (!planes::contains(frame, *_region)) return false;
+    const Rectangle region = _region.value_or(planes::bounds(frame));
+    if (planes::isEmpty(frame) || !planes::contains(frame, region)) return false;
     if (_hasMask && _mask.getSize() != frame.getSize()) return false;
 
     return checks::guarded([&] {
-        const DehazerSupplement pixels(frame, *_region, _hasMask ? &_mask : nullptr);
-        const Layout layout{frame.getSize(), *_region, frame.getRedOffset()};
-        if ((update || _estimatedFor != layout) && !calculateTransmissivity(pixels, layout)) {
+        const Mask* mask = _hasMask ? &_mask : nullptr;
+        const Layout layout{frame.getSize(), _region.value_or(withoutSides(frame)),
+                            frame.getRedOffset()};
+        if ((update || _estimatedFor != layout) &&
+            !calculateTransmissivity({frame, layout.region, mask}, layout)) {
             return false;
         }
-        return pixels.dehazeImage(output, _transmission, _hazeColor);
+        return DehazerSupplement(frame, region, mask)
+            .dehazeImage(output, _transmission, _hazeColor);
     });
 }
 

@@ -55,12 +55,21 @@ TEST_F(Dehazing, ClearsHazeAndLeavesClearPicturesAlone) {
     }
 }
 
-TEST_F(Dehazing, EqualsNumPyInsideTheRegionAndCopiesTheRest) {
-    const Hazy plain("building.jpg");
-    ASSERT_TRUE(dehazer.dehaze(output, plain, true));
-    EXPECT_LE(largestDifference(pixelsOf(output), byNumPy("dehaze", plain, {43, 0, {774, 600}})),
-              1);
+TEST_F(Dehazing, ClearsWholeFramesOfAnySizeByDefault) {
+    for (const char* name : {"astronaut.png", "building.jpg"}) {
+        const Hazy hazy(name);
+        ASSERT_TRUE(dehazer.dehaze(output, hazy, false));
+        for (int x : {0, static_cast<int>(hazy.getWidth()) - 20}) {
+            Image before, after, truth;
+            const Rectangle side(x, 0, {20, hazy.getHeight()});
+            ASSERT_TRUE(hazy.clip(before, side) && output.clip(after, side) &&
+                        Photo(name).clip(truth, side));
+            EXPECT_LT(rmsDifference(after, truth), 0.6 * rmsDifference(before, truth)) << name;
+        }
+    }
+}
 
+TEST_F(Dehazing, EqualsNumPyInsideTheRegionAndCopiesTheRest) {
     const Rectangle region(30, 50, {400, 300});
     Hazy withAlpha("aero1.jpg", Image::BGRA32);
     const Bytes expected = byNumPy("dehaze", withAlpha, region);
@@ -112,8 +121,8 @@ TEST_F(Dehazing, RefusesWhatDoesNotFitUntilReset) {
     const auto frame = Picture::noise({40, 10}, Image::GREYSCALE);
     EXPECT_FALSE(Dehazer().dehaze(output, frame, true));
     EXPECT_FALSE(dehazer.setROI({-1, 0, {4, 4}}));
-    EXPECT_FALSE(dehazer.dehaze(output, Picture::noise({19, 10}, Image::RGB24), true));
-    EXPECT_TRUE(dehazer.dehaze(output, frame, true)) << "a refused frame fixes no region";
+    EXPECT_FALSE(dehazer.dehaze(output, Image(), true));
+    EXPECT_TRUE(dehazer.dehaze(output, frame, true));
     EXPECT_EQ(output.getColorSpace(), Image::RGB24);
 
     Mask mask;
