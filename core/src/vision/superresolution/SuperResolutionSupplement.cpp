@@ -50,6 +50,7 @@ struct Track {
     std::vector<tic_colour_image> chunks;
     std::vector<tic_grey_image> maskChunks;
     std::vector<tnl_matrix_3x3> homographies;
+    std::vector<int> fieldModes;
     std::size_t reference;  ///< Its position in the lists.
     int width, height;      ///< Of the region.
 };
@@ -78,6 +79,7 @@ Track doTracking(const SuperResolutionRequest& request) {
     return {tracker.GetChunks(),
             tracker.GetMaskChunks(),
             tracker.GetHomographies(),
+            tracker.GetFieldModes(),
             FindRefIdx(request.interlaced ? 2 * reference : reference, tracker.GetFrameIndices()),
             width,
             height};
@@ -146,7 +148,7 @@ std::vector<tnl_matrix_3x3> ComputeRefinedRegistration(const Track& track,
         FirstPlane(track.chunks[i], observed);
         RegistrationRefiner refiner;
         refiner.SetModelImage(model);
-        refiner.SetObservedImage(observed, AllRows);
+        refiner.SetObservedImage(observed, track.fieldModes[i]);
         refiner.SetHomography(track.homographies[i] * Scaling(1.0 / kFactor));
         refiner.SetOutlierThreshold(kOutlierThreshold);
         refiner.Refine();
@@ -182,7 +184,7 @@ tic_colour_image doSuperResolution(Track& track, const Reporter& reporter) {
 
     reporter.begin(0.75);
     Resampler resampler;
-    resampler.SetChunks(track.chunks, std::vector<int>(track.chunks.size(), AllRows));
+    resampler.SetChunks(track.chunks, track.fieldModes);
     resampler.SetMasks(track.maskChunks);
     resampler.SetHomographies(gridToChunks);
     resampler.SetSize(picture.width(), picture.height());

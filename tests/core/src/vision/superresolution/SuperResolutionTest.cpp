@@ -163,7 +163,7 @@ TEST_F(SuperResolving, FieldsCountAsFramesAndLandOnTheRegion) {
     for (int y : {84, 85}) {
         region.setY(y);
         ASSERT_EQ(enhance(), SUCCESS);
-        EXPECT_GT(outputPsnr(scene), psnr(bicubic(), scene)) << y;
+        EXPECT_GT(outputPsnr(scene), psnr(bicubic(), scene) + 3.5) << y;
     }
 }
 
