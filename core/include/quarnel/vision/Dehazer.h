@@ -13,9 +13,9 @@ namespace quarnel::vision {
 
 class DehazerSupplement;
 
-/// Removes haze that varies from row to row, as it does in an oblique view. The darkest pixel of a
-/// row tells its transmission, and the haziest rows tell the colour of the haze. For one thread at
-/// a time.
+/// Removes haze that varies from row to row, as it does in an oblique view. The darkest pixels
+/// around a row tell its transmission, and the brightest of the haziest rows the colour of the
+/// haze. For one thread at a time.
 class QUARNEL_API Dehazer {
 public:
     bool initialize();

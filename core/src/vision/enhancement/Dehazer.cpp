@@ -26,22 +26,27 @@ std::vector<bool> calculateRowMask(const std::vector<Levels>& minima, float frac
     return marks;
 }
 
-/// The least of the shares within `reach` rows, but for the negative ones, which stand for none.
-std::vector<float> leastNearby(const std::vector<float>& shares, int reach) {
+/// For each row, what a quarter of the shares within `reach` rows stay below; -1 if there are none.
+/// Negative shares stand for none.
+std::vector<float> lowerQuartiles(const std::vector<float>& shares, int reach) {
+    const int step = reach / 32 + 1;  // some sixty rows are enough
     const int count = static_cast<int>(shares.size());
-    std::vector<float> least(shares.size(), -1);
+    std::vector<float> quartiles, nearby;
     for (int y = 0; y < count; ++y) {
-        for (int near = std::max(y - reach, 0); near <= std::min(y + reach, count - 1); ++near) {
-            if (shares[near] >= 0 && (least[y] < 0 || shares[near] < least[y])) {
-                least[y] = shares[near];
-            }
+        nearby.clear();
+        for (int row = std::max(y - reach, 0); row <= std::min(y + reach, count - 1); row += step) {
+            if (shares[row] >= 0) nearby.push_back(shares[row]);
         }
+        const auto quartile = nearby.begin() + std::ssize(nearby) / 4;
+        std::nth_element(nearby.begin(), quartile, nearby.end());
+        quartiles.push_back(nearby.empty() ? -1 : *quartile);
     }
-    return least;
+    return quartiles;
 }
 
-/// Two passes of a box.
-bool smooth(Matrix<float>& column, int length) {
+/// Two passes of a box that is a sixteenth of the column long.
+bool smooth(Matrix<float>& column) {
+    const unsigned int length = column.getNumberOfRows() / 16 | 1;
     Matrix<float> box;
     if (!box.setDimensions(length, 1)) return false;
     box.setValues(1.0F / static_cast<float>(length));
@@ -106,10 +111,10 @@ bool Dehazer::calculateTransmissivity(const DehazerSupplement& frame, const Layo
         hazeShares.push_back(std::min(
             {least[0] / _hazeColor[0], least[1] / _hazeColor[1], least[2] / _hazeColor[2]}));
     }
-    // Haze changes slowly. So a row without anything dark is no hazier than those around it.
+    // Haze changes slowly. So a row without anything dark is as hazy as those around it, and so is
+    // one with burned-in text, whose outlines are darker than any haze.
     const int rows = static_cast<int>(layout.size.getHeight());
-    const int reach = rows / 16 | 1;
-    hazeShares = leastNearby(hazeShares, reach);
+    hazeShares = lowerQuartiles(hazeShares, rows / 8);
 
     const int last = static_cast<int>(minima.size()) - 1;
     if (!_transmission.setDimensions(rows, 1)) return false;
@@ -117,7 +122,7 @@ bool Dehazer::calculateTransmissivity(const DehazerSupplement& frame, const Layo
         const float share = hazeShares[std::clamp(y - layout.region.getY(), 0, last)];
         _transmission(y, 0) = share >= 0 ? 1 - _attenuation * share : _threshold;
     }
-    if (!smooth(_transmission, reach)) return false;
+    if (!smooth(_transmission)) return false;
     for (int y = 0; y < rows; ++y) _transmission(y, 0) = std::max(_transmission(y, 0), _threshold);
     _estimatedFor = layout;
     return true;

@@ -44,14 +44,14 @@ struct Dehazing : testing::Test {
 TEST_F(Dehazing, ClearsHazeAndLeavesClearPicturesAlone) {
     for (const char* name : {"astronaut.png", "building.jpg", "baboon.jpg"}) {
         const Photo clear(name);
-        const Hazy hazy(name);
-        ASSERT_TRUE(dehazer.setROI(planes::bounds(hazy)));
+        Hazy hazy(name);
+        for (int y : {60, 200, 340}) hazy.clear({40, y, {60, 9}});  // such as burned-in text
         ASSERT_TRUE(dehazer.dehaze(output, hazy, true));
         const double before = rmsDifference(hazy, clear), after = rmsDifference(output, clear);
         RecordProperty(name, std::to_string(before) + " to " + std::to_string(after));
         EXPECT_LT(after, before * 0.5) << name;
         ASSERT_TRUE(dehazer.dehaze(output, clear, true));
-        EXPECT_LT(rmsDifference(output, clear), 1) << name;
+        EXPECT_LT(rmsDifference(output, clear), 4) << name;
     }
 }
 

@@ -40,9 +40,11 @@ def dehaze(frame, region):
     dark = minima.min(axis=1)
     haziest = np.sort(pixels[dark >= 0.9 * dark.max()].reshape(-1, 3), axis=0)
     haze = haziest[-1 - len(haziest) // 100].astype(float)
-    rows, box = region[0], len(frame) // 16 | 1
+    rows, box, reach = region[0], len(frame) // 16 | 1, len(frame) // 8
     share = (minima / haze).min(axis=1)
-    share = np.array([share[max(y - box, 0):y + box + 1].min() for y in range(len(share))])
+    nearby = [np.sort(share[max(y - reach, 0):y + reach + 1:reach // 32 + 1])
+              for y in range(len(share))]
+    share = np.array([values[len(values) // 4] for values in nearby])
     clear = np.pad(1 - 0.9 * share, (rows.start, len(frame) - rows.stop), "edge")
     for _ in range(2):
         clear = np.convolve(np.pad(clear, box // 2, "edge"), np.ones(box) / box, "valid")
