@@ -26,6 +26,15 @@ std::vector<bool> calculateRowMask(const std::vector<Levels>& minima, float frac
     return marks;
 }
 
+/// The darkest value of each row as a share of the haze; negative for a row without pixels.
+std::vector<float> hazeShares(const std::vector<Levels>& minima, const Levels& haze) {
+    std::vector<float> shares;
+    for (const Levels& row : minima) {
+        shares.push_back(std::min({row[0] / haze[0], row[1] / haze[1], row[2] / haze[2]}));
+    }
+    return shares;
+}
+
 /// For each row, what a quarter of the shares within `reach` rows stay below; -1 if there are none.
 /// Negative shares stand for none.
 std::vector<float> lowerQuartiles(const std::vector<float>& shares, int reach) {
@@ -106,20 +115,15 @@ bool Dehazer::calculateTransmissivity(const DehazerSupplement& frame, const Layo
     _hazeColor = frame.calculateHazeColor(calculateRowMask(minima, 0.9F));
     std::ranges::replace(_hazeColor, 0.0F, 1.0F);
 
-    std::vector<float> hazeShares;
-    for (const Levels& least : minima) {
-        hazeShares.push_back(std::min(
-            {least[0] / _hazeColor[0], least[1] / _hazeColor[1], least[2] / _hazeColor[2]}));
-    }
     // Haze changes slowly. So a row without anything dark is as hazy as those around it, and so is
     // one with burned-in text, whose outlines are darker than any haze.
     const int rows = static_cast<int>(layout.size.getHeight());
-    hazeShares = lowerQuartiles(hazeShares, rows / 8);
+    const std::vector<float> shares = lowerQuartiles(hazeShares(minima, _hazeColor), rows / 8);
 
     const int last = static_cast<int>(minima.size()) - 1;
     if (!_transmission.setDimensions(rows, 1)) return false;
     for (int y = 0; y < rows; ++y) {
-        const float share = hazeShares[std::clamp(y - layout.region.getY(), 0, last)];
+        const float share = shares[std::clamp(y - layout.region.getY(), 0, last)];
         _transmission(y, 0) = share >= 0 ? 1 - _attenuation * share : _threshold;
     }
     if (!smooth(_transmission)) return false;
