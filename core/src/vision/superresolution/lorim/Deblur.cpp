@@ -74,7 +74,7 @@ void TaperEdges(cv::Mat1f& image, double sigma) {
 /// Undoing a blur steepens edges. Undoing more than there was drives the pixels beside them out of
 /// the range of their neighbours.
 bool Rings(const cv::Mat1b& blurred, const cv::Mat1b& sharpened) {
-    constexpr double kLargestShare = 0.35;
+    constexpr double kLargestShare = 0.3;
     cv::Mat1b highest, lowest;
     cv::dilate(blurred, highest, {});
     cv::erode(blurred, lowest, {});
