@@ -61,8 +61,8 @@ public:
     /// false. The camera's angles become angles relative to the platform attitude held here.
     bool update(const gis::CameraMetadata& camera);
     bool convert(gis::CameraMetadata& camera) const;
-    /// Has `footprint` computed from this set. With `writeBack`, its centre and corners replace the
-    /// frame centre and the offset corners.
+    /// Has `footprint` computed from this set. With `writeBack`, its centre and corners replace
+    /// those of the set.
     bool calculateFourCorners(gis::FourCorners& footprint, bool writeBack);
     /// Clears `predator` and hands over the items that the sets share; false when one is refused.
     bool convert(PredatorMetadata& predator) const;

@@ -1,9 +1,6 @@
 // The UAS Datalink set to and from a camera, and to the Predator set.
 
-#include <algorithm>
-#include <array>
-
-#include "core/src/misb/conversions/Handover.h"
+#include "core/src/misb/conversions/DatalinkCorners.h"
 #include "quarnel/gis/FourCorners.h"
 #include "quarnel/misb/PredatorMetadata.h"
 #include "quarnel/misb/SecurityMetadata.h"
@@ -16,18 +13,20 @@ using Camera = gis::CameraMetadata;
 using Datalink = UASDatalinkMetadata;
 using Predator = PredatorMetadata;
 using AngleGetter = Datalink::StatusEnum (Datalink::*)(double&) const;
-using CornerGetter = Datalink::StatusEnum (Datalink::*)(Datalink::CornerPointEnum, double&) const;
 using HeightGetter = bool (Datalink::*)(double&) const;
 
 constexpr Datalink::CornerPointEnum kCorners[] = {
     Datalink::CORNER_POINT_1, Datalink::CORNER_POINT_2, Datalink::CORNER_POINT_3,
     Datalink::CORNER_POINT_4};
 
-/// A platform angle from its short item or, when that is absent, from its full one.
+/// A platform angle from its short item or, when that is absent or out of its range, from its full
+/// one.
 struct Angle {
     Angle(const Datalink& set, AngleGetter shortItem, AngleGetter fullItem)
         : status((set.*shortItem)(degrees)) {
-        if (status == Datalink::NOT_SET) status = (set.*fullItem)(degrees);
+        if (status == Datalink::VALID) return;
+        const auto fullStatus = (set.*fullItem)(degrees);
+        if (fullStatus != Datalink::NOT_SET) status = fullStatus;
     }
 
     std::optional<double> ifValid() const {
@@ -46,93 +45,30 @@ Angle rollOf(const Datalink& set) {
     return {set, &Datalink::getPlatformRollAngle, &Datalink::getPlatformRollAngleFull};
 }
 
-std::optional<double> cornerItem(const Datalink& set, CornerGetter getter,
-                                 Datalink::CornerPointEnum corner) {
-    double degrees = 0;
-    return (set.*getter)(corner, degrees) == Datalink::VALID ? std::optional(degrees)
-                                                             : std::nullopt;
-}
-
-Position cornerFromOffsets(const Datalink& set, Datalink::CornerPointEnum corner) {
-    const auto latitude = valueOf(set, &Datalink::getFrameCenterLatitude);
-    const auto longitude = valueOf(set, &Datalink::getFrameCenterLongitude);
-    const auto north = cornerItem(set, &Datalink::getOffsetCornerLatitude, corner);
-    const auto east = cornerItem(set, &Datalink::getOffsetCornerLongitude, corner);
-    Position position;
-    if (latitude && north) position.latitude = *latitude + *north;
-    if (longitude && east) position.longitude = wrapLongitude(*longitude + *east);
-    return position;
-}
-
-Position fullCorner(const Datalink& set, Datalink::CornerPointEnum corner) {
-    return {cornerItem(set, &Datalink::getCornerLatitudeFull, corner),
-            cornerItem(set, &Datalink::getCornerLongitudeFull, corner)};
-}
-
-/// The corners from their offsets if any of those `isUsable`, else the full corners.
-template <class Predicate>
-std::array<Position, kCornerCount> cornersOf(const Datalink& set, Predicate isUsable) {
-    std::array<Position, kCornerCount> corners;
-    for (const auto corner : kCorners) corners[corner] = cornerFromOffsets(set, corner);
-    if (std::ranges::any_of(corners, isUsable)) return corners;
-    for (const auto corner : kCorners) corners[corner] = fullCorner(set, corner);
-    return corners;
-}
-
-void storeOffsets(Datalink& set, Datalink::CornerPointEnum corner, const Position& point,
-                  const Position& center) {
-    if (point.latitude) set.setOffsetCornerLatitude(corner, *point.latitude - *center.latitude);
-    if (point.longitude) {
-        set.setOffsetCornerLongitude(corner, wrapLongitude(*point.longitude - *center.longitude));
-    }
-}
-
-bool hasAnyOffset(const Datalink& set) {
-    return std::ranges::any_of(kCorners, [&](Datalink::CornerPointEnum corner) {
-        double degrees = 0;
-        return set.getOffsetCornerLatitude(corner, degrees) != Datalink::NOT_SET ||
-               set.getOffsetCornerLongitude(corner, degrees) != Datalink::NOT_SET;
-    });
-}
-
-void storeCorners(Datalink& set, const Camera& camera, const Position& center) {
-    if (center.isComplete()) {
-        for (const auto corner : kCorners) {
-            storeOffsets(set, corner, cornerOf(camera, corner), center);
-        }
-    }
-    if (hasAnyOffset(set)) return;
-    for (const auto corner : kCorners) {
-        const Position point = cornerOf(camera, corner);
-        if (point.latitude) set.setCornerLatitudeFull(corner, *point.latitude);
-        if (point.longitude) set.setCornerLongitudeFull(corner, *point.longitude);
-    }
-}
-
 bool storeSensorAngles(Datalink& set, const Camera& camera) {
     double azimuth = 0, elevation = 0, roll = 0;
     if (!camera.getCameraAzimuthAngle(azimuth) || !camera.getCameraElevationAngle(elevation)) {
         return true;
     }
-    const double heading = valueOf(set, &Datalink::getPlatformHeadingAngle).value_or(0);
+    const auto heading = valueOf(set, &Datalink::getPlatformHeadingAngle);
     const Angle pitch = pitchOf(set), bank = rollOf(set);
     if (pitch.status == Datalink::OUT_OF_RANGE || bank.status == Datalink::OUT_OF_RANGE) {
         return false;
     }
 
-    const auto store = [&] {
-        return set.setSensorRelativeAzimuthAngle(azimuth) &&
-               set.setSensorRelativeElevationAngle(elevation) &&
-               set.setSensorRelativeRollAngle(roll < 0 ? roll + 360 : roll);
-    };
-    if (heading == 0 && pitch.degrees == 0 && bank.degrees == 0) {
+    if (heading.value_or(0) == 0 && pitch.degrees == 0 && bank.degrees == 0) {
         camera.getCameraRollAngle(roll);
-        return store() && set.setPlatformHeadingAngle(0) && set.setPlatformPitchAngle(0) &&
-               set.setPlatformRollAngle(0);
+    } else if (!camera.getCameraRelativeAngles(azimuth, elevation, roll, heading.value_or(0),
+                                               pitch.degrees, bank.degrees)) {
+        return false;
     }
-    return camera.getCameraRelativeAngles(azimuth, elevation, roll, heading, pitch.degrees,
-                                          bank.degrees) &&
-           store();
+    // Readers need all angles of the platform, also those that were taken to be 0 here.
+    return set.setSensorRelativeAzimuthAngle(azimuth) &&
+           set.setSensorRelativeElevationAngle(elevation) &&
+           set.setSensorRelativeRollAngle(roll < 0 ? roll + 360 : roll) &&
+           (heading || set.setPlatformHeadingAngle(0)) &&
+           (pitch.status != Datalink::NOT_SET || set.setPlatformPitchAngle(0)) &&
+           (bank.status != Datalink::NOT_SET || set.setPlatformRollAngle(0));
 }
 
 struct Location {
@@ -194,7 +130,10 @@ bool UASDatalinkMetadata::update(const gis::CameraMetadata& camera) {
                                  ? &Datalink::setFrameCenterHeightAboveEllipsoid
                                  : &Datalink::setFrameCenterElevation);
 
-    storeCorners(*this, camera, center);
+    for (const auto corner : kCorners) {
+        const Position point = cornerOf(camera, corner);
+        if (point.latitude || point.longitude) replaceCorner(*this, corner, point, center);
+    }
     to.note(storeSensorAngles(*this, camera));
     return to.allAccepted();
 }
@@ -223,10 +162,10 @@ bool UASDatalinkMetadata::convert(gis::CameraMetadata& camera) const {
         to.note(center.isValid);
     }
 
-    auto corners = cornersOf(*this, &Position::isComplete);
     for (const auto corner : kCorners) {
-        corners[corner].altitude = Position::of(valueOf(camera, &Camera::getImageCenter)).altitude;
-        if (corners[corner].isComplete()) to.note(setCorner(camera, corner, corners[corner]));
+        Position point = cornerOf(*this, corner);
+        point.altitude = Position::of(valueOf(camera, &Camera::getImageCenter)).altitude;
+        if (point.isComplete()) to.note(setCorner(camera, corner, point));
     }
     to.note(orientCamera(camera, *this));
     return to.allAccepted();
@@ -237,17 +176,20 @@ bool UASDatalinkMetadata::calculateFourCorners(gis::FourCorners& footprint, bool
     if (!convert(camera) || !footprint.update(camera)) return false;
     if (!writeBack) return true;
 
-    for (unsigned int tag = FRAME_CENTER_LATITUDE; tag <= OFFSET_CORNER_LONGITUDE_4; ++tag) {
-        clearItem(tag);
+    for (const ItemEnum item : {FRAME_CENTER_LATITUDE, FRAME_CENTER_LONGITUDE,
+                                FRAME_CENTER_ELEVATION, FRAME_CENTER_HEIGHT_ABOVE_ELLIPSOID}) {
+        clearItem(item);
     }
     const Position center = positionOf(footprint, gis::FourCorners::CENTER);
     Handover to(*this);
     to.give(center.latitude, &Datalink::setFrameCenterLatitude);
     to.give(center.longitude, &Datalink::setFrameCenterLongitude);
-    to.give(center.altitude, &Datalink::setFrameCenterElevation);
-    if (!center.isComplete()) return true;
+    to.give(center.altitude, camera.getSensorVerticalDatum() == gis::Geodesy::ELLIPSOID
+                                 ? &Datalink::setFrameCenterHeightAboveEllipsoid
+                                 : &Datalink::setFrameCenterElevation);
     for (const auto corner : kCorners) {
-        storeOffsets(*this, corner, positionOf(footprint, corner + 1), center);
+        const Position point = center.isComplete() ? positionOf(footprint, corner + 1) : Position();
+        replaceCorner(*this, corner, point, center);
     }
     return true;
 }
@@ -272,12 +214,13 @@ bool UASDatalinkMetadata::convert(PredatorMetadata& predator) const {
     to.pass(*this, &Datalink::getTargetWidth, &Predator::setTargetWidth);
     to.pass(*this, &Datalink::getFrameCenterLatitude, &Predator::setFrameCenterLatitude);
     to.pass(*this, &Datalink::getFrameCenterLongitude, &Predator::setFrameCenterLongitude);
+    to.pass(*this, &Datalink::getFrameCenterElevation, &Predator::setFrameCenterElevation);
+    Camera orientation;
+    to.note(orientCamera(orientation, *this) && predator.update(orientation));
 
-    const auto corners =
-        cornersOf(*this, [](const Position& p) { return p.latitude || p.longitude; });
     for (const auto corner : kCorners) {
         const auto point = static_cast<Predator::CornerPointEnum>(corner);
-        const Position& position = corners[corner];
+        const Position position = cornerOf(*this, corner);
         if (position.latitude) to.note(predator.setCornerLatitude(*position.latitude, point));
         if (position.longitude) to.note(predator.setCornerLongitude(*position.longitude, point));
     }

@@ -1,6 +1,6 @@
 // The Predator set to and from a camera, and to the UAS Datalink set.
 
-#include "core/src/misb/conversions/Handover.h"
+#include "core/src/misb/conversions/DatalinkCorners.h"
 #include "quarnel/base/ConversionUtilities.h"
 #include "quarnel/base/Point.h"
 #include "quarnel/misb/PredatorMetadata.h"
@@ -14,6 +14,8 @@ using Camera = gis::CameraMetadata;
 using Datalink = UASDatalinkMetadata;
 using Predator = PredatorMetadata;
 using Vector = Point<double>;
+using AngleGetter = Datalink::StatusEnum (Datalink::*)(double&) const;
+using AngleSetter = bool (Datalink::*)(double);
 
 constexpr Predator::CornerPointEnum kCorners[] = {
     Predator::CORNER_POINT_1, Predator::CORNER_POINT_2, Predator::CORNER_POINT_3,
@@ -49,14 +51,8 @@ double toCompass(double degrees) {
     return wrapped < 0 ? wrapped + 360 : wrapped;
 }
 
-/// How a camera that pans and tilts on the platform is turned.
-struct Pointing {
-    double roll;  ///< Against the horizon.
-    double relativeAzimuth;
-    double relativeElevation;
-};
-
-std::optional<Pointing> pointingOf(const Predator& set) {
+/// The roll against the horizon of a camera that only pans and tilts on its platform.
+std::optional<double> rollOfMount(const Predator& set) {
     double heading = 0, pitch = 0, bank = 0, angleToNorth = 0, obliquity = 0;
     if (!set.getPlatformHeadingAngle(heading) || !set.getPlatformPitchAngle(pitch) ||
         !set.getPlatformRollAngle(bank) || !set.getAngleToNorth(angleToNorth) ||
@@ -65,15 +61,26 @@ std::optional<Pointing> pointingOf(const Predator& set) {
     }
     const Axes platform(heading, pitch, bank);
     const Axes upright(angleToNorth - 90, 180 - obliquity, 0);
-
     // Such a mount keeps the image's rows parallel to the platform's floor.
-    const double roll = angleOf(-platform.down.dot(upright.right), platform.down.dot(upright.down));
-    const Axes camera(angleToNorth - 90, 180 - obliquity, roll);
-    const double azimuth =
-        angleOf(-platform.forward.dot(camera.right), platform.right.dot(camera.right));
-    const double elevation =
-        angleOf(-platform.down.dot(camera.forward), platform.down.dot(camera.down));
-    return Pointing{roll, toCompass(azimuth), elevation};
+    return angleOf(-platform.down.dot(upright.right), platform.down.dot(upright.down));
+}
+
+void orientCamera(Camera& camera, const Predator& set) {
+    double angle = 0;
+    if (set.getAngleToNorth(angle)) camera.setCameraAzimuthAngle(angle - 90);
+    if (set.getObliquityAngle(angle)) camera.setCameraElevationAngle(180 - angle);
+    if (set.getSensorRollAngle(angle) || set.calculateSensorRollAngle(angle)) {
+        camera.setCameraRollAngle(angle);
+    }
+}
+
+/// An angle beyond the range of its short item has only a code there that says so.
+void storeAngle(Datalink& datalink, const std::optional<double>& degrees, AngleGetter getShort,
+                AngleSetter setShort, AngleSetter setFull) {
+    if (!degrees) return;
+    double stored = 0;
+    (datalink.*setShort)(*degrees);
+    if ((datalink.*getShort)(stored) != Datalink::VALID) (datalink.*setFull)(*degrees);
 }
 
 Position cornerOf(const Predator& set, Predator::CornerPointEnum corner) {
@@ -110,26 +117,12 @@ bool setLocation(Camera& camera, void (Camera::*setter)(const gis::GeoCoordinate
     return accepted;
 }
 
-void storeCorner(Datalink& set, Datalink::CornerPointEnum corner, const Position& point,
-                 const Position& center) {
-    if (!center.latitude && !center.longitude) {
-        if (point.latitude) set.setCornerLatitudeFull(corner, *point.latitude);
-        if (point.longitude) set.setCornerLongitudeFull(corner, *point.longitude);
-    }
-    if (center.latitude && point.latitude) {
-        set.setOffsetCornerLatitude(corner, *point.latitude - *center.latitude);
-    }
-    if (center.longitude && point.longitude) {
-        set.setOffsetCornerLongitude(corner, wrapLongitude(*point.longitude - *center.longitude));
-    }
-}
-
 }  // namespace
 
 bool PredatorMetadata::calculateSensorRollAngle(double& degrees) const {
-    const auto pointing = pointingOf(Sample(*this));
-    if (pointing) degrees = pointing->roll;
-    return pointing.has_value();
+    const auto roll = rollOfMount(Sample(*this));
+    degrees = roll.value_or(degrees);
+    return roll.has_value();
 }
 
 bool PredatorMetadata::update(const gis::CameraMetadata& camera) {
@@ -182,12 +175,7 @@ bool PredatorMetadata::convert(gis::CameraMetadata& camera) const {
         if (point.isComplete()) to.note(setCorner(camera, corner, point));
     }
 
-    double angle = 0;
-    if (set.getAngleToNorth(angle)) camera.setCameraAzimuthAngle(angle - 90);
-    if (set.getObliquityAngle(angle)) camera.setCameraElevationAngle(180 - angle);
-    if (set.getSensorRollAngle(angle) || set.calculateSensorRollAngle(angle)) {
-        camera.setCameraRollAngle(angle);
-    }
+    orientCamera(camera, set);
     return to.allAccepted();
 }
 
@@ -200,8 +188,12 @@ bool PredatorMetadata::convert(UASDatalinkMetadata& datalink) const {
     if (const auto heading = valueOf(set, &Predator::getPlatformHeadingAngle)) {
         to.note(datalink.setPlatformHeadingAngle(toCompass(*heading)));
     }
-    to.pass(set, &Predator::getPlatformPitchAngle, &Datalink::setPlatformPitchAngle);
-    to.pass(set, &Predator::getPlatformRollAngle, &Datalink::setPlatformRollAngle);
+    storeAngle(datalink, valueOf(set, &Predator::getPlatformPitchAngle),
+               &Datalink::getPlatformPitchAngle, &Datalink::setPlatformPitchAngle,
+               &Datalink::setPlatformPitchAngleFull);
+    storeAngle(datalink, valueOf(set, &Predator::getPlatformRollAngle),
+               &Datalink::getPlatformRollAngle, &Datalink::setPlatformRollAngle,
+               &Datalink::setPlatformRollAngleFull);
     to.pass(set, &Predator::getDeviceDesignation, &Datalink::setPlatformDesignation);
     to.pass(set, &Predator::getImageSourceDevice, &Datalink::setImageSourceSensor);
     to.pass(set, &Predator::getImageCoordinateSystem, &Datalink::setImageCoordinateSystem);
@@ -214,17 +206,16 @@ bool PredatorMetadata::convert(UASDatalinkMetadata& datalink) const {
     to.pass(set, &Predator::getTargetWidth, &Datalink::setTargetWidth);
     to.give(eventStartOf(set), &Datalink::setEventStartTimeUTC);
 
-    if (const auto pointing = pointingOf(set)) {
-        datalink.setSensorRelativeAzimuthAngle(pointing->relativeAzimuth);
-        datalink.setSensorRelativeElevationAngle(pointing->relativeElevation);
-        datalink.setSensorRelativeRollAngle(0);
-    }
+    Camera orientation;
+    orientCamera(orientation, set);
+    to.note(datalink.update(orientation));
     const Position center = centerOf(set);
     to.give(center.latitude, &Datalink::setFrameCenterLatitude);
     to.give(center.longitude, &Datalink::setFrameCenterLongitude);
+    to.give(center.altitude, &Datalink::setFrameCenterElevation);
     for (const auto corner : kCorners) {
-        storeCorner(datalink, static_cast<Datalink::CornerPointEnum>(corner), cornerOf(set, corner),
-                    center);
+        replaceCorner(datalink, static_cast<Datalink::CornerPointEnum>(corner),
+                      cornerOf(set, corner), center);
     }
     if (SecurityMetadata security; set.getSecurityMetadata(security)) {
         to.note(datalink.setSecurityLocalMetadataSet(security));

@@ -113,6 +113,36 @@ TEST(Conversions, PredatorPanAndTiltGiveTheSameCameraAsItsOwnAngles) {
     expectSameAngles(direct, indirect, 0.006);  // one step of the heading
 }
 
+TEST(Conversions, AFarObliqueViewFromABankedPlatformSurvivesBothSets) {
+    Camera camera = makeCamera();
+    camera.setCameraElevationAngle(-25);
+    camera.setImageUpperRight({-16.2, -179.7, 20});  // 0.3 degrees away
+    camera.setImageLowerRight({-16.5, 179.98, 20});
+    for (const bool isAttitudeKnown : {true, false}) {
+        Datalink datalink, back;
+        datalink.setPlatformHeadingAngle(40);
+        if (isAttitudeKnown) {
+            datalink.setPlatformPitchAngle(25);  // out of the short item's range
+            datalink.setPlatformPitchAngleFull(25);
+            datalink.setPlatformRollAngleFull(-60);
+        }
+        ASSERT_TRUE(datalink.update(camera));
+        PredatorMetadata predator;
+        ASSERT_TRUE(datalink.convert(predator));
+        ASSERT_TRUE(predator.convert(back));
+        for (const Datalink* set : {&datalink, &back}) {
+            Camera received;
+            ASSERT_TRUE(set->convert(received));
+            expectSameAngles(received, camera, 1e-4);
+            for (const auto getter : {&Camera::getImageUpperRight, &Camera::getImageLowerRight}) {
+                EXPECT_LT(gis::Geodesy::getEllipsoidDistance(read(received, getter),
+                                                             read(camera, getter)),
+                          0.5);
+            }
+        }
+    }
+}
+
 TEST(Conversions, TheFootprintIsWrittenBack) {
     Datalink datalink;
     Camera camera = makeCamera();
@@ -124,6 +154,23 @@ TEST(Conversions, TheFootprintIsWrittenBack) {
     ASSERT_TRUE(datalink.calculateFourCorners(footprint, true));
     EXPECT_NEAR(read(datalink, &Datalink::getFrameCenterLongitude), 179.99, 1e-6);
     EXPECT_TRUE(datalink.fourCornersSet());
+
+    // From high up it is wider than offsets can tell. The heights keep the camera's datum.
+    camera.setCameraLocation({-16.5, 179.99, 19'000});
+    camera.setSensorVerticalDatum(gis::Geodesy::ELLIPSOID);
+    camera.setFOVHorizontal(110);
+    datalink.clear();
+    datalink.update(camera);
+    ASSERT_TRUE(datalink.calculateFourCorners(footprint, true));
+    double elevation = 0;
+    EXPECT_FALSE(datalink.getFrameCenterElevation(elevation));
+    EXPECT_NEAR(read(datalink, &Datalink::getFrameCenterHeightAboveEllipsoid), 0, 0.5);
+    Camera written;
+    ASSERT_TRUE(datalink.convert(written));
+    gis::GeoCoordinate corner;
+    ASSERT_TRUE(footprint.getLocation(corner, gis::FourCorners::UPPER_LEFT));
+    EXPECT_LT(gis::Geodesy::getEllipsoidDistance(read(written, &Camera::getImageUpperLeft), corner),
+              0.5);
 }
 
 struct FlatGeoid : gis::EGM {
