@@ -17,11 +17,11 @@ struct GeoBox;
 
 /// A source of terrain heights, in metres above the geoid, for positions in degrees.
 ///
-/// It can keep the samples around a point in memory, and extend them as look-ups move on; there a
-/// void counts as 0. Once it is set up, a model may be shared between threads.
+/// It can keep the samples around a point in memory, and extend them as look-ups move on. A void is
+/// filled from the samples around it. Once it is set up, a model may be shared between threads.
 class QUARNEL_API DigitalElevationModel {
 public:
-    /// The result of a look-up that fails or meets a void.
+    /// The result of a look-up that fails, or is far inside a void.
     static constexpr double NO_ELEVATION = 0.0;
     static constexpr double OCEAN_ELEVATION = 0.0;
 

@@ -13,7 +13,7 @@ namespace quarnel::gis {
 struct TileStruct;
 
 /// What the readers of elevation files share. Look-ups that the cache cannot answer go to the
-/// tile's file, which stays open for the next one. There an interpolation next to a void fails.
+/// tile's file, which stays open for the next one.
 class QUARNEL_API TiledElevationModel : public DigitalElevationModel {
 public:
     using DigitalElevationModel::getElevation;

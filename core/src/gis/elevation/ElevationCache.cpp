@@ -1,7 +1,9 @@
 #include "core/src/gis/elevation/ElevationCache.h"
 
 #include "core/src/gis/coordinates/Angles.h"
+#include "core/src/gis/elevation/Voids.h"
 #include "libs/checks/Guarded.h"
+#include "quarnel/gis/GTOPO30.h"
 
 namespace quarnel::gis {
 namespace {
@@ -10,6 +12,7 @@ constexpr double kLargestRadius = 30;
 constexpr double kSmallestAutomaticRadius = 0.02;
 /// Every format marks its voids with a value below this.
 constexpr short kLowestElevation = -8000;
+constexpr short kOcean = GTOPO30::OCEAN_AREA;
 
 ElevationGrid joinSideBySide(const ElevationGrid& west, const ElevationGrid& east) {
     ElevationGrid joined{{},
@@ -47,17 +50,25 @@ std::optional<double> ElevationCache::lookUp(double latitude, double longitude,
     if (longitude < _grid.west) longitude += 360;
     const double x = std::max(longitude - _grid.west, 0.0) / _grid.longitudeSpacing;
     const double y = (_grid.north - latitude) / _grid.latitudeSpacing;
-    const std::size_t lastRow = _grid.rows() - 1, lastColumn = _grid.columns - 1;
+    const int rows = static_cast<int>(_grid.rows()), columns = static_cast<int>(_grid.columns);
 
-    bool metVoid = false;
-    const auto at = [&](std::size_t row, std::size_t column) -> double {
-        const short sample =
-            _grid.samples[std::min(row, lastRow) * _grid.columns + std::min(column, lastColumn)];
-        metVoid = metVoid || sample < kLowestElevation;
-        return sample < kLowestElevation ? 0 : sample;
+    const auto heightAt = [&](int row, int column) -> std::optional<double> {
+        const short sample = _grid.samples[std::size_t{1} * row * columns + column];
+        if (sample == kOcean) return DigitalElevationModel::OCEAN_ELEVATION;
+        return sample < kLowestElevation ? std::nullopt : std::optional<double>(sample);
     };
-    const auto i = static_cast<std::size_t>(interpolate ? y : y + 0.5);
-    const auto j = static_cast<std::size_t>(interpolate ? x : x + 0.5);
+    bool metVoid = false;
+    const auto at = [&](int row, int column) {
+        row = std::min(row, rows - 1);
+        column = std::min(column, columns - 1);
+        if (const auto height = heightAt(row, column)) return *height;
+        metVoid = true;
+        if (_grid.hasGaps) return DigitalElevationModel::NO_ELEVATION;
+        return fillVoid(row, column, rows, columns, heightAt)
+            .value_or(DigitalElevationModel::NO_ELEVATION);
+    };
+    const int i = static_cast<int>(interpolate ? y : y + 0.5);
+    const int j = static_cast<int>(interpolate ? x : x + 0.5);
     const double elevation =
         interpolate
             ? bilinear({{at(i, j), at(i, j + 1)}, {at(i + 1, j), at(i + 1, j + 1)}}, y - i, x - j)

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 
+#include "core/src/gis/elevation/Voids.h"
 #include "libs/bytes/Endian.h"
 
 namespace quarnel::gis {
@@ -72,22 +73,33 @@ std::optional<double> TileStruct::readElevation(double latitude, double longitud
     const bool isPastLastSample = y > lattice.rows - 1 || x > lattice.columns - 1;
     if (!interpolate || isPastLastSample) {
         const double rounding = interpolate ? 0 : 0.5;
-        const int row = std::min(static_cast<int>(y + rounding), lattice.rows - 1);
-        const int column = std::min(static_cast<int>(x + rounding), lattice.columns - 1);
-        short sample = 0;
-        if (!read({row, row}, {column, column}, &sample, 1, 1, true)) return std::nullopt;
-        return sample;
+        return readHeight(std::min(static_cast<int>(y + rounding), lattice.rows - 1),
+                          std::min(static_cast<int>(x + rounding), lattice.columns - 1));
     }
 
     const int row = std::min(static_cast<int>(y), lattice.rows - 2);
     const int column = std::min(static_cast<int>(x), lattice.columns - 2);
     short samples[4];
-    if (!read({row, row + 1}, {column, column + 1}, samples, 2, 1, format.voidIsOcean) ||
-        std::ranges::count(samples, format.voidValue) > 0) {
-        return std::nullopt;
+    if (!read({row, row + 1}, {column, column + 1}, samples, 2, 1, format.voidIsOcean)) return {};
+    double heights[2][2];
+    for (const int i : {0, 1, 2, 3}) {
+        const auto height = samples[i] == format.voidValue ? readHeight(row + i / 2, column + i % 2)
+                                                           : std::optional<double>(samples[i]);
+        if (!height) return std::nullopt;
+        heights[i / 2][i % 2] = *height;
     }
-    const auto at = [&](int i) -> double { return samples[i]; };
-    return bilinear({{at(0), at(1)}, {at(2), at(3)}}, y - row, x - column);
+    return bilinear(heights, y - row, x - column);
+}
+
+std::optional<double> TileStruct::readHeight(int row, int column) const {
+    const auto heightAt = [this](int i, int j) -> std::optional<double> {
+        short sample = 0;
+        const bool isKnown =
+            read({i, i}, {j, j}, &sample, 1, 1, format.voidIsOcean) && sample != format.voidValue;
+        return isKnown ? std::optional<double>(sample) : std::nullopt;
+    };
+    const auto height = heightAt(row, column);
+    return height ? height : fillVoid(row, column, lattice.rows, lattice.columns, heightAt);
 }
 
 }  // namespace quarnel::gis

@@ -65,6 +65,8 @@ struct TileStruct {
               std::ptrdiff_t columnStep, bool voidAsZero) const;
 
     std::optional<double> readElevation(double latitude, double longitude, bool interpolate) const;
+    /// Of one sample. A void is filled from those around it.
+    std::optional<double> readHeight(int row, int column) const;
 };
 
 /// Null unless `path` is a readable, regular file.

@@ -154,21 +154,22 @@ TEST(Dted, HandlesVoidsZonesAndDamage) {
     test::writeFile(path, valid);
     const std::size_t middle = 3428 + 60 * 254 + 8;
     writeSample(path, middle, 0x8005);
-    writeSample(path, middle + 2 * 60, 0xFFFF);
 
     Dted model;
     ASSERT_TRUE(model.initialize(folder.path(), 0));
     EXPECT_EQ(model.getElevation(-50, -0.5, true), -5);
-    double height = 1;
-    EXPECT_FALSE(model.getElevation(height, -49.501, -0.501, true));
-    EXPECT_TRUE(model.getElevation(height, -49.5, -0.5, false));
-    EXPECT_EQ(height, 0);
+    const double hidden = model.getElevation(-49.5, -0.5, true);
+    writeSample(path, middle + 2 * 60, 0xFFFF);
+    ASSERT_TRUE(model.initialize(folder.path(), 0));
+    for (const bool interpolate : {true, false}) {
+        EXPECT_NEAR(model.getElevation(-49.5, -0.5, interpolate), hidden, 20);
+    }
 
     // Near the end of the data, the automatic radius shrinks until a load fits.
     model.setAutoCacheRadius(1);
     for (int attempt = 0; attempt < 3; ++attempt) model.getElevation(-49.5, -0.5, true);
     EXPECT_TRUE(model.hasCache());
-    EXPECT_NEAR(model.getElevation(-49.5, -0.5, true), 0, 1e-6);
+    EXPECT_NEAR(model.getElevation(-49.5, -0.5, true), hidden, 20);
 
     test::Mutator mutator(9);
     for (int round = 0; round < 100; ++round) {
