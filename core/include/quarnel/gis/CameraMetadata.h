@@ -74,7 +74,7 @@ public:
     bool getFOVVertical(double& angle) const { return load(FOV_VERTICAL, _fovVertical, angle); }
     bool isFOVVerticalSet() const { return isSet(FOV_VERTICAL); }
 
-    /// 16:9 for 720 or 1080 rows, and otherwise 4:3.
+    /// That of a broadcast picture with as many rows, and otherwise of square pixels.
     static double guessDisplayAspectRatio(const Size& size);
 
     // Pose

@@ -32,7 +32,21 @@ bool CameraMetadata::setFOVVertical(double angle) {
 }
 
 double CameraMetadata::guessDisplayAspectRatio(const Size& size) {
-    return size.getHeight() == 720 || size.getHeight() == 1080 ? 16.0 / 9 : 4.0 / 3;
+    constexpr double kStandard = 4.0 / 3, kWide = 16.0 / 9, kWidestStandardFrame = 1.6;
+    if (size.getWidth() == 0 || size.getHeight() == 0) return kStandard;
+    const double shape = static_cast<double>(size.getWidth()) / size.getHeight();
+    switch (size.getHeight()) {
+        // Broadcast formats, whose pixels need not be square.
+        case 720:
+        case 1080:
+        case 1088: return kWide;
+        case 240:
+        case 288:
+        case 480:
+        case 486:
+        case 576: return shape > kWidestStandardFrame ? shape : kStandard;
+        default: return shape;
+    }
 }
 
 void CameraMetadata::setCameraAzimuthAngle(double angle) {

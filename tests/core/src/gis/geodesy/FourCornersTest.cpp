@@ -326,6 +326,16 @@ TEST_F(Footprint, CameraMetadataComposesRotations) {
     EXPECT_FALSE(metadata.setCameraCovariance(covariance));
 }
 
+TEST(CameraMetadata, GuessesTheShapeOfAPictureFromItsSize) {
+    const std::pair<Size, double> cases[] = {
+        {{720, 480}, 4.0 / 3},   {{352, 288}, 4.0 / 3},    {{1440, 1080}, 16.0 / 9},
+        {{1280, 720}, 16.0 / 9}, {{1920, 1088}, 16.0 / 9}, {{640, 360}, 16.0 / 9},
+        {{640, 512}, 1.25},      {{3840, 2160}, 16.0 / 9}, {{1024, 576}, 16.0 / 9}};
+    for (const auto& [size, ratio] : cases) {
+        EXPECT_NEAR(CameraMetadata::guessDisplayAspectRatio(size), ratio, 1e-9) << size.getWidth();
+    }
+}
+
 TEST_F(Footprint, FixedMatricesProjectTheGroundToItsPixel) {
     const Pose pose{75, -55, 20};
     tnl_matrix_3x3 intrinsic;
