@@ -97,6 +97,7 @@ public:
     bool getLatitude(double& radians, PositionEnum position) const;
     bool getLongitude(double& radians, PositionEnum position) const;
     bool getAltitude(double& altitude, PositionEnum position) const;
+    /// This and the look-down angle are also false when the camera's location is not known.
     bool getSlantRange(double& range, PositionEnum position) const;
     /// Below the horizontal.
     bool getLookdownAngle(double& angle, PositionEnum position) const;
@@ -200,6 +201,9 @@ private:
         GeoCoordinate location;
         double slantRange = 0;
         double lookdownAngle = 0;
+
+        /// False for a corner of the metadata when they do not say where the camera was.
+        bool isSeen() const { return slantRange > 0; }
     };
 
     struct EdgeStruct {
@@ -212,7 +216,8 @@ private:
         GeoCoordinate origin;
         GeoCoordinate ellipsoidOrigin;
         double heightAboveGround = 0;
-        double horizonSine = 0;  ///< Of the angle by which the horizon is below the horizontal.
+        double groundOffset = 0;  ///< Of the ground's altitudes above those that the rays find.
+        double horizonSine = 0;   ///< Of the angle by which the horizon is below the horizontal.
         Matrix<double> rotation;
         double horizontalTangent = 0;  ///< Of half the field of view.
         double verticalTangent = 0;
@@ -223,14 +228,16 @@ private:
     };
 
     bool updateFromPose(const CameraMetadata& metadata);
-    bool updateFromFrameCenter(CameraMetadata metadata);
+    bool updateFromFrameCenter(const CameraMetadata& metadata);
     void updateFromCorners(const CameraMetadata& metadata);
     bool setOrigin(const CameraMetadata& metadata);
-    bool groundFrameCenter(CameraMetadata& metadata, double& adjustment);
-    void aimAtFrameCenter(CameraMetadata& metadata);
+    void groundFrameCenter(GeoCoordinate& center, Geodesy::VerticalDatumEnum centerDatum);
+    bool aimAtFrameCenter(CameraMetadata metadata);
     bool setCamera(const CameraMetadata& metadata);
     void castCorners();
+    void measureEdges();
     PositionStruct cast(double right, double down) const;
+    GeoCoordinate lifted(GeoCoordinate ground) const;
     std::vector<GeoCoordinate> getCorners() const;
 
     ModeEnum _mode = CAMERA_POSE;

@@ -97,13 +97,13 @@ bool FourCorners::getAltitude(double& altitude, PositionEnum position) const {
 }
 
 bool FourCorners::getSlantRange(double& range, PositionEnum position) const {
-    if (!isValid(position)) return false;
+    if (!isValid(position) || !_positions[position].isSeen()) return false;
     range = _positions[position].slantRange;
     return true;
 }
 
 bool FourCorners::getLookdownAngle(double& angle, PositionEnum position) const {
-    if (!isValid(position)) return false;
+    if (!isValid(position) || !_positions[position].isSeen()) return false;
     angle = _positions[position].lookdownAngle;
     return true;
 }

@@ -121,72 +121,68 @@ bool FourCorners::updateFromPose(const CameraMetadata& metadata) {
     return true;
 }
 
-bool FourCorners::updateFromFrameCenter(CameraMetadata metadata) {
-    double adjustment = 0;
-    if (!setOrigin(metadata) || !groundFrameCenter(metadata, adjustment)) return false;
-    aimAtFrameCenter(metadata);
-    if (!setCamera(metadata)) return false;
+bool FourCorners::updateFromFrameCenter(const CameraMetadata& metadata) {
+    if (!aimAtFrameCenter(metadata)) return false;
     castCorners();
-    for (PositionStruct& position : _positions) {
-        position.location.setAltitude(position.location.getAltitude() + adjustment);
-    }
     return true;
 }
 
 void FourCorners::updateFromCorners(const CameraMetadata& metadata) {
+    if (!aimAtFrameCenter(metadata)) _camera = Camera();
     const Geodesy& earth = earthOf(_geodesy);
     const Geodesy::VerticalDatumEnum groundDatum = metadata.getFrameCenterVerticalDatum();
-    _datum = metadata.getSensorVerticalDatum();
+    _datum = effectiveDatum(earth, metadata.getSensorVerticalDatum());
 
-    GeoCoordinate center;
+    GeoCoordinate camera, center;
+    metadata.getCameraLocation(camera);
     metadata.getImageCenter(center);
-    const bool fillsAltitudes = !center.isAltitudeSet() || (_geodesy && groundDatum != _datum);
-    const double altitude =
+    const double level =
         earth.getHeight(center, center.isAltitudeSet() ? groundDatum : Geodesy::AGL, _datum);
 
     for (const ImagePoint& point : kImagePoints) {
-        PositionStruct& position = _positions[point.position];
-        position.valid = (metadata.*point.get)(position.location);
-        if (fillsAltitudes && point.position != CENTER && !position.location.isAltitudeSet()) {
-            position.location.setAltitude(altitude);
-        }
+        GeoCoordinate ground;
+        (metadata.*point.get)(ground);
+        ground.setAltitude(ground.isAltitudeSet() ? earth.getHeight(ground, groundDatum, _datum)
+                                                  : level);
+        const auto sight = camera.areAllCoordinatesSet()
+                               ? getLineOfSight(earth, camera, ground, _datum)
+                               : std::nullopt;
+        _positions[point.position] = {true, ground, sight ? sight->slantRange : 0,
+                                      sight ? sight->lookdownAngle : 0};
     }
+    measureEdges();
 }
 
 bool FourCorners::setOrigin(const CameraMetadata& metadata) {
     if (!metadata.isCameraPoseSet()) return false;
     metadata.getCameraLocation(_camera.origin);
+    _camera.groundOffset = 0;
     _datum = effectiveDatum(earthOf(_geodesy), metadata.getSensorVerticalDatum());
-    return true;
+    return _camera.origin.isAltitudeSet();
 }
 
-// Puts the centre on the ground that the rays will meet: on the terrain, or where that is not known
-// at height 0 with the camera lowered to match. `adjustment` brings the results back to the
-// centre's own altitude.
-bool FourCorners::groundFrameCenter(CameraMetadata& metadata, double& adjustment) {
-    GeoCoordinate center;
-    metadata.getImageCenter(center);
-    const bool hasAltitude = center.getAltitude(adjustment);
+// The centre is on the ground that the rays will meet. Where the terrain is not known, that is at
+// sea level, so the camera is lowered by the centre's altitude, and what it sees lifted again.
+void FourCorners::groundFrameCenter(GeoCoordinate& center, Geodesy::VerticalDatumEnum centerDatum) {
+    const Geodesy& earth = earthOf(_geodesy);
+    const bool hasAltitude = center.isAltitudeSet();
+    const double stated = earth.getHeight(center, centerDatum, _datum);
     center.setAltitude(0);
-
-    if (hasAltitude && _datum != Geodesy::AGL && !isTerrainKnown(earthOf(_geodesy), center)) {
-        if (!_camera.origin.isAltitudeSet()) return false;
-        _camera.origin.setAltitude(_camera.origin.getAltitude() - adjustment);
-        metadata.getSensorVerticalDatum(_datum);
-    } else if (usingDigitalElevationModel()) {
-        if (!_geodesy->convertHeight(center, Geodesy::AGL, _datum)) return false;
-        if (hasAltitude) adjustment -= center.getAltitude();
+    center.setAltitude(earth.getHeight(center, Geodesy::AGL, _datum));
+    if (!hasAltitude) return;
+    _camera.groundOffset = stated - center.getAltitude();
+    if (_datum != Geodesy::AGL && !isTerrainKnown(earth, center)) {
+        _camera.origin.setAltitude(_camera.origin.getAltitude() - _camera.groundOffset);
     }
-    metadata.setImageCenter(center);
-    return true;
 }
 
-void FourCorners::aimAtFrameCenter(CameraMetadata& metadata) {
+bool FourCorners::aimAtFrameCenter(CameraMetadata metadata) {
     GeoCoordinate center;
-    metadata.getImageCenter(center);
+    if (!setOrigin(metadata) || !metadata.getImageCenter(center)) return false;
+    groundFrameCenter(center, metadata.getFrameCenterVerticalDatum());
     const auto sight = getLineOfSight(earthOf(_geodesy), _camera.origin, center, _datum);
-    if (!sight) return;
-    _positions[CENTER] = {true, center, sight->slantRange, sight->lookdownAngle};
+    if (!sight) return setCamera(metadata);
+    _positions[CENTER] = {true, lifted(center), sight->slantRange, sight->lookdownAngle};
 
     double azimuth = 0, elevation = 0, roll = 0;
     metadata.getCameraAzimuthAngle(azimuth);
@@ -202,6 +198,7 @@ void FourCorners::aimAtFrameCenter(CameraMetadata& metadata) {
     }
     metadata.setCameraAzimuthAngle(sight->azimuth);
     metadata.setCameraElevationAngle(-sight->lookdownAngle);
+    return setCamera(metadata);
 }
 
 bool FourCorners::setCamera(const CameraMetadata& metadata) {
@@ -230,6 +227,10 @@ void FourCorners::castCorners() {
     for (const ImagePoint& corner : kImageCorners) {
         _positions[corner.position] = cast(corner.right, corner.down);
     }
+    measureEdges();
+}
+
+void FourCorners::measureEdges() {
     const auto measure = [this](PositionEnum from, PositionEnum to) {
         EdgeStruct edge;
         edge.valid = getDistance(edge.length, from, to);
@@ -242,7 +243,14 @@ void FourCorners::castCorners() {
 }
 
 FourCorners::PositionStruct FourCorners::cast(double right, double down) const {
-    return RaySearch(*this, _camera.ray(right, down)).run();
+    PositionStruct position = RaySearch(*this, _camera.ray(right, down)).run();
+    position.location = lifted(position.location);
+    return position;
+}
+
+GeoCoordinate FourCorners::lifted(GeoCoordinate ground) const {
+    ground.setAltitude(ground.getAltitude() + _camera.groundOffset);
+    return ground;
 }
 
 bool FourCorners::Camera::isKnown() const {

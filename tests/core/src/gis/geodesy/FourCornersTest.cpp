@@ -211,6 +211,34 @@ TEST_F(Footprint, SeesTheGroundFromLowOverACoastBelowTheEllipsoid) {
     }
 }
 
+TEST_F(Footprint, SeesStatedGroundFromACameraInAnotherDatum) {
+    // The geoid is 26 m below the ellipsoid, and the ground lies at 180 m.
+    geodesy.initialize(kGeoidFolder, nullptr);
+    const double ellipsoidHeight =
+        geodesy.getEllipsoidHeight({25.76, -80.13, 180 + 30}, Geodesy::GEOID);
+    CameraMetadata metadata = Pose{0, -90, 0, {25.76, -80.13, ellipsoidHeight}}.metadata();
+    metadata.setSensorVerticalDatum(Geodesy::ELLIPSOID);
+    metadata.setImageCenter({25.76, -80.13, 180});
+    const double width = 2 * 30 * std::tan(toRadians(10));
+
+    // The corners of the second round are those that the first one found.
+    for (const auto mode : {FourCorners::FRAME_CENTER, FourCorners::METADATA_CORNERS}) {
+        footprint.setMode(mode);
+        ASSERT_TRUE(footprint.update(metadata));
+        double range = 0, top = 0;
+        GeoCoordinate middle;
+        ASSERT_TRUE(footprint.getSlantRange(range, CENTER));
+        ASSERT_TRUE(footprint.getEdgeLength(top, FourCorners::TOP));
+        ASSERT_TRUE(footprint.imageToGround(middle, {2, 2}, quarnel::Point<double>(1, 1)));
+        EXPECT_NEAR(range, 30, 0.1);
+        EXPECT_NEAR(top, width, 0.1);
+        EXPECT_NEAR(middle.getAltitude(), ellipsoidHeight - 30, 0.1);
+        footprint.get(metadata);
+        metadata.setFrameCenterVerticalDatum(footprint.getVerticalDatum());
+        footprint.update(Pose{0, -90, 0, {25.76, -80.13, 5000}}.metadata());
+    }
+}
+
 TEST_F(Footprint, KeepsItsBearingStraightDown) {
     footprint.setMode(FourCorners::FRAME_CENTER);
     for (const Pose& pose : {Pose{30, -90, 0}, Pose{120, -89.5, -70}, Pose{120, -90.5, 10}}) {
