@@ -16,8 +16,8 @@ public:
     /// Opens the grid file, in place of any other.
     bool initialize(const std::string& path);
 
-    /// Interpolates between the nodes at whole degrees, or else takes the 15-minute node to the
-    /// west and towards the equator.
+    /// Interpolates between the four nodes around the position, or else takes the one to the west
+    /// and towards the equator.
     bool getHeight(double& height, double latitude, double longitude, bool interpolate) override;
 
 private:

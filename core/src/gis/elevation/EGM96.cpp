@@ -5,6 +5,22 @@
 #include "quarnel/base/FileUtilities.h"
 
 namespace quarnel::gis {
+namespace {
+
+constexpr int kNodesPerDegree = 4;
+
+/// The nodes on both sides of a latitude or longitude, and how far it is from the first to the
+/// second.
+struct Interval {
+    explicit Interval(double degrees)
+        : first(std::floor(degrees * kNodesPerDegree) / kNodesPerDegree),
+          second(std::ceil(degrees * kNodesPerDegree) / kNodesPerDegree),
+          fraction((degrees - first) * kNodesPerDegree) {}
+
+    double first, second, fraction;
+};
+
+}  // namespace
 
 bool EGM96::initialize(const std::string& path) {
     _stream.close();
@@ -21,22 +37,23 @@ bool EGM96::getHeight(double& height, double latitude, double longitude, bool in
         height = node.value_or(height);
         return node.has_value();
     }
-    const auto south = interpolateAlongParallel(std::floor(latitude), longitude);
-    const auto north = interpolateAlongParallel(std::ceil(latitude), longitude);
+    const Interval parallels(latitude);
+    const auto south = interpolateAlongParallel(parallels.first, longitude);
+    const auto north = interpolateAlongParallel(parallels.second, longitude);
     if (!south || !north) return false;
-    height = std::lerp(*south, *north, latitude - std::floor(latitude));
+    height = std::lerp(*south, *north, parallels.fraction);
     return true;
 }
 
 std::optional<double> EGM96::interpolateAlongParallel(double latitude, double longitude) {
-    const auto west = readHeight(latitude, std::floor(longitude));
-    const auto east = readHeight(latitude, std::ceil(longitude));
+    const Interval meridians(longitude);
+    const auto west = readHeight(latitude, meridians.first);
+    const auto east = readHeight(latitude, meridians.second);
     if (!west || !east) return std::nullopt;
-    return std::lerp(*west, *east, longitude - std::floor(longitude));
+    return std::lerp(*west, *east, meridians.fraction);
 }
 
 std::optional<double> EGM96::readHeight(double latitude, double longitude) {
-    constexpr int kNodesPerDegree = 4;
     constexpr int kColumns = 360 * kNodesPerDegree;
     const int row = 90 * kNodesPerDegree - static_cast<int>(latitude * kNodesPerDegree);
     const int column = static_cast<int>(longitude * kNodesPerDegree) % kColumns;

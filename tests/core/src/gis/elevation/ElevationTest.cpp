@@ -253,7 +253,7 @@ TEST(ElevationCache, GrowsByStripsWithoutReadingASampleTwice) {
     EXPECT_FALSE(model.withinCache(3.49, 6.49));
 }
 
-TEST(Egm96, InterpolatesBetweenWholeDegrees) {
+TEST(Egm96, InterpolatesBetweenItsNodes) {
     EGM96 geoid;
     const auto at = [&](double latitude, double longitude, bool interpolate) {
         double height = NAN;
@@ -265,9 +265,9 @@ TEST(Egm96, InterpolatesBetweenWholeDegrees) {
     EXPECT_NEAR(at(-0.2, 0.2, false), 17.16, 1e-9);
     EXPECT_NEAR(at(90, 0, true), 13.61, 1e-9);
     EXPECT_NEAR(at(-90, -180, true), -29.53, 1e-9);
-    EXPECT_NEAR(at(45.25, -0.5, true),
-                0.375 * (at(45, -1, false) + at(45, 0, false)) +
-                    0.125 * (at(46, -1, false) + at(46, 0, false)),
+    EXPECT_NEAR(at(45.0625, -0.125, true),
+                0.375 * (at(45, -0.25, false) + at(45, 0, false)) +
+                    0.125 * (at(45.25, -0.25, false) + at(45.25, 0, false)),
                 1e-9);
     EXPECT_FALSE(geoid.initialize(terrain().folder.path()));
 }
