@@ -21,12 +21,11 @@ Header readHeader(ByteSpan data, std::uint32_t maximumLength) {
 
     bytes::ByteReader reader(data);
     reader.skip(kKeyLength);
-    if (reader.peek() > 0x80 + byteWidth(maximumLength)) {
-        return {Header::Refused, kind, kKeyLength + 1};
-    }
-    const std::uint32_t length = readBerLength(reader);
+    const bool isTooLong = reader.peek() > 0x80 + kMostLengthBytes;
+    const std::uint64_t length = isTooLong ? 0 : readLongBerLength(reader);
+    // What looks like a long length may be the front of the next item.
+    if (isTooLong || length > maximumLength) return {Header::Refused, kind, kKeyLength + 1};
     if (!reader.ok()) return {Header::Incomplete};
-    if (length > maximumLength) return {Header::Refused, kind, reader.position()};
     if (length > reader.remaining()) return {Header::Incomplete};
     return {Header::Complete, kind, reader.position(), length};
 }

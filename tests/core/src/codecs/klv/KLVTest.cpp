@@ -126,6 +126,20 @@ TEST(Decoder, HoldsAnItemUntilItIsFetched) {
     EXPECT_EQ(toHex(set.getBytes()), "0101aa");
 }
 
+TEST(Decoder, ReadsLengthsWithLeadingZeros) {
+    for (const std::string length : {"03", "8103", "8400000003", "880000000000000003"}) {
+        const Bytes stream = fromHex(key("020b") + length + "0101aa" + kDataItem);
+        for (const auto direction : {Decoder::FORWARD, Decoder::REVERSE}) {
+            EXPECT_EQ(decodeAll(stream, direction, 1000).size(), 2U) << length;
+        }
+        LocalSet set;
+        Buffer value;
+        set.set(fromHex(key("020b")).data(), fromHex("01" + length + "aabbcc").data(),
+                static_cast<unsigned int>(length.size() / 2 + 4));
+        EXPECT_TRUE(set.getItemByTag(1, value)) << length;
+    }
+}
+
 TEST(Decoder, SurvivesDamage) {
     test::Mutator mutator(1);
     for (int round = 0; round < 2000; ++round) {
