@@ -21,10 +21,14 @@ Header readHeader(ByteSpan data, std::uint32_t maximumLength) {
 
     bytes::ByteReader reader(data);
     reader.skip(kKeyLength);
-    const bool isTooLong = reader.peek() > 0x80 + kMostLengthBytes;
-    const std::uint64_t length = isTooLong ? 0 : readLongBerLength(reader);
-    // What looks like a long length may be the front of the next item.
-    if (isTooLong || length > maximumLength) return {Header::Refused, kind, kKeyLength + 1};
+    // Some encoders always write four or eight length bytes, with zeros in front. But what looks
+    // like a long length may also be the front of the next item.
+    constexpr std::uint8_t kLongForm = 0x80, kLongestForm = 0x88;
+    const Header refusal{Header::Refused, kind, kKeyLength + 1};
+    std::uint64_t length = reader.u8();
+    if (length > kLongestForm) return refusal;
+    if (length >= kLongForm) length = reader.unsignedOf(length - kLongForm);
+    if (length > maximumLength) return refusal;
     if (!reader.ok()) return {Header::Incomplete};
     if (length > reader.remaining()) return {Header::Incomplete};
     return {Header::Complete, kind, reader.position(), length};

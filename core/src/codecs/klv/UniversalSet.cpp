@@ -5,9 +5,13 @@
 
 namespace quarnel::codecs::klv {
 
+// Byte 8 only tells which edition of the dictionary the writer took the key from.
 std::optional<ByteSpan> UniversalSet::findItem(const Key& key) const {
+    constexpr std::size_t kEdition = 7;
     for (const Entry& entry : _index) {
-        if (std::equal(key.begin(), key.end(), &_value[entry.start])) return valueOf(entry);
+        Key found = toKey(&_value[entry.start]);
+        found[kEdition] = key[kEdition];
+        if (found == key) return valueOf(entry);
     }
     return std::nullopt;
 }

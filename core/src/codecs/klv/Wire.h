@@ -1,7 +1,6 @@
 #pragma once
 
 #include <algorithm>
-#include <limits>
 #include <optional>
 #include <string_view>
 
@@ -40,20 +39,12 @@ inline bool hasKeyPrefix(const unsigned char* bytes) {
 /// Looks at the first six bytes.
 Kind classify(const unsigned char* key);
 
-/// The long form of a BER length has up to this many bytes, of which the first may be zeros: some
-/// encoders always write four or eight.
-constexpr std::size_t kMostLengthBytes = 8;
-
-inline std::uint64_t readLongBerLength(bytes::ByteReader& reader) {
-    const std::uint8_t first = reader.u8();
-    return first < 0x80 ? first : reader.unsignedOf(first & 0x7F);
-}
-
-/// Fails the reader for a length of more than 32 bits.
+/// Fails the reader for more than four length bytes.
 inline std::uint32_t readBerLength(bytes::ByteReader& reader) {
-    const std::uint64_t length = readLongBerLength(reader);
-    if (length > std::numeric_limits<std::uint32_t>::max()) reader.fail();
-    return static_cast<std::uint32_t>(length);
+    const std::uint8_t first = reader.u8();
+    if (first < 0x80) return first;
+    if (first > 0x84) reader.fail();
+    return static_cast<std::uint32_t>(reader.unsignedOf(first & 0x7F));
 }
 
 /// Seven bits a byte, the top bit set on all but the last. Fails the reader beyond 32 bits.

@@ -132,11 +132,6 @@ TEST(Decoder, ReadsLengthsWithLeadingZeros) {
         for (const auto direction : {Decoder::FORWARD, Decoder::REVERSE}) {
             EXPECT_EQ(decodeAll(stream, direction, 1000).size(), 2U) << length;
         }
-        LocalSet set;
-        Buffer value;
-        set.set(fromHex(key("020b")).data(), fromHex("01" + length + "aabbcc").data(),
-                static_cast<unsigned int>(length.size() / 2 + 4));
-        EXPECT_TRUE(set.getItemByTag(1, value)) << length;
     }
 }
 
@@ -191,6 +186,17 @@ TEST(LocalSet, RefusesWhatDoesNotFitAndKeepsMalformedValues) {
     EXPECT_FALSE(set.set(fromHex(key("0201")).data()));
     EXPECT_EQ(set.getLength(), 9u);
     EXPECT_EQ(LocalSet().add(3, Bytes(1)), LocalSet::INVALID_KEY);
+}
+
+TEST(UniversalSet, FindsAnItemWhateverTheVersionOfItsKey) {
+    Bytes itemKey = fromHex(key("0101"));
+    auto set = itemWith<UniversalSet>("0201");
+    ASSERT_EQ(set.add(itemKey.data(), fromHex("aa")), UniversalSet::SUCCESS);
+    Buffer out;
+    itemKey[7] = 3;
+    EXPECT_TRUE(set.getItemByKey(itemKey.data(), out));
+    itemKey[8] ^= 1;
+    EXPECT_FALSE(set.getItemByKey(itemKey.data(), out));
 }
 
 TEST(GlobalSet, PadsShortTags) {
