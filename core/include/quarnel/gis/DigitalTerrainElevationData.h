@@ -8,7 +8,7 @@
 namespace quarnel::gis {
 
 /// Reads DTED cells (MIL-PRF-89020) of levels 0 to 2, filed as "E006/N45.dt1" in either case. Of a
-/// cell that is there at several levels, the lowest is used.
+/// cell that is there at several levels, the finest is used.
 ///
 /// Where a box spans cells of different spacings, `getElevations` gives a grid that has a place for
 /// the samples of all, with `NULL_VALUE` between those of a coarser cell.

@@ -42,7 +42,7 @@ files::File openDtedFile(const std::string& directory, const Cell& cell) {
     const std::string name = '/' + longitudeName(cell.west) + '/' + latitudeName(cell.south);
     for (const char* extension : {".dt", ".DT"}) {
         for (const std::string& spelling : {name, StringUtilities::toLowercase(name)}) {
-            for (const char level : {'0', '1', '2'}) {
+            for (const char level : {'2', '1', '0'}) {
                 if (auto file = openTileFile(directory + spelling + extension + level)) return file;
             }
         }

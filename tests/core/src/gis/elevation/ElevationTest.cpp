@@ -146,6 +146,17 @@ TEST(Dted, CachesAcrossCellsOfUnrelatedSpacings) {
     }
 }
 
+TEST(Dted, ReadsTheFinestLevelOfACell) {
+    const test::TemporaryDirectory folder;
+    std::filesystem::create_directory(folder / "E179");
+    std::filesystem::copy(terrain().folder / "dted/E179/N49.dt1", folder / "E179/N49.dt1");
+    std::filesystem::copy(terrain().folder / "dted/w001/s50.dt0", folder / "E179/N49.dt0");
+    Dted fine, both;
+    ASSERT_TRUE(fine.initialize(terrain().folder / "dted", 0));
+    ASSERT_TRUE(both.initialize(folder.path(), 0));
+    EXPECT_EQ(both.getElevation(49.3, 179.3, true), fine.getElevation(49.3, 179.3, true));
+}
+
 TEST(Dted, HandlesVoidsZonesAndDamage) {
     const test::TemporaryDirectory folder;
     std::filesystem::create_directory(folder / "W001");
