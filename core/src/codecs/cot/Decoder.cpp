@@ -8,7 +8,8 @@
 namespace quarnel::codecs::cot {
 namespace {
 
-constexpr std::string_view kStart = "<?xml";
+constexpr std::string_view kDeclaration = "<?xml";
+constexpr std::string_view kRoot = "<event";
 constexpr std::string_view kEnd = "</event>";
 
 Event::OperationTypeEnum readOperationType(const std::string& text) {
@@ -64,10 +65,25 @@ std::optional<XmlElement> parseWithinLimits(std::string_view document) {
     return XmlElement::parse(document);
 }
 
+/// Many peers leave out the declaration.
+std::size_t findStart(std::string_view text) {
+    if (text.starts_with(kDeclaration)) return 0;
+    const std::size_t root = text.find(kRoot);
+    return std::min(text.substr(0, root).find(kDeclaration), root);
+}
+
+/// Where another document begins inside one, or else 0.
+std::size_t findLastStart(std::string_view document) {
+    const std::size_t declaration = document.rfind(kDeclaration);
+    if (declaration != document.npos && declaration != 0) return declaration;
+    const std::size_t root = document.rfind(kRoot);
+    return root == document.find(kRoot) ? 0 : root;
+}
+
 /// A document that was cut off runs into the next one, which should not be lost with it.
 std::optional<XmlElement> parseOrRecover(std::string_view document) {
     if (auto root = parseWithinLimits(document)) return root;
-    const std::size_t lastStart = document.rfind(kStart);
+    const std::size_t lastStart = findLastStart(document);
     return lastStart == 0 ? std::nullopt : parseWithinLimits(document.substr(lastStart));
 }
 
@@ -125,9 +141,9 @@ bool Decoder::makeRoom(unsigned int length) {
 
 // The view holds until the next input.
 std::optional<std::string_view> Decoder::takeDocument() {
-    const std::size_t start = pending().find(kStart);
+    const std::size_t start = findStart(pending());
     if (start == std::string_view::npos) {
-        drop(earliestStart(kStart, pending()));
+        drop(earliestStart(kRoot, pending()));
         return std::nullopt;
     }
     if (start != 0) drop(start);
@@ -139,7 +155,7 @@ std::optional<std::string_view> Decoder::takeDocument() {
     }
     _searched = earliestStart(kEnd, text);
     if (text.size() > MAXIMUM_DOCUMENT_LENGTH) {
-        const std::size_t lastStart = text.rfind(kStart);
+        const std::size_t lastStart = findLastStart(text);
         const bool lastMayEnd = text.size() - lastStart <= MAXIMUM_DOCUMENT_LENGTH;
         drop(lastMayEnd ? lastStart : _searched);
     }

@@ -274,6 +274,21 @@ TEST(CursorOnTarget, BadDocumentsAreDroppedAndTheNextOneIsRead) {
     }
 }
 
+TEST(CursorOnTarget, EventsNeedNoDeclaration) {
+    const std::string good = encoded(plainEvent());
+    const std::string bare = good.substr(good.find("<event"));
+    Decoder decoder;
+    int count = 0;
+    for (const char character : bare + "\n" + bare.substr(0, 99) + bare + good + bare) {
+        Event event;
+        read(decoder, std::string(1, character));
+        if (!decoder.decode(event)) continue;
+        EXPECT_EQ(encoded(event), good);
+        ++count;
+    }
+    EXPECT_EQ(count, 4);
+}
+
 TEST(CursorOnTarget, DocumentsThatCostFarMoreThanTheirSizeAreDropped) {
     const auto decodes = [](const std::string& head, const std::string& details) {
         Decoder decoder;
