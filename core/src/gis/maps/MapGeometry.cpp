@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 
 #include "core/src/gis/coordinates/Angles.h"
 #include "core/src/gis/maps/Bounds.h"
@@ -35,6 +36,11 @@ double timesPowerOfTwo(double value, unsigned int level) {
 
 double countPixels(double length, double resolution) {
     return std::floor(length / resolution + 0.5);
+}
+
+/// Bounds run eastwards from their first corner, if need be across the antimeridian.
+bool crossesAntimeridian(const MapClient::GeoBounds& bounds) {
+    return bounds.first.getLongitude() - bounds.second.getLongitude() > 180;
 }
 
 /// Where a Mercator pixel is largest.
@@ -147,8 +153,9 @@ GeoCoordinate MapClient::getCenter(const TileTag& tile) const {
 void MapClient::computeCoveringTileSet(std::vector<TileTag>& tiles, int& columns,
                                        const GeoBounds& bounds, const Size& size) const {
     const auto& [first, second] = bounds;
+    const double width = first.getLongitude() - second.getLongitude();
     const double diagonal =
-        std::hypot(longitudeToNormalizedMercator(first.getLongitude() - second.getLongitude()),
+        std::hypot(longitudeToNormalizedMercator(crossesAntimeridian(bounds) ? width - 360 : width),
                    latitudeToNormalizedMercator(first.getLatitude()) -
                        latitudeToNormalizedMercator(second.getLatitude()));
     const double unitsPerPixel = 0.5 * diagonal / std::hypot(size.getWidth(), size.getHeight());
@@ -163,6 +170,20 @@ void MapClient::computeCoveringTileSet(std::vector<TileTag>& tiles, int& columns
 
 void MapClient::computeCoveringTileSet(std::vector<TileTag>& tiles, int& columns,
                                        const GeoBounds& bounds, unsigned int level) const {
+    if (crossesAntimeridian(bounds)) {
+        const auto& [northWest, southEast] = bounds;
+        std::vector<TileTag> beyond;
+        computeCoveringTileSet(tiles, columns, {northWest, {southEast.getLatitude(), 180}}, level);
+        computeCoveringTileSet(beyond, columns, {{northWest.getLatitude(), -180}, southEast},
+                               level);
+        tiles.insert(tiles.end(), beyond.begin(), beyond.end());
+        std::ranges::stable_sort(tiles, std::greater(), &TileTag::getLatitudeIndex);
+        columns = 0;
+        for (const TileTag& tile : tiles) {
+            columns += tile.getLatitudeIndex() == tiles.front().getLatitudeIndex();
+        }
+        return;
+    }
     computeCoveringTileSet(tiles, columns,
                            longitudeToNormalizedMercator(bounds.first.getLongitude()),
                            latitudeToNormalizedMercator(bounds.second.getLatitude()),

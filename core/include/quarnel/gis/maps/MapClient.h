@@ -148,8 +148,9 @@ public:
                        const TileTag& tile) const;
 
     /// Replaces `tiles` by the valid ones that touch the rectangle, row by row from the north-west;
-    /// by none if they are more than 2^24. `columns` also counts those outside the world. This form
-    /// picks a level with about twice the detail of an image of `size`.
+    /// by none if they are more than 2^24. `columns` also counts those outside the world. Bounds
+    /// may cross the antimeridian. This form picks a level with about twice the detail of an image
+    /// of `size`.
     void computeCoveringTileSet(std::vector<TileTag>& tiles, int& columns, const GeoBounds& bounds,
                                 const Size& size) const;
     void computeCoveringTileSet(std::vector<TileTag>& tiles, int& columns, const GeoBounds& bounds,

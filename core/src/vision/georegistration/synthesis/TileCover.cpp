@@ -31,22 +31,10 @@ PolygonUtils::Polygon outlineOf(const gis::FourCorners& footprint) {
 
 std::vector<gis::TileTag> tilesOfBox(const Eigen::AlignedBox2d& box,
                                      const gis::MapClient& mapClient, const Size& size) {
-    const auto cover = [&](double west, double east, const auto& detail) {
-        std::vector<gis::TileTag> tiles;
-        int columns = 0;
-        const gis::MapClient::GeoBounds bounds{{box.max().y(), west}, {box.min().y(), east}};
-        mapClient.computeCoveringTileSet(tiles, columns, bounds, detail);
-        return tiles;
-    };
-    const double west = box.min().x(), east = box.max().x();
-    if (west >= -180 && east <= 180) return cover(west, east, size);
-
-    // Each side of the antimeridian, at the level that the box would get anywhere else.
-    const auto elsewhere = cover((west - east) / 2, (east - west) / 2, size);
-    if (elsewhere.empty()) return {};
-    auto tiles = cover(west, 180, elsewhere.front().getLevel());
-    const auto beyond = cover(-180, east, elsewhere.front().getLevel());
-    tiles.insert(tiles.end(), beyond.begin(), beyond.end());
+    std::vector<gis::TileTag> tiles;
+    int columns = 0;
+    mapClient.computeCoveringTileSet(
+        tiles, columns, {{box.max().y(), box.min().x()}, {box.min().y(), box.max().x()}}, size);
     return tiles;
 }
 

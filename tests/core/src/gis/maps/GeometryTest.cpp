@@ -87,6 +87,19 @@ TEST_F(Geometry, CoversFromTheNorthWest) {
     EXPECT_TRUE(tiles.empty());
 }
 
+TEST_F(Geometry, CoversAcrossTheAntimeridian) {
+    const GeoBounds fiji({1, 179}, {-1, -179});
+    computeCoveringTileSet(tiles, columns, fiji, 3u);
+    EXPECT_THAT(tiles, ElementsAre(TileTag(0, 3, 3), TileTag(0, -4, 3), TileTag(-1, 3, 3),
+                                   TileTag(-1, -4, 3)));
+    EXPECT_EQ(columns, 2);
+    const GeoBounds elsewhere({1, 9}, {-1, 11});
+    for (const GeoBounds& bounds : {fiji, elsewhere}) {
+        computeCoveringTileSet(tiles, columns, bounds, Size(200, 200));
+        EXPECT_EQ(tiles.at(0).getLevel(), 8u);
+    }
+}
+
 TEST_F(Geometry, PicksLevels) {
     EXPECT_EQ(calculateLevel(1.0, 0), 17u);
     EXPECT_NEAR(calculateResolution(17, 0), 1.1943, 1e-4);
