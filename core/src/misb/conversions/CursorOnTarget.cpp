@@ -25,7 +25,7 @@ struct Report {
     std::optional<std::string> designation;
     std::optional<std::string> mission;
     std::optional<std::string> sensorName;
-    Position platform;
+    Position platform;  ///< The altitudes of both are above the ellipsoid.
     Position target;
     std::optional<double> azimuth;
     std::optional<double> horizontalFieldOfView;
@@ -46,29 +46,32 @@ Timestamp toTimestamp(unsigned long long microseconds, unsigned int secondsLater
     return time;
 }
 
-double heightAboveEllipsoid(const Position& point, gis::EGM* geoid) {
-    if (!point.altitude) return 0;
+/// Puts an altitude that is above sea level above the ellipsoid, unless the set tells that height.
+Position aboveEllipsoid(Position point, const std::optional<double>& height, gis::EGM* geoid) {
     double separation = 0;
-    const bool isKnown =
-        geoid && geoid->getHeight(separation, *point.latitude, *point.longitude, true);
-    return *point.altitude + (isKnown ? separation : 0);
+    if (height) {
+        point.altitude = height;
+    } else if (geoid && point.altitude && point.isComplete() &&
+               geoid->getHeight(separation, *point.latitude, *point.longitude, true)) {
+        *point.altitude += separation;
+    }
+    return point;
 }
 
 bool startEvent(cot::Event& event, const Report& report, const std::string& type,
-                const std::string& uid, const Position& point, gis::EGM* geoid,
-                double circularError = kUnknownError, double linearError = kUnknownError) {
+                const std::string& uid, const Position& point, double circularError = kUnknownError,
+                double linearError = kUnknownError) {
     if (!report.microseconds || !point.isComplete()) return false;
     const Timestamp time = toTimestamp(*report.microseconds, 0);
     const Timestamp stale = toTimestamp(*report.microseconds, 1);
     cot::FlowTags flowTags;
     flowTags.addAttribute(report.flowTag, Timestamp());
     return event.set(type, uid, time, time, stale, "m-p", *point.latitude, *point.longitude,
-                     heightAboveEllipsoid(point, geoid), circularError, linearError) &&
+                     point.altitude.value_or(0), circularError, linearError) &&
            event.add(flowTags);
 }
 
-bool encodePlatform(cot::Event& event, const Report& report, const std::string& type,
-                    gis::EGM* geoid) {
+bool encodePlatform(cot::Event& event, const Report& report, const std::string& type) {
     cot::Sensor sensor;
     Handover toSensor(sensor);
     toSensor.give(report.azimuth, &cot::Sensor::setAzimuth);
@@ -77,23 +80,22 @@ bool encodePlatform(cot::Event& event, const Report& report, const std::string& 
     toSensor.give(report.sensorName, &cot::Sensor::setModel);
     toSensor.give(report.slantRange, &cot::Sensor::setRange);
     return report.platform.altitude &&
-           startEvent(event, report, type, report.platformUid(), report.platform, geoid) &&
+           startEvent(event, report, type, report.platformUid(), report.platform) &&
            event.add(sensor);
 }
 
-bool encodeTarget(cot::Event& event, const Report& report, const std::string& platformType,
-                  gis::EGM* geoid) {
+bool encodeTarget(cot::Event& event, const Report& report, const std::string& platformType) {
     cot::Link link;
     link.setRelation("p-p");
     link.setType(platformType);
     link.setUID(report.platformUid());
     const std::string uid = report.platformUid() + "_" + report.sensorName.value_or("");
-    return startEvent(event, report, "b-m-p-s-p-i", uid, report.target, geoid, report.circularError,
+    return startEvent(event, report, "b-m-p-s-p-i", uid, report.target, report.circularError,
                       report.linearError) &&
            event.add(link);
 }
 
-Report reportOf(const Datalink& set) {
+Report reportOf(const Datalink& set, gis::EGM* geoid) {
     const auto item = [&](auto getter) { return valueOf(set, getter); };
     const auto heading = item(&Datalink::getPlatformHeadingAngle);
     const auto pan = item(&Datalink::getSensorRelativeAzimuthAngle);
@@ -103,11 +105,14 @@ Report reportOf(const Datalink& set) {
         .designation = item(&Datalink::getPlatformDesignation),
         .mission = item(&Datalink::getMissionID),
         .sensorName = item(&Datalink::getImageSourceSensor),
-        .platform = {item(&Datalink::getSensorLatitude), item(&Datalink::getSensorLongitude),
-                     item(&Datalink::getSensorTrueAltitude)},
-        .target = {item(&Datalink::getTargetLocationLatitude),
-                   item(&Datalink::getTargetLocationLongitude),
-                   item(&Datalink::getTargetLocationElevation)},
+        .platform =
+            aboveEllipsoid({item(&Datalink::getSensorLatitude), item(&Datalink::getSensorLongitude),
+                            item(&Datalink::getSensorTrueAltitude)},
+                           item(&Datalink::getSensorEllipsoidHeight), geoid),
+        .target = aboveEllipsoid({item(&Datalink::getTargetLocationLatitude),
+                                  item(&Datalink::getTargetLocationLongitude),
+                                  item(&Datalink::getTargetLocationElevation)},
+                                 std::nullopt, geoid),
         .azimuth = heading && pan ? std::optional(std::fmod(*heading + *pan, 360)) : std::nullopt,
         .horizontalFieldOfView = item(&Datalink::getSensorHorizontalFieldOfView),
         .verticalFieldOfView = item(&Datalink::getSensorVerticalFieldOfView),
@@ -117,14 +122,15 @@ Report reportOf(const Datalink& set) {
         set.getTargetErrorEstimateCE90(report.circularError);
         if (report.target.altitude) set.getTargetErrorEstimateLE90(report.linearError);
     } else {
-        report.target = {item(&Datalink::getFrameCenterLatitude),
-                         item(&Datalink::getFrameCenterLongitude),
-                         item(&Datalink::getFrameCenterElevation)};
+        report.target = aboveEllipsoid(
+            {item(&Datalink::getFrameCenterLatitude), item(&Datalink::getFrameCenterLongitude),
+             item(&Datalink::getFrameCenterElevation)},
+            item(&Datalink::getFrameCenterHeightAboveEllipsoid), geoid);
     }
     return report;
 }
 
-Report reportOf(const Predator& set) {
+Report reportOf(const Predator& set, gis::EGM* geoid) {
     const auto item = [&](auto getter) { return valueOf(set, getter); };
     return {
         .flowTag = "EG0104.5CoT",
@@ -132,11 +138,14 @@ Report reportOf(const Predator& set) {
         .designation = item(&Predator::getDeviceDesignation),
         .mission = item(&Predator::getEpisodeNumber),
         .sensorName = item(&Predator::getImageSourceDevice),
-        .platform = {item(&Predator::getDeviceLatitude), item(&Predator::getDeviceLongitude),
-                     item(&Predator::getDeviceAltitude)},
-        .target = {item(&Predator::getFrameCenterLatitude),
-                   item(&Predator::getFrameCenterLongitude),
-                   item(&Predator::getFrameCenterElevation)},
+        .platform =
+            aboveEllipsoid({item(&Predator::getDeviceLatitude), item(&Predator::getDeviceLongitude),
+                            item(&Predator::getDeviceAltitude)},
+                           std::nullopt, geoid),
+        .target = aboveEllipsoid(
+            {item(&Predator::getFrameCenterLatitude), item(&Predator::getFrameCenterLongitude),
+             item(&Predator::getFrameCenterElevation)},
+            std::nullopt, geoid),
         .azimuth = item(&Predator::getAngleToNorth),
         .horizontalFieldOfView = item(&Predator::getHorizontalFieldOfView),
         .verticalFieldOfView = item(&Predator::getVerticalFieldOfView),
@@ -147,9 +156,9 @@ Report reportOf(const Predator& set) {
 template <class Set>
 bool encodeEvent(const Set& set, cot::Event& event, typename Set::CoTMessageTypeEnum type,
                  const std::string& platformType, gis::EGM* geoid) {
-    if (type == Set::PLATFORM) return encodePlatform(event, reportOf(set), platformType, geoid);
+    if (type == Set::PLATFORM) return encodePlatform(event, reportOf(set, geoid), platformType);
     return type == Set::SENSOR_POINT_OF_INTEREST &&
-           encodeTarget(event, reportOf(set), platformType, geoid);
+           encodeTarget(event, reportOf(set, geoid), platformType);
 }
 
 }  // namespace

@@ -209,6 +209,19 @@ TEST(Conversions, BothSetsMakeCursorOnTargetEvents) {
     expectEvents<PredatorMetadata>("EG0104.5CoT");
 }
 
+TEST(Conversions, EventsTakeTheHeightsThatAreStatedAboveTheEllipsoid) {
+    Datalink set;
+    set.update(makeCamera());
+    set.setSensorEllipsoidHeight(2950);
+    set.setFrameCenterHeightAboveEllipsoid(-30);
+    for (const auto& [type, height] :
+         {std::pair{Datalink::PLATFORM, 2950}, {Datalink::SENSOR_POINT_OF_INTEREST, -30}}) {
+        codecs::cot::Event event;
+        ASSERT_TRUE(set.encode(event, type, "a-f-A", nullptr));
+        EXPECT_NEAR(read(event, &codecs::cot::Event::getHeightAboveEllipsoid), height, 0.2);
+    }
+}
+
 TEST(Geopositioning, AgreesWithCartConvertAndRefusesAFlippedBit) {
     const gis::Geodesy geodesy;
     Camera camera = makeCamera(), back;
