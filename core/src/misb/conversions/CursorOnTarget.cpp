@@ -46,6 +46,15 @@ Timestamp toTimestamp(unsigned long long microseconds, unsigned int secondsLater
     return time;
 }
 
+/// Clockwise from north, if the set tells how the camera is turned.
+template <class Set>
+std::optional<double> azimuthOf(const Set& set) {
+    gis::CameraMetadata camera;
+    set.convert(camera);
+    const auto azimuth = valueOf(camera, &gis::CameraMetadata::getCameraAzimuthAngle);
+    return azimuth ? std::optional(std::fmod(*azimuth, 360)) : std::nullopt;
+}
+
 /// Puts an altitude that is above sea level above the ellipsoid, unless the set tells that height.
 Position aboveEllipsoid(Position point, const std::optional<double>& height, gis::EGM* geoid) {
     double separation = 0;
@@ -99,6 +108,8 @@ Report reportOf(const Datalink& set, gis::EGM* geoid) {
     const auto item = [&](auto getter) { return valueOf(set, getter); };
     const auto heading = item(&Datalink::getPlatformHeadingAngle);
     const auto pan = item(&Datalink::getSensorRelativeAzimuthAngle);
+    auto azimuth = azimuthOf(set);
+    if (!azimuth && heading && pan) azimuth = std::fmod(*heading + *pan, 360);
     Report report{
         .flowTag = "EG0601.1CoT",
         .microseconds = item(&Datalink::getUNIXTimestamp),
@@ -113,7 +124,7 @@ Report reportOf(const Datalink& set, gis::EGM* geoid) {
                                   item(&Datalink::getTargetLocationLongitude),
                                   item(&Datalink::getTargetLocationElevation)},
                                  std::nullopt, geoid),
-        .azimuth = heading && pan ? std::optional(std::fmod(*heading + *pan, 360)) : std::nullopt,
+        .azimuth = azimuth,
         .horizontalFieldOfView = item(&Datalink::getSensorHorizontalFieldOfView),
         .verticalFieldOfView = item(&Datalink::getSensorVerticalFieldOfView),
         .slantRange = item(&Datalink::getSlantRange),
@@ -146,7 +157,7 @@ Report reportOf(const Predator& set, gis::EGM* geoid) {
             {item(&Predator::getFrameCenterLatitude), item(&Predator::getFrameCenterLongitude),
              item(&Predator::getFrameCenterElevation)},
             std::nullopt, geoid),
-        .azimuth = item(&Predator::getAngleToNorth),
+        .azimuth = azimuthOf(set),
         .horizontalFieldOfView = item(&Predator::getHorizontalFieldOfView),
         .verticalFieldOfView = item(&Predator::getVerticalFieldOfView),
         .slantRange = item(&Predator::getSlantRange),

@@ -51,26 +51,42 @@ double toCompass(double degrees) {
     return wrapped < 0 ? wrapped + 360 : wrapped;
 }
 
+/// Where the camera looks. The angle to north is its azimuth plus 90 degrees, and the obliquity
+/// angle 180 degrees less its elevation. But many producers write the azimuth and the elevation as
+/// they are, which shows in an obliquity angle below 90 degrees.
+struct Pointing {
+    explicit Pointing(const Predator& set)
+        : azimuth(valueOf(set, &Predator::getAngleToNorth)),
+          elevation(valueOf(set, &Predator::getObliquityAngle)) {
+        if (elevation && *elevation < 90) return;
+        if (azimuth) *azimuth -= 90;
+        if (elevation) *elevation = 180 - *elevation;
+    }
+
+    std::optional<double> azimuth, elevation;
+};
+
 /// The roll against the horizon of a camera that only pans and tilts on its platform.
 std::optional<double> rollOfMount(const Predator& set) {
-    double heading = 0, pitch = 0, bank = 0, angleToNorth = 0, obliquity = 0;
+    const Pointing pointing(set);
+    double heading = 0, pitch = 0, bank = 0;
     if (!set.getPlatformHeadingAngle(heading) || !set.getPlatformPitchAngle(pitch) ||
-        !set.getPlatformRollAngle(bank) || !set.getAngleToNorth(angleToNorth) ||
-        !set.getObliquityAngle(obliquity)) {
+        !set.getPlatformRollAngle(bank) || !pointing.azimuth || !pointing.elevation) {
         return std::nullopt;
     }
     const Axes platform(heading, pitch, bank);
-    const Axes upright(angleToNorth - 90, 180 - obliquity, 0);
+    const Axes upright(*pointing.azimuth, *pointing.elevation, 0);
     // Such a mount keeps the image's rows parallel to the platform's floor.
     return angleOf(-platform.down.dot(upright.right), platform.down.dot(upright.down));
 }
 
 void orientCamera(Camera& camera, const Predator& set) {
-    double angle = 0;
-    if (set.getAngleToNorth(angle)) camera.setCameraAzimuthAngle(angle - 90);
-    if (set.getObliquityAngle(angle)) camera.setCameraElevationAngle(180 - angle);
-    if (set.getSensorRollAngle(angle) || set.calculateSensorRollAngle(angle)) {
-        camera.setCameraRollAngle(angle);
+    const Pointing pointing(set);
+    double roll = 0;
+    if (pointing.azimuth) camera.setCameraAzimuthAngle(*pointing.azimuth);
+    if (pointing.elevation) camera.setCameraElevationAngle(*pointing.elevation);
+    if (set.getSensorRollAngle(roll) || set.calculateSensorRollAngle(roll)) {
+        camera.setCameraRollAngle(roll);
     }
 }
 

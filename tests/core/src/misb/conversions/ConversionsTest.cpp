@@ -113,6 +113,27 @@ TEST(Conversions, PredatorPanAndTiltGiveTheSameCameraAsItsOwnAngles) {
     expectSameAngles(direct, indirect, 0.006);  // one step of the heading
 }
 
+TEST(Conversions, PredatorAnglesAreReadInEitherConvention) {
+    for (const auto& [angleToNorth, obliquity] : {std::pair{214.5F, 217.5F}, {124.5F, -37.5F}}) {
+        PredatorMetadata predator;
+        predator.update(makeCamera());
+        predator.setAngleToNorth(angleToNorth);
+        predator.setObliquityAngle(obliquity);
+        Camera camera;
+        ASSERT_TRUE(predator.convert(camera));
+        EXPECT_NEAR(read(camera, &Camera::getCameraAzimuthAngle), 124.5, 1e-4);
+        EXPECT_NEAR(read(camera, &Camera::getCameraElevationAngle), -37.5, 1e-4);
+
+        codecs::cot::Event event;
+        Buffer xml;
+        std::string text;
+        ASSERT_TRUE(predator.encode(event, PredatorMetadata::PLATFORM, "a-f-A", nullptr));
+        ASSERT_TRUE(codecs::cot::Encoder().encode(event, xml));
+        xml.read(text, xml.getLength());
+        EXPECT_THAT(text, HasSubstr("azimuth=\"124.5"));
+    }
+}
+
 TEST(Conversions, AFarObliqueViewFromABankedPlatformSurvivesBothSets) {
     Camera camera = makeCamera();
     camera.setCameraElevationAngle(-25);
