@@ -10,9 +10,16 @@ namespace {
 
 constexpr double kLargestRadius = 30;
 constexpr double kSmallestAutomaticRadius = 0.02;
+/// A cache that grew all flight long would fill the memory. It may have this many samples, or four
+/// times those that are asked for.
+constexpr double kMostSamples = 1 << 25;
 /// Every format marks its voids with a value below this.
 constexpr short kLowestElevation = -8000;
 constexpr short kOcean = GTOPO30::OCEAN_AREA;
+
+double areaOf(const GeoBox& box) {
+    return (box.north - box.south) * (box.east - box.west);
+}
 
 ElevationGrid joinSideBySide(const ElevationGrid& west, const ElevationGrid& east) {
     ElevationGrid joined{{},
@@ -117,14 +124,18 @@ bool ElevationCache::cover(DigitalElevationModel& model, double latitude, double
     GeoBox wanted{std::min(latitude + radius, 90.0), longitude - radius,
                   std::max(latitude - radius, -90.0), longitude + radius};
 
+    const GeoBox both{std::max(held.north, wanted.north), std::min(held.west, wanted.west),
+                      std::min(held.south, wanted.south), std::max(held.east, wanted.east)};
     const double northward =
         latitude - std::clamp(latitude, std::min(held.south, held.north), held.north);
     const double eastward =
         longitude - std::clamp(longitude, std::min(held.west, held.east), held.east);
-    if (!isEmpty() && std::max(std::abs(northward), std::abs(eastward)) <= 2 * radius) {
+    const bool isNear = std::max(std::abs(northward), std::abs(eastward)) <= 2 * radius;
+    const double largestArea =
+        std::max(4 * areaOf(wanted), kMostSamples * _grid.latitudeSpacing * _grid.longitudeSpacing);
+    if (!isEmpty() && isNear && areaOf(both) <= largestArea) {
         if (northward != 0 && eastward != 0) {
-            wanted = {std::max(held.north, wanted.north), std::min(held.west, wanted.west),
-                      std::min(held.south, wanted.south), std::max(held.east, wanted.east)};
+            wanted = both;
         } else if (eastward != 0) {
             if (extend(model, eastward > 0 ? Side::East : Side::West, wanted)) return true;
         } else if (northward != 0) {

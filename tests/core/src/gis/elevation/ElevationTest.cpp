@@ -221,7 +221,7 @@ TEST(Gtopo30, JoinsBandsWhoseTilesDiffer) {
     EXPECT_FALSE(box.read(model, {-89.99, -150}, {-90, -150}));
 }
 
-/// A client's own model: a slope sampled ten times a degree, served through the cache alone.
+/// A client's own model: a slope, served through the cache alone.
 struct Slope : DigitalElevationModel {
     Slope* clone() const override { return new Slope(*this); }
     bool initialize(const std::string&, double radius) override {
@@ -234,19 +234,21 @@ struct Slope : DigitalElevationModel {
     bool getElevations(std::vector<short>& heights, unsigned int& columns, double& latitudeSpacing,
                        double& longitudeSpacing, GeoCoordinate& northWest,
                        const GeoCoordinate& southEast, bool) override {
-        const int north = std::ceil(northWest.getLatitude() * 10);
-        const int west = std::floor(northWest.getLongitude() * 10);
-        columns = std::ceil(southEast.getLongitude() * 10) - west + 1;
+        const double scale = samplesPerDegree;
+        const int north = std::ceil(northWest.getLatitude() * scale);
+        const int west = std::floor(northWest.getLongitude() * scale);
+        columns = std::ceil(southEast.getLongitude() * scale) - west + 1;
         heights.clear();
-        for (int row = north; row >= std::floor(southEast.getLatitude() * 10); --row) {
+        for (int row = north; row >= std::floor(southEast.getLatitude() * scale); --row) {
             for (unsigned int i = 0; i < columns; ++i) heights.push_back(10 * row + west + i);
         }
         samplesRead += heights.size();
-        latitudeSpacing = longitudeSpacing = 0.1;
-        return northWest.set(north / 10.0, west / 10.0);
+        latitudeSpacing = longitudeSpacing = 1 / scale;
+        return northWest.set(north / scale, west / scale);
     }
     using DigitalElevationModel::withinCache;
 
+    double samplesPerDegree = 10;
     std::size_t samplesRead = 0;
 };
 
@@ -262,6 +264,18 @@ TEST(ElevationCache, GrowsByStripsWithoutReadingASampleTwice) {
     EXPECT_EQ(model.samplesRead, 31U * 31);
     EXPECT_TRUE(model.withinCache(3.51, 6.49));
     EXPECT_FALSE(model.withinCache(3.49, 6.49));
+}
+
+TEST(ElevationCache, StartsAnewBeforeALongFlightFillsTheMemory) {
+    Slope model;
+    model.samplesPerDegree = 3600;
+    model.initialize("", 0.2);
+    for (double way = 0; way < 3; way += 0.1) {
+        double height = 0;
+        ASSERT_TRUE(model.getElevation(height, 5 + way, 5 + way, true));
+    }
+    EXPECT_TRUE(model.withinCache(7.9, 7.9));
+    EXPECT_FALSE(model.withinCache(5, 5));
 }
 
 TEST(Egm96, InterpolatesBetweenItsNodes) {
