@@ -21,6 +21,7 @@ FourCorners::RaySearch::RaySearch(const FourCorners& footprint, const Point<doub
 
 FourCorners::PositionStruct FourCorners::RaySearch::run() {
     const bool found = search();
+    if (found) refine();
     return {.valid = found,
             .location = _current.location,
             .slantRange = found ? _current.range : _settings.slantRange,
@@ -159,14 +160,22 @@ bool FourCorners::RaySearch::isOutOfRange() const {
 bool FourCorners::RaySearch::settle() {
     if (std::abs(_current.height) <= _settings.precision) return true;
     if (std::abs(_step) > _settings.bracket || !hasCrossedGround()) return false;
+    return advance(-_step * _current.height / (_current.height - _previous.height));
+}
 
-    const double back = _current.height / (_current.height - _previous.height);
-    const Point<double> here = _current.location.getPoint(true);
-    Point<double> toPrevious = _previous.location.getPoint(true) - here;
-    toPrevious.setX(wrapTo180(toPrevious.getX()));  // The step may cross the antimeridian.
-    _current.location.set(here + toPrevious * back, true);
-    _current.range -= _step * back;
-    return true;
+// The height that is left would move neighbouring pixels apart, or together. These are steps of the
+// secant method.
+void FourCorners::RaySearch::refine() {
+    constexpr int kSteps = 2;
+    for (int i = 0; i < kSteps && _current.height != 0; ++i) {
+        const Probe last = _current;
+        const double step = _step * _current.height / (_previous.height - _current.height);
+        if (!(std::abs(step) <= _settings.bracket)) return;
+        if (!advance(step) || !(std::abs(_current.height) < std::abs(last.height))) {
+            _current = last;
+            return;
+        }
+    }
 }
 
 }  // namespace quarnel::gis

@@ -39,8 +39,9 @@ private:
     bool isLargeStep() const;
     bool hasCrossedGround() const;
     bool isOutOfRange() const;
-    /// True when the current probe is on the ground, or could be moved there.
+    /// True when the current probe is close to the ground, or could be moved there.
     bool settle();
+    void refine();
 
     const Settings& _settings;
     const Camera& _camera;

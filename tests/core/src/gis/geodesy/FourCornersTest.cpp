@@ -239,6 +239,24 @@ TEST_F(Footprint, SeesStatedGroundFromACameraInAnotherDatum) {
     }
 }
 
+TEST_F(Footprint, MeasuresSmallThingsInTheImage) {
+    footprint.initialize(nullptr);
+    CameraMetadata metadata = Pose{0, -29, 0, {45, 7, 120}}.metadata();
+    metadata.setFOVHorizontal(1);
+    metadata.setFOVVertical(0.75);
+    ASSERT_TRUE(footprint.update(metadata));
+    const double range = 120 / std::sin(toRadians(29));
+    const double pixel = 2 * std::tan(toRadians(0.5)) / 640;  // radians
+    for (int y = 200; y < 260; y += 5) {
+        GeoCoordinate top, bottom;
+        ASSERT_TRUE(footprint.imageToGround(top, {640, 480}, quarnel::Point<double>(320, y)));
+        ASSERT_TRUE(
+            footprint.imageToGround(bottom, {640, 480}, quarnel::Point<double>(320, y + 20)));
+        const double length = 20 * pixel * range / std::sin(toRadians(29));
+        EXPECT_NEAR(Geodesy::getEllipsoidDistance(top, bottom), length, 0.02 * length);
+    }
+}
+
 TEST_F(Footprint, KeepsItsBearingStraightDown) {
     footprint.setMode(FourCorners::FRAME_CENTER);
     for (const Pose& pose : {Pose{30, -90, 0}, Pose{120, -89.5, -70}, Pose{120, -90.5, 10}}) {
