@@ -104,7 +104,8 @@ public:
     /// An edge with an invalid end gives 0 and false.
     bool getEdgeLength(double& length, EdgeEnum edge) const;
     bool getDistance(double& distance, PositionEnum a, PositionEnum b) const;
-    /// Writes the valid positions into `metadata`, and leaves its other fields alone.
+    /// Writes the valid positions into `metadata`, with altitudes in its datum for them, and leaves
+    /// its other fields alone.
     bool get(CameraMetadata& metadata) const;
 
     /// The ground seen at a point of the image, whose top-left corner is (0, 0), under the latest

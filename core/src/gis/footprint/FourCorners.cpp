@@ -123,8 +123,11 @@ bool FourCorners::getDistance(double& distance, PositionEnum a, PositionEnum b) 
 
 bool FourCorners::get(CameraMetadata& metadata) const {
     if (!_initialized) return false;
+    const Geodesy::VerticalDatumEnum datum = metadata.getFrameCenterVerticalDatum();
     for (const ImagePoint& point : kImagePoints) {
-        if (isValid(point.position)) (metadata.*point.set)(_positions[point.position].location);
+        if (!isValid(point.position)) continue;
+        const GeoCoordinate& ground = _positions[point.position].location;
+        (metadata.*point.set)(earthOf(_geodesy).convertHeight(ground, _datum, datum));
     }
     return true;
 }

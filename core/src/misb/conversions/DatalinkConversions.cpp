@@ -14,6 +14,7 @@ using Datalink = UASDatalinkMetadata;
 using Predator = PredatorMetadata;
 using AngleGetter = Datalink::StatusEnum (Datalink::*)(double&) const;
 using HeightGetter = bool (Datalink::*)(double&) const;
+using HeightSetter = bool (Datalink::*)(double);
 
 constexpr Datalink::CornerPointEnum kCorners[] = {
     Datalink::CORNER_POINT_1, Datalink::CORNER_POINT_2, Datalink::CORNER_POINT_3,
@@ -100,6 +101,14 @@ bool orientCamera(Camera& camera, const Datalink& set) {
                                                       *bank);
 }
 
+/// The set has no item for a height above the ground, so that counts as refused.
+void giveHeight(Handover<Datalink>& to, const std::optional<double>& height,
+                gis::Geodesy::VerticalDatumEnum datum, HeightSetter setAboveEllipsoid,
+                HeightSetter setAboveSea) {
+    if (height && datum == gis::Geodesy::AGL) return to.note(false);
+    to.give(height, datum == gis::Geodesy::ELLIPSOID ? setAboveEllipsoid : setAboveSea);
+}
+
 Position positionOf(const gis::FourCorners& footprint, unsigned int position) {
     gis::GeoCoordinate point;
     const bool isValid =
@@ -119,16 +128,14 @@ bool UASDatalinkMetadata::update(const gis::CameraMetadata& camera) {
     const Position sensor = Position::of(valueOf(camera, &Camera::getCameraLocation));
     to.give(sensor.latitude, &Datalink::setSensorLatitude);
     to.give(sensor.longitude, &Datalink::setSensorLongitude);
-    to.give(sensor.altitude, camera.getSensorVerticalDatum() == gis::Geodesy::ELLIPSOID
-                                 ? &Datalink::setSensorEllipsoidHeight
-                                 : &Datalink::setSensorTrueAltitude);
+    giveHeight(to, sensor.altitude, camera.getSensorVerticalDatum(),
+               &Datalink::setSensorEllipsoidHeight, &Datalink::setSensorTrueAltitude);
 
     const Position center = Position::of(valueOf(camera, &Camera::getImageCenter));
     to.give(center.latitude, &Datalink::setFrameCenterLatitude);
     to.give(center.longitude, &Datalink::setFrameCenterLongitude);
-    to.give(center.altitude, camera.getFrameCenterVerticalDatum() == gis::Geodesy::ELLIPSOID
-                                 ? &Datalink::setFrameCenterHeightAboveEllipsoid
-                                 : &Datalink::setFrameCenterElevation);
+    giveHeight(to, center.altitude, camera.getFrameCenterVerticalDatum(),
+               &Datalink::setFrameCenterHeightAboveEllipsoid, &Datalink::setFrameCenterElevation);
 
     for (const auto corner : kCorners) {
         const Position point = cornerOf(camera, corner);
@@ -184,9 +191,8 @@ bool UASDatalinkMetadata::calculateFourCorners(gis::FourCorners& footprint, bool
     Handover to(*this);
     to.give(center.latitude, &Datalink::setFrameCenterLatitude);
     to.give(center.longitude, &Datalink::setFrameCenterLongitude);
-    to.give(center.altitude, camera.getSensorVerticalDatum() == gis::Geodesy::ELLIPSOID
-                                 ? &Datalink::setFrameCenterHeightAboveEllipsoid
-                                 : &Datalink::setFrameCenterElevation);
+    giveHeight(to, center.altitude, camera.getSensorVerticalDatum(),
+               &Datalink::setFrameCenterHeightAboveEllipsoid, &Datalink::setFrameCenterElevation);
     for (const auto corner : kCorners) {
         const Position point = center.isComplete() ? positionOf(footprint, corner + 1) : Position();
         replaceCorner(*this, corner, point, center);

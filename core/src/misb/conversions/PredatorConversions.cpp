@@ -90,6 +90,13 @@ void orientCamera(Camera& camera, const Predator& set) {
     }
 }
 
+/// The set holds only altitudes above sea level, so others count as refused.
+void giveAltitude(Handover<Predator>& to, const std::optional<double>& altitude,
+                  gis::Geodesy::VerticalDatumEnum datum, bool (Predator::*setter)(float)) {
+    if (altitude && datum != gis::Geodesy::GEOID) return to.note(false);
+    to.give(altitude, setter);
+}
+
 /// An angle beyond the range of its short item has only a code there that says so.
 void storeAngle(Datalink& datalink, const std::optional<double>& degrees, AngleGetter getShort,
                 AngleSetter setShort, AngleSetter setFull) {
@@ -151,11 +158,13 @@ bool PredatorMetadata::update(const gis::CameraMetadata& camera) {
     const Position device = Position::of(valueOf(camera, &Camera::getCameraLocation));
     to.give(device.latitude, &Predator::setDeviceLatitude);
     to.give(device.longitude, &Predator::setDeviceLongitude);
-    to.give(device.altitude, &Predator::setDeviceAltitude);
+    giveAltitude(to, device.altitude, camera.getSensorVerticalDatum(),
+                 &Predator::setDeviceAltitude);
     const Position center = Position::of(valueOf(camera, &Camera::getImageCenter));
     to.give(center.latitude, &Predator::setFrameCenterLatitude);
     to.give(center.longitude, &Predator::setFrameCenterLongitude);
-    to.give(center.altitude, &Predator::setFrameCenterElevation);
+    giveAltitude(to, center.altitude, camera.getFrameCenterVerticalDatum(),
+                 &Predator::setFrameCenterElevation);
     for (const auto corner : kCorners) {
         const Position point = cornerOf(camera, corner);
         if (point.latitude) to.note(setCornerLatitude(*point.latitude, corner));

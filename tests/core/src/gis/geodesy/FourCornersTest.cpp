@@ -234,7 +234,6 @@ TEST_F(Footprint, SeesStatedGroundFromACameraInAnotherDatum) {
         EXPECT_NEAR(top, width, 0.1);
         EXPECT_NEAR(middle.getAltitude(), ellipsoidHeight - 30, 0.1);
         footprint.get(metadata);
-        metadata.setFrameCenterVerticalDatum(footprint.getVerticalDatum());
         footprint.update(Pose{0, -90, 0, {25.76, -80.13, 5000}}.metadata());
     }
 }

@@ -164,6 +164,20 @@ TEST(Conversions, AFarObliqueViewFromABankedPlatformSurvivesBothSets) {
     }
 }
 
+TEST(Conversions, AHeightThatASetCannotTellIsRefused) {
+    Camera camera = makeCamera();
+    double altitude = 0;
+    for (const auto datum : {gis::Geodesy::AGL, gis::Geodesy::ELLIPSOID}) {
+        Datalink datalink;
+        PredatorMetadata predator;
+        camera.setSensorVerticalDatum(datum);
+        EXPECT_EQ(datalink.update(camera), datum == gis::Geodesy::ELLIPSOID);
+        EXPECT_FALSE(datalink.getSensorTrueAltitude(altitude));
+        EXPECT_FALSE(predator.update(camera));
+        EXPECT_FALSE(predator.getDeviceAltitude(altitude));
+    }
+}
+
 TEST(Conversions, TheFootprintIsWrittenBack) {
     Datalink datalink;
     Camera camera = makeCamera();
