@@ -82,8 +82,8 @@ public:
     void clear(FieldEnum field) { clearItem(field); }
 
     /// Both add to what their target holds, and carry on past a refused value, which makes them
-    /// false. The angle to north is the azimuth plus 90; the obliquity is 180 less the elevation. An
-    /// obliquity below 90 says that both are plain angles. Altitudes must be above sea level.
+    /// false. The angle to north is the azimuth plus 90; the obliquity is 180 less the elevation.
+    /// An obliquity below 90 says that both are plain angles. Altitudes must be above sea level.
     bool update(const gis::CameraMetadata& camera);
     bool convert(gis::CameraMetadata& camera) const;
     /// Clears `datalink` and hands over the items that the sets share; false when one is refused.

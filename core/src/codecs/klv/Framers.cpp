@@ -48,16 +48,35 @@ Packet ForwardFramer::next(std::uint32_t maximumLength) {
 
         const ByteSpan data = _window.bytes();
         const Header header = readHeader(data, maximumLength);
+        const std::size_t length = header.size + header.valueLength;
+        const bool isComplete = header.verdict == Header::Complete;
+        if (header.verdict != Header::Refused &&
+            skipToSecondKey(isComplete ? length : data.size())) {
+            continue;
+        }
         if (header.verdict == Header::Incomplete) {
             _unfinished = data.size();
             return {};
         }
-        _unfinished = 0;
-        _window.dropFront(header.size + header.valueLength);
-        if (header.verdict == Header::Complete) {
+        _unfinished = _searched = 0;
+        _window.dropFront(length);
+        if (isComplete) {
             return {header.kind, data.data(), data.subspan(header.size, header.valueLength)};
         }
     }
+}
+
+// An item in which its own key stands once more lost bytes on its way, and must not take the next
+// one with it.
+bool ForwardFramer::skipToSecondKey(std::size_t length) {
+    const auto* first = reinterpret_cast<const char*>(_window.bytes().data());
+    const std::string_view item(first, length);
+    const std::size_t from = std::max(_searched, 2 * kKeyLength) - kKeyLength;
+    const std::size_t next = item.find(item.substr(0, kKeyLength), from);
+    const bool isCut = next != item.npos;
+    if (isCut) _window.dropFront(next);
+    _searched = isCut ? 0 : length;
+    return isCut;
 }
 
 bool ReverseFramer::read(ByteSpan block, std::uint32_t maximumLength) {

@@ -97,6 +97,19 @@ TEST(Decoder, InReverseACutOffItemDoesNotSwallowTheNext) {
     EXPECT_THAT(decodeAll(stream, Decoder::REVERSE, 1000), ElementsAre(Decoder::FIXED_LENGTH_PACK));
 }
 
+TEST(Decoder, ForwardsACutItemDoesNotSwallowTheNext) {
+    const std::string set = key("020b") + "05 0103aabbcc";
+    // The second set lacks its end, and the length of the fourth is damaged.
+    const Bytes stream = fromHex(set + key("020b") + "05 0103" + set + key("020b") +
+                                 "830fffff 0103aabbcc" + set + kDataItem);
+    for (std::size_t chunk = 1; chunk <= stream.size(); ++chunk) {
+        EXPECT_THAT(decodeAll(stream, Decoder::FORWARD, chunk),
+                    ElementsAre(Decoder::LOCAL_SET, Decoder::LOCAL_SET, Decoder::LOCAL_SET,
+                                Decoder::DATA_ITEM))
+            << chunk;
+    }
+}
+
 TEST(Decoder, InReverseReadsMoreThanItsBufferHolds) {
     const Bytes packet = fromHex(kUniversalSet);
     Bytes stream;
