@@ -7,6 +7,7 @@ namespace quarnel::gis {
 namespace {
 
 constexpr double kSteepestTerrain = 3;  // 72 degrees
+constexpr double kReachInHeights = 10;
 
 }  // namespace
 
@@ -16,6 +17,8 @@ FourCorners::RaySearch::RaySearch(const FourCorners& footprint, const Point<doub
       _earth(earthOf(footprint._geodesy)),
       _datum(footprint._datum),
       _ray(ray),
+      _reach(_settings.slantRange.value_or(
+          std::max(MAXIMUM_SLANT_RANGE, kReachInHeights * _camera.heightAboveGround))),
       _previous(cameraProbe()),
       _current(_previous) {}
 
@@ -24,7 +27,7 @@ FourCorners::PositionStruct FourCorners::RaySearch::run() {
     if (found) refine();
     return {.valid = found,
             .location = _current.location,
-            .slantRange = found ? _current.range : _settings.slantRange,
+            .slantRange = found ? _current.range : _reach,
             .lookdownAngle = toDegrees(clampedAsin(_ray.getZ()))};
 }
 
@@ -34,10 +37,12 @@ bool FourCorners::RaySearch::search() {
     if (_earth.usingDEM()) return findFirstSlope();
 
     if (down >= _settings.shallowSine) {
-        _current = probe(std::min(_camera.heightAboveGround / down, _settings.slantRange));
+        _current = probe(std::min(_camera.heightAboveGround / down, _reach));
         return converge();
     }
-    if (probe(_settings.slantRange).height > _settings.precision) return false;
+    // Further on, a ray that passes through the ground rises out of it again.
+    const double lowestPoint = down * Geodesy::getNormal(_camera.origin.getLatitude());
+    if (probe(std::min(_reach, lowestPoint)).height > _settings.precision) return false;
     const AlgorithmResultEnum result = linearSearch();
     return result == SEARCH_NOT_FOUND ? converge() : result == SEARCH_FOUND;
 }
@@ -46,9 +51,9 @@ bool FourCorners::RaySearch::search() {
 // but for the tip of a crest in which the ray stays for less than the bracket.
 bool FourCorners::RaySearch::findFirstSlope() {
     const double rate = closingRate(std::max(_settings.linearSlope, kSteepestTerrain));
-    while (_current.range < _settings.slantRange) {
+    while (_current.range < _reach) {
         const double safeStep = _current.height / rate;
-        const double rest = _settings.slantRange - _current.range;
+        const double rest = _reach - _current.range;
         if (!advance(std::min(std::max(safeStep, _settings.bracket), rest))) return false;
         if (_current.height <= _settings.precision) return binarySearch();
     }
@@ -109,7 +114,7 @@ bool FourCorners::RaySearch::binarySearch() {
 
 bool FourCorners::RaySearch::searchWholeRange() {
     _current = cameraProbe();
-    return advance(_settings.slantRange) && _current.height < 0 && binarySearch();
+    return advance(_reach) && _current.height < 0 && binarySearch();
 }
 
 double FourCorners::RaySearch::closingRate(double slope) const {
@@ -154,7 +159,7 @@ bool FourCorners::RaySearch::hasCrossedGround() const {
 }
 
 bool FourCorners::RaySearch::isOutOfRange() const {
-    return _current.range >= _settings.slantRange && _current.height > 0;
+    return _current.range >= _reach && _current.height > 0;
 }
 
 bool FourCorners::RaySearch::settle() {
@@ -167,10 +172,11 @@ bool FourCorners::RaySearch::settle() {
 // secant method.
 void FourCorners::RaySearch::refine() {
     constexpr int kSteps = 2;
+    const double longestStep = _earth.usingDEM() ? _settings.bracket : _reach;
     for (int i = 0; i < kSteps && _current.height != 0; ++i) {
         const Probe last = _current;
         const double step = _step * _current.height / (_previous.height - _current.height);
-        if (!(std::abs(step) <= _settings.bracket)) return;
+        if (!(std::abs(step) <= longestStep)) return;
         if (!advance(step) || !(std::abs(_current.height) < std::abs(last.height))) {
             _current = last;
             return;

@@ -238,6 +238,18 @@ TEST_F(Footprint, SeesStatedGroundFromACameraInAnotherDatum) {
     }
 }
 
+TEST_F(Footprint, ReachesFartherFromHighUp) {
+    footprint.initialize(nullptr);
+    const CameraMetadata metadata = Pose{0, -10, 0, {45, 7, 12'000}}.metadata();
+    double range = 0;
+    ASSERT_TRUE(footprint.update(metadata));
+    ASSERT_TRUE(footprint.getSlantRange(range, CENTER));
+    EXPECT_NEAR(range, 71'300, 100);  // 2 km more than over a flat Earth
+    footprint.setMaximumSlantRange(FourCorners::MAXIMUM_SLANT_RANGE);
+    ASSERT_TRUE(footprint.update(metadata));
+    EXPECT_FALSE(footprint.isValid(CENTER));
+}
+
 TEST_F(Footprint, MeasuresSmallThingsInTheImage) {
     footprint.initialize(nullptr);
     CameraMetadata metadata = Pose{0, -29, 0, {45, 7, 120}}.metadata();
