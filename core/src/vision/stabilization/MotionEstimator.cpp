@@ -1,5 +1,6 @@
 #include "core/src/vision/stabilization/MotionEstimator.h"
 
+#include <cmath>
 #include <utility>
 
 #include "core/src/image/Planes.h"
@@ -10,11 +11,14 @@ namespace {
 
 constexpr unsigned int kLevels = 3;
 constexpr unsigned int kIterations = 10;
-/// Both in grey levels.
+/// In grey levels.
 constexpr int kOutlierThreshold = 25;
-constexpr double kMaximumUnconvergedError = 12;
 /// How far, as a share of its width, a scene may move between frames and stay the same.
 constexpr double kSceneReach = 0.2;
+/// The shift in pixels up to which an alignment that starts from rest needs no help.
+constexpr double kSurelyFollowed = 8;
+/// An alignment that ends farther from its start, in pixels, has gone astray.
+constexpr double kLongestWay = 12;
 
 /// A frame so wide that the margins would take all its rows keeps a third of them.
 Rectangle middleOf(const Size& size) {
@@ -39,11 +43,11 @@ bool MotionEstimator::push(const Image& working) {
     return _current.buildGaussianPyramid(working, kLevels);
 }
 
-bool MotionEstimator::isSceneChange(double threshold) const {
+auto MotionEstimator::placeMiddle() const -> Placement {
     const Image* previous = nullptr;
     const Image* current = nullptr;
     if (!_previous.getImage(previous, kLevels - 1) || !_current.getImage(current, kLevels - 1)) {
-        return true;
+        return {};
     }
     const Rectangle whole = planes::bounds(*previous);
     const Rectangle middle = middleOf(whole.getSize());
@@ -53,24 +57,39 @@ bool MotionEstimator::isSceneChange(double threshold) const {
     unsigned int row = 0;
     unsigned int column = 0;
     float peak = 0;
-    return !ImageCorrelator::computeCorrelationScores(scores, *previous, whole, *current, middle,
-                                                      kMetric, ImageCorrelator::VALID) ||
-           !ImageCorrelator::findCorrelationPeak(row, column, peak, scores, kMetric) ||
-           peak < threshold;
+    if (!ImageCorrelator::computeCorrelationScores(scores, *previous, whole, *current, middle,
+                                                   kMetric, ImageCorrelator::VALID) ||
+        !ImageCorrelator::findCorrelationPeak(row, column, peak, scores, kMetric)) {
+        return {};
+    }
+    const double scale = _current.getScaleFactor(0, kLevels - 1);
+    return {peak, scale * (static_cast<int>(column) - middle.getX()),
+            scale * (static_cast<int>(row) - middle.getY())};
 }
 
-std::optional<Motion> MotionEstimator::estimate(const Rectangle& region) {
-    Homography toPrevious;
-    const KLTTracker::ResultEnum result =
-        _tracker.track(toPrevious, Homography(), _current, region, _previous, {0, 0, _size});
-    const bool isAccepted =
-        result == KLTTracker::SUCCESS || (result == KLTTracker::MAXIMUM_ITERATIONS &&
-                                          _tracker.getRMSError() <= kMaximumUnconvergedError);
-    if (!isAccepted) return std::nullopt;
+std::optional<Motion> MotionEstimator::estimate(const Rectangle& region,
+                                                const Placement& placement) {
+    std::optional<Alignment> best = align(region, Homography());
+    if (std::hypot(placement.x, placement.y) > kSurelyFollowed) {
+        const auto other = align(region, translation(placement.x, placement.y));
+        if (!best || (other && other->error < best->error)) best = other;
+    }
+    if (!best) return std::nullopt;
 
     const double x = _size.getWidth() / 2.0;
     const double y = _size.getHeight() / 2.0;
-    return matrixToMotion(translation(-x, -y) * toPrevious * translation(x, y));
+    return matrixToMotion(translation(-x, -y) * best->toPrevious * translation(x, y));
+}
+
+auto MotionEstimator::align(const Rectangle& region, const Homography& start)
+    -> std::optional<Alignment> {
+    Homography toPrevious;
+    const KLTTracker::ResultEnum result =
+        _tracker.track(toPrevious, start, _current, region, _previous, {0, 0, _size});
+    const Point<double> middle = region.getCenter();
+    const double way = (toPrevious * middle - start * middle).getLength();
+    if (result != KLTTracker::SUCCESS || way > kLongestWay) return std::nullopt;
+    return Alignment{toPrevious, _tracker.getRMSError()};
 }
 
 }  // namespace quarnel::vision::stabilization

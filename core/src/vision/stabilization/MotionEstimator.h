@@ -17,12 +17,23 @@ public:
 
     /// Makes the current image the previous one, and takes a new one.
     bool push(const Image& working);
-    /// Whether the middle of the current image correlates with no part of the previous one.
-    bool isSceneChange(double threshold) const;
+    /// Where the middle of the current image best fits into the previous one, to a few pixels.
+    struct Placement {
+        double correlation = 0;
+        double x = 0;
+        double y = 0;
+    };
+    Placement placeMiddle() const;
     /// What maps `region` of the current image into the previous one.
-    std::optional<Motion> estimate(const Rectangle& region);
+    std::optional<Motion> estimate(const Rectangle& region, const Placement& placement);
 
 private:
+    struct Alignment {
+        Homography toPrevious;
+        double error;
+    };
+    std::optional<Alignment> align(const Rectangle& region, const Homography& start);
+
     KLTTracker _tracker;
     ImagePyramid _previous;
     ImagePyramid _current;

@@ -285,11 +285,13 @@ bool Stabilizer::track(const Image& working) {
         state.started = true;
         return true;
     }
-    if (_detectSceneChange && state.estimator.isSceneChange(_sceneChangeThreshold)) return false;
+    const auto placement = state.estimator.placeMiddle();
+    if (_detectSceneChange && placement.correlation < _sceneChangeThreshold) return false;
 
     const auto step = state.estimator.estimate(
         truncated(_region.getX() * state.scaleX(), _region.getY() * state.scaleY(),
-                  _region.getWidth() * state.scaleX(), _region.getHeight() * state.scaleY()));
+                  _region.getWidth() * state.scaleX(), _region.getHeight() * state.scaleY()),
+        placement);
     if (!step) return false;
 
     const Motion before = state.path.correction();

@@ -74,6 +74,23 @@ TEST(Stabilizer, TakesTheJitterOutOfAPan) {
     }
 }
 
+// As between the frames of a slow camera, or of one that is knocked.
+TEST_F(StabilizerTest, TakesOutJoltsOfATenthOfTheFrame) {
+    stabilizer.setStabilizationStrength(1);
+    stabilizer.setMaximumCorrection(1);
+    for (const char* name : {"aero1.jpg", "building.jpg", "fruits.jpg"}) {
+        const GreyFrame photograph(name);
+        for (const auto& [x, y] : {std::pair{40, 0}, {-40, 25}, {0, 40}, {35, 35}}) {
+            Homography correction;
+            stabilizer.clearHistory();
+            ASSERT_EQ(stabilizer.stabilize(correction, View(photograph, 50, 50)), SUCCESS);
+            ASSERT_EQ(stabilizer.stabilize(correction, View(photograph, 50 + x, 50 + y)), SUCCESS);
+            EXPECT_NEAR(correction(0, 2) * 400 / 256, x, 1) << name << ' ' << y;
+            EXPECT_NEAR(correction(1, 2) * 400 / 256, y, 1) << name << ' ' << x;
+        }
+    }
+}
+
 TEST_F(StabilizerTest, LockHoldsStillWhereSmoothFollows) {
     const auto driftOfView = [&](Stabilizer::StabilizationModeEnum mode) {
         stabilizer.setStabilizationMode(mode);
