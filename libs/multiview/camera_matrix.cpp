@@ -93,7 +93,7 @@ bool camera_matrix_decompose_KRt(const tmv_camera& P, tnl_matrix_3x3& K, tmv_cam
     R = signs.asDiagonal() * R;
 
     Rt = camera_matrix_compose(R, K.triangularView<Eigen::Upper>().solve(tnl_vector_3(P.col(3))));
-    const bool reproduces = (K * Rt - P).norm() <= 1e-4;
+    const bool reproduces = (K * Rt - P).norm() <= 1e-8 * P.norm();
     if (normalise) K /= double{K(2, 2)};
     return reproduces;
 }

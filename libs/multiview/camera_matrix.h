@@ -38,7 +38,7 @@ tnl_matrix_4x4 camera_backprojection_matrix(const tmv_camera& P);
 tnl_matrix_3x3 fundamental_matrix_from_cameras(const tmv_camera& P1, const tmv_camera& P2);
 
 /// Factors P = K [R | t] with K upper triangular, K00 and K22 not negative, and det R = 1.
-/// False, with the outputs still written, when the factors do not give P back to 1e-4.
+/// False, with the outputs still written, when the factors do not give P back to 1e-8 of its norm.
 /// `normalise` then divides K by K22.
 bool camera_matrix_decompose_KRt(const tmv_camera& P, tnl_matrix_3x3& K, tmv_camera& Rt,
                                  bool normalise);

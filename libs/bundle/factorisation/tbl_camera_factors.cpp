@@ -11,7 +11,8 @@ bool decompose_camera(const tnl_matrix_3x4& P, tnl_matrix_3x3& K, tnl_matrix_3x3
     tnl_matrix_3x3 upper;
     tmv_camera pose;
     camera_matrix_decompose_KRt(P, upper, pose, false);
-    tnl_require((upper * pose.leftCols<3>() - P.leftCols<3>()).norm() < 1e-6 && upper(0, 0) > 0 &&
+    const tnl_matrix_3x3 M = P.leftCols<3>();
+    tnl_require((upper * pose.leftCols<3>() - M).norm() <= 1e-9 * M.norm() && upper(0, 0) > 0 &&
                 upper(2, 2) > 0 && pose.allFinite());
     K = upper / upper(2, 2);
     R = pose.leftCols<3>();

@@ -9,7 +9,7 @@
 // functions of lists throw tnl_exception when their lengths differ.
 
 /// K is upper triangular with K00 > 0 and K22 = 1, and det R = +1; so K11 is negative when the
-/// determinant of P's left block is. Always true: a camera without such factors, to 1e-6, throws
+/// determinant of P's left block is. Always true: a camera without such factors throws
 /// tnl_exception and leaves the outputs alone.
 bool decompose_camera(const tnl_matrix_3x4& P, tnl_matrix_3x3& K, tnl_matrix_3x3& R,
                       tnl_vector_3& C);

@@ -25,7 +25,7 @@ const std::vector kCameras = {camera(-0.4, {-90, 5, -200}), camera(0.3, {70, 20,
 TEST(Camera, DecomposesAndKnowsCoincidentCentres) {
     tnl_matrix_3x3 K;
     tmv_camera Rt;
-    EXPECT_TRUE(camera_matrix_decompose_KRt(3 * kCameras[0], K, Rt, true));
+    EXPECT_TRUE(camera_matrix_decompose_KRt(3e9 * kCameras[0], K, Rt, true));
     EXPECT_LT(difference(K, kK), 1e-9);
     EXPECT_TRUE(camera_matrix_decompose_KRt(-kCameras[0], K, Rt, false));
     EXPECT_NEAR(Rt.leftCols<3>().determinant(), 1, 1e-12);

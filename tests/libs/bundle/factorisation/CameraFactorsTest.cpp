@@ -10,7 +10,7 @@ namespace {
 
 TEST(CameraFactors, AgreeWithSciPyAndComposeAgain) {
     const TwoViews s(1, 0);
-    const std::vector<tmv_camera> Ps{3 * s.P1, -s.P1, s.P0};
+    const std::vector<tmv_camera> Ps{3 * s.P1, -1e9 * s.P1, s.P0};
     std::vector<tnl_matrix_3x3> Ks;
     std::vector<tbl_R> qs;
     std::vector<tnl_vector_3> Cs;
