@@ -2,9 +2,10 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <opencv2/imgproc.hpp>
 #include <utility>
 
-#include "core/src/image/Planes.h"
+#include "core/src/image/PlaneViews.h"
 #include "libs/checks/Guarded.h"
 
 namespace quarnel::vision {
@@ -20,8 +21,14 @@ constexpr int kFlipped = 200;
 /// the picture's mean change add up to so many times its own change, and this much more.
 constexpr double kStillness = 3;
 constexpr double kContrast = 15;
+/// The least step of the mean, in grey levels, at an overlay's edge. The scene's own edges move on.
+constexpr int kSharpStep = 12;
 /// In grey levels. Compression takes as much as 15 from thin strokes.
 constexpr int kColorTolerance = 55;
+
+bool isGrey(const Color& color) {
+    return color.getRed() == color.getGreen() && color.getGreen() == color.getBlue();
+}
 
 Color colorAt(const Image& image, unsigned int x, unsigned int y) {
     unsigned char red = 0;
@@ -47,6 +54,34 @@ int medianOf(std::vector<int> values) {
     const auto middle = values.begin() + values.size() / 2;
     std::ranges::nth_element(values, middle);
     return *middle;
+}
+
+/// Clears the patches of which less than half of the outline is a sharp edge of the frames' mean.
+void dropBlurredPatches(cv::Mat marks, const cv::Mat& means) {
+    cv::Mat steps;
+    cv::morphologyEx(means, steps, cv::MORPH_GRADIENT, cv::Mat::ones(3, 3, CV_8U));
+    const cv::Mat1b edges = steps >= kSharpStep;
+    const cv::Mat insides = marks & ~edges;
+    cv::Mat1i patches;
+    std::vector<int> sharpness(cv::connectedComponents(insides, patches, 4));
+    const auto judge = [&](const cv::Point& inside, const cv::Point& outside) {
+        if (patches(inside) == 0 || patches(outside) != 0) return;
+        sharpness[patches(inside)] += edges(outside) ? 1 : -1;
+    };
+    for (int y = 1; y < marks.rows; ++y) {
+        for (int x = 1; x < marks.cols; ++x) {
+            for (const cv::Point& before : {cv::Point(x - 1, y), cv::Point(x, y - 1)}) {
+                judge(before, {x, y});
+                judge({x, y}, before);
+            }
+        }
+    }
+
+    for (int y = 0; y < marks.rows; ++y) {
+        for (int x = 0; x < marks.cols; ++x) {
+            if (sharpness[patches(y, x)] < 0) marks.at<unsigned char>(y, x) = 0;
+        }
+    }
 }
 
 /// The first and the last of `count` lines that lie inside the margins.
@@ -159,16 +194,16 @@ bool OverlayDetector::detect(Mask& mask, const Rectangle& region) const {
 void OverlayDetector::markOverlays(Mask& mask, const Rectangle& region) const {
     const int frames = _frameCount;
     const int votes = frames - 1;  // The first frame casts none.
-    std::vector<int> means;
+    cv::Mat1b means(planes::toRect(region).size());
     double change = 0;
     for (int y = region.getY(); y < region.getTop(); ++y) {
         for (int x = region.getX(); x < region.getRight(); ++x) {
-            means.push_back(pixelAt(x, y).sum / frames);
+            means(y - region.getY(), x - region.getX()) = pixelAt(x, y).sum / frames;
             change += pixelAt(x, y).change;
         }
     }
-    change /= means.size();
-    const int median = medianOf(std::move(means));
+    change /= means.total();
+    const int median = medianOf({means.begin(), means.end()});
 
     const int needed = static_cast<int>(votes * NEEDED_VOTES + 0.5);
     for (int y = region.getY(); y < region.getTop(); ++y) {
@@ -180,6 +215,10 @@ void OverlayDetector::markOverlays(Mask& mask, const Rectangle& region) const {
                 contrast + (change - kStillness * pixel.change) / votes >= kContrast;
             mask.setValue(x, y, standsOut && pixel.hits >= needed);
         }
+    }
+    // Other ink may be just as bright as the scene, but is told from it by its colour.
+    if (std::ranges::all_of(_colors, isGrey)) {
+        dropBlurredPatches(planes::view(mask.getImage())(planes::toRect(region)), means);
     }
 }
 

@@ -169,6 +169,23 @@ TEST_F(OverlayDetectorTest, FindsBlackAndWhiteInkWhateverTheLight) {
     }
 }
 
+// In part, dark or bright ground that is wide enough stays in place while the camera moves.
+TEST_F(OverlayDetectorTest, LeavesShadowsAndRoofsUnmasked) {
+    const Size view(320, 200);
+    detector.initialize();
+    for (const char* name : {"building.jpg", "fruits.jpg", "home.jpg"}) {
+        const GreyFrame photograph(name);
+        detector.reset();
+        for (int i = 0; i < 20; ++i) {
+            ASSERT_TRUE(photograph.clip(converted, 4 * i, 8 * i, view));
+            ASSERT_TRUE(detector.addImage(converted));
+        }
+        ASSERT_TRUE(detector.hasSceneMoved());
+        ASSERT_TRUE(detector.detect(mask));
+        EXPECT_LT(countTrue(mask, {0, 0, view}), 320 * 200 / 20) << name;
+    }
+}
+
 TEST_F(OverlayDetectorTest, LooksOnlyForTheGivenColours) {
     const Color orange(240, 150, 20);
     Image frames[5];
