@@ -104,7 +104,8 @@ void tmv_msac<Model>::accumulate(const Error& error, evaluation& result) const {
 /// A transform from the first points onto the second, judged by its Sampson error.
 class tmv_msac_transform : public tmv_msac<tnl_matrix_3x3> {
 public:
-    /// Copies the lists. Unequal ones leave no correspondences.
+    /// Copies the lists. Unequal ones leave no correspondences. Bring them to like units first: in
+    /// kilometres and pixels, say, a small move of the former makes up for any error in the latter.
     void set_correspondences(tmv_homogeneous_points points1, tmv_homogeneous_points points2);
 
 protected:
