@@ -19,7 +19,8 @@ namespace quarnel::vision {
 /// Every smallest subset of the best matches gives a transform, and the one with the least mean
 /// error wins. Errors are in pixels. A displacement is how far the reference's features are
 /// expected to have moved. Both images need one colour space and origin, and a mask has the size
-/// of its image.
+/// of its image. Images are registered only where two more matches than determine the transform
+/// agree with it, to a 50th of the region's height, or all where fewer may be fitted.
 class QUARNEL_API ImageRegistrar {
 public:
     /// The values are the numbers of matches that determine each transform.

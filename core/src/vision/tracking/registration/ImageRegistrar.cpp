@@ -20,6 +20,9 @@ constexpr unsigned int kFewestBlobs = 100;
 constexpr unsigned int kMostBlobs = 300;
 /// A median error above this share of the region's height is worth a second attempt.
 constexpr double kPoorFit = 0.02;
+/// How many matches beyond the fewest must agree. Unrelated images have a few matches as well, and
+/// some transform always fits the fewest.
+constexpr unsigned int kConfirmingMatches = 2;
 
 /// A region of an image, with a mask or null.
 struct View {
@@ -130,6 +133,18 @@ struct ImageRegistrar::State {
         return Registration{*best, predictDisplacement(best->transform)};
     }
 
+    /// None where the images seem to have nothing in common.
+    std::optional<Registration> fitImages(const Features& before, const Features& after,
+                                          const Displacement& expected, unsigned int height,
+                                          TransformType type, const MatchingSettings& matching) {
+        const auto registration = fit(matchFeatures(before, after, expected, matching), type);
+        if (!registration) return std::nullopt;
+        const std::size_t agreeing = std::ranges::count_if(
+            registration->fit.errors, [&](double error) { return error <= kPoorFit * height; });
+        const unsigned int needed = std::min(type + kConfirmingMatches, matching.count);
+        return agreeing >= needed ? registration : std::nullopt;
+    }
+
     bool setReference(const View& view) {
         Features features;
         if (!initialized || !detect(features, view)) return false;
@@ -163,10 +178,11 @@ struct ImageRegistrar::State {
             !detect(after, second) || abortSignal.tryLock()) {
             return std::nullopt;
         }
-        settings.fitDistancesTo(std::min(first.region.getHeight(), second.region.getHeight()));
+        const unsigned int height = std::min(first.region.getHeight(), second.region.getHeight());
+        settings.fitDistancesTo(height);
         settings.fitConstraintsTo(second.region.getSize());
         const auto registration =
-            fit(matchFeatures(before, after, expected, settings.matching), type);
+            fitImages(before, after, expected, height, type, settings.matching);
         if (registration) {
             reference = {std::move(after), layoutOf(second.image), registration->displacement};
         }
@@ -178,9 +194,8 @@ struct ImageRegistrar::State {
                                                TransformType type) {
         MatchingSettings matching = settings.matching;
         const auto attempt = [&] {
-            return fit(
-                matchFeatures(reference->features, features, reference->displacement, matching),
-                type);
+            return fitImages(reference->features, features, reference->displacement, height, type,
+                             matching);
         };
         const auto near = attempt();
         const bool isGood = near && near->fit.medianError <= kPoorFit * height;

@@ -98,11 +98,10 @@ public:
 
     std::optional<Fit> run() {
         if (!extend(0, 0) || !_best) return std::nullopt;
-        std::vector<double> errors;
-        for (const Pair& pair : _pairs) errors.push_back(errorOf(*_best, pair));
-        const auto median = errors.begin() + errors.size() / 2;
-        std::ranges::nth_element(errors, median);
-        Fit fit{{}, *median};
+        Fit fit;
+        for (const Pair& pair : _pairs) fit.errors.push_back(errorOf(*_best, pair));
+        std::ranges::sort(fit.errors);
+        fit.medianError = fit.errors[fit.errors.size() / 2];
         fit.transform.setRealValues(_best->val, 3, 3, Homography::ROW_MAJOR);
         return fit;
     }

@@ -24,7 +24,8 @@ struct Constraints {
 
 struct Fit {
     Homography transform;  ///< From current to reference positions.
-    double medianError;
+    double medianError = 0;
+    std::vector<double> errors;  ///< Of all matches, ascending.
 };
 
 /// Of the transforms that the smallest subsets of the matches determine, the first with the least

@@ -61,6 +61,21 @@ TEST_F(Registrar, RegistersATurnedAndMovedPhotograph) {
     EXPECT_LT(errorAgainst(turn), 1.5);
 }
 
+TEST_F(Registrar, RefusesPhotographsThatHaveNothingInCommon) {
+    const char* const names[] = {"aero1.jpg", "home.jpg", "building.jpg", "fruits.jpg",
+                                 "graf1.png"};
+    for (const char* first : names) {
+        for (const char* second : names) {
+            Homography toFirst;
+            Image a, b;
+            GreyFrame(first).clip(a, 0, 0, Size(500, 380));
+            GreyFrame(second).clip(b, 0, 0, Size(500, 380));
+            EXPECT_EQ(registrar.registerImages(toFirst, a, b, R::SIMILARITY), first == second)
+                << first << ' ' << second;
+        }
+    }
+}
+
 TEST_F(Registrar, CarriesTheReferenceAndTheDisplacementForward) {
     Mask mask;
     mask.setSize(photo.getSize());
