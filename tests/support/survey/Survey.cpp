@@ -87,7 +87,17 @@ SurveyView placeView(int index, const SurveyOptions& options, double focalLength
     const tnl_matrix_3x3 intrinsics{
         {focalLength, 0, options.width / 2.0}, {0, focalLength, options.height / 2.0}, {0, 0, 1}};
     view.camera << intrinsics * rotation, -intrinsics * rotation * view.position;
+    view.width = options.width;
+    view.height = options.height;
     return view;
+}
+
+void turnUpright(SurveyView& view, double scale) {
+    const tnl_matrix_3x3 turn{{0, -scale, scale * view.height}, {scale, 0, 0}, {0, 0, 1}};
+    view.camera = turn * view.camera;
+    std::swap(view.width, view.height);
+    view.width = static_cast<int>(view.width * scale);
+    view.height = static_cast<int>(view.height * scale);
 }
 
 /// From undistorted pixels of a view to those of the ground.
@@ -101,9 +111,9 @@ tnl_matrix_3x3 getMapToGround(const Survey& survey, const SurveyView& view) {
 
 cv::Mat photograph(const Survey& survey, const SurveyView& view, const SurveyOptions& options) {
     const tnl_matrix_3x3 H = getMapToGround(survey, view);
-    const int centreX = options.width / 2, centreY = options.height / 2;
-    const double k = options.radialCoefficient / options.width / options.width;
-    cv::Mat_<cv::Point2f> map(options.height, options.width);
+    const int centreX = view.width / 2, centreY = view.height / 2;
+    const double k = options.radialCoefficient / view.width / view.width;
+    cv::Mat_<cv::Point2f> map(view.height, view.width);
     for (auto point = map.begin(); point != map.end(); ++point) {
         const double dx = point.pos().x - centreX, dy = point.pos().y - centreY;
         const double stretch = 2 / (1 + std::sqrt(1 - 4 * k * (dx * dx + dy * dy)));
@@ -196,6 +206,9 @@ Survey renderSurvey(const std::string& folder, const SurveyOptions& options) {
     for (int index = 0; index < options.columns * options.rows; ++index) {
         survey.views.push_back(placeView(index, options, survey.focalLength, random));
         survey.views.back().path = folder + cv::format("/view_%03d.jpg", index);
+        if (options.uprightScale > 0 && index % 3 == 1) {
+            turnUpright(survey.views.back(), options.uprightScale);
+        }
     }
     for (const SurveyView& view : survey.views) {
         save(photograph(survey, view, options), FIF_JPEG, view.path, kQuality);

@@ -28,6 +28,8 @@ struct SurveyOptions {
     double radialCoefficient = 0;
     /// Views are between 1 / `gainRange` and `gainRange` times as bright as the ground.
     double gainRange = 1;
+    /// If not 0, every third view is turned upright and has this many times as many pixels a side.
+    double uprightScale = 0;
     /// Pixels of a view across one pixel of the ground's picture.
     double magnification = 1;
     /// In red, green and blue; it is stretched over the ground. Without one, the ground is a
@@ -41,6 +43,8 @@ struct SurveyView {
     tnl_vector_3 position;
     /// From positions to undistorted pixels.
     tnl_matrix_3x4 camera;
+    int width = 0;
+    int height = 0;
     double gain = 1;
 };
 

@@ -17,7 +17,7 @@ namespace quarnel::vision {
 
 class StillImageMosaickerListener;
 
-/// Makes mosaics from overlapping still images of one size, such as those of a drone survey.
+/// Makes mosaics from overlapping still images, such as those of a drone survey.
 ///
 /// The work goes in stages on a thread of its own; the operations here are for one thread of the
 /// application. Costly results are kept in a cache folder, so a second run does only what is new.

@@ -262,12 +262,12 @@ Result MosaicEngine::runBody(Stage stage) {
 
 bool MosaicEngine::checkLens(const MosaicSettings& settings) const {
     if (_results.images.records.empty()) return true;
-    const ImageMetadata& camera = _results.images.records.front();
+    const ImageSize& frame = _results.images.frame;
     const double k = settings.fixedRadialCoefficient;
-    if (lensCoversImage(camera.width, camera.height, k)) return true;
+    if (lensCoversImage(frame.width, frame.height, k)) return true;
     StageLog{*this, "run"}.error(
         formatText("No lens with a radial coefficient of %g sees the corners of %i x %i pixels", k,
-                   camera.width, camera.height));
+                   frame.width, frame.height));
     return false;
 }
 

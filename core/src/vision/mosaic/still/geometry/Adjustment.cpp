@@ -52,7 +52,7 @@ public:
     RobustAdjustment(const MosaicJob& job, tbl_scene& scene, tbl_track_set& tracks,
                      tbl_reprojection& term)
         : _context(job.context), _tracks(tracks), _term(term), _bundler(&scene, &tracks, &term) {
-        const double width = job.getFirstRecord().width;
+        const double width = job.getFrame().width;
         _variance = std::pow(kRobustScale / width, 2);
         _bundler.set_scale(width);
     }
@@ -154,7 +154,7 @@ private:
 class LensRestraint {
 public:
     LensRestraint(const MosaicJob& job, tbl_track_set& tracks, int cameraCount)
-        : _point({std::cbrt(kRobustScale / job.getFirstRecord().width / kRadialTolerance /
+        : _point({std::cbrt(kRobustScale / job.getFrame().width / kRadialTolerance /
                             std::sqrt(kSightings)),
                   0, 1, 0}) {
         // Many sightings with small errors, so that no robust weight discounts them.
@@ -189,7 +189,7 @@ tbl_track_set makeTracks(const MosaicJob& job, const Cluster& cluster) {
         pair.firstPoints.resize(std::min(pair.firstPoints.size(), share));
         pair.secondPoints.resize(pair.firstPoints.size());
     }
-    return buildClusterTracks(pairs, makeNormalisingTransform(job.getFirstRecord()));
+    return buildClusterTracks(pairs, makeNormalisingTransform(job.getFrame()));
 }
 
 std::unique_ptr<tbl_parameter_group<tbl_K>> makeIntrinsics(const tnl_matrix_3x3& K, int count,
@@ -206,9 +206,9 @@ std::unique_ptr<tbl_group_X_known_plane> makeGround(const std::vector<tbl_X>& po
 
 }  // namespace
 
-tnl_matrix_3x3 makeNormalisingTransform(const ImageMetadata& record) {
-    const double scale = 1.0 / record.width;
-    return tnl_matrix_3x3{{scale, 0, -0.5}, {0, scale, -0.5 * record.height * scale}, {0, 0, 1}};
+tnl_matrix_3x3 makeNormalisingTransform(const ImageSize& frame) {
+    const double scale = 1.0 / frame.width;
+    return tnl_matrix_3x3{{scale, 0, -0.5}, {0, scale, -0.5 * frame.height * scale}, {0, 0, 1}};
 }
 
 std::vector<tnl_matrix_3x4> toCameras(std::span<const tnl_matrix_3x3> homographies) {
@@ -268,8 +268,7 @@ double adjustHomographies(const MosaicJob& job, const StageLog& log, const Clust
 
 void adjustCameras(const MosaicJob& job, const StageLog& log, const Cluster& cluster,
                    ClusterGeometry& geometry, const PositionPrior* prior) {
-    const ImageMetadata& record = job.getFirstRecord();
-    const tnl_matrix_3x3 N = makeNormalisingTransform(record);
+    const tnl_matrix_3x3 N = makeNormalisingTransform(job.getFrame());
     const int count = static_cast<int>(geometry.cameras.size());
     std::vector<tnl_matrix_3x4> normalised;
     for (const tnl_matrix_3x4& P : geometry.cameras) normalised.push_back(N * P);
@@ -311,10 +310,10 @@ void adjustCameras(const MosaicJob& job, const StageLog& log, const Cluster& clu
     }
     geometry.plane = ground->plane();
     geometry.radialCoefficient = lens.getTotalCoefficient();
-    const double focalLength = intrinsics.get(0).fx * record.width;
+    const double focalLength = intrinsics.get(0).fx * job.getFrame().width;
     log.info(formatText("Radial coeff = %f", geometry.radialCoefficient));
     log.info(formatText("Focal length = %f pixels (%f * EXIF)", focalLength,
-                        focalLength / record.focalLengthX));
+                        focalLength / job.results.images.getFocalLengths(0).x()));
 }
 
 }  // namespace quarnel::vision::sim

@@ -10,8 +10,8 @@
 // tnl_exception when they break down.
 namespace quarnel::vision::sim {
 
-/// From pixels to image widths about the centre.
-tnl_matrix_3x3 makeNormalisingTransform(const ImageMetadata& record);
+/// From pixels of the frame to its widths about its centre.
+tnl_matrix_3x3 makeNormalisingTransform(const ImageSize& frame);
 
 /// [H | 0].
 std::vector<tnl_matrix_3x4> toCameras(std::span<const tnl_matrix_3x3> homographies);

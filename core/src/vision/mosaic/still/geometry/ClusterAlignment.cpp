@@ -79,7 +79,7 @@ double weigh(double error, double tolerance) {
 }
 
 std::vector<PairTransform> describePairs(const MosaicJob& job, const Cluster& cluster) {
-    const tnl_matrix_3x3 N = makeNormalisingTransform(job.getFirstRecord());
+    const tnl_matrix_3x3 N = makeNormalisingTransform(job.getFrame());
     std::vector<PairTransform> transforms;
     for (const MatchedPair& pair : getCorrectedPairs(job, cluster)) {
         transforms.push_back(

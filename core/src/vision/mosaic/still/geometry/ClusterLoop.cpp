@@ -54,7 +54,7 @@ MosaicCache::Hash makeClusterKey(const MosaicJob& job, const Cluster& cluster, c
 
 std::vector<MatchedPair> getCorrectedPairs(const MosaicJob& job, const Cluster& cluster) {
     std::vector<MatchedPair> pairs = getClusterPairs(cluster, job.results.acceptedPairs);
-    const double width = job.getFirstRecord().width, height = job.getFirstRecord().height;
+    const double width = job.getFrame().width, height = job.getFrame().height;
     tmv_radial_div_uu lens;
     lens.set(width / 2, height / 2, job.settings.fixedRadialCoefficient, width, height, width,
              height);

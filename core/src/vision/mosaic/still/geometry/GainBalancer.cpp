@@ -1,5 +1,6 @@
 #include "core/src/vision/mosaic/still/geometry/GainBalancer.h"
 
+#include <Eigen/LU>
 #include <algorithm>
 #include <cmath>
 
@@ -42,9 +43,10 @@ GainBalancer::PairRatio measurePair(const MosaicJob& job, const Cluster& cluster
                                     const MatchedPair& pair) {
     const tic_grey_image a = loadThumbnail(job, cluster.images[pair.first]),
                          b = loadThumbnail(job, cluster.images[pair.second]);
-    const double s = static_cast<double>(a.width()) / job.getFirstRecord().width;
-    const tnl_matrix_3x3 H = tnl_vector_3(s, s, 1).asDiagonal() * estimatePairHomography(pair) *
-                             tnl_vector_3(1, 1, s).asDiagonal();
+    const auto place = [&](const tic_grey_image& thumbnail) {
+        return job.getFrame().place({thumbnail.width(), thumbnail.height()});
+    };
+    const tnl_matrix_3x3 H = place(b).inverse() * estimatePairHomography(pair) * place(a);
     return {pair.first, pair.second, GainBalancer::estimateGainRatio(a, b, H).value_or(1)};
 }
 

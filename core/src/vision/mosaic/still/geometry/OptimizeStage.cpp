@@ -23,13 +23,13 @@ void optimizeCluster(MosaicJob& job, const StageLog& log, Cluster& cluster) {
     double k = 0;
     if (!job.cache.loadClusterHomographies(key, homographies, k) ||
         homographies.size() != cluster.images.size()) {
-        const ImageMetadata& record = job.getFirstRecord();
-        const tnl_matrix_3x3 N = makeNormalisingTransform(record);
+        const ImageFrame& frame = job.getFrame();
+        const tnl_matrix_3x3 N = makeNormalisingTransform(frame);
         homographies = alignment;
         k = adjustHomographies(job, log, cluster, homographies);
         if (job.context.isAborted()) return;
         for (tnl_matrix_3x3& H : homographies) H = N.inverse() * H * N;
-        chooseReferenceFrame(homographies, record.width, record.height);
+        chooseReferenceFrame(homographies, frame.width, frame.height);
         for (const tnl_matrix_3x3& H : homographies) tnl_require(H.allFinite());
         job.cache.saveClusterHomographies(key, homographies, k);
     }

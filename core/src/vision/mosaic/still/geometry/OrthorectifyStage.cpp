@@ -12,12 +12,12 @@
 namespace quarnel::vision::sim {
 namespace {
 
-/// The record that stands for the camera of a cluster.
-const ImageMetadata& getCameraRecord(const MosaicJob& job, const Cluster& cluster) {
-    const std::vector<ImageMetadata>& records = job.results.images.records;
+/// Of the first image of a cluster that has them, or else of the first of all.
+tnl_vector_2 getFocalLengths(const MosaicJob& job, const Cluster& cluster) {
+    const ImageSet& images = job.results.images;
     const auto found = std::ranges::find_if(
-        cluster.images, [&](int image) { return records[image].hasFocalLength(); });
-    return found == cluster.images.end() ? job.getFirstRecord() : records[*found];
+        cluster.images, [&](int image) { return images.records[image].hasFocalLength(); });
+    return images.getFocalLengths(found == cluster.images.end() ? 0 : *found);
 }
 
 /// Clusters may differ, as they do in the documents of a survey whose focal length was optimised.
@@ -32,12 +32,12 @@ Result checkFocalLengths(const MosaicJob& job, const StageLog& log) {
         return Facade::NO_FIELD_OF_VIEW;
     }
     for (const Cluster& cluster : job.results.clusters) {
-        const double common = getCameraRecord(job, cluster).focalLengthX;
+        const double common = getFocalLengths(job, cluster).x();
         const auto differs = [&](int image) {
-            const ImageMetadata& record = job.results.images.records[image];
+            const ImageSet& images = job.results.images;
             // Images read from the cache have six digits of it, and new ones all.
-            return record.hasFocalLength() &&
-                   std::abs(record.focalLengthX - common) > 1e-5 * common;
+            return images.records[image].hasFocalLength() &&
+                   std::abs(images.getFocalLengths(image).x() - common) > 1e-5 * common;
         };
         if (std::ranges::any_of(cluster.images, differs)) {
             log.error("Only constant focal length image sets are supported!");
@@ -47,11 +47,13 @@ Result checkFocalLengths(const MosaicJob& job, const StageLog& log) {
     return Facade::SUCCESS;
 }
 
-tnl_matrix_3x3 makeCalibration(const ImageMetadata& record, double fixedFieldOfView) {
-    const double cx = record.width / 2, cy = record.height / 2;
-    double fx = record.focalLengthX, fy = record.focalLengthY;
-    if (fixedFieldOfView > 0) fx = fy = cx / std::tan(fixedFieldOfView * std::numbers::pi / 360);
-    return tnl_matrix_3x3{{fx, 0, cx}, {0, fy, cy}, {0, 0, 1}};
+tnl_matrix_3x3 makeCalibration(const MosaicJob& job, const Cluster& cluster) {
+    const double cx = job.getFrame().width / 2, cy = job.getFrame().height / 2;
+    tnl_vector_2 f = getFocalLengths(job, cluster);
+    if (const double fieldOfView = job.settings.fixedFieldOfView; fieldOfView > 0) {
+        f.setConstant(cx / std::tan(fieldOfView * std::numbers::pi / 360));
+    }
+    return tnl_matrix_3x3{{f.x(), 0, cx}, {0, f.y(), cy}, {0, 0, 1}};
 }
 
 void orthorectifyCluster(const MosaicJob& job, const StageLog& log, Cluster& cluster) {
@@ -59,8 +61,7 @@ void orthorectifyCluster(const MosaicJob& job, const StageLog& log, Cluster& clu
     const auto key = makeClusterKey(job, cluster, "OrthorectifiedGeometry",
                                     describeCameraSettings(job.settings, k));
     if (!loadClusterGeometry(job.cache, key, cluster)) {
-        const tnl_matrix_3x3 K =
-            makeCalibration(getCameraRecord(job, cluster), job.settings.fixedFieldOfView);
+        const tnl_matrix_3x3 K = makeCalibration(job, cluster);
         ClusterGeometry geometry{initialOrthoCameras(K, cluster.homographies), {0, 0, 1, 0}, k};
         tnl_require(!geometry.cameras.empty());
         for (tnl_matrix_3x4& P : geometry.cameras) P = K * P;

@@ -37,32 +37,24 @@ MosaicCache::Hash metadataKey(const std::string& path) {
 }
 
 /// The first of the sizes that most images have.
-std::pair<int, int> findCommonestSize(const std::vector<ImageMetadata>& records) {
+ImageSize findCommonestSize(const std::vector<ImageMetadata>& records) {
     std::map<std::pair<int, int>, int> counts;
     const auto countOf = [&](const ImageMetadata& record) -> int& {
         return counts[{record.width, record.height}];
     };
     for (const ImageMetadata& record : records) ++countOf(record);
-    const ImageMetadata& commonest = *std::ranges::max_element(records, {}, countOf);
-    return {commonest.width, commonest.height};
+    return std::ranges::max_element(records, {}, countOf)->getSize();
 }
 
-ImageSet keepCommonestSize(const ImageSet& images, const StageLog& log) {
-    const auto [width, height] = findCommonestSize(images.records);
-    ImageSet kept;
-    for (std::size_t i = 0; i < images.paths.size(); ++i) {
-        const ImageMetadata& record = images.records[i];
-        if (record.width == width && record.height == height) {
-            kept.paths.push_back(images.paths[i]);
-            kept.records.push_back(record);
-            kept.versions.push_back(images.versions[i]);
-        } else {
-            log.error(formatText("Leaving out the image %s : it has %i x %i pixels, not %i x %i",
-                                 images.paths[i].c_str(), record.width, record.height, width,
-                                 height));
-        }
+/// Most images keep their scale in it.
+ImageFrame makeFrame(const std::vector<ImageMetadata>& records) {
+    ImageFrame frame{findCommonestSize(records)};
+    for (const ImageMetadata& record : records) {
+        const ImageSize scaled = frame.scale(record.getSize());
+        frame.width = std::max(frame.width, scaled.width);
+        frame.height = std::max(frame.height, scaled.height);
     }
-    return kept;
+    return frame;
 }
 
 bool isSamePlace(const ImageMetadata& a, const ImageMetadata& b) {
@@ -168,7 +160,8 @@ Result readImages(ImageSet& images, const std::vector<std::string>& paths, Mosai
         return paths.empty() ? Facade::NO_IMAGES : Facade::UNKNOWN_IMAGE_DIMENSIONS;
     }
 
-    images = keepCommonestSize(readable, log);
+    images = std::move(readable);
+    images.frame = makeFrame(images.records);
     log.info(formatText("Found %zu images", images.paths.size()));
     spreadRepeatedPositions(images.records);
     return Facade::SUCCESS;

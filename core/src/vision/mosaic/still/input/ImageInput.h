@@ -14,9 +14,8 @@ namespace quarnel::vision::sim {
 /// The JPEG, PNG, TIFF and BMP files directly in `folder`; in byte order if `sort`.
 std::vector<std::string> findImages(const std::string& folder, bool sort);
 
-/// The body of the stage `READ_IMAGES`, which replaces `images`. One that cannot be read, or whose
-/// size is not the commonest, is left out with a log line. Positions that a slow GPS receiver
-/// repeated are spread along the track.
+/// The body of the stage `READ_IMAGES`, which replaces `images`. One that cannot be read is left
+/// out with a log line. Positions that a slow GPS receiver repeated are spread along the track.
 Result readImages(ImageSet& images, const std::vector<std::string>& paths, MosaicCache& cache,
                   const gis::Geodesy* geodesy, StageContext& context);
 

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "core/src/base/files/File.h"
+#include "core/src/vision/mosaic/still/input/ImageFrame.h"
 
 namespace quarnel::gis {
 class Geodesy;
@@ -34,6 +35,7 @@ struct ImageMetadata {
     /// slower than the camera, or the camera stood still.
     bool repeatsPosition = false;
 
+    ImageSize getSize() const { return {width, height}; }
     bool hasDimensions() const { return width != kUnknown && height != kUnknown; }
     bool hasFocalLength() const { return focalLengthX != kUnknown && focalLengthY != kUnknown; }
     bool hasPosition() const {
@@ -62,14 +64,21 @@ struct ImageMetadata {
 /// The image's path with the extension ".xml".
 std::string getSidecarPath(const std::string& imagePath);
 
-/// The images of a job that could be read, in the order given. All have the same, known size.
+/// The images of a job that could be read, in the order given. Their sizes are known.
 struct ImageSet {
     std::vector<std::string> paths;
     /// One for each path.
     std::vector<ImageMetadata> records;
     /// The files that the records were read from.
     std::vector<std::optional<files::Version>> versions;
+    ImageFrame frame;
 
+    /// In pixels of the frame, along x and y; only for an image that has them.
+    tnl_vector_2 getFocalLengths(int image) const {
+        const ImageMetadata& record = records[image];
+        return frame.getScale(record.getSize()) *
+               tnl_vector_2(record.focalLengthX, record.focalLengthY);
+    }
     /// False once a file is gone, or another has taken its place.
     bool isUnchanged(int image) const { return files::version(paths[image]) == versions[image]; }
 };

@@ -14,8 +14,8 @@ namespace quarnel::vision::sim {
 /// Two indices into the image set.
 using ImagePair = std::pair<int, int>;
 
-/// Two images that overlap. Their tie points are in pixels, as the camera saw them; the most useful
-/// come first.
+/// Two images that overlap. Their tie points are in pixels of the images' frame, as the camera
+/// saw them; the most useful come first.
 struct MatchedPair {
     int first = 0;
     int second = 0;
@@ -44,7 +44,8 @@ struct MosaicJob {
     const gis::FourCorners* area;
 
     const gis::Geodesy* getGeodesy() const { return area ? area->getGeodesy() : nullptr; }
-    /// Stands for the camera of all images, of which there must be one.
+    const ImageFrame& getFrame() const { return results.images.frame; }
+    /// Says for all images whether there are positions and focal lengths. There must be an image.
     const ImageMetadata& getFirstRecord() const { return results.images.records.front(); }
     /// The cache key for a result that depends on the engine's own code.
     std::string versioned(const std::string& text) const {

@@ -10,6 +10,8 @@
 #include "libs/imagecore/features/tic_corner_detector.h"
 #include "libs/imagecore/features/tic_descriptors.h"
 #include "libs/imagecore/ops/tic_convert.h"
+#include "libs/imagecore/pyramid/tic_decimate.h"
+#include "libs/imagecore/warp/Warp.h"
 
 namespace quarnel::vision::sim {
 namespace {
@@ -66,6 +68,34 @@ std::optional<Samples> takeSamples(const ImageFile& file) {
     }
 }
 
+/// At the scale of the frame, so that one detail has one size in all images.
+tic_grey_image scaleToFrame(const tic_grey_image& image, const ImageFrame& frame) {
+    const ImageSize size{image.width(), image.height()}, scaled = frame.scale(size);
+    if (scaled == size) return image;
+    const double scale = frame.getScale(size);
+    const int halvings = std::max(static_cast<int>(-std::log2(scale)), 0);
+    tic_grey_image source, result(scaled.width, scaled.height);
+    tic_decimate(image, halvings, source);
+    result.fill(0);
+    const double factor = std::ldexp(scale, halvings), shift = (scale - 1) / 2;
+    imagecore::warp(result, result.bounds(), source, source.bounds(),
+                    {factor, 0, shift, 0, factor, shift, 0, 0, 1},
+                    {imagecore::Interpolation::Linear, imagecore::Edge::Sides});
+    return result;
+}
+
+/// Takes the features of an image that has the scale of the frame to its place there.
+void placeInFrame(FeatureList& features, const ImageFrame& frame, const ImageSize& size) {
+    const double right = (frame.width - size.width) / 2.0,
+                 down = (frame.height - size.height) / 2.0;
+    for (tic_feature& feature : features) {
+        feature.x += right;
+        feature.y += down;
+        feature.level_x = std::ldexp(feature.x, -feature.level);
+        feature.level_y = std::ldexp(feature.y, -feature.level);
+    }
+}
+
 std::vector<tic_keypoint> detectCorners(const tic_grey_pyramid& pyramid, int lastLevel) {
     tic_multiscale_corner_params params;
     params.set_levels(1, lastLevel);
@@ -78,20 +108,22 @@ std::vector<tic_keypoint> detectCorners(const tic_grey_pyramid& pyramid, int las
 }
 
 /// What lies beyond a mask that is too small is not masked.
-void applyMask(const tic_grey_image& mask, std::vector<tic_keypoint>& corners) {
+void applyMask(const tic_grey_image& mask, double scale, std::vector<tic_keypoint>& corners) {
     std::erase_if(corners, [&](const tic_keypoint& corner) {
-        const int x = static_cast<int>(corner.x + 0.5), y = static_cast<int>(corner.y + 0.5);
+        const int x = static_cast<int>((corner.x + 0.5) / scale);
+        const int y = static_cast<int>((corner.y + 0.5) / scale);
         return mask.in_range(x, y) && mask(x, y) == 0;
     });
 }
 
 /// False also for one that somebody has resized, with all the pictures below some folder.
 bool loadCachedThumbnail(const MosaicJob& job, int image, tic_grey_image& thumbnail) {
-    const ImageMetadata& record = job.getFirstRecord();
-    const double reduction = 2 << LevelRange(record.width).last;
+    const ImageFrame& frame = job.getFrame();
+    const ImageSize size = frame.scale(job.results.images.records[image].getSize());
+    const double reduction = 2 << LevelRange(frame.width).last;
     return job.cache.loadThumbnail(job.results.keys[image].thumbnail, thumbnail) &&
-           thumbnail.width() == std::ceil(record.width / reduction) &&
-           thumbnail.height() == std::ceil(record.height / reduction);
+           thumbnail.width() == std::ceil(size.width / reduction) &&
+           thumbnail.height() == std::ceil(size.height / reduction);
 }
 
 bool isCached(const MosaicJob& job, int image) {
@@ -128,14 +160,17 @@ Outcome detectInImage(const MosaicJob& job, int image) {
         return Outcome::Unsupported;
     }
 
-    const LevelRange levels(job.getFirstRecord().width);
-    const tic_grey_pyramid pyramid = tic_make_dyadic_pyramid(samples->grey, levels.last + 2);
+    const ImageFrame& frame = job.getFrame();
+    const LevelRange levels(frame.width);
+    const tic_grey_image scaled = scaleToFrame(samples->grey, frame);
+    const tic_grey_pyramid pyramid = tic_make_dyadic_pyramid(scaled, levels.last + 2);
     std::vector<tic_keypoint> corners = detectCorners(pyramid, levels.last);
     const std::size_t detected = corners.size();
-    applyMask(job.results.imageMask, corners);
+    applyMask(job.results.imageMask, frame.getScale({file.getWidth(), file.getHeight()}), corners);
     tic_assign_orientations(pyramid, kOrientationRadius, corners);
     FeatureList features;
     tic_describe_keypoints(pyramid, corners, features);
+    placeInFrame(features, frame, {scaled.width(), scaled.height()});
 
     if (!job.cache.saveThumbnail(keys.thumbnail, pyramid[levels.last + 1]) ||
         !job.cache.saveHistograms(keys.histograms, samples->histograms) ||
@@ -149,7 +184,8 @@ Outcome detectInImage(const MosaicJob& job, int image) {
 }
 
 std::vector<ImageKeys> makeKeys(const MosaicJob& job) {
-    const LevelRange levels(job.getFirstRecord().width);
+    const ImageFrame& frame = job.getFrame();
+    const LevelRange levels(frame.width);
     const std::string mask = MosaicCache::describeMask(job.settings.imageMask);
     const ImageSet& images = job.results.images;
     std::vector<ImageKeys> keys;
@@ -158,9 +194,12 @@ std::vector<ImageKeys> makeKeys(const MosaicJob& job) {
         const auto hash = [&](const std::string& text) {
             return MosaicCache::hashImageKey(job.versioned(text), images.versions[i]);
         };
+        const std::string place = images.records[i].getSize() == frame
+                                      ? ""
+                                      : formatText(" Frame(%i,%i)", frame.width, frame.height);
         keys.push_back(
             {hash(formatText("FeatureSet(%s,%i,%i)", path.c_str(), levels.first, levels.last) +
-                  mask),
+                  place + mask),
              hash("Thumbnail(" + path + ")"), hash("Histograms(" + path + ")")});
     }
     return keys;

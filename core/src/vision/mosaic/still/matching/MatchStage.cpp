@@ -92,7 +92,7 @@ private:
     ScoredMatches matchGuided() const {
         const std::vector<Match> unguided = matchUnguided();
         if (std::ssize(unguided) < kFewestInliers) return {};
-        const int width = _job.getFirstRecord().width, height = _job.getFirstRecord().height;
+        const auto [width, height] = static_cast<const ImageSize&>(_job.getFrame());
         FeatureList a = _a, b = _b;
         if (const double k = _job.settings.fixedRadialCoefficient; k != 0) {
             for (FeatureList* features : {&a, &b}) {
@@ -104,10 +104,18 @@ private:
         if (std::ssize(inliers) < kFewestInliers) return {};
 
         const std::vector<Match> guided = matchFeaturesGuided(a, b, H, threshold);
-        const int inOverlap = std::min(countFeaturesInOverlap(a, H, width, height),
-                                       countFeaturesInOverlap(b, H.inverse(), width, height));
+        const int inOverlap =
+            std::min(countSeenBy(_pair.second, a, H), countSeenBy(_pair.first, b, H.inverse()));
         if (inOverlap == 0 || std::ssize(guided) < kFewestInliers) return {};
         return {chooseKeptMatches(guided), static_cast<double>(guided.size()) / inOverlap};
+    }
+
+    /// How many features `H` maps into an image.
+    int countSeenBy(int image, Features features, const tnl_matrix_3x3& H) const {
+        const ImageFrame& frame = _job.getFrame();
+        const ImageSize size = frame.scale(_job.results.images.records[image].getSize());
+        return countFeaturesInOverlap(features, frame.place(size).inverse() * H, size.width,
+                                      size.height);
     }
 
     /// First those on the outline, which hold a homography best. The others follow in the order of
@@ -198,7 +206,7 @@ Result smartMatchPairs(MosaicJob& job, std::vector<ImagePair>& pairs) {
 std::vector<ImagePair> listFurtherPairs(const MosaicJob& job, const std::set<ImagePair>& tried,
                                         std::size_t& budget) {
     const std::vector<MatchedPair>& accepted = job.results.acceptedPairs;
-    std::vector<ImagePair> pairs = listMissedPairs(accepted, tried, job.getFirstRecord());
+    std::vector<ImagePair> pairs = listMissedPairs(accepted, tried, job.getFrame());
     if (!pairs.empty()) return pairs;
     const int imageCount = static_cast<int>(job.results.keys.size());
     pairs = listBridgingPairs(findFirstConnected(imageCount, accepted), tried,

@@ -120,23 +120,23 @@ std::vector<tnl_vector_3> homogenize(tmv_points_2d points) {
 }
 
 /// The share of an image that `H` takes into another, by a grid of points.
-double measureOverlap(const tnl_matrix_3x3& H, const ImageMetadata& camera) {
+double measureOverlap(const tnl_matrix_3x3& H, const ImageSize& frame) {
     constexpr int kSide = 8;
     int inside = 0;
     for (int i = 0; i < kSide * kSide; ++i) {
-        const tnl_vector_2 point((i % kSide + 0.5) / kSide * camera.width,
-                                 (i / kSide + 0.5) / kSide * camera.height);
+        const tnl_vector_2 point((i % kSide + 0.5) / kSide * frame.width,
+                                 (i / kSide + 0.5) / kSide * frame.height);
         const tnl_vector_2 p = tmv_transfer(H, point);
-        inside += 0 < p.x() && p.x() < camera.width && 0 < p.y() && p.y() < camera.height;
+        inside += 0 < p.x() && p.x() < frame.width && 0 < p.y() && p.y() < frame.height;
     }
     return 1.0 * inside / (kSide * kSide);
 }
 
 /// How far apart two homographies take the middle of an image, in image widths.
 double measureDistance(const tnl_matrix_3x3& some, const tnl_matrix_3x3& other,
-                       const ImageMetadata& camera) {
-    const tnl_vector_2 middle(camera.width / 2.0, camera.height / 2.0);
-    return (tmv_transfer(some, middle) - tmv_transfer(other, middle)).norm() / camera.width;
+                       const ImageSize& frame) {
+    const tnl_vector_2 middle(frame.width / 2.0, frame.height / 2.0);
+    return (tmv_transfer(some, middle) - tmv_transfer(other, middle)).norm() / frame.width;
 }
 
 /// The homographies from an image to those that match it.
@@ -159,8 +159,7 @@ PairHomographies fitHomographies(std::span<const MatchedPair> matched) {
 /// The unmatched pairs of an image's neighbours that overlap, going by that image. None if it
 /// contradicts those that match.
 std::vector<ImagePair> listOverlapsWithin(const Neighbours& neighbours,
-                                          const PairHomographies& matches,
-                                          const ImageMetadata& camera) {
+                                          const PairHomographies& matches, const ImageSize& frame) {
     std::vector<ImagePair> pairs;
     for (auto a = neighbours.begin(); a != neighbours.end(); ++a) {
         const Neighbours& ofA = matches.at(a->first);
@@ -168,10 +167,10 @@ std::vector<ImagePair> listOverlapsWithin(const Neighbours& neighbours,
         for (auto b = std::next(a); b != neighbours.end(); ++b) {
             const tnl_matrix_3x3 H = b->second * fromA;
             if (const auto direct = ofA.find(b->first); direct == ofA.end()) {
-                if (measureOverlap(H, camera) >= kLeastOverlap) {
+                if (measureOverlap(H, frame) >= kLeastOverlap) {
                     pairs.emplace_back(a->first, b->first);
                 }
-            } else if (!(measureDistance(H, direct->second, camera) < kLargestGap)) {
+            } else if (!(measureDistance(H, direct->second, frame) < kLargestGap)) {
                 return {};
             }
         }
@@ -257,12 +256,11 @@ std::vector<ImagePair> listNeighbourPairs(std::span<const std::optional<tnl_vect
 }
 
 std::vector<ImagePair> listMissedPairs(std::span<const MatchedPair> matched,
-                                       const std::set<ImagePair>& tried,
-                                       const ImageMetadata& camera) {
+                                       const std::set<ImagePair>& tried, const ImageSize& frame) {
     const PairHomographies matches = fitHomographies(matched);
     std::set<ImagePair> missed;
     for (const auto& [image, others] : matches) {
-        const std::vector<ImagePair> pairs = listOverlapsWithin(others, matches, camera);
+        const std::vector<ImagePair> pairs = listOverlapsWithin(others, matches, frame);
         missed.insert(pairs.begin(), pairs.end());
     }
     std::erase_if(missed, [&](const ImagePair& pair) { return tried.contains(pair); });

@@ -30,8 +30,7 @@ std::vector<ImagePair> listNeighbourPairs(std::span<const std::optional<tnl_vect
 /// depend on how exact the positions are. A third one does not count if its pairs contradict each
 /// other, as on ground that repeats itself.
 std::vector<ImagePair> listMissedPairs(std::span<const MatchedPair> matched,
-                                       const std::set<ImagePair>& tried,
-                                       const ImageMetadata& camera);
+                                       const std::set<ImagePair>& tried, const ImageSize& frame);
 
 // East and north of each camera, and of where it looked; nothing for an image without a position.
 

@@ -66,11 +66,10 @@ void describePose(Metadata::IPose& pose, const tnl_matrix_3x4& camera,
 
 /// Leaves out a corner for which the lens has no solution.
 void describeCorners(Metadata::IFourCorners& corners, const ImageMetadata& record,
-                     const tnl_matrix_3x4& camera, const ClusterGeometry& geometry,
-                     const gis::Geodesy* geodesy) {
+                     const tnl_matrix_3x4& camera, double radialCoefficient,
+                     const ClusterGeometry& geometry, const gis::Geodesy* geodesy) {
     using Metadata::IFourCorners;
-    const tmv_radial_div_uu lens =
-        makeLens(record.width, record.height, geometry.radialCoefficient);
+    const tmv_radial_div_uu lens = makeLens(record.width, record.height, radialCoefficient);
     const tnl_matrix_fixed<4, 3> plane = makePlaneMatrix(geometry.plane);
     const tnl_matrix_fixed<4, 3> toGround = plane * (camera * plane).inverse();
     const auto describe = [&](auto getCorner, int x, int y) {
@@ -89,8 +88,11 @@ std::shared_ptr<Metadata::IMetadata> describeImage(const ImageSet& images, const
                                                    std::size_t member,
                                                    const gis::Geodesy* geodesy) {
     const std::filesystem::path path = images.paths[cluster.images[member]];
-    const tnl_matrix_3x4& camera = cluster.geometry.cameras[member];
     ImageMetadata record = images.records[cluster.images[member]];
+    const tnl_matrix_3x4 camera =
+        images.frame.place(record.getSize()).inverse() * cluster.geometry.cameras[member];
+    const double radialCoefficient =
+        images.frame.toRadialCoefficientOf(record.getSize(), cluster.geometry.radialCoefficient);
     if (cluster.orthorectified) {
         // A setting may have replaced the tags' focal length, or an adjustment changed it.
         const tnl_matrix_3x3 intrinsics = factorise(camera).intrinsics;
@@ -99,11 +101,11 @@ std::shared_ptr<Metadata::IMetadata> describeImage(const ImageSet& images, const
     }
     const auto document = Metadata::createMetadata();
     Metadata::IImage& image = *document->getImage(path.filename().string());
-    describeLens(image, record, cluster.geometry.radialCoefficient);
+    describeLens(image, record, radialCoefficient);
     if (cluster.georegistered) {
         describePose(*image.getSensorPose(), camera, cluster.geometry, geodesy);
         describeCorners(*image.getGeoRegistration()->getFourCorners(), record, camera,
-                        cluster.geometry, geodesy);
+                        radialCoefficient, cluster.geometry, geodesy);
     }
     return document;
 }

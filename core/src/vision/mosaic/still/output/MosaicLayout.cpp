@@ -37,7 +37,7 @@ TurnedBox findSmallestWideBox(const Polygon& outline) {
 
 }  // namespace
 
-MosaicLayout layOutMosaic(std::span<const Cell> cells, int imageWidth, int imageHeight,
+MosaicLayout layOutMosaic(std::span<const Cell> cells, double finestResolution,
                           const LayoutOptions& options) {
     if (cells.empty()) return {};
     Polygon footprints, outline;
@@ -48,9 +48,7 @@ MosaicLayout layOutMosaic(std::span<const Cell> cells, int imageWidth, int image
     const auto [rotation, box] =
         options.rotateToFit ? findSmallestWideBox(outline) : TurnedBox(outline, 0);
 
-    const double finest = std::ranges::min_element(cells, {}, &Cell::getExtent)->getExtent();
-    const double scale = options.scaleFactor / finest *
-                         std::hypot(imageWidth / kCellsPerSide, imageHeight / kCellsPerSide);
+    const double scale = options.scaleFactor * finestResolution;
     const tnl_vector_2 size = scale * box.sizes();
 
     tnl_matrix_3x3 map = makeShift(-scale * box.min());

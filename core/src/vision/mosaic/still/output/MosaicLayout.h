@@ -23,8 +23,9 @@ struct MosaicLayout {
     double height = 0;
 };
 
-/// Fits a mosaic around `cells`, whose destinations lie on the plane, of images of that size.
-MosaicLayout layOutMosaic(std::span<const Cell> cells, int imageWidth, int imageHeight,
+/// Fits a mosaic around `cells`, whose destinations lie on the plane. The most finely resolved of
+/// them has that many pixels for each unit of the plane.
+MosaicLayout layOutMosaic(std::span<const Cell> cells, double finestResolution,
                           const LayoutOptions& options);
 
 }  // namespace quarnel::vision::sim

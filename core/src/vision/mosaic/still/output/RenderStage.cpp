@@ -1,5 +1,6 @@
 #include "core/src/vision/mosaic/still/output/RenderStage.h"
 
+#include <Eigen/LU>
 #include <filesystem>
 #include <limits>
 
@@ -61,7 +62,7 @@ struct RenderStage {
         log.info(formatText("Cluster %zu (%zu images)", index, cluster.images.size()));
         const bool isPreview = settings.renderType == Facade::PREVIEW;
         const std::vector<RenderJob::View> views = getViews(cluster);
-        RenderJob job{isPreview ? toThumbnails(views, cluster) : views,
+        RenderJob job{isPreview ? getThumbnails(cluster) : views,
                       cluster,
                       {settings.scaleFactor, cluster.orthorectified && !cluster.georegistered,
                        cluster.orthorectified},
@@ -122,23 +123,32 @@ struct RenderStage {
     std::vector<RenderJob::View> getViews(const Cluster& cluster) const {
         std::vector<RenderJob::View> views;
         for (std::size_t i = 0; i < cluster.images.size(); ++i) {
-            views.push_back({images.paths[cluster.images[i]], cluster.geometry.cameras[i],
-                             i < cluster.gains.size() ? cluster.gains[i] : 1});
+            const int image = cluster.images[i];
+            views.push_back(
+                makeView(images.paths[image], images.records[image].getSize(), cluster, i));
         }
         return views;
     }
 
+    /// `path` has a picture of that size of a member of the cluster.
+    RenderJob::View makeView(const std::string& path, const ImageSize& size, const Cluster& cluster,
+                             std::size_t member) const {
+        const ClusterGeometry& geometry = cluster.geometry;
+        return {path, size, images.frame.place(size).inverse() * geometry.cameras[member],
+                images.frame.toRadialCoefficientOf(size, geometry.radialCoefficient),
+                member < cluster.gains.size() ? cluster.gains[member] : 1};
+    }
+
     /// Leaves out the images that have lost theirs.
-    std::vector<RenderJob::View> toThumbnails(const std::vector<RenderJob::View>& views,
-                                              const Cluster& cluster) const {
+    std::vector<RenderJob::View> getThumbnails(const Cluster& cluster) const {
         std::vector<RenderJob::View> thumbnails;
-        for (std::size_t i = 0; i < views.size(); ++i) {
+        for (std::size_t i = 0; i < cluster.images.size(); ++i) {
             const MosaicCache::Hash& key = keys[cluster.images[i]].thumbnail;
-            RenderJob::View view = views[i];
+            std::string path;
             tic_grey_image thumbnail;
-            if (cache.loadThumbnail(key, thumbnail) && cache.getThumbnailPath(key, view.path)) {
-                view.camera.topRows<2>() *= 1.0 * thumbnail.width() / images.records.front().width;
-                thumbnails.push_back(view);
+            if (cache.loadThumbnail(key, thumbnail) && cache.getThumbnailPath(key, path)) {
+                const ImageSize size{thumbnail.width(), thumbnail.height()};
+                thumbnails.push_back(makeView(path, size, cluster, i));
             }
         }
         return thumbnails;

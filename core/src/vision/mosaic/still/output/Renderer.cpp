@@ -51,27 +51,28 @@ public:
 private:
     PixelFormat probe() {
         ImageFile file;
-        const auto loads = [&](const RenderJob::View& view) { return file.load(view.path); };
+        const auto loads = [&](const RenderJob::View& view) {
+            return std::min(view.size.width, view.size.height) >= kShortestImageSide &&
+                   file.load(view.path);
+        };
         if (std::ranges::none_of(_job.views, loads)) return PixelFormat::Invalid;
-        _plan.imageWidth = file.getWidth();
-        _plan.imageHeight = file.getHeight();
-        const bool isTiny = std::min(_plan.imageWidth, _plan.imageHeight) < kShortestImageSide;
-        return isTiny ? PixelFormat::Invalid : file.format();
+        return file.format();
     }
 
     void placeOnPlane() {
-        const ClusterGeometry& geometry = _job.cluster.geometry;
-        const tmv_radial_div_uu lens =
-            makeLens(_plan.imageWidth, _plan.imageHeight, geometry.radialCoefficient);
-        if (!lensCoversImage(_plan.imageWidth, _plan.imageHeight, geometry.radialCoefficient)) {
+        const auto lacksCorners = [](const RenderJob::View& view) {
+            return !lensCoversImage(view.size.width, view.size.height, view.radialCoefficient);
+        };
+        if (std::ranges::any_of(_job.views, lacksCorners)) {
             _log.warning("Leaving out the images' corners, which the lens model does not reach");
         }
         for (const RenderJob::View& view : _job.views) {
+            const auto [width, height] = view.size;
             const tnl_matrix_3x3 toPlane =
-                (view.camera * makePlaneMatrix(geometry.plane)).inverse();
-            _plan.images.push_back(
-                {view.path, view.gain,
-                 makeCellGrid(_plan.imageWidth, _plan.imageHeight, toPlane, lens)});
+                (view.camera * makePlaneMatrix(_job.cluster.geometry.plane)).inverse();
+            _plan.images.push_back({view.path, view.size, view.gain,
+                                    makeCellGrid(width, height, toPlane,
+                                                 makeLens(width, height, view.radialCoefficient))});
             if (_plan.images.back().cells.empty()) {
                 _log.error("Leaving out the image " + view.path + " : it does not see the ground");
             }
@@ -93,10 +94,16 @@ private:
     /// Moves the cells from the plane into the mosaic.
     void layOut() {
         std::vector<Cell> cells;
+        double finestResolution = 0;
         for (const PlacedImage& image : _plan.images) {
             cells.insert(cells.end(), image.cells.begin(), image.cells.end());
+            const double diagonal =
+                std::hypot(image.size.width / kCellsPerSide, image.size.height / kCellsPerSide);
+            for (const Cell& cell : image.cells) {
+                finestResolution = std::max(finestResolution, diagonal / cell.getExtent());
+            }
         }
-        _layout = layOutMosaic(cells, _plan.imageWidth, _plan.imageHeight, _job.layout);
+        _layout = layOutMosaic(cells, finestResolution, _job.layout);
         for (PlacedImage& image : _plan.images) {
             for (Cell& cell : image.cells) {
                 for (tnl_vector_2& corner : cell.destination) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/src/vision/mosaic/still/input/ImageFrame.h"
 #include "core/src/vision/mosaic/still/output/MosaicLayout.h"
 #include "core/src/vision/mosaic/still/stage/Cluster.h"
 #include "core/src/vision/mosaic/still/stage/StageContext.h"
@@ -15,13 +16,17 @@ namespace quarnel::vision::sim {
 struct RenderJob {
     struct View {
         std::string path;
+        ImageSize size;
+        /// From the cluster's frame to undistorted pixels.
         tnl_matrix_3x4 camera;
+        /// Of the division model about the image's centre, in its widths.
+        double radialCoefficient = 0;
         double gain = 1;
     };
 
-    /// The first image that can be read decides the size and the format of all.
+    /// The first image that can be read decides the format of all.
     std::vector<View> views;
-    /// Gives the plane, the lens and the place on the globe.
+    /// Gives the plane and the place on the globe.
     const Cluster& cluster;
     LayoutOptions layout;
     /// None, or one for each of three channels.

@@ -20,11 +20,6 @@ constexpr bool kIsColour = std::is_same_v<Image, tic_colour_image>;
 template <class Image>
 constexpr bool kHasByteSamples = sizeof(typename Image::value_type) == 1;
 
-/// 255 at the centre, and 1 in the first row and column.
-tic_grey_image makeDistanceMask(int width, int height) {
-    return mosaic::makeCentreWeights(width, height, 1, 254);
-}
-
 /// The coarsest level is 128 to 255 pixels wide.
 int countPyramidLevels(int width) {
     int levels = 0;
@@ -107,19 +102,24 @@ Box MosaicPlan::getTileBox(int index) const {
 
 template <class Image>
 TileRenderer<Image>::TileRenderer(const MosaicPlan& plan, StageContext& context)
-    : _plan(plan),
-      _context(context),
-      _log{context, "renderTile", "Renderer"},
-      _distanceMask(makeDistanceMask(plan.imageWidth, plan.imageHeight)) {
+    : _plan(plan), _context(context), _log{context, "renderTile", "Renderer"} {
     for (const PlacedImage& image : plan.images) _sources.push_back(prepare(image));
 }
 
 template <class Image>
-auto TileRenderer<Image>::prepare(const PlacedImage& image) const -> Source {
-    Source source{&image, {}, {}, {}};
+auto TileRenderer<Image>::prepare(const PlacedImage& image) -> Source {
+    const auto alike = std::ranges::find_if(
+        _sources, [&](const Source& other) { return other.image->size == image.size; });
+    Source source{&image,
+                  alike != _sources.end()
+                      ? alike->weights
+                      : mosaic::makeCentreWeights(image.size.width, image.size.height, 1, 254),
+                  {},
+                  {},
+                  {}};
     for (const Cell& cell : image.cells) {
         const tnl_matrix_3x3 homography = cell.fit();
-        const Box from = Box::shared_area(cellBounds(cell.source), _distanceMask.bounds());
+        const Box from = Box::shared_area(cellBounds(cell.source), source.weights.bounds());
         const Box to =
             Box::shared_area(mapBounds(from, homography), {0, 0, _plan.width, _plan.height});
         if (!to.valid) continue;
@@ -150,8 +150,9 @@ Image TileRenderer<Image>::renderTile(int index) {
         if (source.tiles.contains(index)) needed.push_back(&source);
     }
     // While it is loaded, an image is in memory beside its two bands.
-    const std::size_t batchSize = std::clamp<std::size_t>(
-        kLoadingBudget / (3 * getImageBytes()), 1, std::max(_context.getNumberOfThreads(), 1));
+    const std::size_t batchSize =
+        std::clamp<std::size_t>(kLoadingBudget / (3 * getLargestImageBytes()), 1,
+                                std::max(_context.getNumberOfThreads(), 1));
     for (std::span rest(needed); !rest.empty() && !_context.isAborted();) {
         const std::span batch = rest.first(std::min(batchSize, rest.size()));
         rest = rest.subspan(batch.size());
@@ -183,7 +184,7 @@ void TileRenderer<Image>::load(Source& source, const mosaic::Bands<Image>& spare
     ImageFile file;
     Image pixels;
     if (file.load(source.image->path)) pixels = takePixels<Image>(file);
-    if (pixels.ipp_size() != _distanceMask.ipp_size()) {
+    if (pixels.ipp_size() != source.weights.ipp_size()) {
         _log.error("Leaving out the image " + source.image->path +
                    " : it is unreadable, or of another size or depth");
         source.tiles.clear();
@@ -205,7 +206,7 @@ void TileRenderer<Image>::blend(const Source& source, Strip& strip) const {
         imagecore::Projection toStrip;
         tnl_matrix_3x3::Map(toStrip.data()) = makeShift({-left, -top}) * patch.homography;
         const imagecore::WarpResult result = strip.blender->add(
-            *source.bands, _distanceMask, patch.source,
+            *source.bands, source.weights, patch.source,
             Box::from_size(box.x0 - left, box.y0 - top, box.width(), box.height()), toStrip,
             imagecore::Interpolation::Nearest);
         // The weights are warped first, and the bands by the same map.
@@ -237,14 +238,16 @@ void TileRenderer<Image>::releaseUnneededBands() {
         if (source.bands) kept.push_back(&source);
     }
     std::ranges::stable_sort(kept, {}, [](const Source* source) { return *source->tiles.begin(); });
-    for (std::size_t i = kKeepingBudget / (2 * getImageBytes()); i < kept.size(); ++i) {
+    for (std::size_t i = kKeepingBudget / (2 * getLargestImageBytes()); i < kept.size(); ++i) {
         release(*kept[i]);
     }
 }
 
 template <class Image>
-std::size_t TileRenderer<Image>::getImageBytes() const {
-    return _distanceMask.size() * (kIsColour<Image> ? 3 : sizeof(typename Image::value_type));
+std::size_t TileRenderer<Image>::getLargestImageBytes() const {
+    std::size_t pixels = 1;
+    for (const Source& source : _sources) pixels = std::max(pixels, source.weights.size());
+    return pixels * (kIsColour<Image> ? 3 : sizeof(typename Image::value_type));
 }
 
 template class TileRenderer<tic_grey_image>;

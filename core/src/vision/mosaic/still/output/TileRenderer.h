@@ -6,6 +6,7 @@
 #include <string>
 
 #include "core/src/vision/mosaic/TwoBandBlender.h"
+#include "core/src/vision/mosaic/still/input/ImageFrame.h"
 #include "core/src/vision/mosaic/still/output/CellGrid.h"
 #include "core/src/vision/mosaic/still/stage/StageContext.h"
 #include "libs/imagecore/ops/tic_tone.h"
@@ -14,16 +15,15 @@ namespace quarnel::vision::sim {
 
 struct PlacedImage {
     std::string path;
+    ImageSize size;
     /// Not applied to 16-bit images.
     double gain = 1;
     /// With destinations in the pixels of the mosaic.
     std::vector<Cell> cells;
 };
 
-/// Images of one size, and the mosaic that they make.
+/// Images, and the mosaic that they make.
 struct MosaicPlan {
-    int imageWidth = 0;
-    int imageHeight = 0;
     int width = 0;
     int height = 0;
     std::vector<PlacedImage> images;
@@ -45,8 +45,9 @@ public:
     /// Borrows both.
     TileRenderer(const MosaicPlan& plan, StageContext& context);
 
-    /// Pixels that no image covers are 0, or `kKeyColour`. An image that cannot be read, or is of
-    /// another size or depth, is left out with a log line. Incomplete if the job was aborted.
+    /// Pixels that no image covers are 0, or `kKeyColour`. An image that cannot be read, or is not
+    /// of its size and the others' depth, is left out with a log line. Incomplete if the job was
+    /// aborted.
     Image renderTile(int index);
 
 private:
@@ -59,6 +60,8 @@ private:
 
     struct Source {
         const PlacedImage* image = nullptr;
+        /// 255 at the centre, and 1 in the first row and column.
+        tic_grey_image weights;
         std::vector<Patch> patches;
         /// The macro-tiles that still need it.
         std::set<int> tiles;
@@ -72,18 +75,17 @@ private:
         std::optional<mosaic::TwoBandBlender<Image>> blender;  ///< Once an image reaches it.
     };
 
-    Source prepare(const PlacedImage& image) const;
+    Source prepare(const PlacedImage& image);
     void load(std::span<Source*> batch);
     void load(Source& source, const mosaic::Bands<Image>& spare) const;
     void blend(const Source& source, Strip& strip) const;
     void compose(Strip& strip) const;
     void releaseUnneededBands();
-    std::size_t getImageBytes() const;
+    std::size_t getLargestImageBytes() const;
 
     const MosaicPlan& _plan;
     StageContext& _context;
     StageLog _log;
-    tic_grey_image _distanceMask;
     std::vector<Source> _sources;
     /// Pixels to use again, since fresh pages are slow to come by.
     std::vector<mosaic::Bands<Image>> _spareBands;

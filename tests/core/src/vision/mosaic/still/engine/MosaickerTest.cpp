@@ -136,6 +136,18 @@ TEST_F(StillMosaicker, TilesShowTheGroundWhereItIs) {
     EXPECT_EQ(score.holes, 0);
 }
 
+TEST_F(StillMosaicker, CamerasTurnedUprightOrOfMorePixelsJoinTheOthers) {
+    const test::Survey mixed = test::renderSurvey(folder / "views", {.uprightScale = 1.3});
+    mosaicker.setImageList(mixed.paths());
+    enableEveryStage();
+    mosaicker.setMosaicScaleFactor(1);
+    ASSERT_EQ(runAll(), Mosaicker::SUCCESS);
+    EXPECT_EQ(filesIn(folder / "xml", ".xml").size(), mixed.views.size());
+    const test::MosaicScore score = scoreMosaic(mixed, filesIn(folder / "mosaics", ".tif"));
+    EXPECT_GT(score.correlation, 0.95);
+    EXPECT_LT(score.worstShift, 3);
+}
+
 TEST_F(StillMosaicker, EachPairMatchingTypeGivesOneClusterWithoutTheStranger) {
     std::vector<std::string> paths = survey().paths();
     paths.insert(paths.begin() + 5, strangerPath());

@@ -37,8 +37,8 @@ protected:
     }
 
     /// A picture with `text` in its first bytes.
-    std::string withText(const std::string& name, const std::string& text, int width = 40) {
-        writePNG(folder / name, tic_grey_image(width, 30));
+    std::string withText(const std::string& name, const std::string& text) {
+        writePNG(folder / name, tic_grey_image(40, 30));
         writeText(folder / name, readText(folder / name) + text);
         return folder / name;
     }
@@ -168,15 +168,13 @@ TEST_F(ImageInputTest, SpreadsRepeatedPositionsPastImagesWithoutOne) {
 
 TEST_F(ImageInputTest, LeavesOutWhatItCannotUse) {
     writeText(jpeg, "no picture");
-    const std::vector paths{withText("wide.png", "", 50), jpeg, at("b.png", 1, 2),
-                            at("c.png", 3, 4)};
+    const std::vector paths{jpeg, at("b.png", 1, 2), at("c.png", 3, 4)};
     ASSERT_EQ(read(paths), StillImageMosaicker::SUCCESS);
-    EXPECT_THAT(images.paths, ElementsAre(paths[2], paths[3]));
+    EXPECT_THAT(images.paths, ElementsAre(paths[1], paths[2]));
     EXPECT_THAT(context.problems, HasSubstr("Failed to determine dimensions of the image " + jpeg));
-    EXPECT_THAT(context.problems, HasSubstr("Leaving out the image " + paths[0]));
 
     EXPECT_EQ(read({jpeg}), StillImageMosaicker::UNKNOWN_IMAGE_DIMENSIONS);
-    EXPECT_EQ(read({paths[2], folder / "none.jpg"}), StillImageMosaicker::FILE_MISSING);
+    EXPECT_EQ(read({paths[1], folder / "none.jpg"}), StillImageMosaicker::FILE_MISSING);
     context.checksBeforeAbort = 1;
     read(paths);
     EXPECT_TRUE(images.paths.empty());

@@ -45,13 +45,13 @@ TEST(PairSelection, ViewsThatLookAsideAreFoundThroughTheirNeighbours) {
         return pair;
     };
     const std::vector matched{match(0, 1, 30), match(1, 2, 30), match(2, 3, 30)};
-    const ImageMetadata camera{.width = 100, .height = 100};
+    const ImageSize frame{100, 100};
     const std::set<ImagePair> tried{{0, 1}, {1, 2}, {2, 3}};
-    EXPECT_EQ(listMissedPairs(matched, tried, camera), (Pairs{{0, 2}, {1, 3}}));
+    EXPECT_EQ(listMissedPairs(matched, tried, frame), (Pairs{{0, 2}, {1, 3}}));
 
     std::vector repeating = matched;
     repeating.push_back(match(0, 2, 10));
-    EXPECT_EQ(listMissedPairs(repeating, tried, camera), Pairs{});
+    EXPECT_EQ(listMissedPairs(repeating, tried, frame), Pairs{});
 }
 
 TEST(PairSelection, SeparateImagesAreTriedWithTheirNeighboursInTheListAndThenWithOthers) {

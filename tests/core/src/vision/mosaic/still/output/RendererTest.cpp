@@ -37,7 +37,10 @@ protected:
     /// `image` lands on the plane by `toPlane`.
     void add(const tic_grey_image& image, const tnl_matrix_3x3& toPlane, double gain = 1) {
         RenderJob::View view{folder / std::to_string(job.views.size()) + ".png",
-                             tnl_matrix_3x4::Zero(), gain};
+                             {image.width(), image.height()},
+                             tnl_matrix_3x4::Zero(),
+                             0,
+                             gain};
         view.camera.leftCols<3>() = toPlane.inverse();
         writePNG(view.path, image);
         job.views.push_back(view);
@@ -108,10 +111,11 @@ TEST_F(RendererTest, AHorizonDoesNotMakeTheMosaicImmense) {
 }
 
 TEST_F(RendererTest, LeavesOutImagesThatDoNotFit) {
-    job.views.push_back({folder / "missing.png", tnl_matrix_3x4::Identity()});
+    job.views.push_back({folder / "missing.png", {64, 32}, tnl_matrix_3x4::Identity()});
     EXPECT_EQ(run(), Facade::UNSUPPORTED_IMAGE_FORMAT);
     add(flat(50), translation(0, 0));
     add(flat(200, 48, 32), translation(0, 0));
+    job.views.back().size = {64, 32};  // as it was before somebody replaced the file
     add(flat(200), tnl_matrix_3x3::Zero());
     ASSERT_EQ(run(), Facade::SUCCESS);
     EXPECT_EQ(tic_grey_image(target.tiles.at(0))(20, 20), 51);
@@ -143,7 +147,7 @@ TEST_F(RendererTest, ShowsGreyAndColouredImagesTogether) {
 TEST_F(RendererTest, TellsWhenTheLensDoesNotReachTheCorners) {
     add(flat(100), tnl_matrix_3x3::Identity());
     for (const auto& [k, reaches] : {std::pair{-5.0, true}, {0.79, true}, {0.81, false}}) {
-        cluster.geometry.radialCoefficient = k;
+        job.views[0].radialCoefficient = k;
         context.problems.clear();
         EXPECT_EQ(run(), Facade::SUCCESS);
         EXPECT_EQ(context.problems.empty(), reaches) << k << context.problems;
