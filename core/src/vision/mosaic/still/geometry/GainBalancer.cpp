@@ -43,10 +43,12 @@ GainBalancer::PairRatio measurePair(const MosaicJob& job, const Cluster& cluster
                                     const MatchedPair& pair) {
     const tic_grey_image a = loadThumbnail(job, cluster.images[pair.first]),
                          b = loadThumbnail(job, cluster.images[pair.second]);
-    const auto place = [&](const tic_grey_image& thumbnail) {
-        return job.getFrame().place({thumbnail.width(), thumbnail.height()});
+    const auto place = [&](int member, const tic_grey_image& thumbnail) {
+        return job.results.images.getPlace(cluster.images[member],
+                                           {thumbnail.width(), thumbnail.height()});
     };
-    const tnl_matrix_3x3 H = place(b).inverse() * estimatePairHomography(pair) * place(a);
+    const tnl_matrix_3x3 H =
+        place(pair.second, b).inverse() * estimatePairHomography(pair) * place(pair.first, a);
     return {pair.first, pair.second, GainBalancer::estimateGainRatio(a, b, H).value_or(1)};
 }
 

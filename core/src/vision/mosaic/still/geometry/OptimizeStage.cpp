@@ -23,7 +23,7 @@ void optimizeCluster(MosaicJob& job, const StageLog& log, Cluster& cluster) {
     double k = 0;
     if (!job.cache.loadClusterHomographies(key, homographies, k) ||
         homographies.size() != cluster.images.size()) {
-        const ImageFrame& frame = job.getFrame();
+        const ImageSize& frame = job.getFrame();
         const tnl_matrix_3x3 N = makeNormalisingTransform(frame);
         homographies = alignment;
         k = adjustHomographies(job, log, cluster, homographies);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <numbers>
 
 #include "core/src/vision/mosaic/still/geometry/Adjustment.h"
@@ -20,6 +21,19 @@ tnl_vector_2 getFocalLengths(const MosaicJob& job, const Cluster& cluster) {
     return images.getFocalLengths(found == cluster.images.end() ? 0 : *found);
 }
 
+/// Whether images of one size have one focal length. Those of another size have their own.
+bool hasConstantFocalLength(const MosaicJob& job, const Cluster& cluster) {
+    std::map<int, double> lengths;
+    return std::ranges::all_of(cluster.images, [&](int image) {
+        const ImageMetadata& record = job.results.images.records[image];
+        if (!record.hasFocalLength()) return true;
+        const int side = record.getSize().getLongerSide();
+        const double common = lengths.try_emplace(side, record.focalLengthX).first->second;
+        // Images read from the cache have six digits of it, and new ones all.
+        return std::abs(record.focalLengthX - common) <= 1e-5 * common;
+    });
+}
+
 /// Clusters may differ, as they do in the documents of a survey whose focal length was optimised.
 Result checkFocalLengths(const MosaicJob& job, const StageLog& log) {
     if (job.settings.fixedFieldOfView >= 180) {
@@ -31,18 +45,11 @@ Result checkFocalLengths(const MosaicJob& job, const StageLog& log) {
         log.warning("Cannot orthorectify : no field-of-view meta-data");
         return Facade::NO_FIELD_OF_VIEW;
     }
-    for (const Cluster& cluster : job.results.clusters) {
-        const double common = getFocalLengths(job, cluster).x();
-        const auto differs = [&](int image) {
-            const ImageSet& images = job.results.images;
-            // Images read from the cache have six digits of it, and new ones all.
-            return images.records[image].hasFocalLength() &&
-                   std::abs(images.getFocalLengths(image).x() - common) > 1e-5 * common;
-        };
-        if (std::ranges::any_of(cluster.images, differs)) {
-            log.error("Only constant focal length image sets are supported!");
-            return Facade::FOCAL_LENGTH_NOT_CONSTANT;
-        }
+    const bool areConstant = std::ranges::all_of(
+        job.results.clusters, [&](const Cluster& c) { return hasConstantFocalLength(job, c); });
+    if (!areConstant) {
+        log.error("Only constant focal length image sets are supported!");
+        return Facade::FOCAL_LENGTH_NOT_CONSTANT;
     }
     return Facade::SUCCESS;
 }
@@ -51,7 +58,8 @@ tnl_matrix_3x3 makeCalibration(const MosaicJob& job, const Cluster& cluster) {
     const double cx = job.getFrame().width / 2, cy = job.getFrame().height / 2;
     tnl_vector_2 f = getFocalLengths(job, cluster);
     if (const double fieldOfView = job.settings.fixedFieldOfView; fieldOfView > 0) {
-        f.setConstant(cx / std::tan(fieldOfView * std::numbers::pi / 360));
+        f.setConstant(job.results.images.scales[0] * (job.getFirstRecord().width / 2) /
+                      std::tan(fieldOfView * std::numbers::pi / 360));
     }
     return tnl_matrix_3x3{{f.x(), 0, cx}, {0, f.y(), cy}, {0, 0, 1}};
 }

@@ -2,7 +2,6 @@
 
 #include <cmath>
 #include <filesystem>
-#include <map>
 
 #include "core/src/base/text/Format.h"
 #include "quarnel/base/FileUtilities.h"
@@ -34,27 +33,6 @@ MosaicCache::Hash metadataKey(const std::string& path) {
         MosaicCache::hashImageKey("ImageMetadata(" + path + ")", files::version(path));
     const auto sidecar = files::version(getSidecarPath(path));
     return sidecar ? MosaicCache::hashImageKey("Sidecar(" + image.text + ")", sidecar) : image;
-}
-
-/// The first of the sizes that most images have.
-ImageSize findCommonestSize(const std::vector<ImageMetadata>& records) {
-    std::map<std::pair<int, int>, int> counts;
-    const auto countOf = [&](const ImageMetadata& record) -> int& {
-        return counts[{record.width, record.height}];
-    };
-    for (const ImageMetadata& record : records) ++countOf(record);
-    return std::ranges::max_element(records, {}, countOf)->getSize();
-}
-
-/// Most images keep their scale in it.
-ImageFrame makeFrame(const std::vector<ImageMetadata>& records) {
-    ImageFrame frame{findCommonestSize(records)};
-    for (const ImageMetadata& record : records) {
-        const ImageSize scaled = frame.scale(record.getSize());
-        frame.width = std::max(frame.width, scaled.width);
-        frame.height = std::max(frame.height, scaled.height);
-    }
-    return frame;
 }
 
 bool isSamePlace(const ImageMetadata& a, const ImageMetadata& b) {
@@ -161,7 +139,7 @@ Result readImages(ImageSet& images, const std::vector<std::string>& paths, Mosai
     }
 
     images = std::move(readable);
-    images.frame = makeFrame(images.records);
+    images.makeFrame();
     log.info(formatText("Found %zu images", images.paths.size()));
     spreadRepeatedPositions(images.records);
     return Facade::SUCCESS;

@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "core/src/vision/mosaic/still/input/ImageMetadata.h"
+#include "core/src/vision/mosaic/still/input/ImageSet.h"
 #include "core/src/vision/mosaic/still/input/MosaicCache.h"
 #include "core/src/vision/mosaic/still/stage/StageContext.h"
 #include "quarnel/gis/GeoCoordinate.h"

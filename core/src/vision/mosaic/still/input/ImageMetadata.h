@@ -2,18 +2,22 @@
 
 #include <algorithm>
 #include <array>
-#include <optional>
 #include <string>
-#include <vector>
-
-#include "core/src/base/files/File.h"
-#include "core/src/vision/mosaic/still/input/ImageFrame.h"
 
 namespace quarnel::gis {
 class Geodesy;
 }
 
 namespace quarnel::vision::sim {
+
+/// In pixels.
+struct ImageSize {
+    int width = 0;
+    int height = 0;
+
+    int getLongerSide() const { return std::max(width, height); }
+    bool operator==(const ImageSize&) const = default;
+};
 
 /// What is known of one image before it is matched. An unknown value is -1.
 struct ImageMetadata {
@@ -63,24 +67,5 @@ struct ImageMetadata {
 
 /// The image's path with the extension ".xml".
 std::string getSidecarPath(const std::string& imagePath);
-
-/// The images of a job that could be read, in the order given. Their sizes are known.
-struct ImageSet {
-    std::vector<std::string> paths;
-    /// One for each path.
-    std::vector<ImageMetadata> records;
-    /// The files that the records were read from.
-    std::vector<std::optional<files::Version>> versions;
-    ImageFrame frame;
-
-    /// In pixels of the frame, along x and y; only for an image that has them.
-    tnl_vector_2 getFocalLengths(int image) const {
-        const ImageMetadata& record = records[image];
-        return frame.getScale(record.getSize()) *
-               tnl_vector_2(record.focalLengthX, record.focalLengthY);
-    }
-    /// False once a file is gone, or another has taken its place.
-    bool isUnchanged(int image) const { return files::version(paths[image]) == versions[image]; }
-};
 
 }  // namespace quarnel::vision::sim

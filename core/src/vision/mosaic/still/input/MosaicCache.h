@@ -4,11 +4,13 @@
 #include <functional>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <shared_mutex>
 #include <string>
 #include <utility>
 #include <vector>
 
+#include "core/src/base/files/File.h"
 #include "core/src/vision/mosaic/still/input/ImageMetadata.h"
 #include "core/src/vision/mosaic/still/stage/Cluster.h"
 #include "libs/imagecore/features/tic_keypoint.h"

@@ -3,6 +3,7 @@
 #include <utility>
 #include <vector>
 
+#include "core/src/vision/mosaic/still/input/ImageSet.h"
 #include "core/src/vision/mosaic/still/input/MosaicCache.h"
 #include "core/src/vision/mosaic/still/job/MosaicSettings.h"
 #include "core/src/vision/mosaic/still/stage/ParallelLoop.h"
@@ -44,7 +45,7 @@ struct MosaicJob {
     const gis::FourCorners* area;
 
     const gis::Geodesy* getGeodesy() const { return area ? area->getGeodesy() : nullptr; }
-    const ImageFrame& getFrame() const { return results.images.frame; }
+    const ImageSize& getFrame() const { return results.images.frame; }
     /// Says for all images whether there are positions and focal lengths. There must be an image.
     const ImageMetadata& getFirstRecord() const { return results.images.records.front(); }
     /// The cache key for a result that depends on the engine's own code.

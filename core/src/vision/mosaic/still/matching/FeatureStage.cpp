@@ -69,12 +69,10 @@ std::optional<Samples> takeSamples(const ImageFile& file) {
 }
 
 /// At the scale of the frame, so that one detail has one size in all images.
-tic_grey_image scaleToFrame(const tic_grey_image& image, const ImageFrame& frame) {
-    const ImageSize size{image.width(), image.height()}, scaled = frame.scale(size);
-    if (scaled == size) return image;
-    const double scale = frame.getScale(size);
+tic_grey_image scaleToFrame(const tic_grey_image& image, double scale, const ImageSize& size) {
+    if (scale == 1) return image;
     const int halvings = std::max(static_cast<int>(-std::log2(scale)), 0);
-    tic_grey_image source, result(scaled.width, scaled.height);
+    tic_grey_image source, result(size.width, size.height);
     tic_decimate(image, halvings, source);
     result.fill(0);
     const double factor = std::ldexp(scale, halvings), shift = (scale - 1) / 2;
@@ -85,7 +83,7 @@ tic_grey_image scaleToFrame(const tic_grey_image& image, const ImageFrame& frame
 }
 
 /// Takes the features of an image that has the scale of the frame to its place there.
-void placeInFrame(FeatureList& features, const ImageFrame& frame, const ImageSize& size) {
+void placeInFrame(FeatureList& features, const ImageSize& frame, const ImageSize& size) {
     const double right = (frame.width - size.width) / 2.0,
                  down = (frame.height - size.height) / 2.0;
     for (tic_feature& feature : features) {
@@ -118,9 +116,8 @@ void applyMask(const tic_grey_image& mask, double scale, std::vector<tic_keypoin
 
 /// False also for one that somebody has resized, with all the pictures below some folder.
 bool loadCachedThumbnail(const MosaicJob& job, int image, tic_grey_image& thumbnail) {
-    const ImageFrame& frame = job.getFrame();
-    const ImageSize size = frame.scale(job.results.images.records[image].getSize());
-    const double reduction = 2 << LevelRange(frame.width).last;
+    const ImageSize size = job.results.images.getSizeInFrame(image);
+    const double reduction = 2 << LevelRange(job.getFrame().width).last;
     return job.cache.loadThumbnail(job.results.keys[image].thumbnail, thumbnail) &&
            thumbnail.width() == std::ceil(size.width / reduction) &&
            thumbnail.height() == std::ceil(size.height / reduction);
@@ -160,17 +157,18 @@ Outcome detectInImage(const MosaicJob& job, int image) {
         return Outcome::Unsupported;
     }
 
-    const ImageFrame& frame = job.getFrame();
-    const LevelRange levels(frame.width);
-    const tic_grey_image scaled = scaleToFrame(samples->grey, frame);
-    const tic_grey_pyramid pyramid = tic_make_dyadic_pyramid(scaled, levels.last + 2);
+    const double scale = job.results.images.scales[image];
+    const ImageSize size = job.results.images.getSizeInFrame(image);
+    const LevelRange levels(job.getFrame().width);
+    const tic_grey_pyramid pyramid =
+        tic_make_dyadic_pyramid(scaleToFrame(samples->grey, scale, size), levels.last + 2);
     std::vector<tic_keypoint> corners = detectCorners(pyramid, levels.last);
     const std::size_t detected = corners.size();
-    applyMask(job.results.imageMask, frame.getScale({file.getWidth(), file.getHeight()}), corners);
+    applyMask(job.results.imageMask, scale, corners);
     tic_assign_orientations(pyramid, kOrientationRadius, corners);
     FeatureList features;
     tic_describe_keypoints(pyramid, corners, features);
-    placeInFrame(features, frame, {scaled.width(), scaled.height()});
+    placeInFrame(features, job.getFrame(), size);
 
     if (!job.cache.saveThumbnail(keys.thumbnail, pyramid[levels.last + 1]) ||
         !job.cache.saveHistograms(keys.histograms, samples->histograms) ||
@@ -184,7 +182,7 @@ Outcome detectInImage(const MosaicJob& job, int image) {
 }
 
 std::vector<ImageKeys> makeKeys(const MosaicJob& job) {
-    const ImageFrame& frame = job.getFrame();
+    const ImageSize& frame = job.getFrame();
     const LevelRange levels(frame.width);
     const std::string mask = MosaicCache::describeMask(job.settings.imageMask);
     const ImageSet& images = job.results.images;
@@ -194,9 +192,10 @@ std::vector<ImageKeys> makeKeys(const MosaicJob& job) {
         const auto hash = [&](const std::string& text) {
             return MosaicCache::hashImageKey(job.versioned(text), images.versions[i]);
         };
-        const std::string place = images.records[i].getSize() == frame
-                                      ? ""
-                                      : formatText(" Frame(%i,%i)", frame.width, frame.height);
+        const std::string place =
+            images.records[i].getSize() == frame && images.scales[i] == 1
+                ? ""
+                : formatText(" Frame(%i,%i,%.9g)", frame.width, frame.height, images.scales[i]);
         keys.push_back(
             {hash(formatText("FeatureSet(%s,%i,%i)", path.c_str(), levels.first, levels.last) +
                   place + mask),

@@ -92,7 +92,7 @@ private:
     ScoredMatches matchGuided() const {
         const std::vector<Match> unguided = matchUnguided();
         if (std::ssize(unguided) < kFewestInliers) return {};
-        const auto [width, height] = static_cast<const ImageSize&>(_job.getFrame());
+        const auto [width, height] = _job.getFrame();
         FeatureList a = _a, b = _b;
         if (const double k = _job.settings.fixedRadialCoefficient; k != 0) {
             for (FeatureList* features : {&a, &b}) {
@@ -112,10 +112,9 @@ private:
 
     /// How many features `H` maps into an image.
     int countSeenBy(int image, Features features, const tnl_matrix_3x3& H) const {
-        const ImageFrame& frame = _job.getFrame();
-        const ImageSize size = frame.scale(_job.results.images.records[image].getSize());
-        return countFeaturesInOverlap(features, frame.place(size).inverse() * H, size.width,
-                                      size.height);
+        const ImageSize size = _job.results.images.getSizeInFrame(image);
+        const tnl_matrix_3x3 place = _job.results.images.getPlace(image, size);
+        return countFeaturesInOverlap(features, place.inverse() * H, size.width, size.height);
     }
 
     /// First those on the outline, which hold a homography best. The others follow in the order of

@@ -87,12 +87,13 @@ void describeCorners(Metadata::IFourCorners& corners, const ImageMetadata& recor
 std::shared_ptr<Metadata::IMetadata> describeImage(const ImageSet& images, const Cluster& cluster,
                                                    std::size_t member,
                                                    const gis::Geodesy* geodesy) {
-    const std::filesystem::path path = images.paths[cluster.images[member]];
-    ImageMetadata record = images.records[cluster.images[member]];
+    const int index = cluster.images[member];
+    const std::filesystem::path path = images.paths[index];
+    ImageMetadata record = images.records[index];
     const tnl_matrix_3x4 camera =
-        images.frame.place(record.getSize()).inverse() * cluster.geometry.cameras[member];
+        images.getPlace(index).inverse() * cluster.geometry.cameras[member];
     const double radialCoefficient =
-        images.frame.toRadialCoefficientOf(record.getSize(), cluster.geometry.radialCoefficient);
+        images.toRadialCoefficientOf(index, cluster.geometry.radialCoefficient);
     if (cluster.orthorectified) {
         // A setting may have replaced the tags' focal length, or an adjustment changed it.
         const tnl_matrix_3x3 intrinsics = factorise(camera).intrinsics;

@@ -3,7 +3,7 @@
 #include <span>
 #include <string>
 
-#include "core/src/vision/mosaic/still/input/ImageMetadata.h"
+#include "core/src/vision/mosaic/still/input/ImageSet.h"
 #include "core/src/vision/mosaic/still/stage/Cluster.h"
 #include "core/src/vision/mosaic/still/stage/StageContext.h"
 

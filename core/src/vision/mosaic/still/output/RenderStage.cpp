@@ -130,12 +130,13 @@ struct RenderStage {
         return views;
     }
 
-    /// `path` has a picture of that size of a member of the cluster.
+    /// `path` has a copy of that size of a member of the cluster.
     RenderJob::View makeView(const std::string& path, const ImageSize& size, const Cluster& cluster,
                              std::size_t member) const {
         const ClusterGeometry& geometry = cluster.geometry;
-        return {path, size, images.frame.place(size).inverse() * geometry.cameras[member],
-                images.frame.toRadialCoefficientOf(size, geometry.radialCoefficient),
+        const int image = cluster.images[member];
+        return {path, size, images.getPlace(image, size).inverse() * geometry.cameras[member],
+                images.toRadialCoefficientOf(image, geometry.radialCoefficient),
                 member < cluster.gains.size() ? cluster.gains[member] : 1};
     }
 

@@ -3,6 +3,7 @@
 #include <span>
 #include <string>
 
+#include "core/src/vision/mosaic/still/input/ImageSet.h"
 #include "core/src/vision/mosaic/still/input/MosaicCache.h"
 #include "core/src/vision/mosaic/still/stage/StageContext.h"
 

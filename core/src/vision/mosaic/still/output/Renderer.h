@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/src/vision/mosaic/still/input/ImageFrame.h"
+#include "core/src/vision/mosaic/still/input/ImageMetadata.h"
 #include "core/src/vision/mosaic/still/output/MosaicLayout.h"
 #include "core/src/vision/mosaic/still/stage/Cluster.h"
 #include "core/src/vision/mosaic/still/stage/StageContext.h"

@@ -6,7 +6,7 @@
 #include <string>
 
 #include "core/src/vision/mosaic/TwoBandBlender.h"
-#include "core/src/vision/mosaic/still/input/ImageFrame.h"
+#include "core/src/vision/mosaic/still/input/ImageMetadata.h"
 #include "core/src/vision/mosaic/still/output/CellGrid.h"
 #include "core/src/vision/mosaic/still/stage/StageContext.h"
 #include "libs/imagecore/ops/tic_tone.h"

@@ -9,12 +9,12 @@ namespace quarnel::vision::sim {
 
 /// Where the images of a cluster were taken from.
 struct ClusterGeometry {
-    /// One for each image, from the cluster's frame to undistorted pixels of the `ImageFrame`.
+    /// One for each image, from the cluster's frame to undistorted pixels of the images' frame.
     /// Until the cluster is orthorectified they are [H | 0].
     std::vector<tnl_matrix_3x4> cameras;
     /// The ground, a x + b y + c z + d = 0; without a normal until the cluster is orthorectified.
     tnl_vector_4 plane{0, 0, 0, 1};
-    /// Of the division model about the middle of the `ImageFrame`, in its widths.
+    /// Of the division model about the middle of the images' frame, in its widths.
     double radialCoefficient = 0;
     /// From the frame of a georegistered cluster (east, north, up) to Earth-centred coordinates.
     tnl_matrix_4x4 toECEF = tnl_matrix_4x4::Identity();
@@ -24,7 +24,7 @@ struct ClusterGeometry {
 struct Cluster {
     /// Ascending indices into the image set. The other lists are in this order.
     std::vector<int> images;
-    /// From mosaic pixels to those of the `ImageFrame`.
+    /// From mosaic pixels to those of the images' frame.
     std::vector<tnl_matrix_3x3> homographies;
     ClusterGeometry geometry;
     /// Stands for all that the geometry was made from.

@@ -180,6 +180,22 @@ TEST_F(ImageInputTest, LeavesOutWhatItCannotUse) {
     EXPECT_TRUE(images.paths.empty());
 }
 
+TEST(ImageSetTest, OtherCamerasAreScaledToShowTheGroundAlike) {
+    const ImageMetadata usual{4000, 3000, 2800, 2800};
+    const std::tuple<ImageMetadata, double> cases[] = {
+        {{3000, 4000, 2800, 2800}, 1},   {{2000, 1500, 1400, 1400}, 2}, {{2000, 1500}, 2},
+        {{2000, 1500, 2000, 2000}, 1.4}, {{3000, 3000, 2750, 2750}, 1},  // a crop; the tags round
+        {{2000, 1500, 10, 10}, 2},                                       // a wrong tag
+    };
+    for (const auto& [other, scale] : cases) {
+        ImageSet images{.records = {other, usual, usual}};
+        images.makeFrame();
+        EXPECT_THAT(images.scales, ElementsAre(testing::DoubleNear(scale, 1e-9), 1, 1));
+        const tnl_vector_3 middle((other.width - 1) / 2.0, (other.height - 1) / 2.0, 1);
+        EXPECT_LT((images.getPlace(0) * middle - tnl_vector_3(1999.5, 1499.5, 1)).norm(), 1e-9);
+    }
+}
+
 TEST_F(ImageInputTest, FiltersByAreaAndByDistance) {
     const std::vector paths{at("a.png", 1, 2), at("b.png", 1.01, 2), withText("c.png", "")};
     read(paths);  // caches the record that has no position

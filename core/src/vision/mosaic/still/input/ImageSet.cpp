@@ -1,0 +1,69 @@
+#include "core/src/vision/mosaic/still/input/ImageSet.h"
+
+#include <cmath>
+#include <map>
+
+namespace quarnel::vision::sim {
+namespace {
+
+/// The tags round focal lengths to whole millimetres.
+constexpr double kFocalLengthError = 0.05;
+
+/// How many times the field of view of the usual image another may have; tags that say more are
+/// taken to be wrong.
+constexpr double kLargestField = 2.5;
+constexpr double kSmallestField = 0.1;
+
+/// The first image of the commonest size; one with a focal length, if there is any.
+const ImageMetadata& findUsualImage(const std::vector<ImageMetadata>& records) {
+    std::map<std::pair<int, int>, int> counts;
+    for (const ImageMetadata& record : records) ++counts[{record.width, record.height}];
+    return *std::ranges::max_element(records, {}, [&](const ImageMetadata& record) {
+        return std::pair(counts[{record.width, record.height}], record.hasFocalLength());
+    });
+}
+
+double findScale(const ImageMetadata& usual, const ImageMetadata& image) {
+    const double bySize = 1.0 * usual.getSize().getLongerSide() / image.getSize().getLongerSide();
+    if (!usual.hasFocalLength() || !image.hasFocalLength()) return bySize;
+    const double byFocalLength = usual.focalLengthX / image.focalLengthX;
+    for (const double plain : {1.0, bySize}) {
+        if (std::abs(byFocalLength / plain - 1) < kFocalLengthError) return plain;
+    }
+    const double field = byFocalLength / bySize;
+    return kSmallestField < field && field < kLargestField ? byFocalLength : bySize;
+}
+
+}  // namespace
+
+void ImageSet::makeFrame() {
+    const ImageMetadata& usual = findUsualImage(records);
+    frame = usual.getSize();
+    scales.clear();
+    for (const ImageMetadata& record : records) scales.push_back(findScale(usual, record));
+}
+
+ImageSize ImageSet::getSizeInFrame(int image) const {
+    const auto scale = [&](int side) {
+        return std::max(static_cast<int>(std::lround(side * scales[image])), 1);
+    };
+    return {scale(records[image].width), scale(records[image].height)};
+}
+
+tnl_matrix_3x3 ImageSet::getPlace(int image, const ImageSize& copy) const {
+    const double reduction = 1.0 * records[image].getSize().getLongerSide() / copy.getLongerSide();
+    const double s = scales[image] * reduction;
+    return tnl_matrix_3x3{{s, 0, (frame.width - 1 - s * (copy.width - 1)) / 2},
+                          {0, s, (frame.height - 1 - s * (copy.height - 1)) / 2},
+                          {0, 0, 1}};
+}
+
+double ImageSet::toRadialCoefficientOf(int image, double coefficient) const {
+    return coefficient * std::pow(scales[image] * records[image].width / frame.width, 2);
+}
+
+tnl_vector_2 ImageSet::getFocalLengths(int image) const {
+    return scales[image] * tnl_vector_2(records[image].focalLengthX, records[image].focalLengthY);
+}
+
+}  // namespace quarnel::vision::sim
