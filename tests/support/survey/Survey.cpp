@@ -75,6 +75,7 @@ SurveyView placeView(int index, const SurveyOptions& options, double focalLength
                          (1 - options.sideOverlap) * metresPerPixel;
     SurveyView view;
     view.position = {returning ? -east : east, -south, Survey::kFlyingHeight};
+    if (2 * index >= options.columns * options.rows) view.position.z() *= options.laterHeight;
     for (double& coordinate : view.position) coordinate += random.uniform(-1.0, 1.0);
     view.gain = std::pow(options.gainRange, random.uniform(-1.0, 1.0));
 
@@ -189,7 +190,8 @@ Survey renderSurvey(const std::string& folder, const SurveyOptions& options) {
     survey.metresPerGroundPixel =
         Survey::kFlyingHeight / survey.focalLength * options.magnification;
 
-    const double margin = options.width * (0.12 + 3.5 * std::tan(options.tilt * kDegree));
+    const double margin =
+        options.width * (options.laterHeight * (1 + 3.5 * std::tan(options.tilt * kDegree)) - 0.88);
     const auto span = [&](int pixels, int views, double overlap) {
         return static_cast<int>((pixels * (1 + (views - 1) * (1 - overlap)) + margin) /
                                 options.magnification);

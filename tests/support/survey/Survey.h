@@ -28,6 +28,8 @@ struct SurveyOptions {
     double radialCoefficient = 0;
     /// Views are between 1 / `gainRange` and `gainRange` times as bright as the ground.
     double gainRange = 1;
+    /// The later half of the views are taken from this many times as high up.
+    double laterHeight = 1;
     /// If not 0, every third view is turned upright and has this many times as many pixels a side.
     double uprightScale = 0;
     /// Pixels of a view across one pixel of the ground's picture.

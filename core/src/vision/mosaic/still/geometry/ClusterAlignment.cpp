@@ -8,6 +8,7 @@
 #include "core/src/vision/mosaic/still/geometry/Adjustment.h"
 #include "core/src/vision/mosaic/still/geometry/ClusterGraph.h"
 #include "core/src/vision/mosaic/still/geometry/ClusterLoop.h"
+#include "core/src/vision/mosaic/still/geometry/GainBalancer.h"
 #include "core/src/vision/mosaic/still/geometry/GlobalAlignment.h"
 #include "core/src/vision/mosaic/still/geometry/PositionCheck.h"
 #include "core/src/vision/mosaic/still/job/LocalFrame.h"
@@ -78,15 +79,39 @@ double weigh(double error, double tolerance) {
     return std::max(kLeastWeight, 1 / (1 + std::pow(error / tolerance, 2)));
 }
 
-std::vector<PairTransform> describePairs(const MosaicJob& job, const Cluster& cluster) {
-    const tnl_matrix_3x3 N = makeNormalisingTransform(job.getFrame());
-    std::vector<PairTransform> transforms;
-    for (const MatchedPair& pair : getCorrectedPairs(job, cluster)) {
-        transforms.push_back(
-            {pair.first, pair.second, N * estimatePairRigidTransform(pair) * N.inverse()});
+/// How much higher up than usual each image was taken, by the scales of the pairs. All 1 unless
+/// some differ by more than tilts explain.
+std::vector<double> findHeights(const std::vector<MatchedPair>& pairs, int imageCount) {
+    constexpr double kLargestTiltRatio = 1.25;
+    constexpr double kPriorWeight = 0.01;
+    std::vector<GainBalancer::PairRatio> ratios;
+    bool areAlike = true;
+    for (const MatchedPair& pair : pairs) {
+        const double ratio =
+            tmv_spread_of(pair.firstPoints).radius / tmv_spread_of(pair.secondPoints).radius;
+        ratios.push_back({pair.first, pair.second, 1 / ratio});
+        areAlike = areAlike && std::max(ratio, 1 / ratio) < kLargestTiltRatio;
     }
-    return transforms;
+    if (areAlike) return std::vector<double>(imageCount, 1);
+    return GainBalancer::solveGains(imageCount, ratios, kPriorWeight);
 }
+
+/// The pairs of a cluster as if all images had been taken from one height.
+struct LevelledPairs {
+    LevelledPairs(const MosaicJob& job, const Cluster& cluster) {
+        std::vector<MatchedPair> pairs = getCorrectedPairs(job, cluster);
+        heights = findHeights(pairs, static_cast<int>(cluster.images.size()));
+        const tnl_matrix_3x3 N = makeNormalisingTransform(job.getFrame());
+        for (MatchedPair& pair : pairs) {
+            for (auto& p : pair.firstPoints) p = heights[pair.first] * tmv_transfer(N, p);
+            for (auto& p : pair.secondPoints) p = heights[pair.second] * tmv_transfer(N, p);
+            transforms.push_back({pair.first, pair.second, estimatePairRigidTransform(pair)});
+        }
+    }
+
+    std::vector<double> heights;
+    std::vector<PairTransform> transforms;
+};
 
 void dropPair(MosaicJob& job, const StageLog& log, const Cluster& cluster,
               const PairTransform& dropped) {
@@ -100,7 +125,7 @@ void dropPair(MosaicJob& job, const StageLog& log, const Cluster& cluster,
 }  // namespace
 
 void dropLookAlikes(MosaicJob& job, const StageLog& log, const Cluster& cluster) {
-    std::vector<PairTransform> transforms = describePairs(job, cluster);
+    std::vector<PairTransform> transforms = LevelledPairs(job, cluster).transforms;
     const PositionCheck positions(transforms, findPriors(job, cluster));
     std::vector<double> misclosures(transforms.size());
     const auto measureAll = [&] {
@@ -130,26 +155,14 @@ void dropLookAlikes(MosaicJob& job, const StageLog& log, const Cluster& cluster)
     }
 }
 
-std::vector<tnl_matrix_3x3> alignCluster(MosaicJob& job, const StageLog& log,
-                                         const Cluster& cluster) {
-    std::vector<PairTransform> transforms = describePairs(job, cluster);
+std::vector<tnl_matrix_3x3> alignCluster(const MosaicJob& job, const Cluster& cluster) {
+    const auto [heights, transforms] = LevelledPairs(job, cluster);
     const PositionCheck positions(transforms, findPriors(job, cluster));
-    while (true) {
-        const auto alignment = align(cluster, transforms, positions.getSoundPlaces());
-        const auto misclosure = [&](const PairTransform& pair) {
-            return measureMisclosure(pair, alignment);
-        };
-        const double largest = std::ranges::max(transforms | std::views::transform(misclosure));
-        if (!(largest > kLargestMisclosure) || job.context.isAborted()) return alignment;
-
-        // A wrong pair bends those around it as much as itself, and several bend them more. So the
-        // positions, which tell them apart, count twice.
-        const auto worst = std::ranges::max_element(transforms, {}, [&](const PairTransform& pair) {
-            return misclosure(pair) * std::pow(kPositionTolerance + positions.getError(pair), 2);
-        });
-        dropPair(job, log, cluster, *worst);
-        transforms.erase(worst);
+    std::vector<tnl_matrix_3x3> alignment = align(cluster, transforms, positions.getSoundPlaces());
+    for (std::size_t i = 0; i < alignment.size(); ++i) {
+        alignment[i].topRows<2>() /= heights[i];
     }
+    return alignment;
 }
 
 }  // namespace quarnel::vision::sim

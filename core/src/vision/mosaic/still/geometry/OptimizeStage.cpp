@@ -16,7 +16,7 @@ namespace quarnel::vision::sim {
 namespace {
 
 void optimizeCluster(MosaicJob& job, const StageLog& log, Cluster& cluster) {
-    const std::vector<tnl_matrix_3x3> alignment = alignCluster(job, log, cluster);
+    const std::vector<tnl_matrix_3x3> alignment = alignCluster(job, cluster);
     const auto key = makeClusterKey(job, cluster, "OptimizeClusters",
                                     formatText("%g,", job.settings.fixedRadialCoefficient));
     std::vector<tnl_matrix_3x3> homographies;

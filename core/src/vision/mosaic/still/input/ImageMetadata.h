@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <string>
 
 namespace quarnel::gis {
@@ -16,6 +17,13 @@ struct ImageSize {
     int height = 0;
 
     int getLongerSide() const { return std::max(width, height); }
+    /// At least one pixel.
+    ImageSize scale(double factor) const {
+        const auto scaled = [factor](int side) {
+            return std::max(static_cast<int>(std::lround(side * factor)), 1);
+        };
+        return {scaled(width), scaled(height)};
+    }
     bool operator==(const ImageSize&) const = default;
 };
 

@@ -44,10 +44,7 @@ void ImageSet::makeFrame() {
 }
 
 ImageSize ImageSet::getSizeInFrame(int image) const {
-    const auto scale = [&](int side) {
-        return std::max(static_cast<int>(std::lround(side * scales[image])), 1);
-    };
-    return {scale(records[image].width), scale(records[image].height)};
+    return records[image].getSize().scale(scales[image]);
 }
 
 tnl_matrix_3x3 ImageSet::getPlace(int image, const ImageSize& copy) const {

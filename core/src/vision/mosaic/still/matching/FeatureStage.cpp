@@ -68,8 +68,7 @@ std::optional<Samples> takeSamples(const ImageFile& file) {
     }
 }
 
-/// At the scale of the frame, so that one detail has one size in all images.
-tic_grey_image scaleToFrame(const tic_grey_image& image, double scale, const ImageSize& size) {
+tic_grey_image resize(const tic_grey_image& image, double scale, const ImageSize& size) {
     if (scale == 1) return image;
     const int halvings = std::max(static_cast<int>(-std::log2(scale)), 0);
     tic_grey_image source, result(size.width, size.height);
@@ -82,13 +81,10 @@ tic_grey_image scaleToFrame(const tic_grey_image& image, double scale, const Ima
     return result;
 }
 
-/// Takes the features of an image that has the scale of the frame to its place there.
-void placeInFrame(FeatureList& features, const ImageSize& frame, const ImageSize& size) {
-    const double right = (frame.width - size.width) / 2.0,
-                 down = (frame.height - size.height) / 2.0;
+void placeInFrame(FeatureList& features, const tnl_matrix_3x3& place) {
     for (tic_feature& feature : features) {
-        feature.x += right;
-        feature.y += down;
+        feature.x = static_cast<float>(place(0, 0) * feature.x + place(0, 2));
+        feature.y = static_cast<float>(place(1, 1) * feature.y + place(1, 2));
         feature.level_x = std::ldexp(feature.x, -feature.level);
         feature.level_y = std::ldexp(feature.y, -feature.level);
     }
@@ -133,6 +129,28 @@ bool isCached(const MosaicJob& job, int image) {
            job.cache.loadHistograms(keys.histograms, histograms);
 }
 
+struct Detection {
+    tic_grey_pyramid pyramid;
+    std::size_t cornerCount = 0;
+    FeatureList features;
+};
+
+/// Searches an image's pixels, made `shrinkage` times smaller than in the frame.
+Detection detect(const MosaicJob& job, int image, const tic_grey_image& pixels, double shrinkage) {
+    const ImageSet& images = job.results.images;
+    const double scale = images.scales[image] / shrinkage;
+    const ImageSize size = images.records[image].getSize().scale(scale);
+    const int lastLevel = LevelRange(images.frame.width).last;
+    Detection found{tic_make_dyadic_pyramid(resize(pixels, scale, size), lastLevel + 2)};
+    std::vector<tic_keypoint> corners = detectCorners(found.pyramid, lastLevel);
+    found.cornerCount = corners.size();
+    applyMask(job.results.imageMask, scale, corners);
+    tic_assign_orientations(found.pyramid, kOrientationRadius, corners);
+    tic_describe_keypoints(found.pyramid, corners, found.features);
+    placeInFrame(found.features, images.getPlace(image, size));
+    return found;
+}
+
 Outcome detectInImage(const MosaicJob& job, int image) {
     const std::string& path = job.results.images.paths[image];
     const ImageKeys& keys = job.results.keys[image];
@@ -157,26 +175,14 @@ Outcome detectInImage(const MosaicJob& job, int image) {
         return Outcome::Unsupported;
     }
 
-    const double scale = job.results.images.scales[image];
-    const ImageSize size = job.results.images.getSizeInFrame(image);
-    const LevelRange levels(job.getFrame().width);
-    const tic_grey_pyramid pyramid =
-        tic_make_dyadic_pyramid(scaleToFrame(samples->grey, scale, size), levels.last + 2);
-    std::vector<tic_keypoint> corners = detectCorners(pyramid, levels.last);
-    const std::size_t detected = corners.size();
-    applyMask(job.results.imageMask, scale, corners);
-    tic_assign_orientations(pyramid, kOrientationRadius, corners);
-    FeatureList features;
-    tic_describe_keypoints(pyramid, corners, features);
-    placeInFrame(features, job.getFrame(), size);
-
-    if (!job.cache.saveThumbnail(keys.thumbnail, pyramid[levels.last + 1]) ||
+    const auto [pyramid, cornerCount, features] = detect(job, image, samples->grey, 1);
+    if (!job.cache.saveThumbnail(keys.thumbnail, pyramid[pyramid.n_levels() - 1]) ||
         !job.cache.saveHistograms(keys.histograms, samples->histograms) ||
         !job.cache.saveFeatureSet(keys.featureSet, features)) {
         log.error("Failed to write to the cache folder " + job.cache.getFolder());
         throw StageFailure(Facade::INVALID_OUTPUT_FOLDER);
     }
-    log.info(formatText("Image %s : %zu %zu %zu features", path.c_str(), detected, corners.size(),
+    log.info(formatText("Image %s : %zu corners, %zu features", path.c_str(), cornerCount,
                         features.size()));
     return Outcome::Kept;
 }
@@ -260,6 +266,22 @@ FeatureList loadFeatures(const MosaicJob& job, int image) {
     FeatureList features;
     while (!key.text.empty() && !job.cache.loadFeatureSet(key, features)) {
         restoreEntries(job, image);
+    }
+    return features;
+}
+
+FeatureList loadShrunkFeatures(const MosaicJob& job, int image, double shrinkage) {
+    const MosaicCache::Hash& whole = job.results.keys[image].featureSet;
+    if (whole.text.empty() || shrinkage == 1) return loadFeatures(job, image);
+    const auto key =
+        MosaicCache::hashKey(formatText("Shrunk(%s,%g)", whole.text.c_str(), shrinkage));
+    FeatureList features;
+    if (job.cache.loadFeatureSet(key, features)) return features;
+    ImageFile file;
+    if (!file.load(job.results.images.paths[image])) return {};
+    if (const std::optional<Samples> samples = takeSamples(file)) {
+        features = detect(job, image, samples->grey, shrinkage).features;
+        job.cache.saveFeatureSet(key, features);
     }
     return features;
 }

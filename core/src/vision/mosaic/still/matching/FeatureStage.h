@@ -29,6 +29,8 @@ Result detectFeatures(MosaicJob& job);
 
 /// None for an image without keys.
 FeatureList loadFeatures(const MosaicJob& job, int image);
+/// Those of a copy that is that many times smaller. They match images taken from higher up.
+FeatureList loadShrunkFeatures(const MosaicJob& job, int image, double shrinkage);
 tic_grey_image loadThumbnail(const MosaicJob& job, int image);
 void restoreEntries(const MosaicJob& job, int image);
 

@@ -2,6 +2,7 @@
 
 #include <Eigen/LU>
 #include <algorithm>
+#include <functional>
 #include <iterator>
 #include <optional>
 #include <set>
@@ -21,6 +22,8 @@ constexpr double kDescriptorRatio = 0.75;
 constexpr int kFewestInliers = 10;
 constexpr int kMostKeptMatches = 400;
 constexpr double kThresholdInWidths = 0.01;
+/// Features match at up to 1.25 times these ratios of the heights that images were taken from.
+constexpr double kHeightRatios[] = {1.5, 2.25};
 
 MosaicCache::Hash makePairKey(const MosaicJob& job, const char* name, ImagePair pair,
                               double setting) {
@@ -35,20 +38,27 @@ struct ScoredMatches {
     double score = 0;
 };
 
+/// How many times smaller each image of a pair is made before it is matched.
+struct Shrinkage {
+    double first = 1;
+    double second = 1;
+};
+
 /// The work on one pair of images, which goes through the cache.
 class PairMatcher {
 public:
-    PairMatcher(const MosaicJob& job, ImagePair pair)
+    PairMatcher(const MosaicJob& job, ImagePair pair, Shrinkage shrinkage = {})
         : _job(job),
           _pair(pair),
-          _a(loadFeatures(job, pair.first)),
-          _b(loadFeatures(job, pair.second)) {}
+          _shrinkage(shrinkage),
+          _a(loadShrunkFeatures(job, pair.first, shrinkage.first)),
+          _b(loadShrunkFeatures(job, pair.second, shrinkage.second)) {}
 
     /// An image that cannot be read today may be tomorrow, so nothing is stored about it.
     bool hasFeatures() const { return !_a.empty() && !_b.empty(); }
 
     std::vector<Match> matchUnguided() const {
-        const auto key = makePairKey(_job, "UnguidedMatches", _pair, kDescriptorRatio);
+        const auto key = makeKey("UnguidedMatches", kDescriptorRatio);
         if (const auto cached = load(key)) return cached->matches;
         const std::vector<Match> matches = matchFeaturesUnguided(_a, _b, kDescriptorRatio);
         if (std::ssize(matches) >= kFewestInliers) _job.cache.saveMatches(key, matches, 1);
@@ -58,8 +68,7 @@ public:
     /// Nothing unless the pair is accepted.
     std::optional<MatchedPair> match() const {
         if (!hasFeatures()) return {};
-        const auto key =
-            makePairKey(_job, "GuidedMatches", _pair, _job.settings.fixedRadialCoefficient);
+        const auto key = makeKey("GuidedMatches", _job.settings.fixedRadialCoefficient);
         std::optional<ScoredMatches> guided = load(key);
         if (!guided) {
             guided = matchGuided();
@@ -78,6 +87,13 @@ public:
     }
 
 private:
+    MosaicCache::Hash makeKey(std::string name, double setting) const {
+        if (_shrinkage.first != 1 || _shrinkage.second != 1) {
+            name += formatText("Shrunk(%g,%g)", _shrinkage.first, _shrinkage.second);
+        }
+        return makePairKey(_job, name.c_str(), _pair, setting);
+    }
+
     std::optional<ScoredMatches> load(const MosaicCache::Hash& key) const {
         const auto fits = [&](const Match& match) {
             return match.first >= 0 && match.first < std::ssize(_a) && match.second >= 0 &&
@@ -133,6 +149,7 @@ private:
 
     const MosaicJob& _job;
     ImagePair _pair;
+    Shrinkage _shrinkage;
     FeatureList _a, _b;
 };
 
@@ -214,6 +231,45 @@ std::vector<ImagePair> listFurtherPairs(const MosaicJob& job, const std::set<Ima
     return pairs;
 }
 
+/// Whichever way of shrinking one of the images gives the most matches.
+std::optional<MatchedPair> matchAcrossHeights(const MosaicJob& job, ImagePair pair) {
+    std::optional<MatchedPair> best;
+    for (const double ratio : kHeightRatios) {
+        for (const Shrinkage shrinkage : {Shrinkage{ratio, 1}, Shrinkage{1, ratio}}) {
+            auto matched = PairMatcher(job, pair, shrinkage).match();
+            if (!matched || (best && matched->firstPoints.size() <= best->firstPoints.size())) {
+                continue;
+            }
+            best = std::move(matched);
+        }
+    }
+    return best;
+}
+
+/// Of the pairs that were tried in vain, those between groups that are large enough for a mosaic.
+std::vector<ImagePair> listPairsBetweenGroups(const MosaicJob& job,
+                                              const std::set<ImagePair>& tried) {
+    const std::vector<int> groups =
+        findFirstConnected(static_cast<int>(job.results.keys.size()), job.results.acceptedPairs);
+    const auto isLarge = [&](int group) { return std::ranges::count(groups, group) > 2; };
+    std::vector<ImagePair> pairs;
+    std::ranges::copy_if(tried, std::back_inserter(pairs), [&](const ImagePair& pair) {
+        const int first = groups[pair.first], second = groups[pair.second];
+        return first != second && isLarge(first) && isLarge(second);
+    });
+    return pairs;
+}
+
+/// Adds what `match` accepts of the pairs.
+void matchEach(MosaicJob& job, const std::vector<ImagePair>& pairs,
+               const std::function<std::optional<MatchedPair>(ImagePair)>& match) {
+    std::vector<std::optional<MatchedPair>> outcomes(pairs.size());
+    job.context.runJobs(pairs.size(), [&](std::size_t i) { outcomes[i] = match(pairs[i]); });
+    for (std::optional<MatchedPair>& outcome : outcomes) {
+        if (outcome) job.results.acceptedPairs.push_back(std::move(*outcome));
+    }
+}
+
 }  // namespace
 
 Result choosePairs(MosaicJob& job, std::vector<ImagePair>& pairs) {
@@ -234,18 +290,17 @@ Result matchSpecifiedPairs(MosaicJob& job, const std::vector<ImagePair>& pairs) 
     std::set<ImagePair> tried;
     std::size_t budget = pairs.size();
     for (std::vector<ImagePair> next = pairs; !next.empty();) {
-        std::vector<std::optional<MatchedPair>> outcomes(next.size());
-        job.context.runJobs(
-            next.size(), [&](std::size_t i) { outcomes[i] = PairMatcher(job, next[i]).match(); });
+        matchEach(job, next, [&](ImagePair pair) { return PairMatcher(job, pair).match(); });
         if (job.context.isAborted()) return Facade::SUCCESS;
-        for (std::optional<MatchedPair>& outcome : outcomes) {
-            if (outcome) accepted.push_back(std::move(*outcome));
-        }
         tried.insert(next.begin(), next.end());
         next.clear();
         if (job.settings.pairMatchingType == Facade::GPS_GUIDED) {
             next = listFurtherPairs(job, tried, budget);
         }
+    }
+    if (const auto between = listPairsBetweenGroups(job, tried); !between.empty()) {
+        matchEach(job, between, [&](ImagePair pair) { return matchAcrossHeights(job, pair); });
+        if (job.context.isAborted()) return Facade::SUCCESS;
     }
     // The tracks depend on the order of the pairs, so that must not depend on which were tried
     // first.

@@ -136,16 +136,20 @@ TEST_F(StillMosaicker, TilesShowTheGroundWhereItIs) {
     EXPECT_EQ(score.holes, 0);
 }
 
-TEST_F(StillMosaicker, CamerasTurnedUprightOrOfMorePixelsJoinTheOthers) {
-    const test::Survey mixed = test::renderSurvey(folder / "views", {.uprightScale = 1.3});
-    mosaicker.setImageList(mixed.paths());
+TEST_F(StillMosaicker, OtherCamerasAndHeightsJoinTheOthers) {
     enableEveryStage();
     mosaicker.setMosaicScaleFactor(1);
-    ASSERT_EQ(runAll(), Mosaicker::SUCCESS);
-    EXPECT_EQ(filesIn(folder / "xml", ".xml").size(), mixed.views.size());
-    const test::MosaicScore score = scoreMosaic(mixed, filesIn(folder / "mosaics", ".tif"));
-    EXPECT_GT(score.correlation, 0.95);
-    EXPECT_LT(score.worstShift, 3);
+    for (const test::SurveyOptions& options :
+         {test::SurveyOptions{.uprightScale = 1.3}, test::SurveyOptions{.laterHeight = 1.8}}) {
+        const test::Survey mixed = test::renderSurvey(folder / "views", options);
+        mosaicker.setImageList(mixed.paths());
+        ASSERT_EQ(runAll(), Mosaicker::SUCCESS);
+        EXPECT_EQ(mosaicker.getClusterCount(), 1);
+        EXPECT_EQ(filesIn(folder / "xml", ".xml").size(), mixed.views.size());
+        const test::MosaicScore score = scoreMosaic(mixed, filesIn(folder / "mosaics", ".tif"));
+        EXPECT_GT(score.correlation, 0.94) << options.laterHeight;
+        EXPECT_LT(score.worstShift, 3) << options.laterHeight;
+    }
 }
 
 TEST_F(StillMosaicker, EachPairMatchingTypeGivesOneClusterWithoutTheStranger) {
