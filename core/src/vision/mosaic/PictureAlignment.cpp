@@ -216,7 +216,8 @@ cv::Mat findChanges(const cv::Mat& from, const cv::Mat& to) {
     return changed;
 }
 
-/// By how many pixels a picture may move before a coder takes notice.
+}  // namespace
+
 double hiddenShift(const cv::Mat& image) {
     constexpr double kLeastCoded = 1.5;  // grey levels
     cv::Mat alongX, alongY;
@@ -224,8 +225,6 @@ double hiddenShift(const cv::Mat& image) {
     const double square = (alongX.dot(alongX) + alongY.dot(alongY)) / image.size().area();
     return kLeastCoded / std::sqrt(square);
 }
-
-}  // namespace
 
 PictureAlignment alignPictures(const cv::Mat& from, const cv::Mat& to, const tnl_matrix_3x3& start,
                                const cv::Rect& region, const cv::Mat& mask) {

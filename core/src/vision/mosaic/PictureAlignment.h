@@ -26,4 +26,7 @@ struct PictureAlignment {
 PictureAlignment alignPictures(const cv::Mat& from, const cv::Mat& to, const tnl_matrix_3x3& start,
                                const cv::Rect& region, const cv::Mat& mask);
 
+/// By how many pixels the ground may move in an 8-bit picture before a coder takes notice.
+double hiddenShift(const cv::Mat& image);
+
 }  // namespace quarnel::vision::mosaic

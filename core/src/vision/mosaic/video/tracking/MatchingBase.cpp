@@ -148,6 +148,9 @@ void MatchingBase::PrepareFrame(Ticks timestamp, const IImageWrapper& image, Pre
     tic_grey_image decimated;
     tic_decimate(_workImage, workingLevel() - (detailFactor() - 1), frame.detail);
     tic_decimate(frame.detail, detailFactor() - 1, decimated);
+    const FrameRect area = FrameRect::shared_area(ScaledActiveArea(), decimated.bounds());
+    frame.hiddenShift = quarnel::vision::mosaic::hiddenShift(
+        tic_ipp::mat(decimated)(cv::Rect(area.x0, area.y0, area.width(), area.height())));
     stretchContrast(frame.detail, detailFactor());
     stretchContrast(decimated);
 

@@ -16,6 +16,8 @@ struct PreparedFrame {
     tic_grey_image detail;  ///< At twice that resolution, if there is so much.
     tic_grey_pyramid pyramid;
     Tessel::FeatureSetPtr features;
+    /// How far the ground may have moved without a trace in a compressed frame.
+    double hiddenShift = 0;
 };
 
 /// From one prepared frame to another.

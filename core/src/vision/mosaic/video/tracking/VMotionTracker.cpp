@@ -21,6 +21,11 @@ constexpr std::size_t kMostChoices = 8;
 // Of where a key frame's corners lie on the one before, in pixels. Sharp pictures have up to 1.
 constexpr double kGoodError = 1.5;
 constexpr double kNotableError = 3;
+/// Beyond this, few are near the truth.
+constexpr double kMostError = 4.5;
+
+/// Where the ground could move by so many pixels unseen, its standing still says nothing.
+constexpr double kMostHidden = 2;
 
 /// Reads the frames that can be told apart by their timestamps, in order.
 class FrameCursor {
@@ -87,7 +92,7 @@ public:
             beginSegment(frame);
         } else if (const auto step = _matching.MatchFrames(
                        _previous, frame, _matching.EstimateShift(_previous, frame))) {
-            advance(frame, step->H);
+            if (!mayBeFrozen(frame, step->H)) advance(frame, step->H);
         } else if (_state == EState::FirstFrame) {
             beginSegment(frame);
         } else {
@@ -135,7 +140,7 @@ private:
     const Sighting* chooseKeyFrame(const std::vector<Sighting>& choices,
                                    Registration& match) const {
         const Sighting* chosen = nullptr;
-        double leastError = std::numeric_limits<double>::infinity();
+        double leastError = kMostError;
         for (const Sighting& choice : std::views::reverse(choices)) {
             const auto found = _matching.MatchFrames(_keyFrame, choice.frame, choice.fromKeyFrame);
             if (!found || !(likelyError(*found) < leastError)) continue;
@@ -145,6 +150,18 @@ private:
             if (leastError <= kGoodError) break;
         }
         return chosen;
+    }
+
+    /// Whether the frame shows the ground about where the last good one did, and a coder might have
+    /// left it there although the camera moved.
+    bool mayBeFrozen(const PreparedFrame& frame, const Homography& step) const {
+        if (frame.hiddenShift * _matching.Scale() <= kMostHidden) return false;
+        const FrameRect area = _matching.ScaledActiveArea();
+        const auto before = MappedFrame(Homography::Identity(), area).corners();
+        const auto after = MappedFrame(step, area).corners();
+        return std::ranges::equal(before, after, [&](const auto& a, const auto& b) {
+            return (a - b).norm() < frame.hiddenShift;
+        });
     }
 
     /// In pixels. Four of five key frames err by less. Not for a refined match: at dusk, the detail
