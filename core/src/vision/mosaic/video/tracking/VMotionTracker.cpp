@@ -96,20 +96,37 @@ public:
         } else if (_state == EState::FirstFrame) {
             beginSegment(frame);
         } else {
-            closeInterval();
+            finish();
             _lost.push_back(frame);
             const bool isTooLong = secondsBetween(_previous, frame) > kLongestGap;
             if (isTooLong || _state == EState::NoFrame) beginAnew();
         }
     }
 
+    /// The end is often coded worst. What is left there is short enough to do without.
+    void finish() {
+        const bool isShort = secondsBetween(_keyFrame, _previous) < kNotableGap;
+        closeInterval(isShort ? kNotableError : kMostError);
+    }
+
+    /// The key frames whose place on the one before is uncertain, by its likely error.
+    const std::multimap<double, Ticks>& doubts() const { return _doubts; }
+
+private:
+    enum class EState { NoFrame, FirstFrame, Tracking };
+
+    struct Sighting {
+        PreparedFrame frame;
+        Homography fromKeyFrame;
+    };
+
     /// Makes a key frame. The chain of steps has drifted, so it only serves as the guess for a
-    /// direct match; the segment ends if that fails.
-    void closeInterval() {
+    /// direct match; the segment ends if that fails, or is likely to err by more than `mostError`.
+    void closeInterval(double mostError = kMostError) {
         const std::vector<Sighting> choices = std::exchange(_choices, {});
         if (choices.empty()) return;
         Registration match;
-        const Sighting* chosen = chooseKeyFrame(choices, match);
+        const Sighting* chosen = chooseKeyFrame(choices, mostError, match);
         if (!chosen) {
             _state = EState::NoFrame;
             return;
@@ -124,23 +141,12 @@ public:
         _accumulated = normalised(_accumulated * chosen->fromKeyFrame.inverse());
     }
 
-    /// The key frames whose place on the one before is uncertain, by its likely error.
-    const std::multimap<double, Ticks>& doubts() const { return _doubts; }
-
-private:
-    enum class EState { NoFrame, FirstFrame, Tracking };
-
-    struct Sighting {
-        PreparedFrame frame;
-        Homography fromKeyFrame;
-    };
-
     /// The last good frame, or one shortly before it that shows the ground more truly: coders mix
     /// pictures from their neighbours, and spare bits at the end. Null if none matches.
-    const Sighting* chooseKeyFrame(const std::vector<Sighting>& choices,
+    const Sighting* chooseKeyFrame(const std::vector<Sighting>& choices, double mostError,
                                    Registration& match) const {
         const Sighting* chosen = nullptr;
-        double leastError = kMostError;
+        double leastError = mostError;
         for (const Sighting& choice : std::views::reverse(choices)) {
             const auto found = _matching.MatchFrames(_keyFrame, choice.frame, choice.fromKeyFrame);
             if (!found || !(likelyError(*found) < leastError)) continue;
@@ -294,7 +300,7 @@ private:
             if (time > _startTime && time < end) progress((time - _startTime) / (end - _startTime));
             if (takeAbort()) return EAborted;
         } while (frames.next());
-        chain.closeInterval();
+        chain.finish();
 
         if (passedOver > 0) log() << "Left out " << passedOver << " frames of another size\n";
         if (frames.outOfOrder() > 0) {
