@@ -113,6 +113,7 @@ bool FrameRegistrar::initializeDirectMethod(SerialMosaicker::MotionModelEnum mod
 
 void FrameRegistrar::reset() {
     _previous = {};
+    _rejected = {};
     _current = {};
     _motion.setZero();
     _clearSteps = 0;
@@ -122,20 +123,24 @@ void FrameRegistrar::reset() {
 }
 
 bool FrameRegistrar::setCurrent(const Image& grey, const Rectangle& region) {
+    if (_gap > 0) std::swap(_rejected, _current);
     ++_gap;
     _current.width = grey.getWidth();
     _current.region = region;
+    _current.features.clear();
     return _current.pyramid.buildGaussianPyramid(grey, SerialMosaicker::PYRAMID_LEVELS);
 }
 
 void FrameRegistrar::advance(const Homography& map) {
-    if (_previous.width != 0 && isClear()) {
-        const tnl_matrix_3x3 change = toMatrix(map) / map(2, 2) - tnl_matrix_3x3::Identity();
-        _clearSteps = std::min(_clearSteps + 1, kSteadySteps);
-        _motion += (change / _gap - _motion) / _clearSteps;
-    }
+    if (_previous.width != 0 && isClear()) learnMotion(map, _gap);
     _gap = 0;
     std::swap(_previous, _current);
+}
+
+void FrameRegistrar::learnMotion(const Homography& map, int frames) {
+    const tnl_matrix_3x3 change = toMatrix(map) / map(2, 2) - tnl_matrix_3x3::Identity();
+    _clearSteps = std::min(_clearSteps + 1, kSteadySteps);
+    _motion += (change / frames - _motion) / _clearSteps;
 }
 
 bool FrameRegistrar::detectFeatures(const Mask* mask, unsigned int count, double threshold) {
@@ -158,10 +163,19 @@ bool FrameRegistrar::detectFeatures(const Mask* mask, unsigned int count, double
 }
 
 bool FrameRegistrar::matchFeatures(Homography& map, const Mask* mask) {
-    const bool found = matchCorners(map) && refine(map, mask);
+    if (_gap > 1 && _clearSteps == 0) learnFromRejected(mask);
+    const bool found = matchCorners(map, _previous) && refine(map, _previous, mask);
     const bool isSure = found && _currentInliers.size() >= kLeastInliers && isClear();
     _wellMatched = isSure || follow(map, mask);
     return found || _wellMatched;
+}
+
+/// The first frame may be coded unlike all others, so that none matches it well.
+void FrameRegistrar::learnFromRejected(const Mask* mask) {
+    Homography step;
+    if (matchCorners(step, _rejected) && refine(step, _rejected, mask) && isClear()) {
+        learnMotion(step, 1);
+    }
 }
 
 bool FrameRegistrar::isClear() const {
@@ -173,7 +187,7 @@ bool FrameRegistrar::follow(Homography& map, const Mask* mask) {
     if (_clearSteps == 0) return false;
     const Homography expected = toHomography(tnl_matrix_3x3::Identity() + _gap * _motion);
     Homography followed = expected;
-    if (!refine(followed, mask) || !(_uncertainty <= kMostUncertainty)) return false;
+    if (!refine(followed, _previous, mask) || !(_uncertainty <= kMostUncertainty)) return false;
     const auto there = followed * _current.region, guess = expected * _current.region;
     for (std::size_t i = 0; i < there.size(); ++i) {
         if (!((there[i] - guess[i]).getLength() <= kMostDeviation)) return false;
@@ -182,16 +196,16 @@ bool FrameRegistrar::follow(Homography& map, const Mask* mask) {
     return true;
 }
 
-bool FrameRegistrar::matchCorners(Homography& map) {
-    const FeatureDescriptorSimilarity similarity(_current.features, _previous.features);
+bool FrameRegistrar::matchCorners(Homography& map, const View& earlier) {
+    const FeatureDescriptorSimilarity similarity(_current.features, earlier.features);
     const auto radius = static_cast<float>(std::round(kSearchRadius * _current.width));
     _currentInliers.clear();
     _previousInliers.clear();
     for (const tmv_match& match :
          tmv_guided_matches(similarity, kLeastSimilarity, positionsOf(_current.features),
-                            positionsOf(_previous.features), radius)) {
+                            positionsOf(earlier.features), radius)) {
         _currentInliers.push_back(outlineOf(_current.features[match.first]));
-        _previousInliers.push_back(outlineOf(_previous.features[match.second]));
+        _previousInliers.push_back(outlineOf(earlier.features[match.second]));
     }
 
     tmv_msac_H estimator;
@@ -216,14 +230,14 @@ bool FrameRegistrar::matchCorners(Homography& map) {
 }
 
 /// Corners alone are too few, and too often moved by compression, to place a whole frame.
-bool FrameRegistrar::refine(Homography& map, const Mask* mask) {
+bool FrameRegistrar::refine(Homography& map, const View& earlier, const Mask* mask) {
     unsigned int level = 0;
     while (level + 1 < SerialMosaicker::PYRAMID_LEVELS && _current.width >> level > kRefinedWidth) {
         ++level;
     }
     const Image *current = nullptr, *previous = nullptr;
     if (!_current.pyramid.getImage(current, level) ||
-        !_previous.pyramid.getImage(previous, level) || current->getSize() != previous->getSize()) {
+        !earlier.pyramid.getImage(previous, level) || current->getSize() != previous->getSize()) {
         return false;
     }
     Rectangle region;

@@ -47,14 +47,18 @@ private:
         std::vector<Feature> features;
     };
 
-    bool matchCorners(Homography& map);
-    bool refine(Homography& map, const Mask* mask);
+    bool matchCorners(Homography& map, const View& earlier);
+    bool refine(Homography& map, const View& earlier, const Mask* mask);
+    /// From a map over so many frames.
+    void learnMotion(const Homography& map, int frames);
+    void learnFromRejected(const Mask* mask);
     /// Whether the pictures leave no doubt about the last refined map.
     bool isClear() const;
     bool follow(Homography& map, const Mask* mask);
     bool findShift(Homography& shift, const Rectangle& pattern);
 
     View _previous;
+    View _rejected;  ///< The frame before the current one, if that was not accepted.
     View _current;
 
     CornerDetector _detector;

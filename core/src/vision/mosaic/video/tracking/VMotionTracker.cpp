@@ -96,15 +96,16 @@ public:
         } else if (_state == EState::FirstFrame) {
             beginSegment(frame);
         } else {
-            finish();
+            closeLastInterval();
             _lost.push_back(frame);
             const bool isTooLong = secondsBetween(_previous, frame) > kLongestGap;
             if (isTooLong || _state == EState::NoFrame) beginAnew();
         }
     }
 
-    /// The end is often coded worst. What is left there is short enough to do without.
-    void finish() {
+    /// Where frames end or match no longer, they are often coded worst. A short rest in doubt is
+    /// left out.
+    void closeLastInterval() {
         const bool isShort = secondsBetween(_keyFrame, _previous) < kNotableGap;
         closeInterval(isShort ? kNotableError : kMostError);
     }
@@ -300,7 +301,7 @@ private:
             if (time > _startTime && time < end) progress((time - _startTime) / (end - _startTime));
             if (takeAbort()) return EAborted;
         } while (frames.next());
-        chain.finish();
+        chain.closeLastInterval();
 
         if (passedOver > 0) log() << "Left out " << passedOver << " frames of another size\n";
         if (frames.outOfOrder() > 0) {
@@ -339,7 +340,6 @@ private:
 
     /// Names the frames between the segments, and before and after them, unless they are few.
     void logGaps(std::map<Ticks, Ticks> stretches) {
-        if (stretches.empty()) return;
         stretches[std::numeric_limits<Ticks>::max()];
         Ticks end = _firstTimestamp;
         for (const auto& [first, last] : stretches) {

@@ -182,6 +182,29 @@ TEST_F(Pan, TheDullestGroundHasCornersEnough) {
     }
 }
 
+/// Frames that resemble each other, but not the first, show how the camera moves.
+TEST_F(Pan, StartsFromAFirstFrameThatIsCodedUnlikeTheOthers) {
+    initialize(true, {});
+    std::mt19937 random(1);
+    const auto noisy = [&](int index) {
+        const GreyFrame clear = frame(index);
+        const int noise = index == 0 ? 24 : 8;
+        return GreyFrame(kFrameSize, [&](int x, int y) {
+            return 60 + clear.getBaseAddress()[y * clear.getStride() + x] / 8 + random() % noise;
+        });
+    };
+    ASSERT_EQ(mosaicker.addImage(step, noisy(0)), SUCCESS);
+    int last = 0, accepted = 1;
+    for (int i = 1; i < kFrames; ++i) {
+        if (mosaicker.addImage(step, noisy(i)) != SUCCESS) continue;
+        const tnl_matrix_3x3 truth = frameToPhoto(last).inverse() * frameToPhoto(i);
+        EXPECT_LT(test::cornerError(step, test::toHomography(truth), kFrame), 2) << i;
+        last = i;
+        ++accepted;
+    }
+    EXPECT_GT(accepted, kFrames / 2);
+}
+
 /// Strong compression mixes pictures of dull ground from the ones before and after, or lets the
 /// ground stand still in them, until a key picture shows it in its place.
 TEST(SerialMosaicker, FollowsDullGroundThroughStrongCompression) {

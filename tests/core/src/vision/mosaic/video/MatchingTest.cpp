@@ -191,21 +191,19 @@ TEST(MotionTracker, IsRightOrSaysWhereTooLittleDetailMisleadsIt) {
     }
 }
 
-/// A coder that must save bits mixes some pictures of dull ground from their neighbours.
-TEST(MotionTracker, TakesNoMixedPictureForAKeyFrame) {
-    Pan pan(60, Pan::straight(3));
+/// Lets the pan show a lawn through a coder. `light` makes its grey levels.
+void filmLawn(Pan& pan, const std::function<int(int)>& light, const std::string& options) {
     const tic_grey_image ground = greyPhotograph("grass.png");
     std::string video;
     for (int i = 0; i < pan.frames; ++i) {
         const auto [left, top] = pan.path(i);
         for (int y = 0; y < Pan::kHeight; ++y) {
             for (int x = 0; x < Pan::kWidth; ++x) {
-                video += char(80 + ground(left + x, top - 200 + y) / 4);
+                video += char(light(ground(left + x, top - 200 + y)));
             }
         }
     }
-    video = compressed(video, 10, "-crf 34");
-    pan.retouch = [&](int frame, Image& image) {
+    pan.retouch = [video = compressed(video, 10, options)](int frame, Image& image) {
         for (int y = 0; y < Pan::kHeight; ++y) {
             for (int x = 0; x < Pan::kWidth; ++x) {
                 const auto grey = static_cast<std::uint8_t>(
@@ -214,10 +212,24 @@ TEST(MotionTracker, TakesNoMixedPictureForAKeyFrame) {
             }
         }
     };
+}
+
+/// A coder that must save bits mixes some pictures of dull ground from their neighbours.
+TEST(MotionTracker, TakesNoMixedPictureForAKeyFrame) {
+    Pan pan(60, Pan::straight(3));
+    filmLawn(pan, [](int grey) { return 80 + grey / 4; }, "-crf 34");
     const VTrackingData pairs = track(pan);
     EXPECT_EQ(keyFrames(pairs).size(), 1U);
     EXPECT_GT(pairs.getCount(), 2U);
     EXPECT_LT(worstError(pairs, pan), 1.5);
+}
+
+/// At dusk, coders leave the ground where the last key picture showed it.
+TEST(MotionTracker, TakesNoFrozenPictureForAKeyFrame) {
+    Pan pan(60, Pan::straight(3));
+    std::minstd_rand random(1);
+    filmLawn(pan, [&](int grey) { return 20 + grey / 12 + random() % 5; }, "-crf 36 -g 30");
+    EXPECT_LT(worstError(track(pan), pan), 2);
 }
 
 TEST(MotionTracker, PassesOverADamagedTimestampButFollowsALeap) {
