@@ -236,8 +236,8 @@ bool FrameRegistrar::refine(Homography& map, const View& earlier, const Mask* ma
         ++level;
     }
     const Image *current = nullptr, *previous = nullptr;
-    if (!_current.pyramid.getImage(current, level) ||
-        !earlier.pyramid.getImage(previous, level) || current->getSize() != previous->getSize()) {
+    if (!_current.pyramid.getImage(current, level) || !earlier.pyramid.getImage(previous, level) ||
+        current->getSize() != previous->getSize()) {
         return false;
     }
     Rectangle region;

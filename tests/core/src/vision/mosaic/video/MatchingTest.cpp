@@ -217,7 +217,8 @@ void filmLawn(Pan& pan, const std::function<int(int)>& light, const std::string&
 /// A coder that must save bits mixes some pictures of dull ground from their neighbours.
 TEST(MotionTracker, TakesNoMixedPictureForAKeyFrame) {
     Pan pan(60, Pan::straight(3));
-    filmLawn(pan, [](int grey) { return 80 + grey / 4; }, "-crf 34");
+    filmLawn(
+        pan, [](int grey) { return 80 + grey / 4; }, "-crf 34");
     const VTrackingData pairs = track(pan);
     EXPECT_EQ(keyFrames(pairs).size(), 1U);
     EXPECT_GT(pairs.getCount(), 2U);
@@ -228,7 +229,8 @@ TEST(MotionTracker, TakesNoMixedPictureForAKeyFrame) {
 TEST(MotionTracker, TakesNoFrozenPictureForAKeyFrame) {
     Pan pan(60, Pan::straight(3));
     std::minstd_rand random(1);
-    filmLawn(pan, [&](int grey) { return 20 + grey / 12 + random() % 5; }, "-crf 36 -g 30");
+    filmLawn(
+        pan, [&](int grey) { return 20 + grey / 12 + random() % 5; }, "-crf 36 -g 30");
     EXPECT_LT(worstError(track(pan), pan), 2);
 }
 
