@@ -26,6 +26,8 @@ constexpr double kMostError = 4.5;
 
 /// Where the ground could move by so many pixels unseen, its standing still says nothing.
 constexpr double kMostHidden = 2;
+/// It stands still if it has moved by less than this share of them.
+constexpr double kStillShare = 0.75;
 
 /// Reads the frames that can be told apart by their timestamps, in order.
 class FrameCursor {
@@ -167,7 +169,7 @@ private:
         const auto before = MappedFrame(Homography::Identity(), area).corners();
         const auto after = MappedFrame(step, area).corners();
         return std::ranges::equal(before, after, [&](const auto& a, const auto& b) {
-            return (a - b).norm() < frame.hiddenShift;
+            return (a - b).norm() < kStillShare * frame.hiddenShift;
         });
     }
 
