@@ -21,7 +21,7 @@ constexpr std::size_t kMostChoices = 8;
 // Of where a key frame's corners lie on the one before, in pixels. Sharp pictures have up to 1.
 constexpr double kGoodError = 1.5;
 constexpr double kNotableError = 3;
-/// Beyond this, few are near the truth.
+/// Beyond this, few are near the truth over dull ground.
 constexpr double kMostError = 4.5;
 
 /// Where the ground could move by so many pixels unseen, its standing still says nothing.
@@ -109,13 +109,15 @@ public:
     /// left out.
     void closeLastInterval() {
         const bool isShort = secondsBetween(_keyFrame, _previous) < kNotableGap;
-        closeInterval(isShort ? kNotableError : kMostError);
+        closeInterval(isShort ? kNotableError : kNoLimit);
     }
 
     /// The key frames whose place on the one before is uncertain, by its likely error.
     const std::multimap<double, Ticks>& doubts() const { return _doubts; }
 
 private:
+    static constexpr double kNoLimit = std::numeric_limits<double>::infinity();
+
     enum class EState { NoFrame, FirstFrame, Tracking };
 
     struct Sighting {
@@ -125,7 +127,7 @@ private:
 
     /// Makes a key frame. The chain of steps has drifted, so it only serves as the guess for a
     /// direct match; the segment ends if that fails, or is likely to err by more than `mostError`.
-    void closeInterval(double mostError = kMostError) {
+    void closeInterval(double mostError = kNoLimit) {
         const std::vector<Sighting> choices = std::exchange(_choices, {});
         if (choices.empty()) return;
         Registration match;
@@ -153,6 +155,7 @@ private:
         for (const Sighting& choice : std::views::reverse(choices)) {
             const auto found = _matching.MatchFrames(_keyFrame, choice.frame, choice.fromKeyFrame);
             if (!found || !(likelyError(*found) < leastError)) continue;
+            if (isDull(choice.frame) && likelyError(*found) > kMostError) continue;
             chosen = &choice;
             match = *found;
             leastError = likelyError(match);
@@ -161,10 +164,14 @@ private:
         return chosen;
     }
 
+    bool isDull(const PreparedFrame& frame) const {
+        return frame.hiddenShift * _matching.Scale() > kMostHidden;
+    }
+
     /// Whether the frame shows the ground about where the last good one did, and a coder might have
     /// left it there although the camera moved.
     bool mayBeFrozen(const PreparedFrame& frame, const Homography& step) const {
-        if (frame.hiddenShift * _matching.Scale() <= kMostHidden) return false;
+        if (!isDull(frame)) return false;
         const FrameRect area = _matching.ScaledActiveArea();
         const auto before = MappedFrame(Homography::Identity(), area).corners();
         const auto after = MappedFrame(step, area).corners();
