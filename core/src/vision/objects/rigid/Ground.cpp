@@ -207,11 +207,29 @@ View Ground::compare(const Image& frame, const Rectangle& area) const {
         for (int x = visible.getX(); x < visible.getRight(); ++x) {
             Colour& pixel = shown.pixel(x, y);
             const Colour below = ground(x + 0.5 - _shift.getX(), y + 0.5 - _shift.getY());
-            pixel[3] = std::clamp(squared(pixel - below * light) / kChange,
-                                  kUnseenChange * (1 - below[3]), 1.0F);
+            const float least = kUnseenChange * (1 - below[3]);
+            // Ground that has just come into the picture is no change.
+            const float change = below[0] < 0 ? 0 : squared(pixel - below * light) / kChange;
+            pixel[3] = std::clamp(change, least, 1.0F);
         }
     }
     return shown;
+}
+
+void Ground::uncover(const Image& frame) {
+    const View shown = View::of(frame, shifted(_object, _shift), _shrinkage);
+    const Rectangle place = _object.intersection(_picture.area());
+    for (int y = place.getY(); y < place.getTop(); ++y) {
+        for (int x = place.getX(); x < place.getRight(); ++x) {
+            const double u = x + 0.5 + _shift.getX();
+            const double v = y + 0.5 + _shift.getY();
+            Colour& pixel = _picture.pixel(x, y);
+            if (pixel[3] > 0 || !shown.contains(u, v)) continue;
+            pixel = shown(u, v) / static_cast<float>(_light);
+            pixel[3] = 1;
+        }
+    }
+    _known = 1;
 }
 
 bool Ground::isKnownAt(double x, double y) const {

@@ -27,6 +27,8 @@ public:
     objects::View compare(const Image& frame, const Rectangle& area) const;
     /// Takes the ground from the frame, except below `object`.
     void learn(std::shared_ptr<const Image> frame, const Rectangle& object);
+    /// Takes for ground what `frame` shows where the object was last, since it has left.
+    void uncover(const Image& frame);
     /// Whether what lies there in the frame has been seen without the object.
     bool isKnownAt(double x, double y) const;
     /// From 0 to 1: how much of what lies below the object has.

@@ -26,9 +26,14 @@ constexpr double kOrdinaryEvidence = 0.5;
 constexpr double kInitialEvidence = 0.15;
 /// In pixels from the box to the ground that is looked at there.
 constexpr double kMargin = 2.5;
+/// More than usual.
 constexpr double kMostChangeAround = 0.5;
 constexpr float kLeastWeight = 0.02;
 constexpr int kMostSeen = 15;
+/// How fast the latest look follows what is seen.
+constexpr float kRenewal = 0.2;
+/// After so many frames without the object, it has left the place where it was last seen.
+constexpr int kLongMissed = 10;
 
 /// How many pixels the first, coarse search looks at.
 constexpr std::size_t kCoarse = 150;
@@ -41,6 +46,10 @@ constexpr int kTurnTime = 3;
 // What leaves no doubt, where the ground below the object has been seen without it, and where not.
 constexpr double kOrdinaryLikeness = 0.6;
 constexpr double kUnseenLikeness = 0.95;
+// What is tried for an object that drives into the shade or out of it, and the limits.
+constexpr double kLightChanges[] = {0.55, 0.75, 1.3, 1.8};
+constexpr double kLeastLight = 0.4;
+constexpr double kMostLight = 2.5;
 constexpr int kMostSteps = 12;
 // What may change in one frame: the share of the size, and radians beyond what is tried.
 constexpr double kMostGrowth = 0.03;
@@ -99,7 +108,7 @@ Look::Look(std::shared_ptr<const Image> frame, const Rectangle& region, const Ve
             const Colour colour = shown(u, v);
             // Until it can be told, the pixels around the middle belong to the object.
             const double eccentricity = 4 * (x * x / (width * width) + y * y / (height * height));
-            _pixels.push_back({x, y, colour, (shown(u + 1, v) - shown(u - 1, v)) / 2,
+            _pixels.push_back({x, y, colour, colour, (shown(u + 1, v) - shown(u - 1, v)) / 2,
                                (shown(u, v + 1) - shown(u, v - 1)) / 2,
                                static_cast<float>(std::clamp(1.2 - eccentricity, 0.05, 1.0))});
             sum += colour;
@@ -145,9 +154,11 @@ Look::Found Look::find(const std::vector<Vector>& starts, double reach) {
         area.grow(truncateTo<int>(reach + 6 + (_size.getWidth() + _size.getHeight()) / 4.0));
         const View shown = _ground.compare(*_frame, area);
         there = search(shown, there.centre, reach);
-        Match match = this->match(shown, there);
+        Match match = this->match(shown, there, 1, Memory::All);
         // What is found again ends where it used to, and is not a piece of something larger.
-        if (_missed > 0 && changeAround(shown, there) > kMostChangeAround) match = {};
+        if (_missed > 0 && changeAround(shown, there) > _usualChangeAround + kMostChangeAround) {
+            match = {};
+        }
         if (match.evidence > best.evidence) {
             pose = there;
             best = match;
@@ -155,6 +166,7 @@ Look::Found Look::find(const std::vector<Vector>& starts, double reach) {
     }
     _evidence = best.evidence;
     ++_missed;
+    if (_missed == kLongMissed) _ground.uncover(*_frame);
     pose.centre = pose.centre * _shrinkage;
     const double ordinaryLikeness = std::lerp(kUnseenLikeness, kOrdinaryLikeness, _ground.known());
     return {pose, std::min(1.0, best.likeness / ordinaryLikeness),
@@ -169,16 +181,18 @@ void Look::learn(const Pose& found) {
     area.grow(3);
     const View shown = _ground.compare(*_frame, area);
     const Placement place(pose);
+    const auto light = static_cast<float>(pose.light);
     for (Pixel& pixel : _pixels) {
         const double x = place.x(pixel.x, pixel.y);
         const double y = place.y(pixel.x, pixel.y);
         if (!shown.contains(x, y) || !_ground.isKnownAt(x, y)) continue;
         const Colour now = shown(x, y);
-        const float difference = squared(now - pixel.colour * pose.light) / _tolerance;
-        const float evidence = now[3] * (1 - std::min(1.0F, difference));
+        const float evidence = now[3] * (1 - difference(pixel, now, light, Memory::First));
+        pixel.latest += (now / light - pixel.latest) * (kRenewal * now[3]);
         pixel.seen = std::min(pixel.seen + 1, kMostSeen);
         pixel.weight += (evidence - pixel.weight) / (pixel.seen + 1);
     }
+    _usualChangeAround += (changeAround(shown, pose) - _usualChangeAround) / 3;
     _turn = (_turn + pose.angle - _pose.angle) / 2;
     _pose = pose;
     _missed = 0;
@@ -187,7 +201,14 @@ void Look::learn(const Pose& found) {
     _usualEvidence += (_evidence - _usualEvidence) * (_evidence > _usualEvidence ? 0.3 : 0.03);
 }
 
-Look::Match Look::match(const View& shown, const Pose& pose, std::size_t stride) const {
+float Look::difference(const Pixel& pixel, const Colour& now, float light, Memory memory) const {
+    float least = squared(now - pixel.colour * light);
+    if (memory == Memory::All) least = std::min(least, squared(now - pixel.latest * light));
+    return std::min(1.0F, least / _tolerance);
+}
+
+Look::Match Look::match(const View& shown, const Pose& pose, std::size_t stride,
+                        Memory memory) const {
     const Placement place(pose);
     const auto light = static_cast<float>(pose.light);
     float weights = 0, changed = 0, alike = 0, different = 0;
@@ -202,10 +223,10 @@ Look::Match Look::match(const View& shown, const Pose& pose, std::size_t stride)
             continue;
         }
         const Colour now = shown(x, y);
-        const float difference = std::min(1.0F, squared(now - pixel.colour * light) / _tolerance);
+        const float unlike = difference(pixel, now, light, memory);
         changed += pixel.weight * now[3];
-        alike += pixel.weight * now[3] * (1 - difference);
-        different += pixel.weight * difference * std::lerp(1.0F, kPenalty, now[3]);
+        alike += pixel.weight * now[3] * (1 - unlike);
+        different += pixel.weight * unlike * std::lerp(1.0F, kPenalty, now[3]);
     }
     if (weights == 0) return {};
     return {(alike - different) / weights, changed > 0 ? alike / changed : 0};
@@ -257,7 +278,15 @@ Look::Pose Look::search(const View& shown, const Vector& start, double reach) co
     };
     const Pose first = best;
     const double side = std::min(_size.getWidth(), _size.getHeight());
-    scan(first, reach, std::max(1.0, std::min(reach / 8, side / 5)));
+    const double step = std::max(1.0, std::min(reach / 8, side / 5));
+    scan(first, reach, step);
+    if (most < kOrdinaryEvidence * _usualEvidence) {
+        for (const double change : kLightChanges) {
+            Pose lit = first;
+            lit.light = std::clamp(lit.light * change, kLeastLight, kMostLight);
+            scan(lit, reach, step);
+        }
+    }
     const int turns = std::min(kMostTurns, 1 + _missed / kTurnTime);
     for (int i = -turns; i <= turns; ++i) {
         Pose turned = best;

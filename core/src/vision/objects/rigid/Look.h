@@ -14,10 +14,11 @@ namespace quarnel::vision {
 
 /// What a rigid object looks like, however it turns.
 ///
-/// Its first picture is kept for good, since one that is renewed in every frame adds up their
-/// errors. Each pixel speaks for the object as far as that explains it better than the ground does,
-/// so that neither the ground in its box nor a similar piece of ground is taken for it. Large
-/// objects are looked at in smaller pictures of the frames, which are `RGB24`.
+/// Its first picture is kept for good and alone says where the object is, since one that is renewed
+/// in every frame adds up their errors. How it looked of late helps to tell whether it is there.
+/// Each pixel speaks for the object as far as that explains it better than the ground does, so that
+/// neither the ground in its box nor a similar piece of ground is taken for it. Large objects are
+/// looked at in smaller pictures of the frames, which are `RGB24`.
 class Look {
 public:
     struct Pose {
@@ -46,10 +47,13 @@ private:
     struct Pixel {
         double x, y;  ///< From the centre.
         objects::Colour colour;
+        objects::Colour latest;  ///< Over the last few frames, in the first one's light.
         objects::Colour slopeX, slopeY;
         float weight;  ///< From 0 to 1: how surely it belongs to the object.
         int seen = 0;  ///< In how many frames that could be told.
     };
+
+    enum class Memory { First, All };
 
     struct Match {
         double evidence = 0;  ///< Up to 1; below 0 if more speaks for the ground.
@@ -63,7 +67,11 @@ private:
     /// Takes one Gauss-Newton step.
     Pose refine(const objects::View& shown, Pose pose) const;
     /// Looks at each `stride`th pixel.
-    Match match(const objects::View& shown, const Pose& pose, std::size_t stride = 1) const;
+    Match match(const objects::View& shown, const Pose& pose, std::size_t stride = 1,
+                Memory memory = Memory::First) const;
+    /// From 0 to 1.
+    float difference(const Pixel& pixel, const objects::Colour& now, float light,
+                     Memory memory) const;
     /// From 0 to 1: of the ground right next to the object's box.
     double changeAround(const objects::View& shown, const Pose& pose) const;
 
@@ -78,6 +86,7 @@ private:
     int _missed = 0;       ///< The frames since it was last found.
     double _evidence = 0;  ///< In the last frame.
     double _usualEvidence;
+    double _usualChangeAround = 0;
 };
 
 }  // namespace quarnel::vision

@@ -23,6 +23,8 @@ constexpr double kBlindReach = 0.6;
 /// How much farther for each frame in which it was missed, and at the most.
 constexpr double kReachGrowth = 0.2;
 constexpr double kMostReach = 3;
+/// The same while its speed is known well: what else is near may look like it.
+constexpr double kSurerReachGrowth = 0.25;
 /// How far it may leave its way, as a share of that.
 constexpr double kVeer = 0.3;
 /// How far the confidence that is asked for rises to 1 in each frame without the object, and at the
@@ -125,23 +127,29 @@ bool Rigid2DObjectTracker::trackOne(Rigid2DObject& object, double deltaT) {
     return true;
 }
 
+/// How far it may be from where it is expected.
+double Rigid2DObjectTracker::reachFor(const Rigid2DObject& object) {
+    const Rigid2DObject::Course& course = object._course;
+    const unsigned int missed = course.searchingCount;
+    double reach = std::min(kMostReach, kBlindReach * (1 + kReachGrowth * missed));
+    const bool isSpeedKnown = course.moveCount > missed + 2;
+    if (isSpeedKnown) reach = std::min(reach, kReach + kSurerReachGrowth * missed);
+    return reach * sideOf(object);
+}
+
 /// The template finds the object again, and its lasting look says exactly where.
 void Rigid2DObjectTracker::place(Rigid2DObject& object, const Candidate& peak,
                                  const Search& search) const {
     const Rigid2DObject::Course& course = object._course;
-    const double side = sideOf(object);
-    const double blindReach =
-        side * std::min(kMostReach, kBlindReach * (1 + kReachGrowth * course.searchingCount));
-    const bool isSpeedKnown = course.searchingCount == 0 && course.moveCount > 2;
+    const double reach = reachFor(object);
     std::vector<Vector> starts{object._expectedPosition};
     // It cannot have gone much farther than its speed allows.
-    const double farthest =
-        kVeer * course.velocity.getLength() * course.elapsedTime + 1.5 * blindReach;
+    const double farthest = kVeer * course.velocity.getLength() * course.elapsedTime + 1.5 * reach;
     if (!course.wasMeasured() || (peak.position - starts[0]).getLength() < farthest) {
         starts.push_back(peak.position);
     }
     if (object._sighting.count > 0) starts.push_back(object._sighting.expected);
-    const Look::Found found = object._look->find(starts, isSpeedKnown ? kReach * side : blindReach);
+    const Look::Found found = object._look->find(starts, reach);
 
     Rigid2DObject::Scores& scores = object._scores;
     scores = assess(object, found.pose.centre, found.presence, search).scores;

@@ -218,6 +218,54 @@ TEST_F(RigidTrackerTest, DoesNotTakeOncomingTrafficForACarThatStopsUnderATree) {
     EXPECT_GT(object.getSearchingCount(), 50U);
 }
 
+TEST_F(RigidTrackerTest, HoldsACarThatDrivesIntoTheShade) {
+    const Image& ground = scene.ground();
+    for (const double shade : {0.45, 0.6}) {
+        const auto centre = [](int frame) { return Vector(80 + 4 * frame, 150); };
+        const auto drawn = [&](int frame) {
+            return GreyFrame(ground.getSize(), [&](int x, int y) -> double {
+                const Vector offset = Vector(x + 0.5, y + 0.5) - centre(frame);
+                const bool isLorry =
+                    std::abs(offset.getX()) < 40 && offset.getY() > 9 && offset.getY() < 30;
+                const bool isCar = std::abs(offset.getX()) < 12 && std::abs(offset.getY()) < 6;
+                const double light = x > 200 ? shade : 1;
+                if (isLorry) return 70 * light;
+                if (!isCar) return *planes::at(ground, x, y) * light;
+                return (std::abs(offset.getX() - 5) < 2 ? 60 : 210) * light;
+            });
+        };
+        ASSERT_TRUE(tracker.initialize(drawn(0)));
+        ASSERT_TRUE(object.initialize(Rectangle(68, 144, Size(24, 12)), 1));
+        for (int i = 1; i <= 60; ++i) {
+            ASSERT_TRUE(tracker.track(object, drawn(i), 1));
+            const double error = (object.getPosition() - centre(i)).getLength();
+            EXPECT_TRUE(object.getSearchingCount() > 0 || error < 3) << i << ": " << error;
+        }
+        EXPECT_EQ(object.getSearchingCount(), 0U) << shade;
+    }
+}
+
+TEST_F(RigidTrackerTest, FindsACarAgainBetweenTwoOthers) {
+    const auto centre = [](int frame) { return Vector(60 + 5 * frame, 150); };
+    const Image& ground = scene.ground();
+    const auto drawn = [&](int frame) {
+        const bool isHidden = frame == 20 || frame == 21;
+        return GreyFrame(ground.getSize(), [&](int x, int y) -> double {
+            const Vector offset = Vector(x + 0.5, y + 0.5) - centre(frame);
+            const double aside = std::abs(offset.getY());
+            if (std::abs(offset.getX()) < 14 && aside > 7 && aside < 19) return 20;
+            const bool isCar = std::abs(offset.getX()) < 12 && aside < 6;
+            if (!isCar || isHidden) return *planes::at(ground, x, y);
+            return std::abs(offset.getX() - 5) < 2 ? 60 : 210;
+        });
+    };
+    ASSERT_TRUE(tracker.initialize(drawn(0)));
+    ASSERT_TRUE(object.initialize(Rectangle(48, 144, Size(24, 12)), 1));
+    for (int i = 1; i <= 30; ++i) ASSERT_TRUE(tracker.track(object, drawn(i), 1));
+    EXPECT_EQ(object.getSearchingCount(), 0U);
+    EXPECT_LT((object.getPosition() - centre(30)).getLength(), 2);
+}
+
 TEST_F(RigidTrackerTest, DoesNotTakeAVanishedObjectForAStandingOne) {
     start({200, 150});
     for (int i = 0; i < 20; ++i) ASSERT_TRUE(tracker.track(object, scene.ground(), 1));
