@@ -26,14 +26,16 @@ constexpr double kOrdinaryEvidence = 0.5;
 constexpr double kInitialEvidence = 0.15;
 /// In pixels from the box to the ground that is looked at there.
 constexpr double kMargin = 2.5;
-/// More than usual.
 constexpr double kMostChangeAround = 0.5;
 constexpr float kLeastWeight = 0.02;
 constexpr int kMostSeen = 15;
 /// How fast the latest look follows what is seen.
 constexpr float kRenewal = 0.2;
-/// After so many frames without the object, it has left the place where it was last seen.
-constexpr int kLongMissed = 10;
+/// After fewer frames without the object, it may have changed and may have others beside it. Later,
+/// that would rather be something else.
+constexpr int kLost = 4;
+/// After so many, it has left the place where it was last seen.
+constexpr int kLongLost = 10;
 
 /// How many pixels the first, coarse search looks at.
 constexpr std::size_t kCoarse = 150;
@@ -142,6 +144,8 @@ Look::Found Look::find(const std::vector<Vector>& starts, double reach) {
     reach = std::max(kLeastReach, reach / _shrinkage);
     Pose pose;
     Match best{-1};
+    const bool isLost = _missed >= kLost;
+    const double mostChangeAround = kMostChangeAround + (isLost ? 0 : _usualChangeAround);
     for (auto start = starts.begin(); start != starts.end(); ++start) {
         const bool isKnown = std::any_of(starts.begin(), start, [&](const Vector& other) {
             return (*start - other).getLength() < _shrinkage;
@@ -154,11 +158,9 @@ Look::Found Look::find(const std::vector<Vector>& starts, double reach) {
         area.grow(truncateTo<int>(reach + 6 + (_size.getWidth() + _size.getHeight()) / 4.0));
         const View shown = _ground.compare(*_frame, area);
         there = search(shown, there.centre, reach);
-        Match match = this->match(shown, there, 1, Memory::All);
+        Match match = this->match(shown, there, 1, isLost ? Memory::First : Memory::All);
         // What is found again ends where it used to, and is not a piece of something larger.
-        if (_missed > 0 && changeAround(shown, there) > _usualChangeAround + kMostChangeAround) {
-            match = {};
-        }
+        if (_missed > 0 && changeAround(shown, there) > mostChangeAround) match = {};
         if (match.evidence > best.evidence) {
             pose = there;
             best = match;
@@ -166,7 +168,7 @@ Look::Found Look::find(const std::vector<Vector>& starts, double reach) {
     }
     _evidence = best.evidence;
     ++_missed;
-    if (_missed == kLongMissed) _ground.uncover(*_frame);
+    if (_missed == kLongLost) _ground.uncover(*_frame);
     pose.centre = pose.centre * _shrinkage;
     const double ordinaryLikeness = std::lerp(kUnseenLikeness, kOrdinaryLikeness, _ground.known());
     return {pose, std::min(1.0, best.likeness / ordinaryLikeness),
@@ -280,7 +282,7 @@ Look::Pose Look::search(const View& shown, const Vector& start, double reach) co
     const double side = std::min(_size.getWidth(), _size.getHeight());
     const double step = std::max(1.0, std::min(reach / 8, side / 5));
     scan(first, reach, step);
-    if (most < kOrdinaryEvidence * _usualEvidence) {
+    if (_missed < kLost && most < kOrdinaryEvidence * _usualEvidence) {
         for (const double change : kLightChanges) {
             Pose lit = first;
             lit.light = std::clamp(lit.light * change, kLeastLight, kMostLight);
