@@ -280,13 +280,13 @@ Look::Pose Look::search(const View& shown, const Vector& start, double reach) co
     };
     const Pose first = best;
     const double side = std::min(_size.getWidth(), _size.getHeight());
-    const double step = std::max(1.0, std::min(reach / 8, side / 5));
-    scan(first, reach, step);
+    scan(first, reach, std::max(1.0, std::min(reach / 8, side / 5)));
+    // Only near the expected place, or its neighbour might be taken for it in another light.
     if (_missed < kLost && most < kOrdinaryEvidence * _usualEvidence) {
         for (const double change : kLightChanges) {
             Pose lit = first;
             lit.light = std::clamp(lit.light * change, kLeastLight, kMostLight);
-            scan(lit, reach, step);
+            scan(lit, 1 + _missed, 1);
         }
     }
     const int turns = std::min(kMostTurns, 1 + _missed / kTurnTime);
