@@ -2,6 +2,7 @@
 
 #include <array>
 #include <list>
+#include <memory>
 
 #include "quarnel/Export.h"
 #include "quarnel/image/Image.h"
@@ -143,6 +144,7 @@ private:
 
     std::array<Image, 2> _frames;  ///< The current and the previous one, as `YUV420`.
     unsigned int _current = 0;
+    std::shared_ptr<const Image> _colours;  ///< The current frame as `RGB24`.
     Image _difference;
     bool _hasDifference = false;
     std::list<Feature> _blobs;

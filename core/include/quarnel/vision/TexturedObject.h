@@ -13,6 +13,8 @@
 
 namespace quarnel::vision {
 
+class Look;
+
 namespace objects {
 struct GeometryMatch;
 struct Ground;
@@ -136,6 +138,13 @@ private:
         }
     };
 
+    /// Of what may be the lost object, as offsets from where that is expected.
+    struct Sighting {
+        unsigned int count = 0;  ///< In how many frames, one after the other.
+        Point<double> first;
+        Point<double> last;
+    };
+
     // ---- Learning ----
 
     bool initialize(const std::list<Feature>& blobs, const std::list<Feature>& corners,
@@ -154,9 +163,11 @@ private:
 
     void predict(const objects::Ground& ground);
     /// Chooses among the points' candidates.
-    StatusEnum determineNewPosition(const objects::Placement& ground, const Image& frame);
+    StatusEnum determineNewPosition(const objects::Placement& ground, const Image& frame,
+                                    const std::shared_ptr<const Image>& colours);
     /// Gives the position's uncertainty.
-    double findGeometryMatch(const objects::Placement& ground, const Image& frame);
+    double findGeometryMatch(const objects::Placement& ground, const Image& frame,
+                             const std::shared_ptr<const Image>& colours);
     std::optional<objects::GeometryMatch> matchPoints(const std::vector<PointStruct*>& points,
                                                       const objects::Placement& ground,
                                                       const Image& frame) const;
@@ -181,6 +192,26 @@ private:
     /// Without a measurement.
     void updatePosition();
     void adjustPosition(const Point<double>& position);
+    /// Starts a lost object on the way that it went over the ground.
+    void startCoasting(const Point<double>& position);
+    Point<double> filteredPosition() const;
+
+    // ---- Recognising it by its look on the whole. `colours` is the frame as `RGB24`. ----
+
+    void rememberLook(const std::shared_ptr<const Image>& colours);
+    /// Confirms, corrects or rejects where its points put it, or finds it where they do not.
+    std::optional<objects::Placement> recognise(const std::optional<objects::Placement>& byPoints,
+                                                const objects::Placement& ground,
+                                                const Image& frame,
+                                                const std::shared_ptr<const Image>& colours);
+    /// Where it is if it goes on as it went over the ground.
+    Point<double> expectedPosition(const objects::Placement& ground) const;
+    double shorterSide() const;
+    double searchReach() const;
+    double neededConfidence(const Point<double>& astray) const;
+    bool looksAsUsual(const objects::Placement& placement, const Image& frame) const;
+    /// Something else may look like a lost object, but hardly goes on as that went.
+    bool isCertain(const Point<double>& astray);
 
     Settings _settings;
     StatusEnum _status = NOT_INITIALIZED;
@@ -195,13 +226,22 @@ private:
     Velocity1DKalmanFilter _xFilter{POSITION_PROCESS_NOISE, VELOCITY_PROCESS_NOISE};
     Velocity1DKalmanFilter _yFilter{POSITION_PROCESS_NOISE, VELOCITY_PROCESS_NOISE};
     std::list<Point<double>> _displacements;
-    Point<double> _groundMotion;  ///< In the last frame.
-    Point<double> _ownMotion;     ///< Relative to the ground, averaged over the last frames.
-    double _turn = 0;             ///< In the last frame, in radians.
-    double _angle = 0;            ///< By which it has turned since it was first seen.
-    std::vector<double> _view;    ///< Of the region, from when it last moved.
-    Point<double> _viewGround;    ///< Where the ground now is on which that was taken.
-    std::vector<double> _look;    ///< The mean of the views on the ground that it crossed.
+    int _frames = 1;                ///< Since the object was last looked at.
+    Point<double> _groundPath;      ///< How far the ground has moved; the filters leave that out.
+    Point<double> _groundMotion;    ///< In the last frame.
+    Point<double> _ownMotion;       ///< Relative to the ground, in a frame, averaged over the last.
+    double _turn = 0;               ///< In the last frame, in radians.
+    double _angle = 0;              ///< By which it has turned since it was first seen.
+    std::vector<double> _view;      ///< Of the region, from when it last moved.
+    Point<double> _viewGround;      ///< Where the ground now is on which that was taken.
+    std::vector<double> _meanView;  ///< On the ground that it crossed.
+    int _viewCount = 0;
+    double _usualLikeness = 0;  ///< Of a view to the mean.
+    double _scale = 1;          ///< By which it has grown since.
+
+    std::shared_ptr<Look> _look;  ///< Copies of the object share it until one goes on.
+    double _lookTrust = 0.5;      ///< How often it has agreed with the points.
+    Sighting _sighting;
     double _positionUncertainty = 0;
 
     /// As a share of the region's area.

@@ -29,6 +29,8 @@ constexpr double kMargin = 2.5;
 constexpr double kMostChangeAround = 0.5;
 constexpr float kLeastWeight = 0.02;
 constexpr int kMostSeen = 15;
+/// The same, for the lasting weight.
+constexpr int kMostLasting = 60;
 /// How fast the latest look follows what is seen.
 constexpr float kRenewal = 0.2;
 /// After fewer frames without the object, it may have changed and may have others beside it. Later,
@@ -172,7 +174,7 @@ Look::Found Look::find(const std::vector<Vector>& starts, double reach) {
     pose.centre = pose.centre * _shrinkage;
     const double ordinaryLikeness = std::lerp(kUnseenLikeness, kOrdinaryLikeness, _ground.known());
     return {pose, std::min(1.0, best.likeness / ordinaryLikeness),
-            std::clamp(_evidence / (kOrdinaryEvidence * _usualEvidence), 0.0, 1.0)};
+            std::clamp(_evidence / (kOrdinaryEvidence * _usualEvidence), 0.0, 1.0), best.wholeness};
 }
 
 void Look::learn(const Pose& found) {
@@ -191,8 +193,9 @@ void Look::learn(const Pose& found) {
         const Colour now = shown(x, y);
         const float evidence = now[3] * (1 - difference(pixel, now, light, Memory::First));
         pixel.latest += (now / light - pixel.latest) * (kRenewal * now[3]);
-        pixel.seen = std::min(pixel.seen + 1, kMostSeen);
-        pixel.weight += (evidence - pixel.weight) / (pixel.seen + 1);
+        pixel.lasting += (evidence - pixel.lasting) / (std::min(pixel.seen, kMostLasting) + 1);
+        ++pixel.seen;
+        pixel.weight += (evidence - pixel.weight) / (std::min(pixel.seen, kMostSeen) + 1);
     }
     _usualChangeAround += (changeAround(shown, pose) - _usualChangeAround) / 3;
     _turn = (_turn + pose.angle - _pose.angle) / 2;
@@ -209,14 +212,22 @@ float Look::difference(const Pixel& pixel, const Colour& now, float light, Memor
     return std::min(1.0F, least / _tolerance);
 }
 
+void Look::wait(const Vector& centre) {
+    Pose pose = _pose;
+    pose.centre = centre * (1.0 / _shrinkage);
+    _ground.learn(_frame, around(pose));
+}
+
 Look::Match Look::match(const View& shown, const Pose& pose, std::size_t stride,
                         Memory memory) const {
     const Placement place(pose);
     const auto light = static_cast<float>(pose.light);
     float weights = 0, changed = 0, alike = 0, different = 0;
+    float lasting = 0, seen = 0;
     for (std::size_t i = 0; i < _pixels.size(); i += stride) {
         const Pixel& pixel = _pixels[i];
-        if (pixel.weight < kLeastWeight) continue;
+        lasting += pixel.lasting * pixel.lasting;
+        if (std::max(pixel.weight, pixel.lasting) < kLeastWeight) continue;
         weights += pixel.weight;
         const double x = place.x(pixel.x, pixel.y);
         const double y = place.y(pixel.x, pixel.y);
@@ -226,12 +237,14 @@ Look::Match Look::match(const View& shown, const Pose& pose, std::size_t stride,
         }
         const Colour now = shown(x, y);
         const float unlike = difference(pixel, now, light, memory);
+        seen += pixel.lasting * now[3] * (1 - unlike);
         changed += pixel.weight * now[3];
         alike += pixel.weight * now[3] * (1 - unlike);
         different += pixel.weight * unlike * std::lerp(1.0F, kPenalty, now[3]);
     }
     if (weights == 0) return {};
-    return {(alike - different) / weights, changed > 0 ? alike / changed : 0};
+    return {(alike - different) / weights, changed > 0 ? alike / changed : 0,
+            lasting > 0 ? seen / lasting : 1};
 }
 
 double Look::changeAround(const View& shown, const Pose& pose) const {

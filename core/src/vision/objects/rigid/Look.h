@@ -30,8 +30,9 @@ public:
 
     struct Found {
         Pose pose;
-        double likeness = 0;  ///< From 0 to 1: how much of what is new there suits the object.
-        double presence = 0;  ///< From 0 to 1: the evidence, compared with the last frames'.
+        double likeness = 0;   ///< From 0 to 1: how much of what is new there suits the object.
+        double presence = 0;   ///< From 0 to 1: the evidence, compared with the last frames'.
+        double wholeness = 0;  ///< About 1, and less where a part of it is hidden, however slowly.
     };
 
     Look(std::shared_ptr<const Image> frame, const Rectangle& region, const Point<double>& centre);
@@ -42,6 +43,8 @@ public:
     Found find(const std::vector<Point<double>>& starts, double reach);
     /// Takes the object to be at `pose` in that frame.
     void learn(const Pose& pose);
+    /// Goes on learning the ground while the object is out of sight, perhaps at `centre`.
+    void wait(const Point<double>& centre);
 
 private:
     struct Pixel {
@@ -49,8 +52,9 @@ private:
         objects::Colour colour;
         objects::Colour latest;  ///< Over the last few frames, in the first one's light.
         objects::Colour slopeX, slopeY;
-        float weight;  ///< From 0 to 1: how surely it belongs to the object.
-        int seen = 0;  ///< In how many frames that could be told.
+        float weight;       ///< From 0 to 1: how surely it belongs to the object.
+        int seen = 0;       ///< In how many frames that could be told.
+        float lasting = 0;  ///< The weight, averaged over many more frames.
     };
 
     enum class Memory { First, All };
@@ -58,6 +62,7 @@ private:
     struct Match {
         double evidence = 0;  ///< Up to 1; below 0 if more speaks for the ground.
         double likeness = 0;
+        double wholeness = 0;
     };
 
     // From here on, all is in pixels of the smaller pictures.

@@ -26,6 +26,7 @@ void ObjectTracker::track(TexturedObject& object) {
         locate(object);
     } else {
         object.rememberView(currentFrame());
+        object.rememberLook(_colours);
     }
     followHypothesis(object);
     const Vector located = object._position;
@@ -58,7 +59,7 @@ void ObjectTracker::locate(TexturedObject& object) {
     object.predict(ground);
     matchBlobs(object);
     trackCorners(object);
-    object.determineNewPosition(ground.placement, currentFrame());
+    object.determineNewPosition(ground.placement, currentFrame(), _colours);
 }
 
 void ObjectTracker::followHypothesis(TexturedObject& object) {
@@ -70,6 +71,7 @@ void ObjectTracker::followHypothesis(TexturedObject& object) {
     locate(*object._hypothesis);
     if (object._hypothesis->isTracked()) {
         const std::unique_ptr<TexturedObject> found(object._hypothesis.release());
+        found->_look = object._look;
         object = *found;
     } else if (object.isTracked() && object._hypothesis->_searchingCount >= patience) {
         object._hypothesis.reset();

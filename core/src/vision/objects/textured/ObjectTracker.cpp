@@ -102,6 +102,9 @@ bool ObjectTracker::update(const std::list<TexturedObject*>& objects, const Imag
         return false;
     }
     _current = 1 - _current;
+    const auto colours = std::make_shared<Image>();
+    if (!frame.convert(*colours, Image::RGB24)) return false;
+    _colours = colours;
     if (_differenceMode) updateDifference(region);
     detectBlobs(frame, withHypotheses.value_or(Rectangle()));
     return true;

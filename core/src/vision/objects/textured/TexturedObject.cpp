@@ -44,8 +44,12 @@ constexpr double kLeastLook = 0.4;
 constexpr double kLeastLikeness = 0.6;
 constexpr double kSureLikeness = 0.8;
 constexpr double kFoundLikeness = 0.9;
-/// How much of a new view the object's look takes on, so that what hides it is not learnt.
-constexpr double kLookRenewal = 0.1;
+/// How much of a new view the mean takes on.
+constexpr double kViewRenewal = 0.1;
+/// Of the usual likeness: a view below may show what hides the object.
+constexpr double kClearView = 0.85;
+/// Over which that is averaged.
+constexpr int kMostViews = 20;
 /// How much of a point's new place on the object is believed at once.
 constexpr double kYield = 0.1;
 /// The misses that a blob survives before it is confirmed.
@@ -130,8 +134,16 @@ void TexturedObject::reset() {
     _displacements.clear();
     _groundMotion = _ownMotion = {};
     _turn = _angle = 0;
+    _scale = 1;
+    _frames = 1;
+    _groundPath = {};
     _view.clear();
-    _look.clear();
+    _meanView.clear();
+    _viewCount = 0;
+    _usualLikeness = 0;
+    _look.reset();
+    _lookTrust = 0.5;
+    _sighting = {};
     _positionUncertainty = 0;
 }
 
@@ -222,13 +234,14 @@ std::set<unsigned int> TexturedObject::getMatchedBlobIDs() const {
 // ---- Moving ----
 
 bool TexturedObject::updateState(unsigned int framesSkipped) {
-    const int steps = truncateTo<int>(framesSkipped + 1.0);
-    return _xFilter.updateState(steps) && _yFilter.updateState(steps);
+    _frames = truncateTo<int>(framesSkipped + 1.0);
+    return _xFilter.updateState(_frames) && _yFilter.updateState(_frames);
 }
 
 /// Carries all that is known of the object into a new frame, before that is searched.
 void TexturedObject::predict(const Ground& ground) {
     _groundMotion = ground.placement.centre - _position;
+    _groundPath = _groundPath + _groundMotion;
     // A lost object's last turn was measured while it vanished.
     if (!isTracked()) _turn = ground.placement.angle;
     _angle += _turn;
@@ -244,22 +257,24 @@ void TexturedObject::predict(const Ground& ground) {
     }
 }
 
-auto TexturedObject::determineNewPosition(const Placement& ground, const Image& frame)
+auto TexturedObject::determineNewPosition(const Placement& ground, const Image& frame,
+                                          const std::shared_ptr<const Image>& colours)
     -> StatusEnum {
     if (!_initialized) return NOT_INITIALIZED;
     const Vector before = _position;
-    _positionUncertainty = findGeometryMatch(ground, frame);
+    _positionUncertainty = findGeometryMatch(ground, frame, colours);
     if (_status != HYPOTHESIS) agePoints();
 
     if (!isTracked()) {
         ++_searchingCount;
         return _status;
     }
-    _ownMotion = _ownMotion * (1 - kMotionGain) + (_position - ground.centre) * kMotionGain;
     if (squaredDistance(_position, _viewGround) > kViewReach * kViewReach) rememberView(frame);
     if (_searchingCount != 0) {
         _searchingCount = 0;  // The jump to where it was found again is no motion.
     } else {
+        _ownMotion =
+            _ownMotion * (1 - kMotionGain) + (_position - ground.centre) * (kMotionGain / _frames);
         recordDisplacement(_position - before);
     }
     return _status;
@@ -268,8 +283,10 @@ auto TexturedObject::determineNewPosition(const Placement& ground, const Image& 
 void TexturedObject::rememberView(const Image& frame) {
     _view = viewOf(frame, {_position, _angle}, _region.getSize(), kViewSide);
     _viewGround = _position;
-    if (_look.empty()) _look = _view;
-    renew(_look, _view, kLookRenewal);
+    if (_meanView.empty()) _meanView = _view;
+    const double likeness = likenessAt({_position}, frame, _meanView);
+    _usualLikeness += (likeness - _usualLikeness) / std::min(++_viewCount, kMostViews);
+    if (likeness > kClearView * _usualLikeness) renew(_meanView, _view, kViewRenewal);
 }
 
 double TexturedObject::likenessAt(const Placement& placement, const Image& frame,
@@ -307,7 +324,7 @@ std::optional<Placement> TexturedObject::placeByProven(const std::vector<PointSt
                                                        const Image& frame) const {
     const GeometryMatch match = findAgreement(points);
     if (isEnough(match) && match.score >= minimumScore(!isTracked()) &&
-        likenessAt(match.placement, frame, _look) > kLeastLook) {
+        likenessAt(match.placement, frame, _meanView) > kLeastLook) {
         return match.placement;
     }
     return findLook(points, frame);
@@ -352,7 +369,7 @@ std::optional<Placement> TexturedObject::findLook(const std::vector<PointStruct*
     for (const PointStruct* point : points) {
         for (const PointStruct& candidate : point->candidates | std::views::take(MATCH_DEPTH)) {
             const Placement placement{candidate.feature.getPosition() - point->offset};
-            const double likeness = likenessAt(placement, frame, _look);
+            const double likeness = likenessAt(placement, frame, _meanView);
             if (likeness <= most) continue;
             best = placement;
             most = likeness;
@@ -361,29 +378,40 @@ std::optional<Placement> TexturedObject::findLook(const std::vector<PointStruct*
     return best;
 }
 
-double TexturedObject::findGeometryMatch(const Placement& ground, const Image& frame) {
+double TexturedObject::findGeometryMatch(const Placement& ground, const Image& frame,
+                                         const std::shared_ptr<const Image>& colours) {
     std::vector<PointStruct*> points;
     for (auto* list : {&_blobPoints, &_cornerPoints}) {
         for (PointStruct& point : *list) {
             if (point.status != PointStruct::UNMATCHED) points.push_back(&point);
         }
     }
-    const std::optional<GeometryMatch> found = matchPoints(points, ground, frame);
-    const GeometryMatch match = found.value_or(GeometryMatch());
+    const std::optional<GeometryMatch> byPoints = matchPoints(points, ground, frame);
+    const std::optional<Placement> placement = recognise(
+        byPoints ? std::optional(byPoints->placement) : std::nullopt, ground, frame, colours);
+    GeometryMatch match;
+    if (placement) {
+        const bool isByPoints = byPoints && placement->centre == byPoints->placement.centre;
+        match = isByPoints ? *byPoints : matchAt(*placement, points);
+    }
     for (PointStruct* point : points) point->status = PointStruct::UNMATCHED;
 
     const std::size_t count = match.pairs.size();
     double uncertainty = count ? match.spread * POSITION_ERROR_MULTIPLIER / count : match.spread;
-    if (!found || match.score < _settings.minimumFeatureMatchScore ||
+    if (!placement || match.score < _settings.minimumFeatureMatchScore ||
         (_status == HYPOTHESIS && count < 2)) {
         uncertainty *= UNTRACKED_POSITION_ERROR_MULTIPLIER;
-        if (isTracked()) _status = SEARCHING;
+        if (isTracked()) {
+            startCoasting(expectedPosition(ground));
+            _status = SEARCHING;
+        }
         updatePosition();
     } else {
         _status = TRACKED;
         updatePosition(match.placement.centre, uncertainty);
         _turn += match.placement.angle;
         _angle += match.placement.angle;
+        _scale *= match.placement.scale;
         for (auto* list : {&_blobPoints, &_cornerPoints}) {
             for (PointStruct& point : *list) {
                 point.offset = match.placement(point.offset) - match.placement.centre;
@@ -441,18 +469,29 @@ void TexturedObject::recordDisplacement(const Vector& displacement) {
                     (1.0 / _displacements.size());
 }
 
+void TexturedObject::startCoasting(const Vector& position) {
+    const Vector start = position - _groundPath;
+    _xFilter.initialize(start.getX(), _ownMotion.getX(), 0, kInitialVelocityVariance);
+    _yFilter.initialize(start.getY(), _ownMotion.getY(), 0, kInitialVelocityVariance);
+}
+
+Vector TexturedObject::filteredPosition() const {
+    return _groundPath + Vector(_xFilter.getPosition(), _yFilter.getPosition());
+}
+
 void TexturedObject::updatePosition(const Vector& measured, double sigma) {
-    _xFilter.updatePositionMeasurement(measured.getX(), sigma);
-    _yFilter.updatePositionMeasurement(measured.getY(), sigma);
-    moveTo(isTracked() ? measured : Vector(_xFilter.getPosition(), _yFilter.getPosition()));
+    _xFilter.updatePositionMeasurement(measured.getX() - _groundPath.getX(), sigma);
+    _yFilter.updatePositionMeasurement(measured.getY() - _groundPath.getY(), sigma);
+    moveTo(isTracked() ? measured : filteredPosition());
 }
 
 void TexturedObject::updatePosition() {
     const auto nearImage = [](double position, unsigned int extent, unsigned int imageExtent) {
         return std::clamp(position, extent * -0.5, imageExtent + extent * 0.5);
     };
-    moveTo({nearImage(_xFilter.getPosition(), _region.getWidth(), _imageSize.getWidth()),
-            nearImage(_yFilter.getPosition(), _region.getHeight(), _imageSize.getHeight())});
+    const Vector position = filteredPosition();
+    moveTo({nearImage(position.getX(), _region.getWidth(), _imageSize.getWidth()),
+            nearImage(position.getY(), _region.getHeight(), _imageSize.getHeight())});
 }
 
 void TexturedObject::adjustPosition(const Vector& position) {

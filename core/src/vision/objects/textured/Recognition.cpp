@@ -1,0 +1,127 @@
+// How a textured object is recognised by its look on the whole, where it shows too few corners.
+
+#include <algorithm>
+
+#include "core/src/image/Planes.h"
+#include "core/src/vision/objects/rigid/Look.h"
+#include "core/src/vision/objects/textured/GeometryMatch.h"
+
+namespace quarnel::vision {
+
+using namespace objects;
+
+namespace {
+
+// How far around its expected place it is sought, in shares of its shorter side.
+constexpr double kReach = 0.4;
+constexpr double kLostReach = 0.6;
+/// For each frame in which it was lost.
+constexpr double kReachGrowth = 0.05;
+/// How far a lost object may have left its way, as a share of that.
+constexpr double kVeer = 0.5;
+
+/// How surely it must be seen.
+constexpr double kLeastConfidence = 0.56;
+/// How much surer, for each of its sides that it is off its way, and at the most.
+constexpr double kStrictness = 0.1;
+constexpr double kMostStrictness = 0.22;
+/// If less of it is seen, something may hide it.
+constexpr double kWhole = 0.8;
+/// Of its usual likeness.
+constexpr double kLeastLikeness = 0.75;
+/// Below, it is not there at all.
+constexpr double kAbsent = 0.2;
+
+/// The views after which it is known well, and for how many frames it is sought before that.
+constexpr int kFewestViews = 8;
+constexpr unsigned int kShortMemory = 10;
+/// A lost object is found once it was seen again: in another frame for each so many without it, up
+/// to a few.
+constexpr unsigned int kMissesPerSighting = 7;
+constexpr unsigned int kMostSightings = 6;
+/// How far it may drift between them, in shares of its shorter side.
+constexpr double kDrift = 0.1;
+/// How fast the trust in its look follows what its points say.
+constexpr double kTrustGain = 0.03;
+
+}  // namespace
+
+void TexturedObject::rememberLook(const std::shared_ptr<const Image>& colours) {
+    if (planes::contains(*colours, _region)) {
+        _look = std::make_shared<Look>(colours, _region, _position);
+    }
+}
+
+std::optional<Placement> TexturedObject::recognise(const std::optional<Placement>& byPoints,
+                                                   const Placement& ground, const Image& frame,
+                                                   const std::shared_ptr<const Image>& colours) {
+    if (!_look || _status == HYPOTHESIS) return byPoints;
+    if (_look.use_count() > 1) _look = std::make_shared<Look>(*_look);
+    _look->follow(colours, _groundMotion);
+
+    const Vector expected = expectedPosition(ground);
+    std::vector<Vector> starts{_sighting.count > 0 ? expected + _sighting.last : expected};
+    if (byPoints) starts.push_back(byPoints->centre);
+    const Look::Found found = _look->find(starts, searchReach());
+    const Placement placement{found.pose.centre, -found.pose.angle - _angle,
+                              found.pose.scale / _scale};
+    const double confidence = found.likeness * found.presence;
+    const bool isSeen = confidence >= neededConfidence(placement.centre - expected) &&
+                        (found.wholeness > kWhole || looksAsUsual(placement, frame));
+    const bool agrees = byPoints && squaredDistance(placement.centre, byPoints->centre) <
+                                        0.25 * shorterSide() * shorterSide();
+    if (isTracked() && byPoints) _lookTrust += ((isSeen && agrees) - _lookTrust) * kTrustGain;
+
+    if (!isSeen) _sighting = {};
+    if (isSeen && (isTracked() || isCertain(placement.centre - expected))) {
+        _sighting = {};
+        _look->learn(found.pose);
+        return placement;
+    }
+    if (!byPoints) _look->wait(starts[0]);
+    // Points may stay behind on what hides the object.
+    const bool isHidden = _lookTrust > 0.5 && (confidence < kAbsent || !agrees);
+    return isHidden ? std::nullopt : byPoints;
+}
+
+Vector TexturedObject::expectedPosition(const Placement& ground) const {
+    return isTracked() ? ground.centre + _ownMotion * _frames : filteredPosition();
+}
+
+double TexturedObject::shorterSide() const {
+    return std::min(_region.getWidth(), _region.getHeight());
+}
+
+double TexturedObject::searchReach() const {
+    const bool isMotionKnown = isTracked() && _displacements.size() > 2;
+    const double reach = (isMotionKnown ? kReach : kLostReach) * shorterSide();
+    // Every other time, a lost object is also sought far off its way.
+    if (_sighting.count > 0 || _searchingCount % 2 == 0) return reach;
+    return reach +
+           (kVeer * _ownMotion.getLength() + kReachGrowth * shorterSide()) * _searchingCount;
+}
+
+/// The farther `astray`, the more places there are that may look like it by chance.
+double TexturedObject::neededConfidence(const Vector& astray) const {
+    if (isTracked()) return kLeastConfidence;
+    // What was seen for a moment only is soon no longer known.
+    if (_viewCount < kFewestViews && _searchingCount >= kShortMemory) return 2;
+    return kLeastConfidence +
+           std::min(kMostStrictness, kStrictness * astray.getLength() / shorterSide());
+}
+
+bool TexturedObject::looksAsUsual(const Placement& placement, const Image& frame) const {
+    return _viewCount < kFewestViews ||
+           likenessAt(placement, frame, _meanView) > kLeastLikeness * _usualLikeness;
+}
+
+bool TexturedObject::isCertain(const Vector& astray) {
+    const double drift = kVeer * _ownMotion.getLength() * _sighting.count + kDrift * shorterSide();
+    if (_sighting.count == 0 || (astray - _sighting.first).getLength() > drift) {
+        _sighting = {.first = astray};
+    }
+    _sighting.last = astray;
+    return ++_sighting.count >= std::min(kMostSightings, 1 + _searchingCount / kMissesPerSighting);
+}
+
+}  // namespace quarnel::vision
