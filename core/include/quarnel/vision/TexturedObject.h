@@ -209,7 +209,9 @@ private:
     double shorterSide() const;
     double searchReach() const;
     double neededConfidence(const Point<double>& astray) const;
-    bool looksAsUsual(const objects::Placement& placement, const Image& frame) const;
+    /// Whether nothing hides it there, by the share of it that is `seen` and the view of its
+    /// region.
+    bool isWhole(double seen, const objects::Placement& placement, const Image& frame) const;
     /// Something else may look like a lost object, but hardly goes on as that went.
     bool isCertain(const Point<double>& astray);
 

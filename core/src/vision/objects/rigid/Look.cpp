@@ -244,7 +244,7 @@ Look::Match Look::match(const View& shown, const Pose& pose, std::size_t stride,
     }
     if (weights == 0) return {};
     return {(alike - different) / weights, changed > 0 ? alike / changed : 0,
-            lasting > 0 ? seen / lasting : 1};
+            lasting > 0 ? seen / lasting : 0};
 }
 
 double Look::changeAround(const View& shown, const Pose& pose) const {

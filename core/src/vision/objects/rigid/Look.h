@@ -30,9 +30,11 @@ public:
 
     struct Found {
         Pose pose;
-        double likeness = 0;   ///< From 0 to 1: how much of what is new there suits the object.
-        double presence = 0;   ///< From 0 to 1: the evidence, compared with the last frames'.
-        double wholeness = 0;  ///< About 1, and less where a part of it is hidden, however slowly.
+        double likeness = 0;  ///< From 0 to 1: how much of what is new there suits the object.
+        double presence = 0;  ///< From 0 to 1: the evidence, compared with the last frames'.
+        /// About 1, and less where a part of it is hidden, however slowly. 0 if it has not moved
+        /// yet.
+        double wholeness = 0;
     };
 
     Look(std::shared_ptr<const Image> frame, const Rectangle& region, const Point<double>& centre);

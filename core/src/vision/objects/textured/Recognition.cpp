@@ -25,10 +25,15 @@ constexpr double kLeastConfidence = 0.56;
 /// How much surer, for each of its sides that it is off its way, and at the most.
 constexpr double kStrictness = 0.1;
 constexpr double kMostStrictness = 0.22;
-/// If less of it is seen, something may hide it.
+/// If less of it is seen, something may hide it, and a lost object is not found with less.
 constexpr double kWhole = 0.8;
+constexpr double kLeastWhole = 0.65;
 /// Of its usual likeness.
 constexpr double kLeastLikeness = 0.75;
+/// To the last view, as long as the usual likeness is not known.
+constexpr double kLeastFirstLikeness = 0.4;
+/// To the mean view, where its points find it again.
+constexpr double kUnmistakable = 0.9;
 /// Below, it is not there at all.
 constexpr double kAbsent = 0.2;
 
@@ -67,7 +72,7 @@ std::optional<Placement> TexturedObject::recognise(const std::optional<Placement
                               found.pose.scale / _scale};
     const double confidence = found.likeness * found.presence;
     const bool isSeen = confidence >= neededConfidence(placement.centre - expected) &&
-                        (found.wholeness > kWhole || looksAsUsual(placement, frame));
+                        isWhole(found.wholeness, placement, frame);
     const bool agrees = byPoints && squaredDistance(placement.centre, byPoints->centre) <
                                         0.25 * shorterSide() * shorterSide();
     if (isTracked() && byPoints) _lookTrust += ((isSeen && agrees) - _lookTrust) * kTrustGain;
@@ -79,9 +84,11 @@ std::optional<Placement> TexturedObject::recognise(const std::optional<Placement
         return placement;
     }
     if (!byPoints) _look->wait(starts[0]);
+    if (!byPoints || _lookTrust <= 0.5 || (agrees && confidence >= kAbsent)) return byPoints;
     // Points may stay behind on what hides the object.
-    const bool isHidden = _lookTrust > 0.5 && (confidence < kAbsent || !agrees);
-    return isHidden ? std::nullopt : byPoints;
+    const bool isFoundAgain =
+        !isTracked() && likenessAt(*byPoints, frame, _meanView) > kUnmistakable;
+    return isFoundAgain ? byPoints : std::nullopt;
 }
 
 Vector TexturedObject::expectedPosition(const Placement& ground) const {
@@ -110,9 +117,11 @@ double TexturedObject::neededConfidence(const Vector& astray) const {
            std::min(kMostStrictness, kStrictness * astray.getLength() / shorterSide());
 }
 
-bool TexturedObject::looksAsUsual(const Placement& placement, const Image& frame) const {
-    return _viewCount < kFewestViews ||
-           likenessAt(placement, frame, _meanView) > kLeastLikeness * _usualLikeness;
+bool TexturedObject::isWhole(double seen, const Placement& placement, const Image& frame) const {
+    if (seen > kWhole) return true;
+    if (_viewCount < kFewestViews) return likenessAt(placement, frame, _view) > kLeastFirstLikeness;
+    if (!isTracked() && seen < kLeastWhole) return false;
+    return likenessAt(placement, frame, _meanView) > kLeastLikeness * _usualLikeness;
 }
 
 bool TexturedObject::isCertain(const Vector& astray) {
