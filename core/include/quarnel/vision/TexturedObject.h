@@ -189,23 +189,20 @@ private:
     void agePoints();
     void recordDisplacement(const Point<double>& displacement);
     void updatePosition(const Point<double>& measured, double sigma);
-    /// Without a measurement.
-    void updatePosition();
     void adjustPosition(const Point<double>& position);
     /// Starts a lost object on the way that it went over the ground.
     void startCoasting(const Point<double>& position);
     Point<double> filteredPosition() const;
+    /// Where it is if it goes on as it went over the ground; not far from the frame.
+    Point<double> expectedPosition() const;
 
     // ---- Recognising it by its look on the whole. `colours` is the frame as `RGB24`. ----
 
     void rememberLook(const std::shared_ptr<const Image>& colours);
     /// Confirms, corrects or rejects where its points put it, or finds it where they do not.
     std::optional<objects::Placement> recognise(const std::optional<objects::Placement>& byPoints,
-                                                const objects::Placement& ground,
                                                 const Image& frame,
                                                 const std::shared_ptr<const Image>& colours);
-    /// Where it is if it goes on as it went over the ground.
-    Point<double> expectedPosition(const objects::Placement& ground) const;
     double shorterSide() const;
     double searchReach() const;
     double neededConfidence(const Point<double>& astray) const;

@@ -198,6 +198,8 @@ void Look::learn(const Pose& found) {
         pixel.weight += (evidence - pixel.weight) / (std::min(pixel.seen, kMostSeen) + 1);
     }
     _usualChangeAround += (changeAround(shown, pose) - _usualChangeAround) / 3;
+    _usualLasting = 0;
+    for (const Pixel& pixel : _pixels) _usualLasting += pixel.lasting * pixel.lasting;
     _turn = (_turn + pose.angle - _pose.angle) / 2;
     _pose = pose;
     _missed = 0;
@@ -223,11 +225,10 @@ Look::Match Look::match(const View& shown, const Pose& pose, std::size_t stride,
     const Placement place(pose);
     const auto light = static_cast<float>(pose.light);
     float weights = 0, changed = 0, alike = 0, different = 0;
-    float lasting = 0, seen = 0;
+    float lasting = 0;
     for (std::size_t i = 0; i < _pixels.size(); i += stride) {
         const Pixel& pixel = _pixels[i];
-        lasting += pixel.lasting * pixel.lasting;
-        if (std::max(pixel.weight, pixel.lasting) < kLeastWeight) continue;
+        if (pixel.weight < kLeastWeight) continue;
         weights += pixel.weight;
         const double x = place.x(pixel.x, pixel.y);
         const double y = place.y(pixel.x, pixel.y);
@@ -237,14 +238,14 @@ Look::Match Look::match(const View& shown, const Pose& pose, std::size_t stride,
         }
         const Colour now = shown(x, y);
         const float unlike = difference(pixel, now, light, memory);
-        seen += pixel.lasting * now[3] * (1 - unlike);
+        lasting += pixel.lasting * now[3] * (1 - unlike);
         changed += pixel.weight * now[3];
         alike += pixel.weight * now[3] * (1 - unlike);
         different += pixel.weight * unlike * std::lerp(1.0F, kPenalty, now[3]);
     }
     if (weights == 0) return {};
     return {(alike - different) / weights, changed > 0 ? alike / changed : 0,
-            lasting > 0 ? seen / lasting : 0};
+            _usualLasting > 0 ? lasting / _usualLasting : 0};
 }
 
 double Look::changeAround(const View& shown, const Pose& pose) const {

@@ -93,6 +93,7 @@ private:
     int _missed = 0;       ///< The frames since it was last found.
     double _evidence = 0;  ///< In the last frame.
     double _usualEvidence;
+    float _usualLasting = 0;  ///< The same, by the lasting weights.
     double _usualChangeAround = 0;
 };
 

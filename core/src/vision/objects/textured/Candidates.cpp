@@ -163,8 +163,8 @@ void ObjectTracker::trackCorners(TexturedObject& object) {
     for (TexturePoint& corner : corners) corner.candidates.clear();
     if (object.isTracked()) {
         weedCorners(corners, object._region);
-        searchCorners(corners, object._groundMotion + object._ownMotion * object._frames,
-                      kCornerWindow, object._angle);
+        searchCorners(corners, object.expectedPosition() - object._position, kCornerWindow,
+                      object._angle);
         searchCorners(corners, object._groundMotion, kCornerWindow, object._angle);
     }
     if (!object.isTracked() || std::ranges::none_of(corners, &TexturePoint::isProven)) {

@@ -58,13 +58,13 @@ void TexturedObject::rememberLook(const std::shared_ptr<const Image>& colours) {
 }
 
 std::optional<Placement> TexturedObject::recognise(const std::optional<Placement>& byPoints,
-                                                   const Placement& ground, const Image& frame,
+                                                   const Image& frame,
                                                    const std::shared_ptr<const Image>& colours) {
     if (!_look || _status == HYPOTHESIS) return byPoints;
     if (_look.use_count() > 1) _look = std::make_shared<Look>(*_look);
     _look->follow(colours, _groundMotion);
 
-    const Vector expected = expectedPosition(ground);
+    const Vector expected = expectedPosition();
     std::vector<Vector> starts{_sighting.count > 0 ? expected + _sighting.last : expected};
     if (byPoints) starts.push_back(byPoints->centre);
     const Look::Found found = _look->find(starts, searchReach());
@@ -91,10 +91,6 @@ std::optional<Placement> TexturedObject::recognise(const std::optional<Placement
     return isFoundAgain ? byPoints : std::nullopt;
 }
 
-Vector TexturedObject::expectedPosition(const Placement& ground) const {
-    return isTracked() ? ground.centre + _ownMotion * _frames : filteredPosition();
-}
-
 double TexturedObject::shorterSide() const {
     return std::min(_region.getWidth(), _region.getHeight());
 }
@@ -104,8 +100,9 @@ double TexturedObject::searchReach() const {
     const double reach = (isMotionKnown ? kReach : kLostReach) * shorterSide();
     // Every other time, a lost object is also sought far off its way.
     if (_sighting.count > 0 || _searchingCount % 2 == 0) return reach;
-    return reach +
-           (kVeer * _ownMotion.getLength() + kReachGrowth * shorterSide()) * _searchingCount;
+    const double growth = kVeer * _ownMotion.getLength() + kReachGrowth * shorterSide();
+    return std::min<double>(reach + growth * _searchingCount,
+                            std::max(_imageSize.getWidth(), _imageSize.getHeight()));
 }
 
 /// The farther `astray`, the more places there are that may look like it by chance.

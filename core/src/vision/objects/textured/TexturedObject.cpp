@@ -387,8 +387,8 @@ double TexturedObject::findGeometryMatch(const Placement& ground, const Image& f
         }
     }
     const std::optional<GeometryMatch> byPoints = matchPoints(points, ground, frame);
-    const std::optional<Placement> placement = recognise(
-        byPoints ? std::optional(byPoints->placement) : std::nullopt, ground, frame, colours);
+    const std::optional<Placement> placement =
+        recognise(byPoints ? std::optional(byPoints->placement) : std::nullopt, frame, colours);
     GeometryMatch match;
     if (placement) {
         const bool isByPoints = byPoints && placement->centre == byPoints->placement.centre;
@@ -402,10 +402,10 @@ double TexturedObject::findGeometryMatch(const Placement& ground, const Image& f
         (_status == HYPOTHESIS && count < 2)) {
         uncertainty *= UNTRACKED_POSITION_ERROR_MULTIPLIER;
         if (isTracked()) {
-            startCoasting(expectedPosition(ground));
+            startCoasting(expectedPosition());
             _status = SEARCHING;
         }
-        updatePosition();
+        moveTo(expectedPosition());
     } else {
         _status = TRACKED;
         updatePosition(match.placement.centre, uncertainty);
@@ -485,13 +485,14 @@ void TexturedObject::updatePosition(const Vector& measured, double sigma) {
     moveTo(isTracked() ? measured : filteredPosition());
 }
 
-void TexturedObject::updatePosition() {
+Vector TexturedObject::expectedPosition() const {
     const auto nearImage = [](double position, unsigned int extent, unsigned int imageExtent) {
         return std::clamp(position, extent * -0.5, imageExtent + extent * 0.5);
     };
-    const Vector position = filteredPosition();
-    moveTo({nearImage(position.getX(), _region.getWidth(), _imageSize.getWidth()),
-            nearImage(position.getY(), _region.getHeight(), _imageSize.getHeight())});
+    const Vector position =
+        isTracked() ? _position + _groundMotion + _ownMotion * _frames : filteredPosition();
+    return {nearImage(position.getX(), _region.getWidth(), _imageSize.getWidth()),
+            nearImage(position.getY(), _region.getHeight(), _imageSize.getHeight())};
 }
 
 void TexturedObject::adjustPosition(const Vector& position) {
