@@ -200,9 +200,11 @@ private:
 
     void rememberLook(const std::shared_ptr<const Image>& colours);
     /// Confirms, corrects or rejects where its points put it, or finds it where they do not.
-    std::optional<objects::Placement> recognise(const std::optional<objects::Placement>& byPoints,
+    std::optional<objects::Placement> recognise(const std::optional<objects::GeometryMatch>& match,
                                                 const Image& frame,
                                                 const std::shared_ptr<const Image>& colours);
+    static bool isSure(const objects::GeometryMatch& match);
+    bool isFoundAgain(const objects::Placement& byPoints, const Image& frame) const;
     double shorterSide() const;
     double searchReach() const;
     double neededConfidence(const Point<double>& astray) const;

@@ -25,6 +25,8 @@ constexpr double kLeastConfidence = 0.56;
 /// How much surer, for each of its sides that it is off its way, and at the most.
 constexpr double kStrictness = 0.1;
 constexpr double kMostStrictness = 0.22;
+/// How much it must look like itself before it has moved.
+constexpr double kSureLikeness = 0.85;
 /// If less of it is seen, something may hide it, and a lost object is not found with less.
 constexpr double kWhole = 0.8;
 constexpr double kLeastWhole = 0.65;
@@ -46,6 +48,9 @@ constexpr unsigned int kMissesPerSighting = 7;
 constexpr unsigned int kMostSightings = 6;
 /// How far it may drift between them, in shares of its shorter side.
 constexpr double kDrift = 0.1;
+constexpr int kFewestProven = 4;
+/// How far what its look and its points say may differ, in shares of its shorter side.
+constexpr double kAgreement = 0.25;
 /// How fast the trust in its look follows what its points say.
 constexpr double kTrustGain = 0.03;
 
@@ -57,9 +62,10 @@ void TexturedObject::rememberLook(const std::shared_ptr<const Image>& colours) {
     }
 }
 
-std::optional<Placement> TexturedObject::recognise(const std::optional<Placement>& byPoints,
+std::optional<Placement> TexturedObject::recognise(const std::optional<GeometryMatch>& match,
                                                    const Image& frame,
                                                    const std::shared_ptr<const Image>& colours) {
+    const auto byPoints = match ? std::optional(match->placement) : std::nullopt;
     if (!_look || _status == HYPOTHESIS) return byPoints;
     if (_look.use_count() > 1) _look = std::make_shared<Look>(*_look);
     _look->follow(colours, _groundMotion);
@@ -68,27 +74,50 @@ std::optional<Placement> TexturedObject::recognise(const std::optional<Placement
     std::vector<Vector> starts{_sighting.count > 0 ? expected + _sighting.last : expected};
     if (byPoints) starts.push_back(byPoints->centre);
     const Look::Found found = _look->find(starts, searchReach());
-    const Placement placement{found.pose.centre, -found.pose.angle - _angle,
-                              found.pose.scale / _scale};
+    const Placement byLook{found.pose.centre, -found.pose.angle - _angle,
+                           found.pose.scale / _scale};
+    const Vector astray = byLook.centre - expected;
+    // Until it has moved, its look holds the ground in its box as well.
+    const bool hasMoved = found.wholeness > 0;
     const double confidence = found.likeness * found.presence;
-    const bool isSeen = confidence >= neededConfidence(placement.centre - expected) &&
-                        isWhole(found.wholeness, placement, frame);
-    const bool agrees = byPoints && squaredDistance(placement.centre, byPoints->centre) <
-                                        0.25 * shorterSide() * shorterSide();
-    if (isTracked() && byPoints) _lookTrust += ((isSeen && agrees) - _lookTrust) * kTrustGain;
+    const bool isSeen = confidence >= neededConfidence(astray) &&
+                        (hasMoved || found.likeness > kSureLikeness) &&
+                        isWhole(found.wholeness, byLook, frame);
+    const bool agrees =
+        byPoints && (byLook.centre - byPoints->centre).getLength() < kAgreement * shorterSide();
 
+    if (isTracked() && byPoints) {
+        _lookTrust += ((isSeen && agrees) - _lookTrust) * kTrustGain;
+        if (isSure(*match) && (agrees || !hasMoved)) {
+            Look::Pose pose = found.pose;
+            pose.centre = byPoints->centre;
+            pose.angle = -_angle - byPoints->angle;
+            _look->learn(pose);
+            return byPoints;
+        }
+        if (!agrees && _lookTrust <= 0.5) return byPoints;
+    }
     if (!isSeen) _sighting = {};
-    if (isSeen && (isTracked() || isCertain(placement.centre - expected))) {
+    if (isSeen && (isTracked() || isCertain(astray))) {
         _sighting = {};
         _look->learn(found.pose);
-        return placement;
+        return byLook;
     }
     if (!byPoints) _look->wait(starts[0]);
-    if (!byPoints || _lookTrust <= 0.5 || (agrees && confidence >= kAbsent)) return byPoints;
-    // Points may stay behind on what hides the object.
-    const bool isFoundAgain =
-        !isTracked() && likenessAt(*byPoints, frame, _meanView) > kUnmistakable;
-    return isFoundAgain ? byPoints : std::nullopt;
+    const bool isThere = _lookTrust <= 0.5 || (agrees && confidence >= kAbsent);
+    return byPoints && (isThere || isFoundAgain(*byPoints, frame)) ? byPoints : std::nullopt;
+}
+
+/// Whether enough points that have moved with the object agree.
+bool TexturedObject::isSure(const GeometryMatch& match) {
+    return std::ranges::count_if(match.pairs, [](const GeometryMatch::Pair& pair) {
+               return pair.point->isProven;
+           }) >= kFewestProven;
+}
+
+/// Without its look, for points may stay behind on what hides the object.
+bool TexturedObject::isFoundAgain(const Placement& byPoints, const Image& frame) const {
+    return !isTracked() && likenessAt(byPoints, frame, _meanView) > kUnmistakable;
 }
 
 double TexturedObject::shorterSide() const {
