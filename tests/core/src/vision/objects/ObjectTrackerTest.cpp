@@ -124,6 +124,54 @@ TEST_F(ObjectTrackerTest, FindsAnObjectAgainThatPassedBelowABridge) {
     EXPECT_LT(error, 2);
 }
 
+TEST_F(ObjectTrackerTest, ExpectsAHiddenObjectWhereItWentOverTheGround) {
+    // The camera turns back while a bridge hides the object.
+    const auto pan = [](int i) { return 2 * std::min(i, 90 - i); };
+    const auto path = [&](int i) { return Point<double>(80 + 2.5 * i - pan(i), 150); };
+    const test::GreyFrame bridge("aero1.jpg");
+    const auto view = [&](int i) {
+        scene.ground(100 + pan(i));
+        const Image& open = scene.draw(path(i));
+        return test::GreyFrame(open.getSize(), [&](int x, int y) {
+            const int onGround = x + pan(i);
+            const bool isHidden = onGround >= 170 && onGround < 240;
+            return isHidden ? *planes::at(bridge, onGround, y + 20) : *planes::at(open, x, y);
+        });
+    };
+    ASSERT_TRUE(tracker.initialize(view(0), false, false));
+    ASSERT_TRUE(object.initialize(SpriteScene::regionAt(path(0)), 1));
+    double whileHidden = 0;
+    double error = 0;
+    for (int i = 0; i < 85; ++i) {
+        error = errorAfter(view(i), path(i));
+        if (!object.isTracked()) whileHidden = std::max(whileHidden, error);
+    }
+    EXPECT_GT(whileHidden, 0);
+    EXPECT_LT(whileHidden, 10);
+    EXPECT_TRUE(object.isTracked());
+    EXPECT_LT(error, 2);
+}
+
+TEST_F(ObjectTrackerTest, FollowsWhatShowsNoCorners) {
+    const auto path = [](int i) { return Point<double>(80 + 2.5 * i, 150 + 0.5 * i); };
+    const auto view = [&](int i) {
+        const Image& ground = scene.ground();
+        return test::GreyFrame(ground.getSize(), [&](int x, int y) {
+            const Point<double> offset = Point<double>(x, y) - path(i);
+            const double cover = std::exp(-std::pow(offset.dot(offset) / 100, 2));
+            return std::lerp(*planes::at(ground, x, y), 230, cover);
+        });
+    };
+    ASSERT_TRUE(tracker.initialize(view(0), false, false));
+    ASSERT_TRUE(object.initialize(SpriteScene::regionAt(path(0), 0, Size(24, 24)), 1));
+    double worst = 0;
+    for (int i = 0; i < 80; ++i) {
+        worst = std::max(worst, errorAfter(view(i), path(i)));
+        EXPECT_TRUE(object.isTracked()) << i;
+    }
+    EXPECT_LT(worst, 3);
+}
+
 TEST_F(ObjectTrackerTest, SeesThroughHaze) {
     const auto hazy = [this](const Point<double>& centre) {
         const Image& clear = scene.with(centre, 35);
