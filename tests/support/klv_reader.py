@@ -65,7 +65,9 @@ def symmetric(width, limit):
 
 
 def imapb(width, low, high):
-    return scaled(width, 2.0 ** (math.ceil(math.log2(high - low)) - (8 * width - 1)), low)
+    step = 2.0 ** (math.ceil(math.log2(high - low)) - (8 * width - 1))
+    origin = math.floor(low / step) * step if low < 0 < high else low  # makes zero exact
+    return scaled(width, step, origin)
 
 
 def ieee(layout):
@@ -198,27 +200,41 @@ def runs(data):
         at, count = end, count + 1
 
 
-UNCERTAINTY = (3, 2, linear(2, 0, 650)), (3, 2, linear(2, -1, 1))
-LOCATION = pack((1, 4, linear(4, -90, 90)), (1, 4, linear(4, -180, 180)), (1, 2, HEIGHT),
-                *UNCERTAINTY)
-MOTION = pack((3, 2, linear(2, -900, 900)), *UNCERTAINTY)
 MASK, TEXTS = local_set({1: series(shortest(6)), 2: Nested(runs)}), local_set({})
-FIELD_OF_VIEW = shortest(2, 180 / 65535)
 
-TRACKER = tags((shortest(8), 1, 3, 4, 8), (U8, 2, 7), (series(LOCATION), 5, 9), (MOTION, 10, 11))
-TARGET = target_pack(tags(
-    (shortest(6), 1, 2, 3), (U8, 4, 5, 7), (shortest(2), 6), (U24, 8), (shortest(3), 9),
-    (offset, 10, 11, 13, 14, 15, 16), (shortest(2, 19900 / 65535, -900), 12), (LOCATION, 17),
-    (series(LOCATION), 18), (shortest(4), 19, 20), (U16, 21), (MASK, 101), (TEXTS, 102, 103, 105),
-    (local_set(TRACKER), 104)))
-TRACK_ITEM = target_pack(tags(
-    (shortest(8), 1), (shortest(6), 2, 5, 6), (shortest(4), 3, 4), (U8, 7, 8, 10), (shortest(2), 9),
-    (U24, 11), (shortest(3), 12, 18, 20, 21), (LOCATION, 13), (series(LOCATION), 14),
-    (MOTION, 15, 16), (U16, 17), (FIELD_OF_VIEW, 22, 23), (MASK, 101), (TEXTS, 102, 103, 105)))
-VMTI = tags((shortest(8), 2), (shortest(2), 4, 5, 6), (shortest(3), 7, 8, 9),
-            (FIELD_OF_VIEW, 11, 12), (series(TARGET), 101))
-TRACK = tags((shortest(8), 2, 5, 6), (U8, 4, 9), (series(LOCATION), 7), (shortest(2), 11),
-             (series(TRACK_ITEM), 101))
+
+def vmti(real, short, offset):
+    """The codings of a target, a track item, a tracker, a VMTI set and a track set.
+
+    `real` codes the numbers of packs, and `short` those that are items of their own.
+    """
+    uncertainty = (3, 2, real(2, 0, 650)), (3, 2, real(2, -1, 1))
+    location = pack((1, 4, real(4, -90, 90)), (1, 4, real(4, -180, 180)),
+                    (1, 2, real(2, -900, 19000)), *uncertainty)
+    motion = pack((3, 2, real(2, -900, 900)), *uncertainty)
+    field_of_view = short(2, 0, 180)
+    tracker = tags((shortest(8), 1, 3, 4, 8), (U8, 2, 7), (series(location), 5, 9),
+                   (motion, 10, 11))
+    target = target_pack(tags(
+        (shortest(6), 1, 2, 3), (U8, 4, 5, 7), (shortest(2), 6), (U24, 8), (shortest(3), 9),
+        (offset, 10, 11, 13, 14, 15, 16), (short(2, -900, 19000), 12), (location, 17),
+        (series(location), 18), (shortest(4), 19, 20), (U16, 21), (MASK, 101),
+        (TEXTS, 102, 103, 105), (local_set(tracker), 104)))
+    track_item = target_pack(tags(
+        (shortest(8), 1), (shortest(6), 2, 5, 6), (shortest(4), 3, 4), (U8, 7, 8, 10),
+        (shortest(2), 9), (U24, 11), (shortest(3), 12, 18, 20, 21), (location, 13),
+        (series(location), 14), (motion, 15, 16), (U16, 17), (field_of_view, 22, 23), (MASK, 101),
+        (TEXTS, 102, 103, 105)))
+    data = tags((shortest(8), 2), (shortest(2), 4, 5, 6), (shortest(3), 7, 8, 9),
+                (field_of_view, 11, 12), (series(target), 101))
+    track = tags((shortest(8), 2, 5, 6), (U8, 4, 9), (series(location), 7), (shortest(2), 11),
+                 (series(track_item), 101))
+    return target, track_item, tracker, data, track
+
+
+TARGET, TRACK_ITEM, TRACKER, VMTI, TRACK = vmti(
+    linear, lambda width, low, high: shortest(width, (high - low) / 65535, low), offset)
+*_, LATER_VMTI, LATER_TRACK = vmti(imapb, imapb, imapb(3, -19.2, 19.2))
 
 
 def mapped(count, width, low, high):
@@ -276,6 +292,12 @@ LOCAL_SETS = {
     # The external and the internal correlations.
     "020b01010e01030304000000": (tags((RHO, *range(1, 253)), (U64, 253), (U16, 254)), None),
     "020301010e01030305000000": (tags((RHO, *range(1, 62)), (U64, 38), (U16, 39)), None),
+}
+
+# The tag of the edition, and the codings from edition 4.
+EDITIONS = {
+    "020b01010e01030306000000": (4, LATER_VMTI),
+    "020301010e0103031e000000": (11, LATER_TRACK),
 }
 
 UNIVERSAL_SETS = {
@@ -373,6 +395,9 @@ def read(packet):
         return
     codings, checksum = LOCAL_SETS[name]
     items = list(members(value))
+    edition, later_codings = EDITIONS.get(name, (None, None))
+    if edition and int.from_bytes(dict(items).get(edition, b""), "big") >= 4:
+        codings = later_codings
     if checksum:
         tag, width, function = checksum
         assert items.pop() == (tag, function(packet[:-width]).to_bytes(width, "big")), "checksum"

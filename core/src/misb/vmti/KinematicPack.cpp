@@ -1,4 +1,5 @@
 #include "core/src/misb/items/Format.h"
+#include "core/src/misb/vmti/Codings.h"
 #include "quarnel/misb/vmti/Acceleration.h"
 #include "quarnel/misb/vmti/Location.h"
 #include "quarnel/misb/vmti/VMTIFixedPoint.h"
@@ -8,33 +9,9 @@ namespace quarnel::misb {
 
 using namespace items;
 
-namespace {
-
-constexpr unsigned int kGroupSize = 3;
-
-struct Field {
-    unsigned int width;
-    Range range;
-};
-
-using Fields = std::array<Field, KinematicPack::MAX_FIELDS>;
-
-constexpr Fields withUncertainty(Field first, Field second, Field third) {
-    constexpr Field kSigma{2, {0, 650}};
-    constexpr Field kRho{2, {-1, 1}};
-    return {first, second, third, kSigma, kSigma, kSigma, kRho, kRho, kRho};
-}
-
-constexpr Field kComponent{2, {-900, 900}};
-constexpr Fields kMotionFields = withUncertainty(kComponent, kComponent, kComponent);
-constexpr Fields kLocationFields =
-    withUncertainty({4, {-90, 90}}, {4, {-180, 180}}, {2, {-900, 19000}});
-
-}  // namespace
-
 struct KinematicPack::Layout {
     klv::Key key;
-    Fields fields;
+    const KinematicFields& fields;
     unsigned int longestValue;
 
     static const Layout kLocation, kVelocity, kAcceleration;

@@ -51,10 +51,13 @@ bool SeriesSet::readSeries(const klv::LocalSet& set) {
     return reader.ok();
 }
 
-bool SeriesSet::writeSeries(klv::LocalSet& set, bool omitChecksum) const {
+bool SeriesSet::writeSeries(klv::LocalSet& set) const {
     const bool hasBytes = _values.has(kSeriesTag) && !_series.bytes.empty();
-    if (hasBytes && set.add(kSeriesTag, _series.bytes) != klv::LocalSet::SUCCESS) return false;
-    return omitChecksum || _values.format().checksum.appendTo(set);
+    return !hasBytes || set.add(kSeriesTag, _series.bytes) == klv::LocalSet::SUCCESS;
+}
+
+bool SeriesSet::writeChecksum(klv::LocalSet& set) const {
+    return _values.format().checksum.appendTo(set);
 }
 
 }  // namespace quarnel::misb

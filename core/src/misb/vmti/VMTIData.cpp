@@ -1,5 +1,6 @@
 #include "quarnel/misb/vmti/VMTIData.h"
 
+#include "core/src/misb/vmti/Editions.h"
 #include "core/src/misb/vmti/Members.h"
 
 namespace quarnel::misb {
@@ -39,15 +40,16 @@ void VMTIData::getDefaultLocalSetKey(unsigned char key[16]) {
     copyKey(Definition::kFormat.localKey, key);
 }
 
-bool VMTIData::update(const klv::LocalSet& set) {
+bool VMTIData::update(const klv::LocalSet& received) {
     const Lock lock(_mutex);
+    const klv::LocalSet set = toLinearCodes(received, kVMTIDataTranslation);
     return read(set) && readSeries(set);
 }
 
 bool VMTIData::encode(klv::LocalSet& set, bool omitChecksum) const {
     const Lock lock(_mutex);
-    return set.set(_localKey) && writeItems(_values, std::tuple(), set) &&
-           writeSeries(set, omitChecksum);
+    return set.set(_localKey) && writeItems(_values, std::tuple(), set) && writeSeries(set) &&
+           toCodesOfItsEdition(set, kVMTIDataTranslation) && (omitChecksum || writeChecksum(set));
 }
 
 }  // namespace quarnel::misb

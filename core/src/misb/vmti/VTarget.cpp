@@ -1,26 +1,11 @@
 #include "quarnel/misb/vmti/VTarget.h"
 
-#include <cmath>
-
 #include "core/src/misb/vmti/Members.h"
 #include "core/src/misb/vmti/PackItems.h"
 
 namespace quarnel::misb {
 
 using namespace items;
-
-namespace {
-
-// An offset is a sign and a magnitude. The sign alone stands for no value.
-constexpr Coding kOffset = compactInteger(3);
-constexpr std::uint32_t kOffsetSign = 0x800000;
-constexpr Coding kOffsetMagnitude =
-    unsignedLinear(3, {0, 19.2}, 436906.6145833333, 2.288818632223443e-6);
-
-constexpr Coding kElevation =
-    compact(unsignedLinear(2, {-900, 19000}, 3.29321608040201, 0.30365453574425877));
-
-}  // namespace
 
 struct VTarget::Definition {
     // clang-format off
@@ -96,17 +81,15 @@ bool VTarget::copy(VTarget& target) const {
 VTarget::StatusEnum VTarget::getOffset(LocalDataSetTagEnum tag, double& degrees) const {
     std::uint32_t code = 0;
     if (!get(tag, code)) return NOT_SET;
-    if (code == kOffsetSign) return ERROR_INDICATOR;
-    kOffsetMagnitude.decode(code & ~kOffsetSign, degrees);
-    if (code & kOffsetSign) degrees = -degrees;
+    const auto offset = decodeOffset(code);
+    if (!offset) return ERROR_INDICATOR;
+    degrees = *offset;
     return VALID;
 }
 
 bool VTarget::setOffset(LocalDataSetTagEnum tag, double degrees) {
-    const auto magnitude = kOffsetMagnitude.encode(std::abs(degrees));
-    if (!magnitude) return false;
-    const bool isNegative = degrees < 0 && *magnitude > 0;
-    return set(tag, isNegative ? *magnitude | kOffsetSign : *magnitude);
+    const auto code = encodeOffset(degrees);
+    return code && set(tag, *code);
 }
 
 }  // namespace quarnel::misb

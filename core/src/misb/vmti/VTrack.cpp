@@ -1,5 +1,6 @@
 #include "quarnel/misb/vmti/VTrack.h"
 
+#include "core/src/misb/vmti/Editions.h"
 #include "core/src/misb/vmti/Members.h"
 
 namespace quarnel::misb {
@@ -42,10 +43,11 @@ void VTrack::getDefaultLocalSetKey(unsigned char key[16]) {
     copyKey(Definition::kFormat.localKey, key);
 }
 
-bool VTrack::update(const klv::LocalSet& set) {
+bool VTrack::update(const klv::LocalSet& received) {
     const Lock lock(_mutex);
     _values.clear();
-    if (set.getKey() != _localKey) return false;
+    if (received.getKey() != _localKey) return false;
+    const klv::LocalSet set = toLinearCodes(received, kVTrackTranslation);
     readItems(_values, Definition::members(*this), set);
     return readSeries(set);
 }
@@ -53,7 +55,8 @@ bool VTrack::update(const klv::LocalSet& set) {
 bool VTrack::encode(klv::LocalSet& set, bool omitChecksum) const {
     const Lock lock(_mutex);
     return set.set(_localKey) && writeItems(_values, Definition::members(*this), set) &&
-           writeSeries(set, omitChecksum);
+           writeSeries(set) && toCodesOfItsEdition(set, kVTrackTranslation) &&
+           (omitChecksum || writeChecksum(set));
 }
 
 bool VTrack::copy(VTrack& target) const {

@@ -35,7 +35,8 @@ protected:
 
     // These expect the lock to be held, and follow the reading, writing or copying of the rest.
     bool readSeries(const klv::LocalSet& set);
-    bool writeSeries(klv::LocalSet& set, bool omitChecksum) const;
+    bool writeSeries(klv::LocalSet& set) const;
+    bool writeChecksum(klv::LocalSet& set) const;
     void copySeries(SeriesSet& target) const { target._series = _series; }
 
 private:
