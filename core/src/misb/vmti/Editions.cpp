@@ -43,72 +43,105 @@ std::optional<double> readImapb(ByteSpan wire, Range range) {
 
 /// NaN stands for an unknown number.
 void writeImapb(Bytes& out, double value, const Field& field) {
-    constexpr double kToNearest = 0.5;  // else a number shrinks each time that it is passed on
+    // The code is truncated, and the linear code of a number may lie a quarter of a step below it.
+    constexpr double kSlack = 0.3;
     const Imapb imapb(field.range, field.width);
     const std::size_t start = out.size();
     out.resize(start + field.width);
     Utilities::imapbFwd(&out[start], field.width, value, imapb.scale, field.range.minimum,
-                        imapb.offset + kToNearest);
+                        imapb.offset + kSlack);
 }
 
-/// Appends a number in the codes `to`. False for one that is unknown.
-bool translateField(Bytes& out, ByteSpan wire, const Field& field, Codes to) {
+std::uint32_t readCode(ByteSpan wire) {
+    return static_cast<std::uint32_t>(bytes::ByteReader(wire).unsignedOf(wire.size()));
+}
+
+double fromLinear(std::uint32_t code, const Field& field) {
     const auto& [width, range] = field;
-    if (to == Codes::Linear) {
-        const auto value = readImapb(wire, range);
-        unsigned int code = 0;
-        if (value) {
-            VMTIFixedPoint::toUnsignedFixedPoint(code, *value, range.minimum, range.maximum, width);
-            bytes::ByteWriter(out).unsignedOf(width, code);
-        }
-        return value.has_value();
-    }
     double value = 0;
-    const auto code = static_cast<unsigned int>(bytes::ByteReader(wire).unsignedOf(wire.size()));
     VMTIFixedPoint::toFloatingPoint(value, code, range.minimum, range.maximum, width);
-    writeImapb(out, value, field);
-    return true;
+    return value;
 }
 
-// A translator gives a value in the codes `to`, or nothing when no number is left of it. What is
-// ill-formed stays as it is, for the reader to find.
+std::uint32_t toLinear(double value, const Field& field) {
+    const auto& [width, range] = field;
+    std::uint32_t code = 0;
+    VMTIFixedPoint::toUnsignedFixedPoint(code, value, range.minimum, range.maximum, width);
+    return code;
+}
+
+// A translator gives a value in the codes `to`, or nothing when no number is left of it. An
+// ill-formed structure stays as it is, for its reader to find.
 
 using Translator = std::optional<Bytes> (*)(ByteSpan wire, Codes to);
 
+Bytes asImapb(double value, const Field& field) {
+    Bytes out;
+    writeImapb(out, value, field);
+    return out;
+}
+
+Bytes asCompactInteger(std::uint32_t code) {
+    Bytes out;
+    bytes::ByteWriter(out).unsignedOf(klv::byteWidth(code), code);
+    return out;
+}
+
 template <const Field& field>
 std::optional<Bytes> translateNumber(ByteSpan wire, Codes to) {
-    Bytes out;
-    return translateField(out, wire, field, to) ? std::optional(out) : std::nullopt;
+    if (to == Codes::Imapb) return asImapb(fromLinear(readCode(wire), field), field);
+    const auto value = readImapb(wire, field.range);
+    return value ? std::optional(asCompactInteger(toLinear(*value, field))) : std::nullopt;
 }
 
 std::optional<Bytes> translateOffset(ByteSpan wire, Codes to) {
-    constexpr Field kField{kOffset.width,
-                           {-kOffsetMagnitude.range.maximum, kOffsetMagnitude.range.maximum}};
+    constexpr double kLimit = kOffsetMagnitude.range.maximum;
+    constexpr Field kField{kOffset.width, {-kLimit, kLimit}};
+    if (to == Codes::Imapb) return asImapb(decodeOffset(readCode(wire)).value_or(NAN), kField);
+    const auto degrees = readImapb(wire, kField.range);
+    return asCompactInteger(degrees ? *encodeOffset(*degrees) : kOffsetSign);
+}
+
+bool endsAfterAField(ByteSpan wire, const KinematicFields& fields) {
+    std::size_t end = 0;
+    for (const Field& field : fields) {
+        if (end >= wire.size()) break;
+        end += field.width;
+    }
+    return end == wire.size();
+}
+
+/// Up to the first field that is unknown.
+Bytes packAsLinear(ByteSpan wire, const KinematicFields& fields) {
     Bytes out;
-    if (to == Codes::Linear) {
-        const auto degrees = readImapb(wire, kField.range);
-        const auto code = degrees ? encodeOffset(*degrees) : kOffsetSign;
-        bytes::ByteWriter(out).unsignedOf(kField.width, *code);
-    } else {
-        const auto code = bytes::ByteReader(wire).unsignedOf(wire.size());
-        writeImapb(out, decodeOffset(static_cast<std::uint32_t>(code)).value_or(NAN), kField);
+    bytes::ByteReader reader(wire);
+    for (const Field& field : fields) {
+        const auto value = readImapb(reader.bytes(field.width), field.range);
+        if (!value) break;
+        bytes::ByteWriter(out).unsignedOf(field.width, toLinear(*value, field));
+    }
+    return out;
+}
+
+/// Whole groups, in which missing fields are unknown.
+Bytes packAsImapb(ByteSpan wire, const KinematicFields& fields) {
+    Bytes out;
+    bytes::ByteReader reader(wire);
+    for (std::size_t index = 0; !reader.atEnd() || index % kGroupSize != 0; ++index) {
+        const Field& field = fields[index];
+        const bool isMissing = reader.atEnd();
+        const auto code = readCode(reader.bytes(isMissing ? 0 : field.width));
+        writeImapb(out, isMissing ? NAN : fromLinear(code, field), field);
     }
     return out;
 }
 
 template <const KinematicFields& fields>
 std::optional<Bytes> translatePack(ByteSpan wire, Codes to) {
-    Bytes out;
-    bytes::ByteReader reader(wire);
-    for (const Field& field : fields) {
-        if (reader.atEnd()) break;
-        const ByteSpan code = reader.bytes(field.width);
-        if (!reader.ok()) return codecs::toBytes(wire);
-        if (!translateField(out, code, field, to)) {
-            return out.empty() ? std::nullopt : std::optional(out);
-        }
-    }
-    return reader.atEnd() ? out : codecs::toBytes(wire);
+    if (wire.empty() || !endsAfterAField(wire, fields)) return codecs::toBytes(wire);
+    if (to == Codes::Imapb) return packAsImapb(wire, fields);
+    const Bytes linear = packAsLinear(wire, fields);
+    return linear.empty() ? std::nullopt : std::optional(linear);
 }
 
 void appendWithLength(Bytes& out, ByteSpan value) {
@@ -221,47 +254,53 @@ constexpr Row kVTrackRows[] = {
     {VTrack::VTRACK_ITEM_SERIES, translateSeries<translateTarget<kTrackItemRows>>},
 };
 
-/// 0 when the set does not tell it.
-std::uint64_t editionOf(const klv::LocalSet& set, unsigned int tag) {
-    std::optional<ByteSpan> edition;
-    set.forEachItem([&](unsigned int itemTag, ByteSpan wire) {
-        if (itemTag == tag && !edition) edition = wire;
-    });
-    return edition ? bytes::ByteReader(*edition).unsignedOf(edition->size()) : 0;
-}
-
 }  // namespace
 
 struct Translation {
     unsigned int editionTag;
     std::span<const Row> rows;
-
-    bool translate(klv::LocalSet& set, Codes to) const {
-        if (editionOf(set, editionTag) < kFirstImapbEdition) return true;
-        klv::LocalSet translated;
-        bool isWhole = translated.set(set.getKey());
-        set.forEachItem([&](unsigned int tag, ByteSpan wire) {
-            const Translator translate = findTranslator(rows, tag);
-            const auto value = translate ? translate(wire, to) : codecs::toBytes(wire);
-            if (!value || value->empty()) return;
-            isWhole &= translated.add(tag, *value) == klv::LocalSet::SUCCESS;
-        });
-        set = std::move(translated);
-        return isWhole;
-    }
 };
 
 constexpr Translation kVMTIDataTranslation{VMTIData::VERSION_NUMBER, kVMTIDataRows};
 constexpr Translation kVTrackTranslation{VTrack::VERSION_NUMBER, kVTrackRows};
 
-klv::LocalSet toLinearCodes(const klv::LocalSet& received, const Translation& translation) {
-    klv::LocalSet linear = received;
-    translation.translate(linear, Codes::Linear);
+namespace {
+
+bool usesImapb(const klv::LocalSet& set, const Translation& translation) {
+    std::optional<std::uint64_t> edition;
+    set.forEachItem([&](unsigned int tag, ByteSpan wire) {
+        if (tag != translation.editionTag || edition) return;
+        edition = bytes::ByteReader(wire).unsignedOf(wire.size());
+    });
+    return edition >= kFirstImapbEdition;
+}
+
+bool translateSet(const klv::LocalSet& set, const Translation& translation, Codes to,
+                  klv::LocalSet& translated) {
+    bool isWhole = translated.set(set.getKey());
+    set.forEachItem([&](unsigned int tag, ByteSpan wire) {
+        const Translator translate = findTranslator(translation.rows, tag);
+        const auto value = translate ? translate(wire, to) : codecs::toBytes(wire);
+        if (!value || value->empty()) return;
+        isWhole &= translated.add(tag, *value) == klv::LocalSet::SUCCESS;
+    });
+    return isWhole;
+}
+
+}  // namespace
+
+std::optional<klv::LocalSet> toLinearCodes(const klv::LocalSet& received,
+                                           const Translation& translation) {
+    if (!usesImapb(received, translation)) return std::nullopt;
+    klv::LocalSet linear;
+    translateSet(received, translation, Codes::Linear, linear);
     return linear;
 }
 
 bool toCodesOfItsEdition(klv::LocalSet& set, const Translation& translation) {
-    return translation.translate(set, Codes::Imapb);
+    if (!usesImapb(set, translation)) return true;
+    const klv::LocalSet linear = std::move(set);
+    return translateSet(linear, translation, Codes::Imapb, set);
 }
 
 }  // namespace quarnel::misb::items

@@ -42,7 +42,8 @@ void VMTIData::getDefaultLocalSetKey(unsigned char key[16]) {
 
 bool VMTIData::update(const klv::LocalSet& received) {
     const Lock lock(_mutex);
-    const klv::LocalSet set = toLinearCodes(received, kVMTIDataTranslation);
+    const auto translated = toLinearCodes(received, kVMTIDataTranslation);
+    const klv::LocalSet& set = translated ? *translated : received;
     return read(set) && readSeries(set);
 }
 

@@ -47,7 +47,8 @@ bool VTrack::update(const klv::LocalSet& received) {
     const Lock lock(_mutex);
     _values.clear();
     if (received.getKey() != _localKey) return false;
-    const klv::LocalSet set = toLinearCodes(received, kVTrackTranslation);
+    const auto translated = toLinearCodes(received, kVTrackTranslation);
+    const klv::LocalSet& set = translated ? *translated : received;
     readItems(_values, Definition::members(*this), set);
     return readSeries(set);
 }

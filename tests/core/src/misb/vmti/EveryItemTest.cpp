@@ -248,20 +248,29 @@ TEST(EveryItem, NestedInVMTIData) {
     ASSERT_TRUE(target.setTargetIDNumber(1));
     ASSERT_TRUE(data.addVTarget(target));
     describe(target);
-    klv::LocalSet set;
+    ASSERT_TRUE(target.setTargetLocationLatitudeOffset(-0.02));
+    ASSERT_TRUE(target.setTargetElevation(500));
     ASSERT_TRUE(target.setVTracker(tracker));
     ASSERT_TRUE(data.addVTarget(target));
-    ASSERT_TRUE(data.encode(set));
+    ASSERT_TRUE(data.setVMTISensorHorizontalFOV(1.5));
 
-    const Findings found(set);
-    expectDescription(found, "17", "18", "21");
-    found.expectPack("101.1.104.5.0", kPlace);
-    found.expect("101.1.104.8", 3);
-    found.expectPack("101.1.104.9.1", kCorner);
-    found.expectPack("101.1.104.10", kVelocity);
-    found.expectPack("101.1.104.11", kAcceleration);
-    expectRebuilt(set, &VMTIData::getNumberOfVTargets, &VMTIData::getVTarget,
-                  &VMTIData::addVTarget);
+    for (const unsigned short edition : {3, 4}) {
+        klv::LocalSet set;
+        ASSERT_TRUE(data.setVMTILDSVersionNumber(edition));
+        ASSERT_TRUE(data.encode(set));
+        const Findings found(set);
+        expectDescription(found, "17", "18", "21");
+        found.expect("11", 1.5);
+        found.expect("101.1.10", -0.02);
+        found.expect("101.1.12", 500);
+        found.expectPack("101.1.104.5.0", kPlace);
+        found.expect("101.1.104.8", 3);
+        found.expectPack("101.1.104.9.1", kCorner);
+        found.expectPack("101.1.104.10", kVelocity);
+        found.expectPack("101.1.104.11", kAcceleration);
+        expectRebuilt(set, &VMTIData::getNumberOfVTargets, &VMTIData::getVTarget,
+                      &VMTIData::addVTarget);
+    }
 }
 
 TEST(EveryItem, NestedInVTrack) {
@@ -276,21 +285,26 @@ TEST(EveryItem, NestedInVTrack) {
     describe(item);
     ASSERT_TRUE(item.setVelocity(kVelocity));
     ASSERT_TRUE(item.setAcceleration(kAcceleration));
-    klv::LocalSet set;
+    ASSERT_TRUE(item.setSensorVerticalFOV(1.5));
     ASSERT_TRUE(track.addVTrackItem(item));
-    ASSERT_TRUE(track.encode(set));
 
-    const Findings found(set);
-    expectDescription(found, "13", "14", "17");
-    found.expect("3", "0123456789abcdef");
-    found.expectPack("7.1", kPlace);
-    found.expectPack("101.1.15", kVelocity);
-    found.expectPack("101.1.16", kAcceleration);
-    expectRebuilt(set, &VTrack::getNumberOfVTrackItems, &VTrack::getVTrackItem,
-                  &VTrack::addVTrackItem);
-    EXPECT_TRUE(track.update(set));
-    EXPECT_TRUE(track.getTrackID(receivedId));
-    EXPECT_EQ(receivedId, id);
+    for (const unsigned short edition : {3, 4}) {
+        klv::LocalSet set;
+        ASSERT_TRUE(track.setVMTILDSVersionNumber(edition));
+        ASSERT_TRUE(track.encode(set));
+        const Findings found(set);
+        expectDescription(found, "13", "14", "17");
+        found.expect("3", "0123456789abcdef");
+        found.expectPack("7.1", kPlace);
+        found.expectPack("101.1.15", kVelocity);
+        found.expectPack("101.1.16", kAcceleration);
+        found.expect("101.1.23", 1.5);
+        expectRebuilt(set, &VTrack::getNumberOfVTrackItems, &VTrack::getVTrackItem,
+                      &VTrack::addVTrackItem);
+        EXPECT_TRUE(track.update(set));
+        EXPECT_TRUE(track.getTrackID(receivedId));
+        EXPECT_EQ(receivedId, id);
+    }
 }
 
 }  // namespace

@@ -131,6 +131,33 @@ TEST(VMTIData, ReadsAnyWidthUpToTheLimitAndWritesTheShortest) {
     EXPECT_FALSE(data.getVMTISystemName(name));
 }
 
+TEST(VMTIData, DeliversNoNumberForTheSpecialCodesOfLaterEditions) {
+    // Out of range above and below, and not a number, beside 45 degrees north and 110 west.
+    const char* const kWire =
+        "04 01 06  0B 02 E100  65 1C 1B 05  0A 03 E00000  0B 03 3A6667  0C 02 D000"
+        "  11 0A 43800000 11800000 D000";
+    VMTIData data;
+    VTarget target;
+    Location location;
+    double value = 7;
+    ASSERT_TRUE(receive(data, kWire));
+    EXPECT_FALSE(data.getVMTISensorHorizontalFOV(value));
+    ASSERT_TRUE(data.getVTarget(target, 0));
+    EXPECT_EQ(target.getTargetLocationLatitudeOffset(value), VTarget::ERROR_INDICATOR);
+    EXPECT_FALSE(target.getTargetElevation(value));
+    ASSERT_TRUE(target.getTargetLocation(location));
+    EXPECT_FALSE(location.getHeight(value));
+    EXPECT_EQ(value, 7);
+    EXPECT_EQ(target.getTargetLocationLongitudeOffset(value), VTarget::VALID);
+    EXPECT_NEAR(value, 10, 1e-5);
+    EXPECT_TRUE(location.getLatitude(value));
+    EXPECT_NEAR(value, 45, 1e-6);
+    EXPECT_TRUE(location.getLongitude(value));
+    EXPECT_NEAR(value, -110, 1e-6);
+    EXPECT_EQ(wireOf(data, true), fromHex("04 01 06  65 18 17 05  0A 03 D00000  0B 03 3A6667"
+                                          "  11 0A 43800000 11800000 D000"));
+}
+
 TEST(VMTIData, TravelsInsideTheUASDatalinkSet) {
     VMTIData data;
     VTarget target;
