@@ -54,6 +54,7 @@ public:
     bool getVMTISourceSensor(std::string& value) const { return get(SOURCE_SENSOR, value); }
     bool setVMTISourceSensor(const std::string& value) { return setText(SOURCE_SENSOR, value); }
 
+    /// The edition of MISB ST 0903, by which `encode` codes real numbers.
     bool getVMTILDSVersionNumber(unsigned short& value) const { return get(VERSION_NUMBER, value); }
     bool setVMTILDSVersionNumber(unsigned short value) { return set(VERSION_NUMBER, value); }
 
