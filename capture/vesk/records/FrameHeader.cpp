@@ -81,7 +81,11 @@ std::uint32_t VVeskFrameHeader::GetFrameNumberInSubFrames() const {
 std::int32_t VVeskFrameHeader::GetTimecodeStandard() const {
     const std::uint8_t stated = m_JamsyncTimecode.timecode_standard;
     if (stated != VVeskFrameHeaderTimecode::kStandardNotGiven) return stated;
-    return TimecodeStandardFromFramePeriod(GetFramePeriod());
+    // A recorder that is locked to a timecode can run at 2.5 times its rate.
+    const bool isLocked = m_TickFrequencyOrLtcFrequencyCode < 0;
+    return TimecodeStandardFromFramePeriod(
+        isLocked ? TickPeriodFromFrequencyCode(m_TickFrequencyOrLtcFrequencyCode)
+                 : GetFramePeriod());
 }
 
 VTimecodeValue VVeskFrameHeader::GetTimecode(std::uint32_t index, std::int32_t standard) const {

@@ -87,7 +87,7 @@ struct VVeskFrameHeader {
     /// in the picture of frame `frameNumber` tells.
     int GetCounterStep(std::int64_t frameNumber, int counter) const;
 
-    /// As the jam-sync timecode states it, or else as the frame period implies it.
+    /// As the jam-sync timecode states it, or else as the timing codes imply it.
     std::int32_t GetTimecodeStandard() const;
 
     /// The timecode of the frame `index` frames after the start of the take, in `standard` or, for

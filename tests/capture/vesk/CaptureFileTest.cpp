@@ -5,6 +5,7 @@
 
 #include "capture/project/TimecodeData.h"
 #include "capture/timecode/TimecodeText.h"
+#include "capture/timecode/TimingCodes.h"
 #include "capture/utils/File64.h"
 #include "capture/vesk/BurnIn.h"
 #include "capture/vesk/CapturePrefix.h"
@@ -172,6 +173,22 @@ TEST_F(CaptureFile, DamagedHeadersFailOrEndAtARecordInsideTheFile) {
         VVeskFrameHeader last;
         ASSERT_EQ(ReadFrameHeaderAt(m_File.Get(), m_Patched.m_LastFrameFileOffset, last), 0);
         ASSERT_LE(m_Patched.m_LastFrameFileOffset + last.GetRecordSize(), bytes.size());
+    }
+}
+
+TEST(TimecodeRecord, FollowsTheTimecodeThatTheRecorderIsLockedTo) {
+    for (const auto& [frequency, standard] :
+         {std::pair(ELtcFrequency24, ETimecodeStandard24),
+          {ELtcFrequency23_97, ETimecodeStandard23_97},
+          {ELtcFrequency29_97, ETimecodeStandard29_97}}) {
+        for (const auto multiplier : {ELtcMultiplier1, ELtcMultiplier2, ELtcMultiplier2_5}) {
+            VVeskFrameHeader header;
+            header.m_TickFrequencyOrLtcFrequencyCode = frequency;
+            header.m_FramePeriodInTicksOrLtcMultipler = multiplier;
+            header.m_JamsyncTimecode.timecode_standard =
+                VVeskFrameHeaderTimecode::kStandardNotGiven;
+            EXPECT_EQ(header.GetTimecodeStandard(), standard) << multiplier;
+        }
     }
 }
 
