@@ -1,6 +1,7 @@
 #include "capture/export/C3DGenerator.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 
 #include "capture/data/DataManager.h"
@@ -20,6 +21,18 @@ VTimecode::ETimecodeStandard ToC3DStandard(std::int32_t standard) {
         case ETimecodeStandard29_97Drop: return VTimecode::ETimecodeNTSCDrop;
         default: return VTimecode::ETimecodeUnknown;
     }
+}
+
+/// The captured frames in a timecode frame; 0 when that is no whole number. A free-running clock
+/// keeps some rates, such as 47.95 Hz, only nearly.
+int CountSubframes(const CaptureTimecode& timecode) {
+    const double period = TimecodeStandardFramePeriod(timecode.m_Standard);
+    if (timecode.m_SubframeLength == 0) return 0;
+    const double exact = period / timecode.m_SubframeLength;
+    const double whole = std::round(exact);
+    const bool isWhole = whole <= std::numeric_limits<std::uint16_t>::max() &&
+                         std::abs(exact - whole) < 1e-5 * whole;
+    return isWhole ? static_cast<int>(whole) : 0;
 }
 
 }  // namespace
@@ -67,19 +80,20 @@ bool VC3DGenerator::GetTimecode(VTimecode& timecode) {
         return false;
     }
 
-    const std::uint32_t period = TimecodeStandardFramePeriod(start->m_Standard);
-    const std::uint32_t subframe = start->m_SubframeLength;
-    if (subframe == 0 || period % subframe != 0 || start->m_SubframeTime % subframe != 0 ||
-        period / subframe > std::numeric_limits<std::uint16_t>::max()) {
+    const int subframes = CountSubframes(*start);
+    if (subframes == 0) {
         VANTRACE_WARN("Fenra",
                       "Export C3D | Failed to obtain timecode for sequence. "
                       "Possible frame rate and timecode incompatibility");
         return false;
     }
-    timecode.Set(start->m_Hours, start->m_Minutes, start->m_Seconds, start->m_Frames,
-                 static_cast<std::uint16_t>(start->m_SubframeTime / subframe),
-                 /*secondField=*/false, standard, static_cast<std::uint16_t>(period / subframe),
-                 /*userBits=*/0);
+    CaptureTimecode nearest = *start;
+    nearest.SetFromTime(start->ToTime() + start->m_SubframeLength / 2);
+    const std::uint64_t subframe = std::uint64_t{nearest.m_SubframeTime} * subframes /
+                                   TimecodeStandardFramePeriod(start->m_Standard);
+    timecode.Set(nearest.m_Hours, nearest.m_Minutes, nearest.m_Seconds, nearest.m_Frames,
+                 static_cast<std::uint16_t>(subframe), /*secondField=*/false, standard,
+                 static_cast<std::uint16_t>(subframes), /*userBits=*/0);
     return true;
 }
 
