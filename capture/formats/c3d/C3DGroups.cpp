@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <set>
 #include <sstream>
 
 namespace {
@@ -61,6 +62,21 @@ private:
 
     VPRMGroup& m_Group;
 };
+
+/// Cuts the labels to their width. One that then equals another ends in a number instead.
+Strings Shortened(Strings labels) {
+    std::set<std::string> taken(labels.begin(), labels.end());
+    for (std::string& label : labels) {
+        if (Count(label) <= kLabelWidth) continue;
+        std::string shorter = CutToWidth(label, kLabelWidth);
+        for (int number = 2; !taken.insert(shorter).second; ++number) {
+            const std::string ending = '~' + std::to_string(number);
+            shorter = CutToWidth(label, kLabelWidth - ending.size()) + ending;
+        }
+        label = shorter;
+    }
+    return labels;
+}
 
 std::vector<int> LowAndHighWord(std::uint32_t value) {
     return {static_cast<int>(value & 0xFFFF), static_cast<int>(value >> 16)};
@@ -149,13 +165,18 @@ struct VBuilder {
     }
 
     void PointLabels(VGroup& group, const Labels& labels) {
+        const Strings names = Prefixed(labels);
+        const Strings written = Shortened(names);
+        WarnOfCuts(names, kLabelWidth);
         for (std::size_t first = 0; first < labels.size(); first += kMostRows) {
-            const auto block =
-                std::span(labels).subspan(first, std::min(kMostRows, labels.size() - first));
+            const std::size_t rows = std::min(kMostRows, labels.size() - first);
             const std::string number = first ? std::to_string(first / kMostRows + 1) : "";
-            WarnedTexts(group, "LABELS" + number, Prefixed(block), kLabelWidth);
+            const auto begin = written.begin() + first;
+            group.Texts("LABELS" + number, {begin, begin + rows}, {kLabelWidth});
             WarnedTexts(group, "DESCRIPTIONS" + number,
-                        Column(block, &VC3DLabelInfo::m_Description), 100);
+                        Column(std::span(labels).subspan(first, rows),
+                               &VC3DLabelInfo::m_Description),
+                        100);
         }
     }
 
@@ -198,12 +219,16 @@ struct VBuilder {
     }
 
     void WarnedTexts(VGroup& group, const std::string& name, const Strings& texts, int width) {
+        WarnOfCuts(texts, width);
+        group.Texts(name, texts, {width});
+    }
+
+    void WarnOfCuts(const Strings& texts, int width) {
         for (const std::string& text : texts) {
             if (Count(text) <= width) continue;
             m_Source.OnLabelTruncated("The label '" + text +
                                       "' has been truncated for C3D compatability.");
         }
-        group.Texts(name, texts, {width});
     }
 
     void Analog() {

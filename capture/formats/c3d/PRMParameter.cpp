@@ -55,7 +55,17 @@ bool MeansTrue(const std::string& text) {
     });
 }
 
+bool ContinuesCharacter(char byte) {
+    return (byte & 0xC0) == 0x80;
+}
+
 }  // namespace
+
+std::string CutToWidth(const std::string& text, std::size_t width) {
+    if (text.size() <= width) return text;
+    while (width > 0 && ContinuesCharacter(text[width])) --width;
+    return text.substr(0, width);
+}
 
 VPRMParameter::VPRMParameter(std::string name, std::string description, int type, int groupId,
                              VPRMDimensions dimensions, bool locked)
@@ -132,7 +142,7 @@ void VPRMParameter::SetFloat(float value, int index) {
 
 void VPRMParameter::SetString(const std::string& text, int row) {
     if (!HasRow(row)) return;
-    std::string padded = text;
+    std::string padded = CutToWidth(text, Dimension(0));
     padded.resize(Dimension(0), ' ');
     std::ranges::copy(padded, m_Data.begin() + row * Dimension(0));
 }

@@ -7,6 +7,9 @@ enum EPRMType : std::int32_t { EPRMChar = -1, EPRMByte = 1, EPRMInt16 = 2, EPRMF
 /// The first varies fastest; none at all means one element.
 using VPRMDimensions = std::vector<int>;
 
+/// As much of a UTF-8 text as `width` bytes hold, without a part of a character.
+std::string CutToWidth(const std::string& text, std::size_t width);
+
 /// A typed array in the parameter section of a C3D file. With another type or an index out of
 /// range, a getter gives zero or the empty text and a setter does nothing.
 class VPRMParameter : public VPRMRecord {

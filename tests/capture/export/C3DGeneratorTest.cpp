@@ -57,6 +57,23 @@ TEST_F(C3DGenerator, WritesEveryFrameOfTheRangeWithTheTimecodeOfItsFirst) {
     EXPECT_EQ(range(3, 3), "[13.0]\n[[10, 0, 0, 1]]\n[[1]]\n1\n");
 }
 
+TEST_F(C3DGenerator, RoundsTheTimecodeOfAClockThatKeepsItsRateOnlyNearly) {
+    database->m_TimecodeData.resize(1);
+    VTimecodeData& clock = database->m_TimecodeData.front();
+    clock.TickFrequencyOrLtcFrequencyCode = 27'000'000;
+    clock.FramePeriodInTicksOrLtcMultipler = 563'062;
+    clock.StartCaptureFrameNumber = 48'000;
+    clock.TimecodeStandard = ETimecodeStandard23_97;
+    for (const auto& [frame, expected] : {std::pair(0, "[[0, 16, 40, 0], [0], [2]]\n"),
+                                          {1, "[[0, 16, 40, 0], [1], [2]]\n"},
+                                          {2, "[[0, 16, 40, 1], [0], [2]]\n"}}) {
+        EXPECT_EQ(Export({manager, frame, 4, EFenraFrameRate47_94, false, true, true, false},
+                         {"[c3d.parameters['TIMECODE:' + name][0] for name in "
+                          "('TIMECODES', 'OFFSETS', 'SUBFRAMESPERFRAME')]"}),
+                  expected);
+    }
+}
+
 TEST_F(C3DGenerator, LabelsAndStabilisesPoints) {
     Zelm::GlobalLog().SetLevel(Zelm::ILogCategorised::Default);
     manager->SetStabilizationPose(GlobalStructureId, Frame(1),
@@ -73,9 +90,19 @@ TEST_F(C3DGenerator, LabelsAndStabilisesPoints) {
     EXPECT_THAT(log.texts(),
                 testing::Contains("Export C3D | Failed to obtain timecode for sequence."));
 
-    manager->SetPointName(PointId(1), "corner of the left lower eyelid");
-    Export({manager, 0, 1, EFenraFrameRate60, false, false, true, false}, {});
-    EXPECT_THAT(log.texts(), testing::Contains(testing::HasSubstr("lower eyelid' has been trunc")));
+}
+
+TEST_F(C3DGenerator, CutsLongLabelsBetweenCharactersAndKeepsThemApart) {
+    manager->SetPointName(PointId(1), "Mundwinkel links außen-über");
+    manager->SetPointName(PointId(2), "corner of the left lower eyelid, inner");
+    manager->SetPointName(PointId(3), "corner of the left lower eyelid, outer");
+    database->GetPoints().edit(PointId(3), manager->GetFaceMotionGroup());
+    EXPECT_EQ(Export({manager, 0, 1, EFenraFrameRate60, false, false, true, false},
+                     {"c3d.labels()", "c3d.parameters['POINT:DESCRIPTIONS'][2]"}),
+              "['Face:Mundwinkel links außen-', 'Face:corner of the left lower', "
+              "'Face:corner of the left lowe~2']\n"
+              "Face:corner of the left lower eyelid, outer\n");
+    EXPECT_THAT(log.texts(), testing::Contains(testing::HasSubstr("inner' has been truncated")));
 }
 
 }  // namespace
