@@ -173,10 +173,9 @@ struct VBuilder {
             const std::string number = first ? std::to_string(first / kMostRows + 1) : "";
             const auto begin = written.begin() + first;
             group.Texts("LABELS" + number, {begin, begin + rows}, {kLabelWidth});
-            WarnedTexts(group, "DESCRIPTIONS" + number,
-                        Column(std::span(labels).subspan(first, rows),
-                               &VC3DLabelInfo::m_Description),
-                        100);
+            WarnedTexts(
+                group, "DESCRIPTIONS" + number,
+                Column(std::span(labels).subspan(first, rows), &VC3DLabelInfo::m_Description), 100);
         }
     }
 

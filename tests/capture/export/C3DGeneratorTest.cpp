@@ -89,7 +89,6 @@ TEST_F(C3DGenerator, LabelsAndStabilisesPoints) {
               "['chin', 'Point:2']\nFalse\n");
     EXPECT_THAT(log.texts(),
                 testing::Contains("Export C3D | Failed to obtain timecode for sequence."));
-
 }
 
 TEST_F(C3DGenerator, CutsLongLabelsBetweenCharactersAndKeepsThemApart) {

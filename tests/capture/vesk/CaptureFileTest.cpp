@@ -177,10 +177,9 @@ TEST_F(CaptureFile, DamagedHeadersFailOrEndAtARecordInsideTheFile) {
 }
 
 TEST(TimecodeRecord, FollowsTheTimecodeThatTheRecorderIsLockedTo) {
-    for (const auto& [frequency, standard] :
-         {std::pair(ELtcFrequency24, ETimecodeStandard24),
-          {ELtcFrequency23_97, ETimecodeStandard23_97},
-          {ELtcFrequency29_97, ETimecodeStandard29_97}}) {
+    for (const auto& [frequency, standard] : {std::pair(ELtcFrequency24, ETimecodeStandard24),
+                                              {ELtcFrequency23_97, ETimecodeStandard23_97},
+                                              {ELtcFrequency29_97, ETimecodeStandard29_97}}) {
         for (const auto multiplier : {ELtcMultiplier1, ELtcMultiplier2, ELtcMultiplier2_5}) {
             VVeskFrameHeader header;
             header.m_TickFrequencyOrLtcFrequencyCode = frequency;
