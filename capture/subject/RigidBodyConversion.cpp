@@ -2,6 +2,7 @@
 
 #include "capture/subject/RigidBodyDetail.h"
 #include "capture/subject/SubjectParametrisedConverter.h"
+#include "capture/subject/geometry/EigenViews.h"
 
 namespace CorePandrelTypesUtils::RigidBodyUtils {
 namespace {
@@ -68,28 +69,44 @@ bool ConvertToOneTarget(double minimumDeviation, auto& subject) {
     return true;
 }
 
-/// One target for each marker of `body`, without view normals. Its subject has `markerCount`.
+/// One target for each marker of `body`, whose pose they take in. Its subject has `markerCount`.
 bool SplitTarget(const VSubject::VTarget& body, std::size_t markerCount,
                  std::vector<VSubject::VTarget>& targets) {
     for (const std::uint32_t marker : body.m_MarkerIndices) {
         if (marker >= markerCount) return Refuse("Out of range marker index %1%", marker);
     }
 
-    TVector3 translation;
+    TVector3 translation, rotation;
+    TPoseCovariance poseCovariance;
     std::vector<TVector3> positions;
     std::vector<TMatrix3> covariances;
-    if (!ReadRigidBodyMarkers(body, translation, positions, covariances)) return false;
+    if (!ReadRigidBodyInformation(body, translation, rotation, poseCovariance, positions,
+                                  covariances)) {
+        return false;
+    }
+    const std::vector<TVector3>& normals = body.m_ViewNormals;
+    if (!normals.empty() && normals.size() != positions.size()) {
+        return Refuse("Invalid target view normals");
+    }
 
+    TMatrix3 matrix;
+    RotationMatrixFromRotationVector(rotation, matrix);
+    const Eigen::Matrix3d turn = AsMatrix3(matrix.data());
     for (std::size_t i = 0; i < positions.size(); ++i) {
-        const auto [x, y, z] = positions[i];
-        targets.push_back({
-            .m_Type = ELocalPointToWorldPoint,
-            .m_Weight = body.m_Weight,
-            .m_MarkerIndices = {body.m_MarkerIndices[i]},
-            .m_ParentSegments = body.m_ParentSegments,
-            .m_State = {translation[0] + x, translation[1] + y, translation[2] + z},
-            .m_Covariance = {covariances[i].begin(), covariances[i].end()},
-        });
+        VSubject::VTarget& target =
+            targets.emplace_back(VSubject::VTarget{.m_Type = ELocalPointToWorldPoint,
+                                                   .m_Weight = body.m_Weight,
+                                                   .m_MarkerIndices = {body.m_MarkerIndices[i]},
+                                                   .m_ParentSegments = body.m_ParentSegments,
+                                                   .m_State = std::vector<double>(3),
+                                                   .m_Covariance = std::vector<double>(9)});
+        AsVector3(target.m_State.data()) =
+            AsVector3(translation.data()) + turn * AsVector3(positions[i].data());
+        AsMatrix3(target.m_Covariance.data()) =
+            turn * AsMatrix3(covariances[i].data()) * turn.transpose();
+        if (normals.empty()) continue;
+        AsVector3(target.m_ViewNormals.emplace_back().data()) =
+            turn * AsVector3(normals[i].data());
     }
     return true;
 }
@@ -175,16 +192,11 @@ bool ExtractRigidBody(const VSubject& i_rSource, unsigned i_TargetIndex, int i_S
     if (source.m_Type != ERigidBody) return false;
     if (!SplitTarget(source, i_rSource.m_Markers.size(), body.m_Targets)) return false;
 
-    const std::vector<TVector3>& normals = source.m_ViewNormals;
-    if (!normals.empty() && normals.size() != body.m_Targets.size()) {
-        return Refuse("Invalid target view normals");
-    }
     for (std::uint32_t i = 0; i < body.m_Targets.size(); ++i) {
         body.m_Markers.emplace_back(i_rSource.m_Markers[source.m_MarkerIndices[i]]).m_Id = i;
         VSubject::VTarget& target = body.m_Targets[i];
         target.m_MarkerIndices = {i};
         target.m_ParentSegments = {0};
-        if (!normals.empty()) target.m_ViewNormals = {normals[i]};
     }
     o_rRigidBody = std::move(body);
     return true;

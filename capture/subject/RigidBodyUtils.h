@@ -79,7 +79,7 @@ bool HaveSameGeometry(const VSubject& i_rSubject, const VSubject::VTarget& i_rTa
 bool ConvertToRigidBodyTarget(double i_MinimumDeviation, VSubject& io_rSubject);
 bool ConvertToRigidBodyTarget(double i_MinimumDeviation, VSubjectParametrised& io_rSubject);
 
-/// The reverse. The target's translation is applied; its rotation and view normals are dropped.
+/// The reverse, with each marker where the target's pose puts it.
 bool ConvertToMarkerTargets(VSubject& io_rSubject);
 
 /// Makes an `ERigidBody` target into a subject of its own, with single-marker targets.

@@ -167,6 +167,24 @@ TEST(RigidBody, ConvertsBetweenItsTwoLayouts) {
     EXPECT_THAT(covariances[0], ElementsAre(16, 0, 0, 0, 9, 0, 0, 0, 9));
 }
 
+TEST(RigidBody, MarkersStayInPlaceWhenATurnedTargetIsSplit) {
+    VSubject body = created();
+    const TMatrix3 alongX = {2, 0, 0, 0, 0, 0, 0, 0, 0};
+    ASSERT_TRUE(WriteRigidBodyInformation(body.m_Targets[0], {1, 2, 3},
+                                          {0, 0, std::numbers::pi / 2}, kPositions,
+                                          std::vector(4, alongX), std::vector(4, TVector3{1})));
+    VSubject extracted;
+    ASSERT_TRUE(ExtractRigidBody(body, 0, 0, extracted));
+    ASSERT_TRUE(ConvertToMarkerTargets(body));
+    for (const VSubject& subject : {body, extracted}) {
+        const VTarget& target = subject.m_Targets.at(1);
+        EXPECT_THAT(target.m_State, Pointwise(DoubleNear(1e-12), {1, 42, 3}));
+        EXPECT_NEAR(target.m_Covariance.at(4), 2, 1e-12);
+        EXPECT_THAT(target.m_ViewNormals.at(0), Pointwise(DoubleNear(1e-12), {0, 1, 0}));
+        EXPECT_TRUE(CheckSubject(subject));
+    }
+}
+
 TEST(RigidBody, WorldCovarianceCouplesMarkersThroughThePose) {
     VTarget target = created().m_Targets[0];
     const TMatrix3 alongX = {2, 0, 0, 0, 0, 0, 0, 0, 0};
