@@ -105,8 +105,7 @@ bool SplitTarget(const VSubject::VTarget& body, std::size_t markerCount,
         AsMatrix3(target.m_Covariance.data()) =
             turn * AsMatrix3(covariances[i].data()) * turn.transpose();
         if (normals.empty()) continue;
-        AsVector3(target.m_ViewNormals.emplace_back().data()) =
-            turn * AsVector3(normals[i].data());
+        AsVector3(target.m_ViewNormals.emplace_back().data()) = turn * AsVector3(normals[i].data());
     }
     return true;
 }

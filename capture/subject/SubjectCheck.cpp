@@ -28,7 +28,9 @@ bool Require(bool holds, const char* message, const auto&... arguments) {
 /// NaN, which fails every comparison, unless the matrix is finite and symmetric.
 double SmallestEigenvalue(const double* values, Eigen::Index size, double tolerance) {
     const Eigen::MatrixXd matrix = Eigen::Map<const TRowMajor<Eigen::Dynamic>>(values, size, size);
-    if (!matrix.allFinite() || (matrix - matrix.transpose()).cwiseAbs().maxCoeff() > tolerance) {
+    const double scale = std::max(1.0, matrix.cwiseAbs().maxCoeff());
+    const double asymmetry = (matrix - matrix.transpose()).cwiseAbs().maxCoeff();
+    if (!matrix.allFinite() || asymmetry > tolerance * scale) {
         return std::numeric_limits<double>::quiet_NaN();
     }
     return Eigen::SelfAdjointEigenSolver<Eigen::MatrixXd>(matrix, Eigen::EigenvaluesOnly)

@@ -21,6 +21,8 @@ bool CheckTarget(const VSubject& i_rSubject, std::size_t i_TargetIndex);
 /// Reports every statistic that does not fit the joint's degrees of freedom.
 bool CheckJoint(const VSubject::VJoint& i_rJoint);
 
+// The tolerance is a share of the largest value, where that is above 1.
+
 /// Whether nine row-major values are symmetric within the tolerance and have no negative
 /// eigenvalue.
 bool IsValidCovariance3x3(const double* i_pValues, double i_Tolerance);

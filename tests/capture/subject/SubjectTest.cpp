@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include <Eigen/Core>
+#include <Eigen/Geometry>
 #include <numbers>
 
 #include "capture/subject/RigidBodyUtils.h"
@@ -77,7 +77,7 @@ TEST(SubjectCheck, NamesTheBrokenRule) {
              s.m_Targets[0].m_ViewNormals = {{0, 0, 1.00001}};
          },
          "Invalid target view normals"},
-        {[](VSubject& s) { s.m_Segments[1].m_Joint.m_Covariance[1] = 1; },
+        {[](VSubject& s) { s.m_Segments[1].m_Joint.m_Covariance[1] = 100; },
          "Invalid joint covariance matrix"},
         {[](VSubject& s) { s.m_Segments[1].m_Joint.m_RangeMatrix.assign(36, 0); },
          "Invalid joint range matrix"},
@@ -95,6 +95,17 @@ TEST(SubjectCheck, NamesTheBrokenRule) {
         const LogCapture log;
         EXPECT_FALSE(CheckSubject(subject));
         EXPECT_THAT(log.texts(), ElementsAre(message));
+    }
+}
+
+TEST(SubjectCheck, AJointsCovarianceMayBeWideAndTurned) {
+    // Rounding leaves two in three of these asymmetric by more than 1e-12.
+    const Eigen::Vector3d variances(1e5, 2e5, 4e5);
+    for (int i = 1; i <= 100; ++i) {
+        const Eigen::Matrix3d turn =
+            Eigen::AngleAxisd(i, Eigen::Vector3d(1, 2, i).normalized()).toRotationMatrix();
+        const Eigen::Matrix3d covariance = turn * variances.asDiagonal() * turn.transpose();
+        EXPECT_TRUE(IsSymmetricPositiveDefinite({covariance.data(), 9}, 3, 1e-12)) << i;
     }
 }
 
