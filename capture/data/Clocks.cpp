@@ -91,7 +91,10 @@ std::optional<int> VDataManager::BurnInFromIndex(int frameIndex) {
 std::optional<int> VDataManager::IndexFromBurnIn(int burnIn) {
     const VTimecodeData record = RecordOf(*this);
     if (record.BurnInFrame0 == kNoBurnIn) return std::nullopt;
-    return IntIfItFits((std::int64_t{burnIn} - record.BurnInFrame0) / BurnInStep(record));
+    const std::int64_t step = BurnInStep(record);
+    const std::int64_t elapsed = std::int64_t{burnIn} - record.BurnInFrame0;
+    const bool isEarlier = elapsed < 0;
+    return IntIfItFits((elapsed + isEarlier) / step - isEarlier);
 }
 
 int VDataManager::GetTimecodeStandard() {
@@ -130,7 +133,7 @@ std::optional<int> VDataManager::IndexFromTimecode(const CaptureTimecode& timeco
     // These are 0 for a standard or a clock that is undefined or, in a damaged project, unknown.
     const std::int64_t day = start ? start->DayLength() : 0;
     const std::int64_t period = start ? start->m_SubframeLength : 0;
-    if (day == 0 || timecode.DayLength() == 0 || period == 0) return std::nullopt;
+    if (day == 0 || !timecode.IsValid() || period == 0) return std::nullopt;
 
     std::int64_t elapsed = 0;
     if (__builtin_sub_overflow(timecode.ToTime(), start->ToTime(), &elapsed)) return std::nullopt;

@@ -2,6 +2,7 @@
 // any end, for which the data manager gives the invalid id.
 
 #include <cmath>
+#include <utility>
 
 #include "capture/data/DataManager.h"
 #include "python/PyFenraBase/PyFenraBase.h"
@@ -56,11 +57,15 @@ std::vector<int> ToInts(const std::vector<PointId>& points) {
     return ids;
 }
 
+/// A number that no label has stands for one that does not fit.
+std::uint8_t ToLabelField(int number) {
+    return std::in_range<std::uint8_t>(number) ? number : 255;
+}
+
 /// 0 where the product is no number of ticks at all.
-std::uint32_t ToTicks(double fraction, std::uint32_t period) {
+std::int64_t ToTicks(double fraction, std::uint32_t period) {
     const double ticks = fraction * period;
-    if (!(std::abs(ticks) < 0x1p63)) return 0;
-    return static_cast<std::uint32_t>(std::llround(ticks));
+    return std::abs(ticks) < 0x1p62 ? std::llround(ticks) : 0;
 }
 
 }  // namespace
@@ -182,13 +187,17 @@ std::optional<int> PyFenraBase::burn_in_from_timecode(const TTimecodeTuple& time
 
 VTimecodeValue PyFenraBase::TimecodeFromTuple(const TTimecodeTuple& tuple) const {
     const auto [hours, minutes, seconds, frames, fraction] = tuple;
-    const int standard = timecode_standard();
-    return {.m_Standard = standard,
-            .m_Hours = static_cast<std::uint8_t>(hours),
-            .m_Minutes = static_cast<std::uint8_t>(minutes),
-            .m_Seconds = static_cast<std::uint8_t>(seconds),
-            .m_Frames = static_cast<std::uint8_t>(frames),
-            .m_SubframeTime = ToTicks(fraction, TimecodeStandardFramePeriod(standard))};
+    VTimecodeValue timecode{.m_Standard = timecode_standard(),
+                            .m_Hours = ToLabelField(hours),
+                            .m_Minutes = ToLabelField(minutes),
+                            .m_Seconds = ToLabelField(seconds),
+                            .m_Frames = ToLabelField(frames)};
+    // The fraction may lead to another label.
+    if (timecode.IsValid()) {
+        const std::uint32_t period = TimecodeStandardFramePeriod(timecode.m_Standard);
+        timecode.SetFromTime(timecode.ToTime() + ToTicks(fraction, period));
+    }
+    return timecode;
 }
 
 // Points

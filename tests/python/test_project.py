@@ -110,6 +110,13 @@ class ImportedProject(harness.TestCase):
             self.assertEqual(project.index_from_timecode(timecode), index)
             self.assertEqual(project.burn_in_from_timecode(list(timecode)), burn_in)
 
+    def test_only_labels_that_exist_lead_to_a_frame(self):
+        start = (10, 20, 46, 20)
+        for fraction, index in ((0.5, 1), (1.0, 2), (-1.0, None)):
+            self.assertEqual(self.project.index_from_timecode((*start, fraction)), index)
+        for label in ((10, 20, 46, 30), (10, 20, 99, 0), (24, 0, 0, 0), (-1, 0, 0, 0), (267, 0, 0, 0)):
+            self.assertIsNone(self.project.index_from_timecode(label), label)
+
     def test_clocks_lead_back_from_frames_of_no_whole_clock_ticks(self):
         properties = {"system.framerate": "47.94"}
         for ticks in (563_062, 563_063):

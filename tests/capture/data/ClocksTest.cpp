@@ -80,6 +80,17 @@ TEST_F(Project, NamesAFrameByTimecodeAndBurnIn) {
     EXPECT_EQ(manager->BurnInFromIndex(10), 1010);
     EXPECT_EQ(manager->IndexFromBurnIn(995), -5);
     EXPECT_FALSE(manager->BurnInFromIndex(INT_MAX));
+
+    CaptureTimecode label = manager->GetJamsyncTimecode(3540).value();
+    EXPECT_EQ(manager->IndexFromTimecode(label), 3540);
+    label.m_Frames = 0;  // Dropped at the start of this minute.
+    EXPECT_FALSE(manager->IndexFromTimecode(label));
+
+    // This counter grows by five from frame to frame.
+    database->m_TimecodeData[0].BurnInFrame0 = 300;
+    for (const auto& [number, index] : {std::pair(299, -1), {300, 0}, {304, 0}, {305, 1}}) {
+        EXPECT_EQ(manager->IndexFromBurnIn(number), index) << number;
+    }
 }
 
 }  // namespace
