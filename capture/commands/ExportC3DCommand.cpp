@@ -4,6 +4,7 @@
 #include <ranges>
 
 #include "capture/data/DataManager.h"
+#include "capture/data/FrameRateReading.h"
 #include "capture/export/C3DGenerator.h"
 #include "capture/formats/c3d/C3DFileWriter.h"
 #include "libs/diagnostics/Log.h"
@@ -17,15 +18,6 @@ constexpr char kTitle[] = "Export C3D";
 struct VNullProgressCallback : IProgressCallback {
     bool Progress(std::uint32_t) override { return true; }
 };
-
-std::string KnownFrameRates() {
-    std::string list;
-    for (int rate = EFenraFrameRate23_97; rate <= EFenraFrameRate60; ++rate) {
-        if (!list.empty()) list += ", ";
-        list += Vantrace::Format("%.5g", FrameRateToFps(static_cast<EFenraFrameRate>(rate)));
-    }
-    return list;
-}
 
 /// Whether there is anything to export. Frames without any position are warned of.
 bool HasPositions(VC3DSource& source) {
@@ -79,18 +71,17 @@ bool ExportC3D(const std::shared_ptr<VDataManager>& project, const std::string& 
 
 bool ExportC3D(const std::shared_ptr<VDataManager>& project, const std::string& fileName,
                FrameId first, FrameId last, const ExportC3DOptions& options) {
-    EFenraFrameRate rate = EFenraFrameRateInvalid;
-    if (!project->ReadSystemFrameRate(rate)) {
+    EFenraFrameRate systemRate = EFenraFrameRateInvalid;
+    const std::optional<double> rate = ReadFrameRate(*project, systemRate);
+    if (!rate) {
         VANTRACE_ERROR("Fenra",
                        "%s | Could not determine the correct frame rate. "
                        "Check that .vesk files can be found.",
                        kTitle);
-        VANTRACE_ERROR("Fenra", "%s | A take can be exported at these rates: %s.", kTitle,
-                       KnownFrameRates());
         return false;
     }
-    VANTRACE_DEBUG("Fenra", "%s | Frame rate [%s] [%d].", kTitle, FrameRateToName(rate),
-                   FrameRateToFps(rate));
+    VANTRACE_DEBUG("Fenra", "%s | Frame rate [%s] [%d].", kTitle, FrameRateToName(systemRate),
+                   *rate);
 
     const auto firstIndex = project->FrameIndexFromId(first);
     const auto lastIndex = project->FrameIndexFromId(last);
@@ -100,7 +91,7 @@ bool ExportC3D(const std::shared_ptr<VDataManager>& project, const std::string& 
     }
 
     VC3DGenerator generator(project, static_cast<int>(*firstIndex), static_cast<int>(*lastIndex),
-                            rate, options.IncludeBrimPoints, options.IncludeTimecode,
+                            *rate, options.IncludeBrimPoints, options.IncludeTimecode,
                             options.GroupLabels, options.Stabilize);
     if (!HasPositions(generator)) return false;
     if (const std::size_t takes = project->GetDatabase()->GetSequences().size(); takes > 1) {

@@ -1,8 +1,10 @@
+#include <algorithm>
 #include <utility>
 
 #include "capture/data/CaptureFileInfo.h"
 #include "capture/data/CapturePaths.h"
 #include "capture/data/DataManager.h"
+#include "capture/data/FrameRateReading.h"
 #include "capture/data/RowAccess.h"
 #include "capture/data/application/AppData.h"
 #include "capture/data/images/GlobalImageCache.h"
@@ -36,7 +38,19 @@ std::optional<int> IntIfItFits(std::int64_t value) {
     return static_cast<int>(value);
 }
 
-bool ReadFrameRate(const std::string& path, EFenraFrameRate& rate) {
+/// The project's capture files that can be found.
+std::vector<std::string> FindCaptures(const VDataManager& manager) {
+    std::vector<std::string> paths;
+    for (const SensorId sensor : manager.GetSensorIds()) {
+        const auto* file = FindValue(manager.GetDatabase()->GetImageFileSpecs(), sensor);
+        if (!file || file->MultiFile) continue;
+        const auto path = CapturePaths::FindCapture(*file, manager.GetAppData()->m_ProjectFilePath);
+        if (path) paths.push_back(*path);
+    }
+    return paths;
+}
+
+bool ReadSystemFrameRateOf(const std::string& path, EFenraFrameRate& rate) {
     const VCaptureFileInfo info = ReadCaptureFileInfo(path);
     if (!info.Header) {
         VANTRACE_WARN("Fenra", "Could not open file [%d] for reading.", path);
@@ -60,13 +74,19 @@ bool ReadFrameRate(const std::string& path, EFenraFrameRate& rate) {
 }  // namespace
 
 bool VDataManager::ReadSystemFrameRate(EFenraFrameRate& rate) const {
-    for (const SensorId sensor : GetSensorIds()) {
-        const VImageFileSpec* file = FindValue(m_Database->GetImageFileSpecs(), sensor);
-        if (!file || file->MultiFile) continue;
-        const auto path = CapturePaths::FindCapture(*file, m_AppData->m_ProjectFilePath);
-        if (path && ReadFrameRate(*path, rate)) return true;
+    return std::ranges::any_of(FindCaptures(*this), [&](const std::string& path) {
+        return ReadSystemFrameRateOf(path, rate);
+    });
+}
+
+std::optional<double> ReadFrameRate(const VDataManager& manager, EFenraFrameRate& systemRate) {
+    if (manager.ReadSystemFrameRate(systemRate)) return FrameRateToFps(systemRate);
+    systemRate = EFenraFrameRateInvalid;
+    for (const std::string& path : FindCaptures(manager)) {
+        const auto frame = ReadCaptureFileInfo(path).FirstFrame;
+        if (frame && frame->GetFramePeriod() > 0) return frame->GetFrameRate();
     }
-    return false;
+    return std::nullopt;
 }
 
 bool VDataManager::GetTimecodeData(VTimecodeData& record) {

@@ -140,8 +140,8 @@ public:
     std::optional<CaptureTimecode> GetJamsyncTimecode(int frameIndex);
     bool GetTimecodeStrings(int frameIndex, std::string& timecode, std::string& standard);
 
-    /// Nothing without a standard or a frame rate, for a label that the standard lacks, or for a
-    /// time before the first frame. A timecode of day 0 also finds its frame after a midnight.
+    /// Nothing without a standard or a frame rate, for a label that does not exist, or for a time
+    /// before the first frame. A timecode of day 0 also finds its frame after a midnight.
     std::optional<int> IndexFromTimecode(const CaptureTimecode& timecode);
 
     // Points and motion groups

@@ -40,10 +40,16 @@ int CountSubframes(const CaptureTimecode& timecode) {
 VC3DGenerator::VC3DGenerator(std::shared_ptr<VDataManager> dataManager, int firstFrame,
                              int lastFrame, EFenraFrameRate frameRate, bool includeBrimPoints,
                              bool includeTimecode, bool groupLabels, bool stabilize)
+    : VC3DGenerator(std::move(dataManager), firstFrame, lastFrame, FrameRateToFps(frameRate),
+                    includeBrimPoints, includeTimecode, groupLabels, stabilize) {}
+
+VC3DGenerator::VC3DGenerator(std::shared_ptr<VDataManager> dataManager, int firstFrame,
+                             int lastFrame, double frameRate, bool includeBrimPoints,
+                             bool includeTimecode, bool groupLabels, bool stabilize)
     : m_DataManager(std::move(dataManager)),
       m_FirstFrame(firstFrame),
       m_LastFrame(lastFrame),
-      m_FrameRate(frameRate),
+      m_FrameRate(static_cast<float>(frameRate)),
       m_IncludeTimecode(includeTimecode),
       m_GroupLabels(groupLabels),
       m_Stabilize(stabilize),
@@ -64,10 +70,6 @@ VC3DSource::Frame VC3DGenerator::FrameCount() const {
 void VC3DGenerator::GetFrameRange(Frame& first, Frame& last) {
     first = 1;
     last = FrameCount();
-}
-
-float VC3DGenerator::GetFrameRate() {
-    return static_cast<float>(FrameRateToFps(m_FrameRate));
 }
 
 bool VC3DGenerator::GetTimecode(VTimecode& timecode) {

@@ -22,9 +22,13 @@ public:
     VC3DGenerator(std::shared_ptr<VDataManager> dataManager, int firstFrame, int lastFrame,
                   EFenraFrameRate frameRate, bool includeBrimPoints, bool includeTimecode,
                   bool groupLabels, bool stabilize);
+    /// For any rate, in frames per second.
+    VC3DGenerator(std::shared_ptr<VDataManager> dataManager, int firstFrame, int lastFrame,
+                  double frameRate, bool includeBrimPoints, bool includeTimecode, bool groupLabels,
+                  bool stabilize);
 
     void GetFrameRange(Frame& first, Frame& last) override;
-    float GetFrameRate() override;
+    float GetFrameRate() override { return m_FrameRate; }
     bool GetTimecode(VTimecode& timecode) override;
 
     Index GetSubjectCount() override { return 1; }
@@ -50,7 +54,7 @@ private:
     std::shared_ptr<VDataManager> m_DataManager;
     int m_FirstFrame;
     int m_LastFrame;
-    EFenraFrameRate m_FrameRate;
+    float m_FrameRate;
     bool m_IncludeTimecode;
     bool m_GroupLabels;
     bool m_Stabilize;

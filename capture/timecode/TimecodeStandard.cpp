@@ -64,10 +64,15 @@ ETimecodeStandard TimecodeStandardFromString(std::string_view name) {
 }
 
 ETimecodeStandard TimecodeStandardFromFramePeriod(std::uint64_t period) {
-    const auto matches = [&](const VStandard& standard) {
-        return period == standard.m_Period || period == standard.m_Period / 2;
-    };
-    return FindStandard(matches, ETimecodeStandard23_97);
+    constexpr int kMostPicturesInAFrame = 8;
+    auto found = ETimecodeStandardUndefined;
+    for (int pictures = 1; pictures <= kMostPicturesInAFrame && found < 0; ++pictures) {
+        const auto matches = [&](const VStandard& standard) {
+            return period * pictures == standard.m_Period;
+        };
+        found = FindStandard(matches, ETimecodeStandardUndefined);
+    }
+    return found < 0 ? ETimecodeStandard23_97 : found;
 }
 
 ETimecodeStandard TimecodeStandardFromRate(std::string_view rate, bool dropFrame,

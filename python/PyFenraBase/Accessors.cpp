@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "capture/data/DataManager.h"
+#include "capture/data/FrameRateReading.h"
 #include "python/PyFenraBase/PyFenraBase.h"
 #include "python/PyFenraBase/Quaternions.h"
 
@@ -134,9 +135,8 @@ int PyFenraBase::n_frames() const {
 }
 
 std::optional<double> PyFenraBase::frame_rate() const {
-    EFenraFrameRate rate = EFenraFrameRateInvalid;
-    if (!m_DataManager->ReadSystemFrameRate(rate)) return std::nullopt;
-    return FrameRateToFps(rate);
+    EFenraFrameRate systemRate = EFenraFrameRateInvalid;
+    return ReadFrameRate(*m_DataManager, systemRate);
 }
 
 int PyFenraBase::timecode_standard() const {

@@ -9,6 +9,7 @@ from concurrent.futures import ThreadPoolExecutor
 
 import harness
 import numpy as np
+from c3d_reader import C3D
 from capture_file import Take, moving_pattern, write_capture
 from PyFenraProcess import FenraProcess
 
@@ -165,14 +166,20 @@ class ImportedProject(harness.TestCase):
         self.assertFails("no points to export", self.project.export_c3d, export, False, True)
         self.assertFalse(export.exists())
 
-    def test_an_export_names_the_rates_that_it_knows(self):
-        capture = str(self.folder / "120.vesk")
-        take = Take(frames=1, size=(176, 48), properties={"system.framerate": "120"})
+    def test_a_take_at_120_hz_keeps_its_rate_and_timecode(self):
+        capture, export = str(self.folder / "120.vesk"), self.folder / "120.c3d"
+        timing, properties = (27_000_000, 225_000), {"system.framerate": "120"}
+        take = Take(frames=2, start=1001, size=(176, 48), timing=timing, properties=properties)
         write_capture(capture, take, lambda _: np.full((48, 176), 128, np.uint8))
         project = FenraProcess()
         self.assertTrue(project.import_vesk_files([capture]))
-        rates = "23.976, 24, 25, 29.97, 30, 47.952, 48, 50, 59.94, 60"
-        self.assertFails(rates, project.export_c3d, self.folder / "120.c3d", False, True)
+        self.assertTrue(project.initialize_default_calibration_brim())
+        self.assertEqual(project.frame_rate(), 120)
+        self.assertTrue(project.export_c3d(export, True, True))
+        c3d = C3D(export)
+        self.assertEqual(c3d.rate, 120)
+        self.assertEqual(c3d.parameters["TIMECODE:TIMECODES"], [[10, 20, 38, 10]])
+        self.assertEqual(c3d.parameters["TIMECODE:OFFSETS"], [[1]])
 
     def test_a_second_take_is_warned_of(self):
         self.project.initialize_default_calibration_brim()

@@ -70,6 +70,9 @@ TEST(TimecodeText, PrintsAndParses) {
 
 TEST(TimecodeStandard, IsFoundFromRatesAndTimingCodes) {
     EXPECT_EQ(TimecodeStandardFromFramePeriod(18'018'000), ETimecodeStandard29_97);
+    EXPECT_EQ(TimecodeStandardFromFramePeriod(9'000'000), ETimecodeStandard30);
+    EXPECT_EQ(TimecodeStandardFromFramePeriod(10'800'000), ETimecodeStandard25);
+    EXPECT_EQ(TimecodeStandardFromFramePeriod(40'000'000), ETimecodeStandard23_97);
     EXPECT_EQ(TimecodeStandardFromFramePeriod(0), ETimecodeStandard23_97);
     EXPECT_EQ(TimecodeStandardFromRate("29.97", true, 0), ETimecodeStandard29_97Drop);
     EXPECT_EQ(TimecodeStandardFromRate("24", true, 21'600'000), ETimecodeStandard25);
