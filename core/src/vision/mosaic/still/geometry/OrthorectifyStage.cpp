@@ -21,16 +21,18 @@ tnl_vector_2 getFocalLengths(const MosaicJob& job, const Cluster& cluster) {
     return images.getFocalLengths(found == cluster.images.end() ? 0 : *found);
 }
 
-/// Whether images of one size have one focal length. Those of another size have their own.
+/// Whether images of one size have one focal length in the frame, where a zoom is evened out. It is
+/// not for tags so far from the usual that they must be wrong.
 bool hasConstantFocalLength(const MosaicJob& job, const Cluster& cluster) {
     std::map<int, double> lengths;
     return std::ranges::all_of(cluster.images, [&](int image) {
         const ImageMetadata& record = job.results.images.records[image];
         if (!record.hasFocalLength()) return true;
         const int side = record.getSize().getLongerSide();
-        const double common = lengths.try_emplace(side, record.focalLengthX).first->second;
+        const double length = job.results.images.getFocalLengths(image).x();
+        const double common = lengths.try_emplace(side, length).first->second;
         // Images read from the cache have six digits of it, and new ones all.
-        return std::abs(record.focalLengthX - common) <= 1e-5 * common;
+        return std::abs(length - common) <= 1e-5 * common;
     });
 }
 

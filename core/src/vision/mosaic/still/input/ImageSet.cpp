@@ -6,8 +6,10 @@
 namespace quarnel::vision::sim {
 namespace {
 
-/// The tags round focal lengths to whole millimetres.
+/// Between cameras, as the tags round focal lengths to whole millimetres. One camera's tags differ
+/// only where it was zoomed, but for the digits that the cache keeps.
 constexpr double kFocalLengthError = 0.05;
+constexpr double kStoredFocalLengthError = 1e-5;
 
 /// How many times the field of view of the usual image another may have; tags that say more are
 /// taken to be wrong.
@@ -27,8 +29,9 @@ double findScale(const ImageMetadata& usual, const ImageMetadata& image) {
     const double bySize = 1.0 * usual.getSize().getLongerSide() / image.getSize().getLongerSide();
     if (!usual.hasFocalLength() || !image.hasFocalLength()) return bySize;
     const double byFocalLength = usual.focalLengthX / image.focalLengthX;
+    const double error = bySize == 1 ? kStoredFocalLengthError : kFocalLengthError;
     for (const double plain : {1.0, bySize}) {
-        if (std::abs(byFocalLength / plain - 1) < kFocalLengthError) return plain;
+        if (std::abs(byFocalLength / plain - 1) < error) return plain;
     }
     const double field = byFocalLength / bySize;
     return kSmallestField < field && field < kLargestField ? byFocalLength : bySize;

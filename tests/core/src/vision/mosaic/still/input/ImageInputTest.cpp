@@ -183,9 +183,10 @@ TEST_F(ImageInputTest, LeavesOutWhatItCannotUse) {
 TEST(ImageSetTest, OtherCamerasAreScaledToShowTheGroundAlike) {
     const ImageMetadata usual{4000, 3000, 2800, 2800};
     const std::tuple<ImageMetadata, double> cases[] = {
-        {{3000, 4000, 2800, 2800}, 1},   {{2000, 1500, 1400, 1400}, 2}, {{2000, 1500}, 2},
+        {{3000, 4000, 2800, 2800}, 1},   {{2000, 1500, 1400, 1400}, 2},        {{2000, 1500}, 2},
         {{2000, 1500, 2000, 2000}, 1.4}, {{3000, 3000, 2750, 2750}, 1},  // a crop; the tags round
-        {{2000, 1500, 10, 10}, 2},                                       // a wrong tag
+        {{4000, 3000, 3500, 3500}, 0.8}, {{4000, 3000, 2856, 2856}, 1 / 1.02},  // zoomed
+        {{2000, 1500, 10, 10}, 2},                                              // a wrong tag
     };
     for (const auto& [other, scale] : cases) {
         ImageSet images{.records = {other, usual, usual}};
