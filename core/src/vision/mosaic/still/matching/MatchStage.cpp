@@ -246,20 +246,6 @@ std::optional<MatchedPair> matchAcrossHeights(const MosaicJob& job, ImagePair pa
     return best;
 }
 
-/// Of the pairs that were tried in vain, those between groups that are large enough for a mosaic.
-std::vector<ImagePair> listPairsBetweenGroups(const MosaicJob& job,
-                                              const std::set<ImagePair>& tried) {
-    const std::vector<int> groups =
-        findFirstConnected(static_cast<int>(job.results.keys.size()), job.results.acceptedPairs);
-    const auto isLarge = [&](int group) { return std::ranges::count(groups, group) > 2; };
-    std::vector<ImagePair> pairs;
-    std::ranges::copy_if(tried, std::back_inserter(pairs), [&](const ImagePair& pair) {
-        const int first = groups[pair.first], second = groups[pair.second];
-        return first != second && isLarge(first) && isLarge(second);
-    });
-    return pairs;
-}
-
 /// Adds what `match` accepts of the pairs.
 void matchEach(MosaicJob& job, const std::vector<ImagePair>& pairs,
                const std::function<std::optional<MatchedPair>(ImagePair)>& match) {
@@ -298,8 +284,11 @@ Result matchSpecifiedPairs(MosaicJob& job, const std::vector<ImagePair>& pairs) 
             next = listFurtherPairs(job, tried, budget);
         }
     }
-    if (const auto between = listPairsBetweenGroups(job, tried); !between.empty()) {
-        matchEach(job, between, [&](ImagePair pair) { return matchAcrossHeights(job, pair); });
+    const std::vector<ImagePair> remaining = listPairsAcrossHeights(
+        accepted, tried, findCameraPlaces(job.results.images.records, job.getGeodesy()),
+        job.getFrame());
+    if (!remaining.empty()) {
+        matchEach(job, remaining, [&](ImagePair pair) { return matchAcrossHeights(job, pair); });
         if (job.context.isAborted()) return Facade::SUCCESS;
     }
     // The tracks depend on the order of the pairs, so that must not depend on which were tried

@@ -35,6 +35,9 @@ constexpr double kLeastOverlap = 0.1;
 /// only look alike.
 constexpr double kLargestGap = 0.1;
 
+/// Views of two groups that differ less in width were taken from about one height.
+constexpr double kSameWidthRatio = 1.1;
+
 /// The point below the camera, unless it is known to have looked past that point.
 gis::GeoCoordinate findFootprintCentre(const ImageMetadata& record, gis::FourCorners& area) {
     constexpr double kDegrees = 180 / std::numbers::pi;
@@ -178,6 +181,26 @@ std::vector<ImagePair> listOverlapsWithin(const Neighbours& neighbours,
     return pairs;
 }
 
+/// By the first image of each group: how many metres its views are wide, going by the places of
+/// those that match. None for a group without places.
+std::map<int, double> measureViewWidths(std::span<const MatchedPair> matched,
+                                        std::span<const int> groups,
+                                        std::span<const std::optional<tnl_vector_2>> places,
+                                        const ImageSize& frame) {
+    std::map<int, std::vector<double>> widths;
+    for (const auto& [image, others] : fitHomographies(matched)) {
+        for (const auto& [other, H] : others) {
+            if (!places[image] || !places[other]) continue;
+            const double shift = measureDistance(H, tnl_matrix_3x3::Identity(), frame);
+            if (!(shift > 0)) continue;
+            widths[groups[image]].push_back((*places[image] - *places[other]).norm() / shift);
+        }
+    }
+    std::map<int, double> medians;
+    for (const auto& [group, all] : widths) medians[group] = median(all);
+    return medians;
+}
+
 }  // namespace
 
 std::vector<ImagePair> listSequentialPairs(int imageCount, unsigned int gapTolerance) {
@@ -265,6 +288,27 @@ std::vector<ImagePair> listMissedPairs(std::span<const MatchedPair> matched,
     }
     std::erase_if(missed, [&](const ImagePair& pair) { return tried.contains(pair); });
     return {missed.begin(), missed.end()};
+}
+
+std::vector<ImagePair> listPairsAcrossHeights(std::span<const MatchedPair> matched,
+                                              const std::set<ImagePair>& tried,
+                                              std::span<const std::optional<tnl_vector_2>> places,
+                                              const ImageSize& frame) {
+    const std::vector<int> groups = findFirstConnected(static_cast<int>(places.size()), matched);
+    const std::map<int, double> widths = measureViewWidths(matched, groups, places, frame);
+    const auto isLarge = [&](int group) { return std::ranges::count(groups, group) > 2; };
+    const auto areFromOneHeight = [&](int first, int second) {
+        if (!widths.contains(first) || !widths.contains(second)) return false;
+        const auto [least, most] = std::minmax({widths.at(first), widths.at(second)});
+        return most < kSameWidthRatio * least;
+    };
+    std::vector<ImagePair> pairs;
+    std::ranges::copy_if(tried, std::back_inserter(pairs), [&](const ImagePair& pair) {
+        const int first = groups[pair.first], second = groups[pair.second];
+        return first != second && isLarge(first) && isLarge(second) &&
+               !areFromOneHeight(first, second);
+    });
+    return pairs;
 }
 
 std::vector<std::optional<tnl_vector_2>> findCameraPlaces(std::span<const ImageMetadata> records,

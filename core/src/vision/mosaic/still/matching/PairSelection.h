@@ -32,6 +32,13 @@ std::vector<ImagePair> listNeighbourPairs(std::span<const std::optional<tnl_vect
 std::vector<ImagePair> listMissedPairs(std::span<const MatchedPair> matched,
                                        const std::set<ImagePair>& tried, const ImageSize& frame);
 
+/// Of the `tried` pairs, those that may match once an image is made smaller: between groups that
+/// are large enough for a mosaic and may have been taken from different heights.
+std::vector<ImagePair> listPairsAcrossHeights(std::span<const MatchedPair> matched,
+                                              const std::set<ImagePair>& tried,
+                                              std::span<const std::optional<tnl_vector_2>> places,
+                                              const ImageSize& frame);
+
 // East and north of each camera, and of where it looked; nothing for an image without a position.
 
 std::vector<std::optional<tnl_vector_2>> findCameraPlaces(std::span<const ImageMetadata> records,

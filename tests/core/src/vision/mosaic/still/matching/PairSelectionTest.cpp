@@ -16,6 +16,15 @@ std::optional<tnl_vector_2> at(double east, double north) {
     return tnl_vector_2(east, north);
 }
 
+/// Of images that both see 100 x 100 pixels.
+MatchedPair match(int first, int second, double shift) {
+    MatchedPair pair{first, second, {{10, 10}, {90, 10}, {90, 90}, {10, 90}}, {}};
+    for (const tnl_vector_2& point : pair.firstPoints) {
+        pair.secondPoints.emplace_back(point.x() - shift, point.y());
+    }
+    return pair;
+}
+
 TEST(PairSelection, ASequenceReachesOverItsGaps) {
     EXPECT_EQ(listSequentialPairs(5, 2),
               (Pairs{{0, 1}, {0, 2}, {0, 3}, {1, 2}, {1, 3}, {1, 4}, {2, 3}, {2, 4}, {3, 4}}));
@@ -37,13 +46,6 @@ TEST(PairSelection, NeighboursAreFoundWithoutATriangle) {
 }
 
 TEST(PairSelection, ViewsThatLookAsideAreFoundThroughTheirNeighbours) {
-    const auto match = [](int first, int second, double shift) {  // both see 100 x 100 pixels
-        MatchedPair pair{first, second, {{10, 10}, {90, 10}, {90, 90}, {10, 90}}, {}};
-        for (const tnl_vector_2& point : pair.firstPoints) {
-            pair.secondPoints.emplace_back(point.x() - shift, point.y());
-        }
-        return pair;
-    };
     const std::vector matched{match(0, 1, 30), match(1, 2, 30), match(2, 3, 30)};
     const ImageSize frame{100, 100};
     const std::set<ImagePair> tried{{0, 1}, {1, 2}, {2, 3}};
@@ -64,6 +66,22 @@ TEST(PairSelection, SeparateImagesAreTriedWithTheirNeighboursInTheListAndThenWit
     EXPECT_EQ(listBridgingPairs(connected, tried, 0, 10), others);
     EXPECT_EQ(listBridgingPairs(connected, tried, 0, 2).size(), 2U);
     EXPECT_EQ(listBridgingPairs(connected, tried, 0, 0), Pairs{});
+}
+
+TEST(PairSelection, OnlyGroupsFromDifferentHeightsAreTriedAtOtherScales) {
+    const std::vector matched{match(0, 1, 30), match(1, 2, 30), match(3, 4, 30), match(4, 5, 30)};
+    const std::set<ImagePair> tried{{0, 1}, {1, 2}, {2, 3}, {3, 4}, {4, 5}};
+    const auto list = [&](const Centres& places) {
+        return listPairsAcrossHeights(matched, tried, places, {100, 100});
+    };
+    const Centres low{at(0, 0), at(20, 0), at(40, 0)};
+    const auto with = [&](Centres others) {
+        others.insert(others.begin(), low.begin(), low.end());
+        return others;
+    };
+    EXPECT_EQ(list(with({at(200, 0), at(200, 20), at(200, 40)})), Pairs{});
+    EXPECT_EQ(list(with({at(200, 0), at(200, 30), at(200, 60)})), (Pairs{{2, 3}}));
+    EXPECT_EQ(list(with(Centres(3))), (Pairs{{2, 3}}));
 }
 
 TEST(PairSelection, AnEvenGridKeepsItsEdgesAndAStrayImageGetsNone) {
