@@ -1,5 +1,6 @@
 #include "core/src/vision/mosaic/still/geometry/OptimizeStage.h"
 
+#include <Eigen/Eigenvalues>
 #include <Eigen/Geometry>
 #include <algorithm>
 #include <limits>
@@ -47,6 +48,38 @@ std::vector<int> countPairs(const MosaicJob& job) {
         ++counts[pair.second];
     }
     return counts;
+}
+
+/// In image widths. Tie points that spread less, even if only in one direction, leave open how an
+/// image is tilted, and so where its far side lies.
+constexpr double kLeastTieSpread = 0.035;
+
+/// Whether all tie points of an image lie in a small patch or a narrow strip, as on an islet.
+bool isHeldByOnePatch(const MosaicJob& job, int image) {
+    std::vector<tnl_vector_2> points;
+    for (const MatchedPair& pair : job.results.acceptedPairs) {
+        if (pair.first != image && pair.second != image) continue;
+        const auto& seen = pair.first == image ? pair.firstPoints : pair.secondPoints;
+        points.insert(points.end(), seen.begin(), seen.end());
+    }
+    const tnl_vector_2 centroid = tmv_spread_of(points).centroid;
+    tnl_matrix_2x2 covariance = tnl_matrix_2x2::Zero();
+    for (const tnl_vector_2& point : points) {
+        const tnl_vector_2 offset = (point - centroid) / job.getFrame().width;
+        covariance += offset * offset.transpose() / static_cast<double>(points.size());
+    }
+    const Eigen::SelfAdjointEigenSolver<tnl_matrix_2x2> axes(covariance);
+    return axes.eigenvalues().minCoeff() < kLeastTieSpread * kLeastTieSpread;
+}
+
+/// A few such images in a larger cluster are held by the others.
+void warnOfLooseCluster(const MosaicJob& job, const StageLog& log, const Cluster& cluster) {
+    const auto loose = std::ranges::count_if(
+        cluster.images, [&](int image) { return isHeldByOnePatch(job, image); });
+    if (2 * loose < std::ssize(cluster.images)) return;
+    log.warning(formatText(
+        "The mosaic of %zu images with %s may be far off, as small patches hold it",
+        cluster.images.size(), job.results.images.paths[cluster.images.front()].c_str()));
 }
 
 /// Names the images that are missing from the mosaics or may be misplaced, by how many pairs each
@@ -132,7 +165,10 @@ Result optimizeClusters(MosaicJob& job) {
     if (clusters.size() > 1) {
         log.warning(formatText("The images form %zu separate mosaics", clusters.size()));
     }
-    if (!job.context.isAborted()) warnOfImages(job, log, matched);
+    if (!job.context.isAborted()) {
+        warnOfImages(job, log, matched);
+        for (const Cluster& cluster : clusters) warnOfLooseCluster(job, log, cluster);
+    }
     return clusters.empty() ? Facade::NO_CLUSTERS : Facade::SUCCESS;
 }
 

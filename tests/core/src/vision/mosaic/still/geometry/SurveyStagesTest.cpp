@@ -350,6 +350,25 @@ TEST_F(SurveyStages, APairThatTheOthersContradictIsDropped) {
     EXPECT_LT(measureWorstError(), 3);
 }
 
+TEST_F(SurveyStages, AMosaicThatSmallPatchesHoldIsNamed) {
+    match();
+    for (const double spacing : {10, 80}) {
+        context.problems.clear();
+        results.acceptedPairs.clear();
+        for (const auto& [first, second] : {ImagePair{0, 1}, {0, 2}, {1, 2}}) {
+            MatchedPair& pair =
+                results.acceptedPairs.emplace_back(MatchedPair{first, second, {}, {}});
+            for (int i = 0; i < 25; ++i) {
+                const double x = 400 + spacing * (i % 5 - 2), y = 300 + spacing * (i / 5 - 2);
+                pair.firstPoints.emplace_back(x - 20 * first, y);
+                pair.secondPoints.emplace_back(x - 20 * second, y);
+            }
+        }
+        ASSERT_EQ(optimizeClusters(job), 0);
+        EXPECT_EQ(context.problems.find("may be far off") != std::string::npos, spacing < 20);
+    }
+}
+
 TEST_F(SurveyStages, PositionsTellWhichPairsOnlyLookAlike) {
     settings.pairMatchingType = Facade::SEQUENTIAL;
     match();
