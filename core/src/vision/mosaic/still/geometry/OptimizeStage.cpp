@@ -1,9 +1,10 @@
 #include "core/src/vision/mosaic/still/geometry/OptimizeStage.h"
 
-#include <Eigen/Eigenvalues>
 #include <Eigen/Geometry>
 #include <algorithm>
+#include <cmath>
 #include <limits>
+#include <numbers>
 
 #include "core/src/base/text/Format.h"
 #include "core/src/vision/mosaic/still/geometry/Adjustment.h"
@@ -50,11 +51,11 @@ std::vector<int> countPairs(const MosaicJob& job) {
     return counts;
 }
 
-/// In image widths. Tie points that spread less, even if only in one direction, leave open how an
-/// image is tilted, and so where its far side lies.
-constexpr double kLeastTieSpread = 0.035;
+/// In image widths. Tie points in a narrower band leave open how an image is tilted, and so where
+/// its far side lies.
+constexpr double kNarrowBand = 0.1;
 
-/// Whether all tie points of an image lie in a small patch or a narrow strip, as on an islet.
+/// Whether a narrow band holds all tie points of an image, but for a few that may be wrong.
 bool isHeldByOnePatch(const MosaicJob& job, int image) {
     std::vector<tnl_vector_2> points;
     for (const MatchedPair& pair : job.results.acceptedPairs) {
@@ -62,14 +63,19 @@ bool isHeldByOnePatch(const MosaicJob& job, int image) {
         const auto& seen = pair.first == image ? pair.firstPoints : pair.secondPoints;
         points.insert(points.end(), seen.begin(), seen.end());
     }
-    const tnl_vector_2 centroid = tmv_spread_of(points).centroid;
-    tnl_matrix_2x2 covariance = tnl_matrix_2x2::Zero();
-    for (const tnl_vector_2& point : points) {
-        const tnl_vector_2 offset = (point - centroid) / job.getFrame().width;
-        covariance += offset * offset.transpose() / static_cast<double>(points.size());
+    const auto strays = std::ssize(points) / 10;
+    constexpr int kDirections = 8;
+    for (int k = 0; k < kDirections; ++k) {
+        const double angle = k * std::numbers::pi / kDirections;
+        const tnl_vector_2 across(std::cos(angle), std::sin(angle));
+        std::vector<double> offsets;
+        for (const tnl_vector_2& point : points) offsets.push_back(across.dot(point));
+        const auto low = offsets.begin() + strays, high = offsets.end() - 1 - strays;
+        std::ranges::nth_element(offsets, low);
+        std::nth_element(low, high, offsets.end());
+        if (*high - *low < kNarrowBand * job.getFrame().width) return true;
     }
-    const Eigen::SelfAdjointEigenSolver<tnl_matrix_2x2> axes(covariance);
-    return axes.eigenvalues().minCoeff() < kLeastTieSpread * kLeastTieSpread;
+    return false;
 }
 
 /// A few such images in a larger cluster are held by the others.
