@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <map>
+#include <tuple>
 
 namespace quarnel::vision::sim {
 namespace {
@@ -16,12 +17,19 @@ constexpr double kStoredFocalLengthError = 1e-5;
 constexpr double kLargestField = 2.5;
 constexpr double kSmallestField = 0.1;
 
-/// The first image of the commonest size; one with a focal length, if there is any.
+/// An image of the commonest size, with its commonest focal length. The shortest one is best of
+/// several, as the others are then made smaller, not larger.
 const ImageMetadata& findUsualImage(const std::vector<ImageMetadata>& records) {
-    std::map<std::pair<int, int>, int> counts;
-    for (const ImageMetadata& record : records) ++counts[{record.width, record.height}];
+    std::map<std::pair<int, int>, int> sizes;
+    std::map<std::tuple<int, int, double>, int> cameras;
+    for (const ImageMetadata& record : records) {
+        ++sizes[{record.width, record.height}];
+        ++cameras[{record.width, record.height, record.focalLengthX}];
+    }
     return *std::ranges::max_element(records, {}, [&](const ImageMetadata& record) {
-        return std::pair(counts[{record.width, record.height}], record.hasFocalLength());
+        return std::tuple(sizes[{record.width, record.height}], record.hasFocalLength(),
+                          cameras[{record.width, record.height, record.focalLengthX}],
+                          -record.focalLengthX);
     });
 }
 

@@ -197,6 +197,13 @@ TEST(ImageSetTest, OtherCamerasAreScaledToShowTheGroundAlike) {
     }
 }
 
+TEST(ImageSetTest, AFirstPictureThatWasZoomedDoesNotEnlargeTheOthers) {
+    const ImageMetadata wide{4000, 3000, 2800, 2800}, zoomed{4000, 3000, 5600, 5600};
+    ImageSet images{.records = {zoomed, wide}};
+    images.makeFrame();
+    EXPECT_THAT(images.scales, ElementsAre(0.5, 1));
+}
+
 TEST_F(ImageInputTest, FiltersByAreaAndByDistance) {
     const std::vector paths{at("a.png", 1, 2), at("b.png", 1.01, 2), withText("c.png", "")};
     read(paths);  // caches the record that has no position
