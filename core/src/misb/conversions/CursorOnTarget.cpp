@@ -143,6 +143,8 @@ Report reportOf(const Datalink& set, gis::EGM* geoid) {
 
 Report reportOf(const Predator& set, gis::EGM* geoid) {
     const auto item = [&](auto getter) { return valueOf(set, getter); };
+    // Only the obliquity angle tells what the angle to north means.
+    const bool isAzimuthKnown = item(&Predator::getObliquityAngle).has_value();
     return {
         .flowTag = "EG0104.5CoT",
         .microseconds = item(&Predator::getUserDefinedTimeStamp),
@@ -157,7 +159,7 @@ Report reportOf(const Predator& set, gis::EGM* geoid) {
             {item(&Predator::getFrameCenterLatitude), item(&Predator::getFrameCenterLongitude),
              item(&Predator::getFrameCenterElevation)},
             std::nullopt, geoid),
-        .azimuth = azimuthOf(set),
+        .azimuth = isAzimuthKnown ? azimuthOf(set) : item(&Predator::getAngleToNorth),
         .horizontalFieldOfView = item(&Predator::getHorizontalFieldOfView),
         .verticalFieldOfView = item(&Predator::getVerticalFieldOfView),
         .slantRange = item(&Predator::getSlantRange),

@@ -113,6 +113,16 @@ TEST(Conversions, PredatorPanAndTiltGiveTheSameCameraAsItsOwnAngles) {
     expectSameAngles(direct, indirect, 0.006);  // one step of the heading
 }
 
+std::string platformEventOf(const PredatorMetadata& predator) {
+    codecs::cot::Event event;
+    Buffer xml;
+    std::string text;
+    EXPECT_TRUE(predator.encode(event, PredatorMetadata::PLATFORM, "a-f-A", nullptr));
+    EXPECT_TRUE(codecs::cot::Encoder().encode(event, xml));
+    xml.read(text, xml.getLength());
+    return text;
+}
+
 TEST(Conversions, PredatorAnglesAreReadInEitherConvention) {
     for (const auto& [angleToNorth, obliquity] : {std::pair{214.5F, 217.5F}, {124.5F, -37.5F}}) {
         PredatorMetadata predator;
@@ -124,13 +134,11 @@ TEST(Conversions, PredatorAnglesAreReadInEitherConvention) {
         EXPECT_NEAR(read(camera, &Camera::getCameraAzimuthAngle), 124.5, 1e-4);
         EXPECT_NEAR(read(camera, &Camera::getCameraElevationAngle), -37.5, 1e-4);
 
-        codecs::cot::Event event;
-        Buffer xml;
-        std::string text;
-        ASSERT_TRUE(predator.encode(event, PredatorMetadata::PLATFORM, "a-f-A", nullptr));
-        ASSERT_TRUE(codecs::cot::Encoder().encode(event, xml));
-        xml.read(text, xml.getLength());
-        EXPECT_THAT(text, HasSubstr("azimuth=\"124.5"));
+        EXPECT_THAT(platformEventOf(predator), HasSubstr("azimuth=\"124.5"));
+
+        predator.clear(PredatorMetadata::OBLIQUITY_ANGLE);
+        predator.setAngleToNorth(45);
+        EXPECT_THAT(platformEventOf(predator), HasSubstr("azimuth=\"45"));
     }
 }
 
