@@ -65,6 +65,16 @@ std::optional<XmlElement> parseWithinLimits(std::string_view document) {
     return XmlElement::parse(document);
 }
 
+/// Without a declaration, an "event" may also be an element of some other kind of document.
+std::optional<XmlElement> parseEvent(std::string_view document) {
+    auto root = parseWithinLimits(document);
+    if (!root || root->getName() != "event") return std::nullopt;
+    const auto attributes = root->getAttributes();
+    const bool isOurs = document.starts_with(kDeclaration) ||
+                        (attributes.contains("type") && attributes.contains("uid"));
+    return isOurs ? root : std::nullopt;
+}
+
 /// Many peers leave out the declaration.
 std::size_t findStart(std::string_view text) {
     if (text.starts_with(kDeclaration)) return 0;
@@ -82,14 +92,14 @@ std::size_t findLastStart(std::string_view document) {
 
 /// A document that was cut off runs into the next one, which should not be lost with it.
 std::optional<XmlElement> parseOrRecover(std::string_view document) {
-    if (auto root = parseWithinLimits(document)) return root;
+    if (auto root = parseEvent(document)) return root;
     const std::size_t lastStart = findLastStart(document);
-    return lastStart == 0 ? std::nullopt : parseWithinLimits(document.substr(lastStart));
+    return lastStart == 0 ? std::nullopt : parseEvent(document.substr(lastStart));
 }
 
 bool readEvent(std::string_view document, Event& event) {
     const std::optional<XmlElement> root = parseOrRecover(document);
-    if (!root || root->getName() != "event") return false;
+    if (!root) return false;
 
     readHeader(*root, event);
     for (const XmlElement& child : root->getChildren()) {

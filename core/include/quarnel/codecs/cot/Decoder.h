@@ -7,9 +7,9 @@
 
 namespace quarnel::codecs::cot {
 
-/// Cuts Cursor-on-Target documents out of a byte stream. Each runs from "<?xml", or without that
-/// from
-/// "<event", to "</event>", and bytes between documents are dropped. For one thread at a time.
+/// Cuts Cursor-on-Target documents out of a byte stream. Each runs from "<?xml" to "</event>", or
+/// from "<event" if that has a type and a uid. Bytes between documents are dropped. For one thread
+/// at a time.
 class QUARNEL_API Decoder {
 public:
     /// A document that has not ended after this many bytes is dropped.

@@ -279,7 +279,9 @@ TEST(CursorOnTarget, EventsNeedNoDeclaration) {
     const std::string bare = good.substr(good.find("<event"));
     Decoder decoder;
     int count = 0;
-    for (const char character : bare + "\n" + bare.substr(0, 99) + bare + good + bare) {
+    const std::string unrelated = R"(<log><event id="1"/><event id="2">start</event></log>)";
+    for (const char character :
+         unrelated + bare + "\n" + bare.substr(0, 99) + bare + unrelated + good + bare) {
         Event event;
         read(decoder, std::string(1, character));
         if (!decoder.decode(event)) continue;
