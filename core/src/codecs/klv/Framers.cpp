@@ -21,15 +21,12 @@ Header readHeader(ByteSpan data, std::uint32_t maximumLength) {
 
     bytes::ByteReader reader(data);
     reader.skip(kKeyLength);
-    // Some encoders always write four or eight length bytes, with zeros in front. But what looks
-    // like a long length may also be the front of the next item.
-    constexpr std::uint8_t kLongForm = 0x80, kLongestForm = 0x88;
+    // What looks like a long length may be the front of the next item.
     const Header refusal{Header::Refused, kind, kKeyLength + 1};
-    std::uint64_t length = reader.u8();
-    if (length > kLongestForm) return refusal;
-    if (length >= kLongForm) length = reader.unsignedOf(length - kLongForm);
-    if (length > maximumLength) return refusal;
+    if (reader.peek() > 0x80 + byteWidth(maximumLength)) return refusal;
+    const std::uint32_t length = readBerLength(reader);
     if (!reader.ok()) return {Header::Incomplete};
+    if (length > maximumLength) return refusal;
     if (length > reader.remaining()) return {Header::Incomplete};
     return {Header::Complete, kind, reader.position(), length};
 }

@@ -17,8 +17,12 @@ std::optional<ByteSpan> UniversalSet::findItem(const Key& key) const {
 }
 
 bool UniversalSet::getItemByKey(const unsigned char key[16], Buffer& out) const {
-    const auto value = key ? findItem(toKey(key)) : std::nullopt;
-    return value && replaceContents(out, *value);
+    if (!key) return false;
+    const auto hasKey = [&](const Entry& entry) {
+        return toKey(&_value[entry.start]) == toKey(key);
+    };
+    const auto found = std::ranges::find_if(_index, hasKey);
+    return found != _index.end() && replaceContents(out, valueOf(*found));
 }
 
 bool UniversalSet::getItemByIndex(unsigned int index, unsigned char key[16], Buffer& out) const {

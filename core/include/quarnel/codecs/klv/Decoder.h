@@ -45,7 +45,8 @@ public:
     DirectionEnum getDirection() const;
     /// A change of direction resets.
     void setDirection(DirectionEnum direction);
-    /// Longer items are skipped; 0xFFFFFF at first.
+    /// Longer items are skipped, and so are those whose length has more bytes than this one needs.
+    /// It is 0xFFFFFF at first: raise it for encoders that always write four length bytes.
     unsigned int getMaximumLength() const;
     /// False above 0x7FFFFFFF.
     bool setMaximumLength(unsigned int length);

@@ -17,11 +17,10 @@ public:
     void getUniversalSetDesignator(unsigned char designator[8]) const { getDesignator(designator); }
 
     unsigned int getNumberOfItems() const { return static_cast<unsigned int>(_index.size()); }
-    /// Each replaces the contents of `out`. Of members with one key, the first is found. Keys that
-    /// differ only in their version, byte 8, are one.
+    /// Each replaces the contents of `out`. Of members with one key, the first is found.
     bool getItemByKey(const unsigned char key[16], Buffer& out) const;
     bool getItemByIndex(unsigned int index, unsigned char key[16], Buffer& out) const;
-    /// The value of the first member with this key, in place.
+    /// The value of the first member with this key in any version, byte 8, in place.
     std::optional<std::span<const std::uint8_t>> findItem(const Key& key) const;
 
     /// Appends a member, which may be empty.

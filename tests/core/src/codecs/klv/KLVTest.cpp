@@ -139,11 +139,11 @@ TEST(Decoder, HoldsAnItemUntilItIsFetched) {
     EXPECT_EQ(toHex(set.getBytes()), "0101aa");
 }
 
-TEST(Decoder, ReadsLengthsWithLeadingZeros) {
-    for (const std::string length : {"03", "8103", "8400000003", "880000000000000003"}) {
-        const Bytes stream = fromHex(key("020b") + length + "0101aa" + kDataItem);
+TEST(Decoder, ReadsLengthsOfAsManyBytesAsTheLongestNeeds) {
+    for (const auto& [length, items] : {std::pair{"03", 2U}, {"83000003", 2}, {"8400000003", 1}}) {
+        const Bytes stream = fromHex(key("020b") + length + "0101aa" + key("0401"));
         for (const auto direction : {Decoder::FORWARD, Decoder::REVERSE}) {
-            EXPECT_EQ(decodeAll(stream, direction, 1000).size(), 2U) << length;
+            EXPECT_EQ(decodeAll(stream, direction, 1000).size(), items) << length;
         }
     }
 }
@@ -201,15 +201,18 @@ TEST(LocalSet, RefusesWhatDoesNotFitAndKeepsMalformedValues) {
     EXPECT_EQ(LocalSet().add(3, Bytes(1)), LocalSet::INVALID_KEY);
 }
 
-TEST(UniversalSet, FindsAnItemWhateverTheVersionOfItsKey) {
-    Bytes itemKey = fromHex(key("0101"));
+TEST(UniversalSet, FindsAnItemByItsKeyOrInAnyVersionOfIt) {
+    Key itemKey;
+    std::ranges::copy(fromHex(key("0101")), itemKey.begin());
     auto set = itemWith<UniversalSet>("0201");
     ASSERT_EQ(set.add(itemKey.data(), fromHex("aa")), UniversalSet::SUCCESS);
     Buffer out;
-    itemKey[7] = 3;
     EXPECT_TRUE(set.getItemByKey(itemKey.data(), out));
-    itemKey[8] ^= 1;
+    itemKey[7] = 3;
     EXPECT_FALSE(set.getItemByKey(itemKey.data(), out));
+    EXPECT_TRUE(set.findItem(itemKey));
+    itemKey[8] ^= 1;
+    EXPECT_FALSE(set.findItem(itemKey));
 }
 
 TEST(GlobalSet, PadsShortTags) {
