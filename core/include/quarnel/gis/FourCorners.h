@@ -1,7 +1,6 @@
 #pragma once
 
 #include <array>
-#include <optional>
 #include <vector>
 
 #include "quarnel/Export.h"
@@ -142,11 +141,8 @@ public:
 
     int getMaximumIterations() const { return _settings.iterations; }
     void setMaximumIterations(int count);
-    /// Ground beyond this is not found. While it is the default, the search goes on to ten times
-    /// the camera's height above the ground, if that is further.
-    double getMaximumSlantRange() const {
-        return _settings.slantRange.value_or(MAXIMUM_SLANT_RANGE);
-    }
+    /// Ground beyond this is not found.
+    double getMaximumSlantRange() const { return _settings.slantRange; }
     void setMaximumSlantRange(double metres);
     /// The longest step towards the ground.
     double getMaximumSlantStep() const { return _settings.slantStep; }
@@ -187,7 +183,7 @@ private:
 
     struct Settings {
         int iterations = MAXIMUM_ITERATIONS;
-        std::optional<double> slantRange;  ///< Nothing for the default.
+        double slantRange = MAXIMUM_SLANT_RANGE;
         double slantStep = MAXIMUM_SLANT_STEP;
         double linearRange = MAX_LINEAR_SEARCH_SLANT_RANGE;
         double linearStep = MIN_LINEAR_SEARCH_SLANT_STEP;

@@ -12,7 +12,7 @@ void FourCorners::setMaximumIterations(int count) {
 }
 
 void FourCorners::setMaximumSlantRange(double metres) {
-    _settings.slantRange = metres > 0 ? std::optional(metres) : std::nullopt;
+    _settings.slantRange = metres > 0 ? metres : MAXIMUM_SLANT_RANGE;
 }
 
 void FourCorners::setMaximumSlantStep(double metres) {

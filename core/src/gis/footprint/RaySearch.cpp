@@ -7,7 +7,6 @@ namespace quarnel::gis {
 namespace {
 
 constexpr double kSteepestTerrain = 3;  // 72 degrees
-constexpr double kReachInHeights = 10;
 
 }  // namespace
 
@@ -17,8 +16,6 @@ FourCorners::RaySearch::RaySearch(const FourCorners& footprint, const Point<doub
       _earth(earthOf(footprint._geodesy)),
       _datum(footprint._datum),
       _ray(ray),
-      _reach(_settings.slantRange.value_or(
-          std::max(MAXIMUM_SLANT_RANGE, kReachInHeights * _camera.heightAboveGround))),
       _previous(cameraProbe()),
       _current(_previous) {}
 
@@ -27,7 +24,7 @@ FourCorners::PositionStruct FourCorners::RaySearch::run() {
     if (found) refine();
     return {.valid = found,
             .location = _current.location,
-            .slantRange = found ? _current.range : _reach,
+            .slantRange = found ? _current.range : _settings.slantRange,
             .lookdownAngle = toDegrees(clampedAsin(_ray.getZ()))};
 }
 
@@ -37,12 +34,13 @@ bool FourCorners::RaySearch::search() {
     if (_earth.usingDEM()) return findFirstSlope();
 
     if (down >= _settings.shallowSine) {
-        _current = probe(std::min(_camera.heightAboveGround / down, _reach));
+        _current = probe(std::min(_camera.heightAboveGround / down, _settings.slantRange));
         return converge();
     }
     // Further on, a ray that passes through the ground rises out of it again.
     const double lowestPoint = down * Geodesy::getNormal(_camera.origin.getLatitude());
-    if (probe(std::min(_reach, lowestPoint)).height > _settings.precision) return false;
+    if (probe(std::min(_settings.slantRange, lowestPoint)).height > _settings.precision)
+        return false;
     const AlgorithmResultEnum result = linearSearch();
     return result == SEARCH_NOT_FOUND ? converge() : result == SEARCH_FOUND;
 }
@@ -51,9 +49,9 @@ bool FourCorners::RaySearch::search() {
 // but for the tip of a crest in which the ray stays for less than the bracket.
 bool FourCorners::RaySearch::findFirstSlope() {
     const double rate = closingRate(std::max(_settings.linearSlope, kSteepestTerrain));
-    while (_current.range < _reach) {
+    while (_current.range < _settings.slantRange) {
         const double safeStep = _current.height / rate;
-        const double rest = _reach - _current.range;
+        const double rest = _settings.slantRange - _current.range;
         if (!advance(std::min(std::max(safeStep, _settings.bracket), rest))) return false;
         if (_current.height <= _settings.precision) return binarySearch();
     }
@@ -114,7 +112,7 @@ bool FourCorners::RaySearch::binarySearch() {
 
 bool FourCorners::RaySearch::searchWholeRange() {
     _current = cameraProbe();
-    return advance(_reach) && _current.height < 0 && binarySearch();
+    return advance(_settings.slantRange) && _current.height < 0 && binarySearch();
 }
 
 double FourCorners::RaySearch::closingRate(double slope) const {
@@ -159,7 +157,7 @@ bool FourCorners::RaySearch::hasCrossedGround() const {
 }
 
 bool FourCorners::RaySearch::isOutOfRange() const {
-    return _current.range >= _reach && _current.height > 0;
+    return _current.range >= _settings.slantRange && _current.height > 0;
 }
 
 bool FourCorners::RaySearch::settle() {
@@ -172,7 +170,7 @@ bool FourCorners::RaySearch::settle() {
 // secant method.
 void FourCorners::RaySearch::refine() {
     constexpr int kSteps = 2;
-    const double longestStep = _earth.usingDEM() ? _settings.bracket : _reach;
+    const double longestStep = _earth.usingDEM() ? _settings.bracket : _settings.slantRange;
     for (int i = 0; i < kSteps && _current.height != 0; ++i) {
         const Probe last = _current;
         const double step = _step * _current.height / (_previous.height - _current.height);

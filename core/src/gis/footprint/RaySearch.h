@@ -48,7 +48,6 @@ private:
     const Geodesy& _earth;
     const Geodesy::VerticalDatumEnum _datum;
     const Point<double> _ray;
-    const double _reach;  ///< Ground beyond this range is not found.
 
     Probe _previous;
     Probe _current;

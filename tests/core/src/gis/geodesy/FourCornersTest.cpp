@@ -238,16 +238,16 @@ TEST_F(Footprint, SeesStatedGroundFromACameraInAnotherDatum) {
     }
 }
 
-TEST_F(Footprint, ReachesFartherFromHighUp) {
+TEST_F(Footprint, ReachesAsFarAsItIsTold) {
     footprint.initialize(nullptr);
     const CameraMetadata metadata = Pose{0, -10, 0, {45, 7, 12'000}}.metadata();
+    ASSERT_TRUE(footprint.update(metadata));
+    EXPECT_FALSE(footprint.isValid(CENTER));
+    footprint.setMaximumSlantRange(500'000);
     double range = 0;
     ASSERT_TRUE(footprint.update(metadata));
     ASSERT_TRUE(footprint.getSlantRange(range, CENTER));
     EXPECT_NEAR(range, 71'300, 100);  // 2 km more than over a flat Earth
-    footprint.setMaximumSlantRange(FourCorners::MAXIMUM_SLANT_RANGE);
-    ASSERT_TRUE(footprint.update(metadata));
-    EXPECT_FALSE(footprint.isValid(CENTER));
 }
 
 TEST_F(Footprint, MeasuresSmallThingsInTheImage) {
