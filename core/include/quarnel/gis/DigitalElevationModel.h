@@ -21,7 +21,7 @@ struct GeoBox;
 /// filled from the samples around it. Once it is set up, a model may be shared between threads.
 class QUARNEL_API DigitalElevationModel {
 public:
-    /// The result of a look-up that fails, or is far inside a void.
+    /// The result of a look-up that fails, but for a guess further inside a void.
     static constexpr double NO_ELEVATION = 0.0;
     static constexpr double OCEAN_ELEVATION = 0.0;
 
@@ -43,7 +43,8 @@ public:
     virtual bool loadCache(const GeoCoordinate& center, double radius);
     virtual bool hasCache() const;
 
-    /// Bilinear if `interpolate`, and otherwise the nearest sample.
+    /// Bilinear if `interpolate`, and otherwise the nearest sample. More than 10 samples inside a
+    /// void, the height is a guess, and this false.
     virtual bool getElevation(double& elevation, double latitude, double longitude,
                               bool interpolate) = 0;
     virtual double getElevation(double latitude, double longitude, bool interpolate);

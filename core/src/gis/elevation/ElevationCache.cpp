@@ -1,7 +1,6 @@
 #include "core/src/gis/elevation/ElevationCache.h"
 
 #include "core/src/gis/coordinates/Angles.h"
-#include "core/src/gis/elevation/Voids.h"
 #include "libs/checks/Guarded.h"
 #include "quarnel/gis/GTOPO30.h"
 
@@ -52,8 +51,8 @@ bool ElevationCache::withinCache(double latitude, double longitude) const {
            (isWithin(longitude, _grid.west, _grid.east()) || longitude <= _grid.east() - 360);
 }
 
-std::optional<double> ElevationCache::lookUp(double latitude, double longitude,
-                                             bool interpolate) const {
+std::optional<Height> ElevationCache::lookUp(double latitude, double longitude,
+                                             bool interpolated) const {
     if (longitude < _grid.west) longitude += 360;
     const double x = std::max(longitude - _grid.west, 0.0) / _grid.longitudeSpacing;
     const double y = (_grid.north - latitude) / _grid.latitudeSpacing;
@@ -68,20 +67,20 @@ std::optional<double> ElevationCache::lookUp(double latitude, double longitude,
     const auto at = [&](int row, int column) {
         row = std::min(row, rows - 1);
         column = std::min(column, columns - 1);
-        if (const auto height = heightAt(row, column)) return *height;
+        if (const auto height = heightAt(row, column)) return Height{*height};
         metVoid = true;
-        if (_grid.hasGaps) return DigitalElevationModel::NO_ELEVATION;
-        return fillVoid(row, column, rows, columns, heightAt)
-            .value_or(DigitalElevationModel::NO_ELEVATION);
+        constexpr Height kUnknown{DigitalElevationModel::NO_ELEVATION, false};
+        if (_grid.hasGaps) return kUnknown;
+        return fillVoid(row, column, rows, columns, heightAt).value_or(kUnknown);
     };
-    const int i = static_cast<int>(interpolate ? y : y + 0.5);
-    const int j = static_cast<int>(interpolate ? x : x + 0.5);
-    const double elevation =
-        interpolate
-            ? bilinear({{at(i, j), at(i, j + 1)}, {at(i + 1, j), at(i + 1, j + 1)}}, y - i, x - j)
-            : at(i, j);
+    const int i = static_cast<int>(interpolated ? y : y + 0.5);
+    const int j = static_cast<int>(interpolated ? x : x + 0.5);
+    const Height height =
+        interpolated ? interpolate({{at(i, j), at(i, j + 1)}, {at(i + 1, j), at(i + 1, j + 1)}},
+                                   y - i, x - j)
+                     : at(i, j);
     if (metVoid && _grid.hasGaps) return std::nullopt;
-    return elevation;
+    return height;
 }
 
 bool ElevationCache::loadAutomatically(DigitalElevationModel& model, double latitude,

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <array>
 
-#include "core/src/gis/elevation/Voids.h"
 #include "libs/bytes/Endian.h"
 
 namespace quarnel::gis {
@@ -64,15 +63,15 @@ bool TileStruct::read(IndexRange rows, IndexRange columns, short* target, std::p
     return true;
 }
 
-std::optional<double> TileStruct::readElevation(double latitude, double longitude,
-                                                bool interpolate) const {
+std::optional<Height> TileStruct::readElevation(double latitude, double longitude,
+                                                bool interpolated) const {
     const double y = (lattice.north - latitude) * lattice.rowsPerDegree;
     const double x = (longitude - lattice.west) * lattice.columnsPerDegree;
 
     // Where samples are the centres of squares, a tile reaches half a spacing past its last ones.
     const bool isPastLastSample = y > lattice.rows - 1 || x > lattice.columns - 1;
-    if (!interpolate || isPastLastSample) {
-        const double rounding = interpolate ? 0 : 0.5;
+    if (!interpolated || isPastLastSample) {
+        const double rounding = interpolated ? 0 : 0.5;
         return readHeight(std::min(static_cast<int>(y + rounding), lattice.rows - 1),
                           std::min(static_cast<int>(x + rounding), lattice.columns - 1));
     }
@@ -81,25 +80,25 @@ std::optional<double> TileStruct::readElevation(double latitude, double longitud
     const int column = std::min(static_cast<int>(x), lattice.columns - 2);
     short samples[4];
     if (!read({row, row + 1}, {column, column + 1}, samples, 2, 1, format.voidIsOcean)) return {};
-    double heights[2][2];
+    Height heights[2][2];
     for (const int i : {0, 1, 2, 3}) {
         const auto height = samples[i] == format.voidValue ? readHeight(row + i / 2, column + i % 2)
-                                                           : std::optional<double>(samples[i]);
+                                                           : Height{double(samples[i])};
         if (!height) return std::nullopt;
         heights[i / 2][i % 2] = *height;
     }
-    return bilinear(heights, y - row, x - column);
+    return interpolate(heights, y - row, x - column);
 }
 
-std::optional<double> TileStruct::readHeight(int row, int column) const {
+std::optional<Height> TileStruct::readHeight(int row, int column) const {
     const auto heightAt = [this](int i, int j) -> std::optional<double> {
         short sample = 0;
         const bool isKnown =
             read({i, i}, {j, j}, &sample, 1, 1, format.voidIsOcean) && sample != format.voidValue;
         return isKnown ? std::optional<double>(sample) : std::nullopt;
     };
-    const auto height = heightAt(row, column);
-    return height ? height : fillVoid(row, column, lattice.rows, lattice.columns, heightAt);
+    if (const auto height = heightAt(row, column)) return Height{*height};
+    return fillVoid(row, column, lattice.rows, lattice.columns, heightAt);
 }
 
 }  // namespace quarnel::gis

@@ -182,6 +182,18 @@ TEST(Dted, HandlesVoidsZonesAndDamage) {
     EXPECT_TRUE(model.hasCache());
     EXPECT_NEAR(model.getElevation(-49.5, -0.5, true), hidden, 20);
 
+    // What lies around a void of 41 meridians does not tell the height in its middle.
+    for (int sample = 0; sample < 41 * 121; ++sample) {
+        writeSample(path, 3428 + (40 + sample / 121) * 254 + 8 + 2 * (sample % 121), 0xFFFF);
+    }
+    for (const double cacheRadius : {0.0, 0.2}) {
+        double height = 0;
+        ASSERT_TRUE(model.initialize(folder.path(), cacheRadius));
+        EXPECT_FALSE(model.getElevation(height, -49.5, -0.5, true));
+        EXPECT_NE(height, model.NO_ELEVATION);
+        EXPECT_TRUE(model.getElevation(height, -49.5, -0.65, true));
+    }
+
     test::Mutator mutator(9);
     for (int round = 0; round < 100; ++round) {
         test::writeFile(path, mutator.mutate(valid));
@@ -240,7 +252,9 @@ struct Slope : DigitalElevationModel {
         columns = std::ceil(southEast.getLongitude() * scale) - west + 1;
         heights.clear();
         for (int row = north; row >= std::floor(southEast.getLatitude() * scale); --row) {
-            for (unsigned int i = 0; i < columns; ++i) heights.push_back(10 * row + west + i);
+            for (int column = west; column < west + int(columns); ++column) {
+                heights.push_back(static_cast<short>((10 * row + column) * 10 / scale));
+            }
         }
         samplesRead += heights.size();
         latitudeSpacing = longitudeSpacing = 1 / scale;
