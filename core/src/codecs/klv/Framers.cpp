@@ -11,6 +11,8 @@ struct Header {
     Kind kind = Kind::Invalid;
     std::size_t size = 0;  ///< Of key and length; if refused, the bytes to skip.
     std::size_t valueLength = 0;
+
+    std::size_t end() const { return size + valueLength; }
 };
 
 Header readHeader(ByteSpan data, std::uint32_t maximumLength) {
@@ -27,8 +29,29 @@ Header readHeader(ByteSpan data, std::uint32_t maximumLength) {
     const std::uint32_t length = readBerLength(reader);
     if (!reader.ok()) return {Header::Incomplete};
     if (length > maximumLength) return refusal;
-    if (length > reader.remaining()) return {Header::Incomplete};
-    return {Header::Complete, kind, reader.position(), length};
+    const auto verdict = length > reader.remaining() ? Header::Incomplete : Header::Complete;
+    return {verdict, kind, reader.position(), length};
+}
+
+/// Where in a run of bytes the next item begins, if the first one lost bytes on its way and so
+/// reaches into it. That shows in the first one's own key, or in a set or pack that begins inside
+/// the first one but ends beyond it. Looks only at places from `start` on.
+std::optional<std::size_t> findSwallowedItem(ByteSpan data, const Header& first,
+                                             std::size_t start) {
+    const bool isComplete = first.verdict == Header::Complete;
+    const std::size_t end = isComplete ? first.end() : data.size();
+    const std::string_view text(reinterpret_cast<const char*>(data.data()), data.size());
+    const std::string_view prefix(reinterpret_cast<const char*>(kKeyPrefix.data()),
+                                  kKeyPrefix.size());
+    for (std::size_t at = text.find(prefix, start); at < end && at + kKeyLength <= data.size();
+         at = text.find(prefix, at + 1)) {
+        if (text.substr(at, kKeyLength) == text.substr(0, kKeyLength)) return at;
+        if (!isComplete) continue;
+        const Header next = readHeader(data.subspan(at), UINT32_MAX);
+        const bool isSetOrPack = next.kind >= Kind::UniversalSet;
+        if (isSetOrPack && at + next.end() > end) return at;
+    }
+    return std::nullopt;
 }
 
 }  // namespace
@@ -45,35 +68,26 @@ Packet ForwardFramer::next(std::uint32_t maximumLength) {
 
         const ByteSpan data = _window.bytes();
         const Header header = readHeader(data, maximumLength);
-        const std::size_t length = header.size + header.valueLength;
         const bool isComplete = header.verdict == Header::Complete;
-        if (header.verdict != Header::Refused &&
-            skipToSecondKey(isComplete ? length : data.size())) {
-            continue;
+        if (header.verdict != Header::Refused) {
+            const std::size_t start = isComplete ? 0 : _searched;
+            if (const auto next = findSwallowedItem(data, header, std::max(start, kKeyLength))) {
+                _searched = 0;
+                _window.dropFront(*next);
+                continue;
+            }
         }
         if (header.verdict == Header::Incomplete) {
             _unfinished = data.size();
+            _searched = data.size() - std::min(data.size(), kKeyLength - 1);
             return {};
         }
         _unfinished = _searched = 0;
-        _window.dropFront(length);
+        _window.dropFront(header.end());
         if (isComplete) {
             return {header.kind, data.data(), data.subspan(header.size, header.valueLength)};
         }
     }
-}
-
-// An item in which its own key stands once more lost bytes on its way, and must not take the next
-// one with it.
-bool ForwardFramer::skipToSecondKey(std::size_t length) {
-    const auto* first = reinterpret_cast<const char*>(_window.bytes().data());
-    const std::string_view item(first, length);
-    const std::size_t from = std::max(_searched, 2 * kKeyLength) - kKeyLength;
-    const std::size_t next = item.find(item.substr(0, kKeyLength), from);
-    const bool isCut = next != item.npos;
-    if (isCut) _window.dropFront(next);
-    _searched = isCut ? 0 : length;
-    return isCut;
 }
 
 bool ReverseFramer::read(ByteSpan block, std::uint32_t maximumLength) {

@@ -21,11 +21,9 @@ public:
     Packet next(std::uint32_t maximumLength);
 
 private:
-    bool skipToSecondKey(std::size_t length);
-
     ByteWindow _window;
     std::size_t _unfinished = 0;  ///< The start of an item, which the next block continues.
-    std::size_t _searched = 0;    ///< So much of that item does not hold its key again.
+    std::size_t _searched = 0;    ///< Where in that item its key may stand once more.
 };
 
 /// Looks at each byte once, from the last to the first. An item that turns out to enclose others

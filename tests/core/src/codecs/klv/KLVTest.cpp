@@ -110,6 +110,16 @@ TEST(Decoder, ForwardsACutItemDoesNotSwallowTheNext) {
     }
 }
 
+TEST(Decoder, ForwardsACutItemEndsWhereAnotherKindOfItemBegins) {
+    const std::string cut = key("020b") + "05 0103", pack = key("0205") + "01aa";
+    const Bytes stream = fromHex(cut + pack + cut + kUniversalSet + pack);
+    for (const std::size_t chunk : {stream.size(), fromHex(cut).size()}) {
+        EXPECT_THAT(decodeAll(stream, Decoder::FORWARD, chunk),
+                    ElementsAre(Decoder::FIXED_LENGTH_PACK, Decoder::UNIVERSAL_SET,
+                                Decoder::FIXED_LENGTH_PACK));
+    }
+}
+
 TEST(Decoder, InReverseReadsMoreThanItsBufferHolds) {
     const Bytes packet = fromHex(kUniversalSet);
     Bytes stream;
