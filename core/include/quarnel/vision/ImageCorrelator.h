@@ -32,7 +32,8 @@ public:
         FULL = 2,   ///< Any of it does.
     };
 
-    /// Which placements on one pyramid level the search on the next must cover.
+    /// Which placements on one pyramid level the search on the next must cover: the best, along
+    /// with any that are nearly as good, or the area of all that pass the threshold.
     enum CandidatesModeEnum : unsigned int { BEST_CANDIDATE = 0, THRESHOLDED_CANDIDATES = 1 };
 
     enum ResultEnum : unsigned int {
@@ -77,7 +78,8 @@ public:
                          const Rectangle& searchROI);
 
     /// Searches the whole region on the template's coarsest level only, and then 3 pixels around
-    /// what each level found. The regions are those of level 0, as are the scores that remain.
+    /// what each level found. The regions are those of level 0, as are the scores that remain:
+    /// those around the best placement.
     ResultEnum correlate(const ImagePyramid& templatePyramid, const Rectangle& templateROI,
                          const ImagePyramid& searchPyramid, const Rectangle& searchROI);
     ResultEnum correlate(const ImagePyramid& templatePyramid, const Rectangle& templateROI,
@@ -113,12 +115,11 @@ public:
                                     const Matrix<float>& scores, MetricEnum metric);
 
 private:
+    class PyramidSearch;
     class ScoreMap;
 
     ScoreMap scoreMap() const;
     ResultEnum fail(ResultEnum result);
-    Rectangle predictPlacement(const Size& templateSize, const ImagePyramid& searchPyramid,
-                               unsigned int level, Point<int>& origin) const;
 
     bool _initialized = false;
     MetricEnum _metric = SQUARED_DISTANCE;

@@ -8,6 +8,7 @@
 #include "core/src/image/Planes.h"
 #include "core/src/image/matrix/Elements.h"
 #include "core/src/image/matrix/Truncate.h"
+#include "core/src/vision/tracking/correlation/PyramidSearch.h"
 #include "core/src/vision/tracking/correlation/ScoreMap.h"
 #include "libs/checks/Guarded.h"
 
@@ -22,9 +23,6 @@ constexpr CorrelationKernels::CorrelationType kKernels[3][3] = {
     {CrossCorrelationValid, CrossCorrelationSame, CrossCorrelationFull},
     {ZeroMeanCorrelationValid, ZeroMeanCorrelationSame, ZeroMeanCorrelationFull},
 };
-
-/// Pixels searched around a coarser level's result.
-constexpr unsigned int kSearchMargin = 3;
 
 bool isSmaller(const Rectangle& a, const Rectangle& b) {
     return a.getWidth() < b.getWidth() || a.getHeight() < b.getHeight();
@@ -54,12 +52,6 @@ bool haveSamePixels(const Image& a, const Rectangle& region, const Image& b,
         }
     }
     return true;
-}
-
-Rectangle atLevel(const Rectangle& region, const ImagePyramid& pyramid, unsigned int level) {
-    Rectangle scaled;
-    pyramid.rescale(scaled, region, level, 0);
-    return scaled;
 }
 
 template <typename Find>
@@ -184,61 +176,14 @@ ImageCorrelator::ResultEnum ImageCorrelator::correlate(Homography& result, float
 
 // ---- From coarse to fine ----
 
-/// From the scores of `level`: what the template covers on the next finer one, where it has
-/// `templateSize`. `origin` is that rectangle's corner, but always truncated.
-Rectangle ImageCorrelator::predictPlacement(const Size& templateSize,
-                                            const ImagePyramid& searchPyramid, unsigned int level,
-                                            Point<int>& origin) const {
-    const ScoreMap map = scoreMap();
-    ScoreMap::Results results;
-    if (_candidatesMode != BEST_CANDIDATE) results = map.passing(_candidatesThreshold);
-    if (results.empty()) results.push_back(map.best().value());
-    const auto [left, right] = std::ranges::minmax(results, {}, &ScoreMap::Result::x);
-    const auto [top, bottom] = std::ranges::minmax(results, {}, &ScoreMap::Result::y);
-
-    const double x = (_templateROI.getX() + left.x) / searchPyramid.getScaleFactor();
-    const double y = (_templateROI.getY() + top.y) / searchPyramid.getScaleFactor();
-    origin = {truncateTo<int>(x), truncateTo<int>(y)};
-    if (_candidatesMode == BEST_CANDIDATE) return {origin, templateSize};
-
-    Size size(truncateTo<unsigned int>(right.x - left.x + _templateROI.getWidth() + 0.5),
-              truncateTo<unsigned int>(bottom.y - top.y + _templateROI.getHeight() + 0.5));
-    searchPyramid.rescale(size, size, level - 1, level);
-    return {truncateTo<int>(x + 0.5), truncateTo<int>(y + 0.5), size};
-}
-
 ImageCorrelator::ResultEnum ImageCorrelator::correlate(const ImagePyramid& templatePyramid,
                                                        const Rectangle& templateROI,
                                                        const ImagePyramid& searchPyramid,
                                                        const Rectangle& searchROI) {
     if (!_initialized) return NOT_INITIALIZED;
     if (templatePyramid.getNumberOfLevels() == 0) return fail(INVALID_IMAGE);
-    const auto descend = [&] {
-        unsigned int level = templatePyramid.getNumberOfLevels() - 1;
-        Rectangle pattern = atLevel(templateROI, templatePyramid, level);
-        Rectangle window = atLevel(searchROI, searchPyramid, level);
-        for (;; --level) {
-            const Image* templateImage = nullptr;
-            const Image* searchImage = nullptr;
-            if (!templatePyramid.getImage(templateImage, level) ||
-                !searchPyramid.getImage(searchImage, level)) {
-                return INVALID_IMAGE;
-            }
-            const ResultEnum outcome = correlate(*templateImage, pattern, *searchImage, window);
-            if (outcome != SUCCESS || level == 0) return outcome;
-
-            Point<int> origin;
-            pattern = atLevel(templateROI, templatePyramid, level - 1);
-            window = predictPlacement(pattern.getSize(), searchPyramid, level, origin);
-            window.grow(kSearchMargin);
-            window = window.intersection(atLevel(searchROI, searchPyramid, level - 1));
-            if (isSmaller(window, pattern)) {  // Only part of the template lies in the region.
-                pattern = pattern.intersection(
-                    {window.getPoint() - origin + pattern.getPoint(), window.getSize()});
-            }
-        }
-    };
-    const ResultEnum outcome = checks::guarded(descend, CORRELATION_FAILED);
+    PyramidSearch search(*this, templatePyramid, templateROI, searchPyramid, searchROI);
+    const ResultEnum outcome = checks::guarded([&] { return search.run(); }, CORRELATION_FAILED);
     return outcome == SUCCESS ? SUCCESS : fail(outcome);
 }
 

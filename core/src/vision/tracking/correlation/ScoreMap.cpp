@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <tuple>
 
+#include "core/src/image/kernels/MatrixViews.h"
 #include "quarnel/image/ImageUtilities.h"
 
 namespace quarnel::vision {
@@ -76,6 +77,17 @@ auto ImageCorrelator::ScoreMap::separated(std::size_t count, std::optional<float
         }
     }
     return refine(taken);
+}
+
+auto ImageCorrelator::ScoreMap::rivals(std::size_t count, double deviations,
+                                       unsigned int minimumDistance) const -> Results {
+    cv::Scalar mean, deviation;
+    cv::meanStdDev(elements::view(_scores), mean, deviation);
+    Results results = separated(count, std::nullopt, minimumDistance);
+    std::erase_if(results, [&](const Result& result) {
+        return _sign * (results.front().score - result.score) > deviations * deviation[0];
+    });
+    return results;
 }
 
 auto ImageCorrelator::ScoreMap::collect(std::optional<float> threshold) const -> std::vector<Cell> {

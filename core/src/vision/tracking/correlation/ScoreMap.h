@@ -31,6 +31,9 @@ public:
     /// `minimumDistance`.
     Results separated(std::size_t count, std::optional<float> threshold,
                       unsigned int minimumDistance) const;
+    /// Best first: the best cell, and those that fall short of it by no more than so many standard
+    /// deviations of all scores.
+    Results rivals(std::size_t count, double deviations, unsigned int minimumDistance) const;
 
 private:
     struct Cell {

@@ -92,6 +92,24 @@ TEST_F(Correlator, PyramidsNarrowTheSearch) {
     EXPECT_FALSE(correlator.getScores(map));
 }
 
+// On the coarsest level these have 12 pixels a side, and resemble other places as much.
+TEST_F(Correlator, PyramidsTellSmallTemplatesFromWhatResemblesThem) {
+    ImagePyramid first, second;
+    first.buildGaussianPyramid(photo, 3);
+    second.buildGaussianPyramid(GreyFrame(photo, test::motionOf(photo, 0, 1, 37, -22)), 3);
+    correlator.initialize(C::CORRELATION_COEFFICIENT, C::VALID);
+    int missed = 0;
+    for (int y = 60; y < 360; y += 24) {
+        for (int x = 60; x < 500; x += 24) {
+            const Rectangle pattern(x, y, {48, 48});
+            ASSERT_EQ(correlator.correlate(result, score, first, pattern, second, photo.bounds()),
+                      C::SUCCESS);
+            missed += missedBy(37, -22) > 1;
+        }
+    }
+    EXPECT_EQ(missed, 0);
+}
+
 TEST_F(Correlator, RanksThresholdsAndSeparatesResults) {
     // With a template of one pixel, a placement is as good as its grey level is close to 100.
     const int greys[3][5] = {{10, 99, 10, 10, 97}, {98, 100, 10, 10, 10}, {10, 10, 10, 96, 10}};
