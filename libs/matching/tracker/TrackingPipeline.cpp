@@ -67,6 +67,7 @@ bool TrackingPipeline::verifyFrame() {
     if (!followed) return false;
     dropBurnedIn();
     if (!checkShortBaseline()) return false;
+    allowForTurning();
     const bool consistent = checkLongBaseline();
     cullTracks();
     return consistent;

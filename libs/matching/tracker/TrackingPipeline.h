@@ -77,6 +77,7 @@ private:
     void trackPoints(const tnl_vector_2& shift);
     std::vector<float> trackForward(const tnl_vector_2& shift);
     void trackBackward(const std::vector<float>& forwardResiduals);
+    void allowForTurning();
 
     // Verification.cpp
     void dropBurnedIn();

@@ -27,6 +27,11 @@ tnl_matrix_3x3 cameraAt(int frame) {
                                                {45 * std::sin(t), 25 * std::sin(1.3 * t)});
 }
 
+/// One that turns by a degree a frame, as below an orbiting aircraft.
+tnl_matrix_3x3 orbitingCameraAt(int frame) {
+    return translation(-128, -96) * similarity(frame, 1, {320, 240}, {0, 0});
+}
+
 /// Films a photograph, with sensor noise, for a tracker.
 class FeatureTrackerTest : public testing::Test {
 protected:
@@ -65,11 +70,11 @@ protected:
     }
 
     /// The median distance of the common tracks' motion from the camera's.
-    double errorBetween(int from, int to) {
+    double errorBetween(int from, int to, tnl_matrix_3x3 (*camera)(int) = cameraAt) {
         std::vector<TrackPoint> a, b;
         tracks.getMatches(from, to, 2, a, b);
         EXPECT_GT(a.size(), 25u) << from << " to " << to;
-        const tnl_matrix_3x3 motion = cameraAt(to) * cameraAt(from).inverse();
+        const tnl_matrix_3x3 motion = camera(to) * camera(from).inverse();
         std::vector<float> errors;
         for (std::size_t i = 0; i < a.size(); ++i) {
             errors.push_back(
@@ -109,6 +114,12 @@ TEST_F(FeatureTrackerTest, TracksThreeHundredFramesAndRecoversFromACut) {
     EXPECT_LT(errorBetween(305, 324), 0.5);  // and its tracks go on
     EXPECT_EQ(tracks.getStatistics().numBreaks, 1);
     EXPECT_THAT(failures.expressions, IsEmpty());
+}
+
+TEST_F(FeatureTrackerTest, StaysWithTheSceneWhileThePictureTurns) {
+    start();
+    while (next < 46) show(view(orbitingCameraAt(next)));
+    EXPECT_LT(errorBetween(0, 45, orbitingCameraAt), 0.5);
 }
 
 TEST_F(FeatureTrackerTest, EveryModelBridgesLostFramesAndBearsAStillCamera) {

@@ -92,7 +92,7 @@ TEST_F(Correlator, PyramidsNarrowTheSearch) {
     EXPECT_FALSE(correlator.getScores(map));
 }
 
-// On the coarsest level these have 12 pixels a side, and resemble other places as much.
+// On the coarsest level these are 8 pixels wide, and resemble other places as much.
 TEST_F(Correlator, PyramidsTellSmallTemplatesFromWhatResemblesThem) {
     ImagePyramid first, second;
     first.buildGaussianPyramid(photo, 3);
@@ -101,7 +101,7 @@ TEST_F(Correlator, PyramidsTellSmallTemplatesFromWhatResemblesThem) {
     int missed = 0;
     for (int y = 60; y < 360; y += 24) {
         for (int x = 60; x < 500; x += 24) {
-            const Rectangle pattern(x, y, {48, 48});
+            const Rectangle pattern(x, y, {32, 32});
             ASSERT_EQ(correlator.correlate(result, score, first, pattern, second, photo.bounds()),
                       C::SUCCESS);
             missed += missedBy(37, -22) > 1;
