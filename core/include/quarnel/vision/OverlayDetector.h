@@ -35,7 +35,7 @@ public:
     void setOverlayColors(const std::list<Color>& colors) { _colors = colors; }
     bool addImage(const Image& frame);
     /// Whether the scene has moved enough in this run to be told from overlays. Without that, do
-    /// not rely on the mask.
+    /// not rely on the mask. Never true while more than an eighth of the picture is masked.
     bool hasSceneMoved() const;
 
     /// The mask has the frames' size, and takes in 4 pixels around each overlay.

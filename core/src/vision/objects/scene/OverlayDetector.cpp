@@ -23,6 +23,8 @@ constexpr double kStillness = 3;
 constexpr double kContrast = 15;
 /// The least step of the mean, in grey levels, at an overlay's edge. The scene's own edges move on.
 constexpr int kSharpStep = 12;
+/// Symbols hardly cover more of a picture than this. A mask that does holds much of the scene.
+constexpr double kMostOverlay = 1.0 / 8;
 /// In grey levels. Compression takes as much as 15 from thin strokes.
 constexpr int kColorTolerance = 55;
 
@@ -222,11 +224,16 @@ void OverlayDetector::markOverlays(Mask& mask, const Rectangle& region) const {
     }
 }
 
-// Where it has, most pixels differ more from frame to frame than their means do from each other.
+// Where it has, most pixels differ more from frame to frame than their means do from each other,
+// and few look like an overlay.
 bool OverlayDetector::hasSceneMoved() const {
     Rectangle inside;
-    if (!detectMargins(inside)) return false;
+    Mask mask;
+    if (!detectMarginsAndOverlays(inside, mask)) return false;
     return checks::guarded([&] {
+        const cv::Mat masked = planes::view(mask.getImage())(planes::toRect(inside));
+        if (cv::countNonZero(masked) > kMostOverlay * masked.total()) return false;
+
         const int frames = _frameCount;
         std::vector<int> means, changes;
         for (int y = inside.getY(); y < inside.getTop(); ++y) {

@@ -186,6 +186,17 @@ TEST_F(OverlayDetectorTest, LeavesShadowsAndRoofsUnmasked) {
     }
 }
 
+// By chance, much of any scene stays alike for a few frames.
+TEST_F(OverlayDetectorTest, DoesNotTrustAMaskThatHoldsMuchOfTheScene) {
+    const GreyFrame photograph("building.jpg");
+    detector.initialize();
+    for (int i = 0; i < 5; ++i) {
+        ASSERT_TRUE(photograph.clip(converted, 40 * i, 40 * i, Size(320, 200)));
+        ASSERT_TRUE(detector.addImage(converted));
+    }
+    EXPECT_FALSE(detector.hasSceneMoved());
+}
+
 TEST_F(OverlayDetectorTest, LooksOnlyForTheGivenColours) {
     const Color orange(240, 150, 20);
     Image frames[5];
