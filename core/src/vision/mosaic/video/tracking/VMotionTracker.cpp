@@ -94,7 +94,11 @@ public:
             beginSegment(frame);
         } else if (const auto step = _matching.MatchFrames(
                        _previous, frame, _matching.EstimateShift(_previous, frame))) {
-            if (!mayBeFrozen(frame, step->H)) advance(frame, step->H);
+            if (mayBeFrozen(frame, step->H)) {
+                _still.push_back(frame.timestamp);
+            } else {
+                advance(frame, step->H);
+            }
         } else if (_state == EState::FirstFrame) {
             beginSegment(frame);
         } else {
@@ -112,8 +116,16 @@ public:
         closeInterval(isShort ? kNotableError : kNoLimit);
     }
 
-    /// The key frames whose place on the one before is uncertain, by its likely error.
-    const std::multimap<double, Ticks>& doubts() const { return _doubts; }
+    /// Key frames in a row whose place, each on the one before, is uncertain.
+    struct Doubt {
+        Ticks from, to;
+        int keyFrames;
+        double error;  ///< The greatest that is likely for one of them, in pixels.
+    };
+    const std::vector<Doubt>& doubts() const { return _doubts; }
+
+    /// The frames left out because the ground may be frozen in them, in order.
+    const std::vector<Ticks>& still() const { return _still; }
 
 private:
     static constexpr double kNoLimit = std::numeric_limits<double>::infinity();
@@ -137,13 +149,21 @@ private:
             return;
         }
         if (const double error = likelyError(match); error > kNotableError) {
-            _doubts.emplace(error, chosen->frame.timestamp);
+            doubt(chosen->frame.timestamp, error);
         }
         const Registration refined = _matching.Refine(_keyFrame, chosen->frame, match);
         _output.add(_keyFrame.timestamp, chosen->frame.timestamp,
                     normalised(rescaled(refined.H, _matching.Scale())));
         _keyFrame = chosen->frame;
         _accumulated = normalised(_accumulated * chosen->fromKeyFrame.inverse());
+    }
+
+    void doubt(Ticks next, double error) {
+        if (_doubts.empty() || _doubts.back().to != _keyFrame.timestamp) {
+            _doubts.push_back({_keyFrame.timestamp, next, 0, 0});
+        }
+        Doubt& last = _doubts.back();
+        last = {last.from, next, last.keyFrames + 1, std::max(last.error, error)};
     }
 
     /// The last good frame, or one shortly before it that shows the ground more truly: coders mix
@@ -233,7 +253,8 @@ private:
     double _ticksPerSecond;
     double _leastOverlap;
     VTrackingData& _output;
-    std::multimap<double, Ticks> _doubts;
+    std::vector<Doubt> _doubts;
+    std::vector<Ticks> _still;
 
     EState _state = EState::NoFrame;
     PreparedFrame _keyFrame;
@@ -316,12 +337,12 @@ private:
         if (frames.outOfOrder() > 0) {
             log() << "Left out " << frames.outOfOrder() << " frames with timestamps out of order\n";
         }
-        if (!chain.doubts().empty()) {
-            const auto& [error, keyFrame] = *chain.doubts().rbegin();
-            log() << "Uncertain: key frames that show too little detail (" << chain.doubts().size()
-                  << "). The one at " << timeOf(keyFrame) << "s may lie " << std::lround(error)
-                  << " pixels off\n";
+        for (const auto& [from, to, keyFrames, error] : chain.doubts()) {
+            log() << "Uncertain from " << timeOf(from) << "s to " << timeOf(to)
+                  << "s: " << keyFrames << " key frames show too little detail, and may lie "
+                  << std::lround(error) << " pixels off\n";
         }
+        _still = chain.still();
         return ESuccess;
     }
 
@@ -355,8 +376,11 @@ private:
             const auto from = std::ranges::upper_bound(_timestamps, end);
             const auto to = std::ranges::lower_bound(_timestamps, first);
             if (from < to && timeOf(*std::prev(to)) - timeOf(end) > kNotableGap) {
+                const auto still =
+                    std::ranges::lower_bound(_still, first) - std::ranges::upper_bound(_still, end);
                 log() << "Left out " << to - from << " frames after " << timeOf(end)
-                      << "s, which match no others\n";
+                      << (2 * still > to - from ? "s, in which dull ground stands still\n"
+                                                : "s, which match no others\n");
             }
             end = std::max(end, last);
         }
@@ -367,7 +391,9 @@ private:
     unsigned int _frameStep = 5;
     double _overlapFrac = 0.8;
     Ticks _firstTimestamp = 0;
-    std::vector<Ticks> _timestamps;  ///< Of the frames in the last run, which rise.
+    // Of frames in the last run. They rise.
+    std::vector<Ticks> _timestamps;
+    std::vector<Ticks> _still;
     VTrackingData _trackingData;
 };
 

@@ -1,4 +1,5 @@
 #include <Eigen/LU>
+#include <cstdio>
 #include <filesystem>
 #include <random>
 
@@ -177,17 +178,22 @@ TEST(MotionTracker, IsRightOrSaysWhereTooLittleDetailMisleadsIt) {
         tracker->setFrameStep(1);
         ASSERT_EQ(recorder.run(*tracker), ESuccess);
 
-        double worst = 0;
+        std::vector<std::pair<double, double>> named;  // in seconds
+        for (const std::string& line : recorder.lines) {
+            double from = 0, to = 0;
+            const char* form = "MotionTracker: Uncertain from %lfs to %lfs";
+            if (std::sscanf(line.c_str(), form, &from, &to) == 2) named.emplace_back(from, to);
+        }
         const auto& pairs = dynamic_cast<const VTrackingData&>(*tracker->getTrackingData());
         for (const auto& [a, b, H] : pairs.getEntries()) {
+            const double time = ((a + b) / 2.0 - Pan::timestampOf(0)) / Pan::kTicksPerSecond;
+            const bool isNamed = std::ranges::any_of(named, [&](const auto& stretch) {
+                return stretch.first < time && time < stretch.second;
+            });
             const Homography truth = pan.intoPhotograph(b).inverse() * pan.intoPhotograph(a);
-            worst = std::max(worst, cornerError(H, truth));
+            EXPECT_TRUE(isNamed || cornerError(H, truth) < 2) << darkness << ' ' << time;
         }
-        const bool isWarned = std::ranges::any_of(recorder.lines, [](const std::string& line) {
-            return line.find("Uncertain") != line.npos;
-        });
-        EXPECT_TRUE(isWarned || worst < 2) << darkness << ' ' << worst;
-        EXPECT_EQ(isWarned, darkness == 60);
+        EXPECT_EQ(!named.empty(), darkness == 60);
     }
 }
 
@@ -232,6 +238,21 @@ TEST(MotionTracker, TakesNoFrozenPictureForAKeyFrame) {
     filmLawn(
         pan, [&](int grey) { return 20 + grey / 12 + random() % 5; }, "-crf 36 -g 30");
     EXPECT_LT(worstError(track(pan), pan), 2);
+}
+
+TEST(MotionTracker, SaysWhereDullGroundStandsStill) {
+    Pan pan(30, Pan::straight(0));
+    filmLawn(
+        pan, [](int grey) { return 200 + grey / 40; }, "-crf 20");
+    TarrowMovieSource movie(pan);
+    Recorder recorder;
+    const Owned<IMotionTracker> tracker(createMotionTracker());
+    tracker->setMovieSource(&movie);
+    tracker->setActiveArea(kArea);
+    tracker->setFrameStep(1);
+    ASSERT_EQ(recorder.run(*tracker), ESuccess);
+    EXPECT_EQ(recorder.lines.back(),
+              "MotionTracker: Left out 29 frames after 0s, in which dull ground stands still");
 }
 
 TEST(MotionTracker, PassesOverADamagedTimestampButFollowsALeap) {
