@@ -94,6 +94,8 @@ public:
             beginSegment(frame);
         } else if (const auto step = _matching.MatchFrames(
                        _previous, frame, _matching.EstimateShift(_previous, frame))) {
+            _lastMatch = frame.timestamp;
+            _lost.clear();
             if (mayBeFrozen(frame, step->H)) {
                 _still.push_back(frame.timestamp);
             } else {
@@ -104,7 +106,7 @@ public:
         } else {
             closeLastInterval();
             _lost.push_back(frame);
-            const bool isTooLong = secondsBetween(_previous, frame) > kLongestGap;
+            const bool isTooLong = secondsBetween(_lastMatch, frame.timestamp) > kLongestGap;
             if (isTooLong || _state == EState::NoFrame) beginAnew();
         }
     }
@@ -112,14 +114,13 @@ public:
     /// Where frames end or match no longer, they are often coded worst. A short rest in doubt is
     /// left out.
     void closeLastInterval() {
-        const bool isShort = secondsBetween(_keyFrame, _previous) < kNotableGap;
+        const bool isShort = secondsBetween(_keyFrame.timestamp, _previous.timestamp) < kNotableGap;
         closeInterval(isShort ? kNotableError : kNoLimit);
     }
 
     /// Key frames in a row whose place, each on the one before, is uncertain.
     struct Doubt {
         Ticks from, to;
-        int keyFrames;
         double error;  ///< The greatest that is likely for one of them, in pixels.
     };
     const std::vector<Doubt>& doubts() const { return _doubts; }
@@ -160,10 +161,10 @@ private:
 
     void doubt(Ticks next, double error) {
         if (_doubts.empty() || _doubts.back().to != _keyFrame.timestamp) {
-            _doubts.push_back({_keyFrame.timestamp, next, 0, 0});
+            _doubts.push_back({_keyFrame.timestamp, next, 0});
         }
         Doubt& last = _doubts.back();
-        last = {last.from, next, last.keyFrames + 1, std::max(last.error, error)};
+        last = {last.from, next, std::max(last.error, error)};
     }
 
     /// The last good frame, or one shortly before it that shows the ground more truly: coders mix
@@ -208,8 +209,8 @@ private:
                std::max(kPerUncertainty * match.uncertainty, kPerResidue * match.residue);
     }
 
-    double secondsBetween(const PreparedFrame& from, const PreparedFrame& to) const {
-        return ticksBetween(from.timestamp, to.timestamp) / _ticksPerSecond;
+    double secondsBetween(Ticks from, Ticks to) const {
+        return ticksBetween(from, to) / _ticksPerSecond;
     }
 
     /// Right after the last good frame.
@@ -221,6 +222,7 @@ private:
     void beginSegment(const PreparedFrame& frame) {
         _state = EState::FirstFrame;
         _keyFrame = _previous = frame;
+        _lastMatch = frame.timestamp;
         _accumulated.setIdentity();
         _choices.clear();
     }
@@ -228,14 +230,13 @@ private:
     void advance(const PreparedFrame& frame, const Homography& step) {
         _state = EState::Tracking;
         _previous = frame;
-        _lost.clear();
         _accumulated = normalised(step * _accumulated);
         std::erase_if(_choices, [&](const Sighting& choice) {
-            return secondsBetween(choice.frame, frame) > kNotableGap;
+            return secondsBetween(choice.frame.timestamp, frame.timestamp) > kNotableGap;
         });
         if (_choices.size() == kMostChoices) _choices.erase(_choices.begin());
         _choices.push_back({frame, _accumulated});
-        if (secondsBetween(_keyFrame, frame) > kLongestInterval ||
+        if (secondsBetween(_keyFrame.timestamp, frame.timestamp) > kLongestInterval ||
             likeness(_accumulated) < _leastOverlap) {
             closeInterval();
         }
@@ -259,6 +260,7 @@ private:
     EState _state = EState::NoFrame;
     PreparedFrame _keyFrame;
     PreparedFrame _previous;           ///< The last good frame.
+    Ticks _lastMatch = 0;              ///< When that was last seen, be it in still frames.
     std::vector<PreparedFrame> _lost;  ///< Those since.
     Homography _accumulated;           ///< From the key frame to that one.
     std::vector<Sighting> _choices;    ///< What may become the next key frame, in order.
@@ -337,9 +339,9 @@ private:
         if (frames.outOfOrder() > 0) {
             log() << "Left out " << frames.outOfOrder() << " frames with timestamps out of order\n";
         }
-        for (const auto& [from, to, keyFrames, error] : chain.doubts()) {
+        for (const auto& [from, to, error] : chain.doubts()) {
             log() << "Uncertain from " << timeOf(from) << "s to " << timeOf(to)
-                  << "s: " << keyFrames << " key frames show too little detail, and may lie "
+                  << "s, where key frames show too little detail, and may lie "
                   << std::lround(error) << " pixels off\n";
         }
         _still = chain.still();

@@ -255,6 +255,19 @@ TEST(MotionTracker, SaysWhereDullGroundStandsStill) {
               "MotionTracker: Left out 29 frames after 0s, in which dull ground stands still");
 }
 
+TEST(MotionTracker, GoesOnAfterARestAboveDullGround) {
+    Pan pan(60, [](int frame) {
+        return std::pair(3 * (std::min(frame, 10) + std::max(frame - 30, 0)), 300);
+    });
+    filmLawn(
+        pan, [](int grey) { return 180 + grey / 16; }, "-crf 20");
+    pan.retouch = [film = pan.retouch](int frame, Image& image) {
+        film(frame, image);
+        if (frame == 31) fill(image, {0, 0, Pan::kWidth, Pan::kHeight}, 128);
+    };
+    EXPECT_THAT(keyFrames(track(pan)), ElementsAre(testing::AllOf(Contains(0), Contains(59))));
+}
+
 TEST(MotionTracker, PassesOverADamagedTimestampButFollowsALeap) {
     Pan pan(12, Pan::straight(1));
     const auto keyFramesWith = [&](int first, int last, int shift) {
