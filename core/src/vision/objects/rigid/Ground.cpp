@@ -27,9 +27,10 @@ constexpr std::size_t kCoarse = 4;
 /// What a shift must gain over none, so that still ground stays still.
 constexpr double kLeastGain = 0.02;
 constexpr int kMostSteps = 8;
-/// How fast the picture follows what it shows, and what is new there, such as the object's shadow.
+/// How fast the picture follows what it shows.
 constexpr float kRenewal = 0.5;
-constexpr float kSlowRenewal = 0.05;
+/// In frames: what differs from the ground for as long is the ground, and nothing that passes by.
+constexpr float kSettled = 10;
 /// Unlike any colour.
 const Colour kNothing(-1000, -1000, -1000, 0);
 
@@ -95,6 +96,26 @@ double lightOf(const std::vector<Sample>& samples, const View& frame, const Vect
     const auto middle = ratios.begin() + ratios.size() / 2;
     std::nth_element(ratios.begin(), middle, ratios.end());
     return std::clamp(*middle, 0.5F, 2.0F);
+}
+
+/// Takes what the frame shows for the ground, unless it may be passing by. `newcomer` is what was
+/// there of late instead of the ground; its fourth value counts the frames.
+void renew(Colour& ground, Colour& newcomer, const Colour& now) {
+    if (ground[3] == 0) {
+        ground = now;
+    } else if (squared(now - ground) <= kChange) {
+        ground += (now - ground) * kRenewal;
+    } else if (squared(now - newcomer) > kChange) {
+        newcomer.head<3>() = now.head<3>();
+        newcomer[3] = 1;
+    } else {
+        newcomer.head<3>() += (now - newcomer).head<3>() * kRenewal;
+        if (++newcomer[3] < kSettled) return;
+        std::swap(ground, newcomer);
+        ground[3] = 1;
+        // If it comes back, it is known at once.
+        newcomer[3] = kSettled;
+    }
 }
 
 }  // namespace
@@ -243,12 +264,18 @@ void Ground::learn(std::shared_ptr<const Image> frame, const Rectangle& object) 
     Rectangle area = _object;
     area.grow(marginOf(object));
     View picture = pictureOf(area);
+    View newcomers(area);
     const View shown = View::of(*frame, shifted(area, _shift), _shrinkage);
     double known = 0;
     for (int y = area.getY(); y < area.getTop(); ++y) {
         for (int x = area.getX(); x < area.getRight(); ++x) {
             Colour& pixel = picture.pixel(x, y);
             pixel.head<3>() *= _light;
+            Colour& newcomer = newcomers.pixel(x, y);
+            if (_newcomers.area().contains(Point<int>(x, y))) {
+                newcomer = _newcomers.pixel(x, y);
+                newcomer.head<3>() *= _light;
+            }
             if (_object.contains(Point<int>(x, y))) {
                 known += pixel[3];
                 continue;
@@ -258,12 +285,12 @@ void Ground::learn(std::shared_ptr<const Image> frame, const Rectangle& object) 
             if (!shown.contains(u, v)) continue;
             Colour now = shown(u, v);
             now[3] = 1;
-            const bool isNew = squared(now - pixel) > kChange;
-            pixel += (now - pixel) * (pixel[3] == 0 ? 1 : isNew ? kSlowRenewal : kRenewal);
+            renew(pixel, newcomer, now);
         }
     }
     _known = known / areaOf(_object);
     _picture = std::move(picture);
+    _newcomers = std::move(newcomers);
     _frame = std::move(frame);
     _frameShift = _shift;
     _light = 1;

@@ -41,6 +41,7 @@ private:
     // The picture stays where it began, for moving it in each frame would blur it. Its fourth value
     // is 1 where the ground has been seen without the object.
     objects::View _picture;
+    objects::View _newcomers;  ///< What may be passing by there, or else become the ground.
     Rectangle _object;      ///< In the picture.
     Point<double> _shift;   ///< From the picture to the latest frame.
     Point<double> _motion;  ///< In that frame.
