@@ -55,6 +55,9 @@ constexpr double kLightChanges[] = {0.55, 0.75, 1.3, 1.8};
 constexpr double kLeastLight = 0.4;
 constexpr double kMostLight = 2.5;
 constexpr int kMostSteps = 12;
+/// What an object keeps of its growth in each frame unless the frame shows it. A plain one hardly
+/// does, and errors would add up.
+constexpr double kSizeMemory = 0.95;
 // What may change in one frame: the share of the size, and radians beyond what is tried.
 constexpr double kMostGrowth = 0.03;
 constexpr double kMostTurn = 0.3;
@@ -276,6 +279,7 @@ Look::Pose Look::search(const View& shown, const Vector& start, double reach) co
     Pose best = _pose;
     best.centre = start;
     best.angle += _turn;
+    best.scale = std::pow(best.scale, kSizeMemory);
     best.light *= _ground.light();
     const std::size_t stride = std::max<std::size_t>(1, _pixels.size() / kCoarse) | 1;
     double most = -2;
