@@ -42,9 +42,9 @@ private:
     // is 1 where the ground has been seen without the object.
     objects::View _picture;
     objects::View _newcomers;  ///< What may be passing by there, or else become the ground.
-    Rectangle _object;      ///< In the picture.
-    Point<double> _shift;   ///< From the picture to the latest frame.
-    Point<double> _motion;  ///< In that frame.
+    Rectangle _object;         ///< In the picture.
+    Point<double> _shift;      ///< From the picture to the latest frame.
+    Point<double> _motion;     ///< In that frame.
     double _light = 1;
     double _known = 0;
     std::shared_ptr<const Image> _frame;  ///< The last that was learnt: the ground farther away.
