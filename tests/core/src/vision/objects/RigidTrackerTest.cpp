@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "core/src/vision/objects/rigid/Look.h"
 #include "quarnel/vision/Rigid2DObjectTracker.h"
 #include "tests/core/src/vision/objects/SpriteScene.h"
 
@@ -156,6 +157,48 @@ TEST_F(RigidTrackerTest, NeverTakesTheGroundForASlantingVehicle) {
             }
         }
     }
+}
+
+std::shared_ptr<const Image> coloured(const Image& frame) {
+    const auto copy = std::make_shared<Image>();
+    EXPECT_TRUE(frame.convert(*copy, Image::RGB24));
+    return copy;
+}
+
+TEST_F(RigidTrackerTest, KnowsTheGroundWhereAnotherVehicleHasStood) {
+    const Rectangle object(100, 100, Size(20, 10));
+    const Rectangle other(125, 100, Size(20, 10));
+    const Image& open = scene.ground();
+    const auto blocked = coloured(GreyFrame(open.getSize(), [&](int x, int y) -> double {
+        return other.contains(Point<int>(x, y)) ? 250 : *planes::at(open, x, y);
+    }));
+    const auto free = coloured(open);
+    Ground ground(blocked, object, 1);
+    const auto change = [&] { return ground.compare(*free, other).pixel(135, 105)[3]; };
+    EXPECT_EQ(change(), 1);
+    for (int i = 0; i < 15; ++i) {
+        ground.follow(*free, {});
+        ground.learn(free, object);
+    }
+    EXPECT_LT(change(), 0.1);
+}
+
+TEST_F(RigidTrackerTest, ForgetsAGrowthThatAPlainVehicleDoesNotShow) {
+    const Rectangle region(100, 100, Size(60, 30));
+    const Image& ground = scene.ground();
+    const auto frame = coloured(GreyFrame(ground.getSize(), [&](int x, int y) -> double {
+        return region.contains(Point<int>(x, y)) ? 100 : *planes::at(ground, x, y);
+    }));
+    const Vector centre(130, 115);
+    Look look(frame, region, centre);
+    look.learn({.centre = centre, .scale = 1.2});
+    Look::Found found;
+    for (int i = 0; i < 60; ++i) {
+        look.follow(frame, {});
+        found = look.find({centre}, 3);
+        look.learn(found.pose);
+    }
+    EXPECT_NEAR(found.pose.scale, 1, 0.03);
 }
 
 TEST_F(RigidTrackerTest, FindsAVehicleAgainThatTurnsUnderATree) {
