@@ -5,6 +5,7 @@
 #include "core/src/image/Planes.h"
 #include "core/src/vision/objects/rigid/Look.h"
 #include "core/src/vision/objects/textured/GeometryMatch.h"
+#include "core/src/vision/objects/textured/View.h"
 
 namespace quarnel::vision {
 
@@ -39,8 +40,7 @@ constexpr double kUnmistakable = 0.9;
 /// Below, it is not there at all.
 constexpr double kAbsent = 0.2;
 
-/// The views after which it is known well, and for how many frames it is sought before that.
-constexpr int kFewestViews = 8;
+/// For how many frames it is sought before it is known well.
 constexpr unsigned int kShortMemory = 10;
 /// A lost object is found once it was seen again: in another frame for each so many without it, up
 /// to a few.

@@ -30,7 +30,6 @@ constexpr int kViewSide = 16;
 constexpr double kViewReach = 1.5;
 /// In pixels a frame.
 constexpr double kStandstill = 0.3;
-constexpr double kMotionGain = 0.2;
 /// The points that must agree, at least: while the object is tracked, and to find it again, when
 /// they must also be a share of its own.
 constexpr std::size_t kFewestTracked = 2;
@@ -273,8 +272,8 @@ auto TexturedObject::determineNewPosition(const Placement& ground, const Image& 
     if (_searchingCount != 0) {
         _searchingCount = 0;  // The jump to where it was found again is no motion.
     } else {
-        _ownMotion =
-            _ownMotion * (1 - kMotionGain) + (_position - ground.centre) * (kMotionGain / _frames);
+        const Vector motion = (_position - ground.centre) * (1.0 / _frames);
+        _ownMotion = _ownMotion + (motion - _ownMotion) * (1.0 / (_displacements.size() + 1));
         recordDisplacement(_position - before);
     }
     return _status;
@@ -323,8 +322,10 @@ std::optional<GeometryMatch> TexturedObject::matchPoints(const std::vector<Point
 std::optional<Placement> TexturedObject::placeByProven(const std::vector<PointStruct*>& points,
                                                        const Image& frame) const {
     const GeometryMatch match = findAgreement(points);
+    const bool isNew = isTracked() && _viewCount < kFewestViews;
     if (isEnough(match) && match.score >= minimumScore(!isTracked()) &&
-        likenessAt(match.placement, frame, _meanView) > kLeastLook) {
+        ((isNew && isNoAccident(match, points.size())) ||
+         likenessAt(match.placement, frame, _meanView) > kLeastLook)) {
         return match.placement;
     }
     return findLook(points, frame);
