@@ -180,11 +180,13 @@ tnl_vector_4 Polished(tnl_vector_4 v, const Constraints& constraints) {
     return best;
 }
 
-/// For the point on the ray of `x0` in [I | 0] that `P` sees in the column of `x1`.
+/// For the point on the ray of `x0` in [I | 0] that `P` sees closest to `x1`. One coordinate of
+/// `x1` would not do: motion along the other leaves it the same at every depth.
 bool IsInFrontOfBoth(const tmv_camera& P, const tnl_vector_2& x0, const tnl_vector_2& x1) {
     const tnl_vector_3 ray = tmv_homogenize(x0);
-    const tnl_vector_4 plane = P.row(0) - x1.x() * P.row(2);
-    const double depth = -plane.w() / plane.head<3>().dot(ray);
+    const tnl_vector_3 seen = tmv_homogenize(x1);
+    const tnl_vector_3 perDepth = seen.cross(P.leftCols<3>() * ray);
+    const double depth = -perDepth.dot(seen.cross(P.col(3))) / perDepth.squaredNorm();
     return depth > 0 && CameraUtils::IsInFront(P, tmv_homogenize(tnl_vector_3(depth * ray)));
 }
 

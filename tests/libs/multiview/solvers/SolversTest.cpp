@@ -95,14 +95,14 @@ TEST(Essential, FivePointsGiveTheTruePose) {
     std::vector<tnl_matrix_3x3> solutions;
     for (unsigned seed = 0; seed < kScenes; ++seed) {
         TwoViews s(seed, 5);
-        // Motion along each axis, without rotation, makes columns of the equations dependent.
+        // Motion along each axis, without rotation, makes columns of the equations dependent, and
+        // leaves one coordinate of every point as it was.
         if (seed < 30) s.moveTo(kIdentity, tnl_vector_3::Unit(seed % 3));
         ASSERT_TRUE(EssentialMatrix5ptAlgo::ComputeE(s.x0, s.x1, s.K, s.K, solutions)) << seed;
         EXPECT_LT(nearest(solutions, s.essential()), 1e-6) << seed;
         for (const tnl_matrix_3x3& E : solutions) EXPECT_NEAR(E.squaredNorm(), 2, 1e-12);
 
         tmv_camera P0, P1;
-        if (seed < 30) continue;
         EXPECT_TRUE(EssentialMatrix5ptAlgo::CamerasFromE(s.essential(), s.ideal(s.x0),
                                                          s.ideal(s.x1), P0, P1));
         EXPECT_LT(difference(P1, CameraUtils::ComposeP(kIdentity, s.R, s.C.normalized())), 1e-9);
