@@ -1,6 +1,7 @@
 #include "libs/matching/ransac/RANSACModels.h"
 
 #include <Eigen/LU>
+#include <cmath>
 
 #include "libs/checks/Check.h"
 #include "libs/multiview/geometry/EpipolarErrorMetrics.h"
@@ -13,7 +14,13 @@ namespace Tessel {
 namespace {
 
 constexpr double kConfidence = 0.95;
-constexpr double kMinDeterminant = 1e-15;
+constexpr double kLeastAreaRatio = 1e-6;
+
+/// By how much `H` enlarges a small area at `x`; negative where it mirrors. The sign of the
+/// determinant alone would tell neither when the image's origin lies above the horizon.
+double AreaRatio(const tnl_matrix_3x3& H, const tnl_vector_2& x) {
+    return H.determinant() / std::pow(H.row(2).dot(tmv_homogenize(x)), 3);
+}
 
 }  // namespace
 
@@ -24,7 +31,7 @@ double RANSACHomography::inlierThreshold(double sigma) const {
 void RANSACHomography::fitSample(const Points& a, const Points& b) {
     tnl_matrix_3x3 H = HomographyLinearAlgo::ComputeDLT(a, b);
     // Degenerate samples, and mirror images, which no camera motion gives.
-    if (!(H.determinant() >= kMinDeterminant)) H.setIdentity();
+    if (!(AreaRatio(H, a[0]) >= kLeastAreaRatio)) H.setIdentity();
 
     const MultiView::HomographyTransferDistance transfer(H);
     if (keepBest([&](const Pair& pair) { return pair.weight * transfer(pair.a, pair.b); })) {

@@ -178,6 +178,18 @@ TEST(RANSACHomography, TakesNoMirrorImage) {
     EXPECT_TRUE(ransac.bestHomography().isIdentity());
 }
 
+TEST(RANSACHomography, MatchesAnObliqueViewWithALargeMap) {
+    constexpr double kSkyRows = 100;
+    const tnl_matrix_3x3 toMap{{800, 60000, -6256000}, {0, 60000, -6200000}, {0, 1, -kSkyRows}};
+    Scene scene;
+    while (scene.matches->numMatches() < 50) {
+        const tnl_vector_2 a = scene.anywhere();
+        if (a.y() > kSkyRows + 20) scene.add(a, tmv_transfer(toMap, a));
+    }
+    RANSACHomography ransac;
+    EXPECT_EQ(inliersOf(ransac, scene), firstIndices(50));
+}
+
 TEST(RANSACEpipolar, OnlyTheLowParallaxModelBoundsTheMotionAlongTheLines) {
     Scene scene;
     scene.addRelief(70, -8, 8);
