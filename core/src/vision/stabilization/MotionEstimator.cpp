@@ -19,6 +19,10 @@ constexpr double kSceneReach = 0.2;
 constexpr double kSurelyFollowed = 8;
 /// An alignment that ends farther from its start, in pixels, has gone astray.
 constexpr double kLongestWay = 12;
+/// Placing a frame's middle on the coarsest level may be out by this many pixels, if it correlates
+/// at least so well there.
+constexpr double kPlacementError = 6;
+constexpr double kClearCorrelation = 0.8;
 
 /// A frame so wide that the margins would take all its rows keeps a third of them.
 Rectangle middleOf(const Size& size) {
@@ -73,12 +77,20 @@ std::optional<Motion> MotionEstimator::estimate(const Rectangle& region,
     if (std::hypot(placement.x, placement.y) > kSurelyFollowed) {
         const auto other = align(region, translation(placement.x, placement.y));
         if (!best || (other && other->error < best->error)) best = other;
+        if (best && !agrees(*best, placement)) best.reset();
     }
     if (!best) return std::nullopt;
 
     const double x = _size.getWidth() / 2.0;
     const double y = _size.getHeight() / 2.0;
     return matrixToMotion(translation(-x, -y) * best->toPrevious * translation(x, y));
+}
+
+bool MotionEstimator::agrees(const Alignment& alignment, const Placement& placement) const {
+    const Point<double> middle(_size.getWidth() / 2.0, _size.getHeight() / 2.0);
+    const Point<double> placed = middle + Point<double>(placement.x, placement.y);
+    return placement.correlation < kClearCorrelation ||
+           (alignment.toPrevious * middle - placed).getLength() <= kPlacementError;
 }
 
 auto MotionEstimator::align(const Rectangle& region, const Homography& start)

@@ -32,6 +32,8 @@ private:
         Homography toPrevious;
         double error;
     };
+    /// Or whether the placement is too vague to tell.
+    bool agrees(const Alignment& alignment, const Placement& placement) const;
     std::optional<Alignment> align(const Rectangle& region, const Homography& start);
 
     KLTTracker _tracker;

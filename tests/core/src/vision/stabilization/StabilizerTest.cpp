@@ -138,6 +138,28 @@ TEST_F(StabilizerTest, APanoramaIsNoCut) {
     EXPECT_EQ(strip(13, 300), TRACKING_FAILED);
 }
 
+// Few rows of it are left to go by when a frame moves across its length.
+TEST_F(StabilizerTest, AJoltOfAPanoramaIsFollowedOrRefused) {
+    stabilizer.setStabilizationStrength(1);
+    stabilizer.setMaximumCorrection(1);
+    int followed = 0;
+    for (int shift = 5; shift <= 50; shift += 3) {
+        for (const int y : {-shift, shift}) {
+            Image first, jolted;
+            scene.clip(first, 60, 150, Size(504, 84));
+            scene.clip(jolted, 60 + shift, 150 + y, Size(504, 84));
+            Homography correction;
+            stabilizer.clearHistory();
+            ASSERT_EQ(stabilizer.stabilize(correction, first), SUCCESS);
+            if (stabilizer.stabilize(correction, jolted) != SUCCESS) continue;
+            ++followed;
+            EXPECT_NEAR(correction(0, 2) * 504 / 256, shift, 2) << y;
+            EXPECT_NEAR(correction(1, 2) * 504 / 256, y, 2) << shift;
+        }
+    }
+    EXPECT_GT(followed, 10);
+}
+
 TEST_F(StabilizerTest, RotationIsCorrectedOnlyInRigidMode) {
     const GreyFrame turned(scene, test::motionOf(scene, 1, 1, 0, 0));
     for (const auto mode : {Stabilizer::TRANSLATION, Stabilizer::RIGID}) {
