@@ -40,6 +40,10 @@ VTrackingData track(Pan& pan, const std::function<void(IMotionTracker&)>& config
     return dynamic_cast<const VTrackingData&>(*tracker->getTrackingData());
 }
 
+std::function<void(IMotionTracker&)> logTo(Recorder& recorder) {
+    return [&recorder](IMotionTracker& tracker) { tracker.setLogCallback(&recorder); };
+}
+
 /// The numbers of the key frames of each segment.
 std::vector<std::vector<int>> keyFrames(const VTrackingData& pairs) {
     std::vector<std::vector<int>> segments;
@@ -146,13 +150,8 @@ TEST(MotionTracker, NamesTheFramesThatNoOthersMatch) {
     pan.retouch = [](int frame, Image& image) {
         if (frame >= 10 && frame < 25) fill(image, {0, 0, Pan::kWidth, Pan::kHeight}, 128);
     };
-    TarrowMovieSource movie(pan);
     Recorder recorder;
-    const Owned<IMotionTracker> tracker(createMotionTracker());
-    tracker->setMovieSource(&movie);
-    tracker->setActiveArea(kArea);
-    tracker->setFrameStep(1);
-    ASSERT_EQ(recorder.run(*tracker), ESuccess);
+    track(pan, logTo(recorder));
     EXPECT_EQ(recorder.lines.back(),
               "MotionTracker: Left out 15 frames after 0.9s, which match no others");
 }
@@ -170,13 +169,8 @@ TEST(MotionTracker, IsRightOrSaysWhereTooLittleDetailMisleadsIt) {
                 }
             }
         };
-        TarrowMovieSource movie(pan);
         Recorder recorder;
-        const Owned<IMotionTracker> tracker(createMotionTracker());
-        tracker->setMovieSource(&movie);
-        tracker->setActiveArea(kArea);
-        tracker->setFrameStep(1);
-        ASSERT_EQ(recorder.run(*tracker), ESuccess);
+        const VTrackingData pairs = track(pan, logTo(recorder));
 
         std::vector<std::pair<double, double>> named;  // in seconds
         for (const std::string& line : recorder.lines) {
@@ -184,7 +178,6 @@ TEST(MotionTracker, IsRightOrSaysWhereTooLittleDetailMisleadsIt) {
             const char* form = "MotionTracker: Uncertain from %lfs to %lfs";
             if (std::sscanf(line.c_str(), form, &from, &to) == 2) named.emplace_back(from, to);
         }
-        const auto& pairs = dynamic_cast<const VTrackingData&>(*tracker->getTrackingData());
         for (const auto& [a, b, H] : pairs.getEntries()) {
             const double time = ((a + b) / 2.0 - Pan::timestampOf(0)) / Pan::kTicksPerSecond;
             const bool isNamed = std::ranges::any_of(named, [&](const auto& stretch) {
@@ -244,13 +237,8 @@ TEST(MotionTracker, SaysWhereDullGroundStandsStill) {
     Pan pan(30, Pan::straight(0));
     filmLawn(
         pan, [](int grey) { return 200 + grey / 40; }, "-crf 20");
-    TarrowMovieSource movie(pan);
     Recorder recorder;
-    const Owned<IMotionTracker> tracker(createMotionTracker());
-    tracker->setMovieSource(&movie);
-    tracker->setActiveArea(kArea);
-    tracker->setFrameStep(1);
-    ASSERT_EQ(recorder.run(*tracker), ESuccess);
+    track(pan, logTo(recorder));
     EXPECT_EQ(recorder.lines.back(),
               "MotionTracker: Left out 29 frames after 0s, in which dull ground stands still");
 }
