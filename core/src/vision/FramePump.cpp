@@ -88,7 +88,7 @@ FramePump::StatusEnum FramePump::feed() {
 
     // Only a packet with a time is known to begin a picture: stopping at another would cut one.
     const bool beginsPicture = packet && packet->hasPresentationTimestamp();
-    const bool isOfOtherCodec = packet && !_codec.admits(*packet->getPayload());
+    const bool isOfOtherCodec = packet && !_codec.admits(*packet->getPayload(), beginsPicture);
     if (!packet || isOfOtherCodec || (beginsPicture && _packets->offset() >= _end)) {
         _isDrained = true;
         if (isOfOtherCodec) _endStatus = UNSUPPORTED_STREAM;

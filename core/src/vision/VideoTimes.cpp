@@ -10,6 +10,12 @@ using enum codecs::DirectionEnum;
 constexpr std::uint64_t kClockPeriod = std::uint64_t{1} << 33;
 constexpr std::uint64_t kPacketLength = 188;
 
+/// A packet without a time may go on with a picture, whose bytes tell nothing.
+std::optional<codecs::VideoCodec> codecOf(const codecs::mpeg2::PESPacket& packet) {
+    if (!packet.hasPresentationTimestamp()) return std::nullopt;
+    return codecs::findCodec(*packet.getPayload());
+}
+
 /// Whether the times fall between some of a few packets throughout the file.
 bool fallSomewhere(const VideoTimes& times) {
     constexpr std::uint64_t kProbes = 32;
@@ -52,7 +58,7 @@ std::uint64_t VideoTimes::findOtherCodec() const {
     const auto isOther = [this](std::uint64_t from, codecs::DirectionEnum direction) {
         codecs::PacketReader reader = packets(from, direction);
         while (const codecs::mpeg2::PESPacket* packet = reader.next(kLongestGroup)) {
-            if (const auto codec = codecs::findCodec(*packet->getPayload())) return codec != _codec;
+            if (const auto codec = codecOf(*packet)) return codec != _codec;
         }
         return false;
     };
@@ -65,7 +71,7 @@ std::uint64_t VideoTimes::findOtherCodec() const {
     }
     codecs::PacketReader reader = packets(low, FORWARD);
     while (const codecs::mpeg2::PESPacket* packet = reader.next()) {
-        const auto codec = codecs::findCodec(*packet->getPayload());
+        const auto codec = codecOf(*packet);
         if (codec && codec != _codec) return reader.offset();
     }
     return codecs::kEndOfFile;

@@ -17,6 +17,13 @@ bool isH264Sequence(ByteSpan unit) {
            unit[3] >= kLowestLevel && unit[3] <= kHighestLevel;
 }
 
+/// A picture type and the bit that ends it are all that follows the header of a delimiter. MPEG-2
+/// slices with the same code are longer, if only by a byte where nothing moves.
+bool isDelimiter(ByteSpan unit, std::size_t headerLength) {
+    const auto end = findStartCode(unit);
+    return end && withoutTrailingZeros(unit.first(*end)).size() == headerLength + 1;
+}
+
 }  // namespace
 
 std::optional<VideoCodec> findCodec(const Buffer& payload) {
@@ -28,20 +35,19 @@ std::optional<VideoCodec> findCodec(const Buffer& payload) {
     if (!prefix || *prefix > 1 || *prefix + kStartCodeLength == bytes.size()) return std::nullopt;
 
     const ByteSpan unit = bytes.subspan(*prefix + kStartCodeLength);
-    const bool isDelimiter = findStartCode(unit).has_value();  // an MPEG-2 slice is not as short
     switch (unit[0]) {
         case 0xB3: return VideoCodec::MPEG2;
         case 0xB0: return VideoCodec::MPEG4;
         case 0x27:
         case 0x67: return isH264Sequence(unit) ? std::optional(VideoCodec::H264) : std::nullopt;
-        case 0x09: return isDelimiter ? std::optional(VideoCodec::H264) : std::nullopt;
-        case 0x46: return isDelimiter ? std::optional(VideoCodec::HEVC) : std::nullopt;
+        case 0x09: return isDelimiter(unit, 1) ? std::optional(VideoCodec::H264) : std::nullopt;
+        case 0x46: return isDelimiter(unit, 2) ? std::optional(VideoCodec::HEVC) : std::nullopt;
         default: return std::nullopt;
     }
 }
 
-bool CodecGuard::admits(const Buffer& payload) {
-    const auto codec = findCodec(payload);
+bool CodecGuard::admits(const Buffer& payload, bool beginsPicture) {
+    const auto codec = beginsPicture ? findCodec(payload) : std::nullopt;
     if (!codec) return _admits;
     if (!_codec) _codec = codec;
     // In MPEG-4 the code of an MPEG-2 sequence begins a group of pictures.

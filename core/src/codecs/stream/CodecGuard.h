@@ -19,8 +19,9 @@ public:
     /// Without a codec, the first that shows itself is the right one.
     explicit CodecGuard(std::optional<VideoCodec> codec = {}) : _codec(codec) {}
 
-    /// To be asked about each packet of the video, in order.
-    bool admits(const Buffer& payload);
+    /// To be asked about each packet of the video, in order. One that goes on with a picture, as
+    /// those without a time may, tells nothing: its first bytes can look like any header.
+    bool admits(const Buffer& payload, bool beginsPicture);
 
 private:
     std::optional<VideoCodec> _codec;

@@ -168,7 +168,7 @@ void MPEG2ClientMediaHandler::finish() {
 
 bool MPEG2ClientMediaHandler::playVideo(codecs::mpeg2::PESPacket& packet) {
     Buffer& payload = *packet.getPayload();
-    const bool isAdmitted = _codec->admits(payload);
+    const bool isAdmitted = _codec->admits(payload, packet.hasPresentationTimestamp());
     if (std::exchange(_wasAdmitted, isAdmitted) && !isAdmitted) {
         Logger::log(_className, "playVideo", "The video goes on in another codec.");
     }

@@ -13,6 +13,7 @@ TEST(CodecGuard, KnowsACodecByTheStartOfAPacket) {
         {{0, 0, 0, 1, 0x67, 77, 0x40, 31, 0x95, 0xA0}, VideoCodec::H264},  // without a delimiter
         {{0, 0, 0, 1, 0x46, 1, 0x50, 0, 0, 0, 1, 0x40}, VideoCodec::HEVC},
         {{0, 0, 1, 0x09, 0x2B, 0xF8, 0x7D, 0x29, 0x48, 0x8B, 0x1A}, {}},  // MPEG-2 slices
+        {{0, 0, 1, 0x09, 0x22, 0xB0, 0x38, 0xB0, 0, 0, 1, 0x0A}, {}},     // in which nothing moves
         {{0, 0, 1, 0x27, 0x2B, 0xF8, 0x7D, 0x29, 0x48, 0x8B, 0x1A}, {}},
         {{0, 0, 1}, {}},
     };
@@ -21,6 +22,15 @@ TEST(CodecGuard, KnowsACodecByTheStartOfAPacket) {
         payload.write(bytes.data(), bytes.size());
         EXPECT_EQ(findCodec(payload), codec) << int(bytes.back());
     }
+}
+
+TEST(CodecGuard, IsNotMisledByTheMiddleOfAPicture) {
+    constexpr unsigned char kSlice[] = {0, 0, 1, 0x27, 0x42, 0xA8, 0x1F, 0x40, 0x91, 0x7A};
+    Buffer payload;
+    payload.write(kSlice, sizeof kSlice);
+    EXPECT_EQ(findCodec(payload), VideoCodec::H264);
+    EXPECT_TRUE(CodecGuard(VideoCodec::MPEG2).admits(payload, false));
+    EXPECT_FALSE(CodecGuard(VideoCodec::MPEG2).admits(payload, true));
 }
 
 }  // namespace
