@@ -4,7 +4,7 @@
 
 #include "core/src/vision/ocr/Elements.h"
 #include "core/src/vision/ocr/TextPixels.h"
-#include "quarnel/vision/ocr/Recognizer.h"
+#include "quarnel/vision/ocr/ConstantRecognizer.h"
 
 namespace quarnel::vision::ocr {
 
@@ -33,7 +33,7 @@ bool Character::getAttribute(std::string& value, const std::string& name) const 
 
 std::string Character::recognize(const Image& frame, const TextPixels& text, LastTexts& lastTexts,
                                  bool replaceFailed) {
-    const std::string read = isBlank(frame, text) ? "" : _recognizer->recognize(*this, frame);
+    const std::string read = lacksConstant(frame, text) ? "" : _recognizer->recognize(*this, frame);
     std::string& lastText = lastTexts.try_emplace(this, "?").first->second;
     const bool succeeded = read.find('?') == std::string::npos;
     _succeeded = succeeded;
@@ -42,8 +42,8 @@ std::string Character::recognize(const Image& frame, const TextPixels& text, Las
     return replaceFailed ? lastText : read;
 }
 
-bool Character::isBlank(const Image& frame, const TextPixels& text) const {
-    if (_mandatory) return false;
+bool Character::lacksConstant(const Image& frame, const TextPixels& text) const {
+    if (_mandatory || !dynamic_cast<const ConstantRecognizer*>(_recognizer.get())) return false;
     const auto sums = colsumThreshold(frame, {getX(), getY(), getWidth(), getHeight()}, text);
     const unsigned int pixels = std::accumulate(sums.begin(), sums.end(), 0u);
     return std::int64_t{pixels} < std::int64_t{getHeight()} - 2;  // spares a few specks

@@ -1,5 +1,7 @@
 #include "core/src/vision/ocr/PCAModel.h"
 
+#include <Eigen/QR>
+
 namespace quarnel::vision::ocr {
 namespace {
 
@@ -29,7 +31,8 @@ std::shared_ptr<const PCAModel> PCAModel::readOlder(bytes::LittleEndianReader& r
 
 std::shared_ptr<const PCAModel> PCAModel::readCells(bytes::LittleEndianReader& reader,
                                                     const Shape& shape) {
-    if (std::max(shape.width, shape.height) > kMaximumCellSize ||
+    if (std::min(shape.width, shape.height) == 0 ||
+        std::max(shape.width, shape.height) > kMaximumCellSize ||
         std::max(shape.classes, shape.components) > kMaximumCount) {
         return nullptr;
     }
@@ -48,11 +51,22 @@ std::shared_ptr<const PCAModel> PCAModel::readCells(bytes::LittleEndianReader& r
 }
 
 float PCAModel::distance(unsigned int category, const Cell& cell, Work& work) const {
-    const auto components = _components.middleCols(category * _shape.components, _shape.components);
+    const auto components = componentsOf(category);
     work.residual = cell - _means.col(category);
     work.coefficients.noalias() = components.transpose() * work.residual;
     work.residual.noalias() -= components * work.coefficients;
     return work.residual.squaredNorm();
+}
+
+float PCAModel::distanceFromBlank(unsigned int category, const Cell& cell) const {
+    // The components also vary the character. Without that, they vary only the ground.
+    const auto mean = _means.col(category);
+    const Cell character = (mean.array() - mean.mean()).matrix().normalized();
+    const auto components = componentsOf(category);
+    Eigen::MatrixXf ground(cell.size(), components.cols() + 1);
+    ground << Cell::Ones(cell.size()),
+        components - character * (character.transpose() * components);
+    return (cell - ground * ground.colPivHouseholderQr().solve(cell)).squaredNorm();
 }
 
 }  // namespace quarnel::vision::ocr

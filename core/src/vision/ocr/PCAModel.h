@@ -41,7 +41,13 @@ public:
     /// of its mean.
     float distance(unsigned int category, const Cell& cell, Work& work) const;
 
+    /// The same for what lies behind the characters of a class, with none on it.
+    float distanceFromBlank(unsigned int category, const Cell& cell) const;
+
 private:
+    auto componentsOf(unsigned int category) const {
+        return _components.middleCols(category * _shape.components, _shape.components);
+    }
     static std::shared_ptr<const PCAModel> readCells(bytes::LittleEndianReader& reader,
                                                      const Shape& shape);
 

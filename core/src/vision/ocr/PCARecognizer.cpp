@@ -46,6 +46,12 @@ Model readModelFile(const std::string& filename, const std::optional<PCAModel::S
     return readModel(*bytes, length, shape);
 }
 
+PCAModel::Cell readCell(const Region& region, const Image& frame) {
+    const auto values = region.getLuma(frame);
+    const Eigen::Map<const Eigen::VectorX<unsigned char>> cell(values.data(), std::ssize(values));
+    return cell.cast<float>() / 255;
+}
+
 /// Where to look for a character, from its nominal position outwards.
 struct Offset {
     int x;
@@ -57,20 +63,28 @@ constexpr Offset kOffsets[] = {
     {2, -1}, {-2, 1}, {2, 1},  {-2, -2}, {2, -2},  {-2, 2},  {2, 2},
 };
 
+/// How near a cell must be to one class, compared with the next, to show that character for
+/// certain. An 8 resembles several other digits, so it need not stand out as much.
+constexpr float kClearRatio = 0.5f;
+constexpr float kClearRatioOfEight = 0.75f;
+
 /// The class that fits best, and how well the best of the others does.
 class Ranking {
 public:
-    void add(unsigned int category, float distance) {
+    /// Whether this class is the best so far.
+    bool add(unsigned int category, float distance) {
         if (distance < _best) {
             if (category != _category) _second = _best;
             _best = distance;
             _category = category;
-        } else if (distance < _second && category != _category) {
-            _second = distance;
+            return true;
         }
+        if (distance < _second && category != _category) _second = distance;
+        return false;
     }
 
     std::optional<unsigned int> category() const { return _category; }
+    float distance() const { return _best; }
     bool isClear(float ratio) const { return _best < ratio * _second; }
 
 private:
@@ -78,19 +92,6 @@ private:
     float _best = 1e8f;
     float _second = 1e8f;
 };
-
-/// Fills `cell` with the brightness of a region.
-void sample(PCAModel::Cell& cell, const Region& region, const Image& frame) {
-    const std::size_t pixelBytes = frame.getBytesPerPixel();
-    float* value = cell.data();
-    for (unsigned int row = 0; row < region.height; ++row) {
-        const unsigned char* pixel = region.getRow(row, frame);
-        for (unsigned int column = 0; column < region.width; ++column, pixel += pixelBytes) {
-            const int grey = pixelBytes == 1 ? pixel[0] : (pixel[0] + pixel[1] + pixel[2]) / 3;
-            *value++ = static_cast<float>(grey) / 255;
-        }
-    }
-}
 
 }  // namespace
 
@@ -114,38 +115,59 @@ PCARecognizer::PCARecognizer(std::shared_ptr<const PCAModel> model)
 
 PCARecognizer::~PCARecognizer() = default;
 
-bool PCARecognizer::classify(unsigned int& category, const Point<unsigned int>& position,
-                             const Image& frame) {
-    // An 8 resembles several other digits, so it need not stand out as much.
+/// The class that fits best, and the cell at the place where it does.
+struct PCARecognizer::Match {
+    std::optional<unsigned int> category;
+    float distance = 0;
+    bool isClear = false;
+    PCAModel::Cell cell;
+};
+
+PCARecognizer::Match PCARecognizer::findMatch(const Point<unsigned int>& position,
+                                              const Image& frame) const {
     std::optional<unsigned int> eight;
     for (const int candidate : {7, 8}) {
         if (categoryToString(candidate) == "8") eight = candidate;
     }
-    PCAModel::Cell cell(Eigen::Index{getWidth()} * getHeight());
     PCAModel::Work work;
     Ranking ranking;
+    Match match;
     const unsigned int side = 2 * _searchRadius + 1;
     for (const Offset& offset : std::span(kOffsets).first(side * side)) {
         const Region region{position.getX() + offset.x, position.getY() + offset.y, getWidth(),
                             getHeight()};
-        if (!region.isInside(frame)) return false;
-        sample(cell, region, frame);
+        if (!region.isInside(frame)) break;
+        PCAModel::Cell cell = readCell(region, frame);
         if (isDataInverted()) cell = 1 - cell.array();
         for (unsigned int i = 0; i < _model->shape().classes; ++i) {
-            ranking.add(i, _model->distance(i, cell, work));
+            if (ranking.add(i, _model->distance(i, cell, work))) match.cell = cell;
         }
-        if (ranking.isClear(ranking.category() == eight ? 0.75f : 0.5f)) {
-            category = *ranking.category();
-            return true;
-        }
+        match.isClear =
+            ranking.isClear(ranking.category() == eight ? kClearRatioOfEight : kClearRatio);
+        if (match.isClear) break;
     }
-    return false;
+    match.category = ranking.category();
+    match.distance = ranking.distance();
+    return match;
+}
+
+bool PCARecognizer::classify(unsigned int& category, const Point<unsigned int>& position,
+                             const Image& frame) {
+    const Match match = findMatch(position, frame);
+    if (match.isClear) category = *match.category;
+    return match.isClear;
 }
 
 std::string PCARecognizer::recognize(const Character& character, const Image& frame) {
-    unsigned int category;
-    const bool found = classify(category, {character.getX(), character.getY()}, frame);
-    return found ? categoryToString(static_cast<int>(category)) : "?";
+    const Match match = findMatch({character.getX(), character.getY()}, frame);
+    if (!match.category) return "?";
+    const std::string text = categoryToString(static_cast<int>(*match.category));
+    if (!character.isMandatory()) {
+        const float blank = _model->distanceFromBlank(*match.category, match.cell);
+        if (text.empty() || blank < match.distance) return "";
+        if (match.distance >= kClearRatio * blank) return "?";
+    }
+    return match.isClear ? text : "?";
 }
 
 std::unique_ptr<Recognizer> PCARecognizer::clone() const {

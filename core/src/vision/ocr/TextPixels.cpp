@@ -7,32 +7,46 @@
 #include "core/src/image/Planes.h"
 
 namespace quarnel::vision::ocr {
+namespace {
+
+/// The same for coloured text in a packed frame as in the luma of a video.
+unsigned char lumaOf(const unsigned char* pixel, const Image& frame) {
+    if (frame.getBytesPerPixel() == 1) return *pixel;
+    const unsigned int weighted = 299 * pixel[frame.getRedOffset()] +
+                                  587 * pixel[frame.getGreenOffset()] +
+                                  114 * pixel[frame.getBlueOffset()];
+    return static_cast<unsigned char>(weighted / 1000);
+}
+
+}  // namespace
 
 bool Region::isInside(const Image& frame) const {
     return std::uint64_t{x} + width <= frame.getWidth() &&
            std::uint64_t{y} + height <= frame.getHeight();
 }
 
-const unsigned char* Region::getRow(unsigned int row, const Image& frame) const {
+std::vector<unsigned char> Region::getLuma(const Image& frame) const {
     const bool isUpright = frame.getOrigin() == Image::TOP_LEFT;
-    return planes::at(frame, x, isUpright ? y + row : frame.getHeight() - 1 - y - row);
+    const std::size_t pixelBytes = frame.getBytesPerPixel();
+    std::vector<unsigned char> values(std::size_t{width} * height);
+    auto value = values.begin();
+    for (unsigned int row = 0; row < height; ++row) {
+        const unsigned char* pixel =
+            planes::at(frame, x, isUpright ? y + row : frame.getHeight() - 1 - y - row);
+        for (unsigned int column = 0; column < width; ++column, pixel += pixelBytes) {
+            *value++ = lumaOf(pixel, frame);
+        }
+    }
+    return values;
 }
 
 std::vector<unsigned int> colsumThreshold(const Image& frame, const Region& region,
                                           const TextPixels& text) {
     if (!region.isInside(frame)) return {};
-    const std::size_t pixelBytes = frame.getBytesPerPixel();
-    const unsigned int channels = pixelBytes == 1 ? 1 : 3;
-    const std::uint64_t threshold = std::uint64_t{text.threshold} * channels;
-
     std::vector<unsigned int> sums(region.width);
-    for (unsigned int row = 0; row < region.height; ++row) {
-        const unsigned char* pixel = region.getRow(row, frame);
-        for (unsigned int& sum : sums) {
-            const unsigned int value = channels == 1 ? pixel[0] : pixel[0] + pixel[1] + pixel[2];
-            sum += (text.isBright ? value : 255 * channels - value) >= threshold;
-            pixel += pixelBytes;
-        }
+    std::size_t i = 0;
+    for (const unsigned int value : region.getLuma(frame)) {
+        sums[i++ % region.width] += (text.isBright ? value : 255 - value) >= text.threshold;
     }
     return sums;
 }

@@ -17,8 +17,8 @@ struct Region {
     unsigned int height;
 
     bool isInside(const Image& frame) const;
-    /// The first pixel of one of its rows.
-    const unsigned char* getRow(unsigned int row, const Image& frame) const;
+    /// The luma of its pixels, row after row. The region must lie inside the frame.
+    std::vector<unsigned char> getLuma(const Image& frame) const;
 };
 
 /// Which pixels look like text: those at least `threshold` bright, out of 255, or as dark.

@@ -55,7 +55,8 @@ private:
 
     std::string recognize(const Image& frame, const TextPixels& text, LastTexts& lastTexts,
                           bool replaceFailed);
-    bool isBlank(const Image& frame, const TextPixels& text) const;
+    /// A constant is read off every cell, so whether it is there is told by the text pixels.
+    bool lacksConstant(const Image& frame, const TextPixels& text) const;
 
     ConfigurationFileElement _element;
     std::string _name;

@@ -36,6 +36,7 @@ public:
     /// when no class stands out before the search leaves the frame or ends.
     bool classify(unsigned int& category, const Point<unsigned int>& position, const Image& frame);
 
+    /// A cell that may be blank is so when what lies behind the character fits it better alone.
     std::string recognize(const Character& character, const Image& frame) override;
     std::unique_ptr<Recognizer> clone() const override;
     virtual std::string getName() const { return "PCARecognizer"; }
@@ -45,8 +46,12 @@ public:
     unsigned int getSearchRadius() const { return _searchRadius; }
 
 private:
+    struct Match;
+
     explicit PCARecognizer(std::shared_ptr<const PCAModel> model);
     PCARecognizer(const PCARecognizer&) = default;
+
+    Match findMatch(const Point<unsigned int>& position, const Image& frame) const;
 
     std::shared_ptr<const PCAModel> _model;
     unsigned int _searchRadius = MAXIMUM_SEARCH_RADIUS;

@@ -55,10 +55,28 @@ TEST(Item, ReadsBrightAndDarkTextInEveryKindOfFrame) {
         Image bottomUp;
         ASSERT_TRUE(screen.moveOrigin(bottomUp, Image::BOTTOM_LEFT));
         EXPECT_EQ(bright.read(bottomUp), "31592653") << space;
+        screen.write(7, 5, "31 592 653", 175);
+        EXPECT_EQ(bright.read(screen), "31592653") << "dim text in " << space;
 
         screen.fill(255);
         screen.write(7, 5, "31 592 653", 0, 255);
         EXPECT_EQ(dark.read(screen), "31592653") << space;
+    }
+}
+
+TEST(Item, ReadsColouredTextByItsLuma) {
+    const Reader reader("pitch='6'", row(3));
+    for (const Image::ColorSpaceEnum space : {Image::RGB24, Image::BGRA32}) {
+        Screen screen(space);
+        screen.write(0, 0, "341");
+        for (unsigned int x = 0; x < screen.getWidth(); ++x) {
+            for (unsigned int y = 0; y < screen.getHeight(); ++y) {
+                unsigned char red, green, blue;
+                screen.getRGB(x, y, red, green, blue);
+                screen.setRGB(x, y, 0, green, 0);
+            }
+        }
+        EXPECT_EQ(reader.read(screen), "341") << space;
     }
 }
 

@@ -54,7 +54,8 @@ TEST(PCARecognizer, RefusesModelsThatPromiseMoreThanTheyHold) {
         join(modelHeader({10, 0, 6, 8}, 2), cells),
         join(modelHeader({10, 1, 6, 8}), cells),
         join(modelHeader({1000, 1000, 2048, 2048}), cells),
-        join(modelHeader({1001, 0, 0, 8}), cells),
+        join(modelHeader({1001, 0, 1, 1}), cells),
+        join(modelHeader({10, 0, 0, 8}), cells),
         join(modelHeader({0, 0, 2049, 8}), cells),
         // The products of these wrap around in 32 and in 64 bits.
         join(modelHeader({1u << 31, 1u << 31, 1u << 31, 1u << 31}), cells),
