@@ -49,7 +49,8 @@ unsigned int ItemLayout::measureField(const Image& frame) const {
     findFieldStart(extent, frame, field->region, text);
     const float width =
         static_cast<float>(std::int64_t{extent} - field->endTrim - field->startTrim);
-    const float length = width / pitch + 0.5f;
+    // The characters at either end seldom fill their cells, and blur widens them only by a little.
+    const float length = width / pitch + 0.75f;
     return length < 1 ? 0 : static_cast<unsigned int>(std::min(length, 1e9f));
 }
 

@@ -47,6 +47,7 @@ std::shared_ptr<const PCAModel> PCAModel::readCells(bytes::LittleEndianReader& r
         matrix->resize(static_cast<Eigen::Index>(pixels), count);
         for (float& value : matrix->reshaped()) value = reader.f32();
     }
+    model->findGrounds();
     return model;
 }
 
@@ -58,15 +59,28 @@ float PCAModel::distance(unsigned int category, const Cell& cell, Work& work) co
     return work.residual.squaredNorm();
 }
 
-float PCAModel::distanceFromBlank(unsigned int category, const Cell& cell) const {
-    // The components also vary the character. Without that, they vary only the ground.
-    const auto mean = _means.col(category);
-    const Cell character = (mean.array() - mean.mean()).matrix().normalized();
-    const auto components = componentsOf(category);
-    Eigen::MatrixXf ground(cell.size(), components.cols() + 1);
-    ground << Cell::Ones(cell.size()),
-        components - character * (character.transpose() * components);
-    return (cell - ground * ground.colPivHouseholderQr().solve(cell)).squaredNorm();
+float PCAModel::distanceFromGround(unsigned int category, const Cell& cell) const {
+    const Eigen::Index count = _shape.components + 1;
+    const auto ground = _grounds.middleCols(category * count, count);
+    return std::max(cell.squaredNorm() - (ground.transpose() * cell).squaredNorm(), 0.0f);
+}
+
+/// Grounds are even but for what the components vary. As those also vary the character, that is
+/// taken out of them.
+void PCAModel::findGrounds() {
+    const Eigen::Index count = _shape.components + 1;
+    _grounds.setZero(_means.rows(), _shape.classes * count);
+    for (unsigned int i = 0; i < _shape.classes; ++i) {
+        const auto mean = _means.col(i);
+        const Cell character = (mean.array() - mean.mean()).matrix().normalized();
+        const auto components = componentsOf(i);
+        Eigen::MatrixXf ground(mean.size(), count);
+        ground << Cell::Ones(mean.size()),
+            components - character * (character.transpose() * components);
+        const Eigen::ColPivHouseholderQR<Eigen::MatrixXf> basis(ground);
+        _grounds.middleCols(i * count, basis.rank()) =
+            basis.householderQ() * Eigen::MatrixXf::Identity(mean.size(), basis.rank());
+    }
 }
 
 }  // namespace quarnel::vision::ocr

@@ -30,6 +30,8 @@ public:
                                                      const Shape& shape);
 
     const Shape& shape() const { return _shape; }
+    /// The brightest pixel of the mean cells.
+    float brightest() const { return _means.size() == 0 ? 1 : _means.maxCoeff(); }
 
     /// Spares `distance` allocations from call to call.
     struct Work {
@@ -42,7 +44,7 @@ public:
     float distance(unsigned int category, const Cell& cell, Work& work) const;
 
     /// The same for what lies behind the characters of a class, with none on it.
-    float distanceFromBlank(unsigned int category, const Cell& cell) const;
+    float distanceFromGround(unsigned int category, const Cell& cell) const;
 
 private:
     auto componentsOf(unsigned int category) const {
@@ -50,10 +52,12 @@ private:
     }
     static std::shared_ptr<const PCAModel> readCells(bytes::LittleEndianReader& reader,
                                                      const Shape& shape);
+    void findGrounds();
 
     Shape _shape{};
     Eigen::MatrixXf _means;       ///< One in each column.
     Eigen::MatrixXf _components;  ///< Those of the first class, then those of the next.
+    Eigen::MatrixXf _grounds;     ///< Of each class, an orthonormal basis of all its grounds.
 };
 
 }  // namespace quarnel::vision::ocr

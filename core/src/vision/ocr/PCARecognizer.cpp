@@ -162,12 +162,18 @@ std::string PCARecognizer::recognize(const Character& character, const Image& fr
     const Match match = findMatch({character.getX(), character.getY()}, frame);
     if (!match.category) return "?";
     const std::string text = categoryToString(static_cast<int>(*match.category));
-    if (!character.isMandatory()) {
-        const float blank = _model->distanceFromBlank(*match.category, match.cell);
-        if (text.empty() || blank < match.distance) return "";
-        if (match.distance >= kClearRatio * blank) return "?";
-    }
-    return match.isClear ? text : "?";
+    const float ground = _model->distanceFromGround(*match.category, match.cell);
+    const bool isBlank = text.empty() || ground < match.distance;
+    if (isBlank && !character.isMandatory()) return "";
+
+    // Busy ground may pass for a dot, so where a character need not be, it must stand out clearly.
+    const float ratio = character.isMandatory() ? 1 : kClearRatio;
+    const bool standsOut = text.empty() || match.distance < ratio * ground;
+    return match.isClear && standsOut ? text : "?";
+}
+
+float PCARecognizer::getBrightness() const {
+    return isDataInverted() ? 1 : std::min(_model->brightest(), 1.0f);
 }
 
 std::unique_ptr<Recognizer> PCARecognizer::clone() const {

@@ -36,7 +36,8 @@ public:
     /// when no class stands out before the search leaves the frame or ends.
     bool classify(unsigned int& category, const Point<unsigned int>& position, const Image& frame);
 
-    /// A cell that may be blank is so when what lies behind the character fits it better alone.
+    /// Also "?" for a character that fits the cell less well than bare ground, which in a cell that
+    /// may be blank reads as "".
     std::string recognize(const Character& character, const Image& frame) override;
     std::unique_ptr<Recognizer> clone() const override;
     virtual std::string getName() const { return "PCARecognizer"; }
@@ -46,12 +47,15 @@ public:
     unsigned int getSearchRadius() const { return _searchRadius; }
 
 private:
+    friend class TemplateReader;
     struct Match;
 
     explicit PCARecognizer(std::shared_ptr<const PCAModel> model);
     PCARecognizer(const PCARecognizer&) = default;
 
     Match findMatch(const Point<unsigned int>& position, const Image& frame) const;
+    /// Of the text that the model knows: 1 for white.
+    float getBrightness() const;
 
     std::shared_ptr<const PCAModel> _model;
     unsigned int _searchRadius = MAXIMUM_SEARCH_RADIUS;

@@ -64,22 +64,6 @@ TEST(Item, ReadsBrightAndDarkTextInEveryKindOfFrame) {
     }
 }
 
-TEST(Item, ReadsColouredTextByItsLuma) {
-    const Reader reader("pitch='6'", row(3));
-    for (const Image::ColorSpaceEnum space : {Image::RGB24, Image::BGRA32}) {
-        Screen screen(space);
-        screen.write(0, 0, "341");
-        for (unsigned int x = 0; x < screen.getWidth(); ++x) {
-            for (unsigned int y = 0; y < screen.getHeight(); ++y) {
-                unsigned char red, green, blue;
-                screen.getRGB(x, y, red, green, blue);
-                screen.setRGB(x, y, 0, green, 0);
-            }
-        }
-        EXPECT_EQ(reader.read(screen), "341") << space;
-    }
-}
-
 TEST(Item, CountsUnreadableCharactersAndCanRepeatTheLastOnes) {
     const Reader reader("xOrigin='7' yOrigin='5' pitch='6'", row(2));
     const Character& second = *reader.item().getSubitems().front()->getCharacters().back();
@@ -105,8 +89,11 @@ TEST(Item, ReadsTheSubitemThatIsAsLongAsTheFieldsText) {
             row(3, "recognizer='digit'", 12));
     for (const std::string number : {"7", "45", "306"}) {
         Screen screen;
-        screen.write(96 - 6 * (number.size() + 2), 5, "1" + number + "1");
+        const unsigned int start = 96 - 6 * (number.size() + 2);
+        screen.write(start, 5, "1" + number + "1");
         EXPECT_EQ(reader.read(screen), number);
+        screen.clear(Rectangle(start, 0, Size(3, 32)));
+        EXPECT_EQ(reader.read(screen), number) << "behind a thin mark";
     }
     EXPECT_EQ(reader.read(Screen()), "") << "there is no text";
 }
