@@ -76,12 +76,17 @@ OCRConverter::StatusEnum OCRConverter::convert(Metadata& metadata, const Image& 
         const OCRThreadTask::Target* const target = task->findTarget(kind);
         std::string text;
         if (!target || !task->collect(text)) continue;
+        // A script may make a wrong number of an unreadable one: `parseFloat("12?45")` is 12.
+        bool isCertain = text.find('?') == std::string::npos;
         if (useScripts) {
             _scripts->setResult(task->name(), text);
             const std::string recognized = text;
-            if (target->script && !_scripts->convert(text, recognized, *target->script)) continue;
+            if (target->script) {
+                if (!_scripts->convert(text, recognized, *target->script)) continue;
+                isCertain = isCertain && !_scripts->hasReadDoubt();
+            }
         }
-        fields::setItem(metadata, target->field, text);
+        fields::setItem(metadata, target->field, text, isCertain);
     }
     return SUCCESS;
 }

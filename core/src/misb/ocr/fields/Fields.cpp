@@ -36,31 +36,41 @@ bool readAngle(double& value, const std::string& text, std::string_view hemisphe
     for (std::size_t i = 0; i < numbers.size(); ++i) {
         if (!getDouble(numbers[i], parts[i])) return false;
     }
-    bool negative = std::signbit(numbers[0]);  // also for "-0"
+    // A source that rounds may show 60 seconds, but 75 minutes are a misread digit.
+    const auto [degrees, minutes, seconds] = numbers;
+    if (minutes < 0 || minutes >= 60 || seconds < 0 || seconds > 60) return false;
+    bool negative = std::signbit(degrees);  // also for "-0"
     if (parts.size() > numbers.size()) {
         const auto letter = StringUtilities::toLowercase(StringUtilities::trim(parts[3]));
         if (letter != hemispheres.substr(0, 1) && letter != hemispheres.substr(1)) return false;
         if (letter == hemispheres.substr(1)) negative = !negative;
     }
-    const double size =
-        std::trunc(std::abs(numbers[0])) + std::trunc(numbers[1]) / 60 + numbers[2] / 3600;
+    const double size = std::trunc(std::abs(degrees)) + minutes / 60 + seconds / 3600;
     value = negative ? -size : size;
     return true;
 }
 
-bool getText(std::string& value, const std::string& text) {
-    value = text;
-    return true;
+/// Refuses times that there are not, such as 24:10 or 30 February: a `Timestamp` would make others
+/// of them.
+bool getTime(Timestamp& time, const std::string& text) {
+    if (!time.setISO8601String(text)) return false;
+    Timestamp real;
+    real.setPOSIXTime(time.getPOSIXTime());
+    std::string shown = text;
+    std::erase_if(shown, [](char letter) { return letter == '-' || letter == ':'; });
+    if (shown.find('T') == std::string::npos) shown.insert(8, "T");
+    return shown.starts_with(real.getISO8601String(false));
 }
 
 bool getDateTime(std::string& value, const std::string& text) {
     value = text;
-    return Timestamp().setISO8601String(text);
+    Timestamp time;
+    return getTime(time, text);
 }
 
 bool getMicroseconds(unsigned long long& value, const std::string& text) {
     Timestamp time;
-    if (!time.setISO8601String(text) || time.getYear() < 1970) return false;
+    if (!getTime(time, text)) return false;
     value = time.getPOSIXTime() * 1'000'000ull + time.getNanosecond() / 1000;
     return true;
 }
@@ -69,30 +79,36 @@ template <class Value>
 Value valueOf(bool (*read)(Value&, const std::string&));
 
 template <auto set, auto read, class Metadata>
-void store(Metadata& metadata, const std::string& text) {
+void store(Metadata& metadata, const std::string& text, bool isCertain) {
     decltype(valueOf(read)) value{};
-    if (read(value, text)) (metadata.*set)(value);
+    if (isCertain && read(value, text)) (metadata.*set)(value);
+}
+
+/// A text itself shows which of its characters are in doubt.
+template <auto set, class Metadata>
+void storeText(Metadata& metadata, const std::string& text, bool) {
+    (metadata.*set)(text);
 }
 
 template <class Metadata>
 struct Field {
     std::string_view name;
-    void (*store)(Metadata& metadata, const std::string& text);
+    void (*store)(Metadata& metadata, const std::string& text, bool isCertain);
 };
 
 using Datalink = UASDatalinkMetadata;
 constexpr Field<Datalink> kDatalinkFields[] = {
     {"unix timestamp", store<&Datalink::setUNIXTimestamp, getMicroseconds>},
-    {"mission id", store<&Datalink::setMissionID, getText>},
-    {"platform tail number", store<&Datalink::setPlatformTailNumber, getText>},
+    {"mission id", storeText<&Datalink::setMissionID>},
+    {"platform tail number", storeText<&Datalink::setPlatformTailNumber>},
     {"platform heading angle", store<&Datalink::setPlatformHeadingAngle, getDouble>},
     {"platform pitch angle", store<&Datalink::setPlatformPitchAngle, getDouble>},
     {"platform roll angle", store<&Datalink::setPlatformRollAngle, getDouble>},
     {"platform true airspeed", store<&Datalink::setPlatformTrueAirspeed, getDouble>},
     {"platform indicated airspeed", store<&Datalink::setPlatformIndicatedAirspeed, getDouble>},
-    {"platform designation", store<&Datalink::setPlatformDesignation, getText>},
-    {"image source sensor", store<&Datalink::setImageSourceSensor, getText>},
-    {"image coordinate system", store<&Datalink::setImageCoordinateSystem, getText>},
+    {"platform designation", storeText<&Datalink::setPlatformDesignation>},
+    {"image source sensor", storeText<&Datalink::setImageSourceSensor>},
+    {"image coordinate system", storeText<&Datalink::setImageCoordinateSystem>},
     {"sensor latitude", store<&Datalink::setSensorLatitude, getLatitude>},
     {"sensor longitude", store<&Datalink::setSensorLongitude, getLongitude>},
     {"sensor true altitude", store<&Datalink::setSensorTrueAltitude, getDouble>},
@@ -115,7 +131,7 @@ constexpr Field<Predator> kPredatorFields[] = {
     {"frame center latitude", store<&Predator::setFrameCenterLatitude, getLatitude>},
     {"frame center longitude", store<&Predator::setFrameCenterLongitude, getLongitude>},
     {"frame center elevation", store<&Predator::setFrameCenterElevation, getFloat>},
-    {"image coordinate system", store<&Predator::setImageCoordinateSystem, getText>},
+    {"image coordinate system", storeText<&Predator::setImageCoordinateSystem>},
     {"target width", store<&Predator::setTargetWidth, getFloat>},
     {"start date time", store<&Predator::setStartDateTime, getDateTime>},
     {"event start date time", store<&Predator::setEventStartDateTime, getDateTime>},
@@ -132,17 +148,17 @@ constexpr Field<Predator> kPredatorFields[] = {
     {"device altitude", store<&Predator::setDeviceAltitude, getFloat>},
     {"device latitude", store<&Predator::setDeviceLatitude, getLatitude>},
     {"device longitude", store<&Predator::setDeviceLongitude, getLongitude>},
-    {"image source device", store<&Predator::setImageSourceDevice, getText>},
-    {"episode number", store<&Predator::setEpisodeNumber, getText>},
-    {"device designation", store<&Predator::setDeviceDesignation, getText>},
+    {"image source device", storeText<&Predator::setImageSourceDevice>},
+    {"episode number", storeText<&Predator::setEpisodeNumber>},
+    {"device designation", storeText<&Predator::setDeviceDesignation>},
 };
 
 template <class Metadata, std::size_t count>
 bool setIn(const Field<Metadata> (&fields)[count], Metadata& metadata, const std::string& name,
-           const std::string& text) {
+           const std::string& text, bool isCertain) {
     const auto* const field = std::ranges::find(fields, name, &Field<Metadata>::name);
     if (field == std::end(fields)) return false;
-    field->store(metadata, text);
+    field->store(metadata, text, isCertain);
     return true;
 }
 
@@ -163,12 +179,14 @@ bool getLongitude(double& degrees, const std::string& text) {
     return readAngle(degrees, text, "ew");
 }
 
-bool setItem(UASDatalinkMetadata& metadata, const std::string& field, const std::string& text) {
-    return setIn(kDatalinkFields, metadata, field, text);
+bool setItem(UASDatalinkMetadata& metadata, const std::string& field, const std::string& text,
+             bool isCertain) {
+    return setIn(kDatalinkFields, metadata, field, text, isCertain);
 }
 
-bool setItem(PredatorMetadata& metadata, const std::string& field, const std::string& text) {
-    return setIn(kPredatorFields, metadata, field, text);
+bool setItem(PredatorMetadata& metadata, const std::string& field, const std::string& text,
+             bool isCertain) {
+    return setIn(kPredatorFields, metadata, field, text, isCertain);
 }
 
 }  // namespace quarnel::misb::fields

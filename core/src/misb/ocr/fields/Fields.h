@@ -11,9 +11,12 @@ class UASDatalinkMetadata;
 /// "sensor latitude".
 namespace quarnel::misb::fields {
 
-/// False for an unknown field. A text that its field can't take changes nothing, and gives true.
-bool setItem(UASDatalinkMetadata& metadata, const std::string& field, const std::string& text);
-bool setItem(PredatorMetadata& metadata, const std::string& field, const std::string& text);
+/// False for an unknown field. A text that its field can't take changes nothing, and gives true. So
+/// does one that is not certain, as it rests on unreadable characters, unless the field is a text.
+bool setItem(UASDatalinkMetadata& metadata, const std::string& field, const std::string& text,
+             bool isCertain = true);
+bool setItem(PredatorMetadata& metadata, const std::string& field, const std::string& text,
+             bool isCertain = true);
 
 // Each of these reads the whole text, without the locale, and leaves the value alone on failure.
 

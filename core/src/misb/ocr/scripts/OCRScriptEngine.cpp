@@ -41,7 +41,7 @@ std::uintptr_t stackPosition() {
     return reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0));
 }
 
-/// What the script that runs on this thread may use.
+/// What the script that runs on this thread may use, and whether it has used a text in doubt.
 struct Limits {
     double end;
     std::uintptr_t stackFloor;
@@ -49,6 +49,7 @@ struct Limits {
     duk_context* context;
     long tick = 0;
     bool isTimeUp = false;
+    bool hasReadDoubt = false;
 };
 thread_local Limits limits;
 
@@ -150,6 +151,14 @@ duk_ret_t convertMGRS(duk_context* heap) {
     return 1;
 }
 
+/// The getter of a text in `ocr` that is in doubt.
+duk_ret_t readDoubt(duk_context* heap) {
+    limits.hasReadDoubt = true;
+    duk_push_current_function(heap);
+    duk_get_prop_string(heap, -1, "text");
+    return 1;
+}
+
 }  // namespace
 
 bool isScriptOutOfTime() {
@@ -214,6 +223,7 @@ public:
             duk_call(heap, 0);
         });
         duk_remove(heap, function);
+        hasReadDoubt = limits.hasReadDoubt;
         return done;
     }
 
@@ -241,6 +251,7 @@ public:
     }
 
     duk_context* heap = nullptr;
+    bool hasReadDoubt = false;  ///< In the last call.
 
 private:
     void pushFunction(const std::string& source) {
@@ -342,12 +353,20 @@ bool OCRScriptEngine::setResult(const std::string& item, const std::string& text
     if (!_context) return false;
     _results.emplace_back(item, text);
     duk_context* const heap = _context->heap;
+    constexpr duk_uint_t kPlain = DUK_DEFPROP_SET_ENUMERABLE | DUK_DEFPROP_SET_CONFIGURABLE;
     return _context->set([&] {
         duk_get_global_string(heap, "ocr");
         if (duk_is_object(heap, -1)) {
             push(heap, item);
-            push(heap, text);
-            duk_put_prop(heap, -3);
+            if (text.find('?') == std::string::npos) {
+                push(heap, text);
+                duk_def_prop(heap, -3, kPlain | DUK_DEFPROP_HAVE_VALUE | DUK_DEFPROP_SET_WRITABLE);
+            } else {
+                duk_push_c_function(heap, readDoubt, 0);
+                push(heap, text);
+                duk_put_prop_string(heap, -2, "text");
+                duk_def_prop(heap, -3, kPlain | DUK_DEFPROP_HAVE_GETTER);
+            }
         }
         duk_pop(heap);
     });
@@ -388,9 +407,16 @@ bool OCRScriptEngine::convert(std::string& output, const std::string& value,
     }
     duk_context* const heap = _context->heap;
     const bool isText = duk_is_string(heap, -1) && !duk_is_symbol(heap, -1);
+    if (duk_is_number(heap, -1)) {
+        Logger::log(kClass, "convert", "The result is a number, not a text, in script:\n" + source);
+    }
     output = isText ? pop(heap) : "";
     if (!isText) duk_pop(heap);
     return true;
+}
+
+bool OCRScriptEngine::hasReadDoubt() const {
+    return _context && _context->hasReadDoubt;
 }
 
 }  // namespace quarnel::misb

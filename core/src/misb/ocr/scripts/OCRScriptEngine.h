@@ -38,6 +38,8 @@ public:
     /// Runs a script on the global `value`. The output is the value of its last expression if that
     /// is a string, and empty otherwise.
     bool convert(std::string& output, const std::string& value, const std::string& source);
+    /// Whether the last script read from `ocr` a text with a "?", for an unreadable character.
+    bool hasReadDoubt() const;
 
 private:
     class Context;

@@ -235,6 +235,41 @@ TEST(OCRConverter, AFailingScriptCostsOnlyItsItem) {
     EXPECT_EQ(text, "last");
 }
 
+TEST(OCRConverter, MakesNoNumberOfUnreadableCharacters) {
+    const std::string feet = "<Script>(parseFloat(value) * 0.3048).toFixed(1)</Script>";
+    const std::string signedAngle = "<Script>(ocr.half == 'S' ? '-' : '') + value</Script>";
+    const auto item = [](const std::string& text, const std::string& attributes,
+                         const std::string& script = "") {
+        return "<Item " + attributes + "><Subitem><Character recognizer='" + text +
+               "' x='0' y='0'/></Subitem>" + script + "</Item>";
+    };
+    const std::string document =
+        "<OCR><Recognizer name='whole' type='constant' constant='12345'/>"
+        "<Recognizer name='part' type='constant' constant='12?45'/>"
+        "<Recognizer name='angle' type='constant' constant='51.5'/>"
+        "<Recognizer name='doubt' type='constant' constant='?'/>" +
+        item("whole", "name='a' uasDatalinkMetadataItem='Slant Range'", feet) +
+        item("part", "name='b' uasDatalinkMetadataItem='Sensor True Altitude'", feet) +
+        item("angle", "name='c' uasDatalinkMetadataItem='Sensor Longitude'") +
+        item("doubt", "name='half' uasDatalinkMetadataItem='Mission ID'") +
+        item("angle", "name='d' uasDatalinkMetadataItem='Sensor Latitude'", signedAngle) + "</OCR>";
+    Template layout;
+    ASSERT_EQ(test::initialize(layout, document), Template::SUCCESS);
+    OCRConverter converter;
+    ASSERT_TRUE(converter.initialize(&layout, 1));
+    UASDatalinkMetadata metadata;
+    EXPECT_EQ(converter.convert(metadata, test::Screen()), OCRConverter::SUCCESS);
+
+    double number = 0;
+    std::string text;
+    EXPECT_EQ(metadata.getSlantRange(number), UASDatalinkMetadata::VALID);
+    EXPECT_NE(metadata.getSensorTrueAltitude(number), UASDatalinkMetadata::VALID);
+    EXPECT_EQ(metadata.getSensorLongitude(number), UASDatalinkMetadata::VALID);
+    EXPECT_NE(metadata.getSensorLatitude(number), UASDatalinkMetadata::VALID) << "north or south?";
+    EXPECT_TRUE(metadata.getMissionID(text));
+    EXPECT_EQ(text, "?");
+}
+
 TEST(OCRConverter, RepeatsOnlyWhatItsOwnVideoShowed) {
     Template layout;
     ASSERT_EQ(test::initialize(layout, "<OCR>" + test::glyphRecognizer("digit") +

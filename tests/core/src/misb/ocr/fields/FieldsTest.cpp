@@ -33,7 +33,11 @@ TEST(Fields, ReadAnglesInBothForms) {
         {"-inf", kRefused, kRefused},
         {"1e999", kRefused, kRefused},
         {"51:30:00", 51.5, 51.5},
-        {"51.9:30.9:00", 51.5, 51.5},
+        {"51.9:30.9:00", 51.515, 51.515},
+        {"51:59:60", 52, 52},  // a source that rounds
+        {"51:75:00", kRefused, kRefused},
+        {"51:-30:00", kRefused, kRefused},
+        {"51:30:75", kRefused, kRefused},
         {"-10:30:36", -10.51, -10.51},
         {"-0:30:00", -0.5, -0.5},
         {"51:30:00:N", 51.5, kRefused},
@@ -161,7 +165,8 @@ TEST(Fields, StoreInThePredatorSet) {
 
 TEST(Fields, KeepTheirValuesWhenATextIsUnreadable) {
     PredatorMetadata metadata;
-    for (const std::string text : {"20120304T235912", "yesterday", ""}) {
+    for (const std::string text : {"20120304T235912", "yesterday", "", "20120304T245912",
+                                   "20120230T235912", "2012-03-04T23:79:12"}) {
         EXPECT_TRUE(setItem(metadata, "start date time", text));
         EXPECT_TRUE(setItem(metadata, "user defined time stamp", text));
     }

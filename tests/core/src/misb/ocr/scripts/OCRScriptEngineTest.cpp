@@ -88,7 +88,7 @@ TEST_F(OCRScripts, SeeTheFrameAndItsEarlierTexts) {
     EXPECT_TRUE(engine.setResult("time", "12:31"));
     ASSERT_TRUE(engine.beginFrame("predatorMetadataItem", Size(640, 480)));
     EXPECT_EQ(convert("typeof ocr + typeof ocr.time"), "objectundefined");
-    EXPECT_TRUE(messages.empty());
+    EXPECT_THAT(messages, ElementsAre(HasSubstr("a number, not a text")));
 }
 
 TEST_F(OCRScripts, LogAtTheirLevels) {
