@@ -55,6 +55,12 @@ TEST(EdgeDetector, WeakEdgesSurviveOnlyWhereTheyContinueStrongOnes) {
     EXPECT_EQ(edges.front().front(), Point<double>(20, 3));
     EXPECT_EQ(edges.front().back(), Point<double>(20, 70));
 
+    Image video;  // has less contrast between the same greys
+    ASSERT_TRUE(scene.convert(video, Image::YUV420));
+    ASSERT_TRUE(detector.detect(edges, video, scene.bounds(), false));
+    ASSERT_EQ(edges.size(), 1U);
+    EXPECT_NEAR(edges.front().back().getY(), 70, 2);
+
     detector.setMinimumEdgeLength(60);
     ASSERT_TRUE(detector.setThresholds(energyOf(50), energyOf(80)));
     ASSERT_TRUE(detector.detect(edges, scene, scene.bounds(), false));
