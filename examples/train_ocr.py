@@ -23,7 +23,7 @@ from xml.sax.saxutils import escape
 
 os.environ.setdefault("OPENBLAS_NUM_THREADS", "1")  # its threads slow small matrices down
 import numpy as np
-from PIL import Image, ImageDraw, ImageFont
+from PIL import Image, ImageColor, ImageDraw, ImageFont
 
 PAGE = (640, 480)
 
@@ -58,7 +58,8 @@ def samples_of_font(options, rng):
     """Pages full of random text, cut into (character, cell) pairs."""
     font = ImageFont.truetype(options.font, options.size)
     x, y = place_in_cell(font, options)
-    ink, edge = (0, 255) if options.dark else (255, 0)
+    ink = ImageColor.getcolor(options.colour, "L")
+    edge = 0 if ink > 127 else 255
     width, height = options.cell
     letters = list(options.characters)
     for number in range(options.pages):
@@ -135,7 +136,8 @@ def main():
     source.add_argument("--samples", help="a file of labels")
     parser.add_argument("--size", type=int, default=20, help="the font's, in pixels")
     parser.add_argument("--outline", type=int, default=0, help="its width in pixels")
-    parser.add_argument("--dark", action="store_true", help="the text is black, its outline white")
+    parser.add_argument("--colour", default="white",
+                        help="of the text, such as #00FF00; the outline is black, or white of dark text")
     parser.add_argument("--characters", default="0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ.:-+")
     parser.add_argument("--pictures", nargs="*", help="what the text lies on in the video")
     parser.add_argument("--pages", type=int, default=20, help="pictures of text to draw")
