@@ -60,7 +60,7 @@ float PCAModel::distance(unsigned int category, const Cell& cell, Work& work) co
 }
 
 float PCAModel::distanceFromGround(unsigned int category, const Cell& cell) const {
-    const Eigen::Index count = _shape.components + 1;
+    const Eigen::Index count = _grounds.cols() / _shape.classes;
     const auto ground = _grounds.middleCols(category * count, count);
     return std::max(cell.squaredNorm() - (ground.transpose() * cell).squaredNorm(), 0.0f);
 }
@@ -68,15 +68,16 @@ float PCAModel::distanceFromGround(unsigned int category, const Cell& cell) cons
 /// Grounds are even but for what the components vary. As those also vary the character, that is
 /// taken out of them.
 void PCAModel::findGrounds() {
-    const Eigen::Index count = _shape.components + 1;
+    // The first ones vary the most, and thousands would take minutes.
+    const Eigen::Index components = std::min(_shape.components, 64u);
+    const Eigen::Index count = components + 1;
     _grounds.setZero(_means.rows(), _shape.classes * count);
     for (unsigned int i = 0; i < _shape.classes; ++i) {
         const auto mean = _means.col(i);
         const Cell character = (mean.array() - mean.mean()).matrix().normalized();
-        const auto components = componentsOf(i);
+        const auto varied = componentsOf(i).leftCols(components);
         Eigen::MatrixXf ground(mean.size(), count);
-        ground << Cell::Ones(mean.size()),
-            components - character * (character.transpose() * components);
+        ground << Cell::Ones(mean.size()), varied - character * (character.transpose() * varied);
         const Eigen::ColPivHouseholderQR<Eigen::MatrixXf> basis(ground);
         _grounds.middleCols(i * count, basis.rank()) =
             basis.householderQ() * Eigen::MatrixXf::Identity(mean.size(), basis.rank());
