@@ -67,6 +67,9 @@ constexpr Offset kOffsets[] = {
 /// certain. An 8 resembles several other digits, so it need not stand out as much.
 constexpr float kClearRatio = 0.5f;
 constexpr float kClearRatioOfEight = 0.75f;
+/// The same for bare ground, compared with the best class. A thin sign may fit its own class little
+/// better than the ground, and must not be passed over.
+constexpr float kBlankRatio = 0.9f;
 
 /// The class that fits best, and how well the best of the others does.
 class Ranking {
@@ -163,7 +166,7 @@ std::string PCARecognizer::recognize(const Character& character, const Image& fr
     if (!match.category) return "?";
     const std::string text = categoryToString(static_cast<int>(*match.category));
     const float ground = _model->distanceFromGround(*match.category, match.cell);
-    const bool isBlank = text.empty() || ground < match.distance;
+    const bool isBlank = text.empty() || ground < kBlankRatio * match.distance;
     if (isBlank && !character.isMandatory()) return "";
 
     // Busy ground may pass for a dot, so where a character need not be, it must stand out clearly.
