@@ -1,6 +1,7 @@
 #include "core/src/vision/ocr/PCAModel.h"
 
 #include <Eigen/QR>
+#include <cmath>
 
 namespace quarnel::vision::ocr {
 namespace {
@@ -63,6 +64,13 @@ float PCAModel::distanceFromGround(unsigned int category, const Cell& cell) cons
     const Eigen::Index count = _grounds.cols() / _shape.classes;
     const auto ground = _grounds.middleCols(category * count, count);
     return std::max(cell.squaredNorm() - (ground.transpose() * cell).squaredNorm(), 0.0f);
+}
+
+float PCAModel::contrast(unsigned int category, const Cell& cell) const {
+    const auto mean = _means.col(category).array();
+    const Eigen::ArrayXf weights = (mean - mean.mean()).square();
+    const float square = (weights * (mean - cell.array()).square()).sum() / weights.sum();
+    return std::sqrt(square) / mean.maxCoeff();
 }
 
 /// Grounds are even but for what the components vary. As those also vary the character, that is

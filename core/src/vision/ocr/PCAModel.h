@@ -45,6 +45,9 @@ public:
 
     /// The same for what lies behind the characters of a class, with none on it.
     float distanceFromGround(unsigned int category, const Cell& cell) const;
+    /// How clearly a character would be seen on a bare cell: the mean difference of its pixels, as
+    /// a share of their brightness.
+    float contrast(unsigned int category, const Cell& cell) const;
 
 private:
     auto componentsOf(unsigned int category) const {

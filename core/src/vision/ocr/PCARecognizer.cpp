@@ -70,6 +70,8 @@ constexpr float kClearRatioOfEight = 0.75f;
 /// The same for bare ground, compared with the best class. A thin sign may fit its own class little
 /// better than the ground, and must not be passed over.
 constexpr float kBlankRatio = 0.9f;
+/// With less, as on snow, white text without an outline may be there unseen.
+constexpr float kVisibleContrast = 0.2f;
 
 /// The class that fits best, and how well the best of the others does.
 class Ranking {
@@ -167,7 +169,10 @@ std::string PCARecognizer::recognize(const Character& character, const Image& fr
     const std::string text = categoryToString(static_cast<int>(*match.category));
     const float ground = _model->distanceFromGround(*match.category, match.cell);
     const bool isBlank = text.empty() || ground < kBlankRatio * match.distance;
-    if (isBlank && !character.isMandatory()) return "";
+    if (isBlank && !character.isMandatory()) {
+        const bool wouldShow = _model->contrast(*match.category, match.cell) > kVisibleContrast;
+        return text.empty() || wouldShow ? "" : "?";
+    }
 
     // Busy ground may pass for a dot, so where a character need not be, it must stand out clearly.
     const float ratio = character.isMandatory() ? 1 : kClearRatio;
