@@ -5,6 +5,7 @@
 #include "core/src/vision/ocr/Elements.h"
 #include "core/src/vision/ocr/TextPixels.h"
 #include "quarnel/vision/ocr/ConstantRecognizer.h"
+#include "quarnel/vision/ocr/PCARecognizer.h"
 
 namespace quarnel::vision::ocr {
 
@@ -40,6 +41,11 @@ std::string Character::recognize(const Image& frame, const TextPixels& text, Las
     ++(succeeded ? _successCount : _failureCount);
     if (succeeded) lastText = read;
     return replaceFailed ? lastText : read;
+}
+
+bool Character::isBlank(const Image& frame) const {
+    const auto* const model = dynamic_cast<const PCARecognizer*>(_recognizer.get());
+    return !model || model->read({getX(), getY()}, frame, true).empty();
 }
 
 bool Character::lacksConstant(const Image& frame, const TextPixels& text) const {

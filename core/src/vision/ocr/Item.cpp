@@ -104,18 +104,37 @@ bool Item::recognize(std::string& text, const Image& frame, bool replaceFailedCh
     text.clear();
     if (_subitems.empty()) return true;
     return checks::guarded([&] {
-        const auto length =
-            _layout->field ? std::optional(_layout->measureField(frame)) : std::nullopt;
+        const Subitem* const shown = _layout->field ? findShown(frame) : nullptr;
         std::list<std::string> texts;
         for (const auto& subitem : _subitems) {
-            if (length && subitem->getLength() != *length) continue;
+            if (_layout->field && subitem.get() != shown) continue;
             texts.push_back(
                 subitem->recognize(frame, _layout->text, lastTexts, replaceFailedCharacters));
-            if (length) break;
         }
         text = join(_layout->format, texts);
         return true;
     });
+}
+
+/// The first subitem as long as the bright text in the field, or a longer one that adds thin or dim
+/// characters to it.
+const Subitem* Item::findShown(const Image& frame) const {
+    const auto find = [&](unsigned int length, auto isRight) -> const Subitem* {
+        for (const auto& subitem : _subitems) {
+            if (subitem->getLength() == length && isRight(*subitem)) return subitem.get();
+        }
+        return nullptr;
+    };
+    const Subitem* shown = find(_layout->measureField(frame), [](const Subitem&) { return true; });
+    const bool hasNeighbours = _layout->field->startTrim != 0 || _layout->field->endTrim != 0;
+    while (shown && !hasNeighbours) {
+        const Subitem* const longer = find(shown->getLength() + 1, [&](const Subitem& other) {
+            return other.continues(*shown, frame);
+        });
+        if (!longer) break;
+        shown = longer;
+    }
+    return shown;
 }
 
 }  // namespace quarnel::vision::ocr

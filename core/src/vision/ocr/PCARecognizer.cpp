@@ -164,18 +164,23 @@ bool PCARecognizer::classify(unsigned int& category, const Point<unsigned int>& 
 }
 
 std::string PCARecognizer::recognize(const Character& character, const Image& frame) {
-    const Match match = findMatch({character.getX(), character.getY()}, frame);
+    return read({character.getX(), character.getY()}, frame, !character.isMandatory());
+}
+
+std::string PCARecognizer::read(const Point<unsigned int>& position, const Image& frame,
+                                bool mayBeBlank) const {
+    const Match match = findMatch(position, frame);
     if (!match.category) return "?";
     const std::string text = categoryToString(static_cast<int>(*match.category));
     const float ground = _model->distanceFromGround(*match.category, match.cell);
     const bool isBlank = text.empty() || ground < kBlankRatio * match.distance;
-    if (isBlank && !character.isMandatory()) {
+    if (isBlank && mayBeBlank) {
         const bool wouldShow = _model->contrast(*match.category, match.cell) > kVisibleContrast;
         return text.empty() || wouldShow ? "" : "?";
     }
 
     // Busy ground may pass for a dot, so where a character need not be, it must stand out clearly.
-    const float ratio = character.isMandatory() ? 1 : kClearRatio;
+    const float ratio = mayBeBlank ? kClearRatio : 1;
     const bool standsOut = text.empty() || match.distance < ratio * ground;
     return match.isClear && standsOut ? text : "?";
 }

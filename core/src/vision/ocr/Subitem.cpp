@@ -1,5 +1,7 @@
 #include "quarnel/vision/ocr/Subitem.h"
 
+#include <algorithm>
+
 #include "core/src/vision/ocr/Elements.h"
 
 namespace quarnel::vision::ocr {
@@ -18,6 +20,19 @@ std::string Subitem::recognize(const Image& frame, const TextPixels& text,
         result += character->recognize(frame, text, lastTexts, replaceFailed);
     }
     return result;
+}
+
+bool Subitem::continues(const Subitem& part, const Image& frame) const {
+    std::size_t shared = 0;
+    for (const auto& character : _characters) {
+        const auto isSame = [&](const auto& other) { return other->getX() == character->getX(); };
+        if (std::ranges::any_of(part._characters, isSame)) {
+            ++shared;
+        } else if (character->isBlank(frame)) {
+            return false;
+        }
+    }
+    return shared == part._characters.size();
 }
 
 }  // namespace quarnel::vision::ocr

@@ -55,6 +55,7 @@ private:
 
     bool recognize(std::string& text, const Image& frame, bool replaceFailedCharacters,
                    Character::LastTexts& lastTexts) const;
+    const Subitem* findShown(const Image& frame) const;
 
     ConfigurationFileElement _element;
     std::unique_ptr<const ItemLayout> _layout;

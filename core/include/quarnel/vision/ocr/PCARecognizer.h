@@ -47,6 +47,7 @@ public:
     unsigned int getSearchRadius() const { return _searchRadius; }
 
 private:
+    friend class Character;
     friend class TemplateReader;
     struct Match;
 
@@ -54,6 +55,8 @@ private:
     PCARecognizer(const PCARecognizer&) = default;
 
     Match findMatch(const Point<unsigned int>& position, const Image& frame) const;
+    std::string read(const Point<unsigned int>& position, const Image& frame,
+                     bool mayBeBlank) const;
     /// Of the text that the model knows: 1 for white.
     float getBrightness() const;
 

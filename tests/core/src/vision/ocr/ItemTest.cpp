@@ -96,6 +96,15 @@ TEST(Item, ReadsTheSubitemThatIsAsLongAsTheFieldsText) {
         EXPECT_EQ(reader.read(screen), number) << "behind a thin mark";
     }
     EXPECT_EQ(reader.read(Screen()), "") << "there is no text";
+
+    const Reader alone(
+        "xOrigin='60' yOrigin='5' pitch='6' x='0' y='0' w='36' h='8' sTrim='0' eTrim='0'",
+        row(2, "recognizer='digit'", 24) + row(3, "recognizer='digit'", 18));
+    Screen screen;
+    screen.write(84, 5, "06");
+    EXPECT_EQ(alone.read(screen), "06");
+    screen.write(78, 5, "3", 175);
+    EXPECT_EQ(alone.read(screen), "306") << "of which the first is dim";
 }
 
 TEST(Item, JoinsItsSubitemsByTheFormat) {
