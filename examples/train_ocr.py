@@ -137,7 +137,7 @@ def main():
     parser.add_argument("--size", type=int, default=20, help="the font's, in pixels")
     parser.add_argument("--outline", type=int, default=0, help="its width in pixels")
     parser.add_argument("--colour", default="white",
-                        help="of the text, such as #00FF00; the outline is black, or white of dark text")
+                        help="of the text, such as #00FF00; dark text gets a white outline")
     parser.add_argument("--characters", default="0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ.:-+")
     parser.add_argument("--pictures", nargs="*", help="what the text lies on in the video")
     parser.add_argument("--pages", type=int, default=20, help="pictures of text to draw")
