@@ -19,6 +19,9 @@ constexpr double kThreshold = 9.210340371976184;
 /// The chance of drawing no sample of inliers, and a margin for those that noise spoils.
 constexpr double kRisk = 0.001;
 constexpr double kMargin = 5;
+constexpr int kMostRefits = 20;
+/// Of the cost before a refit, for another one to follow.
+constexpr double kWorthwhile = 1 - 1e-6;
 
 }  // namespace
 
@@ -49,9 +52,13 @@ bool ResectionRANSAC::run() {
         for (const tmv_camera& P : candidates) score(P, std::span(m_order).first(sampleSize()));
         m_candidates += static_cast<int>(candidates.size());
     }
-    if (m_best.count == 0) return false;
-    if (m_problem.haveLocation_) refitToInliers();
-
+    refitToInliers();
+    // Any sample has its camera, and chance adds a point or two.
+    if (m_best.count < 2 * sampleSize()) {
+        m_best = {};
+        m_inlierFraction = 0;
+        return false;
+    }
     for (int i = 0; i < size(); ++i) {
         if (m_best.isInlier[i]) m_inliers.push_back(i);
     }
@@ -109,26 +116,46 @@ tmv_camera ResectionRANSAC::cameraAtLocation(tmv_points_2d x, tmv_points_3d X,
 }
 
 void ResectionRANSAC::refitToInliers() {
+    if (m_best.count == 0) return;
+    // The sample was free of cost while samples competed; now its points count like all others.
+    const tmv_camera best = m_best.camera;
+    m_best.cost = HUGE_VAL;
+    score(best, {});
+    for (int round = 0; round < kMostRefits; ++round) {
+        const double before = m_best.cost;
+        score(fittedToInliers(), {});
+        if (!(m_best.cost < kWorthwhile * before)) return;
+    }
+}
+
+tmv_camera ResectionRANSAC::fittedToInliers() const {
     std::vector<tnl_vector_2> x;
     std::vector<tnl_vector_3> X;
+    std::vector<double> sigma;
     for (int i = 0; i < size(); ++i) {
         if (!m_best.isInlier[i]) continue;
         x.push_back(m_problem.x[i]);
         X.push_back(m_problem.X[i]);
+        sigma.push_back(m_problem.sigma[i]);
     }
-    const tnl_matrix_3x3 K =
-        m_problem.refineFocalLength_ ? CameraUtils::DecomposeP(m_best.camera).K : m_problem.K;
-    // The best camera's sample stays free of cost, so that the two costs compare like with like.
-    score(cameraAtLocation(x, X, K), m_best.sample);
+    if (m_problem.haveLocation_) {
+        return cameraAtLocation(
+            x, X,
+            m_problem.refineFocalLength_ ? CameraUtils::DecomposeP(m_best.camera).K : m_problem.K);
+    }
+    const tmv_camera pose = m_problem.K.inverse() * m_best.camera;
+    tnl_matrix_3x3 R = pose.leftCols<3>();
+    tnl_vector_3 C = -R.transpose() * pose.col(3);
+    ResectioningUtils::RefinePose(x, X, sigma, m_problem.K, R, C);
+    return CameraUtils::ComposeP(m_problem.K, R, C);
 }
 
 void ResectionRANSAC::score(const tmv_camera& P, std::span<const int> sample) {
     if (!P.allFinite()) return;
     m_trial.camera = P;
-    m_trial.sample.assign(sample.begin(), sample.end());
     m_trial.isInlier.assign(size(), false);
     for (const int i : sample) m_trial.isInlier[i] = true;
-    m_trial.count = sampleSize();
+    m_trial.count = static_cast<int>(sample.size());
     m_trial.cost = 0;
 
     double squares = 0;

@@ -9,7 +9,8 @@
 /// The camera of one image from points with known world positions, some of them wrong.
 ///
 /// The intrinsics must be given. With a location as well, only the orientation is estimated, and on
-/// request the focal length. Each object draws the same sequence of samples, over all its runs.
+/// request the focal length. The best sample's camera is fitted again to all inliers. Each object
+/// draws the same sequence of samples, over all its runs.
 class ResectionRANSAC {
 public:
     /// Forgets all that was set; the results stay.
@@ -25,7 +26,7 @@ public:
 
     /// False, with the results unchanged, for fewer than ten correspondences; also, after a failed
     /// assertion, for unequal lists or settings that are incomplete. False, with no inliers and a
-    /// zero camera, when no sample gives a camera.
+    /// zero camera, when no sample gives a camera on which at least as many more points agree.
     bool run();
 
     const tmv_camera& getCamera() const { return m_best.camera; }
@@ -59,7 +60,6 @@ private:
         double residual = 0;
         int count = 0;
         std::vector<bool> isInlier;
-        std::vector<int> sample;
     };
 
     int size() const { return static_cast<int>(m_problem.x.size()); }
@@ -69,6 +69,7 @@ private:
     void drawCandidates(std::vector<tmv_camera>& candidates);
     tmv_camera cameraAtLocation(tmv_points_2d x, tmv_points_3d X, tnl_matrix_3x3 K) const;
     void refitToInliers();
+    tmv_camera fittedToInliers() const;
     void score(const tmv_camera& P, std::span<const int> sample);
     int iterationLimit() const;
 

@@ -5,7 +5,9 @@
 #include <cmath>
 
 #include "libs/checks/Check.h"
+#include "libs/numerics/least_squares/tnl_levenberg_marquardt.h"
 #include "libs/numerics/linear/SVD.h"
+#include "libs/numerics/rotations/RotationRepresentations.h"
 
 namespace ResectioningUtils {
 namespace {
@@ -25,6 +27,59 @@ bool ScaleFocalLengths(tnl_matrix_3x3& K, double factor) {
     K.diagonal().head<2>() *= factor;
     return true;
 }
+
+/// By how much a camera misses its observations after a turn, and after a shift or a zoom.
+class ReprojectionErrors : public tnl_least_squares_function {
+public:
+    enum class Free { turnAndShift, turnAndZoom };
+
+    ReprojectionErrors(tmv_points_2d x, tmv_points_3d X, const tnl_matrix_3x3& K,
+                       const tnl_matrix_3x3& R, const tnl_vector_3& C, Free free,
+                       std::span<const double> sigma = {})
+        : tnl_least_squares_function(free == Free::turnAndShift ? 6 : 4,
+                                     2 * static_cast<int>(x.size())),
+          m_x(x),
+          m_K(K),
+          m_free(free),
+          m_sigma(sigma) {
+        for (const tnl_vector_3& point : X) {
+            m_local.push_back(R * (point - C));
+            m_distance += m_local.back().norm() / static_cast<double>(X.size());
+        }
+    }
+
+    tnl_matrix_3x3 turn(const tnl_vector& motion) const {
+        return R3x3FromTwistVector(motion.head<3>());
+    }
+    /// In camera axes. Its unit is the mean distance, so that turns and shifts weigh alike.
+    tnl_vector_3 shift(const tnl_vector& motion) const {
+        if (m_free != Free::turnAndShift) return tnl_vector_3::Zero();
+        return m_distance * motion.tail<3>();
+    }
+    double zoom(const tnl_vector& motion) const {
+        return m_free == Free::turnAndZoom ? std::exp(motion[3]) : 1;
+    }
+
+    void f(const tnl_vector& motion, tnl_vector& residuals) override {
+        tnl_matrix_3x3 K = m_K;
+        K.diagonal().head<2>() *= zoom(motion);
+        const tnl_matrix_3x3 R = K * turn(motion);
+        const tnl_vector_3 t = K * shift(motion);
+        for (std::size_t i = 0; i < m_x.size(); ++i) {
+            const tnl_vector_3 image = R * m_local[i] + t;
+            const double weight = m_sigma.empty() ? 1 : 1 / m_sigma[i];
+            residuals.segment<2>(2 * i) = weight * (tmv_dehomogenize(image) - m_x[i]);
+        }
+    }
+
+private:
+    tmv_points_2d m_x;
+    tnl_matrix_3x3 m_K;
+    Free m_free;
+    std::span<const double> m_sigma;
+    std::vector<tnl_vector_3> m_local;
+    double m_distance = 0;
+};
 
 }  // namespace
 
@@ -85,6 +140,27 @@ void ResectWithKnownCentre(tmv_points_2d x_Image, tmv_points_3d X_World, const t
         Rout = RotationFromCentre(x, X, Kout, C);
         RefineFocalLength(x, X, Rout, C, Kout);
     }
+
+    // Points that lie to one side leave the alternation far from its end.
+    ReprojectionErrors errors(x, X, Kout, Rout, C, ReprojectionErrors::Free::turnAndZoom);
+    tnl_vector motion = tnl_vector::Zero(errors.n_unknowns());
+    if (!tnl_levenberg_marquardt().minimize(errors, motion)) return;
+    ScaleFocalLengths(Kout, errors.zoom(motion));
+    Rout = errors.turn(motion) * Rout;
+}
+
+bool RefinePose(tmv_points_2d x_Image, tmv_points_3d X_World, std::span<const double> sigma,
+                const tnl_matrix_3x3& K, tnl_matrix_3x3& R, tnl_vector_3& C) {
+    if (!QUARNEL_CHECK(x_Image.size() == X_World.size() && x_Image.size() == sigma.size())) {
+        return false;
+    }
+    ReprojectionErrors errors(x_Image, X_World, K, R, C, ReprojectionErrors::Free::turnAndShift,
+                              sigma);
+    tnl_vector motion = tnl_vector::Zero(errors.n_unknowns());
+    if (!tnl_levenberg_marquardt().minimize(errors, motion)) return false;
+    R = errors.turn(motion) * R;
+    C -= R.transpose() * errors.shift(motion);
+    return true;
 }
 
 }  // namespace ResectioningUtils

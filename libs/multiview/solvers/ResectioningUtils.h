@@ -20,8 +20,15 @@ void RefineFocalLength(tmv_points_2d x_Image, tmv_points_3d X_World, const tnl_m
 bool FocalLengthFromTwoPoints(tmv_points_2d x_Image, tmv_points_3d X_World, const tnl_vector_3& C,
                               tnl_matrix_3x3& K);
 
-/// Both, starting from `K`: exactly from two points, and otherwise by three alternations.
+/// Both, starting from `K`: exactly from two points, and otherwise with the least reprojection
+/// error.
 void ResectWithKnownCentre(tmv_points_2d x_Image, tmv_points_3d X_World, const tnl_matrix_3x3& K,
                            const tnl_vector_3& C, tnl_matrix_3x3& Kout, tnl_matrix_3x3& Rout);
+
+/// Improves a camera K R [I | -C] of which only K is known, to the least sum of squared
+/// reprojection errors, each over its `sigma`. False, with the camera unchanged, when that does not
+/// converge.
+bool RefinePose(tmv_points_2d x_Image, tmv_points_3d X_World, std::span<const double> sigma,
+                const tnl_matrix_3x3& K, tnl_matrix_3x3& R, tnl_vector_3& C);
 
 }  // namespace ResectioningUtils

@@ -91,10 +91,8 @@ tnl_vector_4 QuaternionFromTwistVector(const tnl_vector_3& v) {
 }
 
 tnl_vector_3 TwistVectorFromQuaternion(const tnl_vector_4& q) {
-    // Rounding can carry the w of a unit quaternion just beyond 1.
-    const double w = std::clamp(q.w(), -1.0, 1.0);
-    const double angle = 2 * std::acos(w);
-    // Both ends are the identity, where the sine vanishes.
-    if (angle < kLeastQuaternionAngle || w == -1) return 2 * w * q.head<3>();
-    return angle / std::sin(angle / 2) * q.head<3>();
+    // Near the identity w says nothing about the angle, and at -1 the sine alone does.
+    const double sine = q.head<3>().norm();
+    if (sine < kLeastQuaternionAngle) return std::copysign(2, q.w()) * q.head<3>();
+    return 2 * std::atan2(sine, q.w()) / sine * q.head<3>();
 }

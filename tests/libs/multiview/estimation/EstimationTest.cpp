@@ -164,7 +164,7 @@ ResectionRANSAC resection(const TwoViews& s, bool located) {
     return ransac;
 }
 
-TEST(Resection, IsWithinADegreeAmongThirtyPercentOutliers) {
+TEST(Resection, UsesAllInliersAmongThirtyPercentOutliers) {
     std::mt19937 random;
     std::normal_distribution<double> normal;
     for (unsigned seed = 0; seed < 60; ++seed) {
@@ -182,7 +182,8 @@ TEST(Resection, IsWithinADegreeAmongThirtyPercentOutliers) {
         const DecomposedP found = CameraUtils::DecomposeP(ransac.getCamera());
         const double angle = TwistVectorFromR3x3(found.R * s.R.transpose()).norm();
         // A fit to 70 points 250 px from the centre has a roll of deviation 0.02 degrees.
-        EXPECT_LT(angle * 180 / std::numbers::pi, seed % 3 > 0 ? 0.06 : 1) << seed;
+        // That of a camera that may also move is larger.
+        EXPECT_LT(angle * 180 / std::numbers::pi, seed % 3 > 0 ? 0.06 : 0.3) << seed;
         EXPECT_NEAR(found.K(0, 0), 900, 2);
         std::vector<int> inliers;
         ransac.getInliers(inliers);
@@ -190,6 +191,20 @@ TEST(Resection, IsWithinADegreeAmongThirtyPercentOutliers) {
         EXPECT_GE(inliers.size(), 66) << seed;
         EXPECT_EQ(ransac.getInlierFraction(), inliers.size() / 100.0);
         EXPECT_NEAR(ransac.getResidual(), 0.75, 0.25);
+    }
+}
+
+TEST(Resection, TellsAFewGoodMatchesFromNone) {
+    for (unsigned seed = 0; seed < 20; ++seed) {
+        TwoViews s(seed, 100);
+        std::rotate(s.x1.begin(), s.x1.begin() + 1, s.x1.begin() + 60);
+        EXPECT_TRUE(resection(s, false).run());
+        std::ranges::rotate(s.x1, s.x1.begin() + 7);
+        for (const bool located : {false, true}) {
+            ResectionRANSAC ransac = resection(s, located);
+            EXPECT_FALSE(ransac.run()) << seed;
+            EXPECT_EQ(ransac.getInlierCount(), 0);
+        }
     }
 }
 

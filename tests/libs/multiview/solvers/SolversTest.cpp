@@ -325,18 +325,32 @@ TEST(KnownCentre, GivesRotationAndFocalLength) {
     ResectioningUtils::ResectWithKnownCentre(many.x1, many.X, many.K, many.C, K, R);
     EXPECT_LT(difference(K, many.K) + difference(R, many.R), 1e-8);
     ResectioningUtils::ResectWithKnownCentre(many.x1, many.X, half, many.C, K, R);
-    tnl_matrix_3x3 afterOneRound = half;
-    R = ResectioningUtils::RotationFromCentre(many.x1, many.X, half, many.C);
-    ResectioningUtils::RefineFocalLength(many.x1, many.X, R, many.C, afterOneRound);
-    EXPECT_TRUE(450 < afterOneRound(0, 0));
-    EXPECT_TRUE(afterOneRound(0, 0) < K(0, 0));
-    EXPECT_TRUE(K(0, 0) < 900);
+    EXPECT_LT(difference(K, many.K) + difference(R, many.R), 1e-6);
 
     K = half;
     EXPECT_FALSE(ResectioningUtils::FocalLengthFromTwoPoints(
         two.x1, std::vector<tnl_vector_3>(2, two.X[0]), two.C, K));
     ResectioningUtils::RefineFocalLength({}, {}, R, two.C, K);
     EXPECT_EQ(K, half);
+}
+
+TEST(KnownCentre, FindsTheFocalLengthFromPointsInOneCorner) {
+    const TwoViews s(1, 300);
+    std::vector<tnl_vector_2> x;
+    std::vector<tnl_vector_3> X;
+    for (std::size_t i = 0; i < s.X.size(); ++i) {
+        if (s.x1[i].x() > 400 || s.x1[i].y() > 300) continue;
+        x.push_back(s.x1[i]);
+        X.push_back(s.X[i]);
+    }
+    ASSERT_GT(x.size(), 5);
+    for (const double factor : {0.5, 0.9, 1.1, 2.0}) {
+        const tnl_matrix_3x3 start = s.K * tnl_vector_3(factor, factor, 1).asDiagonal();
+        tnl_matrix_3x3 K, R;
+        ResectioningUtils::ResectWithKnownCentre(x, X, start, s.C, K, R);
+        EXPECT_NEAR(K(0, 0), 900, 1e-3) << factor;
+        EXPECT_LT(difference(R, s.R), 1e-6) << factor;
+    }
 }
 
 }  // namespace

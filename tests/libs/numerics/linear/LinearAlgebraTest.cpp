@@ -74,6 +74,15 @@ TEST(Rotations, AQuaternionRoundedBeyondUnitLengthHasATwist) {
     EXPECT_NEAR(TwistVectorFromQuaternion(QuaternionFromTwistVector({4, 0, 0})).x(), 4, 1e-14);
 }
 
+TEST(Rotations, AQuaternionAndItsNegativeHaveTwistsOfOneRotation) {
+    for (const double angle : {1e-9, 3e-8, 1e-6, 1e-3, 1.0, pi}) {
+        const tnl_vector_4 q = QuaternionFromTwistVector({0, 0.6 * angle, 0.8 * angle});
+        const tnl_matrix_3x3 R = R3x3FromQuaternion(q);
+        EXPECT_LT(difference(R3x3FromTwistVector(TwistVectorFromQuaternion(q)), R), 1e-14);
+        EXPECT_LT(difference(R3x3FromTwistVector(TwistVectorFromQuaternion(-q)), R), 1e-14);
+    }
+}
+
 TEST(Factorisations, AgreeWithNumPy) {
     const tnl_matrix A = randomMatrix(14, 10), b = randomMatrix(14, 1), normal = A.transpose() * A;
     const auto numpy = reference("factors_and_solution", {A, b});
