@@ -5,8 +5,10 @@
 
 #include "libs/multiview/tmv_combination.h"
 #include "libs/multiview/tmv_epipolar.h"
+#include "libs/multiview/tmv_homogeneous.h"
 #include "libs/numerics/tnl_solve_3x3.h"
 #include "libs/numerics/tnl_svd.h"
+#include "libs/numerics/tnl_symmetric_eigensystem.h"
 
 namespace {
 
@@ -40,15 +42,25 @@ tnl_matrix_fixed<2, 4> tmv_ray_planes(const tmv_camera& P, const tnl_vector_3& x
     return planes;
 }
 
+tnl_vector_4 tmv_best_in_planes(const tnl_matrix_4x4& sum) {
+    // For a direction v of unit length, the best inverse distance is -offsets . v / squares.
+    const tnl_vector_3 offsets = sum.col(3).head<3>();
+    const double squares = sum(3, 3);
+    const tnl_matrix_3x3 reduced =
+        sum.topLeftCorner<3, 3>() - offsets / squares * offsets.transpose();
+    if (!reduced.allFinite()) return tnl_not_a_number<tnl_vector_4>();
+    const tnl_vector_3 v = tnl_symmetric_eigensystem_fixed<double, 3>(reduced).get_eigenvector(0);
+    return tmv_homogenize(tnl_vector_3(-squares / offsets.dot(v) * v));
+}
+
 void tmv_triangulate_linear(tnl_vector_4& X, tmv_cameras cameras, tmv_observations observations) {
     const tnl_matrix_4x4 to_world = first_to_world(cameras);
-    tnl_matrix_4x4 normal = tnl_matrix_4x4::Zero();
+    tnl_matrix_4x4 sum = tnl_matrix_4x4::Zero();
     for (int i = 0; i < tmv_view_count(cameras, observations); ++i) {
         const auto planes = tmv_ray_planes(cameras[i] * to_world, observations[i]);
-        normal += planes.transpose() * planes;
+        sum += planes.transpose() * planes;
     }
-    X << tnl_solve_3x3(normal.topLeftCorner<3, 3>(), -normal.col(3).head<3>()), 1;
-    X = to_world * X;
+    X = to_world * tmv_best_in_planes(sum);
 }
 
 void tmv_triangulate_two_view_linear(tnl_vector_4& X, const tmv_camera& P1, const tmv_camera& P2,

@@ -10,6 +10,11 @@
 /// length, so that equations weigh alike in any unit and about any origin.
 tnl_matrix_fixed<2, 4> tmv_ray_planes(const tmv_camera& P, const tnl_vector_3& x);
 
+/// The point that lies best in all planes with the given sum of p p^T. A distance from a plane
+/// counts in proportion to that from the origin, which should be one of the cameras: so it stands
+/// for an error in the image, and rays that are almost parallel do not meet too soon.
+tnl_vector_4 tmv_best_in_planes(const tnl_matrix_4x4& sum);
+
 /// The least-squares solution of the linear equations.
 void tmv_triangulate_linear(tnl_vector_4& X, tmv_cameras cameras, tmv_observations observations);
 void tmv_triangulate_two_view_linear(tnl_vector_4& X, const tmv_camera& P1, const tmv_camera& P2,

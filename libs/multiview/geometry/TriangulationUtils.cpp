@@ -15,26 +15,25 @@ using ConditioningUtils::Condition;
 
 namespace {
 
-/// The normal equations of one point, gathered view by view. They are about the first camera's
+/// The linear equations of one point, gathered view by view. They are about the first camera's
 /// centre, since far from the world's origin they would lose their digits.
 class RayEquations {
 public:
     void add(const tmv_camera& P, const tnl_vector_2& x) {
         if (!m_toWorld) m_toWorld = camera_local_to_world(P);
         const tnl_matrix_fixed<2, 4> planes = tmv_ray_planes(P * *m_toWorld, tmv_homogenize(x));
-        m_normal += planes.leftCols<3>().transpose() * planes;
+        m_sum += planes.transpose() * planes;
     }
 
     tnl_vector_4 solve() const {
-        const FixedSizeCholesky<3> factor(m_normal.leftCols<3>());
+        const FixedSizeCholesky<3> factor(m_sum.topLeftCorner<3, 3>());
         if (!factor.valid()) return tnl_not_a_number<tnl_vector_4>();
-        return *m_toWorld *
-               tmv_homogenize(FixedSizeCholesky<3>::solve(factor.U(), -m_normal.col(3)));
+        return *m_toWorld * tmv_best_in_planes(m_sum);
     }
 
 private:
     std::optional<tnl_matrix_4x4> m_toWorld;
-    tnl_matrix_3x4 m_normal = tnl_matrix_3x4::Zero();
+    tnl_matrix_4x4 m_sum = tnl_matrix_4x4::Zero();
 };
 
 tnl_vector_4 TriangulateConditioned(const tnl_matrix_3x3& C, tmv_cameras cameras,

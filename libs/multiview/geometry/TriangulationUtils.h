@@ -20,9 +20,8 @@ private:
     std::vector<tmv_camera> m_cameras;
 };
 
-/// `C` conditions the coordinates of every image: see ConditioningUtils. The world is not
-/// conditioned, and a ray weighs the less the farther it passes from the origin. So for
-/// Earth-centred metres, move the origin to the scene or take a unit much larger than the Earth.
+/// `C` conditions the coordinates of every image: see ConditioningUtils. The world's unit and origin
+/// do not matter.
 namespace TriangulationUtils {
 
 tnl_vector_4 Triangulate2View(const tnl_matrix_3x3& C, const tmv_camera& P1, const tmv_camera& P2,

@@ -141,6 +141,22 @@ TEST(Triangulation, GivesTheSamePointInAnyUnitAndAboutAnyOrigin) {
     }
 }
 
+TEST(Triangulation, RaysThatAreAlmostParallelDoNotMeetTooSoon) {
+    const double f = 1000, baseline = 0.01, depth = 10;
+    const tnl_matrix_3x3 K = tnl_vector_3(f, f, 1).asDiagonal();
+    const std::array cameras{ComposeP(K, kIdentity, {0, 0, 0}),
+                             ComposeP(K, kIdentity, {baseline, 0, 0})};
+    // Across the baseline, where it says nothing about the depth, the error is as large as the
+    // parallax.
+    const std::array x{tnl_vector_2(0, 0.5), tnl_vector_2(-f * baseline / depth, -0.5)};
+    tnl_vector_4 linear;
+    tmv_triangulate_linear(linear, cameras, std::array{tmv_homogenize(x[0]), tmv_homogenize(x[1])});
+    for (const tnl_vector_4& X :
+         {Triangulate2View(kIdentity, cameras[0], cameras[1], x[0], x[1]), linear}) {
+        EXPECT_LT(difference(X, tnl_vector_4(0, 0, depth, 1)), 1e-3);
+    }
+}
+
 TEST(Triangulation, RefusesListsThatDoNotMatch) {
     RecordedFailures failures;
     const TwoViews s(3, 4);
