@@ -20,8 +20,8 @@ private:
     std::vector<tmv_camera> m_cameras;
 };
 
-/// `C` conditions the coordinates of every image: see ConditioningUtils. The world's unit and origin
-/// do not matter.
+/// `C` conditions the coordinates of every image: see ConditioningUtils. The world's unit and
+/// origin do not matter.
 namespace TriangulationUtils {
 
 tnl_vector_4 Triangulate2View(const tnl_matrix_3x3& C, const tmv_camera& P1, const tmv_camera& P2,
