@@ -20,8 +20,6 @@ constexpr double kThreshold = 9.210340371976184;
 constexpr double kRisk = 0.001;
 constexpr double kMargin = 5;
 constexpr int kMostRefits = 20;
-/// Of the cost before a refit, for another one to follow.
-constexpr double kWorthwhile = 1 - 1e-6;
 
 }  // namespace
 
@@ -122,9 +120,9 @@ void ResectionRANSAC::refitToInliers() {
     m_best.cost = HUGE_VAL;
     score(best, {});
     for (int round = 0; round < kMostRefits; ++round) {
-        const double before = m_best.cost;
+        const std::vector<bool> fitted = m_best.isInlier;
         score(fittedToInliers(), {});
-        if (!(m_best.cost < kWorthwhile * before)) return;
+        if (m_best.isInlier == fitted) return;
     }
 }
 
