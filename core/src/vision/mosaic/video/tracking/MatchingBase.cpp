@@ -8,6 +8,7 @@
 #include "core/src/vision/mosaic/PictureAlignment.h"
 #include "core/src/vision/mosaic/video/layout/LayoutGeometry.h"
 #include "core/src/vision/mosaic/video/support/ServerSideImage.h"
+#include "core/src/vision/mosaic/video/tracking/BlockMatching.h"
 #include "libs/imagecore/ops/tic_tone.h"
 #include "libs/imagecore/primitives/Views.h"
 #include "libs/imagecore/pyramid/tic_decimate.h"
@@ -38,8 +39,9 @@ void describe(const PreparedFrame& frame) {
     builder.build(frame.pyramid, frame.features);
 }
 
-FrameRect enlarged(const FrameRect& rect, int factor) {
-    return {factor * rect.x0, factor * rect.y0, factor * rect.x1, factor * rect.y1};
+FrameRect enlarged(const FrameRect& rect, double factor) {
+    return {int(factor * rect.x0), int(factor * rect.y0), int(factor * rect.x1),
+            int(factor * rect.y1)};
 }
 
 /// The middle three quarters in each direction.
@@ -141,9 +143,39 @@ void MatchingBase::stretchContrast(tic_grey_image& image, int finer) const {
     if (!inner.is_empty()) tic_auto_levels_8u(image, image, inner, outer, 0.005F, 0.995F, 0.5F);
 }
 
+void MatchingBase::compareWithLast(PreparedFrame& frame) const {
+    constexpr int kBlock = 16;  // as coders divide pictures
+    constexpr int kMargin = 3;  // in which they smooth the seams
+    constexpr int kInner = kBlock - 2 * kMargin;
+    if (_lastImage.ipp_size() != _workImage.ipp_size()) return;
+    const cv::Mat now = tic_ipp::mat(_workImage), last = tic_ipp::mat(_lastImage);
+    const auto isUsable = [&](int x, int y) {
+        return activeArea.contains(x, y) && (overlayMask.empty() || overlayMask(x, y) == 255);
+    };
+    int count = 0, repeated = 0;
+    double change = 0;
+    for (int y = 0; y + kBlock <= now.rows; y += kBlock) {
+        for (int x = 0; x + kBlock <= now.cols; x += kBlock) {
+            const cv::Rect inner(x + kMargin, y + kMargin, kInner, kInner);
+            double darkest = 0, brightest = 0;
+            cv::minMaxLoc(now(inner), &darkest, &brightest);
+            if (darkest == brightest || !isUsable(x, y)) continue;
+            const double difference = cv::norm(now(inner), last(inner), cv::NORM_L1);
+            ++count;
+            repeated += difference == 0;
+            change += difference / inner.area();
+        }
+    }
+    if (count == 0) return;
+    frame.repeated = double(repeated) / count;
+    frame.change = change / count;
+}
+
 void MatchingBase::PrepareFrame(Ticks timestamp, const IImageWrapper& image, PreparedFrame& frame) {
+    std::swap(_workImage, _lastImage);
     copyAsGrey(image, _workImage);
     if (!isWide()) _workImage.deinterlace(true);
+    compareWithLast(frame);
     frame.detail = {};
     tic_grey_image decimated;
     tic_decimate(_workImage, workingLevel() - (detailFactor() - 1), frame.detail);
@@ -237,6 +269,30 @@ std::optional<Registration> MatchingBase::MatchFrames(
     return std::isfinite(aligned.uncertainty) ? aligned : start;
 }
 
+std::optional<Registration> MatchingBase::MatchFar(const PreparedFrame& a,
+                                                   const PreparedFrame& b) const {
+    constexpr int kFewestBlocks = 24;
+    constexpr double kLeastInlierShare = 0.25;  // as much as may have stayed in the picture
+    const int level = std::min(1, a.pyramid.n_levels() - 1);
+    const FrameRect area = FrameRect::shared_area(
+        tic_dyadic_pyramid_convert_rect(0, ScaledActiveArea(), level), a.pyramid[level].bounds());
+    if (!area.valid) return std::nullopt;
+    const auto matches =
+        matchBlocks(tic_ipp::mat(a.pyramid[level]), tic_ipp::mat(b.pyramid[level]),
+                    {area.x0, area.y0, area.width(), area.height()},
+                    _maskPyramid.is_empty() ? cv::Mat() : tic_ipp::mat(_maskPyramid[level]), level);
+    if (matches->numMatches() < kFewestBlocks) return std::nullopt;
+    const auto start = fitHomography(matches, kLeastInlierShare, ScaledActiveArea());
+    if (!start) return std::nullopt;
+    const Registration coarse =
+        align(a.pyramid[level], b.pyramid[level], start->H, std::ldexp(1, -level));
+    const Registration rough = align(a.pyramid[0], b.pyramid[0], coarse.H);
+    const Registration fine = align(a.detail, b.detail, rough.H, detailFactor());
+    const Registration& best = fine.uncertainty < rough.uncertainty ? fine : rough;
+    if (!std::isfinite(best.uncertainty)) return std::nullopt;
+    return best;
+}
+
 Registration MatchingBase::Refine(const PreparedFrame& a, const PreparedFrame& b,
                                   const Registration& start) const {
     const Registration rough = align(a.pyramid[0], b.pyramid[0], start.H);
@@ -246,7 +302,7 @@ Registration MatchingBase::Refine(const PreparedFrame& a, const PreparedFrame& b
 }
 
 Registration MatchingBase::align(const tic_grey_image& a, const tic_grey_image& b,
-                                 const Homography& start, int finer) const {
+                                 const Homography& start, double finer) const {
     const FrameRect area = enlarged(ScaledActiveArea(), finer);
     cv::Mat mask;
     if (!_maskPyramid.is_empty()) {
@@ -256,7 +312,7 @@ Registration MatchingBase::align(const tic_grey_image& a, const tic_grey_image& 
     const auto [H, uncertainty, residue] = quarnel::vision::mosaic::alignPictures(
         tic_ipp::mat(a), tic_ipp::mat(b), rescaled(start, finer),
         cv::Rect(area.x0, area.y0, area.width(), area.height()), mask);
-    return {normalised(rescaled(H, 1.0 / finer)), uncertainty / finer, residue / finer};
+    return {normalised(rescaled(H, 1 / finer)), uncertainty / finer, residue / finer};
 }
 
 void ClearDirectory(const std::string& directory, const std::string& pattern) {

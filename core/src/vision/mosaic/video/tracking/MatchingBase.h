@@ -18,6 +18,10 @@ struct PreparedFrame {
     Tessel::FeatureSetPtr features;
     /// How far the ground may have moved without a trace in a compressed frame.
     double hiddenShift = 0;
+    /// The share of its detail that repeats the frame prepared before it, bit for bit.
+    double repeated = 0;
+    /// The mean difference from that frame, in grey levels.
+    double change = 0;
 };
 
 /// From one prepared frame to another.
@@ -61,6 +65,9 @@ public:
     /// From `a` to `b`, if enough of their corners agree. A guess narrows the search.
     std::optional<Registration> MatchFrames(const PreparedFrame& a, const PreparedFrame& b,
                                             const std::optional<Homography>& guess) const;
+    /// The same for frames that may lie far apart and be noisy, down to the detail. Their scales
+    /// and directions must be alike.
+    std::optional<Registration> MatchFar(const PreparedFrame& a, const PreparedFrame& b) const;
     /// A registration from `a` to `b` by all pixels, down to the detail. Gives `start` where they
     /// are less certain.
     Registration Refine(const PreparedFrame& a, const PreparedFrame& b,
@@ -73,17 +80,19 @@ private:
     int detailFactor() const { return workingLevel() > 0 ? 2 : 1; }
     int levelCount() const;
     void BuildMaskPyramid();
+    void compareWithLast(PreparedFrame& frame) const;
     /// `finer` is the image's resolution over the working one.
     void stretchContrast(tic_grey_image& image, int finer = 1) const;
     /// By all pixels, from a `start` that is good to a few. The uncertainty is infinite where they
     /// do not tell.
     Registration align(const tic_grey_image& a, const tic_grey_image& b, const Homography& start,
-                       int finer = 1) const;
+                       double finer = 1) const;
 
     tic_ipp_size _frameSize;
     double _scale = 1;
     tic_grey_pyramid _maskPyramid;
     tic_grey_image _workImage;
+    tic_grey_image _lastImage;
 };
 
 /// Deletes the files whose whole name matches a regular expression.

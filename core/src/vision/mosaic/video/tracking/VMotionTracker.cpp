@@ -1,39 +1,23 @@
-#include <Eigen/LU>
 #include <map>
 #include <ranges>
+#include <span>
 
 #include "core/src/vision/mosaic/video/layout/GraphUtils.h"
-#include "core/src/vision/mosaic/video/layout/LayoutGeometry.h"
+#include "core/src/vision/mosaic/video/tracking/KeyFrameChain.h"
 #include "core/src/vision/mosaic/video/tracking/VMatchingAlgo.h"
 #include "libs/numerics/timing/Timer.h"
 
 namespace Tarrow {
 namespace {
 
-// In seconds.
-constexpr double kLongestGap = 1.0;
-constexpr double kLongestInterval = 5.0;
+/// Longer gaps are named, in seconds.
 constexpr double kNotableGap = 0.5;
-
-/// So many of the last good frames, over `kNotableGap` at most, may become the next key frame.
-constexpr std::size_t kMostChoices = 8;
-
-// Of where a key frame's corners lie on the one before, in pixels. Sharp pictures have up to 1.
-constexpr double kGoodError = 1.5;
-constexpr double kNotableError = 3;
-/// Beyond this, few are near the truth over dull ground.
-constexpr double kMostError = 4.5;
-
-/// Where the ground could move by so many pixels unseen, its standing still says nothing.
-constexpr double kMostHidden = 2;
-/// It stands still if it has moved by less than this share of them.
-constexpr double kStillShare = 0.75;
 
 /// Reads the frames that can be told apart by their timestamps, in order.
 class FrameCursor {
 public:
     explicit FrameCursor(IMovieSource& source)
-        : _source(source), _leastLeap(kLongestGap * source.getTimestampTicksPerSecond()) {}
+        : _source(source), _leastLeap(kLeapInSeconds * source.getTimestampTicksPerSecond()) {}
 
     bool startAt(double seconds) {
         Ticks timestamp = 0;
@@ -68,6 +52,7 @@ private:
     }
 
     static constexpr double kUnknownStep = std::numeric_limits<double>::infinity();
+    static constexpr double kLeapInSeconds = 1;
     static constexpr double kLeapInSteps = 4;
 
     IMovieSource& _source;
@@ -77,193 +62,6 @@ private:
     double _lastStep = kUnknownStep;
     bool _doubting = false;
     int _outOfOrder = 0;
-};
-
-/// Follows the motion from frame to frame, and records it from key frame to key frame.
-class KeyFrameChain {
-public:
-    KeyFrameChain(const MatchingBase& matching, double ticksPerSecond, double leastOverlap,
-                  VTrackingData& output)
-        : _matching(matching),
-          _ticksPerSecond(ticksPerSecond),
-          _leastOverlap(leastOverlap),
-          _output(output) {}
-
-    void add(const PreparedFrame& frame) {
-        if (_state == EState::NoFrame) {
-            beginSegment(frame);
-        } else if (const auto step = _matching.MatchFrames(
-                       _previous, frame, _matching.EstimateShift(_previous, frame))) {
-            _lastMatch = frame.timestamp;
-            _lost.clear();
-            if (mayBeFrozen(frame, step->H)) {
-                _still.push_back(frame.timestamp);
-            } else {
-                advance(frame, step->H);
-            }
-        } else if (_state == EState::FirstFrame) {
-            beginSegment(frame);
-        } else {
-            closeLastInterval();
-            _lost.push_back(frame);
-            const bool isTooLong = secondsBetween(_lastMatch, frame.timestamp) > kLongestGap;
-            if (isTooLong || _state == EState::NoFrame) beginAnew();
-        }
-    }
-
-    /// Where frames end or match no longer, they are often coded worst. A short rest in doubt is
-    /// left out.
-    void closeLastInterval() {
-        const bool isShort = secondsBetween(_keyFrame.timestamp, _previous.timestamp) < kNotableGap;
-        closeInterval(isShort ? kNotableError : kNoLimit);
-    }
-
-    /// Key frames in a row whose place, each on the one before, is uncertain.
-    struct Doubt {
-        Ticks from, to;
-        double error;  ///< The greatest that is likely for one of them, in pixels.
-    };
-    const std::vector<Doubt>& doubts() const { return _doubts; }
-
-    /// The frames left out because the ground may be frozen in them, in order.
-    const std::vector<Ticks>& still() const { return _still; }
-
-private:
-    static constexpr double kNoLimit = std::numeric_limits<double>::infinity();
-
-    enum class EState { NoFrame, FirstFrame, Tracking };
-
-    struct Sighting {
-        PreparedFrame frame;
-        Homography fromKeyFrame;
-    };
-
-    /// Makes a key frame. The chain of steps has drifted, so it only serves as the guess for a
-    /// direct match; the segment ends if that fails, or is likely to err by more than `mostError`.
-    void closeInterval(double mostError = kNoLimit) {
-        const std::vector<Sighting> choices = std::exchange(_choices, {});
-        if (choices.empty()) return;
-        Registration match;
-        const Sighting* chosen = chooseKeyFrame(choices, mostError, match);
-        if (!chosen) {
-            _state = EState::NoFrame;
-            return;
-        }
-        if (const double error = likelyError(match); error > kNotableError) {
-            doubt(chosen->frame.timestamp, error);
-        }
-        const Registration refined = _matching.Refine(_keyFrame, chosen->frame, match);
-        _output.add(_keyFrame.timestamp, chosen->frame.timestamp,
-                    normalised(rescaled(refined.H, _matching.Scale())));
-        _keyFrame = chosen->frame;
-        _accumulated = normalised(_accumulated * chosen->fromKeyFrame.inverse());
-    }
-
-    void doubt(Ticks next, double error) {
-        if (_doubts.empty() || _doubts.back().to != _keyFrame.timestamp) {
-            _doubts.push_back({_keyFrame.timestamp, next, 0});
-        }
-        Doubt& last = _doubts.back();
-        last = {last.from, next, std::max(last.error, error)};
-    }
-
-    /// The last good frame, or one shortly before it that shows the ground more truly: coders mix
-    /// pictures from their neighbours, and spare bits at the end. Null if none matches.
-    const Sighting* chooseKeyFrame(const std::vector<Sighting>& choices, double mostError,
-                                   Registration& match) const {
-        const Sighting* chosen = nullptr;
-        double leastError = mostError;
-        for (const Sighting& choice : std::views::reverse(choices)) {
-            const auto found = _matching.MatchFrames(_keyFrame, choice.frame, choice.fromKeyFrame);
-            if (!found || !(likelyError(*found) < leastError)) continue;
-            if (isDull(choice.frame) && likelyError(*found) > kMostError) continue;
-            chosen = &choice;
-            match = *found;
-            leastError = likelyError(match);
-            if (leastError <= kGoodError) break;
-        }
-        return chosen;
-    }
-
-    bool isDull(const PreparedFrame& frame) const {
-        return frame.hiddenShift * _matching.Scale() > kMostHidden;
-    }
-
-    /// Whether the frame shows the ground about where the last good one did, and a coder might have
-    /// left it there although the camera moved.
-    bool mayBeFrozen(const PreparedFrame& frame, const Homography& step) const {
-        if (!isDull(frame)) return false;
-        const FrameRect area = _matching.ScaledActiveArea();
-        const auto before = MappedFrame(Homography::Identity(), area).corners();
-        const auto after = MappedFrame(step, area).corners();
-        return std::ranges::equal(before, after, [&](const auto& a, const auto& b) {
-            return (a - b).norm() < kStillShare * frame.hiddenShift;
-        });
-    }
-
-    /// In pixels. Four of five key frames err by less. Not for a refined match: at dusk, the detail
-    /// is noise.
-    double likelyError(const Registration& match) const {
-        constexpr double kPerUncertainty = 5, kPerResidue = 1.8;
-        return _matching.Scale() *
-               std::max(kPerUncertainty * match.uncertainty, kPerResidue * match.residue);
-    }
-
-    double secondsBetween(Ticks from, Ticks to) const {
-        return ticksBetween(from, to) / _ticksPerSecond;
-    }
-
-    /// Right after the last good frame.
-    void beginAnew() {
-        _state = EState::NoFrame;
-        for (const PreparedFrame& frame : std::exchange(_lost, {})) add(frame);
-    }
-
-    void beginSegment(const PreparedFrame& frame) {
-        _state = EState::FirstFrame;
-        _keyFrame = _previous = frame;
-        _lastMatch = frame.timestamp;
-        _accumulated.setIdentity();
-        _choices.clear();
-    }
-
-    void advance(const PreparedFrame& frame, const Homography& step) {
-        _state = EState::Tracking;
-        _previous = frame;
-        _accumulated = normalised(step * _accumulated);
-        std::erase_if(_choices, [&](const Sighting& choice) {
-            return secondsBetween(choice.frame.timestamp, frame.timestamp) > kNotableGap;
-        });
-        if (_choices.size() == kMostChoices) _choices.erase(_choices.begin());
-        _choices.push_back({frame, _accumulated});
-        if (secondsBetween(_keyFrame.timestamp, frame.timestamp) > kLongestInterval ||
-            likeness(_accumulated) < _leastOverlap) {
-            closeInterval();
-        }
-    }
-
-    /// The overlap with the key frame, less what a change of scale takes: a zoom loses no ground,
-    /// but makes frames just as hard to match.
-    double likeness(const Homography& H) const {
-        const FrameRect area = _matching.ScaledActiveArea();
-        const double growth = MappedArea(H, area) / areaOf(area);
-        return FrameOverlap(H, area) * std::min(growth, 1 / growth);
-    }
-
-    const MatchingBase& _matching;
-    double _ticksPerSecond;
-    double _leastOverlap;
-    VTrackingData& _output;
-    std::vector<Doubt> _doubts;
-    std::vector<Ticks> _still;
-
-    EState _state = EState::NoFrame;
-    PreparedFrame _keyFrame;
-    PreparedFrame _previous;           ///< The last good frame.
-    Ticks _lastMatch = 0;              ///< When that was last seen, be it in still frames.
-    std::vector<PreparedFrame> _lost;  ///< Those since.
-    Homography _accumulated;           ///< From the key frame to that one.
-    std::vector<Sighting> _choices;    ///< What may become the next key frame, in order.
 };
 
 class VMotionTracker final : public VMatchingAlgo<IMotionTracker> {
@@ -316,7 +114,7 @@ private:
         if (!_matching.Start(sizeOf(frames.image()))) return fail(kMaskTooSmall);
         _firstTimestamp = frames.timestamp();
 
-        KeyFrameChain chain(_matching, ticksPerSecond(), _overlapFrac, _trackingData);
+        KeyFrameChain chain(_matching, ticksPerSecond(), _overlapFrac);
         int passedOver = 0;
         _timestamps.clear();
         do {
@@ -333,19 +131,36 @@ private:
             if (time > _startTime && time < end) progress((time - _startTime) / (end - _startTime));
             if (takeAbort()) return EAborted;
         } while (frames.next());
-        chain.closeLastInterval();
+        chain.finish();
 
         if (passedOver > 0) log() << "Left out " << passedOver << " frames of another size\n";
         if (frames.outOfOrder() > 0) {
             log() << "Left out " << frames.outOfOrder() << " frames with timestamps out of order\n";
         }
-        for (const auto& [from, to, error] : chain.doubts()) {
-            log() << "Uncertain from " << timeOf(from) << "s to " << timeOf(to)
-                  << "s, where key frames show too little detail, and may lie "
-                  << std::lround(error) << " pixels off\n";
-        }
+        for (const auto& [from, to, H, error] : chain.links()) _trackingData.add(from, to, H);
+        logDoubts(chain.links());
         _still = chain.still();
         return ESuccess;
+    }
+
+    /// Names the stretches of key frames whose place, each on the one before, is uncertain.
+    void logDoubts(std::span<const KeyFrameChain::Link> links) {
+        const auto isDoubtful = [](const auto& link) {
+            return link.error > KeyFrameChain::kNotableError;
+        };
+        for (auto from = links.begin(); from != links.end();) {
+            from = std::find_if(from, links.end(), isDoubtful);
+            if (from == links.end()) return;
+            auto to = std::next(from);
+            while (to != links.end() && isDoubtful(*to) && to->from == std::prev(to)->to) ++to;
+            const double error =
+                std::ranges::max(std::ranges::subrange(from, to), {}, &KeyFrameChain::Link::error)
+                    .error;
+            log() << "Uncertain from " << timeOf(from->from) << "s to " << timeOf(std::prev(to)->to)
+                  << "s, where key frames show too little detail, and may lie "
+                  << std::lround(error) << " pixels off\n";
+            from = to;
+        }
     }
 
     void logSettings(double end) {

@@ -224,21 +224,28 @@ TEST(MotionTracker, TakesNoMixedPictureForAKeyFrame) {
     EXPECT_LT(worstError(pairs, pan), 1.5);
 }
 
-/// At dusk, coders leave the ground where the last key picture showed it.
-TEST(MotionTracker, TakesNoFrozenPictureForAKeyFrame) {
-    Pan pan(60, Pan::straight(3));
-    std::minstd_rand random(1);
-    filmLawn(
-        pan, [&](int grey) { return 20 + grey / 12 + random() % 5; }, "-crf 36 -g 30");
-    EXPECT_LT(worstError(track(pan), pan), 2);
+/// At dusk, coders leave the ground where it was until they code a picture by itself.
+TEST(MotionTracker, LeapsOverFrozenPictures) {
+    constexpr int kInterval = 20;
+    Pan pan(61, [](int frame) { return std::pair(frame / kInterval * 110, 300); });
+    pan.retouch = [](int frame, Image& image) {
+        std::minstd_rand random(1 + frame / kInterval);
+        for (int y = 0; y < Pan::kHeight; ++y) {
+            std::uint8_t* row = image.getBaseAddress() + y * image.getStride();
+            for (int i = 0; i < 3 * Pan::kWidth; ++i) row[i] = row[i] / 8 + random() % 11;
+        }
+    };
+    const VTrackingData pairs = track(pan);
+    EXPECT_THAT(keyFrames(pairs), ElementsAre(ElementsAre(0, 20, 40, 60)));
+    EXPECT_LT(worstError(pairs, pan), 1);
 }
 
-TEST(MotionTracker, SaysWhereDullGroundStandsStill) {
+TEST(MotionTracker, KeepsOnePictureOfDullGroundThatStandsStill) {
     Pan pan(30, Pan::straight(0));
     filmLawn(
         pan, [](int grey) { return 200 + grey / 40; }, "-crf 20");
     Recorder recorder;
-    track(pan, logTo(recorder));
+    EXPECT_THAT(keyFrames(track(pan, logTo(recorder))), ElementsAre(ElementsAre(0)));
     EXPECT_EQ(recorder.lines.back(),
               "MotionTracker: Left out 29 frames after 0s, in which dull ground stands still");
 }
