@@ -27,6 +27,12 @@ constexpr double kInitialEvidence = 0.15;
 /// In pixels from the box to the ground that is looked at there.
 constexpr double kMargin = 2.5;
 constexpr double kMostChangeAround = 0.5;
+/// In pixels, after which the ground in its first box can be told from the object.
+constexpr double kLeastMotion = 1.5;
+/// How fast that is believed.
+constexpr float kSorting = 0.3;
+/// The share of the object that must have been seen on known ground to tell how much is there.
+constexpr float kLeastTold = 0.25;
 constexpr float kLeastWeight = 0.02;
 constexpr int kMostSeen = 15;
 /// The same, for the lasting weight.
@@ -100,7 +106,7 @@ Look::Look(std::shared_ptr<const Image> frame, const Rectangle& region, const Ve
       _size(shrunk(region.getSize(), _shrinkage)),
       _ground(_frame, centredOn(centre * (1.0 / _shrinkage), _size), _shrinkage),
       _usualEvidence(kInitialEvidence) {
-    _pose.centre = centre * (1.0 / _shrinkage);
+    _start = _pose.centre = centre * (1.0 / _shrinkage);
     Rectangle area = around(_pose);
     area.grow(3);
     const View shown = View::of(*_frame, area, _shrinkage);
@@ -141,6 +147,7 @@ Rectangle Look::around(const Pose& pose) const {
 Vector Look::follow(std::shared_ptr<const Image> frame, const Vector& hint) {
     _frame = std::move(frame);
     const Vector motion = _ground.follow(*_frame, hint * (1.0 / _shrinkage));
+    _start = _start + motion;
     _pose.centre = _pose.centre + motion;
     return motion * _shrinkage;
 }
@@ -177,7 +184,32 @@ Look::Found Look::find(const std::vector<Vector>& starts, double reach) {
     pose.centre = pose.centre * _shrinkage;
     const double ordinaryLikeness = std::lerp(kUnseenLikeness, kOrdinaryLikeness, _ground.known());
     return {pose, std::min(1.0, best.likeness / ordinaryLikeness),
-            std::clamp(_evidence / (kOrdinaryEvidence * _usualEvidence), 0.0, 1.0), best.wholeness};
+            std::clamp(_evidence / (kOrdinaryEvidence * _usualEvidence), 0.0, 1.0), best.wholeness,
+            _hasMoved};
+}
+
+void Look::leaveGroundBehind(const Pose& found) {
+    Pose pose = found;
+    pose.centre = pose.centre * (1.0 / _shrinkage);
+    if (_ground.known() == 1 || (pose.centre - _start).getLength() < kLeastMotion) return;
+    const View there = View::of(*_frame, around(pose), _shrinkage);
+    const View behind = View::of(*_frame, around({_start}), _shrinkage);
+    const Placement place(pose);
+    const auto light = static_cast<float>(pose.light);
+    for (Pixel& pixel : _pixels) {
+        const double x = place.x(pixel.x, pixel.y);
+        const double y = place.y(pixel.x, pixel.y);
+        const double u = _start.getX() + pixel.x;
+        const double v = _start.getY() + pixel.y;
+        if (!there.contains(x, y) || !behind.contains(u, v) || _ground.isKnownAt(x, y)) continue;
+        const auto unlike = [&](const Colour& now) {
+            return std::min(1.0F, squared(now - pixel.colour * light) / static_cast<float>(kNoise));
+        };
+        const float went = unlike(there(x, y));
+        const float stayed = unlike(behind(u, v));
+        const float evidence = (1 - std::min(went, stayed)) * std::abs(went - stayed);
+        pixel.weight += ((went < stayed ? 1 : 0) - pixel.weight) * evidence * kSorting;
+    }
 }
 
 void Look::learn(const Pose& found) {
@@ -202,7 +234,14 @@ void Look::learn(const Pose& found) {
     }
     _usualChangeAround += (changeAround(shown, pose) - _usualChangeAround) / 3;
     _usualLasting = 0;
-    for (const Pixel& pixel : _pixels) _usualLasting += pixel.lasting * pixel.lasting;
+    float told = 0, all = 0;
+    for (const Pixel& pixel : _pixels) {
+        _usualLasting += pixel.lasting * pixel.lasting;
+        all += pixel.weight * pixel.weight;
+        if (pixel.seen > 0) told += pixel.weight * pixel.weight;
+    }
+    if (told > 0) _hasMoved = true;
+    if (told < kLeastTold * all) _usualLasting = 0;
     _turn = (_turn + pose.angle - _pose.angle) / 2;
     _pose = pose;
     _missed = 0;

@@ -32,9 +32,10 @@ public:
         Pose pose;
         double likeness = 0;  ///< From 0 to 1: how much of what is new there suits the object.
         double presence = 0;  ///< From 0 to 1: the evidence, compared with the last frames'.
-        /// About 1, and less where a part of it is hidden, however slowly. 0 if it has not moved
-        /// yet.
+        /// About 1, and less where a part of it is hidden, however slowly. 0 as long as too little
+        /// of it has been seen on ground that is known.
         double wholeness = 0;
+        bool hasMoved = false;
     };
 
     Look(std::shared_ptr<const Image> frame, const Rectangle& region, const Point<double>& centre);
@@ -43,6 +44,9 @@ public:
     Point<double> follow(std::shared_ptr<const Image> frame, const Point<double>& hint);
     /// Searches that frame `reach` pixels around each of `starts`.
     Found find(const std::vector<Point<double>>& starts, double reach);
+    /// Tells the object, which is at `pose` in that frame, from the ground in its first box, which
+    /// stayed behind. Suits boxes that are mostly ground.
+    void leaveGroundBehind(const Pose& pose);
     /// Takes the object to be at `pose` in that frame.
     void learn(const Pose& pose);
     /// Goes on learning the ground while the object is out of sight, perhaps at `centre`.
@@ -88,11 +92,13 @@ private:
     float _tolerance = 0;  ///< Squared grey levels; more just says that a pixel differs.
     Size _size;
     Ground _ground;
+    Point<double> _start;  ///< Where the ground now is on which the object was first seen.
     Pose _pose;
     double _turn = 0;      ///< In a frame, averaged over the last few.
     int _missed = 0;       ///< The frames since it was last found.
     double _evidence = 0;  ///< In the last frame.
     double _usualEvidence;
+    bool _hasMoved = false;
     float _usualLasting = 0;  ///< The same, by the lasting weights.
     double _usualChangeAround = 0;
 };

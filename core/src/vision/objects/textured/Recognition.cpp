@@ -33,7 +33,7 @@ constexpr double kWhole = 0.8;
 constexpr double kLeastWhole = 0.65;
 /// Of its usual likeness.
 constexpr double kLeastLikeness = 0.75;
-/// To the last view, as long as the usual likeness is not known.
+/// To the last view, as long as nothing else tells.
 constexpr double kLeastFirstLikeness = 0.4;
 /// To the mean view, where its points find it again.
 constexpr double kUnmistakable = 0.9;
@@ -78,7 +78,7 @@ std::optional<Placement> TexturedObject::recognise(const std::optional<GeometryM
                            found.pose.scale / _scale};
     const Vector astray = byLook.centre - expected;
     // Until it has moved, its look holds the ground in its box as well.
-    const bool hasMoved = found.wholeness > 0;
+    const bool hasMoved = found.hasMoved;
     const double confidence = found.likeness * found.presence;
     const bool isSeen = confidence >= neededConfidence(astray) &&
                         (hasMoved || found.likeness > kSureLikeness) &&
@@ -92,6 +92,7 @@ std::optional<Placement> TexturedObject::recognise(const std::optional<GeometryM
             Look::Pose pose = found.pose;
             pose.centre = byPoints->centre;
             pose.angle = -_angle - byPoints->angle;
+            _look->leaveGroundBehind(pose);
             _look->learn(pose);
             return byPoints;
         }
@@ -100,6 +101,7 @@ std::optional<Placement> TexturedObject::recognise(const std::optional<GeometryM
     if (!isSeen) _sighting = {};
     if (isSeen && (isTracked() || isCertain(astray))) {
         _sighting = {};
+        _look->leaveGroundBehind(found.pose);
         _look->learn(found.pose);
         return byLook;
     }
@@ -145,7 +147,8 @@ double TexturedObject::neededConfidence(const Vector& astray) const {
 
 bool TexturedObject::isWhole(double seen, const Placement& placement, const Image& frame) const {
     if (seen > kWhole) return true;
-    if (_viewCount < kFewestViews) return likenessAt(placement, frame, _view) > kLeastFirstLikeness;
+    if (_viewCount < kFewestViews || seen == 0)
+        return likenessAt(placement, frame, _view) > kLeastFirstLikeness;
     if (!isTracked() && seen < kLeastWhole) return false;
     return likenessAt(placement, frame, _meanView) > kLeastLikeness * _usualLikeness;
 }

@@ -227,6 +227,21 @@ TEST_F(ObjectTrackerTest, HoldsAThinObjectThatIsFastFromTheStart) {
     }
 }
 
+TEST_F(ObjectTrackerTest, TellsALongObjectFromTheGroundThatFillsMostOfItsBox) {
+    const Size size(90, 12);
+    for (const double speed : {0.7, 1.5, 2.0}) {
+        const auto path = [&](int i) { return Point<double>(80 + speed * i, 150); };
+        scene.ground();
+        ASSERT_TRUE(tracker.initialize(scene.draw(path(0), 135, size), false, false));
+        ASSERT_TRUE(object.initialize(SpriteScene::regionAt(path(0), 135, size), 1));
+        for (int i = 0; i < 50; ++i) {
+            scene.ground();
+            EXPECT_LT(errorAfter(scene.draw(path(i), 135, size), path(i)), 4) << speed << ' ' << i;
+            EXPECT_TRUE(object.isTracked()) << speed << ' ' << i;
+        }
+    }
+}
+
 TEST_F(ObjectTrackerTest, TracksTheOthersWhenOneObjectIsUnusable) {
     const Point<double> centre(100, 100);
     EXPECT_FALSE(tracker.track(object, scene.with(centre), 0));
