@@ -87,6 +87,25 @@ TEST_F(Registration, LucasKanadeFollowsAShift) {
                 ElementsAre("p2_predicted.size() == nFeatures", "m_pyr2.n_levels() == nLevels"));
 }
 
+TEST_F(Registration, LucasKanadeFollowsAPointAloneAsItDoesAmongOthers) {
+    const tnl_vector_2 shift(5.3, -3.6);
+    tic_multiscale_lucas_kanade_ipp tracker;
+    tracker.set_window_size(7);
+    tracker.set_pyramids(tic_make_dyadic_pyramid(image, 3),
+                         tic_make_dyadic_pyramid(warped(image, translation(5.3, -3.6)), 3));
+    // The first and the last make the others be sought in the whole picture.
+    const std::vector<tnl_vector_2> points{{2, 2}, {75, 90}, {151, 121}, {233, 61}, {297, 237}};
+    std::vector<tnl_vector_2> together, alone;
+    std::vector<bool> found;
+    std::vector<float> errors;
+    tracker.track(points, {}, together, found, errors);
+    for (std::size_t i = 1; i < 4; ++i) {
+        EXPECT_LT((together[i] - points[i] - shift).norm(), 0.2) << i;
+        tracker.track({points[i]}, {}, alone, found, errors);
+        EXPECT_LT((alone[0] - together[i]).norm(), 0.001) << i;
+    }
+}
+
 TEST_F(Registration, TheTemplateMatcherFindsAShiftPastAMaskedBlot) {
     tic_multiscale_template_matcher matcher;
     matcher.set_template(floatLevels(blotted()), kBox);

@@ -101,11 +101,13 @@ private:
     // ---- Once for each frame ----
 
     bool update(const std::list<TexturedObject*>& objects, const Image& frame);
+    /// Makes it the current frame.
+    bool ingest(const Image& frame);
     Rectangle getROI(const TexturedObject& object) const;
     void updateDifference(const Rectangle& region);
-    void detectBlobs(const Image& frame, const Rectangle& region);
-    const Image& currentFrame() const { return _frames[_current]; }
-    const Image& previousFrame() const { return _frames[1 - _current]; }
+    void detectBlobs(const Rectangle& region);
+    const Image& currentFrame() const { return _greys[_current]; }
+    const Image& previousFrame() const { return _greys[1 - _current]; }
 
     // ---- For each object: finding it ----
 
@@ -143,6 +145,7 @@ private:
     double _maximumTrackerResidue = CORNER_TRACKER_RESIDUE;
 
     std::array<Image, 2> _frames;  ///< The current and the previous one, as `YUV420`.
+    std::array<Image, 2> _greys;   ///< Their luma, which most steps are content with.
     unsigned int _current = 0;
     std::shared_ptr<const Image> _colours;  ///< The current frame as `RGB24`.
     Image _difference;

@@ -35,7 +35,7 @@ bool ObjectTracker::initialize(const Image& firstFrame, bool differenceMode,
     _differenceMode = differenceMode;
     _registrationMode = registrationMode;
     if ((registrationMode && !_registrar.initialize()) || !_featureDetector.initialize() ||
-        !firstFrame.convert(_frames[_current], Image::YUV420) ||
+        !ingest(firstFrame) ||
         !_featureTracker.initialize(currentFrame(), FEATURE_TRACKER_MAXIMUM_ITERATIONS,
                                     FEATURE_TRACKER_MINIMUM_DISPLACEMENT, CORNER_TRACKER_RESIDUE,
                                     FEATURE_TRACKER_LEVELS)) {
@@ -97,16 +97,24 @@ bool ObjectTracker::update(const std::list<TexturedObject*>& objects, const Imag
     }
     const Rectangle region = ofObjects.value_or(Rectangle());
 
-    Image& converted = _frames[1 - _current];
-    if (!frame.convert(converted, Image::YUV420) || !_featureTracker.update(converted, region)) {
-        return false;
-    }
-    _current = 1 - _current;
+    if (!ingest(frame) || !_featureTracker.update(currentFrame(), region)) return false;
     const auto colours = std::make_shared<Image>();
     if (!frame.convert(*colours, Image::RGB24)) return false;
     _colours = colours;
     if (_differenceMode) updateDifference(region);
-    detectBlobs(frame, withHypotheses.value_or(Rectangle()));
+    detectBlobs(withHypotheses.value_or(Rectangle()));
+    return true;
+}
+
+bool ObjectTracker::ingest(const Image& frame) {
+    const unsigned int next = 1 - _current;
+    Image& colours = _frames[next];
+    if (!frame.convert(colours, Image::YUV420) ||
+        !_greys[next].assignReference(colours.getBaseAddress(), colours.getSize(), Image::GREYSCALE,
+                                      colours.getStride(), colours.getOrigin())) {
+        return false;
+    }
+    _current = next;
     return true;
 }
 
@@ -134,15 +142,15 @@ void ObjectTracker::updateDifference(const Rectangle& region) {
     Homography toPrevious;
     if (_registrationMode &&
         !(_registrar.isReferenceSet() &&
-          _registrar.registerImage(toPrevious, currentFrame(), ImageRegistrar::SIMILARITY))) {
+          _registrar.registerImage(toPrevious, _frames[_current], ImageRegistrar::SIMILARITY))) {
         toPrevious.setToIdentity();
-        _registrar.setReference(currentFrame());
+        _registrar.setReference(_frames[_current]);
     }
     _hasDifference =
-        subtractImages(_difference, currentFrame(), _frames[1 - _current], region, toPrevious);
+        subtractImages(_difference, _frames[_current], _frames[1 - _current], region, toPrevious);
 }
 
-void ObjectTracker::detectBlobs(const Image& frame, const Rectangle& region) {
+void ObjectTracker::detectBlobs(const Rectangle& region) {
     const auto area = truncateTo<unsigned int>(areaOf(region));
     const unsigned int minimum =
         std::min(area / MINIMUM_BLOB_FEATURES_DIVISOR + 1, MAXIMUM_INITIAL_BLOB_FEATURES);
@@ -150,7 +158,7 @@ void ObjectTracker::detectBlobs(const Image& frame, const Rectangle& region) {
         std::clamp(area / MAXIMUM_BLOB_FEATURES_DIVISOR, kFewestBlobsKept, kMostBlobsKept);
     double threshold = _blobThreshold;
     _blobs.clear();
-    _featureDetector.detectBlobs(_blobs, frame, region, threshold, minimum, maximum,
+    _featureDetector.detectBlobs(_blobs, currentFrame(), region, threshold, minimum, maximum,
                                  /*orientation=*/false, /*extended=*/false, /*halfScale=*/true,
                                  /*normalise=*/true);
     if (!_blobThresholdAdapted) _blobThreshold = threshold;
