@@ -29,10 +29,10 @@ constexpr double kMargin = 2.5;
 constexpr double kMostChangeAround = 0.5;
 /// In pixels, after which the ground in its first box can be told from the object.
 constexpr double kLeastMotion = 1.5;
-/// How fast that is believed.
-constexpr float kSorting = 0.3;
 /// The share of the object that must have been seen on known ground to tell how much is there.
 constexpr float kLeastTold = 0.25;
+/// How far what has stayed where the object was at first is taken for the ground.
+constexpr float kStaying = 0.9;
 constexpr float kLeastWeight = 0.02;
 constexpr int kMostSeen = 15;
 /// The same, for the lasting weight.
@@ -152,6 +152,16 @@ Vector Look::follow(std::shared_ptr<const Image> frame, const Vector& hint) {
     return motion * _shrinkage;
 }
 
+void Look::lookBack() {
+    const bool isNeeded = _ground.known() < 1;
+    const View shown = isNeeded ? View::of(*_frame, around({_start}), _shrinkage) : View();
+    for (Pixel& pixel : _pixels) {
+        const double x = _start.getX() + pixel.x;
+        const double y = _start.getY() + pixel.y;
+        pixel.stayed = shown.contains(x, y) ? likeness(pixel, shown(x, y), _pose.light) : 0;
+    }
+}
+
 Look::Found Look::find(const std::vector<Vector>& starts, double reach) {
     reach = std::max(kLeastReach, reach / _shrinkage);
     Pose pose;
@@ -184,31 +194,23 @@ Look::Found Look::find(const std::vector<Vector>& starts, double reach) {
     pose.centre = pose.centre * _shrinkage;
     const double ordinaryLikeness = std::lerp(kUnseenLikeness, kOrdinaryLikeness, _ground.known());
     return {pose, std::min(1.0, best.likeness / ordinaryLikeness),
-            std::clamp(_evidence / (kOrdinaryEvidence * _usualEvidence), 0.0, 1.0), best.wholeness,
-            _hasMoved};
+            std::clamp(_evidence / (kOrdinaryEvidence * _usualEvidence), 0.0, 1.0), best.wholeness};
 }
 
 void Look::leaveGroundBehind(const Pose& found) {
     Pose pose = found;
     pose.centre = pose.centre * (1.0 / _shrinkage);
     if (_ground.known() == 1 || (pose.centre - _start).getLength() < kLeastMotion) return;
-    const View there = View::of(*_frame, around(pose), _shrinkage);
-    const View behind = View::of(*_frame, around({_start}), _shrinkage);
+    const View shown = View::of(*_frame, around(pose), _shrinkage);
     const Placement place(pose);
-    const auto light = static_cast<float>(pose.light);
     for (Pixel& pixel : _pixels) {
         const double x = place.x(pixel.x, pixel.y);
         const double y = place.y(pixel.x, pixel.y);
-        const double u = _start.getX() + pixel.x;
-        const double v = _start.getY() + pixel.y;
-        if (!there.contains(x, y) || !behind.contains(u, v) || _ground.isKnownAt(x, y)) continue;
-        const auto unlike = [&](const Colour& now) {
-            return std::min(1.0F, squared(now - pixel.colour * light) / static_cast<float>(kNoise));
-        };
-        const float went = unlike(there(x, y));
-        const float stayed = unlike(behind(u, v));
-        const float evidence = (1 - std::min(went, stayed)) * std::abs(went - stayed);
-        pixel.weight += ((went < stayed ? 1 : 0) - pixel.weight) * evidence * kSorting;
+        if (!shown.contains(x, y) || _ground.isKnownAt(x, y)) continue;
+        // What is seen at both places, or at neither, does not tell.
+        const float went = likeness(pixel, shown(x, y), pose.light);
+        const float evidence = std::max(went, pixel.stayed) * std::abs(went - pixel.stayed);
+        pixel.weight += ((went > pixel.stayed ? 1 : 0) - pixel.weight) * evidence;
     }
 }
 
@@ -227,7 +229,9 @@ void Look::learn(const Pose& found) {
         if (!shown.contains(x, y) || !_ground.isKnownAt(x, y)) continue;
         const Colour now = shown(x, y);
         const float evidence = now[3] * (1 - difference(pixel, now, light, Memory::First));
-        pixel.latest += (now / light - pixel.latest) * (kRenewal * now[3]);
+        // What looks altogether different hides it, or is the ground beside it.
+        const float isSame = now[3] * (1 - difference(pixel, now, light, Memory::All));
+        pixel.latest += (now / light - pixel.latest) * (kRenewal * isSame);
         pixel.lasting += (evidence - pixel.lasting) / (std::min(pixel.seen, kMostLasting) + 1);
         ++pixel.seen;
         pixel.weight += (evidence - pixel.weight) / (std::min(pixel.seen, kMostSeen) + 1);
@@ -240,7 +244,6 @@ void Look::learn(const Pose& found) {
         all += pixel.weight * pixel.weight;
         if (pixel.seen > 0) told += pixel.weight * pixel.weight;
     }
-    if (told > 0) _hasMoved = true;
     if (told < kLeastTold * all) _usualLasting = 0;
     _turn = (_turn + pose.angle - _pose.angle) / 2;
     _pose = pose;
@@ -248,6 +251,11 @@ void Look::learn(const Pose& found) {
     _ground.learn(_frame, around(pose));
     // It falls slowly, or an object that is slowly covered would seem to be all there.
     _usualEvidence += (_evidence - _usualEvidence) * (_evidence > _usualEvidence ? 0.3 : 0.03);
+}
+
+float Look::likeness(const Pixel& pixel, const Colour& now, double light) {
+    const float change = squared(now - pixel.colour * static_cast<float>(light));
+    return 1 - std::min(1.0F, change / static_cast<float>(kNoise));
 }
 
 float Look::difference(const Pixel& pixel, const Colour& now, float light, Memory memory) const {
@@ -270,20 +278,21 @@ Look::Match Look::match(const View& shown, const Pose& pose, std::size_t stride,
     float lasting = 0;
     for (std::size_t i = 0; i < _pixels.size(); i += stride) {
         const Pixel& pixel = _pixels[i];
-        if (pixel.weight < kLeastWeight) continue;
-        weights += pixel.weight;
+        const float weight = pixel.weight * (1 - kStaying * pixel.stayed);
+        if (weight < kLeastWeight) continue;
+        weights += weight;
         const double x = place.x(pixel.x, pixel.y);
         const double y = place.y(pixel.x, pixel.y);
         if (!shown.contains(x, y)) {
-            different += pixel.weight * kPenalty;
+            different += weight * kPenalty;
             continue;
         }
         const Colour now = shown(x, y);
         const float unlike = difference(pixel, now, light, memory);
         lasting += pixel.lasting * now[3] * (1 - unlike);
-        changed += pixel.weight * now[3];
-        alike += pixel.weight * now[3] * (1 - unlike);
-        different += pixel.weight * unlike * std::lerp(1.0F, kPenalty, now[3]);
+        changed += weight * now[3];
+        alike += weight * now[3] * (1 - unlike);
+        different += weight * unlike * std::lerp(1.0F, kPenalty, now[3]);
     }
     if (weights == 0) return {};
     return {(alike - different) / weights, changed > 0 ? alike / changed : 0,

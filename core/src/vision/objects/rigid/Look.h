@@ -35,17 +35,19 @@ public:
         /// About 1, and less where a part of it is hidden, however slowly. 0 as long as too little
         /// of it has been seen on ground that is known.
         double wholeness = 0;
-        bool hasMoved = false;
     };
 
     Look(std::shared_ptr<const Image> frame, const Rectangle& region, const Point<double>& centre);
 
     /// Turns to the next frame. Returns how far the ground has moved, perhaps by `hint`.
     Point<double> follow(std::shared_ptr<const Image> frame, const Point<double>& hint);
+    /// Looks where the object was at first, so that `find` heeds little what is still there. This
+    /// and `leaveGroundBehind` suit boxes that may be mostly ground.
+    void lookBack();
     /// Searches that frame `reach` pixels around each of `starts`.
     Found find(const std::vector<Point<double>>& starts, double reach);
     /// Tells the object, which is at `pose` in that frame, from the ground in its first box, which
-    /// stayed behind. Suits boxes that are mostly ground.
+    /// stayed behind.
     void leaveGroundBehind(const Pose& pose);
     /// Takes the object to be at `pose` in that frame.
     void learn(const Pose& pose);
@@ -59,6 +61,7 @@ private:
         objects::Colour latest;  ///< Over the last few frames, in the first one's light.
         objects::Colour slopeX, slopeY;
         float weight;       ///< From 0 to 1: how surely it belongs to the object.
+        float stayed = 0;   ///< From 0 to 1: how far it is still seen where it was at first.
         int seen = 0;       ///< In how many frames that could be told.
         float lasting = 0;  ///< The weight, averaged over many more frames.
     };
@@ -80,6 +83,8 @@ private:
     /// Looks at each `stride`th pixel.
     Match match(const objects::View& shown, const Pose& pose, std::size_t stride = 1,
                 Memory memory = Memory::First) const;
+    /// From 0 to 1: to its first colour, but for the noise.
+    static float likeness(const Pixel& pixel, const objects::Colour& now, double light);
     /// From 0 to 1.
     float difference(const Pixel& pixel, const objects::Colour& now, float light,
                      Memory memory) const;
@@ -98,7 +103,6 @@ private:
     int _missed = 0;       ///< The frames since it was last found.
     double _evidence = 0;  ///< In the last frame.
     double _usualEvidence;
-    bool _hasMoved = false;
     float _usualLasting = 0;  ///< The same, by the lasting weights.
     double _usualChangeAround = 0;
 };

@@ -26,10 +26,8 @@ constexpr double kLeastConfidence = 0.56;
 /// How much surer, for each of its sides that it is off its way, and at the most.
 constexpr double kStrictness = 0.1;
 constexpr double kMostStrictness = 0.22;
-/// How much it must look like itself before it has moved.
-constexpr double kSureLikeness = 0.85;
 /// If less of it is seen, something may hide it, and a lost object is not found with less.
-constexpr double kWhole = 0.8;
+constexpr double kWhole = 0.7;
 constexpr double kLeastWhole = 0.65;
 /// Of its usual likeness.
 constexpr double kLeastLikeness = 0.75;
@@ -69,6 +67,7 @@ std::optional<Placement> TexturedObject::recognise(const std::optional<GeometryM
     if (!_look || _status == HYPOTHESIS) return byPoints;
     if (_look.use_count() > 1) _look = std::make_shared<Look>(*_look);
     _look->follow(colours, _groundMotion);
+    _look->lookBack();
 
     const Vector expected = expectedPosition();
     std::vector<Vector> starts{_sighting.count > 0 ? expected + _sighting.last : expected};
@@ -77,12 +76,11 @@ std::optional<Placement> TexturedObject::recognise(const std::optional<GeometryM
     const Placement byLook{found.pose.centre, -found.pose.angle - _angle,
                            found.pose.scale / _scale};
     const Vector astray = byLook.centre - expected;
-    // Until it has moved, its look holds the ground in its box as well.
-    const bool hasMoved = found.hasMoved;
-    const double confidence = found.likeness * found.presence;
-    const bool isSeen = confidence >= neededConfidence(astray) &&
-                        (hasMoved || found.likeness > kSureLikeness) &&
-                        isWhole(found.wholeness, byLook, frame);
+    // Until it has moved, its look holds the ground in its box as well, which stays behind.
+    const bool hasMoved = found.wholeness > 0;
+    const double confidence = found.presence * (hasMoved ? found.likeness : 1);
+    const bool isSeen =
+        confidence >= neededConfidence(astray) && isWhole(found.wholeness, byLook, frame);
     const bool agrees =
         byPoints && (byLook.centre - byPoints->centre).getLength() < kAgreement * shorterSide();
 

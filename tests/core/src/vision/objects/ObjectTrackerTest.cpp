@@ -242,6 +242,21 @@ TEST_F(ObjectTrackerTest, TellsALongObjectFromTheGroundThatFillsMostOfItsBox) {
     }
 }
 
+TEST_F(ObjectTrackerTest, HoldsAnObjectThatIsMuchNarrowerThanItsBox) {
+    const Size size(12, 30);
+    for (const double speed : {0.5, 1.0, 2.0}) {
+        const auto path = [&](int i) { return Point<double>(120 + speed * i, 110); };
+        scene.ground();
+        ASSERT_TRUE(tracker.initialize(scene.draw(path(0), 0, size), false, false));
+        ASSERT_TRUE(object.initialize(SpriteScene::regionAt(path(0), 0, Size(48, 36)), 1));
+        for (int i = 0; i < 50; ++i) {
+            scene.ground();
+            EXPECT_LT(errorAfter(scene.draw(path(i), 0, size), path(i)), 3) << speed << ' ' << i;
+            EXPECT_TRUE(object.isTracked()) << speed << ' ' << i;
+        }
+    }
+}
+
 TEST_F(ObjectTrackerTest, TracksTheOthersWhenOneObjectIsUnusable) {
     const Point<double> centre(100, 100);
     EXPECT_FALSE(tracker.track(object, scene.with(centre), 0));
