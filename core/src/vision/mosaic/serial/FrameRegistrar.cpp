@@ -1,5 +1,6 @@
 #include "core/src/vision/mosaic/serial/FrameRegistrar.h"
 
+#include <Eigen/LU>
 #include <cmath>
 #include <numeric>
 #include <opencv2/imgproc.hpp>
@@ -22,16 +23,18 @@ constexpr std::size_t kLeastInliers = 10;
 // Of where the frame's corners lie, in pixels.
 /// By the features alone. With more they may agree by chance, far from the truth.
 constexpr double kMostRoughness = 3;
-/// By all pixels. Sharp frames have 0.1, and err by 0.3; at 0.8, four of five err by less than 3.
-constexpr double kMostUncertainty = 0.8;
+/// By all pixels, or with the camera's motion. Sharp frames have 0.1.
+constexpr double kMostUncertainty = 1.7;
 /// With what the frames differ in besides. Those that a coder has mixed from their neighbours have
 /// 2 and more; so has the first that is coded anew after many that were not.
 constexpr double kMostDoubt = 1.2;
-/// From where steady motion would take them.
-constexpr double kMostDeviation = 2;
+/// Pictures that have nothing in common but burned-in text have 4 and more.
+constexpr double kUnlike = 3.5;
+/// As little as dull ground shows, a picture may be shifted by more than it seems to differ.
+constexpr double kHiddenShare = 1.4;
+/// Of a whole picture by a coder. With more, things would be seen twice in the mosaic.
+constexpr double kMostShift = 2;
 
-/// The motion is the mean over so many steps.
-constexpr int kSteadySteps = 4;
 constexpr float kLeastSimilarity = -0.25F;
 constexpr float kLeastCorrelation = 0.1F;
 constexpr int kFinestTrackedLevel = 2;
@@ -113,10 +116,11 @@ bool FrameRegistrar::initializeDirectMethod(SerialMosaicker::MotionModelEnum mod
 
 void FrameRegistrar::reset() {
     _previous = {};
+    _clear = {};
     _rejected = {};
+    _rejectedMotion = {};
     _current = {};
-    _motion.setZero();
-    _clearSteps = 0;
+    _gap = 0;
     _detectedCount = 0;
     _previousInliers.clear();
     _currentInliers.clear();
@@ -131,16 +135,11 @@ bool FrameRegistrar::setCurrent(const Image& grey, const Rectangle& region) {
     return _current.pyramid.buildGaussianPyramid(grey, SerialMosaicker::PYRAMID_LEVELS);
 }
 
-void FrameRegistrar::advance(const Homography& map) {
-    if (_previous.width != 0 && isClear()) learnMotion(map, _gap);
-    _gap = 0;
+void FrameRegistrar::advance() {
     std::swap(_previous, _current);
-}
-
-void FrameRegistrar::learnMotion(const Homography& map, int frames) {
-    const tnl_matrix_3x3 change = toMatrix(map) / map(2, 2) - tnl_matrix_3x3::Identity();
-    _clearSteps = std::min(_clearSteps + 1, kSteadySteps);
-    _motion += (change / frames - _motion) / _clearSteps;
+    if (_current.isClear) std::swap(_clear, _current);
+    _clear.toPrevious = _previous.motion.map().inverse() * _clear.toPrevious;
+    _gap = 0;
 }
 
 bool FrameRegistrar::detectFeatures(const Mask* mask, unsigned int count, double threshold) {
@@ -163,37 +162,68 @@ bool FrameRegistrar::detectFeatures(const Mask* mask, unsigned int count, double
 }
 
 bool FrameRegistrar::matchFeatures(Homography& map, const Mask* mask) {
-    if (_gap > 1 && _clearSteps == 0) learnFromRejected(mask);
-    const bool found = matchCorners(map, _previous) && refine(map, _previous, mask);
-    const bool isSure = found && _currentInliers.size() >= kLeastInliers && isClear();
-    _wellMatched = isSure || follow(map, mask);
+    const bool isFirstStep = _clear.width == 0;
+    if (isFirstStep && _gap > 1) learnFromRejected(mask);
+    std::optional<Fit> fit;
+    if (matchCorners(map, _previous)) {
+        fit = refine(_previous.toPrevious * toMatrix(map), _previous, mask);
+    }
+    const bool found = fit.has_value();
+    if (found) map = toHomography(fit->map);
+    const bool isSure =
+        found && _currentInliers.size() >= kLeastInliers && fit->doubt() <= kMostDoubt;
+    if (!isSure) fit = follow(mask);
+    _wellMatched = fit && place(*fit);
+    if (_wellMatched) map = toHomography(_current.motion.map());
     return found || _wellMatched;
 }
 
-/// The first frame may be coded unlike all others, so that none matches it well.
+/// The first frame may be coded unlike all others, so that none matches it well. Then the others
+/// show how the camera moves.
 void FrameRegistrar::learnFromRejected(const Mask* mask) {
+    _rejected.toPrevious = _rejectedMotion.unshift();
     Homography step;
-    if (matchCorners(step, _rejected) && refine(step, _rejected, mask) && isClear()) {
-        learnMotion(step, 1);
+    std::optional<Fit> fit;
+    if (matchCorners(step, _rejected)) {
+        fit = refine(_rejected.toPrevious * toMatrix(step), _rejected, mask);
     }
+    if (!fit || fit->doubt() > kMostDoubt) {
+        _rejectedMotion = {};
+        return;
+    }
+    _rejectedMotion.takeIn(sightOf(*fit, 1), _current.region);
+    _previous.motion = _rejectedMotion.fromHere();
 }
 
-bool FrameRegistrar::isClear() const {
-    return std::hypot(_uncertainty, _residue) <= kMostDoubt;
+/// Looks where the camera's motion leads. The previous frame may be a poor one that none resembles.
+std::optional<FrameRegistrar::Fit> FrameRegistrar::follow(const Mask* mask) const {
+    if (!_previous.motion.isKnown()) return {};
+    const tnl_matrix_3x3 expected = _previous.motion.expectedMap(_gap);
+    std::optional<Fit> best;
+    for (const View* earlier : {&_previous, &_clear}) {
+        const std::optional<Fit> fit = refine(expected, *earlier, mask);
+        if (!fit || !(fit->uncertainty <= kMostUncertainty && fit->doubt() < kUnlike)) continue;
+        if (!best || fit->doubt() < best->doubt()) best = fit;
+    }
+    return best;
 }
 
-/// Where pictures leave a doubt, the camera's steady motion decides.
-bool FrameRegistrar::follow(Homography& map, const Mask* mask) {
-    if (_clearSteps == 0) return false;
-    const Homography expected = toHomography(tnl_matrix_3x3::Identity() + _gap * _motion);
-    Homography followed = expected;
-    if (!refine(followed, _previous, mask) || !(_uncertainty <= kMostUncertainty)) return false;
-    const auto there = followed * _current.region, guess = expected * _current.region;
-    for (std::size_t i = 0; i < there.size(); ++i) {
-        if (!((there[i] - guess[i]).getLength() <= kMostDeviation)) return false;
-    }
-    map = followed;
-    return true;
+/// Whether the current frame's place is certain, and its picture shows the ground there.
+bool FrameRegistrar::place(const Fit& fit) {
+    CameraMotion& motion = _current.motion;
+    motion = _previous.motion;
+    motion.takeIn(sightOf(fit, _gap), _current.region);
+    _current.toPrevious = motion.unshift();
+    _current.isClear = fit.doubt() <= kMostDoubt;
+    return motion.uncertainty() <= kMostUncertainty && motion.shift() <= kMostShift;
+}
+
+CameraMotion::Sight FrameRegistrar::sightOf(const Fit& fit, int frames) {
+    return {fit.map, frames, fit.uncertainty, kHiddenShare * fit.doubt()};
+}
+
+double FrameRegistrar::Fit::doubt() const {
+    return std::hypot(uncertainty, residue);
 }
 
 bool FrameRegistrar::matchCorners(Homography& map, const View& earlier) {
@@ -230,7 +260,9 @@ bool FrameRegistrar::matchCorners(Homography& map, const View& earlier) {
 }
 
 /// Corners alone are too few, and too often moved by compression, to place a whole frame.
-bool FrameRegistrar::refine(Homography& map, const View& earlier, const Mask* mask) {
+std::optional<FrameRegistrar::Fit> FrameRegistrar::refine(const tnl_matrix_3x3& start,
+                                                          const View& earlier,
+                                                          const Mask* mask) const {
     unsigned int level = 0;
     while (level + 1 < SerialMosaicker::PYRAMID_LEVELS && _current.width >> level > kRefinedWidth) {
         ++level;
@@ -238,7 +270,7 @@ bool FrameRegistrar::refine(Homography& map, const View& earlier, const Mask* ma
     const Image *current = nullptr, *previous = nullptr;
     if (!_current.pyramid.getImage(current, level) || !earlier.pyramid.getImage(previous, level) ||
         current->getSize() != previous->getSize()) {
-        return false;
+        return {};
     }
     Rectangle region;
     _current.pyramid.rescale(region, _current.region, level, 0);
@@ -248,15 +280,14 @@ bool FrameRegistrar::refine(Homography& map, const View& earlier, const Mask* ma
                    cv::INTER_AREA);
     }
 
-    Homography scaled;
+    Homography map = toHomography(earlier.toPrevious.inverse() * start), scaled;
     _current.pyramid.rescale(scaled, map, level, 0);
     const auto [H, uncertainty, residue] =
         mosaic::alignPictures(planes::view(*current), planes::view(*previous), toMatrix(scaled),
                               planes::toRect(region), usable);
-    _uncertainty = std::ldexp(uncertainty, static_cast<int>(level));
-    _residue = std::ldexp(residue, static_cast<int>(level));
     _current.pyramid.rescale(map, toHomography(H), 0, level);
-    return true;
+    return Fit{earlier.toPrevious * toMatrix(map), std::ldexp(uncertainty, static_cast<int>(level)),
+               std::ldexp(residue, static_cast<int>(level))};
 }
 
 bool FrameRegistrar::alignDirectly(Homography& map, const Mask* mask) {

@@ -1,9 +1,11 @@
 #pragma once
 
 #include <list>
+#include <optional>
 #include <vector>
 
 #include "core/src/vision/features/corners/CornerDetector.h"
+#include "core/src/vision/mosaic/serial/CameraMotion.h"
 #include "libs/numerics/tnl_matrix.h"
 #include "quarnel/vision/ImageCorrelator.h"
 #include "quarnel/vision/KLTTracker.h"
@@ -20,8 +22,8 @@ public:
 
     bool setCurrent(const Image& grey, const Rectangle& region);
 
-    /// Makes the current frame the previous one, to which `map` leads from it.
-    void advance(const Homography& map);
+    /// Makes the current frame the previous one.
+    void advance();
     const Rectangle& previousRegion() const { return _previous.region; }
 
     /// In the current frame. False if there are too few to go on with.
@@ -45,35 +47,41 @@ private:
         unsigned int width = 0;
         Rectangle region;
         std::vector<Feature> features;
+        CameraMotion motion;  ///< Until this frame.
+        /// From where things are in the picture to where the camera saw them in the previous frame.
+        tnl_matrix_3x3 toPrevious = tnl_matrix_3x3::Identity();
+        bool isClear = true;  ///< Whether it resembles an earlier one.
     };
 
-    bool matchCorners(Homography& map, const View& earlier);
-    bool refine(Homography& map, const View& earlier, const Mask* mask);
-    /// From a map over so many frames.
-    void learnMotion(const Homography& map, int frames);
+    /// How two pictures fit together, with standard deviations in pixels.
+    struct Fit {
+        tnl_matrix_3x3 map;  ///< To the previous frame.
+        double uncertainty;
+        double residue;
+        double doubt() const;
+    };
+
+    static CameraMotion::Sight sightOf(const Fit& fit, int frames);
     void learnFromRejected(const Mask* mask);
-    /// Whether the pictures leave no doubt about the last refined map.
-    bool isClear() const;
-    bool follow(Homography& map, const Mask* mask);
+    bool matchCorners(Homography& map, const View& earlier);
+    std::optional<Fit> refine(const tnl_matrix_3x3& start, const View& earlier,
+                              const Mask* mask) const;
+    std::optional<Fit> follow(const Mask* mask) const;
+    bool place(const Fit& fit);
     bool findShift(Homography& shift, const Rectangle& pattern);
 
     View _previous;
+    View _clear;     ///< The last clear one before that.
     View _rejected;  ///< The frame before the current one, if that was not accepted.
     View _current;
+    int _gap = 0;                  ///< In frames, from the previous one to the current.
+    CameraMotion _rejectedMotion;  ///< Since the first frame, until a second is accepted.
 
     CornerDetector _detector;
     std::size_t _detectedCount = 0;
     std::list<Feature> _previousInliers;
     std::list<Feature> _currentInliers;
-    // Of the last refined map, in pixels.
-    double _uncertainty = 0;
-    double _residue = 0;
     bool _wellMatched = false;
-
-    int _gap = 0;  ///< In frames, from the previous one to the current.
-    /// What each frame adds to the map, by the last steps that the pictures showed clearly.
-    tnl_matrix_3x3 _motion = tnl_matrix_3x3::Zero();
-    int _clearSteps = 0;  ///< How many those are.
 
     ImageCorrelator _correlator;
     KLTTracker _tracker;

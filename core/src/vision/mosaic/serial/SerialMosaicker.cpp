@@ -129,7 +129,7 @@ void SerialMosaicker::accept(const Homography& toPrevious, const Frame& frame) {
     state.started = true;
     state.frameToReference.compose(toPrevious);
     state.frameToReference.normalize(Homography::NORM_DETERMINANT);
-    state.registrar.advance(toPrevious);
+    state.registrar.advance();
     if (frame.metadata) {
         state.ground.add(frame.image->getSize(), state.frameToReference, *frame.metadata);
     }

@@ -182,27 +182,54 @@ TEST_F(Pan, TheDullestGroundHasCornersEnough) {
     }
 }
 
-/// Frames that resemble each other, but not the first, show how the camera moves.
-TEST_F(Pan, StartsFromAFirstFrameThatIsCodedUnlikeTheOthers) {
-    initialize(true, {});
-    std::mt19937 random(1);
-    const auto noisy = [&](int index) {
-        const GreyFrame clear = frame(index);
-        const int noise = index == 0 ? 24 : 8;
-        return GreyFrame(kFrameSize, [&](int x, int y) {
-            return 60 + clear.getBaseAddress()[y * clear.getStride() + x] / 8 + random() % noise;
-        });
-    };
-    ASSERT_EQ(mosaicker.addImage(step, noisy(0)), SUCCESS);
-    int last = 0, accepted = 1;
-    for (int i = 1; i < kFrames; ++i) {
-        if (mosaicker.addImage(step, noisy(i)) != SUCCESS) continue;
-        const tnl_matrix_3x3 truth = frameToPhoto(last).inverse() * frameToPhoto(i);
-        EXPECT_LT(test::cornerError(step, test::toHomography(truth), kFrame), 2) << i;
-        last = i;
-        ++accepted;
+/// The others resemble each other, which shows how the camera moves.
+TEST_F(Pan, GoesOnFromAFrameThatIsCodedUnlikeTheOthers) {
+    for (const auto& [odd, oddNoise] : {std::pair(0, 24), {8, 70}}) {
+        initialize(true, {});
+        step.setToIdentity();
+        std::mt19937 random(1);
+        int last = 0, accepted = 0;
+        for (int i = 0; i < kFrames; ++i) {
+            const GreyFrame clear = frame(i);
+            const int noise = i == odd ? oddNoise : 8;
+            const GreyFrame noisy(kFrameSize, [&](int x, int y) {
+                const int grey = clear.getBaseAddress()[y * clear.getStride() + x];
+                return 60 + grey / 8 + random() % noise;
+            });
+            if (mosaicker.addImage(step, noisy) != SUCCESS) continue;
+            const tnl_matrix_3x3 truth = frameToPhoto(last).inverse() * frameToPhoto(i);
+            EXPECT_LT(test::cornerError(step, test::toHomography(truth), kFrame), 2) << i;
+            last = i;
+            ++accepted;
+        }
+        EXPECT_GT(accepted, odd == 0 ? kFrames / 2 : kFrames - 2) << odd;
     }
-    EXPECT_GT(accepted, kFrames / 2);
+}
+
+/// A coder shifts whole pictures of dull ground. Over clear ground it is the camera that shakes.
+TEST_F(Pan, TellsTheCamerasMotionFromShiftsOfWholePictures) {
+    const auto shifted = [&](int index) {
+        return tnl_matrix_3x3(frameToPhoto(index) *
+                              test::translation(index % 2 == 0 ? 0.6 : -0.6, 0));
+    };
+    for (const bool dull : {true, false}) {
+        initialize(true, {});
+        std::mt19937 random(1);
+        double sum = 0;
+        for (int i = 0; i < kFrames; ++i) {
+            const tic_grey_image clear = test::warped(photo, shifted(i).inverse(), 320, 240);
+            const GreyFrame seen(kFrameSize, [&](int x, int y) {
+                return dull ? 60 + clear(x, y) / 8 + random() % 8 : clear(x, y);
+            });
+            ASSERT_EQ(mosaicker.addImage(step, seen), SUCCESS) << i;
+            if (i < kFrames / 2) continue;
+            const tnl_matrix_3x3 truth = dull ? frameToPhoto(i - 1).inverse() * frameToPhoto(i)
+                                              : shifted(i - 1).inverse() * shifted(i);
+            sum += test::cornerError(step, test::toHomography(truth), kFrame);
+        }
+        RecordProperty(dull ? "dull" : "clear", std::to_string(sum / (kFrames / 2)));
+        EXPECT_LT(sum / (kFrames / 2), 0.6) << dull;
+    }
 }
 
 /// Strong compression mixes pictures of dull ground from the ones before and after, or lets the
