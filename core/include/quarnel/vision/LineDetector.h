@@ -8,6 +8,7 @@
 namespace quarnel::vision {
 
 /// Turns chains of points, such as those of `EdgeDetector`, into straight segments. Has no state.
+/// A chain of pixels that jumps back once to beside its first is taken from end to end.
 ///
 /// A chain is cut where it strays farthest from its chord, again and again. A cut stays if one of
 /// its pieces is more significant (longer for its deviation) than the whole.

@@ -1,6 +1,8 @@
 #include "quarnel/vision/LineDetector.h"
 
 #include <algorithm>
+#include <cmath>
+#include <functional>
 #include <vector>
 
 #include "libs/checks/Guarded.h"
@@ -9,6 +11,24 @@ namespace quarnel::vision {
 namespace {
 
 using Points = std::vector<Point<double>>;
+
+/// `EdgeDetector` reaches over a gap of one pixel.
+bool isStep(const Point<double>& from, const Point<double>& to) {
+    return std::abs(to.getX() - from.getX()) <= 2 && std::abs(to.getY() - from.getY()) <= 2;
+}
+
+/// An edge that was entered in its middle runs to one end, jumps back and runs to the other. This
+/// turns its first part round, so that it runs from end to end.
+void undoJump(Points& points) {
+    const auto isJump = std::not_fn(isStep);
+    const auto jump = std::adjacent_find(points.begin(), points.end(), isJump);
+    if (jump == points.end()) return;
+    const auto rest = jump + 1;
+    if (*rest != points.front() && isStep(points.front(), *rest) &&
+        std::adjacent_find(rest, points.end(), isJump) == points.end()) {
+        std::reverse(points.begin(), rest);
+    }
+}
 
 /// A run of an edge's points, as a node of the tree of cuts.
 struct Piece {
@@ -95,7 +115,8 @@ bool LineDetector::detect(std::list<LineStruct>& lines,
     return checks::guarded([&] {
         for (const auto& edge : edges) {
             if (edge.empty()) continue;
-            const Points points(edge.begin(), edge.end());
+            Points points(edge.begin(), edge.end());
+            undoJump(points);
             // A single step cannot be cut.
             auto tree = splitSegments(points, std::max(minimumLength, 1U), minimumDeviation);
             prune(tree);

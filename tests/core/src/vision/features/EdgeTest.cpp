@@ -126,6 +126,18 @@ TEST(LineDetector, FindsTheSidesOfAPlantedWedge) {
     }
 }
 
+TEST(LineDetector, FollowsARoofThatWasEnteredAtItsTop) {
+    Edge roof;
+    for (int i = 0; i <= 20; ++i) roof.emplace_back(i, i);
+    for (int i = 1; i <= 20; ++i) roof.emplace_back(-i, i);
+    Lines lines;
+    ASSERT_TRUE(LineDetector().detect(lines, {roof}, 4, 1));
+    ASSERT_EQ(lines.size(), 2u);
+    EXPECT_EQ(lines.front().first, Point<double>(20, 20));
+    EXPECT_EQ(lines.front().last, Point<double>(0, 0));
+    EXPECT_EQ(lines.back().last, Point<double>(-20, 20));
+}
+
 TEST(LineDetector, CutsAtCornersOnly) {
     Edge corner, loop{{0, 0}, {5, 0}, {5, 5}, {0, 0}};
     for (int i = 0; i <= 20; ++i) corner.emplace_back(std::min(i, 10), std::max(i - 10, 0), 7);
