@@ -9,7 +9,8 @@ namespace Tessel {
 
 namespace {
 
-/// The accepted chance of never drawing a sample of inliers alone.
+/// The accepted chance of never drawing a sample of inliers alone, and that of taking mismatches
+/// for a relation.
 constexpr double kFailureProbability = 0.001;
 
 }  // namespace
@@ -29,7 +30,19 @@ bool RANSACBase::run() {
         fitSample(a, b);
         updateIterationLimit();
     }
-    return !_inliers.empty();
+    return isBeyondChance();
+}
+
+// The sample fits by itself. Of the other near matches, Chernoff's bound says how seldom as many
+// would be inliers by chance, and each hypothesis was one more try.
+bool RANSACBase::isBeyondChance() const {
+    const double near = _numNear - _sampleSize, hits = numInliers() - _sampleSize;
+    if (!(hits > 0)) return false;
+    const double share = hits / near, chance = chanceWithin(kNear);
+    if (share <= chance) return false;
+    const double surprise = hits * std::log(share / chance) +
+                            (share < 1 ? (near - hits) * std::log((1 - share) / (1 - chance)) : 0);
+    return surprise > std::log(_numHypotheses / kFailureProbability);
 }
 
 void RANSACBase::getInlierMask(std::vector<bool>& mask) const {

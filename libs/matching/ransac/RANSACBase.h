@@ -29,8 +29,9 @@ public:
     /// Runs this many times the iterations that find an all-inlier sample 999 times in 1000.
     void setIterationFactor(double factor) { _iterationFactor = factor; }
 
-    /// False when no inlier was found, as when there are no more matches
-    /// than one sample takes. Having no match at all also goes to the assertion hook.
+    /// False when the best relation has no more inliers than mismatches give one by chance, and
+    /// when there are no more matches than one sample takes. Having no match at all also goes to
+    /// the assertion hook.
     bool run();
 
     int numInliers() const { return _inliers.size(); }
@@ -57,6 +58,8 @@ protected:
 
     explicit RANSACBase(int sampleSize) : _sampleSize(sampleSize) {}
 
+    /// The chance that a mismatch whose squared error is below `times` the threshold is an inlier.
+    virtual double chanceWithin(double times) const = 0;
     /// Checks the model's own settings.
     virtual bool initialize() { return true; }
     virtual double inlierThreshold(double sigma) const = 0;
@@ -69,6 +72,10 @@ protected:
     bool keepBest(const Error& error);
 
 private:
+    /// Mismatches lie as densely near an inlier's place as on it; matches do not.
+    static constexpr double kNear = 9;
+
+    bool isBeyondChance() const;
     bool gatherPairs();
     void drawSample(Points& a, Points& b);
     void updateIterationLimit();
@@ -88,6 +95,7 @@ private:
     double _threshold = 0;
     double _bestScore = std::numeric_limits<double>::max();
     std::vector<int> _inliers;
+    int _numNear = 0;  ///< The inliers, and the matches that miss by up to `kNear` times as much.
 };
 
 template <class Error>
@@ -106,8 +114,11 @@ bool RANSACBase::keepBest(const Error& error) {
 
     _bestScore = score;
     _inliers.clear();
+    _numNear = 0;
     for (int match = 0; match < std::ssize(_pairs); ++match) {
-        if (error(_pairs[match]) < _threshold) _inliers.push_back(match);
+        const double squared = error(_pairs[match]);
+        if (squared < _threshold) _inliers.push_back(match);
+        _numNear += squared < kNear * _threshold;
     }
     return true;
 }

@@ -63,7 +63,7 @@ void RANSACLowParallax::fitSample(const Points& a, const Points& b) {
         const MultiView::EpipolarSampsonDistance sampson(F);
         const auto error = [&](const Pair& pair) {
             const bool near = transfer(pair.a, pair.b) < _maxParallax * _maxParallax;
-            return near ? pair.weight * sampson(pair.a, pair.b) : threshold();
+            return near ? pair.weight * sampson(pair.a, pair.b) : HUGE_VAL;
         };
         if (keepBest(error)) {
             _bestFundamental = F;

@@ -16,6 +16,8 @@ public:
 
 private:
     double inlierThreshold(double sigma) const override;
+    /// Errors lie in a plane, where the area grows with the squared distance.
+    double chanceWithin(double times) const override { return 1 / times; }
     void fitSample(const Points& a, const Points& b) override;
 
     tnl_matrix_3x3 _bestHomography = tnl_matrix_3x3::Identity();
@@ -31,6 +33,8 @@ public:
 
 protected:
     double inlierThreshold(double sigma) const override;
+    /// Errors are distances from a line.
+    double chanceWithin(double times) const override { return 1 / std::sqrt(times); }
     void fitSample(const Points& a, const Points& b) override;
 
     tnl_matrix_3x3 _bestFundamental = tnl_matrix_3x3::Zero();

@@ -88,6 +88,7 @@ struct Probe : RANSACBase {
     }
     std::string modelName() const override { return "probe"; }
     double inlierThreshold(double) const override { return 1; }
+    double chanceWithin(double times) const override { return 1 / times; }
     void fitSample(const Points& a, const Points&) override {
         samples.emplace_back();
         for (const tnl_vector_2& point : a) samples.back().push_back(point.x());
@@ -165,6 +166,21 @@ TEST(RANSACHomography, SeparatesOutliersAndAllowsCoarseFeaturesMore) {
     ASSERT_EQ(mask.size(), 100u);
     ASSERT_TRUE(mask[60]);
     EXPECT_FALSE(mask[61]);
+}
+
+TEST(RANSACHomography, TellsARelationFromMismatches) {
+    for (const int related : {0, 90}) {
+        Scene scene;
+        scene.addPlanar(related);
+        while (scene.matches->numMatches() < 300) {
+            const tnl_vector_2 a = scene.anywhere();
+            scene.add(a, a + tnl_vector_2(scene.uniform(-50, 50), scene.uniform(-50, 50)), 2);
+        }
+        RANSACHomography ransac;
+        ransac.setMatches(scene.matches);
+        EXPECT_EQ(ransac.run(), related > 0);
+        EXPECT_GE(ransac.numInliers(), 8);
+    }
 }
 
 TEST(RANSACHomography, TakesNoMirrorImage) {
