@@ -1,8 +1,11 @@
 #include "libs/matching/translation/ImageCorrelator.h"
 
+#include <array>
 #include <bit>
 #include <cmath>
+#include <limits>
 #include <numbers>
+#include <numeric>
 #include <opencv2/core.hpp>
 #include <opencv2/core/hal/hal.hpp>
 
@@ -14,8 +17,6 @@ namespace Tessel {
 
 namespace {
 
-/// Frequencies that are weaker than this are noise, which whitening would only amplify.
-constexpr float kMinMagnitude = 0.05f;
 /// Lower maxima, as a part of the peak, are not its rivals.
 constexpr float kMinRival = 0.1f;
 
@@ -31,19 +32,34 @@ std::vector<float> hammingWindow(int length) {
     return window;
 }
 
-/// Centres the image in `work`, scaled to 0 ... 1, without its outer tenths and windowed.
+/// The mean under a window, of the part of the image that starts at (left, top).
+float weightedMean(const tic_grey_image& image, int left, int top, const std::vector<float>& across,
+                   const std::vector<float>& down) {
+    double sum = 0, weights = 0;
+    for (int y = 0; y < std::ssize(down); ++y) {
+        float ofRow = 0;
+        for (int x = 0; x < std::ssize(across); ++x) ofRow += image(left + x, top + y) * across[x];
+        sum += ofRow * down[y];
+        weights += down[y];
+    }
+    return sum / (weights * std::accumulate(across.begin(), across.end(), 0.0));
+}
+
+/// Centres the image in `work`, scaled to a range of 1, without its outer tenths and windowed. Its
+/// mean is taken off, or the window itself would show, which never moves.
 void placeWindowed(const tic_grey_image& image, tic_float_image& work) {
     const int marginX = image.width() / 10, marginY = image.height() / 10;
     const std::vector<float> across = hammingWindow(image.width() - 2 * marginX);
     const std::vector<float> down = hammingWindow(image.height() - 2 * marginY);
     const int left = (work.width() - image.width()) / 2 + marginX;
     const int top = (work.height() - image.height()) / 2 + marginY;
+    const float mean = weightedMean(image, marginX, marginY, across, down);
     work.fill(0);
     for (int y = 0; y < std::ssize(down); ++y) {
         float* row = &work(left, top + y);
         const float scale = down[y] / 255;
         for (int x = 0; x < std::ssize(across); ++x) {
-            row[x] = image(marginX + x, marginY + y) * across[x] * scale;
+            row[x] = (image(marginX + x, marginY + y) - mean) * across[x] * scale;
         }
     }
 }
@@ -51,14 +67,56 @@ void placeWindowed(const tic_grey_image& image, tic_float_image& work) {
 // The spectrum of a real image of even size is packed into an image of that size. Horizontal
 // frequency u, between 0 and W / 2, has its real and imaginary parts in columns 2u - 1 and 2u. The
 // first and the last column hold u = 0 and u = W / 2, each packed downwards in the same way.
+
+/// How much of a frequency's power is the picture's. Pictures fade with frequency and noise does
+/// not, so the weakest ring of equal frequencies is taken for noise.
+class PictureShare {
+public:
+    explicit PictureShare(const tic_float_image& spectrum)
+        : _width(spectrum.width()), _height(spectrum.height()) {
+        std::array<double, kRings> power{}, count{};
+        for (int v = 0; v < _height; ++v) {
+            const float* row = spectrum.row(v);
+            for (int u = 1; u < _width / 2; ++u) {
+                const int ring = ringOf(u, v);
+                power[ring] += row[2 * u - 1] * row[2 * u - 1] + row[2 * u] * row[2 * u];
+                ++count[ring];
+            }
+        }
+        double noise = std::numeric_limits<double>::max();
+        for (int i = 0; i < kRings; ++i) {
+            if (count[i] > 0) noise = std::min(noise, power[i] / count[i]);
+        }
+        for (int i = 0; i < kRings; ++i) {
+            if (power[i] > 0) _shares[i] = 1 - noise * count[i] / power[i];
+        }
+    }
+
+    float operator()(int u, int v) const { return _shares[ringOf(u, v)]; }
+
+private:
+    static constexpr int kRings = 32;
+
+    /// The last ring holds the corners too, which lie beyond half a cycle per pixel.
+    int ringOf(int u, int v) const {
+        const float x = float(u) / _width, y = float(std::min(v, _height - v)) / _height;
+        return std::min(int(std::sqrt(x * x + y * y) * 2 * kRings), kRings - 1);
+    }
+
+    int _width;
+    int _height;
+    std::array<float, kRings> _shares{};
+};
+
 void whiten(tic_float_image& spectrum) {
     const int W = spectrum.width(), H = spectrum.height();
+    const PictureShare pictureShare(spectrum);
     const float maxRadiusSquared = (float(W) * W + float(H) * H) / 16;
     const auto weight = [&](int u, int v, float real, float imaginary) {
         const float j = std::min(u, W - 1 - u), i = std::min(v, H - 1 - v);
         const float magnitude = std::sqrt(real * real + imaginary * imaginary);
-        const bool kept = (i * i + j * j <= maxRadiusSquared) & (magnitude > kMinMagnitude);
-        return float(kept) / std::max(magnitude, kMinMagnitude);
+        const bool kept = i * i + j * j <= maxRadiusSquared && magnitude > 0;
+        return kept ? pictureShare(u, v) / magnitude : 0;
     };
     const auto normalise = [&](int u, int v, float& real, float& imaginary) {
         const float factor = weight(u, v, real, imaginary);

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <random>
 #include <sstream>
 
 #include "libs/matching/translation/CoarseTranslationEstimator.h"
@@ -51,6 +52,24 @@ TEST(ImageCorrelator, FindsKnownShiftsFromImageToImage) {
             EXPECT_LT(second, 0.3 * best);
             correlator.swapImages();
         }
+    }
+}
+
+TEST(ImageCorrelator, FindsShiftsOfDarkNoisyImages) {
+    std::mt19937 random(1);
+    std::normal_distribution<float> noise(0, 2);
+    const auto dark = [&](const tnl_vector_2& shift) {
+        tic_grey_image image = scene(shift, 320, 240);
+        for (int i = 0; i < 320 * 240; ++i) {
+            image.data()[i] = std::clamp(image.data()[i] * 0.3f + noise(random), 0.0f, 255.0f);
+        }
+        return image;
+    };
+    ImageCorrelator correlator;
+    correlator.setReference(dark({0, 0}));
+    for (const tnl_vector_2& shift : {tnl_vector_2(6, -4), {-20, 12}, {45, 30}}) {
+        correlator.setCurrent(dark(shift));
+        EXPECT_LT((shiftOf(correlator) - shift).norm(), 1) << shift;
     }
 }
 
