@@ -1,7 +1,9 @@
 #include "core/src/vision/objects/scene/BackgroundModel.h"
 
 #include <algorithm>
+#include <cmath>
 
+#include "core/src/image/PlaneViews.h"
 #include "core/src/image/Planes.h"
 
 namespace quarnel::vision::objects {
@@ -21,6 +23,24 @@ BackgroundModel::BackgroundModel(const Size& canvas, unsigned int historyLength,
       _historyLength(historyLength),
       _variance(variance),
       _cells(std::size_t{canvas.getWidth()} * canvas.getHeight()) {}
+
+Point<int> BackgroundModel::settle(Image& frame, const Point<int>& near) {
+    cv::Mat pixels = planes::view(frame);
+    _fit.ground.create(pixels.size());
+    _fit.seen.create(pixels.size());
+    for (int y = 0; y < pixels.rows; ++y) {
+        const Cell* cells = &_cells[indexOf(near.getX(), near.getY() + y)];
+        for (int x = 0; x < pixels.cols; ++x) {
+            _fit.ground(y, x) = float(cells[x].sum) / std::max(cells[x].count, 1U);
+            _fit.seen(y, x) = cells[x].count > 0 ? 255 : 0;
+        }
+    }
+    const cv::Vec2d shift = _fit.findShift(pixels);
+    if (!(cv::norm(shift, cv::NORM_INF) <= kReach)) return near;
+    const Point<int> whole(std::lround(shift[0]), std::lround(shift[1]));
+    _fit.shift(pixels, {shift[0] - whole.getX(), shift[1] - whole.getY()});
+    return near + whole;
+}
 
 void BackgroundModel::add(std::unique_ptr<Image> frame, const Point<int>& place) {
     const Rectangle covered(place, frame->getSize());

@@ -5,6 +5,7 @@
 #include <memory>
 #include <vector>
 
+#include "core/src/vision/objects/scene/GroundFit.h"
 #include "quarnel/image/Image.h"
 #include "quarnel/image/Mask.h"
 
@@ -19,7 +20,12 @@ public:
 
     Point<int> latestPlace() const { return _history.back().place; }
 
-    /// Forgets the oldest frame once the history is full. Here and below, the frame lies wholly on
+    /// Shifts a frame by the fraction of a pixel that lays it on the ground seen before, and
+    /// returns its place. That is `near` or up to `kReach` pixels away, in either direction.
+    Point<int> settle(Image& frame, const Point<int>& near);
+    static constexpr int kReach = 2;
+
+    /// Forgets the oldest frame once the history is full. Here and above, the frame lies wholly on
     /// the canvas.
     void add(std::unique_ptr<Image> frame, const Point<int>& place);
     /// Fills a mask of the frame's size.
@@ -50,6 +56,7 @@ private:
     Variance _variance;
     std::vector<Cell> _cells;
     std::deque<Entry> _history;
+    GroundFit _fit;
 };
 
 }  // namespace quarnel::vision::objects

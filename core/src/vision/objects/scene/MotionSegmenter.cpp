@@ -20,21 +20,23 @@ struct MotionSegmenter::State {
         return movingCamera ? Point<int>(size.getWidth(), size.getHeight()) : Point<int>();
     }
 
-    /// Where a new frame lies on the canvas, which is moved under it if need be.
-    Point<int> locate(const Image& grey) {
+    /// Lays a new frame on the canvas, which is moved under it if need be, and returns its place.
+    Point<int> lay(Image& grey) {
         if (!movingCamera) return middle();
         const Point<int> place = model.latestPlace() - shiftMeter.advance(grey);
-        const Rectangle allowed(0, 0, Size(2 * size.getWidth(), 2 * size.getHeight()));
-        if (allowed.contains(place)) return place;
+        // The frame may yet settle a little farther out.
+        Rectangle allowed(0, 0, Size(2 * size.getWidth() + 1, 2 * size.getHeight() + 1));
+        allowed.shrink(BackgroundModel::kReach);
+        if (allowed.contains(place)) return model.settle(grey, place);
         model.shift(middle() - place);
-        return middle();
+        return model.settle(grey, middle());
     }
 
     bool update(Mask* mask, const Image& frame) {
         auto grey = std::make_unique<Image>();
         if (frame.getSize() != size || !frame.toGreyscale(*grey)) return false;
         if (mask && !mask->setSize(size)) return false;
-        const Point<int> place = locate(*grey);
+        const Point<int> place = lay(*grey);
         if (mask) model.getMotionMask(*mask, *grey, place, threshold);
         model.add(std::move(grey), place);
         return true;

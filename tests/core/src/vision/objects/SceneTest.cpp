@@ -61,6 +61,26 @@ TEST(MotionSegmenter, FollowsAPanThroughRecentringAndBack) {
     }
 }
 
+TEST(MotionSegmenter, KeepsItsPlaceThroughASlowPan) {
+    const tic_grey_image ground = test::greyPhotograph("aero1.jpg");
+    const Rectangle whole(0, 0, Size(200, 150)), block(50, 30, Size(20, 10));
+    const auto view = [&](int step) {
+        const tic_grey_image moved =
+            test::warped(ground, test::translation(-100 - 0.35 * step, -150 + 0.2 * step));
+        return GreyFrame(whole.getSize(), [&](int x, int y) {
+            return step == 60 && block.contains(Point<int>(x, y)) ? 255 : moved(x, y);
+        });
+    };
+    MotionSegmenter segmenter;
+    Mask mask;
+    ASSERT_TRUE(segmenter.initialize(view(0), true, 100, 16));
+    for (int step = 1; step <= 60; ++step) {
+        ASSERT_TRUE(segmenter.update(mask, view(step)));
+        ASSERT_LT(countTrue(mask, whole) - countTrue(mask, block), 200 * 150 / 500) << step;
+    }
+    EXPECT_GT(countTrue(mask, block), 150);
+}
+
 TEST(MotionSegmenter, FollowsLongStepsOverHazyGround) {
     const GreyFrame ground("aero1.jpg");
     const Rectangle whole(0, 0, Size(201, 150));
