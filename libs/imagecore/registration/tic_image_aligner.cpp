@@ -1,5 +1,6 @@
 #include "libs/imagecore/registration/tic_image_aligner.h"
 
+#include <Eigen/Geometry>
 #include <Eigen/LU>
 #include <cmath>
 
@@ -166,6 +167,8 @@ bool tic_image_aligner::align(tnl_matrix_3x3& transform) {
         centred_to_image *= increment(model, step);
         if (step.norm() <= kSmallestStep) break;
     }
+    const tnl_vector_2 middle = centred_to_image.col(2).hnormalized();
+    if (!tic_rectangle_to_double(image_rect).contains(middle.x(), middle.y())) return false;
     transform = centred_to_image * centred_to_template.inverse();
     return true;
 }

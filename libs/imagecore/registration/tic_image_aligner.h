@@ -34,7 +34,8 @@ public:
     void set_max_iterations(int iterations) { max_iterations = iterations; }
 
     /// False, leaving `transform` alone, when the template is not smaller than the image's
-    /// rectangle, the mask does not fit, or the template's texture does not determine the model.
+    /// rectangle, the mask does not fit, the template's texture does not determine the model, or
+    /// its middle is driven out of the image's rectangle.
     /// True does not mean convergence: judge by the error.
     bool align(tnl_matrix_3x3& transform);
 

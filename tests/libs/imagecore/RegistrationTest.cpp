@@ -189,6 +189,8 @@ TEST_F(Registration, TheAlignerRefusesWhatItCannotDetermine) {
         EXPECT_FALSE(aligner.align(transform)) << rect;
     }
     aligner.set_template(pixels, kBox);
+    tnl_matrix_3x3 astray = translation(900, 0);
+    EXPECT_FALSE(aligner.align(astray));
     EXPECT_TRUE(aligner.align(transform));
     EXPECT_EQ(aligner.get_error_rms(), 0);
     for (const Rect& bad : {Rect(60, 48, 221, 180), Rect(160, 48, 320, 180)}) {
