@@ -7,11 +7,10 @@
 #include "core/src/base/text/Format.h"
 #include "core/src/vision/mosaic/still/geometry/ClusterGraph.h"
 #include "core/src/vision/mosaic/still/geometry/ClusterLoop.h"
+#include "core/src/vision/mosaic/still/geometry/Lenses.h"
 #include "libs/bundle/factorisation/tbl_camera_factors.h"
 #include "libs/bundle/tbl_bundler.h"
-#include "libs/bundle/tbl_lens_pinhole.h"
 #include "libs/bundle/views/tbl_camera_groups.h"
-#include "libs/bundle/views/tbl_lens_ravell.h"
 #include "libs/bundle/views/tbl_point_groups.h"
 #include "libs/bundle/views/tbl_prior_approximate_ts.h"
 #include "libs/bundle/views/tbl_reprojection_euclidean.h"
@@ -111,75 +110,61 @@ private:
     double _variance;
 };
 
-/// The distortion that is left in the tie points, which the fixed coefficient has corrected. For
-/// the small coefficients of real lenses, the two add up.
-class RemainingLens {
-public:
-    RemainingLens(const MosaicSettings& settings, double coefficient, int cameraCount)
-        : _fixed(settings.fixedRadialCoefficient),
-          _radial(1, 1, settings.optimizeRadialCoefficient ? coefficient - _fixed : 0),
-          _group(settings.optimizeRadialCoefficient ? static_cast<tbl_lens_model*>(&_radial)
-                                                    : &_pinhole,
-                 cameraCount),
-          _array(&_group) {}
-
-    tbl_parameter_array<tbl_lens_model*>* getArray() { return &_array; }
-    double getTotalCoefficient() const { return _fixed + _radial.kappa(); }
-
-private:
-    double _fixed;
-    tbl_lens_ravell _radial;
-    tbl_lens_pinhole _pinhole;
-    tbl_group_lens_const _group;
-    tbl_parameter_array<tbl_lens_model*> _array;
-};
-
-/// One element that never moves.
+/// Equal elements that never move.
 template <class T>
-class Constant : public tbl_parameter_group<T> {
+class Constants : public tbl_parameter_group<T> {
 public:
-    explicit Constant(const T& value) : _value(value) {}
+    Constants(const T& value, int count) : _value(value), _count(count) {}
     const T& value() const { return _value; }
-    int size() const override { return 1; }
-    void get_values(std::span<T> out) const override { out[0] = _value; }
+    int size() const override { return _count; }
+    void get_values(std::span<T> out) const override { std::ranges::fill(out, _value); }
 
 private:
     T _value;
+    int _count;
 };
 
 /// Keeps the remaining distortion small unless the tie points speak for it. In narrow strips, as a
 /// mask leaves them, they hardly tell it from a homography.
 ///
-/// It is a point that a further, fixed camera at the origin sees where no lens would shift it.
+/// For each lens it is a point that a further, fixed camera at the origin sees where no lens would
+/// shift it.
 class LensRestraint {
 public:
-    LensRestraint(const MosaicJob& job, tbl_track_set& tracks, int cameraCount)
-        : _point({std::cbrt(kRobustScale / job.getFrame().width / kRadialTolerance /
-                            std::sqrt(kSightings)),
-                  0, 1, 0}) {
+    LensRestraint(const MosaicJob& job, tbl_track_set& tracks, const RemainingLenses& lenses)
+        : _points({std::cbrt(kRobustScale / job.getFrame().width / kRadialTolerance /
+                             std::sqrt(kSightings)),
+                   0, 1, 0},
+                  lenses.getLensCount()),
+          _cameras(tbl_P::Identity(), lenses.getLensCount()),
+          _intrinsics(tnl_matrix_3x3::Identity(), lenses.getLensCount()),
+          _rotations({0, 0, 0, 1}, lenses.getLensCount()),
+          _centres(tbl_t::Zero(), lenses.getLensCount()) {
         // Many sightings with small errors, so that no robust weight discounts them.
-        const tnl_vector_2 position(_point.value().x(), 0);
-        tracks.add_track(tbl_track_set::position_list(kSightings, position),
-                         std::vector<int>(kSightings, cameraCount));
+        const tnl_vector_2 position(_points.value().x(), 0);
+        for (int camera = lenses.size() - lenses.getLensCount(); camera < lenses.size(); ++camera) {
+            tracks.add_track(tbl_track_set::position_list(kSightings, position),
+                             std::vector<int>(kSightings, camera));
+        }
     }
 
-    void addPoint(tbl_parameter_array<tbl_X>& points) { points.add_group(&_point); }
-    void addCamera(tbl_parameter_array<tbl_P>& cameras) { cameras.add_group(&_camera); }
-    void addCamera(tbl_parameter_array<tbl_K>& intrinsics, tbl_parameter_array<tbl_R>& rotations,
-                   tbl_parameter_array<tbl_t>& centres) {
+    void addPoints(tbl_parameter_array<tbl_X>& points) { points.add_group(&_points); }
+    void addCameras(tbl_parameter_array<tbl_P>& cameras) { cameras.add_group(&_cameras); }
+    void addCameras(tbl_parameter_array<tbl_K>& intrinsics, tbl_parameter_array<tbl_R>& rotations,
+                    tbl_parameter_array<tbl_t>& centres) {
         intrinsics.add_group(&_intrinsics);
-        rotations.add_group(&_rotation);
-        centres.add_group(&_centre);
+        rotations.add_group(&_rotations);
+        centres.add_group(&_centres);
     }
 
 private:
     static constexpr int kSightings = 100;
 
-    Constant<tbl_X> _point;
-    Constant<tbl_P> _camera{tbl_P::Identity()};
-    tbl_group_K_fixed _intrinsics{tnl_matrix_3x3::Identity(), 1};
-    Constant<tbl_R> _rotation{{0, 0, 0, 1}};
-    Constant<tbl_t> _centre{tbl_t::Zero()};
+    Constants<tbl_X> _points;
+    Constants<tbl_P> _cameras;
+    tbl_group_K_fixed _intrinsics;
+    Constants<tbl_R> _rotations;
+    Constants<tbl_t> _centres;
 };
 
 tbl_track_set makeTracks(const MosaicJob& job, const Cluster& cluster) {
@@ -190,6 +175,12 @@ tbl_track_set makeTracks(const MosaicJob& job, const Cluster& cluster) {
         pair.secondPoints.resize(pair.firstPoints.size());
     }
     return buildClusterTracks(pairs, makeNormalisingTransform(job.getFrame()));
+}
+
+void logRadialCoefficients(const StageLog& log, const RemainingLenses& lenses) {
+    for (int lens = 0; lens < lenses.getLensCount(); ++lens) {
+        log.info(formatText("Radial coeff = %f", lenses.getTotalCoefficient(lens)));
+    }
 }
 
 std::unique_ptr<tbl_parameter_group<tbl_K>> makeIntrinsics(const tnl_matrix_3x3& K, int count,
@@ -234,8 +225,9 @@ std::vector<tnl_vector_4> initializePoints(const tbl_track_set& tracks,
     return points;
 }
 
-double adjustHomographies(const MosaicJob& job, const StageLog& log, const Cluster& cluster,
-                          std::vector<tnl_matrix_3x3>& homographies) {
+std::vector<double> adjustHomographies(const MosaicJob& job, const StageLog& log,
+                                       const Cluster& cluster,
+                                       std::vector<tnl_matrix_3x3>& homographies) {
     const int count = static_cast<int>(homographies.size());
     tbl_track_set tracks = makeTracks(job, cluster);
     std::vector<tnl_vector_3> directions;
@@ -246,10 +238,12 @@ double adjustHomographies(const MosaicJob& job, const StageLog& log, const Clust
     tbl_group_X_at_infty pointGroup(directions);
     tbl_parameter_array<tbl_P> cameras(&cameraGroup);
     tbl_parameter_array<tbl_X> points(&pointGroup);
-    RemainingLens lens(job.settings, job.settings.fixedRadialCoefficient, count + 1);
-    LensRestraint restraint(job, tracks, count);
-    restraint.addPoint(points);
-    restraint.addCamera(cameras);
+    RemainingLenses lenses(job, cluster,
+                           std::vector<double>(count, job.settings.fixedRadialCoefficient));
+    tbl_parameter_array<tbl_lens_model*> lensArray(&lenses);
+    LensRestraint restraint(job, tracks, lenses);
+    restraint.addPoints(points);
+    restraint.addCameras(cameras);
 
     const auto adjust = [&](tbl_scene_projective scene, int iterationCap) {
         tbl_reprojection_projective term(&scene, &tracks);
@@ -258,12 +252,12 @@ double adjustHomographies(const MosaicJob& job, const StageLog& log, const Clust
     adjust({&cameras, &points}, kProjectiveIterations);
     if (job.settings.optimizeRadialCoefficient && !job.context.isAborted()) {
         log.info("Estimating radial lens distortion");
-        adjust({&cameras, &points, lens.getArray()}, kRadialIterations);
-        log.info(formatText("Radial coeff = %f", lens.getTotalCoefficient()));
+        adjust({&cameras, &points, &lensArray}, kRadialIterations);
+        logRadialCoefficients(log, lenses);
     }
 
     for (int i = 0; i < count; ++i) homographies[i] = cameras.get(i).leftCols<3>();
-    return lens.getTotalCoefficient();
+    return lenses.getTotalCoefficients();
 }
 
 void adjustCameras(const MosaicJob& job, const StageLog& log, const Cluster& cluster,
@@ -287,15 +281,16 @@ void adjustCameras(const MosaicJob& job, const StageLog& log, const Cluster& clu
     tbl_parameter_array<tbl_R> rotations(&rotationGroup);
     tbl_parameter_array<tbl_t> centres(&centreGroup);
     tbl_parameter_array<tbl_X> points(ground.get());
-    RemainingLens lens(job.settings, geometry.radialCoefficient, count + 1);
-    LensRestraint restraint(job, tracks, count);
-    restraint.addPoint(points);
-    restraint.addCamera(intrinsics, rotations, centres);
-    tbl_scene_euclidean scene(&intrinsics, &rotations, &centres, &points, lens.getArray());
+    RemainingLenses lenses(job, cluster, geometry.radialCoefficients);
+    tbl_parameter_array<tbl_lens_model*> lensArray(&lenses);
+    LensRestraint restraint(job, tracks, lenses);
+    restraint.addPoints(points);
+    restraint.addCameras(intrinsics, rotations, centres);
+    tbl_scene_euclidean scene(&intrinsics, &rotations, &centres, &points, &lensArray);
     tbl_reprojection_euclidean term(&scene, &tracks);
 
     std::vector<tbl_t> targets = prior ? prior->centres : Cs;
-    targets.emplace_back(tbl_t::Zero());  // the restraint's camera
+    targets.resize(lenses.size(), tbl_t::Zero());  // with the restraint's cameras
     tbl_prior_approximate_ts pull(&scene, targets);
     tbl_prior pullTerm(&pull);
     RobustAdjustment adjustment(job, scene, tracks, term);
@@ -309,9 +304,9 @@ void adjustCameras(const MosaicJob& job, const StageLog& log, const Cluster& clu
         tnl_require(geometry.cameras[i].allFinite());
     }
     geometry.plane = ground->plane();
-    geometry.radialCoefficient = lens.getTotalCoefficient();
+    geometry.radialCoefficients = lenses.getTotalCoefficients();
     const double focalLength = intrinsics.get(0).fx * job.getFrame().width;
-    log.info(formatText("Radial coeff = %f", geometry.radialCoefficient));
+    logRadialCoefficients(log, lenses);
     log.info(formatText("Focal length = %f pixels (%f * EXIF)", focalLength,
                         focalLength / job.results.images.getFocalLengths(0).x()));
 }

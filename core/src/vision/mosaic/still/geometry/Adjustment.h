@@ -21,10 +21,11 @@ std::vector<tnl_vector_4> initializePoints(const tbl_track_set& tracks,
                                            std::span<const tnl_matrix_3x4> cameras,
                                            const tnl_vector_4& plane);
 
-/// Adjusts the homographies of a cluster, which map to normalised coordinates, and returns its
-/// radial coefficient.
-double adjustHomographies(const MosaicJob& job, const StageLog& log, const Cluster& cluster,
-                          std::vector<tnl_matrix_3x3>& homographies);
+/// Adjusts the homographies of a cluster, which map to normalised coordinates, and returns the
+/// radial coefficient of each image.
+std::vector<double> adjustHomographies(const MosaicJob& job, const StageLog& log,
+                                       const Cluster& cluster,
+                                       std::vector<tnl_matrix_3x3>& homographies);
 
 /// Where the cameras are believed to have been, in the frame of their cluster.
 struct PositionPrior {
@@ -33,7 +34,7 @@ struct PositionPrior {
     double tolerance;
 };
 
-/// Adjusts calibrated cameras above a level plane and, as far as the settings allow, their lens.
+/// Adjusts calibrated cameras above a level plane and, as far as the settings allow, their lenses.
 /// With a prior the height of the plane is adjusted too.
 void adjustCameras(const MosaicJob& job, const StageLog& log, const Cluster& cluster,
                    ClusterGeometry& geometry, const PositionPrior* prior = nullptr);

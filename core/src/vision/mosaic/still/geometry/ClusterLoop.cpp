@@ -15,10 +15,10 @@ std::string describeImage(const MosaicJob& job, int image) {
     if (const auto place = getPosition(record); place && job.getGeodesy()) {
         ellipsoidHeight = job.getGeodesy()->getEllipsoidHeight(*place, gis::Geodesy::GEOID);
     }
-    return formatText("%s@%.8f/%.8f/%d/%.2f/%.2f/%g/%g,",
+    return formatText("%s@%.8f/%.8f/%d/%.2f/%.2f/%g/%g/%d,",
                       job.results.keys[image].featureSet.text.c_str(), record.latitude,
                       record.longitude, record.repeatsPosition, record.altitude, ellipsoidHeight,
-                      record.focalLengthX, record.focalLengthY);
+                      record.focalLengthX, record.focalLengthY, job.results.images.lenses[image]);
 }
 
 std::string_view bytesOf(const std::vector<tnl_vector_2>& points) {

@@ -157,10 +157,10 @@ ClusterGeometry georegister(const MosaicJob& job, const StageLog& log, const Clu
 }
 
 void georegisterCluster(const MosaicJob& job, const StageLog& log, Cluster& cluster) {
-    const auto key =
-        makeClusterKey(job, cluster, "GeoRegisteredGeometry",
-                       describeCameraSettings(job.settings, cluster.geometry.radialCoefficient) +
-                           (job.settings.adjustWithGPSPrior ? ",1" : ",0"));
+    const auto key = makeClusterKey(
+        job, cluster, "GeoRegisteredGeometry",
+        describeCameraSettings(job.settings, cluster.geometry.radialCoefficients.front()) +
+            (job.settings.adjustWithGPSPrior ? ",1" : ",0"));
     if (!loadClusterGeometry(job.cache, key, cluster)) {
         if (!cluster.orthorectified) {
             return log.warning("Georegistration failed! No 3-d geometry for this cluster.");

@@ -22,21 +22,21 @@ void optimizeCluster(MosaicJob& job, const StageLog& log, Cluster& cluster) {
     const auto key = makeClusterKey(job, cluster, "OptimizeClusters",
                                     formatText("%g,", job.settings.fixedRadialCoefficient));
     std::vector<tnl_matrix_3x3> homographies;
-    double k = 0;
-    if (!job.cache.loadClusterHomographies(key, homographies, k) ||
+    std::vector<double> radialCoefficients;
+    if (!job.cache.loadClusterHomographies(key, homographies, radialCoefficients) ||
         homographies.size() != cluster.images.size()) {
         const ImageSize& frame = job.getFrame();
         const tnl_matrix_3x3 N = makeNormalisingTransform(frame);
         homographies = alignment;
-        k = adjustHomographies(job, log, cluster, homographies);
+        radialCoefficients = adjustHomographies(job, log, cluster, homographies);
         if (job.context.isAborted()) return;
         for (tnl_matrix_3x3& H : homographies) H = N.inverse() * H * N;
         chooseReferenceFrame(homographies, frame.width, frame.height);
         for (const tnl_matrix_3x3& H : homographies) tnl_require(H.allFinite());
-        job.cache.saveClusterHomographies(key, homographies, k);
+        job.cache.saveClusterHomographies(key, homographies, radialCoefficients);
     }
     cluster.geometry.cameras = toCameras(homographies);
-    cluster.geometry.radialCoefficient = k;
+    cluster.geometry.radialCoefficients = std::move(radialCoefficients);
     cluster.geometryKey = key.text;
     cluster.homographies = std::move(homographies);
 }
@@ -63,17 +63,16 @@ bool isHeldByOnePatch(const MosaicJob& job, int image) {
         const auto& seen = pair.first == image ? pair.firstPoints : pair.secondPoints;
         points.insert(points.end(), seen.begin(), seen.end());
     }
-    const auto strays = std::ssize(points) / 10;
+    const std::size_t strays = points.size() / 10;
     constexpr int kDirections = 8;
     for (int k = 0; k < kDirections; ++k) {
         const double angle = k * std::numbers::pi / kDirections;
         const tnl_vector_2 across(std::cos(angle), std::sin(angle));
         std::vector<double> offsets;
         for (const tnl_vector_2& point : points) offsets.push_back(across.dot(point));
-        const auto low = offsets.begin() + strays, high = offsets.end() - 1 - strays;
-        std::ranges::nth_element(offsets, low);
-        std::nth_element(low, high, offsets.end());
-        if (*high - *low < kNarrowBand * job.getFrame().width) return true;
+        std::ranges::sort(offsets);
+        const double width = offsets[offsets.size() - 1 - strays] - offsets[strays];
+        if (width < kNarrowBand * job.getFrame().width) return true;
     }
     return false;
 }

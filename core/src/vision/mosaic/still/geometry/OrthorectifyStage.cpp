@@ -67,12 +67,13 @@ tnl_matrix_3x3 makeCalibration(const MosaicJob& job, const Cluster& cluster) {
 }
 
 void orthorectifyCluster(const MosaicJob& job, const StageLog& log, Cluster& cluster) {
-    const double k = cluster.geometry.radialCoefficient;
+    const std::vector<double>& coefficients = cluster.geometry.radialCoefficients;
     const auto key = makeClusterKey(job, cluster, "OrthorectifiedGeometry",
-                                    describeCameraSettings(job.settings, k));
+                                    describeCameraSettings(job.settings, coefficients.front()));
     if (!loadClusterGeometry(job.cache, key, cluster)) {
         const tnl_matrix_3x3 K = makeCalibration(job, cluster);
-        ClusterGeometry geometry{initialOrthoCameras(K, cluster.homographies), {0, 0, 1, 0}, k};
+        ClusterGeometry geometry{
+            initialOrthoCameras(K, cluster.homographies), {0, 0, 1, 0}, coefficients};
         tnl_require(!geometry.cameras.empty());
         for (tnl_matrix_3x4& P : geometry.cameras) P = K * P;
         adjustCameras(job, log, cluster, geometry);

@@ -63,6 +63,10 @@ void setOrientation(ImageMetadata& record, const Metadata::IOrientation& orienta
 
 // EXIF
 
+void readCamera(ImageMetadata& record, const ImageHeader& header) {
+    record.camera = ImageTagReader(header.tags).getString(Tag::Model).value_or("");
+}
+
 bool readFocalLength(ImageMetadata& record, const ImageTagReader& main) {
     constexpr double kFilmLength = 36;  // millimetres, along the longer side of the picture
     constexpr int kInches = 2;
@@ -190,6 +194,7 @@ bool ImageMetadata::readXML(const std::string& path, const gis::Geodesy* geodesy
         handler.error((sidecar + " describes a picture of another size").c_str());
         return false;
     }
+    if (header) readCamera(*this, *header);
     width = dimensions->getWidth();
     height = dimensions->getHeight();
 
@@ -213,6 +218,7 @@ bool ImageMetadata::readEXIF(const std::string& path) {
     if (!header) return false;
     width = header->width;
     height = header->height;
+    readCamera(*this, *header);
     const ImageTagReader main(header->tags);
     const bool foundFocalLength = readFocalLength(*this, main);
 

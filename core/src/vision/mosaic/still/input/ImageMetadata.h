@@ -46,6 +46,8 @@ struct ImageMetadata {
     /// Whether the image came with the position of the one before it. Either the receiver was
     /// slower than the camera, or the camera stood still.
     bool repeatsPosition = false;
+    /// Its model, as the tags name it; empty if they don't.
+    std::string camera;
 
     ImageSize getSize() const { return {width, height}; }
     bool hasDimensions() const { return width != kUnknown && height != kUnknown; }

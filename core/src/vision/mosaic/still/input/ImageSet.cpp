@@ -45,6 +45,26 @@ double findScale(const ImageMetadata& usual, const ImageMetadata& image) {
     return kSmallestField < field && field < kLargestField ? byFocalLength : bySize;
 }
 
+/// A zoom of less than the tags' error hardly changes how a lens distorts.
+bool haveOneLens(const ImageMetadata& a, const ImageMetadata& b) {
+    const ImageSize one = a.getSize(), other = b.getSize();
+    return one.getLongerSide() == other.getLongerSide() &&
+           one.width + one.height == other.width + other.height && a.camera == b.camera &&
+           std::abs(a.focalLengthX - b.focalLengthX) <=
+               kFocalLengthError * std::abs(a.focalLengthX);
+}
+
+/// For each image, the first with its lens.
+std::vector<int> findLenses(const std::vector<ImageMetadata>& records) {
+    std::vector<int> lenses;
+    for (const ImageMetadata& record : records) {
+        const auto first = std::ranges::find_if(
+            records, [&](const ImageMetadata& other) { return haveOneLens(record, other); });
+        lenses.push_back(static_cast<int>(first - records.begin()));
+    }
+    return lenses;
+}
+
 }  // namespace
 
 void ImageSet::makeFrame() {
@@ -52,6 +72,7 @@ void ImageSet::makeFrame() {
     frame = usual.getSize();
     scales.clear();
     for (const ImageMetadata& record : records) scales.push_back(findScale(usual, record));
+    lenses = findLenses(records);
 }
 
 ImageSize ImageSet::getSizeInFrame(int image) const {

@@ -24,8 +24,10 @@ struct ImageSet {
     ImageSize frame;
     /// The pixels of the frame across one of each image.
     std::vector<double> scales;
+    /// Equal for images that share a lens, going by their sizes, focal lengths and cameras.
+    std::vector<int> lenses;
 
-    /// Makes the frame of the records.
+    /// Finds the frame and the lenses of the records.
     void makeFrame();
     /// In pixels of the frame.
     ImageSize getSizeInFrame(int image) const;

@@ -17,6 +17,7 @@ enum class Tag : std::uint16_t {
     GPSLongitude = 4,
     GPSAltitudeRef = 5,
     GPSAltitude = 6,
+    Model = 0x0110,
     ResolutionUnit = 0x0128,
     ExifDirectory = 0x8769,
     GPSDirectory = 0x8825,

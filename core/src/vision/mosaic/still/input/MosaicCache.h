@@ -75,11 +75,13 @@ public:
     bool loadMatches(const Hash& key, std::vector<Match>& matches, double& score) const;
     void saveMatches(const Hash& key, const std::vector<Match>& matches, double score);
 
+    // Of the radial coefficients there is one for each image. If all are equal, one is stored.
+
     /// Six significant digits are kept.
     bool loadClusterHomographies(const Hash& key, std::vector<tnl_matrix_3x3>& homographies,
-                                 double& radialCoefficient) const;
+                                 std::vector<double>& radialCoefficients) const;
     void saveClusterHomographies(const Hash& key, const std::vector<tnl_matrix_3x3>& homographies,
-                                 double radialCoefficient);
+                                 const std::vector<double>& radialCoefficients);
 
     /// Eleven decimals are kept.
     bool loadGeometry(const Hash& key, ClusterGeometry& geometry) const;

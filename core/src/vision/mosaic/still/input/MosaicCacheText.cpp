@@ -13,6 +13,8 @@ constexpr std::size_t kHistograms = 3;
 constexpr std::size_t kBins = 256;
 /// Match lists of earlier versions do not say how long they are.
 constexpr int kUncounted = -1;
+/// Begins a line after the numbers of an image's record.
+constexpr std::string_view kCameraLabel = "Camera ";
 
 /// In the order in which they are stored.
 template <class Matrix>
@@ -51,6 +53,27 @@ bool readCount(TextScanner& scanner, int& count) {
     return scanner.read(count) && count >= 0;
 }
 
+/// What is left of a text; nothing if any of it is no finite number.
+std::vector<double> readRest(TextScanner& scanner) {
+    std::vector<double> values;
+    while (!scanner.isComplete()) {
+        if (!readFinite(scanner, values.emplace_back())) return {};
+    }
+    return values;
+}
+
+/// One value stands for all if they are equal.
+std::span<const double> shorten(const std::vector<double>& values) {
+    const bool areEqual = std::ranges::adjacent_find(values, std::not_equal_to()) == values.end();
+    return std::span(values).first(areEqual ? 1 : values.size());
+}
+
+/// Undoes `shorten`.
+bool lengthen(std::vector<double>& values, std::size_t count) {
+    if (values.size() == 1) values.assign(count, values.front());
+    return values.size() == count;
+}
+
 /// A count, and that many matrices.
 template <class Matrix>
 bool readMatrices(TextScanner& scanner, std::vector<Matrix>& matrices) {
@@ -66,7 +89,8 @@ bool readMatrices(TextScanner& scanner, std::vector<Matrix>& matrices) {
 
 bool MosaicCache::loadImageMetadata(const Hash& key, ImageMetadata& record) const {
     const std::string text = loadText(key.text);
-    TextScanner scanner(text);
+    const std::size_t label = text.find(kCameraLabel);
+    TextScanner scanner(std::string_view(text).substr(0, label));
     ImageMetadata found;
     scanner.read(found.width, found.height);
     for (double* value : {&found.focalLengthX, &found.focalLengthY, &found.latitude,
@@ -78,15 +102,21 @@ bool MosaicCache::loadImageMetadata(const Hash& key, ImageMetadata& record) cons
         !text.ends_with('\n')) {
         return false;
     }
+    if (label != std::string::npos) {
+        found.camera = text.substr(label + kCameraLabel.size());
+        found.camera.pop_back();  // the end of the line
+    }
     record = found;
     return true;
 }
 
 void MosaicCache::saveImageMetadata(const Hash& key, const ImageMetadata& record) {
-    saveText(key.text, formatText("%i %i %g %g\n", record.width, record.height, record.focalLengthX,
+    std::string text = formatText("%i %i %g %g\n", record.width, record.height, record.focalLengthX,
                                   record.focalLengthY) +
-                           printFixedLine({{record.latitude, record.longitude, record.altitude}}) +
-                           printFixedLine(record.orientation));
+                       printFixedLine({{record.latitude, record.longitude, record.altitude}}) +
+                       printFixedLine(record.orientation);
+    if (!record.camera.empty()) text.append(kCameraLabel).append(record.camera + '\n');
+    saveText(key.text, text);
 }
 
 bool MosaicCache::loadHistograms(const Hash& key, std::vector<tic_histogram>& histograms) const {
@@ -142,26 +172,26 @@ void MosaicCache::saveMatches(const Hash& key, const std::vector<Match>& matches
 
 bool MosaicCache::loadClusterHomographies(const Hash& key,
                                           std::vector<tnl_matrix_3x3>& homographies,
-                                          double& radialCoefficient) const {
+                                          std::vector<double>& radialCoefficients) const {
     const std::string text = loadText(key.text);
     TextScanner scanner(text);
     std::vector<tnl_matrix_3x3> found;
-    double coefficient = 0;
-    if (!readMatrices(scanner, found) || !readFinite(scanner, coefficient) ||
-        !scanner.isComplete() || !text.ends_with('\n')) {
-        return false;
-    }
+    if (!readMatrices(scanner, found) || !text.ends_with('\n')) return false;
+    std::vector<double> coefficients = readRest(scanner);
+    if (!lengthen(coefficients, found.size())) return false;
     homographies = std::move(found);
-    radialCoefficient = coefficient;
+    radialCoefficients = std::move(coefficients);
     return true;
 }
 
 void MosaicCache::saveClusterHomographies(const Hash& key,
                                           const std::vector<tnl_matrix_3x3>& homographies,
-                                          double radialCoefficient) {
+                                          const std::vector<double>& radialCoefficients) {
     std::string text = std::to_string(homographies.size()) + '\n';
     for (const tnl_matrix_3x3& H : homographies) text += printShort(entriesOf(H)) + '\n';
-    saveText(key.text, text + formatText("%g\n", radialCoefficient));
+    text += printShort(shorten(radialCoefficients));
+    text.back() = '\n';
+    saveText(key.text, text);
 }
 
 bool MosaicCache::loadGeometry(const Hash& key, ClusterGeometry& geometry) const {
@@ -169,11 +199,16 @@ bool MosaicCache::loadGeometry(const Hash& key, ClusterGeometry& geometry) const
     TextScanner scanner(text);
     ClusterGeometry found;
     if (!readMatrices(scanner, found.cameras) || !readFinite(scanner, entriesOf(found.plane)) ||
-        !readFinite(scanner, found.radialCoefficient) ||
-        !readFinite(scanner, entriesOf(found.toECEF)) || !scanner.isComplete() ||
         !text.ends_with(' ')) {
         return false;
     }
+    std::vector<double> rest = readRest(scanner);
+    const std::span toECEF = entriesOf(found.toECEF);
+    if (rest.size() < toECEF.size()) return false;
+    std::ranges::copy(std::span(rest).last(toECEF.size()), toECEF.begin());
+    rest.resize(rest.size() - toECEF.size());
+    if (!lengthen(rest, found.cameras.size())) return false;
+    found.radialCoefficients = std::move(rest);
     geometry = std::move(found);
     return true;
 }
@@ -182,7 +217,7 @@ void MosaicCache::saveGeometry(const Hash& key, const ClusterGeometry& geometry)
     std::string text = std::to_string(geometry.cameras.size()) + '\n';
     for (const tnl_matrix_3x4& P : geometry.cameras) text += printFixed(entriesOf(P)) + '\n';
     saveText(key.text, text + printFixedLine(entriesOf(geometry.plane)) +
-                           printFixedLine({{geometry.radialCoefficient}}) +
+                           printFixedLine(shorten(geometry.radialCoefficients)) +
                            printFixed(entriesOf(geometry.toECEF)));
 }
 

@@ -93,7 +93,7 @@ std::shared_ptr<Metadata::IMetadata> describeImage(const ImageSet& images, const
     const tnl_matrix_3x4 camera =
         images.getPlace(index).inverse() * cluster.geometry.cameras[member];
     const double radialCoefficient =
-        images.toRadialCoefficientOf(index, cluster.geometry.radialCoefficient);
+        images.toRadialCoefficientOf(index, cluster.geometry.radialCoefficients[member]);
     if (cluster.orthorectified) {
         // A setting may have replaced the tags' focal length, or an adjustment changed it.
         const tnl_matrix_3x3 intrinsics = factorise(camera).intrinsics;

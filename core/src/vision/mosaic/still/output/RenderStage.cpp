@@ -136,7 +136,7 @@ struct RenderStage {
         const ClusterGeometry& geometry = cluster.geometry;
         const int image = cluster.images[member];
         return {path, size, images.getPlace(image, size).inverse() * geometry.cameras[member],
-                images.toRadialCoefficientOf(image, geometry.radialCoefficient),
+                images.toRadialCoefficientOf(image, geometry.radialCoefficients[member]),
                 member < cluster.gains.size() ? cluster.gains[member] : 1};
     }
 
@@ -187,7 +187,9 @@ Result renderMosaics(const ImageSet& images, std::span<const ImageKeys> keys,
         return Facade::INVALID_MOSAIC_FOLDER;
     }
     const auto isLaidOut = [](const Cluster& cluster) {
-        return cluster.geometry.cameras.size() == cluster.images.size();
+        const ClusterGeometry& geometry = cluster.geometry;
+        return geometry.cameras.size() == cluster.images.size() &&
+               geometry.radialCoefficients.size() == cluster.images.size();
     };
     if (keys.size() != images.paths.size() || !std::ranges::all_of(clusters, isLaidOut)) {
         return Facade::NO_CLUSTERS;

@@ -14,8 +14,9 @@ struct ClusterGeometry {
     std::vector<tnl_matrix_3x4> cameras;
     /// The ground, a x + b y + c z + d = 0; without a normal until the cluster is orthorectified.
     tnl_vector_4 plane{0, 0, 0, 1};
-    /// Of the division model about the middle of the images' frame, in its widths.
-    double radialCoefficient = 0;
+    /// One for each image, of the division model about the middle of the images' frame, in its
+    /// widths.
+    std::vector<double> radialCoefficients;
     /// From the frame of a georegistered cluster (east, north, up) to Earth-centred coordinates.
     tnl_matrix_4x4 toECEF = tnl_matrix_4x4::Identity();
 };

@@ -95,7 +95,7 @@ TEST_F(SurveyStages, FindTheLensTheCamerasAndTheGains) {
     georegister();
     EXPECT_EQ(context.problems, "");
     ASSERT_EQ(cluster().images.size(), 12U);
-    EXPECT_NEAR(cluster().geometry.radialCoefficient, kRadial, 0.015);
+    EXPECT_NEAR(cluster().geometry.radialCoefficients[0], kRadial, 0.015);
     EXPECT_LT(measureWorstError(), 3);
     EXPECT_NEAR(-cluster().geometry.plane[3], test::Survey::kAltitude, 0.5);
 
@@ -130,7 +130,25 @@ TEST_F(SurveyStages, VagueTiePointsInAStripDoNotBendTheLens) {
                   [](const MatchedPair& pair) { return pair.firstPoints.size() < 6; });
     settings.version = "vague";  // not to meet the other tests' results in the cache
     ASSERT_EQ(optimizeClusters(job), 0);
-    EXPECT_LT(std::abs(cluster().geometry.radialCoefficient), 0.08);
+    EXPECT_LT(std::abs(cluster().geometry.radialCoefficients[0]), 0.08);
+}
+
+TEST_F(SurveyStages, EachCameraHasALensOfItsOwn) {
+    const test::Survey others =
+        test::renderSurvey(sharedFolder() / "others", {.radialCoefficient = -kRadial});
+    std::vector<std::string> paths = survey().paths();
+    std::vector<double> coefficients(12, kRadial);
+    for (int i = 1; i < 12; i += 2) {
+        paths[i] = others.views[i].path;
+        coefficients[i] = -kRadial;
+    }
+    ASSERT_EQ(readImages(results.images, paths, cache, nullptr, context), 0);
+    for (int i = 1; i < 12; i += 2) results.images.records[i].camera = "another";
+    results.images.makeFrame();
+    georegister();
+    EXPECT_THAT(cluster().geometry.radialCoefficients,
+                testing::Pointwise(testing::DoubleNear(0.01), coefficients));
+    EXPECT_LT(measureWorstError(), 3);
 }
 
 TEST_F(SurveyStages, AFixedCoefficientIsPartOfTheResult) {
@@ -139,7 +157,7 @@ TEST_F(SurveyStages, AFixedCoefficientIsPartOfTheResult) {
         settings.fixedRadialCoefficient = fixed;
         settings.optimizeRadialCoefficient = optimize;
         georegister();
-        EXPECT_NEAR(cluster().geometry.radialCoefficient, optimize ? kRadial : fixed,
+        EXPECT_NEAR(cluster().geometry.radialCoefficients[0], optimize ? kRadial : fixed,
                     optimize ? 0.005 : 0);
     }
 
@@ -149,7 +167,7 @@ TEST_F(SurveyStages, AFixedCoefficientIsPartOfTheResult) {
     for (const auto stage : {optimizeClusters, orthorectifyMosaics, georegisterMosaics}) {
         ASSERT_EQ(stage(job), 0);
     }
-    EXPECT_EQ(cluster().geometry.radialCoefficient, kRadial);
+    EXPECT_EQ(cluster().geometry.radialCoefficients[0], kRadial);
     EXPECT_LT(measureWorstError(), 3);
 }
 
@@ -352,6 +370,8 @@ TEST_F(SurveyStages, APairThatTheOthersContradictIsDropped) {
 
 TEST_F(SurveyStages, AMosaicThatSmallPatchesHoldIsNamed) {
     match();
+    ASSERT_EQ(optimizeClusters(job), 0);
+    EXPECT_EQ(context.problems, "");
     for (const double spacing : {10, 80}) {
         context.problems.clear();
         results.acceptedPairs.clear();

@@ -77,11 +77,12 @@ TEST_F(ImageInputTest, ZerosFromAReceiverWithoutAFixAreNoPosition) {
 
 TEST_F(ImageInputTest, ReadsExifTags) {
     ImageMetadata record = readTagged(
-        "-FocalLengthIn35mmFormat=27 -GPSLatitude=12.3456789 -GPSLatitudeRef=S "
+        "-Model=FC220 -FocalLengthIn35mmFormat=27 -GPSLatitude=12.3456789 -GPSLatitudeRef=S "
         "-GPSLongitude=98.7654321 -GPSLongitudeRef=W -GPSAltitude=123.5 "
         "-GPSAltitudeRef#=1",
         true);
     EXPECT_DOUBLE_EQ(record.focalLengthY, 480);
+    EXPECT_EQ(record.camera, "FC220");
     EXPECT_NEAR(record.latitude, -12.3456789, 1e-9);
     EXPECT_NEAR(record.longitude, -98.7654321, 1e-9);
     EXPECT_EQ(record.altitude, -123.5);
@@ -202,6 +203,20 @@ TEST(ImageSetTest, AFirstPictureThatWasZoomedDoesNotEnlargeTheOthers) {
     ImageSet images{.records = {zoomed, wide}};
     images.makeFrame();
     EXPECT_THAT(images.scales, ElementsAre(0.5, 1));
+}
+
+TEST(ImageSetTest, SizeFocalLengthAndModelTellLensesApart) {
+    const auto taken = [](int width, int height, double focalLength, const char* camera) {
+        ImageMetadata record{width, height, focalLength, focalLength};
+        record.camera = camera;
+        return record;
+    };
+    ImageSet images{.records = {taken(4000, 3000, 2800, "A"), taken(3000, 4000, 2810, "A"),
+                                taken(4000, 3000, 2800, "B"), taken(4000, 3000, 5600, "A"),
+                                taken(4000, 2250, 2800, "A"), taken(4000, 3000, -1, "A"),
+                                taken(4000, 3000, -1, "A")}};
+    images.makeFrame();
+    EXPECT_THAT(images.lenses, ElementsAre(0, 0, 2, 3, 4, 5, 5));
 }
 
 TEST_F(ImageInputTest, FiltersByAreaAndByDistance) {

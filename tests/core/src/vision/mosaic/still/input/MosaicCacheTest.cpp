@@ -42,11 +42,14 @@ protected:
 };
 
 TEST_F(MosaicCacheTest, KeepsEachKindOfEntryAndMissesThoseThatAreDamaged) {
-    const ImageMetadata record{640, 480, 500.25, -1, 12.5, -100.125, 7};
+    ImageMetadata record{640, 480, 500.25, -1, 12.5, -100.125, 7};
+    record.camera = "Camera 7 (wide)";
     cache.saveImageMetadata(key, record);
     EXPECT_THAT(readText(entry),
                 testing::StartsWith("640 480 500.25 -1\n 12.50000000000 -100.125"));
     ImageMetadata foundRecord;
+    EXPECT_TRUE(cache.loadImageMetadata(key, foundRecord));
+    EXPECT_EQ(foundRecord, record);
     expectSoundOnlyWhole([&] { return cache.loadImageMetadata(key, foundRecord); });
 
     std::vector<tic_feature> features(3), foundFeatures;
@@ -81,21 +84,29 @@ TEST_F(MosaicCacheTest, KeepsEachKindOfEntryAndMissesThoseThatAreDamaged) {
     EXPECT_EQ(foundMatches, matches);
 
     std::vector<tnl_matrix_3x3> maps{tnl_matrix_3x3{{1, 2, 3}, {4, 5, 6}, {7e-9, 8, 9}}}, foundMaps;
-    cache.saveClusterHomographies(key, maps, -0.05);
+    std::vector<double> lenses{-0.05}, foundLenses;
+    cache.saveClusterHomographies(key, maps, lenses);
     EXPECT_EQ(readText(entry), "1\n1 2 3 4 5 6 7e-09 8 9 \n-0.05\n");
-    EXPECT_TRUE(cache.loadClusterHomographies(key, foundMaps, number));
+    const auto loadMaps = [&] {
+        return cache.loadClusterHomographies(key, foundMaps, foundLenses);
+    };
+    EXPECT_TRUE(loadMaps());
     EXPECT_EQ(foundMaps, maps);
-    expectSoundOnlyWhole([&] { return cache.loadClusterHomographies(key, foundMaps, number); });
+    EXPECT_EQ(foundLenses, lenses);
+    expectSoundOnlyWhole(loadMaps);
 
     ClusterGeometry geometry{
-        {tnl_matrix_3x4::Random()}, {1, 2, 3, 4}, 0.5, tnl_matrix_4x4::Random()};
+        {tnl_matrix_3x4::Random(), {}}, {1, 2, 3, 4}, {0.5, 0.25}, tnl_matrix_4x4::Random()};
     ClusterGeometry found;
-    cache.saveGeometry(key, geometry);
-    ASSERT_TRUE(cache.loadGeometry(key, found));
+    for (const double last : {0.25, 0.5}) {  // the lens of both images is stored once
+        geometry.radialCoefficients[1] = last;
+        cache.saveGeometry(key, geometry);
+        ASSERT_TRUE(cache.loadGeometry(key, found));
+        EXPECT_EQ(found.radialCoefficients, geometry.radialCoefficients);
+    }
     EXPECT_TRUE(found.cameras.at(0).isApprox(geometry.cameras[0], 1e-10));
     EXPECT_TRUE(found.toECEF.isApprox(geometry.toECEF, 1e-10));
     EXPECT_EQ(found.plane, geometry.plane);
-    EXPECT_EQ(found.radialCoefficient, 0.5);
     expectSoundOnlyWhole([&] { return cache.loadGeometry(key, found); });
 
     EXPECT_EQ(std::distance(fs::directory_iterator(cache.getFolder()), {}), 2);

@@ -49,7 +49,7 @@ protected:
             toECEF, {Survey::kLatitude, Survey::kLongitude, Survey::kAltitude});
         for (int i = 0; i < 16; ++i) cluster.geometry.toECEF(i / 4, i % 4) = toECEF(i / 4, i % 4);
         cluster.geometry.plane = {0, 0, 1, 0};
-        cluster.geometry.radialCoefficient = -0.1;
+        cluster.geometry.radialCoefficients.assign(survey.views.size(), -0.1);
         cluster.orthorectified = cluster.georegistered = true;
     }
 
