@@ -3,12 +3,15 @@
 #include <Eigen/LU>
 #include <algorithm>
 #include <memory>
+#include <optional>
 
 #include "core/src/base/text/Format.h"
 #include "core/src/vision/mosaic/still/geometry/ClusterGraph.h"
 #include "core/src/vision/mosaic/still/geometry/ClusterLoop.h"
 #include "core/src/vision/mosaic/still/geometry/Lenses.h"
+#include "core/src/vision/mosaic/still/geometry/Relief.h"
 #include "libs/bundle/factorisation/tbl_camera_factors.h"
+#include "libs/bundle/rig/tbl_rig_groups.h"
 #include "libs/bundle/tbl_bundler.h"
 #include "libs/bundle/views/tbl_camera_groups.h"
 #include "libs/bundle/views/tbl_point_groups.h"
@@ -44,6 +47,7 @@ constexpr int kProjectiveIterations = 25;
 constexpr int kRadialIterations = 100;
 constexpr int kMetricIterations = 200;
 constexpr int kPriorIterations = 100;
+constexpr int kReliefIterations = 100;
 
 /// Iteratively reweighted least squares, with Cauchy's weights on the worst error of each track.
 class RobustAdjustment {
@@ -61,6 +65,11 @@ public:
         _bundler.add_prior(&prior, _variance / (tolerance * tolerance));
     }
 
+    void addRelief(Relief& relief) {
+        _relief = &relief;
+        _bundler.add_prior(&_reliefTerm.emplace(&relief), 1);
+    }
+
     void reweight() {
         double cost = 0;
         _term.robust_cost(cost);
@@ -75,6 +84,7 @@ public:
             _tracks.set_track_weight(track, variance / (errors[track] + variance));
         }
         _term.update_weights();
+        if (_relief) _relief->update(std::sqrt(tnl_median(errors)));
     }
 
     /// Ends when even new weights change nothing.
@@ -108,6 +118,8 @@ private:
     tbl_reprojection& _term;
     tbl_bundler _bundler;
     double _variance;
+    Relief* _relief = nullptr;
+    std::optional<tbl_prior> _reliefTerm;
 };
 
 /// Equal elements that never move.
@@ -195,6 +207,100 @@ std::unique_ptr<tbl_group_X_known_plane> makeGround(const std::vector<tbl_X>& po
     return std::make_unique<tbl_group_X_known_plane>(points, plane);
 }
 
+struct CameraFactors {
+    explicit CameraFactors(std::span<const tnl_matrix_3x4> cameras) {
+        decompose_cameras(cameras, intrinsics, rotations, centres);
+    }
+
+    std::vector<tnl_matrix_3x3> intrinsics;
+    std::vector<tbl_R> rotations;
+    std::vector<tnl_vector_3> centres;
+};
+
+/// The calibrated cameras of a cluster and their lenses, followed by the restraint's cameras.
+class CameraParameters {
+public:
+    CameraParameters(const MosaicJob& job, const Cluster& cluster, const CameraFactors& factors,
+                     const std::vector<double>& radialCoefficients, tbl_track_set& tracks)
+        : _lensGroup(job, cluster, radialCoefficients),
+          _restraint(job, tracks, _lensGroup),
+          _intrinsicGroup(makeIntrinsics(factors.intrinsics.front(),
+                                         static_cast<int>(cluster.images.size()),
+                                         job.settings.optimizeFocalLength)),
+          _rotationGroup(factors.rotations),
+          _centreGroup(factors.centres),
+          _intrinsics(_intrinsicGroup.get()),
+          _rotations(&_rotationGroup),
+          _centres(&_centreGroup),
+          _lenses(&_lensGroup) {
+        _restraint.addCameras(_intrinsics, _rotations, _centres);
+    }
+
+    /// With points that have no restraint yet.
+    tbl_scene_euclidean makeScene(tbl_parameter_array<tbl_X>& points) {
+        _restraint.addPoints(points);
+        return {&_intrinsics, &_rotations, &_centres, &points, &_lenses};
+    }
+
+    tnl_matrix_3x4 getCamera(int index) const {
+        return tbl_camera_matrix(_intrinsics.get(index), _rotations.get(index),
+                                 _centres.get(index));
+    }
+    const tnl_vector_3& getCentre(int index) const { return _centres.get(index); }
+    double getFocalLength() const { return _intrinsics.get(0).fx; }
+    const RemainingLenses& getLenses() const { return _lensGroup; }
+
+private:
+    RemainingLenses _lensGroup;
+    LensRestraint _restraint;
+    std::unique_ptr<tbl_parameter_group<tbl_K>> _intrinsicGroup;
+    tbl_group_R _rotationGroup;
+    tbl_group_t _centreGroup;
+    tbl_parameter_array<tbl_K> _intrinsics;
+    tbl_parameter_array<tbl_R> _rotations;
+    tbl_parameter_array<tbl_t> _centres;
+    tbl_parameter_array<tbl_lens_model*> _lenses;
+};
+
+/// Either prior may be null.
+void adjustScene(const MosaicJob& job, tbl_scene_euclidean& scene, tbl_track_set& tracks,
+                 const PositionPrior* positions, Relief* relief, int iterationCap) {
+    tbl_reprojection_euclidean term(&scene, &tracks);
+    RobustAdjustment adjustment(job, scene, tracks, term);
+    std::vector<tbl_t> centres = positions ? positions->centres : std::vector<tbl_t>();
+    centres.resize(scene.n_cameras(), tbl_t::Zero());  // with the restraint's cameras
+    tbl_prior_approximate_ts pull(&scene, centres);
+    tbl_prior pullTerm(&pull);
+    if (positions) adjustment.addPrior(pullTerm, positions->tolerance);
+    if (relief) adjustment.addRelief(*relief);
+    adjustment.reweight();
+    adjustment.run(iterationCap);
+}
+
+/// Goes on from cameras above level ground, whose points may now leave `plane`, and finds its new
+/// height. Returns the standard deviation of the ground's height as a share of the cameras'.
+double adjustWithRelief(const MosaicJob& job, CameraParameters& cameras, int cameraCount,
+                        const std::vector<tbl_X>& ground, tbl_track_set& tracks,
+                        const PositionPrior* prior, tnl_vector_4& plane) {
+    tbl_group_X pointGroup(ground);
+    tbl_parameter_array<tbl_X> points(&pointGroup);
+    tbl_scene_euclidean scene = cameras.makeScene(points);
+
+    plane /= plane.head<3>().norm();
+    PositionPrior presentPlaces;
+    double height = 0;
+    for (int i = 0; i < cameraCount; ++i) {
+        presentPlaces.centres.push_back(cameras.getCentre(i));
+        height += std::abs(plane.dot(tmv_homogenize(cameras.getCentre(i)))) / cameraCount;
+    }
+    // Tie points leave the scale open, and whether all is bent.
+    presentPlaces.tolerance = 0.1 * height;
+    Relief relief(&scene, pointGroup.size(), cameraCount, plane, height);
+    adjustScene(job, scene, tracks, prior ? prior : &presentPlaces, &relief, kReliefIterations);
+    plane = relief.getPlane();
+    return relief.getSpread() / height;
+}
+
 }  // namespace
 
 tnl_matrix_3x3 makeNormalisingTransform(const ImageSize& frame) {
@@ -260,55 +366,41 @@ std::vector<double> adjustHomographies(const MosaicJob& job, const StageLog& log
     return lenses.getTotalCoefficients();
 }
 
-void adjustCameras(const MosaicJob& job, const StageLog& log, const Cluster& cluster,
-                   ClusterGeometry& geometry, const PositionPrior* prior) {
+double adjustCameras(const MosaicJob& job, const StageLog& log, const Cluster& cluster,
+                     ClusterGeometry& geometry, const PositionPrior* prior) {
     const tnl_matrix_3x3 N = makeNormalisingTransform(job.getFrame());
     const int count = static_cast<int>(geometry.cameras.size());
     std::vector<tnl_matrix_3x4> normalised;
     for (const tnl_matrix_3x4& P : geometry.cameras) normalised.push_back(N * P);
-    std::vector<tnl_matrix_3x3> Ks;
-    std::vector<tbl_R> Rs;
-    std::vector<tnl_vector_3> Cs;
-    decompose_cameras(normalised, Ks, Rs, Cs);
 
     tbl_track_set tracks = makeTracks(job, cluster);
-    const auto intrinsicGroup = makeIntrinsics(Ks.front(), count, job.settings.optimizeFocalLength);
     const auto ground = makeGround(initializePoints(tracks, normalised, geometry.plane),
                                    geometry.plane, prior != nullptr);
-    tbl_group_R rotationGroup(Rs);
-    tbl_group_t centreGroup(Cs);
-    tbl_parameter_array<tbl_K> intrinsics(intrinsicGroup.get());
-    tbl_parameter_array<tbl_R> rotations(&rotationGroup);
-    tbl_parameter_array<tbl_t> centres(&centreGroup);
+    CameraParameters cameras(job, cluster, CameraFactors(normalised), geometry.radialCoefficients,
+                             tracks);
     tbl_parameter_array<tbl_X> points(ground.get());
-    RemainingLenses lenses(job, cluster, geometry.radialCoefficients);
-    tbl_parameter_array<tbl_lens_model*> lensArray(&lenses);
-    LensRestraint restraint(job, tracks, lenses);
-    restraint.addPoints(points);
-    restraint.addCameras(intrinsics, rotations, centres);
-    tbl_scene_euclidean scene(&intrinsics, &rotations, &centres, &points, &lensArray);
-    tbl_reprojection_euclidean term(&scene, &tracks);
+    tbl_scene_euclidean scene = cameras.makeScene(points);
+    adjustScene(job, scene, tracks, prior, nullptr, prior ? kPriorIterations : kMetricIterations);
+    geometry.plane = ground->plane();
 
-    std::vector<tbl_t> targets = prior ? prior->centres : Cs;
-    targets.resize(lenses.size(), tbl_t::Zero());  // with the restraint's cameras
-    tbl_prior_approximate_ts pull(&scene, targets);
-    tbl_prior pullTerm(&pull);
-    RobustAdjustment adjustment(job, scene, tracks, term);
-    if (prior) adjustment.addPrior(pullTerm, prior->tolerance);
-    adjustment.reweight();
-    adjustment.run(prior ? kPriorIterations : kMetricIterations);
+    double relief = 0;
+    // Two views take a tilt for relief.
+    if (count > 2 && !job.context.isAborted()) {
+        std::vector<tbl_X> levelGround(ground->size());
+        ground->get_values(levelGround);
+        relief = adjustWithRelief(job, cameras, count, levelGround, tracks, prior, geometry.plane);
+    }
 
     for (int i = 0; i < count; ++i) {
-        geometry.cameras[i] =
-            N.inverse() * tbl_camera_matrix(intrinsics.get(i), rotations.get(i), centres.get(i));
+        geometry.cameras[i] = N.inverse() * cameras.getCamera(i);
         tnl_require(geometry.cameras[i].allFinite());
     }
-    geometry.plane = ground->plane();
-    geometry.radialCoefficients = lenses.getTotalCoefficients();
-    const double focalLength = intrinsics.get(0).fx * job.getFrame().width;
-    logRadialCoefficients(log, lenses);
+    geometry.radialCoefficients = cameras.getLenses().getTotalCoefficients();
+    const double focalLength = cameras.getFocalLength() * job.getFrame().width;
+    logRadialCoefficients(log, cameras.getLenses());
     log.info(formatText("Focal length = %f pixels (%f * EXIF)", focalLength,
                         focalLength / job.results.images.getFocalLengths(0).x()));
+    return relief;
 }
 
 }  // namespace quarnel::vision::sim

@@ -34,9 +34,10 @@ struct PositionPrior {
     double tolerance;
 };
 
-/// Adjusts calibrated cameras above a level plane and, as far as the settings allow, their lenses.
-/// With a prior the height of the plane is adjusted too.
-void adjustCameras(const MosaicJob& job, const StageLog& log, const Cluster& cluster,
-                   ClusterGeometry& geometry, const PositionPrior* prior = nullptr);
+/// Adjusts calibrated cameras above a plane, its height and, as far as the settings allow, their
+/// lenses. Returns the standard deviation of the ground's height above the plane, as a share of the
+/// cameras' height.
+double adjustCameras(const MosaicJob& job, const StageLog& log, const Cluster& cluster,
+                     ClusterGeometry& geometry, const PositionPrior* prior = nullptr);
 
 }  // namespace quarnel::vision::sim

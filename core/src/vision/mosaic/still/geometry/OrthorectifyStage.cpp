@@ -5,6 +5,7 @@
 #include <map>
 #include <numbers>
 
+#include "core/src/base/text/Format.h"
 #include "core/src/vision/mosaic/still/geometry/Adjustment.h"
 #include "core/src/vision/mosaic/still/geometry/ClusterLoop.h"
 #include "core/src/vision/mosaic/still/geometry/OrthoCameras.h"
@@ -12,6 +13,10 @@
 
 namespace quarnel::vision::sim {
 namespace {
+
+/// A standard deviation of the ground's height, as a share of the cameras'. About so much of a
+/// picture's width go the steps where it meets the next.
+constexpr double kVisibleRelief = 0.015;
 
 /// Of the first image of a cluster that has them, or else of the first of all.
 tnl_vector_2 getFocalLengths(const MosaicJob& job, const Cluster& cluster) {
@@ -76,8 +81,14 @@ void orthorectifyCluster(const MosaicJob& job, const StageLog& log, Cluster& clu
             initialOrthoCameras(K, cluster.homographies), {0, 0, 1, 0}, coefficients};
         tnl_require(!geometry.cameras.empty());
         for (tnl_matrix_3x4& P : geometry.cameras) P = K * P;
-        adjustCameras(job, log, cluster, geometry);
+        const double relief = adjustCameras(job, log, cluster, geometry);
         if (job.context.isAborted()) return;
+        if (relief > kVisibleRelief) {
+            log.warning(
+                formatText("The ground below %s is uneven, so that pictures meet with "
+                           "steps of about %.0f%% of their width",
+                           job.results.images.paths[cluster.images.front()].c_str(), 100 * relief));
+        }
         job.cache.saveGeometry(key, geometry);
         cluster.geometry = std::move(geometry);
     }

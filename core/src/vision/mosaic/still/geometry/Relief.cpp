@@ -1,0 +1,68 @@
+#include "core/src/vision/mosaic/still/geometry/Relief.h"
+
+#include <algorithm>
+
+#include "libs/numerics/tnl_median.h"
+
+namespace quarnel::vision::sim {
+namespace {
+
+/// Neighbouring points are about as high as each other, so all those that a view shows say no more
+/// about the ground than so many would that have nothing to do with each other.
+constexpr double kHeightsInAView = 9;
+
+/// By how much of a picture's width its neighbours see a point move that lies higher by as much as
+/// the cameras do.
+constexpr double kParallax = 0.3;
+
+/// How many times smaller the squared errors get where points are free to rise above level ground.
+constexpr double kAbsorbedNoise = 2.3;
+
+/// From the median to the standard deviation.
+constexpr double kDeviationsInMedian = 1.48;
+
+}  // namespace
+
+Relief::Relief(const tbl_scene_euclidean* scene, int pointCount, int viewCount,
+               const tnl_vector_4& plane, double cameraHeight)
+    : tbl_prior_impl(scene),
+      _pointCount(pointCount),
+      _viewCount(viewCount),
+      _plane(plane / plane.head<3>().norm()),
+      _cameraHeight(cameraHeight) {}
+
+void Relief::update(double usualError) {
+    std::vector<double> heights;
+    for (int point = 0; point < _pointCount; ++point) heights.push_back(getHeight(point));
+    const double level = tnl_median(heights);
+    _plane.w() -= level;
+    for (double& height : heights) height = std::abs(height - level);
+    _spread = kDeviationsInMedian * tnl_median(heights);
+
+    // What the errors on level ground leave for relief once the noise is taken out of them.
+    double variance = _levelError * _levelError - kAbsorbedNoise * usualError * usualError;
+    if (_levelError == 0) variance = std::pow(_levelError = usualError, 2);
+    const double reliefError = std::sqrt(std::max(variance, std::pow(_levelError / 10, 2)));
+    const double expectedSpread = reliefError / kParallax * _cameraHeight;
+    _stiffness =
+        usualError / expectedSpread * std::sqrt(kHeightsInAView * _viewCount / _pointCount);
+}
+
+void Relief::compute_residuals(tnl_vector_view residuals) {
+    for (int point = 0; point < _pointCount; ++point) {
+        residuals[point] = _stiffness * getHeight(point);
+    }
+}
+
+void Relief::jacobian_of_kind_4(int residual, Eigen::Ref<tnl_matrix> rows) {
+    const tbl_X& X = scene().point_array().get(residual);
+    rows.row(0) = _stiffness / X.w() * _plane;
+    rows(0, 3) -= _stiffness * _plane.dot(X) / (X.w() * X.w());
+}
+
+double Relief::getHeight(int point) const {
+    const tbl_X& X = scene().point_array().get(point);
+    return _plane.dot(X) / X.w();
+}
+
+}  // namespace quarnel::vision::sim
