@@ -297,7 +297,7 @@ double adjustWithRelief(const MosaicJob& job, CameraParameters& cameras, int cam
     presentPlaces.tolerance = 0.1 * height;
     Relief relief(&scene, pointGroup.size(), cameraCount, plane, height);
     adjustScene(job, scene, tracks, prior ? prior : &presentPlaces, &relief, kReliefIterations);
-    plane = relief.getPlane();
+    plane = relief.fitPlane();
     return relief.getSpread() / height;
 }
 

@@ -1,5 +1,7 @@
 #include "core/src/vision/mosaic/still/geometry/GeoregisterStage.h"
 
+#include <Eigen/Cholesky>
+#include <Eigen/Geometry>
 #include <Eigen/LU>
 #include <algorithm>
 
@@ -104,6 +106,55 @@ Placement fitToPositions(const ClusterGeometry& geometry, std::span<const Fix> f
             inliers, reach};
 }
 
+/// How many times more than by chance the fixes must vary along a slope, to be believed.
+constexpr double kClearSlope = 10;
+/// A flight along one line leaves open how the ground slopes across it, but rarely by more.
+constexpr double kUsualSlope = 0.05;
+
+/// How steeply the fixes rise against the cameras, to the east and to the north.
+tnl_vector_2 findSlope(const ClusterGeometry& geometry, const Placement& placement) {
+    const auto count = static_cast<Eigen::Index>(placement.inliers.size());
+    constexpr int kFewest = 6;
+    if (count < kFewest) return tnl_vector_2::Zero();
+    Eigen::MatrixX2d places(count, 2);
+    Eigen::VectorXd rises(count);
+    for (Eigen::Index i = 0; i < count; ++i) {
+        const Fix& fix = placement.inliers[i];
+        const tnl_vector_4 centre =
+            placement.toENU * tmv_homogenize(centreOf(geometry.cameras[fix.place]));
+        places.row(i) = centre.head<2>();
+        rises[i] = fix.enu.z() - centre.z();
+    }
+    places.rowwise() -= places.colwise().mean().eval();
+    rises.array() -= rises.mean();
+
+    const double variance = rises.squaredNorm() / static_cast<double>(count);
+    const tnl_matrix_2x2 squares = places.transpose() * places +
+                                   variance / std::pow(kUsualSlope, 2) * tnl_matrix_2x2::Identity();
+    const tnl_vector_2 slope = squares.ldlt().solve(places.transpose() * rises);
+    const double beside = (rises - places * slope).squaredNorm();
+    const double byChance = beside / static_cast<double>(count - 3);
+    const bool isClear = rises.squaredNorm() - beside > kClearSlope * 2 * byChance;
+    return isClear ? slope : tnl_vector_2::Zero();
+}
+
+/// Pictures of an even slope look like those of level ground, but the altitudes tell them apart.
+/// Turns the cluster so that its vertical is the true one.
+Placement placeUpright(ClusterGeometry& geometry, std::span<const Fix> fixes) {
+    const Placement placement = fitToPositions(geometry, fixes);
+    const tnl_vector_2 slope = findSlope(geometry, placement);
+    if (slope.isZero(0)) return placement;
+
+    const tnl_vector_3 up =
+        placement.toENU.topLeftCorner<3, 3>().transpose() * tnl_vector_3(slope.x(), slope.y(), 1);
+    tnl_matrix_4x4 turn = tnl_matrix_4x4::Identity();
+    turn.topLeftCorner<3, 3>() =
+        Eigen::Quaterniond::FromTwoVectors(tnl_vector_3::UnitZ(), up).toRotationMatrix();
+    for (tnl_matrix_3x4& P : geometry.cameras) P *= turn;
+    geometry.plane = turn.transpose() * geometry.plane;
+    return fitToPositions(geometry, fixes);
+}
+
 /// A camera without a fix is believed to be where it is.
 PositionPrior makePrior(const ClusterGeometry& geometry, const Placement& placement) {
     const tnl_matrix_4x4 fromENU = placement.toENU.inverse();
@@ -130,7 +181,7 @@ ClusterGeometry georegister(const MosaicJob& job, const StageLog& log, const Clu
     const LocalFrame frame = LocalFrame::centredOn(positions, job.getGeodesy());
     for (std::size_t i = 0; i < fixes.size(); ++i) fixes[i].enu = frame.toENU(positions[i]);
 
-    Placement placement = fitToPositions(geometry, fixes);
+    Placement placement = placeUpright(geometry, fixes);
     if (job.settings.adjustWithGPSPrior) {
         log.info("Performing bundle adjustment with GPS prior");
         // A long cluster may have drifted from its fixes. Each round straightens it, and wins more.
@@ -138,7 +189,7 @@ ClusterGeometry georegister(const MosaicJob& job, const StageLog& log, const Clu
             used = placement.inliers.size();
             const PositionPrior prior = makePrior(geometry, placement);
             adjustCameras(job, log, cluster, geometry, &prior);
-            placement = fitToPositions(geometry, fixes);
+            placement = placeUpright(geometry, fixes);
         }
     }
     // Any two fixes agree on some place, so only further ones speak for it.

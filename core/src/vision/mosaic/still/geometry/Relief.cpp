@@ -1,5 +1,7 @@
 #include "core/src/vision/mosaic/still/geometry/Relief.h"
 
+#include <Eigen/Cholesky>
+#include <Eigen/Geometry>
 #include <algorithm>
 
 #include "libs/numerics/tnl_median.h"
@@ -46,6 +48,30 @@ void Relief::update(double usualError) {
     const double expectedSpread = reliefError / kParallax * _cameraHeight;
     _stiffness =
         usualError / expectedSpread * std::sqrt(kHeightsInAView * _viewCount / _pointCount);
+}
+
+tnl_vector_4 Relief::fitPlane() const {
+    const tnl_vector_3 normal = _plane.head<3>(), across = normal.unitOrthogonal();
+    const tnl_vector_3 down = normal.cross(across);
+    Eigen::MatrixX3d places(_pointCount, 3);
+    Eigen::VectorXd heights(_pointCount);
+    for (int point = 0; point < _pointCount; ++point) {
+        const tnl_vector_3 p = scene().point_array().get(point).hnormalized();
+        places.row(point) << across.dot(p), down.dot(p), 1;
+        heights[point] = getHeight(point);
+    }
+    // Trees and wrong matches count for little.
+    tnl_vector_3 slope = tnl_vector_3::Zero();
+    for (int round = 0; round < 10; ++round) {
+        const Eigen::ArrayXd errors = (heights - places * slope).array();
+        const Eigen::VectorXd weights = 1 / (1 + (errors / _spread).square());
+        const tnl_matrix_3x3 squares = places.transpose() * weights.asDiagonal() * places;
+        slope = squares.ldlt().solve(places.transpose() * weights.cwiseProduct(heights));
+    }
+    tnl_vector_4 plane = _plane;
+    plane.head<3>() -= slope[0] * across + slope[1] * down;
+    plane.w() -= slope[2];
+    return slope.allFinite() ? plane : _plane;
 }
 
 void Relief::compute_residuals(tnl_vector_view residuals) {

@@ -18,7 +18,9 @@ public:
     /// ground is; the last ones, how well the tie points know it.
     void update(double usualError);
 
-    const tnl_vector_4& getPlane() const { return _plane; }
+    /// The plane about which the points lie now, which may slope against the one they were kept
+    /// near.
+    tnl_vector_4 fitPlane() const;
     /// The standard deviation of the ground's height.
     double getSpread() const { return _spread; }
 

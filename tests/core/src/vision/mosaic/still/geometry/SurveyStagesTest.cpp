@@ -63,6 +63,31 @@ protected:
         ASSERT_EQ(georegisterMosaics(job), 0);
     }
 
+    /// Replaces the tie points by those of other ground, which has that height at a place, and goes
+    /// on from there.
+    void georegisterAbove(const std::function<double(double, double)>& heightAt) {
+        match();
+        for (MatchedPair& pair : results.acceptedPairs) {
+            pair.firstPoints.clear();
+            pair.secondPoints.clear();
+            for (int i = 0; i < 60 * 60; ++i) {
+                const double x = 3 * (i % 60 - 30), y = 3 * (i / 60 - 30);
+                const tnl_vector_3 place(x, y, heightAt(x, y));
+                const auto see = [&](int image) {
+                    return tmv_project(survey().views[image].camera, place);
+                };
+                const tnl_vector_2 first = see(pair.first), second = see(pair.second);
+                const Eigen::AlignedBox2d picture(tnl_vector_2(0, 0), tnl_vector_2(800, 600));
+                if (!picture.contains(first) || !picture.contains(second)) continue;
+                pair.firstPoints.push_back(first);
+                pair.secondPoints.push_back(second);
+            }
+        }
+        for (const auto stage : {optimizeClusters, orthorectifyMosaics, georegisterMosaics}) {
+            ASSERT_EQ(stage(job), 0);
+        }
+    }
+
     const Cluster& cluster() const { return results.clusters.at(0); }
 
     /// The furthest that a view sees a ground point beneath it from where it should, in pixels.
@@ -149,6 +174,21 @@ TEST_F(SurveyStages, EachCameraHasALensOfItsOwn) {
     EXPECT_THAT(cluster().geometry.radialCoefficients,
                 testing::Pointwise(testing::DoubleNear(0.01), coefficients));
     EXPECT_LT(measureWorstError(), 3);
+}
+
+TEST_F(SurveyStages, CamerasAreFoundAboveHills) {
+    georegisterAbove([](double x, double y) { return 3 * std::sin(x / 15) * std::cos(y / 20); });
+    EXPECT_LT(measureWorstError(), 5);
+    EXPECT_THAT(context.problems, HasSubstr("is uneven"));
+}
+
+TEST_F(SurveyStages, CamerasAreFoundAboveAnEvenSlope) {
+    georegisterAbove([](double x, double y) { return 0.1 * x - 0.05 * y; });
+    EXPECT_LT(measureWorstError(), 5);
+    EXPECT_EQ(context.problems, "");
+    const tnl_vector_4& plane = cluster().geometry.plane;
+    EXPECT_NEAR(-plane[0] / plane[2], 0.1, 0.01);
+    EXPECT_NEAR(-plane[1] / plane[2], -0.05, 0.01);
 }
 
 TEST_F(SurveyStages, AFixedCoefficientIsPartOfTheResult) {
