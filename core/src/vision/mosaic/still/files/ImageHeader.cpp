@@ -62,6 +62,25 @@ std::optional<ImageHeader> loadJpegHeader(const std::string& path) {
     return std::nullopt;
 }
 
+/// Walks the chunks (ISO/IEC 15948) up to the one with the tags, which may follow the pixels.
+std::string loadPngTags(const std::string& path) {
+    constexpr long kSignatureBytes = 8, kChecksumBytes = 4;
+    constexpr std::size_t kHeaderBytes = 8;
+    const files::File file = files::open(path, "r");
+    if (!file || std::fseek(file.get(), kSignatureBytes, SEEK_SET) != 0) return {};
+    std::string header(kHeaderBytes, '\0');
+    while (std::fread(header.data(), 1, kHeaderBytes, file.get()) == kHeaderBytes) {
+        const std::uint32_t length = bytes::ByteReader(bytesOf(header)).u32();
+        if (header.ends_with("eXIf") && length <= files::length(path)) {
+            std::string tags(length, '\0');
+            tags.resize(std::fread(tags.data(), 1, length, file.get()));
+            return tags;
+        }
+        if (std::fseek(file.get(), length + kChecksumBytes, SEEK_CUR) != 0) break;
+    }
+    return {};
+}
+
 /// Whether a BMP file has all its rows. FreeImage leaves missing ones black.
 bool hasAllRows(const std::string& path, FIBITMAP* bitmap) {
     constexpr std::size_t kHeaderBytes = 34, kStartOfPixels = 10, kCompression = 30;
@@ -87,6 +106,7 @@ std::optional<ImageHeader> loadOtherHeader(const std::string& path, FREE_IMAGE_F
         if (!isLoadableTiff(bytesOf(header.tags))) return std::nullopt;
         header.lacksPixels = lacksPixels(bytesOf(header.tags));
     }
+    if (format == FIF_PNG) header.tags = loadPngTags(path);
     const FreeImageBitmap bitmap(FreeImage_Load(format, path.c_str(), FIF_LOAD_NOPIXELS));
     if (format == FIF_BMP) header.lacksPixels = !hasAllRows(path, bitmap.get());
     header.width = static_cast<int>(FreeImage_GetWidth(bitmap.get()));

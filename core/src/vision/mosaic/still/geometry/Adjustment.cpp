@@ -57,6 +57,7 @@ public:
         : _context(job.context), _tracks(tracks), _term(term), _bundler(&scene, &tracks, &term) {
         const double width = job.getFrame().width;
         _variance = std::pow(kRobustScale / width, 2);
+        _leastVariance = std::pow(kLeastRobustScale / width, 2);
         _bundler.set_scale(width);
     }
 
@@ -84,7 +85,7 @@ public:
             _tracks.set_track_weight(track, variance / (errors[track] + variance));
         }
         _term.update_weights();
-        if (_relief) _relief->update(std::sqrt(tnl_median(errors)));
+        if (_relief) _relief->update(std::sqrt(std::max(tnl_median(errors), _leastVariance)));
     }
 
     /// Ends when even new weights change nothing.
@@ -102,8 +103,7 @@ public:
 private:
     /// The square of the error at which a track's weight has halved.
     double findRobustVariance(const std::vector<double>& squaredErrors) const {
-        const double least = _variance * std::pow(kLeastRobustScale / kRobustScale, 2);
-        return std::clamp(kRobustErrors * kRobustErrors * tnl_median(squaredErrors), least,
+        return std::clamp(kRobustErrors * kRobustErrors * tnl_median(squaredErrors), _leastVariance,
                           _variance);
     }
 
@@ -118,6 +118,7 @@ private:
     tbl_reprojection& _term;
     tbl_bundler _bundler;
     double _variance;
+    double _leastVariance;
     Relief* _relief = nullptr;
     std::optional<tbl_prior> _reliefTerm;
 };

@@ -90,13 +90,16 @@ TEST_F(ImageInputTest, ReadsExifTags) {
     ImageTagReader(loadImageHeader(jpeg)->tags).getDirectory(Tag::GPSDirectory).dump(keys);
     EXPECT_THAT(keys.str(), HasSubstr("1\n2\n3\n4\n5\n6\n"));
 
-    const std::string tiff = folder / "a.tif";  // little-endian, and upright
-    ASSERT_TRUE(writeGeoTIFF(tiff, tic_grey_image(480, 640), std::nullopt));
-    run(words("exiftool -tagsFromFile " + jpeg + " -exif:all " + tiff));
-    ImageMetadata copy;
-    EXPECT_TRUE(copy.read(tiff, nullptr));
-    EXPECT_DOUBLE_EQ(copy.focalLengthX, 480);
-    EXPECT_NEAR(copy.latitude, record.latitude, 1e-9);
+    const std::string tiff = folder / "a.tif", png = folder / "a.png";        // upright
+    ASSERT_TRUE(writeGeoTIFF(tiff, tic_grey_image(480, 640), std::nullopt));  // little-endian
+    ASSERT_TRUE(writePNG(png, tic_grey_image(480, 640)));
+    for (const std::string& path : {tiff, png}) {
+        run(words("exiftool -tagsFromFile " + jpeg + " -exif:all " + path));
+        ImageMetadata copy;
+        EXPECT_TRUE(copy.read(path, nullptr));
+        EXPECT_DOUBLE_EQ(copy.focalLengthX, 480);
+        EXPECT_NEAR(copy.latitude, record.latitude, 1e-9);
+    }
 
     const std::string plane =
         "-FocalLength=5 -FocalPlaneXResolution=2540 -FocalPlaneYResolution=5080";
