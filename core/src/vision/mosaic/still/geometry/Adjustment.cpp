@@ -47,7 +47,7 @@ constexpr int kProjectiveIterations = 25;
 constexpr int kRadialIterations = 100;
 constexpr int kMetricIterations = 200;
 constexpr int kPriorIterations = 100;
-constexpr int kReliefIterations = 100;
+constexpr int kReliefIterations = 30;
 
 /// Iteratively reweighted least squares, with Cauchy's weights on the worst error of each track.
 class RobustAdjustment {
