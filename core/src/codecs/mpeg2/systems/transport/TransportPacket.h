@@ -37,6 +37,7 @@ public:
     bool startsUnit() const { return _bytes[1] & kUnitStartFlag; }
     bool hasAdaptationField() const { return _bytes[3] & kAdaptationFlag; }
     bool hasPayload() const { return _bytes[3] & kPayloadFlag; }
+    std::uint8_t counter() const { return _bytes[3] & 0x0F; }
 
     ByteSpan afterHeader() const { return _bytes.subspan(kHeaderLength); }
 

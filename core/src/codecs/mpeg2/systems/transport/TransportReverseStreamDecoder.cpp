@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "core/src/codecs/mpeg2/systems/transport/BackwardQueue.h"
+#include "core/src/codecs/mpeg2/systems/transport/Continuity.h"
 #include "core/src/codecs/mpeg2/systems/transport/TransportState.h"
 #include "core/src/codecs/stream/ByteWindow.h"
 #include "libs/checks/Guarded.h"
@@ -171,10 +172,14 @@ private:
     /// Reads packets from the front of `unit`, moving them to `used`, until `assembly` is complete.
     bool assemble(PESPacket& assembly, Entries& unit, Entries& used) {
         auto status = ReadStatusEnum::NEED_MORE_DATA;
+        Continuity continuity;
         while (status == ReadStatusEnum::NEED_MORE_DATA && !unit.empty()) {
             readAdaptationField(unit.front());
-            ByteSpan payload = unit.front().packet().payload();
-            status = assembly.read(payload);
+            const TransportPacket packet = unit.front().packet();
+            const Continuity::Step step = continuity.follow(packet);
+            if (step == Continuity::Step::AfterLoss) return false;
+            ByteSpan payload = packet.payload();
+            if (step == Continuity::Step::Next) status = assembly.read(payload);
             used.splice(used.end(), unit, unit.begin());
         }
         return status == ReadStatusEnum::COMPLETE;

@@ -1,5 +1,6 @@
 #include "quarnel/codecs/mpeg2/systems/TransportStreamDecoder.h"
 
+#include "core/src/codecs/mpeg2/systems/transport/Continuity.h"
 #include "core/src/codecs/mpeg2/systems/transport/TransportState.h"
 #include "core/src/codecs/stream/ByteWindow.h"
 
@@ -55,6 +56,7 @@ private:
     /// What is carried over from one transport packet of a PID to the next.
     struct Channel {
         std::uint64_t unitOffset = 0;
+        Continuity continuity;
         Bytes unfinishedSection;
         bool continuesUnbounded = false;
         PESPacket unboundedHeader{nullptr};
@@ -110,9 +112,12 @@ private:
 
     std::optional<DecodedTypeEnum> readStream(TransportPacket packet, Channel& channel,
                                               PESPacket& assembly) {
-        ByteSpan payload = packet.payload();
-        const bool isStarted = assembly.getHeaderLength() > 0;
-        if (packet.hasPayload() && packet.startsUnit()) {
+        const Continuity::Step step = channel.continuity.follow(packet);
+        const bool isRepeated = step == Continuity::Step::Repeated;
+        ByteSpan payload = isRepeated ? ByteSpan() : packet.payload();
+        const bool isStarted =
+            assembly.getHeaderLength() > 0 && step != Continuity::Step::AfterLoss;
+        if (packet.hasPayload() && packet.startsUnit() && !isRepeated) {
             assembly.reset();
             channel.unitOffset = _state.baseOffset;
             channel.continuesUnbounded = false;

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <numeric>
+
 #include "core/src/codecs/mpeg2/systems/transport/PacketSupply.h"
 #include "core/src/codecs/mpeg2/systems/transport/StreamClock.h"
 #include "libs/bytes/ByteWriter.h"
@@ -233,6 +235,36 @@ TEST(TransportStream, LosesOnlyTheDamagedPacket) {
                              demultiplex<TransportReverseStreamDecoder>(stream)}) {
         EXPECT_THAT(ours.at(kOtherPID), ElementsAre(Delivery{0, 0, {}, Bytes(700)},
                                                     Delivery{8 * kPacket, 2, {}, Bytes(700)}));
+    }
+}
+
+TEST(TransportStream, AnOutageDoesNotJoinTheRestsOfTwoPackets) {
+    Multiplex multiplex;
+    for (int pts = 0; pts < 3; ++pts) multiplex.add(kOtherPID, 0xBD, Bytes(700, pts), pts);
+    Bytes stream = multiplex.bytes();
+    stream.erase(stream.begin() + 2 * kPacket, stream.begin() + 6 * kPacket);
+    for (const auto& ours : {demultiplex<TransportStreamDecoder>(stream),
+                             demultiplex<TransportReverseStreamDecoder>(stream)}) {
+        EXPECT_THAT(ours.at(kOtherPID), ElementsAre(Delivery{4 * kPacket, 2, {}, Bytes(700, 2)}));
+    }
+}
+
+TEST(TransportStream, APacketSentTwiceCountsOnce) {
+    Multiplex multiplex;
+    Bytes payload(700);
+    std::iota(payload.begin(), payload.end(), 0);
+    multiplex.add(kOtherPID, 0xBD, payload, 0);
+    const Bytes once = multiplex.bytes();
+    Bytes twice;
+    for (std::size_t at = 0; at < once.size(); at += kPacket) {
+        for (int i = 0; i < 2; ++i) {
+            twice.insert(twice.end(), once.begin() + at, once.begin() + at + kPacket);
+        }
+    }
+    for (const auto& ours : {demultiplex<TransportStreamDecoder>(twice),
+                             demultiplex<TransportReverseStreamDecoder>(twice)}) {
+        ASSERT_EQ(ours.at(kOtherPID).size(), 1u);
+        EXPECT_EQ(ours.at(kOtherPID)[0].payload, payload);
     }
 }
 
