@@ -17,12 +17,6 @@ constexpr unsigned int kHalfRateRates[] = {0,  8,  16, 24,  32,  40,  48, 56,
 
 constexpr unsigned int kSampleRates[] = {44100, 48000, 32000};
 
-// ISO/IEC 11172-3, 2.4.2.3. The half-rate extension allows every rate in every mode.
-bool isLayerIIRateAllowed(unsigned int rate, unsigned int channels) {
-    if (rate == 32 || rate == 48 || rate == 56 || rate == 80) return channels == 1;
-    return rate < 224 || channels == 2;
-}
-
 }  // namespace
 
 bool AudioFrameHeader::find(Buffer& buffer) {
@@ -61,8 +55,8 @@ bool AudioFrameHeader::isValid() const {
     if (bitRateIndex >= std::size(kHalfRateRates)) return false;
     if (samplingFrequency >= std::size(kSampleRates)) return false;
     if (layer != kLayerII) return layer == kLayerIII;
-    return bitRateIndex != 0 &&
-           (isLowSamplingFrequency() || isLayerIIRateAllowed(getBitRate(), getChannels()));
+    // ISO/IEC 11172-3 allows some rates in some modes only, which not every encoder heeds.
+    return bitRateIndex != 0;
 }
 
 unsigned int AudioFrameHeader::getBitRate() const {

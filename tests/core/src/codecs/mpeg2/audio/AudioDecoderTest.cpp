@@ -187,15 +187,15 @@ TEST(MpegAudio, ARegionBeyondTheLastBandEndsThere) {
     expectEqualToFfmpeg(stream, "mp3float");
 }
 
-TEST(MpegAudio, RefusesWhatTheStandardForbidsOrIsNotBuilt) {
+TEST(MpegAudio, TakesLayerIIAtAnyRateAndRefusesWhatIsNotBuilt) {
     const std::tuple<const char*, std::size_t, bool> headers[] = {
-        {"FFFDA4C0", 576, true},    // layer II, mono at 192 kbit/s
-        {"FFFDE4C0", 1152, false},  // and at 384
-        {"FFFDE400", 1152, true},   // stereo at 384
-        {"FFFD2400", 144, false},   // and at 48
-        {"FFFF4400", 128, false},   // layer I
-        {"FFE38400", 384, false},   // MPEG-2.5
-        {"FFFB0400", 384, false},   // free format
+        {"FFFDA4C0", 576, true},   // layer II, mono at 192 kbit/s
+        {"FFFDE4C0", 1152, true},  // and at 384, which ffmpeg writes
+        {"FFFDE400", 1152, true},  // stereo at 384
+        {"FFFD2400", 144, true},   // and at 48
+        {"FFFF4400", 128, false},  // layer I
+        {"FFE38400", 384, false},  // MPEG-2.5
+        {"FFFB0400", 384, false},  // free format
     };
     for (const auto& [header, length, isDecoded] : headers) {
         Bytes frame = test::fromHex(header);
