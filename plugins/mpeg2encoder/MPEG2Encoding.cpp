@@ -28,6 +28,8 @@ Bytes MPEG2Encoding::makeUnit(ByteSpan data) {
 
 bool MPEG2Encoding::configure(AVCodecContext& context) {
     if (!MPEGEncoding::configure(context)) return false;
+    // Or libavcodec would write frame rate codes and sizes that the standard reserves or forbids.
+    context.strict_std_compliance = FF_COMPLIANCE_NORMAL;
     if (_options.mpeg1) return true;
     context.profile = _options.profileIndication;
     context.level = _options.levelIndication;

@@ -1,5 +1,7 @@
 #include "quarnel/thirdparty/mainconcept/mpeg2/VideoEncoder.h"
 
+#include <cmath>
+
 #include "libs/checks/Guarded.h"
 #include "plugins/mpeg2encoder/MPEG2Encoding.h"
 
@@ -22,6 +24,21 @@ constexpr int kMPEG1BufferUnits = 1023;
 /// The VBV size, by profile and level.
 constexpr int kBufferUnits[3][4] = {
     {112, 112, 112, 112}, {29, 112, 448, 597}, {149, 149, 597, 746}};
+
+/// Of those that a sequence header and its extension can state.
+AVRational nearestFrameRate(double wanted) {
+    const auto distance = [&](AVRational rate) { return std::abs(av_q2d(rate) - wanted); };
+    AVRational nearest = kFrameRates[0];
+    for (const AVRational& rate : kFrameRates) {
+        for (int numerator = 1; numerator <= 4; ++numerator) {
+            for (int denominator = 1; denominator <= 32; ++denominator) {
+                const AVRational scaled = av_mul_q(rate, {numerator, denominator});
+                if (distance(scaled) < distance(nearest)) nearest = scaled;
+            }
+        }
+    }
+    return nearest;
+}
 
 }  // namespace
 
@@ -84,7 +101,7 @@ bool VideoEncoder::open(const Settings& settings) {
         settings.mpeg1 ? kMPEG1BufferUnits : kBufferUnits[settings.profile][settings.level];
     const plugins::VideoFormat format = {
         .size = settings.size,
-        .frameRate = settings.frameRate ? av_d2q(*settings.frameRate, 1'001'000)
+        .frameRate = settings.frameRate ? nearestFrameRate(*settings.frameRate)
                                         : kFrameRates[settings.frameRateCode],
         .keyInterval = settings.n,
         .bPictures = settings.profile == PROFILE_SIMPLE ? 0 : settings.m - 1,

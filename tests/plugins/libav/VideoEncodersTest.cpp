@@ -6,6 +6,7 @@
 #include "quarnel/codecs/mpeg2/systems/ProgramAssociationTable.h"
 #include "quarnel/codecs/mpeg2/systems/ProgramMapTable.h"
 #include "quarnel/codecs/mpeg2/systems/TransportStreamEncoder.h"
+#include "quarnel/codecs/mpeg2/video/VideoUtilities.h"
 #include "quarnel/thirdparty/mainconcept/h264/VideoDecoder.h"
 #include "quarnel/thirdparty/mainconcept/h264/VideoEncoder.h"
 #include "quarnel/thirdparty/mainconcept/mpeg2/VideoEncoder.h"
@@ -247,6 +248,21 @@ TEST(MPEG2Encoder, WritesTheStreamThatWasAskedFor) {
     checkStream(encoder, "IBPBI", {{"codec_name", "mpeg1video"}});
 }
 
+TEST(MPEG2Encoder, StatesLowRatesAsTheStandardDoes) {
+    for (const double rate : {5.0, 10.0, 12.0, 15.0, 20.0}) {
+        MPEG2 encoder;
+        ASSERT_TRUE(encoder.initialize(MPEG2::PROFILE_MAIN, MPEG2::LEVEL_MAIN, rate,
+                                       MPEG2::FORMAT_PAL, kSize, 15, 3, kRate));
+        Image image;
+        paintScene(image, kSize, 0, Image::YUV420);
+        ASSERT_TRUE(encoder.encode(image));
+        const Clip clip(finishStream(encoder));
+        codecs::mpeg2::VideoUtilities video;
+        EXPECT_TRUE(video.initialize(clip.path(), false));
+        EXPECT_NEAR(video.getFrameRate(), rate, 1e-9);
+    }
+}
+
 TEST(MPEG2Encoder, ChecksItsLimits) {
     const auto opens = [](const Size& size, unsigned int n, unsigned int m, double frameRate) {
         MPEG2 encoder;
@@ -259,6 +275,7 @@ TEST(MPEG2Encoder, ChecksItsLimits) {
     EXPECT_TRUE(opens({16, 16}, 1, 1, 60));
     EXPECT_TRUE(opens({17, 19}, 128, 8, 1));
     EXPECT_FALSE(opens({15, 480}, 15, 3, 25));
+    EXPECT_FALSE(opens({4096, 16}, 15, 3, 25));  // The standard has no header for it.
     EXPECT_FALSE(opens(kSize, 0, 1, 25));
     EXPECT_FALSE(opens(kSize, 129, 1, 25));
     EXPECT_FALSE(opens(kSize, 15, 9, 25));

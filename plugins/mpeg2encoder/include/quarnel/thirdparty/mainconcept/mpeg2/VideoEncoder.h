@@ -8,8 +8,8 @@ namespace quarnel::thirdparty::mainconcept::mpeg2 {
 /// Encodes progressive 4:2:0 MPEG-2 or MPEG-1 video, in open groups of `n` pictures (1 to 128)
 /// with anchor pictures `m` apart (1 to 8; the simple profile has no B pictures).
 ///
-/// The video is at least 16 x 16; a larger image is cropped to it. Performance levels run to 31;
-/// the default is 15.
+/// The video is at least 16 x 16, with no side a multiple of 4096; a larger image is cropped to it.
+/// Performance levels run to 31; the default is 15.
 class QUARNEL_API VideoEncoder : public StreamEncoder {
 public:
     enum ProfileEnum : unsigned int { PROFILE_SIMPLE = 0, PROFILE_MAIN = 1, PROFILE_HIGH = 2 };
