@@ -1,6 +1,7 @@
 #include "quarnel/codecs/VideoFileIndexer.h"
 
 #include "core/src/codecs/mpeg2/systems/files/Records.h"
+#include "core/src/codecs/mpeg2/systems/files/Signatures.h"
 #include "core/src/codecs/mpeg2/systems/files/StartCodeScanner.h"
 
 namespace quarnel::codecs {
@@ -9,6 +10,11 @@ bool VideoFileIndexer::initialize(const std::string& filename, bool sliced) {
     if (_initialized) reset();
     mpeg2::SystemUtilities system;
     _elementary = !system.initialize(filename, sliced);
+    constexpr std::size_t kSignatureLength = 2048;
+    if (_elementary &&
+        hasPaddedPackets(ByteSource::open(filename, sliced)->read(0, kSignatureLength))) {
+        return false;
+    }
     _systemType = system.getSystemType();
     system.getVideoPID(_videoPID);
     return open(filename, sliced);

@@ -13,13 +13,12 @@ using mpeg2::TransportPacket;
 constexpr std::size_t kSyncRun = 5;
 constexpr std::size_t kHeaderWindow = 14;
 
-bool isTransportStream(ByteSpan bytes) {
-    for (std::size_t phase = 0; phase < TransportPacket::kSize; ++phase) {
+/// Whether packets begin every `spacing` bytes. Fewer than `kSyncRun` spacings have none.
+bool hasPackets(ByteSpan bytes, std::size_t spacing) {
+    if (bytes.size() < kSyncRun * spacing) return false;
+    for (std::size_t phase = 0; phase < spacing; ++phase) {
         std::size_t run = 0;
-        while (run < kSyncRun &&
-               bytes[phase + run * TransportPacket::kSize] == TransportPacket::kSyncByte) {
-            ++run;
-        }
+        while (run < kSyncRun && bytes[phase + run * spacing] == TransportPacket::kSyncByte) ++run;
         if (run == kSyncRun) return true;
     }
     return false;
@@ -63,9 +62,14 @@ bool isProgramStream(ByteSpan bytes) {
 
 }  // namespace
 
+bool hasPaddedPackets(ByteSpan start) {
+    constexpr std::size_t kWithArrivalTime = 192, kWithParity = 204;
+    return hasPackets(start, kWithArrivalTime) || hasPackets(start, kWithParity);
+}
+
 std::optional<mpeg2::SystemUtilities::SystemTypeEnum> findSignature(ByteSpan start) {
     if (start.size() < kSyncRun * TransportPacket::kSize) return std::nullopt;
-    if (isTransportStream(start)) return mpeg2::SystemUtilities::TRANSPORT_STREAM;
+    if (hasPackets(start, TransportPacket::kSize)) return mpeg2::SystemUtilities::TRANSPORT_STREAM;
     if (isProgramStream(start.first(std::min(start.size(), kSignatureReach)))) {
         return mpeg2::SystemUtilities::PROGRAM_STREAM;
     }

@@ -15,4 +15,8 @@ std::optional<mpeg2::SystemUtilities::SystemTypeEnum> findSignature(ByteSpan sta
 /// The same for a whole file, of which it holds little at a time.
 std::optional<mpeg2::SystemUtilities::SystemTypeEnum> findSignature(ByteSource& file);
 
+/// Whether it is a transport stream as camcorders or demodulators write it, with bytes between the
+/// packets. Nothing here reads those, and they must not pass for elementary streams.
+bool hasPaddedPackets(ByteSpan start);
+
 }  // namespace quarnel::codecs

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/src/codecs/mpeg2/systems/files/Signatures.h"
 #include "core/src/codecs/stream/StartCodes.h"
 
 namespace quarnel::codecs {
@@ -22,7 +23,9 @@ StartCodeScanner StartCodeScanner::detect(const Buffer& data, std::size_t lookah
                                           mpeg2::SystemUtilities::SystemTypeEnum& type) {
     elementary = !mpeg2::SystemUtilities::detect(data, type);
     const auto container = elementary ? std::nullopt : std::optional(Container{type});
-    return {ByteSource::of(storedBytes(data)), container, {.lookahead = lookahead}};
+    Bytes bytes = storedBytes(data);
+    if (hasPaddedPackets(bytes)) bytes.clear();
+    return {ByteSource::of(std::move(bytes)), container, {.lookahead = lookahead}};
 }
 
 std::optional<StartCode> StartCodeScanner::next() {
