@@ -254,6 +254,23 @@ TEST(VideoUtilities, TimeCodesLeadToTheGroupAtOrBeforeTheTarget) {
     }
 }
 
+// At such rates ffmpeg's time codes count 25 pictures a second.
+TEST(VideoUtilities, TimeCodesTellTheTimeAtRatesWithAnExtension) {
+    const test::Clip clip({.format = "mpeg2video",
+                           .video = "mpeg2video",
+                           .frames = 151,
+                           .frameRate = 15,
+                           .keyInterval = 15});
+    mpeg2::VideoUtilities indexer, restored;
+    ASSERT_TRUE(indexer.initialize(clip.path(), false));
+    ASSERT_TRUE(restore(restored, serialForm(indexer)));
+    for (mpeg2::VideoUtilities* utilities : {&indexer, &restored}) {
+        double seconds = 0;
+        EXPECT_TRUE(utilities->getDuration(seconds));
+        EXPECT_NEAR(seconds, 10, 1e-6);
+    }
+}
+
 TEST(VideoUtilities, ReadsAndWritesTheStoredMpeg2Index) {
     const Bytes form = test::fromHex(
         "00000001 61 01 4000000000000000 0000000000000234 "  // the file, and its first group
@@ -291,6 +308,23 @@ TEST(VideoUtilities, EachDetectsItsOwnCodec) {
         EXPECT_EQ(mpeg2::VideoUtilities::detect(data, elementary, type),
                   video == std::string("mpeg2video"));
         EXPECT_EQ(elementary, format == std::string("h264") || format == std::string("mpeg1video"));
+    }
+}
+
+TEST(VideoUtilities, LongerTransportPacketsDoNotPassForAnElementaryStream) {
+    const Bytes stream = test::Clip(test::ClipRecipe()).bytes();
+    for (const std::size_t length : {192, 204}) {
+        Bytes padded;
+        for (std::size_t at = 0; at < stream.size(); at += 188) {
+            padded.insert(padded.end(), stream.begin() + at, stream.begin() + at + 188);
+            padded.resize(at / 188 * length + length);
+        }
+        Buffer data;
+        appendBytes(data, padded);
+        bool elementary;
+        SystemUtilities::SystemTypeEnum type;
+        EXPECT_FALSE(h264::VideoUtilities::detect(data, elementary, type));
+        EXPECT_FALSE(h264::VideoUtilities().initialize(test::Clip(padded).path(), false));
     }
 }
 

@@ -38,6 +38,7 @@ private:
     bool makePayload(Payload& payload, UnitQueue& units) override;
 
     Plan plan(const UnitQueue& blocks) const;
+    void parseSequenceHeader(std::span<const std::uint8_t> block);
     void parseGOPHeader(std::span<const std::uint8_t> block);
     void parsePictureHeader(std::span<const std::uint8_t> block);
     void writeVideoSpecificHeader(std::vector<std::uint8_t>& out, const Plan& plan) const;
@@ -45,6 +46,7 @@ private:
     codecs::mpeg2::VideoUtilities _file;
     double _framePeriod = 1;    ///< In milliseconds.
     double _startTimeCode = 0;  ///< In seconds.
+    std::uint8_t _frameRateCode = 0;
     std::uint32_t _groupTime = 0;
     std::size_t _fragmentOffset = 0;
 

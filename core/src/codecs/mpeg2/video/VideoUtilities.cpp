@@ -11,15 +11,13 @@ namespace {
 
 using enum DirectionEnum;
 
-// ISO/IEC 13818-2 tables 6-1, 6-2, 6-4, 6-12 and 6-14.
+// ISO/IEC 13818-2 tables 6-1, 6-2, 6-12 and 6-14.
 constexpr std::uint8_t kPicture = 0x00;
 constexpr std::uint8_t kSequenceHeader = 0xB3;
 constexpr std::uint8_t kExtension = 0xB5;
 constexpr std::uint8_t kGroup = 0xB8;
 constexpr unsigned int kSequenceExtension = 1;
 constexpr unsigned int kPictureCodingExtension = 8;
-constexpr double kFrameRates[16] = {0,  24000 / 1001.0, 24, 25, 30000 / 1001.0, 30,
-                                    50, 60000 / 1001.0, 60};
 constexpr unsigned int kIntra = 1;
 constexpr unsigned int kBidirectional = 3;
 constexpr unsigned int kTopField = 1;
@@ -57,7 +55,7 @@ bool VideoUtilities::Format::find(StartCodeScanner scanner, bool strictly) {
         } else if (unit->code() == kSequenceHeader) {
             const unsigned int width = bits.read(12);
             size = Size(width, bits.read(12));
-            frameRate = kFrameRates[bits.read(8) % 16];
+            frameRate = codedFrameRate = kFrameRates[bits.read(8) % 16];
             if (frameRate == 0) return false;
         } else if (unit->code() == kExtension && bits.read(4) == kSequenceExtension &&
                    hasSequence) {
@@ -241,14 +239,19 @@ void VideoUtilities::forgetFindings() {
     _frameIndex.clear();
 }
 
-bool VideoUtilities::nextGroup(StartCodeScanner& scanner, Group& group) const {
+bool VideoUtilities::nextGroup(StartCodeScanner& scanner, Group& group) {
+    if (_format.codedFrameRate == 0) {  // A stored index lacks it.
+        Format format;
+        const bool isFound = format.find(scan(0, FORWARD, kLookahead), false);
+        _format.codedFrameRate = isFound ? format.codedFrameRate : _format.frameRate;
+    }
     while (const auto unit = scanner.next()) {
         if (unit->code() != kGroup) continue;
         bytes::BitReader bits = fieldsOf(*unit);
         const GroupTimeCode time(bits);
         if (!bits.ok() || !time.marker || !time.isInRange()) continue;
 
-        group = {time.wholeSeconds() + time.pictures / _format.frameRate, unit->offset};
+        group = {time.elapsedSeconds(_format.codedFrameRate, _format.frameRate), unit->offset};
         adjustTimeCode(group.timeCode, group.offset);
         return true;
     }

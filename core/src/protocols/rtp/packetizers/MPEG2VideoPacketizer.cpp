@@ -161,6 +161,7 @@ bool MPEG2VideoPacketizer::makePayload(Payload& payload, UnitQueue& blocks) {
     if (touched == blocks.size() && !isFlushed()) return false;
 
     for (std::size_t i = 0; i < next.wholeBlocks; ++i) {
+        if (kindOf(blocks[i]) == Kind::Sequence) parseSequenceHeader(blocks[i]);
         if (kindOf(blocks[i]) == Kind::Group) parseGOPHeader(blocks[i]);
         if (kindOf(blocks[i]) == Kind::Picture) parsePictureHeader(blocks[i]);
     }
@@ -182,12 +183,20 @@ bool MPEG2VideoPacketizer::makePayload(Payload& payload, UnitQueue& blocks) {
     return true;
 }
 
-// ISO/IEC 13818-2 clause 6.2.2.6.
+// ISO/IEC 13818-2 clause 6.2.2.1.
+void MPEG2VideoPacketizer::parseSequenceHeader(ByteSpan block) {
+    constexpr std::size_t kFrameRateCodeAt = 7;
+    if (block.size() > kFrameRateCodeAt) _frameRateCode = block[kFrameRateCodeAt] & 0x0F;
+}
+
+// Clause 6.2.2.6.
 void MPEG2VideoPacketizer::parseGOPHeader(ByteSpan block) {
     bytes::BitReader bits(block.subspan(kCodeLength));
     const codecs::GroupTimeCode time(bits);
-    const double seconds = time.wholeSeconds() + time.pictures * _framePeriod * 0.001;
-    _groupTime = time.marker ? toTimestamp(seconds * kTicksPerSecond) : 0;
+    const double codedRate = codecs::kFrameRates[_frameRateCode];
+    const bool isTimed = time.marker && codedRate > 0;
+    const double seconds = isTimed ? time.elapsedSeconds(codedRate, 1000 / _framePeriod) : 0;
+    _groupTime = toTimestamp(seconds * kTicksPerSecond);
 }
 
 // Clause 6.2.3.

@@ -49,6 +49,7 @@ private:
         bool find(StartCodeScanner scanner, bool strictly);
 
         double frameRate = 0;
+        double codedFrameRate = 0;  ///< Without the sequence extension.
         CodingTypeEnum codingType = I;
         Size size;
     };
@@ -78,7 +79,7 @@ private:
     bool readFindings(Deserializer& deserializer) override;
     void forgetFindings() override;
 
-    bool nextGroup(StartCodeScanner& scanner, Group& group) const;
+    bool nextGroup(StartCodeScanner& scanner, Group& group);
     bool findGroup(Group& group, std::uint64_t from, DirectionEnum direction);
 
     Format _format;
