@@ -220,6 +220,15 @@ TEST(MPEG2VideoPacketizer, CarriesTheStreamWholeAndOnTime) {
                             "1404 02", "212 0a", "104 1a M", "8 02"));
 }
 
+TEST(MPEG2VideoPacketizer, KeepsTimeAtRatesWithAnExtension) {
+    const Clip transport({.video = "mpeg2video", .frames = 40, .frameRate = 15});
+    const Clip clip(extractStream(transport.path()));
+    MPEG2VideoPacketizer packetizer(1);
+    open(packetizer, clip);
+    EXPECT_EQ(pictureTimes(packetize(packetizer, clip.bytes())),
+              presentationTimes(transport, true));
+}
+
 TEST(MPEG2VideoPacketizer, GivesBothFieldsOfAFrameItsTimestamp) {
     const Bytes frame = makeStream({{"000001b3", 12},
                                     {"00000100 0008", 8},
