@@ -80,7 +80,7 @@ bool KeyFrameChain::leapTo(const PreparedFrame& anchor) {
 
     _links.resize(_linksToAnchor);
     beginSegment(_anchor);
-    see(anchor, match->H, 0);
+    see(anchor, match->H);
     if (replacesLinks || isDue()) {
         link(anchor, *match, error);
         setAnchor();
@@ -111,8 +111,7 @@ void KeyFrameChain::follow(const PreparedFrame& frame) {
             _lost.clear();
             _still.push_back(frame.timestamp);
         } else {
-            const double lag = frame.repeated * lengthOf(step->H) * _matching.Scale();
-            see(frame, step->H * _accumulated, lag);
+            see(frame, step->H * _accumulated);
             if (isDue()) closeInterval(kNoLimit);
         }
     } else if (_state == EState::FirstFrame) {
@@ -142,7 +141,7 @@ void KeyFrameChain::beginAnew() {
 }
 
 /// Takes it for the last good frame.
-void KeyFrameChain::see(const PreparedFrame& frame, const Homography& fromKeyFrame, double lag) {
+void KeyFrameChain::see(const PreparedFrame& frame, const Homography& fromKeyFrame) {
     _state = EState::Tracking;
     _previous = frame;
     _lastMatch = frame.timestamp;
@@ -152,7 +151,7 @@ void KeyFrameChain::see(const PreparedFrame& frame, const Homography& fromKeyFra
         return secondsBetween(choice.frame.timestamp, frame.timestamp) > kShortRest;
     });
     if (_choices.size() == kMostChoices) _choices.erase(_choices.begin());
-    _choices.push_back({frame, _accumulated, lag});
+    _choices.push_back({frame, _accumulated});
 }
 
 /// Whether it is time for a new key frame.
@@ -173,8 +172,7 @@ bool KeyFrameChain::linkToOneOf(const std::vector<Sighting>& choices, double mos
     const Sighting* chosen = chooseKeyFrame(choices, mostError, match);
     if (!chosen) return false;
     const Homography fromChosen = normalised(_accumulated * chosen->fromKeyFrame.inverse());
-    link(chosen->frame, _matching.Refine(_keyFrame, chosen->frame, match),
-         likelyError(match, chosen->lag));
+    link(chosen->frame, _matching.Refine(_keyFrame, chosen->frame, match), likelyError(match));
     _accumulated = fromChosen;
     if (!repeatsMuch()) setAnchor();
     return true;
@@ -197,7 +195,7 @@ const KeyFrameChain::Sighting* KeyFrameChain::chooseKeyFrame(const std::vector<S
     for (const Sighting& choice : std::views::reverse(choices)) {
         const auto found = _matching.MatchFrames(_keyFrame, choice.frame, choice.fromKeyFrame);
         if (!found) continue;
-        const double error = likelyError(*found, choice.lag);
+        const double error = likelyError(*found);
         if (!(error < leastError) || (isDull(choice.frame) && error > kMostError)) continue;
         chosen = &choice;
         match = *found;
@@ -235,11 +233,10 @@ bool KeyFrameChain::mayBeFrozen(const PreparedFrame& frame, const Homography& st
 
 /// In pixels. Four of five key frames err by less. Not for a refined match: at dusk, the detail is
 /// noise.
-double KeyFrameChain::likelyError(const Registration& match, double lag) const {
+double KeyFrameChain::likelyError(const Registration& match) const {
     constexpr double kPerUncertainty = 5, kPerResidue = 1.8;
-    constexpr double kPerLag = 4;  // Coders repeat a place for some frames in a row.
-    return std::max({_matching.Scale() * kPerUncertainty * match.uncertainty,
-                     _matching.Scale() * kPerResidue * match.residue, kPerLag * lag});
+    return _matching.Scale() *
+           std::max(kPerUncertainty * match.uncertainty, kPerResidue * match.residue);
 }
 
 /// How far the farthest corner moves.

@@ -41,7 +41,6 @@ private:
     struct Sighting {
         PreparedFrame frame;
         Homography fromKeyFrame;
-        double lag;  ///< By how much what it repeats of the frame before is behind, in pixels.
     };
 
     bool repeatsMuch() const;
@@ -53,7 +52,7 @@ private:
     void follow(const PreparedFrame& frame);
     void beginSegment(const PreparedFrame& frame);
     void beginAnew();
-    void see(const PreparedFrame& frame, const Homography& fromKeyFrame, double lag);
+    void see(const PreparedFrame& frame, const Homography& fromKeyFrame);
     bool isDue() const;
 
     void closeInterval(double mostError);
@@ -66,7 +65,7 @@ private:
     double likeness(const Homography& H) const;
     bool isDull(const PreparedFrame& frame) const;
     bool mayBeFrozen(const PreparedFrame& frame, const Homography& step) const;
-    double likelyError(const Registration& match, double lag) const;
+    double likelyError(const Registration& match) const;
     double lengthOf(const Homography& step) const;
     double secondsBetween(Ticks from, Ticks to) const;
 

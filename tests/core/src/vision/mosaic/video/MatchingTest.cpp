@@ -240,6 +240,28 @@ TEST(MotionTracker, LeapsOverFrozenPictures) {
     EXPECT_LT(worstError(pairs, pan), 1);
 }
 
+/// Coders also leave some blocks of clear ground for a picture or two.
+TEST(MotionTracker, TrustsPicturesWithSomeFrozenBlocks) {
+    constexpr int kBlock = 16;
+    Pan pan(30, Pan::straight(8));
+    pan.retouch = [&](int frame, Image& image) {
+        std::minstd_rand random(1 + frame);
+        const auto [left, top] = pan.path(std::max(frame - 1, 0));
+        for (int y = 0; y < Pan::kHeight; y += kBlock) {
+            for (int x = 0; x < Pan::kWidth; x += kBlock) {
+                if (random() % 5 != 0) continue;
+                for (int row = y; row < y + kBlock; ++row) {
+                    std::copy_n(&pan.photograph(left + x, top + row), 3 * kBlock,
+                                image.getBaseAddress() + row * image.getStride() + 3 * x);
+                }
+            }
+        }
+    };
+    const VTrackingData pairs = track(pan);
+    EXPECT_THAT(keyFrames(pairs), ElementsAre(testing::AllOf(Contains(0), Contains(28))));
+    EXPECT_LT(worstError(pairs, pan), 1.5);
+}
+
 TEST(MotionTracker, KeepsOnePictureOfDullGroundThatStandsStill) {
     Pan pan(30, Pan::straight(0));
     filmLawn(
