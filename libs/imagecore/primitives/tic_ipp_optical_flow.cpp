@@ -1,7 +1,9 @@
 #include "libs/imagecore/primitives/tic_ipp_optical_flow.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <opencv2/imgproc.hpp>
 #include <opencv2/video/tracking.hpp>
 
 #include "libs/imagecore/primitives/Views.h"
@@ -29,22 +31,58 @@ cv::Rect neighbourhood(const std::vector<cv::Point2f>& starts, const std::vector
     return {cv::Point(around.x / step * step, around.y / step * step), around.br()};
 }
 
-/// OpenCV takes a ready pyramid only if a margin of one window can be read around each level.
-std::vector<cv::Mat> with_margins(const tic_grey_pyramid& pyramid, const cv::Rect& part,
-                                  int top_level, int margin) {
+std::vector<cv::Mat> parts_of(const tic_grey_pyramid& pyramid, const cv::Rect& part,
+                              int top_level) {
     std::vector<cv::Mat> levels;
     cv::Point begin = part.tl();
     cv::Point end = part.br();
     for (int i = 0; i <= top_level; ++i) {
         const cv::Mat whole = tic_ipp::mat(pyramid[i]);
-        const cv::Mat pixels = whole(cv::Rect(begin, end) & cv::Rect({}, whole.size()));
+        levels.push_back(whole(cv::Rect(begin, end) & cv::Rect({}, whole.size())));
         begin = {begin.x / 2, begin.y / 2};
         end = {(end.x + 1) / 2, (end.y + 1) / 2};
-        cv::Mat padded;
-        cv::copyMakeBorder(pixels, padded, margin, margin, margin, margin, cv::BORDER_REFLECT_101);
-        levels.push_back(padded(cv::Rect({margin, margin}, pixels.size())));
     }
     return levels;
+}
+
+/// OpenCV takes a ready pyramid only if a margin of one window can be read around each level.
+void add_margins(std::vector<cv::Mat>& levels, int margin) {
+    for (cv::Mat& pixels : levels) {
+        cv::Mat padded;
+        cv::copyMakeBorder(pixels, padded, margin, margin, margin, margin, cv::BORDER_REFLECT_101);
+        pixels = padded(cv::Rect({margin, margin}, pixels.size()));
+    }
+}
+
+/// Takes off the local means, in which a change of exposure shows.
+void level_out(std::vector<cv::Mat>& levels, int window) {
+    cv::Mat mean;
+    for (cv::Mat& pixels : levels) {
+        cv::Mat levelled;
+        cv::blur(pixels, mean, {2 * window + 1, 2 * window + 1});
+        cv::addWeighted(pixels, 1, mean, -1, 128, levelled);
+        pixels = levelled;
+    }
+}
+
+/// Half of the pixels became brighter by more than this many grey levels, which may be a fraction.
+double median_change(const cv::Mat& before, const cv::Mat& after) {
+    const cv::Size sample(160, 120);
+    cv::Mat1b from, to;
+    cv::resize(before, from, sample, 0, 0, cv::INTER_NEAREST);
+    cv::resize(after, to, sample, 0, 0, cv::INTER_NEAREST);
+    std::array<int, 511> counts{};
+    for (int i = 0; i < sample.area(); ++i) ++counts[255 + to.data[i] - from.data[i]];
+    const double half = sample.area() / 2.0;
+    int bin = 0, below = 0;
+    while (below + counts[bin] < half) below += counts[bin++];
+    return bin - 255.5 + (half - below) / counts[bin];
+}
+
+/// Motion alone makes as many pixels darker as brighter.
+bool has_exposure_changed(const cv::Mat& before, const cv::Mat& after) {
+    // Less than this shifts points by a few hundredths of a pixel.
+    return std::abs(median_change(before, after)) > 0.25;
 }
 
 int validate_levels(const tic_grey_pyramid& first, const tic_grey_pyramid& second, int top_level) {
@@ -106,10 +144,16 @@ int tic_ipp_optical_flow_pyr_lk_8u_C1R(const tic_grey_pyramid* first,
         std::vector<float> residues;
         const cv::TermCriteria stop(cv::TermCriteria::COUNT | cv::TermCriteria::EPS, max_iterations,
                                     threshold);
-        cv::calcOpticalFlowPyrLK(with_margins(*first, part, top_level, window),
-                                 with_margins(*second, part, top_level, window), from, found_at,
-                                 found, residues, {window, window}, top_level, stop,
-                                 cv::OPTFLOW_USE_INITIAL_FLOW);
+        std::vector<cv::Mat> before = parts_of(*first, part, top_level);
+        std::vector<cv::Mat> after = parts_of(*second, part, top_level);
+        const bool changed = has_exposure_changed(tic_ipp::mat((*first)[top_level]),
+                                                  tic_ipp::mat((*second)[top_level]));
+        for (std::vector<cv::Mat>* levels : {&before, &after}) {
+            if (changed) level_out(*levels, window);
+            add_margins(*levels, window);
+        }
+        cv::calcOpticalFlowPyrLK(before, after, from, found_at, found, residues, {window, window},
+                                 top_level, stop, cv::OPTFLOW_USE_INITIAL_FLOW);
         for (int k = 0; k < count; ++k) {
             ends[k] = {found_at[k].x + corner.x, found_at[k].y + corner.y};
             lost[k] = !found[k];

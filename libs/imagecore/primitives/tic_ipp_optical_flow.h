@@ -22,7 +22,8 @@ inline constexpr auto tic_ipp_optical_flow_pyr_lk_init_alloc_32f_C1R =
 int tic_ipp_optical_flow_pyr_lk_free_8u_C1R(tic_ipp_optical_flow_state* state);
 
 /// Moves each guess in `ends` to where its start is found in the second pyramid, beginning at
-/// `top_level`. `lost` is 0 for a point that was found. Nothing is written on a refusal.
+/// `top_level`. `lost` is 0 for a point that was found. Nothing is written on a refusal. The frames
+/// may differ in exposure, which does not count as an error.
 int tic_ipp_optical_flow_pyr_lk_8u_C1R(const tic_grey_pyramid* first,
                                        const tic_grey_pyramid* second,
                                        const tic_ipp_point_32f* starts, tic_ipp_point_32f* ends,

@@ -106,6 +106,25 @@ TEST_F(Registration, LucasKanadeFollowsAPointAloneAsItDoesAmongOthers) {
     }
 }
 
+TEST_F(Registration, LucasAndKanadeBearAChangeOfExposure) {
+    std::vector<tnl_vector_2> points, ends;
+    for (int i = 0; i < 40; ++i) points.emplace_back(40 + 30 * (i % 8), 40 + 40 * (i / 8));
+    tic_multiscale_lucas_kanade_ipp tracker;
+    std::vector<bool> found;
+    std::vector<float> errors;
+    for (const auto& [gain, offset] : {std::pair(1.0, 12), {1.0, -25}, {0.85, 0}}) {
+        tic_grey_image later = warped(image, translation(5.3, -3.6));
+        std::transform(later.data(), later.data() + later.size(), later.data(),
+                       [&](int grey) { return std::clamp(gain * grey + offset, 0.0, 255.0); });
+        tracker.set_pyramids(tic_make_dyadic_pyramid(image, 3), tic_make_dyadic_pyramid(later, 3));
+        tracker.track(points, {}, ends, found, errors);
+        for (std::size_t i = 0; i < points.size(); ++i) {
+            EXPECT_LT((ends[i] - points[i] - tnl_vector_2(5.3, -3.6)).norm(), 1) << i;
+            EXPECT_LT(errors[i], 8);
+        }
+    }
+}
+
 TEST_F(Registration, TheTemplateMatcherFindsAShiftPastAMaskedBlot) {
     tic_multiscale_template_matcher matcher;
     matcher.set_template(floatLevels(blotted()), kBox);
