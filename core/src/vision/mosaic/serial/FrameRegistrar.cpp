@@ -30,8 +30,11 @@ constexpr double kMostUncertainty = 1.7;
 constexpr double kMostDoubt = 1.2;
 /// Pictures that have nothing in common but burned-in text have 4 and more.
 constexpr double kUnlike = 3.5;
-/// As little as dull ground shows, a picture may be shifted by more than it seems to differ.
-constexpr double kHiddenShare = 1.4;
+/// Noise and resampling alone leave so much between pictures straight from a camera.
+constexpr double kUncodedResidue = 0.3;
+/// A coder's errors reach farther than the parts whose disagreement gives the uncertainty, and dull
+/// ground hides some of them.
+constexpr double kHiddenShare = 2;
 /// Of a whole picture by a coder. With more, things would be seen twice in the mosaic.
 constexpr double kMostShift = 2;
 
@@ -219,7 +222,8 @@ bool FrameRegistrar::place(const Fit& fit) {
 }
 
 CameraMotion::Sight FrameRegistrar::sightOf(const Fit& fit, int frames) {
-    return {fit.map, frames, fit.uncertainty, kHiddenShare * fit.doubt()};
+    const double coded = std::max(0.0, fit.residue - kUncodedResidue);
+    return {fit.map, frames, fit.uncertainty, kHiddenShare * std::hypot(fit.uncertainty, coded)};
 }
 
 double FrameRegistrar::Fit::doubt() const {

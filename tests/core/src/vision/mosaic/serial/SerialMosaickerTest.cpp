@@ -206,7 +206,8 @@ TEST_F(Pan, GoesOnFromAFrameThatIsCodedUnlikeTheOthers) {
     }
 }
 
-/// A coder shifts whole pictures of dull ground. Over clear ground it is the camera that shakes.
+/// A coder shifts whole pictures of dull ground. Over clear ground it is the camera that shakes,
+/// also where its pictures are noisy.
 TEST_F(Pan, TellsTheCamerasMotionFromShiftsOfWholePictures) {
     const auto shifted = [&](int index) {
         return tnl_matrix_3x3(frameToPhoto(index) *
@@ -219,7 +220,8 @@ TEST_F(Pan, TellsTheCamerasMotionFromShiftsOfWholePictures) {
         for (int i = 0; i < kFrames; ++i) {
             const tic_grey_image clear = test::warped(photo, shifted(i).inverse(), 320, 240);
             const GreyFrame seen(kFrameSize, [&](int x, int y) {
-                return dull ? 60 + clear(x, y) / 8 + random() % 8 : clear(x, y);
+                const int ground = dull ? 60 + clear(x, y) / 8 : 4 + clear(x, y) * 7 / 8;
+                return ground + random() % 8;
             });
             ASSERT_EQ(mosaicker.addImage(step, seen), SUCCESS) << i;
             if (i < kFrames / 2) continue;
@@ -228,7 +230,7 @@ TEST_F(Pan, TellsTheCamerasMotionFromShiftsOfWholePictures) {
             sum += test::cornerError(step, test::toHomography(truth), kFrame);
         }
         RecordProperty(dull ? "dull" : "clear", std::to_string(sum / (kFrames / 2)));
-        EXPECT_LT(sum / (kFrames / 2), 0.6) << dull;
+        EXPECT_LT(sum / (kFrames / 2), dull ? 0.6 : 0.25) << dull;
     }
 }
 
