@@ -54,6 +54,12 @@ bool makeGreyLevel(Image& level, const Image& source) {
                                                 planes::kLumaWeights);
 }
 
+bool buildGreyLevels(Levels& levels, const Image& source, unsigned int count) {
+    if (count == 0 || planes::isEmpty(source)) return false;
+    resize(levels, count);
+    return makeGreyLevel(*levels.front(), source) && reduceLevels(levels);
+}
+
 /// The largest extent of a feature, within what the frame and the tracker allow.
 int chooseWindow(const std::list<vision::Feature>& features, const Image& frame) {
     unsigned int window = 0;
@@ -104,12 +110,8 @@ bool TrackingKernels::buildGaussianLevels(Levels& levels, const Image& source, u
 
 std::unique_ptr<TrackingPyramid> TrackingKernels::buildTrackingPyramid(const Image& source,
                                                                        unsigned int count) {
-    if (count == 0 || planes::isEmpty(source)) return nullptr;
     auto pyramid = std::make_unique<TrackingPyramid>();
-    resize(pyramid->levels, count);
-    const bool built =
-        makeGreyLevel(*pyramid->levels.front(), source) && reduceLevels(pyramid->levels);
-    return built ? std::move(pyramid) : nullptr;
+    return buildGreyLevels(pyramid->levels, source, count) ? std::move(pyramid) : nullptr;
 }
 
 bool TrackingKernels::initializeTrackingPyramids(const Image& source, unsigned int count,
@@ -121,9 +123,12 @@ bool TrackingKernels::initializeTrackingPyramids(const Image& source, unsigned i
 }
 
 bool TrackingKernels::updateTrackingPyramids(const Image& source, TrackingContext& context) {
-    if (!context.current) return false;
-    auto pyramid = buildTrackingPyramid(source, context.current->levels.size());
-    if (!pyramid) return false;
+    if (!context.current || planes::isEmpty(source)) return false;
+    // The memory of the frame before the last serves again; new memory would take as long to get
+    // as the pyramid takes to compute.
+    auto pyramid = std::move(context.previous);
+    if (!pyramid) pyramid = std::make_unique<TrackingPyramid>();
+    if (!buildGreyLevels(pyramid->levels, source, context.current->levels.size())) return false;
     context = {std::move(context.current), std::move(pyramid)};
     return true;
 }
