@@ -3,6 +3,7 @@
 #include <array>
 #include <list>
 #include <memory>
+#include <vector>
 
 #include "quarnel/Export.h"
 #include "quarnel/image/Image.h"
@@ -105,7 +106,7 @@ private:
     bool ingest(const Image& frame);
     Rectangle getROI(const TexturedObject& object) const;
     void updateDifference(const Rectangle& region);
-    void detectBlobs(const Rectangle& region);
+    void detectBlobs(const std::vector<Rectangle>& regions);
     const Image& currentFrame() const { return _greys[_current]; }
     const Image& previousFrame() const { return _greys[1 - _current]; }
 
@@ -144,10 +145,10 @@ private:
     double _maximumDescriptorDifference = BLOB_DESCRIPTOR_DIFFERENCE;
     double _maximumTrackerResidue = CORNER_TRACKER_RESIDUE;
 
-    std::array<Image, 2> _frames;  ///< The current and the previous one, as `YUV420`.
-    std::array<Image, 2> _greys;   ///< Their luma, which most steps are content with.
+    /// The current and the previous one, as `YUV420`. Objects keep some for longer.
+    std::array<std::shared_ptr<Image>, 2> _frames;
+    std::array<Image, 2> _greys;  ///< Their luma, which most steps are content with.
     unsigned int _current = 0;
-    std::shared_ptr<const Image> _colours;  ///< The current frame as `RGB24`.
     Image _difference;
     bool _hasDifference = false;
     std::list<Feature> _blobs;

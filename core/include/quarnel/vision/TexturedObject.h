@@ -196,7 +196,7 @@ private:
     /// Where it is if it goes on as it went over the ground; not far from the frame.
     Point<double> expectedPosition() const;
 
-    // ---- Recognising it by its look on the whole. `colours` is the frame as `RGB24`. ----
+    // ---- Recognising it by its look on the whole. `colours` is the frame as `YUV420`. ----
 
     void rememberLook(const std::shared_ptr<const Image>& colours);
     /// Confirms, corrects or rejects where its points put it, or finds it where they do not.

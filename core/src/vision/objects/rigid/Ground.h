@@ -10,8 +10,8 @@
 namespace quarnel::vision {
 
 /// The ground around a moving object as it looks without the object, which is what tells the two
-/// apart: where the object is, the ground has changed. Frames are `RGB24`, and all coordinates
-/// those of frames that are `shrinkage` times smaller.
+/// apart: where the object is, the ground has changed. Frames are `RGB24` or YUV, and all
+/// coordinates those of frames that are `shrinkage` times smaller.
 class Ground {
 public:
     Ground(std::shared_ptr<const Image> frame, const Rectangle& object, int shrinkage);

@@ -18,7 +18,7 @@ namespace quarnel::vision {
 /// in every frame adds up their errors. How it looked of late helps to tell whether it is there.
 /// Each pixel speaks for the object as far as that explains it better than the ground does, so that
 /// neither the ground in its box nor a similar piece of ground is taken for it. Large objects are
-/// looked at in smaller pictures of the frames, which are `RGB24`.
+/// looked at in smaller pictures of the frames, which are `RGB24` or YUV.
 class Look {
 public:
     struct Pose {

@@ -5,19 +5,40 @@
 #include "core/src/image/PlaneViews.h"
 
 namespace quarnel::vision::objects {
+namespace {
+
+/// Holds the area and a pixel to each side, and begins and ends at even coordinates.
+Rectangle withWholeChroma(const Rectangle& area) {
+    const int left = (area.getX() - 1) & ~1;
+    const int top = (area.getY() - 1) & ~1;
+    return {left, top, Size(((area.getRight() + 2) & ~1) - left, ((area.getTop() + 2) & ~1) - top)};
+}
+
+/// Makes an `RGB24` picture of `area`, whose coordinates are those of the smaller frame.
+bool shrink(Image& destination, const Image& frame, const Rectangle& area, int shrinkage) {
+    const auto space = frame.isYUV() ? Image::YUV444 : Image::RGB24;
+    if (!destination.setParameters(area.getSize(), space, frame.getOrigin())) return false;
+    for (unsigned int plane = 0; plane < frame.getNumberOfPlanes(); ++plane) {
+        const planes::Subsampling shift = planes::subsampling(frame.getColorSpace(), plane);
+        const cv::Rect crop(area.getX() * shrinkage >> shift.x, area.getY() * shrinkage >> shift.y,
+                            area.getWidth() * shrinkage >> shift.x,
+                            area.getHeight() * shrinkage >> shift.y);
+        cv::Mat small = planes::view(destination, plane);
+        cv::resize(planes::view(frame, plane)(crop), small, small.size(), 0, 0, cv::INTER_AREA);
+    }
+    return destination.convert(destination, Image::RGB24);
+}
+
+}  // namespace
 
 View View::of(const Image& frame, const Rectangle& area, int shrinkage) {
     const Rectangle whole(0, 0, Size(frame.getWidth() / shrinkage, frame.getHeight() / shrinkage));
     View view(area.intersection(whole));
     if (planes::isEmpty(view._area.getSize())) return {};
-    Rectangle source = view._area;
-    source.grow(1);
-    source = source.intersection(whole);
-    const cv::Rect crop(source.getX() * shrinkage, source.getY() * shrinkage,
-                        source.getWidth() * shrinkage, source.getHeight() * shrinkage);
-    cv::Mat small;
-    cv::resize(planes::view(frame)(crop), small, cv::Size(source.getWidth(), source.getHeight()), 0,
-               0, cv::INTER_AREA);
+    const Rectangle source = withWholeChroma(view._area).intersection(whole);
+    Image colours;
+    if (!shrink(colours, frame, source, shrinkage)) return {};
+    cv::Mat small = planes::view(colours);
     // Coded video is sharp in some frames only.
     cv::GaussianBlur(small, small, cv::Size(3, 3), 0);
     auto pixel = view._pixels.begin();

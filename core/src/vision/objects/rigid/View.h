@@ -25,8 +25,8 @@ public:
         : _area(area),
           _pixels(static_cast<std::size_t>(area.getWidth()) * area.getHeight(), Colour::Zero()) {}
 
-    /// Of an `RGB24` frame that is `shrinkage` times as large; clipped to it. The fourth value is
-    /// 0.
+    /// Of an `RGB24` or YUV frame that is `shrinkage` times as large; clipped to it. The fourth
+    /// value is 0.
     static View of(const Image& frame, const Rectangle& area, int shrinkage);
 
     const Rectangle& area() const { return _area; }

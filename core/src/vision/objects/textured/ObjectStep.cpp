@@ -26,7 +26,7 @@ void ObjectTracker::track(TexturedObject& object) {
         locate(object);
     } else {
         object.rememberView(currentFrame());
-        object.rememberLook(_colours);
+        object.rememberLook(_frames[_current]);
     }
     followHypothesis(object);
     const Vector located = object._position;
@@ -59,7 +59,7 @@ void ObjectTracker::locate(TexturedObject& object) {
     object.predict(ground);
     matchBlobs(object);
     trackCorners(object);
-    object.determineNewPosition(ground.placement, currentFrame(), _colours);
+    object.determineNewPosition(ground.placement, currentFrame(), _frames[_current]);
 }
 
 void ObjectTracker::followHypothesis(TexturedObject& object) {

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <optional>
 
+#include "core/src/image/Planes.h"
 #include "core/src/vision/objects/Plane.h"
 #include "core/src/vision/objects/textured/FrameDifference.h"
 #include "libs/checks/Guarded.h"
@@ -25,6 +26,19 @@ bool isReady(const TexturedObject* object) {
 
 void extend(std::optional<Rectangle>& region, const Rectangle& other) {
     region = region ? region->union_(other) : other;
+}
+
+/// Adds one, joined with those that it overlaps.
+void add(std::vector<Rectangle>& regions, Rectangle region) {
+    const auto overlaps = [&](const Rectangle& other) {
+        return !planes::isEmpty(region.intersection(other).getSize());
+    };
+    for (auto other = std::ranges::find_if(regions, overlaps); other != regions.end();
+         other = std::ranges::find_if(regions, overlaps)) {
+        region = region.union_(*other);
+        regions.erase(other);
+    }
+    regions.push_back(region);
 }
 
 }  // namespace
@@ -88,30 +102,29 @@ bool ObjectTracker::track(const std::list<TexturedObject*>& objects, const Image
 
 bool ObjectTracker::update(const std::list<TexturedObject*>& objects, const Image& frame) {
     std::optional<Rectangle> ofObjects;
-    std::optional<Rectangle> withHypotheses;
+    std::vector<Rectangle> withHypotheses;
     for (const TexturedObject* object : objects) {
         if (!isReady(object)) continue;
         extend(ofObjects, getROI(*object));
-        extend(withHypotheses, *ofObjects);
-        if (object->_hypothesis) extend(withHypotheses, getROI(*object->_hypothesis));
+        add(withHypotheses, getROI(*object));
+        if (object->_hypothesis) add(withHypotheses, getROI(*object->_hypothesis));
     }
     const Rectangle region = ofObjects.value_or(Rectangle());
 
     if (!ingest(frame) || !_featureTracker.update(currentFrame(), region)) return false;
-    const auto colours = std::make_shared<Image>();
-    if (!frame.convert(*colours, Image::RGB24)) return false;
-    _colours = colours;
     if (_differenceMode) updateDifference(region);
-    detectBlobs(withHypotheses.value_or(Rectangle()));
+    detectBlobs(withHypotheses);
     return true;
 }
 
 bool ObjectTracker::ingest(const Image& frame) {
     const unsigned int next = 1 - _current;
-    Image& colours = _frames[next];
-    if (!frame.convert(colours, Image::YUV420) ||
-        !_greys[next].assignReference(colours.getBaseAddress(), colours.getSize(), Image::GREYSCALE,
-                                      colours.getStride(), colours.getOrigin())) {
+    std::shared_ptr<Image>& colours = _frames[next];
+    if (!colours || colours.use_count() > 1) colours = std::make_shared<Image>();
+    if (!frame.convert(*colours, Image::YUV420) ||
+        !_greys[next].assignReference(colours->getBaseAddress(), colours->getSize(),
+                                      Image::GREYSCALE, colours->getStride(),
+                                      colours->getOrigin())) {
         return false;
     }
     _current = next;
@@ -142,26 +155,35 @@ void ObjectTracker::updateDifference(const Rectangle& region) {
     Homography toPrevious;
     if (_registrationMode &&
         !(_registrar.isReferenceSet() &&
-          _registrar.registerImage(toPrevious, _frames[_current], ImageRegistrar::SIMILARITY))) {
+          _registrar.registerImage(toPrevious, *_frames[_current], ImageRegistrar::SIMILARITY))) {
         toPrevious.setToIdentity();
-        _registrar.setReference(_frames[_current]);
+        _registrar.setReference(*_frames[_current]);
     }
     _hasDifference =
-        subtractImages(_difference, _frames[_current], _frames[1 - _current], region, toPrevious);
+        subtractImages(_difference, *_frames[_current], *_frames[1 - _current], region, toPrevious);
 }
 
-void ObjectTracker::detectBlobs(const Rectangle& region) {
-    const auto area = truncateTo<unsigned int>(areaOf(region));
-    const unsigned int minimum =
-        std::min(area / MINIMUM_BLOB_FEATURES_DIVISOR + 1, MAXIMUM_INITIAL_BLOB_FEATURES);
-    const unsigned int maximum =
-        std::clamp(area / MAXIMUM_BLOB_FEATURES_DIVISOR, kFewestBlobsKept, kMostBlobsKept);
-    double threshold = _blobThreshold;
+/// Each region by itself, since what lies between them costs time and may have the strongest blobs.
+void ObjectTracker::detectBlobs(const std::vector<Rectangle>& regions) {
     _blobs.clear();
-    _featureDetector.detectBlobs(_blobs, currentFrame(), region, threshold, minimum, maximum,
-                                 /*orientation=*/false, /*extended=*/false, /*halfScale=*/true,
-                                 /*normalise=*/true);
-    if (!_blobThresholdAdapted) _blobThreshold = threshold;
+    double least = _blobThreshold;  // It only falls, for later frames may be duller.
+    for (const Rectangle& region : regions) {
+        const auto area = truncateTo<unsigned int>(areaOf(region));
+        const unsigned int minimum =
+            std::min(area / MINIMUM_BLOB_FEATURES_DIVISOR + 1, MAXIMUM_INITIAL_BLOB_FEATURES);
+        const unsigned int maximum =
+            std::clamp(area / MAXIMUM_BLOB_FEATURES_DIVISOR, kFewestBlobsKept, kMostBlobsKept);
+        double threshold = _blobThreshold;
+        std::list<Feature> blobs;
+        _featureDetector.detectBlobs(blobs, currentFrame(), region, threshold, minimum, maximum,
+                                     /*orientation=*/false, /*extended=*/false, /*halfScale=*/true,
+                                     /*normalise=*/true);
+        least = std::min(least, threshold);
+        _blobs.splice(_blobs.end(), blobs);
+    }
+    unsigned int id = 0;
+    for (Feature& blob : _blobs) blob.setID(id++);
+    if (!_blobThresholdAdapted) _blobThreshold = least;
     _blobThresholdAdapted = true;
 }
 

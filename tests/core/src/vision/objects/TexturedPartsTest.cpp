@@ -2,6 +2,8 @@
 
 #include <numbers>
 
+#include "core/src/image/Planes.h"
+#include "core/src/vision/objects/rigid/View.h"
 #include "core/src/vision/objects/textured/Contour.h"
 #include "core/src/vision/objects/textured/FrameDifference.h"
 #include "core/src/vision/objects/textured/GeometryMatch.h"
@@ -27,6 +29,37 @@ struct Texture {
     std::list<TexturePoint> storage;
     std::vector<TexturePoint*> points;
 };
+
+TEST(View, ShowsVideoInTheColoursOfItsConversion) {
+    Image video;
+    Image colours;
+    ASSERT_TRUE(colours.setParameters(Size(64, 48), Image::RGB24, Image::TOP_LEFT));
+    for (int y = 0; y < 48; ++y) {
+        for (int x = 0; x < 64; ++x) {
+            unsigned char* pixel = planes::at(colours, x, y);
+            pixel[0] = 20 + 3 * x;
+            pixel[1] = 100;
+            pixel[2] = 220 - 4 * y;
+        }
+    }
+    ASSERT_TRUE(colours.convert(video, Image::YUV420));
+    ASSERT_TRUE(video.convert(colours, Image::RGB24));
+    for (const int shrinkage : {1, 2, 3}) {
+        for (const Rectangle& wanted :
+             {Rectangle(3, 5, Size(9, 7)), Rectangle(14, 8, Size(60, 60))}) {
+            const View expected = View::of(colours, wanted, shrinkage);
+            const View shown = View::of(video, wanted, shrinkage);
+            const Rectangle& area = expected.area();
+            ASSERT_TRUE(shown.area() == area);
+            for (int y = area.getY(); y < area.getTop(); ++y) {
+                for (int x = area.getX(); x < area.getRight(); ++x) {
+                    EXPECT_LT(squared(shown.pixel(x, y) - expected.pixel(x, y)), 9)
+                        << x << ' ' << y << " at 1 : " << shrinkage;
+                }
+            }
+        }
+    }
+}
 
 TEST(GeometryMatch, AgreementOutweighsALoneStrongPoint) {
     Texture texture;
