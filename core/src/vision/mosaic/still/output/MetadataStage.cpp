@@ -126,12 +126,11 @@ Result writeMetadata(const ImageSet& images, std::span<const Cluster> clusters,
     double done = 0, total = 0;
     for (const Cluster& cluster : clusters) total += static_cast<double>(cluster.images.size());
 
-    OutputNames names;
+    std::vector<std::string> sidecars;
+    for (const std::string& path : images.paths) sidecars.push_back(getSidecarPath(path));
+    const std::vector<std::string> names = nameOutputs(sidecars);
     const auto write = [&](const Cluster& cluster, std::size_t member) {
-        const std::string& imagePath = images.paths[cluster.images[member]];
-        const std::string name = std::filesystem::path(getSidecarPath(imagePath)).filename();
-        if (!names.claim(name, imagePath, log)) return false;
-        const std::string path = xmlFolder + '/' + name;
+        const std::string path = xmlFolder + '/' + names[cluster.images[member]];
         const bool saved =
             Metadata::saveMetadata(path.c_str(), describeImage(images, cluster, member, geodesy));
         if (!saved) log.error("Failed to write " + path);

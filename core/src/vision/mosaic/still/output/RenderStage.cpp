@@ -55,7 +55,7 @@ struct RenderStage {
     StageContext& context;
     RenderedFiles& files;
     StageLog log;
-    OutputNames orthoNames{};
+    std::vector<std::string> orthoNames;
     Result result = Facade::SUCCESS;
 
     void renderCluster(const Cluster& cluster, std::size_t index) {
@@ -75,15 +75,9 @@ struct RenderStage {
         write(job, settings.renderType, name);
 
         if (!settings.writeOrthoImages) return;
-        for (const RenderJob::View& view : views) {
-            if (context.isAborted()) return;
-            const std::string fileName = std::filesystem::path(view.path).filename();
-            job.views = {view};
-            if (orthoNames.claim(fileName, view.path, log)) {
-                write(job, Facade::SIMPLE_KML, fileName);
-            } else {
-                result = Facade::INVALID_MOSAIC_FOLDER;
-            }
+        for (std::size_t i = 0; i < views.size() && !context.isAborted(); ++i) {
+            job.views = {views[i]};
+            write(job, Facade::SIMPLE_KML, orthoNames[cluster.images[i]]);
         }
     }
 
@@ -196,7 +190,8 @@ Result renderMosaics(const ImageSet& images, std::span<const ImageKeys> keys,
     }
     RenderedFiles files(settings.mosaicFolder,
                         {describeSurvey(clusters), std::to_string(settings.renderType)});
-    RenderStage stage{images, keys, settings, cache, geodesy, context, files, log};
+    RenderStage stage{
+        images, keys, settings, cache, geodesy, context, files, log, nameOutputs(images.paths)};
     for (std::size_t index = 0; index < clusters.size() && !context.isAborted(); ++index) {
         stage.renderCluster(clusters[index], index);
     }

@@ -10,6 +10,7 @@
 #include "core/src/vision/mosaic/still/files/ImageFile.h"
 #include "core/src/vision/mosaic/still/input/ImageInput.h"
 #include "core/src/vision/mosaic/still/output/MetadataStage.h"
+#include "core/src/vision/mosaic/still/output/OutputNames.h"
 #include "core/src/vision/mosaic/still/output/RenderStage.h"
 #include "quarnel/gis/Geodesy.h"
 #include "tests/support/Files.h"
@@ -202,12 +203,27 @@ TEST_F(OutputStagesTest, AFailureFailsTheStageButNotTheOtherOutputs) {
     clusters.pop_back();
     fs::create_directories(folder / "xml/view_000.xml");
     EXPECT_EQ(describe(), Facade::INVALID_OUTPUT_FOLDER);
+    EXPECT_TRUE(fs::exists(folder / "xml/view_001.xml"));
+}
+
+TEST_F(OutputStagesTest, PicturesOfOneNameFromTwoFoldersHaveOutputsOfTheirOwn) {
+    fly(3, 1);
+    EXPECT_EQ(describe(), Facade::SUCCESS);
     const std::string second = readText(folder / "xml/view_001.xml");
 
-    images.paths[0] = "elsewhere/view_001.jpg";
-    EXPECT_EQ(describe(), Facade::INVALID_OUTPUT_FOLDER);
-    EXPECT_THAT(context.problems, HasSubstr("the name is taken by elsewhere/view_001.jpg"));
-    EXPECT_NE(readText(folder / "xml/view_001.xml"), second);
+    const std::string moved = folder / "card/view_001.jpg";
+    fs::create_directories(folder / "card");
+    fs::copy_file(images.paths[2], moved);
+    images.paths[2] = moved;
+    images.versions[2] = files::version(moved);
+    settings.writeOrthoImages = true;
+    EXPECT_EQ(render(), Facade::SUCCESS) << context.problems;
+    EXPECT_EQ(describe(), Facade::SUCCESS) << context.problems;
+    EXPECT_TRUE(fs::exists(folder / "out/view_001_2.jpg.tif"));
+    EXPECT_TRUE(fs::exists(folder / "xml/view_001_2.xml"));
+    EXPECT_EQ(readText(folder / "xml/view_001.xml"), second);
+    EXPECT_EQ(nameOutputs(std::vector<std::string>{"1/a", "1/a_2", "2/a", "3/a"}),
+              (std::vector<std::string>{"a", "a_2", "a_3", "a_4"}));
 }
 
 }  // namespace
