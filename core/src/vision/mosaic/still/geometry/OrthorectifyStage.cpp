@@ -14,8 +14,8 @@
 namespace quarnel::vision::sim {
 namespace {
 
-/// A standard deviation of the ground's height, as a share of the cameras'. About so much of a
-/// picture's width go the steps where it meets the next.
+/// A standard deviation of the ground's height, as a share of the cameras'. Pictures that overlap
+/// by 70% then meet with steps of 0.5% of their width.
 constexpr double kVisibleRelief = 0.015;
 
 /// Of the first image of a cluster that has them, or else of the first of all.
@@ -85,8 +85,8 @@ void orthorectifyCluster(const MosaicJob& job, const StageLog& log, Cluster& clu
         if (job.context.isAborted()) return;
         if (relief > kVisibleRelief) {
             log.warning(
-                formatText("The ground below %s is uneven, so that pictures meet with "
-                           "steps of about %.0f%% of their width",
+                formatText("The ground below %s rises and falls by about %.0f%% of the flying "
+                           "height, so that pictures meet with steps",
                            job.results.images.paths[cluster.images.front()].c_str(), 100 * relief));
         }
         job.cache.saveGeometry(key, geometry);

@@ -179,7 +179,7 @@ TEST_F(SurveyStages, EachCameraHasALensOfItsOwn) {
 TEST_F(SurveyStages, CamerasAreFoundAboveHills) {
     georegisterAbove([](double x, double y) { return 3 * std::sin(x / 15) * std::cos(y / 20); });
     EXPECT_LT(measureWorstError(), 5);
-    EXPECT_THAT(context.problems, HasSubstr("is uneven"));
+    EXPECT_THAT(context.problems, HasSubstr("rises and falls by about"));
 }
 
 TEST_F(SurveyStages, CamerasAreFoundAboveAnEvenSlope) {
