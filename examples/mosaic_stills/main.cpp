@@ -35,15 +35,6 @@ void configure(Mosaicker& mosaicker, const fs::path& folder) {
     mosaicker.setGainsBalancingPriorLambda(2);
 }
 
-/// The first image decides whether there is GPS, and a receiver may not have had a fix by then.
-void putLocatedImagesFirst(Mosaicker& mosaicker) {
-    std::vector<std::string> paths = mosaicker.getImageList(), located;
-    mosaicker.filterImageList(located, paths, {{-90, 180}, {90, -180}});
-    std::ranges::stable_partition(
-        paths, [&](const std::string& path) { return std::ranges::binary_search(located, path); });
-    mosaicker.setImageList(paths);
-}
-
 std::string describe(Mosaicker::ResultEnum result) {
     switch (result) {
         case Mosaicker::NO_CLUSTERS: return "The pictures do not overlap enough to be joined.";
@@ -126,7 +117,6 @@ int main(int argc, char** argv) try {
     if (const auto result = mosaicker.initialize(&area); result != Mosaicker::SUCCESS) {
         throw std::runtime_error(describe(result));
     }
-    putLocatedImagesFirst(mosaicker);
     mosaicker.add(&monitor);
     runStages(mosaicker, monitor);
 

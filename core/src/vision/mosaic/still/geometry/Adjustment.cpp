@@ -399,8 +399,11 @@ double adjustCameras(const MosaicJob& job, const StageLog& log, const Cluster& c
     geometry.radialCoefficients = cameras.getLenses().getTotalCoefficients();
     const double focalLength = cameras.getFocalLength() * job.getFrame().width;
     logRadialCoefficients(log, cameras.getLenses());
-    log.info(formatText("Focal length = %f pixels (%f * EXIF)", focalLength,
-                        focalLength / job.results.images.getFocalLengths(0).x()));
+    std::string line = formatText("Focal length = %f pixels", focalLength);
+    if (const auto exif = job.results.images.findFocalLengths(cluster.images)) {
+        line += formatText(" (%f * EXIF)", focalLength / exif->x());
+    }
+    log.info(line);
     return relief;
 }
 

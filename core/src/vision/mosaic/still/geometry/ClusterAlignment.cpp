@@ -11,7 +11,7 @@
 #include "core/src/vision/mosaic/still/geometry/GainBalancer.h"
 #include "core/src/vision/mosaic/still/geometry/GlobalAlignment.h"
 #include "core/src/vision/mosaic/still/geometry/PositionCheck.h"
-#include "core/src/vision/mosaic/still/job/LocalFrame.h"
+#include "core/src/vision/mosaic/still/matching/PairSelection.h"
 #include "libs/multiview/tmv_homogeneous.h"
 
 namespace quarnel::vision::sim {
@@ -29,16 +29,14 @@ constexpr double kPositionTolerance = 0.1;
 
 /// The cameras' positions at a spread of 1; none unless there is a spread.
 CameraPlaces findPriors(const MosaicJob& job, const Cluster& cluster) {
-    if (!job.getFirstRecord().hasPosition()) return {};
-    const LocalFrame frame(*getPosition(job.getFirstRecord()), job.getGeodesy());
+    const auto places = findCameraPlaces(job.results.images.records, job.getGeodesy());
     CameraPlaces priors;
     std::vector<tnl_vector_2> known;
     for (const int image : cluster.images) {
         priors.emplace_back();
-        if (const auto position = getPosition(job.results.images.records[image])) {
-            // East and south turn the same way as an image's x and y; east and north do not.
-            const tnl_vector_3 enu = frame.toENU(*position);
-            priors.back() = known.emplace_back(enu.x(), -enu.y());
+        // East and south turn the same way as an image's x and y; east and north do not.
+        if (const auto& place = places[image]) {
+            priors.back() = known.emplace_back(place->x(), -place->y());
         }
     }
     const auto [centroid, radius] = tmv_spread_of(known);

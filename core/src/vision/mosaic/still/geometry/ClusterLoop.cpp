@@ -40,8 +40,11 @@ void forEachCluster(MosaicJob& job, const StageLog& log,
 
 MosaicCache::Hash makeClusterKey(const MosaicJob& job, const Cluster& cluster, const char* name,
                                  const std::string& settings) {
-    // The first image stands for the camera of all, whether or not it belongs to the cluster.
-    std::string text = formatText("%s(%s,", name, settings.c_str()) + describeImage(job, 0);
+    // Other images may tell the focal length, and the first one what a fixed field of view means.
+    const auto focalLengths = job.results.images.findFocalLengths(cluster.images);
+    const double focalLength = focalLengths ? focalLengths->x() : ImageMetadata::kUnknown;
+    std::string text =
+        formatText("%s(%s,%g,", name, settings.c_str(), focalLength) + describeImage(job, 0);
     for (const int image : cluster.images) text += describeImage(job, image);
     text += formatText(") Radial(%g,%d) From(%s) Pairs(", job.settings.fixedRadialCoefficient,
                        job.settings.optimizeRadialCoefficient, cluster.geometryKey.c_str());

@@ -230,8 +230,9 @@ void georegisterCluster(const MosaicJob& job, const StageLog& log, Cluster& clus
 Result georegisterMosaics(MosaicJob& job) {
     const StageLog log{job.context, "georegisterMosaicsThread"};
     log.info("Georegistering mosaics");
-    if (job.results.images.records.empty()) return Facade::NO_IMAGES;
-    if (!job.getFirstRecord().hasPosition()) {
+    const std::vector<ImageMetadata>& records = job.results.images.records;
+    if (records.empty()) return Facade::NO_IMAGES;
+    if (std::ranges::none_of(records, &ImageMetadata::hasPosition)) {
         log.warning("Cannot georegister : no GPS meta-data");
         return Facade::NO_GPS_METADATA;
     }

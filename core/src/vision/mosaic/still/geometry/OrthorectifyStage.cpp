@@ -18,14 +18,6 @@ namespace {
 /// by 70% then meet with steps of 0.5% of their width.
 constexpr double kVisibleRelief = 0.015;
 
-/// Of the first image of a cluster that has them, or else of the first of all.
-tnl_vector_2 getFocalLengths(const MosaicJob& job, const Cluster& cluster) {
-    const ImageSet& images = job.results.images;
-    const auto found = std::ranges::find_if(
-        cluster.images, [&](int image) { return images.records[image].hasFocalLength(); });
-    return images.getFocalLengths(found == cluster.images.end() ? 0 : *found);
-}
-
 /// Whether images of one size have one focal length in the frame, where a zoom is evened out. It is
 /// not for tags so far from the usual that they must be wrong.
 bool hasConstantFocalLength(const MosaicJob& job, const Cluster& cluster) {
@@ -48,7 +40,7 @@ Result checkFocalLengths(const MosaicJob& job, const StageLog& log) {
         return Facade::NO_FIELD_OF_VIEW;
     }
     if (job.settings.fixedFieldOfView > 0) return Facade::SUCCESS;
-    if (!job.getFirstRecord().hasFocalLength()) {
+    if (!job.results.images.findFocalLengths({})) {
         log.warning("Cannot orthorectify : no field-of-view meta-data");
         return Facade::NO_FIELD_OF_VIEW;
     }
@@ -62,11 +54,14 @@ Result checkFocalLengths(const MosaicJob& job, const StageLog& log) {
 }
 
 tnl_matrix_3x3 makeCalibration(const MosaicJob& job, const Cluster& cluster) {
+    const ImageSet& images = job.results.images;
     const double cx = job.getFrame().width / 2, cy = job.getFrame().height / 2;
-    tnl_vector_2 f = getFocalLengths(job, cluster);
+    tnl_vector_2 f;
     if (const double fieldOfView = job.settings.fixedFieldOfView; fieldOfView > 0) {
-        f.setConstant(job.results.images.scales[0] * (job.getFirstRecord().width / 2) /
+        f.setConstant(images.scales[0] * (images.records[0].width / 2) /
                       std::tan(fieldOfView * std::numbers::pi / 360));
+    } else {
+        f = *images.findFocalLengths(cluster.images);
     }
     return tnl_matrix_3x3{{f.x(), 0, cx}, {0, f.y(), cy}, {0, 0, 1}};
 }

@@ -95,4 +95,13 @@ tnl_vector_2 ImageSet::getFocalLengths(int image) const {
     return scales[image] * tnl_vector_2(records[image].focalLengthX, records[image].focalLengthY);
 }
 
+std::optional<tnl_vector_2> ImageSet::findFocalLengths(std::span<const int> members) const {
+    for (const int image : members) {
+        if (records[image].hasFocalLength()) return getFocalLengths(image);
+    }
+    const auto first = std::ranges::find_if(records, &ImageMetadata::hasFocalLength);
+    if (first == records.end()) return {};
+    return getFocalLengths(static_cast<int>(first - records.begin()));
+}
+
 }  // namespace quarnel::vision::sim

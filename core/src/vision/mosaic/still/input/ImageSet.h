@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -38,6 +39,9 @@ struct ImageSet {
     double toRadialCoefficientOf(int image, double coefficient) const;
     /// In pixels of the frame, along x and y; only for an image that has them.
     tnl_vector_2 getFocalLengths(int image) const;
+    /// Those of the first member that has them, or else of the first image of all; none if no image
+    /// has any.
+    std::optional<tnl_vector_2> findFocalLengths(std::span<const int> members) const;
 
     /// False once a file is gone, or another has taken its place.
     bool isUnchanged(int image) const { return files::version(paths[image]) == versions[image]; }

@@ -46,8 +46,6 @@ struct MosaicJob {
 
     const gis::Geodesy* getGeodesy() const { return area ? area->getGeodesy() : nullptr; }
     const ImageSize& getFrame() const { return results.images.frame; }
-    /// Says for all images whether there are positions and focal lengths. There must be an image.
-    const ImageMetadata& getFirstRecord() const { return results.images.records.front(); }
     /// The cache key for a result that depends on the engine's own code.
     std::string versioned(const std::string& text) const {
         return text + " Version(" + settings.version + ")";

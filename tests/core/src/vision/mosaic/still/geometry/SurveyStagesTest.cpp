@@ -232,11 +232,16 @@ TEST_F(SurveyStages, AWrongFocalLengthCanBeFixedOrOptimised) {
     georegister();
     EXPECT_NEAR(-cluster().geometry.plane[3], test::Survey::kAltitude, 1.5);
 
-    results.images.records[4].focalLengthX = ImageMetadata::kUnknown;
-    EXPECT_EQ(orthorectifyMosaics(job), Facade::SUCCESS);
+    for (const int image : {0, 4}) {
+        results.images.records[image].focalLengthX = ImageMetadata::kUnknown;
+    }
+    georegister();
+    EXPECT_NEAR(-cluster().geometry.plane[3], test::Survey::kAltitude, 1.5);
     results.images.records[5].focalLengthX += 0.1;
     EXPECT_EQ(orthorectifyMosaics(job), Facade::FOCAL_LENGTH_NOT_CONSTANT);
-    results.images.records[0].focalLengthX = ImageMetadata::kUnknown;
+    for (ImageMetadata& record : results.images.records) {
+        record.focalLengthX = ImageMetadata::kUnknown;
+    }
     EXPECT_EQ(orthorectifyMosaics(job), Facade::NO_FIELD_OF_VIEW);
     settings.optimizeFocalLength = false;
     settings.fixedFieldOfView = 200;
@@ -265,7 +270,9 @@ TEST_F(SurveyStages, ClustersMayDifferInFocalLength) {
 
 TEST_F(SurveyStages, MissingAndWildPositionsDoNotMoveTheMosaic) {
     std::vector<ImageMetadata>& records = results.images.records;
-    records[3].latitude = records[3].longitude = records[3].altitude = ImageMetadata::kUnknown;
+    for (const int i : {0, 3}) {
+        records[i].latitude = records[i].longitude = records[i].altitude = ImageMetadata::kUnknown;
+    }
     records[7].latitude += 0.0008;
     records[7].altitude += 40;
     settings.pairMatchingType = Facade::SEQUENTIAL;
@@ -284,6 +291,7 @@ TEST_F(SurveyStages, MissingAndWildPositionsDoNotMoveTheMosaic) {
     EXPECT_FALSE(cluster().georegistered);
 
     // A receiver that gave one fix, or about the same one all the time.
+    records[0] = placed[1];
     for (const double step : {0.0, 1e-7, 1e-6}) {
         for (std::size_t i = 1; i < records.size(); ++i) {
             records[i] = records[0];
