@@ -1,7 +1,10 @@
 #include "core/src/vision/ocr/PCAModel.h"
 
+#include <Eigen/Cholesky>
 #include <Eigen/QR>
 #include <cmath>
+
+#include "core/src/vision/ocr/DotProducts.h"
 
 namespace quarnel::vision::ocr {
 namespace {
@@ -48,22 +51,33 @@ std::shared_ptr<const PCAModel> PCAModel::readCells(bytes::LittleEndianReader& r
         matrix->resize(static_cast<Eigen::Index>(pixels), count);
         for (float& value : matrix->reshaped()) value = reader.f32();
     }
+    model->prepareComponents();
     model->findGrounds();
     return model;
 }
 
-float PCAModel::distance(unsigned int category, const Cell& cell, Work& work) const {
-    const auto components = componentsOf(category);
-    work.residual = cell - _means.col(category);
-    work.coefficients.noalias() = components.transpose() * work.residual;
-    work.residual.noalias() -= components * work.coefficients;
-    return work.residual.squaredNorm();
+Eigen::MatrixXf PCAModel::distances(const Cells& cells) const {
+    const Eigen::MatrixXf coefficients =
+        dotProducts(_components, cells).colwise() - _meanCoefficients;
+    Eigen::MatrixXf distances = -2 * dotProducts(_means, cells);
+    distances.colwise() += _meanSquares;
+    distances.rowwise() += cells.colwise().squaredNorm();
+    for (Eigen::Index i = 0; i < cells.cols(); ++i) {
+        const auto explained = coefficients.col(i).reshaped(_shape.components, _shape.classes);
+        distances.col(i) -= explained.colwise().squaredNorm().transpose();
+    }
+    return distances.cwiseMax(0);
 }
 
 float PCAModel::distanceFromGround(unsigned int category, const Cell& cell) const {
     const Eigen::Index count = _grounds.cols() / _shape.classes;
     const auto ground = _grounds.middleCols(category * count, count);
     return std::max(cell.squaredNorm() - (ground.transpose() * cell).squaredNorm(), 0.0f);
+}
+
+Eigen::VectorXf PCAModel::traces(const Cells& cells) const {
+    const Eigen::VectorXf whole = _patterns.colwise().squaredNorm();
+    return dotProducts(_patterns, cells).rowwise().maxCoeff().cwiseQuotient(whole);
 }
 
 float PCAModel::contrast(unsigned int category, const Cell& cell) const {
@@ -73,6 +87,23 @@ float PCAModel::contrast(unsigned int category, const Cell& cell) const {
     return std::sqrt(square) / mean.maxCoeff();
 }
 
+/// What components C explain of a cell x has the square 2|C'x|^2 - |CC'x|^2. That becomes |C'x|^2
+/// here even where they are not quite orthonormal, which halves the work for each cell.
+void PCAModel::prepareComponents() {
+    const auto count = static_cast<Eigen::Index>(_shape.components);
+    _meanSquares = _means.colwise().squaredNorm();
+    _meanCoefficients.resize(_components.cols());
+    if (count == 0) return;
+    for (unsigned int i = 0; i < _shape.classes; ++i) {
+        auto components = _components.middleCols(i * count, count);
+        const Eigen::MatrixXf product = components.transpose() * components;
+        const Eigen::LLT<Eigen::MatrixXf> root(2 * Eigen::MatrixXf::Identity(count, count) -
+                                               product);
+        if (root.info() == Eigen::Success) components = (components * root.matrixL()).eval();
+        _meanCoefficients.segment(i * count, count) = components.transpose() * _means.col(i);
+    }
+}
+
 /// Grounds are even but for what the components vary. As those also vary the character, that is
 /// taken out of them.
 void PCAModel::findGrounds() {
@@ -80,15 +111,17 @@ void PCAModel::findGrounds() {
     const Eigen::Index components = std::min(_shape.components, 64u);
     const Eigen::Index count = components + 1;
     _grounds.setZero(_means.rows(), _shape.classes * count);
+    _patterns.resizeLike(_means);
     for (unsigned int i = 0; i < _shape.classes; ++i) {
         const auto mean = _means.col(i);
         const Cell character = (mean.array() - mean.mean()).matrix().normalized();
         const auto varied = componentsOf(i).leftCols(components);
         Eigen::MatrixXf ground(mean.size(), count);
         ground << Cell::Ones(mean.size()), varied - character * (character.transpose() * varied);
-        const Eigen::ColPivHouseholderQR<Eigen::MatrixXf> basis(ground);
-        _grounds.middleCols(i * count, basis.rank()) =
-            basis.householderQ() * Eigen::MatrixXf::Identity(mean.size(), basis.rank());
+        const Eigen::ColPivHouseholderQR<Eigen::MatrixXf> qr(ground);
+        auto basis = _grounds.middleCols(i * count, qr.rank());
+        basis = qr.householderQ() * Eigen::MatrixXf::Identity(mean.size(), qr.rank());
+        _patterns.col(i) = mean - basis * (basis.transpose() * mean);
     }
 }
 

@@ -13,6 +13,7 @@ class PCAModel {
 public:
     /// A cell row after row, with 0 for black and 1 for white.
     using Cell = Eigen::VectorXf;
+    using Cells = Eigen::MatrixXf;  ///< One in each column.
 
     struct Shape {
         unsigned int width;
@@ -33,18 +34,15 @@ public:
     /// The brightest pixel of the mean cells.
     float brightest() const { return _means.size() == 0 ? 1 : _means.maxCoeff(); }
 
-    /// Spares `distance` allocations from call to call.
-    struct Work {
-        Eigen::VectorXf coefficients;
-        Cell residual;
-    };
-
-    /// The squared distance of a cell from the nearest one that the components of a class can make
-    /// of its mean.
-    float distance(unsigned int category, const Cell& cell, Work& work) const;
+    /// How far each cell is from each class: the squared distance from the nearest cell that the
+    /// components can make of its mean. Classes are rows. Many cells at once take far less time.
+    Eigen::MatrixXf distances(const Cells& cells) const;
 
     /// The same for what lies behind the characters of a class, with none on it.
     float distanceFromGround(unsigned int category, const Cell& cell) const;
+    /// For each class, the largest share of its character that shows in one of the cells: 0 on bare
+    /// ground, and 1 for a character as in the model.
+    Eigen::VectorXf traces(const Cells& cells) const;
     /// How clearly a character would be seen on a bare cell: the mean difference of its pixels, as
     /// a share of their brightness.
     float contrast(unsigned int category, const Cell& cell) const;
@@ -55,12 +53,16 @@ private:
     }
     static std::shared_ptr<const PCAModel> readCells(bytes::LittleEndianReader& reader,
                                                      const Shape& shape);
+    void prepareComponents();
     void findGrounds();
 
     Shape _shape{};
     Eigen::MatrixXf _means;       ///< One in each column.
     Eigen::MatrixXf _components;  ///< Those of the first class, then those of the next.
-    Eigen::MatrixXf _grounds;     ///< Of each class, an orthonormal basis of all its grounds.
+    Eigen::VectorXf _meanSquares;
+    Eigen::VectorXf _meanCoefficients;  ///< Of each component in the mean of its class.
+    Eigen::MatrixXf _grounds;           ///< Of each class, an orthonormal basis of all its grounds.
+    Eigen::MatrixXf _patterns;          ///< What no ground has of each mean.
 };
 
 }  // namespace quarnel::vision::ocr

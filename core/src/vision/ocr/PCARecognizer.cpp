@@ -46,12 +46,6 @@ Model readModelFile(const std::string& filename, const std::optional<PCAModel::S
     return readModel(*bytes, length, shape);
 }
 
-PCAModel::Cell readCell(const Region& region, const Image& frame) {
-    const auto values = region.getLuma(frame);
-    const Eigen::Map<const Eigen::VectorX<unsigned char>> cell(values.data(), std::ssize(values));
-    return cell.cast<float>() / 255;
-}
-
 /// Where to look for a character, from its nominal position outwards.
 struct Offset {
     int x;
@@ -63,13 +57,33 @@ constexpr Offset kOffsets[] = {
     {2, -1}, {-2, 1}, {2, 1},  {-2, -2}, {2, -2},  {-2, 2},  {2, 2},
 };
 
+std::size_t countOffsets(unsigned int radius) {
+    return (2 * radius + 1) * (2 * radius + 1);
+}
+
+/// The cells at these offsets from a region, up to the first that leaves the frame.
+PCAModel::Cells readCells(const Region& region, std::span<const Offset> offsets, const Image& frame,
+                          bool isInverted) {
+    PCAModel::Cells cells(region.width * region.height, std::ssize(offsets));
+    Eigen::Index count = 0;
+    for (const auto& [x, y] : offsets) {
+        const Region moved{region.x + x, region.y + y, region.width, region.height};
+        if (!moved.isInside(frame)) break;
+        const auto values = moved.getLuma(frame);
+        const Eigen::Map<const Eigen::VectorX<unsigned char>> cell(values.data(), cells.rows());
+        cells.col(count++) = cell.cast<float>() / 255;
+    }
+    if (isInverted) cells = 1 - cells.array();
+    return cells.leftCols(count);
+}
+
 /// How near a cell must be to one class, compared with the next, to show that character for
 /// certain. An 8 resembles several other digits, so it need not stand out as much.
 constexpr float kClearRatio = 0.5f;
 constexpr float kClearRatioOfEight = 0.75f;
-/// The same for bare ground, compared with the best class. A thin sign may fit its own class little
-/// better than the ground, and must not be passed over.
-constexpr float kBlankRatio = 0.9f;
+/// The share of a character's pattern from which a cell may hold a dim one, or one that lossy
+/// coding has half erased. Busy ground seldom shows as much.
+constexpr float kTraceOfCharacter = 0.4f;
 /// With less, as on snow, white text without an outline may be there unseen.
 constexpr float kVisibleContrast = 0.2f;
 
@@ -134,22 +148,23 @@ PCARecognizer::Match PCARecognizer::findMatch(const Point<unsigned int>& positio
     for (const int candidate : {7, 8}) {
         if (categoryToString(candidate) == "8") eight = candidate;
     }
-    PCAModel::Work work;
+    const Region region{position.getX(), position.getY(), getWidth(), getHeight()};
     Ranking ranking;
     Match match;
-    const unsigned int side = 2 * _searchRadius + 1;
-    for (const Offset& offset : std::span(kOffsets).first(side * side)) {
-        const Region region{position.getX() + offset.x, position.getY() + offset.y, getWidth(),
-                            getHeight()};
-        if (!region.isInside(frame)) break;
-        PCAModel::Cell cell = readCell(region, frame);
-        if (isDataInverted()) cell = 1 - cell.array();
-        for (unsigned int i = 0; i < _model->shape().classes; ++i) {
-            if (ranking.add(i, _model->distance(i, cell, work))) match.cell = cell;
+    std::size_t tried = 0;
+    for (unsigned int radius = 0; radius <= _searchRadius && !match.isClear; ++radius) {
+        const std::size_t end = countOffsets(radius);
+        const auto ring = std::span(kOffsets).first(end).subspan(std::exchange(tried, end));
+        const PCAModel::Cells cells = readCells(region, ring, frame, isDataInverted());
+        const Eigen::MatrixXf distances = _model->distances(cells);
+        for (Eigen::Index cell = 0; cell < cells.cols() && !match.isClear; ++cell) {
+            for (unsigned int i = 0; i < distances.rows(); ++i) {
+                if (ranking.add(i, distances(i, cell))) match.cell = cells.col(cell);
+            }
+            match.isClear =
+                ranking.isClear(ranking.category() == eight ? kClearRatioOfEight : kClearRatio);
         }
-        match.isClear =
-            ranking.isClear(ranking.category() == eight ? kClearRatioOfEight : kClearRatio);
-        if (match.isClear) break;
+        if (cells.cols() < std::ssize(ring)) break;
     }
     match.category = ranking.category();
     match.distance = ranking.distance();
@@ -173,16 +188,26 @@ std::string PCARecognizer::read(const Point<unsigned int>& position, const Image
     if (!match.category) return "?";
     const std::string text = categoryToString(static_cast<int>(*match.category));
     const float ground = _model->distanceFromGround(*match.category, match.cell);
-    const bool isBlank = text.empty() || ground < kBlankRatio * match.distance;
-    if (isBlank && mayBeBlank) {
-        const bool wouldShow = _model->contrast(*match.category, match.cell) > kVisibleContrast;
-        return text.empty() || wouldShow ? "" : "?";
-    }
+    if (mayBeBlank && text.empty()) return "";
+    if (mayBeBlank && ground < match.distance) return isBare(position, frame) ? "" : "?";
 
     // Busy ground may pass for a dot, so where a character need not be, it must stand out clearly.
     const float ratio = mayBeBlank ? kClearRatio : 1;
     const bool standsOut = text.empty() || match.distance < ratio * ground;
     return match.isClear && standsOut ? text : "?";
+}
+
+bool PCARecognizer::isBare(const Point<unsigned int>& position, const Image& frame) const {
+    const Region region{position.getX(), position.getY(), getWidth(), getHeight()};
+    const auto offsets = std::span(kOffsets).first(countOffsets(_searchRadius));
+    const PCAModel::Cells cells = readCells(region, offsets, frame, isDataInverted());
+    const Eigen::VectorXf traces = _model->traces(cells);
+    for (unsigned int i = 0; i < traces.size(); ++i) {
+        if (categoryToString(static_cast<int>(i)).empty()) continue;
+        if (traces[i] > kTraceOfCharacter) return false;
+        if (_model->contrast(i, cells.col(0)) < kVisibleContrast) return false;
+    }
+    return true;
 }
 
 float PCARecognizer::getBrightness() const {

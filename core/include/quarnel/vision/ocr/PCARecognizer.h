@@ -57,6 +57,8 @@ private:
     Match findMatch(const Point<unsigned int>& position, const Image& frame) const;
     std::string read(const Point<unsigned int>& position, const Image& frame,
                      bool mayBeBlank) const;
+    /// Whether no character is there, not even a dim one or one that does not stand out.
+    bool isBare(const Point<unsigned int>& position, const Image& frame) const;
     /// Of the text that the model knows: 1 for white.
     float getBrightness() const;
 
