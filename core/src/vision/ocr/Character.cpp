@@ -43,6 +43,11 @@ std::string Character::recognize(const Image& frame, const TextPixels& text, Las
     return replaceFailed ? lastText : read;
 }
 
+std::string Character::readBeside(const Image& frame, int distance) const {
+    const auto* const model = dynamic_cast<const PCARecognizer*>(_recognizer.get());
+    return model ? model->readCertain({getX() + distance, getY()}, frame) : "";
+}
+
 bool Character::isBlank(const Image& frame) const {
     const auto* const model = dynamic_cast<const PCARecognizer*>(_recognizer.get());
     return !model || model->read({getX(), getY()}, frame, true).empty();

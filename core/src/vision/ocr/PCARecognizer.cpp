@@ -81,6 +81,9 @@ PCAModel::Cells readCells(const Region& region, std::span<const Offset> offsets,
 /// certain. An 8 resembles several other digits, so it need not stand out as much.
 constexpr float kClearRatio = 0.5f;
 constexpr float kClearRatioOfEight = 0.75f;
+/// The same for bare ground, compared with the best class. A thin sign may fit its own class little
+/// better than the ground, and must not be passed over.
+constexpr float kBlankRatio = 0.9f;
 /// The share of a character's pattern from which a cell may hold a dim one, or one that lossy
 /// coding has half erased. Busy ground seldom shows as much.
 constexpr float kTraceOfCharacter = 0.4f;
@@ -143,7 +146,7 @@ struct PCARecognizer::Match {
 };
 
 PCARecognizer::Match PCARecognizer::findMatch(const Point<unsigned int>& position,
-                                              const Image& frame) const {
+                                              const Image& frame, unsigned int searchRadius) const {
     std::optional<unsigned int> eight;
     for (const int candidate : {7, 8}) {
         if (categoryToString(candidate) == "8") eight = candidate;
@@ -152,7 +155,7 @@ PCARecognizer::Match PCARecognizer::findMatch(const Point<unsigned int>& positio
     Ranking ranking;
     Match match;
     std::size_t tried = 0;
-    for (unsigned int radius = 0; radius <= _searchRadius && !match.isClear; ++radius) {
+    for (unsigned int radius = 0; radius <= searchRadius && !match.isClear; ++radius) {
         const std::size_t end = countOffsets(radius);
         const auto ring = std::span(kOffsets).first(end).subspan(std::exchange(tried, end));
         const PCAModel::Cells cells = readCells(region, ring, frame, isDataInverted());
@@ -161,8 +164,8 @@ PCARecognizer::Match PCARecognizer::findMatch(const Point<unsigned int>& positio
             for (unsigned int i = 0; i < distances.rows(); ++i) {
                 if (ranking.add(i, distances(i, cell))) match.cell = cells.col(cell);
             }
-            match.isClear =
-                ranking.isClear(ranking.category() == eight ? kClearRatioOfEight : kClearRatio);
+            const bool isEight = ranking.category() == eight;
+            match.isClear = ranking.isClear(isEight ? kClearRatioOfEight : kClearRatio);
         }
         if (cells.cols() < std::ssize(ring)) break;
     }
@@ -173,7 +176,7 @@ PCARecognizer::Match PCARecognizer::findMatch(const Point<unsigned int>& positio
 
 bool PCARecognizer::classify(unsigned int& category, const Point<unsigned int>& position,
                              const Image& frame) {
-    const Match match = findMatch(position, frame);
+    const Match match = findMatch(position, frame, _searchRadius);
     if (match.isClear) category = *match.category;
     return match.isClear;
 }
@@ -184,17 +187,26 @@ std::string PCARecognizer::recognize(const Character& character, const Image& fr
 
 std::string PCARecognizer::read(const Point<unsigned int>& position, const Image& frame,
                                 bool mayBeBlank) const {
-    const Match match = findMatch(position, frame);
+    const Match match = findMatch(position, frame, _searchRadius);
     if (!match.category) return "?";
     const std::string text = categoryToString(static_cast<int>(*match.category));
     const float ground = _model->distanceFromGround(*match.category, match.cell);
     if (mayBeBlank && text.empty()) return "";
-    if (mayBeBlank && ground < match.distance) return isBare(position, frame) ? "" : "?";
+    if (mayBeBlank && ground < kBlankRatio * match.distance) return isBare(position, frame) ? "" : "?";
 
     // Busy ground may pass for a dot, so where a character need not be, it must stand out clearly.
     const float ratio = mayBeBlank ? kClearRatio : 1;
     const bool standsOut = text.empty() || match.distance < ratio * ground;
     return match.isClear && standsOut ? text : "?";
+}
+
+std::string PCARecognizer::readCertain(const Point<unsigned int>& position,
+                                       const Image& frame) const {
+    const Match match = findMatch(position, frame, 1);
+    if (!match.isClear) return "";
+    const float ground = _model->distanceFromGround(*match.category, match.cell);
+    const bool standsOut = match.distance < kClearRatio * ground;
+    return standsOut ? categoryToString(static_cast<int>(*match.category)) : "";
 }
 
 bool PCARecognizer::isBare(const Point<unsigned int>& position, const Image& frame) const {

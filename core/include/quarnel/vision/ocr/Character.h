@@ -55,6 +55,8 @@ private:
 
     std::string recognize(const Image& frame, const TextPixels& text, LastTexts& lastTexts,
                           bool replaceFailed);
+    /// What stands `distance` pixels to the right of the cell; empty for nothing that is certain.
+    std::string readBeside(const Image& frame, int distance) const;
     /// Whether its model finds nothing in the cell; true for a constant.
     bool isBlank(const Image& frame) const;
     /// A constant is read off every cell, so whether it is there is told by the text pixels.

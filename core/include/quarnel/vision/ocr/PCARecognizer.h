@@ -54,9 +54,12 @@ private:
     explicit PCARecognizer(std::shared_ptr<const PCAModel> model);
     PCARecognizer(const PCARecognizer&) = default;
 
-    Match findMatch(const Point<unsigned int>& position, const Image& frame) const;
+    Match findMatch(const Point<unsigned int>& position, const Image& frame,
+                    unsigned int searchRadius) const;
     std::string read(const Point<unsigned int>& position, const Image& frame,
                      bool mayBeBlank) const;
+    /// Empty where no character stands out clearly within a pixel of `position`.
+    std::string readCertain(const Point<unsigned int>& position, const Image& frame) const;
     /// Whether no character is there, not even a dim one or one that does not stand out.
     bool isBare(const Point<unsigned int>& position, const Image& frame) const;
     /// Of the text that the model knows: 1 for white.

@@ -31,12 +31,20 @@ private:
 
     std::string recognize(const Image& frame, const TextPixels& text,
                           Character::LastTexts& lastTexts, bool replaceFailed);
+    /// Whether a digit or a sign stands in the place before the first cell.
+    bool startsEarlier(const Image& frame) const;
+    /// Whether a digit stands in the place after the last cell.
+    bool endsLater(const Image& frame) const;
     /// Whether it has the cells of `part` and others, which are not blank.
     bool continues(const Subitem& part, const Image& frame) const;
 
     ConfigurationFileElement _element;
     std::string _name;
     std::list<std::unique_ptr<Character>> _characters;
+    int _pitch = 0;
+    // Whether no cell of the template lies in the place beside them.
+    bool _isFreeBefore = false;
+    bool _isFreeAfter = false;
 };
 
 }  // namespace quarnel::vision::ocr

@@ -32,7 +32,7 @@ const std::string kConstant = "<Recognizer name='c' type='constant' constant='c'
 
 TEST(Template, ReadsBothVocabularies) {
     test::Screen screen;
-    screen.write(32, 5, "0123");
+    screen.write(38, 5, "123");
     const std::string cells = R"(
         <Character recognizer='digit' position='1'/>
         <Character recogniser='digit' POSITION='2'/>
