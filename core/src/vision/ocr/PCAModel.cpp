@@ -1,6 +1,5 @@
 #include "core/src/vision/ocr/PCAModel.h"
 
-#include <Eigen/Cholesky>
 #include <Eigen/QR>
 #include <cmath>
 
@@ -87,20 +86,16 @@ float PCAModel::contrast(unsigned int category, const Cell& cell) const {
     return std::sqrt(square) / mean.maxCoeff();
 }
 
-/// What components C explain of a cell x has the square 2|C'x|^2 - |CC'x|^2. That becomes |C'x|^2
-/// here even where they are not quite orthonormal, which halves the work for each cell.
+/// A component c takes (2 - |c|^2)(c'x)^2 off the square of a cell x. With that factor in the
+/// component itself, each cell is multiplied by it only once.
 void PCAModel::prepareComponents() {
-    const auto count = static_cast<Eigen::Index>(_shape.components);
+    const Eigen::ArrayXf squares = _components.colwise().squaredNorm();
+    _components *= (2 - squares).max(0).sqrt().matrix().asDiagonal();
     _meanSquares = _means.colwise().squaredNorm();
     _meanCoefficients.resize(_components.cols());
-    if (count == 0) return;
     for (unsigned int i = 0; i < _shape.classes; ++i) {
-        auto components = _components.middleCols(i * count, count);
-        const Eigen::MatrixXf product = components.transpose() * components;
-        const Eigen::LLT<Eigen::MatrixXf> root(2 * Eigen::MatrixXf::Identity(count, count) -
-                                               product);
-        if (root.info() == Eigen::Success) components = (components * root.matrixL()).eval();
-        _meanCoefficients.segment(i * count, count) = components.transpose() * _means.col(i);
+        _meanCoefficients.segment(i * _shape.components, _shape.components) =
+            componentsOf(i).transpose() * _means.col(i);
     }
 }
 

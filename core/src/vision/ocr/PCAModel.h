@@ -58,9 +58,9 @@ private:
 
     Shape _shape{};
     Eigen::MatrixXf _means;       ///< One in each column.
-    Eigen::MatrixXf _components;  ///< Those of the first class, then those of the next.
+    Eigen::MatrixXf _components;  ///< Orthogonal; those of the first class, then of the next.
     Eigen::VectorXf _meanSquares;
-    Eigen::VectorXf _meanCoefficients;  ///< Of each component in the mean of its class.
+    Eigen::VectorXf _meanCoefficients;  ///< What each component takes of the mean of its class.
     Eigen::MatrixXf _grounds;           ///< Of each class, an orthonormal basis of all its grounds.
     Eigen::MatrixXf _patterns;          ///< What no ground has of each mean.
 };

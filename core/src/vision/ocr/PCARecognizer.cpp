@@ -192,7 +192,9 @@ std::string PCARecognizer::read(const Point<unsigned int>& position, const Image
     const std::string text = categoryToString(static_cast<int>(*match.category));
     const float ground = _model->distanceFromGround(*match.category, match.cell);
     if (mayBeBlank && text.empty()) return "";
-    if (mayBeBlank && ground < kBlankRatio * match.distance) return isBare(position, frame) ? "" : "?";
+    if (mayBeBlank && ground < kBlankRatio * match.distance) {
+        return isBare(position, frame) ? "" : "?";
+    }
 
     // Busy ground may pass for a dot, so where a character need not be, it must stand out clearly.
     const float ratio = mayBeBlank ? kClearRatio : 1;

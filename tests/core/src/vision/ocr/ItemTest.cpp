@@ -7,13 +7,23 @@ namespace {
 
 using test::Screen;
 
+/// A recognizer for which the glyphs of 0 and 1 are a point and a dash.
+std::string numberRecognizer() {
+    std::string maps = "<Map class='0'>.</Map><Map class='1'>-</Map>";
+    for (char digit = '2'; digit <= '9'; ++digit) {
+        maps += std::string("<Map class='") + digit + "'>" + digit + "</Map>";
+    }
+    std::string recognizer = test::glyphRecognizer("number");
+    return recognizer.insert(recognizer.find("<Data>"), maps);
+}
+
 /// A template with one item.
 class Reader {
 public:
     Reader(const std::string& itemAttributes, const std::string& subitems) {
         const std::string document =
             "<OCR>" + test::glyphRecognizer("digit") +
-            test::glyphRecognizer("dark digit", "dataInverted='yes'") +
+            test::glyphRecognizer("dark digit", "dataInverted='yes'") + numberRecognizer() +
             "<Recognizer name='degree' type='constant' constant='d'/><Item name='it' " +
             itemAttributes + ">" + subitems + "</Item></OCR>";
         EXPECT_EQ(test::initialize(_template, document), Template::SUCCESS);
@@ -79,6 +89,33 @@ TEST(Item, CountsUnreadableCharactersAndCanRepeatTheLastOnes) {
     EXPECT_FALSE(second.lastRecognitionSucceeded());
     EXPECT_EQ(second.getSuccessCount(), 1u);
     EXPECT_EQ(second.getFailureCount(), 3u);
+}
+
+TEST(Item, LeavesHalfErasedCharactersOpen) {
+    const Reader reader("xOrigin='7' yOrigin='5' pitch='6'",
+                        row(2, "recognizer='digit' mandatory='no'"));
+    Screen screen;
+    screen.write(13, 5, "4");
+    EXPECT_EQ(reader.read(screen), "4");
+    screen.write(7, 5, "3", 110);
+    EXPECT_EQ(reader.read(screen), "?4");
+}
+
+TEST(Item, TellsWhenANumberOutgrowsItsCells) {
+    const Reader reader("xOrigin='36' yOrigin='5' pitch='6'", row(3, "recognizer='number'"));
+    const struct {
+        unsigned int places;  ///< Before the first cell.
+        std::string shown, text;
+    } cases[] = {
+        {0, "325", "325"},   {1, "7325", "?325"}, {0, "3257", "325?"},
+        {1, "1325", "?325"}, {2, "21325", "325"}, {0, "3251", "325"},
+        {0, "3027", "3.2"},  {0, "3207", "32.?"}, {2, "2 325 2", "325"},
+    };
+    for (const auto& [places, shown, text] : cases) {
+        Screen screen;
+        screen.write(36 - 6 * places, 5, shown);
+        EXPECT_EQ(reader.read(screen), text) << shown;
+    }
 }
 
 TEST(Item, ReadsTheSubitemThatIsAsLongAsTheFieldsText) {
