@@ -26,6 +26,7 @@ import numpy as np
 from PIL import Image, ImageColor, ImageDraw, ImageFont
 
 PAGE = (640, 480)
+FEW = 8  # labelled samples of a character leave out most backgrounds
 
 
 def texture(rng):
@@ -165,6 +166,11 @@ def main():
     for i, letter in enumerate(letters):
         print(f'  <Map class="{i}">{escape(letter)}</Map>')
     print("</Recognizer>")
+    if options.samples:
+        rare = [letter for letter in letters if (truth == letter).sum() < FEW * options.copies]
+        if rare:
+            print("These may be misread; label more of them, over other backgrounds:", *rare,
+                  file=sys.stderr)
     read, mistaken = share_read(model, letters, cells, truth)
     print(f"Of {len(cells)} samples, {read:.1%} are read and {mistaken:.2%} mistaken.",
           file=sys.stderr)
