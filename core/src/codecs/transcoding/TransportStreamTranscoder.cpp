@@ -98,8 +98,9 @@ private:
     Status transcodeVideo(Buffer& out, const PESPacket& packet, unsigned short pid) {
         Buffer& payload = *packet.getPayload();
         if (payload.getLength() == 0) return SUCCESS;
-        if (!_codec.admits(payload, packet.hasPresentationTimestamp()))
+        if (!_codec.admits(payload, packet.hasPresentationTimestamp())) {
             return VIDEO_TRANSCODER_ERROR;
+        }
         _videoPID = pid;
         _videoStreamID = packet.getStreamID();
         const auto status =
