@@ -3,6 +3,7 @@
 #include <list>
 
 #include "core/src/codecs/mpeg2/systems/files/Records.h"
+#include "core/src/codecs/stream/StartCodes.h"
 #include "core/src/vision/RecoveryPoint.h"
 #include "quarnel/codecs/h264/VideoUtilities.h"
 #include "quarnel/codecs/mpeg2/video/VideoUtilities.h"
@@ -43,6 +44,24 @@ std::optional<VideoStream> chooseVideo(const SystemUtilities& file) {
         }
     }
     return std::nullopt;
+}
+
+/// Whether a packet of several pictures begins with one from before its sequence header or
+/// parameter set. The packet's time is that picture's.
+bool beginsBeforeAccessPoint(const Buffer& payload, codecs::VideoCodec codec) {
+    std::string text;
+    payload.peek(text, payload.getLength());
+    const codecs::ByteSpan bytes(reinterpret_cast<const std::uint8_t*>(text.data()), text.size());
+    const bool isMPEG2 = codec == codecs::VideoCodec::MPEG2;
+    for (auto start = codecs::findStartCode(bytes); start;) {
+        const std::size_t header = *start + codecs::kStartCodeLength;
+        if (header == bytes.size()) break;
+        const unsigned int code = isMPEG2 ? bytes[header] : bytes[header] & 0x1F;
+        if (code == (isMPEG2 ? 0xB3 : 7)) return false;
+        if (isMPEG2 ? code == 0 : code >= 1 && code <= 5) return true;
+        start = codecs::findStartCode(bytes, header);
+    }
+    return false;
 }
 
 }  // namespace
@@ -108,7 +127,12 @@ std::uint64_t StreamSurvey::findEntry(std::uint64_t target, VideoTimes::Packet n
         if (isOfOtherRecording) return later.offset;
 
         // Pictures that are shown before that time may lean on the group before.
-        const auto time = rightFrom({accessPoint->time, offset});
+        auto time = rightFrom({accessPoint->time, offset});
+        codecs::PacketReader packets = _times->packets(offset, FORWARD);
+        const PESPacket* const packet = packets.next();
+        if (time && packet && beginsBeforeAccessPoint(*packet->getPayload(), _times->codec())) {
+            *time += kReorderingReach;
+        }
         later = {accessPoint->time, offset};
         if (time && *time <= target) {
             cache[*time] = later;

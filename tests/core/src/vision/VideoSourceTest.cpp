@@ -234,6 +234,49 @@ TEST(VideoSource, SeeksInVideoWithIntraRefresh) {
     expectSeeksToGive(all, player);
 }
 
+/// Takes the PES header off all but every third picture, which makes them go on with the packet
+/// before.
+void joinPictures(test::Bytes& stream) {
+    int count = 0;
+    for (std::size_t at = 0; at < stream.size(); at += 188) {
+        std::uint8_t* const packet = &stream[at];
+        const bool beginsPicture = (packet[1] & 0x5F) == 0x41 && packet[2] == 0;  // of PID 256
+        if (!beginsPicture || count++ % 3 == 0) continue;
+        const bool hasField = packet[3] & 0x20;
+        const int start = hasField ? 5 + packet[4] : 4;
+        const int length = 9 + packet[start + 8];
+        packet[1] &= 0xBF;
+        packet[3] |= 0x20;
+        std::fill_n(packet + start, length, 0xFF);
+        if (!hasField) packet[5] = 0;
+        packet[4] = static_cast<std::uint8_t>(start + length - 5);
+    }
+}
+
+TEST(VideoSource, SeeksWherePacketsHoldSeveralPictures) {
+    for (const char* const codec : {"mpeg2video", "libx264"}) {
+        const Clip apart({.video = codec,
+                          .width = 64,
+                          .height = 48,
+                          .frames = 200,
+                          .keyInterval = 40,
+                          .options = "-sc_threshold 1000000000"});
+        test::Bytes stream = apart.bytes();
+        joinPictures(stream);
+        const Clip clip(stream);
+        Player player(clip.path());
+        ASSERT_EQ(player.source.initialize(), SUCCESS);
+        const Frames all = player.readToEnd();
+        ASSERT_EQ(all.size(), 200u);
+        for (std::size_t i = 198; i > 0; i -= 3) {
+            ASSERT_EQ(
+                player.source.getImageAtTimestamp(player.image, player.timestamp, all[i].timestamp),
+                SUCCESS);
+            EXPECT_EQ(player.frame(), all[i]) << codec << " " << i;
+        }
+    }
+}
+
 TEST(VideoSource, GoesOnWithinALongGroup) {
     struct CountingDecoder : codecs::mpeg2::VideoDecoder {
         void reset() override {
