@@ -58,6 +58,11 @@ struct Area {
         return {x0 + dx, y0 + dy, x1 + dx, y1 + dy};
     }
 
+    /// By so many samples on each side.
+    Area grown(std::int64_t margin) const {
+        return {x0 - margin, y0 - margin, x1 + margin, y1 + margin};
+    }
+
     /// On the grid of a component with that separation.
     Area subsampled(const Point<unsigned int>& separation) const {
         const std::int64_t dx = separation.getX(), dy = separation.getY();

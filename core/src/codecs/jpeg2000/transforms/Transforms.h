@@ -29,7 +29,7 @@ void inverseComponentTransform(int* first, int* second, int* third, std::size_t 
                                Header::TransformEnum transform);
 
 /// Rounds, shifts an unsigned component's level back, and clamps to `depth` bits, at most 31. `out`
-/// may be `samples`.
+/// may be `samples`, or begin before it in the same memory.
 void finishSamples(int* out, const int* samples, std::size_t count, Header::TransformEnum transform,
                    unsigned int depth, bool isSigned);
 

@@ -86,6 +86,7 @@ bool WindowDecoder::decodeTile(std::vector<Plane>& planes, unsigned int tile, un
         return false;
     }
     job.layers = std::min(layers == 0 ? UINT_MAX : layers, job.header.getNumberOfLayers());
+    job.window = window.samples;
     job.share = shareOfTile(window, _main, job.header);
     const Area stored = job.share.reduced(job.reduction);
     if (stored.empty()) return true;
@@ -110,7 +111,9 @@ bool WindowDecoder::decodeComponent(Plane& samples, Plane& scratch, const TileJo
     for (unsigned int resolution = 0; resolution + job.reduction <= levels; ++resolution) {
         const Area area = areas.emplace_back(job.share.reduced(levels - resolution));
         const Area all = precinctCells(job.header, component, resolution);
-        const Area touched = area.cells(job.header.getPrecinctExponents(component, resolution));
+        const Area shown = job.window.reduced(levels - resolution - job.reduction);
+        const Area touched = (shown.grown(kReach) & area)
+                                 .cells(job.header.getPrecinctExponents(component, resolution));
         const PrecinctIDs ids(_main, job.header, component, resolution);
         for (std::int64_t row = touched.y0; row < touched.y1; ++row) {
             for (std::int64_t column = touched.x0; column < touched.x1; ++column) {
@@ -175,7 +178,7 @@ void WindowDecoder::finishDecode(std::vector<Plane>& planes, std::vector<Plane>&
     for (unsigned int component = 0; component < planes.size(); ++component) {
         const int* from = samples[component].data();
         Plane& plane = planes[component];
-        if (stored == window) plane.swap(samples[component]);  // which then is finished in place
+        if (shown == window) plane.swap(samples[component]);  // which then is finished in place
         if (plane.empty()) assignZeros(plane, window.count());
         for (std::int64_t y = shown.y0; y < shown.y0 + shown.height(); ++y) {
             finishSamples(&plane[(y - window.y0) * window.width() + (shown.x0 - window.x0)],

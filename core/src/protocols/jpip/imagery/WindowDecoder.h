@@ -43,7 +43,8 @@ private:
         KeptTile& kept;
         unsigned int layers;
         unsigned int reduction;
-        Area share;
+        Area window;  ///< At that resolution.
+        Area share;   ///< With the filters' reach, at full resolution.
     };
 
     bool decodeTile(std::vector<Plane>& planes, unsigned int tile, unsigned int layers,

@@ -34,13 +34,6 @@ Span carry(Span span, std::int64_t full, std::int64_t level, std::int64_t image,
     return span.within(level);
 }
 
-void widen(std::int64_t& start, std::int64_t& end, std::int64_t length, std::int64_t lowest,
-           std::int64_t highest) {
-    if (end - start >= length) return;
-    end = std::min(highest, start + length);
-    start = std::max(lowest, end - length);
-}
-
 Area enlarged(const Area& area, std::int64_t x, std::int64_t y) {
     return {area.x0 * x, area.y0 * y, area.x1 * x, area.y1 * y};
 }
@@ -94,12 +87,10 @@ std::optional<WindowGeometry> locateWindow(const MainHeader& main, const Size& f
 Area shareOfTile(const WindowGeometry& window, const MainHeader& main, const TilePartHeader& tile) {
     const Area whole = areaOf(tile, 0);
     const std::int64_t factor = std::int64_t{1} << window.reduction;
-    Area share = enlarged(window.samples, factor, factor) & whole;
+    const Area share = enlarged(window.samples, factor, factor) & whole;
     if (share.empty()) return {};
-    const std::int64_t length = std::int64_t{1} << mostLevels(tile, main.getNumberOfComponents());
-    widen(share.x0, share.x1, length, whole.x0, whole.x1);
-    widen(share.y0, share.y1, length, whole.y0, whole.y1);
-    return share;
+    const unsigned int levels = mostLevels(tile, main.getNumberOfComponents());
+    return share.grown(std::int64_t{kLowestReach} << levels) & whole;
 }
 
 }  // namespace quarnel::protocols::jpip

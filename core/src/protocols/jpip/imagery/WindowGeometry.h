@@ -19,8 +19,14 @@ struct WindowGeometry {
 std::optional<WindowGeometry> locateWindow(const MainHeader& main, const Size& fullSize,
                                            const ViewWindow& window);
 
-/// The part of a tile-component that is decoded for the window: at full resolution, and if the tile
-/// allows, large enough to have a sample at the lowest.
+/// A sample depends on coefficients that lie up to so many samples away, at each resolution but the
+/// lowest. This is the longer filter's reach, 4, and as much again from the resolutions above.
+inline constexpr int kReach = 8;
+/// The same at the lowest resolution, whose samples come straight from coefficients.
+inline constexpr int kLowestReach = kReach / 2;
+
+/// The part of a tile-component that is decoded for the window, at full resolution: what the window
+/// shows of it, and around that whatever the wavelet filters reach.
 Area shareOfTile(const WindowGeometry& window, const MainHeader& main, const TilePartHeader& tile);
 
 }  // namespace quarnel::protocols::jpip

@@ -55,7 +55,7 @@ TEST_F(Images, EqualOpenJPEGsInEveryCodeBlockMode) {
     }
 }
 
-TEST_F(Images, WindowsEqualTheirPartAwayFromTheEdges) {
+TEST_F(Images, WindowsEqualTheirPartUpToTheEdges) {
     for (const std::string& options : {std::string(), "-I " + kTilesAndOffsets, kTilesAndOffsets}) {
         const std::string name = publish(options + " -n 3 -c [32,32]");
         for (const int reduction : {0, 1}) {
@@ -67,8 +67,7 @@ TEST_F(Images, WindowsEqualTheirPartAwayFromTheEdges) {
             ASSERT_EQ(fetch(client, whole.size, {91, 70}, {53, 31}), Client::STATUS_COMPLETE);
             ASSERT_TRUE(client.getImage(image, 0));
             ASSERT_EQ(image.getSize(), Size(91, 70));
-            EXPECT_LE(Picture(image).differenceFrom(whole, {53, 31}, 16 >> reduction),
-                      toleranceFor(options));
+            EXPECT_LE(Picture(image).differenceFrom(whole, {53, 31}), toleranceFor(options));
             ASSERT_TRUE(
                 client.getImage(image, 0, whole.size, {1, 1}, {whole.size.getWidth() - 1, 0}));
             EXPECT_EQ(image.getSize(), Size(1, 1));
