@@ -11,12 +11,24 @@ namespace {
 
 constexpr unsigned int kBodyBlockLength = 4096;
 
+/// What joins the query to a path that may bring parameters of its own, as "mapserv?map=x" does.
+const char* separatorAfter(const std::string& path) {
+    if (path.find('?') == path.npos) return "?";
+    return path.ends_with('?') || path.ends_with('&') ? "" : "&";
+}
+
+/// Servers make their own addresses from this field, so it names an unusual port.
+std::string hostField(const std::string& host, unsigned short port) {
+    constexpr unsigned short kUsualPort = 80;
+    return port == kUsualPort ? host : host + ':' + std::to_string(port);
+}
+
 /// Empty when there is nothing to ask, or when a part could smuggle in lines of its own.
-std::string composeRequest(const std::string& host, const std::string& path,
+std::string composeRequest(const std::string& host, unsigned short port, const std::string& path,
                            const std::string& query) {
     if (query.empty() || hasControlCharacters(host + path + query)) return {};
-    return "GET /" + path + (path.ends_with('?') ? "" : "?") + query +
-           " HTTP/1.1\r\nHost: " + host + "\r\nConnection: keep_alive\r\n\r\n";
+    return "GET /" + path + separatorAfter(path) + query +
+           " HTTP/1.1\r\nHost: " + hostField(host, port) + "\r\nConnection: keep_alive\r\n\r\n";
 }
 
 }  // namespace
@@ -36,7 +48,7 @@ bool ConnectionTask::initialize(Request* request, unsigned int connectionTimeout
     _host = request->getHost();
     _port = request->getPort();
     _connectionTimeout = connectionTimeout;
-    _requestText = composeRequest(_host, request->getPath(), request->getQuery());
+    _requestText = composeRequest(_host, _port, request->getPath(), request->getQuery());
     const Error error = _requestText.empty() ? Request::EMPTY_REQUEST : connect(connectionTimeout);
     _valid = error == Request::NONE;
     if (!_valid) {

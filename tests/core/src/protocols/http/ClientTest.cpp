@@ -58,15 +58,17 @@ const std::string kChunked = kOk + "Transfer-Encoding: Chunked\r\n\r\n";
 const std::string kTwoChunks = kChunked + "4\r\nWiki\r\n5;x=y\r\npedia\r\n0\r\n\r\n";
 
 TEST_F(HTTP, WritesTheRequest) {
-    for (const char* path : {"a/b", "a?", ""}) {
+    for (const char* path : {"a/b", "a?", "", "a?map=b", "a?map=b&"}) {
         Probe probe(server.port());
         probe.path = path;
         fetch(probe, Server::sending(kOk + "\r\n"));
     }
-    EXPECT_THAT(server.requests(),
-                ElementsAre("GET /a/b?c=1 HTTP/1.1\r\nHost: 127.0.0.1\r\n"
-                            "Connection: keep_alive\r\n\r\n",
-                            StartsWith("GET /a?c=1 "), StartsWith("GET /?c=1 ")));
+    EXPECT_THAT(
+        server.requests(),
+        ElementsAre("GET /a/b?c=1 HTTP/1.1\r\nHost: 127.0.0.1:" + std::to_string(server.port()) +
+                        "\r\nConnection: keep_alive\r\n\r\n",
+                    StartsWith("GET /a?c=1 "), StartsWith("GET /?c=1 "),
+                    StartsWith("GET /a?map=b&c=1 "), StartsWith("GET /a?map=b&c=1 ")));
 }
 
 TEST_F(HTTP, ReadsEveryFramingHoweverItIsCut) {
