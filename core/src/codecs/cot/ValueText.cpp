@@ -1,6 +1,7 @@
 #include "core/src/codecs/cot/ValueText.h"
 
 #include <algorithm>
+#include <chrono>
 #include <clocale>
 #include <cstdlib>
 #include <sstream>
@@ -46,6 +47,22 @@ long long takeZone(std::string& text) {
     return isWest ? -ahead : ahead;
 }
 
+/// In the calendar, which unlike POSIX time also has the years before 1970.
+Timestamp moved(const Timestamp& time, std::chrono::seconds by) {
+    using namespace std::chrono;
+    if (time.getYear() > 9999) return time;
+    const sys_seconds moment = sys_days(year(time.getYear()) / time.getMonth() / time.getDay()) +
+                               hours(time.getHour()) + minutes(time.getMinute()) +
+                               seconds(time.getSecond()) + by;
+    const sys_days day = floor<days>(moment);
+    const year_month_day date(day);
+    const hh_mm_ss clock(moment - day);
+    if (date.year() < year(0)) return time;
+    return Timestamp(static_cast<int>(date.year()), static_cast<unsigned int>(date.month()),
+                     static_cast<unsigned int>(date.day()), clock.hours().count(),
+                     clock.minutes().count(), clock.seconds().count(), time.getNanosecond());
+}
+
 }  // namespace
 
 std::string writeNumber(double value, int digits) {
@@ -82,12 +99,7 @@ Timestamp readTime(std::string text, Timestamp time) {
         (time.*set)(set == &Timestamp::setNanosecond ? readNanoseconds(piece)
                                                      : ConversionUtilities::toInt(piece));
     }
-    if (secondsAhead != 0 && time.getPOSIXTime() > 0) {
-        const unsigned int nanosecond = time.getNanosecond();
-        time.setPOSIXTime(time.getPOSIXTime() - secondsAhead);
-        time.setNanosecond(nanosecond);
-    }
-    return time;
+    return secondsAhead == 0 ? time : moved(time, std::chrono::seconds(-secondsAhead));
 }
 
 }  // namespace quarnel::codecs::cot
