@@ -1,5 +1,6 @@
 #include "quarnel/nitf/NITF.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <tuple>
@@ -155,7 +156,10 @@ bool NITF::insert(Buffer& data, const ImageSubheader& subheader) {
 
 bool NITF::insert(const std::string& text, const TextSubheader& subheader) {
     return add(FileHeader::TEXT, [&] {
-        return std::optional(TextSegment{subheader, Payload(text)});
+        TextSegment segment{subheader, Payload(text)};
+        const bool isAscii = std::ranges::all_of(text, [](unsigned char c) { return c < 0x80; });
+        if (!isAscii && subheader.getTextFormat() == "STA") segment.subheader.setTextFormat("U8S");
+        return std::optional(std::move(segment));
     });
 }
 

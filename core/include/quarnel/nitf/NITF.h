@@ -42,6 +42,8 @@ public:
     /// Consumes the unread bytes, which the subheader must describe.
     bool insert(Buffer& data, const ImageSubheader& subheader);
 
+    /// A text beyond ASCII is taken for UTF-8 and marked so, unless the subheader names a format
+    /// other than the initial "STA", which allows ASCII only.
     bool insert(const std::string& text, const TextSubheader& subheader);
     bool insert(const unsigned char* data, unsigned int length, const GraphicSubheader& subheader);
     bool insert(const unsigned char* data, unsigned int length,
@@ -70,7 +72,8 @@ public:
     unsigned int getNumberOfReservedExtensionSegments() const { return _header.getNumberOfRES(); }
 
     /// Decodes an image of one block and whole bytes of unsigned integers, of which it keeps the
-    /// eight most significant bits. The subheader is given also when the image does not decode.
+    /// eight most significant bits, or spreads fewer over the full range. The subheader is given
+    /// also when the image does not decode.
     bool get(ImageSubheader& subheader, Image& image, unsigned int index) const;
     /// Appends the bytes of any image that has some.
     bool get(ImageSubheader& subheader, Buffer& data, unsigned int index) const;

@@ -81,7 +81,6 @@ std::optional<Layout> layoutOf(const ImageSubheader& subheader) {
     return std::nullopt;
 }
 
-/// Fewer than eight significant bits are not scaled.
 std::optional<Reduction> reductionOf(const ImageSubheader& subheader) {
     const unsigned int stored = subheader.getNumberOfBitsPerPixelPerBand();
     const unsigned int significant = std::max(subheader.getActualBitsPerPixelPerBand(), 8U);
@@ -89,6 +88,19 @@ std::optional<Reduction> reductionOf(const ImageSubheader& subheader) {
     if (significant > stored || (justification != "R" && justification != "L")) return std::nullopt;
     const unsigned int unused = justification == "R" ? stored - significant : 0;
     return Reduction{unused / 8, unused % 8};
+}
+
+/// What each byte becomes where a sample has fewer than eight significant bits: their full range.
+std::array<std::uint8_t, 256> widenedBytes(const ImageSubheader& subheader) {
+    const unsigned int bits = subheader.getActualBitsPerPixelPerBand();
+    const unsigned int largest = (1U << bits) - 1;
+    const unsigned int unused = subheader.getPixelJustification() == "L" ? 8 - bits : 0;
+    std::array<std::uint8_t, 256> bytes;
+    for (unsigned int byte = 0; byte < bytes.size(); ++byte) {
+        const unsigned int sample = std::min(byte >> unused, largest);
+        bytes[byte] = static_cast<std::uint8_t>((sample * 255 + largest / 2) / largest);
+    }
+    return bytes;
 }
 
 template <std::size_t Bands, class Reduce>
@@ -162,9 +174,15 @@ bool decodeUncompressed(Image& image, const ImageSubheader& subheader, ByteSpan 
     }
 
     const std::uint8_t* samples = block.data() + reduction->offset;
+    const unsigned int significant = subheader.getActualBitsPerPixelPerBand();
     const bool hasPackedBytes =
         subheader.getNumberOfBitsPerPixelPerBand() == 8 && layout->column == order.size();
-    if (hasPackedBytes && std::ranges::is_sorted(order)) {
+    if (significant > 0 && significant < 8) {
+        gather(image, samples, *layout, order,
+               [bytes = widenedBytes(subheader)](const std::uint8_t* sample) {
+                   return bytes[*sample];
+               });
+    } else if (hasPackedBytes && std::ranges::is_sorted(order)) {
         copyRows(image, samples, *layout);
     } else if (reduction->shift == 0) {
         gather(image, samples, *layout, order, [](const std::uint8_t* sample) { return *sample; });

@@ -417,6 +417,27 @@ TEST(File, RemovingKeepsTheTablesInStepAndLeavesCopiesAlone) {
     EXPECT_EQ(bytesOf(NITF(copy.getFileHeader())).size(), FileHeader::MINIMAL_FILE_HEADER_LENGTH);
 }
 
+TEST(File, TextsBeyondAsciiAreMarkedAsUtf8) {
+    TextSubheader latin, subheader;
+    ASSERT_TRUE(latin.setTextFormat("UT1"));
+    NITF file;
+    ASSERT_TRUE(file.insert("Flug", TextSubheader()));
+    ASSERT_TRUE(
+        file.insert("\xC3\x9C"
+                    "berflug",
+                    TextSubheader()));
+    ASSERT_TRUE(
+        file.insert("\xDC"
+                    "berflug",
+                    latin));
+    std::string text;
+    for (const char* format : {"STA", "U8S", "UT1"}) {
+        EXPECT_TRUE(file.get(subheader, text, 0));
+        EXPECT_EQ(subheader.getTextFormat(), format);
+        file.removeTextSegment(0);
+    }
+}
+
 TEST(ImageSubheader, CornersOfWholeSecondsKeepThem) {
     for (int minute = 0; minute < 60; ++minute) {
         const std::string text = formatText("35%02d07N0350907W", minute);

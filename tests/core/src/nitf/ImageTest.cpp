@@ -233,6 +233,23 @@ TEST(ImageSegments, WideSamplesKeepTheirMostSignificantBits) {
     }
 }
 
+TEST(ImageSegments, NarrowSamplesFillTheRange) {
+    const struct {
+        unsigned int significant;
+        const char* justification;
+        Bytes data, pixels;
+    } cases[] = {{1, "R", {0, 1, 1}, {0, 255, 255}},
+                 {4, "R", {0, 5, 15}, {0, 85, 255}},
+                 {4, "L", {0x00, 0x50, 0xF0}, {0, 85, 255}},
+                 {7, "R", {0, 64, 127}, {0, 129, 255}}};
+    for (const auto& [significant, justification, data, pixels] : cases) {
+        ImageSubheader subheader = layout(3, 1);
+        subheader.setActualBitsPerPixelPerBand(significant);
+        subheader.setPixelJustification(justification);
+        EXPECT_EQ(decoded(subheader, data), pixels) << significant << justification;
+    }
+}
+
 TEST(ImageSegments, PaddingIsSkippedAndShortDataAreRefused) {
     ImageSubheader subheader = layout(2, 2);
     EXPECT_EQ(decoded(subheader, {1, 2, 3}), Bytes());
