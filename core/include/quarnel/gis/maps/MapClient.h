@@ -230,6 +230,7 @@ protected:
 
 private:
     friend class MapRequest;
+    friend class WMSRequest;
 
     StatusEnum download(MapRequest* request, bool synchronous);
     unsigned int findLevel(double pixelSizeAtLevel0, double wantedPixelSize) const;

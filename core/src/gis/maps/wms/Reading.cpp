@@ -32,7 +32,7 @@ void assign(std::optional<double>& field, const std::string& text) {
 }
 
 void assign(bool& field, const std::string& text) {
-    field = toInteger(text) != 0;
+    field = text == "true" || toInteger(text) != 0;
 }
 
 void assign(unsigned int& field, const std::string& text) {

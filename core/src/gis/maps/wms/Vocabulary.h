@@ -78,6 +78,7 @@ inline constexpr std::string_view NO_SUBSETS_ATTRIBUTE = "noSubsets";
 inline constexpr std::string_view FIXED_WIDTH_ATTRIBUTE = "fixedWidth";
 inline constexpr std::string_view FIXED_HEIGHT_ATTRIBUTE = "fixedHeight";
 inline constexpr std::string_view CRS_ATTRIBUTE = "CRS";
+inline constexpr std::string_view SRS_ATTRIBUTE = "SRS";
 inline constexpr std::string_view MIN_X_ATTRIBUTE = "minx";
 inline constexpr std::string_view MIN_Y_ATTRIBUTE = "miny";
 inline constexpr std::string_view MAX_X_ATTRIBUTE = "maxx";

@@ -13,7 +13,9 @@ void WMSBoundingBox::reset() {
 bool WMSBoundingBox::initialize(const Element& element) {
     reset();
     if (element.getName() != BOUNDING_BOX_ELEMENT) return false;
-    bool complete = readAttribute(element, CRS_ATTRIBUTE, _crs);
+    // The name depends on the version.
+    bool complete =
+        readAttribute(element, CRS_ATTRIBUTE, _crs) || readAttribute(element, SRS_ATTRIBUTE, _crs);
     complete &= readAttribute(element, MIN_X_ATTRIBUTE, _minX);
     complete &= readAttribute(element, MIN_Y_ATTRIBUTE, _minY);
     complete &= readAttribute(element, MAX_X_ATTRIBUTE, _maxX);

@@ -1,9 +1,20 @@
 #include "quarnel/gis/maps/wms/WMSRequest.h"
 
 #include "core/src/gis/maps/Bounds.h"
+#include "quarnel/base/Math.h"
 #include "quarnel/base/StringUtilities.h"
 
 namespace quarnel::gis {
+namespace {
+
+/// From the middle of the square world of spherical Mercator to its edge, in metres.
+constexpr double kHalfWorld = Math::PI * 6378137;
+
+bool isWebMercator(const std::string& referenceSystem) {
+    return referenceSystem == "EPSG:3857" || referenceSystem == "EPSG:900913";
+}
+
+}  // namespace
 
 WMSRequest::WMSRequest(WMSClient* client) : MapRequest(client), _wmsClient(client) {}
 
@@ -54,6 +65,13 @@ std::optional<WMSRequest::Box> WMSRequest::getBox() const {
 }
 
 std::string WMSRequest::formatBox(const Box& box, const std::string& referenceSystem) const {
+    if (_kind != UTM && isWebMercator(referenceSystem)) {
+        return maps::formatCoordinates(
+            {kHalfWorld * MapClient::longitudeToNormalizedMercator(box.west),
+             kHalfWorld * MapClient::latitudeToNormalizedMercator(box.south),
+             kHalfWorld * MapClient::longitudeToNormalizedMercator(box.east),
+             kHalfWorld * MapClient::latitudeToNormalizedMercator(box.north)});
+    }
     // WMS 1.3.0 (6.7.3.3) takes the axes in the order of the reference system. EPSG's geographic
     // systems put the latitude first; its UTM systems and CRS:84 do not.
     const bool latitudeFirst = _wmsClient->getVersion() == "1.3.0" && _kind != UTM &&

@@ -10,12 +10,13 @@ namespace quarnel::gis {
 /// A layer's extent as written, in the units and axis order of its reference system.
 class QUARNEL_API WMSBoundingBox {
 public:
-    /// Reads a "BoundingBox". False without "CRS" or a corner, so also for WMS 1.1.1, whose "SRS"
-    /// is not read; the box is then initialised all the same.
+    /// Reads a "BoundingBox". False without a reference system or a corner; the box is then
+    /// initialised all the same.
     bool initialize(const ConfigurationFileElement& element);
     bool isInitialized() const { return _initialized; }
     void reset();
 
+    /// Which WMS 1.1.1 calls "SRS".
     const std::string& getCRS() const { return _crs; }
     double getMinX() const { return _minX; }
     double getMinY() const { return _minY; }

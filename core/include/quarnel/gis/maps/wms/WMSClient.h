@@ -8,8 +8,8 @@
 
 namespace quarnel::gis {
 
-/// Maps and tiles from an OGC Web Map Service. A tile is asked for as a box of degrees, so it needs
-/// a geographic datum, and its rows are evenly spaced in latitude.
+/// Maps and tiles from an OGC Web Map Service. A tile needs a geographic datum. Its rows are evenly
+/// spaced in latitude, or in Mercator as its edges are, if the reference system is "EPSG:3857".
 class QUARNEL_API WMSClient : public MapClient {
 public:
     static constexpr char DEFAULT_VERSION[] = "1.1.1";
@@ -34,7 +34,8 @@ public:
     /// With "1.3.0", a box of degrees in an EPSG system is sent latitude first.
     const std::string& getVersion() const { return _version; }
     void setVersion(const std::string& version) { _version = version; }
-    /// Unless empty, it is sent in place of the datum's EPSG code.
+    /// Unless empty, it is sent in place of the datum's EPSG code. It must then be a system of
+    /// degrees, or "EPSG:3857", whose metres are computed; with a UTM datum, one of UTM.
     const std::string& getReferenceSystem() const { return _referenceSystem; }
     void setReferenceSystem(const std::string& system) { _referenceSystem = system; }
     /// Whether that goes under "CRS", as version 1.3.0 wants, or under "SRS".

@@ -68,7 +68,7 @@ TEST_F(Capabilities, ReadsALayerAsItIsWritten) {
     EXPECT_EQ(layer.getName(), "top");
     EXPECT_EQ(std::tuple(layer.isQueryable(), layer.getCascaded(), layer.isOpaque(),
                          layer.isNoSubsets(), layer.getFixedWidth(), layer.getFixedHeight()),
-              std::tuple(true, 0u, false, true, 512u, 9u));
+              std::tuple(true, 0u, true, true, 512u, 9u));
     EXPECT_THAT(layer.getSRSList(), ElementsAre("a b"));
     EXPECT_THAT(layer.getCRSList(), ElementsAre("c", "d"));
     EXPECT_THAT(position(layer.getGeoBoundingBox().first), Pair(90, -180));
@@ -100,7 +100,7 @@ TEST_F(Capabilities, ReadsTheRecordsOfALayer) {
                 ElementsAre(1000, 2, 3.5, 0, 5, 6));
     EXPECT_EQ(box.getCRS(), "c");
     EXPECT_TRUE(old.isInitialized());
-    EXPECT_TRUE(old.getCRS().empty());
+    EXPECT_EQ(old.getCRS(), "s");
 
     const WMSDimension &time = layer.getDimensions().at(0), &bare = layer.getDimensions().at(1);
     EXPECT_EQ(time.getName() + time.getUnits() + time.getUnitSymbol() + time.getDefault() +
@@ -108,7 +108,7 @@ TEST_F(Capabilities, ReadsTheRecordsOfALayer) {
               "timeusd1/2");
     EXPECT_TRUE(time.isMultipleValues());
     EXPECT_TRUE(time.isNearestValues());
-    EXPECT_FALSE(time.isCurrent());
+    EXPECT_TRUE(time.isCurrent());
     EXPECT_TRUE(time.isInitialized());
     EXPECT_FALSE(bare.isInitialized());
     EXPECT_EQ(bare.getName(), "old");

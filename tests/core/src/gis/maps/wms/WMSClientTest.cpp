@@ -96,7 +96,7 @@ TEST_P(MapServer, CapabilitiesEqualOWSLibs) {
 
 TEST_P(MapServer, MapsAndTilesShowTheRightGround) {
     const MapClient::GeoBounds bounds({51.75, 13.125}, {51.5, 13.625});
-    for (const char* system : {"CRS:84", "EPSG:4269", ""}) {
+    for (const char* system : {"CRS:84", "EPSG:4269", "EPSG:3857", ""}) {
         if (version == "1.1.1" && *system == 'C') continue;
         client.setReferenceSystem(system);
         ASSERT_EQ(client.getMap(&image, rotation, resolution, bounds), MapClient::SUCCESS)
@@ -149,6 +149,10 @@ TEST(WMSClient, ComposesQueries) {
     client.setFormat(MapClient::JPEG);
     EXPECT_THAT(query(), HasSubstr("=roads%2Cbridges&STYLES=a%20b&CRS=EPSG:4326&BBOX=13.0"));
     EXPECT_THAT(query(), testing::EndsWith("image/jpeg"));
+    client.setReferenceSystem("EPSG:3857");
+    client.setVersion("1.3.0");
+    EXPECT_THAT(query(), HasSubstr("&CRS=EPSG:3857&BBOX=1447153.380313,6621293.722740,"
+                                   "1558472.871106,6800125.454397&"));
     EXPECT_EQ(WMTSRequest(&client, &image, {640, 350}, bounds).getQuery(), "");
     client.setDatum(MapClient::WGS84_UTM);
     EXPECT_EQ(query(), "");
