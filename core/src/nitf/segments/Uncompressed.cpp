@@ -90,17 +90,33 @@ std::optional<Reduction> reductionOf(const ImageSubheader& subheader) {
     return Reduction{unused / 8, unused % 8};
 }
 
-/// What each byte becomes where a sample has fewer than eight significant bits: their full range.
-std::array<std::uint8_t, 256> widenedBytes(const ImageSubheader& subheader) {
+/// The greys that a look-up table gives a band; empty without one. The second of two would add
+/// lower bits.
+std::vector<unsigned char> greyTable(const ImageSubheader& subheader) {
+    const unsigned int tables = subheader.getBandNumberOfLUTS(0);
+    if (representationOf(subheader) != "MONO" || (tables != 1 && tables != 2)) return {};
+    std::vector<unsigned char> greys = subheader.getBandDataOfTheLUT(0);
+    greys.resize(std::min<std::size_t>(greys.size(), subheader.getBandNumberOfLUTEntries(0)));
+    return greys;
+}
+
+using ByteMap = std::array<std::uint8_t, 256>;
+
+/// What each kept byte becomes where it is no brightness on the scale of 255: an entry of the
+/// look-up table, or fewer than eight significant bits, which get the full range.
+std::optional<ByteMap> byteMap(const ImageSubheader& subheader) {
     const unsigned int bits = subheader.getActualBitsPerPixelPerBand();
+    const std::vector<unsigned char> greys = greyTable(subheader);
+    if (bits == 0 || bits > 8 || (bits == 8 && greys.empty())) return std::nullopt;
     const unsigned int largest = (1U << bits) - 1;
     const unsigned int unused = subheader.getPixelJustification() == "L" ? 8 - bits : 0;
-    std::array<std::uint8_t, 256> bytes;
-    for (unsigned int byte = 0; byte < bytes.size(); ++byte) {
-        const unsigned int sample = std::min(byte >> unused, largest);
-        bytes[byte] = static_cast<std::uint8_t>((sample * 255 + largest / 2) / largest);
+    ByteMap map;
+    for (unsigned int byte = 0; byte < map.size(); ++byte) {
+        const std::size_t sample = std::min(byte >> unused, largest);
+        map[byte] = greys.empty() ? (sample * 255 + largest / 2) / largest
+                                  : greys[std::min(sample, greys.size() - 1)];
     }
-    return bytes;
+    return map;
 }
 
 template <std::size_t Bands, class Reduce>
@@ -174,14 +190,11 @@ bool decodeUncompressed(Image& image, const ImageSubheader& subheader, ByteSpan 
     }
 
     const std::uint8_t* samples = block.data() + reduction->offset;
-    const unsigned int significant = subheader.getActualBitsPerPixelPerBand();
     const bool hasPackedBytes =
         subheader.getNumberOfBitsPerPixelPerBand() == 8 && layout->column == order.size();
-    if (significant > 0 && significant < 8) {
+    if (const std::optional<ByteMap> map = byteMap(subheader)) {
         gather(image, samples, *layout, order,
-               [bytes = widenedBytes(subheader)](const std::uint8_t* sample) {
-                   return bytes[*sample];
-               });
+               [&map = *map](const std::uint8_t* sample) { return map[*sample]; });
     } else if (hasPackedBytes && std::ranges::is_sorted(order)) {
         copyRows(image, samples, *layout);
     } else if (reduction->shift == 0) {

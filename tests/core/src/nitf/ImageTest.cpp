@@ -250,6 +250,18 @@ TEST(ImageSegments, NarrowSamplesFillTheRange) {
     }
 }
 
+TEST(ImageSegments, AGreyLookUpTableIsApplied) {
+    ImageSubheader subheader = layout(4, 1);
+    ASSERT_TRUE(subheader.setBandNumberOfLUTS(0, 1));
+    ASSERT_TRUE(subheader.setBandNumberOfLUTEntries(0, 3));
+    std::vector<unsigned char> greys{250, 100, 7};
+    ASSERT_TRUE(subheader.setBandDataOfTheLUT(0, greys));
+    for (const unsigned int significant : {8, 2}) {
+        subheader.setActualBitsPerPixelPerBand(significant);
+        EXPECT_EQ(decoded(subheader, {0, 1, 2, 3}), (Bytes{250, 100, 7, 7})) << significant;
+    }
+}
+
 TEST(ImageSegments, PaddingIsSkippedAndShortDataAreRefused) {
     ImageSubheader subheader = layout(2, 2);
     EXPECT_EQ(decoded(subheader, {1, 2, 3}), Bytes());
