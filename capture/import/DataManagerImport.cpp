@@ -16,8 +16,17 @@ constexpr TVector3 kGreen{0.0, 1.0, 0.0};
 std::vector<TVector3> ReadPoints(std::istream& text) {
     const std::locale callersLocale = text.imbue(std::locale::classic());
     std::vector<TVector3> points;
-    for (TVector3 point; text >> point[0] >> point[1] >> point[2];) points.push_back(point);
+    std::size_t numbers = 0;
+    TVector3 point;
+    for (; text >> point[numbers % 3]; ++numbers) {
+        if (numbers % 3 == 2) points.push_back(point);
+    }
     text.imbue(callersLocale);
+    if (!points.empty() && (!text.eof() || numbers % 3 != 0)) {
+        VANTRACE_WARN("Fenra",
+                      "The head bar ends with its point [%d]. What follows is not three numbers.",
+                      points.size());
+    }
     return points;
 }
 

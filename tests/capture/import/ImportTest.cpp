@@ -510,6 +510,7 @@ TEST_F(Import, AHeadBarIsItsCompleteTriples) {
     EXPECT_FALSE(m_Importer.ImportHeadBar(malformed));
     EXPECT_FALSE(m_Importer.ImportHeadBar(m_Folder / "missing"));
     ASSERT_TRUE(m_Importer.ImportHeadBar(valid));
+    EXPECT_THAT(m_Log.texts(), Contains(HasSubstr("ends with its point [2]")));
     writeText(m_Folder / "bar.txt", "-1 0 1e2");
     ASSERT_TRUE(m_Importer.ImportHeadBar(m_Folder / "bar.txt"));
 
