@@ -1,6 +1,7 @@
 #include "capture/commands/ImportXCPCommand.h"
 
 #include <bit>
+#include <utility>
 
 #include "capture/data/DataManager.h"
 #include "capture/formats/xcp/XcpCalibration.h"
@@ -11,6 +12,22 @@ namespace Fenra {
 namespace {
 
 using TCameras = std::map<SensorId, XcpCameraCalibration>;
+
+/// A lens is given in pixels, and so holds for one size of picture.
+void WarnOfOtherSize(const VDataManager& project, SensorId sensor, const XcpSensorInfo& calibrated,
+                     const char* title) {
+    const auto [width, height] = project.GetImageSize(sensor);
+    const bool isSizeGiven = calibrated.sensorWidth > 0 && calibrated.sensorHeight > 0;
+    if (!isSizeGiven || (std::cmp_equal(calibrated.sensorWidth, width) &&
+                         std::cmp_equal(calibrated.sensorHeight, height))) {
+        return;
+    }
+    VANTRACE_WARN("Fenra",
+                  "%s | Camera [%s] was calibrated for pictures of %d x %d, but those of [%s] have "
+                  "%d x %d. Its lens will be wrong.",
+                  title, calibrated.urn, calibrated.sensorWidth, calibrated.sensorHeight,
+                  project.GetSensorName(sensor), width, height);
+}
 
 /// A camera for each sensor, or nothing.
 std::optional<TCameras> ReadCameras(const VDataManager& project, const std::string& fileName,
@@ -46,6 +63,9 @@ std::optional<TCameras> ReadCameras(const VDataManager& project, const std::stri
             return std::nullopt;
         }
         cameras[sensors[i]] = calibrations[i];
+    }
+    for (std::size_t i = 0; i < sensors.size(); ++i) {
+        WarnOfOtherSize(project, sensors[i], infos[i], title);
     }
     return cameras;
 }

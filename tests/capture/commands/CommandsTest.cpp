@@ -135,7 +135,7 @@ TEST_F(Commands, EachBrimTemplateIsOneUndoStep) {
 }
 
 std::string Camera(int focalLength) {
-    return "<Camera DEVICEID='1'><KeyFrames><KeyFrame FOCAL_LENGTH='" +
+    return "<Camera DEVICEID='1' SENSOR_SIZE='1280 720'><KeyFrames><KeyFrame FOCAL_LENGTH='" +
            std::to_string(focalLength) +
            "' PRINCIPAL_POINT='6 4' POSITION='1 2 3' ORIENTATION='0 0 1 1' PANDREL_RADIAL='7 8' "
            "IMAGE_ERROR='0'/></KeyFrames></Camera>";
@@ -147,8 +147,8 @@ TEST_F(Commands, CalibrationsGoToSensorsByPosition) {
     };
     EXPECT_FALSE(ImportXCP(project, calibration(Camera(900))));
     ExpectLogged("Import XCP | Please import .vesk files first.");
-    database.GetSensors().add(SensorId(7), {});
-    database.GetSensors().add(SensorId(3), {});
+    database.GetSensors().add(SensorId(7), {"half", 1, 640, 360});
+    database.GetSensors().add(SensorId(3), {"full", 1, 1280, 720});
     EXPECT_FALSE(ImportXCP(project, folder / "missing"));
     ExpectLogged("There is no file");
     for (const auto& [cameras, message] :
@@ -160,6 +160,8 @@ TEST_F(Commands, CalibrationsGoToSensorsByPosition) {
     }
 
     ASSERT_TRUE(ImportXCP(project, calibration(Camera(900) + Camera(800))));
+    EXPECT_THAT(log.texts(), Contains(HasSubstr("pictures of 1280 x 720")).Times(1));
+    ExpectLogged("but those of [half] have 640 x 360");
     EXPECT_EQ(project->GetCameraIntrinsics(SensorId(3)),
               (VCameraIntrinsics{900, {6, 4}, {6, 4}, {7, 8}}));
     const VCameraPose quarterTurn{{{{0, -1, 0}, {1, 0, 0}, {0, 0, 1}}}, {1, 2, 3}};
