@@ -1,6 +1,9 @@
 #include "capture/commands/HeadbarPointsFromSVG.h"
 
+#include <algorithm>
+#include <locale>
 #include <optional>
+#include <sstream>
 #include <stdexcept>
 
 #include "capture/formats/xcp/XmlDocument.h"
@@ -85,15 +88,48 @@ const Node* FindLayer(const Node& svg, std::string_view label) {
     return layer;
 }
 
+/// A coordinate of a circle's centre, as Inkscape wrote it before version 0.91 or since.
+std::optional<std::string_view> CentreOf(const Node& node, const char* olderName,
+                                         const char* name) {
+    const std::string_view element(node.name(), node.name_size());
+    const auto older = Attribute(node, olderName);
+    return older || (element != "circle" && element != "ellipse") ? older : Attribute(node, name);
+}
+
 void CollectLayerPoints(const Node& layer, TDrawingPoints& points) {
     const VAffine layerToPage = TransformOf(layer);
     for (const Node* child = layer.first_node(); child; child = child->next_sibling()) {
-        const auto x = Attribute(*child, "sodipodi:cx");
-        const auto y = Attribute(*child, "sodipodi:cy");
-        if (!x || !y) continue;
+        if (child->type() != rapidxml::node_element) continue;
+        const auto x = CentreOf(*child, "sodipodi:cx", "cx");
+        const auto y = CentreOf(*child, "sodipodi:cy", "cy");
+        if (!x || !y) {
+            VANTRACE_WARN(
+                "Fenra",
+                "Headbar svg file has a '%s' that is no circle among its dots. It is left "
+                "out.",
+                std::string(child->name(), child->name_size()));
+            continue;
+        }
         const VAffine childToLayer = TransformOf(*child);
         points.push_back(layerToPage(childToLayer({ToNumber(*x), ToNumber(*y)})));
     }
+}
+
+/// A length such as "297mm"; nothing for one that depends on the window or the font.
+std::optional<double> ToMillimetres(const std::string& length) {
+    constexpr double kInch = 25.4;
+    constexpr std::pair<std::string_view, double> kUnits[] = {
+        {"mm", 1},         {"cm", 10},         {"in", kInch},    {"pt", kInch / 72},
+        {"pc", kInch / 6}, {"px", kInch / 96}, {"", kInch / 96},
+    };
+    std::istringstream in(length);
+    in.imbue(std::locale::classic());
+    double number = 0;
+    std::string name;
+    if (!(in >> number)) return std::nullopt;
+    in >> name;
+    const auto* unit = std::ranges::find(kUnits, name, &std::pair<std::string_view, double>::first);
+    return unit != std::end(kUnits) ? std::optional(number * unit->second) : std::nullopt;
 }
 
 }  // namespace
@@ -126,6 +162,23 @@ bool HeadbarPointsFromSVG(std::string text, TDrawingPoints& points) {
         VANTRACE_ERROR("Fenra", "Headbar svg file does not appear to contain any points.");
     }
     return !points.empty();
+}
+
+double UserUnitsPerMillimetre(std::string text) {
+    // Without a view box, the unit is the pixel of older Inkscape versions, about 1/90 inch.
+    constexpr double kOlderInkscape = 3.543530764;
+
+    VXmlDocument document;
+    const Node* svg = document.Parse(std::move(text)) ? document.Find("svg") : nullptr;
+    if (!svg) return kOlderInkscape;
+    std::string box(Attribute(*svg, "viewBox").value_or(""));
+    std::ranges::replace(box, ',', ' ');
+    std::istringstream in(box);
+    in.imbue(std::locale::classic());
+    double left = 0, top = 0, units = 0;
+    in >> left >> top >> units;
+    const auto width = ToMillimetres(std::string(Attribute(*svg, "width").value_or("")));
+    return in && units > 0 && width && *width > 0 ? units / *width : kOlderInkscape;
 }
 
 bool HeadbarPointsFromSVGFile(const std::string& fileName, TDrawingPoints& points) {

@@ -18,16 +18,16 @@ bool ImportCalibrationBrimSVG(const std::shared_ptr<VDataManager>& project,
 
 bool ImportCalibrationBrimSVGText(const std::shared_ptr<VDataManager>& project,
                                   const std::string& text) {
-    constexpr double kUnitsPerMillimetre = 3.543530764;
     constexpr TVector3 kGreen{0, 1, 0};
 
     TDrawingPoints centres;
     if (!HeadbarPointsFromSVG(text, centres)) return false;
 
+    const double scale = 1 / UserUnitsPerMillimetre(text);
     const VScopedCompoundEdit edit(project, "Initialize Default Calibration Brim V2.0");
     project->GetDatabase()->SetHeadBarSVG(text);
     for (const auto& [x, y] : centres) {
-        project->AddHeadBarPoint({x / kUnitsPerMillimetre, -y / kUnitsPerMillimetre, 0}, kGreen);
+        project->AddHeadBarPoint({x * scale, -y * scale, 0}, kGreen);
     }
     return true;
 }

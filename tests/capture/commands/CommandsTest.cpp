@@ -100,6 +100,22 @@ TEST_F(Commands, ABadDrawingChangesNothing) {
     EXPECT_FALSE(ImportCalibrationBrimSVG(project, folder / "input"));
 }
 
+TEST_F(Commands, ABrimHasTheSizeThatItsDrawingStates) {
+    const std::string circles = Layer("(EDIT) DOTS", "", "<circle cx='60' cy='30' r='2'/><rect/>");
+    for (const auto& [size, scale] : {std::pair("width='210mm' viewBox='0 0 210 297'", 1.0),
+                                      {"width='21.0cm' viewBox='0,0,420,594'", 0.5},
+                                      {"width='960' viewBox='0 0 960 720'", 25.4 / 96},
+                                      {"width='210mm'", 25.4 / 90},
+                                      {"width='100%' viewBox='0 0 9 9'", 25.4 / 90}}) {
+        const auto fresh = NewProject();
+        const std::string svg = std::string("<svg ") + size + ">" + circles + "</svg>";
+        ASSERT_TRUE(ImportCalibrationBrimSVG(fresh, Write(svg)));
+        EXPECT_THAT(fresh->GetHeadBarPointPosition(PointId(0)),
+                    Pointwise(DoubleNear(2e-3), TVector3{60 * scale, -30 * scale, 0}));
+    }
+    ExpectLogged("has a 'rect' that is no circle");
+}
+
 TEST_F(Commands, EachBrimTemplateIsOneUndoStep) {
     struct VCase {
         bool (*initialize)(const std::shared_ptr<VDataManager>&);
