@@ -115,6 +115,16 @@ void CollectLayerPoints(const Node& layer, TDrawingPoints& points) {
     }
 }
 
+/// In user units; 0 for a drawing without a view box.
+double ReadViewBoxWidth(const Node& svg) {
+    std::string box(Attribute(svg, "viewBox").value_or(""));
+    std::ranges::replace(box, ',', ' ');
+    std::istringstream in(box);
+    in.imbue(std::locale::classic());
+    double left = 0, top = 0, width = 0;
+    return in >> left >> top >> width ? width : 0;
+}
+
 /// A length such as "297mm"; nothing for one that depends on the window or the font.
 std::optional<double> ToMillimetres(const std::string& length) {
     constexpr double kInch = 25.4;
@@ -171,14 +181,9 @@ double UserUnitsPerMillimetre(std::string text) {
     VXmlDocument document;
     const Node* svg = document.Parse(std::move(text)) ? document.Find("svg") : nullptr;
     if (!svg) return kOlderInkscape;
-    std::string box(Attribute(*svg, "viewBox").value_or(""));
-    std::ranges::replace(box, ',', ' ');
-    std::istringstream in(box);
-    in.imbue(std::locale::classic());
-    double left = 0, top = 0, units = 0;
-    in >> left >> top >> units;
+    const double units = ReadViewBoxWidth(*svg);
     const auto width = ToMillimetres(std::string(Attribute(*svg, "width").value_or("")));
-    return in && units > 0 && width && *width > 0 ? units / *width : kOlderInkscape;
+    return units > 0 && width && *width > 0 ? units / *width : kOlderInkscape;
 }
 
 bool HeadbarPointsFromSVGFile(const std::string& fileName, TDrawingPoints& points) {

@@ -158,10 +158,14 @@ bool DataManagerUtils::RepairTimecode(const std::shared_ptr<VDataManager>& manag
         VANTRACE_ERROR("Fenra", "%s | Unable to read first frame header [%s]", kTitle, path);
         return false;
     }
-    if (!ReadTimecodeData(info.Properties, *info.FirstFrame, records.front())) {
+    VTimecodeData& record = records.front();
+    const std::int32_t burnIn = record.BurnInFrame0;
+    if (!ReadTimecodeData(info.Properties, *info.FirstFrame, record)) {
         VANTRACE_ERROR("Fenra", "%s | Unable to read timecode data.", kTitle);
         return false;
     }
+    // An import reads it from the pictures, which can count faster than the headers.
+    if (burnIn != VTimecodeData().BurnInFrame0) record.BurnInFrame0 = burnIn;
     return true;
 }
 

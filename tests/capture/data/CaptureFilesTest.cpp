@@ -127,6 +127,11 @@ TEST_F(RecordedProject, TheTimecodeRecordIsBegunOnDemandAndCompletedByARepair) {
     EXPECT_EQ(timecode, "10:20:50:01+50");
     EXPECT_EQ(standard, "25Hz PAL");
     EXPECT_EQ(manager->BurnInFromIndex(3), 1003);
+
+    // An import has read the number in the pictures, which counts in fifths of a timecode frame.
+    database->m_TimecodeData = {{.BurnInFrame0 = 5000}};
+    ASSERT_TRUE(DataManagerUtils::RepairTimecode(manager));
+    EXPECT_EQ(manager->BurnInFromIndex(3), 5015);
 }
 
 }  // namespace
