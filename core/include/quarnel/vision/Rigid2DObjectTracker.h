@@ -73,6 +73,7 @@ private:
     bool trackOne(Rigid2DObject& object, double deltaT);
     static Search planSearch(const Rigid2DObject& object, double deltaT);
     static double reachFor(const Rigid2DObject& object);
+    static double farthestFor(const Rigid2DObject& object);
     void place(Rigid2DObject& object, const Candidate& peak, const Search& search) const;
     static bool isOnItsWay(const Rigid2DObject& object, const Point<double>& from,
                            const Point<double>& to, double time);

@@ -137,15 +137,20 @@ double Rigid2DObjectTracker::reachFor(const Rigid2DObject& object) {
     return reach * sideOf(object);
 }
 
+/// It cannot have gone much farther from there than its speed allows.
+double Rigid2DObjectTracker::farthestFor(const Rigid2DObject& object) {
+    const Rigid2DObject::Course& course = object._course;
+    return kVeer * course.velocity.getLength() * course.elapsedTime + 1.5 * reachFor(object);
+}
+
 /// The template finds the object again, and its lasting look says exactly where.
 void Rigid2DObjectTracker::place(Rigid2DObject& object, const Candidate& peak,
                                  const Search& search) const {
     const Rigid2DObject::Course& course = object._course;
     const double reach = reachFor(object);
     std::vector<Vector> starts{object._expectedPosition};
-    // It cannot have gone much farther than its speed allows.
-    const double farthest = kVeer * course.velocity.getLength() * course.elapsedTime + 1.5 * reach;
-    if (!course.wasMeasured() || (peak.position - starts[0]).getLength() < farthest) {
+    if (!course.wasMeasured() ||
+        (peak.position - starts[0]).getLength() < farthestFor(object)) {
         starts.push_back(peak.position);
     }
     if (object._sighting.count > 0) starts.push_back(object._sighting.expected);
@@ -213,10 +218,11 @@ auto Rigid2DObjectTracker::planSearch(const Rigid2DObject& object, double deltaT
     }
     const Vector& velocity = object._course.velocity;
     const double doubt = 1 + 0.5 * object._course.searchingCount;
-    return {
-        around(object._expectedPosition, (std::abs(velocity.getX()) * deltaT + 1.5 * width) * doubt,
-               (std::abs(velocity.getY()) * deltaT + 1.5 * height) * doubt),
-        8 / velocity.getLength() * doubt};
+    const double most = 2 * (farthestFor(object) + std::max(width, height));
+    return {around(object._expectedPosition,
+                   std::min(most, (std::abs(velocity.getX()) * deltaT + 1.5 * width) * doubt),
+                   std::min(most, (std::abs(velocity.getY()) * deltaT + 1.5 * height) * doubt)),
+            8 / velocity.getLength() * doubt};
 }
 
 void Rigid2DObjectTracker::accept(Rigid2DObject& object, const Vector& position) const {
