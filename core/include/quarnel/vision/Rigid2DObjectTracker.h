@@ -11,6 +11,8 @@
 
 namespace quarnel::vision {
 
+class CameraMotion;
+
 /// Follows `Rigid2DObject`s by correlating their last look around a predicted position, and places
 /// them by their first one where the ground has changed. For one thread at a time.
 class QUARNEL_API Rigid2DObjectTracker {
@@ -70,7 +72,7 @@ private:
     };
 
     /// In `_frame`.
-    bool trackOne(Rigid2DObject& object, double deltaT);
+    bool trackOne(Rigid2DObject& object, double deltaT, const CameraMotion& camera);
     static Search planSearch(const Rigid2DObject& object, double deltaT);
     static double reachFor(const Rigid2DObject& object);
     static double farthestFor(const Rigid2DObject& object);
@@ -92,7 +94,7 @@ private:
     Settings _settings;
     std::shared_ptr<const Image> _previousFrame;  ///< `RGB24`, like `_frame`.
     std::shared_ptr<const Image> _frame;
-    std::shared_ptr<const Image> _greyFrame;
+    std::shared_ptr<const Image> _greyFrame;  ///< The same frame; until then, the previous one.
     ImageCorrelator _correlator;
 };
 

@@ -15,6 +15,14 @@ namespace {
 
 /// Squared grey levels: a difference of more is a change, whatever the noise.
 constexpr float kChange = 200;
+/// A difference of less is none. Coded video may not change for some time, and then all at once.
+constexpr float kLeastChange = 10;
+/// The share of the surroundings that is surely ground, and nothing that passes by.
+constexpr double kGroundShare = 0.85;
+/// A change is so many times as large as what the noise makes there, in squared grey levels.
+constexpr float kChangePerNoise = 5;
+/// How fast a calmer picture is believed, in each frame.
+constexpr float kCalming = 0.05;
 /// The least change where the ground has not been seen without the object.
 constexpr float kUnseenChange = 0.1;
 constexpr double kMostSamples = 400;
@@ -24,8 +32,8 @@ constexpr double kJerk = 0.05;
 constexpr int kReach = 8;
 /// The share of the samples that a jerk is sought with.
 constexpr std::size_t kCoarse = 4;
-/// What a shift must gain over none, so that still ground stays still.
-constexpr double kLeastGain = 0.02;
+/// What another shift must gain over the camera's, since noise tells many a shift of dull ground.
+constexpr double kLeastGain = 0.3;
 constexpr int kMostSteps = 8;
 /// How fast the picture follows what it shows.
 constexpr float kRenewal = 0.5;
@@ -82,30 +90,67 @@ double errorOf(const std::vector<Sample>& samples, const View& frame, const Vect
     return sum;
 }
 
-/// The median of how much brighter the frame is.
+/// What the values stay below where there is surely ground.
+float mostOnGround(std::vector<float> values) {
+    if (values.empty()) return 0;
+    const auto last =
+        values.begin() + static_cast<std::ptrdiff_t>(kGroundShare * (values.size() - 1));
+    std::nth_element(values.begin(), last, values.end());
+    return *last;
+}
+
+/// What noise and coding do not change, in squared grey levels. Details may be a pixel off: below
+/// an object, the picture grows old.
+float changeOf(const std::vector<Sample>& samples, const View& frame, const Vector& shift) {
+    std::vector<float> differences;
+    std::vector<float> slopes;
+    for (const Sample& sample : samples) {
+        const double x = sample.x + shift.getX();
+        const double y = sample.y + shift.getY();
+        if (!frame.contains(x, y)) continue;
+        differences.push_back(squared(frame(x, y) - sample.colour));
+        slopes.push_back(squared(sample.slopeX) + squared(sample.slopeY));
+    }
+    return std::clamp(std::max(kChangePerNoise * mostOnGround(differences), mostOnGround(slopes)),
+                      kLeastChange, kChange);
+}
+
+/// How much brighter the frame is.
 double lightOf(const std::vector<Sample>& samples, const View& frame, const Vector& shift) {
-    std::vector<float> ratios;
+    struct Pair {
+        float before, now;
+        float ratio() const { return now / before; }
+    };
+    std::vector<Pair> pairs;
     for (const Sample& sample : samples) {
         const double x = sample.x + shift.getX();
         const double y = sample.y + shift.getY();
         const float before = sample.colour.head<3>().sum();
         if (!frame.contains(x, y) || before < 30) continue;
-        ratios.push_back(frame(x, y).head<3>().sum() / before);
+        pairs.push_back({before, frame(x, y).head<3>().sum()});
     }
-    if (ratios.empty()) return 1;
-    const auto middle = ratios.begin() + ratios.size() / 2;
-    std::nth_element(ratios.begin(), middle, ratios.end());
-    return std::clamp(*middle, 0.5F, 2.0F);
+    if (pairs.empty()) return 1;
+    const auto middle = pairs.begin() + pairs.size() / 2;
+    std::ranges::nth_element(pairs, middle, {}, &Pair::ratio);
+    const float median = middle->ratio();
+    // Coded video follows a slow change here and there in turn, which only the mean shows.
+    double before = 0, now = 0;
+    for (const Pair& pair : pairs) {
+        if (std::abs(pair.now - median * pair.before) > 3 * std::sqrt(kChange)) continue;
+        before += pair.before;
+        now += pair.now;
+    }
+    return std::clamp(now / before, 0.5, 2.0);
 }
 
 /// Takes what the frame shows for the ground, unless it may be passing by. `newcomer` is what was
 /// there of late instead of the ground; its fourth value counts the frames.
-void renew(Colour& ground, Colour& newcomer, const Colour& now) {
+void renew(Colour& ground, Colour& newcomer, const Colour& now, float change) {
     if (ground[3] == 0) {
         ground = now;
-    } else if (squared(now - ground) <= kChange) {
+    } else if (squared(now - ground) <= change) {
         ground += (now - ground) * kRenewal;
-    } else if (squared(now - newcomer) > kChange) {
+    } else if (squared(now - newcomer) > change) {
         newcomer.head<3>() = now.head<3>();
         newcomer[3] = 1;
     } else {
@@ -121,7 +166,7 @@ void renew(Colour& ground, Colour& newcomer, const Colour& now) {
 }  // namespace
 
 Ground::Ground(std::shared_ptr<const Image> frame, const Rectangle& object, int shrinkage)
-    : _shrinkage(shrinkage), _object(object), _frame(std::move(frame)) {
+    : _shrinkage(shrinkage), _object(object), _change(kLeastChange), _frame(std::move(frame)) {
     _object.grow(2);
     Rectangle area = _object;
     area.grow(marginOf(object));
@@ -131,11 +176,11 @@ Ground::Ground(std::shared_ptr<const Image> frame, const Rectangle& object, int 
     }
 }
 
-Vector Ground::follow(const Image& frame, const Vector& hint) {
+Vector Ground::follow(const Image& frame, const Vector& camera) {
     std::vector<Sample> samples = surroundings(_picture, _object);
     const Vector before = _shift;
     Rectangle area = shifted(_picture.area(), before);
-    for (const Vector& motion : {_motion, hint}) {
+    for (const Vector& motion : {_motion, camera}) {
         area = area.union_(shifted(_picture.area(), before + motion));
     }
     area.grow(kReach);
@@ -147,7 +192,7 @@ Vector Ground::follow(const Image& frame, const Vector& hint) {
         sample.slopeY *= _light;
     }
 
-    Vector best = before;
+    Vector best = before + camera;
     double least = errorOf(samples, shown, best) * (1 - kLeastGain);
     const auto consider = [&](const Vector& shift) {
         const double error = errorOf(samples, shown, shift);
@@ -156,8 +201,8 @@ Vector Ground::follow(const Image& frame, const Vector& hint) {
         best = shift;
         return true;
     };
+    consider(before);
     consider(before + _motion);
-    consider(before + hint);
     if (least > kJerk * kChange * samples.size()) {
         const Vector start = best;
         Vector jerk = best;
@@ -193,6 +238,8 @@ Vector Ground::follow(const Image& frame, const Vector& hint) {
     }
     _shift = best;
     _motion = best - before;
+    const float change = changeOf(samples, shown, best);
+    _change = std::max(change, std::lerp(_change, change, kCalming));
     return _motion;
 }
 
@@ -230,7 +277,7 @@ View Ground::compare(const Image& frame, const Rectangle& area) const {
             const Colour below = ground(x + 0.5 - _shift.getX(), y + 0.5 - _shift.getY());
             const float least = kUnseenChange * (1 - below[3]);
             // Ground that has just come into the picture is no change.
-            const float change = below[0] < 0 ? 0 : squared(pixel - below * light) / kChange;
+            const float change = below[0] < 0 ? 0 : squared(pixel - below * light) / _change;
             pixel[3] = std::clamp(change, least, 1.0F);
         }
     }
@@ -285,7 +332,7 @@ void Ground::learn(std::shared_ptr<const Image> frame, const Rectangle& object) 
             if (!shown.contains(u, v)) continue;
             Colour now = shown(u, v);
             now[3] = 1;
-            renew(pixel, newcomer, now);
+            renew(pixel, newcomer, now, _change);
         }
     }
     _known = known / areaOf(_object);

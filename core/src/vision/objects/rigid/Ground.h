@@ -16,11 +16,14 @@ class Ground {
 public:
     Ground(std::shared_ptr<const Image> frame, const Rectangle& object, int shrinkage);
 
-    /// Finds the ground in the next frame, by what surrounds the object's last place. `hint` is a
-    /// motion that it may have made. Returns its motion since the last frame.
-    Point<double> follow(const Image& frame, const Point<double>& hint);
+    /// Finds the ground in the next frame, and returns its motion since the last one. That is the
+    /// `camera`'s, unless what surrounds the object's last place clearly moves otherwise.
+    Point<double> follow(const Image& frame, const Point<double>& camera);
     /// How much brighter it is than when `learn` was called.
     double light() const { return _light; }
+    /// In squared grey levels: what differs by more from the ground is something else, and neither
+    /// noise nor a trace of the compression.
+    float change() const { return _change; }
 
     /// What `frame` shows. The fourth value says from 0 to 1 how far that differs from the ground,
     /// and a little where the ground has not been seen without the object.
@@ -47,6 +50,7 @@ private:
     Point<double> _motion;     ///< In that frame.
     double _light = 1;
     double _known = 0;
+    float _change;
     std::shared_ptr<const Image> _frame;  ///< The last that was learnt: the ground farther away.
     Point<double> _frameShift;
 };

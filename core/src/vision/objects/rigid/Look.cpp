@@ -15,9 +15,10 @@ using namespace objects;
 /// The side of a square as large as the largest pictures of objects.
 constexpr double kSide = 36;
 /// Squared grey levels, which the noise in a plain object stays below.
-constexpr double kNoise = 150;
-/// What lies within the object's contrast differs from it less than the ground does.
-constexpr double kVarianceShare = 0.5;
+constexpr float kNoise = 150;
+/// What lies within the object's contrast, its own or with the ground, differs from it less than
+/// the ground does.
+constexpr float kVarianceShare = 0.5;
 /// What a pixel that differs from both the object and the ground takes from the evidence. One that
 /// shows the ground takes all.
 constexpr float kPenalty = 0.3;
@@ -131,7 +132,14 @@ Look::Look(std::shared_ptr<const Image> frame, const Rectangle& region, const Ve
     const Colour mean = sum / _pixels.size();
     double variance = 0;
     for (const Pixel& pixel : _pixels) variance += squared(pixel.colour - mean) / _pixels.size();
-    _tolerance = static_cast<float>(std::max(kNoise, kVarianceShare * variance));
+    _variance = static_cast<float>(variance);
+    _contrast = contrastOf(shown, _pose);
+}
+
+float Look::tolerance(float light) const {
+    const float own =
+        std::max(kVarianceShare * _variance, std::min(kNoise, kVarianceShare * _contrast));
+    return std::max(own * light * light, std::min(kNoise, _ground.change()));
 }
 
 /// What holds the object's box, which turns with it.
@@ -144,9 +152,9 @@ Rectangle Look::around(const Pose& pose) const {
                      Size(std::ceil(width * c + height * s), std::ceil(width * s + height * c)));
 }
 
-Vector Look::follow(std::shared_ptr<const Image> frame, const Vector& hint) {
+Vector Look::follow(std::shared_ptr<const Image> frame, const Vector& camera) {
     _frame = std::move(frame);
-    const Vector motion = _ground.follow(*_frame, hint * (1.0 / _shrinkage));
+    const Vector motion = _ground.follow(*_frame, camera * (1.0 / _shrinkage));
     _start = _start + motion;
     _pose.centre = _pose.centre + motion;
     return motion * _shrinkage;
@@ -182,7 +190,9 @@ Look::Found Look::find(const std::vector<Vector>& starts, double reach) {
         there = search(shown, there.centre, reach);
         Match match = this->match(shown, there, 1, isLost ? Memory::First : Memory::All);
         // What is found again ends where it used to, and is not a piece of something larger.
-        if (_missed > 0 && changeAround(shown, there) > mostChangeAround) match = {};
+        if (_missed > 0 && rimOf(shown, there)[3] > mostChangeAround) match = {};
+        // Where nothing stands out, any light makes a plain object look like the ground.
+        if (contrastOf(shown, there) < _ground.change()) match = {};
         if (match.evidence > best.evidence) {
             pose = there;
             best = match;
@@ -223,20 +233,23 @@ void Look::learn(const Pose& found) {
     const View shown = _ground.compare(*_frame, area);
     const Placement place(pose);
     const auto light = static_cast<float>(pose.light);
+    const float tolerance = this->tolerance(light);
     for (Pixel& pixel : _pixels) {
         const double x = place.x(pixel.x, pixel.y);
         const double y = place.y(pixel.x, pixel.y);
         if (!shown.contains(x, y) || !_ground.isKnownAt(x, y)) continue;
         const Colour now = shown(x, y);
-        const float evidence = now[3] * (1 - difference(pixel, now, light, Memory::First));
+        const float evidence =
+            now[3] * (1 - difference(pixel, now, light, tolerance, Memory::First));
         // What looks altogether different hides it, or is the ground beside it.
-        const float isSame = now[3] * (1 - difference(pixel, now, light, Memory::All));
+        const float isSame =
+            now[3] * (1 - difference(pixel, now, light, tolerance, Memory::All));
         pixel.latest += (now / light - pixel.latest) * (kRenewal * isSame);
         pixel.lasting += (evidence - pixel.lasting) / (std::min(pixel.seen, kMostLasting) + 1);
         ++pixel.seen;
         pixel.weight += (evidence - pixel.weight) / (std::min(pixel.seen, kMostSeen) + 1);
     }
-    _usualChangeAround += (changeAround(shown, pose) - _usualChangeAround) / 3;
+    _usualChangeAround += (rimOf(shown, pose)[3] - _usualChangeAround) / 3;
     _usualLasting = 0;
     float told = 0, all = 0;
     for (const Pixel& pixel : _pixels) {
@@ -258,10 +271,11 @@ float Look::likeness(const Pixel& pixel, const Colour& now, double light) {
     return 1 - std::min(1.0F, change / static_cast<float>(kNoise));
 }
 
-float Look::difference(const Pixel& pixel, const Colour& now, float light, Memory memory) const {
+float Look::difference(const Pixel& pixel, const Colour& now, float light, float tolerance,
+                       Memory memory) {
     float least = squared(now - pixel.colour * light);
     if (memory == Memory::All) least = std::min(least, squared(now - pixel.latest * light));
-    return std::min(1.0F, least / _tolerance);
+    return std::min(1.0F, least / tolerance);
 }
 
 void Look::wait(const Vector& centre) {
@@ -274,6 +288,7 @@ Look::Match Look::match(const View& shown, const Pose& pose, std::size_t stride,
                         Memory memory) const {
     const Placement place(pose);
     const auto light = static_cast<float>(pose.light);
+    const float tolerance = this->tolerance(light);
     float weights = 0, changed = 0, alike = 0, different = 0;
     float lasting = 0;
     for (std::size_t i = 0; i < _pixels.size(); i += stride) {
@@ -288,7 +303,7 @@ Look::Match Look::match(const View& shown, const Pose& pose, std::size_t stride,
             continue;
         }
         const Colour now = shown(x, y);
-        const float unlike = difference(pixel, now, light, memory);
+        const float unlike = difference(pixel, now, light, tolerance, memory);
         lasting += pixel.lasting * now[3] * (1 - unlike);
         changed += weight * now[3];
         alike += weight * now[3] * (1 - unlike);
@@ -299,17 +314,17 @@ Look::Match Look::match(const View& shown, const Pose& pose, std::size_t stride,
             _usualLasting > 0 ? lasting / _usualLasting : 0};
 }
 
-double Look::changeAround(const View& shown, const Pose& pose) const {
+Colour Look::rimOf(const View& shown, const Pose& pose) const {
     const Placement place(pose);
     const double right = _size.getWidth() / 2.0 + kMargin;
     const double down = _size.getHeight() / 2.0 + kMargin;
-    double change = 0;
+    Colour sum = Colour::Zero();
     int count = 0;
     const auto add = [&](double x, double y) {
         const double u = place.x(x, y);
         const double v = place.y(x, y);
         if (!shown.contains(u, v)) return;
-        change += shown(u, v)[3];
+        sum += shown(u, v);
         ++count;
     };
     for (double x = -right; x <= right; ++x) {
@@ -320,7 +335,21 @@ double Look::changeAround(const View& shown, const Pose& pose) const {
         add(-right, y);
         add(right, y);
     }
-    return count > 0 ? change / count : 0;
+    return sum / std::max(1, count);
+}
+
+float Look::contrastOf(const View& shown, const Pose& pose) const {
+    const Colour rim = rimOf(shown, pose);
+    const Placement place(pose);
+    float contrast = 0, weights = 0;
+    for (const Pixel& pixel : _pixels) {
+        const double x = place.x(pixel.x, pixel.y);
+        const double y = place.y(pixel.x, pixel.y);
+        if (!shown.contains(x, y)) continue;
+        contrast += pixel.weight * squared(shown(x, y) - rim);
+        weights += pixel.weight;
+    }
+    return weights > 0 ? contrast / weights : 0;
 }
 
 Look::Pose Look::search(const View& shown, const Vector& start, double reach) const {
@@ -400,6 +429,7 @@ Look::Pose Look::refine(const View& shown, Pose pose) const {
     Unknowns gradient = Unknowns::Zero();
     const Placement place(pose);
     const auto light = static_cast<float>(pose.light);
+    const float tolerance = this->tolerance(light);
     for (const Pixel& pixel : _pixels) {
         if (pixel.weight < kLeastWeight) continue;
         const double x = place.x(pixel.x, pixel.y);
@@ -407,7 +437,7 @@ Look::Pose Look::refine(const View& shown, Pose pose) const {
         if (!shown.contains(x, y)) continue;
         const Colour now = shown(x, y);
         Colour error = now - pixel.colour * light;
-        if (squared(error) >= _tolerance) continue;
+        if (squared(error) >= tolerance) continue;
         const float weight = pixel.weight * now[3] / 3;
         if (weight == 0) continue;
         error /= light;

@@ -39,8 +39,9 @@ public:
 
     Look(std::shared_ptr<const Image> frame, const Rectangle& region, const Point<double>& centre);
 
-    /// Turns to the next frame. Returns how far the ground has moved, perhaps by `hint`.
-    Point<double> follow(std::shared_ptr<const Image> frame, const Point<double>& hint);
+    /// Turns to the next frame, before which the `camera` has moved the picture. Returns how far
+    /// the ground has moved.
+    Point<double> follow(std::shared_ptr<const Image> frame, const Point<double>& camera);
     /// Looks where the object was at first, so that `find` heeds little what is still there. This
     /// and `leaveGroundBehind` suit boxes that may be mostly ground.
     void lookBack();
@@ -85,16 +86,22 @@ private:
                 Memory memory = Memory::First) const;
     /// From 0 to 1: to its first colour, but for the noise.
     static float likeness(const Pixel& pixel, const objects::Colour& now, double light);
-    /// From 0 to 1.
-    float difference(const Pixel& pixel, const objects::Colour& now, float light,
-                     Memory memory) const;
-    /// From 0 to 1: of the ground right next to the object's box.
-    double changeAround(const objects::View& shown, const Pose& pose) const;
+    /// In squared grey levels; more just says that a pixel differs.
+    float tolerance(float light) const;
+    /// From 0 to 1, which is the tolerance.
+    static float difference(const Pixel& pixel, const objects::Colour& now, float light,
+                            float tolerance, Memory memory);
+    /// The mean of the ground right next to the object's box.
+    objects::Colour rimOf(const objects::View& shown, const Pose& pose) const;
+    /// In squared grey levels: how much the object stands out from that.
+    float contrastOf(const objects::View& shown, const Pose& pose) const;
 
     int _shrinkage;
     std::shared_ptr<const Image> _frame;
     std::vector<Pixel> _pixels;
-    float _tolerance = 0;  ///< Squared grey levels; more just says that a pixel differs.
+    // In squared grey levels.
+    float _variance = 0;  ///< Of the object's own colours.
+    float _contrast = 0;  ///< Their mean difference from the ground around it.
     Size _size;
     Ground _ground;
     Point<double> _start;  ///< Where the ground now is on which the object was first seen.

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 #include <vector>
 
 #include "core/src/image/Planes.h"
 #include "core/src/vision/objects/Plane.h"
+#include "core/src/vision/objects/rigid/CameraMotion.h"
 #include "core/src/vision/objects/rigid/Look.h"
 #include "libs/checks/Guarded.h"
 
@@ -59,9 +61,10 @@ Rectangle around(const Vector& centre, double width, double height) {
 
 bool Rigid2DObjectTracker::initialize(const Image& firstFrame) {
     _previousFrame = converted(firstFrame, Image::RGB24);
+    _greyFrame = _previousFrame ? converted(*_previousFrame, Image::GREYSCALE) : nullptr;
     _initialized =
         _correlator.initialize(ImageCorrelator::CORRELATION_COEFFICIENT, ImageCorrelator::SAME) &&
-        _previousFrame;
+        _greyFrame;
     if (_initialized) _settings = {};
     return _initialized;
 }
@@ -85,12 +88,14 @@ bool Rigid2DObjectTracker::track(const std::list<Rigid2DObject*>& objects, const
                                  const std::list<double>& deltaTs) {
     if (!_initialized || objects.size() != deltaTs.size()) return false;
     _frame = converted(frame, Image::RGB24);
-    _greyFrame = _frame ? converted(*_frame, Image::GREYSCALE) : nullptr;
-    if (!_greyFrame) return false;
+    const auto grey = _frame ? converted(*_frame, Image::GREYSCALE) : nullptr;
+    if (!grey) return false;
+    const auto previousGrey = std::exchange(_greyFrame, grey);
     const bool tracked = checks::guarded([&] {
+        const CameraMotion camera(*previousGrey, *_greyFrame);
         auto deltaT = deltaTs.begin();
         for (Rigid2DObject* object : objects) {
-            if (object && !trackOne(*object, *deltaT)) return false;
+            if (object && !trackOne(*object, *deltaT, camera)) return false;
             ++deltaT;
         }
         return true;
@@ -99,7 +104,8 @@ bool Rigid2DObjectTracker::track(const std::list<Rigid2DObject*>& objects, const
     return tracked;
 }
 
-bool Rigid2DObjectTracker::trackOne(Rigid2DObject& object, double deltaT) {
+bool Rigid2DObjectTracker::trackOne(Rigid2DObject& object, double deltaT,
+                                    const CameraMotion& camera) {
     if (!object.isInitialized() || !std::isfinite(deltaT)) return false;
     if (deltaT == 0) return true;
     if (!object._template.captured) {
@@ -109,7 +115,9 @@ bool Rigid2DObjectTracker::trackOne(Rigid2DObject& object, double deltaT) {
                                               object._template.anchor);
         object._template.captured = true;
     }
-    object.moveWithGround(object._look->follow(_frame, object._course.correction));
+    const bool isCorrected = object._course.correction != Vector();
+    object.moveWithGround(object._look->follow(
+        _frame, isCorrected ? object._course.correction : camera.at(object._position)));
     object.predict(deltaT);
 
     const Search search = planSearch(object, deltaT);
@@ -149,8 +157,7 @@ void Rigid2DObjectTracker::place(Rigid2DObject& object, const Candidate& peak,
     const Rigid2DObject::Course& course = object._course;
     const double reach = reachFor(object);
     std::vector<Vector> starts{object._expectedPosition};
-    if (!course.wasMeasured() ||
-        (peak.position - starts[0]).getLength() < farthestFor(object)) {
+    if (!course.wasMeasured() || (peak.position - starts[0]).getLength() < farthestFor(object)) {
         starts.push_back(peak.position);
     }
     if (object._sighting.count > 0) starts.push_back(object._sighting.expected);

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "core/src/vision/objects/rigid/Look.h"
 #include "quarnel/vision/Rigid2DObjectTracker.h"
 #include "tests/core/src/vision/objects/SpriteScene.h"
@@ -155,6 +157,32 @@ TEST_F(RigidTrackerTest, NeverTakesTheGroundForASlantingVehicle) {
                 EXPECT_TRUE(object.getSearchingCount() > 0 || error < size.getHeight())
                     << speed << " px a frame at " << heading << ", frame " << i << ": " << error;
             }
+        }
+    }
+}
+
+TEST_F(RigidTrackerTest, TellsAFaintCarFromDullGroundThatMovesWithTheTown) {
+    const auto pan = [](int frame) { return frame * frame / 24; };
+    const auto centre = [&](int frame) { return Vector(330 - pan(frame), 200 + 0.3 * frame); };
+    const auto isHidden = [](int frame) { return (frame >= 40 && frame < 46) || frame > 60; };
+    std::mt19937 random;
+    std::normal_distribution<double> noise(0, 2);
+    for (const double contrast : {-10, 12, 18}) {
+        const auto drawn = [&](int frame) {
+            const Image& town = scene.ground(pan(frame), 100);
+            return GreyFrame(town.getSize(), [&](int x, int y) -> double {
+                if (y < 100) return *planes::at(town, x, y);
+                const Vector offset = Vector(x + 0.5, y + 0.5) - centre(frame);
+                const bool isCar = std::abs(offset.getX()) < 10 && std::abs(offset.getY()) < 5;
+                return 120 + (isCar && !isHidden(frame) ? contrast : 0) + noise(random);
+            });
+        };
+        ASSERT_TRUE(tracker.initialize(drawn(0)));
+        ASSERT_TRUE(object.initialize(Rectangle(320, 195, Size(20, 10)), 1));
+        for (int i = 1; i <= 70; ++i) {
+            ASSERT_TRUE(tracker.track(object, drawn(i), 1));
+            EXPECT_EQ(object.getSearchingCount() > 0, isHidden(i)) << contrast << " in " << i;
+            EXPECT_LT((object.getPosition() - centre(i)).getLength(), 3) << contrast << " in " << i;
         }
     }
 }

@@ -1,0 +1,154 @@
+#include "core/src/vision/objects/rigid/CameraMotion.h"
+
+#include <Eigen/Dense>
+#include <algorithm>
+#include <functional>
+#include <list>
+#include <opencv2/imgproc.hpp>
+#include <vector>
+
+#include "core/src/image/PlaneViews.h"
+#include "quarnel/vision/FeatureTracker.h"
+
+namespace quarnel::vision {
+namespace {
+
+/// The longer side of the smaller pictures, at most.
+constexpr unsigned int kSide = 640;
+/// The side of the cells in half a picture, each of which gives its best corner.
+constexpr int kCell = 20;
+/// Of the strength of the strong corners.
+constexpr double kLeastStrength = 0.05;
+constexpr unsigned int kWindow = 15;
+constexpr unsigned int kLevels = 4;
+constexpr unsigned int kIterations = 20;
+constexpr double kLeastStep = 0.02;
+constexpr double kMostResidue = 30;
+/// In pixels: what moves so differently is not the ground.
+constexpr double kAgreement = 0.5;
+constexpr int kMostSteps = 8;
+/// The points that tell a motion beyond chance, and their least share.
+constexpr std::size_t kLeastPoints = 6;
+constexpr double kLeastShare = 0.3;
+
+void shrink(const Image& frame, int shrinkage, Image& picture) {
+    picture.setColorSpace(Image::GREYSCALE);
+    picture.setSize(Size(std::max(1U, frame.getWidth() / shrinkage),
+                         std::max(1U, frame.getHeight() / shrinkage)));
+    cv::Mat pixels = planes::view(picture);
+    cv::resize(planes::view(frame), pixels, pixels.size(), 0, 0, cv::INTER_AREA);
+}
+
+/// Spread over the picture, except where it shows little but noise.
+std::list<Feature> cornersOf(const Image& picture) {
+    if (std::min<int>(picture.getWidth(), picture.getHeight()) < 2 * kCell) return {};
+    // It does not matter where exactly they are.
+    cv::Mat half, strength;
+    cv::resize(planes::view(picture), half, {}, 0.5, 0.5, cv::INTER_AREA);
+    cv::cornerMinEigenVal(half, strength, 3);
+    struct Corner {
+        double strength;
+        cv::Point place;
+    };
+    std::vector<Corner> found;
+    for (int y = 0; y + kCell <= strength.rows; y += kCell) {
+        for (int x = 0; x + kCell <= strength.cols; x += kCell) {
+            Corner best{};
+            cv::minMaxLoc(strength(cv::Rect(x, y, kCell, kCell)), nullptr, &best.strength, nullptr,
+                          &best.place);
+            best.place += cv::Point(x, y);
+            found.push_back(best);
+        }
+    }
+    std::list<Feature> corners;
+    if (found.empty()) return corners;
+    // The very strongest may be vehicles.
+    const auto strong = found.begin() + found.size() / 10;
+    std::ranges::nth_element(found, strong, std::greater(), &Corner::strength);
+    const double least = kLeastStrength * strong->strength;
+    for (const Corner& corner : found) {
+        if (corner.strength < least) continue;
+        corners.emplace_back(2 * corner.place.x, 2 * corner.place.y, Size(kWindow, kWindow));
+    }
+    return corners;
+}
+
+struct Flow {
+    Eigen::Vector2d place;  ///< From the middle, where it ends.
+    Eigen::Vector2d motion;
+};
+
+/// How the motion at `place` depends on the shift, the growth and the turn.
+Eigen::Matrix<double, 2, 4> jacobianAt(const Eigen::Vector2d& place) {
+    Eigen::Matrix<double, 2, 4> jacobian;
+    jacobian << 1, 0, place.x(), -place.y(), 0, 1, place.y(), place.x();
+    return jacobian;
+}
+
+/// Starts from the median, and gives less and less to what moves by itself.
+Eigen::Vector4d fit(const std::vector<Flow>& flows) {
+    if (flows.size() < kLeastPoints) return Eigen::Vector4d::Zero();
+    Eigen::Vector4d model = Eigen::Vector4d::Zero();
+    std::vector<double> motions(flows.size());
+    for (int axis = 0; axis < 2; ++axis) {
+        std::ranges::transform(flows, motions.begin(),
+                               [&](const Flow& flow) { return flow.motion[axis]; });
+        const auto middle = motions.begin() + motions.size() / 2;
+        std::ranges::nth_element(motions, middle);
+        model[axis] = *middle;
+    }
+    std::size_t agreeing = 0;
+    for (int step = kMostSteps; step >= 0; --step) {
+        // The median may be far off where the picture turns.
+        const double reach = kAgreement * (1 + step);
+        agreeing = 0;
+        Eigen::Matrix4d hessian = Eigen::Matrix4d::Identity() * 1e-9;
+        Eigen::Vector4d gradient = Eigen::Vector4d::Zero();
+        for (const Flow& flow : flows) {
+            const auto jacobian = jacobianAt(flow.place);
+            const Eigen::Vector2d error = flow.motion - jacobian * model;
+            if (error.norm() > reach) continue;
+            ++agreeing;
+            hessian += jacobian.transpose() * jacobian;
+            gradient += jacobian.transpose() * error;
+        }
+        if (agreeing < std::max<double>(kLeastPoints, kLeastShare * flows.size())) {
+            return Eigen::Vector4d::Zero();
+        }
+        model += hessian.ldlt().solve(gradient);
+    }
+    return model;
+}
+
+}  // namespace
+
+CameraMotion::CameraMotion(const Image& before, const Image& now)
+    : _shrinkage(1 + (std::max(now.getWidth(), now.getHeight()) - 1) / kSide) {
+    Image first, second;
+    shrink(before, _shrinkage, first);
+    shrink(now, _shrinkage, second);
+    _middle = Eigen::Vector2d(second.getWidth(), second.getHeight()) / 2;
+
+    const std::list<Feature> corners = cornersOf(first);
+    std::list<Feature> found = corners;
+    FeatureTracker tracker;
+    std::vector<Flow> flows;
+    if (tracker.initialize(first, kIterations, kLeastStep, kMostResidue, kLevels) &&
+        tracker.update(second) && tracker.track(found)) {
+        for (auto corner = corners.begin(); const Feature& end : found) {
+            const Eigen::Vector2d from(corner->getU(), corner->getV());
+            const Eigen::Vector2d to(end.getU(), end.getV());
+            ++corner;
+            if (end.isTracked()) flows.push_back({to - _middle, to - from});
+        }
+    }
+    _motion = fit(flows);
+}
+
+Point<double> CameraMotion::at(const Point<double>& place) const {
+    const Eigen::Vector2d there = Eigen::Vector2d(place.getX(), place.getY()) / _shrinkage;
+    const Eigen::Vector2d motion = jacobianAt(there - _middle) * _motion * _shrinkage;
+    return {motion.x(), motion.y()};
+}
+
+}  // namespace quarnel::vision
