@@ -17,12 +17,13 @@ namespace {
 constexpr unsigned int kSide = 640;
 /// The side of the cells in half a picture, each of which gives its best corner.
 constexpr int kCell = 20;
-/// Of the strength of the strong corners.
+/// Of the strength of the strong corners: weaker ones may be noise.
 constexpr double kLeastStrength = 0.05;
 constexpr unsigned int kWindow = 15;
 constexpr unsigned int kLevels = 4;
 constexpr unsigned int kIterations = 20;
 constexpr double kLeastStep = 0.02;
+/// In grey levels: what changes so much has not been found.
 constexpr double kMostResidue = 30;
 /// In pixels: what moves so differently is not the ground.
 constexpr double kAgreement = 0.5;
@@ -85,28 +86,27 @@ Eigen::Matrix<double, 2, 4> jacobianAt(const Eigen::Vector2d& place) {
     return jacobian;
 }
 
-/// Starts from the median, and gives less and less to what moves by itself.
+double medianMotion(const std::vector<Flow>& flows, int axis) {
+    std::vector<double> motions;
+    for (const Flow& flow : flows) motions.push_back(flow.motion[axis]);
+    const auto middle = motions.begin() + motions.size() / 2;
+    std::ranges::nth_element(motions, middle);
+    return *middle;
+}
+
+/// Starts from the median, which may be far off where the picture turns, and leaves out more and
+/// more of what moves by itself. No motion if few points agree.
 Eigen::Vector4d fit(const std::vector<Flow>& flows) {
     if (flows.size() < kLeastPoints) return Eigen::Vector4d::Zero();
-    Eigen::Vector4d model = Eigen::Vector4d::Zero();
-    std::vector<double> motions(flows.size());
-    for (int axis = 0; axis < 2; ++axis) {
-        std::ranges::transform(flows, motions.begin(),
-                               [&](const Flow& flow) { return flow.motion[axis]; });
-        const auto middle = motions.begin() + motions.size() / 2;
-        std::ranges::nth_element(motions, middle);
-        model[axis] = *middle;
-    }
-    std::size_t agreeing = 0;
+    Eigen::Vector4d motion(medianMotion(flows, 0), medianMotion(flows, 1), 0, 0);
     for (int step = kMostSteps; step >= 0; --step) {
-        // The median may be far off where the picture turns.
         const double reach = kAgreement * (1 + step);
-        agreeing = 0;
+        std::size_t agreeing = 0;
         Eigen::Matrix4d hessian = Eigen::Matrix4d::Identity() * 1e-9;
         Eigen::Vector4d gradient = Eigen::Vector4d::Zero();
         for (const Flow& flow : flows) {
             const auto jacobian = jacobianAt(flow.place);
-            const Eigen::Vector2d error = flow.motion - jacobian * model;
+            const Eigen::Vector2d error = flow.motion - jacobian * motion;
             if (error.norm() > reach) continue;
             ++agreeing;
             hessian += jacobian.transpose() * jacobian;
@@ -115,9 +115,9 @@ Eigen::Vector4d fit(const std::vector<Flow>& flows) {
         if (agreeing < std::max<double>(kLeastPoints, kLeastShare * flows.size())) {
             return Eigen::Vector4d::Zero();
         }
-        model += hessian.ldlt().solve(gradient);
+        motion += hessian.ldlt().solve(gradient);
     }
-    return model;
+    return motion;
 }
 
 }  // namespace

@@ -34,6 +34,8 @@ constexpr double kLeastMotion = 1.5;
 constexpr float kLeastTold = 0.25;
 /// How far what has stayed where the object was at first is taken for the ground.
 constexpr float kStaying = 0.9;
+/// Squared grey levels, which the details of dull ground stay below.
+constexpr double kDull = 50;
 constexpr float kLeastWeight = 0.02;
 constexpr int kMostSeen = 15;
 /// The same, for the lasting weight.
@@ -191,8 +193,7 @@ Look::Found Look::find(const std::vector<Vector>& starts, double reach) {
         Match match = this->match(shown, there, 1, isLost ? Memory::First : Memory::All);
         // What is found again ends where it used to, and is not a piece of something larger.
         if (_missed > 0 && rimOf(shown, there)[3] > mostChangeAround) match = {};
-        // Where nothing stands out, any light makes a plain object look like the ground.
-        if (contrastOf(shown, there) < _ground.change()) match = {};
+        if (!standsOut(shown, there)) match = {};
         if (match.evidence > best.evidence) {
             pose = there;
             best = match;
@@ -336,6 +337,12 @@ Colour Look::rimOf(const View& shown, const Pose& pose) const {
         add(right, y);
     }
     return sum / std::max(1, count);
+}
+
+/// Where nothing does, some light makes dull ground look like any plain object.
+bool Look::standsOut(const View& shown, const Pose& pose) const {
+    const double usual = kVarianceShare * _contrast * pose.light * pose.light;
+    return contrastOf(shown, pose) >= std::min<double>(_ground.change(), std::max(kDull, usual));
 }
 
 float Look::contrastOf(const View& shown, const Pose& pose) const {

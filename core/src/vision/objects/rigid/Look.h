@@ -93,7 +93,8 @@ private:
                             float tolerance, Memory memory);
     /// The mean of the ground right next to the object's box.
     objects::Colour rimOf(const objects::View& shown, const Pose& pose) const;
-    /// In squared grey levels: how much the object stands out from that.
+    bool standsOut(const objects::View& shown, const Pose& pose) const;
+    /// In squared grey levels: how much the object differs from that.
     float contrastOf(const objects::View& shown, const Pose& pose) const;
 
     int _shrinkage;
