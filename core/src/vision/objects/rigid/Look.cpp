@@ -35,7 +35,7 @@ constexpr float kLeastTold = 0.25;
 /// How far what has stayed where the object was at first is taken for the ground.
 constexpr float kStaying = 0.9;
 /// Squared grey levels, which the details of dull ground stay below.
-constexpr double kDull = 50;
+constexpr float kDull = 50;
 constexpr float kLeastWeight = 0.02;
 constexpr int kMostSeen = 15;
 /// The same, for the lasting weight.
@@ -341,8 +341,7 @@ Colour Look::rimOf(const View& shown, const Pose& pose) const {
 
 /// Where nothing does, some light makes dull ground look like any plain object.
 bool Look::standsOut(const View& shown, const Pose& pose) const {
-    const double usual = kVarianceShare * _contrast * pose.light * pose.light;
-    return contrastOf(shown, pose) >= std::min<double>(_ground.change(), std::max(kDull, usual));
+    return contrastOf(shown, pose) >= std::min(kDull, _ground.change());
 }
 
 float Look::contrastOf(const View& shown, const Pose& pose) const {
