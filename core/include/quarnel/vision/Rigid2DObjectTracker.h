@@ -11,7 +11,7 @@
 
 namespace quarnel::vision {
 
-class CameraMotion;
+class GroundMotion;
 
 /// Follows `Rigid2DObject`s by correlating their last look around a predicted position, and places
 /// them by their first one where the ground has changed. For one thread at a time.
@@ -72,7 +72,7 @@ private:
     };
 
     /// In `_frame`.
-    bool trackOne(Rigid2DObject& object, double deltaT, const CameraMotion& camera);
+    bool trackOne(Rigid2DObject& object, double deltaT, const GroundMotion& ground);
     static Search planSearch(const Rigid2DObject& object, double deltaT);
     static double reachFor(const Rigid2DObject& object);
     static double farthestFor(const Rigid2DObject& object);

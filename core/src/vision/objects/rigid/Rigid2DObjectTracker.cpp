@@ -7,7 +7,7 @@
 
 #include "core/src/image/Planes.h"
 #include "core/src/vision/objects/Plane.h"
-#include "core/src/vision/objects/rigid/CameraMotion.h"
+#include "core/src/vision/objects/rigid/GroundMotion.h"
 #include "core/src/vision/objects/rigid/Look.h"
 #include "libs/checks/Guarded.h"
 
@@ -92,10 +92,10 @@ bool Rigid2DObjectTracker::track(const std::list<Rigid2DObject*>& objects, const
     if (!grey) return false;
     const auto previousGrey = std::exchange(_greyFrame, grey);
     const bool tracked = checks::guarded([&] {
-        const CameraMotion camera(*previousGrey, *_greyFrame);
+        const GroundMotion ground(*previousGrey, *_greyFrame);
         auto deltaT = deltaTs.begin();
         for (Rigid2DObject* object : objects) {
-            if (object && !trackOne(*object, *deltaT, camera)) return false;
+            if (object && !trackOne(*object, *deltaT, ground)) return false;
             ++deltaT;
         }
         return true;
@@ -105,7 +105,7 @@ bool Rigid2DObjectTracker::track(const std::list<Rigid2DObject*>& objects, const
 }
 
 bool Rigid2DObjectTracker::trackOne(Rigid2DObject& object, double deltaT,
-                                    const CameraMotion& camera) {
+                                    const GroundMotion& ground) {
     if (!object.isInitialized() || !std::isfinite(deltaT)) return false;
     if (deltaT == 0) return true;
     if (!object._template.captured) {
@@ -117,7 +117,7 @@ bool Rigid2DObjectTracker::trackOne(Rigid2DObject& object, double deltaT,
     }
     const bool isCorrected = object._course.correction != Vector();
     object.moveWithGround(object._look->follow(
-        _frame, isCorrected ? object._course.correction : camera.at(object._position)));
+        _frame, isCorrected ? object._course.correction : ground.at(object._position)));
     object.predict(deltaT);
 
     const Search search = planSearch(object, deltaT);

@@ -1,4 +1,4 @@
-#include "core/src/vision/objects/rigid/CameraMotion.h"
+#include "core/src/vision/objects/rigid/GroundMotion.h"
 
 #include <Eigen/Dense>
 #include <algorithm>
@@ -122,7 +122,7 @@ Eigen::Vector4d fit(const std::vector<Flow>& flows) {
 
 }  // namespace
 
-CameraMotion::CameraMotion(const Image& before, const Image& now)
+GroundMotion::GroundMotion(const Image& before, const Image& now)
     : _shrinkage(1 + (std::max(now.getWidth(), now.getHeight()) - 1) / kSide) {
     Image first, second;
     shrink(before, _shrinkage, first);
@@ -145,7 +145,7 @@ CameraMotion::CameraMotion(const Image& before, const Image& now)
     _motion = fit(flows);
 }
 
-Point<double> CameraMotion::at(const Point<double>& place) const {
+Point<double> GroundMotion::at(const Point<double>& place) const {
     const Eigen::Vector2d there = Eigen::Vector2d(place.getX(), place.getY()) / _shrinkage;
     const Eigen::Vector2d motion = jacobianAt(there - _middle) * _motion * _shrinkage;
     return {motion.x(), motion.y()};

@@ -8,9 +8,9 @@
 namespace quarnel::vision {
 
 /// How the whole scene moves from one grey frame to the next of the same size.
-class CameraMotion {
+class GroundMotion {
 public:
-    CameraMotion(const Image& before, const Image& now);
+    GroundMotion(const Image& before, const Image& now);
 
     /// How far the ground has moved that is at `place` now; 0 where the frames do not tell.
     Point<double> at(const Point<double>& place) const;
