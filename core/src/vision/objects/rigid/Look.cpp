@@ -71,14 +71,6 @@ constexpr double kSizeMemory = 0.95;
 constexpr double kMostGrowth = 0.03;
 constexpr double kMostTurn = 0.3;
 
-/// Leaves at least a row and a column of the object.
-int shrinkageFor(const Size& size) {
-    const double width = size.getWidth();
-    const double height = size.getHeight();
-    const double shrinkage = std::ceil(std::sqrt(width * height) / kSide);
-    return truncateTo<int>(std::max(1.0, std::min({shrinkage, width, height})));
-}
-
 Size shrunk(const Size& size, int shrinkage) {
     return Size(std::ceil(size.getWidth() / static_cast<double>(shrinkage)),
                 std::ceil(size.getHeight() / static_cast<double>(shrinkage)));
@@ -102,6 +94,14 @@ private:
 };
 
 }  // namespace
+
+/// Leaves at least a row and a column of the object.
+int Look::shrinkageFor(const Size& size) {
+    const double width = size.getWidth();
+    const double height = size.getHeight();
+    const double shrinkage = std::ceil(std::sqrt(width * height) / kSide);
+    return truncateTo<int>(std::max(1.0, std::min({shrinkage, width, height})));
+}
 
 Look::Look(std::shared_ptr<const Image> frame, const Rectangle& region, const Vector& centre)
     : _shrinkage(shrinkageFor(region.getSize())),

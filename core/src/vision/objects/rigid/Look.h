@@ -37,6 +37,9 @@ public:
         double wholeness = 0;
     };
 
+    /// How many times smaller the pictures are that show enough of an object of that size.
+    static int shrinkageFor(const Size& size);
+
     Look(std::shared_ptr<const Image> frame, const Rectangle& region, const Point<double>& centre);
 
     /// Turns to the next frame, before which the `camera` has moved the picture. Returns how far

@@ -193,6 +193,25 @@ std::shared_ptr<const Image> coloured(const Image& frame) {
     return copy;
 }
 
+TEST_F(RigidTrackerTest, FindsALargeLorryThatDrivesFarFromOneFrameToTheNext) {
+    const auto centre = [](int frame) { return Vector(300 + 190 * frame, 400 + 45 * frame); };
+    const auto drawn = [&](int frame) {
+        return GreyFrame(Size(1200, 800), [&](int x, int y) -> double {
+            const Vector offset = Vector(x + 0.5, y + 0.5) - centre(frame);
+            const bool isLorry = std::abs(offset.getX()) < 110 && std::abs(offset.getY()) < 40;
+            if (isLorry) return offset.getX() > 60 && offset.getX() < 80 ? 40 : 210;
+            return 100 + 20 * std::sin(0.05 * x) * std::cos(0.07 * y);
+        });
+    };
+    ASSERT_TRUE(tracker.initialize(drawn(0)));
+    ASSERT_TRUE(object.initialize(Rectangle(190, 360, Size(220, 80)), 1));
+    for (int i = 1; i <= 3; ++i) {
+        ASSERT_TRUE(tracker.track(object, drawn(i), 1));
+        EXPECT_EQ(object.getSearchingCount(), 0U) << i;
+        EXPECT_LT((object.getPosition() - centre(i)).getLength(), 2) << i;
+    }
+}
+
 TEST_F(RigidTrackerTest, KnowsTheGroundWhereAnotherVehicleHasStood) {
     const Rectangle object(100, 100, Size(20, 10));
     const Rectangle other(125, 100, Size(20, 10));
