@@ -243,8 +243,7 @@ void Look::learn(const Pose& found) {
         const float evidence =
             now[3] * (1 - difference(pixel, now, light, tolerance, Memory::First));
         // What looks altogether different hides it, or is the ground beside it.
-        const float isSame =
-            now[3] * (1 - difference(pixel, now, light, tolerance, Memory::All));
+        const float isSame = now[3] * (1 - difference(pixel, now, light, tolerance, Memory::All));
         pixel.latest += (now / light - pixel.latest) * (kRenewal * isSame);
         pixel.lasting += (evidence - pixel.lasting) / (std::min(pixel.seen, kMostLasting) + 1);
         ++pixel.seen;
