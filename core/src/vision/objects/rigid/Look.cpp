@@ -242,9 +242,7 @@ void Look::learn(const Pose& found) {
         const Colour now = shown(x, y);
         const float evidence =
             now[3] * (1 - difference(pixel, now, light, tolerance, Memory::First));
-        // What looks altogether different hides it, or is the ground beside it.
-        const float isSame = now[3] * (1 - difference(pixel, now, light, tolerance, Memory::All));
-        pixel.latest += (now / light - pixel.latest) * (kRenewal * isSame);
+        pixel.latest += (now / light - pixel.latest) * (kRenewal * now[3]);
         pixel.lasting += (evidence - pixel.lasting) / (std::min(pixel.seen, kMostLasting) + 1);
         ++pixel.seen;
         pixel.weight += (evidence - pixel.weight) / (std::min(pixel.seen, kMostSeen) + 1);
