@@ -176,6 +176,8 @@ private:
     std::optional<objects::Placement> placeByUnproven(const std::vector<PointStruct*>& points,
                                                       const objects::Placement& still,
                                                       const Image& frame) const;
+    /// Whether an object that has stood so far is still there, and something else at `placement`.
+    bool isPasser(const objects::Placement& placement, const Image& frame) const;
     objects::GeometryMatch findAgreement(const std::vector<PointStruct*>& points) const;
     bool isEnough(const objects::GeometryMatch& match) const;
     std::optional<objects::Placement> findLook(const std::vector<PointStruct*>& points,
@@ -190,6 +192,8 @@ private:
     void recordDisplacement(const Point<double>& displacement);
     void updatePosition(const Point<double>& measured, double sigma);
     void adjustPosition(const Point<double>& position);
+    /// Whether it has kept to its place on the ground of late.
+    bool stands() const;
     /// Starts a lost object on the way that it went over the ground.
     void startCoasting(const Point<double>& position);
     Point<double> filteredPosition() const;

@@ -33,6 +33,8 @@ constexpr double kLeastWhole = 0.65;
 constexpr double kLeastLikeness = 0.75;
 /// To the last view, as long as nothing else tells.
 constexpr double kLeastFirstLikeness = 0.4;
+/// To the last view, where what stands is seen again after something has passed.
+constexpr double kUnchanged = 0.8;
 /// To the mean view, where its points find it again.
 constexpr double kUnmistakable = 0.9;
 /// Below, it is not there at all.
@@ -79,8 +81,8 @@ std::optional<Placement> TexturedObject::recognise(const std::optional<GeometryM
     // Until it has moved, its look holds the ground in its box as well, which stays behind.
     const bool hasMoved = found.wholeness > 0;
     const double confidence = found.presence * (hasMoved ? found.likeness : 1);
-    const bool isSeen =
-        confidence >= neededConfidence(astray) && isWhole(found.wholeness, byLook, frame);
+    const bool isSeen = confidence >= neededConfidence(astray) &&
+                        isWhole(found.wholeness, byLook, frame) && !isPasser(byLook, frame);
     const bool agrees =
         byPoints && (byLook.centre - byPoints->centre).getLength() < kAgreement * shorterSide();
 
@@ -105,7 +107,10 @@ std::optional<Placement> TexturedObject::recognise(const std::optional<GeometryM
     }
     if (!byPoints) _look->wait(starts[0]);
     const bool isThere = _lookTrust <= 0.5 || (agrees && confidence >= kAbsent);
-    return byPoints && (isThere || isFoundAgain(*byPoints, frame)) ? byPoints : std::nullopt;
+    if (byPoints && (isThere || isFoundAgain(*byPoints, frame))) return byPoints;
+    const Placement still{expected};
+    const bool isUncovered = stands() && likenessAt(still, frame, _view) > kUnchanged;
+    return isUncovered ? std::optional(still) : std::nullopt;
 }
 
 /// Whether enough points that have moved with the object agree.

@@ -339,10 +339,21 @@ std::optional<Placement> TexturedObject::placeByUnproven(const std::vector<Point
     const double likeness = isEnough(match) ? likenessAt(match.placement, frame, _view) : 0;
     bool isThere = likeness > kFoundLikeness;
     if (isTracked()) {
-        isThere = isNoAccident(match, points.size()) ||
-                  (likeness > kLeastLikeness && likeness > likenessAt(still, frame, _view));
+        // What passes in front of an object that stands has points that agree, too.
+        const bool isAlike = likeness > kLeastLikeness;
+        isThere = ((isAlike || !stands()) && isNoAccident(match, points.size())) ||
+                  (isAlike && likeness > likenessAt(still, frame, _view));
     }
     return isThere ? std::optional(match.placement) : std::nullopt;
+}
+
+bool TexturedObject::isPasser(const Placement& placement, const Image& frame) const {
+    if (!stands() || _viewCount >= kFewestViews) return false;
+    const Placement still{expectedPosition()};
+    if ((placement.centre - still.centre).getLength() <= kViewReach) return false;
+    const double needed = std::max(isTracked() ? kLeastLikeness : kSureLikeness,
+                                   kClearView * likenessAt(still, frame, _view));
+    return likenessAt(placement, frame, _view) < needed;
 }
 
 GeometryMatch TexturedObject::findAgreement(const std::vector<PointStruct*>& points) const {
@@ -469,10 +480,15 @@ void TexturedObject::recordDisplacement(const Vector& displacement) {
                     (1.0 / _displacements.size());
 }
 
+bool TexturedObject::stands() const {
+    return _displacements.size() == HISTORY_LENGTH && _ownMotion.getLength() < kStandstill;
+}
+
 void TexturedObject::startCoasting(const Vector& position) {
     const Vector start = position - _groundPath;
-    _xFilter.initialize(start.getX(), _ownMotion.getX(), 0, kInitialVelocityVariance);
-    _yFilter.initialize(start.getY(), _ownMotion.getY(), 0, kInitialVelocityVariance);
+    const Vector motion = stands() ? Vector() : Vector(_ownMotion);
+    _xFilter.initialize(start.getX(), motion.getX(), 0, kInitialVelocityVariance);
+    _yFilter.initialize(start.getY(), motion.getY(), 0, kInitialVelocityVariance);
 }
 
 Vector TexturedObject::filteredPosition() const {

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <optional>
+
 #include "tests/core/src/vision/objects/SpriteScene.h"
 
 namespace quarnel::vision {
@@ -99,6 +101,44 @@ TEST_F(ObjectTrackerTest, DoesNotGoAlongWithWhatHidTheObject) {
     };
     EXPECT_LT(errorWith(45), 5);
     EXPECT_LT(errorWith(0), 5);
+}
+
+TEST_F(ObjectTrackerTest, StaysWithWhatStandsWhileSomethingAsDarkPasses) {
+    struct Passer {
+        double speed;
+        double below;
+        Size half;
+        double tone;
+    };
+    const Point<double> home(200, 150);
+    // Draws a dark oval, whose `waves` tell it from others.
+    const auto oval = [](int x, int y, const Point<double>& centre, const Size& half, double tone,
+                         double waves) -> std::optional<int> {
+        const double u = (x - centre.getX()) / half.getWidth();
+        const double v = (y - centre.getY()) / half.getHeight();
+        if (u * u + v * v >= 1) return std::nullopt;
+        return std::lround(tone + 15 * std::sin(u * waves) * std::cos(2 * v * waves));
+    };
+    for (const Passer& passer : {Passer{2, 6, Size(12, 28), 40}, Passer{3, 6, Size(12, 28), 40},
+                                 Passer{5, -6, Size(12, 28), 40}, Passer{2, 6, Size(16, 20), 60}}) {
+        const auto view = [&](int i) {
+            const Point<double> at = home + Point<double>(passer.speed * (i - 30), passer.below);
+            const Image& ground = scene.ground();
+            return test::GreyFrame(ground.getSize(), [&](int x, int y) {
+                const auto inFront = oval(x, y, at, passer.half, passer.tone, 5);
+                const auto behind = oval(x, y, home, Size(8, 20), 40, 3);
+                return inFront.value_or(
+                    behind.value_or(std::min(255, *planes::at(ground, x, y) + 60)));
+            });
+        };
+        ASSERT_TRUE(tracker.initialize(view(0), false, false));
+        ASSERT_TRUE(object.initialize(Rectangle(189, 128, Size(22, 44)), 1));
+        for (int i = 0; i < 60; ++i) {
+            const double error = errorAfter(view(i), home);
+            EXPECT_TRUE(!object.isTracked() || error < 5) << passer.speed << ' ' << i;
+        }
+        EXPECT_TRUE(object.isTracked()) << passer.speed;
+    }
 }
 
 TEST_F(ObjectTrackerTest, FindsAnObjectAgainThatPassedBelowABridge) {
