@@ -202,7 +202,8 @@ public:
 
     // Linear algebra, for real matrices
 
-    /// Fails only if exactly singular, or if it or its inverse is not finite: ignores `tolerance`.
+    /// Fails if singular, as far as rounding lets that be told, or if it or its inverse is not
+    /// finite. Ignores `tolerance`.
     bool invert(Matrix& out, double tolerance) const;
     bool determinant(T& value) const;
     /// this = u * s * transpose(v), with s diagonal and descending. Needs finite elements and at

@@ -3,6 +3,7 @@
 #include <Eigen/LU>
 #include <Eigen/SVD>
 #include <cmath>
+#include <limits>
 
 #include "core/src/image/matrix/Elements.h"
 
@@ -36,14 +37,27 @@ auto valuesOf(const Matrix<T>& matrix) {
     return values;
 }
 
-/// Calls `use` with the LU decomposition of a square matrix. Trackers need it for every point, so
-/// that of a small one does not allocate.
+/// Calls `use` with the values of a square matrix and their LU decomposition. Trackers need it for
+/// every point, so that of a small one does not allocate.
 template <typename T, typename Use>
 auto withLU(const Matrix<T>& matrix, Use use) {
     constexpr int kSmall = 8;
-    return matrix.getNumberOfRows() <= kSmall
-               ? use(valuesOf<kSmall>(matrix).partialPivLu())
-               : use(valuesOf<Eigen::Dynamic>(matrix).partialPivLu());
+    const auto decompose = [&](const auto& values) { return use(values, values.partialPivLu()); };
+    return matrix.getNumberOfRows() <= kSmall ? decompose(valuesOf<kSmall>(matrix))
+                                              : decompose(valuesOf<Eigen::Dynamic>(matrix));
+}
+
+/// A singular matrix whose last pivot is a rounding error, instead of zero, has an inverse of such
+/// errors alone. The products that add up to each 1 of `values * inverse` then are so large that
+/// rounding them leaves none of its digits. Unlike a condition number, their size does not depend
+/// on the units of the rows and columns.
+template <typename T, typename Values>
+bool isLostInRounding(const Values& values, const Values& inverse) {
+    constexpr double kOneDigit = 0.1;
+    constexpr double kUnitRoundoff = std::numeric_limits<T>::epsilon() / 2;
+    const double largest =
+        values.cwiseAbs().cwiseProduct(inverse.transpose().cwiseAbs()).rowwise().sum().maxCoeff();
+    return !(largest * kUnitRoundoff < kOneDigit);
 }
 
 using Decomposition = Eigen::JacobiSVD<Eigen::MatrixXd, Eigen::HouseholderQRPreconditioner>;
@@ -76,16 +90,18 @@ bool assign(Matrix<T>& out, const Eigen::Ref<const Eigen::MatrixXd>& values) {
 template <typename T>
 bool Matrix<T>::invert(Matrix& out, double /*tolerance*/) const {
     if (!isRealAndSquare(*this) || !isFinite(*this)) return false;
-    return withLU(*this, [&](const auto& lu) {
+    return withLU(*this, [&]<typename Values>(const Values& values, const auto& lu) {
         if ((lu.matrixLU().diagonal().array() == 0).any()) return false;
-        return assign(out, lu.inverse().eval());
+        const Values inverse = lu.inverse();
+        return !isLostInRounding<T>(values, inverse) && assign(out, inverse);
     });
 }
 
 template <typename T>
 bool Matrix<T>::determinant(T& value) const {
     if (!isRealAndSquare(*this)) return false;
-    value = static_cast<T>(withLU(*this, [](const auto& lu) { return lu.determinant(); }));
+    value =
+        static_cast<T>(withLU(*this, [](const auto&, const auto& lu) { return lu.determinant(); }));
     return true;
 }
 

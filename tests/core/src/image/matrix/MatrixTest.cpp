@@ -130,6 +130,12 @@ TEST(Matrix, InverseAndDeterminantEqualNumPy) {
     EXPECT_TRUE(singular.determinant(determinant));
     EXPECT_EQ(determinant, 0);
     EXPECT_FALSE(randomMatrix(2, 3).determinant(determinant));
+    // Elimination leaves a rounding error of these, where it should leave zero.
+    EXPECT_FALSE(matrixOf({{1, 2, 3}, {4, 5, 6}, {7, 8, 9}}).invert(inverse, 0));
+    EXPECT_FALSE(matrixOf({{0.1, 0.3}, {0.7, 2.1}}).invert(inverse, 0));
+    const Doubles ofManyUnits = matrixOf({{1e-9, 1e5, 0}, {0, 1e-9, 1e5}, {1e-20, 0, 1e-7}});
+    ASSERT_TRUE(ofManyUnits.invert(inverse, 0));
+    EXPECT_TRUE(isNear(ofManyUnits * inverse, numpy("np.eye(3)", ofManyUnits), 1e-5));
 
     Floats tooLarge;
     EXPECT_FALSE(matrixOf<float>({{1e-40F}}).invert(tooLarge, 0));
