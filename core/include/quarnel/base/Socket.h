@@ -75,9 +75,9 @@ public:
     /// 0 only sets it.
     int sendTo(const unsigned char* data, unsigned int length, const std::string& host,
                unsigned int port);
-    /// Also 0 when a stream's peer has closed it.
+    /// Also 0 when a stream's peer has closed it. A datagram longer than `size` is lost, and -1.
     int receive(unsigned char* buffer, unsigned int size);
-    /// Sets `address` and `port` only when bytes arrived.
+    /// The same. Sets `address` and `port` only when bytes arrived.
     int receiveFrom(unsigned char* buffer, unsigned int size, std::string& address,
                     unsigned int& port);
     /// Leaves the bytes queued. Here a call that would block gives -1, so 0 is the end of a stream.

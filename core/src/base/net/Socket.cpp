@@ -62,6 +62,17 @@ int transfer(int handle, Call call) {
     return errno == ECONNREFUSED || (errno == EAGAIN && !isBlocking(handle)) ? 0 : -1;
 }
 
+/// A datagram that does not fit is an error: what is left of it would pass for a whole one.
+ssize_t receiveMessage(int handle, unsigned char* buffer, unsigned int size, sockaddr_in& sender) {
+    iovec space{buffer, size};
+    msghdr message{
+        .msg_name = &sender, .msg_namelen = sizeof sender, .msg_iov = &space, .msg_iovlen = 1};
+    const ssize_t count = ::recvmsg(handle, &message, 0);
+    if (count < 0 || !(message.msg_flags & MSG_TRUNC)) return count;
+    errno = EMSGSIZE;
+    return -1;
+}
+
 bool bindTo(int handle, in_addr_t address, unsigned short port) {
     sockaddr_in endpoint = makeEndpoint(address, port);
     return ::bind(handle, generic(endpoint), sizeof endpoint) == 0;
@@ -196,18 +207,17 @@ int Socket::sendTo(const unsigned char* data, unsigned int length, const std::st
 int Socket::receive(unsigned char* buffer, unsigned int size) {
     if (!isValid() || !buffer || size > INT_MAX) return -1;
     if (size == 0) return 0;
+    sockaddr_in sender{};
     const SemaphoreLock lock(_receiveLock);
-    return transfer(_handle, [&] { return ::recv(_handle, buffer, size, 0); });
+    return transfer(_handle, [&] { return receiveMessage(_handle, buffer, size, sender); });
 }
 
 int Socket::receiveFrom(unsigned char* buffer, unsigned int size, std::string& address,
                         unsigned int& port) {
     sockaddr_in sender{};
-    socklen_t senderSize = sizeof sender;
     const SemaphoreLock lock(_receiveLock);
-    const int count = transfer(_handle, [&] {
-        return ::recvfrom(_handle, buffer, size, 0, generic(sender), &senderSize);
-    });
+    const int count =
+        transfer(_handle, [&] { return receiveMessage(_handle, buffer, size, sender); });
     if (count > 0) {
         address = toText(sender.sin_addr.s_addr);
         port = ntohs(sender.sin_port);

@@ -194,6 +194,8 @@ TEST(Socket, SendsABufferAsOneDatagramABlock) {
         EXPECT_EQ(address, kLoopback);
         EXPECT_EQ(port, sender.getPort());
     }
+    EXPECT_EQ(sender.sendTo(data, sizeof data, "", 0), 600);
+    EXPECT_EQ(receiver.receive(data, 599), -1) << "The start of a datagram passed for all of it";
     EXPECT_EQ(receiver.select(Socket::SELECT_READ, 0), Socket::SELECT_STATUS_TIMEOUT);
     ASSERT_TRUE(receiver.setBlocking(false));
     EXPECT_EQ(receiver.receive(data, sizeof data), 0);
