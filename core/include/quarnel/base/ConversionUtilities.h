@@ -59,7 +59,8 @@ public:
     static unsigned short convertRadiansToUBAMS16(double angle);
     static unsigned int convertRadiansToUBAMS32(double angle);
 
-    /// The degrees alone carry the sign, so an angle between -1 and 0 loses it.
+    /// The degrees carry the sign. Where they are 0 the minutes and the seconds do, so that -0.5 is
+    /// 0, -30, 0.
     static double convertDegreesMinutesSecondsToDecimalDegrees(int degrees, int minutes,
                                                                double seconds);
     static void convertDecimalDegreesToDegreesMinutesSeconds(double angle, int& degrees,

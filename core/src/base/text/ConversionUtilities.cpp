@@ -131,7 +131,8 @@ void ConversionUtilities::convertDecimalDegreesToDegreesMinutesSeconds(double an
                                                                        double& seconds) {
     angle = std::isnan(angle) ? 0 : std::clamp<double>(angle, INT_MIN, INT_MAX);
     degrees = static_cast<int>(angle);
-    const double exactMinutes = std::abs(angle - degrees) * 60;
+    double exactMinutes = std::abs(angle - degrees) * 60;
+    if (degrees == 0) exactMinutes = std::copysign(exactMinutes, angle);
     minutes = static_cast<int>(exactMinutes);
     seconds = (exactMinutes - minutes) * 60;
 }

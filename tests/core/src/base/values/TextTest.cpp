@@ -100,6 +100,14 @@ TEST(ConversionUtilities, Angles) {
     EXPECT_EQ(Convert::convertDecimalDegreesToLatitudeString(-0.5), "0-30-0.000  S");
     EXPECT_EQ(Convert::convertDecimalDegreesToLongitudeString(112.5125), "112-30-45.000  E");
     EXPECT_EQ(Convert::convertDecimalDegreesToLatitudeString(1.15), "1-9-0.000  N");
+    for (const double angle : {-12.5125, -0.1278, -0.0025, 0.5}) {
+        int degrees = 0, minutes = 0;
+        double seconds = 0;
+        Convert::convertDecimalDegreesToDegreesMinutesSeconds(angle, degrees, minutes, seconds);
+        EXPECT_NEAR(
+            Convert::convertDegreesMinutesSecondsToDecimalDegrees(degrees, minutes, seconds), angle,
+            1e-12);
+    }
     EXPECT_DOUBLE_EQ(Convert::convertDegreesMinutesSecondsToDecimalDegrees(-12, 30, 45), -12.5125);
     unsigned int exponent = 0;
     EXPECT_EQ(Math::getPowerOfTwo(1000, exponent), 1024u);
