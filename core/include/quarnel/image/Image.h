@@ -331,15 +331,18 @@ public:
     bool toSummedAreaTable(Matrix<double>& table) const;
 
     // ---- Image files ----
-    // Readers take bytes from the buffer's read position, and writers append.
+    // Readers take bytes from the buffer's read position, and writers append. A picture that is
+    // marked as turned or mirrored, as cameras do, is read upright.
 
-    /// Uncompressed 24- and 32-bit BMP, read as `BGR24` or `BGRA32` in the file's row order.
+    /// Uncompressed 24- and 32-bit BMP, read as `BGR24` or `BGRA32` in the file's row order. A
+    /// picture whose alpha is zero throughout is taken to be opaque.
     bool readBitmap(Buffer& buffer);
     bool readBitmap(const std::string& fileName);
     bool writeBitmap(Buffer& buffer) const;
     bool writeBitmap(const std::string& fileName) const;
 
-    /// Gives `GREYSCALE` or `RGB24`, taking at most `length` bytes.
+    /// Gives `GREYSCALE` or `RGB24`, also for CMYK, taking at most `length` bytes. False when the
+    /// picture is cut off.
     bool readJPEG(Buffer& buffer, unsigned int length);
     bool readJPEG(const std::string& fileName);
     bool writeJPEG(Buffer& buffer, JPEGQualityEnum quality) const;
@@ -351,8 +354,9 @@ public:
     bool writePNG(Buffer& buffer) const;
     bool writePNG(const std::string& fileName) const;
 
-    /// Gives `BGR24` (also for a grey file) or `BGRA32`. The file must start where the buffer's
-    /// contents do.
+    /// Gives `BGR24` (also for a grey file) or `BGRA32`. Grey samples of more than eight bits are
+    /// stretched from the darkest to the brightest; coloured ones keep their high byte. The file
+    /// must start where the buffer's contents do.
     bool readTIFF(Buffer& buffer);
     bool readTIFF(const std::string& fileName);
     bool writeTIFF(Buffer& buffer, TIFFCompressionEnum compression) const;

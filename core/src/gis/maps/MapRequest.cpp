@@ -14,14 +14,6 @@ namespace {
 constexpr char kClassName[] = "MapRequest";
 constexpr char kBlankExtension[] = ".blank";
 
-/// The decoder fills in what a cut-off JPEG lacks, and the cache would keep that for good. A whole
-/// file has its end marker after its last scan.
-bool isWholeJPEG(const Buffer& data) {
-    std::string file;
-    data.peek(file, data.getLength());
-    return file.find("\xFF\xD9", file.rfind("\xFF\xDA")) != std::string::npos;
-}
-
 /// By its first byte: servers name one format in several ways, or send another than they say.
 MapClient::ImageFormatEnum findFormat(const Buffer& data) {
     std::string start;
@@ -37,7 +29,7 @@ bool readFormat(Image& image, Buffer& data, MapClient::ImageFormatEnum format) {
     };
     switch (format) {
         case MapClient::JPEG:
-            return check(isWholeJPEG(data) && image.readJPEG(data, data.getLength()),
+            return check(image.readJPEG(data, data.getLength()),
                          "Failed to read JPEG image data from the buffer");
         case MapClient::GIF:
             return check(maps::readGIF(image, data),

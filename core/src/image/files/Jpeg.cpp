@@ -14,6 +14,7 @@
 
 #include "core/src/image/Planes.h"
 #include "core/src/image/files/Endpoints.h"
+#include "core/src/image/files/Orientation.h"
 
 namespace quarnel {
 namespace {
@@ -55,6 +56,7 @@ public:
         if (setjmp(_trap.target) != 0) return false;
         jpeg_create_decompress(&_codec);
         jpeg_mem_src(&_codec, stream.data(), stream.size());
+        jpeg_save_markers(&_codec, kExifMarker, kLongestSegment);
         jpeg_read_header(&_codec, TRUE);
         return true;
     }
@@ -69,11 +71,23 @@ public:
         }
     }
 
+    Orientation orientation() const {
+        for (const auto* segment = _codec.marker_list; segment; segment = segment->next) {
+            bytes::ByteReader data(segment->data, segment->data_length);
+            if (data.text(kExifPrefix.size()) == kExifPrefix) return orientationOf(data.rest());
+        }
+        return kUpright;
+    }
+
     bool metDamage() const { return _trap.num_warnings != 0; }
     bool wasCutOff() const { return _trap.passedEnd && _trap.lackedData; }
 
     bool read(Image& image, bytes::ByteReader& input) {
-        if (!readHeader(input.rest())) return false;
+        return readHeader(input.rest()) && readPixels(image, input);
+    }
+
+    /// Of the stream whose header was read.
+    bool readPixels(Image& image, bytes::ByteReader& input) {
         if (setjmp(_trap.target) != 0) return false;
         if (!kBudget.allows(_codec.image_width, _codec.image_height, input.remaining())) {
             return false;
@@ -93,7 +107,12 @@ public:
     }
 
 private:
-    /// A fourth component is dropped.
+    static constexpr int kExifMarker = JPEG_APP0 + 1;
+    static constexpr unsigned int kLongestSegment = 0xFFFF;
+    static constexpr std::string_view kExifPrefix{"Exif\0\0", 6};
+
+    /// Four components are the light that cyan, magenta, yellow and black ink let through: print
+    /// software stores CMYK inverted.
     void readRow(JSAMPROW row) {
         if (_codec.output_components != 4) {
             jpeg_read_scanlines(&_codec, &row, 1);
@@ -103,7 +122,10 @@ private:
         JSAMPROW wide = _wideRow.data();
         jpeg_read_scanlines(&_codec, &wide, 1);
         for (std::size_t x = 0; x < _codec.output_width; ++x) {
-            std::copy_n(wide + 4 * x, 3, row + 3 * x);
+            const unsigned int black = wide[4 * x + 3];
+            for (std::size_t i = 0; i < 3; ++i) {
+                row[3 * x + i] = static_cast<JSAMPLE>((wide[4 * x + i] * black + 127) / 255);
+            }
         }
     }
 
@@ -194,6 +216,15 @@ private:
     jpeg_compress_struct _codec{};
 };
 
+/// The picture as it is to be looked at. One that is cut off is refused.
+bool decode(Image& image, bytes::ByteReader& input) {
+    JpegReader reader;
+    return reader.readHeader(input.rest()) &&
+           decodeUpright(image, reader.orientation(), [&](Image& stored) {
+               return reader.readPixels(stored, input) && !reader.wasCutOff();
+           });
+}
+
 }  // namespace
 
 std::optional<JpegHeader> imagefiles::readJpegHeader(ByteSpan stream) {
@@ -222,13 +253,11 @@ bool imagefiles::encodeJpeg(Bytes& out, const Image& image, int quality,
 
 bool Image::readJPEG(Buffer& buffer, unsigned int length) {
     return decodeFrom(
-        buffer, measure, [&](bytes::ByteReader& input) { return JpegReader().read(*this, input); },
-        length);
+        buffer, measure, [&](bytes::ByteReader& input) { return decode(*this, input); }, length);
 }
 
 bool Image::readJPEG(const std::string& fileName) {
-    return decodeFrom(fileName,
-                      [&](bytes::ByteReader& input) { return JpegReader().read(*this, input); });
+    return decodeFrom(fileName, [&](bytes::ByteReader& input) { return decode(*this, input); });
 }
 
 bool Image::writeJPEG(Buffer& buffer, JPEGQualityEnum quality) const {

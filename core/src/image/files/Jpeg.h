@@ -23,10 +23,10 @@ struct JpegApplication {
 
 std::optional<JpegHeader> readJpegHeader(codecs::ByteSpan stream);
 
-/// As `Image::readJPEG`, but false where that would conceal damage or a missing end.
+/// The pixels as they are stored, whatever Exif data say. False for any damage.
 bool decodeIntactJpeg(Image& image, codecs::ByteSpan stream);
 
-/// As `Image::readJPEG`, but false for a stream that ends before its picture does.
+/// The same, but false only for a stream that ends before its picture does.
 bool decodeCompleteJpeg(Image& image, codecs::ByteSpan stream);
 
 /// Appends a baseline stream, in which `application` takes the place of the JFIF segment.

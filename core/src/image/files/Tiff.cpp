@@ -9,6 +9,7 @@
 #include "core/src/image/Planes.h"
 #include "core/src/image/files/Endpoints.h"
 #include "core/src/image/files/FreeImageLibrary.h"
+#include "core/src/image/files/Orientation.h"
 #include "core/src/image/files/TiffScreening.h"
 #include "quarnel/base/Buffer.h"
 
@@ -43,10 +44,7 @@ FreeImageBitmap withoutOpaqueAlpha(FreeImageBitmap bitmap) {
     return isOpaque ? FreeImageBitmap(FreeImage_ConvertTo24Bits(bitmap.get())) : std::move(bitmap);
 }
 
-bool decode(Image& image, bytes::ByteReader& input) {
-    const QuietTiffScope quiet;
-    const ByteSpan file = input.bytes(input.remaining());
-    if (!isTiff(file) || !isLoadableTiff(file)) return false;
+bool decodePixels(Image& image, ByteSpan file) {
     const FreeImageBitmap bitmap = withoutOpaqueAlpha(withByteSamples(load(file)));
     if (!bitmap) return false;
     const Size size(FreeImage_GetWidth(bitmap.get()), FreeImage_GetHeight(bitmap.get()));
@@ -59,6 +57,18 @@ bool decode(Image& image, bytes::ByteReader& input) {
                                static_cast<int>(image.getStride()), 8 * image.getBytesPerPixel(),
                                FI_RGBA_RED_MASK, FI_RGBA_GREEN_MASK, FI_RGBA_BLUE_MASK, TRUE);
     return true;
+}
+
+bool decode(Image& image, bytes::ByteReader& input) {
+    const QuietTiffScope quiet;
+    const ByteSpan file = input.bytes(input.remaining());
+    if (!isTiff(file) || !isLoadableTiff(file)) return false;
+    const Orientation orientation = orientationOf(file);
+    return decodeUpright(image, orientation, [&](Image& stored) {
+        // Some kinds of pixels libtiff would mirror, but never turn, by itself.
+        return orientation == kUpright ? decodePixels(stored, file)
+                                       : decodePixels(stored, markUpright(file));
+    });
 }
 
 FreeImageBitmap toBitmap(const Image& source) {

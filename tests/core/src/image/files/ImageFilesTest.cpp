@@ -193,6 +193,38 @@ TEST_F(ImageFiles, ReadsWhatPillowWrites) {
     }
 }
 
+TEST_F(ImageFiles, TurnedPicturesAreReadUpright) {
+    runPython(kPillow, {"turn", _folder.path()});
+    for (const char orientation : std::string("12345678")) {
+        const std::string stem = _folder / std::string(1, orientation);
+        for (const Format* format : {&kJpeg, &kPng, &kTiff}) {
+            const std::string path = stem + "." + format->extension;
+            Image image;
+            ASSERT_TRUE(format->readFile(image, path)) << path;
+            EXPECT_EQ(image.getWidth(), orientation < '5' ? 37U : 33U) << path;
+            EXPECT_EQ(upright(image), readFile(path + ".rgba")) << path;
+        }
+        Image image;
+        ASSERT_TRUE(image.readTIFF(stem + ".ycc.tif"));
+        EXPECT_LE(largestDifference(upright(image), readFile(stem + ".tif.rgba")), 6) << stem;
+    }
+}
+
+TEST_F(ImageFiles, ABitmapWithoutAlphaIsOpaque) {
+    Picture picture = Picture::noise({5, 3}, Image::BGRA32);
+    const auto readWithAlpha = [&](unsigned char last) {
+        for (unsigned int i = 0; i < 15; ++i)
+            picture.setRGBA(i % 5, i / 5, 9, 9, 9, i < 14 ? 0 : last);
+        Image image;
+        EXPECT_TRUE(kBmp.read(image, kBmp.write(picture)));
+        unsigned char red, green, blue, alpha;
+        image.getRGBA(0, 0, red, green, blue, alpha);
+        return alpha;
+    };
+    EXPECT_EQ(readWithAlpha(0), 255);
+    EXPECT_EQ(readWithAlpha(1), 0);
+}
+
 TEST_F(ImageFiles, DeepAndInterlacedFilesKeepTheirHighBytes) {
     const Bytes samples = randomBytes(16 * 9 * 6, 2);
     writeFile(_folder / "deep.raw", samples);
@@ -240,6 +272,7 @@ TEST_F(ImageFiles, ReadersTakeOnlyTheirOwnBytes) {
     EXPECT_TRUE(image.readBitmap(buffer));
     EXPECT_TRUE(image.readPNG(buffer));
     EXPECT_FALSE(image.readJPEG(buffer, 20));
+    EXPECT_FALSE(image.readJPEG(buffer, 700)) << "The rest of the picture would be grey";
     EXPECT_TRUE(image.readJPEG(buffer, buffer.getLength()));
     EXPECT_TRUE(image.readBitmap(buffer));
     EXPECT_EQ(buffer.getLength(), 0U);
