@@ -80,7 +80,10 @@ public:
     }
 
     bool metDamage() const { return _trap.num_warnings != 0; }
-    bool wasCutOff() const { return _trap.passedEnd && _trap.lackedData; }
+    /// Of a progressive picture whole scans may be missing, which would only blur it.
+    bool wasCutOff() const {
+        return _trap.passedEnd && (_trap.lackedData || _codec.progressive_mode);
+    }
 
     bool read(Image& image, bytes::ByteReader& input) {
         return readHeader(input.rest()) && readPixels(image, input);
