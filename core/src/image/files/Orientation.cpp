@@ -13,11 +13,12 @@ constexpr std::string_view kLittleEndianFile = "II*";
 /// or at the end.
 template <class Reader>
 Reader findOrientation(Reader in) {
+    constexpr unsigned int kVersion = 42;
     constexpr unsigned int kOrientation = 274;
     constexpr std::size_t kTypeAndCountLength = 6;
     constexpr std::size_t kValueLength = 4;
     in.skip(2);
-    if (in.u16() != 42) in.fail();
+    if (in.u16() != kVersion) in.fail();
     in.seek(in.u32());
     for (unsigned int left = in.u16(); left > 0 && in.ok(); --left) {
         const unsigned int tag = in.u16();
