@@ -5,8 +5,9 @@
 namespace quarnel::protocols::rtp {
 
 /// Rebuilds the access units of an Annex B byte stream from RFC 6184 packets, in the order of
-/// their transmission. The parameter sets are put before each IDR picture. A NAL unit that has lost
-/// a fragment is dropped; an access unit that has lost its marker comes out with the next.
+/// their transmission. The parameter sets are put before each IDR picture, until the stream brings
+/// others. A NAL unit that has lost a fragment is dropped; an access unit that has lost its marker
+/// ends at the next timestamp.
 class QUARNEL_API H264VideoProcessor : public VideoProcessor {
 public:
     static constexpr std::uint8_t PACKET_TYPE_NALU_LOW = 1;

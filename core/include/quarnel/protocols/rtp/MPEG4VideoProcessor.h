@@ -18,9 +18,11 @@ private:
     bool processPayload(std::span<const std::uint8_t> payload, const RTPPacket& packet) override;
     bool processFMTPAttribute(std::string_view value) override;
 
+    bool finishFrame();
     bool needsConfiguration();
 
     std::vector<std::uint8_t> _configuration;
+    std::uint32_t _timestamp = 0;  ///< Of the frame being assembled.
     bool _hasGroups = false;
 };
 

@@ -69,7 +69,8 @@ public:
     unsigned short getRTPPort() const { return _rtpPort; }
     unsigned short getRTCPPort() const { return _rtcpPort; }
 
-    /// How many packets may wait for a missing one before it is given up.
+    /// How many packets may wait for a missing one before it is given up. It also is after a
+    /// silence of 150 ms.
     void setMaximumReorderDelay(unsigned int packets) { _maximumReorderDelay = packets; }
     unsigned int getMaximumReorderDelay() const { return _maximumReorderDelay; }
     /// In bytes; takes effect at the next `open`.

@@ -15,6 +15,11 @@ using namespace nal;
 constexpr std::uint8_t kStartCode[] = {0, 0, 0, 1};
 constexpr std::size_t kOrderNumberLength = 2;
 
+bool isParameterSet(ByteSpan unit) {
+    const std::uint8_t type = typeOf(unit);
+    return type == NALU::SEQUENCE_PARAMETER_SET || type == NALU::PICTURE_PARAMETER_SET;
+}
+
 bool startsIDRPicture(ByteSpan unit) {
     // A first_mb_in_slice of 0 is coded as a single one bit.
     return typeOf(unit) == NALU::IDR_SLICE && unit.size() > 1 && (unit[1] & 0x80);
@@ -91,9 +96,15 @@ bool H264VideoProcessor::processFragment(ByteSpan payload, const RTPPacket& pack
 }
 
 bool H264VideoProcessor::processNALU(ByteSpan unit, std::uint32_t timestamp, bool isLast) {
+    const bool lostItsMarker = !_picture.empty() && _hasSlice && timestamp != _timestamp;
+    if (lostItsMarker && !addPicture(_timestamp)) return false;
     if (_picture.empty()) {
         _timestamp = timestamp;
         _hasSlice = false;
+    }
+    // A stream that brings others has changed since it was described.
+    if (isParameterSet(unit) && std::ranges::search(_parameterSets, unit).empty()) {
+        _parameterSets.clear();
     }
     const bool isFirstSlice = isSlice(unit) && !std::exchange(_hasSlice, true);
     if (isFirstSlice && startsIDRPicture(unit) && !append(_picture, _parameterSets)) return false;

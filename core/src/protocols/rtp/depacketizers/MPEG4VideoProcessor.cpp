@@ -28,15 +28,20 @@ bool MPEG4VideoProcessor::processFMTPAttribute(std::string_view value) {
 }
 
 bool MPEG4VideoProcessor::processPayload(ByteSpan payload, const RTPPacket& packet) {
+    const bool lostItsMarker = !_picture.empty() && packet.getTimestamp() != _timestamp;
+    if (lostItsMarker && !finishFrame()) return false;
+
     const bool hasStartCode = ByteReader(payload).u32() >> 8 == 1;
     if (_picture.empty() && !hasStartCode) return true;
-    if (!append(_picture, payload)) return false;
-    if (!packet.getMarker()) return true;
+    _timestamp = packet.getTimestamp();
+    return append(_picture, payload) && (!packet.getMarker() || finishFrame());
+}
 
+bool MPEG4VideoProcessor::finishFrame() {
     if (needsConfiguration()) {
         _picture.insert(_picture.begin(), _configuration.begin(), _configuration.end());
     }
-    return addPicture(packet.getTimestamp());
+    return addPicture(_timestamp);
 }
 
 bool MPEG4VideoProcessor::needsConfiguration() {

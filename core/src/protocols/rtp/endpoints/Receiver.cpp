@@ -106,11 +106,14 @@ bool Receiver::receive(ByteSpan& datagram, Socket& socket, unsigned int millisec
 bool Receiver::readRTP() {
     ByteSpan datagram;
     if (!receive(datagram, _rtpSocket, kRTPWaitMilliseconds)) return false;
-    if (datagram.empty()) return true;
-    RTPPacket packet(&_payload);
-    if (!parse(packet, datagram)) return false;
-
-    _window->insert(packet.getSequenceNumber(), datagram);
+    if (datagram.empty()) {
+        // What is missing was lost: packets only overtake those sent just before them.
+        if (_window->size() > 0) _window->skipGap();
+    } else {
+        RTPPacket packet(&_payload);
+        if (!parse(packet, datagram)) return false;
+        _window->insert(packet.getSequenceNumber(), datagram);
+    }
     while (auto due = _window->release()) _ready.push_back({PACKET_TYPE_RTP, std::move(*due)});
     if (_window->size() > _maximumReorderDelay) _window->skipGap();
     return true;

@@ -52,6 +52,20 @@ TEST(Receiver, OrdersSequenceNumbersModulo65536) {
     }
 }
 
+TEST(Receiver, GivesOutWhatItHoldsAfterASilence) {
+    Receiver receiver;
+    openOnLoopback(receiver);
+    Sender sender;
+    ASSERT_TRUE(sender.open(kLoopback, receiver.getRTPPort(), 0, 0, 0, 0));
+    Buffer payload;
+    for (const std::uint16_t number : {10, 12, 13}) {
+        EXPECT_TRUE(sender.send(MediaPacket{.number = number}.over(payload)));
+    }
+    const auto received =
+        receiveUntil(receiver, [](const MediaPackets& packets) { return packets.size() == 3; });
+    EXPECT_EQ(received.back().number, 13);
+}
+
 template <class Processor>
 void expectToRebuild(ClipRecipe recipe) {
     const Clip clip(recipe);
@@ -109,6 +123,8 @@ TEST(H264VideoProcessor, TakesApartEveryPacketType) {
         {"1b000700020100000941aa", "00000001 41aa"},
         {"7d85000788 7c05aa 7c45bb", "00000001 68ee 00000001 6588aabb"},
         {"6540", "00000001 6540"},
+        // The stream has changed since it was described.
+        {"67bb 68cc 6588", "00000001 67bb 00000001 68cc 00000001 6588"},
         {"7c8588 - 7c45bb", ""},
         {"18000367aa", ""},
         {"1eaa", ""},
@@ -126,6 +142,24 @@ TEST(H264VideoProcessor, TakesApartEveryPacketType) {
         H264VideoProcessor processor;
         processor.initialize(90000, parameterSets);
         EXPECT_EQ(depacketize(processor, packets), fromHex(expected)) << payloads;
+    }
+}
+
+TEST(Depacketizers, KeepAPictureThatLostItsMarkerFromTheNext) {
+    H264VideoProcessor h264;
+    MPEG4VideoProcessor mpeg4;
+    h264.initialize(90000, Buffer());
+    mpeg4.initialize(90000, Buffer());
+    const std::pair<VideoProcessor*, const char*> cases[] = {{&h264, "41"}, {&mpeg4, "000001b6"}};
+    for (const auto& [processor, start] : cases) {
+        Buffer payload, picture;
+        std::uint32_t timestamp = 0;
+        processor->process(MediaPacket{fromHex(start), 1, 3000}.over(payload));
+        processor->process(MediaPacket{fromHex(start), 3, 6000, true}.over(payload));
+        for (const std::uint32_t expected : {3000, 6000}) {
+            EXPECT_TRUE(processor->write(picture, timestamp));
+            EXPECT_EQ(timestamp, expected);
+        }
     }
 }
 
