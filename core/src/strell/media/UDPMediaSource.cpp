@@ -4,7 +4,9 @@
 #include <chrono>
 #include <climits>
 
+#include "core/src/codecs/mpeg2/systems/transport/TransportPacket.h"
 #include "quarnel/base/Logger.h"
+#include "quarnel/protocols/rtp/RTPPacket.h"
 
 namespace quarnel::strell {
 
@@ -21,6 +23,27 @@ constexpr std::chrono::seconds kDropCheckPeriod{1};
 MediaSource::StatusEnum failToAcquire() {
     Logger::log("UDPMediaSource", "acquire", "Socket error.");
     return MediaSource::FAILURE;
+}
+
+bool isTransportStream(const Buffer& media) {
+    using codecs::mpeg2::TransportPacket;
+    const auto bytes = media.peekContiguous();
+    bool sound = !bytes.empty() && bytes.size() % TransportPacket::kSize == 0;
+    for (std::size_t at = 0; sound && at < bytes.size(); at += TransportPacket::kSize) {
+        sound = bytes[at] == TransportPacket::kSyncByte;
+    }
+    return sound;
+}
+
+/// Many encoders send a transport stream in RTP packets (RFC 2250 section 2), whose headers would
+/// damage a recording. Cuts them off, and gives the length of the media.
+unsigned int takeOffRTP(unsigned char* datagram, unsigned int length) {
+    Buffer payload(length);
+    protocols::rtp::RTPPacket packet(&payload);
+    if (!packet.read(datagram, length) || !isTransportStream(payload)) return length;
+    length = payload.getLength();
+    payload.read(datagram, length);
+    return length;
 }
 
 }  // namespace
@@ -153,7 +176,7 @@ MediaSource::StatusEnum UDPMediaSource::acquire(unsigned char* buffer, unsigned 
     if (received < 0) return failToAcquire();
     if (received == 0 || !admit(sender)) return SUCCESS;
 
-    const auto size = static_cast<unsigned int>(received);
+    const unsigned int size = takeOffRTP(_datagram.data(), received);
     if (size <= length) {
         std::copy_n(_datagram.data(), size, buffer + (_direction == REVERSE ? length - size : 0));
         acquired = size;

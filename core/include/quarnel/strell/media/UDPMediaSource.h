@@ -55,7 +55,8 @@ public:
     bool open() override;
     void close() override;
 
-    /// One datagram at most. One that is longer than `length` is dropped.
+    /// One datagram at most. One that is longer than `length` is dropped. A transport stream that
+    /// comes in RTP packets is given without their headers.
     StatusEnum acquire(unsigned char* buffer, unsigned int length, unsigned int& acquired,
                        bool serverControlled) override;
     /// Discards the datagrams of the old direction, for up to a second.

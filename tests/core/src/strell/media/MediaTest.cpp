@@ -396,6 +396,19 @@ TEST_F(Udp, AnOversizedDatagramIsDroppedAndAnAbsentReceiverIsNoError) {
     for (int round = 0; round < 3; ++round) EXPECT_EQ(write(destination, media), media.size());
 }
 
+TEST_F(Udp, ATransportStreamComesOutOfItsRTPPackets) {
+    Bytes stream(2 * 188, 1);
+    stream[0] = stream[188] = 0x47;
+    Bytes packet = {0x80, 33, 0, 1, 0, 0, 0, 0, 0, 0, 0, 9};
+    packet.insert(packet.end(), stream.begin(), stream.end());
+    write(destination, packet);
+    EXPECT_EQ(acquire(source, 1000), got(stream));
+
+    packet.pop_back();
+    write(destination, packet);
+    EXPECT_EQ(acquire(source, 1000), got(packet)) << "other media that only looks alike";
+}
+
 TEST_F(Udp, TheLogTellsOfASmallBufferAndOfDroppedDatagrams) {
     EXPECT_EQ(source.getReceiveBufferLength(), 4u << 20);
     UDPMediaSource greedy(0), modest(0);
