@@ -53,13 +53,11 @@ bool MPEG2TSPacketizer::findTime(std::uint64_t& offset, double seconds) const {
 }
 
 bool MPEG2TSPacketizer::getRTPTime(std::uint32_t& time, const std::string&, double seconds) {
-    std::uint64_t start, pts, offset;
-    if (!findTime(start, seconds) ||
-        !_file.getPTS(pts, offset, start, codecs::DirectionEnum::FORWARD)) {
-        return false;
-    }
-    time = static_cast<std::uint32_t>(pts);
-    return true;
+    std::uint64_t start;
+    if (!findTime(start, seconds)) return false;
+    const auto found = _carrier->findTime(_file, start);
+    if (found) time = *found;
+    return found.has_value();
 }
 
 bool MPEG2TSPacketizer::getSequenceNumber(std::uint16_t& number, const std::string& stream) {

@@ -16,6 +16,13 @@ constexpr std::uint64_t kSearchReach = 64 << 20;
 
 }  // namespace
 
+std::optional<std::uint32_t> TransportCarrier::findTime(const File& file,
+                                                        std::uint64_t offset) const {
+    std::uint64_t pts, found;
+    if (!file.getPTS(pts, found, offset, DirectionEnum::FORWARD)) return std::nullopt;
+    return static_cast<std::uint32_t>(pts);
+}
+
 std::uint64_t TransportCarrier::findStart(const File& file, std::uint64_t offset) const {
     std::uint64_t start = offset;
     for (const Video& video : _videos) {

@@ -29,6 +29,8 @@ public:
     virtual void describe(sdp::SessionDescription& session, const File& file) const = 0;
     /// `stream` is one of `streams`.
     virtual std::uint16_t getSequenceNumber(const std::string& stream) const = 0;
+    /// The timestamp of what begins at `offset`.
+    virtual std::optional<std::uint32_t> findTime(const File& file, std::uint64_t offset) const;
     /// Leaves the SSRC to the caller. `isFlushed` says that no input will follow.
     virtual Status packetize(RTPPacket& packet, std::string& stream, bool isFlushed) = 0;
     /// Forgets what it has taken from `input`.

@@ -1,3 +1,4 @@
+#include "core/src/codecs/mpeg2/systems/files/ClockReader.h"
 #include "core/src/codecs/mpeg2/systems/transport/StreamClock.h"
 #include "core/src/protocols/rtp/packetizers/TransportCarrier.h"
 
@@ -32,33 +33,49 @@ public:
 
     std::uint16_t getSequenceNumber(const std::string&) const override { return _sequenceNumber; }
 
+    std::optional<std::uint32_t> findTime(const File& file, std::uint64_t offset) const override {
+        const auto source = codecs::ByteSource::open(file.getFilename(), file.isSlicedFile());
+        const auto reference =
+            codecs::ClockReader(source, _clockPID, offset, codecs::DirectionEnum::FORWARD)
+                .next(kLongestTimeless);
+        if (!reference) return TransportCarrier::findTime(file, offset);
+        return static_cast<std::uint32_t>(reference->ticks);
+    }
+
     Status packetize(RTPPacket& packet, std::string& stream, bool isFlushed) override {
-        while (_pending.size() < kPayloadLength && synchronize(isFlushed)) {
+        while ((isTimeless() || _pending.size() < kPayloadLength) && synchronize(isFlushed)) {
             const ByteSpan transportPacket = input.bytes().first(kPacketLength);
             readTime(TransportPacket(transportPacket.first<kPacketLength>()));
-            ByteWriter(_pending).bytes(transportPacket);
+            _pending.append(transportPacket);
             input.dropFront(kPacketLength);
         }
-        if (_pending.size() < (isFlushed ? 1 : kPayloadLength)) {
+        if (_pending.size() < (isFlushed ? 1 : kPayloadLength) || (isTimeless() && !isFlushed)) {
             return MediaPacketizer::MORE_DATA_NEEDED;
         }
         stream = _name;
+        const std::size_t length = std::min(_pending.size(), kPayloadLength);
         const Status status = fillRTPPacketFields(
-            packet, {kPayloadType, false, _sequenceNumber++, _timestamp}, _pending);
-        _pending.clear();
+            packet, {kPayloadType, false, _sequenceNumber++, _timestamp.value_or(0)},
+            _pending.bytes().first(length));
+        _pending.dropFront(length);
         return status;
     }
 
     void reset() override {
         _pending.clear();
         _clock = StreamClock(_clockPID);
-        _timestamp = 0;
+        _timestamp.reset();
         _isSynchronized = false;
     }
 
 private:
     static constexpr std::uint8_t kPayloadType = MPEG2TSPacketizer::PAYLOAD_TYPE_MP2T;
     static constexpr std::size_t kPayloadLength = MPEG2TSPacketizer::MAXIMUM_RTP_PAYLOAD_LENGTH;
+    /// A clock is due every 0.1 s (ISO/IEC 13818-1 clause 2.7.2), so this much has none at all.
+    static constexpr std::size_t kLongestTimeless = 1 << 20;
+
+    /// Whether what is pending, as after a jump, has to wait for the first time that follows.
+    bool isTimeless() const { return !_timestamp && _pending.size() < kLongestTimeless; }
 
     /// Drops input until it starts with a whole packet; false when it runs out first.
     bool synchronize(bool isFlushed) {
@@ -93,9 +110,9 @@ private:
     StreamClock _clock;
     std::optional<unsigned short> _videoPID;  ///< Whose pictures tell the time without a clock.
     std::uint16_t _sequenceNumber;
-    std::uint32_t _timestamp = 0;
+    std::optional<std::uint32_t> _timestamp;
     bool _isSynchronized = false;
-    Bytes _pending;
+    codecs::ByteWindow _pending;
 };
 
 }  // namespace

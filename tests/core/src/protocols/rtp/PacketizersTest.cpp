@@ -333,6 +333,21 @@ TEST(MPEG2TSPacketizer, StartsAtTheLastKeyPictureWhenNoneFollows) {
     }
 }
 
+TEST(MPEG2TSPacketizer, TimesAWholeStreamFromItsFirstPacketOn) {
+    const Clip clip({.video = "mpeg2video", .options = "-b:v 3M"});
+    MPEG2TSPacketizer packetizer(1);
+    packetizer.setElementaryStreamMode(false);
+    open(packetizer, clip);
+    std::uint32_t start;
+    ASSERT_TRUE(packetizer.getRTPTime(start, "quarnel1", 0));
+    const Bytes bytes = clip.bytes();
+    EXPECT_EQ(packetize(packetizer, bytes).front().timestamp, start);
+    // As after a jump, the next clock reference is some way off.
+    const auto later = packetize(packetizer, ByteSpan(bytes).subspan(4 * 188));
+    EXPECT_NEAR(later.front().timestamp, start, 9000);
+    EXPECT_NE(later.front().timestamp, start);
+}
+
 TEST(MPEG2TSPacketizer, SendsTheWholeStreamButForDamagedPackets) {
     const Clip clip({.audio = "mp2"});
     MPEG2TSPacketizer packetizer(1);
