@@ -100,6 +100,7 @@ public:
     bool getReuseAddress(bool& enabled) const;
     bool setReuseAddress(bool enabled);
     bool getKeepAlive(bool& enabled) const;
+    /// Whether a connection ends after two minutes without any sign of its peer's system.
     bool setKeepAlive(bool enabled);
     bool getOOBDataInLine(bool& enabled) const;
     bool setOOBDataInLine(bool enabled);

@@ -86,6 +86,11 @@ bool Socket::getKeepAlive(bool& enabled) const {
 }
 
 bool Socket::setKeepAlive(bool enabled) {
+    // Left to itself, the system first asks after two hours.
+    constexpr int kSilentSeconds = 60, kSecondsBetweenProbes = 10, kProbes = 6;
+    set(_handle, TCP_KEEPIDLE, kSilentSeconds, IPPROTO_TCP);
+    set(_handle, TCP_KEEPINTVL, kSecondsBetweenProbes, IPPROTO_TCP);
+    set(_handle, TCP_KEEPCNT, kProbes, IPPROTO_TCP);
     return set<int>(_handle, SO_KEEPALIVE, enabled);
 }
 

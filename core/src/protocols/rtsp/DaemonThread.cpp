@@ -41,6 +41,7 @@ void DaemonThread::accept() {
         constexpr unsigned int kPauseMilliseconds = 10;
         sleep(kPauseMilliseconds);
     } else if (_connections.size() < Server::MAXIMUM_CONNECTIONS) {
+        client->setKeepAlive(true);  // A player whose network fails cannot say that it leaves.
         _connections.emplace_back(_server, std::move(client)).start();
     }
 }

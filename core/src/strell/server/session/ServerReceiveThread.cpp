@@ -38,7 +38,7 @@ bool ServerReceiveThread::startCommunicationThreads() {
     Socket& socket = _sender->getSocket();
     return socket.getAddress(_endpoints.localAddress) &&
            socket.getPeerAddress(_endpoints.peerAddress) && socket.setBlocking(true) &&
-           socket.setNoDelay(true) && _sender->start() && start();
+           socket.setNoDelay(true) && socket.setKeepAlive(true) && _sender->start() && start();
 }
 
 std::string ServerReceiveThread::getPeer() const {
