@@ -47,7 +47,7 @@ private:
             "pg_virtualenv",
             "-t",
             "-i",
-            "--no-sync --encoding=UTF8 --locale=C",
+            "--no-sync --encoding=UTF8 --locale=C.UTF-8",
             "sh",
             "-c",
             R"(echo ready $PGUSER $PGPASSWORD; while [ -e "$0" ] && kill -0 $1; do sleep 0.1; done)",

@@ -13,12 +13,6 @@ bool isPlainIdentifier(std::string_view name) {
     return !startsPart;
 }
 
-std::string toLikePattern(std::string_view text) {
-    std::string pattern;
-    for (const char c : text) pattern.append(c == '!' ? 2 : 1, c);
-    return pattern;
-}
-
 std::string join(const std::vector<std::string>& items, std::string_view separator) {
     std::string text;
     for (const std::string& item : items) {

@@ -47,7 +47,8 @@ public:
     virtual bool getArchive(unsigned int id, ArchiveInformation& information);
     /// Replaces the list by all archives that have a file, in the order of their IDs.
     virtual bool getArchives(std::list<ArchiveInformation>& archives);
-    /// Appends. Unless `exactMatch`, the text may stand anywhere, and "%" and "_" are wildcards.
+    /// Appends. Unless `exactMatch`, the text may stand anywhere and in either case, and "%" and
+    /// "_" are wildcards.
     virtual bool queryDescriptions(std::list<ArchiveInformation>& archives,
                                    const std::string& description, bool exactMatch);
 

@@ -12,7 +12,8 @@ class QUARNEL_API StringQueryConstraint : public QueryConstraint {
 public:
     explicit StringQueryConstraint(const std::string& columnName) : QueryConstraint(columnName) {}
 
-    /// Unless `exact`, the text may stand anywhere in the column, and "%" and "_" are wildcards.
+    /// Unless `exact`, the text may stand anywhere in the column and in either case, and "%" and
+    /// "_" are wildcards.
     void setString(const std::string& value, bool exact);
 
     bool getSQL(std::string& sql) const override;

@@ -7,6 +7,7 @@
 #include "core/src/strell/database/StoreConnection.h"
 #include "core/src/strell/database/archives/PendingCuts.h"
 #include "core/src/strell/query/SqlText.h"
+#include "core/src/strell/query/TextSearch.h"
 #include "quarnel/base/FileUtilities.h"
 #include "quarnel/base/Logger.h"
 #include "quarnel/strell/database/AnnotationManager.h"
@@ -263,8 +264,10 @@ bool ArchiveManager::queryDescriptions(std::list<ArchiveInformation>& archives,
         return selectArchives("queryDescriptions", archives, " WHERE DESCRIPTION = ?",
                               {description});
     }
-    return selectArchives("queryDescriptions", archives, std::string(" WHERE DESCRIPTION") + kLike,
-                          {toLikePattern('%' + description + '%')});
+    if (!isReady("queryDescriptions")) return false;
+    const TextSearch search('%' + description + '%', _connection->dataSource().getDBMSType());
+    return selectArchives("queryDescriptions", archives,
+                          std::string(" WHERE DESCRIPTION") + search.sql, {search.pattern});
 }
 
 bool ArchiveManager::getArchive(const ArchiveID& id, ArchiveInformation& information) {

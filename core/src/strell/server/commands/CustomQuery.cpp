@@ -174,7 +174,7 @@ Outcome handleCustomQuery(const Context& context) {
     QueryConnection connection(*dataSource, [&] { return context.connection.isClosed(); });
     if (!connection.open()) return failure("Query: Unable to connect to data source.");
 
-    const QueryScope scope{getKnownTables(context.core, *manager),
+    const QueryScope scope{dataSource->getDBMSType(), getKnownTables(context.core, *manager),
                            std::bind_front(&QueryConnection::hasColumn, &connection),
                            std::bind_front(&QueryConnection::holdsTimes, &connection)};
     const std::optional<BoundQuery> bound = bindQuery(query.text, scope);

@@ -5,6 +5,7 @@
 #include <map>
 
 #include "core/src/strell/query/SqlText.h"
+#include "core/src/strell/query/TextSearch.h"
 #include "quarnel/base/StringUtilities.h"
 
 namespace quarnel::strell {
@@ -169,8 +170,9 @@ private:
     bool pattern() {
         const std::optional<std::string> text = readString();
         if (!text) return false;
-        _query.sql += kLike;
-        _query.values.emplace_back(toLikePattern(*text));
+        TextSearch search(*text, _scope.dbms);
+        _query.sql += search.sql;
+        _query.values.emplace_back(std::move(search.pattern));
         return true;
     }
 

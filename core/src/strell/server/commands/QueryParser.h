@@ -20,6 +20,7 @@ struct BoundQuery {
 
 /// What a query may read.
 struct QueryScope {
+    DataSource::DBMSTypeEnum dbms;
     std::list<std::string> tables;
     /// Given plain identifiers, and asked once for each pair.
     std::function<bool(const std::string& table, const std::string& column)> hasColumn;

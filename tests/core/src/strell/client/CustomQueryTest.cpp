@@ -29,7 +29,8 @@ struct CustomQuery : testing::TestWithParam<Dbms> {
         unsigned int connection = 0;
         ASSERT_TRUE(source.connect(connection));
         for (unsigned int hour = 7;
-             const std::string text : {"C:\\new!", "C:new", "2013-03-05T07:00:00"}) {
+             const std::string text :
+             {"C:\\new!", "C:new", "2013-03-05T07:00:00", "\u00dcber [1*?]^-\u0416"}) {
             ResultSet* rows = source.execute(
                 error, connection,
                 "INSERT INTO Archive (FILENAME, SERVICE_ID, DESCRIPTION, DATE_TIME_CREATED) "
@@ -84,7 +85,8 @@ TEST_P(CustomQuery, LiteralsMeanTheSameOnEachDatabase) {
     StringQueryConstraint description("DESCRIPTION");
     description.setString("2013-03-05T07:00:00", true);
     EXPECT_EQ(find(description), "3") << "a text that looks like a time";
-    for (const auto& [part, ids] : {std::pair{":\\n", "1"}, {"w!", "1"}, {"C%n_w", "12"}}) {
+    for (const auto& [part, ids] :
+         {std::pair{":\\n", "1"}, {"w!", "1"}, {"c%N_w", "12"}, {"\u00fcBER [1*?]^-\u0436", "4"}}) {
         description.setString(part, false);
         EXPECT_EQ(find(description), ids) << part;
     }
