@@ -133,9 +133,12 @@ Reply ConnectionThread::createSession(const Request& request, const Target& targ
 
 Reply ConnectionThread::setupStream(SendThread& session, const Request& request,
                                     const Target& target) {
-    const auto transport =
-        session.setup(_peerAddress, target.streamName, request.last("transport").value_or(""));
-    if (!transport) return {Reply::kNotFound};
+    const std::string wanted = request.last("transport").value_or("");
+    const auto transport = session.setup(_peerAddress, target.streamName, wanted);
+    if (!transport) {
+        // Players that hear this ask for UDP next.
+        return {text::contains(wanted, "TCP") ? Reply::kUnsupportedTransport : Reply::kNotFound};
+    }
     return {Reply::kOK, {{"Session", session.getSessionName()}, {"Transport", *transport}}};
 }
 

@@ -22,6 +22,7 @@ const char* reasonOf(Reply::Status status) {
         case Reply::kNotValidInThisState: return "Method Not Valid In This State";
         case Reply::kInvalidRange: return "Invalid Range";
         case Reply::kOnlyAggregateAllowed: return "Only Aggregate Operation Allowed";
+        case Reply::kUnsupportedTransport: return "Unsupported Transport";
         case Reply::kInternalError: break;
     }
     return "Internal Server Error";

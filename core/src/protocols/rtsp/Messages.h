@@ -37,6 +37,7 @@ struct Reply {
         kNotValidInThisState = 455,
         kInvalidRange = 457,
         kOnlyAggregateAllowed = 460,
+        kUnsupportedTransport = 461,
         kInternalError = 500,
     };
 

@@ -378,7 +378,7 @@ TEST_F(ServerTest, AnswersWithTheStatusOfEachCase) {
         {"DESCRIBE", "x/%2e%2E/clip", "X: y", " 404 "},
         {"SETUP", "clip", "X: y", " 404 "},
         {"SETUP", "clip/other", unicast, " 404 "},
-        {"SETUP", "clip", "Transport: RTP/AVP/TCP;unicast;interleaved=0-1", " 404 "},
+        {"SETUP", "clip", "Transport: RTP/AVP/TCP;unicast;interleaved=0-1", " 461 "},
         {"SETUP", "clip", "Transport: RTP/AVP;ttl=16", "=127.0.0.1;port=20500-20501;ttl=16\r"},
         {"SETUP", "clip", "Transport: RTP/AVP;unicast;client_port=8",
          "client_port=8-0;server_port="},
