@@ -1,6 +1,7 @@
 #include "quarnel/strell/tools/MPEG2TSServerMediaHandler.h"
 
 #include <mutex>
+#include <optional>
 
 #include "core/src/strell/tools/demultiplexing/TransportReader.h"
 #include "core/src/strell/tools/server/PTSLookup.h"
@@ -11,13 +12,20 @@ namespace quarnel::strell::tools {
 
 using namespace codecs::mpeg2;
 
-// Transport streams.
+namespace {
+
+/// Tables come ten times a second, so no transport stream goes on for so long without one.
+constexpr unsigned long long kEnoughToTell = 1 << 20;
+
+}  // namespace
 
 struct MPEG2TSServerMediaHandler::Parts {
     explicit Parts(TransportReader::Receivers receivers) : reader(decoder, std::move(receivers)) {}
 
     TransportStreamDecoder decoder;
     TransportReader reader;
+    /// What has come before the first table or packet; nothing once that is there.
+    std::optional<unsigned long long> unknownLength = 0;
 
     std::mutex filenameMutex;  ///< Commands come on the threads of the clients.
     std::string filename;
@@ -27,10 +35,18 @@ MPEG2TSServerMediaHandler::MPEG2TSServerMediaHandler(DataSource* dataSource,
                                                      const std::string& archiveExtension,
                                                      unsigned int maximumSliceLength)
     : ServerMediaHandler(dataSource, archiveExtension, maximumSliceLength),
-      _parts(std::make_unique<Parts>(TransportReader::Receivers{
-          .packet = [this](auto& packet, auto pid) { onPESPacket(&packet, pid, _lastOffset); },
-          .associations = [this](auto& table) { onProgramAssociationTable(table); },
-          .map = [this](auto& table) { onProgramMapTable(table); }})) {}
+      _parts(std::make_unique<Parts>(
+          TransportReader::Receivers{.packet =
+                                         [this](auto& packet, auto pid) {
+                                             _parts->unknownLength.reset();
+                                             onPESPacket(&packet, pid, _lastOffset);
+                                         },
+                                     .associations =
+                                         [this](auto& table) {
+                                             _parts->unknownLength.reset();
+                                             onProgramAssociationTable(table);
+                                         },
+                                     .map = [this](auto& table) { onProgramMapTable(table); }})) {}
 
 MPEG2TSServerMediaHandler::~MPEG2TSServerMediaHandler() = default;
 
@@ -59,11 +75,18 @@ bool MPEG2TSServerMediaHandler::receiveMedia(const unsigned char* data, unsigned
                                           offsetAdjustment)) {
         return false;
     }
-    return !_parts->reader.read(data, length) || _parts->reader.drain();
+    if (_parts->reader.read(data, length) && !_parts->reader.drain()) return false;
+    if (auto& unknown = _parts->unknownLength; unknown && (*unknown += length) >= kEnoughToTell) {
+        unknown.reset();
+        Logger::log("MPEG2TSServerMediaHandler", "receiveMedia",
+                    "The media is no transport stream, and will not play.");
+    }
+    return true;
 }
 
 bool MPEG2TSServerMediaHandler::mediaSourceSet(ArchiveInformation& archive, bool) {
     _parts->reader.reset();
+    _parts->unknownLength = 0;
     const std::lock_guard lock(_parts->filenameMutex);
     _parts->filename = archive.getFilename();
     _lastOffset = 0;

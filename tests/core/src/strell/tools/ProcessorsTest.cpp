@@ -3,6 +3,7 @@
 #include "core/src/codecs/stream/BufferBytes.h"
 #include "core/src/strell/tools/server/ByteRateEstimator.h"
 #include "libs/bytes/Endian.h"
+#include "quarnel/base/Logger.h"
 #include "quarnel/base/Thread.h"
 #include "quarnel/strell/database/AnnotationDeliverer.h"
 #include "quarnel/strell/tools/MPEG2PSMediaProcessor.h"
@@ -280,6 +281,28 @@ TEST(ServerHandler, ShowsThePacketsAndBoundsThoseLeftUnfinished) {
     Command command(7, Command::SERVER_MEDIA_HANDLER, &reply, nullptr);
     handler.receiveCommand(command);
     EXPECT_EQ(reply.getReturnStatusString(), "Unknown comand ID (7).");
+}
+
+TEST(ServerHandler, TellsThatItRecordsOtherMedia) {
+    std::ostringstream log;
+    Logger::setStream(&log);
+    MPEG2TSServerMediaHandler handler;
+    ASSERT_TRUE(handler.initialize());
+    const Clip clip(mpeg2Recipe());
+    const auto receive = [&](const Bytes& media) {
+        for (std::size_t done = 0; done < 2 << 20; done += media.size()) {
+            unsigned int taken = 0;
+            unsigned long long adjustment = 0;
+            handler.receiveMedia(media.data(), media.size(), done, taken, nullptr, adjustment);
+        }
+    };
+    receive(clip.bytes());
+    EXPECT_EQ(log.str(), "");
+    ArchiveInformation archive;
+    handler.mediaSourceSet(archive, false);
+    receive(Bytes(100'000, 0x80));
+    Logger::setStream(nullptr);
+    EXPECT_THAT(log.str(), testing::HasSubstr("no transport stream"));
 }
 
 TEST(ServerHandler, ShowsThePacketsOfAProgramStream) {
