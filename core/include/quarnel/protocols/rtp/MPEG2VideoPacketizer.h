@@ -46,6 +46,7 @@ private:
     codecs::mpeg2::VideoUtilities _file;
     double _framePeriod = 1;    ///< In milliseconds.
     double _startTimeCode = 0;  ///< In seconds.
+    bool _isGrowing = false;
     std::uint8_t _frameRateCode = 0;
     std::uint32_t _groupTime = 0;
     std::size_t _fragmentOffset = 0;

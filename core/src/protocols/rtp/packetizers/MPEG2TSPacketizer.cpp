@@ -1,5 +1,6 @@
 #include "quarnel/protocols/rtp/MPEG2TSPacketizer.h"
 
+#include "core/src/protocols/rtp/packetizers/MediaFile.h"
 #include "core/src/protocols/rtp/packetizers/TransportCarrier.h"
 
 namespace quarnel::protocols::rtp {
@@ -25,7 +26,7 @@ bool MPEG2TSPacketizer::initialize(const std::string& filename, bool sliced,
 bool MPEG2TSPacketizer::generateSessionDescription(sdp::SessionDescription& description) {
     if (!isInitialized()) return false;
     description = describeSession();
-    addRange(description, getDuration());
+    addRange(description, getDuration(), isGrowing(_file.getFilename(), _file.isSlicedFile()));
     _carrier->describe(description, _file);
     return true;
 }

@@ -1,6 +1,7 @@
 #include "quarnel/protocols/rtp/MPEG2VideoPacketizer.h"
 
 #include "core/src/codecs/stream/GroupTimeCode.h"
+#include "core/src/protocols/rtp/packetizers/MediaFile.h"
 #include "core/src/protocols/rtp/packetizers/Output.h"
 #include "core/src/protocols/rtp/packetizers/UnitQueue.h"
 #include "libs/bytes/BitReader.h"
@@ -76,13 +77,14 @@ bool MPEG2VideoPacketizer::examine(const std::string& filename, bool sliced) {
     std::uint64_t offset;
     _file.getTimeCode(_startTimeCode, offset, 0, codecs::DirectionEnum::FORWARD);
     _framePeriod = 1 / _file.getFrameRate() * 1000;
+    _isGrowing = isGrowing(filename, sliced);
     return true;
 }
 
 bool MPEG2VideoPacketizer::generateSessionDescription(sdp::SessionDescription& description) {
     if (!hasFile()) return false;
     description = describeSession();
-    addRange(description, getDuration());
+    addRange(description, getDuration(), _isGrowing);
     unsigned int bitRate = 0;
     const bool hasBitRate = _file.getAverageBitRate(bitRate, 0, 0);
     addStream(description, describeVideo(PAYLOAD_TYPE_MPV), STREAM_NAME,

@@ -2,6 +2,9 @@
 
 #include <sys/stat.h>
 
+#include <chrono>
+#include <filesystem>
+
 namespace quarnel::protocols::rtp {
 
 bool MediaFile::open(const std::string& filename, bool sliced) {
@@ -26,6 +29,16 @@ bool MediaFile::readInto(Buffer& out, unsigned int length) {
         if (chunk.empty() || !appendBytes(out, chunk)) break;
     }
     return out.getLength() > 0;
+}
+
+bool isGrowing(const std::string& filename, bool sliced) {
+    /// A feed that has been silent for longer may well have ended.
+    constexpr std::chrono::seconds kLongestSilence{10};
+    std::list<std::string> slices;
+    if (!sliced || !SlicedFile::getFilenames(slices, filename) || slices.empty()) return false;
+    std::error_code error;
+    const auto written = std::filesystem::last_write_time(slices.back(), error);
+    return !error && std::filesystem::file_time_type::clock::now() - written < kLongestSilence;
 }
 
 void MediaFile::seek(std::uint64_t offset) {

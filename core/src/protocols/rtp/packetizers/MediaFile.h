@@ -26,6 +26,9 @@ private:
     Bytes _chunk = Bytes(16384);
 };
 
+/// Whether it is a sliced file that is still being recorded.
+bool isGrowing(const std::string& filename, bool sliced);
+
 /// From a video's first access point on, this much holds all that tells its format.
 constexpr unsigned int kFormatLength = 65536;
 

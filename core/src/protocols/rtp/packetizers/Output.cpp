@@ -40,8 +40,9 @@ sdp::SessionDescription describeSession() {
     return session;
 }
 
-void addRange(sdp::SessionDescription& session, double duration) {
-    if (duration > 0) session.addAttribute("range:npt=0-" + text::fromDouble(duration));
+void addRange(sdp::SessionDescription& session, double duration, bool isGrowing) {
+    if (duration == 0) return;
+    session.addAttribute("range:npt=0-" + (isGrowing ? "" : text::fromDouble(duration)));
 }
 
 sdp::MediaDescription describeVideo(unsigned int payloadType) {

@@ -25,8 +25,9 @@ MediaPacketizer::ProcessStatusEnum fillRTPPacketFields(RTPPacket& packet, Packet
 
 /// A session that has no media yet.
 sdp::SessionDescription describeSession();
-/// Announces the range that can be played, unless `duration` is 0.
-void addRange(sdp::SessionDescription& session, double duration);
+/// Announces the range that can be played, unless `duration` is 0. Players stop at its end, so it
+/// has none while the file `isGrowing`.
+void addRange(sdp::SessionDescription& session, double duration, bool isGrowing);
 sdp::MediaDescription describeVideo(unsigned int payloadType);
 /// Adds a stream, with its bandwidth unless `bitsPerSecond` is absent.
 void addStream(sdp::SessionDescription& session, sdp::MediaDescription media,

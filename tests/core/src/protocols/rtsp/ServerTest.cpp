@@ -224,6 +224,9 @@ TEST_F(ServerTest, FollowsASlicedFileAsItGrows) {
     ASSERT_TRUE(file.flush());
 
     Viewer viewer(port, "live/live-0.ts");
+    std::list<std::string> attributes;
+    viewer.description.getAttributes(attributes);
+    EXPECT_THAT(attributes, testing::Contains("range:npt=0-")) << "players stop at a range's end";
     ASSERT_TRUE(viewer.play("npt=0.8-"));
     viewer.receivePictures(9);
     viewer.receiveRest();

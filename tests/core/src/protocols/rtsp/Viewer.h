@@ -15,7 +15,6 @@ struct Viewer {
         test::openOnLoopback(receiver);
         client.initialize();
         Buffer body;
-        sdp::SessionDescription description;
         EXPECT_TRUE(client.open(test::kLoopback, port, 10'000));
         EXPECT_TRUE(client.describe(url, status, headers, body));
         EXPECT_TRUE(description.read(body, body.getLength()));
@@ -53,6 +52,7 @@ struct Viewer {
     std::string url;
     Client client;
     rtp::Receiver receiver;
+    sdp::SessionDescription description;
     std::vector<sdp::MediaDescription> media;
     std::string session;
     Client::StatusLine status;
