@@ -36,7 +36,7 @@ void StreamParser::rewind() {
     _status = STATE_CONTINUE;
     _inSequence = false;
     _gop.reset();
-    _pendingTimestamp.reset();
+    _pendingTimestamps.clear();
     _userDataIsDue = false;
     _userDataType = VideoDecoder::USER_DATA_SEQUENCE;
 }
@@ -45,6 +45,26 @@ void StreamParser::initializeHeaderState() {
     _sequence.reset();
     _frames.reset();
     _hooks.stateReset();
+}
+
+void StreamParser::setTimestamp(std::uint64_t timestamp) {
+    const std::uint64_t position = _units.position();
+    if (!_pendingTimestamps.empty() && _pendingTimestamps.back().position == position) {
+        _pendingTimestamps.pop_back();
+    }
+    if (_pendingTimestamps.size() == 2) _pendingTimestamps.pop_front();
+    _pendingTimestamps.push_back({timestamp, position});
+}
+
+/// That of the picture whose start code has been reached.
+std::optional<std::uint64_t> StreamParser::takeTimestamp() {
+    std::optional<std::uint64_t> taken;
+    while (!_pendingTimestamps.empty() &&
+           _pendingTimestamps.front().position <= _units.codePosition()) {
+        taken = _pendingTimestamps.front().value;
+        _pendingTimestamps.pop_front();
+    }
+    return taken;
 }
 
 StreamParser::StateEnum StreamParser::parse() {
@@ -85,6 +105,7 @@ StreamParser::StateEnum StreamParser::seekHeader() {
 
 StreamParser::StateEnum StreamParser::startPictureHeader() {
     _status = _status == STATE_FIRST_FIELD ? STATE_SECOND_FIELD : STATE_PICTURE;
+    _pictureTimestamp = takeTimestamp();
     _picture = Picture();
     _picture._displayOffsets.fill(_displayOffset);
     _hooks.pictureStart();
@@ -138,7 +159,6 @@ bool StreamParser::parseUnit(const UnitReader::Unit& unit) {
             if (!_picture.parseHeader(unit.bytes)) return false;
             _matrices.discard();
             _allowedExtensions = VideoDecoder::PICTURE_CODING_EXTENSION;
-            _pictureTimestamp = std::exchange(_pendingTimestamp, std::nullopt);
             return true;
         case kExtensionCode: return parseExtensionHeader(unit.bytes);
         case kUserDataCode: return gatherUserData(unit.bytes);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <deque>
 #include <optional>
 
 #include "core/src/codecs/mpeg2/video/slices/SliceDecoder.h"
@@ -59,8 +60,8 @@ public:
 
     void setInput(ByteSpan chunk) { _units.setInput(chunk); }
     void setInput(Buffer& source, unsigned length) { _units.setInput(source, length); }
-    /// For the next picture header.
-    void setTimestamp(std::uint64_t timestamp) { _pendingTimestamp = timestamp; }
+    /// For the first picture that begins in the input that `parse` has not looked at yet.
+    void setTimestamp(std::uint64_t timestamp);
     StateEnum parse();
 
     /// Null where there is none.
@@ -95,6 +96,8 @@ private:
     StateEnum startSliceHeader();
     StateEnum parseSlices();
     StateEnum parseEndHeader();
+
+    std::optional<std::uint64_t> takeTimestamp();
 
     StateEnum goOn(StepEnum step);
     StateEnum resynchronize() { return goOn(STEP_SEEK_HEADER); }
@@ -140,7 +143,12 @@ private:
     bool _secondField = false;
     Picture::DisplayOffset _displayOffset;
 
-    std::optional<std::uint64_t> _pendingTimestamp;
+    struct Timestamp {
+        std::uint64_t value;
+        std::uint64_t position;  ///< From which on the picture begins.
+    };
+    /// The last two, as the start code of a picture may lie across the end of a chunk.
+    std::deque<Timestamp> _pendingTimestamps;
     std::optional<std::uint64_t> _pictureTimestamp;
 
     Bytes _userData;  ///< While it is gathered, each unit is followed by a start code prefix.

@@ -23,6 +23,7 @@ void UnitReader::reset() {
     _input = {};
     _lastThreeBytes = kThreeBytes;
     _code = kNoCode;
+    _codePosition = _position = 0;
     _length = 0;
 }
 
@@ -43,6 +44,7 @@ std::optional<UnitReader::Unit> UnitReader::next() {
     const ByteSpan taken = _input.first(codePosition.value_or(_input.size()));
     if (_length + taken.size() <= kCapacity) std::ranges::copy(taken, &_unit[_length]);
     _length += taken.size();
+    _position += taken.size();
     if (!codePosition) {
         _input = {};
         return std::nullopt;
@@ -54,6 +56,8 @@ std::optional<UnitReader::Unit> UnitReader::next() {
         std::fill_n(&_unit[unit.bytes.size()], SliceBits::kPadding, 0);
     }
     _code = _input[*codePosition];
+    _codePosition = _position - kStartCodeLength;
+    ++_position;
     _input = _input.subspan(*codePosition + 1);
     _lastThreeBytes = kThreeBytes;
     _length = 0;

@@ -43,6 +43,10 @@ public:
 
     /// The start code of the unit that `next` will give.
     std::uint8_t code() const { return _code; }
+    /// Where that start code begins, in bytes since the last reset.
+    std::uint64_t codePosition() const { return _codePosition; }
+    /// Where the input begins that `next` has not looked at yet.
+    std::uint64_t position() const { return _position; }
     /// Nothing when the input ends first; the unit then goes on in the next chunk.
     std::optional<Unit> next();
 
@@ -54,6 +58,8 @@ private:
     ByteSpan _input;
     std::uint32_t _lastThreeBytes;
     std::uint8_t _code;
+    std::uint64_t _codePosition;
+    std::uint64_t _position;
     std::unique_ptr<std::uint8_t[]> _unit;
     std::size_t _length;  ///< Counts on where the bytes no longer fit.
 };

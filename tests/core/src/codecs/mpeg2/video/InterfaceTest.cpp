@@ -177,6 +177,29 @@ TEST(VideoInterface, EachPictureKeepsItsTimestamp) {
     }
 }
 
+TEST(VideoInterface, APictureKeepsItsTimestampWhereItsChunkEndsInItsHeader) {
+    const Bytes stream = fourPictures();
+    for (const std::size_t reach : {1, 3, 6}) {
+        VideoDecoder decoder;
+        decoder.initialize();
+        Image image;
+        std::vector<std::uint64_t> timestamps;
+        std::size_t from = 0;
+        const auto readTo = [&](std::size_t end) {
+            decoder.read(&stream[from], end - from);
+            from = end;
+            while (decoder.decode(image)) decoder.getImageTimestamp(timestamps.emplace_back());
+        };
+        for (const std::size_t start : findCodes(stream, 0x00)) {
+            decoder.setImageTimestamp(start);
+            readTo(start + reach);
+        }
+        readTo(stream.size());
+        const auto starts = findCodes(stream, 0x00);
+        EXPECT_THAT(timestamps, ElementsAre(starts[0], starts[2], starts[3], starts[1]));
+    }
+}
+
 TEST(VideoInterface, DeliversUserDataInEitherOrder) {
     const Bytes stream = withUserData(fourPictures());
     VideoDecoder decoder;
