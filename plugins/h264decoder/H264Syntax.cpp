@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <tuple>
+#include <utility>
 
 #include "libs/bytes/BitReader.h"
 #include "plugins/support/AspectRatios.h"
@@ -133,6 +134,7 @@ void H264Syntax::push(const Unit& unit, Pictures& complete) {
     const bool beginsAccessUnit = type == NALU::ACCESS_UNIT_DELIMITER || type == NALU::SEI ||
                                   type == NALU::SEQUENCE_PARAMETER_SET;
     if (beginsAccessUnit) finish(complete);
+    if (beginsAccessUnit && !_beginning) _beginning = unit.offset;
 
     if (_prefix.size() > kLongestCodedPicture) {
         _prefix.clear();
@@ -218,6 +220,7 @@ std::optional<H264PictureInfo> H264Syntax::headersFor(std::uint32_t pictureSetID
 
 void H264Syntax::pushSlice(const Unit& unit, const NALU& head, Pictures& complete) {
     const SliceStart start(unit.payload());
+    const std::uint64_t beginning = std::exchange(_beginning, std::nullopt).value_or(unit.offset);
     std::optional<H264PictureInfo> headers = headersFor(start.pictureSetID);
     if (!headers) return _messages.clear();
     headers->codingType = static_cast<int>(start.type);
@@ -233,7 +236,10 @@ void H264Syntax::pushSlice(const Unit& unit, const NALU& head, Pictures& complet
         _open->lacksSecondField = false;
         if (!completesPair) closePicture(complete);
     }
-    if (!_open) beginPicture(slice, std::move(*headers), unit.offset);
+    if (!_open) {
+        beginPicture(slice, std::move(*headers), unit.offset);
+        _open->coded.beginning = beginning;
+    }
 
     _open->lastSlice = slice;
     if (_open->coded.bytes.size() < kLongestCodedPicture) {

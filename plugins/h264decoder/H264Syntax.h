@@ -60,6 +60,7 @@ private:
 
     Bytes _prefix;  ///< Units that go with the next slice.
     std::vector<codecs::h264::SEIMessage> _messages;
+    std::optional<std::uint64_t> _beginning;  ///< Of the next picture, if headers lead it.
     std::optional<OpenPicture> _open;
 
     EntryPoints _entryPoints;

@@ -74,6 +74,7 @@ void MPEG4Syntax::push(const Unit& unit, Pictures& complete) {
     append(_headers, unit.bytes);
     complete.push_back({.bytes = std::exchange(_headers, {}),
                         .offset = unit.offset,
+                        .beginning = unit.offset,
                         .info = std::make_shared<PictureInfo>(*info),
                         .dependence = followReferences(info->codingType, unit.offset)});
 }

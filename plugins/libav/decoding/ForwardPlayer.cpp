@@ -75,8 +75,9 @@ void ForwardPlayer::decode(CodedPicture coded) {
 
     const bool lacksReferences =
         coded.dependence.earliest < std::max(_firstOffset.value_or(coded.offset), _wholeFrom);
-    const DecodedPicture picture{
-        .info = coded.info, .timestamp = takeTimestamp(coded.offset), .hasErrors = lacksReferences};
+    const DecodedPicture picture{.info = coded.info,
+                                 .timestamp = takeTimestamp(coded.beginning),
+                                 .hasErrors = lacksReferences};
     send(coded, _pictures->expect(picture, coded.displayRank));
     ++_picturesSinceDrain;
     _history.add(std::move(coded));

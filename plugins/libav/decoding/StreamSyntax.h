@@ -50,8 +50,9 @@ struct Dependence {
 };
 
 struct CodedPicture {
-    Bytes bytes;               ///< With the headers that came before it.
-    std::uint64_t offset = 0;  ///< Of its first slice, in the stream.
+    Bytes bytes;                  ///< With the headers that came before it.
+    std::uint64_t offset = 0;     ///< Of its first slice, in the stream.
+    std::uint64_t beginning = 0;  ///< Of the first unit that belongs to it, such as a header.
     std::shared_ptr<const PictureInfo> info;
     /// Grows in display order. Where a codec tells it, a picture that cannot be decoded is
     /// replaced instead of dropped.

@@ -102,6 +102,40 @@ TEST(H264Decoder, CarriesTimestampsAndGoesOnAfterFlushWithItsReferences) {
     }
 }
 
+TEST(H264Decoder, APictureKeepsItsTimestampWhereItsChunkEndsInItsHeaders) {
+    const Stream stream("-x264-params aud=1");
+    VideoDecoder decoder;
+    decoder.initialize();
+    Pictures pictures;
+    std::vector<std::string> timestamps;
+    const auto take = [&] {
+        takePictures(decoder, pictures, Image::YUV420, [&] {
+            std::uint64_t timestamp = 0;
+            decoder.getImageTimestamp(timestamp);
+            timestamps.push_back(std::to_string(timestamp));
+        });
+    };
+    std::size_t from = 0;
+    const auto readTo = [&](std::size_t end) {
+        decoder.read(&stream.bytes[from], end - from);
+        from = end;
+        take();
+    };
+    for (const ProbedPacket& unit : probePackets(stream.clip.path())) {
+        decoder.setImageTimestamp(*unit.position);
+        readTo(*unit.position + 6);
+    }
+    readTo(stream.bytes.size());
+    decoder.flush();
+    take();
+
+    std::vector<std::string> expected;
+    for (const auto& frame : probe(stream.clip.path(), "frame", "v:0")) {
+        expected.push_back(frame.at("pkt_pos"));
+    }
+    EXPECT_EQ(timestamps, expected);
+}
+
 TEST(H264Decoder, GoesOnAfterAFlushAtAnyPicture) {
     for (const char* options : {"-sc_threshold 0", kOpenGroups, kIntraRefresh}) {
         const Stream stream(options);
