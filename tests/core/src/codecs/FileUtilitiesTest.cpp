@@ -311,7 +311,7 @@ TEST(VideoUtilities, EachDetectsItsOwnCodec) {
     }
 }
 
-TEST(VideoUtilities, LongerTransportPacketsDoNotPassForAnElementaryStream) {
+TEST(VideoUtilities, LongerTransportPacketsDoNotPassForAnotherStream) {
     const Bytes stream = test::Clip(test::ClipRecipe()).bytes();
     for (const std::size_t length : {192, 204}) {
         Bytes padded;
@@ -324,7 +324,9 @@ TEST(VideoUtilities, LongerTransportPacketsDoNotPassForAnElementaryStream) {
         bool elementary;
         SystemUtilities::SystemTypeEnum type;
         EXPECT_FALSE(h264::VideoUtilities::detect(data, elementary, type));
+        EXPECT_FALSE(SystemUtilities::detect(data, type));
         EXPECT_FALSE(h264::VideoUtilities().initialize(test::Clip(padded).path(), false));
+        EXPECT_FALSE(SystemUtilities().initialize(test::Clip(padded).path(), false));
     }
 }
 

@@ -70,6 +70,8 @@ bool hasPaddedPackets(ByteSpan start) {
 std::optional<mpeg2::SystemUtilities::SystemTypeEnum> findSignature(ByteSpan start) {
     if (start.size() < kSyncRun * TransportPacket::kSize) return std::nullopt;
     if (hasPackets(start, TransportPacket::kSize)) return mpeg2::SystemUtilities::TRANSPORT_STREAM;
+    // Their PES headers would pass for those of a program stream.
+    if (hasPaddedPackets(start)) return std::nullopt;
     if (isProgramStream(start.first(std::min(start.size(), kSignatureReach)))) {
         return mpeg2::SystemUtilities::PROGRAM_STREAM;
     }
@@ -79,6 +81,7 @@ std::optional<mpeg2::SystemUtilities::SystemTypeEnum> findSignature(ByteSpan sta
 std::optional<mpeg2::SystemUtilities::SystemTypeEnum> findSignature(ByteSource& file) {
     constexpr std::size_t kPiece = 65536;
     Bytes piece = file.read(0, kPiece);
+    if (hasPaddedPackets(piece)) return std::nullopt;
     auto found = findSignature(piece);
     for (std::size_t end = kPiece; !found && piece.size() == kPiece && end < kSignatureReach;) {
         // A header may lie across the end of the piece before.
