@@ -55,6 +55,13 @@ public:
         return bytes.subspan(std::min<std::size_t>(1 + bytes[0], bytes.size()));
     }
 
+    /// Where a unit starts, the end of the section before it.
+    ByteSpan endOfLastSection() const {
+        const ByteSpan bytes = payload();
+        if (!startsUnit() || bytes.empty()) return {};
+        return bytes.subspan(1, std::min<std::size_t>(bytes[0], bytes.size() - 1));
+    }
+
 private:
     std::span<const std::uint8_t, kSize> _bytes;
 };

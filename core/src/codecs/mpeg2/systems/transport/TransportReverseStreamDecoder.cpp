@@ -28,6 +28,7 @@ public:
         _fragments.clear();
         _synchronized = false;
         _unreportedField.reset();
+        _sectionEnds.clear();
     }
 
     bool take(ByteSpan chunk) {
@@ -136,8 +137,14 @@ private:
             const ByteSpan added = entry.packet().sectionBytes();
             sections.insert(sections.end(), added.begin(), added.end());
         }
+        // The last section may end in the packet where the next unit starts.
+        const TransportPacket start = unit.front().packet();
+        Bytes& end = _sectionEnds[start.pid()];
+        sections.insert(sections.end(), end.begin(), end.end());
+        end = toBytes(start.endOfLastSection());
+
         ByteSpan input = sections;
-        return _state.directory.read(unit.front().packet().pid(), input);
+        return _state.directory.read(start.pid(), input);
     }
 
     /// Fills `assembly` with the next fragment, or else with the packet that starts in the queue.
@@ -191,6 +198,8 @@ private:
     bool _synchronized = false;
     BackwardQueue _queue;
     std::optional<std::uint16_t> _unreportedField;  ///< Its PID.
+    /// By PID, those that lie in the start packet of the unit read last.
+    std::map<std::uint16_t, Bytes> _sectionEnds;
 
     // The unbounded video packet that is being delivered, in stream order.
     Entries _head;  ///< The packets that hold its header.

@@ -41,7 +41,7 @@ public:
             if (item) {
                 type = *item;
                 pid = packet.pid();
-                offset = channel.unitOffset;
+                offset = channel.itemOffset;
                 return DecodeStatusEnum::DECODED;
             }
         }
@@ -56,6 +56,7 @@ private:
     /// What is carried over from one transport packet of a PID to the next.
     struct Channel {
         std::uint64_t unitOffset = 0;
+        std::uint64_t itemOffset = 0;  ///< Of the unit that was completed last.
         Continuity continuity;
         Bytes unfinishedSection;
         bool continuesUnbounded = false;
@@ -98,14 +99,26 @@ private:
 
     std::optional<DecodedTypeEnum> readTables(TransportPacket packet, Channel& channel) {
         if (packet.payload().empty()) return std::nullopt;
+        std::optional<DecodedTypeEnum> last;
+        if (packet.startsUnit()) {
+            if (!channel.unfinishedSection.empty()) {
+                last = readSections(packet.pid(), packet.endOfLastSection(), channel);
+            }
+            channel.unfinishedSection.clear();
+        }
+        const auto next = readSections(packet.pid(), packet.sectionBytes(), channel);
+        return next ? next : last;
+    }
+
+    std::optional<DecodedTypeEnum> readSections(std::uint16_t pid, ByteSpan added,
+                                                Channel& channel) {
         Bytes& held = channel.unfinishedSection;
-        if (packet.startsUnit()) held.clear();
         if (held.empty()) channel.unitOffset = _state.baseOffset;
-        const ByteSpan added = packet.sectionBytes();
         held.insert(held.end(), added.begin(), added.end());
 
         ByteSpan rest = held;
-        const auto type = _state.directory.read(packet.pid(), rest);
+        const auto type = _state.directory.read(pid, rest);
+        if (type) channel.itemOffset = channel.unitOffset;
         held.erase(held.begin(), held.end() - std::ssize(rest));
         return type;
     }
@@ -137,6 +150,7 @@ private:
             channel.continuesUnbounded = true;
         }
         _state.pool.complete(packet.pid());
+        channel.itemOffset = channel.unitOffset;
         return DecodedTypeEnum::PES_PACKET;
     }
 

@@ -184,6 +184,37 @@ TEST(TransportStream, ReportsTablesAndFieldsBeforePayloads) {
     EXPECT_TRUE(decoder.remove(&packet));
 }
 
+TEST(TransportStream, ReadsATableThatEndsInThePacketWhereTheNextBegins) {
+    ProgramMapTable map = videoAndMetadata();
+    Filled loop(Bytes(400, 3));
+    map.setProgramInformation(loop, 400);
+    Multiplex multiplex;
+    multiplex.addTables(videoAndMetadata());
+    const Bytes associations = toBytes(ByteSpan(multiplex.bytes()).first(kPacket));
+
+    Bytes section;
+    map.write(section);
+    const std::uint8_t restLength = section.size() - 183 - 184;
+    Bytes stream = associations;
+    bytes::ByteWriter out(stream);
+    out.u32(0x47500010).u8(0).bytes(ByteSpan(section).first(183));
+    out.u32(0x47100011).bytes(ByteSpan(section).subspan(183, 184));
+    out.u32(0x47500012).u8(restLength).bytes(ByteSpan(section).last(restLength));
+    out.bytes(ByteSpan(section).first(183 - restLength)).bytes(associations);
+
+    TransportStreamDecoder forwards;
+    TransportReverseStreamDecoder backwards;
+    for (TransportDemultiplexer* decoder :
+         std::initializer_list<TransportDemultiplexer*>{&forwards, &backwards}) {
+        demultiplex(*decoder, stream);
+        ProgramMapTable found;
+        Buffer information;
+        ASSERT_TRUE(decoder->get(found, 1));
+        found.getProgramInformation(information);
+        EXPECT_EQ(information.getLength(), 400u);
+    }
+}
+
 TEST(TransportStream, FiltersByProgramAndByPID) {
     const test::Clip clip(
         {.audio = "mp2", .options = "-program program_num=1:st=0 -program program_num=2:st=1"});
