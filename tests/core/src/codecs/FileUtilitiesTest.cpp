@@ -473,30 +473,54 @@ TEST(SystemUtilities, FindsPicturesOfOnePacketFromAnyStart) {
                             "fffffffffffffffe 0000000000000007"));
 }
 
-TEST(SystemUtilities, CountsSecondsAcrossTheWrapOfTheClock) {
-    constexpr std::uint64_t kPictures = 20, kPeriod = 3600, kRange = std::uint64_t{1} << 33;
+/// A transport stream of one-packet pictures with these times, and where each begins.
+std::pair<Bytes, std::vector<std::uint64_t>> picturesAt(const std::vector<std::uint64_t>& times) {
     mpeg2::TransportStreamEncoder multiplexer;
     Buffer stream, payload;
     std::vector<std::uint64_t> offsets;
-    for (std::uint64_t picture = 0; picture < kPictures; ++picture) {
-        const std::uint64_t pts = (kRange - 7 * kPeriod + picture * kPeriod) % kRange;
+    for (const std::uint64_t pts : times) {
         mpeg2::PESPacket packet(&payload, 0xE0, true, pts, false, 0);
         multiplexer.insertNullPackets(stream, 2);
         offsets.push_back(stream.getLength());
         multiplexer.encode(packet, 0x100, stream);
     }
-    const test::Clip clip(storedBytes(stream));
-    SystemUtilities file;
-    ASSERT_TRUE(file.initialize(clip.path(), false));
+    return {storedBytes(stream), offsets};
+}
 
-    double seconds = 0;
-    EXPECT_TRUE(file.getDuration(seconds));
-    EXPECT_NEAR(seconds, 0.04 * (kPictures - 1), 1e-9);
-    for (std::uint64_t picture = 0; picture < kPictures; ++picture) {
-        std::uint64_t offset = 0;
-        ASSERT_TRUE(file.getSecondsOffset(offset, 0.04 * picture + 0.001));
-        EXPECT_EQ(offset, offsets[picture]);
+TEST(SystemUtilities, CountsSecondsAcrossTheWrapOfTheClock) {
+    constexpr std::uint64_t kRange = std::uint64_t{1} << 33;
+    // Less than a second, and more than half of the clock's 26.5 hours.
+    for (const auto& [pictures, period] : {std::pair(20, 0.04), {1500, 50.0}}) {
+        const std::uint64_t ticks = period * 90000;
+        std::vector<std::uint64_t> times;
+        for (int i = 0; i < pictures; ++i)
+            times.push_back((kRange + i * ticks - 7 * ticks) % kRange);
+        const auto [stream, offsets] = picturesAt(times);
+        const test::Clip clip(stream);
+        SystemUtilities file;
+        ASSERT_TRUE(file.initialize(clip.path(), false));
+
+        double seconds = 0;
+        EXPECT_TRUE(file.getDuration(seconds));
+        EXPECT_NEAR(seconds, period * (pictures - 1), 1e-9);
+        for (int i = 0; i < pictures; i += pictures / 20) {
+            std::uint64_t offset = 0;
+            ASSERT_TRUE(file.getSecondsOffset(offset, period * i + 0.001));
+            EXPECT_EQ(offset, offsets[i]);
+        }
     }
+}
+
+TEST(SystemUtilities, ARecordingJoinedOnWithEarlierTimesIsNoWrapOfTheClock) {
+    std::vector<std::uint64_t> times;
+    for (const std::uint64_t start : {8'000'000'000, 4'000'000'000}) {
+        for (int i = 0; i < 20; ++i) times.push_back(start + i * 3600);
+    }
+    const test::Clip clip(picturesAt(times).first);
+    SystemUtilities file;
+    double seconds = 0;
+    ASSERT_TRUE(file.initialize(clip.path(), false));
+    EXPECT_FALSE(file.getDuration(seconds));
 }
 
 TEST(TimeSearch, FindsATimeInADayOfRunsByLookingAtFewPackets) {

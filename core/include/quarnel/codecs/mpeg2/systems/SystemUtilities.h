@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <functional>
 #include <map>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -100,6 +101,9 @@ private:
 
     bool initialize(const std::string& filename, bool sliced,
                     const std::function<bool()>& isInterrupted, bool needsVideo);
+    /// The ticks from one time to a later one; nothing when `to` is the earlier.
+    std::optional<std::uint64_t> ticksUntil(std::uint64_t from, std::uint64_t to) const;
+    bool passesEndOfClock() const;
     bool isTransportStream() const { return _initialized && _systemType == TRANSPORT_STREAM; }
 
     bool _initialized = false;
@@ -109,6 +113,7 @@ private:
     unsigned short _videoPID = 0;
     std::uint64_t _firstPTS = 0;
     std::uint64_t _firstOffset = 0;
+    mutable bool _passesEndOfClock = false;       ///< Once that is known.
     std::vector<Discontinuity> _discontinuities;  ///< By ascending offset.
     ProgramAssociationTable _association;
     std::map<unsigned int, ProgramMapTable> _programs;

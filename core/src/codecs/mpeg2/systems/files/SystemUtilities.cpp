@@ -32,6 +32,11 @@ constexpr std::uint64_t kLongestTableInterval = 64 << 20;
 /// Pictures come as often, unless there is no video.
 constexpr std::uint64_t kLongestPictureInterval = kLongestTableInterval;
 
+/// Reordering does not move a picture further than this from its neighbours in the file.
+constexpr std::uint64_t kReorderingReach = 2 * 90000;
+/// In a recording that goes on past the end of the clock, the last time before it is no earlier.
+constexpr std::uint64_t kEndOfClock = kClockRange - 60 * 90000;
+
 /// Marks the PID, which has 13 bits, of a program clock that stands for the video.
 constexpr unsigned short kIsClock = 0x8000;
 
@@ -41,14 +46,6 @@ std::int64_t distanceBetween(std::uint64_t from, std::uint64_t to) {
     constexpr auto kRange = static_cast<std::int64_t>(kClockRange);
     if (std::max(from, to) >= kClockRange || std::abs(ticks) <= kRange / 2) return ticks;
     return ticks < 0 ? ticks + kRange : ticks - kRange;
-}
-
-/// The ticks from one time to a later one, which may be more than half the clock's range if it has
-/// not wrapped in between. Nothing when `to` is the earlier one.
-std::optional<std::uint64_t> ticksUntil(std::uint64_t from, std::uint64_t to) {
-    if (to >= from) return to - from;
-    const std::int64_t ticks = distanceBetween(from, to);
-    return ticks > 0 ? std::optional<std::uint64_t>(ticks) : std::nullopt;
 }
 
 /// Whether a demultiplexer gets anything out of the whole pieces among the bytes.
@@ -278,9 +275,40 @@ bool SystemUtilities::getPMT(ProgramMapTable& table, unsigned int programNumber)
     return true;
 }
 
+std::optional<std::uint64_t> SystemUtilities::ticksUntil(std::uint64_t from,
+                                                         std::uint64_t to) const {
+    if (to >= from) return to - from;
+    const std::int64_t ticks = distanceBetween(from, to);
+    if (ticks > 0) return ticks;
+    // It is earlier, unless the clock has gone more than half of its way round.
+    const bool hasWrapped = from - to > kReorderingReach && passesEndOfClock();
+    return hasWrapped ? std::optional(to + kClockRange - from) : std::nullopt;
+}
+
+// Where the times first fall below that of the first packet, the clock has wrapped, or a recording
+// with earlier times was joined on.
+bool SystemUtilities::passesEndOfClock() const {
+    if (_passesEndOfClock || !_discontinuities.empty()) return _passesEndOfClock;
+    const auto source = ByteSource::open(_filename, _sliced);
+    std::uint64_t latest = _firstPTS;
+    std::uint64_t low = _firstOffset;
+    for (std::uint64_t high = source->size(); low + 1 < high;) {
+        const std::uint64_t middle = low + (high - low) / 2;
+        std::uint64_t pts, offset;
+        TimeScanner scanner(*this, source, middle, FORWARD);
+        if (scanner.next(pts, offset, kLongestPictureInterval) && pts >= _firstPTS) {
+            low = middle;
+            latest = std::max(latest, pts);
+        } else {
+            high = middle;
+        }
+    }
+    return _passesEndOfClock = latest >= kEndOfClock;
+}
+
 bool SystemUtilities::convert(double& seconds, std::uint64_t pts) const {
-    const auto ticks = ticksUntil(_firstPTS, pts);
-    if (!_initialized || !ticks) return false;
+    const auto ticks = _initialized ? ticksUntil(_firstPTS, pts) : std::nullopt;
+    if (!ticks) return false;
     seconds = *ticks / kTicksPerSecond;
     return true;
 }
