@@ -1,6 +1,7 @@
 #include "capture/timecode/TimecodeStandard.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 namespace {
 
@@ -67,8 +68,10 @@ ETimecodeStandard TimecodeStandardFromFramePeriod(std::uint64_t period) {
     constexpr int kMostPicturesInAFrame = 8;
     auto found = ETimecodeStandardUndefined;
     for (int pictures = 1; pictures <= kMostPicturesInAFrame && found < 0; ++pictures) {
+        // A clock's whole ticks may miss a rate, but by far less than the drift of 1/1001.
         const auto matches = [&](const VStandard& standard) {
-            return period * pictures == standard.m_Period;
+            const auto excess = static_cast<std::int64_t>(period * pictures) - standard.m_Period;
+            return std::abs(excess) < standard.m_Period / 4000;
         };
         found = FindStandard(matches, ETimecodeStandardUndefined);
     }

@@ -24,8 +24,12 @@ std::uint32_t TickPeriodFromFrequencyCode(std::int32_t frequencyOrLtcCode) {
 
 std::uint32_t FramePeriodFromTimingCodes(std::int32_t frequencyOrLtcCode,
                                          std::int32_t ticksOrMultiplier) {
+    if (frequencyOrLtcCode > 0) {
+        // One tick of a clock such as that of 74.25 MHz lasts no whole number of ours.
+        const std::int64_t elapsed = kTicksPerSecond * ticksOrMultiplier;
+        return static_cast<std::uint32_t>((elapsed + frequencyOrLtcCode / 2) / frequencyOrLtcCode);
+    }
     const std::uint32_t tick = TickPeriodFromFrequencyCode(frequencyOrLtcCode);
-    if (frequencyOrLtcCode >= 0) return tick * static_cast<std::uint32_t>(ticksOrMultiplier);
     switch (ticksOrMultiplier) {
         case ELtcMultiplier1: return tick;
         case ELtcMultiplier2: return tick / 2;

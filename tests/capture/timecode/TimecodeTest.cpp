@@ -72,11 +72,14 @@ TEST(TimecodeStandard, IsFoundFromRatesAndTimingCodes) {
     EXPECT_EQ(TimecodeStandardFromFramePeriod(18'018'000), ETimecodeStandard29_97);
     EXPECT_EQ(TimecodeStandardFromFramePeriod(9'000'000), ETimecodeStandard30);
     EXPECT_EQ(TimecodeStandardFromFramePeriod(10'800'000), ETimecodeStandard25);
+    EXPECT_EQ(TimecodeStandardFromFramePeriod(FramePeriodFromTimingCodes(1'000'000, 16'667)),
+              ETimecodeStandard30);
     EXPECT_EQ(TimecodeStandardFromFramePeriod(40'000'000), ETimecodeStandard23_97);
     EXPECT_EQ(TimecodeStandardFromFramePeriod(0), ETimecodeStandard23_97);
     EXPECT_EQ(TimecodeStandardFromRate("29.97", true, 0), ETimecodeStandard29_97Drop);
     EXPECT_EQ(TimecodeStandardFromRate("24", true, 21'600'000), ETimecodeStandard25);
     EXPECT_EQ(FramePeriodFromTimingCodes(27'000'000, 900'000), 36'000'000u);
+    EXPECT_EQ(FramePeriodFromTimingCodes(74'250'000, 2'475'000), 36'000'000u);
     EXPECT_EQ(FramePeriodFromTimingCodes(-4, -3), 14'414'400u);
     EXPECT_EQ(FramePeriodFromTimingCodes(-6, -1), 0u);
     EXPECT_EQ(FrameRateFromTimingCodes(-4, -3), 30000.0 / 1001 * 2.5);
