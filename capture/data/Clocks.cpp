@@ -134,6 +134,7 @@ std::optional<CaptureTimecode> VDataManager::GetJamsyncTimecode(int frameIndex) 
     record.ToFrameHeader(header, ltcStandard);
     CaptureTimecode timecode =
         header.GetTimecode(static_cast<std::uint32_t>(frameIndex), record.TimecodeStandard);
+    if (!timecode.IsValid()) return std::nullopt;
     timecode.m_SubframeLength = header.GetFramePeriod();
     return timecode;
 }

@@ -136,7 +136,8 @@ public:
     int GetTimecodeStandard();
     bool IsJamSynced();
 
-    /// Nothing when the project has no timecode standard.
+    /// Nothing when the project has no timecode standard, or its recorder was jam-synced to a label
+    /// that the standard lacks.
     std::optional<CaptureTimecode> GetJamsyncTimecode(int frameIndex);
     bool GetTimecodeStrings(int frameIndex, std::string& timecode, std::string& standard);
 

@@ -91,6 +91,9 @@ TEST_F(Project, NamesAFrameByTimecodeAndBurnIn) {
     for (const auto& [number, index] : {std::pair(299, -1), {300, 0}, {304, 0}, {305, 1}}) {
         EXPECT_EQ(manager->IndexFromBurnIn(number), index) << number;
     }
+
+    database->m_TimecodeData[0].JamsyncTimecodeHours = 255;
+    EXPECT_FALSE(manager->GetTimecodeStrings(0, timecode, standard));
 }
 
 }  // namespace
