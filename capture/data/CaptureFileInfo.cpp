@@ -54,6 +54,20 @@ void CopyClock(const VVeskFrameHeader& from, VTimecodeData& to) {
     to.JamsyncTimecodeFrames = from.m_JamsyncTimecode.frames;
 }
 
+VTimecodeData DescribeClock(const VVeskFrameHeader& firstFrame, const std::string& ltcRate,
+                            const std::string& frameRate) {
+    VTimecodeData record{
+        .BurnInFrame0 = static_cast<std::int32_t>(firstFrame.m_StartCaptureFrameNumber),
+        .TimecodeStandard = firstFrame.GetTimecodeStandard(),
+        .SystemFrameRate = FrameRateFromString(frameRate),
+        .IsJamSynced = !ltcRate.empty(),
+        .LtcRateProperty = ltcRate,
+        .SystemFrameRateProperty = frameRate,
+    };
+    CopyClock(firstFrame, record);
+    return record;
+}
+
 void LogClock(const VTimecodeData& record) {
     VANTRACE_DEBUG("Fenra", "m_TickFrequencyOrLtcFrequencyCode %d",
                    record.TickFrequencyOrLtcFrequencyCode);

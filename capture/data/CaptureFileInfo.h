@@ -30,7 +30,12 @@ std::uint32_t IdentifyCapture(const std::string& path);
 /// Copies the timing codes, the start frame number and the jam-sync time.
 void CopyClock(const VVeskFrameHeader& from, VTimecodeData& to);
 
-/// Logs the same, at debug level.
+/// The record of a take that begins at its start frame number, which its first picture shows. The
+/// rates are as the capture file spells them.
+VTimecodeData DescribeClock(const VVeskFrameHeader& firstFrame, const std::string& ltcRate,
+                            const std::string& frameRate);
+
+/// Logs what `CopyClock` copies, at debug level.
 void LogClock(const VTimecodeData& record);
 
 }  // namespace Fenra

@@ -22,9 +22,11 @@ bool IsBurnInEnabled(const TPropertyTexts& properties, int channel) {
     return DataManagerUtils::GetIntProperty(properties, BurnInProperty(channel, "enabled"), 0) == 1;
 }
 
+/// A recorder may run at a rate that has no code.
 bool IsComplete(const VTimecodeData& record) {
     return record.TimecodeStandard != ETimecodeStandardUndefined &&
-           record.SystemFrameRate != EFenraFrameRateInvalid;
+           (record.SystemFrameRate != EFenraFrameRateInvalid ||
+            !record.SystemFrameRateProperty.empty());
 }
 
 void LogTimecodeData(const VTimecodeData& record) {
@@ -181,13 +183,7 @@ bool DataManagerUtils::ReadTimecodeData(const TPropertyTexts& properties,
     VANTRACE_DEBUG("Fenra", "hardware.fpga_sync.ltc_rate = [%s]", ltcRate);
     VANTRACE_DEBUG("Fenra", "system.framerate = [%s]", frameRate);
 
-    CopyClock(firstFrame, record);
-    record.BurnInFrame0 = static_cast<std::int32_t>(firstFrame.m_StartCaptureFrameNumber);
-    record.TimecodeStandard = firstFrame.GetTimecodeStandard();
-    record.SystemFrameRate = FrameRateFromString(frameRate);
-    record.IsJamSynced = !ltcRate.empty();
-    record.LtcRateProperty = ltcRate;
-    record.SystemFrameRateProperty = frameRate;
+    record = DescribeClock(firstFrame, ltcRate, frameRate);
     LogTimecodeData(record);
     return true;
 }

@@ -275,6 +275,8 @@ bool DataManagerImport::ImportVeskFiles(const std::vector<std::string>& names,
 
     const VScopedCompoundEdit edit(m_Database, "Import vesk files");
     AddTake(m_Database, files);
+    if (!IsFirstTake(*m_Database)) return true;
+
     VTimecodeData timecode;
     const VCaptureFile& first = files.front();
     if (DataManagerUtils::ReadTimecodeData(first.m_Properties, first.m_FirstFrame, timecode)) {

@@ -27,6 +27,10 @@ void AddSequence(const std::shared_ptr<VDatabase>& database, std::size_t frameCo
     database->GetSequences().add_next(frames);
 }
 
+bool IsFirstTake(const VDatabase& database) {
+    return database.GetSequences().size() == 1;
+}
+
 VSensorData DescribeSensor(const VVeskFrameHeader& frame, std::int64_t channel, std::uint32_t width,
                            std::uint32_t height) {
     return {Vantrace::Format("pandrel.vesk.%s.channel.%d", frame.GetLoggerIdText(), channel),

@@ -17,6 +17,10 @@ namespace Fenra {
 void AddSequence(const std::shared_ptr<VDatabase>& database, std::size_t frameCount,
                  const std::string& editName);
 
+/// Whether the sequence that was added last is the only one. A project has one clock and one set of
+/// detector settings, which are those of its first take.
+bool IsFirstTake(const VDatabase& database);
+
 /// A head camera's sensor, named after the recorder that wrote `frame` and the channel.
 VSensorData DescribeSensor(const VVeskFrameHeader& frame, std::int64_t channel, std::uint32_t width,
                            std::uint32_t height);

@@ -19,9 +19,9 @@ public:
     DataManagerImport(std::shared_ptr<VDatabase> database, std::shared_ptr<VAppData> appData);
 
     /// Adds one take, given as a file for each channel in any order: a sequence as long as the
-    /// longest channel and a sensor for each, aligned by their burnt-in counters. That is one undo
-    /// step; the timecode record and the detector settings, both from the first file, are outside
-    /// it.
+    /// longest channel and a sensor for each, aligned by their burnt-in counters. The clock and the
+    /// detector settings are those of the first file, unless the project has a take already. All
+    /// but the settings is one undo step.
     ///
     /// Both flags are always set. `firstFileProperties` is filled once all headers have been read.
     bool ImportVeskFiles(const std::vector<std::string>& files, tmv_progress progress,

@@ -56,8 +56,7 @@ void ReconcileWithFrameRate(VTimecodeData& record, const std::string& frameRate)
 
 VTimecodeData MakeTimecodeRecord(const VVeskFrameHeader& startFrame, const std::string& ltcRate,
                                  const std::string& frameRate) {
-    VTimecodeData record{.LtcRateProperty = ltcRate};
-    CopyClock(startFrame, record);
+    VTimecodeData record = DescribeClock(startFrame, ltcRate, frameRate);
     LogRecord(record);
     if (!ltcRate.empty()) ReconcileWithFrameRate(record, frameRate);
     return record;

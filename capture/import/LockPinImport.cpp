@@ -56,6 +56,7 @@ struct VChannelFile {
     VCounterReader GetCounter() const { return {*m_Cache, m_BurnInX, m_BurnInY}; }
     /// The burnt-in number at the take's start, in frames.
     int GetInstant() const { return m_BurnInNumber / m_CounterStep; }
+    int GetFirstInstant() const { return m_FirstNumber / m_CounterStep; }
     bool HasLockPins() const { return m_StartLockPin != 0 || m_StopLockPin != 0; }
     bool LostLock() const { return m_StartLockPin != m_StopLockPin; }
     std::int64_t GetFrameCount() const {
@@ -261,8 +262,8 @@ bool DataManagerImport::ImportVeskFiles(const std::vector<std::string>& names,
     for (const std::string& name : names) files.push_back({.m_Name = name});
     if (!ReadHeaders(files, progress.sub_progress(0.0, kProgressAfterHeaders))) return false;
     if (!all_of(files, DecodeStartFrame)) return false;
-    const VTimecodeData timecode = MakeTimecodeRecord(
-        files.front().m_StartFrame->m_Header, files.back().m_LtcRate, files.back().m_FrameRate);
+    VTimecodeData timecode = MakeTimecodeRecord(files.front().m_StartFrame->m_Header,
+                                                files.back().m_LtcRate, files.back().m_FrameRate);
 
     if (progress.is_cancelled() || !all_of(files, ReadLockPins)) return false;
     lockpinsAllZero = std::ranges::none_of(files, &VChannelFile::HasLockPins);
@@ -275,8 +276,11 @@ bool DataManagerImport::ImportVeskFiles(const std::vector<std::string>& names,
                         all_of(files, ReadCounter);
     if (usedBurnInNumbers) {
         AlignByCounters(files);
+        timecode.StartCaptureFrameNumber = files.front().GetFirstInstant();
+        timecode.BurnInFrame0 = files.front().m_FirstNumber;
         FindDrops(files, progress.sub_progress(kProgressAfterHeaders, kProgressAfterDrops));
     } else {
+        timecode.BurnInFrame0 = VTimecodeData().BurnInFrame0;
         ReportUnaligned(files);
     }
 
@@ -290,8 +294,10 @@ bool DataManagerImport::ImportVeskFiles(const std::vector<std::string>& names,
     AddSequence(m_Database, frameCount, "add sequence");
     for (const VChannelFile* file : InChannelOrder(files)) AddSensor(*m_Database, *file);
     if (usedBurnInNumbers && !forceBurnInLocation) StorePositionsInProject(files, *m_AppData);
-    m_Database->SetTimecodeData(timecode);
-    ImportBlobParameters(names.front());
+    if (IsFirstTake(*m_Database)) {
+        m_Database->SetTimecodeData(timecode);
+        ImportBlobParameters(names.front());
+    }
     progress.update(1.0);
     return true;
 }

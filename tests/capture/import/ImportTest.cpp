@@ -460,6 +460,28 @@ TEST_F(Import, AlignsLockedRecordersWhateverTheyCount) {
     EXPECT_EQ(Counters(3), frames);
 }
 
+TEST_F(Import, TheClockOfAlignedChannelsIsThatOfTheirFirstPicture) {
+    ASSERT_TRUE(ImportWithDrops(
+        Make({R"("lag": 2)", R"("channel": 1, "lag": 3)"}, R"("size": [176, 48], "lock_pin": 5)")));
+    EXPECT_EQ(Counters(0).front(), 998);
+    EXPECT_EQ(m_Manager.BurnInFromIndex(0), 998);
+    std::string timecode, standard;
+    ASSERT_TRUE(m_Manager.GetTimecodeStrings(0, timecode, standard));
+    EXPECT_EQ(timecode, "10:21:03:08+00");  // 998 frames after the jam sync.
+}
+
+TEST_F(Import, ASecondTakeLeavesTheClockAndTheSettingsOfTheFirst) {
+    const TNames files = Make({R"("properties": {"blob_detection.black_thresh": 0.25})",
+                               R"("start": 500, "jam_sync": [1, 2, 3, 4], "lock_pin": 5,
+                                  "properties": {"blob_detection.black_thresh": 0.75})"});
+    ASSERT_TRUE(ImportAligned({files[0]}));
+    ASSERT_TRUE(ImportAligned({files[1]}));
+    ASSERT_TRUE(ImportWithDrops({files[1]}));
+    EXPECT_EQ(m_Manager.BurnInFromIndex(0), 1000);
+    EXPECT_EQ(m_Database->m_TimecodeData.at(0).JamsyncTimecodeHours, 10);
+    EXPECT_EQ(Setting<double>("BlobParameters.BlackThreshold"), 0.25);
+}
+
 TEST_F(Import, FramesDroppedBeforeTheCommonStartAreNoUnreadableNumbers) {
     ASSERT_TRUE(ImportWithDrops(Make({R"("lag": 3, "dropped": [-2])", R"("channel": 1)"},
                                      R"("size": [176, 48], "lock_pin": 5)")));
