@@ -1,7 +1,11 @@
+#include <Eigen/LU>
 #include <algorithm>
 #include <boost/python/def.hpp>
 #include <boost/python/module.hpp>
+#include <cmath>
+#include <limits>
 
+#include "capture/project/EigenViews.h"
 #include "capture/subject/geometry/RadialDistortion.h"
 #include "python/PyFenraBase/AccessorApi.h"
 #include "python/PyFenraBase/Quaternions.h"
@@ -38,6 +42,15 @@ VRadialDistortion ToLens(const bp::object& parameters) {
     return {centreX, centreY, k0, k1, kSquarePixels};
 }
 
+/// Whether `distorted` is the image of `ideal`. A point outside the lens's field has none.
+bool Shows(const VRadialDistortion& lens, const Fenra::TVector2& distorted,
+           const Fenra::TVector2& ideal) {
+    constexpr double kPixels = 1e-2;
+    Fenra::TVector2 corrected;
+    lens.Correct(distorted[0], distorted[1], corrected[0], corrected[1]);
+    return std::hypot(corrected[0] - ideal[0], corrected[1] - ideal[1]) < kPixels;
+}
+
 bp::list quaternion_to_euler_static_xyz(const bp::object& quaternion) {
     return ToList(Fenra::EulerAnglesFromQuaternion(FirstNumbers<4>(quaternion)));
 }
@@ -50,11 +63,22 @@ bp::list quaternion_to_matrix(const bp::object& quaternion) {
     return rows;
 }
 
+/// A scaled rotation gives a quaternion that is no unit, as it comes from one.
 bp::list matrix_to_quaternion(const bp::object& matrix) {
     const auto rows = ObjectToMatrix(matrix, 3, 3);
     Fenra::TMatrix3 rotation;
     for (int i = 0; i < 3; ++i) std::copy_n(rows[i].begin(), 3, rotation[i].begin());
-    return ToList(Fenra::QuaternionFromMatrix(rotation));
+    const double scale = std::cbrt(Fenra::AsEigen(rotation).determinant());
+    Fenra::AsEigen(rotation) /= scale;
+    Fenra::TVector4 quaternion = Fenra::QuaternionFromMatrix(rotation);
+
+    constexpr double kRounding = 1e-2;  // Of matrices that were printed with few digits.
+    const Fenra::TMatrix3 restored = Fenra::MatrixFromQuaternion(quaternion);
+    if (!(scale > 0 && Fenra::AsEigen(restored).isApprox(Fenra::AsEigen(rotation), kRounding))) {
+        throw std::runtime_error("The matrix is no rotation.");
+    }
+    Fenra::AsEigen(quaternion) *= std::sqrt(scale);
+    return ToList(quaternion);
 }
 
 bp::list pandrel_radial_correct(const bp::object& parameters, const bp::object& point) {
@@ -70,6 +94,7 @@ bp::list pandrel_radial_distort(const bp::object& parameters, const bp::object& 
     const auto [x, y] = FirstNumbers<2>(point);
     Fenra::TVector2 distorted;
     lens.Distort(x, y, distorted[0], distorted[1]);
+    if (!Shows(lens, distorted, {x, y})) distorted.fill(std::numeric_limits<double>::quiet_NaN());
     return ToList(distorted);
 }
 

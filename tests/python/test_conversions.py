@@ -34,6 +34,15 @@ class Rotations(unittest.TestCase):
         self.assertEqual(export.matrix_to_quaternion(IDENTITY), [0, 0, 0, 1])
         self.assertEqual(export.matrix_to_quaternion(np.diag([1, -1, -1])), [1, 0, 0, 0])
 
+    def test_a_matrix_may_be_scaled_but_must_rotate(self):
+        quaternion = np.array([1, -2, 3, 4])
+        matrix = np.array(export.quaternion_to_matrix(quaternion))
+        assert_allclose(export.matrix_to_quaternion(matrix), quaternion, atol=1e-12)
+        for other in (matrix @ np.diag([1, 1, -1]), matrix @ np.diag([1, 1, 2]), 0 * matrix,
+                      np.nan * matrix):  # fmt: skip
+            with self.assertRaisesRegex(RuntimeError, "no rotation"):
+                export.matrix_to_quaternion(other)
+
     def test_bad_input_raises(self):
         for vector in ([], 7, None, "abcd", [0, 0, 1], [0, 0, 0, "1"], np.zeros((4, 4))):
             with self.subTest(vector), self.assertRaisesRegex(RuntimeError, "object to vector."):
@@ -57,6 +66,12 @@ class Lens(unittest.TestCase):
                 for form in (lens, (lens[:2], lens[2:]), np.reshape(lens, (2, 2))):
                     found = function(form, point)
                     assert_allclose(found, centre + offset * expected / radius, 0, 1e-5)
+
+    def test_what_the_lens_cannot_show_is_nan(self):
+        lens = (-3.7e-7, 0, 640, 360)  # Shows nothing beyond 633 pixels from the centre.
+        found = [export.pandrel_radial_distort(lens, (640 + x, 360)) for x in (-630, 635, 5000)]
+        assert_allclose(export.pandrel_radial_correct(lens, found[0]), (10, 360), atol=1e-4)
+        self.assertTrue(np.isnan(found[1:]).all())
 
     def test_short_input_raises(self):
         for function in (export.pandrel_radial_correct, export.pandrel_radial_distort):

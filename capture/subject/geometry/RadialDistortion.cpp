@@ -1,6 +1,8 @@
 #include "capture/subject/geometry/RadialDistortion.h"
 
+#include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "capture/subject/geometry/RadialRoot.h"
 #include "libs/diagnostics/Log.h"
@@ -24,6 +26,13 @@ double CubicEstimate(double k1, double radius) {
     const double term = SignedCubeRoot(std::sqrt(discriminant) - half);
     const double root = third / term + term;
     return std::isfinite(root) ? root : radius;
+}
+
+/// The observed radius at which r + k1 r^3 + k2 r^5 stops growing; infinite where it never does.
+double EdgeOfField(double k1, double k2) {
+    const double discriminant = 9 * k1 * k1 - 20 * k2;
+    const double divisor = discriminant < 0 ? 0 : std::sqrt(discriminant) - 3 * k1;
+    return divisor > 0 ? std::sqrt(2 / divisor) : std::numeric_limits<double>::infinity();
 }
 
 }  // namespace
@@ -69,11 +78,17 @@ double VRadialDistortion::Distort(double i_X, double i_Y, double& o_rX, double& 
 }
 
 double VRadialDistortion::ObservedRadius(double i_IdealRadius) const {
+    const double edge = EdgeOfField(m_K1, m_K2);
+    const double square = edge * edge;
+    if (std::isfinite(edge) && edge * (1 + square * (m_K1 + square * m_K2)) <= i_IdealRadius) {
+        return edge;
+    }
     // Beyond its peak the cubic has only a negative root, while a positive k2 provides a true one.
     const double estimate = CubicEstimate(m_K1, i_IdealRadius);
-    const double start = estimate < 0 && m_K2 > 0 ? i_IdealRadius : estimate;
-    return VRadialEquation{m_K1, m_K2, i_IdealRadius}.PolishRadialRoot(
+    const double start = estimate < 0 ? i_IdealRadius : estimate;
+    const double root = VRadialEquation{m_K1, m_K2, i_IdealRadius}.PolishRadialRoot(
         start, kPolishingSteps, i_IdealRadius * kRelativeTolerance, kSlopeTolerance);
+    return std::min(root, edge);
 }
 
 void DistortPoint(const VRadialDistortion* const* i_ppModel, const double* i_pPoint,

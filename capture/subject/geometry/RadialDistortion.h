@@ -37,7 +37,8 @@ public:
     /// From an observed point to the ideal one.
     void Correct(double i_X, double i_Y, double& o_rX, double& o_rY) const;
 
-    /// From an ideal point to where the lens puts it. Also returns `o_rX`.
+    /// From an ideal point to where the lens puts it. Also returns `o_rX`. Where the polynomial
+    /// stops growing, so does the lens's field: what lies beyond it is put at its edge.
     double Distort(double i_X, double i_Y, double& o_rX, double& o_rY) const;
 
 private:

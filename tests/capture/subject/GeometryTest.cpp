@@ -105,6 +105,15 @@ TEST(RadialDistortion, DistortUndoesCorrectAcrossTheImage) {
     }
 }
 
+TEST(RadialDistortion, PutsWhatItCannotShowAtTheEdgeOfItsField) {
+    const VRadialDistortion lens(640, 360, -1e-6 / 3, 0, 1);  // Folds 1000 pixels from the centre.
+    double x, y;
+    for (const double ideal : {700.0, 5000.0}) {
+        lens.Distort(640 - ideal, 360, x, y);
+        EXPECT_NEAR(x, -360, 1e-9);
+    }
+}
+
 TEST(RadialDistortion, OnlyCorrectAppliesTheAspectRatio) {
     const auto lens = VRadialDistortion::Create({"urn", 2.0}, {"urn", {10, 20}, {0.01, 0}});
     const VRadialDistortion* const model = lens.get();
