@@ -29,6 +29,16 @@ bool IsComplete(const VTimecodeData& record) {
             !record.SystemFrameRateProperty.empty());
 }
 
+/// The number burnt into the first camera's first picture.
+std::optional<int> ReadFirstCounter(const VDataManager& project, const VCaptureFileInfo& file) {
+    int x = 0, y = 0;
+    const auto channel = static_cast<int>(file.FirstFrame->m_ChannelNumber);
+    if (!DataManagerUtils::ReadBurnInPosition(file.Properties, channel, x, y)) return std::nullopt;
+    const int number = ReadBurnInCounter(
+        project.GetImage(project.FrameIdFromIndex(0), project.SensorIdFromIndex(0)), x, y);
+    return number >= 0 ? std::optional(number) : std::nullopt;
+}
+
 void LogTimecodeData(const VTimecodeData& record) {
     VANTRACE_DEBUG("Fenra", "m_LtcRateProperty %s", record.LtcRateProperty);
     VANTRACE_DEBUG("Fenra", "m_SystemFrameRate %s", record.SystemFrameRateProperty);
@@ -161,13 +171,18 @@ bool DataManagerUtils::RepairTimecode(const std::shared_ptr<VDataManager>& manag
         return false;
     }
     VTimecodeData& record = records.front();
-    const std::int32_t burnIn = record.BurnInFrame0;
+    const auto counter = record.BurnInFrame0 != VTimecodeData().BurnInFrame0
+                             ? std::optional(record.BurnInFrame0)
+                             : ReadFirstCounter(*manager, info);
     if (!ReadTimecodeData(info.Properties, *info.FirstFrame, record)) {
         VANTRACE_ERROR("Fenra", "%s | Unable to read timecode data.", kTitle);
         return false;
     }
-    // An import reads it from the pictures, which can count faster than the headers.
-    if (burnIn != VTimecodeData().BurnInFrame0) record.BurnInFrame0 = burnIn;
+    // The project may begin after the recorder's start, and its counter can be faster than that.
+    const std::int64_t number = std::int64_t{info.Header->m_FirstFrameNumber} + startFrame;
+    record.BurnInFrame0 = counter.value_or(static_cast<std::int32_t>(number));
+    record.StartCaptureFrameNumber =
+        record.BurnInFrame0 / info.FirstFrame->GetCounterStep(number, record.BurnInFrame0);
     return true;
 }
 

@@ -126,12 +126,16 @@ TEST_F(RecordedProject, TheTimecodeRecordIsBegunOnDemandAndCompletedByARepair) {
     ASSERT_TRUE(manager->GetTimecodeStrings(3, timecode, standard));
     EXPECT_EQ(timecode, "10:20:50:01+50");
     EXPECT_EQ(standard, "25Hz PAL");
-    EXPECT_EQ(manager->BurnInFromIndex(3), 1003);
-
-    // An import has read the number in the pictures, which counts in fifths of a timecode frame.
-    database->m_TimecodeData = {{.BurnInFrame0 = 5000}};
-    ASSERT_TRUE(DataManagerUtils::RepairTimecode(manager));
+    // The counter in the pictures grows by five from frame to frame.
     EXPECT_EQ(manager->BurnInFromIndex(3), 5015);
+
+    // This project begins six frames after the recorder was started.
+    database->m_TimecodeData.clear();
+    database->GetImageFileSpecs().edit(kRight, {PathOf(kRight), false, 14});
+    ASSERT_TRUE(DataManagerUtils::RepairTimecode(manager));
+    ASSERT_TRUE(manager->GetTimecodeStrings(0, timecode, standard));
+    EXPECT_EQ(timecode, "10:20:50:03+00");
+    EXPECT_EQ(manager->BurnInFromIndex(0), 5030);
 }
 
 }  // namespace
