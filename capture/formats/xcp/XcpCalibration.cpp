@@ -7,6 +7,7 @@
 #include "capture/formats/xcp/XcpValues.h"
 #include "capture/formats/xcp/XmlDocument.h"
 #include "capture/utils/File64.h"
+#include "libs/diagnostics/Log.h"
 
 namespace {
 
@@ -59,19 +60,30 @@ void ReadSensor(const Node& node, XcpCamera& camera) {
 
 bool ReadKeyFrame(const Node& node, XcpCamera& camera) {
     std::array<double, 4> quaternion{};
-    const bool isComplete = ReadNumbers(node, "FOCAL_LENGTH", {&camera.focalLength, 1}) &&
-                            ReadNumbers(node, "PRINCIPAL_POINT", camera.principalPoint) &&
-                            ReadNumbers(node, "POSITION", camera.position) &&
-                            ReadNumbers(node, "ORIENTATION", quaternion) &&
-                            ReadNumbers(node, "PANDREL_RADIAL", camera.radial) &&
-                            ReadNumbers(node, "IMAGE_ERROR", {&camera.imageError, 1});
+    const std::pair<const char*, std::span<double>> attributes[] = {
+        {"FOCAL_LENGTH", {&camera.focalLength, 1}},
+        {"PRINCIPAL_POINT", camera.principalPoint},
+        {"POSITION", camera.position},
+        {"ORIENTATION", quaternion},
+        {"PANDREL_RADIAL", camera.radial},
+        {"IMAGE_ERROR", {&camera.imageError, 1}}};
+    for (const auto& [name, values] : attributes) {
+        if (ReadNumbers(node, name, values)) continue;
+        VANTRACE_WARN("Fenra", "XCP camera [%s] is left out: its %s is [%s].", camera.urn, name,
+                      Attribute(node, name));
+        return false;
+    }
     camera.rotation = ToRotationVector(quaternion);
-    return isComplete;
+    return true;
 }
 
 std::optional<XcpCamera> ReadCamera(const Node& node) {
     XcpCamera camera;
-    if (!Xcp::ParseInteger(Attribute(node, "DEVICEID"), camera.deviceId)) return std::nullopt;
+    const std::string id = Attribute(node, "DEVICEID");
+    if (!Xcp::ParseInteger(id, camera.deviceId)) {
+        VANTRACE_WARN("Fenra", "An XCP camera is left out: its DEVICEID is [%s].", id);
+        return std::nullopt;
+    }
     ReadIdentity(node, camera);
     ReadSensor(node, camera);
     const Node* keyFrames = node.first_node("KeyFrames");

@@ -71,7 +71,7 @@ private:
 };
 
 /// False when the file cannot be read, is not XML or has no `Cameras` element. A camera without
-/// a readable id, or with an incomplete key frame, is left out.
+/// a readable id, or with an incomplete key frame, is left out, with a warning.
 bool read_xcp_calibration(const std::string& path, XcpCalibration& result);
 
 /// The same, as three parallel lists, which a failure leaves untouched.

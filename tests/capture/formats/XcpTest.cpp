@@ -6,6 +6,7 @@
 #include "capture/formats/xcp/XcpValues.h"
 #include "tests/support/Mutator.h"
 #include "tests/support/Process.h"
+#include "tests/support/log/LogCapture.h"
 
 namespace {
 
@@ -38,12 +39,15 @@ struct XcpFile : Test {
 };
 
 TEST_F(XcpFile, WrittenInPythonReadsBack) {
+    const LogCapture log;
     std::vector<XcpSensorInfo> sensors;
     std::vector<XcpCameraCalibration> cameras;
     std::vector<XcpThresholdGrid> grids;
     ASSERT_TRUE(read_xcp_file(path, sensors, cameras, grids));
     ASSERT_THAT(sensors, ElementsAre(FieldsAre("qv:-3", "a<b", "", 640, 480, 0),
                                      FieldsAre("dv:4294967293", "", "Video Camera", 0, 0, 0)));
+    EXPECT_THAT(log.texts(), ElementsAre(HasSubstr("[qv:4] is left out: its PRINCIPAL_POINT is"),
+                                         HasSubstr("its DEVICEID is [5x]")));
     EXPECT_THAT(cameras[0], FieldsAre("qv:-3", ElementsAre(0, 0, DoubleEq(std::numbers::pi / 2)),
                                       ElementsAre(1, 2, 3), ElementsAre(1.5, 2),
                                       ElementsAre(1e-7, 0), 900, 0.2));
