@@ -131,7 +131,8 @@ void VX2DImportImpl::RebuildIndex() {
     while (true) {
         const std::uint64_t start = m_File.Tell();
         const auto frame = Next<VX2DBlockHeader>(m_File);
-        if (m_File.IsEndOfFile() || frame.m_Id != kFrameMarker) break;
+        // A file that was cut off ends with its last whole frame.
+        if (frame.m_Id != kFrameMarker || !X2D::Require(m_File, frame.m_Size)) break;
         m_State.m_Index.Add(frame.m_Value, start);
         X2D::Skip(m_File, frame.m_Size);
     }

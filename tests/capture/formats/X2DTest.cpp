@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
 #include "capture/formats/x2d/CustomHeaders.h"
 #include "capture/formats/x2d/DataHolders.h"
 #include "capture/formats/x2d/IndexTable.h"
@@ -82,6 +84,14 @@ TEST_F(X2DFile, WrittenInPythonReadsBack) {
         EXPECT_THAT(indirect.sets[1].Records(), ElementsAre(centroid, centroid));
         reader.Close();
     }
+}
+
+TEST_F(X2DFile, EndsWithItsLastWholeFrame) {
+    Make("3 no-index");
+    std::filesystem::resize_file(path, std::filesystem::file_size(path) - 1);
+    ASSERT_TRUE(reader.Open(path.c_str(), true));
+    EXPECT_EQ(reader.GetNumberOfFrames(), 2u);
+    EXPECT_TRUE(Read(101));
 }
 
 TEST_F(X2DFile, SaysWhyItIsRefused) {
