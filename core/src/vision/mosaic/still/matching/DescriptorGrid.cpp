@@ -2,8 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdint>
 #include <numeric>
+
+#include "core/src/vision/mosaic/still/matching/DescriptorDistances.h"
 
 namespace quarnel::vision::sim {
 namespace {
@@ -25,33 +26,14 @@ std::span<const tic_descriptor> descriptorsOf(const tic_feature& feature) {
     return std::span(feature.descriptors).first(feature.n_orientations);
 }
 
-template <int kBegin, int kEnd>
-int sumSquaredDifferences(const tic_descriptor& a, const tic_descriptor& b) {
-    int sum = 0;
-#pragma GCC unroll 1  // unrolled, the loop is no longer vectorised
-    for (int i = kBegin; i < kEnd; ++i) {
-        const auto difference = static_cast<std::int16_t>(a[i] - b[i]);
-        sum += difference * difference;
-    }
-    return sum;
-}
-
 }  // namespace
-
-int descriptorDistance(const tic_descriptor& a, const tic_descriptor& b, int limit) {
-    // Most of the distance lies in the leading components.
-    constexpr int kLeading = 32;
-    const int leading = sumSquaredDifferences<0, kLeading>(a, b);
-    if (leading >= limit) return leading;
-    return leading + sumSquaredDifferences<kLeading, tic_descriptor_length>(a, b);
-}
 
 int featureDistance(const tic_feature& a, const tic_feature& b) {
     int least = kNoDistance;
-    for (const tic_descriptor& first : descriptorsOf(a)) {
-        for (const tic_descriptor& second : descriptorsOf(b)) {
-            least = std::min(least, descriptorDistance(first, second, least));
-        }
+    std::array<int, tic_max_orientations> distances;
+    for (const tic_descriptor& descriptor : descriptorsOf(a)) {
+        measureDistances(descriptor, descriptorsOf(b), distances.data());
+        for (int i = 0; i < b.n_orientations; ++i) least = std::min(least, distances[i]);
     }
     return least;
 }
@@ -75,7 +57,10 @@ DescriptorGrid::DescriptorGrid(std::span<const tic_feature> features, std::span<
         placed.emplace_back(cell, &entry);
     }
     std::ranges::sort(placed);
-    for (const auto& [cell, entry] : placed) _entries.push_back(*entry);
+    for (const auto& [cell, entry] : placed) {
+        _descriptors.push_back(entry->descriptor);
+        _features.push_back(entry->feature);
+    }
     std::partial_sum(_cellStarts.begin(), _cellStarts.end(), _cellStarts.begin());
 }
 
@@ -108,20 +93,24 @@ void DescriptorGrid::search(const tic_descriptor& descriptor, Neighbours& neares
         high[c] = std::min(high[c] + kReach, kBins - 1);
         if (low[c] > high[c]) return;
     }
-    const auto consider = [&](const Entry& entry) {
-        const int distance = descriptorDistance(descriptor, entry.descriptor, nearest.second);
-        const bool isOther = entry.feature != nearest.index;
-        if (distance < nearest.best) {
-            nearest = {entry.feature, distance, isOther ? nearest.best : nearest.second};
-        } else if (distance < nearest.second && isOther) {
-            nearest.second = distance;
-        }
-    };
+    std::array<int, kCellCapacity*(2 * kReach + 1)> distances;
     for (int a = low[0]; a <= high[0]; ++a) {
         for (int b = low[1]; b <= high[1]; ++b) {
-            std::for_each(_entries.begin() + _cellStarts[cellOf(a, b, low[2])],
-                          _entries.begin() + _cellStarts[cellOf(a, b, high[2]) + 1], consider);
+            const int begin = _cellStarts[cellOf(a, b, low[2])];
+            const int end = _cellStarts[cellOf(a, b, high[2]) + 1];
+            measureDistances(descriptor, std::span(_descriptors).subspan(begin, end - begin),
+                             distances.data());
+            for (int i = begin; i < end; ++i) nearest.consider(_features[i], distances[i - begin]);
         }
+    }
+}
+
+void DescriptorGrid::Neighbours::consider(int feature, int distance) {
+    const bool isOther = feature != index;
+    if (distance < best) {
+        *this = {feature, distance, isOther ? best : second};
+    } else if (distance < second && isOther) {
+        second = distance;
     }
 }
 

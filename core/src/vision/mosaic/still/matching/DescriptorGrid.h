@@ -11,9 +11,7 @@ namespace quarnel::vision::sim {
 /// Stands for the distance to nothing.
 inline constexpr int kNoDistance = 100'000'000;
 
-/// The squared Euclidean distance, or some value of at least `limit` once it is that far.
-int descriptorDistance(const tic_descriptor& a, const tic_descriptor& b, int limit = kNoDistance);
-/// The least `descriptorDistance` between a descriptor of each.
+/// The least squared distance between a descriptor of each.
 int featureDistance(const tic_feature& a, const tic_feature& b);
 
 /// Finds similar descriptors quickly, by comparing only those whose first three components (the
@@ -26,6 +24,8 @@ public:
         /// Squared distances to it and to the nearest other feature.
         int best = kNoDistance;
         int second = kNoDistance;
+
+        void consider(int feature, int distance);
     };
 
     /// Copies the descriptors of the features that `indices` name.
@@ -47,8 +47,10 @@ private:
     std::array<float, 3> _means{};
     std::array<float, 3> _cellWidths{};
     /// Cell after cell, with the third component changing fastest.
-    std::vector<Entry> _entries;
-    /// Into the entries; one for each cell, then the end.
+    std::vector<tic_descriptor> _descriptors;
+    /// That they belong to.
+    std::vector<int> _features;
+    /// Into both; one for each cell, then the end.
     std::vector<int> _cellStarts;
 };
 
