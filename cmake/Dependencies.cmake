@@ -42,7 +42,6 @@ quarnel_import(hwy::hwy hwy hwy/highway.h)
 quarnel_import(FreeImage::FreeImage freeimage FreeImage.h)
 quarnel_import(opencv_core opencv_core opencv2/core.hpp)
 quarnel_import(opencv_imgproc opencv_imgproc opencv2/imgproc.hpp opencv_core)
-quarnel_import(opencv_video opencv_video opencv2/video.hpp opencv_imgproc)
 quarnel_import(opencv_photo opencv_photo opencv2/photo.hpp opencv_imgproc)
 # Ceres' own CMake file would search for, and link, a second BLAS.
 quarnel_import(glog::glog glog glog/logging.h)
@@ -50,6 +49,7 @@ quarnel_import(Ceres::ceres ceres ceres/ceres.h glog::glog Eigen3::Eigen)
 if(QUARNEL_BUILD_BENCHMARKS)  # their peers
     quarnel_import(opencv_features2d opencv_features2d opencv2/features2d.hpp opencv_imgproc)
     quarnel_import(opencv_calib3d opencv_calib3d opencv2/calib3d.hpp opencv_features2d)
+    quarnel_import(opencv_video opencv_video opencv2/video.hpp opencv_imgproc)
     quarnel_import(opencv_stitching opencv_stitching opencv2/stitching.hpp opencv_calib3d)
 endif()
 
