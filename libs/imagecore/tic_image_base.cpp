@@ -6,6 +6,8 @@
 #include <limits>
 #include <new>
 
+#include "libs/memory/HugePages.h"
+
 namespace {
 
 constexpr int kRowAlignment = 32;
@@ -59,6 +61,7 @@ void tic_image_base::allocate_rows(int width, int height, int row_alignment) {
     std::size_t room = size + kRowAlignment;
     void* block = std::calloc(room, 1);
     if (!block) throw std::bad_alloc();
+    quarnel::preferHugePages(block, room);
     m_chunk = std::shared_ptr<void>(block, [](void* owned) { std::free(owned); });
     m_data = static_cast<std::uint8_t*>(std::align(kRowAlignment, size, block, room));
     m_width = width;

@@ -7,9 +7,9 @@
 #include <new>
 #include <utility>
 
-#include "core/src/base/system/HugePages.h"
 #include "core/src/image/ImageSupplement.h"
 #include "core/src/image/Planes.h"
+#include "libs/memory/HugePages.h"
 
 namespace quarnel {
 namespace {

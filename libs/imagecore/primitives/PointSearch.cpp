@@ -238,7 +238,7 @@ bool seek(Template& pattern, const tic_grey_image& image, const point_search& se
         if (!isNear(image, corner, search.window)) return false;
         const Corner step = pattern.findStep(image, corner);
         corner = {corner.x + step.x, corner.y + step.y};
-        if (std::hypot(step.x, step.y) <= search.threshold) break;
+        if (step.x * step.x + step.y * step.y <= search.threshold * search.threshold) break;
         // It goes to and fro.
         constexpr float kSame = 0.01F;
         if (i > 0 && std::abs(step.x + last.x) < kSame && std::abs(step.y + last.y) < kSame) {

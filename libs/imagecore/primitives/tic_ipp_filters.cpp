@@ -55,11 +55,21 @@ int min_eigen_val(const image& src, const image& dst, int kernel, int aperture, 
     if (!is_allowed(aperture) || !is_allowed(window)) return tic_ipp_bad_size;
     if (kernel != tic_ipp_kernel_sobel && !scharr) return tic_ipp_bad_argument;
     return attempt({src, dst}, [&] {
-        cv::Mat values = mat(dst);
-        cv::cornerMinEigenVal(mat(src), values, window, scharr ? cv::FILTER_SCHARR : aperture,
-                              cv::BORDER_REPLICATE);
+        const cv::Mat pixels = mat(src), values = mat(dst);
         // The scale on which corner thresholds are stated. OpenCV takes 8-bit levels as 0 ... 1.
-        values *= src.pixel_type() == tic_8u ? 255.0 : 1 / 255.0;
+        const double scale = src.pixel_type() == tic_8u ? 255.0 : 1 / 255.0;
+        // OpenCV holds five floats for each pixel, which a band keeps in the processor's cache.
+        constexpr int kBand = 64;
+        const int margin = (aperture + window) / 2;
+        cv::Mat band;
+        for (int top = 0; top < pixels.rows; top += kBand) {
+            const int end = std::min(top + kBand, pixels.rows), first = std::max(top - margin, 0);
+            cv::cornerMinEigenVal(pixels.rowRange(first, std::min(end + margin, pixels.rows)), band,
+                                  window, scharr ? cv::FILTER_SCHARR : aperture,
+                                  cv::BORDER_REPLICATE);
+            band.rowRange(top - first, end - first)
+                .convertTo(values.rowRange(top, end), CV_32F, scale);
+        }
     });
 }
 

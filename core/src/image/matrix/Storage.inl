@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "core/src/image/matrix/Elements.h"
+#include "libs/memory/HugePages.h"
 
 namespace quarnel {
 namespace {
@@ -95,7 +96,10 @@ bool Matrix<T>::allocate(unsigned int rows, unsigned int columns, TypeEnum type)
         const std::uint64_t count = stride / sizeof(T) * rows;
         if (stride <= std::numeric_limits<unsigned int>::max() &&
             stride * rows <= std::numeric_limits<std::ptrdiff_t>::max()) {
-            if (count > kInlineCapacity) _heap.reset(new (std::nothrow) T[count]);
+            if (count > kInlineCapacity) {
+                _heap.reset(new (std::nothrow) T[count]);
+                preferHugePages(_heap.get(), count * sizeof(T));
+            }
             _data = count > kInlineCapacity ? _heap.get() : _inline;
         }
         if (!_data) {

@@ -6,7 +6,7 @@
 #include <span>
 #include <string_view>
 
-#include "core/src/base/system/HugePages.h"
+#include "libs/memory/HugePages.h"
 #include "quarnel/base/Serializer.h"
 
 namespace quarnel::nitf {

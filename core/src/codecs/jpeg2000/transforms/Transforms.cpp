@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/src/base/system/HugePages.h"
+#include "libs/memory/HugePages.h"
 
 #undef HWY_TARGET_INCLUDE
 #define HWY_TARGET_INCLUDE "core/src/codecs/jpeg2000/transforms/Transforms.cpp"

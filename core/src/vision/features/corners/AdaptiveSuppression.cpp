@@ -1,7 +1,8 @@
 #include "core/src/vision/features/corners/AdaptiveSuppression.h"
 
 #include <algorithm>
-#include <tuple>
+
+#include "core/src/vision/features/corners/CornerRanking.h"
 
 namespace quarnel::vision {
 namespace {
@@ -87,51 +88,12 @@ private:
     std::vector<cv::Mat_<float>> _levels;
 };
 
-std::tuple<double, int, int> order(const CornerCandidate& c) {
-    return {-c.value, c.y, c.x};
-}
-
-/// Keeps the best candidates of a long row.
-class Ranking {
-public:
-    explicit Ranking(std::size_t count) : _count(count) {}
-
-    /// What a candidate must exceed to be kept.
-    double bar() const { return _bar; }
-
-    void add(const CornerCandidate& candidate) {
-        _candidates.push_back(candidate);
-        if (_candidates.size() >= 2 * _count + kSlack) prune();
-    }
-
-    std::vector<CornerCandidate> finish() {
-        prune();
-        std::ranges::sort(_candidates, {}, order);
-        return std::move(_candidates);
-    }
-
-private:
-    static constexpr std::size_t kSlack = 1000;
-
-    void prune() {
-        if (_candidates.size() <= _count) return;
-        const auto last = _candidates.begin() + _count - 1;
-        std::ranges::nth_element(_candidates, last, {}, order);
-        _bar = last->value;
-        _candidates.resize(_count);
-    }
-
-    std::size_t _count;
-    std::vector<CornerCandidate> _candidates;
-    double _bar = -1;
-};
-
 }  // namespace
 
 std::vector<CornerCandidate> findMostIsolated(const cv::Mat_<float>& strengths, std::size_t count) {
     if (count == 0 || strengths.empty()) return {};
     const StrengthPyramid pyramid(strengths);
-    Ranking ranking(count);
+    CornerRanking ranking(count);
     for (int y = 0; y < strengths.rows; ++y) {
         for (int x = 0; x < strengths.cols; ++x) {
             const double strength = strengths(y, x);
@@ -140,7 +102,7 @@ std::vector<CornerCandidate> findMostIsolated(const cv::Mat_<float>& strengths, 
             // A candidate that nothing suppresses is ranked by its strength.
             const double value =
                 distance < kReach ? distance : kReach * kClearlyStronger * strength;
-            if (value > ranking.bar()) ranking.add({value, x, y});
+            ranking.add({value, x, y});
         }
     }
     return ranking.finish();

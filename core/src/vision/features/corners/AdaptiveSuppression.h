@@ -3,14 +3,9 @@
 #include <opencv2/core.hpp>
 #include <vector>
 
-namespace quarnel::vision {
+#include "core/src/vision/features/corners/CornerRanking.h"
 
-/// A pixel of a region, with the strength of the corner there.
-struct CornerCandidate {
-    double value;
-    int x;
-    int y;
-};
+namespace quarnel::vision {
 
 /// A strength for pixels that are no candidates.
 inline constexpr float kNoCandidate = -1;

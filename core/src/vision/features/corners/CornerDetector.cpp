@@ -5,7 +5,6 @@
 #include <functional>
 #include <limits>
 #include <opencv2/imgproc.hpp>
-#include <tuple>
 
 #include "core/src/image/PlaneViews.h"
 #include "core/src/image/matrix/Truncate.h"
@@ -47,23 +46,22 @@ private:
     cv::Mat_<unsigned char> _least;
 };
 
-/// The pixels that `qualifies` admits, and whose windows lie in the region and are not masked.
+/// The strongest pixels of those that `qualifies` admits, and whose windows lie in the region and
+/// are not masked.
 template <typename Qualifies, typename Strength>
-Candidates scan(const Rectangle& region, const Mask* mask, const Size& window, Qualifies qualifies,
-                Strength strength) {
-    const cv::Size half = halfOf(window);
+Candidates scan(const Rectangle& region, const Mask* mask, const Request& request,
+                Qualifies qualifies, Strength strength) {
+    const cv::Size half = halfOf(request.window);
     const cv::Size end = planes::toRect(region).size() - half;
     if (end.width <= half.width || end.height <= half.height) return {};
     const Clearance clearance(mask, region, half);
-    Candidates candidates;
+    CornerRanking ranking(kCandidatesPerCorner * request.count);
     for (int y = half.height; y < end.height; ++y) {
         for (int x = half.width; x < end.width; ++x) {
-            if (qualifies(x, y) && clearance.isClear(x, y)) {
-                candidates.push_back({strength(x, y), x, y});
-            }
+            if (qualifies(x, y) && clearance.isClear(x, y)) ranking.add({strength(x, y), x, y});
         }
     }
-    return candidates;
+    return ranking.finish();
 }
 
 /// Drops the maxima below the threshold, but leaves the strongest `count`.
@@ -147,17 +145,12 @@ private:
 };
 
 /// Takes the strongest candidates in turn, skipping those too close to one that was taken.
-std::list<Feature> selectStrongest(Candidates candidates, const Rectangle& region,
+std::list<Feature> selectStrongest(const Candidates& candidates, const Rectangle& region,
                                    const Request& request) {
-    const std::size_t considered =
-        std::min(candidates.size(), kCandidatesPerCorner * request.count);
-    std::ranges::partial_sort(
-        candidates, candidates.begin() + considered, {},
-        [](const CornerCandidate& c) { return std::tuple(-c.value, c.y, c.x); });
     TakenArea taken(planes::toRect(region).size(), request.minimumDistance);
 
     std::list<Feature> corners;
-    for (std::size_t i = 0; i < considered && corners.size() < request.count; ++i) {
+    for (std::size_t i = 0; i < candidates.size() && corners.size() < request.count; ++i) {
         if (taken.contains(candidates[i].x, candidates[i].y)) continue;
         taken.surround(candidates[i].x, candidates[i].y);
         corners.push_back(toFeature(candidates, i, region, request.window));
@@ -170,8 +163,7 @@ std::list<Feature> selectFromResponse(const cv::Mat_<float>& response, const Rec
     if (request.adaptive) return adaptiveNMS(response, region, mask, request);
     const auto strength = [&](int x, int y) { return response(y, x); };
     const auto qualifies = [&](int x, int y) { return response(y, x) > request.threshold; };
-    return selectStrongest(scan(region, mask, request.window, qualifies, strength), region,
-                           request);
+    return selectStrongest(scan(region, mask, request, qualifies, strength), region, request);
 }
 
 std::list<Feature> selectFromGradients(const GradientField& field, const Rectangle& region,
@@ -181,8 +173,7 @@ std::list<Feature> selectFromGradients(const GradientField& field, const Rectang
         return field.smallerEigenvalue(x, y, half.width, half.height);
     };
     const auto qualifies = [&](int x, int y) { return field.energy(x, y) >= request.threshold; };
-    return selectStrongest(scan(region, mask, request.window, qualifies, strength), region,
-                           request);
+    return selectStrongest(scan(region, mask, request, qualifies, strength), region, request);
 }
 
 int nearest(double value) {

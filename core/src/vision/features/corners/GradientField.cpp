@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <vector>
 
 #include "core/src/image/Planes.h"
 #include "core/src/vision/features/Gradients.h"
@@ -12,24 +11,27 @@
 namespace quarnel::vision {
 namespace {
 
-std::vector<double> collectEnergies(const GradientField& field, const Rectangle& region,
-                                    const Mask* mask) {
-    std::vector<double> energies;
+void forEachEnergy(const GradientField& field, const Rectangle& region, const Mask* mask,
+                   const auto& use) {
     for (unsigned int y = 0; y < region.getHeight(); ++y) {
         for (unsigned int x = 0; x < region.getWidth(); ++x) {
             if (mask && !mask->getValue(region.getX() + x, region.getY() + y)) continue;
-            energies.push_back(field.energy(x, y));
+            use(field.energy(x, y));
         }
     }
-    return energies;
 }
 
-double percentile(const std::vector<double>& energies, double percent) {
-    const double largest = energies.empty() ? 0 : std::ranges::max(energies);
+double percentile(const GradientField& field, const Rectangle& region, const Mask* mask,
+                  double percent) {
+    double largest = 0, count = 0;
+    forEachEnergy(field, region, mask, [&](double energy) {
+        largest = std::max(largest, energy);
+        ++count;
+    });
     if (largest == 0) return 0;
     PercentHistogram histogram(largest);
-    for (double energy : energies) histogram.add(energy);
-    const double wanted = std::floor(percent * 0.01 * energies.size());
+    forEachEnergy(field, region, mask, [&](double energy) { histogram.add(energy); });
+    const double wanted = std::floor(percent * 0.01 * count);
     return histogram.binsHolding(wanted) * largest / PercentHistogram::kBins;
 }
 
@@ -68,7 +70,7 @@ double gradientEnergyPercentile(const Image& image, Rectangle region, const Mask
         GradientField field;
         if (!field.calculateGradients(image, region)) return 0.0;
         if (mask && !planes::contains(mask->getImage(), region)) return 0.0;
-        return percentile(collectEnergies(field, region, mask), percent);
+        return percentile(field, region, mask, percent);
     };
     return percent >= 0 && percent <= 100 ? checks::guarded(calculate, 0.0) : 0;
 }

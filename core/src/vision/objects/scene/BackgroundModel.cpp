@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <new>
 
 #include "core/src/image/PlaneViews.h"
 #include "core/src/image/Planes.h"
+#include "libs/memory/HugePages.h"
 
 namespace quarnel::vision::objects {
 namespace {
@@ -22,7 +24,15 @@ BackgroundModel::BackgroundModel(const Size& canvas, unsigned int historyLength,
     : _bounds(0, 0, canvas),
       _historyLength(historyLength),
       _variance(variance),
-      _cells(std::size_t{canvas.getWidth()} * canvas.getHeight()) {}
+      _cells(makeCells()) {}
+
+BackgroundModel::Cells BackgroundModel::makeCells() const {
+    const std::size_t count = std::size_t{_bounds.getWidth()} * _bounds.getHeight();
+    Cells cells(static_cast<Cell*>(std::calloc(count, sizeof(Cell))));
+    if (!cells) throw std::bad_alloc();
+    preferHugePages(cells.get(), count * sizeof(Cell));
+    return cells;
+}
 
 Point<int> BackgroundModel::settle(Image& frame, const Point<int>& near) {
     cv::Mat pixels = planes::view(frame);
@@ -89,7 +99,7 @@ void BackgroundModel::getMotionMask(Mask& mask, const Image& frame, const Point<
 }
 
 void BackgroundModel::shift(const Point<int>& by) {
-    std::vector<Cell> cells(_cells.size());
+    Cells cells = makeCells();
     const Rectangle kept = moved(_bounds, by).intersection(_bounds);
     for (int y = kept.getY(); y < kept.getTop(); ++y) {
         std::copy_n(&_cells[indexOf(kept.getX() - by.getX(), y - by.getY())], kept.getWidth(),

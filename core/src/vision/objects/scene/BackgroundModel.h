@@ -1,9 +1,9 @@
 #pragma once
 
 #include <cstdint>
+#include <cstdlib>
 #include <deque>
 #include <memory>
-#include <vector>
 
 #include "core/src/vision/objects/scene/GroundFit.h"
 #include "quarnel/image/Image.h"
@@ -42,19 +42,26 @@ private:
         std::uint64_t squares = 0;
     };
 
+    struct Release {
+        void operator()(Cell* cells) const { std::free(cells); }
+    };
+    using Cells = std::unique_ptr<Cell[], Release>;
+
     struct Entry {
         std::unique_ptr<Image> frame;
         Point<int> place;
         Rectangle counted;  ///< The part of the canvas whose sums hold this frame.
     };
 
+    /// All zero. Where no frame ever lies they take no memory.
+    Cells makeCells() const;
     void accumulate(const Entry& entry, int sign);
     std::size_t indexOf(int x, int y) const { return std::size_t{_bounds.getWidth()} * y + x; }
 
     Rectangle _bounds;
     unsigned int _historyLength;
     Variance _variance;
-    std::vector<Cell> _cells;
+    Cells _cells;
     std::deque<Entry> _history;
     GroundFit _fit;
 };
