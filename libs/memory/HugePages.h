@@ -11,7 +11,7 @@ namespace quarnel {
 /// takes longer than filling it does. Smaller blocks may share their mapping, and are left alone.
 inline void preferHugePages(void* block, std::size_t length) {
     constexpr std::size_t kHugePage = 2 << 20;
-    if (length >= 16 * kHugePage && std::align(kHugePage, kHugePage, block, length)) {
+    if (length >= 4 * kHugePage && std::align(kHugePage, kHugePage, block, length)) {
         ::madvise(block, length / kHugePage * kHugePage, MADV_HUGEPAGE);
     }
 }

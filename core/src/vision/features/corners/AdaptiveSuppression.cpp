@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/src/vision/features/corners/CornerRanking.h"
+#include "libs/memory/HugePages.h"
 
 namespace quarnel::vision {
 namespace {
@@ -51,7 +52,9 @@ private:
     };
 
     static cv::Mat_<float> halve(const cv::Mat_<float>& fine) {
-        cv::Mat_<float> coarse((fine.rows + 1) / 2, (fine.cols + 1) / 2, kNoCandidate);
+        cv::Mat_<float> coarse((fine.rows + 1) / 2, (fine.cols + 1) / 2);
+        preferHugePages(coarse.data, coarse.total() * sizeof(float));
+        coarse = kNoCandidate;
         for (int y = 0; y < fine.rows; ++y) {
             for (int x = 0; x < fine.cols; ++x) {
                 float& greatest = coarse(y / 2, x / 2);

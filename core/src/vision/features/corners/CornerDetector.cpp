@@ -12,6 +12,7 @@
 #include "core/src/vision/features/corners/GradientField.h"
 #include "core/src/vision/features/corners/HaarDescriptor.h"
 #include "libs/checks/Guarded.h"
+#include "libs/memory/HugePages.h"
 
 namespace quarnel::vision {
 namespace {
@@ -85,7 +86,8 @@ cv::Mat_<float> findLocalMaxima(const cv::Mat_<float>& response, const Rectangle
     const auto within = [&](cv::Size limit) {
         return cv::Size(std::min(radius, limit.width), std::min(radius, limit.height));
     };
-    cv::Mat_<float> maxima;
+    cv::Mat_<float> maxima(response.size());
+    preferHugePages(maxima.data, maxima.total() * sizeof(float));
     cv::dilate(response, maxima, boxAround(within(response.size())));
     const Clearance clearance(mask, region, within(halfOf(request.window)));
     const double least = request.fillsCount ? std::numeric_limits<float>::min() : request.threshold;
