@@ -1,6 +1,7 @@
 #include "libs/imagecore/primitives/tic_ipp_optical_flow.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <opencv2/imgproc.hpp>
 
@@ -24,8 +25,11 @@ int validate_levels(const tic_grey_pyramid& first, const tic_grey_pyramid& secon
     return tic_ipp_ok;
 }
 
+/// In grey levels. A change of exposure by less shifts points by a few hundredths of a pixel.
+constexpr double kVisibleChange = 0.25;
+
 /// Whether most points, wherever they went, are brighter or darker than before.
-bool has_exposure_changed(const std::vector<tic_ipp::found_point>& points, int window) {
+bool have_points_changed(const std::vector<tic_ipp::found_point>& points, int window) {
     std::vector<float> changes, errors;
     for (const tic_ipp::found_point& point : points) {
         if (!point.is_found) continue;
@@ -36,20 +40,62 @@ bool has_exposure_changed(const std::vector<tic_ipp::found_point>& points, int w
     const double change = std::abs(tnl_median(changes));
     const double pixels = window * window * static_cast<double>(changes.size());
     const double noise = tnl_median(errors) / std::sqrt(pixels);
-    // A change by fewer grey levels shifts points by a few hundredths of a pixel.
-    return change > 0.25 && change > 3 * noise;
+    return change > kVisibleChange && change > 3 * noise;
 }
 
-/// Takes off the local means, in which a change of exposure shows.
-tic_grey_pyramid level_out(const tic_grey_pyramid& pyramid, int top_level, int window) {
+/// Half of the pixels became brighter by more than this many grey levels, which may be a fraction.
+double median_change(const cv::Mat& before, const cv::Mat& after) {
+    const cv::Size sample(160, 120);
+    cv::Mat1b from, to;
+    cv::resize(before, from, sample, 0, 0, cv::INTER_NEAREST);
+    cv::resize(after, to, sample, 0, 0, cv::INTER_NEAREST);
+    std::array<int, 511> counts{};
+    for (int i = 0; i < sample.area(); ++i) ++counts[255 + to.data[i] - from.data[i]];
+    const double half = sample.area() / 2.0;
+    int bin = 0, below = 0;
+    while (below + counts[bin] < half) below += counts[bin++];
+    return bin - 255.5 + (half - below) / counts[bin];
+}
+
+/// Motion may make a picture brighter but not its points, and a shadow the points alone.
+bool has_exposure_changed(const cv::Mat& before, const cv::Mat& after,
+                          const std::vector<tic_ipp::found_point>& points, int window) {
+    return have_points_changed(points, window) &&
+           std::abs(median_change(before, after)) > kVisibleChange;
+}
+
+/// The part of the pictures that the points are sought in. No search goes farther than two windows
+/// of the coarsest level.
+cv::Rect neighbourhood(std::span<const tic_ipp_point_32f> starts,
+                       std::span<const tic_ipp_point_32f> guesses, const cv::Rect& whole,
+                       int window, int top_level) {
+    cv::Rect around;
+    for (const auto& points : {starts, guesses}) {
+        for (const tic_ipp_point_32f& point : points) {
+            const cv::Point2f position(point.x, point.y);
+            if (cv::Rect2f(whole).contains(position))
+                around |= {cv::Point(position), cv::Size(1, 1)};
+        }
+    }
+    const int margin = static_cast<int>(
+        std::min<double>(std::ldexp(2.0 * window, top_level), whole.width + whole.height));
+    return (around + cv::Size(2 * margin, 2 * margin) - cv::Point(margin, margin)) & whole;
+}
+
+/// Takes off the local means, in which a change of exposure shows. The rest of the pictures stays
+/// black.
+tic_grey_pyramid level_out(const tic_grey_pyramid& pyramid, const cv::Rect& part, int top_level,
+                           int window) {
     std::vector<tic_grey_image> levels;
     cv::Mat mean;
     for (int i = 0; i <= top_level; ++i) {
-        const cv::Mat pixels = tic_ipp::mat(pyramid[i]);
-        const cv::Mat levelled =
-            tic_ipp::mat(levels.emplace_back(pyramid[i].width(), pyramid[i].height()));
-        cv::blur(pixels, mean, {2 * window + 1, 2 * window + 1});
-        cv::addWeighted(pixels, 1, mean, -1, 128, levelled);
+        const cv::Mat whole = tic_ipp::mat(pyramid[i]);
+        const cv::Mat levelled = tic_ipp::mat(levels.emplace_back(whole.cols, whole.rows));
+        const cv::Point begin(part.x >> i, part.y >> i);
+        const cv::Point end((part.br().x >> i) + 1, (part.br().y >> i) + 1);
+        const cv::Rect here = cv::Rect(begin, end) & cv::Rect({}, whole.size());
+        cv::blur(whole(here), mean, {2 * window + 1, 2 * window + 1});
+        cv::addWeighted(whole(here), 1, mean, -1, 128, levelled(here));
     }
     return tic_grey_pyramid(std::move(levels));
 }
@@ -81,14 +127,17 @@ int tic_ipp_optical_flow_pyr_lk_8u_C1R(const tic_grey_pyramid* first,
     if (const int status = validate_levels(*first, *second, top_level)) return status;
 
     return tic_ipp::attempt({}, {starts, ends, lost, errors}, [&] {
-        const auto follow = [&](const tic_grey_pyramid& from, const tic_grey_pyramid& to) {
-            return tic_ipp::follow_points(from, to, {window, top_level, max_iterations, threshold},
-                                          {starts, starts + count}, {ends, ends + count});
-        };
-        std::vector<tic_ipp::found_point> points = follow(*first, *second);
-        if (has_exposure_changed(points, window)) {
-            points =
-                follow(level_out(*first, top_level, window), level_out(*second, top_level, window));
+        const std::span<const tic_ipp_point_32f> from(starts, count), guesses(ends, count);
+        const tic_ipp::point_search search{window, top_level, max_iterations, threshold};
+        std::vector<tic_ipp::found_point> points =
+            tic_ipp::follow_points(*first, *second, search, from, guesses);
+        if (has_exposure_changed(tic_ipp::mat((*first)[top_level]),
+                                 tic_ipp::mat((*second)[top_level]), points, window)) {
+            const cv::Rect whole({}, tic_ipp::mat((*first)[0]).size());
+            const cv::Rect part = neighbourhood(from, guesses, whole, window, top_level);
+            points = tic_ipp::follow_points(level_out(*first, part, top_level, window),
+                                            level_out(*second, part, top_level, window), search,
+                                            from, guesses);
         }
         for (int k = 0; k < count; ++k) {
             ends[k] = points[k].position;
