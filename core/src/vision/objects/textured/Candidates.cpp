@@ -33,8 +33,9 @@ constexpr unsigned int kMostCornersSeen = 2000;
 constexpr double kSeenSeparation = 3;
 constexpr std::size_t kMostGroundCorners = 40;
 constexpr std::size_t kFewestGroundCorners = 4;
-/// In square pixels. Compressed video repeats still ground, which then seems to have no errors.
-constexpr double kLeastGroundVariance = 0.01;
+/// In square pixels: corners are placed to a seventh of a pixel. Compressed video repeats still
+/// ground, which then seems to have no errors.
+constexpr double kLeastGroundVariance = 0.02;
 /// The same, where the ground's motion is a guess.
 constexpr double kGuessedGroundVariance = 0.25;
 
