@@ -73,8 +73,8 @@ cv::Rect neighbourhood(std::span<const tic_ipp_point_32f> starts,
     for (const auto& points : {starts, guesses}) {
         for (const tic_ipp_point_32f& point : points) {
             const cv::Point2f position(point.x, point.y);
-            if (cv::Rect2f(whole).contains(position))
-                around |= {cv::Point(position), cv::Size(1, 1)};
+            if (!cv::Rect2f(whole).contains(position)) continue;
+            around |= {cv::Point(position), cv::Size(1, 1)};
         }
     }
     const int margin = static_cast<int>(
