@@ -57,30 +57,47 @@ constexpr Offset kOffsets[] = {
     {2, -1}, {-2, 1}, {2, 1},  {-2, -2}, {2, -2},  {-2, 2},  {2, 2},
 };
 
-std::size_t countOffsets(unsigned int radius) {
-    return (2 * radius + 1) * (2 * radius + 1);
+std::span<const Offset> offsetsWithin(unsigned int radius) {
+    return std::span(kOffsets).first((2 * radius + 1) * (2 * radius + 1));
 }
 
-/// The cells at these offsets from a region, up to the first that leaves the frame.
-PCAModel::Cells readCells(const Region& region, std::span<const Offset> offsets, const Image& frame,
-                          bool isInverted) {
-    PCAModel::Cells cells(region.width * region.height, std::ssize(offsets));
-    Eigen::Index count = 0;
-    for (const auto& [x, y] : offsets) {
-        const Region moved{region.x + x, region.y + y, region.width, region.height};
-        if (!moved.isInside(frame)) break;
-        const auto values = moved.getLuma(frame);
-        const Eigen::Map<const Eigen::VectorX<unsigned char>> cell(values.data(), cells.rows());
-        cells.col(count++) = cell.cast<float>() / 255;
+/// The cells at and around the place of a character.
+class Surroundings {
+public:
+    Surroundings(const Recognizer& recognizer, const Point<unsigned int>& position,
+                 const Image& frame)
+        : _region{position.getX(), position.getY(), recognizer.getWidth(), recognizer.getHeight()},
+          _frame(frame),
+          _isInverted(recognizer.isDataInverted()) {}
+
+    /// Up to the first that leaves the frame.
+    PCAModel::Cells read(std::span<const Offset> offsets) const {
+        PCAModel::Cells cells(_region.width * _region.height, std::ssize(offsets));
+        Eigen::Index count = 0;
+        for (const auto& [x, y] : offsets) {
+            const Region moved{_region.x + x, _region.y + y, _region.width, _region.height};
+            if (!moved.isInside(_frame)) break;
+            const auto values = moved.getLuma(_frame);
+            const Eigen::Map<const Eigen::VectorX<unsigned char>> cell(values.data(), cells.rows());
+            cells.col(count++) = cell.cast<float>() / 255;
+        }
+        if (_isInverted) cells = 1 - cells.array();
+        return cells.leftCols(count);
     }
-    if (isInverted) cells = 1 - cells.array();
-    return cells.leftCols(count);
-}
+
+private:
+    Region _region;
+    const Image& _frame;
+    bool _isInverted;
+};
 
 /// How near a cell must be to one class, compared with the next, to show that character for
 /// certain. An 8 resembles several other digits, so it need not stand out as much.
 constexpr float kClearRatio = 0.5f;
 constexpr float kClearRatioOfEight = 0.75f;
+/// The same, compared with bare ground, for one that leaves so little of the cell unexplained that
+/// it cannot be another character a pixel away.
+constexpr float kWholeRatio = 0.2f;
 /// The same for bare ground, compared with the best class. A thin sign may fit its own class little
 /// better than the ground, and must not be passed over.
 constexpr float kBlankRatio = 0.9f;
@@ -90,10 +107,60 @@ constexpr float kTraceOfCharacter = 0.4f;
 /// With less, as on snow, white text without an outline may be there unseen.
 constexpr float kVisibleContrast = 0.2f;
 
-/// The class that fits best, and how well the best of the others does.
+/// The class that fits best at any of the places tried, and how well the best of the others does.
 class Ranking {
 public:
-    /// Whether this class is the best so far.
+    Ranking(const PCAModel& model, std::optional<unsigned int> eight)
+        : _model(model), _eight(eight) {}
+
+    /// Looks from the nominal place outwards. False unless one class clearly fits best.
+    bool search(const Surroundings& surroundings, unsigned int radius) {
+        std::optional<unsigned int> likely;
+        std::size_t tried = 0;
+        for (unsigned int reach = 0; reach <= radius; ++reach) {
+            const auto ring = offsetsWithin(reach).subspan(tried);
+            const PCAModel::Cells cells = surroundings.read(ring);
+            if (findWhole(cells)) return true;
+            // A character that has moved may resemble another until the places beside it are tried.
+            if (likely && likely == _category) return true;
+            if (radius == 0 || cells.cols() < std::ssize(ring)) return isClear();
+            likely = isClear() ? _category : std::nullopt;
+            if (reach == 0 && !likely && !showsTrace(surroundings, radius)) return false;
+            tried += ring.size();
+        }
+        return false;  // It may fit better still farther away.
+    }
+
+    std::optional<unsigned int> category() const { return _category; }
+    float distance() const { return _best; }
+    float distanceFromGround() const { return _ground; }
+
+private:
+    /// Compares more cells, up to one that shows its character whole.
+    bool findWhole(const PCAModel::Cells& cells) {
+        const Eigen::MatrixXf distances = _model.distances(cells);
+        for (Eigen::Index cell = 0; cell < cells.cols(); ++cell) {
+            bool isBest = false;
+            for (unsigned int i = 0; i < distances.rows(); ++i)
+                isBest |= add(i, distances(i, cell));
+            if (!isBest) continue;
+            _ground = _model.distanceFromGround(*_category, cells.col(cell));
+            if (isClear() && _best < kWholeRatio * _ground) return true;
+        }
+        return false;
+    }
+
+    bool isClear() const {
+        const bool isEight = _category && _category == _eight;
+        return _best < (isEight ? kClearRatioOfEight : kClearRatio) * _second;
+    }
+
+    bool showsTrace(const Surroundings& surroundings, unsigned int radius) const {
+        const auto traces = _model.traces(surroundings.read(offsetsWithin(radius)));
+        return !(traces.array() < kTraceOfCharacter).all();
+    }
+
+    /// Whether this is the best so far.
     bool add(unsigned int category, float distance) {
         if (distance < _best) {
             if (category != _category) _second = _best;
@@ -105,14 +172,12 @@ public:
         return false;
     }
 
-    std::optional<unsigned int> category() const { return _category; }
-    float distance() const { return _best; }
-    bool isClear(float ratio) const { return _best < ratio * _second; }
-
-private:
+    const PCAModel& _model;
+    std::optional<unsigned int> _eight;
     std::optional<unsigned int> _category;
     float _best = 1e8f;
     float _second = 1e8f;
+    float _ground = 0;
 };
 
 }  // namespace
@@ -137,12 +202,14 @@ PCARecognizer::PCARecognizer(std::shared_ptr<const PCAModel> model)
 
 PCARecognizer::~PCARecognizer() = default;
 
-/// The class that fits best, and the cell at the place where it does.
+/// The class that fits best, and how well bare ground does at the same place.
 struct PCARecognizer::Match {
     std::optional<unsigned int> category;
-    float distance = 0;
-    bool isClear = false;
-    PCAModel::Cell cell;
+    float distance;
+    float ground;
+    bool isClear;
+
+    bool standsOut(float ratio) const { return distance < ratio * ground; }
 };
 
 PCARecognizer::Match PCARecognizer::findMatch(const Point<unsigned int>& position,
@@ -151,27 +218,9 @@ PCARecognizer::Match PCARecognizer::findMatch(const Point<unsigned int>& positio
     for (const int candidate : {7, 8}) {
         if (categoryToString(candidate) == "8") eight = candidate;
     }
-    const Region region{position.getX(), position.getY(), getWidth(), getHeight()};
-    Ranking ranking;
-    Match match;
-    std::size_t tried = 0;
-    for (unsigned int radius = 0; radius <= searchRadius && !match.isClear; ++radius) {
-        const std::size_t end = countOffsets(radius);
-        const auto ring = std::span(kOffsets).first(end).subspan(std::exchange(tried, end));
-        const PCAModel::Cells cells = readCells(region, ring, frame, isDataInverted());
-        const Eigen::MatrixXf distances = _model->distances(cells);
-        for (Eigen::Index cell = 0; cell < cells.cols() && !match.isClear; ++cell) {
-            for (unsigned int i = 0; i < distances.rows(); ++i) {
-                if (ranking.add(i, distances(i, cell))) match.cell = cells.col(cell);
-            }
-            const bool isEight = ranking.category() == eight;
-            match.isClear = ranking.isClear(isEight ? kClearRatioOfEight : kClearRatio);
-        }
-        if (cells.cols() < std::ssize(ring)) break;
-    }
-    match.category = ranking.category();
-    match.distance = ranking.distance();
-    return match;
+    Ranking ranking(*_model, eight);
+    const bool isClear = ranking.search({*this, position, frame}, searchRadius);
+    return {ranking.category(), ranking.distance(), ranking.distanceFromGround(), isClear};
 }
 
 bool PCARecognizer::classify(unsigned int& category, const Point<unsigned int>& position,
@@ -190,31 +239,26 @@ std::string PCARecognizer::read(const Point<unsigned int>& position, const Image
     const Match match = findMatch(position, frame, _searchRadius);
     if (!match.category) return "?";
     const std::string text = categoryToString(static_cast<int>(*match.category));
-    const float ground = _model->distanceFromGround(*match.category, match.cell);
     if (mayBeBlank && text.empty()) return "";
-    if (mayBeBlank && ground < kBlankRatio * match.distance) {
+    if (mayBeBlank && match.ground < kBlankRatio * match.distance) {
         return isBare(position, frame) ? "" : "?";
     }
 
     // Busy ground may pass for a dot, so where a character need not be, it must stand out clearly.
-    const float ratio = mayBeBlank ? kClearRatio : 1;
-    const bool standsOut = text.empty() || match.distance < ratio * ground;
+    const bool standsOut = text.empty() || match.standsOut(mayBeBlank ? kClearRatio : 1);
     return match.isClear && standsOut ? text : "?";
 }
 
 std::string PCARecognizer::readCertain(const Point<unsigned int>& position,
                                        const Image& frame) const {
     const Match match = findMatch(position, frame, 1);
-    if (!match.isClear) return "";
-    const float ground = _model->distanceFromGround(*match.category, match.cell);
-    const bool standsOut = match.distance < kClearRatio * ground;
-    return standsOut ? categoryToString(static_cast<int>(*match.category)) : "";
+    const bool isCertain = match.isClear && match.standsOut(kClearRatio);
+    return isCertain ? categoryToString(static_cast<int>(*match.category)) : "";
 }
 
 bool PCARecognizer::isBare(const Point<unsigned int>& position, const Image& frame) const {
-    const Region region{position.getX(), position.getY(), getWidth(), getHeight()};
-    const auto offsets = std::span(kOffsets).first(countOffsets(_searchRadius));
-    const PCAModel::Cells cells = readCells(region, offsets, frame, isDataInverted());
+    const PCAModel::Cells cells =
+        Surroundings(*this, position, frame).read(offsetsWithin(_searchRadius));
     const Eigen::VectorXf traces = _model->traces(cells);
     for (unsigned int i = 0; i < traces.size(); ++i) {
         if (categoryToString(static_cast<int>(i)).empty()) continue;

@@ -15,8 +15,8 @@ namespace quarnel::vision::ocr {
 class PCAModel;
 
 /// Compares a cell with a principal-component model of each class of characters, at the nominal
-/// position and then at a few pixels around it, until one class fits much better than the others.
-/// Clones share the model.
+/// position and then at a few pixels around it, until one class fits much better than the others,
+/// and no better farther out. Clones share the model.
 class QUARNEL_API PCARecognizer : public Recognizer {
 public:
     static constexpr unsigned int MAXIMUM_SEARCH_RADIUS = 2;

@@ -46,6 +46,29 @@ TEST(PCARecognizer, ReadsBothFormsOfAModelFromBuffersAndFiles) {
     }
 }
 
+TEST(PCARecognizer, KnowsACharacterThatMovedFromOneThatItNowResembles) {
+    constexpr unsigned int kSide = 8;
+    const std::string dash(kSide, '#'), hook = "##      ", blank(kSide, ' ');
+    const std::string plain = blank + blank + blank + dash + blank + blank + blank + blank;
+    const std::string hooked = blank + blank + blank + blank + dash + hook + blank + blank;
+    Bytes model = modelHeader({2, 0, kSide, kSide});
+    for (const char pixel : plain + hooked) test::append(model, pixel == '#' ? 1.0f : 0.0f);
+    Buffer buffer;
+    buffer.write(model.data(), model.size());
+    PCARecognizer recognizer(buffer);
+
+    for (const unsigned int y : {10, 9, 11}) {
+        test::Screen screen;
+        for (unsigned int i = 0; i < hooked.size(); ++i) {
+            if (hooked[i] != '#') continue;
+            screen.getBaseAddress()[(y + i / kSide) * screen.getStride() + 20 + i % kSide] = 255;
+        }
+        unsigned int category = 0;
+        EXPECT_TRUE(recognizer.classify(category, {20, 10}, screen));
+        EXPECT_EQ(category, 1u) << "drawn in row " << y;
+    }
+}
+
 TEST(PCARecognizer, RefusesModelsThatPromiseMoreThanTheyHold) {
     const Bytes cells = test::glyphCells();
     const Bytes refused[] = {

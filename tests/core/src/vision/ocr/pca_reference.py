@@ -18,28 +18,54 @@ OFFSETS = [(0, 0), (0, -1), (0, 1), (-1, 0), (1, 0), (-1, -1), (1, -1), (-1, 1),
            (-2, -1), (2, -1), (-2, 1), (2, 1), (-2, -2), (2, -2), (-2, 2), (2, 2)]
 
 
+def without_ground(mean, components, cell):
+    """What an even ground, and the variation that is not the character's own, leave of a cell."""
+    character = mean - mean.mean()
+    character /= np.linalg.norm(character)
+    varied = components - np.outer(components @ character, character)
+    ground = np.vstack([np.ones(mean.size), varied]).T
+    return cell - ground @ np.linalg.lstsq(ground, cell, rcond=None)[0]
+
+
 def classify(means, components, grey, x, y, radius, inverted, eight):
-    best = second = 1e8
-    winner = None
+    cells = []
     for dx, dy in OFFSETS[:(2 * radius + 1) ** 2]:
         u, v = x + dx, y + dy
         if u < 0 or v < 0 or u + W > WIDTH or v + H > HEIGHT:
-            return -1
+            break
         cell = grey[v:v + H, u:u + W].ravel() / 255
-        if inverted:
-            cell = 1 - cell
-        for i in range(CLASSES):
-            centred = cell - means[i]
-            residual = centred - components[i].T @ (components[i] @ centred)
-            distance = residual @ residual
-            if distance < best:
-                if winner != i:
-                    second = best
-                best, winner = distance, i
-            elif distance < second and winner != i:
-                second = distance
-        if best < (0.75 if winner == eight else 0.5) * second:
+        cells.append(1 - cell if inverted else cell)
+
+    patterns = [without_ground(*model, model[0]) for model in zip(means, components)]
+    has_trace = any(pattern @ cell >= 0.4 * pattern @ pattern for pattern in patterns for cell in cells)
+    best = second = 1e8
+    winner = likely = None
+    for reach in range(radius + 1):
+        first, end = max(0, 2 * reach - 1) ** 2, (2 * reach + 1) ** 2
+        for cell in cells[first:end]:
+            is_best = False
+            for i in range(CLASSES):
+                centred = cell - means[i]
+                residual = centred - components[i].T @ (components[i] @ centred)
+                distance = residual @ residual
+                if distance < best:
+                    if winner != i:
+                        second = best
+                    best, winner, is_best = distance, i, True
+                elif distance < second and winner != i:
+                    second = distance
+            is_clear = best < (0.75 if winner == eight else 0.5) * second
+            if is_best:
+                rest = without_ground(means[winner], components[winner], cell)
+                if is_clear and best < 0.2 * rest @ rest:
+                    return winner
+        if likely is not None and likely == winner:
             return winner
+        if radius == 0 or len(cells) < end:
+            return winner if is_clear else -1
+        likely = winner if is_clear else None
+        if likely is None and not has_trace:
+            return -1
     return -1
 
 
