@@ -46,7 +46,13 @@ private:
     Matrix<double> _values;
 };
 
-/// Right minus left half, and lower minus upper half, of a square around (x, y).
+/// The first pixel past the middle of a square of even sides that lies around a position. Squares
+/// that were centred on a pixel would lie half a pixel off, and elsewhere in a turned picture.
+int pastMiddle(double position) {
+    return static_cast<int>(std::floor(position + 1));
+}
+
+/// Right minus left half, and lower minus upper half, of the square whose middle (x, y) is past.
 Vector haarResponse(const IntegralImage& grey, int x, int y, int half, double weight) {
     const int whole = grey.clippedSum(y - half, x - half, 2 * half, 2 * half);
     return {(2 * grey.clippedSum(y - half, x, 2 * half, half) - whole) * weight,
@@ -55,8 +61,8 @@ Vector haarResponse(const IntegralImage& grey, int x, int y, int half, double we
 
 /// Where a blob is sampled.
 struct Patch {
-    int x;
-    int y;
+    double x;
+    double y;
     double scale;
     int wholeScale;
 };
@@ -84,12 +90,14 @@ void addToSectors(SectorSums& sums, const Vector& response) {
 double findOrientation(const Patch& patch, const IntegralImage& grey) {
     static const Weights weights(2.0, kOrientationRadius);
     const int step = patch.wholeScale;
+    const int x = pastMiddle(patch.x);
+    const int y = pastMiddle(patch.y);
     SectorSums sums;
     for (int i = -kOrientationRadius; i <= kOrientationRadius; ++i) {
         for (int j = -kOrientationRadius; j <= kOrientationRadius; ++j) {
             if (i * i + j * j >= kOrientationRadius * kOrientationRadius) continue;
-            addToSectors(sums, haarResponse(grey, patch.x + i * step, patch.y + j * step, 2 * step,
-                                            weights(i, j)));
+            addToSectors(sums,
+                         haarResponse(grey, x + i * step, y + j * step, 2 * step, weights(i, j)));
         }
     }
     return std::ranges::max_element(sums, {}, &Vector::squaredLength)->angle();
@@ -134,8 +142,8 @@ bool sumCell(CellSums& sums, int left, int top, const Patch& patch, const Vector
         for (int j = top; j < top + kCellSide; ++j) {
             const double along = i * patch.scale;
             const double across = j * patch.scale;
-            const auto x = static_cast<int>(along * axis.x - across * axis.y + patch.x + 0.5);
-            const auto y = static_cast<int>(across * axis.x + along * axis.y + patch.y + 0.5);
+            const int x = pastMiddle(patch.x + along * axis.x - across * axis.y);
+            const int y = pastMiddle(patch.y + across * axis.x + along * axis.y);
             if (isExcluded(mask, x, y)) return false;
             // The grid is turned into the image; the response is turned back onto the grid.
             const Vector r = haarResponse(grey, x, y, patch.wholeScale, weights(i, j));
@@ -150,8 +158,7 @@ bool sumCell(CellSums& sums, int left, int top, const Patch& patch, const Vector
 bool calculateDescriptor(Feature& blob, const IntegralImage& grey, const Mask* mask,
                          const DescriptorOptions& options) {
     const double scale = options.halfScale ? blob.getScale() / 2 : blob.getScale();
-    const Patch patch{static_cast<int>(blob.getU() + 0.5), static_cast<int>(blob.getV() + 0.5),
-                      scale, static_cast<int>(scale + 0.5)};
+    const Patch patch{blob.getU(), blob.getV(), scale, static_cast<int>(scale + 0.5)};
     const double orientation = options.orientation ? findOrientation(patch, grey) : 0;
     const Vector axis{std::cos(orientation), std::sin(orientation)};
 

@@ -117,13 +117,35 @@ TEST_F(Blobs, OrientedDescriptorsSurviveATurn) {
             alignedAndRecognised += isAligned && isNearest;
         }
         EXPECT_GT(repeated, 80) << degrees;
-        // Most misses are small round blobs, whose direction tips over at the least change. Haar
-        // squares also lie half a pixel off their samples, which costs most in a half turn. With
+        // Most misses are small round blobs, whose direction tips over at the least change. With
         // the responses turned the wrong way, under a tenth are recognised.
         EXPECT_GT(aligned, 0.5 * repeated) << degrees;
-        EXPECT_GT(alignedAndRecognised, (degrees < 180 ? 0.8 : 0.7) * aligned) << degrees;
-        EXPECT_GT(recognised, (degrees < 180 ? 0.55 : 0.4) * repeated) << degrees;
+        EXPECT_GT(alignedAndRecognised, 0.8 * aligned) << degrees;
+        EXPECT_GT(recognised, 0.55 * repeated) << degrees;
     }
+}
+
+TEST_F(Blobs, DescriptorsAreTheSameUpsideDown) {
+    // The sizes put the samples of both pictures in the same places.
+    const GreyFrame photo("aero1.jpg");
+    const auto grey = [&](int x, int y) {
+        unsigned char value = 0;
+        photo.getGrey(x, y, value);
+        return double{value};
+    };
+    const GreyFrame upright({201, 201}, grey);
+    const GreyFrame turned({201, 201}, [&](int x, int y) { return grey(200 - x, 200 - y); });
+    ASSERT_TRUE(detect(turned, turned.bounds()));
+    const Features twins = blobs;
+    ASSERT_TRUE(detect(upright, upright.bounds()));
+    std::vector<double> distances;
+    for (const Feature& blob : blobs) {
+        const Point<double> there(200 - blob.getU(), 200 - blob.getV());
+        distances.push_back(blob.getDescriptorDistance(nearestTo(twins, there)));
+    }
+    ASSERT_GT(distances.size(), 100U);
+    std::ranges::nth_element(distances, distances.begin() + distances.size() / 2);
+    EXPECT_LT(distances[distances.size() / 2], 0.01);
 }
 
 TEST_F(Blobs, DescriptorsAreThoseThatNumPySums) {

@@ -3,6 +3,7 @@
 Arguments: the width, then u, v and scale of each blob. Standard input: the grey bytes.
 """
 import sys
+from math import floor
 
 import numpy as np
 
@@ -28,21 +29,20 @@ def orient(x, y, step):
     return np.angle(max(sums, key=abs)) % (2 * np.pi)
 
 
-def cell(x, y, scale, turn, left, top):
+def cell(u, v, scale, turn, left, top):
     first, second = np.zeros(4), np.zeros(4)
     for i in range(left, left + 5):
         for j in range(top, top + 5):
-            at = complex(i, j) * scale * turn + complex(x + 0.5, y + 0.5)
-            d = haar(int(at.real), int(at.imag), int(scale + 0.5), i, j, 3.3) / turn
+            at = complex(i, j) * scale * turn + complex(u + 1, v + 1)
+            d = haar(floor(at.real), floor(at.imag), int(scale + 0.5), i, j, 3.3) / turn
             (first if first[1] >= 0 else second)[0::2] += d.real, abs(d.real)
             (first if first[0] >= 0 else second)[1::2] += d.imag, abs(d.imag)
     return [*first, *second]
 
 
 for u, v, scale in np.array(sys.argv[2:], float).reshape(-1, 3):
-    x, y = int(u + 0.5), int(v + 0.5)
-    angle = orient(x, y, int(scale + 0.5))
+    angle = orient(floor(u + 1), floor(v + 1), int(scale + 0.5))
     corners = range(-10, 10, 5)
-    values = np.ravel([cell(x, y, scale, np.exp(1j * angle), left, top)
+    values = np.ravel([cell(u, v, scale, np.exp(1j * angle), left, top)
                        for left in corners for top in corners])
     print(angle, *(values / np.linalg.norm(values)))
