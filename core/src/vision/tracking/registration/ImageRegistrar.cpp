@@ -274,6 +274,7 @@ void ImageRegistrar::setConstraints(double maximumRotation, double maximumScaleC
 void ImageRegistrar::setConstraints(const Homography& upper, const Homography& lower) {
     _state->settings.constraints.upper = upper;
     _state->settings.constraints.lower = lower;
+    _state->settings.constraints.elementsSet = true;
     _state->settings.constraintsSet = true;
 }
 

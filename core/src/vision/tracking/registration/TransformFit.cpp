@@ -34,22 +34,15 @@ bool areCollinear(const Pair& a, const Pair& b, const Pair& c) {
 std::optional<Transform> solveSimilarity(const Subset& s, const Constraints& constraints) {
     const cv::Point2d from = s[1].current - s[0].current;
     const cv::Point2d to = s[1].reference - s[0].reference;
-    if (from.x == 0 || to.x == 0) return std::nullopt;
-    const double fromSlope = from.y / from.x;
-    const double toSlope = to.y / to.x;
-    const double angle = std::atan2(fromSlope - toSlope, fromSlope * toSlope + 1);
-    const double scale = cv::norm(to) / cv::norm(from);
-
-    const cv::Matx22d linear =
-        scale * cv::Matx22d(std::cos(angle), std::sin(angle), -std::sin(angle), std::cos(angle));
-    const cv::Point2d shift = s[0].reference + to / 2 - linear * (s[0].current + from / 2);
-    if (std::abs(angle) > constraints.maximumRotation ||
-        std::abs(scale - 1) > constraints.maximumScaleChange ||
-        std::max(std::abs(shift.x), std::abs(shift.y)) > constraints.maximumTranslation) {
+    const double cosine = to.dot(from) / from.dot(from);  // Both of these are times the scale.
+    const double sine = to.cross(from) / from.dot(from);
+    if (!(std::abs(std::atan2(sine, cosine)) <= constraints.maximumRotation &&
+          std::abs(std::hypot(sine, cosine) - 1) <= constraints.maximumScaleChange)) {
         return std::nullopt;
     }
-    return Transform(linear(0, 0), linear(0, 1), shift.x, linear(1, 0), linear(1, 1), shift.y, 0, 0,
-                     1);
+    const cv::Matx22d linear(cosine, sine, -sine, cosine);
+    const cv::Point2d shift = s[0].reference + to / 2 - linear * (s[0].current + from / 2);
+    return Transform(cosine, sine, shift.x, -sine, cosine, shift.y, 0, 0, 1);
 }
 
 /// The first three points of one image, as homogeneous columns.
@@ -93,6 +86,7 @@ public:
         for (const Match& match : matches) {
             _pairs.push_back({{match.reference->getU(), match.reference->getV()},
                               {match.current->getU(), match.current->getV()}});
+            _middle += _pairs.back().current / static_cast<double>(matches.size());
         }
     }
 
@@ -127,10 +121,27 @@ private:
         return _type == ImageRegistrar::AFFINE ? solveAffine(_subset) : solveProjective(_subset);
     }
 
+    /// The same with the middle of the matches as the origin of both images. There a turn or a zoom
+    /// of the picture is no shift.
+    Transform aboutMiddle(const Transform& h) const {
+        const Transform toMiddle(1, 0, _middle.x, 0, 1, _middle.y, 0, 0, 1);
+        const Transform fromMiddle(1, 0, -_middle.x, 0, 1, -_middle.y, 0, 0, 1);
+        const Transform moved = fromMiddle * h * toMiddle;
+        return moved / moved(2, 2);
+    }
+
     bool isWithinBounds(const Transform& h) const {
+        const Transform moved = aboutMiddle(h);
+        if (_type == ImageRegistrar::SIMILARITY &&
+            std::max(std::abs(moved(0, 2)), std::abs(moved(1, 2))) >
+                _constraints.maximumTranslation) {
+            return false;
+        }
+        if (_type == ImageRegistrar::SIMILARITY && !_constraints.elementsSet) return true;
+        const Transform& bounded = _constraints.elementsSet ? h : moved;
         for (int i = 0; i < 8; ++i) {
-            if (!(h.val[i] >= _constraints.lower(i / 3, i % 3) &&
-                  h.val[i] <= _constraints.upper(i / 3, i % 3))) {
+            if (!(bounded.val[i] >= _constraints.lower(i / 3, i % 3) &&
+                  bounded.val[i] <= _constraints.upper(i / 3, i % 3))) {
                 return false;
             }
         }
@@ -151,6 +162,7 @@ private:
     const Constraints& _constraints;
     const std::function<bool()>& _shouldStop;
     std::vector<Pair> _pairs;
+    cv::Point2d _middle;  ///< Of the current image's side.
     Subset _subset;
     std::optional<Transform> _best;
     double _leastTotalError = std::numeric_limits<double>::infinity();

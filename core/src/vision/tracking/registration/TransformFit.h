@@ -13,13 +13,15 @@ struct Constraints {
     /// The defaults for a region.
     explicit Constraints(const Size& size);
 
-    // For similarities.
+    // For similarities. The translation is that of the middle of the matches.
     double maximumRotation = 0.8;
     double maximumScaleChange = 0.5;
     double maximumTranslation;
-    // For every element but the last.
+    // For every element but the last: of any transform if the caller has set them, and otherwise of
+    // affine and projective ones about the middle of the matches.
     Homography lower;
     Homography upper;
+    bool elementsSet = false;
 };
 
 struct Fit {

@@ -131,7 +131,7 @@ TEST_F(Blobs, DescriptorsAreTheSameUpsideDown) {
     const auto grey = [&](int x, int y) {
         unsigned char value = 0;
         photo.getGrey(x, y, value);
-        return double{value};
+        return double(value);
     };
     const GreyFrame upright({201, 201}, grey);
     const GreyFrame turned({201, 201}, [&](int x, int y) { return grey(200 - x, 200 - y); });
