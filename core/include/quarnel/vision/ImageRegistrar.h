@@ -19,8 +19,8 @@ namespace quarnel::vision {
 /// Every smallest subset of the best matches gives a transform, and the one with the least mean
 /// error wins. Errors are in pixels. A displacement is how far the reference's features are
 /// expected to have moved. Both images need one colour space and origin, and a mask has the size
-/// of its image. Images are registered only where two more matches than determine the transform
-/// agree with it, to a 50th of the region's height, or all where fewer may be fitted.
+/// of its image. Images are registered only where most matches agree with the transform to a 50th
+/// of the region's height, and two more than determine it, or all where fewer may be fitted.
 class QUARNEL_API ImageRegistrar {
 public:
     /// The values are the numbers of matches that determine each transform.
@@ -45,8 +45,9 @@ public:
     void setUseFeatureOrientation(bool enabled);
     /// For `FeatureDetector::detectBlobs`: 0.0002, adapted to give 100 to 300 blobs.
     void setFeatureThreshold(double threshold, bool adapt);
-    /// Limits for `SIMILARITY`: 0.8 radians, a scale within 0.5 of 1, half the region's width.
-    /// After either `setConstraints` no limit follows the region's size any longer.
+    /// Limits for `SIMILARITY`: 0.8 radians, a scale within 0.5 of 1, half the region's width. The
+    /// translation is that of the middle of the matches. After either `setConstraints` no limit
+    /// follows the region's size any longer.
     void setConstraints(double maximumRotation, double maximumScaleChange,
                         double maximumTranslation);
     /// Limits for each element of any transform.
@@ -75,8 +76,8 @@ public:
     bool registerImages(Homography& transform, const Image& reference, const Image& current,
                         TransformTypeEnum type);
 
-    /// Registers against the stored reference, expecting the last displacement again; a poor fit
-    /// is retried with twice the search radius. On success `image` becomes the reference.
+    /// Registers against the stored reference, expecting the last displacement again; a failure is
+    /// retried with twice the search radius. On success `image` becomes the reference.
     bool registerImage(Homography& transform, double& medianError, Point<double>& displacement,
                        const Image& image, const Rectangle& region, const Mask& mask,
                        TransformTypeEnum type);

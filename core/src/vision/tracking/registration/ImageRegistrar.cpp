@@ -18,8 +18,8 @@ using Displacement = Point<double>;
 
 constexpr unsigned int kFewestBlobs = 100;
 constexpr unsigned int kMostBlobs = 300;
-/// A median error above this share of the region's height is worth a second attempt.
-constexpr double kPoorFit = 0.02;
+/// Matches agree with a transform up to this share of the region's height.
+constexpr double kAgreement = 0.02;
 /// How many matches beyond the fewest must agree. Unrelated images have a few matches as well, and
 /// some transform always fits the fewest.
 constexpr unsigned int kConfirmingMatches = 2;
@@ -133,16 +133,18 @@ struct ImageRegistrar::State {
         return Registration{*best, predictDisplacement(best->transform)};
     }
 
-    /// None where the images seem to have nothing in common.
+    /// None where the images seem to have nothing in common, or where most matches disagree: then
+    /// the true transform may not keep to the constraints.
     std::optional<Registration> fitImages(const Features& before, const Features& after,
                                           const Displacement& expected, unsigned int height,
                                           TransformType type, const MatchingSettings& matching) {
         const auto registration = fit(matchFeatures(before, after, expected, matching), type);
         if (!registration) return std::nullopt;
         const std::size_t agreeing = std::ranges::count_if(
-            registration->fit.errors, [&](double error) { return error <= kPoorFit * height; });
+            registration->fit.errors, [&](double error) { return error <= kAgreement * height; });
         const unsigned int needed = std::min(type + kConfirmingMatches, matching.count);
-        return agreeing >= needed ? registration : std::nullopt;
+        const bool isShared = 2 * agreeing > registration->fit.errors.size();
+        return isShared && agreeing >= needed ? registration : std::nullopt;
     }
 
     bool setReference(const View& view) {
@@ -189,7 +191,7 @@ struct ImageRegistrar::State {
         return registration;
     }
 
-    /// Unless the first attempt is good, tries twice the search radius and takes the better.
+    /// Tries twice the search radius where the first attempt fails.
     std::optional<Registration> fitToReference(const Features& features, unsigned int height,
                                                TransformType type) {
         MatchingSettings matching = settings.matching;
@@ -198,11 +200,9 @@ struct ImageRegistrar::State {
                              matching);
         };
         const auto near = attempt();
-        const bool isGood = near && near->fit.medianError <= kPoorFit * height;
-        if (aborted || isGood || matching.searchRadius == 0) return near;
+        if (near || aborted || matching.searchRadius == 0) return near;
         matching.searchRadius *= 2;
-        const auto wide = attempt();
-        return !near || (wide && wide->fit.medianError <= near->fit.medianError) ? wide : near;
+        return attempt();
     }
 
     std::optional<Registration> registerImage(const View& view, TransformType type) {

@@ -55,10 +55,24 @@ TEST_F(Registrar, RegistersATurnedAndMovedPhotograph) {
         ASSERT_TRUE(registrar.registerImages(result, photo, moved, type));
         EXPECT_LT(errorAgainst(motion), 1.5) << type;
     }
-    const Homography turn = test::motionOf(photo, 35, 1, 0, 0);
+}
+
+TEST_F(Registrar, RegistersAnyTurnAndZoomWithinItsLimits) {
     registrar.setUseFeatureOrientation(true);
-    ASSERT_TRUE(registrar.registerImages(result, photo, GreyFrame(photo, turn), R::SIMILARITY));
-    EXPECT_LT(errorAgainst(turn), 1.5);
+    const auto registers = [&](double degrees, double zoom) {
+        const Homography turn = test::motionOf(photo, degrees, zoom, 0, 0);
+        const GreyFrame turned(photo, turn);
+        const bool isDone = registrar.registerImages(result, photo, turned, R::SIMILARITY);
+        EXPECT_TRUE(!isDone || errorAgainst(turn) < 2) << degrees;
+        return isDone;
+    };
+    EXPECT_TRUE(registers(35, 1));
+    EXPECT_TRUE(registers(-30, 0.75));
+    EXPECT_FALSE(registers(5, 0.6)) << "which is to be enlarged by more than half";
+    EXPECT_FALSE(registers(90, 1));
+    registrar.setConstraints(4, 0.5, 300);
+    registrar.setSearchRadius(0);
+    for (const double degrees : {90, 140, 180, 260}) EXPECT_TRUE(registers(degrees, 1));
 }
 
 TEST_F(Registrar, RefusesPhotographsThatHaveNothingInCommon) {
@@ -111,8 +125,8 @@ TEST_F(Registrar, TriesAWiderSearchAfterAPoorFit) {
         return photo.getBaseAddress()[y * photo.getStride() + from];
     });
     registrar.setSearchRadius(50);
-    ASSERT_TRUE(registrar.registerImages(result, photo, moved, R::SIMILARITY));
-    ASSERT_GT(errorAgainst(motion), 10) << "only the bands are within reach";
+    EXPECT_FALSE(registrar.registerImages(result, photo, moved, R::SIMILARITY))
+        << "only the bands are within reach, and they disagree";
     ASSERT_TRUE(registrar.setReference(photo));
     ASSERT_TRUE(registrar.registerImage(result, moved, R::SIMILARITY));
     EXPECT_LT(errorAgainst(motion), 1.5);
