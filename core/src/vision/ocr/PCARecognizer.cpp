@@ -120,7 +120,8 @@ public:
         for (unsigned int reach = 0; reach <= radius; ++reach) {
             const auto ring = offsetsWithin(reach).subspan(tried);
             const PCAModel::Cells cells = surroundings.read(ring);
-            if (findWhole(cells)) return true;
+            compare(cells);
+            if (isClear() && _best < kWholeRatio * _ground) return true;
             // A character that has moved may resemble another until the places beside it are tried.
             if (likely && likely == _category) return true;
             if (radius == 0 || cells.cols() < std::ssize(ring)) return isClear();
@@ -136,18 +137,15 @@ public:
     float distanceFromGround() const { return _ground; }
 
 private:
-    /// Compares more cells, up to one that shows its character whole.
-    bool findWhole(const PCAModel::Cells& cells) {
+    void compare(const PCAModel::Cells& cells) {
         const Eigen::MatrixXf distances = _model.distances(cells);
         for (Eigen::Index cell = 0; cell < cells.cols(); ++cell) {
             bool isBest = false;
-            for (unsigned int i = 0; i < distances.rows(); ++i)
+            for (unsigned int i = 0; i < distances.rows(); ++i) {
                 isBest |= add(i, distances(i, cell));
-            if (!isBest) continue;
-            _ground = _model.distanceFromGround(*_category, cells.col(cell));
-            if (isClear() && _best < kWholeRatio * _ground) return true;
+            }
+            if (isBest) _ground = _model.distanceFromGround(*_category, cells.col(cell));
         }
-        return false;
     }
 
     bool isClear() const {

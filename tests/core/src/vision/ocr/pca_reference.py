@@ -43,7 +43,6 @@ def classify(means, components, grey, x, y, radius, inverted, eight):
     for reach in range(radius + 1):
         first, end = max(0, 2 * reach - 1) ** 2, (2 * reach + 1) ** 2
         for cell in cells[first:end]:
-            is_best = False
             for i in range(CLASSES):
                 centred = cell - means[i]
                 residual = centred - components[i].T @ (components[i] @ centred)
@@ -51,14 +50,13 @@ def classify(means, components, grey, x, y, radius, inverted, eight):
                 if distance < best:
                     if winner != i:
                         second = best
-                    best, winner, is_best = distance, i, True
+                    best, winner, best_cell = distance, i, cell
                 elif distance < second and winner != i:
                     second = distance
-            is_clear = best < (0.75 if winner == eight else 0.5) * second
-            if is_best:
-                rest = without_ground(means[winner], components[winner], cell)
-                if is_clear and best < 0.2 * rest @ rest:
-                    return winner
+        is_clear = best < (0.75 if winner == eight else 0.5) * second
+        rest = without_ground(means[winner], components[winner], best_cell)
+        if is_clear and best < 0.2 * rest @ rest:
+            return winner
         if likely is not None and likely == winner:
             return winner
         if radius == 0 or len(cells) < end:
