@@ -46,13 +46,14 @@ private:
     Matrix<double> _values;
 };
 
-/// The first pixel past the middle of a square of even sides that lies around a position. Squares
-/// that were centred on a pixel would lie half a pixel off, and elsewhere in a turned picture.
+/// The squares have even sides, and so their middles between pixels. This is the first pixel past
+/// the middle that is nearest to a position. Centred on a pixel, squares would lie half a pixel
+/// beside it, and on another side of it in a turned picture.
 int pastMiddle(double position) {
     return static_cast<int>(std::floor(position + 1));
 }
 
-/// Right minus left half, and lower minus upper half, of the square whose middle (x, y) is past.
+/// Right minus left half, and lower minus upper half, of a square; (x, y) is past its middle.
 Vector haarResponse(const IntegralImage& grey, int x, int y, int half, double weight) {
     const int whole = grey.clippedSum(y - half, x - half, 2 * half, 2 * half);
     return {(2 * grey.clippedSum(y - half, x, 2 * half, half) - whole) * weight,

@@ -106,7 +106,7 @@ private:
         if (chosen == 3 && _shouldStop()) return false;
         if (chosen == _type) {
             const std::optional<Transform> candidate = solve();
-            if (candidate && isWithinBounds(*candidate)) consider(*candidate);
+            if (candidate && isAllowed(*candidate)) consider(*candidate);
             return true;
         }
         for (std::size_t i = next; i < _pairs.size(); ++i) {
@@ -130,18 +130,19 @@ private:
         return moved / moved(2, 2);
     }
 
-    bool isWithinBounds(const Transform& h) const {
+    bool isAllowed(const Transform& h) const {
         const Transform moved = aboutMiddle(h);
-        if (_type == ImageRegistrar::SIMILARITY &&
-            std::max(std::abs(moved(0, 2)), std::abs(moved(1, 2))) >
-                _constraints.maximumTranslation) {
-            return false;
-        }
-        if (_type == ImageRegistrar::SIMILARITY && !_constraints.elementsSet) return true;
-        const Transform& bounded = _constraints.elementsSet ? h : moved;
+        const bool isSimilarity = _type == ImageRegistrar::SIMILARITY;
+        const double shift = std::max(std::abs(moved(0, 2)), std::abs(moved(1, 2)));
+        if (isSimilarity && shift > _constraints.maximumTranslation) return false;
+        if (_constraints.elementsSet) return isWithinBounds(h);
+        return isSimilarity || isWithinBounds(moved);
+    }
+
+    bool isWithinBounds(const Transform& h) const {
         for (int i = 0; i < 8; ++i) {
-            if (!(bounded.val[i] >= _constraints.lower(i / 3, i % 3) &&
-                  bounded.val[i] <= _constraints.upper(i / 3, i % 3))) {
+            if (!(h.val[i] >= _constraints.lower(i / 3, i % 3) &&
+                  h.val[i] <= _constraints.upper(i / 3, i % 3))) {
                 return false;
             }
         }
@@ -162,7 +163,7 @@ private:
     const Constraints& _constraints;
     const std::function<bool()>& _shouldStop;
     std::vector<Pair> _pairs;
-    cv::Point2d _middle;  ///< Of the current image's side.
+    cv::Point2d _middle;  ///< Of their places in the current image.
     Subset _subset;
     std::optional<Transform> _best;
     double _leastTotalError = std::numeric_limits<double>::infinity();
