@@ -80,6 +80,7 @@ private:
 
         /// Whether it has been found since the start, and so has a velocity.
         bool wasMeasured() const { return moveCount > searchingCount; }
+        bool isSpeedKnown() const { return moveCount > searchingCount + 2; }
     };
 
     /// What may be the object again, after it was lost.

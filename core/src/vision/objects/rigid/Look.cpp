@@ -203,7 +203,7 @@ Look::Found Look::find(const std::vector<Vector>& starts, double reach) {
     ++_missed;
     if (_missed == kLongLost) _ground.uncover(*_frame);
     pose.centre = pose.centre * _shrinkage;
-    const double ordinaryLikeness = std::lerp(kUnseenLikeness, kOrdinaryLikeness, _ground.known());
+    const double ordinaryLikeness = std::lerp(kUnseenLikeness, kOrdinaryLikeness, best.known);
     return {pose, std::min(1.0, best.likeness / ordinaryLikeness),
             std::clamp(_evidence / (kOrdinaryEvidence * _usualEvidence), 0.0, 1.0), best.wholeness};
 }
@@ -288,7 +288,7 @@ Look::Match Look::match(const View& shown, const Pose& pose, std::size_t stride,
     const auto light = static_cast<float>(pose.light);
     const float tolerance = this->tolerance(light);
     float weights = 0, changed = 0, alike = 0, different = 0;
-    float lasting = 0;
+    float lasting = 0, known = 0;
     for (std::size_t i = 0; i < _pixels.size(); i += stride) {
         const Pixel& pixel = _pixels[i];
         const float weight = pixel.weight * (1 - kStaying * pixel.stayed);
@@ -303,13 +303,14 @@ Look::Match Look::match(const View& shown, const Pose& pose, std::size_t stride,
         const Colour now = shown(x, y);
         const float unlike = difference(pixel, now, light, tolerance, memory);
         lasting += pixel.lasting * now[3] * (1 - unlike);
+        known += weight * _ground.isKnownAt(x, y);
         changed += weight * now[3];
         alike += weight * now[3] * (1 - unlike);
         different += weight * unlike * std::lerp(1.0F, kPenalty, now[3]);
     }
     if (weights == 0) return {};
     return {(alike - different) / weights, changed > 0 ? alike / changed : 0,
-            _usualLasting > 0 ? lasting / _usualLasting : 0};
+            _usualLasting > 0 ? lasting / _usualLasting : 0, known / weights};
 }
 
 Colour Look::rimOf(const View& shown, const Pose& pose) const {

@@ -76,6 +76,7 @@ private:
         double evidence = 0;  ///< Up to 1; below 0 if more speaks for the ground.
         double likeness = 0;
         double wholeness = 0;
+        double known = 0;  ///< From 0 to 1: how much of the ground below has been seen.
     };
 
     // From here on, all is in pixels of the smaller pictures.

@@ -140,8 +140,7 @@ double Rigid2DObjectTracker::reachFor(const Rigid2DObject& object) {
     const Rigid2DObject::Course& course = object._course;
     const unsigned int missed = course.searchingCount;
     double reach = std::min(kMostReach, kBlindReach * (1 + kReachGrowth * missed));
-    const bool isSpeedKnown = course.moveCount > missed + 2;
-    if (isSpeedKnown) reach = std::min(reach, kReach + kSurerReachGrowth * missed);
+    if (course.isSpeedKnown()) reach = std::min(reach, kReach + kSurerReachGrowth * missed);
     return reach * sideOf(object);
 }
 
@@ -190,7 +189,7 @@ void Rigid2DObjectTracker::place(Rigid2DObject& object, const Candidate& peak,
 /// Whether the object may have gone from one place to another in that time, by its speed so far.
 bool Rigid2DObjectTracker::isOnItsWay(const Rigid2DObject& object, const Vector& from,
                                       const Vector& to, double time) {
-    if (!object._course.wasMeasured()) return true;
+    if (!object._course.isSpeedKnown()) return true;
     const Vector way = object._expectedVelocity * time;
     return (to - from - way).getLength() <=
            kMostVeer * way.getLength() + kMostDrift * sideOf(object);
