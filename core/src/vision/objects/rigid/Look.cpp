@@ -289,9 +289,11 @@ Look::Match Look::match(const View& shown, const Pose& pose, std::size_t stride,
     const float tolerance = this->tolerance(light);
     float weights = 0, changed = 0, alike = 0, different = 0;
     float lasting = 0, known = 0;
+    // Dull ground that stays behind does not mislead.
+    const float staying = kStaying * std::min(1.0F, _ground.change() / kNoise);
     for (std::size_t i = 0; i < _pixels.size(); i += stride) {
         const Pixel& pixel = _pixels[i];
-        const float weight = pixel.weight * (1 - kStaying * pixel.stayed);
+        const float weight = pixel.weight * (1 - staying * pixel.stayed);
         if (weight < kLeastWeight) continue;
         weights += weight;
         const double x = place.x(pixel.x, pixel.y);

@@ -160,6 +160,7 @@ void Rigid2DObjectTracker::place(Rigid2DObject& object, const Candidate& peak,
         starts.push_back(peak.position);
     }
     if (object._sighting.count > 0) starts.push_back(object._sighting.expected);
+    object._look->lookBack();
     const Look::Found found = object._look->find(starts, reach);
 
     Rigid2DObject::Scores& scores = object._scores;

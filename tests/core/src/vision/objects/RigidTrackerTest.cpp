@@ -161,6 +161,35 @@ TEST_F(RigidTrackerTest, NeverTakesTheGroundForASlantingVehicle) {
     }
 }
 
+TEST_F(RigidTrackerTest, HoldsASlantingCarThatDrivesOffAmongLeaves) {
+    const Size size(24, 10);
+    std::mt19937 random;
+    std::uniform_real_distribution<double> brightness(20, 180);
+    std::vector<double> leaves(100 * 75);
+    for (double& leaf : leaves) leaf = brightness(random);
+    for (const double speed : {3.0, 5.0}) {
+        for (const double heading : {0.6, 0.8, 2.2}) {
+            const Vector ahead(std::cos(heading), std::sin(heading));
+            const auto centre = [&](int frame) { return Vector(200, 100) + ahead * speed * frame; };
+            const auto drawn = [&](int frame) {
+                return GreyFrame(Size(400, 300), [&](int x, int y) -> double {
+                    const Vector offset = Vector(x + 0.5, y + 0.5) - centre(frame);
+                    const double along = offset.dot(ahead);
+                    const double across = offset.dot(Vector(-ahead.getY(), ahead.getX()));
+                    const bool isCar = std::abs(along) < 12 && std::abs(across) < 5;
+                    return isCar ? 30 : leaves[y / 4 * 100 + x / 4];
+                });
+            };
+            ASSERT_TRUE(tracker.initialize(drawn(0)));
+            ASSERT_TRUE(object.initialize(
+                SpriteScene::regionAt(centre(0), heading * 180 / std::numbers::pi, size), 1));
+            for (int i = 1; i <= 15; ++i) ASSERT_TRUE(tracker.track(object, drawn(i), 1));
+            EXPECT_EQ(object.getSearchingCount(), 0U) << speed << " px a frame at " << heading;
+            EXPECT_LT((object.getPosition() - centre(15)).getLength(), 3);
+        }
+    }
+}
+
 TEST_F(RigidTrackerTest, TellsAFaintCarFromDullGroundThatMovesWithTheTown) {
     const auto pan = [](int frame) { return frame * frame / 24; };
     const auto centre = [&](int frame) { return Vector(330 - pan(frame), 200 + 0.3 * frame); };
