@@ -102,6 +102,7 @@ private:
     // ---- Once for each frame ----
 
     bool update(const std::list<TexturedObject*>& objects, const Image& frame);
+    std::shared_ptr<Image> unusedFrame();
     /// Makes it the current frame.
     bool ingest(const Image& frame);
     Rectangle getROI(const TexturedObject& object) const;
@@ -114,6 +115,9 @@ private:
 
     void track(TexturedObject& object);
     void locate(TexturedObject& object);
+    /// Shows the feature tracker the object's surroundings in the last two frames. The rest of them
+    /// would only take time.
+    void lookAround(const TexturedObject& object);
     void matchBlobs(TexturedObject& object) const;
     /// Its placement takes offsets from the object's last position to the ground there now.
     objects::Ground followGround(const TexturedObject& object);
@@ -147,6 +151,7 @@ private:
 
     /// The current and the previous one, as `YUV420`. Objects keep some for longer.
     std::array<std::shared_ptr<Image>, 2> _frames;
+    std::vector<std::shared_ptr<Image>> _memory;  ///< All frames, of which the unused serve again.
     std::array<Image, 2> _greys;  ///< Their luma, which most steps are content with.
     unsigned int _current = 0;
     Image _difference;
@@ -159,6 +164,7 @@ private:
     EdgeDetector _edgeDetector;
     FeatureDetector _featureDetector;
     FeatureTracker _featureTracker;
+    Point<double> _lookedAt;  ///< The first corner of what that sees.
 };
 
 }  // namespace quarnel::vision

@@ -49,10 +49,7 @@ bool ObjectTracker::initialize(const Image& firstFrame, bool differenceMode,
     _differenceMode = differenceMode;
     _registrationMode = registrationMode;
     if ((registrationMode && !_registrar.initialize()) || !_featureDetector.initialize() ||
-        !ingest(firstFrame) ||
-        !_featureTracker.initialize(currentFrame(), FEATURE_TRACKER_MAXIMUM_ITERATIONS,
-                                    FEATURE_TRACKER_MINIMUM_DISPLACEMENT, CORNER_TRACKER_RESIDUE,
-                                    FEATURE_TRACKER_LEVELS)) {
+        !ingest(firstFrame)) {
         return false;
     }
     _edgeDetector.setThresholds(EDGE_LOW_THRESHOLD, EDGE_HIGH_THRESHOLD);
@@ -111,16 +108,23 @@ bool ObjectTracker::update(const std::list<TexturedObject*>& objects, const Imag
     }
     const Rectangle region = ofObjects.value_or(Rectangle());
 
-    if (!ingest(frame) || !_featureTracker.update(currentFrame(), region)) return false;
+    if (!ingest(frame)) return false;
     if (_differenceMode) updateDifference(region);
     detectBlobs(withHypotheses);
     return true;
 }
 
+/// Memory that is new to the process takes as long to get as to fill.
+std::shared_ptr<Image> ObjectTracker::unusedFrame() {
+    const auto unused =
+        std::ranges::find_if(_memory, [](const auto& frame) { return frame.use_count() == 1; });
+    return unused != _memory.end() ? *unused : _memory.emplace_back(std::make_shared<Image>());
+}
+
 bool ObjectTracker::ingest(const Image& frame) {
     const unsigned int next = 1 - _current;
-    std::shared_ptr<Image>& colours = _frames[next];
-    if (!colours || colours.use_count() > 1) colours = std::make_shared<Image>();
+    _frames[next].reset();
+    std::shared_ptr<Image>& colours = _frames[next] = unusedFrame();
     if (!frame.convert(*colours, Image::YUV420) ||
         !_greys[next].assignReference(colours->getBaseAddress(), colours->getSize(),
                                       Image::GREYSCALE, colours->getStride(),

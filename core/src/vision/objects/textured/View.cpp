@@ -17,6 +17,10 @@ constexpr double kLeastCurvature = 0.05;
 constexpr double kClearView = 0.5;
 constexpr double kRenewal = 0.05;
 
+double between(double first, double second, double share) {
+    return first + (second - first) * share;
+}
+
 /// Outside the frame its border goes on.
 double greyAt(const Image& frame, const Vector& position) {
     const int right = frame.getWidth() - 1;
@@ -28,8 +32,7 @@ double greyAt(const Image& frame, const Vector& position) {
     const unsigned char* row = planes::row(frame, y);
     const unsigned char* next = planes::row(frame, std::min(y + 1, top));
     const int after = std::min(x + 1, right);
-    return std::lerp(std::lerp(row[x], row[after], u - x), std::lerp(next[x], next[after], u - x),
-                     v - y);
+    return between(between(row[x], row[after], u - x), between(next[x], next[after], u - x), v - y);
 }
 
 void approach(std::vector<double>& remembered, const std::vector<double>& view, double share) {
@@ -39,34 +42,39 @@ void approach(std::vector<double>& remembered, const std::vector<double>& view, 
 }
 
 void normalise(std::vector<double>& view) {
-    const double square = std::inner_product(view.begin(), view.end(), view.begin(), 0.0);
-    if (square == 0) return;
-    for (double& value : view) value /= std::sqrt(square);
+    const double length =
+        std::sqrt(std::inner_product(view.begin(), view.end(), view.begin(), 0.0));
+    if (length == 0) return;
+    for (double& value : view) value /= length;
 }
 
 }  // namespace
 
 std::vector<double> viewOf(const Image& frame, const Placement& placement, const Size& size,
                            int side) {
-    std::vector<double> view;
-    std::vector<double> weights;
     const Vector centre = placement({});
     const Vector across = placement({size.getWidth() * 1.0, 0}) - centre;
     const Vector down = placement({0, size.getHeight() * 1.0}) - centre;
+    const auto offsetOf = [&](int index) { return (index + 0.5) / side - 0.5; };
+    const auto weightOf = [&](int index) { return 1 - 4 * offsetOf(index) * offsetOf(index); };
+    std::vector<double> view;
+    view.reserve(static_cast<std::size_t>(side) * side);
     double sum = 0;
     double total = 0;
     for (int row = 0; row < side; ++row) {
+        const Vector start = centre + down * offsetOf(row);
         for (int column = 0; column < side; ++column) {
-            const double x = (column + 0.5) / side - 0.5;
-            const double y = (row + 0.5) / side - 0.5;
-            view.push_back(greyAt(frame, centre + across * x + down * y));
-            weights.push_back((1 - 4 * x * x) * (1 - 4 * y * y));
-            sum += view.back() * weights.back();
-            total += weights.back();
+            const double weight = weightOf(row) * weightOf(column);
+            view.push_back(greyAt(frame, start + across * offsetOf(column)));
+            sum += view.back() * weight;
+            total += weight;
         }
     }
-    for (std::size_t i = 0; i < view.size(); ++i) {
-        view[i] = (view[i] - sum / total) * std::sqrt(weights[i]);
+    auto value = view.begin();
+    for (int row = 0; row < side; ++row) {
+        for (int column = 0; column < side; ++column, ++value) {
+            *value = (*value - sum / total) * std::sqrt(weightOf(row) * weightOf(column));
+        }
     }
     normalise(view);
     return view;
