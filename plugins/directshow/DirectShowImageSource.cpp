@@ -213,10 +213,11 @@ bool DirectShowImageSource::setSize(const Size& size) {
 bool DirectShowImageSource::setFramePeriod(double milliseconds) {
     if (!_capture || _capture->intervals.isEmpty()) return false;
     _capture->finishStopping();
-    const double interval = std::round(milliseconds * kIntervalsPerMillisecond);
+    const double interval = milliseconds * kIntervalsPerMillisecond;
     const FrameIntervals& offered = _capture->intervals;
-    return interval >= offered.minimum() && interval <= offered.maximum() &&
-           _capture->setInterval(static_cast<std::int64_t>(interval));
+    // The limits are cut to whole numbers, and 1000.0 / 15 must not lie outside them.
+    return interval > offered.minimum() - 1 && interval < offered.maximum() + 1 &&
+           _capture->setInterval(std::llround(interval));
 }
 
 }  // namespace quarnel

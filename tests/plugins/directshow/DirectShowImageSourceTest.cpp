@@ -220,7 +220,7 @@ TEST(DirectShowImageSource, AnswersOnlyWhileOpen) {
 
 TEST(DirectShowImageSource, ChangesSizeAndFramePeriod) {
     SimulatedCameras cameras{{.sizes = {{640, 480}, {320, 240}, {640, 480}},
-                              .intervals = {{1, 30}, {1, 25}, {1, 15}, {1, 7}}}};
+                              .intervals = {{1, 30}, {1, 25}, {1, 15}, {1, 6}}}};
     Listener listener;
     Source source(cameras);
     ASSERT_TRUE(source.open(&listener));
@@ -236,15 +236,15 @@ TEST(DirectShowImageSource, ChangesSizeAndFramePeriod) {
     ASSERT_TRUE(source.getMinimumFramePeriod(shortest));
     ASSERT_TRUE(source.getMaximumFramePeriod(longest));
     EXPECT_DOUBLE_EQ(shortest, 33.3333);
-    EXPECT_DOUBLE_EQ(longest, 142.8571);
+    EXPECT_DOUBLE_EQ(longest, 166.6666);
     const std::pair<double, double> periods[] = {
-        {longest, longest}, {shortest, shortest}, {40, 40}, {60, 66.6666}};
+        {longest, longest}, {shortest, shortest}, {1000.0 / 6, longest}, {40, 40}, {60, 66.6666}};
     for (const auto& [wanted, expected] : periods) {
         EXPECT_TRUE(source.setFramePeriod(wanted));
         EXPECT_TRUE(source.getFramePeriod(period));
         EXPECT_DOUBLE_EQ(period, expected);
     }
-    for (const double refused : {0.0, -40.0, 33.3, 142.9, 1e300, std::nan("")}) {
+    for (const double refused : {0.0, -40.0, 33.3, 166.7, 1e300, std::nan("")}) {
         EXPECT_FALSE(source.setFramePeriod(refused)) << refused;
     }
 
