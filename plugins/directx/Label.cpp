@@ -12,7 +12,8 @@ namespace {
 /// glyphs may reach out of their place.
 bool write(quarnel::Image& image, gl::Font& font, const std::string& text, const Color& color,
            int margin) {
-    const int width = font.getTextWidth(text) + 2 * margin;
+    const std::wstring characters = gl::getCharacters(text);
+    const int width = font.getTextWidth(characters) + 2 * margin;
     const int height = font.getLineHeight();
     if (!image.setParameters(Size(width, height), quarnel::Image::BGRA32,
                              quarnel::Image::TOP_LEFT)) {
@@ -20,8 +21,8 @@ bool write(quarnel::Image& image, gl::Font& font, const std::string& text, const
     }
     image.clear();
     int pen = margin;
-    for (const char code : text) {
-        const gl::Font::Glyph& glyph = font.getGlyph(static_cast<unsigned char>(code));
+    for (const wchar_t character : characters) {
+        const gl::Font::Glyph& glyph = font.getGlyph(character);
         const int left = pen + glyph.left;
         const int top = font.getAscent() - glyph.top;
         for (int y = std::max(0, -top); y < std::min(glyph.height, height - top); ++y) {

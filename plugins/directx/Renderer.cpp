@@ -3,11 +3,12 @@
 #include <algorithm>
 
 #include "plugins/gl/GL.h"
+#include "plugins/gl/Shapes.h"
 
 namespace quarnel::display::directx {
 namespace {
 
-constexpr float kDepth = 1000;  ///< What is seen has a z from 0 to this.
+constexpr double kDepth = 1000;  ///< What is seen has a z from 0 to this.
 
 }  // namespace
 
@@ -40,16 +41,22 @@ bool Renderer::setSize(const Size& size) {
     if (glCheckFramebufferStatus(GL_FRAMEBUFFER) != GL_FRAMEBUFFER_COMPLETE) return false;
     glViewport(0, 0, width, height);
     glBlendFunc(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA);
+    glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
     fill({0, 0, _size}, {});
+    // Else one could see through a window that has alpha, as those of some toolkits do.
+    glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_FALSE);
     return true;
 }
 
 void Renderer::loadTransforms() const {
-    const float xScale = 2.0F / static_cast<float>(_size.getWidth());
-    const float yScale = -2.0F / static_cast<float>(_size.getHeight());
-    const float projection[] = {xScale, 0, 0, 0, 0, yScale, 0, 0, 0, 0, 2 / kDepth, 0, 0, 0, -1, 1};
+    const double xScale = 2.0 / _size.getWidth();
+    const double yScale = -2.0 / _size.getHeight();
+    const double x = xScale * gl::getOrigin(_size.getWidth()) - 1;
+    const double y = yScale * gl::getOrigin(_size.getHeight()) + 1;
+    const double projection[] = {xScale, 0, 0,          0, 0, yScale, 0,  0,
+                                 0,      0, 2 / kDepth, 0, x, y,      -1, 1};
     glMatrixMode(GL_PROJECTION);
-    glLoadMatrixf(projection);
+    glLoadMatrixd(projection);
     glMatrixMode(GL_MODELVIEW);
     // A matrix for row vectors, stored by rows, is one for column vectors stored by columns.
     glLoadMatrixf(_world.data()->data());

@@ -1,7 +1,6 @@
 #include "quarnel/display/directx/TexturedPolygon.h"
 
 #include "plugins/directx/ShapeScope.h"
-#include "plugins/gl/GL.h"
 #include "plugins/gl/Picture.h"
 #include "plugins/gl/Shapes.h"
 
@@ -27,13 +26,8 @@ bool TexturedPolygon::draw(const Size&) {
     const std::list<Point<double>> vertices = getVertices();
     const ShapeScope scope(_renderer, getType(), vertices.size(), getTransformations());
     if (!scope) return false;
-    glPushAttrib(GL_ENABLE_BIT);
-    glEnable(GL_TEXTURE_2D);
-    glEnable(GL_BLEND);
-    const bool drawn = gl::drawShape(scope.getMode(), vertices, getColor(), getAlpha(),
-                                     _texture.get(), _textureCoordinates);
-    glPopAttrib();
-    return drawn;
+    return gl::drawShape(scope.getMode(), vertices, getColor(), getAlpha(), _texture.get(),
+                         _textureCoordinates);
 }
 
 }  // namespace quarnel::display::directx

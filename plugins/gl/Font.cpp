@@ -4,6 +4,10 @@
 #include <ft2build.h>
 #include FT_FREETYPE_H
 
+#include <algorithm>
+
+#include "quarnel/base/WideStrings.h"
+
 namespace quarnel::plugins::gl {
 namespace {
 
@@ -12,15 +16,21 @@ struct FontFile {
     int index = 0;
 };
 
-bool findFont(FontFile& file, const std::string& family, Font::WeightEnum weight) {
+bool findFont(FontFile& file, const std::string& family, Font::WeightEnum weight,
+              wchar_t character) {
     using Pattern =
         std::unique_ptr<FcPattern, decltype([](FcPattern* pattern) { FcPatternDestroy(pattern); })>;
+    using CharacterSet =
+        std::unique_ptr<FcCharSet, decltype([](FcCharSet* set) { FcCharSetDestroy(set); })>;
     const Pattern wanted(FcPatternCreate());
     if (!wanted) return false;
     FcPatternAddString(wanted.get(), FC_FAMILY, reinterpret_cast<const FcChar8*>(family.c_str()));
     FcPatternAddInteger(wanted.get(), FC_WEIGHT,
                         weight == Font::BOLD ? FC_WEIGHT_BOLD : FC_WEIGHT_REGULAR);
     FcPatternAddBool(wanted.get(), FC_SCALABLE, FcTrue);
+    const CharacterSet characters(FcCharSetCreate());
+    FcCharSetAddChar(characters.get(), static_cast<FcChar32>(character));
+    FcPatternAddCharSet(wanted.get(), FC_CHARSET, characters.get());
     FcConfigSubstitute(nullptr, wanted.get(), FcMatchPattern);
     FcDefaultSubstitute(wanted.get());
 
@@ -39,7 +49,27 @@ unsigned char getCoverage(const FT_Bitmap& bitmap, unsigned int x, unsigned int 
     return row[x / 8] & (0x80 >> x % 8) ? 255 : 0;
 }
 
+bool hasCharacter(FT_Face face, wchar_t character) {
+    return FT_Get_Char_Index(face, static_cast<FT_ULong>(character)) != 0;
+}
+
+/// Which some fonts would show as a box.
+bool isControl(wchar_t character) {
+    return character < L' ' || (character >= 0x7F && character < 0xA0);
+}
+
 }  // namespace
+
+std::wstring getCharacters(const std::string& text) {
+    constexpr wchar_t kIllFormed = 0xFFFD;
+    std::wstring characters = utf8ToWide(text);
+    if (characters.find(kIllFormed) != std::wstring::npos) {
+        characters.resize(text.size());
+        std::ranges::transform(text, characters.begin(),
+                               [](char code) { return static_cast<unsigned char>(code); });
+    }
+    return characters;
+}
 
 void Font::Closer::operator()(FT_LibraryRec_* library) const {
     FT_Done_FreeType(library);
@@ -51,26 +81,45 @@ void Font::Closer::operator()(FT_FaceRec_* face) const {
 
 std::unique_ptr<Font> Font::open(const std::string& family, int height, WeightEnum weight,
                                  RenderingEnum rendering) {
-    FontFile file;
-    if (height <= 0 || !findFont(file, family, weight)) return nullptr;
-    std::unique_ptr<Font> font(new Font);
-    font->_rendering = rendering;
+    if (height <= 0) return nullptr;
+    std::unique_ptr<Font> font(new Font(family, height, weight, rendering));
     FT_Library library = nullptr;
     if (FT_Init_FreeType(&library) != 0) return nullptr;
     font->_library.reset(library);
-    FT_Face face = nullptr;
-    if (FT_New_Face(library, file.path.c_str(), file.index, &face) != 0) return nullptr;
-    font->_face.reset(face);
-    if (FT_Set_Pixel_Sizes(face, 0, static_cast<FT_UInt>(height)) != 0) return nullptr;
-    return font;
+    return font->addFace(L' ') ? std::move(font) : nullptr;
 }
 
-Font::Glyph Font::render(unsigned char code) const {
+bool Font::addFace(wchar_t character) {
+    FontFile file;
+    FT_Face opened = nullptr;
+    if (!findFont(file, _family, _weight, character) ||
+        FT_New_Face(_library.get(), file.path.c_str(), file.index, &opened) != 0) {
+        return false;
+    }
+    std::unique_ptr<FT_FaceRec_, Closer> face(opened);
+    if (!hasCharacter(face.get(), character) ||
+        FT_Set_Pixel_Sizes(face.get(), 0, static_cast<FT_UInt>(_height)) != 0) {
+        return false;
+    }
+    _faces.push_back(std::move(face));
+    return true;
+}
+
+FT_FaceRec_* Font::findFace(wchar_t character) {
+    for (const auto& face : _faces) {
+        if (hasCharacter(face.get(), character)) return face.get();
+    }
+    return (addFace(character) ? _faces.back() : _faces.front()).get();
+}
+
+Font::Glyph Font::render(wchar_t character) {
     Glyph glyph;
-    const bool smooth = _rendering == SMOOTH;
-    const FT_Int32 flags = FT_LOAD_RENDER | (smooth ? FT_LOAD_TARGET_NORMAL : FT_LOAD_TARGET_MONO);
-    if (code < ' ' || FT_Load_Char(_face.get(), code, flags) != 0) return glyph;
-    const FT_GlyphSlot slot = _face->glyph;
+    if (isControl(character)) return glyph;
+    FT_FaceRec_* const face = findFace(character);
+    const FT_Int32 flags =
+        FT_LOAD_RENDER | (_rendering == SMOOTH ? FT_LOAD_TARGET_NORMAL : FT_LOAD_TARGET_MONO);
+    if (FT_Load_Char(face, static_cast<FT_ULong>(character), flags) != 0) return glyph;
+    const FT_GlyphSlot slot = face->glyph;
     glyph.width = static_cast<int>(slot->bitmap.width);
     glyph.height = static_cast<int>(slot->bitmap.rows);
     glyph.left = slot->bitmap_left;
@@ -84,24 +133,24 @@ Font::Glyph Font::render(unsigned char code) const {
     return glyph;
 }
 
-const Font::Glyph& Font::getGlyph(unsigned char code) {
-    std::optional<Glyph>& glyph = _glyphs[code];
-    if (!glyph) glyph = render(code);
-    return *glyph;
+const Font::Glyph& Font::getGlyph(wchar_t character) {
+    const auto [glyph, isNew] = _glyphs.try_emplace(character);
+    if (isNew) glyph->second = render(character);
+    return glyph->second;
 }
 
-int Font::getTextWidth(const std::string& text) {
+int Font::getTextWidth(const std::wstring& characters) {
     int width = 0;
-    for (const char code : text) width += getGlyph(static_cast<unsigned char>(code)).advance;
+    for (const wchar_t character : characters) width += getGlyph(character).advance;
     return width;
 }
 
 int Font::getAscent() const {
-    return static_cast<int>((_face->size->metrics.ascender + 32) / 64);
+    return static_cast<int>((_faces.front()->size->metrics.ascender + 32) / 64);
 }
 
 int Font::getLineHeight() const {
-    return getAscent() - static_cast<int>((_face->size->metrics.descender - 32) / 64);
+    return getAscent() - static_cast<int>((_faces.front()->size->metrics.descender - 32) / 64);
 }
 
 }  // namespace quarnel::plugins::gl

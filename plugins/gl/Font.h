@@ -1,9 +1,8 @@
 #pragma once
 
-#include <array>
 #include <memory>
-#include <optional>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 struct FT_FaceRec_;
@@ -11,7 +10,10 @@ struct FT_LibraryRec_;
 
 namespace quarnel::plugins::gl {
 
-/// The glyphs of a font at one size. Character codes are those of Latin-1.
+/// The characters of a text in UTF-8 or, where it is not that, in Latin-1.
+std::wstring getCharacters(const std::string& text);
+
+/// The glyphs of a font at one size. What the font lacks comes from another one that has it.
 class Font {
 public:
     enum WeightEnum { REGULAR, BOLD };
@@ -31,10 +33,8 @@ public:
     static std::unique_ptr<Font> open(const std::string& family, int height, WeightEnum weight,
                                       RenderingEnum rendering);
 
-    Glyph render(unsigned char code) const;
-    /// The same, but kept for the next time.
-    const Glyph& getGlyph(unsigned char code);
-    int getTextWidth(const std::string& text);
+    const Glyph& getGlyph(wchar_t character);
+    int getTextWidth(const std::wstring& characters);
     /// From the top of a line of text to its base line.
     int getAscent() const;
     /// From the top of a line of text to its bottom.
@@ -46,12 +46,21 @@ private:
         void operator()(FT_FaceRec_* face) const;
     };
 
-    Font() = default;
+    Font(const std::string& family, int height, WeightEnum weight, RenderingEnum rendering)
+        : _family(family), _height(height), _weight(weight), _rendering(rendering) {}
+    /// The nearest to the wanted one among the fonts with `character`. False when there is none.
+    bool addFace(wchar_t character);
+    /// The first face, which will show a box, for a character that no font has.
+    FT_FaceRec_* findFace(wchar_t character);
+    Glyph render(wchar_t character);
 
+    std::string _family;
+    int _height;
+    WeightEnum _weight;
+    RenderingEnum _rendering;
     std::unique_ptr<FT_LibraryRec_, Closer> _library;
-    std::unique_ptr<FT_FaceRec_, Closer> _face;
-    RenderingEnum _rendering = SMOOTH;
-    std::array<std::optional<Glyph>, 256> _glyphs;
+    std::vector<std::unique_ptr<FT_FaceRec_, Closer>> _faces;  ///< First the one that was wanted.
+    std::unordered_map<wchar_t, Glyph> _glyphs;
 };
 
 }  // namespace quarnel::plugins::gl

@@ -44,27 +44,35 @@ public:
     }
 };
 
-bool contains(const Image& image, const Rectangle& region) {
-    return region.getWidth() > 0 && region.getHeight() > 0 &&
-           Rectangle(0, 0, image.getSize()).contains(region);
+bool isEmpty(const Rectangle& region) {
+    return region.getWidth() == 0 || region.getHeight() == 0;
 }
 
 /// One direction of a rectangle, as shares of the whole.
 struct Span {
-    Span(int start, unsigned int length, unsigned int whole)
-        : first(static_cast<double>(start) / whole),
-          last((static_cast<double>(start) + length) / whole) {}
+    Span(double start, unsigned int length, unsigned int whole)
+        : first(start / whole), last((start + length) / whole) {}
     double first;
     double last;
 };
+
+/// The texels that `length` pixels show, as shares of the texture. At half size, for one, the
+/// middle of each pixel lies between two texels. Rounding would choose now one and now the other,
+/// so all look a little further on.
+Span getTexels(int start, unsigned int count, unsigned int whole, unsigned int length) {
+    constexpr double kStep = 1.0 / 64;  // of a pixel
+    return {start + kStep * count / length, count, whole};
+}
 
 void drawRectangle(const Rectangle& source, const Size& image, const Rectangle& destination,
                    Picture::FirstRowEnum firstRow) {
     GLint viewport[4];
     glGetIntegerv(GL_VIEWPORT, viewport);
-    if (viewport[2] == 0 || viewport[3] == 0) return;
-    const Span u(source.getX(), source.getWidth(), image.getWidth());
-    const Span v(source.getY(), source.getHeight(), image.getHeight());
+    if (viewport[2] == 0 || viewport[3] == 0 || isEmpty(destination)) return;
+    const Span u =
+        getTexels(source.getX(), source.getWidth(), image.getWidth(), destination.getWidth());
+    const Span v =
+        getTexels(source.getY(), source.getHeight(), image.getHeight(), destination.getHeight());
     const Span x(destination.getX(), destination.getWidth(), viewport[2]);
     const Span y(destination.getY(), destination.getHeight(), viewport[3]);
     const bool low = firstRow == Picture::AT_LOW_Y;
@@ -134,7 +142,10 @@ bool Picture::upload(const Image& image) {
 
 bool Picture::draw(const Image& image, const Rectangle& source, const Rectangle& destination,
                    FirstRowEnum firstRow) {
-    if (!Objects::getCurrent() || !image.getBaseAddress() || !contains(image, source)) return false;
+    if (!Objects::getCurrent() || !image.getBaseAddress() || isEmpty(source) ||
+        !Rectangle(0, 0, image.getSize()).contains(source)) {
+        return false;
+    }
     const Image* const pixels = makeReadable(image, _copy);
     const DrawingState state;
     if (!pixels || !upload(*pixels)) return false;

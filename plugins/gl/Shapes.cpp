@@ -4,9 +4,15 @@
 
 #include "plugins/gl/GL.h"
 #include "plugins/gl/Picture.h"
+#include "plugins/gl/Triangles.h"
 
 namespace quarnel::plugins::gl {
+
 void drawShape(unsigned int mode, const std::list<Point<double>>& vertices, const Color& color) {
+    if (mode == GL_POLYGON && !isConvex(vertices)) {
+        drawShape(GL_TRIANGLES, cutIntoTriangles(vertices), color);
+        return;
+    }
     glBegin(mode);
     glColor3ub(color.getRed(), color.getGreen(), color.getBlue());
     for (const Point<double>& vertex : vertices) {
@@ -19,6 +25,9 @@ bool drawShape(unsigned int mode, const std::list<Point<double>>& vertices, cons
                unsigned char alpha, const Texture* texture,
                const std::list<Point<double>>& textureCoordinates) {
     if (!texture || vertices.size() != textureCoordinates.size() || !texture->bind()) return false;
+    glPushAttrib(GL_ENABLE_BIT | GL_COLOR_BUFFER_BIT);
+    glEnable(GL_TEXTURE_2D);
+    glEnable(GL_BLEND);
     glBlendFunc(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA);
     glBegin(mode);
     glColor4ub(color.getRed(), color.getGreen(), color.getBlue(), alpha);
@@ -29,6 +38,7 @@ bool drawShape(unsigned int mode, const std::list<Point<double>>& vertices, cons
         ++coordinate;
     }
     glEnd();
+    glPopAttrib();
     return true;
 }
 

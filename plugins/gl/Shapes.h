@@ -10,7 +10,16 @@
 
 namespace quarnel::plugins::gl {
 
-/// Joins vertices in the way that OpenGL calls, for instance, `GL_TRIANGLES`.
+/// Where the origin of shapes lies in a viewport, in pixels from one side: at the corner of a
+/// pixel, and a little inwards. Points and lines at whole coordinates then have one pixel to fill,
+/// not two to choose from (OpenGL Programming Guide, "Exact Two-Dimensional Rasterization").
+inline double getOrigin(unsigned int viewportLength) {
+    constexpr double kInwards = 0.375;
+    return viewportLength / 2 + kInwards;
+}
+
+/// Joins vertices in the way that OpenGL calls, for instance, `GL_TRIANGLES`. Polygons may have
+/// corners that point inwards.
 void drawShape(unsigned int mode, const std::list<Point<double>>& vertices, const Color& color);
 
 /// The same with a texture, whose colours and opacity are multiplied by those given. False, with

@@ -1,8 +1,8 @@
 #include "quarnel/display/opengl/Context.h"
 
 #include <algorithm>
-#include <array>
 #include <list>
+#include <map>
 #include <vector>
 
 #include "plugins/gl/Context.h"
@@ -14,16 +14,6 @@ namespace quarnel::display::opengl {
 namespace gl = plugins::gl;
 
 namespace {
-
-/// One more than the characters that are drawn, so that code 255 is a list that draws nothing.
-constexpr int kLists = 256;
-
-struct BitmapFont {
-    std::string fontType;
-    int height = 0;
-    std::array<int, 256> characterWidths{};
-    std::unique_ptr<gl::DisplayLists> lists;
-};
 
 /// As glBitmap takes it: one bit for each pixel, bottom row first.
 std::vector<unsigned char> packBits(const gl::Font::Glyph& glyph) {
@@ -40,32 +30,64 @@ std::vector<unsigned char> packBits(const gl::Font::Glyph& glyph) {
 
 void compile(const gl::Font::Glyph& glyph, unsigned int list) {
     const std::vector<unsigned char> bits = packBits(glyph);
+    glPushClientAttrib(GL_CLIENT_PIXEL_STORE_BIT);
+    glPixelStorei(GL_UNPACK_ROW_LENGTH, 0);
+    glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
     glNewList(list, GL_COMPILE);
     glBitmap(glyph.width, glyph.height, static_cast<float>(-glyph.left),
              static_cast<float>(glyph.height - glyph.top), static_cast<float>(glyph.advance), 0,
              bits.data());
     glEndList();
+    glPopClientAttrib();
 }
 
-/// False when there is no font at all.
-bool build(BitmapFont& font, gl::Context& context) {
+/// A font as display lists: consecutive ones for Latin-1, and one for each other character that was
+/// asked for.
+class BitmapFont {
+public:
+    BitmapFont(const std::string& fontType, int height) : _fontType(fontType), _height(height) {}
+
+    bool is(const std::string& fontType, int height) const {
+        return fontType == _fontType && height == _height;
+    }
+    /// False when there is no font at all.
+    bool build(gl::Context& context);
+
+    int getIndex() const { return static_cast<int>(_latin->getFirst()); }
+    int getWidth(const std::string& text) { return _glyphs->getTextWidth(gl::getCharacters(text)); }
+    unsigned int getList(wchar_t character, gl::Context& context);
+
+private:
+    /// One more than the characters that are drawn, so that code 255 is a list that draws nothing.
+    static constexpr int kLatinLists = 256;
+
+    std::string _fontType;
+    int _height;
+    std::unique_ptr<gl::Font> _glyphs;
+    std::unique_ptr<gl::DisplayLists> _latin;
+    std::map<wchar_t, gl::DisplayLists> _others;
+};
+
+bool BitmapFont::build(gl::Context& context) {
     const gl::CurrentContext use(context);
     if (!use) return false;
-    const std::unique_ptr<gl::Font> glyphs =
-        gl::Font::open(font.fontType, font.height, gl::Font::BOLD, gl::Font::BLACK_AND_WHITE);
-    font.lists = std::make_unique<gl::DisplayLists>(kLists);
-    if (!glyphs || font.lists->getFirst() == 0) return false;
-
-    glPushClientAttrib(GL_CLIENT_PIXEL_STORE_BIT);
-    glPixelStorei(GL_UNPACK_ROW_LENGTH, 0);
-    glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
-    for (unsigned int code = 0; code < font.characterWidths.size(); ++code) {
-        const gl::Font::Glyph glyph = glyphs->render(static_cast<unsigned char>(code));
-        font.characterWidths[code] = glyph.advance;
-        if (code < 255) compile(glyph, font.lists->getFirst() + code);
+    _glyphs = gl::Font::open(_fontType, _height, gl::Font::BOLD, gl::Font::BLACK_AND_WHITE);
+    _latin = std::make_unique<gl::DisplayLists>(kLatinLists);
+    if (!_glyphs || _latin->getFirst() == 0) return false;
+    for (unsigned char code = 0; code < 255; ++code) {
+        compile(_glyphs->getGlyph(code), _latin->getFirst() + code);
     }
-    glPopClientAttrib();
     return true;
+}
+
+unsigned int BitmapFont::getList(wchar_t character, gl::Context& context) {
+    if (character < kLatinLists) return _latin->getFirst() + character;
+    const auto known = _others.find(character);
+    if (known != _others.end()) return known->second.getFirst();
+    const gl::CurrentContext use(context);
+    const unsigned int list = _others.try_emplace(character, 1).first->second.getFirst();
+    compile(_glyphs->getGlyph(character), list);
+    return list;
 }
 
 }  // namespace
@@ -73,6 +95,12 @@ bool build(BitmapFont& font, gl::Context& context) {
 struct Context::State {
     std::unique_ptr<gl::Context> context;
     std::list<BitmapFont> fonts;
+
+    /// Null for an index that `getFontIndex` did not give.
+    BitmapFont* findFont(int index) {
+        const auto font = std::ranges::find(fonts, index, &BitmapFont::getIndex);
+        return font == fonts.end() ? nullptr : &*font;
+    }
 };
 
 Context::Context() = default;
@@ -118,29 +146,28 @@ void Context::close() {
 
 int Context::getFontIndex(const std::string& fontType, int height) {
     if (!_state) return -1;
-    const auto isWanted = [&](const BitmapFont& font) {
-        return font.fontType == fontType && font.height == height;
-    };
-    auto font = std::ranges::find_if(_state->fonts, isWanted);
-    if (font == _state->fonts.end()) {
-        BitmapFont built{fontType, height, {}, nullptr};
-        if (!build(built, *_state->context)) return -1;
-        font = _state->fonts.insert(font, std::move(built));
-    }
-    return static_cast<int>(font->lists->getFirst());
+    std::list<BitmapFont>& fonts = _state->fonts;
+    const auto known = std::ranges::find_if(
+        fonts, [&](const BitmapFont& font) { return font.is(fontType, height); });
+    if (known != fonts.end()) return known->getIndex();
+    BitmapFont font(fontType, height);
+    if (!font.build(*_state->context)) return -1;
+    return fonts.emplace_back(std::move(font)).getIndex();
 }
 
 int Context::getTextPixelWidth(const std::string& text, int fontIndex) {
-    if (!_state) return -1;
-    for (const BitmapFont& font : _state->fonts) {
-        if (static_cast<int>(font.lists->getFirst()) != fontIndex) continue;
-        int width = 0;
-        for (const char* code = text.c_str(); *code; ++code) {
-            width += font.characterWidths[static_cast<unsigned char>(*code)];
-        }
-        return width;
+    BitmapFont* const font = _state ? _state->findFont(fontIndex) : nullptr;
+    return font ? font->getWidth(text.c_str()) : -1;
+}
+
+std::vector<unsigned int> Context::getLists(const std::string& text, int fontIndex) {
+    std::vector<unsigned int> lists;
+    BitmapFont* const font = _state ? _state->findFont(fontIndex) : nullptr;
+    if (!font) return lists;
+    for (const wchar_t character : gl::getCharacters(text)) {
+        lists.push_back(font->getList(character, *_state->context));
     }
-    return -1;
+    return lists;
 }
 
 }  // namespace quarnel::display::opengl

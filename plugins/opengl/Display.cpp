@@ -4,6 +4,7 @@
 #include "plugins/gl/Letterbox.h"
 #include "plugins/gl/Objects.h"
 #include "plugins/gl/Picture.h"
+#include "plugins/gl/Shapes.h"
 #include "quarnel/display/opengl/Context.h"
 #include "quarnel/display/opengl/Image.h"
 #include "quarnel/display/opengl/Label.h"
@@ -40,9 +41,9 @@ void Display::setupViewportAndProjection() {
     glViewport(0, 0, static_cast<int>(_size.getWidth()), static_cast<int>(_size.getHeight()));
     glMatrixMode(GL_PROJECTION);
     glLoadIdentity();
-    const double halfWidth = _size.getWidth() / 2.0;
-    const double halfHeight = _size.getHeight() / 2.0;
-    glOrtho(-halfWidth, halfWidth, -halfHeight, halfHeight, 1000, -1000);
+    const double left = -gl::getOrigin(_size.getWidth());
+    const double bottom = -gl::getOrigin(_size.getHeight());
+    glOrtho(left, left + _size.getWidth(), bottom, bottom + _size.getHeight(), 1000, -1000);
     glMatrixMode(GL_MODELVIEW);
     glLoadIdentity();
 }
@@ -68,7 +69,10 @@ Rectangle Display::getDisplayRectangle() const {
 bool Display::startDrawing() {
     const bool isReady = _initialized && _context->_openings == _contextOpening;
     if (!(isReady ? _context->makeCurrent() : initialize())) return false;
+    glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
     glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+    // Else one could see through a window that has alpha, as those of some toolkits do.
+    glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_FALSE);
     return true;
 }
 

@@ -43,10 +43,10 @@ bool Label::draw(const Size& displaySize) {
 }
 
 void Label::renderText(int fontIndex) const {
-    const std::string text = getText();
+    const std::vector<unsigned int> lists = _context->getLists(getText(), fontIndex);
     glPushAttrib(GL_LIST_BIT);
-    glListBase(static_cast<GLuint>(fontIndex));
-    glCallLists(static_cast<int>(text.size()), GL_UNSIGNED_BYTE, text.data());
+    glListBase(0);
+    glCallLists(static_cast<int>(lists.size()), GL_UNSIGNED_INT, lists.data());
     glPopAttrib();
 }
 

@@ -10,6 +10,7 @@
 #include "quarnel/display/opengl/Context.h"
 #include "quarnel/display/opengl/Display.h"
 #include "quarnel/display/opengl/Image.h"
+#include "quarnel/display/opengl/Primitive.h"
 #include "tests/plugins/directx/Canvas.h"
 
 namespace quarnel::display::directx {
@@ -61,6 +62,49 @@ TEST(DirectXDisplay, PlacesImages) {
     EXPECT_EQ(largestDifference(shown, expected), 0);
     EXPECT_EQ(test::pixelOf(canvas.captured, 19, 30), Color(0, 0, 0));
     EXPECT_FALSE(canvas.display.draw(image, {}, {600, 0, Size(100, 50)})) << "outside the image";
+}
+
+TEST(DirectXDisplay, LeavesOutWholeRowsAndColumnsAtHalfSize) {
+    Picture picture, expected;
+    test::paint(picture, Size(640, 480), Picture::RGB24, Picture::TOP_LEFT);
+    ASSERT_TRUE(expected.setParameters(Size(320, 240), Picture::RGB24, Picture::TOP_LEFT));
+    for (unsigned int y = 0; y < 240; ++y) {
+        for (unsigned int x = 0; x < 320; ++x) {
+            const Color color = test::pixelOf(picture, 2 * x + 1, 2 * y + 1);
+            expected.setRGB(x, y, color.getRed(), color.getGreen(), color.getBlue());
+        }
+    }
+    Canvas canvas(expected.getSize());
+    Image image;
+    image.setImage(&picture);
+    ASSERT_TRUE(canvas.display.draw(image));
+    EXPECT_EQ(largestDifference(canvas.capture(), expected), 0);
+}
+
+TEST(DirectXDisplay, FillsThePixelsThatOpenGLsFills) {
+    const std::list<Point<double>> frame{{-50, -50}, {49, -50}, {49, 49}, {-50, 49}, {-50, -50}};
+    for (const unsigned int side : {100, 101}) {
+        Canvas canvas(Size(side, side));
+        Primitive lines;
+        lines.setType(Primitive::LINE_STRIP);
+        lines.setVertices(frame);
+        EXPECT_TRUE(canvas.display.draw(lines));
+
+        opengl::Context context;
+        ASSERT_TRUE(context.initialize(Size(side, side), nullptr));
+        opengl::Display other(&context, Size(side, side));
+        opengl::Primitive same;
+        same.setType(opengl::Primitive::LINE_STRIP);
+        same.setVertices(frame);
+        ASSERT_TRUE(other.startDrawing());
+        EXPECT_TRUE(other.draw(same));
+
+        Picture captured;
+        ASSERT_TRUE(other.captureBackBuffer(captured, Picture::RGB24));
+        EXPECT_EQ(largestDifference(canvas.capture(), captured), 0);
+        const Rectangle place(0, static_cast<int>(side) - 100, Size(100, 100));
+        EXPECT_EQ(boundsOf(captured, Color(255, 255, 255)), place);
+    }
 }
 
 TEST(DirectXDisplay, TakesAnyStride) {

@@ -176,6 +176,19 @@ TEST(DirectXDrawables, WriteLabels) {
     EXPECT_EQ(boundsOf(canvas.capture(), kWhite), text);
 }
 
+TEST(DirectXDrawables, WriteLabelsInUtf8AndLatin1) {
+    const auto write = [](const char* text, Picture& picture) {
+        Canvas canvas(Size(200, 40));
+        Label label(text, Size(200, 40), Label::LOCAL_CENTER, 1, 1);
+        EXPECT_TRUE(canvas.display.draw(label));
+        EXPECT_TRUE(canvas.capture().copy(picture));
+    };
+    Picture utf8, latin1;
+    write("38.5\xC2\xB0 N", utf8);
+    write("38.5\xB0 N", latin1);
+    EXPECT_EQ(largestDifference(utf8, latin1), 0);
+}
+
 TEST(DirectXDrawables, KeepLabelsInTheDisplayRectangle) {
     Canvas canvas(Size(1000, 500));
     Picture picture;

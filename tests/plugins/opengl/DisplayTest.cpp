@@ -94,6 +94,13 @@ TEST(OpenGLDisplay, KeepsProportions) {
     EXPECT_EQ(canvas.display.getDisplayRectangle(), Rectangle(167, 0, Size(666, 500)));
     EXPECT_EQ(boundsOf(canvas.capture(), kWhite), Rectangle(167, 0, Size(666, 500)));
 
+    // 98 / 90 * 90 is not quite 98.
+    ASSERT_TRUE(picture.setParameters(Size(98, 90), Picture::RGB24, Picture::TOP_LEFT));
+    canvas.display.setSize(Size(98, 90));
+    EXPECT_TRUE(canvas.display.draw(image));
+    EXPECT_EQ(canvas.display.getDisplayRectangle(), Rectangle(0, 0, Size(98, 90)));
+
+    canvas.display.setSize(Size(1000, 500));
     canvas.display.setAspectRatio(2);
     canvas.display.setAspectRatio(-1);  // ignored
     EXPECT_EQ(canvas.display.getDisplayRectangle(), Rectangle(0, 0, Size(1000, 500)));
@@ -159,6 +166,24 @@ TEST(OpenGLDisplay, PutsPrimitivesWhereTheirTransformationsSay) {
     }
 }
 
+TEST(OpenGLDisplay, FillsPolygonsWithCornersThatPointInwards) {
+    Canvas canvas(Size(100, 100));
+    Primitive letter;  // a U
+    letter.setType(Primitive::POLYGON);
+    letter.setVertices(
+        {{-30, 30}, {-30, -30}, {30, -30}, {30, 30}, {20, 30}, {20, -20}, {-20, -20}, {-20, 30}});
+    letter.setColor(kRed);
+    EXPECT_TRUE(canvas.display.draw(letter));
+    canvas.capture();
+    for (int y = 0; y < 100; ++y) {
+        for (int x = 0; x < 100; ++x) {
+            const bool isInside = Rectangle(20, 20, Size(60, 60)).contains(Point<int>(x, y)) &&
+                                  !(x >= 30 && x < 70 && y < 70);
+            ASSERT_EQ(pixelOf(canvas.captured, x, y), isInside ? kRed : kBlack) << x << ' ' << y;
+        }
+    }
+}
+
 TEST(OpenGLDisplay, RepeatsCompiledPrimitives) {
     Canvas canvas(Size(200, 100));
     PrimitiveDisplayList list;
@@ -198,9 +223,7 @@ TEST(OpenGLDisplay, TexturesPolygons) {
         test::paint(picture, Size(300, 200), Picture::BGR32, origin);
 
         canvas.display.startDrawing();
-        TexturedPolygon::setRenderState();
         EXPECT_TRUE(canvas.display.draw(polygon));
-        TexturedPolygon::restoreRenderState();
         const bool hangs = origin == Picture::TOP_LEFT;
         ASSERT_TRUE(canvas.capture().clip(shown, 320, hangs ? 40 : 240, Size(300, 200)));
         EXPECT_EQ(largestDifference(shown, picture), 0) << origin;
@@ -244,6 +267,16 @@ TEST(OpenGLDisplay, WritesLabels) {
     EXPECT_NEAR(text.getCenter().getX(), 100, 2);
     EXPECT_THAT(text.getBottom(), testing::AllOf(testing::Gt(0), testing::Lt(6)));
     EXPECT_THAT(text.getTop(), testing::AllOf(testing::Gt(24), testing::Le(30)));
+
+    // In UTF-8, and in Latin-1; the Greek letter is not among the first 256 characters.
+    const int degrees = canvas.context.getFontIndex(label.getFontType(), 30);
+    EXPECT_EQ(canvas.context.getTextPixelWidth("38.5\xC2\xB0", degrees),
+              canvas.context.getTextPixelWidth("38.5\xB0", degrees));
+    label.setText("\xCE\x94");
+    canvas.display.startDrawing();
+    EXPECT_TRUE(canvas.display.draw(label));
+    EXPECT_NEAR(boundsOf(canvas.capture(), label.getTextColor()).getWidth(),
+                label.getTextPixelWidth(), 4);
 
     label.setContext(nullptr);
     EXPECT_FALSE(canvas.display.draw(label));

@@ -9,8 +9,8 @@ namespace quarnel::display::directx {
 
 class Renderer;
 
-/// A label in smooth Latin-1 text, as high as its rectangle. It lies in the display rectangle, in
-/// pixels of the back buffer.
+/// A label in smooth text, as high as its rectangle. The text is UTF-8 or, where it is not that,
+/// Latin-1. The label lies in the display rectangle, in pixels of the back buffer.
 class QUARNEL_API Label : public display::Label {
 public:
     using display::Label::Label;

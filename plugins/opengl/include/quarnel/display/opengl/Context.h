@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "quarnel/Export.h"
 #include "quarnel/base/Size.h"
@@ -46,13 +47,16 @@ public:
     /// `height` pixels high, at the raster position. A font is built when it is first asked for.
     /// -1 when it cannot be had.
     int getFontIndex(const std::string& fontType, int height);
-    /// In pixels; -1 for an index that `getFontIndex` did not give.
+    /// In pixels, for text as in a `Label`; -1 for an index that `getFontIndex` did not give.
     int getTextPixelWidth(const std::string& text, int fontIndex);
 
 private:
     friend class Display;
+    friend class Label;
     struct State;
     bool open(const WindowHandle& window, const std::string& server, Context* shared);
+    /// One for each character of a text.
+    std::vector<unsigned int> getLists(const std::string& text, int fontIndex);
 
     std::unique_ptr<State> _state;  ///< Null while closed.
     unsigned int _openings = 0;

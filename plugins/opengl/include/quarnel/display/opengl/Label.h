@@ -7,7 +7,8 @@ namespace quarnel::display::opengl {
 
 class Context;
 
-/// A label in bold Latin-1 text, as high as its rectangle.
+/// A label in bold text, as high as its rectangle. The text is UTF-8 or, where it is not that,
+/// Latin-1.
 class QUARNEL_API Label : public display::Label {
 public:
     using display::Label::Label;

@@ -21,8 +21,7 @@ public:
     TexturedPolygon& operator=(const TexturedPolygon&) = default;
     ~TexturedPolygon() override;
 
-    /// Textured polygons are drawn between these two, which switch texturing, blending, and the
-    /// hiding of back faces on and off again.
+    /// Between these two, the back faces of polygons are hidden.
     static void setRenderState();
     static void restoreRenderState();
 
