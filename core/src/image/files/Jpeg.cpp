@@ -80,10 +80,8 @@ public:
     }
 
     bool metDamage() const { return _trap.num_warnings != 0; }
-    /// Of a progressive picture whole scans may be missing, which would only blur it.
-    bool wasCutOff() const {
-        return _trap.passedEnd && (_trap.lackedData || _codec.progressive_mode);
-    }
+    /// Of several scans whole ones may be missing, which would only blur or discolour the picture.
+    bool wasCutOff() const { return _trap.passedEnd && (_trap.lackedData || _hasSeveralScans); }
 
     bool read(Image& image, bytes::ByteReader& input) {
         return readHeader(input.rest()) && readPixels(image, input);
@@ -96,6 +94,7 @@ public:
             return false;
         }
         jpeg_start_decompress(&_codec);
+        _hasSeveralScans = jpeg_has_multiple_scans(&_codec);
         const bool grey = _codec.out_color_space == JCS_GRAYSCALE;
         if ((!grey && _codec.output_components != 3 && _codec.output_components != 4) ||
             !image.setParameters(Size(_codec.output_width, _codec.output_height),
@@ -134,6 +133,7 @@ private:
 
     ErrorTrap _trap;
     jpeg_decompress_struct _codec{};
+    bool _hasSeveralScans = false;
     Bytes _wideRow;
 };
 

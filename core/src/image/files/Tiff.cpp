@@ -10,6 +10,7 @@
 #include "core/src/image/files/Endpoints.h"
 #include "core/src/image/files/FreeImageLibrary.h"
 #include "core/src/image/files/Orientation.h"
+#include "core/src/image/files/TiffAlpha.h"
 #include "core/src/image/files/TiffScreening.h"
 #include "quarnel/base/Buffer.h"
 
@@ -44,7 +45,7 @@ FreeImageBitmap withoutOpaqueAlpha(FreeImageBitmap bitmap) {
     return isOpaque ? FreeImageBitmap(FreeImage_ConvertTo24Bits(bitmap.get())) : std::move(bitmap);
 }
 
-bool decodePixels(Image& image, ByteSpan file) {
+bool loadPixels(Image& image, ByteSpan file) {
     const FreeImageBitmap bitmap = withoutOpaqueAlpha(withByteSamples(load(file)));
     if (!bitmap) return false;
     const Size size(FreeImage_GetWidth(bitmap.get()), FreeImage_GetHeight(bitmap.get()));
@@ -56,6 +57,14 @@ bool decodePixels(Image& image, ByteSpan file) {
     FreeImage_ConvertToRawBits(image.getBaseAddress(), bitmap.get(),
                                static_cast<int>(image.getStride()), 8 * image.getBytesPerPixel(),
                                FI_RGBA_RED_MASK, FI_RGBA_GREEN_MASK, FI_RGBA_BLUE_MASK, TRUE);
+    return true;
+}
+
+bool decodePixels(Image& image, ByteSpan file) {
+    if (!(isGreyWithAlpha(file) ? readGreyWithAlpha(image, file) : loadPixels(image, file))) {
+        return false;
+    }
+    if (image.hasAlpha() && hasMultipliedColors(file)) divideByAlpha(image);
     return true;
 }
 

@@ -1,10 +1,8 @@
 #include "core/src/image/files/TiffScreening.h"
 
-#include <tiffio.h>
-
 #include <algorithm>
-#include <cstdio>
-#include <memory>
+
+#include "core/src/image/files/TiffFile.h"
 
 namespace quarnel::imagefiles {
 namespace {
@@ -25,40 +23,6 @@ constexpr ColorModel kColorModels[] = {
     {PHOTOMETRIC_RGB, 3, 4},        {PHOTOMETRIC_SEPARATED, 4, 4},  {PHOTOMETRIC_YCBCR, 3, 3},
     {PHOTOMETRIC_CIELAB, 3, 3},
 };
-
-/// Memory that libtiff reads like a file.
-struct Input {
-    ByteSpan file;
-    toff_t position = 0;
-
-    static tmsize_t read(thandle_t handle, void* out, tmsize_t wanted) {
-        auto& [file, position] = *static_cast<Input*>(handle);
-        bytes::ByteReader reader(file);
-        reader.seek(position);
-        const ByteSpan taken = reader.bytes(std::min<std::size_t>(wanted, reader.remaining()));
-        std::ranges::copy(taken, static_cast<std::uint8_t*>(out));
-        position += taken.size();
-        return std::ssize(taken);
-    }
-
-    static toff_t seek(thandle_t handle, toff_t offset, int whence) {
-        auto& [file, position] = *static_cast<Input*>(handle);
-        const toff_t origin = whence == SEEK_SET ? 0 : whence == SEEK_CUR ? position : file.size();
-        return position = origin + offset;
-    }
-
-    static toff_t size(thandle_t handle) { return static_cast<Input*>(handle)->file.size(); }
-    static tmsize_t write(thandle_t, void*, tmsize_t) { return -1; }
-    static int close(thandle_t) { return 0; }
-};
-
-/// A field of the current directory; its default, or else 0, where it is absent.
-template <typename Value>
-Value field(TIFF* tiff, ttag_t tag) {
-    Value value = 0;
-    TIFFGetFieldDefaulted(tiff, tag, &value);
-    return value;
-}
 
 bool hasLoadableLayout(TIFF* tiff) {
     const unsigned int samples = field<std::uint16_t>(tiff, TIFFTAG_SAMPLESPERPIXEL);
@@ -88,13 +52,6 @@ bool hasPlausibleSize(TIFF* tiff, std::size_t fileLength) {
            fits(TIFFTAG_TILEWIDTH, TIFFTAG_TILELENGTH);
 }
 
-/// Null unless the first directory can be read.
-std::unique_ptr<TIFF, decltype(&TIFFClose)> open(Input& input) {
-    return {TIFFClientOpen("", "r", &input, Input::read, Input::write, Input::seek, Input::close,
-                           Input::size, nullptr, nullptr),
-            TIFFClose};
-}
-
 /// The most bytes that a strip or tile can need, since some writers overstate the last strip's.
 std::uint64_t mostBytesOf(TIFF* tiff, std::uint32_t index) {
     if (field<std::uint16_t>(tiff, TIFFTAG_COMPRESSION) != COMPRESSION_NONE) return UINT64_MAX;
@@ -109,8 +66,8 @@ std::uint64_t mostBytesOf(TIFF* tiff, std::uint32_t index) {
 }  // namespace
 
 bool isLoadableTiff(ByteSpan file) {
-    Input input{file};
-    const auto tiff = open(input);
+    TiffInput input{file};
+    const TiffFile tiff = openTiff(input);
     if (!tiff) return false;
     // A picture's first sub-directory is loaded with it, as its thumbnail, and so on down.
     constexpr int kDeepestThumbnail = 3;
@@ -127,8 +84,8 @@ bool isLoadableTiff(ByteSpan file) {
 }
 
 bool lacksPixels(ByteSpan file) {
-    Input input{file};
-    const auto tiff = open(input);
+    TiffInput input{file};
+    const TiffFile tiff = openTiff(input);
     if (!tiff) return false;
     const std::uint32_t count =
         TIFFIsTiled(tiff.get()) ? TIFFNumberOfTiles(tiff.get()) : TIFFNumberOfStrips(tiff.get());

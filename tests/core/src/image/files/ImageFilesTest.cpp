@@ -172,16 +172,17 @@ TEST_F(ImageFiles, ReadsWhatPillowWrites) {
         std::string name;
         Image::ColorSpaceEnum space;
     } samples[] = {
-        {kBmp, "rgb.bmp", Image::BGR24},        {kBmp, "v5.bmp", Image::BGR24},
-        {kPng, "rgb.png", Image::RGB24},        {kPng, "alpha.png", Image::RGBA32},
-        {kPng, "grey.png", Image::GREYSCALE},   {kPng, "bits.png", Image::GREYSCALE},
-        {kPng, "greyalpha.png", Image::RGBA32}, {kPng, "palette.png", Image::RGB24},
-        {kPng, "clear.png", Image::RGBA32},     {kTiff, "rgb.tif", Image::BGR24},
-        {kTiff, "alpha.tif", Image::BGRA32},    {kTiff, "grey.tif", Image::BGR24},
-        {kTiff, "palette.tif", Image::BGR24},   {kJpeg2000, "rgb.jp2", Image::RGB24},
-        {kTiff, "fax.tif", Image::BGR24},       {kTiff, "runs.tif", Image::BGR24},
-        {kJpeg2000, "grey.j2k", Image::RGB24},  {kJpeg, "rgb.jpg", Image::RGB24},
-        {kJpeg2000, "alpha.jp2", Image::RGB24}, {kJpeg, "cmyk.jpg", Image::RGB24},
+        {kBmp, "rgb.bmp", Image::BGR24},         {kBmp, "v5.bmp", Image::BGR24},
+        {kPng, "rgb.png", Image::RGB24},         {kPng, "alpha.png", Image::RGBA32},
+        {kPng, "grey.png", Image::GREYSCALE},    {kPng, "bits.png", Image::GREYSCALE},
+        {kPng, "greyalpha.png", Image::RGBA32},  {kPng, "palette.png", Image::RGB24},
+        {kPng, "clear.png", Image::RGBA32},      {kTiff, "rgb.tif", Image::BGR24},
+        {kTiff, "alpha.tif", Image::BGRA32},     {kTiff, "grey.tif", Image::BGR24},
+        {kTiff, "palette.tif", Image::BGR24},    {kJpeg2000, "rgb.jp2", Image::RGB24},
+        {kTiff, "fax.tif", Image::BGR24},        {kTiff, "runs.tif", Image::BGR24},
+        {kJpeg2000, "grey.j2k", Image::RGB24},   {kJpeg, "rgb.jpg", Image::RGB24},
+        {kJpeg2000, "alpha.jp2", Image::RGB24},  {kJpeg, "cmyk.jpg", Image::RGB24},
+        {kTiff, "greyalpha.tif", Image::BGRA32},
     };
     runPython(kPillow, {"make", _folder.path()});
     for (const auto& [format, name, space] : samples) {
@@ -191,6 +192,15 @@ TEST_F(ImageFiles, ReadsWhatPillowWrites) {
         EXPECT_EQ(largestDifference(upright(image), readFile(_folder / (name + ".rgba"))), 0)
             << name;
     }
+}
+
+TEST_F(ImageFiles, AJpegThatLacksAWholeScanIsRefused) {
+    runPython(kPillow, {"make", _folder.path()});
+    Bytes file = readFile(_folder / "rgb.jpg");
+    constexpr std::uint8_t kStartOfScan[] = {0xFF, 0xDA};
+    file.erase(std::ranges::find_end(file, kStartOfScan).begin(), file.end());
+    Image image;
+    EXPECT_FALSE(kJpeg.read(image, file));
 }
 
 TEST_F(ImageFiles, TurnedPicturesAreReadUpright) {

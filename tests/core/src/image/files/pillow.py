@@ -49,6 +49,7 @@ def make(folder):
         "rgb.tif": (rgb, {"compression": "tiff_lzw"}),
         "alpha.tif": (alpha, {}),
         "grey.tif": (grey, {}),
+        "greyalpha.tif": (alpha.convert("LA"), {}),
         "palette.tif": (palette, {}),
         "fax.tif": (grey.convert("1"), {"compression": "group3"}),
         "runs.tif": (grey.convert("1"), {"compression": "packbits"}),
