@@ -193,6 +193,10 @@ bool LocateTake(VCaptureFile& file) {
     return true;
 }
 
+VSensorData Describe(const VCaptureFile& file) {
+    return DescribeSensor(file.m_FirstFrame, file.m_Channel, file.m_Width, file.m_Height);
+}
+
 void WarnOfLosses(const VCaptureFile& file, const std::string& camera, std::size_t frameCount) {
     if (file.m_PictureCount == 0) {
         VANTRACE_WARN("Fenra", "%s | Camera [%s] has no pictures: none in [%s] can be decoded.",
@@ -239,8 +243,7 @@ void AddTake(const std::shared_ptr<VDatabase>& database, std::vector<VCaptureFil
     for (const VCaptureFile* file : InChannelOrder(files)) {
         VANTRACE_INFO("Fenra", "%s | Add sequence [%s], multifile [%d], offset [%d]", kTitle,
                       file->m_Name, 0, file->m_StartOffset);
-        const VSensorData sensor =
-            DescribeSensor(file->m_FirstFrame, file->m_Channel, file->m_Width, file->m_Height);
+        const VSensorData sensor = Describe(*file);
         const SensorId id = AddCaptureSensor(*database, sensor, file->m_Name, file->m_StartOffset);
         if (!file->m_Drops.empty()) database->GetImageSequenceDrops().add(id, file->m_Drops);
         WarnOfLosses(*file, sensor.Name, frameCount);
@@ -272,6 +275,9 @@ bool DataManagerImport::ImportVeskFiles(const std::vector<std::string>& names,
         return Fail("%s | Unable to decode the first frame of the take in [%s]",
                     files.front().m_Name);
     }
+
+    const auto isKnown = [&](const auto& file) { return HasSensor(*m_Database, Describe(file)); };
+    if (std::ranges::any_of(files, isKnown)) return false;
 
     const VScopedCompoundEdit edit(m_Database, "Import vesk files");
     AddTake(m_Database, files);

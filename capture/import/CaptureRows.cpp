@@ -1,5 +1,6 @@
 #include "capture/import/CaptureRows.h"
 
+#include <algorithm>
 #include <filesystem>
 
 #include "capture/data/CaptureFileInfo.h"
@@ -35,6 +36,16 @@ VSensorData DescribeSensor(const VVeskFrameHeader& frame, std::int64_t channel, 
                            std::uint32_t height) {
     return {Vantrace::Format("pandrel.vesk.%s.channel.%d", frame.GetLoggerIdText(), channel),
             kSquarePixels, width, height};
+}
+
+bool HasSensor(const VDatabase& database, const VSensorData& sensor) {
+    const auto isIt = [&](const auto& row) { return row.value.Name == sensor.Name; };
+    if (std::ranges::none_of(database.GetSensors().rows, isIt)) return false;
+    VANTRACE_ERROR("Fenra",
+                   "The project has a take of camera [%s] already. Import another take into a "
+                   "project of its own.",
+                   sensor.Name);
+    return true;
 }
 
 SensorId AddCaptureSensor(VDatabase& database, const VSensorData& sensor, const std::string& file,

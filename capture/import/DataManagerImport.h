@@ -20,8 +20,10 @@ public:
 
     /// Adds one take, given as a file for each channel in any order: a sequence as long as the
     /// longest channel and a sensor for each, aligned by their burnt-in counters. The clock and the
-    /// detector settings are those of the first file, unless the project has a take already. All
-    /// but the settings is one undo step.
+    /// detector settings are those of the first file. All but the settings is one undo step.
+    ///
+    /// Channels of one take may also come one after another, and then the first import counts.
+    /// Another take of the same cameras is refused.
     ///
     /// Both flags are always set. `firstFileProperties` is filled once all headers have been read.
     bool ImportVeskFiles(const std::vector<std::string>& files, tmv_progress progress,

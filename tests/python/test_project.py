@@ -181,13 +181,9 @@ class ImportedProject(harness.TestCase):
         self.assertEqual(c3d.parameters["TIMECODE:TIMECODES"], [[10, 20, 38, 10]])
         self.assertEqual(c3d.parameters["TIMECODE:OFFSETS"], [[1]])
 
-    def test_a_second_take_is_warned_of(self):
-        self.project.initialize_default_calibration_brim()
-        with harness.captured(harness.STDERR) as log:
-            self.assertTrue(self.project.import_vesk_files([self.capture]))
-            self.assertTrue(self.project.export_c3d(self.folder / "two.c3d", True, True))
-        self.assertIn("has a take already", log.text)
-        self.assertIn("Only the first is exported", log.text)
+    def test_a_second_take_is_refused(self):
+        self.assertFails("already", self.project.import_vesk_files, [self.capture])
+        self.assertEqual(self.project.n_cameras(), 1)
 
     def test_a_long_call_releases_the_interpreter(self):
         # The export waits for a reader of the pipe, and that needs the interpreter.
