@@ -29,14 +29,16 @@ bool IsComplete(const VTimecodeData& record) {
             !record.SystemFrameRateProperty.empty());
 }
 
-/// The number burnt into the first camera's first picture.
-std::optional<int> ReadFirstCounter(const VDataManager& project, const VCaptureFileInfo& file) {
+/// The number burnt into the first camera's first picture, that of frame `frameNumber`.
+std::optional<int> ReadFirstCounter(const VDataManager& project, const VCaptureFileInfo& file,
+                                    std::int64_t frameNumber) {
     int x = 0, y = 0;
     const auto channel = static_cast<int>(file.FirstFrame->m_ChannelNumber);
     if (!DataManagerUtils::ReadBurnInPosition(file.Properties, channel, x, y)) return std::nullopt;
     const int number = ReadBurnInCounter(
         project.GetImage(project.FrameIdFromIndex(0), project.SensorIdFromIndex(0)), x, y);
-    return number >= 0 ? std::optional(number) : std::nullopt;
+    if (number < 0) return std::nullopt;
+    return file.FirstFrame->GetWholeCounter(frameNumber, number);
 }
 
 void LogTimecodeData(const VTimecodeData& record) {
@@ -171,15 +173,15 @@ bool DataManagerUtils::RepairTimecode(const std::shared_ptr<VDataManager>& manag
         return false;
     }
     VTimecodeData& record = records.front();
+    // The project may begin after the recorder's start, and its counter can be faster than that.
+    const std::int64_t number = std::int64_t{info.Header->m_FirstFrameNumber} + startFrame;
     const auto counter = record.BurnInFrame0 != VTimecodeData().BurnInFrame0
                              ? std::optional(record.BurnInFrame0)
-                             : ReadFirstCounter(*manager, info);
+                             : ReadFirstCounter(*manager, info, number);
     if (!ReadTimecodeData(info.Properties, *info.FirstFrame, record)) {
         VANTRACE_ERROR("Fenra", "%s | Unable to read timecode data.", kTitle);
         return false;
     }
-    // The project may begin after the recorder's start, and its counter can be faster than that.
-    const std::int64_t number = std::int64_t{info.Header->m_FirstFrameNumber} + startFrame;
     record.BurnInFrame0 = counter.value_or(static_cast<std::int32_t>(number));
     record.StartCaptureFrameNumber =
         record.BurnInFrame0 / info.FirstFrame->GetCounterStep(number, record.BurnInFrame0);

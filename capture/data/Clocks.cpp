@@ -105,14 +105,18 @@ bool VDataManager::GetTimecodeData(VTimecodeData& record) {
 std::optional<int> VDataManager::BurnInFromIndex(int frameIndex) {
     const VTimecodeData record = RecordOf(*this);
     if (record.BurnInFrame0 == kNoBurnIn) return std::nullopt;
-    return IntIfItFits(record.BurnInFrame0 + frameIndex * BurnInStep(record));
+    const auto counter = IntIfItFits(record.BurnInFrame0 + frameIndex * BurnInStep(record));
+    if (!counter) return std::nullopt;
+    return static_cast<int>(*counter % VVeskFrameHeader::kCounterRange);
 }
 
 std::optional<int> VDataManager::IndexFromBurnIn(int burnIn) {
     const VTimecodeData record = RecordOf(*this);
     if (record.BurnInFrame0 == kNoBurnIn) return std::nullopt;
     const std::int64_t step = BurnInStep(record);
-    const std::int64_t elapsed = std::int64_t{burnIn} - record.BurnInFrame0;
+    std::int64_t elapsed = burnIn - record.BurnInFrame0 % VVeskFrameHeader::kCounterRange;
+    // The counter may start anew during the take.
+    if (elapsed < -VVeskFrameHeader::kCounterRange / 2) elapsed += VVeskFrameHeader::kCounterRange;
     const bool isEarlier = elapsed < 0;
     return IntIfItFits((elapsed + isEarlier) / step - isEarlier);
 }

@@ -87,7 +87,8 @@ std::optional<int> VCounterReader::Read(
     const std::shared_ptr<VVeskGopCacheQuarnel::VDecodedFrame>& picture) const {
     const int number =
         ReadBurnInCounter(VVeskGopCacheQuarnel::VDecodedFrame::GetGreyView(picture), m_X, m_Y);
-    return number >= 0 ? std::optional(number) : std::nullopt;
+    if (number < 0) return std::nullopt;
+    return picture->m_Header.GetWholeCounter(picture->m_Header.m_FrameNumber, number);
 }
 
 std::optional<int> VCounterReader::ReadFrom(int& frame) const {

@@ -20,7 +20,8 @@ public:
     /// `x` and `y` are the counter's top-left pixel. The cache is borrowed.
     VCounterReader(VVeskGopCacheQuarnel& cache, int x, int y) : m_Cache(cache), m_X(x), m_Y(y) {}
 
-    /// Nothing without a picture, or unless every digit is clear.
+    /// The whole counter, of which the picture shows the last eight digits. Nothing without a
+    /// picture, or unless every digit is clear.
     std::optional<int> Read(
         const std::shared_ptr<VVeskGopCacheQuarnel::VDecodedFrame>& picture) const;
     std::optional<int> Read(int frame) const { return Read(m_Cache.GotoFrameWithOffset(frame)); }

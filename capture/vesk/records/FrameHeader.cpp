@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <ostream>
 #include <type_traits>
+#include <utility>
 
 #include "capture/timecode/TimingCodes.h"
 #include "libs/diagnostics/Log.h"
@@ -72,6 +73,16 @@ int VVeskFrameHeader::GetCounterStep() const {
 int VVeskFrameHeader::GetCounterStep(std::int64_t frameNumber, int counter) const {
     const int step = GetCounterStep();
     return std::abs(frameNumber - counter / step) < std::abs(frameNumber - counter) ? step : 1;
+}
+
+int VVeskFrameHeader::GetWholeCounter(std::int64_t frameNumber, int shown) const {
+    const int step = GetCounterStep();
+    const std::int64_t missing = frameNumber * step - shown;
+    const std::int64_t rounds = (missing + kCounterRange / 2) / kCounterRange;
+    const std::int64_t whole = shown + rounds * kCounterRange;
+    const bool isNearer =
+        std::abs(frameNumber - whole / step) < std::abs(frameNumber - std::int64_t{shown});
+    return isNearer && std::in_range<int>(whole) ? static_cast<int>(whole) : shown;
 }
 
 std::uint32_t VVeskFrameHeader::GetFrameNumberInSubFrames() const {

@@ -34,6 +34,7 @@ enum EVeskFrameType : std::uint32_t {
 /// Precedes each frame's payload: transport-stream packets that carry its H.264 data.
 struct VVeskFrameHeader {
     static constexpr std::uint32_t kFormatId = 100;
+    static constexpr std::int64_t kCounterRange = 100'000'000;  ///< Eight digits are burnt in.
 
     std::uint32_t m_FormatId = kFormatId;
     std::array<std::uint8_t, 12> m_JamsyncTimecodeRaw{};
@@ -86,6 +87,9 @@ struct VVeskFrameHeader {
     /// Not every recorder that is locked to timecode counts faster than its frames: the `counter`
     /// in the picture of frame `frameNumber` tells.
     int GetCounterStep(std::int64_t frameNumber, int counter) const;
+    /// The burnt-in counter's last eight digits are `shown` near frame `frameNumber`. Gives all of
+    /// them: the fastest counter needs a ninth after four days.
+    int GetWholeCounter(std::int64_t frameNumber, int shown) const;
 
     /// As the jam-sync timecode states it, or else as the timing codes imply it.
     std::int32_t GetTimecodeStandard() const;

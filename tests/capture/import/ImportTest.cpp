@@ -489,6 +489,24 @@ TEST_F(Import, ChannelsMayComeOneByOneButNoSecondTake) {
     EXPECT_EQ(m_Database->GetSensors().size(), 3u);
 }
 
+TEST_F(Import, ACounterOfEightDigitsMayStartAnewDuringTheTake) {
+    const TNames files = Make({R"("lag": 1)", R"("channel": 1, "dropped": [7])"},
+                              R"("size": [176, 48], "start": 9999996, "timing": [-3, -1],
+                                 "counter_step": 10, "lock_pin": 5)");
+    for (const bool withDrops : {false, true}) {
+        ASSERT_TRUE(withDrops ? ImportWithDrops(files) : ImportAligned(files));
+        std::vector<int> counters = Counters(1);
+        EXPECT_EQ(counters.at(3), 99'999'990);
+        EXPECT_EQ(counters.at(4), 0);
+        EXPECT_EQ(counters.at(7), -1);
+        EXPECT_EQ(counters.at(8), 40);
+        EXPECT_EQ(m_Manager.BurnInFromIndex(5), 10);
+        EXPECT_EQ(m_Manager.IndexFromBurnIn(10), 5);
+        EXPECT_EQ(m_Manager.IndexFromBurnIn(99'999'990), 3);
+        m_Database->Clear();
+    }
+}
+
 TEST_F(Import, FramesDroppedBeforeTheCommonStartAreNoUnreadableNumbers) {
     ASSERT_TRUE(ImportWithDrops(Make({R"("lag": 3, "dropped": [-2])", R"("channel": 1)"},
                                      R"("size": [176, 48], "lock_pin": 5)")));
