@@ -12,7 +12,9 @@ namespace {
 
 constexpr double kCentreRadiusSquared = 1e-12;
 constexpr unsigned kPolishingSteps = 20;
-constexpr double kRelativeTolerance = 1e-8;
+/// Of the residual. Near the edge of a lens's field the equation is so flat that a small one is far
+/// from the root.
+constexpr double kRelativeTolerance = 1e-14;
 constexpr double kSlopeTolerance = 1e-10;
 
 /// Cardano's root of k1 x^3 + x = radius, or `radius` where his formula gives none.

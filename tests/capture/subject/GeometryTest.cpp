@@ -90,8 +90,10 @@ TEST(ConvexHull, EqualsSciPysAndHandlesSmallCases) {
 }
 
 TEST(RadialDistortion, DistortUndoesCorrectAcrossTheImage) {
-    const double lenses[][2] = {{0, 0},         {2e-7, 0},      {-1e-7, 0},  {0, 3e-13},
-                                {2e-7, -5e-14}, {-3e-7, 4e-13}, {1e-300, 0}, {-6.25e-7, 1.75e-13}};
+    // The last one's field ends just outside the corners.
+    const double lenses[][2] = {
+        {0, 0},         {2e-7, 0},   {-1e-7, 0},           {0, 3e-13},         {2e-7, -5e-14},
+        {-3e-7, 4e-13}, {1e-300, 0}, {-6.25e-7, 1.75e-13}, {-1.0675e-6, 5e-13}};
     for (const auto [k1, k2] : lenses) {
         const VRadialDistortion lens(640, 360, k1, k2, 1);
         for (double x = 0; x <= 1280; x += 80) {
