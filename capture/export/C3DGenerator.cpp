@@ -1,8 +1,8 @@
 #include "capture/export/C3DGenerator.h"
 
 #include <algorithm>
-#include <cmath>
 #include <limits>
+#include <utility>
 
 #include "capture/data/DataManager.h"
 #include "capture/project/EigenViews.h"
@@ -21,18 +21,6 @@ VTimecode::ETimecodeStandard ToC3DStandard(std::int32_t standard) {
         case ETimecodeStandard29_97Drop: return VTimecode::ETimecodeNTSCDrop;
         default: return VTimecode::ETimecodeUnknown;
     }
-}
-
-/// The captured frames in a timecode frame; 0 when that is no whole number. A free-running clock
-/// keeps some rates, such as 47.95 Hz, only nearly.
-int CountSubframes(const CaptureTimecode& timecode) {
-    const double period = TimecodeStandardFramePeriod(timecode.m_Standard);
-    if (timecode.m_SubframeLength == 0) return 0;
-    const double exact = period / timecode.m_SubframeLength;
-    const double whole = std::round(exact);
-    const bool isWhole = whole <= std::numeric_limits<std::uint16_t>::max() &&
-                         std::abs(exact - whole) < 1e-5 * whole;
-    return isWhole ? static_cast<int>(whole) : 0;
 }
 
 }  // namespace
@@ -82,8 +70,8 @@ bool VC3DGenerator::GetTimecode(VTimecode& timecode) {
         return false;
     }
 
-    const int subframes = CountSubframes(*start);
-    if (subframes == 0) {
+    const std::int64_t subframes = CountPicturesInFrame(start->m_SubframeLength, start->m_Standard);
+    if (subframes == 0 || !std::in_range<std::uint16_t>(subframes)) {
         VANTRACE_WARN("Fenra",
                       "Export C3D | Failed to obtain timecode for sequence. "
                       "Possible frame rate and timecode incompatibility");

@@ -64,14 +64,20 @@ ETimecodeStandard TimecodeStandardFromString(std::string_view name) {
                         ETimecodeStandardUndefined);
 }
 
+std::int64_t CountPicturesInFrame(std::int64_t period, std::int32_t standard) {
+    const std::int64_t frame = TimecodeStandardFramePeriod(standard);
+    const std::int64_t pictures = period > 0 ? (frame + period / 2) / period : 0;
+    // A clock's whole ticks may miss a rate, but by far less than the drift of 1/1001.
+    return std::abs(pictures * period - frame) < frame / 4000 ? pictures : 0;
+}
+
 ETimecodeStandard TimecodeStandardFromFramePeriod(std::uint64_t period) {
     constexpr int kMostPicturesInAFrame = 8;
     auto found = ETimecodeStandardUndefined;
     for (int pictures = 1; pictures <= kMostPicturesInAFrame && found < 0; ++pictures) {
-        // A clock's whole ticks may miss a rate, but by far less than the drift of 1/1001.
         const auto matches = [&](const VStandard& standard) {
-            const auto excess = static_cast<std::int64_t>(period * pictures) - standard.m_Period;
-            return std::abs(excess) < standard.m_Period / 4000;
+            return CountPicturesInFrame(static_cast<std::int64_t>(period), standard.m_Code) ==
+                   pictures;
         };
         found = FindStandard(matches, ETimecodeStandardUndefined);
     }

@@ -33,8 +33,11 @@ std::string TimecodeStandardToShortString(std::int32_t standard);
 /// Knows the full names only, exactly as spelled.
 ETimecodeStandard TimecodeStandardFromString(std::string_view name);
 
-/// The non-drop standard whose frame lasts one to eight times `period` ticks, as nearly as a
-/// recorder's clock can count them, or else 23.97 Hz.
+/// How many pictures of `period` ticks a timecode frame has, as nearly as a recorder's clock can
+/// count them; 0 where that is no whole number.
+std::int64_t CountPicturesInFrame(std::int64_t period, std::int32_t standard);
+
+/// The non-drop standard whose frame has one to eight such pictures, or else 23.97 Hz.
 ETimecodeStandard TimecodeStandardFromFramePeriod(std::uint64_t period);
 
 /// Goes by a rate text such as "29.97", and by `period` where that names no standard.

@@ -72,6 +72,12 @@ TEST_F(C3DGenerator, RoundsTheTimecodeOfAClockThatKeepsItsRateOnlyNearly) {
                           "('TIMECODES', 'OFFSETS', 'SUBFRAMESPERFRAME')]"}),
                   expected);
     }
+    clock.TickFrequencyOrLtcFrequencyCode = 1'000'000;
+    clock.FramePeriodInTicksOrLtcMultipler = 16'667;
+    clock.TimecodeStandard = ETimecodeStandard30;
+    EXPECT_EQ(Export({manager, 0, 4, EFenraFrameRate60, false, true, true, false},
+                     {"c3d.parameters['TIMECODE:SUBFRAMESPERFRAME']"}),
+              "[[2]]\n");
 }
 
 TEST_F(C3DGenerator, LabelsAndStabilisesPoints) {
