@@ -56,7 +56,8 @@ bool WriteFile(VC3DSource& source, const std::string& fileName) {
         quarnel::files::replaceFile(fileName, write);
         return true;
     } catch (const std::system_error& error) {
-        VANTRACE_ERROR("Fenra", "%s | %s", kTitle, error.what());
+        VANTRACE_ERROR("Fenra", "%s | Failed to write file [%s]: %s", kTitle, fileName,
+                       error.what());
         return false;
     }
 }

@@ -154,6 +154,11 @@ bool PyFenraBase::detect_blobs_in_range(const std::vector<int>& cameraIndices, i
 
 bool PyFenraBase::track(int start, int count, bool forwards) {
     if (!CheckIndex("frame", start, n_frames())) return false;
+    if (m_DataManager->GetDatabase()->GetCameraIntrinsics().empty()) {
+        VANTRACE_ERROR("Fenra",
+                       "The cameras have no lenses yet. Call initialize_from_ROM before track.");
+        return false;
+    }
     const int step = forwards ? 1 : -1;
     if (count == kAllRemainingFrames) count = forwards ? n_frames() - start : start + 1;
 

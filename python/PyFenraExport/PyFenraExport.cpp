@@ -63,7 +63,7 @@ bp::list quaternion_to_matrix(const bp::object& quaternion) {
     return rows;
 }
 
-/// A scaled rotation gives a quaternion that is no unit, as it comes from one.
+/// Undoes `quaternion_to_matrix`, which makes a scaled rotation of a quaternion that is no unit.
 bp::list matrix_to_quaternion(const bp::object& matrix) {
     const auto rows = ObjectToMatrix(matrix, 3, 3);
     Fenra::TMatrix3 rotation;
