@@ -25,23 +25,9 @@ int validate_levels(const tic_grey_pyramid& first, const tic_grey_pyramid& secon
     return tic_ipp_ok;
 }
 
-/// In grey levels. A change of exposure by less shifts points by a few hundredths of a pixel.
-constexpr double kVisibleChange = 0.25;
-
-/// Whether most points, wherever they went, are brighter or darker than before.
-bool have_points_changed(const std::vector<tic_ipp::found_point>& points, int window) {
-    std::vector<float> changes, errors;
-    for (const tic_ipp::found_point& point : points) {
-        if (!point.is_found) continue;
-        changes.push_back(point.brightening);
-        errors.push_back(point.error);
-    }
-    if (changes.empty()) return true;
-    const double change = std::abs(tnl_median(changes));
-    const double pixels = window * window * static_cast<double>(changes.size());
-    const double noise = tnl_median(errors) / std::sqrt(pixels);
-    return change > kVisibleChange && change > 3 * noise;
-}
+/// In grey levels. As a camera adapts to the light, points drift by some hundredths of a pixel for
+/// each, always the same way.
+constexpr double kVisibleChange = 0.05;
 
 /// Half of the pixels became brighter by more than this many grey levels, which may be a fraction.
 double median_change(const cv::Mat& before, const cv::Mat& after) {
@@ -57,11 +43,29 @@ double median_change(const cv::Mat& before, const cv::Mat& after) {
     return bin - 255.5 + (half - below) / counts[bin];
 }
 
+/// Whether most points, wherever they went, became brighter or darker as the picture did, or are
+/// lost.
+bool have_points_changed(const std::vector<tic_ipp::found_point>& points, int window,
+                         double change_of_picture) {
+    std::vector<float> changes, errors;
+    for (const tic_ipp::found_point& point : points) {
+        if (!point.is_found) continue;
+        changes.push_back(point.brightening);
+        errors.push_back(point.error);
+    }
+    // After a flash the few that are found lie wherever the greys suit.
+    if (2 * changes.size() <= points.size()) return true;
+    const double change = std::copysign(1, change_of_picture) * tnl_median(changes);
+    const double pixels = window * window * static_cast<double>(changes.size());
+    const double noise = tnl_median(errors) / std::sqrt(pixels);
+    return change > kVisibleChange && change > 3 * noise;
+}
+
 /// Motion may make a picture brighter but not its points, and a shadow the points alone.
 bool has_exposure_changed(const cv::Mat& before, const cv::Mat& after,
                           const std::vector<tic_ipp::found_point>& points, int window) {
-    return have_points_changed(points, window) &&
-           std::abs(median_change(before, after)) > kVisibleChange;
+    const double change = median_change(before, after);
+    return std::abs(change) > kVisibleChange && have_points_changed(points, window, change);
 }
 
 /// The part of the pictures that the points are sought in. No search goes farther than two windows

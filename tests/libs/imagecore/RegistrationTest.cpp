@@ -125,6 +125,50 @@ TEST_F(Registration, LucasAndKanadeBearAChangeOfExposure) {
     }
 }
 
+TEST_F(Registration, LucasAndKanadeFollowMostPointsThroughAFlash) {
+    const tic_grey_image before = greyPhotograph("aloeL.jpg").view(300, 300, 640, 480);
+    tic_grey_image after = warped(before, translation(5.3, -3.6));
+    std::transform(after.data(), after.data() + after.size(), after.data(),
+                   [](int grey) { return std::max(grey - 40, 0); });
+    std::vector<tnl_vector_2> points, ends;
+    for (int i = 0; i < 300; ++i) points.emplace_back(30 + 29 * (i % 20), 30 + 28 * (i / 20));
+    tic_multiscale_lucas_kanade_ipp tracker;
+    tracker.set_window_size(7);
+    tracker.set_pyramids(tic_make_dyadic_pyramid(before, 4), tic_make_dyadic_pyramid(after, 4));
+    std::vector<bool> found;
+    std::vector<float> errors;
+    tracker.track(points, {}, ends, found, errors);
+    int followed = 0;
+    for (std::size_t i = 0; i < points.size(); ++i) {
+        followed += found[i] && (ends[i] - points[i] - tnl_vector_2(5.3, -3.6)).norm() < 0.5;
+    }
+    EXPECT_GT(followed, 240);
+}
+
+TEST_F(Registration, PointsStayInPlaceWhileACameraAdaptsToTheLight) {
+    const auto frame = [&](int number) {
+        tic_grey_image greys = image.clone();
+        std::transform(greys.data(), greys.data() + greys.size(), greys.data(),
+                       [&](int grey) { return std::lround(0.7 * grey + 0.2 * number); });
+        return tic_make_dyadic_pyramid(greys, 3);
+    };
+    std::vector<tnl_vector_2> starts;
+    for (int i = 0; i < 40; ++i) starts.emplace_back(40 + 30 * (i % 8), 40 + 40 * (i / 8));
+    std::vector<tnl_vector_2> points = starts, ends;
+    tic_multiscale_lucas_kanade_ipp tracker;
+    tracker.set_window_size(7);
+    std::vector<bool> found;
+    std::vector<float> errors;
+    for (int i = 0; i < 100; ++i) {
+        tracker.set_pyramids(frame(i), frame(i + 1));
+        tracker.track(points, {}, ends, found, errors);
+        points = ends;
+    }
+    double drift = 0;
+    for (std::size_t i = 0; i < points.size(); ++i) drift += (points[i] - starts[i]).norm() / 40;
+    EXPECT_LT(drift, 0.3);
+}
+
 TEST_F(Registration, TheTemplateMatcherFindsAShiftPastAMaskedBlot) {
     tic_multiscale_template_matcher matcher;
     matcher.set_template(floatLevels(blotted()), kBox);
