@@ -8,6 +8,7 @@
 #include "core/src/image/kernels/MatrixViews.h"
 #include "core/src/image/matrix/Elements.h"
 #include "core/src/vision/tracking/klt/KLTTrackerSupplement.h"
+#include "libs/memory/HugePages.h"
 
 namespace quarnel::vision {
 namespace {
@@ -81,7 +82,12 @@ KLTTracker::ResultEnum LevelAlignment::run(Homography& estimate) {
 bool LevelAlignment::borrowImages() {
     _steepestDescent.resize(_model->derivatives.size());
     const std::size_t area = std::size_t{_width} * _height;
-    _scratch.resize(std::max(_scratch.size(), area * (2 + _steepestDescent.size())));
+    if (const std::size_t room = area * (2 + _steepestDescent.size()); _scratch.size() < room) {
+        _scratch.clear();  // What the level before left there is not worth copying.
+        _scratch.reserve(room);
+        preferHugePages(_scratch.data(), room * sizeof(float));
+        _scratch.resize(room);
+    }
     float* next = _scratch.data();
     const auto borrow = [&](Matrix<float>& image) {
         return image.assignReference(std::exchange(next, next + area), _height, _width,
