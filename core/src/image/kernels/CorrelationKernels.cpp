@@ -9,6 +9,7 @@
 #include "core/src/image/kernels/Geometry.h"
 #include "core/src/image/matrix/Elements.h"
 #include "libs/checks/Guarded.h"
+#include "libs/memory/HugePages.h"
 
 namespace quarnel {
 namespace {
@@ -100,8 +101,11 @@ bool scorePlacements(Matrix<float>& scores, const cv::Mat& search, const cv::Mat
                      Metric metric) {
     const cv::Mat_<float> covariance = covariances(search, pattern);
     if (!scores.setParameters(covariance.rows, covariance.cols, Matrix<float>::REAL)) return false;
-    cv::Mat_<double> sums;
-    cv::Mat_<double> squares;
+    cv::Mat_<double> sums(search.rows + 1, search.cols + 1);
+    cv::Mat_<double> squares(sums.size());
+    for (cv::Mat* table : {&sums, &squares}) {
+        preferHugePages(table->data, table->total() * sizeof(double));
+    }
     cv::integral(search, sums, squares, CV_64F, CV_64F);
     const Moments ofPattern{cv::sum(pattern)[0], pattern.dot(pattern)};
 
