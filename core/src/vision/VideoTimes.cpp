@@ -93,14 +93,8 @@ codecs::PacketReader VideoTimes::packets(std::uint64_t from,
 }
 
 bool VideoTimes::isReplaced() const {
-    constexpr std::uint64_t kNearby = 4 << 20;
-    constexpr auto kContainer = codecs::mpeg2::SystemUtilities::TRANSPORT_STREAM;
     const auto last = find(codecs::kEndOfFile, REVERSE);
-    if (!last) return false;
-    codecs::PacketReader after(_input, {kContainer, {}}, last->offset + kPacketLength, FORWARD);
-    if (!after.next() || after.pid() == _pid) return false;
-    codecs::PacketReader before(_input, {kContainer, after.pid()}, last->offset, REVERSE);
-    return !before.next(kNearby);
+    return last && codecs::isReplaced(_input, _pid, last->offset);
 }
 
 auto VideoTimes::find(std::uint64_t from, codecs::DirectionEnum direction) const

@@ -489,8 +489,8 @@ std::pair<Bytes, std::vector<std::uint64_t>> picturesAt(const std::vector<std::u
 
 TEST(SystemUtilities, CountsSecondsAcrossTheWrapOfTheClock) {
     constexpr std::uint64_t kRange = std::uint64_t{1} << 33;
-    // Less than a second, and more than half of the clock's 26.5 hours.
-    for (const auto& [pictures, period] : {std::pair(20, 0.04), {1500, 50.0}}) {
+    // Less than a second, more than half of the clock's 26.5 hours, and more than once round.
+    for (const auto& [pictures, period] : {std::pair(20, 0.04), {1500, 50.0}, {1500, 100.0}}) {
         const std::uint64_t ticks = period * 90000;
         std::vector<std::uint64_t> times;
         for (int i = 0; i < pictures; ++i)
@@ -511,12 +511,33 @@ TEST(SystemUtilities, CountsSecondsAcrossTheWrapOfTheClock) {
     }
 }
 
-TEST(SystemUtilities, ARecordingJoinedOnWithEarlierTimesIsNoWrapOfTheClock) {
+TEST(SystemUtilities, CountsSecondsThroughJoinedRecordings) {
+    constexpr int kPictures = 100;
     std::vector<std::uint64_t> times;
-    for (const std::uint64_t start : {8'000'000'000, 4'000'000'000}) {
-        for (int i = 0; i < 20; ++i) times.push_back(start + i * 3600);
+    for (const std::uint64_t start : {4'000'000'000, 3'000'000'000, 3'000'000'000, 8'000'000'000}) {
+        for (int i = 0; i < kPictures; ++i) times.push_back(start + i * 3600);
     }
-    const test::Clip clip(picturesAt(times).first);
+    const auto [stream, offsets] = picturesAt(times);
+    const test::Clip clip(stream);
+    SystemUtilities file;
+    ASSERT_TRUE(file.initialize(clip.path(), false));
+    double seconds = 0;
+    EXPECT_TRUE(file.getDuration(seconds));
+    EXPECT_DOUBLE_EQ(seconds, (4 * kPictures - 1) * 0.04);
+    for (int i = 0; i < 4 * kPictures; i += 9) {
+        std::uint64_t offset = 0;
+        ASSERT_TRUE(file.getSecondsOffset(offset, i * 0.04 + 0.001));
+        EXPECT_EQ(offset, offsets[i]);
+        ASSERT_TRUE(file.getSeconds(seconds, offset, offset, FORWARD));
+        EXPECT_DOUBLE_EQ(seconds, i * 0.04);
+    }
+}
+
+TEST(SystemUtilities, TellsNoDurationWhereTheVideoMovesToAnotherPID) {
+    Bytes stream = test::Clip(test::ClipRecipe()).bytes();
+    const Bytes other = test::Clip({.options = "-mpegts_start_pid 0x300"}).bytes();
+    stream.insert(stream.end(), other.begin(), other.end());
+    const test::Clip clip(stream);
     SystemUtilities file;
     double seconds = 0;
     ASSERT_TRUE(file.initialize(clip.path(), false));

@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <functional>
 #include <map>
-#include <optional>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -12,6 +12,13 @@
 #include "quarnel/codecs/mpeg2/systems/ProgramAssociationTable.h"
 #include "quarnel/codecs/mpeg2/systems/ProgramMapTable.h"
 
+namespace quarnel::codecs {
+
+class ByteSource;
+class Timeline;
+
+}  // namespace quarnel::codecs
+
 namespace quarnel::codecs::mpeg2 {
 
 /// Answers questions about a file that holds a transport or a program stream, from the
@@ -19,7 +26,8 @@ namespace quarnel::codecs::mpeg2 {
 /// anew, reads only as much as it needs, and is false before `initialize`.
 ///
 /// Offsets are those at which a PES packet begins. A PTS starts again at 0 after 2^33 ticks, and is
-/// given as it stands; seconds go on. For one thread at a time.
+/// given as it stands. Seconds go on, also where the times jump by more than a minute or back, as
+/// between joined recordings. For one thread at a time.
 class QUARNEL_API SystemUtilities : public Serial {
 public:
     enum SystemTypeEnum : unsigned int { TRANSPORT_STREAM = 0, PROGRAM_STREAM = 1 };
@@ -55,7 +63,8 @@ public:
     bool getPAT(ProgramAssociationTable& table) const;
     bool getPMT(ProgramMapTable& table, unsigned int programNumber) const;
 
-    /// Between a PTS and the seconds since the first. False for a time before it.
+    /// Between a PTS and the seconds since the first. False for a time before it. In joined
+    /// recordings use `getSeconds` and `getSecondsOffset`, which know the place.
     bool convert(double& seconds, std::uint64_t pts) const;
     bool convert(std::uint64_t& pts, double seconds) const;
 
@@ -63,7 +72,8 @@ public:
     void addDiscontinuity(std::int64_t delta, std::uint64_t offset);
     void adjustPTS(std::uint64_t& pts, std::uint64_t offset) const;
 
-    /// From the first video packet to the last.
+    /// From the first video packet to the last. False where the file goes on with a video on
+    /// another PID.
     bool getDuration(double& seconds) const;
 
     /// Between the video packets that follow two offsets. An `end` of 0 is the end of the file.
@@ -101,9 +111,11 @@ private:
 
     bool initialize(const std::string& filename, bool sliced,
                     const std::function<bool()>& isInterrupted, bool needsVideo);
-    /// The ticks from one time to a later one; nothing when `to` is the earlier.
-    std::optional<std::uint64_t> ticksUntil(std::uint64_t from, std::uint64_t to) const;
-    bool passesEndOfClock() const;
+    std::shared_ptr<ByteSource> openForSearch() const;
+    const Timeline& timeline() const;
+    bool findNearest(std::uint64_t& offset, std::uint64_t& pts, std::uint64_t target,
+                     std::uint64_t start, const std::function<bool()>& isInterrupted,
+                     const Timeline* timeline = nullptr) const;
     bool isTransportStream() const { return _initialized && _systemType == TRANSPORT_STREAM; }
 
     bool _initialized = false;
@@ -113,8 +125,8 @@ private:
     unsigned short _videoPID = 0;
     std::uint64_t _firstPTS = 0;
     std::uint64_t _firstOffset = 0;
-    mutable bool _passesEndOfClock = false;       ///< Once that is known.
-    std::vector<Discontinuity> _discontinuities;  ///< By ascending offset.
+    mutable std::shared_ptr<const Timeline> _timeline;  ///< Once it is needed.
+    std::vector<Discontinuity> _discontinuities;        ///< By ascending offset.
     ProgramAssociationTable _association;
     std::map<unsigned int, ProgramMapTable> _programs;
 };

@@ -6,6 +6,7 @@
 #include "core/src/codecs/mpeg2/systems/files/Signatures.h"
 #include "core/src/codecs/mpeg2/systems/files/SliceTable.h"
 #include "core/src/codecs/mpeg2/systems/files/TimeSearch.h"
+#include "core/src/codecs/mpeg2/systems/files/Timeline.h"
 #include "quarnel/codecs/mpeg2/systems/ProgramStreamDecoder.h"
 #include "quarnel/codecs/mpeg2/systems/TransportStreamDecoder.h"
 
@@ -15,8 +16,6 @@ namespace {
 using enum DirectionEnum;
 
 constexpr double kTicksPerSecond = 90000;
-/// After 26.5 hours a PTS starts again at 0.
-constexpr std::uint64_t kClockRange = std::uint64_t{1} << 33;
 constexpr std::size_t kShortestFile = 2048;
 
 /// Reordered pictures put times out of order, so a search goes this many packets past its target.
@@ -32,21 +31,8 @@ constexpr std::uint64_t kLongestTableInterval = 64 << 20;
 /// Pictures come as often, unless there is no video.
 constexpr std::uint64_t kLongestPictureInterval = kLongestTableInterval;
 
-/// Reordering does not move a picture further than this from its neighbours in the file.
-constexpr std::uint64_t kReorderingReach = 2 * 90000;
-/// In a recording that goes on past the end of the clock, the last time before it is no earlier.
-constexpr std::uint64_t kEndOfClock = kClockRange - 60 * 90000;
-
 /// Marks the PID, which has 13 bits, of a program clock that stands for the video.
 constexpr unsigned short kIsClock = 0x8000;
-
-/// How far `to` is from `from`, by the shorter way round the clock. Negative when it comes before.
-std::int64_t distanceBetween(std::uint64_t from, std::uint64_t to) {
-    const auto ticks = static_cast<std::int64_t>(to - from);
-    constexpr auto kRange = static_cast<std::int64_t>(kClockRange);
-    if (std::max(from, to) >= kClockRange || std::abs(ticks) <= kRange / 2) return ticks;
-    return ticks < 0 ? ticks + kRange : ticks - kRange;
-}
 
 /// Whether a demultiplexer gets anything out of the whole pieces among the bytes.
 bool demultiplexes(ByteSpan bytes, SystemUtilities::SystemTypeEnum type) {
@@ -142,14 +128,15 @@ std::optional<unsigned short> findTimedStream(const std::shared_ptr<ByteSource>&
 
 }  // namespace
 
-/// Gives the adjusted times of a file's video packets.
+/// Gives the adjusted times of a file's video packets. With a timeline, the times count through the
+/// file instead, and the first is `kClockRange`.
 class SystemUtilities::TimeScanner {
 public:
     TimeScanner(const SystemUtilities& file, std::uint64_t from, DirectionEnum direction)
         : TimeScanner(file, ByteSource::open(file._filename, file._sliced), from, direction) {}
     TimeScanner(const SystemUtilities& file, std::shared_ptr<ByteSource> source, std::uint64_t from,
-                DirectionEnum direction)
-        : _file(file) {
+                DirectionEnum direction, const Timeline* timeline = nullptr)
+        : _file(file), _timeline(timeline) {
         if (file._videoPID & kIsClock) {
             const unsigned short pid = file._videoPID & ~kIsClock;
             _clock.emplace(std::move(source), pid, from, direction);
@@ -165,16 +152,20 @@ public:
             return false;
         }
         _file.adjustPTS(pts, offset);
+        _file.adjustPTS(_decodingTime, offset);
+        if (_timeline) pts = kClockRange + _timeline->ticksAt(pts, offset);
         return true;
     }
 
+    /// Of the packet that was given last.
+    std::uint64_t decodingTime() const { return _decodingTime; }
     std::uint64_t amountRead() const { return _clock ? _clock->amount() : _packets->amount(); }
 
 private:
     bool nextReference(std::uint64_t& pts, std::uint64_t& offset, std::uint64_t limit) {
         const auto reference = _clock->next(limit);
         if (!reference) return false;
-        pts = reference->ticks;
+        pts = _decodingTime = reference->ticks;
         offset = reference->offset;
         return true;
     }
@@ -183,6 +174,7 @@ private:
         while (const PESPacket* packet = _packets->next(limit)) {
             if (!packet->hasPresentationTimestamp()) continue;
             pts = packet->getPresentationTimestamp();
+            _decodingTime = packet->hasDecodingTimestamp() ? packet->getDecodingTimestamp() : pts;
             offset = _packets->offset();
             return true;
         }
@@ -190,9 +182,16 @@ private:
     }
 
     const SystemUtilities& _file;
+    const Timeline* const _timeline;
     std::optional<ClockReader> _clock;  ///< Either this or the next.
     std::optional<PacketReader> _packets;
+    std::uint64_t _decodingTime = 0;
 };
+
+std::shared_ptr<ByteSource> SystemUtilities::openForSearch() const {
+    if (_sliced) return std::make_shared<SliceTable>(_filename);
+    return ByteSource::open(_filename, false);
+}
 
 bool SystemUtilities::detect(const Buffer& data, SystemTypeEnum& type) {
     const Bytes bytes = storedBytes(data);
@@ -261,6 +260,7 @@ bool SystemUtilities::getVideoPID(unsigned short& pid) const {
 bool SystemUtilities::setVideoPID(unsigned short pid) {
     if (!isTransportStream()) return false;
     _videoPID = pid;
+    _timeline.reset();
     return getPTS(_firstPTS, _firstOffset, 0, FORWARD);
 }
 
@@ -275,42 +275,31 @@ bool SystemUtilities::getPMT(ProgramMapTable& table, unsigned int programNumber)
     return true;
 }
 
-std::optional<std::uint64_t> SystemUtilities::ticksUntil(std::uint64_t from,
-                                                         std::uint64_t to) const {
-    if (to >= from) return to - from;
-    const std::int64_t ticks = distanceBetween(from, to);
-    if (ticks > 0) return ticks;
-    // It is earlier, unless the clock has gone more than half of its way round.
-    const bool hasWrapped = from - to > kReorderingReach && passesEndOfClock();
-    return hasWrapped ? std::optional(to + kClockRange - from) : std::nullopt;
-}
-
-// Where the times first fall below that of the first packet, the clock has wrapped, or a recording
-// with earlier times was joined on.
-bool SystemUtilities::passesEndOfClock() const {
-    if (_passesEndOfClock || !_discontinuities.empty()) return _passesEndOfClock;
-    const auto source = ByteSource::open(_filename, _sliced);
-    std::uint64_t latest = _firstPTS;
-    std::uint64_t low = _firstOffset;
-    for (std::uint64_t high = source->size(); low + 1 < high;) {
-        const std::uint64_t middle = low + (high - low) / 2;
+const Timeline& SystemUtilities::timeline() const {
+    const auto source = openForSearch();
+    std::uint64_t left = kLongestGap;
+    const auto probe = [&](std::uint64_t from) -> std::optional<Timeline::Packet> {
+        TimeScanner scanner(*this, source, from, FORWARD);
         std::uint64_t pts, offset;
-        TimeScanner scanner(*this, source, middle, FORWARD);
-        if (scanner.next(pts, offset, kLongestPictureInterval) && pts >= _firstPTS) {
-            low = middle;
-            latest = std::max(latest, pts);
-        } else {
-            high = middle;
-        }
-    }
-    return _passesEndOfClock = latest >= kEndOfClock;
+        const bool found = scanner.next(pts, offset, left);
+        left -= std::min(left, scanner.amountRead());
+        return found ? std::optional(Timeline::Packet{scanner.decodingTime(), offset})
+                     : std::nullopt;
+    };
+    Timeline timeline = _timeline ? *_timeline : Timeline(_firstPTS);
+    timeline.extend(probe, source->size());
+    _timeline = std::make_shared<const Timeline>(std::move(timeline));
+    return *_timeline;
 }
 
 bool SystemUtilities::convert(double& seconds, std::uint64_t pts) const {
-    const auto ticks = _initialized ? ticksUntil(_firstPTS, pts) : std::nullopt;
-    if (!ticks) return false;
-    seconds = *ticks / kTicksPerSecond;
-    return true;
+    if (!_initialized) return false;
+    std::optional<std::int64_t> ticks =
+        pts >= _firstPTS ? pts - _firstPTS : distanceBetween(_firstPTS, pts);
+    // It is earlier, unless the clock has gone more than half of its way round, or started anew.
+    if (*ticks < 0) ticks = timeline().ticksOf(pts);
+    if (ticks) seconds = *ticks / kTicksPerSecond;
+    return ticks.has_value();
 }
 
 bool SystemUtilities::convert(std::uint64_t& pts, double seconds) const {
@@ -323,6 +312,7 @@ bool SystemUtilities::convert(std::uint64_t& pts, double seconds) const {
 
 void SystemUtilities::addDiscontinuity(std::int64_t delta, std::uint64_t offset) {
     insertByOffset(_discontinuities, {delta, offset});
+    _timeline.reset();
 }
 
 void SystemUtilities::adjustPTS(std::uint64_t& pts, std::uint64_t offset) const {
@@ -331,7 +321,12 @@ void SystemUtilities::adjustPTS(std::uint64_t& pts, std::uint64_t offset) const 
 
 bool SystemUtilities::getDuration(double& seconds) const {
     std::uint64_t pts, offset;
-    return getPTS(pts, offset, kEndOfFile, REVERSE) && pts != _firstPTS && convert(seconds, pts);
+    if (!getPTS(pts, offset, kEndOfFile, REVERSE)) return false;
+    unsigned short pid;
+    if (getVideoPID(pid) && isReplaced(openForSearch(), pid, offset)) return false;
+    const std::int64_t ticks = timeline().ticksAt(pts, offset);
+    if (ticks > 0) seconds = ticks / kTicksPerSecond;
+    return ticks > 0;
 }
 
 bool SystemUtilities::getAverageBitRate(unsigned int& bitsPerSecond, std::uint64_t start,
@@ -342,9 +337,11 @@ bool SystemUtilities::getAverageBitRate(unsigned int& bitsPerSecond, std::uint64
     std::uint64_t endPTS, endOffset;
     const bool hasEnd = (end != 0 && getPTS(endPTS, endOffset, end, FORWARD)) ||
                         getPTS(endPTS, endOffset, kEndOfFile, REVERSE);
-    const auto ticks = hasEnd ? ticksUntil(startPTS, endPTS) : std::nullopt;
-    return ticks > 0u &&
-           computeBitRate(bitsPerSecond, startOffset, endOffset, *ticks / kTicksPerSecond);
+    if (!hasEnd) return false;
+    const Timeline& times = timeline();
+    const std::int64_t ticks =
+        times.ticksAt(endPTS, endOffset) - times.ticksAt(startPTS, startOffset);
+    return computeBitRate(bitsPerSecond, startOffset, endOffset, ticks / kTicksPerSecond);
 }
 
 bool SystemUtilities::getPTSOffset(std::uint64_t& offset, std::uint64_t& pts,
@@ -358,13 +355,17 @@ bool SystemUtilities::getPTSOffset(std::uint64_t& offset, std::uint64_t& pts,
 bool SystemUtilities::getPTSOffset(std::uint64_t& offset, std::uint64_t& pts, std::uint64_t target,
                                    std::uint64_t start,
                                    const std::function<bool()>& isInterrupted) const {
+    return findNearest(offset, pts, target, start, isInterrupted);
+}
+
+bool SystemUtilities::findNearest(std::uint64_t& offset, std::uint64_t& pts, std::uint64_t target,
+                                  std::uint64_t start, const std::function<bool()>& isInterrupted,
+                                  const Timeline* timeline) const {
     if (!_initialized) return false;
-    const auto source = ByteSource::interruptible(
-        _sliced ? std::make_shared<SliceTable>(_filename) : ByteSource::open(_filename, false),
-        isInterrupted);
+    const auto source = ByteSource::interruptible(openForSearch(), isInterrupted);
     std::uint64_t left = kLongestGap;
     const auto probe = [&](std::uint64_t from) -> std::optional<TimeSearch::Packet> {
-        TimeScanner scanner(*this, source, from, FORWARD);
+        TimeScanner scanner(*this, source, from, FORWARD, timeline);
         TimeSearch::Packet packet{};
         const bool found = scanner.next(packet.pts, packet.offset, left);
         left -= std::min(left, scanner.amountRead());
@@ -377,7 +378,7 @@ bool SystemUtilities::getPTSOffset(std::uint64_t& offset, std::uint64_t& pts, st
     std::optional<std::uint64_t> nearest;
     std::uint64_t from = near->offset;
     for (const DirectionEnum direction : {FORWARD, REVERSE}) {
-        TimeScanner scanner(*this, source, from, direction);
+        TimeScanner scanner(*this, source, from, direction, timeline);
         std::uint64_t time, place;
         int beyond = 0;
         for (int seen = 0; seen < kPacketsNearTarget && beyond < kPacketsBeyondTarget; ++seen) {
@@ -400,14 +401,17 @@ bool SystemUtilities::getPTSOffset(std::uint64_t& offset, std::uint64_t& pts, st
 }
 
 bool SystemUtilities::getSecondsOffset(std::uint64_t& offset, double seconds) const {
-    std::uint64_t target, found;
-    return convert(target, seconds) && getPTSOffset(offset, found, target);
+    if (!_initialized) return false;
+    const auto ticks = truncate<std::int64_t>(seconds * kTicksPerSecond);
+    return getSecondsOffset(offset, seconds, timeline().offsetBefore(ticks));
 }
 
 bool SystemUtilities::getSecondsOffset(std::uint64_t& offset, double seconds,
                                        std::uint64_t start) const {
-    std::uint64_t target, found;
-    return convert(target, seconds) && getPTSOffset(offset, found, target, start);
+    if (!_initialized || !(seconds >= 0)) return false;
+    const std::uint64_t target = kClockRange + truncate<std::int64_t>(seconds * kTicksPerSecond);
+    std::uint64_t found;
+    return findNearest(offset, found, target, start, nullptr, &timeline());
 }
 
 bool SystemUtilities::getPTS(std::uint64_t& pts, std::uint64_t& offset, std::uint64_t start,
@@ -418,7 +422,10 @@ bool SystemUtilities::getPTS(std::uint64_t& pts, std::uint64_t& offset, std::uin
 bool SystemUtilities::getSeconds(double& seconds, std::uint64_t& offset, std::uint64_t start,
                                  DirectionEnum direction) const {
     std::uint64_t pts;
-    return getPTS(pts, offset, start, direction) && convert(seconds, pts);
+    if (!getPTS(pts, offset, start, direction)) return false;
+    const std::int64_t ticks = timeline().ticksAt(pts, offset);
+    if (ticks >= 0) seconds = ticks / kTicksPerSecond;
+    return ticks >= 0;
 }
 
 bool SystemUtilities::serialize(Serializer& serializer) const {
