@@ -23,6 +23,11 @@ public:
     void beginPicture(std::uint64_t pts) {
         if (_currentPTS == pts) return;
         if (_currentPTS) _samples.emplace(*_currentPTS, _currentBytes);
+        // Where the clock wraps or starts anew, the samples before tell nothing of those after.
+        if (_currentPTS &&
+            std::max(pts, *_currentPTS) - std::min(pts, *_currentPTS) > kLongestStep) {
+            _samples.clear();
+        }
         _currentPTS = pts;
         _currentBytes = 0;
     }
@@ -43,6 +48,7 @@ private:
     static constexpr std::size_t kSamplesToStart = 5;
     static constexpr std::size_t kSamplesToUpdate = 17;
     static constexpr std::size_t kSamplesKept = 32;
+    static constexpr std::uint64_t kLongestStep = 2 * 90000;  ///< From a picture to the next.
 
     void update() {
         double sum = 0;

@@ -136,6 +136,22 @@ TEST_F(Transcoding, ATransportStreamKeepsItsTimesAndItsMetadata) {
     EXPECT_NEAR(byteRate, result.bytes().size() / 6.0, byteRate * 0.15);
 }
 
+TEST_F(Transcoding, TheByteRateIsThatOfTheRecordingThatWasJoinedOn) {
+    TransportStreamTranscoder transcoder(&video);
+    ASSERT_TRUE(transcoder.initialize());
+    std::vector<unsigned int> rates;
+    for (const int frameRate : {25, 50}) {
+        const Bytes stream =
+            test::Clip({.video = "mpeg2video", .frames = 100, .frameRate = frameRate}).bytes();
+        for (std::size_t at = 0; at < stream.size(); at += 188) {
+            ASSERT_EQ(transcoder.transcode(out, &stream[at], 188),
+                      TransportStreamTranscoder::SUCCESS);
+        }
+        ASSERT_TRUE(transcoder.getByteRate(rates.emplace_back()));
+    }
+    EXPECT_NEAR(rates[1], 2 * rates[0], 0.3 * rates[0]);
+}
+
 // Unlike ours, the plug-in's decoder refuses input, and the end of it, until it is drained.
 TEST_F(Transcoding, ReorderedH264KeepsItsTimesAlsoAfterAReset) {
     const test::Clip clip({.bFrames = 2});
