@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <csetjmp>
 #include <cstdio>
+#include <span>
 
 // These need <cstdio> first, and stay in this order.
 // clang-format off
@@ -80,8 +81,7 @@ public:
     }
 
     bool metDamage() const { return _trap.num_warnings != 0; }
-    /// Of several scans whole ones may be missing, which would only blur or discolour the picture.
-    bool wasCutOff() const { return _trap.passedEnd && (_trap.lackedData || _hasSeveralScans); }
+    bool wasCutOff() const { return _trap.passedEnd && (_trap.lackedData || _mayLackScans); }
 
     bool read(Image& image, bytes::ByteReader& input) {
         return readHeader(input.rest()) && readPixels(image, input);
@@ -94,7 +94,6 @@ public:
             return false;
         }
         jpeg_start_decompress(&_codec);
-        _hasSeveralScans = jpeg_has_multiple_scans(&_codec);
         const bool grey = _codec.out_color_space == JCS_GRAYSCALE;
         if ((!grey && _codec.output_components != 3 && _codec.output_components != 4) ||
             !image.setParameters(Size(_codec.output_width, _codec.output_height),
@@ -104,6 +103,7 @@ public:
         while (_codec.output_scanline < _codec.output_height) {
             readRow(planes::row(image, _codec.output_scanline));
         }
+        _mayLackScans = mayLackScans();
         jpeg_finish_decompress(&_codec);
         return input.skip(input.remaining() - _codec.src->bytes_in_buffer);
     }
@@ -112,6 +112,14 @@ private:
     static constexpr int kExifMarker = JPEG_APP0 + 1;
     static constexpr unsigned int kLongestSegment = 0xFFFF;
     static constexpr std::string_view kExifPrefix{"Exif\0\0", 6};
+
+    /// Whole scans that are missing leave no gap: they only blur or discolour the picture.
+    bool mayLackScans() {
+        if (!_codec.progressive_mode) return jpeg_has_multiple_scans(&_codec);
+        const std::span bitsToCome(_codec.coef_bits[0],
+                                   std::size_t{DCTSIZE2} * _codec.num_components);
+        return std::ranges::any_of(bitsToCome, [](int bits) { return bits != 0; });
+    }
 
     /// Four components are the light that cyan, magenta, yellow and black ink let through: print
     /// software stores CMYK inverted.
@@ -133,7 +141,7 @@ private:
 
     ErrorTrap _trap;
     jpeg_decompress_struct _codec{};
-    bool _hasSeveralScans = false;
+    bool _mayLackScans = false;
     Bytes _wideRow;
 };
 
