@@ -19,8 +19,12 @@ namespace quarnel::vision {
 /// Every smallest subset of the best matches gives a transform, and the one with the least mean
 /// error wins. Errors are in pixels. A displacement is how far the reference's features are
 /// expected to have moved. Both images need one colour space and origin, and a mask has the size
-/// of its image. Images are registered only where most matches agree with the transform to a 50th
-/// of the region's height, and two more than determine it, or all where fewer may be fitted.
+/// of its image.
+///
+/// Images are registered only where most matches agree with the transform to a 50th of the region's
+/// height, and two more than determine it, or all where fewer may be fitted. Where all the matches
+/// together give a transform that differs by more than 1.5% of that height, it is the result; where
+/// they leave it uncertain by as much, there is none.
 class QUARNEL_API ImageRegistrar {
 public:
     /// The values are the numbers of matches that determine each transform.

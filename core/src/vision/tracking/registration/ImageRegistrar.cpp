@@ -58,8 +58,13 @@ struct Settings {
     }
 };
 
-struct Reference {
+struct Blobs {
     Features features;
+    Rectangle region;
+};
+
+struct Reference {
+    Blobs blobs;
     Layout layout;
     Displacement displacement;
 };
@@ -109,18 +114,20 @@ struct ImageRegistrar::State {
         return initialized;
     }
 
-    bool detect(Features& features, const View& view) {
+    bool detect(Blobs& blobs, const View& view) {
+        blobs.region = view.region;
         const unsigned int minimum = settings.adaptThreshold ? kFewestBlobs : 0;
         const unsigned int maximum = settings.adaptThreshold ? kMostBlobs : 0;
         const auto run = [&](const auto&... mask) {
-            return detector.detectBlobs(features, view.image, view.region, mask...,
+            return detector.detectBlobs(blobs.features, view.image, view.region, mask...,
                                         settings.featureThreshold, minimum, maximum,
                                         settings.useOrientation, false, false, true);
         };
         return view.mask ? run(*view.mask) : run();
     }
 
-    std::optional<Registration> fit(const std::vector<Match>& matches, TransformType type) {
+    std::optional<Registration> fit(const std::vector<Match>& matches, TransformType type,
+                                    const std::optional<Regions>& regions) {
         const auto shouldStop = [&] {
             const bool raised = abortSignal.tryLock();
             aborted |= raised;
@@ -128,29 +135,33 @@ struct ImageRegistrar::State {
         };
         if (matches.size() < 2 || shouldStop()) return std::nullopt;
         const std::optional<Fit> best =
-            fitTransform(matches, type, settings.constraints, shouldStop);
+            fitTransform(matches, type, settings.constraints, regions, shouldStop);
         if (!best) return std::nullopt;
         return Registration{*best, predictDisplacement(best->transform)};
     }
 
     /// None where the images seem to have nothing in common, or where most matches disagree: then
     /// the true transform may not keep to the constraints.
-    std::optional<Registration> fitImages(const Features& before, const Features& after,
-                                          const Displacement& expected, unsigned int height,
-                                          TransformType type, const MatchingSettings& matching) {
-        const auto registration = fit(matchFeatures(before, after, expected, matching), type);
+    std::optional<Registration> fitImages(const Blobs& before, const Blobs& after,
+                                          const Displacement& expected, TransformType type,
+                                          const MatchingSettings& matching) {
+        const auto matches = matchFeatures(before.features, after.features, expected, matching);
+        const unsigned int needed = std::min(type + kConfirmingMatches, matching.count);
+        std::optional<Regions> regions;
+        if (needed > type) regions = {before.region, after.region};
+        const auto registration = fit(matches, type, regions);
         if (!registration) return std::nullopt;
+        const unsigned int height = std::min(before.region.getHeight(), after.region.getHeight());
         const std::size_t agreeing = std::ranges::count_if(
             registration->fit.errors, [&](double error) { return error <= kAgreement * height; });
-        const unsigned int needed = std::min(type + kConfirmingMatches, matching.count);
         const bool isShared = 2 * agreeing > registration->fit.errors.size();
         return isShared && agreeing >= needed ? registration : std::nullopt;
     }
 
     bool setReference(const View& view) {
-        Features features;
-        if (!initialized || !detect(features, view)) return false;
-        reference = {std::move(features), layoutOf(view.image), {}};
+        Blobs blobs;
+        if (!initialized || !detect(blobs, view)) return false;
+        reference = {std::move(blobs), layoutOf(view.image), {}};
         settings.fitDistancesTo(view.region.getHeight());
         return true;
     }
@@ -160,7 +171,7 @@ struct ImageRegistrar::State {
         if (!begin()) return std::nullopt;
         const std::vector<Match> matches =
             matchFeatures(first, second, expected, settings.matching);
-        const std::optional<Registration> registration = fit(matches, type);
+        const std::optional<Registration> registration = fit(matches, type, std::nullopt);
         Features keptFirst;
         Features keptSecond;
         for (const Match& match : matches) {
@@ -174,17 +185,15 @@ struct ImageRegistrar::State {
 
     std::optional<Registration> registerImages(const View& first, const View& second,
                                                const Displacement& expected, TransformType type) {
-        Features before;
-        Features after;
+        Blobs before;
+        Blobs after;
         if (!begin() || layoutOf(first.image) != layoutOf(second.image) || !detect(before, first) ||
             !detect(after, second) || abortSignal.tryLock()) {
             return std::nullopt;
         }
-        const unsigned int height = std::min(first.region.getHeight(), second.region.getHeight());
-        settings.fitDistancesTo(height);
+        settings.fitDistancesTo(std::min(first.region.getHeight(), second.region.getHeight()));
         settings.fitConstraintsTo(second.region.getSize());
-        const auto registration =
-            fitImages(before, after, expected, height, type, settings.matching);
+        const auto registration = fitImages(before, after, expected, type, settings.matching);
         if (registration) {
             reference = {std::move(after), layoutOf(second.image), registration->displacement};
         }
@@ -192,12 +201,10 @@ struct ImageRegistrar::State {
     }
 
     /// Tries twice the search radius where the first attempt fails.
-    std::optional<Registration> fitToReference(const Features& features, unsigned int height,
-                                               TransformType type) {
+    std::optional<Registration> fitToReference(const Blobs& blobs, TransformType type) {
         MatchingSettings matching = settings.matching;
         const auto attempt = [&] {
-            return fitImages(reference->features, features, reference->displacement, height, type,
-                             matching);
+            return fitImages(reference->blobs, blobs, reference->displacement, type, matching);
         };
         const auto near = attempt();
         if (near || aborted || matching.searchRadius == 0) return near;
@@ -206,15 +213,15 @@ struct ImageRegistrar::State {
     }
 
     std::optional<Registration> registerImage(const View& view, TransformType type) {
-        Features features;
+        Blobs blobs;
         if (!begin() || !reference || layoutOf(view.image) != reference->layout ||
-            !detect(features, view) || abortSignal.tryLock()) {
+            !detect(blobs, view) || abortSignal.tryLock()) {
             return std::nullopt;
         }
         settings.fitConstraintsTo(view.region.getSize());
-        const auto registration = fitToReference(features, view.region.getHeight(), type);
+        const auto registration = fitToReference(blobs, type);
         if (!registration || aborted) return std::nullopt;
-        reference = {std::move(features), layoutOf(view.image), registration->displacement};
+        reference = {std::move(blobs), layoutOf(view.image), registration->displacement};
         return registration;
     }
 };

@@ -4,24 +4,16 @@
 #include <array>
 #include <cmath>
 #include <limits>
-#include <opencv2/core.hpp>
+
+#include "core/src/vision/tracking/registration/Consensus.h"
 
 namespace quarnel::vision {
 namespace {
 
 using Transform = cv::Matx33d;
 
-struct Pair {
-    cv::Point2d reference;
-    cv::Point2d current;
-};
 using Subset = std::array<Pair, 4>;
 using Side = cv::Point2d Pair::*;
-
-double errorOf(const Transform& h, const Pair& pair) {
-    const cv::Point3d mapped = h * pair.current;
-    return cv::norm(cv::Point2d(mapped.x, mapped.y) / mapped.z - pair.reference);
-}
 
 /// Whether three pairs span less than a square pixel in either image.
 bool areCollinear(const Pair& a, const Pair& b, const Pair& c) {
@@ -31,15 +23,11 @@ bool areCollinear(const Pair& a, const Pair& b, const Pair& c) {
     return area(&Pair::reference) < 1 || area(&Pair::current) < 1;
 }
 
-std::optional<Transform> solveSimilarity(const Subset& s, const Constraints& constraints) {
+Transform solveSimilarity(const Subset& s) {
     const cv::Point2d from = s[1].current - s[0].current;
     const cv::Point2d to = s[1].reference - s[0].reference;
     const double cosine = to.dot(from) / from.dot(from);  // Both of these are times the scale.
     const double sine = to.cross(from) / from.dot(from);
-    if (!(std::abs(std::atan2(sine, cosine)) <= constraints.maximumRotation &&
-          std::abs(std::hypot(sine, cosine) - 1) <= constraints.maximumScaleChange)) {
-        return std::nullopt;
-    }
     const cv::Matx22d linear(cosine, sine, -sine, cosine);
     const cv::Point2d shift = s[0].reference + to / 2 - linear * (s[0].current + from / 2);
     return Transform(cosine, sine, shift.x, -sine, cosine, shift.y, 0, 0, 1);
@@ -77,6 +65,22 @@ std::optional<Transform> solveProjective(const Subset& s) {
     return h / h(2, 2);
 }
 
+/// Two transforms are alike if they map a region to the same places, to this share of its height.
+constexpr double kTolerance = 0.015;
+
+/// A grid from corner to corner.
+std::vector<cv::Point2d> placesIn(const Rectangle& region) {
+    constexpr int kSteps = 8;
+    std::vector<cv::Point2d> places;
+    for (int i = 0; i <= kSteps; ++i) {
+        for (int j = 0; j <= kSteps; ++j) {
+            places.emplace_back(region.getX() + region.getWidth() * i / double{kSteps},
+                                region.getY() + region.getHeight() * j / double{kSteps});
+        }
+    }
+    return places;
+}
+
 /// Visits the subsets in the order of their matches, and remembers the best transform.
 class SubsetSearch {
 public:
@@ -90,8 +94,27 @@ public:
         }
     }
 
-    std::optional<Fit> run() {
-        if (!extend(0, 0) || !_best) return std::nullopt;
+    /// False if stopped, or if no transform is allowed.
+    bool run() { return extend(0, 0) && _best; }
+
+    /// Compares the best transform with the one that all matches give, which takes its place if it
+    /// is another. False if that is not allowed, or too uncertain.
+    bool confirm(const Regions& regions) {
+        const Consensus consensus(*_best, _pairs, _type);
+        const Transform common = consensus.getTransform();
+        const double tolerance = kTolerance * regions.current.getHeight();
+        double change = 0;
+        for (const cv::Point2d& place : placesIn(regions.current)) {
+            const cv::Point2d mapped = map(*_best, place);
+            if (!regions.reference.contains(Point<double>(mapped.x, mapped.y))) continue;
+            if (!(consensus.getUncertainty(place) <= tolerance)) return false;
+            change = std::max(change, cv::norm(map(common, place) - mapped));
+        }
+        if (change > tolerance) _best = common;
+        return isAllowed(*_best);
+    }
+
+    Fit getFit() const {
         Fit fit;
         for (const Pair& pair : _pairs) fit.errors.push_back(errorOf(*_best, pair));
         std::ranges::sort(fit.errors);
@@ -117,7 +140,7 @@ private:
     }
 
     std::optional<Transform> solve() const {
-        if (_type == ImageRegistrar::SIMILARITY) return solveSimilarity(_subset, _constraints);
+        if (_type == ImageRegistrar::SIMILARITY) return solveSimilarity(_subset);
         return _type == ImageRegistrar::AFFINE ? solveAffine(_subset) : solveProjective(_subset);
     }
 
@@ -133,10 +156,16 @@ private:
     bool isAllowed(const Transform& h) const {
         const Transform moved = aboutMiddle(h);
         const bool isSimilarity = _type == ImageRegistrar::SIMILARITY;
-        const double shift = std::max(std::abs(moved(0, 2)), std::abs(moved(1, 2)));
-        if (isSimilarity && shift > _constraints.maximumTranslation) return false;
+        if (isSimilarity && !isWithinSimilarityLimits(moved)) return false;
         if (_constraints.elementsSet) return isWithinBounds(h);
         return isSimilarity || isWithinBounds(moved);
+    }
+
+    bool isWithinSimilarityLimits(const Transform& h) const {
+        const double shift = std::max(std::abs(h(0, 2)), std::abs(h(1, 2)));
+        return std::abs(std::atan2(h(0, 1), h(0, 0))) <= _constraints.maximumRotation &&
+               std::abs(std::hypot(h(0, 1), h(0, 0)) - 1) <= _constraints.maximumScaleChange &&
+               shift <= _constraints.maximumTranslation;
     }
 
     bool isWithinBounds(const Transform& h) const {
@@ -183,9 +212,12 @@ Constraints::Constraints(const Size& size) : maximumTranslation(size.getWidth() 
 std::optional<Fit> fitTransform(const std::vector<Match>& matches,
                                 ImageRegistrar::TransformTypeEnum type,
                                 const Constraints& constraints,
+                                const std::optional<Regions>& regions,
                                 const std::function<bool()>& shouldStop) {
     if (type < ImageRegistrar::SIMILARITY || type > ImageRegistrar::PROJECTIVE) return std::nullopt;
-    return SubsetSearch(matches, type, constraints, shouldStop).run();
+    SubsetSearch search(matches, type, constraints, shouldStop);
+    if (!search.run() || (regions && !search.confirm(*regions))) return std::nullopt;
+    return search.getFit();
 }
 
 }  // namespace quarnel::vision

@@ -24,6 +24,12 @@ struct Constraints {
     bool elementsSet = false;
 };
 
+/// What two images have of them registered.
+struct Regions {
+    Rectangle reference;
+    Rectangle current;
+};
+
 struct Fit {
     Homography transform;  ///< From current to reference positions.
     double medianError = 0;
@@ -32,9 +38,14 @@ struct Fit {
 
 /// Of the transforms that the smallest subsets of the matches determine, the first with the least
 /// mean error. Nothing if none keeps to the constraints, or once `shouldStop` is true.
+///
+/// With `regions`, the transform must also be what all the matches give together; where they
+/// clearly give another, that is the result, and where they are too few or too close together to
+/// tell, there is none.
 std::optional<Fit> fitTransform(const std::vector<Match>& matches,
                                 ImageRegistrar::TransformTypeEnum type,
                                 const Constraints& constraints,
+                                const std::optional<Regions>& regions,
                                 const std::function<bool()>& shouldStop);
 
 }  // namespace quarnel::vision

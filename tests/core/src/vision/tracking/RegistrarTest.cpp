@@ -75,6 +75,24 @@ TEST_F(Registrar, RegistersAnyTurnAndZoomWithinItsLimits) {
     for (const double degrees : {90, 140, 180, 260}) EXPECT_TRUE(registers(degrees, 1));
 }
 
+TEST_F(Registrar, IsRightAllOverThePictureOrRefuses) {
+    const GreyFrame street("leuvenB.jpg");
+    Rectangle shared = street.bounds();
+    shared.shrink(street.getHeight() / 8);
+    registrar.setUseFeatureOrientation(true);
+    int registered = 0;
+    for (const double degrees : {-30, -26, -22, -18, 18, 22, 26, 30}) {
+        const Homography turn = test::motionOf(street, degrees, 0.9, 0, 0);
+        const GreyFrame turned(street, turn);
+        for (const auto type : {R::AFFINE, R::PROJECTIVE}) {
+            if (!registrar.registerImages(result, street, turned, type)) continue;
+            ++registered;
+            EXPECT_LT(cornerError(result * turn, {}, shared), 15) << degrees << ' ' << type;
+        }
+    }
+    EXPECT_GT(registered, 12);
+}
+
 TEST_F(Registrar, RefusesPhotographsThatHaveNothingInCommon) {
     const char* const names[] = {"aero1.jpg", "home.jpg", "building.jpg", "fruits.jpg",
                                  "graf1.png"};
