@@ -114,6 +114,10 @@ bool ClientMediaAcquisitionThread::stopAcquiring() {
     });
 }
 
+bool ClientMediaAcquisitionThread::goesOnAcquiring() {
+    return call([this] { return _isAcquiring.load(); });
+}
+
 bool ClientMediaAcquisitionThread::setPlaybackSpeed(PlaybackSpeedEnum speed) {
     return call([&] {
         _handler.playbackSpeedSet(speed);

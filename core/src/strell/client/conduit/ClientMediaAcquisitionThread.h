@@ -41,6 +41,8 @@ public:
                       std::optional<unsigned long long> turningPoint);
     bool startAcquiring();
     bool stopAcquiring();
+    /// False also when the media has just ended, and listeners are still being told.
+    bool goesOnAcquiring();
     bool setPlaybackSpeed(PlaybackSpeedEnum speed);
 
     // For any thread.

@@ -17,12 +17,12 @@ constexpr unsigned int kAskServerConduit = 3;
 
 bool ClientConduit::startMediaAcquisition() {
     const Operation operation(*this, "startMediaAcquisition");
-    return operation.hasThread() && !_thread->isAcquiringMedia() && start();
+    return operation.hasThread() && !_thread->goesOnAcquiring() && start();
 }
 
 bool ClientConduit::stopMediaAcquisition() {
     const Operation operation(*this, "stopMediaAcquisition");
-    return operation.hasThread() && _thread->isAcquiringMedia() && stop();
+    return operation.hasThread() && _thread->goesOnAcquiring() && stop();
 }
 
 bool ClientConduit::start() {
@@ -67,7 +67,7 @@ bool ClientConduit::setMediaAcquisitionDirection(MediaSource::DirectionEnum dire
     if (!operation.hasThread() || direction > MediaSource::REVERSE) return false;
     if (_thread->getMediaAcquisitionDirection() == direction) return true;
 
-    const bool wasAcquiring = _thread->isAcquiringMedia();
+    const bool wasAcquiring = _thread->goesOnAcquiring();
     if (wasAcquiring && !stop()) return operation.fail("Failed to stop media acquisition.");
     std::optional<unsigned long long> turningPoint;
     if (_sourceType == SERVER_ARCHIVE) {

@@ -206,10 +206,15 @@ TEST_F(TransportService, AnAnnotatedStreamTurnsAtItsEnd) {
     Annotation annotation(0, 2, &payload, "me", {}, 0);
     SampleAnnotationUtilities::setText(&annotation, std::string(5000, 'x'));
     ASSERT_TRUE(conduit.create(&annotation, 20000, ""));
+    listener.atEnd = [&] {
+        listener.ended = true;
+        Thread::sleep(50);  // The stream turns while its end is still being told.
+    };
     playToTheEnd();
 
     unsigned long long offset = 0;
     ASSERT_TRUE(conduit.setMediaAcquisitionDirection(MediaSource::REVERSE));
+    EXPECT_FALSE(conduit.isAcquiringMedia());
     conduit.getOffset(offset);
     EXPECT_EQ(offset, clip.bytes().size());
 }
