@@ -4,9 +4,8 @@
 #include <chrono>
 #include <climits>
 
-#include "core/src/codecs/mpeg2/systems/transport/TransportPacket.h"
+#include "core/src/strell/media/RTPUnpacker.h"
 #include "quarnel/base/Logger.h"
-#include "quarnel/protocols/rtp/RTPPacket.h"
 
 namespace quarnel::strell {
 
@@ -25,27 +24,6 @@ MediaSource::StatusEnum failToAcquire() {
     return MediaSource::FAILURE;
 }
 
-bool isTransportStream(const Buffer& media) {
-    using codecs::mpeg2::TransportPacket;
-    const auto bytes = media.peekContiguous();
-    bool sound = !bytes.empty() && bytes.size() % TransportPacket::kSize == 0;
-    for (std::size_t at = 0; sound && at < bytes.size(); at += TransportPacket::kSize) {
-        sound = bytes[at] == TransportPacket::kSyncByte;
-    }
-    return sound;
-}
-
-/// Many encoders send a transport stream in RTP packets (RFC 2250 section 2), whose headers would
-/// damage a recording. Cuts them off, and gives the length of the media.
-unsigned int takeOffRTP(unsigned char* datagram, unsigned int length) {
-    Buffer payload(length);
-    protocols::rtp::RTPPacket packet(&payload);
-    if (!packet.read(datagram, length) || !isTransportStream(payload)) return length;
-    length = payload.getLength();
-    payload.read(datagram, length);
-    return length;
-}
-
 }  // namespace
 
 UDPMediaSource::UDPMediaSource(unsigned int port, bool group, const std::string& address,
@@ -53,7 +31,10 @@ UDPMediaSource::UDPMediaSource(unsigned int port, bool group, const std::string&
     : MediaSource(baseOffset, true, false),
       _address(address),
       _port(static_cast<unsigned short>(port)),
-      _group(group) {}
+      _group(group),
+      _rtp(std::make_unique<RTPUnpacker>()) {}
+
+UDPMediaSource::~UDPMediaSource() = default;
 
 void UDPMediaSource::setReceiveBufferLength(unsigned int bytes) {
     _receiveBufferLength = std::clamp<unsigned int>(bytes, 2048, INT_MAX);
@@ -118,6 +99,7 @@ bool UDPMediaSource::open() {
 void UDPMediaSource::close() {
     reportDrops();
     _socket.close();
+    _rtp = std::make_unique<RTPUnpacker>();
 }
 
 void UDPMediaSource::reportDrops() {
@@ -166,25 +148,37 @@ MediaSource::StatusEnum UDPMediaSource::acquire(unsigned char* buffer, unsigned 
     if (!buffer && length != 0) return FAILURE;
     if (std::chrono::steady_clock::now() >= _nextDropCheck) reportDrops();
 
-    const auto status = _socket.select(Socket::SELECT_READ, kReceiveTimeout);
-    if (status == Socket::SELECT_STATUS_TIMEOUT) return SUCCESS;
-    if (status == Socket::SELECT_STATUS_ERROR) return failToAcquire();
+    std::span<const unsigned char> media;
+    auto unpacked = _rtp->next();
+    if (!unpacked) {
+        if (!receive(media)) return failToAcquire();
+        unpacked = _rtp->next();
+    }
+    if (unpacked) media = *unpacked;
 
-    Sender sender;
-    const int received =
-        _socket.receiveFrom(_datagram.data(), kLongestDatagram, sender.first, sender.second);
-    if (received < 0) return failToAcquire();
-    if (received == 0 || !admit(sender)) return SUCCESS;
-
-    const unsigned int size = takeOffRTP(_datagram.data(), received);
-    if (size <= length) {
-        std::copy_n(_datagram.data(), size, buffer + (_direction == REVERSE ? length - size : 0));
-        acquired = size;
+    if (media.size() <= length) {
+        acquired = static_cast<unsigned int>(media.size());
+        std::ranges::copy(media, buffer + (_direction == REVERSE ? length - acquired : 0));
     } else if (!std::exchange(_reportedOversize, true)) {
         Logger::log("UDPMediaSource", "acquire",
                     "Dropping datagrams longer than " + std::to_string(length) + " bytes.");
     }
     return SUCCESS;
+}
+
+bool UDPMediaSource::receive(std::span<const unsigned char>& media) {
+    const auto status = _socket.select(Socket::SELECT_READ, kReceiveTimeout);
+    if (status == Socket::SELECT_STATUS_TIMEOUT) _rtp->skipGap();
+    if (status != Socket::SELECT_STATUS_READY) return status == Socket::SELECT_STATUS_TIMEOUT;
+
+    Sender sender;
+    const int received =
+        _socket.receiveFrom(_datagram.data(), kLongestDatagram, sender.first, sender.second);
+    if (received > 0 && admit(sender)) {
+        const auto datagram = std::span(_datagram).first(received);
+        if (!_rtp->take(datagram)) media = datagram;
+    }
+    return received >= 0;
 }
 
 bool UDPMediaSource::setDirection(DirectionEnum direction, bool /*serverControlled*/,

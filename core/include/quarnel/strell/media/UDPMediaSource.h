@@ -2,9 +2,11 @@
 
 #include <chrono>
 #include <list>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <set>
+#include <span>
 #include <string>
 #include <utility>
 #include <vector>
@@ -14,6 +16,8 @@
 #include "quarnel/strell/protocol/MediaSource.h"
 
 namespace quarnel::strell {
+
+class RTPUnpacker;
 
 /// Receives datagrams on a port, plainly or as a member of a multicast group. The operations on
 /// senders may be called from any thread.
@@ -28,6 +32,7 @@ public:
     /// With `group`, `address` is the group to join; otherwise it is only kept.
     explicit UDPMediaSource(unsigned int port, bool group = false, const std::string& address = "",
                             unsigned long long baseOffset = 0);
+    ~UDPMediaSource() override;
 
     std::string getMulticastAddress() const { return _address; }
     /// A port of 0 is replaced, while open, by the one that the system chose.
@@ -56,7 +61,7 @@ public:
     void close() override;
 
     /// One datagram at most. One that is longer than `length` is dropped. A transport stream that
-    /// comes in RTP packets is given without their headers.
+    /// comes in RTP packets is given without their headers, and in order.
     StatusEnum acquire(unsigned char* buffer, unsigned int length, unsigned int& acquired,
                        bool serverControlled) override;
     /// Discards the datagrams of the old direction, for up to a second.
@@ -65,6 +70,8 @@ public:
 private:
     /// The text for the log, where it fails.
     std::optional<std::string> establish();
+    /// Waits for a datagram, which becomes `media` unless `_rtp` takes it. False on an error.
+    bool receive(std::span<const unsigned char>& media);
     bool admit(const Sender& sender);
     void reportDrops();
 
@@ -75,6 +82,7 @@ private:
     unsigned int _receiveBufferLength = 4 << 20;
     Socket _socket;
     std::vector<unsigned char> _datagram;
+    std::unique_ptr<RTPUnpacker> _rtp;
     bool _reportedOversize = false;
     unsigned int _reportedDrops = 0;
     std::chrono::steady_clock::time_point _nextDropCheck;

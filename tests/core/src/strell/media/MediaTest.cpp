@@ -396,17 +396,36 @@ TEST_F(Udp, AnOversizedDatagramIsDroppedAndAnAbsentReceiverIsNoError) {
     for (int round = 0; round < 3; ++round) EXPECT_EQ(write(destination, media), media.size());
 }
 
-TEST_F(Udp, ATransportStreamComesOutOfItsRTPPackets) {
-    Bytes stream(2 * 188, 1);
-    stream[0] = stream[188] = 0x47;
-    Bytes packet = {0x80, 33, 0, 1, 0, 0, 0, 0, 0, 0, 0, 9};
-    packet.insert(packet.end(), stream.begin(), stream.end());
-    write(destination, packet);
-    EXPECT_EQ(acquire(source, 1000), got(stream));
+TEST_F(Udp, ATransportStreamComesOutOfItsRTPPacketsInOrder) {
+    const auto packetOf = [](unsigned char number, unsigned char sender, const Bytes& media) {
+        Bytes packet = {0x80, 33, 0, number, 0, 0, 0, 0, 0, 0, 0, sender};
+        packet.insert(packet.end(), media.begin(), media.end());
+        return packet;
+    };
+    const auto mediaOf = [](unsigned char content) {
+        Bytes media(2 * 188, content);
+        media[0] = media[188] = 0x47;
+        return media;
+    };
+    const auto send = [&](unsigned char number, unsigned char sender) {
+        write(destination, packetOf(number, sender, mediaOf(number)));
+    };
+    // One late, one twice, one lost, and then another sender.
+    for (const int number : {10, 12, 11, 12, 13, 15}) send(number, 1);
+    for (const int number : {7, 8}) send(number, 2);
+    Bytes received;
+    while (received.size() < 7) {
+        const Acquisition next = acquire(source, 1000);
+        if (next.bytes.empty()) continue;
+        received.push_back(next.bytes.back());
+        EXPECT_EQ(next, got(mediaOf(received.back())));
+    }
+    EXPECT_EQ(received, (Bytes{10, 11, 12, 13, 15, 7, 8}));
 
-    packet.pop_back();
-    write(destination, packet);
-    EXPECT_EQ(acquire(source, 1000), got(packet)) << "other media that only looks alike";
+    Bytes other = packetOf(9, 2, mediaOf(9));
+    other.pop_back();
+    write(destination, other);
+    EXPECT_EQ(acquire(source, 1000), got(other)) << "other media that only looks alike";
 }
 
 TEST_F(Udp, TheLogTellsOfASmallBufferAndOfDroppedDatagrams) {
