@@ -26,7 +26,8 @@ public:
                         bool& endOfMedia, bool& loopingEnabled, unsigned int& payloadLength,
                         unsigned char& timeToLive);
 
-    /// `payloadLength` is the most bytes sent at a time; `timeToLive` is for a multicast group.
+    /// `payloadLength` is the most bytes sent at a time: 1316 for a transport stream, so that its
+    /// packets stay whole. `timeToLive` is for a multicast group.
     bool setMediaDestination(const ArchiveInformation& archive, const std::string& address,
                              unsigned int port, unsigned int payloadLength,
                              unsigned char timeToLive);

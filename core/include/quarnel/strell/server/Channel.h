@@ -28,7 +28,8 @@ public:
     unsigned int getNumber() const { return _number; }
 
     /// Prepares to play the archive with this ID from the record's offset, in datagrams of
-    /// `payloadLength` bytes. The time to live is that of multicast datagrams.
+    /// `payloadLength` bytes. Many players of transport streams need whole packets, and so a
+    /// multiple of 188, such as 1316. The time to live is that of multicast datagrams.
     bool setMediaDestination(const ArchiveInformation& archive, const std::string& address,
                              unsigned int port, unsigned int payloadLength,
                              unsigned char timeToLive);
