@@ -201,7 +201,7 @@ TEST_F(TransportService, AClientSeesAnyNumberOfAnnotations) {
 
 TEST_F(TransportService, AnAnnotatedStreamTurnsAtItsEnd) {
     ASSERT_NO_FATAL_FAILURE(serve(annotating));
-    ASSERT_TRUE(conduit.acquireArchive(archive, TCP, 4096, true, 0));
+    ASSERT_TRUE(conduit.acquireArchive(archive, TCP, 4096, false, 0));
     Buffer payload;
     Annotation annotation(0, 2, &payload, "me", {}, 0);
     SampleAnnotationUtilities::setText(&annotation, std::string(5000, 'x'));
