@@ -115,9 +115,6 @@ private:
 
     void track(TexturedObject& object);
     void locate(TexturedObject& object);
-    /// Shows the feature tracker the object's surroundings in the last two frames. The rest of them
-    /// would only take time.
-    void lookAround(const TexturedObject& object);
     void matchBlobs(TexturedObject& object) const;
     /// Its placement takes offsets from the object's last position to the ground there now.
     objects::Ground followGround(const TexturedObject& object);
@@ -164,7 +161,6 @@ private:
     EdgeDetector _edgeDetector;
     FeatureDetector _featureDetector;
     FeatureTracker _featureTracker;
-    Point<double> _lookedAt;  ///< The first corner of what that sees.
 };
 
 }  // namespace quarnel::vision

@@ -24,8 +24,6 @@ constexpr double kAmbiguity = 0.15;
 constexpr double kSamePlace = 0.5;
 constexpr unsigned int kCornerWindow = 7;
 constexpr unsigned int kGroundWindow = 15;
-/// How far from its expected place a corner may be found.
-constexpr unsigned int kSearchReach = 64;
 /// How far an object may move in a frame before its motion is known.
 constexpr unsigned int kFirstReach = 12;
 /// Between the places where the ground is sought after a jerk.
@@ -119,33 +117,6 @@ void ObjectTracker::matchBlobs(TexturedObject& object) const {
     }
 }
 
-void ObjectTracker::lookAround(const TexturedObject& object) {
-    Rectangle area = surroundingsOf(object._region);
-    area.grow(kSearchReach + truncateTo<unsigned int>(object._groundMotion.getLength() +
-                                                      object._ownMotion.getLength()));
-    area = area.intersection(planes::bounds(previousFrame()))
-               .intersection(planes::bounds(currentFrame()));
-    _featureTracker.reset();
-    if (planes::isEmpty(area.getSize())) return;
-    // Where the smaller levels of the whole frame have a pixel, these have one, too.
-    constexpr int kGrid = 1 << (FEATURE_TRACKER_LEVELS - 1);
-    const int left = area.getX() / kGrid * kGrid;
-    const int top = area.getY() / kGrid * kGrid;
-    _lookedAt = {left * 1.0, top * 1.0};
-    std::array<Image, 2> parts;
-    for (unsigned int i = 0; i < parts.size(); ++i) {
-        parts[i].assignReference(planes::at(_greys[i], left, top),
-                                 Size(area.getRight() - left, area.getTop() - top),
-                                 Image::GREYSCALE, _greys[i].getStride(), _greys[i].getOrigin());
-    }
-    if (!_featureTracker.initialize(parts[1 - _current], FEATURE_TRACKER_MAXIMUM_ITERATIONS,
-                                    FEATURE_TRACKER_MINIMUM_DISPLACEMENT, _maximumTrackerResidue,
-                                    FEATURE_TRACKER_LEVELS) ||
-        !_featureTracker.update(parts[_current])) {
-        _featureTracker.reset();
-    }
-}
-
 Ground ObjectTracker::followGround(const TexturedObject& object) {
     std::list<Feature> corners;
     _featureDetector.detectCorners(
@@ -213,11 +184,11 @@ void ObjectTracker::searchCorners(std::list<TexturePoint>& corners, const Vector
     std::list<Feature> found;
     for (const TexturePoint& corner : corners) {
         found.push_back(corner.feature);
-        found.back().setPosition(corner.feature.getPosition() - _lookedAt);
         found.back().setSize(Size(window, window));
     }
     std::list<double> distances;
-    if (!_featureTracker.track(found, distances, start)) return;
+    _featureTracker.setMaximumResidue(_maximumTrackerResidue);
+    _featureTracker.track(found, distances, start);
     distances.resize(found.size(), -1);
 
     auto distance = distances.begin();
@@ -225,7 +196,6 @@ void ObjectTracker::searchCorners(std::list<TexturePoint>& corners, const Vector
     for (Feature& feature : found) {
         TexturePoint& point = *corner++;
         const double wayBack = *distance++;
-        feature.setPosition(feature.getPosition() + _lookedAt);
         const auto isThere = [&](const TexturePoint& other) {
             return squaredDistance(other.feature.getPosition(), feature.getPosition()) <
                    kSamePlace * kSamePlace;

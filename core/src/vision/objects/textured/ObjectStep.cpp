@@ -55,7 +55,6 @@ void ObjectTracker::track(TexturedObject& object) {
 }
 
 void ObjectTracker::locate(TexturedObject& object) {
-    lookAround(object);
     const Ground ground = followGround(object);
     object.predict(ground);
     matchBlobs(object);

@@ -49,7 +49,10 @@ bool ObjectTracker::initialize(const Image& firstFrame, bool differenceMode,
     _differenceMode = differenceMode;
     _registrationMode = registrationMode;
     if ((registrationMode && !_registrar.initialize()) || !_featureDetector.initialize() ||
-        !ingest(firstFrame)) {
+        !ingest(firstFrame) ||
+        !_featureTracker.initialize(currentFrame(), FEATURE_TRACKER_MAXIMUM_ITERATIONS,
+                                    FEATURE_TRACKER_MINIMUM_DISPLACEMENT, CORNER_TRACKER_RESIDUE,
+                                    FEATURE_TRACKER_LEVELS)) {
         return false;
     }
     _edgeDetector.setThresholds(EDGE_LOW_THRESHOLD, EDGE_HIGH_THRESHOLD);
@@ -108,7 +111,7 @@ bool ObjectTracker::update(const std::list<TexturedObject*>& objects, const Imag
     }
     const Rectangle region = ofObjects.value_or(Rectangle());
 
-    if (!ingest(frame)) return false;
+    if (!ingest(frame) || !_featureTracker.update(currentFrame(), region)) return false;
     if (_differenceMode) updateDifference(region);
     detectBlobs(withHypotheses);
     return true;
