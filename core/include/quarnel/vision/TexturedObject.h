@@ -145,13 +145,6 @@ private:
         Point<double> last;
     };
 
-    /// How it goes over the ground, averaged over many more frames than its motion.
-    struct Course {
-        int frames = 0;
-        Point<double> place;  ///< Relative to `_groundPath`.
-        Point<double> motion;
-    };
-
     // ---- Learning ----
 
     bool initialize(const std::list<Feature>& blobs, const std::list<Feature>& corners,
@@ -201,12 +194,8 @@ private:
     void adjustPosition(const Point<double>& position);
     /// Whether it has kept to its place on the ground of late.
     bool stands() const;
-    /// Whether what is at `placement` has other colours, and is not where the object would be had
-    /// it gone on as before. If not, it is taken for the object.
-    bool isStranger(const objects::Placement& placement);
-    void followCourse(const Point<double>& position);
-    /// Lets a lost object go on as it went over the ground.
-    void startCoasting();
+    /// Starts a lost object on the way that it went over the ground.
+    void startCoasting(const Point<double>& position);
     Point<double> filteredPosition() const;
     /// Where it is if it goes on as it went over the ground; not far from the frame.
     Point<double> expectedPosition() const;
@@ -258,7 +247,6 @@ private:
     std::shared_ptr<Look> _look;  ///< Copies of the object share it until one goes on.
     double _lookTrust = 0.5;      ///< How often it has agreed with the points.
     Sighting _sighting;
-    Course _course;
     double _positionUncertainty = 0;
 
     /// As a share of the region's area.

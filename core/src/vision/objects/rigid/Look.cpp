@@ -276,39 +276,6 @@ float Look::difference(const Pixel& pixel, const Colour& now, float light, float
     return std::min(1.0F, least / tolerance);
 }
 
-double Look::strangenessAt(const Pose& pose) const {
-    return distance(_palette, coloursAt(pose));
-}
-
-void Look::learnColours(const Pose& pose, double share) {
-    _palette.renew(coloursAt(pose), share);
-}
-
-void Look::avoid(const Pose& pose) {
-    _avoided = coloursAt(pose);
-}
-
-bool Look::isAvoided(const Pose& pose) const {
-    const Palette colours = coloursAt(pose);
-    return !_avoided.isEmpty() && distance(colours, _avoided) < distance(colours, _palette);
-}
-
-Palette Look::coloursAt(const Pose& found) const {
-    Pose pose = found;
-    pose.centre = pose.centre * (1.0 / _shrinkage);
-    const View shown = _ground.compare(*_frame, around(pose));
-    const Placement place(pose);
-    Palette colours;
-    for (const Pixel& pixel : _pixels) {
-        const double x = place.x(pixel.x, pixel.y);
-        const double y = place.y(pixel.x, pixel.y);
-        if (pixel.weight < kLeastWeight || !shown.contains(x, y)) continue;
-        const Colour colour = shown(x, y);
-        colours.add(colour / static_cast<float>(_pose.light), pixel.weight * (colour[3] + 1e-3));
-    }
-    return colours;
-}
-
 void Look::wait(const Vector& centre) {
     Pose pose = _pose;
     pose.centre = centre * (1.0 / _shrinkage);

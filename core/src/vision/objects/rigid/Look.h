@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "core/src/vision/objects/rigid/Ground.h"
-#include "core/src/vision/objects/rigid/Palette.h"
 #include "core/src/vision/objects/rigid/View.h"
 #include "quarnel/base/Point.h"
 #include "quarnel/base/Rectangle.h"
@@ -56,16 +55,6 @@ public:
     void leaveGroundBehind(const Pose& pose);
     /// Takes the object to be at `pose` in that frame.
     void learn(const Pose& pose);
-    /// How differently coloured that is which is at `pose` in that frame, wherever on it the
-    /// colours are: 0 for the same, about 0.1 for a walker who turns, and up to several for other
-    /// things.
-    double strangenessAt(const Pose& pose) const;
-    /// Takes a `share` of the colours there for the object's.
-    void learnColours(const Pose& pose, double share);
-    /// Remembers that what is there is something else.
-    void avoid(const Pose& pose);
-    /// Whether what is there has the colours of that, rather than the object's.
-    bool isAvoided(const Pose& pose) const;
     /// Goes on learning the ground while the object is out of sight, perhaps at `centre`.
     void wait(const Point<double>& centre);
 
@@ -93,7 +82,6 @@ private:
     // From here on, all is in pixels of the smaller pictures.
 
     Rectangle around(const Pose& pose) const;
-    objects::Palette coloursAt(const Pose& pose) const;
     Pose search(const objects::View& shown, const Point<double>& start, double reach) const;
     /// Takes one Gauss-Newton step.
     Pose refine(const objects::View& shown, Pose pose) const;
@@ -129,8 +117,6 @@ private:
     double _usualEvidence;
     float _usualLasting = 0;  ///< The same, by the lasting weights.
     double _usualChangeAround = 0;
-    objects::Palette _palette;
-    objects::Palette _avoided;
 };
 
 }  // namespace quarnel::vision

@@ -83,36 +83,34 @@ std::optional<Placement> TexturedObject::recognise(const std::optional<GeometryM
     const double confidence = found.presence * (hasMoved ? found.likeness : 1);
     const bool isSeen = confidence >= neededConfidence(astray) &&
                         isWhole(found.wholeness, byLook, frame) && !isPasser(byLook, frame);
-    const auto take = [&](const Placement& placement, bool isSure) -> std::optional<Placement> {
-        if (isStranger(placement)) return std::nullopt;
-        if (isSure) {
-            Look::Pose pose = found.pose;
-            pose.centre = placement.centre;
-            pose.angle = -_angle - placement.angle;
-            _look->leaveGroundBehind(pose);
-            _look->learn(pose);
-        }
-        return placement;
-    };
     const bool agrees =
         byPoints && (byLook.centre - byPoints->centre).getLength() < kAgreement * shorterSide();
 
     if (isTracked() && byPoints) {
         _lookTrust += ((isSeen && agrees) - _lookTrust) * kTrustGain;
-        if (isSure(*match) && (agrees || !hasMoved)) return take(*byPoints, true);
-        if (!agrees && _lookTrust <= 0.5) return take(*byPoints, false);
+        if (isSure(*match) && (agrees || !hasMoved)) {
+            Look::Pose pose = found.pose;
+            pose.centre = byPoints->centre;
+            pose.angle = -_angle - byPoints->angle;
+            _look->leaveGroundBehind(pose);
+            _look->learn(pose);
+            return byPoints;
+        }
+        if (!agrees && _lookTrust <= 0.5) return byPoints;
     }
     if (!isSeen) _sighting = {};
     if (isSeen && (isTracked() || isCertain(astray))) {
         _sighting = {};
-        return take(byLook, true);
+        _look->leaveGroundBehind(found.pose);
+        _look->learn(found.pose);
+        return byLook;
     }
     if (!byPoints) _look->wait(starts[0]);
     const bool isThere = _lookTrust <= 0.5 || (agrees && confidence >= kAbsent);
-    if (byPoints && (isThere || isFoundAgain(*byPoints, frame))) return take(*byPoints, false);
+    if (byPoints && (isThere || isFoundAgain(*byPoints, frame))) return byPoints;
     const Placement still{expected};
     const bool isUncovered = stands() && likenessAt(still, frame, _view) > kUnchanged;
-    return isUncovered ? take(still, false) : std::nullopt;
+    return isUncovered ? std::optional(still) : std::nullopt;
 }
 
 /// Whether enough points that have moved with the object agree.

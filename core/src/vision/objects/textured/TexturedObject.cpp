@@ -13,6 +13,7 @@ using namespace objects;
 
 namespace {
 
+constexpr double kInitialVelocityVariance = 0.1;
 /// Of a point at the region's border.
 constexpr double kLeastWeight = 0.5;
 /// Even large objects may have few corners.
@@ -142,7 +143,6 @@ void TexturedObject::reset() {
     _look.reset();
     _lookTrust = 0.5;
     _sighting = {};
-    _course = {};
     _positionUncertainty = 0;
 }
 
@@ -413,7 +413,7 @@ double TexturedObject::findGeometryMatch(const Placement& ground, const Image& f
         (_status == HYPOTHESIS && count < 2)) {
         uncertainty *= UNTRACKED_POSITION_ERROR_MULTIPLIER;
         if (isTracked()) {
-            startCoasting();
+            startCoasting(expectedPosition());
             _status = SEARCHING;
         }
         moveTo(expectedPosition());
@@ -482,6 +482,13 @@ void TexturedObject::recordDisplacement(const Vector& displacement) {
 
 bool TexturedObject::stands() const {
     return _displacements.size() == HISTORY_LENGTH && _ownMotion.getLength() < kStandstill;
+}
+
+void TexturedObject::startCoasting(const Vector& position) {
+    const Vector start = position - _groundPath;
+    const Vector motion = stands() ? Vector() : Vector(_ownMotion);
+    _xFilter.initialize(start.getX(), motion.getX(), 0, kInitialVelocityVariance);
+    _yFilter.initialize(start.getY(), motion.getY(), 0, kInitialVelocityVariance);
 }
 
 Vector TexturedObject::filteredPosition() const {

@@ -10,9 +10,6 @@ namespace quarnel::vision::objects {
 /// After which an object is known well. The first views show the ground in its box as well.
 inline constexpr int kFewestViews = 8;
 
-/// Of an object's position filters.
-inline constexpr double kInitialVelocityVariance = 0.1;
-
 /// Samples `side` x `side` pixels of a region of `size` at `placement`, of which the middle counts
 /// most. The dot product of two views is their likeness, up to 1, whatever the light.
 std::vector<double> viewOf(const Image& frame, const Placement& placement, const Size& size,

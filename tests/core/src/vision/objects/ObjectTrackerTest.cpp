@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <array>
 #include <optional>
 
 #include "tests/core/src/vision/objects/SpriteScene.h"
@@ -139,57 +138,6 @@ TEST_F(ObjectTrackerTest, StaysWithWhatStandsWhileSomethingAsDarkPasses) {
             EXPECT_TRUE(!object.isTracked() || error < 5) << passer.speed << ' ' << i;
         }
         EXPECT_TRUE(object.isTracked()) << passer.speed;
-    }
-}
-
-/// A round thing with a pattern, which has soft edges.
-struct Disc {
-    Point<double> centre;
-    double radius;
-    std::array<double, 3> colour;
-
-    void draw(Image& frame) const {
-        for (unsigned int y = 0; y < frame.getHeight(); ++y) {
-            for (unsigned int x = 0; x < frame.getWidth(); ++x) {
-                const double u = x + 0.5 - centre.getX();
-                const double v = y + 0.5 - centre.getY();
-                const double cover = std::clamp(radius - std::hypot(u, v), 0.0, 1.0);
-                const double light = 1 + 0.3 * std::sin(u * 0.7) * std::cos(v * 0.6);
-                for (int i = 0; i < 3; ++i) {
-                    unsigned char& value = planes::at(frame, x, y)[i];
-                    value = std::lround(std::lerp(value, colour[i] * light, cover));
-                }
-            }
-        }
-    }
-};
-
-TEST_F(ObjectTrackerTest, IsNotTakenAlongByWhatSlowlyCoversTheObject) {
-    struct Case {
-        double objectSpeed;
-        double coverSpeed;
-    };
-    for (const Case& speeds : {Case{0.7, 0}, Case{0, 0.7}}) {
-        SCOPED_TRACE(testing::Message() << speeds.objectSpeed << ' ' << speeds.coverSpeed);
-        const double closing = speeds.objectSpeed - speeds.coverSpeed;
-        const auto at = [](double speed, int frame) {
-            return Point<double>(200 + speed * frame, 150);
-        };
-        const int met = std::lround(45 / std::abs(closing));
-        Image frame;
-        for (int i = 0; i < 2 * met; ++i) {
-            ASSERT_TRUE(scene.ground().convert(frame, Image::RGB24));
-            const Point<double> truth = at(speeds.objectSpeed, i - met);
-            Disc{truth, 12, {120, 100, 80}}.draw(frame);
-            Disc{at(speeds.coverSpeed, i - met), 14, {60, 120, 50}}.draw(frame);
-            if (i == 0) {
-                ASSERT_TRUE(tracker.initialize(frame, false, false));
-                ASSERT_TRUE(object.initialize(SpriteScene::regionAt(truth, 0, Size(26, 26)), 1));
-            }
-            const double error = errorAfter(frame, truth);
-            EXPECT_TRUE(!object.isTracked() || error < 13) << i;
-        }
-        EXPECT_TRUE(object.isTracked());
     }
 }
 
