@@ -274,11 +274,16 @@ TEST_F(ObjectTrackerTest, TellsALongObjectFromTheGroundThatFillsMostOfItsBox) {
         scene.ground();
         ASSERT_TRUE(tracker.initialize(scene.draw(path(0), 135, size), false, false));
         ASSERT_TRUE(object.initialize(SpriteScene::regionAt(path(0), 135, size), 1));
+        double sum = 0;
         for (int i = 0; i < 50; ++i) {
             scene.ground();
-            EXPECT_LT(errorAfter(scene.draw(path(i), 135, size), path(i)), 4) << speed << ' ' << i;
+            const double error = errorAfter(scene.draw(path(i), 135, size), path(i));
+            // It may slide along its length for a moment.
+            EXPECT_LT(error, size.getHeight()) << speed << ' ' << i;
             EXPECT_TRUE(object.isTracked()) << speed << ' ' << i;
+            sum += error;
         }
+        EXPECT_LT(sum / 50, 1.5) << speed;
     }
 }
 
