@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "core/src/vision/objects/Plane.h"
+#include "core/src/vision/objects/rigid/Palette.h"
 
 namespace quarnel::vision {
 namespace {
@@ -28,6 +29,8 @@ constexpr double kInitialEvidence = 0.15;
 /// In pixels from the box to the ground that is looked at there.
 constexpr double kMargin = 2.5;
 constexpr double kMostChangeAround = 0.5;
+/// In pixels a frame: what moves less over the ground may be a part of it.
+constexpr double kStanding = 1;
 /// In pixels, after which the ground in its first box can be told from the object.
 constexpr double kLeastMotion = 1.5;
 /// The share of the object that must have been seen on known ground to tell how much is there.
@@ -276,6 +279,26 @@ float Look::difference(const Pixel& pixel, const Colour& now, float light, float
     return std::min(1.0F, least / tolerance);
 }
 
+bool Look::isGround(const Pose& found) const {
+    Pose pose = found;
+    pose.centre = pose.centre * (1.0 / _shrinkage);
+    if ((pose.centre - _pose.centre).getLength() >= kStanding) return false;
+    Rectangle area = around(pose);
+    area.grow(truncateTo<int>(2 * kMargin));
+    const View shown = View::of(*_frame, area, _shrinkage);
+    const Placement place(pose);
+    Palette own, here, rim;
+    for (const Pixel& pixel : _pixels) {
+        const double x = place.x(pixel.x, pixel.y);
+        const double y = place.y(pixel.x, pixel.y);
+        if (pixel.weight < kLeastWeight || !shown.contains(x, y)) continue;
+        own.add(pixel.colour * static_cast<float>(pose.light), pixel.weight);
+        here.add(shown(x, y), pixel.weight);
+    }
+    visitRim(shown, pose, [&](const Colour& colour) { rim.add(colour, 1); });
+    return !rim.isEmpty() && distance(here, rim) < distance(here, own);
+}
+
 void Look::wait(const Vector& centre) {
     Pose pose = _pose;
     pose.centre = centre * (1.0 / _shrinkage);
@@ -315,27 +338,33 @@ Look::Match Look::match(const View& shown, const Pose& pose, std::size_t stride,
             _usualLasting > 0 ? lasting / _usualLasting : 0, known / weights};
 }
 
-Colour Look::rimOf(const View& shown, const Pose& pose) const {
+template <typename Visit>
+void Look::visitRim(const View& shown, const Pose& pose, const Visit& visit) const {
     const Placement place(pose);
     const double right = _size.getWidth() / 2.0 + kMargin;
     const double down = _size.getHeight() / 2.0 + kMargin;
-    Colour sum = Colour::Zero();
-    int count = 0;
-    const auto add = [&](double x, double y) {
+    const auto visitAt = [&](double x, double y) {
         const double u = place.x(x, y);
         const double v = place.y(x, y);
-        if (!shown.contains(u, v)) return;
-        sum += shown(u, v);
-        ++count;
+        if (shown.contains(u, v)) visit(shown(u, v));
     };
     for (double x = -right; x <= right; ++x) {
-        add(x, -down);
-        add(x, down);
+        visitAt(x, -down);
+        visitAt(x, down);
     }
     for (double y = -down; y <= down; ++y) {
-        add(-right, y);
-        add(right, y);
+        visitAt(-right, y);
+        visitAt(right, y);
     }
+}
+
+Colour Look::rimOf(const View& shown, const Pose& pose) const {
+    Colour sum = Colour::Zero();
+    int count = 0;
+    visitRim(shown, pose, [&](const Colour& colour) {
+        sum += colour;
+        ++count;
+    });
     return sum / std::max(1, count);
 }
 

@@ -50,6 +50,9 @@ public:
     void lookBack();
     /// Searches that frame `reach` pixels around each of `starts`.
     Found find(const std::vector<Point<double>>& starts, double reach);
+    /// Whether what is at `pose` in that frame stands on the ground and has the colours of what is
+    /// around it, rather than those that the object had at first.
+    bool isGround(const Pose& pose) const;
     /// Tells the object, which is at `pose` in that frame, from the ground in its first box, which
     /// stayed behind.
     void leaveGroundBehind(const Pose& pose);
@@ -95,7 +98,10 @@ private:
     /// From 0 to 1, which is the tolerance.
     static float difference(const Pixel& pixel, const objects::Colour& now, float light,
                             float tolerance, Memory memory);
-    /// The mean of the ground right next to the object's box.
+    /// Shows it the colours of the ground right next to the object's box.
+    template <typename Visit>
+    void visitRim(const objects::View& shown, const Pose& pose, const Visit& visit) const;
+    /// The mean of these.
     objects::Colour rimOf(const objects::View& shown, const Pose& pose) const;
     bool standsOut(const objects::View& shown, const Pose& pose) const;
     /// In squared grey levels: how much the object differs from that.

@@ -171,7 +171,7 @@ void Rigid2DObjectTracker::place(Rigid2DObject& object, const Candidate& peak,
     // Of many places that are searched for a lost object, one may look like it by chance.
     const double least = std::lerp(_settings.confidenceThreshold, 1.0,
                                    std::min(kMostStrictness, kStrictness * course.searchingCount));
-    const bool isSeen = object._trackConfidence >= least;
+    const bool isSeen = object._trackConfidence >= least && !object._look->isGround(found.pose);
     if (isSeen) {
         addSighting(object, found.pose.centre);
     } else {

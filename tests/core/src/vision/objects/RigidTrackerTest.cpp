@@ -259,6 +259,25 @@ TEST_F(RigidTrackerTest, KnowsTheGroundWhereAnotherVehicleHasStood) {
     EXPECT_LT(change(), 0.1);
 }
 
+TEST_F(RigidTrackerTest, TellsACarThatStandsFromTheGroundItHasLeft) {
+    const Vector centre(100, 75);
+    const auto drawn = [&](bool hasCar) {
+        std::mt19937 random;
+        std::uniform_int_distribution<int> brightness(60, 180);
+        return coloured(GreyFrame(Size(200, 150), [&](int x, int y) -> double {
+            const int leaf = brightness(random);
+            const bool isCar = std::abs(x + 0.5 - 100) < 12 && std::abs(y + 0.5 - 75) < 6;
+            return hasCar && isCar ? 30 : leaf;
+        }));
+    };
+    Look look(drawn(true), Rectangle(88, 69, Size(24, 12)), centre);
+    look.follow(drawn(true), {});
+    EXPECT_FALSE(look.isGround({centre}));
+    look.follow(drawn(false), {});
+    EXPECT_TRUE(look.isGround({centre}));
+    EXPECT_FALSE(look.isGround({centre + Vector(5, 0)})) << "the ground does not move";
+}
+
 TEST_F(RigidTrackerTest, ForgetsAGrowthThatAPlainVehicleDoesNotShow) {
     const Rectangle region(100, 100, Size(60, 30));
     const Image& ground = scene.ground();
