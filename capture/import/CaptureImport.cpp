@@ -277,7 +277,10 @@ bool DataManagerImport::ImportVeskFiles(const std::vector<std::string>& names,
     }
 
     const auto isKnown = [&](const auto& file) { return HasSensor(*m_Database, Describe(file)); };
-    if (std::ranges::any_of(files, isKnown)) return false;
+    if (std::ranges::any_of(files, isKnown) ||
+        HasAnotherTake(*m_Database, files.front().m_Header.m_Uid)) {
+        return false;
+    }
 
     const VScopedCompoundEdit edit(m_Database, "Import vesk files");
     AddTake(m_Database, files);

@@ -48,6 +48,20 @@ bool HasSensor(const VDatabase& database, const VSensorData& sensor) {
     return true;
 }
 
+bool HasAnotherTake(const VDatabase& database, std::uint32_t uid) {
+    const auto isOfAnother = [&](const auto& row) {
+        const std::string& path = row.value.FileSpec;
+        const auto header = ReadCaptureFileInfo(path).Header;
+        if (!header || header->m_Uid == uid) return false;
+        VANTRACE_ERROR("Fenra",
+                       "The project has a take already, of which [%s] is. Import another take into "
+                       "a project of its own.",
+                       path);
+        return true;
+    };
+    return std::ranges::any_of(database.GetImageFileSpecs().rows, isOfAnother);
+}
+
 SensorId AddCaptureSensor(VDatabase& database, const VSensorData& sensor, const std::string& file,
                           int startFrame) {
     const SensorId id = database.GetSensors().add_next(sensor);

@@ -268,7 +268,9 @@ bool DataManagerImport::ImportVeskFiles(const std::vector<std::string>& names,
                                                 files.back().m_LtcRate, files.back().m_FrameRate);
 
     const auto isKnown = [&](const auto& file) { return HasSensor(*m_Database, Describe(file)); };
-    if (std::ranges::any_of(files, isKnown)) return false;
+    if (std::ranges::any_of(files, isKnown) || HasAnotherTake(*m_Database, files.front().m_Uid)) {
+        return false;
+    }
 
     if (progress.is_cancelled() || !all_of(files, ReadLockPins)) return false;
     lockpinsAllZero = std::ranges::none_of(files, &VChannelFile::HasLockPins);

@@ -474,7 +474,8 @@ TEST_F(Import, ChannelsMayComeOneByOneButNoSecondTake) {
     const TNames files = Make({R"("properties": {"blob_detection.black_thresh": 0.25})",
                                R"("channel": 1, "jam_sync": [1, 2, 3, 4],
                                   "properties": {"blob_detection.black_thresh": 0.75})",
-                               R"("channel": 2, "lock_pin": 5)", R"("start": 500, "uid": 7)"});
+                               R"("channel": 2, "lock_pin": 5)", R"("start": 500, "uid": 7)",
+                               R"("channel": 3, "uid": 7, "lock_pin": 5)"});
     ASSERT_TRUE(ImportAligned({files[0]}));
     ASSERT_TRUE(ImportAligned({files[1]}));
     ASSERT_TRUE(ImportWithDrops({files[2]}));
@@ -486,6 +487,9 @@ TEST_F(Import, ChannelsMayComeOneByOneButNoSecondTake) {
     EXPECT_FALSE(ImportAligned({files[3]}));
     EXPECT_FALSE(ImportWithDrops({files[3]}));
     EXPECT_THAT(m_Log.texts().back(), HasSubstr("has a take of camera ["));
+    EXPECT_FALSE(ImportAligned({files[4]})) << "A camera that the project lacks, in another take";
+    EXPECT_FALSE(ImportWithDrops({files[4]}));
+    EXPECT_THAT(m_Log.texts().back(), HasSubstr("has a take already, of which ["));
     EXPECT_EQ(m_Database->GetSensors().size(), 3u);
 }
 
