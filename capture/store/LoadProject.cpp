@@ -184,6 +184,7 @@ bool load_project_file(const std::shared_ptr<Fenra::VDatabase>& database,
             VLoader(*file, database).Read(properties.get(), ranges, progress, options);
         file.reset();
         for (const auto& change : changes) change();
+        database->ClearHistory();
         progress.update(1.0);
         return true;
     } catch (const std::exception& error) {

@@ -46,9 +46,7 @@ bool save_project_file(const std::shared_ptr<Fenra::VDatabase>& database,
 
 /// Reads a file of any version. Each table that it holds replaces the project's; the other tables,
 /// and ranges that it lacks, stay as they are. A damaged file gives false and changes nothing.
-/// `properties` may be null.
-///
-/// Clear the database's history afterwards: undoing would take back parts of what was loaded.
+/// `properties` may be null. No step from before or during the load can be undone after it.
 bool load_project_file(const std::shared_ptr<Fenra::VDatabase>& database,
                        const std::shared_ptr<Fenra::VPropertyManager>& properties,
                        ProjectRanges& ranges, const std::string& fileName, tmv_progress progress,

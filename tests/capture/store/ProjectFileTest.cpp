@@ -102,8 +102,9 @@ TEST_F(ProjectFile, ConvertsTheOldestVersion) {
     EXPECT_THAT(log.texts(),
                 ElementsAre(StartsWith("Reading older file [version 0.2] written by [a test].")));
     EXPECT_TRUE(IsNearlyEqual(blob(), {1, 2, 6, 8, 0.392699f, 0.75, 1, 2, 1}));
-    EXPECT_EQ(database->GetImageFileSpecs().values().at(0).StartFrame, 8);
     EXPECT_FALSE(ranges.ActiveRange);
+    database->Undo();  // What was loaded is no step.
+    EXPECT_EQ(database->GetImageFileSpecs().values().at(0).StartFrame, 8);
 
     ASSERT_TRUE(loadMade("2", "round"));
     EXPECT_EQ(blob().angle, 0);
