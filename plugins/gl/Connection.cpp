@@ -13,6 +13,11 @@ namespace {
 template <class T>
 using Reply = std::unique_ptr<T, decltype([](T* reply) { std::free(reply); })>;
 
+Reply<xcb_get_geometry_reply_t> getGeometry(xcb_connection_t* server, std::uint32_t window) {
+    return Reply<xcb_get_geometry_reply_t>(
+        xcb_get_geometry_reply(server, xcb_get_geometry(server, window), nullptr));
+}
+
 }  // namespace
 
 std::shared_ptr<const Connection> Connection::open(const std::string& server) {
@@ -43,8 +48,7 @@ Connection::~Connection() {
 
 bool Connection::getWindowSize(std::uint32_t window, Size& size) const {
     if (!_server) return false;
-    const Reply<xcb_get_geometry_reply_t> geometry(
-        xcb_get_geometry_reply(_server, xcb_get_geometry(_server, window), nullptr));
+    const auto geometry = getGeometry(_server, window);
     if (geometry) size.set(geometry->width, geometry->height);
     return geometry != nullptr;
 }
@@ -54,6 +58,11 @@ std::uint32_t Connection::getVisual(std::uint32_t window) const {
     const Reply<xcb_get_window_attributes_reply_t> attributes(xcb_get_window_attributes_reply(
         _server, xcb_get_window_attributes(_server, window), nullptr));
     return attributes ? attributes->visual : 0;
+}
+
+unsigned int Connection::getDepth(std::uint32_t window) const {
+    const auto geometry = _server ? getGeometry(_server, window) : nullptr;
+    return geometry ? geometry->depth : 0;
 }
 
 void Connection::discardEvents() const {

@@ -32,6 +32,8 @@ public:
     bool getWindowSize(std::uint32_t window, Size& size) const;
     /// The identifier of the pixel format that a window was made with; 0 without a window.
     std::uint32_t getVisual(std::uint32_t window) const;
+    /// The bits of a window's pixels that count: 24 for eight of each colour, and 32 with alpha.
+    unsigned int getDepth(std::uint32_t window) const;
     /// Drops what the server has reported; unread events would pile up.
     void discardEvents() const;
 

@@ -41,25 +41,37 @@ EGLint getAttribute(EGLDisplay display, EGLConfig config, EGLint attribute) {
     return value;
 }
 
-/// Eight bits for each colour and no other buffers: in the window's own pixel format, or without
-/// alpha. Null when there is none.
-EGLConfig chooseConfig(EGLDisplay display, EGLint surfaceType, EGLint visual) {
+/// Without buffers beyond that for the colours. `depth` is 24 for eight bits of each colour, and 32
+/// with alpha. A window of another depth needs its own visual. For the usual ones it comes first,
+/// but need not be listed: Mesa has only the first visual of each kind, and in software none with
+/// alpha, but draws to windows with the others as well. Null when there is none.
+EGLConfig chooseConfig(EGLDisplay display, EGLint surfaceType, unsigned int depth, EGLint visual) {
+    const bool hasAlpha = depth == 32;
+    const bool isUsual = depth == 24 || hasAlpha;
     const EGLint wanted[] = {EGL_SURFACE_TYPE, surfaceType, EGL_RENDERABLE_TYPE, EGL_OPENGL_BIT,
                              EGL_NONE};
     EGLint count = 0;
     eglChooseConfig(display, wanted, nullptr, 0, &count);
     std::vector<EGLConfig> configs(static_cast<std::size_t>(count));
     eglChooseConfig(display, wanted, configs.data(), count, &count);
+
+    EGLConfig best = nullptr;
+    int bestRank = 0;
     for (const EGLConfig config : configs) {
         const auto has = [&](EGLint attribute, EGLint value) {
             return getAttribute(display, config, attribute) == value;
         };
-        const bool suits = visual != 0 ? has(EGL_NATIVE_VISUAL_ID, visual) : has(EGL_ALPHA_SIZE, 0);
-        if (suits && has(EGL_GREEN_SIZE, 8) && has(EGL_DEPTH_SIZE, 0) && has(EGL_SAMPLES, 0)) {
-            return config;
+        if (!has(EGL_DEPTH_SIZE, 0) || !has(EGL_SAMPLES, 0)) continue;
+        if (isUsual && !has(EGL_GREEN_SIZE, 8)) continue;
+        const bool isListed = has(EGL_NATIVE_VISUAL_ID, visual);
+        const bool isAlike = has(EGL_ALPHA_SIZE, hasAlpha ? 8 : 0);
+        const int rank = isListed + 2 * isAlike;
+        if ((isListed || (isAlike && isUsual)) && rank > bestRank) {
+            best = config;
+            bestRank = rank;
         }
     }
-    return nullptr;
+    return best;
 }
 
 }  // namespace
@@ -90,7 +102,7 @@ std::unique_ptr<Context> Context::create(const display::WindowHandle& window,
     const OpenGLSelection selection;
     EGLConfig config = nullptr;
     if (window.isOffScreen()) {
-        config = chooseConfig(display, EGL_PBUFFER_BIT, 0);
+        config = chooseConfig(display, EGL_PBUFFER_BIT, /*depth=*/24, /*visual=*/0);
         if (!config) return nullptr;
         const Size size = window.getOffScreenSize();
         const EGLint attributes[] = {EGL_WIDTH, static_cast<EGLint>(size.getWidth()),  //
@@ -100,7 +112,8 @@ std::unique_ptr<Context> Context::create(const display::WindowHandle& window,
         std::uint32_t x11Window = window.getX11Window();
         const std::uint32_t visual = connection.getVisual(x11Window);
         if (visual == 0 || connection.getServerName() != server) return nullptr;
-        config = chooseConfig(display, EGL_WINDOW_BIT, static_cast<EGLint>(visual));
+        config = chooseConfig(display, EGL_WINDOW_BIT, connection.getDepth(x11Window),
+                              static_cast<EGLint>(visual));
         if (!config) return nullptr;
         context->_surface = eglCreatePlatformWindowSurface(display, config, &x11Window, nullptr);
     }

@@ -44,6 +44,29 @@ TEST(OpenGLWindow, ShowsFramesAndSurvivesItsWindow) {
     EXPECT_FALSE(context.initialize(window, nullptr));
 }
 
+TEST(OpenGLWindow, NothingShowsThroughOneWithAlpha) {
+    test::Screen screen;
+    const Size size(32, 20);
+    const WindowHandle window = screen.open(size, 32);
+    Context context;
+    ASSERT_TRUE(context.initialize(window, nullptr));
+    Display display(&context, size);
+    Picture picture, photograph, alpha;
+    ASSERT_TRUE(picture.setParameters(size, Picture::RGBA32, Picture::TOP_LEFT));
+    picture.clear();  // clear in the other sense, too
+    Image image;
+    image.setImage(&picture);
+    EXPECT_TRUE(display.startDrawing());
+    EXPECT_TRUE(display.draw(image));
+    display.endDrawing();
+    screen.photograph(window, photograph);
+    ASSERT_TRUE(alpha.setParameters(size, Picture::GREYSCALE, Picture::TOP_LEFT));
+    ASSERT_TRUE(photograph.getChannel(alpha, Picture::ALPHA));
+    double levels[256];
+    ASSERT_TRUE(alpha.getNormalizedLuminosityHistogram(levels));
+    EXPECT_EQ(levels[255], 1);
+}
+
 TEST(OpenGLWindow, CanBeDrawnBeforeAnotherIsShown) {
     test::Screen screen;
     const Size size(64, 64);

@@ -41,13 +41,21 @@ void Screen::finish() {
     if (!reply) throw std::runtime_error("the X server is gone");
 }
 
-display::WindowHandle Screen::open(const Size& size) {
+display::WindowHandle Screen::open(const Size& size, unsigned int depth) {
     const xcb_screen_t& screen = *xcb_setup_roots_iterator(xcb_get_setup(_connection)).data;
+    auto depths = xcb_screen_allowed_depths_iterator(&screen);
+    while (depths.rem > 0 && depths.data->depth != depth) xcb_depth_next(&depths);
+    if (depths.rem == 0) throw std::runtime_error("the X server has no windows of that depth");
+    const xcb_visualid_t visual = xcb_depth_visuals(depths.data)->visual_id;
+
+    const xcb_colormap_t colors = xcb_generate_id(_connection);
+    xcb_create_colormap(_connection, XCB_COLORMAP_ALLOC_NONE, colors, screen.root, visual);
     const std::uint32_t window = xcb_generate_id(_connection);
-    xcb_create_window(_connection, XCB_COPY_FROM_PARENT, window, screen.root, 0, 0,
-                      static_cast<std::uint16_t>(size.getWidth()),
-                      static_cast<std::uint16_t>(size.getHeight()), 0,
-                      XCB_WINDOW_CLASS_INPUT_OUTPUT, screen.root_visual, 0, nullptr);
+    const std::uint32_t values[] = {0, colors};
+    xcb_create_window(
+        _connection, static_cast<std::uint8_t>(depth), window, screen.root, 0, 0,
+        static_cast<std::uint16_t>(size.getWidth()), static_cast<std::uint16_t>(size.getHeight()),
+        0, XCB_WINDOW_CLASS_INPUT_OUTPUT, visual, XCB_CW_BORDER_PIXEL | XCB_CW_COLORMAP, values);
     xcb_map_window(_connection, window);
     finish();
     return display::WindowHandle(window);
@@ -83,7 +91,7 @@ void Screen::photograph(const display::WindowHandle& window, Image& image) {
     Image view;
     if (!pixels ||
         !view.assignReference(xcb_get_image_data(pixels.get()), Size(place->width, place->height),
-                              Image::BGR32, Image::TOP_LEFT) ||
+                              Image::BGRA32, Image::TOP_LEFT) ||
         !view.copy(image)) {
         throw std::runtime_error("no picture of the window");
     }

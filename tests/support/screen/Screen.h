@@ -17,13 +17,13 @@ public:
     /// The name of the server, such as ":7".
     const std::string& getName() const { return _name; }
 
-    /// A window at the top left of the screen.
-    display::WindowHandle open(const Size& size);
+    /// A window at the top left of the screen. With a depth of 32 it has alpha.
+    display::WindowHandle open(const Size& size, unsigned int depth = 24);
     void resize(const display::WindowHandle& window, const Size& size);
     void close(const display::WindowHandle& window);
     /// Ends the server. Nothing else can be asked of it then.
     void end();
-    /// What the window shows, as `BGR32`.
+    /// What the window shows, as `BGRA32`. The alpha counts only in a window that has it.
     void photograph(const display::WindowHandle& window, Image& image);
 
 private:
