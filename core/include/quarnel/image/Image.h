@@ -354,9 +354,9 @@ public:
     bool writePNG(Buffer& buffer) const;
     bool writePNG(const std::string& fileName) const;
 
-    /// Gives `BGR24` (also for a grey file) or `BGRA32`. Grey samples of more than eight bits are
-    /// stretched from the darkest to the brightest; coloured ones keep their high byte. The file
-    /// must start where the buffer's contents do.
+    /// Gives `BGR24` (also for a grey file) or `BGRA32`. Samples of 16 bits keep their high byte,
+    /// and grey ones the highest eight of the bits that the picture uses. The file must start where
+    /// the buffer's contents do.
     bool readTIFF(Buffer& buffer);
     bool readTIFF(const std::string& fileName);
     bool writeTIFF(Buffer& buffer, TIFFCompressionEnum compression) const;

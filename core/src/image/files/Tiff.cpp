@@ -11,6 +11,7 @@
 #include "core/src/image/files/FreeImageLibrary.h"
 #include "core/src/image/files/Orientation.h"
 #include "core/src/image/files/TiffAlpha.h"
+#include "core/src/image/files/TiffSamples.h"
 #include "core/src/image/files/TiffScreening.h"
 #include "quarnel/base/Buffer.h"
 
@@ -61,9 +62,8 @@ bool loadPixels(Image& image, ByteSpan file) {
 }
 
 bool decodePixels(Image& image, ByteSpan file) {
-    if (!(isGreyWithAlpha(file) ? readGreyWithAlpha(image, file) : loadPixels(image, file))) {
+    if (!(needsSampleReader(file) ? readSamples(image, file) : loadPixels(image, file)))
         return false;
-    }
     if (image.hasAlpha() && hasMultipliedColors(file)) divideByAlpha(image);
     return true;
 }

@@ -45,6 +45,14 @@ Value field(TIFF* tiff, ttag_t tag) {
     return value;
 }
 
+/// The meaning of the first sample beyond the colours.
+inline std::uint16_t extraSampleOf(TIFF* tiff) {
+    std::uint16_t count = 0;
+    const std::uint16_t* meanings = nullptr;
+    TIFFGetFieldDefaulted(tiff, TIFFTAG_EXTRASAMPLES, &count, &meanings);
+    return count == 0 ? EXTRASAMPLE_UNSPECIFIED : meanings[0];
+}
+
 using TiffFile = std::unique_ptr<TIFF, decltype(&TIFFClose)>;
 
 /// At its first picture. Null unless the directory of that can be read.

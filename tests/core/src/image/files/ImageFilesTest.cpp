@@ -176,7 +176,8 @@ TEST_F(ImageFiles, ReadsWhatPillowWrites) {
         {kPng, "rgb.png", Image::RGB24},         {kPng, "alpha.png", Image::RGBA32},
         {kPng, "grey.png", Image::GREYSCALE},    {kPng, "bits.png", Image::GREYSCALE},
         {kPng, "greyalpha.png", Image::RGBA32},  {kPng, "palette.png", Image::RGB24},
-        {kPng, "clear.png", Image::RGBA32},      {kTiff, "rgb.tif", Image::BGR24},
+        {kPng, "clear.png", Image::RGBA32},      {kPng, "greykey.png", Image::RGBA32},
+        {kPng, "rgbkey.png", Image::RGBA32},     {kTiff, "rgb.tif", Image::BGR24},
         {kTiff, "alpha.tif", Image::BGRA32},     {kTiff, "grey.tif", Image::BGR24},
         {kTiff, "palette.tif", Image::BGR24},    {kJpeg2000, "rgb.jp2", Image::RGB24},
         {kTiff, "fax.tif", Image::BGR24},        {kTiff, "runs.tif", Image::BGR24},
@@ -249,6 +250,28 @@ TEST_F(ImageFiles, DeepAndInterlacedFilesKeepTheirHighBytes) {
         Image image;
         ASSERT_TRUE(format->readFile(image, path)) << path;
         EXPECT_EQ(upright(image, Image::RGB24), high) << path;
+    }
+}
+
+TEST_F(ImageFiles, TiffsOfAnyDepthAndLayoutShowTheSamePicture) {
+    runPython(kPillow, {"make", _folder.path()});
+    const std::string path = _folder / "a.tif";
+    for (const std::string name : {"grey.png", "greyalpha.png", "rgb.png", "alpha.png"}) {
+        for (const std::string depth :
+             {"", "-ot UInt16 -scale 0 255 0 65535 ", "-ot UInt16 -scale 0 255 0 4080 "}) {
+            // Twelve bits of colour are as dark as they say.
+            if (depth.find("4080") != std::string::npos && name != "grey.png") continue;
+            for (const std::string layout :
+                 {"", "-co TILED=YES -co BLOCKXSIZE=16 -co BLOCKYSIZE=16 ",
+                  "-co TILED=YES -co BLOCKXSIZE=16 -co BLOCKYSIZE=16 -co INTERLEAVE=BAND "}) {
+                run(words("gdal_translate -q " + depth + layout + _folder / name + " " + path));
+                Image image;
+                ASSERT_TRUE(image.readTIFF(path)) << name << ' ' << depth << layout;
+                EXPECT_EQ(largestDifference(upright(image), readFile(_folder / (name + ".rgba"))),
+                          0)
+                    << name << ' ' << depth << layout;
+            }
+        }
     }
 }
 

@@ -46,6 +46,8 @@ def make(folder):
         "greyalpha.png": (alpha.convert("LA"), {}),
         "palette.png": (palette, {}),
         "clear.png": (palette, {"transparency": bytes([0, 100, 200])}),
+        "greykey.png": (grey, {"transparency": grey.getpixel((3, 4))}),
+        "rgbkey.png": (rgb, {"transparency": rgb.getpixel((3, 4))}),
         "rgb.tif": (rgb, {"compression": "tiff_lzw"}),
         "alpha.tif": (alpha, {}),
         "grey.tif": (grey, {}),
