@@ -61,9 +61,16 @@ private:
         std::uint8_t hits;
         std::uint8_t maximum;
     };
+    /// Between the brightness of a cell of pixels and that of the next to the right and below.
+    struct Step {
+        float x = 0;
+        float y = 0;
+        float square = 0;
+    };
 
     void startRun(const Image& frame);
     void continueRun(const Image& frame);
+    void addSteps(const Image& frame);
     bool isOverlayColor(const Color& color) const;
     const Statistics& pixelAt(int x, int y) const {
         return _pixels[std::size_t{_size.getWidth()} * y + x];
@@ -76,6 +83,7 @@ private:
     unsigned int _frameCount = 0;
     int _brightnessOffset = 0;
     std::vector<Statistics> _pixels;  ///< Row by row.
+    std::vector<Step> _steps;         ///< Summed over the frames, row by row.
 };
 
 }  // namespace quarnel::vision

@@ -1,6 +1,7 @@
 #include "quarnel/vision/OverlayDetector.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 #include <opencv2/imgproc.hpp>
 #include <utility>
@@ -25,6 +26,17 @@ constexpr double kContrast = 15;
 constexpr int kSharpStep = 12;
 /// Symbols hardly cover more of a picture than this. A mask that does holds much of the scene.
 constexpr double kMostOverlay = 1.0 / 8;
+/// The scene is followed in square cells of so many pixels.
+constexpr int kCell = 4;
+/// The least step between two cells, in grey levels, that is more than noise.
+constexpr double kClearStep = 5;
+/// The share of such steps below which a picture has too little detail to tell whether it moves.
+constexpr double kFewestSteps = 0.002;
+/// How much of a step stays in the frames' mean where the scene moves: less than with two views of
+/// it, which leave half, and more than the third that is left of three frames.
+constexpr double kRemains = 0.42;
+/// An overlay's edge leaves more, even where the scene behind is as bright half of the time.
+constexpr double kLasts = 0.25;
 /// In grey levels. Compression takes as much as 15 from thin strokes.
 constexpr int kColorTolerance = 55;
 
@@ -52,17 +64,56 @@ unsigned char greyAt(const Image& image, unsigned int x, unsigned int y) {
     return (299 * color.getRed() + 587 * color.getGreen() + 114 * color.getBlue()) / 1000;
 }
 
+/// The mean brightness of each whole cell.
+cv::Mat1f brightnessOf(const Image& frame) {
+    const cv::Size cells(frame.getWidth() / kCell, frame.getHeight() / kCell);
+    if (cells.empty()) return {};
+    cv::Mat brightness;
+    cv::resize(planes::view(frame)({0, 0, cells.width * kCell, cells.height * kCell}), brightness,
+               cells, 0, 0, cv::INTER_AREA);
+    if (brightness.channels() > 1) cv::cvtColor(brightness, brightness, cv::COLOR_BGR2GRAY);
+    return brightness;
+}
+
 int medianOf(std::vector<int> values) {
     const auto middle = values.begin() + values.size() / 2;
     std::ranges::nth_element(values, middle);
     return *middle;
 }
 
-/// Clears the patches of which less than half of the outline is a sharp edge of the frames' mean.
-void dropBlurredPatches(cv::Mat marks, const cv::Mat& means) {
+/// The steps between neighbours of the frames' mean that are as sharp as an overlay's edge.
+cv::Mat1b sharpEdgesOf(const cv::Mat& means) {
     cv::Mat steps;
     cv::morphologyEx(means, steps, cv::MORPH_GRADIENT, cv::Mat::ones(3, 3, CV_8U));
-    const cv::Mat1b edges = steps >= kSharpStep;
+    return steps >= kSharpStep;
+}
+
+/// How much of the squared step of a cell the mean of the frames keeps: 1 where the scene stands
+/// still, and about one over their number where it moves. How bright, even or noisy the picture is
+/// doesn't matter to that.
+double shareKept(const auto& step, unsigned int frames) {
+    const double all = double{step.square} * frames;
+    return all > 0 ? (double{step.x} * step.x + double{step.y} * step.y) / all : 0;
+}
+
+/// The pixels of a picture that lie within two cells of a step that lasts.
+cv::Mat1b lastingStepsOf(const auto& steps, const Size& size, unsigned int frames) {
+    const cv::Size pixels(size.getWidth(), size.getHeight());
+    const cv::Size cells = pixels / kCell;
+    if (cells.empty()) return cv::Mat1b(pixels, 255);
+    cv::Mat1b lasting(cells);
+    std::ranges::transform(steps, lasting.begin(), [&](const auto& step) {
+        return shareKept(step, frames) > kLasts ? 255 : 0;
+    });
+    cv::dilate(lasting, lasting, cv::Mat::ones(5, 5, CV_8U));
+    cv::resize(lasting, lasting, cells * kCell, 0, 0, cv::INTER_NEAREST);
+    cv::copyMakeBorder(lasting, lasting, 0, pixels.height - lasting.rows, 0,
+                       pixels.width - lasting.cols, cv::BORDER_REPLICATE);
+    return lasting;
+}
+
+/// Clears the patches of which less than half of the outline is one of the `edges`.
+void dropOpenPatches(cv::Mat marks, const cv::Mat1b& edges) {
     const cv::Mat insides = marks & ~edges;
     cv::Mat1i patches;
     std::vector<int> sharpness(cv::connectedComponents(insides, patches, 4));
@@ -118,6 +169,7 @@ void OverlayDetector::reset() {
     _size = {};
     _frameCount = 0;
     _pixels = std::vector<Statistics>();
+    _steps = std::vector<Step>();
 }
 
 bool OverlayDetector::addImage(const Image& frame) {
@@ -130,6 +182,7 @@ bool OverlayDetector::addImage(const Image& frame) {
         } else {
             continueRun(frame);
         }
+        addSteps(frame);
         ++_frameCount;
         return true;
     });
@@ -161,6 +214,21 @@ void OverlayDetector::continueRun(const Image& frame) {
             pixel->sum += grey;
             pixel->change += change;
             pixel->maximum = std::max(pixel->maximum, grey);
+        }
+    }
+}
+
+void OverlayDetector::addSteps(const Image& frame) {
+    const cv::Mat1f brightness = brightnessOf(frame);
+    _steps.resize(brightness.total());
+    for (int y = 0; y + 1 < brightness.rows; ++y) {
+        for (int x = 0; x + 1 < brightness.cols; ++x) {
+            const float right = brightness(y, x + 1) - brightness(y, x);
+            const float down = brightness(y + 1, x) - brightness(y, x);
+            Step& step = _steps[std::size_t(y) * brightness.cols + x];
+            step.x += right;
+            step.y += down;
+            step.square += right * right + down * down;
         }
     }
 }
@@ -220,31 +288,37 @@ void OverlayDetector::markOverlays(Mask& mask, const Rectangle& region) const {
     }
     // Other ink may be just as bright as the scene, but is told from it by its colour.
     if (std::ranges::all_of(_colors, isGrey)) {
-        dropBlurredPatches(planes::view(mask.getImage())(planes::toRect(region)), means);
+        const cv::Rect place = planes::toRect(region);
+        dropOpenPatches(planes::view(mask.getImage())(place),
+                        sharpEdgesOf(means) & lastingStepsOf(_steps, _size, _frameCount)(place));
     }
 }
 
-// Where it has, most pixels differ more from frame to frame than their means do from each other,
-// and few look like an overlay.
+// Where it has, its steps between bright and dark have moved on.
 bool OverlayDetector::hasSceneMoved() const {
     Rectangle inside;
     Mask mask;
     if (!detectMarginsAndOverlays(inside, mask)) return false;
     return checks::guarded([&] {
-        const cv::Mat masked = planes::view(mask.getImage())(planes::toRect(inside));
-        if (cv::countNonZero(masked) > kMostOverlay * masked.total()) return false;
+        const cv::Mat masked = planes::view(mask.getImage());
+        const cv::Rect scene = planes::toRect(inside);
+        if (cv::countNonZero(masked(scene)) > kMostOverlay * scene.area()) return false;
 
-        const int frames = _frameCount;
-        std::vector<int> means, changes;
-        for (int y = inside.getY(); y < inside.getTop(); ++y) {
-            for (int x = inside.getX(); x < inside.getRight(); ++x) {
-                means.push_back(pixelAt(x, y).sum / frames);
-                changes.push_back(pixelAt(x, y).change);
+        double moved = 0, all = 0;
+        int count = 0;
+        const int columns = _size.getWidth() / kCell;
+        for (int i = 0; i < std::ssize(_steps); ++i) {
+            const cv::Rect cells(i % columns * kCell, i / columns * kCell, 2 * kCell, 2 * kCell);
+            const double height = std::sqrt(_steps[i].square / _frameCount);
+            if (height < kClearStep || (cells & scene) != cells ||
+                cv::countNonZero(masked(cells)) > 0) {
+                continue;
             }
+            ++count;
+            all += height;
+            if (shareKept(_steps[i], _frameCount) < kRemains) moved += height;
         }
-        const int median = medianOf(means);
-        for (int& mean : means) mean = std::abs(mean - median);
-        return medianOf(std::move(changes)) > (frames - 1) * medianOf(std::move(means));
+        return count > kFewestSteps * _steps.size() && moved > all / 2;
     });
 }
 

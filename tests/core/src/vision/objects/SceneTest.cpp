@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "quarnel/vision/MotionSegmenter.h"
 #include "quarnel/vision/OverlayDetector.h"
 #include "tests/core/src/vision/objects/SpriteScene.h"
@@ -203,6 +205,32 @@ TEST_F(OverlayDetectorTest, LeavesShadowsAndRoofsUnmasked) {
         ASSERT_TRUE(detector.hasSceneMoved());
         ASSERT_TRUE(detector.detect(mask));
         EXPECT_LT(countTrue(mask, {0, 0, view}), 320 * 200 / 20) << name;
+    }
+}
+
+TEST_F(OverlayDetectorTest, TellsMotionWhereMuchIsBrightOrDark) {
+    const std::pair<const char*, std::function<double(double)>> lights[] = {
+        {"night", [](double grey) { return 2.5 * (grey - 170); }},
+        {"clipped white", [](double grey) { return 1.8 * grey + 60; }},
+        {"snow and forest", [](double grey) { return grey > 110 ? 255 : 0.35 * grey; }}};
+    std::mt19937 random(1);
+    std::normal_distribution<double> noise(0, 3);
+    detector.initialize();
+    for (const char* name : {"building.jpg", "home.jpg", "leuvenA.jpg"}) {
+        const GreyFrame photograph(name);
+        for (const auto& [light, curve] : lights) {
+            for (const int step : {0, 8}) {
+                detector.reset();
+                for (int i = 0; i < 20; ++i) {
+                    const GreyFrame view(Size(320, 200), [&](int x, int y) {
+                        const int grey = *planes::at(photograph, x + step * i / 2, y + step * i);
+                        return std::clamp(curve(grey), 0.0, 255.0) + noise(random);
+                    });
+                    ASSERT_TRUE(detector.addImage(view));
+                }
+                EXPECT_EQ(detector.hasSceneMoved(), step > 0) << name << ", " << light;
+            }
+        }
     }
 }
 
