@@ -22,9 +22,9 @@ namespace quarnel::vision {
 /// of its image.
 ///
 /// Images are registered only where most matches agree with the transform to a 50th of the region's
-/// height, and two more than determine it, or all where fewer may be fitted. Where all the matches
-/// together give a transform that differs by more than 1.5% of that height, it is the result; where
-/// they leave it uncertain by as much, there is none.
+/// height, and two more than determine it, or all where fewer may be fitted. The transform is then
+/// fitted to every match near it, also beyond the most; where those leave it uncertain by 1% of
+/// that height anywhere in the region, there is none.
 class QUARNEL_API ImageRegistrar {
 public:
     /// The values are the numbers of matches that determine each transform.

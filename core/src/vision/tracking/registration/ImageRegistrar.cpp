@@ -148,7 +148,11 @@ struct ImageRegistrar::State {
         const auto matches = matchFeatures(before.features, after.features, expected, matching);
         const unsigned int needed = std::min(type + kConfirmingMatches, matching.count);
         std::optional<Regions> regions;
-        if (needed > type) regions = {before.region, after.region};
+        if (needed > type) {
+            const MatchingSettings all{kMostBlobs, matching.searchRadius, 0};
+            regions = {before.region, after.region,
+                       matchFeatures(before.features, after.features, expected, all)};
+        }
         const auto registration = fit(matches, type, regions);
         if (!registration) return std::nullopt;
         const unsigned int height = std::min(before.region.getHeight(), after.region.getHeight());

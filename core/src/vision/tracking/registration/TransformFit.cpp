@@ -15,6 +15,11 @@ using Transform = cv::Matx33d;
 using Subset = std::array<Pair, 4>;
 using Side = cv::Point2d Pair::*;
 
+Pair pairOf(const Match& match) {
+    return {{match.reference->getU(), match.reference->getV()},
+            {match.current->getU(), match.current->getV()}};
+}
+
 /// Whether three pairs span less than a square pixel in either image.
 bool areCollinear(const Pair& a, const Pair& b, const Pair& c) {
     const auto area = [&](Side side) {
@@ -65,8 +70,12 @@ std::optional<Transform> solveProjective(const Subset& s) {
     return h / h(2, 2);
 }
 
-/// Two transforms are alike if they map a region to the same places, to this share of its height.
+/// How far a transform may be off anywhere in a region, as a share of its height.
 constexpr double kTolerance = 0.015;
+/// Matches are taken for mistaken from so many times that on.
+constexpr double kReach = 4;
+/// A place may lie so many standard errors from where the matches put it.
+constexpr double kStandardErrors = 1.5;
 
 /// A grid from corner to corner.
 std::vector<cv::Point2d> placesIn(const Rectangle& region) {
@@ -88,8 +97,7 @@ public:
                  const Constraints& constraints, const std::function<bool()>& shouldStop)
         : _type(type), _constraints(constraints), _shouldStop(shouldStop) {
         for (const Match& match : matches) {
-            _pairs.push_back({{match.reference->getU(), match.reference->getV()},
-                              {match.current->getU(), match.current->getV()}});
+            _pairs.push_back(pairOf(match));
             _middle += _pairs.back().current / static_cast<double>(matches.size());
         }
     }
@@ -97,21 +105,18 @@ public:
     /// False if stopped, or if no transform is allowed.
     bool run() { return extend(0, 0) && _best; }
 
-    /// Compares the best transform with the one that all matches give, which takes its place if it
-    /// is another. False if that is not allowed, or too uncertain.
-    bool confirm(const Regions& regions) {
-        const Consensus consensus(*_best, _pairs, _type);
-        const Transform common = consensus.getTransform();
+    /// Fits the best transform to all matches near it. False if the result is not allowed, or too
+    /// uncertain.
+    bool refine(const Regions& regions) {
         const double tolerance = kTolerance * regions.current.getHeight();
-        double change = 0;
-        for (const cv::Point2d& place : placesIn(regions.current)) {
-            const cv::Point2d mapped = map(*_best, place);
-            if (!regions.reference.contains(Point<double>(mapped.x, mapped.y))) continue;
-            if (!(consensus.getUncertainty(place) <= tolerance)) return false;
-            change = std::max(change, cv::norm(map(common, place) - mapped));
-        }
-        if (change > tolerance) _best = common;
-        return isAllowed(*_best);
+        const Consensus consensus(*_best, gatherNear(regions.matches, kReach * tolerance), _type);
+        _best = consensus.getTransform();
+        return isAllowed(*_best) &&
+               std::ranges::all_of(placesIn(regions.current), [&](const cv::Point2d& place) {
+                   const cv::Point2d mapped = map(*_best, place);
+                   return !regions.reference.contains(Point<double>(mapped.x, mapped.y)) ||
+                          kStandardErrors * consensus.getUncertainty(place) <= tolerance;
+               });
     }
 
     Fit getFit() const {
@@ -124,6 +129,17 @@ public:
     }
 
 private:
+    /// The matches that the best transform misses by no more than `reach`, or else those it is
+    /// from.
+    std::vector<Pair> gatherNear(const std::vector<Match>& matches, double reach) const {
+        std::vector<Pair> near;
+        for (const Match& match : matches) {
+            const Pair pair = pairOf(match);
+            if (errorOf(*_best, pair) <= reach) near.push_back(pair);
+        }
+        return near.size() > _pairs.size() ? near : _pairs;
+    }
+
     /// Completes the `chosen` pairs of the subset with those from `next` on. False if stopped.
     bool extend(unsigned int chosen, std::size_t next) {
         if (chosen == 3 && _shouldStop()) return false;
@@ -216,7 +232,7 @@ std::optional<Fit> fitTransform(const std::vector<Match>& matches,
                                 const std::function<bool()>& shouldStop) {
     if (type < ImageRegistrar::SIMILARITY || type > ImageRegistrar::PROJECTIVE) return std::nullopt;
     SubsetSearch search(matches, type, constraints, shouldStop);
-    if (!search.run() || (regions && !search.confirm(*regions))) return std::nullopt;
+    if (!search.run() || (regions && !search.refine(*regions))) return std::nullopt;
     return search.getFit();
 }
 

@@ -28,6 +28,7 @@ struct Constraints {
 struct Regions {
     Rectangle reference;
     Rectangle current;
+    std::vector<Match> matches;  ///< All there are, also close together.
 };
 
 struct Fit {
@@ -39,9 +40,8 @@ struct Fit {
 /// Of the transforms that the smallest subsets of the matches determine, the first with the least
 /// mean error. Nothing if none keeps to the constraints, or once `shouldStop` is true.
 ///
-/// With `regions`, the transform must also be what all the matches give together; where they
-/// clearly give another, that is the result, and where they are too few or too close together to
-/// tell, there is none.
+/// With `regions`, it is then fitted to all of their matches that agree with it. Where those are
+/// too few or too close together to tell it all over the region, there is none.
 std::optional<Fit> fitTransform(const std::vector<Match>& matches,
                                 ImageRegistrar::TransformTypeEnum type,
                                 const Constraints& constraints,

@@ -93,6 +93,19 @@ TEST_F(Registrar, IsRightAllOverThePictureOrRefuses) {
     EXPECT_GT(registered, 12);
 }
 
+TEST_F(Registrar, FitsMoreMatchesThanItSearches) {
+    const GreyFrame street("leuvenB.jpg");
+    Rectangle shared = street.bounds();
+    shared.shrink(street.getHeight() / 8);
+    registrar.setUseFeatureOrientation(true);
+    for (const double degrees : {-22, -9, 0, 9}) {
+        const Homography turn = test::motionOf(street, degrees, 0.9, 0, 0);
+        ASSERT_TRUE(
+            registrar.registerImages(result, street, GreyFrame(street, turn), R::PROJECTIVE));
+        EXPECT_LT(cornerError(result * turn, {}, shared), 2) << degrees;
+    }
+}
+
 TEST_F(Registrar, RefusesPhotographsThatHaveNothingInCommon) {
     const char* const names[] = {"aero1.jpg", "home.jpg", "building.jpg", "fruits.jpg",
                                  "graf1.png"};
