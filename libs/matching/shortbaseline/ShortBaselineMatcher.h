@@ -70,7 +70,8 @@ public:
         float trackError = 0;            ///< A mean absolute difference in grey levels.
     };
 
-    /// Half the window's width and height.
+    /// Half the window's width and height. It must reach beyond the motion: past that, repeated
+    /// structures such as windows match their next repetition, and do so consistently.
     void setSearchRadius(int radiusX, int radiusY);
     /// A match's difference for each descriptor byte must be below this.
     void setMaxMeanAbsDiff(double difference) { _maxMeanAbsDiff = difference; }
