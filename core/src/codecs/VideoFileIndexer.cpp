@@ -1,5 +1,6 @@
 #include "quarnel/codecs/VideoFileIndexer.h"
 
+#include "core/src/codecs/mpeg2/systems/files/MovingVideo.h"
 #include "core/src/codecs/mpeg2/systems/files/Records.h"
 #include "core/src/codecs/mpeg2/systems/files/Signatures.h"
 #include "core/src/codecs/mpeg2/systems/files/StartCodeScanner.h"
@@ -42,6 +43,7 @@ void VideoFileIndexer::reset() {
     _initialized = false;
     _filename.clear();
     _currentOffset = 0;
+    _movingVideo.reset();
     forgetFindings();
 }
 
@@ -88,7 +90,12 @@ StartCodeScanner VideoFileIndexer::scan(std::uint64_t from, DirectionEnum direct
         _currentOffset = offset;
         return !_aborted;
     };
-    return {ByteSource::open(_filename, _sliced),
+    auto source = ByteSource::open(_filename, _sliced);
+    if (container && _systemType == SystemTypeEnum::TRANSPORT_STREAM) {
+        if (!_movingVideo) _movingVideo = std::make_shared<MovingVideo>();
+        source = _movingVideo->follow(std::move(source), _videoPID);
+    }
+    return {std::move(source),
             container,
             {from, direction, lookahead, hasLongStartCodes(), BUFFER_LENGTH, proceed}};
 }

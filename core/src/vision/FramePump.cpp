@@ -7,7 +7,7 @@ namespace quarnel::vision {
 using enum VideoSource::StatusEnum;
 using std::chrono::steady_clock;
 
-FramePump::FramePump(const VideoTimes& times, codecs::VideoDecoder& decoder)
+FramePump::FramePump(VideoTimes& times, codecs::VideoDecoder& decoder)
     : _times(times), _decoder(decoder) {
     restart({});
 }
@@ -24,6 +24,7 @@ void FramePump::restart(ByteRange range) {
     _isDrained = false;
     _endStatus = END_OF_STREAM;
     _codec = codecs::CodecGuard(_times.codec());
+    _watch = codecs::Timeline::Watch();
     _knownEnd = _times.fileSize();
     _growthTime.reset();
     _packets.emplace(_times.packets(range.start, codecs::DirectionEnum::FORWARD));
@@ -65,7 +66,7 @@ FramePump::StatusEnum FramePump::decode(Image& image) {
     ++_decodedFrames;
     std::uint64_t timestamp = 0;
     _timestamp.reset();
-    if (_decoder.getImageTimestamp(timestamp)) _timestamp = _times.unwrap(timestamp);
+    if (_decoder.getImageTimestamp(timestamp)) _timestamp = timestamp;
     return SUCCESS;
 }
 
@@ -95,7 +96,9 @@ FramePump::StatusEnum FramePump::feed() {
         return drain() ? SUCCESS : DECODE_ERROR;
     }
 
-    if (beginsPicture) _decoder.setImageTimestamp(packet->getPresentationTimestamp());
+    if (beginsPicture) {
+        _decoder.setImageTimestamp(_times.follow(*packet, _packets->offset(), _watch));
+    }
     Buffer& payload = *packet->getPayload();
     const bool taken = payload.getLength() == 0 || _decoder.read(payload, payload.getLength());
     return taken ? SUCCESS : DECODE_ERROR;

@@ -19,7 +19,7 @@ public:
     using StatusEnum = VideoSource::StatusEnum;
 
     /// Stands at the start of the input. The times and the decoder are borrowed.
-    FramePump(const VideoTimes& times, codecs::VideoDecoder& decoder);
+    FramePump(VideoTimes& times, codecs::VideoDecoder& decoder);
 
     /// Forgets all that was read, and goes on with the pictures that begin in `range`. The decoder
     /// keeps its number of frames to skip.
@@ -52,12 +52,13 @@ private:
     StatusEnum feed();
     bool drain();
 
-    const VideoTimes& _times;
+    VideoTimes& _times;
     codecs::VideoDecoder& _decoder;
     std::optional<codecs::PacketReader> _packets;  ///< Never empty.
     bool _isDrained = false;
     StatusEnum _endStatus = StatusEnum::END_OF_STREAM;
     codecs::CodecGuard _codec;
+    codecs::Timeline::Watch _watch;
     std::uint64_t _start = 0;
     std::uint64_t _end = codecs::kEndOfFile;
     std::uint64_t _knownEnd = 0;                                       ///< Of the file.

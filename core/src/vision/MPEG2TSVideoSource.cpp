@@ -111,11 +111,7 @@ public:
     StatusEnum read(Image& image, std::uint64_t& timestamp, Predicate isWanted) {
         const bool isCallersMemory = image.isReferenceAssigned();
         const auto next = [&] {
-            const std::uint64_t before = _frames.timestamp().value_or(0);
-            const StatusEnum status = isCallersMemory ? _frames.fill(image) : _frames.next(image);
-            const auto now = _frames.timestamp();
-            if (now && *now + kReorderingReach < before) _survey.times().noteJoin();
-            return status;
+            return isCallersMemory ? _frames.fill(image) : _frames.next(image);
         };
         if (const auto last = _frames.timestamp(); last && _frames.hasEndedEarly()) {
             // The decoder no longer holds what the next frames lean on.
@@ -145,11 +141,10 @@ public:
             return read(image, timestamp, [&](std::uint64_t time) { return time >= target; });
         };
 
-        // A short cut misses where the target is in another of several joined recordings.
         const auto arrives = [&] {
             return readOn() == SUCCESS && timestamp - target < kReorderingReach;
         };
-        const bool mayCut = !noSkipping.wasSkipping() && !_survey.times().hasJoins();
+        const bool mayCut = !noSkipping.wasSkipping();
         if (mayCut && takeShortCut(target) && arrives()) return SUCCESS;
 
         // However long a group of pictures is, going on in it is shorter than beginning it again.
@@ -324,12 +319,8 @@ StatusEnum MPEG2TSVideoSource::getNextImage(Image& image, std::uint64_t& timesta
 StatusEnum MPEG2TSVideoSource::getImageAtTimestamp(Image& image, std::uint64_t& timestamp,
                                                    std::uint64_t target) {
     return _state->withFile([&](OpenFile& file) {
-        // A time that was read from the stream elsewhere has not been counted on past the wrap.
-        const VideoTimes& times = file.survey().times();
-        if (const auto later = times.unwrap(target);
-            target != 0 && later > target && later <= times.last() + kReorderingReach) {
-            target = later;
-        }
+        // A time that was read from the stream elsewhere has not been counted on.
+        target = file.survey().times().countOn(target);
         const Bounds& bounds = file.bounds();
         if (target < bounds.startTimestamp || target > bounds.endTimestamp) return INVALID_ARGUMENT;
         return file.readAt(image, timestamp, target);

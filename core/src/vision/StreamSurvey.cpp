@@ -79,7 +79,7 @@ StreamSurvey::StatusEnum StreamSurvey::findVideo(const std::string& fileName, bo
     _video = *video;
     _fileName = fileName;
     _sliced = sliced;
-    _times = VideoTimes::of(codecs::ByteSource::open(fileName, sliced), _video.pid,
+    _times = VideoTimes::of(openVideo(), _video.pid,
                             _video.type == MPEG2TSVideoSource::H264 ? codecs::VideoCodec::H264
                                                                     : codecs::VideoCodec::MPEG2);
     return _times ? VideoSource::SUCCESS : VideoSource::ERROR_OCCURRED;
@@ -142,11 +142,15 @@ std::uint64_t StreamSurvey::findEntry(std::uint64_t target, VideoTimes::Packet n
     return 0;
 }
 
+std::shared_ptr<codecs::ByteSource> StreamSurvey::openVideo() const {
+    return _movingVideo->follow(codecs::ByteSource::open(_fileName, _sliced), _video.pid);
+}
+
 /// The time from which the pictures are right when decoding begins at the access point.
 std::optional<std::uint64_t> StreamSurvey::rightFrom(VideoTimes::Packet accessPoint) const {
     if (_video.type == MPEG2TSVideoSource::MPEG2) return accessPoint.time;
     const auto recovery =
-        findRecovery({codecs::ByteSource::open(_fileName, _sliced),
+        findRecovery({openVideo(),
                       codecs::Container{SystemUtilities::TRANSPORT_STREAM, _video.pid},
                       {.from = accessPoint.offset, .lookahead = kRecoveryLookahead}});
     const auto packet = recovery ? _times->find(*recovery, FORWARD) : std::nullopt;

@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 
+#include "core/src/codecs/mpeg2/systems/files/MovingVideo.h"
 #include "core/src/vision/VideoTimes.h"
 #include "quarnel/codecs/VideoFileIndexer.h"
 #include "quarnel/vision/MPEG2TSVideoSource.h"
@@ -49,10 +50,12 @@ public:
     std::uint64_t findEntry(std::uint64_t target, VideoTimes::Packet near, AccessPointCache& cache);
 
 private:
+    std::shared_ptr<codecs::ByteSource> openVideo() const;
     std::optional<std::uint64_t> rightFrom(VideoTimes::Packet accessPoint) const;
 
     std::string _fileName;
     bool _sliced = false;
+    std::shared_ptr<codecs::MovingVideo> _movingVideo = std::make_shared<codecs::MovingVideo>();
     std::optional<VideoTimes> _times;
     std::unique_ptr<codecs::VideoFileIndexer> _indexer;
     VideoStream _video;

@@ -7,7 +7,6 @@ namespace {
 
 using enum codecs::DirectionEnum;
 
-constexpr std::uint64_t kClockPeriod = std::uint64_t{1} << 33;
 constexpr std::uint64_t kPacketLength = 188;
 
 /// A packet without a time may go on with a picture, whose bytes tell nothing.
@@ -16,18 +15,9 @@ std::optional<codecs::VideoCodec> codecOf(const codecs::mpeg2::PESPacket& packet
     return codecs::findCodec(*packet.getPayload());
 }
 
-/// Whether the times fall between some of a few packets throughout the file.
-bool fallSomewhere(const VideoTimes& times) {
-    constexpr std::uint64_t kProbes = 32;
-    const std::uint64_t step = times.fileSize() / kPacketLength / kProbes * kPacketLength;
-    std::uint64_t latest = 0;
-    for (std::uint64_t i = 0; i < kProbes; ++i) {
-        const auto packet = times.find(i * step, FORWARD);
-        if (!packet) break;
-        if (packet->time + kReorderingReach < latest) return true;
-        latest = std::max(latest, packet->time);
-    }
-    return times.last() + kReorderingReach < latest;
+codecs::Timeline::Packet timesOf(const codecs::mpeg2::PESPacket& packet, std::uint64_t offset) {
+    const std::uint64_t shown = packet.getPresentationTimestamp();
+    return {packet.hasDecodingTimestamp() ? packet.getDecodingTimestamp() : shown, shown, offset};
 }
 
 }  // namespace
@@ -39,17 +29,18 @@ std::optional<VideoTimes> VideoTimes::of(std::shared_ptr<codecs::ByteSource> inp
     times._pid = pid;
     times._codec = codec;
     times._end = times.findOtherCodec();
-    times._first = kClockPeriod / 2;  // which leaves every time as it is
-    const auto first = times.find(0, FORWARD);
+    const auto first = times.open(0, FORWARD)();
     if (!first) return std::nullopt;
-    times._first = first->time;
-    times._last = times.find(codecs::kEndOfFile, REVERSE).value_or(*first).time;
-    if (fallSomewhere(times)) times.noteJoin();
+    times._first = first->shown;
+    times._timeline = codecs::Timeline(first->shown);
+    times.readOn();
+    times._last = times.find(codecs::kEndOfFile, REVERSE).value_or(Packet{times._first, 0}).time;
     return times;
 }
 
-void VideoTimes::noteJoin() {
-    for (const Run& run : runs()) _last = std::max(_last, run.latest);
+void VideoTimes::readOn() {
+    _timeline.extend([this](auto from, auto direction) { return open(from, direction); },
+                     fileSize());
 }
 
 /// The end of the file, or else where the recording of another codec begins in which it ends.
@@ -77,11 +68,26 @@ std::uint64_t VideoTimes::findOtherCodec() const {
     return codecs::kEndOfFile;
 }
 
-std::uint64_t VideoTimes::unwrap(std::uint64_t pts) const {
-    if (pts < _first && _first - pts > kClockPeriod / 2) return pts + kClockPeriod;
-    // A picture that leads the first, with the wrap between them.
-    const bool isBeforeZero = pts < kClockPeriod && kClockPeriod - pts + _first < kReorderingReach;
-    return isBeforeZero ? 0 : pts;
+std::uint64_t VideoTimes::follow(const codecs::mpeg2::PESPacket& packet, std::uint64_t offset,
+                                 codecs::Timeline::Watch& watch) {
+    const codecs::Timeline::Packet times = timesOf(packet, offset);
+    if (const auto jump = watch.follow(times)) {
+        _timeline.noteJoin([this](auto from, auto direction) { return open(from, direction); },
+                           *jump);
+    }
+    return timeOf(times);
+}
+
+/// Pictures that lead the first may be from before 0.
+std::uint64_t VideoTimes::timeOf(const codecs::Timeline::Packet& packet) const {
+    const std::int64_t ticks = _timeline.ticksAt(packet.shown, packet.offset);
+    return _first - std::min<std::uint64_t>(_first, ticks < 0 ? -ticks : 0) +
+           std::max<std::int64_t>(ticks, 0);
+}
+
+std::uint64_t VideoTimes::countOn(std::uint64_t pts) const {
+    if (pts == 0 || pts >= _first) return pts;
+    return _first + std::max<std::int64_t>(_timeline.ticksOf(pts).value_or(0), 0);
 }
 
 codecs::PacketReader VideoTimes::packets(std::uint64_t from,
@@ -99,46 +105,29 @@ bool VideoTimes::isReplaced() const {
 
 auto VideoTimes::find(std::uint64_t from, codecs::DirectionEnum direction) const
     -> std::optional<Packet> {
-    codecs::PacketReader reader = packets(from, direction);
-    return next(reader);
+    const auto packet = open(from, direction)();
+    return packet ? std::optional(Packet{timeOf(*packet), packet->offset}) : std::nullopt;
 }
 
-auto VideoTimes::next(codecs::PacketReader& reader) const -> std::optional<Packet> {
-    while (const codecs::mpeg2::PESPacket* packet = reader.next()) {
-        if (reader.offset() >= _end) break;
-        if (!packet->hasPresentationTimestamp()) continue;
-        return Packet{unwrap(packet->getPresentationTimestamp()), reader.offset()};
-    }
-    return std::nullopt;
-}
-
-auto VideoTimes::locate(std::uint64_t time, ByteRange range) -> std::optional<Packet> {
-    // What follows moves up when a recording loses its oldest slice.
-    if (!_runs.empty() && find(0, FORWARD) != _oldest) _runs.clear();
-    if (_runs.empty()) {
-        const auto found = bisect(time, range);
-        const auto after = found ? find(found->offset + kPacketLength, FORWARD) : std::nullopt;
-        const bool isWithinRun = after && found->time <= time && time < after->time &&
-                                 after->time - found->time <= kReorderingReach;
-        if (isWithinRun) return found;
-    }
-
-    const Run* best = nullptr;
-    for (const Run& run : runs()) {
-        if (run.latest < time || run.bytes.end <= range.start || run.bytes.start >= range.end) {
-            continue;
+codecs::Timeline::Reader VideoTimes::open(std::uint64_t from,
+                                          codecs::DirectionEnum direction) const {
+    const auto reader = std::make_shared<codecs::PacketReader>(packets(from, direction));
+    return [reader, end = _end]() -> std::optional<codecs::Timeline::Packet> {
+        while (const codecs::mpeg2::PESPacket* packet = reader->next()) {
+            if (reader->offset() >= end) break;
+            if (packet->hasPresentationTimestamp()) return timesOf(*packet, reader->offset());
         }
-        if (!best || std::max(run.earliest, time) < std::max(best->earliest, time)) best = &run;
-    }
-    if (!best) return std::nullopt;
-    return bisect(time,
-                  {std::max(best->bytes.start, range.start), std::min(best->bytes.end, range.end)});
+        return std::nullopt;
+    };
 }
 
-/// A packet that is not after `time` while the next one is; failing that, the first.
-auto VideoTimes::bisect(std::uint64_t time, ByteRange range) const -> std::optional<Packet> {
+// But for the reordering of pictures, the times rise throughout.
+auto VideoTimes::locate(std::uint64_t time, ByteRange range) -> std::optional<Packet> {
+    readOn();
     std::optional<Packet> low = find(range.start, FORWARD);
     std::uint64_t high = std::min(range.end, fileSize());
+    const auto last = find(high, REVERSE);
+    if (!last || last->time + kReorderingReach < time) return std::nullopt;
     while (low && low->offset + kPacketLength < high) {
         const std::uint64_t steps = (high - low->offset) / kPacketLength / 2;
         const std::uint64_t middle =
@@ -151,25 +140,6 @@ auto VideoTimes::bisect(std::uint64_t time, ByteRange range) const -> std::optio
         }
     }
     return low;
-}
-
-/// Reads what has been added since the last time.
-auto VideoTimes::runs() -> const std::vector<Run>& {
-    if (_runs.empty()) _oldest = find(0, FORWARD);
-    codecs::PacketReader reader = packets(_runs.empty() ? 0 : _newest + kPacketLength, FORWARD);
-    while (const auto packet = next(reader)) {
-        const auto [time, offset] = *packet;
-        const bool goesOn = !_runs.empty() && time + kReorderingReach >= _runs.back().latest &&
-                            time <= _runs.back().latest + kReorderingReach;
-        if (!goesOn) {
-            if (!_runs.empty()) _runs.back().bytes.end = offset;
-            _runs.push_back({{offset}, time, time});
-        }
-        _runs.back().earliest = std::min(_runs.back().earliest, time);
-        _runs.back().latest = std::max(_runs.back().latest, time);
-        _newest = offset;
-    }
-    return _runs;
 }
 
 }  // namespace quarnel::vision

@@ -4,9 +4,9 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
-#include <vector>
 
 #include "core/src/codecs/mpeg2/systems/files/PacketReader.h"
+#include "core/src/codecs/mpeg2/systems/files/Timeline.h"
 #include "core/src/codecs/stream/CodecGuard.h"
 
 namespace quarnel::vision {
@@ -22,8 +22,8 @@ struct ByteRange {
 };
 
 /// The times of one video stream of a transport stream, and where they lie. They are the stream's
-/// own, but go on counting where its 33-bit clock wraps. A recording of another codec that was
-/// joined on at the end is left out.
+/// own, but go on counting where its 33-bit clock wraps, and where recordings were joined. One of
+/// another codec that was joined on at the end is left out.
 class VideoTimes {
 public:
     struct Packet {
@@ -39,10 +39,14 @@ public:
 
     codecs::VideoCodec codec() const { return _codec; }
 
-    /// Of the first packet, and of the last one or, in joined recordings, the latest.
+    /// Of the first packet, and of the last one.
     std::uint64_t first() const { return _first; }
     std::uint64_t last() const { return _last; }
-    std::uint64_t unwrap(std::uint64_t pts) const;
+    /// Of a packet with a time that was read after those that `watch` has seen.
+    std::uint64_t follow(const codecs::mpeg2::PESPacket& packet, std::uint64_t offset,
+                         codecs::Timeline::Watch& watch);
+    /// For a time as it stands in the stream, below the first: that of the first such place.
+    std::uint64_t countOn(std::uint64_t pts) const;
 
     std::uint64_t fileSize() const { return std::min(_input->size(), _end); }
     codecs::PacketReader packets(std::uint64_t from, codecs::DirectionEnum direction) const;
@@ -53,26 +57,15 @@ public:
     bool isReplaced() const;
 
     /// A packet near the picture that is shown at `time`, or else soonest after it; nothing when
-    /// there is none. For a time that bisection does not find, the whole file is read, once.
+    /// there is none. Knows what has been added to the file.
     std::optional<Packet> locate(std::uint64_t time, ByteRange range);
-    /// Has `locate` choose the first of several joined recordings that hold a time. Bisection would
-    /// not notice the others.
-    void noteJoin();
-    bool hasJoins() const { return _runs.size() > 1; }
 
 private:
-    /// A stretch through which the times rise.
-    struct Run {
-        ByteRange bytes;
-        std::uint64_t earliest;
-        std::uint64_t latest;
-    };
-
     VideoTimes() = default;
     std::uint64_t findOtherCodec() const;
-    std::optional<Packet> next(codecs::PacketReader& reader) const;
-    std::optional<Packet> bisect(std::uint64_t time, ByteRange range) const;
-    const std::vector<Run>& runs();
+    codecs::Timeline::Reader open(std::uint64_t from, codecs::DirectionEnum direction) const;
+    std::uint64_t timeOf(const codecs::Timeline::Packet& packet) const;
+    void readOn();
 
     std::shared_ptr<codecs::ByteSource> _input;
     unsigned short _pid = 0;
@@ -80,9 +73,7 @@ private:
     std::uint64_t _end = codecs::kEndOfFile;  ///< Or where another codec begins.
     std::uint64_t _first = 0;
     std::uint64_t _last = 0;
-    std::vector<Run> _runs;
-    std::optional<Packet> _oldest;  ///< The first packet in `_runs`.
-    std::uint64_t _newest = 0;      ///< The offset of the last one.
+    codecs::Timeline _timeline{0};
 };
 
 }  // namespace quarnel::vision

@@ -6,6 +6,7 @@
 
 namespace quarnel::codecs {
 
+class MovingVideo;
 class StartCodeScanner;
 
 /// What `mpeg2::VideoUtilities` and `h264::VideoUtilities` have in common: they answer questions
@@ -83,6 +84,7 @@ private:
     bool _elementary = false;
     SystemTypeEnum _systemType = SystemTypeEnum::TRANSPORT_STREAM;
     unsigned short _videoPID = 0;
+    std::shared_ptr<MovingVideo> _movingVideo;
     std::atomic<std::uint64_t> _currentOffset = 0;
     std::atomic<bool> _aborted = false;
 };

@@ -14,14 +14,14 @@ class VideoDecoder;
 namespace quarnel::vision {
 
 /// The frames of an MPEG-2 transport stream file: those of the last video stream of the first
-/// program that has one. Where a recording of another codec or on another PID was joined on, they
-/// end in an `UNSUPPORTED_STREAM`. For one thread at a time.
+/// program that has one. Where a recording of another codec was joined on, they end in an
+/// `UNSUPPORTED_STREAM`. For one thread at a time.
 ///
-/// Timestamps are the stream's own, at 90 kHz; they go on counting past a wrap of its 33-bit clock,
-/// and seconds count from the first of them. The colour space of `image` chooses the output as the
-/// decoder describes, and the image owns its pixels afterwards. One that wraps memory is filled
-/// there first: if the frame has another format or size, that is an `INVALID_ARGUMENT`, and the
-/// frame waits for the next call.
+/// Timestamps are the stream's own, at 90 kHz, but go on counting where its 33-bit clock wraps or,
+/// as in joined recordings, jumps. Seconds count from the first of them. The colour space of
+/// `image` chooses the output as the decoder describes, and the image owns its pixels afterwards.
+/// One that wraps memory is filled there first: if the frame has another format or size, that is an
+/// `INVALID_ARGUMENT`, and the frame waits for the next call.
 class QUARNEL_API MPEG2TSVideoSource : public VideoSource {
 public:
     /// The values are stream types of ISO/IEC 13818-1.

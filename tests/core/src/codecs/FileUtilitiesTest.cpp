@@ -533,15 +533,59 @@ TEST(SystemUtilities, CountsSecondsThroughJoinedRecordings) {
     }
 }
 
-TEST(SystemUtilities, TellsNoDurationWhereTheVideoMovesToAnotherPID) {
-    Bytes stream = test::Clip(test::ClipRecipe()).bytes();
-    const Bytes other = test::Clip({.options = "-mpegts_start_pid 0x300"}).bytes();
-    stream.insert(stream.end(), other.begin(), other.end());
-    const test::Clip clip(stream);
+/// Recordings put together as `cat` does.
+Bytes join(std::initializer_list<test::ClipRecipe> recipes) {
+    Bytes stream;
+    for (const test::ClipRecipe& recipe : recipes) {
+        const Bytes recording = test::Clip(recipe).bytes();
+        stream.insert(stream.end(), recording.begin(), recording.end());
+    }
+    return stream;
+}
+
+TEST(SystemUtilities, FollowsTheVideoToAnotherPID) {
+    const test::Clip clip(join(
+        {{.frames = 50}, {.frames = 75, .options = "-mpegts_start_pid 0x300"}, {.frames = 25}}));
     SystemUtilities file;
     double seconds = 0;
     ASSERT_TRUE(file.initialize(clip.path(), false));
-    EXPECT_FALSE(file.getDuration(seconds));
+    EXPECT_TRUE(file.getDuration(seconds));
+    EXPECT_DOUBLE_EQ(seconds, 149 * 0.04);
+    std::uint64_t offset = 0;
+    ASSERT_TRUE(file.getSecondsOffset(offset, 4));
+    ASSERT_TRUE(file.getSeconds(seconds, offset, offset, FORWARD));
+    EXPECT_DOUBLE_EQ(seconds, 4);
+    h264::VideoUtilities video;
+    ASSERT_TRUE(video.initialize(clip.path(), false));
+    EXPECT_EQ(accessPoints(video).size(), 16u);
+}
+
+TEST(VideoUtilities, CountsTimeCodesThroughJoinedRecordingsAndPastMidnight) {
+    const std::string noScenes = "-sc_threshold 1000000000 ";
+    for (const char* format : {"mpeg2video", "mpegts"}) {
+        const auto recording = [&](int frames, int bFrames, const std::string& options) {
+            return test::ClipRecipe{.format = format,
+                                    .video = "mpeg2video",
+                                    .frames = frames,
+                                    .bFrames = bFrames,
+                                    .options = noScenes + options};
+        };
+        const test::Clip clip(join({recording(95, 2, "-timecode 23:59:58:00"),
+                                    recording(100, 0, "-timecode 10:00:00:00"),
+                                    recording(60, 2, "-timecode 10:00:01:00")}));
+        mpeg2::VideoUtilities indexer;
+        ASSERT_TRUE(indexer.initialize(clip.path(), false));
+        constexpr double kStart = 24 * 3600 - 2;
+        double seconds = 0;
+        EXPECT_TRUE(indexer.getDuration(seconds));
+        EXPECT_NEAR(seconds, 250 / 25.0, 1e-6);  // when ffmpeg's last group begins
+        std::uint64_t offset = 0;
+        for (const double time : {1.0, 3.0, 5.1, 7.0, 9.0}) {
+            ASSERT_TRUE(indexer.getTimeCodeOffset(offset, seconds, kStart + time)) << time;
+            EXPECT_LE(seconds, kStart + time);
+            EXPECT_GT(seconds, kStart + time - 0.5);
+        }
+    }
 }
 
 TEST(TimeSearch, FindsATimeInADayOfRunsByLookingAtFewPackets) {

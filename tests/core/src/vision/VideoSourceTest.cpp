@@ -308,33 +308,41 @@ TEST(VideoSource, GoesOnWithinALongGroup) {
     }
 }
 
-TEST(VideoSource, ReadsAndSeeksInJoinedRecordings) {
+TEST(VideoSource, CountsOnThroughJoinedRecordings) {
     test::Bytes bytes;
-    for (const std::string start : {"24", "0", "20"}) {
+    // Back, on again over the same times, far ahead, and to another PID.
+    for (const std::string options :
+         {"-output_ts_offset 24", "-output_ts_offset 0", "-output_ts_offset 2 -vf negate",
+          "-output_ts_offset 95442 -mpegts_start_pid 0x200", "-output_ts_offset 23 -vf hflip"}) {
+        const int bFrames = bytes.empty() ? 0 : 2;
         const test::Bytes recording =
-            Clip({.frames = 90, .bFrames = 2, .options = "-output_ts_offset " + start}).bytes();
+            Clip({.frames = 90, .bFrames = bFrames, .options = options}).bytes();
         bytes.insert(bytes.end(), recording.begin(), recording.end());
     }
     const Clip clip(bytes);
     Player player(clip.path());
     ASSERT_EQ(player.source.initialize(), SUCCESS);
+    EXPECT_NEAR(player.source.getDurationSeconds(), 449 / 25.0, 2.5 / 25);
     const Frames all = player.readToEnd();
-    ASSERT_EQ(all.size(), 270u);
-    ASSERT_EQ(player.source.setBounds(0.0, 0.0), SUCCESS);
-    EXPECT_EQ(player.readToEnd(), all);
+    ASSERT_EQ(all.size(), 450u);
+    for (std::size_t i = 0; i < all.size(); ++i) {
+        ASSERT_EQ(all[i].timestamp, all[0].timestamp + i * 3600);
+    }
+    ASSERT_EQ(player.source.setBounds(3.0, 16.0), SUCCESS);
+    EXPECT_EQ(player.readToEnd(), Frames(all.begin() + 75, all.begin() + 401));
     ASSERT_EQ(player.source.setBounds(*test::probePackets(clip.path())[10].position + 0ul, 0ul),
               SUCCESS);
     EXPECT_EQ(player.readToEnd(), Frames(all.begin() + 10, all.end()));
-    ASSERT_EQ(player.source.setBounds(std::uint64_t{0}, std::uint64_t{0}), SUCCESS);
-    expectSeeksToGive(all, player);
+
+    Player unread(clip.path());
+    ASSERT_EQ(unread.source.initialize(), SUCCESS);
+    expectSeeksToGive(all, unread);
 }
 
 TEST(VideoSource, StopsWhereARecordingOfAnotherKindWasJoinedOn) {
     const Clip mpeg2({.video = "mpeg2video", .frames = 90, .bFrames = 2});
     const Clip h264({.frames = 150, .bFrames = 2});
-    const Clip otherPID({.frames = 150, .options = "-mpegts_start_pid 0x200"});
-    for (const auto& [first, second] :
-         {std::pair(&mpeg2, &h264), {&h264, &mpeg2}, {&h264, &otherPID}}) {
+    for (const auto& [first, second] : {std::pair(&mpeg2, &h264), {&h264, &mpeg2}}) {
         Player alone(first->path());
         ASSERT_EQ(alone.source.initialize(), SUCCESS);
         const Frames expected = alone.readToEnd();
@@ -352,26 +360,6 @@ TEST(VideoSource, StopsWhereARecordingOfAnotherKindWasJoinedOn) {
     }
 }
 
-TEST(VideoSource, SeeksInTheFirstOfTwoRecordingsWhoseTimesOverlap) {
-    test::Bytes bytes;
-    for (const std::string options : {"-output_ts_offset 10", "-output_ts_offset 7 -vf negate"}) {
-        const test::Bytes recording = Clip({.frames = 150, .options = options}).bytes();
-        bytes.insert(bytes.end(), recording.begin(), recording.end());
-    }
-    const Clip clip(bytes);
-    Player player(clip.path());
-    ASSERT_EQ(player.source.initialize(), SUCCESS);
-    const Frames all = player.readToEnd();
-    ASSERT_EQ(all.size(), 300u);
-    const Frames first(all.begin(), all.begin() + 150);
-    EXPECT_NEAR(player.source.getDurationSeconds(), 149 / 25.0, 0.001);
-    expectSeeksToGive(first, player);
-
-    Player unread(clip.path());
-    ASSERT_EQ(unread.source.initialize(), SUCCESS);
-    expectSeeksToGive(first, unread);
-}
-
 TEST(VideoSource, FollowsAFileToWhichRecordingsAreAppended) {
     const auto append = [](const Clip& clip, const Clip& next) {
         const test::Bytes bytes = next.bytes();
@@ -382,7 +370,8 @@ TEST(VideoSource, FollowsAFileToWhichRecordingsAreAppended) {
     const Clip earlier({.frames = 100, .bFrames = 2, .options = "-vf negate"});  // the same times
     Player alone(earlier.path());
     ASSERT_EQ(alone.source.initialize(), SUCCESS);
-    const Frames expected = alone.readToEnd();
+    Frames expected = alone.readToEnd();
+    for (Frame& frame : expected) frame.timestamp += 100 * 3600;
 
     Player player(clip.path());
     ASSERT_EQ(player.source.initialize(), SUCCESS);

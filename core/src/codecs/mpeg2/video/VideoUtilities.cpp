@@ -1,7 +1,9 @@
+#include <deque>
 #include <utility>
 
 #include "core/src/codecs/mpeg2/systems/files/Records.h"
 #include "core/src/codecs/mpeg2/systems/files/StartCodeScanner.h"
+#include "core/src/codecs/mpeg2/systems/files/Timeline.h"
 #include "core/src/codecs/stream/GroupTimeCode.h"
 #include "libs/bytes/BitReader.h"
 #include "quarnel/codecs/mpeg2/video/VideoUtilities.h"
@@ -27,8 +29,16 @@ constexpr std::size_t kLookahead = 7;
 constexpr std::uint64_t kFormatReach = 10'857'640;
 constexpr unsigned int kFormatPictures = 31;
 
+constexpr double kTicksPerSecond = 90000;
+/// After which the time codes begin again at 0.
+constexpr double kSecondsPerDay = 24 * 3600;
+
 bytes::BitReader fieldsOf(const StartCode& unit) {
     return bytes::BitReader(unit.bytes.subspan(1));
+}
+
+std::uint64_t toTicks(double seconds) {
+    return truncate<std::uint64_t>(seconds * kTicksPerSecond + 0.5);
 }
 
 /// Whether it is the coding extension of a frame or of a top field.
@@ -41,6 +51,45 @@ bool beginsFrame(const StartCode& unit) {
 }
 
 }  // namespace
+
+/// Gives the pictures of a file, by the time codes of their groups.
+class VideoUtilities::PictureReader {
+public:
+    PictureReader(VideoUtilities& file, std::uint64_t from, DirectionEnum direction)
+        : _file(file), _scanner(file.scan(from, direction, kLookahead)), _direction(direction) {}
+
+    std::optional<Timeline::Packet> next() {
+        while (_found.empty()) {
+            const auto unit = _scanner.next();
+            if (!unit) return std::nullopt;
+            if (unit->code() == kPicture) _places.push_back(fieldsOf(*unit).read(10));
+            const bool isGroup = _file.readGroup(*unit, _group);
+            _hasGroup |= isGroup;
+            // Read backwards, a group's header comes after its pictures.
+            if (_direction == FORWARD ? _hasGroup : isGroup) {
+                for (const unsigned int place : _places) _found.push_back(timesOf(place));
+            }
+            if (_direction == FORWARD || isGroup) _places.clear();
+        }
+        const Timeline::Packet picture = _found.front();
+        _found.pop_front();
+        return picture;
+    }
+
+private:
+    Timeline::Packet timesOf(unsigned int place) const {
+        return {toTicks(_group.timeCode),
+                toTicks(_group.timeCode + place / _file._format.frameRate), _group.offset};
+    }
+
+    VideoUtilities& _file;
+    StartCodeScanner _scanner;
+    DirectionEnum _direction;
+    Group _group;
+    bool _hasGroup = false;
+    std::vector<unsigned int> _places;  ///< The temporal references since the last start code.
+    std::deque<Timeline::Packet> _found;
+};
 
 // A strict search gives up at anything odd, where the other reads on.
 bool VideoUtilities::Format::find(StartCodeScanner scanner, bool strictly) {
@@ -131,6 +180,7 @@ bool VideoUtilities::getFrameOffset(std::uint64_t& offset, unsigned int& count,
 
 void VideoUtilities::addDiscontinuity(double delta, std::uint64_t offset) {
     insertByOffset(_discontinuities, {delta, offset});
+    _timeline.reset();
 }
 
 void VideoUtilities::adjustTimeCode(double& timeCode, std::uint64_t offset) const {
@@ -139,7 +189,9 @@ void VideoUtilities::adjustTimeCode(double& timeCode, std::uint64_t offset) cons
 
 bool VideoUtilities::getDuration(double& seconds) {
     Group last;
-    if (!begin() || !findGroup(last, kEndOfFile, REVERSE) || !(last.timeCode > _start.timeCode)) {
+    if (!begin()) return false;
+    examineTimes();
+    if (!findGroup(last, kEndOfFile, REVERSE) || !(last.timeCode > _start.timeCode)) {
         return false;
     }
     seconds = last.timeCode - _start.timeCode;
@@ -150,7 +202,9 @@ bool VideoUtilities::getAverageBitRate(unsigned int& bitsPerSecond, std::uint64_
                                        std::uint64_t length) {
     Group first = _start;
     const bool isPastStart = from > _start.offset;
-    if (!begin() || (isPastStart && !findGroup(first, from, FORWARD))) return false;
+    if (!begin()) return false;
+    examineTimes();
+    if ((isPastStart && !findGroup(first, from, FORWARD))) return false;
 
     Group last;
     const std::uint64_t origin = isPastStart ? first.offset : from;
@@ -171,6 +225,7 @@ bool VideoUtilities::getTimeCodeOffset(std::uint64_t& offset, double& timeCode, 
 bool VideoUtilities::getTimeCodeOffset(std::uint64_t& offset, double& timeCode, double target,
                                        std::uint64_t estimate) {
     if (!begin()) return false;
+    examineTimes();
     std::optional<Group> best;
     Group group;
     StartCodeScanner forwards = scan(estimate, FORWARD, kLookahead);
@@ -192,7 +247,9 @@ bool VideoUtilities::getTimeCodeOffset(std::uint64_t& offset, double& timeCode, 
 bool VideoUtilities::getTimeCode(double& timeCode, std::uint64_t& offset, std::uint64_t from,
                                  DirectionEnum direction) {
     Group group;
-    if (!begin() || !findGroup(group, from, direction)) return false;
+    if (!begin()) return false;
+    examineTimes();
+    if (!findGroup(group, from, direction)) return false;
     timeCode = group.timeCode;
     offset = group.offset;
     return true;
@@ -235,24 +292,49 @@ bool VideoUtilities::readFindings(Deserializer& deserializer) {
 void VideoUtilities::forgetFindings() {
     _format = {};
     _start = {};
+    _timeline.reset();
     _discontinuities.clear();
     _frameIndex.clear();
 }
 
-bool VideoUtilities::nextGroup(StartCodeScanner& scanner, Group& group) {
+void VideoUtilities::examineTimes() {
+    if (!_timeline) {
+        const double day = kSecondsPerDay * (codedFrameRate() / _format.frameRate);
+        _timeline = std::make_shared<Timeline>(toTicks(_start.timeCode), toTicks(day));
+    }
+    const auto open = [this](std::uint64_t from, DirectionEnum direction) -> Timeline::Reader {
+        const auto pictures = std::make_shared<PictureReader>(*this, from, direction);
+        return [pictures] { return pictures->next(); };
+    };
+    _timeline->extend(open, ByteSource::open(getFilename(), isSlicedFile())->size());
+}
+
+double VideoUtilities::codedFrameRate() {
     if (_format.codedFrameRate == 0) {  // A stored index lacks it.
         Format format;
         const bool isFound = format.find(scan(0, FORWARD, kLookahead), false);
         _format.codedFrameRate = isFound ? format.codedFrameRate : _format.frameRate;
     }
-    while (const auto unit = scanner.next()) {
-        if (unit->code() != kGroup) continue;
-        bytes::BitReader bits = fieldsOf(*unit);
-        const GroupTimeCode time(bits);
-        if (!bits.ok() || !time.marker || !time.isInRange()) continue;
+    return _format.codedFrameRate;
+}
 
-        group = {time.elapsedSeconds(_format.codedFrameRate, _format.frameRate), unit->offset};
-        adjustTimeCode(group.timeCode, group.offset);
+bool VideoUtilities::readGroup(const StartCode& unit, Group& group) {
+    if (unit.code() != kGroup) return false;
+    bytes::BitReader bits = fieldsOf(unit);
+    const GroupTimeCode time(bits);
+    if (!bits.ok() || !time.marker || !time.isInRange()) return false;
+    group = {time.elapsedSeconds(codedFrameRate(), _format.frameRate), unit.offset};
+    adjustTimeCode(group.timeCode, group.offset);
+    return true;
+}
+
+bool VideoUtilities::nextGroup(StartCodeScanner& scanner, Group& group) {
+    while (const auto unit = scanner.next()) {
+        if (!readGroup(*unit, group)) continue;
+        if (_timeline) {
+            group.timeCode +=
+                _timeline->shiftAt(toTicks(group.timeCode), group.offset) / kTicksPerSecond;
+        }
         return true;
     }
     return false;

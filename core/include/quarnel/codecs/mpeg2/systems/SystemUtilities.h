@@ -15,6 +15,7 @@
 namespace quarnel::codecs {
 
 class ByteSource;
+class MovingVideo;
 class Timeline;
 
 }  // namespace quarnel::codecs
@@ -27,7 +28,8 @@ namespace quarnel::codecs::mpeg2 {
 ///
 /// Offsets are those at which a PES packet begins. A PTS starts again at 0 after 2^33 ticks, and is
 /// given as it stands. Seconds go on, also where the times jump by more than a minute or back, as
-/// between joined recordings. For one thread at a time.
+/// between joined recordings. The video is followed where it goes on on another PID. For one thread
+/// at a time.
 class QUARNEL_API SystemUtilities : public Serial {
 public:
     enum SystemTypeEnum : unsigned int { TRANSPORT_STREAM = 0, PROGRAM_STREAM = 1 };
@@ -72,8 +74,7 @@ public:
     void addDiscontinuity(std::int64_t delta, std::uint64_t offset);
     void adjustPTS(std::uint64_t& pts, std::uint64_t offset) const;
 
-    /// From the first video packet to the last. False where the file goes on with a video on
-    /// another PID.
+    /// From the first video packet to the last.
     bool getDuration(double& seconds) const;
 
     /// Between the video packets that follow two offsets. An `end` of 0 is the end of the file.
@@ -112,6 +113,7 @@ private:
     bool initialize(const std::string& filename, bool sliced,
                     const std::function<bool()>& isInterrupted, bool needsVideo);
     std::shared_ptr<ByteSource> openForSearch() const;
+    std::shared_ptr<ByteSource> followVideo(std::shared_ptr<ByteSource> source) const;
     const Timeline& timeline() const;
     bool findNearest(std::uint64_t& offset, std::uint64_t& pts, std::uint64_t target,
                      std::uint64_t start, const std::function<bool()>& isInterrupted,
@@ -126,7 +128,8 @@ private:
     std::uint64_t _firstPTS = 0;
     std::uint64_t _firstOffset = 0;
     mutable std::shared_ptr<const Timeline> _timeline;  ///< Once it is needed.
-    std::vector<Discontinuity> _discontinuities;        ///< By ascending offset.
+    mutable std::shared_ptr<const MovingVideo> _movingVideo;
+    std::vector<Discontinuity> _discontinuities;  ///< By ascending offset.
     ProgramAssociationTable _association;
     std::map<unsigned int, ProgramMapTable> _programs;
 };

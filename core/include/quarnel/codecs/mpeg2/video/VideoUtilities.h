@@ -1,12 +1,22 @@
 #pragma once
 
+#include <memory>
+
 #include "quarnel/base/Size.h"
 #include "quarnel/codecs/VideoFileIndexer.h"
+
+namespace quarnel::codecs {
+
+class Timeline;
+struct StartCode;
+
+}  // namespace quarnel::codecs
 
 namespace quarnel::codecs::mpeg2 {
 
 /// Finds the properties, the access points and the frames of an MPEG-2 video file. Its clock is
-/// the time code, in seconds, of the groups of pictures.
+/// the time code, in seconds, of the groups of pictures. It goes on past midnight, and where the
+/// codes jump back or by more than a minute, as between joined recordings.
 class QUARNEL_API VideoUtilities : public VideoFileIndexer {
 public:
     /// The kinds of picture that were seen at the start of the file.
@@ -79,6 +89,12 @@ private:
     bool readFindings(Deserializer& deserializer) override;
     void forgetFindings() override;
 
+    class PictureReader;
+
+    /// Reads how the time codes go on, which `nextGroup` then knows.
+    void examineTimes();
+    double codedFrameRate();
+    bool readGroup(const StartCode& unit, Group& group);
     bool nextGroup(StartCodeScanner& scanner, Group& group);
     bool findGroup(Group& group, std::uint64_t from, DirectionEnum direction);
 
@@ -86,6 +102,7 @@ private:
     Group _start;
     std::vector<Discontinuity> _discontinuities;  ///< By ascending offset.
     std::vector<FrameIndexEntry> _frameIndex;     ///< Ascending.
+    std::shared_ptr<Timeline> _timeline;          ///< Once it is needed.
 };
 
 }  // namespace quarnel::codecs::mpeg2

@@ -1,6 +1,7 @@
 #include "quarnel/codecs/mpeg2/systems/SystemUtilities.h"
 
 #include "core/src/codecs/mpeg2/systems/files/ClockReader.h"
+#include "core/src/codecs/mpeg2/systems/files/MovingVideo.h"
 #include "core/src/codecs/mpeg2/systems/files/PacketReader.h"
 #include "core/src/codecs/mpeg2/systems/files/Records.h"
 #include "core/src/codecs/mpeg2/systems/files/Signatures.h"
@@ -133,7 +134,8 @@ std::optional<unsigned short> findTimedStream(const std::shared_ptr<ByteSource>&
 class SystemUtilities::TimeScanner {
 public:
     TimeScanner(const SystemUtilities& file, std::uint64_t from, DirectionEnum direction)
-        : TimeScanner(file, ByteSource::open(file._filename, file._sliced), from, direction) {}
+        : TimeScanner(file, file.followVideo(ByteSource::open(file._filename, file._sliced)), from,
+                      direction) {}
     TimeScanner(const SystemUtilities& file, std::shared_ptr<ByteSource> source, std::uint64_t from,
                 DirectionEnum direction, const Timeline* timeline = nullptr)
         : _file(file), _timeline(timeline) {
@@ -189,8 +191,17 @@ private:
 };
 
 std::shared_ptr<ByteSource> SystemUtilities::openForSearch() const {
-    if (_sliced) return std::make_shared<SliceTable>(_filename);
-    return ByteSource::open(_filename, false);
+    if (_sliced) return followVideo(std::make_shared<SliceTable>(_filename));
+    return followVideo(ByteSource::open(_filename, false));
+}
+
+std::shared_ptr<ByteSource> SystemUtilities::followVideo(std::shared_ptr<ByteSource> source) const {
+    unsigned short pid;
+    if (!getVideoPID(pid)) return source;
+    MovingVideo video = _movingVideo ? *_movingVideo : MovingVideo();
+    source = video.follow(std::move(source), pid);
+    _movingVideo = std::make_shared<const MovingVideo>(std::move(video));
+    return source;
 }
 
 bool SystemUtilities::detect(const Buffer& data, SystemTypeEnum& type) {
@@ -261,6 +272,7 @@ bool SystemUtilities::setVideoPID(unsigned short pid) {
     if (!isTransportStream()) return false;
     _videoPID = pid;
     _timeline.reset();
+    _movingVideo.reset();
     return getPTS(_firstPTS, _firstOffset, 0, FORWARD);
 }
 
@@ -278,16 +290,19 @@ bool SystemUtilities::getPMT(ProgramMapTable& table, unsigned int programNumber)
 const Timeline& SystemUtilities::timeline() const {
     const auto source = openForSearch();
     std::uint64_t left = kLongestGap;
-    const auto probe = [&](std::uint64_t from) -> std::optional<Timeline::Packet> {
-        TimeScanner scanner(*this, source, from, FORWARD);
-        std::uint64_t pts, offset;
-        const bool found = scanner.next(pts, offset, left);
-        left -= std::min(left, scanner.amountRead());
-        return found ? std::optional(Timeline::Packet{scanner.decodingTime(), offset})
-                     : std::nullopt;
+    const auto open = [&](std::uint64_t from, DirectionEnum direction) -> Timeline::Reader {
+        const auto scanner = std::make_shared<TimeScanner>(*this, source, from, direction);
+        return [scanner, &left]() -> std::optional<Timeline::Packet> {
+            const std::uint64_t before = scanner->amountRead();
+            std::uint64_t pts, offset;
+            const bool found = scanner->next(pts, offset, left);
+            left -= std::min(left, scanner->amountRead() - before);
+            return found ? std::optional(Timeline::Packet{scanner->decodingTime(), pts, offset})
+                         : std::nullopt;
+        };
     };
     Timeline timeline = _timeline ? *_timeline : Timeline(_firstPTS);
-    timeline.extend(probe, source->size());
+    timeline.extend(open, source->size());
     _timeline = std::make_shared<const Timeline>(std::move(timeline));
     return *_timeline;
 }
@@ -322,8 +337,6 @@ void SystemUtilities::adjustPTS(std::uint64_t& pts, std::uint64_t offset) const 
 bool SystemUtilities::getDuration(double& seconds) const {
     std::uint64_t pts, offset;
     if (!getPTS(pts, offset, kEndOfFile, REVERSE)) return false;
-    unsigned short pid;
-    if (getVideoPID(pid) && isReplaced(openForSearch(), pid, offset)) return false;
     const std::int64_t ticks = timeline().ticksAt(pts, offset);
     if (ticks > 0) seconds = ticks / kTicksPerSecond;
     return ticks > 0;

@@ -2,17 +2,27 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 namespace quarnel::codecs {
 namespace {
 
-/// A recording of fewer bytes may be overlooked.
+using enum DirectionEnum;
+
+/// So many bytes are read through in less than a second.
+constexpr std::uint64_t kReadThrough = 64 << 20;
+/// In longer files, a recording of fewer bytes may be overlooked.
 constexpr std::uint64_t kFirstStep = 4096;
-constexpr std::uint64_t kParts = 64;
+constexpr std::uint64_t kParts = 256;
 /// Half a second, by which pictures are reordered in streams that lack the times of decoding.
 constexpr std::int64_t kReorderingReach = 45000;
 /// A minute. A longer gap is one between recordings.
 constexpr std::int64_t kLongestPause = 60 * 90000;
+/// An hour, far less than the clock's range.
+constexpr std::int64_t kMarkSpacing = 3600 * std::int64_t{90000};
+/// Pictures of H.264.
+constexpr int kMostReordered = 16;
+constexpr std::size_t kPacketsAtJoin = 2 * kMostReordered;
 
 bool isJump(std::int64_t ticks) {
     return ticks < -kReorderingReach || ticks > kLongestPause;
@@ -20,32 +30,69 @@ bool isJump(std::int64_t ticks) {
 
 }  // namespace
 
-std::int64_t distanceBetween(std::uint64_t from, std::uint64_t to) {
+std::int64_t distanceBetween(std::uint64_t from, std::uint64_t to, std::uint64_t range) {
     const auto ticks = static_cast<std::int64_t>(to - from);
-    constexpr auto kRange = static_cast<std::int64_t>(kClockRange);
-    if (std::max(from, to) >= kClockRange || std::abs(ticks) <= kRange / 2) return ticks;
-    return ticks < 0 ? ticks + kRange : ticks - kRange;
+    const auto period = static_cast<std::int64_t>(range);
+    if (std::max(from, to) >= range || std::abs(ticks) <= period / 2) return ticks;
+    return ticks < 0 ? ticks + period : ticks - period;
+}
+
+auto Timeline::Watch::follow(const Packet& packet) -> std::optional<Jump> {
+    const auto last = std::exchange(_last, packet);
+    if (!last) return std::nullopt;
+    const std::int64_t step = distanceBetween(last->time, packet.time, _range);
+    const bool isSlow = step > 0 && step < kMostReordered * _step;
+    const bool isJoin = isJump(step) && !isSlow;
+    // After the first two pictures of slow video, the others come as late.
+    _step = isJoin && step > 0 ? step / kMostReordered + 1 : step;
+    return isJoin ? std::optional(Jump{*last, packet}) : std::nullopt;
+}
+
+void Timeline::extend(const Open& open, std::uint64_t fileLength) {
+    begin(open);
+    if (_marks.empty()) return;
+    if (fileLength - std::min(fileLength, end()) > kReadThrough) takeSamples(open, fileLength);
+    readOn(open);
+}
+
+// What follows moves up when a recording loses its oldest slice.
+void Timeline::begin(const Open& open) {
+    if (!_marks.empty() && open(end(), FORWARD)() == _marks.back().packet) return;
+    const auto first = open(0, FORWARD)();
+    const auto ticks = first ? ticksOf(first->time) : std::nullopt;
+    _marks.clear();
+    if (first) _marks.push_back({*first, ticks.value_or(distance(_origin, first->time))});
+}
+
+void Timeline::readOn(const Open& open) {
+    Packet last = _marks.back().packet;
+    Watch watch(_range);
+    watch.follow(last);
+    const Reader read = open(last.offset, FORWARD);
+    while (const auto next = read()) {
+        if (next->offset <= last.offset) continue;
+        if (const auto jump = watch.follow(*next)) {
+            add(last);
+            addJoined(open, *jump);
+        } else if (distance(_marks.back().packet.time, next->time) > kMarkSpacing) {
+            add(*next);
+        }
+        last = *next;
+    }
+    add(last);
 }
 
 // The steps grow with the distance from the last join, as short recordings come in rows.
-void Timeline::extend(const Probe& probe, std::uint64_t fileLength) {
-    const bool isSameFile =
-        !_marks.empty() && probe(_marks.back().packet.offset) == _marks.back().packet;
-    if (!isSameFile) {
-        _marks.clear();
-        const auto first = probe(0);
-        if (!first) return;
-        _marks.push_back({*first, distanceBetween(_origin, first->time)});
-    }
+void Timeline::takeSamples(const Open& open, std::uint64_t fileLength) {
     const std::uint64_t longestStep = std::max(fileLength / kParts, kFirstStep);
     for (std::uint64_t step = kFirstStep; step >= kFirstStep;) {
         const Packet last = _marks.back().packet;
-        const auto next = probe(last.offset + step);
+        const auto next = open(last.offset + step, FORWARD)();
         if (!next) {
             step /= 2;
-        } else if (const auto jump = findJump(probe, last, *next)) {
+        } else if (const auto jump = findJump(open, last, *next)) {
             add(jump->before);
-            addJoined(probe, jump->after);
+            addJoined(open, *jump);
             step = kFirstStep;
         } else {
             add(*next);
@@ -56,29 +103,61 @@ void Timeline::extend(const Probe& probe, std::uint64_t fileLength) {
 
 void Timeline::add(const Packet& packet) {
     const Mark& last = _marks.back();
-    _marks.push_back({packet, last.ticks + distanceBetween(last.packet.time, packet.time)});
+    if (packet.offset <= last.packet.offset) return;
+    _marks.push_back({packet, last.ticks + distance(last.packet.time, packet.time)});
 }
 
-void Timeline::addJoined(const Probe& probe, const Packet& first) {
-    const auto second = probe(first.offset + 1);
-    const std::int64_t period = second ? distanceBetween(first.time, second->time) : 0;
-    _marks.push_back({first, _marks.back().ticks + std::max<std::int64_t>(period, 0)});
+void Timeline::addJoined(const Open& open, const Jump& jump) {
+    _marks.push_back({jump.after, _marks.back().ticks + ticksAcross(open, jump)});
+}
+
+/// From the decoding of one neighbour to that of the other, by which the pictures go on without a
+/// gap.
+std::int64_t Timeline::ticksAcross(const Open& open, const Jump& jump) const {
+    const auto readTimes = [&](const Packet& nearest, DirectionEnum direction) {
+        std::vector<std::int64_t> times{distance(nearest.time, nearest.shown)};
+        const Reader read = open(jump.after.offset, direction);
+        Packet last = nearest;
+        while (times.size() < kPacketsAtJoin) {
+            const auto next = read();
+            if (!next) break;
+            const std::int64_t step = distance(last.time, next->time);
+            if (isJump(direction == FORWARD ? step : -step)) break;
+            times.push_back(distance(nearest.time, next->shown));
+            last = *next;
+        }
+        std::ranges::sort(times);
+        times.erase(std::ranges::unique(times).begin(), times.end());
+        return times;
+    };
+    const std::vector<std::int64_t> before = readTimes(jump.before, REVERSE);
+    const std::vector<std::int64_t> after = readTimes(jump.after, FORWARD);
+    const std::vector<std::int64_t>& longer = before.size() > 1 ? before : after;
+    if (longer.size() > 1) {
+        return before.back() + longer.back() - longer[longer.size() - 2] - after.front();
+    }
+    // Of two lone pictures, only the times tell.
+    const auto second = open(jump.after.offset + 1, FORWARD)();
+    const std::int64_t period = second ? distance(jump.after.time, second->time)
+                                       : distance(jump.before.time, jump.after.time);
+    return before.back() + std::max<std::int64_t>(period, 0) - after.front();
 }
 
 // A jump lies in the half through which the times move further. Where they rise in both alike,
 // there is none, or a short one that is not worth reading more.
-auto Timeline::findJump(const Probe& probe, Packet before, Packet after) -> std::optional<Jump> {
-    const std::int64_t ticks = distanceBetween(before.time, after.time);
+auto Timeline::findJump(const Open& open, Packet before, Packet after) const
+    -> std::optional<Jump> {
+    const std::int64_t ticks = distance(before.time, after.time);
     if (!isJump(ticks)) return std::nullopt;
     for (std::uint64_t end = after.offset; end > before.offset + 1;) {
         const std::uint64_t middle = before.offset + (end - before.offset) / 2;
-        const auto found = probe(middle);
+        const auto found = open(middle, FORWARD)();
         if (!found || found->offset >= end) {
             end = middle;
             continue;
         }
-        const std::int64_t first = std::abs(distanceBetween(before.time, found->time));
-        const std::int64_t second = std::abs(distanceBetween(found->time, after.time));
+        const std::int64_t first = std::abs(distance(before.time, found->time));
+        const std::int64_t second = std::abs(distance(found->time, after.time));
         const bool isSteady = ticks > 0 && first < 2 * second && second < 2 * first;
         if (isSteady) return std::nullopt;
         if (first > second) {
@@ -88,22 +167,41 @@ auto Timeline::findJump(const Probe& probe, Packet before, Packet after) -> std:
             before = *found;
         }
     }
-    if (!isJump(distanceBetween(before.time, after.time))) return std::nullopt;
+    if (!isJump(distance(before.time, after.time))) return std::nullopt;
     return Jump{before, after};
 }
 
+void Timeline::noteJoin(const Open& open, const Jump& jump) {
+    const auto& [before, after] = jump;
+    const auto later = std::ranges::find_if(
+        _marks, [&](const Mark& mark) { return mark.packet.offset >= after.offset; });
+    if (later == _marks.begin()) return;
+    const Mark& last = *std::prev(later);
+    if (later != _marks.end() && later->packet == after && last.packet == before) return;
+
+    const std::int64_t ticks = last.ticks + distance(last.packet.time, before.time);
+    const std::int64_t joined = ticks + ticksAcross(open, jump);
+    const std::int64_t shift = joined - last.ticks - distance(last.packet.time, after.time);
+    for (auto mark = later; mark != _marks.end(); ++mark) mark->ticks += shift;
+    _marks.insert(later, {Mark{before, ticks}, Mark{after, joined}});
+}
+
 std::int64_t Timeline::ticksAt(std::uint64_t time, std::uint64_t offset) const {
-    const auto isBeyond = [&](const Mark& mark) { return mark.packet.offset > offset; };
-    const auto next = std::ranges::find_if(_marks, isBeyond);
-    if (next == _marks.begin()) return distanceBetween(_origin, time);
+    const auto next = std::ranges::upper_bound(_marks, offset, {},
+                                               [](const Mark& mark) { return mark.packet.offset; });
+    if (next == _marks.begin()) return distance(_origin, time);
     const Mark& mark = *std::prev(next);
-    return mark.ticks + distanceBetween(mark.packet.time, time);
+    return mark.ticks + distance(mark.packet.time, time);
+}
+
+std::int64_t Timeline::shiftAt(std::uint64_t time, std::uint64_t offset) const {
+    return ticksAt(time, offset) - static_cast<std::int64_t>(time - _origin);
 }
 
 std::optional<std::int64_t> Timeline::ticksOf(std::uint64_t time) const {
     for (std::size_t i = 1; i < _marks.size(); ++i) {
         const Mark& mark = _marks[i - 1];
-        const std::int64_t ticks = mark.ticks + distanceBetween(mark.packet.time, time);
+        const std::int64_t ticks = mark.ticks + distance(mark.packet.time, time);
         if (ticks >= mark.ticks && ticks <= _marks[i].ticks) return ticks;
     }
     return std::nullopt;

@@ -5,60 +5,95 @@
 #include <optional>
 #include <vector>
 
+#include "quarnel/codecs/DirectionEnum.h"
+
 namespace quarnel::codecs {
 
 /// After 26.5 hours a time of 90 kHz ticks starts again at 0.
 constexpr std::uint64_t kClockRange = std::uint64_t{1} << 33;
 
 /// How far `to` is from `from`, by the shorter way round the clock. Negative when it comes before.
-std::int64_t distanceBetween(std::uint64_t from, std::uint64_t to);
+std::int64_t distanceBetween(std::uint64_t from, std::uint64_t to,
+                             std::uint64_t range = kClockRange);
 
 /// Counts a file's ticks on where the clock wraps, and where it jumps, as between joined
-/// recordings. It marks a few packets throughout the file, and counts from the nearest. A leap
-/// ahead by less than the time between two marks may be counted.
+/// recordings: the first picture after a join follows the last one before it.
+///
+/// It knows every join of 64 MB. In longer files it marks a few packets throughout, and counts from
+/// the nearest; what jumps back or ahead by less than the time between two marks is overlooked,
+/// until `noteJoin` tells of it.
 class Timeline {
 public:
     struct Packet {
-        std::uint64_t time;  ///< When it is decoded, as that rises from packet to packet.
+        std::uint64_t time;   ///< When it is decoded, as that rises from packet to packet.
+        std::uint64_t shown;  ///< When its picture is.
         std::uint64_t offset;
 
         bool operator==(const Packet&) const = default;
     };
-    /// Gives the first packet from an offset on; null when there is none.
-    using Probe = std::function<std::optional<Packet>(std::uint64_t offset)>;
-
-    /// The ticks count from `origin`, the time at which the first picture is shown.
-    explicit Timeline(std::uint64_t origin) : _origin(origin) {}
-
-    /// Goes on to the end of the file, which may have grown.
-    void extend(const Probe& probe, std::uint64_t fileLength);
-
-    /// Of a time that is found at the offset.
-    std::int64_t ticksAt(std::uint64_t time, std::uint64_t offset) const;
-    /// Of the first place that has the time; null when there is none.
-    std::optional<std::int64_t> ticksOf(std::uint64_t time) const;
-    /// From which the times rise to that after so many ticks.
-    std::uint64_t offsetBefore(std::int64_t ticks) const;
-
-private:
-    struct Mark {
-        Packet packet;
-        std::int64_t ticks;
-    };
-
     /// Two neighbours.
     struct Jump {
         Packet before;
         Packet after;
     };
+    /// Notices jumps from packet to packet.
+    class Watch {
+    public:
+        explicit Watch(std::uint64_t range = kClockRange) : _range(range) {}
+        /// To be told of each packet in order.
+        std::optional<Jump> follow(const Packet& packet);
 
+    private:
+        std::uint64_t _range;
+        std::optional<Packet> _last;
+        std::int64_t _step = 0;  ///< Between the last two; that of slow video may be minutes.
+    };
+
+    /// Gives one packet after another; null at the end.
+    using Reader = std::function<std::optional<Packet>()>;
+    using Open = std::function<Reader(std::uint64_t from, DirectionEnum direction)>;
+
+    /// The ticks count from `origin`, the time at which the first picture is shown.
+    explicit Timeline(std::uint64_t origin, std::uint64_t range = kClockRange)
+        : _origin(origin), _range(range) {}
+
+    /// Goes on to the end of the file, which may have grown.
+    void extend(const Open& open, std::uint64_t fileLength);
+
+    /// Tells of a jump, which may be known. Later ticks move with it.
+    void noteJoin(const Open& open, const Jump& jump);
+
+    /// Of a time that is found at the offset.
+    std::int64_t ticksAt(std::uint64_t time, std::uint64_t offset) const;
+    /// What `ticksAt` has added to or taken from the time since the origin, but for joins 0.
+    std::int64_t shiftAt(std::uint64_t time, std::uint64_t offset) const;
+    /// Of the first place that has the time; null when there is none.
+    std::optional<std::int64_t> ticksOf(std::uint64_t time) const;
+    /// From which the times rise to that after so many ticks.
+    std::uint64_t offsetBefore(std::int64_t ticks) const;
+    /// Of the last packet that it knows.
+    std::uint64_t end() const { return _marks.empty() ? 0 : _marks.back().packet.offset; }
+
+private:
+    struct Mark {
+        Packet packet;
+        std::int64_t ticks;  ///< When it is decoded.
+    };
+
+    std::int64_t distance(std::uint64_t from, std::uint64_t to) const {
+        return distanceBetween(from, to, _range);
+    }
+    void begin(const Open& open);
+    void readOn(const Open& open);
+    void takeSamples(const Open& open, std::uint64_t fileLength);
+    std::optional<Jump> findJump(const Open& open, Packet before, Packet after) const;
     void add(const Packet& packet);
-    /// The first packet of a recording, which follows the last mark.
-    void addJoined(const Probe& probe, const Packet& first);
-    static std::optional<Jump> findJump(const Probe& probe, Packet before, Packet after);
+    void addJoined(const Open& open, const Jump& jump);
+    std::int64_t ticksAcross(const Open& open, const Jump& jump) const;
 
     std::uint64_t _origin;
-    std::vector<Mark> _marks;
+    std::uint64_t _range;
+    std::vector<Mark> _marks;  ///< By ascending offset.
 };
 
 }  // namespace quarnel::codecs

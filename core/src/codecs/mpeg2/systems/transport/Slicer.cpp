@@ -15,6 +15,8 @@ constexpr std::size_t kPacketSize = TransportPacket::kSize;
 constexpr unsigned char kMpeg2StreamType = 0x02;
 constexpr unsigned char kH264StreamType = 0x1B;
 constexpr std::size_t kPESHeaderLengthAt = 8;
+/// No PES packet is held back longer.
+constexpr std::size_t kLongestUnit = 16 << 20;
 
 /// The PID of the map of the lowest program in the first section that has one.
 std::optional<unsigned short> findMapPID(const ProgramAssociationTable& table) {
@@ -39,7 +41,34 @@ Bytes encodeTable(const auto&... tableAndPID) {
                : Bytes();
 }
 
+/// What a transport packet holds of the elementary stream.
+ByteSpan videoOf(const TransportPacket& packet) {
+    const ByteSpan payload = packet.payload();
+    if (!packet.startsUnit()) return payload;
+    if (payload.size() <= kPESHeaderLengthAt || findStartCode(payload) != 0u) return {};
+    const std::size_t start = kPESHeaderLengthAt + 1 + payload[kPESHeaderLengthAt];
+    return payload.subspan(std::min(start, payload.size()));
+}
+
 }  // namespace
+
+// A sequence header, or a sequence parameter set.
+auto Slicer::HeaderSearch::follow(ByteSpan video, bool isH264) -> Place {
+    if (video.empty()) return NOWHERE;
+    const std::size_t before = _tail.size();
+    _tail.insert(_tail.end(), video.begin(), video.end());
+    Place place = NOWHERE;
+    for (auto at = findStartCode(_tail); at && *at + kStartCodeLength < _tail.size();
+         at = findStartCode(_tail, *at + 1)) {
+        const std::uint8_t code = _tail[*at + kStartCodeLength];
+        _pictures += isH264 ? (code & 0x1F) == 9 : code == 0x00;
+        if (isH264 ? (code & 0x1F) != 7 || (code & 0x60) == 0 : code != 0xB3) continue;
+        place = *at < before ? IN_LAST_PACKET : HERE;
+        break;
+    }
+    _tail.erase(_tail.begin(), _tail.end() - std::min(_tail.size(), kStartCodeLength));
+    return place;
+}
 
 bool Slicer::initialize(std::uint64_t sliceLength) {
     if (!_initialized) _sliceLength = sliceLength;
@@ -58,13 +87,15 @@ bool Slicer::read(const unsigned char* data, unsigned int length) {
         _input.erase(_input.begin(), _input.begin() + std::exchange(_position, 0));
     }
     _input.insert(_input.end(), data, data + length);
+    _hasEnded = length == 0;
     return true;
 }
 
 bool Slicer::read(Buffer& data) {
     if (!_initialized) return false;
     const Bytes bytes = takeUnreadBytes(data);
-    return bytes.empty() || read(bytes.data(), static_cast<unsigned int>(bytes.size()));
+    _hasEnded = bytes.empty();
+    return _hasEnded || read(bytes.data(), static_cast<unsigned int>(bytes.size()));
 }
 
 Slicer::StatusEnum Slicer::write(Buffer& out) {
@@ -89,6 +120,8 @@ void Slicer::reset() {
     _input.clear();
     _position = 0;
     _startPending = _tablesPending = true;
+    _written = _ahead = {};
+    _searched = 0;
 }
 
 Slicer::StatusEnum Slicer::write(Bytes& out, std::size_t room) {
@@ -101,14 +134,17 @@ Slicer::StatusEnum Slicer::write(Bytes& out, std::size_t room) {
         }
         const Packet packet(&_input[_position], kPacketSize);
         const bool isSound = TransportPacket(packet).hasSyncByte();
-        if (isSound && endsSlice(packet)) {
+        const auto isAccessPoint =
+            isSound && awaitsAccessPoint() ? beginsAccessPoint(packet) : false;
+        if (!isAccessPoint) return NEED_MORE_DATA;
+        if (*isAccessPoint && !_startPending) {
             _tablesPending = true;
             _sliceBytes = 0;
             return SLICE_COMPLETE;
         }
         _position += kPacketSize;
         if (isSound) {
-            process(packet, out);
+            process(packet, *isAccessPoint, out);
         } else {
             inStep = synchronize();
         }
@@ -126,22 +162,57 @@ bool Slicer::synchronize() {
     return false;
 }
 
-bool Slicer::endsSlice(Packet packet) const {
-    return !_startPending && _sliceLength != 0 && _sliceBytes >= _sliceLength &&
-           isRandomAccessPoint(packet);
+bool Slicer::awaitsAccessPoint() const {
+    return _startPending || (_sliceLength != 0 && _sliceBytes >= _sliceLength);
 }
 
-void Slicer::process(Packet packet, Bytes& out) {
+/// Whether one begins in the PES packet that does so here. Null where that is yet to come.
+std::optional<bool> Slicer::beginsAccessPoint(Packet packet) {
+    const TransportPacket first(packet);
+    if (first.pid() != _videoPID || !first.startsUnit()) return false;
+
+    const auto tell = [this](bool isAccessPoint) {
+        _ahead = {};
+        _searched = 0;
+        return isAccessPoint;
+    };
+    for (; _searched + kPacketSize <= _input.size() - _position; _searched += kPacketSize) {
+        const TransportPacket next(Packet(&_input[_position + _searched], kPacketSize));
+        if (!next.hasSyncByte()) return tell(false);
+        if (next.pid() != _videoPID) continue;
+        const bool isFirst = _searched == 0;
+        const HeaderSearch::Place place = _ahead.follow(videoOf(next), _isH264);
+        const bool isOfNextUnit = next.startsUnit() && !isFirst;
+        if (place != HeaderSearch::NOWHERE || isOfNextUnit) {
+            return tell(isOfNextUnit ? place == HeaderSearch::IN_LAST_PACKET : true);
+        }
+        if (_isAligned && !_startPending) return tell(false);
+    }
+    if (_hasEnded || _searched > kLongestUnit) return tell(false);
+    return std::nullopt;
+}
+
+void Slicer::process(Packet packet, bool isAccessPoint, Bytes& out) {
     const bool hasTables = !_program.packets.empty();
     learnTables(packet);  // again and again: those of a recording that was joined on may differ
     if (!hasTables) return;
-    if (_startPending && !isRandomAccessPoint(packet)) return;
+    if (_startPending && !isAccessPoint) return;
     _startPending = false;
+
+    const TransportPacket view(packet);
+    if (_isAligned && view.pid() == _videoPID) {
+        const ByteSpan video = videoOf(view);
+        if (view.startsUnit()) _written = {};
+        const HeaderSearch::Place place = _written.follow(video, _isH264);
+        const bool beginsAmidst = view.startsUnit() && !video.empty() && video[0] != 0;
+        const bool hasLateHeader = place != HeaderSearch::NOWHERE && !view.startsUnit();
+        _isAligned = !beginsAmidst && !hasLateHeader && !_written.hasSeveralPictures();
+    }
 
     if (std::exchange(_tablesPending, false)) {
         for (Table* table : {&_association, &_program}) writeData(table->packets, table, out);
     }
-    const unsigned short pid = TransportPacket(packet).pid();
+    const unsigned short pid = view.pid();
     writeData(packet,
               pid == _association.pid ? &_association
               : pid == _program.pid   ? &_program
@@ -198,23 +269,6 @@ bool Slicer::handleProgramMapTable(const ProgramMapTable& table) {
     }
     _program.packets = encodeTable(table, _program.pid);
     return !_program.packets.empty();
-}
-
-// Looks for a sequence header or a sequence parameter set in this one packet.
-bool Slicer::isRandomAccessPoint(Packet packet) const {
-    const TransportPacket view(packet);
-    const ByteSpan payload = view.payload();
-    if (view.pid() != _videoPID || !view.startsUnit()) return false;
-    if (payload.size() <= kPESHeaderLengthAt || findStartCode(payload) != 0u) return false;
-
-    const std::size_t start = kPESHeaderLengthAt + 1 + payload[kPESHeaderLengthAt];
-    const ByteSpan video = payload.subspan(std::min(start, payload.size()));
-    for (auto at = findStartCode(video); at && *at + kStartCodeLength < video.size();
-         at = findStartCode(video, *at + 1)) {
-        const std::uint8_t code = video[*at + kStartCodeLength];
-        if (_isH264 ? (code & 0x1F) == 7 && (code & 0x60) != 0 : code == 0xB3) return true;
-    }
-    return false;
 }
 
 // A table's packets are numbered anew, since some of them are ours.

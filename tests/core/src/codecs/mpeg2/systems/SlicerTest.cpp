@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "core/src/codecs/mpeg2/systems/transport/TransportPacket.h"
+#include "quarnel/codecs/mpeg2/systems/TransportStreamEncoder.h"
 #include "tests/core/src/codecs/mpeg2/systems/Demultiplexing.h"
 #include "tests/support/Mutator.h"
 #include "tests/support/media/Clip.h"
@@ -30,8 +31,9 @@ std::vector<Bytes> slice(const Bytes& stream, std::uint64_t sliceLength, unsigne
     slicer.initialize(sliceLength);
     std::vector<Bytes> slices(1);
     Bytes out(room);
-    for (std::size_t at = 0; at < stream.size(); at += 1001) {
-        slicer.read(&stream[at], std::min<std::size_t>(1001, stream.size() - at));
+    for (std::size_t at = 0; at < stream.size() + 1001; at += 1001) {  // the last has no bytes
+        const std::size_t from = std::min(at, stream.size());
+        slicer.read(stream.data() + from, std::min<std::size_t>(1001, stream.size() - from));
         unsigned int length;
         Slicer::StatusEnum status;
         do {
@@ -61,6 +63,52 @@ TEST(Slicer, EachSliceDecodesAloneAndTheFramesAddUp) {
             for (const std::string& hash : test::frameHashes(alone.path())) frames.push_back(hash);
         }
         EXPECT_EQ(frames, test::frameHashes(clip.path()));
+    }
+}
+
+/// The video of a clip in PES packets of so many bytes, wherever its pictures begin.
+Bytes packetize(const test::Clip& clip, std::size_t length) {
+    const Bytes tables = clip.bytes();
+    const Bytes video = test::extractStream(clip.path());
+    TransportStreamEncoder multiplexer;
+    Filled stream(ByteSpan(tables).first(3 * kPacket));
+    std::uint64_t pts = 0;
+    for (ByteSpan rest = video; !rest.empty(); rest = rest.subspan(std::min(length, rest.size()))) {
+        Filled payload(rest.first(std::min(length, rest.size())));
+        PESPacket packet(&payload, 0xE0, true, pts += 900, false, 0);
+        multiplexer.encode(packet, kVideoPID, stream);
+    }
+    return storedBytes(stream);
+}
+
+TEST(Slicer, FindsAccessPointsAnywhereInPackets) {
+    for (const char* const video : {"mpeg2video", "libx264"}) {
+        const test::Clip clip({.video = video, .frames = 100});
+        const Bytes elementary = test::extractStream(clip.path());
+        const Bytes header =
+            test::fromHex(video == std::string("libx264") ? "00000167" : "000001B3");
+        // A picture over several packets, headers that two share, and several pictures in one.
+        for (const std::size_t length : {151, 1000, 1001, 4000, 9000}) {
+            const Bytes stream = packetize(clip, length);
+            std::size_t access = 0;
+            std::size_t last = -1;
+            for (auto at = elementary.begin();; ++at) {
+                at = std::search(at, elementary.end(), header.begin(), header.end());
+                if (at == elementary.end()) break;
+                access += std::exchange(last, (at - elementary.begin()) / length) != last;
+            }
+            const std::vector<Bytes> slices = slice(stream, 1, 1000);
+            EXPECT_EQ(slices.size(), access) << video << " " << length;
+            Bytes all;
+            for (const Bytes& bytes : slices) {
+                const auto packets = demultiplex<TransportStreamDecoder>(bytes);
+                const Bytes part = joinPayloads(packets.at(kVideoPID));
+                const auto found = std::ranges::search(part, header);
+                EXPECT_LE(found.begin() - part.begin(), std::ptrdiff_t(length));
+                all.insert(all.end(), part.begin(), part.end());
+            }
+            EXPECT_TRUE(all == elementary) << video << " " << length;
+        }
     }
 }
 
