@@ -313,7 +313,7 @@ TEST(VideoSource, CountsOnThroughJoinedRecordings) {
     // Back, on again over the same times, far ahead, and to another PID.
     for (const std::string options :
          {"-output_ts_offset 24", "-output_ts_offset 0", "-output_ts_offset 2 -vf negate",
-          "-output_ts_offset 95442 -mpegts_start_pid 0x200", "-output_ts_offset 23 -vf hflip"}) {
+          "-output_ts_offset 95442 -mpegts_start_pid 0x200", "-output_ts_offset 1 -vf hflip"}) {
         const int bFrames = bytes.empty() ? 0 : 2;
         const test::Bytes recording =
             Clip({.frames = 90, .bFrames = bFrames, .options = options}).bytes();

@@ -67,28 +67,40 @@ std::shared_ptr<ByteSource> merge(std::shared_ptr<ByteSource> source,
     return std::make_shared<MergedSource>(std::move(source), pids, pid);
 }
 
-/// The offset of the last packet of a video that ends between two places.
-std::uint64_t findEnd(const std::shared_ptr<ByteSource>& source, unsigned short pid,
-                      std::uint64_t low, std::uint64_t high) {
+/// The offset of the first packet of a video from there on.
+std::optional<std::uint64_t> find(const std::shared_ptr<ByteSource>& source, unsigned short pid,
+                                  std::uint64_t from, DirectionEnum direction = FORWARD) {
+    PacketReader packets(source, {kContainer, pid}, from, direction);
+    return packets.next(kNearby) ? std::optional(packets.offset()) : std::nullopt;
+}
+
+/// The offset of the last packet of a video between two places.
+std::optional<std::uint64_t> findEnd(const std::shared_ptr<ByteSource>& source, unsigned short pid,
+                                     std::uint64_t low, std::uint64_t high) {
+    std::optional<std::uint64_t> last;
     while (high - low > kPacketSize) {
         const std::uint64_t middle = low + (high - low) / 2;
-        PacketReader packets(source, {kContainer, pid}, middle, FORWARD);
-        if (packets.next(kNearby) && packets.offset() < high) {
-            low = std::max(middle, packets.offset());
+        const auto found = find(source, pid, middle);
+        if (found && *found < high) {
+            last = found;
+            low = std::max(middle, *found);
         } else {
             high = middle;
         }
     }
-    return low;
+    return last;
 }
 
-/// The PID of a video that follows the last packet of another and did not run beside it.
+/// The PID of a video that follows the last packet of another and does not run beside it.
 std::optional<unsigned short> findSuccessor(const std::shared_ptr<ByteSource>& source,
                                             unsigned short pid, std::uint64_t lastOffset) {
     PacketReader after(source, {kContainer, {}}, lastOffset + kPacketSize, FORWARD);
     if (!after.next(kNearby) || after.pid() == pid) return std::nullopt;
-    PacketReader before(source, {kContainer, after.pid()}, lastOffset, REVERSE);
-    return before.next(kNearby) ? std::nullopt : after.pid();
+    const unsigned short successor = *after.pid();
+    const auto back = find(source, pid, after.offset());
+    const bool runsBeside =
+        find(source, successor, lastOffset, REVERSE) || (back && find(source, successor, *back));
+    return runsBeside ? std::nullopt : std::optional(successor);
 }
 
 }  // namespace
@@ -108,8 +120,8 @@ void MovingVideo::findOthers(const std::shared_ptr<ByteSource>& source, unsigned
         const std::uint64_t at = isLast ? source->size() : place * step;
         PacketReader video(merged, {kContainer, {}}, at, isLast ? REVERSE : FORWARD);
         if (!video.next(kNearby) || video.pid() == pid) continue;
-        const std::uint64_t end = findEnd(merged, pid, (place - 1) * step, at);
-        const auto successor = findSuccessor(merged, pid, end);
+        const auto end = findEnd(merged, pid, (place - 1) * step, at);
+        const auto successor = end ? findSuccessor(merged, pid, *end) : std::nullopt;
         if (!successor) return;  // It runs beside.
         _others.push_back(*successor);
         --place;
