@@ -87,7 +87,8 @@ std::uint64_t VideoTimes::timeOf(const codecs::Timeline::Packet& packet) const {
 
 std::uint64_t VideoTimes::countOn(std::uint64_t pts) const {
     if (pts == 0 || pts >= _first) return pts;
-    return _first + std::max<std::int64_t>(_timeline.ticksOf(pts).value_or(0), 0);
+    const auto ticks = _timeline.ticksOf(pts);
+    return ticks > 0 ? _first + *ticks : pts;  // or that of a picture that leads the first
 }
 
 codecs::PacketReader VideoTimes::packets(std::uint64_t from,
