@@ -8,6 +8,10 @@
 
 namespace quarnel::vision {
 
+namespace objects {
+class Similarity;
+}
+
 class Look;
 class Position2DKalmanFilter;
 
@@ -99,8 +103,8 @@ private:
         Point<double> correction;  ///< The sum of the offsets given since.
     };
 
-    /// Unless the caller has said how the camera moved.
-    void moveWithGround(const Point<double>& motion);
+    /// If the caller has said how far the camera moved, only turns and grows with the ground.
+    void moveWithGround(const objects::Similarity& motion);
     void shift(const Point<double>& offset);
     /// Lets time pass, and sets what is expected.
     void predict(double deltaT);

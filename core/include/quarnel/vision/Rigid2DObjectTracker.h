@@ -11,7 +11,9 @@
 
 namespace quarnel::vision {
 
-class GroundMotion;
+namespace objects {
+class Similarity;
+}
 
 /// Follows `Rigid2DObject`s by correlating their last look around a predicted position, and places
 /// them by their first one where the ground has changed. For one thread at a time.
@@ -71,8 +73,8 @@ private:
         double total = 0;
     };
 
-    /// In `_frame`.
-    bool trackOne(Rigid2DObject& object, double deltaT, const GroundMotion& ground);
+    /// In `_frame`, before which the `camera` has moved the picture.
+    bool trackOne(Rigid2DObject& object, double deltaT, const objects::Similarity& camera);
     static Search planSearch(const Rigid2DObject& object, double deltaT);
     static double reachFor(const Rigid2DObject& object);
     static double farthestFor(const Rigid2DObject& object);

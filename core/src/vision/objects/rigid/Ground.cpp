@@ -1,7 +1,9 @@
 #include "core/src/vision/objects/rigid/Ground.h"
 
+#include <Eigen/Dense>
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -35,6 +37,12 @@ constexpr std::size_t kCoarse = 4;
 /// What another shift must gain over the camera's, since noise tells many a shift of dull ground.
 constexpr double kLeastGain = 0.3;
 constexpr int kMostSteps = 8;
+/// What a turn or a growth must gain, in squared grey levels for a radian or for doubling.
+constexpr double kTurnCertainty = 1e7;
+/// In pixels around the object: what may still show it.
+constexpr double kMargin = 2;
+/// The logarithm of how much the ground may grow or shrink before its picture is drawn anew.
+constexpr double kMostGrowth = 0.2;
 /// How fast the picture follows what it shows.
 constexpr float kRenewal = 0.5;
 /// In frames: what differs from the ground for as long is the ground, and nothing that passes by.
@@ -42,15 +50,14 @@ constexpr float kSettled = 10;
 /// Unlike any colour.
 const Colour kNothing(-1000, -1000, -1000, 0);
 
-/// How much of the ground around the object is remembered.
-int marginOf(const Rectangle& object) {
-    return std::max(24U, 2 * std::min(object.getWidth(), object.getHeight()));
+/// The object's own place, and how much of the ground around it is remembered.
+Rectangle surroundingsOf(const Box& object) {
+    return object.grown(std::max(24.0, 2 * object.breadth())).bounds();
 }
 
-/// Holds what lies at `area` after a shift.
-Rectangle shifted(const Rectangle& area, const Vector& shift) {
-    Rectangle result(truncateTo<int>(std::floor(area.getX() + shift.getX())),
-                     truncateTo<int>(std::floor(area.getY() + shift.getY())), area.getSize());
+/// Holds what lies at `area` after a motion.
+Rectangle moved(const Rectangle& area, const Similarity& motion) {
+    Rectangle result = Box(area).moved(motion).bounds();
     result.grow(2);
     return result;
 }
@@ -62,14 +69,14 @@ struct Sample {
 };
 
 /// Takes them around the object.
-std::vector<Sample> surroundings(const View& picture, const Rectangle& object) {
+std::vector<Sample> surroundings(const View& picture, const Box& object) {
     const Rectangle& area = picture.area();
-    const double count = areaOf(area) - areaOf(object);
+    const double count = areaOf(area) - object.area();
     const int step = std::max(1, static_cast<int>(std::sqrt(count / kMostSamples)));
     std::vector<Sample> samples;
     for (int y = area.getY() + 1; y < area.getTop() - 1; y += step) {
         for (int x = area.getX() + 1; x < area.getRight() - 1; x += step) {
-            if (object.contains(Point<int>(x, y)) || picture.pixel(x, y)[3] == 0) continue;
+            if (object.contains(x + 0.5, y + 0.5) || picture.pixel(x, y)[3] == 0) continue;
             samples.push_back({x + 0.5, y + 0.5, picture.pixel(x, y),
                                (picture.pixel(x + 1, y) - picture.pixel(x - 1, y)) / 2,
                                (picture.pixel(x, y + 1) - picture.pixel(x, y - 1)) / 2});
@@ -78,12 +85,12 @@ std::vector<Sample> surroundings(const View& picture, const Rectangle& object) {
     return samples;
 }
 
-double errorOf(const std::vector<Sample>& samples, const View& frame, const Vector& shift,
+double errorOf(const std::vector<Sample>& samples, const View& frame, const Similarity& placement,
                std::size_t stride = 1) {
     double sum = 0;
     for (std::size_t i = 0; i < samples.size(); i += stride) {
-        const double x = samples[i].x + shift.getX();
-        const double y = samples[i].y + shift.getY();
+        const double x = placement.x(samples[i].x, samples[i].y);
+        const double y = placement.y(samples[i].x, samples[i].y);
         sum += frame.contains(x, y) ? std::min(kChange, squared(frame(x, y) - samples[i].colour))
                                     : kChange;
     }
@@ -101,12 +108,12 @@ float mostOnGround(std::vector<float> values) {
 
 /// What noise and coding do not change, in squared grey levels. Details may be a pixel off: below
 /// an object, the picture grows old.
-float changeOf(const std::vector<Sample>& samples, const View& frame, const Vector& shift) {
+float changeOf(const std::vector<Sample>& samples, const View& frame, const Similarity& placement) {
     std::vector<float> differences;
     std::vector<float> slopes;
     for (const Sample& sample : samples) {
-        const double x = sample.x + shift.getX();
-        const double y = sample.y + shift.getY();
+        const double x = placement.x(sample.x, sample.y);
+        const double y = placement.y(sample.x, sample.y);
         if (!frame.contains(x, y)) continue;
         differences.push_back(squared(frame(x, y) - sample.colour));
         slopes.push_back(squared(sample.slopeX) + squared(sample.slopeY));
@@ -116,15 +123,15 @@ float changeOf(const std::vector<Sample>& samples, const View& frame, const Vect
 }
 
 /// How much brighter the frame is.
-double lightOf(const std::vector<Sample>& samples, const View& frame, const Vector& shift) {
+double lightOf(const std::vector<Sample>& samples, const View& frame, const Similarity& placement) {
     struct Pair {
         float before, now;
         float ratio() const { return now / before; }
     };
     std::vector<Pair> pairs;
     for (const Sample& sample : samples) {
-        const double x = sample.x + shift.getX();
-        const double y = sample.y + shift.getY();
+        const double x = placement.x(sample.x, sample.y);
+        const double y = placement.y(sample.x, sample.y);
         const float before = sample.colour.head<3>().sum();
         if (!frame.contains(x, y) || before < 30) continue;
         pairs.push_back({before, frame(x, y).head<3>().sum()});
@@ -163,81 +170,103 @@ void renew(Colour& ground, Colour& newcomer, const Colour& now, float change) {
     }
 }
 
+/// A Gauss-Newton step, about `centre` in the picture. Nothing where the ground is too plain.
+std::optional<Similarity> stepOf(const std::vector<Sample>& samples, const View& frame,
+                                 const Similarity& placement, const Vector& centre) {
+    // The shift, the growth and the turn.
+    Eigen::Matrix4d hessian = Eigen::Matrix4d::Zero();
+    Eigen::Vector4d gradient = Eigen::Vector4d::Zero();
+    for (const Sample& sample : samples) {
+        const double x = placement.x(sample.x, sample.y);
+        const double y = placement.y(sample.x, sample.y);
+        if (!frame.contains(x, y)) continue;
+        const Colour error = frame(x, y) - sample.colour;
+        if (squared(error) > kChange) continue;
+        const auto right = static_cast<float>(sample.x - centre.getX());
+        const auto down = static_cast<float>(sample.y - centre.getY());
+        Eigen::Matrix<float, 4, 3> slopes;
+        slopes << sample.slopeX.head<3>().transpose(), sample.slopeY.head<3>().transpose(),
+            (right * sample.slopeX + down * sample.slopeY).head<3>().transpose(),
+            (right * sample.slopeY - down * sample.slopeX).head<3>().transpose();
+        hessian += (slopes * slopes.transpose()).cast<double>();
+        gradient += (slopes * error.head<3>().matrix()).cast<double>();
+    }
+    const double plain = hessian(0, 0) * hessian(1, 1);
+    if (plain - hessian(0, 1) * hessian(0, 1) <= 1e-3 * plain) return std::nullopt;
+    // The whole frame tells these better than dull ground.
+    hessian(2, 2) += kTurnCertainty;
+    hessian(3, 3) += kTurnCertainty;
+    const Eigen::Vector4d step = hessian.ldlt().solve(gradient);
+    if (step.head<2>().norm() > 2) return std::nullopt;
+    const Similarity turn({}, -step[3], 1 - step[2]);
+    return turn.taking(centre, centre - Vector(step[0], step[1]));
+}
+
 }  // namespace
 
-Ground::Ground(std::shared_ptr<const Image> frame, const Rectangle& object, int shrinkage)
-    : _shrinkage(shrinkage), _object(object), _change(kLeastChange), _frame(std::move(frame)) {
-    _object.grow(2);
-    Rectangle area = _object;
-    area.grow(marginOf(object));
-    _picture = pictureOf(area);
-    for (int y = _object.getY(); y < _object.getTop(); ++y) {
-        for (int x = _object.getX(); x < _object.getRight(); ++x) _picture.pixel(x, y)[3] = 0;
+Ground::Ground(std::shared_ptr<const Image> frame, const Box& object, int shrinkage)
+    : _shrinkage(shrinkage),
+      _object(object.grown(kMargin)),
+      _change(kLeastChange),
+      _frame(std::move(frame)) {
+    _picture = pictureOf(surroundingsOf(_object));
+    const Rectangle& area = _picture.area();
+    for (int y = area.getY(); y < area.getTop(); ++y) {
+        for (int x = area.getX(); x < area.getRight(); ++x) {
+            if (_object.contains(x + 0.5, y + 0.5)) _picture.pixel(x, y)[3] = 0;
+        }
     }
 }
 
-Vector Ground::follow(const Image& frame, const Vector& camera) {
+Similarity Ground::follow(const Image& frame, const Similarity& camera) {
     std::vector<Sample> samples = surroundings(_picture, _object);
-    const Vector before = _shift;
-    Rectangle area = shifted(_picture.area(), before);
-    for (const Vector& motion : {_motion, camera}) {
-        area = area.union_(shifted(_picture.area(), before + motion));
+    const Similarity before = _placement;
+    Rectangle area = moved(_picture.area(), before);
+    for (const Similarity& motion : {_motion, camera}) {
+        area = area.union_(moved(_picture.area(), motion.after(before)));
     }
     area.grow(kReach);
     const View shown = View::of(frame, area, _shrinkage);
-    _light = lightOf(samples, shown, before + _motion);
+    _light = lightOf(samples, shown, _motion.after(before));
     for (Sample& sample : samples) {
         sample.colour *= _light;
         sample.slopeX *= _light;
         sample.slopeY *= _light;
     }
 
-    Vector best = before + camera;
+    Similarity best = camera.after(before);
     double least = errorOf(samples, shown, best) * (1 - kLeastGain);
-    const auto consider = [&](const Vector& shift) {
-        const double error = errorOf(samples, shown, shift);
+    const auto consider = [&](const Similarity& placement) {
+        const double error = errorOf(samples, shown, placement);
         if (error >= least) return false;
         least = error;
-        best = shift;
+        best = placement;
         return true;
     };
     consider(before);
-    consider(before + _motion);
+    consider(_motion.after(before));
     if (least > kJerk * kChange * samples.size()) {
-        const Vector start = best;
-        Vector jerk = best;
+        const Similarity start = best;
+        Similarity jerk = best;
         double leastCoarse = errorOf(samples, shown, best, kCoarse);
         for (int y = -kReach; y <= kReach; ++y) {
             for (int x = -kReach; x <= kReach; ++x) {
-                const double error = errorOf(samples, shown, start + Vector(x, y), kCoarse);
+                const Similarity placement = Similarity(Vector(x, y)).after(start);
+                const double error = errorOf(samples, shown, placement, kCoarse);
                 if (error >= leastCoarse) continue;
                 leastCoarse = error;
-                jerk = start + Vector(x, y);
+                jerk = placement;
             }
         }
         consider(jerk);
     }
     for (int i = 0; i < kMostSteps; ++i) {
-        double xx = 1e-6, xy = 0, yy = 1e-6, xe = 0, ye = 0;
-        for (const Sample& sample : samples) {
-            const double x = sample.x + best.getX();
-            const double y = sample.y + best.getY();
-            if (!shown.contains(x, y)) continue;
-            const Colour error = shown(x, y) - sample.colour;
-            if (squared(error) > kChange) continue;
-            xx += sample.slopeX.head<3>().square().sum();
-            xy += (sample.slopeX * sample.slopeY).head<3>().sum();
-            yy += sample.slopeY.head<3>().square().sum();
-            xe += (sample.slopeX * error).head<3>().sum();
-            ye += (sample.slopeY * error).head<3>().sum();
-        }
-        const double determinant = xx * yy - xy * xy;
-        if (determinant < 1e-3 * xx * yy) break;
-        const Vector step((yy * xe - xy * ye) / determinant, (xx * ye - xy * xe) / determinant);
-        if (step.getLength() > 2 || !consider(best - step)) break;
+        const std::optional<Similarity> step = stepOf(samples, shown, best, _object.centre());
+        if (!step || !consider(best.after(*step))) break;
     }
-    _shift = best;
-    _motion = best - before;
+    _placement = best;
+    _origin = best.inverse();
+    _motion = best.after(before.inverse());
     const float change = changeOf(samples, shown, best);
     _change = std::max(change, std::lerp(_change, change, kCalming));
     return _motion;
@@ -248,7 +277,8 @@ View Ground::pictureOf(const Rectangle& area) const {
     View picture(area);
     const Rectangle& known = _picture.area();
     const bool isWhole = area.intersection(known) == area;
-    const View frame = isWhole ? View() : View::of(*_frame, shifted(area, _frameShift), _shrinkage);
+    const View frame =
+        isWhole ? View() : View::of(*_frame, moved(area, _framePlacement), _shrinkage);
     for (int y = area.getY(); y < area.getTop(); ++y) {
         for (int x = area.getX(); x < area.getRight(); ++x) {
             Colour& pixel = picture.pixel(x, y);
@@ -257,8 +287,8 @@ View Ground::pictureOf(const Rectangle& area) const {
                 pixel = _picture.pixel(x, y);
                 continue;
             }
-            const double u = x + 0.5 + _frameShift.getX();
-            const double v = y + 0.5 + _frameShift.getY();
+            const double u = _framePlacement.x(x + 0.5, y + 0.5);
+            const double v = _framePlacement.y(x + 0.5, y + 0.5);
             pixel = frame.contains(u, v) ? frame(u, v) : kNothing;
             pixel[3] = pixel[0] >= 0;
         }
@@ -269,12 +299,12 @@ View Ground::pictureOf(const Rectangle& area) const {
 View Ground::compare(const Image& frame, const Rectangle& area) const {
     View shown = View::of(frame, area, _shrinkage);
     const Rectangle& visible = shown.area();
-    const View ground = pictureOf(shifted(visible, _shift * -1));
+    const View ground = pictureOf(moved(visible, _origin));
     const auto light = static_cast<float>(_light);
     for (int y = visible.getY(); y < visible.getTop(); ++y) {
         for (int x = visible.getX(); x < visible.getRight(); ++x) {
             Colour& pixel = shown.pixel(x, y);
-            const Colour below = ground(x + 0.5 - _shift.getX(), y + 0.5 - _shift.getY());
+            const Colour below = ground(_origin.x(x + 0.5, y + 0.5), _origin.y(x + 0.5, y + 0.5));
             const float least = kUnseenChange * (1 - below[3]);
             // Ground that has just come into the picture is no change.
             const float change = below[0] < 0 ? 0 : squared(pixel - below * light) / _change;
@@ -285,12 +315,12 @@ View Ground::compare(const Image& frame, const Rectangle& area) const {
 }
 
 void Ground::uncover(const Image& frame) {
-    const View shown = View::of(frame, shifted(_object, _shift), _shrinkage);
-    const Rectangle place = _object.intersection(_picture.area());
+    const Rectangle place = _object.bounds().intersection(_picture.area());
+    const View shown = View::of(frame, moved(place, _placement), _shrinkage);
     for (int y = place.getY(); y < place.getTop(); ++y) {
         for (int x = place.getX(); x < place.getRight(); ++x) {
-            const double u = x + 0.5 + _shift.getX();
-            const double v = y + 0.5 + _shift.getY();
+            const double u = _placement.x(x + 0.5, y + 0.5);
+            const double v = _placement.y(x + 0.5, y + 0.5);
             Colour& pixel = _picture.pixel(x, y);
             if (pixel[3] > 0 || !shown.contains(u, v)) continue;
             pixel = shown(u, v) / static_cast<float>(_light);
@@ -301,19 +331,40 @@ void Ground::uncover(const Image& frame) {
 }
 
 bool Ground::isKnownAt(double x, double y) const {
-    const int column = truncateTo<int>(std::floor(x - _shift.getX()));
-    const int row = truncateTo<int>(std::floor(y - _shift.getY()));
+    const int column = truncateTo<int>(std::floor(_origin.x(x, y)));
+    const int row = truncateTo<int>(std::floor(_origin.y(x, y)));
     return !_picture.area().contains(Point<int>(column, row)) || _picture.pixel(column, row)[3] > 0;
 }
 
-void Ground::learn(std::shared_ptr<const Image> frame, const Rectangle& object) {
-    _object = shifted(object, _shift * -1);
-    Rectangle area = _object;
-    area.grow(marginOf(object));
+/// Draws the picture anew, as large as the latest frame shows it.
+void Ground::redraw() {
+    const Box object = _object.moved(_placement);
+    View picture(surroundingsOf(object));
+    const Rectangle& area = picture.area();
+    const View old = pictureOf(moved(area, _origin));
+    for (int y = area.getY(); y < area.getTop(); ++y) {
+        for (int x = area.getX(); x < area.getRight(); ++x) {
+            Colour& pixel = picture.pixel(x, y);
+            pixel = old(_origin.x(x + 0.5, y + 0.5), _origin.y(x + 0.5, y + 0.5));
+            if (pixel[0] < 0) pixel = kNothing;
+            pixel[3] = pixel[3] > 0.5F;
+        }
+    }
+    _picture = std::move(picture);
+    _newcomers = {};
+    _object = object;
+    _framePlacement = _framePlacement.after(_origin);
+    _placement = _origin = {};
+}
+
+void Ground::learn(std::shared_ptr<const Image> frame, const Box& object) {
+    if (std::abs(std::log(_placement.scale())) > kMostGrowth) redraw();
+    _object = object.grown(kMargin).moved(_origin);
+    const Rectangle area = surroundingsOf(_object);
     View picture = pictureOf(area);
     View newcomers(area);
-    const View shown = View::of(*frame, shifted(area, _shift), _shrinkage);
-    double known = 0;
+    const View shown = View::of(*frame, moved(area, _placement), _shrinkage);
+    double known = 0, below = 0;
     for (int y = area.getY(); y < area.getTop(); ++y) {
         for (int x = area.getX(); x < area.getRight(); ++x) {
             Colour& pixel = picture.pixel(x, y);
@@ -323,23 +374,24 @@ void Ground::learn(std::shared_ptr<const Image> frame, const Rectangle& object) 
                 newcomer = _newcomers.pixel(x, y);
                 newcomer.head<3>() *= _light;
             }
-            if (_object.contains(Point<int>(x, y))) {
+            if (_object.contains(x + 0.5, y + 0.5)) {
                 known += pixel[3];
+                ++below;
                 continue;
             }
-            const double u = x + 0.5 + _shift.getX();
-            const double v = y + 0.5 + _shift.getY();
+            const double u = _placement.x(x + 0.5, y + 0.5);
+            const double v = _placement.y(x + 0.5, y + 0.5);
             if (!shown.contains(u, v)) continue;
             Colour now = shown(u, v);
             now[3] = 1;
             renew(pixel, newcomer, now, _change);
         }
     }
-    _known = known / areaOf(_object);
+    _known = known / std::max(1.0, below);
     _picture = std::move(picture);
     _newcomers = std::move(newcomers);
     _frame = std::move(frame);
-    _frameShift = _shift;
+    _framePlacement = _placement;
     _light = 1;
 }
 

@@ -2,8 +2,9 @@
 
 #include <memory>
 
+#include "core/src/vision/objects/rigid/Box.h"
+#include "core/src/vision/objects/rigid/Similarity.h"
 #include "core/src/vision/objects/rigid/View.h"
-#include "quarnel/base/Point.h"
 #include "quarnel/base/Rectangle.h"
 #include "quarnel/image/Image.h"
 
@@ -14,11 +15,11 @@ namespace quarnel::vision {
 /// coordinates those of frames that are `shrinkage` times smaller.
 class Ground {
 public:
-    Ground(std::shared_ptr<const Image> frame, const Rectangle& object, int shrinkage);
+    Ground(std::shared_ptr<const Image> frame, const objects::Box& object, int shrinkage);
 
     /// Finds the ground in the next frame, and returns its motion since the last one. That is the
     /// `camera`'s, unless what surrounds the object's last place clearly moves otherwise.
-    Point<double> follow(const Image& frame, const Point<double>& camera);
+    objects::Similarity follow(const Image& frame, const objects::Similarity& camera);
     /// How much brighter it is than when `learn` was called.
     double light() const { return _light; }
     /// In squared grey levels: what differs by more from the ground is something else, and neither
@@ -29,7 +30,7 @@ public:
     /// and a little where the ground has not been seen without the object.
     objects::View compare(const Image& frame, const Rectangle& area) const;
     /// Takes the ground from the frame, except below `object`.
-    void learn(std::shared_ptr<const Image> frame, const Rectangle& object);
+    void learn(std::shared_ptr<const Image> frame, const objects::Box& object);
     /// Takes for ground what `frame` shows where the object was last, since it has left.
     void uncover(const Image& frame);
     /// Whether what lies there in the frame has been seen without the object.
@@ -39,20 +40,23 @@ public:
 
 private:
     objects::View pictureOf(const Rectangle& area) const;
+    void redraw();
 
     int _shrinkage;
-    // The picture stays where it began, for moving it in each frame would blur it. Its fourth value
-    // is 1 where the ground has been seen without the object.
+    // The picture stays as it began until the ground has grown much, for moving it in each frame
+    // would blur it. Its fourth value is 1 where the ground has been seen without the object.
     objects::View _picture;
     objects::View _newcomers;  ///< What may be passing by there, or else become the ground.
-    Rectangle _object;         ///< In the picture.
-    Point<double> _shift;      ///< From the picture to the latest frame.
-    Point<double> _motion;     ///< In that frame.
+    objects::Box _object;      ///< In the picture, with a margin.
+    // From the picture to the latest frame, and back.
+    objects::Similarity _placement;
+    objects::Similarity _origin;
+    objects::Similarity _motion;  ///< In that frame.
     double _light = 1;
     double _known = 0;
     float _change;
     std::shared_ptr<const Image> _frame;  ///< The last that was learnt: the ground farther away.
-    Point<double> _frameShift;
+    objects::Similarity _framePlacement;
 };
 
 }  // namespace quarnel::vision

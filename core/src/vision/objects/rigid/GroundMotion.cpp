@@ -2,6 +2,7 @@
 
 #include <Eigen/Dense>
 #include <algorithm>
+#include <cmath>
 #include <functional>
 #include <list>
 #include <opencv2/imgproc.hpp>
@@ -11,6 +12,9 @@
 #include "quarnel/vision/FeatureTracker.h"
 
 namespace quarnel::vision {
+
+using namespace objects;
+
 namespace {
 
 /// The longer side of the smaller pictures, at most.
@@ -27,7 +31,10 @@ constexpr double kLeastStep = 0.02;
 constexpr double kMostResidue = 30;
 /// In pixels: what moves so differently is not the ground.
 constexpr double kAgreement = 0.5;
-constexpr int kMostSteps = 8;
+/// The same for a first guess.
+constexpr double kReach = 3;
+/// In pixels, between two points that tell a turn.
+constexpr double kLeastDistance = 20;
 /// The points that tell a motion beyond chance, and their least share.
 constexpr std::size_t kLeastPoints = 6;
 constexpr double kLeastShare = 0.3;
@@ -86,21 +93,47 @@ Eigen::Matrix<double, 2, 4> jacobianAt(const Eigen::Vector2d& place) {
     return jacobian;
 }
 
-double medianMotion(const std::vector<Flow>& flows, int axis) {
-    std::vector<double> motions;
-    for (const Flow& flow : flows) motions.push_back(flow.motion[axis]);
-    const auto middle = motions.begin() + motions.size() / 2;
-    std::ranges::nth_element(motions, middle);
-    return *middle;
+/// The motion that two points tell.
+Eigen::Vector4d motionOf(const Flow& first, const Flow& second) {
+    Eigen::Matrix4d jacobian;
+    jacobian << jacobianAt(first.place), jacobianAt(second.place);
+    Eigen::Vector4d motions;
+    motions << first.motion, second.motion;
+    return jacobian.partialPivLu().solve(motions);
 }
 
-/// Starts from the median, which may be far off where the picture turns, and leaves out more and
-/// more of what moves by itself. No motion if few points agree.
+double errorOf(const std::vector<Flow>& flows, const Eigen::Vector4d& motion) {
+    double sum = 0;
+    for (const Flow& flow : flows) {
+        const double error = (flow.motion - jacobianAt(flow.place) * motion).squaredNorm();
+        sum += std::min(error, kReach * kReach);
+    }
+    return sum;
+}
+
+/// What most points agree on, roughly, as pairs of distant ones tell it.
+Eigen::Vector4d guess(const std::vector<Flow>& flows) {
+    Eigen::Vector4d best = Eigen::Vector4d::Zero();
+    double least = errorOf(flows, best);
+    for (const std::size_t apart : {flows.size() / 2, flows.size() / 3}) {
+        for (std::size_t i = 0; i < flows.size(); ++i) {
+            const Flow& other = flows[(i + apart) % flows.size()];
+            if ((flows[i].place - other.place).norm() < kLeastDistance) continue;
+            const Eigen::Vector4d motion = motionOf(flows[i], other);
+            const double error = errorOf(flows, motion);
+            if (error >= least) continue;
+            least = error;
+            best = motion;
+        }
+    }
+    return best;
+}
+
+/// Leaves out more and more of what moves by itself. No motion if few points agree.
 Eigen::Vector4d fit(const std::vector<Flow>& flows) {
     if (flows.size() < kLeastPoints) return Eigen::Vector4d::Zero();
-    Eigen::Vector4d motion(medianMotion(flows, 0), medianMotion(flows, 1), 0, 0);
-    for (int step = kMostSteps; step >= 0; --step) {
-        const double reach = kAgreement * (1 + step);
+    Eigen::Vector4d motion = guess(flows);
+    for (double reach = kReach; reach >= kAgreement; reach -= kAgreement) {
         std::size_t agreeing = 0;
         Eigen::Matrix4d hessian = Eigen::Matrix4d::Identity() * 1e-9;
         Eigen::Vector4d gradient = Eigen::Vector4d::Zero();
@@ -122,12 +155,12 @@ Eigen::Vector4d fit(const std::vector<Flow>& flows) {
 
 }  // namespace
 
-GroundMotion::GroundMotion(const Image& before, const Image& now)
-    : _shrinkage(1 + (std::max(now.getWidth(), now.getHeight()) - 1) / kSide) {
+Similarity groundMotion(const Image& before, const Image& now) {
+    const int shrinkage = 1 + (std::max(now.getWidth(), now.getHeight()) - 1) / kSide;
     Image first, second;
-    shrink(before, _shrinkage, first);
-    shrink(now, _shrinkage, second);
-    _middle = Eigen::Vector2d(second.getWidth(), second.getHeight()) / 2;
+    shrink(before, shrinkage, first);
+    shrink(now, shrinkage, second);
+    const Eigen::Vector2d middle = Eigen::Vector2d(second.getWidth(), second.getHeight()) / 2;
 
     const std::list<Feature> corners = cornersOf(first);
     std::list<Feature> found = corners;
@@ -139,16 +172,14 @@ GroundMotion::GroundMotion(const Image& before, const Image& now)
             const Eigen::Vector2d from(corner->getU(), corner->getV());
             const Eigen::Vector2d to(end.getU(), end.getV());
             ++corner;
-            if (end.isTracked()) flows.push_back({to - _middle, to - from});
+            if (end.isTracked()) flows.push_back({to - middle, to - from});
         }
     }
-    _motion = fit(flows);
-}
-
-Point<double> GroundMotion::at(const Point<double>& place) const {
-    const Eigen::Vector2d there = Eigen::Vector2d(place.getX(), place.getY()) / _shrinkage;
-    const Eigen::Vector2d motion = jacobianAt(there - _middle) * _motion * _shrinkage;
-    return {motion.x(), motion.y()};
+    const Eigen::Vector4d motion = fit(flows);
+    const Vector there = Vector(middle.x(), middle.y()) * shrinkage;
+    const Similarity back({}, std::atan2(-motion[3], 1 - motion[2]),
+                          std::hypot(motion[3], 1 - motion[2]));
+    return back.taking(there, there - Vector(motion[0], motion[1]) * shrinkage).inverse();
 }
 
 }  // namespace quarnel::vision

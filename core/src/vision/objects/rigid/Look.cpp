@@ -67,8 +67,8 @@ constexpr double kLightChanges[] = {0.55, 0.75, 1.3, 1.8};
 constexpr double kLeastLight = 0.4;
 constexpr double kMostLight = 2.5;
 constexpr int kMostSteps = 12;
-/// What an object keeps of its growth in each frame unless the frame shows it. A plain one hardly
-/// does, and errors would add up.
+/// What an object keeps in each frame of its growth over the ground unless the frame shows it. A
+/// plain one hardly does, and errors would add up.
 constexpr double kSizeMemory = 0.95;
 // What may change in one frame: the share of the size, and radians beyond what is tried.
 constexpr double kMostGrowth = 0.03;
@@ -78,23 +78,6 @@ Size shrunk(const Size& size, int shrinkage) {
     return Size(std::ceil(size.getWidth() / static_cast<double>(shrinkage)),
                 std::ceil(size.getHeight() / static_cast<double>(shrinkage)));
 }
-
-/// Maps points of the look into the frame.
-class Placement {
-public:
-    explicit Placement(const Look::Pose& pose)
-        : _x(pose.centre.getX()),
-          _y(pose.centre.getY()),
-          _cos(std::cos(pose.angle) * pose.scale),
-          _sin(std::sin(pose.angle) * pose.scale) {}
-
-    double x(double x, double y) const { return _x + _cos * x - _sin * y; }
-    double y(double x, double y) const { return _y + _sin * x + _cos * y; }
-
-private:
-    double _x, _y;
-    double _cos, _sin;
-};
 
 }  // namespace
 
@@ -110,10 +93,10 @@ Look::Look(std::shared_ptr<const Image> frame, const Rectangle& region, const Ve
     : _shrinkage(shrinkageFor(region.getSize())),
       _frame(std::move(frame)),
       _size(shrunk(region.getSize(), _shrinkage)),
-      _ground(_frame, centredOn(centre * (1.0 / _shrinkage), _size), _shrinkage),
+      _ground(_frame, Box(centredOn(centre * (1.0 / _shrinkage), _size)), _shrinkage),
       _usualEvidence(kInitialEvidence) {
-    _start = _pose.centre = centre * (1.0 / _shrinkage);
-    Rectangle area = around(_pose);
+    _start.centre = _pose.centre = centre * (1.0 / _shrinkage);
+    Rectangle area = boxOf(_pose).bounds();
     area.grow(3);
     const View shown = View::of(*_frame, area, _shrinkage);
     const double width = region.getWidth() / static_cast<double>(_shrinkage);
@@ -147,30 +130,34 @@ float Look::tolerance(float light) const {
     return std::max(own * light * light, std::min(kNoise, _ground.change()));
 }
 
-/// What holds the object's box, which turns with it.
-Rectangle Look::around(const Pose& pose) const {
-    const double c = std::abs(std::cos(pose.angle));
-    const double s = std::abs(std::sin(pose.angle));
-    const double width = _size.getWidth();
-    const double height = _size.getHeight();
-    return centredOn(pose.centre,
-                     Size(std::ceil(width * c + height * s), std::ceil(width * s + height * c)));
+Similarity Look::placementOf(const Pose& pose) {
+    return {pose.centre, pose.angle, pose.scale};
 }
 
-Vector Look::follow(std::shared_ptr<const Image> frame, const Vector& camera) {
+Box Look::boxOf(const Pose& pose) const {
+    return {placementOf(pose), _size.getWidth() / 2.0, _size.getHeight() / 2.0};
+}
+
+Look::Pose Look::moved(const Pose& pose, const Similarity& motion) {
+    return {motion(pose.centre), pose.angle + motion.angle(), pose.scale * motion.scale(),
+            pose.light};
+}
+
+Similarity Look::follow(std::shared_ptr<const Image> frame, const Similarity& camera) {
     _frame = std::move(frame);
-    const Vector motion = _ground.follow(*_frame, camera * (1.0 / _shrinkage));
-    _start = _start + motion;
-    _pose.centre = _pose.centre + motion;
-    return motion * _shrinkage;
+    const Similarity motion = _ground.follow(*_frame, camera.zoomed(1.0 / _shrinkage));
+    _start = moved(_start, motion);
+    _pose = moved(_pose, motion);
+    return motion.zoomed(_shrinkage);
 }
 
 void Look::lookBack() {
     const bool isNeeded = _ground.known() < 1;
-    const View shown = isNeeded ? View::of(*_frame, around({_start}), _shrinkage) : View();
+    const View shown = isNeeded ? View::of(*_frame, boxOf(_start).bounds(), _shrinkage) : View();
+    const Similarity place = placementOf(_start);
     for (Pixel& pixel : _pixels) {
-        const double x = _start.getX() + pixel.x;
-        const double y = _start.getY() + pixel.y;
+        const double x = place.x(pixel.x, pixel.y);
+        const double y = place.y(pixel.x, pixel.y);
         pixel.stayed = shown.contains(x, y) ? likeness(pixel, shown(x, y), _pose.light) : 0;
     }
 }
@@ -188,9 +175,10 @@ Look::Found Look::find(const std::vector<Vector>& starts, double reach) {
         if (isKnown) continue;
         Pose there = _pose;
         there.centre = *start * (1.0 / _shrinkage);
-        Rectangle area = around(there);
+        Rectangle area = boxOf(there).bounds();
         // The box may turn, and needs what lies right next to it.
-        area.grow(truncateTo<int>(reach + 6 + (_size.getWidth() + _size.getHeight()) / 4.0));
+        const double side = (_size.getWidth() + _size.getHeight()) / 4.0 * there.scale;
+        area.grow(truncateTo<int>(reach + 6 + side));
         const View shown = _ground.compare(*_frame, area);
         there = search(shown, there.centre, reach);
         Match match = this->match(shown, there, 1, isLost ? Memory::First : Memory::All);
@@ -214,9 +202,9 @@ Look::Found Look::find(const std::vector<Vector>& starts, double reach) {
 void Look::leaveGroundBehind(const Pose& found) {
     Pose pose = found;
     pose.centre = pose.centre * (1.0 / _shrinkage);
-    if (_ground.known() == 1 || (pose.centre - _start).getLength() < kLeastMotion) return;
-    const View shown = View::of(*_frame, around(pose), _shrinkage);
-    const Placement place(pose);
+    if (_ground.known() == 1 || (pose.centre - _start.centre).getLength() < kLeastMotion) return;
+    const View shown = View::of(*_frame, boxOf(pose).bounds(), _shrinkage);
+    const Similarity place = placementOf(pose);
     for (Pixel& pixel : _pixels) {
         const double x = place.x(pixel.x, pixel.y);
         const double y = place.y(pixel.x, pixel.y);
@@ -232,10 +220,10 @@ void Look::learn(const Pose& found) {
     Pose pose = found;
     pose.centre = pose.centre * (1.0 / _shrinkage);
     // Where the ground is known, what has changed and looks like the object belongs to it.
-    Rectangle area = around(pose);
+    Rectangle area = boxOf(pose).bounds();
     area.grow(3);
     const View shown = _ground.compare(*_frame, area);
-    const Placement place(pose);
+    const Similarity place = placementOf(pose);
     const auto light = static_cast<float>(pose.light);
     const float tolerance = this->tolerance(light);
     for (Pixel& pixel : _pixels) {
@@ -262,7 +250,7 @@ void Look::learn(const Pose& found) {
     _turn = (_turn + pose.angle - _pose.angle) / 2;
     _pose = pose;
     _missed = 0;
-    _ground.learn(_frame, around(pose));
+    _ground.learn(_frame, boxOf(pose));
     // It falls slowly, or an object that is slowly covered would seem to be all there.
     _usualEvidence += (_evidence - _usualEvidence) * (_evidence > _usualEvidence ? 0.3 : 0.03);
 }
@@ -283,10 +271,10 @@ bool Look::isGround(const Pose& found) const {
     Pose pose = found;
     pose.centre = pose.centre * (1.0 / _shrinkage);
     if ((pose.centre - _pose.centre).getLength() >= kStanding) return false;
-    Rectangle area = around(pose);
+    Rectangle area = boxOf(pose).bounds();
     area.grow(truncateTo<int>(2 * kMargin));
     const View shown = View::of(*_frame, area, _shrinkage);
-    const Placement place(pose);
+    const Similarity place = placementOf(pose);
     Palette own, here, rim;
     for (const Pixel& pixel : _pixels) {
         const double x = place.x(pixel.x, pixel.y);
@@ -302,12 +290,12 @@ bool Look::isGround(const Pose& found) const {
 void Look::wait(const Vector& centre) {
     Pose pose = _pose;
     pose.centre = centre * (1.0 / _shrinkage);
-    _ground.learn(_frame, around(pose));
+    _ground.learn(_frame, boxOf(pose));
 }
 
 Look::Match Look::match(const View& shown, const Pose& pose, std::size_t stride,
                         Memory memory) const {
-    const Placement place(pose);
+    const Similarity place = placementOf(pose);
     const auto light = static_cast<float>(pose.light);
     const float tolerance = this->tolerance(light);
     float weights = 0, changed = 0, alike = 0, different = 0;
@@ -340,7 +328,7 @@ Look::Match Look::match(const View& shown, const Pose& pose, std::size_t stride,
 
 template <typename Visit>
 void Look::visitRim(const View& shown, const Pose& pose, const Visit& visit) const {
-    const Placement place(pose);
+    const Similarity place = placementOf(pose);
     const double right = _size.getWidth() / 2.0 + kMargin;
     const double down = _size.getHeight() / 2.0 + kMargin;
     const auto visitAt = [&](double x, double y) {
@@ -375,7 +363,7 @@ bool Look::standsOut(const View& shown, const Pose& pose) const {
 
 float Look::contrastOf(const View& shown, const Pose& pose) const {
     const Colour rim = rimOf(shown, pose);
-    const Placement place(pose);
+    const Similarity place = placementOf(pose);
     float contrast = 0, weights = 0;
     for (const Pixel& pixel : _pixels) {
         const double x = place.x(pixel.x, pixel.y);
@@ -391,7 +379,7 @@ Look::Pose Look::search(const View& shown, const Vector& start, double reach) co
     Pose best = _pose;
     best.centre = start;
     best.angle += _turn;
-    best.scale = std::pow(best.scale, kSizeMemory);
+    best.scale = _start.scale * std::pow(best.scale / _start.scale, kSizeMemory);
     best.light *= _ground.light();
     const std::size_t stride = std::max<std::size_t>(1, _pixels.size() / kCoarse) | 1;
     double most = -2;
@@ -462,7 +450,7 @@ Look::Pose Look::refine(const View& shown, Pose pose) const {
     using Unknowns = Eigen::Matrix<float, 5, 1>;
     Eigen::Matrix<float, 5, 5> hessian = Eigen::Matrix<float, 5, 5>::Identity() * 1e-3F;
     Unknowns gradient = Unknowns::Zero();
-    const Placement place(pose);
+    const Similarity place = placementOf(pose);
     const auto light = static_cast<float>(pose.light);
     const float tolerance = this->tolerance(light);
     for (const Pixel& pixel : _pixels) {

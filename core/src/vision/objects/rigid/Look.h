@@ -4,7 +4,9 @@
 #include <memory>
 #include <vector>
 
+#include "core/src/vision/objects/rigid/Box.h"
 #include "core/src/vision/objects/rigid/Ground.h"
+#include "core/src/vision/objects/rigid/Similarity.h"
 #include "core/src/vision/objects/rigid/View.h"
 #include "quarnel/base/Point.h"
 #include "quarnel/base/Rectangle.h"
@@ -23,7 +25,7 @@ class Look {
 public:
     struct Pose {
         Point<double> centre;
-        double angle = 0;  ///< In radians, since the first picture.
+        double angle = 0;  ///< In radians, since the first picture; so the camera's turn counts.
         double scale = 1;
         double light = 1;  ///< The brightness, relative to the first picture's.
     };
@@ -42,9 +44,10 @@ public:
 
     Look(std::shared_ptr<const Image> frame, const Rectangle& region, const Point<double>& centre);
 
-    /// Turns to the next frame, before which the `camera` has moved the picture. Returns how far
-    /// the ground has moved.
-    Point<double> follow(std::shared_ptr<const Image> frame, const Point<double>& camera);
+    /// Turns to the next frame, before which the `camera` has moved the picture. Returns how the
+    /// ground has moved.
+    objects::Similarity follow(std::shared_ptr<const Image> frame,
+                               const objects::Similarity& camera);
     /// Looks where the object was at first, so that `find` heeds little what is still there. This
     /// and `leaveGroundBehind` suit boxes that may be mostly ground.
     void lookBack();
@@ -84,7 +87,11 @@ private:
 
     // From here on, all is in pixels of the smaller pictures.
 
-    Rectangle around(const Pose& pose) const;
+    /// What maps points of the look into the frame.
+    static objects::Similarity placementOf(const Pose& pose);
+    /// The object's box, which turns with it.
+    objects::Box boxOf(const Pose& pose) const;
+    static Pose moved(const Pose& pose, const objects::Similarity& motion);
     Pose search(const objects::View& shown, const Point<double>& start, double reach) const;
     /// Takes one Gauss-Newton step.
     Pose refine(const objects::View& shown, Pose pose) const;
@@ -115,7 +122,7 @@ private:
     float _contrast = 0;  ///< Their mean difference from the ground around it.
     Size _size;
     Ground _ground;
-    Point<double> _start;  ///< Where the ground now is on which the object was first seen.
+    Pose _start;  ///< Of the ground on which the object was first seen.
     Pose _pose;
     double _turn = 0;      ///< In a frame, averaged over the last few.
     int _missed = 0;       ///< The frames since it was last found.

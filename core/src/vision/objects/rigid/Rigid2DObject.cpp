@@ -3,9 +3,11 @@
 #include "core/src/vision/objects/Plane.h"
 #include "core/src/vision/objects/rigid/Look.h"
 #include "core/src/vision/objects/rigid/Position2DKalmanFilter.h"
+#include "core/src/vision/objects/rigid/Similarity.h"
 
 namespace quarnel::vision {
 
+using objects::Similarity;
 using objects::Vector;
 
 Rigid2DObject::Rigid2DObject() : _filter(std::make_unique<Position2DKalmanFilter>()) {}
@@ -45,12 +47,20 @@ void Rigid2DObject::correctPosition(const Vector& offset) {
     shift(offset);
 }
 
-void Rigid2DObject::moveWithGround(const Vector& motion) {
+void Rigid2DObject::moveWithGround(const Similarity& motion) {
     if (_course.correction == Vector()) {
-        shift(motion);
-        _course.groundMotion = _course.groundMotion + motion;
+        const Vector offset = motion(_position) - _position;
+        shift(offset);
+        _course.groundMotion = _course.groundMotion + offset;
     }
     _course.correction = {};
+    const Similarity turn = motion.taking(_position, _position);
+    for (Vector* place : {&_course.lastMeasured, &_sighting.first, &_sighting.expected}) {
+        *place = turn(*place);
+    }
+    _course.velocity = turn.turned(_course.velocity);
+    _filter->setPosition(turn(_filter->getPosition()));
+    _filter->setVelocity(turn.turned(_filter->getVelocity()));
 }
 
 void Rigid2DObject::shift(const Vector& offset) {

@@ -92,10 +92,10 @@ bool Rigid2DObjectTracker::track(const std::list<Rigid2DObject*>& objects, const
     if (!grey) return false;
     const auto previousGrey = std::exchange(_greyFrame, grey);
     const bool tracked = checks::guarded([&] {
-        const GroundMotion ground(*previousGrey, *_greyFrame);
+        const Similarity camera = groundMotion(*previousGrey, *_greyFrame);
         auto deltaT = deltaTs.begin();
         for (Rigid2DObject* object : objects) {
-            if (object && !trackOne(*object, *deltaT, ground)) return false;
+            if (object && !trackOne(*object, *deltaT, camera)) return false;
             ++deltaT;
         }
         return true;
@@ -105,7 +105,7 @@ bool Rigid2DObjectTracker::track(const std::list<Rigid2DObject*>& objects, const
 }
 
 bool Rigid2DObjectTracker::trackOne(Rigid2DObject& object, double deltaT,
-                                    const GroundMotion& ground) {
+                                    const Similarity& camera) {
     if (!object.isInitialized() || !std::isfinite(deltaT)) return false;
     if (deltaT == 0) return true;
     if (!object._template.captured) {
@@ -115,9 +115,11 @@ bool Rigid2DObjectTracker::trackOne(Rigid2DObject& object, double deltaT,
                                               object._template.anchor);
         object._template.captured = true;
     }
-    const bool isCorrected = object._course.correction != Vector();
+    const Vector correction = object._course.correction;
+    const bool isCorrected = correction != Vector();
     object.moveWithGround(object._look->follow(
-        _frame, isCorrected ? object._course.correction : ground.at(object._position)));
+        _frame,
+        isCorrected ? camera.taking(object._position - correction, object._position) : camera));
     object.predict(deltaT);
 
     const Search search = planSearch(object, deltaT);
