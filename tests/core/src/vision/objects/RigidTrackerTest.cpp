@@ -440,6 +440,42 @@ TEST_F(RigidTrackerTest, CoastsWithTheGroundUnderAPanningCamera) {
     }
 }
 
+TEST_F(RigidTrackerTest, CoastsWithTheGroundUnderATurningAndZoomingCamera) {
+    const GreyFrame town("aero1.jpg");
+    const Vector middle(300, 240);
+    const auto car = [&](int frame) { return middle + Vector(-70 + 2 * frame, 50); };
+    const auto camera = [&](int frame) {
+        return objects::Similarity({180, 135}, 0.035 * frame, std::pow(1.005, frame))
+            .after(middle * -1);
+    };
+    const auto isHidden = [](int frame) { return frame >= 30 && frame < 45; };
+    const auto drawn = [&](int frame) {
+        const objects::Similarity toGround = camera(frame).inverse();
+        return GreyFrame(Size(360, 270), [&](int x, int y) -> double {
+            const Vector place = toGround(Vector(x + 0.5, y + 0.5));
+            const Vector offset = place - car(frame);
+            const double along = std::abs(offset.getX());
+            if (!isHidden(frame) && along < 15 && std::abs(offset.getY()) < 7)
+                return along > 6 && along < 9 ? 40 : 210;
+            const int left = std::floor(place.getX() - 0.5);
+            const int top = std::floor(place.getY() - 0.5);
+            const auto row = [&](int v) {
+                return std::lerp(*planes::at(town, left, v), *planes::at(town, left + 1, v),
+                                 place.getX() - 0.5 - left);
+            };
+            return std::lerp(row(top), row(top + 1), place.getY() - 0.5 - top);
+        });
+    };
+    ASSERT_TRUE(tracker.initialize(drawn(0)));
+    ASSERT_TRUE(object.initialize(SpriteScene::regionAt(camera(0)(car(0)), 0, Size(30, 14)), 1));
+    for (int i = 1; i <= 70; ++i) {
+        ASSERT_TRUE(tracker.track(object, drawn(i), 1));
+        EXPECT_TRUE(object.getSearchingCount() > 0 || !isHidden(i)) << i;
+        EXPECT_LT((object.getPosition() - camera(i)(car(i))).getLength(), 3) << i;
+    }
+    EXPECT_EQ(object.getSearchingCount(), 0U);
+}
+
 TEST_F(RigidTrackerTest, DoubtsATwinThatWasThereBefore) {
     const Vector home(100, 150);
     const Vector twin(160, 150);
