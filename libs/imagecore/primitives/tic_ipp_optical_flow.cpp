@@ -83,25 +83,55 @@ cv::Rect neighbourhood(std::span<const tic_ipp_point_32f> starts,
     }
     const int margin = static_cast<int>(
         std::min<double>(std::ldexp(2.0 * window, top_level), whole.width + whole.height));
-    return (around + cv::Size(2 * margin, 2 * margin) - cv::Point(margin, margin)) & whole;
+    const cv::Rect part =
+        (around + cv::Size(2 * margin, 2 * margin) - cv::Point(margin, margin)) & whole;
+    // Whole pixels of every level.
+    const cv::Point begin(part.x >> top_level << top_level, part.y >> top_level << top_level);
+    return {begin, part.br()};
 }
 
-/// Takes off the local means, in which a change of exposure shows. The rest of the pictures stays
-/// black.
+/// That part of the pictures without its local means, in which a change of exposure shows.
 tic_grey_pyramid level_out(const tic_grey_pyramid& pyramid, const cv::Rect& part, int top_level,
                            int window) {
-    std::vector<tic_grey_image> levels;
+    tic_grey_pyramid levels(part.width, part.height, top_level + 1);
     cv::Mat mean;
     for (int i = 0; i <= top_level; ++i) {
-        const cv::Mat whole = tic_ipp::mat(pyramid[i]);
-        const cv::Mat levelled = tic_ipp::mat(levels.emplace_back(whole.cols, whole.rows));
-        const cv::Point begin(part.x >> i, part.y >> i);
-        const cv::Point end((part.br().x >> i) + 1, (part.br().y >> i) + 1);
-        const cv::Rect here = cv::Rect(begin, end) & cv::Rect({}, whole.size());
-        cv::blur(whole(here), mean, {2 * window + 1, 2 * window + 1});
-        cv::addWeighted(whole(here), 1, mean, -1, 128, levelled(here));
+        const cv::Mat levelled = tic_ipp::mat(levels[i]);
+        const cv::Mat here =
+            tic_ipp::mat(pyramid[i])({{part.x >> i, part.y >> i}, levelled.size()});
+        cv::blur(here, mean, {2 * window + 1, 2 * window + 1});
+        // cv::addWeighted would take many times as long.
+        for (int y = 0; y < here.rows; ++y) {
+            std::transform(
+                here.ptr(y), here.ptr(y) + here.cols, mean.ptr(y),
+                const_cast<unsigned char*>(levelled.ptr(y)), [](int grey, int local) {
+                    return static_cast<unsigned char>(std::clamp(grey - local + 128, 0, 255));
+                });
+        }
     }
-    return tic_grey_pyramid(std::move(levels));
+    return levels;
+}
+
+/// Seeks the points in both pictures without their local means.
+std::vector<tic_ipp::found_point> follow_levelled(const tic_grey_pyramid& first,
+                                                  const tic_grey_pyramid& second,
+                                                  const tic_ipp::point_search& search,
+                                                  std::vector<tic_ipp_point_32f> starts,
+                                                  std::vector<tic_ipp_point_32f> guesses) {
+    const cv::Rect whole({}, tic_ipp::mat(first[0]).size());
+    const cv::Rect part = neighbourhood(starts, guesses, whole, search.window, search.top_level);
+    const auto shift = [&](tic_ipp_point_32f& point, int way) {
+        point.x += static_cast<float>(way * part.x);
+        point.y += static_cast<float>(way * part.y);
+    };
+    for (auto* points : {&starts, &guesses}) {
+        for (tic_ipp_point_32f& point : *points) shift(point, -1);
+    }
+    std::vector<tic_ipp::found_point> found = tic_ipp::follow_points(
+        level_out(first, part, search.top_level, search.window),
+        level_out(second, part, search.top_level, search.window), search, starts, guesses);
+    for (tic_ipp::found_point& point : found) shift(point.position, 1);
+    return found;
 }
 
 }  // namespace
@@ -137,11 +167,8 @@ int tic_ipp_optical_flow_pyr_lk_8u_C1R(const tic_grey_pyramid* first,
             tic_ipp::follow_points(*first, *second, search, from, guesses);
         if (has_exposure_changed(tic_ipp::mat((*first)[top_level]),
                                  tic_ipp::mat((*second)[top_level]), points, window)) {
-            const cv::Rect whole({}, tic_ipp::mat((*first)[0]).size());
-            const cv::Rect part = neighbourhood(from, guesses, whole, window, top_level);
-            points = tic_ipp::follow_points(level_out(*first, part, top_level, window),
-                                            level_out(*second, part, top_level, window), search,
-                                            from, guesses);
+            points = follow_levelled(*first, *second, search, {from.begin(), from.end()},
+                                     {guesses.begin(), guesses.end()});
         }
         for (int k = 0; k < count; ++k) {
             ends[k] = points[k].position;
