@@ -196,6 +196,8 @@ private:
     bool stands() const;
     /// Starts a lost object on the way that it went over the ground.
     void startCoasting(const Point<double>& position);
+    /// Takes places on the ground of the first frame to where they are now.
+    objects::Placement groundPath() const;
     Point<double> filteredPosition() const;
     /// Where it is if it goes on as it went over the ground; not far from the frame.
     Point<double> expectedPosition() const;
@@ -231,8 +233,11 @@ private:
     Velocity1DKalmanFilter _xFilter{POSITION_PROCESS_NOISE, VELOCITY_PROCESS_NOISE};
     Velocity1DKalmanFilter _yFilter{POSITION_PROCESS_NOISE, VELOCITY_PROCESS_NOISE};
     std::list<Point<double>> _displacements;
-    int _frames = 1;                ///< Since the object was last looked at.
-    Point<double> _groundPath;      ///< How far the ground has moved; the filters leave that out.
+    int _frames = 1;  ///< Since the object was last looked at.
+    // Where the ground of the first frame is now. The filters leave that out.
+    Point<double> _groundPath;
+    double _groundTurn = 0;
+    double _groundGrowth = 1;
     Point<double> _groundMotion;    ///< In the last frame.
     Point<double> _ownMotion;       ///< Relative to the ground, in a frame, averaged over the last.
     double _turn = 0;               ///< In the last frame, in radians.

@@ -24,6 +24,9 @@ struct Placement {
     double scale = 1;
 
     Vector operator()(const Vector& offset) const;
+    /// Takes offsets first through `other`.
+    Placement operator*(const Placement& other) const;
+    Placement inverse() const;
 };
 
 /// Where the ground below an object went in a frame.

@@ -136,6 +136,8 @@ void TexturedObject::reset() {
     _scale = 1;
     _frames = 1;
     _groundPath = {};
+    _groundTurn = 0;
+    _groundGrowth = 1;
     _view.clear();
     _meanView.clear();
     _viewCount = 0;
@@ -240,18 +242,24 @@ bool TexturedObject::updateState(unsigned int framesSkipped) {
 /// Carries all that is known of the object into a new frame, before that is searched.
 void TexturedObject::predict(const Ground& ground) {
     _groundMotion = ground.placement.centre - _position;
-    _groundPath = _groundPath + _groundMotion;
+    const Placement path = ground.placement * Placement{_position * -1} * groundPath();
+    _groundPath = path.centre;
+    _groundTurn = path.angle;
+    _groundGrowth = path.scale;
     // A lost object's last turn was measured while it vanished.
-    if (!isTracked()) _turn = ground.placement.angle;
-    _angle += _turn;
+    if (!isTracked()) _turn = 0;
+    const Placement camera{{}, ground.placement.angle, ground.placement.scale};
+    const Placement change{{}, camera.angle + _turn, camera.scale};
+    _angle += change.angle;
+    _scale *= change.scale;
+    _ownMotion = camera(_ownMotion);
     _viewGround = ground.placement(_viewGround - _position);
-    const Placement turn{{}, _turn};
     for (auto* points : {&_blobPoints, &_cornerPoints}) {
         for (PointStruct& point : *points) {
             point.ground = ground.placement(point.ground - _position);
             point.groundVariance =
                 std::max(point.groundVariance, 2 * ground.variance) + ground.drift;
-            point.offset = turn(point.offset);
+            point.offset = change(point.offset);
         }
     }
 }
@@ -280,7 +288,7 @@ auto TexturedObject::determineNewPosition(const Placement& ground, const Image& 
 }
 
 void TexturedObject::rememberView(const Image& frame) {
-    _view = viewOf(frame, {_position, _angle}, _region.getSize(), kViewSide);
+    _view = viewOf(frame, {_position, _angle, _scale}, _region.getSize(), kViewSide);
     _viewGround = _position;
     if (_meanView.empty()) _meanView = _view;
     const double likeness = likenessAt({_position}, frame, _meanView);
@@ -291,8 +299,8 @@ void TexturedObject::rememberView(const Image& frame) {
 double TexturedObject::likenessAt(const Placement& placement, const Image& frame,
                                   const std::vector<double>& remembered) const {
     if (remembered.empty()) return 0;
-    const std::vector<double> view =
-        viewOf(frame, {placement.centre, _angle + placement.angle}, _region.getSize(), kViewSide);
+    const Placement seen{placement.centre, _angle + placement.angle, _scale * placement.scale};
+    const std::vector<double> view = viewOf(frame, seen, _region.getSize(), kViewSide);
     return std::inner_product(view.begin(), view.end(), remembered.begin(), 0.0);
 }
 
@@ -306,7 +314,7 @@ std::optional<GeometryMatch> TexturedObject::matchPoints(const std::vector<Point
     std::ranges::copy_if(points, std::back_inserter(own), [&](const PointStruct* point) {
         return point->isProven || (isTracked() ? hasLeftGround(*point) : !isProven);
     });
-    const Placement still{ground.centre, ground.angle - _turn};
+    const Placement still{ground.centre, -_turn};
     const std::optional<Placement> placement =
         isProven ? placeByProven(own, frame) : placeByUnproven(own, still, frame);
     if (placement) return matchAt(*placement, points);
@@ -485,19 +493,25 @@ bool TexturedObject::stands() const {
 }
 
 void TexturedObject::startCoasting(const Vector& position) {
-    const Vector start = position - _groundPath;
-    const Vector motion = stands() ? Vector() : Vector(_ownMotion);
+    const Placement toGround = groundPath().inverse();
+    const Vector start = toGround(position);
+    const Vector motion = stands() ? Vector() : toGround(position + _ownMotion) - start;
     _xFilter.initialize(start.getX(), motion.getX(), 0, kInitialVelocityVariance);
     _yFilter.initialize(start.getY(), motion.getY(), 0, kInitialVelocityVariance);
 }
 
+Placement TexturedObject::groundPath() const {
+    return {_groundPath, _groundTurn, _groundGrowth};
+}
+
 Vector TexturedObject::filteredPosition() const {
-    return _groundPath + Vector(_xFilter.getPosition(), _yFilter.getPosition());
+    return groundPath()({_xFilter.getPosition(), _yFilter.getPosition()});
 }
 
 void TexturedObject::updatePosition(const Vector& measured, double sigma) {
-    _xFilter.updatePositionMeasurement(measured.getX() - _groundPath.getX(), sigma);
-    _yFilter.updatePositionMeasurement(measured.getY() - _groundPath.getY(), sigma);
+    const Vector onGround = groundPath().inverse()(measured);
+    _xFilter.updatePositionMeasurement(onGround.getX(), sigma);
+    _yFilter.updatePositionMeasurement(onGround.getY(), sigma);
     moveTo(isTracked() ? measured : filteredPosition());
 }
 

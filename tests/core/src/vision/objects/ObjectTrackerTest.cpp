@@ -141,6 +141,29 @@ TEST_F(ObjectTrackerTest, StaysWithWhatStandsWhileSomethingAsDarkPasses) {
     }
 }
 
+TEST_F(ObjectTrackerTest, HoldsWhatStandsWhileTheCameraTurnsAndZooms) {
+    struct Camera {
+        double degrees;
+        double growth;
+    };
+    const Point<double> home(220, 130);
+    Image still;
+    scene.with(home).copy(still);
+    for (const Camera& camera :
+         {Camera{0, 1.008}, Camera{0, 0.992}, Camera{1, 1}, Camera{-0.7, 1.005}}) {
+        const auto motion = [&](int i) {
+            return test::motionOf(still, camera.degrees * i, std::pow(camera.growth, i), 0, 0);
+        };
+        ASSERT_TRUE(tracker.initialize(still, false, false));
+        ASSERT_TRUE(object.initialize(SpriteScene::regionAt(home), 1));
+        for (int i = 0; i < 65; ++i) {
+            const double error = errorAfter(test::GreyFrame(still, motion(i)), motion(i) * home);
+            EXPECT_TRUE(object.isTracked()) << camera.degrees << ' ' << camera.growth << ' ' << i;
+            EXPECT_LT(error, 3) << camera.degrees << ' ' << camera.growth << ' ' << i;
+        }
+    }
+}
+
 TEST_F(ObjectTrackerTest, FindsAnObjectAgainThatPassedBelowABridge) {
     Image bridge;
     scene.ground(200, 20).copy(bridge);
