@@ -207,6 +207,7 @@ private:
     void rememberLook(const std::shared_ptr<const Image>& colours);
     /// Confirms, corrects or rejects where its points put it, or finds it where they do not.
     std::optional<objects::Placement> recognise(const std::optional<objects::GeometryMatch>& match,
+                                                const objects::Placement& ground,
                                                 const Image& frame,
                                                 const std::shared_ptr<const Image>& colours);
     static bool isSure(const objects::GeometryMatch& match);

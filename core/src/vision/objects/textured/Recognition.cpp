@@ -63,12 +63,13 @@ void TexturedObject::rememberLook(const std::shared_ptr<const Image>& colours) {
 }
 
 std::optional<Placement> TexturedObject::recognise(const std::optional<GeometryMatch>& match,
-                                                   const Image& frame,
+                                                   const Placement& ground, const Image& frame,
                                                    const std::shared_ptr<const Image>& colours) {
     const auto byPoints = match ? std::optional(match->placement) : std::nullopt;
     if (!_look || _status == HYPOTHESIS) return byPoints;
     if (_look.use_count() > 1) _look = std::make_shared<Look>(*_look);
-    _look->follow(colours, _groundMotion);
+    const Similarity camera({}, -ground.angle, ground.scale);
+    _look->follow(colours, camera.taking(ground.centre - _groundMotion, ground.centre));
     _look->lookBack();
 
     const Vector expected = expectedPosition();

@@ -407,7 +407,7 @@ double TexturedObject::findGeometryMatch(const Placement& ground, const Image& f
         }
     }
     const std::optional<GeometryMatch> byPoints = matchPoints(points, ground, frame);
-    const std::optional<Placement> placement = recognise(byPoints, frame, colours);
+    const std::optional<Placement> placement = recognise(byPoints, ground, frame, colours);
     GeometryMatch match;
     if (placement) {
         const bool isByPoints = byPoints && placement->centre == byPoints->placement.centre;
