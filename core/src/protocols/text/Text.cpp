@@ -27,10 +27,15 @@ std::vector<std::string_view> split(std::string_view text, char separator) {
     return pieces;
 }
 
+bool isSameName(std::string_view one, std::string_view other) {
+    return StringUtilities::toLowercase(std::string(one)) ==
+           StringUtilities::toLowercase(std::string(other));
+}
+
 std::optional<std::string_view> findParameter(std::string_view list, std::string_view name) {
     for (const std::string_view parameter : split(list, ';')) {
         const auto [key, value, found] = cut(parameter, '=');
-        if (found && key == name) return value;
+        if (found && isSameName(key, name)) return value;
     }
     return std::nullopt;
 }

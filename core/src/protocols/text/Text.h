@@ -28,7 +28,10 @@ Halves cut(std::string_view text, char separator);
 /// The trimmed pieces between separators, empty ones included.
 std::vector<std::string_view> split(std::string_view text, char separator);
 
-/// The value of "name=value" in a list separated by semicolons.
+/// Whether two names are equal but for the case of their letters.
+bool isSameName(std::string_view one, std::string_view other);
+
+/// The value of "name=value" in a list separated by semicolons. The case of the name is free.
 std::optional<std::string_view> findParameter(std::string_view list, std::string_view name);
 
 /// The number at the start of the text; nothing when there is none, or when it does not fit.

@@ -11,7 +11,7 @@ bool forEachFormatParameter(std::string_view attribute, std::string_view key, Us
     const text::Halves format = text::cut(attribute, ' ');
     for (const std::string_view parameter : text::split(format.after, ';')) {
         const auto [name, value, found] = text::cut(parameter, '=');
-        if (found && text::trim(name) == key) use(text::trim(value));
+        if (found && text::isSameName(text::trim(name), key)) use(text::trim(value));
     }
     return format.found;
 }

@@ -33,7 +33,8 @@ bool VideoProcessor::processAttributes(const sdp::MediaDescription& description)
 
 bool VideoProcessor::processRTPMapAttribute(std::string_view value) {
     const auto parts = text::split(text::cut(value, ' ').after, '/');
-    if (parts[0] != _encoding) return false;
+    // RFC 4855 section 3.
+    if (!text::isSameName(parts[0], _encoding)) return false;
     if (parts.size() > 1) {
         _clockRate = text::parseInteger<unsigned int>(parts[1]).value_or(_clockRate);
     }

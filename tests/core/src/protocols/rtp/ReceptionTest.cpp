@@ -145,6 +145,18 @@ TEST(H264VideoProcessor, TakesApartEveryPacketType) {
     }
 }
 
+TEST(Depacketizers, TakeNamesInAnyCase) {
+    sdp::MediaDescription description;
+    description.setDescription("video", "0", "RTP/AVP", {"96"});
+    description.addAttribute("rtpmap:96 h264/45000");
+    description.addAttribute("fmtp:96 Sprop-Parameter-Sets=aO4=");
+    H264VideoProcessor processor;
+    ASSERT_TRUE(processor.initialize(description));
+    EXPECT_EQ(processor.getClockRate(), 45'000u);
+    EXPECT_EQ(depacketize(processor, {{fromHex("6580"), 0, 0, true}}),
+              fromHex("00000001 68ee 00000001 6580"));
+}
+
 TEST(Depacketizers, KeepAPictureThatLostItsMarkerFromTheNext) {
     H264VideoProcessor h264;
     MPEG4VideoProcessor mpeg4;
