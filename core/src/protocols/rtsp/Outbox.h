@@ -39,6 +39,10 @@ public:
 
     /// When the next packet is due or, while gathering, the period begins.
     Ticks getDueTime() const;
+    /// When the earliest picture was due of those that the next packet can belong to.
+    Ticks getPeriodBegin() const { return _begin; }
+    /// After the gathering: whether only the packet is left that has ended it with a later time.
+    bool isPeriodOver() const { return _end > _begin && _sent + 1 == _held.size(); }
     /// How many packets are still to leave for each picture to be whole of which some have left.
     std::size_t countUnfinished() const;
     /// After the gathering: the next packet, valid until `prepare`.

@@ -20,6 +20,9 @@ constexpr int kPortAttempts = 32;
 /// The media may end a little after the duration that is described: that is rounded off, and does
 /// not count the last picture.
 constexpr double kBeyondDuration = 1;
+constexpr std::chrono::hours kLongestRange{24 * 365};
+/// Decoding begins this much before the place that is sought, or else at another clock's time.
+constexpr std::chrono::minutes kLongestLead{1};
 
 /// "12.5", or "0:00:12.5".
 double parseTime(std::string_view time) {
@@ -28,14 +31,15 @@ double parseTime(std::string_view time) {
     return seconds;
 }
 
-/// A range of normal play time (RFC 2326 section 3.6), in seconds.
+/// A range of normal play time (RFC 2326 section 3.6), in seconds. A duration of 0 is unknown.
 struct Range {
     Range(std::string_view header, double duration) {
         const auto [from, to, found] =
             text::cut(text::findParameter(header, "npt").value_or(""), '-');
         if (found) start = parseTime(from);
         if (!to.empty()) {
-            end = std::clamp(parseTime(to), 0.0, duration);
+            end = std::max(parseTime(to), 0.0);
+            if (duration > 0) end = std::min(*end, duration);
             start = std::min(start, *end);
         }
     }
@@ -47,6 +51,11 @@ struct Range {
     double start = 0;
     std::optional<double> end;
 };
+
+Outbox::Ticks toTicks(double seconds) {
+    using Seconds = std::chrono::duration<double>;
+    return std::chrono::round<Outbox::Ticks>(std::min(Seconds(seconds), Seconds(kLongestRange)));
+}
 
 std::string formatPorts(unsigned short rtp, unsigned short rtcp) {
     return std::to_string(rtp) + '-' + std::to_string(rtcp);
@@ -136,6 +145,7 @@ std::optional<SendThread::Playback> SendThread::play(std::string_view header) {
     Playback playback;
     if (header.empty()) {
         playback.rtpInfo = describeStreams(std::nullopt);
+        if (_rangeEnd) *_rangeEnd -= _outbox.getDueTime();
     } else {
         const double duration = _media.packetizer->getDuration();  // The file may have grown.
         const Range range(header, duration);
@@ -145,10 +155,16 @@ std::optional<SendThread::Playback> SendThread::play(std::string_view header) {
             (range.start != 0 && !_media.packetizer->getStartTimeOffset(offset, range.start))) {
             return std::nullopt;
         }
+        _rangeEnd.reset();
         // A player would join half a picture to the one after the jump.
         for (std::size_t left = _outbox.countUnfinished(); left > 0; --left) send();
         playback = {range.format(), describeStreams(range.start)};
         seek(offset);
+        // The last picture lasts beyond the duration, to which players like to ask for all.
+        if (range.end && (duration <= 0 || *range.end < duration)) {
+            _rangeEnd = toTicks(*range.end - range.start);
+            _unmatchedStart = range.start;
+        }
     }
     _state = State::Playing;
     _playStart = _due = Clock::now();
@@ -220,10 +236,29 @@ void SendThread::run() {
 void SendThread::gather() {
     Outbox::Item& item = _outbox.prepare();
     const auto status = _media.packetizer->packetize(item.packet, item.stream);
-    status == rtp::MediaPacketizer::PACKET_READY ? _outbox.add() : readMore();
+    if (status != rtp::MediaPacketizer::PACKET_READY) return readMore();
+    // The outbox counts from there too.
+    const bool tellsTime = item.packet.getTimestamp() != 0;
+    if (_rangeEnd && _unmatchedStart && tellsTime) matchRange(item);
+    _outbox.add();
+}
+
+/// Counts the range's end from the first packet with a time, which is rarely that of its start.
+void SendThread::matchRange(const Outbox::Item& first) {
+    const double start = *std::exchange(_unmatchedStart, std::nullopt);
+    std::uint32_t time;
+    if (!_media.packetizer->getRTPTime(time, first.stream, start)) return;
+    const Outbox::Ticks lead(static_cast<std::int32_t>(time - first.packet.getTimestamp()));
+    if (std::chrono::abs(lead) <= kLongestLead) *_rangeEnd += lead;
 }
 
 void SendThread::send() {
+    // The picture at the end is sent too, since those that are shown before it can follow it.
+    if (_rangeEnd && _outbox.getPeriodBegin() >= *_rangeEnd && _outbox.isPeriodOver()) {
+        _rangeEnd.reset();
+        _state = State::Paused;
+        return;
+    }
     auto& [payload, packet, stream] = _outbox.take();
     // Packets that a seek has dropped leave no gap in the numbers.
     auto& number = _sequenceNumbers.try_emplace(stream, packet.getSequenceNumber()).first->second;

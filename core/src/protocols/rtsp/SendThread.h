@@ -31,8 +31,9 @@ public:
     /// Answers a Transport header with the one agreed. An empty `stream` stands for the only one.
     std::optional<std::string> setup(const std::string& peerAddress, std::string stream,
                                      std::string_view transport);
-    /// Goes on from the start of `range` or, if that is empty, from where it is. An end is not
-    /// observed. Nothing changes, and nothing is given, when the media cannot start there.
+    /// Goes on from the start of `range` or, if that is empty, from where it is. The session pauses
+    /// at the end of the range. Nothing changes, and nothing is given, when the media cannot start
+    /// there.
     std::optional<Playback> play(std::string_view range);
     void pause();
 
@@ -51,6 +52,7 @@ private:
 
     void run() override;
     void gather();
+    void matchRange(const Outbox::Item& first);
     void send();
     void seek(std::uint64_t offset);
     void readMore();
@@ -72,6 +74,8 @@ private:
     Clock::time_point _playStart;
     Clock::time_point _due;  ///< When to send again.
     Outbox _outbox;
+    std::optional<Outbox::Ticks> _rangeEnd;  ///< Counts like the outbox's times.
+    std::optional<double> _unmatchedStart;   ///< Until the first packet is there.
 };
 
 }  // namespace quarnel::protocols::rtsp

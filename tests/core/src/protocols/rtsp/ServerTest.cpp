@@ -190,6 +190,25 @@ TEST_F(ServerTest, PausesWithoutLossAndSeeksAlsoAfterTheEnd) {
     EXPECT_EQ(tail, Bytes(file.end() - tail.size(), file.end()));
 }
 
+TEST_F(ServerTest, PausesAtTheEndOfARange) {
+    ClipRecipe recipe = kMPEG2;
+    recipe.frames = 50;
+    const Bytes file = readFile(serve(recipe));
+    Viewer viewer(port, "clip");
+    rtp::MPEG2VideoProcessor processor;
+    ASSERT_TRUE(processor.initialize(viewer.media.at(0)));
+    ASSERT_TRUE(viewer.play("npt=0-0.8"));
+    MediaPackets packets = viewer.receiveRest();
+    std::set<std::uint32_t> times;
+    for (const MediaPacket& packet : packets) times.insert(packet.timestamp);
+    EXPECT_EQ(times.size(), 21u);
+    EXPECT_EQ(*times.rbegin(), 72'000u);
+
+    ASSERT_TRUE(viewer.play());
+    std::ranges::copy(viewer.receivePictures(50 - 21), std::back_inserter(packets));
+    EXPECT_EQ(depacketize(processor, packets), file) << "and goes on from there";
+}
+
 TEST_F(ServerTest, PlaysAgainWhatCannotBeSoughtInOnlyFromItsStart) {
     serve({.format = "h264", .video = "libx264", .frames = 5});
     Viewer viewer(port, "clip");
