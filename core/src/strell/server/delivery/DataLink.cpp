@@ -20,21 +20,26 @@ constexpr unsigned int kBacklog = 8;
 }  // namespace
 
 Outcome DataLink::listen(DeliveryPorts& ports, const std::string& localAddress) {
-    if (!_listener.create(Socket::TYPE_TCP)) return failure("Server socket creation error.");
-    _listener.setReuseAddress(true);
-
     std::vector<Claim> occupied;  // By other programs, and kept here so that the next one comes up.
     unsigned short port = 0;
-    while ((_port = ports.claim(port)) && !_listener.bind(localAddress, port)) {
-        if (port == 0) return failure("Server socket initialization error (bind).");
+    while ((_port = ports.claim(port))) {
+        if (!_listener.create(Socket::TYPE_TCP)) return failure("Server socket creation error.");
+        _listener.setReuseAddress(port != 0);
+        const bool isBound = _listener.bind(localAddress, port);
+        // Programs that reuse addresses can bind to one port, but only the first can listen.
+        if (isBound && _listener.listen(kBacklog)) {
+            return require(_listener.setBlocking(false),
+                           "Server socket initialization error (listen).");
+        }
+        _listener.close();
+        if (port == 0) {
+            return failure(isBound ? "Server socket initialization error (listen)."
+                                   : "Server socket initialization error (bind).");
+        }
         occupied.push_back(std::move(_port));
     }
-    if (!_port) {
-        return failure(occupied.empty() ? "Unable to get delivery port."
-                                        : "Server socket initialization error (bind).");
-    }
-    return require(_listener.listen(kBacklog) && _listener.setBlocking(false),
-                   "Server socket initialization error (listen).");
+    return failure(occupied.empty() ? "Unable to get delivery port."
+                                    : "Server socket initialization error (bind).");
 }
 
 bool DataLink::accept(const std::string& peerAddress, const std::function<bool()>& isCancelled) {

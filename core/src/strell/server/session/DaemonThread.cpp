@@ -35,7 +35,8 @@ bool DaemonThread::listen(unsigned short port) {
     if (!_listener.create(Socket::TYPE_TCP)) {
         return fail("Unable to create socket for connections.");
     }
-    _listener.setReuseAddress(true);
+    // With reuse allowed, another program could take the port that the system has chosen.
+    _listener.setReuseAddress(port != 0);
 
     const std::string interface = _core.reach.getNetworkInterface();
     std::string wanted;
