@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <list>
+#include <map>
 #include <optional>
 #include <string>
 
@@ -86,6 +87,7 @@ private:
 
     bool attach(ServerConduit* conduit);
     void detach();
+    void noteMissed(const MediaDestination* destination, unsigned int length);
 
     DataSource* _dataSource;
     std::string _archiveExtension;
@@ -93,6 +95,8 @@ private:
     bool _useMasterFile = false;
     std::optional<std::string> _archivesHome;
     std::atomic<ServerConduit*> _conduit = nullptr;
+    /// The bytes that each destination has missed, while it misses any.
+    std::map<const MediaDestination*, unsigned long long> _missed;
 };
 
 }  // namespace quarnel::strell

@@ -1,6 +1,9 @@
 #include "quarnel/strell/server/ServerMediaHandler.h"
 
+#include <algorithm>
+
 #include "core/src/strell/protocol/CommandIntake.h"
+#include "core/src/strell/protocol/Log.h"
 #include "core/src/strell/protocol/Outcome.h"
 #include "core/src/strell/protocol/Routing.h"
 #include "quarnel/strell/database/Archive.h"
@@ -38,9 +41,28 @@ bool ServerMediaHandler::receiveMedia(const unsigned char* data, unsigned int le
     if (length == 0) return true;
     for (MediaDestination* destination : destinations) {
         unsigned int written = 0;
-        if (destination) destination->write(data, length, written, false);
+        if (!destination) continue;
+        destination->write(data, length, written, false);
+        noteMissed(destination, length - std::min(written, length));
     }
     return receiveMedia(data, length, offset, lengthRead, archive, offsetAdjustment);
+}
+
+/// Live media does not wait for a slow receiver, but whoever runs the server has to hear of it.
+void ServerMediaHandler::noteMissed(const MediaDestination* destination, unsigned int length) {
+    constexpr ClassLog kLog{"ServerMediaHandler"};
+    const auto missed = _missed.find(destination);
+    if (length == 0) {
+        if (missed == _missed.end()) return;
+        kLog.note("receiveMedia",
+                  "A media destination has missed " + std::to_string(missed->second) + " bytes.");
+        _missed.erase(missed);
+    } else if (missed == _missed.end()) {
+        kLog.note("receiveMedia", "A media destination does not take all of the media.");
+        _missed[destination] = length;
+    } else {
+        missed->second += length;
+    }
 }
 
 bool ServerMediaHandler::mediaSourceSet(ArchiveInformation&, bool) {
