@@ -146,7 +146,7 @@ bool MediaDeliveryThread::moveTo(unsigned long long offset, MediaSource::Directi
         return false;
     }
     _source = std::move(source);
-    _offset = offset;
+    _offset = _outputEnd = offset;
     discardMedia();
     _input.restart(direction, false);
     _pacer.restart();
@@ -268,13 +268,21 @@ Worker::Rest MediaDeliveryThread::process() {
 
 bool MediaDeliveryThread::takeProcessed() {
     const unsigned int length = _processed.getLength();
+    if (length == 0) return false;
+    _outputLength = length;
+    _outputBegin = std::exchange(_outputEnd, _offset - _input.size());
     _uncut = _processed.peekContiguous();
-    if (_uncut.size() == length) return length != 0;
+    if (_uncut.size() == length) return true;
 
     if (_output.size() < length) _output.resize(length);
     _processed.read(_output.data(), length);
     _uncut = {_output.data(), length};
     return true;
+}
+
+unsigned long long MediaDeliveryThread::getSentOffset() const {
+    const std::size_t unsent = _chunk.size() + _uncut.size();
+    return _outputEnd - (_outputEnd - _outputBegin) * unsent / _outputLength;
 }
 
 double MediaDeliveryThread::getByteRate() const {
@@ -309,8 +317,11 @@ Worker::Rest MediaDeliveryThread::cutChunk() {
 void MediaDeliveryThread::send() {
     const int sent = _link->send(_chunk);
     if (sent < 0) return failDelivery("Socket error.");
-    if (sent > 0 && _synchronizing) _synchronizer.update(_chunk.data(), sent, _offset);
+    const std::span<const unsigned char> datagram = _chunk.first(sent);
     _chunk = _chunk.subspan(sent);
+    if (sent > 0 && _synchronizing) {
+        _synchronizer.update(datagram.data(), static_cast<unsigned int>(sent), getSentOffset());
+    }
     _hasSentSinceBegin = true;
 }
 

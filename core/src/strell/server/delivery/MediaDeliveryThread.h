@@ -93,6 +93,8 @@ private:
     Rest cutChunk();
     void send();
     double getByteRate() const;
+    /// Where in the archive the media ends that has been sent forwards.
+    unsigned long long getSentOffset() const;
 
     Rest handleEndOfMedia();
     void failDelivery(const std::string& cause);
@@ -121,6 +123,9 @@ private:
     std::span<const unsigned char> _uncut;  ///< The part of the output that awaits credit.
     std::span<const unsigned char> _chunk;  ///< What has credit, and awaits the socket.
     std::vector<unsigned char> _frame;      ///< A chunk behind its length.
+    std::size_t _outputLength = 0;
+    unsigned long long _outputBegin = 0;  ///< The part of the archive of which the output is made.
+    unsigned long long _outputEnd = 0;
     bool _hasSentSinceBegin = false;
 
     Pacer _pacer;
