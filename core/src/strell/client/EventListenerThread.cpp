@@ -55,6 +55,7 @@ bool EventListenerThread::handle(const HeldEvent& held) {
     // The server's acquisition errors carry the number of one of its conduits, not one of ours.
     const Reaction acquisitionError =
         event.getType() == Event::CLIENT ? &ClientConduit::handleAcquisitionError : nullptr;
+    unsigned long long length = 0;
     switch (event.getID()) {
         case Event::SERVER_SHUTDOWN:
             logInternal("Server shutdown");
@@ -65,7 +66,12 @@ bool EventListenerThread::handle(const HeldEvent& held) {
             _client.handleServerShutdown(held.getArrival());
             return true;
         case Event::END_OF_MEDIA:
-            tellConduit(held, "End of media", &ClientConduit::handleEndOfMedia);
+            tellConduit(
+                held, "End of media",
+                [length = peekPayload(event, length) ? std::optional(length) : std::nullopt](
+                    ClientConduit& conduit, auto arrival) {
+                    conduit.handleEndOfMedia(arrival, length);
+                });
             return true;
         case Event::MEDIA_DELIVERY_ERROR:
             tellConduit(held, "Media delivery error", &ClientConduit::handleMediaDeliveryError);
@@ -104,12 +110,13 @@ bool EventListenerThread::handleReport(const Event& event) {
     }
 }
 
-void EventListenerThread::tellConduit(const HeldEvent& held, const char* news, Reaction reaction) {
+void EventListenerThread::tellConduit(const HeldEvent& held, const char* news,
+                                      const Reaction& reaction) {
     const unsigned int number = held.get().getOriginConduitNumber();
     logInternal(news + (" (ClientConduit " + std::to_string(number) + ")"));
     if (!reaction) return;
     _client.withConduit(number,
-                        [&](ClientConduit& conduit) { (conduit.*reaction)(held.getArrival()); });
+                        [&](ClientConduit& conduit) { reaction(conduit, held.getArrival()); });
 }
 
 }  // namespace quarnel::strell

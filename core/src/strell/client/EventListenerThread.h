@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <mutex>
 
 #include "core/src/strell/client/HeldEvent.h"
@@ -25,13 +26,13 @@ public:
     void stop();
 
 private:
-    using Reaction = void (ClientConduit::*)(HeldEvent::Clock::time_point);
+    using Reaction = std::function<void(ClientConduit&, HeldEvent::Clock::time_point)>;
 
     void run() override;
     /// Whether the application is to see the event.
     bool handle(const HeldEvent& held);
     bool handleReport(const Event& event);
-    void tellConduit(const HeldEvent& held, const char* news, Reaction reaction);
+    void tellConduit(const HeldEvent& held, const char* news, const Reaction& reaction);
 
     Client& _client;
     ThreadMessageQueue<HeldEvent> _queue;

@@ -1,6 +1,7 @@
 #include "quarnel/strell/media/TCPMediaSource.h"
 
 #include <chrono>
+#include <utility>
 
 #include "core/src/strell/media/Contract.h"
 #include "libs/bytes/Endian.h"
@@ -16,8 +17,8 @@ using std::chrono::steady_clock;
 constexpr unsigned int kQuietTime = 100;
 /// A peer that sends for longer than this has not heard of the turn.
 constexpr std::chrono::seconds kLongestDrain{10};
-/// Milliseconds that a server may pause amid a reverse block.
-constexpr unsigned int kReversePieceTimeout = 1000;
+/// Milliseconds without a byte of what a server says that it has sent.
+constexpr unsigned int kLongestStall = 20'000;
 constexpr unsigned int kScratchLength = 65536;
 
 MediaSource::StatusEnum fail(const char* method, const std::string& reason) {
@@ -48,6 +49,8 @@ bool TCPMediaSource::open() {
     }
     _direction = FORWARD;
     _chunk = {};
+    _receivedLength = 0;
+    _turningLength.reset();
     return true;
 }
 
@@ -61,6 +64,7 @@ TCPMediaSource::Arrival TCPMediaSource::receive(unsigned char* buffer, unsigned 
     const int received = _socket.receive(buffer, clampToInt(length));
     if (received <= 0) return received == 0 ? Arrival::Closed : Arrival::Broken;
     count = received;
+    _receivedLength += count;
     return Arrival::Bytes;
 }
 
@@ -81,13 +85,14 @@ TCPMediaSource::Arrival TCPMediaSource::receivePrefix() {
 }
 
 /// `Bytes` once the chunk is whole. Its length has been checked against the caller's buffer.
-TCPMediaSource::Arrival TCPMediaSource::receiveRestOfChunk(unsigned int timeout) {
+TCPMediaSource::Arrival TCPMediaSource::receiveRestOfChunk() {
     auto& held = _chunk.held;
     held.resize(held.size() + _chunk.remaining);
     Arrival arrival = Arrival::Bytes;
     while (arrival == Arrival::Bytes && _chunk.remaining != 0) {
         unsigned int count = 0;
-        arrival = receive(&held[held.size() - _chunk.remaining], _chunk.remaining, count, timeout);
+        arrival = receive(&held[held.size() - _chunk.remaining], _chunk.remaining, count,
+                          _receiveTimeout);
         _chunk.remaining -= count;
     }
     held.resize(held.size() - _chunk.remaining);
@@ -135,8 +140,8 @@ MediaSource::StatusEnum TCPMediaSource::acquireReverseBlock(unsigned char* buffe
         return fail("acquire", "Amount of data sent in reverse is larger than the buffer size.");
     }
 
-    const Arrival block = receiveRestOfChunk(kReversePieceTimeout);
-    if (block == Arrival::Nothing) return fail("acquire", "Reverse data timeout error.");
+    const Arrival block = receiveRestOfChunk();
+    if (block == Arrival::Nothing) return SUCCESS;
     if (block != Arrival::Bytes) return fail("acquire", "Socket error.");
     acquired = handOverChunk(buffer, length);
     return SUCCESS;
@@ -159,7 +164,7 @@ MediaSource::StatusEnum TCPMediaSource::acquireChunk(unsigned char* buffer, unsi
         return fail("acquire",
                     "In reverse, the buffer length must be large enough to hold the entire chunk.");
     } else {
-        arrival = receiveRestOfChunk(_receiveTimeout);
+        arrival = receiveRestOfChunk();
         if (arrival == Arrival::Bytes) acquired = handOverChunk(buffer, length);
     }
     const bool cutOff = arrival == Arrival::Closed || arrival == Arrival::Broken;
@@ -169,15 +174,23 @@ MediaSource::StatusEnum TCPMediaSource::acquireChunk(unsigned char* buffer, unsi
 bool TCPMediaSource::setDirection(DirectionEnum direction, bool serverControlled, int /*offset*/) {
     if (!isOpen() || (!serverControlled && getTransferMode() != CHUNKED)) return false;
     if (direction == _direction) return true;
-    if (!(serverControlled ? drainAndAcknowledge() : skipRestOfChunk())) {
+    const std::optional<unsigned long long> turningLength = std::exchange(_turningLength, {});
+    if (!(!serverControlled ? skipRestOfChunk()
+          : turningLength   ? drainUpTo(*turningLength)
+                            : drain())) {
         fail("setDirection", "Socket error.");
         return false;
+    }
+    if (serverControlled) {
+        // A connection that has gone shows in the next acquisition.
+        const unsigned char acknowledgement = 1;
+        _socket.send(&acknowledgement, 1);
     }
     _direction = direction;
     return true;
 }
 
-bool TCPMediaSource::drainAndAcknowledge() {
+bool TCPMediaSource::drain() {
     _chunk = {};
     std::vector<unsigned char> scratch(kScratchLength);
     const auto deadline = steady_clock::now() + kLongestDrain;
@@ -185,9 +198,18 @@ bool TCPMediaSource::drainAndAcknowledge() {
     while (receive(scratch.data(), kScratchLength, count, kQuietTime) == Arrival::Bytes) {
         if (steady_clock::now() > deadline) return false;
     }
-    // A connection that has gone shows in the next acquisition.
-    const unsigned char acknowledgement = 1;
-    _socket.send(&acknowledgement, 1);
+    return true;
+}
+
+bool TCPMediaSource::drainUpTo(unsigned long long length) {
+    _chunk = {};
+    std::vector<unsigned char> scratch(kScratchLength);
+    unsigned int count = 0;
+    while (_receivedLength < length) {
+        const auto room = static_cast<unsigned int>(
+            std::min<unsigned long long>(length - _receivedLength, kScratchLength));
+        if (receive(scratch.data(), room, count, kLongestStall) != Arrival::Bytes) return false;
+    }
     return true;
 }
 

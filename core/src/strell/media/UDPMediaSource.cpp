@@ -87,6 +87,7 @@ bool UDPMediaSource::open() {
     _direction = FORWARD;
     _reportedOversize = false;
     _reportedDrops = 0;
+    _receivedLength = 0;
     _datagram.resize(kLongestDatagram);
     const auto failure = establish();
     if (failure) {
@@ -175,6 +176,7 @@ bool UDPMediaSource::receive(std::span<const unsigned char>& media) {
     const int received =
         _socket.receiveFrom(_datagram.data(), kLongestDatagram, sender.first, sender.second);
     if (received > 0 && admit(sender)) {
+        _receivedLength += received;
         const auto datagram = std::span(_datagram).first(received);
         if (!_rtp->take(datagram)) media = datagram;
     }
@@ -190,7 +192,9 @@ bool UDPMediaSource::setDirection(DirectionEnum direction, bool /*serverControll
     const auto deadline = steady_clock::now() + kLongestDrain;
     while (steady_clock::now() < deadline &&
            _socket.select(Socket::SELECT_READ, kQuietTime) == Socket::SELECT_STATUS_READY) {
-        if (_socket.receive(_datagram.data(), kLongestDatagram) < 0) break;
+        const int received = _socket.receive(_datagram.data(), kLongestDatagram);
+        if (received < 0) break;
+        _receivedLength += received;
     }
     return true;
 }

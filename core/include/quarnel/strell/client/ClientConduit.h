@@ -158,8 +158,10 @@ private:
     bool stop();
     bool stopDelivery();
     /// Has the server turn at `offset`, which is lowered if it lies beyond the archive's end.
+    /// `sentLength` receives all that it has sent, if it says.
     bool turnDelivery(MediaSource::DirectionEnum direction,
-                      std::optional<unsigned long long>& offset);
+                      std::optional<unsigned long long>& offset,
+                      std::optional<unsigned long long>& sentLength);
     GetOffsetStatusEnum getOffset(unsigned long long& offset, bool log);
     bool allowAnnotation(const Annotation* annotation) const;
     bool annotate(AnnotationAction::EventEnum action, Annotation* annotation,
@@ -170,7 +172,8 @@ private:
     void handleServerShutdown();
     void handleDisconnect();
     void leaveServer(const std::string& streamReason, const std::string& archiveReason);
-    void handleEndOfMedia(Moment arrival);
+    /// `length` is all that the server has sent, if it says.
+    void handleEndOfMedia(Moment arrival, std::optional<unsigned long long> length);
     void handleMediaDeliveryError(Moment arrival);
     void handleAcquisitionError(Moment arrival);
     void serverUDPMediaSourceRemoved(unsigned int serverConduitNumber);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -32,6 +33,11 @@ public:
     void setReceiveTimeout(unsigned int milliseconds) { _receiveTimeout = milliseconds; }
     /// The bytes of the present chunk that are still to come.
     unsigned int getCurrentChunkLength() const { return _chunk.remaining; }
+    /// All that has come over the present connection.
+    unsigned long long getReceivedLength() const { return _receivedLength; }
+    /// All that a server had sent before it turned. The next `setDirection` discards exactly that;
+    /// without it, what comes until the connection is quiet, which on a slow one can be too little.
+    void setTurningLength(unsigned long long length) { _turningLength = length; }
 
     bool isOpen() const override { return _socket.isValid(); }
     bool open() override;
@@ -57,7 +63,7 @@ private:
     Arrival receive(unsigned char* buffer, unsigned int length, unsigned int& count,
                     unsigned int timeout);
     Arrival receivePrefix();
-    Arrival receiveRestOfChunk(unsigned int timeout);
+    Arrival receiveRestOfChunk();
     unsigned int handOverChunk(unsigned char* buffer, unsigned int length);
 
     StatusEnum acquireStream(unsigned char* buffer, unsigned int length, unsigned int& acquired);
@@ -65,11 +71,14 @@ private:
                                    unsigned int& acquired);
     StatusEnum acquireChunk(unsigned char* buffer, unsigned int length, unsigned int& acquired);
 
-    bool drainAndAcknowledge();
+    bool drain();
+    bool drainUpTo(unsigned long long length);
     bool skipRestOfChunk();
 
     unsigned short _sourcePort = 0;
     unsigned int _receiveTimeout = 250;
+    unsigned long long _receivedLength = 0;
+    std::optional<unsigned long long> _turningLength;
     Chunk _chunk;
 };
 

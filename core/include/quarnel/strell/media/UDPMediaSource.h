@@ -55,6 +55,8 @@ public:
     /// Everyone from whom a datagram came, dropped or not, in order of address and port.
     std::list<Sender> getSenders() const;
     void clearSenders();
+    /// Of all datagrams since it was opened but for those that were dropped for their sender.
+    unsigned long long getReceivedLength() const { return _receivedLength; }
 
     bool isOpen() const override { return _socket.isValid(); }
     bool open() override;
@@ -85,6 +87,7 @@ private:
     std::unique_ptr<RTPUnpacker> _rtp;
     bool _reportedOversize = false;
     unsigned int _reportedDrops = 0;
+    unsigned long long _receivedLength = 0;
     std::chrono::steady_clock::time_point _nextDropCheck;
 
     mutable std::mutex _senderMutex;

@@ -34,7 +34,7 @@ public:
 
     enum InternalIDEnum : unsigned int {
         SERVER_SHUTDOWN = 1,
-        END_OF_MEDIA = 2,
+        END_OF_MEDIA = 2,  ///< Carries the bytes sent to the client's conduit so far, in 64 bits.
         SERVER_CONNECTION_LOST = 3,
         SERVER_UDP_MEDIA_SOURCE_ADDED = 4,    ///< Carries the conduit number and the service ID.
         SERVER_UDP_MEDIA_SOURCE_REMOVED = 5,  ///< Carries the conduit number.

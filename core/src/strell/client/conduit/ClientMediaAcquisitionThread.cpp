@@ -3,6 +3,7 @@
 #include "core/src/strell/protocol/CommandIntake.h"
 #include "core/src/strell/protocol/Routing.h"
 #include "quarnel/base/Logger.h"
+#include "quarnel/strell/media/TCPMediaSource.h"
 #include "quarnel/strell/media/UDPMediaSource.h"
 
 namespace quarnel::strell {
@@ -11,6 +12,10 @@ namespace {
 
 /// The pause before a full buffer is offered again to a handler that takes nothing.
 constexpr unsigned int kBackOffMilliseconds = 1;
+/// How long the media of a server can be overtaken by the news of its end, and the other way round.
+constexpr std::chrono::seconds kLongestStall{20};
+constexpr std::chrono::seconds kLatestNews{5};
+constexpr std::chrono::seconds kLatestDatagram{1};
 
 /// Datagrams cannot be read in pieces, nor can what a connection sends in reverse.
 bool comesInBlocks(const MediaSource* source, MediaSource::DirectionEnum direction) {
@@ -74,8 +79,11 @@ void ClientMediaAcquisitionThread::restart(MediaSource::DirectionEnum direction)
 }
 
 bool ClientMediaAcquisitionThread::setDirection(MediaSource::DirectionEnum direction,
-                                                std::optional<unsigned long long> turningPoint) {
+                                                std::optional<unsigned long long> turningPoint,
+                                                std::optional<unsigned long long> sentLength) {
     return call([&] {
+        auto* connection = dynamic_cast<TCPMediaSource*>(_settings.source.get());
+        if (connection && sentLength) connection->setTurningLength(*sentLength);
         // The source has read past the held bytes, and must return over them.
         const int held = static_cast<int>(_buffer.getHeld().size());
         const int step = direction == MediaSource::FORWARD ? held : -held;
@@ -97,11 +105,23 @@ void ClientMediaAcquisitionThread::setOffset(unsigned long long offset) {
     _delivered = static_cast<long long>(position - _settings.source->getBaseOffset());
 }
 
+void ClientMediaAcquisitionThread::setServerEnd(std::optional<ServerEnd> end) {
+    const std::lock_guard lock(_serverEndMutex);
+    _serverEnd = end;
+}
+
+std::optional<ClientMediaAcquisitionThread::ServerEnd> ClientMediaAcquisitionThread::getServerEnd()
+    const {
+    const std::lock_guard lock(_serverEndMutex);
+    return _serverEnd;
+}
+
 bool ClientMediaAcquisitionThread::startAcquiring() {
     return call([this] {
         if (!_settings.source) return false;
         _isAcquiring = true;
         _endOfMedia = false;
+        _quietSince.reset();
         _handler.mediaAcquisitionStarted();
         return true;
     });
@@ -166,7 +186,9 @@ void ClientMediaAcquisitionThread::read() {
     }
 
     // Asked first, or the server's last bytes could arrive between the read and the question.
-    const bool serverIsDone = _settings.isServerSource && _serverEndOfMedia;
+    const std::optional<ServerEnd> end = getServerEnd();
+    const unsigned long long before = getReceivedLength();
+    const Moment begin = std::chrono::steady_clock::now();
     unsigned int count = 0;
     const auto status = _settings.source->acquire(
         room.data(), static_cast<unsigned int>(room.size()), count, _settings.isServerSource);
@@ -180,8 +202,54 @@ void ClientMediaAcquisitionThread::read() {
         _synchronizer.update(room.data(), count, getOffset());
     }
     _buffer.add(count);
-    _endOfMedia = isOver || (serverIsDone && count == 0);
+    _endOfMedia = isOver;
     _needsBytes = false;
+    if (!_settings.isServerSource) return;
+
+    if (getReceivedLength() != before) {
+        _quietSince.reset();
+    } else if (!_quietSince) {
+        _quietSince = begin;
+    }
+    const Verdict verdict = count > 0 ? Verdict::GoesOn : judgeQuiet(end, isOver);
+    _endOfMedia = verdict == Verdict::Complete;
+    if (verdict == Verdict::CutShort) {
+        Logger::log("ClientMediaAcquisitionThread", "read",
+                    "The connection has brought only a part of the media.");
+        haltWithError(Event::MEDIA_ACQUISITION_ERROR);
+    } else if (isOver && !_endOfMedia) {
+        sleep(kBackOffMilliseconds);
+    }
+}
+
+unsigned long long ClientMediaAcquisitionThread::getReceivedLength() const {
+    const MediaSource* source = _settings.source.get();
+    if (const auto* connection = dynamic_cast<const TCPMediaSource*>(source)) {
+        return connection->getReceivedLength();
+    }
+    const auto* port = dynamic_cast<const UDPMediaSource*>(source);
+    return port ? port->getReceivedLength() : 0;
+}
+
+ClientMediaAcquisitionThread::Verdict ClientMediaAcquisitionThread::judgeQuiet(
+    const std::optional<ServerEnd>& end, bool closed) const {
+    using enum Verdict;
+    const auto isQuietFor = [this](std::chrono::seconds time) {
+        return _quietSince && std::chrono::steady_clock::now() - *_quietSince > time;
+    };
+    const auto* connection = dynamic_cast<const TCPMediaSource*>(_settings.source.get());
+    if (!end) return connection && closed && isQuietFor(kLatestNews) ? CutShort : GoesOn;
+
+    const unsigned long long received = getReceivedLength();
+    const unsigned long long missing = end->length ? *end->length - std::min(received, *end->length)
+                                       : connection ? connection->getCurrentChunkLength()
+                                                    : 0;
+    if (missing == 0) return Complete;
+    if (connection) return closed || isQuietFor(kLongestStall) ? CutShort : GoesOn;
+    if (!isQuietFor(kLatestDatagram)) return GoesOn;
+    Logger::log("ClientMediaAcquisitionThread", "read",
+                std::to_string(missing) + " bytes of the media were lost on their way over UDP.");
+    return Complete;
 }
 
 void ClientMediaAcquisitionThread::deliver() {

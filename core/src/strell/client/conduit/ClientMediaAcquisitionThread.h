@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -25,6 +26,10 @@ public:
         bool synchronize = false;  ///< For datagrams that the server can recognise.
     };
 
+    struct ServerEnd {
+        std::optional<unsigned long long> length;  ///< All that it has sent, if it says.
+    };
+
     ClientMediaAcquisitionThread(ClientConduit& conduit, ClientMediaHandler& handler)
         : _conduit(conduit), _handler(handler) {}
 
@@ -36,9 +41,11 @@ public:
     // Each waits until the thread has done it, and so is not for the thread itself.
 
     bool setMediaSource(SourceSettings settings);
-    /// `turningPoint` is the offset from which a server goes on.
+    /// `turningPoint` is the offset from which a server goes on, and `sentLength` what it had sent
+    /// by then.
     bool setDirection(MediaSource::DirectionEnum direction,
-                      std::optional<unsigned long long> turningPoint);
+                      std::optional<unsigned long long> turningPoint,
+                      std::optional<unsigned long long> sentLength);
     bool startAcquiring();
     bool stopAcquiring();
     /// False also when the media has just ended, and listeners are still being told.
@@ -49,8 +56,9 @@ public:
 
     /// Queues an external command for the media handler.
     bool submit(std::shared_ptr<Exchange> exchange);
-    /// Says that the server has sent all there is: the next read that finds nothing is the last.
-    void setServerEndOfMedia(bool reached) { _serverEndOfMedia = reached; }
+    /// Says that the server has sent all there is, or that it goes on. This news may overtake the
+    /// media, which comes another way.
+    void setServerEnd(std::optional<ServerEnd> end);
     bool isAcquiringMedia() const { return _isAcquiring; }
     MediaSource::DirectionEnum getMediaAcquisitionDirection() const { return _direction; }
     unsigned long long getOffset() const;
@@ -59,6 +67,8 @@ public:
     unsigned long long adjust(unsigned long long offset) const;
 
 private:
+    using Moment = std::chrono::steady_clock::time_point;
+
     Rest step() override;
     void finish() override;
     bool call(const std::function<bool()>& change) { return Worker::call(change).succeeded; }
@@ -68,6 +78,12 @@ private:
     void restart(MediaSource::DirectionEnum direction);
     void setOffset(unsigned long long offset);
     void read();
+    std::optional<ServerEnd> getServerEnd() const;
+    /// Of the source's present connection or port.
+    unsigned long long getReceivedLength() const;
+    enum class Verdict { GoesOn, Complete, CutShort };
+    /// After a read that has brought nothing of a server's delivery.
+    Verdict judgeQuiet(const std::optional<ServerEnd>& end, bool closed) const;
     void deliver();
     void halt();
     void haltWithError(Event::InternalIDEnum error);
@@ -76,8 +92,10 @@ private:
     ClientMediaHandler& _handler;
     UDPSynchronizer _synchronizer;
     std::atomic<bool> _isAcquiring = false;
-    std::atomic<bool> _serverEndOfMedia = false;
     std::atomic<MediaSource::DirectionEnum> _direction = MediaSource::FORWARD;
+
+    mutable std::mutex _serverEndMutex;
+    std::optional<ServerEnd> _serverEnd;
 
     mutable std::mutex _sourceMutex;  ///< Held to change these two, and by others to read them.
     SourceSettings _settings;
@@ -86,6 +104,7 @@ private:
     AcquisitionBuffer _buffer;
     bool _needsBytes = true;
     bool _endOfMedia = false;
+    std::optional<Moment> _quietSince;  ///< The first read in a row that has brought nothing.
 };
 
 }  // namespace quarnel::strell

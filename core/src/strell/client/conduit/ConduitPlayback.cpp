@@ -27,7 +27,7 @@ bool ClientConduit::stopMediaAcquisition() {
 
 bool ClientConduit::start() {
     _startedAt = std::chrono::steady_clock::now();
-    _thread->setServerEndOfMedia(false);
+    _thread->setServerEnd(std::nullopt);
     return (_sourceType != SERVER_ARCHIVE ||
             sendInternalCommand(Command::START_MEDIA_ACQUISITION, kDelivery)) &&
            _thread->startAcquiring();
@@ -49,9 +49,9 @@ bool ClientConduit::isAcquiringMedia() const {
     return thread && thread->isAcquiringMedia();
 }
 
-void ClientConduit::handleEndOfMedia(Moment arrival) {
+void ClientConduit::handleEndOfMedia(Moment arrival, std::optional<unsigned long long> length) {
     const std::lock_guard lock(_operationMutex);
-    if (_thread && arrival >= _startedAt) _thread->setServerEndOfMedia(true);
+    if (_thread && arrival >= _startedAt) _thread->setServerEnd({{length}});
 }
 
 // The thread has stopped by itself, but the server would go on sending.
@@ -69,25 +69,28 @@ bool ClientConduit::setMediaAcquisitionDirection(MediaSource::DirectionEnum dire
 
     const bool wasAcquiring = _thread->goesOnAcquiring();
     if (wasAcquiring && !stop()) return operation.fail("Failed to stop media acquisition.");
-    std::optional<unsigned long long> turningPoint;
+    std::optional<unsigned long long> turningPoint, sentLength;
     if (_sourceType == SERVER_ARCHIVE) {
         // The server has run ahead of us, and must turn where we are.
         if (unsigned long long offset = 0; getOffset(offset, false) != FAILED) {
             turningPoint = offset;
         }
-        if (!turnDelivery(direction, turningPoint)) return false;
+        if (!turnDelivery(direction, turningPoint, sentLength)) return false;
     }
-    if (!_thread->setDirection(direction, turningPoint)) return false;
+    if (!_thread->setDirection(direction, turningPoint, sentLength)) return false;
     return !wasAcquiring || start() || operation.fail("Failed to restart media acquisition.");
 }
 
 bool ClientConduit::turnDelivery(MediaSource::DirectionEnum direction,
-                                 std::optional<unsigned long long>& offset) {
+                                 std::optional<unsigned long long>& offset,
+                                 std::optional<unsigned long long>& sentLength) {
     const auto turn = [&] {
         Request request(Command::SET_MEDIA_ACQUISITION_DIRECTION,
                         static_cast<unsigned int>(direction), offset.has_value());
         if (offset) request.write(*offset);
-        return sendInternalCommand(request, kDelivery);
+        if (!sendInternalCommand(request, kDelivery)) return false;
+        if (unsigned long long length = 0; request.read(length)) sentLength = length;
+        return true;
     };
     if (turn()) return true;
 

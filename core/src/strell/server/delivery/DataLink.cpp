@@ -89,6 +89,7 @@ void DataLink::setGathering(bool gathering) {
 int DataLink::send(std::span<const unsigned char> bytes) {
     const int sent = _socket.send(bytes.data(), static_cast<unsigned int>(bytes.size()));
     if (sent == 0) _socket.select(Socket::SELECT_WRITE, kPollMilliseconds);
+    if (sent > 0) _sentLength += sent;
     return sent;
 }
 

@@ -36,6 +36,8 @@ public:
 
     /// The number of bytes that the socket took, possibly 0; -1 when it is broken.
     int send(std::span<const unsigned char> bytes);
+    /// What the socket has taken in all.
+    unsigned long long getSentLength() const { return _sentLength; }
 
 private:
     Claim _port;
@@ -43,6 +45,7 @@ private:
     Socket _socket;
     bool _isGathering = false;
     unsigned int _acknowledgementsDue = 0;
+    unsigned long long _sentLength = 0;
 };
 
 }  // namespace quarnel::strell

@@ -4,6 +4,7 @@
 #include "core/src/strell/protocol/Routing.h"
 #include "core/src/strell/server/ServerCore.h"
 #include "libs/bytes/ByteWriter.h"
+#include "quarnel/base/BufferSerializer.h"
 #include "quarnel/strell/database/ArchiveManager.h"
 #include "quarnel/strell/media/SlicedFileMediaSource.h"
 #include "quarnel/strell/server/Channel.h"
@@ -331,7 +332,10 @@ Worker::Rest MediaDeliveryThread::handleEndOfMedia() {
         discardMedia();
         if (channel) channel->handleEndOfMedia();
         _delivering = false;
-        tellClient(Event::END_OF_MEDIA);
+        // The event may overtake the media, which comes another way.
+        Buffer length;
+        BufferSerializer(&length).serialize(getSentLength());
+        tellClient(Event::END_OF_MEDIA, &length);
         return kIdle;
     }
 
@@ -369,9 +373,9 @@ void MediaDeliveryThread::freeBuffers() {
     _buffers.reset();
 }
 
-void MediaDeliveryThread::tellClient(Event::InternalIDEnum id) const {
+void MediaDeliveryThread::tellClient(Event::InternalIDEnum id, Buffer* payload) const {
     if (!_owner.sendToClient) return;
-    Event event(id, nullptr);
+    Event event(id, payload);
     Routing::makeInternal(event, Event::MEDIA_DELIVERY_THREAD, _owner.conduitNumber);
     _owner.sendToClient(event);
 }

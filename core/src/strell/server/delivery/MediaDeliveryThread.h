@@ -55,6 +55,8 @@ public:
     void acceptReceiver(const std::string& peerAddress);
     void releaseArchive();
     bool hasArchive() const { return _source != nullptr; }
+    /// All that the receiver was sent, or will be before it acknowledges a change of direction.
+    unsigned long long getSentLength() const { return _link ? _link->getSentLength() : 0; }
     /// Without an offset, goes on from the first byte that the processor has not taken.
     Outcome setDirection(MediaSource::DirectionEnum direction,
                          std::optional<unsigned long long> offset);
@@ -100,7 +102,7 @@ private:
     void failDelivery(const std::string& cause);
     void discardMedia();
     void freeBuffers();
-    void tellClient(Event::InternalIDEnum id) const;
+    void tellClient(Event::InternalIDEnum id, Buffer* payload = nullptr) const;
 
     ServerCore& _core;
     const Processor _processor;

@@ -50,7 +50,9 @@ Outcome setDirection(MediaDeliveryThread& delivery, ServerRequest& request) {
     if (!request.read(direction, hasOffset) || (hasOffset && !request.read(offset.emplace()))) {
         return failure(kDeserializationError);
     }
-    return delivery.setDirection(MediaSource::DirectionEnum{direction}, offset);
+    const Outcome outcome = delivery.setDirection(MediaSource::DirectionEnum{direction}, offset);
+    if (outcome) request.write(delivery.getSentLength());
+    return outcome;
 }
 
 Outcome setPlaybackSpeed(MediaDeliveryThread& delivery, ServerRequest& request) {

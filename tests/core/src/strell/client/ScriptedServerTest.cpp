@@ -4,9 +4,11 @@
 
 #include <future>
 #include <optional>
+#include <sstream>
 
 #include "core/src/strell/client/Request.h"
 #include "core/src/strell/client/connection/ClientConnection.h"
+#include "quarnel/base/Logger.h"
 #include "quarnel/strell/client/ServerManager.h"
 #include "quarnel/strell/media/UDPMediaSource.h"
 #include "tests/core/src/strell/client/Doubles.h"
@@ -376,6 +378,28 @@ TEST_F(ScriptedServer, StopsReadingBeforeTheServerStopsSending) {
     ASSERT_TRUE(conduit.stopMediaAcquisition());
     EXPECT_EQ(viewer.media.take(), bytesOf("seen"));
     EXPECT_EQ(viewer.play(), bytesOf("late"));
+}
+
+TEST_F(ScriptedServer, MediaThatComesAfterTheNewsOfItsEndIsWaitedFor) {
+    connect("late_media");
+    ASSERT_TRUE(conduit.acquireArchive(kRecord, TCP, 2000, false, 0));
+    EXPECT_EQ(viewer.play(), bytesOf("forward"));
+    ASSERT_TRUE(conduit.setMediaAcquisitionDirection(MediaSource::REVERSE));
+    EXPECT_EQ(viewer.play(), bytesOf("forward"));
+
+    ASSERT_TRUE(conduit.startMediaAcquisition());
+    EXPECT_TRUE(events.sees(Event::MEDIA_ACQUISITION_ERROR)) << "the rest never came";
+    EXPECT_EQ(viewer.media.endsOfMedia, 2);
+}
+
+TEST_F(ScriptedServer, TheLogTellsWhatWasLostOverUDP) {
+    std::ostringstream log;
+    Logger::setStream(&log);
+    connect("lost_datagrams");
+    ASSERT_TRUE(conduit.acquireArchive(kRecord, UDP, 2000, true, 0));
+    EXPECT_EQ(viewer.play(), bytesOf("seen"));
+    Logger::setStream(nullptr);
+    EXPECT_THAT(log.str(), testing::HasSubstr("6 bytes of the media were lost"));
 }
 
 TEST_F(ScriptedServer, AnUnansweredKeepAliveEndsTheConnection) {

@@ -289,6 +289,43 @@ def late_bytes(peer):
     peer.farewell()
 
 
+def late_media(peer):
+    """As over a slow link, what is said of the media comes before it."""
+    listener, (_, port) = bound(socket.SOCK_STREAM)
+    peer.conduit(3, ORDER + u8(False) + u32(TCP), HOME + u32(port), to=DELIVERY)
+    media = listener.accept()[0]
+    peer.conduit(7, to=DELIVERY)
+    peer.event(2, u64(7))
+    for part in (b"for", b"ward"):
+        time.sleep(0.4)
+        media.sendall(part)
+
+    peer.conduit(6, u32(1) + u8(True) + u64(107), u64(12), to=DELIVERY)
+    time.sleep(0.3)
+    media.sendall(b"stale")
+    assert media.recv(1) == b"\1"
+    peer.conduit(7, to=DELIVERY)
+    peer.event(2, u64(27))
+    media.sendall(text("ward") + u32(3)[:2])
+    time.sleep(1.2)
+    media.sendall(u32(3)[2:] + b"for")
+
+    peer.conduit(7, to=DELIVERY)
+    peer.event(2, u64(99))
+    media.close()
+    peer.conduit(8, to=DELIVERY)
+    peer.farewell()
+
+
+def lost_datagrams(peer):
+    target = ("127.0.0.1", Reader(peer.read(3, to=DELIVERY, origin=1)[-4:]).u32())
+    peer.reply()
+    peer.conduit(7, to=DELIVERY)
+    bound(socket.SOCK_DGRAM)[0].sendto(b"seen", target)
+    peer.event(2, u64(10))
+    peer.farewell()
+
+
 def vanish(peer):
     peer.hold(10)
     peer.hold(13, to=5, origin=1, kind=EXTERNAL)
