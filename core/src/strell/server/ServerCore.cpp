@@ -41,7 +41,6 @@ bool ServerCore::stop() {
     const std::lock_guard lock(_runMutex);
     if (!requireRunning("stop")) return false;
     if (const auto daemon = getDaemonThread()) {
-        announce(Event::SERVER_SHUTDOWN);
         daemon->stop();
         setDaemonThread(nullptr);
     }

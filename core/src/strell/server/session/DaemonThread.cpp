@@ -14,6 +14,7 @@ constexpr unsigned int kBacklog = 1024;
 constexpr std::size_t kMaximumSessions = 4096;
 constexpr unsigned int kAcceptPollMilliseconds = 50;
 constexpr unsigned int kFarewellPollMilliseconds = 5;
+constexpr std::chrono::seconds kLongestQueue{1};
 constexpr std::chrono::seconds kFarewellPatience{20};
 constexpr std::chrono::seconds kDiskCheckPeriod{30};
 constexpr double kAlarmingDiskUse = 0.95;
@@ -70,7 +71,14 @@ void DaemonThread::run() {
             checkDiskSpace();
         }
     }
+    // A client that is still in the queue believes itself connected.
+    const SteadyClock::time_point deadline = SteadyClock::now() + kLongestQueue;
+    while (_listener.select(Socket::SELECT_READ, 0) == Socket::SELECT_STATUS_READY &&
+           SteadyClock::now() < deadline) {
+        acceptClient();
+    }
     _listener.close();
+    _core.announce(Event::SERVER_SHUTDOWN);
     awaitFarewells();
 }
 

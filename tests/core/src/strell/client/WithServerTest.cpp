@@ -132,6 +132,14 @@ TEST_F(WithServer, PassesOverDeliveryPortsThatOtherProgramsUse) {
     EXPECT_EQ(viewer.play(), bytes);
 }
 
+TEST_F(WithServer, AClientThatHasJustConnectedHearsOfTheShutdown) {
+    for (int round = 0; round < 20; ++round) {
+        ASSERT_TRUE(host.server.stop());
+        ASSERT_TRUE(host.server.start(0));
+        ASSERT_EQ(client.connect("127.0.0.1", host.server.getPort(), 5000), Client::CONNECTED);
+    }
+}
+
 TEST_F(WithServer, SeeksAndTurnsIntoContiguousStretches) {
     // The handler stalls with bytes held, while the server runs on to its end.
     viewer.media.packetLength = 188;
