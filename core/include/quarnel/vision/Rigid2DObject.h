@@ -78,9 +78,12 @@ private:
         unsigned int searchingCount = 0;
         Point<double> lastMeasured;  ///< Carried along with the ground since.
         double elapsedTime = 0;      ///< Since that measurement.
+        unsigned int stepCount = 0;  ///< Since the start.
+        double usualStep = 0;        ///< The mean time between two frames.
         Point<double> groundMotion;  ///< Since that measurement.
         Point<double> velocity;      ///< Relative to the ground.
         Point<double> correction;    ///< The sum of the offsets given since the last frame.
+        bool hasRivals = false;      ///< Something else may have been it since it was lost.
 
         /// Whether it has been found since the start, and so has a velocity.
         bool wasMeasured() const { return moveCount > searchingCount; }

@@ -1,5 +1,7 @@
 #include "quarnel/vision/Rigid2DObject.h"
 
+#include <cmath>
+
 #include "core/src/vision/objects/Plane.h"
 #include "core/src/vision/objects/rigid/Look.h"
 #include "core/src/vision/objects/rigid/Position2DKalmanFilter.h"
@@ -80,7 +82,9 @@ void Rigid2DObject::shift(const Vector& offset) {
 void Rigid2DObject::predict(double deltaT) {
     _course.elapsedTime += deltaT;
     _sighting.elapsedTime += deltaT;
-    _filter->setDeltaT(_course.elapsedTime);
+    ++_course.stepCount;
+    _course.usualStep += (std::abs(deltaT) - _course.usualStep) / _course.stepCount;
+    _filter->setDeltaT(_course.elapsedTime, _course.usualStep);
     // The filter starts at rest, and would take several frames to learn the speed.
     const bool isMeasuredOnce = _course.moveCount == _course.searchingCount + 1;
     if (isMeasuredOnce) _filter->setVelocity(_course.velocity);
@@ -98,6 +102,7 @@ void Rigid2DObject::movePosition(const Vector& position, bool measured) {
         _course.lastMeasured = position;
         _course.elapsedTime = 0;
         _course.searchingCount = 0;
+        _course.hasRivals = false;
     } else {
         ++_course.searchingCount;
     }
