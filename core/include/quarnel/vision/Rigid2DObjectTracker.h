@@ -39,7 +39,7 @@ public:
     double getCorrelationWeight() const { return _settings.correlationWeight; }
 
     // One call for each frame, with all the objects. `deltaT` is the time since the last frame,
-    // best counted in frames; 0 leaves an object alone. A lost object is no failure. In a list,
+    // in any unit; 0 leaves an object alone. A lost object is no failure. In a list,
     // null entries are skipped, and the objects after a failure are not tracked.
 
     bool track(Rigid2DObject& object, const Image& frame, double deltaT);
@@ -76,6 +76,7 @@ private:
     /// In `_frame`, before which the `camera` has moved the picture.
     bool trackOne(Rigid2DObject& object, double deltaT, const objects::Similarity& camera);
     static Search planSearch(const Rigid2DObject& object, double deltaT);
+    Rectangle visiblePart(const Rectangle& region, const Rigid2DObject& object) const;
     static double reachFor(const Rigid2DObject& object);
     static double farthestFor(const Rigid2DObject& object);
     void place(Rigid2DObject& object, const Candidate& peak, const Search& search) const;
@@ -83,6 +84,7 @@ private:
                            const Point<double>& to, double time);
     static void addSighting(Rigid2DObject& object, const Point<double>& position);
     static bool isCertain(const Rigid2DObject& object);
+    static bool hasRival(const Rigid2DObject& object, const Point<double>& position);
     void accept(Rigid2DObject& object, const Point<double>& position) const;
 
     std::optional<Candidate> choosePeak(Rigid2DObject& object, const Image& frame,

@@ -41,6 +41,13 @@ constexpr unsigned int kMostSightings = 4;
 // How far it may have left its way meanwhile: as a share of that, and of the shorter side.
 constexpr double kMostVeer = 0.7;
 constexpr double kMostDrift = 0.5;
+/// What else looks like a lost object is a rival unless it is so many times as far from where the
+/// object is expected.
+constexpr double kRivalry = 3;
+/// The share of the likeness that makes a rival.
+constexpr double kAlike = 0.7;
+/// How far they are sought to each side, in double sides of the object.
+constexpr int kNeighbours = 2;
 
 /// Nothing if it fails.
 std::shared_ptr<const Image> converted(const Image& frame, Image::ColorSpaceEnum space) {
@@ -123,7 +130,7 @@ bool Rigid2DObjectTracker::trackOne(Rigid2DObject& object, double deltaT,
     object.predict(deltaT);
 
     const Search search = planSearch(object, deltaT);
-    object._searchRegion = search.region.intersection(planes::bounds(*_frame));
+    object._searchRegion = visiblePart(search.region, object);
     if (object._searchRegion.getWidth() < object._template.region.getWidth() ||
         object._searchRegion.getHeight() < object._template.region.getHeight()) {
         object._trackConfidence = 0;
@@ -135,6 +142,22 @@ bool Rigid2DObjectTracker::trackOne(Rigid2DObject& object, double deltaT,
     if (!peak) return false;
     place(object, *peak, search);
     return true;
+}
+
+/// An object that is expected in the frame is sought there even if a part of it sticks out.
+Rectangle Rigid2DObjectTracker::visiblePart(const Rectangle& region,
+                                            const Rigid2DObject& object) const {
+    const Rectangle frame = planes::bounds(*_frame);
+    const Rectangle part = region.intersection(frame);
+    const Rectangle box = centredOn(object._expectedPosition, object._template.region.getSize());
+    if (!frame.contains(object._expectedPosition) || box.getWidth() > frame.getWidth() ||
+        box.getHeight() > frame.getHeight()) {
+        return part;
+    }
+    const int right = static_cast<int>(frame.getWidth() - box.getWidth());
+    const int top = static_cast<int>(frame.getHeight() - box.getHeight());
+    return part.union_(
+        {std::clamp(box.getX(), 0, right), std::clamp(box.getY(), 0, top), box.getSize()});
 }
 
 /// How far it may be from where it is expected.
@@ -179,7 +202,13 @@ void Rigid2DObjectTracker::place(Rigid2DObject& object, const Candidate& peak,
     } else {
         object._sighting = {};
     }
-    if (isSeen && isCertain(object)) {
+    bool isFound = isSeen && isCertain(object);
+    if (isFound && hasRival(object, found.pose.centre)) {
+        isFound = false;
+        object._course.hasRivals = true;
+        object._sighting = {};
+    }
+    if (isFound) {
         object._sighting = {};
         object._look->learn(found.pose);
         accept(object, found.pose.centre);
@@ -214,8 +243,33 @@ bool Rigid2DObjectTracker::isCertain(const Rigid2DObject& object) {
     if (course.searchingCount == 0) return true;
     const unsigned int needed =
         std::min(kMostSightings, 1 + course.searchingCount / kMissesPerSighting);
+    const Vector veer = object._sighting.expected - object._expectedPosition;
+    if (course.hasRivals && veer.getLength() > sideOf(object)) return false;
     return object._sighting.count >= needed &&
            isOnItsWay(object, course.lastMeasured, object._sighting.expected, course.elapsedTime);
+}
+
+/// Whether a lost object may as well be next to `position`, where something looks as much like it.
+bool Rigid2DObjectTracker::hasRival(const Rigid2DObject& object, const Vector& position) {
+    if (object._course.searchingCount == 0) return false;
+    const double side = sideOf(object);
+    const auto isNear = [&, reach = kRivalry * (position - object._expectedPosition).getLength()](
+                            const Vector& place, double margin) {
+        return (place - object._expectedPosition).getLength() <= reach + margin;
+    };
+    const double likeness = kAlike * object._scores.tracking * object._scores.correlation;
+    for (int y = -kNeighbours; y <= kNeighbours; ++y) {
+        for (int x = -kNeighbours; x <= kNeighbours; ++x) {
+            const Vector start = position + Vector(x, y) * (2 * side);
+            if ((x == 0 && y == 0) || !isNear(start, 1.5 * side)) continue;
+            const Look::Found other = Look(*object._look).find({start}, side);
+            if ((other.pose.centre - position).getLength() >= side &&
+                isNear(other.pose.centre, side) && other.likeness * other.presence >= likeness) {
+                return true;
+            }
+        }
+    }
+    return false;
 }
 
 auto Rigid2DObjectTracker::planSearch(const Rigid2DObject& object, double deltaT) -> Search {
@@ -231,7 +285,7 @@ auto Rigid2DObjectTracker::planSearch(const Rigid2DObject& object, double deltaT
     return {around(object._expectedPosition,
                    std::min(most, (std::abs(velocity.getX()) * deltaT + 1.5 * width) * doubt),
                    std::min(most, (std::abs(velocity.getY()) * deltaT + 1.5 * height) * doubt)),
-            8 / velocity.getLength() * doubt};
+            8 / (velocity.getLength() * object._course.usualStep) * doubt};
 }
 
 void Rigid2DObjectTracker::accept(Rigid2DObject& object, const Vector& position) const {

@@ -50,6 +50,22 @@ TEST_F(RigidTrackerTest, FollowsASpriteAndSoDoesACopy) {
                 1e-12);
 }
 
+TEST_F(RigidTrackerTest, FollowsTheSameWayInAnyUnitOfTime) {
+    std::vector<Vector> way;
+    for (const double unit : {1.0, 0.04, 40.0}) {
+        start(SpriteScene::path(0));
+        std::size_t steps = 0;
+        for (int i = 3, step = 3; i <= 150; step = 3 + i % 3, i += step, ++steps) {
+            const Vector truth = SpriteScene::path(i);
+            ASSERT_TRUE(tracker.track(object, scene.with(truth), unit * step));
+            EXPECT_LT((object.getPosition() - truth).getLength(), 2) << unit << " in " << i;
+            if (unit == 1) way.push_back(object.getPosition());
+            EXPECT_LT((object.getPosition() - way[steps]).getLength(), 1e-6) << unit << " in " << i;
+        }
+        EXPECT_EQ(object.getSearchingCount(), 0U) << unit;
+    }
+}
+
 TEST_F(RigidTrackerTest, HoldsLongVehiclesAtEveryHeading) {
     for (const Size& size : {Size(48, 20), Size(28, 14)}) {
         for (const int heading : {0, 35, 90, 140}) {
@@ -494,6 +510,37 @@ TEST_F(RigidTrackerTest, TakesTheCamerasMotionFromTheCaller) {
     object.correctPosition({90, -40});
     EXPECT_LT(errorAt({194, 110}), 0.5);
     EXPECT_LT((object.getMotionVector() - Vector(1, 0)).getLength(), 0.5);
+}
+
+TEST_F(RigidTrackerTest, HoldsACarOfWhichAThirdHasLeftTheFrame) {
+    start({350, 150});
+    for (int i = 1; i <= 50; ++i) EXPECT_LT(errorAt({350.0 + std::min(i, 42), 150}), 3) << i;
+    EXPECT_EQ(object.getSearchingCount(), 0U);
+}
+
+TEST_F(RigidTrackerTest, DoesNotChooseAmongTwinsForACarThatWasHiddenForLong) {
+    const Rectangle tree(150, 100, Size(90, 100));
+    const GreyFrame leaves("grass.png");
+    const Image& ground = scene.ground();
+    const auto drawn = [&](int frame) {
+        const Vector twins[] = {
+            {60.0 + 3 * frame, 150}, {30.0 + 3 * frame, 215}, {30.0 + 3 * frame, 240}};
+        return GreyFrame(ground.getSize(), [&](int x, int y) -> double {
+            if (tree.contains(Point<int>(x, y))) return *planes::at(leaves, x, y) / 2.0;
+            for (const Vector& centre : twins) {
+                // The first stops below the tree.
+                const Vector offset = Vector(x + 0.5, y + 0.5) - centre;
+                if (&centre == twins && frame > 45) continue;
+                if (std::abs(offset.getX()) > 12 || std::abs(offset.getY()) > 5) continue;
+                return std::abs(offset.getX()) < 4 ? 40 : 220;
+            }
+            return *planes::at(ground, x, y);
+        });
+    };
+    ASSERT_TRUE(tracker.initialize(drawn(0)));
+    ASSERT_TRUE(object.initialize(Rectangle(48, 145, Size(24, 10)), 1));
+    for (int i = 1; i <= 110; ++i) ASSERT_TRUE(tracker.track(object, drawn(i), 1));
+    EXPECT_GT(object.getSearchingCount(), 60U);
 }
 
 TEST_F(RigidTrackerTest, CoastsOutOfTheFrame) {
