@@ -1,9 +1,12 @@
 #pragma once
 
+#include <cstddef>
+#include <deque>
 #include <list>
 #include <memory>
 #include <optional>
 #include <set>
+#include <vector>
 
 #include "quarnel/Export.h"
 #include "quarnel/image/Feature.h"
@@ -145,6 +148,14 @@ private:
         Point<double> last;
     };
 
+    /// Of the object some frames ago.
+    struct Memory {
+        unsigned int age = 0;  ///< In frames.
+        Point<double> place;   ///< On the ground.
+        double angle = 0;
+        std::vector<double> view;
+    };
+
     // ---- Learning ----
 
     bool initialize(const std::list<Feature>& blobs, const std::list<Feature>& corners,
@@ -221,6 +232,14 @@ private:
     /// Something else may look like a lost object, but hardly goes on as that went.
     bool isCertain(const Point<double>& astray);
 
+    // ---- Coming back from what has slid over it and taken the region along ----
+
+    void lookBehind(const Image& frame);
+    /// Where it would be now if it had gone on as it did then.
+    Point<double> placeSince(std::size_t memory) const;
+    std::optional<Point<double>> findBehind(const Image& frame) const;
+    void comeBackTo(const Point<double>& position);
+
     Settings _settings;
     StatusEnum _status = NOT_INITIALIZED;
     unsigned int _searchingCount = 0;
@@ -253,6 +272,8 @@ private:
     std::shared_ptr<Look> _look;  ///< Copies of the object share it until one goes on.
     double _lookTrust = 0.5;      ///< How often it has agreed with the points.
     Sighting _sighting;
+    std::deque<Memory> _memories;  ///< The latest first.
+    unsigned int _glimpses = 0;    ///< The frames in a row that have shown it off the region.
     double _positionUncertainty = 0;
 
     /// As a share of the region's area.

@@ -60,6 +60,7 @@ void ObjectTracker::locate(TexturedObject& object) {
     matchBlobs(object);
     trackCorners(object);
     object.determineNewPosition(ground.placement, currentFrame(), _frames[_current]);
+    object.lookBehind(currentFrame());
 }
 
 void ObjectTracker::followHypothesis(TexturedObject& object) {

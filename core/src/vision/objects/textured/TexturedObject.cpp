@@ -145,6 +145,8 @@ void TexturedObject::reset() {
     _look.reset();
     _lookTrust = 0.5;
     _sighting = {};
+    _memories.clear();
+    _glimpses = 0;
     _positionUncertainty = 0;
 }
 

@@ -164,6 +164,40 @@ TEST_F(ObjectTrackerTest, HoldsWhatStandsWhileTheCameraTurnsAndZooms) {
     }
 }
 
+TEST_F(ObjectTrackerTest, ComesBackFromWhatSlidOverTheObjectAndTookItAlong) {
+    struct Cover {
+        double speed;  ///< Over the object, which walks at `own`.
+        double own;
+    };
+    const auto oval = [](int x, int y, const Point<double>& centre, const Size& half,
+                         double waves) -> std::optional<int> {
+        const double u = (x - centre.getX()) / half.getWidth();
+        const double v = (y - centre.getY()) / half.getHeight();
+        if (u * u + v * v >= 1) return std::nullopt;
+        return std::lround(40 + 15 * std::sin(u * waves) * std::cos(2 * v * waves));
+    };
+    for (const Cover& cover : {Cover{2, 0}, Cover{1, 1}, Cover{2, 2}}) {
+        const int meeting = 30 + static_cast<int>(24 / std::abs(cover.speed));
+        const auto path = [&](int i) { return Point<double>(120 + cover.own * i, 150); };
+        const auto view = [&](int i) {
+            const Point<double> at = path(i) + Point<double>(cover.speed * (i - meeting), 0);
+            const Image& ground = scene.ground();
+            return test::GreyFrame(ground.getSize(), [&](int x, int y) {
+                const auto inFront = oval(x, y, at, Size(10, 22), 5);
+                const auto behind = oval(x, y, path(i), Size(8, 20), 3);
+                return inFront.value_or(
+                    behind.value_or(std::min(255, *planes::at(ground, x, y) + 60)));
+            });
+        };
+        ASSERT_TRUE(tracker.initialize(view(0), false, false));
+        ASSERT_TRUE(object.initialize(Rectangle(109, 128, Size(22, 44)), 1));
+        double error = 0;
+        for (int i = 0; i < meeting + 50; ++i) error = errorAfter(view(i), path(i));
+        EXPECT_TRUE(object.isTracked()) << cover.speed << ' ' << cover.own;
+        EXPECT_LT(error, 3) << cover.speed << ' ' << cover.own;
+    }
+}
+
 TEST_F(ObjectTrackerTest, FindsAnObjectAgainThatPassedBelowABridge) {
     Image bridge;
     scene.ground(200, 20).copy(bridge);

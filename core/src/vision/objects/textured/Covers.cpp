@@ -1,0 +1,123 @@
+// How a textured object comes back from what has slid over it and taken its region along.
+//
+// While something as large and as dark hides an object, the two can hardly be told apart. Once it
+// has passed, though, there are two of them: one in the region, and one where the object would be
+// if it had gone on as before. Where an object has really turned or stopped, only the ground is
+// seen there.
+
+#include <algorithm>
+
+#include "core/src/vision/objects/rigid/Look.h"
+#include "core/src/vision/objects/textured/GeometryMatch.h"
+#include "core/src/vision/objects/textured/View.h"
+#include "quarnel/vision/TexturedObject.h"
+
+namespace quarnel::vision {
+
+using namespace objects;
+
+namespace {
+
+/// In frames, between two memories.
+constexpr unsigned int kInterval = 8;
+/// A slow cover takes that many to pass.
+constexpr std::size_t kMostMemories = 16;
+/// Over which the speed is measured.
+constexpr std::size_t kSpeedMemories = 3;
+
+/// How far the region must have left the object's way, in shares of its shorter side.
+constexpr double kAstray = 0.5;
+/// How far around that way the object is sought, and how well two memories must agree on it.
+constexpr double kReach = 0.3;
+constexpr int kFewestAgreeing = 2;
+constexpr std::size_t kMostPlaces = 3;
+
+/// What leaves no doubt: the likeness of what stands to its view, and how surely its look is found
+/// and how much of it.
+constexpr double kUnchanged = 0.8;
+constexpr double kLeastConfidence = 0.56;
+constexpr double kWhole = 0.7;
+/// The frames in a row that must show it.
+constexpr unsigned int kFewestGlimpses = 3;
+
+}  // namespace
+
+void TexturedObject::lookBehind(const Image& frame) {
+    if (_status == HYPOTHESIS || !_look) return;
+    for (Memory& memory : _memories) memory.age += _frames;
+    if (!isTracked()) return;
+    const std::optional<Vector> found = findBehind(frame);
+    _glimpses = found ? _glimpses + 1 : 0;
+    if (_glimpses == kFewestGlimpses) return comeBackTo(*found);
+
+    if (_memories.empty() || _memories.front().age >= kInterval) {
+        _memories.push_front({0, _position - _groundPath, _angle, _view});
+        if (_memories.size() > kMostMemories) _memories.pop_back();
+    }
+}
+
+Vector TexturedObject::placeSince(std::size_t index) const {
+    const Memory& memory = _memories[index];
+    const Memory& earlier = _memories[std::min(index + kSpeedMemories, _memories.size() - 1)];
+    const Vector speed =
+        (memory.place - earlier.place) * (1.0 / std::max(1U, earlier.age - memory.age));
+    return _groundPath + memory.place + speed * memory.age;
+}
+
+std::optional<Vector> TexturedObject::findBehind(const Image& frame) const {
+    const auto isApart = [&](const Vector& place) {
+        return (place - _position).getLength() >= kAstray * shorterSide();
+    };
+    std::vector<Vector> expected;
+    for (std::size_t i = 0; i + 1 < _memories.size(); ++i) expected.push_back(placeSince(i));
+
+    std::vector<Vector> places;
+    for (std::size_t i = 0; i < expected.size(); ++i) {
+        const Vector& place = expected[i];
+        const auto isNear = [&](const Vector& other) {
+            return (place - other).getLength() < kReach * shorterSide();
+        };
+        if (!isApart(place) || !Rectangle(0, 0, _imageSize).contains(place) ||
+            std::ranges::count_if(expected, isNear) < kFewestAgreeing) {
+            continue;
+        }
+        const Memory& memory = _memories[i];
+        if (likenessAt({place, memory.angle - _angle}, frame, memory.view) > kUnchanged) {
+            return place;
+        }
+        if (places.size() < kMostPlaces && std::ranges::none_of(places, isNear)) {
+            places.push_back(place);
+        }
+    }
+    if (places.empty()) return std::nullopt;
+
+    Look look(*_look);
+    for (const Vector& place : places) {
+        const Look::Found found = look.find({place}, kReach * shorterSide());
+        if (found.presence * found.likeness > kLeastConfidence && found.wholeness > kWhole &&
+            isApart(found.pose.centre)) {
+            return found.pose.centre;
+        }
+    }
+    return std::nullopt;
+}
+
+/// Forgets all that may have been learnt from the cover.
+void TexturedObject::comeBackTo(const Vector& position) {
+    const auto isFromCover = [&] {
+        return (placeSince(0) - position).getLength() > kAstray * shorterSide();
+    };
+    while (_memories.size() > 1 && isFromCover()) _memories.pop_front();
+    const Memory& memory = _memories.front();
+    _angle = memory.angle;
+    _meanView = _view = memory.view;
+    _ownMotion = (position - _groundPath - memory.place) * (1.0 / std::max(1U, memory.age));
+    _blobPoints.clear();
+    _cornerPoints.clear();
+    _hypothesis.reset();
+    moveTo(position);
+    _viewGround = position;
+    _glimpses = 0;
+}
+
+}  // namespace quarnel::vision
