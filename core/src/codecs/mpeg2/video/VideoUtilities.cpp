@@ -298,6 +298,8 @@ void VideoUtilities::forgetFindings() {
 }
 
 void VideoUtilities::examineTimes() {
+    // A caller that has registered discontinuities counts the times on by them.
+    if (!_discontinuities.empty()) return;
     if (!_timeline) {
         const double day = kSecondsPerDay * (codedFrameRate() / _format.frameRate);
         _timeline = std::make_shared<Timeline>(toTicks(_start.timeCode), toTicks(day));

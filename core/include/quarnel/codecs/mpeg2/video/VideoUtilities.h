@@ -34,7 +34,8 @@ public:
     /// so that later ones start near their goal.
     bool getFrameOffset(std::uint64_t& offset, unsigned int& count, unsigned int frame);
 
-    /// Has `delta` seconds added to every time code from `offset` on.
+    /// Has `delta` seconds added to every time code from `offset` on. Nothing else is then done
+    /// about jumps.
     void addDiscontinuity(double delta, std::uint64_t offset);
     void adjustTimeCode(double& timeCode, std::uint64_t offset) const;
 
