@@ -166,6 +166,7 @@ Look::Found Look::find(const std::vector<Vector>& starts, double reach) {
     reach = std::max(kLeastReach, reach / _shrinkage);
     Pose pose;
     Match best{-1};
+    float known = 0;
     const bool isLost = _missed >= kLost;
     const double mostChangeAround = kMostChangeAround + (isLost ? 0 : _usualChangeAround);
     for (auto start = starts.begin(); start != starts.end(); ++start) {
@@ -188,13 +189,14 @@ Look::Found Look::find(const std::vector<Vector>& starts, double reach) {
         if (match.evidence > best.evidence) {
             pose = there;
             best = match;
+            known = knownBelow(shown, there);
         }
     }
     _evidence = best.evidence;
     ++_missed;
     if (_missed == kLongLost) _ground.uncover(*_frame);
     pose.centre = pose.centre * _shrinkage;
-    const double ordinaryLikeness = std::lerp(kUnseenLikeness, kOrdinaryLikeness, best.known);
+    const double ordinaryLikeness = std::lerp<double>(kUnseenLikeness, kOrdinaryLikeness, known);
     return {pose, std::min(1.0, best.likeness / ordinaryLikeness),
             std::clamp(_evidence / (kOrdinaryEvidence * _usualEvidence), 0.0, 1.0), best.wholeness};
 }
@@ -299,9 +301,8 @@ Look::Match Look::match(const View& shown, const Pose& pose, std::size_t stride,
     const auto light = static_cast<float>(pose.light);
     const float tolerance = this->tolerance(light);
     float weights = 0, changed = 0, alike = 0, different = 0;
-    float lasting = 0, known = 0;
-    // Dull ground that stays behind does not mislead.
-    const float staying = kStaying * std::min(1.0F, _ground.change() / kNoise);
+    float lasting = 0;
+    const float staying = this->staying();
     for (std::size_t i = 0; i < _pixels.size(); i += stride) {
         const Pixel& pixel = _pixels[i];
         const float weight = pixel.weight * (1 - staying * pixel.stayed);
@@ -316,14 +317,33 @@ Look::Match Look::match(const View& shown, const Pose& pose, std::size_t stride,
         const Colour now = shown(x, y);
         const float unlike = difference(pixel, now, light, tolerance, memory);
         lasting += pixel.lasting * now[3] * (1 - unlike);
-        known += weight * _ground.isKnownAt(x, y);
         changed += weight * now[3];
         alike += weight * now[3] * (1 - unlike);
         different += weight * unlike * std::lerp(1.0F, kPenalty, now[3]);
     }
     if (weights == 0) return {};
     return {(alike - different) / weights, changed > 0 ? alike / changed : 0,
-            _usualLasting > 0 ? lasting / _usualLasting : 0, known / weights};
+            _usualLasting > 0 ? lasting / _usualLasting : 0};
+}
+
+/// Dull ground that stays behind does not mislead.
+float Look::staying() const {
+    return kStaying * std::min(1.0F, _ground.change() / kNoise);
+}
+
+float Look::knownBelow(const View& shown, const Pose& pose) const {
+    const Similarity place = placementOf(pose);
+    const float staying = this->staying();
+    float weights = 0, known = 0;
+    for (const Pixel& pixel : _pixels) {
+        const float weight = pixel.weight * (1 - staying * pixel.stayed);
+        if (weight < kLeastWeight) continue;
+        const double x = place.x(pixel.x, pixel.y);
+        const double y = place.y(pixel.x, pixel.y);
+        weights += weight;
+        if (shown.contains(x, y)) known += weight * _ground.isKnownAt(x, y);
+    }
+    return weights > 0 ? known / weights : 0;
 }
 
 template <typename Visit>

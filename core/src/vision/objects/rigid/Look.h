@@ -82,7 +82,6 @@ private:
         double evidence = 0;  ///< Up to 1; below 0 if more speaks for the ground.
         double likeness = 0;
         double wholeness = 0;
-        double known = 0;  ///< From 0 to 1: how much of the ground below has been seen.
     };
 
     // From here on, all is in pixels of the smaller pictures.
@@ -98,6 +97,10 @@ private:
     /// Looks at each `stride`th pixel.
     Match match(const objects::View& shown, const Pose& pose, std::size_t stride = 1,
                 Memory memory = Memory::First) const;
+    /// How far pixels lose their weight that are still seen where the object was at first.
+    float staying() const;
+    /// From 0 to 1: how much of the ground below the object has been seen without it.
+    float knownBelow(const objects::View& shown, const Pose& pose) const;
     /// From 0 to 1: to its first colour, but for the noise.
     static float likeness(const Pixel& pixel, const objects::Colour& now, double light);
     /// In squared grey levels; more just says that a pixel differs.
