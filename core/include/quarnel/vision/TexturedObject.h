@@ -151,8 +151,10 @@ private:
     /// Of the object some frames ago.
     struct Memory {
         unsigned int age = 0;  ///< In frames.
-        Point<double> place;   ///< On the ground.
+        // On the ground of the first frame, as `groundPath` takes them.
+        Point<double> place;
         double angle = 0;
+        double scale = 1;
         std::vector<double> view;
     };
 

@@ -51,7 +51,8 @@ void TexturedObject::lookBehind(const Image& frame) {
     if (_glimpses == kFewestGlimpses) return comeBackTo(*found);
 
     if (_memories.empty() || _memories.front().age >= kInterval) {
-        _memories.push_front({0, _position - _groundPath, _angle, _view});
+        _memories.push_front({0, groundPath().inverse()(_position), _angle - _groundTurn,
+                              _scale / _groundGrowth, _view});
         if (_memories.size() > kMostMemories) _memories.pop_back();
     }
 }
@@ -61,7 +62,7 @@ Vector TexturedObject::placeSince(std::size_t index) const {
     const Memory& earlier = _memories[std::min(index + kSpeedMemories, _memories.size() - 1)];
     const Vector speed =
         (memory.place - earlier.place) * (1.0 / std::max(1U, earlier.age - memory.age));
-    return _groundPath + memory.place + speed * memory.age;
+    return groundPath()(memory.place + speed * memory.age);
 }
 
 std::optional<Vector> TexturedObject::findBehind(const Image& frame) const {
@@ -82,7 +83,9 @@ std::optional<Vector> TexturedObject::findBehind(const Image& frame) const {
             continue;
         }
         const Memory& memory = _memories[i];
-        if (likenessAt({place, memory.angle - _angle}, frame, memory.view) > kUnchanged) {
+        const Placement then{place, memory.angle + _groundTurn - _angle,
+                             memory.scale * _groundGrowth / _scale};
+        if (likenessAt(then, frame, memory.view) > kUnchanged) {
             return place;
         }
         if (places.size() < kMostPlaces && std::ranges::none_of(places, isNear)) {
@@ -109,9 +112,10 @@ void TexturedObject::comeBackTo(const Vector& position) {
     };
     while (_memories.size() > 1 && isFromCover()) _memories.pop_front();
     const Memory& memory = _memories.front();
-    _angle = memory.angle;
+    _angle = memory.angle + _groundTurn;
+    _scale = memory.scale * _groundGrowth;
     _meanView = _view = memory.view;
-    _ownMotion = (position - _groundPath - memory.place) * (1.0 / std::max(1U, memory.age));
+    _ownMotion = (position - groundPath()(memory.place)) * (1.0 / std::max(1U, memory.age));
     _blobPoints.clear();
     _cornerPoints.clear();
     _hypothesis.reset();

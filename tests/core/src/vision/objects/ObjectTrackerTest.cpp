@@ -168,6 +168,8 @@ TEST_F(ObjectTrackerTest, ComesBackFromWhatSlidOverTheObjectAndTookItAlong) {
     struct Cover {
         double speed;  ///< Over the object, which walks at `own`.
         double own;
+        double degrees = 0;  ///< By which the camera turns in a frame.
+        double growth = 1;
     };
     const auto oval = [](int x, int y, const Point<double>& centre, const Size& half,
                          double waves) -> std::optional<int> {
@@ -176,7 +178,8 @@ TEST_F(ObjectTrackerTest, ComesBackFromWhatSlidOverTheObjectAndTookItAlong) {
         if (u * u + v * v >= 1) return std::nullopt;
         return std::lround(40 + 15 * std::sin(u * waves) * std::cos(2 * v * waves));
     };
-    for (const Cover& cover : {Cover{2, 0}, Cover{1, 1}, Cover{2, 2}}) {
+    for (const Cover& cover :
+         {Cover{2, 0}, Cover{1, 1}, Cover{2, 2}, Cover{2, 0, 0.4}, Cover{2, 0, 0, 1.004}}) {
         const int meeting = 30 + static_cast<int>(24 / std::abs(cover.speed));
         const auto path = [&](int i) { return Point<double>(120 + cover.own * i, 150); };
         const auto view = [&](int i) {
@@ -192,9 +195,14 @@ TEST_F(ObjectTrackerTest, ComesBackFromWhatSlidOverTheObjectAndTookItAlong) {
         ASSERT_TRUE(tracker.initialize(view(0), false, false));
         ASSERT_TRUE(object.initialize(Rectangle(109, 128, Size(22, 44)), 1));
         double error = 0;
-        for (int i = 0; i < meeting + 50; ++i) error = errorAfter(view(i), path(i));
-        EXPECT_TRUE(object.isTracked()) << cover.speed << ' ' << cover.own;
-        EXPECT_LT(error, 3) << cover.speed << ' ' << cover.own;
+        for (int i = 0; i < meeting + 50; ++i) {
+            const test::GreyFrame still = view(i);
+            const auto camera =
+                test::motionOf(still, cover.degrees * i, std::pow(cover.growth, i), 0, 0);
+            error = errorAfter(test::GreyFrame(still, camera), camera * path(i));
+        }
+        EXPECT_TRUE(object.isTracked()) << cover.speed << ' ' << cover.own << ' ' << cover.degrees;
+        EXPECT_LT(error, 3) << cover.speed << ' ' << cover.own << ' ' << cover.degrees;
     }
 }
 
