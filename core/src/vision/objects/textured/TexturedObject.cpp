@@ -5,6 +5,7 @@
 #include <numeric>
 #include <ranges>
 
+#include "core/src/image/Planes.h"
 #include "core/src/vision/objects/textured/View.h"
 
 namespace quarnel::vision {
@@ -290,6 +291,8 @@ auto TexturedObject::determineNewPosition(const Placement& ground, const Image& 
 }
 
 void TexturedObject::rememberView(const Image& frame) {
+    // What has partly left the frame would be remembered without its other part.
+    if (!_view.empty() && !planes::contains(frame, _region)) return;
     _view = viewOf(frame, {_position, _angle, _scale}, _region.getSize(), kViewSide);
     _viewGround = _position;
     if (_meanView.empty()) _meanView = _view;
@@ -302,8 +305,7 @@ double TexturedObject::likenessAt(const Placement& placement, const Image& frame
                                   const std::vector<double>& remembered) const {
     if (remembered.empty()) return 0;
     const Placement seen{placement.centre, _angle + placement.angle, _scale * placement.scale};
-    const std::vector<double> view = viewOf(frame, seen, _region.getSize(), kViewSide);
-    return std::inner_product(view.begin(), view.end(), remembered.begin(), 0.0);
+    return likenessTo(remembered, frame, seen, _region.getSize(), kViewSide);
 }
 
 /// What moves is followed by the points that have left the ground on which they were learnt. What

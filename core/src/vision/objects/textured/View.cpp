@@ -16,6 +16,10 @@ constexpr double kLeastCurvature = 0.05;
 /// Views that differ by more may show what hides the corner.
 constexpr double kClearView = 0.5;
 constexpr double kRenewal = 0.05;
+/// Of a region: less of it in the frame does not tell whether it is the same.
+constexpr double kLeastSeen = 0.5;
+/// In squared grey levels: what varies less shows nothing.
+constexpr double kPlain = 1e-6;
 
 double between(double first, double second, double share) {
     return first + (second - first) * share;
@@ -48,36 +52,68 @@ void normalise(std::vector<double>& view) {
     for (double& value : view) value /= length;
 }
 
-}  // namespace
-
-std::vector<double> viewOf(const Image& frame, const Placement& placement, const Size& size,
-                           int side) {
+/// Shows it the middles of `side` x `side` cells of a region, row by row, and their weights.
+template <typename Visit>
+void visitSamples(const Placement& placement, const Size& size, int side, const Visit& visit) {
     const Vector centre = placement({});
     const Vector across = placement({size.getWidth() * 1.0, 0}) - centre;
     const Vector down = placement({0, size.getHeight() * 1.0}) - centre;
     const auto offsetOf = [&](int index) { return (index + 0.5) / side - 0.5; };
     const auto weightOf = [&](int index) { return 1 - 4 * offsetOf(index) * offsetOf(index); };
-    std::vector<double> view;
-    view.reserve(static_cast<std::size_t>(side) * side);
-    double sum = 0;
-    double total = 0;
     for (int row = 0; row < side; ++row) {
         const Vector start = centre + down * offsetOf(row);
         for (int column = 0; column < side; ++column) {
-            const double weight = weightOf(row) * weightOf(column);
-            view.push_back(greyAt(frame, start + across * offsetOf(column)));
-            sum += view.back() * weight;
-            total += weight;
+            visit(start + across * offsetOf(column), weightOf(row) * weightOf(column));
         }
     }
-    auto value = view.begin();
-    for (int row = 0; row < side; ++row) {
-        for (int column = 0; column < side; ++column, ++value) {
-            *value = (*value - sum / total) * std::sqrt(weightOf(row) * weightOf(column));
-        }
+}
+
+}  // namespace
+
+std::vector<double> viewOf(const Image& frame, const Placement& placement, const Size& size,
+                           int side) {
+    std::vector<double> view;
+    view.reserve(static_cast<std::size_t>(side) * side);
+    std::vector<double> weights;
+    weights.reserve(view.capacity());
+    double sum = 0;
+    double total = 0;
+    visitSamples(placement, size, side, [&](const Vector& position, double weight) {
+        view.push_back(greyAt(frame, position));
+        weights.push_back(weight);
+        sum += view.back() * weight;
+        total += weight;
+    });
+    for (std::size_t i = 0; i < view.size(); ++i) {
+        view[i] = (view[i] - sum / total) * std::sqrt(weights[i]);
     }
     normalise(view);
     return view;
+}
+
+double likenessTo(const std::vector<double>& remembered, const Image& frame,
+                  const Placement& placement, const Size& size, int side) {
+    // Up to the middles of the outermost pixels.
+    const Rectangle bounds(0, 0, Size(frame.getWidth() - 1, frame.getHeight() - 1));
+    double total = 0, seen = 0;
+    double now = 0, before = 0, nowNow = 0, beforeBefore = 0, both = 0;
+    auto memory = remembered.begin();
+    visitSamples(placement, size, side, [&](const Vector& position, double weight) {
+        const double root = std::sqrt(weight);
+        const double then = *memory++;
+        total += weight;
+        if (!bounds.contains(position)) return;
+        const double grey = greyAt(frame, position) * root;
+        seen += weight;
+        now += grey * root;
+        before += then * root;
+        nowNow += grey * grey;
+        beforeBefore += then * then;
+        both += grey * then;
+    });
+    if (seen < kLeastSeen * total) return 0;
+    const double variance = (nowNow - now * now / seen) * (beforeBefore - before * before / seen);
+    return variance > kPlain ? (both - now * before / seen) / std::sqrt(variance) : 0;
 }
 
 void renew(std::vector<double>& remembered, const std::vector<double>& view, double share) {

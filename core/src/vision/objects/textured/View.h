@@ -15,6 +15,11 @@ inline constexpr int kFewestViews = 8;
 std::vector<double> viewOf(const Image& frame, const Placement& placement, const Size& size,
                            int side);
 
+/// The likeness of a region to what is `remembered` of it, by as much as lies in the frame. 0 if
+/// that is less than half.
+double likenessTo(const std::vector<double>& remembered, const Image& frame,
+                  const Placement& placement, const Size& size, int side);
+
 /// Takes a `share` of a newer view into a remembered one.
 void renew(std::vector<double>& remembered, const std::vector<double>& view, double share);
 

@@ -7,6 +7,8 @@
 #include "core/src/vision/objects/textured/Contour.h"
 #include "core/src/vision/objects/textured/FrameDifference.h"
 #include "core/src/vision/objects/textured/GeometryMatch.h"
+#include "core/src/vision/objects/textured/View.h"
+#include "tests/support/frames/Frames.h"
 
 namespace quarnel::vision::objects {
 namespace {
@@ -59,6 +61,24 @@ TEST(View, ShowsVideoInTheColoursOfItsConversion) {
             }
         }
     }
+}
+
+TEST(View, IsComparedByWhatTheFrameShowsOfIt) {
+    const test::GreyFrame photograph("aero1.jpg");
+    const Size region(40, 60);
+    const auto remembered = viewOf(photograph, {{200, 150}}, region, 16);
+    const auto likenessAt = [&](const Vector& place) {
+        Image frame;
+        photograph.clip(frame, 200 - toPixel(place.getX()), 150 - toPixel(place.getY()),
+                        Size(120, 100));
+        return likenessTo(remembered, frame, {place}, region, 16);
+    };
+    for (const Vector& place : {Vector(60, 50), Vector(4, 50), Vector(116, 50), Vector(60, 4),
+                                Vector(60, 96), Vector(12, 84)}) {
+        EXPECT_GT(likenessAt(place), 0.999) << place.getX() << ' ' << place.getY();
+    }
+    EXPECT_EQ(likenessAt({-12, 50}), 0);
+    EXPECT_LT(likenessTo(remembered, photograph, {{5, 150}}, region, 16), 0.6);
 }
 
 TEST(GeometryMatch, AgreementOutweighsALoneStrongPoint) {
