@@ -20,6 +20,8 @@ constexpr float kNoise = 150;
 /// What lies within the object's contrast, its own or with the ground, differs from it less than
 /// the ground does.
 constexpr float kVarianceShare = 0.5;
+/// The same for a plain object that stands out: strong compression blurs it and its colours.
+constexpr float kContrastShare = 0.2;
 /// What a pixel that differs from both the object and the ground takes from the evidence. One that
 /// shows the ground takes all.
 constexpr float kPenalty = 0.3;
@@ -126,7 +128,8 @@ Look::Look(std::shared_ptr<const Image> frame, const Rectangle& region, const Ve
 
 float Look::tolerance(float light) const {
     const float own =
-        std::max(kVarianceShare * _variance, std::min(kNoise, kVarianceShare * _contrast));
+        std::max({kVarianceShare * _variance, std::min(kNoise, kVarianceShare * _contrast),
+                  kContrastShare * _contrast});
     return std::max(own * light * light, std::min(kNoise, _ground.change()));
 }
 

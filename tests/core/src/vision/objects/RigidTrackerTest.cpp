@@ -144,6 +144,43 @@ TEST_F(RigidTrackerTest, FollowsARedCarAsBrightAsTheGround) {
     }
 }
 
+// Strong compression leaves one colour for each block of the picture.
+TEST_F(RigidTrackerTest, FollowsASmallRedCarInStronglyCompressedVideo) {
+    constexpr int kBlock = 8;
+    const auto centre = [](int frame) { return Vector(60 + 1.3 * frame, 60 + 0.7 * frame); };
+    const auto isCar = [&](int frame, int x, int y) {
+        const Vector offset = Vector(x + 0.5, y + 0.5) - centre(frame);
+        return std::abs(offset.getX()) < 8.5 && std::abs(offset.getY()) < 4.5;
+    };
+    Image image(Image::RGB24, Image::TOP_LEFT);
+    const auto drawn = [&](int frame) -> const Image& {
+        image.setSize(Size(200, 120));
+        for (int y = 0; y < 120; ++y) {
+            for (int x = 0; x < 200; ++x) {
+                int covered = 0;
+                for (int i = 0; i < kBlock * kBlock; ++i) {
+                    covered += isCar(frame, x / kBlock * kBlock + i % kBlock,
+                                     y / kBlock * kBlock + i / kBlock);
+                }
+                const int red = 140 * covered / (kBlock * kBlock);
+                const double ground = 100 + 6 * std::sin(x * 0.7) * std::cos(y * 0.9);
+                const int grey = std::lround(isCar(frame, x, y) ? 82 : ground);
+                image.setRGB(x, y, grey + red * 7 / 10, grey - red * 3 / 10, grey - red * 3 / 10);
+            }
+        }
+        return image;
+    };
+    ASSERT_TRUE(tracker.initialize(drawn(0)));
+    ASSERT_TRUE(object.initialize(Rectangle(52, 56, Size(17, 9)), 1));
+    int held = 0;
+    for (int i = 1; i <= 60; ++i) {
+        ASSERT_TRUE(tracker.track(object, drawn(i), 1));
+        const double error = (object.getPosition() - centre(i)).getLength();
+        held += object.getSearchingCount() == 0 && error < 3;
+    }
+    EXPECT_GE(held, 50);
+}
+
 TEST_F(RigidTrackerTest, NeverTakesTheGroundForASlantingVehicle) {
     const Size size(24, 10);
     for (const double speed : {0.5, 1.5, 4.0}) {
