@@ -298,6 +298,17 @@ void Look::wait(const Vector& centre) {
     _ground.learn(_frame, boxOf(pose));
 }
 
+const Look::Pixel* Look::pixelAt(double x, double y) const {
+    const Pixel& first = _pixels.front();
+    const int columns = truncateTo<int>(_pixels.back().x - first.x + 1.5);
+    const int rows = truncateTo<int>(_pixels.back().y - first.y + 1.5);
+    const double column = x - first.x + 0.5;
+    const double row = y - first.y + 0.5;
+    const bool isWhole = static_cast<std::size_t>(columns) * rows == _pixels.size();
+    if (!isWhole || column < 0 || row < 0 || column >= columns || row >= rows) return nullptr;
+    return &_pixels[static_cast<std::size_t>(row) * columns + static_cast<std::size_t>(column)];
+}
+
 Look::Match Look::match(const View& shown, const Pose& pose, std::size_t stride,
                         Memory memory) const {
     const Similarity place = placementOf(pose);
@@ -305,10 +316,18 @@ Look::Match Look::match(const View& shown, const Pose& pose, std::size_t stride,
     const float tolerance = this->tolerance(light);
     float weights = 0, changed = 0, alike = 0, different = 0;
     float lasting = 0;
+    const Similarity fromStart = place.inverse().after(placementOf(_start));
     const float staying = this->staying();
     for (std::size_t i = 0; i < _pixels.size(); i += stride) {
         const Pixel& pixel = _pixels[i];
-        const float weight = pixel.weight * (1 - staying * pixel.stayed);
+        float stayed = pixel.stayed;
+        if (stayed > 0) {
+            // What is still seen there may be the object itself, which has hardly moved.
+            const Pixel* own =
+                pixelAt(fromStart.x(pixel.x, pixel.y), fromStart.y(pixel.x, pixel.y));
+            if (own && squared(own->colour - pixel.colour) < kNoise) stayed *= 1 - own->weight;
+        }
+        const float weight = pixel.weight * (1 - staying * stayed);
         if (weight < kLeastWeight) continue;
         weights += weight;
         const double x = place.x(pixel.x, pixel.y);

@@ -94,6 +94,8 @@ private:
     Pose search(const objects::View& shown, const Point<double>& start, double reach) const;
     /// Takes one Gauss-Newton step.
     Pose refine(const objects::View& shown, Pose pose) const;
+    /// Nothing outside the look, or if it began at the frame's edge and so lacks some.
+    const Pixel* pixelAt(double x, double y) const;
     /// Looks at each `stride`th pixel.
     Match match(const objects::View& shown, const Pose& pose, std::size_t stride = 1,
                 Memory memory = Memory::First) const;

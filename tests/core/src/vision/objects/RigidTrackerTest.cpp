@@ -312,6 +312,39 @@ TEST_F(RigidTrackerTest, KnowsTheGroundWhereAnotherVehicleHasStood) {
     EXPECT_LT(change(), 0.1);
 }
 
+TEST_F(RigidTrackerTest, HoldsAPlainLorryThatSlowlyDrivesOffInACurve) {
+    std::mt19937 random;
+    std::uniform_real_distribution<double> brightness(35, 165);
+    std::vector<double> leaves(100 * 75);
+    for (double& leaf : leaves) leaf = brightness(random);
+    for (const double heading : {0.6, 0.9, 2.2}) {
+        Vector centre(150, 120);
+        double turn = heading;
+        const auto drawn = [&] {
+            const Vector ahead(std::cos(turn), std::sin(turn));
+            return GreyFrame(Size(400, 300), [&](int x, int y) -> double {
+                const Vector offset = Vector(x + 0.5, y + 0.5) - centre;
+                const double along = offset.dot(ahead);
+                const double across = offset.dot(Vector(-ahead.getY(), ahead.getX()));
+                if (std::abs(along) > 27 || std::abs(across) > 8)
+                    return leaves[y / 4 * 100 + x / 4];
+                return std::abs(along - 18) < 2 ? 45 : 150;
+            });
+        };
+        ASSERT_TRUE(tracker.initialize(drawn()));
+        ASSERT_TRUE(object.initialize(
+            SpriteScene::regionAt(centre, heading * 180 / std::numbers::pi, Size(54, 16)), 1));
+        for (int i = 1; i <= 80; ++i) {
+            const double speed = 0.015 * i;
+            centre = centre + Vector(std::cos(turn), std::sin(turn)) * speed;
+            turn += speed / 50;
+            ASSERT_TRUE(tracker.track(object, drawn(), 1));
+        }
+        EXPECT_EQ(object.getSearchingCount(), 0U) << heading;
+        EXPECT_LT((object.getPosition() - centre).getLength(), 3) << heading;
+    }
+}
+
 TEST_F(RigidTrackerTest, TellsACarThatStandsFromTheGroundItHasLeft) {
     const Vector centre(100, 75);
     const auto drawn = [&](bool hasCar) {
