@@ -71,6 +71,10 @@ private:
             output.write(reverse ? data + length - taken : data, taken);
             byteRate = kMediaByteRate;
         }
+        void acquiredArchive(strell::ArchiveInformation&,
+                             strell::ArchiveDeliveryProtocolEnum) override {
+            reverse = false;
+        }
         void mediaAcquisitionDirectionSet(strell::MediaSource::DirectionEnum to) override {
             reverse = to == strell::MediaSource::REVERSE;
         }

@@ -48,8 +48,8 @@ bool UDPSynchronizer::getOffset(Buffer& data, unsigned long long& offset) const 
 
     // The five oldest entries are never a candidate.
     for (std::size_t end = _history.size(); end > theirs.size(); --end) {
-        if (compareData(theirs, signaturesBefore(end))) {
-            offset = _history[end - 1].offset;
+        if (const auto last = compareData(theirs, signaturesBefore(end))) {
+            offset = _history[end - theirs.size() + *last].offset;
             return true;
         }
     }
@@ -63,7 +63,8 @@ UDPSynchronizer::Signatures UDPSynchronizer::signaturesBefore(std::size_t end) c
     return signatures;
 }
 
-bool UDPSynchronizer::compareData(const Signatures& theirs, const Signatures& ours) {
+std::optional<std::size_t> UDPSynchronizer::compareData(const Signatures& theirs,
+                                                        const Signatures& ours) {
     int matches = 0;
     auto unmatched = ours.begin();
     for (const unsigned int signature : theirs) {
@@ -72,7 +73,8 @@ bool UDPSynchronizer::compareData(const Signatures& theirs, const Signatures& ou
         ++matches;
         unmatched = found + 1;
     }
-    return matches >= kMatchesNeeded;
+    if (matches < kMatchesNeeded) return std::nullopt;
+    return unmatched - ours.begin() - 1;
 }
 
 }  // namespace quarnel::strell

@@ -22,7 +22,8 @@ public:
                               unsigned int& lengthRead, bool endOfMedia) = 0;
     virtual unsigned int getMediaAcquisitionThreadStackSize() { return 16384; }
 
-    /// False refuses the source. The conduit calls the second form, which calls the first.
+    /// False refuses the source, which begins forwards and at `SPEED_1X`. The conduit calls the
+    /// second form, which calls the first.
     virtual bool mediaSourceSet(bool managesTiming);
     virtual bool mediaSourceSet(const MediaSource& source);
     /// Likewise.

@@ -3,6 +3,7 @@
 #include <array>
 #include <deque>
 #include <mutex>
+#include <optional>
 
 #include "quarnel/Export.h"
 #include "quarnel/base/Buffer.h"
@@ -20,8 +21,8 @@ public:
 
     /// Appends the five newest signatures to `data`; false while there are fewer.
     bool getSynchronizationData(Buffer& data) const;
-    /// The offset that ends the newest five datagrams among which three of the other end's
-    /// signatures occur in order.
+    /// The offset of the newest datagram that both ends know. It is looked for among the newest
+    /// five in a row in which three of the other end's signatures occur in order.
     bool getOffset(Buffer& data, unsigned long long& offset) const;
 
 private:
@@ -32,7 +33,8 @@ private:
         unsigned long long offset;
     };
 
-    static bool compareData(const Signatures& theirs, const Signatures& ours);
+    /// The last of `ours` that matches, if enough do.
+    static std::optional<std::size_t> compareData(const Signatures& theirs, const Signatures& ours);
     Signatures signaturesBefore(std::size_t end) const;
 
     mutable std::mutex _mutex;

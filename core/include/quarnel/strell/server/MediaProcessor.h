@@ -35,6 +35,7 @@ public:
     virtual void finishMedia(Buffer& /*output*/) {}
     virtual unsigned int getMediaDeliveryThreadStackSize() { return 16384; }
 
+    /// The delivery begins anew: forwards, and at `SPEED_1X`.
     virtual void acquiredArchive(ArchiveInformation&, ArchiveDeliveryProtocolEnum) {}
     /// The server never calls this one.
     virtual void closedServerMediaSource() {}

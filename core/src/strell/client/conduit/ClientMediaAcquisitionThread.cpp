@@ -73,6 +73,7 @@ void ClientMediaAcquisitionThread::closeSource() {
 
 void ClientMediaAcquisitionThread::restart(MediaSource::DirectionEnum direction) {
     _buffer.restart(direction, comesInBlocks(_settings.source.get(), direction));
+    _heldLength = 0;
     _synchronizer.reset();
     _direction = direction;
     _needsBytes = true;
@@ -202,6 +203,7 @@ void ClientMediaAcquisitionThread::read() {
         _synchronizer.update(room.data(), count, getOffset());
     }
     _buffer.add(count);
+    _heldLength = _buffer.size();
     _endOfMedia = isOver;
     _needsBytes = false;
     if (!_settings.isServerSource) return;
@@ -266,6 +268,7 @@ void ClientMediaAcquisitionThread::deliver() {
     }
 
     _buffer.take(taken);
+    _heldLength = _buffer.size();
     {
         const std::lock_guard lock(_sourceMutex);
         _delivered += _direction == MediaSource::FORWARD ? taken : -static_cast<long long>(taken);

@@ -63,6 +63,8 @@ public:
     MediaSource::DirectionEnum getMediaAcquisitionDirection() const { return _direction; }
     unsigned long long getOffset() const;
     bool getSynchronizationData(Buffer& data);
+    /// Of the media that has been read, what the handler has not taken.
+    unsigned int getHeldLength() const { return _heldLength; }
     /// `offset` less the bytes that the handler has taken and not yet shown.
     unsigned long long adjust(unsigned long long offset) const;
 
@@ -102,6 +104,7 @@ private:
     long long _delivered = 0;  ///< Bytes taken by the handler; those in reverse count negative.
 
     AcquisitionBuffer _buffer;
+    std::atomic<unsigned int> _heldLength = 0;  ///< The buffer's size, for other threads.
     bool _needsBytes = true;
     bool _endOfMedia = false;
     std::optional<Moment> _quietSince;  ///< The first read in a row that has brought nothing.

@@ -1,6 +1,8 @@
 // Starting, stopping, turning and locating a conduit. For an archive, each change goes to the
 // server's delivery first, and then to the conduit's own thread.
 
+#include <algorithm>
+
 #include "core/src/strell/client/Request.h"
 #include "core/src/strell/client/conduit/ConduitOperation.h"
 
@@ -156,6 +158,7 @@ ClientConduit::GetOffsetStatusEnum ClientConduit::getOffset(unsigned long long& 
     if (!comesOverUDP || !_synchronizesOffset) return UNSYNCHRONIZED;
 
     Buffer signatures;
+    const unsigned int held = thread->getHeldLength();
     if (!thread->getSynchronizationData(signatures)) {
         return report(UNSYNCHRONIZED, "Unable to get synchronization data from the Thread.");
     }
@@ -166,7 +169,8 @@ ClientConduit::GetOffsetStatusEnum ClientConduit::getOffset(unsigned long long& 
         !request.read(matched)) {
         return report(UNSYNCHRONIZED, "Unable to get synchronized offset from the Server.");
     }
-    offset = thread->adjust(matched);
+    // The server has recognised what was read last, which the handler need not have taken.
+    offset = thread->adjust(matched - std::min<unsigned long long>(held, matched));
     return SYNCHRONIZED;
 }
 

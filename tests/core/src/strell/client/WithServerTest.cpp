@@ -210,6 +210,24 @@ TEST_F(WithServer, PlaysOverUDPAndAgreesOnTheOffset) {
     EXPECT_NEAR(offset, bytes.size(), 1000);  // The last datagram's place.
 }
 
+TEST_F(WithServer, OverUDPAStalledHandlerIsFoundWhereItIsAndTurnsThere) {
+    viewer.media.packetLength = 188;
+    viewer.media.limit = 9400;
+    ASSERT_TRUE(conduit.acquireArchive(archiveFrom(400'000), UDP, 1000, true, 0));
+    ASSERT_TRUE(conduit.startMediaAcquisition());
+    ASSERT_TRUE(events.sees(Event::END_OF_MEDIA));
+    ASSERT_TRUE(eventually([&] { return viewer.media.size() == 9400; }));
+    ASSERT_TRUE(conduit.stopMediaAcquisition());
+    unsigned long long offset = 0;
+    EXPECT_EQ(conduit.getOffset(offset), ClientConduit::SYNCHRONIZED);
+    EXPECT_EQ(offset, 409'400U);
+
+    viewer.media.take();
+    viewer.media.limit = SIZE_MAX;
+    ASSERT_TRUE(conduit.setMediaAcquisitionDirection(MediaSource::REVERSE));
+    EXPECT_TRUE(viewer.play() == slice(bytes, 0, 409'400));
+}
+
 TEST_F(WithServer, ImportsAndDeliversAtASecondAddress) {
     ASSERT_TRUE(client.disconnect());
     ASSERT_TRUE(host.server.stop());

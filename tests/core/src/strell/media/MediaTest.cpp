@@ -489,7 +489,7 @@ TEST_F(Media, EachMemberOfAMulticastGroupGetsItsDatagrams) {
     for (UDPMediaSource& member : members) EXPECT_EQ(acquire(member, 2000), got(media));
 }
 
-TEST(UDPSynchronizer, FindsTheNewestWindowWithThreeSignaturesInOrder) {
+TEST(UDPSynchronizer, FindsTheNewestDatagramThatBothEndsKnow) {
     UDPSynchronizer server;
     const auto find = [&](std::initializer_list<unsigned int> signatures) {
         Buffer data;
@@ -515,7 +515,7 @@ TEST(UDPSynchronizer, FindsTheNewestWindowWithThreeSignaturesInOrder) {
     Bytes sent(data.getLength());
     data.copy(sent.data());
     EXPECT_EQ(toHex(sent), "000003e8000003e8000003e8000003e8000003e8");
-    EXPECT_EQ(find({4, 5, 6, 0, 0}), 70u);
+    EXPECT_EQ(find({4, 5, 6, 0, 0}), 60u) << "the newest that both know";
     server.update(ones.data(), ones.size(), 70);
     EXPECT_EQ(find({4, 5, 6, 0, 0}), 0u);
 }

@@ -91,7 +91,7 @@ def datagrams():
     received = [receiver.recv(2000) for _ in range(41)]
     assert received == [MEDIA[at:min(at + 1000, 40_500)] for at in range(0, 40_500, 1000)]
     sums = u32(*(sum(datagram) for datagram in received[8:13]))
-    assert client.do(12, u32(8) + buffer(sums)).u64() == 15_000, "the end of the last datagram that matches, with two more"
+    assert client.do(12, u32(8) + buffer(sums)).u64() == 13_000, "the end of the last that matches"
 
 
 def frame_hashes(data):
