@@ -143,7 +143,9 @@ std::optional<std::string> SendThread::openMulticast(rtp::Sender& sender,
 std::optional<SendThread::Playback> SendThread::play(std::string_view header) {
     const std::lock_guard lock(_lock);
     Playback playback;
-    if (header.empty()) {
+    // RFC 2326 section 3.6: "now" is where a session has come to.
+    const bool isNow = _state != State::Ready && text::findParameter(header, "npt") == "now-";
+    if (header.empty() || isNow) {
         playback.rtpInfo = describeStreams(std::nullopt);
         if (_rangeEnd) *_rangeEnd -= _outbox.getDueTime();
     } else {

@@ -204,7 +204,7 @@ TEST_F(ServerTest, PausesAtTheEndOfARange) {
     EXPECT_EQ(times.size(), 21u);
     EXPECT_EQ(*times.rbegin(), 72'000u);
 
-    ASSERT_TRUE(viewer.play());
+    ASSERT_TRUE(viewer.play("npt=now-"));
     std::ranges::copy(viewer.receivePictures(50 - 21), std::back_inserter(packets));
     EXPECT_EQ(depacketize(processor, packets), file) << "and goes on from there";
 }
