@@ -112,14 +112,37 @@ cv::Mat1b lastingStepsOf(const auto& steps, const Size& size, unsigned int frame
     return lasting;
 }
 
-/// Clears the patches of which less than half of the outline is one of the `edges`.
+/// Connected pixels, numbered from 1.
+struct Patches {
+    cv::Mat1i numbers;
+    cv::Mat1i boxes;
+
+    Patches(const cv::Mat& pixels, int connectivity) {
+        cv::Mat1d centres;
+        cv::connectedComponentsWithStats(pixels, numbers, boxes, centres, connectivity);
+    }
+    int count() const { return boxes.rows; }
+    cv::Rect boxOf(int number) const {
+        const int* const box = boxes[number];
+        return {box[cv::CC_STAT_LEFT], box[cv::CC_STAT_TOP], box[cv::CC_STAT_WIDTH],
+                box[cv::CC_STAT_HEIGHT]};
+    }
+};
+
+/// Clears the patches of which less than half of the outline is one of the `edges`. Symbols that
+/// stand in a bright sky don't make that one.
 void dropOpenPatches(cv::Mat marks, const cv::Mat1b& edges) {
     const cv::Mat insides = marks & ~edges;
-    cv::Mat1i patches;
-    std::vector<int> sharpness(cv::connectedComponents(insides, patches, 4));
+    const Patches patches(insides, 4), gaps(~insides, 8);
+    std::vector<int> sharpness(patches.count()), length(patches.count());
     const auto judge = [&](const cv::Point& inside, const cv::Point& outside) {
-        if (patches(inside) == 0 || patches(outside) != 0) return;
-        sharpness[patches(inside)] += edges(outside) ? 1 : -1;
+        const int patch = patches.numbers(inside), gap = gaps.numbers(outside);
+        if (patch == 0 || gap == 0) return;
+        const cv::Rect hole = gaps.boxOf(gap);
+        const bool isSymbolWithin = edges(outside) && (patches.boxOf(patch) & hole) == hole;
+        if (isSymbolWithin) return;
+        sharpness[patch] += edges(outside) ? 1 : -1;
+        ++length[patch];
     };
     for (int y = 1; y < marks.rows; ++y) {
         for (int x = 1; x < marks.cols; ++x) {
@@ -132,7 +155,10 @@ void dropOpenPatches(cv::Mat marks, const cv::Mat1b& edges) {
 
     for (int y = 0; y < marks.rows; ++y) {
         for (int x = 0; x < marks.cols; ++x) {
-            if (sharpness[patches(y, x)] < 0) marks.at<unsigned char>(y, x) = 0;
+            const int patch = patches.numbers(y, x);
+            if (patch != 0 && (length[patch] == 0 || sharpness[patch] < 0)) {
+                marks.at<unsigned char>(y, x) = 0;
+            }
         }
     }
 }

@@ -234,6 +234,22 @@ TEST_F(OverlayDetectorTest, TellsMotionWhereMuchIsBrightOrDark) {
     }
 }
 
+TEST_F(OverlayDetectorTest, TellsACaptionFromTheSkyBehindIt) {
+    const GreyFrame photograph("building.jpg");
+    detector.initialize();
+    for (int i = 0; i < 20; ++i) {
+        ASSERT_TRUE(detector.addImage(GreyFrame(kFrame.getSize(), [&](int x, int y) {
+            const bool isInk = caption.contains(Point<int>(x, y)) && x % 6 < 3;
+            const bool isSky = y + 4 * i < 220;
+            return isInk ? 200 : isSky ? 250 : *planes::at(photograph, x + 8 * i, y + 4 * i) / 2;
+        })));
+    }
+    EXPECT_TRUE(detector.hasSceneMoved());
+    ASSERT_TRUE(detector.detect(mask));
+    EXPECT_GT(countTrue(mask, caption), 120 * 14 * 0.9);
+    EXPECT_LT(countTrue(mask, kFrame), 2 * 120 * 14);
+}
+
 // By chance, much of any scene stays alike for a few frames.
 TEST_F(OverlayDetectorTest, DoesNotTrustAMaskThatHoldsMuchOfTheScene) {
     const GreyFrame photograph("building.jpg");
