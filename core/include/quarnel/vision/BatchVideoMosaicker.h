@@ -49,11 +49,11 @@ public:
         OVERLAY_DETECTION_ERROR = 16,
         MOTION_TRACKING_ERROR = 17,
         KEY_FRAME_MATCHING_ERROR = 18,
-        LAYOUT_ERROR = 19,
+        LAYOUT_ERROR = 19,  ///< Also where no frames with metadata make a mosaic.
         RENDERING_ERROR = 20,
     };
 
-    /// Each frame's corners with its timestamp, in the video source's ticks and in rising order.
+    /// Each frame's corners with its timestamp, in the video source's ticks. Any order will do.
     using MetadataList = std::list<std::pair<gis::CameraMetadata*, std::uint64_t>>;
 
     // The defaults of the settings.

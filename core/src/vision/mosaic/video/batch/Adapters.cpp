@@ -133,19 +133,26 @@ bool TarrowMovieSource::getImageAtTime(double seconds, IImageWrapper*& image, Ti
 bool TarrowMovieSource::handOut(VideoSource::StatusEnum status, IImageWrapper*& image) {
     const bool isOutside =
         status == VideoSource::END_OF_STREAM || status == VideoSource::INVALID_ARGUMENT;
-    if (status != VideoSource::SUCCESS && !isOutside) _failure = kUnreadable;
-    if (status != VideoSource::SUCCESS || !_frame.getData()) return false;
+    if (isOutside) return false;
+    TarrowImageWrapper* frame = status == VideoSource::SUCCESS ? makeReadable() : nullptr;
+    if (!frame) _failure = kUnreadable;
+    if (frame) image = frame;
+    return frame != nullptr;
+}
+
+/// The last frame as the algorithms take it; null if that cannot be had.
+TarrowImageWrapper* TarrowMovieSource::makeReadable() {
     TarrowImageWrapper* frame = &_frame;
+    if (!frame->getData()) return nullptr;
     if (frame->getImage().getColorSpace() != colorSpaceOf(*frame)) {
-        if (!frame->getImage().convert(_converted.getImage(), Image::BGR24)) return false;
+        if (!frame->getImage().convert(_converted.getImage(), Image::BGR24)) return nullptr;
         frame = &_converted;
     }
     if (frame->getImage().getOrigin() != Image::TOP_LEFT) {
-        if (!frame->getImage().moveOrigin(_upright.getImage(), Image::TOP_LEFT)) return false;
+        if (!frame->getImage().moveOrigin(_upright.getImage(), Image::TOP_LEFT)) return nullptr;
         frame = &_upright;
     }
-    image = frame;
-    return true;
+    return frame;
 }
 
 FrameCornerRecord toCornerRecord(const gis::CameraMetadata* camera, Ticks timestamp) {
@@ -167,7 +174,10 @@ FrameCornerRecord toCornerRecord(const gis::CameraMetadata* camera, Ticks timest
 }
 
 void TarrowMetadataDB::add(const FrameCornerRecord& record) {
-    if (record.countCorners() > 0) _records.push_back(record);
+    if (record.countCorners() == 0) return;
+    const auto place = std::ranges::upper_bound(_records, record.getTimestamp(), {},
+                                                &FrameCornerRecord::getTimestamp);
+    _records.insert(place, record);
 }
 
 const FrameCornerRecord* TarrowMetadataDB::getCornerRecord(int index) const {

@@ -81,6 +81,7 @@ public:
 
 private:
     bool handOut(VideoSource::StatusEnum status, Tarrow::IImageWrapper*& image);
+    TarrowImageWrapper* makeReadable();
 
     VideoSource& _source;
     TrackedFrames* _tracked;
@@ -97,7 +98,7 @@ Tarrow::FrameCornerRecord toCornerRecord(const gis::CameraMetadata* camera,
 
 class TarrowMetadataDB final : public Tarrow::IMetadataDB {
 public:
-    /// Leaves out a record without corners.
+    /// Records may come in any order. Leaves out one without corners.
     void add(const Tarrow::FrameCornerRecord& record);
 
     int getCount() const override { return static_cast<int>(_records.size()); }

@@ -2,6 +2,7 @@
 
 #include <climits>
 
+#include "core/src/vision/mosaic/video/support/VTrackingData.h"
 #include "libs/imagecore/tic_exception.h"
 #include "libs/imagecore/tic_truncate.h"
 #include "quarnel/image/Mask.h"
@@ -174,12 +175,31 @@ ResultEnum BatchVideoMosaicker::Stages::layOut(LayoutSet& layouts) {
         algorithm = own(Tarrow::createLayoutAlgoPlanar());
     }
     algorithm->setTrackingData(pairs.get());
-    algorithm->setActiveArea(_activeArea);
+    algorithm->setActiveArea(areaWithinFramesOf(*pairs));
     if (const ResultEnum result = run(*algorithm, _metadata ? kGeoregistered : kPlanar)) {
         return result;
     }
     layouts = own(algorithm->getLayoutSet()->clone());
+    if (layouts->getCount() == 0) {
+        return report(LAYOUT_ERROR, _metadata ? "ERROR: No key frames with metadata make a mosaic"
+                                              : "ERROR: No key frames make a mosaic");
+    }
     return finishStage();
+}
+
+/// The active area may reach beyond the frames, which show nothing there.
+Tarrow::AreaRect BatchVideoMosaicker::Stages::areaWithinFramesOf(
+    const Tarrow::ITrackingData& pairs) {
+    const auto& entries = dynamic_cast<const Tarrow::VTrackingData&>(pairs).getEntries();
+    Tarrow::IImageWrapper* frame = nullptr;
+    Tarrow::Ticks timestamp = 0;
+    if (entries.empty() || !_movie->getImageAtTimestamp(entries[0].first, frame, timestamp)) {
+        return _activeArea;
+    }
+    const auto [x, y, width, height] = _activeArea;
+    const double left = std::max(x, 0.0), top = std::max(y, 0.0);
+    return {left, top, std::min(x + width, frame->getWidth() - 1.0) - left,
+            std::min(y + height, frame->getHeight() - 1.0) - top};
 }
 
 ResultEnum BatchVideoMosaicker::Stages::render(const Tarrow::ILayoutSet& layouts,

@@ -48,6 +48,7 @@ private:
                    int passCount = 0);
     void configure(Tarrow::IMatchingAlgo& algorithm);
     ResultEnum layOut(LayoutSet& layouts);
+    Tarrow::AreaRect areaWithinFramesOf(const Tarrow::ITrackingData& pairs);
     ResultEnum render(const Tarrow::ILayoutSet& layouts, std::vector<Mosaic*>& mosaics);
     ResultEnum finishStage();
 

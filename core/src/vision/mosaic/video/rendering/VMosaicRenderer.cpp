@@ -68,6 +68,9 @@ private:
 
         const Plan plan(_layout, _scale, _maximumTileArea * 1e6);
         if (plan.tiles.empty()) return fail("ERROR: The mosaic is too large for its tiles");
+        if (std::min(plan.box.width(), plan.box.height()) < 1) {
+            return fail("ERROR: The mosaic is less than a pixel wide or high");
+        }
         logSummary(plan);
         progress(0);
         return render(plan);

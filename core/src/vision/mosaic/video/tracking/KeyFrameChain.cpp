@@ -183,6 +183,9 @@ bool KeyFrameChain::linkToOneOf(const std::vector<Sighting>& choices, double mos
 void KeyFrameChain::closeLastInterval() {
     const bool isShort = secondsBetween(_keyFrame.timestamp, _previous.timestamp) < kShortRest;
     closeInterval(isShort || repeatsMuch() ? kNotableError : kNoLimit);
+    // A key frame before the last good frame leaves a rest of its own.
+    const bool isRestLeft = _state == EState::Tracking && _keyFrame.timestamp < _previous.timestamp;
+    if (isRestLeft) linkToOneOf({{_previous, _accumulated}}, kNotableError);
 }
 
 /// The last good frame, or one shortly before it that shows the ground more truly: coders mix

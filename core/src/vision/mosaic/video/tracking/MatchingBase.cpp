@@ -117,8 +117,9 @@ int MatchingBase::levelCount() const {
 
 FrameRect MatchingBase::ScaledActiveArea() const {
     const auto scaled = [&](int v) { return static_cast<int>(v / _scale); };
-    return FrameRect::from_corners(scaled(activeArea.x0), scaled(activeArea.y0),
-                                   scaled(activeArea.x1), scaled(activeArea.y1));
+    const FrameRect area = FrameRect::shared_area(
+        activeArea, FrameRect::from_size(0, 0, _frameSize.width, _frameSize.height));
+    return {scaled(area.x0), scaled(area.y0), scaled(area.x1), scaled(area.y1)};
 }
 
 void MatchingBase::BuildMaskPyramid() {

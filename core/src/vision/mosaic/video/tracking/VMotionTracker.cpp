@@ -112,6 +112,9 @@ private:
         FrameCursor frames(*_movieSource);
         if (!frames.startAt(_startTime)) return ESuccess;
         if (!_matching.Start(sizeOf(frames.image()))) return fail(kMaskTooSmall);
+        if (_matching.ScaledActiveArea().is_empty()) {
+            return fail("ERROR: The active area lies outside the frames");
+        }
         _firstTimestamp = frames.timestamp();
 
         KeyFrameChain chain(_matching, ticksPerSecond(), _overlapFrac);

@@ -85,6 +85,8 @@ TEST_F(Batch, AGivenAreaTakesThePlaceOfDetection) {
     ASSERT_EQ(session.mosaics.size(), 1U);
     EXPECT_EQ(session.mosaics[0]->getStartTimestamp(), Pan::timestampOf(0));
     EXPECT_EQ(session.mosaics[0]->getEndTimestamp(), Pan::timestampOf(9));
+    // The frames show nothing beyond their edges.
+    EXPECT_NEAR(session.mosaics[0]->getWidth(), Pan::kWidth - 3 + 9 * 16, 2);
     EXPECT_TRUE(fs::is_empty(folder.path()));
 
     mask.setSize(100, 100);
@@ -107,6 +109,34 @@ TEST_F(Batch, AVideoThatBreaksOffMakesAMosaicButNoSuccess) {
     EXPECT_THAT(partial.lines, Contains("ERROR: Part of the video could not be read"));
     ASSERT_EQ(partial.mosaics.size(), 1U);
     EXPECT_EQ(partial.mosaics[0]->getEndTimestamp(), Pan::timestampOf(6));
+}
+
+TEST_F(Batch, AFrameWithoutPixelsIsNotTheEndOfTheVideo) {
+    pan.retouch = [](int frame, Image& image) {
+        if (frame == 6) image.setSize(Size(0, 0));
+    };
+    session.setROI(Rectangle(0, 0, Size(Pan::kWidth, Pan::kHeight)));
+    EXPECT_EQ(session.run(), FILE_ERROR);
+    EXPECT_EQ(session.mosaics.size(), 1U);
+}
+
+TEST_F(Batch, TakesExtremeSettingsOrSaysThatItCannot) {
+    pan.frames = 12;
+    session.setROI(Rectangle(0, 0, Size(Pan::kWidth, Pan::kHeight)));
+    session.setMinimumKeyFrameOverlapFraction(0);
+    ASSERT_EQ(session.run(), SUCCESS);
+    EXPECT_EQ(session.mosaics.at(0)->getEndTimestamp(), Pan::timestampOf(11));
+    session.setRenderScaleFactor(0.001);
+    EXPECT_EQ(session.render(), RENDERING_ERROR);
+}
+
+TEST_F(Batch, MetadataMayComeInAnyOrder) {
+    session.setROI(Rectangle(0, 0, Size(Pan::kWidth, Pan::kHeight)));
+    BatchVideoMosaicker::MetadataList reversed = footprints;
+    reversed.reverse();
+    ASSERT_EQ(session.setMetadata(&reversed, false), SUCCESS);
+    ASSERT_EQ(session.run(), SUCCESS);
+    EXPECT_TRUE(session.mosaics.at(0)->hasBoundingBox());
 }
 
 TEST_F(Batch, FramesThatAreGoneAfterTrackingAreAFailure) {
@@ -232,7 +262,7 @@ TEST_F(Batch, ReadsAndWritesTheMetadataFile) {
         EXPECT_EQ(session.loadMetadata(), result) << text;
     }
     // Even an empty file asks for a georegistered layout; a list without corners does not.
-    ASSERT_EQ(session.run(), SUCCESS);
+    EXPECT_EQ(session.run(), LAYOUT_ERROR);
     EXPECT_TRUE(session.mosaics.empty());
     camera.clear();
     ASSERT_EQ(session.setMetadata(&list, false), SUCCESS);
