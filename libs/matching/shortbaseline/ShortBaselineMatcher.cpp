@@ -140,11 +140,14 @@ std::vector<Match2View> ShortBaselineMatcher::matchLevel(const FeatureSet& A, co
     for (const int index : described) {
         const FeaturePoint& a = A.feature(index);
         const tnl_vector_2 centre = predict(a, AtoB);
-        grid.query(centre.x() - _searchRadiusX, centre.y() - _searchRadiusY,
-                   centre.x() + _searchRadiusX, centre.y() + _searchRadiusY, candidates);
-        std::erase_if(candidates, [&](const GridPoint& b) {
-            return !isEpipolarConsistent({a.x, a.y}, {b.x, b.y}, false, a.scale);
-        });
+        const auto findCandidates = [&](double radii) {
+            const double x = radii * _searchRadiusX, y = radii * _searchRadiusY;
+            grid.query(centre.x() - x, centre.y() - y, centre.x() + x, centre.y() + y, candidates);
+            std::erase_if(candidates, [&](const GridPoint& b) {
+                return !isEpipolarConsistent({a.x, a.y}, {b.x, b.y}, false, a.scale);
+            });
+        };
+        findCandidates(1);
         if (candidates.empty()) {
             ++_statistics.withoutCandidate;
             continue;
@@ -155,7 +158,13 @@ std::vector<Match2View> ShortBaselineMatcher::matchLevel(const FeatureSet& A, co
         const Nearest nearest = findNearest(A.descriptor(index, 0), B, candidates);
         const double meanDiff = double{nearest.difference} / descLen;
         const double ratio = double{nearest.difference} / nearest.secondDifference;
-        if (meanDiff < _maxMeanAbsDiff && ratio < _maxRatio) {
+        // Where the motion exceeds the window, that may hold a repetition of what is sought.
+        const auto isRepetition = [&] {
+            findCandidates(2);
+            const Nearest around = findNearest(A.descriptor(index, 0), B, candidates);
+            return around.difference < _maxRatio * nearest.difference;
+        };
+        if (meanDiff < _maxMeanAbsDiff && ratio < _maxRatio && !isRepetition()) {
             proposals.push_back({index, nearest.index, float(meanDiff), float(ratio)});
         } else {
             ++_statistics.rejected;

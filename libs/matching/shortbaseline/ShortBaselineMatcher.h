@@ -71,7 +71,8 @@ public:
     };
 
     /// Half the window's width and height. It must reach beyond the motion: past that, repeated
-    /// structures such as windows match their next repetition, and do so consistently.
+    /// structures such as windows may match their next repetition, and do so consistently. Those
+    /// with a clearly better match within twice the window are left out.
     void setSearchRadius(int radiusX, int radiusY);
     /// A match's difference for each descriptor byte must be below this.
     void setMaxMeanAbsDiff(double difference) { _maxMeanAbsDiff = difference; }

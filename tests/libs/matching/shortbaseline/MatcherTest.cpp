@@ -72,6 +72,14 @@ TEST(ShortBaselineMatcher, AppliesEachTestAndCountsIt) {
               std::tuple(25, 50, 50));
 }
 
+TEST(ShortBaselineMatcher, TakesNoRepetitionOfWhatLiesJustOutsideTheWindow) {
+    ShortBaselineMatcher matcher;
+    matcher.match(described({{0, 0, 50}, {0, 500, 50}}),
+                  described({{40, 0, 54}, {80, 0, 50}, {40, 500, 54}, {80, 500, 47}}));
+    EXPECT_EQ(pairsOf(matcher), (Pairs{{1, 2}}));
+    EXPECT_EQ(matcher.statistics().rejected, 1);
+}
+
 TEST(ShortBaselineMatcher, SearchesAroundThePredictionAndAlongEpipolarLines) {
     const auto A = described({{0, 0}, {0, 200}, {0, 400, 0, 2}});
     const auto B = described({{85, 3}, {95, 200}, {40, 403, 0, 2}});
