@@ -134,7 +134,9 @@ bool makeMosaics(const std::string& input, Mosaics& mosaics) {
                 observer.explain(result).c_str());
         isWhole &= !isPartial;
     };
-    check(mosaicker.runAll(mosaics, 0, 0, false));
+    const auto result = mosaicker.runAll(mosaics, 0, 0, false);
+    const bool isUnplaced = result == BatchVideoMosaicker::LAYOUT_ERROR && !footprints.empty();
+    if (!isUnplaced) check(result);
     if (const std::size_t placed = mosaics.size();
         !footprints.empty() && !showsAll(mosaics, source)) {
         check(addUnplaced(mosaicker, mosaics));
