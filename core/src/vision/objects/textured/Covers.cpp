@@ -37,6 +37,8 @@ constexpr std::size_t kMostPlaces = 3;
 constexpr double kUnchanged = 0.8;
 constexpr double kLeastConfidence = 0.56;
 constexpr double kWhole = 0.7;
+/// Compared with what is in the region: that too looks like the object, whose look learns from it.
+constexpr double kAsConfident = 0.8;
 /// The frames in a row that must show it.
 constexpr unsigned int kFewestGlimpses = 3;
 
@@ -95,9 +97,11 @@ std::optional<Vector> TexturedObject::findBehind(const Image& frame) const {
     if (places.empty()) return std::nullopt;
 
     Look look(*_look);
+    const Look::Found here = look.find({_position}, kReach * shorterSide());
+    const double least = std::max(kLeastConfidence, kAsConfident * here.presence * here.likeness);
     for (const Vector& place : places) {
         const Look::Found found = look.find({place}, kReach * shorterSide());
-        if (found.presence * found.likeness > kLeastConfidence && found.wholeness > kWhole &&
+        if (found.presence * found.likeness > least && found.wholeness > kWhole &&
             isApart(found.pose.centre)) {
             return found.pose.centre;
         }
