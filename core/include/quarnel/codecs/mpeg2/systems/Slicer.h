@@ -13,12 +13,12 @@
 namespace quarnel::codecs::mpeg2 {
 
 /// Cuts a transport stream of one program into slices that each play alone: a slice begins with
-/// the tables and an access point of the MPEG-2 or H.264 video, or rather with the PES packet in
-/// which that begins. What comes before the first access point is dropped.
+/// the tables and an access point of the MPEG-2 or H.264 video. What comes before the first access
+/// point is dropped. Where PES packets are not cut at pictures, the slicer cuts them: a slice may
+/// then take in another access point first, and the video's PES packets no longer state a length.
 ///
-/// `read` a chunk and `write` until the answer is `NEED_MORE_DATA`. Where PES packets are not cut
-/// at pictures, one may be held back until it is known what it holds: at the end of the stream,
-/// `read` once more, without bytes, and `write` the rest. For one thread at a time.
+/// `read` a chunk and `write` until the answer is `NEED_MORE_DATA`. No whole transport packet is
+/// then held back. For one thread at a time.
 class QUARNEL_API Slicer {
 public:
     static constexpr unsigned int MPEG2_TS_PACKET_LENGTH = 188;
@@ -56,20 +56,13 @@ private:
     using Bytes = std::vector<std::uint8_t>;
     using Packet = std::span<const std::uint8_t, MPEG2_TS_PACKET_LENGTH>;
 
-    /// Looks for the headers at which decoding can begin, also where two packets share one.
-    class HeaderSearch {
-    public:
-        enum Place { NOWHERE, IN_LAST_PACKET, HERE };
+    /// How far the video has been read.
+    struct Progress {
+        Bytes
+            pesHeader;  ///< Of the present packet; without its times once their picture has begun.
+        Bytes lastVideo;  ///< In which a unit may begin.
 
-        /// Where the first begins that ends in this packet of the video.
-        Place follow(std::span<const std::uint8_t> video, bool isH264);
-
-        /// Whether the video so far, from the start of a PES packet, is more than a picture.
-        bool hasSeveralPictures() const { return _pictures > 2; }  // fields, perhaps
-
-    private:
-        Bytes _tail;  ///< What may begin one.
-        int _pictures = 0;
+        void follow(Packet packet, std::span<const std::uint8_t> video, bool isH264);
     };
 
     /// A table that is repeated before each slice.
@@ -82,12 +75,14 @@ private:
     StatusEnum write(Bytes& out, std::size_t room);
     bool synchronize();
     bool awaitsAccessPoint() const;
-    std::optional<bool> beginsAccessPoint(Packet packet);
+    bool beginsAccessPoint();
+    bool split(std::size_t videoLength, std::span<const std::uint8_t> rest);
     void process(Packet packet, bool isAccessPoint, Bytes& out);
     void learnTables(Packet packet);
     bool handleProgramAssociationTable(const ProgramAssociationTable& table);
     bool handleProgramMapTable(const ProgramMapTable& table);
     void writeData(std::span<const std::uint8_t> packets, Table* table, Bytes& out);
+    void writeVideo(Packet packet, Bytes& out);
     std::size_t getRoomNeeded() const;
 
     bool _initialized = false;
@@ -105,11 +100,10 @@ private:
     std::optional<unsigned short> _videoPID;
     bool _isH264 = false;
 
-    HeaderSearch _written;      ///< In the video that has been written.
-    bool _isAligned = true;     ///< Whether each PES packet seems to hold one picture.
-    HeaderSearch _ahead;        ///< In the PES packet that is held back.
-    std::size_t _searched = 0;  ///< How many bytes of input that has seen.
-    bool _hasEnded = false;
+    Progress _progress;
+    bool _cutsPackets = false;       ///< Then no PES packet of the video states its length.
+    bool _isUnbounded = false;       ///< Whether the present one does not.
+    unsigned int _packetsAdded = 0;  ///< To the video, by cutting PES packets.
 };
 
 }  // namespace quarnel::codecs::mpeg2

@@ -15,8 +15,14 @@ constexpr std::size_t kPacketSize = TransportPacket::kSize;
 constexpr unsigned char kMpeg2StreamType = 0x02;
 constexpr unsigned char kH264StreamType = 0x1B;
 constexpr std::size_t kPESHeaderLengthAt = 8;
-/// No PES packet is held back longer.
-constexpr std::size_t kLongestUnit = 16 << 20;
+constexpr std::size_t kPESLengthAt = 4;
+/// Of video, of a length that is not stated, without times.
+constexpr std::uint8_t kPlainPESHeader[] = {0, 0, 1, 0xE0, 0, 0, 0x80, 0, 0};
+/// What must be known of a unit: its start code, and the byte after that.
+constexpr std::size_t kUnitStart = kStartCodeLength + 2;
+/// An access unit delimiter, and what else may stand between a picture's start and its parameters.
+constexpr std::size_t kLongestLead = 32;
+constexpr std::size_t kLongestAdaptation = 100;
 
 /// The PID of the map of the lowest program in the first section that has one.
 std::optional<unsigned short> findMapPID(const ProgramAssociationTable& table) {
@@ -50,24 +56,94 @@ ByteSpan videoOf(const TransportPacket& packet) {
     return payload.subspan(std::min(start, payload.size()));
 }
 
+enum class Unit { HEADER, PICTURE, REST_OF_PICTURE, OTHER };
+
+/// Tells a unit from its first two bytes. A header is a sequence header or a sequence parameter
+/// set.
+Unit kindOf(std::uint8_t code, std::uint8_t next, bool isH264) {
+    if (!isH264) {
+        if (code == 0xB3) return Unit::HEADER;
+        return code == 0x00 ? Unit::PICTURE : Unit::REST_OF_PICTURE;
+    }
+    const unsigned int type = code & 0x1F;
+    if (type == 7 && (code & 0x60) != 0) return Unit::HEADER;
+    // The first slice of a picture begins with macroblock 0, which is coded as a one.
+    if (type == 1 || type == 2 || type == 5) {
+        return next & 0x80 ? Unit::PICTURE : Unit::REST_OF_PICTURE;
+    }
+    const bool endsPicture = type == 3 || type == 4 || type == 10 || type == 11;
+    return endsPicture ? Unit::REST_OF_PICTURE : Unit::OTHER;
+}
+
+struct AccessPoint {
+    std::size_t begin;  ///< Of the first unit of its picture.
+    std::size_t header;
+};
+
+std::optional<AccessPoint> findAccessPoint(ByteSpan video, bool isH264) {
+    std::optional<std::size_t> begin;
+    for (auto at = findStartCode(video); at && *at + kUnitStart <= video.size();
+         at = findStartCode(video, *at + 1)) {
+        const Unit unit = kindOf(video[*at + 3], video[*at + 4], isH264);
+        if (unit == Unit::HEADER) return AccessPoint{begin.value_or(*at), *at};
+        if (unit != Unit::OTHER) {
+            begin.reset();
+        } else if (!begin) {
+            begin = at;
+        }
+    }
+    return std::nullopt;
+}
+
+/// The header of a PES packet, with nothing optional but its times.
+Bytes shortHeaderOf(ByteSpan packet) {
+    Bytes header(std::begin(kPlainPESHeader), std::end(kPlainPESHeader));
+    if (packet.size() <= kPESHeaderLengthAt) return header;
+    const std::size_t length = packet[7] >> 6 == 3 ? 10 : packet[7] >> 6 == 2 ? 5 : 0;
+    header[3] = packet[3];
+    if (packet[kPESHeaderLengthAt] < length || packet.size() < header.size() + length) {
+        return header;
+    }
+    header[7] = packet[7] & 0xC0;
+    header[kPESHeaderLengthAt] = static_cast<std::uint8_t>(length);
+    const ByteSpan times = packet.subspan(header.size(), length);
+    header.insert(header.end(), times.begin(), times.end());
+    return header;
+}
+
+/// Appends a transport packet of the video, filled up with stuffing.
+void appendPacket(Bytes& out, std::uint16_t pid, bool startsUnit, ByteSpan adaptation,
+                  ByteSpan payload) {
+    const std::size_t room = TransportPacket::kCapacity - payload.size();
+    const std::uint8_t content =
+        TransportPacket::kPayloadFlag | (room > 0 ? TransportPacket::kAdaptationFlag : 0);
+    const std::size_t end = out.size() + TransportPacket::kHeaderLength + room;
+    out.insert(
+        out.end(),
+        {TransportPacket::kSyncByte,
+         static_cast<std::uint8_t>((startsUnit ? TransportPacket::kUnitStartFlag : 0) | pid >> 8),
+         static_cast<std::uint8_t>(pid), content});
+    if (room > 0) out.push_back(static_cast<std::uint8_t>(room - 1));
+    if (room > 1 && adaptation.size() < 2) out.push_back(0);  // the flags
+    if (adaptation.size() > 1) out.insert(out.end(), adaptation.begin() + 1, adaptation.end());
+    out.resize(end, 0xFF);
+    out.insert(out.end(), payload.begin(), payload.end());
+}
+
 }  // namespace
 
-// A sequence header, or a sequence parameter set.
-auto Slicer::HeaderSearch::follow(ByteSpan video, bool isH264) -> Place {
-    if (video.empty()) return NOWHERE;
-    const std::size_t before = _tail.size();
-    _tail.insert(_tail.end(), video.begin(), video.end());
-    Place place = NOWHERE;
-    for (auto at = findStartCode(_tail); at && *at + kStartCodeLength < _tail.size();
-         at = findStartCode(_tail, *at + 1)) {
-        const std::uint8_t code = _tail[*at + kStartCodeLength];
-        _pictures += isH264 ? (code & 0x1F) == 9 : code == 0x00;
-        if (isH264 ? (code & 0x1F) != 7 || (code & 0x60) == 0 : code != 0xB3) continue;
-        place = *at < before ? IN_LAST_PACKET : HERE;
+void Slicer::Progress::follow(Packet packet, ByteSpan video, bool isH264) {
+    const TransportPacket view(packet);
+    if (view.startsUnit()) pesHeader = shortHeaderOf(view.payload());
+    lastVideo.insert(lastVideo.end(), video.begin(), video.end());
+    for (auto at = findStartCode(lastVideo); at && *at + kUnitStart <= lastVideo.size();
+         at = findStartCode(lastVideo, *at + 1)) {
+        if (kindOf(lastVideo[*at + 3], lastVideo[*at + 4], isH264) != Unit::PICTURE) continue;
+        pesHeader.assign(std::begin(kPlainPESHeader), std::end(kPlainPESHeader));
         break;
     }
-    _tail.erase(_tail.begin(), _tail.end() - std::min(_tail.size(), kStartCodeLength));
-    return place;
+    lastVideo.erase(lastVideo.begin(),
+                    lastVideo.end() - std::min(lastVideo.size(), kUnitStart - 1));
 }
 
 bool Slicer::initialize(std::uint64_t sliceLength) {
@@ -87,15 +163,13 @@ bool Slicer::read(const unsigned char* data, unsigned int length) {
         _input.erase(_input.begin(), _input.begin() + std::exchange(_position, 0));
     }
     _input.insert(_input.end(), data, data + length);
-    _hasEnded = length == 0;
     return true;
 }
 
 bool Slicer::read(Buffer& data) {
     if (!_initialized) return false;
     const Bytes bytes = takeUnreadBytes(data);
-    _hasEnded = bytes.empty();
-    return _hasEnded || read(bytes.data(), static_cast<unsigned int>(bytes.size()));
+    return bytes.empty() || read(bytes.data(), static_cast<unsigned int>(bytes.size()));
 }
 
 Slicer::StatusEnum Slicer::write(Buffer& out) {
@@ -120,8 +194,7 @@ void Slicer::reset() {
     _input.clear();
     _position = 0;
     _startPending = _tablesPending = true;
-    _written = _ahead = {};
-    _searched = 0;
+    _progress = {};
 }
 
 Slicer::StatusEnum Slicer::write(Bytes& out, std::size_t room) {
@@ -132,19 +205,17 @@ Slicer::StatusEnum Slicer::write(Bytes& out, std::size_t room) {
         if (out.size() + getRoomNeeded() > room) {
             return out.empty() ? INVALID_ARGUMENTS : NEED_MORE_DATA;
         }
-        const Packet packet(&_input[_position], kPacketSize);
-        const bool isSound = TransportPacket(packet).hasSyncByte();
-        const auto isAccessPoint =
-            isSound && awaitsAccessPoint() ? beginsAccessPoint(packet) : false;
-        if (!isAccessPoint) return NEED_MORE_DATA;
-        if (*isAccessPoint && !_startPending) {
+        const bool isSound = _input[_position] == TransportPacket::kSyncByte;
+        const bool isAccessPoint = isSound && awaitsAccessPoint() && beginsAccessPoint();
+        if (isAccessPoint && !_startPending) {
             _tablesPending = true;
             _sliceBytes = 0;
             return SLICE_COMPLETE;
         }
+        const Packet packet(&_input[_position], kPacketSize);
         _position += kPacketSize;
         if (isSound) {
-            process(packet, *isAccessPoint, out);
+            process(packet, isAccessPoint, out);
         } else {
             inStep = synchronize();
         }
@@ -166,53 +237,89 @@ bool Slicer::awaitsAccessPoint() const {
     return _startPending || (_sliceLength != 0 && _sliceBytes >= _sliceLength);
 }
 
-/// Whether one begins in the PES packet that does so here. Null where that is yet to come.
-std::optional<bool> Slicer::beginsAccessPoint(Packet packet) {
-    const TransportPacket first(packet);
-    if (first.pid() != _videoPID || !first.startsUnit()) return false;
-
-    const auto tell = [this](bool isAccessPoint) {
-        _ahead = {};
-        _searched = 0;
-        return isAccessPoint;
-    };
-    for (; _searched + kPacketSize <= _input.size() - _position; _searched += kPacketSize) {
-        const TransportPacket next(Packet(&_input[_position + _searched], kPacketSize));
-        if (!next.hasSyncByte()) return tell(false);
-        if (next.pid() != _videoPID) continue;
-        const bool isFirst = _searched == 0;
-        const HeaderSearch::Place place = _ahead.follow(videoOf(next), _isH264);
-        const bool isOfNextUnit = next.startsUnit() && !isFirst;
-        if (place != HeaderSearch::NOWHERE || isOfNextUnit) {
-            return tell(isOfNextUnit ? place == HeaderSearch::IN_LAST_PACKET : true);
-        }
-        if (_isAligned && !_startPending) return tell(false);
+/// Whether one begins with the next packet of the input. Where it lies amidst that, the packet is
+/// replaced by several, of which it begins one.
+bool Slicer::beginsAccessPoint() {
+    const TransportPacket packet(Packet(&_input[_position], kPacketSize));
+    if (packet.pid() != _videoPID) return false;
+    const ByteSpan video = videoOf(packet);
+    if (packet.startsUnit()) {
+        const auto found = findAccessPoint(video, _isH264);
+        const auto isZero = [](std::uint8_t byte) { return byte == 0; };
+        if (found && std::ranges::all_of(video.first(found->begin), isZero)) return true;
     }
-    if (_hasEnded || _searched > kLongestUnit) return tell(false);
-    return std::nullopt;
+
+    Bytes bytes = _progress.lastVideo;
+    const std::size_t before = bytes.size();
+    bytes.insert(bytes.end(), video.begin(), video.end());
+    const auto found = findAccessPoint(bytes, _isH264);
+    if (!found) return false;
+    const bool hasLead = found->begin >= before && found->header - found->begin <= kLongestLead;
+    std::size_t at = hasLead ? found->begin : found->header;
+    if (at > before && bytes[at - 1] == 0) --at;
+    // What has been written can neither begin the next slice nor have its length changed.
+    _cutsPackets = true;
+    const bool isWritten = at < before || (!packet.startsUnit() && !_isUnbounded);
+    if (isWritten && !_startPending) return false;
+    return split(std::max(at, before) - before, ByteSpan(bytes).subspan(at));
+}
+
+/// Ends the PES packet after so many bytes of video in the next packet, and begins one with the
+/// rest. Whether that comes next now.
+bool Slicer::split(std::size_t videoLength, ByteSpan rest) {
+    const Packet packet(&_input[_position], kPacketSize);
+    const TransportPacket view(packet);
+    const ByteSpan video = videoOf(view);
+    const ByteSpan payload = view.payload();
+    const ByteSpan head = payload.first(payload.size() - video.size() + videoLength);
+    ByteSpan adaptation = view.afterHeader().first(TransportPacket::kCapacity - payload.size());
+    if (head.empty() && adaptation.size() > kLongestAdaptation) return false;
+
+    Progress progress = _progress;
+    progress.follow(packet, video.first(videoLength), _isH264);
+    Bytes unit = progress.pesHeader.empty() ? shortHeaderOf({}) : progress.pesHeader;
+    unit.insert(unit.end(), rest.begin(), rest.end());
+
+    // The first keeps the adaptation field, which may hold the clock.
+    Bytes packets;
+    const auto append = [&](ByteSpan bytes, bool startsUnit) {
+        appendPacket(packets, view.pid(), startsUnit, std::exchange(adaptation, {}), bytes);
+    };
+    if (!head.empty()) append(head, view.startsUnit());
+    for (ByteSpan left = unit; !left.empty();) {
+        const std::size_t room = TransportPacket::kCapacity - adaptation.size();
+        const ByteSpan part = left.first(std::min(left.size(), room));
+        append(part, left.size() == unit.size());
+        left = left.subspan(part.size());
+    }
+
+    // They end where the one did, with its counter.
+    const std::size_t added = packets.size() / kPacketSize - 1;
+    for (std::size_t i = 0; i <= added; ++i) {
+        packets[i * kPacketSize + 3] |= (view.counter() + i - added) & 0x0F;
+    }
+    _packetsAdded += static_cast<unsigned int>(added);
+    const std::size_t lacking = added * kPacketSize - std::min(added * kPacketSize, _position);
+    _input.insert(_input.begin(), lacking, 0);
+    _position = _position + lacking - added * kPacketSize;
+    std::ranges::copy(packets, _input.begin() + static_cast<std::ptrdiff_t>(_position));
+    return head.empty();
 }
 
 void Slicer::process(Packet packet, bool isAccessPoint, Bytes& out) {
     const bool hasTables = !_program.packets.empty();
     learnTables(packet);  // again and again: those of a recording that was joined on may differ
     if (!hasTables) return;
+    const TransportPacket view(packet);
+    if (view.pid() == _videoPID) _progress.follow(packet, videoOf(view), _isH264);
     if (_startPending && !isAccessPoint) return;
     _startPending = false;
-
-    const TransportPacket view(packet);
-    if (_isAligned && view.pid() == _videoPID) {
-        const ByteSpan video = videoOf(view);
-        if (view.startsUnit()) _written = {};
-        const HeaderSearch::Place place = _written.follow(video, _isH264);
-        const bool beginsAmidst = view.startsUnit() && !video.empty() && video[0] != 0;
-        const bool hasLateHeader = place != HeaderSearch::NOWHERE && !view.startsUnit();
-        _isAligned = !beginsAmidst && !hasLateHeader && !_written.hasSeveralPictures();
-    }
 
     if (std::exchange(_tablesPending, false)) {
         for (Table* table : {&_association, &_program}) writeData(table->packets, table, out);
     }
     const unsigned short pid = view.pid();
+    if (pid == _videoPID) return writeVideo(packet, out);
     writeData(packet,
               pid == _association.pid ? &_association
               : pid == _program.pid   ? &_program
@@ -282,6 +389,18 @@ void Slicer::writeData(std::span<const std::uint8_t> packets, Table* table, Byte
         if (flagsAndCounter & TransportPacket::kPayloadFlag) ++table->written;
         flagsAndCounter = (flagsAndCounter & 0xF0) | ((table->written - 1) & 0x0F);
     }
+}
+
+void Slicer::writeVideo(Packet packet, Bytes& out) {
+    writeData(packet, nullptr, out);
+    const TransportPacket view(packet);
+    std::uint8_t* const written = &out[out.size() - kPacketSize];
+    written[3] = (packet[3] & 0xF0) | ((view.counter() + _packetsAdded) & 0x0F);
+    const ByteSpan payload = view.payload();
+    if (!view.startsUnit() || payload.size() <= kPESHeaderLengthAt) return;
+    std::uint8_t* const length = written + kPacketSize - payload.size() + kPESLengthAt;
+    if (_cutsPackets) length[0] = length[1] = 0;
+    _isUnbounded = length[0] == 0 && length[1] == 0;
 }
 
 std::size_t Slicer::getRoomNeeded() const {

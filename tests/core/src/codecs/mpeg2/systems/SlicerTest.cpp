@@ -31,9 +31,8 @@ std::vector<Bytes> slice(const Bytes& stream, std::uint64_t sliceLength, unsigne
     slicer.initialize(sliceLength);
     std::vector<Bytes> slices(1);
     Bytes out(room);
-    for (std::size_t at = 0; at < stream.size() + 1001; at += 1001) {  // the last has no bytes
-        const std::size_t from = std::min(at, stream.size());
-        slicer.read(stream.data() + from, std::min<std::size_t>(1001, stream.size() - from));
+    for (std::size_t at = 0; at < stream.size(); at += 1001) {
+        slicer.read(&stream[at], std::min<std::size_t>(1001, stream.size() - at));
         unsigned int length;
         Slicer::StatusEnum status;
         do {
@@ -81,7 +80,7 @@ Bytes packetize(const test::Clip& clip, std::size_t length) {
     return storedBytes(stream);
 }
 
-TEST(Slicer, FindsAccessPointsAnywhereInPackets) {
+TEST(Slicer, CutsPacketsAmidstWhichAnAccessPointLies) {
     for (const char* const video : {"mpeg2video", "libx264"}) {
         const test::Clip clip({.video = video, .frames = 100});
         const Bytes elementary = test::extractStream(clip.path());
@@ -89,25 +88,17 @@ TEST(Slicer, FindsAccessPointsAnywhereInPackets) {
             test::fromHex(video == std::string("libx264") ? "00000167" : "000001B3");
         // A picture over several packets, headers that two share, and several pictures in one.
         for (const std::size_t length : {151, 1000, 1001, 4000, 9000}) {
-            const Bytes stream = packetize(clip, length);
-            std::size_t access = 0;
-            std::size_t last = -1;
-            for (auto at = elementary.begin();; ++at) {
-                at = std::search(at, elementary.end(), header.begin(), header.end());
-                if (at == elementary.end()) break;
-                access += std::exchange(last, (at - elementary.begin()) / length) != last;
-            }
-            const std::vector<Bytes> slices = slice(stream, 1, 1000);
-            EXPECT_EQ(slices.size(), access) << video << " " << length;
+            SCOPED_TRACE(video + (" " + std::to_string(length)));
             Bytes all;
+            const std::vector<Bytes> slices = slice(packetize(clip, length), 1, 1000);
+            EXPECT_GE(slices.size(), 7u);
             for (const Bytes& bytes : slices) {
                 const auto packets = demultiplex<TransportStreamDecoder>(bytes);
                 const Bytes part = joinPayloads(packets.at(kVideoPID));
-                const auto found = std::ranges::search(part, header);
-                EXPECT_LE(found.begin() - part.begin(), std::ptrdiff_t(length));
+                EXPECT_LT(std::ranges::search(part, header).begin() - part.begin(), 10);
                 all.insert(all.end(), part.begin(), part.end());
             }
-            EXPECT_TRUE(all == elementary) << video << " " << length;
+            EXPECT_TRUE(all == elementary);
         }
     }
 }
