@@ -560,6 +560,28 @@ TEST(SystemUtilities, FollowsTheVideoToAnotherPID) {
     EXPECT_EQ(accessPoints(video).size(), 16u);
 }
 
+// There and back twice; and to the PID of the sound, while that goes on on the video's.
+TEST(SystemUtilities, FollowsTheVideoWhereverTheProgramMapsPutIt) {
+    const auto recording = [](const char* options) {
+        return test::ClipRecipe{.audio = "mp2", .frames = 50, .options = options};
+    };
+    for (const char* options : {"-mpegts_start_pid 0x300", "-streamid 0:257 -streamid 1:256"}) {
+        const test::Clip clip(
+            join({recording(""), recording(options), recording(""), recording(options)}));
+        SystemUtilities file;
+        ASSERT_TRUE(file.initialize(clip.path(), false));
+        double seconds = 0;
+        EXPECT_TRUE(file.getDuration(seconds));
+        EXPECT_DOUBLE_EQ(seconds, 199 * 0.04) << options;
+        int packets = 0;
+        std::uint64_t next = 0, pts = 0;
+        for (std::uint64_t offset; file.getPTS(pts, offset, next, FORWARD); next = offset + 1) {
+            ++packets;
+        }
+        EXPECT_EQ(packets, 200) << options;
+    }
+}
+
 TEST(VideoUtilities, CountsTimeCodesThroughJoinedRecordingsAndPastMidnight) {
     const std::string noScenes = "-sc_threshold 1000000000 ";
     for (const char* format : {"mpeg2video", "mpegts"}) {
