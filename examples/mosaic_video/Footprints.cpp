@@ -1,6 +1,10 @@
 #include "Footprints.h"
 
+#include <quarnel/codecs/mpeg2/systems/SystemUtilities.h>
+
 #include <algorithm>
+#include <cmath>
+#include <cstdlib>
 #include <optional>
 
 #include "FrameReader.h"
@@ -26,22 +30,51 @@ struct Sighting {
     }
 };
 
+/// Counts as `MPEG2TSVideoSource` does, for which joined recordings follow one another without the
+/// leap that `Timeline` makes there.
+class SourceClock {
+public:
+    SourceClock(const std::string& path, const Program& program) {
+        require(_file.initialize(path, false) && _file.setVideoPID(program.videoPID), path,
+                "its video has no times");
+    }
+
+    /// To be asked in file order, of packets with a time.
+    std::uint64_t timestampOf(const Place& packet) {
+        if (!_start) _start = *packet.pts;
+        const bool isNewRecording = !_last || std::abs(*packet.time - *_last) >= Timeline::kReach;
+        double seconds = 0;
+        std::uint64_t offset = 0;
+        if (isNewRecording && _file.getSeconds(seconds, offset, packet.offset,
+                                               quarnel::codecs::DirectionEnum::FORWARD)) {
+            _shift = std::llround(seconds * kTicksPerSecond) - *packet.time;
+        }
+        _last = packet.time;
+        return *_start + *packet.time + _shift;
+    }
+
+private:
+    quarnel::codecs::mpeg2::SystemUtilities _file;
+    std::optional<std::uint64_t> _start;
+    std::optional<std::int64_t> _last;
+    std::int64_t _shift = 0;
+};
+
 std::map<std::uint64_t, Sighting> pairWithFrames(const std::string& path, const Program& program,
                                                  const quarnel::Size& frameSize) {
     std::map<std::uint64_t, Sighting> sightings;
     TransportFile file(path);
     MetadataTrack metadata(path, program);
     Timeline timeline;
-    std::optional<std::uint64_t> clockAtZero;
+    SourceClock clock(path, program);
     while (const auto packet = file.next()) {
         if (packet->pid != program.videoPID) continue;
         const Place place{packet->offset, packet->pts(), timeline.follow(*packet)};
         if (!place.time) continue;
-        if (!clockAtZero) clockAtZero = *place.pts - *place.time;
-
+        const std::uint64_t timestamp = clock.timestampOf(place);
         const CameraMetadata* camera = metadata.find(place);
         if (const auto corners = camera ? footprintOf(*camera, frameSize) : std::nullopt) {
-            Sighting& sighting = sightings[*clockAtZero + *place.time] = {*corners};
+            Sighting& sighting = sightings[timestamp] = {*corners};
             camera->getTimestamp(sighting.microseconds);
         }
     }

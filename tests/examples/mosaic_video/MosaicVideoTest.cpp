@@ -60,6 +60,17 @@ TEST(MosaicVideo, ShowsWhatTheMetadataDoesNotPlace) {
     EXPECT_FALSE(std::filesystem::exists(folder / "mosaic_0.png"));
 }
 
+TEST(MosaicVideo, PlacesEachOfSeveralJoinedRecordings) {
+    const TemporaryDirectory folder;
+    const std::string flight = folder / "flight.ts", joined = folder / "joined.ts";
+    run({buildPath("bin/make_flight"), flight});
+    writeText(joined, readText(flight) + readText(flight));
+    const ProcessResult result =
+        Process({buildPath("bin/mosaic_video"), joined, folder.path()}).wait();
+    EXPECT_THAT(result.errors, testing::Not(HasSubstr("does not place all")));
+    EXPECT_TRUE(std::filesystem::exists(folder / "mosaic_0.pgw"));
+}
+
 TEST(MosaicVideo, SaysWhyThereIsNoMosaic) {
     const TemporaryDirectory folder;
     const Clip foreign(randomBytes(100'000, 1));
