@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <deque>
 #include <list>
 #include <memory>
 #include <vector>
@@ -89,7 +90,8 @@ public:
 
     // One call for each frame, with all the objects. A lost object is no failure. These are false
     // without objects, for a frame that cannot be used, and if an object is not initialised, in
-    // which case the others are still tracked.
+    // which case the others are still tracked. A frame that repeats the last one, as in video that
+    // was brought to a higher rate, counts as skipped.
 
     /// The last of `framesSkipped` serves all remaining objects.
     bool track(const std::list<TexturedObject*>& objects, const Image& frame,
@@ -101,7 +103,8 @@ public:
 private:
     // ---- Once for each frame ----
 
-    bool update(const std::list<TexturedObject*>& objects, const Image& frame);
+    bool isRepeat(const std::list<TexturedObject*>& objects);
+    bool update(const std::list<TexturedObject*>& objects);
     std::shared_ptr<Image> unusedFrame();
     /// Makes it the current frame.
     bool ingest(const Image& frame);
@@ -151,6 +154,8 @@ private:
     std::vector<std::shared_ptr<Image>> _memory;  ///< All frames, of which the unused serve again.
     std::array<Image, 2> _greys;  ///< Their luma, which most steps are content with.
     unsigned int _current = 0;
+    unsigned int _repeats = 0;    ///< The frames in a row that showed nothing new.
+    std::deque<double> _changes;  ///< Of the last frames around the objects, the latest first.
     Image _difference;
     bool _hasDifference = false;
     std::list<Feature> _blobs;

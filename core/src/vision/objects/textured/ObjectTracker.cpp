@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
+#include <functional>
 #include <optional>
 
 #include "core/src/image/Planes.h"
@@ -19,6 +21,29 @@ namespace {
 
 constexpr unsigned int kFewestBlobsKept = 5;
 constexpr unsigned int kMostBlobsKept = 1000;
+
+/// In grey levels on average, and as a share of the usual change: what a repeated frame differs by
+/// once it has been compressed.
+constexpr double kRepeatChange = 1;
+constexpr double kRepeatShare = 0.25;
+/// What stays the same for longer stands still.
+constexpr unsigned int kMostRepeats = 4;
+/// Over which the usual change is taken.
+constexpr std::size_t kChangesKept = 12;
+
+/// Over every other pixel of each other row.
+double meanChange(const Image& current, const Image& previous, const Rectangle& region) {
+    double sum = 0;
+    int count = 0;
+    for (int y = region.getY(); y < region.getTop(); y += 2) {
+        const unsigned char* now = planes::row(current, y);
+        const unsigned char* before = planes::row(previous, y);
+        for (int x = region.getX(); x < region.getRight(); x += 2, ++count) {
+            sum += std::abs(now[x] - before[x]);
+        }
+    }
+    return count == 0 ? 0 : sum / count;
+}
 
 bool isReady(const TexturedObject* object) {
     return object && object->isInitialized();
@@ -68,6 +93,8 @@ bool ObjectTracker::initialize(const Image& firstFrame, bool differenceMode,
 
 void ObjectTracker::reset() {
     _initialized = false;
+    _repeats = 0;
+    _changes.clear();
     _blobs.clear();
     _featureTracker.reset();
 }
@@ -84,7 +111,14 @@ bool ObjectTracker::track(const std::list<TexturedObject*>& objects, const Image
 bool ObjectTracker::track(const std::list<TexturedObject*>& objects, const Image& frame,
                           std::list<unsigned int> framesSkipped) {
     return _initialized && !objects.empty() && checks::guarded([&] {
-               if (!update(objects, frame)) return false;
+               if (!ingest(frame)) return false;
+               const unsigned int repeats = _repeats <= kMostRepeats ? _repeats : 0;
+               _repeats = isRepeat(objects) ? _repeats + 1 : 0;
+               if (_repeats > 0 && _repeats <= kMostRepeats) {
+                   _current = 1 - _current;
+                   return std::ranges::all_of(objects, isReady);
+               }
+               if (!update(objects)) return false;
                unsigned int skipped = 0;
                for (TexturedObject* object : objects) {
                    if (!framesSkipped.empty()) {
@@ -92,15 +126,35 @@ bool ObjectTracker::track(const std::list<TexturedObject*>& objects, const Image
                        framesSkipped.pop_front();
                    }
                    if (!isReady(object)) continue;
-                   object->updateState(skipped);
-                   if (object->_hypothesis) object->_hypothesis->updateState(skipped);
+                   const auto unseen = truncateTo<unsigned int>(
+                       (skipped + 1.0) * (_repeats > 0 ? 1 : repeats + 1) - 1);
+                   object->updateState(unseen);
+                   if (object->_hypothesis) object->_hypothesis->updateState(unseen);
                    track(*object);
                }
                return std::ranges::all_of(objects, isReady);
            });
 }
 
-bool ObjectTracker::update(const std::list<TexturedObject*>& objects, const Image& frame) {
+/// Whether the current frame shows the objects just as the previous one did.
+bool ObjectTracker::isRepeat(const std::list<TexturedObject*>& objects) {
+    if (currentFrame().getSize() != previousFrame().getSize()) return false;
+    double change = 0;
+    for (const TexturedObject* object : objects) {
+        if (!isReady(object)) continue;
+        // What is lost coasts on, also while the video shows nothing.
+        if (!object->_textureInitialized || !object->isTracked()) return false;
+        change = std::max(change, meanChange(currentFrame(), previousFrame(), getROI(*object)));
+    }
+    _changes.push_front(change);
+    if (_changes.size() > kChangesKept) _changes.pop_back();
+    std::vector<double> sorted(_changes.begin(), _changes.end());
+    std::ranges::sort(sorted, std::greater());
+    const double usual = sorted[sorted.size() / 6];  // Most may be repeats.
+    return change < std::min(kRepeatChange, kRepeatShare * usual);
+}
+
+bool ObjectTracker::update(const std::list<TexturedObject*>& objects) {
     std::optional<Rectangle> ofObjects;
     std::vector<Rectangle> withHypotheses;
     for (const TexturedObject* object : objects) {
@@ -111,7 +165,7 @@ bool ObjectTracker::update(const std::list<TexturedObject*>& objects, const Imag
     }
     const Rectangle region = ofObjects.value_or(Rectangle());
 
-    if (!ingest(frame) || !_featureTracker.update(currentFrame(), region)) return false;
+    if (!_featureTracker.update(currentFrame(), region)) return false;
     if (_differenceMode) updateDifference(region);
     detectBlobs(withHypotheses);
     return true;

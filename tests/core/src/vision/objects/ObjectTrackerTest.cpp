@@ -55,6 +55,22 @@ TEST_F(ObjectTrackerTest, FollowsASpriteInEveryMode) {
     }
 }
 
+TEST_F(ObjectTrackerTest, TakesRepeatedFramesForSkippedOnes) {
+    const auto follow = [&](bool isRepeated) {
+        start(SpriteScene::path(0));
+        for (int i = 0; i < 30; ++i) {
+            const Point<double> truth = SpriteScene::path(i);
+            const Image& frame = scene.with(truth);
+            EXPECT_LT(errorAfter(frame, truth, i == 0 || isRepeated ? 0 : 1), 3) << i;
+            if (isRepeated && i > 0) {
+                EXPECT_LT(errorAfter(frame, truth), 3) << i;
+            }
+        }
+        return object.getMotionVector();
+    };
+    EXPECT_LT((follow(true) - follow(false)).getLength(), 0.1);
+}
+
 TEST_F(ObjectTrackerTest, CoastsWhileBlindAndFindsTheObjectAgain) {
     const auto path = [](int frame) { return Point<double>(60 + 3 * frame, 150); };
     start(path(0));
