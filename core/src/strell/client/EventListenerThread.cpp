@@ -55,7 +55,6 @@ bool EventListenerThread::handle(const HeldEvent& held) {
     // The server's acquisition errors carry the number of one of its conduits, not one of ours.
     const Reaction acquisitionError =
         event.getType() == Event::CLIENT ? &ClientConduit::handleAcquisitionError : nullptr;
-    unsigned long long length = 0;
     switch (event.getID()) {
         case Event::SERVER_SHUTDOWN:
             logInternal("Server shutdown");
@@ -66,12 +65,13 @@ bool EventListenerThread::handle(const HeldEvent& held) {
             _client.handleServerShutdown(held.getArrival());
             return true;
         case Event::END_OF_MEDIA:
-            tellConduit(
-                held, "End of media",
-                [length = peekPayload(event, length) ? std::optional(length) : std::nullopt](
-                    ClientConduit& conduit, auto arrival) {
-                    conduit.handleEndOfMedia(arrival, length);
-                });
+            tellConduit(held, "End of media", nullptr);
+            _client.withConduit(event.getOriginConduitNumber(), [&](ClientConduit& conduit) {
+                unsigned long long length;
+                const bool isKnown = peekPayload(event, length);
+                conduit.handleEndOfMedia(held.getArrival(),
+                                         isKnown ? std::optional(length) : std::nullopt);
+            });
             return true;
         case Event::MEDIA_DELIVERY_ERROR:
             tellConduit(held, "Media delivery error", &ClientConduit::handleMediaDeliveryError);
@@ -110,13 +110,12 @@ bool EventListenerThread::handleReport(const Event& event) {
     }
 }
 
-void EventListenerThread::tellConduit(const HeldEvent& held, const char* news,
-                                      const Reaction& reaction) {
+void EventListenerThread::tellConduit(const HeldEvent& held, const char* news, Reaction reaction) {
     const unsigned int number = held.get().getOriginConduitNumber();
     logInternal(news + (" (ClientConduit " + std::to_string(number) + ")"));
     if (!reaction) return;
     _client.withConduit(number,
-                        [&](ClientConduit& conduit) { reaction(conduit, held.getArrival()); });
+                        [&](ClientConduit& conduit) { (conduit.*reaction)(held.getArrival()); });
 }
 
 }  // namespace quarnel::strell

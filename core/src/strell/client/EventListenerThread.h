@@ -1,7 +1,6 @@
 #pragma once
 
 #include <atomic>
-#include <functional>
 #include <mutex>
 
 #include "core/src/strell/client/HeldEvent.h"
@@ -26,13 +25,13 @@ public:
     void stop();
 
 private:
-    using Reaction = std::function<void(ClientConduit&, HeldEvent::Clock::time_point)>;
+    using Reaction = void (ClientConduit::*)(HeldEvent::Clock::time_point);
 
     void run() override;
     /// Whether the application is to see the event.
     bool handle(const HeldEvent& held);
     bool handleReport(const Event& event);
-    void tellConduit(const HeldEvent& held, const char* news, const Reaction& reaction);
+    void tellConduit(const HeldEvent& held, const char* news, Reaction reaction);
 
     Client& _client;
     ThreadMessageQueue<HeldEvent> _queue;
