@@ -35,6 +35,8 @@ constexpr double kMostChangeAround = 0.5;
 constexpr double kStanding = 1;
 /// In pixels, after which the ground in its first box can be told from the object.
 constexpr double kLeastMotion = 1.5;
+/// The share of an object that may look otherwise than at first while it stands where it was.
+constexpr float kMostChanged = 0.25;
 /// The share of the object that must have been seen on known ground to tell how much is there.
 constexpr float kLeastTold = 0.25;
 /// How far what has stayed where the object was at first is taken for the ground.
@@ -124,6 +126,7 @@ Look::Look(std::shared_ptr<const Image> frame, const Rectangle& region, const Ve
     for (const Pixel& pixel : _pixels) variance += squared(pixel.colour - mean) / _pixels.size();
     _variance = static_cast<float>(variance);
     _contrast = contrastOf(shown, _pose);
+    visitRim(shown, _pose, [&](const Colour& colour) { _firstRim.push_back(colour); });
 }
 
 float Look::tolerance(float light) const {
@@ -255,6 +258,7 @@ void Look::learn(const Pose& found) {
     _turn = (_turn + pose.angle - _pose.angle) / 2;
     _pose = pose;
     _missed = 0;
+    _start.light *= _ground.light();
     _ground.learn(_frame, boxOf(pose));
     // It falls slowly, or an object that is slowly covered would seem to be all there.
     _usualEvidence += (_evidence - _usualEvidence) * (_evidence > _usualEvidence ? 0.3 : 0.03);
@@ -275,6 +279,7 @@ float Look::difference(const Pixel& pixel, const Colour& now, float light, float
 bool Look::isGround(const Pose& found) const {
     Pose pose = found;
     pose.centre = pose.centre * (1.0 / _shrinkage);
+    if (isLeftBehind(pose)) return true;
     if ((pose.centre - _pose.centre).getLength() >= kStanding) return false;
     Rectangle area = boxOf(pose).bounds();
     area.grow(truncateTo<int>(2 * kMargin));
@@ -290,6 +295,36 @@ bool Look::isGround(const Pose& found) const {
     }
     visitRim(shown, pose, [&](const Colour& colour) { rim.add(colour, 1); });
     return !rim.isEmpty() && distance(here, rim) < distance(here, own);
+}
+
+bool Look::isLeftBehind(const Pose& pose) const {
+    if ((pose.centre - _start.centre).getLength() >= kLeastMotion) return false;
+    const auto light = static_cast<float>(_start.light * _ground.light());
+    Rectangle area = boxOf(pose).bounds();
+    area.grow(truncateTo<int>(2 * kMargin));
+    const View shown = View::of(*_frame, area, _shrinkage);
+    const Similarity place = placementOf(pose);
+    float changed = 0, weights = 0;
+    for (const Pixel& pixel : _pixels) {
+        const double x = place.x(pixel.x, pixel.y);
+        const double y = place.y(pixel.x, pixel.y);
+        if (!shown.contains(x, y)) continue;
+        weights += pixel.weight;
+        // Its details may be a pixel off.
+        const float usual = kNoise + squared(pixel.slopeX) + squared(pixel.slopeY);
+        if (squared(shown(x, y) - pixel.colour * light) > usual) changed += pixel.weight;
+    }
+    // A shade that moves over a standing object also changes the ground beside it.
+    float changedAround = 0;
+    std::size_t count = 0;
+    visitRim(shown, _start, [&](const Colour& now) {
+        if (count < _firstRim.size()) {
+            changedAround += squared(now - _firstRim[count] * light) > kNoise;
+        }
+        ++count;
+    });
+    return count == _firstRim.size() && count > 0 &&
+           changed > (kMostChanged + changedAround / count) * weights;
 }
 
 void Look::wait(const Vector& centre) {

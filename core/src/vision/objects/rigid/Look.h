@@ -115,6 +115,9 @@ private:
     void visitRim(const objects::View& shown, const Pose& pose, const Visit& visit) const;
     /// The mean of these.
     objects::Colour rimOf(const objects::View& shown, const Pose& pose) const;
+    /// Whether what is there stands where the object was at first, but much of it has changed
+    /// since: the ground in its first box, such as the edge of a shade, which it has left.
+    bool isLeftBehind(const Pose& pose) const;
     bool standsOut(const objects::View& shown, const Pose& pose) const;
     /// In squared grey levels: how much the object differs from that.
     float contrastOf(const objects::View& shown, const Pose& pose) const;
@@ -122,6 +125,7 @@ private:
     int _shrinkage;
     std::shared_ptr<const Image> _frame;
     std::vector<Pixel> _pixels;
+    std::vector<objects::Colour> _firstRim;  ///< The ground right next to its first box.
     // In squared grey levels.
     float _variance = 0;  ///< Of the object's own colours.
     float _contrast = 0;  ///< Their mean difference from the ground around it.

@@ -469,6 +469,28 @@ TEST_F(RigidTrackerTest, HoldsACarThatDrivesIntoTheShade) {
     }
 }
 
+TEST_F(RigidTrackerTest, DoesNotTakeTheEdgeOfAShadeForTheLorryThatLeavesIt) {
+    const GreyFrame town("aero1.jpg");
+    const auto centre = [](int frame) { return Vector(120 + 5 * frame, 120); };
+    const auto drawn = [&](int frame) {
+        return GreyFrame(Size(400, 240), [&](int x, int y) -> double {
+            const Vector offset = Vector(x + 0.5, y + 0.5) - centre(frame);
+            const double along = std::abs(offset.getX());
+            double colour = 160 + 0.05 * *planes::at(town, x, y);
+            // All but its roof looks like the road.
+            if (along < 36 && std::abs(offset.getY()) < 14) colour = along < 12 ? 130 : 168;
+            return x + y / 2 < 195 ? 0.4 * colour : colour;
+        });
+    };
+    ASSERT_TRUE(tracker.initialize(drawn(0)));
+    ASSERT_TRUE(object.initialize(SpriteScene::regionAt(centre(0), 0, Size(72, 28)), 1));
+    for (int i = 1; i <= 40; ++i) {
+        ASSERT_TRUE(tracker.track(object, drawn(i), 1));
+        const double error = (object.getPosition() - centre(i)).getLength();
+        ASSERT_TRUE(error < 28 || object.getSearchingCount() > 0) << error << " in " << i;
+    }
+}
+
 TEST_F(RigidTrackerTest, FindsACarAgainBetweenTwoOthers) {
     const auto centre = [](int frame) { return Vector(60 + 5 * frame, 150); };
     const Image& ground = scene.ground();
