@@ -207,6 +207,8 @@ private:
     void adjustPosition(const Point<double>& position);
     /// Whether it has kept to its place on the ground of late.
     bool stands() const;
+    /// Whether it is seen to move over the ground.
+    bool isMoving() const;
     /// Starts a lost object on the way that it went over the ground.
     void startCoasting(const Point<double>& position);
     /// Takes places on the ground of the first frame to where they are now.

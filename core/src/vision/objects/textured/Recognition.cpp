@@ -23,6 +23,9 @@ constexpr double kVeer = 0.5;
 
 /// How surely it must be seen.
 constexpr double kLeastConfidence = 0.56;
+/// The same for what moves and has not left its first place yet: the ground in its first box stays
+/// behind, so that its look fits less and less before it fits better.
+constexpr double kLeastFirstConfidence = 0.3;
 /// How much surer, for each of its sides that it is off its way, and at the most.
 constexpr double kStrictness = 0.1;
 constexpr double kMostStrictness = 0.22;
@@ -33,6 +36,8 @@ constexpr double kLeastWhole = 0.65;
 constexpr double kLeastLikeness = 0.75;
 /// To the last view, as long as nothing else tells.
 constexpr double kLeastFirstLikeness = 0.4;
+/// The same for what moves, which may be the smaller part of its view.
+constexpr double kLeastMovingLikeness = 0.2;
 /// To the last view, where what stands is seen again after something has passed.
 constexpr double kUnchanged = 0.8;
 /// To the mean view, where its points find it again.
@@ -82,8 +87,10 @@ std::optional<Placement> TexturedObject::recognise(const std::optional<GeometryM
     // Until it has moved, its look holds the ground in its box as well, which stays behind.
     const bool hasMoved = found.wholeness > 0;
     const double confidence = found.presence * (hasMoved ? found.likeness : 1);
-    const bool isSeen = confidence >= neededConfidence(astray) &&
-                        isWhole(found.wholeness, byLook, frame) && !isPasser(byLook, frame);
+    const double needed =
+        isMoving() && !hasMoved ? kLeastFirstConfidence : neededConfidence(astray);
+    const bool isSeen =
+        confidence >= needed && isWhole(found.wholeness, byLook, frame) && !isPasser(byLook, frame);
     const bool agrees =
         byPoints && (byLook.centre - byPoints->centre).getLength() < kAgreement * shorterSide();
 
@@ -151,8 +158,10 @@ double TexturedObject::neededConfidence(const Vector& astray) const {
 
 bool TexturedObject::isWhole(double seen, const Placement& placement, const Image& frame) const {
     if (seen > kWhole) return true;
-    if (_viewCount < kFewestViews || seen == 0)
-        return likenessAt(placement, frame, _view) > kLeastFirstLikeness;
+    if (_viewCount < kFewestViews || seen == 0) {
+        return likenessAt(placement, frame, _view) >
+               (isMoving() ? kLeastMovingLikeness : kLeastFirstLikeness);
+    }
     if (!isTracked() && seen < kLeastWhole) return false;
     return likenessAt(placement, frame, _meanView) > kLeastLikeness * _usualLikeness;
 }

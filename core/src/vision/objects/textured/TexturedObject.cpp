@@ -496,6 +496,10 @@ bool TexturedObject::stands() const {
     return _displacements.size() == HISTORY_LENGTH && _ownMotion.getLength() < kStandstill;
 }
 
+bool TexturedObject::isMoving() const {
+    return isTracked() && _displacements.size() == HISTORY_LENGTH && !stands();
+}
+
 void TexturedObject::startCoasting(const Vector& position) {
     const Placement toGround = groundPath().inverse();
     const Vector start = toGround(position);
