@@ -29,10 +29,9 @@ FourCorners::PositionStruct FourCorners::RaySearch::run() {
 }
 
 bool FourCorners::RaySearch::search() {
+    if (_earth.usingDEM()) return findFirstSlope();  // also above the horizon, where mountains are
     const double down = _ray.getZ();
     if (!(down > _camera.horizonSine)) return false;
-    if (_earth.usingDEM()) return findFirstSlope();
-
     if (down >= _settings.shallowSine) {
         _current = probe(std::min(_camera.heightAboveGround / down, _settings.slantRange));
         return converge();
@@ -49,6 +48,7 @@ bool FourCorners::RaySearch::search() {
 // but for the tip of a crest in which the ray stays for less than the bracket.
 bool FourCorners::RaySearch::findFirstSlope() {
     const double rate = closingRate(std::max(_settings.linearSlope, kSteepestTerrain));
+    if (!(rate > 0)) return false;  // It climbs faster than any slope.
     while (_current.range < _settings.slantRange) {
         const double safeStep = _current.height / rate;
         const double rest = _settings.slantRange - _current.range;

@@ -130,8 +130,9 @@ struct Ridges : Hills {
 TEST_F(Footprint, EndsAtTheFirstSlopeInTheWay) {
     Ridges ridges;
     geodesy.setDigitalElevationModel(&ridges);
-    for (double down = 9; down < 90; down += 4) {
-        const Pose pose{180, -down, 0};
+    // The last ray looks up at a ridge from a valley.
+    for (const double down : {9, 13, 17, 21, 25, 33, 41, 53, 69, 85, -20}) {
+        const Pose pose{180, -down, 0, {45, 7, down > 0 ? 2500.0 : 600.0}};
         double found = 0, range = 0;
         ASSERT_TRUE(footprint.update(pose.metadata()));
         ASSERT_TRUE(footprint.getSlantRange(found, CENTER));
