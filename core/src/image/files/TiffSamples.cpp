@@ -1,28 +1,88 @@
 #include "core/src/image/files/TiffSamples.h"
 
+#include <opencv2/core.hpp>
+
+#include <charconv>
+#include <iterator>
+#include <optional>
+
 #include "core/src/image/Planes.h"
 #include "core/src/image/files/FreeImageLibrary.h"
 #include "core/src/image/files/TiffFile.h"
+#include "core/src/image/files/TiffLab.h"
+#include "core/src/image/files/TiffLevels.h"
 
 namespace quarnel::imagefiles {
 namespace {
 
+template <typename Value>
+double load(const std::uint8_t* sample) {
+    return static_cast<double>(bytes::load<Value, std::endian::native>(sample));
+}
+
+double loadHalf(const std::uint8_t* sample) {
+    return cv::float16_t::fromBits(bytes::load<std::uint16_t, std::endian::native>(sample));
+}
+
+struct Coding {
+    std::uint16_t format;
+    unsigned int bits;
+    SampleKind kind;
+    double (*load)(const std::uint8_t*);
+};
+
+constexpr Coding kCodings[] = {
+    {SAMPLEFORMAT_UINT, 8, SampleKind::Unsigned, load<std::uint8_t>},
+    {SAMPLEFORMAT_UINT, 16, SampleKind::Unsigned, load<std::uint16_t>},
+    {SAMPLEFORMAT_UINT, 32, SampleKind::Unsigned, load<std::uint32_t>},
+    {SAMPLEFORMAT_INT, 8, SampleKind::Signed, load<std::int8_t>},
+    {SAMPLEFORMAT_INT, 16, SampleKind::Signed, load<std::int16_t>},
+    {SAMPLEFORMAT_INT, 32, SampleKind::Signed, load<std::int32_t>},
+    {SAMPLEFORMAT_IEEEFP, 16, SampleKind::Fraction, loadHalf},
+    {SAMPLEFORMAT_IEEEFP, 32, SampleKind::Fraction, load<float>},
+    {SAMPLEFORMAT_IEEEFP, 64, SampleKind::Fraction, load<double>},
+};
+
+/// Whether it takes a look at all samples to know which are black and white.
+bool isDeep(const Coding& coding) {
+    return coding.bits > 8 || coding.kind != SampleKind::Unsigned;
+}
+
+double lowestOf(const Coding& coding) {
+    switch (coding.kind) {
+        case SampleKind::Signed: return -std::ldexp(1, static_cast<int>(coding.bits) - 1);
+        case SampleKind::Fraction: return -std::numeric_limits<float>::max();
+        default: return -1;
+    }
+}
+
+/// Null where the samples are of another kind.
+const Coding* codingOf(TIFF* tiff) {
+    auto format = field<std::uint16_t>(tiff, TIFFTAG_SAMPLEFORMAT);
+    if (format == SAMPLEFORMAT_VOID) format = SAMPLEFORMAT_UINT;
+    const auto bits = field<std::uint16_t>(tiff, TIFFTAG_BITSPERSAMPLE);
+    const auto* coding = std::ranges::find_if(kCodings, [&](const Coding& candidate) {
+        return candidate.format == format && candidate.bits == bits;
+    });
+    return coding == std::end(kCodings) ? nullptr : coding;
+}
+
 /// How the samples of a picture lie in its file.
 struct Layout {
     std::uint32_t width, height;
-    unsigned int bits, samples, colors;
-    bool isTiled, hasPlanes, isGrey, isInverted, hasAlpha;
+    std::uint16_t photometric;
+    unsigned int samples, colors;
+    bool isTiled, hasPlanes, isGrey, isLab, hasAlpha;
 
     explicit Layout(TIFF* tiff)
         : width(field<std::uint32_t>(tiff, TIFFTAG_IMAGEWIDTH)),
           height(field<std::uint32_t>(tiff, TIFFTAG_IMAGELENGTH)),
-          bits(field<std::uint16_t>(tiff, TIFFTAG_BITSPERSAMPLE)),
+          photometric(field<std::uint16_t>(tiff, TIFFTAG_PHOTOMETRIC)),
           samples(field<std::uint16_t>(tiff, TIFFTAG_SAMPLESPERPIXEL)),
           isTiled(TIFFIsTiled(tiff)),
-          hasPlanes(field<std::uint16_t>(tiff, TIFFTAG_PLANARCONFIG) == PLANARCONFIG_SEPARATE) {
-        const auto photometric = field<std::uint16_t>(tiff, TIFFTAG_PHOTOMETRIC);
-        isGrey = photometric <= PHOTOMETRIC_MINISBLACK;
-        isInverted = photometric == PHOTOMETRIC_MINISWHITE;
+          hasPlanes(field<std::uint16_t>(tiff, TIFFTAG_PLANARCONFIG) == PLANARCONFIG_SEPARATE),
+          isGrey(photometric <= PHOTOMETRIC_MINISBLACK),
+          isLab(photometric == PHOTOMETRIC_CIELAB || photometric == PHOTOMETRIC_ICCLAB) {
         colors = isGrey ? 1 : 3;
         hasAlpha = samples > colors && extraSampleOf(tiff) != EXTRASAMPLE_UNSPECIFIED;
     }
@@ -30,8 +90,9 @@ struct Layout {
     unsigned int used() const { return colors + hasAlpha; }
 };
 
-/// The samples that count, pixel by pixel. Empty where one cannot be read.
-std::vector<std::uint16_t> readUsed(TIFF* tiff, const Layout& layout) {
+/// Calls `take(x, y, channel, sample)` for all samples that count. False where one cannot be read.
+template <typename Take>
+bool forEachSample(TIFF* tiff, const Layout& layout, const Coding& coding, Take take) {
     const std::uint32_t rows = field<std::uint32_t>(tiff, TIFFTAG_ROWSPERSTRIP);
     const std::uint32_t blockWidth =
         layout.isTiled ? field<std::uint32_t>(tiff, TIFFTAG_TILEWIDTH) : layout.width;
@@ -39,65 +100,76 @@ std::vector<std::uint16_t> readUsed(TIFF* tiff, const Layout& layout) {
                                           ? field<std::uint32_t>(tiff, TIFFTAG_TILELENGTH)
                                           : std::clamp(rows, 1U, layout.height);
     const unsigned int together = layout.hasPlanes ? 1 : layout.samples;
-    const std::size_t blockSamples = std::size_t{blockWidth} * blockHeight * together;
-    Bytes block(blockSamples * layout.bits / 8);
+    const unsigned int inBlock = layout.hasPlanes ? 1 : layout.used();
+    const std::size_t sampleLength = coding.bits / 8;
+    Bytes block(std::size_t{blockWidth} * blockHeight * together * sampleLength);
     const auto length = static_cast<tmsize_t>(block.size());
-    const unsigned int used = layout.used();
-    std::vector<std::uint16_t> pixels(std::size_t{layout.width} * layout.height * used);
 
-    const auto sampleAt = [&](std::size_t index) -> std::uint16_t {
-        return layout.bits == 8
-                   ? block[index]
-                   : bytes::load<std::uint16_t, std::endian::native>(&block[2 * index]);
-    };
-    const auto place = [&](std::uint32_t left, std::uint32_t top, unsigned int plane) {
-        const std::uint32_t right = left + std::min(blockWidth, layout.width - left);
-        const std::uint32_t bottom = top + std::min(blockHeight, layout.height - top);
-        for (std::uint32_t y = top; y < bottom; ++y) {
-            std::size_t from = std::size_t{y - top} * blockWidth * together;
-            auto to = pixels.begin() +
-                      static_cast<std::ptrdiff_t>((std::size_t{y} * layout.width + left) * used);
-            for (std::uint32_t x = left; x < right; ++x, from += together, to += used) {
-                if (layout.hasPlanes) {
-                    to[plane] = sampleAt(from);
-                } else {
-                    for (unsigned int i = 0; i < used; ++i) to[i] = sampleAt(from + i);
-                }
-            }
-        }
-    };
-
-    for (unsigned int plane = 0; plane < (layout.hasPlanes ? used : 1); ++plane) {
-        for (std::uint32_t y = 0; y < layout.height; y += blockHeight) {
-            for (std::uint32_t x = 0; x < layout.width; x += blockWidth) {
+    for (unsigned int plane = 0; plane < (layout.hasPlanes ? layout.used() : 1); ++plane) {
+        for (std::uint32_t top = 0; top < layout.height; top += blockHeight) {
+            for (std::uint32_t left = 0; left < layout.width; left += blockWidth) {
                 const auto sample = static_cast<std::uint16_t>(plane);
                 const tmsize_t read =
                     layout.isTiled
-                        ? TIFFReadEncodedTile(tiff, TIFFComputeTile(tiff, x, y, 0, sample),
+                        ? TIFFReadEncodedTile(tiff, TIFFComputeTile(tiff, left, top, 0, sample),
                                               block.data(), length)
-                        : TIFFReadEncodedStrip(tiff, TIFFComputeStrip(tiff, y, sample),
+                        : TIFFReadEncodedStrip(tiff, TIFFComputeStrip(tiff, top, sample),
                                                block.data(), length);
-                if (read < 0) return {};
-                place(x, y, plane);
+                if (read < 0) return false;
+                const std::uint32_t right = left + std::min(blockWidth, layout.width - left);
+                const std::uint32_t bottom = top + std::min(blockHeight, layout.height - top);
+                for (std::uint32_t y = top; y < bottom; ++y) {
+                    const std::uint8_t* from =
+                        &block[std::size_t{y - top} * blockWidth * together * sampleLength];
+                    for (std::uint32_t x = left; x < right; ++x, from += together * sampleLength) {
+                        for (unsigned int i = 0; i < inBlock; ++i) {
+                            take(x, y, plane + i, coding.load(from + i * sampleLength));
+                        }
+                    }
+                }
             }
         }
     }
-    return pixels;
+    return true;
 }
 
-/// By how much to shift the grey of 16-bit samples. Those of most cameras hold 10 to 14 bits at the
-/// lower end, and would be black in the range of all 16.
-unsigned int excessBitsOfGrey(const std::vector<std::uint16_t>& pixels, unsigned int used) {
-    unsigned int brightest = 0;
-    bool isWidened = true;  // from 8 bits, so that both bytes are equal
-    for (std::size_t i = 0; i < pixels.size(); i += used) {
-        brightest = std::max<unsigned int>(brightest, pixels[i]);
-        isWidened &= pixels[i] % 257 == 0;
-    }
-    if (isWidened) return 8;
-    unsigned int excess = 0;
-    while (brightest >> (8 + excess) != 0) excess += 2;
-    return excess;
+/// The sample by which a geographic file marks places without a value; else NaN.
+double markOfVoids(TIFF* tiff) {
+    constexpr ttag_t kNoData = 42113;
+    double mark = std::numeric_limits<double>::quiet_NaN();
+    std::uint32_t length = 0;
+    const char* text = nullptr;
+    if (TIFFGetField(tiff, kNoData, &length, &text)) std::from_chars(text, text + length, mark);
+    return mark;
+}
+
+/// How to show a grey picture of more than eight bits, or with a sign.
+std::optional<TiffLevels> findLevels(TIFF* tiff, const Layout& layout, const Coding& coding) {
+    const double voids = markOfVoids(tiff);
+    const double lowest = lowestOf(coding);
+    const std::uint32_t repeated = coding.bits == 16 ? 0x0101 : 0x01010101;
+    SampleRange range;
+    range.isWidened = coding.kind == SampleKind::Unsigned;
+    const auto add = [&](std::uint32_t, std::uint32_t, unsigned int channel, double sample) {
+        // Terrain models without a mark use the lowest number for it.
+        if (channel > 0 || !std::isfinite(sample) || sample == voids || sample <= lowest) return;
+        range.least = std::min(range.least, sample);
+        range.greatest = std::max(range.greatest, sample);
+        range.isWidened = range.isWidened && static_cast<std::uint32_t>(sample) % repeated == 0;
+    };
+    if (!forEachSample(tiff, layout, coding, add)) return std::nullopt;
+    return TiffLevels(range, coding.kind, coding.bits);
+}
+
+/// Lightness or one of the two colour axes, whose zero becomes 128.
+std::uint8_t labLevel(double sample, unsigned int channel, bool isICC, unsigned int bits) {
+    const double full = bits == 8 ? 0x100 : 0x10000;
+    const bool isLightness = channel == 0;
+    if (!isLightness && !isICC)
+        sample += sample < full / 2 ? full / 2 : -full / 2;  // It is signed.
+    // White is 255, and of 16 bits 0xFFFF or, in the manner of ICC profiles, 0xFF00.
+    const double unit = bits == 8 ? 1 : isLightness && !isICC ? 0x101 : 0x100;
+    return static_cast<std::uint8_t>(std::min(std::round(sample / unit), 255.0));
 }
 
 }  // namespace
@@ -105,46 +177,50 @@ unsigned int excessBitsOfGrey(const std::vector<std::uint16_t>& pixels, unsigned
 bool needsSampleReader(ByteSpan tiff) {
     TiffInput input{tiff};
     const TiffFile file = openTiff(input);
-    if (!file) return false;
+    const Coding* coding = file ? codingOf(file.get()) : nullptr;
+    if (!coding) return false;
     const Layout layout(file.get());
-    const bool isRGB = field<std::uint16_t>(file.get(), TIFFTAG_PHOTOMETRIC) == PHOTOMETRIC_RGB;
-    return field<std::uint16_t>(file.get(), TIFFTAG_SAMPLEFORMAT) == SAMPLEFORMAT_UINT &&
-           (layout.bits == 8 || layout.bits == 16) && (layout.isGrey || isRGB) &&
-           ((layout.isGrey && (layout.bits == 16 || layout.samples == 2)) ||
-            (layout.hasPlanes && layout.isTiled));
+    return layout.isLab || (layout.isGrey && (isDeep(*coding) || layout.samples == 2)) ||
+           (layout.hasPlanes && layout.isTiled &&
+            (layout.isGrey || layout.photometric == PHOTOMETRIC_RGB));
 }
 
-bool readSamples(Image& image, ByteSpan tiff) {
+bool readSamples(Image& image, ByteSpan tiff, Image::ColorSpaceEnum greySpace) {
     const QuietTiffScope quiet;
     TiffInput input{tiff};
     const TiffFile file = openTiff(input);
-    if (!file) return false;
+    const Coding* coding = file ? codingOf(file.get()) : nullptr;
+    if (!coding) return false;
     const Layout layout(file.get());
-    const std::vector<std::uint16_t> pixels = readUsed(file.get(), layout);
-    if (pixels.empty() || quiet.hasSeenError() ||
-        !image.setParameters({layout.width, layout.height},
-                             layout.hasAlpha ? Image::BGRA32 : Image::BGR24, Image::TOP_LEFT)) {
+
+    // Colours and alpha use the full range of their bits.
+    const TiffLevels full({0, 0, true}, SampleKind::Unsigned, coding->bits);
+    std::optional<TiffLevels> levels = full;
+    if (layout.isGrey && isDeep(*coding)) levels = findLevels(file.get(), layout, *coding);
+    if (!levels || !image.setParameters({layout.width, layout.height},
+                                        layout.hasAlpha ? Image::BGRA32
+                                        : layout.isGrey ? greySpace
+                                                        : Image::BGR24,
+                                        Image::TOP_LEFT)) {
         return false;
     }
 
-    const unsigned int excess = layout.bits - 8;
-    const unsigned int colorExcess =
-        layout.isGrey && excess > 0 ? excessBitsOfGrey(pixels, layout.used()) : excess;
-    const unsigned int inversion = layout.isInverted ? 255 : 0;
-    auto sample = pixels.begin();
-    for (unsigned int y = 0; y < layout.height; ++y) {
-        unsigned char* pixel = planes::row(image, y);
-        for (unsigned int x = 0; x < layout.width; ++x, pixel += image.getBytesPerPixel()) {
-            for (unsigned int i = 0; i < 3; ++i) {  // blue first
-                const std::uint16_t value = sample[layout.isGrey ? 0 : 2 - i];
-                pixel[i] = static_cast<unsigned char>((value >> colorExcess) ^ inversion);
-            }
-            if (layout.hasAlpha) {
-                pixel[3] = static_cast<unsigned char>(sample[layout.colors] >> excess);
-            }
-            sample += layout.used();
+    const int inversion = layout.photometric == PHOTOMETRIC_MINISWHITE ? 255 : 0;
+    const bool isICC = layout.photometric == PHOTOMETRIC_ICCLAB;
+    const unsigned int greyBytes = std::min(image.getBytesPerPixel(), 3U);
+    const auto place = [&](std::uint32_t x, std::uint32_t y, unsigned int channel, double sample) {
+        unsigned char* pixel = planes::at(image, x, y);
+        if (channel == layout.colors) {
+            pixel[3] = full(sample);
+        } else if (layout.isGrey) {
+            std::fill_n(pixel, greyBytes, (*levels)(sample) ^ inversion);
+        } else {
+            pixel[2 - channel] =
+                layout.isLab ? labLevel(sample, channel, isICC, coding->bits) : full(sample);
         }
-    }
+    };
+    if (!forEachSample(file.get(), layout, *coding, place) || quiet.hasSeenError()) return false;
+    if (layout.isLab) convertLabToBGR(image, whiteOf(file.get()));
     return true;
 }
 

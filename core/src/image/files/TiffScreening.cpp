@@ -21,7 +21,7 @@ struct ColorModel {
 constexpr ColorModel kColorModels[] = {
     {PHOTOMETRIC_MINISWHITE, 1, 4}, {PHOTOMETRIC_MINISBLACK, 1, 4}, {PHOTOMETRIC_PALETTE, 1, 2},
     {PHOTOMETRIC_RGB, 3, 4},        {PHOTOMETRIC_SEPARATED, 4, 4},  {PHOTOMETRIC_YCBCR, 3, 3},
-    {PHOTOMETRIC_CIELAB, 3, 3},
+    {PHOTOMETRIC_CIELAB, 3, 3},     {PHOTOMETRIC_ICCLAB, 3, 3},
 };
 
 bool hasLoadableLayout(TIFF* tiff) {
@@ -37,7 +37,8 @@ bool hasLoadableLayout(TIFF* tiff) {
         return bits >= 8 || field<std::uint16_t>(tiff, TIFFTAG_PLANARCONFIG) == PLANARCONFIG_CONTIG;
     }
     const auto format = field<std::uint16_t>(tiff, TIFFTAG_SAMPLEFORMAT);
-    return (bits == 8 || bits == 16) && format != SAMPLEFORMAT_IEEEFP;
+    return (bits == 8 || bits == 16) &&
+           (format == SAMPLEFORMAT_UINT || format == SAMPLEFORMAT_VOID);
 }
 
 bool hasPlausibleSize(TIFF* tiff, std::size_t fileLength) {

@@ -183,7 +183,7 @@ TEST_F(ImageFiles, ReadsWhatPillowWrites) {
         {kTiff, "fax.tif", Image::BGR24},        {kTiff, "runs.tif", Image::BGR24},
         {kJpeg2000, "grey.j2k", Image::RGB24},   {kJpeg, "rgb.jpg", Image::RGB24},
         {kJpeg2000, "alpha.jp2", Image::RGB24},  {kJpeg, "cmyk.jpg", Image::RGB24},
-        {kTiff, "greyalpha.tif", Image::BGRA32},
+        {kTiff, "greyalpha.tif", Image::BGRA32}, {kTiff, "kelvin.tif", Image::BGR24},
     };
     runPython(kPillow, {"make", _folder.path()});
     for (const auto& [format, name, space] : samples) {
@@ -273,6 +273,28 @@ TEST_F(ImageFiles, TiffsOfAnyDepthAndLayoutShowTheSamePicture) {
             }
         }
     }
+}
+
+TEST_F(ImageFiles, GreyTiffsOfAnyKindOfSampleShowTheSamePicture) {
+    runPython(kPillow, {"make", _folder.path()});
+    const std::string path = _folder / "a.tif";
+    const Bytes truth = readFile(_folder / "grey.png.rgba");
+    for (const char* kind :
+         {"Int16", "Int16 -scale 0 255 -32768 32512", "Int32 -scale 0 255 0 65280", "UInt32",
+          "UInt32 -scale 0 255 0 4294967295", "Float32", "Float64 -scale 0 255 0 1",
+          "Float32 -scale 0 255 0 1 -co NBITS=16"}) {
+        run(words("gdal_translate -q " + _folder / "grey.png" + " " + path + " -ot " + kind));
+        Image image;
+        ASSERT_TRUE(image.readTIFF(path)) << kind;
+        EXPECT_EQ(largestDifference(upright(image), truth), 0) << kind;
+    }
+}
+
+TEST_F(ImageFiles, TiffsInLabHaveTheirColours) {
+    runPython(kPillow, {"make", _folder.path()});
+    Image image;
+    ASSERT_TRUE(image.readTIFF(_folder / "lab.tif"));
+    EXPECT_LE(largestDifference(upright(image), readFile(_folder / "lab.tif.rgba")), 2);
 }
 
 TEST_F(ImageFiles, JpegMatchesTheReferenceDecoder) {
@@ -407,6 +429,7 @@ TEST_F(ImageFiles, UnsafeTiffLayoutsAreRefused) {
     const std::pair<const char*, Bytes> files[] = {
         {"a plane of bits", tiffWith({{kBits, 1}, {kPlanar, 2}})},
         {"three half floats", tiffWith({{kBits, 16}, {kSamples, 3}, {kSampleFormat, 3}})},
+        {"colours with a sign", tiffWith({{kPhotometric, 2}, {kSamples, 3}, {kSampleFormat, 2}})},
         {"two planes of RGB", tiffWith({{kPhotometric, 2}, {kSamples, 2}, {kPlanar, 2}})},
         {"a vast tile", tiffWith({{kTileWidth, 32768}, {kTileLength, 32768}})},
         {"its own thumbnail", tiffWith({{kSubDirectory, 8}})},

@@ -9,7 +9,7 @@ import sys
 from pathlib import Path
 
 import numpy as np
-from PIL import Image, ImageOps
+from PIL import Image, ImageCms, ImageOps
 
 
 def rgba(path):
@@ -66,6 +66,21 @@ def make(folder):
     tiff.write_bytes(with_full_range_palette(tiff.read_bytes(), palette))
     for name in [*samples, "v5.bmp"]:
         (folder / f"{name}.rgba").write_bytes(rgba(folder / name))
+
+    # Optimised, the transforms go by a coarse table.
+    srgb, lab, exact = ImageCms.createProfile("sRGB"), ImageCms.createProfile("LAB"), 0x100
+    in_lab = ImageCms.profileToProfile(rgb, srgb, lab, outputMode="LAB", flags=exact)
+    in_lab.save(folder / "lab.tif")
+    back = ImageCms.profileToProfile(in_lab, lab, srgb, outputMode="RGB", flags=exact)
+    (folder / "lab.tif.rgba").write_bytes(back.convert("RGBA").tobytes())
+
+    # Temperatures, some of which are missing.
+    levels = np.array(grey)
+    levels.flat[:3] = 0, 0, 255
+    kelvin = 280 + levels.astype(np.float32) * 30 / 255
+    kelvin.flat[0] = -9999
+    Image.fromarray(kelvin).save(folder / "kelvin.tif", tiffinfo={42113: "-9999"})
+    (folder / "kelvin.tif.rgba").write_bytes(Image.fromarray(levels).convert("RGBA").tobytes())
 
     alpha.save(folder / "alpha.jp2")
     (folder / "alpha.jp2.rgba").write_bytes(rgb.convert("RGBA").tobytes())

@@ -2,6 +2,8 @@
 
 #include "core/src/image/files/Endpoints.h"
 #include "core/src/image/files/Jpeg.h"
+#include "core/src/image/files/TiffSamples.h"
+#include "core/src/image/files/TiffScreening.h"
 #include "core/src/vision/mosaic/still/files/ImageHeader.h"
 #include "quarnel/base/Logger.h"
 #include "quarnel/image/Image.h"
@@ -47,7 +49,11 @@ FreeImageBitmap withoutPalette(FreeImageBitmap bitmap) {
 
 bool ImageFile::load(const std::string& path) {
     *this = {};
-    return getFormatOfName(path) == FIF_JPEG ? loadJpeg(path) : loadBitmap(path);
+    switch (getFormatOfName(path)) {
+        case FIF_JPEG: return loadJpeg(path);
+        case FIF_TIFF: return loadTiff(path);
+        default: return loadBitmap(path);
+    }
 }
 
 bool ImageFile::loadJpeg(const std::string& path) {
@@ -59,16 +65,39 @@ bool ImageFile::loadJpeg(const std::string& path) {
         log("load", "Not a complete JPEG picture : " + path);
         return false;
     }
+    adopt(image);
+    if (image->getColorSpace() == Image::RGB24) {
+        for (std::ptrdiff_t y = 0; y < _height; ++y) swapRedAndBlue(_pixels + y * _stride, _width);
+    }
+    return true;
+}
+
+void ImageFile::adopt(const std::shared_ptr<Image>& image) {
     _owner = image;
     _pixels = image->getBaseAddress();
     _width = static_cast<int>(image->getWidth());
     _height = static_cast<int>(image->getHeight());
     _stride = static_cast<int>(image->getStride());
     _bitsPerPixel = static_cast<int>(8 * image->getBytesPerPixel());
-    if (image->getColorSpace() == Image::RGB24) {
-        for (std::ptrdiff_t y = 0; y < _height; ++y) swapRedAndBlue(_pixels + y * _stride, _width);
+}
+
+bool ImageFile::loadTiff(const std::string& path) {
+    const auto image = std::make_shared<Image>();
+    bool isForFreeImage = false;
+    const auto decode = [&](bytes::ByteReader& input) {
+        const ByteSpan file = input.rest();
+        isForFreeImage = !needsSampleReader(file);
+        return !isForFreeImage && isLoadableTiff(file) &&
+               readSamples(*image, file, Image::GREYSCALE);
+    };
+    const bool isDecoded = decodeFrom(path, decode);
+    if (isForFreeImage) return loadBitmap(path);
+    if (isDecoded) {
+        adopt(image);
+    } else {
+        log("load", "Damaged picture : " + path);
     }
-    return true;
+    return isDecoded;
 }
 
 bool ImageFile::loadBitmap(const std::string& path) {

@@ -5,6 +5,10 @@
 
 #include "libs/imagecore/tic_image.h"
 
+namespace quarnel {
+class Image;
+}
+
 namespace quarnel::vision::sim {
 
 /// Colours are in the order blue, green, red throughout the mosaic engine.
@@ -30,7 +34,9 @@ public:
 
 private:
     bool loadJpeg(const std::string& path);
+    bool loadTiff(const std::string& path);
     bool loadBitmap(const std::string& path);
+    void adopt(const std::shared_ptr<Image>& image);
     template <class Sample, int kChannels>
     tic_image<Sample, kChannels> makeView() const;
 

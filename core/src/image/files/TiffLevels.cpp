@@ -1,0 +1,47 @@
+#include "core/src/image/files/TiffLevels.h"
+
+namespace quarnel::imagefiles {
+namespace {
+
+double powerOfTwo(unsigned int exponent) {
+    return std::ldexp(1, static_cast<int>(exponent));
+}
+
+/// The bits that a camera uses. Most hold 10 to 14 of them at the lower end of 16, and would be
+/// black in the range of all 16.
+unsigned int usedBits(double greatest, unsigned int most) {
+    unsigned int bits = 8;
+    while (bits < most && greatest >= powerOfTwo(bits)) bits += 2;
+    return std::min(bits, most);
+}
+
+}  // namespace
+
+TiffLevels::TiffLevels(const SampleRange& range, SampleKind kind, unsigned int bits) {
+    if (kind == SampleKind::Fraction) {
+        _step = range.greatest <= 1 ? 1.0 / 255 : 1;
+        _rounding = 0.5;
+    } else if (kind == SampleKind::Signed && range.least < 0) {
+        _step = powerOfTwo(bits - 8);
+        _black = -128 * _step;
+    } else if (kind == SampleKind::Signed) {
+        _step = powerOfTwo(usedBits(range.greatest, std::max(bits - 1, 8U)) - 8);
+    } else {
+        _step = powerOfTwo((range.isWidened ? bits : usedBits(range.greatest, bits)) - 8);
+    }
+
+    // Heights, temperatures and the like lie outside the range of pictures, or fill little of it.
+    // The least of them becomes black, and the greatest white.
+    constexpr double kFewLevels = 32;
+    const double spread = range.greatest - range.least;
+    const bool mayBeDark = kind == SampleKind::Unsigned || range.greatest <= 1;
+    const bool isOutside = range.least < _black || range.greatest > _black + 256 * _step;
+    const bool isNarrow = spread < kFewLevels * _step && !(mayBeDark && range.least <= spread);
+    if (spread > 0 && (isOutside || isNarrow)) {
+        _black = range.least;
+        _step = spread / 255;
+        _rounding = 0.5;
+    }
+}
+
+}  // namespace quarnel::imagefiles
