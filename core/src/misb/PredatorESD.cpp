@@ -16,6 +16,7 @@ using std::string_view;
 constexpr unsigned int kLongestInput = 4096;
 constexpr std::size_t kLongestRecord = 512;
 constexpr char kEscape = 0x1B;
+constexpr string_view kCollectionDate = "Cd";
 
 struct Field {
     string_view code;
@@ -229,7 +230,7 @@ void PredatorESD::parse(string_view record) {
     const auto view = viewName.size() == 2 ? readDigits(viewName, 2) : std::nullopt;
     if (view && *view < FIELD_OF_VIEW_NAME_UNKNOWN) fields["Vn"] = *view;
 
-    parseTimestamp(record, "Cd", "Ct");
+    parseTimestamp(record, kCollectionDate, "Ct");
     parseTimestamp(record, "Md", "Mt");
 }
 
@@ -239,11 +240,18 @@ void PredatorESD::parseTimestamp(string_view record, string_view dateCode, strin
         if (!date) return;
         _state.lastDates.insert_or_assign(dateCode, *date);
     }
-    const auto date = _state.lastDates.find(dateCode);
-    if (date == _state.lastDates.end()) return;
-    if (const auto time = readTime(valueOf(record, timeCode), date->second)) {
-        _state.fields[dateCode] = *time;
+    const auto last = _state.lastDates.find(dateCode);
+    if (last == _state.lastDates.end()) return;
+    auto time = readTime(valueOf(record, timeCode), last->second);
+    if (!time) return;
+    // Past midnight, a time may come before its date does.
+    constexpr long long kDay = 24 * 60 * 60;
+    const long long seconds = time->getPOSIXTime();
+    if (dateCode == kCollectionDate && last->second.getPOSIXTime() - seconds > kDay / 2) {
+        time->setPOSIXTime(seconds + kDay);
     }
+    last->second = *time;
+    _state.fields[dateCode] = *time;
 }
 
 }  // namespace quarnel::misb

@@ -114,7 +114,7 @@ private:
 
     struct State {
         std::map<std::string_view, Value> fields;
-        /// A record may send a time alone, which then belongs to the last date.
+        /// A record may send a time alone, which then follows the last one.
         std::map<std::string_view, Timestamp> lastDates;
         std::string unfinishedRecord;
         std::optional<unsigned char> unpairedControlByte;

@@ -296,6 +296,11 @@ TEST(PredatorESD, ATimeAloneFindsTheLastDate) {
     ASSERT_TRUE(feed(esd, "Ct101500\x80\x80"));
     ASSERT_TRUE(esd.getCollectionTimestamp(time));
     EXPECT_EQ(time, Timestamp(2012, 5, 31, 10, 15, 0, 0));
+
+    ASSERT_TRUE(feed(esd, "Ct235959\x80\x80"));
+    ASSERT_TRUE(feed(esd, "Ct000001\x80\x80"));
+    ASSERT_TRUE(esd.getCollectionTimestamp(time));
+    EXPECT_EQ(time, Timestamp(2012, 6, 1, 0, 0, 1, 0));
 }
 
 TEST(RemoteVideoTerminal, KeepsListsAndComputesItsCrc) {
