@@ -146,8 +146,8 @@ void GeopositioningMetadata::readUncertainty(ByteSpan value,
         unsigned long long code = 0;
         double number = 0;
         const Coding* coding = deviationCoding(tags[row], deviationLength);
-        if (coding && pack.getStandardDeviation(code, row)) {
-            coding->decode(code, number);
+        if (coding && pack.getStandardDeviation(code, row) &&
+            coding->decode(code, number) == Reading::Valid) {
             storeDeviation(number, tags[row]);
         }
         for (unsigned int column = row + 1; hasCoefficients && column < tags.size(); ++column) {

@@ -31,6 +31,11 @@ std::uint64_t truncate(double number) {
     return static_cast<std::uint64_t>(number);
 }
 
+/// A code by which the sender says that a number lies beyond the range, or one without a meaning.
+bool hasNoNumber(std::uint8_t firstByte) {
+    return firstByte >= kFirstSpecialByte && kSpecialValues[firstByte >> 3 & 7] == 0;
+}
+
 double unmap(std::uint8_t firstByte, std::uint64_t code, double scale, double minimum,
              double offset) {
     if (firstByte >= kFirstSpecialByte) {
@@ -90,7 +95,9 @@ Reading Coding::decode(std::uint64_t code, double& value) const {
     } else if (wire == Wire::Float || wire == Wire::AnyFloat) {
         value = std::bit_cast<double>(code);
     } else if (mapping == Mapping::Imapb) {
-        value = unmap(static_cast<std::uint8_t>(code >> 8 * (width - 1)), code, toValue, origin, 0);
+        const auto firstByte = static_cast<std::uint8_t>(code >> 8 * (width - 1));
+        if (hasNoNumber(firstByte)) return Reading::OutOfRange;
+        value = unmap(firstByte, code, toValue, origin, 0);
     } else if (wire == Wire::Signed) {
         value = static_cast<double>(static_cast<std::int64_t>(code)) * toValue + origin;
     } else {

@@ -367,6 +367,17 @@ TEST(Geopositioning, APackBelongsToTheItemsBeforeIt) {
     }
 }
 
+TEST(Geopositioning, GivesNoNumberThatTheSenderCouldNotCode) {
+    Geo set;
+    ASSERT_TRUE(set.update(localSet<Geo>("0A02E000 0B02E100 0C024000 0704D0000000")));
+    double number = 0;
+    EXPECT_FALSE(set.getSensorAbsoluteHeadingRate(number));  // below the range
+    EXPECT_FALSE(set.getSensorAbsolutePitchRate(number));    // above it
+    EXPECT_TRUE(set.getSensorAbsoluteRollRate(number));
+    EXPECT_TRUE(set.getSensorAbsoluteHeading(number));
+    EXPECT_TRUE(std::isnan(number));
+}
+
 TEST(StdDevCorrCoef, WritesPresentPairsAndRefusesSizesBeyondItsBytes) {
     StdDevCorrCoef matrix;
     ASSERT_TRUE(matrix.set(3, 2, 2, true));
