@@ -119,7 +119,8 @@ public:
     /// Both are false unless all positions are valid. A point on an edge is inside.
     bool isConvex(bool& clockwise) const;
     bool contains(const GeoCoordinate& point) const;
-    /// The same for the first four of `corners`, in the plane of longitude and latitude.
+    /// The same for the first four of `corners`, in the plane of longitude and latitude. Corners
+    /// more than 180 degrees apart lie across the antimeridian.
     static bool isConvex(bool& clockwise, const std::vector<GeoCoordinate>& corners);
     static bool contains(const std::vector<GeoCoordinate>& corners, const GeoCoordinate& point);
 

@@ -160,11 +160,11 @@ bool FourCorners::contains(const GeoCoordinate& point) const {
 }
 
 bool FourCorners::isConvex(bool& clockwise, const std::vector<GeoCoordinate>& corners) {
-    return corners.size() >= 4 && Quadrilateral(corners, 0).isConvex(clockwise);
+    return corners.size() >= 4 && Quadrilateral(corners).isConvex(clockwise);
 }
 
 bool FourCorners::contains(const std::vector<GeoCoordinate>& corners, const GeoCoordinate& point) {
-    return corners.size() >= 4 && Quadrilateral(corners, 0).contains(point);
+    return corners.size() >= 4 && Quadrilateral(corners).contains(point);
 }
 
 }  // namespace quarnel::gis

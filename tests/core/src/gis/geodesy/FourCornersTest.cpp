@@ -169,6 +169,34 @@ TEST_F(Footprint, ReportsWhatCannotBeSeen) {
     EXPECT_NEAR(std::min(left, right), 5, 1e-3);
 }
 
+TEST_F(Footprint, HasAnInsideAlsoOverThePolesAndTheDateLine) {
+    footprint.initialize(nullptr);
+    for (const double latitude : {-90.0, -89.999, -70.0, 0.0, 61.0, 89.9999}) {
+        const Pose pose{130, -80, 0, {latitude, 180, 2500}};
+        CameraMetadata metadata = pose.metadata();
+        bool clockwise = false;
+        GeoCoordinate center;
+        ASSERT_TRUE(footprint.update(metadata));
+        ASSERT_TRUE(footprint.getLocation(center, CENTER));
+        EXPECT_TRUE(footprint.contains(center)) << latitude;
+        EXPECT_TRUE(footprint.isConvex(clockwise) && clockwise) << latitude;
+        const double elsewhere = latitude > 0 ? latitude - 1 : latitude + 1;
+        EXPECT_FALSE(footprint.contains({elsewhere, 180})) << latitude;
+        EXPECT_FALSE(footprint.contains({-latitude, 0})) << latitude;
+
+        footprint.get(metadata);
+        metadata.clear(CameraMetadata::FOV_HORIZONTAL);
+        metadata.clear(CameraMetadata::FOV_VERTICAL);
+        ASSERT_TRUE(footprint.repairFoVs(metadata, 1, false)) << latitude;
+        double angle = 0;
+        metadata.getFOVHorizontal(angle);
+        EXPECT_NEAR(angle, 20, 1e-3) << latitude;
+    }
+    const std::vector<GeoCoordinate> corners{{1, 179}, {1, -179}, {-1, -179}, {-1, 179}};
+    EXPECT_TRUE(FourCorners::contains(corners, {0, 180}));
+    EXPECT_FALSE(FourCorners::contains(corners, {0, 0}));
+}
+
 TEST_F(Footprint, FollowsTheFrameCenterOrTheCorners) {
     const Pose pose{120, -50, 4};
     CameraMetadata metadata = observed(pose, {});
