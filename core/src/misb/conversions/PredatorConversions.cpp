@@ -1,5 +1,7 @@
 // The Predator set to and from a camera, and to the UAS Datalink set.
 
+#include <algorithm>
+
 #include "core/src/misb/conversions/DatalinkCorners.h"
 #include "quarnel/base/ConversionUtilities.h"
 #include "quarnel/base/Point.h"
@@ -125,10 +127,15 @@ Position deviceOf(const Predator& set) {
             valueOf(set, &Predator::getDeviceAltitude)};
 }
 
+/// Producers write it in any form of ISO 8601, also with the zone.
 std::optional<unsigned long long> eventStartOf(const Predator& set) {
-    const auto text = valueOf(set, &Predator::getEventStartDateTime);
+    auto text = valueOf(set, &Predator::getEventStartDateTime);
     if (!text) return std::nullopt;
-    return Predator::convert(*text).getPOSIXTime() * kMicrosecondsInSecond;
+    if (text->ends_with('Z')) text->pop_back();
+    std::ranges::replace(*text, ' ', 'T');
+    Timestamp time;
+    if (!time.setISO8601String(*text)) return std::nullopt;
+    return time.getPOSIXTime() * kMicrosecondsInSecond;
 }
 
 /// Gives the camera a location if any part of it is known; false when its latitude is refused.

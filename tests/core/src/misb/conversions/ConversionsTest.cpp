@@ -98,6 +98,25 @@ TEST(Conversions, TheSetsExchangeCornersTimesAndSecurity) {
               SecurityMetadata::SECRET);
 }
 
+TEST(Conversions, TheStartOfAnEventIsReadInAnyOfItsForms) {
+    constexpr unsigned char kEventStart[] = {0x06, 0x0E, 0x2B, 0x34, 0x01, 0x01, 0x01, 0x01,
+                                             0x07, 0x02, 0x01, 0x02, 0x07, 0x01, 0x00, 0x00};
+    for (const std::string text : {"20120531T101500", "20120531101500", "20120531T101500Z",
+                                   "2012-05-31T10:15:00Z", "2012-05-31 10:15:00", "unknown"}) {
+        PredatorMetadata predator;
+        klv::UniversalSet set;
+        ASSERT_TRUE(predator.encode(set));
+        set.add(kEventStart, reinterpret_cast<const unsigned char*>(text.data()),
+                static_cast<unsigned int>(text.size()));
+        ASSERT_TRUE(predator.update(set));
+        Camera camera;
+        unsigned long long time = 0;
+        ASSERT_TRUE(predator.convert(camera)) << text;
+        EXPECT_EQ(camera.getTimestamp(time), text != "unknown") << text;
+        EXPECT_EQ(time, text == "unknown" ? 0 : 1'338'459'300'000'000) << text;
+    }
+}
+
 TEST(Conversions, PredatorPanAndTiltGiveTheSameCameraAsItsOwnAngles) {
     PredatorMetadata predator;
     predator.setPlatformHeadingAngle(-160);  // 200, as some recorders write it
