@@ -48,6 +48,9 @@ TEST(ImageFile, LoadsEachDepthWithTheTopRowFirst) {
     ASSERT_TRUE(file.load(makePicture(folder, "e.png", "gray16be")));
     file.getView(grey);
     EXPECT_EQ(grey(5, 5), 255);
+    ASSERT_TRUE(file.load(makePicture(folder, "e.tif", "gray16le")));
+    file.getView(grey);
+    EXPECT_NEAR(grey(5, 5), 0.299 * 255 + 0.587 * 0x91, 2);
     ASSERT_TRUE(file.load(makePicture(folder, "f.png", "rgba")));
     EXPECT_EQ(file.format(), PixelFormat::Invalid);
 
