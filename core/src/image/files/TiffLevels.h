@@ -19,10 +19,8 @@ struct SampleRange {
 /// Turns deep samples into levels of 0 to 255.
 class TiffLevels {
 public:
-    TiffLevels() = default;
     TiffLevels(const SampleRange& range, SampleKind kind, unsigned int bits);
 
-    /// Black where there is no value.
     std::uint8_t operator()(double sample) const {
         const double level = std::floor((sample - _black) / _step + _rounding);
         return level > 0 ? static_cast<std::uint8_t>(std::min(level, 255.0)) : 0;

@@ -133,26 +133,34 @@ bool forEachSample(TIFF* tiff, const Layout& layout, const Coding& coding, Take 
     return true;
 }
 
-/// The sample by which a geographic file marks places without a value; else NaN.
-double markOfVoids(TIFF* tiff) {
-    constexpr ttag_t kNoData = 42113;
-    double mark = std::numeric_limits<double>::quiet_NaN();
-    std::uint32_t length = 0;
-    const char* text = nullptr;
-    if (TIFFGetField(tiff, kNoData, &length, &text)) std::from_chars(text, text + length, mark);
-    return mark;
-}
+/// Tells the samples that stand for places without a value.
+class Voids {
+public:
+    Voids(TIFF* tiff, const Coding& coding) : _lowest(lowestOf(coding)) {
+        constexpr ttag_t kNoData = 42113;  // of geographic files
+        std::uint32_t length = 0;
+        const char* text = nullptr;
+        if (TIFFGetField(tiff, kNoData, &length, &text))
+            std::from_chars(text, text + length, _mark);
+    }
+
+    bool contain(double sample) const {
+        return !std::isfinite(sample) || sample == _mark || sample <= _lowest;
+    }
+
+private:
+    double _mark = std::numeric_limits<double>::quiet_NaN();
+    double _lowest;  ///< Stands for none in terrain models that have no mark.
+};
 
 /// How to show a grey picture of more than eight bits, or with a sign.
-std::optional<TiffLevels> findLevels(TIFF* tiff, const Layout& layout, const Coding& coding) {
-    const double voids = markOfVoids(tiff);
-    const double lowest = lowestOf(coding);
+std::optional<TiffLevels> findLevels(TIFF* tiff, const Layout& layout, const Coding& coding,
+                                     const Voids& voids) {
     const std::uint32_t repeated = coding.bits == 16 ? 0x0101 : 0x01010101;
     SampleRange range;
     range.isWidened = coding.kind == SampleKind::Unsigned;
     const auto add = [&](std::uint32_t, std::uint32_t, unsigned int channel, double sample) {
-        // Terrain models without a mark use the lowest number for it.
-        if (channel > 0 || !std::isfinite(sample) || sample == voids || sample <= lowest) return;
+        if (channel > 0 || voids.contain(sample)) return;
         range.least = std::min(range.least, sample);
         range.greatest = std::max(range.greatest, sample);
         range.isWidened = range.isWidened && static_cast<std::uint32_t>(sample) % repeated == 0;
@@ -165,8 +173,8 @@ std::optional<TiffLevels> findLevels(TIFF* tiff, const Layout& layout, const Cod
 std::uint8_t labLevel(double sample, unsigned int channel, bool isICC, unsigned int bits) {
     const double full = bits == 8 ? 0x100 : 0x10000;
     const bool isLightness = channel == 0;
-    if (!isLightness && !isICC)
-        sample += sample < full / 2 ? full / 2 : -full / 2;  // It is signed.
+    const bool isSigned = !isLightness && !isICC;
+    if (isSigned) sample += sample < full / 2 ? full / 2 : -full / 2;
     // White is 255, and of 16 bits 0xFFFF or, in the manner of ICC profiles, 0xFF00.
     const double unit = bits == 8 ? 1 : isLightness && !isICC ? 0x101 : 0x100;
     return static_cast<std::uint8_t>(std::min(std::round(sample / unit), 255.0));
@@ -192,11 +200,12 @@ bool readSamples(Image& image, ByteSpan tiff, Image::ColorSpaceEnum greySpace) {
     const Coding* coding = file ? codingOf(file.get()) : nullptr;
     if (!coding) return false;
     const Layout layout(file.get());
+    const Voids voids(file.get(), *coding);
 
     // Colours and alpha use the full range of their bits.
     const TiffLevels full({0, 0, true}, SampleKind::Unsigned, coding->bits);
     std::optional<TiffLevels> levels = full;
-    if (layout.isGrey && isDeep(*coding)) levels = findLevels(file.get(), layout, *coding);
+    if (layout.isGrey && isDeep(*coding)) levels = findLevels(file.get(), layout, *coding, voids);
     if (!levels || !image.setParameters({layout.width, layout.height},
                                         layout.hasAlpha ? Image::BGRA32
                                         : layout.isGrey ? greySpace
@@ -213,7 +222,8 @@ bool readSamples(Image& image, ByteSpan tiff, Image::ColorSpaceEnum greySpace) {
         if (channel == layout.colors) {
             pixel[3] = full(sample);
         } else if (layout.isGrey) {
-            std::fill_n(pixel, greyBytes, (*levels)(sample) ^ inversion);
+            std::fill_n(pixel, greyBytes,
+                        voids.contain(sample) ? 0 : (*levels)(sample) ^ inversion);
         } else {
             pixel[2 - channel] =
                 layout.isLab ? labLevel(sample, channel, isICC, coding->bits) : full(sample);

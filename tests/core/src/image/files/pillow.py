@@ -78,8 +78,8 @@ def make(folder):
     levels = np.array(grey)
     levels.flat[:3] = 0, 0, 255
     kelvin = 280 + levels.astype(np.float32) * 30 / 255
-    kelvin.flat[0] = -9999
-    Image.fromarray(kelvin).save(folder / "kelvin.tif", tiffinfo={42113: "-9999"})
+    kelvin.flat[0] = 9999
+    Image.fromarray(kelvin).save(folder / "kelvin.tif", tiffinfo={42113: "9999"})
     (folder / "kelvin.tif.rgba").write_bytes(Image.fromarray(levels).convert("RGBA").tobytes())
 
     alpha.save(folder / "alpha.jp2")
