@@ -157,14 +157,18 @@ Similarity Look::follow(std::shared_ptr<const Image> frame, const Similarity& ca
     return motion.zoomed(_shrinkage);
 }
 
-void Look::lookBack() {
+void Look::lookBack(const std::optional<Vector>& expected) {
     const bool isNeeded = _ground.known() < 1;
     const View shown = isNeeded ? View::of(*_frame, boxOf(_start).bounds(), _shrinkage) : View();
     const Similarity place = placementOf(_start);
+    Pose next = _pose;
+    if (expected) next.centre = *expected * (1.0 / _shrinkage);
+    const Similarity fromStart = placementOf(next).inverse().after(place);
     for (Pixel& pixel : _pixels) {
         const double x = place.x(pixel.x, pixel.y);
         const double y = place.y(pixel.x, pixel.y);
         pixel.stayed = shown.contains(x, y) ? likeness(pixel, shown(x, y), _pose.light) : 0;
+        pixel.covered = expected ? coverOf(pixel, fromStart) : 1;
     }
 }
 
@@ -276,6 +280,20 @@ float Look::difference(const Pixel& pixel, const Colour& now, float light, float
     return std::min(1.0F, least / tolerance);
 }
 
+template <typename Measure>
+float Look::meanOf(const View& shown, const Pose& pose, const Measure& measure) const {
+    const Similarity place = placementOf(pose);
+    float sum = 0, weights = 0;
+    for (const Pixel& pixel : _pixels) {
+        const double x = place.x(pixel.x, pixel.y);
+        const double y = place.y(pixel.x, pixel.y);
+        if (!shown.contains(x, y)) continue;
+        sum += pixel.weight * measure(pixel, shown(x, y));
+        weights += pixel.weight;
+    }
+    return weights > 0 ? sum / weights : 0;
+}
+
 bool Look::isGround(const Pose& found) const {
     Pose pose = found;
     pose.centre = pose.centre * (1.0 / _shrinkage);
@@ -303,17 +321,11 @@ bool Look::isLeftBehind(const Pose& pose) const {
     Rectangle area = boxOf(pose).bounds();
     area.grow(truncateTo<int>(2 * kMargin));
     const View shown = View::of(*_frame, area, _shrinkage);
-    const Similarity place = placementOf(pose);
-    float changed = 0, weights = 0;
-    for (const Pixel& pixel : _pixels) {
-        const double x = place.x(pixel.x, pixel.y);
-        const double y = place.y(pixel.x, pixel.y);
-        if (!shown.contains(x, y)) continue;
-        weights += pixel.weight;
+    const float changed = meanOf(shown, pose, [&](const Pixel& pixel, const Colour& now) {
         // Its details may be a pixel off.
         const float usual = kNoise + squared(pixel.slopeX) + squared(pixel.slopeY);
-        if (squared(shown(x, y) - pixel.colour * light) > usual) changed += pixel.weight;
-    }
+        return squared(now - pixel.colour * light) > usual ? 1.0F : 0.0F;
+    });
     // A shade that moves over a standing object also changes the ground beside it.
     float changedAround = 0;
     std::size_t count = 0;
@@ -323,8 +335,7 @@ bool Look::isLeftBehind(const Pose& pose) const {
         }
         ++count;
     });
-    return count == _firstRim.size() && count > 0 &&
-           changed > (kMostChanged + changedAround / count) * weights;
+    return count == _firstRim.size() && count > 0 && changed > kMostChanged + changedAround / count;
 }
 
 void Look::wait(const Vector& centre) {
@@ -344,6 +355,11 @@ const Look::Pixel* Look::pixelAt(double x, double y) const {
     return &_pixels[static_cast<std::size_t>(row) * columns + static_cast<std::size_t>(column)];
 }
 
+float Look::coverOf(const Pixel& pixel, const Similarity& fromStart) const {
+    const Pixel* own = pixelAt(fromStart.x(pixel.x, pixel.y), fromStart.y(pixel.x, pixel.y));
+    return own && squared(own->colour - pixel.colour) < kNoise ? own->weight : 0;
+}
+
 Look::Match Look::match(const View& shown, const Pose& pose, std::size_t stride,
                         Memory memory) const {
     const Similarity place = placementOf(pose);
@@ -356,12 +372,8 @@ Look::Match Look::match(const View& shown, const Pose& pose, std::size_t stride,
     for (std::size_t i = 0; i < _pixels.size(); i += stride) {
         const Pixel& pixel = _pixels[i];
         float stayed = pixel.stayed;
-        if (stayed > 0) {
-            // What is still seen there may be the object itself, which has hardly moved.
-            const Pixel* own =
-                pixelAt(fromStart.x(pixel.x, pixel.y), fromStart.y(pixel.x, pixel.y));
-            if (own && squared(own->colour - pixel.colour) < kNoise) stayed *= 1 - own->weight;
-        }
+        // Wherever it is sought, it hides nothing far from where it is expected.
+        if (stayed > 0) stayed *= 1 - std::min(pixel.covered, coverOf(pixel, fromStart));
         const float weight = pixel.weight * (1 - staying * stayed);
         if (weight < kLeastWeight) continue;
         weights += weight;
@@ -440,16 +452,7 @@ bool Look::standsOut(const View& shown, const Pose& pose) const {
 
 float Look::contrastOf(const View& shown, const Pose& pose) const {
     const Colour rim = rimOf(shown, pose);
-    const Similarity place = placementOf(pose);
-    float contrast = 0, weights = 0;
-    for (const Pixel& pixel : _pixels) {
-        const double x = place.x(pixel.x, pixel.y);
-        const double y = place.y(pixel.x, pixel.y);
-        if (!shown.contains(x, y)) continue;
-        contrast += pixel.weight * squared(shown(x, y) - rim);
-        weights += pixel.weight;
-    }
-    return weights > 0 ? contrast / weights : 0;
+    return meanOf(shown, pose, [&](const Pixel&, const Colour& now) { return squared(now - rim); });
 }
 
 Look::Pose Look::search(const View& shown, const Vector& start, double reach) const {

@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "core/src/vision/objects/rigid/Box.h"
@@ -48,9 +49,10 @@ public:
     /// ground has moved.
     objects::Similarity follow(std::shared_ptr<const Image> frame,
                                const objects::Similarity& camera);
-    /// Looks where the object was at first, so that `find` heeds little what is still there. This
-    /// and `leaveGroundBehind` suit boxes that may be mostly ground.
-    void lookBack();
+    /// Looks where the object was at first, so that `find` heeds little what is still there, unless
+    /// that may be the object itself: wherever `find` looks, or only near the place where it is
+    /// `expected`. This and `leaveGroundBehind` suit boxes that may be mostly ground.
+    void lookBack(const std::optional<Point<double>>& expected = {});
     /// Searches that frame `reach` pixels around each of `starts`.
     Found find(const std::vector<Point<double>>& starts, double reach);
     /// Whether what is at `pose` in that frame stands on the ground and has the colours of what is
@@ -72,6 +74,7 @@ private:
         objects::Colour slopeX, slopeY;
         float weight;       ///< From 0 to 1: how surely it belongs to the object.
         float stayed = 0;   ///< From 0 to 1: how far it is still seen where it was at first.
+        float covered = 0;  ///< From 0 to 1: how far that may be the object itself.
         int seen = 0;       ///< In how many frames that could be told.
         float lasting = 0;  ///< The weight, averaged over many more frames.
     };
@@ -96,6 +99,9 @@ private:
     Pose refine(const objects::View& shown, Pose pose) const;
     /// Nothing outside the look, or if it began at the frame's edge and so lacks some.
     const Pixel* pixelAt(double x, double y) const;
+    /// From 0 to 1: how far the object itself, which has moved since the start, hides the ground at
+    /// that pixel's first place and looks the same there.
+    float coverOf(const Pixel& pixel, const objects::Similarity& fromStart) const;
     /// Looks at each `stride`th pixel.
     Match match(const objects::View& shown, const Pose& pose, std::size_t stride = 1,
                 Memory memory = Memory::First) const;
@@ -110,6 +116,9 @@ private:
     /// From 0 to 1, which is the tolerance.
     static float difference(const Pixel& pixel, const objects::Colour& now, float light,
                             float tolerance, Memory memory);
+    /// The mean of what it says, by weight, of the pixels and the colours `shown` in their places.
+    template <typename Measure>
+    float meanOf(const objects::View& shown, const Pose& pose, const Measure& measure) const;
     /// Shows it the colours of the ground right next to the object's box.
     template <typename Visit>
     void visitRim(const objects::View& shown, const Pose& pose, const Visit& visit) const;

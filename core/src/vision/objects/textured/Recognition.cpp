@@ -75,9 +75,9 @@ std::optional<Placement> TexturedObject::recognise(const std::optional<GeometryM
     if (_look.use_count() > 1) _look = std::make_shared<Look>(*_look);
     const Similarity camera({}, -ground.angle, ground.scale);
     _look->follow(colours, camera.taking(ground.centre - _groundMotion, ground.centre));
-    _look->lookBack();
 
     const Vector expected = expectedPosition();
+    _look->lookBack(expected);
     std::vector<Vector> starts{_sighting.count > 0 ? expected + _sighting.last : expected};
     if (byPoints) starts.push_back(byPoints->centre);
     const Look::Found found = _look->find(starts, searchReach());

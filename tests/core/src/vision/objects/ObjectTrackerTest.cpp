@@ -9,6 +9,7 @@
 namespace quarnel::vision {
 namespace {
 
+using test::GreyFrame;
 using test::SpriteScene;
 
 class ObjectTrackerTest : public testing::Test {
@@ -76,7 +77,7 @@ TEST_F(ObjectTrackerTest, CoastsWhileBlindAndFindsTheObjectAgain) {
     start(path(0));
     for (int i = 0; i < 30; ++i) errorAfter(scene.with(path(i)), path(i));
 
-    const test::GreyFrame cloud(Size(400, 300), [](int, int) { return 255; });
+    const GreyFrame cloud(Size(400, 300), [](int, int) { return 255; });
     errorAfter(cloud, path(30));
     EXPECT_LT(errorAfter(cloud, path(34), 3), 6);
     EXPECT_FALSE(object.isTracked());
@@ -92,7 +93,7 @@ TEST_F(ObjectTrackerTest, CoastsWhileBlindAndFindsTheObjectAgain) {
 TEST_F(ObjectTrackerTest, RejectsACornerThatCannotBeTrackedBack) {
     // Forwards, a faint dot "is found" in a blank frame; backwards there is nothing to track.
     const auto dot = [](double contrast) {
-        return test::GreyFrame(Size(64, 64), [=](int x, int y) {
+        return GreyFrame(Size(64, 64), [=](int x, int y) {
             return 100 + contrast * std::exp(-(std::pow(x - 32, 2) + std::pow(y - 32, 2)) / 6);
         });
     };
@@ -140,7 +141,7 @@ TEST_F(ObjectTrackerTest, StaysWithWhatStandsWhileSomethingAsDarkPasses) {
         const auto view = [&](int i) {
             const Point<double> at = home + Point<double>(passer.speed * (i - 30), passer.below);
             const Image& ground = scene.ground();
-            return test::GreyFrame(ground.getSize(), [&](int x, int y) {
+            return GreyFrame(ground.getSize(), [&](int x, int y) {
                 const auto inFront = oval(x, y, at, passer.half, passer.tone, 5);
                 const auto behind = oval(x, y, home, Size(8, 20), 40, 3);
                 return inFront.value_or(
@@ -173,7 +174,7 @@ TEST_F(ObjectTrackerTest, HoldsWhatStandsWhileTheCameraTurnsAndZooms) {
         ASSERT_TRUE(tracker.initialize(still, false, false));
         ASSERT_TRUE(object.initialize(SpriteScene::regionAt(home), 1));
         for (int i = 0; i < 65; ++i) {
-            const double error = errorAfter(test::GreyFrame(still, motion(i)), motion(i) * home);
+            const double error = errorAfter(GreyFrame(still, motion(i)), motion(i) * home);
             EXPECT_TRUE(object.isTracked()) << camera.degrees << ' ' << camera.growth << ' ' << i;
             EXPECT_LT(error, 3) << camera.degrees << ' ' << camera.growth << ' ' << i;
         }
@@ -201,7 +202,7 @@ TEST_F(ObjectTrackerTest, ComesBackFromWhatSlidOverTheObjectAndTookItAlong) {
         const auto view = [&](int i) {
             const Point<double> at = path(i) + Point<double>(cover.speed * (i - meeting), 0);
             const Image& ground = scene.ground();
-            return test::GreyFrame(ground.getSize(), [&](int x, int y) {
+            return GreyFrame(ground.getSize(), [&](int x, int y) {
                 const auto inFront = oval(x, y, at, Size(10, 22), 5);
                 const auto behind = oval(x, y, path(i), Size(8, 20), 3);
                 return inFront.value_or(
@@ -212,10 +213,10 @@ TEST_F(ObjectTrackerTest, ComesBackFromWhatSlidOverTheObjectAndTookItAlong) {
         ASSERT_TRUE(object.initialize(Rectangle(109, 128, Size(22, 44)), 1));
         double error = 0;
         for (int i = 0; i < meeting + 50; ++i) {
-            const test::GreyFrame still = view(i);
+            const GreyFrame still = view(i);
             const auto camera =
                 test::motionOf(still, cover.degrees * i, std::pow(cover.growth, i), 0, 0);
-            error = errorAfter(test::GreyFrame(still, camera), camera * path(i));
+            error = errorAfter(GreyFrame(still, camera), camera * path(i));
         }
         EXPECT_TRUE(object.isTracked()) << cover.speed << ' ' << cover.own << ' ' << cover.degrees;
         EXPECT_LT(error, 3) << cover.speed << ' ' << cover.own << ' ' << cover.degrees;
@@ -228,7 +229,7 @@ TEST_F(ObjectTrackerTest, FindsAnObjectAgainThatPassedBelowABridge) {
     const auto path = [](int i) { return Point<double>(80 + 2.5 * i, 150); };
     const auto view = [&](int i) {
         const Image& open = scene.with(path(i));
-        return test::GreyFrame(open.getSize(), [&](int x, int y) {
+        return GreyFrame(open.getSize(), [&](int x, int y) {
             return *planes::at(x >= 180 && x < 220 ? bridge : open, x, y);
         });
     };
@@ -249,11 +250,11 @@ TEST_F(ObjectTrackerTest, ExpectsAHiddenObjectWhereItWentOverTheGround) {
     // The camera turns back while a bridge hides the object.
     const auto pan = [](int i) { return 2 * std::min(i, 90 - i); };
     const auto path = [&](int i) { return Point<double>(80 + 2.5 * i - pan(i), 150); };
-    const test::GreyFrame bridge("aero1.jpg");
+    const GreyFrame bridge("aero1.jpg");
     const auto view = [&](int i) {
         scene.ground(100 + pan(i));
         const Image& open = scene.draw(path(i));
-        return test::GreyFrame(open.getSize(), [&](int x, int y) {
+        return GreyFrame(open.getSize(), [&](int x, int y) {
             const int onGround = x + pan(i);
             const bool isHidden = onGround >= 170 && onGround < 240;
             return isHidden ? *planes::at(bridge, onGround, y + 20) : *planes::at(open, x, y);
@@ -277,7 +278,7 @@ TEST_F(ObjectTrackerTest, FollowsWhatShowsNoCorners) {
     const auto path = [](int i) { return Point<double>(80 + 2.5 * i, 150 + 0.5 * i); };
     const auto view = [&](int i) {
         const Image& ground = scene.ground();
-        return test::GreyFrame(ground.getSize(), [&](int x, int y) {
+        return GreyFrame(ground.getSize(), [&](int x, int y) {
             const Point<double> offset = Point<double>(x, y) - path(i);
             const double cover = std::exp(-std::pow(offset.dot(offset) / 100, 2));
             return std::lerp(*planes::at(ground, x, y), 230, cover);
@@ -296,8 +297,8 @@ TEST_F(ObjectTrackerTest, FollowsWhatShowsNoCorners) {
 TEST_F(ObjectTrackerTest, SeesThroughHaze) {
     const auto hazy = [this](const Point<double>& centre) {
         const Image& clear = scene.with(centre, 35);
-        return test::GreyFrame(clear.getSize(),
-                               [&](int x, int y) { return 150 + *planes::at(clear, x, y) / 7; });
+        return GreyFrame(clear.getSize(),
+                         [&](int x, int y) { return 150 + *planes::at(clear, x, y) / 7; });
     };
     const auto path = [](int i) { return Point<double>(80 + 2.5 * i, 150); };
     ASSERT_TRUE(tracker.initialize(hazy(path(0)), false, false));
@@ -383,6 +384,34 @@ TEST_F(ObjectTrackerTest, HoldsAnObjectThatIsMuchNarrowerThanItsBox) {
     }
 }
 
+TEST_F(ObjectTrackerTest, HoldsAWalkerInFrontOfDarkWindows) {
+    const GreyFrame photograph("building.jpg");
+    constexpr double kHeight = 129;
+    const auto path = [](int i) { return Point<double>(156.8 + 3.6 * i, 150); };
+    for (const int left : {4, 8}) {
+        const auto view = [&](int i) {
+            const double step = std::sin(i * 0.5);
+            return GreyFrame(Size(400, 300), [&](int x, int y) -> double {
+                const double across = (x + 0.5 - path(i).getX()) / kHeight;
+                const double down = (y + 0.5 - path(i).getY()) / kHeight + 0.5;
+                const double leg = 0.45 * (down - 0.5) * step;
+                const double ground = *planes::at(photograph, left + x, 208 + y);
+                if (down < 0 || down > 1) return ground;
+                if (down < 0.14) return std::hypot(across, down - 0.07) < 0.065 ? 119 : ground;
+                if (std::abs(across - 0.1 * step) < 0.03 && down < 0.5) return 42;  // An arm.
+                if (down < 0.5) return std::abs(across) < 0.11 ? 27 : ground;
+                return std::abs(std::abs(across) - std::abs(leg)) < 0.05 ? 55 : ground;
+            });
+        };
+        ASSERT_TRUE(tracker.initialize(view(0), false, false));
+        ASSERT_TRUE(object.initialize(SpriteScene::regionAt(path(0), 0, Size(58, kHeight)), 1));
+        for (int i = 1; i <= 25; ++i) {
+            EXPECT_LT(errorAfter(view(i), path(i)), 20) << left << ' ' << i;
+            EXPECT_TRUE(object.isTracked()) << left << ' ' << i;
+        }
+    }
+}
+
 TEST_F(ObjectTrackerTest, TracksTheOthersWhenOneObjectIsUnusable) {
     const Point<double> centre(100, 100);
     EXPECT_FALSE(tracker.track(object, scene.with(centre), 0));
@@ -402,7 +431,7 @@ TEST_F(ObjectTrackerTest, TracksTheOthersWhenOneObjectIsUnusable) {
                                    scene.with(centre + Point<double>(2 * i, 0)), {0, 0}));
     }
     EXPECT_NEAR(object.getPosition().getX(), 108, 2);
-    EXPECT_TRUE(tracker.track(object, test::GreyFrame(Size(64, 64), std::plus()), 0));
+    EXPECT_TRUE(tracker.track(object, GreyFrame(Size(64, 64), std::plus()), 0));
     EXPECT_FALSE(object.isTracked());
 }
 
