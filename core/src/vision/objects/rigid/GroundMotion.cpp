@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <iterator>
 #include <list>
 #include <opencv2/imgproc.hpp>
 #include <vector>
@@ -38,6 +39,11 @@ constexpr double kLeastDistance = 20;
 /// The points that tell a motion beyond chance, and their least share.
 constexpr std::size_t kLeastPoints = 6;
 constexpr double kLeastShare = 0.3;
+// In pixels: what moves less while the ground below it moves more is burned into the video.
+constexpr double kStill = 0.1;
+constexpr double kLeastMotion = 0.3;
+/// How many points must tell that the ground moves, for each that stands still.
+constexpr double kMoving = 0.5;
 
 void shrink(const Image& frame, int shrinkage, Image& picture) {
     picture.setColorSpace(Image::GREYSCALE);
@@ -153,6 +159,25 @@ Eigen::Vector4d fit(const std::vector<Flow>& flows) {
     return motion;
 }
 
+/// Leaves out the text that is burned into the video, unless it is rather the camera that stands
+/// still, and traffic that moves.
+std::vector<Flow> withoutText(const std::vector<Flow>& flows) {
+    const auto isStill = [](const Flow& flow) { return flow.motion.norm() < kStill; };
+    std::vector<Flow> moving;
+    std::ranges::remove_copy_if(flows, std::back_inserter(moving), isStill);
+    const Eigen::Vector4d motion = fit(moving);
+    const auto isText = [&](const Flow& flow) {
+        return isStill(flow) && (jacobianAt(flow.place) * motion).norm() > kLeastMotion;
+    };
+    const auto agreeing = std::ranges::count_if(moving, [&](const Flow& flow) {
+        return (flow.motion - jacobianAt(flow.place) * motion).norm() < kAgreement;
+    });
+    if (agreeing < kMoving * std::ranges::count_if(flows, isText)) return flows;
+    std::vector<Flow> ground;
+    std::ranges::remove_copy_if(flows, std::back_inserter(ground), isText);
+    return ground;
+}
+
 }  // namespace
 
 Similarity groundMotion(const Image& before, const Image& now) {
@@ -175,7 +200,7 @@ Similarity groundMotion(const Image& before, const Image& now) {
             if (end.isTracked()) flows.push_back({to - middle, to - from});
         }
     }
-    const Eigen::Vector4d motion = fit(flows);
+    const Eigen::Vector4d motion = fit(withoutText(flows));
     const Vector there = Vector(middle.x(), middle.y()) * shrinkage;
     const Similarity back({}, std::atan2(-motion[3], 1 - motion[2]),
                           std::hypot(motion[3], 1 - motion[2]));

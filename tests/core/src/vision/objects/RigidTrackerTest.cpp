@@ -2,6 +2,7 @@
 
 #include <random>
 
+#include "core/src/vision/objects/rigid/GroundMotion.h"
 #include "core/src/vision/objects/rigid/Look.h"
 #include "quarnel/vision/Rigid2DObjectTracker.h"
 #include "tests/core/src/vision/objects/SpriteScene.h"
@@ -582,6 +583,39 @@ TEST_F(RigidTrackerTest, CoastsWithTheGroundUnderATurningAndZoomingCamera) {
         EXPECT_LT((object.getPosition() - camera(i)(car(i))).getLength(), 3) << i;
     }
     EXPECT_EQ(object.getSearchingCount(), 0U);
+}
+
+/// Letters of a text that is burned into the video: white, with a black rim.
+void burnIn(Image& frame, const Vector& start, int letters) {
+    for (int letter = 0; letter < letters; ++letter) {
+        for (int y = 0; y < 13; ++y) {
+            for (int x = 0; x < 9; ++x) {
+                const bool isStroke =
+                    x > 1 && x < 7 && y > 1 && y < 11 && (x < 4 || (y + 3 * letter) % 8 < 2);
+                *planes::at(frame, static_cast<int>(start.getX()) + 10 * letter + x,
+                            static_cast<int>(start.getY()) + y) = isStroke ? 255 : 0;
+            }
+        }
+    }
+}
+
+TEST_F(RigidTrackerTest, KnowsTheCamerasMotionBelowBurnedInText) {
+    const auto draw = [&](const Vector& corner, Image& frame) {
+        scene.ground(corner.getX(), corner.getY()).copy(frame);
+        for (int row = 0; row < 6; ++row) {
+            burnIn(frame, Vector(10 + 60 * (row % 2), 10 + 20 * row), 16);
+        }
+    };
+    const Vector start(100, 100);
+    Image before, now;
+    draw(start, before);
+    for (const Vector& way : {Vector(0, 0), Vector(2, 1), Vector(-3, 4)}) {
+        draw(start - way, now);
+        const objects::Similarity motion = groundMotion(before, now);
+        for (const Vector& corner : {Vector(0, 0), Vector(400, 0), Vector(0, 300)}) {
+            EXPECT_LT((motion(corner) - corner - way).getLength(), 0.2) << way.getX();
+        }
+    }
 }
 
 TEST_F(RigidTrackerTest, DoubtsATwinThatWasThereBefore) {
