@@ -41,6 +41,8 @@ constexpr unsigned int kMostSightings = 4;
 // How far it may have left its way meanwhile: as a share of that, and of the shorter side.
 constexpr double kMostVeer = 0.7;
 constexpr double kMostDrift = 0.5;
+/// In shorter sides, however long it was lost: the farther, the more there is that looks like it.
+constexpr double kFarthest = 3;
 /// What else looks like a lost object is a rival unless it is so many times as far from where the
 /// object is expected.
 constexpr double kRivalry = 3;
@@ -244,7 +246,7 @@ bool Rigid2DObjectTracker::isCertain(const Rigid2DObject& object) {
     const unsigned int needed =
         std::min(kMostSightings, 1 + course.searchingCount / kMissesPerSighting);
     const Vector veer = object._sighting.expected - object._expectedPosition;
-    if (course.hasRivals && veer.getLength() > sideOf(object)) return false;
+    if (veer.getLength() > (course.hasRivals ? 1 : kFarthest) * sideOf(object)) return false;
     return object._sighting.count >= needed &&
            isOnItsWay(object, course.lastMeasured, object._sighting.expected, course.elapsedTime);
 }

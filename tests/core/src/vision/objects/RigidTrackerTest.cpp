@@ -669,6 +669,24 @@ TEST_F(RigidTrackerTest, DoesNotChooseAmongTwinsForACarThatWasHiddenForLong) {
     EXPECT_GT(object.getSearchingCount(), 60U);
 }
 
+TEST_F(RigidTrackerTest, DoesNotTakeATwinFarFromItsWayForACarThatWasLostForLong) {
+    const Image& ground = scene.ground();
+    const auto drawn = [&](int frame) {
+        const bool isHidden = frame > 15 && frame < 60;
+        const Vector car(40.0 + 3 * frame, frame < 60 ? 100 : 150);
+        return GreyFrame(ground.getSize(), [&](int x, int y) -> double {
+            const Vector offset = Vector(x + 0.5, y + 0.5) - car;
+            const bool isCar = std::abs(offset.getX()) < 12 && std::abs(offset.getY()) < 5;
+            if (isHidden || !isCar) return *planes::at(ground, x, y);
+            return std::abs(offset.getX()) < 4 ? 40 : 220;
+        });
+    };
+    ASSERT_TRUE(tracker.initialize(drawn(0)));
+    ASSERT_TRUE(object.initialize(Rectangle(28, 95, Size(24, 10)), 1));
+    for (int i = 1; i <= 80; ++i) ASSERT_TRUE(tracker.track(object, drawn(i), 1));
+    EXPECT_GT(object.getSearchingCount(), 60U);
+}
+
 TEST_F(RigidTrackerTest, CoastsOutOfTheFrame) {
     start({330, 150});
     for (int i = 1; i < 30; ++i) errorAt({330.0 + 6 * i, 150});
