@@ -87,6 +87,11 @@ private:
     static bool hasRival(const Rigid2DObject& object, const Point<double>& position);
     void accept(Rigid2DObject& object, const Point<double>& position) const;
 
+    // By an object of that length, in pixels.
+    void remember(Rigid2DObject& object, double length) const;
+    bool isBurnedIn(const Rigid2DObject& object, const Point<double>& position,
+                    double length) const;
+
     std::optional<Candidate> choosePeak(Rigid2DObject& object, const Image& frame,
                                         const Search& search);
     Candidate assess(const Rigid2DObject& object, const Point<double>& position, double correlation,

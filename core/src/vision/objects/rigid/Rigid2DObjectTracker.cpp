@@ -126,6 +126,7 @@ bool Rigid2DObjectTracker::trackOne(Rigid2DObject& object, double deltaT,
     }
     const Vector correction = object._course.correction;
     const bool isCorrected = correction != Vector();
+    object._course.lastPlace = object._position - correction;
     object.moveWithGround(object._look->follow(
         _frame,
         isCorrected ? camera.taking(object._position - correction, object._position) : camera));
@@ -198,7 +199,10 @@ void Rigid2DObjectTracker::place(Rigid2DObject& object, const Candidate& peak,
     // Of many places that are searched for a lost object, one may look like it by chance.
     const double least = std::lerp(_settings.confidenceThreshold, 1.0,
                                    std::min(kMostStrictness, kStrictness * course.searchingCount));
-    const bool isSeen = object._trackConfidence >= least && !object._look->isGround(found.pose);
+    const Size& size = object._template.region.getSize();
+    const double length = std::hypot(size.getWidth(), size.getHeight()) * found.pose.scale;
+    const bool isSeen = object._trackConfidence >= least && !object._look->isGround(found.pose) &&
+                        !isBurnedIn(object, found.pose.centre, length);
     if (isSeen) {
         addSighting(object, found.pose.centre);
     } else {
@@ -214,6 +218,7 @@ void Rigid2DObjectTracker::place(Rigid2DObject& object, const Candidate& peak,
         object._sighting = {};
         object._look->learn(found.pose);
         accept(object, found.pose.centre);
+        remember(object, length);
     } else {
         object.movePosition(object._expectedPosition, /*measured=*/false);
         object._bestPosition = peak.position;

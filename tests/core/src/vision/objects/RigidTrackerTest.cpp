@@ -618,6 +618,27 @@ TEST_F(RigidTrackerTest, KnowsTheCamerasMotionBelowBurnedInText) {
     }
 }
 
+TEST_F(RigidTrackerTest, DoesNotTakeASignInTheVideoForACarThatPassesBelowIt) {
+    const Rectangle sign(190, 146, Size(24, 9));
+    const auto car = [](int frame) { return Vector(140 + 1.2 * frame, 150.5); };
+    const auto drawn = [&](int frame) {
+        const Image& ground = scene.ground(100 + 2 * frame, 100);
+        return GreyFrame(ground.getSize(), [&](int x, int y) -> double {
+            if (sign.contains(Point<int>(x, y))) return x % 8 < 2 ? 255 : 15;
+            const Vector offset = Vector(x + 0.5, y + 0.5) - car(frame);
+            const bool isCar = std::abs(offset.getX()) < 12 && std::abs(offset.getY()) < 4.5;
+            return isCar ? 15 : 80 + *planes::at(ground, x, y) / 2;
+        });
+    };
+    ASSERT_TRUE(tracker.initialize(drawn(0)));
+    ASSERT_TRUE(object.initialize(SpriteScene::regionAt(car(0), 0, Size(24, 9)), 1));
+    for (int i = 1; i <= 100; ++i) {
+        ASSERT_TRUE(tracker.track(object, drawn(i), 1));
+        if (object.getSearchingCount() > 0) continue;
+        EXPECT_LT((object.getPosition() - car(i)).getLength(), 9) << i;
+    }
+}
+
 TEST_F(RigidTrackerTest, DoubtsATwinThatWasThereBefore) {
     const Vector home(100, 150);
     const Vector twin(160, 150);
