@@ -148,6 +148,12 @@ private:
         Point<double> last;
     };
 
+    /// Where it was some frames ago, on the ground of the first frame.
+    struct Step {
+        unsigned int age = 0;
+        Point<double> place;
+    };
+
     /// Of the object some frames ago.
     struct Memory {
         unsigned int age = 0;  ///< In frames.
@@ -239,6 +245,9 @@ private:
     // ---- Coming back from what has slid over it and taken the region along ----
 
     void lookBehind(const Image& frame);
+    /// Where it would be if it had not left its way all at once.
+    std::optional<Point<double>> leftWay(const Image& frame) const;
+    void loseAt(const Point<double>& position);
     /// Where it would be now if it had gone on as it did then.
     Point<double> placeSince(std::size_t memory) const;
     std::optional<Point<double>> findBehind(const Image& frame) const;
@@ -278,6 +287,7 @@ private:
     Sighting _sighting;
     std::deque<Memory> _memories;  ///< The latest first.
     unsigned int _glimpses = 0;    ///< The frames in a row that have shown it off the region.
+    std::deque<Step> _way;         ///< The latest first.
     double _positionUncertainty = 0;
 
     /// As a share of the region's area.

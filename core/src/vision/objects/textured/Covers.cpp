@@ -4,6 +4,9 @@
 // has passed, though, there are two of them: one in the region, and one where the object would be
 // if it had gone on as before. Where an object has really turned or stopped, only the ground is
 // seen there.
+//
+// What crosses its way may also take the region along at once. Nothing turns on the spot like that,
+// so the object is lost then, and sought on its old way.
 
 #include <algorithm>
 
@@ -25,8 +28,10 @@ constexpr std::size_t kMostMemories = 16;
 /// Over which the speed is measured.
 constexpr std::size_t kSpeedMemories = 3;
 
-/// How far the region must have left the object's way, in shares of its shorter side.
+/// How far the region must have left the object's way, in shares of its shorter side, and how far
+/// it may have: what is farther off has not just parted from it, and is someone else.
 constexpr double kAstray = 0.5;
+constexpr double kFarthest = 2.2;
 /// How far around that way the object is sought, and how well two memories must agree on it.
 constexpr double kReach = 0.3;
 constexpr int kFewestAgreeing = 2;
@@ -42,12 +47,25 @@ constexpr double kAsConfident = 0.8;
 /// The frames in a row that must show it.
 constexpr unsigned int kFewestGlimpses = 3;
 
+/// The last steps, and those before them, which tell the object's way.
+constexpr std::size_t kLastSteps = 5;
+constexpr std::size_t kStepsBefore = 6;
+/// In shares of its shorter side: how far it goes in the last steps, at least, and how far off its
+/// way nothing gets in them by itself.
+constexpr double kLeastWay = 0.25;
+constexpr double kSharpestTurn = 1.2;
+
 }  // namespace
 
 void TexturedObject::lookBehind(const Image& frame) {
     if (_status == HYPOTHESIS || !_look) return;
     for (Memory& memory : _memories) memory.age += _frames;
-    if (!isTracked()) return;
+    for (Step& step : _way) step.age += _frames;
+    if (!isTracked()) return _way.clear();
+    _way.push_front({0, groundPath().inverse()(_position)});
+    if (_way.size() > kLastSteps + kStepsBefore + 1) _way.pop_back();
+    if (const auto expected = leftWay(frame)) return loseAt(*expected);
+
     const std::optional<Vector> found = findBehind(frame);
     _glimpses = found ? _glimpses + 1 : 0;
     if (_glimpses == kFewestGlimpses) return comeBackTo(*found);
@@ -57,6 +75,39 @@ void TexturedObject::lookBehind(const Image& frame) {
                               _scale / _groundGrowth, _view});
         if (_memories.size() > kMostMemories) _memories.pop_back();
     }
+}
+
+std::optional<Vector> TexturedObject::leftWay(const Image& frame) const {
+    if (_way.size() <= kLastSteps + kStepsBefore) return std::nullopt;
+    const Step& turn = _way[kLastSteps];
+    const Step& before = _way.back();
+    const Vector speed = (turn.place - before.place) * (1.0 / (before.age - turn.age));
+    const Vector expected = groundPath()(turn.place + speed * turn.age);
+    const double way = (expected - groundPath()(turn.place)).getLength();
+    const double astray = (expected - _position).getLength();
+    if (way < kLeastWay * shorterSide() || astray < kSharpestTurn * shorterSide()) {
+        return std::nullopt;
+    }
+    // A jerk of the camera over dull ground looks like a turn, too.
+    const bool isItself = std::ranges::any_of(_memories, [&](const Memory& memory) {
+        return memory.age > turn.age && likenessAt({_position}, frame, memory.view) > kUnchanged;
+    });
+    return isItself ? std::nullopt : std::optional(expected);
+}
+
+/// Forgets the points, which may be those of what took the region along.
+void TexturedObject::loseAt(const Vector& position) {
+    const Step& turn = _way[kLastSteps];
+    _ownMotion = (position - groundPath()(turn.place)) * (1.0 / turn.age);
+    startCoasting(position);
+    _status = SEARCHING;
+    _searchingCount = 1;
+    _blobPoints.clear();
+    _cornerPoints.clear();
+    _hypothesis.reset();
+    moveTo(position);
+    _way.clear();
+    _glimpses = 0;
 }
 
 Vector TexturedObject::placeSince(std::size_t index) const {
@@ -69,7 +120,8 @@ Vector TexturedObject::placeSince(std::size_t index) const {
 
 std::optional<Vector> TexturedObject::findBehind(const Image& frame) const {
     const auto isApart = [&](const Vector& place) {
-        return (place - _position).getLength() >= kAstray * shorterSide();
+        const double distance = (place - _position).getLength() / shorterSide();
+        return distance >= kAstray && distance <= kFarthest;
     };
     std::vector<Vector> expected;
     for (std::size_t i = 0; i + 1 < _memories.size(); ++i) expected.push_back(placeSince(i));
@@ -87,9 +139,7 @@ std::optional<Vector> TexturedObject::findBehind(const Image& frame) const {
         const Memory& memory = _memories[i];
         const Placement then{place, memory.angle + _groundTurn - _angle,
                              memory.scale * _groundGrowth / _scale};
-        if (likenessAt(then, frame, memory.view) > kUnchanged) {
-            return place;
-        }
+        if (likenessAt(then, frame, memory.view) > kUnchanged) return place;
         if (places.size() < kMostPlaces && std::ranges::none_of(places, isNear)) {
             places.push_back(place);
         }
@@ -126,6 +176,7 @@ void TexturedObject::comeBackTo(const Vector& position) {
     moveTo(position);
     _viewGround = position;
     _glimpses = 0;
+    _way.clear();
 }
 
 }  // namespace quarnel::vision

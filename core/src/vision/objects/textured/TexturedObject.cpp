@@ -148,6 +148,7 @@ void TexturedObject::reset() {
     _sighting = {};
     _memories.clear();
     _glimpses = 0;
+    _way.clear();
     _positionUncertainty = 0;
 }
 

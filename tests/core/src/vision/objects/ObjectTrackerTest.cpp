@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "tests/core/src/vision/objects/SpriteScene.h"
+#include "tests/support/Process.h"
 
 namespace quarnel::vision {
 namespace {
@@ -220,6 +221,44 @@ TEST_F(ObjectTrackerTest, ComesBackFromWhatSlidOverTheObjectAndTookItAlong) {
         }
         EXPECT_TRUE(object.isTracked()) << cover.speed << ' ' << cover.own << ' ' << cover.degrees;
         EXPECT_LT(error, 3) << cover.speed << ' ' << cover.own << ' ' << cover.degrees;
+    }
+}
+
+TEST_F(ObjectTrackerTest, StaysWithAWalkerWhomOthersCross) {
+    struct Walk {
+        int first, last;
+        Rectangle region;
+        Point<double> end;
+    };
+    const Size size(768, 576);
+    const std::size_t area = 768 * 576;
+    for (const Walk& walk : {
+             // Another comes out from behind the sign that hides him.
+             Walk{290, 372, {303, 159, Size(24, 68)}, {509, 208}},
+             // He turns, and another stands where he would have gone.
+             Walk{467, 520, {525, 218, Size(36, 88)}, {640, 320}},
+         }) {
+        const std::string video =
+            test::run({"ffmpeg", "-v", "error", "-i", test::photographPath("vtest.avi"), "-vf",
+                       "select=between(n\\," + std::to_string(walk.first) + "\\," +
+                           std::to_string(walk.last) + ")",
+                       "-fps_mode", "passthrough", "-pix_fmt", "yuv420p", "-f", "rawvideo", "-"});
+        ASSERT_EQ(video.size(), (walk.last - walk.first + 1) * area * 3 / 2);
+        for (std::size_t start = 0; start < video.size(); start += area * 3 / 2) {
+            auto* pixels = reinterpret_cast<unsigned char*>(const_cast<char*>(&video[start]));
+            unsigned char* planes[] = {pixels, pixels + area, pixels + area * 5 / 4};
+            unsigned int strides[] = {768, 384, 384};
+            Image frame;
+            ASSERT_TRUE(
+                frame.assignReference(planes, size, Image::YUV420, strides, Image::TOP_LEFT, 3));
+            if (start == 0) {
+                ASSERT_TRUE(tracker.initialize(frame, false, false));
+                ASSERT_TRUE(object.initialize(walk.region, 1));
+            }
+            errorAfter(frame, {});
+        }
+        EXPECT_TRUE(object.isTracked()) << walk.first;
+        EXPECT_LT((object.getPosition() - walk.end).getLength(), 15) << walk.first;
     }
 }
 
