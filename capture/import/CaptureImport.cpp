@@ -1,6 +1,7 @@
 // The import that aligns channels by the counter burnt into each one's start frame.
 
 #include <algorithm>
+#include <ranges>
 #include <set>
 
 #include "capture/data/CounterReader.h"
@@ -102,6 +103,33 @@ void WarnOfEarlyStart(const VCaptureFile& file) {
     VANTRACE_WARN("Fenra",
                   "%s | Header.m_StartCaptureFrameNumber (%d) < FirstFrame.m_FrameNumber (%d)",
                   kTitle, start, file.m_FirstFrame.m_FrameNumber);
+}
+
+/// The recorder numbers the pictures of all its cameras alike, but may start them one by one. The
+/// take begins where the last of them does, or where it begins in a project that has it already.
+void AlignStarts(std::vector<VCaptureFile>& files, std::optional<std::uint32_t> known) {
+    const auto startOf = [](const VCaptureFile& file) {
+        return file.m_Header.m_StartCaptureFrameNumber;
+    };
+    const auto [first, last] = std::ranges::minmax(files | std::views::transform(startOf));
+    const std::uint32_t start = known.value_or(last);
+    if (first < start) {
+        VANTRACE_WARN("Fenra",
+                      "%s | The cameras started at different times. The take begins with the last "
+                      "of them, at frame number [%d], and leaves [%d] earlier frames out.",
+                      kTitle, start, start - first);
+    }
+    for (VCaptureFile& file : files) {
+        file.m_Header.m_StartCaptureFrameNumber = start;
+        file.m_FirstFrame.m_StartCaptureFrameNumber = start;
+    }
+}
+
+std::optional<std::uint32_t> GetStartOfTake(const VDatabase& database) {
+    if (database.GetSequences().empty() || database.m_TimecodeData.empty()) return std::nullopt;
+    const VTimecodeData& clock = database.m_TimecodeData.front();
+    if (clock.BurnInFrame0 == VTimecodeData().BurnInFrame0) return std::nullopt;
+    return clock.StartCaptureFrameNumber;
 }
 
 std::uint32_t StopFrameNumber(const VVeskCaptureFileHeader& header) {
@@ -268,6 +296,7 @@ bool DataManagerImport::ImportVeskFiles(const std::vector<std::string>& names,
     if (!files.empty()) firstFileProperties = files.front().m_Properties;
     if (!AreOfOneTake(files) || !IsRecorderSupported(files.front())) return false;
     std::ranges::for_each(files, WarnOfEarlyStart);
+    AlignStarts(files, GetStartOfTake(*m_Database));
     if (!std::ranges::all_of(files, LocateTake)) return false;
     const auto hasPictures = [](const VCaptureFile& file) { return file.m_PictureCount > 0; };
     const auto located = std::ranges::find_if(files, hasPictures);

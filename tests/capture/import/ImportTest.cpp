@@ -493,6 +493,23 @@ TEST_F(Import, ChannelsMayComeOneByOneButNoSecondTake) {
     EXPECT_EQ(m_Database->GetSensors().size(), 3u);
 }
 
+TEST_F(Import, CamerasThatStartAtDifferentTimesStayInStep) {
+    const TNames files = Make(
+        {R"("start": 1000, "frames": 20)", R"("channel": 1, "start": 1005, "frames": 15, "lag": 1)",
+         R"("channel": 2, "start": 1002, "frames": 18)", R"("channel": 3, "start": 2000)"});
+    ASSERT_TRUE(ImportAligned({files[0], files[1]}));
+    for (const std::size_t sensor : {0, 1}) EXPECT_EQ(Counters(sensor), Counting(1005, 15));
+    EXPECT_EQ(m_Manager.BurnInFromIndex(0), 1005);
+    EXPECT_THAT(Warnings(), ElementsAre(HasSubstr("leaves [5] earlier frames out")));
+
+    ASSERT_TRUE(ImportAligned({files[2]})) << "One by one";
+    EXPECT_EQ(Counters(2), Counting(1005, 15));
+
+    m_Database->Clear();
+    EXPECT_FALSE(ImportAligned({files[0], files[3]})) << "The first had stopped by then";
+    EXPECT_TRUE(IsProjectEmpty());
+}
+
 TEST_F(Import, ACounterOfEightDigitsMayStartAnewDuringTheTake) {
     const TNames files = Make({R"("lag": 1)", R"("channel": 1, "dropped": [7])"},
                               R"("size": [176, 48], "start": 9999996, "timing": [-3, -1],
