@@ -31,8 +31,9 @@ public:
     /// False when the previous frame lacks a camera pose.
     bool Run();
 
-    /// Undoes what `Run` did to the face's points. Links that they had before stay.
-    void TakeBackFace();
+    /// Undoes what `Run` did to the face's points, and to those of the head bar if that is wanted.
+    /// Links that they had before stay.
+    void TakeBack(bool withHeadBar);
 
 private:
     enum EViews { ETwoSensors, ESingleSensor };

@@ -139,7 +139,7 @@ void WarnOfCoveredCameras(const VDataManager& project, const VMissingPictures& p
         if (counts.empty()) continue;
         VANTRACE_WARN("Fenra",
                       "Tracking | Camera [%s] shows too few of its markers in [%d] of [%d] frames, "
-                      "first in frame [%d]. Is it covered or dark?",
+                      "first in frame [%d]. Is it covered or dark, or was it knocked?",
                       project.GetSensorName(sensor), counts.size(), frames.size(),
                       project.FrameIndexFromId(counts.begin()->first).value_or(0));
     }
@@ -188,6 +188,42 @@ bool AreMarkersConfused(const VDataManager& project, FrameId frame, double spaci
             free, [&](const TVector3& place) { return Distance(point, place) < spacing; });
     };
     return std::ranges::count_if(lost, hasFreePlace) >= kFewest;
+}
+
+/// Where a camera shows the head bar, by its points that were really detected.
+std::map<PointId, TVector2> FindHeadBar(const VDataManager& project, FrameId frame,
+                                        SensorId sensor) {
+    std::map<PointId, TVector2> seen;
+    for (const PointId point : project.GetHeadBarPointIds()) {
+        VBlob_V3 blob;
+        if (project.GetTrackedDetection(point, sensor, blob, frame) &&
+            !blob.IsAppearancePredicted()) {
+            seen[point] = blob.GetCentreD();
+        }
+    }
+    return seen;
+}
+
+/// Whether a camera was knocked since the previous frame, or shakes: it shows the head bar further
+/// off than that is looked for, or has lost it although there are enough free markers to be it.
+bool WasKnocked(const VDataManager& project, SensorId sensor, FrameId reference, FrameId previous,
+                FrameId frame, double searchDistance) {
+    constexpr std::size_t kFewest = 6;  // Fewer do not tell where a camera is.
+    const auto seen = FindHeadBar(project, frame, sensor);
+    if (seen.size() < kFewest) {
+        TDetectionMap free;
+        project.GetUntrackedDetections(frame, sensor, free);
+        return FindHeadBar(project, reference, sensor).size() >= kFewest &&
+               std::ranges::count_if(std::views::values(free), &VBlob_V3::IsDetected) >=
+                   static_cast<std::ptrdiff_t>(kFewest);
+    }
+    const auto before = FindHeadBar(project, previous, sensor);
+    std::vector<double> shifts;  // squared
+    for (const auto& [point, pixel] : seen) {
+        const auto found = before.find(point);
+        if (found != before.end()) shifts.push_back(SquaredDistance(pixel, found->second));
+    }
+    return shifts.size() >= kFewest && Median(shifts) > searchDistance * searchDistance;
 }
 
 void WarnOfConfusedMarkers(const VDataManager& project, FrameId reference, const auto& frames) {
@@ -316,8 +352,8 @@ bool VOnlineTracker::TrackForwards(tmv_progress progress, const VTrackingPass& p
         const bool isTracked = position > 0;  // The first is where this pass starts from.
         return isTracked && !HasDetectorOutput(*m_DataManager, frames[position], sensor);
     };
-    VImageFeed feed(*m_DataManager, frames, m_DataManager->GetSensorIds(), *m_BlobDetector,
-                    lacksBlobs);
+    const std::vector<SensorId> sensors = m_DataManager->GetSensorIds();
+    VImageFeed feed(*m_DataManager, frames, sensors, *m_BlobDetector, lacksBlobs);
     std::optional<TSensorImages> images = TakeImages(feed, frames.front());
     const double spacing = SpacingOfMarkers(*m_DataManager, frames.front());
     for (std::size_t index = begin; index < end; ++index) {
@@ -339,10 +375,20 @@ bool VOnlineTracker::TrackForwards(tmv_progress progress, const VTrackingPass& p
                               pass, index, *images, *previous);
         if (!tracker.Run()) return false;
         const bool mayRetry = !pass.m_IsSecondPass && !pass.m_TrackSubset && !pass.m_SameGroupOnly;
-        if (mayRetry && AreMarkersConfused(*m_DataManager, frame, spacing)) {
-            tracker.TakeBackFace();
+        const bool wasKnocked =
+            mayRetry && std::ranges::any_of(sensors, [&](SensorId sensor) {
+                return WasKnocked(*m_DataManager, sensor, frames.front(), pass.m_Frames[index - 1],
+                                  frame, m_Parameters.HeadBarTrackingDistance);
+            });
+        if (wasKnocked || (mayRetry && AreMarkersConfused(*m_DataManager, frame, spacing))) {
+            tracker.TakeBack(/*withHeadBar=*/wasKnocked);
             VTrackingPass wholeFace = pass;
             wholeFace.m_SameGroupOnly = true;
+            if (wasKnocked) {
+                wholeFace.m_Parameters.HeadBarTrackingDistance =
+                    ParametersOf(*m_DataManager, /*forROMInitialisation=*/true)
+                        .HeadBarTrackingDistance;
+            }
             VFrameTracker again(m_DataManager, *m_BlobMatcher, *m_TPSPredictor, *m_OutlierRejection,
                                 wholeFace, index, *images, *previous);
             if (!again.Run()) return false;

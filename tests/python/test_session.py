@@ -112,6 +112,21 @@ class Session(harness.TestCase):
         capture_session.process(rig.record(folder, "take", frames=1), self.rom, folder)
         self.assertLessEqual(self.largest_error(folder, [rig.positions(0)]), 0.5)
 
+    def test_cameras_that_are_knocked_during_the_take_are_found_by_the_brim(self):
+        """All of them at once, as their boom is, so that the others don't hold any in place."""
+        folder, knocked = self.folder / "shaken", Rig()
+        folder.mkdir()
+        turn = Rotation.from_euler("xy", [1, 0.5], degrees=True)
+        for camera in knocked.cameras:
+            camera.position = camera.position + [1, -1, 0.5]
+            camera.rotation = turn.as_matrix() @ camera.rotation
+        for before, after in zip(self.rig.cameras, knocked.cameras):
+            pictures = [self.rig.render(before, 0)[0], knocked.render(after, 1)[0]]
+            take = Take(channel=before.channel, frames=2, qp=20)
+            write_capture(folder / f"{before.channel}.vesk", take, pictures.__getitem__)
+        capture_session.process(sorted(folder.glob("*.vesk")), self.rom, folder)
+        self.assertLessEqual(self.largest_error(folder, map(self.rig.positions, range(2))), 0.5)
+
     def test_a_detector_setting_that_comes_too_late_warns(self):
         project = FenraProcess()
         self.assertTrue(project.open(self.folder / "take.fenra"))
