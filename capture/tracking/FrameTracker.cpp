@@ -9,6 +9,7 @@
 #include "capture/tracking/patch/Pixels.h"
 #include "capture/tracking/reconstruction/Bundler.h"
 #include "capture/tracking/reconstruction/ExpressionFit.h"
+#include "capture/tracking/reconstruction/HeadBarSearch.h"
 #include "capture/tracking/reconstruction/RegeneratePoints3D.h"
 #include "libs/diagnostics/Log.h"
 
@@ -147,6 +148,9 @@ void VFrameTracker::FollowHeadBar() {
     };
     std::ranges::copy_if(face, std::inserter(m_Predictions, m_Predictions.end()), isHeadBar);
     std::erase_if(face, isHeadBar);
+    for (const auto& [sensor, image] : m_Images) {
+        if (!image.empty()) AimAtHeadBar(*m_Project, sensor, m_PreviousFrame, m_Frame);
+    }
     for (const int reach : {1, 2}) {  // A camera that was knocked shows it further away.
         m_HeadBarDistance = reach * static_cast<double>(m_Parameters.HeadBarTrackingDistance);
         while (TrackStep(m_Parameters.TrackingDistance, ETwoSensors) > 0) Bundle();

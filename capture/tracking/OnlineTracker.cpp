@@ -384,11 +384,6 @@ bool VOnlineTracker::TrackForwards(tmv_progress progress, const VTrackingPass& p
             tracker.TakeBack(/*withHeadBar=*/wasKnocked);
             VTrackingPass wholeFace = pass;
             wholeFace.m_SameGroupOnly = true;
-            if (wasKnocked) {
-                wholeFace.m_Parameters.HeadBarTrackingDistance =
-                    ParametersOf(*m_DataManager, /*forROMInitialisation=*/true)
-                        .HeadBarTrackingDistance;
-            }
             VFrameTracker again(m_DataManager, *m_BlobMatcher, *m_TPSPredictor, *m_OutlierRejection,
                                 wholeFace, index, *images, *previous);
             if (!again.Run()) return false;

@@ -116,9 +116,9 @@ class Session(harness.TestCase):
         """All of them at once, as their boom is, so that the others don't hold any in place."""
         folder, knocked = self.folder / "shaken", Rig()
         folder.mkdir()
-        turn = Rotation.from_euler("xy", [1, 0.5], degrees=True)
+        turn = Rotation.from_euler("xy", [3, 1.5], degrees=True)
         for camera in knocked.cameras:
-            camera.position = camera.position + [1, -1, 0.5]
+            camera.position = camera.position + [3, -3, 1.5]
             camera.rotation = turn.as_matrix() @ camera.rotation
         for before, after in zip(self.rig.cameras, knocked.cameras):
             pictures = [self.rig.render(before, 0)[0], knocked.render(after, 1)[0]]
