@@ -14,11 +14,12 @@ namespace quarnel::codecs::mpeg2 {
 
 /// Cuts a transport stream of one program into slices that each play alone: a slice begins with
 /// the tables and an access point of the MPEG-2 or H.264 video. What comes before the first access
-/// point is dropped. Where PES packets are not cut at pictures, the slicer cuts them: a slice may
-/// then take in another access point first, and the video's PES packets no longer state a length.
+/// point is dropped. Where PES packets are not cut at pictures, the slicer cuts them, and the
+/// video's no longer state a length; the first two may stay whole, whatever they hold.
 ///
 /// `read` a chunk and `write` until the answer is `NEED_MORE_DATA`. No whole transport packet is
-/// then held back. For one thread at a time.
+/// then held back, and of video that is cut at most four bytes, with which an access point may
+/// begin. For one thread at a time.
 class QUARNEL_API Slicer {
 public:
     static constexpr unsigned int MPEG2_TS_PACKET_LENGTH = 188;
@@ -60,7 +61,9 @@ private:
     struct Progress {
         Bytes
             pesHeader;  ///< Of the present packet; without its times once their picture has begun.
-        Bytes lastVideo;  ///< In which a unit may begin.
+        Bytes lastVideo;                ///< In which a unit may begin.
+        bool beginsAmidstUnit = false;  ///< The present PES packet.
+        bool cutsPictures = false;      ///< Some PES packet that did so held the start of another.
 
         void follow(Packet packet, std::span<const std::uint8_t> video, bool isH264);
     };
@@ -76,6 +79,11 @@ private:
     bool synchronize();
     bool awaitsAccessPoint() const;
     bool beginsAccessPoint();
+    std::span<const std::uint8_t> peekVideo() const;
+    bool mayCutNextPacket() const;
+    void withholdStart();
+    void returnWithheld();
+    void replacePacket(const Bytes& packets);
     bool split(std::size_t videoLength, std::span<const std::uint8_t> rest);
     void process(Packet packet, bool isAccessPoint, Bytes& out);
     void learnTables(Packet packet);
@@ -104,6 +112,7 @@ private:
     bool _cutsPackets = false;       ///< Then no PES packet of the video states its length.
     bool _isUnbounded = false;       ///< Whether the present one does not.
     unsigned int _packetsAdded = 0;  ///< To the video, by cutting PES packets.
+    Bytes _withheld;                 ///< Video that may begin an access point.
 };
 
 }  // namespace quarnel::codecs::mpeg2

@@ -111,6 +111,25 @@ Bytes shortHeaderOf(ByteSpan packet) {
     return header;
 }
 
+bool beginsWithUnit(ByteSpan video) {
+    const auto isZero = [](std::uint8_t byte) { return byte == 0; };
+    const auto start = findStartCode(video);
+    return start && std::ranges::all_of(video.first(*start), isZero);
+}
+
+/// How many bytes at the end may begin a unit, the kind of which they do not tell.
+std::size_t countUntold(ByteSpan video) {
+    constexpr std::uint8_t kStartCode[] = {0, 0, 1};
+    std::size_t count = std::min(video.size(), kUnitStart - 1);
+    const auto mayBeginUnit = [&] {
+        const ByteSpan end = video.last(count);
+        return std::ranges::equal(end.first(std::min<std::size_t>(count, 3)),
+                                  ByteSpan(kStartCode).first(std::min<std::size_t>(count, 3)));
+    };
+    while (count > 0 && !mayBeginUnit()) --count;
+    return count;
+}
+
 /// Appends a transport packet of the video, filled up with stuffing.
 void appendPacket(Bytes& out, std::uint16_t pid, bool startsUnit, ByteSpan adaptation,
                   ByteSpan payload) {
@@ -134,12 +153,16 @@ void appendPacket(Bytes& out, std::uint16_t pid, bool startsUnit, ByteSpan adapt
 
 void Slicer::Progress::follow(Packet packet, ByteSpan video, bool isH264) {
     const TransportPacket view(packet);
-    if (view.startsUnit()) pesHeader = shortHeaderOf(view.payload());
+    if (view.startsUnit()) {
+        pesHeader = shortHeaderOf(view.payload());
+        beginsAmidstUnit = !video.empty() && !beginsWithUnit(video);
+    }
     lastVideo.insert(lastVideo.end(), video.begin(), video.end());
     for (auto at = findStartCode(lastVideo); at && *at + kUnitStart <= lastVideo.size();
          at = findStartCode(lastVideo, *at + 1)) {
         if (kindOf(lastVideo[*at + 3], lastVideo[*at + 4], isH264) != Unit::PICTURE) continue;
         pesHeader.assign(std::begin(kPlainPESHeader), std::end(kPlainPESHeader));
+        cutsPictures = cutsPictures || beginsAmidstUnit;
         break;
     }
     lastVideo.erase(lastVideo.begin(),
@@ -195,6 +218,7 @@ void Slicer::reset() {
     _position = 0;
     _startPending = _tablesPending = true;
     _progress = {};
+    _withheld.clear();
 }
 
 Slicer::StatusEnum Slicer::write(Bytes& out, std::size_t room) {
@@ -206,12 +230,14 @@ Slicer::StatusEnum Slicer::write(Bytes& out, std::size_t room) {
             return out.empty() ? INVALID_ARGUMENTS : NEED_MORE_DATA;
         }
         const bool isSound = _input[_position] == TransportPacket::kSyncByte;
+        if (isSound && !_withheld.empty()) returnWithheld();
         const bool isAccessPoint = isSound && awaitsAccessPoint() && beginsAccessPoint();
         if (isAccessPoint && !_startPending) {
             _tablesPending = true;
             _sliceBytes = 0;
             return SLICE_COMPLETE;
         }
+        if (isSound && mayCutNextPacket()) withholdStart();
         const Packet packet(&_input[_position], kPacketSize);
         _position += kPacketSize;
         if (isSound) {
@@ -243,17 +269,25 @@ bool Slicer::beginsAccessPoint() {
     const TransportPacket packet(Packet(&_input[_position], kPacketSize));
     if (packet.pid() != _videoPID) return false;
     const ByteSpan video = videoOf(packet);
-    if (packet.startsUnit()) {
-        const auto found = findAccessPoint(video, _isH264);
-        const auto isZero = [](std::uint8_t byte) { return byte == 0; };
-        if (found && std::ranges::all_of(video.first(found->begin), isZero)) return true;
-    }
-
+    const ByteSpan next = peekVideo();
     Bytes bytes = _progress.lastVideo;
     const std::size_t before = bytes.size();
+    const std::size_t end = before + video.size();
     bytes.insert(bytes.end(), video.begin(), video.end());
+    bytes.insert(bytes.end(), next.begin(), next.end());
+    if (packet.startsUnit()) {
+        const ByteSpan ahead = ByteSpan(bytes).subspan(before);
+        const auto found = findAccessPoint(ahead, _isH264);
+        const auto isZero = [](std::uint8_t byte) { return byte == 0; };
+        if (found && found->begin < video.size() &&
+            std::ranges::all_of(ahead.first(found->begin), isZero)) {
+            return true;
+        }
+    }
+
     const auto found = findAccessPoint(bytes, _isH264);
-    if (!found) return false;
+    if (!found || found->header >= end) return false;
+    bytes.resize(end);
     const bool hasLead = found->begin >= before && found->header - found->begin <= kLongestLead;
     std::size_t at = hasLead ? found->begin : found->header;
     if (at > before && bytes[at - 1] == 0) --at;
@@ -262,6 +296,72 @@ bool Slicer::beginsAccessPoint() {
     const bool isWritten = at < before || (!packet.startsUnit() && !_isUnbounded);
     if (isWritten && !_startPending) return false;
     return split(std::max(at, before) - before, ByteSpan(bytes).subspan(at));
+}
+
+/// What comes next of the video, if that follows the next packet at once: enough to tell a unit
+/// that begins in that.
+ByteSpan Slicer::peekVideo() const {
+    const std::size_t at = _position + kPacketSize;
+    if (_input.size() < at + kPacketSize) return {};
+    const TransportPacket next(Packet(&_input[at], kPacketSize));
+    if (!next.hasSyncByte() || next.pid() != _videoPID) return {};
+    const ByteSpan video = videoOf(next);
+    return video.first(std::min(video.size(), kUnitStart - 1));
+}
+
+/// Whether an access point that begins in the next packet would begin a slice.
+bool Slicer::mayCutNextPacket() const {
+    const TransportPacket packet(Packet(&_input[_position], kPacketSize));
+    const bool isLast = _sliceLength != 0 && _sliceBytes + kPacketSize >= _sliceLength;
+    return isLast && !_startPending && !_tablesPending && packet.pid() == _videoPID &&
+           _cutsPackets && (packet.startsUnit() || _isUnbounded);
+}
+
+/// Takes from the end of the next packet what may begin an access point, which only the video's
+/// packet after that will tell.
+void Slicer::withholdStart() {
+    const Packet packet(&_input[_position], kPacketSize);
+    const TransportPacket view(packet);
+    const ByteSpan video = videoOf(view);
+    const std::size_t count = countUntold(video);
+    const bool isTold = awaitsAccessPoint() && !peekVideo().empty();
+    if (count == 0 || isTold) return;
+
+    _withheld.assign(video.end() - static_cast<std::ptrdiff_t>(count), video.end());
+    const ByteSpan payload = view.payload();
+    const ByteSpan adaptation =
+        view.afterHeader().first(TransportPacket::kCapacity - payload.size());
+    Bytes shorter;
+    appendPacket(shorter, view.pid(), view.startsUnit(), adaptation,
+                 payload.first(payload.size() - count));
+    shorter[3] |= view.counter();
+    if (payload.size() == count) {  // ISO/IEC 13818-1 clause 2.4.3.3: it does not count then.
+        shorter[3] &= ~TransportPacket::kPayloadFlag;
+        --_packetsAdded;
+    }
+    replacePacket(shorter);
+}
+
+/// Puts the withheld bytes before the next packet, if that is one of the video.
+void Slicer::returnWithheld() {
+    const Packet packet(&_input[_position], kPacketSize);
+    const TransportPacket view(packet);
+    if (view.pid() != _videoPID || videoOf(view).empty()) return;
+    Bytes packets;
+    appendPacket(packets, view.pid(), false, {}, std::exchange(_withheld, {}));
+    packets[3] |= (view.counter() - 1) & 0x0F;
+    packets.insert(packets.end(), packet.begin(), packet.end());
+    ++_packetsAdded;
+    replacePacket(packets);
+}
+
+/// Puts one or more packets in the place of the next.
+void Slicer::replacePacket(const Bytes& packets) {
+    const std::size_t added = packets.size() - kPacketSize;
+    const std::size_t lacking = added - std::min(added, _position);
+    _input.insert(_input.begin(), lacking, 0);
+    _position = _position + lacking - added;
+    std::ranges::copy(packets, _input.begin() + static_cast<std::ptrdiff_t>(_position));
 }
 
 /// Ends the PES packet after so many bytes of video in the next packet, and begins one with the
@@ -273,6 +373,7 @@ bool Slicer::split(std::size_t videoLength, ByteSpan rest) {
     const ByteSpan payload = view.payload();
     const ByteSpan head = payload.first(payload.size() - video.size() + videoLength);
     ByteSpan adaptation = view.afterHeader().first(TransportPacket::kCapacity - payload.size());
+    if (adaptation.size() > 1 && adaptation[1] == 0) adaptation = {};  // mere stuffing
     if (head.empty() && adaptation.size() > kLongestAdaptation) return false;
 
     Progress progress = _progress;
@@ -299,11 +400,9 @@ bool Slicer::split(std::size_t videoLength, ByteSpan rest) {
         packets[i * kPacketSize + 3] |= (view.counter() + i - added) & 0x0F;
     }
     _packetsAdded += static_cast<unsigned int>(added);
-    const std::size_t lacking = added * kPacketSize - std::min(added * kPacketSize, _position);
-    _input.insert(_input.begin(), lacking, 0);
-    _position = _position + lacking - added * kPacketSize;
-    std::ranges::copy(packets, _input.begin() + static_cast<std::ptrdiff_t>(_position));
-    return head.empty();
+    const bool isNext = head.empty();
+    replacePacket(packets);
+    return isNext;
 }
 
 void Slicer::process(Packet packet, bool isAccessPoint, Bytes& out) {
@@ -311,7 +410,10 @@ void Slicer::process(Packet packet, bool isAccessPoint, Bytes& out) {
     learnTables(packet);  // again and again: those of a recording that was joined on may differ
     if (!hasTables) return;
     const TransportPacket view(packet);
-    if (view.pid() == _videoPID) _progress.follow(packet, videoOf(view), _isH264);
+    if (view.pid() == _videoPID) {
+        _progress.follow(packet, videoOf(view), _isH264);
+        _cutsPackets = _cutsPackets || _progress.cutsPictures;
+    }
     if (_startPending && !isAccessPoint) return;
     _startPending = false;
 

@@ -86,12 +86,17 @@ TEST(Slicer, CutsPacketsAmidstWhichAnAccessPointLies) {
         const Bytes elementary = test::extractStream(clip.path());
         const Bytes header =
             test::fromHex(video == std::string("libx264") ? "00000167" : "000001B3");
+        std::size_t accessPoints = 0;
+        for (ByteSpan rest = elementary; !rest.empty(); rest = rest.subspan(1)) {
+            accessPoints +=
+                std::ranges::equal(rest.first(std::min(rest.size(), header.size())), header);
+        }
         // A picture over several packets, headers that two share, and several pictures in one.
-        for (const std::size_t length : {151, 1000, 1001, 4000, 9000}) {
+        for (const std::size_t length : {151, 152, 156, 158, 184, 1000, 1001, 4000, 9000}) {
             SCOPED_TRACE(video + (" " + std::to_string(length)));
             Bytes all;
             const std::vector<Bytes> slices = slice(packetize(clip, length), 1, 1000);
-            EXPECT_GE(slices.size(), 7u);
+            EXPECT_EQ(slices.size(), accessPoints);
             for (const Bytes& bytes : slices) {
                 const auto packets = demultiplex<TransportStreamDecoder>(bytes);
                 const Bytes part = joinPayloads(packets.at(kVideoPID));
