@@ -17,6 +17,21 @@ Reply aboutSession(Reply::Status status, const std::string& name) {
     return {status, {{"Session", name}}};
 }
 
+/// The name alone: some clients return it with the parameters that may follow it.
+std::string sessionOf(const Request& request) {
+    return std::string(text::trim(text::cut(request.first("session").value_or(""), ';').before));
+}
+
+/// Whether a Range header counts in the one unit that the media are timed by, and from at once.
+bool isNormalPlayTime(std::string_view range) {
+    return text::findParameter(range, "npt") && !text::findParameter(range, "time");
+}
+
+/// RFC 2326 sections 12.34 and 12.35: the value that is used answers one that was asked for.
+std::string normalRateFor(const Request& request, std::string_view header) {
+    return request.first(header) ? "1" : "";
+}
+
 void setOriginAddress(sdp::SessionDescription& description, const std::string& address) {
     std::string user, id, version, networkType, addressType, unspecified;
     if (description.getOrigin(user, id, version, networkType, addressType, unspecified)) {
@@ -75,6 +90,9 @@ Reply ConnectionThread::answer(const Request& request) {
         {"TEARDOWN", &ConnectionThread::control},
     };
 
+    if (const auto option = request.first("require")) {
+        return {Reply::kOptionNotSupported, {{"Unsupported", *option}}};
+    }
     if (request.method == "OPTIONS") return {Reply::kOK, {{"Public", kMethods}}};
     for (const auto& [method, handler] : kHandlers) {
         if (method != request.method) continue;
@@ -106,7 +124,7 @@ Reply ConnectionThread::describe(const Request& request, const Target& target) {
 }
 
 Reply ConnectionThread::setup(const Request& request, const Target& target) {
-    const std::string name = request.first("session").value_or("");
+    const std::string name = sessionOf(request);
     if (name.empty()) return createSession(request, target);
 
     const auto session = findSession(name);
@@ -124,26 +142,33 @@ Reply ConnectionThread::createSession(const Request& request, const Target& targ
         return {Reply::kInternalError};
     }
     SendThread& session = _sessions.emplace_back(name, _localAddress, _server);
-    Reply reply = session.open(target.mediaPath) && session.start()
-                      ? setupStream(session, request, target)
-                      : Reply{Reply::kNotFound};
+    // The URL of a file in a folder looks like that of a stream.
+    const bool isOpen = session.open(target.mediaPath) || session.open(target.fullPath);
+    Reply reply =
+        isOpen && session.start() ? setupStream(session, request, target) : Reply{Reply::kNotFound};
     if (reply.status != Reply::kOK) _sessions.pop_back();
     return reply;
 }
 
 Reply ConnectionThread::setupStream(SendThread& session, const Request& request,
                                     const Target& target) {
-    const std::string wanted = request.last("transport").value_or("");
-    const auto transport = session.setup(_peerAddress, target.streamName, wanted);
-    if (!transport) {
-        // Players that hear this ask for UDP next.
-        return {text::contains(wanted, "TCP") ? Reply::kUnsupportedTransport : Reply::kNotFound};
+    const std::string& name = session.getSessionName();
+    const bool isWholeFile = session.getPath() == target.fullPath;
+    if (!isWholeFile && session.getPath() != target.mediaPath) {
+        return aboutSession(Reply::kAggregateNotAllowed, name);
     }
-    return {Reply::kOK, {{"Session", session.getSessionName()}, {"Transport", *transport}}};
+    const std::string wanted = request.last("transport").value_or("");
+    for (const std::string_view choice : text::split(wanted, ',')) {
+        const auto transport =
+            session.setup(_peerAddress, isWholeFile ? "" : target.streamName, choice);
+        if (transport) return {Reply::kOK, {{"Session", name}, {"Transport", *transport}}};
+    }
+    // Players that hear this ask for UDP next.
+    return {text::contains(wanted, "TCP") ? Reply::kUnsupportedTransport : Reply::kNotFound};
 }
 
 Reply ConnectionThread::control(const Request& request, const Target& target) {
-    const std::string name = request.first("session").value_or("");
+    const std::string name = sessionOf(request);
     const auto session = findSession(name);
     if (session == _sessions.end()) return aboutSession(Reply::kSessionNotFound, name);
     if (session->isStreamSetUp(target.streamName)) {
@@ -151,13 +176,23 @@ Reply ConnectionThread::control(const Request& request, const Target& target) {
     }
     if (session->getPath() != target.fullPath) return {Reply::kNotFound};
 
+    const std::string range = request.last("range").value_or("");
     if (request.method == "PLAY") {
-        const auto playback = session->play(request.last("range").value_or(""));
+        if (!range.empty() && !isNormalPlayTime(range)) {
+            return aboutSession(Reply::kNotImplemented, name);
+        }
+        const auto playback = session->play(range);
         if (!playback) return aboutSession(Reply::kInvalidRange, name);
         return {Reply::kOK,
-                {{"Session", name}, {"Range", playback->range}, {"RTP-Info", playback->rtpInfo}}};
+                {{"Session", name},
+                 {"Range", playback->range},
+                 {"Scale", normalRateFor(request, "scale")},
+                 {"Speed", normalRateFor(request, "speed")},
+                 {"RTP-Info", playback->rtpInfo}}};
     }
     if (request.method == "PAUSE") {
+        // RFC 2326 section 10.6: it would name a later place to pause at.
+        if (!range.empty()) return aboutSession(Reply::kNotImplemented, name);
         session->pause();
         return aboutSession(Reply::kOK, name);
     }

@@ -21,8 +21,11 @@ const char* reasonOf(Reply::Status status) {
         case Reply::kSessionNotFound: return "Session Not Found";
         case Reply::kNotValidInThisState: return "Method Not Valid In This State";
         case Reply::kInvalidRange: return "Invalid Range";
+        case Reply::kAggregateNotAllowed: return "Aggregate Operation Not Allowed";
         case Reply::kOnlyAggregateAllowed: return "Only Aggregate Operation Allowed";
         case Reply::kUnsupportedTransport: return "Unsupported Transport";
+        case Reply::kNotImplemented: return "Not Implemented";
+        case Reply::kOptionNotSupported: return "Option Not Supported";
         case Reply::kInternalError: break;
     }
     return "Internal Server Error";

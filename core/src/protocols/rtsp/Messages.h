@@ -36,9 +36,12 @@ struct Reply {
         kSessionNotFound = 454,
         kNotValidInThisState = 455,
         kInvalidRange = 457,
+        kAggregateNotAllowed = 459,
         kOnlyAggregateAllowed = 460,
         kUnsupportedTransport = 461,
         kInternalError = 500,
+        kNotImplemented = 501,
+        kOptionNotSupported = 551,
     };
 
     /// Headers without a value are left out.

@@ -36,7 +36,7 @@ struct Range {
     Range(std::string_view header, double duration) {
         const auto [from, to, found] =
             text::cut(text::findParameter(header, "npt").value_or(""), '-');
-        if (found) start = parseTime(from);
+        start = parseTime(from);
         if (!to.empty()) {
             end = std::max(parseTime(to), 0.0);
             if (duration > 0) end = std::min(*end, duration);
@@ -145,6 +145,11 @@ std::optional<SendThread::Playback> SendThread::play(std::string_view header) {
     Playback playback;
     // RFC 2326 section 3.6: "now" is where a session has come to.
     const bool isNow = _state != State::Ready && text::findParameter(header, "npt") == "now-";
+    if (_hasEnded && _media.file.isAtEnd()) {
+        if (isNow) return std::nullopt;
+        // Section 10.5: only a session that was paused goes on from where it is.
+        if (header.empty()) header = "npt=0-";
+    }
     if (header.empty() || isNow) {
         playback.rtpInfo = describeStreams(std::nullopt);
         if (_rangeEnd) *_rangeEnd -= _outbox.getDueTime();
@@ -169,6 +174,7 @@ std::optional<SendThread::Playback> SendThread::play(std::string_view header) {
         }
     }
     _state = State::Playing;
+    _hasEnded = false;
     _playStart = _due = Clock::now();
     _outbox.restart();
     _changed.notify_one();
@@ -282,6 +288,7 @@ void SendThread::readMore() {
         _due = Clock::now() + kGrowthInterval;
     } else {
         _state = State::Paused;
+        _hasEnded = true;
     }
 }
 

@@ -31,9 +31,9 @@ public:
     /// Answers a Transport header with the one agreed. An empty `stream` stands for the only one.
     std::optional<std::string> setup(const std::string& peerAddress, std::string stream,
                                      std::string_view transport);
-    /// Goes on from the start of `range` or, if that is empty, from where it is. The session pauses
-    /// at the end of the range. Nothing changes, and nothing is given, when the media cannot start
-    /// there.
+    /// Goes on from the start of `range` or, if that is empty, from where it is, which at the end
+    /// of the file is its beginning. The session pauses at the end of the range. Nothing changes,
+    /// and nothing is given, when the media cannot start there.
     std::optional<Playback> play(std::string_view range);
     void pause();
 
@@ -67,6 +67,7 @@ private:
     State _state = State::Ready;
     Media _media;
     bool _isFlushed = false;
+    bool _hasEnded = false;  ///< All of a plain file has been played.
     std::map<std::string, std::unique_ptr<rtp::Sender>> _streams;  ///< Null until set up.
     /// Of the next packet that leaves; the packetizer is ahead by those in the outbox.
     std::map<std::string, std::uint16_t> _sequenceNumbers;

@@ -23,6 +23,10 @@ ByteSpan MediaFile::readChunk() {
     return ByteSpan(_chunk).first(std::max<std::streamsize>(count, 0));
 }
 
+bool MediaFile::isAtEnd() {
+    return !isSliced() && _plain.sgetc() == std::filebuf::traits_type::eof();
+}
+
 bool MediaFile::readInto(Buffer& out, unsigned int length) {
     while (out.getLength() < length) {
         const ByteSpan chunk = readChunk();

@@ -16,6 +16,8 @@ public:
 
     /// The next bytes, valid until the next call; none at the present end of the file.
     ByteSpan readChunk();
+    /// Whether a plain file has no more bytes at present.
+    bool isAtEnd();
     /// Appends chunks to `out` until it holds `length` bytes; false when it stays empty.
     bool readInto(Buffer& out, unsigned int length);
     void seek(std::uint64_t offset);

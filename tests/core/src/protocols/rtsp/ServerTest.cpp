@@ -188,6 +188,12 @@ TEST_F(ServerTest, PausesWithoutLossAndSeeksAlsoAfterTheEnd) {
     EXPECT_EQ(again.front().timestamp, 324000u);
     const Bytes tail = depacketize(processor, again);
     EXPECT_EQ(tail, Bytes(file.end() - tail.size(), file.end()));
+
+    viewer.receiveRest();
+    EXPECT_FALSE(viewer.play("npt=now-")) << "nothing follows the end";
+    ASSERT_TRUE(viewer.play());
+    EXPECT_EQ(viewer.headers["Range"], "npt=0-");
+    EXPECT_EQ(viewer.receivePictures(1).front().timestamp, 0u);
 }
 
 TEST_F(ServerTest, PausesAtTheEndOfARange) {
@@ -377,6 +383,8 @@ TEST_F(ServerTest, AnswersWithTheStatusOfEachCase) {
     writeFile(base + "/program", Clip({.format = "vob", .video = "mpeg2video"}).bytes());
     writeFile(base + "/Köln 1", Clip({.format = "mpegts"}).bytes());
     writeFile(base + "/mpeg4", Clip({.format = "mpegts", .video = "mpeg4"}).bytes());
+    FileUtilities::createDirectory(base + "/folder");
+    writeFile(base + "/folder/clip", readFile(base + "/clip"));
 
     RawClient client(port);
     const std::string unicast = "Transport: RTP/AVP;unicast;destination=192.0.2.1;client_port=8-9";
@@ -387,6 +395,7 @@ TEST_F(ServerTest, AnswersWithTheStatusOfEachCase) {
                               "client_port=8-9;server_port=[0-9]+-[0-9]+;ssrc=[0-9a-f]{8}\r"));
     const std::string session = reply.substr(reply.find("Session"), 17);
 
+    const std::string interleaved = "Transport: RTP/AVP/TCP;unicast;interleaved=0-1";
     const std::array<std::string, 4> cases[] = {
         {"OPTIONS", "", "X: y", "Public: OPTIONS, DESCRIBE, SETUP, TEARDOWN, PLAY, PAUSE"},
         {"GET_PARAMETER", "clip", "X: y", " 405 "},
@@ -400,7 +409,11 @@ TEST_F(ServerTest, AnswersWithTheStatusOfEachCase) {
         {"DESCRIBE", "x/%2e%2E/clip", "X: y", " 404 "},
         {"SETUP", "clip", "X: y", " 404 "},
         {"SETUP", "clip/other", unicast, " 404 "},
-        {"SETUP", "clip", "Transport: RTP/AVP/TCP;unicast;interleaved=0-1", " 461 "},
+        {"SETUP", "clip", interleaved, " 461 "},
+        {"SETUP", "clip", interleaved + ",RTP/AVP;unicast;client_port=8-9", "client_port=8-9;"},
+        {"SETUP", "folder/clip", unicast, " 200 "},
+        {"SETUP", "folder/clip", session + "\r\n" + unicast, " 459 "},
+        {"OPTIONS", "", "Require: play.scale", "Unsupported: play.scale\r"},
         {"SETUP", "clip", "Transport: RTP/AVP;ttl=16", "=127.0.0.1;port=20500-20501;ttl=16\r"},
         {"SETUP", "clip", "Transport: RTP/AVP;unicast;client_port=8",
          "client_port=8-0;server_port="},
@@ -410,6 +423,10 @@ TEST_F(ServerTest, AnswersWithTheStatusOfEachCase) {
         {"PLAY", "clip", session + "\r\nRange: npt=5-0.5", "Range: npt=0.5-0.5\r"},
         {"PLAY", "clip", session + "\r\nRange: npt=0:00:00.3-", "Range: npt=0.3-\r"},
         {"PLAY", "clip", session + "\r\nRange: npt=1e300-", " 457 "},
+        {"PLAY", "clip", session + "\r\nRange: smpte=0:00:00:10-", " 501 "},
+        {"PLAY", "clip", session + "\r\nRange: clock=20260101T000000Z-", " 501 "},
+        {"PLAY", "clip", session + ";timeout=60\r\nScale: 2", "Scale: 1\r"},
+        {"PAUSE", "clip", session + "\r\nRange: npt=1", " 501 "},
         {"SETUP", "clip", session + "\r\n" + unicast, " 455 Method Not Valid In This State"},
         {"TEARDOWN", "clip/", session, " 200 "},
         {"PAUSE", "clip", session, " 454 "},
