@@ -13,7 +13,7 @@ bool VideoFileIndexer::initialize(const std::string& filename, bool sliced) {
     _elementary = !system.initialize(filename, sliced);
     constexpr std::size_t kSignatureLength = 2048;
     if (_elementary &&
-        hasPaddedPackets(ByteSource::open(filename, sliced)->read(0, kSignatureLength))) {
+        findPaddedLength(ByteSource::open(filename, sliced)->read(0, kSignatureLength)) != 0) {
         return false;
     }
     _systemType = system.getSystemType();

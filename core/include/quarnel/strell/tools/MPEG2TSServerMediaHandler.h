@@ -29,6 +29,8 @@ public:
                       unsigned int& lengthRead, Archive* archive,
                       unsigned long long& offsetAdjustment) override;
     bool mediaSourceSet(ArchiveInformation& archive, bool managesTiming) override;
+    /// The log tells when nothing has come that was a transport stream.
+    void mediaAcquisitionStopped() override;
 
 protected:
     /// `offset` is that of the block that completed the packet, which lasts only for the call.
@@ -39,6 +41,8 @@ protected:
 
 private:
     struct Parts;
+
+    void reportOtherMedia();
 
     const std::unique_ptr<Parts> _parts;
     std::atomic<unsigned long long> _lastOffset = 0;

@@ -3,6 +3,7 @@
 #include <mutex>
 #include <optional>
 
+#include "core/src/codecs/mpeg2/systems/files/Signatures.h"
 #include "core/src/strell/tools/demultiplexing/TransportReader.h"
 #include "core/src/strell/tools/server/PTSLookup.h"
 #include "quarnel/base/Logger.h"
@@ -26,6 +27,7 @@ struct MPEG2TSServerMediaHandler::Parts {
     TransportReader reader;
     /// What has come before the first table or packet; nothing once that is there.
     std::optional<unsigned long long> unknownLength = 0;
+    std::size_t paddedLength = 0;  ///< Of the packets with which the media begins.
 
     std::mutex filenameMutex;  ///< Commands come on the threads of the clients.
     std::string filename;
@@ -75,13 +77,26 @@ bool MPEG2TSServerMediaHandler::receiveMedia(const unsigned char* data, unsigned
                                           offsetAdjustment)) {
         return false;
     }
+    if (_parts->unknownLength == 0u) {
+        _parts->paddedLength = codecs::findPaddedLength({data, length});
+    }
     if (_parts->reader.read(data, length) && !_parts->reader.drain()) return false;
     if (auto& unknown = _parts->unknownLength; unknown && (*unknown += length) >= kEnoughToTell) {
-        unknown.reset();
-        Logger::log("MPEG2TSServerMediaHandler", "receiveMedia",
-                    "The media is no transport stream, and will not play.");
+        reportOtherMedia();
     }
     return true;
+}
+
+void MPEG2TSServerMediaHandler::mediaAcquisitionStopped() {
+    if (_parts->unknownLength.value_or(0) > 0) reportOtherMedia();
+}
+
+void MPEG2TSServerMediaHandler::reportOtherMedia() {
+    _parts->unknownLength.reset();
+    const std::size_t length = _parts->paddedLength;
+    Logger::log("MPEG2TSServerMediaHandler", "receiveMedia",
+                length == 0 ? "The media is no transport stream, and will not play."
+                            : "The media will not play. " + codecs::describePaddedPackets(length));
 }
 
 bool MPEG2TSServerMediaHandler::mediaSourceSet(ArchiveInformation& archive, bool) {

@@ -301,8 +301,22 @@ TEST(ServerHandler, TellsThatItRecordsOtherMedia) {
     ArchiveInformation archive;
     handler.mediaSourceSet(archive, false);
     receive(Bytes(100'000, 0x80));
-    Logger::setStream(nullptr);
     EXPECT_THAT(log.str(), testing::HasSubstr("no transport stream"));
+
+    // A short one from a camcorder, which puts four bytes before each packet.
+    const Bytes stream = clip.bytes();
+    Bytes padded;
+    for (auto packet = stream.begin(); packet < stream.begin() + 20 * 188; packet += 188) {
+        padded.insert(padded.end(), 4, 0);
+        padded.insert(padded.end(), packet, packet + 188);
+    }
+    unsigned int taken = 0;
+    unsigned long long adjustment = 0;
+    handler.mediaSourceSet(archive, false);
+    handler.receiveMedia(padded.data(), padded.size(), 0, taken, nullptr, adjustment);
+    handler.mediaAcquisitionStopped();
+    Logger::setStream(nullptr);
+    EXPECT_THAT(log.str(), testing::HasSubstr("have 192 bytes"));
 }
 
 TEST(ServerHandler, ShowsThePacketsOfAProgramStream) {

@@ -4,6 +4,7 @@
 
 #include "core/src/codecs/mpeg2/systems/transport/TransportPacket.h"
 #include "core/src/codecs/stream/StartCodes.h"
+#include "quarnel/base/Logger.h"
 
 namespace quarnel::codecs {
 namespace {
@@ -62,16 +63,24 @@ bool isProgramStream(ByteSpan bytes) {
 
 }  // namespace
 
-bool hasPaddedPackets(ByteSpan start) {
+std::size_t findPaddedLength(ByteSpan start) {
     constexpr std::size_t kWithArrivalTime = 192, kWithParity = 204;
-    return hasPackets(start, kWithArrivalTime) || hasPackets(start, kWithParity);
+    for (const std::size_t length : {kWithArrivalTime, kWithParity}) {
+        if (hasPackets(start, length)) return length;
+    }
+    return 0;
+}
+
+std::string describePaddedPackets(std::size_t length) {
+    return "The transport packets have " + std::to_string(length) + " bytes; only those of " +
+           std::to_string(TransportPacket::kSize) + " bytes can be read.";
 }
 
 std::optional<mpeg2::SystemUtilities::SystemTypeEnum> findSignature(ByteSpan start) {
     if (start.size() < kSyncRun * TransportPacket::kSize) return std::nullopt;
     if (hasPackets(start, TransportPacket::kSize)) return mpeg2::SystemUtilities::TRANSPORT_STREAM;
     // Their PES headers would pass for those of a program stream.
-    if (hasPaddedPackets(start)) return std::nullopt;
+    if (findPaddedLength(start) != 0) return std::nullopt;
     if (isProgramStream(start.first(std::min(start.size(), kSignatureReach)))) {
         return mpeg2::SystemUtilities::PROGRAM_STREAM;
     }
@@ -81,8 +90,11 @@ std::optional<mpeg2::SystemUtilities::SystemTypeEnum> findSignature(ByteSpan sta
 std::optional<mpeg2::SystemUtilities::SystemTypeEnum> findSignature(ByteSource& file) {
     constexpr std::size_t kPiece = 65536;
     Bytes piece = file.read(0, kPiece);
-    if (hasPaddedPackets(piece)) return std::nullopt;
     auto found = findSignature(piece);
+    if (const std::size_t length = found ? 0 : findPaddedLength(piece)) {
+        Logger::log("SystemUtilities", "initialize", describePaddedPackets(length));
+        return std::nullopt;
+    }
     for (std::size_t end = kPiece; !found && piece.size() == kPiece && end < kSignatureReach;) {
         // A header may lie across the end of the piece before.
         const std::size_t begin = end - (kHeaderWindow - 1);

@@ -24,7 +24,7 @@ StartCodeScanner StartCodeScanner::detect(const Buffer& data, std::size_t lookah
     elementary = !mpeg2::SystemUtilities::detect(data, type);
     const auto container = elementary ? std::nullopt : std::optional(Container{type});
     Bytes bytes = storedBytes(data);
-    if (hasPaddedPackets(bytes)) bytes.clear();
+    if (findPaddedLength(bytes) != 0) bytes.clear();
     return {ByteSource::of(std::move(bytes)), container, {.lookahead = lookahead}};
 }
 
