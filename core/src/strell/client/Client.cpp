@@ -51,6 +51,7 @@ Client::ConnectReturnEnum Client::connect(const std::string& host, unsigned shor
     }
     {
         const std::lock_guard lock(_stateMutex);
+        ++_connectionCount;
         _connection = std::move(connection);
         _serverHost = host;
         _serverPort = port;

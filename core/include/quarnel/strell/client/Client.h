@@ -166,6 +166,7 @@ private:
     std::mutex _attachMutex;
     unsigned int _nextConduitNumber = 0;
 
+    std::atomic<unsigned int> _connectionCount = 0;  ///< Made so far.
     mutable std::mutex _stateMutex;  ///< Guards all below, and is never held during a wait.
     std::shared_ptr<ClientConnection> _connection;
     std::string _serverHost;

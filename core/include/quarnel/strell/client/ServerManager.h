@@ -66,6 +66,9 @@ private:
 
     using Client::sendCommand;
 
+    /// For the managers, which take the number of the connection over which they were attached.
+    unsigned int getConnectionNumber() const { return _connectionCount; }
+
     /// These three log for the operation named `method`.
     bool isReady(const char* method) const;
     bool ask(const char* method, Request& request, const char* failure = nullptr);

@@ -39,13 +39,14 @@ public:
     unsigned int getPayloadLength() const { return _payloadLength; }
     unsigned char getTimeToLive() const { return _timeToLive; }
 
-    /// Each is false also when the channel is already in that state.
+    /// Each is false also when the channel is already in that state, and the first at the end of an
+    /// archive that neither loops nor grows.
     bool startMediaDelivery();
     bool stopMediaDelivery();
     bool isDeliveringMedia() const;
     /// How far the archive has been read, in bytes.
     bool getOffset(unsigned long long& offset) const;
-    /// True from the end of the archive until the next destination is set.
+    /// True from the end of the archive until the delivery goes on or another destination is set.
     bool isEndOfMedia() const { return _endOfMedia; }
 
     /// Whether the archive starts again at its end.

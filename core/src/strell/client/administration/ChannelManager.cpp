@@ -8,14 +8,22 @@ namespace quarnel::strell {
 
 void ChannelManager::attach(ServerManager* manager, unsigned int number, bool managed) {
     _manager = manager;
+    _connection = manager->getConnectionNumber();
     _number = number;
     _managed = managed;
 }
 
-bool ChannelManager::isChangeable(const char* method) const {
+// A server that has been restarted gives the same numbers to other channels.
+bool ChannelManager::isCurrent(const char* method) const {
     const OperationLog log{"ChannelManager", method};
     if (!isAttached()) return log.fail("Not attached.");
-    return _managed || log.fail("The Channel is not managed.");
+    return _connection == _manager->getConnectionNumber() ||
+           log.fail("Attached over an earlier connection; the channels need to be listed again.");
+}
+
+bool ChannelManager::isChangeable(const char* method) const {
+    const OperationLog log{"ChannelManager", method};
+    return isCurrent(method) && (_managed || log.fail("The Channel is not managed."));
 }
 
 bool ChannelManager::change(const char* method, Request request) {
@@ -41,7 +49,7 @@ bool ChannelManager::getInformation(bool& hasDestination, ArchiveInformation& ar
                                     bool& loopingEnabled, unsigned int& payloadLength,
                                     unsigned char& timeToLive) {
     const OperationLog log{"ChannelManager", "getInformation"};
-    if (!isAttached()) return log.fail("Not attached.");
+    if (!isCurrent(log.method)) return false;
     Request request(Command::GET_CHANNEL_INFORMATION, _number);
     if (!_manager->sendCommand(request)) return log.fail("Failed on Server.");
     return request.read(hasDestination, archive, address, port, delivering, offset, endOfMedia,

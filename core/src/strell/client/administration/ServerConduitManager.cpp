@@ -15,15 +15,23 @@ constexpr char kClassName[] = "ServerConduitManager";
 void ServerConduitManager::attach(ServerManager* manager, unsigned int number,
                                   const std::string& serviceID, bool managed) {
     _manager = manager;
+    _connection = manager->getConnectionNumber();
     _number = number;
     _serviceID = serviceID;
     _managed = managed;
 }
 
-bool ServerConduitManager::isChangeable(const char* method) const {
+// A server that has been restarted gives the same numbers to other conduits.
+bool ServerConduitManager::isCurrent(const char* method) const {
     const OperationLog log{kClassName, method};
     if (!isAttached()) return log.fail("Not attached.");
-    return _managed || log.fail("The ServerConduit is not managed.");
+    return _connection == _manager->getConnectionNumber() ||
+           log.fail("Attached over an earlier connection; the conduits need to be listed again.");
+}
+
+bool ServerConduitManager::isChangeable(const char* method) const {
+    const OperationLog log{kClassName, method};
+    return isCurrent(method) && (_managed || log.fail("The ServerConduit is not managed."));
 }
 
 bool ServerConduitManager::change(const char* method, Request& request) {
@@ -36,7 +44,7 @@ bool ServerConduitManager::getInformation(ServerConduit::MediaSourceTypeEnum& ty
                                           unsigned long long& offset) {
     const OperationLog log{kClassName, "getInformation"};
     type = ServerConduit::NO_SOURCE;
-    if (!isAttached()) return log.fail("Not attached.");
+    if (!isCurrent(log.method)) return false;
     Request request(Command::GET_SERVER_CONDUIT_INFORMATION, _number);
     if (!_manager->sendCommand(request)) return log.fail("Failed on Server.");
 

@@ -2,6 +2,7 @@
 
 #include "core/src/strell/server/ServerCore.h"
 #include "core/src/strell/server/delivery/MediaDeliveryThread.h"
+#include "quarnel/strell/database/ArchiveManager.h"
 
 namespace quarnel::strell {
 
@@ -14,6 +15,15 @@ constexpr const char* kNotAttached = "The channel is not attached.";
 bool report(const Outcome& outcome) {
     if (!outcome.text.empty()) Logger::log("Channel Internal Error: " + outcome.text);
     return outcome.succeeded;
+}
+
+/// An archive that is still recorded grows beyond the end at which its delivery has stopped.
+bool isLongerThan(unsigned long long offset, const ArchiveInformation& archive, Server& server) {
+    ArchiveManager* manager = server.getArchiveManager();
+    ArchiveInformation present;
+    unsigned long long length = 0;
+    return manager && manager->getArchive(archive.getID(), present) && present.getLength(length) &&
+           length > offset;
 }
 
 }  // namespace
@@ -103,8 +113,13 @@ bool Channel::setDelivering(const char* method, bool delivering) {
     if (!_server) return kLog.fail(method, kNotAttached);
     if (!_thread) return kLog.fail(method, "Thread is NULL.");
     if (!_hasDestination) return kLog.fail(method, "The media destination needs to be reset.");
-    return _thread->isDelivering() != delivering &&
-           report(_thread->call([&] { return _thread->setDelivering(delivering); }));
+    if (_thread->isDelivering() == delivering) return false;
+    if (delivering && _endOfMedia && !_looping &&
+        !isLongerThan(_thread->getOffset(), _archive, *_server)) {
+        return kLog.fail(method, "The media has ended; the media destination needs to be reset.");
+    }
+    if (delivering) _endOfMedia = false;
+    return report(_thread->call([&] { return _thread->setDelivering(delivering); }));
 }
 
 bool Channel::isDeliveringMedia() const {

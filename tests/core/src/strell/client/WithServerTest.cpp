@@ -303,6 +303,55 @@ TEST_F(WithServer, RecordsLiveUDPWhileItIsWatched) {
     EXPECT_EQ(followed, watched);
 }
 
+TEST_F(WithServer, AChannelAtTheEndOfItsMediaStartsOnlyToLoop) {
+    UDPMediaSource viewing(0);
+    viewing.setNetworkInterface("127.0.0.1");
+    ASSERT_TRUE(viewing.open());
+    ChannelManager channel;
+    ASSERT_TRUE(client.attach(channel));
+    const auto hasEnded = [&] {
+        ArchiveInformation archive;
+        std::string address;
+        unsigned int port = 0, payloadLength = 0;
+        unsigned long long offset = 0;
+        unsigned char timeToLive = 0;
+        bool isSet = false, delivering = false, ended = false, looping = false;
+        EXPECT_TRUE(channel.getInformation(isSet, archive, address, port, delivering, offset, ended,
+                                           looping, payloadLength, timeToLive));
+        return ended && !delivering;
+    };
+    ASSERT_TRUE(channel.setMediaDestination(archiveFrom(bytes.size() - 5000), "127.0.0.1",
+                                            viewing.getPort(), 1316, 1));
+    ASSERT_TRUE(channel.startMediaDelivery());
+    ASSERT_TRUE(eventually(hasEnded));
+    EXPECT_FALSE(channel.startMediaDelivery());
+    EXPECT_TRUE(channel.setLoopingEnabled(true));
+    EXPECT_TRUE(channel.startMediaDelivery());
+    EXPECT_FALSE(hasEnded());
+}
+
+TEST_F(WithServer, OldHandlesDriveNothingOfARestartedServer) {
+    ChannelManager oldChannel, newChannel;
+    ServerConduitManager oldRecorder, newRecorder;
+    ASSERT_TRUE(client.attach(oldChannel));
+    ASSERT_TRUE(client.attach(oldRecorder, "plain"));
+
+    // As after a restart, the other server numbers from 0 again.
+    const TemporaryDirectory home;
+    TestDatabase store;
+    TestServer restarted(store.dataSource(), home.path());
+    ASSERT_TRUE(client.disconnect());
+    ASSERT_EQ(client.connect("127.0.0.1", restarted.server.getPort(), 5000), Client::CONNECTED);
+    ASSERT_TRUE(client.attach(newChannel));
+    ASSERT_TRUE(client.attach(newRecorder, "plain"));
+    const UDPMediaSourceInformation feed("", 0);
+    EXPECT_EQ(newChannel.getNumber(), oldChannel.getNumber());
+    EXPECT_FALSE(oldChannel.setLoopingEnabled(true));
+    EXPECT_TRUE(newChannel.setLoopingEnabled(true));
+    EXPECT_FALSE(oldRecorder.setSharedMediaSource(feed, 65536, 0));
+    EXPECT_TRUE(newRecorder.setSharedMediaSource(feed, 65536, 0));
+}
+
 TEST_F(WithServer, SurvivesTheServerStoppingUnderManyCallers) {
     const ArchiveInformation archive = archiveFrom(0);
     std::atomic<int> rounds = 0;
