@@ -290,6 +290,10 @@ bool ArchiveManager::getArchive(unsigned int id, ArchiveInformation& information
 bool ArchiveManager::updateDescription(const ArchiveID& id, const std::string& description) {
     const std::lock_guard lock(_mutex);
     if (!isReadyFor("updateDescription", id)) return false;
+    const std::string select = "SELECT ID FROM " + _tableName + " WHERE ID = ?";
+    if (const Rows rows = _connection->execute(select, {toValue(id)}); rows && rows->isEmpty()) {
+        return fail("updateDescription", "There is no archive with ID = " + quoted(id) + '.');
+    }
     return _connection->execute("UPDATE " + _tableName + " SET DESCRIPTION = ? WHERE ID = ?",
                                 {description, toValue(id)}) ||
            fail("updateDescription", "Failed to update data source.");

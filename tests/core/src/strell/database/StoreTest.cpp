@@ -167,6 +167,7 @@ TEST_P(Store, ArchivesAreNamedApartDescribedAndRemoved) {
     ASSERT_EQ(found.size(), 1u);
     EXPECT_FALSE(archives.updateDescription(key, std::string("a\0b", 3)));
     EXPECT_FALSE(archives.updateDescription(1, "of the other type"));
+    EXPECT_FALSE(archives.updateDescription(ArchiveID(UUID()), "of no archive"));
 
     Buffer payload;
     Annotation annotation(0, TestStore::kBinary, &payload, "", {}, 0);
