@@ -11,7 +11,7 @@ namespace quarnel::strell {
 
 namespace {
 
-constexpr unsigned int kLongestDatagram = 65536;
+constexpr unsigned int kLongestDatagram = UDPMediaSource::LONGEST_DATAGRAM;
 /// Both in milliseconds.
 constexpr unsigned int kReceiveTimeout = 250;
 constexpr unsigned int kQuietTime = 100;
@@ -114,6 +114,9 @@ void UDPMediaSource::reportDrops() {
 }
 
 std::optional<std::string> UDPMediaSource::establish() {
+    if (std::string resolved; _group && !Socket::resolve(resolved, _address)) {
+        return '"' + _address + "\" is no multicast group.";
+    }
     if (!_socket.create(Socket::TYPE_UDP)) return "Socket creation failed.";
     if (!_socket.setReceiveBufferSize(static_cast<int>(_receiveBufferLength))) {
         return "Failed to set the socket receive buffer length to " +

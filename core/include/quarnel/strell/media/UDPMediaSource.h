@@ -28,6 +28,8 @@ public:
 
     /// Further senders are served but not listed.
     static constexpr unsigned int MAXIMUM_SENDERS = 1024;
+    /// Datagrams longer than what `acquire` is asked for are dropped.
+    static constexpr unsigned int LONGEST_DATAGRAM = 65536;
 
     /// With `group`, `address` is the group to join; otherwise it is only kept.
     explicit UDPMediaSource(unsigned int port, bool group = false, const std::string& address = "",

@@ -53,7 +53,11 @@ bool ClientMediaAcquisitionThread::setMediaSource(SourceSettings settings) {
 
 bool ClientMediaAcquisitionThread::openSource(SourceSettings settings) {
     MediaSource& source = *settings.source;
-    if (!_buffer.resize(settings.bufferLength) || !source.open()) return false;
+    const bool comesInDatagrams = dynamic_cast<UDPMediaSource*>(&source) != nullptr;
+    const unsigned int readLength =
+        comesInDatagrams ? std::max(settings.bufferLength, UDPMediaSource::LONGEST_DATAGRAM)
+                         : settings.bufferLength;
+    if (!_buffer.resize(readLength) || !source.open()) return false;
     {
         const std::lock_guard lock(_sourceMutex);
         _settings = std::move(settings);

@@ -100,12 +100,16 @@ Outcome ServerMediaAcquisitionThread::openSource(const SourceRequest& request) {
     if (request.bufferLength == 0) return failure("Acquisition buffer length cannot be 0.");
     if (!request.source->open()) return failure("Could not open media source.");
     _source = request.source;
-    if (!_input.resize(request.bufferLength)) return failure("Memory allocation error (2).");
+    const auto* udp = dynamic_cast<UDPMediaSource*>(_source.get());
+    const unsigned int readLength =
+        udp ? std::max(request.bufferLength, UDPMediaSource::LONGEST_DATAGRAM)
+            : request.bufferLength;
+    if (!_input.resize(readLength)) return failure("Memory allocation error (2).");
     restartBuffer();
-    if (const auto* udp = dynamic_cast<UDPMediaSource*>(_source.get())) {
+    if (udp) {
         const bool isMulticast = udp->hasGroup() && Socket::isMulticast(udp->getMulticastAddress());
         if (!isMulticast) _port = _core.feedPorts.claim(udp->getPort(), _conduitNumber);
-        if (_recording) _readAhead = std::make_unique<ReadAhead>(*_source, request.bufferLength);
+        if (_recording) _readAhead = std::make_unique<ReadAhead>(*_source, readLength);
     }
 
     ArchiveInformation information;

@@ -69,7 +69,7 @@ TEST_F(LocalMedia, UntakenBytesLeaveRoomForAWholeDatagram) {
     UDPMediaSource feed(0);
     feed.setNetworkInterface("127.0.0.1");
     viewer.media.packetLength = 188;
-    ASSERT_TRUE(conduit.setMediaSource(&feed, 1472));
+    ASSERT_TRUE(conduit.setMediaSource(&feed, 200));
     ASSERT_TRUE(conduit.startMediaAcquisition());
 
     const Bytes packets = slice(bytes, 0, 30 * 188);

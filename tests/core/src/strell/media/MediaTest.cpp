@@ -487,6 +487,7 @@ TEST_F(Media, EachMemberOfAMulticastGroupGetsItsDatagrams) {
     ASSERT_TRUE(group.open());
     write(group, media);
     for (UDPMediaSource& member : members) EXPECT_EQ(acquire(member, 2000), got(media));
+    EXPECT_FALSE(UDPMediaSource(port, true, "339.1.1.1").open()) << "no address";
 }
 
 TEST(UDPSynchronizer, FindsTheNewestDatagramThatBothEndsKnow) {

@@ -180,7 +180,7 @@ TEST_F(Conduit, TakesAWholeDatagramBesideWhatTheHandlerLeft) {
     constexpr unsigned int kDatagram = 250;
     UDPMediaSource feed(0, false, "", 0);
     feed.setNetworkInterface("127.0.0.1");
-    ASSERT_TRUE(conduit.setMediaSource(&feed, kDatagram));
+    ASSERT_TRUE(conduit.setMediaSource(&feed, kDatagram / 2));
     ASSERT_TRUE(conduit.startMediaAcquisition());
 
     Socket sender;
