@@ -211,7 +211,8 @@ bool ShortBaselineMatcher::acceptTrack(const Track& track, const FeaturePoint& s
     const tnl_vector_2 miss = (end - predict(source, direction)).cwiseAbs();
     const bool inRange = isClearOfBorder(end.x(), target.level_width(0)) &&
                          isClearOfBorder(end.y(), target.level_height(0)) &&
-                         miss.x() < _searchRadiusX && miss.y() < _searchRadiusY;
+                         miss.x() < _searchRadiusX && miss.y() < _searchRadiusY &&
+                         !escapes(source, direction);
     return passes(inRange, rejections.outOfRange) &&
            passes(isEpipolarConsistent({source.x, source.y}, end, direction == BtoA, source.scale),
                   rejections.epipolar);

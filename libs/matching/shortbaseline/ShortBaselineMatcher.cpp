@@ -1,56 +1,13 @@
 #include "libs/matching/shortbaseline/ShortBaselineMatcher.h"
 
 #include <Eigen/LU>
-#include <cfloat>
 
 #include "libs/checks/Check.h"
 #include "libs/matching/shortbaseline/MatchUniquifier.h"
-#include "libs/matching/shortbaseline/PointGrid.h"
+#include "libs/matching/shortbaseline/NearestDescriptor.h"
 #include "libs/numerics/timing/Timer.h"
 
 namespace Tessel {
-
-namespace {
-
-// The compiler turns this loop into the processor's 16-byte instruction for it.
-int sumAbsoluteDifferences(const std::uint8_t* a, const std::uint8_t* b, int length) {
-    int sum = 0;
-    for (int i = 0; i < length; ++i) sum += std::abs(a[i] - b[i]);
-    return sum;
-}
-
-struct Nearest {
-    int index = -1;
-    float difference = FLT_MAX;
-    float secondDifference = FLT_MAX;
-};
-
-Nearest findNearest(const std::uint8_t* descriptor, const FeatureSet& B,
-                    const std::vector<GridPoint>& candidates) {
-    const int wholeBlocks = B.descriptorLength() / 16 * 16;
-    Nearest nearest;
-    for (const GridPoint& candidate : candidates) {
-        const std::uint8_t* other = B.descriptor(candidate.index, 0);
-        if (!descriptor || !other) continue;
-        const float difference = sumAbsoluteDifferences(descriptor, other, wholeBlocks);
-        if (difference < nearest.difference) {
-            nearest = {candidate.index, difference, nearest.difference};
-        } else {
-            nearest.secondDifference = std::min(nearest.secondDifference, difference);
-        }
-    }
-    return nearest;
-}
-
-PointGrid gridOfDescribed(const FeatureSet& features, int level) {
-    std::vector<int> indices;
-    features.featuresWithDescriptorsAtLevel(level, indices);
-    std::vector<GridPoint> points;
-    for (const int i : indices) points.push_back({i, features.feature(i).x, features.feature(i).y});
-    return PointGrid(std::move(points));
-}
-
-}  // namespace
 
 void ShortBaselineMatcher::setSearchRadius(int radiusX, int radiusY) {
     _searchRadiusX = radiusX;
@@ -107,6 +64,7 @@ void ShortBaselineMatcher::match(const FeatureSetPtr& featuresA, const FeatureSe
     const FeatureSet &A = *featuresA, &B = *featuresB;
     Statistics& stats = _statistics = {.featuresA = A.size(), .featuresB = B.size()};
 
+    findEscape(A, B);
     MatchUniquifier uniquifier(A.size(), B.size());
     int rejectedForDifference = 0;
     const int lastLevel = std::min(A.maxLevel(), B.maxLevel());
@@ -130,14 +88,12 @@ void ShortBaselineMatcher::match(const FeatureSetPtr& featuresA, const FeatureSe
 
 std::vector<Match2View> ShortBaselineMatcher::matchLevel(const FeatureSet& A, const FeatureSet& B,
                                                          int level, int& rejectedForDifference) {
-    const PointGrid grid = gridOfDescribed(B, level);
+    const PointGrid grid(describedPoints(B, level));
     const int descLen = A.descriptorLength();
-    std::vector<int> described;
-    A.featuresWithDescriptorsAtLevel(level, described);
     std::vector<GridPoint> candidates;
     std::vector<Match2View> proposals;
 
-    for (const int index : described) {
+    for (const int index : describedFeatures(A, level)) {
         const FeaturePoint& a = A.feature(index);
         const tnl_vector_2 centre = predict(a, AtoB);
         const auto findCandidates = [&](double radii) {
@@ -164,7 +120,8 @@ std::vector<Match2View> ShortBaselineMatcher::matchLevel(const FeatureSet& A, co
             const Nearest around = findNearest(A.descriptor(index, 0), B, candidates);
             return around.difference < _maxRatio * nearest.difference;
         };
-        if (meanDiff < _maxMeanAbsDiff && ratio < _maxRatio && !isRepetition()) {
+        if (meanDiff < _maxMeanAbsDiff && ratio < _maxRatio && !escapes(a, AtoB) &&
+            !isRepetition()) {
             proposals.push_back({index, nearest.index, float(meanDiff), float(ratio)});
         } else {
             ++_statistics.rejected;

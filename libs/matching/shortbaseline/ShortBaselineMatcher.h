@@ -70,9 +70,10 @@ public:
         float trackError = 0;            ///< A mean absolute difference in grey levels.
     };
 
-    /// Half the window's width and height. It must reach beyond the motion: past that, repeated
-    /// structures such as windows may match their next repetition, and do so consistently. Those
-    /// with a clearly better match within twice the window are left out.
+    /// Half the window's width and height. It must reach beyond the motion. Features that the
+    /// common motion takes out of their windows stay unmatched, since only repetitions are left
+    /// there, such as the next window of a house. Where that befalls most features, none is
+    /// matched.
     void setSearchRadius(int radiusX, int radiusY);
     /// A match's difference for each descriptor byte must be below this.
     void setMaxMeanAbsDiff(double difference) { _maxMeanAbsDiff = difference; }
@@ -117,6 +118,11 @@ public:
 
 private:
     struct Rejections;
+    /// The common motion from A to B, where it takes many features out of their windows.
+    struct Escape {
+        tnl_matrix_3x3 motion;
+        bool isOfMost;
+    };
     struct Links {
         int created = 0;
         int linked = 0;
@@ -125,6 +131,11 @@ private:
     static float percent(double part, double whole) { return whole > 0 ? 100 * part / whole : 0; }
 
     tnl_vector_2 predict(const FeaturePoint& feature, Direction direction) const;
+    /// Sets `_escape`.
+    void findEscape(const FeatureSet& A, const FeatureSet& B);
+    bool escapes(const FeaturePoint& feature, Direction direction) const;
+    bool isInWindow(const FeaturePoint& feature, const tnl_vector_2& place,
+                    Direction direction) const;
     std::vector<Match2View> matchLevel(const FeatureSet& A, const FeatureSet& B, int level,
                                        int& rejectedForDifference);
     Track startTrack(const FeatureSet& source, int index, Direction direction) const;
@@ -145,6 +156,7 @@ private:
     tnl_matrix_3x3 _hinv = tnl_matrix_3x3::Identity();
     std::optional<tmv_F_sampson_metric> _epipolarMetric;
     double _epipolarThreshold = 0;
+    std::optional<Escape> _escape;
     MatchSet2ViewPtr _matchSet;
     Statistics _statistics;
 };

@@ -193,5 +193,24 @@ TEST(ShortBaselineMatcher, RegistersPhotographsWithinHalfAPixel) {
     }
 }
 
+TEST(ShortBaselineMatcher, MatchesNoRepetitionsWhereTheMotionLeavesTheWindow) {
+    for (const char* name : {"building.jpg", "aloeL.jpg", "left01.jpg"}) {
+        const tic_grey_image photograph = greyPhotograph(name);
+        const tnl_matrix_3x3 toA = translation(-80, -60);
+        const auto A = tic_make_dyadic_pyramid(warped(photograph, toA, 480, 360), 4);
+        for (const double shift : {40, 70, -90}) {
+            const tnl_matrix_3x3 toB = translation(shift, 0.6 * shift) * toA;
+            const auto B = tic_make_dyadic_pyramid(warped(photograph, toB, 480, 360), 4);
+            ShortBaselineMatcher matcher;
+            matcher.matchAndExtend(A, B, describedCorners(A), describedCorners(B));
+            if (shift == 40) {
+                EXPECT_GT(matcher.getMatches()->numMatches(), 100) << name;
+            } else {
+                EXPECT_EQ(matcher.getMatches()->numMatches(), 0) << name << " by " << shift;
+            }
+        }
+    }
+}
+
 }  // namespace
 }  // namespace Tessel
