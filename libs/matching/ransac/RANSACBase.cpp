@@ -4,13 +4,13 @@
 #include <numeric>
 
 #include "libs/checks/Check.h"
+#include "libs/multiview/estimation/Chance.h"
 
 namespace Tessel {
 
 namespace {
 
-/// The accepted chance of never drawing a sample of inliers alone, and that of taking mismatches
-/// for a relation.
+/// The accepted chance of never drawing a sample of inliers alone.
 constexpr double kFailureProbability = 0.001;
 
 }  // namespace
@@ -30,24 +30,24 @@ bool RANSACBase::run() {
         fitSample(a, b);
         updateIterationLimit();
     }
-    return isBeyondChance();
+    return isBeyondChance() && isDetermined();
 }
 
-// The sample fits by itself. Of the other near matches, Chernoff's bound says how seldom as many
-// would be inliers by chance, and each hypothesis was one more try.
+// The sample fits by itself.
 bool RANSACBase::isBeyondChance() const {
-    const double near = _numNear - _sampleSize, hits = numInliers() - _sampleSize;
-    if (!(hits > 0)) return false;
-    const double share = hits / near, chance = chanceWithin(kNear);
-    if (share <= chance) return false;
-    const double surprise = hits * std::log(share / chance) +
-                            (share < 1 ? (near - hits) * std::log((1 - share) / (1 - chance)) : 0);
-    return surprise > std::log(_numHypotheses / kFailureProbability);
+    return IsBeyondChance(numInliers() - _sampleSize, _numNear - _sampleSize, chanceWithin(kNear),
+                          _numHypotheses);
 }
 
 void RANSACBase::getInlierMask(std::vector<bool>& mask) const {
     mask.assign(_pairs.size(), false);
     for (const int match : _inliers) mask[match] = true;
+}
+
+std::vector<RANSACBase::Pair> RANSACBase::inlierPairs() const {
+    std::vector<Pair> pairs;
+    for (const int match : _inliers) pairs.push_back(_pairs[match]);
+    return pairs;
 }
 
 bool RANSACBase::gatherPairs() {

@@ -29,9 +29,9 @@ public:
     /// Runs this many times the iterations that find an all-inlier sample 999 times in 1000.
     void setIterationFactor(double factor) { _iterationFactor = factor; }
 
-    /// False when the best relation has no more inliers than mismatches give one by chance, and
-    /// when there are no more matches than one sample takes. Having no match at all also goes to
-    /// the assertion hook.
+    /// False when the best relation has no more inliers than mismatches give one by chance, when
+    /// those do not determine a homography, as in a line, and when there are no more matches than
+    /// one sample takes. Having no match at all also goes to the assertion hook.
     bool run();
 
     int numInliers() const { return _inliers.size(); }
@@ -60,6 +60,9 @@ protected:
 
     /// The chance that a mismatch whose squared error is below `times` the threshold is an inlier.
     virtual double chanceWithin(double times) const = 0;
+    /// Whether the inliers say more than one such relation would fit.
+    virtual bool isDetermined() const { return true; }
+    std::vector<Pair> inlierPairs() const;
     /// Checks the model's own settings.
     virtual bool initialize() { return true; }
     virtual double inlierThreshold(double sigma) const = 0;

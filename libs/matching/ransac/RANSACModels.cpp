@@ -8,6 +8,7 @@
 #include "libs/multiview/geometry/HomographyErrorMetrics.h"
 #include "libs/multiview/solvers/Epipolar7ptAlgo.h"
 #include "libs/multiview/solvers/HomographyLinearAlgo.h"
+#include "libs/multiview/solvers/tmv_linear_fit.h"
 
 namespace Tessel {
 
@@ -37,6 +38,24 @@ void RANSACHomography::fitSample(const Points& a, const Points& b) {
     if (keepBest([&](const Pair& pair) { return pair.weight * transfer(pair.a, pair.b); })) {
         _bestHomography = H;
     }
+}
+
+// Inliers in a line say nothing about what lies beside it. So look as far to each side as they
+// reach along it.
+bool RANSACHomography::isDetermined() const {
+    constexpr double kMostUncertainty = 0.1;
+    std::vector<tnl_vector_3> a, b;
+    for (const Pair& pair : inlierPairs()) {
+        a.push_back(tmv_homogenize(pair.a));
+        b.push_back(tmv_homogenize(pair.b));
+    }
+    const auto [centre, radius] = tmv_spread_of(a);
+    Points places;
+    for (const double x : {-radius, radius}) {
+        for (const double y : {-radius, radius}) places.push_back(centre + tnl_vector_2(x, y));
+    }
+    const double reach = tmv_spread_of(b).radius;
+    return tmv_H_uncertainty(a, b, _bestHomography, places) < kMostUncertainty * reach;
 }
 
 double RANSACEpipolar::inlierThreshold(double sigma) const {

@@ -19,11 +19,13 @@ private:
     /// Errors lie in a plane, where the area grows with the squared distance.
     double chanceWithin(double times) const override { return 1 / times; }
     void fitSample(const Points& a, const Points& b) override;
+    bool isDetermined() const override;
 
     tnl_matrix_3x3 _bestHomography = tnl_matrix_3x3::Identity();
 };
 
-/// A fundamental matrix with bᵀ F a = 0, judged by the Sampson error.
+/// A fundamental matrix with bᵀ F a = 0, judged by the Sampson error. Views of a plane, or from one
+/// place, leave it open: the result is then one of many that fit those matches.
 class RANSACEpipolar : public RANSACBase {
 public:
     RANSACEpipolar() : RANSACBase(7) {}

@@ -7,6 +7,7 @@
 #include <numeric>
 
 #include "libs/checks/Check.h"
+#include "libs/multiview/estimation/Chance.h"
 #include "libs/multiview/geometry/CameraUtils.h"
 #include "libs/multiview/solvers/CameraPose3ptAlgo.h"
 #include "libs/multiview/solvers/ResectioningUtils.h"
@@ -20,6 +21,8 @@ constexpr double kThreshold = 9.210340371976184;
 constexpr double kRisk = 0.001;
 constexpr double kMargin = 5;
 constexpr int kMostRefits = 20;
+/// Mismatches lie as densely in this many times an inlier's area as in that; matches do not.
+constexpr double kNear = 100;
 
 }  // namespace
 
@@ -51,8 +54,7 @@ bool ResectionRANSAC::run() {
         m_candidates += static_cast<int>(candidates.size());
     }
     refitToInliers();
-    // Any sample has its camera, and chance adds a point or two.
-    if (m_best.count < 2 * sampleSize()) {
+    if (!isBeyondChance()) {
         m_best = {};
         m_inlierFraction = 0;
         return false;
@@ -148,6 +150,22 @@ tmv_camera ResectionRANSAC::fittedToInliers() const {
     return CameraUtils::ComposeP(m_problem.K, R, C);
 }
 
+// Any sample has its camera, and chance adds some points, the more the longer the lists.
+bool ResectionRANSAC::isBeyondChance() const {
+    int near = 0;
+    for (int i = 0; i < size(); ++i) {
+        near += m_best.count > 0 && squaredError(m_best.camera, i) < kNear * kThreshold;
+    }
+    return IsBeyondChance(m_best.count - sampleSize(), near - sampleSize(), 1 / kNear,
+                          m_candidates);
+}
+
+/// In units of the point's variance.
+double ResectionRANSAC::squaredError(const tmv_camera& P, int i) const {
+    return (m_problem.x[i] - tmv_project(P, m_problem.X[i])).squaredNorm() /
+           (m_problem.sigma[i] * m_problem.sigma[i]);
+}
+
 void ResectionRANSAC::score(const tmv_camera& P, std::span<const int> sample) {
     if (!P.allFinite()) return;
     m_trial.camera = P;
@@ -159,13 +177,12 @@ void ResectionRANSAC::score(const tmv_camera& P, std::span<const int> sample) {
     double squares = 0;
     for (int i = 0; i < size() && m_trial.cost < m_best.cost; ++i) {
         if (m_trial.isInlier[i]) continue;
-        const double square = (m_problem.x[i] - tmv_project(P, m_problem.X[i])).squaredNorm();
-        const double weighted = square / (m_problem.sigma[i] * m_problem.sigma[i]);
+        const double weighted = squaredError(P, i);
         if (weighted < kThreshold) {
             m_trial.isInlier[i] = true;
             ++m_trial.count;
             m_trial.cost += weighted;
-            squares += square;
+            squares += weighted * m_problem.sigma[i] * m_problem.sigma[i];
         } else {
             m_trial.cost += kThreshold;
         }

@@ -26,7 +26,7 @@ public:
 
     /// False, with the results unchanged, for fewer than ten correspondences; also, after a failed
     /// assertion, for unequal lists or settings that are incomplete. False, with no inliers and a
-    /// zero camera, when no sample gives a camera on which at least as many more points agree.
+    /// zero camera, when no more points agree on any camera than mismatches do by chance.
     bool run();
 
     const tmv_camera& getCamera() const { return m_best.camera; }
@@ -71,6 +71,8 @@ private:
     void refitToInliers();
     tmv_camera fittedToInliers() const;
     void score(const tmv_camera& P, std::span<const int> sample);
+    double squaredError(const tmv_camera& P, int i) const;
+    bool isBeyondChance() const;
     int iterationLimit() const;
 
     Problem m_problem;

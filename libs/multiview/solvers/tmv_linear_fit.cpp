@@ -27,6 +27,19 @@ bool has_four_places(tmv_homogeneous_points points) {
     return false;
 }
 
+/// The variance across the line that fits the points best. Where errors make it up, they pass for
+/// the points' own places.
+double squared_width(tmv_homogeneous_points points) {
+    const tnl_vector_2 centre = tmv_spread_of(points).centroid;
+    tnl_matrix_2x2 covariance = tnl_matrix_2x2::Zero();
+    for (const tnl_vector_3& point : points) {
+        const tnl_vector_2 offset = tmv_dehomogenize(point) - centre;
+        covariance += offset * offset.transpose() / points.size();
+    }
+    const double mean = covariance.trace() / 2;
+    return mean - std::hypot(covariance(0, 0) - mean, covariance(0, 1));
+}
+
 /// A singular matrix fits every match that ends in one point, wherever it starts, and so would win
 /// a robust estimator's vote. `H` has unit norm and relates conditioned points.
 bool is_invertible(const tnl_matrix_3x3& H) {
@@ -98,14 +111,17 @@ double tmv_H_uncertainty(tmv_homogeneous_points points1, tmv_homogeneous_points 
                 .squaredNorm();
     }
     const auto solver = information.llt();
-    if (solver.info() != Eigen::Success) return kInfinity;
+    const double squaredError = squaredResiduals / surplus;
+    if (solver.info() != Eigen::Success || !(squared_width(points2) > 9 * squaredError)) {
+        return kInfinity;
+    }
     double worst = 0;
     for (const tnl_vector_2& place : places) {
         const Derivatives J = derivatives(tmv_homogenize(place));
         const double variance = (J * solver.solve(J.transpose())).trace();
         if (!(variance <= worst)) worst = variance;
     }
-    const double deviation = std::sqrt(worst * squaredResiduals / surplus);
+    const double deviation = std::sqrt(worst * squaredError);
     return std::isfinite(deviation) ? deviation : kInfinity;
 }
 

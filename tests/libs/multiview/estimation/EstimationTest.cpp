@@ -206,6 +206,14 @@ TEST(Resection, TellsAFewGoodMatchesFromNone) {
             EXPECT_EQ(ransac.getInlierCount(), 0);
         }
     }
+    // Chance alone brings as many together as a short list holds.
+    TwoViews s(1, 20000);
+    std::ranges::rotate(s.x1, s.x1.begin() + 7);
+    for (const bool located : {false, true}) {
+        ResectionRANSAC ransac = resection(s, located);
+        ransac.setCorrespondences(s.x1, s.X, std::vector(s.X.size(), 4.0));
+        EXPECT_FALSE(ransac.run());
+    }
 }
 
 TEST(Resection, ThresholdsInUnitsOfSigmaAndAdaptsItsEffort) {
