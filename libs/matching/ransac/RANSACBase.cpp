@@ -12,6 +12,7 @@ namespace {
 
 /// The accepted chance of never drawing a sample of inliers alone.
 constexpr double kFailureProbability = 0.001;
+constexpr int kImprovements = 50;
 
 }  // namespace
 
@@ -26,10 +27,11 @@ bool RANSACBase::run() {
     std::iota(_permutation.begin(), _permutation.end(), 0);
     Points a(_sampleSize), b(_sampleSize);
     for (_iterationLimit = _maxIterations; _iteration < _iterationLimit; ++_iteration) {
-        drawSample(a, b);
+        drawSample(_pairs.size(), a, b);
         fitSample(a, b);
         updateIterationLimit();
     }
+    improveBest(a, b);
     return isBeyondChance() && isDetermined();
 }
 
@@ -68,13 +70,29 @@ bool RANSACBase::gatherPairs() {
 }
 
 // A partial Fisher-Yates shuffle, which goes on from the previous arrangement.
-void RANSACBase::drawSample(Points& a, Points& b) {
+void RANSACBase::drawSample(std::size_t pool, Points& a, Points& b) {
     for (int i = 0; i < _sampleSize; ++i) {
-        const std::size_t chosen = i + (_random() - 1) % (_permutation.size() - i);
+        const std::size_t chosen = i + (_random() - 1) % (pool - i);
         std::swap(_permutation[i], _permutation[chosen]);
         a[i] = _pairs[_permutation[i]].a;
         b[i] = _pairs[_permutation[i]].b;
     }
+}
+
+// Among many mismatches, the best sample may hold one that all but fits. Its inliers are mostly
+// matches, and samples of those come closer to the truth.
+void RANSACBase::improveBest(Points& a, Points& b) {
+    const int searched = _numHypotheses;
+    std::vector<bool> isInlier;
+    for (int i = 0; i < kImprovements; ++i) {
+        if (numInliers() <= _sampleSize || 2 * numInliers() > std::ssize(_pairs)) break;
+        getInlierMask(isInlier);
+        std::partition(_permutation.begin(), _permutation.end(),
+                       [&](int match) { return isInlier[match]; });
+        drawSample(numInliers(), a, b);
+        fitSample(a, b);
+    }
+    _numHypotheses = searched;
 }
 
 void RANSACBase::updateIterationLimit() {

@@ -80,7 +80,9 @@ private:
 
     bool isBeyondChance() const;
     bool gatherPairs();
-    void drawSample(Points& a, Points& b);
+    /// From the first `pool` matches of `_permutation`.
+    void drawSample(std::size_t pool, Points& a, Points& b);
+    void improveBest(Points& a, Points& b);
     void updateIterationLimit();
 
     const int _sampleSize;

@@ -206,6 +206,31 @@ TEST(RANSACHomography, MatchesAnObliqueViewWithALargeMap) {
     EXPECT_EQ(inliersOf(ransac, scene), firstIndices(50));
 }
 
+TEST(RANSACHomography, RefusesMatchesInALine) {
+    for (const double width : {0.0, 1.0, 60.0}) {
+        Scene scene;
+        for (int i = 0; i < 200; ++i) {
+            const tnl_vector_2 a(scene.uniform(0, 640), 200 + scene.uniform(0, width));
+            const tnl_vector_2 noise(scene.uniform(-0.5, 0.5), scene.uniform(-0.5, 0.5));
+            scene.add(a, tmv_transfer(kTruth, a) + noise);
+        }
+        RANSACHomography ransac;
+        ransac.setMatches(scene.matches);
+        EXPECT_EQ(ransac.run(), width > 50) << width;
+    }
+}
+
+TEST(RANSACEpipolar, FindsAFifthOfTheMatches) {
+    Scene scene;
+    scene.addRelief(400, -60, 60);
+    for (int i = 0; i < 1600; ++i) scene.add(scene.anywhere(), scene.anywhere());
+    RANSACEpipolar ransac;
+    for (int run = 0; run < 4; ++run) {
+        const std::vector<int> inliers = inliersOf(ransac, scene);
+        EXPECT_GT(std::ranges::count_if(inliers, [](int match) { return match < 400; }), 360);
+    }
+}
+
 TEST(RANSACEpipolar, OnlyTheLowParallaxModelBoundsTheMotionAlongTheLines) {
     Scene scene;
     scene.addRelief(70, -8, 8);
