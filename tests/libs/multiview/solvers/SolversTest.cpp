@@ -275,6 +275,13 @@ TEST(Homography, TheUncertaintyIsTheScatterOfFitsToNoisyPoints) {
     std::vector<tnl_vector_3> second = first;
     for (tnl_vector_3& x : second) x.x() += noise(random);
     EXPECT_GT(tmv_H_uncertainty(first, second, kIdentity, places), 100);
+    for (int i = 0; i < 60; ++i) {  // in line, but for errors that a fit follows
+        first[i].y() = 40 + 0.1 * noise(random);
+        second[i].y() = 40 + noise(random);
+    }
+    tnl_matrix_3x3 H;
+    ASSERT_TRUE(tmv_H_from_matches(first, second, H));
+    EXPECT_EQ(tmv_H_uncertainty(first, second, H, places), HUGE_VAL);
     for (const int count : {4, 20}) {
         first.assign(count, {1, 2, 1});
         EXPECT_EQ(tmv_H_uncertainty(first, first, kIdentity, places), HUGE_VAL);
