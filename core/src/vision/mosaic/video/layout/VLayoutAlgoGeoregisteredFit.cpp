@@ -1,9 +1,11 @@
 #include <Eigen/LU>
 #include <cmath>
 #include <limits>
+#include <numbers>
 #include <optional>
 #include <utility>
 
+#include "core/src/base/text/Format.h"
 #include "core/src/vision/mosaic/video/layout/CornerTrack.h"
 #include "core/src/vision/mosaic/video/layout/GeoregisteredFit.h"
 #include "core/src/vision/mosaic/video/layout/VLayoutAlgo.h"
@@ -189,16 +191,31 @@ private:
             log() << "Left out " << left << " key frames, which no metadata is near\n";
         }
 
-        FitKeyFrameHomographies(frames.homographies, measuredPairs(segment, listIndex), frameRect(),
-                                _fittingCoefficient);
+        const FootprintErrors errors =
+            FitToFootprints(frames.homographies, measuredPairs(segment, listIndex), frameRect(),
+                            _fittingCoefficient);
         if (takeAbort()) return EAborted;
         const std::size_t placed = frames.timestamps.size();
+        describe(index, errors, MeanScale(frameRect(), frames.homographies));
         if (addLayout(std::move(frames), origin)) {
             progress(static_cast<double>(index) / count);
         } else {
             log() << "Left out " << placed << " key frames, which fit no plane\n";
         }
         return ESuccess;
+    }
+
+    /// Errors that the frames' way doesn't show, such as one that all positions share, stay
+    /// unknown.
+    void describe(int segment, const FootprintErrors& errors, double metresPerPixel) {
+        const double metres = errors.centre * frameRect().width() * metresPerPixel;
+        const Homography& H = errors.inFrame;
+        const double degrees = std::atan2(H(1, 0), H(0, 0)) * 180 / std::numbers::pi;
+        const double percent = 100 * (std::sqrt(H.topLeftCorner<2, 2>().determinant()) - 1);
+        log() << quarnel::formatText(
+            "Segment %i lies %.1f m from its metadata, whose footprints are turned by %.1f degrees "
+            "and %.1f%% too large\n",
+            segment, metres, degrees, percent);
     }
 
     EResult passOver(int segment) {

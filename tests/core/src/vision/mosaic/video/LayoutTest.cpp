@@ -1,3 +1,4 @@
+#include <Eigen/Geometry>
 #include <Eigen/LU>
 #include <map>
 #include <random>
@@ -252,6 +253,23 @@ TEST(GeoregisteredFit, KeepsTheScaleOfAnObliqueViewWhoseMetadataDrifts) {
     EXPECT_NEAR(MeanScale(kRect, set) / MeanScale(kRect, {oblique}), 1, 0.1);
 }
 
+// A compass that is 9 degrees off, and a height that is 10% too great.
+TEST(GeoregisteredFit, CorrectsWhatAllFootprintsShare) {
+    const Flight flight(false);
+    Homography shared = scaleAndShift(1.1);
+    shared.topLeftCorner<2, 2>() *= Eigen::Rotation2Dd(0.16).toRotationMatrix();
+    const Homography toCentre = translation(-kRect.x1 / 2.0, -kRect.y1 / 2.0);
+    Homographies set;
+    for (const Homography& H : flight.truth) {
+        set.push_back(H * toCentre.inverse() * shared * toCentre);
+    }
+    const double before = flight.errorOf(set);
+    const FootprintErrors errors = FitToFootprints(set, flight.pairs, kRect, 0.99);
+    EXPECT_LT(flight.errorOf(set), before / 5);
+    EXPECT_LT(errors.centre, 0.01);
+    EXPECT_NEAR(std::atan2(errors.inFrame(1, 0), errors.inFrame(0, 0)), 0.16, 0.02);
+}
+
 /// A strip along the equator from `west`, at 100,000 pixels to a degree.
 class GeoregisteredLayout : public testing::TestWithParam<double> {
 protected:
@@ -290,7 +308,8 @@ TEST_P(GeoregisteredLayout, PlacesKeyFramesBetweenSamples) {
     EXPECT_EQ(run(), EAborted);
     ASSERT_EQ(run(), ESuccess);
     EXPECT_THAT(recorder.lines,
-                ElementsAre("LayoutAlgoGeoregisteredFit: Segment 1 does not have valid four-corner "
+                ElementsAre(HasSubstr("Segment 0 lies 0.0 m from its metadata"),
+                            "LayoutAlgoGeoregisteredFit: Segment 1 does not have valid four-corner "
                             "metadata samples",
                             HasSubstr("2 connected groups yielded 1 renderable layouts")));
 
