@@ -15,10 +15,10 @@ namespace quarnel::vision {
 /// Finds dark margins and burned-in symbols in a run of 3 to 255 frames of one size. For one thread
 /// at a time.
 ///
-/// An overlay stays steady and near an overlay colour, and stands out from the scene. So the scene
-/// should move throughout the run: details of a still one pass for overlays, up to all of it. The
-/// masks are **true on overlays**: reverse them for the classes that take a mask of the pixels to
-/// use.
+/// An overlay stays steady and near an overlay colour, and stands out from the scene, be it by few
+/// grey levels, as white strokes over snow do; below 5 it goes unseen. So the scene should move
+/// throughout the run: details of a still one pass for overlays, up to all of it. The masks are
+/// **true on overlays**: reverse them for the classes that take a mask of the pixels to use.
 class QUARNEL_API OverlayDetector {
 public:
     /// The overlay colours unless others are set.

@@ -24,6 +24,14 @@ constexpr double kStillness = 3;
 constexpr double kContrast = 15;
 /// The least step of the mean, in grey levels, at an overlay's edge. The scene's own edges move on.
 constexpr int kSharpStep = 12;
+/// The least contrast of faint ink with the pixels around it, of which so many a side are looked
+/// at.
+constexpr int kFaintest = 5;
+constexpr int kAround = 21;
+/// Such ink differs by so many times as much as most pixels do.
+constexpr int kClearly = 4;
+/// And by so many times as much as it changes itself.
+constexpr double kSteadily = 2;
 /// Symbols hardly cover more of a picture than this. A mask that does holds much of the scene.
 constexpr double kMostOverlay = 1.0 / 8;
 /// The scene is followed in square cells of so many pixels.
@@ -86,6 +94,17 @@ cv::Mat1b sharpEdgesOf(const cv::Mat& means) {
     cv::Mat steps;
     cv::morphologyEx(means, steps, cv::MORPH_GRADIENT, cv::Mat::ones(3, 3, CV_8U));
     return steps >= kSharpStep;
+}
+
+/// Strokes that hardly differ from the scene, as white ones over snow, but by more than their own
+/// `changes` in time. The scene's details have blurred in the frames' mean.
+cv::Mat1b faintInkOf(const cv::Mat1b& means, const cv::Mat1b& changes) {
+    cv::Mat1b around;
+    cv::medianBlur(means, around, kAround);
+    cv::Mat1b contrast;
+    cv::absdiff(means, around, contrast);
+    const int usual = medianOf({contrast.begin(), contrast.end()});
+    return (contrast >= std::max(kFaintest, kClearly * usual)) & (contrast >= kSteadily * changes);
 }
 
 /// How much of the squared step of a cell the mean of the frames keeps: 1 where the scene stands
@@ -290,7 +309,8 @@ bool OverlayDetector::detect(Mask& mask, const Rectangle& region) const {
 void OverlayDetector::markOverlays(Mask& mask, const Rectangle& region) const {
     const int frames = _frameCount;
     const int votes = frames - 1;  // The first frame casts none.
-    cv::Mat1b means(planes::toRect(region).size());
+    cv::Mat1b means(planes::toRect(region).size()), inkColoured(means.size()),
+        changes(means.size());
     double change = 0;
     for (int y = region.getY(); y < region.getTop(); ++y) {
         for (int x = region.getX(); x < region.getRight(); ++x) {
@@ -309,14 +329,18 @@ void OverlayDetector::markOverlays(Mask& mask, const Rectangle& region) const {
             const int contrast = std::abs(pixel.sum / frames - median);
             const bool standsOut =
                 contrast + (change - kStillness * pixel.change) / votes >= kContrast;
+            inkColoured(y - region.getY(), x - region.getX()) = pixel.hits >= needed ? 255 : 0;
+            changes(y - region.getY(), x - region.getX()) = pixel.change / votes;
             mask.setValue(x, y, standsOut && pixel.hits >= needed);
         }
     }
     // Other ink may be just as bright as the scene, but is told from it by its colour.
     if (std::ranges::all_of(_colors, isGrey)) {
         const cv::Rect place = planes::toRect(region);
-        dropOpenPatches(planes::view(mask.getImage())(place),
-                        sharpEdgesOf(means) & lastingStepsOf(_steps, _size, _frameCount)(place));
+        const cv::Mat1b lasting = lastingStepsOf(_steps, _size, _frameCount)(place);
+        cv::Mat marks = planes::view(mask.getImage())(place);
+        dropOpenPatches(marks, sharpEdgesOf(means) & lasting);
+        marks |= faintInkOf(means, changes) & lasting & inkColoured;
     }
 }
 

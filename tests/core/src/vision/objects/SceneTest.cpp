@@ -250,6 +250,25 @@ TEST_F(OverlayDetectorTest, TellsACaptionFromTheSkyBehindIt) {
     EXPECT_LT(countTrue(mask, kFrame), 2 * 120 * 14);
 }
 
+TEST_F(OverlayDetectorTest, FindsWhiteStrokesOverSnow) {
+    const Size view(640, 480);
+    detector.initialize();
+    for (const char* name : {"building.jpg", "home.jpg", "fruits.jpg"}) {
+        const GreyFrame photograph(name);
+        detector.reset();
+        for (int i = 0; i < 20; ++i) {
+            ASSERT_TRUE(detector.addImage(GreyFrame(view, [&](int x, int y) {
+                const bool isInk = caption.contains(Point<int>(x, y)) && x % 10 < 3;
+                return isInk ? 240
+                             : 210 + *planes::at(photograph, (x + 8 * i) / 2, (y + 8 * i) / 2) / 8;
+            })));
+        }
+        ASSERT_TRUE(detector.detect(mask));
+        EXPECT_GT(countTrue(mask, caption), 120 * 14 * 0.9) << name;
+        EXPECT_LT(countTrue(mask, {0, 0, view}), 640 * 480 / 20) << name;
+    }
+}
+
 // By chance, much of any scene stays alike for a few frames.
 TEST_F(OverlayDetectorTest, DoesNotTrustAMaskThatHoldsMuchOfTheScene) {
     const GreyFrame photograph("building.jpg");
