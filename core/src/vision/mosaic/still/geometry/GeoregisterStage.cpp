@@ -30,6 +30,9 @@ constexpr double kInlierErrors = 4;
 /// How many times wider than their errors the fixes must be spread, to tell a mosaic's scale.
 constexpr double kLeastSpread = 5;
 
+/// The error of a mosaic's place that is worth a warning, as a share of the flying height.
+constexpr double kVisibleError = 0.02;
+
 /// An image with a position.
 struct Fix {
     /// Its place in the cluster.
@@ -155,6 +158,27 @@ Placement placeUpright(ClusterGeometry& geometry, std::span<const Fix> fixes) {
     return fitToPositions(geometry, fixes);
 }
 
+/// About how far off, in metres, the edges of a mosaic lie by the errors of its fixes.
+double estimateError(const ClusterGeometry& geometry, const Placement& placement) {
+    constexpr double kErrorsAtEdge = 3.5;  // of the mean of all fixes
+    double sum = 0;
+    for (const Fix& fix : placement.inliers) {
+        const tnl_vector_4 centre =
+            placement.toENU * tmv_homogenize(centreOf(geometry.cameras[fix.place]));
+        sum += (centre.head<2>() - fix.enu.head<2>()).squaredNorm();
+    }
+    return kErrorsAtEdge * std::sqrt(sum) / static_cast<double>(placement.inliers.size());
+}
+
+/// In metres.
+double measureHeight(const ClusterGeometry& geometry, const Placement& placement) {
+    std::vector<double> heights;
+    for (const tnl_matrix_3x4& camera : geometry.cameras) {
+        heights.push_back(std::abs(geometry.plane.dot(tmv_homogenize(centreOf(camera)))));
+    }
+    return tnl_median(heights) / geometry.plane.head<3>().norm() * placement.toENU(2, 2);
+}
+
 /// A camera without a fix is believed to be where it is.
 PositionPrior makePrior(const ClusterGeometry& geometry, const Placement& placement) {
     const tnl_matrix_4x4 fromENU = placement.toENU.inverse();
@@ -198,6 +222,14 @@ ClusterGeometry georegister(const MosaicJob& job, const StageLog& log, const Clu
         log.warning(formatText("Leaving out %zu of %zu GPS positions, which are over %.0f m off",
                                fixes.size() - placement.inliers.size(), fixes.size(),
                                placement.reach));
+    }
+    const double error = estimateError(geometry, placement);
+    if (error > kVisibleError * measureHeight(geometry, placement)) {
+        log.warning(formatText(
+            "The mosaic of %zu images with %s may lie %.1f m off, as its GPS positions disagree. "
+            "They err, or the field of view is wrong",
+            cluster.images.size(), job.results.images.paths[cluster.images.front()].c_str(),
+            error));
     }
     const tnl_matrix_4x4 fromENU = placement.toENU.inverse();
     for (tnl_matrix_3x4& P : geometry.cameras) P *= fromENU;

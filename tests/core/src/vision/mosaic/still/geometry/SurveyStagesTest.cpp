@@ -312,6 +312,15 @@ TEST_F(SurveyStages, MissingAndWildPositionsDoNotMoveTheMosaic) {
     EXPECT_EQ(georegisterMosaics(job), Facade::NO_GPS_METADATA);
 }
 
+TEST_F(SurveyStages, PositionsThatErrByMetresAreTold) {
+    georegister();
+    EXPECT_EQ(context.problems, "");
+    for (int i = 0; i < 12; ++i) results.images.records[i].latitude += (i * 5 % 7 - 3) * 1e-5;
+    georegister();
+    EXPECT_TRUE(cluster().georegistered);
+    EXPECT_THAT(context.problems, HasSubstr("m off, as its GPS positions disagree"));
+}
+
 TEST_F(SurveyStages, SeveralExposuresFromEachPlaceDoNotMoveTheMosaic) {
     copies = 2;
     std::vector<std::string> paths;
