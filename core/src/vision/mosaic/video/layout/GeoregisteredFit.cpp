@@ -1,5 +1,6 @@
 #include "core/src/vision/mosaic/video/layout/GeoregisteredFit.h"
 
+#include <Eigen/Geometry>
 #include <Eigen/LU>
 #include <boost/math/tools/minima.hpp>
 #include <numbers>
@@ -180,6 +181,11 @@ Homographies minimise(const CostFunction& cost, Homographies X) {
     return X;
 }
 
+tnl_vector_2 centreOf(const Homography& H, const FrameRect& area) {
+    return (H * tnl_vector_3((area.x0 + area.x1) / 2.0, (area.y0 + area.y1) / 2.0, 1))
+        .hnormalized();
+}
+
 /// Starts from `placed`, and moves it.
 void fit(Homographies& placed, const Homographies& metadata, const std::vector<MeasuredPair>& pairs,
          const FrameRect& area, double fittingCoefficient, const MetadataTrust& trust) {
@@ -201,6 +207,8 @@ void FitKeyFrameHomographies(Homographies& frameToGround, const std::vector<Meas
 FootprintErrors FitToFootprints(Homographies& frameToGround, const std::vector<MeasuredPair>& pairs,
                                 const FrameRect& activeArea, double fittingCoefficient) {
     constexpr int kRounds = 3;
+    // A footprint so many times further off than usual is none.
+    constexpr double kWild = 5;
     // Of the errors in widths of a frame that `fittingCoefficient` suits.
     constexpr double kNominalError = 0.005;
     if (frameToGround.empty() || !(fittingCoefficient > 0)) return {};
@@ -219,9 +227,14 @@ FootprintErrors FitToFootprints(Homographies& frameToGround, const std::vector<M
     fit(frameToGround, footprints, pairs, activeArea, fittingCoefficient, {0.01, 0.01});
     for (int round = 0; round < kRounds; ++round) {
         const FootprintErrors errors = compare();
+        const double reach = kWild * std::max(errors.centre, kNominalError) * activeArea.width() *
+                             MeanScale(activeArea, footprints);
         Homographies corrected;
-        for (const Homography& H : footprints) {
-            corrected.push_back(normalised(H * errors.inFrame.inverse()));
+        for (std::size_t k = 0; k < footprints.size(); ++k) {
+            const Homography H = normalised(footprints[k] * errors.inFrame.inverse());
+            const bool isWild =
+                (centreOf(H, activeArea) - centreOf(frameToGround[k], activeArea)).norm() > reach;
+            corrected.push_back(isWild ? frameToGround[k] : H);
         }
         fit(frameToGround, corrected, pairs, activeArea, fittingCoefficient,
             {trust(errors.shape), trust(errors.centre)});

@@ -253,7 +253,7 @@ TEST(GeoregisteredFit, KeepsTheScaleOfAnObliqueViewWhoseMetadataDrifts) {
     EXPECT_NEAR(MeanScale(kRect, set) / MeanScale(kRect, {oblique}), 1, 0.1);
 }
 
-// A compass that is 9 degrees off, and a height that is 10% too great.
+// A compass that is 9 degrees off, a height that is 10% too great, and one wild position.
 TEST(GeoregisteredFit, CorrectsWhatAllFootprintsShare) {
     const Flight flight(false);
     Homography shared = scaleAndShift(1.1);
@@ -264,6 +264,7 @@ TEST(GeoregisteredFit, CorrectsWhatAllFootprintsShare) {
         set.push_back(H * toCentre.inverse() * shared * toCentre);
     }
     const double before = flight.errorOf(set);
+    set[20] = translation(600, 0) * set[20];
     const FootprintErrors errors = FitToFootprints(set, flight.pairs, kRect, 0.99);
     EXPECT_LT(flight.errorOf(set), before / 5);
     EXPECT_LT(errors.centre, 0.01);
