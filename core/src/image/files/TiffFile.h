@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <memory>
+#include <optional>
 
 #include "core/src/image/files/Endpoints.h"
 
@@ -45,12 +46,12 @@ Value field(TIFF* tiff, ttag_t tag) {
     return value;
 }
 
-/// The meaning of the first sample beyond the colours.
-inline std::uint16_t extraSampleOf(TIFF* tiff) {
+/// The meaning of the first sample beyond the colours, if the file has a word about it.
+inline std::optional<std::uint16_t> extraSampleOf(TIFF* tiff) {
     std::uint16_t count = 0;
     const std::uint16_t* meanings = nullptr;
     TIFFGetFieldDefaulted(tiff, TIFFTAG_EXTRASAMPLES, &count, &meanings);
-    return count == 0 ? EXTRASAMPLE_UNSPECIFIED : meanings[0];
+    return count == 0 ? std::nullopt : std::optional(meanings[0]);
 }
 
 using TiffFile = std::unique_ptr<TIFF, decltype(&TIFFClose)>;

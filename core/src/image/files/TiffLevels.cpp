@@ -32,11 +32,13 @@ TiffLevels::TiffLevels(const SampleRange& range, SampleKind kind, unsigned int b
 
     // Heights, temperatures and the like lie outside the range of pictures, or fill little of it.
     // The least of them becomes black, and the greatest white.
-    constexpr double kFewLevels = 32;
     const double spread = range.greatest - range.least;
+    const double levels = spread / _step;
     const bool mayBeDark = kind == SampleKind::Unsigned || range.greatest <= 1;
     const bool isOutside = range.least < _black || range.greatest > _black + 256 * _step;
-    const bool isNarrow = spread < kFewLevels * _step && !(mayBeDark && range.least <= spread);
+    // Next to no photograph lies so far above black.
+    const bool isRaised = range.least > spread;
+    const bool isNarrow = !range.isWidened && (isRaised ? levels < 64 : levels < 32 && !mayBeDark);
     if (spread > 0 && (isOutside || isNarrow)) {
         _black = range.least;
         _step = spread / 255;

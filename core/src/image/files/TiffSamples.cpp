@@ -73,6 +73,7 @@ struct Layout {
     std::uint16_t photometric;
     unsigned int samples, colors;
     bool isTiled, hasPlanes, isGrey, isLab, hasAlpha;
+    bool hasOtherBand;  ///< Such as the near infrared of aerial photographs.
 
     explicit Layout(TIFF* tiff)
         : width(field<std::uint32_t>(tiff, TIFFTAG_IMAGEWIDTH)),
@@ -84,7 +85,9 @@ struct Layout {
           isGrey(photometric <= PHOTOMETRIC_MINISBLACK),
           isLab(photometric == PHOTOMETRIC_CIELAB || photometric == PHOTOMETRIC_ICCLAB) {
         colors = isGrey ? 1 : 3;
-        hasAlpha = samples > colors && extraSampleOf(tiff) != EXTRASAMPLE_UNSPECIFIED;
+        const std::optional<std::uint16_t> extra = extraSampleOf(tiff);
+        hasOtherBand = samples > colors && extra == EXTRASAMPLE_UNSPECIFIED;
+        hasAlpha = samples > colors && extra && !hasOtherBand;
     }
 
     unsigned int used() const { return colors + hasAlpha; }
@@ -161,7 +164,9 @@ std::optional<TiffLevels> findLevels(TIFF* tiff, const Layout& layout, const Cod
     range.isWidened = coding.kind == SampleKind::Unsigned;
     const auto add = [&](std::uint32_t, std::uint32_t, unsigned int channel, double sample) {
         if (channel > 0 || voids.contain(sample)) return;
-        range.least = std::min(range.least, sample);
+        // Zero also fills borders and dead pixels, and is black in any case.
+        if (sample != 0 || coding.kind != SampleKind::Unsigned)
+            range.least = std::min(range.least, sample);
         range.greatest = std::max(range.greatest, sample);
         range.isWidened = range.isWidened && static_cast<std::uint32_t>(sample) % repeated == 0;
     };
@@ -188,9 +193,11 @@ bool needsSampleReader(ByteSpan tiff) {
     const Coding* coding = file ? codingOf(file.get()) : nullptr;
     if (!coding) return false;
     const Layout layout(file.get());
+    const bool isRGB = layout.photometric == PHOTOMETRIC_RGB;
+    // FreeImage takes any fourth band for alpha.
     return layout.isLab || (layout.isGrey && (isDeep(*coding) || layout.samples == 2)) ||
-           (layout.hasPlanes && layout.isTiled &&
-            (layout.isGrey || layout.photometric == PHOTOMETRIC_RGB));
+           (layout.hasPlanes && layout.isTiled && (layout.isGrey || isRGB)) ||
+           (layout.hasOtherBand && isRGB);
 }
 
 bool readSamples(Image& image, ByteSpan tiff, Image::ColorSpaceEnum greySpace) {

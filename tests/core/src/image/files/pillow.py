@@ -52,6 +52,7 @@ def make(folder):
         "alpha.tif": (alpha, {}),
         "grey.tif": (grey, {}),
         "greyalpha.tif": (alpha.convert("LA"), {}),
+        "infrared.tif": (Image.frombytes("RGBX", alpha.size, alpha.tobytes()), {}),
         "palette.tif": (palette, {}),
         "fax.tif": (grey.convert("1"), {"compression": "group3"}),
         "runs.tif": (grey.convert("1"), {"compression": "packbits"}),
@@ -81,6 +82,12 @@ def make(folder):
     kelvin.flat[0] = 9999
     Image.fromarray(kelvin).save(folder / "kelvin.tif", tiffinfo={42113: "9999"})
     (folder / "kelvin.tif.rgba").write_bytes(Image.fromarray(levels).convert("RGBA").tobytes())
+
+    # Hundredths of kelvin from freezing to boiling, with a dead pixel.
+    counts = np.round(27315 + levels * (10000 / 255)).astype(np.uint16)
+    counts.flat[0] = 0
+    Image.fromarray(counts).save(folder / "counts.tif")
+    (folder / "counts.tif.rgba").write_bytes(Image.fromarray(levels).convert("RGBA").tobytes())
 
     alpha.save(folder / "alpha.jp2")
     (folder / "alpha.jp2.rgba").write_bytes(rgb.convert("RGBA").tobytes())
