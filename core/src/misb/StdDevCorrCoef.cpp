@@ -175,8 +175,8 @@ bool StdDevCorrCoef::getCorrelationCoefficient(double& value, unsigned int pair)
     const Lock lock(_mutex);
     if (!_contents.hasPlaceFor(pair) || !_contents.isPresent(pair)) return false;
     const std::size_t length = _contents.coefficientLength();
-    coefficientCoding(length).decode(loadCode(_contents.coefficients, pair, length), value);
-    return true;
+    const std::uint64_t code = loadCode(_contents.coefficients, pair, length);
+    return coefficientCoding(length).decode(code, value) == items::Reading::Valid;
 }
 
 bool StdDevCorrCoef::setCorrelationCoefficient(double value, unsigned int pair) {

@@ -389,6 +389,10 @@ TEST(StdDevCorrCoef, WritesPresentPairsAndRefusesSizesBeyondItsBytes) {
         EXPECT_EQ(matrix.getMatrixSize(), 0u);
     }
 
+    ASSERT_TRUE(matrix.update(pack<StdDevCorrCoef>(fromHex("02 2A 80 00000000 E100"))));
+    double coefficient = 0;
+    EXPECT_FALSE(matrix.getCorrelationCoefficient(coefficient, 0, 1));  // above the range
+
     test::Bytes absentPairs = fromHex("A000 0F");  // a megabyte that would fill 59
     absentPairs.resize(absentPairs.size() + 4096 * 4095 / 2 / 8);
     EXPECT_FALSE(matrix.update(pack<StdDevCorrCoef>(absentPairs)));
