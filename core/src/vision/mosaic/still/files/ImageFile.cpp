@@ -82,6 +82,7 @@ void ImageFile::adopt(const std::shared_ptr<Image>& image) {
 }
 
 bool ImageFile::loadTiff(const std::string& path) {
+    const QuietTiffScope quiet;
     const auto image = std::make_shared<Image>();
     bool isForFreeImage = false;
     const auto decode = [&](bytes::ByteReader& input) {
