@@ -7,6 +7,7 @@
 
 #include "core/src/image/Planes.h"
 #include "core/src/image/files/Endpoints.h"
+#include "core/src/image/files/GreyLevels.h"
 #include "core/src/image/files/Orientation.h"
 
 namespace quarnel {
@@ -26,6 +27,8 @@ constexpr std::size_t kSignatureLength = 8;
 constexpr std::uint64_t kMaxExpansion = 1032;
 
 class PngReader {
+    static constexpr unsigned int kDeep = 16;  ///< In bits.
+
 public:
     ~PngReader() { png_destroy_read_struct(&_png, &_info, nullptr); }
 
@@ -52,19 +55,26 @@ public:
         if (!PixelBudget{0, kMaxExpansion * 8 / bits}.allows(width, height, input.size())) {
             return false;
         }
-        const Image::ColorSpaceEnum space = requestBytes();
+        const bool isDeepGrey = png_get_bit_depth(_png, _info) == kDeep &&
+                                png_get_color_type(_png, _info) == PNG_COLOR_TYPE_GRAY &&
+                                !png_get_valid(_png, _info, PNG_INFO_tRNS);
+        const Image::ColorSpaceEnum space = isDeepGrey ? Image::GREYSCALE : requestBytes();
         const int passes = png_set_interlace_handling(_png);
         png_read_update_info(_png, _info);
+        const std::size_t rowLength = png_get_rowbytes(_png, _info);
         if (!image.setParameters(Size(width, height), space, Image::TOP_LEFT) ||
-            png_get_rowbytes(_png, _info) != planes::rowLength(image)) {
+            rowLength != planes::rowLength(image) * (isDeepGrey ? 2 : 1)) {
             return false;
         }
+        if (isDeepGrey) _deepRows.resize(rowLength * height);
         for (int pass = 0; pass < passes; ++pass) {
             for (unsigned int y = 0; y < image.getHeight(); ++y) {
-                png_read_row(_png, planes::row(image, y), nullptr);
+                png_read_row(_png, isDeepGrey ? &_deepRows[y * rowLength] : planes::row(image, y),
+                             nullptr);
             }
         }
         png_read_end(_png, _info);
+        if (isDeepGrey) showDeepRows(image);
         return true;
     }
 
@@ -73,6 +83,20 @@ private:
         auto& input = *static_cast<bytes::ByteReader*>(png_get_io_ptr(png));
         std::ranges::copy(input.bytes(length), data);
         if (!input.ok()) png_error(png, "Read Error");
+    }
+
+    /// These may be a photograph, or temperatures as a camera measures them.
+    void showDeepRows(Image& image) const {
+        SampleRange range;
+        range.isWidened = range.isScaled = true;
+        for (bytes::ByteReader samples(_deepRows); !samples.atEnd();)
+            range.addUnsigned(samples.u16(), kDeep);
+        const GreyLevels levels(range, SampleKind::Unsigned, kDeep);
+        bytes::ByteReader samples(_deepRows);
+        for (unsigned int y = 0; y < image.getHeight(); ++y) {
+            std::generate_n(planes::row(image, y), image.getWidth(),
+                            [&] { return levels(samples.u16()); });
+        }
     }
 
     /// Asks for 8-bit samples, and says what they will be.
@@ -97,6 +121,7 @@ private:
     png_structp _png =
         png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, jumpQuietly, ignoreWarning);
     png_infop _info = png_create_info_struct(_png);
+    Bytes _deepRows;
 };
 
 /// Walks the chunks up to the last.

@@ -8,9 +8,9 @@
 
 #include "core/src/image/Planes.h"
 #include "core/src/image/files/FreeImageLibrary.h"
+#include "core/src/image/files/GreyLevels.h"
 #include "core/src/image/files/TiffFile.h"
 #include "core/src/image/files/TiffLab.h"
-#include "core/src/image/files/TiffLevels.h"
 
 namespace quarnel::imagefiles {
 namespace {
@@ -157,21 +157,21 @@ private:
 };
 
 /// How to show a grey picture of more than eight bits, or with a sign.
-std::optional<TiffLevels> findLevels(TIFF* tiff, const Layout& layout, const Coding& coding,
+std::optional<GreyLevels> findLevels(TIFF* tiff, const Layout& layout, const Coding& coding,
                                      const Voids& voids) {
-    const std::uint32_t repeated = coding.bits == 16 ? 0x0101 : 0x01010101;
     SampleRange range;
     range.isWidened = coding.kind == SampleKind::Unsigned;
     const auto add = [&](std::uint32_t, std::uint32_t, unsigned int channel, double sample) {
         if (channel > 0 || voids.contain(sample)) return;
-        // Zero also fills borders and dead pixels, and is black in any case.
-        if (sample != 0 || coding.kind != SampleKind::Unsigned)
+        if (coding.kind == SampleKind::Unsigned) {
+            range.addUnsigned(static_cast<std::uint32_t>(sample), coding.bits);
+        } else {
             range.least = std::min(range.least, sample);
-        range.greatest = std::max(range.greatest, sample);
-        range.isWidened = range.isWidened && static_cast<std::uint32_t>(sample) % repeated == 0;
+            range.greatest = std::max(range.greatest, sample);
+        }
     };
     if (!forEachSample(tiff, layout, coding, add)) return std::nullopt;
-    return TiffLevels(range, coding.kind, coding.bits);
+    return GreyLevels(range, coding.kind, coding.bits);
 }
 
 /// Lightness or one of the two colour axes, whose zero becomes 128.
@@ -210,8 +210,8 @@ bool readSamples(Image& image, ByteSpan tiff, Image::ColorSpaceEnum greySpace) {
     const Voids voids(file.get(), *coding);
 
     // Colours and alpha use the full range of their bits.
-    const TiffLevels full({0, 0, true}, SampleKind::Unsigned, coding->bits);
-    std::optional<TiffLevels> levels = full;
+    const GreyLevels full({0, 0, true}, SampleKind::Unsigned, coding->bits);
+    std::optional<GreyLevels> levels = full;
     if (layout.isGrey && isDeep(*coding)) levels = findLevels(file.get(), layout, *coding, voids);
     if (!levels || !image.setParameters({layout.width, layout.height},
                                         layout.hasAlpha ? Image::BGRA32

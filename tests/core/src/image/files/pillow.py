@@ -86,8 +86,9 @@ def make(folder):
     # Hundredths of kelvin from freezing to boiling, with a dead pixel.
     counts = np.round(27315 + levels * (10000 / 255)).astype(np.uint16)
     counts.flat[0] = 0
-    Image.fromarray(counts).save(folder / "counts.tif")
-    (folder / "counts.tif.rgba").write_bytes(Image.fromarray(levels).convert("RGBA").tobytes())
+    for name in ["counts.tif", "counts.png"]:
+        Image.fromarray(counts).save(folder / name)
+        (folder / f"{name}.rgba").write_bytes(Image.fromarray(levels).convert("RGBA").tobytes())
 
     alpha.save(folder / "alpha.jp2")
     (folder / "alpha.jp2.rgba").write_bytes(rgb.convert("RGBA").tobytes())

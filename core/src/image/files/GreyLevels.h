@@ -14,12 +14,20 @@ struct SampleRange {
     double least = std::numeric_limits<double>::infinity();
     double greatest = -least;
     bool isWidened = false;  // from 8 bits, so that all bytes of each sample are equal
+    bool isScaled = false;   // by the rules of the format, so that white has all bits
+
+    void addUnsigned(std::uint32_t sample, unsigned int bits) {
+        // Zero also fills borders and dead pixels, and is black in any case.
+        if (sample != 0) least = std::min<double>(least, sample);
+        greatest = std::max<double>(greatest, sample);
+        isWidened = isWidened && sample % (bits == 16 ? 0x0101 : 0x01010101) == 0;
+    }
 };
 
 /// Turns deep samples into levels of 0 to 255.
-class TiffLevels {
+class GreyLevels {
 public:
-    TiffLevels(const SampleRange& range, SampleKind kind, unsigned int bits);
+    GreyLevels(const SampleRange& range, SampleKind kind, unsigned int bits);
 
     std::uint8_t operator()(double sample) const {
         const double level = std::floor((sample - _black) / _step + _rounding);

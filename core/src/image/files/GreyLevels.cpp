@@ -1,4 +1,4 @@
-#include "core/src/image/files/TiffLevels.h"
+#include "core/src/image/files/GreyLevels.h"
 
 namespace quarnel::imagefiles {
 namespace {
@@ -17,7 +17,7 @@ unsigned int usedBits(double greatest, unsigned int most) {
 
 }  // namespace
 
-TiffLevels::TiffLevels(const SampleRange& range, SampleKind kind, unsigned int bits) {
+GreyLevels::GreyLevels(const SampleRange& range, SampleKind kind, unsigned int bits) {
     if (kind == SampleKind::Fraction) {
         _step = range.greatest <= 1 ? 1.0 / 255 : 1;
         _rounding = 0.5;
@@ -27,7 +27,8 @@ TiffLevels::TiffLevels(const SampleRange& range, SampleKind kind, unsigned int b
     } else if (kind == SampleKind::Signed) {
         _step = powerOfTwo(usedBits(range.greatest, std::max(bits - 1, 8U)) - 8);
     } else {
-        _step = powerOfTwo((range.isWidened ? bits : usedBits(range.greatest, bits)) - 8);
+        const bool usesAll = range.isWidened || range.isScaled;
+        _step = powerOfTwo((usesAll ? bits : usedBits(range.greatest, bits)) - 8);
     }
 
     // Heights, temperatures and the like lie outside the range of pictures, or fill little of it.
