@@ -4,6 +4,7 @@
 #include <ranges>
 #include <set>
 
+#include "capture/data/CaptureFileInfo.h"
 #include "capture/data/CounterReader.h"
 #include "capture/data/DataManagerUtils.h"
 #include "capture/import/CaptureRows.h"
@@ -317,9 +318,10 @@ bool DataManagerImport::ImportVeskFiles(const std::vector<std::string>& names,
 
     VTimecodeData timecode;
     const VCaptureFile& first = files.front();
-    if (DataManagerUtils::ReadTimecodeData(first.m_Properties, first.m_FirstFrame, timecode)) {
-        timecode.BurnInFrame0 = located->m_FirstCounter;
-    }
+    DataManagerUtils::ReadTimecodeData(first.m_Properties, first.m_FirstFrame, timecode);
+    // Cameras that come later are aligned by these, also where the frame rate is not known.
+    CopyClock(first.m_FirstFrame, timecode);
+    timecode.BurnInFrame0 = located->m_FirstCounter;
     m_Database->SetTimecodeData(timecode);
     ImportBlobParameters(first.m_Properties);
     return true;

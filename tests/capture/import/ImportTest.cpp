@@ -506,6 +506,13 @@ TEST_F(Import, CamerasThatStartAtDifferentTimesStayInStep) {
     EXPECT_EQ(Counters(2), Counting(1005, 15));
 
     m_Database->Clear();
+    const TNames unrated = Make({R"("start": 1005)", R"("channel": 1, "frames": 15)"},
+                                R"("size": [176, 48], "properties": {"system.framerate": null})");
+    ASSERT_TRUE(ImportAligned({unrated[0]}));
+    ASSERT_TRUE(ImportAligned({unrated[1]})) << "One by one, at an unknown frame rate";
+    for (const std::size_t sensor : {0, 1}) EXPECT_EQ(Counters(sensor), Counting(1005, 10));
+
+    m_Database->Clear();
     EXPECT_FALSE(ImportAligned({files[0], files[3]})) << "The first had stopped by then";
     EXPECT_TRUE(IsProjectEmpty());
 }
