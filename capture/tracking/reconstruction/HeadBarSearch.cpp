@@ -41,7 +41,8 @@ TVector2 Moved(const TVector2& pixel, const TVector2& shift) {
     return {pixel[0] + shift[0], pixel[1] + shift[1]};
 }
 
-/// The shift that lays most of the dots onto markers.
+/// The shift that lays most of the dots onto markers. Of several the smallest, since the dots of an
+/// even head bar that is partly hidden also fit when they are moved on by one.
 std::optional<TVector2> FindShift(const TPixels& dots, const TPixels& markers) {
     const auto countHits = [&](const TVector2& shift) {
         return std::ranges::count_if(dots, [&](const TVector2& dot) {
@@ -57,12 +58,14 @@ std::optional<TVector2> FindShift(const TPixels& dots, const TPixels& markers) {
         for (const TVector2& marker : markers) {
             const TVector2 shift{marker[0] - dot[0], marker[1] - dot[1]};
             const std::ptrdiff_t hits = countHits(shift);
-            if (hits <= most) continue;
+            if (hits < most) continue;
+            if (hits == most && SquaredDistance(shift, {}) >= SquaredDistance(best, {})) continue;
             most = hits;
             best = shift;
         }
     }
-    return most >= kLeastShare * dots.size() ? std::optional(best) : std::nullopt;
+    const double fewest = std::max<double>(kFewest, kLeastShare * dots.size());
+    return most >= fewest ? std::optional(best) : std::nullopt;
 }
 
 }  // namespace

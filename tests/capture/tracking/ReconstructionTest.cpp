@@ -1,6 +1,7 @@
 #include "capture/project/EigenViews.h"
 #include "capture/tracking/reconstruction/Bundler.h"
 #include "capture/tracking/reconstruction/ExpressionFit.h"
+#include "capture/tracking/reconstruction/HeadBarSearch.h"
 #include "capture/tracking/reconstruction/OutlierRejection.h"
 #include "capture/tracking/reconstruction/RegeneratePoints3D.h"
 #include "tests/capture/tracking/SolvedTake.h"
@@ -265,6 +266,25 @@ TEST_F(Reconstruction, AFailedBundleWritesNothing) {
     database.GetCameraExtrinsics().remove({{Frame(1), Sensor(3)}, GlobalStructureId});
     expectRefusal("no pose");
     EXPECT_TRUE(Bundler::BundleFrameUnconstrained(project, Frame(1)));
+}
+
+TEST_F(Reconstruction, AnEvenHeadBarThatIsPartlyHiddenLeavesItsCameraInPlace) {
+    const VCameraPose& pose = face.view(0, 0).pose;
+    project->SetCameraPose(Sensor(0), GlobalStructureId, Frame(3), pose.R, pose.t);
+    for (int dot = 0; dot < 24; ++dot) {
+        const int column = dot / 3, row = dot % 3;
+        VBlob_V3 blob = face.view(0, 0).blobs[0];
+        blob.x = static_cast<float>(300 + 70 * column);
+        blob.y = static_cast<float>(100 + 80 * row);
+        const PointId point = project->AddHeadBarPoint({17.0 * column, 19.0 * row, 0}, {});
+        project->SetTrackData(point, Frame(2), Sensor(0),
+                              project->AddDetection(Frame(2), Sensor(0), blob));
+        if (column > 1) project->AddDetection(Frame(3), Sensor(0), blob);
+    }
+    AimAtHeadBar(*project, Sensor(0), Frame(2), Frame(3));
+    VCameraPose found;
+    ASSERT_TRUE(project->FindCameraPose(Sensor(0), GlobalStructureId, Frame(3), found.R, found.t));
+    EXPECT_TRUE(IsNearlyEqual(found, pose));
 }
 
 TEST_F(Reconstruction, RejectsOutliers) {
