@@ -1,6 +1,7 @@
 #include "capture/tracking/OnlineTracker.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 #include <ranges>
 #include <span>
@@ -145,12 +146,58 @@ void WarnOfCoveredCameras(const VDataManager& project, const VMissingPictures& p
     }
 }
 
+/// How far the detections of markers lie from where the cameras should show these, in millimetres
+/// on the face, in the median.
+double MisfitOfMarkers(const VDataManager& project, std::span<const FrameId> frames) {
+    const TSensorLenses lenses = ReadSensorLenses(project, [] {});
+    std::vector<double> misfits;
+    for (const auto& [sensor, lens] : lenses) {
+        const auto intrinsics = project.GetCameraIntrinsicsIfAny(sensor);
+        if (!intrinsics) continue;
+        for (const FrameId frame : frames) {
+            TMatrix3x4 camera;
+            VCameraPose pose;
+            if (!project.GetCameraAt(sensor, frame, GlobalStructureId, camera) ||
+                !project.FindCameraPose(sensor, GlobalStructureId, frame, pose.R, pose.t)) {
+                continue;
+            }
+            for (const auto& [point, index] : project.GetTrackDataListForImage(frame, sensor)) {
+                VBlob_V3 blob;
+                TVector3 position;
+                if (!project.GetDetection(frame, sensor, index, blob) ||
+                    blob.IsAppearancePredicted() ||
+                    !project.GetPoint3D(GlobalStructureId, frame, point, position)) {
+                    continue;
+                }
+                const double pixels = std::sqrt(
+                    SquaredDistance(ProjectToImage(camera, lens, position), blob.GetCentreD()));
+                misfits.push_back(pixels * Distance(position, pose.t) / intrinsics->FocalLength);
+            }
+        }
+    }
+    return misfits.empty() ? 0 : Median(misfits);
+}
+
+/// Warns where the cameras hardly agree on where the markers are.
+void WarnOfInexactMarkers(const VDataManager& project, std::span<const FrameId> frames) {
+    constexpr double kMost = 0.033;  // Sharp pictures give 0.01. Errors are about seven times that.
+    const double misfit = MisfitOfMarkers(project, frames);
+    if (misfit <= kMost) return;
+    VANTRACE_WARN(
+        "Fenra",
+        "Tracking | The cameras disagree by [%.3f] mm on where the markers are. Expect "
+        "errors of [%.1f] mm, and more in a few places. Is the video strongly compressed, "
+        "dark or blurred, or is a lens wrong?",
+        misfit, 7 * misfit);
+}
+
 /// False, with an error, where no frame shows any marker. Warns of cameras that show too few.
 bool CheckMarkers(const VDataManager& project, const VMissingPictures& pictures, FrameId reference,
                   std::span<const FrameId> frames) {
     if (!HaveMarkers(project, frames)) return false;
     WarnOfCoveredCameras(project, pictures, reference, frames);
     WarnOfMissedMarkers(project, frames);
+    WarnOfInexactMarkers(project, frames);
     return true;
 }
 

@@ -209,6 +209,15 @@ TEST_F(OnlineTracker, NamesTheCamerasInWhichTheDetectorMissesMarkers) {
     EXPECT_THAT(log.texts(), Contains(HasSubstr("markers were detected. Do the BlobParameters")));
 }
 
+TEST_F(OnlineTracker, WarnsWhereTheCamerasDisagreeOnTheMarkers) {
+    for (const auto& [frame, noise] : {std::pair(1, 0.1f), {2, 0.6f}}) {
+        face.detect(*project, frame, noise);
+        EXPECT_TRUE(Tracker().Track({}, frame, 1));
+        const auto isWarned = Contains(HasSubstr("The cameras disagree by ["));
+        EXPECT_EQ(testing::Matches(isWarned)(log.texts()), noise > 0.5f);
+    }
+}
+
 TEST_F(OnlineTracker, RefusesWhatItCannotTrack) {
     const auto before = project->GetAllChangeCounts();
     constexpr int kMost = std::numeric_limits<int>::max();
