@@ -105,20 +105,26 @@ std::ptrdiff_t CountDetected(const VDataManager& project, FrameId frame, SensorI
 }
 
 /// Warns of each camera in which the detector missed many markers. Those are followed by their
-/// looks alone, and less exactly.
-void WarnOfMissedMarkers(const VDataManager& project, std::span<const FrameId> frames) {
-    constexpr double kLeastShare = 0.875;  // With the right settings it finds 0.95.
+/// looks alone, and less exactly, or are lost soon after the reference frame.
+void WarnOfMissedMarkers(const VDataManager& project, FrameId reference,
+                         std::span<const FrameId> frames) {
+    // With the right settings it finds 0.95, and less in a single blurred picture.
+    const std::pair<std::span<const FrameId>, double> leastShares[] = {{{&reference, 1}, 0.75},
+                                                                       {frames, 0.875}};
     for (const SensorId sensor : project.GetSensorIds()) {
-        std::ptrdiff_t shown = 0, detected = 0;
-        for (const FrameId frame : frames) {
-            shown += std::ssize(project.GetTrackDataListForImage(frame, sensor));
-            detected += CountDetected(project, frame, sensor);
+        for (const auto& [looked, leastShare] : leastShares) {
+            std::ptrdiff_t shown = 0, detected = 0;
+            for (const FrameId frame : looked) {
+                shown += std::ssize(project.GetTrackDataListForImage(frame, sensor));
+                detected += CountDetected(project, frame, sensor);
+            }
+            if (detected >= leastShare * shown) continue;
+            VANTRACE_WARN("Fenra",
+                          "Tracking | In camera [%s] only [%d] of [%d] markers were detected. Do "
+                          "the BlobParameters suit their size and light?",
+                          project.GetSensorName(sensor), detected, shown);
+            break;
         }
-        if (detected >= kLeastShare * shown) continue;
-        VANTRACE_WARN("Fenra",
-                      "Tracking | In camera [%s] only [%d] of [%d] markers were detected. Do the "
-                      "BlobParameters suit their size and light?",
-                      project.GetSensorName(sensor), detected, shown);
     }
 }
 
@@ -196,7 +202,7 @@ bool CheckMarkers(const VDataManager& project, const VMissingPictures& pictures,
                   std::span<const FrameId> frames) {
     if (!HaveMarkers(project, frames)) return false;
     WarnOfCoveredCameras(project, pictures, reference, frames);
-    WarnOfMissedMarkers(project, frames);
+    WarnOfMissedMarkers(project, reference, frames);
     WarnOfInexactMarkers(project, frames);
     return true;
 }

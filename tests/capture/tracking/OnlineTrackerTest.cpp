@@ -209,6 +209,17 @@ TEST_F(OnlineTracker, NamesTheCamerasInWhichTheDetectorMissesMarkers) {
     EXPECT_THAT(log.texts(), Contains(HasSubstr("markers were detected. Do the BlobParameters")));
 }
 
+TEST_F(OnlineTracker, NamesTheCamerasInWhichTheDetectorMissedMarkersAtTheStart) {
+    for (int marker = 0; marker < face.markers; marker += 3) {
+        VBlob_V3 blob = face.view(2, 0).blobs[marker];
+        blob.DetectionMethod = EDetectionMethodAppearancePredicted;
+        project->EditDetection(Frame(0), Sensor(2), Point2DIndex(marker), blob);
+    }
+    Detect(1, 1);
+    EXPECT_TRUE(Tracker().Track({}, 1, 1));
+    EXPECT_THAT(log.texts(), Contains(HasSubstr("markers were detected. Do the BlobParameters")));
+}
+
 TEST_F(OnlineTracker, WarnsWhereTheCamerasDisagreeOnTheMarkers) {
     for (const auto& [frame, noise] : {std::pair(1, 0.1f), {2, 0.6f}}) {
         face.detect(*project, frame, noise);
