@@ -157,18 +157,27 @@ Similarity Look::follow(std::shared_ptr<const Image> frame, const Similarity& ca
     return motion.zoomed(_shrinkage);
 }
 
-void Look::lookBack(const std::optional<Vector>& expected) {
+void Look::lookBack(const std::optional<Vector>& expected, double doubt) {
     const bool isNeeded = _ground.known() < 1;
     const View shown = isNeeded ? View::of(*_frame, boxOf(_start).bounds(), _shrinkage) : View();
     const Similarity place = placementOf(_start);
-    Pose next = _pose;
-    if (expected) next.centre = *expected * (1.0 / _shrinkage);
-    const Similarity fromStart = placementOf(next).inverse().after(place);
+    std::vector<Similarity> ways;
+    if (expected) {
+        for (const Vector& error :
+             {Vector(), Vector(doubt, 0), Vector(-doubt, 0), Vector(0, doubt), Vector(0, -doubt)}) {
+            Pose next = _pose;
+            next.centre = (*expected + error) * (1.0 / _shrinkage);
+            ways.push_back(placementOf(next).inverse().after(place));
+        }
+    }
     for (Pixel& pixel : _pixels) {
         const double x = place.x(pixel.x, pixel.y);
         const double y = place.y(pixel.x, pixel.y);
         pixel.stayed = shown.contains(x, y) ? likeness(pixel, shown(x, y), _pose.light) : 0;
-        pixel.covered = expected ? coverOf(pixel, fromStart) : 1;
+        pixel.covered = expected ? 0 : 1;
+        for (const Similarity& fromStart : ways) {
+            pixel.covered = std::max(pixel.covered, coverOf(pixel, fromStart));
+        }
     }
 }
 

@@ -51,8 +51,9 @@ public:
                                const objects::Similarity& camera);
     /// Looks where the object was at first, so that `find` heeds little what is still there, unless
     /// that may be the object itself: wherever `find` looks, or only near the place where it is
-    /// `expected`. This and `leaveGroundBehind` suit boxes that may be mostly ground.
-    void lookBack(const std::optional<Point<double>>& expected = {});
+    /// `expected`, which may be `doubt` pixels off. This and `leaveGroundBehind` suit boxes that
+    /// may be mostly ground.
+    void lookBack(const std::optional<Point<double>>& expected = {}, double doubt = 0);
     /// Searches that frame `reach` pixels around each of `starts`.
     Found find(const std::vector<Point<double>>& starts, double reach);
     /// Whether what is at `pose` in that frame stands on the ground and has the colours of what is

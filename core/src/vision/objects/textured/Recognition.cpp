@@ -20,6 +20,10 @@ constexpr double kLostReach = 0.6;
 constexpr double kReachGrowth = 0.05;
 /// How far a lost object may have left its way, as a share of that.
 constexpr double kVeer = 0.5;
+/// How far off its expected place may well be, as a share of that reach, for what is smaller than
+/// so many pixels. Larger objects are placed well enough.
+constexpr double kDoubt = 0.5;
+constexpr double kSmall = 40;
 
 /// How surely it must be seen.
 constexpr double kLeastConfidence = 0.56;
@@ -77,7 +81,7 @@ std::optional<Placement> TexturedObject::recognise(const std::optional<GeometryM
     _look->follow(colours, camera.taking(ground.centre - _groundMotion, ground.centre));
 
     const Vector expected = expectedPosition();
-    _look->lookBack(expected);
+    _look->lookBack(expected, shorterSide() < kSmall ? kDoubt * searchReach() : 0);
     std::vector<Vector> starts{_sighting.count > 0 ? expected + _sighting.last : expected};
     if (byPoints) starts.push_back(byPoints->centre);
     const Look::Found found = _look->find(starts, searchReach());
