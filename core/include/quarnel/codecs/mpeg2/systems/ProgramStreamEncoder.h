@@ -40,7 +40,8 @@ public:
     bool encode(PESPacket& packet, Buffer& out);
     /// Stops at the first failure.
     bool encode(std::list<PESPacket>& packets, Buffer& out);
-    /// False before `initialize`.
+    /// False before `initialize`, and when the map is longer than 1,024 bytes, which no reader
+    /// takes.
     bool encode(const ProgramStreamMap& map, Buffer& out);
     bool endStream(Buffer& out);
 

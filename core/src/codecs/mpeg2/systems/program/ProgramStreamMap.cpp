@@ -80,7 +80,7 @@ bool ProgramStreamMap::write(Bytes& out) const {
         bytes::ByteWriter(entries).u8(type).u8(id).u16(descriptors.size()).bytes(descriptors);
     }
     const std::size_t length = kFrameLength + _information.size() + entries.size();
-    if (length > kMaxUnitLength) return false;
+    if (length > kMaxMapLength) return false;
 
     Bytes map;
     bytes::ByteWriter writer(map);

@@ -84,6 +84,22 @@ TEST(ProgramStream, WritesPackAndSystemHeaders) {
     EXPECT_EQ(takeHex(out), "000001bb0009800003827000e0e123");
 }
 
+TEST(ProgramStream, WritesNoMapThatIsTooLongToRead) {
+    ProgramStreamEncoder encoder;
+    encoder.initialize();
+    for (const unsigned int length : {1008u, 1009u}) {
+        ProgramStreamMap map;
+        Filled descriptors(Bytes(length, 0));
+        map.setProgramStreamInformation(descriptors, length);
+        Buffer out;
+        ProgramStreamDecoder decoder;
+        const bool isWritten = encoder.encode(map, out);
+        EXPECT_EQ(isWritten, length == 1008);
+        demultiplex(decoder, storedBytes(out));
+        EXPECT_EQ(decoder.get(map), isWritten);
+    }
+}
+
 TEST(ProgramStream, SkipsBadMapsAndFalseStartCodes) {
     ProgramStreamEncoder encoder;
     encoder.initialize();
