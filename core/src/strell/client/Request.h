@@ -33,7 +33,7 @@ public:
     /// Routes `command`, which `makeCommand` gave, and waits. True when it has succeeded.
     bool send(Command& command, const Router& route);
     bool hasSucceeded() const { return _reply.getReturnStatus() == Reply::SUCCEEDED; }
-    /// Why it failed; may be empty.
+    /// Why it failed, or what the server adds to a success; may be empty.
     std::string getStatusText() const { return _reply.getReturnStatusString(); }
 
     /// Reads the next fields of the reply.

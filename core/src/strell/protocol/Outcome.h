@@ -13,7 +13,7 @@ struct Outcome {
     explicit operator bool() const { return succeeded; }
 
     bool succeeded;
-    std::string text;  ///< Explains a failure; may be empty.
+    std::string text;  ///< Explains a failure, or adds to a success; may be empty.
 };
 
 inline Outcome failure(std::string text) {

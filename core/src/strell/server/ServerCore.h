@@ -11,6 +11,7 @@
 #include "core/src/strell/server/state/Registry.h"
 #include "core/src/strell/server/state/SchemaCatalog.h"
 #include "core/src/strell/server/state/Tables.h"
+#include "quarnel/base/UUID.h"
 #include "quarnel/strell/protocol/ServerUDPMediaSourceInformation.h"
 #include "quarnel/strell/server/Server.h"
 
@@ -23,7 +24,7 @@ class ServerCore {
 public:
     static ServerCore& of(Server& server) { return *server._core; }
 
-    explicit ServerCore(Server& owner) : server(owner), catalog(owner) {}
+    explicit ServerCore(Server& owner) : server(owner), catalog(owner) { run.setRandom(); }
 
     /// Each logs when it is false.
     bool requireInitialized(const char* method) const;
@@ -62,6 +63,7 @@ public:
     std::list<ServerUDPMediaSourceInformation> getSharedSources() const;
 
     Server& server;
+    UUID run;  ///< Differs after a restart, when conduits and channels are numbered anew.
     std::atomic<bool> initialized = false;
     std::atomic<DataSource*> dataSource = nullptr;
     std::atomic<ArchiveManager*> archiveManager = nullptr;

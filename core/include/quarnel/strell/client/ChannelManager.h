@@ -11,8 +11,8 @@ class Request;
 class ServerManager;
 
 /// The handle of one channel: a server's delivery of an archive to a UDP destination, which runs
-/// without any client. A `ServerManager` attaches it. Once that has connected again, perhaps to a
-/// restarted server, the channels need to be listed anew. Failures are logged.
+/// without any client. A `ServerManager` attaches it. After a restart of the server, the channels
+/// need to be listed anew. Failures are logged.
 class QUARNEL_API ChannelManager {
 public:
     bool isAttached() const { return _manager != nullptr; }
@@ -39,14 +39,16 @@ public:
 private:
     friend class ServerManager;
 
-    void attach(ServerManager* manager, unsigned int number, bool managed);
+    void attach(ServerManager* manager, unsigned int connection, const std::string& serverRun,
+                unsigned int number, bool managed);
     /// These three log for the operation named `method`.
     bool isCurrent(const char* method) const;
     bool isChangeable(const char* method) const;
     bool change(const char* method, Request request);
 
     ServerManager* _manager = nullptr;
-    unsigned int _connection = 0;
+    unsigned int _connection = 0;  ///< Over which it was attached.
+    std::string _serverRun;
     unsigned int _number = 0;
     bool _managed = false;
 };

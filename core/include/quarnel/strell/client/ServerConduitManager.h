@@ -14,8 +14,8 @@ class Request;
 class ServerManager;
 
 /// The handle of one of a server's conduits, which records media into archives. A `ServerManager`
-/// attaches it. Once that has connected again, perhaps to a restarted server, the conduits need to
-/// be listed anew. For one thread at a time; failures are logged.
+/// attaches it. After a restart of the server, the conduits need to be listed anew. For one thread
+/// at a time; failures are logged.
 class QUARNEL_API ServerConduitManager {
 public:
     bool isAttached() const { return _manager != nullptr; }
@@ -50,15 +50,16 @@ public:
 private:
     friend class ServerManager;
 
-    void attach(ServerManager* manager, unsigned int number, const std::string& serviceID,
-                bool managed);
+    void attach(ServerManager* manager, unsigned int connection, const std::string& serverRun,
+                unsigned int number, const std::string& serviceID, bool managed);
     /// These three log for the operation named `method`.
     bool isCurrent(const char* method) const;
     bool isChangeable(const char* method) const;
     bool change(const char* method, Request& request);
 
     ServerManager* _manager = nullptr;
-    unsigned int _connection = 0;
+    unsigned int _connection = 0;  ///< Over which it was attached.
+    std::string _serverRun;
     unsigned int _number = 0;
     std::string _serviceID;
     bool _managed = false;

@@ -66,8 +66,9 @@ private:
 
     using Client::sendCommand;
 
-    /// For the managers, which take the number of the connection over which they were attached.
-    unsigned int getConnectionNumber() const { return _connectionCount; }
+    /// Whether the server still has the conduits and channels under the numbers that it gave over
+    /// this connection, the latest or an earlier one, with this name for its run.
+    bool hasKeptNumbers(unsigned int connection, const std::string& serverRun);
 
     /// These three log for the operation named `method`.
     bool isReady(const char* method) const;

@@ -17,7 +17,7 @@ public:
 
     ReturnStatusEnum getReturnStatus() const { return _status; }
     void setReturnStatus(ReturnStatusEnum status) { _status = status; }
-    /// Explains a failure; may be empty.
+    /// Explains a failure, or adds to a success; may be empty.
     std::string getReturnStatusString() const { return _statusString; }
     void setReturnStatusString(const std::string& text) { _statusString = text; }
     Buffer* getPayload() const { return _payload; }

@@ -6,9 +6,11 @@
 
 namespace quarnel::strell {
 
-void ChannelManager::attach(ServerManager* manager, unsigned int number, bool managed) {
+void ChannelManager::attach(ServerManager* manager, unsigned int connection,
+                            const std::string& serverRun, unsigned int number, bool managed) {
     _manager = manager;
-    _connection = manager->getConnectionNumber();
+    _connection = connection;
+    _serverRun = serverRun;
     _number = number;
     _managed = managed;
 }
@@ -17,8 +19,8 @@ void ChannelManager::attach(ServerManager* manager, unsigned int number, bool ma
 bool ChannelManager::isCurrent(const char* method) const {
     const OperationLog log{"ChannelManager", method};
     if (!isAttached()) return log.fail("Not attached.");
-    return _connection == _manager->getConnectionNumber() ||
-           log.fail("Attached over an earlier connection; the channels need to be listed again.");
+    return _manager->hasKeptNumbers(_connection, _serverRun) ||
+           log.fail("The Server may have been restarted; the channels need to be listed again.");
 }
 
 bool ChannelManager::isChangeable(const char* method) const {

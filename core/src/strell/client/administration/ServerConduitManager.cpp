@@ -12,10 +12,12 @@ constexpr char kClassName[] = "ServerConduitManager";
 
 }  // namespace
 
-void ServerConduitManager::attach(ServerManager* manager, unsigned int number,
+void ServerConduitManager::attach(ServerManager* manager, unsigned int connection,
+                                  const std::string& serverRun, unsigned int number,
                                   const std::string& serviceID, bool managed) {
     _manager = manager;
-    _connection = manager->getConnectionNumber();
+    _connection = connection;
+    _serverRun = serverRun;
     _number = number;
     _serviceID = serviceID;
     _managed = managed;
@@ -25,8 +27,8 @@ void ServerConduitManager::attach(ServerManager* manager, unsigned int number,
 bool ServerConduitManager::isCurrent(const char* method) const {
     const OperationLog log{kClassName, method};
     if (!isAttached()) return log.fail("Not attached.");
-    return _connection == _manager->getConnectionNumber() ||
-           log.fail("Attached over an earlier connection; the conduits need to be listed again.");
+    return _manager->hasKeptNumbers(_connection, _serverRun) ||
+           log.fail("The Server may have been restarted; the conduits need to be listed again.");
 }
 
 bool ServerConduitManager::isChangeable(const char* method) const {

@@ -44,10 +44,18 @@ bool ServerManager::ask(const char* method, Request& request, const char* failur
     return false;
 }
 
+bool ServerManager::hasKeptNumbers(unsigned int connection, const std::string& serverRun) {
+    if (connection == _connectionCount) return true;
+    // A server of an earlier version names no run, and may have been restarted.
+    Request request(Command::GET_CHANNEL_MANAGERS);
+    return !serverRun.empty() && sendCommand(request) && request.getStatusText() == serverRun;
+}
+
 bool ServerManager::getServerConduitManagers(std::list<ServerConduitManager*>& managers) {
     const OperationLog log{kClassName, "getServerConduitManagers"};
     if (!isReady(log.method)) return false;
     if (!managers.empty()) return log.fail(kListNotEmpty);
+    const unsigned int connection = _connectionCount;
     Request request(Command::GET_SERVER_CONDUIT_MANAGERS);
     if (!sendCommand(request)) return false;
 
@@ -56,7 +64,7 @@ bool ServerManager::getServerConduitManagers(std::list<ServerConduitManager*>& m
         std::string serviceID;
         bool managed = false;
         if (!request.read(number, serviceID, managed)) return false;
-        manager.attach(this, number, serviceID, managed);
+        manager.attach(this, connection, request.getStatusText(), number, serviceID, managed);
         return true;
     };
     return readManagers(request, managers, readOne) || log.fail(kUnreadable);
@@ -64,11 +72,12 @@ bool ServerManager::getServerConduitManagers(std::list<ServerConduitManager*>& m
 
 bool ServerManager::attach(ServerConduitManager& manager, const std::string& serviceID) {
     const OperationLog log{kClassName, "attach"};
+    const unsigned int connection = _connectionCount;
     Request request(Command::ATTACH_SERVER_CONDUIT, serviceID);
     if (!ask(log.method, request, kNotAttached)) return false;
     unsigned int number = 0;
     if (!request.read(number)) return log.fail(kUnreadable);
-    manager.attach(this, number, serviceID, true);
+    manager.attach(this, connection, request.getStatusText(), number, serviceID, true);
     return true;
 }
 
@@ -81,6 +90,7 @@ bool ServerManager::getChannelManagers(std::list<ChannelManager*>& managers) {
     const OperationLog log{kClassName, "getChannelManagers"};
     if (!isReady(log.method)) return false;
     if (!managers.empty()) return log.fail(kListNotEmpty);
+    const unsigned int connection = _connectionCount;
     Request request(Command::GET_CHANNEL_MANAGERS);
     if (!sendCommand(request)) return false;
 
@@ -88,7 +98,7 @@ bool ServerManager::getChannelManagers(std::list<ChannelManager*>& managers) {
         unsigned int number = 0;
         bool managed = false;
         if (!request.read(number, managed)) return false;
-        manager.attach(this, number, managed);
+        manager.attach(this, connection, request.getStatusText(), number, managed);
         return true;
     };
     return readManagers(request, managers, readOne) || log.fail(kUnreadable);
@@ -96,11 +106,12 @@ bool ServerManager::getChannelManagers(std::list<ChannelManager*>& managers) {
 
 bool ServerManager::attach(ChannelManager& manager) {
     const OperationLog log{kClassName, "attach"};
+    const unsigned int connection = _connectionCount;
     Request request(Command::ATTACH_CHANNEL);
     if (!ask(log.method, request, kNotAttached)) return false;
     unsigned int number = 0;
     if (!request.read(number)) return log.fail(kUnreadable);
-    manager.attach(this, number, true);
+    manager.attach(this, connection, request.getStatusText(), number, true);
     return true;
 }
 

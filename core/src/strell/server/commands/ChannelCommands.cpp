@@ -85,7 +85,7 @@ Outcome handleSetChannelLooping(const Context& context) {
 Outcome handleAttachChannel(const Context& context) {
     const auto number = context.core.attachChannel();
     if (!number) return failure("Attach failed.");
-    return require(context.request.write(*number), kSerializationError);
+    return numbered(context, require(context.request.write(*number), kSerializationError));
 }
 
 Outcome handleDetachChannel(const Context& context) {
@@ -104,7 +104,7 @@ Outcome handleGetChannelManagers(const Context& context) {
     for (const auto& entry : entries) {
         written = written && context.request.write(entry->number, entry->isManaged());
     }
-    return require(written, kSerializationError);
+    return numbered(context, require(written, kSerializationError));
 }
 
 }  // namespace quarnel::strell::commands

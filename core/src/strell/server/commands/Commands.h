@@ -14,6 +14,13 @@ struct Context {
     const ServerSendThread& connection;
 };
 
+/// The outcome of a command that gives the numbers of conduits or channels. In its text a client
+/// finds in which run of the server they hold.
+inline Outcome numbered(const Context& context, Outcome outcome) {
+    if (outcome) outcome.text = context.core.run.toString();
+    return outcome;
+}
+
 /// Runs the handler of the request's ID; an ID without one fails.
 Outcome execute(const Context& context);
 /// Runs a command for a conduit's acquisition thread, as far as a client may.

@@ -152,14 +152,14 @@ Outcome handleGetServerConduitManagers(const Context& context) {
         const std::string serviceID = entry->object->getConfiguration()->getServiceID();
         written = written && context.request.write(entry->number, serviceID, entry->isManaged());
     }
-    return written;
+    return numbered(context, written);
 }
 
 Outcome handleAttachServerConduit(const Context& context) {
     std::string serviceID;
     if (!context.request.read(serviceID)) return false;
     const auto number = context.core.attachServerConduit(serviceID);
-    return number && context.request.write(*number);
+    return numbered(context, number && context.request.write(*number));
 }
 
 Outcome handleDetachServerConduit(const Context& context) {

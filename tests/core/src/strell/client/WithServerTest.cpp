@@ -330,11 +330,16 @@ TEST_F(WithServer, AChannelAtTheEndOfItsMediaStartsOnlyToLoop) {
     EXPECT_FALSE(hasEnded());
 }
 
-TEST_F(WithServer, OldHandlesDriveNothingOfARestartedServer) {
+TEST_F(WithServer, HandlesOutliveAConnectionButNotTheServer) {
     ChannelManager oldChannel, newChannel;
     ServerConduitManager oldRecorder, newRecorder;
     ASSERT_TRUE(client.attach(oldChannel));
     ASSERT_TRUE(client.attach(oldRecorder, "plain"));
+    const UDPMediaSourceInformation feed("", 0);
+    ASSERT_TRUE(client.disconnect());
+    ASSERT_EQ(client.connect("127.0.0.1", host.server.getPort(), 5000), Client::CONNECTED);
+    EXPECT_TRUE(oldChannel.setLoopingEnabled(true));
+    EXPECT_TRUE(oldRecorder.setSharedMediaSource(feed, 65536, 0));
 
     // As after a restart, the other server numbers from 0 again.
     const TemporaryDirectory home;
@@ -344,7 +349,6 @@ TEST_F(WithServer, OldHandlesDriveNothingOfARestartedServer) {
     ASSERT_EQ(client.connect("127.0.0.1", restarted.server.getPort(), 5000), Client::CONNECTED);
     ASSERT_TRUE(client.attach(newChannel));
     ASSERT_TRUE(client.attach(newRecorder, "plain"));
-    const UDPMediaSourceInformation feed("", 0);
     EXPECT_EQ(newChannel.getNumber(), oldChannel.getNumber());
     EXPECT_FALSE(oldChannel.setLoopingEnabled(true));
     EXPECT_TRUE(newChannel.setLoopingEnabled(true));
