@@ -17,6 +17,8 @@ namespace {
 constexpr unsigned int kLargestTcpPayload = 16 << 20;
 constexpr unsigned int kLargestDatagram = 65507;
 constexpr unsigned int kDatagramsPerRead = 4;
+/// However short the payloads are, a processor is shown several transport packets at a time.
+constexpr unsigned int kLeastInput = 4 * 188;
 constexpr unsigned int kOutputBlockLength = 65536;
 constexpr double kDefaultUdpByteRate = 500'000;
 /// A paced TCP delivery sends this many seconds of media at a time.
@@ -75,7 +77,8 @@ Outcome MediaDeliveryThread::acquireArchive(const Order& order) {
             return failure("The payload lengths of the client's deliveries are too large.");
         }
     }
-    if (!_input.resize(order.payloadLength * (isUdp ? kDatagramsPerRead : 1))) {
+    const unsigned int inputLength = order.payloadLength * (isUdp ? kDatagramsPerRead : 1);
+    if (!_input.resize(std::max(inputLength, kLeastInput))) {
         return failure("Memory allocation error.");
     }
     _order = order;

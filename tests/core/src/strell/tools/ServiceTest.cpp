@@ -303,31 +303,37 @@ TEST_F(TransportService, TheControlFindsPacketsOfARecordingAsItGrows) {
 
 TEST_F(TransportService, ALoopingChannelDecodesInFfmpeg) {
     ASSERT_NO_FATAL_FAILURE(serve(annotating));
-    UDPMediaSource receiver(0);
-    receiver.setNetworkInterface("127.0.0.1");
-    receiver.setReceiveBufferLength(1 << 20);
-    Channel channel;
-    channel.setLoopingEnabled(true);
-    ASSERT_TRUE(receiver.open());
-    ASSERT_TRUE(server.attach(&channel));
-    ASSERT_TRUE(channel.setMediaDestination(archive, "127.0.0.1", receiver.getPort(), 1316, 1));
-    ASSERT_TRUE(channel.startMediaDelivery());
-
-    Bytes received;
-    const std::size_t twoLoops = 2 * clip.bytes().size();
-    ASSERT_TRUE(eventually([&] {
-        Bytes datagram(1316);
-        unsigned int length = 0;
-        receiver.acquire(datagram.data(), datagram.size(), length, false);
-        received.insert(received.end(), datagram.begin(), datagram.begin() + length);
-        return received.size() >= twoLoops;
-    }));
-    received.resize(twoLoops);
-
     const auto once = frameHashes(clip.path());
     auto twice = once;
     twice.insert(twice.end(), once.begin(), once.end());
-    EXPECT_EQ(frameHashes(Clip(received).path()), twice);
+    const std::size_t twoLoops = 2 * clip.bytes().size();
+    Channel channel;
+    channel.setLoopingEnabled(true);
+    ASSERT_TRUE(server.attach(&channel));
+
+    for (const unsigned int payloadLength : {40u, 1316u}) {
+        SCOPED_TRACE(payloadLength);
+        UDPMediaSource receiver(0);
+        receiver.setNetworkInterface("127.0.0.1");
+        receiver.setReceiveBufferLength(1 << 20);
+        ASSERT_TRUE(receiver.open());
+        ASSERT_TRUE(channel.setMediaDestination(archive, "127.0.0.1", receiver.getPort(),
+                                                payloadLength, 1));
+        ASSERT_TRUE(channel.startMediaDelivery());
+
+        Bytes received;
+        ASSERT_TRUE(eventually([&] {
+            Bytes datagram(payloadLength);
+            unsigned int length = 0;
+            do {
+                receiver.acquire(datagram.data(), datagram.size(), length, false);
+                received.insert(received.end(), datagram.begin(), datagram.begin() + length);
+            } while (length > 0 && received.size() < twoLoops);
+            return received.size() >= twoLoops;
+        }));
+        received.resize(twoLoops);
+        EXPECT_EQ(frameHashes(Clip(received).path()), twice);
+    }
 }
 
 TEST_F(TransportService, TheControlSwitchesTranscodingOn) {
