@@ -11,32 +11,31 @@
 namespace Tarrow {
 namespace {
 
-/// What the ground and then the frames are distorted by.
+/// Where the mosaic lies, and then what the metadata of all its frames errs by.
 enum Unknown {
     EEast,
     ESouth,
     ETurn,
     EScale,
-    EFrameTurn,
-    EFrameScale,
-    EFrameX,
-    EFrameY,
+    EHeading,
+    EHeight,
+    ERoll,
+    EPitch,
     EStretch,
     EShear,
-    ETiltX,
-    ETiltY,
+    EFocalLength,
     EUnknownCount
 };
 
-/// What the metadata of small aircraft ordinarily errs by throughout a flight, in radians or in
-/// widths of a frame.
+/// What the metadata of small aircraft ordinarily errs by throughout a flight, in radians or as a
+/// share, and the logarithm of the focal length in widths of a frame.
 constexpr std::pair<Unknown, double> kOrdinaryErrors[] = {
-    {EFrameTurn, 0.1}, {EFrameScale, 0.1}, {EFrameX, 0.03}, {EFrameY, 0.03},
-    {EStretch, 0.005}, {EShear, 0.005},    {ETiltX, 0.03},  {ETiltY, 0.03}};
+    {EHeading, 0.1},   {EHeight, 0.1},  {ERoll, 0.03},      {EPitch, 0.03},
+    {EStretch, 0.005}, {EShear, 0.005}, {EFocalLength, 0.3}};
 /// What single footprints do, which counts for as much as so many of them. Positions err alike for
 /// longer than directions.
 constexpr double kOrdinaryCentreScatter = 0.1;
-constexpr double kOrdinaryShapeScatter = 0.05;
+constexpr double kOrdinaryShapeScatter = 0.02;
 constexpr double kOrdinaryCount = 10;
 
 Homography groundMap(const tnl_vector& x) {
@@ -44,10 +43,25 @@ Homography groundMap(const tnl_vector& x) {
         {1 + x[EScale], -x[ETurn], x[EEast]}, {x[ETurn], 1 + x[EScale], x[ESouth]}, {0, 0, 1}};
 }
 
+/// A camera that looks elsewhere moves the picture and also slants it, which tells a wrong tilt
+/// from a wrong height or heading where the aircraft circles.
 Homography frameMap(const tnl_vector& x) {
-    return Homography{{1 + x[EFrameScale] + x[EStretch], x[EShear] - x[EFrameTurn], x[EFrameX]},
-                      {x[EShear] + x[EFrameTurn], 1 + x[EFrameScale] - x[EStretch], x[EFrameY]},
-                      {x[ETiltX], x[ETiltY], 1}};
+    const double f = std::exp(x[EFocalLength]);
+    return Homography{{1 + x[EStretch], x[EShear], f * x[ERoll]},
+                      {x[EShear], 1 - x[EStretch], f * x[EPitch]},
+                      {-x[ERoll] / f, -x[EPitch] / f, 1}};
+}
+
+/// A wrong height or heading scales or turns a footprint about the point below the aircraft, which
+/// `toGround` tells by its slant.
+Homography aboutNadir(const tnl_vector& x, const Homography& toGround) {
+    const double f = std::exp(x[EFocalLength]);
+    const tnl_vector_3 slant = toGround.row(2) / toGround(2, 2);
+    const tnl_vector_2 nadir =
+        (toGround * tnl_vector_3(f * f * slant.x(), f * f * slant.y(), 1)).hnormalized();
+    Homography H{{1 + x[EHeight], -x[EHeading], 0}, {x[EHeading], 1 + x[EHeight], 0}, {0, 0, 1}};
+    H.topRightCorner<2, 1>() = nadir - H.topLeftCorner<2, 2>() * nadir;
+    return H;
 }
 
 /// The corners of a frame on the ground, or the differences of two frames there.
@@ -79,7 +93,10 @@ public:
         const double width = area.width();
         const tnl_vector_2 middle = (corners[0] + corners[2]) / 2;
         for (int i = 0; i < 4; ++i) _corners[i] = ((corners[i] - middle) / width).homogeneous();
-        for (const Homography& H : footprints) _targets.push_back(MappedFrame(H, area).corners());
+        for (const Homography& H : footprints) {
+            std::array<tnl_vector_2, 4>& target = _targets.emplace_back();
+            for (int i = 0; i < 4; ++i) target[i] = (H * _corners[i]).hnormalized();
+        }
     }
 
     void setScatter(double centre, double shape) {
@@ -107,7 +124,8 @@ public:
         const Homography ground = groundMap(x), frame = frameMap(x);
         std::vector<Footprint> errors;
         for (std::size_t k = 0; k < _placed.size(); ++k) {
-            const Homography H = ground * _placed[k] * frame;
+            const Homography toGround = ground * _placed[k];
+            const Homography H = aboutNadir(x, toGround) * toGround * frame;
             std::array<tnl_vector_2, 4> apart;
             for (int i = 0; i < 4; ++i) {
                 apart[i] = (H * _corners[i]).hnormalized() - _targets[k][i];
@@ -153,7 +171,7 @@ FootprintErrors CompareFootprints(const Homographies& placed, const Homographies
         scaleAndShift(area.width() * MeanScale(area, footprints), middle.x(), middle.y());
     Homographies from, to;
     for (const Homography& H : placed) from.push_back(G.inverse() * H * U);
-    for (const Homography& H : footprints) to.push_back(G.inverse() * H);
+    for (const Homography& H : footprints) to.push_back(G.inverse() * H * U);
 
     FootprintErrors result;
     Comparison comparison(from, to, area, trustInMetadata);
@@ -172,7 +190,13 @@ FootprintErrors CompareFootprints(const Homographies& placed, const Homographies
                               scatter(result.shape, kOrdinaryShapeScatter));
     }
     result.onGround = G * groundMap(x) * G.inverse();
-    result.inFrame = U * frameMap(x) * U.inverse();
+    result.turn = std::atan2(x[EHeading], 1 + x[EHeight]);
+    result.scale = std::hypot(x[EHeading], 1 + x[EHeight]);
+    for (std::size_t k = 0; k < from.size(); ++k) {
+        const Homography shared = aboutNadir(x, groundMap(x) * from[k]);
+        result.corrected.push_back(
+            normalised(G * shared.inverse() * to[k] * frameMap(x).inverse() * U.inverse()));
+    }
     return result;
 }
 

@@ -8,9 +8,11 @@ namespace Tarrow {
 struct FootprintErrors {
     /// Moves the placed frames to where the footprints agree with them best.
     Homography onGround = Homography::Identity();
-    /// What all footprints have in common, as where a compass is off: each frame's pixels come to
-    /// lie where its footprint says once this has moved them within the frame.
-    Homography inFrame = Homography::Identity();
+    /// What all footprints have in common, as where a compass is off.
+    double turn = 0;  ///< In radians.
+    double scale = 1;
+    /// The footprints without that and without a common tilt.
+    Homographies corrected;
     /// What typically remains of a footprint's centre, and of its corners about that, in widths of
     /// a footprint.
     double centre = 0;

@@ -231,7 +231,7 @@ FootprintErrors FitToFootprints(Homographies& frameToGround, const std::vector<M
                              MeanScale(activeArea, footprints);
         Homographies corrected;
         for (std::size_t k = 0; k < footprints.size(); ++k) {
-            const Homography H = normalised(footprints[k] * errors.inFrame.inverse());
+            const Homography& H = errors.corrected[k];
             const bool isWild =
                 (centreOf(H, activeArea) - centreOf(frameToGround[k], activeArea)).norm() > reach;
             corrected.push_back(isWild ? frameToGround[k] : H);

@@ -209,9 +209,8 @@ private:
     /// unknown.
     void describe(int segment, const FootprintErrors& errors, double metresPerPixel) {
         const double metres = errors.centre * frameRect().width() * metresPerPixel;
-        const Homography& H = errors.inFrame;
-        const double degrees = std::atan2(H(1, 0), H(0, 0)) * 180 / std::numbers::pi;
-        const double percent = 100 * (std::sqrt(H.topLeftCorner<2, 2>().determinant()) - 1);
+        const double degrees = errors.turn * 180 / std::numbers::pi;
+        const double percent = 100 * (errors.scale - 1);
         log() << quarnel::formatText(
             "Segment %i lies %.1f m from its metadata, whose footprints are turned by %.1f degrees "
             "and %.1f%% too large\n",

@@ -258,17 +258,41 @@ TEST(GeoregisteredFit, CorrectsWhatAllFootprintsShare) {
     const Flight flight(false);
     Homography shared = scaleAndShift(1.1);
     shared.topLeftCorner<2, 2>() *= Eigen::Rotation2Dd(0.16).toRotationMatrix();
-    const Homography toCentre = translation(-kRect.x1 / 2.0, -kRect.y1 / 2.0);
+    // Below the aircraft, for a focal length of one width.
+    const tnl_vector_2 nadir(kRect.x1 / 2.0, kRect.y1 / 2.0 + 0.00047 * std::pow(kRect.width(), 2));
     Homographies set;
     for (const Homography& H : flight.truth) {
-        set.push_back(H * toCentre.inverse() * shared * toCentre);
+        const tnl_vector_2 below = mapPoint(H, nadir);
+        const Homography toNadir = translation(-below.x(), -below.y());
+        set.push_back(toNadir.inverse() * shared * toNadir * H);
     }
     const double before = flight.errorOf(set);
     set[20] = translation(600, 0) * set[20];
     const FootprintErrors errors = FitToFootprints(set, flight.pairs, kRect, 0.99);
     EXPECT_LT(flight.errorOf(set), before / 5);
     EXPECT_LT(errors.centre, 0.01);
-    EXPECT_NEAR(std::atan2(errors.inFrame(1, 0), errors.inFrame(0, 0)), 0.16, 0.02);
+    EXPECT_NEAR(errors.turn, 0.16, 0.02);
+}
+
+// The slant of the footprints tells it from a height that is wrong.
+TEST(GeoregisteredFit, CorrectsATiltThatIsAlwaysOffOnAnOrbit) {
+    constexpr double kTilt = 0.035;
+    const double width = kRect.width();
+    const Homography inWidths = scaleAndShift(width, kRect.x1 / 2.0, kRect.y1 / 2.0);
+    const Homography tilt{{1, 0, kTilt}, {0, 1, kTilt}, {-kTilt, -kTilt, 1}};
+    Flight flight(true);
+    Homographies set;
+    for (int k = 0; k < Flight::kFrames; ++k) {
+        const double angle = 2 * std::numbers::pi * k / Flight::kFrames;
+        Homography turn = Homography::Identity();
+        turn.topLeftCorner<2, 2>() = Eigen::Rotation2Dd(angle).toRotationMatrix();
+        flight.truth[k] = scaleAndShift(width) * turn * translation(1, 0) * inWidths.inverse();
+        set.push_back(flight.truth[k] * inWidths * tilt * inWidths.inverse());
+    }
+    for (auto& [a, b, H] : flight.pairs) H = flight.truth[b].inverse() * flight.truth[a];
+    const double before = flight.errorOf(set);
+    FitToFootprints(set, flight.pairs, kRect, 0.99);
+    EXPECT_LT(flight.errorOf(set), before / 2);
 }
 
 /// A strip along the equator from `west`, at 100,000 pixels to a degree.
