@@ -212,11 +212,15 @@ Look::Found Look::find(const std::vector<Vector>& starts, double reach) {
         }
     }
     _evidence = best.evidence;
+    _likeness = best.likeness;
     ++_missed;
     if (_missed == kLongLost) _ground.uncover(*_frame);
     pose.centre = pose.centre * _shrinkage;
-    const double ordinaryLikeness = std::lerp<double>(kUnseenLikeness, kOrdinaryLikeness, known);
-    return {pose, std::min(1.0, best.likeness / ordinaryLikeness),
+    const auto likenessBy = [&](double unseen) {
+        return std::min(1.0, best.likeness / std::lerp<double>(unseen, kOrdinaryLikeness, known));
+    };
+    return {pose, likenessBy(kUnseenLikeness),
+            likenessBy(std::clamp(_usualLikeness, kOrdinaryLikeness, kUnseenLikeness)),
             std::clamp(_evidence / (kOrdinaryEvidence * _usualEvidence), 0.0, 1.0), best.wholeness};
 }
 
@@ -273,8 +277,12 @@ void Look::learn(const Pose& found) {
     _missed = 0;
     _start.light *= _ground.light();
     _ground.learn(_frame, boxOf(pose));
-    // It falls slowly, or an object that is slowly covered would seem to be all there.
-    _usualEvidence += (_evidence - _usualEvidence) * (_evidence > _usualEvidence ? 0.3 : 0.03);
+    // They fall slowly, or an object that is slowly covered would seem to be all there.
+    const auto renew = [](double& usual, double now) {
+        usual += (now - usual) * (now > usual ? 0.3 : 0.03);
+    };
+    renew(_usualEvidence, _evidence);
+    renew(_usualLikeness, _likeness);
 }
 
 float Look::likeness(const Pixel& pixel, const Colour& now, double light) {

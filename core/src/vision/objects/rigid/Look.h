@@ -34,6 +34,9 @@ public:
     struct Found {
         Pose pose;
         double likeness = 0;  ///< From 0 to 1: how much of what is new there suits the object.
+        /// The same, where the last frames' leaves no doubt either: strong compression and a zoom
+        /// change the look of what goes on standing there.
+        double usualLikeness = 0;
         double presence = 0;  ///< From 0 to 1: the evidence, compared with the last frames'.
         /// About 1, and less where a part of it is hidden, however slowly. 0 as long as too little
         /// of it has been seen on ground that is known.
@@ -147,6 +150,8 @@ private:
     int _missed = 0;       ///< The frames since it was last found.
     double _evidence = 0;  ///< In the last frame.
     double _usualEvidence;
+    double _likeness = 0;  ///< In the last frame.
+    double _usualLikeness = 1;
     float _usualLasting = 0;  ///< The same, by the lasting weights.
     double _usualChangeAround = 0;
 };

@@ -194,7 +194,7 @@ void Rigid2DObjectTracker::place(Rigid2DObject& object, const Candidate& peak,
     Rigid2DObject::Scores& scores = object._scores;
     scores = assess(object, found.pose.centre, found.presence, search).scores;
     scores.forwardBackward = peak.scores.forwardBackward;
-    scores.tracking = found.likeness;
+    scores.tracking = found.usualLikeness;
     object._trackConfidence = scores.product();
     // Of many places that are searched for a lost object, one may look like it by chance.
     const double least = std::lerp(_settings.confidenceThreshold, 1.0,
@@ -271,7 +271,8 @@ bool Rigid2DObjectTracker::hasRival(const Rigid2DObject& object, const Vector& p
             if ((x == 0 && y == 0) || !isNear(start, 1.5 * side)) continue;
             const Look::Found other = Look(*object._look).find({start}, side);
             if ((other.pose.centre - position).getLength() >= side &&
-                isNear(other.pose.centre, side) && other.likeness * other.presence >= likeness) {
+                isNear(other.pose.centre, side) &&
+                other.usualLikeness * other.presence >= likeness) {
                 return true;
             }
         }

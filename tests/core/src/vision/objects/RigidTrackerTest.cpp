@@ -182,6 +182,36 @@ TEST_F(RigidTrackerTest, FollowsASmallRedCarInStronglyCompressedVideo) {
     EXPECT_GE(held, 50);
 }
 
+TEST_F(RigidTrackerTest, KnowsAStandingCarThatCompressionSlowlyChanges) {
+    std::mt19937 random;
+    std::uniform_real_distribution<double> error(-35, 35);
+    std::vector<double> errors(6 * 3);
+    for (double& value : errors) value = error(random);
+    const auto drawn = [&](int frame, bool isThere) {
+        const GreyFrame grey(Size(120, 100), [&](int x, int y) -> double {
+            if (!isThere || x < 48 || x >= 72 || y < 44 || y >= 56) {
+                return 100 + 12 * std::sin(x * 0.7) * std::cos(y * 0.9);
+            }
+            return 170 + errors[(y - 44) / 4 * 6 + (x - 48) / 4] * std::min(1.0, frame / 60.0);
+        });
+        auto image = std::make_shared<Image>();
+        EXPECT_TRUE(static_cast<const Image&>(grey).convert(*image, Image::RGB24));
+        return image;
+    };
+    const Vector centre(60, 50);
+    Look look(drawn(0, true), Rectangle(48, 44, Size(24, 12)), centre);
+    const auto found = [&](int frame, bool isThere) {
+        look.follow(drawn(frame, isThere), {});
+        look.lookBack();
+        return look.find({centre}, 2);
+    };
+    for (int i = 1; i <= 100; ++i) look.learn(found(i, true).pose);
+    const Look::Found changed = found(101, true);
+    EXPECT_LT(changed.likeness, 0.8);
+    EXPECT_GT(changed.usualLikeness, 0.85);
+    EXPECT_LT(found(102, false).usualLikeness, 0.5);
+}
+
 TEST_F(RigidTrackerTest, NeverTakesTheGroundForASlantingVehicle) {
     const Size size(24, 10);
     for (const double speed : {0.5, 1.5, 4.0}) {
