@@ -332,6 +332,18 @@ bool Look::isGround(const Pose& found) const {
     return !rim.isEmpty() && distance(here, rim) < distance(here, own);
 }
 
+float Look::coverAt(const Vector& centre) const {
+    Pose pose = _pose;
+    pose.centre = centre * (1.0 / _shrinkage);
+    const View shown = _ground.compare(*_frame, boxOf(pose).bounds());
+    const Similarity place = placementOf(pose);
+    return meanOf(shown, pose, [&](const Pixel& pixel, const Colour& now) {
+        const bool isKnown =
+            _ground.isKnownAt(place.x(pixel.x, pixel.y), place.y(pixel.x, pixel.y));
+        return isKnown ? now[3] : likeness(pixel, now, pose.light);
+    });
+}
+
 bool Look::isLeftBehind(const Pose& pose) const {
     if ((pose.centre - _start.centre).getLength() >= kLeastMotion) return false;
     const auto light = static_cast<float>(_start.light * _ground.light());

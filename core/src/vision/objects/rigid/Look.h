@@ -62,6 +62,9 @@ public:
     /// Whether what is at `pose` in that frame stands on the ground and has the colours of what is
     /// around it, rather than those that the object had at first.
     bool isGround(const Pose& pose) const;
+    /// From 0 to 1: how much of an object at `centre` in that frame may be there, or be hidden by
+    /// something else, as the ground there is not seen.
+    float coverAt(const Point<double>& centre) const;
     /// Tells the object, which is at `pose` in that frame, from the ground in its first box, which
     /// stayed behind.
     void leaveGroundBehind(const Pose& pose);

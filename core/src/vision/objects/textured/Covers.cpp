@@ -5,8 +5,8 @@
 // if it had gone on as before. Where an object has really turned or stopped, only the ground is
 // seen there.
 //
-// What crosses its way may also take the region along at once. Nothing turns on the spot like that,
-// so the object is lost then, and sought on its old way.
+// What crosses its way may also take the region along at once. If something is still seen on the
+// old way then, the object is lost, and sought there.
 
 #include <algorithm>
 
@@ -54,6 +54,8 @@ constexpr std::size_t kStepsBefore = 6;
 /// way nothing gets in them by itself.
 constexpr double kLeastWay = 0.25;
 constexpr double kSharpestTurn = 1.2;
+/// The share of it that hides the ground there, at least, if it is still on its way.
+constexpr float kLeastCover = 0.15F;
 
 }  // namespace
 
@@ -88,6 +90,8 @@ std::optional<Vector> TexturedObject::leftWay(const Image& frame) const {
     if (way < kLeastWay * shorterSide() || astray < kSharpestTurn * shorterSide()) {
         return std::nullopt;
     }
+    // Where it has turned or stopped by itself, only the ground is left there.
+    if (_look->coverAt(expected) < kLeastCover) return std::nullopt;
     // A jerk of the camera over dull ground looks like a turn, too.
     const bool isItself = std::ranges::any_of(_memories, [&](const Memory& memory) {
         return memory.age > turn.age && likenessAt({_position}, frame, memory.view) > kUnchanged;

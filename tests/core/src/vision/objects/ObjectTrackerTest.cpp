@@ -237,6 +237,8 @@ TEST_F(ObjectTrackerTest, StaysWithAWalkerWhomOthersCross) {
              Walk{290, 372, {303, 159, Size(24, 68)}, {509, 208}},
              // He turns, and another stands where he would have gone.
              Walk{467, 520, {525, 218, Size(36, 88)}, {640, 320}},
+             // He turns back within half a second, and nobody goes on as he went.
+             Walk{134, 225, {379, 184, Size(29, 84)}, {563, 342}},
          }) {
         const std::string video =
             test::run({"ffmpeg", "-v", "error", "-i", test::photographPath("vtest.avi"), "-vf",
