@@ -37,8 +37,18 @@ bool RANSACBase::run() {
 
 // The sample fits by itself.
 bool RANSACBase::isBeyondChance() const {
-    return IsBeyondChance(numInliers() - _sampleSize, _numNear - _sampleSize, chanceWithin(kNear),
-                          _numHypotheses);
+    return IsBeyondChance(numInliers() - _sampleSize, _numNear - _sampleSize,
+                          std::max(chanceWithin(kNear), chanceSeen()), _numHypotheses);
+}
+
+// Where all points lie near a line, as on a road, no mismatch can miss by much, and more of them
+// are inliers than elsewhere. Few mismatches say little: this is the lower end of Wilson's
+// interval.
+double RANSACBase::chanceSeen() const {
+    constexpr double kDeviations = 4, kSquare = kDeviations * kDeviations;
+    const double near = _mismatches.near, inliers = _mismatches.inliers;
+    const double spread = std::sqrt(inliers * (1 - inliers / std::max(near, 1.0)) + kSquare / 4);
+    return (inliers + kSquare / 2 - kDeviations * spread) / (near + kSquare);
 }
 
 void RANSACBase::getInlierMask(std::vector<bool>& mask) const {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 #include <random>
@@ -78,6 +79,16 @@ private:
     /// Mismatches lie as densely near an inlier's place as on it; matches do not.
     static constexpr double kNear = 9;
 
+    /// Matches that miss by up to `kNear` times as much as an inlier, and the inliers among them.
+    struct Hits {
+        int near = 0;
+        int inliers = 0;
+    };
+
+    template <class Error>
+    Hits hitsOfMismatches(const Error& error) const;
+    /// The least that `_mismatches` let one expect for `chanceWithin(kNear)`.
+    double chanceSeen() const;
     bool isBeyondChance() const;
     bool gatherPairs();
     /// From the first `pool` matches of `_permutation`.
@@ -101,6 +112,7 @@ private:
     double _bestScore = std::numeric_limits<double>::max();
     std::vector<int> _inliers;
     int _numNear = 0;  ///< The inliers, and the matches that miss by up to `kNear` times as much.
+    Hits _mismatches;  ///< Those of the best relation among points that were paired at random.
 };
 
 template <class Error>
@@ -125,7 +137,25 @@ bool RANSACBase::keepBest(const Error& error) {
         if (squared < _threshold) _inliers.push_back(match);
         _numNear += squared < kNear * _threshold;
     }
+    _mismatches = hitsOfMismatches(error);
     return true;
+}
+
+template <class Error>
+RANSACBase::Hits RANSACBase::hitsOfMismatches(const Error& error) const {
+    const std::size_t size = _pairs.size();
+    const std::size_t count = std::min(20 * size, size * (size - 1) / 2);
+    std::minstd_rand0 random;
+    Hits hits;
+    for (std::size_t i = 0; i < count; ++i) {
+        const Pair& a = _pairs[random() % size];
+        const Pair& b = _pairs[random() % size];
+        if (&a >= &b) continue;  // Two near points would count twice.
+        const double squared = error(Pair{a.a, b.b, a.weight});
+        hits.near += squared < kNear * _threshold;
+        hits.inliers += squared < _threshold;
+    }
+    return hits;
 }
 
 }  // namespace Tessel

@@ -231,6 +231,19 @@ TEST(RANSACEpipolar, FindsAFifthOfTheMatches) {
     }
 }
 
+TEST(RANSACEpipolar, TakesNoMismatchesInAStripForARelation) {
+    for (const int count : {50, 200, 2000}) {
+        Scene scene;
+        const auto inStrip = [&] {
+            return tnl_vector_2(scene.uniform(0, 640), scene.uniform(200, 210));
+        };
+        for (int i = 0; i < count; ++i) scene.add(inStrip(), inStrip());
+        RANSACEpipolar ransac;
+        ransac.setMatches(scene.matches);
+        EXPECT_FALSE(ransac.run()) << count;
+    }
+}
+
 TEST(RANSACEpipolar, OnlyTheLowParallaxModelBoundsTheMotionAlongTheLines) {
     Scene scene;
     scene.addRelief(70, -8, 8);
