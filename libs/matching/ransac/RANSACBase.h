@@ -144,7 +144,8 @@ bool RANSACBase::keepBest(const Error& error) {
 template <class Error>
 RANSACBase::Hits RANSACBase::hitsOfMismatches(const Error& error) const {
     const std::size_t size = _pairs.size();
-    const std::size_t count = std::min(20 * size, size * (size - 1) / 2);
+    constexpr std::size_t kEnough = 6000;
+    const std::size_t count = std::min({20 * size, size * (size - 1) / 2, kEnough});
     std::minstd_rand0 random;
     Hits hits;
     for (std::size_t i = 0; i < count; ++i) {
