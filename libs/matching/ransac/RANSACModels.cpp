@@ -40,22 +40,13 @@ void RANSACHomography::fitSample(const Points& a, const Points& b) {
     }
 }
 
-// Inliers in a line say nothing about what lies beside it. So look as far to each side as they
-// reach along it.
 bool RANSACHomography::isDetermined() const {
-    constexpr double kMostUncertainty = 0.1;
     std::vector<tnl_vector_3> a, b;
     for (const Pair& pair : inlierPairs()) {
         a.push_back(tmv_homogenize(pair.a));
         b.push_back(tmv_homogenize(pair.b));
     }
-    const auto [centre, radius] = tmv_spread_of(a);
-    Points places;
-    for (const double x : {-radius, radius}) {
-        for (const double y : {-radius, radius}) places.push_back(centre + tnl_vector_2(x, y));
-    }
-    const double reach = tmv_spread_of(b).radius;
-    return tmv_H_uncertainty(a, b, _bestHomography, places) < kMostUncertainty * reach;
+    return tmv_H_is_determined(a, b, _bestHomography);
 }
 
 double RANSACEpipolar::inlierThreshold(double sigma) const {

@@ -1,5 +1,13 @@
 #pragma once
 
-/// Whether as many as `hits` of `places` would agree by chance less than once in 1000 searches,
-/// each through `tries` hypotheses, when `chance` is that of one.
-bool IsBeyondChance(double hits, double places, double chance, double tries);
+#include <vector>
+
+/// Whether as many as `hits` of `places` would agree by chance less than once in 1 / `risk`
+/// searches, each through `tries` hypotheses, when `chance` is that of one.
+bool IsBeyondChance(int hits, int places, double chance, double tries, double risk = 0.001);
+
+/// The chance that a mismatch's squared error is below `threshold`, by how densely those of some
+/// mismatches lie, though none of them may be as small. Errors spread over a plane, but no farther
+/// than `width` to one side. Those below `least` were left out.
+double ChanceOfInlier(std::vector<double> squaredErrors, double threshold, double width,
+                      double least = 0);

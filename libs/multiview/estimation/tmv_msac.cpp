@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "libs/multiview/estimation/Chance.h"
 #include "libs/multiview/estimation/tmv_msac_sampler.h"
 #include "libs/multiview/solvers/tmv_linear_fit.h"
 #include "libs/multiview/tmv_sampson_metrics.h"
@@ -12,6 +13,14 @@ namespace {
 constexpr std::uint32_t kSeed = 35189;
 constexpr int kMostIterations = 10000;
 constexpr int kMostRefinements = 10;
+constexpr int kImprovements = 50;
+
+/// How many samples of `s` out of `n` differ.
+double count_samples(int n, int s) {
+    double count = 1;
+    for (int i = 0; i < s; ++i) count *= static_cast<double>(n - i) / (i + 1);
+    return count;
+}
 
 }  // namespace
 
@@ -25,6 +34,7 @@ int tmv_msac_required_iterations(double w, int s, double p) {
 template <class Model>
 void tmv_msac<Model>::run() {
     _best = {};
+    _model = Model::Identity();
     _inlier_fraction = 0;
     _iterations = 0;
     const int n = data_size(), s = sample_size();
@@ -33,17 +43,53 @@ void tmv_msac<Model>::run() {
     tmv_msac_sampler2(n, n, kSeed).draw(_order);
     tmv_msac_sampler2 sampler(n, s, kSeed);
     std::vector<int> sample;
-    std::vector<Model> candidates;
-    for (int limit = _max_iterations; _iterations < limit; ++_iterations) {
+    int limit = kMostIterations, draws = 0;
+    for (; draws < limit && _iterations < _max_iterations; ++draws) {
         sampler.draw(sample);
-        fit(sample, candidates);
-        for (const Model& candidate : candidates) {
-            if (!accept_if_better(candidate)) continue;
-            if (_refine_inliers) refine_best();
-            limit = std::min(_max_iterations,
-                             tmv_msac_required_iterations(_inlier_fraction, s, _confidence));
+        if (try_sample(sample)) {
+            limit = tmv_msac_required_iterations(_inlier_fraction, s, _confidence);
         }
     }
+    improve_best();
+    // Short lists have few samples, which come again and again.
+    const double tries = _iterations * std::min(1.0, count_samples(n, s) / draws);
+    if (_best.count > 0 && !is_credible(_best, _model, std::max(tries, 1.0))) {
+        _best = {};
+        _model = Model::Identity();
+        _inlier_fraction = 0;
+    }
+}
+
+/// True when it gives a new best model.
+template <class Model>
+bool tmv_msac<Model>::try_sample(const std::vector<int>& sample) {
+    fit(sample, _candidates);
+    _iterations += !_candidates.empty();
+    bool is_better = false;
+    for (const Model& candidate : _candidates) {
+        if (!accept_if_better(candidate)) continue;
+        if (_refine_inliers) refine_best();
+        is_better = true;
+    }
+    return is_better;
+}
+
+// Among many mismatches, the best sample may hold one that all but fits. Its inliers are mostly
+// matches, and samples of those come closer to the truth.
+template <class Model>
+void tmv_msac<Model>::improve_best() {
+    const int searched = _iterations, s = sample_size();
+    std::vector<int> sample, inliers;
+    for (int i = 0; i < kImprovements && _best.count > s && 2 * _best.count < data_size(); ++i) {
+        inliers.clear();
+        for (int k = 0; k < data_size(); ++k) {
+            if (_best.mask[k]) inliers.push_back(k);
+        }
+        tmv_msac_sampler2(_best.count, s, kSeed + i).draw(sample);
+        for (int& index : sample) index = inliers[index];
+        try_sample(sample);
+    }
+    _iterations = searched;
 }
 
 // One fit is not enough: the inliers of a noisy sample lie near that sample, and no later sample
@@ -93,9 +139,30 @@ void tmv_msac_transform::set_correspondences(tmv_homogeneous_points points1,
 }
 
 void tmv_msac_transform::fit(const std::vector<int>& sample, std::vector<tnl_matrix_3x3>& models) {
+    models.clear();
+    if (!is_possible(sample)) return;
     for (const int index : sample) choose(index);
     models.resize(1);
     if (!fit_chosen(models.front())) models.clear();
+}
+
+// What lies clockwise in one view does so in all of the other, or nowhere in it, as in a mirror.
+// Most samples with mismatches fail here, at a small part of the cost of a fit.
+bool tmv_msac_transform::is_possible(const std::vector<int>& sample) const {
+    const auto turn = [](const tnl_vector_2& a, const tnl_vector_2& b, const tnl_vector_2& c) {
+        return (b - a).x() * (c - a).y() - (b - a).y() * (c - a).x();
+    };
+    if (sample.size() < 4) return true;
+    constexpr int kTriples[][3] = {{0, 1, 2}, {0, 1, 3}, {0, 2, 3}, {1, 2, 3}};
+    bool keeps = false, mirrors = false;
+    for (const auto& triple : kTriples) {
+        const int a = sample[triple[0]], b = sample[triple[1]], c = sample[triple[2]];
+        const double same = turn(_euclidean1[a], _euclidean1[b], _euclidean1[c]) *
+                            turn(_euclidean2[a], _euclidean2[b], _euclidean2[c]);
+        keeps |= same > 0;
+        mirrors |= same < 0;
+    }
+    return !(keeps && mirrors);
 }
 
 void tmv_msac_transform::score(const tnl_matrix_3x3& candidate, evaluation& result) const {
@@ -106,10 +173,70 @@ void tmv_msac_transform::score(const tnl_matrix_3x3& candidate, evaluation& resu
 }
 
 void tmv_msac_transform::refine(const std::vector<bool>& mask, tnl_matrix_3x3& model) {
+    choose(mask);
+    fit_chosen(model);
+}
+
+// Any sample has its model, and chance adds some correspondences, the more the longer the lists.
+// Of three signs, two will do: most agree, they hold the model, and chance does not explain them.
+bool tmv_msac_transform::is_credible(const evaluation& best, const tnl_matrix_3x3& model,
+                                     double tries) {
+    constexpr double kRisk = 0.1;
+    const int surplus = best.count - _sample_size, others = data_size() - _sample_size;
+    if (others == 0) return true;
+    const bool are_most = 2 * surplus >= others, hold = is_determined(best.mask, model);
+    if (are_most && hold) return true;
+    return (are_most || hold) &&
+           IsBeyondChance(surplus, others, chance_of_inlier(model), tries, kRisk);
+}
+
+bool tmv_msac_transform::is_determined(const std::vector<bool>& mask, const tnl_matrix_3x3& model) {
+    if (_sample_size < 4) return true;  // Two places hold a similarity.
+    choose(mask);
+    const bool determined = tmv_H_is_determined(_chosen1, _chosen2, model);
+    clear_chosen();
+    return determined;
+}
+
+/// That of a mismatch.
+double tmv_msac_transform::chance_of_inlier(const tnl_matrix_3x3& model) const {
+    const tmv_H_sampson_metric metric(model);
+    const auto error = [&](int i, int j) {
+        const double e = metric.euclidean_error(_euclidean1[i], _euclidean2[j]);
+        return std::isnan(e) ? HUGE_VAL : e;
+    };
+    const int n = data_size();
+    // A search may have kept the mismatches near. Those nearest may be matches with more noise.
+    const double least = 4 * threshold();
+    std::vector<double> mismatches;
+    for (int i = 0; i < n; ++i) {
+        if (const double e = error(i, i); e > least) mismatches.push_back(e);
+    }
+    // Or the points lie close together.
+    constexpr int kPairs = 6000;
+    std::vector<double> pairs;
+    const int farthest = (n - 1) / 2, shifts = std::clamp(kPairs / n, 1, farthest);
+    for (int k = 1; k <= shifts; ++k) {
+        const int shift = static_cast<int>(std::int64_t{k} * farthest / shifts);
+        for (int i = 0; i < n; ++i) pairs.push_back(error(i, (i + shift) % n));
+    }
+    // An error is a distance in both views, and mostly lies in the one that is in smaller units.
+    const double size1 = std::pow(tmv_spread_of(_points1).radius, 2);
+    const double size2 = std::pow(tmv_spread_of(_points2).radius, 2);
+    const double squaredWidth =
+        (size2 * tmv_squared_width(_points1) + size1 * tmv_squared_width(_points2)) /
+        (size1 + size2);
+    const double width = std::sqrt(3 * squaredWidth);
+    // The model has come to where they lie densest.
+    constexpr double kGain = 1.5;
+    return std::max(kGain * ChanceOfInlier(std::move(mismatches), threshold(), width, least),
+                    ChanceOfInlier(std::move(pairs), threshold(), width));
+}
+
+void tmv_msac_transform::choose(const std::vector<bool>& mask) {
     for (int index = 0; index < data_size(); ++index) {
         if (mask[index]) choose(index);
     }
-    fit_chosen(model);
 }
 
 void tmv_msac_transform::choose(int index) {
@@ -119,9 +246,13 @@ void tmv_msac_transform::choose(int index) {
 
 bool tmv_msac_transform::fit_chosen(tnl_matrix_3x3& model) {
     const bool fitted = _fit(_chosen1, _chosen2, model);
+    clear_chosen();
+    return fitted;
+}
+
+void tmv_msac_transform::clear_chosen() {
     _chosen1.clear();
     _chosen2.clear();
-    return fitted;
 }
 
 tmv_msac_H::tmv_msac_H() : tmv_msac_transform(4, tmv_H_from_matches) {}

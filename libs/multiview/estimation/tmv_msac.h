@@ -27,15 +27,17 @@ public:
     /// Gives up on a candidate that has clearly too few inliers so far.
     void set_bail_out(bool bail_out) { _bail_out = bail_out; }
 
-    /// Draws at most 1000 samples. `inliers` stays empty when no model is found.
+    /// Fits at most 3000 samples. `inliers` stays empty when no model is found, as when no more
+    /// correspondences agree on any than mismatches do by chance.
     void run();
 
-    /// The identity until a run finds one.
+    /// The identity when none was found.
     const Model& model() const { return _model; }
     const std::vector<bool>& inliers() const { return _best.mask; }
     int inlier_count() const { return _best.count; }
     double inlier_fraction() const { return _inlier_fraction; }
     double best_score() const { return _best.score; }
+    /// The samples that were fitted.
     int iterations() const { return _iterations; }
 
 protected:
@@ -48,18 +50,24 @@ protected:
 
     virtual int sample_size() const = 0;
     virtual int data_size() const = 0;
-    /// Replaces `models` by the candidates through the sample.
+    /// Replaces `models` by the candidates through the sample, if it can be right.
     virtual void fit(const std::vector<int>& sample, std::vector<Model>& models) = 0;
     virtual void score(const Model& candidate, evaluation& result) const = 0;
     /// Leaves `model` alone when the inliers do not determine one.
     virtual void refine(const std::vector<bool>& mask, Model& model) = 0;
+    /// Whether the best of `tries` models is more than mismatches give by chance.
+    virtual bool is_credible(const evaluation& best, const Model& model, double tries) = 0;
 
     /// What `score` does, given the candidate's `error(i)`. Stops once the best cannot be beaten.
     template <class Error>
     void accumulate(const Error& error, evaluation& result) const;
 
+    double threshold() const { return _threshold; }
+
 private:
+    bool try_sample(const std::vector<int>& sample);
     void refine_best();
+    void improve_best();
     bool accept_if_better(const Model& candidate);
     bool should_abandon(double sum, int count, int i, int n) const;
 
@@ -67,13 +75,14 @@ private:
     double _confidence = 0.9999;
     bool _refine_inliers = false;
     bool _bail_out = false;
-    int _max_iterations = 1000;
+    int _max_iterations = 3000;
 
     Model _model = Model::Identity();
     /// That of scoring. It is random, since outliers often lie together in the data.
     std::vector<int> _order;
     evaluation _best;
     evaluation _trial;
+    std::vector<Model> _candidates;
     double _inlier_fraction = 0;
     int _iterations = 0;
 };
@@ -118,9 +127,15 @@ protected:
     void fit(const std::vector<int>& sample, std::vector<tnl_matrix_3x3>& models) override;
     void score(const tnl_matrix_3x3& candidate, evaluation& result) const override;
     void refine(const std::vector<bool>& mask, tnl_matrix_3x3& model) override;
+    bool is_credible(const evaluation& best, const tnl_matrix_3x3& model, double tries) override;
 
 private:
+    bool is_possible(const std::vector<int>& sample) const;
+    bool is_determined(const std::vector<bool>& mask, const tnl_matrix_3x3& model);
+    double chance_of_inlier(const tnl_matrix_3x3& model) const;
     void choose(int index);
+    void choose(const std::vector<bool>& mask);
+    void clear_chosen();
     bool fit_chosen(tnl_matrix_3x3& model);
 
     int _sample_size;

@@ -27,19 +27,6 @@ bool has_four_places(tmv_homogeneous_points points) {
     return false;
 }
 
-/// The variance across the line that fits the points best. Where errors make it up, they pass for
-/// the points' own places.
-double squared_width(tmv_homogeneous_points points) {
-    const tnl_vector_2 centre = tmv_spread_of(points).centroid;
-    tnl_matrix_2x2 covariance = tnl_matrix_2x2::Zero();
-    for (const tnl_vector_3& point : points) {
-        const tnl_vector_2 offset = tmv_dehomogenize(point) - centre;
-        covariance += offset * offset.transpose() / points.size();
-    }
-    const double mean = covariance.trace() / 2;
-    return mean - std::hypot(covariance(0, 0) - mean, covariance(0, 1));
-}
-
 /// A singular matrix fits every match that ends in one point, wherever it starts, and so would win
 /// a robust estimator's vote. `H` has unit norm and relates conditioned points.
 bool is_invertible(const tnl_matrix_3x3& H) {
@@ -55,6 +42,17 @@ tnl_matrix_3x3 tmv_conditioning_2d(tmv_points_2d points) {
 
 tnl_matrix_3x3 tmv_conditioning_2d(tmv_homogeneous_points points) {
     return conditioning(tmv_spread_of(points));
+}
+
+double tmv_squared_width(tmv_homogeneous_points points) {
+    const tnl_vector_2 centre = tmv_spread_of(points).centroid;
+    tnl_matrix_2x2 covariance = tnl_matrix_2x2::Zero();
+    for (const tnl_vector_3& point : points) {
+        const tnl_vector_2 offset = tmv_dehomogenize(point) - centre;
+        covariance += offset * offset.transpose() / points.size();
+    }
+    const double mean = covariance.trace() / 2;
+    return mean - std::hypot(covariance(0, 0) - mean, covariance(0, 1));
 }
 
 bool tmv_H_from_matches(tmv_homogeneous_points points1, tmv_homogeneous_points points2,
@@ -112,7 +110,7 @@ double tmv_H_uncertainty(tmv_homogeneous_points points1, tmv_homogeneous_points 
     }
     const auto solver = information.llt();
     const double squaredError = squaredResiduals / surplus;
-    if (solver.info() != Eigen::Success || !(squared_width(points2) > 9 * squaredError)) {
+    if (solver.info() != Eigen::Success || !(tmv_squared_width(points2) > 9 * squaredError)) {
         return kInfinity;
     }
     double worst = 0;
@@ -123,6 +121,19 @@ double tmv_H_uncertainty(tmv_homogeneous_points points1, tmv_homogeneous_points 
     }
     const double deviation = std::sqrt(worst * squaredError);
     return std::isfinite(deviation) ? deviation : kInfinity;
+}
+
+// Look as far to each side of a line as the points reach along it.
+bool tmv_H_is_determined(tmv_homogeneous_points points1, tmv_homogeneous_points points2,
+                         const tnl_matrix_3x3& H) {
+    constexpr double kMostUncertainty = 0.1;
+    const auto [centre, radius] = tmv_spread_of(points1);
+    std::vector<tnl_vector_2> places;
+    for (const double x : {-radius, radius}) {
+        for (const double y : {-radius, radius}) places.push_back(centre + tnl_vector_2(x, y));
+    }
+    const double reach = tmv_spread_of(points2).radius;
+    return tmv_H_uncertainty(points1, points2, H, places) < kMostUncertainty * reach;
 }
 
 bool tmv_S_from_matches(tmv_homogeneous_points points1, tmv_homogeneous_points points2,

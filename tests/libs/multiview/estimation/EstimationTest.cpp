@@ -64,7 +64,7 @@ TEST(Msac, StopsWhenItShould) {
     EXPECT_EQ(estimate({1, 4, kH, 0, 0}, 1).iterations(), 1);
     EXPECT_THAT(estimate({1, 3, kH, 0, 0}, 1).inliers(), IsEmpty());
     const auto nothingBelowZero = estimate({1, 20, kH, 0, 0}, 0);
-    EXPECT_EQ(nothingBelowZero.iterations(), 1000);
+    EXPECT_EQ(nothingBelowZero.iterations(), 3000);
     EXPECT_EQ(nothingBelowZero.inliers(), std::vector<bool>(20));
 
     PlanarMatches m(1, 20, kH, 0, 0);
@@ -85,6 +85,22 @@ TEST(Msac, BailingOutKeepsTheModelWhereMismatchesLieTogether) {
         PlanarMatches m(seed, 400, kH, 0.5, 0);
         for (int i = 0; i < 160; ++i) std::swap(m.second[i], m.second[(i * 61 + 7) % 160]);
         EXPECT_LT(m.cornerError(estimate(m, 2.3, true, true).model()), 1) << seed;
+    }
+}
+
+TEST(Msac, TellsAFewGoodMatchesFromNone) {
+    const tnl_matrix_3x3 S{{0.95, 0.1, 12}, {-0.1, 0.95, 20}, {0, 0, 1}};
+    for (unsigned seed = 0; seed < 20; ++seed) {
+        const PlanarMatches ten(seed, 50, kH, 0.2, 8), five(seed, 8, kH, 0.2, 3);
+        const PlanarMatches four(seed, 20, S, 0.2, 8);
+        EXPECT_LT(ten.cornerError(estimate(ten, 2.3).model()), 10) << seed;
+        EXPECT_EQ(estimate(five, 2.3).inlier_count(), 5) << seed;
+        EXPECT_LT(four.cornerError(estimate<tmv_msac_S>(four, 2.3).model()), 10) << seed;
+        for (const int size : {8, 20, 50}) {
+            const PlanarMatches none(seed, size, kH, 0.2, 10);
+            EXPECT_THAT(estimate(none, 2.3).inliers(), IsEmpty()) << seed;
+            EXPECT_TRUE(estimate<tmv_msac_S>(none, 2.3).model().isIdentity()) << seed;
+        }
     }
 }
 
