@@ -21,6 +21,7 @@ constexpr double kThreshold = 9.210340371976184;
 constexpr double kRisk = 0.001;
 constexpr double kMargin = 5;
 constexpr int kMostRefits = 20;
+constexpr int kImprovements = 50;
 /// Mismatches lie as densely in this many times an inlier's area as in that; matches do not.
 constexpr double kNear = 100;
 
@@ -49,10 +50,10 @@ bool ResectionRANSAC::run() {
     start();
     std::vector<tmv_camera> candidates;
     for (; m_iterations < iterationLimit(); ++m_iterations) {
-        drawCandidates(candidates);
-        for (const tmv_camera& P : candidates) score(P, std::span(m_order).first(sampleSize()));
+        trySample(size(), candidates);
         m_candidates += static_cast<int>(candidates.size());
     }
+    improveBest(candidates);
     refitToInliers();
     if (!isBeyondChance()) {
         m_best = {};
@@ -85,8 +86,23 @@ void ResectionRANSAC::start() {
     m_candidates = 0;
 }
 
-void ResectionRANSAC::drawCandidates(std::vector<tmv_camera>& candidates) {
-    m_sampler.shuffle_front(m_order, sampleSize());
+void ResectionRANSAC::trySample(int pool, std::vector<tmv_camera>& candidates) {
+    m_sampler.shuffle_front(std::span(m_order).first(pool), sampleSize());
+    computeCandidates(candidates);
+    for (const tmv_camera& P : candidates) score(P, std::span(m_order).first(sampleSize()));
+}
+
+// Among many mismatches, the best sample may hold one that all but fits. Its inliers are mostly
+// matches, and samples of those come closer to the truth.
+void ResectionRANSAC::improveBest(std::vector<tmv_camera>& candidates) {
+    for (int i = 0; i < kImprovements; ++i) {
+        if (m_best.count <= sampleSize() || 2 * m_best.count > size()) return;
+        std::ranges::partition(m_order, [&](int point) { return m_best.isInlier[point]; });
+        trySample(m_best.count, candidates);
+    }
+}
+
+void ResectionRANSAC::computeCandidates(std::vector<tmv_camera>& candidates) const {
     std::array<tnl_vector_2, 3> x;
     std::array<tnl_vector_3, 3> X;
     for (int i = 0; i < 3; ++i) {

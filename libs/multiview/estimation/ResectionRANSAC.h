@@ -66,7 +66,10 @@ private:
     int sampleSize() const { return m_problem.haveLocation_ ? 2 : 3; }
     bool canRun() const;
     void start();
-    void drawCandidates(std::vector<tmv_camera>& candidates);
+    /// From the first `pool` points of `m_order`.
+    void trySample(int pool, std::vector<tmv_camera>& candidates);
+    void improveBest(std::vector<tmv_camera>& candidates);
+    void computeCandidates(std::vector<tmv_camera>& candidates) const;
     tmv_camera cameraAtLocation(tmv_points_2d x, tmv_points_3d X, tnl_matrix_3x3 K) const;
     void refitToInliers();
     tmv_camera fittedToInliers() const;

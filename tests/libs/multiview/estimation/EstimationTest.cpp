@@ -210,6 +210,23 @@ TEST(Resection, UsesAllInliersAmongThirtyPercentOutliers) {
     }
 }
 
+TEST(Resection, APoorSampleIsImprovedAmongEightyPercentOutliers) {
+    for (unsigned seed = 0; seed < 40; ++seed) {
+        TwoViews s(seed, 200);
+        const std::vector<tnl_vector_2> exact = s.x1;
+        std::mt19937 random(seed);
+        std::normal_distribution<double> normal(0, 1.3);
+        for (tnl_vector_2& x : s.x1) x += tnl_vector_2(normal(random), normal(random));
+        std::rotate(s.x1.begin(), s.x1.begin() + 1, s.x1.begin() + 160);
+        ResectionRANSAC ransac = resection(s, false);
+        ransac.setMaxIterations(1000);
+        ASSERT_TRUE(ransac.run()) << seed;
+        for (int i = 160; i < 200; ++i) {
+            EXPECT_LT(difference(tmv_project(ransac.getCamera(), s.X[i]), exact[i]), 3) << seed;
+        }
+    }
+}
+
 TEST(Resection, TellsAFewGoodMatchesFromNone) {
     for (unsigned seed = 0; seed < 20; ++seed) {
         TwoViews s(seed, 100);
