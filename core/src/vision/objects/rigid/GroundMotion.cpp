@@ -56,7 +56,6 @@ void shrink(const Image& frame, int shrinkage, Image& picture) {
 /// Spread over the picture, except where it shows little but noise.
 std::list<Feature> cornersOf(const Image& picture) {
     if (std::min<int>(picture.getWidth(), picture.getHeight()) < 2 * kCell) return {};
-    // It does not matter where exactly they are.
     cv::Mat half, strength;
     cv::resize(planes::view(picture), half, {}, 0.5, 0.5, cv::INTER_AREA);
     cv::cornerMinEigenVal(half, strength, 3);
@@ -82,7 +81,8 @@ std::list<Feature> cornersOf(const Image& picture) {
     const double least = kLeastStrength * strong->strength;
     for (const Corner& corner : found) {
         if (corner.strength < least) continue;
-        corners.emplace_back(2 * corner.place.x, 2 * corner.place.y, Size(kWindow, kWindow));
+        corners.emplace_back(2 * corner.place.x + 0.5, 2 * corner.place.y + 0.5,
+                             Size(kWindow, kWindow));
     }
     return corners;
 }
@@ -185,7 +185,9 @@ Similarity groundMotion(const Image& before, const Image& now) {
     Image first, second;
     shrink(before, shrinkage, first);
     shrink(now, shrinkage, second);
-    const Eigen::Vector2d middle = Eigen::Vector2d(second.getWidth(), second.getHeight()) / 2;
+    const Vector middle(second.getWidth() / 2.0, second.getHeight() / 2.0);
+    // Features count from the middle of the first pixel.
+    const Eigen::Vector2d origin(middle.getX() - 0.5, middle.getY() - 0.5);
 
     const std::list<Feature> corners = cornersOf(first);
     std::list<Feature> found = corners;
@@ -197,11 +199,11 @@ Similarity groundMotion(const Image& before, const Image& now) {
             const Eigen::Vector2d from(corner->getU(), corner->getV());
             const Eigen::Vector2d to(end.getU(), end.getV());
             ++corner;
-            if (end.isTracked()) flows.push_back({to - middle, to - from});
+            if (end.isTracked()) flows.push_back({to - origin, to - from});
         }
     }
     const Eigen::Vector4d motion = fit(withoutText(flows));
-    const Vector there = Vector(middle.x(), middle.y()) * shrinkage;
+    const Vector there = middle * shrinkage;
     const Similarity back({}, std::atan2(-motion[3], 1 - motion[2]),
                           std::hypot(motion[3], 1 - motion[2]));
     return back.taking(there, there - Vector(motion[0], motion[1]) * shrinkage).inverse();

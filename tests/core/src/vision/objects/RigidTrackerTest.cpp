@@ -579,6 +579,36 @@ TEST_F(RigidTrackerTest, CoastsWithTheGroundUnderAPanningCamera) {
     }
 }
 
+/// The grey level between the middles of the pixels around it.
+double between(const Image& picture, const Vector& place) {
+    const int left = std::floor(place.getX() - 0.5);
+    const int top = std::floor(place.getY() - 0.5);
+    const auto row = [&](int y) {
+        return std::lerp(*planes::at(picture, left, y), *planes::at(picture, left + 1, y),
+                         place.getX() - 0.5 - left);
+    };
+    return std::lerp(row(top), row(top + 1), place.getY() - 0.5 - top);
+}
+
+TEST_F(RigidTrackerTest, KnowsThePointThatACameraTurnsAbout) {
+    const GreyFrame town("aero1.jpg");
+    const Vector middle(180, 135);
+    const auto drawn = [&](int frame) {
+        const objects::Similarity toGround =
+            objects::Similarity({300, 240}, 0.04 * frame).after(middle * -1);
+        return GreyFrame(Size(360, 270), [&](int x, int y) {
+            return between(town, toGround(Vector(x + 0.5, y + 0.5)));
+        });
+    };
+    // Small errors that all point the same way add up.
+    constexpr int kFrames = 10;
+    Vector sum;
+    for (int i = 0; i < kFrames; ++i) {
+        sum = sum + groundMotion(drawn(i), drawn(i + 1))(middle) - middle;
+    }
+    EXPECT_LT(sum.getLength() / kFrames, 0.01);
+}
+
 TEST_F(RigidTrackerTest, CoastsWithTheGroundUnderATurningAndZoomingCamera) {
     const GreyFrame town("aero1.jpg");
     const Vector middle(300, 240);
@@ -596,13 +626,7 @@ TEST_F(RigidTrackerTest, CoastsWithTheGroundUnderATurningAndZoomingCamera) {
             const double along = std::abs(offset.getX());
             if (!isHidden(frame) && along < 15 && std::abs(offset.getY()) < 7)
                 return along > 6 && along < 9 ? 40 : 210;
-            const int left = std::floor(place.getX() - 0.5);
-            const int top = std::floor(place.getY() - 0.5);
-            const auto row = [&](int v) {
-                return std::lerp(*planes::at(town, left, v), *planes::at(town, left + 1, v),
-                                 place.getX() - 0.5 - left);
-            };
-            return std::lerp(row(top), row(top + 1), place.getY() - 0.5 - top);
+            return between(town, place);
         });
     };
     ASSERT_TRUE(tracker.initialize(drawn(0)));
