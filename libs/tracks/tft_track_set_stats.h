@@ -6,7 +6,7 @@
 
 /// Figures that are not defined for a set keep these values.
 struct tft_track_set_stats {
-    // Over all frames but the last, although the mean's divisor counts that one too.
+    // Over all frames from the first to the last, also those without tracks.
     int min_tracks_per_frame = 0;
     float mean_tracks_per_frame = 0;
     float median_tracks_per_frame = 0;
@@ -26,7 +26,7 @@ struct tft_track_set_stats {
     float fraction_50_or_more = 0;
 
     /// Over windows of half a mean track, the least ratio of the tracks that cross one to those
-    /// expected to. A window that has no tracks at an end is not a number, and restarts the search.
+    /// expected to. A window reaches over frames without tracks to the next that has some.
     float min_continuity = std::numeric_limits<float>::max();
     int weakest_first_frame = 0;
     int weakest_last_frame = 0;

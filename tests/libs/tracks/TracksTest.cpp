@@ -194,13 +194,36 @@ TEST(TrackSetStats, FindTheWeakestWindow) {
         set.add_track(track);
     }
     const tft_track_set_stats stats = tft_track_set_collect_stats(set);
-    EXPECT_FLOAT_EQ(stats.mean_tracks_per_frame, 7 / 5.f);
+    EXPECT_FLOAT_EQ(stats.mean_tracks_per_frame, 9 / 5.f);
     EXPECT_EQ(stats.median_tracks_per_frame, 2);
     EXPECT_EQ(stats.median_points_per_track, 2);
     EXPECT_FLOAT_EQ(stats.mean_spans_per_track, 4 / 3.f);
     EXPECT_FLOAT_EQ(stats.fraction_5_to_9, 1 / 3.f);
     EXPECT_FLOAT_EQ(stats.min_continuity, 1 / 1.5f);
     EXPECT_EQ(std::pair(stats.weakest_first_frame, stats.weakest_last_frame), std::pair(1, 2));
+}
+
+TEST(TrackSetStats, TellABreakFromFramesThatTracksSkip) {
+    for (const int next : {6, 7, 8, 9, 60}) {
+        SCOPED_TRACE(next);
+        const tft_track before = trackOver({0, 1, 2, 3, 4, 5});
+        const tft_track after = trackOver({next, next + 1, next + 2, next + 3, next + 4});
+        tft_track both;
+        ASSERT_TRUE(before.merge(after, both));
+
+        tft_track_set set;
+        for (const tft_track& track : {before, after}) set.add_track(track);
+        const tft_track_set_stats broken = tft_track_set_collect_stats(set);
+        EXPECT_EQ(broken.min_tracks_per_frame, next == 6 ? 1 : 0);
+        EXPECT_FLOAT_EQ(broken.mean_tracks_per_frame, 11.f / (next + 5));
+        EXPECT_EQ(broken.min_continuity, 0);
+        EXPECT_LE(broken.weakest_first_frame, 5);
+        EXPECT_GE(broken.weakest_last_frame, next);
+
+        set = {};
+        set.add_track(both);
+        EXPECT_GE(tft_track_set_collect_stats(set).min_continuity, 1);
+    }
 }
 
 }  // namespace
