@@ -18,26 +18,53 @@ tft_track::tft_track(const std::vector<int>& frames, const std::vector<tft_point
     add(frames, points);
 }
 
+void tft_track::run::append(std::span<const tft_point> points) {
+    _places.insert(_places.end(), points.begin(), points.end());
+}
+
+void tft_track::run::prepend(std::span<const tft_point> points) {
+    const int count = static_cast<int>(points.size());
+    if (_unused < count) {
+        const int more = size() + count;
+        _places.insert(_places.begin(), more, {});
+        _unused += more;
+    }
+    _unused -= count;
+    _first -= count;
+    std::ranges::copy(points, _places.begin() + _unused);
+}
+
 int tft_track::runs_up_to(int v) const {
     return static_cast<int>(std::ranges::upper_bound(_runs, v, {}, &run::first) - _runs.begin());
 }
 
 bool tft_track::add(int v, tft_point point) {
     if (v < 0) return false;
-    int index = runs_up_to(v) - 1;
-    if (index >= 0 && v <= _runs[index].last()) {
-        _runs[index].points[v - _runs[index].first] = point;
+    const auto next = _runs.begin() + runs_up_to(v);
+    const auto previous = next == _runs.begin() ? _runs.end() : next - 1;
+    if (previous != _runs.end() && v <= previous->last()) {
+        (*previous)[v - previous->first()] = point;
         return true;
     }
-    if (index < 0 || _runs[index].last() != v - 1) _runs.insert(_runs.begin() + ++index, {v, {}});
-    std::vector<tft_point>& points = _runs[index].points;
-    points.push_back(point);
     ++_n_points;
-
-    const auto next = _runs.begin() + index + 1;
-    if (next != _runs.end() && next->first - 1 == v) {
-        points.insert(points.end(), next->points.begin(), next->points.end());
-        _runs.erase(next);
+    const bool extends_previous = previous != _runs.end() && previous->last() == v - 1;
+    const bool extends_next = next != _runs.end() && next->first() - 1 == v;
+    if (extends_previous) {
+        previous->append({&point, 1});
+    } else if (extends_next) {
+        next->prepend({&point, 1});
+    } else {
+        _runs.insert(next, {v, point});
+    }
+    if (extends_previous && extends_next) {
+        // The shorter one moves, or a track that grows by joins would be copied each time.
+        if (previous->size() < next->size()) {
+            next->prepend(previous->points());
+            _runs.erase(previous);
+        } else {
+            previous->append(next->points());
+            _runs.erase(next);
+        }
     }
     return true;
 }
@@ -51,7 +78,7 @@ bool tft_track::add(const std::vector<int>& frames, const std::vector<tft_point>
 
 void tft_track::span(int i, int& first, int& last) const {
     const bool exists = i >= 0 && i < n_spans();
-    first = exists ? _runs[i].first : -1;
+    first = exists ? _runs[i].first() : -1;
     last = exists ? _runs[i].last() : -1;
 }
 
@@ -59,7 +86,7 @@ bool tft_track::find(int v, int& span_index, int& offset) const {
     const int index = runs_up_to(v) - 1;
     const bool found = index >= 0 && v <= _runs[index].last();
     span_index = found ? index : -1;
-    offset = found ? v - _runs[index].first : -1;
+    offset = found ? v - _runs[index].first() : -1;
     return found;
 }
 
@@ -72,7 +99,7 @@ bool tft_track::get(int v, tft_point& point) const {
     int index = 0;
     int offset = 0;
     if (!find(v, index, offset)) return false;
-    point = _runs[index].points[offset];
+    point = _runs[index][offset];
     return true;
 }
 
@@ -102,23 +129,19 @@ bool tft_track::append_span(tft_span& open, std::vector<tft_point>& open_points,
     return true;
 }
 
-bool tft_track::merge(const tft_track& other, tft_track& out) const {
-    std::vector<run> pending;
-    std::ranges::merge(_runs, other._runs, std::back_inserter(pending), {}, &run::first,
-                       &run::first);
+bool tft_track::agrees_with(const tft_track& other) const {
+    if (n_points() > other.n_points()) return other.agrees_with(*this);
+    return std::all_of(begin(), end(), [&](const tft_observation& seen) {
+        tft_point point;
+        return !other.get(seen.frame, point) || point == seen.point;
+    });
+}
 
-    tft_track merged;
-    for (run& next : pending) {
-        if (merged._runs.empty() || next.first - 1 > merged.max_v()) {
-            merged._runs.push_back(std::move(next));
-            continue;
-        }
-        tft_span open = merged._runs.back().frames();
-        if (!append_span(open, merged._runs.back().points, next.frames(), next.points)) {
-            return false;
-        }
-    }
-    for (const run& r : merged._runs) merged._n_points += static_cast<int>(r.points.size());
+bool tft_track::merge(const tft_track& other, tft_track& out) const {
+    if (!agrees_with(other)) return false;
+    const bool longer = n_points() >= other.n_points();
+    tft_track merged = longer ? *this : other;
+    for (const auto& [frame, point] : longer ? other : *this) merged.add(frame, point);
     out = std::move(merged);
     return true;
 }
@@ -132,7 +155,7 @@ tft_track::const_iterator tft_track::end() const {
 }
 
 tft_track::const_iterator& tft_track::const_iterator::operator++() {
-    if (++_offset == std::ssize(_track->_runs[_span].points)) *this = {*_track, _span + 1};
+    if (++_offset == _track->_runs[_span].size()) *this = {*_track, _span + 1};
     return *this;
 }
 

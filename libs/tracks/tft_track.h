@@ -4,6 +4,7 @@
 #include <iosfwd>
 #include <iterator>
 #include <set>
+#include <span>
 #include <vector>
 
 /// A position in an image.
@@ -43,7 +44,7 @@ public:
     bool add(const std::vector<int>& frames, const std::vector<tft_point>& points);
 
     /// The first and the last frame; -1 for an empty track.
-    int min_v() const { return _runs.empty() ? -1 : _runs.front().first; }
+    int min_v() const { return _runs.empty() ? -1 : _runs.front().first(); }
     int max_v() const { return _runs.empty() ? -1 : _runs.back().last(); }
     /// Gaps count.
     int length() const { return max_v() - min_v() + 1; }
@@ -58,6 +59,8 @@ public:
     /// Leaves `point` alone when the frame is absent.
     bool get(int v, tft_point& point) const;
 
+    /// Whether no frame has different points in the two tracks.
+    bool agrees_with(const tft_track& other) const;
     /// Writes the union of two tracks to `out`, which may be either of them. False, with `out` left
     /// alone, when they have different points in one frame.
     bool merge(const tft_track& other, tft_track& out) const;
@@ -74,18 +77,32 @@ public:
                             const std::vector<tft_point>& later_points);
 
 private:
-    struct run {
-        int first;
-        std::vector<tft_point> points;
+    class run {
+    public:
+        run(int first, tft_point point) : _first(first), _places{point} {}
 
-        int last() const { return first + (static_cast<int>(points.size()) - 1); }
-        tft_span frames() const { return {first, last()}; }
+        int first() const { return _first; }
+        int last() const { return _first + (size() - 1); }
+        int size() const { return static_cast<int>(_places.size()) - _unused; }
+        tft_point& operator[](int offset) { return _places[_unused + offset]; }
+        const tft_point& operator[](int offset) const { return _places[_unused + offset]; }
+        std::span<const tft_point> points() const {
+            return {_places.begin() + _unused, _places.end()};
+        }
+
+        void append(std::span<const tft_point> points);
+        void prepend(std::span<const tft_point> points);
+
+    private:
+        int _first;
+        int _unused = 0;  ///< Places before the points, so that a run may also grow downwards.
+        std::vector<tft_point> _places;
     };
 
     /// The number of runs that start at or before `v`.
     int runs_up_to(int v) const;
     tft_observation at(int span_index, int offset) const {
-        return {_runs[span_index].first + offset, _runs[span_index].points[offset]};
+        return {_runs[span_index].first() + offset, _runs[span_index][offset]};
     }
 
     std::vector<run> _runs;  ///< Ascending; they neither overlap nor touch.

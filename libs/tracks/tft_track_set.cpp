@@ -1,146 +1,130 @@
 #include "libs/tracks/tft_track_set.h"
 
 #include <algorithm>
-#include <limits>
 #include <ostream>
-#include <unordered_map>
 #include <utility>
 
-#include "libs/tracks/tft_match_identical_points.h"
-
-namespace {
-
-constexpr unsigned kUntracked = std::numeric_limits<unsigned>::max();
-constexpr unsigned kDiscarded = kUntracked - 1;
-
-/// What has become of the tracks that existed when a batch of matches began. Their ids cannot be
-/// asked of the set itself, which may have given them to new tracks since.
-class successors {
-public:
-    void record(unsigned id, unsigned successor) { _next[id] = successor; }
-
-    unsigned of(unsigned id) const {
-        for (auto it = _next.find(id); it != _next.end(); it = _next.find(id)) id = it->second;
-        return id;
-    }
-
-private:
-    std::unordered_map<unsigned, unsigned> _next;
-};
-
-}  // namespace
-
 unsigned tft_track_set::new_id() {
-    return _free_ids.empty() ? _next_id++ : _free_ids.extract(_free_ids.begin()).value();
+    if (!_free_ids.empty()) return _free_ids.extract(_free_ids.begin()).value();
+    const unsigned id = static_cast<unsigned>(_places.size());
+    _places.push_back(id);
+    _bodies.push_back({{}, id});
+    return id;
 }
 
-void tft_track_set::widen_frame_range(int v) {
-    if (v >= std::ssize(_frame_index)) _frame_index.resize(static_cast<std::size_t>(v) + 1);
-    _min_v = _min_v < 0 ? v : std::min(_min_v, v);
-    _max_v = std::max(_max_v, v);
+void tft_track_set::place(unsigned id, unsigned body) {
+    _places[id] = body;
+    _bodies[body].id = id;
 }
 
-void tft_track_set::update_frame_range() {
-    while (_max_v >= 0 && _frame_index[_max_v].empty()) --_max_v;
-    if (_max_v < 0) _min_v = -1;
-    while (_min_v < _max_v && _frame_index[_min_v].empty()) ++_min_v;
+void tft_track_set::index(int v, tft_point point, unsigned body) {
+    _frames[v].insert(point, body);
+    ++_n_points;
 }
 
-void tft_track_set::index_track(unsigned id, const tft_track& track) {
-    for (const tft_observation& seen : track) {
-        widen_frame_range(seen.frame);
-        _frame_index[seen.frame].insert(id);
-    }
+void tft_track_set::unindex(int v, tft_point point, unsigned body) {
+    const auto frame = _frames.find(v);
+    frame->second.erase(point, body);
+    if (frame->second.empty()) _frames.erase(frame);
+    --_n_points;
 }
 
 unsigned tft_track_set::add_track(tft_track track) {
     const unsigned id = new_id();
-    if (id == _slots.size()) _slots.emplace_back();
-    index_track(id, track);
-    ++_n_tracks;
-    _n_points += track.n_points();
-    _slots[id] = {std::move(track), false};
+    const unsigned place = _places[id];
+    for (const auto& [frame, point] : track) index(frame, point, place);
+    _bodies[place] = {std::move(track), id, true};
     return id;
 }
 
 void tft_track_set::remove_track(unsigned id) {
     if (!is_live(id)) return;
-    const tft_track removed = std::exchange(_slots[id], {}).track;
-    for (const tft_observation& seen : removed) _frame_index[seen.frame].erase(id);
-    update_frame_range();
+    const unsigned place = _places[id];
+    const tft_track removed = std::exchange(_bodies[place], {{}, id}).track;
+    for (const auto& [frame, point] : removed) unindex(frame, point, place);
     _free_ids.insert(id);
-    --_n_tracks;
-    _n_points -= removed.n_points();
 }
 
 bool tft_track_set::merge_tracks(unsigned i, unsigned j) {
     if (i == j) return true;
     if (!is_live(i) || !is_live(j)) return false;
-    const auto [low, high] = std::minmax(i, j);
-    const int points_before = track(low).n_points();
-    if (!track(i).merge(track(j), _slots[low].track)) {
+    if (!track(i).agrees_with(track(j))) {
         remove_track(i);
         remove_track(j);
         return false;
     }
-    _n_points += track(low).n_points() - points_before;
-    index_track(low, track(high));
+    const auto [low, high] = std::minmax(i, j);
+    if (track(low).n_points() < track(high).n_points()) {
+        const unsigned longer = _places[high];
+        place(high, _places[low]);
+        place(low, longer);
+    }
+    for (const auto& [frame, point] : track(high)) extend_track(low, frame, point);
     remove_track(high);
     return true;
 }
 
-void tft_track_set::extend_track(unsigned id, int v, tft_point point) {
-    _slots[id].track.add(v, point);
-    widen_frame_range(v);
-    if (_frame_index[v].insert(id).second) ++_n_points;
+std::optional<unsigned> tft_track_set::track_through(int v, tft_point point) const {
+    const auto frame = _frames.find(v);
+    if (frame == _frames.end()) return {};
+    const std::optional<unsigned> body = frame->second.find(point);
+    if (!body) return {};
+    return _bodies[*body].id;
 }
 
-tft_track_set::id_list tft_track_set::tracks_through(int v, const point_list& points) const {
-    const id_list present = tracks_in_frame(v);
-    id_list ids(points.size(), kUntracked);
-    for (const auto& [i, j] : tft_match_identical_points(points, points_in_frame(v))) {
-        ids[i] = present[j];
-    }
-    return ids;
+void tft_track_set::extend_track(unsigned id, int v, tft_point point) {
+    const unsigned place = _places[id];
+    tft_track& track = _bodies[place].track;
+    tft_point replaced;
+    if (track.get(v, replaced)) unindex(v, replaced, place);
+    track.add(v, point);
+    index(v, point, place);
 }
 
 bool tft_track_set::add_matches(int a, const point_list& pa, int b, const point_list& pb) {
     if (a < 0 || b < 0 || pa.size() != pb.size()) return false;
-    const id_list through_a = tracks_through(a, pa);
-    const id_list through_b = tracks_through(b, pb);
 
-    successors fates;
+    // The points of tracks that disagree start no new tracks in the same call.
+    tft_frame_index discarded_a;
+    tft_frame_index discarded_b;
+    const auto discard = [&](unsigned id) {
+        tft_point point;
+        if (track(id).get(a, point)) discarded_a.insert(point, id);
+        if (track(id).get(b, point)) discarded_b.insert(point, id);
+    };
     bool last_merge = true;
     for (std::size_t i = 0; i < pa.size(); ++i) {
-        const unsigned ta = fates.of(through_a[i]);
-        const unsigned tb = fates.of(through_b[i]);
-        if (ta == kDiscarded || tb == kDiscarded) continue;
-        if (ta == kUntracked && tb == kUntracked) {
+        if (discarded_a.find(pa[i]) || discarded_b.find(pb[i])) continue;
+        const std::optional<unsigned> ta = track_through(a, pa[i]);
+        const std::optional<unsigned> tb = track_through(b, pb[i]);
+        if (!ta && !tb) {
             add_track({a, pa[i], b, pb[i]});
-        } else if (ta == kUntracked) {
-            extend_track(tb, a, pa[i]);
-        } else if (tb == kUntracked) {
-            extend_track(ta, b, pb[i]);
+        } else if (!ta) {
+            extend_track(*tb, a, pa[i]);
+        } else if (!tb) {
+            extend_track(*ta, b, pb[i]);
         } else {
-            last_merge = merge_tracks(ta, tb);
-            if (!last_merge) {
-                fates.record(ta, kDiscarded);
-                fates.record(tb, kDiscarded);
-            } else if (ta != tb) {
-                fates.record(std::max(ta, tb), std::min(ta, tb));
+            if (ta != tb && !track(*ta).agrees_with(track(*tb))) {
+                discard(*ta);
+                discard(*tb);
             }
+            last_merge = merge_tracks(*ta, *tb);
         }
     }
     return last_merge;
 }
 
 void tft_track_set::clean_up(int min_points) {
-    tft_track_set kept;
-    kept._slots.resize(_slots.size());
-    for (slot& s : _slots) {
-        if (!s.removed && s.track.n_points() >= min_points) kept.add_track(std::move(s.track));
+    unsigned kept = 0;
+    for (unsigned id = 0; id < _places.size(); ++id) {
+        if (is_live(id) && track(id).n_points() < min_points) remove_track(id);
+        if (!is_live(id)) continue;
+        const unsigned body = _places[id];
+        place(id, _places[kept]);
+        place(kept++, body);
     }
-    *this = std::move(kept);
+    _free_ids.clear();
+    for (unsigned id = kept; id < _places.size(); ++id) _free_ids.insert(_free_ids.end(), id);
 }
 
 template <class Predicate>
@@ -151,8 +135,12 @@ tft_track_set::id_list tft_track_set::tracks_in_frame_if(int v, Predicate predic
 }
 
 tft_track_set::id_list tft_track_set::tracks_in_frame(int v) const {
-    if (v < 0 || v > _max_v) return {};
-    return {_frame_index[v].begin(), _frame_index[v].end()};
+    const auto frame = _frames.find(v);
+    if (frame == _frames.end()) return {};
+    id_list ids = frame->second.tracks();
+    for (unsigned& id : ids) id = _bodies[id].id;
+    std::ranges::sort(ids);
+    return ids;
 }
 
 tft_track_set::point_list tft_track_set::points_in_frame(int v) const {
@@ -190,12 +178,12 @@ tft_track_set::const_iterator tft_track_set::begin() const {
 }
 
 tft_track_set::const_iterator tft_track_set::end() const {
-    return {*this, static_cast<unsigned>(_slots.size())};
+    return {*this, static_cast<unsigned>(_places.size())};
 }
 
 tft_track_set::const_iterator::const_iterator(const tft_track_set& set, unsigned id)
     : _set(&set), _id(id) {
-    while (_id < set._slots.size() && set._slots[_id].removed) ++_id;
+    while (_id < set._places.size() && !set.is_live(_id)) ++_id;
 }
 
 tft_track_set::const_iterator tft_track_set::const_iterator::operator++(int) {

@@ -2,10 +2,12 @@
 
 #include <cstddef>
 #include <iosfwd>
+#include <map>
+#include <optional>
 #include <set>
 #include <vector>
 
-#include "libs/tracks/tft_track.h"
+#include "libs/tracks/tft_frame_index.h"
 
 /// Chains matches between pairs of frames into tracks, and indexes those by frame.
 ///
@@ -34,11 +36,11 @@ public:
     void clean_up(int min_points);
 
     /// Empty for a removed track. Throws std::out_of_range for an id that was never given out.
-    const tft_track& track(unsigned id) const { return _slots.at(id).track; }
+    const tft_track& track(unsigned id) const { return _bodies[_places.at(id)].track; }
     /// The first and the last frame of any track, or -1.
-    int min_v() const { return _min_v; }
-    int max_v() const { return _max_v; }
-    int n_tracks() const { return _n_tracks; }
+    int min_v() const { return _frames.empty() ? -1 : _frames.begin()->first; }
+    int max_v() const { return _frames.empty() ? -1 : _frames.rbegin()->first; }
+    int n_tracks() const { return static_cast<int>(_places.size() - _free_ids.size()); }
     int n_points() const { return _n_points; }
 
     // Ids come in ascending order. Any frame may be asked for.
@@ -61,32 +63,31 @@ public:
     const_iterator end() const;
 
 private:
-    struct slot {
+    /// Tracks stand in the index by their place in `_bodies`, and exchange ids when they merge: the
+    /// longer one stays as it is, whichever id survives.
+    struct body {
         tft_track track;
-        bool removed = true;
+        unsigned id;
+        bool is_live = false;
     };
 
-    bool is_live(unsigned id) const { return id < _slots.size() && !_slots[id].removed; }
+    bool is_live(unsigned id) const { return id < _places.size() && _bodies[_places[id]].is_live; }
     unsigned new_id();
+    void place(unsigned id, unsigned body);
+    void index(int v, tft_point point, unsigned body);
+    void unindex(int v, tft_point point, unsigned body);
+    /// A track that has `point` in frame `v`.
+    std::optional<unsigned> track_through(int v, tft_point point) const;
+    /// Adds the point to a live track, or replaces the one in that frame.
     void extend_track(unsigned id, int v, tft_point point);
-    /// For each point, the id of the track that has it in frame `v`, if any.
-    id_list tracks_through(int v, const point_list& points) const;
-
-    void index_track(unsigned id, const tft_track& track);
-    void widen_frame_range(int v);
-    /// Narrows the range to the frames that still have tracks.
-    void update_frame_range();
     template <class Predicate>
     id_list tracks_in_frame_if(int v, Predicate predicate) const;
 
-    std::vector<slot> _slots;
+    std::vector<body> _bodies;
+    std::vector<unsigned> _places;  ///< By id, in `_bodies`.
     std::set<unsigned> _free_ids;
-    std::vector<std::set<unsigned>> _frame_index;
-    int _min_v = -1;
-    int _max_v = -1;
-    int _n_tracks = 0;
+    std::map<int, tft_frame_index> _frames;  ///< Those that have tracks.
     int _n_points = 0;
-    unsigned _next_id = 0;
 };
 
 class tft_track_set::const_iterator {

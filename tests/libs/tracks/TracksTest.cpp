@@ -181,6 +181,74 @@ TEST(TrackSet, KeepsItsFrameIndex) {
     EXPECT_EQ(set.add_track(trackOver({0})), 0u);
 }
 
+TEST(TrackSet, BehavesAsAMapFromIdToTrack) {
+    std::mt19937 random(3);
+    for (int round = 0; round < 40; ++round) {
+        // Few positions, so that tracks often share a point; frames far apart take no memory.
+        const auto randomPoint = [&] { return at(random() % 3); };
+        const auto randomFrame = [&] { return static_cast<int>(random() % 12) * 150'000'000; };
+        std::map<unsigned, std::map<int, tft_point>> model;
+        tft_track_set set;
+        for (int step = 0; step < 300; ++step) {
+            const unsigned i = random() % 40;
+            const unsigned j = random() % 40;
+            const int action = random() % 10;
+            if (action < 6) {
+                tft_track track;
+                std::map<int, tft_point> points;
+                for (unsigned k = 0; k <= i / 4; ++k) {
+                    const int frame = randomFrame();
+                    track.add(frame, points[frame] = randomPoint());
+                }
+                unsigned id = 0;
+                while (model.contains(id)) ++id;
+                ASSERT_EQ(set.add_track(track), id);
+                model[id] = points;
+            } else if (action < 8) {
+                set.remove_track(i);
+                model.erase(i);
+            } else if (step % 50 != 0 && i != j && model.contains(i) && model.contains(j)) {
+                std::map<int, tft_point> merged = model[i];
+                merged.insert(model[j].begin(), model[j].end());
+                const bool agree = std::ranges::all_of(
+                    model[j], [&](const auto& seen) { return merged[seen.first] == seen.second; });
+                ASSERT_EQ(set.merge_tracks(i, j), agree);
+                model.erase(i);
+                model.erase(j);
+                if (agree) model[std::min(i, j)] = merged;
+            } else if (step % 50 == 0) {
+                set.clean_up(3);
+                std::map<unsigned, std::map<int, tft_point>> kept;
+                for (const auto& [id, points] : model) {
+                    if (points.size() >= 3) kept.emplace(kept.size(), points);
+                }
+                model = kept;
+            }
+
+            const int frame = randomFrame();
+            std::vector<unsigned> present;
+            int observations = 0;
+            for (const auto& [id, points] : model) {
+                if (points.contains(frame)) present.push_back(id);
+                observations += std::ssize(points);
+                std::map<int, tft_point> found;
+                for (const auto& seen : set.track(id)) found[seen.frame] = seen.point;
+                ASSERT_EQ(found, points);
+            }
+            ASSERT_EQ(set.tracks_in_frame(frame), present);
+            ASSERT_EQ(set.n_tracks(), std::ssize(model));
+            ASSERT_EQ(set.n_points(), observations);
+        }
+    }
+}
+
+TEST(TrackSet, MakesOneTrackOfRepeatedMatches) {
+    tft_track_set set;
+    EXPECT_TRUE(set.add_matches(0, {at(1), at(1)}, 1, {at(2), at(2)}));
+    EXPECT_TRUE(set.add_matches(1, {at(2), at(2)}, 0, {at(1), at(1)}));
+    EXPECT_EQ(set.n_tracks(), 1);
+}
+
 TEST(TrackSetStats, FindTheWeakestWindow) {
     tft_track_set set;
     EXPECT_EQ(tft_track_set_collect_stats(set).min_continuity, std::numeric_limits<float>::max());
