@@ -37,7 +37,8 @@ bool tmv_radial_div_uu::undistort(double x, double y, double& out_x, double& out
 bool tmv_radial_div_uu::distort(double x, double y, double& out_x, double& out_y) const {
     const double dx = x - _cx, dy = y - _cy;
     const double d = k_rho2(dx, dy);
-    if (!(d >= -0.999)) return false;
+    // From 1 on the lens would fold the picture back, and show the point among others.
+    if (!(d >= -0.999 && d <= 1)) return false;
     out_x = _cx + dx / (1 + d);
     out_y = _cy + dy / (1 + d);
     return true;

@@ -39,7 +39,7 @@ public:
 
     /// False beyond the largest radius that a positive k can give.
     bool undistort(double x, double y, double& out_x, double& out_y) const override;
-    /// False where k rho^2 < -0.999.
+    /// False where k rho^2 is outside [-0.999, 1].
     bool distort(double x, double y, double& out_x, double& out_y) const override;
 
 private:
