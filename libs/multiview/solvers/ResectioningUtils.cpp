@@ -114,14 +114,22 @@ bool FocalLengthFromTwoPoints(tmv_points_2d x_Image, tmv_points_3d X_World, cons
     if (x_Image.size() < 2 || X_World.size() < 2) return false;
 
     const tnl_vector_3 d0 = X_World[0] - C, d1 = X_World[1] - C;
-    const double cosine2 = std::pow(d0.dot(d1), 2) / (d0.squaredNorm() * d1.squaredNorm());
+    const double cosine = d0.dot(d1) / (d0.norm() * d1.norm()), cosine2 = cosine * cosine;
     const tnl_vector_2 u0 = FromPrincipalPoint(K, x_Image[0]).cwiseQuotient(FocalLengths(K));
     const tnl_vector_2 u1 = FromPrincipalPoint(K, x_Image[1]).cwiseQuotient(FocalLengths(K));
     const double t0 = u0.squaredNorm(), t1 = u1.squaredNorm(), h = u0.dot(u1);
 
-    // The rays (u0, s) and (u1, s) make that angle where a s^4 + b s^2 + c = 0.
+    // The rays (u0, s) and (u1, s) make that angle, or its supplement, where a s^4 + b s^2 + c = 0.
     const double a = cosine2 - 1, b = (t0 + t1) * cosine2 - 2 * h, c = cosine2 * t0 * t1 - h * h;
-    return ScaleFocalLengths(K, std::sqrt((-b - std::sqrt(b * b - 4 * a * c)) / (2 * a)));
+    const double root = std::sqrt(b * b - 4 * a * c);
+    double factor = 0;
+    for (const double s2 : {(-b - root) / (2 * a), (-b + root) / (2 * a)}) {
+        // Two points to one side of the principal point may have two focal lengths.
+        const bool is_nearer =
+            factor == 0 || std::abs(std::log(s2)) < 2 * std::abs(std::log(factor));
+        if (s2 > 0 && (h + s2) * cosine >= 0 && is_nearer) factor = std::sqrt(s2);
+    }
+    return ScaleFocalLengths(K, factor);
 }
 
 void ResectWithKnownCentre(tmv_points_2d x_Image, tmv_points_3d X_World, const tnl_matrix_3x3& K,

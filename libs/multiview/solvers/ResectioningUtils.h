@@ -15,8 +15,8 @@ tnl_matrix_3x3 RotationFromCentre(tmv_points_2d x_Image, tmv_points_3d X_World,
 void RefineFocalLength(tmv_points_2d x_Image, tmv_points_3d X_World, const tnl_matrix_3x3& R,
                        const tnl_vector_3& C, tnl_matrix_3x3& K);
 
-/// The focal length at which the two rays make the angle of the two world points. False, with `K`
-/// unchanged, when there is none.
+/// The focal length at which the two rays make the angle of the two world points; of two, the one
+/// nearer to that of `K`. False, with `K` unchanged, when there is none.
 bool FocalLengthFromTwoPoints(tmv_points_2d x_Image, tmv_points_3d X_World, const tnl_vector_3& C,
                               tnl_matrix_3x3& K);
 

@@ -341,6 +341,17 @@ TEST(KnownCentre, GivesRotationAndFocalLength) {
     EXPECT_EQ(K, half);
 }
 
+TEST(KnownCentre, OfTwoFocalLengthsTakesTheNearer) {
+    // To one side of the principal point, both 600 and 1200 pixels put these at one angle.
+    const std::vector<tnl_vector_2> x{{600, 0}, {1200, 0}};
+    for (const double f : {600.0, 1200.0}) {
+        const std::vector<tnl_vector_3> X{{600, 0, f}, {1200, 0, f}};
+        tnl_matrix_3x3 K = tnl_vector_3(1.2 * f, 1.2 * f, 1).asDiagonal();
+        ASSERT_TRUE(ResectioningUtils::FocalLengthFromTwoPoints(x, X, tnl_vector_3::Zero(), K));
+        EXPECT_NEAR(K(0, 0), f, 1e-6);
+    }
+}
+
 TEST(KnownCentre, FindsTheFocalLengthFromPointsInOneCorner) {
     const TwoViews s(1, 300);
     std::vector<tnl_vector_2> x;
