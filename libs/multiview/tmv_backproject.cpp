@@ -34,7 +34,8 @@ int tmv_count_points_behind_camera(const tmv_camera& P, std::span<const tnl_vect
 void tmv_point_on_ray(tnl_vector_4& X, const tmv_camera& P, const tnl_vector_3& x,
                       double distance) {
     const tnl_matrix_3x3 inverse = tnl_svd<double>(P.leftCols<3>()).pinverse();
-    X << distance * (inverse * x).normalized() - inverse * P.col(3), 1;
+    const double forwards = camera_depth_info(P).sign * (x.z() < 0 ? -distance : distance);
+    X << forwards * (inverse * x).normalized() - inverse * P.col(3), 1;
 }
 
 void tmv_point_on_first_ray(tnl_vector_4& X, tmv_cameras cameras, tmv_observations observations,

@@ -24,7 +24,8 @@ bool tmv_point_behind_camera(const tmv_camera& P, const tnl_vector_4& X);
 bool tmv_point_behind_any_camera(tmv_cameras cameras, const tnl_vector_4& X);
 int tmv_count_points_behind_camera(const tmv_camera& P, std::span<const tnl_vector_4> points);
 
-/// The point at `distance` from the centre on the ray through `x`, with a last coordinate of 1.
+/// The point at `distance` in front of the centre on the ray through `x`, with a last coordinate of
+/// 1.
 void tmv_point_on_ray(tnl_vector_4& X, const tmv_camera& P, const tnl_vector_3& x, double distance);
 /// Throws tnl_exception when there is no view.
 void tmv_point_on_first_ray(tnl_vector_4& X, tmv_cameras cameras, tmv_observations observations,

@@ -39,12 +39,14 @@ tmv_camera CanonicalCamera() {
 }
 
 DecomposedP DecomposeP(const tmv_camera& P) {
+    // A camera has no sign; this one puts what it sees in front of it.
+    const tmv_camera facing = P.leftCols<3>().determinant() < 0 ? -P : P;
     tnl_matrix_3x3 K;
     tmv_camera Po;
-    camera_matrix_decompose_KRt(P, K, Po, false);
+    camera_matrix_decompose_KRt(facing, K, Po, false);
     const tnl_matrix_3x3 R = Po.leftCols<3>();
 
-    const double error = (K * Po - P).cwiseAbs().maxCoeff<Eigen::PropagateNaN>();
+    const double error = (K * Po - facing).cwiseAbs().maxCoeff<Eigen::PropagateNaN>();
     QUARNEL_CHECK_AS(R.determinant() > 0, "vnl_det(Q) > 0");
     QUARNEL_CHECK_AS(error / P.cwiseAbs().maxCoeff() < 1e-6,
                      "(K * Po - P).array_inf_norm() / P.array_inf_norm() < 1e-6");

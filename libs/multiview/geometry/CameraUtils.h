@@ -6,7 +6,7 @@
 
 /// The factors of P ~ K R [I | -C].
 struct DecomposedP {
-    tnl_matrix_3x3 K;  ///< Upper triangular, with K(0, 0) > 0 and K(2, 2) = 1.
+    tnl_matrix_3x3 K;  ///< Upper triangular, with a positive diagonal and K(2, 2) = 1.
     tnl_matrix_3x3 R;  ///< From world to camera axes; its determinant is +1.
     tnl_vector_3 C;    ///< The centre, in world coordinates.
 };
@@ -16,8 +16,7 @@ namespace CameraUtils {
 
 /// [I | 0].
 tmv_camera CanonicalCamera();
-/// A camera with no such factors is reported as failed assertions. K(1, 1) is negative when the
-/// determinant of P's left block is.
+/// The same for any multiple of P. A camera with no such factors is reported as failed assertions.
 DecomposedP DecomposeP(const tmv_camera& P);
 tmv_camera ComposeP(const tnl_matrix_3x3& K, const tnl_matrix_3x3& R, const tnl_vector_3& C);
 tnl_vector_3 CameraCentre(const tmv_camera& P);

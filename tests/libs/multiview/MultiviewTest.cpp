@@ -159,6 +159,11 @@ TEST(Triangulation, KnowsRaysThatMeetBehindAndFallsBackOnTheFirstRay) {
     EXPECT_NEAR((X.hnormalized() - tnl_vector_3(-90, 5, -200)).norm(), 100, 1e-9);
     EXPECT_LT(camera_reprojection_distance2(kCameras[0], X, seen[0]), 1e-12);
     EXPECT_FALSE(tmv_point_behind_camera(kCameras[0], X));
+    for (const double scale : {-1.0, 3.0}) {
+        tnl_vector_4 same;
+        tmv_point_on_ray(same, scale * kCameras[0], -seen[0], 100);
+        EXPECT_LT((same - X.hnormalized().homogeneous()).norm(), 1e-9);
+    }
 }
 
 TEST(SubpixelPeak, FindsAQuadraticsTop) {

@@ -42,7 +42,9 @@ TEST(Cameras, DecomposeAsSciPyDoes) {
     EXPECT_LT(difference(K, scipy[0]), 1e-8);
     EXPECT_LT(difference(R, scipy[1]), 1e-8);
     EXPECT_LT(difference(C, scipy[2]), 1e-8);
-    EXPECT_LT(difference(CameraCentre(-P), C), 1e-12);
+    const DecomposedP negated = DecomposeP(-P);
+    EXPECT_LT(difference(negated.K, K) + difference(negated.R, R) + difference(negated.C, C),
+              1e-12);
     EXPECT_LT(difference(tmv_P_centre(P), tmv_homogenize(C).normalized()), 1e-12);
     EXPECT_LT(difference(3 * ComposeP(K, R, C), P), 1e-9);
     EXPECT_LT(difference(IntrinsicCamera(scene.P1), scene.P0), 1e-9);
@@ -333,6 +335,7 @@ TEST(DivisionModel, MapsBothWaysWithinItsRange) {
     }
     double x = -1, y = -1;
     EXPECT_FALSE(lens.undistort(80, 7, x, y));
+    EXPECT_FALSE(lens.distort(5 + 142, 7, x, y)) << "would come back among nearer points";
     lens.set(0, 0, -1, 100, 50, 100, 50);
     EXPECT_FALSE(lens.distort(0, 100, x, y));
     EXPECT_EQ(x, -1);
