@@ -3,16 +3,18 @@
 #include <Eigen/Geometry>
 #include <algorithm>
 #include <array>
+#include <boost/container/static_vector.hpp>
 #include <cmath>
 #include <functional>
 #include <numbers>
+#include <optional>
 #include <string_view>
 
 #include "libs/checks/Check.h"
 #include "libs/multiview/geometry/CameraUtils.h"
 #include "libs/multiview/solvers/DesignMatrix.h"
 #include "libs/numerics/linear/SVD.h"
-#include "libs/numerics/tnl_polynomial.h"
+#include "libs/numerics/tnl_lapack.h"
 #include "libs/numerics/tnl_solve_3x3.h"
 
 namespace EssentialMatrix5ptAlgo {
@@ -21,12 +23,8 @@ namespace {
 /// X, Y, Z and W of E = x X + y Y + z Z + W.
 using Basis = std::array<tnl_matrix_3x3, 4>;
 using Constraints = tnl_matrix_fixed<10, 20>;
-/// Coefficients of the powers of z, from the constant up.
-using Polynomial = tnl_vector_fixed<11>;
-/// Three equations that are linear in (x, y, 1), with coefficients that depend on z.
-using HiddenSystem = std::array<std::array<Polynomial, 3>, 3>;
 
-/// The first ten are eliminated. The rest are x, y and 1 times descending powers of z.
+/// The monomials of the constraints' columns.
 constexpr std::array<std::string_view, 20> kConstraintOrder = {
     "xxx", "yyy", "xxy", "xyy", "xxz", "xx1", "yyz", "yy1", "xyz", "xy1",
     "xzz", "xz1", "x11", "yzz", "yz1", "y11", "zzz", "zz1", "z11", "111"};
@@ -107,57 +105,65 @@ Constraints CubicConstraints(const Basis& basis) {
     return constraints;
 }
 
-/// Solves for the leading monomials; then "xxz" less z times "xx", and likewise for "yy" and "xy",
-/// leaves none of them.
-HiddenSystem HideZ(const Constraints& constraints) {
+/// The columns of the monomials with a factor of 1, or of those without.
+constexpr std::array<int, 10> ColumnsBelowDegreeThree(bool wanted) {
+    std::array<int, 10> columns{};
+    auto next = columns.begin();
+    for (int column = 0; column < 20; ++column) {
+        if ((kVariablesOf[column].back() == 3) == wanted) *next++ = column;
+    }
+    return columns;
+}
+constexpr std::array kLower = ColumnsBelowDegreeThree(true);
+constexpr std::array kCubic = ColumnsBelowDegreeThree(false);
+
+/// 10 when `column` is not among `columns`.
+constexpr int PlaceAmong(const std::array<int, 10>& columns, int column) {
+    return static_cast<int>(std::ranges::find(columns, column) - columns.begin());
+}
+
+using Solutions = boost::container::static_vector<tnl_vector_4, 10>;
+
+/// All real (x, y, z, 1); none for degenerate constraints. Under these, multiplying by z maps the
+/// lower monomials linearly onto themselves, and their values are its eigenvectors (Stewenius,
+/// Engels and Nister, "Recent developments on direct relative orientation", 2006). Nister's
+/// polynomial of the tenth degree would lose the solutions of short baselines in its rounding.
+std::optional<Solutions> Solve(const Constraints& constraints) {
     using Square = tnl_matrix_fixed<10, 10>;
-    const Square reduced =
-        Eigen::PartialPivLU<Square>(constraints.leftCols<10>()).solve(constraints.rightCols<10>());
-    HiddenSystem system;
-    for (int row = 0; row < 3; ++row) {
-        for (int column = 0; column < 3; ++column) {
-            const int terms = column < 2 ? 3 : 4;
-            Polynomial& p = system[row][column].setZero();
-            p.head(terms) = reduced.row(4 + 2 * row).segment(3 * column, terms).reverse();
-            p.segment(1, terms) -= reduced.row(5 + 2 * row).segment(3 * column, terms).reverse();
+    const Square cubicByLower = -Eigen::PartialPivLU<Square>(constraints(Eigen::all, kCubic))
+                                     .solve(constraints(Eigen::all, kLower));
+    Eigen::Matrix<double, 10, 10> timesZ;
+    for (int row = 0; row < 10; ++row) {
+        const auto& variables = kVariablesOf[kLower[row]];
+        const int product = kColumnOf[variables[0]][variables[1]][2];
+        const int cubic = PlaceAmong(kCubic, product);
+        if (cubic < 10) {
+            timesZ.row(row) = cubicByLower.row(cubic);
+        } else {
+            timesZ.row(row) = tnl_vector_fixed<10>::Unit(PlaceAmong(kLower, product));
         }
     }
-    return system;
-}
+    if (!timesZ.allFinite()) return std::nullopt;
 
-/// For factors whose degrees sum to ten at most.
-Polynomial Product(const Polynomial& p, const Polynomial& q) {
-    Polynomial product = Polynomial::Zero();
-    for (int i = 0; i < 11; ++i) product.tail(11 - i) += p[i] * q.head(11 - i);
-    return product;
-}
+    tnl_vector_fixed<10> real, imaginary;
+    Eigen::Matrix<double, 10, 10> values;
+    std::array<double, 80> work;
+    int info = 0;
+    tnl_lapack<double>::geev('N', 'V', 10, timesZ.data(), 10, real.data(), imaginary.data(),
+                             nullptr, 1, values.data(), 10, work.data(), work.size(), &info);
+    if (info != 0) return std::nullopt;
 
-Polynomial Determinant(const HiddenSystem& M) {
-    Polynomial determinant = Polynomial::Zero();
-    for (int a = 0; a < 3; ++a) {
-        const int b = (a + 1) % 3, c = (a + 2) % 3;
-        determinant += Product(M[0][a], Product(M[1][b], M[2][c]) - Product(M[1][c], M[2][b]));
+    Solutions solutions;
+    for (int i = 0; i < 10; ++i) {
+        if (imaginary[i] != 0) continue;
+        tnl_vector_4& v = solutions.emplace_back();
+        for (int k = 0; k < 4; ++k) v[k] = values(PlaceAmong(kLower, kColumnOf[k][3][3]), i);
+        v /= v.w();
     }
-    return determinant;
+    return solutions;
 }
 
-/// x and y at a root `z` of the system's determinant.
-tnl_vector_2 SolveAt(const HiddenSystem& system, double z) {
-    tnl_matrix_3x3 M = tnl_matrix_3x3::Zero();
-    for (int row = 0; row < 3; ++row) {
-        for (int power = 4; power >= 0; --power) {
-            M.row(row) *= z;
-            for (int column = 0; column < 3; ++column) M(row, column) += system[row][column][power];
-        }
-        M.row(row).normalize();
-    }
-    const tnl_vector_3 nullVector = std::ranges::max(
-        {M.row(0).cross(M.row(1)), M.row(1).cross(M.row(2)), M.row(2).cross(M.row(0))}, {},
-        [](const auto& v) { return v.squaredNorm(); });
-    return tmv_dehomogenize(nullVector);
-}
-
-/// Gauss-Newton steps on the constraints, for the roots that a tenth degree leaves imprecise.
+/// Gauss-Newton steps on the constraints, for the digits that short baselines cost.
 tnl_vector_4 Polished(tnl_vector_4 v, const Constraints& constraints) {
     tnl_vector_4 best = v;
     double leastMisfit = HUGE_VAL;
@@ -200,15 +206,12 @@ bool ComputeE(tmv_points_2d x0, tmv_points_2d x1, const tnl_matrix_3x3& K0,
 
     const Basis basis = LinearSolutions(x0, x1, K0, K1);
     const Constraints constraints = CubicConstraints(basis);
-    const HiddenSystem system = HideZ(constraints);
-    std::array<std::complex<double>, 10> roots;
-    if (!tnl_polynomial_roots(Determinant(system), roots)) return false;
+    const std::optional<Solutions> found = Solve(constraints);
+    if (!found) return false;
 
     solutions.clear();
-    for (const std::complex<double>& z : roots) {
-        if (z.imag() != 0) continue;
-        const tnl_vector_2 xy = SolveAt(system, z.real());
-        const tnl_vector_4 v = Polished({xy.x(), xy.y(), z.real(), 1}, constraints);
+    for (const tnl_vector_4& estimate : *found) {
+        const tnl_vector_4 v = Polished(estimate, constraints);
         tnl_matrix_3x3 E = v.x() * basis[0] + v.y() * basis[1] + v.z() * basis[2] + basis[3];
         E *= std::numbers::sqrt2 / E.norm();
         if (E.allFinite()) solutions.push_back(E);

@@ -109,6 +109,19 @@ TEST(Essential, FivePointsGiveTheTruePose) {
     }
 }
 
+TEST(Essential, FivePointsGiveTheTruthOfAShortBaseline) {
+    std::vector<tnl_matrix_3x3> solutions;
+    int found = 0;
+    for (unsigned seed = 0; seed < kScenes; ++seed) {
+        TwoViews s(seed, 5);
+        const double distance = s.X[0].norm();
+        s.moveTo(kIdentity, 0.01 * distance * tnl_vector_3::Unit(2));
+        EssentialMatrix5ptAlgo::ComputeE(s.x0, s.x1, s.K, s.K, solutions);
+        found += nearest(solutions, s.essential()) < 1e-3;
+    }
+    EXPECT_GE(found, kScenes * 99 / 100);
+}
+
 TEST(Essential, AgreesWithOpenCvAndRefusesAPointBehind) {
     TwoViews s(3, 5);
     std::vector<tnl_matrix_3x3> solutions;
