@@ -12,6 +12,9 @@
 
 namespace {
 
+/// Of three points, for one to lie on a plane that holds a quarter of them all.
+constexpr int kSurelyEnoughSamples = 1000;
+
 /// None for points in a line.
 std::optional<tnl_vector_4> PlaneThrough(const tnl_vector_3& a, const tnl_vector_3& b,
                                          const tnl_vector_3& c) {
@@ -50,7 +53,8 @@ tnl_vector_4 FitPlaneLeastQuantile(tmv_points_3d points, double fraction, int ma
     const auto quantile = distances.begin() + static_cast<int>(n * fraction);
     tnl_index_sampler sampler;
     double bestDistance = HUGE_VAL;
-    for (int sample = 0; sample < std::min(n, maxSamples); ++sample) {
+    const int samples = std::min(std::max(n, kSurelyEnoughSamples), maxSamples);
+    for (int sample = 0; sample < samples; ++sample) {
         sampler.shuffle_front(order, 3);
         const auto plane = PlaneThrough(points[order[0]], points[order[1]], points[order[2]]);
         if (!plane) continue;

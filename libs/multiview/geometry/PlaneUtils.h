@@ -14,7 +14,7 @@ tnl_matrix_3x3 PlaneInducedHomography(const tmv_camera& P0, const tmv_camera& P1
                                       const tnl_vector_4& plane);
 
 /// The plane through three of the points for which the `fraction` quantile of all distances is
-/// least, among min(`maxSamples`, number of points) repeatable samples. Its normal has unit length.
+/// least, among at most `maxSamples` repeatable samples. Its normal has unit length.
 ///
 /// Zero when no sample spans a plane; also, after a failed assertion, for fewer than three points,
 /// no samples, or a fraction outside [0, 1).

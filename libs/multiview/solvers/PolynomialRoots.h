@@ -14,9 +14,10 @@ struct RealRoots {
     int count = 0;
 };
 
-/// Both roots, or none. A zero `a` gives roots that are not finite.
+/// Both roots, or none. A zero `a` gives a root that is not finite.
 RealRoots SolveQuadratic(double a, double b, double c);
-/// Repeated roots are repeated. A `c0` below 1e-8 of another coefficient counts as zero.
+/// Repeated roots are repeated. Of a root more than 1e8 times as large as the others, only those
+/// are given.
 RealRoots SolveCubic(double c0, double c1, double c2, double c3);
 
 /// The same, replacing the contents of `roots`.

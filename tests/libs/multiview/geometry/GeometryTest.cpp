@@ -291,6 +291,13 @@ TEST(Planes, AreFittedAmongOutliersAndRepeatedPoints) {
     EXPECT_THAT(failures.expressions, SizeIs(2));
 }
 
+TEST(Planes, AreFoundAmongSixPoints) {
+    const std::vector<tnl_vector_3> points{{1, 2, 3}, {7, 1, 9}, {0, 0, 5},
+                                           {4, 0, 5}, {0, 4, 5}, {3, 9, 5}};
+    const tnl_vector_4 plane = FitPlaneLeastQuantile(points, 0.5, 1000);
+    EXPECT_LT(differenceUpToScale(plane, tnl_vector_4(0, 0, 1, -5)), 1e-12);
+}
+
 TEST(Planes, InduceHomographiesThatDecomposeAgain) {
     for (unsigned seed = 0; seed < 20; ++seed) {
         const TwoViews s(seed, 1);

@@ -60,8 +60,11 @@ TEST(Polynomials, HaveTheirRootsInOrder) {
         {{0, 1, 0, 1}, {}}};
     std::vector<double> roots;
     for (const auto& [c, expected] : cases) {
-        SolveCubic(c[0], c[1], c[2], c[3], roots);
-        EXPECT_THAT(roots, Pointwise(DoubleNear(1e-12), expected));
+        for (const double unit : {1.0, 0x1p-20, 0x1p20}) {
+            SolveCubic(c[0], c[1] * unit, c[2] * unit * unit, c[3] * unit * unit * unit, roots);
+            for (double& root : roots) root /= unit;
+            EXPECT_THAT(roots, Pointwise(DoubleNear(1e-12), expected)) << unit;
+        }
     }
 }
 
