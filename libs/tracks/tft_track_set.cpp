@@ -82,7 +82,7 @@ void tft_track_set::extend_track(unsigned id, int v, tft_point point) {
 }
 
 bool tft_track_set::add_matches(int a, const point_list& pa, int b, const point_list& pb) {
-    if (a < 0 || b < 0 || pa.size() != pb.size()) return false;
+    if (a < 0 || b < 0 || a == b || pa.size() != pb.size()) return false;
 
     // The points of tracks that disagree start no new tracks in the same call.
     tft_frame_index discarded_a;

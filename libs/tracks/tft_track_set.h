@@ -29,7 +29,8 @@ public:
 
     /// Takes the matches of `pa[i]` in frame `a` with `pb[i]` in frame `b`. Each starts a track,
     /// extends one (replacing any point that it had in that frame), or merges two. The result is
-    /// that of the last merge; false, with no change, for a negative frame or unequal lengths.
+    /// that of the last merge; false, with no change, for a negative frame, for one frame with
+    /// itself, and for unequal lengths.
     bool add_matches(int a, const point_list& pa, int b, const point_list& pb);
 
     /// Removes the tracks with fewer points, and numbers the others from 0 in their former order.

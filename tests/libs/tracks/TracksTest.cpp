@@ -153,6 +153,7 @@ TEST(TrackSet, FollowsAnIdThatWasFreedInTheSameCall) {
 
     EXPECT_FALSE(set.add_matches(1, {at(1)}, 2, {}));
     EXPECT_FALSE(set.add_matches(-1, {at(1)}, 2, {at(2)}));
+    EXPECT_FALSE(set.add_matches(1, {at(11)}, 1, {at(12)}));
 }
 
 TEST(TrackSet, KeepsItsFrameIndex) {
