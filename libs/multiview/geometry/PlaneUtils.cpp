@@ -38,8 +38,10 @@ tnl_vector_4 NormalisePlane(const tnl_vector_4& plane) {
 
 tnl_matrix_3x3 PlaneInducedHomography(const tmv_camera& P0, const tmv_camera& P1,
                                       const tnl_vector_4& plane) {
-    const tnl_matrix_fixed<4, 3> basis = PlaneBasis(plane);
-    return P1 * basis * (P0 * basis).inverse();
+    // About the camera's centre, since far from the world's origin the digits would be lost.
+    const tnl_matrix_4x4 toWorld = camera_local_to_world(P0);
+    const tnl_matrix_fixed<4, 3> basis = PlaneBasis(toWorld.transpose() * plane);
+    return P1 * toWorld * basis * (P0 * toWorld * basis).inverse();
 }
 
 tnl_vector_4 FitPlaneLeastQuantile(tmv_points_3d points, double fraction, int maxSamples) {

@@ -322,6 +322,12 @@ TEST(Planes, InduceHomographiesThatDecomposeAgain) {
         EXPECT_LT(differenceUpToScale(s.K * other * s.K.inverse(), H), 1e-8);
         EXPECT_FALSE(tmv_decompose_H(s.R, P[0], planes[0], P[1], planes[1]));
         EXPECT_FALSE(tmv_decompose_H(s.essential(), P[0], planes[0], P[1], planes[1]));
+
+        const tnl_vector_3 utm(5e5, 5.4e6, 100);
+        const tnl_vector_4 far(plane.x(), plane.y(), plane.z(), plane.w() - normal.dot(utm));
+        const tnl_matrix_3x3 same = PlaneInducedHomography(ComposeP(s.K, kIdentity, utm),
+                                                           ComposeP(s.K, s.R, s.C + utm), far);
+        EXPECT_LT((tmv_transfer(same, s.x0[0]) - s.x1[0]).norm(), 1e-5);
     }
 }
 
