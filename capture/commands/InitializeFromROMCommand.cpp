@@ -1,11 +1,13 @@
 #include "capture/commands/InitializeFromROMCommand.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "capture/commands/LoadROMCommand.h"
 #include "capture/data/DataManager.h"
 #include "capture/tracking/OnlineTracker.h"
 #include "capture/tracking/reconstruction/Geometry.h"
+#include "capture/tracking/reconstruction/TPSPredictor.h"
 #include "libs/diagnostics/Log.h"
 
 namespace Fenra {
@@ -222,6 +224,44 @@ bool HaveFoundPoints(const VDataManager& project, int frameIndex, MotionGroupId 
     return true;
 }
 
+/// Warns where the face's markers lie otherwise than in the ROM, so that their labels are wrong.
+void WarnOfOtherMarkers(const VDataManager& project, FrameId romFrame, int frameIndex) {
+    // In the median, speech changes the distances between neighbours by 0.03, a great expression
+    // or another subject with the same markers by 0.1, and other markers by 0.17.
+    constexpr double kMost = 0.13;
+    constexpr std::size_t kNeighbours = 4;
+    const FrameId frame = project.FrameIdFromIndex(frameIndex);
+    std::vector<std::pair<TVector3, TVector3>> found;  // in the ROM, and in the take
+    for (const PointId point : project.GetPointsOfMotionGroup(FaceMotionGroupId)) {
+        TVector3 before, now;
+        if (!project.GetTrackDataListForPointAtFrame(frame, point).empty() &&
+            project.GetPoint3D(GlobalStructureId, romFrame, point, before) &&
+            project.GetPoint3D(GlobalStructureId, frame, point, now)) {
+            found.emplace_back(before, now);
+        }
+    }
+    if (found.size() <= kNeighbours) return;
+
+    std::vector<double> changes;
+    for (const auto& [before, now] : found) {
+        std::vector<std::pair<double, double>> distances;
+        for (const auto& [otherBefore, otherNow] : found) {
+            distances.emplace_back(Distance(before, otherBefore), Distance(now, otherNow));
+        }
+        std::ranges::partial_sort(distances, distances.begin() + kNeighbours + 1);
+        for (std::size_t i = 1; i <= kNeighbours; ++i) {  // The nearest is the marker itself.
+            changes.push_back(std::abs(std::log(distances[i].second / distances[i].first)));
+        }
+    }
+    const double change = Median(changes);
+    if (!(change > kMost)) return;
+    VANTRACE_WARN("Fenra",
+                  "%s | The face's markers are not laid out as in the ROM: neighbours are [%.0f] "
+                  "percent closer or further apart. Labels may be wrong. Is it the ROM of another "
+                  "subject, or were the markers painted anew?",
+                  kTitle, 100 * change);
+}
+
 /// The cameras stay where they were calibrated, but for a few tenths of a millimetre. One that has
 /// left its place was not held there by the brim, and an XCP file that lists the cameras in another
 /// order displaces at least two. The others can do without a single one, as after a knock.
@@ -273,12 +313,15 @@ bool InitializeFromROM(const std::shared_ptr<VDataManager>& project, tmv_progres
 
     return project->GetDatabase()->TryCompound("Setup", [&] {
         VTemporaryFrame frame(*project, rom, rom.FrameIdFromIndex(romFrameIndex), sensors);
-        return frame.CopyFromROM(brimOnly) &&
-               TrackOnto(project, frame.GetId(), sequenceFrameIndex, progress.sub_progress(0, 1)) &&
-               HaveFoundPoints(*project, sequenceFrameIndex, BrimMotionGroupId, "brim") &&
-               (brimOnly ||
-                HaveFoundPoints(*project, sequenceFrameIndex, FaceMotionGroupId, "face")) &&
-               AreCamerasInPlace(*project, sequenceFrameIndex, rom, romFrameIndex, sensors);
+        const bool isPlaced =
+            frame.CopyFromROM(brimOnly) &&
+            TrackOnto(project, frame.GetId(), sequenceFrameIndex, progress.sub_progress(0, 1)) &&
+            HaveFoundPoints(*project, sequenceFrameIndex, BrimMotionGroupId, "brim") &&
+            (brimOnly ||
+             HaveFoundPoints(*project, sequenceFrameIndex, FaceMotionGroupId, "face")) &&
+            AreCamerasInPlace(*project, sequenceFrameIndex, rom, romFrameIndex, sensors);
+        if (isPlaced) WarnOfOtherMarkers(*project, frame.GetId(), sequenceFrameIndex);
+        return isPlaced;
     });
 }
 

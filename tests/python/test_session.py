@@ -13,6 +13,7 @@ import harness  # sets the path for the imports below
 import capture_session
 import h5py
 import numpy as np
+import performer
 from c3d_reader import C3D
 from capture_file import Take, write_capture
 from head_rig import MIDLINE, Rig
@@ -116,7 +117,7 @@ class Session(harness.TestCase):
         """All of them at once, as their boom is, so that the others don't hold any in place."""
         folder, knocked = self.folder / "shaken", Rig()
         folder.mkdir()
-        turn = Rotation.from_euler("xy", [3, 1.5], degrees=True)
+        turn = Rotation.from_euler("xyz", [3, 1.5, 8], degrees=True)
         for camera in knocked.cameras:
             camera.position = camera.position + [3, -3, 1.5]
             camera.rotation = turn.as_matrix() @ camera.rotation
@@ -273,6 +274,19 @@ assert project.export_c3d(sys.argv[1] + "/again.c3d", False, True)
             del file["CameraExtrinsics"]
         self.assertFails("solved cameras", project.initialize_from_ROM, copy, 0, 0, False)
         self.assertEqual(project.points(), [])
+
+    def test_a_rom_whose_markers_lie_elsewhere_warns(self):
+        other = self.folder / "elsewhere"
+        other.mkdir()
+        with mock.patch.object(performer, "DOT_SPACING", 12):
+            elsewhere = capture_session.record_rom(Rig(), other)
+        for rom, is_warned in ((self.rom, False), (elsewhere, True)):
+            project = self.imported(self.captures)
+            for name, value in capture_session.SETTINGS.items():
+                self.assertTrue(project.set_property(name, value))
+            with harness.captured(harness.STDERR) as log:
+                self.assertTrue(project.initialize_from_ROM(rom, 0, 0, False))
+            self.assertEqual("not laid out as in the ROM" in log.text, is_warned)
 
     def test_a_rig_file_with_swapped_cameras_is_refused(self):
         """The brim's dots are found by the other two, and the face's come out 6 mm off."""

@@ -2,6 +2,8 @@
 
 #include <Eigen/Geometry>
 #include <algorithm>
+#include <limits>
+#include <numbers>
 #include <optional>
 #include <vector>
 
@@ -12,18 +14,20 @@
 namespace Fenra {
 namespace {
 
-using TPixels = std::vector<TVector2>;
+using TPixels = std::vector<Eigen::Vector2d>;
 
 constexpr std::size_t kFewest = 6;  // Fewer do not tell where a camera is.
 constexpr double kLeastShare = 0.75;
-constexpr double kTolerance = 8;  // pixels, by which a camera that rolls changes the dots' layout
+constexpr double kTolerance = 8;  // pixels, by which a camera that moves changes the dots' layout
+constexpr double kRollStep = 1.5 * std::numbers::pi / 180;
+constexpr int kRollSteps = 20;  // to either side
 
 TPixels FindHeadBar(const VDataManager& project, SensorId sensor, FrameId frame) {
     TPixels pixels;
     for (const PointId point : project.GetHeadBarPointIds()) {
         VBlob_V3 blob;
         if (project.GetTrackedDetection(point, sensor, blob, frame)) {
-            pixels.push_back(blob.GetCentreD());
+            pixels.push_back(AsEigen(blob.GetCentreD()));
         }
     }
     return pixels;
@@ -32,46 +36,55 @@ TPixels FindHeadBar(const VDataManager& project, SensorId sensor, FrameId frame)
 TPixels FindMarkers(const VDataManager& project, SensorId sensor, FrameId frame) {
     TPixels pixels;
     for (const VBlob_V3& blob : project.GetDetectionList(frame, sensor)) {
-        if (blob.IsDetected()) pixels.push_back(blob.GetCentreD());
+        if (blob.IsDetected()) pixels.push_back(AsEigen(blob.GetCentreD()));
     }
     return pixels;
 }
 
-TVector2 Moved(const TVector2& pixel, const TVector2& shift) {
-    return {pixel[0] + shift[0], pixel[1] + shift[1]};
+/// The marker there, or null.
+const Eigen::Vector2d* FindMarker(const TPixels& markers, const Eigen::Vector2d& place) {
+    const auto isThere = [&](const Eigen::Vector2d& marker) {
+        return (marker - place).squaredNorm() < kTolerance * kTolerance;
+    };
+    const auto found = std::ranges::find_if(markers, isThere);
+    return found != markers.end() ? &*found : nullptr;
 }
 
-/// The shift that lays most of the dots onto markers. Of several the smallest, since the dots of an
-/// even head bar that is partly hidden also fit when they are moved on by one.
-std::optional<TVector2> FindShift(const TPixels& dots, const TPixels& markers) {
-    const auto countHits = [&](const TVector2& shift) {
-        return std::ranges::count_if(dots, [&](const TVector2& dot) {
-            const TVector2 place = Moved(dot, shift);
-            return std::ranges::any_of(markers, [&](const TVector2& marker) {
-                return SquaredDistance(place, marker) < kTolerance * kTolerance;
-            });
-        });
+/// Where the picture shows the dots after the roll and the shift that lay most of them onto
+/// markers. Of several the smallest move, since the dots of an even head bar that is partly hidden
+/// also fit when they are moved on by one.
+std::optional<TPixels> FindMovedDots(const TPixels& dots, const TPixels& markers) {
+    double fewestMisses = dots.size() - std::max<double>(kFewest, kLeastShare * dots.size());
+    double smallestMove = std::numeric_limits<double>::infinity();
+    std::optional<TPixels> best;
+    TPixels places(dots.size());
+    const auto tryMove = [&](const Eigen::Rotation2Dd& roll, const Eigen::Vector2d& shift) {
+        double misses = 0, move = 0;
+        for (std::size_t i = 0; i < dots.size(); ++i) {
+            places[i] = roll * dots[i] + shift;
+            misses += !FindMarker(markers, places[i]);
+            if (misses > fewestMisses) return;
+            move += (places[i] - dots[i]).norm();
+        }
+        if (misses == fewestMisses && move >= smallestMove) return;
+        fewestMisses = misses;
+        smallestMove = move;
+        best = places;
     };
-    std::ptrdiff_t most = 0;
-    TVector2 best{};
-    for (const TVector2& dot : dots) {
-        for (const TVector2& marker : markers) {
-            const TVector2 shift{marker[0] - dot[0], marker[1] - dot[1]};
-            const std::ptrdiff_t hits = countHits(shift);
-            if (hits < most) continue;
-            if (hits == most && SquaredDistance(shift, {}) >= SquaredDistance(best, {})) continue;
-            most = hits;
-            best = shift;
+    for (int i = 0; i <= 2 * kRollSteps; ++i) {  // from none outwards, which is fastest
+        const Eigen::Rotation2Dd roll((i % 2 ? i + 1 : -i) / 2 * kRollStep);
+        for (const Eigen::Vector2d& dot : dots) {
+            for (const Eigen::Vector2d& marker : markers) tryMove(roll, marker - roll * dot);
         }
     }
-    const double fewest = std::max<double>(kFewest, kLeastShare * dots.size());
-    return most >= fewest ? std::optional(best) : std::nullopt;
+    return best;
 }
 
 }  // namespace
 
 void AimAtHeadBar(VDataManager& i_Project, SensorId i_Sensor, FrameId i_Previous, FrameId i_Frame) {
     const TPixels dots = FindHeadBar(i_Project, i_Sensor, i_Previous);
+    const TPixels markers = FindMarkers(i_Project, i_Sensor, i_Frame);
     VCameraPose pose;
     VRadialDistortion lens;
     TMatrix3 K;
@@ -80,18 +93,28 @@ void AimAtHeadBar(VDataManager& i_Project, SensorId i_Sensor, FrameId i_Previous
         !i_Project.FindCameraPose(i_Sensor, GlobalStructureId, i_Frame, pose.R, pose.t)) {
         return;
     }
-    const auto shift = FindShift(dots, FindMarkers(i_Project, i_Sensor, i_Frame));
-    if (!shift) return;
+    const auto places = FindMovedDots(dots, markers);
+    if (!places) return;
 
-    const auto rayOf = [&](const TVector2& pixel) -> Eigen::Vector3d {
+    const auto rayOf = [&](const Eigen::Vector2d& pixel) -> Eigen::Vector3d {
         Eigen::Vector3d ideal(0, 0, 1);
-        lens.Correct(pixel[0], pixel[1], ideal.x(), ideal.y());
-        return AsEigen(K).inverse() * ideal;
+        lens.Correct(pixel.x(), pixel.y(), ideal.x(), ideal.y());
+        return (AsEigen(K).inverse() * ideal).normalized();
     };
-    const TVector2& dot = dots[dots.size() / 2];
-    const auto turn = Eigen::Quaterniond::FromTwoVectors(rayOf(dot), rayOf(Moved(dot, *shift)));
+    Eigen::Matrix3Xd before(3, 0), after(3, 0);
+    const auto add = [](Eigen::Matrix3Xd& rays, const Eigen::Vector3d& ray) {
+        rays.conservativeResize(3, rays.cols() + 2);
+        rays.rightCols<2>() << ray, -ray;  // Both ways, so that their mean is the camera's centre.
+    };
+    for (std::size_t i = 0; i < dots.size(); ++i) {
+        const Eigen::Vector2d* marker = FindMarker(markers, (*places)[i]);
+        if (!marker) continue;
+        add(before, rayOf(dots[i]));
+        add(after, rayOf(*marker));
+    }
+    const Eigen::Matrix4d turn = Eigen::umeyama(before, after, /*with_scaling=*/false);
     i_Project.SetCameraPose(i_Sensor, GlobalStructureId, i_Frame,
-                            ToArray(turn.toRotationMatrix() * AsEigen(pose.R)), pose.t);
+                            ToArray(turn.topLeftCorner<3, 3>() * AsEigen(pose.R)), pose.t);
 }
 
 }  // namespace Fenra
