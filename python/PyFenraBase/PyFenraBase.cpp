@@ -10,6 +10,7 @@
 #include "capture/commands/InitializeFromROMCommand.h"
 #include "capture/commands/LoadROMCommand.h"
 #include "capture/data/DataManager.h"
+#include "capture/data/images/GlobalImageCache.h"
 #include "capture/detection/BlobDetector.h"
 #include "capture/import/DataManagerImport.h"
 #include "capture/store/ProjectFile.h"
@@ -36,6 +37,18 @@ public:
 private:
     PyProgressGUI m_Printer;
     tmv_progress_root m_Root;
+};
+
+/// Closes the project's captures at the end of a call, since a script may keep many projects.
+class VCapturesInUse {
+public:
+    explicit VCapturesInUse(const VDataManager& project)
+        : m_Pictures(project.GetGlobalImageCache()) {}
+    VCapturesInUse(const VCapturesInUse&) = delete;
+    ~VCapturesInUse() { m_Pictures->Close(); }
+
+private:
+    const std::shared_ptr<VGlobalImageCache> m_Pictures;
 };
 
 std::shared_ptr<VDataManager> NewProject() {
@@ -123,17 +136,20 @@ bool PyFenraBase::initialize_default_calibration_brim() {
 
 bool PyFenraBase::initialize_from_ROM(const std::string& romFileName, int romFrameIndex,
                                       int frameIndex, bool brimOnly) {
+    const VCapturesInUse captures(*m_DataManager);
     tmv_progress_gui silent;
     return LoadROM(m_DataManager, romFileName, &silent) &&
            InitializeFromROM(m_DataManager, &silent, romFrameIndex, frameIndex, brimOnly);
 }
 
 bool PyFenraBase::detect_blobs() {
+    const VCapturesInUse captures(*m_DataManager);
     VConsoleProgress progress(PyProgressGUI::EBar);
     return VBlobDetector(m_DataManager).Detect(progress.Whole());
 }
 
 bool PyFenraBase::detect_blobs_in_range(const std::vector<int>& cameraIndices, int start, int end) {
+    const VCapturesInUse captures(*m_DataManager);
     std::vector<SensorId> sensors;
     for (const int index : cameraIndices) {
         if (!CheckIndex("camera", index, n_cameras())) return false;
@@ -153,6 +169,7 @@ bool PyFenraBase::detect_blobs_in_range(const std::vector<int>& cameraIndices, i
 }
 
 bool PyFenraBase::track(int start, int count, bool forwards) {
+    const VCapturesInUse captures(*m_DataManager);
     if (!CheckIndex("frame", start, n_frames())) return false;
     if (m_DataManager->GetDatabase()->GetCameraIntrinsics().empty()) {
         VANTRACE_ERROR("Fenra",

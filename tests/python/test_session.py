@@ -302,6 +302,14 @@ assert project.export_c3d(sys.argv[1] + "/again.c3d", False, True)
         self.assertFails("in the order of", project.initialize_from_ROM, swapped, 0, 0, False)
         self.assertEqual(project.points(), [])
 
+    def test_projects_that_are_kept_hold_no_files_open(self):
+        open_files, projects = lambda: len(os.listdir("/proc/self/fd")), []
+        before = open_files()
+        for _ in range(2):
+            projects.append(self.imported(self.captures))
+            self.assertTrue(projects[-1].detect_blobs([0], 0, 0))
+        self.assertEqual(open_files(), before)
+
     def test_a_second_thread_waits_for_the_project(self):
         project = self.imported(self.captures)
         worker = threading.Thread(target=project.detect_blobs, args=([0], 0, 1))

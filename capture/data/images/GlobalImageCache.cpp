@@ -187,6 +187,12 @@ bool VGlobalImageCache::IsSparse(FrameId frame, FrameId& keyFrame) const {
     return sinceKeyFrame == 0;
 }
 
+void VGlobalImageCache::Close() {
+    const std::lock_guard lock(m_Mutex);
+    m_Sensors.clear();
+    m_LacksCaptures = true;
+}
+
 void VGlobalImageCache::SetCachedSensors(const std::set<SensorId>& sensors) {
     const std::lock_guard lock(m_Mutex);
     m_CachedSensors = sensors;

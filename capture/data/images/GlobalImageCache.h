@@ -49,6 +49,9 @@ public:
     /// a black one. `approximate` is written only when a picture of the capture is returned.
     ByteImage GetImageOrClosest(FrameId frame, SensorId sensor, bool& approximate);
 
+    /// Closes the capture files and forgets their pictures, until one is asked for.
+    void Close();
+
     /// The sensors for which `GetImageOrClosest` fetches pictures; none at first.
     void SetCachedSensors(const std::set<SensorId>& sensors);
 
