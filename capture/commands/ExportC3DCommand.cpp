@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <ranges>
+#include <set>
 
 #include "capture/data/DataManager.h"
 #include "capture/data/FrameRateReading.h"
@@ -44,6 +45,22 @@ bool HasPositions(VC3DSource& source) {
                       *std::ranges::find_if(frames, isEmpty) - first);
     }
     return true;
+}
+
+/// Who reads the file finds only one of the markers that have the same label.
+void WarnOfSharedLabels(VC3DSource& source) {
+    std::set<std::string> labels;
+    std::vector<std::string> shared;
+    for (VC3DSource::Index point = 0; point < source.GetPointCount(); ++point) {
+        VC3DLabelInfo info;
+        source.GetPointInfo(point, info);
+        if (!labels.insert(info.m_Label).second) shared.push_back(info.m_Label);
+    }
+    if (shared.empty()) return;
+    VANTRACE_WARN("Fenra",
+                  "%s | [%d] markers have the label of another, the first of them [%s]. Was the "
+                  "take initialized twice?",
+                  kTitle, shared.size(), shared.front());
 }
 
 /// A failure leaves an earlier export as it was.
@@ -95,6 +112,7 @@ bool ExportC3D(const std::shared_ptr<VDataManager>& project, const std::string& 
                             *rate, options.IncludeBrimPoints, options.IncludeTimecode,
                             options.GroupLabels, options.Stabilize);
     if (!HasPositions(generator)) return false;
+    WarnOfSharedLabels(generator);
     if (const std::size_t takes = project->GetDatabase()->GetSequences().size(); takes > 1) {
         VANTRACE_WARN("Fenra", "%s | The project has [%d] takes. Only the first is exported.",
                       kTitle, takes);

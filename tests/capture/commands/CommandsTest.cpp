@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "capture/commands/ExportC3DCommand.h"
 #include "capture/commands/HeadbarPointsFromSVG.h"
 #include "capture/commands/ImportCalibrationBrimSVGCommand.h"
 #include "capture/commands/ImportXCPCommand.h"
@@ -299,6 +300,16 @@ TEST_F(RangeOfMotion, IsCopiedInOneUndoStepOrNotAtAll) {
     EXPECT_FALSE(LoadROM(project, folder / "missing", &silent));
     EXPECT_FALSE(InitializeFromROM(project, &silent, false));
     ExpectLogged("The ROM contains no sensors.");
+}
+
+TEST_F(RangeOfMotion, ItsExportTellsOfMarkersWithOneLabel) {
+    for (int i = 0; i < 2; ++i) {
+        const PointId point = project->AddPoint();
+        database.GetPointLabels().push_back(point, "Chin");
+        project->AddPoint3D(GlobalStructureId, project->FrameIdFromIndex(0), point, VPoint3DData());
+    }
+    ASSERT_TRUE(ExportC3D(project, folder / "take.c3d", {}));
+    ExpectLogged("[1] markers have the label of another, the first of them [Face:Chin]");
 }
 
 }  // namespace
