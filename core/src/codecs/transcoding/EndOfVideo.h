@@ -13,4 +13,13 @@ inline bool endVideo(VideoDecoder& decoder) {
     return needsEndCode ? decoder.read(kSequenceEnd, sizeof kSequenceEnd) : decoder.flush();
 }
 
+namespace mpeg2 {
+
+/// Has any decoder give the last pictures, as `endVideo` does, where the stream may go on later.
+inline bool pauseVideo(codecs::VideoDecoder& decoder) {
+    auto* ours = dynamic_cast<VideoDecoder*>(&decoder);
+    return ours ? ours->pause() : decoder.flush();
+}
+
+}  // namespace mpeg2
 }  // namespace quarnel::codecs

@@ -23,15 +23,18 @@ std::size_t bytesOf(const Image* image) {
 ForwardPlayback::Event ForwardPlayback::advance() {
     while (true) {
         const StreamParser::StateEnum state = _parser.parse();
-        if (state == StreamParser::STATE_NEED_DATA) return Event::NeedData;
-        if (!_parser.userData().empty()) return Event::UserData;
-        if (state != StreamParser::STATE_PICTURE_DONE &&
-            state != StreamParser::STATE_SEQUENCE_END) {
+        if (state == StreamParser::STATE_NEED_DATA) {
+            _isPausing = _isPausing && _parser.showEarly();
+            if (!_isPausing) return Event::NeedData;
+        } else if (!_parser.userData().empty()) {
+            return Event::UserData;
+        } else if (state != StreamParser::STATE_PICTURE_DONE &&
+                   state != StreamParser::STATE_SEQUENCE_END) {
             continue;
         }
 
-        const Frame* frame = _parser.frames().showing();
-        if (!frame || !_parser.sequence()) continue;
+        Frame* frame = _parser.frames().showing();
+        if (!frame || std::exchange(frame->wasShown, true) || !_parser.sequence()) continue;
         if (frame->picture.getCodingType() != Picture::CODING_B) _hasShownFrame = true;
         if (_hasShownFrame) return Event::Frame;
     }

@@ -36,13 +36,16 @@ public:
     explicit ForwardPlayback(StreamParser& parser) : _parser(parser) {}
 
     /// From here on, B pictures are dropped until another has been shown: they lack a reference.
-    void reset() { _hasShownFrame = false; }
+    void reset() { _hasShownFrame = _isPausing = false; }
+    /// While pausing, all whole frames come before `Event::NeedData`, and none of them again later.
+    void setPausing(bool pausing) { _isPausing = pausing; }
     /// After `Event::Frame`, the parser's frame store is showing it.
     Event advance();
 
 private:
     StreamParser& _parser;
     bool _hasShownFrame = false;
+    bool _isPausing = false;
 };
 
 /// Decodes each group of pictures forwards, and hands its frames out last first. A group that is

@@ -106,6 +106,7 @@ bool VideoDecoder::read(Buffer& data, unsigned int length) {
             const auto chunk = takeBytes(data, length);
             return chunk && _self->parts->reverse.read(*chunk);
         }
+        _self->parts->forward.setPausing(false);
         _self->parts->parser.setInput(data, length);
         return true;
     });
@@ -116,6 +117,7 @@ bool VideoDecoder::read(const unsigned char* data, unsigned int length) {
     _self->hasRead = true;
     return checks::guarded([&] {
         if (_self->isReverse()) return _self->parts->reverse.read({data, length});
+        _self->parts->forward.setPausing(false);
         _self->parts->parser.setInput({data, length});
         return true;
     });
@@ -123,6 +125,15 @@ bool VideoDecoder::read(const unsigned char* data, unsigned int length) {
 
 bool VideoDecoder::flush() {
     return isInitialized();
+}
+
+bool VideoDecoder::pause() {
+    constexpr unsigned char kSequenceEnd[] = {0x00, 0x00, 0x01, 0xB7};
+    if (!isInitialized() || _self->isReverse()) return isInitialized();
+    // The hardware is given a picture once, when all of it is there.
+    if (_self->options.hardwareAcceleration) return read(kSequenceEnd, sizeof kSequenceEnd);
+    _self->parts->forward.setPausing(true);
+    return true;
 }
 
 // ---- Decoding ----

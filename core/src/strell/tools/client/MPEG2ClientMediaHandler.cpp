@@ -160,7 +160,7 @@ bool MPEG2ClientMediaHandler::receiveBufferedMedia(const unsigned char* data, un
 
 /// Shows the pictures that the decoder holds back until it knows that no more will come.
 void MPEG2ClientMediaHandler::finish() {
-    if (decodesVideo() && codecs::endVideo(*_videoDecoder)) showPictures();
+    if (decodesVideo() && codecs::mpeg2::pauseVideo(*_videoDecoder)) showPictures();
     endOfMedia();
 }
 

@@ -57,7 +57,7 @@ bool VideoDecoderClientMediaHandler::receiveMedia(const unsigned char* data, uns
     updateTiming();
     if (endOfMedia) {
         // The decoder holds pictures back until it knows that no more will come.
-        if (decodes && codecs::endVideo(*_settings.decoder)) showPictures();
+        if (decodes && codecs::mpeg2::pauseVideo(*_settings.decoder)) showPictures();
         this->endOfMedia();
     }
     return true;

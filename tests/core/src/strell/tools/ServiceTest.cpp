@@ -6,6 +6,7 @@
 #include "quarnel/strell/client/Client.h"
 #include "quarnel/strell/client/ClientConfiguration.h"
 #include "quarnel/strell/database/AnnotationDeliverer.h"
+#include "quarnel/strell/media/FileMediaSource.h"
 #include "quarnel/strell/media/UDPMediaDestination.h"
 #include "quarnel/strell/media/UDPMediaSource.h"
 #include "quarnel/strell/protocol/AnnotationHandler.h"
@@ -299,6 +300,36 @@ TEST_F(TransportService, TheControlFindsPacketsOfARecordingAsItGrows) {
         EXPECT_EQ(static_cast<std::int64_t>(offset), packets[sought].position);
     }
     client.detach(&conduit);
+}
+
+TEST_F(TransportService, AClientGoesOnWhereARecordingHasGrown) {
+    ASSERT_NO_FATAL_FAILURE(serve(annotating));
+    const Clip whole({.video = "mpeg2video", .keyInterval = 30});
+    const Bytes stream = whole.bytes();
+    const auto cut = stream.begin() + stream.size() / 2;  // within a picture
+    const Clip begin(Bytes(stream.begin(), cut));
+    const Clip end(Bytes(cut, stream.end()));
+    FileMediaSource first(begin.path(), 0);
+    FileMediaSource second(end.path(), 0);
+    MPEG2TSServerMediaHandler handler;
+    ServerConfiguration recording(kService, &handler);
+    ServerConduit recorder(&recording);
+    const auto record = [&] {
+        return recorder.startMediaAcquisition() &&
+               eventually([&] { return !recorder.isAcquiringMedia(); });
+    };
+    ASSERT_TRUE(server.attach(&recorder));
+    ASSERT_TRUE(recorder.setMediaSource(&first, true, 4096));
+    ASSERT_TRUE(record());
+    ASSERT_TRUE(client.query(archive, recorder.getNumber()));
+    ASSERT_TRUE(conduit.acquireArchive(archive, TCP, 4096, false, 0));
+    playToTheEnd();
+
+    ASSERT_TRUE(recorder.setMediaSource(&second, archive, 4096));
+    ASSERT_TRUE(record());
+    listener.ended = false;
+    playToTheEnd();
+    expectSamePictures(viewer.pixels, decodeVideo(whole.path()));
 }
 
 TEST_F(TransportService, ALoopingChannelDecodesInFfmpeg) {

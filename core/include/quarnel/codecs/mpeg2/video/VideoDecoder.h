@@ -135,6 +135,12 @@ protected:
                                unsigned int& backward);
 
 private:
+    friend bool pauseVideo(codecs::VideoDecoder& decoder);
+
+    /// Has `decode` also give the last pictures that are whole, once the input is used up. The
+    /// stream can go on after them.
+    bool pause();
+
     struct Implementation;
 
     std::unique_ptr<Implementation> _self;

@@ -25,6 +25,8 @@ public:
     /// `data` follows the start code that ends in `code`, and is padded as `SliceBits` asks.
     void decodeSlice(std::uint8_t code, std::span<const std::uint8_t> data, bool headerOnly);
 
+    /// Whether the last slice has gone to the end of the frame or field.
+    bool isAtEndOfPicture() const { return _position.y > _raster.height - 16; }
     /// Where the last slice began, in macroblocks, as coded.
     int getFirstMacroblockColumn() const { return _firstColumn; }
     int getSliceRow() const { return _sliceRow; }

@@ -26,6 +26,7 @@ void FrameStore::reset() {
     _older = &_frames[2];
     _targetIsReference = true;
     _holdsReference = false;
+    _due.reset();
     clearCurrent();
 }
 
@@ -40,6 +41,7 @@ bool FrameStore::startFrame(const Sequence& sequence, const Picture& picture) {
     _target->picture = picture;
     _target->timestamp.reset();
     _target->userData.clear();
+    _target->wasShown = false;
 
     _decoding = _target;
     if (!_targetIsReference || sequence.getLowDelayFlag()) {
@@ -53,7 +55,16 @@ bool FrameStore::startFrame(const Sequence& sequence, const Picture& picture) {
 
 void FrameStore::endSequence() {
     clearCurrent();
-    if (std::exchange(_holdsReference, false)) _showing = _targetIsReference ? _target : _newest;
+    if (std::exchange(_holdsReference, false)) _showing = last();
+}
+
+bool FrameStore::showEarly(const Frame* unfinished) {
+    for (Frame* frame : {_showing, _holdsReference ? last() : nullptr}) {
+        if (!frame || frame == unfinished || frame->wasShown) continue;
+        _due = std::exchange(_showing, frame);
+        return true;
+    }
+    return false;
 }
 
 bool FrameStore::allocate(const Raster& raster) {

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <optional>
+#include <utility>
 
 #include "core/src/codecs/mpeg2/video/slices/Raster.h"
 #include "core/src/codecs/mpeg2/video/stream/ZeroedMemory.h"
@@ -19,6 +20,7 @@ struct Frame {
     Picture picture;  ///< Of the frame, or of its first field.
     std::optional<std::uint64_t> timestamp;
     Bytes userData;
+    bool wasShown = false;
 };
 
 /// Three frames that take turns as the one being decoded and the two references.
@@ -39,6 +41,12 @@ public:
     bool startFrame(const Sequence& sequence, const Picture& picture);
     /// Has the last reference picture shown.
     void endSequence();
+    /// Shows the first frame that is held back, other than `unfinished`, until `showDue`. False
+    /// when there is none.
+    bool showEarly(const Frame* unfinished);
+    void showDue() {
+        if (_due) _showing = *std::exchange(_due, std::nullopt);
+    }
     /// No frame is being decoded or due.
     void clearCurrent() { _decoding = _showing = nullptr; }
 
@@ -55,6 +63,8 @@ public:
 
 private:
     bool allocate(const Raster& raster);
+    /// The last reference picture, which is shown after all others.
+    Frame* last() const { return _targetIsReference ? _target : _newest; }
 
     std::array<Frame, kFrameCount> _frames;
     std::array<ZeroedMemory, kFrameCount> _memory;
@@ -67,6 +77,7 @@ private:
     bool _holdsReference;
     Frame* _decoding;
     Frame* _showing;
+    std::optional<Frame*> _due;  ///< To be shown later, while another is shown early.
 };
 
 }  // namespace quarnel::codecs::mpeg2

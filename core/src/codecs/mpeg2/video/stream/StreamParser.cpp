@@ -69,6 +69,7 @@ std::optional<std::uint64_t> StreamParser::takeTimestamp() {
 
 StreamParser::StateEnum StreamParser::parse() {
     if (std::exchange(_userDataIsDue, false)) _userData.clear();
+    _frames.showDue();
     switch (_step) {
         case STEP_SEEK_SEQUENCE: return seekSequence();
         case STEP_SEEK_HEADER: return seekHeader();
@@ -80,6 +81,10 @@ StreamParser::StateEnum StreamParser::parse() {
         case STEP_END: return parseEndHeader();
     }
     return STATE_NEED_DATA;
+}
+
+bool StreamParser::showEarly() {
+    return _frames.showEarly(isFrameWhole() ? nullptr : _frames.decoding());
 }
 
 StreamParser::StateEnum StreamParser::goOn(StepEnum step) {
@@ -307,6 +312,18 @@ void StreamParser::decodeSlice(const UnitReader::Unit& slice) {
     if (_options.hardwareAcceleration) {
         _hooks.handleSlice(slice, _slices.getFirstMacroblockColumn(), _slices.getSliceRow());
     }
+}
+
+bool StreamParser::isFrameWhole() {
+    if (_step != STEP_SLICES) return _status != STATE_FIRST_FIELD && _status != STATE_SECOND_FIELD;
+    if (_status != STATE_PICTURE_DONE) return false;
+    if (!_options.decodeImages) return true;
+    // Only the next start code ends the last slice. That is decoded again if more of it comes.
+    const UnitReader::Unit slice = _units.unfinished();
+    if (slice.code >= kFirstSliceCode && slice.code <= kLastSliceCode) {
+        _slices.decodeSlice(slice.code, slice.bytes, false);
+    }
+    return _slices.isAtEndOfPicture();
 }
 
 StreamParser::StateEnum StreamParser::endPicture(std::uint8_t code) {

@@ -63,6 +63,9 @@ public:
     /// For the first picture that begins in the input that `parse` has not looked at yet.
     void setTimestamp(std::uint64_t timestamp);
     StateEnum parse();
+    /// When `parse` needs data: shows the next whole frame that is held back, until it is called
+    /// again. False when there is none.
+    bool showEarly();
 
     /// Null where there is none.
     const Sequence* sequence() const { return _inSequence ? &_sequence : nullptr; }
@@ -121,6 +124,8 @@ private:
     void handleUserData();
 
     void decodeSlice(const UnitReader::Unit& slice);
+    /// Whether the input ends behind the last macroblock of a frame.
+    bool isFrameWhole();
     StateEnum endPicture(std::uint8_t code);
 
     const Options& _options;

@@ -64,6 +64,12 @@ std::optional<UnitReader::Unit> UnitReader::next() {
     return unit;
 }
 
+UnitReader::Unit UnitReader::unfinished() {
+    if (_length > kCapacity) return {kNoCode, {}};
+    std::fill_n(&_unit[_length], SliceBits::kPadding, 0);
+    return {_code, {_unit.get(), _length}};
+}
+
 std::optional<std::size_t> UnitReader::findCode(ByteSpan input) {
     const auto remember = [this](std::uint8_t byte) {
         _lastThreeBytes = (_lastThreeBytes << 8 | byte) & kThreeBytes;

@@ -49,6 +49,8 @@ public:
     std::uint64_t position() const { return _position; }
     /// Nothing when the input ends first; the unit then goes on in the next chunk.
     std::optional<Unit> next();
+    /// What there is so far of the unit that `next` will give.
+    Unit unfinished();
 
 private:
     /// The position of the last byte of the first start code that ends in `input`.
