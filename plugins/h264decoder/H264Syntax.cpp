@@ -110,6 +110,10 @@ std::unique_ptr<StreamSyntax> H264Syntax::makeFresh() const {
     return std::make_unique<H264Syntax>();
 }
 
+std::unique_ptr<StreamSyntax> H264Syntax::copy() const {
+    return std::make_unique<H264Syntax>(*this);
+}
+
 UnitRole H264Syntax::roleOf(ByteSpan payload) const {
     if (payload.size() < 2) return UnitRole::Other;
     const std::uint8_t type = typeOf(payload);

@@ -22,6 +22,7 @@ struct H264PictureInfo : PictureInfo {
 class H264Syntax : public StreamSyntax {
 public:
     std::unique_ptr<StreamSyntax> makeFresh() const override;
+    std::unique_ptr<StreamSyntax> copy() const override;
     UnitRole roleOf(ByteSpan payload) const override;
 
     void push(const Unit& unit, Pictures& complete) override;

@@ -49,6 +49,10 @@ std::unique_ptr<StreamSyntax> MPEG4Syntax::makeFresh() const {
     return std::make_unique<MPEG4Syntax>();
 }
 
+std::unique_ptr<StreamSyntax> MPEG4Syntax::copy() const {
+    return std::make_unique<MPEG4Syntax>(*this);
+}
+
 UnitRole MPEG4Syntax::roleOf(ByteSpan payload) const {
     if (payload.size() < 2) return UnitRole::Other;
     if (isLayerCode(payload[0])) return UnitRole::SequenceHeader;

@@ -8,6 +8,7 @@ namespace quarnel::plugins {
 class MPEG4Syntax : public StreamSyntax {
 public:
     std::unique_ptr<StreamSyntax> makeFresh() const override;
+    std::unique_ptr<StreamSyntax> copy() const override;
     UnitRole roleOf(ByteSpan payload) const override;
 
     void push(const Unit& unit, Pictures& complete) override;

@@ -21,6 +21,7 @@ void ForwardPlayer::setTimestamp(std::uint64_t timestamp, std::uint64_t offset) 
 }
 
 void ForwardPlayer::append(ByteSpan chunk) {
+    if (_syntaxBeforeFlush) _syntax = std::move(_syntaxBeforeFlush);
     _splitter.append(chunk);
 }
 
@@ -37,30 +38,27 @@ bool ForwardPlayer::advance() {
     if (!_coded.empty()) {
         decode(std::move(_coded.front()));
         _coded.pop_front();
-    } else if (const auto unit = _splitter.next(_flushing)) {
-        noticeCut(*unit);
+    } else if (const auto unit = _splitter.next(false)) {
         _syntax->push(*unit, _coded);
-    } else if (_flushing) {
+    } else if (!_flushing) {
+        return false;
+    } else if (const auto lastUnit = _splitter.next(true)) {
+        _syntaxBeforeFlush = _syntax->copy();
+        _syntax->push(*lastUnit, _coded);
+    } else {
         _syntax->finish(_coded);
         if (_coded.empty()) {
             drain();
             _flushing = false;
-            _flushedOffset = _splitter.endOffset();
         }
-    } else {
-        return false;
     }
     return true;
 }
 
-/// The rest of a unit that was flushed in its middle is passed over, up to the next start code.
-void ForwardPlayer::noticeCut(const Unit& unit) {
-    constexpr std::uint64_t kZeroByte = 1;  // which may come before a start code
-    const auto flushed = std::exchange(_flushedOffset, std::nullopt);
-    if (flushed && unit.offset > *flushed + kZeroByte) _wholeFrom = unit.offset;
-}
-
 void ForwardPlayer::decode(CodedPicture coded) {
+    if (coded.offset <= _latestOffset) return complete(std::move(coded));
+    _latestOffset = coded.offset;
+    _latestLength = coded.bytes.size();
     if (!_pictures) {
         _options = _wantedOptions;
         _decoderReorders = _usesFrameThreads = _options.reorder;
@@ -73,14 +71,24 @@ void ForwardPlayer::decode(CodedPicture coded) {
     _history.trimFor(coded);
     if (!prepareDecoder()) return;
 
-    const bool lacksReferences =
-        coded.dependence.earliest < std::max(_firstOffset.value_or(coded.offset), _wholeFrom);
+    const bool lacksReferences = coded.dependence.earliest < _firstOffset.value_or(coded.offset);
     const DecodedPicture picture{.info = coded.info,
                                  .timestamp = takeTimestamp(coded.beginning),
                                  .hasErrors = lacksReferences};
     send(coded, _pictures->expect(picture, coded.displayRank));
     ++_picturesSinceDrain;
     _history.add(std::move(coded));
+}
+
+/// Takes a picture again that was given out at a flush.
+void ForwardPlayer::complete(CodedPicture coded) {
+    if (coded.offset < *_latestOffset) return;
+    constexpr std::size_t kZeroByte = 1;  // which may come before the next start code
+    const std::size_t length = coded.bytes.size();
+    if (length <= std::exchange(_latestLength, length) + kZeroByte) return;
+    if (!_history.replace(std::move(coded)) || !_decoder) return;
+    avcodec_flush_buffers(_decoder.get());
+    _firstOffset.reset();
 }
 
 /// The MPEG-4 decoder forgets the picture that it holds back when the next has another size.

@@ -18,7 +18,8 @@ struct DecoderOptions {
 /// Decodes one stream from its start: bytes in, pictures out.
 ///
 /// libavcodec gives up the pictures that it holds only by being drained, which costs it its
-/// references. A stream that goes on after a flush has those decoded again, unseen.
+/// references. A stream that goes on after a flush has those decoded again, unseen, and with them
+/// the rest of a picture that the flush has cut.
 class ForwardPlayer {
 public:
     /// `options` is borrowed, and read when the first picture is decoded.
@@ -38,8 +39,8 @@ public:
 
 private:
     bool advance();
-    void noticeCut(const Unit& unit);
     void decode(CodedPicture coded);
+    void complete(CodedPicture coded);
     void noticeNewSize(const CodedPicture& coded);
     void noticeReordering(const CodedPicture& coded);
     bool openDecoder();
@@ -54,8 +55,10 @@ private:
     const DecoderOptions& _wantedOptions;
     DecoderOptions _options;  ///< As they were at the first picture.
     bool _flushing = false;
-    std::optional<std::uint64_t> _flushedOffset;  ///< Until a unit has come since.
-    std::uint64_t _wholeFrom = 0;                 ///< Behind the last picture that a flush has cut.
+    /// From before the last unit, which a flush may have cut.
+    std::unique_ptr<StreamSyntax> _syntaxBeforeFlush;
+    std::optional<std::uint64_t> _latestOffset;  ///< Of the latest picture.
+    std::size_t _latestLength = 0;
 
     CodecContext _decoder;
     bool _decoderReorders = true;

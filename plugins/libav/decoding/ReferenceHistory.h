@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+
 #include "plugins/libav/decoding/StreamSyntax.h"
 
 namespace quarnel::plugins {
@@ -19,6 +21,15 @@ public:
         _bytes += weightOf(picture);
         _pictures.push_back(std::move(picture));
         while (_bytes > kMostBytes || _pictures.size() > kMostPictures) dropOldest();
+    }
+
+    /// False when there is no picture of that offset.
+    bool replace(CodedPicture picture) {
+        const auto old = std::ranges::find(_pictures, picture.offset, &CodedPicture::offset);
+        if (old == _pictures.end()) return false;
+        _bytes += weightOf(picture) - weightOf(*old);
+        *old = std::move(picture);
+        return true;
     }
 
     const std::deque<CodedPicture>& pictures() const { return _pictures; }

@@ -79,6 +79,8 @@ public:
 
     /// One of the same codec that has seen no input.
     virtual std::unique_ptr<StreamSyntax> makeFresh() const = 0;
+    /// One that can go on from here.
+    virtual std::unique_ptr<StreamSyntax> copy() const = 0;
     /// `payload` starts behind a start code, and may be empty or run on into the next unit.
     virtual UnitRole roleOf(ByteSpan payload) const = 0;
 

@@ -6,6 +6,12 @@
 namespace quarnel::plugins {
 
 void UnitSplitter::append(ByteSpan chunk) {
+    if (_lastStart) {
+        // Its last bytes may be the beginning of the next start code.
+        _searchFrom =
+            std::max(*_lastStart + kStartCodeLength, _bytes.size() + 1 - kStartCodeLength);
+        _unitStart = std::exchange(_lastStart, std::nullopt);
+    }
     if (_unitStart && _searchFrom - *_unitStart > kLongestCodedPicture) _unitStart.reset();
     const std::size_t used = _unitStart.value_or(_searchFrom);
     _bytes.erase(_bytes.begin(), _bytes.begin() + used);
@@ -31,7 +37,8 @@ std::optional<Unit> UnitSplitter::next(bool atEnd) {
     const std::size_t undecided = std::min(_bytes.size(), atEnd ? 0 : kStartCodeLength - 1);
     _searchFrom = std::max(_searchFrom, _bytes.size() - undecided);
     if (!atEnd || !_unitStart) return std::nullopt;
-    return unitBetween(*std::exchange(_unitStart, std::nullopt), _bytes.size());
+    _lastStart = std::exchange(_unitStart, std::nullopt);
+    return unitBetween(*_lastStart, _bytes.size());
 }
 
 }  // namespace quarnel::plugins

@@ -161,6 +161,31 @@ TEST(H264Decoder, GoesOnAfterAFlushAtAnyPicture) {
     }
 }
 
+TEST(H264Decoder, LosesOnlyThePictureInWhichItIsFlushed) {
+    for (const char* options : {"-bf 0", "-bf 0 -x264-params slices=3:aud=1"}) {
+        const Stream stream(options, 100);
+        for (std::size_t tenth = 1; tenth < 10; ++tenth) {
+            VideoDecoder decoder;
+            decoder.initialize();
+            Pictures pictures;
+            const std::span whole(stream.bytes);
+            const std::size_t cut = whole.size() * tenth / 10;
+            for (const auto part : {whole.first(cut), whole.subspan(cut)}) {
+                decoder.read(part.data(), part.size());
+                takePictures(decoder, pictures);
+                decoder.flush();
+                takePictures(decoder, pictures);
+            }
+            ASSERT_EQ(pictures.size(), stream.pictures.size());
+            const auto damaged = std::ranges::mismatch(pictures, stream.pictures).in1;
+            const auto next = damaged == pictures.end() ? damaged : damaged + 1;
+            EXPECT_TRUE(std::equal(next, pictures.end(),
+                                   stream.pictures.begin() + (next - pictures.begin())))
+                << options << ", cut at " << cut;
+        }
+    }
+}
+
 TEST(H264Decoder, ReportsErrorsForPicturesThatLeanOnWhatCameBeforeTheStream) {
     for (const char* options : {kOpenGroups, kIntraRefresh}) {
         const Stream stream(options);
