@@ -18,10 +18,10 @@ bool StoreConnection::connect() {
 }
 
 Rows StoreConnection::execute(const std::string& sql, const Values& values) {
+    _lastError = DataSource::CONNECTION_FAILURE;
     if (!connect()) return nullptr;
-    DataSource::ErrorEnum error{};
-    Rows rows(_dataSource.execute(error, _number, sql, values), {&_dataSource});
-    if (rows || error != DataSource::CONNECTION_FAILURE || _inTransaction) return rows;
+    Rows rows(_dataSource.execute(_lastError, _number, sql, values), {&_dataSource});
+    if (rows || _lastError != DataSource::CONNECTION_FAILURE || _inTransaction) return rows;
 
     _dataSource.disconnect(std::exchange(_number, 0));
     if (!connect()) return nullptr;

@@ -25,6 +25,8 @@ public:
     bool connect();
     /// After a connection failure the statement runs once more, on a new connection.
     Rows execute(const std::string& sql, const Values& values = {});
+    /// Of the last statement, which had no result.
+    DataSource::ErrorEnum lastError() const { return _lastError; }
     /// Runs `changes`, which use this connection, as one transaction. When they are false, or stop
     /// short because the connection is lost, none of them takes effect.
     bool transact(const std::function<bool()>& changes);
@@ -34,6 +36,7 @@ private:
     const char* _owner;
     unsigned int _number = 0;
     bool _inTransaction = false;
+    DataSource::ErrorEnum _lastError{};
 };
 
 }  // namespace quarnel::strell

@@ -96,6 +96,8 @@ DataSource::ErrorEnum ODBCDataSource::identifyErrorType(const std::string& state
     if (std::ranges::count(kStatementClasses, state.substr(0, 2))) return STATEMENT_ERROR;
     if (state == "40001") return SERIALIZATION_FAILURE;
     if (state == "53100") return STORAGE_FULL;
+    // SQLite has one state for all that can go wrong.
+    if (message.find("database or disk is full") != std::string::npos) return STORAGE_FULL;
     return UNKNOWN_ERROR;
 }
 

@@ -338,14 +338,22 @@ bool ArchiveManager::removeArchive(Archive& archive) {
 
     std::unique_lock lock(_mutex);
     if (!mayRemove(information)) return false;
-    if (!_connection->execute("DELETE FROM " + _tableName + " WHERE ID = ?",
-                              {toValue(information.getID())})) {
+    const auto removeRow = [&] {
+        return _connection->execute("DELETE FROM " + _tableName + " WHERE ID = ?",
+                                    {toValue(information.getID())}) != nullptr;
+    };
+    // On a full disk, a database needs the room of the files to write even that.
+    const bool needsRoom = !removeRow();
+    if (needsRoom && _connection->lastError() != DataSource::STORAGE_FULL) {
         return fail(kMethod, "Failed to update data source.");
     }
     std::unique_lock filesLock(_filesMutex);
     PendingCuts(information.getFilename()).clear();
     const bool isGone = remove(archive);
     filesLock.unlock();
+    if (needsRoom && !removeRow()) {
+        return fail(kMethod, "The Archive's files have been removed, but not its database entry.");
+    }
     if (!isGone) {
         log(kMethod,
             "Failed to remove the Archive's SlicedFile. The Archive has been removed from the "

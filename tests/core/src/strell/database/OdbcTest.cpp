@@ -515,6 +515,7 @@ TEST(OdbcErrors, AreClassifiedByTheirState) {
     EXPECT_EQ(classify("08S01", ""), DataSource::CONNECTION_FAILURE);
     EXPECT_EQ(classify("23505", ""), DataSource::STATEMENT_ERROR);
     EXPECT_EQ(classify("42000", "The filegroup is full."), DataSource::STORAGE_FULL);
+    EXPECT_EQ(classify("HY000", "database or disk is full (13)"), DataSource::STORAGE_FULL);
     EXPECT_EQ(classify("42000", "syntax"), DataSource::UNKNOWN_ERROR);
     EXPECT_EQ(classify("40001", ""), DataSource::SERIALIZATION_FAILURE);
 }

@@ -187,6 +187,28 @@ TEST_P(Store, ArchivesAreNamedApartDescribedAndRemoved) {
                                      ArchiveID::UUID_ID));
 }
 
+TEST_P(Store, ArchivesCanBeRemovedFromAFullDisk) {
+    /// Can delete nothing until a file has made room for it.
+    struct FullDatabase : ODBCDataSource {
+        using ODBCDataSource::execute;
+        ResultSet* execute(ErrorEnum& error, unsigned int connection, const std::string& sql,
+                           const std::vector<Value>& values) override {
+            error = STORAGE_FULL;
+            const bool isRefused = sql.starts_with("DELETE") && FileUtilities::fileExists(file);
+            return isRefused ? nullptr : ODBCDataSource::execute(error, connection, sql, values);
+        }
+        std::string file;
+    } full;
+    ASSERT_TRUE(full.initialize(database.connectionString(), false));
+    TestStore other(full, home.path());
+    ArchiveInformation information;
+    archive.close();
+    ASSERT_TRUE(other.archives.getArchive(id, information));
+    full.file = information.getFilename();
+    EXPECT_TRUE(other.archives.removeArchive(information));
+    EXPECT_EQ(database.shell("SELECT ID FROM Archive"), "");
+}
+
 TEST_P(Store, AnnotationsSurviveRestartsAndTheLossOfASlice) {
     actAtRandom(150);
     expectModel();
