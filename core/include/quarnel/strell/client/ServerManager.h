@@ -1,7 +1,10 @@
 #pragma once
 
 #include <list>
+#include <map>
+#include <mutex>
 #include <string>
+#include <utility>
 
 #include "quarnel/Export.h"
 #include "quarnel/strell/client/ChannelManager.h"
@@ -22,7 +25,8 @@ public:
     bool getServerConduitManagers(std::list<ServerConduitManager*>& managers);
     /// Has the server create a conduit, which stays until some client detaches it.
     bool attach(ServerConduitManager& manager, const std::string& serviceID);
-    /// The server refuses a conduit that is not managed.
+    /// The server refuses a conduit that is not managed. A number that this object has been given
+    /// is refused once the server has restarted, as another conduit may have it.
     bool detachServerConduit(unsigned int number);
     bool detach(unsigned int serverConduitNumber) {
         return detachServerConduit(serverConduitNumber);
@@ -70,12 +74,26 @@ private:
     /// this connection, the latest or an earlier one, with this name for its run.
     bool hasKeptNumbers(unsigned int connection, const std::string& serverRun);
 
+    /// The connection over which the server gave a number, and its run.
+    using Origin = std::pair<unsigned int, std::string>;
+    using Origins = std::map<unsigned int, Origin>;
+
+    /// Attaches the manager of a conduit or channel as the server describes it.
+    template <class Manager, class... Fields>
+    void attach(Manager& manager, Origins& origins, const Origin& origin, unsigned int number,
+                const Fields&... fields);
+    bool detach(const char* method, Origins& origins, Request& request, unsigned int number);
+
     /// These three log for the operation named `method`.
     bool isReady(const char* method) const;
     bool ask(const char* method, Request& request, const char* failure = nullptr);
     bool detect(std::string& serviceID, Request& request);
     /// Lets only the server reach `sender`. `address` receives where it will listen.
     bool restrictToServer(ImportDeliveryThread& sender, std::string& address) const;
+
+    std::mutex _originsMutex;
+    Origins _conduitOrigins;  ///< By number.
+    Origins _channelOrigins;
 };
 
 }  // namespace quarnel::strell

@@ -1,5 +1,6 @@
 #include "quarnel/strell/client/ServerManager.h"
 
+#include <optional>
 #include <vector>
 
 #include "core/src/strell/client/Request.h"
@@ -51,6 +52,32 @@ bool ServerManager::hasKeptNumbers(unsigned int connection, const std::string& s
     return !serverRun.empty() && sendCommand(request) && request.getStatusText() == serverRun;
 }
 
+template <class Manager, class... Fields>
+void ServerManager::attach(Manager& manager, Origins& origins, const Origin& origin,
+                           unsigned int number, const Fields&... fields) {
+    manager.attach(this, origin.first, origin.second, number, fields...);
+    const std::lock_guard lock(_originsMutex);
+    origins[number] = origin;
+}
+
+bool ServerManager::detach(const char* method, Origins& origins, Request& request,
+                           unsigned int number) {
+    if (!isReady(method)) return false;
+    std::unique_lock lock(_originsMutex);
+    const auto known = origins.find(number);
+    const std::optional<Origin> origin =
+        known != origins.end() ? std::optional(known->second) : std::nullopt;
+    lock.unlock();
+    if (origin && !hasKeptNumbers(origin->first, origin->second)) {
+        return OperationLog{kClassName, method}.fail(
+            "The Server may have been restarted; its numbers need to be listed again.");
+    }
+    if (!sendCommand(request)) return false;
+    lock.lock();
+    origins.erase(number);
+    return true;
+}
+
 bool ServerManager::getServerConduitManagers(std::list<ServerConduitManager*>& managers) {
     const OperationLog log{kClassName, "getServerConduitManagers"};
     if (!isReady(log.method)) return false;
@@ -64,7 +91,8 @@ bool ServerManager::getServerConduitManagers(std::list<ServerConduitManager*>& m
         std::string serviceID;
         bool managed = false;
         if (!request.read(number, serviceID, managed)) return false;
-        manager.attach(this, connection, request.getStatusText(), number, serviceID, managed);
+        attach(manager, _conduitOrigins, {connection, request.getStatusText()}, number, serviceID,
+               managed);
         return true;
     };
     return readManagers(request, managers, readOne) || log.fail(kUnreadable);
@@ -77,13 +105,14 @@ bool ServerManager::attach(ServerConduitManager& manager, const std::string& ser
     if (!ask(log.method, request, kNotAttached)) return false;
     unsigned int number = 0;
     if (!request.read(number)) return log.fail(kUnreadable);
-    manager.attach(this, connection, request.getStatusText(), number, serviceID, true);
+    attach(manager, _conduitOrigins, {connection, request.getStatusText()}, number, serviceID,
+           true);
     return true;
 }
 
 bool ServerManager::detachServerConduit(unsigned int number) {
     Request request(Command::DETACH_SERVER_CONDUIT, number);
-    return ask("detachServerConduit", request);
+    return detach("detachServerConduit", _conduitOrigins, request, number);
 }
 
 bool ServerManager::getChannelManagers(std::list<ChannelManager*>& managers) {
@@ -98,7 +127,7 @@ bool ServerManager::getChannelManagers(std::list<ChannelManager*>& managers) {
         unsigned int number = 0;
         bool managed = false;
         if (!request.read(number, managed)) return false;
-        manager.attach(this, connection, request.getStatusText(), number, managed);
+        attach(manager, _channelOrigins, {connection, request.getStatusText()}, number, managed);
         return true;
     };
     return readManagers(request, managers, readOne) || log.fail(kUnreadable);
@@ -111,13 +140,13 @@ bool ServerManager::attach(ChannelManager& manager) {
     if (!ask(log.method, request, kNotAttached)) return false;
     unsigned int number = 0;
     if (!request.read(number)) return log.fail(kUnreadable);
-    manager.attach(this, connection, request.getStatusText(), number, true);
+    attach(manager, _channelOrigins, {connection, request.getStatusText()}, number, true);
     return true;
 }
 
 bool ServerManager::detachChannel(unsigned int number) {
     Request request(Command::DETACH_CHANNEL, number);
-    return ask("detachChannel", request);
+    return detach("detachChannel", _channelOrigins, request, number);
 }
 
 bool ServerManager::load(const std::string& libraryName) {

@@ -347,9 +347,20 @@ TEST_F(WithServer, HandlesOutliveAConnectionButNotTheServer) {
     TestServer restarted(store.dataSource(), home.path());
     ASSERT_TRUE(client.disconnect());
     ASSERT_EQ(client.connect("127.0.0.1", restarted.server.getPort(), 5000), Client::CONNECTED);
+    ServerManager other;
+    ChannelManager othersChannel;
+    ServerConduitManager othersRecorder;
+    ASSERT_TRUE(other.initialize());
+    ASSERT_EQ(other.connect("127.0.0.1", restarted.server.getPort(), 5000), Client::CONNECTED);
+    ASSERT_TRUE(other.attach(othersChannel));
+    ASSERT_TRUE(other.attach(othersRecorder, "plain"));
+    EXPECT_FALSE(client.detachChannel(oldChannel.getNumber()));
+    EXPECT_FALSE(client.detachServerConduit(oldRecorder.getNumber()));
+    EXPECT_TRUE(other.detachChannel(othersChannel.getNumber()));
+    EXPECT_TRUE(other.detachServerConduit(othersRecorder.getNumber()));
+
     ASSERT_TRUE(client.attach(newChannel));
     ASSERT_TRUE(client.attach(newRecorder, "plain"));
-    EXPECT_EQ(newChannel.getNumber(), oldChannel.getNumber());
     EXPECT_FALSE(oldChannel.setLoopingEnabled(true));
     EXPECT_TRUE(newChannel.setLoopingEnabled(true));
     EXPECT_FALSE(oldRecorder.setSharedMediaSource(feed, 65536, 0));
