@@ -13,7 +13,8 @@ class QUARNEL_API QueryRunner {
 public:
     virtual ~QueryRunner() = default;
 
-    /// A `maximumRows` of 0 sets no limit. The caller frees the data buffers of the results.
+    /// A `maximumRows` of 0 sets no limit; otherwise the first rows come, in the order of their
+    /// columns. The caller frees the data buffers of the results.
     virtual bool query(const QueryStatement& statement, std::list<QueryResult>& results,
                        unsigned int maximumRows) = 0;
 };

@@ -181,7 +181,13 @@ Outcome handleCustomQuery(const Context& context) {
     if (bound && bound->columnCount != query.columnCount()) {
         return failure("Query: Incorrect number of columns in result.");
     }
-    const auto rows = bound ? connection.select(*bound, query.rowsToFetch()) : nullptr;
+    std::shared_ptr<ResultSet> rows;
+    // Without an order, pages that follow each other could leave rows out.
+    if (bound && query.maximumRows != 0) {
+        rows = connection.select(bound->ordered(), query.rowsToFetch());
+    }
+    // PostgreSQL has types that cannot be ordered.
+    if (bound && !rows) rows = connection.select(*bound, query.rowsToFetch());
     if (!rows) return failure("Query: Statement failed - " + query.text);
     return answerRows(context.request, query, *rows, *manager);
 }

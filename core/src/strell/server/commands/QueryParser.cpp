@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <map>
+#include <utility>
 
 #include "core/src/strell/query/SqlText.h"
 #include "core/src/strell/query/TextSearch.h"
@@ -56,7 +57,8 @@ public:
 
         if (copy(" WHERE ") && !condition(0)) return std::nullopt;
         if (copy(" GROUP BY ") && !columnList()) return std::nullopt;
-        if (copy(" ORDER BY ") && !(columnList() && copy(" ASC"))) return std::nullopt;
+        _query.isOrdered = copy(" ORDER BY ");
+        if (_query.isOrdered && !(columnList() && copy(" ASC"))) return std::nullopt;
         return _rest.empty() ? std::optional(std::move(_query)) : std::nullopt;
     }
 
@@ -231,6 +233,15 @@ private:
 };
 
 }  // namespace
+
+BoundQuery BoundQuery::ordered() const {
+    BoundQuery query = *this;
+    if (std::exchange(query.isOrdered, true)) return query;
+    for (std::size_t column = 1; column <= columnCount; ++column) {
+        query.sql += (column == 1 ? " ORDER BY " : ", ") + std::to_string(column);
+    }
+    return query;
+}
 
 std::optional<BoundQuery> bindQuery(std::string_view text, const QueryScope& scope) {
     if (text.find('\0') != std::string_view::npos) return std::nullopt;

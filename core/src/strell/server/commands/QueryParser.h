@@ -16,6 +16,10 @@ struct BoundQuery {
     std::string sql;
     std::vector<DataSource::Value> values;
     std::size_t columnCount = 0;  ///< Of the result.
+    bool isOrdered = false;
+
+    /// The same by the columns of the result, unless the statement has an order of its own.
+    BoundQuery ordered() const;
 };
 
 /// What a query may read.

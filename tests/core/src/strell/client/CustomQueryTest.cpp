@@ -7,6 +7,7 @@
 #include "quarnel/base/BufferDeserializer.h"
 #include "quarnel/strell/client/Client.h"
 #include "quarnel/strell/query/DateTimeQueryConstraint.h"
+#include "quarnel/strell/query/NumericQueryConstraint.h"
 #include "quarnel/strell/query/StringQueryConstraint.h"
 #include "quarnel/strell/tools/SampleAnnotationUtilities.h"
 #include "tests/support/Files.h"
@@ -43,7 +44,7 @@ struct CustomQuery : testing::TestWithParam<Dbms> {
     }
 
     /// The IDs of the archives that meet the constraint, one digit each.
-    std::string find(const QueryConstraint& constraint) {
+    std::string find(const QueryConstraint& constraint, unsigned int maximumRows = 0) {
         QueryConstraintGroup condition;
         condition.addConstraint(&constraint);
         QueryStatement statement;
@@ -51,7 +52,7 @@ struct CustomQuery : testing::TestWithParam<Dbms> {
         statement.addDataColumn("ID", QueryResult::DATA_TYPE_INT);
         statement.setConstraintGroup(&condition);
         std::list<QueryResult> results;
-        if (!client.query(statement, results, 0)) return "refused";
+        if (!client.query(statement, results, maximumRows)) return "refused";
 
         std::string ids;
         for (const QueryResult& result : results) {
@@ -90,6 +91,16 @@ TEST_P(CustomQuery, LiteralsMeanTheSameOnEachDatabase) {
         description.setString(part, false);
         EXPECT_EQ(find(description), ids) << part;
     }
+}
+
+TEST_P(CustomQuery, PagesLeaveNothingOut) {
+    // PostgreSQL moves a changed row behind the others.
+    database.shell("UPDATE Archive SET DESCRIPTION = 'changed' WHERE ID < 3");
+    NumericQueryConstraint rest("ID");
+    rest.setLowerBound(0, false);
+    EXPECT_EQ(find(rest, 2), "12");
+    rest.setLowerBound(2, false);
+    EXPECT_EQ(find(rest, 2), "34");
 }
 
 TEST_P(CustomQuery, SymbolsAreFoundHoweverManyAreAskedFor) {
