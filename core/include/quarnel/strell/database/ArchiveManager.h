@@ -91,6 +91,8 @@ private:
     bool isHomeWritable();
     bool selectArchives(const char* method, std::list<ArchiveInformation>& archives,
                         const std::string& condition, const std::vector<DataSource::Value>& values);
+    void appendExisting(const char* method, std::list<ArchiveInformation>& archives,
+                        std::list<ArchiveInformation> stored);
     bool readRow(const ResultSet& row, ArchiveInformation& information) const;
     bool chooseFilename(ArchiveInformation& information, const std::string& extension,
                         const std::string& directory);

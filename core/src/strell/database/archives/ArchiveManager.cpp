@@ -69,7 +69,7 @@ ArchiveManager::~ArchiveManager() = default;
 
 bool ArchiveManager::initialize(const std::string& archivesHome, DataSource* dataSource,
                                 const std::string& tableName, ArchiveID::TypeEnum archiveIDType) {
-    const std::lock_guard lock(_mutex);
+    std::unique_lock lock(_mutex);
     _connection.reset();
     _archivesHome = withoutTrailingSeparator(archivesHome);
     _tableName = tableName;
@@ -85,9 +85,12 @@ bool ArchiveManager::initialize(const std::string& archivesHome, DataSource* dat
     }
 
     _connection = std::move(connection);
+    lock.unlock();
     std::list<ArchiveInformation> archives;
-    if (!selectArchives("getArchives", archives, "", {})) _connection.reset();
-    return _connection != nullptr;
+    if (getArchives(archives)) return true;
+    lock.lock();
+    _connection.reset();
+    return false;
 }
 
 bool ArchiveManager::isHomeWritable() {
@@ -232,42 +235,52 @@ bool ArchiveManager::readRow(const ResultSet& row, ArchiveInformation& informati
 
 bool ArchiveManager::selectArchives(const char* method, std::list<ArchiveInformation>& archives,
                                     const std::string& condition, const Values& values) {
-    if (!isReady(method)) return false;
     const std::string sql =
         std::string("SELECT ") + kColumns + " FROM " + _tableName + condition + " ORDER BY ID ASC";
     const Rows rows = _connection->execute(sql, values);
-    const auto append = [&](const ResultSet& row) {
-        ArchiveInformation archive;
-        if (!readRow(row, archive)) return false;
-        if (Archive::exists(archive)) {
-            archives.push_back(archive);
-        } else {
-            log(method, describeMissingFile(archive, archive.getID().toString()) +
-                            " This archive will not be included in the result list.");
-        }
-        return true;
-    };
+    const auto append = [&](const ResultSet& row) { return readRow(row, archives.emplace_back()); };
     return (rows && forEachRow(*rows, append)) ||
            fail(method, "Retrieval from DataSource failed." + (condition.empty() ? "" : sql));
 }
 
+/// Takes no lock: looking at the files of very many archives takes seconds.
+void ArchiveManager::appendExisting(const char* method, std::list<ArchiveInformation>& archives,
+                                    std::list<ArchiveInformation> stored) {
+    stored.remove_if([&](ArchiveInformation& archive) {
+        if (Archive::exists(archive)) return false;
+        log(method, describeMissingFile(archive, archive.getID().toString()) +
+                        " This archive will not be included in the result list.");
+        return true;
+    });
+    archives.splice(archives.end(), stored);
+}
+
 bool ArchiveManager::getArchives(std::list<ArchiveInformation>& archives) {
+    constexpr char kMethod[] = "getArchives";
     archives.clear();
-    const std::lock_guard lock(_mutex);
-    return selectArchives("getArchives", archives, "", {});
+    std::list<ArchiveInformation> stored;
+    std::unique_lock lock(_mutex);
+    if (!isReady(kMethod) || !selectArchives(kMethod, stored, "", {})) return false;
+    lock.unlock();
+    appendExisting(kMethod, archives, std::move(stored));
+    return true;
 }
 
 bool ArchiveManager::queryDescriptions(std::list<ArchiveInformation>& archives,
                                        const std::string& description, bool exactMatch) {
-    const std::lock_guard lock(_mutex);
-    if (exactMatch) {
-        return selectArchives("queryDescriptions", archives, " WHERE DESCRIPTION = ?",
-                              {description});
-    }
-    if (!isReady("queryDescriptions")) return false;
+    constexpr char kMethod[] = "queryDescriptions";
+    std::list<ArchiveInformation> stored;
+    std::unique_lock lock(_mutex);
+    if (!isReady(kMethod)) return false;
     const TextSearch search('%' + description + '%', _connection->dataSource().getDBMSType());
-    return selectArchives("queryDescriptions", archives,
-                          std::string(" WHERE DESCRIPTION") + search.sql, {search.pattern});
+    if (!selectArchives(kMethod, stored,
+                        std::string(" WHERE DESCRIPTION") + (exactMatch ? " = ?" : search.sql),
+                        {exactMatch ? description : search.pattern})) {
+        return false;
+    }
+    lock.unlock();
+    appendExisting(kMethod, archives, std::move(stored));
+    return true;
 }
 
 bool ArchiveManager::getArchive(const ArchiveID& id, ArchiveInformation& information) {
