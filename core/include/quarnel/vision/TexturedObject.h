@@ -154,6 +154,12 @@ private:
         Point<double> place;
     };
 
+    /// Of what looks like the object where that would be if it had gone on as before.
+    struct Glimpse {
+        Point<double> position;
+        Point<double> way;  ///< How the object went then in a frame, on the ground of the first.
+    };
+
     /// Of the object some frames ago.
     struct Memory {
         unsigned int age = 0;  ///< In frames.
@@ -248,9 +254,13 @@ private:
     /// Where it would be if it had not left its way all at once.
     std::optional<Point<double>> leftWay(const Image& frame) const;
     void loseAt(const Point<double>& position);
-    /// Where it would be now if it had gone on as it did then.
+    /// How it went then in a frame, on the ground of the first one.
+    Point<double> speedAt(std::size_t memory) const;
+    /// Where it would be now if it had gone on like that.
     Point<double> placeSince(std::size_t memory) const;
-    std::optional<Point<double>> findBehind(const Image& frame) const;
+    std::optional<Glimpse> findBehind(const Image& frame) const;
+    /// Whether what was seen since the first glimpse has moved as the object did.
+    bool goesItsWay(const Glimpse& glimpse) const;
     void comeBackTo(const Point<double>& position);
 
     Settings _settings;
@@ -287,7 +297,8 @@ private:
     Sighting _sighting;
     std::deque<Memory> _memories;  ///< The latest first.
     unsigned int _glimpses = 0;    ///< The frames in a row that have shown it off the region.
-    std::deque<Step> _way;         ///< The latest first.
+    Step _firstGlimpse;
+    std::deque<Step> _way;  ///< The latest first.
     double _positionUncertainty = 0;
 
     /// As a share of the region's area.

@@ -46,6 +46,9 @@ constexpr double kWhole = 0.7;
 constexpr double kAsConfident = 0.8;
 /// The frames in a row that must show it.
 constexpr unsigned int kFewestGlimpses = 3;
+/// How far the object would have gone in these, in shares of its shorter side, to tell whether what
+/// they show goes its way.
+constexpr double kTellingWay = 0.2;
 
 /// The last steps, and those before them, which tell the object's way.
 constexpr std::size_t kLastSteps = 5;
@@ -68,9 +71,14 @@ void TexturedObject::lookBehind(const Image& frame) {
     if (_way.size() > kLastSteps + kStepsBefore + 1) _way.pop_back();
     if (const auto expected = leftWay(frame)) return loseAt(*expected);
 
-    const std::optional<Vector> found = findBehind(frame);
+    const std::optional<Glimpse> found = findBehind(frame);
     _glimpses = found ? _glimpses + 1 : 0;
-    if (_glimpses == kFewestGlimpses) return comeBackTo(*found);
+    _firstGlimpse.age += _frames;
+    if (_glimpses == 1) _firstGlimpse = {0, groundPath().inverse()(found->position)};
+    if (_glimpses == kFewestGlimpses) {
+        if (goesItsWay(*found)) return comeBackTo(found->position);
+        _glimpses = 0;
+    }
 
     if (_memories.empty() || _memories.front().age >= kInterval) {
         _memories.push_front({0, groundPath().inverse()(_position), _angle - _groundTurn,
@@ -114,15 +122,18 @@ void TexturedObject::loseAt(const Vector& position) {
     _glimpses = 0;
 }
 
-Vector TexturedObject::placeSince(std::size_t index) const {
+Vector TexturedObject::speedAt(std::size_t index) const {
     const Memory& memory = _memories[index];
     const Memory& earlier = _memories[std::min(index + kSpeedMemories, _memories.size() - 1)];
-    const Vector speed =
-        (memory.place - earlier.place) * (1.0 / std::max(1U, earlier.age - memory.age));
-    return groundPath()(memory.place + speed * memory.age);
+    return (memory.place - earlier.place) * (1.0 / std::max(1U, earlier.age - memory.age));
 }
 
-std::optional<Vector> TexturedObject::findBehind(const Image& frame) const {
+Vector TexturedObject::placeSince(std::size_t index) const {
+    const Memory& memory = _memories[index];
+    return groundPath()(memory.place + speedAt(index) * memory.age);
+}
+
+auto TexturedObject::findBehind(const Image& frame) const -> std::optional<Glimpse> {
     const auto isApart = [&](const Vector& place) {
         const double distance = (place - _position).getLength() / shorterSide();
         return distance >= kAstray && distance <= kFarthest;
@@ -130,7 +141,7 @@ std::optional<Vector> TexturedObject::findBehind(const Image& frame) const {
     std::vector<Vector> expected;
     for (std::size_t i = 0; i + 1 < _memories.size(); ++i) expected.push_back(placeSince(i));
 
-    std::vector<Vector> places;
+    std::vector<Glimpse> places;
     for (std::size_t i = 0; i < expected.size(); ++i) {
         const Vector& place = expected[i];
         const auto isNear = [&](const Vector& other) {
@@ -143,9 +154,12 @@ std::optional<Vector> TexturedObject::findBehind(const Image& frame) const {
         const Memory& memory = _memories[i];
         const Placement then{place, memory.angle + _groundTurn - _angle,
                              memory.scale * _groundGrowth / _scale};
-        if (likenessAt(then, frame, memory.view) > kUnchanged) return place;
-        if (places.size() < kMostPlaces && std::ranges::none_of(places, isNear)) {
-            places.push_back(place);
+        if (likenessAt(then, frame, memory.view) > kUnchanged) {
+            return Glimpse{place, speedAt(i)};
+        }
+        if (places.size() < kMostPlaces &&
+            std::ranges::none_of(places, isNear, &Glimpse::position)) {
+            places.push_back({place, speedAt(i)});
         }
     }
     if (places.empty()) return std::nullopt;
@@ -153,14 +167,23 @@ std::optional<Vector> TexturedObject::findBehind(const Image& frame) const {
     Look look(*_look);
     const Look::Found here = look.find({_position}, kReach * shorterSide());
     const double least = std::max(kLeastConfidence, kAsConfident * here.presence * here.likeness);
-    for (const Vector& place : places) {
+    for (const auto& [place, way] : places) {
         const Look::Found found = look.find({place}, kReach * shorterSide());
         if (found.presence * found.likeness > least && found.wholeness > kWhole &&
             isApart(found.pose.centre)) {
-            return found.pose.centre;
+            return Glimpse{found.pose.centre, way};
         }
     }
     return std::nullopt;
+}
+
+/// What comes towards the object may look like it, too, once the two have passed. What goes on as
+/// it did is now nearer to where that leads than to where it was first seen.
+bool TexturedObject::goesItsWay(const Glimpse& glimpse) const {
+    const Vector way = glimpse.way * _firstGlimpse.age;
+    if (way.getLength() < kTellingWay * shorterSide()) return true;
+    const Vector gone = groundPath().inverse()(glimpse.position) - _firstGlimpse.place;
+    return (gone - way).getLength() < gone.getLength();
 }
 
 /// Forgets all that may have been learnt from the cover.

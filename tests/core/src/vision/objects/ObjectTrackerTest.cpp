@@ -239,6 +239,8 @@ TEST_F(ObjectTrackerTest, StaysWithAWalkerWhomOthersCross) {
              Walk{467, 520, {525, 218, Size(36, 88)}, {640, 320}},
              // He turns back within half a second, and nobody goes on as he went.
              Walk{134, 225, {379, 184, Size(29, 84)}, {563, 342}},
+             // Another comes towards him, passes, and is where he would have been.
+             Walk{687, 760, {148, 160, Size(33, 70)}, {470, 269}},
          }) {
         const std::string video =
             test::run({"ffmpeg", "-v", "error", "-i", test::photographPath("vtest.avi"), "-vf",
