@@ -240,6 +240,7 @@ private:
     static bool isSure(const objects::GeometryMatch& match);
     bool isFoundAgain(const objects::Placement& byPoints, const Image& frame) const;
     double shorterSide() const;
+    bool isMotionKnown() const;
     double searchReach() const;
     double neededConfidence(const Point<double>& astray) const;
     /// Whether nothing hides it there, by the share of it that is `seen` and the view of its

@@ -157,16 +157,20 @@ Similarity Look::follow(std::shared_ptr<const Image> frame, const Similarity& ca
     return motion.zoomed(_shrinkage);
 }
 
-void Look::lookBack(const std::optional<Vector>& expected, double doubt) {
+void Look::lookBack(const std::vector<Vector>& expected, double doubt) {
     const bool isNeeded = _ground.known() < 1;
     const View shown = isNeeded ? View::of(*_frame, boxOf(_start).bounds(), _shrinkage) : View();
     const Similarity place = placementOf(_start);
+    _isExpected = !expected.empty();
+    std::vector<Vector> errors{Vector()};
+    if (_usualLasting > 0) {
+        errors.insert(errors.end(), {{doubt, 0}, {-doubt, 0}, {0, doubt}, {0, -doubt}});
+    }
     std::vector<Similarity> ways;
-    if (expected) {
-        for (const Vector& error :
-             {Vector(), Vector(doubt, 0), Vector(-doubt, 0), Vector(0, doubt), Vector(0, -doubt)}) {
+    for (const Vector& centre : expected) {
+        for (const Vector& error : errors) {
             Pose next = _pose;
-            next.centre = (*expected + error) * (1.0 / _shrinkage);
+            next.centre = (centre + error) * (1.0 / _shrinkage);
             ways.push_back(placementOf(next).inverse().after(place));
         }
     }
@@ -174,7 +178,7 @@ void Look::lookBack(const std::optional<Vector>& expected, double doubt) {
         const double x = place.x(pixel.x, pixel.y);
         const double y = place.y(pixel.x, pixel.y);
         pixel.stayed = shown.contains(x, y) ? likeness(pixel, shown(x, y), _pose.light) : 0;
-        pixel.covered = expected ? 0 : 1;
+        pixel.covered = expected.empty() ? 1 : 0;
         for (const Similarity& fromStart : ways) {
             pixel.covered = std::max(pixel.covered, coverOf(pixel, fromStart));
         }
@@ -507,7 +511,12 @@ Look::Pose Look::search(const View& shown, const Vector& start, double reach) co
     };
     const Pose first = best;
     const double side = std::min(_size.getWidth(), _size.getHeight());
-    scan(first, reach, std::max(1.0, std::min(reach / 8, side / 5)));
+    const double step = std::max(1.0, std::min(reach / 8, side / 5));
+    scan(first, reach, step);
+    const auto isWithinReach = [&](const Pose& pose) {
+        const Vector way = pose.centre - start;
+        return !_isExpected || std::max(std::abs(way.getX()), std::abs(way.getY())) <= reach + step;
+    };
     // Only near the expected place, or its neighbour might be taken for it in another light.
     if (_missed < kLost && most < kOrdinaryEvidence * _usualEvidence) {
         for (const double change : kLightChanges) {
@@ -526,7 +535,7 @@ Look::Pose Look::search(const View& shown, const Vector& start, double reach) co
     for (int i = 0; i < kMostSteps; ++i) {
         const Pose refined = refine(shown, best);
         if (std::abs(refined.angle - _pose.angle) > turns * kTurn + kMostTurn ||
-            std::abs(refined.scale / _pose.scale - 1) > kMostGrowth) {
+            std::abs(refined.scale / _pose.scale - 1) > kMostGrowth || !isWithinReach(refined)) {
             break;
         }
         const double score = match(shown, refined).evidence;
@@ -535,13 +544,14 @@ Look::Pose Look::search(const View& shown, const Vector& start, double reach) co
         best = refined;
     }
     // The outline tells what the slopes inside a plain object do not.
-    for (const double step : {1.0, 0.5, 0.25}) {
+    for (const double way : {1.0, 0.5, 0.25}) {
         for (int i = 0; i < kMostSteps; ++i) {
             const Pose middle = best;
-            for (const Vector& way :
-                 {Vector(step, 0), Vector(-step, 0), Vector(0, step), Vector(0, -step)}) {
+            for (const Vector& shift :
+                 {Vector(way, 0), Vector(-way, 0), Vector(0, way), Vector(0, -way)}) {
                 Pose pose = middle;
-                pose.centre = middle.centre + way;
+                pose.centre = middle.centre + shift;
+                if (!isWithinReach(pose)) continue;
                 const double score = match(shown, pose).evidence;
                 if (score > most) {
                     most = score;

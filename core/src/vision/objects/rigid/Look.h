@@ -53,10 +53,11 @@ public:
     objects::Similarity follow(std::shared_ptr<const Image> frame,
                                const objects::Similarity& camera);
     /// Looks where the object was at first, so that `find` heeds little what is still there, unless
-    /// that may be the object itself: wherever `find` looks, or only near the place where it is
-    /// `expected`, which may be `doubt` pixels off. This and `leaveGroundBehind` suit boxes that
-    /// may be mostly ground.
-    void lookBack(const std::optional<Point<double>>& expected = {}, double doubt = 0);
+    /// that may be the object itself: wherever `find` looks, or only near the places where it is
+    /// `expected`, and then `find` goes no farther than its reach. Once the object has been told
+    /// from the ground there, these places may be `doubt` pixels off. This and `leaveGroundBehind`
+    /// suit boxes that may be mostly ground.
+    void lookBack(const std::vector<Point<double>>& expected = {}, double doubt = 0);
     /// Searches that frame `reach` pixels around each of `starts`.
     Found find(const std::vector<Point<double>>& starts, double reach);
     /// Whether what is at `pose` in that frame stands on the ground and has the colours of what is
@@ -147,7 +148,8 @@ private:
     float _contrast = 0;  ///< Their mean difference from the ground around it.
     Size _size;
     Ground _ground;
-    Pose _start;  ///< Of the ground on which the object was first seen.
+    Pose _start;               ///< Of the ground on which the object was first seen.
+    bool _isExpected = false;  ///< At places that are known.
     Pose _pose;
     double _turn = 0;      ///< In a frame, averaged over the last few.
     int _missed = 0;       ///< The frames since it was last found.

@@ -20,10 +20,8 @@ constexpr double kLostReach = 0.6;
 constexpr double kReachGrowth = 0.05;
 /// How far a lost object may have left its way, as a share of that.
 constexpr double kVeer = 0.5;
-/// How far off its expected place may well be, as a share of that reach, for what is smaller than
-/// so many pixels. Larger objects are placed well enough.
-constexpr double kDoubt = 0.5;
-constexpr double kSmall = 40;
+/// How far off its expected place may well be, as a share of that reach.
+constexpr double kDoubt = 0.4;
 
 /// How surely it must be seen.
 constexpr double kLeastConfidence = 0.56;
@@ -40,7 +38,7 @@ constexpr double kLeastWhole = 0.65;
 constexpr double kLeastLikeness = 0.75;
 /// To the last view, as long as nothing else tells.
 constexpr double kLeastFirstLikeness = 0.4;
-/// The same for what moves, which may be the smaller part of its view.
+/// The same for what moves, or may do so, for it may be the smaller part of its view.
 constexpr double kLeastMovingLikeness = 0.2;
 /// To the last view, where what stands is seen again after something has passed.
 constexpr double kUnchanged = 0.8;
@@ -81,7 +79,13 @@ std::optional<Placement> TexturedObject::recognise(const std::optional<GeometryM
     _look->follow(colours, camera.taking(ground.centre - _groundMotion, ground.centre));
 
     const Vector expected = expectedPosition();
-    _look->lookBack(expected, shorterSide() < kSmall ? kDoubt * searchReach() : 0);
+    std::vector<Vector> places{expected};
+    if (!isMotionKnown()) {
+        // It may as well have stood or turned back: its first steps are as inexact as they are few.
+        const Vector still = expected - _ownMotion * _frames;
+        places.insert(places.end(), {still, still - _ownMotion * _frames});
+    }
+    _look->lookBack(places, kDoubt * searchReach());
     std::vector<Vector> starts{_sighting.count > 0 ? expected + _sighting.last : expected};
     if (byPoints) starts.push_back(byPoints->centre);
     const Look::Found found = _look->find(starts, searchReach());
@@ -141,9 +145,12 @@ double TexturedObject::shorterSide() const {
     return std::min(_region.getWidth(), _region.getHeight());
 }
 
+bool TexturedObject::isMotionKnown() const {
+    return isTracked() && _displacements.size() > 2;
+}
+
 double TexturedObject::searchReach() const {
-    const bool isMotionKnown = isTracked() && _displacements.size() > 2;
-    const double reach = (isMotionKnown ? kReach : kLostReach) * shorterSide();
+    const double reach = (isMotionKnown() ? kReach : kLostReach) * shorterSide();
     // Every other time, a lost object is also sought far off its way.
     if (_sighting.count > 0 || _searchingCount % 2 == 0) return reach;
     const double growth = kVeer * _ownMotion.getLength() + kReachGrowth * shorterSide();
@@ -164,7 +171,7 @@ bool TexturedObject::isWhole(double seen, const Placement& placement, const Imag
     if (seen > kWhole) return true;
     if (_viewCount < kFewestViews || seen == 0) {
         return likenessAt(placement, frame, _view) >
-               (isMoving() ? kLeastMovingLikeness : kLeastFirstLikeness);
+               (isTracked() && !stands() ? kLeastMovingLikeness : kLeastFirstLikeness);
     }
     if (!isTracked() && seen < kLeastWhole) return false;
     return likenessAt(placement, frame, _meanView) > kLeastLikeness * _usualLikeness;
