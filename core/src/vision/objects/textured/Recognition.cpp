@@ -171,7 +171,7 @@ bool TexturedObject::isWhole(double seen, const Placement& placement, const Imag
     if (seen > kWhole) return true;
     if (_viewCount < kFewestViews || seen == 0) {
         return likenessAt(placement, frame, _view) >
-               (isTracked() && !stands() ? kLeastMovingLikeness : kLeastFirstLikeness);
+               (stands() ? kLeastFirstLikeness : kLeastMovingLikeness);
     }
     if (!isTracked() && seen < kLeastWhole) return false;
     return likenessAt(placement, frame, _meanView) > kLeastLikeness * _usualLikeness;

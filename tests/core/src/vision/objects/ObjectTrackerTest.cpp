@@ -241,6 +241,9 @@ TEST_F(ObjectTrackerTest, StaysWithAWalkerWhomOthersCross) {
              Walk{134, 225, {379, 184, Size(29, 84)}, {563, 342}},
              // Another comes towards him, passes, and is where he would have been.
              Walk{687, 760, {148, 160, Size(33, 70)}, {470, 269}},
+             // The ground in his first box, which he leaves, looks like him.
+             Walk{688, 750, {511, 163, Size(33, 72)}, {519, 212}},
+             Walk{511, 661, {611, 273, Size(39, 101)}, {477, 244}},
          }) {
         const std::string video =
             test::run({"ffmpeg", "-v", "error", "-i", test::photographPath("vtest.avi"), "-vf",

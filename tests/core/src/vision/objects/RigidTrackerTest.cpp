@@ -212,6 +212,20 @@ TEST_F(RigidTrackerTest, KnowsAStandingCarThatCompressionSlowlyChanges) {
     EXPECT_LT(found(102, false).usualLikeness, 0.5);
 }
 
+TEST_F(RigidTrackerTest, SeeksWhatIsExpectedSomewhereNoFartherThanItIsAsked) {
+    const auto drawn = [&](const Vector& centre) {
+        auto image = std::make_shared<Image>();
+        EXPECT_TRUE(scene.with(centre).convert(*image, Image::RGB24));
+        return image;
+    };
+    const Vector centre(200, 150);
+    Look look(drawn(centre), SpriteScene::regionAt(centre), centre);
+    look.follow(drawn(centre + Vector(16, 0)), {});
+    look.lookBack({centre});
+    EXPECT_LT((look.find({centre}, 8).pose.centre - centre).getLength(), 14);
+    EXPECT_LT((look.find({centre}, 16).pose.centre - centre).getLength(), 17);
+}
+
 TEST_F(RigidTrackerTest, NeverTakesTheGroundForASlantingVehicle) {
     const Size size(24, 10);
     for (const double speed : {0.5, 1.5, 4.0}) {
