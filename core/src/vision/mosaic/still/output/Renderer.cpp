@@ -2,6 +2,7 @@
 
 #include <Eigen/Geometry>
 #include <Eigen/LU>
+#include <optional>
 
 #include "core/src/base/text/Format.h"
 #include "core/src/vision/mosaic/still/output/Ground.h"
@@ -19,6 +20,45 @@ constexpr double kCoarsestCell = 50;
 /// A cell needs four distinct corners.
 constexpr int kShortestImageSide = 2 * kCellsPerSide;
 
+/// Degrees, laid out flat in about metres: x to the east and y to the north of a georegistered
+/// cluster's origin. GeoTIFF and KML place their pixels by them, while its plane bends off by tens
+/// of metres within a few kilometres.
+class DegreeGrid {
+public:
+    DegreeGrid(const ClusterGeometry& geometry, const gis::Geodesy* geodesy)
+        : _geometry(geometry),
+          _geodesy(geodesy),
+          _toGround(makePlaneMatrix(geometry.plane)),
+          _origin(locate({0, 0})) {
+        constexpr double kStep = 100;
+        _metresPerDegree = {kStep / getOffset({kStep, 0}).x(), kStep / getOffset({0, kStep}).y()};
+    }
+
+    tnl_vector_2 fromPlane(const tnl_vector_2& point) const {
+        return getOffset(point).cwiseProduct(_metresPerDegree);
+    }
+    /// Longitude and latitude. Across the antimeridian, longitudes go beyond 180 degrees.
+    tnl_vector_2 toDegrees(const tnl_vector_2& point) const {
+        return _origin + point.cwiseQuotient(_metresPerDegree);
+    }
+
+private:
+    tnl_vector_2 locate(const tnl_vector_2& point) const {
+        const auto place = toGeodetic(_geometry, _toGround * point.homogeneous(), _geodesy);
+        return {place.getLongitude(), place.getLatitude()};
+    }
+    tnl_vector_2 getOffset(const tnl_vector_2& point) const {
+        const tnl_vector_2 offset = locate(point) - _origin;
+        return {std::remainder(offset.x(), 360), offset.y()};
+    }
+
+    const ClusterGeometry& _geometry;
+    const gis::Geodesy* _geodesy;
+    tnl_matrix_fixed<4, 3> _toGround;
+    tnl_vector_2 _origin;
+    tnl_vector_2 _metresPerDegree;
+};
+
 class Renderer {
 public:
     Renderer(const RenderJob& job, RenderTarget& target, StageContext& context)
@@ -32,11 +72,15 @@ public:
         }
         placeOnPlane();
         dropCellsAtTheHorizon();
+        if (_job.cluster.georegistered) {
+            _grid.emplace(_job.cluster.geometry, _job.geodesy);
+            moveCells([&](const tnl_vector_2& corner) { return _grid->fromPlane(corner); });
+        }
         if (_context.isAborted()) return Facade::SUCCESS;
         layOut();
         try {
             if (!allocate(format)) return reportTooLarge();
-            if (_job.cluster.georegistered) setExtent();
+            if (_grid) setExtent();
             const bool written = format == PixelFormat::Colour24 ? writeTiles<tic_colour_image>()
                                  : format == PixelFormat::Grey8  ? writeTiles<tic_grey_image>()
                                                                  : writeTiles<tic_ushort_image>();
@@ -91,7 +135,16 @@ private:
         }
     }
 
-    /// Moves the cells from the plane into the mosaic.
+    template <class Map>
+    void moveCells(const Map& map) {
+        for (PlacedImage& image : _plan.images) {
+            for (Cell& cell : image.cells) {
+                for (tnl_vector_2& corner : cell.destination) corner = map(corner);
+            }
+        }
+    }
+
+    /// Moves the cells into the mosaic.
     void layOut() {
         std::vector<Cell> cells;
         double finestResolution = 0;
@@ -104,13 +157,9 @@ private:
             }
         }
         _layout = layOutMosaic(cells, finestResolution, _job.layout);
-        for (PlacedImage& image : _plan.images) {
-            for (Cell& cell : image.cells) {
-                for (tnl_vector_2& corner : cell.destination) {
-                    corner = (_layout.planeToMosaic * corner.homogeneous()).hnormalized();
-                }
-            }
-        }
+        moveCells([&](const tnl_vector_2& corner) -> tnl_vector_2 {
+            return (_layout.planeToMosaic * corner.homogeneous()).hnormalized();
+        });
     }
 
     bool allocate(PixelFormat format) {
@@ -130,24 +179,16 @@ private:
         return Facade::OUT_OF_MEMORY;
     }
 
-    /// The box around the mosaic's corners. Across the antimeridian, its east exceeds 180 degrees.
+    /// From the outer edges of the pixels, whose centres are whole numbers.
     void setExtent() {
-        const ClusterGeometry& geometry = _job.cluster.geometry;
-        const tnl_matrix_fixed<4, 3> toGround =
-            makePlaneMatrix(geometry.plane) * _layout.planeToMosaic.inverse();
-        const auto locate = [&](int corner) {
-            const tnl_vector_3 pixel(corner % 2 * _layout.width, corner / 2 * _layout.height, 1);
-            return toGeodetic(geometry, toGround * pixel, _job.geodesy);
+        const tnl_matrix_3x3 toGrid = _layout.planeToMosaic.inverse();
+        const auto locate = [&](double x, double y) {
+            return _grid->toDegrees((toGrid * tnl_vector_3(x - 0.5, y - 0.5, 1)).hnormalized());
         };
-        const double first = locate(0).getLongitude();
-        Eigen::AlignedBox2d box;
-        for (int corner = 0; corner < 4; ++corner) {
-            const gis::GeoCoordinate place = locate(corner);
-            const double longitude = first + std::remainder(place.getLongitude() - first, 360);
-            box.extend(tnl_vector_2(longitude, place.getLatitude()));
-        }
-        const double north = box.max().y(), south = box.min().y();
-        const double east = box.max().x(), west = box.min().x();
+        const tnl_vector_2 northWest = locate(0, 0);
+        const tnl_vector_2 southEast = locate(_layout.width, _layout.height);
+        const double north = northWest.y(), south = southEast.y();
+        const double east = southEast.x(), west = northWest.x();
         _target.setExtent(north, south, east, west);
         _log.info(
             formatText("LatLon (%15.11f %15.11f) -> (%15.11f %15.11f)", north, west, south, east));
@@ -174,6 +215,7 @@ private:
     RenderTarget& _target;
     StageContext& _context;
     StageLog _log;
+    std::optional<DegreeGrid> _grid;  ///< Of a georegistered cluster.
     MosaicLayout _layout;
     MosaicPlan _plan;
 };

@@ -5,6 +5,7 @@
 #include <Eigen/LU>
 
 #include "core/src/vision/mosaic/still/files/PngWriter.h"
+#include "core/src/vision/mosaic/still/job/LocalFrame.h"
 #include "core/src/vision/mosaic/still/output/Ground.h"
 #include "libs/imagecore/ops/tic_convert.h"
 #include "quarnel/image/Image.h"
@@ -27,6 +28,7 @@ struct MemoryTarget : RenderTarget {
     }
     bool finish() override { return finished = true; }
     std::pair<int, int> size() const { return {_width, _height}; }
+    GeoExtent extent() const { return _extent.value(); }
 
     std::vector<tic_image_base> tiles;
     bool finished = false;
@@ -108,6 +110,36 @@ TEST_F(RendererTest, AHorizonDoesNotMakeTheMosaicImmense) {
     ASSERT_EQ(run(), Facade::SUCCESS);
     EXPECT_GT(target.size().first, 100);
     EXPECT_LT(target.size().first, 2000);
+}
+
+TEST_F(RendererTest, AMosaicOfManyKilometresShowsEachPlaceAtItsDegrees) {
+    tic_grey_image image = flat(50, 1024, 1024);
+    const tnl_vector_3 spot(990, 30, 1);
+    image.view(988, 28, 5, 5).fill(250);
+    const tnl_matrix_3x3 toPlane{{40, 0, -20480}, {0, -40, 20480}, {0, 0, 1}};  // metres
+    add(image, toPlane);
+    job.views[0].camera.col(3) = job.views[0].camera.col(2);
+    job.views[0].camera.col(2).setZero();
+    job.layout.flipVertical = true;
+    cluster.georegistered = true;
+    cluster.geometry.plane = {0, 0, 1, 0};
+    cluster.geometry.toECEF = LocalFrame({65, 24, 0}, nullptr).getTransformToECEF();
+    ASSERT_EQ(run(), Facade::SUCCESS);
+
+    const tnl_vector_3 ground = toPlane * spot;
+    const gis::GeoCoordinate place =
+        toGeodetic(cluster.geometry, {ground.x(), ground.y(), 0, 1}, nullptr);
+    const auto [width, height] = target.size();
+    const GeoExtent extent = target.extent();
+    const tnl_vector_2 expected(
+        (place.getLongitude() - extent.west) / (extent.east - extent.west) * width - 0.5,
+        (place.getLatitude() - extent.north) / (extent.south - extent.north) * height - 0.5);
+    const tic_grey_image mosaic = target.tiles.at(0);
+    tnl_vector_3 sum(0, 0, 0);
+    for (int y = 0; y < height; ++y) {
+        for (int x = 0; x < width; ++x) sum += (mosaic(x, y) > 60) * tnl_vector_3(x, y, 1);
+    }
+    EXPECT_LT((sum.head<2>() / sum.z() - expected).norm(), 0.7);
 }
 
 TEST_F(RendererTest, LeavesOutImagesThatDoNotFit) {
