@@ -27,7 +27,8 @@ constexpr double kLeastFixError = 1;
 /// is not far off.
 constexpr double kInlierErrors = 4;
 
-/// How many times wider than their errors the fixes must be spread, to tell a mosaic's scale.
+/// How many times wider than their errors four fixes must be spread, to tell a mosaic's scale. The
+/// errors of more fixes even out.
 constexpr double kLeastSpread = 5;
 
 /// The error of a mosaic's place that is worth a warning, as a share of the flying height.
@@ -49,6 +50,25 @@ tnl_matrix_3x3 describeSpread(tmv_points_2d points) {
     const auto [centroid, radius] = tmv_spread_of(points);
     tnl_require(radius > 0);
     return tnl_matrix_3x3{{radius, 0, centroid.x()}, {0, radius, centroid.y()}, {0, 0, 1}};
+}
+
+/// The similarity that brings points nearest to others. It takes only those for inexact, as their
+/// errors would enlarge it otherwise.
+tnl_matrix_3x3 fitSimilarity(tmv_points_2d points, tmv_points_2d targets) {
+    const tnl_vector_2 middle = tmv_spread_of(points).centroid;
+    const tnl_vector_2 target = tmv_spread_of(targets).centroid;
+    double cosine = 0, sine = 0, squares = 0;
+    for (std::size_t i = 0; i < points.size(); ++i) {
+        const tnl_vector_2 p = points[i] - middle, q = targets[i] - target;
+        cosine += p.dot(q);
+        sine += p.y() * q.x() - p.x() * q.y();
+        squares += p.squaredNorm();
+    }
+    tnl_require(squares > 0);
+    tnl_matrix_3x3 S = tnl_matrix_3x3::Identity();
+    S.topLeftCorner<2, 2>() = tnl_matrix_2x2{{cosine, sine}, {-sine, cosine}} / squares;
+    S.topRightCorner<2, 1>() = target - S.topLeftCorner<2, 2>() * middle;
+    return S;
 }
 
 struct Placement {
@@ -79,7 +99,13 @@ Placement fitToPositions(const ClusterGeometry& geometry, std::span<const Fix> f
     estimator.run();
     tnl_require(estimator.inlier_count() >= 2);
 
-    const tnl_matrix_3x3 S = estimator.model() * A;
+    std::vector<tnl_vector_2> soundCentres, soundPositions;
+    for (std::size_t i = 0; i < fixes.size(); ++i) {
+        if (!estimator.inliers()[i]) continue;
+        soundCentres.push_back(centres[i]);
+        soundPositions.push_back(positions[i]);
+    }
+    const tnl_matrix_3x3 S = fitSimilarity(soundCentres, soundPositions);
     std::vector<double> errors;
     for (std::size_t i = 0; i < fixes.size(); ++i) {
         errors.push_back((tmv_transfer(S, centres[i]) - positions[i]).norm());
@@ -100,7 +126,8 @@ Placement fitToPositions(const ClusterGeometry& geometry, std::span<const Fix> f
         lift += (fixes[i].enu.z() - scale * centreAt(fixes[i]).z()) / estimator.inlier_count();
         variance += errors[i] * errors[i] / estimator.inlier_count();
     }
-    const double error = std::max(std::sqrt(variance), kLeastFixError);
+    const double evened = std::min(1.0, 2 / std::sqrt(static_cast<double>(inliers.size())));
+    const double error = std::max(evened * std::sqrt(variance), kLeastFixError);
     tnl_require(tmv_spread_of(fitted).radius > kLeastSpread * error);
     return {tnl_matrix_4x4{{S(0, 0), S(0, 1), 0, S(0, 2)},
                            {S(1, 0), S(1, 1), 0, S(1, 2)},

@@ -315,10 +315,13 @@ TEST_F(SurveyStages, MissingAndWildPositionsDoNotMoveTheMosaic) {
 TEST_F(SurveyStages, PositionsThatErrByMetresAreTold) {
     georegister();
     EXPECT_EQ(context.problems, "");
-    for (int i = 0; i < 12; ++i) results.images.records[i].latitude += (i * 5 % 7 - 3) * 1e-5;
-    georegister();
-    EXPECT_TRUE(cluster().georegistered);
-    EXPECT_THAT(context.problems, HasSubstr("m off, as its GPS positions disagree"));
+    for (const double step : {1e-5, 2.5e-5}) {  // up to 3 m, and then 12
+        for (int i = 0; i < 12; ++i) results.images.records[i].latitude += (i * 5 % 7 - 3) * step;
+        georegister();
+        EXPECT_TRUE(cluster().georegistered);
+        EXPECT_THAT(context.problems, HasSubstr("m off, as its GPS positions disagree"));
+    }
+    EXPECT_LT(measureWorstError(), 60);
 }
 
 TEST_F(SurveyStages, SeveralExposuresFromEachPlaceDoNotMoveTheMosaic) {
