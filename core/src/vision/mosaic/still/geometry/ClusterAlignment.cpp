@@ -111,18 +111,23 @@ struct LevelledPairs {
     std::vector<PairTransform> transforms;
 };
 
-void dropPair(MosaicJob& job, const StageLog& log, const Cluster& cluster,
-              const PairTransform& dropped) {
+MatchedPair dropPair(MosaicJob& job, const StageLog& log, const Cluster& cluster,
+                     const PairTransform& dropped) {
     const int first = cluster.images[dropped.first], second = cluster.images[dropped.second];
     log.info(formatText("Dropping the pair (%i, %i), which the others contradict", first, second));
-    std::erase_if(job.results.acceptedPairs, [&](const MatchedPair& pair) {
+    std::vector<MatchedPair>& pairs = job.results.acceptedPairs;
+    const auto found = std::ranges::find_if(pairs, [&](const MatchedPair& pair) {
         return pair.first == first && pair.second == second;
     });
+    MatchedPair pair = std::move(*found);
+    pairs.erase(found);
+    return pair;
 }
 
 }  // namespace
 
-void dropLookAlikes(MosaicJob& job, const StageLog& log, const Cluster& cluster) {
+std::vector<MatchedPair> dropLookAlikes(MosaicJob& job, const StageLog& log,
+                                        const Cluster& cluster) {
     std::vector<PairTransform> transforms = LevelledPairs(job, cluster).transforms;
     const PositionCheck positions(transforms, findPriors(job, cluster));
     std::vector<double> misclosures(transforms.size());
@@ -133,7 +138,7 @@ void dropLookAlikes(MosaicJob& job, const StageLog& log, const Cluster& cluster)
         });
     };
     measureAll();
-    if (!(std::ranges::max(misclosures) > kLargestMisclosure)) return;
+    if (!(std::ranges::max(misclosures) > kLargestMisclosure)) return {};
 
     std::vector<double> trust;
     for (PairTransform& pair : transforms) {
@@ -148,9 +153,13 @@ void dropLookAlikes(MosaicJob& job, const StageLog& log, const Cluster& cluster)
             transforms[i].weight = trust[i] * weigh(misclosures[i], tolerance);
         }
     }
+    std::vector<MatchedPair> dropped;
     for (std::size_t i = 0; i < transforms.size(); ++i) {
-        if (misclosures[i] > kLargestMisclosure) dropPair(job, log, cluster, transforms[i]);
+        if (misclosures[i] > kLargestMisclosure) {
+            dropped.push_back(dropPair(job, log, cluster, transforms[i]));
+        }
     }
+    return dropped;
 }
 
 std::vector<tnl_matrix_3x3> alignCluster(const MosaicJob& job, const Cluster& cluster) {

@@ -11,8 +11,9 @@ namespace quarnel::vision::sim {
 /// Takes back the acceptance of pairs that the others contradict. Where the ground repeats itself,
 /// many pairs may be wrong, and bend the alignment until the right ones look no better. So all
 /// count less, the worse they fit: first the positions, and then ever more strictly each other. The
-/// cluster may fall apart.
-void dropLookAlikes(MosaicJob& job, const StageLog& log, const Cluster& cluster);
+/// cluster may fall apart. Returns those pairs.
+std::vector<MatchedPair> dropLookAlikes(MosaicJob& job, const StageLog& log,
+                                        const Cluster& cluster);
 
 /// From the mosaic to normalised coordinates.
 std::vector<tnl_matrix_3x3> alignCluster(const MosaicJob& job, const Cluster& cluster);

@@ -3,6 +3,7 @@
 #include <Eigen/Geometry>
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <limits>
 #include <numbers>
 
@@ -13,6 +14,7 @@
 #include "core/src/vision/mosaic/still/geometry/ClusterLoop.h"
 #include "libs/multiview/tmv_homogeneous.h"
 #include "libs/numerics/tnl_exception.h"
+#include "libs/numerics/tnl_median.h"
 
 namespace quarnel::vision::sim {
 namespace {
@@ -87,6 +89,29 @@ void warnOfLooseCluster(const MosaicJob& job, const StageLog& log, const Cluster
         cluster.images.size(), job.results.images.paths[cluster.images.front()].c_str()));
 }
 
+/// Whether the mosaics show what a pair has matched in one place. Tilted views from opposite
+/// directions seem to contradict each other until their perspective is known.
+bool isConfirmed(const MosaicJob& job, const MatchedPair& pair) {
+    constexpr double kLargestError = 0.05;  // in image widths
+    for (const Cluster& cluster : job.results.clusters) {
+        const auto findHomography = [&](int image) -> const tnl_matrix_3x3* {
+            const auto found = std::ranges::lower_bound(cluster.images, image);
+            if (found == cluster.images.end() || *found != image) return nullptr;
+            return &cluster.homographies[found - cluster.images.begin()];
+        };
+        const tnl_matrix_3x3 *first = findHomography(pair.first),
+                             *second = findHomography(pair.second);
+        if (!first || !second) continue;
+        const tnl_matrix_3x3 H = *second * first->inverse();
+        std::vector<double> errors;
+        for (std::size_t i = 0; i < pair.firstPoints.size(); ++i) {
+            errors.push_back((tmv_transfer(H, pair.firstPoints[i]) - pair.secondPoints[i]).norm());
+        }
+        return tnl_median(std::move(errors)) < kLargestError * job.getFrame().width;
+    }
+    return false;
+}
+
 /// Names the images that are missing from the mosaics or may be misplaced, by how many pairs each
 /// was in at first.
 void warnOfImages(const MosaicJob& job, const StageLog& log, const std::vector<int>& matched) {
@@ -145,13 +170,14 @@ Result optimizeClusters(MosaicJob& job) {
     log.info("Optimizing mosaics");
     const int imageCount = static_cast<int>(job.results.keys.size());
     std::vector<Cluster>& clusters = job.results.clusters;
-    const std::vector<int> matched = countPairs(job);
+    std::vector<int> matched = countPairs(job);
     const auto extract = [&] {
         return extractClusters(imageCount, job.results.acceptedPairs, imageCount == 2 ? 2 : 3);
     };
+    std::vector<MatchedPair> dropped;
     for (const Cluster& cluster : extract()) {
         try {
-            dropLookAlikes(job, log, cluster);
+            std::ranges::move(dropLookAlikes(job, log, cluster), std::back_inserter(dropped));
         } catch (const tnl_exception&) {
             // The cluster cannot be optimised either, which is logged below.
         }
@@ -171,6 +197,11 @@ Result optimizeClusters(MosaicJob& job) {
         log.warning(formatText("The images form %zu separate mosaics", clusters.size()));
     }
     if (!job.context.isAborted()) {
+        for (const MatchedPair& pair : dropped) {
+            if (!isConfirmed(job, pair)) continue;
+            --matched[pair.first];
+            --matched[pair.second];
+        }
         warnOfImages(job, log, matched);
         for (const Cluster& cluster : clusters) warnOfLooseCluster(job, log, cluster);
     }

@@ -428,6 +428,25 @@ TEST_F(SurveyStages, APairThatTheOthersContradictIsDropped) {
     EXPECT_LT(measureWorstError(), 3);
 }
 
+TEST_F(SurveyStages, PairsThatTheMosaicConfirmsAreNotTakenForLookAlikes) {
+    match();
+    for (MatchedPair& pair : results.acceptedPairs) {
+        if (pair.second != 11 || pair.first == 10) continue;
+        // A spot, which leaves open how the images are turned.
+        const tnl_vector_2 first = pair.firstPoints[0], second = pair.secondPoints[0];
+        pair.firstPoints.clear();
+        pair.secondPoints.clear();
+        for (int i = 0; i < 25; ++i) {
+            const int x = i % 5 - 2, y = i / 5 - 2;
+            pair.firstPoints.emplace_back(first.x() + x, first.y() + y);
+            pair.secondPoints.emplace_back(second.x() + y, second.y() - x);
+        }
+    }
+    ASSERT_EQ(optimizeClusters(job), 0);
+    EXPECT_THAT(context.infos, HasSubstr("Dropping the pair"));
+    EXPECT_EQ(context.problems, "");
+}
+
 TEST_F(SurveyStages, AMosaicThatSmallPatchesHoldIsNamed) {
     match();
     ASSERT_EQ(optimizeClusters(job), 0);
