@@ -28,6 +28,10 @@ int validate_levels(const tic_grey_pyramid& first, const tic_grey_pyramid& secon
 /// In grey levels. As a camera adapts to the light, points drift by some hundredths of a pixel for
 /// each, always the same way.
 constexpr double kVisibleChange = 0.05;
+/// Points are followed as well through a smaller change of contrast.
+constexpr double kBearableContrast = 1.25;
+/// Beyond it a dark picture holds too few grey levels to be followed.
+constexpr double kMaximumContrast = 16;
 
 /// Half of the pixels became brighter by more than this many grey levels, which may be a fraction.
 double median_change(const cv::Mat& before, const cv::Mat& after) {
@@ -90,29 +94,49 @@ cv::Rect neighbourhood(std::span<const tic_ipp_point_32f> starts,
     return {begin, part.br()};
 }
 
-/// That part of the pictures without its local means, in which a change of exposure shows.
+/// A picture's means around each pixel. Its brightness shows in them, and its contrast in how the
+/// pixels differ from them.
+void find_local_means(const cv::Mat& picture, int window, cv::Mat& means) {
+    cv::blur(picture, means, {2 * window + 1, 2 * window + 1});
+}
+
+/// By how much the second picture's contrast must grow to be that of the first.
+double compare_contrast(const cv::Mat& first, const cv::Mat& second, int window) {
+    cv::Mat means;
+    find_local_means(first, window, means);
+    const double wanted = cv::norm(first, means, cv::NORM_L1);
+    find_local_means(second, window, means);
+    const double present = cv::norm(second, means, cv::NORM_L1);
+    const bool differs = std::max(wanted, present) > kBearableContrast * std::min(wanted, present);
+    return differs && present > 0 ? std::min(wanted / present, kMaximumContrast) : 1;
+}
+
+/// That part of the pictures without its local means, and with its contrast changed by a factor.
 tic_grey_pyramid level_out(const tic_grey_pyramid& pyramid, const cv::Rect& part, int top_level,
-                           int window) {
+                           int window, double contrast) {
+    constexpr int kUnitBits = 8, kUnit = 1 << kUnitBits;
+    const int factor = cvRound(contrast * kUnit);
     tic_grey_pyramid levels(part.width, part.height, top_level + 1);
     cv::Mat mean;
     for (int i = 0; i <= top_level; ++i) {
         const cv::Mat levelled = tic_ipp::mat(levels[i]);
         const cv::Mat here =
             tic_ipp::mat(pyramid[i])({{part.x >> i, part.y >> i}, levelled.size()});
-        cv::blur(here, mean, {2 * window + 1, 2 * window + 1});
+        find_local_means(here, window, mean);
         // cv::addWeighted would take many times as long.
         for (int y = 0; y < here.rows; ++y) {
             std::transform(
                 here.ptr(y), here.ptr(y) + here.cols, mean.ptr(y),
-                const_cast<unsigned char*>(levelled.ptr(y)), [](int grey, int local) {
-                    return static_cast<unsigned char>(std::clamp(grey - local + 128, 0, 255));
+                const_cast<unsigned char*>(levelled.ptr(y)), [factor](int grey, int local) {
+                    const int scaled = ((grey - local) * factor + kUnit / 2) >> kUnitBits;
+                    return static_cast<unsigned char>(std::clamp(scaled + 128, 0, 255));
                 });
         }
     }
     return levels;
 }
 
-/// Seeks the points in both pictures without their local means.
+/// Seeks the points in both pictures without their local means, and with the first one's contrast.
 std::vector<tic_ipp::found_point> follow_levelled(const tic_grey_pyramid& first,
                                                   const tic_grey_pyramid& second,
                                                   const tic_ipp::point_search& search,
@@ -127,9 +151,12 @@ std::vector<tic_ipp::found_point> follow_levelled(const tic_grey_pyramid& first,
     for (auto* points : {&starts, &guesses}) {
         for (tic_ipp_point_32f& point : *points) shift(point, -1);
     }
-    std::vector<tic_ipp::found_point> found = tic_ipp::follow_points(
-        level_out(first, part, search.top_level, search.window),
-        level_out(second, part, search.top_level, search.window), search, starts, guesses);
+    const double contrast = compare_contrast(tic_ipp::mat(first[0])(part),
+                                             tic_ipp::mat(second[0])(part), search.window);
+    std::vector<tic_ipp::found_point> found =
+        tic_ipp::follow_points(level_out(first, part, search.top_level, search.window, 1),
+                               level_out(second, part, search.top_level, search.window, contrast),
+                               search, starts, guesses);
     for (tic_ipp::found_point& point : found) shift(point.position, 1);
     return found;
 }

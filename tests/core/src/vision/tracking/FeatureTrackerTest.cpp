@@ -141,5 +141,23 @@ TEST(FeatureTracker, TracksOnlyWhileInitialised) {
     EXPECT_FALSE(tracker.track(feature));
 }
 
+TEST(FeatureTracker, FollowsPointsThroughAChangeOfContrast) {
+    const GreyFrame photo{"aero1.jpg"};
+    const Homography motion = test::motionOf(photo, 0, 1, 3.3, -2.1);
+    const GreyFrame moved(photo, motion);
+    const Features corners = findCorners(photo, {120, 100, {400, 280}});
+    for (const double contrast : {0.15, 0.5}) {
+        const GreyFrame darker(photo.getSize(), [&](int x, int y) {
+            return contrast * moved.getBaseAddress()[y * moved.getStride() + x];
+        });
+        FeatureTracker tracker;
+        Features features = corners;
+        ASSERT_TRUE(tracker.initialize(photo, 20, 0.01, 15, 4));
+        ASSERT_TRUE(tracker.update(darker));
+        ASSERT_TRUE(tracker.track(features));
+        EXPECT_LT(errorsOf(corners, features, motion)[56], 0.3) << contrast;
+    }
+}
+
 }  // namespace
 }  // namespace quarnel::vision
