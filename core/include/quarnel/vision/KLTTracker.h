@@ -16,16 +16,16 @@ namespace quarnel::vision {
 /// steps, from coarse to fine when given pyramids. For one thread at a time.
 ///
 /// Images are `GREYSCALE`, at least 6 x 6 on every level used, and are copied. Transforms map
-/// template to target positions at level 0. Outside its region the target counts as black, so
-/// leave the template's region room to move. Setters that return `bool` need `initialize` first.
+/// template to target positions at level 0. Changes of light are borne, also those of a cloud's
+/// shade on part of the picture. What leaves the target's region takes no part; at least half must
+/// stay. Setters that return `bool` need `initialize` first.
 class QUARNEL_API KLTTracker {
 public:
     enum MotionModelEnum : unsigned int { TRANSLATION = 0, RIGID = 1, SIMILARITY = 2, AFFINE = 3 };
 
     enum ResultEnum : unsigned int {
         SUCCESS = 0,
-        /// Not returned: a level that stops at the limit still counts as refined.
-        /// `getIterationsPerLevel` and `getRMSError` tell how well it went.
+        /// The result is near, but more iterations could move a corner by a pixel or more.
         MAXIMUM_ITERATIONS = 1,
         NOT_INITIALIZED = 2,
         /// A region was refused, or the target's is smaller than the template's.
@@ -37,7 +37,8 @@ public:
         INVALID_INITIAL_ESTIMATE = 6,
         INVALID_MASK = 7,
         ALLOCATION_FAILURE = 8,
-        /// A region leaves its image, or the template's texture does not determine the motion.
+        /// The target does not show the template near the estimate, or the template's texture does
+        /// not determine the motion, or a region leaves its image.
         PROCESSING_FAILURE = 9,
     };
 
@@ -72,7 +73,8 @@ public:
     /// Stored levels outside the range are dropped.
     bool setPyramidLevels(int minimum, int maximum);
     void getPyramidLevels(int& minimum, int& maximum) const;
-    /// From 0 to 1: how firmly the result is held to the initial estimate.
+    /// From 0 to 1: how firmly the result is held to the initial estimate. Above 0, a result is not
+    /// checked against the pictures.
     bool setInitialEstimateWeight(double weight);
     double getInitialEstimateWeight() const { return _initialEstimateWeight; }
     /// On each level.
@@ -84,7 +86,9 @@ public:
     void setOutlierThreshold(int greyLevels);
     int getOutlierThreshold() const { return _outlierThreshold; }
 
-    // ---- Tracking. `result` is written only on success, and may be `initialEstimate`. ----
+    // ---- Tracking ----
+
+    /// `result` may be `initialEstimate`; only `SUCCESS` and `MAXIMUM_ITERATIONS` write it.
 
     ResultEnum track(Homography& result, const Homography& initialEstimate);
     /// These set the four inputs first.
@@ -97,9 +101,10 @@ public:
     static bool isValidInitialEstimate(const Rectangle& templateROI, const Rectangle& targetROI,
                                        const Homography& estimate);
 
-    /// In grey levels, before the last step.
+    /// In the template's grey levels, before the last step, apart from changes of light.
     double getRMSError() const { return _rmsError; }
-    /// Target minus template before the last step, in grey levels / 255, masked and limited.
+    /// Target minus template in the same light before the last step, in grey levels / 255, masked
+    /// and limited.
     bool getResidual(Matrix<float>& residual) const;
     /// By level; 0 for those that the last `track` did not run.
     std::vector<unsigned int> getIterationsPerLevel() const { return _iterationsPerLevel; }
@@ -125,7 +130,11 @@ private:
 
     bool hasMask() const;
     ResultEnum validate(const Homography& initialEstimate) const;
-    ResultEnum trackLevel(Homography& estimate, unsigned int level);
+    /// Aligns on all levels, with light that is even over patches of so many pixels a side.
+    ResultEnum descend(Homography& estimate, int patch);
+    /// Calls `work` with the level's `LevelAlignment` and `estimate` in its coordinates.
+    template <typename Work>
+    ResultEnum onLevel(Homography& estimate, unsigned int level, int patch, const Work& work);
     bool prepareMaskLevel(unsigned int level);
     unsigned int finestLevel() const;
     unsigned int coarsestLevel() const;

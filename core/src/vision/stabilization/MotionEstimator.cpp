@@ -19,6 +19,8 @@ constexpr double kSceneReach = 0.2;
 constexpr double kSurelyFollowed = 8;
 /// An alignment that ends farther from its start, in pixels, has gone astray.
 constexpr double kLongestWay = 12;
+/// In grey levels. An alignment that ran out of iterations may leave so much.
+constexpr double kMostUnfinishedError = 12;
 /// Placing a frame's middle on the coarsest level may be out by this many pixels, if it correlates
 /// at least so well there.
 constexpr double kPlacementError = 6;
@@ -100,8 +102,12 @@ auto MotionEstimator::align(const Rectangle& region, const Homography& start)
         _tracker.track(toPrevious, start, _current, region, _previous, {0, 0, _size});
     const Point<double> middle = region.getCenter();
     const double way = (toPrevious * middle - start * middle).getLength();
-    if (result != KLTTracker::SUCCESS || way > kLongestWay) return std::nullopt;
-    return Alignment{toPrevious, _tracker.getRMSError()};
+    const double error = _tracker.getRMSError();
+    const bool isUsable =
+        result == KLTTracker::SUCCESS ||
+        (result == KLTTracker::MAXIMUM_ITERATIONS && error <= kMostUnfinishedError);
+    if (!isUsable || way > kLongestWay) return std::nullopt;
+    return Alignment{toPrevious, error};
 }
 
 }  // namespace quarnel::vision::stabilization

@@ -15,6 +15,10 @@ namespace {
 using Levels = std::vector<Matrix<float>>;
 
 constexpr unsigned int kShortestSide = 6;
+/// Pictures that agree so well on one level show the same scene. On the finest one noise may hide
+/// it, and on the others pictures resemble each other more.
+constexpr double kLeastFineCorrelation = 0.6;
+constexpr double kLeastCoarseCorrelation = 0.9;
 
 bool isLargeEnough(const Size& size) {
     return std::min(size.getWidth(), size.getHeight()) >= kShortestSide;
@@ -269,8 +273,9 @@ bool KLTTracker::prepareMaskLevel(unsigned int level) {
            toUnitRange(_maskLevels[level], scaled);
 }
 
-/// `estimate` is in the coordinates of level 0.
-KLTTracker::ResultEnum KLTTracker::trackLevel(Homography& estimate, unsigned int level) {
+template <typename Work>
+KLTTracker::ResultEnum KLTTracker::onLevel(Homography& estimate, unsigned int level, int patch,
+                                           const Work& work) {
     if (hasMask() && !prepareMaskLevel(level)) return PROCESSING_FAILURE;
     const double factor = _template.scaleFactor;
     const auto windowOf = [&](const Levels& levels, Rectangle region) {
@@ -286,33 +291,66 @@ KLTTracker::ResultEnum KLTTracker::trackLevel(Homography& estimate, unsigned int
         _motionModel,
         _maximumIterations,
         _outlierThreshold,
-        _initialEstimateWeight};
+        _initialEstimateWeight,
+        patch};
 
     LevelAlignment alignment(problem, _residual, _scratch);
     ImagePyramid::rescale(estimate, estimate, level, 0, factor);
-    const ResultEnum result = alignment.run(estimate);
+    const ResultEnum result = work(alignment);
     ImagePyramid::rescale(estimate, estimate, 0, level, factor);
-    _iterationsPerLevel[level] = alignment.getIterations();
-    _rmsError = alignment.getRMSError();
     return result;
+}
+
+KLTTracker::ResultEnum KLTTracker::descend(Homography& estimate, int patch) {
+    _iterationsPerLevel.assign(coarsestLevel() + 1, 0);
+    bool converged = false;
+    bool recognised = false;
+    for (unsigned int level = coarsestLevel() + 1; level-- > finestLevel();) {
+        const auto align = [&](LevelAlignment& alignment) {
+            const ResultEnum result = alignment.run(estimate);
+            _iterationsPerLevel[level] = alignment.getIterations();
+            _rmsError = alignment.getRMSError();
+            if (result != SUCCESS || level > finestLevel() || _initialEstimateWeight > 0) {
+                return result;
+            }
+            converged = alignment.hasConverged();
+            recognised = alignment.correlate(estimate) >= kLeastFineCorrelation;
+            return alignment.isCertain() ? SUCCESS : PROCESSING_FAILURE;
+        };
+        const ResultEnum result = onLevel(estimate, level, patch, align);
+        if (result != SUCCESS) return result;
+    }
+    if (_initialEstimateWeight > 0) return SUCCESS;  // Which may rightly outweigh the pictures.
+
+    for (unsigned int level = finestLevel(); !recognised && level <= coarsestLevel(); ++level) {
+        onLevel(estimate, level, patch, [&](LevelAlignment& alignment) {
+            recognised = alignment.correlate(estimate) >= kLeastCoarseCorrelation;
+            return SUCCESS;
+        });
+    }
+    if (!recognised) return PROCESSING_FAILURE;
+    return converged ? SUCCESS : MAXIMUM_ITERATIONS;
 }
 
 KLTTracker::ResultEnum KLTTracker::track(Homography& result, const Homography& initialEstimate) {
     // The warps read only the first two rows, which presumes a last element of 1.
-    Homography estimate = initialEstimate;
-    estimate.normalize(Homography::NORM_LAST_ELEMENT);
-    const auto descend = [&] {
-        ResultEnum outcome = validate(estimate);
+    Homography start = initialEstimate;
+    start.normalize(Homography::NORM_LAST_ELEMENT);
+    const auto work = [&] {
+        ResultEnum outcome = validate(start);
         if (outcome != SUCCESS) return outcome;
-        _iterationsPerLevel.assign(coarsestLevel() + 1, 0);
-        for (unsigned int level = coarsestLevel() + 1; level-- > finestLevel();) {
-            outcome = trackLevel(estimate, level);
-            if (outcome != SUCCESS) return outcome;
+        // In large patches the way may be longer; small ones bear the edges of shadows.
+        for (const int patch : {32, 8}) {
+            Homography estimate = start;
+            outcome = descend(estimate, patch);
+            if (outcome == SUCCESS || outcome == MAXIMUM_ITERATIONS) {
+                result = estimate;
+                break;
+            }
         }
-        result = estimate;
-        return SUCCESS;
+        return outcome;
     };
-    return checks::guarded(descend, ALLOCATION_FAILURE);
+    return checks::guarded(work, ALLOCATION_FAILURE);
 }
 
 KLTTracker::ResultEnum KLTTracker::track(Homography& result, const Homography& initialEstimate,

@@ -5,9 +5,11 @@
 #include <numeric>
 #include <utility>
 
+#include "core/src/image/PlaneViews.h"
 #include "core/src/image/kernels/MatrixViews.h"
 #include "core/src/image/matrix/Elements.h"
 #include "core/src/vision/tracking/klt/KLTTrackerSupplement.h"
+#include "core/src/vision/tracking/klt/PatchComparison.h"
 #include "libs/memory/HugePages.h"
 
 namespace quarnel::vision {
@@ -21,6 +23,13 @@ constexpr double kConvergedStep = 1e-4;
 constexpr double kDifferenceStep = 1e-5;
 /// If the other parameters make one this many times less certain, it is lost in rounding errors.
 constexpr double kMaximumVarianceInflation = 1e5;
+/// The template is divided into so many parts along its longer side, which should agree.
+constexpr int kPartsAlong = 8;
+/// In pixels. With more, a corner is often several pixels out.
+constexpr double kMostUncertainty = 0.5;
+constexpr double kLeastOverlap = 0.5;
+/// The side of the patches by which pictures are recognised.
+constexpr int kSmallPatch = 8;
 
 double dot(const Matrix<float>& a, const Matrix<float>& b) {
     return elements::view(a).dot(elements::view(b));
@@ -62,8 +71,7 @@ KLTTracker::ResultEnum LevelAlignment::run(Homography& estimate) {
     if (!computeSteepestDescentImages() || !computeHessian()) return KLTTracker::PROCESSING_FAILURE;
 
     // The warp takes positions relative to the template's centre to the target.
-    const Point<double> centre = pattern.region.getCenter();
-    Homography warp = estimate * makeTranslation(centre.getX(), centre.getY());
+    Homography warp = centred(estimate);
     Homography undoInitial;
     if (!warp.invert(undoInitial)) return KLTTracker::INVALID_INITIAL_ESTIMATE;
 
@@ -71,18 +79,79 @@ KLTTracker::ResultEnum LevelAlignment::run(Homography& estimate) {
     do {
         if (!findStep(step, warp, undoInitial * warp)) return KLTTracker::PROCESSING_FAILURE;
         warp.compose(_model->toWarp(step));
+        _previousReach = std::exchange(_reach, std::ranges::max(cornerWays(step)));
         ++_iterations;
     } while (std::sqrt(dot(step, step)) > kConvergedStep &&
              _iterations < _problem.maximumIterations);
 
+    const Point<double> centre = pattern.region.getCenter();
     estimate = warp * makeTranslation(-centre.getX(), -centre.getY());
     return KLTTracker::SUCCESS;
+}
+
+bool LevelAlignment::hasConverged() const {
+    constexpr double kNegligible = 0.01;
+    // Steps shrink by about the same factor each.
+    const double shrinkage = _iterations > 1 ? _reach / _previousReach : 0.5;
+    return _reach <= kNegligible || _reach * shrinkage < 1 - shrinkage;
+}
+
+/// By the covariance that White's estimator gives for errors that depend on each other within a
+/// part.
+bool LevelAlignment::isCertain() const {
+    Matrix<double> inverse;
+    if (_overlap < kLeastOverlap || !invertWellPosed(inverse, _hessian)) return false;
+    const int side = (static_cast<int>(std::max(_width, _height)) + kPartsAlong - 1) / kPartsAlong;
+    const cv::Mat residual = elements::view(_residual);
+    std::array<double, 4> variances{};
+    for (int y = 0; y < residual.rows; y += side) {
+        for (int x = 0; x < residual.cols; x += side) {
+            const cv::Rect part = cv::Rect(x, y, side, side) & cv::Rect({}, residual.size());
+            Parameters pull, step;
+            for (const Matrix<float>& image : _steepestDescent) {
+                pull.push_back(elements::view(image)(part).dot(residual(part)));
+            }
+            if (!inverse.multiply(step, pull)) return false;
+            const std::array<double, 4> ways = cornerWays(step);
+            for (int i = 0; i < 4; ++i) variances[i] += ways[i] * ways[i];
+        }
+    }
+
+    return std::sqrt(std::ranges::max(variances)) < kMostUncertainty;
+}
+
+double LevelAlignment::correlate(const Homography& estimate) {
+    Matrix<float>& target = _leftMinusRight;
+    if (!borrowImages() || !resampleTarget(target, centred(estimate))) return 0;
+    return PatchComparison(patternPixels(), elements::view(target), elements::view(_weights),
+                           kSmallPatch)
+        .getCorrelation();
+}
+
+cv::Mat LevelAlignment::patternPixels() const {
+    const auto& [pixels, region] = _problem.pattern;
+    return elements::view(*pixels)(planes::toRect(region));
+}
+
+Homography LevelAlignment::centred(const Homography& estimate) const {
+    const Point<double> centre = _problem.pattern.region.getCenter();
+    return estimate * makeTranslation(centre.getX(), centre.getY());
+}
+
+std::array<double, 4> LevelAlignment::cornerWays(const Parameters& step) const {
+    const Homography warp = _model->toWarp(step);
+    std::array<double, 4> ways;
+    for (int i = 0; i < 4; ++i) {
+        const Point<double> corner((i % 2 - 0.5) * _width, (i / 2 - 0.5) * _height);
+        ways[i] = (warp * corner - corner).getLength();
+    }
+    return ways;
 }
 
 bool LevelAlignment::borrowImages() {
     _steepestDescent.resize(_model->derivatives.size());
     const std::size_t area = std::size_t{_width} * _height;
-    if (const std::size_t room = area * (2 + _steepestDescent.size()); _scratch.size() < room) {
+    if (const std::size_t room = area * (3 + _steepestDescent.size()); _scratch.size() < room) {
         _scratch.clear();  // What the level before left there is not worth copying.
         _scratch.reserve(room);
         preferHugePages(_scratch.data(), room * sizeof(float));
@@ -93,8 +162,15 @@ bool LevelAlignment::borrowImages() {
         return image.assignReference(std::exchange(next, next + area), _height, _width,
                                      Matrix<float>::REAL);
     };
-    return borrow(_leftMinusRight) && borrow(_lowerMinusUpper) &&
-           std::ranges::all_of(_steepestDescent, borrow);
+    if (!borrow(_leftMinusRight) || !borrow(_lowerMinusUpper) || !borrow(_weights) ||
+        !std::ranges::all_of(_steepestDescent, borrow)) {
+        return false;
+    }
+    // The outermost pixels have no derivatives.
+    _weights.clear();
+    elements::view(_weights)(
+        cv::Rect(1, 1, static_cast<int>(_width) - 2, static_cast<int>(_height) - 2)) = 1;
+    return applyMask(_weights);
 }
 
 /// How each pixel changes with each parameter; 0 on the outermost pixels, which thus take no part.
@@ -122,6 +198,8 @@ bool LevelAlignment::computeSteepestDescentImages() {
                 out[i] = (gy[i] * v - minusGx[i] * u) * kSobelScale;
             }
         }
+        cv::Mat image = elements::view(_steepestDescent[parameter]);
+        PatchComparison::removeMeans(image, elements::view(_weights), _problem.patch);
     }
     return true;
 }
@@ -146,7 +224,7 @@ bool LevelAlignment::applyMask(Matrix<float>& values) const {
            Operations::imageMultiply(values, *mask.pixels, Size(_width, _height), {}, corner);
 }
 
-bool LevelAlignment::resampleTarget(const Homography& warp) {
+bool LevelAlignment::resampleTarget(Matrix<float>& out, const Homography& warp) const {
     Homography toTemplate;
     if (!warp.invert(toTemplate)) return false;
     toTemplate = makeTranslation(_width / 2.0, _height / 2.0) * toTemplate;
@@ -154,25 +232,28 @@ bool LevelAlignment::resampleTarget(const Homography& warp) {
     double y = 0;
     toTemplate.getTranslation(x, y);
 
-    const Rectangle whole = elements::bounds(_residual);
+    const Rectangle whole = elements::bounds(out);
     const auto& [pixels, region] = _problem.target;
-    _residual.clear();
+    elements::view(out).setTo(-1);
     switch (_problem.model) {
         case KLTTracker::TRANSLATION:
-            return Operations::shiftOnly(_residual, whole, *pixels, region, x, y);
+            return Operations::shiftOnly(out, whole, *pixels, region, x, y);
         case KLTTracker::RIGID:
-            return Operations::shiftAndRotate(_residual, whole, *pixels, region, x, y,
+            return Operations::shiftAndRotate(out, whole, *pixels, region, x, y,
                                               std::atan2(toTemplate(0, 1), toTemplate(0, 0)));
-        default: return Operations::warpAffine(_residual, whole, *pixels, region, toTemplate);
+        default: return Operations::warpAffine(out, whole, *pixels, region, toTemplate);
     }
 }
 
 bool LevelAlignment::computeResidual(const Homography& warp) {
     const float limit = _problem.outlierThreshold / 255.0F;
-    return resampleTarget(warp) &&
-           Operations::inPlaceSubtract(_residual, *_problem.pattern.pixels,
-                                       _problem.pattern.region) &&
-           applyMask(_residual) &&
+    if (!resampleTarget(_residual, warp)) return false;
+    cv::Mat residual = elements::view(_residual);
+    const PatchComparison comparison(patternPixels(), residual, elements::view(_weights),
+                                     _problem.patch);
+    comparison.subtractFirst(residual);
+    _overlap = comparison.getOverlap();
+    return applyMask(_residual) &&
            (limit == 0 || Operations::thresholdLTValGTVal(_residual, -limit, -limit, limit, limit));
 }
 

@@ -122,8 +122,13 @@ TEST_F(StabilizerTest, PassesACutThroughAndStartsAgain) {
     EXPECT_EQ(test::cornerError(correction, Homography(), kWhole), 0);
     expectSteadied(other);
 
+    // Without the detection it is up to the alignment.
+    ASSERT_TRUE(stabilizer.setSceneChangeThreshold(1));
+    EXPECT_EQ(stabilizer.stabilize(output, View(other, 103, 100)), TRACKING_FAILED);
     stabilizer.setDetectSceneChange(false);
-    EXPECT_EQ(stabilizer.stabilize(output, View(scene, 100, 100)), SUCCESS);
+    EXPECT_EQ(stabilizer.stabilize(output, View(other, 100, 100)), SUCCESS);
+    EXPECT_EQ(stabilizer.stabilize(output, View(other, 103, 100)), SUCCESS);
+    EXPECT_EQ(stabilizer.stabilize(output, View(scene, 100, 100)), TRACKING_FAILED);
 }
 
 TEST_F(StabilizerTest, APanoramaIsNoCut) {

@@ -65,7 +65,7 @@ TEST_F(KLT, AMaskHidesWhatMovesOtherwiseAlsoWithoutLevelZero) {
     ASSERT_TRUE(wrong.setSize(50, 50));
 
     ASSERT_TRUE(tracker.setPyramidLevels(1, 3));
-    ASSERT_EQ(align(target), KLTTracker::SUCCESS);
+    align(target);
     EXPECT_GT(cornerError(result, motion, region), 2);
     for (const Mask* mask : {&ofImage, &ofRegion}) {
         ASSERT_TRUE(tracker.setTemplateMask(*mask));
@@ -80,7 +80,7 @@ TEST_F(KLT, AMaskHidesWhatMovesOtherwiseAlsoWithoutLevelZero) {
     EXPECT_EQ(align(target), KLTTracker::INVALID_MASK);
     EXPECT_TRUE(tracker.setTemplateMask(Mask()));
     EXPECT_FALSE(tracker.getTemplateMask(wrong));
-    EXPECT_EQ(align(target), KLTTracker::SUCCESS);
+    EXPECT_EQ(align(moved), KLTTracker::SUCCESS);
 }
 
 TEST_F(KLT, TheOutlierThresholdLimitsErrorsAndThePriorLimitsMotion) {
@@ -101,6 +101,29 @@ TEST_F(KLT, TheOutlierThresholdLimitsErrorsAndThePriorLimitsMotion) {
         tracker.setMotionModel(KLTTracker::MotionModelEnum(model));
         ASSERT_EQ(align(target, start), KLTTracker::SUCCESS);
         EXPECT_LT(cornerError(result, start, region), 0.1) << model;
+    }
+}
+
+TEST_F(KLT, BearsChangesOfLight) {
+    const GreyFrame moved(photo, motion);
+    const std::function<double(double, int)> lights[] = {
+        [](double grey, int) { return 0.5 * grey + 60; },
+        [](double grey, int) { return 1.4 * grey; }, [](double grey, int) { return grey - 40; },
+        [](double grey, int x) { return grey * (x < 300 ? 0.6 : 1); }};  // A cloud's shade.
+    for (const auto& light : lights) {
+        const GreyFrame target(photo.getSize(), [&](int x, int y) {
+            return light(moved.getBaseAddress()[y * moved.getStride() + x], x);
+        });
+        ASSERT_EQ(align(target), KLTTracker::SUCCESS);
+        EXPECT_LT(cornerError(result, motion, region), 0.2) << &light - lights;
+    }
+}
+
+TEST_F(KLT, DoesNotFindWhatIsNotThere) {
+    for (const char* other : {"building.jpg", "fruits.jpg", "baboon.jpg"}) {
+        result.setTranslation(7, 7);
+        EXPECT_EQ(align(GreyFrame(other)), KLTTracker::PROCESSING_FAILURE) << other;
+        EXPECT_EQ(result(0, 2), 7);
     }
 }
 
