@@ -82,14 +82,13 @@ public:
     unsigned int getMaximumIterations() const { return _maximumIterations; }
     void setMotionModel(MotionModelEnum model) { _motionModel = model; }
     MotionModelEnum getMotionModel() const { return _motionModel; }
-    /// Limits each pixel's error to this many grey levels, up to 255; 0 for no limit.
+    /// Limits each pixel's error to this many grey levels, up to 255; 0 for twice their mean.
     void setOutlierThreshold(int greyLevels);
     int getOutlierThreshold() const { return _outlierThreshold; }
 
     // ---- Tracking ----
 
     /// `result` may be `initialEstimate`; only `SUCCESS` and `MAXIMUM_ITERATIONS` write it.
-
     ResultEnum track(Homography& result, const Homography& initialEstimate);
     /// These set the four inputs first.
     ResultEnum track(Homography& result, const Homography& initialEstimate,

@@ -23,6 +23,8 @@ constexpr double kConvergedStep = 1e-4;
 constexpr double kDifferenceStep = 1e-5;
 /// If the other parameters make one this many times less certain, it is lost in rounding errors.
 constexpr double kMaximumVarianceInflation = 1e5;
+/// Errors are limited to this many times their mean, or passers-by would take the picture along.
+constexpr double kOutlier = 2;
 /// The template is divided into so many parts along its longer side, which should agree.
 constexpr int kPartsAlong = 8;
 /// In pixels. With more, a corner is often several pixels out.
@@ -116,7 +118,6 @@ bool LevelAlignment::isCertain() const {
             for (int i = 0; i < 4; ++i) variances[i] += ways[i] * ways[i];
         }
     }
-
     return std::sqrt(std::ranges::max(variances)) < kMostUncertainty;
 }
 
@@ -246,15 +247,18 @@ bool LevelAlignment::resampleTarget(Matrix<float>& out, const Homography& warp) 
 }
 
 bool LevelAlignment::computeResidual(const Homography& warp) {
-    const float limit = _problem.outlierThreshold / 255.0F;
     if (!resampleTarget(_residual, warp)) return false;
     cv::Mat residual = elements::view(_residual);
     const PatchComparison comparison(patternPixels(), residual, elements::view(_weights),
                                      _problem.patch);
     comparison.subtractFirst(residual);
     _overlap = comparison.getOverlap();
-    return applyMask(_residual) &&
-           (limit == 0 || Operations::thresholdLTValGTVal(_residual, -limit, -limit, limit, limit));
+    if (_overlap == 0 || !applyMask(_residual)) return false;
+
+    const double meanError = cv::norm(residual, cv::NORM_L1) / comparison.getSeenWeight();
+    auto limit = static_cast<float>(kOutlier * meanError);
+    if (_problem.outlierThreshold > 0) limit = _problem.outlierThreshold / 255.0F;
+    return Operations::thresholdLTValGTVal(_residual, -limit, -limit, limit, limit);
 }
 
 /// Penalises the deviation of `drift` from the identity.

@@ -17,6 +17,7 @@ public:
     /// Of how the pixels differ from their patches' means: 1 for the same scene, whatever the
     /// light.
     double getCorrelation() const;
+    double getSeenWeight() const { return _seenWeight; }
     /// The share of the weights on seen pixels.
     double getOverlap() const;
     /// Replaces the second picture by how it differs from the first, under the first one's light.

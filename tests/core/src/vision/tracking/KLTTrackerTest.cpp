@@ -119,6 +119,14 @@ TEST_F(KLT, BearsChangesOfLight) {
     }
 }
 
+TEST_F(KLT, BearsThingsThatMoveOtherwise) {
+    GreyFrame target(photo, motion);
+    const GreyFrame other("fruits.jpg");
+    for (const int x : {200, 330}) other.copy(target, {x, 150, {50, 120}}, {x, 120});
+    ASSERT_EQ(align(target), KLTTracker::SUCCESS);
+    EXPECT_LT(cornerError(result, motion, region), 0.2);
+}
+
 TEST_F(KLT, DoesNotFindWhatIsNotThere) {
     for (const char* other : {"building.jpg", "fruits.jpg", "baboon.jpg"}) {
         result.setTranslation(7, 7);
