@@ -58,6 +58,7 @@ void tmv_msac<Model>::run() {
         _model = Model::Identity();
         _inlier_fraction = 0;
     }
+    _best.mask.resize(n);
 }
 
 /// True when it gives a new best model.

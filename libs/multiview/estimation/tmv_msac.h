@@ -27,7 +27,7 @@ public:
     /// Gives up on a candidate that has clearly too few inliers so far.
     void set_bail_out(bool bail_out) { _bail_out = bail_out; }
 
-    /// Fits at most 3000 samples. `inliers` stays empty when no model is found, as when no more
+    /// Fits at most 3000 samples. None of `inliers` is set when no model is found, as when no more
     /// correspondences agree on any than mismatches do by chance.
     void run();
 

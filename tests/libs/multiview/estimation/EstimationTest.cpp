@@ -69,7 +69,7 @@ TEST(Msac, StopsWhenItShould) {
 
     PlanarMatches m(1, 20, kH, 0, 0);
     m.second.assign(20, m.first[0]);
-    EXPECT_THAT(estimate(m, 1).inliers(), IsEmpty());
+    EXPECT_EQ(estimate(m, 1).inliers(), std::vector<bool>(20));
     m.second = {m.first.begin(), m.first.end() - 1};
     EXPECT_THAT(estimate(m, 1).inliers(), IsEmpty());
 
@@ -98,7 +98,7 @@ TEST(Msac, TellsAFewGoodMatchesFromNone) {
         EXPECT_LT(four.cornerError(estimate<tmv_msac_S>(four, 2.3).model()), 10) << seed;
         for (const int size : {8, 20, 50}) {
             const PlanarMatches none(seed, size, kH, 0.2, 10);
-            EXPECT_THAT(estimate(none, 2.3).inliers(), IsEmpty()) << seed;
+            EXPECT_EQ(estimate(none, 2.3).inliers(), std::vector<bool>(size)) << seed;
             EXPECT_TRUE(estimate<tmv_msac_S>(none, 2.3).model().isIdentity()) << seed;
         }
     }
