@@ -28,6 +28,9 @@ constexpr float kPenalty = 0.3;
 /// The share of the usual evidence that leaves no doubt.
 constexpr double kOrdinaryEvidence = 0.5;
 constexpr double kInitialEvidence = 0.15;
+/// The share of the usual likeness below which the object may be farther away: one that slowly
+/// leaves the ground in its first box can be taken for still standing there.
+constexpr double kFading = 0.9;
 /// In pixels from the box to the ground that is looked at there.
 constexpr double kMargin = 2.5;
 constexpr double kMostChangeAround = 0.5;
@@ -185,26 +188,22 @@ void Look::lookBack(const std::vector<Vector>& expected, double doubt) {
     }
 }
 
-Look::Found Look::find(const std::vector<Vector>& starts, double reach) {
+Look::Found Look::find(const std::vector<Vector>& starts, double reach, double farthest) {
     reach = std::max(kLeastReach, reach / _shrinkage);
     Pose pose;
     Match best{-1};
     float known = 0;
     const bool isLost = _missed >= kLost;
     const double mostChangeAround = kMostChangeAround + (isLost ? 0 : _usualChangeAround);
-    for (auto start = starts.begin(); start != starts.end(); ++start) {
-        const bool isKnown = std::any_of(starts.begin(), start, [&](const Vector& other) {
-            return (*start - other).getLength() < _shrinkage;
-        });
-        if (isKnown) continue;
+    const auto seek = [&](const Vector& start, double range) {
         Pose there = _pose;
-        there.centre = *start * (1.0 / _shrinkage);
+        there.centre = start;
         Rectangle area = boxOf(there).bounds();
         // The box may turn, and needs what lies right next to it.
         const double side = (_size.getWidth() + _size.getHeight()) / 4.0 * there.scale;
-        area.grow(truncateTo<int>(reach + 6 + side));
+        area.grow(truncateTo<int>(range + 6 + side));
         const View shown = _ground.compare(*_frame, area);
-        there = search(shown, there.centre, reach);
+        there = search(shown, there.centre, range);
         Match match = this->match(shown, there, 1, isLost ? Memory::First : Memory::All);
         // What is found again ends where it used to, and is not a piece of something larger.
         if (_missed > 0 && rimOf(shown, there)[3] > mostChangeAround) match = {};
@@ -214,6 +213,17 @@ Look::Found Look::find(const std::vector<Vector>& starts, double reach) {
             best = match;
             known = knownBelow(shown, there);
         }
+    };
+    for (auto start = starts.begin(); start != starts.end(); ++start) {
+        const bool isKnown = std::any_of(starts.begin(), start, [&](const Vector& other) {
+            return (*start - other).getLength() < _shrinkage;
+        });
+        if (!isKnown) seek(*start * (1.0 / _shrinkage), reach);
+    }
+    farthest /= _shrinkage;
+    if (_missed == 0 && farthest > reach && best.evidence > 0 &&
+        best.likeness < kFading * _usualLikeness) {
+        seek(pose.centre, farthest);
     }
     _evidence = best.evidence;
     _likeness = best.likeness;

@@ -58,8 +58,9 @@ public:
     /// from the ground there, these places may be `doubt` pixels off. This and `leaveGroundBehind`
     /// suit boxes that may be mostly ground.
     void lookBack(const std::vector<Point<double>>& expected = {}, double doubt = 0);
-    /// Searches that frame `reach` pixels around each of `starts`.
-    Found find(const std::vector<Point<double>>& starts, double reach);
+    /// Searches that frame `reach` pixels around each of `starts`, and then as far as `farthest`
+    /// if what is found there looks less like the object than usual.
+    Found find(const std::vector<Point<double>>& starts, double reach, double farthest = 0);
     /// Whether what is at `pose` in that frame stands on the ground and has the colours of what is
     /// around it, rather than those that the object had at first.
     bool isGround(const Pose& pose) const;

@@ -189,7 +189,7 @@ void Rigid2DObjectTracker::place(Rigid2DObject& object, const Candidate& peak,
     }
     if (object._sighting.count > 0) starts.push_back(object._sighting.expected);
     object._look->lookBack();
-    const Look::Found found = object._look->find(starts, reach);
+    const Look::Found found = object._look->find(starts, reach, sideOf(object) / 2);
 
     Rigid2DObject::Scores& scores = object._scores;
     scores = assess(object, found.pose.centre, found.presence, search).scores;

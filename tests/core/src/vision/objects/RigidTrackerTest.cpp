@@ -339,6 +339,23 @@ TEST_F(RigidTrackerTest, FindsALargeLorryThatDrivesFarFromOneFrameToTheNext) {
     }
 }
 
+TEST_F(RigidTrackerTest, LooksFartherForABusWhoseWindowsFitWhereItWas) {
+    const Image& ground = scene.ground();
+    const auto drawn = [&](int left) {
+        return coloured(GreyFrame(ground.getSize(), [&](int x, int y) -> double {
+            const bool isBus = x >= left && x < left + 40 && y >= 145 && y < 155;
+            if (!isBus) return *planes::at(ground, x, y);
+            return (x - left) % 6 < 3 ? 60 : 180;
+        }));
+    };
+    const Vector start(200, 150);
+    Look look(drawn(180), Rectangle(180, 145, Size(40, 10)), start);
+    look.follow(drawn(186), {});
+    look.lookBack();
+    EXPECT_LT((Look(look).find({start}, 1).pose.centre - start).getLength(), 1);
+    EXPECT_LT((look.find({start}, 1, 10).pose.centre - start - Vector(6, 0)).getLength(), 1);
+}
+
 TEST_F(RigidTrackerTest, KnowsTheGroundWhereAnotherVehicleHasStood) {
     const Rectangle object(100, 100, Size(20, 10));
     const Rectangle other(125, 100, Size(20, 10));
