@@ -431,7 +431,9 @@ Look::Match Look::match(const View& shown, const Pose& pose, std::size_t stride,
         lasting += pixel.lasting * now[3] * (1 - unlike);
         changed += weight * now[3];
         alike += weight * now[3] * (1 - unlike);
-        different += weight * unlike * std::lerp(1.0F, kPenalty, now[3]);
+        // Slight differences do not tell ground that has never been seen without the object.
+        const float most = _ground.isKnownAt(x, y) ? 1 : unlike;
+        different += weight * unlike * std::lerp(most, kPenalty, now[3]);
     }
     if (weights == 0) return {};
     return {(alike - different) / weights, changed > 0 ? alike / changed : 0,

@@ -670,6 +670,34 @@ TEST_F(RigidTrackerTest, CoastsWithTheGroundUnderATurningAndZoomingCamera) {
     EXPECT_EQ(object.getSearchingCount(), 0U);
 }
 
+TEST_F(RigidTrackerTest, KnowsAStandingCarInTheNoiseOfATurningCamera) {
+    const GreyFrame town("aero1.jpg");
+    const Vector car(230, 290);
+    const auto camera = [](int frame) {
+        return objects::Similarity({180, 135}, 0.02 * frame).after(Vector(-300, -240));
+    };
+    std::mt19937 random;
+    std::normal_distribution noise(0.0, 7.0);
+    const auto drawn = [&](int frame) {
+        const objects::Similarity toGround = camera(frame).inverse();
+        return GreyFrame(Size(360, 270), [&](int x, int y) -> double {
+            const Vector place = toGround(Vector(x + 0.5, y + 0.5));
+            const Vector offset = place - car;
+            const double along = std::abs(offset.getX());
+            const bool isCar = along < 10 && std::abs(offset.getY()) < 5;
+            const double grey = !isCar ? between(town, place) : along > 3 && along < 6 ? 140 : 180;
+            return std::clamp(grey + noise(random), 0.0, 255.0);
+        });
+    };
+    ASSERT_TRUE(tracker.initialize(drawn(0)));
+    ASSERT_TRUE(object.initialize(SpriteScene::regionAt(camera(0)(car), 0, Size(20, 10)), 1));
+    for (int i = 1; i <= 60; ++i) {
+        ASSERT_TRUE(tracker.track(object, drawn(i), 1));
+        EXPECT_EQ(object.getSearchingCount(), 0U) << i;
+        EXPECT_LT((object.getPosition() - camera(i)(car)).getLength(), 2) << i;
+    }
+}
+
 /// Letters of a text that is burned into the video: white, with a black rim.
 void burnIn(Image& frame, const Vector& start, int letters) {
     for (int letter = 0; letter < letters; ++letter) {
