@@ -39,6 +39,8 @@ constexpr double kLeastGain = 0.3;
 constexpr int kMostSteps = 8;
 /// What a turn or a growth must gain, in squared grey levels for a radian or for doubling.
 constexpr double kTurnCertainty = 1e7;
+/// The same for a shift by a pixel, where the camera's motion may just be a little off.
+constexpr double kShiftCertainty = 5000;
 /// In pixels around the object: what may still show it.
 constexpr double kMargin = 2;
 /// The logarithm of how much the ground may grow or shrink before its picture is drawn anew.
@@ -172,7 +174,8 @@ void renew(Colour& ground, Colour& newcomer, const Colour& now, float change) {
 
 /// A Gauss-Newton step, about `centre` in the picture. Nothing where the ground is too plain.
 std::optional<Similarity> stepOf(const std::vector<Sample>& samples, const View& frame,
-                                 const Similarity& placement, const Vector& centre) {
+                                 const Similarity& placement, const Vector& centre,
+                                 double shiftCertainty = 0) {
     // The shift, the growth and the turn.
     Eigen::Matrix4d hessian = Eigen::Matrix4d::Zero();
     Eigen::Vector4d gradient = Eigen::Vector4d::Zero();
@@ -191,6 +194,8 @@ std::optional<Similarity> stepOf(const std::vector<Sample>& samples, const View&
         hessian += (slopes * slopes.transpose()).cast<double>();
         gradient += (slopes * error.head<3>().matrix()).cast<double>();
     }
+    hessian(0, 0) += shiftCertainty;
+    hessian(1, 1) += shiftCertainty;
     const double plain = hessian(0, 0) * hessian(1, 1);
     if (plain - hessian(0, 1) * hessian(0, 1) <= 1e-3 * plain) return std::nullopt;
     // The whole frame tells these better than dull ground.
@@ -264,6 +269,11 @@ Similarity Ground::follow(const Image& frame, const Similarity& camera) {
         const std::optional<Similarity> step = stepOf(samples, shown, best, _object.centre());
         if (!step || !consider(best.after(*step))) break;
     }
+    // Small errors that all point the same way would add up.
+    least = errorOf(samples, shown, best);
+    const std::optional<Similarity> correction =
+        stepOf(samples, shown, best, _object.centre(), kShiftCertainty);
+    if (correction) consider(best.after(*correction));
     _placement = best;
     _origin = best.inverse();
     _motion = best.after(before.inverse());

@@ -640,6 +640,30 @@ TEST_F(RigidTrackerTest, KnowsThePointThatACameraTurnsAbout) {
     EXPECT_LT(sum.getLength() / kFrames, 0.01);
 }
 
+TEST_F(RigidTrackerTest, StaysWithTheGroundThoughTheCamerasMotionIsALittleOff) {
+    const GreyFrame town("aero1.jpg");
+    const Size car(20, 10);
+    const objects::Similarity step({0.3, 0.2}, 0.01);
+    const objects::Similarity measured({0.32, 0.18}, 0.01);
+    objects::Similarity camera;
+    const auto drawn = [&] {
+        const objects::Similarity toGround = camera.inverse();
+        return coloured(GreyFrame(Size(240, 180), [&](int x, int y) {
+            return between(town, toGround(Vector(x + 0.5, y + 0.5)) + Vector(200, 200));
+        }));
+    };
+    const Vector start(120, 40);
+    Vector place = start;
+    Ground ground(drawn(), objects::Box(objects::centredOn(start, car)), 1);
+    for (int i = 1; i <= 60; ++i) {
+        camera = step.after(camera);
+        const auto frame = drawn();
+        place = ground.follow(*frame, measured)(place);
+        ground.learn(frame, objects::Box(objects::centredOn(place, car)));
+    }
+    EXPECT_LT((place - camera(start)).getLength(), 0.5);
+}
+
 TEST_F(RigidTrackerTest, CoastsWithTheGroundUnderATurningAndZoomingCamera) {
     const GreyFrame town("aero1.jpg");
     const Vector middle(300, 240);
