@@ -195,7 +195,7 @@ Look::Found Look::find(const std::vector<Vector>& starts, double reach, double f
     float known = 0;
     const bool isLost = _missed >= kLost;
     const double mostChangeAround = kMostChangeAround + (isLost ? 0 : _usualChangeAround);
-    const auto seek = [&](const Vector& start, double range) {
+    const auto seek = [&](const Vector& start, double range, double leastLikeness = 0) {
         Pose there = _pose;
         there.centre = start;
         Rectangle area = boxOf(there).bounds();
@@ -208,7 +208,7 @@ Look::Found Look::find(const std::vector<Vector>& starts, double reach, double f
         // What is found again ends where it used to, and is not a piece of something larger.
         if (_missed > 0 && rimOf(shown, there)[3] > mostChangeAround) match = {};
         if (!standsOut(shown, there)) match = {};
-        if (match.evidence > best.evidence) {
+        if (match.evidence > best.evidence && match.likeness >= leastLikeness) {
             pose = there;
             best = match;
             known = knownBelow(shown, there);
@@ -223,7 +223,8 @@ Look::Found Look::find(const std::vector<Vector>& starts, double reach, double f
     farthest /= _shrinkage;
     if (_missed == 0 && farthest > reach && best.evidence > 0 &&
         best.likeness < kFading * _usualLikeness) {
-        seek(pose.centre, farthest);
+        // Another vehicle that looks like it may stand out more from the ground.
+        seek(pose.centre, farthest, best.likeness);
     }
     _evidence = best.evidence;
     _likeness = best.likeness;

@@ -356,6 +356,29 @@ TEST_F(RigidTrackerTest, LooksFartherForABusWhoseWindowsFitWhereItWas) {
     EXPECT_LT((look.find({start}, 1, 10).pose.centre - start - Vector(6, 0)).getLength(), 1);
 }
 
+TEST_F(RigidTrackerTest, DoesNotTakeTheNextLanesBusForOneThatDrivesWhereAnotherStood) {
+    const Image& ground = scene.ground();
+    struct Bus {
+        int left, top, window;
+    };
+    const auto drawn = [&](const std::vector<Bus>& buses) {
+        return coloured(GreyFrame(ground.getSize(), [&](int x, int y) -> double {
+            for (const Bus& bus : buses) {
+                const int along = x - bus.left;
+                if (along < 0 || along >= 40 || y < bus.top || y >= bus.top + 10) continue;
+                return along >= 10 && along < 10 + bus.window ? 250 : 20;
+            }
+            return *planes::at(ground, x, y);
+        }));
+    };
+    const Vector place(220, 150);
+    Look look(drawn({{100, 145, 0}, {220, 145, 0}}), Rectangle(100, 145, Size(40, 10)),
+              Vector(120, 150));
+    look.follow(drawn({{200, 145, 4}, {200, 157, 10}}), {});
+    look.lookBack();
+    EXPECT_NEAR(look.find({place}, 1, 12).pose.centre.getY(), place.getY(), 1);
+}
+
 TEST_F(RigidTrackerTest, KnowsTheGroundWhereAnotherVehicleHasStood) {
     const Rectangle object(100, 100, Size(20, 10));
     const Rectangle other(125, 100, Size(20, 10));
