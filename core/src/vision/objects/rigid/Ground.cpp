@@ -223,7 +223,7 @@ Ground::Ground(std::shared_ptr<const Image> frame, const Box& object, int shrink
     }
 }
 
-Similarity Ground::follow(const Image& frame, const Similarity& camera) {
+Similarity Ground::follow(const Image& frame, const Similarity& camera, bool isClear) {
     std::vector<Sample> samples = surroundings(_picture, _object);
     const Similarity before = _placement;
     Rectangle area = moved(_picture.area(), before);
@@ -270,10 +270,12 @@ Similarity Ground::follow(const Image& frame, const Similarity& camera) {
         if (!step || !consider(best.after(*step))) break;
     }
     // Small errors that all point the same way would add up.
-    least = errorOf(samples, shown, best);
-    const std::optional<Similarity> correction =
-        stepOf(samples, shown, best, _object.centre(), kShiftCertainty);
-    if (correction) consider(best.after(*correction));
+    if (isClear) {
+        least = errorOf(samples, shown, best);
+        const std::optional<Similarity> correction =
+            stepOf(samples, shown, best, _object.centre(), kShiftCertainty);
+        if (correction) consider(best.after(*correction));
+    }
     _placement = best;
     _origin = best.inverse();
     _motion = best.after(before.inverse());

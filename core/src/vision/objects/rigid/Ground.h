@@ -18,8 +18,10 @@ public:
     Ground(std::shared_ptr<const Image> frame, const objects::Box& object, int shrinkage);
 
     /// Finds the ground in the next frame, and returns its motion since the last one. That is the
-    /// `camera`'s, unless what surrounds the object's last place clearly moves otherwise.
-    objects::Similarity follow(const Image& frame, const objects::Similarity& camera);
+    /// `camera`'s, unless what surrounds the object's last place clearly moves otherwise. If that
+    /// `isClear` of the object's own limbs, it mends small errors, too.
+    objects::Similarity follow(const Image& frame, const objects::Similarity& camera,
+                               bool isClear = true);
     /// How much brighter it is than when `learn` was called.
     double light() const { return _light; }
     /// In squared grey levels: what differs by more from the ground is something else, and neither

@@ -96,8 +96,10 @@ int Look::shrinkageFor(const Size& size) {
     return truncateTo<int>(std::max(1.0, std::min({shrinkage, width, height})));
 }
 
-Look::Look(std::shared_ptr<const Image> frame, const Rectangle& region, const Vector& centre)
-    : _shrinkage(shrinkageFor(region.getSize())),
+Look::Look(std::shared_ptr<const Image> frame, const Rectangle& region, const Vector& centre,
+           Fit fit)
+    : _fit(fit),
+      _shrinkage(shrinkageFor(region.getSize())),
       _frame(std::move(frame)),
       _size(shrunk(region.getSize(), _shrinkage)),
       _ground(_frame, Box(centredOn(centre * (1.0 / _shrinkage), _size)), _shrinkage),
@@ -154,7 +156,8 @@ Look::Pose Look::moved(const Pose& pose, const Similarity& motion) {
 
 Similarity Look::follow(std::shared_ptr<const Image> frame, const Similarity& camera) {
     _frame = std::move(frame);
-    const Similarity motion = _ground.follow(*_frame, camera.zoomed(1.0 / _shrinkage));
+    const Similarity motion =
+        _ground.follow(*_frame, camera.zoomed(1.0 / _shrinkage), _fit == Fit::Tight);
     _start = moved(_start, motion);
     _pose = moved(_pose, motion);
     return motion.zoomed(_shrinkage);
@@ -432,8 +435,9 @@ Look::Match Look::match(const View& shown, const Pose& pose, std::size_t stride,
         lasting += pixel.lasting * now[3] * (1 - unlike);
         changed += weight * now[3];
         alike += weight * now[3] * (1 - unlike);
-        // Slight differences do not tell ground that has never been seen without the object.
-        const float most = _ground.isKnownAt(x, y) ? 1 : unlike;
+        // Slight differences do not tell ground that has never been seen without the object, unless
+        // there is much of it.
+        const float most = _fit == Fit::Loose || _ground.isKnownAt(x, y) ? 1 : unlike;
         different += weight * unlike * std::lerp(most, kPenalty, now[3]);
     }
     if (weights == 0) return {};

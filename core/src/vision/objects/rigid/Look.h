@@ -43,10 +43,15 @@ public:
         double wholeness = 0;
     };
 
+    /// Whether its region holds the whole object and hardly anything else, or may be mostly ground
+    /// and leave out a limb.
+    enum class Fit { Tight, Loose };
+
     /// How many times smaller the pictures are that show enough of an object of that size.
     static int shrinkageFor(const Size& size);
 
-    Look(std::shared_ptr<const Image> frame, const Rectangle& region, const Point<double>& centre);
+    Look(std::shared_ptr<const Image> frame, const Rectangle& region, const Point<double>& centre,
+         Fit fit = Fit::Tight);
 
     /// Turns to the next frame, before which the `camera` has moved the picture. Returns how the
     /// ground has moved.
@@ -140,6 +145,7 @@ private:
     /// In squared grey levels: how much the object differs from that.
     float contrastOf(const objects::View& shown, const Pose& pose) const;
 
+    Fit _fit;
     int _shrinkage;
     std::shared_ptr<const Image> _frame;
     std::vector<Pixel> _pixels;

@@ -65,7 +65,7 @@ constexpr double kTrustGain = 0.03;
 
 void TexturedObject::rememberLook(const std::shared_ptr<const Image>& colours) {
     if (planes::contains(*colours, _region)) {
-        _look = std::make_shared<Look>(colours, _region, _position);
+        _look = std::make_shared<Look>(colours, _region, _position, Look::Fit::Loose);
     }
 }
 
