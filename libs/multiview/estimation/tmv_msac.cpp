@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "libs/multiview/estimation/Chance.h"
 #include "libs/multiview/estimation/tmv_msac_sampler.h"
@@ -50,6 +51,7 @@ void tmv_msac<Model>::run() {
             limit = tmv_msac_required_iterations(_inlier_fraction, s, _confidence);
         }
     }
+    if (_refine_inliers) widen_best();
     improve_best();
     // Short lists have few samples, which come again and again.
     const double tries = _iterations * std::min(1.0, count_samples(n, s) / draws);
@@ -98,18 +100,48 @@ void tmv_msac<Model>::improve_best() {
 template <class Model>
 void tmv_msac<Model>::refine_best() {
     for (int round = 0; round < kMostRefinements; ++round) {
-        Model refined = _model;
-        refine(_best.mask, refined);
-        if (!accept_if_better(refined)) return;
+        if (!refit_best(_best.mask)) return;
         const evaluation& replaced = _trial;
         if (_best.mask == replaced.mask) return;
     }
+}
+
+// Few matches, or those in a strip, may leave every sample's model short of some. A fit to all
+// finds those where there are no mismatches, and else one to what the best model misses by little.
+template <class Model>
+void tmv_msac<Model>::widen_best() {
+    const auto has_others = [this] { return _best.count > 0 && _best.count < data_size(); };
+    if (has_others() && refit_best(std::vector<bool>(data_size(), true))) refine_best();
+    for (int round = 0; round < kMostRefinements && has_others(); ++round) {
+        if (!refit_best(find_near())) return;
+        refine_best();
+    }
+}
+
+/// True when it gives a new best model.
+template <class Model>
+bool tmv_msac<Model>::refit_best(const std::vector<bool>& mask) {
+    Model refined = _model;
+    refine(mask, refined);
+    return accept_if_better(refined);
+}
+
+/// The best model's inliers, and what it misses by up to three times as much.
+template <class Model>
+std::vector<bool> tmv_msac<Model>::find_near() {
+    const double threshold = std::exchange(_threshold, 9 * _threshold);
+    const double score_to_beat = std::exchange(_best.score, kNoScore);
+    score(_model, _trial);
+    _threshold = threshold;
+    _best.score = score_to_beat;
+    return _trial.mask;
 }
 
 template <class Model>
 bool tmv_msac<Model>::accept_if_better(const Model& candidate) {
     score(candidate, _trial);
     if (_trial.evaluated < data_size() || !(_trial.score < _best.score)) return false;
+    if (is_vacuous(_trial, candidate)) return false;
     std::swap(_best, _trial);
     _model = candidate;
     _inlier_fraction = static_cast<double>(_best.count) / data_size();
@@ -176,6 +208,25 @@ void tmv_msac_transform::score(const tnl_matrix_3x3& candidate, evaluation& resu
 void tmv_msac_transform::refine(const std::vector<bool>& mask, tnl_matrix_3x3& model) {
     choose(mask);
     fit_chosen(model);
+}
+
+// Where the points lie in a strip, some homographies stretch or fold it so that they pass near much
+// of the other view. They would outvote the true one.
+bool tmv_msac_transform::is_vacuous(const evaluation& result, const tnl_matrix_3x3& model) {
+    constexpr double kLeastFraction = 0.05, kMostByChance = 0.25;
+    constexpr int kEnough = 500;
+    const int n = data_size();
+    const double fraction = static_cast<double>(result.count) / n;
+    if (fraction < kLeastFraction) return false;
+    const tmv_H_sampson_metric metric(model);
+    int pairs = 0, hits = 0;
+    for (int shift = 1; 2 * shift < n && pairs < kEnough; ++shift) {
+        for (int k = 0; k < n && pairs < kEnough; ++k, ++pairs) {
+            const int i = order()[k], j = order()[(k + shift) % n];
+            hits += metric.euclidean_error(_euclidean1[i], _euclidean2[j]) < threshold();
+        }
+    }
+    return hits > kMostByChance * fraction * pairs && !is_determined(result.mask, model);
 }
 
 // Any sample has its model, and chance adds some correspondences, the more the longer the lists.

@@ -104,6 +104,34 @@ TEST(Msac, TellsAFewGoodMatchesFromNone) {
     }
 }
 
+TEST(Msac, FindsAHomographyInAStrip) {
+    for (unsigned seed = 0; seed < 20; ++seed) {
+        std::mt19937 random(seed);
+        std::uniform_real_distribution<double> along(0, 1280), across(300, 340);
+        std::normal_distribution<double> noise(0, 0.3);
+        // All of a few match, and a fifth of many.
+        for (const auto& [count, mismatches] : {std::pair(8, 0), std::pair(1000, 800)}) {
+            std::vector<tnl_vector_3> first, second;
+            for (int i = 0; i < count; ++i) {
+                const double x = along(random), y = across(random);
+                const bool matches = i >= mismatches;
+                first.emplace_back(x, y, 1);
+                second.emplace_back((matches ? x : along(random)) + 5 + noise(random),
+                                    (matches ? y : across(random)) - 3 + noise(random), 1);
+            }
+            tmv_msac_H msac;
+            msac.set_correspondences(first, second);
+            msac.set_threshold(count < 10 ? 1 : 100);
+            msac.set_refine(true);
+            msac.run();
+            const tnl_vector_2 centre(640, 320);
+            EXPECT_GE(msac.inlier_count(), count - mismatches) << seed;
+            EXPECT_LT((tmv_transfer(msac.model(), centre) - centre - tnl_vector_2(5, -3)).norm(), 2)
+                << seed;
+        }
+    }
+}
+
 TEST(Msac, FindsTheSameInliersInAnyUnit) {
     PlanarMatches m(1, 300, kH, 0.5, 3);
     const std::vector<bool> inPixels = estimate(m, 2.3).inliers();
