@@ -32,13 +32,17 @@ bool RANSACBase::run() {
         updateIterationLimit();
     }
     improveBest(a, b);
-    return isBeyondChance() && isDetermined();
+    return isCredible();
 }
 
 // The sample fits by itself.
 bool RANSACBase::isBeyondChance() const {
     return IsBeyondChance(numInliers() - _sampleSize, _numNear - _sampleSize,
                           std::max(chanceWithin(kNear), chanceSeen()), _numHypotheses);
+}
+
+bool RANSACBase::areMostInliers() const {
+    return 3 * (numInliers() - _sampleSize) >= 2 * (std::ssize(_pairs) - _sampleSize);
 }
 
 // Where all points lie near a line, as on a road, no mismatch can miss by much, and more of them

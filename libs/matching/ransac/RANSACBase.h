@@ -61,8 +61,10 @@ protected:
 
     /// The chance that a mismatch whose squared error is below `times` the threshold is an inlier.
     virtual double chanceWithin(double times) const = 0;
-    /// Whether the inliers say more than one such relation would fit.
-    virtual bool isDetermined() const { return true; }
+    virtual bool isCredible() const { return isBeyondChance(); }
+    bool isBeyondChance() const;
+    /// Whether two in three of the matches beyond one sample agree with it.
+    bool areMostInliers() const;
     std::vector<Pair> inlierPairs() const;
     /// Checks the model's own settings.
     virtual bool initialize() { return true; }
@@ -89,7 +91,6 @@ private:
     Hits hitsOfMismatches(const Error& error) const;
     /// The least that `_mismatches` let one expect for `chanceWithin(kNear)`.
     double chanceSeen() const;
-    bool isBeyondChance() const;
     bool gatherPairs();
     /// From the first `pool` matches of `_permutation`.
     void drawSample(std::size_t pool, Points& a, Points& b);

@@ -40,13 +40,17 @@ void RANSACHomography::fitSample(const Points& a, const Points& b) {
     }
 }
 
-bool RANSACHomography::isDetermined() const {
+// A short list has too few matches to judge by how densely others lie.
+bool RANSACHomography::isCredible() const {
+    if (!areMostInliers() && !isBeyondChance()) return false;
     std::vector<tnl_vector_3> a, b;
     for (const Pair& pair : inlierPairs()) {
         a.push_back(tmv_homogenize(pair.a));
         b.push_back(tmv_homogenize(pair.b));
     }
-    return tmv_H_is_determined(a, b, _bestHomography);
+    // One sample may say little that all inliers do.
+    tnl_matrix_3x3 H;
+    return tmv_H_from_matches(a, b, H) && tmv_H_is_determined(a, b, H);
 }
 
 double RANSACEpipolar::inlierThreshold(double sigma) const {

@@ -19,7 +19,7 @@ private:
     /// Errors lie in a plane, where the area grows with the squared distance.
     double chanceWithin(double times) const override { return 1 / times; }
     void fitSample(const Points& a, const Points& b) override;
-    bool isDetermined() const override;
+    bool isCredible() const override;
 
     tnl_matrix_3x3 _bestHomography = tnl_matrix_3x3::Identity();
 };

@@ -183,6 +183,16 @@ TEST(RANSACHomography, TellsARelationFromMismatches) {
     }
 }
 
+TEST(RANSACHomography, BelievesAShortListThatAgrees) {
+    for (const int count : {6, 8, 12}) {
+        Scene scene;
+        scene.addPlanar(count, 0.3);
+        RANSACHomography ransac;
+        ransac.setMatches(scene.matches);
+        EXPECT_TRUE(ransac.run()) << count;
+    }
+}
+
 TEST(RANSACHomography, TakesNoMirrorImage) {
     Scene scene;
     for (int i = 0; i < 20; ++i) {
