@@ -46,7 +46,7 @@ bool MotionEstimator::initialize(KLTTracker::MotionModelEnum model) {
 bool MotionEstimator::push(const Image& working) {
     std::swap(_previous, _current);
     _size = working.getSize();
-    return _current.buildGaussianPyramid(working, kLevels);
+    return _ground.push(working) && _current.buildGaussianPyramid(working, kLevels);
 }
 
 auto MotionEstimator::placeMiddle() const -> Placement {
@@ -74,7 +74,24 @@ auto MotionEstimator::placeMiddle() const -> Placement {
 }
 
 std::optional<Motion> MotionEstimator::estimate(const Rectangle& region,
+                                                const Rectangle& surroundings,
                                                 const Placement& placement) {
+    std::optional<Homography> toPrevious = _ground.find(region, surroundings, {});
+    if (!toPrevious && std::hypot(placement.x, placement.y) > kSurelyFollowed) {
+        toPrevious = _ground.find(region, surroundings, {-placement.x, -placement.y});
+    }
+    if (!toPrevious) toPrevious = alignAll(region, placement);
+    if (!toPrevious) return std::nullopt;
+
+    const double x = _size.getWidth() / 2.0;
+    const double y = _size.getHeight() / 2.0;
+    Motion motion = matrixToMotion(translation(-x, -y) * *toPrevious * translation(x, y));
+    if (_tracker.getMotionModel() == KLTTracker::TRANSLATION) motion.angle = 0;
+    return motion;
+}
+
+std::optional<Homography> MotionEstimator::alignAll(const Rectangle& region,
+                                                    const Placement& placement) {
     std::optional<Alignment> best = align(region, Homography());
     if (std::hypot(placement.x, placement.y) > kSurelyFollowed) {
         const auto other = align(region, translation(placement.x, placement.y));
@@ -82,10 +99,7 @@ std::optional<Motion> MotionEstimator::estimate(const Rectangle& region,
         if (best && !agrees(*best, placement)) best.reset();
     }
     if (!best) return std::nullopt;
-
-    const double x = _size.getWidth() / 2.0;
-    const double y = _size.getHeight() / 2.0;
-    return matrixToMotion(translation(-x, -y) * best->toPrevious * translation(x, y));
+    return best->toPrevious;
 }
 
 bool MotionEstimator::agrees(const Alignment& alignment, const Placement& placement) const {

@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "core/src/vision/stabilization/GroundFlow.h"
 #include "core/src/vision/stabilization/Motion.h"
 #include "quarnel/vision/ImagePyramid.h"
 #include "quarnel/vision/KLTTracker.h"
@@ -13,7 +14,11 @@ class MotionEstimator {
 public:
     bool initialize(KLTTracker::MotionModelEnum model);
     void setModel(KLTTracker::MotionModelEnum model) { _tracker.setMotionModel(model); }
-    bool setMask(const Mask& mask) { return _tracker.setTemplateMask(mask); }
+    bool setMask(const Mask& mask) {
+        return _ground.setMask(mask) && _tracker.setTemplateMask(mask);
+    }
+    /// What comes next is another scene.
+    void forget() { _ground.forget(); }
 
     /// Makes the current image the previous one, and takes a new one.
     bool push(const Image& working);
@@ -24,8 +29,10 @@ public:
         double y = 0;
     };
     Placement placeMiddle() const;
-    /// What maps `region` of the current image into the previous one.
-    std::optional<Motion> estimate(const Rectangle& region, const Placement& placement);
+    /// What maps `region` of the current image into the previous one. What `surroundings` shows
+    /// helps to tell the camera's motion from that of things in the picture.
+    std::optional<Motion> estimate(const Rectangle& region, const Rectangle& surroundings,
+                                   const Placement& placement);
 
 private:
     struct Alignment {
@@ -35,7 +42,10 @@ private:
     /// Or whether the placement is too vague to tell.
     bool agrees(const Alignment& alignment, const Placement& placement) const;
     std::optional<Alignment> align(const Rectangle& region, const Homography& start);
+    /// For pictures without corners.
+    std::optional<Homography> alignAll(const Rectangle& region, const Placement& placement);
 
+    GroundFlow _ground;
     KLTTracker _tracker;
     ImagePyramid _previous;
     ImagePyramid _current;

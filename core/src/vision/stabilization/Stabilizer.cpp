@@ -28,12 +28,15 @@ bool isBroadcastSize(const Size& size) {
            isAmong(size.getHeight(), {480, 486, 576, 1080});
 }
 
-/// The usual widths tell the picture's shape even where its pixels are not square.
+/// Some sizes of broadcasting have pixels that are not square. Their pictures are 4:3 or 16:9.
 Size workingSizeOf(const Size& frame) {
-    if (isAmong(frame.getWidth(), {960, 1280, 1440, 1920})) return {kWorkingWidth, 144};
-    if (isAmong(frame.getWidth(), {640, 704, 720})) return {kWorkingWidth, 192};
-    return {kWorkingWidth,
-            truncateTo<unsigned int>(1.0 * frame.getHeight() * kWorkingWidth / frame.getWidth())};
+    const unsigned int width = frame.getWidth();
+    const unsigned int height = frame.getHeight();
+    if (isAmong(width, {704, 720}) && isAmong(height, {480, 486, 576})) return {kWorkingWidth, 192};
+    if ((width == 960 && height == 720) || (isAmong(width, {1280, 1440}) && height == 1080)) {
+        return {kWorkingWidth, 144};
+    }
+    return {kWorkingWidth, truncateTo<unsigned int>(1.0 * height * kWorkingWidth / width)};
 }
 
 Rectangle truncated(double x, double y, double width, double height) {
@@ -181,6 +184,7 @@ bool Stabilizer::getMask(Mask& mask) const {
 
 void Stabilizer::clearHistory() {
     _state->started = false;
+    _state->estimator.forget();
     _state->path = PathFilter(_strength);
     _state->viewMotion.setToIdentity();
     _state->canvas.forget();
@@ -288,10 +292,11 @@ bool Stabilizer::track(const Image& working) {
     const auto placement = state.estimator.placeMiddle();
     if (_detectSceneChange && placement.correlation < _sceneChangeThreshold) return false;
 
-    const auto step = state.estimator.estimate(
+    const Rectangle region =
         truncated(_region.getX() * state.scaleX(), _region.getY() * state.scaleY(),
-                  _region.getWidth() * state.scaleX(), _region.getHeight() * state.scaleY()),
-        placement);
+                  _region.getWidth() * state.scaleX(), _region.getHeight() * state.scaleY());
+    const auto step = state.estimator.estimate(
+        region, _regionFollowsFrame ? planes::bounds(working) : region, placement);
     if (!step) return false;
 
     const Motion before = state.path.correction();

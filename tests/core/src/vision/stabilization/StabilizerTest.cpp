@@ -165,6 +165,38 @@ TEST_F(StabilizerTest, AJoltOfAPanoramaIsFollowedOrRefused) {
     EXPECT_GT(followed, 10);
 }
 
+// As when a lorry passes a camera on a pole.
+TEST_F(StabilizerTest, AStillViewStaysStillBehindWhatPasses) {
+    const GreyFrame passing("building.jpg");
+    for (int x = 0; x < 400; x += 10) {
+        View frame(scene, 100, 100);
+        const int shown = std::min(x, 200);
+        Image part;
+        ASSERT_TRUE(passing.clip(part, 300 - shown, 100, Size(shown + 1, 280)));
+        for (int y = 0; y < 280; ++y) {
+            std::copy_n(planes::at(part, 0, y), shown, planes::at(frame, x - shown, y + 10));
+        }
+        Homography correction;
+        ASSERT_EQ(stabilizer.stabilize(correction, frame), SUCCESS) << x;
+        EXPECT_LT(test::cornerError(correction, Homography(), {0, 0, Size(256, 192)}), 0.1) << x;
+    }
+}
+
+// 640 x 360 and 1280 x 960 are as usual as 640 x 480 and 1280 x 720.
+TEST_F(StabilizerTest, PixelsOfUsualWidthsAreSquare) {
+    stabilizer.setStabilizationStrength(1);
+    for (const Size& size : {Size(640, 360), Size(640, 480), Size(960, 640)}) {
+        Image large, first, second;
+        ASSERT_TRUE(scene.scale(large, 1.8));
+        ASSERT_TRUE(large.clip(first, 40, 40, size));
+        ASSERT_TRUE(large.clip(second, 52, 52, size));
+        Homography correction;
+        ASSERT_EQ(stabilizer.stabilize(correction, first), SUCCESS);
+        ASSERT_EQ(stabilizer.stabilize(correction, second), SUCCESS);
+        EXPECT_NEAR(correction(0, 2), correction(1, 2), 0.05) << size.getHeight();
+    }
+}
+
 TEST_F(StabilizerTest, RotationIsCorrectedOnlyInRigidMode) {
     const GreyFrame turned(scene, test::motionOf(scene, 1, 1, 0, 0));
     for (const auto mode : {Stabilizer::TRANSLATION, Stabilizer::RIGID}) {
