@@ -1,7 +1,10 @@
 #include "core/src/vision/mosaic/still/matching/MatchKernels.h"
 
 #include <Eigen/LU>
+#include <algorithm>
+#include <array>
 #include <cmath>
+#include <limits>
 #include <map>
 
 #include "core/src/vision/mosaic/still/matching/DescriptorGrid.h"
@@ -128,6 +131,37 @@ std::vector<Match> matchFeaturesGuided(Features a, Features b, tnl_matrix_3x3& H
         tmv_fit_H_sampson(points.first, points.second, H);
     }
     return matches;
+}
+
+std::vector<Match> dropChanceMatches(Features a, Features b, const tnl_matrix_3x3& H,
+                                     double threshold, std::span<const Match> matches) {
+    constexpr std::size_t kNeighbours = 3;
+    // So near, three chance errors come in one case of twelve.
+    const double largestDifference = std::max(threshold / 6, 2.0);
+    std::vector<tnl_vector_2> places, errors;
+    for (const auto& [i, k] : matches) {
+        places.push_back(positionOf(a[i]));
+        errors.push_back(tmv_transfer(H, places.back()) - positionOf(b[k]));
+    }
+    std::vector<Match> kept;
+    for (std::size_t m = 0; m < matches.size(); ++m) {
+        // Squared distances and indices, the nearest first.
+        std::array<std::pair<double, std::size_t>, kNeighbours + 1> nearest;
+        nearest.fill({std::numeric_limits<double>::infinity(), m});
+        for (std::size_t n = 0; n < matches.size(); ++n) {
+            const double distance = (places[n] - places[m]).squaredNorm();
+            if (n == m || distance >= nearest[kNeighbours - 1].first) continue;
+            nearest.back() = {distance, n};
+            std::ranges::sort(nearest);
+        }
+        const bool isConfirmed =
+            std::any_of(nearest.begin(), nearest.end() - 1, [&](const auto& neighbour) {
+                const std::size_t n = neighbour.second;
+                return n != m && (errors[n] - errors[m]).norm() < largestDifference;
+            });
+        if (isConfirmed) kept.push_back(matches[m]);
+    }
+    return kept;
 }
 
 int countFeaturesInOverlap(Features features, const tnl_matrix_3x3& H, int width, int height) {

@@ -26,6 +26,11 @@ PairHomography fitPairHomography(Features a, Features b, std::span<const Match> 
 /// The features that are each other's nearest among those that `H` brings together. Refines `H`.
 std::vector<Match> matchFeaturesGuided(Features a, Features b, tnl_matrix_3x3& H, double threshold);
 
+/// Leaves out what `H` brings together only by chance, as it does on water: the matches that lie
+/// off in another way than all of their nearest neighbours.
+std::vector<Match> dropChanceMatches(Features a, Features b, const tnl_matrix_3x3& H,
+                                     double threshold, std::span<const Match> matches);
+
 /// How many features `H` maps strictly inside an image of that size.
 int countFeaturesInOverlap(Features features, const tnl_matrix_3x3& H, int width, int height);
 

@@ -123,7 +123,10 @@ private:
         const int inOverlap =
             std::min(countSeenBy(_pair.second, a, H), countSeenBy(_pair.first, b, H.inverse()));
         if (inOverlap == 0 || std::ssize(guided) < kFewestInliers) return {};
-        return {chooseKeptMatches(guided), static_cast<double>(guided.size()) / inOverlap};
+        std::vector<Match> sound = dropChanceMatches(a, b, H, threshold, guided);
+        if (std::ssize(sound) < kFewestInliers) sound = guided;
+        return {chooseKeptMatches(std::move(sound)),
+                static_cast<double>(guided.size()) / inOverlap};
     }
 
     /// How many features `H` maps into an image.

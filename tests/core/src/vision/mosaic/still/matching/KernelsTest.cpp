@@ -85,6 +85,29 @@ TEST(MatchKernels, AFewGoodMatchesAmongBadOnesGuideToAllTheRest) {
     EXPECT_EQ(countFeaturesInOverlap(a, singular, 1000, 800), 0);
 }
 
+TEST(MatchKernels, MatchesThatOnlyChanceBringsTogetherAreDropped) {
+    const FeatureList a = makeFeatures(400, 5);
+    FeatureList b = moved(a);
+    std::mt19937 random(6);
+    std::uniform_real_distribution<double> error(-8, 8);
+    std::vector<Match> matches;
+    int onWater = 0;
+    for (int i = 0; i < 400; ++i) {
+        matches.emplace_back(i, i);
+        b[i].x += 5;  // as the ground's relief does
+        if (a[i].x < 500) continue;
+        ++onWater;
+        b[i].x += error(random);
+        b[i].y += error(random);
+    }
+    int right = 0, wrong = 0;
+    for (const auto& [i, k] : dropChanceMatches(a, b, kTruth, 10, matches)) {
+        ++(a[i].x < 500 ? right : wrong);
+    }
+    EXPECT_GE(right, 400 - onWater - 2);
+    EXPECT_LT(wrong, onWater / 5);
+}
+
 TEST(MatchKernels, LensCorrectionUndoesTheDivisionModelWhereItCan) {
     FeatureList features(2);
     features[0].x = 500 + 400 / (1 + 0.9 * 0.25);
