@@ -8,6 +8,7 @@
 #include "core/src/base/text/Format.h"
 #include "core/src/vision/mosaic/still/geometry/Adjustment.h"
 #include "core/src/vision/mosaic/still/geometry/ClusterLoop.h"
+#include "core/src/vision/mosaic/still/geometry/LooseCameras.h"
 #include "core/src/vision/mosaic/still/job/LocalFrame.h"
 #include "libs/multiview/camera_matrix.h"
 #include "libs/multiview/estimation/tmv_msac.h"
@@ -194,7 +195,9 @@ double estimateError(const ClusterGeometry& geometry, const Placement& placement
             placement.toENU * tmv_homogenize(centreOf(geometry.cameras[fix.place]));
         sum += (centre.head<2>() - fix.enu.head<2>()).squaredNorm();
     }
-    return kErrorsAtEdge * std::sqrt(sum) / static_cast<double>(placement.inliers.size());
+    // A similarity fits any two fixes.
+    const auto count = static_cast<double>(placement.inliers.size());
+    return kErrorsAtEdge * std::sqrt(sum / (count * std::max(count - 2, 1.0)));
 }
 
 /// In metres.
@@ -217,6 +220,55 @@ PositionPrior makePrior(const ClusterGeometry& geometry, const Placement& placem
     return prior;
 }
 
+/// Which cameras of a cluster have a fix that agrees.
+std::vector<bool> findHeldCameras(const ClusterGeometry& geometry, const Placement& placement) {
+    std::vector<bool> held(geometry.cameras.size());
+    for (const Fix& fix : placement.inliers) held[fix.place] = true;
+    return held;
+}
+
+/// Moves the cameras that could as well be at their positions there, and so makes inliers of them.
+void moveLooseCameras(const LooseCameras& looseCameras, std::span<const Fix> fixes,
+                      ClusterGeometry& geometry, Placement& placement) {
+    constexpr double kTolerance = 0.005;  // leaves room for the errors of a position
+    const std::vector<bool> held = findHeldCameras(geometry, placement);
+    const tnl_matrix_4x4 fromENU = placement.toENU.inverse();
+    for (const Fix& fix : fixes) {
+        if (held[fix.place]) continue;
+        const tnl_vector_3 centre = (fromENU * tmv_homogenize(fix.enu)).head<3>();
+        const auto moved = looseCameras.moveCamera(geometry, fix.place, centre, held, kTolerance);
+        if (!moved) continue;
+        geometry.cameras[fix.place] = *moved;
+        placement.inliers.push_back(fix);
+    }
+}
+
+/// Names the images that neither a position nor their tie points hold.
+void warnOfLooseCameras(const MosaicJob& job, const StageLog& log, const Cluster& cluster,
+                        const LooseCameras& looseCameras, const ClusterGeometry& geometry,
+                        const Placement& placement) {
+    constexpr double kTolerance = 0.0025;
+    constexpr double kStep = 0.1;  // of the height
+    const std::vector<bool> held = findHeldCameras(geometry, placement);
+    const double step = kStep * measureHeight(geometry, placement) / placement.toENU(2, 2);
+    for (std::size_t place = 0; place < held.size(); ++place) {
+        if (held[place]) continue;
+        const tnl_vector_3 centre = centreOf(geometry.cameras[place]);
+        const auto isFree = [&](const tnl_vector_3& direction) {
+            return looseCameras
+                .moveCamera(geometry, place, centre + step * direction, held, kTolerance)
+                .has_value();
+        };
+        const tnl_vector_3 x = tnl_vector_3::UnitX(), y = tnl_vector_3::UnitY();
+        if (isFree(x) || isFree(-x) || isFree(y) || isFree(-y)) {
+            log.warning(
+                formatText("The image %s may be far off, as a small patch holds it and no "
+                           "GPS position does",
+                           job.results.images.paths[cluster.images[place]].c_str()));
+        }
+    }
+}
+
 ClusterGeometry georegister(const MosaicJob& job, const StageLog& log, const Cluster& cluster) {
     ClusterGeometry geometry = cluster.geometry;
     std::vector<gis::GeoCoordinate> positions;
@@ -232,11 +284,13 @@ ClusterGeometry georegister(const MosaicJob& job, const StageLog& log, const Clu
     const LocalFrame frame = LocalFrame::centredOn(positions, job.getGeodesy());
     for (std::size_t i = 0; i < fixes.size(); ++i) fixes[i].enu = frame.toENU(positions[i]);
 
+    const LooseCameras looseCameras(job, cluster);
     Placement placement = placeUpright(geometry, fixes);
     if (job.settings.adjustWithGPSPrior) {
         log.info("Performing bundle adjustment with GPS prior");
         // A long cluster may have drifted from its fixes. Each round straightens it, and wins more.
         for (std::size_t used = 0; placement.inliers.size() > used;) {
+            moveLooseCameras(looseCameras, fixes, geometry, placement);
             used = placement.inliers.size();
             const PositionPrior prior = makePrior(geometry, placement);
             adjustCameras(job, log, cluster, geometry, &prior);
@@ -250,6 +304,7 @@ ClusterGeometry georegister(const MosaicJob& job, const StageLog& log, const Clu
                                fixes.size() - placement.inliers.size(), fixes.size(),
                                placement.reach));
     }
+    warnOfLooseCameras(job, log, cluster, looseCameras, geometry, placement);
     const double error = estimateError(geometry, placement);
     if (error > kVisibleError * measureHeight(geometry, placement)) {
         log.warning(formatText(

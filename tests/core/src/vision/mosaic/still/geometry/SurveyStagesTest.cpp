@@ -9,12 +9,14 @@
 
 #include "core/src/vision/mosaic/still/geometry/GainBalancer.h"
 #include "core/src/vision/mosaic/still/geometry/GeoregisterStage.h"
+#include "core/src/vision/mosaic/still/geometry/LooseCameras.h"
 #include "core/src/vision/mosaic/still/geometry/OptimizeStage.h"
 #include "core/src/vision/mosaic/still/geometry/OrthorectifyStage.h"
 #include "core/src/vision/mosaic/still/input/ImageInput.h"
 #include "core/src/vision/mosaic/still/job/LocalFrame.h"
 #include "core/src/vision/mosaic/still/matching/FeatureStage.h"
 #include "core/src/vision/mosaic/still/matching/MatchStage.h"
+#include "libs/multiview/camera_matrix.h"
 #include "libs/multiview/tmv_homogeneous.h"
 #include "tests/core/src/gis/geodesy/Scene.h"
 #include "tests/support/TemporaryDirectory.h"
@@ -466,6 +468,48 @@ TEST_F(SurveyStages, AMosaicThatSmallPatchesHoldIsNamed) {
         ASSERT_EQ(optimizeClusters(job), 0);
         EXPECT_EQ(context.problems.find("may be far off") != std::string::npos, spacing < 20);
     }
+}
+
+TEST_F(SurveyStages, AnImageThatOnlyAnIsletJoinsIsHeldByItsPosition) {
+    match();
+    std::mt19937 random(2);
+    std::normal_distribution<double> error(0, 0.7);
+    const tnl_vector_2 islet = tmv_project(survey().views[11].camera, {0, -20, 0});
+    for (MatchedPair& pair : results.acceptedPairs) {
+        if (pair.second != 11) continue;
+        const MatchedPair all = std::exchange(pair, {pair.first, pair.second, {}, {}});
+        for (std::size_t i = 0; i < all.firstPoints.size(); ++i) {
+            if ((all.secondPoints[i] - islet).norm() > 60) continue;
+            pair.firstPoints.push_back(all.firstPoints[i]);
+            const double dx = error(random), dy = error(random);
+            pair.secondPoints.push_back(all.secondPoints[i] + tnl_vector_2(dx, dy));
+        }
+    }
+    std::erase_if(results.acceptedPairs,
+                  [](const MatchedPair& pair) { return pair.firstPoints.size() < 6; });
+    settings.version = "islet";
+    /// The tie points may as well put the camera half of its height further east.
+    const auto georegisterFromAside = [&] {
+        context.problems.clear();
+        ASSERT_EQ(optimizeClusters(job), 0);
+        ASSERT_EQ(orthorectifyMosaics(job), 0);
+        ASSERT_EQ(cluster().images.size(), 12U);
+        ClusterGeometry& geometry = results.clusters[0].geometry;
+        const tnl_vector_3 centre = tmv_dehomogenize(tmv_P_centre(geometry.cameras[11]));
+        const tnl_vector_3 aside = centre + tnl_vector_3(0.5 * centre.z(), 0, 0);
+        const auto moved = LooseCameras(job, cluster())
+                               .moveCamera(geometry, 11, aside, std::vector<bool>(12, true), 0.02);
+        ASSERT_TRUE(moved);
+        geometry.cameras[11] = *moved;
+        ASSERT_EQ(georegisterMosaics(job), 0);
+    };
+    georegisterFromAside();
+    EXPECT_EQ(context.problems, "");
+    EXPECT_LT(measureWorstError(), 20);
+
+    results.images.records[11].latitude = ImageMetadata::kUnknown;
+    georegisterFromAside();
+    EXPECT_THAT(context.problems, HasSubstr("11.jpg may be far off, as a small patch holds it"));
 }
 
 TEST_F(SurveyStages, PositionsTellWhichPairsOnlyLookAlike) {
