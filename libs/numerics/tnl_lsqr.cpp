@@ -77,7 +77,7 @@ int tnl_lsqr::minimize(tnl_vector& x) {
     iterations = 0;
     residual_norm = b_norm;
     solution_norm = condition_number = 0;
-    return_code = alpha == 0 ? 0 : max_iterations <= 0 ? 7 : -1;
+    return_code = b_norm == 0 ? 0 : alpha == 0 ? 2 : max_iterations <= 0 ? 7 : -1;
 
     tnl_vector w = v;
     double rho_bar = alpha;

@@ -6,7 +6,6 @@
 
 namespace {
 
-constexpr double kLeastCurvature = 1e-6;
 constexpr int kCheckInterval = 5;
 
 /// Tells when further iterations would be wasted on the trust-region step.
@@ -58,8 +57,9 @@ std::optional<tnl_vector> outright_solution(tnl_hessian_impl<double>& H, const t
 
 }  // namespace
 
-tnl_pcg::tnl_pcg(tnl_preconditioned_operator& H, const tnl_vector& g)
+tnl_pcg::tnl_pcg(tnl_preconditioned_operator& H, const tnl_vector& g, double least_curvature)
     : _H(H),
+      _least_curvature(least_curvature),
       _solution(tnl_vector::Zero(g.size())),
       _residual(g),
       _preconditioned(g.size()),
@@ -72,7 +72,7 @@ tnl_pcg::tnl_pcg(tnl_preconditioned_operator& H, const tnl_vector& g)
 bool tnl_pcg::next() {
     _H.mult(_direction, _product);
     const double bending = _direction.dot(_product);
-    if (!(bending > kLeastCurvature * _direction_length)) return false;
+    if (!(bending > _least_curvature * _direction_length)) return false;
 
     const double step = _rho / bending;
     _solution += step * _direction;

@@ -6,10 +6,11 @@
 class tnl_pcg {
 public:
     /// `H` is borrowed.
-    tnl_pcg(tnl_preconditioned_operator& H, const tnl_vector& g);
+    tnl_pcg(tnl_preconditioned_operator& H, const tnl_vector& g, double least_curvature = 1e-6);
 
-    /// Improves the solution. False, and final, when the direction p has no usable curvature: at
-    /// most 1e-6 of p^T M p, which is the same in all units.
+    /// Improves the solution. False, and final, when the direction p has no usable curvature:
+    /// p^T H p is at most the least curvature times p^T M p. Where M resembles H, that is the same
+    /// in all units.
     bool next();
 
     const tnl_vector& solution() const { return _solution; }
@@ -19,6 +20,7 @@ public:
 
 private:
     tnl_preconditioned_operator& _H;
+    double _least_curvature;
     tnl_vector _solution;
     tnl_vector _residual;
     tnl_vector _preconditioned;

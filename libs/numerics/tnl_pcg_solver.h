@@ -40,8 +40,8 @@ public:
     explicit tnl_pcg_solver(int n) : _n(n) {}
 
     /// Improves `x` until |M^-1 (b - A x)| <= `tolerance` |M^-1 b|, and says whether that was
-    /// reached. It gives up after `max_iterations`, or on a direction whose curvature is at most
-    /// 1e-6 of that of M; `x` is then the last iterate. Throws tnl_exception for a wrong size.
+    /// reached. It gives up after `max_iterations`, or on a direction in which A is flat; `x` is
+    /// then the last iterate. Throws tnl_exception for a wrong size.
     bool solve(const tnl_implicit_matrix<double>& A, const tnl_vector& b, tnl_vector& x,
                int max_iterations, double tolerance,
                const tnl_symmetric_preconditioner_impl<double>& M) const;

@@ -8,23 +8,23 @@
 
 namespace {
 
-constexpr double kSingular = 1e-9;
+/// Relative to the largest entry of the problem, as is the shift's tolerance.
+constexpr double kSingular = 1e-15;
 constexpr int kMaxDoublings = 64;
 
-/// Positive while the step for a shift of the eigenvalues is longer than the radius.
+/// Positive while the step for a shift of the eigenvalues is longer than 1.
 struct secular_eqn : tnl_dfzero_function {
     double evaluate(double shift) override {
         const auto shifted = eigenvalues.array() + shift;
-        if ((shifted.abs() < kSingular).any()) return inverse_radius;
-        return inverse_radius - 1 / (coefficients.array() / shifted).matrix().norm();
+        if ((shifted.abs() < kSingular).any()) return 1;
+        return 1 - 1 / (coefficients.array() / shifted).matrix().norm();
     }
 
     tnl_vector eigenvalues;
     tnl_vector coefficients;  ///< Of -g, in the basis of eigenvectors.
-    double inverse_radius = 0;
 };
 
-/// The shift at which the step just fits the radius.
+/// The shift at which the step just has the length 1.
 double find_shift(secular_eqn& equation) {
     double low = std::max(0.0, -equation.eigenvalues[0]);
     tnl_require(equation.evaluate(low) > 0);
@@ -35,7 +35,7 @@ double find_shift(secular_eqn& equation) {
         high *= 2;
     }
     int status = 0;
-    if (tnl_dfzero(equation, low, high, 1e-8, status)) return std::max(low, high);
+    if (tnl_dfzero(equation, low, high, kSingular, status)) return std::max(low, high);
     tnl_require(status == tnl_dfzero_exact_zero);
     return low;
 }
@@ -47,17 +47,19 @@ tnl_vector tnl_trust_solve(const tnl_matrix& H, const tnl_vector& g, double radi
     tnl_require(g.size() > 0 && H.rows() == g.size() && H.cols() == g.size() && radius > 0);
     tnl_require(1e-15 * H.cwiseAbs().maxCoeff() > (H.transpose() - H).cwiseAbs().maxCoeff());
 
+    // In units of the radius and of the largest entry, the same constants suit every problem.
+    const double unit = std::max(radius * H.cwiseAbs().maxCoeff(), g.cwiseAbs().maxCoeff());
     tnl_matrix V;
     secular_eqn equation;
-    tnl_require(tnl_symmetric_eigensystem<double>::compute(H, V, equation.eigenvalues));
-    equation.coefficients = -V.transpose().lazyProduct(g);
-    equation.inverse_radius = 1 / radius;
+    tnl_require(
+        tnl_symmetric_eigensystem<double>::compute(radius / unit * H, V, equation.eigenvalues));
+    equation.coefficients = -V.transpose().lazyProduct(g) / unit;
     const tnl_vector& h = equation.coefficients;
 
     if (equation.eigenvalues[0] > 0) {
-        tnl_vector newton = V.lazyProduct(h.cwiseQuotient(equation.eigenvalues));
+        const tnl_vector newton = h.cwiseQuotient(equation.eigenvalues);
         on_boundary = false;
-        if (newton.norm() <= radius) return newton;
+        if (newton.norm() <= 1) return radius * V.lazyProduct(newton);
     }
 
     const Eigen::ArrayXd shifted = equation.eigenvalues.array() + find_shift(equation);
@@ -65,12 +67,11 @@ tnl_vector tnl_trust_solve(const tnl_matrix& H, const tnl_vector& g, double radi
 
     // The hard case: with next to no slope along the lowest eigenvector, no shift makes the step
     // long enough. The rest of the way to the boundary runs along that eigenvector.
-    if (equation.eigenvalues[0] < -kSingular && coordinates.norm() < 0.999 * radius) {
+    if (equation.eigenvalues[0] < -kSingular && coordinates.norm() < 0.999) {
         coordinates[0] = 0;
-        const double reach = 0.999 * std::sqrt(radius * radius - coordinates.squaredNorm());
+        const double reach = 0.999 * std::sqrt(1 - coordinates.squaredNorm());
         coordinates[0] = h[0] >= 0 ? reach : -reach;
     }
-    const tnl_vector s = V.lazyProduct(coordinates);
-    on_boundary = s.norm() > 0.99 * radius;
-    return s;
+    on_boundary = coordinates.norm() > 0.99;
+    return radius * V.lazyProduct(coordinates);
 }

@@ -75,7 +75,8 @@ subspace_model plane_model(tnl_hessian_impl<double>& H, const tnl_vector& g, con
     const double s_length = std::sqrt(inner(s, s));
     const tnl_vector rest = g - inner(g, s) / (s_length * s_length) * s;
     const double rest_length = std::sqrt(std::max(inner(rest, rest), 0.0));
-    model.basis.col(0) = rest / (rest_length < kNegligible ? 1.0 : rest_length);
+    const bool parallel = rest_length <= kNegligible * std::sqrt(std::max(inner(g, g), 0.0));
+    if (!parallel) model.basis.col(0) = rest / rest_length;
     model.basis.col(1) = s / s_length;
 
     tnl_vector product(g.size());
@@ -135,10 +136,10 @@ bool tnl_trust_region_newton::step(tnl_cost_function<double>& cost, tnl_vector& 
     f = f_start;
     if (newton_steps == 1) _first_f = f;
     gradient_norm = g.blueNorm();
-    if ((g.array().abs() < gtol).all()) {
-        step_norm = 0.0;
-        return finish(tnl_converged_gtol);
-    }
+    step_norm = 0.0;
+    // In large units a gradient is small anywhere, so that its size alone says nothing.
+    const bool flat = (g.array().abs() < gtol).all();
+    if (flat && (!H || g.isZero(0))) return finish(tnl_converged_gtol);
     tnl_require(H && g.allFinite());
     if (newton_steps == 1 && metric == tnl_step_metric::block_diagonal) {
         trust_radius = std::max(trust_radius, length_of_block_steps(*H, g));
@@ -162,6 +163,7 @@ bool tnl_trust_region_newton::step(tnl_cost_function<double>& cost, tnl_vector& 
                f_start <= kPerfect * _first_f;
     };
     const bool settled = promises_at_most(kSettled);
+    if (flat && settled) return finish(tnl_converged_gtol);
     const tnl_newton_status stuck =
         promises_at_most(kRounding) ? tnl_converged_ftol : tnl_no_progress;
 

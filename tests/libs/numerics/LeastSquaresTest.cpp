@@ -69,6 +69,7 @@ TEST(Lsqr, RunsToPrecisionAndSaysWhy) {
     consistent.minimize(x);
     EXPECT_TRUE(consistent.is_compatible());
     EXPECT_EQ(tnl_lsqr(dense(A), 0 * b).minimize(x), 0);
+    EXPECT_EQ(tnl_lsqr(dense(tnl_vector_2(1, 0)), tnl_vector_2(0, 1)).minimize(x), 2);
     EXPECT_THROW(tnl_lsqr(dense(A), NAN * b).minimize(x), tnl_exception);
 
     std::ostringstream text;
@@ -110,6 +111,9 @@ TEST(PcgSolver, SolvesRegularisedNormalEquationsFromAnyStart) {
     EXPECT_FALSE(solver.solve(0.0 * normal, b, x, 100, 1e-12));
     EXPECT_LT(difference(x, truth), 1e-10);
     EXPECT_THROW(tnl_pcg_solver(4).solve(normal, b, x, 1, 0), tnl_exception);
+    x.setZero();
+    EXPECT_TRUE(solver.solve(1e-9 * normal, 1e-9 * b, x, 100, 1e-12)) << "in other units";
+    EXPECT_LT(difference(x, truth), 1e-10);
 }
 
 TEST(Decompositions, AWideFixedMatrixHasANullVector) {

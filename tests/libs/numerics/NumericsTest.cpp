@@ -155,6 +155,12 @@ TEST(TrustRegion, SolvesTheSubproblem) {
               1e-3);
     EXPECT_TRUE(onBoundary);
     EXPECT_THROW(tnl_trust_solve(0 * saddle, tnl_vector_2(1, 0), 1, onBoundary), tnl_exception);
+    for (const double unit : {1e-12, 1e12}) {
+        EXPECT_LT(
+            difference(tnl_trust_solve(unit * saddle, unit * tnl_vector_2(1, 0), 0.5, onBoundary),
+                       tnl_vector_2(-0.5, 0)),
+            1e-7);
+    }
 }
 
 /// u - log u + offset for u = x / unit, which is not a number where a full Newton step from 3
@@ -213,6 +219,16 @@ TEST(TrustRegion, GoesOnWhileShortStepsLowerTheCost) {
     }
     EXPECT_NEAR(x[0] / cost.unit, 1, 1e-3);
     EXPECT_NE(minimiser.status, tnl_no_progress);
+}
+
+TEST(TrustRegion, GoesOnWhereLargeUnitsMakeTheGradientSmall) {
+    Barrier cost;
+    cost.unit = 1e9;
+    tnl_trust_region_newton minimiser(tnl_step_metric::block_diagonal);
+    tnl_vector x = tnl_vector::Constant(1, 3 * cost.unit);
+    while (!minimiser.step(cost, x)) {
+    }
+    EXPECT_NEAR(x[0] / cost.unit, 1, 1e-3);
 }
 
 TEST(TrustRegion, ConvergesWhereTheGainIsLostInTheCostsRounding) {
