@@ -60,6 +60,7 @@ private:
         std::uint16_t change;  ///< The sum of the differences from the mean so far.
         std::uint8_t hits;
         std::uint8_t maximum;
+        std::uint8_t strokes;  ///< How many frames have one there.
     };
     /// Between the brightness of a cell of pixels and that of the next to the right and below.
     struct Step {
@@ -71,11 +72,13 @@ private:
     void startRun(const Image& frame);
     void continueRun(const Image& frame);
     void addSteps(const Image& frame);
+    void addStrokes(const Image& frame);
     bool isOverlayColor(const Color& color) const;
     const Statistics& pixelAt(int x, int y) const {
         return _pixels[std::size_t{_size.getWidth()} * y + x];
     }
     void markOverlays(Mask& mask, const Rectangle& region) const;
+    void markChangingText(Mask& mask, const Rectangle& region) const;
 
     bool _initialized = false;
     std::list<Color> _colors;

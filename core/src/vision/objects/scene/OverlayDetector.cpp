@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <new>
 #include <opencv2/imgproc.hpp>
 #include <utility>
 
@@ -47,6 +48,18 @@ constexpr double kRemains = 0.42;
 constexpr double kLasts = 0.25;
 /// In grey levels. Compression takes as much as 15 from thin strokes.
 constexpr int kColorTolerance = 55;
+/// A stroke comes so much nearer to its ink than all around it that is wider than a stroke.
+constexpr int kStrokeStep = 12;
+/// So many strokes fit side by side into a picture.
+constexpr int kThinnest = 64;
+/// The least shares of the frames that have a stroke where digits change, and at some of their
+/// pixels.
+constexpr double kSometimes = 0.25;
+constexpr double kOften = 0.5;
+/// By how many standard deviations those exceed what the scene's own lines reach by chance.
+constexpr double kBeyondChance = 4;
+/// That chance is taken from a square so many strokes wide.
+constexpr int kTextures = 12;
 
 bool isGrey(const Color& color) {
     return color.getRed() == color.getGreen() && color.getGreen() == color.getBlue();
@@ -87,6 +100,28 @@ int medianOf(std::vector<int> values) {
     const auto middle = values.begin() + values.size() / 2;
     std::ranges::nth_element(values, middle);
     return *middle;
+}
+
+/// Each pixel's likeness to an ink, whose white may be whiter than that of video, and black
+/// blacker.
+cv::Mat1b likenessTo(const Color& ink, const cv::Mat3b& frame) {
+    const auto extreme = [](int level) {
+        return level >= OverlayDetector::WHITE.getRed()   ? 255
+               : level <= OverlayDetector::BLACK.getRed() ? 0
+                                                          : level;
+    };
+    cv::Mat difference;
+    cv::absdiff(frame,
+                cv::Scalar(extreme(ink.getBlue()), extreme(ink.getGreen()), extreme(ink.getRed())),
+                difference);
+    cv::Mat1b channels[3];
+    cv::split(difference, channels);
+    return 255 - cv::max(channels[0], cv::max(channels[1], channels[2]));
+}
+
+/// How wide a stroke may be in pictures of this size.
+int strokeWidthIn(const Size& size) {
+    return std::max(3U, std::max(size.getWidth(), size.getHeight()) / kThinnest);
 }
 
 /// The steps between neighbours of the frames' mean that are as sharp as an overlay's edge.
@@ -228,6 +263,7 @@ bool OverlayDetector::addImage(const Image& frame) {
             continueRun(frame);
         }
         addSteps(frame);
+        addStrokes(frame);
         ++_frameCount;
         return true;
     });
@@ -240,7 +276,7 @@ void OverlayDetector::startRun(const Image& frame) {
     for (unsigned int y = 0; y < _size.getHeight(); ++y) {
         for (unsigned int x = 0; x < _size.getWidth(); ++x) {
             const unsigned char grey = greyAt(frame, x, y);
-            _pixels.push_back({grey, 0, 0, grey});
+            _pixels.push_back({grey, 0, 0, grey, 0});
             sum += grey;
         }
     }
@@ -276,6 +312,25 @@ void OverlayDetector::addSteps(const Image& frame) {
             step.square += right * right + down * down;
         }
     }
+}
+
+void OverlayDetector::addStrokes(const Image& frame) {
+    Image converted;
+    if (!frame.convert(converted, Image::BGR24)) throw std::bad_alloc();
+    const cv::Mat3b colours = planes::view(converted);
+    const int wider = strokeWidthIn(_size) + 1;
+    const cv::Mat1b square = cv::Mat::ones(wider, wider, CV_8U);
+    cv::Mat1b strokes(colours.size(), 0);
+    for (const Color& ink : _colors) {
+        const cv::Mat1b likeness = likenessTo(ink, colours);
+        cv::Mat1b step;
+        cv::morphologyEx(likeness, step, cv::MORPH_TOPHAT, square);
+        strokes |= (step >= kStrokeStep) & (likeness >= 255 - 2 * kColorTolerance);
+    }
+    std::ranges::transform(_pixels, strokes, _pixels.begin(), [](Statistics pixel, int stroke) {
+        pixel.strokes += stroke != 0;
+        return pixel;
+    });
 }
 
 bool OverlayDetector::isOverlayColor(const Color& color) const {
@@ -342,6 +397,32 @@ void OverlayDetector::markOverlays(Mask& mask, const Rectangle& region) const {
         dropOpenPatches(marks, sharpEdgesOf(means) & lasting);
         marks |= faintInkOf(means, changes) & lasting & inkColoured;
     }
+    markChangingText(mask, region);
+}
+
+// The strokes of changing digits come and go, but far more often than the scene's lines, and beside
+// others that stay.
+void OverlayDetector::markChangingText(Mask& mask, const Rectangle& region) const {
+    const cv::Rect place = planes::toRect(region);
+    cv::Mat1f shares(place.size());
+    for (int y = 0; y < place.height; ++y) {
+        for (int x = 0; x < place.width; ++x) {
+            shares(y, x) = float(pixelAt(place.x + x, place.y + y).strokes) / _frameCount;
+        }
+    }
+    // Textures have as many lines as text, but are larger.
+    const int wide = kTextures * strokeWidthIn(_size) + 1;
+    cv::Mat1f usual, chance;
+    cv::blur(shares, usual, {wide, wide});
+    cv::sqrt(usual.mul(1 - usual) / _frameCount, chance);
+    const cv::Mat1f excess = (shares - usual) / (kBeyondChance * chance + 1e-6F);
+    const cv::Mat1b lasting = lastingStepsOf(_steps, _size, _frameCount)(place);
+    cv::Mat marks = planes::view(mask.getImage())(place);
+    const cv::Mat1b steady = lasting | (shares >= NEEDED_VOTES);
+    cv::Mat1b near = (shares >= kOften) & ((marks & (excess >= 1)) | (steady & (excess >= 2)));
+    const int reach = 3 * strokeWidthIn(_size) + 1;
+    cv::dilate(near, near, cv::Mat::ones(reach, reach, CV_8U));
+    marks |= near & (shares >= kSometimes) & (excess >= 0.5);
 }
 
 // Where it has, its steps between bright and dark have moved on.

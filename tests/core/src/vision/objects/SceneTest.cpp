@@ -269,6 +269,50 @@ TEST_F(OverlayDetectorTest, FindsWhiteStrokesOverSnow) {
     }
 }
 
+// Each stroke of a changing digit is there in some of the frames only.
+TEST_F(OverlayDetectorTest, FindsTheDigitsOfARunningClock) {
+    const Size view(640, 480), stroke(2, 9), bar(9, 2);
+    // The segments of a digit, and which of them 0 to 9 show.
+    const Rectangle segments[] = {{0, 0, bar},    {8, 0, stroke}, {8, 9, stroke}, {0, 17, bar},
+                                  {0, 9, stroke}, {0, 0, stroke}, {0, 8, bar}};
+    const int shown[] = {0x3F, 0x06, 0x5B, 0x4F, 0x66, 0x6D, 0x7D, 0x07, 0x7F, 0x6F};
+    detector.initialize();
+    for (const char* name : {"aero1.jpg", "fruits.jpg", "home.jpg"}) {
+        const GreyFrame photograph(name);
+        std::mt19937 random(1);
+        Mask drawn;
+        drawn.setSize(view);
+        drawn.clear();
+        detector.reset();
+        for (int i = 0; i < 20; ++i) {
+            std::vector<Rectangle> strokes;
+            for (int x = 40; x < 152; x += 14) {
+                const int digit = shown[random() % 10];
+                for (int segment = 0; segment < 7; ++segment) {
+                    const Rectangle& at = segments[segment];
+                    if (digit >> segment & 1) {
+                        strokes.emplace_back(at.getX() + x, at.getY() + 30, at.getSize());
+                    }
+                }
+            }
+            ASSERT_TRUE(detector.addImage(GreyFrame(view, [&](int x, int y) {
+                const bool isInk = std::ranges::any_of(strokes, [&](const Rectangle& stroke) {
+                    return stroke.contains(Point<int>(x, y));
+                });
+                if (isInk) drawn.setValue(x, y, true);
+                return isInk ? 240 : *planes::at(photograph, (x + 8 * i) / 2, (y + 8 * i) / 2);
+            })));
+        }
+        ASSERT_TRUE(detector.detect(mask));
+        double found = 0;
+        for (int y = 30; y < 50; ++y) {
+            for (int x = 40; x < 152; ++x) found += drawn.getValue(x, y) && mask.getValue(x, y);
+        }
+        EXPECT_GT(found, 0.95 * countTrue(drawn, {0, 0, view})) << name;
+        EXPECT_LT(countTrue(mask, {0, 0, view}), 640 * 480 / 20) << name;
+    }
+}
+
 // By chance, much of any scene stays alike for a few frames.
 TEST_F(OverlayDetectorTest, DoesNotTrustAMaskThatHoldsMuchOfTheScene) {
     const GreyFrame photograph("building.jpg");
