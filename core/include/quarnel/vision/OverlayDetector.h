@@ -16,7 +16,8 @@ namespace quarnel::vision {
 /// at a time.
 ///
 /// An overlay stays steady and near an overlay colour, and stands out from the scene, be it by few
-/// grey levels, as white strokes over snow do; below 5 it goes unseen. So the scene should move
+/// grey levels, as white strokes over snow do; below 5 it goes unseen. Digits that change are found
+/// by strokes that return more often than the scene's lines. So the scene should move
 /// throughout the run: details of a still one pass for overlays, up to all of it. The masks are
 /// **true on overlays**: reverse them for the classes that take a mask of the pixels to use.
 class QUARNEL_API OverlayDetector {
