@@ -73,11 +73,12 @@ public:
             return;
         }
         _copy.resize(static_cast<std::size_t>(width) * height);
+        _columns.resize(width);
+        for (int u = 0; u < width; ++u) _columns[u] = mirror(x + u, image.width());
+        std::uint8_t* copy = _copy.data();
         for (int v = 0; v < height; ++v) {
             const std::uint8_t* row = image.row(mirror(y + v, image.height()));
-            for (int u = 0; u < width; ++u) {
-                _copy[v * width + u] = row[mirror(x + u, image.width())];
-            }
+            for (const int column : _columns) *copy++ = row[column];
         }
         _pixels = _copy.data();
         _stride = width;
@@ -118,6 +119,7 @@ private:
     float _across = 0;
     float _down = 0;
     std::vector<std::uint8_t> _copy;
+    std::vector<int> _columns;  ///< Where those of `_copy` come from.
 };
 
 /// A window of the first picture, and how its grey levels change when it moves.
