@@ -52,6 +52,20 @@ TEST(FeatureDetectorShiTomasi, FindsTheMaximaOfOpenCvsResponse) {
     }
 }
 
+TEST(FeatureDetectorShiTomasi, FindsTheSameCornersInOneChannel) {
+    const tic_grey_image image = greyPhotograph("aero1.jpg");
+    tic_colour_image colour(image.width(), image.height());
+    for (int y = 0; y < image.height(); ++y) {
+        for (int x = 0; x < image.width(); ++x) colour(x, y, 1) = image(x, y);
+    }
+    const auto channel = tic_grey_image::strided(image.width(), image.height(), &colour(0, 0, 1),
+                                                 colour.stride(), colour.pixel_step());
+    FeatureDetectorShiTomasi detector;
+    const auto expected = detect(detector, image);
+    ASSERT_FALSE(expected.empty());
+    EXPECT_EQ(detect(detector, channel), expected);
+}
+
 TEST(FeatureDetectorShiTomasi, RefinedCornersFollowAFractionalShift) {
     const tic_grey_image image = greyPhotograph("aero1.jpg");
     FeatureDetectorShiTomasi detector;
