@@ -66,22 +66,23 @@ public:
         const int y = static_cast<int>(std::floor(corner.y));
         _across = corner.x - static_cast<float>(x);
         _down = corner.y - static_cast<float>(y);
-        const int width = window.stride() + 1, height = window.side() + 1;
-        if (x >= 0 && y >= 0 && x + width <= image.width() && y + height <= image.height()) {
+        const int side = window.side() + 1, columnsRead = window.stride() + 1;
+        if (x >= 0 && y >= 0 && x + side <= image.width() && y + side <= image.height() &&
+            (x + columnsRead <= image.width() || hasRowAfter(image, y + side, columnsRead))) {
             _pixels = image.row(y) + x;
             _stride = image.stride();
             return;
         }
-        _copy.resize(static_cast<std::size_t>(width) * height);
-        _columns.resize(width);
-        for (int u = 0; u < width; ++u) _columns[u] = mirror(x + u, image.width());
-        std::uint8_t* copy = _copy.data();
-        for (int v = 0; v < height; ++v) {
+        _copy.resize(static_cast<std::size_t>(columnsRead) * side);
+        _columns.resize(side);
+        for (int u = 0; u < side; ++u) _columns[u] = mirror(x + u, image.width());
+        for (int v = 0; v < side; ++v) {
             const std::uint8_t* row = image.row(mirror(y + v, image.height()));
+            std::uint8_t* copy = &_copy[static_cast<std::size_t>(v) * columnsRead];
             for (const int column : _columns) *copy++ = row[column];
         }
         _pixels = _copy.data();
-        _stride = width;
+        _stride = columnsRead;
     }
 
     /// Calls `use` with each vector of grey levels and its place in the window.
@@ -98,7 +99,13 @@ public:
     }
 
 private:
+    /// Whether what a window's last vectors hold beyond it may come from the next row.
+    static bool hasRowAfter(const tic_grey_image& image, int end, int columnsRead) {
+        return end < image.height() && image.stride() >= columnsRead;
+    }
+
     static int mirror(int position, int size) {
+        if (position >= 0 && position < size) return position;
         return cv::borderInterpolate(position, size, cv::BORDER_REFLECT_101);
     }
 
