@@ -6,28 +6,34 @@
 #include <random>
 
 #include "core/src/image/PlaneViews.h"
+#include "libs/imagecore/primitives/PointSearch.h"
+#include "libs/imagecore/primitives/Views.h"
+#include "libs/imagecore/pyramid/tic_decimate.h"
 #include "quarnel/vision/ImageRegistrar.h"
 
 namespace quarnel::vision::stabilization {
 namespace {
 
-/// One corner is followed in each cell of so many pixels a side.
-constexpr int kCell = 10;
+/// One corner is followed in each cell of so many pixels a side of the half-size picture, where
+/// corners are found as well as in the whole one.
+constexpr int kCell = 6;
 /// The side of the patch around a corner.
-constexpr int kPatch = 15;
+constexpr int kPatch = 13;
 constexpr int kLevels = 4;
 constexpr int kIterations = 10;
-constexpr double kLeastStep = 0.01;
+constexpr float kLeastStep = 0.02F;
 /// In levels of the evened picture, of which a standard deviation is `kDeviation`.
 constexpr double kMostResidue = 40;
-constexpr double kDeviation = 40;
+constexpr float kDeviation = 40;
 /// In grey levels: what is calmer than this is left calm.
-constexpr double kNoise = 4;
-constexpr double kLeastResponse = 1e-3;
+constexpr float kNoise = 4;
+constexpr float kLeastResponse = 2e-4F;
 /// How far a corner that is followed there and back may end from where it was.
 constexpr double kLongestWayBack = 0.3;
 
 constexpr int kTrials = 200;
+/// No other motion can rival one that so large a share of the corners agrees with.
+constexpr double kClearMajority = 0.8;
 constexpr double kShortestBase = 20;
 /// Corners agree with a motion that misses them by no more pixels.
 constexpr double kTolerance = 1;
@@ -37,17 +43,6 @@ constexpr double kMostZoom = 0.15;
 constexpr double kCalmBonus = 0.1;
 constexpr std::size_t kFewestCorners = 8;
 constexpr double kLeastShare = 0.15;
-
-/// A picture in which neither brightness nor contrast differs from place to place.
-cv::Mat evenOut(const cv::Mat& grey) {
-    cv::Mat values, mean, square, deviation, even;
-    grey.convertTo(values, CV_32F);
-    cv::boxFilter(values, mean, CV_32F, {kPatch, kPatch});
-    cv::sqrBoxFilter(values, square, CV_32F, {kPatch, kPatch});
-    cv::sqrt(cv::max(square - mean.mul(mean), 0), deviation);
-    cv::Mat((values - mean) / (deviation + kNoise)).convertTo(even, CV_8U, kDeviation, 128);
-    return even;
-}
 
 /// The similarity that two corners give, if a camera can move so between frames.
 std::optional<cv::Matx33d> motionOf(const Pair& a, const Pair& b) {
@@ -65,6 +60,23 @@ std::optional<cv::Matx33d> motionOf(const Pair& a, const Pair& b) {
     return cv::Matx33d(cosine, sine, shift.x, -sine, cosine, shift.y, 0, 0, 1);
 }
 
+/// Where the largest value in a part lies.
+cv::Point findPeak(const cv::Mat1f& values, const cv::Rect& part) {
+    cv::Point peak = part.tl();
+    for (int y = part.y; y < part.br().y; ++y) {
+        for (int x = part.x; x < part.br().x; ++x) {
+            if (values(y, x) > values(peak)) peak = {x, y};
+        }
+    }
+    return peak;
+}
+
+/// The pixels of the half-size picture that lie in `area` of the whole one.
+cv::Rect halve(const cv::Rect& area) {
+    const cv::Point one(1, 1);
+    return {(area.tl() + one) / 2, (area.br() + one) / 2};
+}
+
 double medianError(const cv::Matx33d& transform, const std::vector<Pair>& pairs) {
     std::vector<double> errors;
     for (const Pair& pair : pairs) errors.push_back(errorOf(transform, pair));
@@ -75,30 +87,44 @@ double medianError(const cv::Matx33d& transform, const std::vector<Pair>& pairs)
 
 }  // namespace
 
-bool GroundFlow::push(const Image& working) {
-    cv::swap(_previous, _current);
-    _current = evenOut(planes::view(working));
-    Image even;
-    if (!even.assignReference(_current.data, working.getSize(), Image::GREYSCALE,
-                              Image::TOP_LEFT)) {
-        return false;
-    }
-    return (_previous.size() == _current.size() && _tracker.update(even)) ||
-           _tracker.initialize(even, kIterations, kLeastStep, kMostResidue, kLevels);
+void GroundFlow::push(const Image& working) {
+    std::swap(_previous, _current);
+    _current.reset(static_cast<int>(working.getWidth()), static_cast<int>(working.getHeight()),
+                   kLevels);
+    evenOut(planes::view(working), tic_ipp::mat(_current[0]));
+    for (int level = 1; level < kLevels; ++level) tic_reduce(_current[level - 1], _current[level]);
 }
 
-bool GroundFlow::setMask(const Mask& mask) {
+void GroundFlow::evenOut(const cv::Mat& grey, cv::Mat even) {
+    cv::boxFilter(grey, _means, CV_32F, {kPatch, kPatch});
+    cv::sqrBoxFilter(grey, _squares, CV_32F, {kPatch, kPatch});
+    for (int y = 0; y < grey.rows; ++y) {
+        const auto* greys = grey.ptr(y);
+        const auto* means = _means.ptr<float>(y);
+        const auto* squares = _squares.ptr<float>(y);
+        auto* values = even.ptr(y);
+        for (int x = 0; x < grey.cols; ++x) {
+            const float deviation = std::sqrt(std::max(0.F, squares[x] - means[x] * means[x]));
+            const float value = kDeviation * (greys[x] - means[x]) / (deviation + kNoise);
+            values[x] = static_cast<unsigned char>(std::clamp(value + 128.5F, 0.F, 255.F));
+        }
+    }
+}
+
+void GroundFlow::setMask(const Mask& mask) {
     _mask.release();
-    if (!planes::isEmpty(mask.getSize())) planes::view(mask.getImage()).copyTo(_mask);
-    return true;
+    if (planes::isEmpty(mask.getSize())) return;
+    const cv::Mat whole = planes::view(mask.getImage());
+    cv::resize(whole, _mask, (whole.size() + cv::Size(1, 1)) / 2, 0, 0, cv::INTER_NEAREST);
 }
 
 auto GroundFlow::choose(const Rectangle& surroundings) -> std::vector<Corner> {
-    cv::Mat response;
-    cv::cornerMinEigenVal(_previous, response, 5);
-    if (_mask.size() == response.size()) response.setTo(0, _mask < 128);
-    const cv::Rect area = planes::toRect(surroundings) & cv::Rect({}, response.size());
-    const cv::Size cells(response.cols / kCell + 1, response.rows / kCell + 1);
+    const cv::Mat half = tic_ipp::mat(_previous[1]);
+    cv::cornerMinEigenVal(half, _response, 3);
+    if (_mask.size() == half.size()) _response.setTo(0, _mask < 128);
+    const cv::Rect whole({}, tic_ipp::mat(_previous[0]).size());
+    const cv::Rect area = halve(planes::toRect(surroundings) & whole);
+    const cv::Size cells(half.cols / kCell + 1, half.rows / kCell + 1);
     if (_strangeness.size() != cells) _strangeness = cv::Mat::zeros(cells, CV_32F);
 
     std::vector<Corner> corners;
@@ -106,36 +132,41 @@ auto GroundFlow::choose(const Rectangle& surroundings) -> std::vector<Corner> {
         for (int x = 0; x < cells.width; ++x) {
             const cv::Rect cell = cv::Rect(x * kCell, y * kCell, kCell, kCell) & area;
             if (cell.empty()) continue;
-            double strength = 0;
-            cv::Point place;
-            cv::minMaxLoc(response(cell), nullptr, &strength, nullptr, &place);
-            if (strength < kLeastResponse) continue;
-            corners.push_back({{cv::Point2d(place + cell.tl()), {}},
-                               {x, y},
-                               1 - 0.9 * _strangeness.at<float>(y, x)});
+            const cv::Point peak = findPeak(_response, cell);
+            if (_response(peak) < kLeastResponse) continue;
+            corners.push_back(
+                {{cv::Point2d(2 * peak), {}}, {x, y}, 1 - 0.9 * _strangeness.at<float>(y, x)});
         }
     }
     return corners;
 }
 
-void GroundFlow::follow(std::vector<Corner>& corners, const Point<double>& offset) {
-    std::list<Feature> features;
+void GroundFlow::follow(std::vector<Corner>& corners, const Point<double>& offset) const {
+    std::vector<tic_ipp_point_32f> starts, guesses, ends;
     for (const Corner& corner : corners) {
-        features.emplace_back(corner.places.reference.x, corner.places.reference.y,
-                              Size(kPatch, kPatch));
+        const cv::Point2f start = corner.places.reference;
+        const cv::Point2f guess =
+            corner.places.reference + cv::Point2d(offset.getX(), offset.getY());
+        starts.push_back({start.x, start.y});
+        guesses.push_back({guess.x, guess.y});
     }
-    std::list<double> waysBack;
-    if (!_tracker.track(features, waysBack, offset)) waysBack.assign(corners.size(), -1);
+    tic_ipp::point_search search{kPatch, kLevels - 1, kIterations, kLeastStep};
+    const auto there = tic_ipp::follow_points(_previous, _current, search, starts, guesses);
+    for (const tic_ipp::found_point& point : there) ends.push_back(point.position);
+    search.top_level = 0;  // A corner that was followed rightly starts its way back at the goal.
+    const auto back = tic_ipp::follow_points(_current, _previous, search, ends, starts);
 
-    auto feature = features.begin();
-    auto wayBack = waysBack.begin();
-    std::erase_if(corners, [&](Corner& corner) {
-        corner.places.current = {feature->getU(), feature->getV()};
-        const bool isFound = feature->isTracked() && *wayBack >= 0 && *wayBack <= kLongestWayBack;
-        ++feature;
-        ++wayBack;
-        return !isFound;
-    });
+    std::vector<Corner> found;
+    for (std::size_t i = 0; i < corners.size(); ++i) {
+        const double wayBack =
+            std::hypot(back[i].position.x - starts[i].x, back[i].position.y - starts[i].y);
+        if (there[i].is_found && there[i].error < kMostResidue && back[i].is_found &&
+            wayBack <= kLongestWayBack) {
+            found.push_back(corners[i]);
+            found.back().places.current = {ends[i].x, ends[i].y};
+        }
+    }
+    corners = std::move(found);
 }
 
 std::optional<Homography> GroundFlow::find(const Rectangle& region, const Rectangle& surroundings,
@@ -146,7 +177,7 @@ std::optional<Homography> GroundFlow::find(const Rectangle& region, const Rectan
     follow(corners, offset);
     if (corners.size() < fewest) return std::nullopt;
 
-    const cv::Point2d middle(_previous.cols / 2.0, _previous.rows / 2.0);
+    const cv::Point2d middle(_previous.level_width(0) / 2.0, _previous.level_height(0) / 2.0);
     const auto support = [&](const cv::Matx33d& transform) {
         double sum = 0;
         for (const Corner& corner : corners) {
@@ -160,7 +191,9 @@ std::optional<Homography> GroundFlow::find(const Rectangle& region, const Rectan
     const auto any = [&]() -> const Pair& { return corners[random() % corners.size()].places; };
     cv::Matx33d best = cv::Matx33d::eye();
     double most = support(best);
-    for (int trial = 0; trial < kTrials; ++trial) {
+    double everyone = 0;
+    for (const Corner& corner : corners) everyone += corner.trust;
+    for (int trial = 0; trial < kTrials && most < kClearMajority * everyone; ++trial) {
         const Pair& first = any();
         const auto motion = motionOf(first, any());
         if (!motion) continue;

@@ -5,9 +5,9 @@
 #include <vector>
 
 #include "core/src/vision/tracking/registration/Consensus.h"
+#include "libs/imagecore/pyramid/tic_dyadic_pyramid.h"
 #include "quarnel/image/Homography.h"
 #include "quarnel/image/Mask.h"
-#include "quarnel/vision/FeatureTracker.h"
 
 namespace quarnel::vision::stabilization {
 
@@ -16,9 +16,9 @@ namespace quarnel::vision::stabilization {
 class GroundFlow {
 public:
     /// Makes the current image the previous one, and takes a new one.
-    bool push(const Image& working);
+    void push(const Image& working);
     /// Corners are followed where it is true. As large as the images, or 0 x 0 for none.
-    bool setMask(const Mask& mask);
+    void setMask(const Mask& mask);
     /// Forgets what was seen to move by itself.
     void forget() { _strangeness.release(); }
 
@@ -35,19 +35,24 @@ private:
         double trust;  ///< That it belongs to the ground: 0 to 1.
     };
 
+    /// Makes a picture in which neither brightness nor contrast differs from place to place.
+    void evenOut(const cv::Mat& grey, cv::Mat even);
     std::vector<Corner> choose(const Rectangle& surroundings);
     /// Drops the corners that are not found again.
-    void follow(std::vector<Corner>& corners, const Point<double>& offset);
+    void follow(std::vector<Corner>& corners, const Point<double>& offset) const;
     std::vector<Pair> groundNear(const cv::Matx33d& transform, const std::vector<Corner>& corners,
                                  const Rectangle& region) const;
     void learn(const cv::Matx33d& transform, const std::vector<Corner>& corners,
                const std::vector<Pair>& ground);
 
-    FeatureTracker _tracker;
-    cv::Mat _previous;
-    cv::Mat _current;
-    cv::Mat _mask;
+    tic_grey_pyramid _previous;
+    tic_grey_pyramid _current;
+    cv::Mat _mask;         ///< Of half the size.
     cv::Mat _strangeness;  ///< By cell, how often what is there moved unlike the ground: 0 to 1.
+    // Kept for their memory only.
+    cv::Mat _means;
+    cv::Mat _squares;
+    cv::Mat1f _response;
 };
 
 }  // namespace quarnel::vision::stabilization

@@ -46,7 +46,8 @@ bool MotionEstimator::initialize(KLTTracker::MotionModelEnum model) {
 bool MotionEstimator::push(const Image& working) {
     std::swap(_previous, _current);
     _size = working.getSize();
-    return _ground.push(working) && _current.buildGaussianPyramid(working, kLevels);
+    _ground.push(working);
+    return _current.buildGaussianPyramid(working, kLevels);
 }
 
 auto MotionEstimator::placeMiddle() const -> Placement {

@@ -15,7 +15,8 @@ public:
     bool initialize(KLTTracker::MotionModelEnum model);
     void setModel(KLTTracker::MotionModelEnum model) { _tracker.setMotionModel(model); }
     bool setMask(const Mask& mask) {
-        return _ground.setMask(mask) && _tracker.setTemplateMask(mask);
+        _ground.setMask(mask);
+        return _tracker.setTemplateMask(mask);
     }
     /// What comes next is another scene.
     void forget() { _ground.forget(); }
