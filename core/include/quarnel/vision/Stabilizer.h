@@ -97,7 +97,8 @@ public:
     double getStabilizationStrength() const { return _strength; }
     void setDetectSceneChange(bool enabled) { _detectSceneChange = enabled; }
     bool getDetectSceneChange() const { return _detectSceneChange; }
-    /// The least correlation between frames of one scene: 0 to 1, at first 0.8.
+    /// The least correlation between frames of one scene: 0 to 1, at first 0.8. Behind large things
+    /// in a fast pan they correlate less, and are of one scene where the ground is found again.
     bool setSceneChangeThreshold(double threshold);
     double getSceneChangeThreshold() const { return _sceneChangeThreshold; }
     /// Motion is measured where the mask is true. It has the frames' size, or 0 x 0 for none.

@@ -18,7 +18,7 @@ namespace {
 /// corners are found as well as in the whole one.
 constexpr int kCell = 6;
 /// The side of the patch around a corner.
-constexpr int kPatch = 13;
+constexpr int kPatch = 15;
 constexpr int kLevels = 4;
 constexpr int kIterations = 10;
 constexpr float kLeastStep = 0.02F;
@@ -43,6 +43,12 @@ constexpr double kMostZoom = 0.15;
 constexpr double kCalmBonus = 0.1;
 constexpr std::size_t kFewestCorners = 8;
 constexpr double kLeastShare = 0.15;
+/// Where no more agree, the camera may have moved farther than corners are surely followed from
+/// rest, in pixels.
+constexpr double kClearShare = 0.5;
+constexpr double kSurelyFollowed = 8;
+/// Coarser levels would show little of the ground between things that move.
+constexpr int kPlacingLevel = 1;
 
 /// The similarity that two corners give, if a camera can move so between frames.
 std::optional<cv::Matx33d> motionOf(const Pair& a, const Pair& b) {
@@ -141,16 +147,16 @@ auto GroundFlow::choose(const Rectangle& surroundings) -> std::vector<Corner> {
     return corners;
 }
 
-void GroundFlow::follow(std::vector<Corner>& corners, const Point<double>& offset) const {
+auto GroundFlow::follow(const std::vector<Corner>& corners, const cv::Point2d& offset,
+                        int topLevel) const -> std::vector<Corner> {
     std::vector<tic_ipp_point_32f> starts, guesses, ends;
     for (const Corner& corner : corners) {
         const cv::Point2f start = corner.places.reference;
-        const cv::Point2f guess =
-            corner.places.reference + cv::Point2d(offset.getX(), offset.getY());
+        const cv::Point2f guess = corner.places.reference + offset;
         starts.push_back({start.x, start.y});
         guesses.push_back({guess.x, guess.y});
     }
-    tic_ipp::point_search search{kPatch, kLevels - 1, kIterations, kLeastStep};
+    tic_ipp::point_search search{kPatch, topLevel, kIterations, kLeastStep};
     const auto there = tic_ipp::follow_points(_previous, _current, search, starts, guesses);
     for (const tic_ipp::found_point& point : there) ends.push_back(point.position);
     search.top_level = 0;  // A corner that was followed rightly starts its way back at the goal.
@@ -166,17 +172,19 @@ void GroundFlow::follow(std::vector<Corner>& corners, const Point<double>& offse
             found.back().places.current = {ends[i].x, ends[i].y};
         }
     }
-    corners = std::move(found);
+    return found;
 }
 
-std::optional<Homography> GroundFlow::find(const Rectangle& region, const Rectangle& surroundings,
-                                           const Point<double>& offset) {
-    std::vector<Corner> corners = choose(surroundings);
-    const std::size_t fewest =
-        std::max(kFewestCorners, static_cast<std::size_t>(kLeastShare * corners.size()));
-    follow(corners, offset);
-    if (corners.size() < fewest) return std::nullopt;
+cv::Point2d GroundFlow::placeCurrent() const {
+    cv::Mat previous, current, window;
+    tic_ipp::mat(_previous[kPlacingLevel]).convertTo(previous, CV_32F, 1, -128);
+    tic_ipp::mat(_current[kPlacingLevel]).convertTo(current, CV_32F, 1, -128);
+    if (std::min(previous.cols, previous.rows) < 2) return {};
+    cv::createHanningWindow(window, previous.size(), CV_32F);
+    return cv::phaseCorrelate(previous, current, window) * (1 << kPlacingLevel);
+}
 
+auto GroundFlow::agreeOn(std::vector<Corner> corners) const -> Agreement {
     const cv::Point2d middle(_previous.level_width(0) / 2.0, _previous.level_height(0) / 2.0);
     const auto support = [&](const cv::Matx33d& transform) {
         double sum = 0;
@@ -193,7 +201,7 @@ std::optional<Homography> GroundFlow::find(const Rectangle& region, const Rectan
     double most = support(best);
     double everyone = 0;
     for (const Corner& corner : corners) everyone += corner.trust;
-    for (int trial = 0; trial < kTrials && most < kClearMajority * everyone; ++trial) {
+    for (int trial = 0; most < kClearMajority * everyone && trial < kTrials; ++trial) {
         const Pair& first = any();
         const auto motion = motionOf(first, any());
         if (!motion) continue;
@@ -202,15 +210,30 @@ std::optional<Homography> GroundFlow::find(const Rectangle& region, const Rectan
             best = *motion;
         }
     }
+    return {std::move(corners), best, most};
+}
 
+auto GroundFlow::find(const Rectangle& region, const Rectangle& surroundings)
+    -> std::optional<Ground> {
+    const std::vector<Corner> chosen = choose(surroundings);
+    const auto all = static_cast<double>(chosen.size());
+    Agreement agreement = agreeOn(follow(chosen, {}, kLevels - 1));
+    if (agreement.support < kClearShare * all) {
+        if (const cv::Point2d place = placeCurrent(); cv::norm(place) > kSurelyFollowed) {
+            Agreement other = agreeOn(follow(chosen, place, kPlacingLevel));
+            if (other.support > agreement.support) agreement = std::move(other);
+        }
+    }
+
+    const auto& [corners, start, support] = agreement;
     const auto agree = std::ranges::count_if(
-        corners, [&](const Corner& corner) { return errorOf(best, corner.places) <= kTolerance; });
-    if (agree < static_cast<std::ptrdiff_t>(fewest)) return std::nullopt;
-    const std::vector<Pair> ground = groundNear(best, corners, region);
-    best = Consensus(best, ground, ImageRegistrar::SIMILARITY).getTransform();
+        corners, [&](const Corner& corner) { return errorOf(start, corner.places) <= kTolerance; });
+    if (agree < std::max<double>(kFewestCorners, kLeastShare * all)) return std::nullopt;
+    const std::vector<Pair> ground = groundNear(start, corners, region);
+    const cv::Matx33d best = Consensus(start, ground, ImageRegistrar::SIMILARITY).getTransform();
     learn(best, corners, ground);
-    Homography result;
-    result.setRealValues(best.val, 3, 3, Homography::ROW_MAJOR);
+    Ground result{{}, agree / all};
+    result.toPrevious.setRealValues(best.val, 3, 3, Homography::ROW_MAJOR);
     return result;
 }
 

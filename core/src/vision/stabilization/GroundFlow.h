@@ -22,11 +22,14 @@ public:
     /// Forgets what was seen to move by itself.
     void forget() { _strangeness.release(); }
 
+    struct Ground {
+        Homography toPrevious;
+        double share;  ///< Of the corners: those that agree.
+    };
     /// The similarity that maps the current image into the previous one. Corners all over
     /// `surroundings` tell which of several motions is the camera's, and those in `region` how it
-    /// moved exactly. They are sought `offset` from where they were. Nothing if too few agree.
-    std::optional<Homography> find(const Rectangle& region, const Rectangle& surroundings,
-                                   const Point<double>& offset);
+    /// moved exactly. Nothing if too few agree.
+    std::optional<Ground> find(const Rectangle& region, const Rectangle& surroundings);
 
 private:
     struct Corner {
@@ -38,8 +41,18 @@ private:
     /// Makes a picture in which neither brightness nor contrast differs from place to place.
     void evenOut(const cv::Mat& grey, cv::Mat even);
     std::vector<Corner> choose(const Rectangle& surroundings);
-    /// Drops the corners that are not found again.
-    void follow(std::vector<Corner>& corners, const Point<double>& offset) const;
+    /// Those that are found again, when sought `offset` from where they were, from a level on.
+    std::vector<Corner> follow(const std::vector<Corner>& corners, const cv::Point2d& offset,
+                               int topLevel) const;
+    /// About how far the current image shows things from where they were.
+    cv::Point2d placeCurrent() const;
+    struct Agreement {
+        std::vector<Corner> corners;
+        cv::Matx33d toPrevious;
+        double support;  ///< About as many corners as agree.
+    };
+    /// The motion that most corners agree on.
+    Agreement agreeOn(std::vector<Corner> corners) const;
     std::vector<Pair> groundNear(const cv::Matx33d& transform, const std::vector<Corner>& corners,
                                  const Rectangle& region) const;
     void learn(const cv::Matx33d& transform, const std::vector<Corner>& corners,

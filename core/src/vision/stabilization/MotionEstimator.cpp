@@ -25,6 +25,10 @@ constexpr double kMostUnfinishedError = 12;
 /// at least so well there.
 constexpr double kPlacementError = 6;
 constexpr double kClearCorrelation = 0.8;
+/// A scene is the same if so large a share of its corners moved by so many pixels as one. Across a
+/// cut only burned-in text agrees as well, and it stands still.
+constexpr double kSceneShare = 0.2;
+constexpr double kSceneMove = 4;
 
 /// A frame so wide that the margins would take all its rows keeps a third of them.
 Rectangle middleOf(const Size& size) {
@@ -76,16 +80,13 @@ auto MotionEstimator::placeMiddle() const -> Placement {
 
 std::optional<Motion> MotionEstimator::estimate(const Rectangle& region,
                                                 const Rectangle& surroundings,
-                                                const Placement& placement) {
-    std::optional<Homography> toPrevious = _ground.find(region, surroundings, {});
-    if (!toPrevious && std::hypot(placement.x, placement.y) > kSurelyFollowed) {
-        toPrevious = _ground.find(region, surroundings, {-placement.x, -placement.y});
-    }
-    if (!toPrevious) toPrevious = alignAll(region, placement);
+                                                const Placement& placement, bool seemDifferent) {
+    const auto ground = _ground.find(region, surroundings);
+    if (seemDifferent && !(ground && hasSurelyMoved(*ground))) return std::nullopt;
+    const auto toPrevious = ground ? ground->toPrevious : alignAll(region, placement);
     if (!toPrevious) return std::nullopt;
 
-    const double x = _size.getWidth() / 2.0;
-    const double y = _size.getHeight() / 2.0;
+    const auto [x, y] = std::pair(getMiddle().getX(), getMiddle().getY());
     Motion motion = matrixToMotion(translation(-x, -y) * *toPrevious * translation(x, y));
     if (_tracker.getMotionModel() == KLTTracker::TRANSLATION) motion.angle = 0;
     return motion;
@@ -103,11 +104,15 @@ std::optional<Homography> MotionEstimator::alignAll(const Rectangle& region,
     return best->toPrevious;
 }
 
+bool MotionEstimator::hasSurelyMoved(const GroundFlow::Ground& ground) const {
+    const double way = (ground.toPrevious * getMiddle() - getMiddle()).getLength();
+    return ground.share >= kSceneShare && way >= kSceneMove;
+}
+
 bool MotionEstimator::agrees(const Alignment& alignment, const Placement& placement) const {
-    const Point<double> middle(_size.getWidth() / 2.0, _size.getHeight() / 2.0);
-    const Point<double> placed = middle + Point<double>(placement.x, placement.y);
+    const Point<double> placed = getMiddle() + Point<double>(placement.x, placement.y);
     return placement.correlation < kClearCorrelation ||
-           (alignment.toPrevious * middle - placed).getLength() <= kPlacementError;
+           (alignment.toPrevious * getMiddle() - placed).getLength() <= kPlacementError;
 }
 
 auto MotionEstimator::align(const Rectangle& region, const Homography& start)

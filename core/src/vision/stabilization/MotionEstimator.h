@@ -31,20 +31,24 @@ public:
     };
     Placement placeMiddle() const;
     /// What maps `region` of the current image into the previous one. What `surroundings` shows
-    /// helps to tell the camera's motion from that of things in the picture.
+    /// helps to tell the camera's motion from that of things in the picture. Where the images
+    /// seem to show different scenes, only ground that surely moved tells otherwise.
     std::optional<Motion> estimate(const Rectangle& region, const Rectangle& surroundings,
-                                   const Placement& placement);
+                                   const Placement& placement, bool seemDifferent);
 
 private:
     struct Alignment {
         Homography toPrevious;
         double error;
     };
+    bool hasSurelyMoved(const GroundFlow::Ground& ground) const;
     /// Or whether the placement is too vague to tell.
     bool agrees(const Alignment& alignment, const Placement& placement) const;
     std::optional<Alignment> align(const Rectangle& region, const Homography& start);
     /// For pictures without corners.
     std::optional<Homography> alignAll(const Rectangle& region, const Placement& placement);
+
+    Point<double> getMiddle() const { return {_size.getWidth() / 2.0, _size.getHeight() / 2.0}; }
 
     GroundFlow _ground;
     KLTTracker _tracker;

@@ -290,13 +290,12 @@ bool Stabilizer::track(const Image& working) {
         return true;
     }
     const auto placement = state.estimator.placeMiddle();
-    if (_detectSceneChange && placement.correlation < _sceneChangeThreshold) return false;
-
+    const bool seemsCut = _detectSceneChange && placement.correlation < _sceneChangeThreshold;
     const Rectangle region =
         truncated(_region.getX() * state.scaleX(), _region.getY() * state.scaleY(),
                   _region.getWidth() * state.scaleX(), _region.getHeight() * state.scaleY());
     const auto step = state.estimator.estimate(
-        region, _regionFollowsFrame ? planes::bounds(working) : region, placement);
+        region, _regionFollowsFrame ? planes::bounds(working) : region, placement, seemsCut);
     if (!step) return false;
 
     const Motion before = state.path.correction();

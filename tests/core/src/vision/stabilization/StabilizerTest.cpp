@@ -182,6 +182,27 @@ TEST_F(StabilizerTest, AStillViewStaysStillBehindWhatPasses) {
     }
 }
 
+// As when a camera swings along behind walkers.
+TEST_F(StabilizerTest, FollowsAFastPanBehindLargeThings) {
+    stabilizer.setStabilizationMode(Stabilizer::LOCK);
+    stabilizer.setStabilizationStrength(1);
+    stabilizer.setMaximumCorrection(1);
+    const GreyFrame walkers("building.jpg");
+    for (const int step : {16, 24, 32}) {
+        stabilizer.clearHistory();
+        for (int i = 0; i * step <= 200; ++i) {
+            View frame(scene, i * step, 100);
+            for (const int left : {60, 200, 290}) {
+                const Rectangle walker(100 + left, 100, Size(50, 220));
+                ASSERT_TRUE(walkers.copy(frame, walker, Point<int>(left + 3 * i, 40)));
+            }
+            Homography correction;
+            ASSERT_EQ(stabilizer.stabilize(correction, frame), SUCCESS) << i * step;
+            EXPECT_NEAR(correction(0, 2) * 400 / 256, i * step, 1);
+        }
+    }
+}
+
 // 640 x 360 and 1280 x 960 are as usual as 640 x 480 and 1280 x 720.
 TEST_F(StabilizerTest, PixelsOfUsualWidthsAreSquare) {
     stabilizer.setStabilizationStrength(1);
