@@ -4,7 +4,6 @@
 #include <numeric>
 
 #include "libs/checks/Check.h"
-#include "libs/multiview/estimation/Chance.h"
 
 namespace Tessel {
 
@@ -31,28 +30,19 @@ bool RANSACBase::run() {
         fitSample(a, b);
         updateIterationLimit();
     }
+    if (_inliers.empty()) return false;
     improveBest(a, b);
-    return isCredible();
+    return isCredible(Evidence(_pairs, _bestError, {_sigma, _threshold, errorDimensions()}));
 }
 
-// The sample fits by itself.
-bool RANSACBase::isBeyondChance() const {
-    return IsBeyondChance(numInliers() - _sampleSize, _numNear - _sampleSize,
-                          std::max(chanceWithin(kNear), chanceSeen()), _numHypotheses);
+bool RANSACBase::isBeyondChance(const Evidence& evidence) const {
+    // The improvements have chosen anew among the best.
+    const double choices = hasMajority() ? 1 : kImprovements;
+    return evidence.isBeyondChance(_sampleSize, choices * _numHypotheses);
 }
 
 bool RANSACBase::areMostInliers() const {
     return 3 * (numInliers() - _sampleSize) >= 2 * (std::ssize(_pairs) - _sampleSize);
-}
-
-// Where all points lie near a line, as on a road, no mismatch can miss by much, and more of them
-// are inliers than elsewhere. Few mismatches say little: this is the lower end of Wilson's
-// interval.
-double RANSACBase::chanceSeen() const {
-    constexpr double kDeviations = 4, kSquare = kDeviations * kDeviations;
-    const double near = _mismatches.near, inliers = _mismatches.inliers;
-    const double spread = std::sqrt(inliers * (1 - inliers / std::max(near, 1.0)) + kSquare / 4);
-    return (inliers + kSquare / 2 - kDeviations * spread) / (near + kSquare);
 }
 
 void RANSACBase::getInlierMask(std::vector<bool>& mask) const {
@@ -99,7 +89,7 @@ void RANSACBase::improveBest(Points& a, Points& b) {
     const int searched = _numHypotheses;
     std::vector<bool> isInlier;
     for (int i = 0; i < kImprovements; ++i) {
-        if (numInliers() <= _sampleSize || 2 * numInliers() > std::ssize(_pairs)) break;
+        if (numInliers() <= _sampleSize || hasMajority()) break;
         getInlierMask(isInlier);
         std::partition(_permutation.begin(), _permutation.end(),
                        [&](int match) { return isInlier[match]; });

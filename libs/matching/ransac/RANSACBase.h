@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "libs/matching/features/MatchSet.h"
+#include "libs/matching/ransac/Evidence.h"
 #include "libs/numerics/tnl_matrix.h"
 
 namespace Tessel {
@@ -49,20 +50,15 @@ public:
     virtual std::string modelName() const = 0;
 
 protected:
-    /// The positions of a match in the two views.
-    struct Pair {
-        tnl_vector_2 a;
-        tnl_vector_2 b;
-        double weight;  ///< Of its squared error: one over the squared scale.
-    };
+    using Pair = MatchedPoints;
     using Points = std::vector<tnl_vector_2>;
 
     explicit RANSACBase(int sampleSize) : _sampleSize(sampleSize) {}
 
-    /// The chance that a mismatch whose squared error is below `times` the threshold is an inlier.
-    virtual double chanceWithin(double times) const = 0;
-    virtual bool isCredible() const { return isBeyondChance(); }
-    bool isBeyondChance() const;
+    /// 1 when errors are distances from a line, and 2 from a point.
+    virtual int errorDimensions() const = 0;
+    virtual bool isCredible(const Evidence& evidence) const { return isBeyondChance(evidence); }
+    bool isBeyondChance(const Evidence& evidence) const;
     /// Whether two in three of the matches beyond one sample agree with it.
     bool areMostInliers() const;
     std::vector<Pair> inlierPairs() const;
@@ -73,28 +69,16 @@ protected:
     virtual void fitSample(const Points& a, const Points& b) = 0;
 
     /// Scores the hypothesis whose weighted squared error is `error(pair)`. True when it has
-    /// become the best.
+    /// become the best, of which a copy of `error` is kept.
     template <class Error>
     bool keepBest(const Error& error);
 
 private:
-    /// Mismatches lie as densely near an inlier's place as on it; matches do not.
-    static constexpr double kNear = 9;
-
-    /// Matches that miss by up to `kNear` times as much as an inlier, and the inliers among them.
-    struct Hits {
-        int near = 0;
-        int inliers = 0;
-    };
-
-    template <class Error>
-    Hits hitsOfMismatches(const Error& error) const;
-    /// The least that `_mismatches` let one expect for `chanceWithin(kNear)`.
-    double chanceSeen() const;
     bool gatherPairs();
     /// From the first `pool` matches of `_permutation`.
     void drawSample(std::size_t pool, Points& a, Points& b);
     void improveBest(Points& a, Points& b);
+    bool hasMajority() const { return 2 * numInliers() > std::ssize(_pairs); }
     void updateIterationLimit();
 
     const int _sampleSize;
@@ -112,8 +96,7 @@ private:
     double _threshold = 0;
     double _bestScore = std::numeric_limits<double>::max();
     std::vector<int> _inliers;
-    int _numNear = 0;  ///< The inliers, and the matches that miss by up to `kNear` times as much.
-    Hits _mismatches;  ///< Those of the best relation among points that were paired at random.
+    Evidence::SquaredError _bestError;
 };
 
 template <class Error>
@@ -132,32 +115,11 @@ bool RANSACBase::keepBest(const Error& error) {
 
     _bestScore = score;
     _inliers.clear();
-    _numNear = 0;
     for (int match = 0; match < std::ssize(_pairs); ++match) {
-        const double squared = error(_pairs[match]);
-        if (squared < _threshold) _inliers.push_back(match);
-        _numNear += squared < kNear * _threshold;
+        if (error(_pairs[match]) < _threshold) _inliers.push_back(match);
     }
-    _mismatches = hitsOfMismatches(error);
+    _bestError = error;
     return true;
-}
-
-template <class Error>
-RANSACBase::Hits RANSACBase::hitsOfMismatches(const Error& error) const {
-    const std::size_t size = _pairs.size();
-    constexpr std::size_t kEnough = 6000;
-    const std::size_t count = std::min({20 * size, size * (size - 1) / 2, kEnough});
-    std::minstd_rand0 random;
-    Hits hits;
-    for (std::size_t i = 0; i < count; ++i) {
-        const Pair& a = _pairs[random() % size];
-        const Pair& b = _pairs[random() % size];
-        if (&a >= &b) continue;  // Two near points would count twice.
-        const double squared = error(Pair{a.a, b.b, a.weight});
-        hits.near += squared < kNear * _threshold;
-        hits.inliers += squared < _threshold;
-    }
-    return hits;
 }
 
 }  // namespace Tessel

@@ -35,14 +35,14 @@ void RANSACHomography::fitSample(const Points& a, const Points& b) {
     if (!(AreaRatio(H, a[0]) >= kLeastAreaRatio)) H.setIdentity();
 
     const MultiView::HomographyTransferDistance transfer(H);
-    if (keepBest([&](const Pair& pair) { return pair.weight * transfer(pair.a, pair.b); })) {
+    if (keepBest([transfer](const Pair& pair) { return pair.weight * transfer(pair.a, pair.b); })) {
         _bestHomography = H;
     }
 }
 
-// A short list has too few matches to judge by how densely others lie.
-bool RANSACHomography::isCredible() const {
-    if (!areMostInliers() && !isBeyondChance()) return false;
+// A few matches that move alike are hardly mismatches, but too few to exclude it.
+bool RANSACHomography::isCredible(const Evidence& evidence) const {
+    if (!(areMostInliers() && evidence.moveAlike()) && !isBeyondChance(evidence)) return false;
     std::vector<tnl_vector_3> a, b;
     for (const Pair& pair : inlierPairs()) {
         a.push_back(tmv_homogenize(pair.a));
@@ -60,7 +60,8 @@ double RANSACEpipolar::inlierThreshold(double sigma) const {
 void RANSACEpipolar::fitSample(const Points& a, const Points& b) {
     for (const tnl_matrix_3x3& F : Epipolar7ptAlgo::ComputeF(a, b)) {
         const MultiView::EpipolarSampsonDistance sampson(F);
-        if (keepBest([&](const Pair& pair) { return pair.weight * sampson(pair.a, pair.b); })) {
+        if (keepBest(
+                [sampson](const Pair& pair) { return pair.weight * sampson(pair.a, pair.b); })) {
             _bestFundamental = F;
         }
     }
@@ -75,8 +76,8 @@ void RANSACLowParallax::fitSample(const Points& a, const Points& b) {
     const MultiView::HomographyTransferDistance transfer(H);
     for (const tnl_matrix_3x3& F : Epipolar7ptAlgo::ComputeF(a, b)) {
         const MultiView::EpipolarSampsonDistance sampson(F);
-        const auto error = [&](const Pair& pair) {
-            const bool near = transfer(pair.a, pair.b) < _maxParallax * _maxParallax;
+        const auto error = [=, bound = _maxParallax * _maxParallax](const Pair& pair) {
+            const bool near = transfer(pair.a, pair.b) < bound;
             return near ? pair.weight * sampson(pair.a, pair.b) : HUGE_VAL;
         };
         if (keepBest(error)) {

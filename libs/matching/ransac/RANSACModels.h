@@ -16,10 +16,9 @@ public:
 
 private:
     double inlierThreshold(double sigma) const override;
-    /// Errors lie in a plane, where the area grows with the squared distance.
-    double chanceWithin(double times) const override { return 1 / times; }
+    int errorDimensions() const override { return 2; }
     void fitSample(const Points& a, const Points& b) override;
-    bool isCredible() const override;
+    bool isCredible(const Evidence& evidence) const override;
 
     tnl_matrix_3x3 _bestHomography = tnl_matrix_3x3::Identity();
 };
@@ -35,8 +34,7 @@ public:
 
 protected:
     double inlierThreshold(double sigma) const override;
-    /// Errors are distances from a line.
-    double chanceWithin(double times) const override { return 1 / std::sqrt(times); }
+    int errorDimensions() const override { return 1; }
     void fitSample(const Points& a, const Points& b) override;
 
     tnl_matrix_3x3 _bestFundamental = tnl_matrix_3x3::Zero();

@@ -88,7 +88,7 @@ struct Probe : RANSACBase {
     }
     std::string modelName() const override { return "probe"; }
     double inlierThreshold(double) const override { return 1; }
-    double chanceWithin(double times) const override { return 1 / times; }
+    int errorDimensions() const override { return 1; }
     void fitSample(const Points& a, const Points&) override {
         samples.emplace_back();
         for (const tnl_vector_2& point : a) samples.back().push_back(point.x());
@@ -184,12 +184,13 @@ TEST(RANSACHomography, TellsARelationFromMismatches) {
 }
 
 TEST(RANSACHomography, BelievesAShortListThatAgrees) {
-    for (const int count : {6, 8, 12}) {
+    for (const auto& [related, mismatches] : {std::pair(6, 0), {8, 0}, {12, 0}, {10, 10}}) {
         Scene scene;
-        scene.addPlanar(count, 0.3);
+        scene.addPlanar(related, 0.3);
+        for (int i = 0; i < mismatches; ++i) scene.add(scene.anywhere(), scene.anywhere());
         RANSACHomography ransac;
         ransac.setMatches(scene.matches);
-        EXPECT_TRUE(ransac.run()) << count;
+        EXPECT_TRUE(ransac.run()) << related;
     }
 }
 
@@ -239,6 +240,34 @@ TEST(RANSACEpipolar, FindsAFifthOfTheMatches) {
         const std::vector<int> inliers = inliersOf(ransac, scene);
         EXPECT_GT(std::ranges::count_if(inliers, [](int match) { return match < 400; }), 360);
     }
+}
+
+TEST(RANSACEpipolar, TellsMatchesFromMismatchesThatASearchKeptNear) {
+    struct Case {
+        int related, mismatches;
+        float scale;  // Of a feature, and so of its tolerance.
+    };
+    for (const Case c :
+         {Case{12, 0, 1}, {15, 0, 1}, {60, 140, 1}, {0, 1000, 1}, {0, 1000, 2}, {0, 300, 5}}) {
+        Scene scene;
+        scene.addRelief(c.related, -30, 30);
+        for (int i = 0; i < c.mismatches; ++i) {
+            const tnl_vector_2 a = scene.anywhere(), b = tmv_transfer(kTruth, a);
+            const tnl_vector_2 miss(scene.uniform(-15, 15), scene.uniform(-15, 15));
+            scene.add(a, b + miss, c.scale);
+        }
+        RANSACEpipolar ransac;
+        ransac.setMatches(scene.matches);
+        EXPECT_EQ(ransac.run(), c.related > 0) << c.mismatches << " at scale " << c.scale;
+    }
+}
+
+TEST(RANSACEpipolar, BelievesTheMatchesOfAPlane) {
+    Scene scene;
+    scene.addPlanar(20, 0.5);
+    RANSACEpipolar ransac;
+    ransac.setMatches(scene.matches);
+    EXPECT_TRUE(ransac.run());
 }
 
 TEST(RANSACEpipolar, TakesNoMismatchesInAStripForARelation) {
