@@ -50,6 +50,11 @@ int conv_valid(const image& a, const image& b, const image& dst) {
 }
 
 int min_eigen_val(const image& src, const image& dst, int kernel, int aperture, int window) {
+    return min_eigen_val_of_part(src, src.bounds(), dst, kernel, aperture, window);
+}
+
+int min_eigen_val_of_part(const image& src, const tic_rectangle<int>& part, const image& dst,
+                          int kernel, int aperture, int window) {
     const auto is_allowed = [](int size) { return size == 3 || size == 5; };
     const bool scharr = kernel == tic_ipp_kernel_scharr && aperture == 3;
     if (!is_allowed(aperture) || !is_allowed(window)) return tic_ipp_bad_size;
@@ -61,14 +66,17 @@ int min_eigen_val(const image& src, const image& dst, int kernel, int aperture, 
         // OpenCV holds five floats for each pixel, which a band keeps in the processor's cache.
         constexpr int kBand = 64;
         const int margin = (aperture + window) / 2;
-        cv::Mat band;
-        for (int top = 0; top < pixels.rows; top += kBand) {
-            const int end = std::min(top + kBand, pixels.rows), first = std::max(top - margin, 0);
-            cv::cornerMinEigenVal(pixels.rowRange(first, std::min(end + margin, pixels.rows)), band,
-                                  window, scharr ? cv::FILTER_SCHARR : aperture,
-                                  cv::BORDER_REPLICATE);
-            band.rowRange(top - first, end - first)
-                .convertTo(values.rowRange(top, end), CV_32F, scale);
+        cv::Mat responses;
+        for (int top = 0; top < part.height(); top += kBand) {
+            const cv::Rect band(part.x0, part.y0 + top, part.width(),
+                                std::min(kBand, part.height() - top));
+            const cv::Rect read = cv::Rect(band.x - margin, band.y - margin,
+                                           band.width + 2 * margin, band.height + 2 * margin) &
+                                  cv::Rect({}, pixels.size());
+            cv::cornerMinEigenVal(pixels(read), responses, window,
+                                  scharr ? cv::FILTER_SCHARR : aperture, cv::BORDER_REPLICATE);
+            responses(band - read.tl())
+                .convertTo(values.rowRange(top, top + band.height), CV_32F, scale);
         }
     });
 }

@@ -29,6 +29,10 @@ int conv_valid(const image& a, const image& b, const image& dst);
 /// The smaller eigenvalue of the gradients' covariance, for intensities of 0 ... 255. The kernel is
 /// a `tic_ipp_kernel`; the aperture and the averaging window are 3 or 5.
 int min_eigen_val(const image& src, const image& dst, int kernel, int aperture, int window);
+/// The same for a part of an image, whose pixels around that part count too. `dst` is as large as
+/// `part`.
+int min_eigen_val_of_part(const image& src, const tic_rectangle<int>& part, const image& dst,
+                          int kernel, int aperture, int window);
 
 /// Smooth with the 5 x 5 binomial filter, mirroring at the border, to half or twice the size.
 int pyr_down(const image& src, const image& dst);

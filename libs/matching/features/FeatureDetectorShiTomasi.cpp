@@ -103,10 +103,9 @@ void FeatureDetectorShiTomasi::detectLevel(const tic_grey_image& image, Rectangl
     tic_float_image& response = _responses[level];
     response.resize(region.width(), region.height());
     // Filters refuse one channel picked out of wider pixels.
-    const tic_grey_image pixels = image.view(region);
-    const int status =
-        tic_ipp::min_eigen_val(pixels.has_adjacent_pixels() ? pixels : pixels.clone(), response,
-                               tic_ipp_kernel_sobel, _windowSize, _windowSize);
+    const tic_grey_image pixels = image.has_adjacent_pixels() ? image : image.clone();
+    const int status = tic_ipp::min_eigen_val_of_part(
+        pixels, region, response, tic_ipp_kernel_sobel, _windowSize, _windowSize);
     if (!QUARNEL_CHECK(status == tic_ipp_ok)) return;
     std::vector<tic_corner_candidate> candidates;
     tic_find_local_maxima(response, _quality, 1, candidates);
