@@ -3,6 +3,7 @@
 #include <Eigen/Geometry>
 #include <Eigen/LU>
 #include <cmath>
+#include <limits>
 
 #include "libs/imagecore/ops/tic_convert.h"
 #include "libs/imagecore/ops/tic_crop.h"
@@ -118,32 +119,40 @@ bool tic_image_aligner::prepare(const tic_rectangle<int>& area) {
     return true;
 }
 
-bool tic_image_aligner::compute_error(const tic_rectangle<int>& area,
-                                      const tnl_matrix_3x3& image_to_template,
-                                      tic_float_image& error) const {
+/// Gives the pixels that the image does not show neither an error nor a weight, and returns how
+/// many it does show.
+std::int64_t tic_image_aligner::compare(const tic_rectangle<int>& area,
+                                        const tnl_matrix_3x3& image_to_template,
+                                        tic_float_image& error, tic_float_image& shown) const {
     const auto motion = tic_motion_model::create(model);
     motion->set_from_matrix(image_to_template);
     const auto warp = model == tic_motion_translation ? tic_warp_translation_32f_C1
                       : model == tic_motion_rigid     ? tic_warp_rotation_32f_C1
                                                       : tic_warp_affine_32f_C1;
-    error.fill(0);
+    error.fill(std::numeric_limits<double>::quiet_NaN());
     try {
         warp(image, tic_rectangle<int>::intersect(image_rect, image.bounds()), error,
              error.bounds(), *motion, tic_linear);
     } catch (const tic_ipp_exception&) {
-        return false;
+        return 0;
     }
-    values(error) -= values(template_image.view(area));
-    if (!weights.empty()) values(error) *= values(weights);
-    return true;
+    const pixel_map errors = values(error);
+    const std::int64_t count = errors.isFinite().count();
+    values(shown) = errors.isFinite().cast<float>();
+    values(error) = errors.isFinite().select(errors - values(template_image.view(area)), 0.0F);
+    if (!weights.empty()) {
+        values(error) *= values(weights);
+        values(shown) *= values(weights);
+    }
+    return count;
 }
 
-tnl_vector tic_image_aligner::solve_step(const tic_float_image& error) const {
+tnl_vector tic_image_aligner::compute_gradient(const tic_float_image& error) const {
     tnl_vector gradient(steepest_descent.size());
     for (int k = 0; k < gradient.size(); ++k) {
         gradient[k] = dot(steepest_descent[k], error) / kSobelGain;
     }
-    return -(inverse_normal_matrix * gradient);
+    return gradient;
 }
 
 bool tic_image_aligner::align(tnl_matrix_3x3& transform) {
@@ -158,12 +167,17 @@ bool tic_image_aligner::align(tnl_matrix_3x3& transform) {
     const tnl_matrix_3x3 centre = translation(area.width() * 0.5, area.height() * 0.5);
     const tnl_matrix_3x3 centred_to_template = translation(area.x0, area.y0) * centre;
     tnl_matrix_3x3 centred_to_image = transform * centred_to_template;
-    tic_float_image error(area.width(), area.height());
+    tic_float_image error(area.width(), area.height()), shown(area.width(), area.height());
     for (int iteration = 0; iteration < std::max(max_iterations, 1); ++iteration) {
-        if (!compute_error(area, centre * centred_to_image.inverse(), error)) return false;
-        const tnl_vector step = solve_step(error);
+        const std::int64_t count = compare(area, centre * centred_to_image.inverse(), error, shown);
+        if (count == 0) return false;
+        tnl_matrix inverse = inverse_normal_matrix;
+        const bool is_cut = count < static_cast<std::int64_t>(error.size());
+        if (is_cut && !invert(compute_normal_matrix(steepest_descent, shown), inverse))
+            return false;
+        const tnl_vector step = -(inverse * compute_gradient(error));
         if (!step.allFinite()) return false;
-        error_rms = std::sqrt(dot(error, error) / error.size()) * 255;
+        error_rms = std::sqrt(dot(error, error) / static_cast<double>(count)) * 255;
         centred_to_image *= increment(model, step);
         if (step.norm() <= kSmallestStep) break;
     }

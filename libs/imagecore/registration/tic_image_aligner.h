@@ -7,7 +7,8 @@
 
 /// Refines the map from a template's image to another image by inverse-compositional Gauss-Newton
 /// steps on the squared differences. Intensities are 0 ... 1. Images are shared, not copied, and
-/// their rectangles are clipped to them.
+/// their rectangles are clipped to them. A part of the template that the image does not show does
+/// not count.
 class tic_image_aligner {
 public:
     void set_template(const tic_float_image& pixels, const tic_rectangle<int>& rect) {
@@ -45,9 +46,9 @@ public:
 private:
     bool rectangles_fit() const;
     bool prepare(const tic_rectangle<int>& area);
-    bool compute_error(const tic_rectangle<int>& area, const tnl_matrix_3x3& image_to_template,
-                       tic_float_image& error) const;
-    tnl_vector solve_step(const tic_float_image& error) const;
+    std::int64_t compare(const tic_rectangle<int>& area, const tnl_matrix_3x3& image_to_template,
+                         tic_float_image& error, tic_float_image& shown) const;
+    tnl_vector compute_gradient(const tic_float_image& error) const;
 
     tic_float_image template_image;
     tic_float_image image;

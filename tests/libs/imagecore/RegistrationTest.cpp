@@ -233,6 +233,24 @@ TEST_F(Registration, TheAlignerRecoversAMapOfEachModel) {
     }
 }
 
+TEST_F(Registration, TheAlignerLeavesOutWhatTheImageDoesNotShow) {
+    // A part of the template moves out on the right.
+    const Rect atEdge(200, 48, 300, 180);
+    for (int model = 0; model < 4; ++model) {
+        const tnl_matrix_3x3 map =
+            model == 0 ? translation(14, -4.7) : similarity(1, 1, {150, 120}, {14, -4.7});
+        tic_multiscale_image_aligner aligner;
+        aligner.set_template(floatLevels(image), atEdge);
+        aligner.set_image(floatLevels(warped(image, map)), {0, 12, 300, 228});
+        aligner.set_model(model);
+        aligner.set_transform(translation(10, 0));
+        aligner.set_max_iterations(15);
+        ASSERT_TRUE(aligner.run());
+        EXPECT_LT(cornerError(aligner.get_transform(), map), 0.05) << model;
+        EXPECT_LT(aligner.get_error_rms(), 6) << model;
+    }
+}
+
 TEST_F(Registration, TheAlignerRefusesWhatItCannotDetermine) {
     const tic_float_image pixels = tic_to_float(image);
     tic_float_image stripes(300, 240);
