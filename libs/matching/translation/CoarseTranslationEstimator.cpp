@@ -19,6 +19,14 @@ double medianOfRowMedians(const tic_float_image& map) {
     return median(std::move(ofRows));
 }
 
+float highest(const tic_float_image& map) {
+    float value = map(0, 0);
+    for (int y = 0; y < map.height(); ++y) {
+        value = std::max(value, *std::max_element(map.row(y), map.row(y) + map.width()));
+    }
+    return value;
+}
+
 }  // namespace
 
 void CoarseTranslationEstimator::setImages(const tic_grey_image& A, const tic_grey_image& B) {
@@ -73,6 +81,8 @@ void CoarseTranslationEstimator::findPeak() {
     tic_find_local_maxima(_scoreMap, _medianScore, 1, peaks);
     if (peaks.empty()) return;
     std::ranges::stable_sort(peaks, std::greater(), &tic_corner_candidate::response);
+    // A better score beside the map's edge means that the true shift lies beyond it.
+    if (highest(_scoreMap) > peaks[0].response) return;
     const int u = peaks[0].x, v = peaks[0].y;
     _peak.bestScore = peaks[0].response;
     _peak.secondBestScore = peaks.size() > 1 ? peaks[1].response : 0;

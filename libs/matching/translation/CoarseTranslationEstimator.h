@@ -14,8 +14,9 @@ public:
     using ScoreMap = tnl_matrix_fixed<Eigen::Dynamic, Eigen::Dynamic, float>;
 
     enum ScoreType {
-        /// Of the overlap, within region and mask; lowest is best. `estimate` first shifts the
-        /// mean of both images to 128, **in the caller's pixels**.
+        /// Of the overlap, within region and mask, once its two means are made equal; lowest is
+        /// best. `estimate` first shifts the mean of both images to 128, **in the caller's
+        /// pixels**.
         EMeanAbsDiff = 0,
         /// Σ(A - B)² / √(ΣA² ΣB²); lowest is best. This type and the next ignore the mask, and
         /// need a region inside the images that is larger than twice the search range.
@@ -33,8 +34,9 @@ public:
     /// A peak needs two cells around it, so shifts are found up to the range less two.
     void setSearchRange(int searchX, int searchY);
 
-    /// Without a peak, translation, best scores and curvatures are 0. So they are for unusable
-    /// settings, which also go to the assertion hook.
+    /// Without a peak, or where shifts beside the edge of the range score better than any, the
+    /// translation, best scores and curvatures are 0. So they are for unusable settings, which also
+    /// go to the assertion hook.
     void estimate();
 
     tnl_vector_2 getTranslation() const { return _peak.translation; }

@@ -60,6 +60,60 @@ void addMaskedRow(const std::uint8_t* a, const std::uint8_t* b, const std::uint8
     sum.count += count;
 }
 
+/// The mean grey level of any part of a picture, over the pixels that its mask keeps.
+class Means {
+public:
+    Means(const tic_grey_image& image, const tic_grey_image& mask) {
+        const cv::Mat pixels = tic_ipp::mat(image);
+        cv::Mat kept(pixels.size(), CV_8U, cv::Scalar(1)), greys = pixels;
+        if (!mask.empty()) {
+            kept = (tic_ipp::mat(mask)(cv::Rect({}, pixels.size())) != 0) / 255;
+            greys = pixels.mul(kept);
+        }
+        cv::integral(greys, _greys, CV_64F);
+        cv::integral(kept, _counts, CV_64F);
+    }
+
+    /// 0 where the mask keeps none.
+    double operator()(const Rectangle& part) const {
+        return sum(_greys, part) / std::max(sum(_counts, part), 1.0);
+    }
+
+private:
+    static double sum(const cv::Mat1d& sums, const Rectangle& part) {
+        return sums(part.y1, part.x1) - sums(part.y0, part.x1) - sums(part.y1, part.x0) +
+               sums(part.y0, part.x0);
+    }
+
+    cv::Mat1d _greys;
+    cv::Mat1d _counts;
+};
+
+/// A copy of a picture, made brighter or darker.
+class Brightened {
+public:
+    explicit Brightened(const tic_grey_image& original) : _original(original) {}
+
+    const tic_grey_image& by(int levels) {
+        if (levels == 0) return _original;
+        // In bytes throughout, of which the processor takes most at a time.
+        const std::uint8_t least = std::max(-levels, 0), most = 255 - std::max(levels, 0);
+        const int width = _original.width();
+        for (int y = 0; levels != _levels && y < _original.height(); ++y) {
+            const std::uint8_t* from = _original.row(y);
+            std::uint8_t* to = _copy.row(y);
+            for (int x = 0; x < width; ++x) to[x] = std::clamp(from[x], least, most) + levels;
+        }
+        _levels = levels;
+        return _copy;
+    }
+
+private:
+    const tic_grey_image& _original;
+    tic_grey_image _copy{_original.width(), _original.height()};
+    int _levels = 0;
+};
+
 /// Fills the map with `score(ΣAB, ΣA², ΣB²)` wherever neither block is black.
 bool slideTemplate(const tic_grey_image& A, const tic_grey_image& B, const Rectangle& region,
                    tic_float_image& map, auto score) {
@@ -109,17 +163,23 @@ void normaliseBrightness(tic_grey_image& image, const Rectangle& region,
 void meanAbsoluteDifference(const tic_grey_image& A, const tic_grey_image& B,
                             const Rectangle& region, const tic_grey_image& mask,
                             tic_float_image& map) {
+    const Means meansOfA(A, mask), meansOfB(B, mask);
+    Brightened levelled(A);
     for (int v = 0; v < map.height(); ++v) {
         for (int u = 0; u < map.width(); ++u) {
             const int dx = u - map.width() / 2, dy = v - map.height() / 2;
             const Rectangle area = overlap(A, B, region, dx, dy);
+            if (area.is_empty()) continue;
+            // The whole pictures' means differ by what only one of them shows.
+            const double change = meansOfB(shifted(area, -dx, -dy)) - meansOfA(area);
+            const tic_grey_image& a = levelled.by(int(std::lround(change)));
             const int x = area.x0;
             Sum sum;
             for (int y = area.y0; y < area.y1; ++y) {
                 if (mask.empty()) {
-                    addRow(&A(x, y), &B(x - dx, y - dy), area.width(), sum);
+                    addRow(&a(x, y), &B(x - dx, y - dy), area.width(), sum);
                 } else {
-                    addMaskedRow(&A(x, y), &B(x - dx, y - dy), &mask(x, y), &mask(x - dx, y - dy),
+                    addMaskedRow(&a(x, y), &B(x - dx, y - dy), &mask(x, y), &mask(x - dx, y - dy),
                                  area.width(), sum);
                 }
             }

@@ -12,7 +12,8 @@ namespace Tessel::ScoreMaps {
 void normaliseBrightness(tic_grey_image& image, const tic_rectangle<int>& region,
                          const tic_grey_image& mask);
 
-/// Compares the pairs whose pixels both lie in `region`, far edges included, and in `mask`.
+/// Compares the pairs whose pixels both lie in `region`, far edges included, and in `mask`. Of the
+/// difference between the means of the two parts that overlap, it takes no account.
 void meanAbsoluteDifference(const tic_grey_image& A, const tic_grey_image& B,
                             const tic_rectangle<int>& region, const tic_grey_image& mask,
                             tic_float_image& map);

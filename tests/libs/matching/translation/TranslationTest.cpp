@@ -3,6 +3,7 @@
 #include <random>
 #include <sstream>
 
+#include "libs/imagecore/pyramid/tic_dyadic_pyramid.h"
 #include "libs/matching/translation/CoarseTranslationEstimator.h"
 #include "libs/matching/translation/ImageCorrelator.h"
 #include "tests/libs/checks/RecordedFailures.h"
@@ -144,6 +145,22 @@ TEST(CoarseTranslationEstimator, FindsKnownShifts) {
             EXPECT_EQ(estimator.getMedianScore() < estimator.getBestScore(), highestWins);
         }
     }
+}
+
+TEST(CoarseTranslationEstimator, GivesNoPeakForAShiftBeyondItsRange) {
+    Estimator estimator = estimatorFor(Estimator::EMeanAbsDiff, scene({13, 0}), scene());
+    estimator.setRegion({});
+    EXPECT_TRUE(hasNoPeak(estimator));
+}
+
+TEST(CoarseTranslationEstimator, BearsWhatOnlyOneImageShows) {
+    // A bright ball comes in on a plain ground.
+    const tic_grey_image table = tic_make_dyadic_pyramid(greyPhotograph("stuff.jpg"), 3)[2];
+    Estimator estimator = estimatorFor(Estimator::EMeanAbsDiff, table.view(15, 45, 70, 60).clone(),
+                                       table.view(8, 52, 70, 60).clone());
+    estimator.setRegion({});
+    estimator.estimate();
+    EXPECT_LT((estimator.getTranslation() - tnl_vector_2(-7, 7)).norm(), 0.3);
 }
 
 TEST(CoarseTranslationEstimator, ScoreMapsEqualThoseOfOpenCvAndNumPy) {

@@ -17,8 +17,12 @@ def mean_difference(dx, dy):
     """The region keeps clear of the image's edges by more than the search range."""
     usable = np.zeros(mask.shape, bool)
     usable[y0:y1 + 1, x0:x1 + 1] = mask[y0:y1 + 1, x0:x1 + 1] > 0
-    both = usable & np.roll(usable, (dy, dx), (0, 1))
-    return np.abs(a - np.roll(b, (dy, dx), (0, 1)))[both].mean()
+    overlap = np.zeros(mask.shape, bool)
+    overlap[max(y0, y0 + dy):min(y1, y1 + dy) + 1, max(x0, x0 + dx):min(x1, x1 + dx) + 1] = True
+    moved, moved_mask = (np.roll(image, (dy, dx), (0, 1)) for image in (b, mask))
+    change = moved[overlap & (moved_mask > 0)].mean() - a[overlap & (mask > 0)].mean()
+    levelled = np.clip(a + np.rint(change), 0, 255)
+    return np.abs(levelled - moved)[usable & np.roll(usable, (dy, dx), (0, 1))].mean()
 
 
 if kind == 0:
