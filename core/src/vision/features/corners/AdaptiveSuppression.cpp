@@ -1,6 +1,7 @@
 #include "core/src/vision/features/corners/AdaptiveSuppression.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "core/src/vision/features/corners/CornerRanking.h"
 #include "libs/memory/HugePages.h"
@@ -10,18 +11,23 @@ namespace {
 
 /// How many times stronger a candidate must be to suppress another.
 constexpr double kClearlyStronger = 1.2;
-/// The squared distance from which on it no longer does.
-constexpr double kReach = 10000;
+/// The shortest distance from which on it no longer does.
+constexpr double kLeastReach = 100;
 constexpr double kCellShareOfWidth = 0.05;
 
 /// The greatest strengths of ever larger squares, so that a search passes over weak areas at once.
 class StrengthPyramid {
 public:
     explicit StrengthPyramid(const cv::Mat_<float>& strengths)
-        : _cellSide(1 + static_cast<int>(kCellShareOfWidth * strengths.cols)) {
+        : _cellSide(1 + static_cast<int>(kCellShareOfWidth * strengths.cols)),
+          _reach(std::pow(std::max(kLeastReach, 2.0 * _cellSide), 2)) {
         _levels.push_back(strengths);
         while (_levels.back().total() > 1) _levels.push_back(halve(_levels.back()));
     }
+
+    /// The squared distance from which on no candidate suppresses another. In a large picture the
+    /// wanted corners lie farther apart than `kLeastReach`, and would crowd where they are strong.
+    double reach() const { return _reach; }
 
     /// The squared distance to the nearest pixel that suppresses one of this strength, among the
     /// grid cell of (x, y) and the eight around that. Any distance will do once it is `enough`.
@@ -30,8 +36,8 @@ public:
         Search search{{x, y},
                       kClearlyStronger * strength,
                       {(cell - cv::Point(1, 1)) * _cellSide, cv::Size(3, 3) * _cellSide},
-                      std::min(enough, kReach - 1),
-                      kReach};
+                      std::min(enough, _reach - 1),
+                      _reach};
         const int top = static_cast<int>(_levels.size()) - 1;
         const int start = std::min(kCloseBy, top);
         visit(search, start, x >> start, y >> start);
@@ -88,6 +94,7 @@ private:
     }
 
     int _cellSide;
+    double _reach;
     std::vector<cv::Mat_<float>> _levels;
 };
 
@@ -103,8 +110,9 @@ std::vector<CornerCandidate> findMostIsolated(const cv::Mat_<float>& strengths, 
             if (strength == kNoCandidate) continue;
             const double distance = pyramid.distanceToStronger(x, y, strength, ranking.bar());
             // A candidate that nothing suppresses is ranked by its strength.
-            const double value =
-                distance < kReach ? distance : kReach * kClearlyStronger * strength;
+            const double value = distance < pyramid.reach()
+                                     ? distance
+                                     : pyramid.reach() * kClearlyStronger * strength;
             ranking.add({value, x, y});
         }
     }

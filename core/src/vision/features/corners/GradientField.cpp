@@ -2,37 +2,31 @@
 
 #include <algorithm>
 #include <cmath>
+#include <vector>
 
 #include "core/src/image/Planes.h"
 #include "core/src/vision/features/Gradients.h"
-#include "core/src/vision/features/Histogram.h"
 #include "libs/checks/Guarded.h"
 
 namespace quarnel::vision {
 namespace {
 
-void forEachEnergy(const GradientField& field, const Rectangle& region, const Mask* mask,
-                   const auto& use) {
+/// Just above the energies of that share of the pixels, but never above them all.
+double percentile(const GradientField& field, const Rectangle& region, const Mask* mask,
+                  double percent) {
+    std::vector<double> energies;
     for (unsigned int y = 0; y < region.getHeight(); ++y) {
         for (unsigned int x = 0; x < region.getWidth(); ++x) {
             if (mask && !mask->getValue(region.getX() + x, region.getY() + y)) continue;
-            use(field.energy(x, y));
+            energies.push_back(field.energy(x, y));
         }
     }
-}
-
-double percentile(const GradientField& field, const Rectangle& region, const Mask* mask,
-                  double percent) {
-    double largest = 0, count = 0;
-    forEachEnergy(field, region, mask, [&](double energy) {
-        largest = std::max(largest, energy);
-        ++count;
-    });
-    if (largest == 0) return 0;
-    PercentHistogram histogram(largest);
-    forEachEnergy(field, region, mask, [&](double energy) { histogram.add(energy); });
-    const double wanted = std::floor(percent * 0.01 * count);
-    return histogram.binsHolding(wanted) * largest / PercentHistogram::kBins;
+    const auto below = static_cast<std::ptrdiff_t>(percent * 0.01 * std::ssize(energies));
+    if (below == 0) return 0;
+    const auto last = energies.begin() + below - 1;
+    std::ranges::nth_element(energies, last);
+    const double largest = *std::max_element(last, energies.end());
+    return std::min(std::nextafter(*last, HUGE_VAL), largest);
 }
 
 }  // namespace

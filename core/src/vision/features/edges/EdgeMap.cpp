@@ -5,13 +5,19 @@
 #include <span>
 
 #include "core/src/image/matrix/Elements.h"
-#include "core/src/vision/features/Histogram.h"
 
 namespace quarnel::vision {
 namespace {
 
 constexpr double kShareBelowHighThreshold = 0.9;
 constexpr double kLowOverHighThreshold = 0.4;
+/// Smoothing may leave this much of a flat region.
+constexpr double kRounding = 1e-9;
+/// The squared magnitude of a step of five grey levels.
+constexpr double kFaintStep = 250;
+/// These are shares of the largest squared magnitude.
+constexpr double kFaintestLine = 0.01;
+constexpr double kStrongest = 0.99;
 
 struct Step {
     int x;
@@ -76,14 +82,18 @@ void EdgeMap::suppressNonMaxima(double low, bool minorEdges) {
 
 void EdgeMap::chooseThresholds(double& low, double& high) const {
     const double largest = std::ranges::max(_magnitudes);
-    if (!(largest > 0) || std::min(_width, _height) <= 2 * kMargin) return;
-    PercentHistogram histogram(largest);
-    forEachInner([&](Index pixel, Index, Index) { histogram.add(_magnitudes[pixel]); });
-    const double share =
-        kShareBelowHighThreshold * (_height - 2 * kMargin) * (_width - 2 * kMargin);
-    const int bins = histogram.binsHolding(std::floor(share) + 1);
+    if (!(largest > kRounding) || std::min(_width, _height) <= 2 * kMargin) return;
+    std::vector<double> inner;
+    inner.reserve((_width - 2 * kMargin) * (_height - 2 * kMargin));
+    forEachInner([&](Index pixel, Index, Index) { inner.push_back(_magnitudes[pixel]); });
+    const auto wanted =
+        inner.begin() + static_cast<Index>(kShareBelowHighThreshold * std::ssize(inner));
+    std::ranges::nth_element(inner, wanted);
+    high = *wanted;
+    // In a drawing, or on a table, a tenth of the pixels include the grain between the lines.
+    if (high < kFaintStep) high = std::max(high, kFaintestLine * largest);
     // Where a tenth of the pixels are as strong as the strongest, all ridges count.
-    high = bins < PercentHistogram::kBins ? bins * largest / PercentHistogram::kBins : 0;
+    if (high >= kStrongest * largest) high = 0;
     low = kLowOverHighThreshold * high;
 }
 

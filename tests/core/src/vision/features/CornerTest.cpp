@@ -80,6 +80,17 @@ TEST_F(Corners, KeepTheirDistanceAndTheirRanks) {
     EXPECT_LT(corners.back().getID(), 1000U);
 }
 
+TEST_F(Corners, TheEdgeOfARegionMakesNone) {
+    // Slanted stripes have no corners, unless they end.
+    const GreyFrame stripes({200, 200},
+                            [](int x, int y) { return 128 + 100 * sin((2 * x + y) / 5.0); });
+    for (const bool adaptive : {false, true}) {
+        ASSERT_TRUE(detector.detectCorners(corners, stripes, {50, 60, {80, 70}}, {5, 5}, 50, 3, 0.3,
+                                           adaptive));
+        EXPECT_TRUE(corners.empty());
+    }
+}
+
 TEST(AdaptiveSuppression, RanksByTheDistanceToAClearlyStrongerCandidate) {
     cv::Mat_<float> strengths(100, 200, kNoCandidate);
     strengths(10, 10) = 4;
@@ -93,6 +104,17 @@ TEST(AdaptiveSuppression, RanksByTheDistanceToAClearlyStrongerCandidate) {
         EXPECT_EQ(ranked[i].x, expected[i][0]);
         EXPECT_DOUBLE_EQ(ranked[i].value, expected[i][1]);
     }
+}
+
+TEST(AdaptiveSuppression, SpreadsCornersOverWidePicturesToo) {
+    cv::Mat_<float> strengths(1, 4000, kNoCandidate);
+    strengths(0, 1000) = 5;
+    strengths(0, 1150) = 4;
+    strengths(0, 3000) = 1;
+    const auto ranked = findMostIsolated(strengths, 3);
+    ASSERT_EQ(ranked.size(), 3U);
+    EXPECT_EQ(ranked[1].x, 3000);
+    EXPECT_EQ(ranked[2].value, 150 * 150);
 }
 
 TEST(AdaptiveSuppression, AgreesWithComparingEveryPairOfPixels) {
@@ -128,7 +150,8 @@ TEST_F(Corners, ThresholdIsAPercentileOfTheGradientEnergy) {
     // Slopes of 1 on the left half and 3 on the right: energies of 8² and 24².
     const GreyFrame ramps({100, 20}, [](int x, int) { return x < 50 ? x : 3 * x - 100; });
     EXPECT_EQ(detector.calculateCornerThreshold(ramps, 100), 576);
-    EXPECT_NEAR(detector.calculateCornerThreshold(ramps, 40), 0.12 * 576, 1e-9);
+    EXPECT_NEAR(detector.calculateCornerThreshold(ramps, 40), 64, 1e-9);
+    EXPECT_NEAR(detector.calculateCornerThreshold(ramps, 60), 576, 1e-9);
     for (double percent : {0.0, -1.0, 101.0, std::nan("")}) {
         EXPECT_EQ(detector.calculateCornerThreshold(ramps, percent), 0);
     }

@@ -93,6 +93,20 @@ TEST(EdgeDetector, AutomaticThresholdsForgetTheLastImage) {
     EXPECT_EQ(faint, fresh);
 }
 
+TEST(EdgeDetector, BrightTextDoesNotHideTheEdgesOfAHazyPicture) {
+    const tic_grey_image photo = test::greyPhotograph("aero1.jpg");
+    const auto hazy = [&](int textRows) {
+        return GreyFrame({640, 480}, [&, textRows](int x, int y) {
+            return y < textRows ? (x / 4 + y / 4) % 2 * 255 : 63 + 0.3 * photo(x, y);
+        });
+    };
+    const Rectangle below(0, 30, {640, 450});
+    Edges clear, captioned;
+    ASSERT_TRUE(EdgeDetector().detect(clear, hazy(0), below, false));
+    ASSERT_TRUE(EdgeDetector().detect(captioned, hazy(36), below, false));
+    EXPECT_GT(countPoints(captioned), 0.8 * countPoints(clear));
+}
+
 TEST(EdgeDetector, FlatAndTinyRegionsGiveNothing) {
     const GreyFrame flat({40, 40}, [](int, int) { return 77; });
     EdgeDetector detector;
