@@ -1,6 +1,8 @@
 #include "core/src/vision/superresolution/lorim/Deblur.h"
 
+#include <algorithm>
 #include <cmath>
+#include <cstdint>
 #include <numbers>
 #include <opencv2/imgproc.hpp>
 #include <vector>
@@ -71,17 +73,26 @@ void TaperEdges(cv::Mat1f& image, double sigma) {
     }
 }
 
+/// The upper quartile, over all pixels.
+int UpperQuartile(const cv::Mat1b& image) {
+    std::vector<std::uint8_t> values(image.begin(), image.end());
+    const auto quartile = values.begin() + values.size() * 3 / 4;
+    std::ranges::nth_element(values, quartile);
+    return *quartile;
+}
+
 /// Undoing a blur steepens edges. Undoing more than there was drives the pixels beside them out of
-/// the range of their neighbours.
+/// the range of their neighbours. Flat areas show nothing of it, and hold noise.
 bool Rings(const cv::Mat1b& blurred, const cv::Mat1b& sharpened) {
-    constexpr double kLargestShare = 0.3;
+    constexpr double kLargestOvershoot = 0.012;
     cv::Mat1b highest, lowest;
     cv::dilate(blurred, highest, {});
     cv::erode(blurred, lowest, {});
+    const cv::Mat1b range = highest - lowest;
+    const cv::Mat1b edges = range >= UpperQuartile(range);
     // These differences saturate at 0.
-    const double excess = cv::norm(sharpened - highest, cv::NORM_L2SQR) +
-                          cv::norm(lowest - sharpened, cv::NORM_L2SQR);
-    return excess > kLargestShare * cv::norm(sharpened, blurred, cv::NORM_L2SQR);
+    const cv::Mat1b overshoot = (sharpened - highest) + (lowest - sharpened);
+    return cv::mean(overshoot, edges)[0] > kLargestOvershoot * cv::mean(range, edges)[0];
 }
 
 }  // namespace

@@ -1,8 +1,11 @@
 #include "core/src/vision/superresolution/lorim/Tracker.h"
 
+#include <opencv2/core.hpp>
+
 #include "libs/checks/Check.h"
 #include "libs/imagecore/ops/tic_convert.h"
 #include "libs/imagecore/ops/tic_crop.h"
+#include "libs/imagecore/primitives/Views.h"
 #include "libs/imagecore/registration/tic_image_aligner.h"
 #include "libs/imagecore/registration/tic_template_matcher.h"
 #include "libs/imagecore/tic_truncate.h"
@@ -16,10 +19,30 @@ constexpr int kLevels = 4;
 constexpr int kHandoverLevel = 2;
 constexpr int kIterations = 15;
 
-// What a frame must reach to be kept.
+// What a frame must reach to be kept. Views that have nothing in common score -2.
 constexpr double kLeastScore = -1;
 constexpr double kLeastCurvature = 0.001;
 constexpr double kLargestResidual = 35;
+
+/// A view in which a place has the brightness and the contrast in which all are compared: light
+/// changes, and at dusk little tells one place from another.
+tic_float_pyramid Evened(const tic_float_pyramid& view, const tic_grey_pyramid& usable,
+                         const tic_rectangle<int>& place) {
+    constexpr double kContrast = 0.2;
+    const auto inside = tic_rectangle<int>::intersect(place, view[0].bounds());
+    const auto at = [&](const auto& image) { return tic_ipp::mat(image.view(inside)); };
+    cv::Scalar mean, deviation;
+    cv::meanStdDev(at(view[0]), mean, deviation, usable.is_empty() ? cv::Mat() : at(usable[0]));
+    const double gain = deviation[0] > 0 ? kContrast / deviation[0] : 0;
+
+    tic_float_pyramid evened;
+    view.copy_to(evened);
+    for (int level = 0; level < evened.n_levels(); ++level) {
+        const cv::Mat pixels = tic_ipp::mat(evened[level]);
+        pixels.convertTo(pixels, -1, gain, -gain * mean[0]);
+    }
+    return evened;
+}
 
 /// 255 where no excluded pixel has a share.
 tic_grey_pyramid UsablePyramid(const tic_grey_image& mask) {
@@ -96,8 +119,9 @@ std::optional<tnl_matrix_3x3> Tracker::Register(const View& reference, const Vie
                                                 const tnl_matrix_3x3& regionToPrevious) const {
     const Box searchArea = current.Local(current.box);
     tic_multiscale_template_matcher matcher;
-    matcher.set_template(previous.pixels, previous.Local(region));
-    matcher.set_search(current.pixels, searchArea);
+    matcher.set_template(Evened(previous.pixels, previous.usable, previous.Local(previous.box)),
+                         previous.Local(region));
+    matcher.set_search(Evened(current.pixels, current.usable, searchArea), searchArea);
     matcher.set_template_mask(reference.usable);
     matcher.set_search_mask(current.usable);
     matcher.set_stop_level(kHandoverLevel);
@@ -106,13 +130,15 @@ std::optional<tnl_matrix_3x3> Tracker::Register(const View& reference, const Vie
         return std::nullopt;
     }
     const tic_rectangle<double> match = matcher.get_matched_rect();
+    const Box found = Box::from_size(tic_truncate(match.x0 + 0.5), tic_truncate(match.y0 + 0.5),
+                                     _roi.width(), _roi.height());
     const tnl_matrix_3x3 motion = Translation(match.x0 - _margin, match.y0 - _margin);
 
     const Box pattern = reference.Local(_roi);
     tic_multiscale_image_aligner aligner;
-    aligner.set_template(reference.pixels, pattern);
+    aligner.set_template(Evened(reference.pixels, reference.usable, pattern), pattern);
     aligner.set_mask(reference.usable, pattern);
-    aligner.set_image(current.pixels, searchArea);
+    aligner.set_image(Evened(current.pixels, current.usable, found), searchArea);
     aligner.set_model(tic_motion_affine);
     aligner.set_max_iterations(kIterations);
     aligner.set_start_level(kHandoverLevel);
