@@ -1,6 +1,7 @@
 #include "core/src/vision/superresolution/SuperResolutionSupplement.h"
 
 #include <algorithm>
+#include <cstdint>
 #include <opencv2/imgproc.hpp>
 
 #include "core/src/vision/superresolution/lorim/Deblur.h"
@@ -23,7 +24,6 @@ using namespace Lorim;
 using enum SuperResolution::ResultEnum;
 
 constexpr int kFactor = 2;
-constexpr double kOutlierThreshold = 20.0 / 255;
 
 /// Unwinds a run from the checkpoint that finds it cancelled.
 struct Cancellation {};
@@ -123,25 +123,69 @@ cv::Mat excludedInReference(const Track& track) {
         cv::Rect(corner, cv::Size(track.width, track.height)));
 }
 
-/// Puts what moves, and so is not in the median, where the reference frame shows it.
-void restoreMovingThings(tic_colour_image& median, const tic_colour_image& reference,
-                         const cv::Mat& excluded) {
-    constexpr double kLeastDifference = 20;
-    const cv::Mat still = tic_ipp::mat(median), shown = tic_ipp::mat(reference);
-    cv::Mat smoothStill, smoothShown, difference, moved;
+/// Of each pixel, the channel with the highest value.
+cv::Mat1b highestChannel(const cv::Mat& colors) {
+    cv::Mat highest;
+    cv::reduce(colors.reshape(1, static_cast<int>(colors.total())), highest, 1, cv::REDUCE_MAX);
+    return highest.reshape(1, colors.rows);
+}
+
+/// Marks the pixels around which the reference frame shows something that the median does not.
+cv::Mat1b findMovingThings(const tic_colour_image& median, const tic_colour_image& reference) {
+    const cv::Mat still = tic_ipp::mat(median);
+    cv::Mat smoothStill, smoothShown, apart, brightest, darkest;
     cv::blur(still, smoothStill, {3, 3});  // noise alone is no motion
-    cv::blur(shown, smoothShown, {3, 3});
-    cv::absdiff(smoothStill, smoothShown, difference);
-    cv::reduce(difference.reshape(1, static_cast<int>(difference.total())), moved, 1,
-               cv::REDUCE_MAX);
-    cv::dilate(moved.reshape(1, still.rows) > kLeastDifference, moved, {});
-    shown.copyTo(still, moved & (excluded == 0));
+    cv::blur(tic_ipp::mat(reference), smoothShown, {3, 3});
+    cv::absdiff(smoothStill, smoothShown, apart);
+    const cv::Mat1b difference = highestChannel(apart);
+
+    // Most of a region is still, and tells what noise and coding make of it. At dusk that is
+    // little, and what moves is dim. Edges differ by more, as each frame samples them elsewhere.
+    constexpr double kTimesUsual = 6, kLeast = 4, kMost = 20, kShareOfEdge = 0.3;
+    std::vector<std::uint8_t> levels(difference.begin(), difference.end());
+    const double usual = std::max(kTimesUsual * Median(levels), kLeast);
+    cv::dilate(still, brightest, {});
+    cv::erode(still, darkest, {});
+    const cv::Mat1b edges = highestChannel(brightest - darkest);
+    const cv::Mat1b threshold = cv::min(cv::max(edges * kShareOfEdge, usual), kMost);
+    cv::Mat moved;
+    cv::dilate(difference > threshold, moved, {});
+    return moved;
+}
+
+/// Shows what moves as the reference frame does: it is not in the median, and elsewhere in the
+/// other frames. `moved` is 255 where there is such a thing.
+void restoreMovingThings(Track& track, tic_colour_image& median, const tic_colour_image& reference,
+                         const cv::Mat1b& moved) {
+    tic_ipp::mat(reference).copyTo(tic_ipp::mat(median), moved);
+    if (cv::countNonZero(moved) == 0) return;
+    track.maskChunks.resize(track.chunks.size());
+    for (std::size_t i = 0; i < track.chunks.size(); ++i) {
+        const tic_colour_image& chunk = track.chunks[i];
+        tic_grey_image& mask = track.maskChunks[i];
+        if (mask.empty()) mask = tic_grey_image(chunk.width(), chunk.height());
+        if (i == track.reference) continue;
+        cv::Mat inChunk;
+        cv::warpPerspective(moved, inChunk, cv::Matx33d(track.homographies[i].data()),
+                            {chunk.width(), chunk.height()}, cv::INTER_NEAREST);
+        cv::Mat pixels = tic_ipp::mat(mask);
+        pixels.setTo(255, inChunk);
+    }
+}
+
+/// How far a frame may be from the model before it shows something else there, out of 1. In dim
+/// light all differences are small.
+double outlierThreshold(const tic_grey_image& model) {
+    constexpr double kLeast = 4, kMost = 20;
+    cv::Scalar mean, deviation;
+    cv::meanStdDev(tic_ipp::mat(model), mean, deviation);
+    return std::clamp(deviation[0], kLeast, kMost) / 255;
 }
 
 /// The maps from the fine grid of `model` to the chunks.
 std::vector<tnl_matrix_3x3> ComputeRefinedRegistration(const Track& track,
                                                        const tic_grey_image& model,
-                                                       unsigned int threads) {
+                                                       double threshold, unsigned int threads) {
     std::vector<tnl_matrix_3x3> refined(track.chunks.size());
     parallel::forEach(refined.size(), threads, [&](std::size_t i) {
         tic_grey_image observed;
@@ -150,7 +194,7 @@ std::vector<tnl_matrix_3x3> ComputeRefinedRegistration(const Track& track,
         refiner.SetModelImage(model);
         refiner.SetObservedImage(observed, track.fieldModes[i]);
         refiner.SetHomography(track.homographies[i] * Scaling(1.0 / kFactor));
-        refiner.SetOutlierThreshold(kOutlierThreshold);
+        refiner.SetOutlierThreshold(threshold);
         refiner.Refine();
         refined[i] = refiner.GetHomography();
     });
@@ -168,7 +212,10 @@ tic_colour_image doSuperResolution(Track& track, const Reporter& reporter) {
     reporter.begin(0.4);
     tic_colour_image median;
     TemporalMedian(registered, median);
-    restoreMovingThings(median, registered[track.reference], excludedInReference(track));
+    const tic_colour_image& reference = registered[track.reference];
+    const cv::Mat excluded = excludedInReference(track);
+    restoreMovingThings(track, median, reference,
+                        findMovingThings(median, reference) & (excluded == 0));
 
     reporter.begin(0.5);
     tic_colour_image picture = UpscaleBicubic(median, kFactor);
@@ -179,7 +226,9 @@ tic_colour_image doSuperResolution(Track& track, const Reporter& reporter) {
     SplitPlanes(picture, luma, cr, cb);
 
     reporter.begin(0.55);
-    const auto gridToChunks = ComputeRefinedRegistration(track, luma, controls.maximumThreads);
+    const double threshold = outlierThreshold(luma);
+    const auto gridToChunks =
+        ComputeRefinedRegistration(track, luma, threshold, controls.maximumThreads);
     reporter.begin(0.7);
 
     reporter.begin(0.75);
@@ -190,7 +239,7 @@ tic_colour_image doSuperResolution(Track& track, const Reporter& reporter) {
     resampler.SetSize(picture.width(), picture.height());
     resampler.SetSmoothness(controls.smoothness);
     resampler.SetInitialEstimate(picture);
-    resampler.SetOutlierThreshold(kOutlierThreshold);
+    resampler.SetOutlierThreshold(threshold);
 
     reporter.begin(0.77);
     resampler.Resample(luma);

@@ -117,6 +117,14 @@ TEST_F(SuperResolving, SixteenAliasedFramesBeatBicubicByADecibel) {
     }
 }
 
+TEST_F(SuperResolving, FlatAreasDoNotHideThatAPictureIsSharpEnough) {
+    const Scene scene("building.jpg", 0.5);
+    film(scene, 16, 7);
+    region = {80, 72, {100, 96}};
+    ASSERT_EQ(enhance(), SUCCESS);
+    EXPECT_GT(outputPsnr(scene), psnr(bicubic(), scene));
+}
+
 TEST_F(SuperResolving, ChangesOfBrightnessAndMaskedPixelsDoNotReachTheResult) {
     const Scene scene("aero1.jpg");
     film(scene, 12, 5);
@@ -146,6 +154,22 @@ TEST_F(SuperResolving, WhatMovesStaysWhereTheReferenceShowsIt) {
     ASSERT_EQ(enhance(), SUCCESS);
     const cv::Mat car = planes::view(output)(cv::Rect(2 * 42, 2 * 40, 2 * 16, 2 * 6));
     EXPECT_LT(cv::norm(cv::mean(car), cv::Scalar(200, 30, 30)), 5);
+}
+
+TEST_F(SuperResolving, AtDuskInChangingLightDimThingsThatMoveStayToo) {
+    film(Scene("aero1.jpg"), 12, 5);
+    region = {100, 72, {128, 96}};
+    cv::Scalar ground;
+    const cv::Rect car(142, 112, 16, 6);
+    for (int i = 0; i < 12; ++i) {
+        cv::Mat pixels = planes::view(images[i]);
+        pixels.convertTo(pixels, -1, i % 2 == 0 ? 0.12 : 0.14, 20);
+        if (i == 5) ground = cv::mean(pixels(car));
+        pixels(cv::Rect(100 + 8 * i, 110, 20, 10)) = ground + cv::Scalar::all(10);
+    }
+    ASSERT_EQ(enhance(), SUCCESS);
+    const cv::Mat shown = planes::view(output)(cv::Rect(2 * 42, 2 * 40, 2 * 16, 2 * 6));
+    EXPECT_LT(cv::norm(cv::mean(shown), cv::mean(planes::view(images[5])(car))), 3);
 }
 
 TEST_F(SuperResolving, FieldsCountAsFramesAndLandOnTheRegion) {
