@@ -237,13 +237,14 @@ std::string PCARecognizer::read(const Point<unsigned int>& position, const Image
     const Match match = findMatch(position, frame, _searchRadius);
     if (!match.category) return "?";
     const std::string text = categoryToString(static_cast<int>(*match.category));
-    if (mayBeBlank && text.empty()) return "";
+    if (text.empty())
+        return (mayBeBlank || match.isClear) && wouldShowText(position, frame) ? "" : "?";
     if (mayBeBlank && match.ground < kBlankRatio * match.distance) {
-        return isBare(position, frame) ? "" : "?";
+        return isBare(position, frame) && wouldShowText(position, frame) ? "" : "?";
     }
 
     // Busy ground may pass for a dot, so where a character need not be, it must stand out clearly.
-    const bool standsOut = text.empty() || match.standsOut(mayBeBlank ? kClearRatio : 1);
+    const bool standsOut = match.standsOut(mayBeBlank ? kClearRatio : 1);
     return match.isClear && standsOut ? text : "?";
 }
 
@@ -255,13 +256,23 @@ std::string PCARecognizer::readCertain(const Point<unsigned int>& position,
 }
 
 bool PCARecognizer::isBare(const Point<unsigned int>& position, const Image& frame) const {
-    const PCAModel::Cells cells =
-        Surroundings(*this, position, frame).read(offsetsWithin(_searchRadius));
-    const Eigen::VectorXf traces = _model->traces(cells);
+    const Eigen::VectorXf traces =
+        _model->traces(Surroundings(*this, position, frame).read(offsetsWithin(_searchRadius)));
     for (unsigned int i = 0; i < traces.size(); ++i) {
-        if (categoryToString(static_cast<int>(i)).empty()) continue;
-        if (traces[i] > kTraceOfCharacter) return false;
-        if (_model->contrast(i, cells.col(0)) < kVisibleContrast) return false;
+        if (traces[i] > kTraceOfCharacter && !categoryToString(static_cast<int>(i)).empty()) {
+            return false;
+        }
+    }
+    return true;
+}
+
+bool PCARecognizer::wouldShowText(const Point<unsigned int>& position, const Image& frame) const {
+    const PCAModel::Cells cell = Surroundings(*this, position, frame).read(offsetsWithin(0));
+    for (unsigned int i = 0; i < _model->shape().classes; ++i) {
+        if (_model->contrast(i, cell.col(0)) < kVisibleContrast &&
+            !categoryToString(static_cast<int>(i)).empty()) {
+            return false;
+        }
     }
     return true;
 }

@@ -62,6 +62,8 @@ private:
     std::string readCertain(const Point<unsigned int>& position, const Image& frame) const;
     /// Whether no character is there, not even a dim one or one that does not stand out.
     bool isBare(const Point<unsigned int>& position, const Image& frame) const;
+    /// Whether the ground there is unlike every character, which would be seen on it.
+    bool wouldShowText(const Point<unsigned int>& position, const Image& frame) const;
     /// Of the text that the model knows: 1 for white.
     float getBrightness() const;
 

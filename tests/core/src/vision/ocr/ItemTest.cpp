@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "tests/core/src/vision/ocr/Glyphs.h"
 
 namespace quarnel::vision::ocr {
@@ -99,6 +101,40 @@ TEST(Item, LeavesHalfErasedCharactersOpen) {
     EXPECT_EQ(reader.read(screen), "4");
     screen.write(7, 5, "3", 110);
     EXPECT_EQ(reader.read(screen), "?4");
+}
+
+TEST(Item, TakesNothingForABlankWhereTextWouldNotBeSeen) {
+    // A white digit without an outline, and a blank, each over ground of any brightness.
+    const std::vector<bool>& digit = test::glyphs()[4];
+    test::Bytes means, components;
+    for (const bool isDigit : {true, false}) {
+        const auto lit = static_cast<float>(isDigit ? std::ranges::count(digit, true) : 0);
+        const float unit = 1 / std::sqrt(static_cast<float>(digit.size()) - lit);
+        for (const bool stroke : digit) {
+            test::append(means, isDigit && stroke ? 1.0f : 0.8f);
+            test::append(components, isDigit && stroke ? 0.0f : unit);
+        }
+    }
+    test::Bytes model = test::modelHeader({2, 1, test::kGlyphWidth, test::kGlyphHeight});
+    model.insert(model.end(), means.begin(), means.end());
+    model.insert(model.end(), components.begin(), components.end());
+    std::string data;
+    ConversionUtilities::convertBinaryToBase64(data, model);
+    Template ocrTemplate;
+    ASSERT_EQ(test::initialize(ocrTemplate,
+                               "<OCR><Recognizer name='digit' type='pca'><Data>" + data +
+                                   "</Data><Map class='0'>4</Map><Map class='1'/></Recognizer>"
+                                   "<Item name='it' xOrigin='7' yOrigin='5' pitch='6'>" +
+                                   row(1) + row(1, "recognizer='digit' mandatory='no'") +
+                                   "</Item></OCR>"),
+              Template::SUCCESS);
+    Screen screen;
+    for (const auto& [ground, expected] : {std::pair(60, ""), {242, "??"}}) {
+        screen.fill(static_cast<unsigned char>(ground));
+        std::string text;
+        EXPECT_TRUE(ocrTemplate.getItems().front()->recognize(text, screen, false));
+        EXPECT_EQ(text, expected) << ground;
+    }
 }
 
 TEST(Item, TellsWhenANumberOutgrowsItsCells) {
