@@ -27,7 +27,9 @@ public:
     /// white must ascend. `targetLevel` is above 0, with 1 for white.
     ///
     /// Without `updateHistograms` those of an earlier frame serve, as long as the size, the
-    /// channels and the measured region stay the same.
+    /// channels and the measured region stay the same. With it, a frame whose levels differ from
+    /// those by less than two on average changes them by a part only, and noise not at all, so
+    /// that a video does not flicker.
     bool enhance(Image& output, Rectangle region, const Image& input, Rectangle measuredRegion,
                  double lowFraction, double highFraction, double targetLevel,
                  bool updateHistograms);

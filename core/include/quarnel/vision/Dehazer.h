@@ -34,7 +34,8 @@ public:
     /// output may be the input. False when the region or the mask does not fit the frame.
     ///
     /// Without `update` an earlier frame's estimate serves, as long as the size, the channels and
-    /// the region stay the same.
+    /// the region stay the same. With it, a frame that differs from that one by little more than
+    /// noise changes the estimate as little as possible, so that a video does not flicker.
     bool dehaze(Image& output, const Image& input, bool update);
 
 private:

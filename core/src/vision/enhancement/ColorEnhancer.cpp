@@ -78,6 +78,36 @@ LookupTable getLookupTable(const Histogram& histogram, double lowFraction, doubl
     return table;
 }
 
+/// By how many levels the average pixel has changed.
+double difference(const Histogram& a, const Histogram& b) {
+    const double totalA = std::accumulate(a.begin(), a.end(), 0.0);
+    const double totalB = std::accumulate(b.begin(), b.end(), 0.0);
+    double difference = 0, above = 0;
+    for (int level = 0; level <= kWhite; ++level) {
+        above += a[level] / totalA - b[level] / totalB;
+        difference += std::abs(above);
+    }
+    return difference;
+}
+
+/// Moves the histograms towards new ones: not at all if they hardly differ, and all the way for
+/// another scene. Noise and coding change them from frame to frame, and would make a video flicker.
+void follow(std::vector<Histogram>& histograms, const std::vector<Histogram>& measured) {
+    constexpr double kNoise = 0.5, kOtherScene = 2;
+    double change = 0;
+    for (std::size_t c = 0; c < histograms.size(); ++c) {
+        change = std::max(change, difference(histograms[c], measured[c]));
+    }
+    if (change < kNoise) return;
+    const double share = std::min(std::pow(change / kOtherScene, 2), 1.0);
+    for (std::size_t c = 0; c < histograms.size(); ++c) {
+        for (int level = 0; level <= kWhite; ++level) {
+            histograms[c][level] = static_cast<std::uint32_t>(
+                std::lerp(histograms[c][level], measured[c][level], share) + 0.5);
+        }
+    }
+}
+
 }  // namespace
 
 bool ColorEnhancer::initialize() {
@@ -108,8 +138,13 @@ bool ColorEnhancer::enhance(Image& output, Rectangle region, const Image& input,
                                    _measuredSize == frame.getSize() &&
                                    _measuredRegion == measuredRegion;
         if (updateHistograms || !histogramsFit) {
-            _histograms = ColorEnhancerSupplement::getHistogram(frame, measuredRegion,
-                                                                samplingStep(measuredRegion));
+            const auto measured = ColorEnhancerSupplement::getHistogram(
+                frame, measuredRegion, samplingStep(measuredRegion));
+            if (histogramsFit) {
+                follow(_histograms, measured);
+            } else {
+                _histograms = measured;
+            }
             _measuredRedOffset = frame.getRedOffset();
             _measuredSize = frame.getSize();
             _measuredRegion = measuredRegion;

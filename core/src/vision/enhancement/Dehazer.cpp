@@ -1,6 +1,7 @@
 #include "quarnel/vision/Dehazer.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "core/src/image/Planes.h"
 #include "core/src/vision/enhancement/DehazerSupplement.h"
@@ -62,6 +63,20 @@ bool smooth(Matrix<float>& column) {
     return column.filter(column, box) && column.filter(column, box);
 }
 
+/// Moves an earlier value only as near to the new one as it must be. Noise and coding change what
+/// is measured from frame to frame, and would make a video flicker.
+float follow(float earlier, float measured, float slack) {
+    return std::clamp(earlier, measured - slack, measured + slack);
+}
+
+bool showsAnotherScene(const Matrix<float>& transmission, const Matrix<float>& earlier) {
+    constexpr float kLargestChange = 0.1F;
+    for (unsigned int y = 0; y < transmission.getNumberOfRows(); ++y) {
+        if (std::abs(transmission(y, 0) - earlier(y, 0)) > kLargestChange) return true;
+    }
+    return false;
+}
+
 }  // namespace
 
 bool Dehazer::initialize() {
@@ -110,6 +125,9 @@ bool Dehazer::dehaze(Image& output, const Image& input, bool update) {
 }
 
 bool Dehazer::calculateTransmissivity(const DehazerSupplement& frame, const Layout& layout) {
+    const bool hasEarlier = _estimatedFor == layout;
+    const Matrix<float> earlier = _transmission;
+    const Levels earlierColor = _hazeColor;
     _estimatedFor.reset();
     const std::vector<Levels> minima = frame.calculateRowMinima();
     _hazeColor = frame.calculateHazeColor(calculateRowMask(minima, 0.9F));
@@ -128,6 +146,12 @@ bool Dehazer::calculateTransmissivity(const DehazerSupplement& frame, const Layo
     }
     if (!smooth(_transmission)) return false;
     for (int y = 0; y < rows; ++y) _transmission(y, 0) = std::max(_transmission(y, 0), _threshold);
+    if (hasEarlier && !showsAnotherScene(_transmission, earlier)) {
+        for (int y = 0; y < rows; ++y) {
+            _transmission(y, 0) = follow(earlier(y, 0), _transmission(y, 0), 0.02F);
+        }
+        for (int c = 0; c < 3; ++c) _hazeColor[c] = follow(earlierColor[c], _hazeColor[c], 4);
+    }
     _estimatedFor = layout;
     return true;
 }

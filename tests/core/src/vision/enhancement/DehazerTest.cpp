@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <opencv2/imgproc.hpp>
 
+#include "core/src/image/PlaneViews.h"
 #include "tests/core/src/vision/enhancement/Fixtures.h"
 
 namespace quarnel::vision {
@@ -115,6 +117,23 @@ TEST_F(Dehazing, KeepsItsEstimateOnlyForFramesOfTheSameKind) {
     EXPECT_FALSE(reuses(second, {10, 10, {300, 400}}));
     EXPECT_FALSE(reuses(larger, usual));
     EXPECT_FALSE(reuses(Hazy("aero3.jpg", Image::BGR24), usual));
+}
+
+TEST_F(Dehazing, DoesNotFlickerWhenEachFrameIsMeasured) {
+    const Hazy sharp("aero1.jpg");
+    Hazy soft("aero1.jpg");  // as a codec leaves every other frame
+    cv::GaussianBlur(planes::view(sharp), planes::view(soft), {3, 3}, 0.5);
+    const auto dehazed = [&](const Image& measured) {
+        EXPECT_TRUE(dehazer.dehaze(output, measured, true));
+        EXPECT_TRUE(dehazer.dehaze(output, sharp, false));
+        return pixelsOf(output);
+    };
+    const Bytes first = dehazed(sharp);
+    EXPECT_TRUE(dehazed(soft) == first);
+    dehazer.reset();
+    EXPECT_FALSE(dehazed(soft) == first);
+    dehazed(Photo("aero3.jpg"));
+    EXPECT_TRUE(dehazed(sharp) == first) << "another scene is measured anew";
 }
 
 TEST_F(Dehazing, RefusesWhatDoesNotFitUntilReset) {

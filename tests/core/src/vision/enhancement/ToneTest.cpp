@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <opencv2/core.hpp>
 
+#include "core/src/image/PlaneViews.h"
 #include "quarnel/vision/ColorEnhancer.h"
 #include "quarnel/vision/Debander.h"
 #include "tests/core/src/vision/enhancement/Fixtures.h"
@@ -75,6 +77,23 @@ TEST_F(ColorEnhancement, KeepsHistogramsOnlyForFramesOfTheSameKind) {
     EXPECT_FALSE(reuses(first, swapped, usual));
     EXPECT_FALSE(reuses(first, grey, usual));
     EXPECT_FALSE(reuses(grey, first, usual));
+}
+
+TEST_F(ColorEnhancement, DoesNotFlickerWhenEachFrameIsMeasured) {
+    const Photo frame("aero1.jpg"), other("aero3.jpg");
+    Photo next("aero1.jpg");
+    cv::Mat pixels = planes::view(next), noise(pixels.size(), CV_16SC3);
+    cv::RNG(1).fill(noise, cv::RNG::NORMAL, 0, 4);
+    cv::add(pixels, noise, pixels, {}, CV_8U);
+    const auto enhanced = [&](const Image& measured) {
+        EXPECT_TRUE(enhance(measured, true));
+        EXPECT_TRUE(enhance(frame, false));
+        return cv::mean(planes::view(output));
+    };
+    const cv::Scalar first = enhanced(frame);
+    EXPECT_EQ(enhanced(next), first);
+    EXPECT_GT(cv::norm(enhanced(other), first), 5) << "another scene is measured anew";
+    EXPECT_EQ(enhanced(frame), first);
 }
 
 TEST_F(ColorEnhancement, RefusesBadArguments) {
