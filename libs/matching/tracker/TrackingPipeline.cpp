@@ -1,5 +1,6 @@
 #include "libs/matching/tracker/TrackingPipeline.h"
 
+#include "libs/imagecore/ops/tic_filter.h"
 #include "libs/numerics/timing/Timer.h"
 
 namespace Tessel {
@@ -8,6 +9,19 @@ namespace {
 
 /// A key frame that yields no more than this part of the wanted corners counts as a failure.
 constexpr double kMinAddedFraction = 0.9;
+
+/// Details of the size of a pixel look different wherever they lie between two. Points would run
+/// ahead of the scene, or be held back, by a hundredth of their way.
+void smooth(tic_grey_image& image) {
+    constexpr int kMargin = 2;  // which the filter leaves black
+    if (image.width() <= 2 * kMargin || image.height() <= 2 * kMargin) return;
+    const tic_rectangle<int> inner(kMargin, kMargin, image.width() - kMargin,
+                                   image.height() - kMargin);
+    tic_grey_image smoothed;
+    tic_gauss5x5_8u(image, smoothed);
+    tic_grey_image target = image.view(inner);
+    smoothed.view(inner).copy_to(target);
+}
 
 TrackPoint atFullResolution(std::uint32_t id, const tnl_vector_2& position, int level) {
     return {id, float(std::ldexp(position.x(), level)), float(std::ldexp(position.y(), level)),
@@ -45,6 +59,7 @@ TrackingState TrackingPipeline::step(int frameIndex, const tic_grey_pyramid& pyr
     }
     _curFrame = frameIndex;
     pyramid.copy_to(_curPyramid);
+    smooth(_curPyramid[0]);
     const tnl_vector_2 shift = estimateShift();
 
     bool accepted = true;  // the first frame has nothing to be checked against
@@ -53,7 +68,7 @@ TrackingState TrackingPipeline::step(int frameIndex, const tic_grey_pyramid& pyr
         trackPoints(shift);
         accepted = verifyFrame();
     }
-    if (accepted) acceptFrame();
+    if (accepted) acceptFrame(pyramid[0]);
     advanceState(accepted && _stats.addedFraction > kMinAddedFraction);
     _stats.msTotal = timer.elapsed_ms();
     return _state;
@@ -73,10 +88,10 @@ bool TrackingPipeline::verifyFrame() {
     return consistent;
 }
 
-void TrackingPipeline::acceptFrame() {
+void TrackingPipeline::acceptFrame(const tic_grey_image& image) {
     commitTracks();
     measureKeyFrameChange();
-    updateKeyFrame();
+    updateKeyFrame(image);
     _prevFrame = _curFrame;
     std::swap(_prevPyramid, _curPyramid);
     _correlator.swapImages();

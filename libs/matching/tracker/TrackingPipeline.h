@@ -66,7 +66,7 @@ private:
     }
 
     bool verifyFrame();
-    void acceptFrame();
+    void acceptFrame(const tic_grey_image& image);
     void cullTracks();
     void commitTracks();
     void advanceState(bool good);
@@ -88,7 +88,7 @@ private:
     // KeyFrames.cpp
     void measureKeyFrameChange();
     std::string findKeyFrameCause() const;
-    void updateKeyFrame();
+    void updateKeyFrame(const tic_grey_image& image);
     void buildFeatureMask();
 
     TrackerParams _params;
@@ -104,6 +104,7 @@ private:
     int _frameCount = 0;
     int _prevFrame = -1;  ///< The last accepted frame, once `_frameCount` is above 0.
     int _curFrame = -1;
+    /// With smoothed pixels on level 0.
     tic_grey_pyramid _prevPyramid;
     tic_grey_pyramid _curPyramid;
     std::vector<TrackPoint> _prevPoints;   ///< The tracks on `_prevFrame`, by ascending id.

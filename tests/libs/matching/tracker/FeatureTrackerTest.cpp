@@ -122,6 +122,20 @@ TEST_F(FeatureTrackerTest, StaysWithTheSceneWhileThePictureTurns) {
     EXPECT_LT(errorBetween(0, 45, orbitingCameraAt), 0.5);
 }
 
+TEST_F(FeatureTrackerTest, PointsDoNotRunAheadOfASlowPan) {
+    photograph = greyPhotograph("graf1.png");
+    start();
+    while (next < 100) show(view(translation(-100 - 0.2 * next, -96)));
+    std::vector<TrackPoint> before, after;
+    tracks.getMatches(0, 99, 2, before, after);
+    ASSERT_GT(after.size(), 50U);
+    double ahead = 0;
+    for (std::size_t i = 0; i < after.size(); ++i) {
+        ahead += (before[i].x - after[i].x - 0.2 * 99) / after.size();
+    }
+    EXPECT_LT(std::abs(ahead), 0.03);
+}
+
 TEST_F(FeatureTrackerTest, EveryModelBridgesLostFramesAndBearsAStillCamera) {
     for (const int model : {kHomography, kLowParallax, kEpipolar}) {
         params.verifyModel = model;
