@@ -192,11 +192,12 @@ bool Canvas::drawSelected(const Stroke& stroke, bool byWeight) {
         const unsigned char* newWeights = byWeight ? rowOf(_weightPatch, box, y) : nullptr;
         const unsigned char* mask = stroke.mask ? rowOf(_maskPatch, box, y) : nullptr;
         for (std::size_t x = 0; x < width; ++x) {
+            // It must not keep others from a pixel that it leaves alone itself.
+            if (mask && mask[x] < kLeastTrue) continue;
             if (weights) {
                 if (newWeights[x] <= weights[x]) continue;
                 weights[x] = newWeights[x];
             }
-            if (mask && mask[x] < kLeastTrue) continue;
             std::memcpy(colors + x * kPixelBytes, newColors + x * kPixelBytes, kPixelBytes);
         }
     }

@@ -53,9 +53,11 @@ void GroundPlane::forgetFrames() {
 
 std::optional<Homography> GroundPlane::remap() {
     if (_corners.empty()) return std::nullopt;
-    _origin = getLocalCartesianOrigin();
+    const GeoCoordinate origin = getLocalCartesianOrigin();
     tnl_matrix_3x3 fit;
-    if (!tmv_H_from_matches(_corners, convertCornersToLocalCartesian(), fit)) return std::nullopt;
+    if (!tmv_H_from_matches(_corners, convertCornersToLocalCartesian(origin), fit)) {
+        return std::nullopt;
+    }
 
     // Corners that all name one place differ by rounding alone, and would shrink the mosaic to it.
     constexpr double kLeastMetres = 1e-3;
@@ -69,6 +71,7 @@ std::optional<Homography> GroundPlane::remap() {
     Homography map;
     map.setRealValues(fit.data(), 3, 3, Homography::ROW_MAJOR);
     if (!map.normalize(Homography::NORM_DETERMINANT)) return std::nullopt;
+    _origin = origin;
     return map;
 }
 
@@ -79,9 +82,10 @@ GeoCoordinate GroundPlane::getLocalCartesianOrigin() const {
     return GISUtilities::convertECEFtoLLA({mean.x(), mean.y(), mean.z()});
 }
 
-std::vector<tnl_vector_3> GroundPlane::convertCornersToLocalCartesian() const {
+std::vector<tnl_vector_3> GroundPlane::convertCornersToLocalCartesian(
+    const GeoCoordinate& origin) const {
     tnl_matrix_4x4 toLocal = tnl_matrix_4x4::Zero();
-    getTransformECEFtoENUFixed(toLocal, nullptr, _origin, gis::Geodesy::ELLIPSOID);
+    getTransformECEFtoENUFixed(toLocal, nullptr, origin, gis::Geodesy::ELLIPSOID);
     std::vector<tnl_vector_3> points;
     points.reserve(_earthCorners.size());
     for (const tnl_vector_3& corner : _earthCorners) {

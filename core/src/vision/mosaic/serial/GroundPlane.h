@@ -34,7 +34,8 @@ public:
 
 private:
     gis::GeoCoordinate getLocalCartesianOrigin() const;
-    std::vector<tnl_vector_3> convertCornersToLocalCartesian() const;
+    std::vector<tnl_vector_3> convertCornersToLocalCartesian(
+        const gis::GeoCoordinate& origin) const;
     void growBoundingBox(const gis::GeoCoordinate& corner);
 
     std::vector<tnl_vector_3> _corners;       ///< In the reference, homogeneous.

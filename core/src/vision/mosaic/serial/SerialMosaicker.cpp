@@ -149,10 +149,18 @@ bool SerialMosaicker::recenter(const Frame& frame, bool& canvasMoved) {
     State& state = *_state;
     serial::Canvas& canvas = state.canvas;
     std::optional<Homography> toMosaic;
-    if (frame.metadata) {
-        toMosaic = state.ground.remap();
-    } else if (Homography inverse; !_useMetadata && state.frameToReference.invert(inverse)) {
-        toMosaic = inverse;
+    if (frame.metadata) toMosaic = state.ground.remap();
+    if (toMosaic) {
+        state.isOnGround = true;
+    } else if (!_useMetadata || canvas.isOutOfMosaicBounds(frame.region, state.frameToMosaic())) {
+        // Metadata may come seldom, end, or never have come.
+        state.isOnGround = state.isOnGround && _useMetadata;
+        Homography toFrame;
+        if (state.isOnGround) {
+            toMosaic = state.referenceToMosaic;
+        } else if (state.frameToReference.invert(toFrame)) {
+            toMosaic = toFrame;
+        }
     }
     if (!toMosaic) {
         canvasMoved = true;
@@ -164,7 +172,7 @@ bool SerialMosaicker::recenter(const Frame& frame, bool& canvasMoved) {
     if (!_rendering || !oldCanvasToReference.invert()) return true;
 
     canvas.centerOn(state.frameToMosaic() * boundsOf(*frame.image).getCenter());
-    if (frame.metadata) state.ground.saveCanvasFourCorners(canvas.bounds(), canvas.placement());
+    if (state.isOnGround) state.ground.saveCanvasFourCorners(canvas.bounds(), canvas.placement());
     Homography oldToNew = canvas.placement() * *toMosaic * oldCanvasToReference;
     oldToNew.normalize(Homography::NORM_DETERMINANT);
     if (serial::twists(oldToNew, canvas.bounds())) {

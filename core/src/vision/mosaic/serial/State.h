@@ -16,6 +16,7 @@ struct SerialMosaicker::State {
     unsigned int renderCounter = 0;
     Homography frameToReference;  ///< Of the last accepted frame.
     Homography referenceToMosaic;
+    bool isOnGround = false;  ///< Whether the mosaic is the plane of the ground.
 
     serial::FrameRegistrar registrar;
     serial::GroundPlane ground;

@@ -113,6 +113,18 @@ TEST_F(BlendedCanvas, KeepsEachPixelFromTheNearestFrameCentre) {
     EXPECT_EQ(greyAt(91), 64);
 }
 
+TEST_F(BlendedCanvas, AMaskedPixelIsLeftToOtherFrames) {
+    Mask mask;
+    mask.setSize({40, 40});
+    mask.clear({15, 0, Size(10, 40)});
+    Stroke masked = strokeOf(dark, 0);
+    masked.mask = &mask;
+    ASSERT_TRUE(canvas.blend(masked));
+    EXPECT_EQ(greyAt(50), 64);
+    ASSERT_TRUE(canvas.blend(strokeOf(light, 10)));
+    EXPECT_EQ(greyAt(50), 200);
+}
+
 TEST_F(BlendedCanvas, ScrollsByMoreThanItsWidth) {
     ASSERT_TRUE(canvas.follow(strokeOf(dark, 0), background));
     ASSERT_TRUE(canvas.blend(strokeOf(dark, 0)));

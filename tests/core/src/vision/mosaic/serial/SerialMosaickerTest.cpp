@@ -50,6 +50,14 @@ struct Pan : testing::Test {
         return corners;
     }
 
+    tnl_vector_2 inPhoto(const CameraMetadata& corners,
+                         bool (CameraMetadata::*get)(GeoCoordinate&) const) const {
+        GeoCoordinate corner;
+        (corners.*get)(corner);
+        const Point<double> at = GISUtilities::convertLLAtoENU(origin, corner);
+        return {at.getX() / kMetresPerPixel, -at.getY() / kMetresPerPixel};
+    }
+
     /// Adds a frame that follows frame `index - 1`, and gives the error of its registration.
     template <class... More>
     double add(int index, const More&... more) {
@@ -324,12 +332,6 @@ TEST_F(Pan, MetadataLaysTheMosaicOnTheGroundAroundTheCurrentFrame) {
         add(i, metadata(i));
         EXPECT_EQ(mosaicker.getCanvasFourCorners(canvas), i >= 4);
     }
-    const auto inPhoto = [&](const CameraMetadata& corners, auto get) {
-        GeoCoordinate corner;
-        (corners.*get)(corner);
-        const Point<double> at = GISUtilities::convertLLAtoENU(origin, corner);
-        return tnl_vector_2(at.getX() / kMetresPerPixel, -at.getY() / kMetresPerPixel);
-    };
     const tnl_vector_2 first = inPhoto(canvas, &CameraMetadata::getImageUpperLeft);
     const tnl_vector_2 last = inPhoto(canvas, &CameraMetadata::getImageLowerRight);
     EXPECT_LT((last - first - tnl_vector_2(875, 750)).norm(), 0.5);
@@ -343,6 +345,23 @@ TEST_F(Pan, MetadataLaysTheMosaicOnTheGroundAroundTheCurrentFrame) {
     const tnl_vector_2 far(test::mapPoint(frameToPhoto(kFrames - 1), {320, 0}).x(),
                            test::mapPoint(frameToPhoto(kFrames - 1), {320, 240}).y());
     EXPECT_LT((inPhoto(box, &CameraMetadata::getImageLowerRight) - far).norm(), 1);
+}
+
+TEST_F(Pan, TheCanvasFollowsFramesWithoutMetadata) {
+    ASSERT_EQ(mosaicker.initialize({520, 440}, true, 0.5, 1, 0.2), SUCCESS);
+    for (int i = 0; i <= 7; ++i) add(i);
+    EXPECT_GT(likenessAround(7, {100, 100}).correlation, 0.95);
+
+    // Over the ground, where the mosaic already lies there.
+    ASSERT_EQ(mosaicker.initialize({400, 300}, true, 0.5, 0.4, 0.2), SUCCESS);
+    for (int i = 0; i < kFrames; ++i) add(i, i < 5 ? metadata(i) : CameraMetadata());
+    CameraMetadata canvas;
+    ASSERT_TRUE(mosaicker.getCanvasFourCorners(canvas));
+    const tnl_vector_2 first = inPhoto(canvas, &CameraMetadata::getImageUpperLeft);
+    const tnl_vector_2 last = inPhoto(canvas, &CameraMetadata::getImageLowerRight);
+    const tnl_vector_2 latest = test::mapPoint(frameToPhoto(kFrames - 1), {160, 120});
+    EXPECT_LT(((first + last) / 2 - latest).norm(), 100);
+    EXPECT_GT(likeness(test::similarity(0, 1.25, {0, 0}, first)).correlation, 0.95);
 }
 
 TEST_F(Pan, RemapsOnlyWithAPeriodAndUsableCorners) {
