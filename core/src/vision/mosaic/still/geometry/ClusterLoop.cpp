@@ -74,13 +74,25 @@ std::string describeCameraSettings(const MosaicSettings& settings, double radial
                       settings.fixedFieldOfView);
 }
 
-bool loadClusterGeometry(const MosaicCache& cache, const MosaicCache::Hash& key, Cluster& cluster) {
-    ClusterGeometry geometry;
-    if (!cache.loadGeometry(key, geometry) || geometry.cameras.size() != cluster.images.size()) {
+bool loadClusterGeometry(const MosaicJob& job, const StageLog& log, const MosaicCache::Hash& key,
+                         Cluster& cluster) {
+    GeometryFindings found;
+    if (!job.cache.loadGeometry(key, found.geometry) ||
+        !job.cache.loadWarnings(key, found.warnings) ||
+        found.geometry.cameras.size() != cluster.images.size()) {
         return false;
     }
-    cluster.geometry = std::move(geometry);
+    cluster.geometry = std::move(found.geometry);
+    for (const std::string& warning : found.warnings) log.warning(warning);
     return true;
+}
+
+void setClusterGeometry(const MosaicJob& job, const StageLog& log, const MosaicCache::Hash& key,
+                        Cluster& cluster, GeometryFindings findings) {
+    for (const std::string& warning : findings.warnings) log.warning(warning);
+    job.cache.saveWarnings(key, findings.warnings);
+    job.cache.saveGeometry(key, findings.geometry);
+    cluster.geometry = std::move(findings.geometry);
 }
 
 }  // namespace quarnel::vision::sim

@@ -23,7 +23,18 @@ MosaicCache::Hash makeClusterKey(const MosaicJob& job, const Cluster& cluster, c
 /// For the keys of the stages that calibrate the camera.
 std::string describeCameraSettings(const MosaicSettings& settings, double radialCoefficient);
 
-/// False unless the cache has a geometry with a camera for each image of the cluster.
-bool loadClusterGeometry(const MosaicCache& cache, const MosaicCache::Hash& key, Cluster& cluster);
+/// What a stage makes of a cluster.
+struct GeometryFindings {
+    ClusterGeometry geometry;
+    std::vector<std::string> warnings;
+};
+
+/// False unless the cache has a geometry with a camera for each image of the cluster. Repeats the
+/// warnings that came with it.
+bool loadClusterGeometry(const MosaicJob& job, const StageLog& log, const MosaicCache::Hash& key,
+                         Cluster& cluster);
+/// Gives the cluster its new geometry, logs the warnings, and caches both.
+void setClusterGeometry(const MosaicJob& job, const StageLog& log, const MosaicCache::Hash& key,
+                        Cluster& cluster, GeometryFindings findings);
 
 }  // namespace quarnel::vision::sim

@@ -244,9 +244,9 @@ void moveLooseCameras(const LooseCameras& looseCameras, std::span<const Fix> fix
 }
 
 /// Names the images that neither a position nor their tie points hold.
-void warnOfLooseCameras(const MosaicJob& job, const StageLog& log, const Cluster& cluster,
+void warnOfLooseCameras(const MosaicJob& job, const Cluster& cluster,
                         const LooseCameras& looseCameras, const ClusterGeometry& geometry,
-                        const Placement& placement) {
+                        const Placement& placement, std::vector<std::string>& warnings) {
     constexpr double kTolerance = 0.0025;
     constexpr double kStep = 0.1;  // of the height
     const std::vector<bool> held = findHeldCameras(geometry, placement);
@@ -261,7 +261,7 @@ void warnOfLooseCameras(const MosaicJob& job, const StageLog& log, const Cluster
         };
         const tnl_vector_3 x = tnl_vector_3::UnitX(), y = tnl_vector_3::UnitY();
         if (isFree(x) || isFree(-x) || isFree(y) || isFree(-y)) {
-            log.warning(
+            warnings.push_back(
                 formatText("The image %s may be far off, as a small patch holds it and no "
                            "GPS position does",
                            job.results.images.paths[cluster.images[place]].c_str()));
@@ -269,8 +269,9 @@ void warnOfLooseCameras(const MosaicJob& job, const StageLog& log, const Cluster
     }
 }
 
-ClusterGeometry georegister(const MosaicJob& job, const StageLog& log, const Cluster& cluster) {
-    ClusterGeometry geometry = cluster.geometry;
+GeometryFindings georegister(const MosaicJob& job, const StageLog& log, const Cluster& cluster) {
+    GeometryFindings findings{cluster.geometry, {}};
+    auto& [geometry, warnings] = findings;
     std::vector<gis::GeoCoordinate> positions;
     std::vector<Fix> fixes;
     for (std::size_t place = 0; place < cluster.images.size(); ++place) {
@@ -300,14 +301,14 @@ ClusterGeometry georegister(const MosaicJob& job, const StageLog& log, const Clu
     // Any two fixes agree on some place, so only further ones speak for it.
     tnl_require(2 * placement.inliers.size() >= fixes.size() + 2);
     if (placement.inliers.size() < fixes.size()) {
-        log.warning(formatText("Leaving out %zu of %zu GPS positions, which are over %.0f m off",
-                               fixes.size() - placement.inliers.size(), fixes.size(),
-                               placement.reach));
+        warnings.push_back(
+            formatText("Leaving out %zu of %zu GPS positions, which are over %.0f m off",
+                       fixes.size() - placement.inliers.size(), fixes.size(), placement.reach));
     }
-    warnOfLooseCameras(job, log, cluster, looseCameras, geometry, placement);
+    warnOfLooseCameras(job, cluster, looseCameras, geometry, placement, warnings);
     const double error = estimateError(geometry, placement);
     if (error > kVisibleError * measureHeight(geometry, placement)) {
-        log.warning(formatText(
+        warnings.push_back(formatText(
             "The mosaic of %zu images with %s may lie %.1f m off, as its GPS positions disagree. "
             "They err, or the field of view is wrong",
             cluster.images.size(), job.results.images.paths[cluster.images.front()].c_str(),
@@ -318,7 +319,7 @@ ClusterGeometry georegister(const MosaicJob& job, const StageLog& log, const Clu
     geometry.plane = fromENU.transpose() * geometry.plane;
     geometry.plane /= geometry.plane.head<3>().norm();
     geometry.toECEF = frame.getTransformToECEF();
-    return geometry;
+    return findings;
 }
 
 void georegisterCluster(const MosaicJob& job, const StageLog& log, Cluster& cluster) {
@@ -326,14 +327,13 @@ void georegisterCluster(const MosaicJob& job, const StageLog& log, Cluster& clus
         job, cluster, "GeoRegisteredGeometry",
         describeCameraSettings(job.settings, cluster.geometry.radialCoefficients.front()) +
             (job.settings.adjustWithGPSPrior ? ",1" : ",0"));
-    if (!loadClusterGeometry(job.cache, key, cluster)) {
+    if (!loadClusterGeometry(job, log, key, cluster)) {
         if (!cluster.orthorectified) {
             return log.warning("Georegistration failed! No 3-d geometry for this cluster.");
         }
-        ClusterGeometry geometry = georegister(job, log, cluster);
+        GeometryFindings findings = georegister(job, log, cluster);
         if (job.context.isAborted()) return;
-        job.cache.saveGeometry(key, geometry);
-        cluster.geometry = std::move(geometry);
+        setClusterGeometry(job, log, key, cluster, std::move(findings));
     }
     cluster.geometryKey = key.text;
     cluster.orthorectified = cluster.georegistered = true;

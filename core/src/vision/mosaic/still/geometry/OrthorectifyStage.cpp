@@ -70,7 +70,7 @@ void orthorectifyCluster(const MosaicJob& job, const StageLog& log, Cluster& clu
     const std::vector<double>& coefficients = cluster.geometry.radialCoefficients;
     const auto key = makeClusterKey(job, cluster, "OrthorectifiedGeometry",
                                     describeCameraSettings(job.settings, coefficients.front()));
-    if (!loadClusterGeometry(job.cache, key, cluster)) {
+    if (!loadClusterGeometry(job, log, key, cluster)) {
         const tnl_matrix_3x3 K = makeCalibration(job, cluster);
         ClusterGeometry geometry{
             initialOrthoCameras(K, cluster.homographies), {0, 0, 1, 0}, coefficients};
@@ -78,14 +78,14 @@ void orthorectifyCluster(const MosaicJob& job, const StageLog& log, Cluster& clu
         for (tnl_matrix_3x4& P : geometry.cameras) P = K * P;
         const double relief = adjustCameras(job, log, cluster, geometry);
         if (job.context.isAborted()) return;
+        std::vector<std::string> warnings;
         if (relief > kVisibleRelief) {
-            log.warning(
+            warnings.push_back(
                 formatText("The ground below %s rises and falls by about %.0f%% of the flying "
                            "height, so that pictures meet with steps",
                            job.results.images.paths[cluster.images.front()].c_str(), 100 * relief));
         }
-        job.cache.saveGeometry(key, geometry);
-        cluster.geometry = std::move(geometry);
+        setClusterGeometry(job, log, key, cluster, {std::move(geometry), std::move(warnings)});
     }
     cluster.geometryKey = key.text;
     cluster.orthorectified = true;

@@ -20,6 +20,10 @@ std::string thumbnailName(const MosaicCache::Hash& key) {
     return key.text + ".png";
 }
 
+std::string warningsName(const MosaicCache::Hash& key) {
+    return key.text + ".warnings";
+}
+
 }  // namespace
 
 MosaicCache::~MosaicCache() {
@@ -137,6 +141,25 @@ bool MosaicCache::getThumbnailPath(const Hash& key, std::string& path) const {
         path = found;
         return true;
     });
+}
+
+bool MosaicCache::loadWarnings(const Hash& key, std::vector<std::string>& warnings) const {
+    return load(warningsName(key), [&](const std::string& path) {
+        const std::optional<std::string> text = files::readAll(path);
+        if (!text || (!text->empty() && text->back() != '\0')) return false;
+        std::vector<std::string> found;
+        for (std::size_t start = 0; start < text->size(); start += found.back().size() + 1) {
+            found.emplace_back(text->c_str() + start);
+        }
+        warnings = std::move(found);
+        return true;
+    });
+}
+
+void MosaicCache::saveWarnings(const Hash& key, const std::vector<std::string>& warnings) {
+    std::string text;
+    for (const std::string& warning : warnings) text += warning + '\0';  // a path may have lines
+    saveText(warningsName(key), text);
 }
 
 bool MosaicCache::findMatchCount(const Hash& key, int& count) {

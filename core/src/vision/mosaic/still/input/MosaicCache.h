@@ -87,6 +87,10 @@ public:
     bool loadGeometry(const Hash& key, ClusterGeometry& geometry) const;
     void saveGeometry(const Hash& key, const ClusterGeometry& geometry);
 
+    /// What a stage had to say of the result under `key`, which has an entry of its own.
+    bool loadWarnings(const Hash& key, std::vector<std::string>& warnings) const;
+    void saveWarnings(const Hash& key, const std::vector<std::string>& warnings);
+
     // Match counts live in one table in memory, which is loaded when it is first needed.
 
     bool findMatchCount(const Hash& key, int& count);

@@ -181,7 +181,10 @@ TEST_F(SurveyStages, EachCameraHasALensOfItsOwn) {
 TEST_F(SurveyStages, CamerasAreFoundAboveHills) {
     georegisterAbove([](double x, double y) { return 3 * std::sin(x / 15) * std::cos(y / 20); });
     EXPECT_LT(measureWorstError(), 5);
-    EXPECT_THAT(context.problems, HasSubstr("rises and falls by about"));
+    for (int run = 0; run < 2; ++run) {  // also when they come from the cache
+        EXPECT_THAT(std::exchange(context.problems, ""), HasSubstr("rises and falls by about"));
+        for (const auto stage : {optimizeClusters, orthorectifyMosaics}) ASSERT_EQ(stage(job), 0);
+    }
 }
 
 TEST_F(SurveyStages, CamerasAreFoundAboveAnEvenSlope) {
@@ -321,7 +324,11 @@ TEST_F(SurveyStages, PositionsThatErrByMetresAreTold) {
         for (int i = 0; i < 12; ++i) results.images.records[i].latitude += (i * 5 % 7 - 3) * step;
         georegister();
         EXPECT_TRUE(cluster().georegistered);
-        EXPECT_THAT(context.problems, HasSubstr("m off, as its GPS positions disagree"));
+        const std::string problems = std::exchange(context.problems, "");
+        EXPECT_THAT(problems, HasSubstr("m off, as its GPS positions disagree"));
+        georegister();
+        EXPECT_EQ(context.problems, problems) << "from the cache";
+        context.problems.clear();
     }
     EXPECT_LT(measureWorstError(), 60);
 }
