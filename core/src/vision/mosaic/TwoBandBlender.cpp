@@ -67,6 +67,18 @@ Bands<Image> splitBands(const Image& image, int levels, Bands<Image> spare) {
     return bands;
 }
 
+template <class Image>
+void smoothForReduction(Image& image, double reduction) {
+    // Of the larger pixels. It comes close to their mean, whose deviation is 0.29, without its
+    // edges.
+    constexpr double kDeviation = 0.35;
+    const double sigma = kDeviation * std::sqrt(std::max(reduction * reduction - 1, 0.0));
+    constexpr double kLeast = 0.25;  // below which hardly anything changes
+    if (sigma < kLeast || image.empty()) return;
+    const cv::Mat pixels = tic_ipp::mat(image);
+    cv::GaussianBlur(pixels, pixels, {}, sigma);
+}
+
 tic_grey_image makeCentreWeights(int width, int height, int least, int range) {
     std::vector<float> across(width);
     for (int x = 0; x < width; ++x) across[x] = parabola(x, width) * static_cast<float>(range);
@@ -175,6 +187,9 @@ void TwoBandBlender<Image>::compose(const Box& area, int offset) {
 template Bands<tic_grey_image> splitBands(const tic_grey_image&, int, Bands<tic_grey_image>);
 template Bands<tic_colour_image> splitBands(const tic_colour_image&, int, Bands<tic_colour_image>);
 template Bands<tic_ushort_image> splitBands(const tic_ushort_image&, int, Bands<tic_ushort_image>);
+template void smoothForReduction(tic_grey_image&, double);
+template void smoothForReduction(tic_colour_image&, double);
+template void smoothForReduction(tic_ushort_image&, double);
 template class TwoBandBlender<tic_grey_image>;
 template class TwoBandBlender<tic_colour_image>;
 template class TwoBandBlender<tic_ushort_image>;

@@ -28,6 +28,11 @@ struct Bands {
 template <class Image>
 Bands<Image> splitBands(const Image& image, int levels, Bands<Image> spare = {});
 
+/// Takes from an image the detail that is lost when it is drawn so many times smaller, and would
+/// show as false patterns there.
+template <class Image>
+void smoothForReduction(Image& image, double reduction);
+
 /// Weights that fall as a parabola along each axis, from `least + range` at (width / 2, height / 2)
 /// to `least` in the first row and column.
 tic_grey_image makeCentreWeights(int width, int height, int least, int range);

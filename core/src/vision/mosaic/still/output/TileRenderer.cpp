@@ -80,6 +80,14 @@ Box mapBounds(const Box& box, const tnl_matrix_3x3& homography) {
         {map(box.x0, box.y0), map(right, box.y0), map(box.x0, bottom), map(right, bottom)});
 }
 
+double findReduction(const std::vector<Cell>& cells) {
+    double least = std::numeric_limits<double>::infinity();
+    for (const Cell& cell : cells) {
+        least = std::min(least, (cell.source[3] - cell.source[0]).norm() / cell.getExtent());
+    }
+    return cells.empty() ? 1 : least;
+}
+
 int countTiles(int pixels) {
     return (pixels + kMacroTileSize - 1) / kMacroTileSize;
 }
@@ -111,6 +119,7 @@ auto TileRenderer<Image>::prepare(const PlacedImage& image) -> Source {
     const auto alike = std::ranges::find_if(
         _sources, [&](const Source& other) { return other.image->size == image.size; });
     Source source{&image,
+                  findReduction(image.cells),
                   alike != _sources.end()
                       ? alike->weights
                       : mosaic::makeCentreWeights(image.size.width, image.size.height, 1, 254),
@@ -191,6 +200,7 @@ void TileRenderer<Image>::load(Source& source, const mosaic::Bands<Image>& spare
         return;
     }
     applyGain(pixels, source.image->gain);
+    mosaic::smoothForReduction(pixels, source.reduction);
     source.bands = mosaic::splitBands(pixels, countPyramidLevels(pixels.width()), spare);
 }
 

@@ -60,6 +60,8 @@ private:
 
     struct Source {
         const PlacedImage* image = nullptr;
+        /// How many times smaller the mosaic shows it, where it does so largest.
+        double reduction = 1;
         /// 255 at the centre, and 1 in the first row and column.
         tic_grey_image weights;
         std::vector<Patch> patches;

@@ -85,6 +85,18 @@ TEST_F(RendererTest, OneImageComesOutOneLevelBrighterAndCanBeFlipped) {
     }
 }
 
+TEST_F(RendererTest, FineStripesDoNotBecomeCoarseOnesInASmallMosaic) {
+    tic_grey_image stripes = flat(50, 640, 480);
+    for (int x = 0; x < 640; x += 4) stripes.view(x, 0, 2, 480).fill(150);
+    add(stripes, similarity(3, 1, {0, 0}));
+    job.layout.scaleFactor = 0.27;
+    ASSERT_EQ(run(), Facade::SUCCESS);
+    const tic_grey_image mosaic = target.tiles.at(0);
+    for (int y = 20; y < mosaic.height() - 20; ++y) {
+        for (int x = 20; x < mosaic.width() - 20; ++x) ASSERT_NEAR(mosaic(x, y), 101, 12);
+    }
+}
+
 TEST_F(RendererTest, CellsLargerThanATileLeaveNoHoles) {
     add(flat(100, 32, 32), tnl_vector_3(1, 0.00005, 1).asDiagonal().toDenseMatrix(), 1.5);
     job.layout.scaleFactor = 1500;
