@@ -131,7 +131,11 @@ struct RenderStage {
         const int image = cluster.images[member];
         return {path, size, images.getPlace(image, size).inverse() * geometry.cameras[member],
                 images.toRadialCoefficientOf(image, geometry.radialCoefficients[member]),
-                member < cluster.gains.size() ? cluster.gains[member] : 1};
+                getGain(cluster, member)};
+    }
+
+    static double getGain(const Cluster& cluster, std::size_t member) {
+        return member < cluster.gains.size() ? cluster.gains[member] : 1;
     }
 
     /// Leaves out the images that have lost theirs.
@@ -151,14 +155,18 @@ struct RenderStage {
 
     std::vector<tic_lut> getLevelCurves(const Cluster& cluster) {
         std::vector sums(3, std::vector<double>(256));
-        for (const int image : cluster.images) {
+        for (std::size_t i = 0; i < cluster.images.size(); ++i) {
+            const int image = cluster.images[i];
             std::vector<tic_histogram> histograms;
             if (!cache.loadHistograms(keys[image].histograms, histograms)) {
                 reportLost(image);
                 continue;
             }
+            const tic_lut balanced = tic_gain_offset_lut(getGain(cluster, i), 0);
             for (std::size_t c = 0; c < sums.size(); ++c) {
-                std::ranges::transform(sums[c], histograms[c], sums[c].begin(), std::plus());
+                for (std::size_t v = 0; v < balanced.size(); ++v) {
+                    sums[c][balanced[v]] += histograms[c][v];
+                }
             }
         }
         std::vector<tic_lut> curves;

@@ -13,6 +13,7 @@
 #include "core/src/vision/mosaic/still/output/OutputNames.h"
 #include "core/src/vision/mosaic/still/output/RenderStage.h"
 #include "quarnel/gis/Geodesy.h"
+#include "quarnel/image/Image.h"
 #include "tests/support/Files.h"
 #include "tests/support/Process.h"
 #include "tests/support/survey/Survey.h"
@@ -98,6 +99,27 @@ TEST_F(OutputStagesTest, ThreadsDoNotChangeThePixelsNorLevelsTheTransparency) {
     render();
     EXPECT_FALSE(readFile(mosaic) == plain);
     EXPECT_NEAR(scoreMosaic(survey, {mosaic}).coverage, coverage, 1e-4);
+}
+
+TEST_F(OutputStagesTest, LevelsStretchWhatTheGainsLeave) {
+    fly(2, 1);
+    clusters[0].gains = {0.4, 0.4};
+    tic_histogram even(256);
+    std::fill_n(&even[10], 240, 10);
+    for (const ImageKeys& key : keys) cache.saveHistograms(key.histograms, {even, even, even});
+    settings.autoLevelAdjustment = true;
+    ASSERT_EQ(render(), Facade::SUCCESS);
+    Image pixels;
+    ASSERT_TRUE(pixels.readTIFF(mosaic));
+    unsigned int bright = 0;
+    for (unsigned int y = 0; y < pixels.getHeight(); ++y) {
+        for (unsigned int x = 0; x < pixels.getWidth(); ++x) {
+            unsigned char red = 0, green = 0, blue = 0;
+            pixels.getRGB(x, y, red, green, blue);
+            bright += green > 180;
+        }
+    }
+    EXPECT_GT(bright, pixels.getWidth() * pixels.getHeight() / 50);
 }
 
 TEST_F(OutputStagesTest, APreviewUsesThumbnailsAndOrthoImagesTheOriginals) {
