@@ -172,7 +172,7 @@ bool SerialMosaicker::recenter(const Frame& frame, bool& canvasMoved) {
     if (!_rendering || !oldCanvasToReference.invert()) return true;
 
     canvas.centerOn(state.frameToMosaic() * boundsOf(*frame.image).getCenter());
-    if (state.isOnGround) state.ground.saveCanvasFourCorners(canvas.bounds(), canvas.placement());
+    state.saveCanvasFourCorners();
     Homography oldToNew = canvas.placement() * *toMosaic * oldCanvasToReference;
     oldToNew.normalize(Homography::NORM_DETERMINANT);
     if (serial::twists(oldToNew, canvas.bounds())) {
@@ -187,7 +187,9 @@ bool SerialMosaicker::renderImage(const Frame& frame) {
     serial::Canvas& canvas = _state->canvas;
     const serial::Stroke stroke{*frame.image, frame.region, frame.mask, _state->frameToMosaic()};
     if (_featureMethod) return canvas.paint(stroke);
-    return canvas.follow(stroke, _backgroundColor) && canvas.blend(stroke);
+    if (!canvas.follow(stroke, _backgroundColor)) return false;
+    _state->saveCanvasFourCorners();
+    return canvas.blend(stroke);
 }
 
 ResultEnum SerialMosaicker::getErrorCode() const {

@@ -12,6 +12,10 @@ namespace quarnel::vision {
 struct SerialMosaicker::State {
     Homography frameToMosaic() const { return referenceToMosaic * frameToReference; }
 
+    void saveCanvasFourCorners() {
+        if (isOnGround) ground.saveCanvasFourCorners(canvas.bounds(), canvas.placement());
+    }
+
     bool started = false;
     unsigned int renderCounter = 0;
     Homography frameToReference;  ///< Of the last accepted frame.

@@ -354,7 +354,10 @@ TEST_F(Pan, TheCanvasFollowsFramesWithoutMetadata) {
 
     // Over the ground, where the mosaic already lies there.
     ASSERT_EQ(mosaicker.initialize({400, 300}, true, 0.5, 0.4, 0.2), SUCCESS);
-    for (int i = 0; i < kFrames; ++i) add(i, i < 5 ? metadata(i) : CameraMetadata());
+    for (int i = 0; i < kFrames; ++i) {
+        if (i == 15) mosaicker.switchToDirectMethod(SerialMosaicker::AFFINE);
+        add(i, i < 5 ? metadata(i) : CameraMetadata());
+    }
     CameraMetadata canvas;
     ASSERT_TRUE(mosaicker.getCanvasFourCorners(canvas));
     const tnl_vector_2 first = inPhoto(canvas, &CameraMetadata::getImageUpperLeft);
