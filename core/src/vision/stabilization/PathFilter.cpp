@@ -6,15 +6,16 @@
 namespace quarnel::vision::stabilization {
 namespace {
 
-constexpr double kGainStep = 0.9;
+/// High enough to stay near the path, and low enough to take out the shake.
+constexpr double kBriskGain = 0.6;
 constexpr double kOffsetGain = 0.02;
+constexpr double kFreedomGain = 0.2;
+constexpr double kRestGain = 0.1;
+/// The view starts to give way so far before the largest correction, as a share of the width.
+constexpr double kBrakingDistance = 0.1;
 constexpr unsigned int kFramesToSettle = 100;
 /// The largest correction, as a share of the width, at which the view may lock.
 constexpr double kSettledCorrection = 0.05;
-
-double baseGain(double strength) {
-    return std::max(1 - strength, 0.001);
-}
 
 double reach(const Motion& motion) {
     return std::max(std::abs(motion.x), std::abs(motion.y));
@@ -24,63 +25,73 @@ void approach(double& value, double target, double gain) {
     value += gain * (target - value);
 }
 
-}  // namespace
-
-PathFilter::PathFilter(double strength) : _gains{baseGain(strength), baseGain(strength)} {}
-
-void PathFilter::advance(const Motion& step, const Settings& settings) {
-    const double base = baseGain(settings.strength);
-    const double limit = settings.width * settings.maximumCorrection;
-    const Gains entry = _gains;
-
-    if (settings.lock && entry.translation == base && _calmFrames > kFramesToSettle &&
-        reach(correction()) < kSettledCorrection * settings.width) {
-        _settled = true;
-    }
-    if (_settled) _gains = {0, base};
-
-    const bool isLoosened = entry.translation > base;
-    if (isLoosened) {
-        _gains = {std::max(entry.translation * kGainStep, base),
-                  std::max(entry.rotation * kGainStep, base)};
-    }
-    const State next = pass(step, settings.recentre);
-    if (reach(next.correction) < limit) {
-        if (!isLoosened || reach(next.correction) >= limit / 4) ++_calmFrames;
-        _state = next;
-        return;
-    }
-
-    _gains = {std::clamp(entry.translation / kGainStep, base, 1.0),
-              std::clamp(entry.rotation / kGainStep, base, 1.0)};
-    _state = pass(step, settings.recentre);
-    _calmFrames = 0;
-    _settled = false;
+/// By how much `lag` exceeds what it may be. That grows ever more like `lag` itself.
+double excessOf(double lag, double limit, double brakingDistance) {
+    const double free = limit - brakingDistance;
+    const double beyond = std::abs(lag) - free;
+    if (beyond <= 0) return 0;
+    return std::copysign(beyond - brakingDistance * std::tanh(beyond / brakingDistance), lag);
 }
 
-auto PathFilter::pass(const Motion& step, bool recentre) const -> State {
-    State next = _state;
-    Motion smoothed = _state.path;
-    for (Motion& stage : next.stages) {
-        approach(stage.x, smoothed.x, _gains.translation);
-        approach(stage.y, smoothed.y, _gains.translation);
+}  // namespace
+
+void PathFilter::advance(const Motion& step, const Settings& settings) {
+    const double base = std::max(1 - settings.strength, 0.001);
+    const bool isCalm =
+        _calmFrames > kFramesToSettle && reach(_correction) < kSettledCorrection * settings.width;
+    _settled = settings.lock && (_settled || isCalm);
+    double freedom = _settled ? 0 : 1;
+    for (double& stage : _freedom) {
+        approach(stage, freedom, kFreedomGain);
+        freedom = stage;
+    }
+
+    const Homography fromView = undo(follow(_smooth, {freedom * base, base}));
+    const double brisk = std::max(base, kBriskGain);
+    const Motion nearby = follow(_brisk, {brisk, brisk});
+    const Homography path = motionToMatrix(_path) * motionToMatrix(step);
+    _path = matrixToMotion(path);
+
+    const Motion deviation = matrixToMotion(fromView * path);
+    if (settings.recentre) {
+        approach(_offset.x, deviation.x, kOffsetGain);
+        approach(_offset.y, deviation.y, kOffsetGain);
+    }
+    approach(_offset.angle, deviation.angle, kOffsetGain);
+    const Homography toView = undo(_offset) * fromView;
+    _correction = matrixToMotion(toView * path);
+
+    ++_calmFrames;
+    if (reach(_correction) >= settings.maximumCorrection * settings.width) {
+        _calmFrames = 0;
+        _settled = false;
+    }
+    giveWay(matrixToMotion(toView * motionToMatrix(nearby)), settings);
+}
+
+auto PathFilter::follow(Stages& stages, const Gains& gains) const -> const Motion& {
+    const Motion* input = &_path;
+    for (Motion& stage : stages) {
+        approach(stage.x, input->x, gains.translation);
+        approach(stage.y, input->y, gains.translation);
         stage.angle +=
-            _gains.rotation * std::remainder(smoothed.angle - stage.angle, 2 * std::numbers::pi);
-        smoothed = stage;
+            gains.rotation * std::remainder(input->angle - stage.angle, 2 * std::numbers::pi);
+        input = &stage;
     }
+    return stages.back();
+}
 
-    const Homography path = motionToMatrix(_state.path) * motionToMatrix(step);
-    const Homography toSmoothed = undo(smoothed) * path;
-    const Motion deviation = matrixToMotion(toSmoothed);
-    if (recentre) {
-        approach(next.offset.x, deviation.x, kOffsetGain);
-        approach(next.offset.y, deviation.y, kOffsetGain);
-    }
-    approach(next.offset.angle, deviation.angle, kOffsetGain);
-
-    next.correction = matrixToMotion(undo(next.offset) * toSmoothed);
-    next.path = matrixToMotion(path);
-    return next;
+/// Judged by `lag`, which is free of shake, so that none comes back.
+void PathFilter::giveWay(const Motion& lag, const Settings& settings) {
+    const double limit = settings.maximumCorrection * settings.width;
+    const double brakingDistance = std::min(limit / 2, kBrakingDistance * settings.width);
+    const auto reduce = [&](double& correction, double lag, double& rest) {
+        approach(rest, correction - lag, kRestGain);
+        const double limitOfLag = std::max(limit - std::abs(rest), brakingDistance);
+        correction -= _freedom.back() * excessOf(lag, limitOfLag, brakingDistance);
+    };
+    reduce(_correction.x, lag.x, _rest.x);
+    reduce(_correction.y, lag.y, _rest.y);
 }
 
 }  // namespace quarnel::vision::stabilization

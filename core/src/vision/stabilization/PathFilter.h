@@ -6,8 +6,8 @@
 
 namespace quarnel::vision::stabilization {
 
-/// Smooths the camera's path by four first-order low-pass filters in a row, which give way while
-/// the correction that they ask for is too large.
+/// Smooths the camera's path by four first-order low-pass filters in a row. Where these would ask
+/// for too large a correction, the view follows the path more closely, and gathers speed gently.
 class PathFilter {
 public:
     struct Settings {
@@ -18,13 +18,10 @@ public:
         bool recentre;  ///< Whether a lasting lag of the smoothed position is worked off.
     };
 
-    /// Starts at rest.
-    explicit PathFilter(double strength = 0);
-
     /// `step` maps the new frame to the one before.
     void advance(const Motion& step, const Settings& settings);
     /// Maps the latest frame to the smoothed view.
-    const Motion& correction() const { return _state.correction; }
+    const Motion& correction() const { return _correction; }
 
 private:
     /// How much of its input a stage takes on in one frame.
@@ -32,20 +29,20 @@ private:
         double translation;
         double rotation;
     };
+    using Stages = std::array<Motion, 4>;
 
-    struct State {
-        Motion path;
-        std::array<Motion, 4> stages;
-        Motion offset;  ///< The slow mean of the path's deviation from the last stage.
-        Motion correction;
-    };
+    const Motion& follow(Stages& stages, const Gains& gains) const;
+    void giveWay(const Motion& lag, const Settings& settings);
 
-    State pass(const Motion& step, bool recentre) const;
-
-    State _state;
-    Gains _gains;
+    Motion _path;
+    Stages _smooth;
+    Stages _brisk;   ///< Smooth enough to show no shake, and never far behind.
+    Motion _offset;  ///< The slow mean of the path's deviation from the last smooth stage.
+    Motion _rest;    ///< The slow mean of how far the path is from the last brisk stage.
+    Motion _correction;
     unsigned int _calmFrames = 0;
     bool _settled = false;
+    std::array<double, 2> _freedom{1, 1};  ///< Of the view to move. It falls to 0 while settled.
 };
 
 }  // namespace quarnel::vision::stabilization

@@ -185,7 +185,7 @@ bool Stabilizer::getMask(Mask& mask) const {
 void Stabilizer::clearHistory() {
     _state->started = false;
     _state->estimator.forget();
-    _state->path = PathFilter(_strength);
+    _state->path = PathFilter();
     _state->viewMotion.setToIdentity();
     _state->canvas.forget();
 }

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cmath>
 #include <numbers>
 
 namespace quarnel::vision::stabilization {
@@ -18,15 +20,15 @@ Motion after(PathFilter& filter, int frames, const Motion& step,
 
 TEST(PathFilter, LagsByFourStagesUnlessItRecentres) {
     // Each stage lags by (1 - 0.1) / 0.1 frames, and the first is fed a frame late.
-    PathFilter lagging(0.9);
-    EXPECT_NEAR(after(lagging, 400, {1, 0, 0}, kLock).x, 4 * 9 + 1, 1e-6);
-    PathFilter recentring(0.9);
+    PathFilter lagging;
+    EXPECT_NEAR(after(lagging, 400, {0.5, 0, 0}, kLock).x, 0.5 * (4 * 9 + 1), 1e-6);
+    PathFilter recentring;
     EXPECT_NEAR(after(recentring, 1000, {1, 0, 0}, kSmooth).x, 0, 1e-4);
 }
 
 TEST(PathFilter, GivesWayToAFastPanAndRecovers) {
-    PathFilter filter(0.9);
-    EXPECT_NEAR(after(filter, 300, {0, 4, 0}, kLock).y, 0.2 * 256, 10);  // Not 4 * 37.
+    PathFilter filter;
+    EXPECT_NEAR(after(filter, 300, {0, 4, 0}, kLock).y, 0.2 * 256, 1);  // Not 4 * 37.
     after(filter, 60, {}, kSmooth);
     const double before = filter.correction().x;
     const double jolted = after(filter, 1, {5, 0, 0}, kLock).x;
@@ -34,15 +36,38 @@ TEST(PathFilter, GivesWayToAFastPanAndRecovers) {
     EXPECT_NEAR(after(filter, 3, {}, kLock).x, jolted, 0.05);
 }
 
+// As the camera does: it takes some frames to be as fast as that, and to stop.
+TEST(PathFilter, TheViewFollowsAFastPanWithoutJerks) {
+    for (const auto& settings : {kSmooth, kLock}) {
+        for (const double fastest : {3.0, 5.0, 8.0, 12.0}) {
+            PathFilter filter;
+            double hardest = 0;
+            double speed = 0;
+            double lag = 0;
+            for (int i = 0; i < 200; ++i) {
+                const double step =
+                    fastest * std::clamp(std::min(i - 20, 100 - i) / 10.0, 0.0, 1.0);
+                const double correction = after(filter, 1, {step, 0, 0}, settings).x;
+                const double viewSpeed = step - (correction - lag);
+                hardest = std::max(hardest, std::abs(viewSpeed - speed));
+                speed = viewSpeed;
+                lag = correction;
+                EXPECT_LT(std::abs(correction), 0.3 * 256) << fastest;
+            }
+            EXPECT_LT(hardest, 0.4 * fastest) << fastest;
+        }
+    }
+}
+
 TEST(PathFilter, LocksAfterACalmSpellUntilTheLimit) {
-    PathFilter filter(0.9);
-    after(filter, 102, {}, kLock);
-    EXPECT_NEAR(after(filter, 500, {0.1, 0, 0}, kLock).x, 50, 1e-6);
+    PathFilter filter;
+    after(filter, 150, {}, kLock);
+    EXPECT_NEAR(after(filter, 500, {0.1, 0, 0}, kLock).x, 50, 1e-4);
     EXPECT_LT(after(filter, 100, {0.1, 0, 0}, kLock).x, 10);
 }
 
 TEST(PathFilter, FollowsARollThroughHalfATurn) {
-    PathFilter filter(0.9);
+    PathFilter filter;
     after(filter, 500, {0, 0, 0.01}, kSmooth);
     for (int i = 0; i < 700; ++i) {
         ASSERT_NEAR(after(filter, 1, {0, 0, 0.01}, kSmooth).angle, 0, 1e-3) << i;
