@@ -37,6 +37,10 @@ constexpr double kClearMajority = 0.8;
 constexpr double kShortestBase = 20;
 /// Corners agree with a motion that misses them by no more pixels.
 constexpr double kTolerance = 1;
+/// Of one motion, most corners tell the same to so many pixels.
+constexpr double kSameMotion = 0.25;
+/// In standard deviations of a count of corners: what may differ by chance.
+constexpr double kChance = 2;
 constexpr double kMostTurn = 0.3;
 constexpr double kMostZoom = 0.15;
 /// Of two motions that as many corners agree with, the camera's is more likely the smaller.
@@ -229,22 +233,58 @@ auto GroundFlow::find(const Rectangle& region, const Rectangle& surroundings)
     const auto agree = std::ranges::count_if(
         corners, [&](const Corner& corner) { return errorOf(start, corner.places) <= kTolerance; });
     if (agree < std::max<double>(kFewestCorners, kLeastShare * all)) return std::nullopt;
-    const std::vector<Pair> ground = groundNear(start, corners, region);
-    const cv::Matx33d best = Consensus(start, ground, ImageRegistrar::SIMILARITY).getTransform();
+    std::vector<Pair> ground = groundNear(start, corners, region, kTolerance);
+    cv::Matx33d best = Consensus(start, ground, ImageRegistrar::SIMILARITY).getTransform();
+    if (const cv::Point2d miss = findCommonMiss(best, corners); miss != cv::Point2d()) {
+        const cv::Matx33d shifted = cv::Matx33d(1, 0, miss.x, 0, 1, miss.y, 0, 0, 1) * best;
+        ground = groundNear(shifted, corners, region, kSameMotion);
+        best = Consensus(shifted, ground, ImageRegistrar::SIMILARITY).getTransform();
+    }
     learn(best, corners, ground);
     Ground result{{}, agree / all};
     result.toPrevious.setRealValues(best.val, 3, 3, Homography::ROW_MAJOR);
     return result;
 }
 
+/// What moves slowly, such as a crowd, agrees with the ground within the tolerance, and the motion
+/// that suits both lies between theirs. Says by how much it misses the larger of them; 0 if they
+/// are one.
+cv::Point2d GroundFlow::findCommonMiss(const cv::Matx33d& transform,
+                                       const std::vector<Corner>& corners) const {
+    std::vector<std::pair<cv::Point2d, double>> misses;
+    for (const Corner& corner : corners) {
+        const cv::Point2d miss = corner.places.reference - map(transform, corner.places.current);
+        if (cv::norm(miss) <= kTolerance) misses.emplace_back(miss, corner.trust);
+    }
+    const auto support = [&](const cv::Point2d& place) {
+        double sum = 0;
+        for (const auto& [miss, trust] : misses) {
+            const cv::Point2d way = (miss - place) / kSameMotion;
+            sum += trust * std::max(0.0, 1 - way.dot(way));
+        }
+        return sum;
+    };
+    cv::Point2d best;
+    const double here = support(best);
+    double most = std::max<double>(kFewestCorners, here + kChance * std::sqrt(here));
+    const std::size_t step = misses.size() / 100 + 1;
+    for (std::size_t i = 0; i < misses.size(); i += step) {
+        if (const double sum = support(misses[i].first); sum > most) {
+            most = sum;
+            best = misses[i].first;
+        }
+    }
+    return best;
+}
+
 /// Without what often moves by itself and only happens to agree now, as burned-in text does with a
 /// camera that rests for a moment. Where the region shows too little ground, all of it.
 std::vector<Pair> GroundFlow::groundNear(const cv::Matx33d& transform,
                                          const std::vector<Corner>& corners,
-                                         const Rectangle& region) const {
+                                         const Rectangle& region, double tolerance) const {
     std::vector<Pair> all, trusted;
     for (const Corner& corner : corners) {
-        if (errorOf(transform, corner.places) > kTolerance) continue;
+        if (errorOf(transform, corner.places) > tolerance) continue;
         all.push_back(corner.places);
         const cv::Point2d& place = corner.places.reference;
         if (corner.trust > 0.6 && region.contains(Point<double>(place.x, place.y))) {

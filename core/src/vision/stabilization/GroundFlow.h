@@ -54,7 +54,9 @@ private:
     /// The motion that most corners agree on.
     Agreement agreeOn(std::vector<Corner> corners) const;
     std::vector<Pair> groundNear(const cv::Matx33d& transform, const std::vector<Corner>& corners,
-                                 const Rectangle& region) const;
+                                 const Rectangle& region, double tolerance) const;
+    cv::Point2d findCommonMiss(const cv::Matx33d& transform,
+                               const std::vector<Corner>& corners) const;
     void learn(const cv::Matx33d& transform, const std::vector<Corner>& corners,
                const std::vector<Pair>& ground);
 

@@ -182,6 +182,23 @@ TEST_F(StabilizerTest, AStillViewStaysStillBehindWhatPasses) {
     }
 }
 
+// It moves by less than a pixel of the working image in a frame.
+TEST_F(StabilizerTest, AStillViewDoesNotDriftAlongWithACrowd) {
+    stabilizer.setStabilizationMode(Stabilizer::LOCK);
+    stabilizer.setStabilizationStrength(1);
+    const GreyFrame crowd("building.jpg");
+    Homography correction;
+    for (int i = 0; i < 40; ++i) {
+        View frame(scene, 100, 100);
+        for (const int left : {10, 110, 210, 310}) {
+            const Rectangle person(100 + left, 100, Size(40, 240));
+            ASSERT_TRUE(crowd.copy(frame, person, Point<int>(left + i, 30)));
+        }
+        ASSERT_EQ(stabilizer.stabilize(correction, frame), SUCCESS) << i;
+    }
+    EXPECT_LT(test::cornerError(correction, Homography(), {0, 0, Size(256, 192)}), 2.5);
+}
+
 // As when a camera swings along behind walkers.
 TEST_F(StabilizerTest, FollowsAFastPanBehindLargeThings) {
     stabilizer.setStabilizationMode(Stabilizer::LOCK);
