@@ -1,5 +1,6 @@
 #include "core/src/vision/stabilization/MotionEstimator.h"
 
+#include <algorithm>
 #include <cmath>
 #include <utility>
 
@@ -25,10 +26,14 @@ constexpr double kMostUnfinishedError = 12;
 /// at least so well there.
 constexpr double kPlacementError = 6;
 constexpr double kClearCorrelation = 0.8;
-/// A scene is the same if so large a share of its corners moved by so many pixels as one. Across a
-/// cut only burned-in text agrees as well, and it stands still.
+/// A scene is the same if so large a share of its corners moved as one, by more pixels than a
+/// measurement may be out. Across a cut only burned-in text agrees as well, and it stands still.
 constexpr double kSceneShare = 0.2;
-constexpr double kSceneMove = 4;
+constexpr double kSceneMove = 0.5;
+/// Burned-in text covers less of a picture.
+constexpr double kStillSceneShare = 0.4;
+/// A caller who wants images to correlate better than this wants more of the corners to agree, too.
+constexpr double kUsualThreshold = 0.8;
 
 /// A frame so wide that the margins would take all its rows keeps a third of them.
 Rectangle middleOf(const Size& size) {
@@ -80,9 +85,9 @@ auto MotionEstimator::placeMiddle() const -> Placement {
 
 std::optional<Motion> MotionEstimator::estimate(const Rectangle& region,
                                                 const Rectangle& surroundings,
-                                                const Placement& placement, bool seemDifferent) {
+                                                const Placement& placement, double missed) {
     const auto ground = _ground.find(region, surroundings);
-    if (seemDifferent && !(ground && hasSurelyMoved(*ground))) return std::nullopt;
+    if (missed > 0 && !(ground && isOfThisScene(*ground, missed))) return std::nullopt;
     const auto toPrevious = ground ? ground->toPrevious : alignAll(region, placement);
     if (!toPrevious) return std::nullopt;
 
@@ -104,9 +109,11 @@ std::optional<Homography> MotionEstimator::alignAll(const Rectangle& region,
     return best->toPrevious;
 }
 
-bool MotionEstimator::hasSurelyMoved(const GroundFlow::Ground& ground) const {
+bool MotionEstimator::isOfThisScene(const GroundFlow::Ground& ground, double missed) const {
     const double way = (ground.toPrevious * getMiddle() - getMiddle()).getLength();
-    return ground.share >= kSceneShare && way >= kSceneMove;
+    const double share = way >= kSceneMove ? kSceneShare : kStillSceneShare;
+    const double strictness = std::max(0.0, (missed - kUsualThreshold) / (1 - kUsualThreshold));
+    return ground.share > share + strictness * (1 - share);
 }
 
 bool MotionEstimator::agrees(const Alignment& alignment, const Placement& placement) const {

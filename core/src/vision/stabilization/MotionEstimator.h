@@ -32,16 +32,17 @@ public:
     Placement placeMiddle() const;
     /// What maps `region` of the current image into the previous one. What `surroundings` shows
     /// helps to tell the camera's motion from that of things in the picture. Where the images
-    /// seem to show different scenes, only ground that surely moved tells otherwise.
+    /// seem to show different scenes, only ground that is surely found again tells otherwise;
+    /// `missed` is then the correlation that they should have reached, and else 0.
     std::optional<Motion> estimate(const Rectangle& region, const Rectangle& surroundings,
-                                   const Placement& placement, bool seemDifferent);
+                                   const Placement& placement, double missed);
 
 private:
     struct Alignment {
         Homography toPrevious;
         double error;
     };
-    bool hasSurelyMoved(const GroundFlow::Ground& ground) const;
+    bool isOfThisScene(const GroundFlow::Ground& ground, double missed) const;
     /// Or whether the placement is too vague to tell.
     bool agrees(const Alignment& alignment, const Placement& placement) const;
     std::optional<Alignment> align(const Rectangle& region, const Homography& start);

@@ -294,8 +294,9 @@ bool Stabilizer::track(const Image& working) {
     const Rectangle region =
         truncated(_region.getX() * state.scaleX(), _region.getY() * state.scaleY(),
                   _region.getWidth() * state.scaleX(), _region.getHeight() * state.scaleY());
-    const auto step = state.estimator.estimate(
-        region, _regionFollowsFrame ? planes::bounds(working) : region, placement, seemsCut);
+    const auto step =
+        state.estimator.estimate(region, _regionFollowsFrame ? planes::bounds(working) : region,
+                                 placement, seemsCut ? _sceneChangeThreshold : 0);
     if (!step) return false;
 
     const Motion before = state.path.correction();

@@ -182,6 +182,24 @@ TEST_F(StabilizerTest, AStillViewStaysStillBehindWhatPasses) {
     }
 }
 
+// Too little of the frames before and after looks alike, but for the ground between them.
+TEST_F(StabilizerTest, PeopleWhoHurryPastAreNoCut) {
+    stabilizer.setStabilizationStrength(1);
+    const GreyFrame people("building.jpg");
+    for (int i = 0; i < 20; ++i) {
+        const int shake = i % 2 * 2;
+        View frame(scene, 100 + shake, 100);
+        for (const int way : {23, 377}) {  // To the right, and to the left.
+            const int left = (150 + way * i) % 400;
+            const Rectangle person(way, 60, Size(std::min(60, 400 - left), 280));
+            ASSERT_TRUE(people.copy(frame, person, Point<int>(left, 10)));
+        }
+        Homography correction;
+        ASSERT_EQ(stabilizer.stabilize(correction, frame), SUCCESS) << i;
+        EXPECT_NEAR(correction(0, 2) * 400 / 256, shake, 0.5) << i;
+    }
+}
+
 // It moves by less than a pixel of the working image in a frame.
 TEST_F(StabilizerTest, AStillViewDoesNotDriftAlongWithACrowd) {
     stabilizer.setStabilizationMode(Stabilizer::LOCK);
