@@ -90,7 +90,8 @@ public:
     bool setCropMargin(double margin);
     double getCropMargin() const { return _cropMargin; }
     /// The share of the width beyond which smoothing gives way: 0.05 to 1, at first 0.2. Only a pan
-    /// by more than 2% of the width a frame exceeds it, one by 5% by half.
+    /// by more than 2% of the width a frame exceeds it, one by 5% by half. A turn counts by how far
+    /// it moves the picture's sides.
     bool setMaximumCorrection(double share);
     double getMaximumCorrection() const { return _maximumCorrection; }
     /// 0 to 1, at first 0.9.

@@ -92,6 +92,10 @@ void PathFilter::giveWay(const Motion& lag, const Settings& settings) {
     };
     reduce(_correction.x, lag.x, _rest.x);
     reduce(_correction.y, lag.y, _rest.y);
+    const double radius = settings.width / 2;  // So far does a turn move the picture's sides.
+    double turn = radius * _correction.angle;
+    reduce(turn, radius * lag.angle, _rest.angle);
+    _correction.angle = turn / radius;
 }
 
 }  // namespace quarnel::vision::stabilization

@@ -59,6 +59,15 @@ TEST(PathFilter, TheViewFollowsAFastPanWithoutJerks) {
     }
 }
 
+TEST(PathFilter, GivesWayToAFastRoll) {
+    PathFilter filter;
+    double largest = 0;
+    for (int i = 0; i < 100; ++i) {
+        largest = std::max(largest, std::abs(after(filter, 1, {0, 0, 0.05}, kSmooth).angle));
+    }
+    EXPECT_LT(largest, 2 * 0.2 * 1.25);  // Of the width to either side, and not 0.05 * 37.
+}
+
 TEST(PathFilter, LocksAfterACalmSpellUntilTheLimit) {
     PathFilter filter;
     after(filter, 150, {}, kLock);
