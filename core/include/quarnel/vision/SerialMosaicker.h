@@ -100,8 +100,8 @@ public:
     /// From the first frame's pixels to the mosaic, before that is scaled and placed on the canvas.
     bool getMosaicHomography(Homography& homography) const;
 
-    /// As the four image corners: the box around all frames with metadata, and the canvas as it
-    /// last lay on the ground. False before there is one.
+    /// As the four image corners: the box around all frames with metadata, and the canvas. False
+    /// before there is a box, and while nothing tells where the canvas lies on the ground.
     bool getBoundingBox(gis::CameraMetadata& box) const;
     bool getCanvasFourCorners(gis::CameraMetadata& corners) const;
 

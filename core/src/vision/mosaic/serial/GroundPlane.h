@@ -28,6 +28,7 @@ public:
 
     /// `placement` maps the plane of the last `remap` to the canvas.
     void saveCanvasFourCorners(const Rectangle& canvas, const Homography& placement);
+    void forgetCanvas() { _canvasCorners = {}; }
 
     const gis::CameraMetadata& boundingBox() const { return _boundingBox; }
     const gis::CameraMetadata& canvasCorners() const { return _canvasCorners; }

@@ -88,6 +88,7 @@ void SerialMosaicker::reset() {
     _state->isOnGround = false;
     _state->registrar.reset();
     _state->ground.forgetFrames();
+    _state->ground.forgetCanvas();
     _state->canvas.reset();
 }
 

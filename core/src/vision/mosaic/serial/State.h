@@ -13,6 +13,7 @@ struct SerialMosaicker::State {
     Homography frameToMosaic() const { return referenceToMosaic * frameToReference; }
 
     void saveCanvasFourCorners() {
+        ground.forgetCanvas();
         if (isOnGround) ground.saveCanvasFourCorners(canvas.bounds(), canvas.placement());
     }
 

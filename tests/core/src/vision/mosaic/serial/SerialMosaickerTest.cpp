@@ -365,6 +365,8 @@ TEST_F(Pan, TheCanvasFollowsFramesWithoutMetadata) {
     const tnl_vector_2 latest = test::mapPoint(frameToPhoto(kFrames - 1), {160, 120});
     EXPECT_LT(((first + last) / 2 - latest).norm(), 100);
     EXPECT_GT(likeness(test::similarity(0, 1.25, {0, 0}, first)).correlation, 0.95);
+    mosaicker.reset();
+    EXPECT_FALSE(mosaicker.getCanvasFourCorners(canvas));
 }
 
 TEST_F(Pan, RemapsOnlyWithAPeriodAndUsableCorners) {
