@@ -12,6 +12,9 @@ namespace {
 
 constexpr double kUndetermined = std::numeric_limits<double>::infinity();
 
+/// A grey level so low that it stays negative wherever it has any part in a pixel.
+constexpr float kOutside = -1e6F;
+
 constexpr int kParameters = 8;
 using Vector = Eigen::Matrix<double, kParameters, 1>;
 using Square = Eigen::Matrix<double, kParameters, kParameters>;
@@ -40,13 +43,15 @@ void findSlopes(const cv::Mat& image, cv::Mat& alongX, cv::Mat& alongY) {
 /// Years On"). Parameters are in pixels at the left and right edge of the region.
 class Aligner {
 public:
-    Aligner(const cv::Mat& from, const cv::Mat& to, const cv::Mat& usable)
+    /// `hidden` is not 0 where `to` must not be used; it may be empty.
+    Aligner(const cv::Mat& from, const cv::Mat& to, const cv::Mat& usable, const cv::Mat& hidden)
         : _reach(from.cols / 2.0), _usable(usable) {
         from.convertTo(_from, CV_32F);
         cv::GaussianBlur(_from, _from, {3, 3}, 0);
         findSlopes(_from, _alongX, _alongY);
         to.convertTo(_to, CV_32F);
         cv::GaussianBlur(_to, _to, {3, 3}, 0);
+        if (!hidden.empty()) _to.setTo(kOutside, hidden);
     }
 
     /// `H` leads from pixels of the region into all of `to`.
@@ -77,7 +82,6 @@ private:
     }
 
     void compare(const tnl_matrix_3x3& H) {
-        constexpr float kOutside = -1e6F;
         const cv::Matx33d map(H(0, 0), H(0, 1), H(0, 2), H(1, 0), H(1, 1), H(1, 2), H(2, 0),
                               H(2, 1), H(2, 2));
         cv::warpPerspective(_to, _warped, map, _from.size(),
@@ -235,11 +239,16 @@ PictureAlignment alignPictures(const cv::Mat& from, const cv::Mat& to, const tnl
     if (cv::countNonZero(usable) < kLeastChange * area.area()) {
         return {tnl_matrix_3x3::Identity(), 0, hiddenShift(from(area))};
     }
-    if (!mask.empty()) usable &= mask(area) == 255;
+    cv::Mat hidden;
+    if (!mask.empty()) {
+        // Smoothed pixels and their slopes reach so far.
+        cv::dilate(mask != 255, hidden, {}, {-1, -1}, 2);
+        usable.setTo(0, hidden(area));
+    }
     usable.convertTo(usable, CV_32F, 1 / 255.0);
 
     const tnl_matrix_3x3 corner{{1, 0, double(area.x)}, {0, 1, double(area.y)}, {0, 0, 1}};
-    PictureAlignment result = Aligner(from(area), to, usable).refine(start * corner);
+    PictureAlignment result = Aligner(from(area), to, usable, hidden).refine(start * corner);
     result.H *= corner.inverse();
     return result;
 }

@@ -18,8 +18,8 @@ struct PictureAlignment {
 };
 
 /// Refines `start`, which takes `from` into `to` to within a few pixels, by all pixels of `region`
-/// in which `mask` is 255; an empty one leaves out none. All are 8-bit and equally large.
-/// Brightness and contrast may differ.
+/// in which `mask` is 255; an empty one leaves out none. It hides the same part of both pictures.
+/// All are 8-bit and equally large. Brightness and contrast may differ.
 ///
 /// A coder that saves bits repeats parts of the last picture where they were, whatever the camera
 /// does. Such parts count only if there are hardly any others.

@@ -179,7 +179,8 @@ bool Canvas::fillDistanceBuffer(const Size& frameSize) {
 
 bool Canvas::drawSelected(const Stroke& stroke, bool byWeight) {
     constexpr int kPixelBytes = 4;
-    constexpr unsigned char kLeastTrue = 128;
+    // No masked pixel has more than a trace in one that is drawn.
+    constexpr unsigned char kLeastTrue = 250;
     const Rectangle box = getDestinationROI(placement() * stroke.frameToMosaic * stroke.region);
     if (isEmpty(box)) return true;
     if (!warpPatches(stroke, box, byWeight)) return false;
@@ -221,11 +222,11 @@ bool Canvas::warpPatches(const Stroke& stroke, const Rectangle& box, bool withWe
                                                 toCanvas, Interpolation::Nearest))) {
         return false;
     }
-    return !stroke.mask ||
-           (blank(_maskPatch) &&
-            RegionKernels::warp(_maskPatch, box, stroke.mask->getImage(), stroke.region, toCanvas,
-                                RegionKernels::WarpMode::Perspective,
-                                Interpolation::Nearest) == KernelStatus::Ok);
+    Mask mask;  // of 255 and 0 only
+    return !stroke.mask || (blank(_maskPatch) && mask.set(stroke.mask->getImage()) &&
+                            RegionKernels::warp(_maskPatch, box, mask.getImage(), stroke.region,
+                                                toCanvas, RegionKernels::WarpMode::Perspective,
+                                                Interpolation::Linear) == KernelStatus::Ok);
 }
 
 }  // namespace quarnel::vision::serial

@@ -95,6 +95,21 @@ Feature outlineOf(const Feature& feature) {
     return {feature.getU(), feature.getV(), feature.getSize()};
 }
 
+/// What neither this frame nor the previous one hides, where `shift` leads from the one to the
+/// other.
+bool findSeenTwice(Mask& seen, const Mask& mask, const Homography& shift) {
+    if (!mask.copy(seen)) return false;
+    const cv::Matx23d moved(1, 0, shift(0, 2), 0, 1, shift(1, 2));
+    cv::Mat before;
+    const cv::Mat here = planes::view(mask.getImage());
+    cv::warpAffine(here, before, moved, here.size(), cv::INTER_NEAREST | cv::WARP_INVERSE_MAP,
+                   cv::BORDER_CONSTANT, 255);
+    cv::Mat both = planes::view(seen.getImage());
+    cv::min(here, before, both);
+    constexpr unsigned int kReach = 1 << kFinestTrackedLevel;  // of its pixels
+    return seen.erode(Size(2 * kReach + 1, 2 * kReach + 1));
+}
+
 void keepMarked(std::list<Feature>& features, const std::vector<bool>& marks) {
     std::size_t index = 0;
     for (auto feature = features.begin(); feature != features.end(); ++index) {
@@ -299,8 +314,9 @@ bool FrameRegistrar::alignDirectly(Homography& map, const Mask* mask) {
     if (!inner.shrink(static_cast<unsigned int>(kTemplateMargin * inner.getWidth()))) return false;
 
     Homography shift;
-    const Mask none;
-    return findShift(shift, inner) && _tracker.setTemplateMask(mask ? *mask : none) &&
+    Mask seen;
+    return findShift(shift, inner) && (!mask || findSeenTwice(seen, *mask, shift)) &&
+           _tracker.setTemplateMask(seen) &&
            _tracker.track(map, shift, _current.pyramid, inner, _previous.pyramid,
                           _previous.region) == KLTTracker::SUCCESS;
 }

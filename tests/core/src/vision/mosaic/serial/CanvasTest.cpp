@@ -123,6 +123,16 @@ TEST_F(BlendedCanvas, AMaskedPixelIsLeftToOtherFrames) {
     EXPECT_EQ(greyAt(50), 64);
     ASSERT_TRUE(canvas.blend(strokeOf(light, 10)));
     EXPECT_EQ(greyAt(50), 200);
+
+    // Nor does what it hides shine through at its edges.
+    Plain captioned({40, 40}, 100);
+    fillColorRectangle(captioned, {15, 0, Size(10, 40)}, {255, 255, 255, 255});
+    Stroke moved = strokeOf(captioned, 0.4);
+    moved.mask = &mask;
+    canvas.clearBuffers(background);
+    ASSERT_TRUE(canvas.blend(moved));
+    EXPECT_EQ(greyAt(40), 100);
+    for (int x = 30; x < 70; ++x) EXPECT_LE(greyAt(x), 100) << x;
 }
 
 TEST_F(BlendedCanvas, ScrollsByMoreThanItsWidth) {

@@ -439,6 +439,28 @@ TEST_F(Pan, DrawsNeitherMaskedPixelsNorThoseOutsideTheRegion) {
     }
 }
 
+TEST_F(Pan, WhatAMaskHidesDoesNotHoldTheFrames) {
+    const Rectangle seen(50, 40, Size(220, 160));
+    Mask mask;
+    mask.setSize(kFrameSize);
+    mask.clear();
+    mask.set(std::vector{seen}, true);
+    for (const bool features : {true, false}) {
+        initialize(features, {600, 500});
+        for (int i = 0; i < 8; ++i) {
+            const GreyFrame ground = frame(i);
+            const GreyFrame framed(kFrameSize, [&](int x, int y) {
+                return mask.getValue(x, y) ? ground.getBaseAddress()[y * ground.getStride() + x]
+                                           : 255;
+            });
+            ASSERT_EQ(mosaicker.addImage(step, framed, kFrame, mask), SUCCESS) << i;
+            if (i == 0) continue;
+            const tnl_matrix_3x3 truth = frameToPhoto(i - 1).inverse() * frameToPhoto(i);
+            EXPECT_LT(test::cornerError(step, test::toHomography(truth), seen), 1) << i;
+        }
+    }
+}
+
 TEST_F(Pan, DrawsEveryNthFrameOrNone) {
     initialize(true, {600, 500});
     ASSERT_TRUE(mosaicker.setRenderPeriod(3));
