@@ -33,13 +33,35 @@ bool hasConstantFocalLength(const MosaicJob& job, const Cluster& cluster) {
     });
 }
 
+/// In pixels of the images' frame.
+double getHalfWidth(const ImageSet& images) {
+    return images.scales[0] * (images.records[0].width / 2);
+}
+
+/// A fixed field of view may be there to correct the images' tags, or be wrong itself.
+void compareFieldsOfView(const MosaicJob& job, const StageLog& log) {
+    constexpr double kTolerance = 0.05;  // moves a mosaic's edges by 0.5% of the flying height
+    const auto tagged = job.results.images.findFocalLengths({});
+    if (!tagged || job.settings.optimizeFocalLength) return;
+    const double halfWidth = getHalfWidth(job.results.images);
+    const double fieldOfView = job.settings.fixedFieldOfView;
+    const double length = halfWidth / std::tan(fieldOfView * std::numbers::pi / 360);
+    if (std::abs(length - tagged->x()) <= kTolerance * tagged->x()) return;
+    log.warning(formatText("The field of view is fixed at %.1f degrees, but the images tell %.1f",
+                           fieldOfView,
+                           std::atan2(halfWidth, tagged->x()) * 360 / std::numbers::pi));
+}
+
 /// Clusters may differ, as they do in the documents of a survey whose focal length was optimised.
 Result checkFocalLengths(const MosaicJob& job, const StageLog& log) {
     if (job.settings.fixedFieldOfView >= 180) {
         log.error("No camera has a field of view of 180 degrees or more");
         return Facade::NO_FIELD_OF_VIEW;
     }
-    if (job.settings.fixedFieldOfView > 0) return Facade::SUCCESS;
+    if (job.settings.fixedFieldOfView > 0) {
+        compareFieldsOfView(job, log);
+        return Facade::SUCCESS;
+    }
     if (!job.results.images.findFocalLengths({})) {
         log.warning("Cannot orthorectify : no field-of-view meta-data");
         return Facade::NO_FIELD_OF_VIEW;
@@ -58,8 +80,7 @@ tnl_matrix_3x3 makeCalibration(const MosaicJob& job, const Cluster& cluster) {
     const double cx = job.getFrame().width / 2, cy = job.getFrame().height / 2;
     tnl_vector_2 f;
     if (const double fieldOfView = job.settings.fixedFieldOfView; fieldOfView > 0) {
-        f.setConstant(images.scales[0] * (images.records[0].width / 2) /
-                      std::tan(fieldOfView * std::numbers::pi / 360));
+        f.setConstant(getHalfWidth(images) / std::tan(fieldOfView * std::numbers::pi / 360));
     } else {
         f = *images.findFocalLengths(cluster.images);
     }
@@ -80,10 +101,12 @@ void orthorectifyCluster(const MosaicJob& job, const StageLog& log, Cluster& clu
         if (job.context.isAborted()) return;
         std::vector<std::string> warnings;
         if (relief > kVisibleRelief) {
+            const bool isLensFree = job.settings.optimizeRadialCoefficient;
             warnings.push_back(
                 formatText("The ground below %s rises and falls by about %.0f%% of the flying "
-                           "height, so that pictures meet with steps",
-                           job.results.images.paths[cluster.images.front()].c_str(), 100 * relief));
+                           "height%s, so that pictures meet with steps",
+                           job.results.images.paths[cluster.images.front()].c_str(), 100 * relief,
+                           isLensFree ? "" : ", or the fixed radial coefficient is wrong"));
         }
         setClusterGeometry(job, log, key, cluster, {std::move(geometry), std::move(warnings)});
     }

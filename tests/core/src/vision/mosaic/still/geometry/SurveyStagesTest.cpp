@@ -254,6 +254,16 @@ TEST_F(SurveyStages, AWrongFocalLengthCanBeFixedOrOptimised) {
     settings.fixedFieldOfView = 2 * std::atan(400 / survey().focalLength) * 180 / M_PI;
     georegister();
     EXPECT_LT(measureWorstError(), 3);
+
+    for (const double factor : {1.0, 1.1}) {
+        for (ImageMetadata& record : results.images.records) {
+            record.focalLengthX = record.focalLengthY = factor * survey().focalLength;
+        }
+        context.problems.clear();
+        ASSERT_EQ(orthorectifyMosaics(job), 0);
+        const bool isTold = context.problems.find("but the images tell") != std::string::npos;
+        EXPECT_EQ(isTold, factor != 1);
+    }
 }
 
 TEST_F(SurveyStages, ClustersMayDifferInFocalLength) {
