@@ -1,6 +1,7 @@
 #include "core/src/vision/mosaic/still/engine/MosaicEngine.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "core/src/base/text/Format.h"
 #include "core/src/vision/mosaic/still/engine/AssertHandler.h"
@@ -306,10 +307,11 @@ void MosaicEngine::setProgress(double progress) {
     notify(&Listener::progress, progress);
 }
 
-void MosaicEngine::runJobs(std::size_t count, const LoopBody& body) {
-    setProgress(0);
-    parallel::forEach(count, _threads, body,
-                      {&_isAborted, [this](double done) { setProgress(done); }});
+void MosaicEngine::runJobs(std::size_t count, const LoopBody& body, double start, double end) {
+    setProgress(start);
+    parallel::forEach(count, _threads, body, {&_isAborted, [&](double done) {
+                                                  setProgress(std::lerp(start, end, done));
+                                              }});
 }
 
 }  // namespace quarnel::vision::sim

@@ -75,7 +75,7 @@ private:
     void forEach(std::size_t count, const LoopBody& body) override {
         parallel::forEach(count, _threads, body, {&_isAborted});
     }
-    void runJobs(std::size_t count, const LoopBody& body) override;
+    void runJobs(std::size_t count, const LoopBody& body, double start, double end) override;
 
     const gis::FourCorners* _area = nullptr;
     MosaicCache _cache;

@@ -248,10 +248,11 @@ Result detectFeatures(MosaicJob& job) {
 
     job.results = {job.results.images, makeKeys(job), job.settings.imageMask, {}, {}};
     std::vector<Outcome> outcomes(paths.size());
-    job.context.runJobs(paths.size(), [&](std::size_t i) {
+    const auto detect = [&](std::size_t i) {
         outcomes[i] = detectInImage(job, static_cast<int>(i));
         if (outcomes[i] != Outcome::Kept) job.results.keys[i] = {};
-    });
+    };
+    job.context.runJobs(paths.size(), detect, 0, 1);
     const bool noneSupported =
         std::ranges::count(outcomes, Outcome::Unsupported) == std::ssize(paths);
     return noneSupported ? Facade::UNSUPPORTED_IMAGE_FORMAT : Facade::SUCCESS;

@@ -175,8 +175,8 @@ Result matchAllPairs(MosaicJob& job, std::vector<ImagePair>& pairs) {
 
     const std::vector<ImagePair> all = listSequentialPairs(imageCount, imageCount);
     std::vector<int> counts(all.size());
-    job.context.runJobs(all.size(),
-                        [&](std::size_t i) { counts[i] = countUnguidedMatches(job, all[i]); });
+    job.context.runJobs(
+        all.size(), [&](std::size_t i) { counts[i] = countUnguidedMatches(job, all[i]); }, 0, 1);
     if (job.context.isAborted()) return Facade::SUCCESS;
     job.cache.saveMatchCounts();
 
@@ -249,11 +249,16 @@ std::optional<MatchedPair> matchAcrossHeights(const MosaicJob& job, ImagePair pa
     return best;
 }
 
-/// Adds what `match` accepts of the pairs.
-void matchEach(MosaicJob& job, const std::vector<ImagePair>& pairs,
+/// Adds what `match` accepts of the pairs. `progress` goes on with each call, and stays below 1, as
+/// nobody knows how many will follow.
+void matchEach(MosaicJob& job, const std::vector<ImagePair>& pairs, double& progress,
                const std::function<std::optional<MatchedPair>(ImagePair)>& match) {
+    constexpr double kShareOfRest = 0.8;
+    const double start = progress;
+    progress += kShareOfRest * (1 - progress);
     std::vector<std::optional<MatchedPair>> outcomes(pairs.size());
-    job.context.runJobs(pairs.size(), [&](std::size_t i) { outcomes[i] = match(pairs[i]); });
+    job.context.runJobs(
+        pairs.size(), [&](std::size_t i) { outcomes[i] = match(pairs[i]); }, start, progress);
     for (std::optional<MatchedPair>& outcome : outcomes) {
         if (outcome) job.results.acceptedPairs.push_back(std::move(*outcome));
     }
@@ -278,8 +283,10 @@ Result matchSpecifiedPairs(MosaicJob& job, const std::vector<ImagePair>& pairs) 
     std::vector<MatchedPair>& accepted = job.results.acceptedPairs;
     std::set<ImagePair> tried;
     std::size_t budget = pairs.size();
+    double progress = 0;
     for (std::vector<ImagePair> next = pairs; !next.empty();) {
-        matchEach(job, next, [&](ImagePair pair) { return PairMatcher(job, pair).match(); });
+        matchEach(job, next, progress,
+                  [&](ImagePair pair) { return PairMatcher(job, pair).match(); });
         if (job.context.isAborted()) return Facade::SUCCESS;
         tried.insert(next.begin(), next.end());
         next.clear();
@@ -291,9 +298,11 @@ Result matchSpecifiedPairs(MosaicJob& job, const std::vector<ImagePair>& pairs) 
         accepted, tried, findCameraPlaces(job.results.images.records, job.getGeodesy()),
         job.getFrame());
     if (!remaining.empty()) {
-        matchEach(job, remaining, [&](ImagePair pair) { return matchAcrossHeights(job, pair); });
+        matchEach(job, remaining, progress,
+                  [&](ImagePair pair) { return matchAcrossHeights(job, pair); });
         if (job.context.isAborted()) return Facade::SUCCESS;
     }
+    job.context.setProgress(1);
     // The tracks depend on the order of the pairs, so that must not depend on which were tried
     // first.
     std::ranges::sort(accepted, {},

@@ -56,6 +56,8 @@ struct RenderStage {
     RenderedFiles& files;
     StageLog log;
     std::vector<std::string> orthoNames;
+    double outputCount;
+    double begunCount = 0;
     Result result = Facade::SUCCESS;
 
     void renderCluster(const Cluster& cluster, std::size_t index) {
@@ -103,7 +105,9 @@ struct RenderStage {
         result = Facade::FILE_MISSING;
     }
 
-    void write(const RenderJob& job, Facade::RenderTypeEnum type, const std::string& name) {
+    void write(RenderJob& job, Facade::RenderTypeEnum type, const std::string& name) {
+        job.progressStart = begunCount / outputCount;
+        job.progressEnd = ++begunCount / outputCount;
         const std::string path = settings.mosaicFolder + '/' + name;
         const std::unique_ptr<RenderTarget> target = makeTarget(type, context, files);
         target->setBasePath(path);
@@ -198,8 +202,13 @@ Result renderMosaics(const ImageSet& images, std::span<const ImageKeys> keys,
     }
     RenderedFiles files(settings.mosaicFolder,
                         {describeSurvey(clusters), std::to_string(settings.renderType)});
+    double outputCount = 0;
+    for (const Cluster& cluster : clusters) {
+        outputCount += settings.writeOrthoImages ? 1.0 + cluster.images.size() : 1.0;
+    }
     RenderStage stage{
-        images, keys, settings, cache, geodesy, context, files, log, nameOutputs(images.paths)};
+        images,     keys, settings, cache, geodesy, context, files, log, nameOutputs(images.paths),
+        outputCount};
     for (std::size_t index = 0; index < clusters.size() && !context.isAborted(); ++index) {
         stage.renderCluster(clusters[index], index);
     }

@@ -2,6 +2,7 @@
 
 #include <Eigen/Geometry>
 #include <Eigen/LU>
+#include <cmath>
 #include <optional>
 
 #include "core/src/base/text/Format.h"
@@ -198,17 +199,21 @@ private:
     bool writeTiles() {
         TileRenderer<Image> renderer(_plan, _context);
         const int total = _plan.getTileCount();
-        _context.setProgress(0);
+        reportProgress(0);
         for (int index = 0; index < total && !_context.isAborted(); ++index) {
             _log.info(formatText("Rendering macro-tile %i of %i", index + 1, total));
             const Image tile = renderer.renderTile(index);
             const tic_rectangle<int> box = _plan.getTileBox(index);
             if (_context.isAborted() || !_target.writeTile(tile, box.x0, box.y0)) return false;
-            _context.setProgress((index + 1.0) / total);
+            reportProgress((index + 1.0) / total);
         }
         if (_context.isAborted() || !_target.finish()) return false;
-        _context.setProgress(1);
+        reportProgress(1);
         return true;
+    }
+
+    void reportProgress(double done) {
+        _context.setProgress(std::lerp(_job.progressStart, _job.progressEnd, done));
     }
 
     const RenderJob& _job;

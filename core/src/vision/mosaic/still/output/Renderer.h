@@ -33,9 +33,12 @@ struct RenderJob {
     std::vector<tic_lut> levelCurves;
     /// May be null.
     const gis::Geodesy* geodesy = nullptr;
+    /// Between which values the stage's progress goes on meanwhile.
+    double progressStart = 0;
+    double progressEnd = 1;
 };
 
-/// Draws one mosaic into `target`, whose base path is set, with progress from 0 to 1.
+/// Draws one mosaic into `target`, whose base path is set.
 ///
 /// The result is `UNSUPPORTED_IMAGE_FORMAT` when no image can be read or the target cannot take
 /// them, `OUT_OF_MEMORY` for a mosaic without pixels or with too many, and `INVALID_MOSAIC_FOLDER`

@@ -37,11 +37,12 @@ public:
     /// Calls `body` for every index below `count` on that many threads, waits, and rethrows what
     /// one of the calls threw. It reports no progress, and may drop calls once aborted.
     virtual void forEach(std::size_t count, const std::function<void(std::size_t)>& body) = 0;
-    /// The same, with the stage's progress going from 0 to 1.
-    virtual void runJobs(std::size_t count, const std::function<void(std::size_t)>& body) {
-        setProgress(0);
+    /// The same, with the stage's progress going from `start` to `end`.
+    virtual void runJobs(std::size_t count, const std::function<void(std::size_t)>& body,
+                         double start, double end) {
+        setProgress(start);
         forEach(count, body);
-        setProgress(1);
+        setProgress(end);
     }
 };
 

@@ -120,10 +120,13 @@ protected:
 TEST_F(StillMosaicker, TilesShowTheGroundWhereItIs) {
     enableEveryStage();
     mosaicker.setMosaicScaleFactor(1);
+    std::pair last(0, 0.0);
     recorder.onProgress = [&](double fraction) {
         double queried = -1;
         EXPECT_EQ(mosaicker.getProgress(queried), recorder.begun.back());
         EXPECT_EQ(queried, fraction);
+        const std::pair now(static_cast<int>(recorder.begun.back()), fraction);
+        EXPECT_GE(now, std::exchange(last, now));
     };
     ASSERT_EQ(runAll(), Mosaicker::SUCCESS);
     EXPECT_EQ(mosaicker.getStageCount(), 10);

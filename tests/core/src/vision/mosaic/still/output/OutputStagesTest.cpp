@@ -129,6 +129,7 @@ TEST_F(OutputStagesTest, APreviewUsesThumbnailsAndOrthoImagesTheOriginals) {
     for (const int i : {1, 2}) cache.saveThumbnail(keys[i].thumbnail, thumbnail);
     clusters[0].gains[1] = clusters[0].gains[2] = 1.2;
     settings = {folder / "out", Facade::PREVIEW, 1, false, true};
+    context.progress.clear();
     EXPECT_EQ(render(), Facade::FILE_MISSING);
     ImageFile file;
     tic_grey_image preview;
@@ -137,6 +138,8 @@ TEST_F(OutputStagesTest, APreviewUsesThumbnailsAndOrthoImagesTheOriginals) {
     EXPECT_NEAR(preview.width(), 330, 40);
     EXPECT_EQ(preview(preview.width() / 2, preview.height() / 2), 121);
     EXPECT_GT(scoreMosaic(survey, {folder / "out/view_000.jpg.tif"}).correlation, 0.95);
+    EXPECT_TRUE(std::ranges::is_sorted(context.progress));
+    EXPECT_EQ(context.progress.back(), 1);
 }
 
 TEST_F(OutputStagesTest, ARenderingReplacesAllThatNoLongerHoldsAndNothingElse) {
