@@ -18,7 +18,7 @@ public:
     /// more) frames exceeds `threshold` variances. A variance counts as 9 at least.
     ///
     /// With `movingCamera`, frames are first shifted into place on a canvas of nine frames. Ground
-    /// that has just come into view does not move.
+    /// that has just come into view does not move, nor does another scene after a cut.
     bool initialize(const Image& first, bool movingCamera, unsigned int historyLength,
                     double threshold);
     bool isInitialized() const { return _state != nullptr; }

@@ -13,6 +13,11 @@ namespace {
 
 /// Three grey levels of noise.
 constexpr double kLeastVariance = 9;
+/// Scenes are compared by the means of blocks of this side, in which noise hardly counts.
+constexpr unsigned int kBlock = 8;
+/// The variance that pictures of different scenes differ by at least, and their most correlation.
+constexpr double kLeastDifference = 4;
+constexpr double kLeastLikeness = 0.75;
 
 Rectangle moved(const Rectangle& region, const Point<int>& by) {
     return {region.getPoint() + by, region.getSize()};
@@ -52,6 +57,41 @@ Point<int> BackgroundModel::settle(Image& frame, const Point<int>& near) {
     return near + whole;
 }
 
+bool BackgroundModel::isStrange(const Image& frame, const Point<int>& place) const {
+    double blocks = 0, is = 0, was = 0, isSquared = 0, wasSquared = 0, both = 0;
+    for (unsigned int top = 0; top + kBlock <= frame.getHeight(); top += kBlock) {
+        for (unsigned int left = 0; left + kBlock <= frame.getWidth(); left += kBlock) {
+            double now = 0, ground = 0;
+            int seen = 0;
+            for (unsigned int y = top; y < top + kBlock; ++y) {
+                const unsigned char* grey = planes::at(frame, left, y);
+                const Cell* cells = &_cells[indexOf(place.getX() + left, place.getY() + y)];
+                for (unsigned int x = 0; x < kBlock; ++x) {
+                    if (cells[x].count == 0) continue;
+                    ++seen;
+                    now += grey[x];
+                    ground += double(cells[x].sum) / cells[x].count;
+                }
+            }
+            if (seen == 0) continue;
+            now /= seen;
+            ground /= seen;
+            ++blocks;
+            is += now;
+            was += ground;
+            isSquared += now * now;
+            wasSquared += ground * ground;
+            both += now * ground;
+        }
+    }
+    if (blocks == 0) return false;
+    const double present = isSquared - is * is / blocks;
+    const double past = wasSquared - was * was / blocks;
+    const double common = both - is * was / blocks;
+    return present + past - 2 * common > kLeastDifference * blocks &&
+           common < kLeastLikeness * std::sqrt(present * past);
+}
+
 void BackgroundModel::add(std::unique_ptr<Image> frame, const Point<int>& place) {
     const Rectangle covered(place, frame->getSize());
     accumulate(_history.emplace_back(Entry{std::move(frame), place, covered}), 1);
@@ -59,6 +99,11 @@ void BackgroundModel::add(std::unique_ptr<Image> frame, const Point<int>& place)
         accumulate(_history.front(), -1);
         _history.pop_front();
     }
+}
+
+void BackgroundModel::clear() {
+    _history.clear();
+    _cells = makeCells();
 }
 
 void BackgroundModel::accumulate(const Entry& entry, int sign) {

@@ -25,9 +25,13 @@ public:
     Point<int> settle(Image& frame, const Point<int>& near);
     static constexpr int kReach = 2;
 
+    /// Whether a frame shows another scene than the ground at its place.
+    bool isStrange(const Image& frame, const Point<int>& place) const;
+
     /// Forgets the oldest frame once the history is full. Here and above, the frame lies wholly on
     /// the canvas.
     void add(std::unique_ptr<Image> frame, const Point<int>& place);
+    void clear();
     /// Fills a mask of the frame's size.
     void getMotionMask(Mask& mask, const Image& frame, const Point<int>& place,
                        double threshold) const;

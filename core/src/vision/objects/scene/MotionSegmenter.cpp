@@ -36,7 +36,11 @@ struct MotionSegmenter::State {
         auto grey = std::make_unique<Image>();
         if (frame.getSize() != size || !frame.toGreyscale(*grey)) return false;
         if (mask && !mask->setSize(size)) return false;
-        const Point<int> place = lay(*grey);
+        Point<int> place = lay(*grey);
+        if (movingCamera && model.isStrange(*grey, place)) {
+            model.clear();
+            place = middle();
+        }
         if (mask) model.getMotionMask(*mask, *grey, place, threshold);
         model.add(std::move(grey), place);
         return true;

@@ -83,6 +83,25 @@ TEST(MotionSegmenter, KeepsItsPlaceThroughASlowPan) {
     EXPECT_GT(countTrue(mask, block), 150);
 }
 
+TEST(MotionSegmenter, StartsAnewAfterACut) {
+    const GreyFrame scenes[] = {GreyFrame("aero1.jpg"), GreyFrame("home.jpg")};
+    const Rectangle whole(0, 0, Size(200, 150)), block(50, 30, Size(20, 10));
+    MotionSegmenter segmenter;
+    ASSERT_TRUE(segmenter.initialize(GreyFrame(whole.getSize(), std::plus()), true, 100, 16));
+    for (int step = 0; step < 40; ++step) {
+        const GreyFrame& scene = scenes[step / 10 % 2];
+        const bool isCrossed = step % 10 == 9;
+        Mask mask;
+        ASSERT_TRUE(segmenter.update(
+            mask, GreyFrame(whole.getSize(), [&](int x, int y) {
+                const int grey = *planes::at(scene, 100 + 2 * step + x, 100 + y);
+                return isCrossed && block.contains(Point<int>(x, y)) ? grey ^ 128 : grey;
+            })));
+        // Single pixels may move at sharp edges.
+        EXPECT_NEAR(countTrue(mask, whole), isCrossed ? 200 : 0, 100) << step;
+    }
+}
+
 TEST(MotionSegmenter, FollowsLongStepsOverHazyGround) {
     const GreyFrame ground("aero1.jpg");
     const Rectangle whole(0, 0, Size(201, 150));
