@@ -1,6 +1,5 @@
 #include "core/src/vision/mosaic/video/layout/GeoregisteredFit.h"
 
-#include <Eigen/Geometry>
 #include <Eigen/LU>
 #include <boost/math/tools/minima.hpp>
 #include <numbers>
@@ -9,13 +8,6 @@
 
 namespace Tarrow {
 namespace {
-
-/// The weights of the squared differences from the metadata.
-struct MetadataTrust {
-    double shape = 1;
-    // A footprint's position is less certain than its shape.
-    double position = 0.0625;
-};
 
 /// Normalised, with a last entry that is not negative.
 Homography signNormalised(const Homography& H) {
@@ -46,11 +38,10 @@ Homography tangential(const Homography& gradient, const Homography& X) {
 class CostFunction {
 public:
     CostFunction(const Homographies& seeds, const std::vector<MeasuredPair>& pairs,
-                 const FrameRect& area, double fittingCoefficient, const MetadataTrust& trust)
+                 const FrameRect& area, double fittingCoefficient)
         : _frameNormalizer(
               scaleAndShift(area.width(), (area.x0 + area.x1) / 2.0, (area.y0 + area.y1) / 2.0)),
-          _fittingCoefficient(fittingCoefficient),
-          _trust(trust) {
+          _fittingCoefficient(fittingCoefficient) {
         const Homography& U = _frameNormalizer;
         // With a unit far from the frames' size, normalising X would hide its scale from the cost.
         const double groundUnit = area.width() * MeanScale(area, seeds);
@@ -68,10 +59,6 @@ public:
 
     const Homographies& targets() const { return _targets; }
 
-    /// The unknown that stands for a homography to the ground.
-    Homography fromGround(const Homography& H, int frame) const {
-        return signNormalised(_normalizers[frame].inverse() * H * _frameNormalizer);
-    }
     Homography toGround(const Homography& X, int frame) const {
         return normalised(_normalizers[frame] * X * _frameNormalizer.inverse());
     }
@@ -91,9 +78,8 @@ private:
     };
 
     double metadataTerm(const Homographies& X, double weight, Homographies* gradient) const {
-        const auto [shape, position] = _trust;
-        const Homography squaredWeights{
-            {shape, shape, position}, {shape, shape, position}, {shape, shape, shape}};
+        // A footprint's position is less certain than its shape.
+        const Homography squaredWeights{{1, 1, 0.0625}, {1, 1, 0.0625}, {1, 1, 1}};
         double sum = 0;
         for (std::size_t k = 0; k < X.size(); ++k) {
             const Homography error = X[k] - _targets[k];
@@ -126,7 +112,6 @@ private:
     Homographies _targets;
     std::vector<Pair> _pairs;
     double _fittingCoefficient;
-    MetadataTrust _trust;
 };
 
 /// Walks downhill from 0 in growing steps until `f` rises, and has Brent's method search there.
@@ -154,11 +139,12 @@ double minimiseAlongLine(const auto& f) {
 }
 
 /// Conjugate gradients after Polak and Ribière, restarted wherever their factor is not positive.
-Homographies minimise(const CostFunction& cost, Homographies X) {
+Homographies minimise(const CostFunction& cost) {
     constexpr int kLeastIterations = 102;
     constexpr int kMostIterations = 1000;
     constexpr double kGradientReduction = 1e-4;
 
+    Homographies X = cost.targets();
     tnl_vector gradient, direction;
     double referenceSlope = 0;
     for (int i = 0; i < kMostIterations; ++i) {
@@ -181,65 +167,14 @@ Homographies minimise(const CostFunction& cost, Homographies X) {
     return X;
 }
 
-tnl_vector_2 centreOf(const Homography& H, const FrameRect& area) {
-    return (H * tnl_vector_3((area.x0 + area.x1) / 2.0, (area.y0 + area.y1) / 2.0, 1))
-        .hnormalized();
-}
-
-/// Starts from `placed`, and moves it.
-void fit(Homographies& placed, const Homographies& metadata, const std::vector<MeasuredPair>& pairs,
-         const FrameRect& area, double fittingCoefficient, const MetadataTrust& trust) {
-    const CostFunction cost(metadata, pairs, area, fittingCoefficient, trust);
-    Homographies X;
-    for (int k = 0; k < std::ssize(placed); ++k) X.push_back(cost.fromGround(placed[k], k));
-    X = minimise(cost, std::move(X));
-    for (int k = 0; k < std::ssize(X); ++k) placed[k] = cost.toGround(X[k], k);
-}
-
 }  // namespace
 
 void FitKeyFrameHomographies(Homographies& frameToGround, const std::vector<MeasuredPair>& pairs,
                              const FrameRect& activeArea, double fittingCoefficient) {
     if (frameToGround.empty()) return;
-    fit(frameToGround, Homographies(frameToGround), pairs, activeArea, fittingCoefficient, {});
-}
-
-FootprintErrors FitToFootprints(Homographies& frameToGround, const std::vector<MeasuredPair>& pairs,
-                                const FrameRect& activeArea, double fittingCoefficient) {
-    constexpr int kRounds = 3;
-    // A footprint so many times further off than usual is none.
-    constexpr double kWild = 5;
-    // Of the errors in widths of a frame that `fittingCoefficient` suits.
-    constexpr double kNominalError = 0.005;
-    if (frameToGround.empty() || !(fittingCoefficient > 0)) return {};
-    const Homographies footprints = frameToGround;
-    const double trustInMetadata = 10 * (1 - fittingCoefficient) / fittingCoefficient;
-    const auto compare = [&] {
-        FootprintErrors errors =
-            CompareFootprints(frameToGround, footprints, activeArea, trustInMetadata);
-        applyToAll(errors.onGround, frameToGround);
-        return errors;
-    };
-    const auto trust = [](double error) {
-        return std::min(1.0, kNominalError * kNominalError / (error * error));
-    };
-
-    fit(frameToGround, footprints, pairs, activeArea, fittingCoefficient, {0.01, 0.01});
-    for (int round = 0; round < kRounds; ++round) {
-        const FootprintErrors errors = compare();
-        const double reach = kWild * std::max(errors.centre, kNominalError) * activeArea.width() *
-                             MeanScale(activeArea, footprints);
-        Homographies corrected;
-        for (std::size_t k = 0; k < footprints.size(); ++k) {
-            const Homography& H = errors.corrected[k];
-            const bool isWild =
-                (centreOf(H, activeArea) - centreOf(frameToGround[k], activeArea)).norm() > reach;
-            corrected.push_back(isWild ? frameToGround[k] : H);
-        }
-        fit(frameToGround, corrected, pairs, activeArea, fittingCoefficient,
-            {trust(errors.shape), trust(errors.centre)});
-    }
-    return compare();
+    const CostFunction cost(frameToGround, pairs, activeArea, fittingCoefficient);
+    const Homographies X = minimise(cost);
+    for (int k = 0; k < std::ssize(X); ++k) frameToGround[k] = cost.toGround(X[k], k);
 }
 
 }  // namespace Tarrow

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "core/src/vision/mosaic/video/layout/Footprints.h"
+#include "core/src/vision/mosaic/video/support/Homographies.h"
 
 namespace Tarrow {
 
@@ -18,11 +18,5 @@ struct MeasuredPair {
 /// of 1. The results are normalised.
 void FitKeyFrameHomographies(Homographies& frameToGround, const std::vector<MeasuredPair>& pairs,
                              const FrameRect& activeArea, double fittingCoefficient);
-
-/// Does so where the metadata errs by more than the coefficient suits, as that of small aircraft
-/// does: it then counts for less, and what all its footprints have in common not at all, as long as
-/// the way of the frames tells. Returns what remains. A coefficient of 0 keeps the metadata.
-FootprintErrors FitToFootprints(Homographies& frameToGround, const std::vector<MeasuredPair>& pairs,
-                                const FrameRect& activeArea, double fittingCoefficient);
 
 }  // namespace Tarrow

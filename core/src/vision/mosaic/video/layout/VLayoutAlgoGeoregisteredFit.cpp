@@ -7,7 +7,7 @@
 
 #include "core/src/base/text/Format.h"
 #include "core/src/vision/mosaic/video/layout/CornerTrack.h"
-#include "core/src/vision/mosaic/video/layout/GeoregisteredFit.h"
+#include "core/src/vision/mosaic/video/layout/FootprintFit.h"
 #include "core/src/vision/mosaic/video/layout/VLayoutAlgo.h"
 #include "libs/multiview/solvers/tmv_linear_fit.h"
 #include "quarnel/gis/Geodesy.h"
@@ -191,12 +191,9 @@ private:
             log() << "Left out " << left << " key frames, which no metadata is near\n";
         }
 
-        const FootprintErrors errors =
-            FitToFootprints(frames.homographies, measuredPairs(segment, listIndex), frameRect(),
-                            _fittingCoefficient);
+        fit(frames.homographies, measuredPairs(segment, listIndex), index);
         if (takeAbort()) return EAborted;
         const std::size_t placed = frames.timestamps.size();
-        describe(index, errors, MeanScale(frameRect(), frames.homographies));
         if (addLayout(std::move(frames), origin)) {
             progress(static_cast<double>(index) / count);
         } else {
@@ -205,16 +202,27 @@ private:
         return ESuccess;
     }
 
-    /// Errors that the frames' way doesn't show, such as one that all positions share, stay
-    /// unknown.
+    void fit(Homographies& frames, const std::vector<MeasuredPair>& pairs, int segment) {
+        FootprintErrors errors;
+        if (FitToFootprints(frames, pairs, frameRect(), _fittingCoefficient, errors)) {
+            describe(segment, errors, MeanScale(frameRect(), frames));
+        } else {
+            FitKeyFrameHomographies(frames, pairs, frameRect(), _fittingCoefficient);
+            log() << "WARNING: The metadata of segment " << segment
+                  << " does not fit its pictures. It may lie wrong\n";
+        }
+    }
+
     void describe(int segment, const FootprintErrors& errors, double metresPerPixel) {
-        const double metres = errors.centre * frameRect().width() * metresPerPixel;
-        const double degrees = errors.turn * 180 / std::numbers::pi;
-        const double percent = 100 * (errors.scale - 1);
+        const double metresPerWidth = frameRect().width() * metresPerPixel;
+        const auto degrees = [](double radians) { return radians * 180 / std::numbers::pi; };
         log() << quarnel::formatText(
-            "Segment %i lies %.1f m from its metadata, whose footprints are turned by %.1f degrees "
-            "and %.1f%% too large\n",
-            segment, metres, degrees, percent);
+            "Segment %i lies %.1f m from its metadata, whose footprints are turned by %.1f "
+            "degrees, "
+            "tilted by %.1f and %.1f%% too large. Errors that its way does not show may leave it "
+            "%.1f m off\n",
+            segment, errors.centre * metresPerWidth, degrees(errors.turn), degrees(errors.tilt),
+            100 * (errors.scale - 1), errors.doubt * metresPerWidth);
     }
 
     EResult passOver(int segment) {

@@ -3,7 +3,7 @@
 #include <map>
 #include <random>
 
-#include "core/src/vision/mosaic/video/layout/GeoregisteredFit.h"
+#include "core/src/vision/mosaic/video/layout/FootprintFit.h"
 #include "core/src/vision/mosaic/video/layout/Straightening.h"
 #include "core/src/vision/mosaic/video/layout/VLayout.h"
 #include "libs/multiview/solvers/tmv_linear_fit.h"
@@ -178,9 +178,14 @@ TEST(PlanarLayout, ALongSurveyMeetsItself) {
 /// Forty oblique frames along a line or round a circle, registered exactly.
 struct Flight {
     static constexpr int kFrames = 40;
+    /// The tangent of the tilt, for a focal length of one width.
+    static constexpr double kSlant = 0.16;
 
     explicit Flight(bool circles) {
-        const Homography oblique{{1, 0, 0}, {0, 1, 0}, {0, 0.0005, 1}};
+        const Homography inWidths = scaleAndShift(kRect.width(), kRect.x1 / 2.0, kRect.y1 / 2.0);
+        const Homography oblique =
+            inWidths * Homography{{std::hypot(1, kSlant), 0, 0}, {0, 1, 0}, {0, kSlant, 1}} *
+            inWidths.inverse();
         for (int k = 0; k < kFrames; ++k) {
             const double angle = 2 * std::numbers::pi * k / kFrames, width = kRect.width();
             const Homography place = circles ? translation(width * cos(angle), width * sin(angle))
@@ -258,8 +263,7 @@ TEST(GeoregisteredFit, CorrectsWhatAllFootprintsShare) {
     const Flight flight(false);
     Homography shared = scaleAndShift(1.1);
     shared.topLeftCorner<2, 2>() *= Eigen::Rotation2Dd(0.16).toRotationMatrix();
-    // Below the aircraft, for a focal length of one width.
-    const tnl_vector_2 nadir(kRect.x1 / 2.0, kRect.y1 / 2.0 + 0.00047 * std::pow(kRect.width(), 2));
+    const tnl_vector_2 nadir(kRect.x1 / 2.0, kRect.y1 / 2.0 + Flight::kSlant * kRect.width());
     Homographies set;
     for (const Homography& H : flight.truth) {
         const tnl_vector_2 below = mapPoint(H, nadir);
@@ -268,31 +272,43 @@ TEST(GeoregisteredFit, CorrectsWhatAllFootprintsShare) {
     }
     const double before = flight.errorOf(set);
     set[20] = translation(600, 0) * set[20];
-    const FootprintErrors errors = FitToFootprints(set, flight.pairs, kRect, 0.99);
+    FootprintErrors errors;
+    ASSERT_TRUE(FitToFootprints(set, flight.pairs, kRect, 0.99, errors));
     EXPECT_LT(flight.errorOf(set), before / 5);
     EXPECT_LT(errors.centre, 0.01);
     EXPECT_NEAR(errors.turn, 0.16, 0.02);
 }
 
-// The slant of the footprints tells it from a height that is wrong.
-TEST(GeoregisteredFit, CorrectsATiltThatIsAlwaysOffOnAnOrbit) {
+// On an orbit, a wrong tilt moves the footprints as a wrong height or heading does, but slants
+// them, too. Along a line nothing tells by how much it moves them.
+TEST(GeoregisteredFit, CorrectsATiltThatIsAlwaysOffOrSaysHowFarOffTheFramesMayBe) {
     constexpr double kTilt = 0.035;
     const double width = kRect.width();
     const Homography inWidths = scaleAndShift(width, kRect.x1 / 2.0, kRect.y1 / 2.0);
-    const Homography tilt{{1, 0, kTilt}, {0, 1, kTilt}, {-kTilt, -kTilt, 1}};
-    Flight flight(true);
-    Homographies set;
-    for (int k = 0; k < Flight::kFrames; ++k) {
-        const double angle = 2 * std::numbers::pi * k / Flight::kFrames;
-        Homography turn = Homography::Identity();
-        turn.topLeftCorner<2, 2>() = Eigen::Rotation2Dd(angle).toRotationMatrix();
-        flight.truth[k] = scaleAndShift(width) * turn * translation(1, 0) * inWidths.inverse();
-        set.push_back(flight.truth[k] * inWidths * tilt * inWidths.inverse());
+    for (const double focalLength : {1.0, 3.0, 11.0}) {
+        const double shift = kTilt * focalLength, slant = -kTilt / focalLength;
+        const Homography tilt{{1, 0, shift}, {0, 1, shift}, {slant, slant, 1}};
+        for (const bool circles : {true, false}) {
+            Flight flight(circles);
+            Homographies set;
+            for (int k = 0; k < Flight::kFrames; ++k) {
+                const double angle = 2 * std::numbers::pi * k / Flight::kFrames;
+                Homography turn = Homography::Identity();
+                turn.topLeftCorner<2, 2>() = Eigen::Rotation2Dd(angle).toRotationMatrix();
+                flight.truth[k] =
+                    scaleAndShift(width) *
+                    (circles ? Homography(turn * translation(1, 0)) : translation(0.2 * k, 0)) *
+                    inWidths.inverse();
+                set.push_back(flight.truth[k] * inWidths * tilt * inWidths.inverse());
+            }
+            for (auto& [a, b, H] : flight.pairs) H = flight.truth[b].inverse() * flight.truth[a];
+            const double before = flight.errorOf(set);
+            FootprintErrors errors;
+            ASSERT_TRUE(FitToFootprints(set, flight.pairs, kRect, 0.99, errors));
+            EXPECT_LT(flight.errorOf(set), circles ? before / 10 : 3 * width * errors.doubt)
+                << focalLength;
+        }
     }
-    for (auto& [a, b, H] : flight.pairs) H = flight.truth[b].inverse() * flight.truth[a];
-    const double before = flight.errorOf(set);
-    FitToFootprints(set, flight.pairs, kRect, 0.99);
-    EXPECT_LT(flight.errorOf(set), before / 2);
 }
 
 /// A strip along the equator from `west`, at 100,000 pixels to a degree.
