@@ -19,11 +19,10 @@ struct FootprintErrors {
     double doubt = 0;
 };
 
-/// Moves frame-to-ground homographies, which come from the metadata, to where the registrations
-/// between the frames want them. The metadata then only says where all of them lie together. What
-/// all its footprints err by is taken out as far as the way of the frames tells. A coefficient of 0
-/// keeps the metadata; from there to 1 the registrations weigh more. False, with nothing moved, for
-/// frames that cannot be fitted.
+/// Does as `FitKeyFrameHomographies`, and then lets the metadata only say where all frames lie
+/// together. What all its footprints err by is taken out as far as the way of the frames tells, and
+/// single wild ones count for little. A coefficient of 0 keeps the metadata. False, with the frames
+/// left at that compromise, where the metadata and the pictures contradict each other.
 bool FitToFootprints(Homographies& frameToGround, const std::vector<MeasuredPair>& pairs,
                      const FrameRect& activeArea, double fittingCoefficient,
                      FootprintErrors& errors);

@@ -207,9 +207,8 @@ private:
         if (FitToFootprints(frames, pairs, frameRect(), _fittingCoefficient, errors)) {
             describe(segment, errors, MeanScale(frameRect(), frames));
         } else {
-            FitKeyFrameHomographies(frames, pairs, frameRect(), _fittingCoefficient);
             log() << "WARNING: The metadata of segment " << segment
-                  << " does not fit its pictures. It may lie wrong\n";
+                  << " contradicts its pictures, so that it may lie wrong\n";
         }
     }
 
