@@ -145,17 +145,18 @@ public:
 
     bool run() {
         constexpr int kMostRounds = 15;
-        // Explanations that are equally good may go on to take turns.
-        constexpr int kLastExplanation = 7;
+        // Before, wild footprints may still pull at the frames. Later, explanations that are
+        // equally good may go on to take turns.
+        constexpr int kFirstExplanation = 2, kLastExplanation = 8;
         constexpr double kSettled = 1e-5, kUnsettled = 0.1;
         double step = 0;
         for (int round = 0; round < kMostRounds; ++round) {
             NormalEquations equations(_placed.size());
             addRegistrations(equations);
-            addFootprints(equations);
+            addFootprints(equations, round);
             if (!equations.eliminateFrames()) return false;
-            step = takeStep(equations, round <= kLastExplanation);
-            if (!(step > kSettled)) break;
+            step = takeStep(equations, round >= kFirstExplanation && round <= kLastExplanation);
+            if (!(step > kSettled) && round > kFirstExplanation) break;
         }
         return step < kUnsettled;
     }
@@ -184,7 +185,8 @@ private:
         }
     }
 
-    void addFootprints(NormalEquations& equations) {
+    /// The first rounds take the scatter for ordinary, since shared errors would pass for it.
+    void addFootprints(NormalEquations& equations, int round) {
         std::vector<ChangeBySign> bySign;
         std::vector<ChangeMap> separate;
         Homographies shared;
@@ -195,7 +197,8 @@ private:
             _apart[k] = changeOf(shared[k].inverse() * _placed[k].inverse() * _footprints[k]);
             _remaining[k] = separate[k] * _apart[k];
         }
-        const Scatter scatter = measuredScatter();
+        const Scatter measured = measuredScatter();
+        const Scatter& scatter = round > 3 ? measured : kOrdinaryScatter;
         for (std::size_t k = 0; k < _placed.size(); ++k) {
             const Homography back = -shared[k].inverse();
             const Homography apart = homographyOf(_apart[k]);
@@ -210,8 +213,8 @@ private:
                     growthOfChange(apart, back * generatorOf(bySign[k].col(i)) * apart);
             }
             equations.addFootprint(static_cast<int>(k), separate[k] * byFrame,
-                                   separate[k] * byShared, weightsOf(_remaining[k], scatter),
-                                   _remaining[k]);
+                                   separate[k] * byShared,
+                                   weightsOf(_remaining[k], scatter, measured), _remaining[k]);
         }
     }
 
@@ -232,13 +235,14 @@ private:
         return scatter;
     }
 
-    /// Wild ones count for less.
-    FrameChange weightsOf(const FrameChange& change, const Scatter& scatter) const {
+    /// Those that are wild beside the measured scatter count for less.
+    FrameChange weightsOf(const FrameChange& change, const Scatter& scatter,
+                          const Scatter& measured) const {
         constexpr double kWild = 3;
         double wildness = 0;
         FrameChange weights;
         for (std::size_t i = 0; i < scatter.size(); ++i) {
-            wildness = std::max(wildness, sizeOf(change, i) / (kWild * scatter[i]));
+            wildness = std::max(wildness, sizeOf(change, i) / (kWild * measured[i]));
             weights.segment<2>(2 * i).setConstant(_trustInMetadata / (scatter[i] * scatter[i]));
         }
         return weights / (1 + wildness * wildness);
