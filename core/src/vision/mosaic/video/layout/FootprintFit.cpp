@@ -14,8 +14,8 @@
 namespace Tarrow {
 namespace {
 
-/// Of a corner, in widths of a frame.
-constexpr double kRegistrationError = 0.001;
+/// Of a corner, in widths of a frame. Over hills it is more than pictures of a plane give.
+constexpr double kRegistrationError = 0.003;
 
 /// Changes scatter alike in pairs: shifts, growth and turn, slants, stretch and shear.
 using Scatter = std::array<double, EChangeCount / 2>;
