@@ -311,6 +311,22 @@ TEST(GeoregisteredFit, CorrectsATiltThatIsAlwaysOffOrSaysHowFarOffTheFramesMayBe
     }
 }
 
+// Rising ground makes each frame seem larger than the last, which may not pass for a wrong height
+// or tilt.
+TEST(GeoregisteredFit, HillsLeaveTheFramesWhereGoodMetadataPutsThem) {
+    for (const bool circles : {true, false}) {
+        Flight flight(circles);
+        const double growth = circles ? 1.01 : 1.003;
+        const Homography grown =
+            scaleAndShift(growth, (1 - growth) * kRect.x1 / 2.0, (1 - growth) * kRect.y1 / 2.0);
+        for (auto& [a, b, aToB] : flight.pairs) aToB = aToB * grown;
+        Homographies set = flight.truth;
+        FootprintErrors errors;
+        ASSERT_TRUE(FitToFootprints(set, flight.pairs, kRect, 0.99, errors));
+        EXPECT_LT(flight.errorOf(set), 0.01 * kRect.width()) << circles;
+    }
+}
+
 /// A strip along the equator from `west`, at 100,000 pixels to a degree.
 class GeoregisteredLayout : public testing::TestWithParam<double> {
 protected:
