@@ -12,6 +12,7 @@ namespace {
 /// The accepted chance of never drawing a sample of inliers alone.
 constexpr double kFailureProbability = 0.001;
 constexpr int kImprovements = 50;
+constexpr int kMostRefits = 10;
 
 }  // namespace
 
@@ -75,7 +76,7 @@ bool RANSACBase::gatherPairs() {
 
 // A partial Fisher-Yates shuffle, which goes on from the previous arrangement.
 void RANSACBase::drawSample(std::size_t pool, Points& a, Points& b) {
-    for (int i = 0; i < _sampleSize; ++i) {
+    for (std::size_t i = 0; i < a.size(); ++i) {
         const std::size_t chosen = i + (_random() - 1) % (pool - i);
         std::swap(_permutation[i], _permutation[chosen]);
         a[i] = _pairs[_permutation[i]].a;
@@ -87,16 +88,35 @@ void RANSACBase::drawSample(std::size_t pool, Points& a, Points& b) {
 // matches, and samples of those come closer to the truth.
 void RANSACBase::improveBest(Points& a, Points& b) {
     const int searched = _numHypotheses;
-    std::vector<bool> isInlier;
+    refitBest(a, b);
     for (int i = 0; i < kImprovements; ++i) {
         if (numInliers() <= _sampleSize || hasMajority()) break;
-        getInlierMask(isInlier);
-        std::partition(_permutation.begin(), _permutation.end(),
-                       [&](int match) { return isInlier[match]; });
-        drawSample(numInliers(), a, b);
-        fitSample(a, b);
+        const double score = _bestScore;
+        fitInliers(_sampleSize, a, b);
+        if (_bestScore < score) refitBest(a, b);
     }
     _numHypotheses = searched;
+}
+
+// The matches of one sample are too noisy to pass near all others, as a fit to the inliers does.
+void RANSACBase::refitBest(Points& a, Points& b) {
+    if (!fitsMoreThanSamples()) return;
+    double score = 0;
+    for (int i = 0; i < kMostRefits && numInliers() > _sampleSize && score != _bestScore; ++i) {
+        score = _bestScore;
+        fitInliers(numInliers(), a, b);
+    }
+}
+
+void RANSACBase::fitInliers(int count, Points& a, Points& b) {
+    std::vector<bool> isInlier;
+    getInlierMask(isInlier);
+    std::partition(_permutation.begin(), _permutation.end(),
+                   [&](int match) { return isInlier[match]; });
+    a.resize(count);
+    b.resize(count);
+    drawSample(numInliers(), a, b);
+    fitSample(a, b);
 }
 
 void RANSACBase::updateIterationLimit() {

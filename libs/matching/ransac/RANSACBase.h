@@ -67,6 +67,8 @@ protected:
     virtual double inlierThreshold(double sigma) const = 0;
     /// Fits the hypotheses of one sample and passes each to `keepBest`.
     virtual void fitSample(const Points& a, const Points& b) = 0;
+    /// Whether `fitSample` also takes more matches than one sample has.
+    virtual bool fitsMoreThanSamples() const { return false; }
 
     /// Scores the hypothesis whose weighted squared error is `error(pair)`. True when it has
     /// become the best, of which a copy of `error` is kept.
@@ -78,6 +80,9 @@ private:
     /// From the first `pool` matches of `_permutation`.
     void drawSample(std::size_t pool, Points& a, Points& b);
     void improveBest(Points& a, Points& b);
+    void refitBest(Points& a, Points& b);
+    /// To `count` of them.
+    void fitInliers(int count, Points& a, Points& b);
     bool hasMajority() const { return 2 * numInliers() > std::ssize(_pairs); }
     void updateIterationLimit();
 

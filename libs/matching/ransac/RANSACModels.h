@@ -2,8 +2,8 @@
 
 #include "libs/matching/ransac/RANSACBase.h"
 
-// The best matrices are those of the last `run` that kept a hypothesis: fits to one sample, to be
-// refined over the inliers.
+// The best matrices are those of the last `run` that kept a hypothesis, to be refined over the
+// inliers: fundamental matrices fit one sample of them.
 namespace Tessel {
 
 /// A homography from view A to view B, judged by the symmetric transfer error.
@@ -18,6 +18,7 @@ private:
     double inlierThreshold(double sigma) const override;
     int errorDimensions() const override { return 2; }
     void fitSample(const Points& a, const Points& b) override;
+    bool fitsMoreThanSamples() const override { return true; }
     bool isCredible(const Evidence& evidence) const override;
 
     tnl_matrix_3x3 _bestHomography = tnl_matrix_3x3::Identity();

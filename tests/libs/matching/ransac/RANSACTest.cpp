@@ -194,6 +194,16 @@ TEST(RANSACHomography, BelievesAShortListThatAgrees) {
     }
 }
 
+TEST(RANSACHomography, PassesNearAllNoisyMatches) {
+    Scene scene;
+    scene.addPlanar(100, 1.5);
+    for (int i = 0; i < 300; ++i) scene.add(scene.anywhere(), scene.anywhere());
+    RANSACHomography ransac;
+    const std::vector<int> inliers = inliersOf(ransac, scene);
+    EXPECT_GT(std::ranges::count_if(inliers, [](int match) { return match < 100; }), 95);
+    EXPECT_LT(worstCornerError(ransac.bestHomography()), 1.5);
+}
+
 TEST(RANSACHomography, TakesNoMirrorImage) {
     Scene scene;
     for (int i = 0; i < 20; ++i) {
