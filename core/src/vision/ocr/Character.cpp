@@ -48,9 +48,9 @@ std::string Character::readBeside(const Image& frame, int distance) const {
     return model ? model->readCertain({getX() + distance, getY()}, frame) : "";
 }
 
-bool Character::isBlank(const Image& frame) const {
+bool Character::isBlank(const Image& frame, int distance) const {
     const auto* const model = dynamic_cast<const PCARecognizer*>(_recognizer.get());
-    return !model || model->read({getX(), getY()}, frame, true).empty();
+    return !model || model->read({getX() + distance, getY()}, frame, true).empty();
 }
 
 bool Character::lacksConstant(const Image& frame, const TextPixels& text) const {

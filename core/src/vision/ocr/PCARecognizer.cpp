@@ -5,6 +5,7 @@
 #include <optional>
 #include <span>
 #include <utility>
+#include <vector>
 
 #include "core/src/base/files/File.h"
 #include "core/src/vision/ocr/PCAModel.h"
@@ -106,12 +107,15 @@ constexpr float kBlankRatio = 0.9f;
 constexpr float kTraceOfCharacter = 0.4f;
 /// With less, as on snow, white text without an outline may be there unseen.
 constexpr float kVisibleContrast = 0.2f;
+/// Beyond any cell.
+constexpr float kFar = 1e8f;
 
 /// The class that fits best at any of the places tried, and how well the best of the others does.
+/// A blank class only competes at the same place: beside every small character lies a blank.
 class Ranking {
 public:
-    Ranking(const PCAModel& model, std::optional<unsigned int> eight)
-        : _model(model), _eight(eight) {}
+    Ranking(const PCAModel& model, std::optional<unsigned int> eight, std::vector<bool> blanks)
+        : _model(model), _eight(eight), _blanks(std::move(blanks)) {}
 
     /// Looks from the nominal place outwards. False unless one class clearly fits best.
     bool search(const Surroundings& surroundings, unsigned int radius) {
@@ -141,21 +145,31 @@ private:
         const Eigen::MatrixXf distances = _model.distances(cells);
         for (Eigen::Index cell = 0; cell < cells.cols(); ++cell) {
             bool isBest = false;
+            float blank = kFar;
             for (unsigned int i = 0; i < distances.rows(); ++i) {
-                isBest |= add(i, distances(i, cell));
+                if (_blanks[i]) {
+                    blank = std::min(blank, distances(i, cell));
+                } else {
+                    isBest |= add(i, distances(i, cell));
+                }
             }
-            if (isBest) _ground = _model.distanceFromGround(*_category, cells.col(cell));
+            if (!isBest) continue;
+            _blank = blank;
+            _ground = std::min(blank, _model.distanceFromGround(*_category, cells.col(cell)));
         }
     }
 
     bool isClear() const {
         const bool isEight = _category && _category == _eight;
-        return _best < (isEight ? kClearRatioOfEight : kClearRatio) * _second;
+        return _best < (isEight ? kClearRatioOfEight : kClearRatio) * std::min(_second, _blank);
     }
 
     bool showsTrace(const Surroundings& surroundings, unsigned int radius) const {
         const auto traces = _model.traces(surroundings.read(offsetsWithin(radius)));
-        return !(traces.array() < kTraceOfCharacter).all();
+        for (unsigned int i = 0; i < traces.size(); ++i) {
+            if (!_blanks[i] && !(traces[i] < kTraceOfCharacter)) return true;
+        }
+        return false;
     }
 
     /// Whether this is the best so far.
@@ -172,9 +186,11 @@ private:
 
     const PCAModel& _model;
     std::optional<unsigned int> _eight;
+    std::vector<bool> _blanks;
     std::optional<unsigned int> _category;
-    float _best = 1e8f;
-    float _second = 1e8f;
+    float _best = kFar;
+    float _second = kFar;
+    float _blank = kFar;  ///< Of the same cell as the best, and so is the ground.
     float _ground = 0;
 };
 
@@ -211,19 +227,20 @@ struct PCARecognizer::Match {
 };
 
 PCARecognizer::Match PCARecognizer::findMatch(const Point<unsigned int>& position,
-                                              const Image& frame, unsigned int searchRadius) const {
+                                              const Image& frame, std::vector<bool> blanks) const {
     std::optional<unsigned int> eight;
     for (const int candidate : {7, 8}) {
         if (categoryToString(candidate) == "8") eight = candidate;
     }
-    Ranking ranking(*_model, eight);
-    const bool isClear = ranking.search({*this, position, frame}, searchRadius);
+    Ranking ranking(*_model, eight, std::move(blanks));
+    const bool isClear = ranking.search({*this, position, frame}, _searchRadius);
     return {ranking.category(), ranking.distance(), ranking.distanceFromGround(), isClear};
 }
 
 bool PCARecognizer::classify(unsigned int& category, const Point<unsigned int>& position,
                              const Image& frame) {
-    const Match match = findMatch(position, frame, _searchRadius);
+    const std::vector<bool> none(_model->shape().classes);
+    const Match match = findMatch(position, frame, none);
     if (match.isClear) category = *match.category;
     return match.isClear;
 }
@@ -234,25 +251,32 @@ std::string PCARecognizer::recognize(const Character& character, const Image& fr
 
 std::string PCARecognizer::read(const Point<unsigned int>& position, const Image& frame,
                                 bool mayBeBlank) const {
-    const Match match = findMatch(position, frame, _searchRadius);
+    const std::vector<bool> blanks = findBlanks();
+    const Match match = findMatch(position, frame, blanks);
     if (!match.category) return "?";
-    const std::string text = categoryToString(static_cast<int>(*match.category));
-    if (text.empty())
-        return (mayBeBlank || match.isClear) && wouldShowText(position, frame) ? "" : "?";
+    mayBeBlank |= std::ranges::count(blanks, true) > 0;
     if (mayBeBlank && match.ground < kBlankRatio * match.distance) {
         return isBare(position, frame) && wouldShowText(position, frame) ? "" : "?";
     }
 
     // Busy ground may pass for a dot, so where a character need not be, it must stand out clearly.
     const bool standsOut = match.standsOut(mayBeBlank ? kClearRatio : 1);
-    return match.isClear && standsOut ? text : "?";
+    return match.isClear && standsOut ? categoryToString(static_cast<int>(*match.category)) : "?";
 }
 
 std::string PCARecognizer::readCertain(const Point<unsigned int>& position,
                                        const Image& frame) const {
-    const Match match = findMatch(position, frame, 1);
+    const Match match = findMatch(position, frame, findBlanks());
     const bool isCertain = match.isClear && match.standsOut(kClearRatio);
     return isCertain ? categoryToString(static_cast<int>(*match.category)) : "";
+}
+
+std::vector<bool> PCARecognizer::findBlanks() const {
+    std::vector<bool> blanks;
+    for (unsigned int i = 0; i < _model->shape().classes; ++i) {
+        blanks.push_back(categoryToString(static_cast<int>(i)).empty());
+    }
+    return blanks;
 }
 
 bool PCARecognizer::isBare(const Point<unsigned int>& position, const Image& frame) const {

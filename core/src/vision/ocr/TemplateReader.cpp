@@ -148,18 +148,23 @@ void TemplateReader::findFreePlaces(const std::list<std::unique_ptr<Item>>& item
     for (const auto& item : items) {
         const int pitch = static_cast<int>(std::min(item->_layout->pitch + 0.5f, 1e9f));
         if (item->_layout->field || pitch <= 0) continue;  // a field is measured
-        const auto isFree = [&](const Character& cell, int distance) {
+        const auto isFree = [&](const Character& cell, std::int64_t distance) {
             return std::ranges::none_of(cells, [&](const Character* other) {
                 const auto x = std::int64_t{other->getX()} - cell.getX() - distance;
                 const auto y = std::int64_t{other->getY()} - cell.getY();
                 return 2 * std::abs(x) < pitch && 2 * std::abs(y) < cell.getHeight();
             });
         };
+        const auto countFree = [&](const Character& cell, int step) {
+            int count = 0;
+            while (count < 3 && isFree(cell, std::int64_t{pitch} * step * (count + 1))) ++count;
+            return count;
+        };
         for (const auto& subitem : item->_subitems) {
             if (subitem->_characters.empty()) continue;
             subitem->_pitch = pitch;
-            subitem->_isFreeBefore = isFree(*subitem->_characters.front(), -pitch);
-            subitem->_isFreeAfter = isFree(*subitem->_characters.back(), pitch);
+            subitem->_freeBefore = countFree(*subitem->_characters.front(), -1);
+            subitem->_freeAfter = countFree(*subitem->_characters.back(), 1);
         }
     }
 }

@@ -57,8 +57,9 @@ private:
                           bool replaceFailed);
     /// What stands `distance` pixels to the right of the cell; empty for nothing that is certain.
     std::string readBeside(const Image& frame, int distance) const;
-    /// Whether its model finds nothing in the cell; true for a constant.
-    bool isBlank(const Image& frame) const;
+    /// Whether its model finds nothing in the cell, or `distance` pixels to the right of it; true
+    /// for a constant.
+    bool isBlank(const Image& frame, int distance = 0) const;
     /// A constant is read off every cell, so whether it is there is told by the text pixels.
     bool lacksConstant(const Image& frame, const TextPixels& text) const;
 

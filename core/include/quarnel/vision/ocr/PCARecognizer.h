@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "quarnel/base/Point.h"
 #include "quarnel/vision/ocr/Recognizer.h"
@@ -54,11 +55,14 @@ private:
     explicit PCARecognizer(std::shared_ptr<const PCAModel> model);
     PCARecognizer(const PCARecognizer&) = default;
 
+    /// `blanks` marks the classes that count as ground.
     Match findMatch(const Point<unsigned int>& position, const Image& frame,
-                    unsigned int searchRadius) const;
+                    std::vector<bool> blanks) const;
+    /// Marks the classes that read as nothing.
+    std::vector<bool> findBlanks() const;
     std::string read(const Point<unsigned int>& position, const Image& frame,
                      bool mayBeBlank) const;
-    /// Empty where no character stands out clearly within a pixel of `position`.
+    /// Empty where no character stands out clearly at or near `position`.
     std::string readCertain(const Point<unsigned int>& position, const Image& frame) const;
     /// Whether no character is there, not even a dim one or one that does not stand out.
     bool isBare(const Point<unsigned int>& position, const Image& frame) const;

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "core/src/image/PlaneViews.h"
 #include "tests/core/src/vision/ocr/Glyphs.h"
 
 namespace quarnel::vision::ocr {
@@ -9,10 +10,11 @@ namespace {
 
 using test::Screen;
 
-/// A recognizer for which the glyphs of 0 and 1 are a point and a dash.
+/// A recognizer for which the glyphs of 0, 1, 8 and 9 are a point, a dash, a colon and an S.
 std::string numberRecognizer() {
-    std::string maps = "<Map class='0'>.</Map><Map class='1'>-</Map>";
-    for (char digit = '2'; digit <= '9'; ++digit) {
+    std::string maps =
+        "<Map class='0'>.</Map><Map class='1'>-</Map><Map class='8'>:</Map><Map class='9'>S</Map>";
+    for (char digit = '2'; digit <= '7'; ++digit) {
         maps += std::string("<Map class='") + digit + "'>" + digit + "</Map>";
     }
     std::string recognizer = test::glyphRecognizer("number");
@@ -137,6 +139,31 @@ TEST(Item, TakesNothingForABlankWhereTextWouldNotBeSeen) {
     }
 }
 
+TEST(Item, ReadsADotThatHasMovedToTheEdgeOfItsCell) {
+    // A dot of two by two pixels at the foot of the cell, and a blank.
+    test::Bytes model = test::modelHeader({2, 0, test::kGlyphWidth, test::kGlyphHeight});
+    for (unsigned int i = 0; i < 2 * test::kGlyphWidth * test::kGlyphHeight; ++i) {
+        const unsigned int x = i % test::kGlyphWidth, y = i / test::kGlyphWidth;
+        test::append(model, (x == 2 || x == 3) && (y == 6 || y == 7) ? 1.0f : 0.0f);
+    }
+    std::string data;
+    ConversionUtilities::convertBinaryToBase64(data, model);
+    Template ocrTemplate;
+    ASSERT_EQ(test::initialize(ocrTemplate,
+                               "<OCR><Recognizer name='digit' type='pca'><Data>" + data +
+                                   "</Data><Map class='0'>.</Map><Map class='1'/></Recognizer>"
+                                   "<Item name='it' xOrigin='7' yOrigin='5' pitch='6'>" +
+                                   row(1) + "</Item></OCR>"),
+              Template::SUCCESS);
+    for (const auto& [down, expected] : {std::pair(0, "."), {2, "."}, {-2, "."}, {9, ""}}) {
+        Screen screen;
+        planes::view(screen)(cv::Rect(9, 11 + down, 2, 2)) = 255;
+        std::string text;
+        EXPECT_TRUE(ocrTemplate.getItems().front()->recognize(text, screen, false));
+        EXPECT_EQ(text, expected) << down;
+    }
+}
+
 TEST(Item, TellsWhenANumberOutgrowsItsCells) {
     const Reader reader("xOrigin='36' yOrigin='5' pitch='6'", row(3, "recognizer='number'"));
     const struct {
@@ -151,6 +178,24 @@ TEST(Item, TellsWhenANumberOutgrowsItsCells) {
         Screen screen;
         screen.write(36 - 6 * places, 5, shown);
         EXPECT_EQ(reader.read(screen), text) << shown;
+    }
+}
+
+TEST(Item, TellsWhenItsCellsLieBesideTheText) {
+    const Reader reader("xOrigin='36' yOrigin='5' pitch='6'",
+                        row(4, "recognizer='number' mandatory='no'"));
+    const struct {
+        int places;  ///< From the first cell to the text.
+        std::string shown, text;
+    } cases[] = {
+        {1, "325", "325"},    {0, "325207", "3252"}, {1, "32507", "325?"},
+        {1, "20377", "2.3?"}, {0, "3282", "32:2"},   {0, "32829", "32:2?"},
+        {-1, "3027", "?.27"}, {-2, "3027", "?27"},   {-1, "8325", "325"},
+    };
+    for (const auto& [places, shown, text] : cases) {
+        Screen screen;
+        screen.write(36 + 6 * places, 5, shown);
+        EXPECT_EQ(reader.read(screen), text) << places << " " << shown;
     }
 }
 
