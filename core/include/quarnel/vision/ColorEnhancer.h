@@ -15,6 +15,8 @@ namespace quarnel::vision {
 class QUARNEL_API ColorEnhancer {
 public:
     using Histogram = std::array<std::uint32_t, 256>;
+    /// What becomes of each level.
+    using Curve = std::array<float, 256>;
 
     bool initialize();
     bool isInitialized() const { return _initialized; }
@@ -28,8 +30,8 @@ public:
     ///
     /// Without `updateHistograms` those of an earlier frame serve, as long as the size, the
     /// channels and the measured region stay the same. With it, a frame whose levels differ from
-    /// those by less than two on average changes them by a part only, and noise not at all, so
-    /// that a video does not flicker.
+    /// those by less than three on average changes the stretching by a part only, and noise not at
+    /// all, so that a video does not flicker.
     bool enhance(Image& output, Rectangle region, const Image& input, Rectangle measuredRegion,
                  double lowFraction, double highFraction, double targetLevel,
                  bool updateHistograms);
@@ -37,6 +39,8 @@ public:
 private:
     bool _initialized = false;
     std::vector<Histogram> _histograms;
+    std::vector<Curve> _curves;
+    std::array<double, 3> _curveSettings{};  ///< The fractions and the target level.
     // What the histograms were taken from.
     Size _measuredSize;
     Rectangle _measuredRegion;

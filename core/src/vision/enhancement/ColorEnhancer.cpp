@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <numeric>
 
 #include "core/src/vision/enhancement/ColorEnhancerSupplement.h"
@@ -12,6 +13,7 @@ namespace {
 
 using namespace enhancement;
 using Histogram = ColorEnhancer::Histogram;
+using Curve = ColorEnhancer::Curve;
 
 constexpr int kWhite = 255;
 
@@ -48,8 +50,8 @@ int firstLevelExceeding(const Histogram& bins, double count, int otherwise) {
     return otherwise;
 }
 
-LookupTable getLookupTable(const Histogram& histogram, double lowFraction, double highFraction,
-                           double targetLevel) {
+Curve getCurve(const Histogram& histogram, double lowFraction, double highFraction,
+               double targetLevel) {
     constexpr int kNarrowest = 16;
     const Histogram bins = withoutExtremesAndPeak(histogram);
     const double total = std::accumulate(bins.begin(), bins.end(), 0.0);
@@ -71,41 +73,45 @@ LookupTable getLookupTable(const Histogram& histogram, double lowFraction, doubl
     const double gamma = std::clamp(
         mean > low ? std::log(targetLevel) / std::log(stretched(mean)) : targetLevel, 0.2, 1.5);
 
-    LookupTable table;
+    Curve curve;
     for (int level = 0; level <= kWhite; ++level) {
-        table[level] = static_cast<std::uint8_t>(std::pow(stretched(level), gamma) * kWhite + 0.5);
+        curve[level] = static_cast<float>(std::pow(stretched(level), gamma) * kWhite);
     }
+    return curve;
+}
+
+LookupTable rounded(const Curve& curve) {
+    LookupTable table;
+    std::ranges::transform(curve, table.begin(),
+                           [](float level) { return static_cast<std::uint8_t>(level + 0.5F); });
     return table;
 }
 
-/// By how many levels the average pixel has changed.
-double difference(const Histogram& a, const Histogram& b) {
-    const double totalA = std::accumulate(a.begin(), a.end(), 0.0);
-    const double totalB = std::accumulate(b.begin(), b.end(), 0.0);
-    double difference = 0, above = 0;
-    for (int level = 0; level <= kWhite; ++level) {
-        above += a[level] / totalA - b[level] / totalB;
-        difference += std::abs(above);
+/// By how many levels the average pixel has changed, in the channel where that is the most.
+double difference(const std::vector<Histogram>& before, const std::vector<Histogram>& after) {
+    double most = 0;
+    for (std::size_t c = 0; c < before.size(); ++c) {
+        const double totalBefore = std::accumulate(before[c].begin(), before[c].end(), 0.0);
+        const double totalAfter = std::accumulate(after[c].begin(), after[c].end(), 0.0);
+        double difference = 0, above = 0;
+        for (int level = 0; level <= kWhite; ++level) {
+            above += before[c][level] / totalBefore - after[c][level] / totalAfter;
+            difference += std::abs(above);
+        }
+        most = std::max(most, difference);
     }
-    return difference;
+    return most;
 }
 
-/// Moves the histograms towards new ones: not at all if they hardly differ, and all the way for
-/// another scene. Noise and coding change them from frame to frame, and would make a video flicker.
-void follow(std::vector<Histogram>& histograms, const std::vector<Histogram>& measured) {
-    constexpr double kNoise = 0.5, kOtherScene = 2;
-    double change = 0;
-    for (std::size_t c = 0; c < histograms.size(); ++c) {
-        change = std::max(change, difference(histograms[c], measured[c]));
-    }
-    if (change < kNoise) return;
-    const double share = std::min(std::pow(change / kOtherScene, 2), 1.0);
-    for (std::size_t c = 0; c < histograms.size(); ++c) {
-        for (int level = 0; level <= kWhite; ++level) {
-            histograms[c][level] = static_cast<std::uint32_t>(
-                std::lerp(histograms[c][level], measured[c][level], share) + 0.5);
-        }
-    }
+// Noise and coding change the histograms from frame to frame, and what is read off them, such as
+// the highest peak, jumps even where they change smoothly. Both would make a video flicker.
+constexpr double kNoise = 0.5;
+constexpr double kOtherScene = 3;
+
+/// How far the curves go towards new ones in one frame.
+double shareOf(double change) {
+    constexpr double kLeast = 0.15;
+    return change < kOtherScene ? std::max(change / kOtherScene, kLeast) : 1;
 }
 
 }  // namespace
@@ -137,22 +143,31 @@ bool ColorEnhancer::enhance(Image& output, Rectangle region, const Image& input,
                                    _measuredRedOffset == frame.getRedOffset() &&
                                    _measuredSize == frame.getSize() &&
                                    _measuredRegion == measuredRegion;
+        double change = 0;
         if (updateHistograms || !histogramsFit) {
             const auto measured = ColorEnhancerSupplement::getHistogram(
                 frame, measuredRegion, samplingStep(measuredRegion));
-            if (histogramsFit) {
-                follow(_histograms, measured);
-            } else {
-                _histograms = measured;
-            }
+            change = histogramsFit ? difference(_histograms, measured) : kOtherScene;
+            if (!(change < kNoise)) _histograms = measured;
             _measuredRedOffset = frame.getRedOffset();
             _measuredSize = frame.getSize();
             _measuredRegion = measuredRegion;
         }
-        std::vector<LookupTable> tables;
-        for (const Histogram& histogram : _histograms) {
-            tables.push_back(getLookupTable(histogram, lowFraction, highFraction, targetLevel));
+        const std::array settings = {lowFraction, highFraction, targetLevel};
+        const bool startsAnew = _curves.size() != _histograms.size() || _curveSettings != settings;
+        if (updateHistograms || !histogramsFit || startsAnew) {
+            const auto share = static_cast<float>(startsAnew ? 1 : shareOf(change));
+            _curves.resize(_histograms.size());
+            for (std::size_t c = 0; c < _curves.size(); ++c) {
+                const Curve wanted =
+                    getCurve(_histograms[c], lowFraction, highFraction, targetLevel);
+                std::ranges::transform(_curves[c], wanted, _curves[c].begin(),
+                                       [&](float a, float b) { return std::lerp(a, b, share); });
+            }
+            _curveSettings = settings;
         }
+        std::vector<LookupTable> tables;
+        std::ranges::transform(_curves, std::back_inserter(tables), rounded);
         ColorEnhancerSupplement::applyLookupTables(output, frame, region, tables);
         return true;
     });

@@ -96,6 +96,33 @@ TEST_F(ColorEnhancement, DoesNotFlickerWhenEachFrameIsMeasured) {
     EXPECT_EQ(enhanced(frame), first);
 }
 
+TEST_F(ColorEnhancement, DoesNotJumpWhenThePeakOfTheHistogramMoves) {
+    // Of two flat grounds beside a gradient, now the one is larger, now the other.
+    const auto row = [](int share) {
+        Bytes levels;
+        for (int x = 0; x < 100; ++x) levels.push_back(60 + x);
+        levels.insert(levels.end(), 50 + share, 70);
+        levels.insert(levels.end(), 50 - share, 150);
+        return levels;
+    };
+    const Picture first({200, 200}, Image::GREYSCALE, row(-1));
+    const Picture next({200, 200}, Image::GREYSCALE, row(1));
+    const auto brightness = [&](const Image& measured) {
+        EXPECT_TRUE(enhance(measured, true, planes::bounds(measured)));
+        EXPECT_TRUE(enhance(first, false, planes::bounds(measured)));
+        return cv::mean(planes::view(output))[0];
+    };
+    const double before = brightness(first);
+    double last = before, largestStep = 0;
+    for (int i = 0; i < 40; ++i) {
+        const double now = brightness(next);
+        largestStep = std::max(largestStep, std::abs(now - last));
+        last = now;
+    }
+    EXPECT_GT(std::abs(last - before), 10) << "it follows";
+    EXPECT_LT(largestStep, 0.4 * std::abs(last - before));
+}
+
 TEST_F(ColorEnhancement, RefusesBadArguments) {
     const auto frame = Picture::noise({40, 30}, Image::RGB24);
     EXPECT_FALSE(ColorEnhancer().enhance(output, {}, frame, {}, 0, 1, 0.5, true));
