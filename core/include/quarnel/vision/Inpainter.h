@@ -22,7 +22,8 @@ public:
 
     /// The pixels to fill are those that are not 0 in `region` of the mask, which is copied.
     /// `radius`, at least 1, is how far around a pixel its sources lie; it is rounded, and counts
-    /// up to 100. Failure leaves the object not initialised.
+    /// up to 100. Failure, as for a region without a pixel to fill from, leaves the object not
+    /// initialised.
     bool initialize(const Mask& mask, const Rectangle& region, float radius,
                     AlgorithmEnum algorithm);
     bool isInitialized() const { return _supplement != nullptr; }

@@ -102,8 +102,11 @@ bool Inpainter::initialize(const Mask& mask, const Rectangle& region, float radi
         return false;
     }
     return checks::guarded([&] {
-        _supplement = std::make_unique<InpainterSupplement>(
-            planes::view(mask.getImage())(planes::toRect(region)), radius, algorithm);
+        const cv::Mat holes = planes::view(mask.getImage())(planes::toRect(region));
+        const auto count = static_cast<std::size_t>(cv::countNonZero(holes));
+        if (count == holes.total()) return false;  // there is nothing to fill them from
+        _supplement = std::make_unique<InpainterSupplement>(holes, radius, algorithm);
+        return true;
     });
 }
 

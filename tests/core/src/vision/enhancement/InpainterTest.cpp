@@ -95,6 +95,9 @@ TEST_F(Inpainting, RefusesWhatDoesNotFit) {
     EXPECT_FALSE(inpainter.inpaint(output, frame, inFrame));
     EXPECT_FALSE(inpainter.initialize(mask, {21, 0, {300, 200}}, 3, Inpainter::TELEA));
     EXPECT_FALSE(inpainter.initialize(mask, {}, 3, Inpainter::TELEA));
+    mask.clear();
+    mask.reverse();
+    EXPECT_FALSE(inpainter.initialize(mask, inMask, 3, Inpainter::TELEA)) << "all is to be filled";
 }
 
 }  // namespace
