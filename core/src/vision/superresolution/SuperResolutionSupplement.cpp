@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <opencv2/imgproc.hpp>
+#include <utility>
 
 #include "core/src/vision/superresolution/lorim/Deblur.h"
 #include "core/src/vision/superresolution/lorim/FrameWarper.h"
@@ -24,6 +25,9 @@ using namespace Lorim;
 using enum SuperResolution::ResultEnum;
 
 constexpr int kFactor = 2;
+/// How far around the region its picture is made as well. At the very edge it rests on few pixels,
+/// and that part is cut off again.
+constexpr int kRim = 2;
 
 /// Unwinds a run from the checkpoint that finds it cancelled.
 struct Cancellation {};
@@ -45,14 +49,14 @@ struct Reporter {
     }
 };
 
-/// The frames through which the region was followed.
+/// The frames through which the region, with its rim, was followed.
 struct Track {
     std::vector<tic_colour_image> chunks;
     std::vector<tic_grey_image> maskChunks;
     std::vector<tnl_matrix_3x3> homographies;
     std::vector<int> fieldModes;
     std::size_t reference;  ///< Its position in the lists.
-    int width, height;      ///< Of the region.
+    int width, height;      ///< Of the region and its rim.
 };
 
 std::size_t FindRefIdx(int number, const std::vector<int>& kept) {
@@ -76,13 +80,15 @@ Track doTracking(const SuperResolutionRequest& request) {
     tracker.SetROI(request.region.getX(), request.region.getY(), width, height);
     if (!request.excluded.empty()) tracker.SetMask(request.excluded);
     tracker.Track();  // Failure shows as too few chunks.
+    std::vector<tnl_matrix_3x3> homographies = tracker.GetHomographies();
+    for (tnl_matrix_3x3& toChunk : homographies) toChunk *= Translation(-kRim, -kRim);
     return {tracker.GetChunks(),
             tracker.GetMaskChunks(),
-            tracker.GetHomographies(),
+            std::move(homographies),
             tracker.GetFieldModes(),
             FindRefIdx(request.interlaced ? 2 * reference : reference, tracker.GetFrameIndices()),
-            width,
-            height};
+            width + 2 * kRim,
+            height + 2 * kRim};
 }
 
 void fillMaskedGaps(Track& track) {
@@ -245,7 +251,11 @@ tic_colour_image doSuperResolution(Track& track, const Reporter& reporter) {
     resampler.Resample(luma);
     MergePlanes(luma, cr, cb, picture);
     reporter.progress(0.95);
-    return picture;
+    constexpr int kCut = kFactor * kRim;
+    return picture
+        .view(tic_rectangle<int>::from_size(kCut, kCut, picture.width() - 2 * kCut,
+                                            picture.height() - 2 * kCut))
+        .clone();
 }
 
 }  // namespace

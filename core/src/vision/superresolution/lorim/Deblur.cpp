@@ -84,7 +84,7 @@ int UpperQuartile(const cv::Mat1b& image) {
 /// Undoing a blur steepens edges. Undoing more than there was drives the pixels beside them out of
 /// the range of their neighbours. Flat areas show nothing of it, and hold noise.
 bool Rings(const cv::Mat1b& blurred, const cv::Mat1b& sharpened) {
-    constexpr double kLargestOvershoot = 0.012;
+    constexpr double kLargestOvershoot = 0.010;
     cv::Mat1b highest, lowest;
     cv::dilate(blurred, highest, {});
     cv::erode(blurred, lowest, {});
@@ -111,18 +111,25 @@ void Deblur(double radius, double smoothness, tic_grey_image& plane) {
 
 void DeblurWithoutRinging(double radius, double smoothness, tic_grey_image& plane) {
     constexpr double kLeastRadius = 0.5;
-    constexpr double kStep = 0.9;
-    const cv::Mat1b blurred = tic_ipp::mat(plane);
+    constexpr double kPrecision = 0.03;
+    const cv::Mat1b blurred = tic_ipp::mat(plane).clone();
     // What `Deblur` does to the edges stays in a mirrored frame.
     const int border = static_cast<int>(6 * radius + 1);
     const cv::Rect inside({border, border}, blurred.size());
-    for (; radius >= kLeastRadius; radius *= kStep) {
+    const auto succeeds = [&](double tried) {
         tic_grey_image framed(blurred.cols + 2 * border, blurred.rows + 2 * border);
         cv::copyMakeBorder(blurred, tic_ipp::mat(framed), border, border, border, border,
                            cv::BORDER_REFLECT_101);
-        Deblur(radius, smoothness, framed);
+        Deblur(tried, smoothness, framed);
         const cv::Mat1b sharpened = tic_ipp::mat(framed)(inside);
-        if (!Rings(blurred, sharpened)) return sharpened.copyTo(blurred);
+        if (Rings(blurred, sharpened)) return false;
+        sharpened.copyTo(tic_ipp::mat(plane));
+        return true;
+    };
+    if (succeeds(radius) || !succeeds(std::min(kLeastRadius, radius))) return;
+    for (double least = kLeastRadius, most = radius; most - least > kPrecision;) {
+        const double middle = (least + most) / 2;
+        (succeeds(middle) ? least : most) = middle;
     }
 }
 

@@ -172,6 +172,16 @@ TEST_F(SuperResolving, AtDuskInChangingLightDimThingsThatMoveStayToo) {
     EXPECT_LT(cv::norm(cv::mean(shown), cv::mean(planes::view(images[5])(car))), 3);
 }
 
+TEST_F(SuperResolving, ShowsTheEdgeOfTheRegionAsWellAsTheRest) {
+    const Scene scene("leuvenA.jpg", 0.3);
+    region = {145, 86, {100, 100}};
+    film(scene, 16, 8);
+    ASSERT_EQ(enhance(), SUCCESS);
+    const cv::Rect strip(0, 0, 4, 200);  // of the output
+    const cv::Mat truth = tic_ipp::mat(scene.truth)(strip + cv::Point(290, 172));
+    EXPECT_GT(cv::PSNR(planes::view(output)(strip), truth), 35);
+}
+
 TEST_F(SuperResolving, FieldsCountAsFramesAndLandOnTheRegion) {
     const Scene scene("aero1.jpg");
     for (int i = 0; i < 4; ++i) {
