@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdint>
 
 bool IsBeyondChance(int hits, int places, double chance, double tries, double risk) {
     if (hits <= places * chance) return false;
@@ -31,4 +32,30 @@ double ChanceOfInlier(std::vector<double> squaredErrors, double threshold, doubl
         chance = std::max(chance, expected * threshold / ring);
     }
     return std::min(chance, 1.0);
+}
+
+double ChanceOfMismatch(int size, const std::function<double(int, int)>& squaredError,
+                        double threshold, double width) {
+    const auto error = [&](int i, int j) {
+        const double e = squaredError(i, j);
+        return std::isnan(e) ? HUGE_VAL : e;
+    };
+    // A search may have kept the mismatches near. Those nearest may be matches with more noise.
+    const double least = 4 * threshold;
+    std::vector<double> mismatches;
+    for (int i = 0; i < size; ++i) {
+        if (const double e = error(i, i); e > least) mismatches.push_back(e);
+    }
+    // Or the points lie close together.
+    constexpr int kPairs = 6000;
+    std::vector<double> pairs;
+    const int farthest = (size - 1) / 2, shifts = std::clamp(kPairs / size, 1, farthest);
+    for (int k = 1; k <= shifts; ++k) {
+        const int shift = static_cast<int>(std::int64_t{k} * farthest / shifts);
+        for (int i = 0; i < size; ++i) pairs.push_back(error(i, (i + shift) % size));
+    }
+    // The model has come to where they lie densest.
+    constexpr double kGain = 1.5;
+    return std::max(kGain * ChanceOfInlier(std::move(mismatches), threshold, width, least),
+                    ChanceOfInlier(std::move(pairs), threshold, width));
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <vector>
 
 /// Whether as many as `hits` of `places` would agree by chance less than once in 1 / `risk`
@@ -11,3 +12,8 @@ bool IsBeyondChance(int hits, int places, double chance, double tries, double ri
 /// than `width` to one side. Those below `least` were left out.
 double ChanceOfInlier(std::vector<double> squaredErrors, double threshold, double width,
                       double least = 0);
+
+/// The same for the matches of a search, of which `squaredError(i, j)` is that of one with the
+/// place of the i-th and the partner of the j-th.
+double ChanceOfMismatch(int size, const std::function<double(int, int)>& squaredError,
+                        double threshold, double width);

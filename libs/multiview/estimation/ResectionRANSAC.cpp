@@ -21,9 +21,8 @@ constexpr double kThreshold = 9.210340371976184;
 constexpr double kRisk = 0.001;
 constexpr double kMargin = 5;
 constexpr int kMostRefits = 20;
+constexpr double kNearMiss = 9;
 constexpr int kImprovements = 50;
-/// Mismatches lie as densely in this many times an inlier's area as in that; matches do not.
-constexpr double kNear = 100;
 
 }  // namespace
 
@@ -80,6 +79,7 @@ void ResectionRANSAC::start() {
     std::iota(m_order.begin(), m_order.end(), 0);
     m_sampler.shuffle_front(m_order, size());
     m_best = {};
+    m_fitted.clear();
     m_inliers.clear();
     m_inlierFraction = 0;
     m_iterations = 0;
@@ -137,19 +137,31 @@ void ResectionRANSAC::refitToInliers() {
     const tmv_camera best = m_best.camera;
     m_best.cost = HUGE_VAL;
     score(best, {});
-    for (int round = 0; round < kMostRefits; ++round) {
-        const std::vector<bool> fitted = m_best.isInlier;
-        score(fittedToInliers(), {});
-        if (m_best.isInlier == fitted) return;
+    // A sample's errors grow away from its points. Fits to its inliers find most of the matches
+    // that it leaves out, and one to all that are near finds the rest.
+    for (const double reach : {1.0, kNearMiss}) {
+        double bound = reach * kThreshold;
+        for (int round = 0; round < kMostRefits && refitWithin(bound); ++round) bound = kThreshold;
     }
 }
 
-tmv_camera ResectionRANSAC::fittedToInliers() const {
+bool ResectionRANSAC::refitWithin(double bound) {
+    std::vector<int> chosen;
+    for (int i = 0; i < size(); ++i) {
+        if (squaredError(m_best.camera, i, i) < bound) chosen.push_back(i);
+    }
+    if (chosen == m_fitted) return false;
+    m_fitted = std::move(chosen);
+    const double cost = m_best.cost;
+    score(cameraThrough(m_fitted), {});
+    return m_best.cost < cost;
+}
+
+tmv_camera ResectionRANSAC::cameraThrough(std::span<const int> chosen) const {
     std::vector<tnl_vector_2> x;
     std::vector<tnl_vector_3> X;
     std::vector<double> sigma;
-    for (int i = 0; i < size(); ++i) {
-        if (!m_best.isInlier[i]) continue;
+    for (const int i : chosen) {
         x.push_back(m_problem.x[i]);
         X.push_back(m_problem.X[i]);
         sigma.push_back(m_problem.sigma[i]);
@@ -168,17 +180,15 @@ tmv_camera ResectionRANSAC::fittedToInliers() const {
 
 // Any sample has its camera, and chance adds some points, the more the longer the lists.
 bool ResectionRANSAC::isBeyondChance() const {
-    int near = 0;
-    for (int i = 0; i < size(); ++i) {
-        near += m_best.count > 0 && squaredError(m_best.camera, i) < kNear * kThreshold;
-    }
-    return IsBeyondChance(m_best.count - sampleSize(), near - sampleSize(), 1 / kNear,
-                          m_candidates);
+    if (m_best.count <= sampleSize()) return false;
+    const auto error = [this](int i, int j) { return squaredError(m_best.camera, i, j); };
+    return IsBeyondChance(m_best.count - sampleSize(), size() - sampleSize(),
+                          ChanceOfMismatch(size(), error, kThreshold, HUGE_VAL), m_candidates);
 }
 
 /// In units of the point's variance.
-double ResectionRANSAC::squaredError(const tmv_camera& P, int i) const {
-    return (m_problem.x[i] - tmv_project(P, m_problem.X[i])).squaredNorm() /
+double ResectionRANSAC::squaredError(const tmv_camera& P, int i, int j) const {
+    return (m_problem.x[i] - tmv_project(P, m_problem.X[j])).squaredNorm() /
            (m_problem.sigma[i] * m_problem.sigma[i]);
 }
 
@@ -193,7 +203,7 @@ void ResectionRANSAC::score(const tmv_camera& P, std::span<const int> sample) {
     double squares = 0;
     for (int i = 0; i < size() && m_trial.cost < m_best.cost; ++i) {
         if (m_trial.isInlier[i]) continue;
-        const double weighted = squaredError(P, i);
+        const double weighted = squaredError(P, i, i);
         if (weighted < kThreshold) {
             m_trial.isInlier[i] = true;
             ++m_trial.count;

@@ -72,9 +72,12 @@ private:
     void computeCandidates(std::vector<tmv_camera>& candidates) const;
     tmv_camera cameraAtLocation(tmv_points_2d x, tmv_points_3d X, tnl_matrix_3x3 K) const;
     void refitToInliers();
-    tmv_camera fittedToInliers() const;
+    /// To what the best camera misses by less than `bound`. True when that gives a better one.
+    bool refitWithin(double bound);
+    tmv_camera cameraThrough(std::span<const int> chosen) const;
     void score(const tmv_camera& P, std::span<const int> sample);
-    double squaredError(const tmv_camera& P, int i) const;
+    /// By how much image point `i` misses the projection of world point `j`.
+    double squaredError(const tmv_camera& P, int i, int j) const;
     bool isBeyondChance() const;
     int iterationLimit() const;
 
@@ -83,6 +86,7 @@ private:
     std::vector<int> m_order;
     Hypothesis m_best;
     Hypothesis m_trial;
+    std::vector<int> m_fitted;  ///< What the last fit was to.
     std::vector<int> m_inliers;
     double m_inlierFraction = 0;
     int m_iterations = 0;

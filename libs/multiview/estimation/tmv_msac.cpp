@@ -253,25 +253,6 @@ bool tmv_msac_transform::is_determined(const std::vector<bool>& mask, const tnl_
 /// That of a mismatch.
 double tmv_msac_transform::chance_of_inlier(const tnl_matrix_3x3& model) const {
     const tmv_H_sampson_metric metric(model);
-    const auto error = [&](int i, int j) {
-        const double e = metric.euclidean_error(_euclidean1[i], _euclidean2[j]);
-        return std::isnan(e) ? HUGE_VAL : e;
-    };
-    const int n = data_size();
-    // A search may have kept the mismatches near. Those nearest may be matches with more noise.
-    const double least = 4 * threshold();
-    std::vector<double> mismatches;
-    for (int i = 0; i < n; ++i) {
-        if (const double e = error(i, i); e > least) mismatches.push_back(e);
-    }
-    // Or the points lie close together.
-    constexpr int kPairs = 6000;
-    std::vector<double> pairs;
-    const int farthest = (n - 1) / 2, shifts = std::clamp(kPairs / n, 1, farthest);
-    for (int k = 1; k <= shifts; ++k) {
-        const int shift = static_cast<int>(std::int64_t{k} * farthest / shifts);
-        for (int i = 0; i < n; ++i) pairs.push_back(error(i, (i + shift) % n));
-    }
     // An error is a distance in both views, and mostly lies in the one that is in smaller units.
     const double size1 = std::pow(tmv_spread_of(_points1).radius, 2);
     const double size2 = std::pow(tmv_spread_of(_points2).radius, 2);
@@ -279,10 +260,10 @@ double tmv_msac_transform::chance_of_inlier(const tnl_matrix_3x3& model) const {
         (size2 * tmv_squared_width(_points1) + size1 * tmv_squared_width(_points2)) /
         (size1 + size2);
     const double width = std::sqrt(3 * squaredWidth);
-    // The model has come to where they lie densest.
-    constexpr double kGain = 1.5;
-    return std::max(kGain * ChanceOfInlier(std::move(mismatches), threshold(), width, least),
-                    ChanceOfInlier(std::move(pairs), threshold(), width));
+    const auto error = [&](int i, int j) {
+        return metric.euclidean_error(_euclidean1[i], _euclidean2[j]);
+    };
+    return ChanceOfMismatch(data_size(), error, threshold(), width);
 }
 
 void tmv_msac_transform::choose(const std::vector<bool>& mask) {

@@ -277,6 +277,33 @@ TEST(Resection, TellsAFewGoodMatchesFromNone) {
     }
 }
 
+TEST(Resection, TellsMatchesFromMismatchesByHowFarThoseLie) {
+    for (unsigned seed = 0; seed < 20; ++seed) {
+        TwoViews few(seed, 10), searched(seed, 50);
+        std::mt19937 random(seed);
+        std::uniform_real_distribution<double> uniform(-15, 15);
+        const auto stray = [&] { return tnl_vector_2(uniform(random), uniform(random)); };
+        for (int i = 0; i < 6; ++i) few.x1[i] += 20 * stray();
+        EXPECT_TRUE(resection(few, true).run()) << seed;
+        for (tnl_vector_2& x : searched.x1) x += stray();
+        ResectionRANSAC ransac = resection(searched, true);
+        ransac.setCorrespondences(searched.x1, searched.X, std::vector(50, 2.0));
+        EXPECT_FALSE(ransac.run()) << seed;
+    }
+}
+TEST(Resection, KeepsMatchesThatANoisySampleMissesByLittle) {
+    int complete = 0;
+    for (unsigned seed = 0; seed < 200; ++seed) {
+        TwoViews s(seed, 10);
+        std::mt19937 random(seed);
+        std::normal_distribution<double> normal;
+        for (tnl_vector_2& x : s.x1) x += tnl_vector_2(normal(random), normal(random));
+        ResectionRANSAC ransac = resection(s, false);
+        EXPECT_TRUE(ransac.run()) << seed;
+        complete += ransac.getInlierCount() == 10;
+    }
+    EXPECT_GE(complete, 175);  // 1% of the errors exceed the threshold.
+}
 TEST(Resection, ThresholdsInUnitsOfSigmaAndAdaptsItsEffort) {
     TwoViews s(1, 20);
     ResectionRANSAC ransac = resection(s, true);
