@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <cmath>
 #include <new>
+#include <opencv2/imgproc.hpp>
 
 #include "core/src/image/PlaneViews.h"
 #include "core/src/image/Planes.h"
 #include "libs/memory/HugePages.h"
+#include "libs/numerics/tnl_median.h"
 
 namespace quarnel::vision::objects {
 namespace {
@@ -14,10 +16,29 @@ namespace {
 /// Three grey levels of noise.
 constexpr double kLeastVariance = 9;
 /// Scenes are compared by the means of blocks of this side, in which noise hardly counts.
-constexpr unsigned int kBlock = 8;
-/// The variance that pictures of different scenes differ by at least, and their most correlation.
-constexpr double kLeastDifference = 4;
-constexpr double kLeastLikeness = 0.75;
+constexpr int kBlock = 8;
+/// In grey levels: what pictures of different scenes differ by at least.
+constexpr double kLeastDifference = 1.35;
+/// Of one scene. Another may look more alike than one would think, laid where it does so most.
+constexpr double kLeastLikeness = 0.9;
+
+/// The median distance from the median, whatever less than half of the values are.
+double spreadOf(const cv::Mat1f& values) {
+    std::vector<float> sorted(values.begin(), values.end());
+    const float middle = tnl_median(sorted);
+    for (float& value : sorted) value = std::abs(value - middle);
+    return tnl_median(std::move(sorted));
+}
+
+/// A correlation for which things that move through less than half of a picture don't count,
+/// however much they stand out.
+double likenessOf(const cv::Mat1f& a, const cv::Mat1f& b) {
+    const double scaleA = spreadOf(a), scaleB = spreadOf(b);
+    const double sum = spreadOf(a * scaleB + b * scaleA);
+    const double difference = spreadOf(a * scaleB - b * scaleA);
+    const double both = sum * sum + difference * difference;
+    return both > 0 ? (sum * sum - difference * difference) / both : 0;
+}
 
 Rectangle moved(const Rectangle& region, const Point<int>& by) {
     return {region.getPoint() + by, region.getSize()};
@@ -57,39 +78,24 @@ Point<int> BackgroundModel::settle(Image& frame, const Point<int>& near) {
     return near + whole;
 }
 
+// Compared with the latest frame, since what has passed by colours the mean.
 bool BackgroundModel::isStrange(const Image& frame, const Point<int>& place) const {
-    double blocks = 0, is = 0, was = 0, isSquared = 0, wasSquared = 0, both = 0;
-    for (unsigned int top = 0; top + kBlock <= frame.getHeight(); top += kBlock) {
-        for (unsigned int left = 0; left + kBlock <= frame.getWidth(); left += kBlock) {
-            double now = 0, ground = 0;
-            int seen = 0;
-            for (unsigned int y = top; y < top + kBlock; ++y) {
-                const unsigned char* grey = planes::at(frame, left, y);
-                const Cell* cells = &_cells[indexOf(place.getX() + left, place.getY() + y)];
-                for (unsigned int x = 0; x < kBlock; ++x) {
-                    if (cells[x].count == 0) continue;
-                    ++seen;
-                    now += grey[x];
-                    ground += double(cells[x].sum) / cells[x].count;
-                }
-            }
-            if (seen == 0) continue;
-            now /= seen;
-            ground /= seen;
-            ++blocks;
-            is += now;
-            was += ground;
-            isSquared += now * now;
-            wasSquared += ground * ground;
-            both += now * ground;
-        }
-    }
-    if (blocks == 0) return false;
-    const double present = isSquared - is * is / blocks;
-    const double past = wasSquared - was * was / blocks;
-    const double common = both - is * was / blocks;
-    return present + past - 2 * common > kLeastDifference * blocks &&
-           common < kLeastLikeness * std::sqrt(present * past);
+    const Entry& latest = _history.back();
+    const cv::Point way(latest.place.getX() - place.getX(), latest.place.getY() - place.getY());
+    const cv::Rect whole = planes::toRect(planes::bounds(frame));
+    const cv::Rect shared = whole & (whole + way);
+    const cv::Size blocks = shared.size() / kBlock;
+    if (blocks.empty()) return false;
+    const auto meansOf = [&](const Image& image, const cv::Point& corner) {
+        cv::Mat1f means;
+        const cv::Rect covered(corner, blocks * kBlock);
+        planes::view(image)(covered).convertTo(means, CV_32F);
+        cv::resize(means, means, blocks, 0, 0, cv::INTER_AREA);
+        return means;
+    };
+    const cv::Mat1f is = meansOf(frame, shared.tl());
+    const cv::Mat1f was = meansOf(*latest.frame, shared.tl() - way);
+    return spreadOf(is - was) > kLeastDifference && likenessOf(is, was) < kLeastLikeness;
 }
 
 void BackgroundModel::add(std::unique_ptr<Image> frame, const Point<int>& place) {

@@ -1,7 +1,10 @@
 #include "core/src/vision/objects/scene/ShiftMeter.h"
 
+#include <algorithm>
+#include <array>
 #include <cmath>
 #include <opencv2/imgproc.hpp>
+#include <span>
 #include <utility>
 
 #include "core/src/image/PlaneViews.h"
@@ -15,6 +18,28 @@ constexpr double kCostOfShift = 0.05;
 /// With less than this share of the frames' energy, an overlap scores mostly rounding errors.
 constexpr double kLeastEnergy = 1e-6;
 
+struct Usual {
+    int middle;     ///< The median.
+    int deviation;  ///< The median distance from it.
+};
+
+Usual usualOf(const cv::Mat& pixels) {
+    std::array<int, 256> counts{};
+    for (int y = 0; y < pixels.rows; ++y) {
+        for (const unsigned char grey : std::span(pixels.ptr(y), pixels.cols)) ++counts[grey];
+    }
+    const int half = static_cast<int>(pixels.total() / 2);
+    Usual usual{0, 0};
+    for (int below = counts[0]; below <= half; below += counts[usual.middle]) ++usual.middle;
+    const auto countAt = [&](int grey) { return grey >= 0 && grey < 256 ? counts[grey] : 0; };
+    int within = countAt(usual.middle);
+    while (within <= half) {
+        ++usual.deviation;
+        within += countAt(usual.middle - usual.deviation) + countAt(usual.middle + usual.deviation);
+    }
+    return usual;
+}
+
 cv::Size reachOf(const cv::Size& frame) {
     return frame / 2;
 }
@@ -26,7 +51,12 @@ void ShiftMeter::Analysis::describe(const cv::Mat& pixels) {
     spectrum.create(cv::getOptimalDFTSize(room.height), cv::getOptimalDFTSize(room.width));
     spectrum.setTo(0);
     const cv::Mat values = spectrum(cv::Rect({}, pixels.size()));
-    pixels.convertTo(values, CV_32F, 1, -std::round(cv::mean(pixels)[0]));
+    const auto [middle, deviation] = usualOf(pixels);
+    // Vehicles on snow would outweigh the ground, if single pixels counted for more.
+    const double limit = std::max(deviation, 1);
+    pixels.convertTo(values, CV_32F, 1, -middle);
+    cv::min(values, limit, values);
+    cv::max(values, -limit, values);
     cv::integral(values, sums, squares, CV_64F, CV_64F);
     cv::dft(spectrum, spectrum, 0, pixels.rows);
 }

@@ -120,6 +120,40 @@ TEST(MotionSegmenter, FollowsLongStepsOverHazyGround) {
     }
 }
 
+// They stand out far more than all that the ground shows, which is neither another scene nor moves.
+TEST(MotionSegmenter, ShowsDarkVehiclesOnSnow) {
+    const GreyFrame ground("aero1.jpg");
+    const Rectangle whole(0, 0, Size(200, 150));
+    MotionSegmenter segmenter;
+    for (int step = 0; step < 30; ++step) {
+        std::vector<Rectangle> vehicles;
+        for (const int y : {20, 60, 100}) {
+            vehicles.emplace_back(y + 9 * step - 240, y, Size(30, 16));
+        }
+        const auto isHidden = [&](int x, int y) {
+            return std::ranges::any_of(vehicles,
+                                       [&](auto& car) { return car.contains(Point<int>(x, y)); });
+        };
+        const GreyFrame frame(whole.getSize(), [&](int x, int y) {
+            return isHidden(x, y) ? 30 + x % 2 : 200 + *planes::at(ground, 2 * step + x, y) / 8;
+        });
+        if (!segmenter.isInitialized()) {
+            ASSERT_TRUE(segmenter.initialize(frame, true, 100, 4));
+        }
+        Mask mask;
+        ASSERT_TRUE(segmenter.update(mask, frame));
+        if (step < 20) continue;
+        double covered = 0, shown = 0;
+        for (const Rectangle& vehicle : vehicles) {
+            const Rectangle visible = vehicle.intersection(whole);
+            covered += visible.getWidth() * visible.getHeight();
+            shown += countTrue(mask, visible);
+        }
+        EXPECT_GT(shown, covered / 2) << step;
+        EXPECT_LT(countTrue(mask, whole) - shown, 100) << step;
+    }
+}
+
 TEST(MotionSegmenter, CountsEachFrameOnceAndSharesNothing) {
     const auto flat = [](unsigned int side, int grey) {
         return GreyFrame(Size(side, side), [&](int, int) { return grey; });
