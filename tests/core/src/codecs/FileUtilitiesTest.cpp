@@ -377,6 +377,10 @@ TEST(SystemUtilities, TimesAndOffsetsEqualFfprobes) {
             EXPECT_EQ(pts, std::uint64_t(*packets[i - 1].pts));
         }
         double seconds;
+        const auto last = std::ranges::max(
+            packets, {}, [](const test::ProbedPacket& packet) { return *packet.pts; });
+        ASSERT_TRUE(file.getDuration(seconds));
+        EXPECT_DOUBLE_EQ(seconds, (*last.pts - *packets[0].pts) / 90000.0);
         file.addDiscontinuity(90000, *packets.back().position);
         ASSERT_TRUE(file.getDuration(seconds));
         EXPECT_DOUBLE_EQ(seconds, 1 + (*packets.back().pts - *packets[0].pts) / 90000.0);

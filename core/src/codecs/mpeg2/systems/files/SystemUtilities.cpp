@@ -335,11 +335,16 @@ void SystemUtilities::adjustPTS(std::uint64_t& pts, std::uint64_t offset) const 
 }
 
 bool SystemUtilities::getDuration(double& seconds) const {
+    if (!_initialized) return false;
+    const Timeline& times = timeline();
+    TimeScanner scanner(*this, openForSearch(), kEndOfFile, REVERSE, &times);
     std::uint64_t pts, offset;
-    if (!getPTS(pts, offset, kEndOfFile, REVERSE)) return false;
-    const std::int64_t ticks = timeline().ticksAt(pts, offset);
-    if (ticks > 0) seconds = ticks / kTicksPerSecond;
-    return ticks > 0;
+    std::uint64_t last = kClockRange;
+    for (std::size_t i = 0; i < Timeline::kReorderedPackets && scanner.next(pts, offset); ++i) {
+        last = std::max(last, pts);  // the last picture in the file need not be shown last
+    }
+    if (last > kClockRange) seconds = (last - kClockRange) / kTicksPerSecond;
+    return last > kClockRange;
 }
 
 bool SystemUtilities::getAverageBitRate(unsigned int& bitsPerSecond, std::uint64_t start,

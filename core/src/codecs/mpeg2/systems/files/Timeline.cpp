@@ -22,10 +22,15 @@ constexpr std::int64_t kLongestPause = 60 * 90000;
 constexpr std::int64_t kMarkSpacing = 3600 * std::int64_t{90000};
 /// Pictures of H.264.
 constexpr int kMostReordered = 16;
-constexpr std::size_t kPacketsAtJoin = 2 * kMostReordered;
 
 bool isJump(std::int64_t ticks) {
     return ticks < -kReorderingReach || ticks > kLongestPause;
+}
+
+/// Whether a recording goes on after a jump ahead: one of the pictures decoded before it, the
+/// latest of which is shown after `latest` ticks, belongs to those after it.
+bool isPause(std::int64_t jump, std::int64_t latest) {
+    return jump > 0 && jump - latest <= kLongestPause;
 }
 
 }  // namespace
@@ -39,12 +44,17 @@ std::int64_t distanceBetween(std::uint64_t from, std::uint64_t to, std::uint64_t
 
 auto Timeline::Watch::follow(const Packet& packet) -> std::optional<Jump> {
     const auto last = std::exchange(_last, packet);
-    if (!last) return std::nullopt;
+    if (!last) {
+        _latest = packet.shown;
+        return std::nullopt;
+    }
     const std::int64_t step = distanceBetween(last->time, packet.time, _range);
     const bool isSlow = step > 0 && step < kMostReordered * _step;
-    const bool isJoin = isJump(step) && !isSlow;
+    const bool isJoin =
+        isJump(step) && !isSlow && !isPause(step, distanceBetween(last->time, _latest, _range));
     // After the first two pictures of slow video, the others come as late.
     _step = isJoin && step > 0 ? step / kMostReordered + 1 : step;
+    if (isJoin || distanceBetween(_latest, packet.shown, _range) > 0) _latest = packet.shown;
     return isJoin ? std::optional(Jump{*last, packet}) : std::nullopt;
 }
 
@@ -111,27 +121,31 @@ void Timeline::addJoined(const Open& open, const Jump& jump) {
     _marks.push_back({jump.after, _marks.back().ticks + ticksAcross(open, jump)});
 }
 
+/// When the pictures from there on are shown, after the decoding of the nearest; in order, and up
+/// to the next jump.
+std::vector<std::int64_t> Timeline::timesNear(const Open& open, const Packet& nearest,
+                                              std::uint64_t from, DirectionEnum direction) const {
+    std::vector<std::int64_t> times{distance(nearest.time, nearest.shown)};
+    const Reader read = open(from, direction);
+    Packet last = nearest;
+    while (times.size() < kReorderedPackets) {
+        const auto next = read();
+        if (!next) break;
+        const std::int64_t step = distance(last.time, next->time);
+        if (isJump(direction == FORWARD ? step : -step)) break;
+        times.push_back(distance(nearest.time, next->shown));
+        last = *next;
+    }
+    std::ranges::sort(times);
+    times.erase(std::ranges::unique(times).begin(), times.end());
+    return times;
+}
+
 /// From the decoding of one neighbour to that of the other, by which the pictures go on without a
 /// gap.
 std::int64_t Timeline::ticksAcross(const Open& open, const Jump& jump) const {
-    const auto readTimes = [&](const Packet& nearest, DirectionEnum direction) {
-        std::vector<std::int64_t> times{distance(nearest.time, nearest.shown)};
-        const Reader read = open(jump.after.offset, direction);
-        Packet last = nearest;
-        while (times.size() < kPacketsAtJoin) {
-            const auto next = read();
-            if (!next) break;
-            const std::int64_t step = distance(last.time, next->time);
-            if (isJump(direction == FORWARD ? step : -step)) break;
-            times.push_back(distance(nearest.time, next->shown));
-            last = *next;
-        }
-        std::ranges::sort(times);
-        times.erase(std::ranges::unique(times).begin(), times.end());
-        return times;
-    };
-    const std::vector<std::int64_t> before = readTimes(jump.before, REVERSE);
-    const std::vector<std::int64_t> after = readTimes(jump.after, FORWARD);
+    const auto before = timesNear(open, jump.before, jump.after.offset, REVERSE);
+    const auto after = timesNear(open, jump.after, jump.after.offset, FORWARD);
     const std::vector<std::int64_t>& longer = before.size() > 1 ? before : after;
     if (longer.size() > 1) {
         return before.back() + longer.back() - longer[longer.size() - 2] - after.front();
@@ -167,8 +181,10 @@ auto Timeline::findJump(const Open& open, Packet before, Packet after) const
             before = *found;
         }
     }
-    if (!isJump(distance(before.time, after.time))) return std::nullopt;
-    return Jump{before, after};
+    const std::int64_t step = distance(before.time, after.time);
+    const bool isJoin =
+        isJump(step) && !isPause(step, timesNear(open, before, after.offset, REVERSE).back());
+    return isJoin ? std::optional(Jump{before, after}) : std::nullopt;
 }
 
 void Timeline::noteJoin(const Open& open, const Jump& jump) {

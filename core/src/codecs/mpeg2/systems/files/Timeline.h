@@ -46,8 +46,12 @@ public:
     private:
         std::uint64_t _range;
         std::optional<Packet> _last;
-        std::int64_t _step = 0;  ///< Between the last two; that of slow video may be minutes.
+        std::uint64_t _latest = 0;  ///< Of the times at which pictures are shown.
+        std::int64_t _step = 0;     ///< Between the last two; that of slow video may be minutes.
     };
+
+    /// Pictures are decoded in another order than they are shown, but stay among so many packets.
+    static constexpr std::size_t kReorderedPackets = 32;
 
     /// Gives one packet after another; null at the end.
     using Reader = std::function<std::optional<Packet>()>;
@@ -87,6 +91,8 @@ private:
     void readOn(const Open& open);
     void takeSamples(const Open& open, std::uint64_t fileLength);
     std::optional<Jump> findJump(const Open& open, Packet before, Packet after) const;
+    std::vector<std::int64_t> timesNear(const Open& open, const Packet& nearest, std::uint64_t from,
+                                        DirectionEnum direction) const;
     void add(const Packet& packet);
     void addJoined(const Open& open, const Jump& jump);
     std::int64_t ticksAcross(const Open& open, const Jump& jump) const;
