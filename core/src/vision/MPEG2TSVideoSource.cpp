@@ -71,7 +71,8 @@ public:
     OpenFile(StreamSurvey survey, codecs::VideoDecoder& decoder, AccessPointCache& accessPoints)
         : _survey(std::move(survey)),
           _frames(_survey.times(), decoder),
-          _accessPoints(accessPoints) {}
+          _accessPoints(accessPoints),
+          _wholeFrom(_survey.wholeFrom(0)) {}
 
     const StreamSurvey& survey() const { return _survey; }
     const Bounds& bounds() const { return _bounds; }
@@ -92,11 +93,12 @@ public:
     }
 
     /// Goes on at the start of bounds that were given in bytes.
-    void rewindTo(const Bounds& bounds) {
+    void rewindTo(const Bounds& bounds, const VideoTimes::Packet& first) {
         _bounds = bounds;
         _frames.restart(bounds.bytes);
         const std::uint64_t start = bounds.startTimestamp;
-        _leadIn = {start - std::min(start, kReorderingReach), start};
+        _leadIn = {std::min(start - std::min(start, kReorderingReach), first.decoded),
+                   std::max(start, _survey.wholeFrom(bounds.bytes.start))};
     }
 
     /// Goes on at the start of bounds that were given in seconds.
@@ -127,9 +129,11 @@ public:
             hasDecoded = true;
             if (leadsIn() || isPastEnd()) continue;
             timestamp = _frames.timestamp().value_or(0);
-            if (isWanted(timestamp)) return takeOwnership(image) ? SUCCESS : MEMORY_ERROR;
+            if (!isWanted(timestamp)) continue;
+            return isCallersMemory || takeOwnership(image) ? SUCCESS : MEMORY_ERROR;
         }
-        if (hasDecoded) image.releaseReference();  // the decoder may free what it refers to
+        // The decoder may free what the image refers to.
+        if (hasDecoded && !isCallersMemory) image.releaseReference();
         return status == SUCCESS ? END_OF_STREAM : status;
     }
 
@@ -190,6 +194,7 @@ private:
     /// recording's.
     bool leadsIn() {
         const auto time = _frames.timestamp();
+        if (time && *time < _wholeFrom) return true;
         const bool doesLeadIn = time >= _leadIn.from && time < _leadIn.before;
         if (time && (!doesLeadIn || *time + 1 == _leadIn.before)) _leadIn = {};
         return doesLeadIn;
@@ -198,6 +203,7 @@ private:
     StreamSurvey _survey;
     FramePump _frames;
     AccessPointCache& _accessPoints;
+    std::uint64_t _wholeFrom;  ///< Frames before that cannot be right.
     Bounds _bounds;
     LeadIn _leadIn;
 };
@@ -275,7 +281,7 @@ StatusEnum MPEG2TSVideoSource::setBounds(std::uint64_t start, std::uint64_t end)
             bounds.endTimestamp = last->time;
             bounds.bytes.end = end;
         }
-        file.rewindTo(bounds);
+        file.rewindTo(bounds, *first);
         return SUCCESS;
     });
 }

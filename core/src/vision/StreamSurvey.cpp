@@ -123,23 +123,30 @@ std::uint64_t StreamSurvey::findEntry(std::uint64_t target, VideoTimes::Packet n
     while (_indexer->getPreviousAccessPoint(offset, later.offset) && offset < later.offset) {
         const auto accessPoint = _times->find(offset, FORWARD);
         const bool isOfOtherRecording =
-            !accessPoint || accessPoint->time > later.time + kReorderingReach;
+            !accessPoint || accessPoint->decoded > later.decoded + kReorderingReach;
         if (isOfOtherRecording) return later.offset;
 
         // Pictures that are shown before that time may lean on the group before.
-        auto time = rightFrom({accessPoint->time, offset});
+        later = {accessPoint->time, accessPoint->decoded, offset};
+        auto time = rightFrom(later);
         codecs::PacketReader packets = _times->packets(offset, FORWARD);
         const PESPacket* const packet = packets.next();
         if (time && packet && beginsBeforeAccessPoint(*packet->getPayload(), _times->codec())) {
             *time += kReorderingReach;
         }
-        later = {accessPoint->time, offset};
         if (time && *time <= target) {
             cache[*time] = later;
             return offset;
         }
     }
     return 0;
+}
+
+std::uint64_t StreamSurvey::wholeFrom(std::uint64_t offset) {
+    const bool isFound =
+        _video.type == MPEG2TSVideoSource::H264 && _indexer->getNextAccessPoint(offset, offset);
+    const auto accessPoint = isFound ? _times->find(offset, FORWARD) : std::nullopt;
+    return accessPoint ? accessPoint->time : 0;
 }
 
 std::shared_ptr<codecs::ByteSource> StreamSurvey::openVideo() const {

@@ -49,6 +49,10 @@ public:
     /// The same with a packet near that frame.
     std::uint64_t findEntry(std::uint64_t target, VideoTimes::Packet near, AccessPointCache& cache);
 
+    /// When the first picture is shown that is right if decoding begins at the offset. Those that
+    /// lead it lean on missing ones, which an MPEG-2 decoder notices by itself.
+    std::uint64_t wholeFrom(std::uint64_t offset);
+
 private:
     std::shared_ptr<codecs::ByteSource> openVideo() const;
     std::optional<std::uint64_t> rightFrom(VideoTimes::Packet accessPoint) const;

@@ -34,7 +34,7 @@ std::optional<VideoTimes> VideoTimes::of(std::shared_ptr<codecs::ByteSource> inp
     times._first = first->shown;
     times._timeline = codecs::Timeline(first->shown);
     times.readOn();
-    times._last = times.find(codecs::kEndOfFile, REVERSE).value_or(Packet{times._first, 0}).time;
+    times._last = times.lastBefore(codecs::kEndOfFile);
     return times;
 }
 
@@ -75,12 +75,12 @@ std::uint64_t VideoTimes::follow(const codecs::mpeg2::PESPacket& packet, std::ui
         _timeline.noteJoin([this](auto from, auto direction) { return open(from, direction); },
                            *jump);
     }
-    return timeOf(times);
+    return timeAt(times.shown, offset);
 }
 
 /// Pictures that lead the first may be from before 0.
-std::uint64_t VideoTimes::timeOf(const codecs::Timeline::Packet& packet) const {
-    const std::int64_t ticks = _timeline.ticksAt(packet.shown, packet.offset);
+std::uint64_t VideoTimes::timeAt(std::uint64_t pts, std::uint64_t offset) const {
+    const std::int64_t ticks = _timeline.ticksAt(pts, offset);
     return _first - std::min<std::uint64_t>(_first, ticks < 0 ? -ticks : 0) +
            std::max<std::int64_t>(ticks, 0);
 }
@@ -107,7 +107,21 @@ bool VideoTimes::isReplaced() const {
 auto VideoTimes::find(std::uint64_t from, codecs::DirectionEnum direction) const
     -> std::optional<Packet> {
     const auto packet = open(from, direction)();
-    return packet ? std::optional(Packet{timeOf(*packet), packet->offset}) : std::nullopt;
+    if (!packet) return std::nullopt;
+    return Packet{timeAt(packet->shown, packet->offset), timeAt(packet->time, packet->offset),
+                  packet->offset};
+}
+
+/// The last picture in the file need not be shown last.
+std::uint64_t VideoTimes::lastBefore(std::uint64_t end) const {
+    std::uint64_t last = _first;
+    const codecs::Timeline::Reader read = open(end, REVERSE);
+    for (std::size_t i = 0; i < codecs::Timeline::kReorderedPackets; ++i) {
+        const auto packet = read();
+        if (!packet) break;
+        last = std::max(last, timeAt(packet->shown, packet->offset));
+    }
+    return last;
 }
 
 codecs::Timeline::Reader VideoTimes::open(std::uint64_t from,
@@ -122,19 +136,19 @@ codecs::Timeline::Reader VideoTimes::open(std::uint64_t from,
     };
 }
 
-// But for the reordering of pictures, the times rise throughout.
+// The times of decoding rise throughout.
 auto VideoTimes::locate(std::uint64_t time, ByteRange range) -> std::optional<Packet> {
     readOn();
     std::optional<Packet> low = find(range.start, FORWARD);
     std::uint64_t high = std::min(range.end, fileSize());
     const auto last = find(high, REVERSE);
-    if (!last || last->time + kReorderingReach < time) return std::nullopt;
+    if (!last || (last->time < time && lastBefore(high) < time)) return std::nullopt;
     while (low && low->offset + kPacketLength < high) {
         const std::uint64_t steps = (high - low->offset) / kPacketLength / 2;
         const std::uint64_t middle =
             low->offset + std::max<std::uint64_t>(steps, 1) * kPacketLength;
         const auto found = find(middle, FORWARD);
-        if (found && found->offset < high && found->time <= time) {
+        if (found && found->offset < high && found->decoded <= time) {
             low = found;
         } else {
             high = middle;

@@ -27,7 +27,8 @@ struct ByteRange {
 class VideoTimes {
 public:
     struct Packet {
-        std::uint64_t time;
+        std::uint64_t time;     ///< When its picture is shown.
+        std::uint64_t decoded;  ///< No picture after this one is shown earlier.
         std::uint64_t offset;
 
         bool operator==(const Packet&) const = default;
@@ -39,7 +40,7 @@ public:
 
     codecs::VideoCodec codec() const { return _codec; }
 
-    /// Of the first packet, and of the last one.
+    /// Of the first packet, and of the picture that is shown last.
     std::uint64_t first() const { return _first; }
     std::uint64_t last() const { return _last; }
     /// Of a packet with a time that was read after those that `watch` has seen.
@@ -64,7 +65,8 @@ private:
     VideoTimes() = default;
     std::uint64_t findOtherCodec() const;
     codecs::Timeline::Reader open(std::uint64_t from, codecs::DirectionEnum direction) const;
-    std::uint64_t timeOf(const codecs::Timeline::Packet& packet) const;
+    std::uint64_t timeAt(std::uint64_t pts, std::uint64_t offset) const;
+    std::uint64_t lastBefore(std::uint64_t end) const;
     void readOn();
 
     std::shared_ptr<codecs::ByteSource> _input;

@@ -20,8 +20,8 @@ namespace quarnel::vision {
 /// Timestamps are the stream's own, at 90 kHz, but go on counting where its 33-bit clock wraps or,
 /// as in joined recordings, jumps. Seconds count from the first of them. The colour space of
 /// `image` chooses the output as the decoder describes, and the image owns its pixels afterwards.
-/// One that wraps memory is filled there first: if the frame has another format or size, that is an
-/// `INVALID_ARGUMENT`, and the frame waits for the next call.
+/// One that wraps memory is filled there and goes on wrapping it: if the frame has another format
+/// or size, that is an `INVALID_ARGUMENT`, and the frame waits for the next call.
 class QUARNEL_API MPEG2TSVideoSource : public VideoSource {
 public:
     /// The values are stream types of ISO/IEC 13818-1.

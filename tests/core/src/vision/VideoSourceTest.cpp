@@ -253,6 +253,71 @@ void joinPictures(test::Bytes& stream) {
     }
 }
 
+TEST(VideoSource, SeeksInSlowVideo) {
+    for (const char* const codec : {"mpeg2video", "libx264"}) {
+        const Clip clip({.video = codec,
+                         .width = 64,
+                         .height = 48,
+                         .frames = 40,
+                         .bFrames = 3,
+                         .options = "-vf setpts=100*PTS -fps_mode passthrough"});
+        Player player(clip.path());
+        ASSERT_EQ(player.source.initialize(), SUCCESS);
+        EXPECT_DOUBLE_EQ(player.source.getDurationSeconds(), 39 * 4);
+        const Frames all = player.readToEnd();
+        ASSERT_EQ(all.size(), 40u);
+        for (std::size_t i = all.size(); i-- > 0;) {
+            Player fresh(clip.path());
+            ASSERT_EQ(fresh.source.initialize(), SUCCESS);
+            ASSERT_EQ(
+                fresh.source.getImageAtTimestamp(fresh.image, fresh.timestamp, all[i].timestamp),
+                SUCCESS);
+            EXPECT_EQ(fresh.frame(), all[i]) << codec << " " << i;
+        }
+    }
+}
+
+TEST(VideoSource, KeepsTheTimesOfARecordingThatPauses) {
+    for (const char* const codec : {"mpeg2video", "libx264"}) {
+        const Clip clip({.video = codec,
+                         .frames = 100,
+                         .bFrames = 2,
+                         .options = "-vf setpts=PTS+floor(N/50)*70/TB -fps_mode passthrough"});
+        Player player(clip.path());
+        ASSERT_EQ(player.source.initialize(), SUCCESS);
+        EXPECT_DOUBLE_EQ(player.source.getDurationSeconds(), 99 / 25.0 + 70);
+        expectTimesOfFFprobe(player.readToEnd(), clip.path(), "v:0");
+    }
+}
+
+TEST(VideoSource, BeginsWithAWholeFrameInAFileCutAmidstOpenGroups) {
+    const Clip clip({.width = 64,
+                     .height = 48,
+                     .frames = 60,
+                     .keyInterval = 15,
+                     .bFrames = 3,
+                     .options = "-x264-params open-gop=1:b-adapt=0"});
+    Player whole(clip.path());
+    ASSERT_EQ(whole.source.initialize(), SUCCESS);
+    const Frames all = whole.readToEnd();
+
+    auto packets = test::probePackets(clip.path());
+    std::erase_if(packets, [](const test::ProbedPacket& packet) { return !packet.key; });
+    const auto& key = packets.at(1);
+    const auto first = std::ranges::find(all, std::uint64_t(*key.pts), &Frame::timestamp);
+    ASSERT_EQ(whole.source.setBounds(*key.position + 0ul, 0ul), SUCCESS);
+    EXPECT_EQ(whole.readToEnd(), Frames(first, all.end()));
+
+    test::Bytes bytes = clip.bytes();
+    bytes.erase(bytes.begin() + 3 * 188, bytes.begin() + *key.position);  // all but the tables
+    const Clip cut(bytes);
+    Player player(cut.path());
+    ASSERT_EQ(player.source.initialize(), SUCCESS);
+    EXPECT_EQ(player.readToEnd(), Frames(first, all.end()));
+    ASSERT_EQ(player.source.getImageAtTime(player.image, player.timestamp, 0), SUCCESS);
+    EXPECT_EQ(player.frame(), *first);
+}
+
 TEST(VideoSource, SeeksWherePacketsHoldSeveralPictures) {
     for (const char* const codec : {"mpeg2video", "libx264"}) {
         const Clip apart({.video = codec,
@@ -469,6 +534,23 @@ TEST(VideoSource, KeepsTheFrameThatDoesNotFitTheCallersMemory) {
         EXPECT_EQ(readInto(Size(64, 48), Image::YUV420), SUCCESS) << video;
         EXPECT_EQ(player.timestamp, all[3].timestamp);
         EXPECT_EQ(player.readToEnd().size(), 6u);
+    }
+}
+
+TEST(VideoSource, FillsTheCallersMemoryWithEachFrame) {
+    const Clip clip({.width = 64, .height = 48, .frames = 10});
+    Player owner(clip.path());
+    Player player(clip.path());
+    ASSERT_EQ(owner.source.initialize(), SUCCESS);
+    ASSERT_EQ(player.source.initialize(), SUCCESS);
+    std::vector<unsigned char> memory(64 * 48 * 3 / 2);
+    unsigned char* const planes[] = {&memory[0], &memory[64 * 48], &memory[64 * 48 * 5 / 4]};
+    Image wrapper;
+    ASSERT_TRUE(wrapper.assignReference(planes, Size(64, 48), Image::YUV420, Image::TOP_LEFT, 3));
+    for (const Frame& frame : owner.readToEnd()) {
+        ASSERT_EQ(player.source.getNextImage(wrapper, player.timestamp, 0), SUCCESS);
+        const std::string luma(memory.begin(), memory.begin() + 64 * 48);
+        EXPECT_EQ((Frame{player.timestamp, std::hash<std::string>()(luma)}), frame);
     }
 }
 
