@@ -113,6 +113,10 @@ private:
     void detectBlobs(const std::vector<Rectangle>& regions);
     const Image& currentFrame() const { return _greys[_current]; }
     const Image& previousFrame() const { return _greys[1 - _current]; }
+    /// As in a picture of its own: what lies around `region` may move otherwise, and so may the
+    /// corners that it makes at the edge.
+    std::list<Feature> detectCorners(const Image& frame, const Rectangle& region,
+                                     unsigned int count, double separation, bool adaptive);
 
     // ---- For each object: finding it ----
 

@@ -5,7 +5,7 @@
 #include "core/src/image/PlaneViews.h"
 #include "core/src/image/kernels/Geometry.h"
 #include "libs/checks/Guarded.h"
-#include "libs/imagecore/primitives/tic_ipp_entries.h"
+#include "libs/imagecore/primitives/tic_ipp_filters.h"
 #include "libs/imagecore/pyramid/tic_decimate.h"
 #include "libs/imagecore/registration/tic_multiscale_lucas_kanade_ipp.h"
 
@@ -175,11 +175,12 @@ bool TrackingKernels::computeMinEigenValues(float* output, const Image& image,
     if (image.getColorSpace() != Image::GREYSCALE || !geometry::isWindowOf(image, region)) {
         return false;
     }
-    const auto window = tic_grey_image(geometry::pixelsOf(image)).view(geometry::toBox(region));
-    return tic_ipp_min_eigen_val_8u32f_C1R(window.row(0), window.stride(), output,
-                                           window.width() * sizeof(float), window.ipp_size(),
-                                           tic_ipp_kernel_sobel, apertureSize,
-                                           averagingWindow) == tic_ipp_ok;
+    const tic_rectangle<int> box = geometry::toBox(region);
+    const tic_image_base responses =
+        tic_image_base::borrow(output, box.width(), box.height(), box.width() * sizeof(float));
+    return tic_ipp::min_eigen_val_of_part(geometry::pixelsOf(image), box, responses,
+                                          tic_ipp_kernel_sobel, apertureSize,
+                                          averagingWindow) == tic_ipp_ok;
 }
 
 }  // namespace quarnel

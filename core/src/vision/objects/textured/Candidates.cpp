@@ -95,6 +95,21 @@ Rectangle surroundingsOf(const Rectangle& region) {
 
 }  // namespace
 
+std::list<Feature> ObjectTracker::detectCorners(const Image& frame, const Rectangle& region,
+                                                unsigned int count, double separation,
+                                                bool adaptive) {
+    const Rectangle seen = region.intersection(planes::bounds(frame));
+    Image part;
+    std::list<Feature> corners;
+    if (!frame.clip(part, seen)) return corners;
+    _featureDetector.detectCorners(corners, part, Size(CORNER_FEATURE_SIZE, CORNER_FEATURE_SIZE),
+                                   count, separation, CORNER_FEATURE_THRESHOLD, adaptive);
+    for (Feature& corner : corners) {
+        corner.setPosition(corner.getPosition() + Vector(seen.getX(), seen.getY()));
+    }
+    return corners;
+}
+
 void ObjectTracker::matchBlobs(TexturedObject& object) const {
     const double reach = std::min(object._region.getWidth(), object._region.getHeight()) / 3.0;
     const Rectangle region = getROI(object);  // The blobs are those of all objects.
@@ -118,12 +133,9 @@ void ObjectTracker::matchBlobs(TexturedObject& object) const {
 }
 
 Ground ObjectTracker::followGround(const TexturedObject& object) {
-    std::list<Feature> corners;
-    _featureDetector.detectCorners(
-        corners, previousFrame(),
-        surroundingsOf(object._region).intersection(planes::bounds(previousFrame())),
-        Size(CORNER_FEATURE_SIZE, CORNER_FEATURE_SIZE), 2.5 * kMostGroundCorners,
-        FEATURE_SEPARATION, CORNER_FEATURE_THRESHOLD, /*adaptive=*/true);
+    std::list<Feature> corners =
+        detectCorners(previousFrame(), surroundingsOf(object._region), 2.5 * kMostGroundCorners,
+                      FEATURE_SEPARATION, /*adaptive=*/true);
     corners.remove_if(
         [&](const Feature& corner) { return object._region.contains(corner.getPosition()); });
     if (corners.size() > kMostGroundCorners) corners.resize(kMostGroundCorners);
@@ -220,11 +232,8 @@ void ObjectTracker::recogniseCorners(TexturedObject& object) {
     if (object._cornerPoints.empty()) return;
     Rectangle region = getROI(object);
     region.grow(kFirstReach);
-    std::list<Feature> seen;
-    _featureDetector.detectCorners(seen, currentFrame(),
-                                   region.intersection(planes::bounds(currentFrame())),
-                                   Size(CORNER_FEATURE_SIZE, CORNER_FEATURE_SIZE), kMostCornersSeen,
-                                   kSeenSeparation, CORNER_FEATURE_THRESHOLD, /*adaptive=*/false);
+    std::list<Feature> seen = detectCorners(currentFrame(), region, kMostCornersSeen,
+                                            kSeenSeparation, /*adaptive=*/false);
     for (Feature& feature : seen) describe(feature, currentFrame(), object._angle);
 
     const bool isMotionKnown = object.isTracked() && object._displacements.size() > 2;

@@ -58,10 +58,8 @@ void ObjectTracker::setPointStatuses(TexturedObject& object, const Contour& cont
 /// `centre` is where the object's points put it, before the outline had its say.
 void ObjectTracker::learn(TexturedObject& object, const Contour& contour, double fraction,
                           const Vector& centre) {
-    std::list<Feature> corners;
-    _featureDetector.detectCorners(corners, currentFrame(), object._region,
-                                   Size(kCornerSide, kCornerSide), kMostCorners, FEATURE_SEPARATION,
-                                   CORNER_FEATURE_THRESHOLD, /*adaptive=*/false);
+    const std::list<Feature> corners = detectCorners(currentFrame(), object._region, kMostCorners,
+                                                     FEATURE_SEPARATION, /*adaptive=*/false);
     std::list<Feature> blobs;
     if (object.isTracked()) blobs = contour.filter(_blobs, fraction);
     if (!object._textureInitialized) return learnFirstTexture(object, blobs, corners);

@@ -80,6 +80,17 @@ TEST_F(Corners, KeepTheirDistanceAndTheirRanks) {
     EXPECT_LT(corners.back().getID(), 1000U);
 }
 
+TEST_F(Corners, TheEdgeOfARegionMakesNone) {
+    // Slanted stripes have no corners, unless they end.
+    const GreyFrame stripes({200, 200},
+                            [](int x, int y) { return 128 + 100 * sin((2 * x + y) / 5.0); });
+    for (const bool adaptive : {false, true}) {
+        ASSERT_TRUE(detector.detectCorners(corners, stripes, {50, 60, {80, 70}}, {5, 5}, 50, 3, 0.3,
+                                           adaptive));
+        EXPECT_TRUE(corners.empty());
+    }
+}
+
 TEST(AdaptiveSuppression, RanksByTheDistanceToAClearlyStrongerCandidate) {
     cv::Mat_<float> strengths(100, 200, kNoCandidate);
     strengths(10, 10) = 4;
