@@ -33,6 +33,8 @@ constexpr double kInitialEvidence = 0.15;
 constexpr double kFading = 0.9;
 /// In pixels from the box to the ground that is looked at there.
 constexpr double kMargin = 2.5;
+/// In pixels around the box: where a plain object would show that it is not all in it.
+constexpr int kOutside = 3;
 constexpr double kMostChangeAround = 0.5;
 /// In pixels a frame: what moves less over the ground may be a part of it.
 constexpr double kStanding = 1;
@@ -130,6 +132,12 @@ Look::Look(std::shared_ptr<const Image> frame, const Rectangle& region, const Ve
     double variance = 0;
     for (const Pixel& pixel : _pixels) variance += squared(pixel.colour - mean) / _pixels.size();
     _variance = static_cast<float>(variance);
+    for (double y = (1 - height) / 2 - kOutside; y < height / 2 + kOutside; ++y) {
+        for (double x = (1 - width) / 2 - kOutside; x < width / 2 + kOutside; ++x) {
+            if (std::abs(x) > width / 2 || std::abs(y) > height / 2) _outside.emplace_back(x, y);
+        }
+    }
+    findMean();
     _contrast = contrastOf(shown, _pose);
     visitRim(shown, _pose, [&](const Colour& colour) { _firstRim.push_back(colour); });
 }
@@ -281,6 +289,7 @@ void Look::learn(const Pose& found) {
         ++pixel.seen;
         pixel.weight += (evidence - pixel.weight) / (std::min(pixel.seen, kMostSeen) + 1);
     }
+    findMean();
     _usualChangeAround += (rimOf(shown, pose)[3] - _usualChangeAround) / 3;
     _usualLasting = 0;
     float told = 0, all = 0;
@@ -301,6 +310,16 @@ void Look::learn(const Pose& found) {
     };
     renew(_usualEvidence, _evidence);
     renew(_usualLikeness, _likeness);
+}
+
+void Look::findMean() {
+    _mean = Colour::Zero();
+    float weights = 0;
+    for (const Pixel& pixel : _pixels) {
+        _mean += pixel.weight * pixel.colour;
+        weights += pixel.weight;
+    }
+    if (weights > 0) _mean /= weights;
 }
 
 float Look::likeness(const Pixel& pixel, const Colour& now, double light) {
@@ -445,6 +464,41 @@ Look::Match Look::match(const View& shown, const Pose& pose, std::size_t stride,
             _usualLasting > 0 ? lasting / _usualLasting : 0};
 }
 
+/// Ground that has never been seen without the object hardly tells where it is, unlike what the
+/// object covers ahead. So a plain one would slide ahead, if its outline did not hold it.
+double Look::rank(const View& shown, const Pose& pose, std::size_t stride) const {
+    const double evidence = match(shown, pose, stride).evidence;
+    const double unknown = 1 - _ground.known();
+    if (_fit == Fit::Loose || unknown <= 0) return evidence;
+    return evidence - unknown * overhang(shown, pose, stride);
+}
+
+float Look::overhang(const View& shown, const Pose& pose, std::size_t stride) const {
+    const Similarity place = placementOf(pose);
+    const auto light = static_cast<float>(pose.light);
+    const float tolerance = this->tolerance(light);
+    const Colour own = _mean * light;
+    float sum = 0, weights = 0;
+    const auto add = [&](double left, double up, float share) {
+        const double x = place.x(left, up);
+        const double y = place.y(left, up);
+        if (!shown.contains(x, y)) return;
+        const Colour now = shown(x, y);
+        const float alike = 1 - std::min(1.0F, squared(now - own) / tolerance);
+        sum += share * alike * (_ground.isKnownAt(x, y) ? now[3] : 1);
+    };
+    for (std::size_t i = 0; i < _pixels.size(); i += stride) {
+        const Pixel& pixel = _pixels[i];
+        weights += pixel.weight;
+        // Below a half, it is rather the ground in the object's box.
+        if (pixel.seen > 0 && pixel.weight < 0.5F) add(pixel.x, pixel.y, 1 - 2 * pixel.weight);
+    }
+    for (std::size_t i = 0; i < _outside.size(); i += stride) {
+        add(_outside[i].getX(), _outside[i].getY(), 1);
+    }
+    return weights > 0 ? sum / weights : 0;
+}
+
 /// Dull ground that stays behind does not mislead.
 float Look::staying() const {
     return kStaying * std::min(1.0F, _ground.change() / kNoise);
@@ -518,7 +572,7 @@ Look::Pose Look::search(const View& shown, const Vector& start, double reach) co
             for (double x = -radius; x <= radius; x += step) {
                 Pose pose = around;
                 pose.centre = around.centre + Vector(x, y);
-                const double score = match(shown, pose, stride).evidence;
+                const double score = rank(shown, pose, stride);
                 if (score > most) {
                     most = score;
                     best = pose;
@@ -535,7 +589,8 @@ Look::Pose Look::search(const View& shown, const Vector& start, double reach) co
         return !_isExpected || std::max(std::abs(way.getX()), std::abs(way.getY())) <= reach + step;
     };
     // Only near the expected place, or its neighbour might be taken for it in another light.
-    if (_missed < kLost && most < kOrdinaryEvidence * _usualEvidence) {
+    if (_missed < kLost &&
+        match(shown, best, stride).evidence < kOrdinaryEvidence * _usualEvidence) {
         for (const double change : kLightChanges) {
             Pose lit = first;
             lit.light = std::clamp(lit.light * change, kLeastLight, kMostLight);
@@ -548,14 +603,14 @@ Look::Pose Look::search(const View& shown, const Vector& start, double reach) co
         turned.angle = first.angle + i * kTurn;
         if (i != 0) scan(turned, 1, 1);
     }
-    most = match(shown, best).evidence;
+    most = rank(shown, best);
     for (int i = 0; i < kMostSteps; ++i) {
         const Pose refined = refine(shown, best);
         if (std::abs(refined.angle - _pose.angle) > turns * kTurn + kMostTurn ||
             std::abs(refined.scale / _pose.scale - 1) > kMostGrowth || !isWithinReach(refined)) {
             break;
         }
-        const double score = match(shown, refined).evidence;
+        const double score = rank(shown, refined);
         if (score <= most) break;
         most = score;
         best = refined;
@@ -569,7 +624,7 @@ Look::Pose Look::search(const View& shown, const Vector& start, double reach) co
                 Pose pose = middle;
                 pose.centre = middle.centre + shift;
                 if (!isWithinReach(pose)) continue;
-                const double score = match(shown, pose).evidence;
+                const double score = rank(shown, pose);
                 if (score > most) {
                     most = score;
                     best = pose;

@@ -119,6 +119,12 @@ private:
     /// Looks at each `stride`th pixel.
     Match match(const objects::View& shown, const Pose& pose, std::size_t stride = 1,
                 Memory memory = Memory::First) const;
+    /// How well the object may be at `pose`: the more, the better.
+    double rank(const objects::View& shown, const Pose& pose, std::size_t stride = 1) const;
+    /// How much beside the object looks like a part of it, as a share of the object.
+    float overhang(const objects::View& shown, const Pose& pose, std::size_t stride) const;
+    /// Averages the object's first colours.
+    void findMean();
     /// How far pixels lose their weight that are still seen where the object was at first.
     float staying() const;
     /// From 0 to 1: how much of the ground below the object has been seen without it.
@@ -149,7 +155,9 @@ private:
     int _shrinkage;
     std::shared_ptr<const Image> _frame;
     std::vector<Pixel> _pixels;
-    std::vector<objects::Colour> _firstRim;  ///< The ground right next to its first box.
+    std::vector<Point<double>> _outside;              ///< What is around its box, from the centre.
+    objects::Colour _mean = objects::Colour::Zero();  ///< Of what surely belongs to the object.
+    std::vector<objects::Colour> _firstRim;           ///< The ground right next to its first box.
     // In squared grey levels.
     float _variance = 0;  ///< Of the object's own colours.
     float _contrast = 0;  ///< Their mean difference from the ground around it.
