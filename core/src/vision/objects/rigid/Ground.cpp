@@ -49,6 +49,8 @@ constexpr double kMostGrowth = 0.2;
 constexpr float kRenewal = 0.5;
 /// In frames: what differs from the ground for as long is the ground, and nothing that passes by.
 constexpr float kSettled = 10;
+/// In frames: what differs from the ground for as long is no blur or noise.
+constexpr float kSeen = 2;
 /// Unlike any colour.
 const Colour kNothing(-1000, -1000, -1000, 0);
 
@@ -209,8 +211,9 @@ std::optional<Similarity> stepOf(const std::vector<Sample>& samples, const View&
 
 }  // namespace
 
-Ground::Ground(std::shared_ptr<const Image> frame, const Box& object, int shrinkage)
+Ground::Ground(std::shared_ptr<const Image> frame, const Box& object, int shrinkage, bool isWhole)
     : _shrinkage(shrinkage),
+      _isWhole(isWhole),
       _object(object.grown(kMargin)),
       _change(kLeastChange),
       _frame(std::move(frame)) {
@@ -223,7 +226,7 @@ Ground::Ground(std::shared_ptr<const Image> frame, const Box& object, int shrink
     }
 }
 
-Similarity Ground::follow(const Image& frame, const Similarity& camera, bool isClear) {
+Similarity Ground::follow(const Image& frame, const Similarity& camera) {
     std::vector<Sample> samples = surroundings(_picture, _object);
     const Similarity before = _placement;
     Rectangle area = moved(_picture.area(), before);
@@ -270,7 +273,7 @@ Similarity Ground::follow(const Image& frame, const Similarity& camera, bool isC
         if (!step || !consider(best.after(*step))) break;
     }
     // Small errors that all point the same way would add up.
-    if (isClear) {
+    if (_isWhole) {
         least = errorOf(samples, shown, best);
         const std::optional<Similarity> correction =
             stepOf(samples, shown, best, _object.centre(), kShiftCertainty);
@@ -316,14 +319,26 @@ View Ground::compare(const Image& frame, const Rectangle& area) const {
     for (int y = visible.getY(); y < visible.getTop(); ++y) {
         for (int x = visible.getX(); x < visible.getRight(); ++x) {
             Colour& pixel = shown.pixel(x, y);
-            const Colour below = ground(_origin.x(x + 0.5, y + 0.5), _origin.y(x + 0.5, y + 0.5));
+            const double u = _origin.x(x + 0.5, y + 0.5);
+            const double v = _origin.y(x + 0.5, y + 0.5);
+            const Colour below = ground(u, v);
             const float least = kUnseenChange * (1 - below[3]);
             // Ground that has just come into the picture is no change.
-            const float change = below[0] < 0 ? 0 : squared(pixel - below * light) / _change;
-            pixel[3] = std::clamp(change, least, 1.0F);
+            float change = below[0] < 0 ? 0 : squared(pixel - below * light);
+            // In a convoy, the ground is only seen in the gaps.
+            const Colour* newcomer = _isWhole && below[3] > 0 ? newcomerAt(u, v) : nullptr;
+            if (newcomer) change = std::min(change, squared(pixel - *newcomer * light));
+            pixel[3] = std::clamp(change / _change, least, 1.0F);
         }
     }
     return shown;
+}
+
+const Colour* Ground::newcomerAt(double x, double y) const {
+    const Point<int> place(truncateTo<int>(std::floor(x)), truncateTo<int>(std::floor(y)));
+    if (!_newcomers.area().contains(place)) return nullptr;
+    const Colour& newcomer = _newcomers.pixel(place.getX(), place.getY());
+    return newcomer[3] >= kSeen ? &newcomer : nullptr;
 }
 
 void Ground::uncover(const Image& frame) {

@@ -15,13 +15,14 @@ namespace quarnel::vision {
 /// coordinates those of frames that are `shrinkage` times smaller.
 class Ground {
 public:
-    Ground(std::shared_ptr<const Image> frame, const objects::Box& object, int shrinkage);
+    /// Unless `object` holds it all, limbs that stick out must not pass for ground that moves or
+    /// for what is seen there now and then.
+    Ground(std::shared_ptr<const Image> frame, const objects::Box& object, int shrinkage,
+           bool isWhole = true);
 
     /// Finds the ground in the next frame, and returns its motion since the last one. That is the
-    /// `camera`'s, unless what surrounds the object's last place clearly moves otherwise. If that
-    /// `isClear` of the object's own limbs, it mends small errors, too.
-    objects::Similarity follow(const Image& frame, const objects::Similarity& camera,
-                               bool isClear = true);
+    /// `camera`'s, unless what surrounds the object's last place clearly moves otherwise.
+    objects::Similarity follow(const Image& frame, const objects::Similarity& camera);
     /// How much brighter it is than when `learn` was called.
     double light() const { return _light; }
     /// In squared grey levels: what differs by more from the ground is something else, and neither
@@ -41,10 +42,14 @@ public:
     double known() const { return _known; }
 
 private:
+    /// What passed by at that place of the picture, or is hidden by what passes by. Nothing if it
+    /// was hardly seen.
+    const objects::Colour* newcomerAt(double x, double y) const;
     objects::View pictureOf(const Rectangle& area) const;
     void redraw();
 
     int _shrinkage;
+    bool _isWhole;
     // The picture stays as it began until the ground has grown much, for moving it in each frame
     // would blur it. Its fourth value is 1 where the ground has been seen without the object.
     objects::View _picture;

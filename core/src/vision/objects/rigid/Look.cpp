@@ -104,7 +104,8 @@ Look::Look(std::shared_ptr<const Image> frame, const Rectangle& region, const Ve
       _shrinkage(shrinkageFor(region.getSize())),
       _frame(std::move(frame)),
       _size(shrunk(region.getSize(), _shrinkage)),
-      _ground(_frame, Box(centredOn(centre * (1.0 / _shrinkage), _size)), _shrinkage),
+      _ground(_frame, Box(centredOn(centre * (1.0 / _shrinkage), _size)), _shrinkage,
+              fit == Fit::Tight),
       _usualEvidence(kInitialEvidence) {
     _start.centre = _pose.centre = centre * (1.0 / _shrinkage);
     Rectangle area = boxOf(_pose).bounds();
@@ -146,7 +147,10 @@ float Look::tolerance(float light) const {
     const float own =
         std::max({kVarianceShare * _variance, std::min(kNoise, kVarianceShare * _contrast),
                   kContrastShare * _contrast});
-    return std::max(own * light * light, std::min(kNoise, _ground.change()));
+    // In brighter light, a dark object would look like anything, whereas the ground in a loose box
+    // really differs by more.
+    const float most = _fit == Fit::Loose ? light : std::min(1.0F, light);
+    return std::max(own * most * most, std::min(kNoise, _ground.change()));
 }
 
 Similarity Look::placementOf(const Pose& pose) {
@@ -164,8 +168,7 @@ Look::Pose Look::moved(const Pose& pose, const Similarity& motion) {
 
 Similarity Look::follow(std::shared_ptr<const Image> frame, const Similarity& camera) {
     _frame = std::move(frame);
-    const Similarity motion =
-        _ground.follow(*_frame, camera.zoomed(1.0 / _shrinkage), _fit == Fit::Tight);
+    const Similarity motion = _ground.follow(*_frame, camera.zoomed(1.0 / _shrinkage));
     _start = moved(_start, motion);
     _pose = moved(_pose, motion);
     return motion.zoomed(_shrinkage);
@@ -479,13 +482,16 @@ float Look::overhang(const View& shown, const Pose& pose, std::size_t stride) co
     const float tolerance = this->tolerance(light);
     const Colour own = _mean * light;
     float sum = 0, weights = 0;
+    const Box first = boxOf(_start);
     const auto add = [&](double left, double up, float share) {
         const double x = place.x(left, up);
         const double y = place.y(left, up);
         if (!shown.contains(x, y)) return;
         const Colour now = shown(x, y);
         const float alike = 1 - std::min(1.0F, squared(now - own) / tolerance);
-        sum += share * alike * (_ground.isKnownAt(x, y) ? now[3] : 1);
+        // Elsewhere, the ground may have looked like that from the start.
+        const bool isUnseen = !_ground.isKnownAt(x, y) && first.contains(x, y);
+        sum += share * alike * (isUnseen ? 1 : now[3]);
     };
     for (std::size_t i = 0; i < _pixels.size(); i += stride) {
         const Pixel& pixel = _pixels[i];

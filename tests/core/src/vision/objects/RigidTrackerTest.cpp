@@ -390,11 +390,44 @@ TEST_F(RigidTrackerTest, KnowsTheGroundWhereAnotherVehicleHasStood) {
     Ground ground(blocked, object, 1);
     const auto change = [&] { return ground.compare(*free, other).pixel(135, 105)[3]; };
     EXPECT_EQ(change(), 1);
-    for (int i = 0; i < 15; ++i) {
-        ground.follow(*free, {});
-        ground.learn(free, object);
+    // Between the vehicles of a convoy, it shows only for a few frames.
+    for (const int frames : {3, 12}) {
+        for (int i = 0; i < frames; ++i) {
+            ground.follow(*free, {});
+            ground.learn(free, object);
+        }
+        EXPECT_LT(change(), 0.1) << frames;
     }
-    EXPECT_LT(change(), 0.1);
+}
+
+TEST_F(RigidTrackerTest, HoldsAPlainCarByItsOutline) {
+    std::mt19937 random;
+    std::uniform_real_distribution<double> brightness(60, 180);
+    std::vector<double> leaves(100 * 75);
+    for (double& leaf : leaves) leaf = brightness(random);
+    for (const double speed : {1.5, 2.5, 3.5}) {
+        // A bright lorry drives right ahead of it.
+        const auto drawn = [&](double left) {
+            return GreyFrame(Size(400, 300), [&](int x, int y) -> double {
+                const auto shareOf = [&](double from, double to) {
+                    return std::clamp(x + 1 - from, 0.0, 1.0) - std::clamp(x + 1 - to, 0.0, 1.0);
+                };
+                const double ground = leaves[y / 4 * 100 + x / 4];
+                if (y < 144 || y >= 156) return ground;
+                const double behind = std::lerp(ground, 230, shareOf(left + 23, left + 63));
+                return y < 145 || y >= 155 ? behind
+                                           : std::lerp(behind, 30, shareOf(left, left + 20));
+            });
+        };
+        ASSERT_TRUE(tracker.initialize(drawn(70)));
+        ASSERT_TRUE(object.initialize(Rectangle(70, 145, Size(20, 10)), 1));
+        for (int i = 1; i <= 25; ++i) {
+            ASSERT_TRUE(tracker.track(object, drawn(70 + speed * i), 1));
+            EXPECT_EQ(object.getSearchingCount(), 0U) << speed << " in " << i;
+            EXPECT_LT((object.getPosition() - Vector(80 + speed * i, 150)).getLength(), 2)
+                << speed << " in " << i;
+        }
+    }
 }
 
 TEST_F(RigidTrackerTest, HoldsAPlainLorryThatSlowlyDrivesOffInACurve) {
@@ -574,6 +607,28 @@ TEST_F(RigidTrackerTest, DoesNotTakeTheEdgeOfAShadeForTheLorryThatLeavesIt) {
         const double error = (object.getPosition() - centre(i)).getLength();
         ASSERT_TRUE(error < 28 || object.getSearchingCount() > 0) << error << " in " << i;
     }
+}
+
+TEST_F(RigidTrackerTest, DoesNotTakeItsNeighbourForABlackCarInDeepShade) {
+    const Image& ground = scene.ground();
+    const auto centre = [](int frame) { return Vector(100 + 3 * frame, 150); };
+    const auto drawn = [&](int frame) {
+        return GreyFrame(ground.getSize(), [&](int x, int y) -> double {
+            const Vector offset = Vector(x + 0.5, y + 0.5) - centre(frame);
+            const double across = offset.getY();
+            if (std::abs(offset.getX()) < 14 && std::abs(across) < 7) return 15;
+            if (std::abs(offset.getX()) < 14 && across > 9 && across < 23) return 80;
+            return x > 200 && x < 260 ? 15 : 100 + *planes::at(ground, x, y) / 2;
+        });
+    };
+    ASSERT_TRUE(tracker.initialize(drawn(0)));
+    ASSERT_TRUE(object.initialize(Rectangle(86, 143, Size(28, 14)), 1));
+    for (int i = 1; i <= 70; ++i) {
+        ASSERT_TRUE(tracker.track(object, drawn(i), 1));
+        const double error = (object.getPosition() - centre(i)).getLength();
+        EXPECT_TRUE(object.getSearchingCount() > 0 || error < 10) << i << ": " << error;
+    }
+    EXPECT_EQ(object.getSearchingCount(), 0U);
 }
 
 TEST_F(RigidTrackerTest, FindsACarAgainBetweenTwoOthers) {
