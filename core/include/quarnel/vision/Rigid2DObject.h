@@ -121,7 +121,8 @@ private:
     void shift(const Point<double>& offset);
     /// Lets time pass, and sets what is expected.
     void predict(double deltaT);
-    void movePosition(const Point<double>& position, bool measured);
+    /// `seen` is the share of it that was seen there; 0 where it is only expected.
+    void movePosition(const Point<double>& position, double seen);
     void anchorTemplate();
 
     Scores _scores;

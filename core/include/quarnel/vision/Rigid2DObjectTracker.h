@@ -85,7 +85,7 @@ private:
     static void addSighting(Rigid2DObject& object, const Point<double>& position);
     static bool isCertain(const Rigid2DObject& object);
     static bool hasRival(const Rigid2DObject& object, const Point<double>& position);
-    void accept(Rigid2DObject& object, const Point<double>& position) const;
+    void accept(Rigid2DObject& object, const Point<double>& position, double seen) const;
 
     // By an object of that length, in pixels.
     void remember(Rigid2DObject& object, double length) const;

@@ -4,9 +4,9 @@
 
 namespace quarnel::vision {
 
-/// A constant-velocity Kalman filter in which every noise is 1, in pixels and usual steps: it does
-/// not matter in which unit the caller counts time. The two axes are then independent, and share
-/// one covariance.
+/// A constant-velocity Kalman filter in which every noise is 1 as a rule, in pixels and usual
+/// steps: it does not matter in which unit the caller counts time. The two axes are then
+/// independent, and share one covariance.
 class Position2DKalmanFilter {
 public:
     void initialize(const Point<double>& position) {
@@ -27,15 +27,15 @@ public:
 
     Point<double> predictedPosition() const { return _position + _velocity * _deltaT; }
 
-    /// Predicts, and corrects by the measurement.
-    void update(const Point<double>& measured) {
+    /// Predicts, and corrects by the measurement, whose variance is `noise`.
+    void update(const Point<double>& measured, double noise = 1) {
         const double steps = _deltaT / _usualStep;
         _positionVariance += steps * (2 * _covariance + steps * _velocityVariance) + 1;
         _covariance += steps * _velocityVariance;
         _velocityVariance += 1;
 
-        const double positionGain = _positionVariance / (_positionVariance + 1);
-        const double velocityGain = _covariance / (_positionVariance + 1);
+        const double positionGain = _positionVariance / (_positionVariance + noise);
+        const double velocityGain = _covariance / (_positionVariance + noise);
         const Point<double> error = measured - predictedPosition();
         _position = predictedPosition() + error * positionGain;
         _velocity = _velocity + error * (velocityGain / _usualStep);

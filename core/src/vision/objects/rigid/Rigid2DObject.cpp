@@ -96,12 +96,12 @@ void Rigid2DObject::predict(double deltaT) {
     _sighting.expected = _sighting.expected + _expectedVelocity * deltaT;
 }
 
-void Rigid2DObject::movePosition(const Vector& position, bool measured) {
-    if (measured) {
+void Rigid2DObject::movePosition(const Vector& position, double seen) {
+    if (seen > 0) {
         _course.velocity = (position - _course.lastMeasured) * (1 / _course.elapsedTime);
         _motionVector = _course.velocity + _course.groundMotion * (1 / _course.elapsedTime);
         _course.groundMotion = {};
-        _filter->update(position);
+        _filter->update(position, 1 / (seen * seen));
         _course.lastMeasured = position;
         _course.elapsedTime = 0;
         _course.searchingCount = 0;

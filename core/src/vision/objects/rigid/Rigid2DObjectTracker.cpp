@@ -51,6 +51,9 @@ constexpr double kAlike = 0.7;
 /// How far they are sought to each side, in double sides of the object.
 constexpr int kNeighbours = 2;
 
+/// The share of an object that tells something of its speed.
+constexpr double kLeastSeen = 0.1;
+
 /// Nothing if it fails.
 std::shared_ptr<const Image> converted(const Image& frame, Image::ColorSpaceEnum space) {
     const auto copy = std::make_shared<Image>();
@@ -137,7 +140,7 @@ bool Rigid2DObjectTracker::trackOne(Rigid2DObject& object, double deltaT,
     if (object._searchRegion.getWidth() < object._template.region.getWidth() ||
         object._searchRegion.getHeight() < object._template.region.getHeight()) {
         object._trackConfidence = 0;
-        object.movePosition(object._expectedPosition, /*measured=*/false);
+        object.movePosition(object._expectedPosition, /*seen=*/0);
         return true;
     }
 
@@ -217,10 +220,12 @@ void Rigid2DObjectTracker::place(Rigid2DObject& object, const Candidate& peak,
     if (isFound) {
         object._sighting = {};
         object._look->learn(found.pose);
-        accept(object, found.pose.centre);
+        // What is left of an object that is being hidden hardly tells its speed.
+        const double seen = found.wholeness > 0 ? found.wholeness : 1;
+        accept(object, found.pose.centre, std::clamp(seen, kLeastSeen, 1.0));
         remember(object, length);
     } else {
-        object.movePosition(object._expectedPosition, /*measured=*/false);
+        object.movePosition(object._expectedPosition, /*seen=*/0);
         object._bestPosition = peak.position;
     }
 }
@@ -296,8 +301,9 @@ auto Rigid2DObjectTracker::planSearch(const Rigid2DObject& object, double deltaT
             8 / (velocity.getLength() * object._course.usualStep) * doubt};
 }
 
-void Rigid2DObjectTracker::accept(Rigid2DObject& object, const Vector& position) const {
-    object.movePosition(position, /*measured=*/true);
+void Rigid2DObjectTracker::accept(Rigid2DObject& object, const Vector& position,
+                                  double seen) const {
+    object.movePosition(position, seen);
     if (!planes::contains(*_greyFrame, object._region)) return;
     object.anchorTemplate();
     object._templateImage = _greyFrame;
