@@ -60,13 +60,16 @@ public:
     void setReplaceFailedCharacters(bool replace) { _replaceFailedCharacters = replace; }
     bool getReplaceFailedCharacters() const { return _replaceFailedCharacters; }
 
-    /// Adds to `metadata` the fields that could be read.
+    /// Adds to `metadata` the fields that could be read. Logs when most of them cannot be, as the
+    /// template may then lie beside the text and take one number for another.
     StatusEnum convert(UASDatalinkMetadata& metadata, const Image& frame);
     StatusEnum convert(PredatorMetadata& metadata, const Image& frame);
 
 private:
     template <class Metadata>
     StatusEnum convert(Metadata& metadata, const Image& frame, const std::string& kind);
+    /// Counts the items of one frame.
+    void checkTemplate(std::size_t readable, std::size_t unreadable);
 
     bool _initialized = false;
     std::unique_ptr<OCRScriptEngine> _scripts;
@@ -75,6 +78,8 @@ private:
     unsigned int _skippedFrames = 0;
     unsigned int _framesToSkip = 0;
     bool _replaceFailedCharacters = false;
+    bool _hasFitted = false;    ///< Whether most items of any frame could be read.
+    unsigned int _misfits = 0;  ///< Frames in a row of which most could not.
 };
 
 }  // namespace quarnel::misb

@@ -1,9 +1,11 @@
 #include "quarnel/misb/OCRConverter.h"
 
+#include "core/src/base/text/Format.h"
 #include "core/src/misb/ocr/OCRThreadTask.h"
 #include "core/src/misb/ocr/fields/Fields.h"
 #include "core/src/misb/ocr/scripts/OCRScriptEngine.h"
 #include "quarnel/base/HardwareUtilities.h"
+#include "quarnel/base/Logger.h"
 #include "quarnel/base/Thread.h"
 #include "quarnel/image/Image.h"
 #include "quarnel/vision/ocr/Template.h"
@@ -40,6 +42,8 @@ void OCRConverter::reset() {
     for (int retries = 10; !_pool.stop() && retries > 0; --retries) Thread::sleep(100);
     _tasks.clear();
     _skippedFrames = 0;
+    _hasFitted = false;
+    _misfits = 0;
     _initialized = false;
 }
 
@@ -71,6 +75,7 @@ OCRConverter::StatusEnum OCRConverter::convert(Metadata& metadata, const Image& 
         if (!_pool.add(task.get(), true)) task->run();  // there is no pool for one thread
     }
 
+    std::size_t readable = 0, unreadable = 0;
     const bool useScripts = supportsScripts() && _scripts->beginFrame(kind, frame.getSize());
     for (const auto& task : _tasks) {
         const OCRThreadTask::Target* const target = task->findTarget(kind);
@@ -78,6 +83,7 @@ OCRConverter::StatusEnum OCRConverter::convert(Metadata& metadata, const Image& 
         if (!target || !task->collect(text)) continue;
         // A script may make a wrong number of an unreadable one: `parseFloat("12?45")` is 12.
         bool isCertain = text.find('?') == std::string::npos;
+        if (!text.empty()) ++(isCertain ? readable : unreadable);
         if (useScripts) {
             _scripts->setResult(task->name(), text);
             const std::string recognized = text;
@@ -88,7 +94,21 @@ OCRConverter::StatusEnum OCRConverter::convert(Metadata& metadata, const Image& 
         }
         fields::setItem(metadata, target->field, text, isCertain);
     }
+    checkTemplate(readable, unreadable);
     return SUCCESS;
+}
+
+void OCRConverter::checkTemplate(std::size_t readable, std::size_t unreadable) {
+    constexpr unsigned int kPatience = 25;  // frames over ground that hides the text
+    if (unreadable <= 2 * readable) {
+        _hasFitted = true;
+        _misfits = 0;
+    } else if (++_misfits == (_hasFitted ? kPatience : 1)) {
+        Logger::log("OCRConverter", "convert",
+                    formatText("Only %zu of %zu items can be read, which may be wrong as well: the "
+                               "template seems not to fit the video",
+                               readable, readable + unreadable));
+    }
 }
 
 }  // namespace quarnel::misb

@@ -1,7 +1,9 @@
 #include "core/src/vision/ocr/PCAModel.h"
 
 #include <Eigen/QR>
+#include <algorithm>
 #include <cmath>
+#include <vector>
 
 #include "core/src/vision/ocr/DotProducts.h"
 
@@ -12,6 +14,70 @@ constexpr std::string_view kMagic = "OCR PCA ";
 constexpr unsigned int kVersion = 1;
 constexpr unsigned int kMaximumCellSize = 2048;
 constexpr unsigned int kMaximumCount = 1000;
+
+/// The pixels that a character and its outline hide, where its cells hardly vary. The ground goes
+/// on beneath them.
+class HiddenGround {
+public:
+    /// Cells are `width` pixels wide, and vary along the columns of `components`.
+    HiddenGround(const Eigen::Ref<const Eigen::MatrixXf>& components, int width)
+        : _width(width), _depths(components.rows(), kUnknown) {
+        const Eigen::VectorXf variation =  // 0 for no number, which has no place in an order
+            components.rowwise().squaredNorm().unaryExpr(
+                [](float square) { return square > 0 ? square : 0.0f; });
+        std::vector<float> sorted(variation.begin(), variation.end());
+        const auto median = sorted.begin() + std::ssize(sorted) / 2;
+        std::ranges::nth_element(sorted, median);
+
+        std::vector<int> reached;
+        for (int pixel = 0; pixel < variation.size(); ++pixel) {
+            if (variation[pixel] < 0.5f * *median) continue;
+            _depths[pixel] = 0;
+            reached.push_back(pixel);
+        }
+        const std::size_t visible = reached.size();
+        for (std::size_t i = 0; i < reached.size(); ++i) {
+            const int depth = _depths[reached[i]] + 1;
+            forEachNeighbour(reached[i], [&](int next) {
+                if (_depths[next] != kUnknown) return;
+                _depths[next] = depth;
+                reached.push_back(next);
+            });
+        }
+        _hidden.assign(reached.begin() + static_cast<std::ptrdiff_t>(visible), reached.end());
+    }
+
+    /// Continues what is around the hidden pixels, from their edge inwards.
+    void fill(Eigen::Ref<Eigen::VectorXf> cell) const {
+        for (const int pixel : _hidden) {
+            float sum = 0, count = 0;
+            forEachNeighbour(pixel, [&](int next) {
+                if (_depths[next] >= _depths[pixel]) return;
+                sum += cell[next];
+                ++count;
+            });
+            cell[pixel] = sum / count;
+        }
+    }
+
+private:
+    static constexpr int kUnknown = -1;
+
+    template <class Visit>
+    void forEachNeighbour(int pixel, Visit visit) const {
+        const int height = static_cast<int>(_depths.size()) / _width;
+        const int x = pixel % _width, y = pixel / _width;
+        for (int v = std::max(y - 1, 0); v <= std::min(y + 1, height - 1); ++v) {
+            for (int u = std::max(x - 1, 0); u <= std::min(x + 1, _width - 1); ++u) {
+                visit(v * _width + u);
+            }
+        }
+    }
+
+    int _width;
+    std::vector<int> _depths;  ///< How many steps a pixel is from one that shows the ground.
+    std::vector<int> _hidden;  ///< By depth.
+};
 
 }  // namespace
 
@@ -110,7 +176,9 @@ void PCAModel::findGrounds() {
     for (unsigned int i = 0; i < _shape.classes; ++i) {
         const auto mean = _means.col(i);
         const Cell character = (mean.array() - mean.mean()).matrix().normalized();
-        const auto varied = componentsOf(i).leftCols(components);
+        Eigen::MatrixXf varied = componentsOf(i).leftCols(components);
+        const HiddenGround hidden(varied, static_cast<int>(_shape.width));
+        for (Eigen::Index k = 0; k < components; ++k) hidden.fill(varied.col(k));
         Eigen::MatrixXf ground(mean.size(), count);
         ground << Cell::Ones(mean.size()), varied - character * (character.transpose() * varied);
         const Eigen::ColPivHouseholderQR<Eigen::MatrixXf> qr(ground);

@@ -57,6 +57,20 @@ std::string row(unsigned int length, const std::string& attributes = "recognizer
     return text + "</Subitem>";
 }
 
+/// One item, whose model knows one character and a blank.
+void initialize(Template& ocrTemplate, const test::Bytes& model, const std::string& character,
+                const std::string& subitems) {
+    std::string data;
+    ConversionUtilities::convertBinaryToBase64(data, model);
+    ASSERT_EQ(
+        test::initialize(ocrTemplate, "<OCR><Recognizer name='digit' type='pca'><Data>" + data +
+                                          "</Data><Map class='0'>" + character +
+                                          "</Map><Map class='1'/></Recognizer>"
+                                          "<Item name='it' xOrigin='7' yOrigin='5' pitch='6'>" +
+                                          subitems + "</Item></OCR>"),
+        Template::SUCCESS);
+}
+
 TEST(Item, ReadsBrightAndDarkTextInEveryKindOfFrame) {
     const Reader bright("xOrigin='7' yOrigin='5' pitch='6'",
                         row(10, "recognizer='digit' mandatory='no'"));
@@ -120,16 +134,8 @@ TEST(Item, TakesNothingForABlankWhereTextWouldNotBeSeen) {
     test::Bytes model = test::modelHeader({2, 1, test::kGlyphWidth, test::kGlyphHeight});
     model.insert(model.end(), means.begin(), means.end());
     model.insert(model.end(), components.begin(), components.end());
-    std::string data;
-    ConversionUtilities::convertBinaryToBase64(data, model);
     Template ocrTemplate;
-    ASSERT_EQ(test::initialize(ocrTemplate,
-                               "<OCR><Recognizer name='digit' type='pca'><Data>" + data +
-                                   "</Data><Map class='0'>4</Map><Map class='1'/></Recognizer>"
-                                   "<Item name='it' xOrigin='7' yOrigin='5' pitch='6'>" +
-                                   row(1) + row(1, "recognizer='digit' mandatory='no'") +
-                                   "</Item></OCR>"),
-              Template::SUCCESS);
+    initialize(ocrTemplate, model, "4", row(1) + row(1, "recognizer='digit' mandatory='no'"));
     Screen screen;
     for (const auto& [ground, expected] : {std::pair(60, ""), {242, "??"}}) {
         screen.fill(static_cast<unsigned char>(ground));
@@ -146,21 +152,41 @@ TEST(Item, ReadsADotThatHasMovedToTheEdgeOfItsCell) {
         const unsigned int x = i % test::kGlyphWidth, y = i / test::kGlyphWidth;
         test::append(model, (x == 2 || x == 3) && (y == 6 || y == 7) ? 1.0f : 0.0f);
     }
-    std::string data;
-    ConversionUtilities::convertBinaryToBase64(data, model);
     Template ocrTemplate;
-    ASSERT_EQ(test::initialize(ocrTemplate,
-                               "<OCR><Recognizer name='digit' type='pca'><Data>" + data +
-                                   "</Data><Map class='0'>.</Map><Map class='1'/></Recognizer>"
-                                   "<Item name='it' xOrigin='7' yOrigin='5' pitch='6'>" +
-                                   row(1) + "</Item></OCR>"),
-              Template::SUCCESS);
+    initialize(ocrTemplate, model, ".", row(1));
     for (const auto& [down, expected] : {std::pair(0, "."), {2, "."}, {-2, "."}, {9, ""}}) {
         Screen screen;
         planes::view(screen)(cv::Rect(9, 11 + down, 2, 2)) = 255;
         std::string text;
         EXPECT_TRUE(ocrTemplate.getItems().front()->recognize(text, screen, false));
         EXPECT_EQ(text, expected) << down;
+    }
+}
+
+TEST(Item, ReadsDimOutlinedDotsOnDarkGround) {
+    // A dot with a black outline, and a blank, each over ground of any brightness.
+    test::Bytes means, components;
+    for (const bool isDot : {true, false}) {
+        for (unsigned int i = 0; i < test::kGlyphWidth * test::kGlyphHeight; ++i) {
+            const unsigned int x = i % test::kGlyphWidth, y = i / test::kGlyphWidth;
+            const bool isHidden = isDot && x >= 1 && x <= 4 && y >= 4;
+            const bool isLit = isDot && (x == 2 || x == 3) && (y == 5 || y == 6);
+            test::append(means, isLit ? 1.0f : isHidden ? 0.0f : 0.5f);
+            test::append(components, isHidden ? 0.0f : 1 / std::sqrt(isDot ? 32.0f : 48.0f));
+        }
+    }
+    test::Bytes model = test::modelHeader({2, 1, test::kGlyphWidth, test::kGlyphHeight});
+    model.insert(model.end(), means.begin(), means.end());
+    model.insert(model.end(), components.begin(), components.end());
+    Template ocrTemplate;
+    initialize(ocrTemplate, model, ".", row(1));
+    for (const auto& [ink, expected] : {std::pair(166, "."), {5, ""}}) {
+        Screen screen;
+        screen.fill(5);
+        planes::view(screen)(cv::Rect(9, 10, 2, 2)) = ink;
+        std::string text;
+        EXPECT_TRUE(ocrTemplate.getItems().front()->recognize(text, screen, false));
+        EXPECT_EQ(text, expected) << ink;
     }
 }
 

@@ -7,6 +7,7 @@
 #include <tuple>
 
 #include "core/src/codecs/klv/Wire.h"
+#include "quarnel/base/Logger.h"
 #include "quarnel/base/StringUtilities.h"
 #include "quarnel/image/Image.h"
 #include "quarnel/misb/PredatorMetadata.h"
@@ -295,6 +296,31 @@ TEST(OCRConverter, RepeatsOnlyWhatItsOwnVideoShowed) {
         EXPECT_TRUE(metadata.getMissionID(read));
         EXPECT_EQ(read, isSecond ? "75" : "28");
     }
+}
+
+TEST(OCRConverter, SaysWhenTheTemplateLiesBesideTheText) {
+    std::string document = "<OCR>" + test::glyphRecognizer("digit");
+    for (const char* line : {"0", "8", "16", "24"}) {
+        document += std::string("<Item name='") + line + "' yOrigin='" + line +
+                    "' uasDatalinkMetadataItem='Slant Range'><Subitem>"
+                    "<Character recognizer='digit' x='6' y='0'/></Subitem></Item>";
+    }
+    Template layout;
+    ASSERT_EQ(test::initialize(layout, document + "</OCR>"), Template::SUCCESS);
+    const auto logOf = [&](unsigned int firstLine) {
+        std::ostringstream log;
+        Logger::setStream(&log);
+        OCRConverter converter;
+        EXPECT_TRUE(converter.initialize(&layout, 1));
+        test::Screen screen;
+        for (unsigned int y = firstLine; y <= 24; y += 8) screen.write(6, y, "2");
+        UASDatalinkMetadata metadata;
+        EXPECT_EQ(converter.convert(metadata, screen), OCRConverter::SUCCESS);
+        Logger::setStream(nullptr);
+        return log.str();
+    };
+    EXPECT_EQ(logOf(0), "");
+    EXPECT_NE(logOf(24).find("1 of 4 items can be read"), std::string::npos);
 }
 
 TEST(OCRConverter, SkipsFrames) {
