@@ -145,6 +145,18 @@ Eigen::VectorXf PCAModel::traces(const Cells& cells) const {
     return dotProducts(_patterns, cells).rowwise().maxCoeff().cwiseQuotient(whole);
 }
 
+Eigen::VectorXf PCAModel::wholeTraces(const Cell& cell) const {
+    const Eigen::VectorXf coefficients = dotProducts(_components, cell) - _meanCoefficients;
+    Eigen::VectorXf traces(_shape.classes);
+    for (unsigned int i = 0; i < _shape.classes; ++i) {
+        const Cell character =
+            _means.col(i) +
+            componentsOf(i) * coefficients.segment(i * _shape.components, _shape.components);
+        traces[i] = _patterns.col(i).dot(character) / _patterns.col(i).squaredNorm();
+    }
+    return traces;
+}
+
 float PCAModel::contrast(unsigned int category, const Cell& cell) const {
     const auto mean = _means.col(category).array();
     const Eigen::ArrayXf weights = (mean - mean.mean()).square();
@@ -180,8 +192,12 @@ void PCAModel::findGrounds() {
         const HiddenGround hidden(varied, static_cast<int>(_shape.width));
         for (Eigen::Index k = 0; k < components; ++k) hidden.fill(varied.col(k));
         Eigen::MatrixXf ground(mean.size(), count);
-        ground << Cell::Ones(mean.size()), varied - character * (character.transpose() * varied);
-        const Eigen::ColPivHouseholderQR<Eigen::MatrixXf> qr(ground);
+        ground << Cell::Ones(mean.size()).normalized(),
+            varied - character * (character.transpose() * varied);
+        // Where one repeats the others, the rounding that is left must not count as a ground.
+        constexpr float kLeastLength = 1e-3f;
+        Eigen::ColPivHouseholderQR<Eigen::MatrixXf> qr(ground.rows(), ground.cols());
+        qr.setThreshold(kLeastLength).compute(ground);
         auto basis = _grounds.middleCols(i * count, qr.rank());
         basis = qr.householderQ() * Eigen::MatrixXf::Identity(mean.size(), qr.rank());
         _patterns.col(i) = mean - basis * (basis.transpose() * mean);

@@ -43,6 +43,9 @@ public:
     /// For each class, the largest share of its character that shows in one of the cells: 0 on bare
     /// ground, and 1 for a character as in the model.
     Eigen::VectorXf traces(const Cells& cells) const;
+    /// What that is for a whole character on the ground of this cell. It is little where the ground
+    /// is as dark as the characters' outline.
+    Eigen::VectorXf wholeTraces(const Cell& cell) const;
     /// How clearly a character would be seen on a bare cell: the mean difference of its pixels, as
     /// a share of their brightness.
     float contrast(unsigned int category, const Cell& cell) const;

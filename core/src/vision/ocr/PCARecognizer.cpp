@@ -165,9 +165,11 @@ private:
     }
 
     bool showsTrace(const Surroundings& surroundings, unsigned int radius) const {
-        const auto traces = _model.traces(surroundings.read(offsetsWithin(radius)));
+        const PCAModel::Cells cells = surroundings.read(offsetsWithin(radius));
+        const Eigen::VectorXf traces = _model.traces(cells);
+        const Eigen::VectorXf whole = _model.wholeTraces(cells.col(0)).cwiseMin(1);
         for (unsigned int i = 0; i < traces.size(); ++i) {
-            if (!_blanks[i] && !(traces[i] < kTraceOfCharacter)) return true;
+            if (!_blanks[i] && !(traces[i] < kTraceOfCharacter * whole[i])) return true;
         }
         return false;
     }

@@ -169,10 +169,10 @@ TEST(Item, ReadsDimOutlinedDotsOnDarkGround) {
     for (const bool isDot : {true, false}) {
         for (unsigned int i = 0; i < test::kGlyphWidth * test::kGlyphHeight; ++i) {
             const unsigned int x = i % test::kGlyphWidth, y = i / test::kGlyphWidth;
-            const bool isHidden = isDot && x >= 1 && x <= 4 && y >= 4;
+            const bool isHidden = isDot && x >= 1 && x <= 4 && y >= 3;
             const bool isLit = isDot && (x == 2 || x == 3) && (y == 5 || y == 6);
             test::append(means, isLit ? 1.0f : isHidden ? 0.0f : 0.5f);
-            test::append(components, isHidden ? 0.0f : 1 / std::sqrt(isDot ? 32.0f : 48.0f));
+            test::append(components, isHidden ? 0.0f : 1 / std::sqrt(isDot ? 28.0f : 48.0f));
         }
     }
     test::Bytes model = test::modelHeader({2, 1, test::kGlyphWidth, test::kGlyphHeight});
@@ -181,12 +181,14 @@ TEST(Item, ReadsDimOutlinedDotsOnDarkGround) {
     Template ocrTemplate;
     initialize(ocrTemplate, model, ".", row(1));
     for (const auto& [ink, expected] : {std::pair(166, "."), {5, ""}}) {
-        Screen screen;
-        screen.fill(5);
-        planes::view(screen)(cv::Rect(9, 10, 2, 2)) = ink;
-        std::string text;
-        EXPECT_TRUE(ocrTemplate.getItems().front()->recognize(text, screen, false));
-        EXPECT_EQ(text, expected) << ink;
+        for (const int up : {0, 1}) {
+            Screen screen;
+            screen.fill(5);
+            planes::view(screen)(cv::Rect(9, 10 - up, 2, 2)) = ink;
+            std::string text;
+            EXPECT_TRUE(ocrTemplate.getItems().front()->recognize(text, screen, false));
+            EXPECT_EQ(text, expected) << ink << ", " << up;
+        }
     }
 }
 
