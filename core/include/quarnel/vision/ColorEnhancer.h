@@ -28,10 +28,10 @@ public:
     /// The fractions of the pixels, clamped to 0 ... 1, that fall below the new black and the new
     /// white must ascend. `targetLevel` is above 0, with 1 for white.
     ///
-    /// Without `updateHistograms` those of an earlier frame serve, as long as the size, the
-    /// channels and the measured region stay the same. With it, a frame whose levels differ from
-    /// those by less than three on average changes the stretching by a part only, and noise not at
-    /// all, so that a video does not flicker.
+    /// Without `updateHistograms` those of an earlier frame serve, as long as the size and the
+    /// channels stay the same. With it, a frame whose levels differ from those by less than three
+    /// on average changes the stretching by a part only, and noise not at all, so that a video does
+    /// not flicker. The measured region may move from frame to frame.
     bool enhance(Image& output, Rectangle region, const Image& input, Rectangle measuredRegion,
                  double lowFraction, double highFraction, double targetLevel,
                  bool updateHistograms);
@@ -43,7 +43,6 @@ private:
     std::array<double, 3> _curveSettings{};  ///< The fractions and the target level.
     // What the histograms were taken from.
     Size _measuredSize;
-    Rectangle _measuredRegion;
     unsigned int _measuredRedOffset = 0;
 
     Image _converted;

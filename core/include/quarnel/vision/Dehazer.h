@@ -33,9 +33,10 @@ public:
     /// Pixels outside the region or the mask are copied. A grey or YUV input gives `RGB24`. The
     /// output may be the input. False when the region or the mask does not fit the frame.
     ///
-    /// Without `update` an earlier frame's estimate serves, as long as the size, the channels and
-    /// the region stay the same. With it, a frame that differs from that one by little more than
-    /// noise changes the estimate as little as possible, so that a video does not flicker.
+    /// Without `update` an earlier frame's estimate serves, as long as the size and the channels
+    /// stay the same. With it, a frame that differs from that one by little more than noise changes
+    /// the estimate as little as possible, so that a video does not flicker. The region may move
+    /// from frame to frame.
     bool dehaze(Image& output, const Image& input, bool update);
 
 private:
@@ -46,13 +47,14 @@ private:
     /// What an estimate is good for.
     struct Layout {
         Size size;
-        Rectangle region;
         unsigned int redOffset;
 
         bool operator==(const Layout&) const = default;
     };
 
-    bool calculateTransmissivity(const DehazerSupplement& frame, const Layout& layout);
+    /// `frame` begins at its row `firstRow`.
+    bool calculateTransmissivity(const DehazerSupplement& frame, int firstRow,
+                                 const Layout& layout);
 
     bool _initialized = false;
     std::optional<Rectangle> _region;

@@ -141,8 +141,7 @@ bool ColorEnhancer::enhance(Image& output, Rectangle region, const Image& input,
     return checks::guarded([&] {
         const bool histogramsFit = _histograms.size() == colorChannels(frame.getBytesPerPixel()) &&
                                    _measuredRedOffset == frame.getRedOffset() &&
-                                   _measuredSize == frame.getSize() &&
-                                   _measuredRegion == measuredRegion;
+                                   _measuredSize == frame.getSize();
         double change = 0;
         if (updateHistograms || !histogramsFit) {
             const auto measured = ColorEnhancerSupplement::getHistogram(
@@ -151,7 +150,6 @@ bool ColorEnhancer::enhance(Image& output, Rectangle region, const Image& input,
             if (!(change < kNoise)) _histograms = measured;
             _measuredRedOffset = frame.getRedOffset();
             _measuredSize = frame.getSize();
-            _measuredRegion = measuredRegion;
         }
         const std::array settings = {lowFraction, highFraction, targetLevel};
         const bool startsAnew = _curves.size() != _histograms.size() || _curveSettings != settings;

@@ -113,10 +113,10 @@ bool Dehazer::dehaze(Image& output, const Image& input, bool update) {
 
     return checks::guarded([&] {
         const Mask* mask = _hasMask ? &_mask : nullptr;
-        const Layout layout{frame.getSize(), _region.value_or(withoutSides(frame)),
-                            frame.getRedOffset()};
+        const Layout layout{frame.getSize(), frame.getRedOffset()};
+        const Rectangle measured = _region.value_or(withoutSides(frame));
         if ((update || _estimatedFor != layout) &&
-            !calculateTransmissivity({frame, layout.region, mask}, layout)) {
+            !calculateTransmissivity({frame, measured, mask}, measured.getY(), layout)) {
             return false;
         }
         return DehazerSupplement(frame, region, mask)
@@ -124,7 +124,8 @@ bool Dehazer::dehaze(Image& output, const Image& input, bool update) {
     });
 }
 
-bool Dehazer::calculateTransmissivity(const DehazerSupplement& frame, const Layout& layout) {
+bool Dehazer::calculateTransmissivity(const DehazerSupplement& frame, int firstRow,
+                                      const Layout& layout) {
     const bool hasEarlier = _estimatedFor == layout;
     const Matrix<float> earlier = _transmission;
     const Levels earlierColor = _hazeColor;
@@ -141,7 +142,7 @@ bool Dehazer::calculateTransmissivity(const DehazerSupplement& frame, const Layo
     const int last = static_cast<int>(minima.size()) - 1;
     if (!_transmission.setDimensions(rows, 1)) return false;
     for (int y = 0; y < rows; ++y) {
-        const float share = shares[std::clamp(y - layout.region.getY(), 0, last)];
+        const float share = shares[std::clamp(y - firstRow, 0, last)];
         _transmission(y, 0) = share >= 0 ? 1 - _attenuation * share : _threshold;
     }
     if (!smooth(_transmission)) return false;
