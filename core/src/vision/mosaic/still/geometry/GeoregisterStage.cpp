@@ -4,6 +4,9 @@
 #include <Eigen/Geometry>
 #include <Eigen/LU>
 #include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <optional>
 
 #include "core/src/base/text/Format.h"
 #include "core/src/vision/mosaic/still/geometry/Adjustment.h"
@@ -209,6 +212,62 @@ double measureHeight(const ClusterGeometry& geometry, const Placement& placement
     return tnl_median(heights) / geometry.plane.head<3>().norm() * placement.toENU(2, 2);
 }
 
+struct FieldsOfView {
+    double used;
+    double told;
+};
+
+/// In degrees, for the width of the images' frame; nothing unless the fixes clearly tell another
+/// field of view than the one in use.
+///
+/// A wrong one makes the tilts wrong, and a picture that shows the same ground with another tilt
+/// was taken from elsewhere. So the cameras are off along their tilts, by 1 - (f / f')^2 of how far
+/// these carry the view. No two pictures are tilted alike, which tells that from the constant
+/// offset of an antenna or a late clock.
+std::optional<FieldsOfView> compareFieldOfView(const ClusterGeometry& geometry,
+                                               const Placement& placement) {
+    constexpr double kClear = 5;  // standard errors
+    constexpr double kTolerance = 0.05;
+    constexpr Eigen::Index kCauses = 7;
+    const auto rows = 2 * static_cast<Eigen::Index>(placement.inliers.size());
+    if (rows < 2 * kCauses) return std::nullopt;
+    const auto toGround = [&](const tnl_vector_3& direction) -> tnl_vector_2 {
+        return (placement.toENU.topLeftCorner<3, 3>() * direction).head<2>();
+    };
+    const auto across = [](const tnl_vector_2& v) { return tnl_vector_2(-v.y(), v.x()); };
+
+    tnl_matrix_3x3 K;
+    tnl_matrix_3x4 Rt;
+    Eigen::MatrixXd causes(rows, kCauses);
+    Eigen::VectorXd errors(rows);
+    for (Eigen::Index row = 0; row < rows; row += 2) {
+        const Fix& fix = placement.inliers[row / 2];
+        const tnl_vector_4 centre = tmv_homogenize(centreOf(geometry.cameras[fix.place]));
+        camera_matrix_decompose_KRt(geometry.cameras[fix.place], K, Rt, /*normalise*/ true);
+        const tnl_vector_3 ahead = Rt.row(2).head<3>();
+        const double distance = -geometry.plane.dot(centre) / geometry.plane.head<3>().dot(ahead);
+        const tnl_vector_2 right = toGround(Rt.row(0).head<3>()).normalized();
+        const tnl_vector_2 place = (placement.toENU * centre).head<2>();
+        causes.middleRows<2>(row) << toGround(distance * ahead), right, across(right), place,
+            across(place), tnl_matrix_2x2::Identity();
+        errors.segment<2>(row) = fix.enu.head<2>() - place;
+    }
+    const Eigen::LDLT<Eigen::MatrixXd> squares(causes.transpose() * causes);
+    const Eigen::VectorXd shares = squares.solve(causes.transpose() * errors);
+    const double variance =
+        (errors - causes * shares).squaredNorm() / static_cast<double>(rows - kCauses);
+    const double inverse = squares.solve(Eigen::VectorXd::Unit(kCauses, 0))[0];
+    const double ratio = std::sqrt(1 - shares[0]);
+    if (!(std::abs(shares[0]) > kClear * std::sqrt(variance * inverse)) ||
+        !(std::abs(ratio - 1) > kTolerance)) {
+        return std::nullopt;
+    }
+    const auto fieldOfView = [&](double focalLength) {
+        return std::atan(K(0, 2) / focalLength) * 360 / std::numbers::pi;
+    };
+    return FieldsOfView{fieldOfView(K(0, 0)), fieldOfView(ratio * K(0, 0))};
+}
+
 /// A camera without a fix is believed to be where it is.
 PositionPrior makePrior(const ClusterGeometry& geometry, const Placement& placement) {
     const tnl_matrix_4x4 fromENU = placement.toENU.inverse();
@@ -313,6 +372,13 @@ GeometryFindings georegister(const MosaicJob& job, const StageLog& log, const Cl
             "They err, or the field of view is wrong",
             cluster.images.size(), job.results.images.paths[cluster.images.front()].c_str(),
             error));
+    }
+    if (const auto fields = compareFieldOfView(geometry, placement)) {
+        warnings.push_back(formatText(
+            "The GPS positions of the %zu images with %s tell a field of view of about "
+            "%.0f degrees, not %.0f. The mosaic may lie off",
+            cluster.images.size(), job.results.images.paths[cluster.images.front()].c_str(),
+            fields->told, fields->used));
     }
     const tnl_matrix_4x4 fromENU = placement.toENU.inverse();
     for (tnl_matrix_3x4& P : geometry.cameras) P *= fromENU;

@@ -251,8 +251,14 @@ TEST_F(SurveyStages, AWrongFocalLengthCanBeFixedOrOptimised) {
     settings.optimizeFocalLength = false;
     settings.fixedFieldOfView = 200;
     EXPECT_EQ(orthorectifyMosaics(job), Facade::NO_FIELD_OF_VIEW);
-    settings.fixedFieldOfView = 2 * std::atan(400 / survey().focalLength) * 180 / M_PI;
-    georegister();
+    const double fieldOfView = 2 * std::atan(400 / survey().focalLength) * 180 / M_PI;
+    for (const double factor : {0.85, 1.15, 1.0}) {
+        settings.fixedFieldOfView = factor * fieldOfView;
+        context.problems.clear();
+        georegister();
+        const bool isTold = context.problems.find("tell a field of view") != std::string::npos;
+        EXPECT_EQ(isTold, factor != 1) << context.problems;
+    }
     EXPECT_LT(measureWorstError(), 3);
 
     for (const double factor : {1.0, 1.1}) {
