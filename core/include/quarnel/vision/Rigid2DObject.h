@@ -37,7 +37,8 @@ public:
     /// For how many frames the position has been a prediction.
     unsigned int getSearchingCount() const { return _course.searchingCount; }
 
-    // ---- The last frame. The track confidence is the product of the five scores. ----
+    // ---- The last frame. The track confidence is the product of the five scores; while the object
+    // is lost, it stays below the tracker's threshold, whatever scores there. ----
 
     /// 0.5 to 1: the nearness to the prediction.
     double getPositionScore() const { return _scores.position; }

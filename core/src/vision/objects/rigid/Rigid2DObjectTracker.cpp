@@ -225,6 +225,9 @@ void Rigid2DObjectTracker::place(Rigid2DObject& object, const Candidate& peak,
         accept(object, found.pose.centre, std::clamp(seen, kLeastSeen, 1.0));
         remember(object, length);
     } else {
+        // However well something scores, it was not taken for the object.
+        object._trackConfidence =
+            std::min(object._trackConfidence, std::nextafter(_settings.confidenceThreshold, 0.0));
         object.movePosition(object._expectedPosition, /*seen=*/0);
         object._bestPosition = peak.position;
     }

@@ -526,6 +526,9 @@ TEST_F(RigidTrackerTest, FindsAVehicleAgainThatTurnsUnderATree) {
     for (int i = 1; i <= 75; ++i) {
         ASSERT_TRUE(tracker.track(object, covered(i), 1));
         longest = std::max(longest, object.getSearchingCount());
+        EXPECT_EQ(object.getTrackConfidence() >= tracker.getConfidenceThreshold(),
+                  object.getSearchingCount() == 0)
+            << i;
         const double error = (object.getPosition() - centre(i)).getLength();
         EXPECT_TRUE(object.getSearchingCount() > 0 || error < 10) << i << ": " << error;
     }
