@@ -6,6 +6,7 @@ extern "C" {
 #include <libswscale/swscale.h>
 }
 
+#include <algorithm>
 #include <array>
 
 namespace quarnel::plugins {
@@ -29,6 +30,27 @@ yuv::Coding codingOf(const AVFrame& frame) {
     const bool isFullRange =
         frame.color_range == AVCOL_RANGE_JPEG || layoutOf(frame) != frame.format;
     return yuv::Coding::of(frame.colorspace, isFullRange, frame.width, frame.height);
+}
+
+/// A 4:2:0 frame with its last column and row repeated where their numbers are odd, as `YUV420`
+/// images need it.
+Frame makeEven(const AVFrame& frame) {
+    Frame even =
+        makeFrame(AV_PIX_FMT_YUV420P, (frame.width + 1) / 2 * 2, (frame.height + 1) / 2 * 2);
+    for (int plane = 0; plane < 3; ++plane) {
+        const int step = plane == 0 ? 1 : 2;
+        av_image_copy_plane(even->data[plane], even->linesize[plane], frame.data[plane],
+                            frame.linesize[plane], (frame.width + step - 1) / step,
+                            (frame.height + step - 1) / step);
+    }
+    const auto row = [&](int y) { return even->data[0] + std::ptrdiff_t{y} * even->linesize[0]; };
+    if (even->width > frame.width) {
+        for (int y = 0; y < frame.height; ++y) row(y)[frame.width] = row(y)[frame.width - 1];
+    }
+    if (even->height > frame.height) {
+        std::copy_n(row(frame.height - 1), even->width, row(frame.height));
+    }
+    return even;
 }
 
 void copyPlanes(const AVFrame& frame, Image& image) {
@@ -59,19 +81,23 @@ void FrameWriter::ScalerDeleter::operator()(SwsContext* scaler) const {
 }
 
 bool FrameWriter::write(const AVFrame& frame, Image& image) {
-    const bool wantsYUV = image.isYUV();
-    const Size size(frame.width, frame.height);
-    if (!image.setParameters(size, wantsYUV ? Image::YUV420 : Image::BGR24, Image::TOP_LEFT)) {
-        return false;
-    }
     const yuv::Coding coding = codingOf(frame);
     const bool isYUV420 = layoutOf(frame) == AV_PIX_FMT_YUV420P;
-    if (wantsYUV) {
+    if (image.isYUV()) {
         if (!isYUV420 && !convert(frame, coding, AV_PIX_FMT_YUV420P)) return false;
-        const AVFrame& samples = isYUV420 ? frame : *_converted;
+        const AVFrame& converted = isYUV420 ? frame : *_converted;
+        const bool isEven = frame.width % 2 == 0 && frame.height % 2 == 0;
+        const Frame even = isEven ? nullptr : makeEven(converted);
+        const AVFrame& samples = isEven ? converted : *even;
+        if (!image.setParameters(Size(samples.width, samples.height), Image::YUV420,
+                                 Image::TOP_LEFT)) {
+            return false;
+        }
         coding.isStudio601() ? copyPlanes(samples, image) : convertPlanes(samples, coding, image);
         return true;
     }
+    const Size size(frame.width, frame.height);
+    if (!image.setParameters(size, Image::BGR24, Image::TOP_LEFT)) return false;
     if (isYUV420 && coding.isStudio601() && frame.width % 2 == 0 && frame.height % 2 == 0) {
         Image view;
         return wrapYUV420(frame, size, view) && view.convert(image, Image::BGR24);

@@ -11,7 +11,8 @@ namespace quarnel::plugins {
 /// Brings decoded frames of any sampling, depth and coding of colours into images.
 class FrameWriter {
 public:
-    /// Gives `YUV420` to an image in a YUV colour space, and `BGR24` to any other.
+    /// Gives `YUV420` to an image in a YUV colour space, and `BGR24` to any other. The last column
+    /// and row of a frame of odd size come twice in `YUV420`.
     bool write(const AVFrame& frame, Image& image);
 
 private:

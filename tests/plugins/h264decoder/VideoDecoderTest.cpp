@@ -67,6 +67,31 @@ TEST(H264Decoder, IsBitExactInBothDirections) {
     }
 }
 
+TEST(H264Decoder, RepeatsTheLastColumnAndRowOfAnOddSize) {
+    const Clip clip({.format = "h264",
+                     .width = 161,
+                     .height = 121,
+                     .frames = 3,
+                     .options = "-vf scale=161:121 -pix_fmt yuv444p"});
+    const test::Bytes expected = test::decodeVideo(clip.path());
+    const test::Bytes stream = clip.bytes();
+    VideoDecoder decoder;
+    ASSERT_TRUE(decoder.initialize());
+    ASSERT_TRUE(decoder.read(stream.data(), stream.size()));
+    Image image(Image::YUV420, Image::TOP_LEFT);
+    if (!decoder.decode(image)) {
+        ASSERT_TRUE(decoder.flush());
+        ASSERT_TRUE(decoder.decode(image));
+    }
+    ASSERT_EQ(image.getSize(), Size(162, 122));
+    for (int y = 0; y < 122; ++y) {
+        for (int x = 0; x < 162; ++x) {
+            ASSERT_EQ(image.getBaseAddress(0)[y * image.getStride(0) + x],
+                      expected[std::min(y, 120) * 161 + std::min(x, 160)]);
+        }
+    }
+}
+
 TEST(H264Decoder, ReversesAGroupTooLongToHoldAtOnce) {
     const Clip clip({.format = "h264",
                      .width = 32,
