@@ -20,7 +20,8 @@ public:
         NEED_MORE_DATA = 5,  ///< From `write` only.
     };
 
-    /// Frames are brought to `size` by taking the nearest pixel; 0 x 0 leaves them as they are.
+    /// Frames are brought to `size` by taking the nearest pixel; 0 x 0 leaves them as they are,
+    /// and what the encoder makes of one whose size has changed in midstream is its own affair.
     VideoTranscoder(VideoDecoder* decoder, VideoEncoder* encoder, const Size& size = Size(0, 0))
         : _decoder(decoder), _encoder(encoder), _size(size) {}
 

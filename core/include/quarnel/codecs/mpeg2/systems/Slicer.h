@@ -14,8 +14,10 @@ namespace quarnel::codecs::mpeg2 {
 
 /// Cuts a transport stream of one program into slices that each play alone: a slice begins with
 /// the tables and an access point of the MPEG-2 or H.264 video. What comes before the first access
-/// point is dropped. Where PES packets are not cut at pictures, the slicer cuts them, and the
-/// video's no longer state a length; the first two may stay whole, whatever they hold.
+/// point is dropped. The B pictures that lead an open group lean on the slice before, so a slice
+/// that is played alone lacks them: as many as stand between two other pictures. Where PES packets
+/// are not cut at pictures, the slicer cuts them, and the video's no longer state a length; the
+/// first two may stay whole, whatever they hold.
 ///
 /// `read` a chunk and `write` until the answer is `NEED_MORE_DATA`. No whole transport packet is
 /// then held back, and of video that is cut at most four bytes, with which an access point may
