@@ -7,15 +7,13 @@ namespace quarnel::vision {
 using enum VideoSource::StatusEnum;
 using std::chrono::steady_clock;
 
-FramePump::FramePump(VideoTimes& times, codecs::VideoDecoder& decoder)
-    : _times(times), _decoder(decoder) {
+FramePump::FramePump(VideoTimes& times, codecs::VideoDecoder& decoder,
+                     codecs::PictureWatch::FindWhole findWhole)
+    : _times(times), _decoder(decoder), _findWhole(std::move(findWhole)) {
     restart({});
 }
 
 void FramePump::restart(ByteRange range) {
-    const unsigned int framesToSkip = _decoder.getFramesToSkip();
-    _decoder.reset();
-    _decoder.setFramesToSkip(framesToSkip);
     _timestamp.reset();
     _waiting.reset();
     _decodedFrames = 0;
@@ -25,9 +23,20 @@ void FramePump::restart(ByteRange range) {
     _endStatus = END_OF_STREAM;
     _codec = codecs::CodecGuard(_times.codec());
     _watch = codecs::Timeline::Watch();
+    _pictures.emplace(_times.codec(), _findWhole);
+    _nextBeginning.reset();
+    _waitingPacket = {};
+    _isDamaged = false;
     _knownEnd = _times.fileSize();
     _growthTime.reset();
-    _packets.emplace(_times.packets(range.start, codecs::DirectionEnum::FORWARD));
+    openAt(range.start);
+}
+
+void FramePump::openAt(std::uint64_t offset) {
+    const unsigned int framesToSkip = _decoder.getFramesToSkip();
+    _decoder.reset();
+    _decoder.setFramesToSkip(framesToSkip);
+    _packets.emplace(_times.packets(offset, codecs::DirectionEnum::FORWARD));
 }
 
 FramePump::StatusEnum FramePump::next(Image& image) {
@@ -66,7 +75,10 @@ FramePump::StatusEnum FramePump::decode(Image& image) {
     ++_decodedFrames;
     std::uint64_t timestamp = 0;
     _timestamp.reset();
-    if (_decoder.getImageTimestamp(timestamp)) _timestamp = timestamp;
+    if (_decoder.getImageTimestamp(timestamp)) {
+        _timestamp = timestamp;
+        _isDamaged = _pictures->isDamaged(timestamp);
+    }
     return SUCCESS;
 }
 
@@ -77,6 +89,13 @@ FramePump::StatusEnum FramePump::feed() {
         return _endStatus;
     }
 
+    if (const auto [packet, time] = std::exchange(_waitingPacket, {}); packet) {
+        return give(*packet, time);
+    }
+    if (_nextBeginning) {
+        openAt(*std::exchange(_nextBeginning, std::nullopt));
+        _pictures->beginAnew();
+    }
     const codecs::mpeg2::PESPacket* packet = _packets->next();
     if (!packet) {
         // The file may have grown since, so only what was there before a second try has failed.
@@ -96,10 +115,30 @@ FramePump::StatusEnum FramePump::feed() {
         return drain() ? SUCCESS : DECODE_ERROR;
     }
 
+    std::optional<std::uint64_t> time;
+    const bool isAfterLoss = _packets->isAfterLoss();
     if (beginsPicture) {
-        _decoder.setImageTimestamp(_times.follow(*packet, _packets->offset(), _watch));
+        time = _times.follow(*packet, *_packets, !_pictures->hasLost() && !isAfterLoss, _watch);
     }
-    Buffer& payload = *packet->getPayload();
+    _pictures->follow(*packet, _packets->offset(), time, isAfterLoss);
+
+    // After a gap a decoder would show pictures out of order, and MPEG-2 lean on the wrong ones.
+    const bool isMPEG2 = _times.codec() == codecs::VideoCodec::MPEG2;
+    if (isMPEG2 ? _pictures->lacksReference() : _pictures->followsGap()) {
+        if (isMPEG2) {
+            _nextBeginning = _packets->offset();
+        } else {
+            _waitingPacket = {packet, time};
+        }
+        return drain() ? SUCCESS : DECODE_ERROR;
+    }
+    return give(*packet, time);
+}
+
+FramePump::StatusEnum FramePump::give(const codecs::mpeg2::PESPacket& packet,
+                                      std::optional<std::uint64_t> time) {
+    if (time) _decoder.setImageTimestamp(*time);
+    Buffer& payload = *packet.getPayload();
     const bool taken = payload.getLength() == 0 || _decoder.read(payload, payload.getLength());
     return taken ? SUCCESS : DECODE_ERROR;
 }

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <optional>
 
+#include "core/src/codecs/mpeg2/systems/files/PictureWatch.h"
 #include "core/src/codecs/stream/CodecGuard.h"
 #include "core/src/vision/VideoTimes.h"
 #include "quarnel/codecs/VideoDecoder.h"
@@ -19,7 +20,8 @@ public:
     using StatusEnum = VideoSource::StatusEnum;
 
     /// Stands at the start of the input. The times and the decoder are borrowed.
-    FramePump(VideoTimes& times, codecs::VideoDecoder& decoder);
+    FramePump(VideoTimes& times, codecs::VideoDecoder& decoder,
+              codecs::PictureWatch::FindWhole findWhole);
 
     /// Forgets all that was read, and goes on with the pictures that begin in `range`. The decoder
     /// keeps its number of frames to skip.
@@ -33,6 +35,8 @@ public:
     StatusEnum fill(Image& image);
     /// Of the frame that `next` gave last, if it had one and no restart has come since.
     std::optional<std::uint64_t> timestamp() const { return _timestamp; }
+    /// Whether a loss of packets shows in that frame.
+    bool isDamaged() const { return _isDamaged; }
     /// Whether the file has grown since its last frames were taken from the decoder.
     bool hasEndedEarly() {
         return _isDrained && _endStatus == StatusEnum::END_OF_STREAM && !_waiting &&
@@ -46,24 +50,34 @@ public:
     }
 
 private:
+    void openAt(std::uint64_t offset);
     StatusEnum decode(Image& image);
     StatusEnum deliver(Image& image);
+    StatusEnum give(const codecs::mpeg2::PESPacket& packet, std::optional<std::uint64_t> time);
     bool isGrowing();
     StatusEnum feed();
     bool drain();
 
     VideoTimes& _times;
     codecs::VideoDecoder& _decoder;
+    codecs::PictureWatch::FindWhole _findWhole;
     std::optional<codecs::PacketReader> _packets;  ///< Never empty.
     bool _isDrained = false;
     StatusEnum _endStatus = StatusEnum::END_OF_STREAM;
     codecs::CodecGuard _codec;
     codecs::Timeline::Watch _watch;
+    std::optional<codecs::PictureWatch> _pictures;  ///< Never empty.
+    std::optional<std::uint64_t> _nextBeginning;    ///< Where the decoder begins anew after a loss.
     std::uint64_t _start = 0;
     std::uint64_t _end = codecs::kEndOfFile;
     std::uint64_t _knownEnd = 0;                                       ///< Of the file.
     std::optional<std::chrono::steady_clock::time_point> _growthTime;  ///< When that last moved.
     std::optional<std::uint64_t> _timestamp;
+    struct {
+        const codecs::mpeg2::PESPacket* packet = nullptr;
+        std::optional<std::uint64_t> time;  ///< Of the picture that begins in it.
+    } _waitingPacket;                       ///< Until the pictures before it are shown.
+    bool _isDamaged = false;
     std::uint64_t _decodedFrames = 0;  ///< Since the last restart.
     std::optional<Image> _waiting;     ///< The frame that did not fit.
 };

@@ -70,12 +70,16 @@ class OpenFile {
 public:
     OpenFile(StreamSurvey survey, codecs::VideoDecoder& decoder, AccessPointCache& accessPoints)
         : _survey(std::move(survey)),
-          _frames(_survey.times(), decoder),
+          _frames(_survey.times(), decoder,
+                  [this](std::uint64_t offset) { return _survey.findWhole(offset); }),
           _accessPoints(accessPoints),
           _wholeFrom(_survey.wholeFrom(0)) {}
 
+    OpenFile(const OpenFile&) = delete;
+
     const StreamSurvey& survey() const { return _survey; }
     const Bounds& bounds() const { return _bounds; }
+    bool frameHasErrors() const { return _frames.isDamaged(); }
 
     /// A frame's time is a whole number of ticks, which a product in floating point may just miss.
     bool toTimestamp(std::uint64_t& timestamp, double seconds) const {
@@ -313,6 +317,10 @@ unsigned int MPEG2TSVideoSource::getTimestampTicksPerSecond() const {
 
 unsigned int MPEG2TSVideoSource::getTimestampTicksPerFrame() const {
     return isInitialized() ? _state->file->survey().ticksPerFrame() : 0;
+}
+
+bool MPEG2TSVideoSource::frameHasErrors() const {
+    return _state->file && _state->file->frameHasErrors();
 }
 
 StatusEnum MPEG2TSVideoSource::getNextImage(Image& image, std::uint64_t& timestamp, int skip) {

@@ -149,6 +149,18 @@ std::uint64_t StreamSurvey::wholeFrom(std::uint64_t offset) {
     return accessPoint ? accessPoint->time : 0;
 }
 
+std::optional<codecs::PictureWatch::Recovery> StreamSurvey::findWhole(std::uint64_t offset) {
+    while (_indexer->getNextAccessPoint(offset, offset)) {
+        const auto accessPoint = _times->find(offset, FORWARD);
+        if (!accessPoint) break;
+        if (const auto time = rightFrom(*accessPoint)) {
+            return codecs::PictureWatch::Recovery{*time, accessPoint->offset};
+        }
+        offset = accessPoint->offset + 1;
+    }
+    return std::nullopt;
+}
+
 std::shared_ptr<codecs::ByteSource> StreamSurvey::openVideo() const {
     return _movingVideo->follow(codecs::ByteSource::open(_fileName, _sliced), _video.pid);
 }

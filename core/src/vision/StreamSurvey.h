@@ -7,6 +7,7 @@
 #include <string>
 
 #include "core/src/codecs/mpeg2/systems/files/MovingVideo.h"
+#include "core/src/codecs/mpeg2/systems/files/PictureWatch.h"
 #include "core/src/vision/VideoTimes.h"
 #include "quarnel/codecs/VideoFileIndexer.h"
 #include "quarnel/vision/MPEG2TSVideoSource.h"
@@ -52,6 +53,8 @@ public:
     /// When the first picture is shown that is right if decoding begins at the offset. Those that
     /// lead it lean on missing ones, which an MPEG-2 decoder notices by itself.
     std::uint64_t wholeFrom(std::uint64_t offset);
+    /// The next access point from which decoding comes right, with the time from which it is.
+    std::optional<codecs::PictureWatch::Recovery> findWhole(std::uint64_t offset);
 
 private:
     std::shared_ptr<codecs::ByteSource> openVideo() const;

@@ -15,9 +15,12 @@ std::optional<codecs::VideoCodec> codecOf(const codecs::mpeg2::PESPacket& packet
     return codecs::findCodec(*packet.getPayload());
 }
 
-codecs::Timeline::Packet timesOf(const codecs::mpeg2::PESPacket& packet, std::uint64_t offset) {
+/// `isNext` says that none is missing before the packet.
+codecs::Timeline::Packet timesOf(const codecs::mpeg2::PESPacket& packet,
+                                 const codecs::PacketReader& reader, bool isNext) {
     const std::uint64_t shown = packet.getPresentationTimestamp();
-    return {packet.hasDecodingTimestamp() ? packet.getDecodingTimestamp() : shown, shown, offset};
+    return {packet.hasDecodingTimestamp() ? packet.getDecodingTimestamp() : shown, shown,
+            reader.offset(), isNext, reader.isSequenceStart()};
 }
 
 }  // namespace
@@ -68,14 +71,15 @@ std::uint64_t VideoTimes::findOtherCodec() const {
     return codecs::kEndOfFile;
 }
 
-std::uint64_t VideoTimes::follow(const codecs::mpeg2::PESPacket& packet, std::uint64_t offset,
+std::uint64_t VideoTimes::follow(const codecs::mpeg2::PESPacket& packet,
+                                 const codecs::PacketReader& reader, bool isNext,
                                  codecs::Timeline::Watch& watch) {
-    const codecs::Timeline::Packet times = timesOf(packet, offset);
+    const codecs::Timeline::Packet times = timesOf(packet, reader, isNext);
     if (const auto jump = watch.follow(times)) {
         _timeline.noteJoin([this](auto from, auto direction) { return open(from, direction); },
                            *jump);
     }
-    return timeAt(times.shown, offset);
+    return timeAt(times.shown, times.offset);
 }
 
 /// Pictures that lead the first may be from before 0.
@@ -128,9 +132,11 @@ codecs::Timeline::Reader VideoTimes::open(std::uint64_t from,
                                           codecs::DirectionEnum direction) const {
     const auto reader = std::make_shared<codecs::PacketReader>(packets(from, direction));
     return [reader, end = _end]() -> std::optional<codecs::Timeline::Packet> {
+        bool isNext = true;
         while (const codecs::mpeg2::PESPacket* packet = reader->next()) {
             if (reader->offset() >= end) break;
-            if (packet->hasPresentationTimestamp()) return timesOf(*packet, reader->offset());
+            isNext &= !reader->isAfterLoss();
+            if (packet->hasPresentationTimestamp()) return timesOf(*packet, *reader, isNext);
         }
         return std::nullopt;
     };

@@ -43,9 +43,10 @@ public:
     /// Of the first packet, and of the picture that is shown last.
     std::uint64_t first() const { return _first; }
     std::uint64_t last() const { return _last; }
-    /// Of a packet with a time that was read after those that `watch` has seen.
-    std::uint64_t follow(const codecs::mpeg2::PESPacket& packet, std::uint64_t offset,
-                         codecs::Timeline::Watch& watch);
+    /// Of a packet with a time that `reader` gave last, after those that `watch` has seen. `isNext`
+    /// says that none is missing between them.
+    std::uint64_t follow(const codecs::mpeg2::PESPacket& packet, const codecs::PacketReader& reader,
+                         bool isNext, codecs::Timeline::Watch& watch);
     /// For a time as it stands in the stream, below the first: that of the first such place.
     std::uint64_t countOn(std::uint64_t pts) const;
 

@@ -61,6 +61,11 @@ public:
                                    std::uint64_t target) override;
     StatusEnum getImageAtTime(Image& image, std::uint64_t& timestamp, double seconds) override;
 
+    /// Whether packets are missing from the frame that was given last, or from one that it may lean
+    /// on. Such a frame is a `SUCCESS`, since most of it may be right. A loss of a multiple of 16
+    /// packets goes unnoticed.
+    bool frameHasErrors() const;
+
 private:
     struct State;
     std::unique_ptr<State> _state;

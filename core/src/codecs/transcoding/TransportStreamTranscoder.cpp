@@ -3,9 +3,13 @@
 #include <algorithm>
 #include <map>
 #include <optional>
+#include <utility>
 
+#include "core/src/codecs/mpeg2/systems/files/PictureWatch.h"
 #include "core/src/codecs/mpeg2/systems/transport/PacketSupply.h"
+#include "core/src/codecs/mpeg2/systems/transport/TransportState.h"
 #include "core/src/codecs/stream/CodecGuard.h"
+#include "core/src/codecs/transcoding/EndOfVideo.h"
 #include "quarnel/codecs/mpeg2/systems/TransportStreamDecoder.h"
 #include "quarnel/codecs/mpeg2/systems/TransportStreamEncoder.h"
 
@@ -85,8 +89,8 @@ public:
         unsigned short pid;
         std::uint64_t offset;
         while (PESPacket* packet = _pool.decode(_demultiplexer, pid, offset)) {
-            const Status status =
-                packet->isVideo() ? transcodeVideo(out, *packet, pid) : pack(out, *packet, pid);
+            const Status status = packet->isVideo() ? transcodeVideo(out, *packet, pid, offset)
+                                                    : pack(out, *packet, pid);
             if (status != SUCCESS) return status;
         }
         _meter.addOutput(out.getLength() - before);
@@ -101,7 +105,8 @@ public:
     std::optional<unsigned int> rate() const { return _meter.rate(); }
 
 private:
-    Status transcodeVideo(Buffer& out, const PESPacket& packet, unsigned short pid) {
+    Status transcodeVideo(Buffer& out, const PESPacket& packet, unsigned short pid,
+                          std::uint64_t offset) {
         Buffer& payload = *packet.getPayload();
         if (payload.getLength() == 0) return SUCCESS;
         if (!_codec.admits(payload, packet.hasPresentationTimestamp())) {
@@ -109,10 +114,36 @@ private:
         }
         _videoPID = pid;
         _videoStreamID = packet.getStreamID();
+        if (const Status status = noticeLoss(out, packet, offset)) return status;
         const auto status =
             _video.read(payload, payload.getLength(), packet.getPresentationTimestamp(),
                         packet.hasPresentationTimestamp());
         return status == VideoTranscoder::SUCCESS ? writePictures(out) : VIDEO_TRANSCODER_ERROR;
+    }
+
+    /// After lost pictures the decoder would show others out of order, and one of MPEG-2 lean on
+    /// wrong ones.
+    Status noticeLoss(Buffer& out, const PESPacket& packet, std::uint64_t offset) {
+        codecs::VideoDecoder* const decoder = _video.getVideoDecoder();
+        if (!decoder) return SUCCESS;
+        const bool isMPEG2 = dynamic_cast<mpeg2::VideoDecoder*>(decoder);
+        if (!_pictures) _pictures.emplace(isMPEG2 ? VideoCodec::MPEG2 : VideoCodec::H264);
+        const std::uint64_t losses = countLosses(_demultiplexer);
+        const std::optional<std::uint64_t> pts =
+            packet.hasPresentationTimestamp() ? std::optional(packet.getPresentationTimestamp())
+                                              : std::nullopt;
+        _pictures->follow(packet, offset, pts, losses != std::exchange(_losses, losses));
+        if (!(isMPEG2 ? _pictures->lacksReference() : _pictures->followsGap())) return SUCCESS;
+
+        if (!endVideo(*decoder)) return VIDEO_TRANSCODER_ERROR;
+        const Status status = writePictures(out);
+        if (isMPEG2) {
+            const unsigned int framesToSkip = decoder->getFramesToSkip();
+            decoder->reset();
+            decoder->setFramesToSkip(framesToSkip);
+            _pictures->beginAnew();
+        }
+        return status;
     }
 
     Status writePictures(Buffer& out) {
@@ -143,6 +174,8 @@ private:
     TransportStreamDecoder _demultiplexer;
     TransportStreamEncoder _multiplexer;
     CodecGuard _codec;
+    std::optional<PictureWatch> _pictures;  ///< From the first picture on.
+    std::uint64_t _losses = 0;
     RateMeter _meter;
     unsigned short _videoPID = 0;
     unsigned char _videoStreamID = 0;

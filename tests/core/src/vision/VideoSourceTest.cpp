@@ -4,6 +4,7 @@
 #include <cmath>
 #include <fstream>
 #include <functional>
+#include <utility>
 
 #include "quarnel/base/SlicedFile.h"
 #include "quarnel/codecs/mpeg2/video/VideoDecoder.h"
@@ -20,6 +21,7 @@ namespace {
 
 using enum VideoSource::StatusEnum;
 using test::Clip;
+using test::ClipRecipe;
 
 constexpr std::uint64_t kClockPeriod = std::uint64_t{1} << 33;
 
@@ -253,6 +255,20 @@ void joinPictures(test::Bytes& stream) {
     }
 }
 
+/// Leaves the times of decoding out, as some multiplexers do.
+test::Bytes withoutDecodingTimes(test::Bytes stream) {
+    for (std::size_t at = 0; at < stream.size(); at += 188) {
+        std::uint8_t* const packet = &stream[at];
+        if ((packet[1] & 0x5F) != 0x41 || packet[2] != 0) continue;  // begins no picture of PID 256
+        std::uint8_t* const header = packet + (packet[3] & 0x20 ? 5 + packet[4] : 4);
+        if (header[7] >> 6 != 3) continue;
+        header[7] &= 0xBF;
+        header[9] = 0x20 | (header[9] & 0x0F);
+        std::fill_n(header + 14, 5, 0xFF);
+    }
+    return stream;
+}
+
 TEST(VideoSource, SeeksInSlowVideo) {
     for (const char* const codec : {"mpeg2video", "libx264"}) {
         const Clip clip({.video = codec,
@@ -279,14 +295,79 @@ TEST(VideoSource, SeeksInSlowVideo) {
 
 TEST(VideoSource, KeepsTheTimesOfARecordingThatPauses) {
     for (const char* const codec : {"mpeg2video", "libx264"}) {
-        const Clip clip({.video = codec,
-                         .frames = 100,
-                         .bFrames = 2,
-                         .options = "-vf setpts=PTS+floor(N/50)*70/TB -fps_mode passthrough"});
-        Player player(clip.path());
+        for (const int bFrames : {0, 2}) {
+            const Clip clip({.video = codec,
+                             .frames = 100,
+                             .bFrames = bFrames,
+                             .options = "-vf setpts=PTS+floor(N/50)*70/TB -fps_mode passthrough"});
+            Player player(clip.path());
+            ASSERT_EQ(player.source.initialize(), SUCCESS);
+            EXPECT_DOUBLE_EQ(player.source.getDurationSeconds(), 99 / 25.0 + 70);
+            expectTimesOfFFprobe(player.readToEnd(), clip.path(), "v:0");
+
+            const Clip plain(withoutDecodingTimes(clip.bytes()));
+            Player simple(plain.path());
+            ASSERT_EQ(simple.source.initialize(), SUCCESS);
+            const Frames all = simple.readToEnd();
+            expectTimesOfFFprobe(all, clip.path(), "v:0");
+            expectSeeksToGive(all, simple);
+        }
+    }
+}
+
+TEST(VideoSource, CountsOnWhereJoinedRecordingsOverlapByAFrame) {
+    for (const char* const codec : {"mpeg2video", "libx264"}) {
+        for (const int bFrames : {0, 2}) {
+            for (const char* const offset : {"1.92", "1.96", "2"}) {
+                const ClipRecipe recipe{.video = codec, .frames = 50, .bFrames = bFrames};
+                ClipRecipe later = recipe;
+                later.options = std::string("-output_ts_offset ") + offset;
+                test::Bytes bytes = Clip(recipe).bytes();
+                const test::Bytes added = Clip(later).bytes();
+                bytes.insert(bytes.end(), added.begin(), added.end());
+                const Clip joined(bytes);
+                Player player(joined.path());
+                ASSERT_EQ(player.source.initialize(), SUCCESS);
+                EXPECT_DOUBLE_EQ(player.source.getDurationSeconds(), 99 / 25.0);
+                const Frames all = player.readToEnd();
+                ASSERT_EQ(all.size(), 100u);
+                for (std::size_t i = 1; i < all.size(); ++i) {
+                    EXPECT_EQ(all[i].timestamp, all[0].timestamp + 3600 * i) << codec << offset;
+                }
+            }
+        }
+    }
+}
+
+TEST(VideoSource, KeepsOrderAfterLostPacketsAndTellsWhichFramesTheyHarm) {
+    for (const char* const codec : {"mpeg2video", "libx264"}) {
+        const Clip whole({.video = codec, .frames = 200, .keyInterval = 25, .bFrames = 2});
+        Player player(whole.path());
         ASSERT_EQ(player.source.initialize(), SUCCESS);
-        EXPECT_DOUBLE_EQ(player.source.getDurationSeconds(), 99 / 25.0 + 70);
-        expectTimesOfFFprobe(player.readToEnd(), clip.path(), "v:0");
+        const Frames all = player.readToEnd();
+        for (const int lost : {3, 20, 190}) {
+            SCOPED_TRACE(testing::Message() << codec << " " << lost);
+            test::Bytes bytes = whole.bytes();
+            const auto middle = bytes.begin() + bytes.size() / 188 / 2 * 188;
+            bytes.erase(middle, middle + lost * 188);
+            const Clip cut(bytes);
+            Player cutPlayer(cut.path());
+            ASSERT_EQ(cutPlayer.source.initialize(), SUCCESS);
+            int harmed = 0;
+            std::uint64_t last = 0;
+            while (cutPlayer.source.getNextImage(cutPlayer.image, cutPlayer.timestamp, 0) ==
+                   SUCCESS) {
+                const Frame frame = cutPlayer.frame();
+                EXPECT_GT(frame.timestamp, std::exchange(last, frame.timestamp));
+                harmed += cutPlayer.source.frameHasErrors();
+                if (!cutPlayer.source.frameHasErrors()) {
+                    EXPECT_EQ(std::ranges::count(all, frame), 1) << frame.timestamp;
+                }
+            }
+            EXPECT_EQ(last, all.back().timestamp);
+            EXPECT_GT(harmed, 0);
+            EXPECT_LE(harmed, 30);
+        }
     }
 }
 

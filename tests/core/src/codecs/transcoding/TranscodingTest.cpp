@@ -136,6 +136,32 @@ TEST_F(Transcoding, ATransportStreamKeepsItsTimesAndItsMetadata) {
     EXPECT_NEAR(byteRate, result.bytes().size() / 6.0, byteRate * 0.15);
 }
 
+TEST_F(Transcoding, PicturesStayInOrderAfterLostPackets) {
+    struct : PlanarDecoder {
+        bool decode(Image& image) override {
+            const bool isDecoded = PlanarDecoder::decode(image);
+            if (isDecoded) getImageTimestamp(times.emplace_back());
+            return isDecoded;
+        }
+        std::vector<std::uint64_t> times;
+    } watched;
+    watched.initialize();
+    VideoTranscoder watchedVideo(&watched, &encoder, Size(88, 72));
+    TransportStreamTranscoder transcoder(&watchedVideo);
+    ASSERT_TRUE(transcoder.initialize());
+
+    Bytes stream = test::Clip({.video = "mpeg2video", .frames = 150, .bFrames = 2}).bytes();
+    for (const std::size_t packet : {400, 200}) {
+        const auto lost = stream.begin() + packet * 188;
+        stream.erase(lost, lost + 75 * 188);
+    }
+    ASSERT_EQ(transcoder.transcode(out, stream.data(), stream.size()),
+              TransportStreamTranscoder::SUCCESS);
+    ASSERT_EQ(transcoder.finish(out), TransportStreamTranscoder::SUCCESS);
+    EXPECT_GT(watched.times.size(), 75u);
+    EXPECT_TRUE(std::ranges::is_sorted(watched.times));
+}
+
 TEST_F(Transcoding, TheByteRateIsThatOfTheRecordingThatWasJoinedOn) {
     TransportStreamTranscoder transcoder(&video);
     ASSERT_TRUE(transcoder.initialize());

@@ -85,6 +85,8 @@ protected:
     TransportState& state() { return *_state; }
 
 private:
+    friend std::uint64_t countLosses(const TransportDemultiplexer& demultiplexer);
+
     virtual bool take(std::span<const std::uint8_t> chunk) = 0;
     virtual DecodeStatusEnum next(DecodedTypeEnum& type, unsigned short& pid,
                                   std::uint64_t& offset) = 0;

@@ -1,6 +1,12 @@
 #include "core/src/codecs/mpeg2/systems/files/PacketReader.h"
 
+#include <algorithm>
+#include <array>
+
 #include "core/src/codecs/mpeg2/systems/transport/TransportPacket.h"
+#include "core/src/codecs/mpeg2/systems/transport/TransportState.h"
+#include "core/src/codecs/stream/CodecGuard.h"
+#include "core/src/codecs/stream/StartCodes.h"
 #include "quarnel/codecs/mpeg2/systems/ProgramReverseStreamDecoder.h"
 #include "quarnel/codecs/mpeg2/systems/ProgramStreamDecoder.h"
 #include "quarnel/codecs/mpeg2/systems/TransportReverseStreamDecoder.h"
@@ -38,8 +44,11 @@ PacketReader::PacketReader(std::shared_ptr<ByteSource> source, Container contain
 }
 
 const PESPacket* PacketReader::next(std::uint64_t limit) {
+    _lossesBefore = _losses;
     for (;;) {
         if (const PESPacket* packet = _transport ? decodeTransport() : decodeProgram()) {
+            if (_transport) _losses = countLosses(*_transport);
+            _packet = packet;
             return packet;
         }
         if (_amount >= limit) return nullptr;
@@ -50,6 +59,23 @@ const PESPacket* PacketReader::next(std::uint64_t limit) {
         };
         if (bytes.empty() || !(_transport ? feed(_transport) : feed(_program))) return nullptr;
     }
+}
+
+bool PacketReader::isSequenceStart() const {
+    constexpr int kDelimiter = 9, kSequenceParameterSet = 7;
+    constexpr unsigned int kReach = 32;
+    const Buffer& payload = *_packet->getPayload();
+    const auto codec = findCodec(payload);
+    if (codec != VideoCodec::H264) return codec == VideoCodec::MPEG2;
+
+    std::array<std::uint8_t, kReach> start{};
+    payload.peek(start.data(), std::min<unsigned int>(kReach, payload.getLength()));
+    for (auto at = findStartCode(start); at && *at + kStartCodeLength < start.size();
+         at = findStartCode(start, *at + 1)) {
+        const int type = start[*at + kStartCodeLength] & 0x1F;
+        if (type != kDelimiter) return type == kSequenceParameterSet;
+    }
+    return false;
 }
 
 const PESPacket* PacketReader::decodeTransport() {

@@ -27,6 +27,10 @@ public:
 
     /// Of the packet that was given last.
     std::uint64_t offset() const { return _offset; }
+    /// Whether parts of the stream are missing, in that packet or before it.
+    bool isAfterLoss() const { return _losses != _lossesBefore; }
+    /// Whether that packet begins with the header of an MPEG-2 or H.264 sequence.
+    bool isSequenceStart() const;
     std::optional<unsigned short> pid() const { return _pid; }
     /// How far the source has been read.
     std::uint64_t position() const { return _chunks.position(); }
@@ -41,6 +45,9 @@ private:
     std::uint64_t _amount = 0;
     std::optional<unsigned short> _pid;
     std::uint64_t _offset = 0;
+    const mpeg2::PESPacket* _packet = nullptr;
+    std::uint64_t _losses = 0;
+    std::uint64_t _lossesBefore = 0;  ///< The packet that was given last.
     mpeg2::PacketSupply _pool;
     std::unique_ptr<mpeg2::TransportDemultiplexer> _transport;  ///< Either this or the next.
     std::unique_ptr<mpeg2::ProgramDemultiplexer> _program;

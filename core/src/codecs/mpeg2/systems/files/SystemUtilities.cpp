@@ -161,6 +161,9 @@ public:
 
     /// Of the packet that was given last.
     std::uint64_t decodingTime() const { return _decodingTime; }
+    /// Whether the stream says that none is missing before it.
+    bool isNext() const { return _isNext; }
+    bool isSequenceStart() const { return _packets && _packets->isSequenceStart(); }
     std::uint64_t amountRead() const { return _clock ? _clock->amount() : _packets->amount(); }
 
 private:
@@ -173,7 +176,9 @@ private:
     }
 
     bool nextPacket(std::uint64_t& pts, std::uint64_t& offset, std::uint64_t limit) {
+        _isNext = _file._systemType == TRANSPORT_STREAM;
         while (const PESPacket* packet = _packets->next(limit)) {
+            _isNext = _isNext && !_packets->isAfterLoss();
             if (!packet->hasPresentationTimestamp()) continue;
             pts = packet->getPresentationTimestamp();
             _decodingTime = packet->hasDecodingTimestamp() ? packet->getDecodingTimestamp() : pts;
@@ -188,6 +193,7 @@ private:
     std::optional<ClockReader> _clock;  ///< Either this or the next.
     std::optional<PacketReader> _packets;
     std::uint64_t _decodingTime = 0;
+    bool _isNext = false;
 };
 
 std::shared_ptr<ByteSource> SystemUtilities::openForSearch() const {
@@ -297,7 +303,9 @@ const Timeline& SystemUtilities::timeline() const {
             std::uint64_t pts, offset;
             const bool found = scanner->next(pts, offset, left);
             left -= std::min(left, scanner->amountRead() - before);
-            return found ? std::optional(Timeline::Packet{scanner->decodingTime(), pts, offset})
+            return found ? std::optional(Timeline::Packet{scanner->decodingTime(), pts, offset,
+                                                          scanner->isNext(),
+                                                          scanner->isSequenceStart()})
                          : std::nullopt;
         };
     };

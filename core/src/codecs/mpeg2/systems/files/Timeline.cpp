@@ -45,16 +45,28 @@ std::int64_t distanceBetween(std::uint64_t from, std::uint64_t to, std::uint64_t
 auto Timeline::Watch::follow(const Packet& packet) -> std::optional<Jump> {
     const auto last = std::exchange(_last, packet);
     if (!last) {
-        _latest = packet.shown;
+        _latest = _settled = packet.shown;
         return std::nullopt;
     }
     const std::int64_t step = distanceBetween(last->time, packet.time, _range);
     const bool isSlow = step > 0 && step < kMostReordered * _step;
-    const bool isJoin =
-        isJump(step) && !isSlow && !isPause(step, distanceBetween(last->time, _latest, _range));
+    const bool isPaused =
+        step > 0 && (packet.isNext || isPause(step, distanceBetween(last->time, _latest, _range)));
+    // Some encoders repeat the header before every picture.
+    const bool isOverlap = packet.isSequenceStart && !last->isSequenceStart &&
+                           packet.offset != last->offset &&
+                           distanceBetween(packet.shown, _latest, _range) >= 0;
+    // Slow video without times of decoding goes back further than most.
+    const bool isReordered = packet.time == packet.shown &&
+                             distanceBetween(_settled, packet.shown, _range) > 0 &&
+                             distanceBetween(packet.shown, _latest, _range) > 0;
+    const bool isJoin = isOverlap || (isJump(step) && !isSlow && !isPaused && !isReordered);
     // After the first two pictures of slow video, the others come as late.
     _step = isJoin && step > 0 ? step / kMostReordered + 1 : step;
-    if (isJoin || distanceBetween(_latest, packet.shown, _range) > 0) _latest = packet.shown;
+    if (isJoin || distanceBetween(_latest, packet.shown, _range) > 0) {
+        _settled = std::exchange(_latest, packet.shown);
+        if (isJoin) _settled = _latest;
+    }
     return isJoin ? std::optional(Jump{*last, packet}) : std::nullopt;
 }
 
@@ -182,8 +194,13 @@ auto Timeline::findJump(const Open& open, Packet before, Packet after) const
         }
     }
     const std::int64_t step = distance(before.time, after.time);
-    const bool isJoin =
-        isJump(step) && !isPause(step, timesNear(open, before, after.offset, REVERSE).back());
+    const auto isPaused = [&] {
+        const Reader read = open(before.offset, FORWARD);
+        const auto next = read() ? read() : std::nullopt;
+        return (next == after && next->isNext) ||
+               isPause(step, timesNear(open, before, after.offset, REVERSE).back());
+    };
+    const bool isJoin = isJump(step) && !(step > 0 && isPaused());
     return isJoin ? std::optional(Jump{before, after}) : std::nullopt;
 }
 

@@ -28,8 +28,12 @@ public:
         std::uint64_t time;   ///< When it is decoded, as that rises from packet to packet.
         std::uint64_t shown;  ///< When its picture is.
         std::uint64_t offset;
+        bool isNext = false;           ///< The stream says that none is missing before it.
+        bool isSequenceStart = false;  ///< Which all before it in a recording are shown before.
 
-        bool operator==(const Packet&) const = default;
+        bool operator==(const Packet& other) const {
+            return time == other.time && shown == other.shown && offset == other.offset;
+        }
     };
     /// Two neighbours.
     struct Jump {
@@ -46,8 +50,9 @@ public:
     private:
         std::uint64_t _range;
         std::optional<Packet> _last;
-        std::uint64_t _latest = 0;  ///< Of the times at which pictures are shown.
-        std::int64_t _step = 0;     ///< Between the last two; that of slow video may be minutes.
+        std::uint64_t _latest = 0;   ///< Of the times at which pictures are shown.
+        std::uint64_t _settled = 0;  ///< The latest before that one. Others may come in between.
+        std::int64_t _step = 0;      ///< Between the last two; that of slow video may be minutes.
     };
 
     /// Pictures are decoded in another order than they are shown, but stay among so many packets.

@@ -26,6 +26,7 @@ public:
     static constexpr std::size_t kHeaderLength = 4;
     static constexpr std::size_t kCapacity = kSize - kHeaderLength;
     static constexpr std::uint8_t kSyncByte = 0x47;
+    static constexpr std::uint8_t kErrorFlag = 0x80;
     static constexpr std::uint8_t kUnitStartFlag = 0x40;
     static constexpr std::uint8_t kAdaptationFlag = 0x20;
     static constexpr std::uint8_t kPayloadFlag = 0x10;
@@ -34,6 +35,7 @@ public:
 
     bool hasSyncByte() const { return _bytes[0] == kSyncByte; }
     std::uint16_t pid() const { return (_bytes[1] << 8 | _bytes[2]) & kPIDMask; }
+    bool hasErrors() const { return _bytes[1] & kErrorFlag; }
     bool startsUnit() const { return _bytes[1] & kUnitStartFlag; }
     bool hasAdaptationField() const { return _bytes[3] & kAdaptationFlag; }
     bool hasPayload() const { return _bytes[3] & kPayloadFlag; }

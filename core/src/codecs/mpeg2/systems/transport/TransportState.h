@@ -6,6 +6,7 @@
 #include "core/src/codecs/mpeg2/systems/transport/PacketPool.h"
 #include "core/src/codecs/mpeg2/systems/transport/ProgramDirectory.h"
 #include "quarnel/codecs/mpeg2/systems/AdaptationField.h"
+#include "quarnel/codecs/mpeg2/systems/TransportDemultiplexer.h"
 
 namespace quarnel::codecs::mpeg2 {
 
@@ -18,6 +19,8 @@ struct TransportState {
     PacketPool pool;
     ProgramDirectory directory;
     std::map<std::uint16_t, AdaptationField> adaptationFields;
+    /// How often packets of elementary streams were missing, or marked as damaged.
+    std::uint64_t losses = 0;
 
     bool passesSinglePID(std::uint16_t pid) const { return !singlePID || pid == *singlePID; }
 
@@ -35,5 +38,8 @@ struct TransportState {
         adaptationFields.clear();
     }
 };
+
+/// Those of all streams that pass the filters.
+std::uint64_t countLosses(const TransportDemultiplexer& demultiplexer);
 
 }  // namespace quarnel::codecs::mpeg2

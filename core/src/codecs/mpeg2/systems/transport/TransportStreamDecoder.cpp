@@ -127,6 +127,7 @@ private:
                                               PESPacket& assembly) {
         const Continuity::Step step = channel.continuity.follow(packet);
         const bool isRepeated = step == Continuity::Step::Repeated;
+        if (step == Continuity::Step::AfterLoss || packet.hasErrors()) ++_state.losses;
         ByteSpan payload = isRepeated ? ByteSpan() : packet.payload();
         const bool isStarted =
             assembly.getHeaderLength() > 0 && step != Continuity::Step::AfterLoss;

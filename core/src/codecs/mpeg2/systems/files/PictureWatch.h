@@ -1,0 +1,81 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <set>
+
+#include "core/src/codecs/stream/CodecGuard.h"
+#include "quarnel/codecs/mpeg2/systems/PESPacket.h"
+
+namespace quarnel::codecs {
+
+/// Knows what a loss of packets has done to the pictures of a stream: which are damaged or lean on
+/// damaged ones, and where one is missing without which MPEG-2 cannot go on.
+class PictureWatch {
+public:
+    /// An access point, and the time from which the pictures are right when decoding begins there.
+    struct Recovery {
+        std::uint64_t time = 0;
+        std::uint64_t offset = 0;
+    };
+    /// Gives the next one at or after an offset.
+    using FindWhole = std::function<std::optional<Recovery>(std::uint64_t offset)>;
+
+    /// Without `findWhole` no picture counts as damaged.
+    explicit PictureWatch(VideoCodec codec, FindWhole findWhole = {})
+        : _codec(codec), _findWhole(std::move(findWhole)) {}
+
+    /// To be told of each packet in order, with the time of the picture that begins in it.
+    void follow(const mpeg2::PESPacket& packet, std::uint64_t offset,
+                std::optional<std::uint64_t> time, bool isAfterLoss);
+    /// Whether packets are missing since the last picture began.
+    bool hasLost() const { return _hasLost; }
+    /// Whether nothing has come of a picture on which the last one leans.
+    bool lacksReference() const { return _lacksReference; }
+    /// Whether pictures are missing before the last one, and all others are shown before it.
+    bool followsGap() const { return _followsGap; }
+    /// The decoder has forgotten what came before; the pictures up to there are yet to be shown.
+    void beginAnew();
+
+    /// To be asked about each picture as it is shown.
+    bool isDamaged(std::uint64_t time);
+
+private:
+    struct Picture {
+        std::uint64_t time;
+        std::uint64_t decoded;
+        bool isReference;
+        bool isWhole;              ///< Or goes on in later packets.
+        std::optional<int> place;  ///< In its group, where the codec tells it.
+        bool beginsGroup;
+    };
+    /// How far pictures have been apart of late.
+    class Spacing {
+    public:
+        bool admits(std::int64_t step) const { return _longest == 0 || 2 * step < 3 * _longest; }
+        void add(std::int64_t step) { _longest = std::max(step, _longest - _longest / 8); }
+
+    private:
+        std::int64_t _longest = 0;
+    };
+
+    void add(const Picture& picture, std::uint64_t offset);
+    bool isOutOfPlace(const Picture& picture) const;
+    void noteDamage(std::uint64_t time);
+
+    VideoCodec _codec;
+    FindWhole _findWhole;
+    std::optional<Picture> _last;
+    std::optional<std::uint64_t> _lastReference;  ///< When it is shown.
+    std::optional<int> _referencePlace;
+    Spacing _pictures;
+    Spacing _references;
+    bool _hasLost = false;
+    bool _lacksReference = false;
+    bool _followsGap = false;
+    std::uint64_t _latest = 0;         ///< The time at which the last of all is shown.
+    Recovery _whole;                   ///< The end of the damage that was found last.
+    std::set<std::uint64_t> _damaged;  ///< The times of pictures that are yet to be shown.
+};
+
+}  // namespace quarnel::codecs
