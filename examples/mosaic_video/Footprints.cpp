@@ -42,11 +42,13 @@ public:
     /// To be asked in file order, of packets with a time.
     std::uint64_t timestampOf(const Place& packet) {
         if (!_start) _start = *packet.pts;
-        const bool isNewRecording = !_last || std::abs(*packet.time - *_last) >= Timeline::kReach;
+        // One that overlaps the last by a little steps back as B pictures do.
+        const bool mayBeNewRecording =
+            !_last || *packet.time <= *_last || *packet.time - *_last >= Timeline::kReach;
         double seconds = 0;
         std::uint64_t offset = 0;
-        if (isNewRecording && _file.getSeconds(seconds, offset, packet.offset,
-                                               quarnel::codecs::DirectionEnum::FORWARD)) {
+        if (mayBeNewRecording && _file.getSeconds(seconds, offset, packet.offset,
+                                                  quarnel::codecs::DirectionEnum::FORWARD)) {
             _shift = std::llround(seconds * kTicksPerSecond) - *packet.time;
         }
         _last = packet.time;
