@@ -29,9 +29,9 @@ public:
 
     Evidence(std::span<const MatchedPoints> matches, const SquaredError& error, Bounds bounds);
 
-    /// Whether mismatches agree so well in less than one of 1000 searches, each through `tries`
-    /// relations. `sampleSize` of them fit any.
-    bool isBeyondChance(int sampleSize, double tries) const;
+    /// Whether mismatches agree so well in less than one of 1 / `risk` searches, each through
+    /// `tries` relations. `sampleSize` of them fit any.
+    bool isBeyondChance(int sampleSize, double tries, double risk) const;
     /// Whether most matches follow one smooth motion to within their noise.
     bool moveAlike() const { return _moveAlike; }
 

@@ -13,6 +13,7 @@ namespace {
 constexpr double kFailureProbability = 0.001;
 constexpr int kImprovements = 50;
 constexpr int kMostRefits = 10;
+constexpr double kNearMiss = 9;  // In squares.
 
 }  // namespace
 
@@ -28,7 +29,9 @@ bool RANSACBase::run() {
     Points a(_sampleSize), b(_sampleSize);
     for (_iterationLimit = _maxIterations; _iteration < _iterationLimit; ++_iteration) {
         drawSample(_pairs.size(), a, b);
+        const double score = _bestScore;
         fitSample(a, b);
+        if (_bestScore < score) refitBest();
         updateIterationLimit();
     }
     if (_inliers.empty()) return false;
@@ -36,10 +39,10 @@ bool RANSACBase::run() {
     return isCredible(Evidence(_pairs, _bestError, {_sigma, _threshold, errorDimensions()}));
 }
 
-bool RANSACBase::isBeyondChance(const Evidence& evidence) const {
+bool RANSACBase::isBeyondChance(const Evidence& evidence, double risk) const {
     // The improvements have chosen anew among the best.
     const double choices = hasMajority() ? 1 : kImprovements;
-    return evidence.isBeyondChance(_sampleSize, choices * _numHypotheses);
+    return evidence.isBeyondChance(_sampleSize, choices * _numHypotheses, risk);
 }
 
 bool RANSACBase::areMostInliers() const {
@@ -88,35 +91,43 @@ void RANSACBase::drawSample(std::size_t pool, Points& a, Points& b) {
 // matches, and samples of those come closer to the truth.
 void RANSACBase::improveBest(Points& a, Points& b) {
     const int searched = _numHypotheses;
-    refitBest(a, b);
+    std::vector<bool> isInlier;
     for (int i = 0; i < kImprovements; ++i) {
         if (numInliers() <= _sampleSize || hasMajority()) break;
+        getInlierMask(isInlier);
+        std::partition(_permutation.begin(), _permutation.end(),
+                       [&](int match) { return isInlier[match]; });
+        drawSample(numInliers(), a, b);
         const double score = _bestScore;
-        fitInliers(_sampleSize, a, b);
-        if (_bestScore < score) refitBest(a, b);
+        fitSample(a, b);
+        if (_bestScore < score) refitBest();
     }
     _numHypotheses = searched;
 }
 
-// The matches of one sample are too noisy to pass near all others, as a fit to the inliers does.
-void RANSACBase::refitBest(Points& a, Points& b) {
+// The matches of one sample are too noisy to pass near all others. Fits to its inliers do so, and
+// one to all that are near finds the rest of a short list.
+void RANSACBase::refitBest() {
     if (!fitsMoreThanSamples()) return;
-    double score = 0;
-    for (int i = 0; i < kMostRefits && numInliers() > _sampleSize && score != _bestScore; ++i) {
-        score = _bestScore;
-        fitInliers(numInliers(), a, b);
+    const int searched = _numHypotheses;
+    for (const double reach : {1.0, kNearMiss}) {
+        double bound = reach * _threshold;
+        for (int i = 0; i < kMostRefits && refitWithin(bound); ++i) bound = _threshold;
     }
+    _numHypotheses = searched;
 }
 
-void RANSACBase::fitInliers(int count, Points& a, Points& b) {
-    std::vector<bool> isInlier;
-    getInlierMask(isInlier);
-    std::partition(_permutation.begin(), _permutation.end(),
-                   [&](int match) { return isInlier[match]; });
-    a.resize(count);
-    b.resize(count);
-    drawSample(numInliers(), a, b);
+bool RANSACBase::refitWithin(double bound) {
+    Points a, b;
+    for (const Pair& pair : _pairs) {
+        if (!(_bestError(pair) < bound)) continue;
+        a.push_back(pair.a);
+        b.push_back(pair.b);
+    }
+    if (std::ssize(a) <= _sampleSize) return false;
+    const double score = _bestScore;
     fitSample(a, b);
+    return _bestScore < score;
 }
 
 void RANSACBase::updateIterationLimit() {

@@ -58,7 +58,8 @@ protected:
     /// 1 when errors are distances from a line, and 2 from a point.
     virtual int errorDimensions() const = 0;
     virtual bool isCredible(const Evidence& evidence) const { return isBeyondChance(evidence); }
-    bool isBeyondChance(const Evidence& evidence) const;
+    /// In all but one of 1 / `risk` lists of mismatches.
+    bool isBeyondChance(const Evidence& evidence, double risk = 0.001) const;
     /// Whether two in three of the matches beyond one sample agree with it.
     bool areMostInliers() const;
     std::vector<Pair> inlierPairs() const;
@@ -80,9 +81,9 @@ private:
     /// From the first `pool` matches of `_permutation`.
     void drawSample(std::size_t pool, Points& a, Points& b);
     void improveBest(Points& a, Points& b);
-    void refitBest(Points& a, Points& b);
-    /// To `count` of them.
-    void fitInliers(int count, Points& a, Points& b);
+    void refitBest();
+    /// To the matches whose squared error is below `bound`. True when that gives a better one.
+    bool refitWithin(double bound);
     bool hasMajority() const { return 2 * numInliers() > std::ssize(_pairs); }
     void updateIterationLimit();
 
@@ -107,15 +108,16 @@ private:
 template <class Error>
 bool RANSACBase::keepBest(const Error& error) {
     ++_numHypotheses;
-    const auto others = std::span(_permutation).subspan(_sampleSize);
-    const double costToBeat = others.size() * _bestScore * _bestScore;
+    // A sample's own matches cost nothing, since its relation fits them.
+    const double others = std::ssize(_pairs) - _sampleSize;
+    const double costToBeat = others * _bestScore * _bestScore;
     double cost = 0;
-    for (const int match : others) {
+    for (const int match : _permutation) {
         const double squared = error(_pairs[match]);
         cost += squared < _threshold ? squared : _threshold;
         if (cost >= costToBeat) return false;
     }
-    const double score = std::sqrt(cost / others.size());
+    const double score = std::sqrt(cost / others);
     if (!(score < _bestScore)) return false;
 
     _bestScore = score;

@@ -7,6 +7,7 @@
 #include "libs/multiview/geometry/EpipolarErrorMetrics.h"
 #include "libs/multiview/geometry/HomographyErrorMetrics.h"
 #include "libs/multiview/solvers/Epipolar7ptAlgo.h"
+#include "libs/multiview/solvers/EpipolarLinearAlgo.h"
 #include "libs/multiview/solvers/HomographyLinearAlgo.h"
 #include "libs/multiview/solvers/tmv_linear_fit.h"
 
@@ -21,6 +22,12 @@ constexpr double kLeastAreaRatio = 1e-6;
 /// determinant alone would tell neither when the image's origin lies above the horizon.
 double AreaRatio(const tnl_matrix_3x3& H, const tnl_vector_2& x) {
     return H.determinant() / std::pow(H.row(2).dot(tmv_homogenize(x)), 3);
+}
+
+std::vector<tnl_matrix_3x3> FundamentalMatrices(const std::vector<tnl_vector_2>& a,
+                                                const std::vector<tnl_vector_2>& b) {
+    if (a.size() > 7) return {EpipolarLinearAlgo::ComputeF(a, b)};
+    return Epipolar7ptAlgo::ComputeF(a, b);
 }
 
 }  // namespace
@@ -40,9 +47,12 @@ void RANSACHomography::fitSample(const Points& a, const Points& b) {
     }
 }
 
-// A few matches that move alike are hardly mismatches, but too few to exclude it.
+// A few matches that move alike are hardly mismatches, but too few to exclude it. Where most agree,
+// and not just one beyond the sample, chance need not be ruled out as surely.
 bool RANSACHomography::isCredible(const Evidence& evidence) const {
-    if (!(areMostInliers() && evidence.moveAlike()) && !isBeyondChance(evidence)) return false;
+    const bool agree = areMostInliers();
+    const double risk = agree && numInliers() > 5 ? 0.02 : 0.001;
+    if (!(agree && evidence.moveAlike()) && !isBeyondChance(evidence, risk)) return false;
     std::vector<tnl_vector_3> a, b;
     for (const Pair& pair : inlierPairs()) {
         a.push_back(tmv_homogenize(pair.a));
@@ -58,7 +68,7 @@ double RANSACEpipolar::inlierThreshold(double sigma) const {
 }
 
 void RANSACEpipolar::fitSample(const Points& a, const Points& b) {
-    for (const tnl_matrix_3x3& F : Epipolar7ptAlgo::ComputeF(a, b)) {
+    for (const tnl_matrix_3x3& F : FundamentalMatrices(a, b)) {
         const MultiView::EpipolarSampsonDistance sampson(F);
         if (keepBest(
                 [sampson](const Pair& pair) { return pair.weight * sampson(pair.a, pair.b); })) {
@@ -74,7 +84,7 @@ bool RANSACLowParallax::initialize() {
 void RANSACLowParallax::fitSample(const Points& a, const Points& b) {
     const tnl_matrix_3x3 H = HomographyLinearAlgo::ComputeDLT(a, b);
     const MultiView::HomographyTransferDistance transfer(H);
-    for (const tnl_matrix_3x3& F : Epipolar7ptAlgo::ComputeF(a, b)) {
+    for (const tnl_matrix_3x3& F : FundamentalMatrices(a, b)) {
         const MultiView::EpipolarSampsonDistance sampson(F);
         const auto error = [=, bound = _maxParallax * _maxParallax](const Pair& pair) {
             const bool near = transfer(pair.a, pair.b) < bound;

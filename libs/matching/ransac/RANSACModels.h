@@ -3,7 +3,7 @@
 #include "libs/matching/ransac/RANSACBase.h"
 
 // The best matrices are those of the last `run` that kept a hypothesis, to be refined over the
-// inliers: fundamental matrices fit one sample of them.
+// inliers: linear fits to these, or to one sample.
 namespace Tessel {
 
 /// A homography from view A to view B, judged by the symmetric transfer error.
@@ -37,6 +37,7 @@ protected:
     double inlierThreshold(double sigma) const override;
     int errorDimensions() const override { return 1; }
     void fitSample(const Points& a, const Points& b) override;
+    bool fitsMoreThanSamples() const override { return true; }
 
     tnl_matrix_3x3 _bestFundamental = tnl_matrix_3x3::Zero();
 };

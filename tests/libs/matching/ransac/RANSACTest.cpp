@@ -194,6 +194,26 @@ TEST(RANSACHomography, BelievesAShortListThatAgrees) {
     }
 }
 
+TEST(RANSACHomography, BelievesNoisyShortListsInPerspective) {
+    std::normal_distribution<double> normal(0, std::sqrt(0.5));
+    std::mt19937 random(1);
+    const auto noise = [&] { return tnl_vector_2(normal(random), normal(random)); };
+    int believed = 0;
+    for (int list = 0; list < 100; ++list) {
+        Scene scene;
+        const double slant = 1e-4 * normal(random);
+        const tnl_matrix_3x3 truth{{1, 0, 9}, {0, 1, -5}, {slant, -slant, 1}};
+        for (int i = 0; i < 10; ++i) {
+            const tnl_vector_2 a = 2 * scene.anywhere();
+            scene.add(a + noise(), tmv_transfer(truth, a) + noise());
+        }
+        RANSACHomography ransac;
+        ransac.setMatches(scene.matches);
+        believed += ransac.run();
+    }
+    EXPECT_GE(believed, 90);
+}
+
 TEST(RANSACHomography, PassesNearAllNoisyMatches) {
     Scene scene;
     scene.addPlanar(100, 1.5);
