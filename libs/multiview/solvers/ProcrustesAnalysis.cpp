@@ -1,5 +1,7 @@
 #include "libs/multiview/solvers/ProcrustesAnalysis.h"
 
+#include <algorithm>
+#include <cmath>
 #include <numeric>
 
 #include "libs/checks/Check.h"
@@ -11,6 +13,24 @@ namespace {
 tnl_vector_3 Centroid(tmv_points_3d points) {
     return std::accumulate(points.begin(), points.end(), tnl_vector_3(0, 0, 0)) /
            static_cast<double>(points.size());
+}
+
+/// The squared distances of the points from the line along `axis` through their centroid.
+double SquaresAcross(tmv_points_3d points, const tnl_vector_3& centroid, const tnl_vector_3& axis) {
+    double sum = 0;
+    for (const tnl_vector_3& X : points) {
+        const tnl_vector_3 offset = X - centroid;
+        sum += (offset - axis.dot(offset) * axis).squaredNorm();
+    }
+    return sum;
+}
+
+/// The standard deviation, in radians, of the turn about the line that the points lie nearest to,
+/// by how well their offsets from it correspond. Three points always do.
+double UncertaintyOfTurn(double corresponding, double acrossA, double acrossB, std::size_t size) {
+    if (size == 3) return 0;
+    const double r2 = corresponding * corresponding / (acrossA * acrossB);
+    return std::sqrt(std::max(1 - r2, 0.0) / (2 * r2 * static_cast<double>(size - 3)));
 }
 
 }  // namespace
@@ -35,6 +55,14 @@ bool ComputeSimilarity(tmv_points_3d xA, tmv_points_3d xB, double& scale, tnl_ma
 
     const FixedSizeSVD<3, 3> svd(M);
     if (!(svd.singularValue(1) / svd.singularValue(0) >= 1e-8)) return false;
+    // Nor do points determine a rotation when only their errors take them off a line.
+    constexpr double kMostUncertainty = 0.15;
+    if (!(UncertaintyOfTurn(svd.singularValue(1) + svd.singularValue(2),
+                            SquaresAcross(xA, centroidA, svd.Vt().row(0)),
+                            SquaresAcross(xB, centroidB, svd.U().col(0)),
+                            xA.size()) < kMostUncertainty)) {
+        return false;
+    }
     R = NearestRotation(svd);
     scale = M.cwiseProduct(R).sum() / spread;
     return true;

@@ -3,8 +3,8 @@
 #include "libs/multiview/tmv_homogeneous.h"
 
 /// Least-squares alignment of corresponding points by a proper rotation R. False for points in a
-/// line, and after a failed assertion for unequal lists or fewer than three points; the scale is
-/// then 1 and R the identity.
+/// line, or so near one that their errors decide how they turn about it, and after a failed
+/// assertion for unequal lists or fewer than three points; the scale is then 1 and R the identity.
 namespace ProcrustesAnalysis {
 
 /// xB = scale R (xA - centroidA) + centroidB.

@@ -338,6 +338,24 @@ TEST(Procrustes, AlignsByProperRotations) {
     EXPECT_FALSE(ProcrustesAnalysis::RigidTransform(mapped(tnl_matrix_3x3::Ones()), s.X, R, t));
 }
 
+TEST(Procrustes, RefusesALineThatOnlyErrorsWiden) {
+    std::mt19937 random(1);
+    std::uniform_real_distribution<double> along(-500, 500);
+    std::normal_distribution<double> normal;
+    const auto error = [&] { return tnl_vector_3(normal(random), normal(random), normal(random)); };
+    for (const double width : {0, 30}) {
+        std::vector<tnl_vector_3> flown, measured;
+        for (int i = 0; i < 20; ++i) {
+            const tnl_vector_3 X(along(random), width * normal(random), 0);
+            flown.push_back(X + error());
+            measured.push_back(X + tnl_vector_3(5e5, 5.4e6, 100) + error());
+        }
+        tnl_matrix_3x3 R;
+        tnl_vector_3 t;
+        EXPECT_EQ(ProcrustesAnalysis::RigidTransform(flown, measured, R, t), width > 0);
+    }
+}
+
 TEST(KnownCentre, GivesRotationAndFocalLength) {
     const TwoViews two(1, 2), many(1, 20);
     tnl_matrix_3x3 half = two.K, K, R;
