@@ -5,7 +5,8 @@
 namespace HomographyLinearAlgo {
 
 /// H with x1 ~ H x0, by the normalised direct linear transform: of unit norm, with H(2, 2) >= 0.
-/// Allocates nothing.
+/// More than seven pairs are fitted twice, the second time weighed by what their errors do to the
+/// equations. Allocates nothing.
 ///
 /// Unequal lists and fewer than four pairs are reported as failed assertions. They give a matrix
 /// that is not a number, as do points that all coincide or are not finite.

@@ -267,6 +267,20 @@ TEST(Homography, TheFitToNoisyPointsIsTheNullVectorOfAllEquations) {
     EXPECT_LT(differenceUpToScale(T2 * H * T1.inverse(), tnl_matrix_3x3::Map(h.data())), 1e-12);
 }
 
+TEST(Homography, BothLinearFitsMakeAsMuchOfNoisyPoints) {
+    double dltSquares = 0, squares = 0;
+    for (unsigned seed = 0; seed < 100; ++seed) {
+        const PlanarMatches m(seed, 50, kH, 1, 0);
+        const tnl_matrix_3x3 dlt =
+            HomographyLinearAlgo::ComputeDLT(tmv_dehomogenize(m.first), tmv_dehomogenize(m.second));
+        dltSquares += std::pow(m.cornerError(dlt), 2);
+        tnl_matrix_3x3 H;
+        ASSERT_TRUE(tmv_H_from_matches(m.first, m.second, H));
+        squares += std::pow(m.cornerError(H), 2);
+    }
+    EXPECT_NEAR(dltSquares / squares, 1, 0.05);
+}
+
 TEST(Homography, TheUncertaintyIsTheScatterOfFitsToNoisyPoints) {
     const tnl_vector_2 places[] = {{0, 0}, {900, 700}};
     std::mt19937 random(1);
