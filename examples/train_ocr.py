@@ -27,6 +27,7 @@ from PIL import Image, ImageColor, ImageDraw, ImageFont
 
 PAGE = (640, 480)
 FEW = 8  # labelled samples of a character leave out most backgrounds
+SAMPLES = 400  # drawn of a character, which show what varies in its cells
 
 
 def texture(rng):
@@ -63,7 +64,11 @@ def samples_of_font(options, rng):
     edge = 0 if ink > 127 else 255
     width, height = options.cell
     letters = list(options.characters)
-    for number in range(options.pages):
+    places = [(left, top) for top in range(4, PAGE[1] - height - 4, height + 6)
+              for left in range(4, PAGE[0] - width - 4, width)]
+    if not places:
+        sys.exit("The cell is too large.")
+    for number in range(options.pages or -(-SAMPLES * len(letters) // len(places))):
         if options.pictures:
             picture = Image.open(options.pictures[number % len(options.pictures)])
             ground = np.asarray(picture.convert("L").resize(PAGE))
@@ -72,12 +77,11 @@ def samples_of_font(options, rng):
         page = Image.fromarray(ground.astype(np.uint8))
         draw = ImageDraw.Draw(page)
         cells = []
-        for top in range(4, PAGE[1] - height - 4, height + 6):
-            for left in range(4, PAGE[0] - width - 4, width):
-                letter = letters[rng.integers(len(letters))]
-                draw.text((left + x, top + y), letter, font=font, fill=ink, stroke_width=options.outline,
-                          stroke_fill=edge)
-                cells.append((letter, left, top))
+        for left, top in places:
+            letter = letters[rng.integers(len(letters))]
+            draw.text((left + x, top + y), letter, font=font, fill=ink, stroke_width=options.outline,
+                      stroke_fill=edge)
+            cells.append((letter, left, top))
         page = coded(np.asarray(page), rng)
         for letter, left, top in cells:
             yield letter, page[top:top + height, left:left + width]
@@ -130,7 +134,8 @@ def main():
     size = lambda text: tuple(int(part) for part in text.split("x"))
     parser.add_argument("model", help="the file to write")
     parser.add_argument("--cell", type=size, required=True, help="width x height in pixels")
-    parser.add_argument("--components", type=int, default=16, help="for each character")
+    parser.add_argument("--components", type=int,
+                        help="for each character; the larger the cell, the more by default")
     parser.add_argument("--seed", type=int, default=1)
     source = parser.add_mutually_exclusive_group(required=True)
     source.add_argument("--font", help="a font file")
@@ -141,11 +146,14 @@ def main():
                         help="of the text, such as #00FF00; dark text gets a white outline")
     parser.add_argument("--characters", default="0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ.:-+")
     parser.add_argument("--pictures", nargs="*", help="what the text lies on in the video")
-    parser.add_argument("--pages", type=int, default=20, help="pictures of text to draw")
+    parser.add_argument("--pages", type=int,
+                        help=f"pictures of text to draw; by default for {SAMPLES} of each character")
     parser.add_argument("--pitch", type=float, help="from one labelled cell to the next")
     parser.add_argument("--copies", type=int, default=8, help="noisy copies of a labelled cell")
     options = parser.parse_args()
     options.pitch = options.pitch or options.cell[0]
+    # Large cells show more of the ground, and more of it varies.
+    options.components = options.components or min(max(options.cell[0] * options.cell[1] // 15, 16), 64)
 
     rng = np.random.default_rng(options.seed)
     samples = list((samples_of_font if options.font else samples_of_labels)(options, rng))
