@@ -1,5 +1,6 @@
 #include "core/src/vision/mosaic/still/geometry/GainBalancer.h"
 
+#include <Eigen/Cholesky>
 #include <Eigen/LU>
 #include <algorithm>
 #include <cmath>
@@ -38,9 +39,13 @@ bool isWellInside(const tic_grey_image& image, const tnl_vector_2& p) {
            p.y() < image.height() - kMargin;
 }
 
-/// A pair that cannot be measured counts as equally bright.
-GainBalancer::PairRatio measurePair(const MosaicJob& job, const Cluster& cluster,
-                                    const MatchedPair& pair) {
+double getSquaredDistance(const tic_grey_image& image, const tnl_vector_2& p) {
+    const tnl_vector_2 middle(0.5 * (image.width() - 1), 0.5 * (image.height() - 1));
+    return (p - middle).squaredNorm() / middle.squaredNorm();
+}
+
+std::vector<GainBalancer::Sample> samplePair(const MosaicJob& job, const Cluster& cluster,
+                                             const MatchedPair& pair) {
     const tic_grey_image a = loadThumbnail(job, cluster.images[pair.first]),
                          b = loadThumbnail(job, cluster.images[pair.second]);
     const auto place = [&](int member, const tic_grey_image& thumbnail) {
@@ -49,29 +54,138 @@ GainBalancer::PairRatio measurePair(const MosaicJob& job, const Cluster& cluster
     };
     const tnl_matrix_3x3 H =
         place(pair.second, b).inverse() * estimatePairHomography(pair) * place(pair.first, a);
-    return {pair.first, pair.second, GainBalancer::estimateGainRatio(a, b, H).value_or(1)};
+    return GainBalancer::sampleOverlap(a, b, H);
 }
+
+/// Of each image, from 0 on.
+std::vector<int> numberLenses(const MosaicJob& job, const Cluster& cluster) {
+    std::vector<int> known, numbers;
+    for (const int image : cluster.images) {
+        const int lens = job.results.images.lenses[image];
+        const auto found = std::ranges::find(known, lens);
+        numbers.push_back(static_cast<int>(found - known.begin()));
+        if (found == known.end()) known.push_back(lens);
+    }
+    return numbers;
+}
+
+/// Of the images' exposures. A pair that could not be measured counts as equally bright.
+double getGainRatio(std::span<const GainBalancer::Sample> samples, const Falloff& first,
+                    const Falloff& second) {
+    if (samples.empty()) return 1;
+    std::vector<double> ratios;
+    for (const GainBalancer::Sample& sample : samples) {
+        ratios.push_back(sample.ratio * std::exp(second.getLoss(sample.secondSquaredDistance) -
+                                                 first.getLoss(sample.firstSquaredDistance)));
+    }
+    const auto middle = ratios.begin() + std::ssize(ratios) / 2;
+    std::ranges::nth_element(ratios, middle);
+    return *middle;
+}
+
+/// Finds the falloffs that leave the least absolute differences, by least squares that the last
+/// solution weights. What is the same all over an overlap is left to the gains.
+class FalloffEquations {
+public:
+    explicit FalloffEquations(int lensCount) : _solution(tnl_vector::Zero(2 * lensCount)) {}
+
+    void begin() {
+        constexpr double kRestraint = 1;  // for lenses that few samples show
+        _normal = kRestraint * tnl_matrix::Identity(_solution.size(), _solution.size());
+        _rightSide = tnl_vector::Zero(_solution.size());
+    }
+
+    void add(const GainBalancer::LensPair& pair) {
+        // What each falloff does to a sample, and the sample's ratio.
+        Eigen::Matrix<double, Eigen::Dynamic, 5> rows(pair.samples.size(), 5);
+        for (Eigen::Index i = 0; i < rows.rows(); ++i) {
+            const double a = pair.samples[i].firstSquaredDistance,
+                         b = pair.samples[i].secondSquaredDistance;
+            rows.row(i) << a, a * a, -b, -b * b, std::log(pair.samples[i].ratio);
+        }
+        const tnl_vector weights = weigh(rows, pair);
+        const Eigen::RowVector<double, 5> mean = weights.transpose() * rows / weights.sum();
+        rows.rowwise() -= mean;
+        const Eigen::Matrix<double, 5, 5> products = rows.transpose() * weights.asDiagonal() * rows;
+        const int starts[] = {2 * pair.first, 2 * pair.second};
+        for (int i = 0; i < 2; ++i) {
+            _rightSide.segment<2>(starts[i]) += products.block<2, 1>(2 * i, 4);
+            for (int j = 0; j < 2; ++j) {
+                _normal.block<2, 2>(starts[i], starts[j]) += products.block<2, 2>(2 * i, 2 * j);
+            }
+        }
+    }
+
+    void solve() { _solution = _normal.ldlt().solve(_rightSide); }
+
+    Falloff getFalloff(int lens) const { return {_solution[2 * lens], _solution[2 * lens + 1]}; }
+
+private:
+    tnl_vector weigh(const Eigen::Matrix<double, Eigen::Dynamic, 5>& rows,
+                     const GainBalancer::LensPair& pair) const {
+        constexpr double kLeastDifference = 0.02;
+        Eigen::Vector<double, 5> known;
+        known << -_solution.segment<2>(2 * pair.first), -_solution.segment<2>(2 * pair.second), 1;
+        const tnl_vector differences = rows * known;
+        std::vector<double> sorted(differences.begin(), differences.end());
+        const auto middle = sorted.begin() + std::ssize(sorted) / 2;
+        std::ranges::nth_element(sorted, middle);
+        return (differences.array() - *middle).abs().max(kLeastDifference).inverse();
+    }
+
+    tnl_vector _solution;  ///< The square and the fourth of each lens.
+    tnl_matrix _normal;
+    tnl_vector _rightSide;
+};
 
 }  // namespace
 
-std::optional<double> GainBalancer::estimateGainRatio(const tic_grey_image& a,
-                                                      const tic_grey_image& b,
-                                                      const tnl_matrix_3x3& H) {
+std::vector<GainBalancer::Sample> GainBalancer::sampleOverlap(const tic_grey_image& a,
+                                                              const tic_grey_image& b,
+                                                              const tnl_matrix_3x3& H) {
     if (std::min(a.width(), a.height()) < 2 * kMargin) return {};
     tnl_index_sampler sampler;
-    std::vector<double> ratios;
-    for (int attempt = 0; attempt < kAttempts && std::ssize(ratios) < kSamples; ++attempt) {
+    std::vector<Sample> samples;
+    for (int attempt = 0; attempt < kAttempts && std::ssize(samples) < kSamples; ++attempt) {
         const int x = sampler.next(kMargin, a.width() - kMargin + 1);
         const int y = sampler.next(kMargin, a.height() - kMargin + 1);
         const tnl_vector_2 p = tmv_transfer(H, tnl_vector_2(x, y)).array() + 0.5;
         if (!isWellInside(b, p)) continue;
         const double inA = sampleMean(a, x, y),
                      inB = sampleMean(b, static_cast<int>(p.x()), static_cast<int>(p.y()));
-        if (isWellExposed(inA) && isWellExposed(inB)) ratios.push_back(inB / inA);
+        if (!isWellExposed(inA) || !isWellExposed(inB)) continue;
+        samples.push_back(
+            {getSquaredDistance(a, {x, y}), getSquaredDistance(b, p.array() - 0.5), inB / inA});
     }
-    if (std::ssize(ratios) < kSamples) return {};
-    std::ranges::nth_element(ratios, ratios.begin() + kSamples / 2);
-    return ratios[kSamples / 2];
+    if (std::ssize(samples) < kSamples) return {};
+    return samples;
+}
+
+std::optional<double> GainBalancer::estimateGainRatio(const tic_grey_image& a,
+                                                      const tic_grey_image& b,
+                                                      const tnl_matrix_3x3& H) {
+    const std::vector<Sample> samples = sampleOverlap(a, b, H);
+    if (samples.empty()) return {};
+    return getGainRatio(samples, {}, {});
+}
+
+std::vector<Falloff> GainBalancer::solveFalloffs(int lensCount, std::span<const LensPair> pairs) {
+    constexpr int kRounds = 10;
+    constexpr double kLeastLoss = 0.05;
+    FalloffEquations equations(lensCount);
+    for (int round = 0; round < kRounds; ++round) {
+        equations.begin();
+        for (const LensPair& pair : pairs) {
+            if (!pair.samples.empty()) equations.add(pair);
+        }
+        equations.solve();
+    }
+    std::vector<Falloff> falloffs(lensCount);
+    for (int lens = 0; lens < lensCount; ++lens) {
+        const Falloff found = equations.getFalloff(lens);
+        if (found.getLoss(1) > kLeastLoss) falloffs[lens] = found;
+    }
+    return falloffs;
 }
 
 std::vector<double> GainBalancer::solveGains(int imageCount, std::span<const PairRatio> ratios,
@@ -101,10 +215,23 @@ Result balanceGains(MosaicJob& job) {
     log.info("Gain balancing");
     forEachCluster(job, log, [&](Cluster& cluster) {
         const std::vector<MatchedPair> pairs = getClusterPairs(cluster, job.results.acceptedPairs);
-        std::vector<GainBalancer::PairRatio> ratios(pairs.size());
-        job.context.forEach(
-            pairs.size(), [&](std::size_t i) { ratios[i] = measurePair(job, cluster, pairs[i]); });
+        const std::vector<int> lenses = numberLenses(job, cluster);
+        std::vector<GainBalancer::LensPair> samples(pairs.size());
+        job.context.forEach(pairs.size(), [&](std::size_t i) {
+            samples[i] = {lenses[pairs[i].first], lenses[pairs[i].second],
+                          samplePair(job, cluster, pairs[i])};
+        });
         if (job.context.isAborted()) return;
+        const std::vector<Falloff> falloffs =
+            GainBalancer::solveFalloffs(std::ranges::max(lenses) + 1, samples);
+        std::vector<GainBalancer::PairRatio> ratios;
+        for (std::size_t i = 0; i < pairs.size(); ++i) {
+            const auto& [first, second, places] = samples[i];
+            ratios.push_back({pairs[i].first, pairs[i].second,
+                              getGainRatio(places, falloffs[first], falloffs[second])});
+        }
+        cluster.falloffs.clear();
+        for (const int lens : lenses) cluster.falloffs.push_back(falloffs[lens]);
         cluster.gains = GainBalancer::solveGains(static_cast<int>(cluster.images.size()), ratios,
                                                  job.settings.gainsPriorLambda);
     });

@@ -6,6 +6,7 @@
 
 #include "core/src/base/files/File.h"
 #include "core/src/base/text/Format.h"
+#include "core/src/vision/mosaic/still/output/Brightness.h"
 #include "core/src/vision/mosaic/still/output/OutputNames.h"
 #include "core/src/vision/mosaic/still/output/RenderedFiles.h"
 #include "core/src/vision/mosaic/still/output/Renderer.h"
@@ -133,13 +134,20 @@ struct RenderStage {
                              std::size_t member) const {
         const ClusterGeometry& geometry = cluster.geometry;
         const int image = cluster.images[member];
-        return {path, size, images.getPlace(image, size).inverse() * geometry.cameras[member],
+        return {path,
+                size,
+                images.getPlace(image, size).inverse() * geometry.cameras[member],
                 images.toRadialCoefficientOf(image, geometry.radialCoefficients[member]),
-                getGain(cluster, member)};
+                getGain(cluster, member),
+                getFalloff(cluster, member)};
     }
 
     static double getGain(const Cluster& cluster, std::size_t member) {
         return member < cluster.gains.size() ? cluster.gains[member] : 1;
+    }
+
+    static Falloff getFalloff(const Cluster& cluster, std::size_t member) {
+        return member < cluster.falloffs.size() ? cluster.falloffs[member] : Falloff();
     }
 
     /// Leaves out the images that have lost theirs.
@@ -166,7 +174,10 @@ struct RenderStage {
                 reportLost(image);
                 continue;
             }
-            const tic_lut balanced = tic_gain_offset_lut(getGain(cluster, i), 0);
+            tic_grey_image thumbnail;
+            cache.loadThumbnail(keys[image].thumbnail, thumbnail);
+            const tic_lut balanced =
+                findEvenLevels(thumbnail, getFalloff(cluster, i), getGain(cluster, i));
             for (std::size_t c = 0; c < sums.size(); ++c) {
                 for (std::size_t v = 0; v < balanced.size(); ++v) {
                     sums[c][balanced[v]] += histograms[c][v];

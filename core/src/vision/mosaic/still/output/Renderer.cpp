@@ -115,7 +115,7 @@ private:
             const auto [width, height] = view.size;
             const tnl_matrix_3x3 toPlane =
                 (view.camera * makePlaneMatrix(_job.cluster.geometry.plane)).inverse();
-            _plan.images.push_back({view.path, view.size, view.gain,
+            _plan.images.push_back({view.path, view.size, view.gain, view.falloff,
                                     makeCellGrid(width, height, toPlane,
                                                  makeLens(width, height, view.radialCoefficient))});
             if (_plan.images.back().cells.empty()) {

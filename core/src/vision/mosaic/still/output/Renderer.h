@@ -22,6 +22,7 @@ struct RenderJob {
         /// Of the division model about the image's centre, in its widths.
         double radialCoefficient = 0;
         double gain = 1;
+        Falloff falloff = {};
     };
 
     /// The first image that can be read decides the format of all.

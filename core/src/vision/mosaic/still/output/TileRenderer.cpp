@@ -2,6 +2,7 @@
 
 #include <Eigen/Geometry>
 
+#include "core/src/vision/mosaic/still/output/Brightness.h"
 #include "core/src/vision/mosaic/still/targets/RenderTarget.h"
 #include "libs/imagecore/ops/tic_convert.h"
 
@@ -25,17 +26,6 @@ int countPyramidLevels(int width) {
     int levels = 0;
     while (width >> levels >= 128) ++levels;
     return levels;
-}
-
-template <class Image>
-void applyGain(Image& image, double gain) {
-    if (gain == 1) return;
-    const tic_lut table = tic_gain_offset_lut(gain, 0);
-    if constexpr (kIsColour<Image>) {
-        tic_apply_lut_8u_C3(table, image, image, image.bounds());
-    } else if constexpr (kHasByteSamples<Image>) {
-        tic_apply_lut_8u_C1(table, image, image, image.bounds());
-    }
 }
 
 /// Grey pictures and coloured ones make one mosaic. Empty if the picture has samples of another
@@ -199,7 +189,7 @@ void TileRenderer<Image>::load(Source& source, const mosaic::Bands<Image>& spare
         source.tiles.clear();
         return;
     }
-    applyGain(pixels, source.image->gain);
+    evenOut(pixels, source.image->falloff, source.image->gain);
     mosaic::smoothForReduction(pixels, source.reduction);
     source.bands = mosaic::splitBands(pixels, countPyramidLevels(pixels.width()), spare);
 }

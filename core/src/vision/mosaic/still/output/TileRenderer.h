@@ -8,6 +8,7 @@
 #include "core/src/vision/mosaic/TwoBandBlender.h"
 #include "core/src/vision/mosaic/still/input/ImageMetadata.h"
 #include "core/src/vision/mosaic/still/output/CellGrid.h"
+#include "core/src/vision/mosaic/still/stage/Falloff.h"
 #include "core/src/vision/mosaic/still/stage/StageContext.h"
 #include "libs/imagecore/ops/tic_tone.h"
 
@@ -18,6 +19,8 @@ struct PlacedImage {
     ImageSize size;
     /// Not applied to 16-bit images.
     double gain = 1;
+    /// The same.
+    Falloff falloff;
     /// With destinations in the pixels of the mosaic.
     std::vector<Cell> cells;
 };

@@ -3,6 +3,7 @@
 #include <string>
 #include <vector>
 
+#include "core/src/vision/mosaic/still/stage/Falloff.h"
 #include "libs/numerics/tnl_matrix.h"
 
 namespace quarnel::vision::sim {
@@ -32,6 +33,8 @@ struct Cluster {
     std::string geometryKey;
     /// Multiplicative; empty unless they were balanced.
     std::vector<double> gains;
+    /// Of each image's lens. Together with the gains, they even out the brightness.
+    std::vector<Falloff> falloffs;
     bool orthorectified = false;
     bool georegistered = false;
 };

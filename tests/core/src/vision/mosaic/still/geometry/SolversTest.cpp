@@ -107,6 +107,38 @@ TEST(GainBalancer, MeasuresAnOverlapThatMissesTheDiagonal) {
     EXPECT_FALSE(GainBalancer::estimateGainRatio({}, b, H));
 }
 
+TEST(GainBalancer, TellsWhatALensDarkensFromTheExposures) {
+    const Falloff truth{0.4, 0.3};
+    const tic_grey_image ground = test::greyPhotograph("building.jpg");
+    const auto show = [&](int left, int top, const Falloff& falloff) {
+        tic_grey_image view(240, 180);
+        for (int y = 0; y < 180; ++y) {
+            for (int x = 0; x < 240; ++x) {
+                const double distance = tnl_vector_2(x - 119.5, y - 89.5).squaredNorm() / 22500;
+                view(x, y) =
+                    static_cast<unsigned char>((1 - 0.1 * (left % 3)) * ground(left + x, top + y) *
+                                               std::exp(-falloff.getLoss(distance)));
+            }
+        }
+        return view;
+    };
+    std::vector<GainBalancer::LensPair> pairs;
+    for (int i = 0; i < 12; ++i) {
+        const int left = i * 31 % 200, top = i * 17 % 60, dx = 50 + 7 * i, dy = 10 * i % 70;
+        // The second lens darkens nothing.
+        pairs.push_back(
+            {0, i % 2,
+             GainBalancer::sampleOverlap(show(left, top, truth),
+                                         show(left + dx, top + dy, i % 2 ? Falloff() : truth),
+                                         translation(-dx, -dy))});
+    }
+    const std::vector<Falloff> falloffs = GainBalancer::solveFalloffs(2, pairs);
+    for (const double distance : {0.3, 0.6, 1.0}) {
+        EXPECT_NEAR(falloffs[0].getLoss(distance), truth.getLoss(distance), 0.03) << distance;
+    }
+    EXPECT_EQ(falloffs[1], Falloff());
+}
+
 TEST(GainBalancer, SharesARatioAsThePriorAllows) {
     const auto solve = [](double ratio, double lambda) {
         return GainBalancer::solveGains(2, std::vector<GainBalancer::PairRatio>{{0, 1, ratio}},

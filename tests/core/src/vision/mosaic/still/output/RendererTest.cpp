@@ -1,3 +1,4 @@
+#include "core/src/vision/mosaic/still/output/Brightness.h"
 #include "core/src/vision/mosaic/still/output/Renderer.h"
 
 #include <gmock/gmock.h>
@@ -82,6 +83,28 @@ TEST_F(RendererTest, OneImageComesOutOneLevelBrighterAndCanBeFlipped) {
             }
         }
         EXPECT_LT(wrong, 100);  // where the detail saturates
+    }
+}
+
+TEST_F(RendererTest, BrightensWhatALensHasDarkened) {
+    const Falloff falloff{0.4, 0.3};
+    tic_grey_image image(320, 240);
+    for (int y = 0; y < 240; ++y) {
+        for (int x = 0; x < 320; ++x) {
+            const double distance = tnl_vector_2(x - 159.5, y - 119.5).squaredNorm() / 40000;
+            image(x, y) = static_cast<unsigned char>(160 * std::exp(-falloff.getLoss(distance)));
+        }
+    }
+    add(image, translation(0, 0), 0.75);
+    job.views[0].falloff = falloff;
+    ASSERT_EQ(run(), Facade::SUCCESS);
+    const tic_grey_image mosaic = target.tiles.at(0);
+    for (int y = 1; y < mosaic.height(); ++y) {
+        for (int x = 1; x < mosaic.width(); ++x) ASSERT_NEAR(mosaic(x, y), 121, 2) << x << ' ' << y;
+    }
+    // The contrast is stretched by the levels that are there now.
+    for (const int level : {90, 120, 150}) {
+        EXPECT_NEAR(findEvenLevels(image, falloff, 0.75)[level], 120, 2) << level;
     }
 }
 
