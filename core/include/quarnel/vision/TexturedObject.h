@@ -27,7 +27,8 @@ struct Placement;
 /// An object that `ObjectTracker` follows by the blobs and corners on it.
 ///
 /// `initialize` restores the default settings, so change them afterwards. The region keeps its
-/// size, and the motion vector is in pixels a frame.
+/// size, and the motion vector is in pixels a frame. The track confidence is 1, and 0 while the
+/// object is lost.
 class QUARNEL_API TexturedObject : public TrackedObject {
 public:
     enum StatusEnum : unsigned int {

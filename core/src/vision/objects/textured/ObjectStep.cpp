@@ -29,6 +29,7 @@ void ObjectTracker::track(TexturedObject& object) {
         object.rememberLook(_frames[_current]);
     }
     followHypothesis(object);
+    object._trackConfidence = object.isTracked() ? 1 : 0;
     const Vector located = object._position;
 
     Edges edges;

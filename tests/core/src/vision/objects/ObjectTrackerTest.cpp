@@ -82,12 +82,14 @@ TEST_F(ObjectTrackerTest, CoastsWhileBlindAndFindsTheObjectAgain) {
     errorAfter(cloud, path(30));
     EXPECT_LT(errorAfter(cloud, path(34), 3), 6);
     EXPECT_FALSE(object.isTracked());
+    EXPECT_EQ(object.getTrackConfidence(), 0);
     EXPECT_EQ(object.getSearchingCount(), 2U);
 
     const Point<double> aside(0, 8);
     for (int i = 35; i < 38; ++i) errorAfter(scene.with(path(i) + aside), {});
     EXPECT_LT(errorAfter(scene.with(path(38) + aside), path(38) + aside), 5);
     EXPECT_TRUE(object.isTracked());
+    EXPECT_EQ(object.getTrackConfidence(), 1);
     EXPECT_EQ(object.getSearchingCount(), 0U);
 }
 
