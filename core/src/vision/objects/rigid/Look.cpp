@@ -17,6 +17,8 @@ using namespace objects;
 constexpr double kSide = 36;
 /// Squared grey levels, which the noise in a plain object stays below.
 constexpr float kNoise = 150;
+/// The same for what coding and blur make of a small one, as a multiple of its usual change.
+constexpr float kNoisePerChange = 3;
 /// What lies within the object's contrast, its own or with the ground, differs from it less than
 /// the ground does.
 constexpr float kVarianceShare = 0.5;
@@ -138,14 +140,15 @@ Look::Look(std::shared_ptr<const Image> frame, const Rectangle& region, const Ve
             if (std::abs(x) > width / 2 || std::abs(y) > height / 2) _outside.emplace_back(x, y);
         }
     }
-    findMean();
-    _contrast = contrastOf(shown, _pose);
+    weighColours();
+    _contrast = _firstContrast = contrastOf(shown, _pose);
     visitRim(shown, _pose, [&](const Colour& colour) { _firstRim.push_back(colour); });
 }
 
 float Look::tolerance(float light) const {
+    const float noise = std::max(kNoise, kNoisePerChange * _usualChange);
     const float own =
-        std::max({kVarianceShare * _variance, std::min(kNoise, kVarianceShare * _contrast),
+        std::max({kVarianceShare * _variance, std::min(noise, kVarianceShare * _contrast),
                   kContrastShare * _contrast});
     // In brighter light, a dark object would look like anything, whereas the ground in a loose box
     // really differs by more.
@@ -292,7 +295,15 @@ void Look::learn(const Pose& found) {
         ++pixel.seen;
         pixel.weight += (evidence - pixel.weight) / (std::min(pixel.seen, kMostSeen) + 1);
     }
-    findMean();
+    weighColours();
+    if (_fit == Fit::Tight) {
+        // A white lorry that has left the shade hardly differs from a bright road.
+        _contrast += (std::min(_firstContrast, contrastOf(shown, pose)) - _contrast) * kRenewal;
+        const float change = meanOf(shown, pose, [&](const Pixel& pixel, const Colour& now) {
+            return squared(now / light - pixel.colour);
+        });
+        _usualChange += (change - _usualChange) * kRenewal;
+    }
     _usualChangeAround += (rimOf(shown, pose)[3] - _usualChangeAround) / 3;
     _usualLasting = 0;
     float told = 0, all = 0;
@@ -315,14 +326,21 @@ void Look::learn(const Pose& found) {
     renew(_usualLikeness, _likeness);
 }
 
-void Look::findMean() {
+void Look::weighColours() {
     _mean = Colour::Zero();
     float weights = 0;
     for (const Pixel& pixel : _pixels) {
         _mean += pixel.weight * pixel.colour;
         weights += pixel.weight;
     }
-    if (weights > 0) _mean /= weights;
+    if (weights == 0) return;
+    _mean /= weights;
+    // A loose box is known to hold much else.
+    if (_fit == Fit::Loose) return;
+    _variance = 0;
+    for (const Pixel& pixel : _pixels) {
+        _variance += pixel.weight / weights * squared(pixel.colour - _mean);
+    }
 }
 
 float Look::likeness(const Pixel& pixel, const Colour& now, double light) {

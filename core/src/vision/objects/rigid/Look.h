@@ -123,8 +123,8 @@ private:
     double rank(const objects::View& shown, const Pose& pose, std::size_t stride = 1) const;
     /// How much beside the object looks like a part of it, as a share of the object.
     float overhang(const objects::View& shown, const Pose& pose, std::size_t stride) const;
-    /// Averages the object's first colours.
-    void findMean();
+    /// Finds the mean and the variance of the object's first colours.
+    void weighColours();
     /// How far pixels lose their weight that are still seen where the object was at first.
     float staying() const;
     /// From 0 to 1: how much of the ground below the object has been seen without it.
@@ -160,7 +160,9 @@ private:
     std::vector<objects::Colour> _firstRim;           ///< The ground right next to its first box.
     // In squared grey levels.
     float _variance = 0;  ///< Of the object's own colours.
-    float _contrast = 0;  ///< Their mean difference from the ground around it.
+    float _contrast = 0;  ///< Its mean difference from the ground around it, over a few frames.
+    float _firstContrast = 0;
+    float _usualChange = 0;  ///< Of its own colours since the first picture.
     Size _size;
     Ground _ground;
     Pose _start;               ///< Of the ground on which the object was first seen.

@@ -500,6 +500,35 @@ TEST_F(RigidTrackerTest, ForgetsAGrowthThatAPlainVehicleDoesNotShow) {
     EXPECT_NEAR(found.pose.scale, 1, 0.03);
 }
 
+// Strong compression leaves a paler copy of a vehicle behind it.
+TEST_F(RigidTrackerTest, DoesNotSlideOffAWhiteLorryThatLeavesTheShadeForABrightRoad) {
+    for (const double heading : {0.0, 0.2}) {
+        const Vector ahead(std::cos(heading), std::sin(heading));
+        const auto centre = [&](int frame) { return Vector(60, 50) + ahead * (2.0 * frame); };
+        const auto drawn = [&](int frame) {
+            return GreyFrame(Size(400, 160), [&](int x, int y) -> double {
+                const Vector offset = Vector(x + 0.5, y + 0.5) - centre(frame);
+                const double along = offset.dot(ahead);
+                const bool isInLane = std::abs(offset.dot(Vector(-ahead.getY(), ahead.getX()))) < 5;
+                if (isInLane && std::abs(along) < 17.5) return 210;
+                const double ground = x < 100 ? 40 : x < 260 ? 160 : 205;
+                const bool isTrail = isInLane && along > -35 && along < 0 && x >= 100;
+                return (isTrail ? 190 : ground) + 3 * std::sin(x * 0.5) * std::cos(y * 0.6);
+            });
+        };
+        ASSERT_TRUE(tracker.initialize(drawn(0)));
+        ASSERT_TRUE(object.initialize(
+            SpriteScene::regionAt(centre(0), heading * 180 / std::numbers::pi, Size(35, 10)), 1));
+        double worst = 0;
+        for (int i = 1; i <= 115; ++i) {
+            ASSERT_TRUE(tracker.track(object, drawn(i), 1));
+            worst = std::max(worst, (object.getPosition() - centre(i)).getLength());
+        }
+        EXPECT_LT(worst, 3) << heading;
+        EXPECT_EQ(object.getSearchingCount(), 0U) << heading;
+    }
+}
+
 TEST_F(RigidTrackerTest, FindsAVehicleAgainThatTurnsUnderATree) {
     const Size size(40, 20);
     const Rectangle tree(170, 75, Size(60, 50));
