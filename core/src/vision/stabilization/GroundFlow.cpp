@@ -39,8 +39,6 @@ constexpr double kShortestBase = 20;
 constexpr double kTolerance = 1;
 /// Of one motion, most corners tell the same to so many pixels.
 constexpr double kSameMotion = 0.25;
-/// In standard deviations of a count of corners: what may differ by chance.
-constexpr double kChance = 2;
 constexpr double kMostTurn = 0.3;
 constexpr double kMostZoom = 0.15;
 /// Of two motions that as many corners agree with, the camera's is more likely the smaller.
@@ -49,6 +47,14 @@ constexpr std::size_t kFewestCorners = 8;
 constexpr double kLeastShare = 0.15;
 /// Where no more agree, the camera may have moved farther than corners are surely followed from
 /// rest, in pixels.
+/// Corners in so many of the cells leave no doubt that what they agree on is the ground.
+constexpr double kClearCells = 0.6;
+/// Ground that covers so much of the picture is known by it, even without corners.
+constexpr double kClearArea = 0.3;
+/// Fewer corners than this share of all tell less exactly than the whole picture how it moved.
+constexpr double kExactShare = 0.6;
+constexpr std::size_t kMostRivals = 5;
+constexpr double kFewestForRival = 4;
 constexpr double kClearShare = 0.5;
 constexpr double kSurelyFollowed = 8;
 /// Coarser levels would show little of the ground between things that move.
@@ -102,6 +108,7 @@ void GroundFlow::push(const Image& working) {
     _current.reset(static_cast<int>(working.getWidth()), static_cast<int>(working.getHeight()),
                    kLevels);
     evenOut(planes::view(working), tic_ipp::mat(_current[0]));
+    _memory.push(planes::view(working), _mask);
     for (int level = 1; level < kLevels; ++level) tic_reduce(_current[level - 1], _current[level]);
 }
 
@@ -229,56 +236,78 @@ auto GroundFlow::find(const Rectangle& region, const Rectangle& surroundings)
         }
     }
 
-    const auto& [corners, start, support] = agreement;
-    const auto agree = std::ranges::count_if(
-        corners, [&](const Corner& corner) { return errorOf(start, corner.places) <= kTolerance; });
-    if (agree < std::max<double>(kFewestCorners, kLeastShare * all)) return std::nullopt;
-    std::vector<Pair> ground = groundNear(start, corners, region, kTolerance);
-    cv::Matx33d best = Consensus(start, ground, ImageRegistrar::SIMILARITY).getTransform();
-    if (const cv::Point2d miss = findCommonMiss(best, corners); miss != cv::Point2d()) {
-        const cv::Matx33d shifted = cv::Matx33d(1, 0, miss.x, 0, 1, miss.y, 0, 0, 1) * best;
-        ground = groundNear(shifted, corners, region, kSameMotion);
-        best = Consensus(shifted, ground, ImageRegistrar::SIMILARITY).getTransform();
+    const std::vector<Corner>& corners = agreement.corners;
+    const auto countNear = [&](const cv::Matx33d& motion, double tolerance) {
+        return std::ranges::count_if(corners, [&](const Corner& corner) {
+            return errorOf(motion, corner.places) <= tolerance;
+        });
+    };
+    const cv::Matx33d& start = agreement.toPrevious;
+    const std::vector<Pair> near = groundNear(start, corners, region, kTolerance);
+    cv::Matx33d best = near.size() < kFewestCorners
+                           ? start
+                           : Consensus(start, near, ImageRegistrar::SIMILARITY).getTransform();
+    const cv::Rect area = planes::toRect(surroundings);
+    double shareOfArea = 0;
+    std::vector<Pair> ground = near;
+    if (countNear(best, kSameMotion) * (4.0 * kCell * kCell) >= kClearCells * area.area()) {
+        _memory.follow(best);
+    } else {
+        const auto choice = _memory.choose(findRivals(best, corners), area);
+        shareOfArea = choice.share;
+        best = choice.toPrevious;
+        ground.clear();
+        for (const Corner& corner : corners) {
+            if (errorOf(best, corner.places) <= kSameMotion &&
+                _memory.isGround(corner.places.current)) {
+                ground.push_back(corner.places);
+            }
+        }
+        if (ground.size() >= kFewestCorners + kExactShare * corners.size()) {
+            best = Consensus(best, ground, ImageRegistrar::SIMILARITY).getTransform();
+        }
     }
-    learn(best, corners, ground);
+    const auto agree = static_cast<double>(countNear(best, kTolerance));
+    if (agree < std::max<double>(kFewestCorners, kLeastShare * all) && shareOfArea < kClearArea) {
+        return std::nullopt;
+    }
+    if (ground.size() >= kFewestCorners) learn(best, corners, ground);
     Ground result{{}, agree / all};
     result.toPrevious.setRealValues(best.val, 3, 3, Homography::ROW_MAJOR);
     return result;
 }
 
 /// What moves slowly, such as a crowd, agrees with the ground within the tolerance, and the motion
-/// that suits both lies between theirs. Says by how much it misses the larger of them; 0 if they
-/// are one.
-cv::Point2d GroundFlow::findCommonMiss(const cv::Matx33d& transform,
-                                       const std::vector<Corner>& corners) const {
-    std::vector<std::pair<cv::Point2d, double>> misses;
+/// that suits both lies between theirs. Gives `transform`, and others that differ from it by a
+/// shift.
+std::vector<cv::Matx33d> GroundFlow::findRivals(const cv::Matx33d& transform,
+                                                const std::vector<Corner>& corners) const {
+    std::vector<cv::Point2d> misses;
     for (const Corner& corner : corners) {
-        const cv::Point2d miss = corner.places.reference - map(transform, corner.places.current);
-        if (cv::norm(miss) <= kTolerance) misses.emplace_back(miss, corner.trust);
+        misses.push_back(corner.places.reference - map(transform, corner.places.current));
     }
-    const auto support = [&](const cv::Point2d& place) {
+    std::vector<double> supports;
+    for (const cv::Point2d& place : misses) {
         double sum = 0;
-        for (const auto& [miss, trust] : misses) {
+        for (const cv::Point2d& miss : misses) {
             const cv::Point2d way = (miss - place) / kSameMotion;
-            sum += trust * std::max(0.0, 1 - way.dot(way));
+            sum += std::max(0.0, 1 - way.dot(way));
         }
-        return sum;
-    };
-    cv::Point2d best;
-    const double here = support(best);
-    double most = std::max<double>(kFewestCorners, here + kChance * std::sqrt(here));
-    const std::size_t step = misses.size() / 100 + 1;
-    for (std::size_t i = 0; i < misses.size(); i += step) {
-        if (const double sum = support(misses[i].first); sum > most) {
-            most = sum;
-            best = misses[i].first;
+        supports.push_back(sum);
+    }
+    std::vector<cv::Matx33d> rivals{transform};
+    while (rivals.size() < kMostRivals && !supports.empty()) {
+        const auto most = std::ranges::max_element(supports);
+        if (*most < kFewestForRival) break;
+        const cv::Point2d miss = misses[most - supports.begin()];
+        rivals.push_back(cv::Matx33d(1, 0, miss.x, 0, 1, miss.y, 0, 0, 1) * transform);
+        for (std::size_t i = 0; i < misses.size(); ++i) {
+            if (cv::norm(misses[i] - miss) < 2 * kSameMotion) supports[i] = 0;
         }
     }
-    return best;
+    return rivals;
 }
 
-/// Without what often moves by itself and only happens to agree now, as burned-in text does with a
-/// camera that rests for a moment. Where the region shows too little ground, all of it.
 std::vector<Pair> GroundFlow::groundNear(const cv::Matx33d& transform,
                                          const std::vector<Corner>& corners,
                                          const Rectangle& region, double tolerance) const {

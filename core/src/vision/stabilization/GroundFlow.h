@@ -4,6 +4,7 @@
 #include <optional>
 #include <vector>
 
+#include "core/src/vision/stabilization/GroundMemory.h"
 #include "core/src/vision/tracking/registration/Consensus.h"
 #include "libs/imagecore/pyramid/tic_dyadic_pyramid.h"
 #include "quarnel/image/Homography.h"
@@ -20,7 +21,10 @@ public:
     /// Corners are followed where it is true. As large as the images, or 0 x 0 for none.
     void setMask(const Mask& mask);
     /// Forgets what was seen to move by itself.
-    void forget() { _strangeness.release(); }
+    void forget() {
+        _strangeness.release();
+        _memory.forget();
+    }
 
     struct Ground {
         Homography toPrevious;
@@ -55,13 +59,14 @@ private:
     Agreement agreeOn(std::vector<Corner> corners) const;
     std::vector<Pair> groundNear(const cv::Matx33d& transform, const std::vector<Corner>& corners,
                                  const Rectangle& region, double tolerance) const;
-    cv::Point2d findCommonMiss(const cv::Matx33d& transform,
-                               const std::vector<Corner>& corners) const;
+    std::vector<cv::Matx33d> findRivals(const cv::Matx33d& transform,
+                                        const std::vector<Corner>& corners) const;
     void learn(const cv::Matx33d& transform, const std::vector<Corner>& corners,
                const std::vector<Pair>& ground);
 
     tic_grey_pyramid _previous;
     tic_grey_pyramid _current;
+    GroundMemory _memory;
     cv::Mat _mask;         ///< Of half the size.
     cv::Mat _strangeness;  ///< By cell, how often what is there moved unlike the ground: 0 to 1.
     // Kept for their memory only.

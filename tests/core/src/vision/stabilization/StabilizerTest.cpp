@@ -217,6 +217,27 @@ TEST_F(StabilizerTest, AStillViewDoesNotDriftAlongWithACrowd) {
     EXPECT_LT(test::cornerError(correction, Homography(), {0, 0, Size(256, 192)}), 2.5);
 }
 
+// They show more corners than the ground does, but cover a fifth of it.
+TEST_F(StabilizerTest, PeopleOnDullGroundAreNotTheGround) {
+    stabilizer.setStabilizationMode(Stabilizer::LOCK);
+    stabilizer.setStabilizationStrength(1);
+    const GreyFrame ground("messi5.jpg");
+    const GreyFrame people("building.jpg");
+    for (int i = 0; i < 20; ++i) {
+        View frame(ground, 100, 20);
+        for (int y = 0; y < 260; y += 60) {
+            for (int x = 0; x < 400; x += 50) {
+                const int left = (x + 4 * i + y) % 400;
+                const Rectangle person(100 + x, 100 + y, Size(std::min(16, 400 - left), 40));
+                ASSERT_TRUE(people.copy(frame, person, Point<int>(left, y)));
+            }
+        }
+        Homography correction;
+        ASSERT_EQ(stabilizer.stabilize(correction, frame), SUCCESS) << i;
+        EXPECT_LT(test::cornerError(correction, Homography(), {0, 0, Size(256, 192)}), 1) << i;
+    }
+}
+
 // As when a camera swings along behind walkers.
 TEST_F(StabilizerTest, FollowsAFastPanBehindLargeThings) {
     stabilizer.setStabilizationMode(Stabilizer::LOCK);

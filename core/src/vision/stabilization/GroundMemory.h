@@ -1,0 +1,65 @@
+#pragma once
+
+#include <opencv2/core.hpp>
+#include <span>
+#include <vector>
+
+namespace quarnel::vision::stabilization {
+
+/// Tells which of several motions is the camera's: the one that keeps the largest part of the
+/// picture in its place over several frames, however little that part shows. Things that move cover
+/// less of it, and do not stay together for long.
+class GroundMemory {
+public:
+    /// Takes the next picture, which is grey. What `mask` hides, if it is not empty, has no say.
+    void push(const cv::Mat& picture, const cv::Mat& mask);
+    /// The latest picture is the first of another scene.
+    void forget() { _paths.clear(); }
+
+    /// Says that the latest picture surely moved so, into the one before.
+    void follow(const cv::Matx33d& toPrevious);
+    struct Choice {
+        cv::Matx33d toPrevious;
+        double share;  ///< Of the area: what stayed in its place.
+    };
+    /// The camera's motion: one of `motions`, or one that suits more of what `area` shows.
+    Choice choose(std::span<const cv::Matx33d> motions, const cv::Rect& area);
+    /// Whether a place in the latest picture moved as was chosen, rather than in another way.
+    bool isGround(const cv::Point2d& place) const;
+
+private:
+    /// An earlier picture, and its slopes, by which others are fitted onto it.
+    struct Anchor {
+        cv::Mat1f picture;
+        cv::Mat1f across;
+        cv::Mat1f down;
+        int age = 0;
+    };
+    /// One account of how the camera moved since the anchors. All transforms are of halved
+    /// pictures.
+    struct Path {
+        cv::Matx33d toOld = cv::Matx33d::eye();
+        cv::Matx33d toYoung = cv::Matx33d::eye();
+        cv::Matx33d step = cv::Matx33d::eye();  ///< The last one.
+        double share = 0;
+        double merit = 0;  ///< Its shares in the last frames, of which the latest count most.
+    };
+
+    void renewAnchors();
+    /// Draws the current picture where it lies in the old anchor.
+    void place(const cv::Matx33d& toOld);
+    /// How much brighter the anchor is than the picture that was placed in it.
+    float measureLight(const cv::Rect& area) const;
+    double measureShare(const cv::Matx33d& toOld, const cv::Rect& area);
+    cv::Matx33d improve(cv::Matx33d toOld, const cv::Rect& area);
+    void compare(const cv::Rect& area);
+
+    cv::Mat1f _current;
+    Anchor _old;
+    Anchor _young;
+    std::vector<Path> _paths;        ///< The best comes first.
+    std::vector<cv::Mat1f> _errors;  ///< Around each pixel of the old anchor, by path.
+    cv::Mat1f _placed;               ///< Kept for its memory only.
+};
+
+}  // namespace quarnel::vision::stabilization
