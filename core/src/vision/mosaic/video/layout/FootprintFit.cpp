@@ -6,7 +6,9 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <numbers>
 
+#include "core/src/vision/mosaic/video/layout/GrossErrors.h"
 #include "core/src/vision/mosaic/video/layout/LayoutGeometry.h"
 #include "core/src/vision/mosaic/video/layout/SharedErrors.h"
 #include "libs/numerics/tnl_median.h"
@@ -17,14 +19,43 @@ namespace {
 /// Of a corner, in widths of a frame. Over hills it is more than pictures of a plane give.
 constexpr double kRegistrationError = 0.003;
 
-/// Changes scatter alike in pairs: shifts, growth and turn, slants, stretch and shear.
-using Scatter = std::array<double, EChangeCount / 2>;
-/// What single footprints ordinarily err by, which counts for as much as so many of them.
-constexpr Scatter kOrdinaryScatter{0.03, 0.01, 0.002, 0.002};
-constexpr double kOrdinaryCount = 10;
+/// What single footprints err by, besides what all share.
+enum ESingleError {
+    ESingleEast,
+    ESingleSouth,
+    ESingleHeading,
+    ESingleHeight,
+    ESingleTiltX,
+    ESingleTiltY,
+    ESingleErrorCount
+};
+using SingleErrors = tnl_vector_fixed<ESingleErrorCount>;
+using ChangeBySingleError = tnl_matrix_fixed<EChangeCount, ESingleErrorCount>;
 
-double sizeOf(const FrameChange& change, std::size_t pair) {
-    return change.segment<2>(2 * pair).norm();
+/// Their ordinary variances count for as much as so many footprints.
+constexpr double kOrdinaryCount = 10;
+/// What remains of changes by no such error.
+const FrameChange kRemainder{0.005, 0.005, 0.003, 0.003, 0.002, 0.002, 0.002, 0.002};
+
+SingleErrors ordinaryVariances(double metresPerWidth) {
+    constexpr double kMetres = 3, kWidths = 0.02, kHeading = 0.01, kHeight = 0.01, kTilt = 0.002;
+    const double position = std::hypot(kWidths, kMetres / metresPerWidth);
+    return SingleErrors{position, position, kHeading, kHeight, kTilt, kTilt}.cwiseAbs2();
+}
+
+ChangeBySingleError changesBySingleErrors(const Homography& toGround, const ChangeBySign& bySign,
+                                          double focalLength) {
+    ChangeBySingleError changes;
+    const Homography toPicture = toGround.inverse();
+    for (const int axis : {0, 1}) {
+        changes.col(ESingleEast + axis) =
+            growthOfChange(Homography::Identity(), toPicture.col(axis) * toGround.row(2));
+        changes.col(ESingleTiltX + axis) = focalLength * bySign.col(EShiftXSign + axis) -
+                                           bySign.col(ESlantXSign + axis) / focalLength;
+    }
+    changes.col(ESingleHeading) = bySign.col(EHeadingSign);
+    changes.col(ESingleHeight) = bySign.col(EHeightSign);
+    return changes;
 }
 
 /// How changes of a frame move its corners, of which each has two rows.
@@ -42,21 +73,6 @@ ChangeMap cornerMoves(const std::array<tnl_vector_2, 4>& corners) {
 
 auto rowsOf(auto& matrix, std::size_t frame) {
     return matrix.template middleRows<EChangeCount>(EChangeCount * frame);
-}
-
-/// Takes out of a change what single wrong headings and heights bring about besides turn and
-/// growth. In an oblique view they move a frame by much.
-ChangeMap withoutTurnAndGrowth(const ChangeBySign& bySign) {
-    constexpr double kLeast = 0.2;  // Far from below, a wrong height hardly makes a frame grow.
-    ChangeMap map = ChangeMap::Identity();
-    const auto takeOut = [&](EChange change, ESign sign) {
-        const double scale = std::max(bySign(change, sign), kLeast);
-        map.col(change) = -bySign.col(sign) / scale;
-        map(change, change) = 1;
-    };
-    takeOut(ETurn, EHeadingSign);
-    takeOut(EGrowth, EHeightSign);
-    return map;
 }
 
 /// For the changes of all frames, and for the signs of shared errors beside them.
@@ -78,9 +94,9 @@ public:
     }
 
     void addFootprint(int frame, const ChangeMap& byFrame, const ChangeBySign& bySign,
-                      const FrameChange& weights, const FrameChange& residual) {
-        const ChangeMap weighted = byFrame.transpose() * weights.asDiagonal();
-        const auto weightedSigns = (bySign.transpose() * weights.asDiagonal()).eval();
+                      const ChangeMap& weights, const FrameChange& residual) {
+        const ChangeMap weighted = byFrame.transpose() * weights;
+        const auto weightedSigns = (bySign.transpose() * weights).eval();
         addBlock(frame, frame, weighted * byFrame);
         rowsOf(_residuals, frame) += weighted * residual;
         rowsOf(_bySign, frame) += weighted * bySign;
@@ -92,10 +108,10 @@ public:
     bool eliminateFrames() {
         Eigen::SparseMatrix<double> matrix(_size, _size);
         matrix.setFromTriplets(_entries.begin(), _entries.end());
-        const Eigen::SimplicialLDLT<Eigen::SparseMatrix<double>> factors(matrix);
-        if (factors.info() != Eigen::Success) return false;
-        _frameStep = -factors.solve(_residuals);
-        _frameStepBySign = -factors.solve(_bySign);
+        _factors.compute(matrix);
+        if (_factors.info() != Eigen::Success) return false;
+        _frameStep = -_factors.solve(_residuals);
+        _frameStepBySign = -_factors.solve(_bySign);
         _signs += _bySign.transpose() * _frameStepBySign;
         _signResiduals += _bySign.transpose() * _frameStep;
         return _frameStep.allFinite() && _frameStepBySign.allFinite();
@@ -103,6 +119,13 @@ public:
     const SignMatrix& signs() const { return _signs; }
     const Signs& signResiduals() const { return _signResiduals; }
     const Eigen::MatrixXd& frameStepBySign() const { return _frameStepBySign; }
+    /// How uncertain a frame is where the signs are known.
+    ChangeMap doubtOf(std::size_t frame) const {
+        Eigen::MatrixXd unit = Eigen::MatrixXd::Zero(_size, EChangeCount);
+        rowsOf(unit, frame).setIdentity();
+        const Eigen::MatrixXd doubt = _factors.solve(unit);
+        return rowsOf(doubt, frame);
+    }
     tnl_vector frameStep(const Signs& signStep) const {
         return _frameStep + _frameStepBySign * signStep;
     }
@@ -121,10 +144,18 @@ private:
 
     int _size;
     std::vector<Eigen::Triplet<double>> _entries;
+    Eigen::SimplicialLDLT<Eigen::SparseMatrix<double>> _factors;
     tnl_vector _residuals, _frameStep;
     Eigen::MatrixXd _bySign, _frameStepBySign;
     SignMatrix _signs = SignMatrix::Zero();
     Signs _signResiduals = Signs::Zero();
+};
+
+/// What a fit knows beforehand.
+struct Expectations {
+    ErrorExplainer explainer;
+    SingleErrors variances;
+    double trustInMetadata;
 };
 
 /// Places the frames and finds the shared errors together, after Gauss and Newton. Its homographies
@@ -133,18 +164,19 @@ class FootprintFit {
 public:
     FootprintFit(Homographies start, Homographies footprints,
                  const std::vector<MeasuredPair>& pairs, const std::array<tnl_vector_2, 4>& corners,
-                 double trustInMetadata)
+                 const Expectations& expected)
         : _footprints(std::move(footprints)),
           _pairs(pairs),
           _cornerMoves(cornerMoves(corners)),
-          _trustInMetadata(trustInMetadata),
-          _explainer(_footprints),
+          _expected(expected),
+          _shared(expected.explainer.explainNothing()),
           _placed(std::move(start)),
+          _variances(expected.variances),
           _apart(_footprints.size()),
-          _remaining(_footprints.size()) {}
+          _wildness(_footprints.size()) {}
 
-    bool run() {
-        constexpr int kMostRounds = 15;
+    bool run(bool explains) {
+        constexpr int kMostRounds = 25;
         // Before, wild footprints may still pull at the frames. Later, explanations that are
         // equally good may go on to take turns.
         constexpr int kFirstExplanation = 2, kLastExplanation = 8;
@@ -153,19 +185,51 @@ public:
         for (int round = 0; round < kMostRounds; ++round) {
             NormalEquations equations(_placed.size());
             addRegistrations(equations);
-            addFootprints(equations, round);
+            addFootprints(equations);
+            // Until then, shared errors would pass for many single ones.
+            if (round > kFirstExplanation) _variances = _measuredVariances;
             if (!equations.eliminateFrames()) return false;
-            step = takeStep(equations, round >= kFirstExplanation && round <= kLastExplanation);
+            step = takeStep(equations,
+                            explains && round >= kFirstExplanation && round <= kLastExplanation);
             if (!(step > kSettled) && round > kFirstExplanation) break;
         }
-        return step < kUnsettled;
+        return step < kUnsettled && measureDoubt();
     }
 
     const Homographies& placed() const { return _placed; }
 
     FootprintErrors errors() const {
         const double x = 1 + _shared.growth, y = _shared.heading;
-        return {std::atan2(y, x), _shared.tilt, std::hypot(x, y), typical(_apart, 0), _doubt};
+        return {std::atan2(y, x), _shared.tilt, std::hypot(x, y), typicalShift(), 0};
+    }
+    /// Of a corner, in squared widths of a footprint.
+    double variance() const { return _variance; }
+
+    /// Twice the negative logarithm of how likely all of this is.
+    double cost() const {
+        double cost = _shared.rarity;
+        for (const auto& [a, b, aToB] : _pairs) {
+            const FrameChange apart = changeOf(_placed[b].inverse() * _placed[a] * aToB.inverse());
+            cost +=
+                (_cornerMoves * apart).squaredNorm() / (kRegistrationError * kRegistrationError);
+        }
+        const auto ratios = _variances.cwiseQuotient(_expected.variances).array();
+        return cost + _expected.trustInMetadata *
+                          (_footprintCost + kOrdinaryCount * (ratios.log() + 1 / ratios).sum());
+    }
+
+    /// Whether no such errors explain most footprints, as where corners have changed places, or the
+    /// ground would be seen from below.
+    bool isContradicted() const {
+        return tnl_median(_wildness) > 1 || _placed.front().determinant() < 0;
+    }
+
+    double squaredDistance(const FootprintFit& other) const {
+        double sum = 0;
+        for (std::size_t k = 0; k < _placed.size(); ++k) {
+            sum += (_cornerMoves * changeOf(_placed[k].inverse() * other._placed[k])).squaredNorm();
+        }
+        return sum / (4 * static_cast<double>(_placed.size()));
     }
 
 private:
@@ -185,98 +249,131 @@ private:
         }
     }
 
-    /// The first rounds take the scatter for ordinary, since shared errors would pass for it.
-    void addFootprints(NormalEquations& equations, int round) {
-        std::vector<ChangeBySign> bySign;
-        std::vector<ChangeMap> separate;
-        Homographies shared;
+    /// Also measures what single footprints err by, for the next round.
+    void addFootprints(NormalEquations& equations) {
+        // Times the variance of all changes, beyond which a footprint counts for less.
+        constexpr double kWild = 9.0 * int{EChangeCount};
+        std::array<std::vector<double>, ESingleErrorCount> squares;
+        SingleErrors unknown = SingleErrors::Zero();
+        _footprintCost = 0;
         for (std::size_t k = 0; k < _placed.size(); ++k) {
-            bySign.push_back(changesBySign(_placed[k], _shared.focalLength));
-            shared.push_back(homographyOf(bySign[k] * _shared.signs));
-            separate.push_back(withoutTurnAndGrowth(bySign[k]));
-            _apart[k] = changeOf(shared[k].inverse() * _placed[k].inverse() * _footprints[k]);
-            _remaining[k] = separate[k] * _apart[k];
-        }
-        const Scatter measured = measuredScatter();
-        const Scatter& scatter = round > 3 ? measured : kOrdinaryScatter;
-        for (std::size_t k = 0; k < _placed.size(); ++k) {
-            const Homography back = -shared[k].inverse();
-            const Homography apart = homographyOf(_apart[k]);
+            const ChangeBySign bySign = changesBySign(_placed[k], _shared.focalLength);
+            const Homography shared = homographyOf(bySign * _shared.signs);
+            const Homography back = -shared.inverse();
+            const Homography apart = unitScaled(-back * _placed[k].inverse() * _footprints[k]);
+            _apart[k] = changeOf(apart);
             ChangeMap byFrame;
             for (int i = 0; i < EChangeCount; ++i) {
                 const Homography G = generatorOf(FrameChange::Unit(i));
-                byFrame.col(i) = growthOfChange(apart, back * G * shared[k] * apart);
+                byFrame.col(i) = growthOfChange(apart, back * G * shared * apart);
             }
             ChangeBySign byShared;
             for (int i = 0; i < ESignCount; ++i) {
-                byShared.col(i) =
-                    growthOfChange(apart, back * generatorOf(bySign[k].col(i)) * apart);
+                byShared.col(i) = growthOfChange(apart, back * generatorOf(bySign.col(i)) * apart);
             }
-            equations.addFootprint(static_cast<int>(k), separate[k] * byFrame,
-                                   separate[k] * byShared,
-                                   weightsOf(_remaining[k], scatter, measured), _remaining[k]);
+
+            const ChangeBySingleError bySingle =
+                changesBySingleErrors(_placed[k], bySign, _shared.focalLength);
+            ChangeMap covariance = bySingle * _variances.asDiagonal() * bySingle.transpose();
+            covariance.diagonal() += kRemainder.cwiseAbs2();
+            const ChangeMap weights = covariance.inverse();
+            const double wildness = _apart[k].dot(weights * _apart[k]) / kWild;
+            equations.addFootprint(static_cast<int>(k), byFrame, byShared,
+                                   _expected.trustInMetadata / (1 + wildness) * weights, _apart[k]);
+            // The last is for the size of the frame, in which the errors count.
+            _wildness[k] = wildness;
+            _footprintCost += kWild * std::log1p(wildness) + std::log(covariance.determinant()) +
+                              2 * std::log(std::abs(_placed[k].determinant()));
+
+            const auto weighted = (_variances.asDiagonal() * bySingle.transpose() * weights).eval();
+            const SingleErrors errors = weighted * _apart[k];
+            for (int i = 0; i < ESingleErrorCount; ++i) {
+                squares[i].push_back(errors[i] * errors[i]);
+                unknown[i] += _variances[i] * (1 - weighted.row(i).dot(bySingle.col(i)));
+            }
         }
-    }
-
-    static double typical(const std::vector<FrameChange>& changes, std::size_t pair) {
-        std::vector<double> sizes;
-        for (const FrameChange& change : changes) sizes.push_back(sizeOf(change, pair));
-        return tnl_median(std::move(sizes));
-    }
-
-    Scatter measuredScatter() const {
-        Scatter scatter;
+        constexpr double kMeanOfMedian = 2.2;  // Of the squares of normally distributed numbers.
         const double count = static_cast<double>(_placed.size());
-        for (std::size_t i = 0; i < scatter.size(); ++i) {
-            const double measured = typical(_remaining, i), usual = kOrdinaryScatter[i];
-            scatter[i] = std::sqrt((count * measured * measured + kOrdinaryCount * usual * usual) /
-                                   (count + kOrdinaryCount));
+        for (int i = 0; i < ESingleErrorCount; ++i) {
+            const double known = kMeanOfMedian * tnl_median(std::move(squares[i]));
+            _measuredVariances[i] =
+                (count * known + unknown[i] + kOrdinaryCount * _expected.variances[i]) /
+                (count + kOrdinaryCount);
         }
-        return scatter;
     }
 
-    /// Those that are wild beside the measured scatter count for less.
-    FrameChange weightsOf(const FrameChange& change, const Scatter& scatter,
-                          const Scatter& measured) const {
-        constexpr double kWild = 3;
-        double wildness = 0;
-        FrameChange weights;
-        for (std::size_t i = 0; i < scatter.size(); ++i) {
-            wildness = std::max(wildness, sizeOf(change, i) / (kWild * measured[i]));
-            weights.segment<2>(2 * i).setConstant(_trustInMetadata / (scatter[i] * scatter[i]));
-        }
-        return weights / (1 + wildness * wildness);
+    /// In widths of a footprint.
+    double typicalShift() const {
+        std::vector<double> shifts;
+        for (const FrameChange& change : _apart) shifts.push_back(change.head<2>().norm());
+        return tnl_median(std::move(shifts));
     }
 
     /// Returns the largest change of a frame.
     double takeStep(const NormalEquations& equations, bool explains) {
+        constexpr double kLongestStep = 0.3;  // Beyond, changes are far from linear.
         const Signs before = _shared.signs;
-        if (explains) {
-            _shared = _explainer.explain(equations.signs(),
-                                         equations.signs() * before - equations.signResiduals());
-        }
-        const tnl_vector step = equations.frameStep(_shared.signs - before);
-        double variance = 0;
+        if (explains) _shared = explain(equations);
+        tnl_vector step = equations.frameStep(_shared.signs - before);
+        const double length = step.lpNorm<Eigen::Infinity>();
+        if (length > kLongestStep) step *= kLongestStep / length;
         for (std::size_t k = 0; k < _placed.size(); ++k) {
             _placed[k] = unitScaled(_placed[k] * homographyOf(rowsOf(step, k)));
-            const auto moves = (_cornerMoves * rowsOf(equations.frameStepBySign(), k)).eval();
-            variance += (moves * _shared.doubt * moves.transpose()).trace() / 4;
         }
-        _doubt = std::sqrt(variance / _placed.size());
-        return step.lpNorm<Eigen::Infinity>();
+        return length;
+    }
+
+    SharedErrors explain(const NormalEquations& equations) const {
+        return _expected.explainer.explain(
+            equations.signs(), equations.signs() * _shared.signs - equations.signResiduals());
+    }
+
+    /// By what single footprints err, and by shared errors that the way of the frames doesn't show.
+    bool measureDoubt() {
+        constexpr std::size_t kMostFrames = 16;
+        NormalEquations equations(_placed.size());
+        addRegistrations(equations);
+        addFootprints(equations);
+        if (!equations.eliminateFrames()) return false;
+        const SharedErrors others = explain(equations);
+        const Signs apart = others.signs - _shared.signs;
+        const SignMatrix doubt = others.doubt + apart * apart.transpose();
+        const std::size_t step = (_placed.size() + kMostFrames - 1) / kMostFrames;
+        double sum = 0, count = 0;
+        for (std::size_t k = 0; k < _placed.size(); k += step, ++count) {
+            const auto bySign = rowsOf(equations.frameStepBySign(), k);
+            const ChangeMap change =
+                equations.doubtOf(k) + ChangeMap(bySign * doubt * bySign.transpose());
+            sum += (_cornerMoves * change * _cornerMoves.transpose()).trace() / 4;
+        }
+        _variance = sum / count;
+        return std::isfinite(_variance);
     }
 
     Homographies _footprints;
     const std::vector<MeasuredPair>& _pairs;
     ChangeMap _cornerMoves;
-    double _trustInMetadata;
-    ErrorExplainer _explainer;
-    Homographies _placed;
-    std::vector<FrameChange> _apart;
-    std::vector<FrameChange> _remaining;
+    const Expectations& _expected;
     SharedErrors _shared;
-    double _doubt = 0;
+    Homographies _placed;
+    SingleErrors _variances, _measuredVariances;
+    std::vector<FrameChange> _apart;
+    std::vector<double> _wildness;
+    double _footprintCost = 0;
+    double _variance = 0;
 };
+
+struct Candidate {
+    GrossError error;
+    FootprintFit fit;
+    double cost;
+};
+
+double rarityOf(const GrossError& error) {
+    constexpr double kSmall = 0.01;
+    const double turn = error.turn / kSmall, scale = std::log(error.scale) / kSmall;
+    return std::log1p(turn * turn) + std::log1p(scale * scale);
+}
 
 }  // namespace
 
@@ -300,20 +397,51 @@ bool FitToFootprints(Homographies& frameToGround, const std::vector<MeasuredPair
         for (const Homography& H : set) result.push_back(unitScaled(G.inverse() * H * U));
         return result;
     };
-    Homographies footprints = normalisedAll(frameToGround);
-    FitKeyFrameHomographies(frameToGround, pairs, activeArea, fittingCoefficient);
+    const Homographies footprints = normalisedAll(frameToGround);
     std::vector<MeasuredPair> inWidths;
     for (const auto& [a, b, aToB] : pairs) {
         inWidths.push_back({a, b, unitScaled(U.inverse() * aToB * U)});
     }
+    const double metres = G(0, 0);
+    const Expectations expected{ErrorExplainer(footprints, metres), ordinaryVariances(metres),
+                                trustInMetadata};
+    const double lens = expected.explainer.explainNothing().focalLength;
+    const auto corners = MappedFrame(U.inverse(), activeArea).corners();
 
-    FootprintFit fit(normalisedAll(frameToGround), std::move(footprints), inWidths,
-                     MappedFrame(U.inverse(), activeArea).corners(), trustInMetadata);
-    if (!fit.run()) return false;
-    for (std::size_t k = 0; k < frameToGround.size(); ++k) {
-        frameToGround[k] = normalised(G * fit.placed()[k] * U.inverse());
+    std::vector<Candidate> candidates;
+    const auto tryOut = [&](const GrossError& error, bool explains) {
+        Homographies corrected = freeOf(error, lens, footprints), start;
+        for (const Homography& H : withoutWildOnes(corrected, inWidths))
+            start.push_back(G * H * U.inverse());
+        FitKeyFrameHomographies(start, pairs, activeArea, fittingCoefficient);
+        FootprintFit fit(normalisedAll(start), std::move(corrected), inWidths, corners, expected);
+        if (fit.run(explains)) candidates.push_back({error, fit, fit.cost() + rarityOf(error)});
+    };
+    tryOut({}, false);
+    tryOut({}, true);
+    const GrossError gross =
+        findGrossError(footprints, inWidths, lens, 3 * std::sqrt(expected.variances[ESingleEast]));
+    if (!gross.isNone()) tryOut(gross, true);
+    const auto cheapest = std::ranges::min_element(candidates, {}, &Candidate::cost);
+    if (cheapest == candidates.end() || cheapest->fit.isContradicted()) {
+        FitKeyFrameHomographies(frameToGround, pairs, activeArea, fittingCoefficient);
+        return false;
     }
-    errors = fit.errors();
+
+    const Candidate& best = *cheapest;
+    for (std::size_t k = 0; k < frameToGround.size(); ++k) {
+        frameToGround[k] = normalised(G * best.fit.placed()[k] * U.inverse());
+    }
+    errors = best.fit.errors();
+    errors.turn = std::remainder(errors.turn + best.error.turn, 2 * std::numbers::pi);
+    errors.scale *= best.error.scale;
+    double variance = 0, total = 0;
+    for (const Candidate& other : candidates) {
+        const double likelihood = std::exp((best.cost - other.cost) / 2);
+        variance += likelihood * (other.fit.variance() + best.fit.squaredDistance(other.fit));
+        total += likelihood;
+    }
+    errors.doubt = 2 * std::sqrt(variance / total);
     return true;
 }
 

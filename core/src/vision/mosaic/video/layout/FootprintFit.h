@@ -14,15 +14,15 @@ struct FootprintErrors {
     double scale = 1;
     /// What typically remains of a footprint's centre, in widths of a footprint.
     double centre = 0;
-    /// How far off the placed frames may be, in such widths, for errors of ordinary size that the
-    /// way of the frames doesn't show. Leaves out one that all positions share.
+    /// How far off the placed frames may be, in such widths: two standard deviations, by all errors
+    /// of ordinary size. Leaves out one that all positions share.
     double doubt = 0;
 };
 
 /// Does as `FitKeyFrameHomographies`, and then lets the metadata only say where all frames lie
-/// together. What all its footprints err by is taken out as far as the way of the frames tells, and
-/// single wild ones count for little. A coefficient of 0 keeps the metadata. False, with the frames
-/// left at that compromise, where the metadata and the pictures contradict each other.
+/// together, in metres. What all its footprints err by is taken out as far as the way of the frames
+/// tells, and single wild ones count for little. A coefficient of 0 keeps the metadata. False, with
+/// the frames left at that compromise, where the metadata and the pictures contradict each other.
 bool FitToFootprints(Homographies& frameToGround, const std::vector<MeasuredPair>& pairs,
                      const FrameRect& activeArea, double fittingCoefficient,
                      FootprintErrors& errors);

@@ -26,9 +26,17 @@ using SignByCause = tnl_matrix_fixed<ESignCount, ECauseCount>;
 
 /// What the metadata of small aircraft errs by where it errs, in radians or as a share.
 const Causes kOrdinaryErrors{0.1, 0.1, 0.05, 0.03, 0.03, 0.03, 0.03};
+/// In metres, as where heights above the sea and above the ellipsoid are mixed up.
+constexpr double kHeightError = 10;
 /// Most errors are a tenth of that. One large error is likelier than several that make up for it.
 constexpr double kSmallShare = 0.1;
 constexpr double kLargeShare = 3;
+
+Causes ordinaryErrors(double height) {
+    Causes errors = kOrdinaryErrors;
+    errors[EHeight] = std::hypot(errors[EHeight], kHeightError / height);
+    return errors;
+}
 
 SignByCause signsByCause(double focalLength) {
     SignByCause signs = SignByCause::Zero();
@@ -58,31 +66,33 @@ double misfitOf(const Homographies& footprints, double focalLength) {
 struct Explanation {
     Causes causes = Causes::Zero();
     CauseMatrix doubt;
+    double rarity = 0;
     double cost = 0;
 };
 
 /// By iteratively reweighted least squares.
-Explanation explainBy(const SignByCause& signs, const SignMatrix& information, const Signs& pull) {
+Explanation explainBy(const SignByCause& signs, const Causes& ordinary,
+                      const SignMatrix& information, const Signs& pull) {
     constexpr int kRounds = 20;
     const CauseMatrix normal = signs.transpose() * information * signs;
     const Causes side = signs.transpose() * pull;
-    const Causes small = (kSmallShare * kOrdinaryErrors).cwiseAbs2();
-    const Causes large = (kLargeShare * kOrdinaryErrors).cwiseAbs2();
+    const Causes small = (kSmallShare * ordinary).cwiseAbs2();
+    const Causes large = (kLargeShare * ordinary).cwiseAbs2();
     const auto solve = [&](const Causes& weights) -> CauseMatrix {
         return (normal + CauseMatrix(weights.asDiagonal())).inverse();
     };
 
     Explanation result;
-    result.doubt = solve(kOrdinaryErrors.cwiseAbs2().cwiseInverse());
+    result.doubt = solve(ordinary.cwiseAbs2().cwiseInverse());
     result.causes = result.doubt * side;
     for (int round = 0; round < kRounds; ++round) {
         const Causes squares = result.causes.cwiseAbs2();
         result.causes = solve((small + squares).cwiseInverse() + large.cwiseInverse()) * side;
     }
     const Causes squares = result.causes.cwiseAbs2();
-    result.cost = result.causes.dot(normal * result.causes - 2 * side) +
-                  squares.cwiseQuotient(small).array().log1p().sum() +
-                  squares.cwiseQuotient(large).sum();
+    result.rarity =
+        squares.cwiseQuotient(small).array().log1p().sum() + squares.cwiseQuotient(large).sum();
+    result.cost = result.causes.dot(normal * result.causes - 2 * side) + result.rarity;
     return result;
 }
 
@@ -112,7 +122,7 @@ ChangeBySign changesBySign(const Homography& toGround, double focalLength) {
     return changes;
 }
 
-ErrorExplainer::ErrorExplainer(const Homographies& footprints) {
+ErrorExplainer::ErrorExplainer(const Homographies& footprints, double metres) : _metres(metres) {
     constexpr double kWidest = 0.7, kLongest = 15, kStep = 1.1;
     constexpr double kUsual = 1.3, kSpread = 1.5;  // The latter is that of the logarithm.
     constexpr double kUsualMisfit = 0.003;
@@ -124,10 +134,20 @@ ErrorExplainer::ErrorExplainer(const Homographies& footprints) {
     }
 }
 
+SharedErrors ErrorExplainer::explainNothing() const {
+    const Lens& lens = *std::ranges::min_element(_lenses, {}, &Lens::cost);
+    SharedErrors result;
+    result.focalLength = lens.focalLength;
+    result.rarity = lens.cost;
+    return result;
+}
+
 SharedErrors ErrorExplainer::explain(const SignMatrix& information, const Signs& pull) const {
     std::vector<Explanation> explanations;
     for (const Lens& lens : _lenses) {
-        explanations.push_back(explainBy(signsByCause(lens.focalLength), information, pull));
+        explanations.push_back(explainBy(signsByCause(lens.focalLength),
+                                         ordinaryErrors(lens.focalLength * _metres), information,
+                                         pull));
         explanations.back().cost += lens.cost;
     }
     const auto best = std::ranges::min_element(explanations, {}, &Explanation::cost);
@@ -139,6 +159,7 @@ SharedErrors ErrorExplainer::explain(const SignMatrix& information, const Signs&
     result.tilt = std::hypot(causes[ETiltX], causes[ETiltY]);
     result.growth = causes[EHeight] + causes[EAngleOfView];
     result.signs = signsByCause(result.focalLength) * causes;
+    result.rarity = best->rarity + _lenses[best - explanations.begin()].cost;
 
     double total = 0;
     for (std::size_t i = 0; i < _lenses.size(); ++i) {

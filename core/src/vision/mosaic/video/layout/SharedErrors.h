@@ -34,13 +34,19 @@ struct SharedErrors {
     Signs signs = Signs::Zero();
     /// How far the signs of errors of ordinary size may be from these.
     SignMatrix doubt = SignMatrix::Zero();
+    /// Twice the negative logarithm of how likely errors like these are.
+    double rarity = 0;
 };
 
 /// Finds the fewest and most ordinary errors that explain what the frames show. Directions of which
 /// they show nothing stay at what was received.
 class ErrorExplainer {
 public:
-    explicit ErrorExplainer(const Homographies& footprints);
+    /// The footprints are as wide as `metres`.
+    ErrorExplainer(const Homographies& footprints, double metres);
+
+    /// Only the lens.
+    SharedErrors explainNothing() const;
 
     /// For the least squares whose normal equations are `information` * signs = `pull`.
     SharedErrors explain(const SignMatrix& information, const Signs& pull) const;
@@ -51,6 +57,7 @@ private:
         double cost = 0;
     };
     std::vector<Lens> _lenses;
+    double _metres;
 };
 
 }  // namespace Tarrow

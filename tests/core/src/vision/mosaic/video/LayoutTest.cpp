@@ -327,6 +327,67 @@ TEST(GeoregisteredFit, HillsLeaveTheFramesWhereGoodMetadataPutsThem) {
     }
 }
 
+/// Forty frames on an orbit, which look at its middle.
+Flight orbit(double height, double tilt, double focalLength) {
+    Flight flight(true);
+    const double width = kRect.width();
+    const Homography toRay = scaleAndShift(1 / focalLength) *
+                             scaleAndShift(width, kRect.x1 / 2.0, kRect.y1 / 2.0).inverse();
+    const double radius = std::max(height * std::tan(tilt), height / focalLength);
+    for (int k = 0; k < Flight::kFrames; ++k) {
+        const Eigen::AngleAxisd turn(2 * std::numbers::pi * k / Flight::kFrames,
+                                     tnl_vector_3::UnitZ());
+        const Eigen::AngleAxisd tilted(tilt, tnl_vector_3::UnitX());
+        flight.truth[k] = turn.toRotationMatrix() * scaleAndShift(height, 0, radius) *
+                          tilted.toRotationMatrix() * toRay;
+    }
+    for (auto& [a, b, H] : flight.pairs) H = flight.truth[b].inverse() * flight.truth[a];
+    return flight;
+}
+
+TEST(GeoregisteredFit, FindsHeadingsOfAnotherAxisAndHeightsInFeet) {
+    const Flight flight = orbit(300, 0, 1);
+    const Homography centred = translation(kRect.x1 / 2.0, kRect.y1 / 2.0);
+    Homography quarterTurn = Homography::Identity();
+    quarterTurn.topLeftCorner<2, 2>() = Eigen::Rotation2Dd(std::numbers::pi / 2).toRotationMatrix();
+    for (const Homography& error : {quarterTurn, scaleAndShift(3.28)}) {
+        Homographies set;
+        for (const Homography& H : flight.truth) {
+            set.push_back(H * centred * error * centred.inverse());
+        }
+        FootprintErrors errors;
+        ASSERT_TRUE(FitToFootprints(set, flight.pairs, kRect, 0.99, errors));
+        EXPECT_LT(flight.errorOf(set), 0.02 * 300) << error;
+    }
+}
+
+// Near the ground they are a fifth of a frame's width.
+TEST(GeoregisteredFit, ErrorsOfSinglePositionsDoNotPassForOthers) {
+    const Flight flight = orbit(30, 0.8, 3);
+    std::mt19937 random(1);
+    std::normal_distribution<double> metres(0, 3);
+    Homographies set;
+    for (const Homography& H : flight.truth) {
+        const double east = metres(random), south = metres(random);
+        set.push_back(translation(east, south) * H);
+    }
+    const double before = flight.errorOf(set);
+    FootprintErrors errors;
+    ASSERT_TRUE(FitToFootprints(set, flight.pairs, kRect, 0.99, errors));
+    EXPECT_LT(flight.errorOf(set), before / 3);
+    EXPECT_LT(flight.errorOf(set), errors.doubt * kRect.width() * MeanScale(kRect, set));
+}
+
+TEST(GeoregisteredFit, RefusesFootprintsWhoseCornersRunTheOtherWay) {
+    const Flight flight(false);
+    Homographies set;
+    for (const Homography& H : flight.truth) {
+        set.push_back(H * Homography{{-1, 0, kRect.x1 * 1.0}, {0, 1, 0}, {0, 0, 1}});
+    }
+    FootprintErrors errors;
+    EXPECT_FALSE(FitToFootprints(set, flight.pairs, kRect, 0.99, errors));
+}
+
 /// A strip along the equator from `west`, at 100,000 pixels to a degree.
 class GeoregisteredLayout : public testing::TestWithParam<double> {
 protected:
