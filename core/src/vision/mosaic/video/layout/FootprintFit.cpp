@@ -411,11 +411,14 @@ bool FitToFootprints(Homographies& frameToGround, const std::vector<MeasuredPair
     std::vector<Candidate> candidates;
     const auto tryOut = [&](const GrossError& error, bool explains) {
         Homographies corrected = freeOf(error, lens, footprints), start;
-        for (const Homography& H : withoutWildOnes(corrected, inWidths))
+        for (const Homography& H : withoutWildOnes(corrected, inWidths)) {
             start.push_back(G * H * U.inverse());
+        }
         FitKeyFrameHomographies(start, pairs, activeArea, fittingCoefficient);
         FootprintFit fit(normalisedAll(start), std::move(corrected), inWidths, corners, expected);
-        if (fit.run(explains)) candidates.push_back({error, fit, fit.cost() + rarityOf(error)});
+        if (!fit.run(explains)) return;
+        const double cost = fit.cost() + rarityOf(error);
+        if (std::isfinite(cost)) candidates.push_back({error, std::move(fit), cost});
     };
     tryOut({}, false);
     tryOut({}, true);
