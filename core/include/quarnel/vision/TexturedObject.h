@@ -21,6 +21,7 @@ class Look;
 namespace objects {
 struct GeometryMatch;
 struct Ground;
+class Moment;
 struct Placement;
 }  // namespace objects
 
@@ -171,6 +172,14 @@ private:
         std::vector<double> view;
     };
 
+    /// Where it was some frames ago, on the ground of the first frame, and what was around it.
+    struct Past {
+        unsigned int age = 0;
+        Point<double> place;
+        bool isSeen = false;  ///< Rather than lost.
+        std::shared_ptr<const objects::Moment> moment;
+    };
+
     // ---- Learning ----
 
     bool initialize(const std::list<Feature>& blobs, const std::list<Feature>& corners,
@@ -255,7 +264,7 @@ private:
     void lookBehind(const Image& frame);
     /// Where it would be if it had not left its way all at once.
     std::optional<Point<double>> leftWay(const Image& frame) const;
-    void loseAt(const Point<double>& position);
+    void loseAt(const Point<double>& position, const Point<double>& ownMotion);
     /// How it went then in a frame, on the ground of the first one.
     Point<double> speedAt(std::size_t memory) const;
     /// Where it would be now if it had gone on like that.
@@ -264,6 +273,25 @@ private:
     /// Whether what was seen since the first glimpse has moved as the object did.
     bool goesItsWay(const Glimpse& glimpse) const;
     void comeBackTo(const Point<double>& position);
+    /// Gives it the pose and the view that it had then.
+    void recall(const Memory& memory);
+
+    // ---- Telling it from those that cross its way ----
+
+    /// Loses the object if someone else has taken its region along.
+    void heedPassers(const std::shared_ptr<const Image>& colours);
+    /// Whether it has not always gone by `motion`, which is in a frame on the ground of the first.
+    bool hasTurned(const Point<double>& motion) const;
+    /// Whether what is at `position` was elsewhere while the object was seen.
+    bool isSomeoneElse(const Point<double>& position, const Image& colours) const;
+    /// If what is at `place` now was: which past was the last that shows the two apart. Places are
+    /// on the ground of the first frame.
+    std::optional<std::size_t> findParting(const objects::Moment& now, const Point<double>& place,
+                                           const std::optional<Point<double>>& motion) const;
+    std::vector<const objects::Moment*> moments() const;
+    /// Something else was in its region since so many frames.
+    void disownPast(unsigned int age);
+    void loseSince(std::size_t parting, const objects::Moment& now);
 
     Settings _settings;
     StatusEnum _status = NOT_INITIALIZED;
@@ -300,7 +328,8 @@ private:
     std::deque<Memory> _memories;  ///< The latest first.
     unsigned int _glimpses = 0;    ///< The frames in a row that have shown it off the region.
     Step _firstGlimpse;
-    std::deque<Step> _way;  ///< The latest first.
+    std::deque<Step> _way;   ///< The latest first.
+    std::deque<Past> _past;  ///< The latest first.
     double _positionUncertainty = 0;
 
     /// As a share of the region's area.

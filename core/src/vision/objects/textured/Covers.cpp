@@ -69,7 +69,11 @@ void TexturedObject::lookBehind(const Image& frame) {
     if (!isTracked()) return _way.clear();
     _way.push_front({0, groundPath().inverse()(_position)});
     if (_way.size() > kLastSteps + kStepsBefore + 1) _way.pop_back();
-    if (const auto expected = leftWay(frame)) return loseAt(*expected);
+    if (const auto expected = leftWay(frame)) {
+        const Step& turn = _way[kLastSteps];
+        disownPast(turn.age);
+        return loseAt(*expected, (*expected - groundPath()(turn.place)) * (1.0 / turn.age));
+    }
 
     const std::optional<Glimpse> found = findBehind(frame);
     _glimpses = found ? _glimpses + 1 : 0;
@@ -108,9 +112,8 @@ std::optional<Vector> TexturedObject::leftWay(const Image& frame) const {
 }
 
 /// Forgets the points, which may be those of what took the region along.
-void TexturedObject::loseAt(const Vector& position) {
-    const Step& turn = _way[kLastSteps];
-    _ownMotion = (position - groundPath()(turn.place)) * (1.0 / turn.age);
+void TexturedObject::loseAt(const Vector& position, const Vector& ownMotion) {
+    _ownMotion = ownMotion;
     startCoasting(position);
     _status = SEARCHING;
     _searchingCount = 1;
@@ -193,9 +196,8 @@ void TexturedObject::comeBackTo(const Vector& position) {
     };
     while (_memories.size() > 1 && isFromCover()) _memories.pop_front();
     const Memory& memory = _memories.front();
-    _angle = memory.angle + _groundTurn;
-    _scale = memory.scale * _groundGrowth;
-    _meanView = _view = memory.view;
+    recall(memory);
+    disownPast(memory.age);
     _ownMotion = (position - groundPath()(memory.place)) * (1.0 / std::max(1U, memory.age));
     _blobPoints.clear();
     _cornerPoints.clear();
@@ -204,6 +206,12 @@ void TexturedObject::comeBackTo(const Vector& position) {
     _viewGround = position;
     _glimpses = 0;
     _way.clear();
+}
+
+void TexturedObject::recall(const Memory& memory) {
+    _angle = memory.angle + _groundTurn;
+    _scale = memory.scale * _groundGrowth;
+    _meanView = _view = memory.view;
 }
 
 }  // namespace quarnel::vision

@@ -62,6 +62,7 @@ void ObjectTracker::locate(TexturedObject& object) {
     trackCorners(object);
     object.determineNewPosition(ground.placement, currentFrame(), _frames[_current]);
     object.lookBehind(currentFrame());
+    object.heedPassers(_frames[_current]);
 }
 
 void ObjectTracker::followHypothesis(TexturedObject& object) {
@@ -74,6 +75,7 @@ void ObjectTracker::followHypothesis(TexturedObject& object) {
     if (object._hypothesis->isTracked()) {
         const std::unique_ptr<TexturedObject> found(object._hypothesis.release());
         found->_look = object._look;
+        found->_past = object._past;
         object = *found;
     } else if (object.isTracked() && object._hypothesis->_searchingCount >= patience) {
         object._hypothesis.reset();

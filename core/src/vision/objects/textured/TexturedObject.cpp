@@ -149,6 +149,7 @@ void TexturedObject::reset() {
     _memories.clear();
     _glimpses = 0;
     _way.clear();
+    _past.clear();
     _positionUncertainty = 0;
 }
 
@@ -250,6 +251,7 @@ void TexturedObject::predict(const Ground& ground) {
     _groundPath = path.centre;
     _groundTurn = path.angle;
     _groundGrowth = path.scale;
+    for (Past& past : _past) past.age += _frames;
     // A lost object's last turn was measured while it vanished.
     if (!isTracked()) _turn = 0;
     const Placement camera{{}, ground.placement.angle, ground.placement.scale};
@@ -412,7 +414,10 @@ double TexturedObject::findGeometryMatch(const Placement& ground, const Image& f
         }
     }
     const std::optional<GeometryMatch> byPoints = matchPoints(points, ground, frame);
-    const std::optional<Placement> placement = recognise(byPoints, ground, frame, colours);
+    std::optional<Placement> placement = recognise(byPoints, ground, frame, colours);
+    if (placement && !isTracked() && isSomeoneElse(placement->centre, *colours)) {
+        placement.reset();
+    }
     GeometryMatch match;
     if (placement) {
         const bool isByPoints = byPoints && placement->centre == byPoints->placement.centre;

@@ -246,6 +246,8 @@ TEST_F(ObjectTrackerTest, StaysWithAWalkerWhomOthersCross) {
              // The ground in his first box, which he leaves, looks like him.
              Walk{688, 750, {511, 163, Size(33, 72)}, {519, 212}},
              Walk{511, 661, {611, 273, Size(39, 101)}, {477, 244}},
+             // He turns where another crosses his way, who was seen coming.
+             Walk{198, 335, {605, 263, Size(40, 105)}, {494, 193}},
          }) {
         const std::string video =
             test::run({"ffmpeg", "-v", "error", "-i", test::photographPath("vtest.avi"), "-vf",
