@@ -58,11 +58,12 @@ std::string TrackingPipeline::findKeyFrameCause() const {
     return {};
 }
 
-void TrackingPipeline::updateKeyFrame(const tic_grey_image& image) {
+void TrackingPipeline::updateKeyFrame() {
     const Timer timer(true);
     _keyFrameCause = findKeyFrameCause();
     if (_keyFrameCause.empty()) return;
 
+    const tic_grey_image& image = _curPyramid[0];
     const double byDensity = image.width() * _params.featureDensity * image.height();
     const int wanted = std::fmax(std::fmin(byDensity, _params.maxFeatures), 0);
     if (const int missing = wanted - std::ssize(_tracked); missing > 0) {

@@ -1,7 +1,5 @@
 // The first stages of a pipeline's step: following points into the current frame.
 
-#include <complex>
-
 #include "libs/matching/features/Median.h"
 #include "libs/matching/tracker/TrackingPipeline.h"
 #include "libs/numerics/timing/Timer.h"
@@ -13,41 +11,6 @@ namespace {
 bool isInside(const tnl_vector_2& point, const tic_rectangle<int>& region) {
     const double column = std::trunc(point.x()), row = std::trunc(point.y());
     return region.x0 <= column && column < region.x1 && region.y0 <= row && row < region.y1;
-}
-
-using Complex = std::complex<double>;
-
-Complex asComplex(const tnl_vector_2& point) {
-    return {point.x(), point.y()};
-}
-
-/// How far tracking misplaces a point whose surroundings turn and grow by the factor `1 + change`:
-/// it finds the shift that suits the whole window, in which each pixel moves otherwise.
-Complex misplacement(const tic_grey_image& image, const Complex& point, const Complex& change,
-                     int window) {
-    const int reach = window / 2;
-    const int column = std::lround(point.real()), row = std::lround(point.imag());
-    if (column <= reach || row <= reach || column + reach + 1 >= image.width() ||
-        row + reach + 1 >= image.height()) {
-        return 0;
-    }
-    double xx = 0, xy = 0, yy = 0, x = 0, y = 0;
-    for (int v = row - reach; v <= row + reach; ++v) {
-        for (int u = column - reach; u <= column + reach; ++u) {
-            const double gx = image.row(v)[u + 1] - image.row(v)[u - 1];
-            const double gy = image.row(v + 1)[u] - image.row(v - 1)[u];
-            const Complex move = change * (Complex(u, v) - point);
-            const double along = gx * move.real() + gy * move.imag();
-            xx += gx * gx;
-            xy += gx * gy;
-            yy += gy * gy;
-            x += gx * along;
-            y += gy * along;
-        }
-    }
-    const double determinant = xx * yy - xy * xy;
-    if (determinant <= 0) return 0;
-    return {(yy * x - xy * y) / determinant, (xx * y - xy * x) / determinant};
 }
 
 }  // namespace
@@ -139,26 +102,17 @@ void TrackingPipeline::trackBackward(const std::vector<float>& forwardResiduals)
     _stats.lkForwardBackward = std::sqrt(median(std::move(squaredMisses)));
 }
 
-// Below an orbiting aircraft the error is small in each frame, but always goes the same way.
-void TrackingPipeline::allowForTurning() {
-    Complex from, to;
+void TrackingPipeline::correctDrift() {
+    std::vector<tnl_vector_2> starts, ends;
     for (const Tracked& point : _tracked) {
-        from += asComplex(point.prev) / double(_tracked.size());
-        to += asComplex(point.cur) / double(_tracked.size());
+        starts.push_back(point.prev);
+        ends.push_back(point.cur);
     }
-    Complex factor;
-    double spread = 0;
-    for (const Tracked& point : _tracked) {
-        const Complex offset = asComplex(point.prev) - from;
-        factor += std::conj(offset) * (asComplex(point.cur) - to);
-        spread += std::norm(offset);
-    }
-    if (spread == 0) return;
-    for (Tracked& point : _tracked) {
-        const Complex miss = misplacement(_prevPyramid[0], asComplex(point.prev),
-                                          factor / spread - 1.0, _params.lkWindow);
-        point.cur -= tnl_vector_2(miss.real(), miss.imag());
-    }
+    _firstViews.advance();
+    if (ends.empty()) return;
+    _firstViews.correct(_prevPyramid[0], _curPyramid[0], _params.lkWindow, starts,
+                        std::vector<bool>(_tracked.size(), true), ends);
+    for (std::size_t i = 0; i < ends.size(); ++i) _tracked[i].cur = ends[i];
 }
 
 }  // namespace Tessel

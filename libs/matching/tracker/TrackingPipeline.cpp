@@ -1,6 +1,5 @@
 #include "libs/matching/tracker/TrackingPipeline.h"
 
-#include "libs/imagecore/ops/tic_filter.h"
 #include "libs/numerics/timing/Timer.h"
 
 namespace Tessel {
@@ -9,19 +8,6 @@ namespace {
 
 /// A key frame that yields no more than this part of the wanted corners counts as a failure.
 constexpr double kMinAddedFraction = 0.9;
-
-/// Details of the size of a pixel look different wherever they lie between two. Points would run
-/// ahead of the scene, or be held back, by a hundredth of their way.
-void smooth(tic_grey_image& image) {
-    constexpr int kMargin = 2;  // which the filter leaves black
-    if (image.width() <= 2 * kMargin || image.height() <= 2 * kMargin) return;
-    const tic_rectangle<int> inner(kMargin, kMargin, image.width() - kMargin,
-                                   image.height() - kMargin);
-    tic_grey_image smoothed;
-    tic_gauss5x5_8u(image, smoothed);
-    tic_grey_image target = image.view(inner);
-    smoothed.view(inner).copy_to(target);
-}
 
 TrackPoint atFullResolution(std::uint32_t id, const tnl_vector_2& position, int level) {
     return {id, float(std::ldexp(position.x(), level)), float(std::ldexp(position.y(), level)),
@@ -46,6 +32,7 @@ void TrackingPipeline::reset() {
     _prevPoints.clear();
     _newPoints.clear();
     _tracked.clear();
+    _firstViews.clear();
     _correlator.reset();
     _state = BOOT;
 }
@@ -59,7 +46,6 @@ TrackingState TrackingPipeline::step(int frameIndex, const tic_grey_pyramid& pyr
     }
     _curFrame = frameIndex;
     pyramid.copy_to(_curPyramid);
-    smooth(_curPyramid[0]);
     const tnl_vector_2 shift = estimateShift();
 
     bool accepted = true;  // the first frame has nothing to be checked against
@@ -68,7 +54,7 @@ TrackingState TrackingPipeline::step(int frameIndex, const tic_grey_pyramid& pyr
         trackPoints(shift);
         accepted = verifyFrame();
     }
-    if (accepted) acceptFrame(pyramid[0]);
+    if (accepted) acceptFrame();
     advanceState(accepted && _stats.addedFraction > kMinAddedFraction);
     _stats.msTotal = timer.elapsed_ms();
     return _state;
@@ -82,16 +68,16 @@ bool TrackingPipeline::verifyFrame() {
     if (!followed) return false;
     dropBurnedIn();
     if (!checkShortBaseline()) return false;
-    allowForTurning();
     const bool consistent = checkLongBaseline();
     cullTracks();
     return consistent;
 }
 
-void TrackingPipeline::acceptFrame(const tic_grey_image& image) {
+void TrackingPipeline::acceptFrame() {
+    correctDrift();
     commitTracks();
     measureKeyFrameChange();
-    updateKeyFrame(image);
+    updateKeyFrame();
     _prevFrame = _curFrame;
     std::swap(_prevPyramid, _curPyramid);
     _correlator.swapImages();

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "libs/imagecore/registration/FirstViews.h"
 #include "libs/imagecore/registration/tic_multiscale_lucas_kanade_ipp.h"
 #include "libs/matching/features/FeatureDetectorShiTomasi.h"
 #include "libs/matching/tracker/TrackerParams.h"
@@ -66,7 +67,7 @@ private:
     }
 
     bool verifyFrame();
-    void acceptFrame(const tic_grey_image& image);
+    void acceptFrame();
     void cullTracks();
     void commitTracks();
     void advanceState(bool good);
@@ -77,7 +78,7 @@ private:
     void trackPoints(const tnl_vector_2& shift);
     std::vector<float> trackForward(const tnl_vector_2& shift);
     void trackBackward(const std::vector<float>& forwardResiduals);
-    void allowForTurning();
+    void correctDrift();
 
     // Verification.cpp
     void dropBurnedIn();
@@ -88,7 +89,7 @@ private:
     // KeyFrames.cpp
     void measureKeyFrameChange();
     std::string findKeyFrameCause() const;
-    void updateKeyFrame(const tic_grey_image& image);
+    void updateKeyFrame();
     void buildFeatureMask();
 
     TrackerParams _params;
@@ -104,12 +105,12 @@ private:
     int _frameCount = 0;
     int _prevFrame = -1;  ///< The last accepted frame, once `_frameCount` is above 0.
     int _curFrame = -1;
-    /// With smoothed pixels on level 0.
     tic_grey_pyramid _prevPyramid;
     tic_grey_pyramid _curPyramid;
     std::vector<TrackPoint> _prevPoints;   ///< The tracks on `_prevFrame`, by ascending id.
     std::vector<tnl_vector_2> _newPoints;  ///< The corners detected on `_prevFrame`.
     std::vector<Tracked> _tracked;         ///< In the order of the two lists above.
+    imagecore::FirstViews _firstViews;     ///< Of the tracks.
     std::deque<BurnedIn> _burnedIn;
 
     int _keyFrame = -1;
