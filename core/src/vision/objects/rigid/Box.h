@@ -31,6 +31,12 @@ public:
     bool contains(double x, double y) const {
         return std::abs(_inverse.x(x, y)) < _halfWidth && std::abs(_inverse.y(x, y)) < _halfHeight;
     }
+    /// From 0 to 1: how surely what is in the middle of the box fills that place, too.
+    float likelihood(double x, double y) const {
+        const double across = _inverse.x(x, y) / _halfWidth;
+        const double down = _inverse.y(x, y) / _halfHeight;
+        return static_cast<float>(std::clamp(1.2 - across * across - down * down, 0.05, 1.0));
+    }
     Vector centre() const { return _placement({}); }
     double area() const { return 4 * _halfWidth * _halfHeight * std::pow(_placement.scale(), 2); }
     /// The shorter side.

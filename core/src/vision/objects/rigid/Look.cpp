@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "core/src/vision/objects/Plane.h"
+#include "core/src/vision/objects/rigid/Outline.h"
 #include "core/src/vision/objects/rigid/Palette.h"
 
 namespace quarnel::vision {
@@ -111,22 +112,23 @@ Look::Look(std::shared_ptr<const Image> frame, const Rectangle& region, const Ve
       _usualEvidence(kInitialEvidence) {
     _start.centre = _pose.centre = centre * (1.0 / _shrinkage);
     Rectangle area = boxOf(_pose).bounds();
-    area.grow(3);
-    const View shown = View::of(*_frame, area, _shrinkage);
+    area.grow(kSurroundings);
+    View shown = View::of(*_frame, area, _shrinkage);
     const double width = region.getWidth() / static_cast<double>(_shrinkage);
     const double height = region.getHeight() / static_cast<double>(_shrinkage);
+    const Box box(placementOf(_pose), width / 2, height / 2);
+    if (fit == Fit::Tight) outline(shown, box);
     Colour sum = Colour::Zero();
     for (double y = (1 - height) / 2; y < height / 2; ++y) {
         for (double x = (1 - width) / 2; x < width / 2; ++x) {
             const double u = _pose.centre.getX() + x;
             const double v = _pose.centre.getY() + y;
             if (!shown.contains(u - 1, v - 1) || !shown.contains(u + 1, v + 1)) continue;
-            const Colour colour = shown(u, v);
-            // Until it can be told, the pixels around the middle belong to the object.
-            const double eccentricity = 4 * (x * x / (width * width) + y * y / (height * height));
+            Colour colour = shown(u, v);
+            const float weight = fit == Fit::Tight ? colour[3] : box.likelihood(u, v);
+            colour[3] = 0;
             _pixels.push_back({x, y, colour, colour, (shown(u + 1, v) - shown(u - 1, v)) / 2,
-                               (shown(u, v + 1) - shown(u, v - 1)) / 2,
-                               static_cast<float>(std::clamp(1.2 - eccentricity, 0.05, 1.0))});
+                               (shown(u, v + 1) - shown(u, v - 1)) / 2, weight});
             sum += colour;
         }
     }
