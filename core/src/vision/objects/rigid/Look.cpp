@@ -502,7 +502,7 @@ float Look::overhang(const View& shown, const Pose& pose, std::size_t stride) co
     const float tolerance = this->tolerance(light);
     const Colour own = _mean * light;
     float sum = 0, weights = 0;
-    const Box first = boxOf(_start);
+    const Similarity toStart = placementOf(_start).inverse();
     const auto add = [&](double left, double up, float share) {
         const double x = place.x(left, up);
         const double y = place.y(left, up);
@@ -510,8 +510,9 @@ float Look::overhang(const View& shown, const Pose& pose, std::size_t stride) co
         const Colour now = shown(x, y);
         const float alike = 1 - std::min(1.0F, squared(now - own) / tolerance);
         // Elsewhere, the ground may have looked like that from the start.
-        const bool isUnseen = !_ground.isKnownAt(x, y) && first.contains(x, y);
-        sum += share * alike * (isUnseen ? 1 : now[3]);
+        const Pixel* before =
+            _ground.isKnownAt(x, y) ? nullptr : pixelAt(toStart.x(x, y), toStart.y(x, y));
+        sum += share * alike * std::max(now[3], before ? before->weight : 0);
     };
     for (std::size_t i = 0; i < _pixels.size(); i += stride) {
         const Pixel& pixel = _pixels[i];
@@ -591,7 +592,9 @@ Look::Pose Look::search(const View& shown, const Vector& start, double reach) co
     best.angle += _turn;
     best.scale = _start.scale * std::pow(best.scale / _start.scale, kSizeMemory);
     best.light *= _ground.light();
-    const std::size_t stride = std::max<std::size_t>(1, _pixels.size() / kCoarse) | 1;
+    const auto count = static_cast<std::size_t>(std::ranges::count_if(
+        _pixels, [](const Pixel& pixel) { return pixel.weight >= kLeastWeight; }));
+    const std::size_t stride = std::max<std::size_t>(1, count / kCoarse) | 1;
     double most = -2;
     const auto scan = [&](const Pose& around, double radius, double step) {
         for (double y = -radius; y <= radius; y += step) {

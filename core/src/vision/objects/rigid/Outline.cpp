@@ -1,6 +1,7 @@
 #include "core/src/vision/objects/rigid/Outline.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstddef>
 #include <opencv2/imgproc.hpp>
 #include <vector>
@@ -18,6 +19,10 @@ constexpr float kRare = 0.002F;
 constexpr float kMostGround = 0.9F;
 /// How surely what is in the middle belongs to the object, whatever its colour.
 constexpr float kSurest = 0.9F;
+/// How many times as common a colour of the ground may be in the box, which shows another piece.
+constexpr float kPatchy = 3;
+/// The share of a box that an object fills. If less stands out, its colours do not tell it.
+constexpr float kLeastObject = 0.1F;
 /// In pixels from the box: its edge is blurred.
 constexpr double kBlur = 1;
 
@@ -72,17 +77,26 @@ void outline(View& shown, const Box& box) {
     const float ground = std::min(kMostGround, *middle);
 
     cv::Mat1b likely(area.getHeight(), area.getWidth());
-    forEach([&](int x, int y, Colour& colour) {
+    View told(area);
+    float found = 0;
+    double count = 0;
+    forEach([&](int x, int y, const Colour& colour) {
         const float outside = shareOf(colour, around);
-        const float own = std::max(0.0F, shareOf(colour, inside) - ground * outside) / (1 - ground);
-        colour[3] *= own / (colour[3] * own + (1 - colour[3]) * outside);
+        const float own =
+            std::max(0.0F, shareOf(colour, inside) - kPatchy * ground * outside) / (1 - ground);
+        const float guess = colour[3];
+        told.pixel(x, y)[3] = guess * own / (guess * own + (1 - guess) * outside);
         likely(y - area.getY(), x - area.getX()) = own > outside;
+        if (!box.contains(x + 0.5, y + 0.5)) return;
+        found += told.pixel(x, y)[3];
+        ++count;
     });
+    const float trust = std::min(1.0, found / (kLeastObject * count));
 
     cv::Mat1i parts;
-    const int count = cv::connectedComponents(likely, parts, 4, CV_32S);
-    std::vector<float> sizes(count);
-    std::vector<bool> reachesOut(count);
+    const int partCount = cv::connectedComponents(likely, parts, 4, CV_32S);
+    std::vector<float> sizes(partCount);
+    std::vector<bool> reachesOut(partCount);
     const auto partAt = [&](int x, int y) { return parts(y - area.getY(), x - area.getX()); };
     forEach([&](int x, int y, const Colour&) {
         const int part = partAt(x, y);
@@ -93,7 +107,8 @@ void outline(View& shown, const Box& box) {
     const auto object = std::ranges::max_element(sizes) - sizes.begin();
     forEach([&](int x, int y, Colour& colour) {
         const int part = partAt(x, y);
-        if (part != object && reachesOut[part]) colour[3] = 0;
+        const bool isOther = part != object && reachesOut[part];
+        colour[3] = std::lerp(colour[3], isOther ? 0 : told.pixel(x, y)[3], trust);
     });
 }
 
