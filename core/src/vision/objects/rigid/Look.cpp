@@ -200,6 +200,8 @@ void Look::lookBack(const std::vector<Vector>& expected, double doubt) {
         const double x = place.x(pixel.x, pixel.y);
         const double y = place.y(pixel.x, pixel.y);
         pixel.stayed = shown.contains(x, y) ? likeness(pixel, shown(x, y), _pose.light) : 0;
+        // What stands out from the ground does not stay behind.
+        if (_fit == Fit::Tight) pixel.stayed *= 1 - pixel.weight;
         pixel.covered = expected.empty() ? 1 : 0;
         for (const Similarity& fromStart : ways) {
             pixel.covered = std::max(pixel.covered, coverOf(pixel, fromStart));
