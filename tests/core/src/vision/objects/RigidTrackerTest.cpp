@@ -288,6 +288,33 @@ TEST_F(RigidTrackerTest, HoldsASlantingCarThatDrivesOffAmongLeaves) {
     }
 }
 
+TEST_F(RigidTrackerTest, HoldsASlantingTrailerThatSlowlyDrivesOffNextToAnother) {
+    const double heading = 2.2;
+    const Vector ahead(std::cos(heading), std::sin(heading));
+    const Vector aside(-ahead.getY(), ahead.getX());
+    const auto centre = [&](int frame) { return Vector(200, 150) + ahead * 0.4 * frame; };
+    const auto drawn = [&](int frame) {
+        return GreyFrame(Size(400, 300), [&](int x, int y) -> double {
+            const Vector place(x + 0.5, y + 0.5);
+            const Vector offset = place - centre(frame);
+            const double along = offset.dot(ahead);
+            if (std::abs(along) < 36 && std::abs(offset.dot(aside)) < 7) {
+                return along > 22 ? 60 : along > 19 ? 150 : 230;
+            }
+            const Vector other = place - Vector(200, 150) - aside * 24;
+            if (std::abs(other.dot(ahead)) < 30 && std::abs(other.dot(aside)) < 7) return 90;
+            return 150 + 2 * std::sin(0.3 * x) * std::cos(0.2 * y);
+        });
+    };
+    ASSERT_TRUE(tracker.initialize(drawn(0)));
+    ASSERT_TRUE(object.initialize(Rectangle(173, 117, Size(54, 66)), 1));
+    for (int i = 1; i <= 60; ++i) {
+        ASSERT_TRUE(tracker.track(object, drawn(i), 1));
+        ASSERT_EQ(object.getSearchingCount(), 0U) << i;
+        ASSERT_LT((object.getPosition() - centre(i)).getLength(), 3) << i;
+    }
+}
+
 TEST_F(RigidTrackerTest, TellsAFaintCarFromDullGroundThatMovesWithTheTown) {
     const auto pan = [](int frame) { return frame * frame / 24; };
     const auto centre = [&](int frame) { return Vector(330 - pan(frame), 200 + 0.3 * frame); };
