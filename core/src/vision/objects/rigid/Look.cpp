@@ -51,6 +51,8 @@ constexpr float kLeastTold = 0.25;
 constexpr float kStaying = 0.9;
 /// Squared grey levels, which the details of dull ground stay below.
 constexpr float kDull = 50;
+/// The same, for an object: one that is plainer covers itself while it slowly drives off.
+constexpr float kPlain = 30;
 constexpr float kLeastWeight = 0.02;
 constexpr int kMostSeen = 15;
 /// The same, for the lasting weight.
@@ -196,12 +198,12 @@ void Look::lookBack(const std::vector<Vector>& expected, double doubt) {
             ways.push_back(placementOf(next).inverse().after(place));
         }
     }
+    const float plainness = 1 - std::min(1.0F, _variance / kPlain);
     for (Pixel& pixel : _pixels) {
         const double x = place.x(pixel.x, pixel.y);
         const double y = place.y(pixel.x, pixel.y);
         pixel.stayed = shown.contains(x, y) ? likeness(pixel, shown(x, y), _pose.light) : 0;
-        // What stands out from the ground does not stay behind.
-        if (_fit == Fit::Tight) pixel.stayed *= 1 - pixel.weight;
+        if (_fit == Fit::Tight) pixel.stayed *= 1 - pixel.weight * plainness;
         pixel.covered = expected.empty() ? 1 : 0;
         for (const Similarity& fromStart : ways) {
             pixel.covered = std::max(pixel.covered, coverOf(pixel, fromStart));

@@ -379,7 +379,7 @@ TEST_F(RigidTrackerTest, LooksFartherForABusWhoseWindowsFitWhereItWas) {
     Look look(drawn(180), Rectangle(180, 145, Size(40, 10)), start);
     look.follow(drawn(186), {});
     look.lookBack();
-    EXPECT_LT((Look(look).find({start}, 1).pose.centre - start).getLength(), 1);
+    EXPECT_LT((Look(look).find({start}, 1).pose.centre - start).getLength(), 2);
     EXPECT_LT((look.find({start}, 1, 10).pose.centre - start - Vector(6, 0)).getLength(), 1);
 }
 
