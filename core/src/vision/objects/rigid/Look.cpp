@@ -49,10 +49,8 @@ constexpr float kMostChanged = 0.25;
 constexpr float kLeastTold = 0.25;
 /// How far what has stayed where the object was at first is taken for the ground.
 constexpr float kStaying = 0.9;
-/// Squared grey levels, which the details of dull ground stay below.
+/// Squared grey levels, which the details of dull ground and of plain objects stay below.
 constexpr float kDull = 50;
-/// The same, for an object: one that is plainer covers itself while it slowly drives off.
-constexpr float kPlain = 30;
 constexpr float kLeastWeight = 0.02;
 constexpr int kMostSeen = 15;
 /// The same, for the lasting weight.
@@ -198,11 +196,12 @@ void Look::lookBack(const std::vector<Vector>& expected, double doubt) {
             ways.push_back(placementOf(next).inverse().after(place));
         }
     }
-    const float plainness = 1 - std::min(1.0F, _variance / kPlain);
+    const float plainness = 1 - std::min(1.0F, _variance / kDull);
     for (Pixel& pixel : _pixels) {
         const double x = place.x(pixel.x, pixel.y);
         const double y = place.y(pixel.x, pixel.y);
         pixel.stayed = shown.contains(x, y) ? likeness(pixel, shown(x, y), _pose.light) : 0;
+        // Where a plain object slowly drives off, its other end looks just like what was there.
         if (_fit == Fit::Tight) pixel.stayed *= 1 - pixel.weight * plainness;
         pixel.covered = expected.empty() ? 1 : 0;
         for (const Similarity& fromStart : ways) {
@@ -513,7 +512,7 @@ float Look::overhang(const View& shown, const Pose& pose, std::size_t stride) co
         if (!shown.contains(x, y)) return;
         const Colour now = shown(x, y);
         const float alike = 1 - std::min(1.0F, squared(now - own) / tolerance);
-        // Elsewhere, the ground may have looked like that from the start.
+        // The ground may have looked like that from the start, but where the object stood.
         const Pixel* before =
             _ground.isKnownAt(x, y) ? nullptr : pixelAt(toStart.x(x, y), toStart.y(x, y));
         sum += share * alike * std::max(now[3], before ? before->weight : 0);

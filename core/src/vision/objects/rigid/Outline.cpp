@@ -19,28 +19,95 @@ constexpr float kRare = 0.002F;
 constexpr float kMostGround = 0.9F;
 /// How surely what is in the middle belongs to the object, whatever its colour.
 constexpr float kSurest = 0.9F;
-/// How many times as common a colour of the ground may be in the box, which shows another piece.
+/// The ground in the box is another piece than that around it: it may show a colour that many times
+/// as often.
 constexpr float kPatchy = 3;
 /// The share of a box that an object fills. If less stands out, its colours do not tell it.
 constexpr float kLeastObject = 0.1F;
 /// In pixels from the box: its edge is blurred.
 constexpr double kBlur = 1;
 
-/// Some of the colours.
-std::vector<Colour> sampled(const std::vector<Colour>& colours) {
-    const std::size_t stride = colours.size() / kMostColours + 1;
-    std::vector<Colour> sample;
-    for (std::size_t i = 0; i < colours.size(); i += stride) sample.push_back(colours[i]);
-    return sample;
+template <typename Visit>
+void forEachPixel(const Rectangle& area, const Visit& visit) {
+    for (int y = area.getY(); y < area.getTop(); ++y) {
+        for (int x = area.getX(); x < area.getRight(); ++x) visit(x, y);
+    }
 }
 
-/// The share of `colours` that is like that one.
-float shareOf(const Colour& colour, const std::vector<Colour>& colours) {
-    float sum = 0;
-    for (const Colour& other : colours) {
-        sum += std::max(0.0F, 1 - squared(other - colour) / kAlike);
+bool isIn(const Box& box, int x, int y) {
+    return box.contains(x + 0.5, y + 0.5);
+}
+
+/// The colours in a box and around it, which tell the object from the ground.
+class Colours {
+public:
+    Colours(const std::vector<Colour>& inside, const std::vector<Colour>& around)
+        : _inside(sampled(inside)), _around(sampled(around)) {
+        // Most of what is around the box is ground, and as common in the box as that fills it.
+        std::vector<float> ratios;
+        for (const Colour& colour : _around) {
+            ratios.push_back(shareOf(colour, _inside) / shareOf(colour, _around));
+        }
+        const auto middle = ratios.begin() + ratios.size() / 2;
+        std::ranges::nth_element(ratios, middle);
+        _ground = std::min(kMostGround, *middle);
     }
-    return sum / colours.size() + kRare;
+
+    /// How surely a pixel belongs to the object, where its place alone says `guess`.
+    float likelihood(const Colour& colour, float guess) const {
+        const float outside = shareOf(colour, _around);
+        const float left = shareOf(colour, _inside) - kPatchy * _ground * outside;
+        const float own = std::max(0.0F, left) / (1 - _ground);
+        return guess * own / (guess * own + (1 - guess) * outside);
+    }
+
+private:
+    static std::vector<Colour> sampled(const std::vector<Colour>& colours) {
+        const std::size_t stride = colours.size() / kMostColours + 1;
+        std::vector<Colour> sample;
+        for (std::size_t i = 0; i < colours.size(); i += stride) sample.push_back(colours[i]);
+        return sample;
+    }
+
+    /// The share of `colours` that is like that one.
+    static float shareOf(const Colour& colour, const std::vector<Colour>& colours) {
+        float sum = 0;
+        for (const Colour& other : colours) {
+            sum += std::max(0.0F, 1 - squared(other - colour) / kAlike);
+        }
+        return sum / colours.size() + kRare;
+    }
+
+    std::vector<Colour> _inside, _around;
+    float _ground;  ///< Its share of the box.
+};
+
+/// Takes from the object what reaches into its box from outside and does not touch it, such as the
+/// next vehicle. `told` has what the colours say, `shown` what the places do.
+void leaveOutOthers(const View& shown, const Box& box, View& told) {
+    const Rectangle& area = shown.area();
+    cv::Mat1b standsOut(area.getHeight(), area.getWidth());
+    forEachPixel(area, [&](int x, int y) {
+        standsOut(y - area.getY(), x - area.getX()) = told.pixel(x, y)[3] > shown.pixel(x, y)[3];
+    });
+    cv::Mat1i parts;
+    const int partCount = cv::connectedComponents(standsOut, parts, 4, CV_32S);
+    const auto partAt = [&](int x, int y) { return parts(y - area.getY(), x - area.getX()); };
+
+    std::vector<float> sizes(partCount);
+    std::vector<bool> reachesOut(partCount);
+    const Box blurred = box.grown(kBlur);
+    forEachPixel(area, [&](int x, int y) {
+        const int part = partAt(x, y);
+        if (part == 0) return;
+        sizes[part] += shown.pixel(x, y)[3];
+        if (!isIn(blurred, x, y)) reachesOut[part] = true;
+    });
+    const auto object = std::ranges::max_element(sizes) - sizes.begin();
+    forEachPixel(area, [&](int x, int y) {
+        const int part = partAt(x, y);
+        if (part != object && reachesOut[part]) told.pixel(x, y)[3] = 0;
+    });
 }
 
 }  // namespace
@@ -48,67 +115,32 @@ float shareOf(const Colour& colour, const std::vector<Colour>& colours) {
 void outline(View& shown, const Box& box) {
     const Rectangle& area = shown.area();
     const Box blurred = box.grown(kBlur);
-    const auto forEach = [&](const auto& visit) {
-        for (int y = area.getY(); y < area.getTop(); ++y) {
-            for (int x = area.getX(); x < area.getRight(); ++x) visit(x, y, shown.pixel(x, y));
-        }
-    };
     std::vector<Colour> inside, around;
-    forEach([&](int x, int y, Colour& colour) {
+    forEachPixel(area, [&](int x, int y) {
+        Colour& colour = shown.pixel(x, y);
         // Until it can be told, the pixels around the middle belong to the object.
         colour[3] = kSurest * box.likelihood(x + 0.5, y + 0.5);
-        if (box.contains(x + 0.5, y + 0.5)) {
+        if (isIn(box, x, y)) {
             inside.push_back(colour);
-        } else if (!blurred.contains(x + 0.5, y + 0.5)) {
+        } else if (!isIn(blurred, x, y)) {
             around.push_back(colour);
         }
     });
     if (inside.empty() || around.empty()) return;
-    inside = sampled(inside);
-    around = sampled(around);
 
-    // Most of what is around the box is ground, and as common in the box as that fills it.
-    std::vector<float> ratios;
-    for (const Colour& colour : around) {
-        ratios.push_back(shareOf(colour, inside) / shareOf(colour, around));
-    }
-    const auto middle = ratios.begin() + ratios.size() / 2;
-    std::ranges::nth_element(ratios, middle);
-    const float ground = std::min(kMostGround, *middle);
-
-    cv::Mat1b likely(area.getHeight(), area.getWidth());
+    const Colours colours(inside, around);
     View told(area);
     float found = 0;
-    double count = 0;
-    forEach([&](int x, int y, const Colour& colour) {
-        const float outside = shareOf(colour, around);
-        const float own =
-            std::max(0.0F, shareOf(colour, inside) - kPatchy * ground * outside) / (1 - ground);
-        const float guess = colour[3];
-        told.pixel(x, y)[3] = guess * own / (guess * own + (1 - guess) * outside);
-        likely(y - area.getY(), x - area.getX()) = own > outside;
-        if (!box.contains(x + 0.5, y + 0.5)) return;
-        found += told.pixel(x, y)[3];
-        ++count;
+    forEachPixel(area, [&](int x, int y) {
+        const Colour& colour = shown.pixel(x, y);
+        told.pixel(x, y)[3] = colours.likelihood(colour, colour[3]);
+        if (isIn(box, x, y)) found += told.pixel(x, y)[3];
     });
-    const float trust = std::min(1.0, found / (kLeastObject * count));
-
-    cv::Mat1i parts;
-    const int partCount = cv::connectedComponents(likely, parts, 4, CV_32S);
-    std::vector<float> sizes(partCount);
-    std::vector<bool> reachesOut(partCount);
-    const auto partAt = [&](int x, int y) { return parts(y - area.getY(), x - area.getX()); };
-    forEach([&](int x, int y, const Colour&) {
-        const int part = partAt(x, y);
-        if (part == 0) return;
-        sizes[part] += box.likelihood(x + 0.5, y + 0.5);
-        if (!blurred.contains(x + 0.5, y + 0.5)) reachesOut[part] = true;
-    });
-    const auto object = std::ranges::max_element(sizes) - sizes.begin();
-    forEach([&](int x, int y, Colour& colour) {
-        const int part = partAt(x, y);
-        const bool isOther = part != object && reachesOut[part];
-        colour[3] = std::lerp(colour[3], isOther ? 0 : told.pixel(x, y)[3], trust);
+    const float trust = std::min(1.0F, found / (kLeastObject * inside.size()));
+    leaveOutOthers(shown, box, told);
+    forEachPixel(area, [&](int x, int y) {
+        float& likelihood = shown.pixel(x, y)[3];
+        likelihood = std::lerp(likelihood, told.pixel(x, y)[3], trust);
     });
 }
 

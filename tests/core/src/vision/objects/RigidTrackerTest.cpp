@@ -376,11 +376,13 @@ TEST_F(RigidTrackerTest, LooksFartherForABusWhoseWindowsFitWhereItWas) {
         }));
     };
     const Vector start(200, 150);
+    const Vector truth(206, 150);
     Look look(drawn(180), Rectangle(180, 145, Size(40, 10)), start);
     look.follow(drawn(186), {});
     look.lookBack();
-    EXPECT_LT((Look(look).find({start}, 1).pose.centre - start).getLength(), 2);
-    EXPECT_LT((look.find({start}, 1, 10).pose.centre - start - Vector(6, 0)).getLength(), 1);
+    // Nearby, other windows look right.
+    EXPECT_GT((Look(look).find({start}, 1).pose.centre - truth).getLength(), 3);
+    EXPECT_LT((look.find({start}, 1, 10).pose.centre - truth).getLength(), 1);
 }
 
 TEST_F(RigidTrackerTest, DoesNotTakeTheNextLanesBusForOneThatDrivesWhereAnotherStood) {
