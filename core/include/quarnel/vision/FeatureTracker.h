@@ -52,6 +52,9 @@ public:
     //
     // The search starts at `offset` from each feature. A distance says how far from its start a
     // feature ends when tracked back again; it is -1 if either search failed.
+    //
+    // Features that come back just where they were left stay with what they showed at first, so
+    // that the small errors of many frames do not add up.
 
     bool track(std::list<Feature>& features, const Point<double>& offset = {});
     bool track(std::list<Feature>& features, std::list<double>& distances,

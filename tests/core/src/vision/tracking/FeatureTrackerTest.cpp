@@ -159,5 +159,22 @@ TEST(FeatureTracker, FollowsPointsThroughAChangeOfContrast) {
     }
 }
 
+TEST(FeatureTracker, StaysWithTheSceneInLongPansAndTurns) {
+    const GreyFrame photo{"graf1.png"};
+    const Features corners = findCorners(photo, {120, 100, {400, 280}});
+    for (const auto& [turn, zoom, pan] : {std::tuple(0.0, 1.0, 0.2), {0.15, 1.002, 0.0}}) {
+        FeatureTracker tracker;
+        Features features = corners;
+        ASSERT_TRUE(tracker.initialize(photo, 30, 0.01, 30, 4));
+        Homography motion;
+        for (int frame = 1; frame <= 100; ++frame) {
+            motion = test::motionOf(photo, turn * frame, std::pow(zoom, frame), pan * frame, 0);
+            ASSERT_TRUE(tracker.update(GreyFrame(photo, motion)));
+            ASSERT_TRUE(tracker.track(features));
+        }
+        EXPECT_LT(errorsOf(corners, features, motion)[50], 0.2) << turn;
+    }
+}
+
 }  // namespace
 }  // namespace quarnel::vision
