@@ -63,10 +63,15 @@ public:
     bool track(Feature& feature, double& distance, const Point<double>& offset = {});
 
 private:
+    friend class ObjectTracker;
+    /// Owners that move their features to where these look right do without the first views.
+    explicit FeatureTracker(bool keepsFirstViews);
+
     bool trackList(std::list<Feature>& features, std::list<double>* distances,
                    const Point<double>& offset);
     bool trackOne(Feature& feature, std::list<double>* distances, const Point<double>& offset);
 
+    const bool _keepsFirstViews;
     bool _initialized = false;
     unsigned int _maximumIterations = 0;
     double _minimumDisplacement = 0;

@@ -169,7 +169,7 @@ private:
     ImageRegistrar _registrar;
     EdgeDetector _edgeDetector;
     FeatureDetector _featureDetector;
-    FeatureTracker _featureTracker;
+    FeatureTracker _featureTracker{/*keepsFirstViews=*/false};
 };
 
 }  // namespace quarnel::vision

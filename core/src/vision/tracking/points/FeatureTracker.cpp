@@ -7,7 +7,8 @@
 
 namespace quarnel::vision {
 
-FeatureTracker::FeatureTracker() = default;
+FeatureTracker::FeatureTracker() : FeatureTracker(/*keepsFirstViews=*/true) {}
+FeatureTracker::FeatureTracker(bool keepsFirstViews) : _keepsFirstViews(keepsFirstViews) {}
 FeatureTracker::~FeatureTracker() = default;
 
 bool FeatureTracker::initialize(const Image& frame, unsigned int maximumIterations,
@@ -17,7 +18,8 @@ bool FeatureTracker::initialize(const Image& frame, unsigned int maximumIteratio
     _minimumDisplacement = minimumDisplacement;
     _maximumResidue = maximumResidue;
     _initialized = checks::guarded([&] {
-        _engine = ImageSupplement::isOptimized() ? makeAcceleratedEngine() : makePortableEngine();
+        _engine = ImageSupplement::isOptimized() ? makeAcceleratedEngine(_keepsFirstViews)
+                                                 : makePortableEngine();
         return _engine->initialize(frame, levels);
     });
     return _initialized;

@@ -99,7 +99,10 @@ TEST_P(Engine, LosesFlatAndStrayFeaturesAndAllBeforeTheSecondFrame) {
     EXPECT_FALSE(engine->initialize(Image(), 2));
 }
 
-INSTANTIATE_TEST_SUITE_P(Both, Engine, testing::Values(makeAcceleratedEngine, makePortableEngine));
+INSTANTIATE_TEST_SUITE_P(All, Engine,
+                         testing::Values([] { return makeAcceleratedEngine(true); },
+                                         [] { return makeAcceleratedEngine(false); },
+                                         makePortableEngine));
 
 TEST(PortableEngine, KeepsToItsRegionAndItsFrameSize) {
     const GreyFrame photo("aero1.jpg");
