@@ -1,14 +1,14 @@
 #include "libs/imagecore/registration/FirstViews.h"
 
 #include <Eigen/Dense>
+#include <algorithm>
 #include <cmath>
-#include <complex>
 #include <cstdint>
 
 namespace imagecore {
 namespace {
 
-using Complex = std::complex<double>;
+using Motion = Eigen::Matrix2d;
 using Greys = Eigen::VectorXf;
 
 constexpr int kLeastWindow = 3;
@@ -20,6 +20,8 @@ constexpr double kRoom = 1.5;
 constexpr double kMostGrowth = 1.25;
 /// In pixels, at the window's edge: what has turned or grown by less is told from the slopes.
 constexpr double kMostStrain = 0.3;
+/// In squared grey levels: what it may seem to deform a small window by.
+constexpr double kNoise = 50;
 /// In pixels, from where a point was found.
 constexpr double kReach = 2;
 /// The part of a window's contrast that its first view must explain.
@@ -83,8 +85,8 @@ public:
     }
 
 private:
-    /// What makes up the change of a window: its shift, growth, turn, contrast and brightness.
-    static constexpr int kParts = 6;
+    /// What makes up the change of a window: its shift, its deformation, contrast and brightness.
+    static constexpr int kParts = 8;
     using Parts = Eigen::Matrix<float, kParts, 1>;
 
     int side() const { return 2 * _half + 1; }
@@ -93,13 +95,13 @@ private:
     /// Turns the first view as the picture has turned.
     void render() {
         const int margined = side() + 2;
-        const Complex step = 1.0 / _motion;
+        const Motion back = _motion.inverse();
         std::vector<float> greys;
         greys.reserve(static_cast<std::size_t>(margined) * margined);
         for (int v = -_half - 1; v <= _half + 1; ++v) {
-            Complex place = _middle + step * Complex(-_half - 1, v);
-            for (int u = 0; u < margined; ++u, place += step) {
-                const Mixture mixture({place.real(), place.imag()});
+            tnl_vector_2 place = _middle + back * tnl_vector_2(-_half - 1, v);
+            for (int u = 0; u < margined; ++u, place += back.col(0)) {
+                const Mixture mixture(place);
                 greys.push_back(mixture.at(_pixels.row(mixture.y) + mixture.x,
                                            _pixels.row(mixture.y + 1) + mixture.x));
             }
@@ -112,13 +114,15 @@ private:
                 const float across = (grey[1] - grey[-1]) / 2;
                 const float down = (grey[margined] - grey[-margined]) / 2;
                 _greys[i] = *grey;
-                _changes.row(i) << across, down, across * u + down * v, down * u - across * v, 0, 1;
+                _changes.row(i) << across, down, across * u, across * v, down * u, down * v, 0, 1;
             }
         }
-        _changes.col(4) = _greys.array() - _greys.mean();
+        _changes.col(6) = _greys.array() - _greys.mean();
         Eigen::Matrix<double, kParts, kParts> products =
             (_changes.transpose() * _changes).cast<double>();
         products.diagonal().array() += 1e-3;  // where nothing is seen, nothing changes
+        const double strain = kMostStrain / std::max(1, _half);
+        products.diagonal().segment<4>(2).array() += kNoise / (strain * strain);
         _solution = products.inverse().cast<float>();
     }
 
@@ -150,7 +154,7 @@ private:
             if (!compare(image, place, differences)) return false;
             const Parts products = _changes.transpose() * differences;
             change = _solution * products;
-            contrast = 1 + change[4];
+            contrast = 1 + change[6];
             if (!(contrast > kLeastContrast)) return false;
             const tnl_vector_2 step(change[0] / contrast, change[1] / contrast);
             place -= step;
@@ -162,16 +166,19 @@ private:
         const float all = (seen.array() - seen.mean()).matrix().squaredNorm();
         if (!(unexplained < (1 - kLeastLikeness) * all)) return false;
         point = place;
-        turn(Complex(change[2], change[3]) / contrast);
+        Motion deformation;
+        deformation << change[2], change[3], change[4], change[5];
+        deform(deformation / contrast);
         return true;
     }
 
-    void turn(const Complex& change) {
-        if (std::abs(change) * _half < kMostStrain) return;
-        const Complex motion = _motion * (1.0 - change), step = 1.0 / motion;
-        const double growth = std::abs(motion);
-        _covers = growth < kMostGrowth && growth > 1 / kMostGrowth &&
-                  (std::abs(step.real()) + std::abs(step.imag())) * (_half + 1) < reach() - 1;
+    void deform(const Motion& change) {
+        if (change.norm() * _half < kMostStrain) return;
+        const Motion motion = _motion - change * _motion;
+        const auto growths = motion.jacobiSvd().singularValues();
+        const Motion back = motion.inverse();
+        _covers = growths[0] < kMostGrowth && growths[1] > 1 / kMostGrowth &&
+                  back.cwiseAbs().rowwise().sum().maxCoeff() * (_half + 1) < reach() - 1;
         if (!_covers) return;
         _motion = motion;
         render();
@@ -179,10 +186,11 @@ private:
 
     int _half = 0;           ///< Of the window, without its middle.
     tic_grey_image _pixels;  ///< Of the first view.
-    Complex _middle;         ///< The point's place in it.
-    Complex _motion{1};      ///< How offsets from the point have turned and grown since.
-    bool _covers = true;     ///< Whether the view has all that the window shows.
-    int _misses = 0;         ///< In a row.
+    tnl_vector_2 _middle;    ///< The point's place in it.
+    /// How offsets from the point have turned, grown and slanted since.
+    Motion _motion = Motion::Identity();
+    bool _covers = true;  ///< Whether the view has all that the window shows.
+    int _misses = 0;      ///< In a row.
 
     Greys _greys;  ///< What the window must show by now.
     Eigen::Matrix<float, Eigen::Dynamic, kParts> _changes;

@@ -162,20 +162,26 @@ TEST(FeatureTracker, FollowsPointsThroughAChangeOfContrast) {
     }
 }
 
-TEST(FeatureTracker, StaysWithTheSceneInLongPansAndTurns) {
+TEST(FeatureTracker, StaysWithTheSceneInLongPansTurnsAndOrbits) {
     const GreyFrame photo{"graf1.png"};
     const Features corners = findCorners(photo, {120, 100, {400, 280}});
-    for (const auto& [turn, zoom, pan] : {std::tuple(0.0, 1.0, 0.2), {0.15, 1.002, 0.0}}) {
+    for (const auto& [turn, zoom, pan, slant] :
+         {std::tuple(0.0, 1.0, 0.2, 1.0), {0.15, 1.002, 0.0, 1.0}, {0.3, 1.0, 0.0, 0.6}}) {
+        Homography aslant, upright;
+        aslant(1, 1) = slant;
+        upright(1, 1) = 1 / slant;
         FeatureTracker tracker;
         Features features = corners;
         ASSERT_TRUE(tracker.initialize(photo, 30, 0.01, 30, 4));
         Homography motion;
         for (int frame = 1; frame <= 100; ++frame) {
-            motion = test::motionOf(photo, turn * frame, std::pow(zoom, frame), pan * frame, 0);
+            motion = aslant *
+                     test::motionOf(photo, turn * frame, std::pow(zoom, frame), pan * frame, 0) *
+                     upright;
             ASSERT_TRUE(tracker.update(GreyFrame(photo, motion)));
             ASSERT_TRUE(tracker.track(features));
         }
-        EXPECT_LT(errorsOf(corners, features, motion)[50], 0.2) << turn;
+        EXPECT_LT(errorsOf(corners, features, motion)[50], 0.2) << turn << ' ' << slant;
     }
 }
 
