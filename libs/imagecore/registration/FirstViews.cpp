@@ -12,6 +12,9 @@ using Motion = Eigen::Matrix2d;
 using Greys = Eigen::VectorXf;
 
 constexpr int kLeastWindow = 3;
+/// Smaller windows tell too little of how the picture deforms: their views take in more around
+/// them.
+constexpr int kLeastHalf = 5;
 /// Views of larger ones would take much memory.
 constexpr int kMostWindow = 64;
 /// How much farther a view reaches than the window, which so finds its pixels however it turns.
@@ -20,7 +23,7 @@ constexpr double kRoom = 1.5;
 constexpr double kMostGrowth = 1.25;
 /// In pixels, at the window's edge: what has turned or grown by less is told from the slopes.
 constexpr double kMostStrain = 0.3;
-/// In squared grey levels: what it may seem to deform a small window by.
+/// In squared grey levels: what a window's deformation must explain to be believed.
 constexpr double kNoise = 50;
 /// In pixels, from where a point was found.
 constexpr double kReach = 2;
@@ -62,7 +65,7 @@ public:
                                            int window) {
         if (window < kLeastWindow || window > kMostWindow) return nullptr;
         auto view = std::make_shared<FirstView>();
-        view->_half = window / 2;
+        view->_half = std::max(window / 2, kLeastHalf);
         const int reach = view->reach(), side = 2 * reach + 2;
         const double left = std::floor(point.x()) - reach, top = std::floor(point.y()) - reach;
         if (!(left >= 0 && top >= 0 && left + side <= image.width() &&
@@ -121,7 +124,7 @@ private:
         Eigen::Matrix<double, kParts, kParts> products =
             (_changes.transpose() * _changes).cast<double>();
         products.diagonal().array() += 1e-3;  // where nothing is seen, nothing changes
-        const double strain = kMostStrain / std::max(1, _half);
+        const double strain = kMostStrain / _half;
         products.diagonal().segment<4>(2).array() += kNoise / (strain * strain);
         _solution = products.inverse().cast<float>();
     }

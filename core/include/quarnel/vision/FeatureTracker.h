@@ -63,8 +63,8 @@ public:
     bool track(Feature& feature, double& distance, const Point<double>& offset = {});
 
 private:
+    /// Which itself keeps its features with what they showed, and moves them there.
     friend class ObjectTracker;
-    /// Owners that move their features to where these look right do without the first views.
     explicit FeatureTracker(bool keepsFirstViews);
 
     bool trackList(std::list<Feature>& features, std::list<double>* distances,

@@ -74,8 +74,9 @@ private:
     void correct(unsigned int window, const std::vector<Slot>& batch, std::list<Feature>& ends) {
         std::vector<tnl_vector_2> from, to;
         std::vector<bool> found;
-        for (const Slot& slot : batch)
+        for (const Slot& slot : batch) {
             from.emplace_back(slot.feature->getU(), slot.feature->getV());
+        }
         for (const Feature& end : ends) {
             to.emplace_back(end.getU(), end.getV());
             found.push_back(end.isTracked());
@@ -83,7 +84,8 @@ private:
         _firstViews.correct(geometry::pixelsOf(*_frames.previous->levels.front()),
                             geometry::pixelsOf(*_frames.current->levels.front()),
                             static_cast<int>(window), from, found, to);
-        for (auto place = to.begin(); Feature & end : ends) {
+        auto place = to.begin();
+        for (Feature& end : ends) {
             end.setPosition({place->x(), place->y()});
             ++place;
         }

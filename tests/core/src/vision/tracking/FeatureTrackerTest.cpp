@@ -164,7 +164,10 @@ TEST(FeatureTracker, FollowsPointsThroughAChangeOfContrast) {
 
 TEST(FeatureTracker, StaysWithTheSceneInLongPansTurnsAndOrbits) {
     const GreyFrame photo{"graf1.png"};
-    const Features corners = findCorners(photo, {120, 100, {400, 280}});
+    Features corners = findCorners(photo, {120, 100, {400, 280}});
+    for (Feature& corner : corners) {
+        if (corner.getID() % 2) corner.setSize({5, 5});
+    }
     for (const auto& [turn, zoom, pan, slant] :
          {std::tuple(0.0, 1.0, 0.2, 1.0), {0.15, 1.002, 0.0, 1.0}, {0.3, 1.0, 0.0, 0.6}}) {
         Homography aslant, upright;
