@@ -76,6 +76,7 @@ double tbl_reprojection::evaluate() {
         if (_robust) _inliers[i] = inlier;
         cost += _weights[i] * (inlier ? squared : c * (2 * std::sqrt(squared) - c));
     }
+    _mostly_outliers = 2 * std::ranges::count(_inliers, false) > n_observations();
     return cost;
 }
 
@@ -89,7 +90,8 @@ double tbl_reprojection::influence(int i) const {
 
 tnl_matrix_2x2 tbl_reprojection::curvature(int i) const {
     tnl_matrix_2x2 shape = tnl_matrix_2x2::Identity();
-    if (!_inliers[i]) {
+    // Far from the minimum the straight costs will soon bend, and steps that trust them overshoot.
+    if (!_inliers[i] && !_mostly_outliers) {
         const tnl_vector_2& r = _residuals[i];
         shape -= (1 - kOutlierStiffness) * r * r.transpose() / r.squaredNorm();
     }

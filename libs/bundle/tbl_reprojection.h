@@ -99,7 +99,8 @@ private:
     double weighted_length(int observation) const;
     /// The factor that turns a residual into the derivative of its cost.
     double influence(int observation) const;
-    /// The second derivative of its cost by a residual, but never quite flat.
+    /// The second derivative of its cost by a residual, but never quite flat. While most are
+    /// outliers, that of the parabola with this slope here and its least value at zero.
     tnl_matrix_2x2 curvature(int observation) const;
     tnl_vector row_weights() const;
     double cost_at(const tnl_vector& x);
@@ -110,5 +111,6 @@ private:
     std::vector<double> _thresholds;
     std::vector<bool> _inliers;
     bool _robust = false;
+    bool _mostly_outliers = false;
     std::unique_ptr<tbl_schur_solver> _solver;
 };

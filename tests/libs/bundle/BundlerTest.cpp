@@ -89,6 +89,16 @@ TEST(Bundler, NeedsFewSteps) {
     EXPECT_LE(adjustment.bundler.minimiser().newton_steps, 5);
 }
 
+TEST(Bundler, NeedsFewStepsWhereAllStartAsOutliers) {
+    const RigScene rig({.noise = 0.02, .threshold = 0.06});
+    RigAdjustment adjustment(rig);
+    EXPECT_LT(adjustment.term.inlier_fraction(), 0.01);
+    while (!adjustment.bundler.iterate()) {
+    }
+    EXPECT_GT(adjustment.term.inlier_fraction(), 0.95);
+    EXPECT_LT(adjustment.bundler.minimiser().newton_steps, 10);
+}
+
 TEST(Bundler, CalibratesRadialDistortion) {
     for (const double noise : {0.0, 0.2}) {
         const RigScene rig({.noise = noise, .k1 = 2e-7, .freeLenses = true, .freeRadial = 2});
