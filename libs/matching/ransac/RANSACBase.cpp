@@ -13,7 +13,9 @@ namespace {
 constexpr double kFailureProbability = 0.001;
 constexpr int kImprovements = 50;
 constexpr int kMostRefits = 10;
-constexpr double kNearMiss = 9;  // In squares.
+// In thresholds, which are squares.
+constexpr double kNearMiss = 9;
+constexpr double kFarMiss = 243;
 
 }  // namespace
 
@@ -106,28 +108,41 @@ void RANSACBase::improveBest(Points& a, Points& b) {
 }
 
 // The matches of one sample are too noisy to pass near all others. Fits to its inliers do so, and
-// one to all that are near finds the rest of a short list.
+// one to all that are near finds the rest of a short list. A sample with a mismatch that all but
+// fits agrees with a part of the picture only, and the farther others lead on from there; but along
+// a line, too many mismatches are as near.
 void RANSACBase::refitBest() {
     if (!fitsMoreThanSamples()) return;
     const int searched = _numHypotheses;
-    for (const double reach : {1.0, kNearMiss}) {
-        double bound = reach * _threshold;
-        for (int i = 0; i < kMostRefits && refitWithin(bound); ++i) bound = _threshold;
+    _isRefitting = true;
+    for (const double reach : {1.0, kNearMiss, kFarMiss}) {
+        if (reach == kFarMiss && (errorDimensions() == 1 || hasMajority())) break;
+        double score = HUGE_VAL;
+        for (int i = 0; i < kMostRefits && _bestScore < score; ++i) {
+            score = _bestScore;
+            refitFrom(reach);
+        }
     }
+    _isRefitting = false;
     _numHypotheses = searched;
+}
+
+void RANSACBase::refitFrom(double reach) {
+    constexpr double kNarrowing = 3;
+    _fitted = _bestError;
+    while (refitWithin(reach * _threshold) && reach > 1) reach = std::max(reach / kNarrowing, 1.0);
 }
 
 bool RANSACBase::refitWithin(double bound) {
     Points a, b;
     for (const Pair& pair : _pairs) {
-        if (!(_bestError(pair) < bound)) continue;
+        if (!(_fitted(pair) < bound)) continue;
         a.push_back(pair.a);
         b.push_back(pair.b);
     }
     if (std::ssize(a) <= _sampleSize) return false;
-    const double score = _bestScore;
     fitSample(a, b);
-    return _bestScore < score;
+    return true;
 }
 
 void RANSACBase::updateIterationLimit() {

@@ -82,7 +82,10 @@ private:
     void drawSample(std::size_t pool, Points& a, Points& b);
     void improveBest(Points& a, Points& b);
     void refitBest();
-    /// To the matches whose squared error is below `bound`. True when that gives a better one.
+    /// Fits to what the best relation misses by up to `reach` thresholds, and then to ever less.
+    void refitFrom(double reach);
+    /// To the matches whose squared error under `_fitted`, which it replaces, is below `bound`.
+    /// False when they are too few.
     bool refitWithin(double bound);
     bool hasMajority() const { return 2 * numInliers() > std::ssize(_pairs); }
     void updateIterationLimit();
@@ -103,11 +106,14 @@ private:
     double _bestScore = std::numeric_limits<double>::max();
     std::vector<int> _inliers;
     Evidence::SquaredError _bestError;
+    bool _isRefitting = false;
+    Evidence::SquaredError _fitted;  ///< That of the last relation while refitting.
 };
 
 template <class Error>
 bool RANSACBase::keepBest(const Error& error) {
     ++_numHypotheses;
+    if (_isRefitting) _fitted = error;
     // A sample's own matches cost nothing, since its relation fits them.
     const double others = std::ssize(_pairs) - _sampleSize;
     const double costToBeat = others * _bestScore * _bestScore;

@@ -224,6 +224,25 @@ TEST(RANSACHomography, PassesNearAllNoisyMatches) {
     EXPECT_LT(worstCornerError(ransac.bestHomography()), 1.5);
 }
 
+TEST(RANSACHomography, GrowsFromAPartOfThePicture) {
+    int found = 0;
+    for (int list = 0; list < 40; ++list) {
+        Scene scene;
+        for (int i = 0; i < list; ++i) scene.anywhere();
+        scene.addPlanar(60, 1.5);
+        for (int i = 0; i < 240; ++i) {
+            const tnl_vector_2 a = scene.anywhere(), b = tmv_transfer(kTruth, a);
+            scene.add(a, b + tnl_vector_2(scene.uniform(-40, 40), scene.uniform(-40, 40)));
+        }
+        RANSACHomography ransac;
+        ransac.setMatches(scene.matches);
+        if (!ransac.run()) continue;
+        EXPECT_LT(worstCornerError(ransac.bestHomography()), 6) << list;
+        ++found;
+    }
+    EXPECT_GE(found, 34);
+}
+
 TEST(RANSACHomography, TakesNoMirrorImage) {
     Scene scene;
     for (int i = 0; i < 20; ++i) {
