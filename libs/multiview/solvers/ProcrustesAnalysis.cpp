@@ -26,11 +26,16 @@ double SquaresAcross(tmv_points_3d points, const tnl_vector_3& centroid, const t
 }
 
 /// The standard deviation, in radians, of the turn about the line that the points lie nearest to,
-/// by how well their offsets from it correspond. Three points always do.
+/// by how well their offsets from it correspond.
 double UncertaintyOfTurn(double corresponding, double acrossA, double acrossB, std::size_t size) {
-    if (size == 3) return 0;
     const double r2 = corresponding * corresponding / (acrossA * acrossB);
     return std::sqrt(std::max(1 - r2, 0.0) / (2 * r2 * static_cast<double>(size - 3)));
+}
+
+/// The same for three points, whose offsets always correspond: by how far the similarity misses
+/// them, which leaves two of their nine coordinates open.
+double UncertaintyOfTurnOfThree(double squaredMisses, double acrossB) {
+    return std::sqrt(std::max(squaredMisses, 0.0) / 2 / acrossB);
 }
 
 }  // namespace
@@ -47,24 +52,29 @@ bool ComputeSimilarity(tmv_points_3d xA, tmv_points_3d xB, double& scale, tnl_ma
     centroidA = Centroid(xA);
     centroidB = Centroid(xB);
     tnl_matrix_3x3 M = tnl_matrix_3x3::Zero();
-    double spread = 0;
+    double spreadA = 0, spreadB = 0;
     for (std::size_t i = 0; i < xA.size(); ++i) {
         M += (xB[i] - centroidB) * (xA[i] - centroidA).transpose();
-        spread += (xA[i] - centroidA).squaredNorm();
+        spreadA += (xA[i] - centroidA).squaredNorm();
+        spreadB += (xB[i] - centroidB).squaredNorm();
     }
 
     const FixedSizeSVD<3, 3> svd(M);
     if (!(svd.singularValue(1) / svd.singularValue(0) >= 1e-8)) return false;
+    const tnl_matrix_3x3 nearest = NearestRotation(svd);
+    const double common = M.cwiseProduct(nearest).sum();
+
     // Nor do points determine a rotation when only their errors take them off a line.
     constexpr double kMostUncertainty = 0.15;
-    if (!(UncertaintyOfTurn(svd.singularValue(1) + svd.singularValue(2),
-                            SquaresAcross(xA, centroidA, svd.Vt().row(0)),
-                            SquaresAcross(xB, centroidB, svd.U().col(0)),
-                            xA.size()) < kMostUncertainty)) {
-        return false;
-    }
-    R = NearestRotation(svd);
-    scale = M.cwiseProduct(R).sum() / spread;
+    const double acrossB = SquaresAcross(xB, centroidB, svd.U().col(0));
+    const double uncertainty =
+        xA.size() == 3
+            ? UncertaintyOfTurnOfThree(spreadB - common * common / spreadA, acrossB)
+            : UncertaintyOfTurn(svd.singularValue(1) + svd.singularValue(2),
+                                SquaresAcross(xA, centroidA, svd.Vt().row(0)), acrossB, xA.size());
+    if (!(uncertainty < kMostUncertainty)) return false;
+    R = nearest;
+    scale = common / spreadA;
     return true;
 }
 

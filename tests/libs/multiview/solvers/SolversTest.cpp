@@ -357,16 +357,16 @@ TEST(Procrustes, RefusesALineThatOnlyErrorsWiden) {
     std::uniform_real_distribution<double> along(-500, 500);
     std::normal_distribution<double> normal;
     const auto error = [&] { return tnl_vector_3(normal(random), normal(random), normal(random)); };
-    for (const double width : {0, 30}) {
+    for (const auto& [width, points] : {std::pair(0, 20), {30, 20}, {0, 3}, {60, 3}}) {
         std::vector<tnl_vector_3> flown, measured;
-        for (int i = 0; i < 20; ++i) {
+        for (int i = 0; i < points; ++i) {
             const tnl_vector_3 X(along(random), width * normal(random), 0);
             flown.push_back(X + error());
             measured.push_back(X + tnl_vector_3(5e5, 5.4e6, 100) + error());
         }
         tnl_matrix_3x3 R;
         tnl_vector_3 t;
-        EXPECT_EQ(ProcrustesAnalysis::RigidTransform(flown, measured, R, t), width > 0);
+        EXPECT_EQ(ProcrustesAnalysis::RigidTransform(flown, measured, R, t), width > 0) << points;
     }
 }
 
