@@ -57,7 +57,8 @@ double tmv_backproject_optimize(tmv_cameras cameras, tmv_observations observatio
                                 int max_evaluations);
 
 /// Repeats that with the weights times 1 - squared residual / `threshold`, or 0 beyond it, until
-/// the point rests or 100 passes are done. Throws tnl_exception for lists of unequal length or a
+/// the point rests or 100 passes are done. Where that leaves fewer than two views, a pass takes the
+/// weights as they are. Throws tnl_exception for lists of unequal length or a
 /// threshold that is not positive.
 double tmv_backproject_optimize_weighted_robust_reweighted(
     tmv_cameras cameras, tmv_observations observations, std::span<const double> prior_weights,

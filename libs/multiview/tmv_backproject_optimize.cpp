@@ -86,6 +86,10 @@ double tmv_backproject_optimize_weighted_robust_reweighted(
             robust_weights[i] = squared <= threshold ? 1 - squared / threshold : 0.0;
             weights[i] = prior_weights[i] * robust_weights[i];
         }
+        // Fewer than two views would leave a point that starts far off where it is.
+        if (std::ranges::count(robust_weights, 0.0) + 1 >= std::ssize(weights)) {
+            std::copy_n(prior_weights.begin(), n, weights.begin());
+        }
         const tnl_vector_3 before = X.hnormalized();
         error = tmv_backproject_optimize(cameras, observations, weights, X, max_evaluations);
         if (!((X.hnormalized() - before).norm() >= kRestingDistance)) break;

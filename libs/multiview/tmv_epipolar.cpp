@@ -3,6 +3,7 @@
 #include <Eigen/Geometry>
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 #include "libs/numerics/tnl_svd.h"
 
@@ -62,14 +63,10 @@ void tmv_eight_point_design_matrix(tnl_matrix& A, std::span<const tnl_vector_3> 
 }
 
 double tmv_triangulation_angle(const tmv_camera& P1, const tmv_camera& P2, const tnl_vector_4& X) {
-    const tnl_matrix_4x4 H = camera_backprojection_matrix(P1);
-    const tnl_matrix_4x4 inverse = tnl_svd<double>(H).pinverse();
-    const tnl_vector_4 point = inverse * X;
     const auto ray_from = [&](const tmv_camera& P) -> tnl_vector_3 {
-        const tnl_vector_4 centre = tnl_svd<double>(P * H).nullvector();
-        const tnl_vector_3 ray = point.hnormalized() - centre.hnormalized();
-        return ray / ray.norm();
+        return (X.hnormalized() - tmv_P_centre(P).hnormalized()).normalized();
     };
-    const double cosine = ray_from(P1).dot(ray_from(P2));
-    return std::acos(cosine >= -1 ? std::min(cosine, 1.0) : -1.0);
+    const tnl_vector_3 a = ray_from(P1), b = ray_from(P2);
+    const double angle = std::atan2(a.cross(b).norm(), a.dot(b));
+    return std::isnan(angle) ? std::numbers::pi : angle;
 }

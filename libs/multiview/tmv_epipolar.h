@@ -32,6 +32,5 @@ double tmv_epipolar_distance2(const tnl_matrix_3x3& F, const tnl_vector_3& x1,
 void tmv_eight_point_design_matrix(tnl_matrix& A, std::span<const tnl_vector_3> first,
                                    std::span<const tnl_vector_3> second);
 
-/// The angle in radians between the two rays to `X`, in the frame in which `P1` is [I | 0].
-/// It is pi where there is no such angle.
+/// The angle in radians between the two rays to `X`. It is pi where there is no such angle.
 double tmv_triangulation_angle(const tmv_camera& P1, const tmv_camera& P2, const tnl_vector_4& X);

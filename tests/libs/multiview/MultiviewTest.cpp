@@ -76,6 +76,11 @@ TEST(Epipolar, HelpersAgreeOnACorrespondence) {
     P2.setIdentity();
     P2(0, 3) = -1;
     EXPECT_NEAR(tmv_triangulation_angle(P1, P2, {0, 0, 5, 1}), std::atan(0.2), 1e-12);
+    const auto elsewhere = [](const tmv_camera& P) -> tmv_camera {
+        return kK * P * Eigen::Affine3d(Eigen::Translation3d(-70, 8, 9)).matrix();
+    };
+    EXPECT_NEAR(tmv_triangulation_angle(elsewhere(P1), elsewhere(P2), {70, -8, -4, 1}),
+                std::atan(0.2), 1e-12);
 }
 
 TEST(Triangulation, OptimalCorrectionEqualsOpenCVsAtAnyScale) {
@@ -132,6 +137,18 @@ TEST(Triangulation, RefiningNoisyViewsEqualsSciPy) {
     EXPECT_NEAR(tmv_backproject_optimize(kCameras, seen, weights, X, 1000), expected.at(1)(0),
                 1e-6);
     EXPECT_LT(difference(X.hnormalized(), expected.at(0)), 1e-3);
+}
+
+TEST(Triangulation, ReweightingBringsAPointBackThatStartsBeyondTheThreshold) {
+    const tnl_vector_3 truth(10, -20, 5);
+    std::vector<tnl_vector_3> seen;
+    for (const tmv_camera& P : kCameras) seen.push_back(P * truth.homogeneous());
+    tnl_vector_4 X(60, 30, 5, 1);
+    std::vector<double> weights;
+    tmv_backproject_optimize_weighted_robust_reweighted(kCameras, seen, std::vector(3, 1.0), X,
+                                                        weights, 1, 100);
+    EXPECT_LT(difference(X.hnormalized(), truth), 1e-4);
+    EXPECT_GT(weights[0], 0.99);
 }
 
 TEST(Triangulation, ReweightingEndsForAPointThatIsNotFinite) {
